@@ -1,0 +1,108 @@
+// The 4 GiB address space of the processor model: pages that come into being on first touch.
+#pragma once
+
+#include <bit>
+#include <cstring>
+#include <functional>
+#include <memory>
+#include <span>
+#include <type_traits>
+#include <vector>
+
+#include "base/Bytes.h"
+#include "physics/runtime/cpu/Ptr.h"
+
+namespace Velmora::Exact::X86 {
+
+class PagedMemory {
+  public:
+    static constexpr u32 PageBits = 12;
+    static constexpr u32 PageMask = 4095;
+    static constexpr u32 PageSize = 4096;
+
+    using AccessHook = std::function<void(u32 address, i32 size)>;
+    // Gives the buffer that becomes the page (4096 bytes or more), or nothing.
+    using PageSupplier = std::function<std::shared_ptr<ByteBuffer>(u32 pageAddress)>;
+
+    PagedMemory();
+    ~PagedMemory();
+    PagedMemory(const PagedMemory&) = delete;
+    PagedMemory& operator=(const PagedMemory&) = delete;
+
+    u32 R8(u32 a) { return Load<u8>(a); }
+    u32 R16(u32 a) { return Load<u16>(a); }
+    u32 R32(u32 a) { return Load<u32>(a); }
+    i64 RI64(u32 a) { return Load<i64>(a); }
+    float RF32(u32 a) { return Load<float>(a); }
+    double RF64(u32 a) { return Load<double>(a); }
+    void W8(u32 a, u32 v) { Store(a, static_cast<u8>(v)); }
+    void W16(u32 a, u32 v) { Store(a, static_cast<u16>(v)); }
+    void W32(u32 a, u32 v) { Store(a, v); }
+    void WF32(u32 a, float v) { Store(a, v); }
+    void WF64(u32 a, double v) { Store(a, v); }
+
+    // Typed access; a value moves as the words it consists of.
+    template <class T> T Get(Ptr<T> from) { return Load<T>(from.Address); }
+    template <class T> void Put(Ptr<T> to, const std::type_identity_t<T>& value) { Store(to.Address, value); }
+
+    void Map(u32 a, std::span<const u8> bytes);
+    void Map(u32 a, std::span<const u8> bytes, i32 offset,
+             i32 count);  // a negative count: all from offset on
+    ByteBuffer Read(u32 a, i32 count);
+    void Fill(u32 a, u8 value, u32 count);
+    bool IsMapped(u32 a) const { return _pages[a >> PageBits] != nullptr; }
+
+    // The elements as a plain array, or null while a hook is set or where their pages do not lie together in
+    // host memory. Valid for the model's life.
+    template <class T> T* Span(Ptr<T> from, u32 count) {
+        return reinterpret_cast<T*>(HostRange(from.Address, u64{count} * sizeof(T)));
+    }
+
+    PageSupplier PageSource;
+
+    const std::function<void(u32)>& OnUnmapped() const { return _onUnmapped; }
+    void SetOnUnmapped(std::function<void(u32)> hook) { _onUnmapped = std::move(hook); }
+    const AccessHook& OnRead() const { return _onRead; }
+    void SetOnRead(AccessHook hook);
+    const AccessHook& OnWrite() const { return _onWrite; }
+    void SetOnWrite(AccessHook hook);
+
+  private:
+    template <class T> T Load(u32 a) {
+        const u8* page = _fast[a >> PageBits];
+        if (page && (a & PageMask) <= PageSize - sizeof(T)) [[likely]]
+            return LoadLittle<T>(page + (a & PageMask));
+        T value;
+        SlowRead(a, &value, sizeof value);
+        return value;
+    }
+    template <class T> void Store(u32 a, const T& value) {
+        u8* page = _fast[a >> PageBits];
+        if (page && (a & PageMask) <= PageSize - sizeof(T)) [[likely]]
+            std::memcpy(page + (a & PageMask), &value, sizeof value);
+        else
+            SlowWrite(a, &value, sizeof value);
+    }
+
+    // Hooked accesses, first touches and page ends; in words where the size is a multiple of 4.
+    void SlowRead(u32 a, void* to, u32 size);
+    void SlowWrite(u32 a, const void* from, u32 size);
+    u8 RawR8(u32 a) { return Page(a, false)[a & PageMask]; }
+    void RawW8(u32 a, u8 v) { Page(a, true)[a & PageMask] = v; }
+    u8* Page(u32 a, bool write);
+    u8* HostRange(u32 a, u64 size);
+    void SetHooked();
+
+    // Pages of one 16 MiB stretch of addresses lie together in host memory; the host fills them lazily.
+    static constexpr u32 RegionBits = 24;
+
+    u8** _pages;  // page by address >> 12, null where untouched
+    u8** _fast;   // _pages, or a table of nulls while a hook is set: one test serves both
+    u8** _none = nullptr;
+    u8* _regions[1u << (32 - RegionBits)] = {};
+    std::vector<std::shared_ptr<ByteBuffer>> _pins;  // pages that the source supplied
+    std::function<void(u32)> _onUnmapped;
+    AccessHook _onRead, _onWrite;
+};
+
+}  // namespace Velmora::Exact::X86
