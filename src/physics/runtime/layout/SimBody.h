@@ -1,0 +1,119 @@
+// A rigid body of the emulated program: the base of the car, its wheels, traffic and resting bodies.
+#pragma once
+
+#include "physics/runtime/layout/SimShape.h"
+
+namespace Velmora::Exact::X86 {
+
+struct SimWorld;
+
+// The PC program's vector record: first element, end of the used ones, end of the storage.
+template <class T> struct VectorOf {
+    Ptr<T> Begin, End, Capacity;
+
+    u32 Count() const { return (End.Address - Begin.Address) / static_cast<u32>(sizeof(T)); }
+};
+
+struct SimBody {
+    enum BodyKind : i32 { Resting = 1, Dynamic = 2, Traffic = 3 };  // 4 and 5 are traffic, too
+
+    static constexpr u32 ClassTable = 0x10E83AC;
+
+    static constexpr Field<SimBody, u32> Class{0};
+    static constexpr Field<SimBody, u32> RefCount{4};
+    static constexpr Field<SimBody, VectorOf<Ptr<SimBody>>> Pairs{8};  // bodies to test against
+    static constexpr Field<SimBody, u8> Paired{20};
+    static constexpr Field<SimBody, Ptr<SimWorld>> World{24};
+    static constexpr Field<SimBody, u32> Island{40};
+    static constexpr Field<SimBody, F32> Mass{44};
+    static constexpr Field<SimBody, Mat3> Inertia{48};   // body axes
+    static constexpr Field<SimBody, Mat3> Rotation{84};  // columns: side, backward, up
+    static constexpr Field<SimBody, Vec3> AngularVelocity{120};
+    static constexpr Field<SimBody, Vec3> ForceAccum{132};
+    static constexpr Field<SimBody, Vec3> TorqueAccum{144};
+    static constexpr Field<SimBody, F32> MaxSpeed{156};
+    static constexpr Field<SimBody, F32> MaxAngularSpeed{160};
+    static constexpr Field<SimBody, Mat3> SavedRotation{164};
+    static constexpr Field<SimBody, Mat4> Pose{200};  // lags one tick behind Position and Rotation
+    static constexpr Field<SimBody, Vec3> ConstraintForce{264};
+    static constexpr Field<SimBody, Vec3> ConstraintTorque{276};
+    static constexpr Field<SimBody, Vec3> LinearFactors{288};
+    static constexpr Field<SimBody, Vec3> AngularFactors{300};
+    static constexpr Field<SimBody, F32> ForceScale{312};
+    static constexpr Field<SimBody, F32> InvMass{316};
+    static constexpr Field<SimBody, Mat3> InvInertia{320};  // body axes
+    static constexpr Field<SimBody, Mat3> WorldInvInertia{356};
+    static constexpr Field<SimBody, Mat3> LinearInvMass{392};            // with the linear factors
+    static constexpr Field<SimBody, Mat3> FactoredWorldInvInertia{428};  // with the angular factors
+    static constexpr Field<SimBody, F32> CorrectionSpeedMax{464};
+    static constexpr Field<SimBody, F32> CorrectionRate{468};
+    static constexpr Field<SimBody, F32> ContactSoftness{472};
+    static constexpr Field<SimBody, i32> Kind{476};
+    static constexpr Field<SimBody, u8> NoResponse{480};
+    static constexpr Field<SimBody, u8> RespondsAlone{481};
+    static constexpr Field<SimBody, u8> HasJoints{482};
+    static constexpr Field<SimBody, u8> ResponseFlag{483};    // bounces
+    static constexpr Field<SimBody, F32> ResponseValue{484};  // restitution
+    static constexpr Field<SimBody, u8> BouncesOffBodies{488};
+    static constexpr Field<SimBody, F32> BounceSpeedMin{492};
+    static constexpr Field<SimBody, u8> FrictionRows{496};
+    static constexpr Field<SimBody, F32> Friction{500};
+    static constexpr Field<SimBody, u8> HasFrictionDirection{504};
+    static constexpr Field<SimBody, Vec3> FrictionDirection{508};
+    static constexpr Field<SimBody, u8> HasSecondFriction{520};
+    static constexpr Field<SimBody, F32> SecondFriction{524};
+    static constexpr Field<SimBody, VectorOf<Ptr<SimShape>>> Shapes{528};
+    static constexpr Field<SimBody, Box> Bounds{540};  // body axes
+    static constexpr Field<SimBody, u8> Touched{564};  // terrain
+    static constexpr Field<SimBody, u8> TouchedBody{565};
+    static constexpr Field<SimBody, u8> Active{566};
+    static constexpr Field<SimBody, Vec3> Position{568};
+    static constexpr Field<SimBody, Vec3> PrevPosition{580};
+    static constexpr Field<SimBody, Vec3> LinearVelocity{592};
+
+    // Places in the class table. Vectors come back through an out address that the call also answers.
+    enum Slot : u32 {
+        Delete = 0,
+        ClearTouched = 2,
+        EnterWorld = 3,
+        LeaveWorld = 4,
+        Step = 5,
+        UpdateDerived = 6,
+        Integrate = 7,
+        FindContacts = 8,
+        RespondToTerrain = 9,
+        Collide = 10,        // (other)
+        RespondToBody = 11,  // (other, flag)
+        AfterResponse = 12,  // (first, flag)
+        AddJoints = 13,
+        SetUp = 14,         // (description)
+        CopyPosition = 16,  // (out); answers nothing
+        GetPosition = 17,   // (out)
+        CopyPrevPosition = 18,
+        GetPrevPosition = 19,
+        CopyLinearVelocity = 20,
+        GetLinearVelocity = 21,
+        SetPosition = 22,  // (vector)
+        SetPrevPosition = 23,
+        RestorePosition = 24,
+        SavePosition = 25,
+        Move = 26,          // (displacement)
+        PositionPlus = 27,  // (out, vector)
+        PositionMinus = 28,
+        MinusPosition = 29,
+        Advance = 30,  // (time)
+        SetLinearVelocity = 31,
+        Speed = 32,               // FRet
+        SquaredSpeed = 33,        // FRet
+        SpeedAlong = 34,          // (direction); FRet
+        VelocityTimes = 35,       // (out, factor)
+        VelocityTimesSpeed = 36,  // (out, factor)
+        TurnVelocity = 37,        // (matrix)
+        AddVelocity = 38,         // (vector)
+        LimitRise = 39,           // (speed)
+        SetSpeed = 40,            // (speed)
+        Gravity = 42,             // (out)
+    };
+};
+
+}  // namespace Velmora::Exact::X86
