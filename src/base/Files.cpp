@@ -1,0 +1,232 @@
+#include "base/Files.h"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <filesystem>
+#include <utility>
+
+#include "base/Errors.h"
+
+namespace Velmora {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+[[noreturn]] void Fail(std::string_view what, const std::string& path, const std::string& why) {
+    throw IoException(fmt::format("cannot {} {}: {}", what, path, why));
+}
+
+[[noreturn]] void Fail(std::string_view what, const std::string& path) {
+    Fail(what, path, std::strerror(errno));
+}
+
+void Check(const std::error_code& error, std::string_view what, const std::string& path) {
+    if (error) Fail(what, path, error.message());
+}
+
+template <class Wanted> std::vector<std::string> Names(const std::string& folder, Wanted wanted) {
+    std::vector<std::string> names;
+    std::error_code error;
+    for (fs::directory_iterator it(folder, error), end; !error && it != end; it.increment(error))
+        if (wanted(*it)) names.push_back(it->path().filename().string());
+    std::ranges::sort(names);
+    return names;
+}
+
+}  // namespace
+
+bool Files::Exists(const std::string& path) {
+    std::error_code error;
+    return fs::is_regular_file(path, error);
+}
+
+bool Files::FolderExists(const std::string& path) {
+    std::error_code error;
+    return fs::is_directory(path, error);
+}
+
+std::int64_t Files::Size(const std::string& path) {
+    struct stat status;
+    return stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode) ? status.st_size : -1;
+}
+
+ByteBuffer Files::ReadAll(const std::string& path) {
+    const FileHandle file(path, FileHandle::Mode::Read);
+    ByteBuffer bytes(static_cast<std::size_t>(file.Size()));
+    bytes.resize(file.ReadAt(0, bytes));
+    return bytes;
+}
+
+std::string Files::ReadText(const std::string& path) {
+    const ByteBuffer bytes = ReadAll(path);
+    return {bytes.begin(), bytes.end()};
+}
+
+void Files::Replace(const std::string& path, std::span<const std::uint8_t> bytes) {
+    const std::string temporary = path + ".tmp";
+    {
+        FileHandle file(temporary, FileHandle::Mode::Write);
+        file.Write(bytes);
+        file.Sync();
+    }
+    Rename(temporary, path);
+}
+
+void Files::Replace(const std::string& path, std::string_view text) {
+    Replace(path, std::span(reinterpret_cast<const std::uint8_t*>(text.data()), text.size()));
+}
+
+void Files::Rename(const std::string& from, const std::string& to) {
+    if (std::rename(from.c_str(), to.c_str()) != 0) Fail("rename to", to);
+    SyncFolder(Parent(to));
+}
+
+void Files::Delete(const std::string& path) {
+    if (unlink(path.c_str()) != 0 && errno != ENOENT) Fail("delete", path);
+}
+
+void Files::DeleteTree(const std::string& path) {
+    std::error_code error;
+    fs::remove_all(path, error);
+    Check(error, "delete", path);
+}
+
+void Files::CreateFolders(const std::string& path) {
+    std::error_code error;
+    fs::create_directories(path, error);
+    Check(error, "create", path);
+}
+
+void Files::SyncFolder(const std::string& path) {
+    const int descriptor = open(path.empty() ? "." : path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (descriptor < 0) Fail("open", path);
+    const int result = fsync(descriptor);
+    close(descriptor);
+    // Some file systems cannot sync a folder; there is nothing better to do on them.
+    if (result != 0 && errno != EINVAL) Fail("sync", path);
+}
+
+std::vector<std::string> Files::FilesIn(const std::string& folder) {
+    return Names(folder, [](const fs::directory_entry& entry) {
+        std::error_code error;
+        return entry.is_regular_file(error);
+    });
+}
+
+std::vector<std::string> Files::FoldersIn(const std::string& folder) {
+    return Names(folder, [](const fs::directory_entry& entry) {
+        std::error_code error;
+        return entry.is_directory(error);
+    });
+}
+
+std::vector<std::string> Files::FilesBelow(const std::string& folder) {
+    std::vector<std::string> paths;
+    std::error_code error;
+    for (fs::recursive_directory_iterator it(folder, error), end; !error && it != end; it.increment(error)) {
+        std::error_code unreadable;
+        if (it->is_regular_file(unreadable))
+            paths.push_back(it->path().lexically_relative(folder).generic_string());
+    }
+    std::ranges::sort(paths);
+    return paths;
+}
+
+std::string Files::Join(std::string_view folder, std::string_view name) {
+    std::string path(folder);
+    if (!path.empty() && path.back() != '/') path += '/';
+    return path += name;
+}
+
+std::string Files::Parent(const std::string& path) { return fs::path(path).parent_path().string(); }
+
+FileHandle::FileHandle(const std::string& path, Mode mode) : _path(path) {
+    const int flags = mode == Mode::Read    ? O_RDONLY
+                      : mode == Mode::Write ? O_RDWR | O_CREAT | O_TRUNC
+                                            : O_RDWR | O_CREAT;
+    _descriptor = open(path.c_str(), flags | O_CLOEXEC, 0644);
+    if (_descriptor < 0) Fail("open");
+    struct stat status;
+    if (fstat(_descriptor, &status) == 0 && S_ISDIR(status.st_mode)) {
+        Close();
+        errno = EISDIR;
+        Fail("open");
+    }
+    if (mode == Mode::Append && lseek(_descriptor, 0, SEEK_END) < 0) Fail("open");
+}
+
+FileHandle::~FileHandle() { Close(); }
+
+FileHandle::FileHandle(FileHandle&& other) noexcept
+    : _descriptor(std::exchange(other._descriptor, -1)), _path(std::move(other._path)) {}
+
+FileHandle& FileHandle::operator=(FileHandle&& other) noexcept {
+    std::swap(_descriptor, other._descriptor);
+    std::swap(_path, other._path);
+    return *this;
+}
+
+void FileHandle::Fail(const char* what) const { Velmora::Fail(what, _path); }
+
+std::int64_t FileHandle::Size() const {
+    struct stat status;
+    if (fstat(_descriptor, &status) != 0) Fail("ask for the size of");
+    return status.st_size;
+}
+
+std::size_t FileHandle::ReadAt(std::int64_t position, std::span<std::uint8_t> into) const {
+    std::size_t done = 0;
+    while (done < into.size()) {
+        const ssize_t count = pread(_descriptor, into.data() + done, into.size() - done,
+                                    position + static_cast<std::int64_t>(done));
+        if (count == 0) break;
+        if (count > 0)
+            done += static_cast<std::size_t>(count);
+        else if (errno != EINTR)
+            Fail("read");
+    }
+    return done;
+}
+
+void FileHandle::Write(std::span<const std::uint8_t> bytes) {
+    while (!bytes.empty()) {
+        const ssize_t count = write(_descriptor, bytes.data(), bytes.size());
+        if (count >= 0)
+            bytes = bytes.subspan(static_cast<std::size_t>(count));
+        else if (errno != EINTR)
+            Fail("write");
+    }
+}
+
+void FileHandle::WriteAt(std::int64_t position, std::span<const std::uint8_t> bytes) {
+    while (!bytes.empty()) {
+        const ssize_t count = pwrite(_descriptor, bytes.data(), bytes.size(), position);
+        if (count >= 0) {
+            bytes = bytes.subspan(static_cast<std::size_t>(count));
+            position += count;
+        } else if (errno != EINTR) {
+            Fail("write");
+        }
+    }
+}
+
+void FileHandle::Truncate(std::int64_t size) {
+    if (ftruncate(_descriptor, size) != 0) Fail("shorten");
+}
+
+void FileHandle::Sync() {
+    if (fsync(_descriptor) != 0) Fail("sync");
+}
+
+void FileHandle::Close() {
+    if (_descriptor >= 0) close(std::exchange(_descriptor, -1));
+}
+
+}  // namespace Velmora

@@ -1,0 +1,72 @@
+// Files and folders of the device. Every failure throws an IoException that names the path.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/Bytes.h"
+
+namespace Velmora {
+
+class Files {
+  public:
+    static bool Exists(const std::string& path);  // a regular file
+    static bool FolderExists(const std::string& path);
+    static std::int64_t Size(const std::string& path);  // -1 where there is no file
+    static ByteBuffer ReadAll(const std::string& path);
+    static std::string ReadText(const std::string& path);
+
+    // All or nothing: writes beside the file under ".tmp", brings that to the disk, and renames it over the
+    // file.
+    static void Replace(const std::string& path, std::span<const std::uint8_t> bytes);
+    static void Replace(const std::string& path, std::string_view text);
+
+    // Over an existing file in one step; the new name is on the disk on return.
+    static void Rename(const std::string& from, const std::string& to);
+    static void Delete(const std::string& path);      // nothing happens where there is none
+    static void DeleteTree(const std::string& path);  // the same
+    static void CreateFolders(const std::string& path);
+    static void SyncFolder(const std::string& path);
+
+    // Names in the folder, sorted; empty where there is no folder.
+    static std::vector<std::string> FilesIn(const std::string& folder);
+    static std::vector<std::string> FoldersIn(const std::string& folder);
+    // Paths of all files below the folder, relative to it, with "/" between the parts; sorted.
+    static std::vector<std::string> FilesBelow(const std::string& folder);
+
+    static std::string Join(std::string_view folder, std::string_view name);
+    static std::string Parent(const std::string& path);
+};
+
+// An open file. Reads name their position, so one handle serves many threads.
+class FileHandle {
+  public:
+    enum class Mode { Read, Write, Append };  // Write makes the file anew; Append keeps it
+
+    FileHandle() = default;
+    FileHandle(const std::string& path, Mode mode);
+    ~FileHandle();
+    FileHandle(FileHandle&& other) noexcept;
+    FileHandle& operator=(FileHandle&& other) noexcept;
+
+    explicit operator bool() const { return _descriptor >= 0; }
+    std::int64_t Size() const;
+    // Gives the count of bytes read, less than asked for only at the file's end.
+    std::size_t ReadAt(std::int64_t position, std::span<std::uint8_t> into) const;
+    void Write(std::span<const std::uint8_t> bytes);  // after the last write, or at the end
+    void WriteAt(std::int64_t position, std::span<const std::uint8_t> bytes);
+    void Truncate(std::int64_t size);
+    void Sync();  // to the disk
+    void Close();
+
+  private:
+    [[noreturn]] void Fail(const char* what) const;
+
+    int _descriptor = -1;
+    std::string _path;
+};
+
+}  // namespace Velmora

@@ -1,0 +1,16 @@
+// Numbers as texts, the same on every device: a decimal point, halves away from zero, never "-0".
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+namespace Velmora {
+
+// With exactly so many decimals: Fixed(2.5, 2) is "2.50".
+std::string Fixed(double value, int decimals);
+// With at most so many decimals and no trailing zeros: UpTo(2.5, 2) is "2.5".
+std::string UpTo(double value, int decimals);
+// Thousands apart by commas, no decimals.
+std::string Grouped(double value);
+
+}  // namespace Velmora

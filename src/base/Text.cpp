@@ -1,0 +1,94 @@
+#include "base/Text.h"
+
+#include <algorithm>
+
+namespace Velmora {
+
+namespace {
+
+constexpr char32_t Replacement = 0xFFFD;
+
+bool IsContinuation(unsigned char byte) { return (byte & 0xC0) == 0x80; }
+
+// Takes the next code point; an ill-formed sequence is consumed up to the first byte that cannot belong to
+// it.
+char32_t TakeUtf8(std::string_view text, std::size_t& at) {
+    const auto first = static_cast<unsigned char>(text[at++]);
+    if (first < 0x80) return first;
+    const int more = first >= 0xF0 ? 3 : first >= 0xE0 ? 2 : 1;
+    if (first < 0xC2 || first > 0xF4) return Replacement;
+    char32_t code = first & (0x3F >> more);
+    for (int i = 0; i < more; ++i) {
+        if (at == text.size() || !IsContinuation(static_cast<unsigned char>(text[at]))) return Replacement;
+        const auto byte = static_cast<unsigned char>(text[at]);
+        // Overlong forms, surrogates and codes past U+10FFFF show in the second byte.
+        if (i == 0 && ((first == 0xE0 && byte < 0xA0) || (first == 0xED && byte > 0x9F) ||
+                       (first == 0xF0 && byte < 0x90) || (first == 0xF4 && byte > 0x8F)))
+            return Replacement;
+        code = code << 6 | (byte & 0x3F);
+        ++at;
+    }
+    return code;
+}
+
+void AppendUtf8(std::string& out, char32_t code) {
+    if (code < 0x80) {
+        out += static_cast<char>(code);
+        return;
+    }
+    const int more = code < 0x800 ? 1 : code < 0x10000 ? 2 : 3;
+    out += static_cast<char>((0xFF00 >> (more + 1) & 0xFF) | code >> (6 * more));
+    for (int i = more - 1; i >= 0; --i) out += static_cast<char>(0x80 | (code >> (6 * i) & 0x3F));
+}
+
+char Lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; }
+
+}  // namespace
+
+std::u16string ToUtf16(std::string_view utf8) {
+    std::u16string out;
+    out.reserve(utf8.size());
+    for (std::size_t at = 0; at < utf8.size();) {
+        const char32_t code = TakeUtf8(utf8, at);
+        if (code < 0x10000) {
+            out += static_cast<char16_t>(code);
+        } else {
+            out += static_cast<char16_t>(0xD7C0 + (code >> 10));
+            out += static_cast<char16_t>(0xDC00 + (code & 0x3FF));
+        }
+    }
+    return out;
+}
+
+std::string ToUtf8(std::u16string_view utf16) {
+    std::string out;
+    out.reserve(utf16.size());
+    for (std::size_t at = 0; at < utf16.size(); ++at) {
+        char32_t code = utf16[at];
+        if (code >= 0xD800 && code < 0xE000) {
+            const bool pair = code < 0xDC00 && at + 1 < utf16.size() && (utf16[at + 1] & 0xFC00) == 0xDC00;
+            code = pair ? 0x10000 + ((code & 0x3FF) << 10) + (utf16[++at] & 0x3FF) : Replacement;
+        }
+        AppendUtf8(out, code);
+    }
+    return out;
+}
+
+std::string ToLower(std::string_view text) {
+    std::string out(text);
+    std::ranges::transform(out, out.begin(), Lower);
+    return out;
+}
+
+bool EqualsIgnoreCase(std::string_view a, std::string_view b) {
+    return std::ranges::equal(a, b, {}, Lower, Lower);
+}
+
+std::string_view Trim(std::string_view text) {
+    constexpr std::string_view space = " \t\r\n\v\f";
+    const std::size_t first = text.find_first_not_of(space);
+    if (first == text.npos) return {};
+    return text.substr(first, text.find_last_not_of(space) - first + 1);
+}
+
+}  // namespace Velmora

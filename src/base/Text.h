@@ -1,0 +1,18 @@
+// Text between UTF-8, UTF-16 and Latin-1. Malformed input never fails: what is not text becomes U+FFFD.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace Velmora {
+
+std::u16string ToUtf16(std::string_view utf8);
+std::string ToUtf8(std::u16string_view utf16);
+
+// ASCII only; all other characters stay.
+std::string ToLower(std::string_view text);
+bool EqualsIgnoreCase(std::string_view a, std::string_view b);
+// Without white space at both ends.
+std::string_view Trim(std::string_view text);
+
+}  // namespace Velmora

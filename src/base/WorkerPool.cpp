@@ -1,0 +1,89 @@
+#include "base/WorkerPool.h"
+
+#include <pthread.h>
+
+#include <algorithm>
+#include <atomic>
+#include <exception>
+#include <memory>
+
+namespace Velmora {
+
+WorkerPool::WorkerPool(unsigned threads) {
+    for (unsigned i = 0; i < threads; ++i)
+        _threads.push_back(StartThread("Worker", [this](const std::stop_token& stop) { Work(stop); }));
+}
+
+WorkerPool::~WorkerPool() {
+    for (std::jthread& thread : _threads) thread.request_stop();
+}
+
+WorkerPool& WorkerPool::Shared() {
+    static WorkerPool pool(std::max(2u, std::thread::hardware_concurrency()));
+    return pool;
+}
+
+void WorkerPool::Post(std::function<void()> work) {
+    {
+        std::scoped_lock lock(_gate);
+        _waiting.push_back(std::move(work));
+    }
+    _more.notify_one();
+}
+
+void WorkerPool::Work(const std::stop_token& stop) {
+    std::unique_lock lock(_gate);
+    while (_more.wait(lock, stop, [this] { return !_waiting.empty(); }) && !stop.stop_requested()) {
+        auto work = std::move(_waiting.front());
+        _waiting.pop_front();
+        lock.unlock();
+        work();
+        work = nullptr;  // what it holds goes outside the lock
+        lock.lock();
+    }
+}
+
+void WorkerPool::ForEach(int count, const std::function<void(int)>& work) {
+    struct Round {
+        std::atomic<int> Next = 0;
+        std::atomic<int> Left;
+        std::mutex Gate;
+        std::exception_ptr Error;
+    };
+    auto round = std::make_shared<Round>();
+    round->Left = count;
+    // A helper that comes late finds no number left and never touches `work`, which is the caller's.
+    auto take = [round, count, &work] {
+        for (int i; (i = round->Next++) < count;) {
+            try {
+                work(i);
+            } catch (...) {
+                std::scoped_lock lock(round->Gate);
+                if (!round->Error) round->Error = std::current_exception();
+            }
+            if (--round->Left == 0) round->Left.notify_all();
+        }
+    };
+    const int helpers = std::min<int>(count - 1, static_cast<int>(_threads.size()));
+    for (int i = 0; i < helpers; ++i) Post(take);
+    take();
+    for (int left; (left = round->Left) > 0;) round->Left.wait(left);
+    if (round->Error) std::rethrow_exception(round->Error);
+}
+
+std::jthread StartThread(const std::string& name, std::function<void(std::stop_token)> work) {
+    return std::jthread([name = name.substr(0, 15), work = std::move(work)](std::stop_token stop) {
+        pthread_setname_np(pthread_self(), name.c_str());
+        work(std::move(stop));
+    });
+}
+
+bool SleepUnlessStopped(const std::stop_token& stop, std::chrono::milliseconds time) {
+    std::mutex gate;
+    std::condition_variable_any wake;
+    std::unique_lock lock(gate);
+    wake.wait_for(lock, stop, time, [] { return false; });
+    return !stop.stop_requested();
+}
+
+}  // namespace Velmora

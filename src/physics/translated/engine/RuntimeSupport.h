@@ -1,0 +1,16 @@
+// The PC compiler's run-time routines that other routines call by name.
+#pragma once
+
+#include "physics/runtime/cpu/Routine.h"
+
+namespace Velmora::Exact::X86 {
+
+struct CheckedArray {
+    static constexpr Field<CheckedArray, Ptr<u32>> Elements{0};
+    static constexpr Field<CheckedArray, i32> Count{4};
+};
+
+// The address of an element; an index outside the array raises the PC program's exception.
+Ptr<u32> ElementAt(Cpu& cpu, Ptr<CheckedArray> array, i32 index);
+
+}  // namespace Velmora::Exact::X86

@@ -1,0 +1,47 @@
+#include "physics/translated/engine/StreamState.h"
+
+namespace Velmora::Exact::X86 {
+
+namespace {
+
+constexpr u32 InterlockedExchange = 0x10621B0;
+
+void Change(Cpu& cpu, Ptr<StreamState> state, StreamState::Phase phase, From taking, From freeing) {
+    const Ptr<u32> lock = state->*StreamState::SpinLock;
+    while (CallImport<u32>(cpu, taking, InterlockedExchange, Ptr<void>(), lock, u32{1}) != 0) {
+    }
+    cpu.Put(state->*StreamState::Flag, 0);
+    cpu.Put(state->*StreamState::State, phase);
+    cpu.Put(state->*StreamState::Counter, 0);
+    CallImport(cpu, freeing, InterlockedExchange, Ptr<void>(), lock, u32{0});
+}
+
+}  // namespace
+
+Ptr<StreamState> ConstructStreamState(Cpu& cpu, Ptr<StreamState> state) {
+    cpu.Put(state->*StreamState::Class, StreamState::ClassTable);
+    cpu.Put(state->*StreamState::Flag, 0);
+    cpu.Put(state->*StreamState::Counter, 0);
+    cpu.Put(state->*StreamState::State, StreamState::Idle);
+    cpu.Put(state->*StreamState::SpinLock, 0);
+    return state;
+}
+ROUTINE(00D73A19, Thiscall, ConstructStreamState)
+
+void DestroyStreamState(Cpu& cpu, Ptr<StreamState> state) {
+    cpu.Put(state->*StreamState::Class, StreamState::ClassTable);
+}
+ROUTINE(00D73A57, Thiscall, DestroyStreamState)
+
+void SetLoading(Cpu& cpu, Ptr<StreamState> state) {
+    Change(cpu, state, StreamState::Loading, From{0xD73D57}, From{0xD73D93});
+    CallSlot(cpu, From{0xD73D9E}, state, StreamState::StartLoading);
+}
+ROUTINE(00D73D2E, Thiscall, SetLoading)
+
+void SetRefused(Cpu& cpu, Ptr<StreamState> state) {
+    Change(cpu, state, StreamState::Refused, From{0xD73DC9}, From{0xD73E05});
+}
+ROUTINE(00D73DA0, Thiscall, SetRefused)
+
+}  // namespace Velmora::Exact::X86

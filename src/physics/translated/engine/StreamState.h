@@ -1,0 +1,28 @@
+// How far the loading of a scene node or texture has come, guarded by a spin lock.
+#pragma once
+
+#include "physics/runtime/cpu/Routine.h"
+
+namespace Velmora::Exact::X86 {
+
+struct StreamState {
+    enum Phase : u8 { Idle = 0, Loading = 1, Refused = 2 };
+
+    static constexpr u32 Size = 16;
+    static constexpr u32 ClassTable = 0x10E4168;
+
+    static constexpr Field<StreamState, u32> Class{0};
+    static constexpr Field<StreamState, u8> Flag{4};
+    static constexpr Field<StreamState, u16> Counter{6};
+    static constexpr Field<StreamState, u8> State{8};
+    static constexpr Field<StreamState, u32> SpinLock{12};
+
+    enum Slot : u32 { StartLoading = 2 };
+};
+
+Ptr<StreamState> ConstructStreamState(Cpu& cpu, Ptr<StreamState> state);
+void DestroyStreamState(Cpu& cpu, Ptr<StreamState> state);
+void SetLoading(Cpu& cpu, Ptr<StreamState> state);
+void SetRefused(Cpu& cpu, Ptr<StreamState> state);
+
+}  // namespace Velmora::Exact::X86

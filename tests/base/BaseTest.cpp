@@ -1,0 +1,93 @@
+// Text, number formats, files and the worker pool.
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Numbers.h"
+#include "base/Text.h"
+#include "base/WorkerPool.h"
+
+namespace Velmora {
+namespace {
+
+TEST(Text, ConvertsAndRepairs) {
+    const std::u16string all = u"a\u00e9\u0e01\U0001F697";
+    EXPECT_EQ(ToUtf16(ToUtf8(all)), all);
+    EXPECT_EQ(ToUtf8(u"\U0001F697"), "\xF0\x9F\x9A\x97");
+    struct Case {
+        std::string_view Bytes;
+        std::u16string_view Text;
+    };
+    for (const Case& c : {Case{"a\xFFz", u"a\uFFFDz"}, Case{"\xE0\xB8", u"\uFFFD"},
+                          Case{"\xC0\x80", u"\uFFFD\uFFFD"}, Case{"\xED\xA0\x80", u"\uFFFD\uFFFD\uFFFD"},
+                          Case{"\xF0\x9F\x9A"
+                               "b",
+                               u"\uFFFDb"}})
+        EXPECT_EQ(ToUtf16(c.Bytes), c.Text) << c.Bytes;
+    EXPECT_EQ(ToUtf8(std::u16string{0xD800, u'x', 0xDC00}), "\xEF\xBF\xBDx\xEF\xBF\xBD");
+}
+
+TEST(Numbers, FormatsWithAPointAndWithoutMinusZero) {
+    EXPECT_EQ(Fixed(2.5, 0), "3");
+    EXPECT_EQ(Fixed(1.005, 2), "1.01");
+    EXPECT_EQ(Fixed(-0.04, 1), "0.0");
+    EXPECT_EQ(Fixed(999.999, 2), "1000.00");
+    EXPECT_EQ(Fixed(1e-9, 3), "0.000");
+    EXPECT_EQ(UpTo(-0.04, 1), "0");
+    EXPECT_EQ(UpTo(100, 2), "100");
+    EXPECT_EQ(UpTo(0.25, 1), "0.3");
+    EXPECT_EQ(Grouped(-1234567.5), "-1,234,568");
+    EXPECT_EQ(Grouped(999), "999");
+}
+
+TEST(Files, ReplaceLeavesTheNewBytesAndNoRemains) {
+    const std::string folder = std::filesystem::temp_directory_path() / "velmora_files_test";
+    Files::DeleteTree(folder);
+    Files::CreateFolders(folder + "/a/b");
+    const std::string path = folder + "/a/b/file";
+    EXPECT_EQ(Files::Size(path), -1);
+    Files::Replace(path, "first, longer");
+    Files::Replace(path, "second");
+    EXPECT_EQ(Files::ReadText(path), "second");
+    EXPECT_EQ(Files::FilesBelow(folder), std::vector<std::string>{"a/b/file"});
+    EXPECT_FALSE(Files::Exists(folder));
+    EXPECT_THROW(Files::ReadAll(folder), IoException);
+    EXPECT_THROW(Files::Replace(folder + "/none/file", "x"), IoException);
+
+    FileHandle file(path, FileHandle::Mode::Append);
+    const std::uint8_t more[] = {'!', '?'};
+    file.Write(more);
+    std::uint8_t tail[10];
+    EXPECT_EQ(file.ReadAt(5, tail), 3u);
+    EXPECT_EQ(tail[1], '!');
+    Files::DeleteTree(folder);
+    Files::Delete(path);
+}
+
+TEST(WorkerPool, ForEachFromInsideWorkersEndsAndReportsErrors) {
+    WorkerPool pool(2);
+    std::atomic<int> sum = 0;
+    pool.ForEach(8, [&](int) { pool.ForEach(8, [&](int i) { sum += i; }); });
+    EXPECT_EQ(sum, 8 * 28);
+    EXPECT_THROW(pool.ForEach(3,
+                              [](int i) {
+                                  if (i == 1) throw IoException("no");
+                              }),
+                 IoException);
+    EXPECT_EQ(pool.Run([] { return 7; }).get(), 7);
+    EXPECT_THROW(pool.Run([] { throw IoException("no"); }).get(), IoException);
+}
+
+TEST(WorkerPool, StopWakesASleeper) {
+    const auto start = std::chrono::steady_clock::now();
+    {
+        auto thread = StartThread(
+            "Sleeper", [](const std::stop_token& stop) { SleepUnlessStopped(stop, std::chrono::hours(1)); });
+    }
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+}
+
+}  // namespace
+}  // namespace Velmora
