@@ -12,8 +12,8 @@ constexpr Ptr<F32> Lift{0x107A5AC}, ChannelScale{0x1077B90};
 }  // namespace
 
 // Doubles the quad about its centre and lifts it a little off the ground.
-void AppendQuad(Cpu& cpu, Ptr<QuadBatch> batch, u32 group, Ptr<Vec3> p0, Ptr<Vec3> p1, Ptr<Vec3> p2, Ptr<Vec3> p3,
-                F32 alpha) {
+void AppendQuad(Cpu& cpu, Ptr<QuadBatch> batch, u32 group, Ptr<Vec3> p0, Ptr<Vec3> p1, Ptr<Vec3> p2,
+                Ptr<Vec3> p3, F32 alpha) {
     group &= 0xFFFF;
     const Ptr<u16> vertexCount = (batch->*QuadBatch::VertexCounts) + group;
     const Ptr<u16> indexCount = (batch->*QuadBatch::IndexCounts) + group;

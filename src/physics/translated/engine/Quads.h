@@ -24,7 +24,7 @@ struct QuadBatch {
     static constexpr Field<QuadBatch, Ptr<u16>> Indices{44};
 };
 
-void AppendQuad(Cpu& cpu, Ptr<QuadBatch> batch, u32 group, Ptr<Vec3> p0, Ptr<Vec3> p1, Ptr<Vec3> p2, Ptr<Vec3> p3,
-                F32 alpha);
+void AppendQuad(Cpu& cpu, Ptr<QuadBatch> batch, u32 group, Ptr<Vec3> p0, Ptr<Vec3> p1, Ptr<Vec3> p2,
+                Ptr<Vec3> p3, F32 alpha);
 
 }  // namespace Velmora::Exact::X86
