@@ -1,0 +1,158 @@
+// The field types of messages that plain C++ types do not tell apart, and the two codecs that a class's list
+// of fields runs through.
+#pragma once
+
+#include <array>
+#include <concepts>
+#include <span>
+#include <vector>
+
+#include "net/codec/Wire.h"
+
+namespace Velmora::Protocol::GameServer {
+
+using Core::Packets::NamedPacket;
+using Core::Packets::PacketOf;
+
+// Plain fields are std::uint8_t, 16, 32 and 64, std::int32_t, float, bool, and std::u16string for UTF-16
+// texts.
+
+// A text that travels as Latin-1.
+struct AStr : std::u16string {
+    using std::u16string::u16string;
+    AStr(std::u16string text) : std::u16string(std::move(text)) {}
+};
+
+// Bytes with a 32-bit count.
+struct Blob : ByteBuffer {
+    using ByteBuffer::ByteBuffer;
+    Blob(ByteBuffer bytes) : ByteBuffer(std::move(bytes)) {}
+};
+
+// Every byte up to the end of the body.
+struct Rest : ByteBuffer {
+    using ByteBuffer::ByteBuffer;
+    Rest(ByteBuffer bytes) : ByteBuffer(std::move(bytes)) {}
+};
+
+// Exactly N bytes; what is assigned is cut, or filled up with zeros.
+template <std::size_t N> struct Fixed : std::array<std::uint8_t, N> {
+    Fixed() : std::array<std::uint8_t, N>{} {}
+    Fixed(const ByteBuffer& bytes) : Fixed() {
+        std::copy_n(bytes.begin(), std::min(N, bytes.size()), this->begin());
+    }
+};
+
+// A list whose count takes Width bytes. Its elements are plain fields or records.
+template <class T, int Width = 4> struct List : std::vector<T> { using std::vector<T>::vector; };
+
+// An embedded object of any class.
+using Object = std::shared_ptr<Packet>;
+
+// A record without a class id: an item of a list, or a part of a message.
+template <class T> struct RecordOf {
+    void Write(PacketWriter& writer) const;
+    void Read(PacketReader& reader);
+};
+
+class FieldReader {
+  public:
+    static constexpr bool Reading = true;
+
+    explicit FieldReader(PacketReader& reader) : In(reader) {}
+
+    template <class... F> void operator()(F&... fields) { (Field(fields), ...); }
+    void Object(GameServer::Object& object, std::string_view) { object = Wire::Obj(In); }
+
+    PacketReader& In;
+
+  private:
+    void Field(std::uint8_t& v) { v = In.U8(); }
+    void Field(bool& v) { v = In.Bool(); }
+    void Field(std::uint16_t& v) { v = In.U16(); }
+    void Field(std::uint32_t& v) { v = In.U32(); }
+    void Field(std::int32_t& v) { v = In.I32(); }
+    void Field(float& v) { v = In.F32(); }
+    void Field(std::uint64_t& v) { v = In.U64(); }
+    void Field(std::u16string& v) { v = In.WString(); }
+    void Field(AStr& v) { v = Wire::AStr(In); }
+    void Field(Blob& v) { v = In.Blob(); }
+    void Field(Rest& v) { v = In.Bytes(In.Remaining()); }
+    template <std::size_t N> void Field(Fixed<N>& v) { std::ranges::copy(In.Take(N), v.begin()); }
+    template <class T, int Width> void Field(List<T, Width>& list) {
+        const std::int32_t count = Wire::Count(In, Width);
+        list.clear();
+        // A short body may claim a great many elements, so the list grows with what really arrives.
+        list.reserve(static_cast<std::size_t>(std::min(count, 64)));
+        for (std::int32_t i = 0; i < count; ++i) Field(list.emplace_back());
+    }
+    template <class T>
+    requires requires(T& record, FieldReader& c) { record.Each(c); }
+    void Field(T& record) { record.Each(*this); }
+};
+
+class FieldWriter {
+  public:
+    static constexpr bool Reading = false;
+
+    explicit FieldWriter(PacketWriter& writer) : Out(writer) {}
+
+    template <class... F> void operator()(const F&... fields) { (Field(fields), ...); }
+    void Object(const GameServer::Object& object, std::string_view name) {
+        if (!object) FailMissing(name);
+        Wire::Obj(Out, *object);
+    }
+
+    PacketWriter& Out;
+
+  private:
+    [[noreturn]] static void FailMissing(std::string_view name);
+
+    void Field(std::uint8_t v) { Out.U8(v); }
+    void Field(bool v) { Out.Bool(v); }
+    void Field(std::uint16_t v) { Out.U16(v); }
+    void Field(std::uint32_t v) { Out.U32(v); }
+    void Field(std::int32_t v) { Out.I32(v); }
+    void Field(float v) { Out.F32(v); }
+    void Field(std::uint64_t v) { Out.U64(v); }
+    void Field(const std::u16string& v) { Out.WString(v); }
+    void Field(const AStr& v) { Wire::AStr(Out, v); }
+    void Field(const Blob& v) { Out.Blob(v); }
+    void Field(const Rest& v) { Out.Bytes(v); }
+    template <std::size_t N> void Field(const Fixed<N>& v) { Out.Bytes(v); }
+    template <class T, int Width> void Field(const List<T, Width>& list) {
+        Wire::Count(Out, Width, static_cast<std::int32_t>(list.size()));
+        for (const T& element : list) Field(element);
+    }
+    // The one list of fields serves both directions, so it is no const function; this codec only looks.
+    template <class T>
+    requires requires(T& record, FieldWriter& c) { record.Each(c); }
+    void Field(const T& record) { const_cast<T&>(record).Each(*this); }
+};
+
+template <class T> void RecordOf<T>::Write(PacketWriter& writer) const {
+    FieldWriter{writer}(static_cast<const T&>(*this));
+}
+
+template <class T> void RecordOf<T>::Read(PacketReader& reader) {
+    FieldReader{reader}(static_cast<T&>(*this));
+}
+
+}  // namespace Velmora::Protocol::GameServer
+
+namespace Velmora::Core::Packets {
+
+template <class T> void PacketOf<T>::Write(PacketWriter& writer) const {
+    Protocol::GameServer::FieldWriter{writer}(static_cast<const T&>(*this));
+}
+
+template <class T> void PacketOf<T>::Read(PacketReader& reader) {
+    Protocol::GameServer::FieldReader{reader}(static_cast<T&>(*this));
+}
+
+}  // namespace Velmora::Core::Packets
+
+// Makes the code that reads and writes a class, after its Each in the .cpp file.
+#define PACKET_CODE(type)                                                    \
+    template void type::Each(::Velmora::Protocol::GameServer::FieldReader&); \
+    template void type::Each(::Velmora::Protocol::GameServer::FieldWriter&);

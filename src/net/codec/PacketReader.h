@@ -1,0 +1,61 @@
+// Reads the fields of a message body: a position over borrowed bytes. All values are little-endian.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+
+#include "base/Bytes.h"
+#include "base/Errors.h"
+
+namespace Velmora::Core::Serialization {
+
+// The one error that malformed input raises.
+class PacketFormatException : public Exception {
+  public:
+    using Exception::Exception;
+};
+
+// Copied freely; pass it by reference so that a read advances the caller's position. Each field is a read of
+// its own: where a body ends short, the text of the error names that field's size and position.
+class PacketReader {
+  public:
+    explicit PacketReader(std::span<const std::uint8_t> data) : _data(data) {}
+
+    std::int32_t Position() const { return _position; }
+    std::int32_t Remaining() const { return static_cast<std::int32_t>(_data.size()) - _position; }
+
+    // A view into the body.
+    std::span<const std::uint8_t> Take(std::int32_t count) {
+        if (count < 0 || Remaining() < count) [[unlikely]]
+            FailTake(count);
+        const auto taken =
+            _data.subspan(static_cast<std::size_t>(_position), static_cast<std::size_t>(count));
+        _position += count;
+        return taken;
+    }
+
+    std::uint8_t U8() { return Value<std::uint8_t>(); }
+    bool Bool() { return U8() != 0; }
+    std::uint16_t U16() { return Value<std::uint16_t>(); }
+    std::uint32_t U32() { return Value<std::uint32_t>(); }
+    std::int32_t I32() { return Value<std::int32_t>(); }
+    float F32() { return Value<float>(); }
+    std::uint64_t U64() { return Value<std::uint64_t>(); }
+
+    ByteBuffer Bytes(std::int32_t count) {
+        const auto taken = Take(count);
+        return {taken.begin(), taken.end()};
+    }
+    ByteBuffer Blob();
+    std::u16string WString();
+
+  private:
+    template <class T> T Value() { return LoadLittle<T>(Take(sizeof(T)).data()); }
+    [[noreturn]] void FailTake(std::int32_t count) const;
+
+    std::span<const std::uint8_t> _data;
+    std::int32_t _position = 0;
+};
+
+}  // namespace Velmora::Core::Serialization

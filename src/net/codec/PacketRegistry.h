@@ -1,0 +1,49 @@
+// The process-wide map between class ids and message classes, and whole message bodies.
+#pragma once
+
+#include <memory>
+#include <span>
+
+#include "net/codec/Packet.h"
+
+namespace Velmora::Core::Packets {
+
+// Any thread may call any operation. Look-ups take no lock.
+class PacketRegistry {
+  public:
+    // Adds every class of a library's table.
+    static void RegisterAssembly(std::span<const PacketClass* const> classes);
+    // Fails when another class holds the id.
+    static void Register(const PacketClass& type);
+
+    // Registers the class when nobody has.
+    template <class T> static std::uint32_t IdOf() {
+        if (!Find(T::ClassId)) Register(ClassOf<T>);
+        return T::ClassId;
+    }
+    template <class T> static std::string_view NameOf() {
+        return Find(T::ClassId) == &ClassOf<T> ? T::RegisteredName : T::SimpleName;
+    }
+    // Null where no class has the id.
+    static const PacketClass* Find(std::uint32_t id);
+    // A RawPacket where no class has the id.
+    static std::shared_ptr<Packet> Create(std::uint32_t id);
+
+    // The body of a message: its class id and its fields.
+    static ByteBuffer Serialize(const Packet& message);
+    static void Serialize(const Packet& message, PacketWriter& writer);
+    static std::shared_ptr<Packet> Deserialize(std::span<const std::uint8_t> body);
+};
+
+// Objects stand in one another at most so deep; more raises a PacketFormatException.
+class NestingGuard {
+  public:
+    static constexpr int MaxDepth = 64;
+
+    NestingGuard();
+    ~NestingGuard();
+    NestingGuard(const NestingGuard&) = delete;
+    NestingGuard& operator=(const NestingGuard&) = delete;
+};
+
+}  // namespace Velmora::Core::Packets

@@ -1,0 +1,64 @@
+// Writes the fields of a message body into a growing buffer.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string_view>
+
+#include "base/Bytes.h"
+
+namespace Velmora::Core::Serialization {
+
+class PacketWriter {
+  public:
+    explicit PacketWriter(std::int32_t capacity)
+        : _buffer(std::make_unique_for_overwrite<std::uint8_t[]>(static_cast<std::size_t>(capacity))),
+          _capacity(static_cast<std::size_t>(capacity)) {}
+
+    std::int32_t Length() const { return static_cast<std::int32_t>(_length); }
+    std::span<const std::uint8_t> Written() const { return {_buffer.get(), _length}; }
+    std::span<std::uint8_t> Written() { return {_buffer.get(), _length}; }
+    ByteBuffer ToArray() const { return {_buffer.get(), _buffer.get() + _length}; }
+    // Starts anew in the same buffer.
+    void Clear() { _length = 0; }
+
+    // Counts the next bytes as written and gives them to be filled.
+    std::span<std::uint8_t> Grow(std::int32_t count) {
+        const std::size_t more = static_cast<std::size_t>(count);
+        if (_capacity - _length < more) [[unlikely]]
+            Enlarge(more);
+        _length += more;
+        return {_buffer.get() + _length - more, more};
+    }
+
+    void U8(std::uint8_t v) { Value(v); }
+    void Bool(bool v) { Value(static_cast<std::uint8_t>(v)); }
+    void U16(std::uint16_t v) { Value(v); }
+    void U32(std::uint32_t v) { Value(v); }
+    void I32(std::int32_t v) { Value(v); }
+    void F32(float v) { Value(v); }
+    void U64(std::uint64_t v) { Value(v); }
+
+    void Bytes(std::span<const std::uint8_t> bytes) {
+        std::ranges::copy(bytes, Grow(static_cast<std::int32_t>(bytes.size())).begin());
+    }
+    void Blob(std::span<const std::uint8_t> bytes) {
+        U32(static_cast<std::uint32_t>(bytes.size()));
+        Bytes(bytes);
+    }
+    void WString(std::u16string_view text);
+    // Exactly `size` bytes: the value's first ones, or the value and zeros after it.
+    void Fixed(std::span<const std::uint8_t> value, std::int32_t size);
+
+  private:
+    template <class T> void Value(T v) { StoreLittle(Grow(sizeof(T)).data(), v); }
+    void Enlarge(std::size_t more);
+
+    std::unique_ptr<std::uint8_t[]> _buffer;
+    std::size_t _capacity;
+    std::size_t _length = 0;
+};
+
+}  // namespace Velmora::Core::Serialization

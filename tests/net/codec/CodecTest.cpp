@@ -1,0 +1,157 @@
+// The wire codec and the registry: exact failure texts, and input that wants to do harm.
+#include <gtest/gtest.h>
+
+#include "net/codec/Fields.h"
+#include "net/codec/PacketRegistry.h"
+
+namespace Velmora::Protocol::GameServer {
+
+struct TestRecord : RecordOf<TestRecord> {
+    template <class C> void Each(C& c) { c(Name, Value); }
+    std::u16string Name;
+    std::uint16_t Value = 0;
+};
+
+struct TestMessage : PacketOf<TestMessage> {
+    PACKET(TestMessage)
+    std::uint8_t Mode = 0;
+    std::uint32_t OnlyInModeOne = 0;
+    AStr Text;
+    Fixed<5> Block;
+    List<TestRecord, 1> Records;
+    Object Inner;
+};
+template <class C> void TestMessage::Each(C& c) {
+    c(Mode);
+    if (Mode == 1) c(OnlyInModeOne);
+    c(Text, Block, Records);
+    if (Mode != 3) c.Object(Inner, "TestMessage.Inner");
+}
+PACKET_CODE(TestMessage)
+
+struct TestClash : PacketOf<TestClash> {
+    PACKET_NAME_AS(TestClash, "TestClash", TestMessage::ClassId)
+    template <class C> void Each(C&) {}
+};
+
+namespace {
+
+using Core::Packets::HashName;
+using Core::Packets::PacketRegistry;
+using Core::Packets::RawPacket;
+using Core::Serialization::PacketFormatException;
+
+template <class E, class F> std::string TextOf(F action) {
+    try {
+        action();
+    } catch (const E& error) {
+        return error.what();
+    }
+    return "nothing was thrown";
+}
+
+std::string TextOfReading(const ByteBuffer& body) {
+    return TextOf<PacketFormatException>([&] { PacketRegistry::Deserialize(body); });
+}
+
+TEST(Codec, AMessageComesBackAsItWent) {
+    PacketRegistry::Register(Core::Packets::ClassOf<TestMessage>);
+    auto inner = std::make_shared<TestMessage>();
+    inner->Mode = 3;
+    TestMessage message;
+    message.Mode = 1;
+    message.OnlyInModeOne = 77;
+    message.Text = u"\u00e9\u20ac";
+    message.Block = ByteBuffer{1, 2, 3};
+    message.Records.resize(2);
+    message.Records[1].Name = u"name";
+    message.Records[1].Value = 5;
+    message.Inner = inner;
+
+    const ByteBuffer body = PacketRegistry::Serialize(message);
+    const auto back = std::dynamic_pointer_cast<TestMessage>(PacketRegistry::Deserialize(body));
+    ASSERT_TRUE(back);
+    EXPECT_EQ(back->Text, u"\u00e9?");
+    EXPECT_EQ(back->Records[1].Name, u"name");
+    EXPECT_EQ(PacketRegistry::Serialize(*back), body);
+
+    message.Inner = nullptr;
+    EXPECT_EQ(TextOf<InvalidOperationException>([&] { PacketRegistry::Serialize(message); }),
+              "TestMessage.Inner is required");
+    for (std::size_t length = 0; length < body.size(); ++length)
+        EXPECT_NE(TextOfReading({body.begin(), body.begin() + static_cast<long>(length)}),
+                  "nothing was thrown");
+}
+
+TEST(Codec, FailureTextsAndPositions) {
+    PacketRegistry::Register(Core::Packets::ClassOf<TestMessage>);
+    EXPECT_EQ(TextOfReading({1, 2}), "need 4 bytes at 0, have 2");
+    ByteBuffer body = PacketRegistry::Serialize([] {
+        TestMessage m;
+        m.Mode = 3;
+        return m;
+    }());
+    body.push_back(0);
+    EXPECT_EQ(TextOfReading(body), "TestMessage left 1 unread bytes");
+
+    const ByteBuffer huge = {0xFF, 0xFF, 0xFF, 0xFF, 0, 0};
+    auto fail = [&](auto read) {
+        PacketReader reader(huge);
+        const std::string text = TextOf<PacketFormatException>([&] { read(reader); });
+        EXPECT_EQ(reader.Position(), 4) << text;
+        return text;
+    };
+    EXPECT_EQ(fail([](PacketReader& r) { r.Blob(); }), "blob of 4294967295 bytes exceeds packet");
+    EXPECT_EQ(fail([](PacketReader& r) { r.WString(); }), "string of 4294967295 chars exceeds packet");
+    EXPECT_EQ(fail([](PacketReader& r) { Wire::AStr(r); }), "astr of 4294967295 bytes exceeds packet");
+    EXPECT_EQ(fail([](PacketReader& r) { Wire::Count(r, 4); }), "list of 4294967295 elements exceeds packet");
+    EXPECT_EQ(fail([](PacketReader& r) { Wire::Obj(r); }), "embedded object of unknown class 0xffffffff");
+    PacketReader reader(huge);
+    EXPECT_EQ(TextOf<PacketFormatException>([&] { reader.Take(-1); }), "need -1 bytes at 0, have 6");
+}
+
+TEST(Codec, NestingEndsAtItsLimit) {
+    PacketRegistry::Register(Core::Packets::ClassOf<TestMessage>);
+    auto nested = [](int depth) {
+        auto message = std::make_shared<TestMessage>();
+        message->Mode = 3;
+        for (int i = 1; i < depth; ++i) {
+            auto outer = std::make_shared<TestMessage>();
+            outer->Inner = message;
+            message = outer;
+        }
+        return PacketRegistry::Serialize(*message);
+    };
+    EXPECT_NO_THROW(PacketRegistry::Deserialize(nested(64)));
+    EXPECT_EQ(TextOfReading(nested(65)), "objects nested deeper than 64");
+    EXPECT_NO_THROW(PacketRegistry::Deserialize(nested(64)));
+}
+
+TEST(Codec, LoneSurrogatesAreReplacedBothWays) {
+    PacketWriter writer(0);
+    writer.WString(std::u16string{0xDC00, u'a', 0xD83D, 0xDE97, 0xD800});
+    PacketReader written(writer.Written());
+    EXPECT_EQ(written.WString(), (std::u16string{0xFFFD, u'a', 0xD83D, 0xDE97, 0xFFFD}));
+    const ByteBuffer lone = {1, 0, 0, 0, 0x00, 0xD8};
+    PacketReader reader(lone);
+    EXPECT_EQ(reader.WString(), u"\uFFFD");
+}
+
+TEST(Registry, IdsNamesAndClashes) {
+    EXPECT_EQ(HashName(""), 1u);
+    EXPECT_EQ(HashName("abc"), 0x024A0126u);
+    EXPECT_EQ(HashName("PcFirstAccept"), 0x221A050Bu);
+    PacketRegistry::Register(Core::Packets::ClassOf<TestMessage>);
+    EXPECT_EQ(TextOf<InvalidOperationException>(
+                  [] { PacketRegistry::Register(Core::Packets::ClassOf<TestClash>); }),
+              "packet id clash TestClash vs TestMessage");
+    EXPECT_EQ(PacketRegistry::Find(TestMessage::ClassId), &Core::Packets::ClassOf<TestMessage>);
+
+    const ByteBuffer unknown = {0xEF, 0xBE, 0xAD, 0xDE, 1, 2, 3};
+    const auto raw = PacketRegistry::Deserialize(unknown);
+    EXPECT_EQ(raw->ToString(), "Raw(0xdeadbeef, 3 bytes)");
+    EXPECT_EQ(PacketRegistry::Serialize(*raw), unknown);
+}
+
+}  // namespace
+}  // namespace Velmora::Protocol::GameServer
