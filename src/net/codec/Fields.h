@@ -5,6 +5,9 @@
 #include <array>
 #include <concepts>
 #include <span>
+#include <tuple>
+#include <type_traits>
+#include <utility>
 #include <vector>
 
 #include "net/codec/Wire.h"
@@ -55,18 +58,60 @@ template <class T> struct RecordOf {
     void Read(PacketReader& reader);
 };
 
+namespace Detail {
+
+// Numbers that stand side by side in a list of fields make one run, whose bounds are checked once.
+template <class T> inline constexpr bool IsNumber = std::is_arithmetic_v<std::remove_const_t<T>>;
+
+template <std::size_t From, class... F> consteval std::size_t RunLength() {
+    constexpr bool isNumber[] = {IsNumber<F>...};
+    std::size_t end = From;
+    while (end < sizeof...(F) && isNumber[end]) ++end;
+    return end - From;
+}
+
+// Calls codec.Run(numbers…) for each run and codec.Field(field) for each other field, in order.
+template <std::size_t From, class C, class... F> void ForEachRun(C& codec, const std::tuple<F&...>& fields) {
+    constexpr std::size_t length = RunLength<From, F...>();
+    if constexpr (length > 1) [&]<std::size_t... I>(std::index_sequence<I...>) {
+            codec.Run(std::get<From + I>(fields)...);
+        }
+    (std::make_index_sequence<length>());
+    else codec.Field(std::get<From>(fields));
+    constexpr std::size_t next = From + std::max<std::size_t>(length, 1);
+    if constexpr (next < sizeof...(F)) ForEachRun<next>(codec, fields);
+}
+
+}  // namespace Detail
+
 class FieldReader {
   public:
     static constexpr bool Reading = true;
 
     explicit FieldReader(PacketReader& reader) : In(reader) {}
 
-    template <class... F> void operator()(F&... fields) { (Field(fields), ...); }
+    template <class... F> void operator()(F&... fields) { Detail::ForEachRun<0>(*this, std::tie(fields...)); }
     void Object(GameServer::Object& object, std::string_view) { object = Wire::Obj(In); }
 
     PacketReader& In;
 
   private:
+    template <std::size_t From, class C, class... F>
+    friend void Detail::ForEachRun(C&, const std::tuple<F&...>&);
+
+    template <class... F> void Run(F&... numbers) {
+        constexpr std::int32_t size = (sizeof(F) + ...);
+        if (In.Remaining() < size) return (Field(numbers), ...);  // one of them names what is missing
+        const std::uint8_t* at = In.Take(size).data();
+        ((numbers = LoadNumber<F>(std::exchange(at, at + sizeof(F)))), ...);
+    }
+    template <class F> static F LoadNumber(const std::uint8_t* at) {
+        if constexpr (std::is_same_v<F, bool>)
+            return *at != 0;
+        else
+            return LoadLittle<F>(at);
+    }
+
     void Field(std::uint8_t& v) { v = In.U8(); }
     void Field(bool& v) { v = In.Bool(); }
     void Field(std::uint16_t& v) { v = In.U16(); }
@@ -74,7 +119,7 @@ class FieldReader {
     void Field(std::int32_t& v) { v = In.I32(); }
     void Field(float& v) { v = In.F32(); }
     void Field(std::uint64_t& v) { v = In.U64(); }
-    void Field(std::u16string& v) { v = In.WString(); }
+    void Field(std::u16string& v) { In.WString(v); }
     void Field(AStr& v) { v = Wire::AStr(In); }
     void Field(Blob& v) { v = In.Blob(); }
     void Field(Rest& v) { v = In.Bytes(In.Remaining()); }
@@ -97,7 +142,9 @@ class FieldWriter {
 
     explicit FieldWriter(PacketWriter& writer) : Out(writer) {}
 
-    template <class... F> void operator()(const F&... fields) { (Field(fields), ...); }
+    template <class... F> void operator()(const F&... fields) {
+        Detail::ForEachRun<0>(*this, std::tie(fields...));
+    }
     void Object(const GameServer::Object& object, std::string_view name) {
         if (!object) FailMissing(name);
         Wire::Obj(Out, *object);
@@ -106,7 +153,15 @@ class FieldWriter {
     PacketWriter& Out;
 
   private:
+    template <std::size_t From, class C, class... F>
+    friend void Detail::ForEachRun(C&, const std::tuple<F&...>&);
+
     [[noreturn]] static void FailMissing(std::string_view name);
+
+    template <class... F> void Run(const F&... numbers) {
+        std::uint8_t* at = Out.Grow((sizeof(F) + ...)).data();
+        (StoreLittle(std::exchange(at, at + sizeof(F)), numbers), ...);
+    }
 
     void Field(std::uint8_t v) { Out.U8(v); }
     void Field(bool v) { Out.Bool(v); }

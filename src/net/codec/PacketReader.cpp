@@ -17,14 +17,14 @@ ByteBuffer PacketReader::Blob() {
     return Bytes(static_cast<std::int32_t>(count));
 }
 
-std::u16string PacketReader::WString() {
+void PacketReader::WString(std::u16string& text) {
     const std::uint32_t count = U32();
     if (count > static_cast<std::uint32_t>(Remaining()) / 2)
         throw PacketFormatException(fmt::format("string of {} chars exceeds packet", count));
-    std::u16string text(count, u'\0');
-    if (count) std::memcpy(text.data(), Take(static_cast<std::int32_t>(2 * count)).data(), 2 * count);
-    ReplaceLoneSurrogates(text);
-    return text;
+    const auto units = Take(static_cast<std::int32_t>(2 * count));
+    text.resize(count);
+    std::memcpy(text.data(), units.data(), units.size());
+    if (HasSurrogates(units)) ReplaceLoneSurrogates(text);
 }
 
 }  // namespace Velmora::Core::Serialization

@@ -35,23 +35,34 @@ class PacketReader {
         return taken;
     }
 
-    std::uint8_t U8() { return Value<std::uint8_t>(); }
+    [[gnu::always_inline]] std::uint8_t U8() { return Value<std::uint8_t>(); }
     bool Bool() { return U8() != 0; }
-    std::uint16_t U16() { return Value<std::uint16_t>(); }
-    std::uint32_t U32() { return Value<std::uint32_t>(); }
+    [[gnu::always_inline]] std::uint16_t U16() { return Value<std::uint16_t>(); }
+    [[gnu::always_inline]] std::uint32_t U32() { return Value<std::uint32_t>(); }
     std::int32_t I32() { return Value<std::int32_t>(); }
     float F32() { return Value<float>(); }
-    std::uint64_t U64() { return Value<std::uint64_t>(); }
+    [[gnu::always_inline]] std::uint64_t U64() { return Value<std::uint64_t>(); }
 
     ByteBuffer Bytes(std::int32_t count) {
         const auto taken = Take(count);
         return {taken.begin(), taken.end()};
     }
     ByteBuffer Blob();
-    std::u16string WString();
+    std::u16string WString() {
+        std::u16string text;
+        WString(text);
+        return text;
+    }
+    void WString(std::u16string& text);
 
   private:
-    template <class T> T Value() { return LoadLittle<T>(Take(sizeof(T)).data()); }
+    template <class T> [[gnu::always_inline]] T Value() {
+        if (Remaining() < static_cast<std::int32_t>(sizeof(T))) [[unlikely]]
+            FailTake(sizeof(T));
+        const std::uint8_t* at = _data.data() + _position;
+        _position += sizeof(T);
+        return LoadLittle<T>(at);
+    }
     [[noreturn]] void FailTake(std::int32_t count) const;
 
     std::span<const std::uint8_t> _data;

@@ -65,14 +65,14 @@ Registry& TheRegistry() {
     return registry;
 }
 
+// A raw message stands for any class, so it has no id of its own.
+constexpr PacketClass RawClass = {0, "RawPacket", "RawPacket", nullptr};
+
 thread_local int nesting = 0;
 
 }  // namespace
 
-const PacketClass& RawPacket::Class() const {
-    static constexpr PacketClass type = {0, "RawPacket", "RawPacket", nullptr};
-    return type;
-}
+const PacketClass& RawPacket::Class() const { return RawClass; }
 
 std::string RawPacket::ToString() const { return fmt::format("Raw(0x{:08x}, {} bytes)", RawId, Body.size()); }
 
@@ -106,8 +106,8 @@ std::shared_ptr<Packet> PacketRegistry::Create(std::uint32_t id) {
 }
 
 void PacketRegistry::Serialize(const Packet& message, PacketWriter& writer) {
-    const auto* raw = dynamic_cast<const RawPacket*>(&message);
-    writer.U32(raw ? raw->RawId : message.Id());
+    const bool isRaw = &message.Class() == &RawClass;
+    writer.U32(isRaw ? static_cast<const RawPacket&>(message).RawId : message.Id());
     message.Write(writer);
 }
 

@@ -16,8 +16,7 @@ void PacketWriter::WString(std::u16string_view text) {
     if (text.empty()) return;
     const auto units = Grow(static_cast<std::int32_t>(2 * text.size()));
     std::memcpy(units.data(), text.data(), units.size());
-    const auto isSurrogate = [](char16_t unit) { return (unit & 0xF800) == 0xD800; };
-    if (std::ranges::none_of(text, isSurrogate)) return;
+    if (!HasSurrogates({reinterpret_cast<const std::uint8_t*>(text.data()), units.size()})) return;
     std::u16string repaired(text);
     ReplaceLoneSurrogates(repaired);
     std::memcpy(units.data(), repaired.data(), units.size());

@@ -25,7 +25,7 @@ class PacketWriter {
     void Clear() { _length = 0; }
 
     // Counts the next bytes as written and gives them to be filled.
-    std::span<std::uint8_t> Grow(std::int32_t count) {
+    [[gnu::always_inline]] std::span<std::uint8_t> Grow(std::int32_t count) {
         const std::size_t more = static_cast<std::size_t>(count);
         if (_capacity - _length < more) [[unlikely]]
             Enlarge(more);
@@ -33,13 +33,13 @@ class PacketWriter {
         return {_buffer.get() + _length - more, more};
     }
 
-    void U8(std::uint8_t v) { Value(v); }
+    [[gnu::always_inline]] void U8(std::uint8_t v) { Value(v); }
     void Bool(bool v) { Value(static_cast<std::uint8_t>(v)); }
-    void U16(std::uint16_t v) { Value(v); }
-    void U32(std::uint32_t v) { Value(v); }
+    [[gnu::always_inline]] void U16(std::uint16_t v) { Value(v); }
+    [[gnu::always_inline]] void U32(std::uint32_t v) { Value(v); }
     void I32(std::int32_t v) { Value(v); }
     void F32(float v) { Value(v); }
-    void U64(std::uint64_t v) { Value(v); }
+    [[gnu::always_inline]] void U64(std::uint64_t v) { Value(v); }
 
     void Bytes(std::span<const std::uint8_t> bytes) {
         std::ranges::copy(bytes, Grow(static_cast<std::int32_t>(bytes.size())).begin());
@@ -53,7 +53,7 @@ class PacketWriter {
     void Fixed(std::span<const std::uint8_t> value, std::int32_t size);
 
   private:
-    template <class T> void Value(T v) { StoreLittle(Grow(sizeof(T)).data(), v); }
+    template <class T> [[gnu::always_inline]] void Value(T v) { StoreLittle(Grow(sizeof(T)).data(), v); }
     void Enlarge(std::size_t more);
 
     std::unique_ptr<std::uint8_t[]> _buffer;
