@@ -32,6 +32,18 @@ struct Blob : ByteBuffer {
     Blob(ByteBuffer bytes) : ByteBuffer(std::move(bytes)) {}
 };
 
+// The same without a check of the count: where it is too large, the read of the bytes fails.
+struct CountedBytes : ByteBuffer {
+    using ByteBuffer::ByteBuffer;
+    CountedBytes(ByteBuffer bytes) : ByteBuffer(std::move(bytes)) {}
+};
+
+// A UTF-8 text with a 32-bit count of its bytes, unchecked likewise.
+struct Utf8Text : std::string {
+    using std::string::string;
+    Utf8Text(std::string text) : std::string(std::move(text)) {}
+};
+
 // Every byte up to the end of the body.
 struct Rest : ByteBuffer {
     using ByteBuffer::ByteBuffer;
@@ -49,6 +61,10 @@ template <std::size_t N> struct Fixed : std::array<std::uint8_t, N> {
 // A list whose count takes Width bytes. Its elements are plain fields or records.
 template <class T, int Width = 4> struct List : std::vector<T> { using std::vector<T>::vector; };
 
+// A list with a 32-bit count that is not compared with the bytes left: where it is too large, the read of the
+// first missing element fails.
+template <class T> struct Elements : std::vector<T> { using std::vector<T>::vector; };
+
 // An embedded object of any class.
 using Object = std::shared_ptr<Packet>;
 
@@ -56,6 +72,12 @@ using Object = std::shared_ptr<Packet>;
 template <class T> struct RecordOf {
     void Write(PacketWriter& writer) const;
     void Read(PacketReader& reader);
+};
+
+// The same, for records that are read as new values.
+template <class T> struct ValueRecordOf {
+    void Write(PacketWriter& writer) const;
+    static T Read(PacketReader& reader);
 };
 
 namespace Detail {
@@ -123,6 +145,21 @@ class FieldReader {
     void Field(AStr& v) { v = Wire::AStr(In); }
     void Field(Blob& v) { v = In.Blob(); }
     void Field(Rest& v) { v = In.Bytes(In.Remaining()); }
+    void Field(CountedBytes& v) { v = In.Bytes(In.I32()); }
+    void Field(Utf8Text& v) {
+        const auto bytes = In.Take(In.I32());
+        v.assign(bytes.begin(), bytes.end());
+    }
+    template <class A, class B> void Field(std::pair<A, B>& v) { Field(v.first), Field(v.second); }
+    template <class T, std::size_t N> void Field(std::array<T, N>& v) {
+        for (T& element : v) Field(element);
+    }
+    template <class T> void Field(Elements<T>& list) {
+        const std::uint32_t count = In.U32();
+        list.clear();
+        list.reserve(std::min(count, 64u));
+        for (std::uint32_t i = 0; i < count; ++i) Field(list.emplace_back());
+    }
     template <std::size_t N> void Field(Fixed<N>& v) { std::ranges::copy(In.Take(N), v.begin()); }
     template <class T, int Width> void Field(List<T, Width>& list) {
         const std::int32_t count = Wire::Count(In, Width);
@@ -174,6 +211,16 @@ class FieldWriter {
     void Field(const AStr& v) { Wire::AStr(Out, v); }
     void Field(const Blob& v) { Out.Blob(v); }
     void Field(const Rest& v) { Out.Bytes(v); }
+    void Field(const CountedBytes& v) { Out.Blob(v); }
+    void Field(const Utf8Text& v) { Out.Blob({reinterpret_cast<const std::uint8_t*>(v.data()), v.size()}); }
+    template <class A, class B> void Field(const std::pair<A, B>& v) { Field(v.first), Field(v.second); }
+    template <class T, std::size_t N> void Field(const std::array<T, N>& v) {
+        for (const T& element : v) Field(element);
+    }
+    template <class T> void Field(const Elements<T>& list) {
+        Out.U32(static_cast<std::uint32_t>(list.size()));
+        for (const T& element : list) Field(element);
+    }
     template <std::size_t N> void Field(const Fixed<N>& v) { Out.Bytes(v); }
     template <class T, int Width> void Field(const List<T, Width>& list) {
         Wire::Count(Out, Width, static_cast<std::int32_t>(list.size()));
@@ -187,6 +234,16 @@ class FieldWriter {
 
 template <class T> void RecordOf<T>::Write(PacketWriter& writer) const {
     FieldWriter{writer}(static_cast<const T&>(*this));
+}
+
+template <class T> void ValueRecordOf<T>::Write(PacketWriter& writer) const {
+    FieldWriter{writer}(static_cast<const T&>(*this));
+}
+
+template <class T> T ValueRecordOf<T>::Read(PacketReader& reader) {
+    T record;
+    FieldReader{reader}(record);
+    return record;
 }
 
 template <class T> void RecordOf<T>::Read(PacketReader& reader) {

@@ -1,0 +1,60 @@
+// A player's character, as login and character messages carry it.
+#pragma once
+
+#include <utility>
+#include <vector>
+
+#include "net/codec/Fields.h"
+
+namespace Velmora::Protocol::GameServer {
+
+// Never registered: it travels with its own class id in front.
+struct CharacterInfo {
+    static constexpr std::uint32_t ClassId = Core::Packets::HashName("CharacterInfo");
+
+    // Fails when another class id stands in front.
+    static CharacterInfo Read(PacketReader& reader);
+    // Each record as its own bytes, class id included.
+    static std::vector<ByteBuffer> ReadList(PacketReader& reader);
+    static void WriteList(PacketWriter& writer, const std::vector<ByteBuffer>& records);
+    void Write(PacketWriter& writer) const;
+    ByteBuffer ToObjectBytes() const;
+
+    std::uint32_t CharacterId = 0;
+    std::u16string Name;
+    std::uint32_t GarageIdx = 0;
+    std::u16string ResidentialDistrict;
+    std::u16string SelfIntroduce;
+    std::u16string PersonalHomeUrl;
+    std::uint16_t Level = 0;
+    std::uint32_t Exp = 0;
+    std::uint32_t F50 = 0;
+    std::uint32_t F54 = 0;
+    std::uint32_t Money = 0;
+    std::uint64_t Mileage = 0;
+    std::uint16_t F30 = 100;
+    std::uint16_t MaxCombo = 0;
+    std::uint8_t CharacterType = 0;
+    std::uint32_t RelaxGauge = 0;
+    std::uint32_t LastUseCarIdx = 0;
+    std::uint32_t FieldCode = 0;
+    float X = 0, Y = 0, Z = 0;
+    std::uint16_t TownCode = 0;
+    Elements<std::pair<std::uint16_t, std::uint16_t>> Skills;
+    // Seven values travel with each; what is missing is written as 1.
+    std::vector<std::pair<std::uint16_t, std::vector<std::uint16_t>>> CarSkills;
+    std::uint32_t CurrentRp = 0;
+    std::uint32_t AccumulatedRp = 0;
+    std::uint32_t F4C = 0;
+    std::array<std::uint32_t, 6> FieldRace{};
+    std::array<std::uint32_t, 6> Race{};
+    std::uint16_t AcquirePoint = 0;
+    std::uint16_t ImprovePoint = 0;
+    std::uint16_t LegendAcquirePoint = 0;
+    std::uint32_t FD8 = 0;
+
+  private:
+    template <class C> void Each(C& c);
+};
+
+}  // namespace Velmora::Protocol::GameServer

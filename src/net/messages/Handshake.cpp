@@ -1,0 +1,85 @@
+#include "net/messages/Handshake.h"
+
+namespace Velmora::Protocol::GameServer {
+
+using Core::Serialization::PacketFormatException;
+
+namespace {
+
+// A flag, and the block when it is set.
+template <class C> void OptionalBlob(C& c, std::optional<Blob>& block) {
+    bool present = block.has_value();
+    c(present);
+    if constexpr (C::Reading) block = present ? std::optional<Blob>(Blob()) : std::nullopt;
+    if (present) c(*block);
+}
+
+}  // namespace
+
+template <class C> void PcFirstAccept::Each(C& c) { c(V1, V2, Shift); }
+PACKET_CODE(PcFirstAccept)
+
+// Everything before the hashes, whose number only the end of the body tells.
+template <class C> void PqFirstPacket::Each(C& c) {
+    c(Version, F14, F18, MachineName);
+    OptionalBlob(c, MachineInfo);
+    c(CodeDataHashA, CodeDataHashB, F84, F9C, FA0);
+}
+
+template <class C> void PqFirstPacket::CrashTail(C& c) {
+    OptionalBlob(c, CrashDump);
+    if (CrashDump) c(CrashA, CrashB, CrashFlag);
+}
+
+void PqFirstPacket::Write(PacketWriter& writer) const {
+    FieldWriter c(writer);
+    auto& self = const_cast<PqFirstPacket&>(*this);  // the writer only looks
+    self.Each(c);
+    c(DataHashes);
+    self.CrashTail(c);
+}
+
+void PqFirstPacket::Read(PacketReader& reader) {
+    FieldReader c(reader);
+    Each(c);
+    _hashCount = !TailFits(reader, 22) && TailFits(reader, 20) ? 20 : 22;
+    DataHashes = {};
+    for (std::int32_t i = 0; i < _hashCount; ++i) DataHashes[static_cast<std::size_t>(i)] = reader.U32();
+    CrashTail(c);
+}
+
+bool PqFirstPacket::TailFits(PacketReader probe, int hashes) {
+    try {
+        for (int i = 0; i < hashes; ++i) probe.U32();
+        PqFirstPacket scratch;
+        FieldReader c(probe);
+        scratch.CrashTail(c);
+        return probe.Remaining() == 0;
+    } catch (const PacketFormatException&) {
+        return false;
+    }
+}
+
+void PrFirstPacket::Write(PacketWriter& writer) const {
+    FieldWriter c(writer);
+    c(Result, Days, TimeTicks, static_cast<std::uint32_t>(Settings.size()));
+    for (const auto& setting : Settings) c(setting);
+}
+
+void PrFirstPacket::Read(PacketReader& reader) {
+    FieldReader c(reader);
+    std::uint32_t count;
+    c(Result, Days, TimeTicks, count);
+    Settings.clear();
+    for (std::uint32_t i = 0; i < count; ++i) {
+        std::pair<std::u16string, std::u16string> setting;
+        c(setting);
+        auto known = std::ranges::find(Settings, setting.first, &decltype(setting)::first);
+        if (known == Settings.end())
+            Settings.push_back(std::move(setting));
+        else
+            known->second = std::move(setting.second);
+    }
+}
+
+}  // namespace Velmora::Protocol::GameServer

@@ -1,0 +1,49 @@
+// Other players' connections, as they join, change and leave.
+#pragma once
+
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "net/codec/Fields.h"
+
+namespace Velmora::Protocol::GameServer {
+
+struct PeerAddress {
+    template <class C> void Each(C& c) { c(NetId, PublicIp, PrivateIp, PublicPort, PrivatePort); }
+    std::string ToString() const;
+    bool operator==(const PeerAddress&) const = default;
+
+    std::uint32_t NetId = 0;
+    std::uint32_t PublicIp = 0;
+    std::uint32_t PrivateIp = 0;
+    std::uint16_t PublicPort = 0;
+    std::uint16_t PrivatePort = 0;
+};
+
+struct PcAddPeer : NamedPacket<PcAddPeer> {
+    PACKET_NAME(PcAddPeer)
+
+    std::string ToString() const override;
+    void Write(PacketWriter& writer) const override;
+    void Read(PacketReader& reader) override;
+
+    // A car block holds its own 32-bit count in front of its bytes.
+    std::vector<std::pair<PeerAddress, std::optional<ByteBuffer>>> Peers;
+};
+
+struct PcDelPeer : PacketOf<PcDelPeer> {
+    PACKET(PcDelPeer)
+    std::string ToString() const override;
+
+    Elements<std::uint32_t> NetIds;
+};
+
+struct PcUpdatePeer : PacketOf<PcUpdatePeer> {
+    PACKET(PcUpdatePeer)
+    std::string ToString() const override;
+
+    Elements<std::uint32_t> NetIds;
+};
+
+}  // namespace Velmora::Protocol::GameServer

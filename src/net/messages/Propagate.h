@@ -1,0 +1,32 @@
+// A notice that carries another, complete message.
+#pragma once
+
+#include "net/codec/Fields.h"
+
+namespace Velmora::Protocol::GameServer {
+
+// The wrapping of carried messages: a mark, a checksum, and the bytes.
+class PackedStream {
+  public:
+    static constexpr std::size_t HeaderSize = 6;
+    static constexpr std::uint8_t Mark = 'S';
+
+    static ByteBuffer Wrap(std::span<const std::uint8_t> payload);
+    // Both sums start at 0, unlike the published checksum of this name.
+    static std::uint32_t Adler32(std::span<const std::uint8_t> bytes);
+};
+
+struct PcPropagate : NamedPacket<PcPropagate> {
+    PACKET_NAME(PcPropagate)
+
+    void Write(PacketWriter& writer) const override;
+    void Read(PacketReader& reader) override;
+
+    std::uint8_t F10 = 0;
+    std::uint32_t F14 = 0;
+    std::uint8_t F18 = 0;
+    std::uint32_t F1C = 0;
+    Object Inner;
+};
+
+}  // namespace Velmora::Protocol::GameServer

@@ -1,0 +1,125 @@
+// Quests with their objectives, rewards and destinations. The game logic's servers write them; most cannot be
+// read.
+#pragma once
+
+#include "net/codec/Fields.h"
+
+namespace Velmora::Protocol::GameServer {
+
+// A message that can only be written: a received one keeps the values of a new one.
+template <class T> struct WriteOnlyPacket : NamedPacket<T> {
+    void Read(PacketReader& reader) override { reader.Take(reader.Remaining()); }
+};
+
+struct QuestInfo : WriteOnlyPacket<QuestInfo> {
+    PACKET_NAME(QuestInfo)
+
+    // The second value only travels with kind 8.
+    struct Condition {
+        std::uint8_t Kind = 0;
+        std::uint32_t Value = 0;
+        std::uint32_t Second = 0;
+    };
+    static void Cond(PacketWriter& writer, const std::vector<Condition>& conditions);
+
+    void Write(PacketWriter& writer) const override;
+
+    std::uint32_t QuestId = 0;
+    std::u16string Name;
+    std::uint8_t Type = 1;
+    std::uint8_t Flag = 1;
+    std::u16string Text1, Text2, Text3;
+    std::uint16_t UserLevel = 0, CarLevel = 0;
+    std::vector<Condition> Conditions1, Conditions2;
+    std::vector<Object> Objectives;
+    std::uint8_t Stage = 0;
+    Elements<std::uint32_t> L50;
+    Elements<Elements<std::uint32_t>> L5C;
+    std::uint8_t F68 = 0;
+    std::uint16_t F6A = 0;
+};
+
+// What all objectives begin with.
+struct ObjectiveHeader {
+    std::uint8_t Index = 0;
+    std::uint8_t Kind = 0;
+    std::uint8_t Stage = 0;
+    std::uint16_t Done = 0;
+    std::uint16_t Needed = 1;
+
+    template <class C> void Each(C& c) { c(Index, Kind, Stage, Done, Needed); }
+};
+
+struct QOjtParamBase : WriteOnlyPacket<QOjtParamBase>, ObjectiveHeader {
+    PACKET_NAME(QOjtParamBase)
+
+    void Write(PacketWriter& writer) const override;
+};
+
+struct QOjtParamNpc : WriteOnlyPacket<QOjtParamNpc>, ObjectiveHeader {
+    PACKET_NAME(QOjtParamNpc)
+
+    QOjtParamNpc() { Kind = 5; }
+    void Write(PacketWriter& writer) const override;
+
+    std::uint32_t NpcId = 0;
+    std::u16string NpcName;
+};
+
+struct QOjtParamMile : WriteOnlyPacket<QOjtParamMile>, ObjectiveHeader {
+    PACKET_NAME(QOjtParamMile)
+
+    QOjtParamMile() { Kind = 4; }
+    void Write(PacketWriter& writer) const override;
+
+    std::uint32_t Distance = 0;
+};
+
+struct DestinationItem : PacketOf<DestinationItem> {
+    PACKET(DestinationItem)
+
+    static DestinationItem Square(std::uint32_t id, std::u16string name, float x, float y, float z,
+                                  float half);
+
+    std::uint32_t DestId = 0;
+    float CX = 0, CY = 0, CZ = 0;
+    float NX = -1, NY = 0, NZ = 0;
+    std::u16string Name;
+    std::uint8_t F2C = 0;
+    std::uint16_t F2E = 0;
+    std::vector<std::array<float, 3>> Shape;  // corners of the outline, at most 255
+    std::uint32_t F38 = 0;
+    Elements<std::uint32_t> L3C;
+    std::uint16_t F48 = 0;
+};
+
+struct QOjtParamDest : WriteOnlyPacket<QOjtParamDest>, ObjectiveHeader {
+    PACKET_NAME(QOjtParamDest)
+
+    QOjtParamDest() { Kind = 6; }
+    void Write(PacketWriter& writer) const override;
+
+    std::shared_ptr<DestinationItem> Dest = std::make_shared<DestinationItem>();
+    float F18 = 0;
+};
+
+struct DestinationList : WriteOnlyPacket<DestinationList> {
+    PACKET_NAME(DestinationList)
+
+    void Write(PacketWriter& writer) const override;
+
+    std::uint16_t F0E = 0;
+    std::vector<DestinationItem> Items;  // at most 65535
+};
+
+struct QrReward : WriteOnlyPacket<QrReward> {
+    PACKET_NAME(QrReward)
+
+    void Write(PacketWriter& writer) const override;
+
+    std::uint32_t QuestId = 0;
+    std::uint8_t Result = 0;
+    std::shared_ptr<QuestInfo> Next;
+};
+
+}  // namespace Velmora::Protocol::GameServer

@@ -1,0 +1,250 @@
+// The hand-written messages: layouts that depend on their own fields, and bodies that want to do harm.
+#include "net/messages/Messages.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "base/Text.h"
+#include "net/codec/PacketRegistry.h"
+#include "net/messages/Agents.h"
+#include "net/messages/CarStates.h"
+#include "net/messages/Characters.h"
+#include "net/messages/FieldEntry.h"
+#include "net/messages/Handshake.h"
+#include "net/messages/Login.h"
+#include "net/messages/Npcs.h"
+#include "net/messages/Peers.h"
+#include "net/messages/Propagate.h"
+#include "net/messages/Quests.h"
+#include "net/messages/XmlNode.h"
+#include "net/messages/XmlRecord.h"
+
+namespace Velmora::Protocol::GameServer {
+namespace {
+
+using Core::Packets::PacketRegistry;
+using Core::Serialization::PacketFormatException;
+using XmlTree = Core::Serialization::XmlNode;
+
+class Messages : public testing::Test {
+  protected:
+    void SetUp() override { PacketRegistry::RegisterAssembly(ConnectionMessages()); }
+
+    template <class T> static std::shared_ptr<T> ThroughTheWire(const T& message) {
+        return std::dynamic_pointer_cast<T>(PacketRegistry::Deserialize(PacketRegistry::Serialize(message)));
+    }
+    template <class F> static std::string ErrorOf(F action) {
+        try {
+            action();
+        } catch (const PacketFormatException& error) {
+            return error.what();
+        }
+        return "";
+    }
+};
+
+// Cut at each length and with random bytes changed, a body may fail with a format error, never otherwise.
+TEST_F(Messages, HostileBodiesEndInFormatErrors) {
+    std::mt19937 random(7);
+    for (const auto* type : ConnectionMessages()) {
+        const auto message = type->Create();
+        if (auto* update = dynamic_cast<PcUpdateInventory*>(message.get()))
+            update->V0 = std::make_shared<PqKeepAlive>();
+        if (auto* notice = dynamic_cast<PcPropagate*>(message.get()))
+            notice->Inner = std::make_shared<PqKeepAlive>();
+        const ByteBuffer body = PacketRegistry::Serialize(*message);
+        for (std::size_t length = 0; length <= body.size(); ++length)
+            ErrorOf([&] { PacketRegistry::Deserialize(std::span(body).first(length)); });
+        for (int round = 0; round < 200; ++round) {
+            ByteBuffer damaged = body;
+            damaged.resize(body.size() + random() % 16);
+            for (int i = 0; i < 3 && damaged.size() > 4; ++i)
+                damaged[4 + random() % (damaged.size() - 4)] =
+                    static_cast<std::uint8_t>(random() % 3 ? random() : 0xFF);
+            ErrorOf([&] { PacketRegistry::Deserialize(damaged); });
+        }
+    }
+}
+
+TEST_F(Messages, CarriedMessagesCannotNestWithoutEnd) {
+    ByteBuffer body = PacketRegistry::Serialize(PqKeepAlive());
+    for (int i = 0; i < 100; ++i) {
+        PacketWriter writer(256);
+        FieldWriter{writer}(PcPropagate::ClassId, std::uint8_t{0}, 0u, std::uint8_t{0}, 0u);
+        writer.Blob(PackedStream::Wrap(body));
+        body = writer.ToArray();
+    }
+    EXPECT_EQ(ErrorOf([&] { PacketRegistry::Deserialize(body); }), "objects nested deeper than 64");
+}
+
+TEST_F(Messages, FirstPacketTellsTheNumberOfHashesByItsEnd) {
+    PqFirstPacket first;
+    first.Version = 627;
+    first.F14 = 191;
+    ByteBuffer body = PacketRegistry::Serialize(first);
+    EXPECT_EQ(body.size(), 4 + 4 + 1 + 4 + 4 + 1 + 27 * 4 + 1u);
+    EXPECT_EQ(ThroughTheWire(first)->HashCount(), 22);
+    body.resize(body.size() - 8);
+    EXPECT_EQ(std::dynamic_pointer_cast<PqFirstPacket>(PacketRegistry::Deserialize(body))->HashCount(), 20);
+    first.CrashDump = Blob{1, 2, 3};
+    first.CrashB = 9;
+    EXPECT_EQ(ThroughTheWire(first)->CrashB, 9u);
+}
+
+TEST_F(Messages, UserLoginFindsItsLayoutAndHidesThePassword) {
+    PqUserLogin login;
+    login.S10 = u"abc";
+    login.S18 = u"secret";
+    login.W50 = u"abc";
+    for (auto [kr, th] : {std::pair{false, false}, {false, true}, {true, false}}) {
+        login.Kr2013 = kr;
+        login.Th609 = th;
+        const auto back = ThroughTheWire(login);
+        EXPECT_EQ(back->Kr2013, kr);
+        EXPECT_EQ(back->Th609, th);
+        EXPECT_EQ(back->S18, u"secret");
+        EXPECT_EQ(back->W50, u"abc");
+        EXPECT_EQ(back->ToString().find("secret"), std::string::npos);
+    }
+}
+
+TEST_F(Messages, CharacterRecords) {
+    CharacterInfo character;
+    character.Name = u"Driver";
+    character.CarSkills = {{3, {5, 6}}, {4, {1, 2, 3, 4, 5, 6, 7, 8, 9}}};
+    PrUserLogin login;
+    login.Result = 1;
+    login.Objects = {character.ToObjectBytes()};
+    login.Kr2013 = true;
+    login.Kr46 = 4;
+    const auto back = ThroughTheWire(login);
+    EXPECT_TRUE(back->Kr2013);
+    ASSERT_EQ(back->Objects, login.Objects);
+    PacketReader reader(back->Objects[0]);
+    const CharacterInfo read = CharacterInfo::Read(reader);
+    EXPECT_EQ(read.F30, 100);
+    EXPECT_EQ(read.CarSkills[0].second, (std::vector<std::uint16_t>{5, 6, 1, 1, 1, 1, 1}));
+    EXPECT_EQ(read.CarSkills[1].second.back(), 7);
+
+    const ByteBuffer wrong = {0xCD, 0xAB, 0, 0};
+    PacketReader wrongReader(wrong);
+    EXPECT_EQ(ErrorOf([&] { CharacterInfo::Read(wrongReader); }),
+              "expected CharacterInfo, got class 0x0000abcd");
+
+    PrSelectCharacter selected;
+    selected.Optional[1].emplace().Id = 8;
+    ByteBuffer body = PacketRegistry::Serialize(selected);
+    EXPECT_EQ(ThroughTheWire(selected)->Optional[1]->Id, 8u);
+    body.resize(body.size() - 4);  // the flags after the inventory
+    EXPECT_NO_THROW(PacketRegistry::Deserialize(body));
+}
+
+TEST_F(Messages, InventoryItemsCarryWhatTheirKindSays) {
+    const int head = 8 + 1 + 8 + 4 + 1 + 1 + 4;
+    for (auto [kind, tail] : std::initializer_list<std::pair<int, int>>{
+             {0, 0}, {1, 16}, {2, 4}, {3, 4}, {4, 4}, {5, 8}, {6, 12}, {7, 0}}) {
+        InventoryItem item;
+        item.Kind = static_cast<std::uint8_t>(kind);
+        PacketWriter writer(64);
+        item.Write(writer);
+        EXPECT_EQ(writer.Length(), head + tail) << kind;
+    }
+    InventoryInfo inventory;
+    PacketWriter writer(64);
+    inventory.Write(writer);
+    PacketWriter update(64);
+    inventory.ToUpdate()->Write(update);
+    EXPECT_EQ(update.ToArray(), writer.ToArray());
+}
+
+TEST_F(Messages, TrafficMovesByMode) {
+    GopAICarMove move;
+    auto size = [&] {
+        return PacketRegistry::Serialize(move).size() - 4 - 8 - 4 - 2;
+    };  // ids and the last field
+    EXPECT_EQ(size(), 11 + 24u);
+    move.Move.Mode = 0;
+    EXPECT_EQ(size(), 11u);
+    move.Move.Mode = 1;
+    EXPECT_EQ(size(), 11 + 33u);
+    move.Move.ToLane = 2;
+    move.Move.Flags = 2;
+    EXPECT_EQ(size(), 11 + 33 + 4 + 12u);
+    move.F20 = 7;
+    ByteBuffer body = PacketRegistry::Serialize(move);
+    EXPECT_EQ(ThroughTheWire(move)->F20, 7);
+    body.resize(body.size() - 2);
+    EXPECT_EQ(std::dynamic_pointer_cast<GopAICarMove>(PacketRegistry::Deserialize(body))->F20, 0);
+}
+
+TEST_F(Messages, TextForms) {
+    PcAddPeer peers;
+    peers.Peers = {{{.NetId = 5}, std::nullopt}, {{.NetId = 9}, ByteBuffer{3, 0, 0, 0, 1, 2, 3}}};
+    EXPECT_EQ(ThroughTheWire(peers)->ToString(), "PcAddPeer(5, 9+car)");
+    PcDelPeer gone;
+    gone.NetIds = {5, 9};
+    EXPECT_EQ(gone.ToString(), "PcDelPeer(5, 9)");
+    PcAddNpc npcs;
+    auto& npc = npcs.Npcs.emplace_back();
+    npc.Id = 7, npc.Name = u"Guide", npc.X = 1.26f, npc.Y = 2, npc.Z = -3.04f;
+    EXPECT_EQ(npcs.ToString(), "PcAddNpc(7 'Guide' @1.3,2,-3)");
+    PqLoginAgent agent;
+    agent.F10 = agent.F18 = 0x10, agent.F14 = 0x20, agent.Ip = 0x0100007F, agent.Name = u"Native";
+    EXPECT_EQ(agent.ToString(), "PqLoginAgent(0x10, 0x20, 0x10, 0100007f:0, 'Native')");
+}
+
+TEST_F(Messages, QuestListsLongerThanTheBodyAreNamed) {
+    PcAddNpc npcs;
+    npcs.Npcs.emplace_back();
+    ByteBuffer body = PacketRegistry::Serialize(npcs);
+    const std::size_t questCount = body.size() - 13 - 4;
+    body[questCount] = 13;
+    EXPECT_NE(ErrorOf([&] { PacketRegistry::Deserialize(body); }), "PcAddNpc: quest list exceeds packet");
+    body[questCount] = 14;
+    EXPECT_EQ(ErrorOf([&] { PacketRegistry::Deserialize(body); }), "PcAddNpc: quest list exceeds packet");
+}
+
+TEST_F(Messages, QuestsAreWrittenButNotRead) {
+    QuestInfo quest;
+    quest.Conditions1 = {{8, 1, 2}, {3, 1, 2}};
+    quest.Objectives = {std::make_shared<QOjtParamDest>()};
+    const auto back = ThroughTheWire(quest);
+    EXPECT_TRUE(back->Conditions1.empty());
+    PacketWriter writer(64);
+    QuestInfo::Cond(writer, quest.Conditions1);
+    EXPECT_EQ(writer.Length(), 4 + 9 + 5);
+    const auto square = DestinationItem::Square(7, u"x", 10, 20, 5, 2);
+    EXPECT_EQ(ThroughTheWire(square)->Shape, square.Shape);
+}
+
+TEST(XmlTreeTest, DocumentsAndBytes) {
+    const auto root = XmlTree::From("<a:n xmlns:a='u' k='v'>t<c x=\"1\">deep<![CDATA[<er>]]></c>u</a:n>");
+    EXPECT_EQ(root->ToString(), "<n a='u' k='v'>\n  <c x='1'>deep<er>\n");
+    PacketWriter writer(64);
+    root->Write(writer);
+    PacketReader reader(writer.Written());
+    EXPECT_EQ(XmlTree::Read(reader, 0)->ToString(), root->ToString());
+    EXPECT_EQ((*root)[u"k"], u"v");
+    EXPECT_EQ(root->Child(u"c")->Text(), u"deep<er>");
+
+    std::string deep;
+    for (int i = 0; i < 200'000; ++i) deep += "<a>";
+    EXPECT_THROW(XmlTree::From(deep), PacketFormatException);
+    EXPECT_THROW(XmlTree::From("<a><b></a>"), PacketFormatException);
+
+    XmlNode chain{u"a", u"", nullptr, nullptr};
+    EXPECT_EQ(chain.ToBytes().size(), 18u);
+    for (int depth = 2; depth <= 66; ++depth) {
+        chain = {u"a", u"", nullptr, std::make_shared<std::vector<XmlNode>>(1, chain)};
+        const ByteBuffer bytes = chain.ToBytes();
+        PacketReader nested(bytes);
+        if (depth <= 65)
+            EXPECT_NO_THROW(XmlTree::Read(nested, 0));
+        else
+            EXPECT_THROW(XmlTree::Read(nested, 0), PacketFormatException);
+    }
+}
+
+}  // namespace
+}  // namespace Velmora::Protocol::GameServer
