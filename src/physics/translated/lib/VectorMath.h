@@ -13,6 +13,9 @@ namespace Velmora::Exact::X86 {
 // Flips the sign bit, also of zero and NaN.
 inline F32 Negate(F32 a) { return std::bit_cast<F32>(std::bit_cast<u32>(a) ^ 0x80000000u); }
 
+// Clears the sign bit.
+inline F32 Magnitude(F32 a) { return std::bit_cast<F32>(std::bit_cast<u32>(a) & 0x7FFFFFFFu); }
+
 // The correctly rounded single root.
 inline F32 Root(F32 a) { return F32(std::sqrt(static_cast<double>(a))); }
 

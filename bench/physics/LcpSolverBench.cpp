@@ -1,0 +1,50 @@
+// The constraint solver on the arrays of an emulated world, against the same code on plain arrays.
+#include <benchmark/benchmark.h>
+
+#include "physics/translated/world/LcpPivoting.h"
+#include "tests/support/ContactProblem.h"
+
+namespace Velmora::Exact::X86 {
+namespace {
+
+// 16 rows are a driving car: 12 of suspension, one a wheel.
+i32 Unbounded(i32 rows) { return rows == 16 ? 12 : 0; }
+
+void SolveEmulated(benchmark::State& state) {
+    Cpu cpu;
+    PutSolverConstants(cpu);
+    cpu.esp = 0x0FF00000;
+    const i32 rows = static_cast<i32>(state.range(0));
+    const ContactProblem given(rows, Unbounded(rows));
+    const LcpSolver problem = given.PutInto(cpu, 0x70000000);
+    const u32 bytes = problem.FrictionIndex.Address + 4 * static_cast<u32>(rows) - problem.Matrix.Address;
+    const ByteBuffer original = cpu.Read(problem.Matrix.Address, static_cast<i32>(bytes));
+    for (auto _ : state) {
+        cpu.Map(problem.Matrix.Address, original);
+        LcpSolver solver = problem;
+        SolveLcp(cpu, solver);
+    }
+}
+BENCHMARK(SolveEmulated)->Arg(16)->Arg(64)->Arg(256);
+
+void SolvePlain(benchmark::State& state) {
+    Cpu cpu;
+    PutSolverConstants(cpu);
+    const Lcp::Constants images(cpu);
+    const i32 rows = static_cast<i32>(state.range(0));
+    const ContactProblem given(rows, Unbounded(rows));
+    ContactProblem p = given;
+    std::vector<u64> workspace(Lcp::Solve<Lcp::HostView>::Workspace(rows) / 8 + 1);
+    for (auto _ : state) {
+        p = given;
+        Lcp::Problem<Lcp::HostView> problem{rows,         p.Matrix.data(), p.Solution.data(),
+                                            p.Rhs.data(), p.Slack.data(),  0,
+                                            p.Lo.data(),  p.Hi.data(),     p.Friction.data()};
+        Lcp::Solve<Lcp::HostView>(problem, {reinterpret_cast<u8*>(workspace.data())}, images).Run();
+        benchmark::DoNotOptimize(p.Solution.data());
+    }
+}
+BENCHMARK(SolvePlain)->Arg(16)->Arg(64)->Arg(256);
+
+}  // namespace
+}  // namespace Velmora::Exact::X86

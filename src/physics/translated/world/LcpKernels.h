@@ -1,0 +1,254 @@
+// The numeric kernels of the constraint solver: the factorisation A = L D Lt of a symmetric matrix, solving
+// with it, and taking rows out of it. L is the strict lower triangle of a matrix with `stride` elements a row
+// and ones on its diagonal; d holds the reciprocals of D.
+//
+// The order of the operations, the blocks of two and four rows and each rounding are part of the result.
+// Floats is F32* or PagedArray<F32>.
+#pragma once
+
+#include "physics/runtime/layout/Image.h"
+#include "physics/translated/lib/VectorMath.h"
+
+namespace Velmora::Exact::X86::Lcp {
+
+// The images' numbers that the solver reads.
+struct Constants {
+    explicit Constants(Cpu& cpu)
+        : One(cpu.Get(Image::One)),
+          Half(cpu.Get(Image::Half)),
+          RootOfHalf(cpu.Get(Image::RootOfHalf)),
+          MinusOne(cpu.Get(Image::MinusOne)),
+          NoLowerBound(cpu.Get(Image::NoLowerBound)),
+          NoUpperBound(cpu.Get(Image::NoUpperBound)) {}
+
+    F32 One, Half, RootOfHalf, MinusOne, NoLowerBound, NoUpperBound;
+};
+
+// Also serves moves to a lower address.
+template <class Array> void Copy(Array from, i32 count, Array to) {
+    for (i32 i = 0; i < count; ++i) to[i] = from[i];
+}
+
+template <class Array> void Exchange(Array array, i32 i, i32 j) {
+    const std::iter_value_t<Array> held = array[i];
+    array[i] = array[j];
+    array[j] = held;
+}
+
+// Solves L X = B in place.
+template <class Floats> void SolveLower(Floats l, Floats b, i32 n, i32 stride) {
+    i32 i = 0;
+    for (; i <= n - 4; i += 4) {
+        const Floats l0 = l + i * stride, l1 = l0 + stride, l2 = l1 + stride, l3 = l2 + stride;
+        F32 s0, s1, s2, s3;
+        for (i32 j = 0; j < i; ++j) {
+            const F32 x = b[j];
+            s0 = F32(l0[j] * x + s0);
+            s1 = F32(l1[j] * x + s1);
+            s2 = F32(l2[j] * x + s2);
+            s3 = F32(l3[j] * x + s3);
+        }
+        const F32 x0 = F32(b[i] - s0);
+        const F32 x1 = F32(b[i + 1] - s1 - l1[i] * x0);
+        const F32 x2 = F32(b[i + 2] - s2 - l2[i] * x0 - l2[i + 1] * x1);
+        const F32 x3 = F32(b[i + 3] - s3 - l3[i] * x0 - l3[i + 1] * x1 - l3[i + 2] * x2);
+        b[i] = x0, b[i + 1] = x1, b[i + 2] = x2, b[i + 3] = x3;
+    }
+    for (; i < n; ++i) {
+        const Floats row = l + i * stride;
+        F32 sum;
+        for (i32 j = 0; j < i; ++j) sum = F32(row[j] * b[j] + sum);
+        b[i] = F32(b[i] - sum);
+    }
+}
+
+// Solves Lt X = B in place, from the last row up; products are rounded before they are added.
+template <class Floats> void SolveLowerTransposed(Floats l, Floats b, i32 n, i32 stride) {
+    i32 i = n - 1;
+    for (; i >= 3; i -= 4) {
+        F32 s0, s1, s2, s3;
+        for (i32 j = n - 1; j > i; --j) {
+            const Floats row = l + (j * stride + i);
+            const F32 x = b[j];
+            s0 = F32(s0 + F32(row[0] * x));
+            s1 = F32(s1 + F32(row[-1] * x));
+            s2 = F32(s2 + F32(row[-2] * x));
+            s3 = F32(s3 + F32(row[-3] * x));
+        }
+        const Floats l0 = l + (i * stride + i), l1 = l0 + -stride, l2 = l1 + -stride;
+        const F32 x0 = F32(b[i] - s0);
+        const F32 x1 = F32(b[i - 1] - s1 - l0[-1] * x0);
+        const F32 x2 = F32(b[i - 2] - s2 - l0[-2] * x0 - l1[-2] * x1);
+        const F32 x3 = F32(b[i - 3] - s3 - l0[-3] * x0 - l1[-3] * x1 - l2[-3] * x2);
+        b[i] = x0, b[i - 1] = x1, b[i - 2] = x2, b[i - 3] = x3;
+    }
+    for (; i >= 0; --i) {
+        F32 sum;
+        for (i32 j = n - 1; j > i; --j) sum = F32(sum + F32((l + j * stride)[i] * b[j]));
+        b[i] = F32(b[i] - sum);
+    }
+}
+
+// Solves L D Lt x = b in place.
+template <class Floats> void SolveFactorised(Floats l, Floats d, Floats b, i32 n, i32 stride) {
+    SolveLower(l, b, n, stride);
+    for (i32 i = 0; i < n; ++i) b[i] = F32(b[i] * d[i]);
+    SolveLowerTransposed(l, b, n, stride);
+}
+
+// Solves L X = B in place for an even n, in blocks of two rows; products are rounded before they are added.
+template <class Floats> void SolveLowerByPairs(Floats l, Floats b, i32 n, i32 stride) {
+    for (i32 i = 0; i < n; i += 2) {
+        const Floats l0 = l + i * stride, l1 = l0 + stride;
+        F32 s0, s1;
+        for (i32 j = 0; j < i; ++j) {
+            const F32 x = b[j];
+            s0 = F32(s0 + F32(l0[j] * x));
+            s1 = F32(s1 + F32(l1[j] * x));
+        }
+        const F32 x0 = F32(b[i] - s0);
+        b[i] = x0;
+        b[i + 1] = F32(b[i + 1] - s1 - l1[i] * x0);
+    }
+}
+
+// The same for two columns, the second `stride` after the first.
+template <class Floats> void SolveLowerByPairsTwice(Floats l, Floats b, i32 n, i32 stride) {
+    const Floats c = b + stride;
+    for (i32 i = 0; i < n; i += 2) {
+        const Floats l0 = l + i * stride, l1 = l0 + stride;
+        F32 s0, s1, t0, t1;
+        for (i32 j = 0; j < i; ++j) {
+            const F32 x = b[j], y = c[j], p0 = l0[j], p1 = l1[j];
+            s0 = F32(s0 + F32(p0 * x));
+            t0 = F32(t0 + F32(p0 * y));
+            s1 = F32(s1 + F32(p1 * x));
+            t1 = F32(t1 + F32(p1 * y));
+        }
+        const F32 x0 = F32(b[i] - s0), y0 = F32(c[i] - t0);
+        b[i] = x0, c[i] = y0;
+        b[i + 1] = F32(b[i + 1] - s1 - l1[i] * x0);
+        c[i + 1] = F32(c[i + 1] - t1 - l1[i] * y0);
+    }
+}
+
+// Puts L into the strict lower triangle of a, and fills d.
+template <class Floats> void Factorise(Floats a, Floats d, i32 n, i32 stride) {
+    i32 i = 0;
+    for (; i <= n - 2; i += 2) {
+        const Floats l0 = a + i * stride, l1 = l0 + stride;
+        SolveLowerByPairsTwice(a, l0, i, stride);
+        F32 s00, s10, s11;
+        for (i32 j = 0; j < i; ++j) {
+            const F32 p0 = l0[j], p1 = l1[j], q0 = F32(p0 * d[j]), q1 = F32(p1 * d[j]);
+            l0[j] = q0, l1[j] = q1;
+            s00 = F32(s00 + F32(p0 * q0));
+            s10 = F32(s10 + F32(p1 * q0));
+            s11 = F32(s11 + F32(p1 * q1));
+        }
+        d[i] = F32(1 / F32(l0[i] - s00));
+        const F32 p = F32(l1[i] - s10), q = F32(p * d[i]);
+        d[i + 1] = F32(1 / (F32(l1[i + 1] - s11) - F32(p * q + 0)));
+        l1[i] = q;
+    }
+    if (i == n - 1) {
+        const Floats row = a + i * stride;
+        SolveLowerByPairs(a, row, i, stride);
+        F32 sum;
+        for (i32 j = 0; j < i; ++j) {
+            const F32 p = row[j], q = F32(p * d[j]);
+            row[j] = q;
+            sum = F32(sum + F32(p * q));
+        }
+        d[i] = F32(1 / F32(row[i] - sum));
+    }
+}
+
+// Makes the factorisation that of the matrix with a added to its first row and column. The first row of the
+// result is left as it was: the caller removes it. `spare` has room for 2n elements.
+template <class Floats>
+void AddFirstRow(Floats l, Floats d, Floats a, i32 n, i32 stride, Floats spare, const Constants& k) {
+    if (n < 2) return;
+    const Floats v = spare, w = spare + n;
+    for (i32 j = 1; j < n; ++j) v[j] = w[j] = F32(a[j] * k.RootOfHalf);
+    const F32 v0 = F32((k.Half * a[0] + k.One) * k.RootOfHalf);
+    const F32 w0 = F32((k.Half * a[0] - k.One) * k.RootOfHalf);
+
+    F32 alphaV = F32(1), alphaW = F32(1);
+    {
+        const F32 next = F32(v0 * v0 * d[0] + alphaV);
+        const F32 scaled = F32(d[0] / next);
+        const F32 gamma = F32(v0 * scaled);
+        alphaW = F32(alphaW - w0 * w0 * F32(scaled * alphaV));
+        alphaV = next;
+        const F32 fromV = F32(1 - w0 * gamma), fromL = F32(w0 * gamma * v0 - w0);
+        for (i32 p = 1; p < n; ++p) {
+            const F32 old = v[p], element = (l + p * stride)[0];
+            v[p] = F32(old - v0 * element);
+            w[p] = F32(fromV * old + fromL * element);
+        }
+    }
+    for (i32 j = 1; j < n; ++j) {
+        const F32 vj = v[j], wj = w[j];
+        F32 next = F32(vj * vj * d[j] + alphaV);
+        F32 scaled = F32(d[j] / next);
+        const F32 gammaV = F32(vj * scaled);
+        scaled = F32(scaled * alphaV);
+        alphaV = next;
+        next = F32(alphaW - wj * wj * scaled);
+        scaled = F32(scaled / next);
+        const F32 gammaW = F32(wj * scaled);
+        d[j] = F32(scaled * alphaW);
+        alphaW = next;
+        for (i32 p = j + 1; p < n; ++p) {
+            const Floats row = l + p * stride;
+            F32 element = row[j];
+            const F32 vp = F32(v[p] - vj * element);
+            element = F32(gammaV * vp + element);
+            v[p] = vp;
+            const F32 wp = F32(w[p] - wj * element);
+            row[j] = F32(element - gammaW * wp);
+            w[p] = wp;
+        }
+    }
+}
+
+// Removes row and column r of an n x n matrix.
+template <class Floats> void RemoveRowAndColumn(Floats a, i32 n, i32 stride, i32 r) {
+    if (r >= n - 1) return;
+    const i32 after = n - r - 1;
+    for (i32 i = 0; i < r; ++i) Copy(a + (i * stride + r + 1), after, a + (i * stride + r));
+    for (i32 i = r; i < n - 1; ++i) {
+        Copy(a + (i + 1) * stride, r, a + i * stride);
+        Copy(a + ((i + 1) * stride + r + 1), after, a + (i * stride + r));
+    }
+}
+
+// Removes row r from the factorisation of the m x m matrix that consists of the rows and columns `chosen` of
+// a symmetric one. `spare` has room for 3m elements.
+template <class Rows, class Ints, class Floats>
+void RemoveFactorRow(Rows rows, Ints chosen, Floats l, Floats d, i32 m, i32 r, i32 stride, Floats spare,
+                     const Constants& k) {
+    if (r == m - 1) return;
+    auto symmetric = [rows](i32 u, i32 v) -> F32 { return u > v ? rows[u][v] : rows[v][u]; };
+    const i32 below = m - r;
+    const Floats a = spare, scaled = spare + below;
+    for (i32 i = 0; i < r; ++i) scaled[i] = F32((l + r * stride)[i] / d[i]);
+    for (i32 i = 0; i < below; ++i) {
+        const Floats row = l + (r + i) * stride;
+        const F32 element = symmetric(chosen[r + i], chosen[r]);
+        if (r == 0) {
+            a[i] = Negate(element);
+            continue;
+        }
+        F32 sum;
+        for (i32 j = 0; j < r; ++j) sum = F32(row[j] * scaled[j] + sum);
+        a[i] = F32(sum - element);
+    }
+    a[0] = F32(a[0] + k.One);
+    AddFirstRow(l + (r * stride + r), d + r, a, below, stride, spare + below, k);
+    RemoveRowAndColumn(l, m, stride, r);
+    Copy(d + (r + 1), below - 1, d + r);
+}
+
+}  // namespace Velmora::Exact::X86::Lcp

@@ -1,0 +1,90 @@
+#include "physics/translated/world/LcpSolver.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "physics/runtime/layout/SimWorld.h"
+#include "physics/translated/world/LcpPivoting.h"
+
+namespace Velmora::Exact::X86 {
+
+namespace {
+
+template <class View> void Run(Lcp::Problem<View>& p, View view, const Lcp::Constants& images) {
+    const i32 n = p.RowCount;
+    if (p.UnboundedCount < n) return Lcp::Solve<View>(p, view, images).Run();
+    Lcp::Factorise(p.Matrix, p.Slack, n, n);
+    Lcp::SolveFactorised(p.Matrix, p.Slack, p.Rhs, n, n);
+    Lcp::Copy(p.Rhs, n, p.Solution);
+    for (i32 i = 0; i < n; ++i) p.Slack[i] = F32();
+}
+
+// The problem on plain host arrays, where its memory allows that and every index in it is sound.
+std::optional<Lcp::Problem<Lcp::HostView>> OnHost(Cpu& cpu, const LcpSolver& p) {
+    if (p.RowCount <= 0 || p.RowCount > static_cast<i32>(SimWorld::MaxRows) || p.UnboundedCount < 0)
+        return {};
+    const u32 n = static_cast<u32>(p.RowCount);
+    auto span = [&](auto array, u32 count) { return cpu.Span(array, count); };
+    const Lcp::Problem<Lcp::HostView> host{
+        p.RowCount,     span(p.Matrix, n * n), span(p.Solution, n),
+        span(p.Rhs, n), span(p.Slack, n),      p.UnboundedCount,
+        span(p.Lo, n),  span(p.Hi, n),         p.FrictionIndex ? span(p.FrictionIndex, n) : nullptr};
+    if (!host.Matrix || !host.Solution || !host.Rhs || !host.Slack || !host.Lo || !host.Hi) return {};
+    if (!p.FrictionIndex) return host;
+    if (!host.FrictionIndex || std::any_of(host.FrictionIndex, host.FrictionIndex + n,
+                                           [n](i32 k) { return k >= static_cast<i32>(n); }))
+        return {};
+    return host;
+}
+
+}  // namespace
+
+void SolveLcp(Cpu& cpu, LcpSolver& p) {
+    const Lcp::Constants images(cpu);
+    if (auto host = OnHost(cpu, p)) {
+        const u32 bytes = static_cast<u32>(Lcp::Solve<Lcp::HostView>::Workspace(p.RowCount));
+        if (u8* free = cpu.Span(Ptr<u8>((cpu.esp - bytes) & ~7u), bytes)) {
+            Run(*host, {free}, images);
+            p.UnboundedCount = host->UnboundedCount;
+            return;
+        }
+    }
+    const u32 bytes = static_cast<u32>(Lcp::Solve<Lcp::PagedView>::Workspace(p.RowCount));
+    auto paged = [&](auto array) { return PagedArray(cpu, array); };
+    Lcp::Problem<Lcp::PagedView> problem{p.RowCount,   paged(p.Matrix), paged(p.Solution),
+                                         paged(p.Rhs), paged(p.Slack),  p.UnboundedCount,
+                                         paged(p.Lo),  paged(p.Hi),     paged(p.FrictionIndex)};
+    Run(problem, {cpu, cpu.esp - bytes}, images);
+    p.UnboundedCount = problem.UnboundedCount;
+}
+
+// The two forms of the entry: with the problem already in the object, and with its parts as arguments.
+void SolveInPlace(Cpu& cpu, Ptr<LcpSolver> self) {
+    LcpSolver problem = cpu.Get(self);
+    SolveLcp(cpu, problem);
+    cpu.Put(self, problem);
+}
+ROUTINE(00E8DC78, Thiscall, SolveInPlace)
+
+Ptr<LcpSolver> ConstructAndSolve(Cpu& cpu, Ptr<LcpSolver> self, i32 rows, Ptr<F32> matrix, Ptr<F32> solution,
+                                 Ptr<F32> rhs, Ptr<F32> slack, i32 unbounded, Ptr<F32> lo, Ptr<F32> hi,
+                                 Ptr<i32> friction) {
+    LcpSolver problem{.RowCount = rows,
+                      .Matrix = matrix,
+                      .Solution = solution,
+                      .Rhs = rhs,
+                      .Slack = slack,
+                      .UnboundedCount = unbounded,
+                      .Lo = lo,
+                      .Hi = hi,
+                      .FrictionIndex = friction};
+    SolveLcp(cpu, problem);
+    cpu.Put(self, problem);
+    return self;
+}
+ROUTINE(00E8DBF6, Thiscall, ConstructAndSolve)
+
+void DestroyLcpSolver(Cpu& cpu, Ptr<LcpSolver> self) { cpu.Put(self.As<u32>(), LcpSolver::ClassTable); }
+ROUTINE(00E8DC66, Thiscall, DestroyLcpSolver)
+
+}  // namespace Velmora::Exact::X86

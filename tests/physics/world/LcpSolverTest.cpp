@@ -1,0 +1,87 @@
+// The constraint solver: sound solutions, and the same bits everywhere.
+#include "physics/translated/world/LcpSolver.h"
+
+#include <gtest/gtest.h>
+
+#include "tests/support/ContactProblem.h"
+
+namespace Velmora::Exact::X86 {
+namespace {
+
+constexpr u32 Arrays = 0x70000000, Stack = 0x0FF00000;
+
+struct LcpSolverTest : testing::Test {
+    LcpSolverTest() {
+        PutSolverConstants(cpu);
+        cpu.esp = Stack;
+    }
+    Cpu cpu;
+};
+
+TEST_F(LcpSolverTest, SolvesToTheBitThroughPagesAndOnPlainArrays) {
+    struct Case {
+        i32 Rows, Unbounded;
+        u32 Hash;
+    };
+    for (const Case& c : {Case{1, 0, 1288647517}, Case{16, 12, 3072010164}, Case{14, 14, 2059573693},
+                          Case{63, 0, 1325495792}, Case{90, 5, 2897912939}}) {
+        const ContactProblem given(c.Rows, c.Unbounded);
+        for (bool hooked : {false, true}) {
+            LcpSolver problem = given.PutInto(cpu, Arrays);
+            if (hooked) cpu.SetOnWrite([](u32, i32) {});
+            SolveLcp(cpu, problem);
+            cpu.SetOnWrite(nullptr);
+            EXPECT_EQ(problem.UnboundedCount, c.Unbounded);
+
+            std::vector<F32> x, w;
+            u32 hash = 2166136261;
+            for (u32 i = 0; i < given.Rhs.size(); ++i) {
+                x.push_back(cpu.Get(problem.Solution + i));
+                w.push_back(cpu.Get(problem.Slack + i));
+                for (F32 value : {x[i], w[i]}) hash = (hash ^ std::bit_cast<u32>(value)) * 16777619;
+            }
+            EXPECT_EQ(hash, c.Hash) << c.Rows;
+            for (u32 i = 0; i < x.size(); ++i) {
+                double product = -given.Rhs[i];
+                for (u32 j = 0; j < x.size(); ++j) product += given.Matrix[i * x.size() + j] * x[j];
+                EXPECT_NEAR(product, w[i], 1e-3) << c.Rows << " row " << i;
+                if (given.Friction[i] >= 0 || i < static_cast<u32>(c.Unbounded)) continue;
+                EXPECT_GE(x[i], 0);
+                EXPECT_GE(w[i], 0);
+                EXPECT_EQ(x[i] * w[i], 0);
+            }
+        }
+    }
+}
+
+// A row taken out of a factorisation leaves that of the smaller matrix.
+TEST_F(LcpSolverTest, FactorRowsLeaveCleanly) {
+    constexpr u32 n = 9;
+    const ContactProblem given(n);
+    const u32 rowPointers = 0x1000, chosen = 0x1100, diagonal = 0x1200, rhs = 0x1300, factor = 0x2000;
+    for (u32 removed : {0u, 4u, 8u}) {
+        const LcpSolver problem = given.PutInto(cpu, Arrays);
+        given.PutInto(cpu, factor);
+        for (u32 i = 0; i < n; ++i) {
+            cpu.W32(rowPointers + 4 * i, (problem.Matrix + i * n).Address);
+            cpu.W32(chosen + 4 * i, i);
+        }
+        cpu.Invoke(0xE8B95C, 0, {factor, diagonal, n, n});
+        cpu.esp = Stack;
+        cpu.Invoke(0xE8C936, 0, {rowPointers, chosen, factor, diagonal, n, n, removed, n});
+        cpu.esp = Stack;
+        for (u32 i = 0; i < n - 1; ++i) cpu.Put(Ptr<F32>(rhs) + i, F32(i + 1));
+        cpu.Invoke(0xE8C49F, 0, {factor, diagonal, rhs, n - 1, n});
+        cpu.esp = Stack;
+        for (u32 i = 0; i < n - 1; ++i) {
+            double sum = 0;
+            for (u32 j = 0; j < n - 1; ++j)
+                sum +=
+                    given.Matrix[(i + (i >= removed)) * n + j + (j >= removed)] * cpu.Get(Ptr<F32>(rhs) + j);
+            EXPECT_NEAR(sum, i + 1, 0.01) << removed;
+        }
+    }
+}
+
+}  // namespace
+}  // namespace Velmora::Exact::X86

@@ -1,0 +1,81 @@
+// Made-up constraint problems, the same on every machine: rows between random pairs of bodies.
+#pragma once
+
+#include <random>
+#include <vector>
+
+#include "physics/runtime/layout/Image.h"
+#include "physics/translated/world/LcpSolver.h"
+
+namespace Velmora::Exact::X86 {
+
+// The numbers of the memory images that the solver reads.
+inline void PutSolverConstants(Cpu& cpu) {
+    cpu.Put(Image::One, F32(1));
+    cpu.Put(Image::Half, F32(0.5));
+    cpu.Put(Image::RootOfHalf, F32(0.70710678));
+    cpu.Put(Image::MinusOne, F32(-1));
+    cpu.Put(Image::NoUpperBound, F32(3.4028234663852886e38));
+    cpu.Put(Image::NoLowerBound, F32(-3.4028234663852886e38));
+}
+
+struct ContactProblem {
+    std::vector<F32> Matrix, Solution, Rhs, Slack, Lo, Hi;
+    std::vector<i32> Friction;
+
+    // The first rows have no bounds; the rest are contacts of a normal row and two friction rows each.
+    explicit ContactProblem(i32 rows, i32 unbounded = 0)
+        : Matrix(static_cast<std::size_t>(rows * rows)),
+          Solution(static_cast<std::size_t>(rows)),
+          Rhs(Solution),
+          Slack(Solution),
+          Lo(Solution),
+          Hi(Solution),
+          Friction(Solution.size(), -1) {
+        const std::size_t n = Solution.size(), bodies = n / 4 + 2;
+        std::mt19937 random(static_cast<u32>(rows));
+        auto number = [&random] { return random() / 2147483648.0 - 1; };
+        std::vector<double> terms(n * bodies * 6);
+        for (std::size_t i = 0; i < n; ++i) {
+            for (std::size_t body : {random() % bodies, random() % bodies})
+                for (std::size_t k = 0; k < 6; ++k) terms[(i * bodies + body) * 6 + k] = number();
+            const std::size_t contact = i - static_cast<std::size_t>(unbounded);
+            Rhs[i] = F32(number() + 0.5);
+            Hi[i] = F32(3.4028234663852886e38);
+            if (i < static_cast<std::size_t>(unbounded)) {
+                Lo[i] = F32(-Hi[i]);
+            } else if (contact % 3) {
+                Hi[i] = F32(0.6);
+                Lo[i] = F32(-0.6);
+                Friction[i] = static_cast<i32>(i - contact % 3);
+            }
+        }
+        for (std::size_t i = 0; i < n; ++i)
+            for (std::size_t j = 0; j < n; ++j) {
+                double sum = i == j ? 0.01 : 0;
+                for (std::size_t k = 0; k < bodies * 6; ++k)
+                    sum += terms[i * bodies * 6 + k] * terms[j * bodies * 6 + k];
+                Matrix[i * n + j] = F32(sum);
+            }
+    }
+
+    // Writes the arrays one after the other from `at` on.
+    LcpSolver PutInto(Cpu& cpu, u32 at) const {
+        auto put = [&]<class T>(const std::vector<T>& array) {
+            const Ptr<T> start(at);
+            for (const T& element : array) cpu.Put(Ptr<T>(std::exchange(at, at + 4)), element);
+            return start;
+        };
+        return {.RowCount = static_cast<i32>(Solution.size()),
+                .Matrix = put(Matrix),
+                .Solution = put(Solution),
+                .Rhs = put(Rhs),
+                .Slack = put(Slack),
+                .UnboundedCount = 0,
+                .Lo = put(Lo),
+                .Hi = put(Hi),
+                .FrictionIndex = put(Friction)};
+    }
+};
+
+}  // namespace Velmora::Exact::X86
