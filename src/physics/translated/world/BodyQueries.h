@@ -1,0 +1,89 @@
+// What a body answers through its class table. Nearly every class has the plain accessors, which are done in
+// place here; any other is called.
+#pragma once
+
+#include "physics/runtime/cpu/Routine.h"
+#include "physics/runtime/layout/SimBody.h"
+#include "physics/translated/lib/VectorMath.h"
+
+namespace Velmora::Exact::X86 {
+
+namespace Detail {
+
+inline bool HasPlain(Cpu& cpu, Ptr<SimBody> body, SimBody::Slot slot, u32 plain) {
+    return cpu.R32(cpu.Get(body->*SimBody::Class) + 4 * slot) == plain;
+}
+
+// Calls an accessor that writes its answer through its first argument; points go by address.
+template <class... A>
+Vec3 AskForVector(Cpu& cpu, Ptr<SimBody> body, SimBody::Slot slot, const A&... arguments) {
+    Frame frame(cpu, From{0});
+    const Ptr<Vec3> out = frame.Local<Vec3>();
+    [[maybe_unused]] auto pass = [&]<class T>(const T& argument) {
+        if constexpr (std::is_same_v<T, Vec3>) {
+            const Ptr<Vec3> copy = frame.Local<Vec3>();
+            cpu.Put(copy, argument);
+            return copy;
+        } else {
+            return argument;
+        }
+    };
+    const std::tuple passed{pass(arguments)...};
+    std::apply([&](auto... a) { CallSlot(cpu, From{0}, body, slot, out, a...); }, passed);
+    const Vec3 answer = cpu.Get(out);
+    frame.Leave();
+    return answer;
+}
+
+}  // namespace Detail
+
+// The body's reference point.
+inline Vec3 PositionOf(Cpu& cpu, Ptr<SimBody> body) {
+    if (Detail::HasPlain(cpu, body, SimBody::GetPosition, 0xE64606)) return cpu.Get(body->*SimBody::Position);
+    return Detail::AskForVector(cpu, body, SimBody::GetPosition);
+}
+
+inline Vec3 LinearVelocityOf(Cpu& cpu, Ptr<SimBody> body) {
+    if (Detail::HasPlain(cpu, body, SimBody::GetLinearVelocity, 0xE6467E))
+        return cpu.Get(body->*SimBody::LinearVelocity);
+    return Detail::AskForVector(cpu, body, SimBody::GetLinearVelocity);
+}
+
+inline Vec3 LinearVelocityTimes(Cpu& cpu, Ptr<SimBody> body, F32 factor) {
+    if (Detail::HasPlain(cpu, body, SimBody::VelocityTimes, 0xE64A11))
+        return cpu.Get(body->*SimBody::LinearVelocity) * factor;
+    return Detail::AskForVector(cpu, body, SimBody::VelocityTimes, factor);
+}
+
+inline Vec3 PositionPlus(Cpu& cpu, Ptr<SimBody> body, const Vec3& offset) {
+    if (Detail::HasPlain(cpu, body, SimBody::PositionPlus, 0xE64794))
+        return cpu.Get(body->*SimBody::Position) + offset;
+    return Detail::AskForVector(cpu, body, SimBody::PositionPlus, offset);
+}
+
+inline Vec3 PositionMinus(Cpu& cpu, Ptr<SimBody> body, const Vec3& point) {
+    if (Detail::HasPlain(cpu, body, SimBody::PositionMinus, 0xE64840))
+        return cpu.Get(body->*SimBody::Position) - point;
+    return Detail::AskForVector(cpu, body, SimBody::PositionMinus, point);
+}
+
+// From the body's position to the point.
+inline Vec3 LeverArm(Cpu& cpu, Ptr<SimBody> body, const Vec3& point) {
+    if (Detail::HasPlain(cpu, body, SimBody::MinusPosition, 0xE648A2))
+        return point - cpu.Get(body->*SimBody::Position);
+    return Detail::AskForVector(cpu, body, SimBody::MinusPosition, point);
+}
+
+// The linear velocity along the direction, not rounded.
+inline double SpeedAlong(Cpu& cpu, Ptr<SimBody> body, const Vec3& direction) {
+    if (Detail::HasPlain(cpu, body, SimBody::SpeedAlong, 0xE649D4))
+        return Dot(direction, cpu.Get(body->*SimBody::LinearVelocity));
+    Frame frame(cpu, From{0});
+    const Ptr<Vec3> copy = frame.Local<Vec3>();
+    cpu.Put(copy, direction);
+    const double speed = CallSlot<double>(cpu, From{0}, body, SimBody::SpeedAlong, copy);
+    frame.Leave();
+    return speed;
+}
+
+}  // namespace Velmora::Exact::X86

@@ -1,0 +1,237 @@
+#include "physics/translated/world/World.h"
+
+#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Terrain.h"
+#include "physics/translated/lib/Quaternions.h"
+#include "physics/translated/lib/VectorMath.h"
+
+namespace Velmora::Exact::X86 {
+
+namespace {
+
+constexpr Ptr<F32> FixedStep{0x107F940};
+
+// Routines of the list of bodies and of the pair vectors.
+constexpr u32 ClearList = 0x4E3AFC, MakeNode = 0x72717C, EraseNode = 0xA7500E, ClearVector = 0x686C77;
+
+constexpr u32 DynamicCast = 0xD5BACC, NodeType = 0x1163A98, BodyType = 0x1163A7C;
+
+}  // namespace
+
+Ptr<SimWorld> ConstructWorld(Cpu& cpu, Ptr<SimWorld> world) {
+    const Ptr<BodyNode> anchor = world->*SimWorld::Bodies;
+    cpu.Put(world->*SimWorld::Class, SimWorld::ClassTable);
+    cpu.Put(anchor->*BodyNode::Next, anchor);
+    cpu.Put(anchor->*BodyNode::Prev, anchor);
+    cpu.Put(world->*SimWorld::FixedStep, cpu.Get(FixedStep));
+    cpu.Put(world->*SimWorld::RowCapacity, SimWorld::MaxRows);
+    cpu.Put(world->*SimWorld::RowsUsed, 0);
+    for (u32 offset = SimWorld::GroupRows.Offset; offset <= SimWorld::LcpFrictionIndex.Offset; offset += 4) {
+        const bool vectors = offset >= SimWorld::RowLinearA.Offset && offset <= SimWorld::RowAngularB.Offset;
+        const u32 elements =
+            SimWorld::MaxRows * (offset == SimWorld::LcpMatrix.Offset ? SimWorld::MaxRows : 1);
+        cpu.W32(world.Address + offset, cpu.Alloc(elements * (vectors ? sizeof(Vec3) : sizeof(F32))));
+    }
+    cpu.Put(world->*SimWorld::StepRemainder, F32());
+    return world;
+}
+ROUTINE(00E652C9, Thiscall, ConstructWorld)
+
+void DestroyWorld(Cpu& cpu, Ptr<SimWorld> world) {
+    cpu.Put(world->*SimWorld::Class, SimWorld::ClassTable);
+    CallAddress(cpu, From{0xE65974}, ClearList, world->*SimWorld::Bodies);
+}
+ROUTINE(00E65974, Thiscall, DestroyWorld)
+
+// Memory is never freed, whatever the flags ask for.
+Ptr<SimWorld> DeleteWorld(Cpu& cpu, Ptr<SimWorld> world, u32 /*flags*/) {
+    DestroyWorld(cpu, world);
+    return world;
+}
+ROUTINE(00E68118, Thiscall, DeleteWorld)
+
+Ptr<BodyNode> AppendToList(Cpu& cpu, Ptr<BodyNode> anchor, Ptr<Ptr<SimBody>> body) {
+    const auto node = CallAddress<Ptr<BodyNode>>(cpu, From{0xEA05FF}, MakeNode, anchor, body);
+    const Ptr<BodyNode> last = cpu.Get(anchor->*BodyNode::Prev);
+    cpu.Put(node->*BodyNode::Next, anchor);
+    cpu.Put(node->*BodyNode::Prev, last);
+    cpu.Put(last->*BodyNode::Next, node);
+    cpu.Put(anchor->*BodyNode::Prev, node);
+    return node;
+}
+ROUTINE(00EA05FF, Thiscall, AppendToList)
+
+// The first node with the body, or `last`.
+Ptr<Ptr<BodyNode>> FindInList(Cpu& cpu, Ptr<Ptr<BodyNode>> out, Ptr<BodyNode> first, Ptr<BodyNode> last,
+                              Ptr<Ptr<SimBody>> body) {
+    const Ptr<SimBody> wanted = cpu.Get(body);
+    while (first != last && cpu.Get(first->*BodyNode::Body) != wanted)
+        first = cpu.Get(first->*BodyNode::Next);
+    cpu.Put(out, first);
+    return out;
+}
+ROUTINE(00EA75CE, Cdecl, FindInList)
+
+u32 ListDistance(Cpu& cpu, Ptr<Ptr<BodyNode>> first, Ptr<Ptr<BodyNode>> last, u32 /*unused*/) {
+    u32 count = 0;
+    for (Ptr<BodyNode> node = cpu.Get(first); node != cpu.Get(last); node = cpu.Get(node->*BodyNode::Next))
+        ++count;
+    return count;
+}
+ROUTINE(00E68198, Cdecl, ListDistance)
+
+bool AddBody(Cpu& cpu, Ptr<SimWorld> world, Ptr<SimBody> body) {
+    Frame frame(cpu, From{0xE65B33});
+    const Ptr<Ptr<SimBody>> argument = frame.Local<Ptr<SimBody>>();
+    cpu.Put(argument, body);
+    AppendToList(cpu, world->*SimWorld::Bodies, argument);
+    CallSlot(cpu, From{0xE65B33}, body, SimBody::EnterWorld, world);
+    frame.Leave();
+    return true;
+}
+ROUTINE(00E65B33, Thiscall, AddBody)
+
+bool RemoveBody(Cpu& cpu, Ptr<SimWorld> world, Ptr<SimBody> body) {
+    const Ptr<BodyNode> anchor = world->*SimWorld::Bodies;
+    Frame frame(cpu, From{0xE65B7E});
+    const Ptr<Ptr<SimBody>> argument = frame.Local<Ptr<SimBody>>();
+    const Ptr<Ptr<BodyNode>> found = frame.Local<Ptr<BodyNode>>();
+    cpu.Put(argument, body);
+    FindInList(cpu, found, cpu.Get(anchor->*BodyNode::Next), anchor, argument);
+    const Ptr<BodyNode> node = cpu.Get(found);
+    if (node != anchor) {
+        CallAddress(cpu, From{0xE65B7E}, EraseNode, anchor, found, node);
+        CallSlot(cpu, From{0xE65B7E}, body, SimBody::LeaveWorld, world);
+    }
+    frame.Leave();
+    return node != anchor;
+}
+ROUTINE(00E65B7E, Thiscall, RemoveBody)
+
+// Gives the body behind an entry of a pair vector with a reference added, or null when it is none.
+Ptr<Ptr<SimBody>> CastPair(Cpu& cpu, Ptr<Ptr<SimBody>> out, Ptr<Ptr<SimBody>> entry) {
+    const auto body = CallAddress<Ptr<SimBody>>(cpu, From{0xE6813F}, DynamicCast, Ptr<void>(), cpu.Get(entry),
+                                                u32{0}, NodeType, BodyType, u32{0});
+    cpu.Put(out, body);
+    if (body) cpu.Put(body->*SimBody::RefCount, cpu.Get(body->*SimBody::RefCount) + 1);
+    return out;
+}
+ROUTINE(00E6813F, Cdecl, CastPair)
+
+namespace {
+
+// The pair's contacts stand in the shared buffer: makes constraint rows of them.
+void RespondToPair(Cpu& cpu, Ptr<SimBody> body, Ptr<SimBody> other) {
+    const From here{0xE65C62};
+    const i32 kind = cpu.Get(body->*SimBody::Kind), otherKind = cpu.Get(other->*SimBody::Kind);
+    if (kind == SimBody::Traffic) {
+        for (u32 i = 0; i < cpu.Get(ContactBuffer::Count); ++i)
+            cpu.Put(ContactBuffer::Normal + i, -cpu.Get(ContactBuffer::Normal + i));
+        CallSlot(cpu, here, other, SimBody::RespondToTerrain);
+    } else if (otherKind == SimBody::Traffic) {
+        CallSlot(cpu, here, body, SimBody::RespondToTerrain);
+    } else {
+        const u32 flag = kind == 4 || otherKind == 4;
+        CallSlot(cpu, here, body, SimBody::RespondToBody, other, flag);
+        CallSlot(cpu, here, other, SimBody::AfterResponse, body, flag);
+    }
+}
+
+void CollideWithPairs(Cpu& cpu, Ptr<SimBody> body) {
+    const auto pairs = body->*SimBody::Pairs;
+    const u32 count = cpu.Get(pairs).Count();
+    if (count == 0) return;
+    Frame frame(cpu, From{0xE65C62});
+    const Ptr<Ptr<SimBody>> out = frame.Local<Ptr<SimBody>>();
+    for (u32 i = 0; i < count; ++i) {
+        const Ptr<SimBody> other = cpu.Get(CastPair(cpu, out, cpu.Get(pairs).Begin + i));
+        if (!other || !cpu.Get(other->*SimBody::Active)) continue;
+        CallSlot(cpu, From{0xE65C62}, body, SimBody::Collide, other);
+        if (cpu.Get(ContactBuffer::Count) && !cpu.Get(body->*SimBody::NoResponse) &&
+            !cpu.Get(other->*SimBody::NoResponse))
+            RespondToPair(cpu, body, other);
+    }
+    frame.Leave();
+}
+
+}  // namespace
+
+void UpdateWorld(Cpu& cpu, Ptr<SimWorld> world) {
+    const From here{0xE65C62};
+    cpu.Put(world->*SimWorld::RowsUsed, 0);
+    ForEachBody(cpu, world, [&](Ptr<SimBody> body) {
+        const i32 kind = cpu.Get(body->*SimBody::Kind);
+        const bool paired = kind >= 1 && kind <= 5 && cpu.Get(body->*SimBody::Paired);
+        if (kind == SimBody::Dynamic || paired) CallSlot(cpu, here, body, SimBody::Step);
+    });
+    ForEachBody(cpu, world, [&](Ptr<SimBody> body) {
+        if (!body || !cpu.Get(body->*SimBody::Active)) return;
+        if (cpu.Get(body->*SimBody::Kind) == SimBody::Dynamic) {
+            CallSlot(cpu, here, body, SimBody::FindContacts);
+            CallSlot(cpu, here, body, SimBody::RespondToTerrain);
+        }
+        if (cpu.Get(body->*SimBody::HasJoints)) CallSlot(cpu, here, body, SimBody::AddJoints);
+        if (cpu.Get(body->*SimBody::Kind)) CollideWithPairs(cpu, body);
+    });
+}
+ROUTINE(00E65C62, Thiscall, UpdateWorld)
+
+void ResetPairs(Cpu& cpu, Ptr<SimWorld> world) {
+    ForEachBody(cpu, world, [&](Ptr<SimBody> body) {
+        CallAddress(cpu, From{0xE67CA2}, ClearVector, body->*SimBody::Pairs);
+        cpu.Put(body->*SimBody::Paired, 0);
+    });
+}
+ROUTINE(00E67CA2, Thiscall, ResetPairs)
+
+void PrepareStep(Cpu& cpu, Ptr<SimWorld> world) {
+    ForEachBody(cpu, world,
+                [&](Ptr<SimBody> body) { CallSlot(cpu, From{0xE67D46}, body, SimBody::ClearTouched); });
+}
+ROUTINE(00E67D46, Thiscall, PrepareStep)
+
+namespace {
+
+void SetStep(Cpu& cpu, Ptr<SimWorld> world, F32 step) {
+    cpu.Put(world->*SimWorld::Dt, step);
+    cpu.Put(world->*SimWorld::InvDt, F32(1 / step));
+}
+
+// Shows the body where it will be after the time left over from the last whole step.
+void Interpolate(Cpu& cpu, Ptr<SimWorld> world, Ptr<SimBody> body, F32 time) {
+    const From here{0xE67DD7};
+    CallSlot(cpu, here, body, SimBody::SavePosition);
+    const Mat3 rotation = cpu.Get(body->*SimBody::Rotation);
+    cpu.Put(body->*SimBody::SavedRotation, rotation);
+    SetStep(cpu, world, time);
+    CallSlot(cpu, here, body, SimBody::Advance, time);
+
+    const Quat q = QuatOf(cpu, rotation);
+    const Vec3 spin = cpu.Get(body->*SimBody::AngularVelocity);
+    const Quat change = Product({F32(), spin.x, spin.y, spin.z}, q) * cpu.Get(Image::Half) * time;
+    cpu.Put(body->*SimBody::Rotation, RotationOf(Normalised(q + change), cpu.Get(Image::Two)));
+}
+
+}  // namespace
+
+// Steps the world by whole fixed steps and carries the rest of the time over to the next call.
+void AdvanceWorld(Cpu& cpu, Ptr<SimWorld> world, F32 elapsed) {
+    PrepareStep(cpu, world);
+    if (cpu.Get(world->*SimWorld::StepRemainder) > 0)
+        ForEachBody(cpu, world, [&](Ptr<SimBody> body) {
+            CallSlot(cpu, From{0xE67DD7}, body, SimBody::RestorePosition);
+            cpu.Put(body->*SimBody::Rotation, cpu.Get(body->*SimBody::SavedRotation));
+        });
+    F32 time = F32(elapsed + cpu.Get(world->*SimWorld::StepRemainder));
+    while (cpu.Get(world->*SimWorld::FixedStep) < time) {
+        SetStep(cpu, world, cpu.Get(world->*SimWorld::FixedStep));
+        UpdateWorld(cpu, world);
+        SolveWorld(cpu, world);
+        time = F32(time - cpu.Get(world->*SimWorld::FixedStep));
+    }
+    cpu.Put(world->*SimWorld::StepRemainder, time);
+    ForEachBody(cpu, world, [&](Ptr<SimBody> body) { Interpolate(cpu, world, body, time); });
+}
+ROUTINE(00E67DD7, Thiscall, AdvanceWorld)
+
+}  // namespace Velmora::Exact::X86

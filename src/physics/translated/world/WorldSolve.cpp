@@ -1,0 +1,226 @@
+// The second half of a step: groups the constraint rows into islands, solves each, and lets the bodies move.
+#include <cmath>
+
+#include "physics/runtime/cpu/HostArray.h"
+#include "physics/runtime/cpu/PagedArray.h"
+#include "physics/runtime/layout/Image.h"
+#include "physics/translated/world/BodyQueries.h"
+#include "physics/translated/world/LcpSolver.h"
+#include "physics/translated/world/World.h"
+
+namespace Velmora::Exact::X86 {
+
+namespace {
+
+constexpr Ptr<F32> AddedSoftness{0x1088854};
+
+bool MovesByItself(Cpu& cpu, Ptr<SimBody> body) {
+    const i32 kind = cpu.Get(body->*SimBody::Kind);
+    return kind == SimBody::Resting || kind == SimBody::Dynamic;
+}
+
+// What a body contributes to its rows, all of which it answers alike.
+struct RowBody {
+    Ptr<SimBody> Body;
+    F32 InvMass;
+    Mat3 InvInertia;
+    Vec3 Linear, Angular;  // what its velocities would become without constraints, in steps
+
+    RowBody() = default;
+    RowBody(Cpu& cpu, Ptr<SimBody> body, F32 invStep)
+        : Body(body),
+          InvMass(cpu.Get(body->*SimBody::InvMass)),
+          InvInertia(cpu.Get(body->*SimBody::WorldInvInertia)),
+          Linear(cpu.Get(body->*SimBody::ForceAccum) * InvMass + LinearVelocityTimes(cpu, body, invStep)),
+          // The torque takes the inverse mass, too.
+          Angular(cpu.Get(body->*SimBody::TorqueAccum) * InvMass +
+                  cpu.Get(body->*SimBody::AngularVelocity) * invStep) {}
+};
+
+// One side of a row, for the matrix: how the body moves for a unit of the row's force.
+struct Response {
+    Vec3 Linear, Angular;
+
+    Response(const RowBody& body, const Vec3& linear, const Vec3& angular)
+        : Linear(linear * body.InvMass),
+          Angular{F32(Dot(Column(body.InvInertia, 0), angular)),
+                  F32(Dot(Column(body.InvInertia, 1), angular)),
+                  F32(Dot(Column(body.InvInertia, 2), angular))} {}
+
+    void AddTo(F32& element, const Vec3& linear, const Vec3& angular) const {
+        element = F32((Dot(Angular, angular) + F32(Dot(Linear, linear))) + element);
+    }
+};
+
+// Solves the rows of one step, island by island.
+class RowSolver {
+  public:
+    RowSolver(Cpu& cpu, Ptr<SimWorld> world, u32 rows)
+        : _cpu(cpu),
+          _world(world),
+          _rows(rows),
+          _invStep(cpu.Get(world->*SimWorld::InvDt)),
+          _bodyA(RowArray(SimWorld::RowBodyA)),
+          _bodyB(RowArray(SimWorld::RowBodyB)),
+          _linearA(RowArray(SimWorld::RowLinearA)),
+          _angularA(RowArray(SimWorld::RowAngularA)),
+          _linearB(RowArray(SimWorld::RowLinearB)),
+          _angularB(RowArray(SimWorld::RowAngularB)),
+          _order(RowArray(SimWorld::GroupRows)),
+          _islands(Paged(SimWorld::RowGroup)),
+          _positions(Paged(SimWorld::RowGroupSlot)) {}
+
+    void Run();
+
+  private:
+    template <class T> HostArray<T> RowArray(Field<SimWorld, Ptr<T>> array) {
+        return {_cpu, _cpu.Get(_world->*array), _rows};
+    }
+    template <class T> PagedArray<T> Paged(Field<SimWorld, Ptr<T>> array) {
+        return {_cpu, _cpu.Get(_world->*array)};
+    }
+
+    u32 Gather(i32 island);
+    void FillProblem(u32 n);
+    void ApplyForces(u32 n);
+
+    Cpu& _cpu;
+    Ptr<SimWorld> _world;
+    u32 _rows;
+    F32 _invStep;
+    HostArray<Ptr<SimBody>> _bodyA, _bodyB;
+    HostArray<Vec3> _linearA, _angularA, _linearB, _angularB;
+    HostArray<i32> _order;                 // the rows of the island
+    PagedArray<i32> _islands, _positions;  // of every row
+    RowBody _a, _b;                        // those of the last row
+};
+
+void RowSolver::Run() {
+    for (u32 row = 0; row < _rows; ++row) _islands[row] = 0;
+    u32 left = _rows;
+    for (i32 island = 1; left > 0; ++island) {
+        const u32 n = Gather(island);
+        left -= n;
+        FillProblem(n);
+        LcpSolver problem{.RowCount = static_cast<i32>(n),
+                          .Matrix = _cpu.Get(_world->*SimWorld::LcpMatrix),
+                          .Solution = _cpu.Get(_world->*SimWorld::LcpSolution),
+                          .Rhs = _cpu.Get(_world->*SimWorld::LcpRhs),
+                          .Slack = _cpu.Get(_world->*SimWorld::LcpSlack),
+                          .UnboundedCount = 0,
+                          .Lo = _cpu.Get(_world->*SimWorld::LcpLo),
+                          .Hi = _cpu.Get(_world->*SimWorld::LcpHi),
+                          .FrictionIndex = _cpu.Get(_world->*SimWorld::LcpFrictionIndex)};
+        SolveLcp(_cpu, problem);
+        ApplyForces(n);
+    }
+}
+
+// Finds the rows of an island and gives their number. One pass over the rows of two bodies and one over the
+// others, each in order: a row that only a later row ties to the island stays for another.
+u32 RowSolver::Gather(i32 island) {
+    u32 n = 0;
+    auto holds = [&](Ptr<SimBody> body) {
+        return _cpu.Get(body->*SimBody::Island) == static_cast<u32>(island);
+    };
+    for (bool pairs : {true, false})
+        for (u32 row = 0; row < _rows; ++row) {
+            const Ptr<SimBody> a = _bodyA[row], b = _bodyB[row];
+            if (static_cast<bool>(b) != pairs || _islands[row] != 0) continue;
+            if (n > 0 && !holds(a) && !(pairs && holds(b))) continue;
+            _islands[row] = island;
+            _cpu.Put(a->*SimBody::Island, island);
+            if (pairs) _cpu.Put(b->*SimBody::Island, island);
+            _positions[row] = static_cast<i32>(n);
+            _order[n++] = static_cast<i32>(row);
+        }
+    _order.Store(_cpu, _cpu.Get(_world->*SimWorld::GroupRows));
+    return n;
+}
+
+void RowSolver::FillProblem(u32 n) {
+    const auto softness = Paged(SimWorld::RowSoftness), target = Paged(SimWorld::RowTarget);
+    const auto rowLo = Paged(SimWorld::RowLo), rowHi = Paged(SimWorld::RowHi);
+    const auto rowFriction = Paged(SimWorld::RowFrictionIndex);
+    const auto rhs = Paged(SimWorld::LcpRhs), lo = Paged(SimWorld::LcpLo), hi = Paged(SimWorld::LcpHi);
+    const auto friction = Paged(SimWorld::LcpFrictionIndex);
+    const F32 addedSoftness = _cpu.Get(AddedSoftness);
+    const i32 capacity = static_cast<i32>(_cpu.Get(_world->*SimWorld::RowCapacity));
+
+    const Ptr<F32> matrixAddress = _cpu.Get(_world->*SimWorld::LcpMatrix);
+    HostArray<F32> matrix(_cpu, matrixAddress, n * n);
+    for (u32 r = 0; r < n; ++r) {
+        const u32 row = static_cast<u32>(_order[r]);
+        if (_a.Body != _bodyA[row]) _a = RowBody(_cpu, _bodyA[row], _invStep);
+        if (_b.Body != _bodyB[row]) _b = _bodyB[row] ? RowBody(_cpu, _bodyB[row], _invStep) : RowBody();
+
+        const Response a(_a, _linearA[row], _angularA[row]), b(_b, _linearB[row], _angularB[row]);
+        for (u32 c = 0; c < n; ++c) {
+            const u32 other = static_cast<u32>(_order[c]);
+            const Ptr<SimBody> otherA = _bodyA[other], otherB = _bodyB[other];
+            F32 element;
+            if (_a.Body == otherA) a.AddTo(element, _linearA[other], _angularA[other]);
+            if (_a.Body == otherB && otherB) a.AddTo(element, _linearB[other], _angularB[other]);
+            if (_b.Body == otherA && _b.Body) b.AddTo(element, _linearA[other], _angularA[other]);
+            if (_b.Body == otherB && otherB) b.AddTo(element, _linearB[other], _angularB[other]);
+            if (r == c) element = F32((softness[row] + addedSoftness) + element);
+            matrix[r * n + c] = element;
+        }
+
+        F32 error = F32(target[row] * _invStep);
+        error = F32(error - (Dot(_angularA[row], _a.Angular) + F32(Dot(_linearA[row], _a.Linear))));
+        if (_b.Body)
+            error = F32(error - (Dot(_angularB[row], _b.Angular) + F32(Dot(_linearB[row], _b.Linear))));
+        rhs[r] = error;
+        lo[r] = rowLo[row];
+        hi[r] = rowHi[row];
+        const i32 normal = rowFriction[row];
+        friction[r] = normal < 0 || normal >= capacity ? -1 : static_cast<i32>(_positions[normal]);
+    }
+    matrix.Store(_cpu, matrixAddress);
+}
+
+void RowSolver::ApplyForces(u32 n) {
+    const auto solution = Paged(SimWorld::LcpSolution), rowForce = Paged(SimWorld::ContactForce);
+    auto push = [this](Ptr<SimBody> body, const Vec3& linear, const Vec3& angular, F32 force, F32 forceScale,
+                       F32 torqueScale) {
+        auto add = [this](Ptr<Vec3> sum, const Vec3& change) { _cpu.Put(sum, _cpu.Get(sum) + change); };
+        add(body->*SimBody::ConstraintForce, linear * force * forceScale);
+        add(body->*SimBody::ConstraintTorque, angular * force * torqueScale);
+    };
+    const auto forceScaleA = Paged(SimWorld::RowForceScaleA), torqueScaleA = Paged(SimWorld::RowTorqueScaleA);
+    const auto forceScaleB = Paged(SimWorld::RowForceScaleB), torqueScaleB = Paged(SimWorld::RowTorqueScaleB);
+    for (u32 i = 0; i < n; ++i) {
+        const F32 force = solution[i];
+        if (std::isnan(static_cast<double>(force))) continue;
+        const u32 row = static_cast<u32>(_order[i]);
+        rowForce[row] = force;
+        push(_bodyA[row], _linearA[row], _angularA[row], force, forceScaleA[row], torqueScaleA[row]);
+        if (_bodyB[row])
+            push(_bodyB[row], _linearB[row], _angularB[row], force, forceScaleB[row], torqueScaleB[row]);
+    }
+}
+
+}  // namespace
+
+u32 SolveWorld(Cpu& cpu, Ptr<SimWorld> world) {
+    const Vec3 zero = cpu.Get(Image::ZeroVector);
+    ForEachBody(cpu, world, [&](Ptr<SimBody> body) {
+        cpu.Put(body->*SimBody::Island, 0);
+        cpu.Put(body->*SimBody::ConstraintForce, zero);
+        cpu.Put(body->*SimBody::ConstraintTorque, zero);
+        if (MovesByItself(cpu, body)) CallSlot(cpu, From{0xE661DE}, body, SimBody::UpdateDerived);
+    });
+    // The world's arrays hold no more rows than that.
+    if (const u32 rows = std::min(cpu.Get(world->*SimWorld::RowsUsed), SimWorld::MaxRows))
+        RowSolver(cpu, world, rows).Run();
+    ForEachBody(cpu, world, [&](Ptr<SimBody> body) {
+        if (MovesByItself(cpu, body)) CallSlot(cpu, From{0xE67C71}, body, SimBody::Integrate);
+        cpu.Put(body->*SimBody::ForceAccum, zero);
+        cpu.Put(body->*SimBody::TorqueAccum, zero);
+    });
+    return 0;
+}
+ROUTINE(00E660B9, Thiscall, SolveWorld)
+
+}  // namespace Velmora::Exact::X86

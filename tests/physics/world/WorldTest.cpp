@@ -1,0 +1,107 @@
+// The two halves of a world step: which routines of the bodies run, and what the constraint rows do to them.
+#include "physics/translated/world/World.h"
+
+#include <gtest/gtest.h>
+
+#include "physics/runtime/layout/Terrain.h"
+#include "physics/translated/world/ConstraintRows.h"
+#include "tests/support/RigidWorld.h"
+
+namespace Velmora::Exact::X86 {
+namespace {
+
+const F32 Limitless = F32(3.4028234663852886e38);
+const Vec3 Up{F32(), F32(), F32(1)}, Down{F32(), F32(), F32(-1)};
+
+TEST(WorldSolve, BodiesCarryWhatStandsOnThem) {
+    RigidWorld world;
+    Cpu& cpu = world.Model;
+    // A lies on the ground and carries B, which carries C; D, far off, is pulled up at most by 3.
+    Ptr<SimBody> bodies[4];
+    for (int i = 0; i < 4; ++i) {
+        bodies[i] = world.Add(SimBody::Dynamic, i + 1);
+        cpu.Put(bodies[i]->*SimBody::ForceAccum, {F32(), F32(), F32(-(10 + i) * (i + 1))});
+    }
+    auto row = [&](Ptr<SimBody> upper, Ptr<SimBody> lower, F32 most) {
+        return AppendRow(cpu, world.World, {.A = {upper, Up, {}}, .B = {lower, Down, {}}, .Hi = most});
+    };
+    EXPECT_EQ(row(bodies[3], {}, F32(3)), 0);
+    EXPECT_EQ(row(bodies[1], bodies[0], Limitless), 1);
+    EXPECT_EQ(row(bodies[0], {}, Limitless), 2);
+    EXPECT_EQ(row(bodies[2], bodies[1], Limitless), 3);
+    SolveWorld(cpu, world.World);
+
+    const double carried[] = {10, 22, 36, 3};
+    for (int i = 0; i < 4; ++i) {
+        EXPECT_NEAR(cpu.Get(bodies[i]->*SimBody::ConstraintForce).z, carried[i], 1e-4) << i;
+        EXPECT_EQ(cpu.Get(bodies[i]->*SimBody::ForceAccum).z, 0);
+    }
+    EXPECT_EQ(cpu.Get(bodies[0]->*SimBody::Island), 1u);
+    EXPECT_EQ(cpu.Get(bodies[3]->*SimBody::Island), 2u);
+    EXPECT_NEAR(cpu.Get(cpu.Get(world.World->*SimWorld::ContactForce) + 2), 68, 1e-4);
+    EXPECT_EQ(world.Calls, "A6 B6 C6 D6 A7 B7 C7 D7 ");
+}
+
+// Rows are grouped in one pass: row 1 is seen before row 2 ties it to row 0.
+TEST(WorldSolve, IslandsComeFromOnePass) {
+    RigidWorld world;
+    Cpu& cpu = world.Model;
+    Ptr<SimBody> b[4];
+    for (auto& body : b) body = world.Add(SimBody::Traffic, 1);
+    for (auto [first, second] : {std::pair{0, 1}, {2, 3}, {1, 2}})
+        AppendRow(cpu, world.World, {.A = {b[first], Up, {}}, .B = {b[second], Down, {}}, .Hi = Limitless});
+    SolveWorld(cpu, world.World);
+    const Ptr<i32> group = cpu.Get(world.World->*SimWorld::RowGroup);
+    EXPECT_EQ(cpu.Get(group), 1);
+    EXPECT_EQ(cpu.Get(group + 1), 2);
+    EXPECT_EQ(cpu.Get(group + 2), 1);
+    EXPECT_EQ(world.Calls, "");
+}
+
+TEST(ConstraintRows, FullWorldRefusesMore) {
+    RigidWorld world;
+    const Ptr<SimBody> body = world.Add(SimBody::Dynamic, 1);
+    for (i32 i = 0; i < 512; ++i) ASSERT_EQ(AppendRow(world.Model, world.World, {.A = {body, Up, {}}}), i);
+    EXPECT_EQ(AppendRow(world.Model, world.World, {.A = {body, Up, {}}}), -1);
+    EXPECT_EQ(world.Model.Get(world.World->*SimWorld::RowsUsed), 512u);
+}
+
+TEST(WorldUpdate, RunsSlotsByKind) {
+    struct Case {
+        i32 KindA, KindB;
+        bool Paired, Contacts;
+        const char* Calls;
+    };
+    for (const Case& c :
+         {Case{2, 2, false, true, "A5 B5 A8 A9 A10B A11B B12A B8 B9 "},
+          Case{2, 1, true, true, "A5 B5 A8 A9 A10B A11B B12A "}, Case{2, 1, false, false, "A5 A8 A9 A10B "},
+          Case{2, 4, false, true, "A5 A8 A9 A10B A11B! B12A! "}, Case{2, 3, false, true, "A5 A8 A9 A10B A9 "},
+          Case{3, 2, false, true, "B5 A10B B9 B8 B9 "}, Case{0, 6, true, true, ""}}) {
+        RigidWorld world;
+        Cpu& cpu = world.Model;
+        const Ptr<SimBody> a = world.Add(c.KindA, 1), b = world.Add(c.KindB, 1);
+        cpu.Put(b->*SimBody::Paired, c.Paired);
+        // The class records that a cast needs: locator, hierarchy, one base of the wanted type.
+        const u32 records = 0x6000;
+        cpu.W32(RigidWorld::BodyClass - 4, records);
+        cpu.W32(records + 16, records + 32);
+        cpu.W32(records + 40, 1);
+        cpu.W32(records + 44, records + 64);
+        cpu.W32(records + 64, records + 80);
+        cpu.W32(records + 80, 0x1163A7C);
+        cpu.W32(records + 92, ~0u);
+        const u32 pairs = cpu.Alloc(4);
+        cpu.W32(pairs, b.Address);
+        cpu.Put(a->*SimBody::Pairs, {Ptr<Ptr<SimBody>>(pairs), Ptr<Ptr<SimBody>>(pairs + 4), {}});
+        world.OnSlot = [&](u32 slot) {
+            if (slot == SimBody::Collide) cpu.Put(ContactBuffer::Count, c.Contacts);
+        };
+        cpu.Put(ContactBuffer::Normal, Up);
+        UpdateWorld(cpu, world.World);
+        EXPECT_EQ(world.Calls, c.Calls);
+        EXPECT_EQ(cpu.Get(ContactBuffer::Normal).z, c.KindA == SimBody::Traffic ? -1 : 1);
+    }
+}
+
+}  // namespace
+}  // namespace Velmora::Exact::X86
