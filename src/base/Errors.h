@@ -1,6 +1,7 @@
 // The exception types that all rooms share. what() is exactly the text that the system gives.
 #pragma once
 
+#include <exception>
 #include <stdexcept>
 #include <string>
 
@@ -59,5 +60,8 @@ class TimeoutException : public IoException {
   public:
     using IoException::IoException;
 };
+
+// The text of an error that travels between threads.
+std::string MessageOf(const std::exception_ptr& error);
 
 }  // namespace Velmora

@@ -1,4 +1,4 @@
-#include "base/IoThread.h"
+#include "base/IoThreads.h"
 
 #include <asio/executor_work_guard.hpp>
 #include <asio/io_context.hpp>
@@ -10,19 +10,23 @@ namespace Velmora {
 namespace {
 
 struct Runner {
-    asio::io_context Context{1};
+    asio::io_context Context;
     asio::executor_work_guard<asio::io_context::executor_type> Work = asio::make_work_guard(Context);
-    std::jthread Thread = StartThread("Io", [this](const std::stop_token&) { Context.run(); });
+    std::vector<std::jthread> Threads;
 
+    Runner() {
+        for (int i = 0; i < 4; ++i)
+            Threads.push_back(StartThread("Io", [this](const std::stop_token&) { Context.run(); }));
+    }
     ~Runner() {
         Context.stop();
-        Thread.join();
+        Threads.clear();
     }
 };
 
 }  // namespace
 
-asio::io_context& IoThread::Context() {
+asio::io_context& IoThreads::Context() {
     static Runner runner;
     return runner.Context;
 }

@@ -1,0 +1,126 @@
+// A client's life in the city field: entering and leaving, the server's clock, and car states.
+#include <asio/co_spawn.hpp>
+#include <asio/use_future.hpp>
+#include <bit>
+#include <cmath>
+
+#include "base/Clock.h"
+#include "net/client/ClientCore.h"
+#include "net/messages/CarStates.h"
+#include "net/messages/FieldEntry.h"
+
+namespace Velmora::Protocol::GameServer {
+
+std::future<bool> GameClient::EnterFieldAsync(std::uint32_t region, float x, float y, float z) {
+    auto request = std::make_shared<PqEnterField>();
+    request->Region = region;
+    request->X = x, request->Y = y, request->Z = z;
+    request->Channel = ~0u;
+
+    // Every open agent and the game server get it once; the one that serves the class as the request itself.
+    const auto server = _core->ConnectionFor(PqEnterField::ClassId);
+    const auto game = _core->GameConnection();
+    for (const auto& agent : _core->OpenAgents())
+        if (agent != server) agent->Send(request);
+    if (game && game != server) game->Send(request);
+
+    auto waiter = _core->Expect<PrEnterField>(8000);
+    _core->Send(request);
+    return asio::co_spawn(
+        _core->Executor,
+        [](std::shared_ptr<ClientCore> core, ClientCore::Pending pending) -> asio::awaitable<bool> {
+            co_return co_await core->Wait(std::move(pending)) != nullptr;
+        }(_core, std::move(waiter)),
+        asio::use_future);
+}
+
+void GameClient::LeaveField() {
+    const auto request = std::make_shared<PqLeaveField>();
+    for (const auto& agent : _core->OpenAgents()) agent->Send(request);
+    SendGame(request);
+}
+
+void GameClient::SendMoveField(std::uint32_t region, float x, float y, float z) {
+    auto request = std::make_shared<PqMoveField>();
+    request->F14 = region;
+    request->V1 = std::bit_cast<std::uint32_t>(x);
+    request->F4 = std::bit_cast<std::uint32_t>(y);
+    request->F8 = std::bit_cast<std::uint32_t>(z);
+    SendGame(request);
+}
+
+void GameClient::KeepAlive() {
+    const auto request = std::make_shared<PqKeepAlive>();
+    SendGame(request);
+    for (const auto& agent : _core->OpenAgents()) agent->Send(request);
+}
+
+std::uint32_t GameClient::ServerNow() const {
+    return static_cast<std::uint32_t>(Clock::Milliseconds() + _core->ServerClockOffset);
+}
+
+void GameClient::SendCarStatus(float x, float y, float z, float yaw, float) {
+    SendCarStatus(x, y, z, std::cos(yaw / 2), 0, 0, std::sin(yaw / 2), 0, 0, 0, 500, 0, 0, 0, 0x4800A1);
+}
+
+void GameClient::SendCarStatus(float x, float y, float z, float qw, float qx, float qy, float qz, float vx,
+                               float vy, float vz, std::uint32_t interval, float wx, float wy, float wz,
+                               std::uint32_t flags) {
+    _carTime = _core->ClockSynced ? ServerNow() : _carTime + interval;
+    auto state = std::make_shared<GopCarStatus>();
+    state->ObjectId = std::uint64_t{CharacterId()} << 16;
+    state->Time = _carTime;
+    state->X = x, state->Y = y, state->Z = z;
+    state->Rest.resize(48);
+    std::uint8_t* at = state->Rest.data();
+    for (const float value : {qw, qx, qy, qz, vx, vy, vz, wx, wy, wz}) {
+        StoreLittle(at, value);
+        at += 4;
+    }
+    StoreLittle(at, flags | 0x80);
+    Send(std::move(state));
+}
+
+bool GameClient::UdpOn() const {
+    const auto relay = _core->Relay();
+    return relay && relay->IsOn();
+}
+
+std::int32_t GameClient::UdpStates() const {
+    const auto relay = _core->Relay();
+    return relay ? relay->States() : 0;
+}
+
+std::int32_t GameClient::UdpSlotPort() const { return _core->UdpSlotPort; }
+
+std::uint32_t GameClient::CityRegion(float x, float y) {
+    // Cells of 512 units.
+    auto cell = [](float coordinate) -> std::uint32_t {
+        const double number = std::floor(coordinate * 0.001953125);
+        if (std::isnan(number)) return 0;
+        return static_cast<std::uint32_t>(
+            static_cast<std::int32_t>(std::clamp(number, -2147483648.0, 2147483647.0)));
+    };
+    return (cell(y) * 256 + 0x8000) | (cell(x) + 128);
+}
+
+std::pair<std::uint64_t, std::u16string> GameClient::CarParamInfo(std::span<const std::uint8_t> raw) {
+    auto at = [&raw](std::int64_t offset, std::int64_t size) {
+        if (offset < 0 || size < 0 || offset > static_cast<std::int64_t>(raw.size()) - size)
+            throw IndexException("car parameters end early");
+        return raw.data() + offset;
+    };
+    try {
+        const auto id = LoadLittle<std::uint64_t>(at(9, 8));
+        const std::int64_t skipped = 4 * std::int64_t{LoadLittle<std::int32_t>(at(212, 4))};
+        const std::int64_t length = LoadLittle<std::int32_t>(at(265 + skipped, 4));
+        const std::uint8_t* units = at(269 + skipped, 2 * length);
+        std::u16string name;
+        for (std::int64_t i = 0; i < length; ++i) name += LoadLittle<char16_t>(units + 2 * i);
+        return {id, name};
+    } catch (const IndexException&) {
+        return {0, u""};
+    }
+}
+
+}  // namespace Velmora::Protocol::GameServer

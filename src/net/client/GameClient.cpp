@@ -1,0 +1,129 @@
+#include "net/client/GameClient.h"
+
+#include <asio/co_spawn.hpp>
+#include <asio/detached.hpp>
+#include <asio/use_future.hpp>
+
+#include "net/client/ClientCore.h"
+#include "net/codec/PacketRegistry.h"
+#include "net/messages/Messages.h"
+#include "protocol/Catalogue.h"
+
+namespace Velmora::Protocol::GameServer {
+
+namespace {
+
+// Says "send nothing" to those who know the class by its id; the client itself never sends it.
+struct NoRequest : NamedPacket<NoRequest> {
+    PACKET_NAME(NoRequest)
+
+    void Write(PacketWriter&) const override {}
+    void Read(PacketReader&) override {}
+};
+
+void RegisterMessages() {
+    using Core::Packets::PacketRegistry;
+    static const bool done = [] {
+        PacketRegistry::RegisterAssembly(ConnectionMessages());
+        PacketRegistry::RegisterAssembly(CatalogueClasses());
+        PacketRegistry::Register(Core::Packets::ClassOf<NoRequest>);
+        PacketRegistry::Register(Core::Packets::ClassOf<Disconnected>);
+        return true;
+    }();
+    (void)done;
+}
+
+}  // namespace
+
+GameClient::GameClient() {
+    RegisterMessages();
+    _core = std::make_shared<ClientCore>();
+}
+
+GameClient::~GameClient() { DisposeAsync().wait(); }
+
+std::shared_future<void> GameClient::DisposeAsync() {
+    _core->Dispose();
+    return _core->AllEnded;
+}
+
+std::string GameClient::Host() const {
+    std::scoped_lock lock(_core->Gate);
+    return _core->Host;
+}
+
+std::uint32_t GameClient::AccountId() const { return _core->AccountId; }
+std::uint32_t GameClient::CharacterId() const { return _core->CharacterId; }
+const std::u16string& GameClient::CharacterName() const { return _core->CharacterName; }
+const std::vector<CharacterInfo>& GameClient::Characters() const { return _core->Characters; }
+std::shared_ptr<const PrSelectCharacter> GameClient::Selected() const { return _core->Selected; }
+
+bool GameClient::Connected() const {
+    const auto game = _core->GameConnection();
+    return game && game->IsOpen();
+}
+
+void GameClient::SetLog(std::function<void(const std::string&)> log) {
+    std::scoped_lock lock(_core->LogGate);
+    _core->Log = std::move(log);
+}
+
+std::future<std::optional<std::string>> GameClient::LoginAsync(std::string host, std::int32_t port,
+                                                               std::string user, std::string pass) {
+    return asio::co_spawn(_core->Executor,
+                          Login(_core, std::move(host), port, std::move(user), std::move(pass)),
+                          asio::use_future);
+}
+
+std::future<std::pair<std::uint8_t, const std::vector<CharacterInfo>&>> GameClient::CreateCharacterAsync(
+    std::u16string name, std::uint8_t type) {
+    using Result = std::pair<std::uint8_t, const std::vector<CharacterInfo>&>;
+    auto promise = std::make_shared<std::promise<Result>>();
+    asio::co_spawn(_core->Executor, CreateCharacter(_core, std::move(name), type),
+                   [promise, core = _core](const std::exception_ptr& error, std::uint8_t result) {
+                       if (error)
+                           promise->set_exception(error);
+                       else
+                           promise->set_value({result, core->Characters});
+                   });
+    return promise->get_future();
+}
+
+std::future<std::optional<std::string>> GameClient::SelectAsync(std::uint32_t characterId) {
+    return asio::co_spawn(_core->Executor, Select(_core, characterId), asio::use_future);
+}
+
+void GameClient::Poll(const std::function<void(const std::string&, const Message&)>& handler) {
+    auto& taken = _core->Taken;
+    while (true) {
+        if (taken.empty()) {
+            if (!_core->HasMail.load(std::memory_order_acquire)) return;
+            std::scoped_lock lock(_core->InboxGate);
+            for (auto& entry : _core->Inbox) taken.push_back(std::move(entry));
+            _core->Inbox.clear();
+            _core->HasMail = false;
+        }
+        if (taken.empty()) continue;
+        // Off the queue before the handler sees it: when it throws, the others stay.
+        const auto [from, message] = std::move(taken.front());
+        taken.pop_front();
+        handler(from, message);
+    }
+}
+
+void GameClient::Send(Message message) { _core->Send(message); }
+
+void GameClient::SendGame(Message message) {
+    if (const auto game = _core->GameConnection()) game->Send(std::move(message));
+}
+
+void GameClient::Request(Message request, std::string_view reply, std::function<bool(const Packet&)> accepts,
+                         std::int32_t timeoutMs, std::function<void(const Message&)> done) {
+    auto waiter = _core->Register(reply, std::move(accepts), timeoutMs, false);
+    if (request) _core->Send(request);
+    asio::co_spawn(_core->Executor, _core->Wait(std::move(waiter)),
+                   [done = std::move(done), core = _core, running = _core->Running](
+                       const std::exception_ptr&, const Message& message) { done(message); });
+}
+
+}  // namespace Velmora::Protocol::GameServer

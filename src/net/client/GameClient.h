@@ -1,0 +1,148 @@
+// The one object through which the game logic talks to the game servers.
+//
+//     GameClient client;
+//     client.SetLog([](const std::string& line) { std::puts(line.c_str()); });
+//     if (auto refusal = client.LoginAsync(host, port, user, password).get()) return Show(*refusal);
+//     client.SelectAsync(client.Characters()[0].CharacterId).get();
+//     client.EnterFieldAsync(GameClient::CityRegion(x, y), x, y, z).get();
+//     // each frame:
+//     client.Poll([](const std::string& from, const GameClient::Message& message) { … });
+//     client.SendCarStatus(x, y, z, yaw, speed);
+//
+// Asynchronous operations never throw for a refusal or a time-out: they give nothing, false, a code, or a
+// text for the player. Run LoginAsync, CreateCharacterAsync and SelectAsync one after the other.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <future>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "net/codec/Packet.h"
+#include "net/messages/CharacterInfo.h"
+
+namespace Velmora::Protocol::GameServer {
+
+struct ClientCore;
+struct PrSelectCharacter;
+
+// Comes through the inbox when a connection has closed.
+struct Disconnected : NamedPacket<Disconnected> {
+    PACKET_NAME(Disconnected)
+
+    void Write(PacketWriter&) const override {}
+    void Read(PacketReader&) override {}
+
+    std::string Who;  // "game" or the agent's name
+};
+
+class GameClient {
+  public:
+    using Message = std::shared_ptr<const Packet>;
+
+    static constexpr std::uint32_t Version = 627;
+    static constexpr std::uint8_t Country = 191;
+
+    GameClient();
+    // Disposes of the client and waits until that is done.
+    ~GameClient();
+    GameClient(const GameClient&) = delete;
+    GameClient& operator=(const GameClient&) = delete;
+
+    // ---- State
+
+    std::string Host() const;
+    std::uint32_t AccountId() const;
+    std::uint32_t CharacterId() const;
+    const std::u16string& CharacterName() const;
+    // One list for the life of the client, refilled in place.
+    const std::vector<CharacterInfo>& Characters() const;
+    // The last answer to a selection, or null.
+    std::shared_ptr<const PrSelectCharacter> Selected() const;
+    bool Connected() const;
+    // Receives the client's English log lines, on any thread.
+    void SetLog(std::function<void(const std::string&)> log);
+
+    // ---- Login. Each gives nothing on success, else a text for the player.
+
+    std::future<std::optional<std::string>> LoginAsync(std::string host, std::int32_t port, std::string user,
+                                                       std::string pass);
+    // The server's result, 0 on success and 255 without an answer, and the list of characters.
+    std::future<std::pair<std::uint8_t, const std::vector<CharacterInfo>&>> CreateCharacterAsync(
+        std::u16string name, std::uint8_t type);
+    std::future<std::optional<std::string>> SelectAsync(std::uint32_t characterId);
+
+    // ---- The city field
+
+    std::future<bool> EnterFieldAsync(std::uint32_t region, float x, float y, float z);
+    void LeaveField();
+    void SendMoveField(std::uint32_t region, float x, float y, float z);
+    void KeepAlive();
+    // The server's clock in milliseconds.
+    std::uint32_t ServerNow() const;
+
+    // By the relay while it answers, else by TCP. `speed` is not sent.
+    void SendCarStatus(float x, float y, float z, float yaw, float speed);
+    // Rotation (w first), velocity, milliseconds since the last state, angular velocity, flags.
+    void SendCarStatus(float x, float y, float z, float qw, float qx, float qy, float qz, float vx, float vy,
+                       float vz, std::uint32_t interval, float wx, float wy, float wz, std::uint32_t flags);
+    bool UdpOn() const;
+    // Car states received since the relay was last opened.
+    std::int32_t UdpStates() const;
+    std::int32_t UdpSlotPort() const;
+
+    static std::uint32_t CityRegion(float x, float y);
+    // Id and name in a raw car-parameter block; (0, "") when it is damaged.
+    static std::pair<std::uint64_t, std::u16string> CarParamInfo(std::span<const std::uint8_t> raw);
+
+    // ---- Messages
+
+    // Hands over every message that has arrived, with the name of its connection, on the caller's thread.
+    // Messages that answered a request come here, too.
+    void Poll(const std::function<void(const std::string& from, const Message& message)>& handler);
+    // To the agent that serves the class, else to the game server. The message must not change any more.
+    void Send(Message message);
+    void SendGame(Message message);
+
+    // Sends the request and gives the first reply of class T that the test accepts, or null after the
+    // time-out.
+    template <class T>
+    std::future<std::shared_ptr<const T>> RequestAsync(Message request, std::function<bool(const T&)> match,
+                                                       std::int32_t timeoutMs) {
+        auto promise = std::make_shared<std::promise<std::shared_ptr<const T>>>();
+        Request(
+            std::move(request), T::SimpleName,
+            [match = std::move(match)](const Packet& reply) {
+                const auto* typed = dynamic_cast<const T*>(&reply);
+                return typed && (!match || match(*typed));
+            },
+            timeoutMs,
+            [promise](const Message& reply) {
+                promise->set_value(std::static_pointer_cast<const T>(reply));
+            });
+        return promise->get_future();
+    }
+    // The same without a request.
+    template <class T>
+    std::future<std::shared_ptr<const T>> WaitAsync(std::function<bool(const T&)> match,
+                                                    std::int32_t timeoutMs) {
+        return RequestAsync<T>(nullptr, std::move(match), timeoutMs);
+    }
+
+    // Closes everything and ends every pending wait with nothing; complete when nothing runs any more.
+    std::shared_future<void> DisposeAsync();
+
+  private:
+    void Request(Message request, std::string_view reply, std::function<bool(const Packet&)> accepts,
+                 std::int32_t timeoutMs, std::function<void(const Message&)> done);
+
+    std::shared_ptr<ClientCore> _core;
+    std::uint32_t _carTime = 0;  // of the last state
+};
+
+}  // namespace Velmora::Protocol::GameServer

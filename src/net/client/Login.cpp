@@ -1,0 +1,149 @@
+// Logging in to the game server and its agents, and making and choosing characters.
+#include <fmt/format.h>
+#include <unistd.h>
+
+#include "base/Text.h"
+#include "net/client/ClientCore.h"
+#include "net/messages/Agents.h"
+#include "net/messages/Characters.h"
+#include "net/messages/Handshake.h"
+#include "net/messages/Login.h"
+
+namespace Velmora::Protocol::GameServer {
+
+namespace {
+
+std::u16string MachineName() {
+    char name[256] = {};
+    gethostname(name, sizeof name - 1);
+    return ToUtf16(name);
+}
+
+void ReadCharacters(ClientCore& client, const std::vector<ByteBuffer>& objects) {
+    client.Characters.clear();
+    for (const ByteBuffer& object : objects) {
+        PacketReader reader(object);
+        client.Characters.push_back(CharacterInfo::Read(reader));
+    }
+}
+
+// The server's refusal of a login, for the player.
+std::string RefusalOf(const PrUserLogin& answer) {
+    if (answer.ErrorCode == 4) return "ไอดีหรือรหัสผ่านไม่ถูกต้อง";
+    return fmt::format("login ไม่ผ่าน (error {})", answer.ErrorCode);
+}
+
+asio::awaitable<void> LoginAgent(ClientCore& client, const PcGameAgentList::Agent agent) {
+    const std::string name = ToUtf8(agent.Name);
+    std::string address =
+        fmt::format("{}.{}.{}.{}", agent.Ip & 255, agent.Ip >> 8 & 255, agent.Ip >> 16 & 255, agent.Ip >> 24);
+    {
+        std::scoped_lock lock(client.Gate);
+        if (client.Host == "127.0.0.1" || client.Host == "localhost") address = client.Host;
+    }
+    const auto connection = co_await client.Connect(address, agent.Port);
+    client.Hook(connection, name);
+
+    auto waiter = client.Expect<PrLoginAgent>(
+        6000, [id = agent.Id](const PrLoginAgent& answer) { return answer.AgentId == id; });
+    auto login = std::make_shared<PqLoginAgent>();
+    login->F10 = login->F18 = client.AccountId;
+    login->F14 = client.CharacterId;
+    login->Ip = 0x0100007F;
+    login->Name = u"Native";
+    connection->Send(login);
+    const auto answer = co_await client.Answer<PrLoginAgent>(std::move(waiter));
+    if (!answer || answer->Result != 0) {
+        client.Say(fmt::format("agent {}: login failed", name));
+        co_return;
+    }
+    {
+        std::scoped_lock lock(client.Gate);
+        for (const std::uint32_t id : answer->ClassIds) client.Route[id] = connection;
+    }
+    client.Say(
+        fmt::format("agent {}@{}: serves {} packet classes", name, agent.Port, answer->ClassIds.size()));
+}
+
+}  // namespace
+
+asio::awaitable<std::optional<std::string>> Login(std::shared_ptr<ClientCore> client, std::string host,
+                                                  std::int32_t port, std::string user, std::string pass) {
+    {
+        std::scoped_lock lock(client->Gate);
+        client->Host = host;
+    }
+    // The wait stands before the connection does: the server's first message cannot come too early.
+    auto accepted = client->Expect<PcFirstAccept>(8000);
+    try {
+        client->Hook(co_await client->Connect(host, port), "game");
+    } catch (const std::exception& error) {
+        client->Withdraw(accepted);
+        co_return fmt::format("ต่อเซิร์ฟเวอร์ไม่ได้: {}", error.what());
+    }
+    if (!co_await client->Answer<PcFirstAccept>(std::move(accepted)))
+        co_return "เซิร์ฟเวอร์ไม่ตอบ (ไม่มี PcFirstAccept)";
+
+    auto first = std::make_shared<PqFirstPacket>();
+    first->Version = GameClient::Version;
+    first->F14 = GameClient::Country;
+    first->MachineName = MachineName();
+    const auto welcome = co_await client->Ask<PrFirstPacket>(first, 6000);
+    if (!welcome) co_return "เซิร์ฟเวอร์ไม่ตอบ PqFirstPacket";
+    if (welcome->Result != 0) co_return fmt::format("เซิร์ฟเวอร์ไม่รับ client นี้ (result {})", welcome->Result);
+
+    auto login = std::make_shared<PqUserLogin>();
+    login->S10 = ToUtf16(user);
+    login->S18 = ToUtf16(pass);
+    login->S1C = u"_";
+    login->W50 = login->S10;
+    const auto answer = co_await client->Ask<PrUserLogin>(login, 6000);
+    if (!answer) co_return "เซิร์ฟเวอร์ไม่ตอบการ login";
+    if (answer->Result != 1) co_return RefusalOf(*answer);
+
+    client->AccountId = answer->AccountId;
+    ReadCharacters(*client, answer->Objects);
+    client->Say(fmt::format("logged in as account {}, {} character(s)", answer->AccountId,
+                            client->Characters.size()));
+    co_return std::nullopt;
+}
+
+asio::awaitable<std::uint8_t> CreateCharacter(std::shared_ptr<ClientCore> client, std::u16string name,
+                                              std::uint8_t type) {
+    auto request = std::make_shared<PqNewCharacter>();
+    request->Name = std::move(name);
+    request->F18 = type;
+    const auto answer = co_await client->Ask<PrNewCharacter>(request, 6000);
+    if (!answer) co_return 255;
+    if (answer->Result == 0) ReadCharacters(*client, answer->Characters);
+    co_return answer->Result;
+}
+
+asio::awaitable<std::optional<std::string>> Select(std::shared_ptr<ClientCore> client,
+                                                   std::uint32_t characterId) {
+    auto list = client->Expect<PcGameAgentList>(8000);
+    auto request = std::make_shared<PqSelectCharacter>();
+    request->F10 = characterId;
+    const auto answer = co_await client->Ask<PrSelectCharacter>(request, 8000);
+    if (!answer) {
+        // The wait for the list ends, and reports, by itself.
+        co_await client->Answer<PcGameAgentList>(std::move(list));
+        co_return "เลือกตัวละครไม่ได้ (เซิร์ฟเวอร์ไม่ตอบ)";
+    }
+    client->Selected = answer;
+    client->CharacterId = characterId;
+    client->CharacterName = answer->Character.Name;
+
+    const auto agents = co_await client->Answer<PcGameAgentList>(std::move(list));
+    if (!agents) co_return std::nullopt;
+    for (const auto& agent : agents->Agents) {
+        try {
+            co_await LoginAgent(*client, agent);
+        } catch (const std::exception& error) {
+            client->Say(fmt::format("agent {}: {}", ToUtf8(agent.Name), error.what()));
+        }
+    }
+    co_return std::nullopt;
+}
+
+}  // namespace Velmora::Protocol::GameServer

@@ -1,0 +1,140 @@
+#include "net/client/UdpRelay.h"
+
+#include <fmt/format.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+
+#include <asio/co_spawn.hpp>
+#include <asio/detached.hpp>
+#include <asio/post.hpp>
+#include <asio/redirect_error.hpp>
+#include <asio/use_awaitable.hpp>
+#include <cstring>
+
+#include "base/Clock.h"
+#include "base/IoThreads.h"
+#include "base/Random.h"
+#include "net/codec/PacketRegistry.h"
+#include "net/messages/CarStates.h"
+#include "net/messages/Relay.h"
+#include "net/transport/PacketCipher.h"
+
+namespace Velmora::Protocol::GameServer {
+
+using Core::Net::PacketCipher;
+using Core::Packets::ClassOf;
+using Core::Packets::PacketRegistry;
+
+UdpRelay::UdpRelay(Core::Net::Endpoint slot, std::uint32_t token, Owner owner)
+    : _slot(slot),
+      _token(token),
+      _owner(std::move(owner)),
+      _strand(asio::make_strand(IoThreads::Context())),
+      _socket(_strand, asio::ip::udp::endpoint(asio::ip::udp::v4(), 0)),
+      _pause(_strand),
+      _retry(_strand) {}
+
+void UdpRelay::Start() {
+    _owner.Say(fmt::format("udp: relay slot {}, keepalive every 1 s from local port {}", _slot.ToString(),
+                           _socket.local_endpoint().port()));
+    asio::co_spawn(_strand, Receive(shared_from_this()), asio::detached);
+    asio::co_spawn(_strand, KeepAlive(shared_from_this()), asio::detached);
+}
+
+void UdpRelay::Stop() {
+    _stopped = true;
+    asio::post(_strand, [self = shared_from_this()] {
+        asio::error_code ignored;
+        self->_socket.cancel(ignored);
+        self->_pause.cancel();
+        self->_retry.cancel();
+    });
+}
+
+bool UdpRelay::IsOn() const {
+    return !_stopped && _confirmed &&
+           Clock::Milliseconds() - _heard.load(std::memory_order_acquire) < SilenceMs;
+}
+
+void UdpRelay::Send(const Packet& message) {
+    const std::uint32_t account = _owner.AccountId();
+    const std::uint32_t key = static_cast<std::uint32_t>(Random::Next()) | 1;
+    PacketWriter datagram(256);
+    datagram.U32(key);
+    datagram.U32(account);
+    datagram.U32(account);
+    datagram.U8(0);
+    PacketRegistry::Serialize(message, datagram);
+    const std::uint32_t checksum = PacketCipher::Encrypt(datagram.Written().subspan(4), key);
+    datagram.U32(key ^ checksum ^ PacketCipher::UdpTrailerMask);
+
+    // The socket object belongs to the strand; the descriptor itself serves any thread.
+    sockaddr_in to{};
+    to.sin_family = AF_INET;
+    to.sin_addr.s_addr = htonl(_slot.Address);
+    to.sin_port = htons(_slot.Port);
+    const auto bytes = datagram.Written();
+    if (::sendto(_socket.native_handle(), bytes.data(), bytes.size(), MSG_NOSIGNAL,
+                 reinterpret_cast<sockaddr*>(&to), sizeof to) < 0)
+        _owner.Say(fmt::format("udp send: {}", std::strerror(errno)));
+}
+
+asio::awaitable<void> UdpRelay::KeepAlive(std::shared_ptr<UdpRelay>) {
+    PqUdpEcho echo;
+    echo.F14 = _token;
+    while (!_stopped) {
+        echo.F10 = _owner.AccountId();
+        Send(echo);
+        if (_confirmed && !IsOn()) {
+            _confirmed = false;
+            _owner.Say("udp: nothing from the relay for 5 s - states over tcp until it answers again");
+        }
+        asio::error_code cancelled;
+        _pause.expires_after(std::chrono::seconds(1));
+        if (!_stopped) co_await _pause.async_wait(asio::redirect_error(asio::use_awaitable, cancelled));
+    }
+}
+
+asio::awaitable<void> UdpRelay::Receive(std::shared_ptr<UdpRelay>) {
+    while (!_stopped) {
+        asio::ip::udp::endpoint sender;
+        asio::error_code error;
+        const std::size_t size = co_await _socket.async_receive_from(
+            asio::buffer(_datagram), sender, asio::redirect_error(asio::use_awaitable, error));
+        if (_stopped) break;
+        if (error) {
+            // An error that lasts must not take a whole core.
+            _retry.expires_after(std::chrono::milliseconds(100));
+            co_await _retry.async_wait(asio::redirect_error(asio::use_awaitable, error));
+            continue;
+        }
+        // Any port of the relay's address will do.
+        if (size < MinDatagram || sender.address().to_v4().to_uint() != _slot.Address) continue;
+        try {
+            Take(std::span(_datagram).first(size));
+        } catch (const std::exception& bad) {
+            _owner.Say(fmt::format("udp datagram: {}", bad.what()));
+        }
+    }
+}
+
+void UdpRelay::Take(std::span<std::uint8_t> datagram) {
+    const auto key = LoadLittle<std::uint32_t>(datagram.data());
+    const auto trailer = LoadLittle<std::uint32_t>(&datagram[datagram.size() - 4]);
+    const auto inner = datagram.subspan(4, datagram.size() - 8);
+    if ((key ^ PacketCipher::Decrypt(inner, key) ^ trailer) != PacketCipher::UdpTrailerMask) return;
+
+    const std::shared_ptr<const Packet> message = PacketRegistry::Deserialize(inner.subspan(UdpHeaderSize));
+    _heard.store(Clock::Milliseconds(), std::memory_order_release);
+    if (&message->Class() == &ClassOf<PrUdpEcho>) {
+        if (!_confirmed.exchange(true))
+            _owner.Say(
+                fmt::format("udp: the relay answered at {} - states by udp from now", _slot.ToString()));
+        return;
+    }
+    if (&message->Class() == &ClassOf<GopCarStatus> && ++_states == 1)
+        _owner.Say(fmt::format("first udp state from {}", LoadLittle<std::uint32_t>(inner.data())));
+    _owner.Deliver(message);
+}
+
+}  // namespace Velmora::Protocol::GameServer

@@ -1,0 +1,225 @@
+// The game client against the stand-in servers: the whole evening, and what can go wrong in it.
+#include "net/client/GameClient.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <thread>
+
+#include "net/messages/CarStates.h"
+#include "net/messages/Characters.h"
+#include "net/messages/FieldEntry.h"
+#include "net/messages/Peers.h"
+#include "net/messages/Relay.h"
+#include "server/GameServer.h"
+#include "tests/support/RawServer.h"
+
+namespace Velmora::Protocol::GameServer {
+namespace {
+
+using Demo::GameServer;
+using namespace std::chrono_literals;
+
+template <class F> bool Eventually(F condition) {
+    for (int i = 0; i < 2000; ++i) {
+        if (condition()) return true;
+        std::this_thread::sleep_for(10ms);
+    }
+    return false;
+}
+
+class GameClientTest : public testing::Test {
+  protected:
+    GameClientTest() {
+        Client.SetLog([this](const std::string& line) {
+            std::scoped_lock lock(Gate);
+            Lines.push_back(line);
+        });
+    }
+    // The log goes away with the test's members, so the client goes first.
+    ~GameClientTest() override { Client.DisposeAsync().wait(); }
+
+    void Serve(GameServer::Options options = {}) {
+        Server = std::make_unique<GameServer>(std::move(options));
+    }
+    std::string Login(const std::string& password = "pass") {
+        return Client.LoginAsync("127.0.0.1", Server->Port(), "user", password).get().value_or("");
+    }
+    bool Logged(const std::string& text) {
+        std::scoped_lock lock(Gate);
+        return std::ranges::any_of(Lines,
+                                   [&](const std::string& line) { return line.find(text) != line.npos; });
+    }
+    int Polled(const std::string& from, const std::string& text) {
+        int count = 0;
+        Client.Poll([&](const std::string& name, const GameClient::Message& message) {
+            Inbox.emplace_back(name, message->ToString());
+        });
+        for (const auto& [name, message] : Inbox) count += name == from && message.starts_with(text);
+        return count;
+    }
+
+    std::mutex Gate;
+    std::vector<std::string> Lines;
+    std::vector<std::pair<std::string, std::string>> Inbox;
+    std::unique_ptr<GameServer> Server;
+    GameClient Client;
+};
+
+TEST_F(GameClientTest, FromLoginToDrivingAndBack) {
+    Serve({.ServedByAgents = {GopCarStatus::ClassId}});
+    ASSERT_EQ(Login(), "");
+    EXPECT_EQ(Client.AccountId(), GameServer::Account);
+    ASSERT_EQ(Client.Characters().size(), 1u);
+    const auto [result, characters] = Client.CreateCharacterAsync(u"Mali", 2).get();
+    EXPECT_EQ(result, 0);
+    EXPECT_EQ(characters.back().Name, u"Mali");
+
+    ASSERT_EQ(Client.SelectAsync(GameServer::Character).get(), std::nullopt);
+    EXPECT_EQ(Client.CharacterName(), u"Nok");
+    EXPECT_TRUE(Logged("agent agent2@"));
+
+    // States go to the agent that serves them until the relay answers.
+    Client.SendCarStatus(1, 2, 3, 0, 0);
+    EXPECT_TRUE(Eventually([&] { return Server->Count<GopCarStatus>("agent2") == 1; }));
+
+    ASSERT_TRUE(Client.EnterFieldAsync(GameClient::CityRegion(0, 0), 1, 2, 3).get());
+    EXPECT_TRUE(Eventually([&] {
+        return Server->Count<PqEnterField>("agent1") == 1 && Server->Count<PqEnterField>("agent2") == 1;
+    }));
+    EXPECT_EQ(Server->Count<PqEnterField>("game"), 1);
+    EXPECT_GE(Client.ServerNow(), 1'000'000u);
+    ASSERT_TRUE(Eventually([&] { return Client.UdpOn(); }));
+    Client.SendCarStatus(4, 5, 6, 0, 0);
+    EXPECT_TRUE(Eventually([&] { return Server->Count<GopCarStatus>("udp") == 1; }));
+    EXPECT_TRUE(Eventually([&] { return Client.UdpStates() > 0; }));
+    EXPECT_TRUE(Logged("first udp state from 8"));
+    EXPECT_GT(Polled("udp", "GopCarStatus"), 0);
+    EXPECT_EQ(Polled("udp", "PrUdpEcho"), 0);
+    EXPECT_EQ(Polled("game", "PrEnterField"), 1);
+
+    Client.KeepAlive();
+    Client.SendMoveField(1, 2, 3, 4);
+    Client.LeaveField();
+    EXPECT_TRUE(Eventually([&] {
+        return Server->Count<PqKeepAlive>("agent1") == 1 && Server->Count<PqMoveField>("game") == 1 &&
+               Server->Count<PqLeaveField>("game") == 1 && Server->Count<PqLeaveField>("agent2") == 1;
+    }));
+
+    Client.DisposeAsync().wait();
+    EXPECT_FALSE(Client.Connected());
+    EXPECT_EQ(Polled("game", "Disconnected"), 1);
+    EXPECT_EQ(Polled("agent1", "Disconnected"), 1);
+}
+
+TEST_F(GameClientTest, RefusalsHaveTextsForThePlayer) {
+    struct Case {
+        GameServer::Options Options;
+        std::string Text;
+    };
+    for (const Case& c : {Case{{.FirstResult = 3}, "เซิร์ฟเวอร์ไม่รับ client นี้ (result 3)"},
+                          Case{{.LoginResult = 0, .LoginError = 4}, "ไอดีหรือรหัสผ่านไม่ถูกต้อง"},
+                          Case{{.LoginResult = 0, .LoginError = 7}, "login ไม่ผ่าน (error 7)"},
+                          Case{{.LoginResult = 2}, "login ไม่ผ่าน (error 0)"}}) {
+        Serve(c.Options);
+        EXPECT_EQ(Login(), c.Text);
+    }
+}
+
+TEST_F(GameClientTest, ALoginRightAfterARefusedConnectionSucceeds) {
+    int closedPort;
+    { closedPort = Testing::RawServer().Port(); }
+    const auto refusal = Client.LoginAsync("127.0.0.1", closedPort, "user", "pass").get();
+    EXPECT_EQ(refusal, "ต่อเซิร์ฟเวอร์ไม่ได้: Connection refused");
+    Serve();
+    EXPECT_EQ(Login(), "");
+    EXPECT_FALSE(Logged("no PcFirstAccept"));
+}
+
+TEST_F(GameClientTest, RequestsTakeTheFirstFittingReplyOrRunOut) {
+    Serve();
+    ASSERT_EQ(Login(), "");
+    auto nine =
+        Client.WaitAsync<PcDelPeer>([](const PcDelPeer& gone) { return gone.NetIds.at(0) == 9; }, 20000);
+    auto any = Client.WaitAsync<PcDelPeer>(nullptr, 20000);
+    auto none = Client.WaitAsync<PcDelPeer>(nullptr, 50);
+    for (std::uint32_t id : {5u, 9u}) {
+        auto gone = std::make_shared<PcDelPeer>();
+        gone->NetIds = {id};
+        Server->Broadcast(gone);
+    }
+    EXPECT_EQ(any.get()->NetIds[0], 5u);
+    EXPECT_EQ(nine.get()->NetIds[0], 9u);
+    EXPECT_EQ(none.get(), nullptr);
+    EXPECT_TRUE(Logged("no PcDelPeer within 50 ms"));
+    EXPECT_EQ(Polled("game", "PcDelPeer"), 2);
+}
+
+TEST_F(GameClientTest, DisposalEndsEveryWaitWithoutALine) {
+    Serve({.Unanswered = {PqSelectCharacter::ClassId}});
+    ASSERT_EQ(Login(), "");
+    auto waiting = Client.WaitAsync<PcDelPeer>(nullptr, 3'600'000);
+    auto selecting = Client.SelectAsync(1);
+    Client.DisposeAsync().wait();
+    EXPECT_EQ(waiting.get(), nullptr);
+    EXPECT_TRUE(selecting.get().has_value());
+    EXPECT_FALSE(Logged("within"));
+    EXPECT_EQ(Client.WaitAsync<PcDelPeer>(nullptr, 3'600'000).get(), nullptr);
+}
+
+TEST_F(GameClientTest, ALostServerIsReportedOnce) {
+    Serve();
+    ASSERT_EQ(Login(), "");
+    ASSERT_EQ(Login(), "");  // replaces the first connection, whose end concerns nobody
+    Server->DropConnections();
+    EXPECT_TRUE(Eventually([&] { return !Client.Connected(); }));
+    EXPECT_TRUE(Eventually([&] { return Polled("game", "Disconnected") == 1; }));
+    std::this_thread::sleep_for(50ms);
+    EXPECT_EQ(Polled("game", "Disconnected"), 1);
+}
+
+// Whatever other players send by the relay neither moves it nor answers the client's requests.
+TEST_F(GameClientTest, RelayedMessagesHaveNoPower) {
+    Serve({.Unanswered = {PqSelectCharacter::ClassId}});
+    ASSERT_EQ(Login(), "");
+    ASSERT_TRUE(Client.EnterFieldAsync(0, 0, 0, 0).get());
+    ASSERT_TRUE(Eventually([&] { return Client.UdpOn(); }));
+    const int port = Client.UdpSlotPort();
+    auto selecting = Client.SelectAsync(GameServer::Character);
+    MobileUdp elsewhere;
+    elsewhere.Port = 9;
+    Server->SendByRelay(elsewhere);
+    Server->SendByRelay(PrSelectCharacter());
+    ASSERT_TRUE(Eventually([&] { return Polled("udp", "PrSelectCharacter") == 1; }));
+    EXPECT_EQ(selecting.wait_for(0s), std::future_status::timeout);
+    EXPECT_EQ(Client.UdpSlotPort(), port);
+    EXPECT_TRUE(Client.UdpOn());
+
+    auto impossible = std::make_shared<MobileUdp>();
+    impossible->Port = 65536;
+    Server->Broadcast(impossible);
+    EXPECT_TRUE(Eventually([&] { return Logged("udp: port 65536 is out of range"); }));
+    EXPECT_FALSE(Client.UdpOn());
+}
+
+TEST(GameClientStatics, RegionsAndCarParameters) {
+    EXPECT_EQ(GameClient::CityRegion(0, 0), 0x8080u);
+    EXPECT_EQ(GameClient::CityRegion(-1, -1), 0x7F7Fu);
+    EXPECT_EQ(GameClient::CityRegion(1000, 3000), 0x8581u);
+    GameClient::CityRegion(NAN, INFINITY);
+
+    ByteBuffer block(300);
+    StoreLittle<std::uint64_t>(&block[9], 77);
+    StoreLittle<std::int32_t>(&block[212], 2);
+    StoreLittle<std::int32_t>(&block[273], 1);
+    block[277] = 'x';
+    EXPECT_EQ(GameClient::CarParamInfo(block), (std::pair<std::uint64_t, std::u16string>(77, u"x")));
+    for (std::int32_t bad : {-1, 1000, 0x7FFFFFFF}) {
+        StoreLittle(&block[273], bad);
+        EXPECT_EQ(GameClient::CarParamInfo(block).first, 0u);
+    }
+    EXPECT_EQ(GameClient::CarParamInfo(std::span(block).first(215)).first, 0u);
+}
+
+}  // namespace
+}  // namespace Velmora::Protocol::GameServer

@@ -1,0 +1,166 @@
+// Frames on the wire: plain and keyed, and what a hostile peer can send.
+#include "net/transport/Connection.h"
+
+#include <gtest/gtest.h>
+
+#include <future>
+
+#include "net/codec/PacketRegistry.h"
+#include "net/messages/FieldEntry.h"
+#include "net/messages/Messages.h"
+#include "net/messages/Peers.h"
+#include "net/transport/PacketCipher.h"
+#include "tests/support/RawServer.h"
+
+namespace Velmora::Core::Net {
+namespace {
+
+using Packets::PacketRegistry;
+using Protocol::GameServer::PcDelPeer;
+using Protocol::GameServer::PcTimeSync_GS;
+using Protocol::GameServer::PqKeepAlive;
+
+TEST(PacketCipher, ChecksumIsOfThePlainBytesAlone) {
+    ByteBuffer abc = {'a', 'b', 'c'};
+    EXPECT_EQ(PacketCipher::Encrypt(abc, 77), 0x129u);
+    ByteBuffer tail(15);
+    tail[14] = 0x80;
+    EXPECT_EQ(PacketCipher::Encrypt(tail, 5), 0x00200000u);
+    for (std::size_t size : {0u, 1u, 16u, 17u, 32u, 47u, 1000u}) {
+        ByteBuffer data(size);
+        for (std::size_t i = 0; i < size; ++i) data[i] = static_cast<std::uint8_t>(i * 37);
+        ByteBuffer scrambled = data, other = data;
+        const auto sum = PacketCipher::Encrypt(scrambled, 0x12345679);
+        EXPECT_EQ(PacketCipher::Encrypt(other, 3), sum);
+        EXPECT_EQ(PacketCipher::Decrypt(scrambled, 0x12345679), sum);
+        EXPECT_EQ(scrambled, data);
+    }
+}
+
+TEST(PacketCipher, BothSidesOfTheKeyExchangeAgree) {
+    std::uint32_t seed = 1;
+    for (int i = 0; i < 200; ++i) {
+        const auto made = PacketCipher::MakeFirstAccept(
+            [&] { return static_cast<std::int32_t>((seed = seed * 1664525 + 1013904223) >> 1); });
+        EXPECT_EQ(PacketCipher::KeyFromFirstAccept(made.V1, made.V2, made.Shift), made.Key);
+    }
+    EXPECT_EQ(PacketCipher::Advance(0u - PacketCipher::KeyStep), 1u);
+}
+
+// What one connection reports, for a peer that sends raw bytes.
+class ConnectionTest : public testing::Test {
+  protected:
+    void SetUp() override {
+        PacketRegistry::RegisterAssembly(Protocol::GameServer::ConnectionMessages());
+        auto connecting = Connection::ConnectAsync("127.0.0.1", Server.Port());
+        Server.Accept();
+        Client = connecting.get();
+        Client->PacketReceived.Add([this](Connection& from, const Connection::Message& message) {
+            Received.push_back(message->ToString());
+            if (KeyAfterFirst) from.SetReceiveKey(std::exchange(KeyAfterFirst, 0));
+        });
+        Client->DecodeFailed.Add([this](Connection&, const std::string& text) { Failures.push_back(text); });
+        Client->Closed.Add([this](Connection&, const std::exception_ptr& error) {
+            Closed.set_value(error ? MessageOf(error) : "in order");
+        });
+    }
+    void TearDown() override { Client->DisposeAsync(); }
+
+    static ByteBuffer Word(std::uint32_t value) {
+        Serialization::PacketWriter writer(4);
+        writer.U32(value);
+        return writer.ToArray();
+    }
+    static ByteBuffer Plain(const ByteBuffer& body) {
+        Serialization::PacketWriter frame(64);
+        frame.Blob(body);
+        return frame.ToArray();
+    }
+    static ByteBuffer Keyed(ByteBuffer body, std::uint32_t key, std::uint32_t spoil = 0) {
+        const auto checksum = PacketCipher::Encrypt(body, key);
+        Serialization::PacketWriter frame(64);
+        frame.U32((static_cast<std::uint32_t>(body.size()) + 4) ^ key ^ PacketCipher::LengthMask);
+        frame.Bytes(body);
+        frame.U32(checksum ^ key ^ PacketCipher::TrailerMask ^ spoil);
+        return frame.ToArray();
+    }
+    std::string Ending() {
+        auto closed = Closed.get_future();
+        if (closed.wait_for(std::chrono::seconds(20)) != std::future_status::ready) return "still open";
+        return closed.get();
+    }
+
+    Testing::RawServer Server;
+    std::shared_ptr<Connection> Client;
+    std::vector<std::string> Received, Failures;
+    std::promise<std::string> Closed;
+    std::uint32_t KeyAfterFirst = 0;
+};
+
+TEST_F(ConnectionTest, KeyedFramesFollowTheHandlerThatSetTheKey) {
+    KeyAfterFirst = 99;
+    Client->Start();
+    PcDelPeer gone;
+    gone.NetIds = {5, 9};
+    const ByteBuffer body = PacketRegistry::Serialize(gone);
+    ByteBuffer tooLong = body;
+    tooLong.push_back(1);
+    std::uint32_t key = 99;
+    Server.Send(Plain(body));
+    Server.Send(Keyed(body, key));
+    key = PacketCipher::Advance(key);
+    Server.Send(Keyed(tooLong, key));  // raw, and the key still steps
+    key = PacketCipher::Advance(key);
+    Server.Send(Keyed({}, key));
+    key = PacketCipher::Advance(key);
+    Server.Send(Keyed(body, key, 1));
+    EXPECT_EQ(Ending(), "packet wrap checksum mismatch");
+    EXPECT_EQ(Received, (std::vector<std::string>{"PcDelPeer(5, 9)", "PcDelPeer(5, 9)",
+                                                  "Raw(0x0fe90354, 13 bytes)", "Raw(0x00000000, 0 bytes)"}));
+    EXPECT_EQ(Failures,
+              (std::vector<std::string>{"PcDelPeer(5, 9) left 1 unread bytes", "need 4 bytes at 0, have 0"}));
+}
+
+TEST_F(ConnectionTest, TheSendKeyTakesItsTurn) {
+    const auto message = std::make_shared<PqKeepAlive>();
+    Client->Send(message);
+    Client->SetSendKey(7);
+    Client->Send(message);
+    Client->Send(message);
+    Client->Start();
+    const ByteBuffer body = PacketRegistry::Serialize(*message);
+    EXPECT_EQ(Server.Receive(8), Plain(body));
+    EXPECT_EQ(Server.Receive(12), Keyed(body, 7));
+    EXPECT_EQ(Server.Receive(12), Keyed(body, PacketCipher::Advance(7)));
+    Server.Close();
+    EXPECT_EQ(Ending(), "in order");
+    EXPECT_FALSE(Client->IsOpen());
+    EXPECT_FALSE(Client->Send(message));
+}
+
+class BadLength : public ConnectionTest, public testing::WithParamInterface<std::uint32_t> {};
+
+TEST_P(BadLength, ClosesTheConnection) {
+    Client->Start();
+    Server.Send(Word(GetParam()));
+    EXPECT_EQ(Ending(), "bad frame length " + std::to_string(GetParam()));
+}
+INSTANTIATE_TEST_SUITE_P(Words, BadLength, testing::Values(0, 1, 2, 3, 1'048'577, 0xFFFFFFFF));
+
+TEST_F(ConnectionTest, APeerThatEndsInTheMiddleOfABodyEndsInOrder) {
+    Client->Start();
+    Server.Send(Word(1'048'576));
+    Server.Send({1, 2, 3});
+    Server.Close();
+    EXPECT_EQ(Ending(), "in order");
+}
+
+TEST_F(ConnectionTest, AFailingHandlerClosesTheConnection) {
+    Client->PacketReceived.Add([](Connection&, const Connection::Message&) { throw IoException("no more"); });
+    Client->Start();
+    Server.Send(Plain(PacketRegistry::Serialize(PqKeepAlive())));
+    EXPECT_EQ(Ending(), "no more");
+}
+
+}  // namespace
+}  // namespace Velmora::Core::Net
