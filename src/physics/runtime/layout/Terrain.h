@@ -18,6 +18,15 @@ struct TerrainTriangle {
     static constexpr Field<TerrainTriangle, Ptr<u32>> Material{60};
 };
 
+// Answers queries by adding the triangles that it finds to the list below. Null when there is no terrain.
+struct CollisionWorld {
+    enum Slot : u32 {
+        FindNearTriangle = 3,  // (corner, corner, corner, unused)
+        FindNearSphere = 4,    // (centre, radius, unused)
+    };
+};
+inline constexpr Ptr<Ptr<CollisionWorld>> TheCollisionWorld{0x1197D00};
+
 // The triangles that the last query found.
 namespace TerrainList {
 inline constexpr Ptr<u16> Count{0x14B2908};

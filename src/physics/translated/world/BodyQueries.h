@@ -43,6 +43,13 @@ inline Vec3 PositionOf(Cpu& cpu, Ptr<SimBody> body) {
     return Detail::AskForVector(cpu, body, SimBody::GetPosition);
 }
 
+// The same from another place of the class table.
+inline Vec3 CopyOfPosition(Cpu& cpu, Ptr<SimBody> body) {
+    if (Detail::HasPlain(cpu, body, SimBody::CopyPosition, 0xE646BA))
+        return cpu.Get(body->*SimBody::Position);
+    return Detail::AskForVector(cpu, body, SimBody::CopyPosition);
+}
+
 inline Vec3 LinearVelocityOf(Cpu& cpu, Ptr<SimBody> body) {
     if (Detail::HasPlain(cpu, body, SimBody::GetLinearVelocity, 0xE6467E))
         return cpu.Get(body->*SimBody::LinearVelocity);

@@ -1,0 +1,149 @@
+// The contacts between the shapes of two bodies.
+#include "physics/runtime/layout/Image.h"
+#include "physics/translated/world/BodyQueries.h"
+#include "physics/translated/world/Contacts.h"
+#include "physics/translated/world/HullMesh.h"
+#include "physics/translated/world/SphereContact.h"
+
+namespace Velmora::Exact::X86 {
+
+namespace {
+
+// The triangles of a hull that reach into the other, told by how far the vertices lie along one axis.
+class Candidates {
+  public:
+    // The PC program has room for no more.
+    static constexpr u32 Most = 85;
+
+    u32 Count = 0;
+    u32 Triangles[Most];
+
+    // `reaches` tells it of a vertex.
+    template <class Reaches> void Find(const HullMesh& mesh, Reaches reaches) {
+        for (u32 t = 0; t < mesh.TriangleCount() && Count < Most; ++t) {
+            const auto& v = mesh.Indices(t).Vertices;
+            if (reaches(v[0]) || reaches(v[1]) || reaches(v[2])) Triangles[Count++] = t;
+        }
+    }
+};
+
+// The PC program makes boxes of them that it never looks at; a class may answer by a routine of its own.
+void AskForPositions(Cpu& cpu, Ptr<SimBody> a, Ptr<SimBody> b) {
+    PositionOf(cpu, a);
+    PositionOf(cpu, b);
+}
+
+void CollideHulls(Cpu& cpu, Ptr<SimBody> a, Ptr<SimShape> shapeA, Ptr<SimBody> b, Ptr<SimShape> shapeB) {
+    const Ptr<SimHull> hullA = shapeA->*SimShape::Hull, hullB = shapeB->*SimShape::Hull;
+    const HullMesh meshA(cpu, hullA), meshB(cpu, hullB);
+    AskForPositions(cpu, a, b);
+    const Vec3 centre = PositionOf(cpu, a);
+    const Vec3 axis = PositionMinus(cpu, b, centre);
+    auto along = [&](const HullMesh& mesh, u32 vertex) {
+        return F32(Dot(axis, mesh.Vertex(vertex) - centre));
+    };
+    F32 farthestA = cpu.Get(Image::NoLowerBound), nearestB = cpu.Get(Image::NoUpperBound);
+    for (u32 v = 0; v < cpu.Get(hullA->*SimHull::VertexCount); ++v)
+        if (const F32 distance = along(meshA, v); distance > farthestA) farthestA = distance;
+    for (u32 v = 0; v < cpu.Get(hullB->*SimHull::VertexCount); ++v)
+        if (const F32 distance = along(meshB, v); distance < nearestB) nearestB = distance;
+
+    Candidates candidatesA, candidatesB;
+    candidatesA.Find(meshA, [&](u32 v) { return nearestB <= along(meshA, v); });
+    candidatesB.Find(meshB, [&](u32 v) { return along(meshB, v) <= farthestA; });
+
+    const u8 first = cpu.Get(ContactBuffer::Count);
+    const Mat4 pose = cpu.Get(a->*SimBody::Pose);
+    TriangleIntersection cut;
+    for (u32 i = 0; i < candidatesA.Count; ++i) {
+        const Triangle triangle = meshA.WorldTriangle(candidatesA.Triangles[i]);
+        for (u32 j = 0; j < candidatesB.Count; ++j) {
+            const u32 other = candidatesB.Triangles[j];
+            const Triangle corners = meshB.WorldTriangle(other);
+            cut.Test(triangle, corners, cpu.Get(Image::Zero));
+            if (!cut.Hit) continue;
+            cut.ChooseEnds();
+            const Vec3 normal =
+                Rotate(cpu.Get(b->*SimBody::Rotation), cpu.Get(cpu.Get(hullB->*SimHull::Normals) + other));
+            // The PC program takes the earlier place of triangle i, not of the candidate.
+            AddCut(cpu, a, cut.Ends[0], cut.Ends[1], triangle, meshA.Posed(i, pose), {corners, normal});
+        }
+    }
+    MergeContacts(cpu, first, {});
+}
+
+// The sphere stands where `centreOf` says.
+void CollideSphereWithHull(Cpu& cpu, Ptr<SimBody> centreOf, Ptr<SimShape> sphere, Ptr<SimBody> body,
+                           Ptr<SimShape> shape) {
+    const F32 radius = cpu.Get(sphere->*SimShape::Radius);
+    const Vec3 centre = CopyOfPosition(cpu, centreOf);
+    const Ptr<SimHull> hull = shape->*SimShape::Hull;
+    const Ptr<Vec3> vertices = cpu.Get(hull->*SimHull::Vertices);
+    const Ptr<HullTriangle> triangles = cpu.Get(hull->*SimHull::Triangles);
+    SphereHit hit;
+    for (u32 t = 0; t < cpu.Get(hull->*SimHull::TriangleCount); ++t) {
+        Triangle triangle;
+        const HullTriangle indices = cpu.Get(triangles + t);
+        for (int corner = 0; corner < 3; ++corner)
+            triangle.Corners[corner] = PositionPlus(
+                cpu, body,
+                Rotate(cpu.Get(body->*SimBody::Rotation), cpu.Get(vertices + indices.Vertices[corner])));
+        hit.Test(triangle, centre, radius, cpu.Get(Image::Two), cpu.Get(Image::NoUpperBound));
+        if (!hit.Hit) continue;
+        cpu.Put(ContactBuffer::Material + cpu.Get(ContactBuffer::Count), 0);
+        AddContact(cpu, hit.Point, cpu.Get(cpu.Get(hull->*SimHull::Normals) + t), hit.Depth);
+    }
+}
+
+void CollideShapes(Cpu& cpu, Ptr<SimBody> a, Ptr<SimShape> shapeA, Ptr<SimBody> b, Ptr<SimShape> shapeB) {
+    using enum SimShape::ShapeKind;
+    const auto kindA = cpu.Get(shapeA->*SimShape::Kind), kindB = cpu.Get(shapeB->*SimShape::Kind);
+    if (kindA == Hull && kindB == Hull) {
+        CollideHulls(cpu, a, shapeA, b, shapeB);
+    } else if (kindA == Hull && kindB == Sphere) {
+        const u8 first = cpu.Get(ContactBuffer::Count);
+        CollideSphereWithHull(cpu, a, shapeB, a, shapeA);
+        for (u8 k = first; k < cpu.Get(ContactBuffer::Count); ++k)
+            cpu.Put(ContactBuffer::Normal + k, -cpu.Get(ContactBuffer::Normal + k));
+    } else if (kindA == Sphere && kindB == Hull) {
+        CollideSphereWithHull(cpu, a, shapeA, b, shapeB);
+    }
+}
+
+}  // namespace
+
+void FindBodyContacts(Cpu& cpu, Ptr<SimBody> body, Ptr<SimBody> other) {
+    cpu.Put(ContactBuffer::Count, 0);
+    AskForPositions(cpu, body, other);
+    const auto shapes = cpu.Get(body->*SimBody::Shapes), otherShapes = cpu.Get(other->*SimBody::Shapes);
+    for (auto a = shapes.Begin; a != shapes.End; ++a)
+        for (auto b = otherShapes.Begin; b != otherShapes.End; ++b)
+            CollideShapes(cpu, body, cpu.Get(a), other, cpu.Get(b));
+    if (!cpu.Get(ContactBuffer::Count)) return;
+    cpu.Put(body->*SimBody::TouchedBody, 1);
+    cpu.Put(other->*SimBody::TouchedBody, 1);
+}
+ROUTINE(00E63AC4, Thiscall, FindBodyContacts)
+
+namespace {
+
+void HullAgainstHull(Cpu& cpu, Ptr<SimBody> /*self*/, Ptr<SimBody> a, Ptr<SimShape> shapeA, Ptr<SimBody> b,
+                     Ptr<SimShape> shapeB) {
+    CollideHulls(cpu, a, shapeA, b, shapeB);
+}
+
+void SphereAgainstHull(Cpu& cpu, Ptr<SimBody> self, Ptr<SimBody> /*sphereBody*/, Ptr<SimShape> sphere,
+                       Ptr<SimBody> body, Ptr<SimShape> hull) {
+    CollideSphereWithHull(cpu, self, sphere, body, hull);
+}
+
+// Spheres pass through each other.
+void SphereAgainstSphere(Cpu&, Ptr<SimBody>, Ptr<SimBody>, Ptr<SimShape>, Ptr<SimBody>, Ptr<SimShape>) {}
+
+}  // namespace
+
+ROUTINE(00E61442, Thiscall, HullAgainstHull)
+ROUTINE(00E62049, Thiscall, SphereAgainstHull)
+ROUTINE(00E621E6, Thiscall, SphereAgainstSphere)
+
+}  // namespace Velmora::Exact::X86

@@ -1,0 +1,213 @@
+#include "physics/translated/world/ContactResponse.h"
+
+#include <optional>
+
+#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Terrain.h"
+#include "physics/translated/world/BodyQueries.h"
+
+namespace Velmora::Exact::X86 {
+
+namespace {
+
+constexpr Ptr<F32> BodyCorrectionRate{0x107A5AC}, BodyCorrectionMax = Image::One,
+                                                  DefaultRestitution = Image::Half;
+constexpr Ptr<F32> FixedFrictionLow = Image::MinusOne, SlowSliding{0x10888A8};
+constexpr Ptr<double> SlowestSliding{0x108A018};  // both squared
+
+// Contacts with a material of this class get friction with fixed bounds.
+constexpr u8 FixedFriction = 1;
+
+F32 DepthOf(Cpu& cpu, u8 contact) {
+    const F32 depth = cpu.Get(ContactBuffer::Depth + contact);
+    return depth < cpu.Get(Image::Zero) ? F32() : depth;
+}
+
+F32 StepOf(Cpu& cpu, Ptr<SimBody> body) { return cpu.Get(cpu.Get(body->*SimBody::World)->*SimWorld::Dt); }
+
+// The larger of the speed that a bounce needs and the one that takes the bodies apart.
+F32 TargetSpeed(Cpu& cpu, u8 contact, F32 restitution, F32 speed, F32 correction) {
+    const double bounce = -(restitution * speed);
+    const F32 target = bounce > correction ? F32(bounce) : correction;
+    cpu.Put(ContactBuffer::TargetSpeed + contact, target);
+    return target;
+}
+
+// Two directions in the plane of a contact, the first along the sliding; none where that is too slow.
+std::optional<Directions> AlongSliding(const Vec3& normal, const Vec3& velocity, double slowest) {
+    const Vec3 sliding = velocity - normal * F32(Dot(normal, velocity));
+    if (SquaredLength(sliding) < slowest) return {};
+    const Vec3 first = Normalised(sliding);
+    return Directions{first, Normalised(Cross(normal, first))};
+}
+
+class TerrainContact {
+  public:
+    TerrainContact(Cpu& cpu, Ptr<SimBody> body, u8 contact)
+        : _cpu(cpu),
+          _body(body),
+          _contact(contact),
+          _point(cpu.Get(ContactBuffer::Point + contact)),
+          _normal(cpu.Get(ContactBuffer::Normal + contact)),
+          _arm(LeverArm(cpu, body, _point)) {}
+
+    void AddRows() {
+        AddNormalRow();
+        if (Get(SimBody::FrictionRows))
+            AddFriction();
+        else if (_cpu.Get(ContactBuffer::Material + _contact) == FixedFriction)
+            AddFixedFriction();
+    }
+
+  private:
+    template <class T> T Get(Field<SimBody, T> field) const { return _cpu.Get(_body->*field); }
+
+    void AddNormalRow() {
+        const Vec3 angular = Cross(_arm, _normal);
+        const F32 turning = F32(Dot(angular, Get(SimBody::AngularVelocity)));
+        const F32 speed = F32(SpeedAlong(_cpu, _body, _normal) + turning);
+        const double apart = DepthOf(_cpu, _contact) * Get(SimBody::CorrectionRate) / StepOf(_cpu, _body);
+        const F32 most = Get(SimBody::CorrectionSpeedMax);
+        F32 target = apart > most ? most : F32(apart);
+        if (Get(SimBody::ResponseFlag))
+            target = TargetSpeed(_cpu, _contact, Get(SimBody::ResponseValue), speed, target);
+        else
+            _cpu.Put(ContactBuffer::TargetSpeed + _contact, target);
+        _normalRow = AppendRow(_cpu, Get(SimBody::World),
+                               {.A = {_body, _normal, angular},
+                                .Softness = Get(SimBody::ContactSoftness),
+                                .Target = target,
+                                .Hi = _cpu.Get(Image::NoUpperBound)});
+    }
+
+    // The body's velocity at the contact.
+    Vec3 Velocity() const {
+        const Vec3 arm = _point - PositionOf(_cpu, _body);
+        const Vec3 linear = LinearVelocityOf(_cpu, _body);
+        return linear + Cross(arm, Get(SimBody::AngularVelocity));
+    }
+
+    void AddFriction() {
+        const bool fixedDirection = Get(SimBody::HasFrictionDirection);
+        const Vec3 along = fixedDirection ? Get(SimBody::FrictionDirection) : Velocity();
+        auto directions = AlongSliding(_normal, along, _cpu.Get(SlowestSliding));
+        if (!directions) {
+            if (fixedDirection) return;
+            directions = Perpendicular(_cpu, _normal);
+        }
+        const F32 friction = Get(SimBody::Friction);
+        AddFrictionRow(directions->First, Negate(friction), friction);
+        if (fixedDirection && !Get(SimBody::HasSecondFriction)) return;
+        const F32 second = fixedDirection ? Get(SimBody::SecondFriction) : friction;
+        AddFrictionRow(directions->Second, Negate(second), second);
+    }
+
+    void AddFixedFriction() {
+        auto directions = AlongSliding(_normal, Velocity(), _cpu.Get(SlowSliding));
+        if (!directions) directions = Perpendicular(_cpu, _normal);
+        for (const Vec3& direction : {directions->First, directions->Second})
+            AddFrictionRow(direction, _cpu.Get(FixedFrictionLow), F32(1));
+    }
+
+    void AddFrictionRow(const Vec3& direction, F32 lo, F32 hi) {
+        AppendRow(_cpu, Get(SimBody::World),
+                  {.A = {_body, direction, Cross(_arm, direction)},
+                   .Lo = lo,
+                   .Hi = hi,
+                   .FrictionIndex = _normalRow});
+    }
+
+    Cpu& _cpu;
+    Ptr<SimBody> _body;
+    u8 _contact;
+    Vec3 _point, _normal, _arm;
+    i32 _normalRow = -1;
+};
+
+// The restitution of a pair, and the approach speed that it applies to.
+struct Bounce {
+    F32 Restitution, Speed;
+};
+
+Bounce BounceOf(Cpu& cpu, Ptr<SimBody> a, Ptr<SimBody> b, F32 speed) {
+    Bounce bounce{F32(), speed};
+    bool any = false;
+    for (Ptr<SimBody> body : {b, a}) {
+        if (!cpu.Get(body->*SimBody::BouncesOffBodies) || !cpu.Get(body->*SimBody::ResponseFlag)) continue;
+        const F32 restitution = cpu.Get(body->*SimBody::ResponseValue);
+        bounce.Restitution = any || body == a ? F32(bounce.Restitution + restitution) : restitution;
+        const F32 least = Negate(cpu.Get(body->*SimBody::BounceSpeedMin));
+        if (!(bounce.Speed < least)) bounce.Speed = least;
+        any = true;
+    }
+    if (!any) bounce.Restitution = cpu.Get(DefaultRestitution);
+    return bounce;
+}
+
+void RespondToContact(Cpu& cpu, Ptr<SimBody> a, Ptr<SimBody> b, u8 contact) {
+    const Vec3 point = cpu.Get(ContactBuffer::Point + contact);
+    const Vec3 normal = cpu.Get(ContactBuffer::Normal + contact), against = -normal;
+    const Vec3 armA = LeverArm(cpu, a, point), armB = LeverArm(cpu, b, point);
+    const Vec3 angularA = Cross(armA, normal), angularB = Cross(armB, against);
+    const F32 turningA = F32(Dot(angularA, cpu.Get(a->*SimBody::AngularVelocity)));
+    const F32 turningB = F32(Dot(angularB, cpu.Get(b->*SimBody::AngularVelocity)));
+    const F32 speedA = F32(SpeedAlong(cpu, a, normal) + turningA);
+    const F32 speed = F32((SpeedAlong(cpu, b, against) + speedA) + turningB);
+    const Bounce bounce = BounceOf(cpu, a, b, speed);
+
+    const F32 rate = cpu.Get(BodyCorrectionRate);
+    const double apart = DepthOf(cpu, contact) * rate / StepOf(cpu, a);
+    const F32 correction = apart > cpu.Get(BodyCorrectionMax) ? F32(1) : F32(apart);
+    const F32 target = TargetSpeed(cpu, contact, bounce.Restitution, bounce.Speed, correction);
+
+    const F32 scaleA = cpu.Get(a->*SimBody::ForceScale), scaleB = cpu.Get(b->*SimBody::ForceScale);
+    ConstraintRow row{.A = {a, normal, angularA, scaleA, scaleA},
+                      .B = {b, against, angularB, scaleB, scaleB},
+                      .Target = target,
+                      .Hi = cpu.Get(Image::NoUpperBound)};
+    if (cpu.Get(a->*SimBody::RespondsAlone) == 1) {
+        row.A.TorqueScale = F32(rate * scaleA);
+        row.B = {};
+    }
+    AppendRow(cpu, cpu.Get(a->*SimBody::World), row);
+}
+
+}  // namespace
+
+Directions Perpendicular(Cpu& cpu, const Vec3& n) {
+    if (!(Magnitude(n.z) > cpu.Get(Image::RootOfHalf))) {
+        const F32 a = F32(n.x * n.x + n.y * n.y), k = F32(1 / Root(a));
+        const Vec3 p{F32(-(n.y * k)), F32(k * n.x), F32()};
+        return {p, {F32(-(n.z * p.y)), F32(n.z * p.x), F32(k * a)}};
+    }
+    const F32 a = F32(n.y * n.y + n.z * n.z), k = F32(1 / Root(a));
+    const Vec3 p{F32(), F32(-(n.z * k)), F32(k * n.y)};
+    return {p, {F32(k * a), F32(-(n.x * p.z)), F32(n.x * p.y)}};
+}
+
+void RespondToTerrain(Cpu& cpu, Ptr<SimBody> body) {
+    for (u8 contact = 0; contact < cpu.Get(ContactBuffer::Count); ++contact)
+        TerrainContact(cpu, body, contact).AddRows();
+}
+ROUTINE(00E62FF3, Thiscall, RespondToTerrain)
+
+void RespondToBody(Cpu& cpu, Ptr<SimBody> body, Ptr<SimBody> other, u8 skip) {
+    if (skip) return;
+    for (u8 contact = 0; contact < cpu.Get(ContactBuffer::Count); ++contact)
+        RespondToContact(cpu, body, other, contact);
+}
+ROUTINE(00E63DE6, Thiscall, RespondToBody)
+
+namespace {
+
+void StorePerpendicular(Cpu& cpu, Ptr<Vec3> normal, Ptr<Vec3> first, Ptr<Vec3> second) {
+    const Directions directions = Perpendicular(cpu, cpu.Get(normal));
+    cpu.Put(first, directions.First);
+    cpu.Put(second, directions.Second);
+}
+
+}  // namespace
+
+ROUTINE(00E64E3B, Cdecl, StorePerpendicular)
+
+}  // namespace Velmora::Exact::X86

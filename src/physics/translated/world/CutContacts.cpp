@@ -1,0 +1,169 @@
+// Turns the cut of a hull's triangle through an obstacle into a contact.
+#include "physics/runtime/layout/Image.h"
+#include "physics/translated/world/BodyQueries.h"
+#include "physics/translated/world/Contacts.h"
+
+namespace Velmora::Exact::X86 {
+
+namespace {
+
+constexpr Ptr<F32> ParallelLow{0x108A078}, DepthOfGraze{0x10E83A0}, DepthWithoutCorner{0x10888A8};
+constexpr Ptr<double> ParallelHigh{0x108A070}, LeastDepth{0x1087188}, SmallMotion{0x10E8398};
+
+// The record in which the PC program keeps where a line meets a triangle.
+struct LineHit {
+    u8 Hit = 0;
+    u8 Unused[3] = {};
+    F32 Along;
+
+    void Test(Cpu& cpu, const Triangle& triangle, const Vec3& origin, const Vec3& direction, bool anywhere);
+};
+static_assert(sizeof(LineHit) == 8);
+
+// `anywhere` takes the whole line, else only the part from the origin to origin + direction counts.
+void LineHit::Test(Cpu& cpu, const Triangle& triangle, const Vec3& origin, const Vec3& direction,
+                   bool anywhere) {
+    Hit = 0;
+    const Vec3 edge1 = triangle[1] - triangle[0], edge2 = triangle[2] - triangle[0];
+    const Vec3 p = Cross(direction, edge2);
+    const F32 determinant = F32(Dot(edge1, p));
+    if (cpu.Get(ParallelLow) < determinant && determinant < cpu.Get(ParallelHigh)) return;
+    const F32 inverse = F32(1 / determinant);
+    const Vec3 s = origin - triangle[0];
+    const F32 u = F32(Dot(s, p) * inverse);
+    if (u < 0 || u > 1) return;
+    const Vec3 q = Cross(s, edge1);
+    const F32 v = F32(Dot(direction, q) * inverse);
+    if (v < 0 || u + v > cpu.Get(Image::One)) return;
+    Along = F32(Dot(edge2, q) * inverse);
+    Hit = anywhere || (Along >= 0 && Along <= 1);
+}
+
+// Whether a corner went through the obstacle: `point` lies in the cut, `motion` is the corner's of this step.
+bool WentThrough(Cpu& cpu, const Vec3& point, const Vec3& corner, const Vec3& motion,
+                 const Obstacle& obstacle, F32& depth) {
+    const double least = cpu.Get(LeastDepth);
+    F32 below = F32(Dot(point - corner, obstacle.Normal));
+    if (!(below >= least)) return false;
+    const F32 moved = Magnitude(F32(Dot(motion, obstacle.Normal)));
+    if (below == least) {
+        const F32 graze = cpu.Get(DepthOfGraze);
+        below = moved > graze ? graze : moved;
+    }
+    if (moved < cpu.Get(SmallMotion) && cpu.Get(Image::Two) * moved > below) below = moved;
+    if (!(below > least) || !(moved >= below)) return false;
+    LineHit hit;
+    hit.Test(cpu, obstacle.Corners, corner, obstacle.Normal, true);
+    if (hit.Hit) depth = below;
+    return hit.Hit;
+}
+
+}  // namespace
+
+void AddCut(Cpu& cpu, Ptr<SimBody> body, const Vec3& a, const Vec3& b, const Triangle& triangle,
+            const Triangle& before, const Obstacle& obstacle) {
+    const F32 half = cpu.Get(Image::Half);
+    const Vec3 middle = (a + b) * half;
+    PositionOf(cpu, body);  // not used, but a class may answer by a routine of its own
+    bool found = false;
+    for (int i = 0; i < 3; ++i) {
+        F32 depth;
+        const Vec3& corner = triangle[i];
+        if (!WentThrough(cpu, middle, corner, corner - before[i], obstacle, depth)) continue;
+        if (!found) {
+            AddContact(cpu, corner, obstacle.Normal, depth);
+            found = true;
+            continue;
+        }
+        const u8 last = static_cast<u8>(cpu.Get(ContactBuffer::Count) - 1);
+        const Ptr<Vec3> point = ContactBuffer::Point + last;
+        const Ptr<F32> lastDepth = ContactBuffer::Depth + last;
+        cpu.Put(point, (cpu.Get(point) + corner) * half);
+        if (!(cpu.Get(lastDepth) > depth)) cpu.Put(lastDepth, depth);
+    }
+    if (!found) AddContact(cpu, middle, obstacle.Normal, cpu.Get(DepthWithoutCorner));
+}
+
+void MergeContacts(Cpu& cpu, u8 first, Ptr<SimBody> between) {
+    constexpr Ptr<F32> PointsApart = Image::Half, NormalsApart{0x10888A8}, Opposed{0x10E8468};
+    const u8 end = cpu.Get(ContactBuffer::Count);
+    u8 kept = first;
+
+    struct Contact {
+        Vec3 Point, Normal;
+        F32 Depth;
+        u8 Material;
+    };
+    auto get = [&cpu](u8 i) -> Contact {
+        return {cpu.Get(ContactBuffer::Point + i), cpu.Get(ContactBuffer::Normal + i),
+                cpu.Get(ContactBuffer::Depth + i), cpu.Get(ContactBuffer::Material + i)};
+    };
+    auto put = [&cpu](u8 i, const Contact& contact) {
+        cpu.Put(ContactBuffer::Point + i, contact.Point);
+        cpu.Put(ContactBuffer::Normal + i, contact.Normal);
+        cpu.Put(ContactBuffer::Depth + i, contact.Depth);
+        cpu.Put(ContactBuffer::Material + i, contact.Material);
+    };
+    // Whether an earlier contact stands for this one, perhaps with its values.
+    auto merge = [&](Contact& contact) {
+        for (u8 j = first; j < kept; ++j) {
+            const Contact earlier = get(j);
+            if (SquaredLength(contact.Point - earlier.Point) < cpu.Get(PointsApart) &&
+                SquaredLength(contact.Normal - earlier.Normal) < cpu.Get(NormalsApart))
+                return true;
+            if (!between || !(Dot(contact.Normal, earlier.Normal) < cpu.Get(Opposed))) continue;
+            const F32 side = F32(Dot(contact.Point - PositionOf(cpu, between), contact.Normal));
+            const F32 earlierSide = F32(Dot(earlier.Point - PositionOf(cpu, between), earlier.Normal));
+            if (side < 0 && earlierSide > 0) {
+                contact.Material = std::max(contact.Material, earlier.Material);
+                put(j, contact);
+                return true;
+            }
+            if (side > 0 && earlierSide < 0) return true;
+        }
+        return false;
+    };
+    for (u8 i = first; i < end; ++i) {
+        Contact contact = get(i);
+        if (merge(contact)) continue;
+        if (!between) contact.Material = 0;
+        put(kept++, contact);
+    }
+    cpu.Put(ContactBuffer::Count, kept);
+}
+
+namespace {
+
+Ptr<LineHit> TestLine(Cpu& cpu, Ptr<LineHit> record, Ptr<Vec3> v0, Ptr<Vec3> v1, Ptr<Vec3> v2,
+                      Ptr<Vec3> origin, Ptr<Vec3> direction, u8 anywhere) {
+    LineHit hit = cpu.Get(record);
+    hit.Test(cpu, {{cpu.Get(v0), cpu.Get(v1), cpu.Get(v2)}}, cpu.Get(origin), cpu.Get(direction),
+             anywhere != 0);
+    cpu.Put(record, hit);
+    return record;
+}
+
+Low8 TestCorner(Cpu& cpu, Ptr<Vec3> point, Ptr<Vec3> corner, Ptr<Vec3> motion, Ptr<Vec3> normal,
+                Ptr<Triangle> obstacle, Ptr<F32> out) {
+    F32 depth;
+    if (!WentThrough(cpu, cpu.Get(point), cpu.Get(corner), cpu.Get(motion),
+                     {cpu.Get(obstacle), cpu.Get(normal)}, depth))
+        return {0};
+    cpu.Put(out, depth);
+    return {1};
+}
+
+void ProbeTriangle(Cpu& cpu, Ptr<SimBody> body, Ptr<Vec3> a, Ptr<Vec3> b, Ptr<Triangle> triangle,
+                   Ptr<Triangle> before, Ptr<Vec3> /*normal*/, Ptr<Triangle> obstacle,
+                   Ptr<Vec3> obstacleNormal) {
+    AddCut(cpu, body, cpu.Get(a), cpu.Get(b), cpu.Get(triangle), cpu.Get(before),
+           {cpu.Get(obstacle), cpu.Get(obstacleNormal)});
+}
+
+}  // namespace
+
+ROUTINE(00E6C9FC, Thiscall, TestLine)
+ROUTINE(00E5F060, Cdecl, TestCorner)
+ROUTINE(00E5FEEA, Thiscall, ProbeTriangle)
+
+}  // namespace Velmora::Exact::X86

@@ -1,0 +1,58 @@
+// A hull's triangles on the host, for the passes that go over them often.
+#pragma once
+
+#include <algorithm>
+
+#include "physics/runtime/cpu/HostArray.h"
+#include "physics/runtime/layout/SimShape.h"
+#include "physics/translated/lib/VectorMath.h"
+#include "physics/translated/world/TriangleIntersection.h"
+
+namespace Velmora::Exact::X86 {
+
+class HullMesh {
+  public:
+    HullMesh(Cpu& cpu, Ptr<SimHull> hull)
+        : _cpu(cpu),
+          _hull(hull),
+          _triangles(cpu, cpu.Get(hull->*SimHull::Triangles), TriangleCount()),
+          _vertexCount(CountVertices()),
+          _vertices(cpu, cpu.Get(hull->*SimHull::WorldVertices), _vertexCount) {}
+
+    u32 TriangleCount() const { return _cpu.Get(_hull->*SimHull::TriangleCount); }
+    const HullTriangle& Indices(u32 triangle) const { return _triangles[triangle]; }
+
+    // The hull's vertices, and any further one that a triangle names.
+    u32 VertexCount() const { return _vertexCount; }
+    Vec3 Vertex(u32 i) const { return {_vertices[i].x, _vertices[i].y, _vertices[i].z}; }
+    Triangle WorldTriangle(u32 triangle) const {
+        const auto& v = _triangles[triangle].Vertices;
+        return {{Vertex(v[0]), Vertex(v[1]), Vertex(v[2])}};
+    }
+
+    // The triangle in the body's axes under a pose.
+    Triangle Posed(u32 triangle, const Mat4& pose) const {
+        auto corner = [&](u16 vertex) {
+            const Vec4 p = Transform(pose, _cpu.Get(_cpu.Get(_hull->*SimHull::Vertices) + vertex));
+            return Vec3{p.x, p.y, p.z};
+        };
+        const auto& v = _triangles[triangle].Vertices;
+        return {{corner(v[0]), corner(v[1]), corner(v[2])}};
+    }
+
+  private:
+    u32 CountVertices() const {
+        u32 count = _cpu.Get(_hull->*SimHull::VertexCount);
+        for (u32 t = 0; t < TriangleCount(); ++t)
+            for (u16 vertex : _triangles[t].Vertices) count = std::max(count, vertex + 1u);
+        return count;
+    }
+
+    Cpu& _cpu;
+    Ptr<SimHull> _hull;
+    HostArray<HullTriangle> _triangles;
+    u32 _vertexCount;
+    HostArray<Vec4> _vertices;
+};
+
+}  // namespace Velmora::Exact::X86

@@ -1,0 +1,106 @@
+#include "physics/translated/world/SphereContact.h"
+
+#include "physics/runtime/layout/Image.h"
+#include "physics/translated/lib/VectorMath.h"
+
+namespace Velmora::Exact::X86 {
+
+namespace {
+
+// A point of the triangle, s along its first edge and t along its second, and its squared distance.
+struct Nearest {
+    F32 s, t, Distance;
+};
+
+// The squared distance is a quadratic function of s and t; its least value lies inside the triangle, on an
+// edge or at a corner, by the region in which the least value of the whole plane lies.
+Nearest FindNearest(const Triangle& triangle, const Vec3& centre, F32 two, F32 far) {
+    const Vec3 edge0 = triangle[1] - triangle[0], edge1 = triangle[2] - triangle[0];
+    const Vec3 difference = triangle[0] - centre;
+    const F32 a00 = F32(SquaredLength(edge0)), a01 = F32(Dot(edge0, edge1)), a11 = F32(SquaredLength(edge1));
+    const F32 b0 = F32(Dot(difference, edge0)), b1 = F32(Dot(difference, edge1));
+    const F32 c = F32(SquaredLength(difference));
+    const F32 zero, one = F32(1);
+
+    auto inside = [&](F32 s, F32 t) -> Nearest {
+        return {s, t, F32(((a00 * s + a01 * t) + two * b0) * s + ((a01 * s + a11 * t) + two * b1) * t + c)};
+    };
+    auto corner0 = [&]() -> Nearest { return {zero, zero, c}; };
+    auto corner1 = [&]() -> Nearest { return {one, zero, F32((two * b0 + a00) + c)}; };
+    auto corner2 = [&]() -> Nearest { return {zero, one, F32((two * b1 + a11) + c)}; };
+    auto onEdge0 = [&]() -> Nearest {
+        if (b0 >= 0) return corner0();
+        const F32 s = F32(-b0 / a00);
+        return {s, zero, F32(b0 * s + c)};
+    };
+    auto onEdge1 = [&]() -> Nearest {
+        if (b1 >= 0) return corner0();
+        const F32 t = F32(-b1 / a11);
+        return {zero, t, F32(b1 * t + c)};
+    };
+    // On the edge between corners 1 and 2, by a numerator for the part of the way to corner 1.
+    const F32 opposite = F32((a00 - two * a01) + a11);
+    auto onOpposite = [&](F32 numerator) -> Nearest {
+        if (numerator >= opposite) return corner1();
+        const F32 s = F32(numerator / opposite);
+        return inside(s, F32(1 - s));
+    };
+
+    const F32 area = Magnitude(F32(a00 * a11 - a01 * a01));
+    const F32 s = F32(a01 * b1 - a11 * b0), t = F32(a01 * b0 - a00 * b1);
+    if (s + t <= area) {
+        if (!(s < 0) && !(t < 0)) {
+            if (area == 0) return {zero, zero, far};
+            const F32 inverse = F32(1 / area);
+            return inside(F32(s * inverse), F32(t * inverse));
+        }
+        if (!(s < 0) || (t < 0 && b0 < 0)) return !(b0 >= 0) && -b0 >= a00 ? corner1() : onEdge0();
+        return !(b1 >= 0) && -b1 >= a11 ? corner2() : onEdge1();
+    }
+    if (s < 0) {
+        const F32 before = F32(a01 + b0), after = F32(a11 + b1);
+        if (before < after) return onOpposite(F32(after - before));
+        return after <= 0 ? corner2() : onEdge1();
+    }
+    if (t < 0) {
+        const F32 before = F32(a01 + b1), after = F32(a00 + b0);
+        if (before < after) {
+            const F32 numerator = F32(after - before);
+            if (numerator >= opposite) return corner2();
+            const F32 way = F32(numerator / opposite);
+            return inside(F32(1 - way), way);
+        }
+        return after <= 0 ? corner1() : onEdge0();
+    }
+    const F32 numerator = F32(((a11 + b1) - a01) - b0);
+    return numerator <= 0 ? corner2() : onOpposite(numerator);
+}
+
+}  // namespace
+
+void SphereHit::Test(const Triangle& triangle, const Vec3& centre, F32 radius, F32 two, F32 far) {
+    Hit = 0;
+    const Nearest nearest = FindNearest(triangle, centre, two, far);
+    const F32 distance = Magnitude(nearest.Distance);
+    if (!(radius * radius > distance)) return;
+    Depth = F32(radius - Root(distance));
+    const F32 w = F32((1 - nearest.s) - nearest.t);
+    Point = (triangle[0] * w + triangle[1] * nearest.s) + triangle[2] * nearest.t;
+    Hit = 1;
+}
+
+namespace {
+
+void TestSphere(Cpu& cpu, Ptr<SphereHit> record, Ptr<Vec3> a, Ptr<Vec3> b, Ptr<Vec3> c, Ptr<Vec3> centre,
+                F32 radius) {
+    SphereHit hit = cpu.Get(record);
+    hit.Test({{cpu.Get(a), cpu.Get(b), cpu.Get(c)}}, cpu.Get(centre), radius, cpu.Get(Image::Two),
+             cpu.Get(Image::NoUpperBound));
+    cpu.Put(record, hit);
+}
+
+}  // namespace
+
+ROUTINE(00E6D433, Thiscall, TestSphere)
+
+}  // namespace Velmora::Exact::X86

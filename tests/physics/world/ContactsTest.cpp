@@ -1,0 +1,151 @@
+// Contacts between shapes, and what they do to the bodies.
+#include "physics/translated/world/Contacts.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "physics/translated/world/ContactResponse.h"
+#include "physics/translated/world/SphereContact.h"
+#include "tests/support/RigidWorld.h"
+
+namespace Velmora::Exact::X86 {
+namespace {
+
+const F32 Zero, One = F32(1), Two = F32(2), Far = F32(1e30);
+
+Vec3 Point(double x, double y, double z) { return {F32(x), F32(y), F32(z)}; }
+
+TEST(SphereContact, FindsTheNearestPointOfTheTriangle) {
+    std::mt19937 random(1);
+    auto number = [&random] { return random() / 2147483648.0 - 1; };
+    auto point = [&] { return Point(number(), number(), number()); };
+    for (int i = 0; i < 2000; ++i) {
+        const Triangle triangle{{point(), point(), point()}};
+        const Vec3 centre = point() * 2;
+        SphereHit hit;
+        hit.Test(triangle, centre, F32(5), Two, Far);
+        ASSERT_TRUE(hit.Hit);
+        const double distance = Length(hit.Point - centre);
+        EXPECT_NEAR(distance, 5 - hit.Depth, 1e-3);
+        for (int s = 0; s <= 16; ++s)
+            for (int t = 0; t <= 16 - s; ++t) {
+                const Vec3 other = triangle[0] + (triangle[1] - triangle[0]) * (s / 16.0) +
+                                   (triangle[2] - triangle[0]) * (t / 16.0);
+                ASSERT_GE(Length(other - centre), distance - 1e-3) << i;
+            }
+        hit.Test(triangle, centre, F32(distance * 0.99), Two, Far);
+        EXPECT_FALSE(hit.Hit);
+    }
+}
+
+TEST(TriangleIntersection, FindsTheCommonSegment) {
+    const Triangle ground{{Point(0, 0, 0), Point(4, 0, 0), Point(0, 4, 0)}};
+    struct Case {
+        Triangle Other;
+        bool Hit;
+        Vec3 Ends[2];
+    };
+    for (const Case& c :
+         {// Through the inside, over an edge, beside it, touching with a corner, above, and in the plane.
+          Case{
+              {{Point(1, 1, 1), Point(1, 1, -1), Point(2, 1, -1)}}, true, {Point(1, 1, 0), Point(1.5, 1, 0)}},
+          Case{{{Point(1, 1, 1), Point(1, 1, -1), Point(9, 1, -1)}}, true, {Point(1, 1, 0), Point(3, 1, 0)}},
+          Case{{{Point(4, 1, 1), Point(4, 1, -1), Point(9, 1, -1)}}, false, {}},
+          Case{{{Point(1, 1, 0), Point(1, 2, 1), Point(2, 1, 1)}}, true, {Point(1, 1, 0), Point(1, 1, 0)}},
+          Case{{{Point(1, 1, 0.1), Point(1, 2, 1), Point(2, 1, 1)}}, false, {}},
+          Case{{{Point(1, 1, 0), Point(1, 2, 0), Point(2, 1, 0)}}, false, {}}}) {
+        for (bool reversed : {false, true}) {
+            TriangleIntersection cut;
+            cut.Test(reversed ? c.Other : ground, reversed ? ground : c.Other, Zero);
+            ASSERT_EQ(cut.Hit, c.Hit);
+            if (!c.Hit) continue;
+            cut.ChooseEnds();
+            if (cut.Ends[0].x > cut.Ends[1].x) std::swap(cut.Ends[0], cut.Ends[1]);
+            for (int end = 0; end < 2; ++end) EXPECT_LT(Length(cut.Ends[end] - c.Ends[end]), 1e-5);
+        }
+    }
+}
+
+// A box falls 0.1 into a ground of two triangles. Its rows stop it and push it out.
+TEST(Contacts, GroundCarriesABox) {
+    RigidWorld world;
+    Cpu& cpu = world.Model;
+    const Ptr<SimBody> box = world.Add(SimBody::Dynamic, 2);
+    world.SetBox(box, Point(1, 1, 1));
+    world.AddTerrain({{Point(-9, -9, 0), Point(9, -9, 0), Point(9, 9, 0)}}, 0x121);
+    world.AddTerrain({{Point(-9, -9, 0), Point(9, 9, 0), Point(-9, 9, 0)}}, 0x121);
+    world.Place(box, Point(0.5, 0.25, 0.9), Point(0.5, 0.25, 1.05));
+    cpu.Put(box->*SimBody::LinearVelocity, Point(0, 0, -15));
+    cpu.Put(box->*SimBody::ForceAccum, Point(0, 0, -20));
+    cpu.Put(box->*SimBody::CorrectionRate, F32(0.1));
+    cpu.Put(box->*SimBody::CorrectionSpeedMax, One);
+
+    FindTerrainContacts(cpu, box);
+    EXPECT_EQ(cpu.Get(box->*SimBody::Touched), 1);
+    const u32 count = cpu.Get(ContactBuffer::Count);
+    ASSERT_GE(count, 4u);
+    for (u32 i = 0; i < count; ++i) {
+        EXPECT_EQ(cpu.Get(ContactBuffer::Normal + i).z, 1);
+        EXPECT_EQ(cpu.Get(ContactBuffer::Material + i), 2);
+        EXPECT_LT(std::abs(cpu.Get(ContactBuffer::Point + i).z), 0.11);
+    }
+    cpu.Put(world.World->*SimWorld::RowsUsed, 0);
+    cpu.Put(box->*SimBody::World, world.World);
+    RespondToTerrain(cpu, box);
+    EXPECT_EQ(cpu.Get(world.World->*SimWorld::RowsUsed), count);
+    SolveWorld(cpu, world.World);
+    // 2 kg from -15 to +1 in a hundredth of a second, and its weight.
+    const Vec3 force = cpu.Get(box->*SimBody::ConstraintForce);
+    EXPECT_NEAR(force.z, 2 * 16 * 100 + 20, 25);
+    EXPECT_EQ(force.x, 0);
+}
+
+// A sliding body on ground whose friction has fixed bounds is braked with a force of one a contact.
+TEST(Contacts, FixedFrictionBrakes) {
+    RigidWorld world;
+    Cpu& cpu = world.Model;
+    const Ptr<SimBody> ball = world.Add(SimBody::Dynamic, 1);
+    world.SetSphere(ball, 0.5);
+    world.AddTerrain({{Point(-9, -9, 0), Point(9, -9, 0), Point(0, 9, 0)}}, 0x10);
+    cpu.Put(ball->*SimBody::World, world.World);
+    cpu.Put(ball->*SimBody::Position, Point(0, 0, 0.45));
+    cpu.Put(ball->*SimBody::LinearVelocity, Point(3, 0, 0));
+    cpu.Put(ball->*SimBody::ForceAccum, Point(0, 0, -10));
+    FindTerrainContacts(cpu, ball);
+    ASSERT_EQ(cpu.Get(ContactBuffer::Count), 1);
+    EXPECT_EQ(cpu.Get(ContactBuffer::Material), 1);
+    EXPECT_NEAR(cpu.Get(ContactBuffer::Depth), 0.05, 1e-6);
+    RespondToTerrain(cpu, ball);
+    EXPECT_EQ(cpu.Get(world.World->*SimWorld::RowsUsed), 3u);
+    SolveWorld(cpu, world.World);
+    const Vec3 force = cpu.Get(ball->*SimBody::ConstraintForce);
+    EXPECT_NEAR(force.z, 10, 1e-4);
+    EXPECT_NEAR(force.x, -10, 1e-4);  // the bound follows the normal force
+}
+
+TEST(Contacts, BoxesPushEachOtherApart) {
+    RigidWorld world;
+    Cpu& cpu = world.Model;
+    const Ptr<SimBody> a = world.Add(SimBody::Dynamic, 1), b = world.Add(SimBody::Dynamic, 3);
+    for (Ptr<SimBody> body : {a, b}) {
+        const double side = body == a ? -1 : 1;
+        world.SetBox(body, Point(1, 1, 1));
+        world.Place(body, Point(side * 0.95, side * 0.3, side * 0.2),
+                    Point(side * 1.05, side * 0.3, side * 0.2));
+        cpu.Put(body->*SimBody::LinearVelocity, Point(side * -10, 0, 0));
+        cpu.Put(body->*SimBody::World, world.World);
+        cpu.Put(body->*SimBody::ForceScale, One);
+    }
+    FindBodyContacts(cpu, a, b);
+    ASSERT_GT(cpu.Get(ContactBuffer::Count), 0);
+    EXPECT_EQ(cpu.Get(a->*SimBody::TouchedBody) + cpu.Get(b->*SimBody::TouchedBody), 2);
+    RespondToBody(cpu, a, b, 0);
+    SolveWorld(cpu, world.World);
+    const Vec3 forceA = cpu.Get(a->*SimBody::ConstraintForce), forceB = cpu.Get(b->*SimBody::ConstraintForce);
+    EXPECT_LT(forceA.x, -1000);
+    EXPECT_LT(Length(forceA + forceB), 0.01);
+}
+
+}  // namespace
+}  // namespace Velmora::Exact::X86
