@@ -1,0 +1,104 @@
+// The geometry that the class tables of the images reach by address: box and triangle, box pairs, distances.
+#include <gtest/gtest.h>
+
+#include "physics/translated/world/BoxTriangleCollider.h"
+#include "tests/support/RigidWorld.h"
+
+namespace Velmora::Exact::X86 {
+namespace {
+
+Vec3 Point(double x, double y, double z) { return {F32(x), F32(y), F32(z)}; }
+
+struct GeometryTest : testing::Test, RigidWorld {
+    Cpu& cpu = Model;
+
+    GeometryTest() {
+        cpu.Put(Ptr<F32>(0x1085444), F32(1.5));  // edge bias
+        cpu.Put(Ptr<F32>(0x1089E58), F32(0.1));  // end tolerance
+    }
+    template <class T> Ptr<T> Hold(const T& value) {
+        const Ptr<T> at(cpu.Alloc(sizeof(T)));
+        cpu.Put(at, value);
+        return at;
+    }
+    // Turned about x, so that an edge lies on top where the angle is an eighth.
+    Ptr<Mat3> Turned(double angle) { return Hold(RotationAbout(F32(angle), Point(1, 0, 0))); }
+};
+
+TEST_F(GeometryTest, BoxTouchesTriangle) {
+    const Triangle ground{{Point(-9, -9, 0), Point(9, -9, 0), Point(0, 9, 0)}};
+    struct Case {
+        double Height, Angle;
+        Triangle Other;
+        i32 FirstAxis, LastAxis, Exit, Contacts;
+        double Deepest;
+    };
+    for (const Case& c :
+         {// A face in the ground, above it, a corner in a face, and two edges.
+          Case{0.9, 0, ground, 1, 1, -1, 4, 0.1}, Case{1.1, 0, ground, 0, 0, 1, 0, 0},
+          Case{0, 0, {{Point(0.1, 0, 0.9), Point(0.3, 0, 2), Point(-0.3, 0, 2)}}, 4, 4, -1, 3, 0.1},
+          Case{0,
+               0.785398,
+               {{Point(0, -5, 1.35), Point(0, 5, 1.35), Point(0, 0, 8)}},
+               5,
+               13,
+               -1,
+               1,
+               0.064214}}) {
+        const Ptr<BoxTriangleCollider> at(cpu.Alloc(sizeof(BoxTriangleCollider)));
+        const auto half = Hold(Point(1, 1, 1)), centre = Hold(Point(0, 0, c.Height));
+        const Ptr<Vec3> corners = Hold(c.Other).As<Vec3>();
+        CallAddress(cpu, From{0}, 0xE6DC90, at, corners, corners + 1, corners + 2, half, centre,
+                    Turned(c.Angle));
+        const BoxTriangleCollider result = cpu.Get(at);
+        EXPECT_GE(result.BestAxis, c.FirstAxis);
+        EXPECT_LE(result.BestAxis, c.LastAxis);
+        EXPECT_EQ(result.ExitAxis, c.Exit);
+        ASSERT_EQ(result.ContactCount, c.Contacts);
+        F32 deepest;
+        for (i32 i = 0; i < c.Contacts; ++i) deepest = F32(std::max<double>(deepest, result.ContactDepth[i]));
+        EXPECT_NEAR(deepest, c.Deepest, 1e-5);
+        EXPECT_NEAR(std::abs(result.ContactNormal[0].z), c.Contacts ? 1 : 0, 1e-6);
+    }
+}
+
+TEST_F(GeometryTest, BoxesApartOnAllAxes) {
+    const auto origin = Hold(Point(0, 0, 0)), half = Hold(Point(1, 1, 1));
+    for (auto [other, apart] : {std::pair{Point(9, 9, 9), 1}, {Point(9, 0, 0), 0}, {Point(1, 1, 1), 0}}) {
+        const auto result = Hold(u8{7});
+        CallAddress(cpu, From{0}, 0xE6BFE0, result, origin, Turned(0), half, Hold(other), Turned(0), half);
+        EXPECT_EQ(cpu.Get(result), apart);
+    }
+}
+
+TEST_F(GeometryTest, Distances) {
+    struct Segment {
+        Vec3 P0, P1;
+    };
+    const Segment east{Point(0, 0, 5), Point(4, 0, 5)};
+    auto toSegment = [&](u32 routine, const Vec3& p) {
+        return CallAddress<double>(cpu, From{0}, routine, Ptr<void>(), p, east);
+    };
+    const u32 flat = 0xE68337, inSpace = 0xE6894F;
+    EXPECT_NEAR(toSegment(flat, Point(2, 3, 9)), 3, 1e-6);
+    EXPECT_NEAR(toSegment(flat, Point(7, 4, 9)), 5, 1e-6);
+    EXPECT_NEAR(toSegment(inSpace, Point(2, 3, 9)), 5, 1e-6);
+    EXPECT_NEAR(toSegment(inSpace, Point(7, 4, 5)), 5, 1e-6);
+
+    auto between = [&](const Segment& other) {
+        return CallAddress<double>(cpu, From{0}, 0xE68620, Ptr<void>(), east, other);
+    };
+    EXPECT_EQ(between({Point(1, -1, 0), Point(1, 1, 0)}), 0);
+    EXPECT_NEAR(between({Point(1, 2, 0), Point(3, 2, 0)}), 2, 1e-6);
+
+    const Ptr<Vec3> points = Hold(Triangle{{Point(0, 9, 0), Point(0, 2, 0), Point(9, 2, 0)}}).As<Vec3>();
+    auto toPolyline = [&](u32 count) {
+        return CallAddress<double>(cpu, From{0}, 0xE68510, Ptr<void>(), Point(5, 0, 0),
+                                   Hold(VectorOf<Vec3>{points, points + count, points + count}));
+    };
+    EXPECT_NEAR(toPolyline(3), 2, 1e-6);
+    EXPECT_EQ(toPolyline(1), cpu.Get(Image::NoUpperBound));
+}
+
+}  // namespace
+}  // namespace Velmora::Exact::X86
