@@ -1,0 +1,142 @@
+// The texture-bearing state of a scene node: its construction, its settings, and its change over time.
+#include "physics/translated/engine/PropertyNode.h"
+#include "physics/translated/engine/RenderStates.h"
+#include "physics/translated/engine/Stores.h"
+#include "physics/translated/lib/PropertyValues.h"
+
+namespace Velmora::Exact::X86 {
+
+namespace {
+
+constexpr u32 AssignText = 0x45710D;
+constexpr Ptr<u16> ChildName{0x10912CC}, CountName{0x1091260}, Setting464Name{0x108CDD0}, RateName{0x10E4C44},
+    ScaleName{0x10B9630};
+constexpr Ptr<F32> TimeUnit{0x108BE40};
+constexpr u8 SettingsFromProperties = 5;
+
+// A string object over a literal of the images, for as long as a call needs it.
+template <class F> auto WithName(Cpu& cpu, From from, Ptr<u16> name, F call) {
+    Frame frame(cpu, from);
+    const auto string = frame.Local<WideString>();
+    CallAddress(cpu, from, AssignText, string, name);
+    const auto result = call(string);
+    ReleaseString(cpu, from, name);
+    frame.Leave();
+    return result;
+}
+
+}  // namespace
+
+// The PC code shifts a 64-bit value by 24, which the model has no instruction for.
+static void UpdateMaterialKey(Cpu& cpu, Ptr<MaterialState> material) {
+    cpu.eax = cpu.Get(material->*MaterialState::KeySource) & 0xFFFFFF;
+    cpu.edx = 0;
+    cpu.ecx = 24;
+    cpu.W32(cpu.esp -= 4, 0xD95529);
+    cpu.F_00D5BD80();
+}
+ROUTINE(00D954FA, Thiscall, UpdateMaterialKey)
+
+static void NoteTextures(Cpu& cpu, Ptr<MaterialState> material) {
+    bool all = true;
+    for (u32 i = 0; i < 5; ++i) all = all && cpu.Get((material->*MaterialState::Textures) + i);
+    cpu.Put(material->*MaterialState::HasAllTextures, all);
+}
+ROUTINE(00D9547D, Thiscall, NoteTextures)
+
+static void ReadSettings(Cpu& cpu, Ptr<MaterialState> material) {
+    constexpr From from{0xD93691};
+    const Ptr<PropertyNode> settings = cpu.Get(material->*MaterialState::Settings);
+    if (cpu.Get(material->*MaterialState::SettingsKind) != SettingsFromProperties || !settings) return;
+    if (!WithName(cpu, From{0xD936DC}, ChildName,
+                  [&](Ptr<WideString> name) { return HasChild(cpu, settings, name); }))
+        return;
+
+    Frame frame(cpu, from);
+    const auto slot = frame.Local<Ptr<PropertyNode>>();
+    const auto defaultCount = frame.Local<u32>().As<u16>();
+    const auto one = frame.Local<F32>();
+    cpu.Put(defaultCount, 2);
+    cpu.Put(one, F32(1));
+    WithName(cpu, From{0xD93754}, ChildName,
+             [&](Ptr<WideString> name) { return FindChild(cpu, settings, slot, name); });
+    const Ptr<PropertyNode> child = cpu.Get(slot);
+    const u32 count = WithName(cpu, From{0xD93797}, CountName, [&](Ptr<WideString> name) {
+        return PropertyU16(cpu, child, name, defaultCount);
+    });
+    cpu.Put(material->*MaterialState::UpdateCount, static_cast<u16>(count));
+    auto number = [&](Field<MaterialState, F32> field, From at, Ptr<u16> literal) {
+        cpu.Put(material->*field, WithName(cpu, at, literal, [&](Ptr<WideString> name) {
+                    return PropertyFloat(cpu, child, name, one);
+                }));
+    };
+    number(MaterialState::Setting464, From{0xD937DD}, Setting464Name);
+    number(MaterialState::Rate, From{0xD93828}, RateName);
+    number(MaterialState::Scale, From{0xD93879}, ScaleName);
+    cpu.Put(material->*MaterialState::SettingsRead, 1);
+    ReleaseReference(cpu, From{0xD938DC}, child);
+    frame.Leave();
+}
+ROUTINE(00D93691, Thiscall, ReadSettings)
+
+static void SetUpMaterial(Cpu& cpu, Ptr<MaterialState> material) {
+    UpdateMaterialKey(cpu, material);
+    NoteTextures(cpu, material);
+    ReadSettings(cpu, material);
+}
+ROUTINE(00D9545C, Thiscall, SetUpMaterial)
+
+Ptr<MaterialState> ConstructMaterialState(Cpu& cpu, Ptr<MaterialState> material) {
+    const u32 one = 0x3F800000;
+    CallAddress(cpu, From{0xD86F9C}, 0xDFCC27, material);
+    cpu.Put(material->*RefCounted::Class, 0x10E47B4);
+    cpu.W16(material.Address + 12, 7);
+    Stores::Words(cpu, material, {16, 20, 56, 64, 68, 72, 76, 80, 348, 360, 372, 440}, 0);
+    Stores::Words(cpu, material, {40, 44, 60}, 1);
+    Stores::Words(cpu, material, {48, 52}, 2);
+    Stores::Words(cpu, material, {344, 352, 356, 364, 464}, one);
+    Stores::Bytes(cpu, material, {24, 25, 26, 84, 376, 420, 421, 444}, 0);
+    Stores::Bytes(cpu, material, {368, 536}, 1);
+    Stores::Copy(cpu, material, 28, 0x11A9218, 3);
+    Stores::Copy(cpu, material, 380, 0x11A92B8, 1);
+    cpu.Put(material->*MaterialState::UpdateCount, 0);
+    cpu.Put(material->*MaterialState::Rate, cpu.Get(TimeUnit));
+    Stores::Copy(cpu, material, 472, 0x12A9A28, 16);
+    for (const u32 offset : {388, 404, 424}) Stores::Copy(cpu, material, offset, 0x11A9254, 4);
+    SetUpMaterial(cpu, material);
+    Stores::Copy(cpu, material, 380, 0x12AA2D4, 1);
+    Stores::Bytes(cpu, material, {384}, 0);
+    return material;
+}
+ROUTINE(00D86F89, Thiscall, ConstructMaterialState)
+
+static void UpdateMaterial(Cpu& cpu, Ptr<MaterialState> material, u32 time) {
+    constexpr u32 advance = 5;  // in the class tables of textures and controllers
+    constexpr Field<RefCounted, F32> controlledValue{72};
+    if (cpu.Get(material->*MaterialState::HasAllTextures))
+        for (u32 i = 0; i < 5; ++i)
+            CallSlot(cpu, From{0xD87589 + 0x1F * i}, cpu.Get((material->*MaterialState::Textures) + i),
+                     advance, time, u32{0});
+
+    const F32 own = cpu.Get(material->*MaterialState::OwnFactor);
+    const Ptr<F32> weight = material->*MaterialState::Weight;
+    if (const Handle controller = cpu.Get(material->*MaterialState::Controller)) {
+        CallSlot(cpu, From{0xD87640}, controller, advance, time, u32{0});
+        F32 controlled(cpu.Get(controller->*controlledValue) * own);
+        if (controlled > 1) controlled = F32(1);
+        if (controlled < 0) controlled = F32(0);
+        cpu.Put(weight, controlled);
+    } else {
+        cpu.Put(weight, F32(own * cpu.Get(material->*MaterialState::BaseWeight)));
+    }
+
+    if (!cpu.Get(material->*MaterialState::UpdateCount)) return;
+    const Ptr<Mat4> matrix = material->*MaterialState::Matrix;
+    Mat4 m = cpu.Get(matrix);
+    m.m[0][0] = m.m[1][1] = cpu.Get(material->*MaterialState::Scale);
+    m.m[2][1] = F32((time / cpu.Get(TimeUnit)) * cpu.Get(material->*MaterialState::Rate));
+    cpu.Put(matrix, m);
+}
+ROUTINE(00D8754F, Thiscall, UpdateMaterial)
+
+}  // namespace Velmora::Exact::X86

@@ -1,0 +1,170 @@
+#include "physics/translated/engine/RenderDevice.h"
+
+#include "physics/translated/engine/Matrices.h"
+#include "physics/translated/engine/Stores.h"
+#include "physics/translated/lib/Lists.h"
+
+namespace Velmora::Exact::X86 {
+
+namespace {
+
+// Slots of the Direct3D device's class table.
+enum DeviceSlot : u32 {
+    SetTransform = 44,
+    SetDeviceMaterial = 49,
+    LightEnable = 53,
+    SetDeviceState = 57,
+    DrawPrimitive = 81,
+    DrawIndexedPrimitive = 82,
+    SetFormat = 89,
+};
+
+constexpr Ptr<u32> SerialCounter{0x12AA348};
+
+// Objects that may stop a draw, one for each mode.
+struct DrawModeHooks {
+    static constexpr Field<DrawModeHooks, u32> Mode{8};
+
+    enum Slot : u32 { BeforeDraw = 5, AfterDraw = 6 };
+};
+constexpr Ptr<DrawModeHooks> TheHooks{0x118B580};
+
+void Count(Cpu& cpu, Ptr<u32> counter, u32 more = 1) { cpu.Put(counter, cpu.Get(counter) + more); }
+
+// Null where the mode has none.
+Ptr<void> HookFor(Cpu& cpu, Ptr<DrawModeHooks> hooks) {
+    constexpr u32 places[] = {0, 16, 20, 20, 44, 24, 48};
+    const u32 mode = cpu.Get(hooks->*DrawModeHooks::Mode);
+    if (mode == 0 || mode >= std::size(places)) return {};
+    return Ptr<void>(cpu.R32(hooks.Address + places[mode]));
+}
+
+template <class F> void CountedDraw(Cpu& cpu, Ptr<RenderDevice> device, u32 primitives, F draw);
+
+}  // namespace
+
+static u32 BeforeDraw(Cpu& cpu, Ptr<DrawModeHooks> hooks) {
+    const u32 mode = cpu.Get(hooks->*DrawModeHooks::Mode);
+    const Ptr<void> hook = HookFor(cpu, hooks);
+    if (mode == 0) return 1;
+    if (mode > 6) return (mode & ~0xFFu) | 1;
+    if (mode == 5 && !hook) return (hooks.Address & ~0xFFu) | 1;
+    return CallSlot<u32>(cpu, From{0xDB4823}, hook, DrawModeHooks::BeforeDraw);
+}
+ROUTINE(00DB4823, Thiscall, BeforeDraw)
+
+static void AfterDraw(Cpu& cpu, Ptr<DrawModeHooks> hooks) {
+    const u32 mode = cpu.Get(hooks->*DrawModeHooks::Mode);
+    const Ptr<void> hook = HookFor(cpu, hooks);
+    if (mode == 0 || mode > 6 || (mode == 5 && !hook)) return;
+    CallSlot(cpu, From{0xDB491B}, hook, DrawModeHooks::AfterDraw);
+}
+ROUTINE(00DB491B, Thiscall, AfterDraw)
+
+namespace {
+
+template <class F> void CountedDraw(Cpu& cpu, Ptr<RenderDevice> device, u32 primitives, F draw) {
+    if (BeforeDraw(cpu, TheHooks) & 0xFF) {
+        draw();
+        AfterDraw(cpu, TheHooks);
+    }
+    Count(cpu, device->*RenderDevice::DrawsA);
+    Count(cpu, device->*RenderDevice::DrawsB);
+    Count(cpu, device->*RenderDevice::PrimitivesA, primitives);
+    Count(cpu, device->*RenderDevice::PrimitivesB, primitives);
+}
+
+}  // namespace
+
+void DrawIndexed(Cpu& cpu, Ptr<RenderDevice> device, u32 type, u32 baseVertex, u32 firstVertex, u32 vertices,
+                 u32 firstIndex, u32 primitives) {
+    CountedDraw(cpu, device, primitives, [&] {
+        CallDevice(cpu, From{0xDB0005}, DrawIndexedPrimitive, type, baseVertex, firstVertex, vertices,
+                   firstIndex, primitives);
+    });
+}
+ROUTINE(00DB0005, Thiscall, DrawIndexed)
+
+void Draw(Cpu& cpu, Ptr<RenderDevice> device, u32 type, u32 firstVertex, u32 primitives) {
+    CountedDraw(cpu, device, primitives,
+                [&] { CallDevice(cpu, From{0xDB0090}, DrawPrimitive, type, firstVertex, primitives); });
+}
+ROUTINE(00DB0090, Thiscall, Draw)
+
+void SetRenderState(Cpu& cpu, Ptr<RenderDevice> device, u32 state, u32 value) {
+    Count(cpu, device->*RenderDevice::StateRequests);
+    const Ptr<u32> last = (device->*RenderDevice::States) + state;
+    if (cpu.Get(last) == value) return;
+    CallDevice(cpu, From{0xDB02A1}, SetDeviceState, state, value);
+    cpu.Put(last, value);
+    Count(cpu, device->*RenderDevice::StateChanges);
+}
+ROUTINE(00DB0258, Thiscall, SetRenderState)
+
+void SetMaterial(Cpu& cpu, Ptr<RenderDevice> device, Ptr<void> material) {
+    Stores::Copy(cpu, device, RenderDevice::Material.Offset, material.Address, 17);
+    CallDevice(cpu, From{0xDB1941}, SetDeviceMaterial, material);
+}
+ROUTINE(00DB1902, Thiscall, SetMaterial)
+
+void EnableLight(Cpu& cpu, Ptr<RenderDevice> device, u16 light, u8 enable) {
+    CallDevice(cpu, From{0xDB1AB2}, LightEnable, u32{light}, u32{enable});
+    if (light < 5) cpu.Put((device->*RenderDevice::Lights) + light, enable);
+}
+ROUTINE(00DB1A7F, Thiscall, EnableLight)
+
+void SetWorld(Cpu& cpu, Ptr<RenderDevice> device, Ptr<Pose> world) {
+    constexpr u32 worldTransform = 256;
+    const Ptr<Mat4> transposed = device->*RenderDevice::DeviceWorld;
+    cpu.Put(device->*RenderDevice::World, cpu.Get(world));
+    TransposePose(cpu, device->*RenderDevice::World, transposed);
+    CallDevice(cpu, From{0xDB10C1}, SetTransform, worldTransform, transposed);
+}
+ROUTINE(00DB10C1, Thiscall, SetWorld)
+
+void SetVertexFormat(Cpu& cpu, Ptr<RenderDevice> device, u32 format) {
+    cpu.Put(device->*RenderDevice::VertexFormat, format);
+    CallDevice(cpu, From{0xDB1AD0}, SetFormat, format);
+}
+ROUTINE(00DB1AD0, Thiscall, SetVertexFormat)
+
+static u32 FlagOf(Cpu& cpu, Ptr<RenderDevice> device) {
+    return (device.Address & ~0xFFu) | cpu.Get(device->*RenderDevice::Flag);
+}
+ROUTINE(00DAFF07, Thiscall, FlagOf)
+
+void AddResource(Cpu& cpu, Ptr<RenderDevice> device, Ptr<DeviceResource> resource) {
+    Frame frame(cpu, From{0xDB0F84});
+    const auto value = frame.Local<u32>();
+    cpu.Put(value, resource.Address);
+    AppendToList(cpu, (device->*RenderDevice::Resources).As<ListNode>(), value);
+    frame.Leave();
+    Count(cpu, SerialCounter);
+    cpu.Put(resource->*DeviceResource::Serial, cpu.Get(SerialCounter));
+}
+ROUTINE(00DB0F84, Thiscall, AddResource)
+
+// Gives the node after the removed one.
+static Ptr<Ptr<ListNode>> UnlinkNode(Cpu& cpu, Ptr<ListNode>, Ptr<Ptr<ListNode>> out, Ptr<ListNode> node) {
+    const Ptr<ListNode> next = cpu.Get(node->*ListNode::Next), previous = cpu.Get(node->*ListNode::Prev);
+    cpu.Put(previous->*ListNode::Next, next);
+    cpu.Put(next->*ListNode::Prev, previous);
+    cpu.Put(out, next);
+    return out;
+}
+ROUTINE(00DB2D27, Thiscall, UnlinkNode)
+
+void RemoveResource(Cpu& cpu, Ptr<RenderDevice> device, Ptr<DeviceResource> resource) {
+    const auto header = (device->*RenderDevice::Resources).As<ListNode>();
+    for (auto node = cpu.Get(header->*ListNode::Next); node != header;
+         node = cpu.Get(node->*ListNode::Next)) {
+        if (cpu.Get(node->*ListNode::Value) != resource.Address) continue;
+        Frame frame(cpu, From{0xDB0FBA});
+        UnlinkNode(cpu, header, frame.Local<Ptr<ListNode>>(), node);
+        frame.Leave();
+        return;
+    }
+}
+ROUTINE(00DB0FBA, Thiscall, RemoveResource)
+
+}  // namespace Velmora::Exact::X86

@@ -1,0 +1,72 @@
+// Shared objects that say how a scene node is drawn.
+#pragma once
+
+#include "physics/translated/lib/Handles.h"
+
+namespace Velmora::Exact::X86 {
+
+struct PropertyNode;
+
+struct StateBlock : EngineObject {
+    static constexpr Field<StateBlock, u32> Value{12};  // a mode or flag of every kind
+};
+
+struct BlendState : StateBlock {
+    static constexpr u32 Size = 36;
+
+    static constexpr Field<BlendState, u8> Blending{12};
+    static constexpr Field<BlendState, u32> SourceFactor{16};
+    static constexpr Field<BlendState, u32> DestinationFactor{20};
+    static constexpr Field<BlendState, u8> AlphaTest{24};
+    static constexpr Field<BlendState, u32> AlphaComparison{28};
+    static constexpr Field<BlendState, u8> AlphaReference{32};
+};
+
+// Colours are bytes in the order blue, green, red.
+struct LightingState : StateBlock {
+    static constexpr Field<LightingState, u8> Ambient{16};
+    static constexpr Field<LightingState, u8> Diffuse{20};
+    static constexpr Field<LightingState, F32> DiffuseAlpha{24};
+    static constexpr Field<LightingState, u32> Word28{28};
+    static constexpr Field<LightingState, F32> Number32{32};
+    static constexpr Field<LightingState, u8> Byte36{36};
+    static constexpr Field<LightingState, u8> Emissive{40};
+    static constexpr Field<LightingState, u8> OtherLights{60};  // light 0 off and the others on
+    static constexpr Field<LightingState, u8> ConstantEmissive{61};
+    static constexpr Field<LightingState, u8> Unlit{62};
+};
+
+struct MaterialState : StateBlock {
+    static constexpr u32 Size = 544;
+
+    static constexpr Field<MaterialState, Handle> Held{16};
+    static constexpr Field<MaterialState, u32> KeySource{20};
+    static constexpr Field<MaterialState, u8> SettingsRead{24};
+    static constexpr Field<MaterialState, u8> SettingsKind{26};
+    static constexpr Field<MaterialState, Handle> Textures{64};  // five
+    static constexpr Field<MaterialState, F32> BaseWeight{344};
+    static constexpr Field<MaterialState, Handle> Controller{348};
+    static constexpr Field<MaterialState, F32> Weight{352};
+    static constexpr Field<MaterialState, F32> OwnFactor{356};
+    static constexpr Field<MaterialState, Ptr<PropertyNode>> Settings{440};
+    static constexpr Field<MaterialState, u8> HasAllTextures{445};
+    static constexpr Field<MaterialState, u64> SortKey{448};
+    static constexpr Field<MaterialState, u16> UpdateCount{456};
+    static constexpr Field<MaterialState, F32> Rate{460};
+    static constexpr Field<MaterialState, F32> Setting464{464};
+    static constexpr Field<MaterialState, F32> Scale{468};
+    static constexpr Field<MaterialState, Mat4> Matrix{472};
+};
+
+Ptr<BlendState> ConstructBlendState(Cpu& cpu, Ptr<BlendState> state);
+// Ends in a NotSupportedException, since its sort key needs an instruction that the model has not.
+Ptr<MaterialState> ConstructMaterialState(Cpu& cpu, Ptr<MaterialState> material);
+
+Low8 SameBlending(Cpu& cpu, Ptr<BlendState> state, Ptr<BlendState> other);
+Low8 SameFog(Cpu& cpu, Ptr<StateBlock> state, Ptr<StateBlock> other);
+Low8 SameLighting(Cpu& cpu, Ptr<LightingState> state, Ptr<LightingState> other);
+void ApplyLighting(Cpu& cpu, Ptr<LightingState> state);
+// Hands the state to one of the render device's own methods.
+template <u32 Slot> u32 ApplyState(Cpu& cpu, Ptr<StateBlock> state);
+
+}  // namespace Velmora::Exact::X86

@@ -1,0 +1,34 @@
+// Reference-counted objects of the emulated program and the one-word handles that hold them.
+#pragma once
+
+#include "physics/runtime/cpu/Routine.h"
+
+namespace Velmora::Exact::X86 {
+
+struct RefCounted {
+    static constexpr u32 ClassTable = 0x106DC74;
+
+    static constexpr Field<RefCounted, u32> Class{0};
+    static constexpr Field<RefCounted, u32> RefCount{4};
+};
+
+// The base of the engine's objects.
+struct EngineObject : RefCounted {
+    static constexpr u32 ClassTable = 0x106DC54;
+
+    static constexpr Field<EngineObject, u32> Word{8};
+};
+
+using Handle = Ptr<RefCounted>;
+
+void AddReference(Cpu& cpu, Handle object);
+// Asks the PC program's release routine, which the model answers without freeing anything: counts only grow.
+void ReleaseReference(Cpu& cpu, From from, Handle object);
+
+Ptr<Handle> CopyHandle(Cpu& cpu, Ptr<Handle> destination, Ptr<Handle> source);
+Ptr<Handle> AssignHandle(Cpu& cpu, Ptr<Handle> destination, Ptr<Handle> source);
+void SwapHandles(Cpu& cpu, Ptr<Handle> a, Ptr<Handle> b);
+
+Ptr<EngineObject> ConstructEngineObject(Cpu& cpu, Ptr<EngineObject> object);
+
+}  // namespace Velmora::Exact::X86

@@ -1,0 +1,29 @@
+// The PC program's linked lists.
+#pragma once
+
+#include "physics/translated/lib/Handles.h"
+
+namespace Velmora::Exact::X86 {
+
+// A doubly linked list is a ring; the list itself is its header, a node without a value.
+struct ListNode {
+    static constexpr Field<ListNode, Ptr<ListNode>> Next{0};
+    static constexpr Field<ListNode, Ptr<ListNode>> Prev{4};
+    static constexpr Field<ListNode, u32> Value{8};
+};
+
+void AppendToList(Cpu& cpu, Ptr<ListNode> list, Ptr<u32> value);
+void ClearList(Cpu& cpu, Ptr<ListNode> list);
+void ClearHandleList(Cpu& cpu, Ptr<ListNode> list);
+
+// A singly linked list is the node before its first one. A value begins with its key.
+struct ChainNode {
+    static constexpr Field<ChainNode, Ptr<ChainNode>> Next{0};
+    static constexpr Field<ChainNode, u32> Key{4};
+    static constexpr Field<ChainNode, u32> Mapped{8};
+};
+
+// Drops the nodes between the two; gives the second.
+Ptr<ChainNode> EraseAfter(Cpu& cpu, Ptr<void> list, Ptr<ChainNode> before, Ptr<ChainNode> last);
+
+}  // namespace Velmora::Exact::X86

@@ -1,0 +1,24 @@
+// Storage for the PC program's containers. Blocks come zeroed from the emulated heap and are never given
+// back, so the containers' own release steps are left out: the program's deallocator does nothing here.
+#pragma once
+
+#include "physics/runtime/cpu/Routine.h"
+
+namespace Velmora::Exact::X86 {
+
+// Ends the program with its own message when the block would not fit the address space.
+void CheckCount(Cpu& cpu, u32 count, u32 largest);
+
+// Room for so many elements of one size; 0 for none. The allocator object is not looked at.
+template <u32 Size> u32 AllocateElements(Cpu& cpu, Ptr<void>, u32 count) {
+    CheckCount(cpu, count, 0xFFFFFFFF / Size);
+    return count ? cpu.Alloc((count * Size + 7) & ~7u) : 0;
+}
+
+// The same, and writes back how many elements the rounded block holds.
+template <u32 Size> u32 AllocateCounted(Cpu& cpu, Ptr<void> allocator, u32 count, Ptr<u32> held) {
+    if (count) cpu.Put(held, ((count * Size + 7) & ~7u) / Size);
+    return AllocateElements<Size>(cpu, allocator, count);
+}
+
+}  // namespace Velmora::Exact::X86

@@ -1,0 +1,49 @@
+// Constructors and stores too small for a file of their own.
+#include "physics/translated/lib/Handles.h"
+#include "physics/translated/lib/VectorMath.h"
+
+namespace Velmora::Exact::X86 {
+
+// A pair of words 8 bytes into its object, as contact keys are.
+static Ptr<void> ConstructPair(Cpu& cpu, Ptr<void> pair) {
+    constexpr u32 constructBase = 0xD6C72C, setPair = 0x5B8620;
+    CallAddress(cpu, From{0x4B5C5A}, constructBase, pair);
+    CallAddress(cpu, From{0x4B5C5A}, setPair, pair, u32{0}, u32{0});
+    return pair;
+}
+ROUTINE(004B5C5A, Thiscall, ConstructPair)
+
+// A body description: an engine object with an empty vector of shapes.
+static Ptr<EngineObject> ConstructDescription(Cpu& cpu, Ptr<EngineObject> object) {
+    ConstructEngineObject(cpu, object);
+    cpu.Put(object->*RefCounted::Class, 0x108A928);
+    for (const u32 offset : {16, 20, 24}) cpu.W32(object.Address + offset, 0);
+    return object;
+}
+ROUTINE(006420DD, Thiscall, ConstructDescription)
+
+template <int C> static Ptr<Vec3> NegatedColumn(Cpu& cpu, Ptr<Pose> pose, Ptr<Vec3> out) {
+    const Pose p = cpu.Get(pose);
+    cpu.Put(out, -Vec3{p.m[0][C], p.m[1][C], p.m[2][C]});
+    return out;
+}
+ROUTINE(005C2103, Cdecl, NegatedColumn<1>)
+ROUTINE(005C215A, Cdecl, NegatedColumn<0>)
+
+static Ptr<Mat4> Transpose(Cpu& cpu, Ptr<Mat4> out, Ptr<Mat4> m) {
+    const Mat4 from = cpu.Get(m);
+    Mat4 to;
+    for (int r = 0; r < 4; ++r)
+        for (int c = 0; c < 4; ++c) to.m[r][c] = from.m[c][r];
+    cpu.Put(out, to);
+    return out;
+}
+ROUTINE(0099B1F5, Cdecl, Transpose)
+
+static Ptr<u32> StoreSecond(Cpu& cpu, Ptr<u32> word, u32, u32 value) {
+    cpu.Put(word, value);
+    return word;
+}
+ROUTINE(00C14F8C, Thiscall, StoreSecond)
+
+}  // namespace Velmora::Exact::X86
