@@ -30,25 +30,33 @@ void ClearHandleList(Cpu& cpu, Ptr<ListNode> list) {
 }
 ROUTINE(004E3AFC, Thiscall, ClearHandleList)
 
-static Ptr<Ptr<ListNode>> EraseNode(Cpu& cpu, Ptr<ListNode>, Ptr<Ptr<ListNode>> out, Ptr<ListNode> node) {
+Ptr<ListNode> EraseHandleNode(Cpu& cpu, Ptr<ListNode> node) {
     const auto next = cpu.Get(node->*ListNode::Next), previous = cpu.Get(node->*ListNode::Prev);
     cpu.Put(previous->*ListNode::Next, next);
     cpu.Put(next->*ListNode::Prev, previous);
     DestroyHandle(cpu, (node->*ListNode::Value).As<Handle>());
-    cpu.Put(out, next);
+    return next;
+}
+
+static Ptr<Ptr<ListNode>> EraseNode(Cpu& cpu, Ptr<ListNode>, Ptr<Ptr<ListNode>> out, Ptr<ListNode> node) {
+    cpu.Put(out, EraseHandleNode(cpu, node));
     return out;
 }
 ROUTINE(00A7500E, Thiscall, EraseNode)
 
-static Ptr<ListNode> LinkBefore(Cpu& cpu, Ptr<ListNode> list, Ptr<ListNode> position, Ptr<u32> value) {
-    const Ptr<ListNode> node(AllocateElements<12>(cpu, list, 1));
+static Ptr<ListNode> Link(Cpu& cpu, Ptr<ListNode> node, Ptr<ListNode> position) {
     const auto previous = cpu.Get(position->*ListNode::Prev);
-    cpu.Put(node->*ListNode::Value, cpu.Get(value));
     cpu.Put(node->*ListNode::Next, position);
     cpu.Put(node->*ListNode::Prev, previous);
     cpu.Put(previous->*ListNode::Next, node);
     cpu.Put(position->*ListNode::Prev, node);
     return node;
+}
+
+static Ptr<ListNode> LinkBefore(Cpu& cpu, Ptr<ListNode> list, Ptr<ListNode> position, Ptr<u32> value) {
+    const Ptr<ListNode> node(AllocateElements<12>(cpu, list, 1));
+    cpu.Put(node->*ListNode::Value, cpu.Get(value));
+    return Link(cpu, node, position);
 }
 
 static Ptr<Ptr<ListNode>> InsertNode(Cpu& cpu, Ptr<ListNode> list, Ptr<Ptr<ListNode>> out,
@@ -69,6 +77,14 @@ static Ptr<Ptr<ListNode>> FindInList(Cpu& cpu, Ptr<Ptr<ListNode>> out, Ptr<ListN
     return out;
 }
 ROUTINE(005B7414, Cdecl, FindInList)
+ROUTINE(00EA75CE, Cdecl, FindInList)
+
+static u32 ListDistance(Cpu& cpu, Ptr<Ptr<ListNode>> first, Ptr<Ptr<ListNode>> last, u32 /*tag*/) {
+    u32 count = 0;
+    for (auto node = cpu.Get(first); node != cpu.Get(last); node = cpu.Get(node->*ListNode::Next)) ++count;
+    return count;
+}
+ROUTINE(00E68198, Cdecl, ListDistance)
 
 // Not yet linked.
 static Ptr<ListNode> MakeHandleNode(Cpu& cpu, Ptr<ListNode> list, Ptr<Handle> handle) {
@@ -77,6 +93,11 @@ static Ptr<ListNode> MakeHandleNode(Cpu& cpu, Ptr<ListNode> list, Ptr<Handle> ha
     return node;
 }
 ROUTINE(0072717C, Thiscall, MakeHandleNode)
+
+Ptr<ListNode> AppendHandleToList(Cpu& cpu, Ptr<ListNode> list, Ptr<Handle> handle) {
+    return Link(cpu, MakeHandleNode(cpu, list, handle), list);
+}
+ROUTINE(00EA05FF, Thiscall, AppendHandleToList)
 
 Ptr<ChainNode> EraseAfter(Cpu& cpu, Ptr<void>, Ptr<ChainNode> before, Ptr<ChainNode> last) {
     cpu.Put(before->*ChainNode::Next, last);

@@ -13,6 +13,9 @@ struct ListNode {
 };
 
 void AppendToList(Cpu& cpu, Ptr<ListNode> list, Ptr<u32> value);
+Ptr<ListNode> AppendHandleToList(Cpu& cpu, Ptr<ListNode> list, Ptr<Handle> handle);
+// Takes a node out and drops its handle; gives the next one.
+Ptr<ListNode> EraseHandleNode(Cpu& cpu, Ptr<ListNode> node);
 void ClearList(Cpu& cpu, Ptr<ListNode> list);
 void ClearHandleList(Cpu& cpu, Ptr<ListNode> list);
 

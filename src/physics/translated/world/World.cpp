@@ -2,8 +2,10 @@
 
 #include "physics/runtime/layout/Image.h"
 #include "physics/runtime/layout/Terrain.h"
+#include "physics/translated/lib/Lists.h"
 #include "physics/translated/lib/Quaternions.h"
 #include "physics/translated/lib/VectorMath.h"
+#include "physics/translated/lib/Vectors.h"
 
 namespace Velmora::Exact::X86 {
 
@@ -11,10 +13,9 @@ namespace {
 
 constexpr Ptr<F32> FixedStep{0x107F940};
 
-// Routines of the list of bodies and of the pair vectors.
-constexpr u32 ClearList = 0x4E3AFC, MakeNode = 0x72717C, EraseNode = 0xA7500E, ClearVector = 0x686C77;
-
 constexpr u32 DynamicCast = 0xD5BACC, NodeType = 0x1163A98, BodyType = 0x1163A7C;
+
+Ptr<ListNode> BodyList(Ptr<SimWorld> world) { return (world->*SimWorld::Bodies).As<ListNode>(); }
 
 }  // namespace
 
@@ -39,7 +40,7 @@ ROUTINE(00E652C9, Thiscall, ConstructWorld)
 
 void DestroyWorld(Cpu& cpu, Ptr<SimWorld> world) {
     cpu.Put(world->*SimWorld::Class, SimWorld::ClassTable);
-    CallAddress(cpu, From{0xE65974}, ClearList, world->*SimWorld::Bodies);
+    ClearHandleList(cpu, BodyList(world));
 }
 ROUTINE(00E65974, Thiscall, DestroyWorld)
 
@@ -50,61 +51,26 @@ Ptr<SimWorld> DeleteWorld(Cpu& cpu, Ptr<SimWorld> world, u32 /*flags*/) {
 }
 ROUTINE(00E68118, Thiscall, DeleteWorld)
 
-Ptr<BodyNode> AppendToList(Cpu& cpu, Ptr<BodyNode> anchor, Ptr<Ptr<SimBody>> body) {
-    const auto node = CallAddress<Ptr<BodyNode>>(cpu, From{0xEA05FF}, MakeNode, anchor, body);
-    const Ptr<BodyNode> last = cpu.Get(anchor->*BodyNode::Prev);
-    cpu.Put(node->*BodyNode::Next, anchor);
-    cpu.Put(node->*BodyNode::Prev, last);
-    cpu.Put(last->*BodyNode::Next, node);
-    cpu.Put(anchor->*BodyNode::Prev, node);
-    return node;
-}
-ROUTINE(00EA05FF, Thiscall, AppendToList)
-
-// The first node with the body, or `last`.
-Ptr<Ptr<BodyNode>> FindInList(Cpu& cpu, Ptr<Ptr<BodyNode>> out, Ptr<BodyNode> first, Ptr<BodyNode> last,
-                              Ptr<Ptr<SimBody>> body) {
-    const Ptr<SimBody> wanted = cpu.Get(body);
-    while (first != last && cpu.Get(first->*BodyNode::Body) != wanted)
-        first = cpu.Get(first->*BodyNode::Next);
-    cpu.Put(out, first);
-    return out;
-}
-ROUTINE(00EA75CE, Cdecl, FindInList)
-
-u32 ListDistance(Cpu& cpu, Ptr<Ptr<BodyNode>> first, Ptr<Ptr<BodyNode>> last, u32 /*unused*/) {
-    u32 count = 0;
-    for (Ptr<BodyNode> node = cpu.Get(first); node != cpu.Get(last); node = cpu.Get(node->*BodyNode::Next))
-        ++count;
-    return count;
-}
-ROUTINE(00E68198, Cdecl, ListDistance)
-
 bool AddBody(Cpu& cpu, Ptr<SimWorld> world, Ptr<SimBody> body) {
     Frame frame(cpu, From{0xE65B33});
-    const Ptr<Ptr<SimBody>> argument = frame.Local<Ptr<SimBody>>();
-    cpu.Put(argument, body);
-    AppendToList(cpu, world->*SimWorld::Bodies, argument);
-    CallSlot(cpu, From{0xE65B33}, body, SimBody::EnterWorld, world);
+    const auto handle = frame.Local<Handle>();
+    cpu.Put(handle, body.As<RefCounted>());
+    AppendHandleToList(cpu, BodyList(world), handle);
     frame.Leave();
+    CallSlot(cpu, From{0xE65B33}, body, SimBody::EnterWorld, world);
     return true;
 }
 ROUTINE(00E65B33, Thiscall, AddBody)
 
 bool RemoveBody(Cpu& cpu, Ptr<SimWorld> world, Ptr<SimBody> body) {
-    const Ptr<BodyNode> anchor = world->*SimWorld::Bodies;
-    Frame frame(cpu, From{0xE65B7E});
-    const Ptr<Ptr<SimBody>> argument = frame.Local<Ptr<SimBody>>();
-    const Ptr<Ptr<BodyNode>> found = frame.Local<Ptr<BodyNode>>();
-    cpu.Put(argument, body);
-    FindInList(cpu, found, cpu.Get(anchor->*BodyNode::Next), anchor, argument);
-    const Ptr<BodyNode> node = cpu.Get(found);
-    if (node != anchor) {
-        CallAddress(cpu, From{0xE65B7E}, EraseNode, anchor, found, node);
-        CallSlot(cpu, From{0xE65B7E}, body, SimBody::LeaveWorld, world);
-    }
-    frame.Leave();
-    return node != anchor;
+    const auto anchor = BodyList(world);
+    auto node = cpu.Get(anchor->*ListNode::Next);
+    while (node != anchor && cpu.Get(node->*ListNode::Value) != body.Address)
+        node = cpu.Get(node->*ListNode::Next);
+    if (node == anchor) return false;
+    EraseHandleNode(cpu, node);
+    CallSlot(cpu, From{0xE65B7E}, body, SimBody::LeaveWorld, world);
+    return true;
 }
 ROUTINE(00E65B7E, Thiscall, RemoveBody)
 
@@ -113,7 +79,7 @@ Ptr<Ptr<SimBody>> CastPair(Cpu& cpu, Ptr<Ptr<SimBody>> out, Ptr<Ptr<SimBody>> en
     const auto body = CallAddress<Ptr<SimBody>>(cpu, From{0xE6813F}, DynamicCast, Ptr<void>(), cpu.Get(entry),
                                                 u32{0}, NodeType, BodyType, u32{0});
     cpu.Put(out, body);
-    if (body) cpu.Put(body->*SimBody::RefCount, cpu.Get(body->*SimBody::RefCount) + 1);
+    AddReference(cpu, body.As<RefCounted>());
     return out;
 }
 ROUTINE(00E6813F, Cdecl, CastPair)
@@ -178,7 +144,7 @@ ROUTINE(00E65C62, Thiscall, UpdateWorld)
 
 void ResetPairs(Cpu& cpu, Ptr<SimWorld> world) {
     ForEachBody(cpu, world, [&](Ptr<SimBody> body) {
-        CallAddress(cpu, From{0xE67CA2}, ClearVector, body->*SimBody::Pairs);
+        ClearVector(cpu, body->*SimBody::Pairs);
         cpu.Put(body->*SimBody::Paired, 0);
     });
 }

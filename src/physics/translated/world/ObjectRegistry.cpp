@@ -1,0 +1,417 @@
+#include "physics/translated/world/ObjectRegistry.h"
+
+#include <cmath>
+
+#include "physics/translated/lib/Lists.h"
+#include "physics/translated/lib/RangeSort.h"
+#include "physics/translated/lib/Vectors.h"
+#include "physics/translated/world/RegistryCalls.h"
+
+namespace Velmora::Exact::X86 {
+
+using namespace Registry;
+
+namespace {
+
+constexpr u32 Classes = RegisteredObject::ClassCount, MostInstances = 128, DiscardOnLock = 0x2000;
+constexpr Ptr<u8> RegistryStarted{0x14B4A58}, SideListStarted{0x14B4A72}, ModeEnabled{0x1188760};
+constexpr Ptr<u16> ModeIndex{0x1188758}, OptionBits{0x118B280};
+constexpr Ptr<u32> BudgetScale{0x118B284};
+constexpr Ptr<F32> DrawRange{0x1188838}, NearRange{0x1084B5C}, InstanceRange{0x10861AC};
+constexpr Ptr<void> Device{0x1188D40};
+
+Ptr<IdQueue> FreeIds(Ptr<ObjectRegistry> registry, u32 level) {
+    return Ptr<IdQueue>((registry->*ObjectRegistry::FreeIds).Address + IdQueue::Size * level);
+}
+
+Ptr<VectorOf<BufferHolder>> Holders(Ptr<ObjectRegistry> registry, u32 level) {
+    return (registry->*ObjectRegistry::Holders) + level;
+}
+
+template <class Element, class T> void AppendValue(Cpu& cpu, Ptr<VectorOf<T>> vector, const T& value) {
+    ByAddress(cpu, value, [&](Ptr<T> at) { Append<Element>(cpu, Raw(vector), at.Address); });
+}
+
+void PushFreeId(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 level, u16 id) {
+    ByAddress(cpu, id, [&](Ptr<u16> at) { Call(cpu, PushId, FreeIds(registry, level), at); });
+}
+
+void ClearBudget(Cpu& cpu, Ptr<ObjectRegistry> registry) {
+    for (u32 i = 0; i < Classes; ++i) cpu.Put((registry->*ObjectRegistry::ClassCounters) + i, 0);
+    for (u32 i = 0; i < ObjectRegistry::BudgetRows * Classes; ++i)
+        cpu.Put((registry->*ObjectRegistry::BudgetTable) + i, 0);
+}
+
+F32 ScaleOfBudget(Cpu& cpu) {
+    switch (cpu.Get(BudgetScale)) {
+        case 0: return cpu.Get(Ptr<F32>(0x10A09B4));
+        case 1: return cpu.Get(Ptr<F32>(0x1088A00));
+        case 2: return F32(1);
+        case 3: return cpu.Get(Ptr<F32>(0x1077B8C));
+        default: return cpu.Get(Ptr<F32>(0x1077BFC));
+    }
+}
+
+// How many objects may have each detail class, by the options.
+void SetBudget(Cpu& cpu, Ptr<ObjectRegistry> registry) {
+    const Ptr<u16> table = registry->*ObjectRegistry::BudgetTable;
+    auto setRow = [&](u32 row, std::initializer_list<u16> budget) {
+        Ptr<u16> at = table + row * Classes;
+        for (u16 count : budget) cpu.Put(at, count), ++at;
+    };
+    const u16 options = cpu.Get(OptionBits);
+    if (options & 1) {
+        ClearBudget(cpu, registry);
+        setRow(0, {0, 0, 12});
+        setRow(1, {1, 0, 0});
+    } else {
+        setRow(0, {24, 12, 2});
+        setRow(1, {0, 0, 0});
+        setRow(4, {20, 10, 2});
+        setRow(5, {0, 3, 2});
+        const F32 scale = ScaleOfBudget(cpu);
+        if (scale != 1)
+            for (u32 row = 0; row < ObjectRegistry::BudgetRows; ++row)
+                for (u32 level : {0, 1}) {
+                    const Ptr<u16> budget = table + (row * Classes + level);
+                    cpu.Put(budget, static_cast<u16>(ToI64(std::trunc(cpu.Get(budget) * scale))));
+                }
+    }
+    if (options & 8)
+        for (u32 row : {0, 1, 4, 5}) cpu.Put(table + (row * Classes + 1), 0);
+}
+
+// An array of references behind its count.
+Ptr<Ptr<void>> MakePool(Cpu& cpu, u32 count) {
+    const u32 block = cpu.Alloc(4 * count + 4);
+    cpu.W32(block, count);
+    return Ptr<Ptr<void>>(block + 4);
+}
+
+// Stores the buffer that a routine of the device creates.
+template <class... A> void CreateBuffer(Cpu& cpu, u32 routine, Ptr<Ptr<void>> place, A... format) {
+    Frame frame(cpu, From{0xE68DD4});
+    const auto created = frame.Local<Ptr<void>>();
+    cpu.Put(created, Ptr<void>());
+    Call(cpu, routine, Device, created, format...);
+    const Ptr<void> buffer = cpu.Get(created);
+    AddReference(cpu, buffer.As<RefCounted>());
+    cpu.Put(place, buffer);
+    frame.Leave();
+}
+
+void ClearSideList(Cpu& cpu, Ptr<VectorOf<Ptr<RegisteredObject>>> list) {
+    Clear<WordElement>(cpu, Raw(list));
+}
+
+void AppendToSideList(Cpu& cpu, Ptr<VectorOf<Ptr<RegisteredObject>>> list, Ptr<RegisteredObject> object) {
+    AppendValue<WordElement>(cpu, list, object);
+}
+
+u32 StartSideList(Cpu& cpu, Ptr<void>) {
+    cpu.Put(SideListStarted, 1);
+    return 1;
+}
+
+void StopSideList(Cpu& cpu, Ptr<void>) { cpu.Put(SideListStarted, 0); }
+
+void DoNothing(Cpu&, Ptr<void>) {}
+
+u32 StartRegistry(Cpu& cpu, Ptr<ObjectRegistry> registry) {
+    ClearBudget(cpu, registry);
+    cpu.Put(registry->*ObjectRegistry::InstancingOn, 0);
+    StartSideList(cpu, SideList);
+    cpu.Put(RegistryStarted, 1);
+    return 1;
+}
+
+void ReleasePools(Cpu& cpu, Ptr<ObjectRegistry> registry) {
+    if (cpu.Get(registry->*ObjectRegistry::VertexPools))
+        for (u32 level = 0; level < Classes; ++level) {
+            for (auto pools : {ObjectRegistry::VertexPools, ObjectRegistry::IndexPools}) {
+                const auto pool = (registry->*pools) + level;
+                for (u32 i = 0; i < cpu.Get((registry->*ObjectRegistry::PoolSize) + level); ++i)
+                    cpu.Put(cpu.Get(pool) + i, Ptr<void>());
+                cpu.Put(pool, Ptr<Ptr<void>>());
+            }
+            Clear<WordElement>(cpu, Raw(Holders(registry, level)));
+            Call(cpu, ClearIds, FreeIds(registry, level));
+        }
+    ClearList(cpu, (registry->*ObjectRegistry::DrawList).As<ListNode>());
+    Call(cpu, ClearMap, registry->*ObjectRegistry::Instances);
+}
+
+void StopRegistry(Cpu& cpu, Ptr<ObjectRegistry> registry) {
+    cpu.Put(RegistryStarted, 0);
+    StopSideList(cpu, SideList);
+    ReleasePools(cpu, registry);
+}
+
+void SetUpPools(Cpu& cpu, Ptr<ObjectRegistry> registry) {
+    constexpr u16 Vertices[Classes] = {2048, 4096, 8192}, Indices[Classes] = {8192, 14336, 37628};
+    constexpr u32 Usage = 0x208, VertexSize = 32, VertexFormat = 0x112, MemoryPool = 0;
+
+    SetBudget(cpu, registry);
+    for (u32 level = 0; level < Classes; ++level) {
+        const u32 budget = cpu.Get((registry->*ObjectRegistry::BudgetTable) + level);
+        const u32 count = level < 2 ? 2 * budget : budget;
+        cpu.Put((registry->*ObjectRegistry::PoolSize) + level, count);
+        cpu.Put((registry->*ObjectRegistry::VertexCapacity) + level, Vertices[level]);
+        cpu.Put((registry->*ObjectRegistry::IndexCapacity) + level, Indices[level]);
+    }
+    for (u32 level = 0; level < Classes; ++level) {
+        const u32 count = cpu.Get((registry->*ObjectRegistry::PoolSize) + level);
+        const auto vertexPool = MakePool(cpu, count), indexPool = MakePool(cpu, count);
+        cpu.Put((registry->*ObjectRegistry::VertexPools) + level, vertexPool);
+        cpu.Put((registry->*ObjectRegistry::IndexPools) + level, indexPool);
+        for (u32 i = 0; i < count; ++i) {
+            CreateBuffer(cpu, CreateVertexBuffer, vertexPool + i, VertexSize, u32{Vertices[level]}, Usage,
+                         VertexFormat, MemoryPool);
+            CreateBuffer(cpu, CreateIndexBuffer, indexPool + i, u32{Indices[level]}, Usage, MemoryPool);
+        }
+        Clear<WordElement>(cpu, Raw(Holders(registry, level)));
+        for (u32 i = 0; i < count; ++i) PushFreeId(cpu, registry, level, static_cast<u16>(i));
+    }
+}
+
+void ResetRegistry(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 /*unused*/) {
+    cpu.Put(registry->*ObjectRegistry::RecordCount, 0);
+    cpu.Put(registry->*ObjectRegistry::ModeIndex, cpu.Get(ModeIndex));
+    for (u32 i = 0; i < Classes; ++i) cpu.Put((registry->*ObjectRegistry::ClassCounters) + i, 0);
+    ClearSideList(cpu, SideList);
+    cpu.Put(registry->*ObjectRegistry::InstanceCount, 0);
+    const auto instances = registry->*ObjectRegistry::Instances;
+    for (auto node = cpu.Get(instances->*InstanceMap::First); node;
+         node = cpu.Get(node->*InstanceNode::Next)) {
+        const auto entry = node->*InstanceNode::Entry;
+        Clear<WordElement>(cpu, Raw(entry->*InstanceEntry::Matrices));
+        Clear<WordElement>(cpu, Raw(entry->*InstanceEntry::Fades));
+    }
+}
+
+// The pass of every tick.
+class TickPass {
+  public:
+    TickPass(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 stamp, u32 argument)
+        : _cpu(cpu),
+          _registry(registry),
+          _stamp(stamp),
+          _argument(argument),
+          _count(cpu.Get(registry->*ObjectRegistry::RecordCount)) {}
+
+    void Run() {
+        if (_count == 0 || !_cpu.Get(ModeEnabled + _cpu.Get(ModeIndex))) return;
+        Sort();
+        for (u32 i = 0; i < _count; ++i) {
+            const auto record = Record(i);
+            const u8 level = WantedLevel(record);
+            if (_cpu.Get((record->*RegistryRecord::Pooled) + level))
+                _cpu.Put((record->*RegistryRecord::Stamps) + level, _stamp - 1);
+        }
+        ClearList(_cpu, (_registry->*ObjectRegistry::DrawList).As<ListNode>());
+        for (u32 i = 0; i < _count; ++i) List(Record(i));
+
+        const auto anchor = _registry->*ObjectRegistry::DrawList;
+        for (auto node = _cpu.Get(anchor->*RecordNode::Next); node != anchor;
+             node = _cpu.Get(node->*RecordNode::Next))
+            if (const auto record = _cpu.Get(node->*RecordNode::Record);
+                _cpu.Get(record->*RegistryRecord::Listed))
+                Update(record);
+    }
+
+  private:
+    Ptr<Ptr<RegistryRecord>> Records() const {
+        return (_registry->*ObjectRegistry::Records).As<Ptr<RegistryRecord>>();
+    }
+    Ptr<RegistryRecord> Record(u32 i) const { return _cpu.Get(Records() + i); }
+    u8 WantedLevel(Ptr<RegistryRecord> record) const {
+        return static_cast<u8>(_cpu.Get(record->*RegistryRecord::Level));
+    }
+
+    void Sort() {
+        SortRange(
+            0, static_cast<i32>(_count) - 1,
+            [this](i32 i) {
+                return _cpu.Get(_cpu.Get(Record(static_cast<u32>(i))->*RegistryRecord::Owner)
+                                    ->*RegisteredObject::SortKey);
+            },
+            [this](i32 i, i32 j) {
+                const auto a = Records() + static_cast<u32>(i), b = Records() + static_cast<u32>(j);
+                const auto held = _cpu.Get(a);
+                _cpu.Put(a, _cpu.Get(b));
+                _cpu.Put(b, held);
+            });
+    }
+
+    // Lists the record when its object takes its detail class or, unless that is fixed, a lower one.
+    void List(Ptr<RegistryRecord> record) {
+        const u32 wanted = _cpu.Get(record->*RegistryRecord::Level);
+        const auto owner = _cpu.Get(record->*RegistryRecord::Owner);
+        _cpu.Put(record->*RegistryRecord::LevelCopy, wanted);
+        _cpu.Put(record->*RegistryRecord::BoundLevel, wanted);
+        const u8 level = WantedLevel(record);
+        u32 taken = level;
+        while (!Call<bool>(_cpu, TakesLevel, owner, taken))
+            if (taken-- == 0 || _cpu.Get(record->*RegistryRecord::FixedLevel)) return;
+        _cpu.Put(record->*RegistryRecord::AcceptedLevel, taken);
+
+        if (_cpu.Get((record->*RegistryRecord::Pooled) + level)) {
+            _cpu.Put(record->*RegistryRecord::BoundLevel, level);
+            _cpu.Put((record->*RegistryRecord::Stamps) + level, _stamp);
+        } else {
+            const bool acquired = AcquireBuffers(_cpu, _registry, _stamp, record, level);
+            _cpu.Put(record->*RegistryRecord::BoundLevel, level);
+            if (!acquired) Call(_cpu, UseOwnGeometry, owner, u32{level});
+        }
+        _cpu.Put(record->*RegistryRecord::Listed, 1);
+        ByAddress(_cpu, record.Address, [&](Ptr<u32> at) {
+            AppendToList(_cpu, (_registry->*ObjectRegistry::DrawList).As<ListNode>(), at);
+        });
+    }
+
+    void Update(Ptr<RegistryRecord> record) {
+        const auto owner = _cpu.Get(record->*RegistryRecord::Owner);
+        const F32 range = _cpu.Get(record->*RegistryRecord::Range);
+        if (_cpu.Get(DrawRange) > range)
+            _cpu.Put(record->*RegistryRecord::Band, _cpu.Get(NearRange) > range ? 1 : 2);
+        CallSlot(_cpu, From{0xE69768}, owner, RegisteredObject::Update, _stamp, _argument);
+        if (_cpu.Get(owner->*RegisteredObject::Extras).Count()) AppendToSideList(_cpu, SideList, owner);
+        // One object may go past the most.
+        if (_cpu.Get(_registry->*ObjectRegistry::InstancingOn) && _cpu.Get(InstanceRange) > range &&
+            _cpu.Get(_registry->*ObjectRegistry::InstanceCount) < MostInstances)
+            CollectInstances(owner);
+    }
+
+    void CollectInstances(Ptr<RegisteredObject> owner) {
+        const u8 parts = Call<Low8>(_cpu, PartCount, owner);
+        for (u32 part = 0; part < parts; ++part) {
+            if (!Call<bool>(_cpu, HasPart, owner, part)) continue;
+            const auto node =
+                FindInstances(_cpu, _registry, static_cast<u16>(Call<u32>(_cpu, PartModel, owner, part)));
+            if (!node) continue;
+            const auto entry = node->*InstanceNode::Entry;
+            Frame frame(_cpu, From{0xE69768});
+            const auto matrix = frame.Local<Pose>();
+            Call(_cpu, PartMatrix, owner, matrix, part);
+            Append<PoseElement>(_cpu, Raw(entry->*InstanceEntry::Matrices), matrix.Address);
+            frame.Leave();
+            const F32 fade = _cpu.Get(owner->*RegisteredObject::Fade);
+            AppendValue<WordElement>(_cpu, entry->*InstanceEntry::Fades, F32(fade * fade));
+            const auto count = _registry->*ObjectRegistry::InstanceCount;
+            _cpu.Put(count, static_cast<u16>(_cpu.Get(count) + 1));
+        }
+    }
+
+    Cpu& _cpu;
+    Ptr<ObjectRegistry> _registry;
+    u32 _stamp, _argument, _count;
+};
+
+void RunTickPass(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 stamp, u32 argument) {
+    TickPass(cpu, registry, stamp, argument).Run();
+}
+
+// Takes a free pair, else the one that was used longest ago; null when all are in use.
+Ptr<BufferHolder> TakePair(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 stamp, Ptr<RegistryRecord> record,
+                           u8 level) {
+    const auto free = FreeIds(registry, level);
+    const auto holders = Holders(registry, level);
+    if (Call<u32>(cpu, CountIds, free->*IdQueue::Finish, free->*IdQueue::Start) > 0) {
+        const u16 id = cpu.Get(cpu.Get(free->*IdQueue::Start).Current);
+        Call(cpu, PopId, free);
+        AppendValue<PairElement>(cpu, holders, BufferHolder{id, 0, record});
+        return cpu.Get(holders).End - 1;
+    }
+    u32 oldest = ~0u;
+    Ptr<BufferHolder> best;
+    const auto [begin, end, capacity] = cpu.Get(holders);
+    for (auto holder = begin; holder != end; ++holder) {
+        const u32 used = cpu.Get((cpu.Get(holder).Record->*RegistryRecord::Stamps) + level);
+        if (used < oldest) oldest = used, best = holder;
+    }
+    if (oldest >= stamp || !best || !cpu.Get(best).Record) return {};
+    BufferHolder holder = cpu.Get(best);
+    if (const auto owner = cpu.Get(holder.Record->*RegistryRecord::Owner))
+        Call(cpu, UnbindBuffers, owner, u32{level});
+    holder.Record = record;
+    cpu.Put(best, holder);
+    return best;
+}
+
+Low8 Acquire(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 stamp, Ptr<RegistryRecord> record, u8 level) {
+    return {AcquireBuffers(cpu, registry, stamp, record, level)};
+}
+
+void ReleaseBuffers(Cpu& cpu, Ptr<ObjectRegistry> registry, Ptr<RegistryRecord> record) {
+    for (u32 level = 0; level < Classes; ++level) {
+        const auto pooled = (record->*RegistryRecord::Pooled) + level;
+        if (!cpu.Get(pooled)) continue;
+        const auto holders = Holders(registry, level);
+        const auto [begin, end, capacity] = cpu.Get(holders);
+        for (auto holder = begin; holder != end; ++holder) {
+            if (cpu.Get(holder).Record != record) continue;
+            PushFreeId(cpu, registry, level, cpu.Get(holder).Id);
+            Erase<PairElement>(cpu, Raw(holders), holder.Address);
+            cpu.Put(pooled, 0);
+            break;
+        }
+    }
+}
+
+void ForwardToSideList(Cpu& cpu, Ptr<void>, Ptr<RegisteredObject> object) {
+    Call(cpu, AddToSideList, SideList, object);
+}
+
+}  // namespace
+
+bool AcquireBuffers(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 stamp, Ptr<RegistryRecord> record, u8 level) {
+    const auto holder = TakePair(cpu, registry, stamp, record, level);
+    if (!holder) return false;
+    const u32 id = cpu.Get(holder).Id;
+    const auto owner = cpu.Get(record->*RegistryRecord::Owner);
+    const Ptr<RegisteredObject::Geometry> geometry((owner->*RegisteredObject::Geometries).Address +
+                                                   RegisteredObject::Geometry::Stride * level);
+    auto least = [&](auto count, auto capacities) {
+        return u32{std::min(cpu.Get(geometry->*count), cpu.Get((registry->*capacities) + level))};
+    };
+    const u32 vertexCount = least(RegisteredObject::Geometry::VertexCount, ObjectRegistry::VertexCapacity);
+    const u32 indexCount = least(RegisteredObject::Geometry::IndexCount, ObjectRegistry::IndexCapacity);
+    const auto vertices = cpu.Get(cpu.Get((registry->*ObjectRegistry::VertexPools) + level) + id);
+    const auto indices = cpu.Get(cpu.Get((registry->*ObjectRegistry::IndexPools) + level) + id);
+
+    const u32 toVertices = Call<u32>(cpu, LockVertices, vertices, u32{0}, vertexCount, DiscardOnLock);
+    const u32 toIndices = Call<u32>(cpu, LockIndices, indices, u32{0}, indexCount, DiscardOnLock);
+    const bool locked = toVertices && toIndices;
+    if (locked) {
+        auto copy = [&](u32 to, auto from, u32 bytes) {
+            cpu.Map(to, cpu.Read(cpu.Get(geometry->*from), static_cast<i32>(bytes)));
+        };
+        copy(toVertices, RegisteredObject::Geometry::VertexData, vertexCount * 32);
+        copy(toIndices, RegisteredObject::Geometry::IndexData, indexCount * 2);
+        AddReference(cpu, vertices.As<RefCounted>());
+        AddReference(cpu, indices.As<RefCounted>());
+        Call(cpu, BindBuffers, owner, u32{level}, vertices, u32{0}, indices, u32{0});
+    }
+    Call(cpu, UnlockVertices, vertices);
+    Call(cpu, UnlockIndices, indices);
+    if (locked) cpu.Put((record->*RegistryRecord::Stamps) + level, stamp);
+    return locked;
+}
+
+ROUTINE(00E68D24, Thiscall, StartRegistry)
+ROUTINE(00E68DB2, Thiscall, StopRegistry)
+ROUTINE(00E68DD4, Thiscall, SetUpPools)
+ROUTINE(00E69484, Thiscall, ReleasePools)
+ROUTINE(00E69640, Thiscall, ResetRegistry)
+ROUTINE(00E69768, Thiscall, RunTickPass)
+ROUTINE(00E69FAC, Thiscall, Acquire)
+ROUTINE(00E6A401, Thiscall, ReleaseBuffers)
+ROUTINE(00E6A9A3, Thiscall, ForwardToSideList)
+ROUTINE(00E8EBBC, Thiscall, StartSideList)
+ROUTINE(00E8EBCE, Thiscall, StopSideList)
+ROUTINE(00E8EBE6, Thiscall, DoNothing)
+ROUTINE(00E8EBEF, Thiscall, DoNothing)
+ROUTINE(00E8EBF8, Thiscall, ClearSideList)
+ROUTINE(00E8EC0B, Thiscall, AppendToSideList)
+
+}  // namespace Velmora::Exact::X86

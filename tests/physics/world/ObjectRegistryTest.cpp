@@ -1,0 +1,81 @@
+// The registry of drawable objects: which ones a tick lists, and in which order.
+#include "physics/translated/world/ObjectRegistry.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "physics/translated/lib/RangeSort.h"
+
+namespace Velmora::Exact::X86 {
+namespace {
+
+// Equal keys end in an order of the sort's own.
+TEST(RangeSort, KeepsThePcOrder) {
+    using Elements = std::vector<std::pair<int, char>>;
+    for (auto [elements, order] :
+         {std::pair<Elements, std::string>{{{5, 'A'}, {3, 'B'}, {9, 'C'}, {3, 'D'}}, "DBAC"},
+          {{{1, 'A'}, {1, 'B'}, {1, 'C'}}, "CBA"}}) {
+        auto at = [&elements](i32 i) -> auto& { return elements[static_cast<std::size_t>(i)]; };
+        SortRange(
+            0, static_cast<i32>(elements.size()) - 1, [&](i32 i) { return at(i).first; },
+            [&](i32 i, i32 j) { std::swap(at(i), at(j)); });
+        std::string names;
+        for (const auto& element : elements) names += element.second;
+        EXPECT_EQ(names, order);
+    }
+}
+
+TEST(ObjectRegistry, ListsObjectsByKeyAndDetail) {
+    constexpr u32 Class = 0x5000, Update = 0x100, TakesLevel = 0xE24A54;
+    Cpu cpu;
+    cpu.esp = 0x0FF00000;
+    cpu.W32(Class + 4 * RegisteredObject::Update, Update);
+    cpu.W8(0x1188760, 1);  // the mode is on
+    const Ptr<ObjectRegistry> registry(cpu.Alloc(4400));
+    const auto records = (registry->*ObjectRegistry::Records).As<Ptr<RegistryRecord>>();
+
+    // A to F with their keys. E takes no class at all; F would take a lower one, but its own is fixed.
+    const u32 keys[] = {5, 3, 9, 3, 1, 2};
+    std::vector<Ptr<RegisteredObject>> objects;
+    for (u32 key : keys) {
+        const Ptr<RegisteredObject> object(cpu.Alloc(4300));
+        cpu.W32(object.Address, Class);
+        cpu.Put(object->*RegisteredObject::SortKey, key);
+        const auto record = object->*RegisteredObject::Record;
+        cpu.Put(record->*RegistryRecord::Owner, object);
+        cpu.Put(record->*RegistryRecord::Level, 2);
+        cpu.Put((record->*RegistryRecord::Pooled) + 2, 1);
+        cpu.Put(record->*RegistryRecord::FixedLevel, key == 2);
+        cpu.Put(records + static_cast<u32>(objects.size()), record);
+        objects.push_back(object);
+    }
+    cpu.Put(registry->*ObjectRegistry::RecordCount, static_cast<u16>(objects.size()));
+
+    std::string updated;
+    cpu.OnMissingCall = [&](Cpu&, u32 target) {
+        const auto which = std::find(objects.begin(), objects.end(), Ptr<RegisteredObject>(cpu.ecx));
+        const char name = static_cast<char>('A' + (which - objects.begin()));
+        if (target == Update) {
+            updated += name;
+            EXPECT_EQ(cpu.Arg(0), 70u);
+            cpu.Ret(8);
+        } else if (target == TakesLevel) {
+            cpu.eax = name != 'E' && (name == 'A' || cpu.Arg(0) == 0);
+            cpu.Ret(4);
+        }
+        return target == Update || target == TakesLevel;
+    };
+    cpu.Invoke(0xE69768, registry.Address, {70, 0});
+
+    EXPECT_EQ(updated, "BDAC");
+    auto record = [&](int i) { return objects[static_cast<std::size_t>(i)]->*RegisteredObject::Record; };
+    EXPECT_EQ(cpu.Get(record(0)->*RegistryRecord::AcceptedLevel), 2u);
+    EXPECT_EQ(cpu.Get(record(1)->*RegistryRecord::AcceptedLevel), 0u);
+    EXPECT_EQ(cpu.Get((record(1)->*RegistryRecord::Stamps) + 2), 70u);
+    EXPECT_EQ(cpu.Get((record(5)->*RegistryRecord::Stamps) + 2), 69u);
+    EXPECT_EQ(cpu.Get(record(5)->*RegistryRecord::Listed), 0);
+}
+
+}  // namespace
+}  // namespace Velmora::Exact::X86
