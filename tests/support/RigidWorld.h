@@ -168,6 +168,7 @@ class RigidWorld {
     }
 
     void ListTerrain() {
+        if (Model.Get(TerrainList::Count)) return;
         Model.Put(TerrainList::Count, static_cast<u16>(_terrain.size()));
         for (u32 i = 0; i < _terrain.size(); ++i) Model.Put(TerrainList::Triangles + i, _terrain[i]);
     }

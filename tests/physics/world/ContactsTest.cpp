@@ -57,7 +57,8 @@ TEST(TriangleIntersection, FindsTheCommonSegment) {
           Case{{{Point(1, 1, 0), Point(1, 2, 0), Point(2, 1, 0)}}, false, {}}}) {
         for (bool reversed : {false, true}) {
             TriangleIntersection cut;
-            cut.Test(reversed ? c.Other : ground, reversed ? ground : c.Other, Zero);
+            const PlaneTriangle first(ground), second(c.Other);
+            cut.Test(reversed ? second : first, reversed ? first : second, Zero);
             ASSERT_EQ(cut.Hit, c.Hit);
             if (!c.Hit) continue;
             cut.ChooseEnds();

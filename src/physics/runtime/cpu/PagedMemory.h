@@ -68,20 +68,43 @@ class PagedMemory {
     void SetOnWrite(AccessHook hook);
 
   private:
+    // Records move word by word: so their fields stay in registers, and a field just written can be read
+    // again without a stall.
+    template <class T> static void CopyWords(void* to, const void* from) {
+        constexpr std::size_t Words = sizeof(T) / 4;
+        if constexpr (sizeof(T) % 4 != 0 || Words == 1 || Words > 16) {
+            std::memcpy(to, from, sizeof(T));
+        } else {
+            [&]<std::size_t... I>(std::index_sequence<I...>) {
+                const u32 words[] = {LoadLittle<u32>(static_cast<const u8*>(from) + 4 * I)...};
+                (std::memcpy(static_cast<u8*>(to) + 4 * I, &words[I], 4), ...);
+            }
+            (std::make_index_sequence<Words>());
+        }
+    }
+
     template <class T> T Load(u32 a) {
         const u8* page = _fast[a >> PageBits];
-        if (page && (a & PageMask) <= PageSize - sizeof(T)) [[likely]]
-            return LoadLittle<T>(page + (a & PageMask));
+        if (!page || (a & PageMask) > PageSize - sizeof(T)) [[unlikely]]
+            return LoadSlowly<T>(a);
         T value;
-        SlowRead(a, &value, sizeof value);
+        CopyWords<T>(&value, page + (a & PageMask));
         return value;
     }
     template <class T> void Store(u32 a, const T& value) {
         u8* page = _fast[a >> PageBits];
-        if (page && (a & PageMask) <= PageSize - sizeof(T)) [[likely]]
-            std::memcpy(page + (a & PageMask), &value, sizeof value);
-        else
-            SlowWrite(a, &value, sizeof value);
+        if (!page || (a & PageMask) > PageSize - sizeof(T)) [[unlikely]]
+            return StoreSlowly<T>(a, value);
+        CopyWords<T>(page + (a & PageMask), &value);
+    }
+
+    template <class T> [[gnu::noinline, gnu::cold]] T LoadSlowly(u32 a) {
+        T value;
+        SlowRead(a, &value, sizeof value);
+        return value;
+    }
+    template <class T> [[gnu::noinline, gnu::cold]] void StoreSlowly(u32 a, T value) {
+        SlowWrite(a, &value, sizeof value);
     }
 
     // Hooked accesses, first touches and page ends; in words where the size is a multiple of 4.

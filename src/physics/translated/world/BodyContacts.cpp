@@ -35,7 +35,8 @@ void AskForPositions(Cpu& cpu, Ptr<SimBody> a, Ptr<SimBody> b) {
 
 void CollideHulls(Cpu& cpu, Ptr<SimBody> a, Ptr<SimShape> shapeA, Ptr<SimBody> b, Ptr<SimShape> shapeB) {
     const Ptr<SimHull> hullA = shapeA->*SimShape::Hull, hullB = shapeB->*SimShape::Hull;
-    const HullMesh meshA(cpu, hullA), meshB(cpu, hullB);
+    Frame frame(cpu, From{0xE61442});
+    HullMesh meshA(cpu, frame, hullA), meshB(cpu, frame, hullB);
     AskForPositions(cpu, a, b);
     const Vec3 centre = PositionOf(cpu, a);
     const Vec3 axis = PositionMinus(cpu, b, centre);
@@ -56,19 +57,19 @@ void CollideHulls(Cpu& cpu, Ptr<SimBody> a, Ptr<SimShape> shapeA, Ptr<SimBody> b
     const Mat4 pose = cpu.Get(a->*SimBody::Pose);
     TriangleIntersection cut;
     for (u32 i = 0; i < candidatesA.Count; ++i) {
-        const Triangle triangle = meshA.WorldTriangle(candidatesA.Triangles[i]);
+        const PlaneTriangle& triangle = meshA[candidatesA.Triangles[i]];
         for (u32 j = 0; j < candidatesB.Count; ++j) {
             const u32 other = candidatesB.Triangles[j];
-            const Triangle corners = meshB.WorldTriangle(other);
-            cut.Test(triangle, corners, cpu.Get(Image::Zero));
+            cut.Test(triangle, meshB[other], cpu.Get(Image::Zero));
             if (!cut.Hit) continue;
             cut.ChooseEnds();
             const Vec3 normal =
                 Rotate(cpu.Get(b->*SimBody::Rotation), cpu.Get(cpu.Get(hullB->*SimHull::Normals) + other));
             // The PC program takes the earlier place of triangle i, not of the candidate.
-            AddCut(cpu, a, cut.Ends[0], cut.Ends[1], triangle, meshA.Posed(i, pose), {corners, normal});
+            AddCut(cpu, a, cut.Ends[0], cut.Ends[1], triangle, meshA.Posed(i, pose), {meshB[other], normal});
         }
     }
+    frame.Leave();
     MergeContacts(cpu, first, {});
 }
 

@@ -12,12 +12,14 @@ namespace Velmora::Exact::X86 {
 
 class HullMesh {
   public:
-    HullMesh(Cpu& cpu, Ptr<SimHull> hull)
+    // Takes room for the planes of the triangles from the frame.
+    HullMesh(Cpu& cpu, Frame& frame, Ptr<SimHull> hull)
         : _cpu(cpu),
           _hull(hull),
           _triangles(cpu, cpu.Get(hull->*SimHull::Triangles), TriangleCount()),
           _vertexCount(CountVertices()),
-          _vertices(cpu, cpu.Get(hull->*SimHull::WorldVertices), _vertexCount) {}
+          _vertices(cpu, cpu.Get(hull->*SimHull::WorldVertices), _vertexCount),
+          _planes(cpu, frame.Local<PlaneTriangle>(TriangleCount()), TriangleCount()) {}
 
     u32 TriangleCount() const { return _cpu.Get(_hull->*SimHull::TriangleCount); }
     const HullTriangle& Indices(u32 triangle) const { return _triangles[triangle]; }
@@ -25,9 +27,16 @@ class HullMesh {
     // The hull's vertices, and any further one that a triangle names.
     u32 VertexCount() const { return _vertexCount; }
     Vec3 Vertex(u32 i) const { return {_vertices[i].x, _vertices[i].y, _vertices[i].z}; }
-    Triangle WorldTriangle(u32 triangle) const {
-        const auto& v = _triangles[triangle].Vertices;
-        return {{Vertex(v[0]), Vertex(v[1]), Vertex(v[2])}};
+
+    // In the world. Made at the first need: most hulls touch nothing.
+    const PlaneTriangle& operator[](u32 triangle) {
+        if (!_hasPlanes)
+            for (u32 t = 0; t < TriangleCount(); ++t) {
+                const auto& v = _triangles[t].Vertices;
+                _planes[t] = PlaneTriangle(Triangle{{Vertex(v[0]), Vertex(v[1]), Vertex(v[2])}});
+            }
+        _hasPlanes = true;
+        return _planes[triangle];
     }
 
     // The triangle in the body's axes under a pose.
@@ -53,6 +62,8 @@ class HullMesh {
     HostArray<HullTriangle> _triangles;
     u32 _vertexCount;
     HostArray<Vec4> _vertices;
+    HostArray<PlaneTriangle> _planes;
+    bool _hasPlanes = false;
 };
 
 }  // namespace Velmora::Exact::X86

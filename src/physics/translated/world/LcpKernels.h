@@ -35,19 +35,27 @@ template <class Array> void Exchange(Array array, i32 i, i32 j) {
     array[j] = held;
 }
 
+// The products of four rows with a vector, side by side: each sum has to wait for its own last step only.
+template <class Floats> struct RowSums {
+    F32 s0, s1, s2, s3;
+
+    RowSums(Floats r0, Floats r1, Floats r2, Floats r3, Floats b, i32 n) {
+        for (i32 j = 0; j < n; ++j) {
+            const F32 x = b[j];
+            s0 = F32(r0[j] * x + s0);
+            s1 = F32(r1[j] * x + s1);
+            s2 = F32(r2[j] * x + s2);
+            s3 = F32(r3[j] * x + s3);
+        }
+    }
+};
+
 // Solves L X = B in place.
 template <class Floats> void SolveLower(Floats l, Floats b, i32 n, i32 stride) {
     i32 i = 0;
     for (; i <= n - 4; i += 4) {
         const Floats l0 = l + i * stride, l1 = l0 + stride, l2 = l1 + stride, l3 = l2 + stride;
-        F32 s0, s1, s2, s3;
-        for (i32 j = 0; j < i; ++j) {
-            const F32 x = b[j];
-            s0 = F32(l0[j] * x + s0);
-            s1 = F32(l1[j] * x + s1);
-            s2 = F32(l2[j] * x + s2);
-            s3 = F32(l3[j] * x + s3);
-        }
+        const auto [s0, s1, s2, s3] = RowSums<Floats>(l0, l1, l2, l3, b, i);
         const F32 x0 = F32(b[i] - s0);
         const F32 x1 = F32(b[i + 1] - s1 - l1[i] * x0);
         const F32 x2 = F32(b[i + 2] - s2 - l2[i] * x0 - l2[i + 1] * x1);

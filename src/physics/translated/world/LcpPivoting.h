@@ -182,7 +182,13 @@ template <class View> void State<View>::SolveDirection(Floats a, i32 i, bool up,
 
 // p = A q
 template <class View> void State<View>::SetAtBound(Floats p, Floats q) const {
-    for (i32 k = ClampedCount; k < ClampedCount + AtBoundCount; ++k) p[k] = TimesClamped(k, q);
+    const i32 end = ClampedCount + AtBoundCount;
+    i32 k = ClampedCount;
+    for (; k <= end - 4; k += 4) {
+        const RowSums<Floats> sums(A[k], A[k + 1], A[k + 2], A[k + 3], q, ClampedCount);
+        p[k] = sums.s0, p[k + 1] = sums.s1, p[k + 2] = sums.s2, p[k + 3] = sums.s3;
+    }
+    for (; k < end; ++k) p[k] = TimesClamped(k, q);
 }
 
 // p += row i of A, or p -= it

@@ -45,11 +45,11 @@ void FindTerrainNear(Cpu& cpu, Ptr<SimHull> hull, const HullMesh& mesh) {
 
 void CollideHullWithTerrain(Cpu& cpu, Ptr<SimBody> body, Ptr<SimShape> shape) {
     const Ptr<SimHull> hull = shape->*SimShape::Hull;
-    const HullMesh mesh(cpu, hull);
+    Frame frame(cpu, From{0xE60602});
+    HullMesh mesh(cpu, frame, hull);
     FindTerrainNear(cpu, hull, mesh);
 
     const u8 start = cpu.Get(ContactBuffer::Count);
-    Frame frame(cpu, From{0xE60602});
     HostArray<F32> heights(cpu, frame.Local<F32>(mesh.VertexCount()), mesh.VertexCount());
     TriangleIntersection cut;
     for (u32 i = 0; i < cpu.Get(TerrainList::Count); ++i) {
@@ -64,16 +64,16 @@ void CollideHullWithTerrain(Cpu& cpu, Ptr<SimBody> body, Ptr<SimShape> shape) {
         }
         if (above || below) continue;
 
+        const PlaneTriangle plane(ground.Corners);
         const u8 first = cpu.Get(ContactBuffer::Count);
         for (u32 t = 0; t < mesh.TriangleCount(); ++t) {
             const auto& v = mesh.Indices(t).Vertices;
             const F32 p = heights[v[0]], q = heights[v[1]], r = heights[v[2]];
             if ((p > 0 && q > 0 && r > 0) || (p < 0 && q < 0 && r < 0)) continue;
-            const Triangle corners = mesh.WorldTriangle(t);
-            cut.Test(corners, ground.Corners, cpu.Get(Image::Zero));
+            cut.Test(mesh[t], plane, cpu.Get(Image::Zero));
             if (!cut.Hit) continue;
             cut.ChooseEnds();
-            AddCut(cpu, body, cut.Ends[0], cut.Ends[1], corners, mesh.Posed(t, cpu.Get(body->*SimBody::Pose)),
+            AddCut(cpu, body, cut.Ends[0], cut.Ends[1], mesh[t], mesh.Posed(t, cpu.Get(body->*SimBody::Pose)),
                    ground);
         }
         const u8 material = MaterialClass(cpu, triangle);

@@ -41,19 +41,16 @@ int LoneCorner(F32 d0, F32 d1, F32 d2, F32 d0d1, F32 d0d2, F32 zero) {
 struct Distances {
     F32 d0, d1, d2, d0d1, d0d2;
 
-    Distances(const Triangle& plane, const Vec3& normal, const Triangle& triangle) {
-        const F32 offset = Negate(F32(Dot(normal, plane[0])));
-        d0 = F32(Dot(normal, triangle[0]) + offset);
-        d1 = F32(Dot(normal, triangle[1]) + offset);
-        d2 = F32(Dot(normal, triangle[2]) + offset);
+    Distances(const PlaneTriangle& plane, const Triangle& triangle) {
+        d0 = F32(Dot(plane.Normal, triangle[0]) + plane.Offset);
+        d1 = F32(Dot(plane.Normal, triangle[1]) + plane.Offset);
+        d2 = F32(Dot(plane.Normal, triangle[2]) + plane.Offset);
         d0d1 = F32(d0 * d1);
         d0d2 = F32(d0 * d2);
     }
 
     bool OnOneSide() const { return d0d1 > 0 && d0d2 > 0; }
 };
-
-Vec3 NormalOf(const Triangle& t) { return Cross(t[1] - t[0], t[2] - t[0]); }
 
 F32 Component(const Vec3& v, int axis) { return axis == 0 ? v.x : axis == 1 ? v.y : v.z; }
 
@@ -66,16 +63,17 @@ int LargestAxis(const Vec3& v) {
 
 }  // namespace
 
-void TriangleIntersection::Test(const Triangle& first, const Triangle& second, F32 zero) {
+PlaneTriangle::PlaneTriangle(const Triangle& t)
+    : Triangle(t), Normal(Cross(t[1] - t[0], t[2] - t[0])), Offset(Negate(F32(Dot(Normal, t[0])))) {}
+
+void TriangleIntersection::Test(const PlaneTriangle& first, const PlaneTriangle& second, F32 zero) {
     Hit = 0;
-    const Vec3 firstNormal = NormalOf(first);
-    const Distances secondDistances(first, firstNormal, second);
+    const Distances secondDistances(first, second);
     if (secondDistances.OnOneSide()) return;
-    const Vec3 secondNormal = NormalOf(second);
-    const Distances firstDistances(second, secondNormal, first);
+    const Distances firstDistances(second, first);
     if (firstDistances.OnOneSide()) return;
 
-    const int axis = LargestAxis(Cross(firstNormal, secondNormal));
+    const int axis = LargestAxis(Cross(first.Normal, second.Normal));
     auto cut = [&](int which, const Triangle& t, const Distances& d) {
         const int lone = LoneCorner(d.d0, d.d1, d.d2, d.d0d1, d.d0d2, zero);
         if (lone < 0) return false;
@@ -120,8 +118,8 @@ Ptr<TriangleIntersection> TestTriangles(Cpu& cpu, Ptr<TriangleIntersection> reco
                                         Ptr<Vec3> v1, Ptr<Vec3> v2, Ptr<Vec3> u0, Ptr<Vec3> u1,
                                         Ptr<Vec3> u2) {
     TriangleIntersection intersection = cpu.Get(record);
-    intersection.Test({{cpu.Get(v0), cpu.Get(v1), cpu.Get(v2)}}, {{cpu.Get(u0), cpu.Get(u1), cpu.Get(u2)}},
-                      cpu.Get(Image::Zero));
+    intersection.Test(PlaneTriangle(Triangle{{cpu.Get(v0), cpu.Get(v1), cpu.Get(v2)}}),
+                      PlaneTriangle(Triangle{{cpu.Get(u0), cpu.Get(u1), cpu.Get(u2)}}), cpu.Get(Image::Zero));
     cpu.Put(record, intersection);
     return record;
 }

@@ -11,6 +11,15 @@ struct Triangle {
     const Vec3& operator[](int i) const { return Corners[i]; }
 };
 
+// With the plane in which it lies.
+struct PlaneTriangle : Triangle {
+    Vec3 Normal;  // not normalised
+    F32 Offset;   // of the plane: normal . point + offset = 0
+
+    PlaneTriangle() = default;
+    explicit PlaneTriangle(const Triangle& corners);
+};
+
 // The record in which the PC program keeps the answer. Two triangles cut the line in which their planes meet
 // in an interval each; where these overlap, the triangles do.
 struct TriangleIntersection {
@@ -22,7 +31,7 @@ struct TriangleIntersection {
     i32 Swapped[2] = {};
 
     // Triangles in one plane do not cut each other. `zero` is the images' number.
-    void Test(const Triangle& first, const Triangle& second, F32 zero);
+    void Test(const PlaneTriangle& first, const PlaneTriangle& second, F32 zero);
     void ChooseEnds();
 };
 static_assert(sizeof(TriangleIntersection) == 100);

@@ -37,18 +37,28 @@ struct RowBody {
                   cpu.Get(body->*SimBody::AngularVelocity) * invStep) {}
 };
 
-// One side of a row, for the matrix: how the body moves for a unit of the row's force.
+// As doubles: the matrix needs each row's numbers once for every row.
+struct WideVec {
+    double x, y, z;
+};
+WideVec Widened(const Vec3& v) { return {v.x, v.y, v.z}; }
+double Dot(const WideVec& a, const WideVec& b) { return (a.x * b.x + a.y * b.y) + a.z * b.z; }
+
+struct MatrixRow {
+    u32 BodyA, BodyB;
+    WideVec LinearA, AngularA, LinearB, AngularB;
+};
+
+// How a body moves for a unit of a row's force.
 struct Response {
-    Vec3 Linear, Angular;
+    WideVec Linear, Angular;
 
     Response(const RowBody& body, const Vec3& linear, const Vec3& angular)
-        : Linear(linear * body.InvMass),
-          Angular{F32(Dot(Column(body.InvInertia, 0), angular)),
-                  F32(Dot(Column(body.InvInertia, 1), angular)),
-                  F32(Dot(Column(body.InvInertia, 2), angular))} {}
+        : Linear(Widened(linear * body.InvMass)),
+          Angular(Widened(Rotate(Transposed(body.InvInertia), angular))) {}
 
-    void AddTo(F32& element, const Vec3& linear, const Vec3& angular) const {
-        element = F32((Dot(Angular, angular) + F32(Dot(Linear, linear))) + element);
+    F32 AddedTo(F32 element, const WideVec& linear, const WideVec& angular) const {
+        return F32((Dot(Angular, angular) + F32(Dot(Linear, linear))) + element);
     }
 };
 
@@ -147,6 +157,12 @@ void RowSolver::FillProblem(u32 n) {
     const F32 addedSoftness = _cpu.Get(AddedSoftness);
     const i32 capacity = static_cast<i32>(_cpu.Get(_world->*SimWorld::RowCapacity));
 
+    MatrixRow rows[SimWorld::MaxRows];
+    for (u32 r = 0; r < n; ++r) {
+        const u32 row = static_cast<u32>(_order[r]);
+        rows[r] = {_bodyA[row].Address,     _bodyB[row].Address,    Widened(_linearA[row]),
+                   Widened(_angularA[row]), Widened(_linearB[row]), Widened(_angularB[row])};
+    }
     const Ptr<F32> matrixAddress = _cpu.Get(_world->*SimWorld::LcpMatrix);
     HostArray<F32> matrix(_cpu, matrixAddress, n * n);
     for (u32 r = 0; r < n; ++r) {
@@ -155,17 +171,18 @@ void RowSolver::FillProblem(u32 n) {
         if (_b.Body != _bodyB[row]) _b = _bodyB[row] ? RowBody(_cpu, _bodyB[row], _invStep) : RowBody();
 
         const Response a(_a, _linearA[row], _angularA[row]), b(_b, _linearB[row], _angularB[row]);
+        const u32 bodyA = _a.Body.Address, bodyB = _b.Body.Address;
+        F32* const elements = &matrix[r * n];
         for (u32 c = 0; c < n; ++c) {
-            const u32 other = static_cast<u32>(_order[c]);
-            const Ptr<SimBody> otherA = _bodyA[other], otherB = _bodyB[other];
+            const MatrixRow& other = rows[c];
             F32 element;
-            if (_a.Body == otherA) a.AddTo(element, _linearA[other], _angularA[other]);
-            if (_a.Body == otherB && otherB) a.AddTo(element, _linearB[other], _angularB[other]);
-            if (_b.Body == otherA && _b.Body) b.AddTo(element, _linearA[other], _angularA[other]);
-            if (_b.Body == otherB && otherB) b.AddTo(element, _linearB[other], _angularB[other]);
-            if (r == c) element = F32((softness[row] + addedSoftness) + element);
-            matrix[r * n + c] = element;
+            if (bodyA == other.BodyA) element = a.AddedTo(element, other.LinearA, other.AngularA);
+            if (bodyA == other.BodyB && bodyA) element = a.AddedTo(element, other.LinearB, other.AngularB);
+            if (bodyB == other.BodyA && bodyB) element = b.AddedTo(element, other.LinearA, other.AngularA);
+            if (bodyB == other.BodyB && bodyB) element = b.AddedTo(element, other.LinearB, other.AngularB);
+            elements[c] = element;
         }
+        elements[r] = F32((softness[row] + addedSoftness) + elements[r]);
 
         F32 error = F32(target[row] * _invStep);
         error = F32(error - (Dot(_angularA[row], _a.Angular) + F32(Dot(_linearA[row], _a.Linear))));
