@@ -40,8 +40,8 @@ template <class View> struct Problem {
     typename View::Floats Matrix, Solution, Rhs, Slack;
     i32 UnboundedCount;  // leading rows that have no bounds
     typename View::Floats Lo, Hi;
-    typename View::Ints
-        FrictionIndex;  // the row whose solution scales the bounds, negative for none; may be null
+    // The row whose solution scales the bounds, negative for none. May be null.
+    typename View::Ints FrictionIndex;
 };
 
 template <class View> struct State {
