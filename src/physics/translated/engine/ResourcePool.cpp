@@ -1,0 +1,183 @@
+#include "physics/translated/engine/ResourcePool.h"
+
+#include "physics/translated/engine/RenderDevice.h"
+
+namespace Velmora::Exact::X86 {
+
+namespace {
+
+enum DeviceSlot : u32 { CreateTexture = 23, CreateVertexBuffer = 26, CreateIndexBuffer = 27 };
+
+constexpr u32 Indices16 = 101, Allocate = 0xD5BAA0, DynamicCast = 0xD5BACC;
+constexpr u32 EntryType = 0x116D970, VertexType = 0x116D994, IndexType = 0x116D9C0, TextureType = 0x116D9E8;
+
+struct PoolEntry : EngineObject {
+    static constexpr Field<PoolEntry, u32> Stamp{12};
+    static constexpr Field<PoolEntry, u8> IsDefaultPool{16};
+    static constexpr Field<PoolEntry, u32> Object{20};  // of the device
+
+    enum Slot : u32 { Dispose = 5 };
+};
+
+// Parameters of the pooled kinds; all but the capacity must match.
+struct VertexParameters {
+    u32 Stride, Capacity, Usage, Format, Pool;
+};
+struct IndexParameters {
+    u32 Capacity, Usage, Pool;
+};
+template <class P> constexpr Field<PoolEntry, P> Parameters{24};
+
+bool Matches(const VertexParameters& a, const VertexParameters& b) {
+    return a.Format == b.Format && a.Usage == b.Usage && a.Pool == b.Pool && a.Stride == b.Stride;
+}
+bool Matches(const IndexParameters& a, const IndexParameters& b) {
+    return a.Usage == b.Usage && a.Pool == b.Pool;
+}
+
+struct TextureBucket {
+    static constexpr Field<TextureBucket, CriticalSection> Lock{0};
+    static constexpr Field<TextureBucket, Deque> Textures{24};
+};
+
+Ptr<PoolEntry> CastEntry(Cpu& cpu, From from, u32 element, u32 type) {
+    return CallAddress<Ptr<PoolEntry>>(cpu, from, DynamicCast, Ptr<void>(), cpu.R32(element), u32{0},
+                                       EntryType, type, u32{0});
+}
+
+// Asks the device for a new object; the creation's own arguments come first.
+template <class... A> u32 CreateOnDevice(Cpu& cpu, From from, u32 slot, A... arguments) {
+    Frame frame(cpu, from);
+    const auto result = frame.Local<u32>();
+    cpu.Put(result, 0);
+    const bool failed = CallDevice<u32>(cpu, from, slot, arguments..., result, u32{0}) != 0;
+    const u32 object = failed ? 0 : cpu.Get(result);
+    frame.Leave();
+    return object;
+}
+
+// The pooled buffer with the least room to spare, when that is little enough; 0 where there is none.
+template <class P> u32 TakeBest(Cpu& cpu, Ptr<Deque> deque, const P& wanted, u32 type) {
+    const Deque d = cpu.Get(deque);
+    DequeIterator best{};
+    Ptr<PoolEntry> bestEntry;
+    u32 leastSpare = 0;
+    for (DequeIterator at = d.Start; at.Cur != d.Finish.Cur; Queue<QueuedHandle>::StepForward(cpu, at)) {
+        const auto entry = CastEntry(cpu, From{0xDE64B8}, at.Cur, type);
+        const P offered = cpu.Get(entry->*Parameters<P>);
+        if (!Matches(offered, wanted) || offered.Capacity < wanted.Capacity) continue;
+        const u32 spare = offered.Capacity - wanted.Capacity;
+        if (bestEntry && spare >= leastSpare) continue;
+        best = at, bestEntry = entry, leastSpare = spare;
+    }
+    if (!bestEntry || leastSpare >= std::max(wanted.Capacity / 3, 300u)) return 0;
+    Queue<QueuedHandle>::Erase(cpu, deque, best);
+    return cpu.Get(bestEntry->*PoolEntry::Object);
+}
+
+// The bucket of a key, or null.
+Ptr<TextureBucket> BucketOf(Cpu& cpu, Ptr<ResourcePool> pool, u32 key) {
+    Frame frame(cpu, From{0xDE6D37});
+    const auto slot = frame.Local<u32>();
+    cpu.Put(slot, key);
+    const auto tree = pool->*ResourcePool::TextureBuckets;
+    const auto node = FindInTree(cpu, tree, slot);
+    frame.Leave();
+    return node == Ptr<TreeNode>(tree) ? Ptr<TextureBucket>()
+                                       : Ptr<TextureBucket>(cpu.Get(node->*TreeNode::Mapped));
+}
+
+}  // namespace
+
+u32 TakeVertexBuffer(Cpu& cpu, Ptr<ResourcePool> pool, u32 stride, u32 count, u32 usage, u32 format,
+                     u32 kind) {
+    const auto lock = pool->*ResourcePool::VertexLock;
+    EnterSection(cpu, lock);
+    u32 buffer = TakeBest(cpu, pool->*ResourcePool::VertexBuffers,
+                          VertexParameters{stride, count, usage, format, kind}, VertexType);
+    if (!buffer)
+        buffer = CreateOnDevice(cpu, From{0xDE64B8}, CreateVertexBuffer, stride * count, usage, format, kind);
+    LeaveSection(cpu, lock);
+    return buffer;
+}
+ROUTINE(00DE64B8, Thiscall, TakeVertexBuffer)
+
+u32 TakeIndexBuffer(Cpu& cpu, Ptr<ResourcePool> pool, u32 count, u32 usage, u32 kind) {
+    const auto lock = pool->*ResourcePool::IndexLock;
+    EnterSection(cpu, lock);
+    u32 buffer =
+        TakeBest(cpu, pool->*ResourcePool::IndexBuffers, IndexParameters{count, usage, kind}, IndexType);
+    if (!buffer)
+        buffer = CreateOnDevice(cpu, From{0xDE6911}, CreateIndexBuffer, 2 * count, usage, Indices16, kind);
+    LeaveSection(cpu, lock);
+    return buffer;
+}
+ROUTINE(00DE6911, Thiscall, TakeIndexBuffer)
+
+u32 TakeTexture(Cpu& cpu, Ptr<ResourcePool> pool, u32 key, TextureParameters p) {
+    const auto bucket = BucketOf(cpu, pool, key);
+    if (!bucket) return 0;
+    const auto lock = bucket->*TextureBucket::Lock;
+    const auto textures = bucket->*TextureBucket::Textures;
+    EnterSection(cpu, lock);
+    u32 texture = 0;
+    const Deque d = cpu.Get(textures);
+    for (DequeIterator at = d.Start; !texture && at.Cur != d.Finish.Cur;
+         Queue<QueuedHandle>::StepForward(cpu, at)) {
+        const auto entry = CastEntry(cpu, From{0xDE6D37}, at.Cur, TextureType);
+        if (cpu.Get(entry->*Parameters<TextureParameters>) != p) continue;
+        Queue<QueuedHandle>::Erase(cpu, textures, at);
+        texture = cpu.Get(entry->*PoolEntry::Object);
+        LeaveSection(cpu, lock);
+        return texture;
+    }
+    texture = CreateOnDevice(cpu, From{0xDE6D37}, CreateTexture, p.Width, p.Height, p.Levels, p.Usage,
+                             p.Format, p.Pool);
+    LeaveSection(cpu, lock);
+    return texture;
+}
+ROUTINE(00DE6D37, Thiscall, TakeTexture)
+
+void GiveTextureBack(Cpu& cpu, Ptr<ResourcePool> pool, u32 key, u32 texture, TextureParameters parameters) {
+    constexpr From from{0xDE6FB5};
+    constexpr u32 entrySize = 48, notPooled = ~0u;
+    const auto bucket = BucketOf(cpu, pool, key);
+    if (!bucket) return;
+    const auto lock = bucket->*TextureBucket::Lock;
+    EnterSection(cpu, lock);
+    Frame frame(cpu, from);
+    const auto held = frame.Local<Handle>();
+    const auto entry = CallAddress<Ptr<PoolEntry>>(cpu, from, Allocate, Ptr<void>(), entrySize);
+    if (entry) {
+        ConstructEngineObject(cpu, entry);
+        cpu.Put(entry->*RefCounted::Class, 0x10E603C);
+    }
+    cpu.Put(held, entry);
+    AddReference(cpu, entry);
+    const u32 stamp = cpu.Get(pool->*ResourcePool::Stamp);
+    cpu.Put(entry->*PoolEntry::Stamp, stamp);
+    cpu.Put(entry->*PoolEntry::Object, texture);
+    cpu.Put(entry->*Parameters<TextureParameters>, parameters);
+    cpu.Put(entry->*PoolEntry::IsDefaultPool, parameters.Pool == 0);
+    if (stamp == notPooled)
+        CallSlot(cpu, from, entry, PoolEntry::Dispose);
+    else
+        Queue<QueuedHandle>::Append(cpu, bucket->*TextureBucket::Textures, held.Address);
+    ReleaseReference(cpu, from, entry);
+    frame.Leave();
+    LeaveSection(cpu, lock);
+}
+ROUTINE(00DE6FB5, Thiscall, GiveTextureBack)
+
+// A handle on the element as its own type, or on nothing.
+template <u32 Type> static Ptr<Handle> CastHandle(Cpu& cpu, Ptr<Handle> out, Ptr<Handle> source) {
+    const Handle entry = CastEntry(cpu, From{0xDE76D0}, source.Address, Type);
+    cpu.Put(out, entry);
+    AddReference(cpu, entry);
+    return out;
+}
+ROUTINE(00DE76D0, Cdecl, CastHandle<VertexType>)
+ROUTINE(00DE7729, Cdecl, CastHandle<IndexType>)
+ROUTINE(00DE7782, Cdecl, CastHandle<TextureType>)
+
+}  // namespace Velmora::Exact::X86
