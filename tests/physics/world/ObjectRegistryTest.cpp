@@ -41,7 +41,7 @@ TEST(ObjectRegistry, ListsObjectsByKeyAndDetail) {
     for (u32 key : keys) {
         const Ptr<RegisteredObject> object(cpu.Alloc(4300));
         cpu.W32(object.Address, Class);
-        cpu.Put(object->*RegisteredObject::SortKey, key);
+        cpu.Put(object->*SceneModel::Priority, key);
         const auto record = object->*RegisteredObject::Record;
         cpu.Put(record->*RegistryRecord::Owner, object);
         cpu.Put(record->*RegistryRecord::Level, 2);

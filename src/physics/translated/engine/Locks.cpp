@@ -5,9 +5,18 @@ namespace Velmora::Exact::X86 {
 namespace {
 
 constexpr u32 InitializeWithSpinCount = 0x10621E0, DeleteImport = 0x106221C, EnterImport = 0x1062228,
-              LeaveImport = 0x1062224;
+              LeaveImport = 0x1062224, InterlockedExchange = 0x10621B0;
 
 }  // namespace
+
+void TakeSpinLock(Cpu& cpu, From from, Ptr<u32> lock) {
+    while (CallImport<u32>(cpu, from, InterlockedExchange, Ptr<void>(), lock, u32{1}) != 0) {
+    }
+}
+
+void FreeSpinLock(Cpu& cpu, From from, Ptr<u32> lock) {
+    CallImport(cpu, from, InterlockedExchange, Ptr<void>(), lock, u32{0});
+}
 
 Ptr<CriticalSection> ClearSection(Cpu& cpu, Ptr<CriticalSection> section) {
     cpu.Fill(section.Address, 0, CriticalSection::Size);

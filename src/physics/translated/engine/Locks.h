@@ -22,6 +22,11 @@ Ptr<CriticalSection> InitializeSection(Cpu& cpu, Ptr<CriticalSection> section, u
 void DeleteSection(Cpu& cpu, Ptr<CriticalSection> section);
 void EnterSection(Cpu& cpu, Ptr<CriticalSection> section);
 void LeaveSection(Cpu& cpu, Ptr<CriticalSection> section);
+
+// A word that is 1 while somebody holds it.
+void TakeSpinLock(Cpu& cpu, From from, Ptr<u32> lock);
+void FreeSpinLock(Cpu& cpu, From from, Ptr<u32> lock);
+
 void ReleaseHolder(Cpu& cpu, Ptr<LockHolder> holder);
 
 }  // namespace Velmora::Exact::X86

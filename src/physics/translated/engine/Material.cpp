@@ -8,22 +8,10 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
-constexpr u32 AssignText = 0x45710D;
 constexpr Ptr<u16> ChildName{0x10912CC}, CountName{0x1091260}, Setting464Name{0x108CDD0}, RateName{0x10E4C44},
     ScaleName{0x10B9630};
 constexpr Ptr<F32> TimeUnit{0x108BE40};
 constexpr u8 SettingsFromProperties = 5;
-
-// A string object over a literal of the images, for as long as a call needs it.
-template <class F> auto WithName(Cpu& cpu, From from, Ptr<u16> name, F call) {
-    Frame frame(cpu, from);
-    const auto string = frame.Local<WideString>();
-    CallAddress(cpu, from, AssignText, string, name);
-    const auto result = call(string);
-    ReleaseString(cpu, from, name);
-    frame.Leave();
-    return result;
-}
 
 }  // namespace
 
@@ -48,8 +36,8 @@ static void ReadSettings(Cpu& cpu, Ptr<MaterialState> material) {
     constexpr From from{0xD93691};
     const Ptr<PropertyNode> settings = cpu.Get(material->*MaterialState::Settings);
     if (cpu.Get(material->*MaterialState::SettingsKind) != SettingsFromProperties || !settings) return;
-    if (!WithName(cpu, From{0xD936DC}, ChildName,
-                  [&](Ptr<WideString> name) { return HasChild(cpu, settings, name); }))
+    if (!WithLiteral(cpu, From{0xD936DC}, ChildName,
+                     [&](Ptr<WideString> name) { return HasChild(cpu, settings, name); }))
         return;
 
     Frame frame(cpu, from);
@@ -58,15 +46,15 @@ static void ReadSettings(Cpu& cpu, Ptr<MaterialState> material) {
     const auto one = frame.Local<F32>();
     cpu.Put(defaultCount, 2);
     cpu.Put(one, F32(1));
-    WithName(cpu, From{0xD93754}, ChildName,
-             [&](Ptr<WideString> name) { return FindChild(cpu, settings, slot, name); });
+    WithLiteral(cpu, From{0xD93754}, ChildName,
+                [&](Ptr<WideString> name) { return FindChild(cpu, settings, slot, name); });
     const Ptr<PropertyNode> child = cpu.Get(slot);
-    const u32 count = WithName(cpu, From{0xD93797}, CountName, [&](Ptr<WideString> name) {
+    const u32 count = WithLiteral(cpu, From{0xD93797}, CountName, [&](Ptr<WideString> name) {
         return PropertyU16(cpu, child, name, defaultCount);
     });
     cpu.Put(material->*MaterialState::UpdateCount, static_cast<u16>(count));
     auto number = [&](Field<MaterialState, F32> field, From at, Ptr<u16> literal) {
-        cpu.Put(material->*field, WithName(cpu, at, literal, [&](Ptr<WideString> name) {
+        cpu.Put(material->*field, WithLiteral(cpu, at, literal, [&](Ptr<WideString> name) {
                     return PropertyFloat(cpu, child, name, one);
                 }));
     };
@@ -110,7 +98,7 @@ Ptr<MaterialState> ConstructMaterialState(Cpu& cpu, Ptr<MaterialState> material)
 }
 ROUTINE(00D86F89, Thiscall, ConstructMaterialState)
 
-static void UpdateMaterial(Cpu& cpu, Ptr<MaterialState> material, u32 time) {
+void UpdateMaterial(Cpu& cpu, Ptr<MaterialState> material, u32 time) {
     constexpr u32 advance = 5;  // in the class tables of textures and controllers
     constexpr Field<RefCounted, F32> controlledValue{72};
     if (cpu.Get(material->*MaterialState::HasAllTextures))

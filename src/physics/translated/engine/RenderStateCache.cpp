@@ -73,14 +73,12 @@ u32 SetState32(Cpu& cpu, Ptr<RenderStateCache> cache, Ptr<StateBlock> state) {
 }
 ROUTINE(00DC850B, Thiscall, SetState32)
 
-static void ClearBlending(Cpu& cpu, Ptr<RenderStateCache> cache) {
+void ForgetBlending(Cpu& cpu, Ptr<RenderStateCache> cache) {
     cpu.Put(cache->*RenderStateCache::Blending, {});
 }
-ROUTINE(00DC8324, Thiscall, ClearBlending)
+ROUTINE(00DC8324, Thiscall, ForgetBlending)
 
-static void ClearState24(Cpu& cpu, Ptr<RenderStateCache> cache) {
-    cpu.Put(cache->*RenderStateCache::State24, {});
-}
-ROUTINE(00DC8496, Thiscall, ClearState24)
+void ForgetState24(Cpu& cpu, Ptr<RenderStateCache> cache) { cpu.Put(cache->*RenderStateCache::State24, {}); }
+ROUTINE(00DC8496, Thiscall, ForgetState24)
 
 }  // namespace Velmora::Exact::X86

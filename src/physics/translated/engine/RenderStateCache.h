@@ -24,4 +24,8 @@ u32 SetLighting(Cpu& cpu, Ptr<RenderStateCache> cache, Ptr<LightingState> state)
 u32 SetState28(Cpu& cpu, Ptr<RenderStateCache> cache, Ptr<StateBlock> state);
 u32 SetState32(Cpu& cpu, Ptr<RenderStateCache> cache, Ptr<StateBlock> state);
 
+// The next state of that kind is applied whatever it is.
+void ForgetBlending(Cpu& cpu, Ptr<RenderStateCache> cache);
+void ForgetState24(Cpu& cpu, Ptr<RenderStateCache> cache);
+
 }  // namespace Velmora::Exact::X86

@@ -61,6 +61,7 @@ struct MaterialState : StateBlock {
 Ptr<BlendState> ConstructBlendState(Cpu& cpu, Ptr<BlendState> state);
 // Ends in a NotSupportedException, since its sort key needs an instruction that the model has not.
 Ptr<MaterialState> ConstructMaterialState(Cpu& cpu, Ptr<MaterialState> material);
+void UpdateMaterial(Cpu& cpu, Ptr<MaterialState> material, u32 time);
 
 Low8 SameBlending(Cpu& cpu, Ptr<BlendState> state, Ptr<BlendState> other);
 Low8 SameFog(Cpu& cpu, Ptr<StateBlock> state, Ptr<StateBlock> other);

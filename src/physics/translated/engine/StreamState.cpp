@@ -1,19 +1,18 @@
 #include "physics/translated/engine/StreamState.h"
 
+#include "physics/translated/engine/Locks.h"
+
 namespace Velmora::Exact::X86 {
 
 namespace {
 
-constexpr u32 InterlockedExchange = 0x10621B0;
-
 void Change(Cpu& cpu, Ptr<StreamState> state, StreamState::Phase phase, From taking, From freeing) {
     const Ptr<u32> lock = state->*StreamState::SpinLock;
-    while (CallImport<u32>(cpu, taking, InterlockedExchange, Ptr<void>(), lock, u32{1}) != 0) {
-    }
+    TakeSpinLock(cpu, taking, lock);
     cpu.Put(state->*StreamState::Flag, 0);
     cpu.Put(state->*StreamState::State, phase);
     cpu.Put(state->*StreamState::Counter, 0);
-    CallImport(cpu, freeing, InterlockedExchange, Ptr<void>(), lock, u32{0});
+    FreeSpinLock(cpu, freeing, lock);
 }
 
 }  // namespace

@@ -25,6 +25,13 @@ struct QueuedHandle : HandleElement {
     static void Assign(Cpu& cpu, u32 to, u32 from) { AssignHandle(cpu, Ptr<Handle>(to), Ptr<Handle>(from)); }
 };
 
+// A number of 16 bits, as buffers and textures have.
+struct QueuedId {
+    static constexpr u32 Size = 2, PerBlock = 64;
+    static void Copy(Cpu& cpu, u32 to, u32 from) { cpu.W16(to, cpu.R16(from)); }
+    static void Destroy(Cpu&, u32) {}
+};
+
 template <class E> struct Queue {
     static constexpr u32 BlockSize = E::Size * E::PerBlock;
 
@@ -124,6 +131,32 @@ template <class E> struct Queue {
         if (d.Finish.Cur) E::Copy(cpu, d.Finish.Cur, value);
         d.Finish.Cur += E::Size;
         cpu.Put(deque, d);
+    }
+
+    static void Prepend(Cpu& cpu, Ptr<Deque> deque, u32 value) {
+        Deque d = cpu.Get(deque);
+        if (d.Start.Cur == d.Start.First) {
+            if (d.Start.Node - d.Map < 4) RebuildMap(cpu, deque, 1, 1);
+            d = cpu.Get(deque);
+            cpu.W32(d.Start.Node - 4, AllocateElements<E::Size>(cpu, deque, E::PerBlock));
+        }
+        StepBack(cpu, d.Start);
+        if (d.Start.Cur) E::Copy(cpu, d.Start.Cur, value);
+        cpu.Put(deque, d);
+    }
+
+    // The first block stays.
+    static void Clear(Cpu& cpu, Ptr<Deque> deque) {
+        Deque d = cpu.Get(deque);
+        for (DequeIterator at = d.Start; at.Cur != d.Finish.Cur; StepForward(cpu, at))
+            E::Destroy(cpu, at.Cur);
+        d.Finish = d.Start;
+        cpu.Put(deque, d);
+    }
+
+    static u32 Count(Cpu& cpu, Ptr<Deque> deque) {
+        const Deque d = cpu.Get(deque);
+        return static_cast<u32>(Distance(d.Finish, d.Start));
     }
 
     // Destroys nothing.

@@ -26,15 +26,27 @@ Ptr<Handle> CopyHandle(Cpu& cpu, Ptr<Handle> destination, Ptr<Handle> source) {
 }
 ROUTINE(0051A762, Thiscall, CopyHandle)
 
-Ptr<Handle> AssignHandle(Cpu& cpu, Ptr<Handle> destination, Ptr<Handle> source) {
-    const Handle object = cpu.Get(source);
+namespace {
+
+Ptr<Handle> Replace(Cpu& cpu, From from, Ptr<Handle> destination, Handle object) {
     AddReference(cpu, object);
     const Handle old = cpu.Get(destination);
     cpu.Put(destination, object);
-    ReleaseReference(cpu, From{0xC14BFC}, old);
+    ReleaseReference(cpu, from, old);
     return destination;
 }
+
+}  // namespace
+
+Ptr<Handle> AssignHandle(Cpu& cpu, Ptr<Handle> destination, Ptr<Handle> source) {
+    return Replace(cpu, From{0xC14BFC}, destination, cpu.Get(source));
+}
 ROUTINE(00C14BFC, Thiscall, AssignHandle)
+
+Ptr<Handle> SetHandle(Cpu& cpu, Ptr<Handle> destination, Handle object) {
+    return Replace(cpu, From{0xE43F52}, destination, object);
+}
+ROUTINE(00E43F52, Thiscall, SetHandle)
 
 void SwapHandles(Cpu& cpu, Ptr<Handle> a, Ptr<Handle> b) {
     Frame frame(cpu, From{0x726CE7});
@@ -46,6 +58,18 @@ void SwapHandles(Cpu& cpu, Ptr<Handle> a, Ptr<Handle> b) {
     frame.Leave();
 }
 ROUTINE(00726CE7, Cdecl, SwapHandles)
+
+u32 DestroyHandles(Cpu& cpu, Ptr<Handle> handles, u32 flags) {
+    constexpr From from{0xE6AC59};
+    constexpr u32 deleteArray = 0xD5BC2C, deleteObject = 0xD5B99A;
+    const bool isArray = flags & DestroyArray;
+    const u32 storage = isArray ? handles.Address - 4 : handles.Address;
+    for (u32 i = isArray ? cpu.R32(storage) : 1; i-- > 0;) ReleaseReference(cpu, from, cpu.Get(handles + i));
+    if (flags & FreeStorage)
+        CallAddress(cpu, from, isArray ? deleteArray : deleteObject, Ptr<void>(), storage);
+    return storage;
+}
+ROUTINE(00E6AC59, Thiscall, DestroyHandles)
 
 Ptr<EngineObject> ConstructEngineObject(Cpu& cpu, Ptr<EngineObject> object) {
     cpu.Put(object->*RefCounted::RefCount, 0);

@@ -26,8 +26,13 @@ void AddReference(Cpu& cpu, Handle object);
 void ReleaseReference(Cpu& cpu, From from, Handle object);
 
 Ptr<Handle> CopyHandle(Cpu& cpu, Ptr<Handle> destination, Ptr<Handle> source);
+Ptr<Handle> SetHandle(Cpu& cpu, Ptr<Handle> destination, Handle object);
 Ptr<Handle> AssignHandle(Cpu& cpu, Ptr<Handle> destination, Ptr<Handle> source);
 void SwapHandles(Cpu& cpu, Ptr<Handle> a, Ptr<Handle> b);
+
+// Drops a handle, or an array of them behind its count; gives the address of its storage.
+enum DestroyFlags : u32 { FreeStorage = 1, DestroyArray = 2 };
+u32 DestroyHandles(Cpu& cpu, Ptr<Handle> handles, u32 flags);
 
 Ptr<EngineObject> ConstructEngineObject(Cpu& cpu, Ptr<EngineObject> object);
 

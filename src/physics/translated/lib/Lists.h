@@ -26,7 +26,4 @@ struct ChainNode {
     static constexpr Field<ChainNode, u32> Mapped{8};
 };
 
-// Drops the nodes between the two; gives the second.
-Ptr<ChainNode> EraseAfter(Cpu& cpu, Ptr<void> list, Ptr<ChainNode> before, Ptr<ChainNode> last);
-
 }  // namespace Velmora::Exact::X86

@@ -197,49 +197,4 @@ void ClearTree(Cpu& cpu, Ptr<Tree> tree) {
 }
 ROUTINE(00DF585D, Thiscall, ClearTree)
 
-namespace {
-
-// Holds two trees in one of its two pairs of words, and an object that hears of the end.
-struct TreePair {
-    static constexpr Field<TreePair, Ptr<Tree>> Trees{0};  // four
-    static constexpr Field<TreePair, Ptr<void>> Object{16};
-};
-
-}  // namespace
-
-static Ptr<TreePair> ConstructTreePair(Cpu& cpu, Ptr<TreePair> pair, u8 create, u8 second) {
-    constexpr u32 allocate = 0xD5BAA0;
-    const auto trees = pair->*TreePair::Trees;
-    for (u32 i = 0; i < 4; ++i) {
-        Ptr<Tree> tree;
-        if (create && (i >= 2) == (second != 0)) {
-            tree = CallAddress<Ptr<Tree>>(cpu, From{0x4183D2}, allocate, Ptr<void>(), Tree::Size);
-            if (tree) ConstructTree(cpu, tree);
-        }
-        cpu.Put(trees + i, tree);
-    }
-    return pair;
-}
-ROUTINE(004183D2, Thiscall, ConstructTreePair)
-
-static void DeleteTrees(Cpu& cpu, Ptr<TreePair> pair) {
-    constexpr u32 release = 0xD5B99A;
-    const auto trees = pair->*TreePair::Trees;
-    const u32 first = cpu.Get(trees + 2) ? 2 : 0;
-    if (!cpu.Get(trees + first)) return;
-    for (u32 i = first; i < first + 2; ++i) {
-        const auto tree = cpu.Get(trees + i);
-        if (!tree) continue;
-        ClearTree(cpu, tree);
-        CallAddress(cpu, From{0x418526}, release, Ptr<void>(), tree);
-    }
-}
-ROUTINE(00418526, Thiscall, DeleteTrees)
-
-static void DestroyTreePair(Cpu& cpu, Ptr<TreePair> pair) {
-    CallSlot(cpu, From{0x418504}, cpu.Get(pair->*TreePair::Object), 1);
-    DeleteTrees(cpu, pair);
-}
-ROUTINE(00418504, Thiscall, DestroyTreePair)
-
 }  // namespace Velmora::Exact::X86

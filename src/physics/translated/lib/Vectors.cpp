@@ -59,9 +59,9 @@ ROUTINE(004EF9CE, Thiscall, Destroy<WordElement>)
 ROUTINE(00E57582, Thiscall, Destroy<PoseElement>)
 ROUTINE(005EB8FB, Thiscall, Destroy<HandleElement>)
 
-static void FreeStorage(Cpu&, Ptr<RawVector>) {}
-ROUTINE(00DF24AE, Thiscall, FreeStorage)
-ROUTINE(004E7402, Thiscall, FreeStorage)
+static void LeaveStorage(Cpu&, Ptr<RawVector>) {}
+ROUTINE(00DF24AE, Thiscall, LeaveStorage)
+ROUTINE(004E7402, Thiscall, LeaveStorage)
 
 // Inserts copies of a value into a vector that is too small for them.
 template <class Element>
@@ -148,8 +148,7 @@ template <class Element> static Ptr<RawVector> Reserve(Cpu& cpu, Ptr<RawVector> 
 ROUTINE(005E9522, Thiscall, Reserve<WordElement>)
 ROUTINE(004EEC47, Thiscall, Reserve<PoseElement>)
 
-template <class Element>
-static Ptr<RawVector> CopyConstruct(Cpu& cpu, Ptr<RawVector> vector, Ptr<RawVector> source) {
+template <class Element> Ptr<RawVector> CopyVector(Cpu& cpu, Ptr<RawVector> vector, Ptr<RawVector> source) {
     const RawVector from = cpu.Get(source);
     Reserve<Element>(cpu, vector, CountOf<Element>(from.Begin, from.End), 0);
     RawVector v = cpu.Get(vector);
@@ -157,8 +156,8 @@ static Ptr<RawVector> CopyConstruct(Cpu& cpu, Ptr<RawVector> vector, Ptr<RawVect
     cpu.Put(vector, v);
     return vector;
 }
-ROUTINE(004EEA4C, Thiscall, CopyConstruct<PoseElement>)
-ROUTINE(00E30BC1, Thiscall, CopyConstruct<WordElement>)
+ROUTINE(004EEA4C, Thiscall, CopyVector<PoseElement>)
+ROUTINE(00E30BC1, Thiscall, CopyVector<WordElement>)
 
 static u32 AllocateAndCopy(Cpu& cpu, Ptr<RawVector> vector, Ptr<u32> count, u32 first, u32 last) {
     const u32 block = AllocateCounted<4>(cpu, vector, cpu.Get(count), count);
@@ -212,6 +211,8 @@ template u32 Erase<WordElement>(Cpu&, Ptr<RawVector>, u32, u32);
 template void Clear<HandleElement>(Cpu&, Ptr<RawVector>);
 template u32 Erase<HandleElement>(Cpu&, Ptr<RawVector>, u32, u32);
 template u32 Erase<PairElement>(Cpu&, Ptr<RawVector>, u32, u32);
+template Ptr<RawVector> CopyVector<WordElement>(Cpu&, Ptr<RawVector>, Ptr<RawVector>);
+template Ptr<RawVector> CopyVector<PoseElement>(Cpu&, Ptr<RawVector>, Ptr<RawVector>);
 template void Destroy<HandleElement>(Cpu&, Ptr<RawVector>);
 template void Destroy<WordElement>(Cpu&, Ptr<RawVector>);
 template void Destroy<PoseElement>(Cpu&, Ptr<RawVector>);

@@ -42,6 +42,8 @@ template <class Element> void Clear(Cpu& cpu, Ptr<RawVector> vector);
 template <class Element> void Destroy(Cpu& cpu, Ptr<RawVector> vector);
 // Moves the following elements down; gives the position.
 template <class Element> u32 Erase(Cpu& cpu, Ptr<RawVector> vector, u32 position, u32 tag = 0);
+// Makes a new vector of copies.
+template <class Element> Ptr<RawVector> CopyVector(Cpu& cpu, Ptr<RawVector> vector, Ptr<RawVector> source);
 // Takes over another vector's handles.
 Ptr<RawVector> AssignHandles(Cpu& cpu, Ptr<RawVector> vector, Ptr<RawVector> source);
 

@@ -58,6 +58,18 @@ void AssignText8(Cpu& cpu, Ptr<WideString> string, Ptr<u8> text);
 // have none.
 Ptr<WideString> ConstructFromCopy(Cpu& cpu, Ptr<WideString> string, Ptr<u16> text);
 
+// Calls f with a string object over a literal of the images, which has no storage of its own.
+template <class F> auto WithLiteral(Cpu& cpu, From from, Ptr<u16> text, F f) {
+    constexpr u32 constructFromLiteral = 0x45710D;
+    Frame frame(cpu, from);
+    const auto string = frame.Local<WideString>();
+    CallAddress(cpu, from, constructFromLiteral, string, text);
+    const auto result = f(string);
+    ReleaseString(cpu, from, text);
+    frame.Leave();
+    return result;
+}
+
 // Units before the first 0; 0 for no text.
 i32 LengthOfText(Cpu& cpu, Ptr<u16> text);
 

@@ -109,6 +109,31 @@ void GetLine(Cpu& cpu, Ptr<ProbeSegment> self, Ptr<F32> a, Ptr<F32> b, Ptr<F32> 
     cpu.Put(c, line.c);
 }
 
+u32 AnswerSelf(Cpu&, Ptr<void> self) { return self.Address; }
+
+Ptr<Vec3> GetPerpendicular(Cpu& cpu, Ptr<ProbeSegment> self, Ptr<Vec3> out) {
+    const Line line(cpu.Get(self));
+    cpu.Put(out, {line.a, line.b, F32()});
+    return out;
+}
+
+// Where the segment's line crosses a y.
+double CrossingX(Cpu& cpu, Ptr<ProbeSegment> self, F32 y) {
+    const Line line(cpu.Get(self));
+    return (line.c - line.b * y) / line.a;
+}
+
+Low8 SameSegment(Cpu& cpu, Ptr<ProbeSegment> self, Ptr<ProbeSegment> other) {
+    const ProbeSegment a = cpu.Get(self), b = cpu.Get(other);
+    auto same = [](const Vec3& p, const Vec3& q) { return p.x == q.x && p.y == q.y && p.z == q.z; };
+    return {same(a.P0, b.P0) && same(a.P1, b.P1)};
+}
+
+F32 FlatSegmentLength(Cpu& cpu, Ptr<ProbeSegment> self) {
+    const ProbeSegment s = cpu.Get(self);
+    return FlatDistance(cpu, s.P0, s.P1);
+}
+
 double GetMeanHeight(Cpu& cpu, Ptr<ProbeSegment> self) { return MeanHeight(cpu, cpu.Get(self)); }
 
 Low8 SegmentSpans(Cpu& cpu, Ptr<ProbeSegment> self, Vec3 p) { return {Spans(cpu, cpu.Get(self), p)}; }
@@ -116,6 +141,11 @@ Low8 SegmentSpans(Cpu& cpu, Ptr<ProbeSegment> self, Vec3 p) { return {Spans(cpu,
 }  // namespace
 
 ROUTINE(00E82191, Thiscall, ConstructSegment)
+ROUTINE(00E82185, Thiscall, AnswerSelf)
+ROUTINE(00E821E5, Thiscall, GetPerpendicular)
+ROUTINE(00E821B8, Thiscall, CrossingX)
+ROUTINE(00E82273, Thiscall, SameSegment)
+ROUTINE(00E8233A, Thiscall, FlatSegmentLength)
 ROUTINE(00E8222E, Thiscall, GetLine)
 ROUTINE(00E823AC, Thiscall, GetMeanHeight)
 ROUTINE(00E823C7, Thiscall, SegmentSpans)

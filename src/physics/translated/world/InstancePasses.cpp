@@ -1,47 +1,27 @@
 // The instances of shared models: references to a model, and the two passes that draw what a tick collected.
-#include "physics/translated/lib/Handles.h"
+#include "physics/translated/engine/RenderStateCache.h"
+#include "physics/translated/engine/SceneNode.h"
 #include "physics/translated/world/ObjectRegistry.h"
-#include "physics/translated/world/RegistryCalls.h"
 
 namespace Velmora::Exact::X86 {
 
-using namespace Registry;
-
-struct InstanceRenderer {
-    struct RenderState {
-        static constexpr Field<RenderState, u8> Blending{12};
-        static constexpr Field<RenderState, u32> SourceBlend{16};
-        static constexpr Field<RenderState, u32> TargetBlend{20};
-        static constexpr Field<RenderState, u8> AlphaTest{24};
-        static constexpr Field<RenderState, u8> AlphaReference{32};
-    };
-    struct Material {
-        static constexpr Field<Material, F32> Fade{344};
-    };
-    struct Switch {
-        static constexpr Field<Switch, u8> On{16};
-    };
-    static constexpr Field<InstanceRenderer, Ptr<RenderState>> State{340};
-    static constexpr Field<InstanceRenderer, Ptr<Material>> MaterialBlock{356};
-    static constexpr Field<InstanceRenderer, Ptr<Switch>> OffWhileFaded{364};  // may be null
+// The node that draws a model.
+struct InstanceRenderer : SceneNode {
+    static constexpr Field<InstanceRenderer, Ptr<BlendState>> Blend{340};
+    static constexpr Field<InstanceRenderer, Ptr<void>> OffWhileFaded{364};  // may be null
+    static constexpr u32 SwitchOffset = 16;
 
     enum Slot : u32 { Prepare = 19, Draw = 20 };  // Draw: (matrix)
 };
 
 namespace {
 
-constexpr u32 PrepareMaterial = 0xD8754F, ForgetTextures = 0xDC8496, ForgetState = 0xDC8324;
-constexpr Ptr<void> StateCache{0x1191570};
 constexpr u32 SourceAlpha = 5, InverseSourceAlpha = 6;
 
-// Calls f for the entry of each model.
-template <class F> void ForEachEntry(Cpu& cpu, Ptr<ObjectRegistry> registry, F f) {
-    if (!cpu.Get(registry->*ObjectRegistry::InstancingOn) ||
-        !cpu.Get(registry->*ObjectRegistry::InstanceCount))
-        return;
-    const auto map = registry->*ObjectRegistry::Instances;
-    for (auto node = cpu.Get(map->*InstanceMap::First); node; node = cpu.Get(node->*InstanceNode::Next))
-        f(node->*InstanceNode::Entry);
+// Calls f for the entry of each model when there are instances.
+template <class F> void ForEachDrawn(Cpu& cpu, Ptr<ObjectRegistry> registry, F f) {
+    if (cpu.Get(registry->*ObjectRegistry::InstancingOn) && cpu.Get(registry->*ObjectRegistry::InstanceCount))
+        ForEachEntry(cpu, registry, f);
 }
 
 // Draws the instances that stand fully or those that fade, and says whether there were any. All that fade are
@@ -60,9 +40,9 @@ bool DrawInstances(Cpu& cpu, Ptr<InstanceEntry> entry, bool faded, u32 argument,
         if (!begun) {
             begun = true;
             begin(fade);
-            Call(cpu, PrepareMaterial, cpu.Get(renderer->*InstanceRenderer::MaterialBlock), argument);
-            Call(cpu, ForgetTextures, StateCache);
-            Call(cpu, ForgetState, StateCache);
+            UpdateMaterial(cpu, cpu.Get(renderer->*SceneNode::Material), argument);
+            ForgetState24(cpu, TheStateCache);
+            ForgetBlending(cpu, TheStateCache);
             CallSlot(cpu, here, renderer, InstanceRenderer::Prepare);
         }
         CallSlot(cpu, here, renderer, InstanceRenderer::Draw, matrices.Begin + i);
@@ -70,45 +50,49 @@ bool DrawInstances(Cpu& cpu, Ptr<InstanceEntry> entry, bool faded, u32 argument,
     return begun;
 }
 
+void SetWeight(Cpu& cpu, Ptr<InstanceRenderer> renderer, F32 weight) {
+    cpu.Put(cpu.Get(renderer->*SceneNode::Material)->*MaterialState::BaseWeight, weight);
+}
+
 void SetOpaque(Cpu& cpu, Ptr<InstanceRenderer> renderer) {
-    const auto state = cpu.Get(renderer->*InstanceRenderer::State);
-    cpu.Put(cpu.Get(renderer->*InstanceRenderer::MaterialBlock)->*InstanceRenderer::Material::Fade, F32(1));
-    cpu.Put(state->*InstanceRenderer::RenderState::Blending, 0);
-    cpu.Put(state->*InstanceRenderer::RenderState::AlphaTest, 1);
-    cpu.Put(state->*InstanceRenderer::RenderState::AlphaReference, 127);
+    const auto blend = cpu.Get(renderer->*InstanceRenderer::Blend);
+    SetWeight(cpu, renderer, F32(1));
+    cpu.Put(blend->*BlendState::Blending, 0);
+    cpu.Put(blend->*BlendState::AlphaTest, 1);
+    cpu.Put(blend->*BlendState::AlphaReference, 127);
 }
 
 void SetFaded(Cpu& cpu, Ptr<InstanceRenderer> renderer, F32 fade) {
-    const auto state = cpu.Get(renderer->*InstanceRenderer::State);
-    cpu.Put(cpu.Get(renderer->*InstanceRenderer::MaterialBlock)->*InstanceRenderer::Material::Fade, fade);
-    cpu.Put(state->*InstanceRenderer::RenderState::Blending, 1);
-    cpu.Put(state->*InstanceRenderer::RenderState::SourceBlend, SourceAlpha);
-    cpu.Put(state->*InstanceRenderer::RenderState::TargetBlend, InverseSourceAlpha);
-    cpu.Put(state->*InstanceRenderer::RenderState::AlphaTest, 1);
-    cpu.Put(state->*InstanceRenderer::RenderState::AlphaReference, 0);
+    const auto blend = cpu.Get(renderer->*InstanceRenderer::Blend);
+    SetWeight(cpu, renderer, fade);
+    cpu.Put(blend->*BlendState::Blending, 1);
+    cpu.Put(blend->*BlendState::SourceFactor, SourceAlpha);
+    cpu.Put(blend->*BlendState::DestinationFactor, InverseSourceAlpha);
+    cpu.Put(blend->*BlendState::AlphaTest, 1);
+    cpu.Put(blend->*BlendState::AlphaReference, 0);
 }
 
 void DrawOpaqueInstances(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 argument) {
-    ForEachEntry(cpu, registry, [&](Ptr<InstanceEntry> entry) {
+    ForEachDrawn(cpu, registry, [&](Ptr<InstanceEntry> entry) {
         const auto renderer = cpu.Get(entry->*InstanceEntry::Renderer);
         DrawInstances(cpu, entry, false, argument, [&](F32) { SetOpaque(cpu, renderer); });
     });
 }
 
 void DrawFadedInstances(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 argument) {
-    ForEachEntry(cpu, registry, [&](Ptr<InstanceEntry> entry) {
+    ForEachDrawn(cpu, registry, [&](Ptr<InstanceEntry> entry) {
         const auto renderer = cpu.Get(entry->*InstanceEntry::Renderer);
         const auto off = cpu.Get(renderer->*InstanceRenderer::OffWhileFaded);
         u8 saved = 0;
         const bool drawn = DrawInstances(cpu, entry, true, argument, [&](F32 fade) {
             if (off) {
-                saved = cpu.Get(off->*InstanceRenderer::Switch::On);
-                cpu.Put(off->*InstanceRenderer::Switch::On, 0);
+                saved = cpu.R8(off.Address + InstanceRenderer::SwitchOffset);
+                cpu.W8(off.Address + InstanceRenderer::SwitchOffset, 0);
             }
             SetFaded(cpu, renderer, fade);
         });
         if (!drawn) return;
-        if (off) cpu.Put(off->*InstanceRenderer::Switch::On, saved);
+        if (off) cpu.W8(off.Address + InstanceRenderer::SwitchOffset, saved);
         SetOpaque(cpu, renderer);
     });
 }
@@ -120,37 +104,14 @@ Ptr<InstanceEntry> ConstructEntry(Cpu& cpu, Ptr<InstanceEntry> entry) {
     return entry;
 }
 
-Ptr<InstanceEntry> CopyEntry(Cpu& cpu, Ptr<InstanceEntry> entry, Ptr<InstanceEntry> from) {
-    const auto renderer = cpu.Get(from->*InstanceEntry::Renderer);
-    cpu.Put(entry->*InstanceEntry::Renderer, renderer);
-    AddReference(cpu, renderer.As<RefCounted>());
-    cpu.Put(entry->*InstanceEntry::Uses, cpu.Get(from->*InstanceEntry::Uses));
-    Call(cpu, CopyMatrices, entry->*InstanceEntry::Matrices, from->*InstanceEntry::Matrices);
-    Call(cpu, CopyFades, entry->*InstanceEntry::Fades, from->*InstanceEntry::Fades);
-    return entry;
-}
-
-// A key of the map with its value.
-struct InstancePair {
-    static constexpr u32 Size = 36;
-    static constexpr Field<InstancePair, u16> Model{0};
-    static constexpr Field<InstancePair, InstanceEntry> Entry{4};
-};
-
 void AddModel(Cpu& cpu, Ptr<ObjectRegistry> registry, u16 model, Ptr<InstanceRenderer> renderer) {
-    const auto map = registry->*ObjectRegistry::Instances;
     Frame frame(cpu, From{0xE6A9BB});
     const Ptr<InstanceEntry> entry(frame.Local<u32>(InstanceEntry::Size / 4).Address);
-    const Ptr<InstancePair> pair(frame.Local<u32>(InstancePair::Size / 4).Address);
-    const auto inserted = frame.Local<u64>();
     ConstructEntry(cpu, entry);
     cpu.Put(entry->*InstanceEntry::Renderer, renderer);
     AddReference(cpu, renderer.As<RefCounted>());
     cpu.Put(entry->*InstanceEntry::Uses, 1);
-    cpu.Put(pair->*InstancePair::Model, model);
-    CopyEntry(cpu, pair->*InstancePair::Entry, entry);
-    Call(cpu, MakeRoomInMap, map, cpu.Get(map->*InstanceMap::Count) + 1);
-    Call(cpu, InsertInMap, map, inserted, pair);
+    AddInstances(cpu, registry, model, entry);
     frame.Leave();
 }
 
@@ -163,7 +124,7 @@ void ReferToModel(Cpu& cpu, Ptr<ObjectRegistry> registry, u16 model, Ptr<Instanc
     }
     const auto uses = (node->*InstanceNode::Entry)->*InstanceEntry::Uses;
     cpu.Put(uses, renderer ? cpu.Get(uses) + 1 : cpu.Get(uses) - 1);
-    if (!renderer && cpu.Get(uses) == 0) Call(cpu, EraseFromMap, registry->*ObjectRegistry::Instances, node);
+    if (!renderer && cpu.Get(uses) == 0) EraseInstances(cpu, registry, node);
 }
 
 Ptr<Ptr<InstanceRenderer>> LookUpModel(Cpu& cpu, Ptr<ObjectRegistry> registry, Ptr<Ptr<InstanceRenderer>> out,
@@ -178,22 +139,10 @@ Ptr<Ptr<InstanceRenderer>> LookUpModel(Cpu& cpu, Ptr<ObjectRegistry> registry, P
 
 }  // namespace
 
-Ptr<InstanceNode> FindInstances(Cpu& cpu, Ptr<ObjectRegistry> registry, u16 model) {
-    Frame frame(cpu, From{0xE6BBD8});
-    const auto key = frame.Local<u16>();
-    const auto found = frame.Local<Ptr<InstanceNode>>();
-    cpu.Put(key, model);
-    Call(cpu, FindInMap, registry->*ObjectRegistry::Instances, found, key);
-    const auto node = cpu.Get(found);
-    frame.Leave();
-    return node;
-}
-
 ROUTINE(00E6A4D6, Thiscall, DrawOpaqueInstances)
 ROUTINE(00E6A6B5, Thiscall, DrawFadedInstances)
 ROUTINE(00E6A9BB, Thiscall, ReferToModel)
 ROUTINE(00E6AB7A, Thiscall, LookUpModel)
 ROUTINE(00E6ACFF, Thiscall, ConstructEntry)
-ROUTINE(00E6ADE9, Thiscall, CopyEntry)
 
 }  // namespace Velmora::Exact::X86

@@ -5,11 +5,8 @@
 #include "physics/translated/lib/Lists.h"
 #include "physics/translated/lib/RangeSort.h"
 #include "physics/translated/lib/Vectors.h"
-#include "physics/translated/world/RegistryCalls.h"
 
 namespace Velmora::Exact::X86 {
-
-using namespace Registry;
 
 namespace {
 
@@ -18,10 +15,18 @@ constexpr Ptr<u8> RegistryStarted{0x14B4A58}, SideListStarted{0x14B4A72}, ModeEn
 constexpr Ptr<u16> ModeIndex{0x1188758}, OptionBits{0x118B280};
 constexpr Ptr<u32> BudgetScale{0x118B284};
 constexpr Ptr<F32> DrawRange{0x1188838}, NearRange{0x1084B5C}, InstanceRange{0x10861AC};
-constexpr Ptr<void> Device{0x1188D40};
 
-Ptr<IdQueue> FreeIds(Ptr<ObjectRegistry> registry, u32 level) {
-    return Ptr<IdQueue>((registry->*ObjectRegistry::FreeIds).Address + IdQueue::Size * level);
+// Calls f with the address of a copy of the value.
+template <class T, class F> void ByAddress(Cpu& cpu, const T& value, F f) {
+    Frame frame(cpu, From{0xE68DD4});
+    const Ptr<T> at = frame.Local<T>();
+    cpu.Put(at, value);
+    f(at);
+    frame.Leave();
+}
+
+Ptr<Deque> FreeIds(Ptr<ObjectRegistry> registry, u32 level) {
+    return (registry->*ObjectRegistry::FreeIds) + level;
 }
 
 Ptr<VectorOf<BufferHolder>> Holders(Ptr<ObjectRegistry> registry, u32 level) {
@@ -33,7 +38,8 @@ template <class Element, class T> void AppendValue(Cpu& cpu, Ptr<VectorOf<T>> ve
 }
 
 void PushFreeId(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 level, u16 id) {
-    ByAddress(cpu, id, [&](Ptr<u16> at) { Call(cpu, PushId, FreeIds(registry, level), at); });
+    ByAddress(cpu, id,
+              [&](Ptr<u16> at) { Queue<QueuedId>::Append(cpu, FreeIds(registry, level), at.Address); });
 }
 
 void ClearBudget(Cpu& cpu, Ptr<ObjectRegistry> registry) {
@@ -82,21 +88,21 @@ void SetBudget(Cpu& cpu, Ptr<ObjectRegistry> registry) {
 }
 
 // An array of references behind its count.
-Ptr<Ptr<void>> MakePool(Cpu& cpu, u32 count) {
+template <class Buffer> Ptr<Ptr<Buffer>> MakePool(Cpu& cpu, u32 count) {
     const u32 block = cpu.Alloc(4 * count + 4);
     cpu.W32(block, count);
-    return Ptr<Ptr<void>>(block + 4);
+    return Ptr<Ptr<Buffer>>(block + 4);
 }
 
-// Stores the buffer that a routine of the device creates.
-template <class... A> void CreateBuffer(Cpu& cpu, u32 routine, Ptr<Ptr<void>> place, A... format) {
-    Frame frame(cpu, From{0xE68DD4});
-    const auto created = frame.Local<Ptr<void>>();
-    cpu.Put(created, Ptr<void>());
-    Call(cpu, routine, Device, created, format...);
-    const Ptr<void> buffer = cpu.Get(created);
-    AddReference(cpu, buffer.As<RefCounted>());
-    cpu.Put(place, buffer);
+// Stores the buffer that `create` makes into a handle.
+template <class Buffer, class F> void CreateBuffer(Cpu& cpu, Ptr<Ptr<Buffer>> place, F create) {
+    constexpr From from{0xE68DD4};
+    Frame frame(cpu, from);
+    const auto created = frame.Local<Handle>();
+    cpu.Put(created, Handle());
+    create(created);
+    AssignHandle(cpu, place.template As<Handle>(), created);
+    ReleaseReference(cpu, from, cpu.Get(created));
     frame.Leave();
 }
 
@@ -125,20 +131,28 @@ u32 StartRegistry(Cpu& cpu, Ptr<ObjectRegistry> registry) {
     return 1;
 }
 
+template <class Buffer> void DestroyPool(Cpu& cpu, Ptr<Ptr<Ptr<Buffer>>> slot) {
+    if (const auto pool = cpu.Get(slot))
+        DestroyHandles(cpu, pool.template As<Handle>(), DestroyArray | FreeStorage);
+    cpu.Put(slot, {});
+}
+
 void ReleasePools(Cpu& cpu, Ptr<ObjectRegistry> registry) {
     if (cpu.Get(registry->*ObjectRegistry::VertexPools))
         for (u32 level = 0; level < Classes; ++level) {
-            for (auto pools : {ObjectRegistry::VertexPools, ObjectRegistry::IndexPools}) {
-                const auto pool = (registry->*pools) + level;
-                for (u32 i = 0; i < cpu.Get((registry->*ObjectRegistry::PoolSize) + level); ++i)
-                    cpu.Put(cpu.Get(pool) + i, Ptr<void>());
-                cpu.Put(pool, Ptr<Ptr<void>>());
+            const auto vertices = (registry->*ObjectRegistry::VertexPools) + level;
+            const auto indices = (registry->*ObjectRegistry::IndexPools) + level;
+            for (u32 i = 0; i < cpu.Get((registry->*ObjectRegistry::PoolSize) + level); ++i) {
+                SetHandle(cpu, (cpu.Get(vertices) + i).As<Handle>(), Handle());
+                SetHandle(cpu, (cpu.Get(indices) + i).As<Handle>(), Handle());
             }
+            DestroyPool(cpu, vertices);
+            DestroyPool(cpu, indices);
             Clear<WordElement>(cpu, Raw(Holders(registry, level)));
-            Call(cpu, ClearIds, FreeIds(registry, level));
+            Queue<QueuedId>::Clear(cpu, FreeIds(registry, level));
         }
     ClearList(cpu, (registry->*ObjectRegistry::DrawList).As<ListNode>());
-    Call(cpu, ClearMap, registry->*ObjectRegistry::Instances);
+    ClearInstances(cpu, registry);
 }
 
 void StopRegistry(Cpu& cpu, Ptr<ObjectRegistry> registry) {
@@ -149,7 +163,7 @@ void StopRegistry(Cpu& cpu, Ptr<ObjectRegistry> registry) {
 
 void SetUpPools(Cpu& cpu, Ptr<ObjectRegistry> registry) {
     constexpr u16 Vertices[Classes] = {2048, 4096, 8192}, Indices[Classes] = {8192, 14336, 37628};
-    constexpr u32 Usage = 0x208, VertexSize = 32, VertexFormat = 0x112, MemoryPool = 0;
+    constexpr u32 Usage = 0x208, VertexSize = 32, VertexFormat = 0x112;
 
     SetBudget(cpu, registry);
     for (u32 level = 0; level < Classes; ++level) {
@@ -161,13 +175,19 @@ void SetUpPools(Cpu& cpu, Ptr<ObjectRegistry> registry) {
     }
     for (u32 level = 0; level < Classes; ++level) {
         const u32 count = cpu.Get((registry->*ObjectRegistry::PoolSize) + level);
-        const auto vertexPool = MakePool(cpu, count), indexPool = MakePool(cpu, count);
+        const auto vertexPool = MakePool<VertexBufferResource>(cpu, count);
+        const auto indexPool = MakePool<IndexBufferResource>(cpu, count);
         cpu.Put((registry->*ObjectRegistry::VertexPools) + level, vertexPool);
         cpu.Put((registry->*ObjectRegistry::IndexPools) + level, indexPool);
         for (u32 i = 0; i < count; ++i) {
-            CreateBuffer(cpu, CreateVertexBuffer, vertexPool + i, VertexSize, u32{Vertices[level]}, Usage,
-                         VertexFormat, MemoryPool);
-            CreateBuffer(cpu, CreateIndexBuffer, indexPool + i, u32{Indices[level]}, Usage, MemoryPool);
+            CreateBuffer(cpu, vertexPool + i, [&](Ptr<Handle> out) {
+                CreateVertexBuffer(cpu, TheRenderDevice, out, VertexSize, Vertices[level], Usage,
+                                   VertexFormat, BufferResource::DefaultPool);
+            });
+            CreateBuffer(cpu, indexPool + i, [&](Ptr<Handle> out) {
+                CreateIndexBuffer(cpu, TheRenderDevice, out, Indices[level], Usage,
+                                  BufferResource::DefaultPool);
+            });
         }
         Clear<WordElement>(cpu, Raw(Holders(registry, level)));
         for (u32 i = 0; i < count; ++i) PushFreeId(cpu, registry, level, static_cast<u16>(i));
@@ -180,13 +200,10 @@ void ResetRegistry(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 /*unused*/) {
     for (u32 i = 0; i < Classes; ++i) cpu.Put((registry->*ObjectRegistry::ClassCounters) + i, 0);
     ClearSideList(cpu, SideList);
     cpu.Put(registry->*ObjectRegistry::InstanceCount, 0);
-    const auto instances = registry->*ObjectRegistry::Instances;
-    for (auto node = cpu.Get(instances->*InstanceMap::First); node;
-         node = cpu.Get(node->*InstanceNode::Next)) {
-        const auto entry = node->*InstanceNode::Entry;
+    ForEachEntry(cpu, registry, [&](Ptr<InstanceEntry> entry) {
         Clear<WordElement>(cpu, Raw(entry->*InstanceEntry::Matrices));
         Clear<WordElement>(cpu, Raw(entry->*InstanceEntry::Fades));
-    }
+    });
 }
 
 // The pass of every tick.
@@ -232,8 +249,8 @@ class TickPass {
         SortRange(
             0, static_cast<i32>(_count) - 1,
             [this](i32 i) {
-                return _cpu.Get(_cpu.Get(Record(static_cast<u32>(i))->*RegistryRecord::Owner)
-                                    ->*RegisteredObject::SortKey);
+                return _cpu.Get(
+                    _cpu.Get(Record(static_cast<u32>(i))->*RegistryRecord::Owner)->*SceneModel::Priority);
             },
             [this](i32 i, i32 j) {
                 const auto a = Records() + static_cast<u32>(i), b = Records() + static_cast<u32>(j);
@@ -245,13 +262,14 @@ class TickPass {
 
     // Lists the record when its object takes its detail class or, unless that is fixed, a lower one.
     void List(Ptr<RegistryRecord> record) {
+        constexpr u32 takesLevel = 0xE24A54;
         const u32 wanted = _cpu.Get(record->*RegistryRecord::Level);
         const auto owner = _cpu.Get(record->*RegistryRecord::Owner);
         _cpu.Put(record->*RegistryRecord::LevelCopy, wanted);
         _cpu.Put(record->*RegistryRecord::BoundLevel, wanted);
         const u8 level = WantedLevel(record);
         u32 taken = level;
-        while (!Call<bool>(_cpu, TakesLevel, owner, taken))
+        while (!CallAddress<bool>(_cpu, From{0xE69768}, takesLevel, owner, taken))
             if (taken-- == 0 || _cpu.Get(record->*RegistryRecord::FixedLevel)) return;
         _cpu.Put(record->*RegistryRecord::AcceptedLevel, taken);
 
@@ -261,7 +279,7 @@ class TickPass {
         } else {
             const bool acquired = AcquireBuffers(_cpu, _registry, _stamp, record, level);
             _cpu.Put(record->*RegistryRecord::BoundLevel, level);
-            if (!acquired) Call(_cpu, UseOwnGeometry, owner, u32{level});
+            if (!acquired) UseOwnMemory(_cpu, owner, level);
         }
         _cpu.Put(record->*RegistryRecord::Listed, 1);
         ByAddress(_cpu, record.Address, [&](Ptr<u32> at) {
@@ -283,16 +301,16 @@ class TickPass {
     }
 
     void CollectInstances(Ptr<RegisteredObject> owner) {
-        const u8 parts = Call<Low8>(_cpu, PartCount, owner);
-        for (u32 part = 0; part < parts; ++part) {
-            if (!Call<bool>(_cpu, HasPart, owner, part)) continue;
-            const auto node =
-                FindInstances(_cpu, _registry, static_cast<u16>(Call<u32>(_cpu, PartModel, owner, part)));
+        const u32 bones = BoneCount(_cpu, owner) & 0xFF;
+        for (u32 i = 0; i < bones; ++i) {
+            const u8 bone = static_cast<u8>(i);
+            if (!(HasBone(_cpu, owner, bone) & 0xFF)) continue;
+            const auto node = FindInstances(_cpu, _registry, static_cast<u16>(BoneLink(_cpu, owner, bone)));
             if (!node) continue;
             const auto entry = node->*InstanceNode::Entry;
             Frame frame(_cpu, From{0xE69768});
             const auto matrix = frame.Local<Pose>();
-            Call(_cpu, PartMatrix, owner, matrix, part);
+            BonePlace(_cpu, owner, matrix, bone);
             Append<PoseElement>(_cpu, Raw(entry->*InstanceEntry::Matrices), matrix.Address);
             frame.Leave();
             const F32 fade = _cpu.Get(owner->*RegisteredObject::Fade);
@@ -316,9 +334,9 @@ Ptr<BufferHolder> TakePair(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 stamp, Pt
                            u8 level) {
     const auto free = FreeIds(registry, level);
     const auto holders = Holders(registry, level);
-    if (Call<u32>(cpu, CountIds, free->*IdQueue::Finish, free->*IdQueue::Start) > 0) {
-        const u16 id = cpu.Get(cpu.Get(free->*IdQueue::Start).Current);
-        Call(cpu, PopId, free);
+    if (Queue<QueuedId>::Count(cpu, free) > 0) {
+        const u16 id = cpu.R16(cpu.Get(free).Start.Cur);
+        Queue<QueuedId>::DropFirst(cpu, free);
         AppendValue<PairElement>(cpu, holders, BufferHolder{id, 0, record});
         return cpu.Get(holders).End - 1;
     }
@@ -332,7 +350,7 @@ Ptr<BufferHolder> TakePair(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 stamp, Pt
     if (oldest >= stamp || !best || !cpu.Get(best).Record) return {};
     BufferHolder holder = cpu.Get(best);
     if (const auto owner = cpu.Get(holder.Record->*RegistryRecord::Owner))
-        Call(cpu, UnbindBuffers, owner, u32{level});
+        DropSharedBuffers(cpu, owner, level);
     holder.Record = record;
     cpu.Put(best, holder);
     return best;
@@ -359,42 +377,42 @@ void ReleaseBuffers(Cpu& cpu, Ptr<ObjectRegistry> registry, Ptr<RegistryRecord> 
 }
 
 void ForwardToSideList(Cpu& cpu, Ptr<void>, Ptr<RegisteredObject> object) {
-    Call(cpu, AddToSideList, SideList, object);
+    constexpr u32 addToSideList = 0xE8EC24;
+    CallAddress(cpu, From{0xE6A9A3}, addToSideList, SideList, object);
 }
 
 }  // namespace
 
-bool AcquireBuffers(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 stamp, Ptr<RegistryRecord> record, u8 level) {
-    const auto holder = TakePair(cpu, registry, stamp, record, level);
+bool AcquireBuffers(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 stamp, Ptr<RegistryRecord> record, u8 k) {
+    const auto holder = TakePair(cpu, registry, stamp, record, k);
     if (!holder) return false;
     const u32 id = cpu.Get(holder).Id;
     const auto owner = cpu.Get(record->*RegistryRecord::Owner);
-    const Ptr<RegisteredObject::Geometry> geometry((owner->*RegisteredObject::Geometries).Address +
-                                                   RegisteredObject::Geometry::Stride * level);
+    const auto level = LevelOf(owner, k);
     auto least = [&](auto count, auto capacities) {
-        return u32{std::min(cpu.Get(geometry->*count), cpu.Get((registry->*capacities) + level))};
+        return u32{std::min(cpu.Get(level->*count), cpu.Get((registry->*capacities) + k))};
     };
-    const u32 vertexCount = least(RegisteredObject::Geometry::VertexCount, ObjectRegistry::VertexCapacity);
-    const u32 indexCount = least(RegisteredObject::Geometry::IndexCount, ObjectRegistry::IndexCapacity);
-    const auto vertices = cpu.Get(cpu.Get((registry->*ObjectRegistry::VertexPools) + level) + id);
-    const auto indices = cpu.Get(cpu.Get((registry->*ObjectRegistry::IndexPools) + level) + id);
+    const u32 vertexCount = least(SceneModel::Level::VertexCount, ObjectRegistry::VertexCapacity);
+    const u32 indexCount = least(SceneModel::Level::IndexCount, ObjectRegistry::IndexCapacity);
+    const auto vertices = cpu.Get(cpu.Get((registry->*ObjectRegistry::VertexPools) + k) + id);
+    const auto indices = cpu.Get(cpu.Get((registry->*ObjectRegistry::IndexPools) + k) + id);
 
-    const u32 toVertices = Call<u32>(cpu, LockVertices, vertices, u32{0}, vertexCount, DiscardOnLock);
-    const u32 toIndices = Call<u32>(cpu, LockIndices, indices, u32{0}, indexCount, DiscardOnLock);
+    const u32 toVertices = LockVertices(cpu, vertices, 0, vertexCount, DiscardOnLock);
+    const u32 toIndices = LockIndices(cpu, indices, 0, indexCount, DiscardOnLock);
     const bool locked = toVertices && toIndices;
     if (locked) {
         auto copy = [&](u32 to, auto from, u32 bytes) {
-            cpu.Map(to, cpu.Read(cpu.Get(geometry->*from), static_cast<i32>(bytes)));
+            cpu.Map(to, cpu.Read(cpu.Get(level->*from), static_cast<i32>(bytes)));
         };
-        copy(toVertices, RegisteredObject::Geometry::VertexData, vertexCount * 32);
-        copy(toIndices, RegisteredObject::Geometry::IndexData, indexCount * 2);
-        AddReference(cpu, vertices.As<RefCounted>());
-        AddReference(cpu, indices.As<RefCounted>());
-        Call(cpu, BindBuffers, owner, u32{level}, vertices, u32{0}, indices, u32{0});
+        copy(toVertices, SceneModel::Level::Vertices, vertexCount * 32);
+        copy(toIndices, SceneModel::Level::Indices, indexCount * 2);
+        AddReference(cpu, vertices);
+        AddReference(cpu, indices);
+        UseSharedBuffers(cpu, owner, k, vertices, 0, indices, 0);
     }
-    Call(cpu, UnlockVertices, vertices);
-    Call(cpu, UnlockIndices, indices);
-    if (locked) cpu.Put((record->*RegistryRecord::Stamps) + level, stamp);
+    UnlockVertices(cpu, vertices);
+    UnlockIndices(cpu, indices);
+    if (locked) cpu.Put((record->*RegistryRecord::Stamps) + k, stamp);
     return locked;
 }
 

@@ -4,25 +4,19 @@
 
 #include "physics/runtime/cpu/Routine.h"
 #include "physics/runtime/layout/SimBody.h"
+#include "physics/translated/engine/Buffers.h"
+#include "physics/translated/engine/SceneModel.h"
+#include "physics/translated/lib/Deques.h"
+#include "physics/translated/lib/HashTables.h"
 
 namespace Velmora::Exact::X86 {
 
 struct RegistryRecord;
 
-struct RegisteredObject {
-    static constexpr u32 ClassCount = 3;  // of detail, 0 the coarsest
+struct RegisteredObject : SceneModel {
+    static constexpr u32 ClassCount = LevelCount;  // of detail, 0 the coarsest
 
-    // A detail class's own geometry; the classes' records lie 400 bytes apart.
-    struct Geometry {
-        static constexpr u32 Stride = 400;
-        static constexpr Field<Geometry, u16> VertexCount{0};
-        static constexpr Field<Geometry, u32> VertexData{4};  // 32 bytes each
-        static constexpr Field<Geometry, u16> IndexCount{8};
-        static constexpr Field<Geometry, u32> IndexData{12};  // 2 bytes each
-    };
-    static constexpr Field<RegisteredObject, Geometry> Geometries{484};
     static constexpr Field<RegisteredObject, RegistryRecord> Record{4104};
-    static constexpr Field<RegisteredObject, u32> SortKey{4168};
     static constexpr Field<RegisteredObject, VectorOf<u32>> Extras{4184};
     static constexpr Field<RegisteredObject, F32> Fade{4196};
 
@@ -61,22 +55,6 @@ struct InstanceNode {
     static constexpr Field<InstanceNode, InstanceEntry> Entry{8};
 };
 
-struct InstanceMap {
-    static constexpr Field<InstanceMap, Ptr<InstanceNode>> First{4};
-    static constexpr Field<InstanceMap, u32> Count{20};
-};
-
-// A queue of buffer ids.
-struct IdQueue {
-    static constexpr u32 Size = 40;
-    struct Iterator {
-        Ptr<u16> Current, First, Last;
-        u32 Node;
-    };
-    static constexpr Field<IdQueue, Iterator> Start{0};
-    static constexpr Field<IdQueue, Iterator> Finish{16};
-};
-
 // A pair of buffers lent to an object.
 struct BufferHolder {
     u16 Id;
@@ -98,26 +76,38 @@ struct ObjectRegistry {
     // By detail class.
     static constexpr Field<ObjectRegistry, u32> PoolSize{4012};
     static constexpr Field<ObjectRegistry, u16> VertexCapacity{4024};
-    static constexpr Field<ObjectRegistry, Ptr<Ptr<void>>> VertexPools{4032};
+    static constexpr Field<ObjectRegistry, Ptr<Ptr<VertexBufferResource>>> VertexPools{4032};
     static constexpr Field<ObjectRegistry, u16> IndexCapacity{4044};
-    static constexpr Field<ObjectRegistry, Ptr<Ptr<void>>> IndexPools{4052};
+    static constexpr Field<ObjectRegistry, Ptr<Ptr<IndexBufferResource>>> IndexPools{4052};
     static constexpr Field<ObjectRegistry, VectorOf<BufferHolder>> Holders{4064};
-    static constexpr Field<ObjectRegistry, IdQueue> FreeIds{4100};
+    static constexpr Field<ObjectRegistry, Deque> FreeIds{4100};
 
     static constexpr Field<ObjectRegistry, RecordNode> DrawList{4220};  // anchor of a ring
     static constexpr Field<ObjectRegistry, u16> ModeIndex{4228};
     static constexpr Field<ObjectRegistry, u16> ClassCounters{4230};
     static constexpr Field<ObjectRegistry, u16> BudgetTable{4236};  // 6 rows by class; row 0 sizes the pools
     static constexpr Field<ObjectRegistry, u8> InstancingOn{4272};
-    static constexpr Field<ObjectRegistry, InstanceMap> Instances{4276};
+    static constexpr Field<ObjectRegistry, HashTable> Instances{4276};
     static constexpr Field<ObjectRegistry, u16> InstanceCount{4304};
 };
 
 // The objects that bring further content.
 inline constexpr Ptr<VectorOf<Ptr<RegisteredObject>>> SideList{0x14B4A5C};
 
+Ptr<InstanceEntry> CopyEntry(Cpu& cpu, Ptr<InstanceEntry> entry, Ptr<InstanceEntry> from);
+void DestroyEntry(Cpu& cpu, Ptr<InstanceEntry> entry);
+
 // The entry of a model, or null.
 Ptr<InstanceNode> FindInstances(Cpu& cpu, Ptr<ObjectRegistry> registry, u16 model);
+void AddInstances(Cpu& cpu, Ptr<ObjectRegistry> registry, u16 model, Ptr<InstanceEntry> entry);
+void EraseInstances(Cpu& cpu, Ptr<ObjectRegistry> registry, Ptr<InstanceNode> node);
+template <class F> void ForEachEntry(Cpu& cpu, Ptr<ObjectRegistry> registry, F f) {
+    const auto map = registry->*ObjectRegistry::Instances;
+    for (Ptr<InstanceNode> node(cpu.Get((map->*HashTable::Chain)->*ChainNode::Next).Address); node;
+         node = cpu.Get(node->*InstanceNode::Next))
+        f(node->*InstanceNode::Entry);
+}
+void ClearInstances(Cpu& cpu, Ptr<ObjectRegistry> registry);
 
 // Lends an object a pair of buffers of a detail class, if need be from the one that used its pair longest
 // ago.

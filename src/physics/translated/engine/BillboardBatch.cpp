@@ -1,0 +1,309 @@
+// Draws many billboard sets at once: collects them at most ten times a second, builds one vertex buffer from
+// those with the lowest keys, and draws that until the next is built.
+#include "physics/translated/engine/Billboards.h"
+#include "physics/translated/engine/Mesh.h"
+#include "physics/translated/engine/RenderStateCache.h"
+#include "physics/translated/engine/SceneNode.h"
+#include "physics/translated/engine/Stores.h"
+#include "physics/translated/lib/RangeSort.h"
+
+namespace Velmora::Exact::X86 {
+
+namespace {
+
+struct BillboardEntry {
+    static constexpr u32 Size = 28;
+
+    static constexpr Field<BillboardEntry, Vec3> Position{0};
+    static constexpr Field<BillboardEntry, Ptr<BillboardSet>> Set{12};  // a handle
+    static constexpr Field<BillboardEntry, u16> Halvings{16};
+    static constexpr Field<BillboardEntry, u32> SortKey{20};
+    static constexpr Field<BillboardEntry, F32> Brightness{24};
+};
+
+struct BillboardBatch {
+    static constexpr u32 MostEntries = 1000, MostVertices = 0x10000, Never = ~0u;
+    static constexpr u16 NoBuffer = 0xFFFF;
+
+    static constexpr Field<BillboardBatch, BillboardEntry> Entries{8};
+    static constexpr Field<BillboardBatch, u16> EntryCount{28008};
+    static constexpr Field<BillboardBatch, u32> LastPulse{28012};
+    static constexpr Field<BillboardBatch, u8> Collects{28016};
+    static constexpr Field<BillboardBatch, u32> VertexCount{28020};  // of the last build
+    static constexpr Field<BillboardBatch, u32> Capacity{28024};
+    static constexpr Field<BillboardBatch, Ptr<VertexBufferResource>> Buffers{28028};  // two, in turn
+    static constexpr Field<BillboardBatch, u16> LastBuffer{28036};
+    static constexpr Field<BillboardBatch, Ptr<QuadVertex>> Block{28040};
+    static constexpr Field<BillboardBatch, Ptr<MaterialState>> Material{28044};
+    static constexpr Field<BillboardBatch, Ptr<BlendState>> Blend{28048};
+    static constexpr Field<BillboardBatch, Ptr<RefNode>> Model{28052};  // drawn for each entry instead
+    static constexpr Field<BillboardBatch, Ptr<MaterialState>> ModelMaterial{28056};
+};
+
+constexpr u16 DrawsModels = 1;  // as a mode
+constexpr Ptr<u16> Mode{0x1188758};
+constexpr Ptr<u8> ModeEnabled{0x118876C}, IsReady{0x14B4A6E};
+constexpr Ptr<Pose> Origin{0x12A99B8};
+
+// Shared state objects by kind.
+constexpr Ptr<Ptr<StateBlock>> States12{0x1188664}, FogStates{0x1188674}, ModelLighting{0x1188688},
+    BatchLighting{0x1188684 + 4 * 7}, State28{0x11886CC}, States32{0x11886D8};
+
+bool IsEnabled(Cpu& cpu) { return cpu.Get(ModeEnabled + cpu.Get(Mode)) != 0; }
+
+Ptr<BillboardEntry> EntryAt(Ptr<BillboardBatch> batch, u32 i) {
+    return Ptr<BillboardEntry>((batch->*BillboardBatch::Entries).Address + BillboardEntry::Size * i);
+}
+
+template <class T> void Clear(Cpu& cpu, Ptr<Ptr<T>> handle) {
+    SetHandle(cpu, handle.template As<Handle>(), Handle());
+}
+
+void ClearEntries(Cpu& cpu, Ptr<BillboardBatch> batch) {
+    for (u32 i = 0; i < BillboardBatch::MostEntries; ++i) Clear(cpu, EntryAt(batch, i)->*BillboardEntry::Set);
+    cpu.Put(batch->*BillboardBatch::EntryCount, 0);
+}
+
+template <class State, class F> void CreateState(Cpu& cpu, Ptr<Ptr<State>> slot, F construct) {
+    constexpr u32 allocate = 0xD5BAA0;
+    const auto block = CallAddress<Ptr<State>>(cpu, From{0xE81004}, allocate, Ptr<void>(), State::Size);
+    SetHandle(cpu, slot.template As<Handle>(), block ? Handle(construct(cpu, block)) : Handle());
+}
+
+}  // namespace
+
+static Ptr<BillboardEntry> CopyBillboard(Cpu& cpu, Ptr<BillboardEntry> entry, Ptr<BillboardEntry> source) {
+    cpu.Put(entry->*BillboardEntry::Position, cpu.Get(source->*BillboardEntry::Position));
+    AssignHandle(cpu, (entry->*BillboardEntry::Set).As<Handle>(),
+                 (source->*BillboardEntry::Set).As<Handle>());
+    cpu.Put(entry->*BillboardEntry::Halvings, cpu.Get(source->*BillboardEntry::Halvings));
+    Stores::Copy(cpu, entry, BillboardEntry::SortKey.Offset, source.Address + BillboardEntry::SortKey.Offset,
+                 2);
+    return entry;
+}
+ROUTINE(00E82130, Thiscall, CopyBillboard)
+
+static void AddBillboard(Cpu& cpu, Ptr<BillboardBatch> batch, Ptr<BillboardEntry> entry) {
+    const auto count = batch->*BillboardBatch::EntryCount;
+    if (!cpu.Get(batch->*BillboardBatch::Collects) || cpu.Get(count) >= BillboardBatch::MostEntries) return;
+    CopyBillboard(cpu, EntryAt(batch, cpu.Get(count)), entry);
+    cpu.Put(count, static_cast<u16>(cpu.Get(count) + 1));
+}
+ROUTINE(00E820CE, Thiscall, AddBillboard)
+
+static Low8 SetUpBatch(Cpu& cpu, Ptr<BillboardBatch> batch) {
+    cpu.Put(batch->*BillboardBatch::LastPulse, BillboardBatch::Never);
+    cpu.Put(batch->*BillboardBatch::Collects, 0);
+    ClearEntries(cpu, batch);
+    cpu.Put(batch->*BillboardBatch::Capacity, 0);
+    for (u32 i : {0, 1}) Clear(cpu, (batch->*BillboardBatch::Buffers) + i);
+    cpu.Put(batch->*BillboardBatch::LastBuffer, BillboardBatch::NoBuffer);
+    cpu.Put(batch->*BillboardBatch::Block, {});
+    for (const auto slot : {batch->*BillboardBatch::Material, batch->*BillboardBatch::ModelMaterial}) {
+        CreateState(cpu, slot, ConstructMaterialState);
+        cpu.Put(cpu.Get(slot)->*MaterialState::SettingsRead, 1);
+    }
+    CreateState(cpu, batch->*BillboardBatch::Blend, ConstructBlendState);
+    const auto blend = cpu.Get(batch->*BillboardBatch::Blend);
+    cpu.Put(blend->*BlendState::Blending, 0);
+    cpu.Put(blend->*BlendState::SourceFactor, 5);
+    cpu.Put(blend->*BlendState::DestinationFactor, 6);
+    cpu.Put(blend->*BlendState::AlphaTest, 1);
+    cpu.Put(blend->*BlendState::AlphaComparison, 5);
+    cpu.Put(blend->*BlendState::AlphaReference, 180);
+    Clear(cpu, batch->*BillboardBatch::Model);
+    cpu.Put(IsReady, 1);
+    return {1};
+}
+ROUTINE(00E81004, Thiscall, SetUpBatch)
+
+static void CreateBatchBuffers(Cpu& cpu, Ptr<BillboardBatch> batch) {
+    constexpr From from{0xE81267};
+    constexpr u32 usage = 520, format = 322, allocateArray = 0xD467EC, stride = sizeof(QuadVertex);
+    cpu.Put(batch->*BillboardBatch::Capacity, BillboardBatch::MostVertices);
+    for (u32 i : {0, 1}) {
+        Frame frame(cpu, from);
+        const auto created = frame.Local<Handle>();
+        CreateVertexBuffer(cpu, TheRenderDevice, created, stride, BillboardBatch::MostVertices, usage, format,
+                           BufferResource::DefaultPool);
+        AssignHandle(cpu, ((batch->*BillboardBatch::Buffers) + i).As<Handle>(), created);
+        ReleaseReference(cpu, from, cpu.Get(created));
+        frame.Leave();
+    }
+    cpu.Put(batch->*BillboardBatch::Block,
+            CallAddress<Ptr<QuadVertex>>(cpu, from, allocateArray, Ptr<void>(),
+                                         BillboardBatch::MostVertices * stride));
+}
+ROUTINE(00E81267, Thiscall, CreateBatchBuffers)
+
+static void ReleaseBatch(Cpu& cpu, Ptr<BillboardBatch> batch) {
+    constexpr u32 deleteArray = 0xD5BC2C;
+    for (u32 i : {0, 1}) Clear(cpu, (batch->*BillboardBatch::Buffers) + i);
+    const auto block = batch->*BillboardBatch::Block;
+    if (cpu.Get(block)) CallAddress(cpu, From{0xE81374}, deleteArray, Ptr<void>(), cpu.Get(block));
+    cpu.Put(block, {});
+    ClearEntries(cpu, batch);
+    Clear(cpu, batch->*BillboardBatch::Material);
+    Clear(cpu, batch->*BillboardBatch::Blend);
+    Clear(cpu, batch->*BillboardBatch::Model);
+    Clear(cpu, batch->*BillboardBatch::ModelMaterial);
+}
+ROUTINE(00E81374, Thiscall, ReleaseBatch)
+
+static void ShutBatchDown(Cpu& cpu, Ptr<BillboardBatch> batch) {
+    cpu.Put(IsReady, 0);
+    ReleaseBatch(cpu, batch);
+}
+ROUTINE(00E8124F, Thiscall, ShutBatchDown)
+
+// Opens the collection when it is time for another.
+static void PulseBatch(Cpu& cpu, Ptr<BillboardBatch> batch, u32 now) {
+    constexpr u32 pause = 100;
+    if (!IsEnabled(cpu)) return;
+    const auto last = batch->*BillboardBatch::LastPulse;
+    const bool isModels = cpu.Get(Mode) == DrawsModels;
+    const bool collects = isModels || cpu.Get(last) == BillboardBatch::Never || now - cpu.Get(last) >= pause;
+    cpu.Put(batch->*BillboardBatch::Collects, collects);
+    if (!collects) return;
+    cpu.Put(batch->*BillboardBatch::EntryCount, 0);
+    if (!isModels) cpu.Put(last, now);
+}
+ROUTINE(00E81468, Thiscall, PulseBatch)
+
+namespace {
+
+void SortEntries(Cpu& cpu, Ptr<BillboardBatch> batch, u32 count) {
+    constexpr From from{0xE814FB};
+    Frame frame(cpu, from);
+    const Ptr<BillboardEntry> held(frame.Local<u32>(BillboardEntry::Size / 4).Address);
+    cpu.Put(held->*BillboardEntry::Set, {});
+    auto at = [&](i32 i) { return EntryAt(batch, static_cast<u32>(i)); };
+    SortRange(
+        0, static_cast<i32>(count) - 1, [&](i32 i) { return cpu.Get(at(i)->*BillboardEntry::SortKey); },
+        [&](i32 i, i32 j) {
+            CopyBillboard(cpu, held, at(i));
+            CopyBillboard(cpu, at(i), at(j));
+            CopyBillboard(cpu, at(j), held);
+        });
+    ReleaseReference(cpu, from, cpu.Get((held->*BillboardEntry::Set).As<Handle>()));
+    frame.Leave();
+}
+
+u32 VerticesOf(Cpu& cpu, Ptr<BillboardEntry> entry) {
+    return cpu.Get(cpu.Get(entry->*BillboardEntry::Set)->*BillboardSet::VertexCount);
+}
+
+}  // namespace
+
+static void BuildBatch(Cpu& cpu, Ptr<BillboardBatch> batch, u32, u32) {
+    constexpr u32 copyMemory = 0xD5BAB2, discardOnLock = 0x2000;
+    const auto collects = batch->*BillboardBatch::Collects;
+    if (!IsEnabled(cpu) || !cpu.Get(collects)) return;
+    cpu.Put(collects, 0);
+    if (cpu.Get(Mode) == DrawsModels) return;
+    const auto total = batch->*BillboardBatch::VertexCount;
+    cpu.Put(total, 0);
+    const u32 count = cpu.Get(batch->*BillboardBatch::EntryCount);
+    if (count == 0) return;
+    if (count >= 2) SortEntries(cpu, batch, count);
+
+    u32 vertices = 0, entries = 0;
+    for (; entries < count; ++entries) {
+        const u32 more = VerticesOf(cpu, EntryAt(batch, entries));
+        if (vertices + more > cpu.Get(batch->*BillboardBatch::Capacity)) break;
+        vertices += more;
+    }
+    cpu.Put(total, vertices);
+
+    ComputeBillboardAxes(cpu);
+    const auto block = cpu.Get(batch->*BillboardBatch::Block);
+    auto out = block;
+    for (u32 i = 0; i < entries; ++i) {
+        const auto entry = EntryAt(batch, i);
+        BuildBillboards(cpu, cpu.Get(entry->*BillboardEntry::Set), cpu.Get(entry->*BillboardEntry::Position),
+                        cpu.Get(entry->*BillboardEntry::Halvings),
+                        cpu.Get(entry->*BillboardEntry::Brightness), out);
+        out = out + VerticesOf(cpu, entry);
+    }
+
+    const auto last = batch->*BillboardBatch::LastBuffer;
+    const u32 next = cpu.Get(last) == BillboardBatch::NoBuffer ? 0 : 1u - cpu.Get(last);
+    const auto buffer = cpu.Get((batch->*BillboardBatch::Buffers) + next);
+    if (const u32 data = LockVertices(cpu, buffer, 0, vertices, discardOnLock)) {
+        CallAddress(cpu, From{0xE814FB}, copyMemory, Ptr<void>(), data, block,
+                    vertices * u32{sizeof(QuadVertex)});
+        UnlockVertices(cpu, buffer);
+    }
+    cpu.Put(last, static_cast<u16>(next));
+}
+ROUTINE(00E814FB, Thiscall, BuildBatch)
+
+namespace {
+
+constexpr From Drawing{0xE81B26};
+constexpr u32 TriangleList = 4;
+
+// Applies the state whose handle stands at the place.
+template <class State, class F> void SetShared(Cpu& cpu, Ptr<Ptr<StateBlock>> place, F set) {
+    const Ptr<State> state(cpu.Get(place).Address);
+    AddReference(cpu, state);
+    set(cpu, TheStateCache, state);
+    ReleaseReference(cpu, Drawing, state);
+}
+
+void SetStates(Cpu& cpu, Ptr<BillboardBatch> batch, Ptr<Ptr<StateBlock>> lighting,
+               Ptr<MaterialState> material) {
+    constexpr u32 setMaterial = 0xDC844B;
+    SetBlending(cpu, TheStateCache, cpu.Get(batch->*BillboardBatch::Blend));
+    SetShared<StateBlock>(cpu, States12 + 3, SetState12);
+    SetShared<StateBlock>(cpu, FogStates + 3, SetFog);
+    SetShared<LightingState>(cpu, lighting, SetLighting);
+    SetShared<StateBlock>(cpu, State28, X86::SetState28);
+    SetShared<StateBlock>(cpu, States32 + 4, SetState32);
+    CallAddress(cpu, Drawing, setMaterial, TheStateCache, material);
+}
+
+void DrawModels(Cpu& cpu, Ptr<BillboardBatch> batch) {
+    constexpr u32 farthestKey = 200;
+    const auto model = cpu.Get(batch->*BillboardBatch::Model);
+    if (!model) return;
+    SetStates(cpu, batch, ModelLighting, cpu.Get(batch->*BillboardBatch::ModelMaterial));
+    const Ptr<IndexedMesh> mesh(cpu.Get(model->*RefNode::Held).Address);
+    AddReference(cpu, mesh);
+    PrepareMesh(cpu, mesh);
+    BindMesh(cpu, mesh);
+
+    Frame frame(cpu, Drawing);
+    const auto place = frame.Local<Pose>();
+    Pose pose = cpu.Get(Origin);
+    const u32 vertices = cpu.Get((mesh->*IndexedMesh::Vertices)->*MeshVertexData::Count);
+    const u32 triangles = cpu.Get(mesh->*IndexedMesh::IndexCount) / 3u;
+    for (u32 i = 0; i < cpu.Get(batch->*BillboardBatch::EntryCount); ++i) {
+        const auto entry = EntryAt(batch, i);
+        if (cpu.Get(entry->*BillboardEntry::SortKey) > farthestKey) continue;
+        const Vec3 position = cpu.Get(entry->*BillboardEntry::Position);
+        pose.m[0][3] = position.x, pose.m[1][3] = position.y, pose.m[2][3] = position.z;
+        cpu.Put(place, pose);
+        SetWorld(cpu, TheRenderDevice, place);
+        DrawIndexed(cpu, TheRenderDevice, TriangleList, 0, 0, vertices, 0, triangles);
+    }
+    frame.Leave();
+    ReleaseReference(cpu, Drawing, mesh);
+}
+
+}  // namespace
+
+static void DrawBatch(Cpu& cpu, Ptr<BillboardBatch> batch, u32) {
+    if (!IsEnabled(cpu)) return;
+    if (cpu.Get(Mode) == DrawsModels) return DrawModels(cpu, batch);
+    const u32 vertices = cpu.Get(batch->*BillboardBatch::VertexCount);
+    if (vertices == 0) return;
+    SetWorld(cpu, TheRenderDevice, Origin);
+    SetStates(cpu, batch, BatchLighting, cpu.Get(batch->*BillboardBatch::Material));
+    const u32 last = cpu.Get(batch->*BillboardBatch::LastBuffer);
+    BindVertices(cpu, cpu.Get((batch->*BillboardBatch::Buffers) + last));
+    Draw(cpu, TheRenderDevice, TriangleList, 0, vertices / 3);
+}
+ROUTINE(00E81B26, Thiscall, DrawBatch)
+
+}  // namespace Velmora::Exact::X86

@@ -1,0 +1,173 @@
+// Objects that a description lists by name, found again by the hash of the name.
+#include "physics/translated/lib/ObjectStream.h"
+#include "physics/translated/lib/PropertyValues.h"
+
+namespace Velmora::Exact::X86 {
+
+namespace {
+
+struct NamedObjectEntry {
+    static constexpr u32 Size = 12;
+
+    static constexpr Field<NamedObjectEntry, WideString> Name{0};
+    static constexpr Field<NamedObjectEntry, u32> Hash{4};
+    static constexpr Field<NamedObjectEntry, Handle> Object{8};
+};
+
+struct NamedObjectTable {
+    static constexpr Field<NamedObjectTable, u32> Count{0};
+    static constexpr Field<NamedObjectTable, Ptr<NamedObjectEntry>> Entries{4};
+};
+
+constexpr Ptr<u8> IsReady{0x14B4A6D};
+constexpr Ptr<u16> ElementName{0x10912C0}, NameProperty{0x107EC90};
+constexpr From Loading{0xE8091C};
+
+Ptr<NamedObjectEntry> EntryAt(Cpu& cpu, Ptr<NamedObjectTable> table, u32 i) {
+    return Ptr<NamedObjectEntry>(cpu.Get(table->*NamedObjectTable::Entries).Address +
+                                 NamedObjectEntry::Size * i);
+}
+
+}  // namespace
+
+static Low8 StartTable(Cpu& cpu, Ptr<NamedObjectTable> table) {
+    cpu.Put(table->*NamedObjectTable::Count, 0);
+    cpu.Put(table->*NamedObjectTable::Entries, {});
+    cpu.Put(IsReady, 1);
+    return {1};
+}
+ROUTINE(00E808ED, Thiscall, StartTable)
+
+static void StopTable(Cpu& cpu, Ptr<NamedObjectTable>) { cpu.Put(IsReady, 0); }
+ROUTINE(00E8090C, Thiscall, StopTable)
+
+static Ptr<NamedObjectEntry> ConstructNamedEntry(Cpu& cpu, Ptr<NamedObjectEntry> entry) {
+    ConstructString(cpu, entry->*NamedObjectEntry::Name, DefaultStringManager);
+    cpu.Put(entry->*NamedObjectEntry::Object, Handle());
+    return entry;
+}
+ROUTINE(00E80FDA, Thiscall, ConstructNamedEntry)
+
+static Ptr<Handle> FindNamedObject(Cpu& cpu, Ptr<NamedObjectTable> table, Ptr<Handle> out, u32 hash) {
+    Handle object;
+    for (u32 i = 0; i < cpu.Get(table->*NamedObjectTable::Count); ++i) {
+        const auto entry = EntryAt(cpu, table, i);
+        if (cpu.Get(entry->*NamedObjectEntry::Hash) != hash) continue;
+        object = cpu.Get(entry->*NamedObjectEntry::Object);
+        break;
+    }
+    cpu.Put(out, object);
+    AddReference(cpu, object);
+    return out;
+}
+ROUTINE(00E80F35, Thiscall, FindNamedObject)
+
+namespace {
+
+// The section's node, with a reference, or null.
+Ptr<PropertyNode> FindSection(Cpu& cpu, Handle description) {
+    constexpr u32 findSection = 0xD64AD8;
+    return WithLiteral(cpu, Loading, ElementName, [&](Ptr<WideString> name) {
+        Frame frame(cpu, Loading);
+        const auto section = frame.Local<Ptr<PropertyNode>>();
+        cpu.Put(section, {});
+        AddReference(cpu, description);
+        CallAddress(cpu, Loading, findSection, Ptr<void>(), section, description, name);
+        const auto found = cpu.Get(section);
+        frame.Leave();
+        return found;
+    });
+}
+
+// Calls f for each child that is an element.
+template <class F> void ForEachElement(Cpu& cpu, Ptr<PropertyNode> section, F f) {
+    const auto children = ChildrenOf(cpu, section);
+    for (auto child = cpu.Get(children).Begin; child != cpu.Get(children).End; ++child)
+        if (CompareText(cpu, cpu.Get(child)->*PropertyNode::Name, ElementName) == 0) f(cpu.Get(child));
+}
+
+void MakeEntries(Cpu& cpu, Ptr<NamedObjectTable> table, u32 count) {
+    constexpr u32 allocateArray = 0xD467EC;
+    const u64 size = u64{count} * NamedObjectEntry::Size + 4;
+    const u32 block = CallAddress<u32>(cpu, Loading, allocateArray, Ptr<void>(),
+                                       static_cast<u32>(std::min<u64>(size, 0xFFFFFFFF)));
+    cpu.Put(table->*NamedObjectTable::Entries, Ptr<NamedObjectEntry>(block ? block + 4 : 0));
+    if (!block) return;
+    cpu.W32(block, count);
+    for (u32 i = 0; i < count; ++i) ConstructNamedEntry(cpu, EntryAt(cpu, table, i));
+}
+
+void NameEntry(Cpu& cpu, Ptr<NamedObjectEntry> entry, Ptr<PropertyNode> element) {
+    const auto name = entry->*NamedObjectEntry::Name;
+    WithLiteral(cpu, Loading, NameProperty, [&](Ptr<WideString> property) {
+        Frame frame(cpu, Loading);
+        const auto value = frame.Local<WideString>();
+        AssignString(cpu, name, PropertyText(cpu, element, value, property));
+        ReleaseString(cpu, Loading, cpu.Get(value).Text);
+        frame.Leave();
+        return 0;
+    });
+    if (cpu.Get(HeaderOf(cpu, name)->*StringHeader::Length) == 0)
+        AssignText(cpu, name, ElementName, LengthOfText(cpu, ElementName));
+    cpu.Put(entry->*NamedObjectEntry::Hash, NameHash(cpu, name));
+}
+
+// The object that holds an entry's data, with a reference, or null.
+Handle OpenData(Cpu& cpu, Handle description, Ptr<WideString> name) {
+    constexpr u32 kindOfData = 0x6D30, openSlot = 16;
+    Frame frame(cpu, Loading);
+    const auto key = frame.Local<StringAndValue>();
+    const auto data = frame.Local<Handle>();
+    cpu.Put(data, Handle());
+    const auto copy = ShareHeader(cpu, HeaderOf(cpu, name));
+    ConstructStringAndValue(cpu, key, StringHeader::TextOf(copy), kindOfData);
+    CallSlot(cpu, Loading, description, openSlot, data, cpu.Get(key), u32{1});
+    ReleaseString(cpu, Loading, cpu.Get(key).Text.Text);
+    const Handle opened = cpu.Get(data);
+    frame.Leave();
+    return opened;
+}
+
+void ReadEntry(Cpu& cpu, Ptr<NamedObjectEntry> entry, Handle data) {
+    constexpr u32 streamPart = 8, openStream = 0;
+    const auto stream = CallSlot<Ptr<void>>(cpu, Loading, Ptr<void>(data.Address + streamPart), openStream);
+    Frame frame(cpu, Loading);
+    const Ptr<ObjectReader> reader(frame.Local<u32>(ObjectReader::Size / 4).Address);
+    const auto object = frame.Local<u32>();
+    ConstructReader(cpu, reader, 1, 0);
+    cpu.Put(reader->*ObjectReader::Stream, stream);
+    ReadObject(cpu, reader, object);
+    SetHandle(cpu, entry->*NamedObjectEntry::Object, Handle(cpu.Get(object)));
+    DestroyReader(cpu, reader);
+    frame.Leave();
+}
+
+void LoadSection(Cpu& cpu, Ptr<NamedObjectTable> table, Handle description, Ptr<PropertyNode> section) {
+    u32 count = 0, i = 0;
+    ForEachElement(cpu, section, [&](Ptr<PropertyNode>) { ++count; });
+    cpu.Put(table->*NamedObjectTable::Count, count);
+    if (count == 0) return;
+    MakeEntries(cpu, table, count);
+    ForEachElement(cpu, section,
+                   [&](Ptr<PropertyNode> element) { NameEntry(cpu, EntryAt(cpu, table, i++), element); });
+    for (i = 0; i < cpu.Get(table->*NamedObjectTable::Count); ++i) {
+        const auto entry = EntryAt(cpu, table, i);
+        const Handle data = OpenData(cpu, description, entry->*NamedObjectEntry::Name);
+        if (data) ReadEntry(cpu, entry, data);
+        ReleaseReference(cpu, Loading, data);
+    }
+}
+
+}  // namespace
+
+// Takes over the description's reference. Entries that the table held are not released.
+static void LoadTable(Cpu& cpu, Ptr<NamedObjectTable> table, Handle description) {
+    if (const auto section = FindSection(cpu, description)) {
+        LoadSection(cpu, table, description, section);
+        ReleaseReference(cpu, Loading, section);
+    }
+    ReleaseReference(cpu, Loading, description);
+}
+ROUTINE(00E8091C, Thiscall, LoadTable)
+
+}  // namespace Velmora::Exact::X86

@@ -1,0 +1,315 @@
+// Textures of three sizes that models are drawn to, lent to the models that want them most.
+#include "physics/translated/engine/SceneModel.h"
+#include "physics/translated/engine/Texture.h"
+#include "physics/translated/lib/Deques.h"
+#include "physics/translated/lib/HashTables.h"
+
+namespace Velmora::Exact::X86 {
+
+namespace {
+
+struct RenderTargetLease {
+    u16 Texture, Unused;
+    Ptr<SceneModel> Owner;  // a handle
+    Ptr<u32> Priority;      // the owner's
+};
+
+struct QueuedLease {
+    static constexpr u32 Size = 12, PerBlock = 10;
+    static constexpr u32 Owner = 4;
+
+    static void Copy(Cpu& cpu, u32 to, u32 from) {
+        const auto lease = cpu.Get(Ptr<RenderTargetLease>(from));
+        cpu.Put(Ptr<RenderTargetLease>(to), lease);
+        AddReference(cpu, lease.Owner);
+    }
+    static void Assign(Cpu& cpu, u32 to, u32 from) {
+        cpu.W16(to, cpu.R16(from));
+        AssignHandle(cpu, Ptr<Handle>(to + Owner), Ptr<Handle>(from + Owner));
+        cpu.W32(to + 8, cpu.R32(from + 8));
+    }
+    static void Destroy(Cpu& cpu, u32 at) {
+        ReleaseReference(cpu, From{0x4E7F72}, Handle(cpu.R32(at + Owner)));
+    }
+};
+
+using Leases = Queue<QueuedLease>;
+using Entries = QueueEntries<QueuedLease>;
+using Ids = Queue<QueuedId>;
+
+Ptr<RenderTargetLease> ConstructLease(Cpu& cpu, Ptr<RenderTargetLease> lease, Ptr<RenderTargetLease> source) {
+    QueuedLease::Copy(cpu, lease.Address, source.Address);
+    return lease;
+}
+
+void DestroyLeases(Cpu& cpu, u32 first, u32 last) {
+    for (; first != last; first += QueuedLease::Size) QueuedLease::Destroy(cpu, first);
+}
+
+}  // namespace
+
+ROUTINE(00F10FF0, Thiscall, Entries::StepForward)
+ROUTINE(00E83C59, Thiscall, Entries::StepBack)
+ROUTINE(00E8382F, Thiscall, Entries::Distance)
+ROUTINE(00E83875, Thiscall, Entries::Advance)
+ROUTINE(00E8378C, Thiscall, ConstructLease)
+ROUTINE(00E83C03, Cdecl, DestroyLeases)
+ROUTINE(00E832B0, Thiscall, Leases::Append)
+ROUTINE(00E83645, Thiscall, Leases::AppendIntoNewBlock)
+ROUTINE(00E837E5, Thiscall, Leases::RemoveLast)
+ROUTINE(00E8392A, Thiscall, Leases::LeaveLastBlock)
+ROUTINE(00E834FF, Thiscall, Leases::Clear)
+ROUTINE(00E83313, Thiscall, Entries::Erase)
+ROUTINE(00E833AD, Thiscall, Entries::EraseTagged)
+// The caller removes the tags that some of these take.
+ROUTINE(00E8399D, Cdecl, Entries::CopyBackward)
+ROUTINE(00E83A51, Cdecl, Entries::CopyBackward)
+ROUTINE(00E83AF1, Cdecl, Entries::CopyBackward)
+ROUTINE(00E839F7, Cdecl, Entries::CopyForward)
+ROUTINE(00E83AA1, Cdecl, Entries::CopyForward)
+ROUTINE(00E83B7A, Cdecl, Entries::CopyForward)
+
+namespace {
+
+struct RenderTargetPool {
+    static constexpr u32 LevelCount = 3, Never = ~0u;
+
+    // By level.
+    static constexpr Field<RenderTargetPool, u16> TextureSize{0};
+    static constexpr Field<RenderTargetPool, u16> Count{6};
+    static constexpr Field<RenderTargetPool, Ptr<Handle>> Textures{12};  // behind their count
+    static constexpr Field<RenderTargetPool, Deque> Lent{24};
+    static constexpr Field<RenderTargetPool, Deque> Free{144};
+
+    static constexpr Field<RenderTargetPool, u32> LastSweep{264};
+    static constexpr Field<RenderTargetPool, u8> SweepIsDue{268};
+};
+
+constexpr Ptr<u16> Options{0x118B280};
+constexpr Ptr<u32> Quality{0x118B284}, HalvesSizes{0x118B288};
+constexpr Ptr<u8> IsReady{0x14B4A6F};
+constexpr Ptr<void> TheTextureFactory{0x1191548};
+constexpr Ptr<HashTable> PixelFormats{0x12AA3E0};
+constexpr u32 AllocateArray = 0xD467EC;
+
+// Textures and models that nobody but the pool and its lease holds may be taken back.
+u32 ReferencesOf(Cpu& cpu, Handle object) { return cpu.Get(object->*RefCounted::RefCount); }
+
+template <class F> void ForEachLevel(F f) {
+    for (u32 k = 0; k < RenderTargetPool::LevelCount; ++k) f(k);
+}
+
+void SetLevels(Cpu& cpu, Ptr<RenderTargetPool> pool, std::initializer_list<u16> sizes,
+               std::initializer_list<u16> counts) {
+    ForEachLevel([&](u32 k) {
+        cpu.Put((pool->*RenderTargetPool::TextureSize) + k, sizes.begin()[k]);
+        cpu.Put((pool->*RenderTargetPool::Count) + k, counts.begin()[k]);
+        cpu.Put((pool->*RenderTargetPool::Textures) + k, {});
+    });
+}
+
+void DropTextures(Cpu& cpu, Ptr<RenderTargetPool> pool) {
+    ForEachLevel([&](u32 k) {
+        const auto textures = (pool->*RenderTargetPool::Textures) + k;
+        if (const auto array = cpu.Get(textures)) DestroyHandles(cpu, array, DestroyArray | FreeStorage);
+        cpu.Put(textures, {});
+    });
+}
+
+void MakeTextures(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 k) {
+    constexpr From from{0xE82775};
+    constexpr u32 formatKey = 21;
+    const u32 size = cpu.Get((pool->*RenderTargetPool::TextureSize) + k);
+    for (u32 i = 0; i < cpu.Get((pool->*RenderTargetPool::Count) + k); ++i) {
+        Frame frame(cpu, from);
+        const auto key = frame.Local<u32>();
+        const auto texture = frame.Local<Handle>();
+        cpu.Put(key, formatKey);
+        const Ptr<PixelFormat> format(cpu.Get(FindOrInsert(cpu, PixelFormats, key)));
+        CreateTexture(cpu, TheTextureFactory, texture, size, size, 1, 1, format, 0);
+        AssignHandle(cpu, cpu.Get((pool->*RenderTargetPool::Textures) + k) + i, texture);
+        ReleaseReference(cpu, from, cpu.Get(texture));
+        frame.Leave();
+    }
+}
+
+void ClearQueues(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 k) {
+    Leases::Clear(cpu, (pool->*RenderTargetPool::Lent) + k);
+    Ids::Clear(cpu, (pool->*RenderTargetPool::Free) + k);
+}
+
+// Puts an id where the queues can read it.
+template <class F> void WithId(Cpu& cpu, u16 id, F f) {
+    Frame frame(cpu, From{0xE82775});
+    const auto slot = frame.Local<u32>();
+    cpu.W16(slot.Address, id);
+    f(slot.Address);
+    frame.Leave();
+}
+
+}  // namespace
+
+// All textures of all levels are free afterwards.
+static void BuildPool(Cpu& cpu, Ptr<RenderTargetPool> pool) {
+    DropTextures(cpu, pool);
+    ForEachLevel([&](u32 k) {
+        const u32 count = cpu.Get((pool->*RenderTargetPool::Count) + k);
+        const u32 block = CallAddress<u32>(cpu, From{0xE82775}, AllocateArray, Ptr<void>(), 4 * count + 4);
+        if (!block) return;
+        cpu.W32(block, count);
+        for (u32 i = 1; i <= count; ++i) cpu.W32(block + 4 * i, 0);
+        cpu.Put((pool->*RenderTargetPool::Textures) + k, Ptr<Handle>(block + 4));
+    });
+    ForEachLevel([&](u32 k) { MakeTextures(cpu, pool, k); });
+    ForEachLevel([&](u32 k) {
+        ClearQueues(cpu, pool, k);
+        const auto free = (pool->*RenderTargetPool::Free) + k;
+        for (u16 id = 0; id < cpu.Get((pool->*RenderTargetPool::Count) + k); ++id)
+            WithId(cpu, id, [&](u32 at) { Ids::Append(cpu, free, at); });
+    });
+}
+ROUTINE(00E82775, Thiscall, BuildPool)
+
+static void ConfigurePool(Cpu& cpu, Ptr<RenderTargetPool> pool) {
+    constexpr u16 fixedLayout = 1, noMiddleLevel = 8;
+    constexpr u16 counts[][2] = {{32, 14}, {28, 12}, {24, 10}, {20, 8}, {16, 6}};
+    const u16 options = cpu.Get(Options);
+    const bool halves = cpu.Get(HalvesSizes) != 0;
+    const auto [small, middle] = counts[std::min<u32>(cpu.Get(Quality), std::size(counts) - 1)];
+    if (options & fixedLayout)
+        SetLevels(cpu, pool, {128, 256, 512}, {0, 0, 16});
+    else if (halves)
+        SetLevels(cpu, pool, {64, 128, 256}, {small, middle, 2});
+    else
+        SetLevels(cpu, pool, {128, 256, 512}, {small, middle, 2});
+    if (options & noMiddleLevel) cpu.Put((pool->*RenderTargetPool::Count) + 1, 0);
+    BuildPool(cpu, pool);
+}
+ROUTINE(00E825B8, Thiscall, ConfigurePool)
+
+static void ReleasePool(Cpu& cpu, Ptr<RenderTargetPool> pool) {
+    ForEachLevel([&](u32 k) { ClearQueues(cpu, pool, k); });
+    DropTextures(cpu, pool);
+}
+ROUTINE(00E82A16, Thiscall, ReleasePool)
+
+static void StopPool(Cpu& cpu, Ptr<RenderTargetPool> pool) {
+    cpu.Put(IsReady, 0);
+    ReleasePool(cpu, pool);
+}
+ROUTINE(00E825A0, Thiscall, StopPool)
+
+static u32 StartPool(Cpu& cpu, Ptr<RenderTargetPool> pool) {
+    cpu.Put(pool->*RenderTargetPool::LastSweep, RenderTargetPool::Never);
+    cpu.Put(pool->*RenderTargetPool::SweepIsDue, 0);
+    cpu.Put(IsReady, 1);
+    return (pool.Address & ~0xFFu) | 1;
+}
+ROUTINE(00E8257A, Thiscall, StartPool)
+
+namespace {
+
+Handle TextureOf(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 k, u16 id) {
+    return cpu.Get(cpu.Get((pool->*RenderTargetPool::Textures) + k) + id);
+}
+
+// The lease of the owner who wants its texture least. One whose owner or texture nobody else holds goes
+// before all others, the last of them first.
+struct WeakestLease {
+    DequeIterator At{};
+    u32 Priority = 0;
+
+    WeakestLease(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 k) {
+        const auto lent = (pool->*RenderTargetPool::Lent) + k;
+        DequeIterator at = cpu.Get(lent).Start;
+        for (; at.Cur != cpu.Get(lent).Finish.Cur; Leases::StepForward(cpu, at)) {
+            const auto lease = cpu.Get(Ptr<RenderTargetLease>(at.Cur));
+            const bool isLeft = ReferencesOf(cpu, lease.Owner) == 1 ||
+                                ReferencesOf(cpu, TextureOf(cpu, pool, k, lease.Texture)) == 1;
+            const u32 priority = isLeft ? ~0u : cpu.Get(lease.Priority);
+            if (isLeft || priority > Priority) At = at, Priority = priority;
+        }
+    }
+};
+
+constexpr u16 NoTexture = 0xFFFF;
+
+u16 TakeTexture(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 k, Ptr<SceneModel> asker) {
+    const auto free = (pool->*RenderTargetPool::Free) + k;
+    if (Ids::Count(cpu, free) != 0) {
+        const u16 id = cpu.R16(cpu.Get(free).Start.Cur);
+        Ids::DropFirst(cpu, free);
+        return id;
+    }
+    const WeakestLease weakest(cpu, pool, k);
+    if (weakest.Priority == 0 || weakest.Priority <= cpu.Get(asker->*SceneModel::Priority)) return NoTexture;
+    const auto lease = cpu.Get(Ptr<RenderTargetLease>(weakest.At.Cur));
+    TakeTargetAway(cpu, lease.Owner, TextureOf(cpu, pool, k, lease.Texture));
+    Leases::Erase(cpu, (pool->*RenderTargetPool::Lent) + k, weakest.At);
+    return lease.Texture;
+}
+
+void Lease(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 k, u16 id, Ptr<SceneModel> owner) {
+    const auto count = owner->*SceneModel::LeaseCount;
+    cpu.Put(count, cpu.Get(count) + 1);
+    Frame frame(cpu, From{0xE82CB1});
+    const auto lease = frame.Local<RenderTargetLease>();
+    cpu.Put(lease, {id, 0, owner, owner->*SceneModel::Priority});
+    AddReference(cpu, owner);
+    Leases::Append(cpu, (pool->*RenderTargetPool::Lent) + k, lease.Address);
+    QueuedLease::Destroy(cpu, lease.Address);
+    frame.Leave();
+}
+
+}  // namespace
+
+// Takes back what is no longer used, at most twice a second unless forced.
+static void SweepPool(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 now, u8 force) {
+    constexpr u32 pause = 500;
+    const auto due = pool->*RenderTargetPool::SweepIsDue;
+    const auto last = pool->*RenderTargetPool::LastSweep;
+    if (cpu.Get(due))
+        cpu.Put(due, 0);
+    else if (!force && cpu.Get(last) != RenderTargetPool::Never && now - cpu.Get(last) < pause)
+        return;
+    if (!cpu.Get(pool->*RenderTargetPool::Textures)) return;
+    cpu.Put(last, now);
+    ForEachLevel([&](u32 k) {
+        const auto lent = (pool->*RenderTargetPool::Lent) + k;
+        DequeIterator at = cpu.Get(lent).Start;
+        while (at.Cur != cpu.Get(lent).Finish.Cur) {
+            const auto lease = cpu.Get(Ptr<RenderTargetLease>(at.Cur));
+            const auto leases = lease.Owner->*SceneModel::LeaseCount;
+            if (ReferencesOf(cpu, lease.Owner) != cpu.Get(leases) &&
+                ReferencesOf(cpu, TextureOf(cpu, pool, k, lease.Texture)) != 1) {
+                Leases::StepForward(cpu, at);
+                continue;
+            }
+            Ids::Prepend(cpu, (pool->*RenderTargetPool::Free) + k, at.Cur);
+            cpu.Put(leases, cpu.Get(leases) - 1);
+            at = Leases::Erase(cpu, lent, at);
+        }
+    });
+}
+ROUTINE(00E82AB6, Thiscall, SweepPool)
+
+// Takes over the owner's reference; gives nothing when no texture of that size can be had.
+static Ptr<Handle> LendTexture(Cpu& cpu, Ptr<RenderTargetPool> pool, Ptr<Handle> out, Ptr<SceneModel> owner,
+                               u16 size) {
+    u32 k = 0;
+    while (k < RenderTargetPool::LevelCount && cpu.Get((pool->*RenderTargetPool::TextureSize) + k) != size)
+        ++k;
+    const u16 id = k < RenderTargetPool::LevelCount ? TakeTexture(cpu, pool, k, owner) : NoTexture;
+    Handle texture;
+    if (id != NoTexture) {
+        Lease(cpu, pool, k, id, owner);
+        texture = TextureOf(cpu, pool, k, id);
+        AddReference(cpu, texture);
+    }
+    cpu.Put(out, texture);
+    ReleaseReference(cpu, From{0xE82CB1}, owner);
+    return out;
+}
+ROUTINE(00E82CB1, Thiscall, LendTexture)
+
+}  // namespace Velmora::Exact::X86

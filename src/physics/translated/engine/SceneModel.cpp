@@ -1,0 +1,133 @@
+#include "physics/translated/engine/SceneModel.h"
+
+#include "physics/translated/engine/Mesh.h"
+#include "physics/translated/engine/SceneNode.h"
+#include "physics/translated/lib/VectorMath.h"
+
+namespace Velmora::Exact::X86 {
+
+// Asks the held object's first method with the nine words that it was given.
+static u32 AskHeld(Cpu& cpu, Ptr<Handle> handle, u32 first, Vec3 a, Vec3 b, u32 eighth, u32 ninth) {
+    const Handle object = cpu.Get(handle);
+    if (!object) return handle.Address & ~0xFFu;
+    return CallSlot<u32>(cpu, From{0xE2F5DB}, object, 0, first, a, b, eighth, ninth);
+}
+ROUTINE(00E2F5DB, Thiscall, AskHeld)
+
+u32 BoneCount(Cpu& cpu, Ptr<SceneModel> model) {
+    return (model.Address & ~0xFFu) | cpu.Get(model->*SceneModel::BoneCount);
+}
+ROUTINE(00E26FA6, Thiscall, BoneCount)
+
+u32 BoneLink(Cpu& cpu, Ptr<SceneModel> model, u8 bone) {
+    return cpu.Get((model->*SceneModel::BoneLinks) + bone);
+}
+ROUTINE(00E27047, Thiscall, BoneLink)
+
+// The first bone needs no link.
+u32 HasBone(Cpu& cpu, Ptr<SceneModel> model, u8 bone) {
+    if (bone >= cpu.Get(model->*SceneModel::BoneCount)) return 0;
+    if (bone == 0) return 1;
+    const u32 link = BoneLink(cpu, model, bone);
+    return link ? (link & 0xFF00) | 1 : 0;
+}
+ROUTINE(00E27001, Thiscall, HasBone)
+
+Ptr<Pose> BonePlace(Cpu& cpu, Ptr<SceneModel> model, Ptr<Pose> out, u8 bone) {
+    cpu.Put(out, Compose(cpu.Get(model->*SceneModel::Place), cpu.Get((model->*SceneModel::Bones) + bone)));
+    return out;
+}
+ROUTINE(00E27061, Thiscall, BonePlace)
+
+namespace {
+
+// Calls f(node, i) for the parts that a level has.
+template <class F> void ForEachPart(Cpu& cpu, Ptr<SceneModel::Level> level, F f) {
+    for (u32 i = 0; i < SceneModel::PartCount; ++i)
+        if (const auto node = cpu.Get((level->*SceneModel::Level::Parts) + i)) f(node, i);
+}
+
+// Calls f with the part's mesh, which is held meanwhile.
+template <class F> void WithMesh(Cpu& cpu, Ptr<RefNode> part, F f) {
+    const Ptr<IndexedMesh> mesh(cpu.Get(part->*RefNode::Held).Address);
+    AddReference(cpu, mesh);
+    f(mesh);
+    ReleaseReference(cpu, From{0xE2B80B}, mesh);
+}
+
+void SetKind(Cpu& cpu, Ptr<RefNode> part, u32 kind) {
+    WithMesh(cpu, part, [&](Ptr<IndexedMesh> mesh) {
+        cpu.Put((mesh->*IndexedMesh::Vertices)->*MeshVertexData::Kind, kind);
+    });
+}
+
+void SharePart(Cpu& cpu, Ptr<RefNode> part, Handle vertices, u32 firstVertex, Handle indices,
+               u32 firstIndex) {
+    AddReference(cpu, vertices);
+    WithMesh(cpu, part, [&](Ptr<IndexedMesh> mesh) {
+        ShareVertices(cpu, mesh->*IndexedMesh::Vertices, vertices, firstVertex, 1);
+    });
+    AddReference(cpu, indices);
+    WithMesh(cpu, part, [&](Ptr<IndexedMesh> mesh) { ShareIndices(cpu, mesh, indices, firstIndex, 1); });
+}
+
+}  // namespace
+
+void UseSharedBuffers(Cpu& cpu, Ptr<SceneModel> model, u32 k, Handle vertices, u32 firstVertex,
+                      Handle indices, u32 firstIndex) {
+    constexpr From from{0xE2B80B};
+    const auto level = LevelOf(model, k);
+    cpu.Put((model->*SceneModel::SharesBuffers) + k, 1);
+    ForEachPart(cpu, level, [&](Ptr<RefNode> part, u32 i) {
+        SetKind(cpu, part, MeshVertexData::Shared);
+        SharePart(cpu, part, vertices, firstVertex + cpu.Get((level->*SceneModel::Level::FirstVertices) + i),
+                  indices, firstIndex + cpu.Get((level->*SceneModel::Level::FirstIndices) + i));
+        cpu.Put(part->*RefNode::Flag, 0);
+    });
+    ReleaseReference(cpu, from, vertices);
+    ReleaseReference(cpu, from, indices);
+}
+ROUTINE(00E2B80B, Thiscall, UseSharedBuffers)
+
+void DropSharedBuffers(Cpu& cpu, Ptr<SceneModel> model, u32 k) {
+    const auto shares = (model->*SceneModel::SharesBuffers) + k;
+    if (static_cast<i32>(k) >= static_cast<i32>(SceneModel::LevelCount) || !cpu.Get(shares)) return;
+    cpu.Put(shares, 0);
+    ForEachPart(cpu, LevelOf(model, k), [&](Ptr<RefNode> part, u32) {
+        SharePart(cpu, part, {}, 0, {}, 0);
+        cpu.Put(part->*RefNode::Flag, 1);
+    });
+}
+ROUTINE(00E2BCDC, Thiscall, DropSharedBuffers)
+
+void UseOwnMemory(Cpu& cpu, Ptr<SceneModel> model, u32 k) {
+    constexpr u32 format = 0x112, stride = 32;
+    DropSharedBuffers(cpu, model, k);
+    const auto level = LevelOf(model, k);
+    ForEachPart(cpu, level, [&](Ptr<RefNode> part, u32 i) {
+        SetKind(cpu, part, MeshVertexData::CallersMemory);
+        WithMesh(cpu, part, [&](Ptr<IndexedMesh> mesh) {
+            UseVertices(cpu, mesh->*IndexedMesh::Vertices, cpu.Get(level->*SceneModel::Level::Vertices),
+                        format, stride, cpu.Get((level->*SceneModel::Level::FirstVertices) + i), 1);
+        });
+        WithMesh(cpu, part, [&](Ptr<IndexedMesh> mesh) {
+            UseIndices(cpu, mesh, cpu.Get(level->*SceneModel::Level::Indices),
+                       cpu.Get((level->*SceneModel::Level::FirstIndices) + i), 0);
+        });
+        cpu.Put(part->*RefNode::Flag, 0);
+    });
+}
+ROUTINE(00E2BAB6, Thiscall, UseOwnMemory)
+
+void TakeTargetAway(Cpu& cpu, Ptr<SceneModel> model, Handle target) {
+    const auto drawn = model->*SceneModel::DrawnLevel;
+    for (u32 k = 0; k < SceneModel::LevelCount; ++k) {
+        const auto slot = LevelOf(model, k)->*SceneModel::Level::Target;
+        if (!cpu.Get(slot) || cpu.Get(slot) != target) continue;
+        SetHandle(cpu, slot, Handle());
+        if (k == cpu.Get(drawn)) cpu.Put(drawn, SceneModel::NoLevel);
+    }
+}
+ROUTINE(00E2BEBC, Thiscall, TakeTargetAway)
+
+}  // namespace Velmora::Exact::X86

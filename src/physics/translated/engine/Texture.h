@@ -1,0 +1,48 @@
+// Textures of the engine, and the last messages about each of them.
+#pragma once
+
+#include "physics/translated/engine/RenderDevice.h"
+#include "physics/translated/engine/ResourcePool.h"
+#include "physics/translated/engine/StreamState.h"
+#include "physics/translated/lib/WideString.h"
+
+namespace Velmora::Exact::X86 {
+
+// A ring of lines, each behind the time at which it came.
+struct MessageRing {
+    static constexpr u32 LineCount = 16;
+
+    static constexpr Field<MessageRing, WideString> Lines{0};
+    static constexpr Field<MessageRing, u32> SpinLock{64};
+    static constexpr Field<MessageRing, i32> Next{68};
+};
+
+struct TextureResource : RefCounted {
+    enum Phase : u32 { Empty = 0, HasTexture = 2 };
+
+    static constexpr u32 Size = 152;
+
+    static constexpr Field<TextureResource, DeviceResource> Resource{8};
+    static constexpr Field<TextureResource, StreamState> Stream{16};
+    static constexpr Field<TextureResource, MessageRing> Messages{32};
+    static constexpr Field<TextureResource, u32> State{104};
+    static constexpr Field<TextureResource, Ptr<void>> Texture{108};
+    static constexpr Field<TextureResource, TextureParameters> Parameters{112};
+    static constexpr Field<TextureResource, u8> GoesToPool{136};  // when released
+    static constexpr Field<TextureResource, WideString> Name{148};
+};
+
+// An entry of the engine's map of pixel formats.
+struct PixelFormat {
+    static constexpr Field<PixelFormat, u32> Code{8};
+};
+
+Ptr<Handle> CreateTexture(Cpu& cpu, Ptr<void>, Ptr<Handle> out, u32 width, u32 height, u32 levels, u32 usage,
+                          Ptr<PixelFormat> format, u32 pool);
+
+// The time on the PC program's clock.
+u32 TimeStamp(Cpu& cpu, From from);
+// Takes over the line.
+void AddMessage(Cpu& cpu, Ptr<MessageRing> ring, WideString line);
+
+}  // namespace Velmora::Exact::X86
