@@ -26,6 +26,11 @@ Quat QuatOf(Cpu& cpu, const Mat3& rotation) {
     return {F32((m[k][j] - m[j][k]) * r), axes[0], axes[1], axes[2]};
 }
 
+Mat3 TurnedBy(Cpu& cpu, const Quat& from, const Vec3& rate, F32 time) {
+    const Quat change = Product({F32(), rate.x, rate.y, rate.z}, from) * cpu.Get(Image::Half) * time;
+    return RotationOf(Normalised(from + change), cpu.Get(Image::Two));
+}
+
 namespace {
 
 void StoreQuatOf(Cpu& cpu, Ptr<Quat> out, Ptr<Mat3> rotation) {

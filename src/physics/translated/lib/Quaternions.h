@@ -8,4 +8,7 @@ namespace Velmora::Exact::X86 {
 // The quaternion of a rotation, with the images' constants.
 Quat QuatOf(Cpu& cpu, const Mat3& rotation);
 
+// The rotation that turning at a rate from there reaches after a time.
+Mat3 TurnedBy(Cpu& cpu, const Quat& from, const Vec3& rate, F32 time);
+
 }  // namespace Velmora::Exact::X86

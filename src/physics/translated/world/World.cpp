@@ -171,11 +171,8 @@ void Interpolate(Cpu& cpu, Ptr<SimWorld> world, Ptr<SimBody> body, F32 time) {
     cpu.Put(body->*SimBody::SavedRotation, rotation);
     SetStep(cpu, world, time);
     CallSlot(cpu, here, body, SimBody::Advance, time);
-
-    const Quat q = QuatOf(cpu, rotation);
-    const Vec3 spin = cpu.Get(body->*SimBody::AngularVelocity);
-    const Quat change = Product({F32(), spin.x, spin.y, spin.z}, q) * cpu.Get(Image::Half) * time;
-    cpu.Put(body->*SimBody::Rotation, RotationOf(Normalised(q + change), cpu.Get(Image::Two)));
+    cpu.Put(body->*SimBody::Rotation,
+            TurnedBy(cpu, QuatOf(cpu, rotation), cpu.Get(body->*SimBody::AngularVelocity), time));
 }
 
 }  // namespace

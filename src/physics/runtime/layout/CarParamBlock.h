@@ -1,0 +1,56 @@
+// What the emulated program sets a body and a car up from.
+#pragma once
+
+#include "physics/runtime/layout/SimCar.h"
+
+namespace Velmora::Exact::X86 {
+
+struct BodyDescription {
+    static constexpr Field<BodyDescription, u32> RefCount{4};
+    static constexpr Field<BodyDescription, F32> Mass{12};
+    static constexpr Field<BodyDescription, VectorOf<Ptr<SimShape>>> Shapes{16};
+};
+
+// Behind mass and shapes stand entries as in the car. A parameter's id is the offset of its entry.
+struct CarParamBlock : BodyDescription {
+    static constexpr u32 Size = 3328;
+
+    static constexpr Field<CarParamBlock, FloatParam> Torque{76};             // 200
+    static constexpr Field<CarParamBlock, FloatParam> Ratios{2560};           // 32
+    static constexpr Field<CarParamBlock, Vec3> WheelMounts{2944};            // 4, in the car's axes
+    static constexpr Field<CarParamBlock, FloatParam> WheelRadii{2992};       // 4
+    static constexpr Field<CarParamBlock, FloatParam> WheelHalfWidths{3040};  // 4
+};
+
+struct CarParameter {
+    u32 Id;        // its entry in the block
+    u32 CarEntry;  // its entry in the car
+
+    template <class T>
+    constexpr CarParameter(u32 id, Field<SimCar, T> value)
+        : Id(id), CarEntry(value.Offset - Param<T>::ValueField.Offset) {}
+};
+
+// Whole numbers.
+inline constexpr CarParameter CarInts[] = {
+    {28, SimCar::IdleRpm},     {40, SimCar::BaseRpm},       {52, SimCar::RedRpm},
+    {64, SimCar::MaxRpm},      {2488, SimCar::MinGear},     {2500, SimCar::MaxGear},
+    {2512, SimCar::UpRpmRate}, {2524, SimCar::DownRpmRate}, {3088, SimCar::Traction},
+};
+
+// The block holds SteerPower in kilometres an hour, the car in metres a second.
+inline constexpr CarParameter CarFloats[] = {
+    {2476, SimCar::Drag},          {2536, SimCar::LagTime},
+    {2548, SimCar::DriveRatio},    {3100, SimCar::TractionRadius},
+    {3112, SimCar::TireMu},        {3124, SimCar::TireMu2},
+    {3136, SimCar::TireOveract},   {3148, SimCar::TireMuBase},
+    {3160, SimCar::SteerMaxAngle}, {3172, SimCar::SteerStiff},
+    {3184, SimCar::SteerPower},    {3196, SimCar::C7C},
+    {3208, SimCar::C88},           {3220, SimCar::BrakeMu},
+    {3232, SimCar::CA0},           {3244, SimCar::CAC},
+    {3256, SimCar::SuStable},      {3268, SimCar::SuHeight},
+    {3280, SimCar::BoostPower},    {3292, SimCar::BoostOver},
+    {3304, SimCar::BoostDuration},
+};
+
+}  // namespace Velmora::Exact::X86
