@@ -70,6 +70,7 @@ struct SimBody {
     static constexpr Field<SimBody, Vec3> Position{568};
     static constexpr Field<SimBody, Vec3> PrevPosition{580};
     static constexpr Field<SimBody, Vec3> LinearVelocity{592};
+    static constexpr Field<SimBody, Vec3> Gravity{604};  // added to the velocity in each step without contact
 
     // Places in the class table. Vectors come back through an out address that the call also answers.
     enum Slot : u32 {
@@ -112,7 +113,7 @@ struct SimBody {
         AddVelocity = 38,         // (vector)
         LimitRise = 39,           // (speed)
         SetSpeed = 40,            // (speed)
-        Gravity = 42,             // (out)
+        GetGravity = 42,          // (out)
     };
 };
 

@@ -62,6 +62,13 @@ inline Mat3 Product(const Mat3& a, const Mat3& b) {
     return out;
 }
 
+inline Mat3 operator+(const Mat3& a, const Mat3& b) {
+    Mat3 out;
+    for (int r = 0; r < 3; ++r)
+        for (int c = 0; c < 3; ++c) out.m[r][c] = F32(a.m[r][c] + b.m[r][c]);
+    return out;
+}
+
 // By the adjugate and the rounded reciprocal of the determinant.
 Mat3 Inverse(const Mat3& m);
 

@@ -1,5 +1,5 @@
-// What a body answers through its class table. Nearly every class has the plain accessors, which are done in
-// place here; any other is called.
+// What a body answers, and how it is moved, through its class table. Nearly every class has the plain
+// accessors, which are done in place here; any other is called.
 #pragma once
 
 #include "physics/runtime/cpu/Routine.h"
@@ -34,6 +34,24 @@ Vec3 AskForVector(Cpu& cpu, Ptr<SimBody> body, SimBody::Slot slot, const A&... a
     frame.Leave();
     return answer;
 }
+
+// Calls one that takes the address of a vector.
+template <class R = void>
+R TellVector(Cpu& cpu, Ptr<SimBody> body, SimBody::Slot slot, const Vec3& argument) {
+    Frame frame(cpu, From{0});
+    const Ptr<Vec3> copy = frame.Local<Vec3>();
+    cpu.Put(copy, argument);
+    if constexpr (std::is_void_v<R>) {
+        CallSlot(cpu, From{0}, body, slot, copy);
+        frame.Leave();
+    } else {
+        const R answer = CallSlot<R>(cpu, From{0}, body, slot, copy);
+        frame.Leave();
+        return answer;
+    }
+}
+
+inline void AddTo(Cpu& cpu, Ptr<Vec3> vector, const Vec3& more) { cpu.Put(vector, cpu.Get(vector) + more); }
 
 }  // namespace Detail
 
@@ -85,12 +103,40 @@ inline Vec3 LeverArm(Cpu& cpu, Ptr<SimBody> body, const Vec3& point) {
 inline double SpeedAlong(Cpu& cpu, Ptr<SimBody> body, const Vec3& direction) {
     if (Detail::HasPlain(cpu, body, SimBody::SpeedAlong, 0xE649D4))
         return Dot(direction, cpu.Get(body->*SimBody::LinearVelocity));
-    Frame frame(cpu, From{0});
-    const Ptr<Vec3> copy = frame.Local<Vec3>();
-    cpu.Put(copy, direction);
-    const double speed = CallSlot<double>(cpu, From{0}, body, SimBody::SpeedAlong, copy);
-    frame.Leave();
-    return speed;
+    return Detail::TellVector<double>(cpu, body, SimBody::SpeedAlong, direction);
+}
+
+// The linear velocity from another place of the class table.
+inline Vec3 CopyOfLinearVelocity(Cpu& cpu, Ptr<SimBody> body) {
+    if (Detail::HasPlain(cpu, body, SimBody::CopyLinearVelocity, 0xE646F6))
+        return cpu.Get(body->*SimBody::LinearVelocity);
+    return Detail::AskForVector(cpu, body, SimBody::CopyLinearVelocity);
+}
+
+// Not rounded.
+inline double SquaredSpeedOf(Cpu& cpu, Ptr<SimBody> body) {
+    if (Detail::HasPlain(cpu, body, SimBody::SquaredSpeed, 0xE649BD))
+        return SquaredLength(cpu.Get(body->*SimBody::LinearVelocity));
+    return CallSlot<double>(cpu, From{0}, body, SimBody::SquaredSpeed);
+}
+
+inline Vec3 GravityOf(Cpu& cpu, Ptr<SimBody> body) {
+    if (Detail::HasPlain(cpu, body, SimBody::GetGravity, 0x622E90)) return cpu.Get(body->*SimBody::Gravity);
+    return Detail::AskForVector(cpu, body, SimBody::GetGravity);
+}
+
+inline void MoveBody(Cpu& cpu, Ptr<SimBody> body, const Vec3& displacement) {
+    if (Detail::HasPlain(cpu, body, SimBody::Move, 0xE647F6))
+        Detail::AddTo(cpu, body->*SimBody::Position, displacement);
+    else
+        Detail::TellVector(cpu, body, SimBody::Move, displacement);
+}
+
+inline void AddVelocity(Cpu& cpu, Ptr<SimBody> body, const Vec3& velocity) {
+    if (Detail::HasPlain(cpu, body, SimBody::AddVelocity, 0xE64B0C))
+        Detail::AddTo(cpu, body->*SimBody::LinearVelocity, velocity);
+    else
+        Detail::TellVector(cpu, body, SimBody::AddVelocity, velocity);
 }
 
 }  // namespace Velmora::Exact::X86

@@ -1,0 +1,182 @@
+// The motion of one body: its step, its damping, and what follows from its rotation.
+#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/SimWorld.h"
+#include "physics/runtime/layout/Terrain.h"
+#include "physics/translated/lib/Quaternions.h"
+#include "physics/translated/world/Body.h"
+#include "physics/translated/world/BodyQueries.h"
+#include "physics/translated/world/Contacts.h"
+
+namespace Velmora::Exact::X86 {
+
+namespace {
+
+// Together they make the step second-order: the way is that of three new velocities less an old one, halved.
+constexpr Ptr<F32> Three = Image::Three, Half = Image::Half;
+constexpr Ptr<F32> SpeedTolerance{0x1088904}, AngularDamping{0x108426C};
+
+F32 Advanced(F32 value, F32 before, F32 three, F32 half) { return F32((three * value - before) * half); }
+
+Vec3 LimitLength(const Vec3& v, F32 most) {
+    if (!(SquaredLength(v) > most * most)) return v;
+    return (v / Length(v)) * most;
+}
+
+}  // namespace
+
+void StepBody(Cpu& cpu, Ptr<SimBody> body) {
+    const F32 dt = cpu.Get(cpu.Get(body->*SimBody::World)->*SimWorld::Dt);
+    const F32 three = cpu.Get(Three), half = cpu.Get(Half);
+    const Mat3 rotation = cpu.Get(body->*SimBody::Rotation);
+    cpu.Put(body->*SimBody::Pose, Extended(PoseOf(rotation, PositionOf(cpu, body))));
+
+    const Vec3 oldVelocity = CopyOfLinearVelocity(cpu, body);
+    const Vec3 oldSpin = cpu.Get(body->*SimBody::AngularVelocity);
+    const Vec3 push = cpu.Get(body->*SimBody::ForceAccum) * cpu.Get(body->*SimBody::InvMass);
+    const Vec3 hold =
+        Rotate(cpu.Get(body->*SimBody::LinearInvMass), cpu.Get(body->*SimBody::ConstraintForce));
+    AddVelocity(cpu, body, (push + hold) * dt);
+
+    const Vec3 turn = Rotate(cpu.Get(body->*SimBody::WorldInvInertia), cpu.Get(body->*SimBody::TorqueAccum));
+    const Vec3 brace =
+        Rotate(cpu.Get(body->*SimBody::FactoredWorldInvInertia), cpu.Get(body->*SimBody::ConstraintTorque));
+    Vec3 spin = oldSpin + (turn + brace) * dt;
+    cpu.Put(body->*SimBody::AngularVelocity, spin);
+
+    if (!cpu.Get(body->*SimBody::Touched)) AddVelocity(cpu, body, GravityOf(cpu, body));
+    const F32 maxSpeed = cpu.Get(body->*SimBody::MaxSpeed);
+    if (SquaredSpeedOf(cpu, body) > (maxSpeed * maxSpeed) * cpu.Get(SpeedTolerance))
+        CallSlot(cpu, From{0xE627DE}, body, SimBody::SetSpeed, maxSpeed);
+    spin = LimitLength(cpu.Get(body->*SimBody::AngularVelocity), cpu.Get(body->*SimBody::MaxAngularSpeed));
+    cpu.Put(body->*SimBody::AngularVelocity, spin);
+
+    MoveBody(cpu, body, ((LinearVelocityTimes(cpu, body, three) - oldVelocity) * half) * dt);
+
+    const Quat orientation = QuatOf(cpu, cpu.Get(body->*SimBody::Rotation));
+    const Quat rate{F32(), Advanced(spin.x, oldSpin.x, three, half), Advanced(spin.y, oldSpin.y, three, half),
+                    Advanced(spin.z, oldSpin.z, three, half)};
+    const Quat change = (Product(rate, orientation) * half) * dt;
+    cpu.Put(body->*SimBody::Rotation, RotationOf(Normalised(orientation + change), cpu.Get(Image::Two)));
+}
+ROUTINE(00E627DE, Thiscall, StepBody)
+
+void DampBody(Cpu& cpu, Ptr<SimBody> body) {
+    const auto force = body->*SimBody::ForceAccum, torque = body->*SimBody::TorqueAccum;
+    const Vec3 drag = LinearVelocityTimes(cpu, body, cpu.Get(Three));
+    cpu.Put(force, cpu.Get(force) - drag);
+    cpu.Put(torque, cpu.Get(torque) - cpu.Get(body->*SimBody::AngularVelocity) * cpu.Get(AngularDamping));
+}
+ROUTINE(00E626F9, Thiscall, DampBody)
+
+namespace {
+
+constexpr Ptr<F32> LowestZ{0x1099100}, HighestZ{0x108BFD8}, LeastAxis{0x1089EC8}, LongestAxis{0x108A5B4};
+// Where the images hold the routines for points; which ones is up to them.
+constexpr Ptr<u32> LoadPoseRoutine{0x11A9774}, TransformPointsRoutine{0x11A9768};
+
+Mat3 Diagonal(F32 a, F32 b, F32 c) { return {{{a, F32(), F32()}, {F32(), b, F32()}, {F32(), F32(), c}}}; }
+
+bool IsWithin(F32 value, F32 low, F32 high) { return !(value < low) && !(value > high); }
+
+bool IsInWorld(Cpu& cpu, const Vec3& p) {
+    return !std::isnan(p.x) && !std::isnan(p.y) && !std::isnan(p.z) &&
+           IsWithin(p.z, cpu.Get(LowestZ), cpu.Get(HighestZ));
+}
+
+void TransformHull(Cpu& cpu, Ptr<SimBody> body, Ptr<SimHull> hull) {
+    constexpr From from{0xE621F1};
+    Frame frame(cpu, from);
+    const auto pose = frame.Local<Pose>();
+    cpu.Put(pose, PoseOf(cpu.Get(body->*SimBody::Rotation), PositionOf(cpu, body)));
+    CallAddress(cpu, From{0xE6260C}, cpu.Get(LoadPoseRoutine), Ptr<void>(), pose);
+    CallAddress(cpu, From{0xE6262F}, cpu.Get(TransformPointsRoutine), Ptr<void>(),
+                cpu.Get(hull->*SimHull::WorldVertices), cpu.Get(hull->*SimHull::Vertices),
+                u32{cpu.Get(hull->*SimHull::VertexCount)});
+    frame.Leave();
+}
+
+}  // namespace
+
+u32 UpdateDerivedState(Cpu& cpu, Ptr<SimBody> body) {
+    const Mat3 rotation = cpu.Get(body->*SimBody::Rotation), back = Transposed(rotation);
+    const Mat3 inverse = cpu.Get(body->*SimBody::InvInertia);
+    const F32 invMass = cpu.Get(body->*SimBody::InvMass);
+    const Vec3 linear = cpu.Get(body->*SimBody::LinearFactors),
+               angular = cpu.Get(body->*SimBody::AngularFactors);
+    cpu.Put(body->*SimBody::Active, 1);
+    cpu.Put(body->*SimBody::WorldInvInertia, Product(Product(rotation, inverse), back));
+    cpu.Put(body->*SimBody::LinearInvMass,
+            Diagonal(F32(invMass * linear.x), F32(invMass * linear.y), F32(invMass * linear.z)));
+    const Mat3 factored = Product(rotation, Diagonal(angular.x, angular.y, angular.z));
+    cpu.Put(body->*SimBody::FactoredWorldInvInertia, Product(Product(factored, inverse), back));
+
+    const auto shapes = cpu.Get(body->*SimBody::Shapes);
+    for (auto at = shapes.Begin; at != shapes.End; ++at) {
+        const auto shape = cpu.Get(at);
+        if (cpu.Get(shape->*SimShape::Kind) != SimShape::ShapeKind::Hull) continue;
+        const bool isInWorld = IsInWorld(cpu, PositionOf(cpu, body));
+        if (!isInWorld) CallSlot(cpu, From{0xE6251E}, body, SimBody::SetPosition, Image::ZeroVector);
+        const F32 axis(SquaredLength(Column(cpu.Get(body->*SimBody::Rotation), 1)));
+        if (!isInWorld || !IsWithin(axis, cpu.Get(LeastAxis), cpu.Get(LongestAxis))) {
+            cpu.Put(body->*SimBody::Rotation, cpu.Get(Image::Identity));
+            cpu.Put(body->*SimBody::Active, 0);
+            return body.Address;
+        }
+        TransformHull(cpu, body, shape->*SimShape::Hull);
+    }
+    return shapes.End.Address;
+}
+ROUTINE(00E621F1, Thiscall, UpdateDerivedState)
+
+namespace {
+
+// A body that settles on the ground: the more contacts hold it from below, the more its motion is braked.
+struct SettlingBody : SimBody {
+    static constexpr Field<SettlingBody, F32> Support{616};
+};
+
+constexpr Ptr<F32> BrakeFactor{0x1084268}, LeastUpward{0x108A7D0}, Weight{0x108A7D4},
+    RestSpeed = Image::One, RestSpin = Image::Quarter;
+
+}  // namespace
+
+static Ptr<Vec3> GetGravity(Cpu& cpu, Ptr<SimBody> body, Ptr<Vec3> out) {
+    cpu.Put(out, cpu.Get(body->*SimBody::Gravity));
+    return out;
+}
+ROUTINE(00622E90, Thiscall, GetGravity)
+
+static void FindSupport(Cpu& cpu, Ptr<SettlingBody> body) {
+    FindTerrainContacts(cpu, body);
+    const Vec3 up = Column(cpu.Get(body->*SimBody::Rotation), 2);
+    F32 support;
+    for (u32 i = 0; i < cpu.Get(ContactBuffer::Count); ++i)
+        if (Dot(cpu.Get(ContactBuffer::Normal + i), up) > cpu.Get(LeastUpward))
+            support = F32(support + cpu.Get(Half));
+    cpu.Put(body->*SettlingBody::Support, support);
+}
+ROUTINE(0061D682, Thiscall, FindSupport)
+
+static void BrakeSettling(Cpu& cpu, Ptr<SettlingBody> body) {
+    const F32 factor = cpu.Get(BrakeFactor), support = cpu.Get(body->*SettlingBody::Support);
+    const Mat3 rotation = cpu.Get(body->*SimBody::Rotation);
+    const Vec3 force = -LinearVelocityTimes(cpu, body, factor) + -Column(rotation, 1) * factor;
+    const Vec3 torque = -cpu.Get(body->*SimBody::AngularVelocity) * factor + -Column(rotation, 0) * factor;
+    const Vec3 weight{F32(), F32(), F32(cpu.Get(Weight) * cpu.Get(body->*SimBody::Mass))};
+    cpu.Put(body->*SimBody::ForceAccum, force * support + weight);
+    cpu.Put(body->*SimBody::TorqueAccum, torque * support);
+    DampBody(cpu, body);
+}
+ROUTINE(0061D722, Thiscall, BrakeSettling)
+
+// What moves slowly enough stops.
+static void StepSettling(Cpu& cpu, Ptr<SettlingBody> body) {
+    StepBody(cpu, body);
+    if (SquaredSpeedOf(cpu, body) <= cpu.Get(RestSpeed))
+        CallSlot(cpu, From{0x61DAF5}, body, SimBody::SetLinearVelocity, Image::ZeroVector);
+    const auto spin = body->*SimBody::AngularVelocity;
+    if (SquaredLength(cpu.Get(spin)) <= cpu.Get(RestSpin)) cpu.Put(spin, cpu.Get(Image::ZeroVector));
+}
+ROUTINE(0061DAF5, Thiscall, StepSettling)
+
+}  // namespace Velmora::Exact::X86
