@@ -118,6 +118,13 @@ static Ptr<ChainNode> ConstructChain(Cpu& cpu, Ptr<ChainNode> list, u32) {
 }
 ROUTINE(00DA1CF6, Thiscall, ConstructChain)
 
+// The end of a chain.
+static Ptr<u32> EndOfChain(Cpu& cpu, Ptr<void>, Ptr<u32> out) {
+    cpu.Put(out, 0);
+    return out;
+}
+ROUTINE(00DA85EF, Thiscall, EndOfChain)
+
 // An allocator has no contents to copy.
 static u32 CopyAllocator(Cpu&, Ptr<void>, u32 out) { return out; }
 ROUTINE(00DA343E, Thiscall, CopyAllocator)

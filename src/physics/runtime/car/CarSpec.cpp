@@ -1,0 +1,108 @@
+#include "physics/runtime/car/CarSpec.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/ByteReader.h"
+#include "base/Errors.h"
+#include "base/Numbers.h"
+
+namespace Velmora::Exact {
+
+namespace {
+
+constexpr std::int32_t Version = 1;
+
+constexpr SpecParameter<std::int32_t> IntTable[] = {
+    {28, &CarSpec::IdleRpm},     {40, &CarSpec::BaseRpm},       {52, &CarSpec::RedRpm},
+    {64, &CarSpec::MaxRpm},      {2488, &CarSpec::MinGear},     {2500, &CarSpec::MaxGear},
+    {2512, &CarSpec::UpRpmRate}, {2524, &CarSpec::DownRpmRate}, {3088, &CarSpec::Traction},
+};
+
+constexpr SpecParameter<float> FloatTable[] = {
+    {2476, &CarSpec::Drag},          {2536, &CarSpec::LagTime},
+    {2548, &CarSpec::DriveRatio},    {3100, &CarSpec::TractionRadius},
+    {3112, &CarSpec::TireMu},        {3124, &CarSpec::TireMu2},
+    {3136, &CarSpec::TireOveract},   {3148, &CarSpec::TireMuBase},
+    {3160, &CarSpec::SteerMaxAngle}, {3172, &CarSpec::SteerStiff},
+    {3184, &CarSpec::SteerPower},    {3196, &CarSpec::C7C},
+    {3208, &CarSpec::C88},           {3220, &CarSpec::BrakeMu},
+    {3232, &CarSpec::CA0},           {3244, &CarSpec::CAC},
+    {3256, &CarSpec::SuStable},      {3268, &CarSpec::SuHeight},
+    {3280, &CarSpec::BoostPower},    {3292, &CarSpec::BoostOver},
+    {3304, &CarSpec::BoostDuration},
+};
+
+// Visits every stored value in the order of the byte form; the last one may be missing.
+template <class Spec, class F> void ForEachStored(Spec& spec, F f) {
+    f(spec.Mass);
+    for (const auto& parameter : IntTable) f(spec.*parameter.Value);
+    for (const auto& parameter : FloatTable) f(spec.*parameter.Value);
+    for (auto& torque : spec.Torque) f(torque);
+    for (auto& ratio : spec.Ratios) f(ratio);
+    f(spec.BoostNeedSp);
+    f(spec.BoostSpentSp);
+    f(spec.SpMaxBonus);
+}
+
+}  // namespace
+
+std::span<const SpecParameter<std::int32_t>> CarSpec::Ints() { return IntTable; }
+std::span<const SpecParameter<float>> CarSpec::Floats() { return FloatTable; }
+
+ByteBuffer CarSpec::ToBytes() const {
+    ByteBuffer bytes;
+    auto write = [&bytes](auto value) {
+        bytes.resize(bytes.size() + sizeof value);
+        StoreLittle(&bytes[bytes.size() - sizeof value], value);
+    };
+    write(Version);
+    ForEachStored(*this, write);
+    write(SpMax);
+    return bytes;
+}
+
+CarSpec CarSpec::FromBytes(std::span<const std::uint8_t> data) {
+    ByteReader reader(data);
+    if (reader.I32() != Version) throw InvalidDataException("car spec version");
+    CarSpec spec;
+    ForEachStored(spec, [&reader]<class T>(T& value) { value = reader.Read<T>(); });
+    if (reader.Remaining() >= sizeof spec.SpMax) spec.SpMax = reader.I32();
+    return spec;
+}
+
+void CarSpec::SetTorque(float torque) {
+    const std::int32_t low = std::max(1, IdleRpm / 100), high = MaxRpm / 100;
+    for (std::int32_t i = 0; i < static_cast<std::int32_t>(Torque.size()); ++i) {
+        const double t = torque;
+        Torque[static_cast<std::size_t>(i)] =
+            i < low || i > high ? 0 : static_cast<float>(t * 0.7f + t * 0.3f * (high - i) / high);
+    }
+}
+
+void CarSpec::SetRatios(std::span<const float> forward) {
+    const std::int64_t gears = std::int64_t{MaxGear} - MinGear + 1;
+    if (gears > static_cast<std::int64_t>(Ratios.size()))
+        throw IndexException(fmt::format("gears {} to {}", MinGear, MaxGear));
+    Ratios.fill(0);
+    if (gears > 0 && forward.empty() && (MinGear < 0 || MaxGear > 0)) throw IndexException("no gear ratios");
+    for (std::int64_t k = 0; k < gears; ++k) {
+        const std::int64_t gear = MinGear + k;
+        auto& ratio = Ratios[static_cast<std::size_t>(k)];
+        if (gear < 0) ratio = -forward[0];
+        if (gear > 0) ratio = forward[std::min(static_cast<std::size_t>(gear) - 1, forward.size() - 1)];
+    }
+}
+
+std::string CarSpec::ToString() const {
+    return fmt::format(
+        "mass {} rpm {}/{}/{} gears {} x{} torque[20] {} tire {} steer {} brake {} boost {}/{}/{} sp {}/{} "
+        "+{} "
+        "max {}",
+        Mass, BaseRpm, RedRpm, MaxRpm, MaxGear, DriveRatio, UpTo(Torque[20], 3), UpTo(TireMu, 3),
+        UpTo(SteerPower, 3), UpTo(BrakeMu, 4), BoostPower, BoostOver, BoostDuration, BoostNeedSp,
+        BoostSpentSp, SpMaxBonus, SpMax);
+}
+
+}  // namespace Velmora::Exact
