@@ -88,6 +88,7 @@ struct SimBody {
         AfterResponse = 12,  // (first, flag)
         AddJoints = 13,
         SetUp = 14,         // (description)
+        Place = 15,         // (position, rotation)
         CopyPosition = 16,  // (out); answers nothing
         GetPosition = 17,   // (out)
         CopyPrevPosition = 18,

@@ -1,0 +1,96 @@
+// The city's terrain for the physics: what queries find, and what hostile tiles come to.
+#include "physics/runtime/car/FieldGrid.h"
+
+#include <gtest/gtest.h>
+
+#include <limits>
+#include <numbers>
+
+#include "base/Errors.h"
+
+namespace Velmora::Exact {
+namespace {
+
+std::vector<std::int32_t> IdsIn(FieldGrid& grid, const FieldBox& box) {
+    std::vector<std::int32_t> ids;
+    grid.Overlap(box, ids);
+    return ids;
+}
+
+constexpr FieldBox Around(float x, float y, float half) {
+    return {{x - half, y - half, -half}, {x + half, y + half, half}};
+}
+
+const std::vector<float> SmallTriangle = {0, 0, 0, 4, 0, 0, 0, 4, 0};
+
+TEST(FieldGrid, OnlyActiveTilesAnswer) {
+    FieldGrid grid;
+    grid.Add("first", SmallTriangle, {true});
+    grid.Add("empty", {}, {});
+    std::vector<float> second = SmallTriangle;
+    for (std::size_t i = 0; i < second.size(); i += 3) second[i] += 1;
+    grid.Add("second", second, {false});
+    grid.Add("second", SmallTriangle, {true});  // the name is taken
+    EXPECT_EQ(grid.TriangleCount(), 2);
+
+    EXPECT_EQ(IdsIn(grid, Around(2, 1, 10)), (std::vector<std::int32_t>{}));
+    grid.Activate("second");
+    grid.Activate("first");
+    grid.Activate("nobody");
+    EXPECT_EQ(IdsIn(grid, Around(2, 1, 10)), (std::vector<std::int32_t>{1, 0}));  // in order of activation
+    EXPECT_EQ(IdsIn(grid, Around(4.5f, 0.2f, 0.2f)), (std::vector<std::int32_t>{1}));
+    grid.Deactivate("second");
+    EXPECT_EQ(IdsIn(grid, Around(2, 1, 10)), (std::vector<std::int32_t>{0}));
+    EXPECT_FALSE(grid.Triangle(1).Ground);  // still known
+    EXPECT_THROW(grid.Triangle(2), IndexException);
+    EXPECT_THROW(grid.Triangle(-1), IndexException);
+}
+
+TEST(FieldGrid, TurnsAndMovesTheFrame) {
+    FieldGrid grid;
+    grid.Add("tile", {100, 201, 5, 104, 201, 5, 100, 205, 5}, {true});
+    grid.Activate("tile");
+    grid.SetFrame({0, 0, 0}, {100, 200, 5}, std::numbers::pi_v<float> / 2);
+    const FieldPoint game = grid.ToGame({1, 0, 0}), back = grid.ToPhysics(game);
+    EXPECT_NEAR(game.X, 100, 1e-4);
+    EXPECT_NEAR(game.Y, 201, 1e-4);
+    EXPECT_NEAR(back.X, 1, 1e-4);
+    EXPECT_NEAR(grid.DirToGame({1, 0, 0}).Y, 1, 1e-6);
+    EXPECT_EQ(IdsIn(grid, Around(1.5f, -0.5f, 0.4f)), (std::vector<std::int32_t>{0}));
+    EXPECT_NEAR(grid.Triangle(0).A.X, 1, 1e-4);
+    EXPECT_EQ(grid.FrameCount(), 1u);
+}
+
+TEST(FieldGrid, SlidesABoxUpToAWall) {
+    FieldGrid grid;
+    grid.Add("wall", {5, -5, 0, 5, 5, 0, 5, 0, 5}, {false});
+    grid.Add("floor", {0, -5, 0.5f, 20, 0, 0.5f, 0, 5, 0.5f}, {true});
+    grid.Activate("wall");
+    grid.Activate("floor");
+    auto slide = [&](const FieldPoint& direction, float len, bool skipGround) {
+        return grid.BoxQuery({0, 0, 1}, direction, 1, 1, len, skipGround);
+    };
+    EXPECT_NEAR(slide({1, 0, 0}, 10, true), 5, 1e-4);
+    EXPECT_NEAR(slide({1, 0, 0}, 10, false), 0, 1e-4);
+    const float farthest = std::numeric_limits<float>::max();
+    for (const auto& [direction, len] :
+         {std::pair{FieldPoint{0, 0, 0}, 10.0f}, {{1, 0, 0}, 0.0f}, {{-1, 0, 0}, 10.0f}})
+        EXPECT_EQ(slide(direction, len, true), farthest);
+}
+
+// Tile data is downloaded.
+TEST(FieldGrid, RefusesTilesThatWouldTakeAllMemory) {
+    FieldGrid grid;
+    const float infinite = std::numeric_limits<float>::infinity();
+    EXPECT_THROW(grid.Add("stray", {0, 0, 0, 1e9f, 0, 0, 0, 1e9f, 0}, {true}), InvalidDataException);
+    EXPECT_THROW(grid.Add("spread", {0, 0, 0, 1, 0, 0, 0, 1, 0, 9e4f, 9e4f, 0, 9e4f, 9e4f, 0, 9e4f, 9e4f, 0},
+                          {true, true}),
+                 InvalidDataException);
+    EXPECT_THROW(grid.Add("infinite", {infinite, 0, 0, 4, 0, 0, 0, 4, 0}, {true}), InvalidDataException);
+    EXPECT_THROW(grid.Add("short", {0, 0, 0}, {true}), IndexException);
+    EXPECT_EQ(grid.TriangleCount(), 0);
+    EXPECT_FALSE(grid.Has("stray"));
+}
+
+}  // namespace
+}  // namespace Velmora::Exact
