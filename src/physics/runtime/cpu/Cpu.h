@@ -133,5 +133,7 @@ class Cpu : public PagedMemory {
 // The one conversion of numbers to integers, for a value that is already integral.
 i32 ToI32(double v);
 i64 ToI64(double v);
+// The PC program's cut to an integer, towards zero. It takes the low half where it wants 32 bits.
+inline i64 Truncated(double v) { return ToI64(std::trunc(v)); }
 
 }  // namespace Velmora::Exact::X86

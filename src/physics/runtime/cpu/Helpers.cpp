@@ -101,7 +101,7 @@ void DynamicCast(Cpu& cpu) {
 void ProbeStack(Cpu& cpu) { cpu.esp += 4 - cpu.eax; }
 
 void TruncateToInteger(Cpu& cpu) {
-    const u64 integer = static_cast<u64>(ToI64(std::trunc(cpu.ST(0))));
+    const u64 integer = static_cast<u64>(Truncated(cpu.ST(0)));
     cpu.eax = static_cast<u32>(integer);
     cpu.edx = static_cast<u32>(integer >> 32);
     cpu.FPop();

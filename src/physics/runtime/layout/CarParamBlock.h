@@ -1,17 +1,12 @@
-// What the emulated program sets a body and a car up from.
+// What the emulated program sets a car up from.
 #pragma once
 
 #include "physics/runtime/layout/SimCar.h"
 
 namespace Velmora::Exact::X86 {
 
-struct BodyDescription {
-    static constexpr Field<BodyDescription, u32> RefCount{4};
-    static constexpr Field<BodyDescription, F32> Mass{12};
-    static constexpr Field<BodyDescription, VectorOf<Ptr<SimShape>>> Shapes{16};
-};
-
-// Behind mass and shapes stand entries as in the car. A parameter's id is the offset of its entry.
+// Behind mass and shapes of the body stand entries as in the car. A parameter's id is the offset of its
+// entry.
 struct CarParamBlock : BodyDescription {
     static constexpr u32 Size = 3328;
 

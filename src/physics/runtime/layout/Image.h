@@ -17,6 +17,9 @@ inline constexpr Ptr<F32> One{0x10910F8};
 inline constexpr Ptr<F32> NoUpperBound{0x1084444};
 inline constexpr Ptr<F32> NoLowerBound{0x10E846C};
 inline constexpr Ptr<F32> RootOfHalf{0x10E8470};
+inline constexpr Ptr<F32> WeightPerMass{0x10E8724};
+inline constexpr Ptr<F32> MetresPerKilometre{0x1084268};
+inline constexpr Ptr<F32> SecondsPerHour{0x1084830};
 inline constexpr Ptr<u32> NextAxis{0x116CC70};  // 1, 2, 0
 inline constexpr Ptr<Vec3> ZeroVector{0x11A9218};
 inline constexpr Ptr<Vec3> Up{0x11A923C};

@@ -24,6 +24,8 @@ struct SimBody {
     static constexpr Field<SimBody, VectorOf<Ptr<SimBody>>> Pairs{8};  // bodies to test against
     static constexpr Field<SimBody, u8> Paired{20};
     static constexpr Field<SimBody, Ptr<SimWorld>> World{24};
+    static constexpr Field<SimBody, u32> FirstTag{32};  // both noted with the car's contacts
+    static constexpr Field<SimBody, u32> SecondTag{36};
     static constexpr Field<SimBody, u32> Island{40};
     static constexpr Field<SimBody, F32> Mass{44};
     static constexpr Field<SimBody, Mat3> Inertia{48};   // body axes
@@ -75,6 +77,7 @@ struct SimBody {
     // Places in the class table. Vectors come back through an out address that the call also answers.
     enum Slot : u32 {
         Delete = 0,
+        Identify = 1,
         ClearTouched = 2,
         EnterWorld = 3,
         LeaveWorld = 4,
@@ -116,6 +119,17 @@ struct SimBody {
         SetSpeed = 40,            // (speed)
         GetGravity = 42,          // (out)
     };
+};
+
+// What a body is set up from.
+struct BodyDescription {
+    static constexpr u32 Size = 28;
+    static constexpr u32 ClassTable = 0x108A928;
+
+    static constexpr Field<BodyDescription, u32> Class{0};
+    static constexpr Field<BodyDescription, u32> RefCount{4};
+    static constexpr Field<BodyDescription, F32> Mass{12};
+    static constexpr Field<BodyDescription, VectorOf<Ptr<SimShape>>> Shapes{16};
 };
 
 }  // namespace Velmora::Exact::X86

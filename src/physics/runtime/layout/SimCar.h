@@ -18,10 +18,17 @@ template <class T> struct Param {
 using FloatParam = Param<F32>;
 using IntParam = Param<i32>;
 
-// What a contact was with: the material's class, or two words of the other body.
-struct ContactKeyEntry {
-    u32 Class, Unused;
-    u32 First, Second;
+// The value in an entry of an array.
+template <class T> constexpr Ptr<T> ValueAt(Ptr<Param<T>> array, u32 i) {
+    return (array + i)->*Param<T>::ValueField;
+}
+
+// What a contact was with: the material's class and 0, or the tags of the other body.
+struct ContactKey {
+    u32 Words[4];
+
+    static constexpr Field<ContactKey, u32> First{8};
+    static constexpr Field<ContactKey, u32> Second{12};
 };
 
 struct SimCar : SimBody {
@@ -57,7 +64,7 @@ struct SimCar : SimBody {
 
     // The contacts since they were last cleared; one element each.
     static constexpr Field<SimCar, i32> ContactCount{1144};
-    static constexpr Field<SimCar, ContactKeyEntry> ContactKey{1152};
+    static constexpr Field<SimCar, ContactKey> ContactKeys{1152};
     static constexpr Field<SimCar, Vec3> ContactPoint{5248};
     static constexpr Field<SimCar, Vec3> ContactNormal{8320};
     static constexpr Field<SimCar, FloatParam> ContactSpeed{11392};  // wanted along the normal

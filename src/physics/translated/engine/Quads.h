@@ -12,7 +12,7 @@ struct QuadVertex {
 };
 
 // Low byte of a number cut to an integer, as the PC code stores colour channels.
-inline u8 ColourByte(double channel) { return static_cast<u8>(ToI64(std::trunc(channel))); }
+inline u8 ColourByte(double channel) { return static_cast<u8>(Truncated(channel)); }
 
 // Vertices and indices by group; a group that is full takes no more quads.
 struct QuadBatch {

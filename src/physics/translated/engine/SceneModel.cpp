@@ -6,8 +6,7 @@
 
 namespace Velmora::Exact::X86 {
 
-// Asks the held object's first method with the nine words that it was given.
-static u32 AskHeld(Cpu& cpu, Ptr<Handle> handle, u32 first, Vec3 a, Vec3 b, u32 eighth, u32 ninth) {
+u32 AskHeld(Cpu& cpu, Ptr<Handle> handle, u32 first, Vec3 a, Vec3 b, u32 eighth, u32 ninth) {
     const Handle object = cpu.Get(handle);
     if (!object) return handle.Address & ~0xFFu;
     return CallSlot<u32>(cpu, From{0xE2F5DB}, object, 0, first, a, b, eighth, ninth);

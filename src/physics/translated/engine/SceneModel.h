@@ -38,6 +38,9 @@ inline Ptr<SceneModel::Level> LevelOf(Ptr<SceneModel> model, u32 level) {
     return Ptr<SceneModel::Level>((model->*SceneModel::Levels).Address + SceneModel::Level::Size * level);
 }
 
+// Asks the held object's first method with the nine words that it was given.
+u32 AskHeld(Cpu& cpu, Ptr<Handle> handle, u32 first, Vec3 a, Vec3 b, u32 eighth, u32 ninth);
+
 u32 BoneCount(Cpu& cpu, Ptr<SceneModel> model);
 // In the low byte.
 u32 HasBone(Cpu& cpu, Ptr<SceneModel> model, u8 bone);

@@ -141,7 +141,7 @@ void UpdateSortKey(Cpu& cpu, Ptr<DrawableNode> node) {
     ReleaseReference(cpu, From{0xDFE67B}, held);
     cpu.Put(node->*DrawableNode::HasMatrixUpdate, cpu.Get(material->*MaterialState::UpdateCount) != 0);
 
-    const auto value = static_cast<u64>(ToI64(std::trunc(cpu.Get(node->*DrawableNode::SortValue))));
+    const auto value = static_cast<u64>(Truncated(cpu.Get(node->*DrawableNode::SortValue)));
     const auto layer = static_cast<u64>(i64{cpu.Get(node->*DrawableNode::SortLayer)});
     u64 key = layer << 56 | (value & 0xFF) << 48;
     if (material) key |= cpu.Get(material->*MaterialState::SortKey);
@@ -153,8 +153,7 @@ ROUTINE(00DFE5F8, Thiscall, UpdateSortKey)
 static void TakeArgument(Cpu&, Ptr<void>, u32) {}
 ROUTINE(00DBE958, Thiscall, TakeArgument)
 
-// Queues the part's draw interface when it has something to draw.
-static u32 CollectForDrawing(Cpu& cpu, Ptr<DrawablePart> part, u32, Ptr<VectorOf<Ptr<u32>>> queue) {
+u32 CollectForDrawing(Cpu& cpu, Ptr<DrawablePart> part, u32, Ptr<VectorOf<Ptr<u32>>> queue) {
     if (!CallSlot<u32>(cpu, From{0xD9CA32}, part, SceneNode::Content)) return 0;
     CallSlot<u32>(cpu, From{0xD9CA44}, part, SceneNode::Content);
     UpdateSortKey(cpu, part);

@@ -55,6 +55,9 @@ void DestroyDrawablePart(Cpu& cpu, Ptr<DrawablePart> part);
 Ptr<RefNode> ConstructRefNode(Cpu& cpu, Ptr<RefNode> node);
 void DestroyRefNode(Cpu& cpu, Ptr<RefNode> node);
 
+// Queues the part's draw interface when it has something to draw.
+u32 CollectForDrawing(Cpu& cpu, Ptr<DrawablePart> part, u32 time, Ptr<VectorOf<Ptr<u32>>> queue);
+
 // Flags and key by which the node is sorted for drawing.
 void UpdateSortKey(Cpu& cpu, Ptr<DrawableNode> node);
 

@@ -210,7 +210,7 @@ template <class E> struct HashMap {
         const double maxLoad = cpu.Get(map->*HashTable::MaxLoad);
         if (elements / buckets <= maxLoad && LoadFactor(cpu, map) <= maxLoad) return;
         const double most = std::max(elements, cpu.Get(map->*HashTable::Count));
-        const auto wanted = static_cast<u32>(ToI64(std::trunc(most / maxLoad)));
+        const auto wanted = static_cast<u32>(Truncated(most / maxLoad));
         Rehash(cpu, map, CallImport<u32>(cpu, E::Caller(0xD5DBCE), nextPrime, Ptr<void>(), wanted));
     }
 

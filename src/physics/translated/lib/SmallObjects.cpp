@@ -13,15 +13,6 @@ static Ptr<void> ConstructPair(Cpu& cpu, Ptr<void> pair) {
 }
 ROUTINE(004B5C5A, Thiscall, ConstructPair)
 
-// A body description: an engine object with an empty vector of shapes.
-static Ptr<EngineObject> ConstructDescription(Cpu& cpu, Ptr<EngineObject> object) {
-    ConstructEngineObject(cpu, object);
-    cpu.Put(object->*RefCounted::Class, 0x108A928);
-    for (const u32 offset : {16, 20, 24}) cpu.W32(object.Address + offset, 0);
-    return object;
-}
-ROUTINE(006420DD, Thiscall, ConstructDescription)
-
 template <int C> static Ptr<Vec3> NegatedColumn(Cpu& cpu, Ptr<Pose> pose, Ptr<Vec3> out) {
     const Pose p = cpu.Get(pose);
     cpu.Put(out, -Vec3{p.m[0][C], p.m[1][C], p.m[2][C]});

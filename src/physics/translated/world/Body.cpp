@@ -3,6 +3,7 @@
 #include "physics/runtime/layout/Image.h"
 #include "physics/translated/engine/Stores.h"
 #include "physics/translated/lib/Boxes.h"
+#include "physics/translated/lib/Deletion.h"
 #include "physics/translated/lib/Vectors.h"
 #include "physics/translated/world/BodyMotion.h"
 
@@ -130,14 +131,8 @@ Ptr<SimBody> DestroyBody(Cpu& cpu, Ptr<SimBody> body) {
 }
 ROUTINE(00E5FE70, Thiscall, DestroyBody)
 
-template <auto* Destructor> static Ptr<SimBody> Delete(Cpu& cpu, Ptr<SimBody> object, u32 flags) {
-    constexpr u32 deleteObject = 0xD5B99A;
-    Destructor(cpu, object);
-    if (flags & 1) CallAddress(cpu, From{0xE64E14}, deleteObject, Ptr<void>(), object);
-    return object;
-}
-ROUTINE(00E64DAE, Thiscall, Delete<DestroyPairs>)
-ROUTINE(00E64E14, Thiscall, Delete<DestroyBody>)
+ROUTINE(00E64DAE, Thiscall, DeleteObject<DestroyPairs>)
+ROUTINE(00E64E14, Thiscall, DeleteObject<DestroyBody>)
 
 Ptr<SimBody> EnterWorld(Cpu& cpu, Ptr<SimBody> body, Ptr<SimWorld> world) {
     cpu.Put(body->*SimBody::World, world);
@@ -202,6 +197,15 @@ static void ComputeBounds(Cpu& cpu, Ptr<SimBody> body) {
     cpu.Put(body->*SimBody::Bounds, bounds);
 }
 ROUTINE(00E644A1, Thiscall, ComputeBounds)
+
+// Without shapes.
+Ptr<BodyDescription> ConstructDescription(Cpu& cpu, Ptr<BodyDescription> description) {
+    ConstructEngineObject(cpu, description.As<EngineObject>());
+    cpu.Put(description->*BodyDescription::Class, BodyDescription::ClassTable);
+    cpu.Put(description->*BodyDescription::Shapes, {});
+    return description;
+}
+ROUTINE(006420DD, Thiscall, ConstructDescription)
 
 // The mass goes to the shapes by their volumes.
 void SetUpBody(Cpu& cpu, Ptr<SimBody> body, Ptr<BodyDescription> description) {

@@ -6,18 +6,12 @@
 
 namespace Velmora::Exact::X86 {
 
-// A body's mass and shapes. A car's parameter block begins with one.
-struct BodyDescription {
-    static constexpr Field<BodyDescription, u32> RefCount{4};
-    static constexpr Field<BodyDescription, F32> Mass{12};
-    static constexpr Field<BodyDescription, VectorOf<Ptr<SimShape>>> Shapes{16};
-};
-
 Ptr<SimBody> ConstructBody(Cpu& cpu, Ptr<SimBody> body);
 Ptr<SimBody> DestroyBody(Cpu& cpu, Ptr<SimBody> body);
 Ptr<SimBody> EnterWorld(Cpu& cpu, Ptr<SimBody> body, Ptr<SimWorld> world);
 Ptr<SimBody> LeaveWorld(Cpu& cpu, Ptr<SimBody> body, u32 unused = 0);
 
+Ptr<BodyDescription> ConstructDescription(Cpu& cpu, Ptr<BodyDescription> description);
 // Takes over mass and shapes, and computes what follows from them.
 void SetUpBody(Cpu& cpu, Ptr<SimBody> body, Ptr<BodyDescription> description);
 // At rest.

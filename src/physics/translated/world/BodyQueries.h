@@ -35,11 +35,11 @@ Vec3 AskForVector(Cpu& cpu, Ptr<SimBody> body, SimBody::Slot slot, const A&... a
     return answer;
 }
 
-// Calls one that takes the address of a vector.
-template <class R = void>
-R TellVector(Cpu& cpu, Ptr<SimBody> body, SimBody::Slot slot, const Vec3& argument) {
+// Calls one that takes the address of a vector or matrix.
+template <class R = void, class T>
+R Tell(Cpu& cpu, Ptr<SimBody> body, SimBody::Slot slot, const T& argument) {
     Frame frame(cpu, From{0});
-    const Ptr<Vec3> copy = frame.Local<Vec3>();
+    const Ptr<T> copy = frame.Local<T>();
     cpu.Put(copy, argument);
     if constexpr (std::is_void_v<R>) {
         CallSlot(cpu, From{0}, body, slot, copy);
@@ -80,6 +80,14 @@ inline Vec3 LinearVelocityTimes(Cpu& cpu, Ptr<SimBody> body, F32 factor) {
     return Detail::AskForVector(cpu, body, SimBody::VelocityTimes, factor);
 }
 
+// Times speed and factor.
+inline Vec3 LinearVelocityTimesSpeed(Cpu& cpu, Ptr<SimBody> body, F32 factor) {
+    if (!Detail::HasPlain(cpu, body, SimBody::VelocityTimesSpeed, 0xE64A69))
+        return Detail::AskForVector(cpu, body, SimBody::VelocityTimesSpeed, factor);
+    const Vec3 velocity = cpu.Get(body->*SimBody::LinearVelocity);
+    return velocity * F32(Length(velocity) * factor);
+}
+
 inline Vec3 PositionPlus(Cpu& cpu, Ptr<SimBody> body, const Vec3& offset) {
     if (Detail::HasPlain(cpu, body, SimBody::PositionPlus, 0xE64794))
         return cpu.Get(body->*SimBody::Position) + offset;
@@ -103,7 +111,7 @@ inline Vec3 LeverArm(Cpu& cpu, Ptr<SimBody> body, const Vec3& point) {
 inline double SpeedAlong(Cpu& cpu, Ptr<SimBody> body, const Vec3& direction) {
     if (Detail::HasPlain(cpu, body, SimBody::SpeedAlong, 0xE649D4))
         return Dot(direction, cpu.Get(body->*SimBody::LinearVelocity));
-    return Detail::TellVector<double>(cpu, body, SimBody::SpeedAlong, direction);
+    return Detail::Tell<double>(cpu, body, SimBody::SpeedAlong, direction);
 }
 
 // The linear velocity from another place of the class table.
@@ -111,6 +119,12 @@ inline Vec3 CopyOfLinearVelocity(Cpu& cpu, Ptr<SimBody> body) {
     if (Detail::HasPlain(cpu, body, SimBody::CopyLinearVelocity, 0xE646F6))
         return cpu.Get(body->*SimBody::LinearVelocity);
     return Detail::AskForVector(cpu, body, SimBody::CopyLinearVelocity);
+}
+
+inline F32 SpeedOf(Cpu& cpu, Ptr<SimBody> body) {
+    if (Detail::HasPlain(cpu, body, SimBody::Speed, 0xE649A5))
+        return Length(cpu.Get(body->*SimBody::LinearVelocity));
+    return CallSlot<F32>(cpu, From{0}, body, SimBody::Speed);
 }
 
 // Not rounded.
@@ -129,14 +143,14 @@ inline void MoveBody(Cpu& cpu, Ptr<SimBody> body, const Vec3& displacement) {
     if (Detail::HasPlain(cpu, body, SimBody::Move, 0xE647F6))
         Detail::AddTo(cpu, body->*SimBody::Position, displacement);
     else
-        Detail::TellVector(cpu, body, SimBody::Move, displacement);
+        Detail::Tell(cpu, body, SimBody::Move, displacement);
 }
 
 inline void AddVelocity(Cpu& cpu, Ptr<SimBody> body, const Vec3& velocity) {
     if (Detail::HasPlain(cpu, body, SimBody::AddVelocity, 0xE64B0C))
         Detail::AddTo(cpu, body->*SimBody::LinearVelocity, velocity);
     else
-        Detail::TellVector(cpu, body, SimBody::AddVelocity, velocity);
+        Detail::Tell(cpu, body, SimBody::AddVelocity, velocity);
 }
 
 }  // namespace Velmora::Exact::X86

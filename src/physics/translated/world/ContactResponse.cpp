@@ -11,7 +11,7 @@ namespace Velmora::Exact::X86 {
 namespace {
 
 constexpr Ptr<F32> BodyCorrectionRate{0x107A5AC}, BodyCorrectionMax = Image::One,
-                                                  DefaultRestitution = Image::Half;
+                                                  UsualRestitution = Image::Half;
 constexpr Ptr<F32> FixedFrictionLow = Image::MinusOne, SlowSliding{0x10888A8};
 constexpr Ptr<double> SlowestSliding{0x108A018};  // both squared
 
@@ -124,45 +124,42 @@ class TerrainContact {
     i32 _normalRow = -1;
 };
 
-// The restitution of a pair, and the approach speed that it applies to.
-struct Bounce {
-    F32 Restitution, Speed;
-};
+}  // namespace
 
-Bounce BounceOf(Cpu& cpu, Ptr<SimBody> a, Ptr<SimBody> b, F32 speed) {
-    Bounce bounce{F32(), speed};
+PairContact::PairContact(Cpu& cpu, Ptr<SimBody> a, Ptr<SimBody> b, u8 contact, F32 usualRestitution)
+    : Normal(cpu.Get(ContactBuffer::Normal + contact)), Restitution(usualRestitution) {
+    const Vec3 point = cpu.Get(ContactBuffer::Point + contact), against = -Normal;
+    const Vec3 armA = LeverArm(cpu, a, point), armB = LeverArm(cpu, b, point);
+    AngularA = Cross(armA, Normal);
+    AngularB = Cross(armB, against);
+    const F32 turningA = F32(Dot(AngularA, cpu.Get(a->*SimBody::AngularVelocity)));
+    const F32 turningB = F32(Dot(AngularB, cpu.Get(b->*SimBody::AngularVelocity)));
+    const F32 speedA = F32(SpeedAlong(cpu, a, Normal) + turningA);
+    Speed = F32((SpeedAlong(cpu, b, against) + speedA) + turningB);
+
     bool any = false;
     for (Ptr<SimBody> body : {b, a}) {
         if (!cpu.Get(body->*SimBody::BouncesOffBodies) || !cpu.Get(body->*SimBody::ResponseFlag)) continue;
         const F32 restitution = cpu.Get(body->*SimBody::ResponseValue);
-        bounce.Restitution = any || body == a ? F32(bounce.Restitution + restitution) : restitution;
+        Restitution = any ? F32(Restitution + restitution) : body == a ? F32(0 + restitution) : restitution;
         const F32 least = Negate(cpu.Get(body->*SimBody::BounceSpeedMin));
-        if (!(bounce.Speed < least)) bounce.Speed = least;
+        if (!(Speed < least)) Speed = least;
         any = true;
     }
-    if (!any) bounce.Restitution = cpu.Get(DefaultRestitution);
-    return bounce;
 }
 
-void RespondToContact(Cpu& cpu, Ptr<SimBody> a, Ptr<SimBody> b, u8 contact) {
-    const Vec3 point = cpu.Get(ContactBuffer::Point + contact);
-    const Vec3 normal = cpu.Get(ContactBuffer::Normal + contact), against = -normal;
-    const Vec3 armA = LeverArm(cpu, a, point), armB = LeverArm(cpu, b, point);
-    const Vec3 angularA = Cross(armA, normal), angularB = Cross(armB, against);
-    const F32 turningA = F32(Dot(angularA, cpu.Get(a->*SimBody::AngularVelocity)));
-    const F32 turningB = F32(Dot(angularB, cpu.Get(b->*SimBody::AngularVelocity)));
-    const F32 speedA = F32(SpeedAlong(cpu, a, normal) + turningA);
-    const F32 speed = F32((SpeedAlong(cpu, b, against) + speedA) + turningB);
-    const Bounce bounce = BounceOf(cpu, a, b, speed);
+namespace {
 
+void RespondToContact(Cpu& cpu, Ptr<SimBody> a, Ptr<SimBody> b, u8 contact) {
+    const PairContact pair(cpu, a, b, contact, cpu.Get(UsualRestitution));
     const F32 rate = cpu.Get(BodyCorrectionRate);
     const double apart = DepthOf(cpu, contact) * rate / StepOf(cpu, a);
     const F32 correction = apart > cpu.Get(BodyCorrectionMax) ? F32(1) : F32(apart);
-    const F32 target = TargetSpeed(cpu, contact, bounce.Restitution, bounce.Speed, correction);
+    const F32 target = TargetSpeed(cpu, contact, pair.Restitution, pair.Speed, correction);
 
     const F32 scaleA = cpu.Get(a->*SimBody::ForceScale), scaleB = cpu.Get(b->*SimBody::ForceScale);
-    ConstraintRow row{.A = {a, normal, angularA, scaleA, scaleA},
-                      .B = {b, against, angularB, scaleB, scaleB},
+    ConstraintRow row{.A = {a, pair.Normal, pair.AngularA, scaleA, scaleA},
+                      .B = {b, -pair.Normal, pair.AngularB, scaleB, scaleB},
                       .Target = target,
                       .Hi = cpu.Get(Image::NoUpperBound)};
     if (cpu.Get(a->*SimBody::RespondsAlone) == 1) {

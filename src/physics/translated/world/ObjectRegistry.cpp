@@ -80,7 +80,7 @@ void SetBudget(Cpu& cpu, Ptr<ObjectRegistry> registry) {
             for (u32 row = 0; row < ObjectRegistry::BudgetRows; ++row)
                 for (u32 level : {0, 1}) {
                     const Ptr<u16> budget = table + (row * Classes + level);
-                    cpu.Put(budget, static_cast<u16>(ToI64(std::trunc(cpu.Get(budget) * scale))));
+                    cpu.Put(budget, static_cast<u16>(Truncated(cpu.Get(budget) * scale)));
                 }
     }
     if (options & 8)

@@ -1,0 +1,75 @@
+#include "physics/translated/vehicle/Car.h"
+
+#include "physics/translated/engine/Stores.h"
+#include "physics/translated/lib/Deletion.h"
+#include "physics/translated/lib/Handles.h"
+#include "physics/translated/vehicle/Wheel.h"
+#include "physics/translated/world/Body.h"
+
+namespace Velmora::Exact::X86 {
+
+namespace {
+
+constexpr Ptr<F32> ResponseValue{0x1088944}, MaxAngularSpeed{0x1081458};
+
+// Single values and arrays stand in runs of entries, with a few plain fields between them.
+void ClearEntries(Cpu& cpu, Ptr<SimCar> car) {
+    struct {
+        u32 First, Count;
+    } constexpr runs[] = {{616, 3},
+                          {676, 8},
+                          {776, 31},
+                          {SimCar::ContactSpeed.Offset, SimCar::MaxContacts},
+                          {SimCar::ContactOther.Offset, SimCar::MaxContacts},
+                          {18028, 315},
+                          {21812, 1}};
+    for (const auto& run : runs)
+        for (u32 i = 0; i < run.Count; ++i) cpu.Put(ValueAt(Ptr<IntParam>(car.Address + run.First), i), 0);
+    for (u32 i = 0; i < SimCar::MaxContacts; ++i) {
+        const auto key = car->*SimCar::ContactKeys + i;
+        cpu.Put(key->*ContactKey::First, 0);
+        cpu.Put(key->*ContactKey::Second, 0);
+    }
+}
+
+}  // namespace
+
+Ptr<SimCar> ConstructCar(Cpu& cpu, Ptr<SimCar> car) {
+    ConstructBody(cpu, car);
+    cpu.Put(car->*SimBody::Class, SimCar::ClassTable);
+    ClearEntries(cpu, car);
+    for (const auto flag :
+         {SimCar::DriveCut, SimCar::Restricted, SimCar::Boosting, SimCar::Jumping, SimCar::Drifting,
+          SimCar::DriftEnding, SimCar::SuperStarting, SimCar::SuperStopping, SimCar::Sliding,
+          SimCar::AirSliding, SimCar::RollPushing, SimCar::TurnPushing, SimCar::UTurning, SimCar::ShiftFlag})
+        cpu.Put(car->*flag, 0);
+    for (const auto timer :
+         {SimCar::SlidePhaseTimer, SimCar::SlideTimer, SimCar::AirSlidePhaseTimer, SimCar::AirSlideTimer})
+        cpu.Put(car->*timer, F32());
+    cpu.Put(car->*SimCar::GripFactor, F32(1));
+    cpu.Put(car->*SimCar::RpmScale, F32(1));
+    cpu.Put(car->*SimBody::HasJoints, 1);
+    cpu.Put(car->*SimBody::ResponseFlag, 0);
+    cpu.Put(car->*SimBody::ResponseValue, cpu.Get(ResponseValue));
+    cpu.Put(car->*SimBody::MaxAngularSpeed, cpu.Get(MaxAngularSpeed));
+
+    for (u32 i = 0; i < 4; ++i) {
+        const auto wheel = ConstructWheel(cpu, Ptr<SimWheel>(cpu.Alloc(SimWheel::Size)));
+        AddReference(cpu, wheel.As<RefCounted>());
+        cpu.Put(wheel->*SimWheel::Car, car);
+        cpu.Put(car->*SimCar::Wheels + i, wheel);
+        cpu.Put(ValueAt(car->*SimCar::WheelContactId, i), -1);
+    }
+    return car;
+}
+ROUTINE(00E738ED, Thiscall, ConstructCar)
+
+void DestroyCar(Cpu& cpu, Ptr<SimCar> car) {
+    cpu.Put(car->*SimBody::Class, SimCar::ClassTable);
+    for (u32 i = 0; i < 4; ++i) SetHandle(cpu, (car->*SimCar::Wheels + i).As<Handle>(), {});
+    DestroyBody(cpu, car);
+}
+ROUTINE(00E7463B, Thiscall, DestroyCar)
+ROUTINE(00E7EFDF, Thiscall, DeleteObject<DestroyCar>)
+
+}  // namespace Velmora::Exact::X86

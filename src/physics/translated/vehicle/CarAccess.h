@@ -1,0 +1,33 @@
+// Reads and writes the fields of one car.
+#pragma once
+
+#include "physics/runtime/cpu/Routine.h"
+#include "physics/runtime/layout/SimCar.h"
+#include "physics/translated/lib/VectorMath.h"
+
+namespace Velmora::Exact::X86 {
+
+struct CarAccess {
+    Cpu& Model;
+    const Ptr<SimCar> Car;
+
+    template <class Owner, class T> T Get(Field<Owner, T> field) const { return Model.Get(Car->*field); }
+    // A constant of the images, or an entry of an array.
+    template <class T> T Get(Ptr<T> from) const { return Model.Get(from); }
+    template <class Owner, class T>
+    void Set(Field<Owner, T> field, const std::type_identity_t<T>& value) const {
+        Model.Put(Car->*field, value);
+    }
+    template <class Owner> void Add(Field<Owner, Vec3> field, const Vec3& change) const {
+        Set(field, Get(field) + change);
+    }
+
+    Ptr<SimWheel> Wheel(u32 i) const { return Model.Get(Car->*SimCar::Wheels + i); }
+
+    // The body's axes in the world.
+    Vec3 SideAxis() const { return Column(Get(SimBody::Rotation), 0); }
+    Vec3 BackwardAxis() const { return Column(Get(SimBody::Rotation), 1); }
+    Vec3 UpAxis() const { return Column(Get(SimBody::Rotation), 2); }
+};
+
+}  // namespace Velmora::Exact::X86

@@ -1,0 +1,107 @@
+// What the car makes of its contacts: constraint rows, and a record for the game.
+#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/SimWorld.h"
+#include "physics/runtime/layout/Terrain.h"
+#include "physics/translated/vehicle/CarAccess.h"
+#include "physics/translated/world/BodyQueries.h"
+#include "physics/translated/world/ContactResponse.h"
+#include "physics/translated/world/Contacts.h"
+
+namespace Velmora::Exact::X86 {
+
+namespace {
+
+constexpr Ptr<F32> WallTorqueScale{0x107A5AC}, BodyTorqueScale{0x107A5AC}, UsualRestitution{0x107A5AC};
+constexpr u8 GroundMaterial = 2;
+
+// What the record says about the other side of a contact.
+struct Partner {
+    u32 FirstTag, SecondTag;
+    i32 Identity;
+};
+
+// False when the car's record is full.
+bool Record(const CarAccess& car, u32 contact, const Partner& partner) {
+    const u32 n = static_cast<u32>(car.Get(SimCar::ContactCount));
+    if (n >= SimCar::MaxContacts) return false;
+    Cpu& cpu = car.Model;
+    const auto key = car.Car->*SimCar::ContactKeys + n;
+    cpu.Put(key->*ContactKey::First, partner.FirstTag);
+    cpu.Put(key->*ContactKey::Second, partner.SecondTag);
+    cpu.Put(car.Car->*SimCar::ContactPoint + n, cpu.Get(ContactBuffer::Point + contact));
+    cpu.Put(car.Car->*SimCar::ContactNormal + n, cpu.Get(ContactBuffer::Normal + contact));
+    cpu.Put(ValueAt(car.Car->*SimCar::ContactSpeed, n), cpu.Get(ContactBuffer::TargetSpeed + contact));
+    cpu.Put(ValueAt(car.Car->*SimCar::ContactOther, n), partner.Identity);
+    car.Set(SimCar::ContactCount, static_cast<i32>(n + 1));
+    return true;
+}
+
+void AddTerrainRow(const CarAccess& car, u8 contact) {
+    Cpu& cpu = car.Model;
+    const Vec3 normal = cpu.Get(ContactBuffer::Normal + contact);
+    const Vec3 arm = LeverArm(cpu, car.Car, cpu.Get(ContactBuffer::Point + contact));
+    const Ptr<SimWorld> world = car.Get(SimBody::World);
+    const F32 depth = cpu.Get(ContactBuffer::Depth + contact), most = car.Get(SimBody::CorrectionSpeedMax);
+    const F32 inside = depth < cpu.Get(Image::Zero) ? F32() : depth;
+    const double apart = inside * car.Get(SimBody::CorrectionRate) / cpu.Get(world->*SimWorld::Dt);
+    const F32 target = apart > most ? most : F32(apart);
+    cpu.Put(ContactBuffer::TargetSpeed + contact, target);
+    const bool ground = cpu.Get(ContactBuffer::Material + contact) == GroundMaterial;
+    AppendRow(cpu, world,
+              {.A = {car.Car, normal, Cross(arm, normal), F32(1), ground ? F32(1) : cpu.Get(WallTorqueScale)},
+               .Softness = car.Get(SimBody::ContactSoftness),
+               .Target = target,
+               .Hi = cpu.Get(Image::NoUpperBound)});
+}
+
+// The depth does not matter here: bodies bounce off each other, but are not pushed apart.
+void AddBodyRow(const CarAccess& car, Ptr<SimBody> other, u8 contact) {
+    Cpu& cpu = car.Model;
+    const PairContact pair(cpu, car.Car, other, contact, cpu.Get(UsualRestitution));
+    const double bounce = -(pair.Restitution * pair.Speed);
+    cpu.Put(ContactBuffer::TargetSpeed + contact, bounce < cpu.Get(Image::Zero) ? F32() : F32(bounce));
+
+    const F32 scale = car.Get(SimBody::ForceScale), otherScale = cpu.Get(other->*SimBody::ForceScale);
+    const F32 torqueScale = F32(cpu.Get(BodyTorqueScale) * scale);
+    ConstraintRow row{.A = {car.Car, pair.Normal, pair.AngularA, scale, torqueScale},
+                      .B = {other, -pair.Normal, pair.AngularB, otherScale, otherScale},
+                      .Target = bounce > 0 ? F32(bounce) : F32(),
+                      .Hi = cpu.Get(Image::NoUpperBound)};
+    if (car.Get(SimBody::RespondsAlone) == 1) row.B = {};
+    AppendRow(cpu, car.Get(SimBody::World), row);
+}
+
+}  // namespace
+
+static void FindCarContacts(Cpu& cpu, Ptr<SimCar> car) { FindTerrainContacts(cpu, car); }
+ROUTINE(00E7CDE4, Thiscall, FindCarContacts)
+
+static void RespondCarToTerrain(Cpu& cpu, Ptr<SimCar> self) {
+    const CarAccess car{cpu, self};
+    for (u8 i = 0; i < cpu.Get(ContactBuffer::Count); ++i) AddTerrainRow(car, i);
+    for (u32 i = 0; i < cpu.Get(ContactBuffer::Count); ++i)
+        if (!Record(car, i, {cpu.Get(ContactBuffer::Material + i), 0, 0})) break;
+}
+ROUTINE(00E7CDF5, Thiscall, RespondCarToTerrain)
+
+// The flag is set when either body is of kind 4.
+static void RecordBodyContacts(Cpu& cpu, Ptr<SimCar> self, Ptr<SimBody> other, u8 flag) {
+    const CarAccess car{cpu, self};
+    const Partner partner{cpu.Get(other->*SimBody::FirstTag), cpu.Get(other->*SimBody::SecondTag),
+                          CallSlot<i32>(cpu, From{0xE7D87A}, other, SimBody::Identify)};
+    for (u32 i = 0; i < cpu.Get(ContactBuffer::Count); ++i) {
+        const u32 place = static_cast<u32>(car.Get(SimCar::ContactCount));
+        if (!Record(car, i, partner)) break;
+        cpu.Put(self->*SimCar::ContactFlag + place, flag);
+    }
+}
+ROUTINE(00E7D87A, Thiscall, RecordBodyContacts)
+
+static void RespondCarToBody(Cpu& cpu, Ptr<SimCar> self, Ptr<SimBody> other, u8 flag) {
+    RecordBodyContacts(cpu, self, other, flag);
+    if (flag) return;
+    for (u8 i = 0; i < cpu.Get(ContactBuffer::Count); ++i) AddBodyRow({cpu, self}, other, i);
+}
+ROUTINE(00E7D1D7, Thiscall, RespondCarToBody)
+
+}  // namespace Velmora::Exact::X86

@@ -1,0 +1,164 @@
+// Gives a car the mass, shapes, tunables and wheels of a parameter block.
+#include "physics/runtime/layout/CarParamBlock.h"
+#include "physics/runtime/layout/Image.h"
+#include "physics/translated/lib/Vectors.h"
+#include "physics/translated/vehicle/CarAccess.h"
+#include "physics/translated/vehicle/Wheel.h"
+#include "physics/translated/world/Body.h"
+#include "physics/translated/world/BodyQueries.h"
+
+namespace Velmora::Exact::X86 {
+
+namespace {
+
+constexpr u32 WheelShapeClass = 0x108A8FC;
+constexpr Ptr<F32> WheelMass{0x1081458}, DownShiftFactor{0x1077BF8};
+
+}  // namespace
+
+static Ptr<SimShape> ConstructWheelShape(Cpu& cpu, Ptr<SimShape> shape) {
+    ConstructEngineObject(cpu, shape.As<EngineObject>());
+    cpu.W32(shape.Address, WheelShapeClass);
+    const Ptr<SimHull> hull = shape->*SimShape::Hull;
+    cpu.Put(hull->*SimHull::Vertices, {});
+    cpu.Put(hull->*SimHull::Triangles, {});
+    cpu.Put(hull->*SimHull::Normals, {});
+    cpu.Put(hull->*SimHull::WorldVertices, {});
+    return shape;
+}
+ROUTINE(00E7F006, Thiscall, ConstructWheelShape)
+
+namespace {
+
+class CarSetUp : CarAccess {
+  public:
+    CarSetUp(Cpu& cpu, Ptr<SimCar> car, Ptr<CarParamBlock> block) : CarAccess{cpu, car}, _block(block) {}
+
+    void Run();
+
+  private:
+    void MeasureBounds() const;
+    void CopyParameters() const;
+    void CopyTables() const;
+    void FindDownShifts() const;
+    void SetHeights() const;
+    Ptr<BodyDescription> DescribeWheel(F32 radius) const;
+    void SetUpWheel(u32 i) const;
+
+    Ptr<CarParamBlock> _block;
+};
+
+void CarSetUp::MeasureBounds() const {
+    const Box bounds = Get(SimBody::Bounds);
+    const Vec3 size = bounds.high - bounds.low;
+    const F32 half = Get(Image::Half);
+    Set(SimCar::BoundsSizeX, size.x);
+    Set(SimCar::BoundsSizeY, size.y);
+    Set(SimCar::BoundsSizeZ, size.z);
+    Set(SimCar::BoundsOffsetRatio, F32((bounds.low.y + bounds.high.y) * half / (size.x * half)));
+}
+
+void CarSetUp::CopyParameters() const {
+    constexpr u32 value = FloatParam::ValueField.Offset;
+    auto copy = [this](const CarParameter& p) {
+        Model.W32(Car.Address + p.CarEntry + value, Model.R32(_block.Address + p.Id + value));
+    };
+    for (const CarParameter& parameter : CarInts) copy(parameter);
+    for (const CarParameter& parameter : CarFloats) copy(parameter);
+    Set(SimCar::SteerPower,
+        F32(Get(SimCar::SteerPower) * Get(Image::MetresPerKilometre) / Get(Image::SecondsPerHour)));
+}
+
+// Only what the engine's speeds and the gears use; the caller sees to it that they fit the tables.
+void CarSetUp::CopyTables() const {
+    auto copy = [this](Field<SimCar, FloatParam> to, Field<CarParamBlock, FloatParam> from, i64 first,
+                       i64 last) {
+        for (; first <= last; ++first) {
+            const u32 i = static_cast<u32>(first);
+            Model.Put(ValueAt(Car->*to, i), Get(ValueAt(_block->*from, i)));
+        }
+    };
+    copy(SimCar::Torque, CarParamBlock::Torque, Get(SimCar::IdleRpm) / 100, Get(SimCar::MaxRpm) / 100);
+    copy(SimCar::Ratios, CarParamBlock::Ratios, 0, i64{Get(SimCar::MaxGear)} - Get(SimCar::MinGear));
+}
+
+// A gear's value is a little less than what the engine turns right after shifting up from it.
+void CarSetUp::FindDownShifts() const {
+    const auto downShift = [this](i32 gear) {
+        return ValueAt(Car->*SimCar::DownShiftRpm, static_cast<u32>(gear));
+    };
+    const auto ratio = [this](i32 gear) {
+        return Get(
+            ValueAt(Car->*SimCar::Ratios, static_cast<u32>(gear) - static_cast<u32>(Get(SimCar::MinGear))));
+    };
+    const i32 upShift = static_cast<i32>(i64{Get(SimCar::UpRpmRate)} * Get(SimCar::RedRpm)) / 100;
+    const F32 rpm = F32(static_cast<u32>(upShift));
+    Model.Put(downShift(0), 0);
+    for (i32 gear = 1; gear < Get(SimCar::MaxGear); ++gear) {
+        const double after = ratio(gear + 1) / ratio(gear) * rpm * Get(DownShiftFactor);
+        Model.Put(downShift(gear), static_cast<i32>(Truncated(after)));
+    }
+}
+
+// The end that carries more of the car gets the deeper mounts.
+void CarSetUp::SetHeights() const {
+    const F32 sag = F32(Get(SimCar::SetupMass) / Get(SimCar::CA0) / Get(Image::WeightPerMass));
+    const double difference = Get(SimCar::BoundsOffsetRatio) * sag * Get(Image::Half);
+    Set(SimCar::SuHeightFront, F32(difference + Get(SimCar::SuHeight)));
+    Set(SimCar::SuHeightRear, F32(Get(SimCar::SuHeight) - difference));
+}
+
+// The wheel's own set-up gets a description with a sphere.
+Ptr<BodyDescription> CarSetUp::DescribeWheel(F32 radius) const {
+    const auto description =
+        ConstructDescription(Model, Ptr<BodyDescription>(Model.Alloc(BodyDescription::Size)));
+    const auto sphere = ConstructWheelShape(Model, Ptr<SimShape>(Model.Alloc(SimShape::Size)));
+    AddReference(Model, description.As<RefCounted>());
+    AddReference(Model, sphere.As<RefCounted>());
+    Model.Put(description->*BodyDescription::Mass, Get(WheelMass));
+    Model.Put(sphere->*SimShape::Kind, SimShape::ShapeKind::Sphere);
+    Model.Put(sphere->*SimShape::Radius, radius);
+
+    Frame frame(Model, From{0xE75079});
+    const auto handle = frame.Local<Ptr<SimShape>>();
+    Model.Put(handle, sphere);
+    Append<HandleElement>(Model, Raw(description->*BodyDescription::Shapes), handle.Address);
+    frame.Leave();
+    return description;
+}
+
+void CarSetUp::SetUpWheel(u32 i) const {
+    const Ptr<SimWheel> wheel = Wheel(i);
+    const F32 height = Get(i < 2 ? SimCar::SuHeightFront : SimCar::SuHeightRear);
+    const F32 radius = Get(ValueAt(_block->*CarParamBlock::WheelRadii, i));
+    Model.Put(wheel->*SimWheel::Mount,
+              Get(_block->*CarParamBlock::WheelMounts + i) - Vec3{F32(), F32(), height});
+    Model.Put(wheel->*SimWheel::Radius, radius);
+    Model.Put(wheel->*SimWheel::HalfWidth, Get(ValueAt(_block->*CarParamBlock::WheelHalfWidths, i)));
+
+    const auto description = DescribeWheel(radius);
+    AddReference(Model, description.As<RefCounted>());  // for the argument
+    CallSlot(Model, From{0xE75079}, wheel, SimBody::SetUp, description);
+    PlaceWheel(Model, wheel, PositionOf(Model, Car), Car->*SimBody::Rotation);
+}
+
+void CarSetUp::Run() {
+    AddReference(Model, _block.As<RefCounted>());
+    SetUpBody(Model, Car, _block);
+    Set(SimCar::SetupMass, Get(SimBody::Mass));
+    MeasureBounds();
+    CopyParameters();
+    CopyTables();
+    FindDownShifts();
+    SetHeights();
+    for (u32 i = 0; i < 4; ++i) SetUpWheel(i);
+    for (u32 i = 0; i < 4; ++i) Model.Put(ValueAt(Car->*SimCar::WheelLoad, i), F32());
+    for (u32 i = 0; i < 16; ++i) Model.Put(ValueAt(Car->*SimCar::WheelLoadHistory, i), F32());
+}
+
+}  // namespace
+
+static void SetUpCar(Cpu& cpu, Ptr<SimCar> car, Ptr<CarParamBlock> block) { CarSetUp(cpu, car, block).Run(); }
+ROUTINE(00E75079, Thiscall, SetUpCar)
+
+}  // namespace Velmora::Exact::X86

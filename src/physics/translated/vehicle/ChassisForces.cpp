@@ -1,0 +1,66 @@
+// What acts on the car as a whole: gravity, the hold at rest, drag and the damping of its rotation.
+#include "physics/translated/vehicle/VehicleStep.h"
+#include "physics/translated/world/BodyQueries.h"
+
+namespace Velmora::Exact::X86 {
+
+namespace {
+
+constexpr Ptr<F32> Gravity{0x108A7D4};
+constexpr Ptr<F32> LongestRest = Image::Quarter, RestSpeed{0x107A5AC};  // the speed squared
+constexpr Ptr<F32> RollingResistance{0x1084178};
+constexpr Ptr<F32> YawDamping = Image::Three, TiltDamping{0x1084178};
+
+bool AllWheelsTouch(const VehicleStep& step) {
+    for (u32 i = 0; i < 4; ++i)
+        if (!step.Model.Get(step.Wheel(i)->*SimWheel::OnGround)) return false;
+    return true;
+}
+
+}  // namespace
+
+void AddGravity(Cpu& cpu, Ptr<SimCar> car) {
+    auto pull = [&cpu](Ptr<SimBody> body) {
+        const Vec3 weight = Vec3{F32(), F32(), cpu.Get(Gravity)} * cpu.Get(body->*SimBody::Mass);
+        cpu.Put(body->*SimBody::ForceAccum, cpu.Get(body->*SimBody::ForceAccum) + weight);
+    };
+    pull(car);
+    for (u32 i = 0; i < 4; ++i) pull(cpu.Get(car->*SimCar::Wheels + i));
+}
+
+void HoldAtRest(const VehicleStep& step) {
+    const F32 zero = step.Get(Image::Zero), restSpeed = step.Get(RestSpeed);
+    if (step.Get(SimCar::Brake) == zero) step.Set(SimCar::RestTimer, F32());
+    const F32 time = step.Get(SimCar::RestTimer);
+    const bool rests = step.Get(SimCar::Throttle) == zero && time < step.Get(LongestRest) &&
+                       SquaredLength(step.Get(SimBody::AngularVelocity)) < restSpeed &&
+                       SquaredSpeedOf(step.Model, step.Car) < restSpeed && AllWheelsTouch(step);
+    if (!rests) return;
+    step.Set(SimBody::AngularVelocity, step.Get(Image::ZeroVector));
+    CallSlot(step.Model, From{0xE76867}, step.Car, SimBody::SetLinearVelocity, Image::ZeroVector);
+    step.Set(SimCar::RestTimer, F32(time + step.Dt));
+}
+
+void SlowDown(const VehicleStep& step) {
+    if (!step.Get(SimCar::OnGround)) return;
+    if (step.Get(SimCar::Gear) == 0) {
+        const F32 resistance = F32(step.Get(SimBody::Mass) * step.Get(RollingResistance));
+        step.Set(SimBody::ForceAccum,
+                 step.Get(SimBody::ForceAccum) - LinearVelocityTimes(step.Model, step.Car, resistance));
+    }
+    if (step.Get(SimCar::Throttle) == step.Get(Image::Zero))
+        step.Set(SimBody::ForceAccum,
+                 step.Get(SimBody::ForceAccum) -
+                     LinearVelocityTimesSpeed(step.Model, step.Car, step.Get(SimCar::Drag)));
+}
+
+void DampRotation(const VehicleStep& step) {
+    const Vec3 spin = step.Get(SimBody::AngularVelocity);
+    auto about = [&spin](const Vec3& axis, F32 damping) { return axis * damping * F32(Dot(axis, spin)); };
+    const F32 tilt = step.Get(TiltDamping);
+    const Vec3 damping =
+        about(step.Up, step.Get(YawDamping)) + (about(step.Side, tilt) + about(step.Forward, tilt));
+    step.Set(SimBody::TorqueAccum, step.Get(SimBody::TorqueAccum) - damping);
+}
+
+}  // namespace Velmora::Exact::X86

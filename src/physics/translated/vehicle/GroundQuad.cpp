@@ -1,0 +1,110 @@
+// A scene node that keeps a flat quad on the ground below it while the viewer is near.
+#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Terrain.h"
+#include "physics/translated/engine/Quads.h"
+#include "physics/translated/engine/SceneModel.h"
+#include "physics/translated/engine/SceneNode.h"
+#include "physics/translated/lib/Deletion.h"
+#include "physics/translated/lib/VectorMath.h"
+
+namespace Velmora::Exact::X86 {
+
+namespace {
+
+struct GroundQuad : RefNode {
+    static constexpr u32 Size = 520;
+    static constexpr u32 Never = 0xFFFFFFFF;
+
+    static constexpr Field<GroundQuad, Pose> Place{264};
+    static constexpr Field<GroundQuad, u32> LastFitTime{448};
+    static constexpr Field<GroundQuad, Vec3> LastFitPosition{452};
+    static constexpr Field<GroundQuad, u8> FitValid{464};
+    static constexpr Field<GroundQuad, Vec3> Corners{468};  // 4
+};
+
+constexpr Ptr<Pose> View{0x1188FE4};
+constexpr Ptr<QuadBatch> Batch{0x11A0FB0};
+constexpr Ptr<F32> HalfSide = Image::Half, CastHeight = Image::Two, CastDirection{0x10B83CC};
+constexpr Ptr<F32> LeastMove{0x108F924};  // squared
+
+// From the viewer.
+constexpr u32 DrawnDistance = 100, UpdatedDistance = 500;
+constexpr u32 FitInterval = 200;
+
+Vec3 PositionOf(Cpu& cpu, Ptr<GroundQuad> quad) {
+    const Pose place = cpu.Get(quad->*GroundQuad::Place);
+    return {place.m[0][3], place.m[1][3], place.m[2][3]};
+}
+
+void StoreClasses(Cpu& cpu, Ptr<GroundQuad> quad) {
+    cpu.W32(quad.Address, 0x10E849C);
+    cpu.W32(quad.Address + 16, 0x10E8488);
+    cpu.W32(quad.Address + 400, 0x10E8480);
+}
+
+// Lays the quad on the ground, unless the node has hardly moved since.
+void Fit(Cpu& cpu, Ptr<GroundQuad> quad) {
+    const Vec3 centre = Transform(cpu.Get(quad->*GroundQuad::Place), Vec3{});
+    if (cpu.Get(quad->*GroundQuad::FitValid) == 1) {
+        const Vec3 last = cpu.Get(quad->*GroundQuad::LastFitPosition);
+        const F32 dx = F32(centre.x - last.x), dy = F32(centre.y - last.y);
+        if (!(dx * dx + dy * dy > cpu.Get(LeastMove))) return;
+    }
+    cpu.Put(quad->*GroundQuad::LastFitPosition, centre);
+    cpu.Put(quad->*GroundQuad::FitValid, 1);
+    const Ptr<Vec3> corners = quad->*GroundQuad::Corners;
+    for (u32 i = 0; i < 4; ++i) cpu.Put(corners + i, centre);
+
+    const F32 half = cpu.Get(HalfSide), height = F32(centre.z + cpu.Get(CastHeight));
+    const F32 left = F32(centre.x - half), right = F32(centre.x + half);
+    const F32 back = F32(centre.y - half), front = F32(centre.y + half);
+    const Vec3 starts[] = {
+        {left, back, height}, {right, back, height}, {right, front, height}, {left, front, height}};
+    for (u32 i = 0; i < 4; ++i)
+        AskHeld(cpu, TheCollisionWorld.As<Handle>(), (corners + i).Address, starts[i],
+                {F32(), F32(), cpu.Get(CastDirection)}, 1, 0);
+}
+
+}  // namespace
+
+static Ptr<GroundQuad> ConstructGroundQuad(Cpu& cpu, Ptr<GroundQuad> quad) {
+    ConstructRefNode(cpu, quad);
+    StoreClasses(cpu, quad);
+    cpu.Put(quad->*GroundQuad::LastFitPosition, cpu.Get(Image::ZeroVector));
+    cpu.Put(quad->*GroundQuad::FitValid, 0);
+    cpu.Put(quad->*GroundQuad::LastFitTime, GroundQuad::Never);
+    return quad;
+}
+ROUTINE(00E726AF, Thiscall, ConstructGroundQuad)
+
+static void DestroyGroundQuad(Cpu& cpu, Ptr<GroundQuad> quad) {
+    StoreClasses(cpu, quad);
+    DestroyRefNode(cpu, quad);
+}
+ROUTINE(00E72734, Thiscall, DestroyGroundQuad)
+ROUTINE(00E72D15, Thiscall, DeleteObject<DestroyGroundQuad>)
+
+static Ptr<GroundQuad> CreateGroundQuad(Cpu& cpu) {
+    return ConstructGroundQuad(cpu, Ptr<GroundQuad>(cpu.Alloc(GroundQuad::Size)));
+}
+ROUTINE(00E72D3C, Cdecl, CreateGroundQuad)
+
+static u32 UpdateGroundQuad(Cpu& cpu, Ptr<GroundQuad> quad, u32 time, Ptr<VectorOf<Ptr<u32>>> queue) {
+    const Vec4 seen = Transform(Extended(cpu.Get(View)), PositionOf(cpu, quad));
+    const u32 distance = static_cast<u32>(Truncated(Negate(seen.y)));
+    if (distance > UpdatedDistance) return 0;
+    if (distance < DrawnDistance) {
+        const u32 last = cpu.Get(quad->*GroundQuad::LastFitTime);
+        if (last == GroundQuad::Never || time - last > FitInterval) {
+            cpu.Put(quad->*GroundQuad::LastFitTime, time);
+            Fit(cpu, quad);
+        }
+        const Ptr<Vec3> corners = quad->*GroundQuad::Corners;
+        if (cpu.Get(quad->*GroundQuad::FitValid) == 1)
+            AppendQuad(cpu, Batch, 2, corners, corners + 1, corners + 2, corners + 3, F32(1));
+    }
+    return CollectForDrawing(cpu, quad, time, queue);
+}
+ROUTINE(00E72767, Thiscall, UpdateGroundQuad)
+
+}  // namespace Velmora::Exact::X86

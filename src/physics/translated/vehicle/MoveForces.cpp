@@ -1,0 +1,79 @@
+// What running skill moves and effects do to the car in a step.
+#include "physics/translated/vehicle/VehicleStep.h"
+
+namespace Velmora::Exact::X86 {
+
+namespace {
+
+constexpr Ptr<F32> RollPushWeights{0x1084178}, TurnPushWeights{0x1084178}, TurnPushRate{0x10A1C28};
+constexpr Ptr<F32> DriftForce{0x10E8728}, DriftTorque{0x1089E58};
+constexpr Ptr<F32> DriftLeftScale{0x1086F3C}, DriftRightScale{0x10905C4};
+
+Vec3 Upwards(double force) { return {F32(), F32(), F32(force)}; }
+
+}  // namespace
+
+// A weight on a side of the car; only its torque acts.
+void PushRoll(const VehicleStep& step) {
+    if (!step.Get(SimCar::RollPushing)) return;
+    const Vec3 arm = Rotate(step.Get(SimBody::Rotation), step.Get(SimCar::RollPushArm));
+    step.Add(SimBody::TorqueAccum, Cross(arm, Upwards(step.Weight() * step.Get(RollPushWeights))));
+    const F32 time = F32(step.Get(SimCar::RollPushTimer) - step.Dt);
+    step.Set(SimCar::RollPushTimer, time);
+    if (!(time > 0)) step.Set(SimCar::RollPushing, 0);
+}
+
+// Turns the car; past a right angle the push goes with its spin.
+void PushTurn(const VehicleStep& step) {
+    if (!step.Get(SimCar::TurnPushing)) return;
+    const Vec3 axis = step.Get(SimCar::TurnPushAxis);
+    if (F32(Dot(axis, step.Forward)) < 0) {
+        step.Add(SimBody::TorqueAccum, Cross(step.BackwardAxis(), Upwards(step.Weight() * 2)));
+        step.Add(SimBody::TorqueAccum, Upwards(step.Weight() * step.Get(TurnPushWeights)));
+    } else {
+        const F32 across = F32(SquaredLength(Cross(axis, step.Forward)));
+        const F32 spin = step.Get(SimBody::AngularVelocity).z;
+        step.Add(SimBody::TorqueAccum, Upwards(step.Get(TurnPushRate) * across * spin * step.Weight()));
+    }
+}
+
+// Pushes the car where it pointed at the start, and lifts its nose.
+void AddSuperStart(VehicleStep& step) {
+    if (!step.Get(SimCar::SuperStarting)) return;
+    const Vec3 direction =
+        Normalised(Vec3{step.Forward.x, step.Forward.y, step.Get(SimCar::SuperStartPitch)});
+    const Vec3 weight = direction * step.Get(Image::WeightPerMass) * step.Get(SimBody::Mass);
+    const F32 ramp = F32(1 - step.Get(SimCar::SuperStartTimer));
+    const Vec3 lift = weight * step.Get(SimCar::SuperStartRampForce) * ramp;
+    const F32 height = Negate(F32(step.Get(SimCar::BoundsSizeY) * step.Get(Image::One)));
+    step.LongitudinalForce = step.LongitudinalForce + weight * step.Get(SimCar::SuperStartForce);
+    step.LongitudinalTorque = step.LongitudinalTorque + Cross(step.Up * height, lift);
+}
+
+void AddDrift(VehicleStep& step) {
+    if (!step.Get(SimCar::Drifting) || !step.Get(SimCar::OnGround)) return;
+    const F32 size = F32(step.Get(DriftForce) * step.Get(SimBody::Mass) * step.ForwardSpeed *
+                         step.Get(SimCar::Steer) * step.Get(DriftTorque) * step.Get(SimCar::DriftRate));
+    const Mat3 rotation = step.Get(SimBody::Rotation);
+    const F32 scale = step.Get(step.Get(SimCar::DriftLeft) ? DriftLeftScale : DriftRightScale);
+    step.LateralTorque = (step.LateralTorque + Rotate(rotation, {F32(), size, F32()})) * scale;
+    step.LateralForce = (step.LateralForce - Rotate(rotation, Upwards(size))) * scale;
+}
+
+// During an air slide the car tilts less and less.
+void SteadyAirSlide(const VehicleStep& step) {
+    if (!step.Get(SimCar::AirSlideLatch)) return;
+    const Vec3 spin = step.Get(SimBody::AngularVelocity);
+    const F32 whole = step.Get(Image::One), half = step.Get(Image::Half);
+    auto part = [&spin](const Vec3& axis, F32 share) { return axis * share * F32(Dot(axis, spin)); };
+    step.Set(SimBody::AngularVelocity,
+             part(step.Forward, whole) + part(step.Side, half) + part(step.Up, whole));
+}
+
+void ClearMoveLatches(const VehicleStep& step) {
+    if (!step.Get(SimCar::OnGround)) return;
+    if (!step.Get(SimCar::Jumping)) step.Set(SimCar::JumpLatch, 0);
+    if (!step.Get(SimCar::AirSliding)) step.Set(SimCar::AirSlideLatch, 0);
+}
+
+}  // namespace Velmora::Exact::X86

@@ -1,0 +1,60 @@
+// The springs that hold the wheels under the car, as constraint rows.
+#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/SimWorld.h"
+#include "physics/translated/vehicle/CarAccess.h"
+#include "physics/translated/world/BodyQueries.h"
+#include "physics/translated/world/ContactResponse.h"
+
+namespace Velmora::Exact::X86 {
+
+namespace {
+
+constexpr Ptr<F32> CrossCorrection{0x1088944}, CrossSoftness{0x107F940};
+
+class Suspension : CarAccess {
+  public:
+    Suspension(Cpu& cpu, Ptr<SimCar> car)
+        : CarAccess{cpu, car},
+          _world(Get(SimBody::World)),
+          _up(Rotate(Get(SimBody::Rotation), {F32(), F32(), F32(1)})),
+          _across(Perpendicular(cpu, _up)) {}
+
+    // Along the car's up axis a spring with its damper, and across it two stiff rows.
+    void AddWheel(u32 i) const {
+        const F32 dt = Get(_world->*SimWorld::Dt), stiffness = Get(SimCar::CA0);
+        const F32 softness = F32(1 / (dt * stiffness + Get(SimCar::CAC)));
+        const F32 correction = F32(Get(CrossCorrection) / dt);
+        const Ptr<SimWheel> wheel = Wheel(i);
+        const Vec3 arm = Rotate(Get(SimBody::Rotation), Get(wheel->*SimWheel::Mount));
+        const Vec3 mount = PositionOf(Model, Car) + arm;
+        const Vec3 displacement = PositionOf(Model, wheel) - mount;
+        auto hold = [&](const Vec3& axis, F32 soft, F32 factor) {
+            return AppendRow(Model, _world,
+                             {.A = {Car, axis, Cross(arm, axis)},
+                              .B = {wheel, -axis, Get(Image::ZeroVector)},
+                              .Softness = soft,
+                              .Target = F32(F32(Dot(axis, displacement)) * factor),
+                              .Lo = Get(Image::NoLowerBound),
+                              .Hi = Get(Image::NoUpperBound)});
+        };
+        const i32 spring = hold(_up, softness, F32(stiffness * softness));
+        hold(_across.First, Get(CrossSoftness), correction);
+        hold(_across.Second, Get(CrossSoftness), correction);
+        Model.Put(ValueAt(Car->*SimCar::WheelContactId, i), spring);
+    }
+
+  private:
+    const Ptr<SimWorld> _world;
+    const Vec3 _up;
+    const Directions _across;
+};
+
+}  // namespace
+
+static void AddSuspension(Cpu& cpu, Ptr<SimCar> car) {
+    const Suspension suspension(cpu, car);
+    for (u32 i = 0; i < 4; ++i) suspension.AddWheel(i);
+}
+ROUTINE(00E7DA1C, Thiscall, AddSuspension)
+
+}  // namespace Velmora::Exact::X86

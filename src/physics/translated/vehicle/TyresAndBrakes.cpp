@@ -1,0 +1,209 @@
+// The forces between wheels and ground: drive and brakes along the car, grip across it.
+#include "physics/translated/vehicle/VehicleStep.h"
+#include "physics/translated/world/BodyQueries.h"
+
+namespace Velmora::Exact::X86 {
+
+namespace {
+
+constexpr Ptr<F32> LeastBrakeLag{0x10888A8}, LeastBrakingSpeed{0x107F940};
+constexpr Ptr<F32> CorneringSpeed{0x1084178}, LeastCornering{0x107A5AC};
+constexpr Ptr<F32> LoadSamples{0x1080CF4}, AirSlideLoad{0x108A07C};
+constexpr Ptr<F32> GripBonusAlong{0x1089DDC}, DriftGrip{0x107A5AC}, SuperStopGrip{0x107A5AC};
+constexpr Ptr<F32> SuperStopRamp = Image::Two;
+constexpr Ptr<F32> LeastSlipSpeed{0x1084178}, LateralTorqueShare{0x107A5AC};
+
+// The grip across the car is less while it moves sideways more than ahead.
+F32 Cornering(const VehicleStep& step) {
+    const F32 ahead = Magnitude(step.ForwardSpeed), sideways = Magnitude(step.SideSpeed);
+    const F32 speed = F32(std::sqrt(sideways * sideways + ahead * ahead)), least = step.Get(LeastCornering);
+    if (!(speed > step.Get(CorneringSpeed) && sideways > least && ahead > least)) return F32(1);
+    const double part = ahead / sideways * step.Get(Image::Half);
+    const F32 cornering = part > step.Get(Image::One) ? F32(1) : F32(part);
+    return cornering < least ? least : cornering;
+}
+
+// One wheel on its way through the step.
+class Tyre {
+  public:
+    Tyre(VehicleStep& step, u32 wheel)
+        : _step(step), _i(wheel), _slip(ValueAt(step.Car->*SimCar::WheelSlip, wheel)) {}
+
+    void AddForces(F32 cornering, bool airSlide);
+
+  private:
+    bool FindTouch(bool airSlide);
+    F32 AverageLoad() const;
+    void FindGrip(F32 cornering);
+    Vec3 Drive() const;
+    Vec3 Brake() const;
+    Vec3 SuperStop() const;
+    Vec3 LimitedToGrip(const Vec3& force) const;
+    Vec3 Lateral(F32 slip) const;
+    Vec3 PointOfLateralForce(const Vec3& arm) const;
+
+    VehicleStep& _step;
+    const u32 _i;
+    const Ptr<F32> _slip;
+    bool _touches = false;
+    F32 _load, _halfLoad;  // at most the car's weight, and half of it
+    F32 _gripAlong, _gripAcross;
+};
+
+// Notes whether the wheel carries the car. False where it gives no force at all.
+bool Tyre::FindTouch(bool airSlide) {
+    _touches = _step.Get(_step.Wheel(_i)->*SimWheel::OnGround) &&
+               _step.Get(ValueAt(_step.Car->*SimCar::WheelLoad, _i)) >= _step.Get(Image::Zero);
+    if (_touches)
+        _step.Set(SimCar::OnGround, 1);
+    else
+        _step.Set(SimCar::AllWheelsDown, 0);
+    return _touches || airSlide;
+}
+
+// Over the last four steps.
+F32 Tyre::AverageLoad() const {
+    Cpu& cpu = _step.Model;
+    const Ptr<F32> load = ValueAt(_step.Car->*SimCar::WheelLoad, _i);
+    const Ptr<FloatParam> history = _step.Car->*SimCar::WheelLoadHistory + 4 * _i;
+    for (u32 j = 0; j < 3; ++j) cpu.Put(ValueAt(history, j), cpu.Get(ValueAt(history, j + 1)));
+    cpu.Put(ValueAt(history, 3), cpu.Get(load));
+    F32 sum;
+    for (u32 j = 0; j < 4; ++j) sum = F32(sum + cpu.Get(ValueAt(history, j)));
+    const F32 average = F32(sum / cpu.Get(LoadSamples));
+    cpu.Put(load, average);
+    return average;
+}
+
+void Tyre::FindGrip(F32 cornering) {
+    const F32 bonus = _step.Get(SimCar::TireMuBonus), drifting = _step.Get(DriftGrip);
+    _gripAlong = F32(bonus * _step.Get(GripBonusAlong) + _step.Get(SimCar::TireMu2));
+    _gripAcross = F32(bonus + _step.Get(SimCar::TireMu));
+    if (_step.Get(SimCar::Drifting)) {
+        _gripAlong = _gripAcross = drifting;
+    } else if (_step.Get(SimCar::DriftEnding)) {
+        const F32 time = _step.Get(SimCar::DriftEndTime);
+        const F32 passed = F32((time - _step.Get(SimCar::DriftEndTimer)) / time);
+        for (F32* grip : {&_gripAlong, &_gripAcross}) *grip = F32((*grip - drifting) * passed + drifting);
+    } else {
+        _gripAcross = F32(_step.Get(SimCar::GripFactor) * cornering * _gripAcross);
+    }
+}
+
+Vec3 Tyre::Drive() const {
+    F32 force = F32(_step.Get(Image::Half) * (_i < 2 ? _step.FrontDrive : _step.RearDrive));
+    if (_step.Get(SimCar::Boosting)) {
+        const F32 power = F32(_step.Get(SimCar::BoostPowerActive) + _step.Get(SimCar::BoostPowerBonus));
+        force = F32((power + _step.Get(SimCar::BoostPowerBonus2)) * force);
+    }
+    return _step.Forward * force;
+}
+
+Vec3 Tyre::Brake() const {
+    if (_step.Get(SimCar::DriveCut)) _step.Set(SimCar::BrakeFiltered, F32(1));
+    const double grip = _step.Get(SimCar::BrakeMu) + _step.Get(SimCar::BrakeMuBonus);
+    return _step.Forward * F32(grip * (_step.Get(SimCar::BrakeFiltered) * _load)) * _gripAlong;
+}
+
+// Grows while its timer runs down.
+Vec3 Tyre::SuperStop() const {
+    const double ramp = _step.Get(SuperStopRamp) - _step.Get(SimCar::SuperStopTimer) * 2;
+    F32 share = ramp > _step.Get(Image::One) ? F32(1) : F32(ramp);
+    if (share < _step.Get(Image::Zero)) share = F32();
+    return _step.Forward * F32(_step.Get(SimCar::Brake) * share * _halfLoad) * _gripAlong;
+}
+
+Vec3 Tyre::LimitedToGrip(const Vec3& force) const {
+    const F32 most = F32(_load * _gripAlong), least = F32(-(_halfLoad * _gripAcross));
+    const F32 along = F32(Dot(_step.Forward, force));
+    Vec3 limited = force;
+    if (along > most) limited = limited * F32(most / along);
+    if (least > along) limited = limited * F32(least / along);
+    return limited;
+}
+
+Vec3 Tyre::Lateral(F32 slip) const {
+    const bool slides = (_step.Get(SimCar::Sliding) && _step.Get(SimCar::SlidePhaseTimer) > 0) ||
+                        (_step.Get(SimCar::AirSliding) && _step.Get(SimCar::AirSlidePhaseTimer) > 0);
+    return _step.Side * F32(-(_halfLoad * slip)) * (slides ? F32() : _gripAcross);
+}
+
+// Nearer to the height of the car's centre than the wheel is.
+Vec3 Tyre::PointOfLateralForce(const Vec3& arm) const {
+    const F32 height = F32(_step.Get(SimCar::SuStable) * F32(Dot(_step.Up, arm)));
+    return _step.Forward * F32(Dot(_step.Forward, arm)) + _step.Side * F32(Dot(_step.Side, arm)) +
+           _step.Up * height;
+}
+
+void Tyre::AddForces(F32 cornering, bool airSlide) {
+    Cpu& cpu = _step.Model;
+    cpu.Put(_slip, F32());
+    if (!FindTouch(airSlide)) return;
+
+    const double weight = _step.Weight(), halfWeight = weight * _step.Get(Image::Half);
+    const F32 load = airSlide ? F32(weight * _step.Get(AirSlideLoad)) : AverageLoad();
+    _load = weight < load ? F32(weight) : load;
+    _halfLoad = halfWeight < load ? F32(halfWeight) : load;
+    FindGrip(cornering);
+
+    const Vec3 arm = LeverArm(cpu, _step.Car, PositionOf(cpu, _step.Wheel(_i)));
+    const Vec3 turning = Cross(_step.Get(SimBody::AngularVelocity), arm);
+    const Vec3 velocity = LinearVelocityOf(cpu, _step.Car) + turning;
+    const F32 ahead = Magnitude(_step.ForwardSpeed), leastAhead = _step.Get(LeastSlipSpeed);
+    const F32 slip = F32(Dot(_step.Side, velocity) / (ahead < leastAhead ? leastAhead : ahead));
+    cpu.Put(_slip, slip);
+
+    Vec3 along{};
+    if (_touches && _step.Get(SimCar::ShiftTimer) == _step.Get(Image::Zero)) along = along + Drive();
+    const bool brakes = _touches && _step.ForwardSpeed > _step.Get(LeastBrakingSpeed);
+    const bool superStop = _step.Get(SimCar::SuperStopping);
+    if (brakes && superStop && _i < 2) {
+        // Once within the grip, and once beyond it.
+        const Vec3 stop = SuperStop();
+        const F32 grip = _step.Get(SuperStopGrip);
+        _gripAcross = F32(_gripAcross * grip);
+        along = LimitedToGrip(along - stop * _step.Get(SimCar::SuperStopForce)) - stop;
+        _gripAcross = F32(_gripAcross * grip);
+    } else {
+        along = LimitedToGrip(brakes && !superStop ? along - Brake() : along);
+    }
+
+    Vec3 across = Lateral(slip);
+    if (airSlide && across.z > _step.Get(Image::Zero)) across.z = F32();
+    const Vec3 acrossTorque = Cross(PointOfLateralForce(arm), across);
+    _step.LateralForce = _step.LateralForce + across;
+    _step.LateralTorque = _step.LateralTorque + acrossTorque * _step.Get(LateralTorqueShare);
+    _step.LongitudinalForce = _step.LongitudinalForce + along;
+    _step.LongitudinalTorque = _step.LongitudinalTorque + Cross(arm, along);
+}
+
+}  // namespace
+
+void FilterBrake(const VehicleStep& step) {
+    const F32 brake = step.Get(SimCar::Brake), lag = step.Get(SimCar::C88);
+    F32 filtered = step.Get(SimCar::BrakeFiltered);
+    if (step.Get(SimCar::Gear) < 0)
+        filtered = F32();
+    else if (filtered < brake && lag > step.Get(LeastBrakeLag))
+        filtered = F32(filtered + F32((brake - filtered) * step.Dt / lag));
+    else
+        filtered = brake;
+    step.Set(SimCar::BrakeFiltered, filtered);
+}
+
+void AddWheelForces(VehicleStep& step) {
+    const F32 cornering = Cornering(step);
+    step.Set(SimCar::AllWheelsDown, 1);
+    step.Set(SimCar::OnGround, 0);
+    if (step.Get(SimCar::DriveCut)) step.FrontDrive = step.RearDrive = F32();
+    step.LateralForce = step.LateralTorque = step.LongitudinalForce = step.LongitudinalTorque =
+        step.Get(Image::ZeroVector);
+    const bool airSlide = step.Get(SimCar::AirSlideLatch);
+    for (u32 i = 0; i < 4; ++i) Tyre(step, i).AddForces(cornering, airSlide);
+
+    if (!step.Get(SimCar::OnGround)) return;
+    const Vec3 turning = step.Get(SimBody::AngularVelocity) * step.Get(SimBody::Mass);
+    step.LateralTorque = step.LateralTorque - turning * step.Get(SimCar::TireMu);
+}
+
+}  // namespace Velmora::Exact::X86
