@@ -17,23 +17,17 @@ template <class... A> class Event {
 
     // Gives a number by which the handler can be removed.
     int Add(Handler handler) {
-        std::scoped_lock lock(_gate);
-        auto changed = std::make_shared<List>(*_handlers);
-        changed->emplace_back(++_last, std::move(handler));
-        _handlers = std::move(changed);
-        return _last;
+        int number = 0;
+        Change([&](List& handlers) { handlers.emplace_back(number = ++_last, std::move(handler)); });
+        return number;
     }
     void Remove(int number) {
-        std::scoped_lock lock(_gate);
-        auto changed = std::make_shared<List>(*_handlers);
-        std::erase_if(*changed, [number](const auto& entry) { return entry.first == number; });
-        _handlers = std::move(changed);
+        Change([&](List& handlers) {
+            std::erase_if(handlers, [number](const auto& entry) { return entry.first == number; });
+        });
     }
     void Clear() {
-        std::shared_ptr<const List> old =
-            std::make_shared<List>();  // goes after the lock, with what its handlers hold
-        std::scoped_lock lock(_gate);
-        std::swap(_handlers, old);
+        Change([](List& handlers) { handlers.clear(); });
     }
 
     void operator()(A... arguments) const {
@@ -47,6 +41,14 @@ template <class... A> class Event {
 
   private:
     using List = std::vector<std::pair<int, Handler>>;
+
+    template <class F> void Change(F change) {
+        std::shared_ptr<const List> old;  // goes after the lock: what its handlers hold may call back
+        std::scoped_lock lock(_gate);
+        auto changed = std::make_shared<List>(*_handlers);
+        change(*changed);
+        old = std::exchange(_handlers, std::move(changed));
+    }
 
     mutable std::mutex _gate;
     std::shared_ptr<const List> _handlers = std::make_shared<List>();

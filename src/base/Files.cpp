@@ -31,13 +31,18 @@ void Check(const std::error_code& error, std::string_view what, const std::strin
     if (error) Fail(what, path, error.message());
 }
 
-template <class Wanted> std::vector<std::string> Names(const std::string& folder, Wanted wanted) {
-    std::vector<std::string> names;
-    std::error_code error;
-    for (fs::directory_iterator it(folder, error), end; !error && it != end; it.increment(error))
-        if (wanted(*it)) names.push_back(it->path().filename().string());
-    std::ranges::sort(names);
-    return names;
+// The paths below the folder that are wanted, relative to it.
+template <class Iterator>
+std::vector<std::string> List(const std::string& folder,
+                              bool (fs::directory_entry::*wanted)(std::error_code&) const) {
+    std::vector<std::string> paths;
+    if (!Files::FolderExists(folder)) return paths;
+    std::error_code error, unknown;
+    for (Iterator it(folder, error), end; !error && it != end; it.increment(error))
+        if (((*it).*wanted)(unknown)) paths.push_back(it->path().lexically_relative(folder).generic_string());
+    Check(error, "list", folder);
+    std::ranges::sort(paths);
+    return paths;
 }
 
 }  // namespace
@@ -71,12 +76,16 @@ std::string Files::ReadText(const std::string& path) {
 
 void Files::Replace(const std::string& path, std::span<const std::uint8_t> bytes) {
     const std::string temporary = path + ".tmp";
-    {
+    try {
         FileHandle file(temporary, FileHandle::Mode::Write);
         file.Write(bytes);
         file.Sync();
+        Rename(temporary, path);
+    } catch (...) {
+        unlink(temporary.c_str());  // on a full disk it would take the last room
+        throw;
     }
-    Rename(temporary, path);
+    SyncFolder(Parent(path));
 }
 
 void Files::Replace(const std::string& path, std::string_view text) {
@@ -85,7 +94,6 @@ void Files::Replace(const std::string& path, std::string_view text) {
 
 void Files::Rename(const std::string& from, const std::string& to) {
     if (std::rename(from.c_str(), to.c_str()) != 0) Fail("rename to", to);
-    SyncFolder(Parent(to));
 }
 
 void Files::Delete(const std::string& path) {
@@ -114,29 +122,15 @@ void Files::SyncFolder(const std::string& path) {
 }
 
 std::vector<std::string> Files::FilesIn(const std::string& folder) {
-    return Names(folder, [](const fs::directory_entry& entry) {
-        std::error_code error;
-        return entry.is_regular_file(error);
-    });
+    return List<fs::directory_iterator>(folder, &fs::directory_entry::is_regular_file);
 }
 
 std::vector<std::string> Files::FoldersIn(const std::string& folder) {
-    return Names(folder, [](const fs::directory_entry& entry) {
-        std::error_code error;
-        return entry.is_directory(error);
-    });
+    return List<fs::directory_iterator>(folder, &fs::directory_entry::is_directory);
 }
 
 std::vector<std::string> Files::FilesBelow(const std::string& folder) {
-    std::vector<std::string> paths;
-    std::error_code error;
-    for (fs::recursive_directory_iterator it(folder, error), end; !error && it != end; it.increment(error)) {
-        std::error_code unreadable;
-        if (it->is_regular_file(unreadable))
-            paths.push_back(it->path().lexically_relative(folder).generic_string());
-    }
-    std::ranges::sort(paths);
-    return paths;
+    return List<fs::recursive_directory_iterator>(folder, &fs::directory_entry::is_regular_file);
 }
 
 std::string Files::Join(std::string_view folder, std::string_view name) {

@@ -19,12 +19,12 @@ class Files {
     static ByteBuffer ReadAll(const std::string& path);
     static std::string ReadText(const std::string& path);
 
-    // All or nothing: writes beside the file under ".tmp", brings that to the disk, and renames it over the
-    // file.
+    // All or nothing: writes beside the file under ".tmp", renames that over the file, and has both on the
+    // disk on return.
     static void Replace(const std::string& path, std::span<const std::uint8_t> bytes);
     static void Replace(const std::string& path, std::string_view text);
 
-    // Over an existing file in one step; the new name is on the disk on return.
+    // Over an existing file in one step. SyncFolder brings the new name to the disk.
     static void Rename(const std::string& from, const std::string& to);
     static void Delete(const std::string& path);      // nothing happens where there is none
     static void DeleteTree(const std::string& path);  // the same

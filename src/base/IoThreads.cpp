@@ -18,17 +18,23 @@ struct Runner {
         for (int i = 0; i < 4; ++i)
             Threads.push_back(StartThread("Io", [this](const std::stop_token&) { Context.run(); }));
     }
-    ~Runner() {
+    ~Runner() { Stop(); }
+
+    void Stop() {
         Context.stop();
         Threads.clear();
+    }
+
+    static Runner& Shared() {
+        static Runner runner;
+        return runner;
     }
 };
 
 }  // namespace
 
-asio::io_context& IoThreads::Context() {
-    static Runner runner;
-    return runner.Context;
-}
+asio::io_context& IoThreads::Context() { return Runner::Shared().Context; }
+
+void IoThreads::Stop() { Runner::Shared().Stop(); }
 
 }  // namespace Velmora

@@ -9,8 +9,12 @@ namespace Velmora {
 
 class IoThreads {
   public:
-    // Started at first use, joined at exit. There are few: long work belongs on the worker pool.
+    // Started at first use. There are few: long work belongs on the worker pool.
     static asio::io_context& Context();
+
+    // Returns when what runs has ended; what waits never happens. Whoever quits the program calls it, since
+    // static objects that the handlers use may die before the threads.
+    static void Stop();
 };
 
 }  // namespace Velmora

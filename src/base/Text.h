@@ -1,4 +1,4 @@
-// Text between UTF-8, UTF-16 and Latin-1. Malformed input never fails: what is not text becomes U+FFFD.
+// Text between UTF-8 and UTF-16. Malformed input never fails: what is not text becomes U+FFFD.
 #pragma once
 
 #include <string>

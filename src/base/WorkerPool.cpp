@@ -9,13 +9,20 @@
 
 namespace Velmora {
 
-WorkerPool::WorkerPool(unsigned threads) {
+WorkerPool::WorkerPool(unsigned threads) : _helpers(static_cast<int>(threads)) {
     for (unsigned i = 0; i < threads; ++i)
         _threads.push_back(StartThread("Worker", [this](const std::stop_token& stop) { Work(stop); }));
 }
 
-WorkerPool::~WorkerPool() {
+void WorkerPool::Stop() {
+    std::deque<std::function<void()>> dropped;  // goes after the lock, with what it holds
+    {
+        std::scoped_lock lock(_gate);
+        _stopped = true;
+        dropped.swap(_waiting);
+    }
     for (std::jthread& thread : _threads) thread.request_stop();
+    _threads.clear();
 }
 
 WorkerPool& WorkerPool::Shared() {
@@ -26,6 +33,7 @@ WorkerPool& WorkerPool::Shared() {
 void WorkerPool::Post(std::function<void()> work) {
     {
         std::scoped_lock lock(_gate);
+        if (_stopped) return;
         _waiting.push_back(std::move(work));
     }
     _more.notify_one();
@@ -33,7 +41,7 @@ void WorkerPool::Post(std::function<void()> work) {
 
 void WorkerPool::Work(const std::stop_token& stop) {
     std::unique_lock lock(_gate);
-    while (_more.wait(lock, stop, [this] { return !_waiting.empty(); }) && !stop.stop_requested()) {
+    while (_more.wait(lock, stop, [this] { return !_waiting.empty(); })) {
         auto work = std::move(_waiting.front());
         _waiting.pop_front();
         lock.unlock();
@@ -64,8 +72,7 @@ void WorkerPool::ForEach(int count, const std::function<void(int)>& work) {
             if (--round->Left == 0) round->Left.notify_all();
         }
     };
-    const int helpers = std::min<int>(count - 1, static_cast<int>(_threads.size()));
-    for (int i = 0; i < helpers; ++i) Post(take);
+    for (int i = 0; i < std::min(count - 1, _helpers); ++i) Post(take);
     take();
     for (int left; (left = round->Left) > 0;) round->Left.wait(left);
     if (round->Error) std::rethrow_exception(round->Error);

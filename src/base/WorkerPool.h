@@ -18,15 +18,17 @@ namespace Velmora {
 class WorkerPool {
   public:
     explicit WorkerPool(unsigned threads);
-    // Ends what runs and drops what still waits; its futures then report a broken promise.
-    ~WorkerPool();
+    ~WorkerPool() { Stop(); }
     WorkerPool(const WorkerPool&) = delete;
     WorkerPool& operator=(const WorkerPool&) = delete;
 
-    // The process's own pool, one thread a core.
+    // The process's own pool, one thread a core. Whoever quits the program stops it, since static objects
+    // that the work uses may die before the pool.
     static WorkerPool& Shared();
 
-    void Post(std::function<void()> work);
+    // Returns when what runs has ended. What waits or comes later is dropped; its futures report a broken
+    // promise.
+    void Stop();
 
     // Dropping the future neither waits nor cancels.
     template <class F> auto Run(F work) -> std::future<std::invoke_result_t<F>> {
@@ -41,12 +43,15 @@ class WorkerPool {
     void ForEach(int count, const std::function<void(int)>& work);
 
   private:
+    void Post(std::function<void()> work);
     void Work(const std::stop_token& stop);
 
     std::mutex _gate;
     std::condition_variable_any _more;
     std::deque<std::function<void()>> _waiting;
-    std::vector<std::jthread> _threads;  // last: joined before the rest goes
+    bool _stopped = false;
+    const int _helpers;  // as many as there are threads
+    std::vector<std::jthread> _threads;
 };
 
 // A thread that ends when its handle does: it is asked to stop, and joined.

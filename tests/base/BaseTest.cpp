@@ -1,9 +1,10 @@
-// Text, number formats, files and the worker pool.
+// Text, number formats, files, the worker pool and events.
 #include <gtest/gtest.h>
 
 #include <filesystem>
 
 #include "base/Errors.h"
+#include "base/Event.h"
 #include "base/Files.h"
 #include "base/Numbers.h"
 #include "base/Text.h"
@@ -55,6 +56,9 @@ TEST(Files, ReplaceLeavesTheNewBytesAndNoRemains) {
     EXPECT_FALSE(Files::Exists(folder));
     EXPECT_THROW(Files::ReadAll(folder), IoException);
     EXPECT_THROW(Files::Replace(folder + "/none/file", "x"), IoException);
+    EXPECT_THROW(Files::Replace(folder + "/a", "x"), IoException);
+    EXPECT_TRUE(Files::FilesIn(folder).empty());
+    EXPECT_EQ(Files::FoldersIn(folder), std::vector<std::string>{"a"});
 
     FileHandle file(path, FileHandle::Mode::Append);
     const std::uint8_t more[] = {'!', '?'};
@@ -78,6 +82,36 @@ TEST(WorkerPool, ForEachFromInsideWorkersEndsAndReportsErrors) {
                  IoException);
     EXPECT_EQ(pool.Run([] { return 7; }).get(), 7);
     EXPECT_THROW(pool.Run([] { throw IoException("no"); }).get(), IoException);
+}
+
+TEST(WorkerPool, StopEndsWhatRunsAndDropsWhatWaits) {
+    WorkerPool pool(1);
+    std::promise<void> begun;
+    std::atomic<bool> ended = false;
+    auto running = pool.Run([&] {
+        begun.set_value();
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        ended = true;
+    });
+    auto waiting = pool.Run([] {});
+    begun.get_future().wait();
+    pool.Stop();
+    EXPECT_TRUE(ended);
+    EXPECT_THROW(waiting.get(), std::future_error);
+    EXPECT_THROW(pool.Run([] {}).get(), std::future_error);
+}
+
+// The last holder of an object may be its own handler.
+TEST(Event, HandlerThatGoesMayCallBack) {
+    Event<int> event;
+    auto leaver = std::shared_ptr<void>(nullptr, [&](void*) { event.Clear(); });
+    int sum = 0;
+    event.Add([&](int i) { sum += i; });
+    const int number = event.Add([held = std::move(leaver)](int) {});
+    event(3);
+    event.Remove(number);
+    event(4);
+    EXPECT_EQ(sum, 3);
 }
 
 TEST(WorkerPool, StopWakesASleeper) {
