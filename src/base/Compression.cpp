@@ -1,0 +1,84 @@
+#include "base/Compression.h"
+
+#include <libdeflate.h>
+#include <zlib.h>
+
+#include <algorithm>
+#include <memory>
+
+#include "base/Errors.h"
+
+namespace Velmora {
+
+namespace {
+
+constexpr int GzipWindow = 15 + 16;
+
+class InflateStream {
+  public:
+    InflateStream(std::span<const std::uint8_t> input, int windowBits) {
+        _stream.next_in = const_cast<Bytef*>(input.data());
+        _stream.avail_in = static_cast<uInt>(input.size());
+        if (inflateInit2(&_stream, windowBits) != Z_OK) throw OutOfMemoryException("inflate");
+    }
+    ~InflateStream() { inflateEnd(&_stream); }
+    InflateStream(const InflateStream&) = delete;
+    InflateStream& operator=(const InflateStream&) = delete;
+
+    // Gives the count of bytes; less than there is room for only at the end.
+    std::size_t Read(std::span<std::uint8_t> into) {
+        _stream.next_out = into.data();
+        _stream.avail_out = static_cast<uInt>(into.size());
+        while (!_ended && _stream.avail_out > 0) {
+            const int result = inflate(&_stream, Z_NO_FLUSH);
+            if (result == Z_STREAM_END)
+                _ended = true;
+            else if (result != Z_OK)
+                throw InvalidDataException("damaged deflate data");
+        }
+        return into.size() - _stream.avail_out;
+    }
+
+  private:
+    z_stream _stream{};
+    bool _ended = false;
+};
+
+}  // namespace
+
+std::size_t InflateInto(std::span<const std::uint8_t> zlibStream, std::span<std::uint8_t> output) {
+    thread_local const std::unique_ptr<libdeflate_decompressor, decltype(&libdeflate_free_decompressor)> fast(
+        libdeflate_alloc_decompressor(), libdeflate_free_decompressor);
+    std::size_t count = 0;
+    if (libdeflate_zlib_decompress(fast.get(), zlibStream.data(), zlibStream.size(), output.data(),
+                                   output.size(), &count) == LIBDEFLATE_SUCCESS)
+        return count;
+    // The fast one refuses streams that hold more than there is room for.
+    return InflateStream(zlibStream, 15).Read(output);
+}
+
+ByteBuffer Gunzip(std::span<const std::uint8_t> gzipFile, std::size_t largest) {
+    InflateStream stream(gzipFile, GzipWindow);
+    ByteBuffer bytes;
+    for (std::size_t step = 65536;; step *= 2) {
+        const std::size_t old = bytes.size();
+        bytes.resize(std::min(old + step, largest + 1));
+        const std::size_t count = stream.Read(std::span(bytes).subspan(old));
+        if (old + count > largest) throw InvalidDataException("too much compressed data");
+        if (old + count == bytes.size()) continue;
+        bytes.resize(old + count);
+        return bytes;
+    }
+}
+
+ByteBuffer Gzip(std::span<const std::uint8_t> bytes) {
+    constexpr int level = 6;
+    const std::unique_ptr<libdeflate_compressor, decltype(&libdeflate_free_compressor)> compressor(
+        libdeflate_alloc_compressor(level), libdeflate_free_compressor);
+    ByteBuffer file(libdeflate_gzip_compress_bound(compressor.get(), bytes.size()));
+    file.resize(
+        libdeflate_gzip_compress(compressor.get(), bytes.data(), bytes.size(), file.data(), file.size()));
+    return file;
+}
+
+}  // namespace Velmora

@@ -1,0 +1,21 @@
+// Deflate data, as PNG files and HTTP answers carry it. Data from outside never decides how much memory is
+// taken: every call has a bound.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "base/Bytes.h"
+
+namespace Velmora {
+
+// Fills the output from a zlib stream and gives the count of bytes, or throws InvalidDataException. What
+// follows in stream or output is ignored.
+std::size_t InflateInto(std::span<const std::uint8_t> zlibStream, std::span<std::uint8_t> output);
+
+// Throws InvalidDataException for damaged data and for more than `largest` bytes.
+ByteBuffer Gunzip(std::span<const std::uint8_t> gzipFile, std::size_t largest);
+
+ByteBuffer Gzip(std::span<const std::uint8_t> bytes);
+
+}  // namespace Velmora

@@ -1,0 +1,116 @@
+#include "base/Crypto.h"
+
+#include <openssl/evp.h>
+#include <openssl/x509.h>
+
+#include "base/Errors.h"
+
+namespace Velmora {
+
+namespace {
+
+template <class Result> const EVP_MD* Algorithm() { return sizeof(Result) == 16 ? EVP_md5() : EVP_sha256(); }
+
+void Check(int result, const char* what) {
+    if (result != 1) throw InvalidOperationException(what);
+}
+
+int SizeOf(std::span<const std::uint8_t> bytes) {
+    if (bytes.size() > 0x7FFFFFFF) throw ArgumentException("too many bytes at once");
+    return static_cast<int>(bytes.size());
+}
+
+}  // namespace
+
+template <class Result> void Hasher<Result>::Free::operator()(void* context) const {
+    EVP_MD_CTX_free(static_cast<EVP_MD_CTX*>(context));
+}
+
+template <class Result> Hasher<Result>::Hasher() : _context(EVP_MD_CTX_new()) {
+    Check(EVP_DigestInit_ex(static_cast<EVP_MD_CTX*>(_context.get()), Algorithm<Result>(), nullptr), "hash");
+}
+
+template <class Result> void Hasher<Result>::Add(std::span<const std::uint8_t> bytes) {
+    Check(EVP_DigestUpdate(static_cast<EVP_MD_CTX*>(_context.get()), bytes.data(), bytes.size()), "hash");
+}
+
+template <class Result> Result Hasher<Result>::Finish() {
+    auto* context = static_cast<EVP_MD_CTX*>(_context.get());
+    Result result;
+    Check(EVP_DigestFinal_ex(context, result.data(), nullptr), "hash");
+    Check(EVP_DigestInit_ex(context, Algorithm<Result>(), nullptr), "hash");
+    return result;
+}
+
+template class Hasher<Md5Hash>;
+template class Hasher<Sha256Hash>;
+
+template <class Result> static Result HashOf(std::span<const std::uint8_t> bytes) {
+    Result result;
+    Check(EVP_Digest(bytes.data(), bytes.size(), result.data(), nullptr, Algorithm<Result>(), nullptr),
+          "hash");
+    return result;
+}
+Md5Hash Md5(std::span<const std::uint8_t> bytes) { return HashOf<Md5Hash>(bytes); }
+Sha256Hash Sha256(std::span<const std::uint8_t> bytes) { return HashOf<Sha256Hash>(bytes); }
+
+bool VerifyRsaSha256(std::span<const std::uint8_t> publicKey, std::span<const std::uint8_t> message,
+                     std::span<const std::uint8_t> signature) {
+    const unsigned char* at = publicKey.data();
+    const std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> key(d2i_PUBKEY(nullptr, &at, SizeOf(publicKey)),
+                                                                  EVP_PKEY_free);
+    if (!key || EVP_PKEY_base_id(key.get()) != EVP_PKEY_RSA) return false;
+    const std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> context(EVP_MD_CTX_new(), EVP_MD_CTX_free);
+    return EVP_DigestVerifyInit(context.get(), nullptr, EVP_sha256(), nullptr, key.get()) == 1 &&
+           EVP_DigestVerify(context.get(), signature.data(), signature.size(), message.data(),
+                            message.size()) == 1;
+}
+
+std::optional<ByteBuffer> DecryptAesCbc(std::span<const std::uint8_t, 32> key,
+                                        std::span<const std::uint8_t, 16> start,
+                                        std::span<const std::uint8_t> bytes) {
+    const std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> context(EVP_CIPHER_CTX_new(),
+                                                                                  EVP_CIPHER_CTX_free);
+    ByteBuffer plain(bytes.size() + 16);
+    int count = 0, last = 0;
+    if (EVP_DecryptInit_ex(context.get(), EVP_aes_256_cbc(), nullptr, key.data(), start.data()) != 1 ||
+        EVP_DecryptUpdate(context.get(), plain.data(), &count, bytes.data(), SizeOf(bytes)) != 1 ||
+        EVP_DecryptFinal_ex(context.get(), plain.data() + count, &last) != 1)
+        return std::nullopt;
+    plain.resize(static_cast<std::size_t>(count + last));
+    return plain;
+}
+
+std::string ToHex(std::span<const std::uint8_t> bytes) {
+    constexpr char digits[] = "0123456789abcdef";
+    std::string text;
+    text.reserve(2 * bytes.size());
+    for (const std::uint8_t byte : bytes) text += {digits[byte >> 4], digits[byte & 15]};
+    return text;
+}
+
+std::string ToBase64(std::span<const std::uint8_t> bytes) {
+    std::string text(4 * ((bytes.size() + 2) / 3) + 1, '\0');  // a terminator is written behind
+    text.resize(static_cast<std::size_t>(
+        EVP_EncodeBlock(reinterpret_cast<unsigned char*>(text.data()), bytes.data(), SizeOf(bytes))));
+    return text;
+}
+
+std::optional<ByteBuffer> FromBase64(std::string_view text) {
+    if (text.size() % 4 != 0 || text.size() > 0x7FFFFFFF) return std::nullopt;
+    ByteBuffer bytes(text.size() / 4 * 3);
+    if (text.empty()) return bytes;
+    // The decoder takes padding for zeros, and any blank for nothing.
+    if (text.find_first_not_of("ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/") <
+        text.size() - (text.ends_with("==")  ? 2
+                       : text.ends_with('=') ? 1
+                                             : 0))
+        return std::nullopt;
+    if (EVP_DecodeBlock(bytes.data(), reinterpret_cast<const unsigned char*>(text.data()),
+                        static_cast<int>(text.size())) < 0)
+        return std::nullopt;
+    bytes.resize(bytes.size() - (text.ends_with("==") ? 2 : text.ends_with('=') ? 1 : 0));
+    return bytes;
+}
+
+}  // namespace Velmora

@@ -1,0 +1,83 @@
+// Known answers of hashes and texts, and what damaged input comes to.
+#include "base/Crypto.h"
+
+#include <gtest/gtest.h>
+#include <openssl/evp.h>
+#include <openssl/x509.h>
+
+#include "base/Compression.h"
+#include "base/Errors.h"
+
+namespace Velmora {
+namespace {
+
+std::span<const std::uint8_t> BytesOf(std::string_view text) {
+    return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
+}
+
+TEST(Crypto, Hashes) {
+    EXPECT_EQ(ToHex(Md5(BytesOf("abc"))), "900150983cd24fb0d6963f7d28e17f72");
+    Sha256Hasher hasher;
+    for (int round = 0; round < 2; ++round) {
+        hasher.Add(BytesOf("a"));
+        hasher.Add(BytesOf("bc"));
+        EXPECT_EQ(ToHex(hasher.Finish()), "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad");
+    }
+}
+
+TEST(Crypto, ReadsBase64) {
+    for (const std::string text : {"", "f", "fo", "foo", "foob"}) {
+        const auto bytes = FromBase64(ToBase64(BytesOf(text)));
+        ASSERT_TRUE(bytes);
+        EXPECT_EQ(std::string(bytes->begin(), bytes->end()), text);
+    }
+    EXPECT_EQ(ToBase64(BytesOf("foob")), "Zm9vYg==");
+    for (const char* damaged : {"Zm9", "Zm9v Zm9", "Z===", "Zm=v", "Zm9\n"})
+        EXPECT_FALSE(FromBase64(damaged)) << damaged;
+}
+
+TEST(Crypto, VerifiesSignatures) {
+    const std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> key(EVP_RSA_gen(2048), EVP_PKEY_free);
+    unsigned char* der = nullptr;
+    const int size = i2d_PUBKEY(key.get(), &der);
+    const ByteBuffer publicKey(der, der + size);
+    OPENSSL_free(der);
+    const std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> context(EVP_MD_CTX_new(), EVP_MD_CTX_free);
+    EVP_DigestSignInit(context.get(), nullptr, EVP_sha256(), nullptr, key.get());
+    ByteBuffer signature(256);
+    std::size_t length = signature.size();
+    EVP_DigestSign(context.get(), signature.data(), &length, BytesOf("abc").data(), 3);
+
+    EXPECT_TRUE(VerifyRsaSha256(publicKey, BytesOf("abc"), signature));
+    EXPECT_FALSE(VerifyRsaSha256(publicKey, BytesOf("abd"), signature));
+    EXPECT_FALSE(VerifyRsaSha256(BytesOf("no key"), BytesOf("abc"), signature));
+}
+
+// What the same library encrypted; a cut text is none.
+TEST(Crypto, Decrypts) {
+    ByteBuffer key(32, 1), start(16, 2), text(20, 3), cipher(48);
+    const std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> context(EVP_CIPHER_CTX_new(),
+                                                                                  EVP_CIPHER_CTX_free);
+    int count = 0, last = 0;
+    EVP_EncryptInit_ex(context.get(), EVP_aes_256_cbc(), nullptr, key.data(), start.data());
+    EVP_EncryptUpdate(context.get(), cipher.data(), &count, text.data(), 20);
+    EVP_EncryptFinal_ex(context.get(), cipher.data() + count, &last);
+    cipher.resize(static_cast<std::size_t>(count + last));
+    const std::span<const std::uint8_t, 32> fixedKey(key);
+    const std::span<const std::uint8_t, 16> fixedStart(start);
+    EXPECT_EQ(DecryptAesCbc(fixedKey, fixedStart, cipher), text);
+    cipher.pop_back();
+    EXPECT_FALSE(DecryptAesCbc(fixedKey, fixedStart, cipher));
+}
+
+TEST(Compression, KeepsItsBounds) {
+    const ByteBuffer bytes(1'000'000, 9), file = Gzip(bytes);
+    EXPECT_LT(file.size(), 10'000u);
+    EXPECT_EQ(Gunzip(file, bytes.size()), bytes);
+    EXPECT_THROW(Gunzip(file, bytes.size() - 1), InvalidDataException);
+    EXPECT_THROW(Gunzip(std::span(file).first(file.size() / 2), bytes.size()), InvalidDataException);
+    EXPECT_THROW(Gunzip(BytesOf("no gzip file"), 100), InvalidDataException);
+}
+
+}  // namespace
+}  // namespace Velmora

@@ -1,0 +1,34 @@
+# Shared by ./run, ./test and ./bench: installs what is missing and builds. To be sourced.
+
+root=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
+
+install_packages() {
+    local missing
+    missing=$(comm -23 <(sort "$root/tools/packages.txt") \
+        <(dpkg-query -W -f '${db:Status-Status} ${Package}\n' 2>/dev/null | sed -n 's/^installed //p' | sort -u))
+    [ -z "$missing" ] && return
+    echo "Installing: ${missing//$'\n'/ }"
+    local sudo=()
+    [ "$(id -u)" = 0 ] || sudo=(sudo)
+    "${sudo[@]}" env DEBIAN_FRONTEND=noninteractive apt-get -qq update
+    # shellcheck disable=SC2086
+    "${sudo[@]}" env DEBIAN_FRONTEND=noninteractive apt-get -qq install -y --no-install-recommends $missing >/dev/null
+}
+
+# build FOLDER [TARGET...]; SANITIZE names the sanitizers to build with. Speaks only when there is something to
+# say.
+build() {
+    local folder=$1 log
+    shift
+    install_packages
+    log=$(mktemp)
+    if [ ! -f "$folder/build.ninja" ]; then
+        echo "Configuring the build"
+        cmake -S "$root" -B "$folder" -G Ninja "-DSANITIZE=${SANITIZE:-}" >"$log" 2>&1 || { cat "$log"; rm -f "$log"; exit 1; }
+    fi
+    if ! ninja -C "$folder" -n "$@" 2>/dev/null | grep -q 'no work to do'; then
+        echo "Building, which takes some minutes the first time"
+        ninja -C "$folder" "$@" >"$log" 2>&1 || { grep -v '^\[' "$log" | tail -n 60; rm -f "$log"; exit 1; }
+    fi
+    rm -f "$log"
+}
