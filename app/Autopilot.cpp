@@ -26,7 +26,7 @@ void Autopilot::Steer(Exact::CarPhysics& car, float speed) {
     // To the left is positive.
     const float turn = std::atan2(forwardX * y - forwardY * x, forwardX * x + forwardY * y);
     const float wanted = fastest - (fastest - slowest) * std::min(std::abs(turn) / sharp, 1.0f);
-    car.SetSteer(-turn * 2);
+    car.SetSteer(turn * 2);
     car.SetThrottle(speed < wanted ? 1 : 0);
     car.SetBrake(speed > wanted + 3 ? 0.5f : 0);
 }
