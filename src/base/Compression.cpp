@@ -12,7 +12,7 @@ namespace Velmora {
 
 namespace {
 
-constexpr int GzipWindow = 15 + 16;
+constexpr int GzipWindow = 15 + 16, RawWindow = -15;
 
 class InflateStream {
   public:
@@ -25,12 +25,14 @@ class InflateStream {
     InflateStream(const InflateStream&) = delete;
     InflateStream& operator=(const InflateStream&) = delete;
 
-    // Gives the count of bytes; less than there is room for only at the end.
+    // Gives the count of bytes; less than there is room for only at the end, be it of a stream that was cut
+    // short.
     std::size_t Read(std::span<std::uint8_t> into) {
         _stream.next_out = into.data();
         _stream.avail_out = static_cast<uInt>(into.size());
         while (!_ended && _stream.avail_out > 0) {
             const int result = inflate(&_stream, Z_NO_FLUSH);
+            if (result == Z_BUF_ERROR) break;
             if (result == Z_STREAM_END)
                 _ended = true;
             else if (result != Z_OK)
@@ -38,6 +40,7 @@ class InflateStream {
         }
         return into.size() - _stream.avail_out;
     }
+    bool IsWhole() const { return _ended; }
 
   private:
     z_stream _stream{};
@@ -46,15 +49,15 @@ class InflateStream {
 
 }  // namespace
 
-std::size_t InflateInto(std::span<const std::uint8_t> zlibStream, std::span<std::uint8_t> output) {
+std::size_t InflateInto(std::span<const std::uint8_t> deflated, std::span<std::uint8_t> output) {
     thread_local const std::unique_ptr<libdeflate_decompressor, decltype(&libdeflate_free_decompressor)> fast(
         libdeflate_alloc_decompressor(), libdeflate_free_decompressor);
     std::size_t count = 0;
-    if (libdeflate_zlib_decompress(fast.get(), zlibStream.data(), zlibStream.size(), output.data(),
-                                   output.size(), &count) == LIBDEFLATE_SUCCESS)
+    if (libdeflate_deflate_decompress(fast.get(), deflated.data(), deflated.size(), output.data(),
+                                      output.size(), &count) == LIBDEFLATE_SUCCESS)
         return count;
-    // The fast one refuses streams that hold more than there is room for.
-    return InflateStream(zlibStream, 15).Read(output);
+    // The fast one refuses data that holds more than there is room for.
+    return InflateStream(deflated, RawWindow).Read(output);
 }
 
 ByteBuffer Gunzip(std::span<const std::uint8_t> gzipFile, std::size_t largest) {
@@ -66,6 +69,7 @@ ByteBuffer Gunzip(std::span<const std::uint8_t> gzipFile, std::size_t largest) {
         const std::size_t count = stream.Read(std::span(bytes).subspan(old));
         if (old + count > largest) throw InvalidDataException("too much compressed data");
         if (old + count == bytes.size()) continue;
+        if (!stream.IsWhole()) throw InvalidDataException("compressed data cut short");
         bytes.resize(old + count);
         return bytes;
     }

@@ -9,9 +9,9 @@
 
 namespace Velmora {
 
-// Fills the output from a zlib stream and gives the count of bytes, or throws InvalidDataException. What
-// follows in stream or output is ignored.
-std::size_t InflateInto(std::span<const std::uint8_t> zlibStream, std::span<std::uint8_t> output);
+// Fills the output from raw deflate data, without a header or a check sum, and gives the count of bytes, or
+// throws InvalidDataException. What follows in data or output is ignored.
+std::size_t InflateInto(std::span<const std::uint8_t> deflated, std::span<std::uint8_t> output);
 
 // Throws InvalidDataException for damaged data and for more than `largest` bytes.
 ByteBuffer Gunzip(std::span<const std::uint8_t> gzipFile, std::size_t largest);

@@ -13,10 +13,9 @@ namespace Velmora::Exact {
 
 struct CarSpec;
 
-// A field that is a parameter of the PC program.
+// A field that is a parameter of the PC program, by its number there.
 template <class T> struct SpecParameter {
-    std::uint32_t Id;        // its number there
-    std::uint32_t CarEntry;  // where the emulated car keeps it
+    std::uint32_t Id;
     T CarSpec::*Value;
 };
 

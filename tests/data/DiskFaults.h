@@ -1,0 +1,37 @@
+// Faults of the disk, for the whole process: its end in the midst of a chosen change, and no room left. All
+// calls that change files are caught below the system's own code, so nothing can slip past.
+#pragma once
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstdint>
+#include <cstdlib>
+
+namespace Velmora::Testing {
+
+struct DiskFaults {
+    static constexpr int Killed = 99;  // the exit code
+
+    // Lets the process end half-way through its n-th change from now on.
+    static void KillAt(long change);
+    // From then on, so many bytes can be written; less than 0 is without end.
+    static void SetRoom(std::int64_t bytes);
+};
+
+// Runs the work in a process of its own that ends at its n-th change; false when it came to its end before.
+template <class F> bool IsKilledAt(long change, F work) {
+    const pid_t child = fork();
+    if (child == 0) {
+        DiskFaults::KillAt(change);
+        work();
+        _exit(0);
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    if (!WIFEXITED(status) || (WEXITSTATUS(status) != 0 && WEXITSTATUS(status) != DiskFaults::Killed))
+        std::abort();
+    return WEXITSTATUS(status) == DiskFaults::Killed;
+}
+
+}  // namespace Velmora::Testing

@@ -1,0 +1,337 @@
+#include "data/PackStore.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+#include <thread>
+
+#include "DiskFaults.h"
+#include "base/Errors.h"
+#include "base/Log.h"
+#include "data/DataPaths.h"
+#include "data/PackIndex.h"
+#include "data/ShortHash.h"
+#include "tests/support/TempFolder.h"
+
+namespace Velmora::World {
+namespace {
+
+using Testing::DiskFaults;
+using Testing::IsKilledAt;
+using Testing::TempFolder;
+
+// Bytes that no other file or version has.
+ByteBuffer Content(const std::string& path, int version, std::size_t size = 5000) {
+    ByteBuffer bytes(size);
+    const std::string seed = path + std::to_string(version);
+    for (std::size_t i = 0; i < size; ++i)
+        bytes[i] = static_cast<std::uint8_t>(seed[i % seed.size()] + i / 251);
+    return bytes;
+}
+
+ByteBuffer Read(const PackStore& store, const std::string& path) {
+    ByteBuffer bytes;
+    EXPECT_TRUE(store.Read(path, bytes)) << path;
+    return bytes;
+}
+
+TEST(DataPaths, Groups) {
+    const std::map<std::string, std::string> groups = {{"field/12/0_0.kqf", "field_12"},
+                                                       {"field/tex/a.kqt", "field_tex"},
+                                                       {"ui4x/button.png", "ui4x"},
+                                                       {"field//x", "field_"},
+                                                       {"field/tex/a.png", ""},
+                                                       {"field/tex/a.KQT", ""},
+                                                       {"field/a.txt", ""},
+                                                       {"cars.txt", ""},
+                                                       {"/cars/x", ""},
+                                                       {"sound/fx.json", ""}};
+    for (const auto& [path, group] : groups) EXPECT_EQ(PackGroup(path).value_or(""), group) << path;
+}
+
+TEST(DataPaths, NothingLeadsOutside) {
+    for (const char* path : {"a", "cars/..x/a..", "a/.../b", "field/kr/1.kqf"})
+        EXPECT_TRUE(IsSafePath(path)) << path;
+    for (const std::string& path :
+         {std::string(), std::string("/a"), std::string("\\a"), std::string(".."), std::string("a/../b"),
+          std::string("a\\..\\b"), std::string("a/.."), std::string("c:\\a"), std::string("..\0x", 4)})
+        EXPECT_FALSE(IsSafePath(path)) << path;
+}
+
+TEST(PackStore, KeepsTheLastVersionOfEachFile) {
+    const TempFolder folder;
+    {
+        PackStore store(folder.Path);
+        EXPECT_TRUE(store.Write("cars/a", Content("a", 1)));
+        EXPECT_TRUE(store.Write("cars/b", Content("b", 1, 0)));
+        EXPECT_TRUE(store.Write("cars/a", Content("a", 2, 70000)));
+        EXPECT_TRUE(store.Write("field/kr/" + std::string(200, 'x'), Content("x", 1)));
+        EXPECT_FALSE(store.Write("cars.txt", Content("a", 1)));
+        EXPECT_TRUE(store.Delete("field/kr/" + std::string(200, 'x')));
+        EXPECT_TRUE(store.Write("field/kr/" + std::string(200, 'x'), Content("x", 2)));
+        EXPECT_TRUE(store.Flush().empty());
+        EXPECT_EQ(store.Summary(), "pak: 2 packs, 3 files, 0 MB (0 MB dead) in " + folder.Path);
+    }
+    PackStore store(folder.Path);
+    EXPECT_FALSE(store.HasLosses());
+    EXPECT_EQ(Read(store, "cars/a"), Content("a", 2, 70000));
+    EXPECT_EQ(Read(store, "cars/b"), ByteBuffer());
+    EXPECT_EQ(Read(store, "field/kr/" + std::string(200, 'x')), Content("x", 2));
+    EXPECT_EQ(store.SizeOf("cars/c"), -1);
+    EXPECT_TRUE(store.AnyGroup("field_"));
+    EXPECT_FALSE(store.AnyGroup("ui"));
+    EXPECT_EQ(store.Names("cars").size(), 2u);
+
+    // A stream inside the pack, in small and in large steps.
+    DataStream stream = *store.Open("cars/a");
+    ByteBuffer got(70000);
+    std::size_t done = 0;
+    for (std::size_t step = 1; done < got.size(); step = step * 3 + 1)
+        done += stream.Read(std::span(got).subspan(done, std::min(step, got.size() - done)));
+    EXPECT_EQ(got, Content("a", 2, 70000));
+    EXPECT_EQ(stream.Read(got), 0u);
+    EXPECT_EQ(stream.Seek(-3, DataStream::From::End), 69997);
+    EXPECT_EQ(stream.Seek(5, DataStream::From::Current), 70000);
+    stream.SetPosition(-1);
+    EXPECT_EQ(stream.Position(), 0);
+}
+
+TEST(PackStore, DropsWhatAnIndexLiesAbout) {
+    const TempFolder folder;
+    Files::Replace(folder / "cars.pak", std::string(120, 'a'));
+    PackIndexWriter index(6, 0);
+    for (const PackIndexEntry& entry : std::initializer_list<PackIndexEntry>{{"cars/good", 0, 120},
+                                                                             {"cars/cut", 100, 50},
+                                                                             {"cars/before", -1, 5},
+                                                                             {"cars/negative", 5, -1},
+                                                                             {"cars/far", INT64_MAX, 5},
+                                                                             {"../outside", 0, 5}})
+        index.Add(entry);
+    Files::Replace(folder / "cars.idx", index.Bytes());
+    Files::Replace(folder / "ui.idx", "KQPK1");
+    Files::Replace(folder / "glass.pak", "bytes without an index");
+    {
+        PackStore store(folder.Path);
+        EXPECT_EQ(store.Names("cars"), std::vector<std::string>{"cars/good"});
+        EXPECT_FALSE(store.AnyGroup("ui"));
+        EXPECT_TRUE(store.HasLosses());
+        store.SettleLosses();
+        EXPECT_TRUE(store.Flush().empty());
+        Files::Replace(folder / "cars.pak", "short");
+        ByteBuffer bytes;
+        PackStore(folder.Path).Flush();
+    }
+    PackStore store(folder.Path);
+    EXPECT_TRUE(store.HasLosses());
+    store.SettleLosses();
+    store.Flush();
+    EXPECT_FALSE(PackStore(folder.Path).HasLosses());
+}
+
+TEST(PackStore, SaysThatAPackIsShort) {
+    const TempFolder folder;
+    PackStore store(folder.Path);
+    store.Write("cars/a", Content("a", 1));
+    FileHandle(folder / "cars.pak", FileHandle::Mode::Append).Truncate(100);
+    ByteBuffer bytes;
+    try {
+        store.Read("cars/a", bytes);
+        FAIL();
+    } catch (const IoException& error) {
+        EXPECT_STREQ(error.what(), "cars/a: pack cars ends at 5000 before 5000");
+    }
+    EXPECT_TRUE(store.HasLosses());
+}
+
+TEST(PackStore, NamesGroupsThatAFullDiskLeavesUnsafe) {
+    const TempFolder folder;
+    PackStore store(folder.Path);
+    store.Write("cars/a", Content("a", 1));
+    store.Flush();
+    DiskFaults::SetRoom(5000);
+    store.Write("cars/b", Content("b", 1));
+    EXPECT_THROW(store.Write("cars/c", Content("c", 1)), IoException);
+    EXPECT_EQ(store.Flush(), PackStore::Groups{"cars"});
+    // A loose file stays while its pack is not safe.
+    DiskFaults::SetRoom(-1);
+    Files::CreateFolders(folder / "root/cars");
+    Files::Replace(folder / "root/cars/d", Content("d", 1));
+    DiskFaults::SetRoom(5000);
+    store.MigrateLoose(folder / "root");
+    EXPECT_TRUE(Files::Exists(folder / "root/cars/d"));
+    DiskFaults::SetRoom(-1);
+    EXPECT_TRUE(store.Flush().empty());
+    store.MigrateLoose(folder / "root");
+    EXPECT_FALSE(Files::Exists(folder / "root/cars/d"));
+    const PackStore again(folder.Path);
+    for (const std::string& name : std::vector<std::string>{"a", "b", "d"})
+        EXPECT_EQ(Read(again, "cars/" + name), Content(name, 1));
+}
+
+TEST(PackStore, MigratesLooseFiles) {
+    const TempFolder folder;
+    PackStore store(folder / "paks");
+    const auto loose = [&](const std::string& path, const ByteBuffer& bytes) {
+        Files::CreateFolders(Files::Parent(folder / path));
+        Files::Replace(folder / path, bytes);
+    };
+    for (int i = 0; i < 130; ++i) loose("cars/" + std::to_string(i), Content(std::to_string(i), 1, 10));
+    loose("field/kr/1.kqf.part", Content("part", 1));
+    loose("field/tex/1.png", Content("png", 1));
+    loose("ui/patched", Content("ui", 1, 50));
+    loose("ui/grown", Content("ui", 1, 60));
+    store.Write("ui/patched", Content("ui", 2, 40));
+    store.Write("ui/grown", Content("ui", 2, 40));
+    std::vector<int> reported;
+    const int written = store.MigrateLoose(
+        folder.Path, [&](int done, int) { reported.push_back(done); },
+        [&](std::string_view path, const std::string& hash) {
+            return path == "ui/patched" && hash == ShortHash(Content("ui", 2, 40));
+        });
+    EXPECT_EQ(written, 131);
+    EXPECT_EQ(reported, (std::vector{64, 128, 132}));
+    EXPECT_EQ(Read(store, "cars/77"), Content("77", 1, 10));
+    EXPECT_EQ(Read(store, "ui/patched"), Content("ui", 2, 40));
+    EXPECT_EQ(Read(store, "ui/grown"), Content("ui", 1, 60));
+    EXPECT_EQ(Files::FilesBelow(folder / "field"), (std::vector<std::string>{"kr/1.kqf.part", "tex/1.png"}));
+    EXPECT_TRUE(Files::FilesBelow(folder / "cars").empty());
+    Files::DeleteTree(folder / "cars");
+    store.EnsureDirs(folder.Path);
+    EXPECT_TRUE(Files::FolderExists(folder / "cars"));
+}
+
+// A pack of 80 MB with little in it; the rest is a hole.
+void MakeHollowPack(const std::string& folder, const std::vector<std::string>& names) {
+    constexpr std::int64_t gap = 40 << 20;
+    FileHandle pack(Files::Join(folder, "cars.pak"), FileHandle::Mode::Write);
+    PackIndexWriter index(names.size(), 2 * gap);
+    std::int64_t offset = gap;
+    for (const std::string& name : names) {
+        pack.WriteAt(offset, Content(name, 1));
+        index.Add({name, offset, 5000});
+        offset += 5000;
+    }
+    pack.Truncate(offset + gap);
+    Files::Replace(Files::Join(folder, "cars.idx"), index.Bytes());
+}
+
+TEST(PackStore, CompactsWhileOthersReadAndWrite) {
+    const std::vector<std::string> names = {"cars/a", "cars/b", "cars/c"};
+    const TempFolder folder;
+    MakeHollowPack(folder.Path, names);
+    PackStore store(folder.Path);
+    std::atomic<bool> done = false;
+    std::jthread reader([&] {
+        while (!done)
+            for (const std::string& name : {names[0], names[2]})
+                EXPECT_EQ(Read(store, name), Content(name, 1));
+    });
+    std::jthread writer([&] {
+        for (int i = 0; !done; ++i) store.Write("cars/w" + std::to_string(i % 3), Content("w", i, 100));
+    });
+    DataStream early = *store.Open("cars/b");
+    store.Delete("cars/b");
+    EXPECT_GT(store.Compact(), 80 << 20);
+    done = true;
+    reader.join();
+    writer.join();
+    EXPECT_LT(Files::Size(folder / "cars.pak"), 80 << 20);
+    ByteBuffer bytes(5000);
+    early.Read(bytes);
+    EXPECT_EQ(bytes, Content("cars/b", 1));  // of the old file
+    EXPECT_EQ(store.Compact(), 0);
+    store.Flush();
+    const PackStore again(folder.Path);
+    EXPECT_FALSE(again.Has("cars/b"));
+    EXPECT_EQ(Read(again, "cars/c"), Content("cars/c", 1));
+}
+
+TEST(PackStore, LeavesACutPackAlone) {
+    const TempFolder folder;
+    MakeHollowPack(folder.Path, {"cars/a", "cars/b"});
+    PackStore store(folder.Path);
+    FileHandle(folder / "cars.pak", FileHandle::Mode::Append).Truncate((40 << 20) + 6000);
+    std::string warning;
+    Log::SetSink([&](Log::Level, std::string_view line) { warning = line; });
+    EXPECT_EQ(store.Compact(), 0);
+    Log::SetSink({});
+    EXPECT_EQ(warning, "pak: compact cars: pack cars cut short at cars/b");
+    EXPECT_EQ(Files::FilesIn(folder.Path), (std::vector<std::string>{"cars.idx", "cars.pak"}));
+    EXPECT_EQ(Read(store, "cars/a"), Content("cars/a", 1));
+}
+
+// ---- The process ends at any change to the disk
+
+TEST(PackStoreKilled, CompactionLosesNothing) {
+    const std::vector<std::string> names = {"cars/a", "cars/b", "cars/c", "cars/d"};
+    bool killed = true;
+    for (long change = 1; killed; ++change) {
+        const TempFolder folder;
+        MakeHollowPack(folder.Path, names);
+        killed = IsKilledAt(change, [&] {
+            PackStore store(folder.Path);
+            store.Compact();
+            store.Write("cars/e", Content("cars/e", 1));
+            store.Flush();
+        });
+        PackStore store(folder.Path);
+        EXPECT_FALSE(store.HasLosses()) << change;
+        for (const std::string& name : names) EXPECT_EQ(Read(store, name), Content(name, 1)) << change;
+        if (!killed) {
+            EXPECT_GT(change, 10);
+            EXPECT_EQ(Read(store, "cars/e"), Content("cars/e", 1));
+            EXPECT_EQ(Files::Size(folder / "cars.pak"), 25000);
+        }
+    }
+}
+
+TEST(PackStoreKilled, MigrationKeepsEachFileSomewhere) {
+    bool killed = true;
+    for (long change = 1; killed; ++change) {
+        const TempFolder folder;
+        for (const std::string& name : std::vector<std::string>{"cars/a", "cars/b", "ui/c"}) {
+            Files::CreateFolders(Files::Parent(folder / name));
+            Files::Replace(folder / name, Content(name, 2));
+        }
+        killed = IsKilledAt(change, [&] {
+            PackStore store(folder / "paks");
+            store.Write("cars/a", Content("cars/a", 1, 3000));  // an old version
+            store.MigrateLoose(folder.Path);
+        });
+        PackStore store(folder / "paks");
+        EXPECT_FALSE(store.HasLosses()) << change;
+        store.MigrateLoose(folder.Path);
+        for (const std::string& name : std::vector<std::string>{"cars/a", "cars/b", "ui/c"})
+            EXPECT_EQ(Read(store, name), Content(name, 2)) << change;
+    }
+}
+
+TEST(PackStoreKilled, FlushedFilesStay) {
+    const std::vector<std::string> names = {"cars/a", "cars/b", "ui/c"};
+    bool killed = true;
+    for (long change = 1; killed; ++change) {
+        const TempFolder folder;
+        killed = IsKilledAt(change, [&] {
+            PackStore store(folder.Path);
+            for (int version = 1; version <= 3; ++version) {
+                for (const std::string& name : names) store.Write(name, Content(name, version));
+                store.Flush();
+                FileHandle(folder / "flushed", FileHandle::Mode::Append).Write(Content("", 0, 1));
+            }
+        });
+        const PackStore store(folder.Path);
+        const int flushed = static_cast<int>(std::max<std::int64_t>(0, Files::Size(folder / "flushed")));
+        EXPECT_FALSE(store.HasLosses()) << change;
+        for (const std::string& name : names) {
+            ByteBuffer bytes;
+            if (!store.Read(name, bytes)) {
+                EXPECT_EQ(flushed, 0) << change;
+                continue;
+            }
+            EXPECT_TRUE(bytes == Content(name, flushed) || bytes == Content(name, flushed + 1)) << change;
+        }
+    }
+}
+
+}  // namespace
+}  // namespace Velmora::World
