@@ -179,8 +179,8 @@ FieldPoint FieldGrid::DirToGame(const FieldPoint& d) const {
 
 // Column by column; a triangle comes once for each of its cells.
 template <class F> void FieldGrid::ForEachItem(const Tile& tile, const CellRange& cells, F f) {
-    const std::int32_t x0 = std::max(cells.X0, tile.CX0), x1 = std::min(cells.X1, tile.CX0 + tile.W - 1);
-    const std::int32_t y0 = std::max(cells.Y0, tile.CY0), y1 = std::min(cells.Y1, tile.CY0 + tile.H - 1);
+    const std::int32_t x0 = std::max(cells.X0, tile.CX0), x1 = std::min(cells.X1, tile.CX0 + (tile.W - 1));
+    const std::int32_t y0 = std::max(cells.Y0, tile.CY0), y1 = std::min(cells.Y1, tile.CY0 + (tile.H - 1));
     if (y0 > y1) return;
     for (std::int32_t x = x0; x <= x1; ++x) {
         // The cells of a column lie together.
