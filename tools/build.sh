@@ -15,8 +15,8 @@ install_packages() {
     "${sudo[@]}" env DEBIAN_FRONTEND=noninteractive apt-get -qq install -y --no-install-recommends $missing >/dev/null
 }
 
-# build FOLDER [TARGET...]; SANITIZE names the sanitizers to build with. Speaks only when there is something to
-# say.
+# build FOLDER [TARGET...]; SANITIZE names the sanitizers to build with, OPTIMISATION the flags. Speaks only when
+# there is something to say.
 build() {
     local folder=$1 log
     shift
@@ -24,7 +24,7 @@ build() {
     log=$(mktemp)
     if [ ! -f "$folder/build.ninja" ]; then
         echo "Configuring the build"
-        cmake -S "$root" -B "$folder" -G Ninja "-DSANITIZE=${SANITIZE:-}" >"$log" 2>&1 || { cat "$log"; rm -f "$log"; exit 1; }
+        cmake -S "$root" -B "$folder" -G Ninja "-DSANITIZE=${SANITIZE:-}" "-DOPTIMISATION=${OPTIMISATION:--O2}" >"$log" 2>&1 || { cat "$log"; rm -f "$log"; exit 1; }
     fi
     if ! ninja -C "$folder" -n "$@" 2>/dev/null | grep -q 'no work to do'; then
         echo "Building, which takes some minutes the first time"

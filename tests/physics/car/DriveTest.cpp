@@ -1,0 +1,206 @@
+// A whole car in a made-up world: it must drive as a car does, and to the same bits everywhere.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "physics/CarImages.h"
+#include "physics/runtime/car/CarMoves.h"
+#include "physics/runtime/car/CarTopSpeed.h"
+#include "physics/runtime/layout/SimCar.h"
+
+namespace Velmora::Exact {
+namespace {
+
+using X86::SimCar;
+
+const Demo::CarImages& Images() {
+    static const Demo::CarImages images = Demo::MakeCarImages();
+    return images;
+}
+
+struct Inputs {
+    float Steer = 0, Throttle = 0, Brake = 0;
+};
+
+class TestDrive {
+    FieldGrid _grid;  // before the car that drives on it
+
+  public:
+    explicit TestDrive(bool ramp = false) : Car(Images().World, Images().Pages, Ground(ramp)), Moves(Car) {
+        Car.Apply(Demo::MakeCarSpec());
+        Moves.Sp = Moves.SpMax = 10'000;
+    }
+
+    // So many hundredths of a second.
+    void Run(int ticks, const Inputs& inputs) {
+        for (int i = 0; i < ticks; ++i) {
+            Car.SetSteer(inputs.Steer);
+            Car.SetThrottle(inputs.Throttle);
+            Car.SetBrake(inputs.Brake);
+            Car.Tick();
+            Moves.Update();
+            AddState(Car.Car, 21824);
+            for (const auto wheel : Car.Wheels) AddState(wheel, 648);
+        }
+    }
+
+    template <class T> T Get(X86::Field<SimCar, T> field) {
+        return Car.Machine().Get(X86::Ptr<SimCar>(Car.Car)->*field);
+    }
+    int Gear() { return Get(SimCar::Gear); }
+    // Along the way it looks.
+    float ForwardSpeed() {
+        float pose[12];
+        Car.Pose(Car.Car, pose);
+        const X86::Vec3 velocity =
+            Car.Machine().Get(X86::Ptr<SimCar>(Car.Car)->*X86::SimBody::LinearVelocity);
+        return static_cast<float>(-(pose[1] * velocity.x + pose[5] * velocity.y + pose[9] * velocity.z));
+    }
+
+    CarPhysics Car;
+    CarMoves Moves;
+    std::uint64_t Hash = 0xCBF29CE484222325;
+
+  private:
+    IFieldTriangles& Ground(bool ramp) {
+        Demo::AddGround(_grid, ramp);
+        return _grid;
+    }
+
+    void AddState(std::uint32_t address, std::int32_t size) {
+        for (std::int32_t i = 0; i < size; i += 4)
+            Hash = (Hash ^ Car.Machine().R32(address + static_cast<std::uint32_t>(i))) * 0x100000001B3;
+    }
+};
+
+TEST(Drive, FallsAndComesToRest) {
+    TestDrive drive;
+    drive.Run(200, {});
+    const float height = drive.Car.Position(2);
+    EXPECT_TRUE(drive.Car.OnGround());
+    EXPECT_GT(height, 0.1f);
+    drive.Run(100, {});
+    EXPECT_NEAR(drive.Car.Position(2), height, 0.005f);
+    EXPECT_LT(drive.Moves.Speed(), 0.1f);
+}
+
+TEST(Drive, ShiftsTurnsBrakesAndReverses) {
+    TestDrive drive;
+    drive.Run(100, {});
+    std::vector<int> gears;
+    for (int i = 0; i < 40; ++i) {
+        drive.Run(25, {.Throttle = 1});
+        if (gears.empty() || gears.back() != drive.Gear()) gears.push_back(drive.Gear());
+    }
+    EXPECT_TRUE(std::ranges::is_sorted(gears));
+    EXPECT_GE(gears.back(), 4);
+    EXPECT_GT(drive.ForwardSpeed(), 25);
+    EXPECT_LT(drive.Car.Position(1), -100);
+
+    const float before = drive.Car.Position(0);
+    drive.Run(150, {.Steer = 1});
+    EXPECT_GT(drive.Car.Position(0), before + 3);  // to the left of a car that drives along -y
+    drive.Run(700, {.Brake = 1});
+    EXPECT_LT(drive.ForwardSpeed(), 0);  // the brake becomes the accelerator of the reverse gear
+    EXPECT_EQ(drive.Gear(), -1);
+}
+
+TEST(Drive, ClimbsARamp) {
+    TestDrive drive(true);
+    for (int i = 0; i < 20 && drive.Car.Position(1) > -170; ++i) drive.Run(50, {.Throttle = 1});
+    EXPECT_NEAR(drive.Car.Position(2), 2.3f, 0.4f);
+    EXPECT_TRUE(drive.Car.OnGround());
+}
+
+TEST(Drive, MakesEverySkillMove) {
+    TestDrive drive;
+    CarMoves& moves = drive.Moves;
+    drive.Run(100, {});
+    EXPECT_TRUE(moves.SuperStart()) << moves.Last;
+    drive.Run(100, {.Throttle = 1});
+    const float started = drive.ForwardSpeed();
+    EXPECT_TRUE(moves.Boost()) << moves.Last;
+    drive.Run(200, {.Throttle = 1});
+    EXPECT_GT(drive.ForwardSpeed(), started + 5);
+
+    const float ground = drive.Car.Position(2);
+    EXPECT_TRUE(moves.Jump()) << moves.Last;
+    drive.Run(30, {.Throttle = 1});
+    EXPECT_GT(drive.Car.Position(2), ground + 0.5f);
+    EXPECT_FALSE(drive.Car.OnGround());
+    const float sideways = drive.Car.Position(0);
+    EXPECT_TRUE(moves.Slide(true)) << moves.Last;
+    drive.Run(300, {.Throttle = 1});
+    EXPECT_TRUE(drive.Car.OnGround());
+    EXPECT_GT(std::abs(drive.Car.Position(0) - sideways), 1);
+
+    EXPECT_TRUE(moves.Slide(false)) << moves.Last;
+    drive.Run(100, {.Throttle = 1});
+    EXPECT_TRUE(moves.DriftStart(true)) << moves.Last;
+    drive.Run(50, {.Throttle = 1});
+    moves.DriftEnd();
+    drive.Run(100, {.Throttle = 1});
+    const float fast = drive.Moves.Speed();
+    EXPECT_TRUE(moves.SuperStop()) << moves.Last;
+    drive.Run(150, {.Brake = 1});
+    EXPECT_LT(drive.Moves.Speed(), fast * 0.7f);
+}
+
+TEST(Drive, BumpsIntoAnotherCar) {
+    TestDrive drive;
+    drive.Run(100, {});
+    const Demo::Hull hull = Demo::MakeCarHull();
+    const float still[3] = {}, place[3] = {0, -15, 0.35f}, level[9] = {1, 0, 0, 0, 1, 0, 0, 0, 1};
+    EXPECT_EQ(drive.Car.AddAiBody(1300, hull.Vertices, hull.Triangles, place, level, still, false), 0u);
+    drive.Car.LoadAiTemplate(Images().AiBody);
+    const auto other = drive.Car.AddAiBody(1300, hull.Vertices, hull.Triangles, place, level, still, false);
+    ASSERT_NE(other, 0u);
+    bool touched = false;
+    for (int i = 0; i < 400; ++i) {
+        drive.Car.SetAiPose(other, place, level, still);
+        drive.Car.BeginPairs();
+        drive.Car.PairAi(other);
+        drive.Run(1, {.Throttle = 1});
+        touched = touched || drive.Car.AiTouched(other);
+    }
+    EXPECT_TRUE(touched);
+    EXPECT_GT(drive.Car.Position(1), -15);  // it did not get through
+    drive.Car.RemoveAiBody(other);
+    drive.Car.BeginPairs();
+    drive.Run(500, {.Throttle = 1});
+    EXPECT_LT(drive.Car.Position(1), -20);
+}
+
+// The state of car and wheels after every tick, as one number. It is the same for every compiler,
+// optimisation and processor; a change of it changes the game.
+TEST(Drive, GivesTheSameBits) {
+    TestDrive drive(true);
+    drive.Run(50, {});
+    drive.Run(600, {.Steer = 0.02f, .Throttle = 1});
+    drive.Moves.Boost();
+    drive.Run(200, {.Steer = -0.1f, .Throttle = 1});
+    drive.Moves.Jump();
+    drive.Run(200, {.Steer = 0.5f, .Throttle = 0.4f});
+    drive.Moves.DriftStart(false);
+    drive.Run(100, {.Steer = -1, .Throttle = 1});
+    drive.Moves.DriftEnd();
+    drive.Run(400, {.Steer = 0.3f, .Brake = 1});
+    EXPECT_TRUE(std::isfinite(drive.Car.Position(0)));
+    EXPECT_EQ(drive.Hash, 15940726938429532200u);
+}
+
+TEST(CarTopSpeed, DrivesFlatOut) {
+    int traces = 0;
+    const float best = CarTopSpeed::Measure(Images().World, Images().Pages, Demo::MakeCarSpec(), 10,
+                                            [&](int, float, float height) {
+                                                ++traces;
+                                                EXPECT_LT(std::abs(height), 1);
+                                            });
+    EXPECT_EQ(traces, 10);
+    EXPECT_GT(best, 40);
+    EXPECT_EQ(CarTopSpeed::Measure(Images().World, Images().Pages, Demo::MakeCarSpec(), 0), 0);
+}
+
+}  // namespace
+}  // namespace Velmora::Exact
