@@ -8,16 +8,11 @@
 
 namespace Velmora::Exact::X86 {
 
-namespace {
-
-// The class tables of an object's three base parts.
-void SetClasses(Cpu& cpu, Ptr<SceneNode> node, u32 first, u32 stream, u32 draw = 0) {
+void SetClasses(Cpu& cpu, Ptr<SceneNode> node, u32 first, u32 stream, u32 draw) {
     cpu.Put(node->*RefCounted::Class, first);
     cpu.Put((node->*SceneNode::Stream)->*StreamState::Class, stream);
     if (draw) cpu.Put(node.As<DrawableNode>()->*DrawableNode::DrawInterface, draw);
 }
-
-}  // namespace
 
 void DestroyEngineObject(Cpu& cpu, Ptr<EngineObject> object) {
     cpu.Put(object->*RefCounted::Class, RefCounted::ClassTable);

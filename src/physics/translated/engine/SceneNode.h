@@ -45,6 +45,8 @@ struct RefNode : DrawablePart {
 
 void DestroyEngineObject(Cpu& cpu, Ptr<EngineObject> object);
 Ptr<NamedObject> ConstructNamedObject(Cpu& cpu, Ptr<NamedObject> object);
+// Class tables of the node, its stream state and its draw interface.
+void SetClasses(Cpu& cpu, Ptr<SceneNode> node, u32 first, u32 stream, u32 draw = 0);
 Ptr<SceneNode> ConstructSceneNode(Cpu& cpu, Ptr<SceneNode> node);
 void DestroySceneNode(Cpu& cpu, Ptr<SceneNode> node);
 void SetOwner(Cpu& cpu, Ptr<SceneNode> node, Ptr<SceneNode> owner);

@@ -36,12 +36,6 @@ Vec3 PositionOf(Cpu& cpu, Ptr<GroundQuad> quad) {
     return {place.m[0][3], place.m[1][3], place.m[2][3]};
 }
 
-void StoreClasses(Cpu& cpu, Ptr<GroundQuad> quad) {
-    cpu.W32(quad.Address, 0x10E849C);
-    cpu.W32(quad.Address + 16, 0x10E8488);
-    cpu.W32(quad.Address + 400, 0x10E8480);
-}
-
 // Lays the quad on the ground, unless the node has hardly moved since.
 void Fit(Cpu& cpu, Ptr<GroundQuad> quad) {
     const Vec3 centre = Transform(cpu.Get(quad->*GroundQuad::Place), Vec3{});
@@ -69,7 +63,7 @@ void Fit(Cpu& cpu, Ptr<GroundQuad> quad) {
 
 static Ptr<GroundQuad> ConstructGroundQuad(Cpu& cpu, Ptr<GroundQuad> quad) {
     ConstructRefNode(cpu, quad);
-    StoreClasses(cpu, quad);
+    SetClasses(cpu, quad, 0x10E849C, 0x10E8488, 0x10E8480);
     cpu.Put(quad->*GroundQuad::LastFitPosition, cpu.Get(Image::ZeroVector));
     cpu.Put(quad->*GroundQuad::FitValid, 0);
     cpu.Put(quad->*GroundQuad::LastFitTime, GroundQuad::Never);
@@ -78,7 +72,7 @@ static Ptr<GroundQuad> ConstructGroundQuad(Cpu& cpu, Ptr<GroundQuad> quad) {
 ROUTINE(00E726AF, Thiscall, ConstructGroundQuad)
 
 static void DestroyGroundQuad(Cpu& cpu, Ptr<GroundQuad> quad) {
-    StoreClasses(cpu, quad);
+    SetClasses(cpu, quad, 0x10E849C, 0x10E8488, 0x10E8480);
     DestroyRefNode(cpu, quad);
 }
 ROUTINE(00E72734, Thiscall, DestroyGroundQuad)

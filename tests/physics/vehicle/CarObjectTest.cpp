@@ -1,0 +1,152 @@
+// What the car's routines do that the driver's inputs and skill moves do not reach.
+#include <gtest/gtest.h>
+
+#include "physics/CarImages.h"
+#include "physics/runtime/car/CarPhysics.h"
+#include "physics/runtime/layout/SimCar.h"
+#include "physics/runtime/layout/SimWorld.h"
+#include "physics/translated/lib/VectorMath.h"
+
+namespace Velmora::Exact::X86 {
+namespace {
+
+constexpr u32 ConstructCar = 0xE738ED, TakeOverState = 0xE76037, AddBody = 0xE65B33, RemoveBody = 0xE65B7E;
+constexpr u32 CarSize = 21824;
+
+// In full drive towards -y.
+class CarObject : public testing::Test {
+  protected:
+    CarObject() {
+        Demo::AddGround(_ground, false);
+        Start();
+    }
+
+    void Start() {
+        Physics.emplace(Images.World, Images.Pages, _ground);
+        Physics->Apply(Demo::MakeCarSpec());
+        Physics->SetThrottle(1);
+        Drive(400);
+    }
+
+    void Drive(int ticks) {
+        for (int i = 0; i < ticks; ++i) Physics->Tick();
+    }
+
+    void Invoke(u32 routine, u32 object, std::initializer_list<u32> arguments = {}) {
+        Physics->Invoke(routine, object, std::span(arguments.begin(), arguments.size()));
+    }
+
+    // A car's body in the way, at rest, of a class that has its own routines in some places.
+    Ptr<SimBody> PutInTheWay(u32 classTable, std::initializer_list<std::pair<SimBody::Slot, u32>> routines) {
+        Cpu& cpu = Physics->Machine();
+        cpu.Map(classTable - 4, cpu.Read(SimBody::ClassTable - 4, 4 * 44));
+        for (const auto& [slot, routine] : routines) cpu.W32(classTable + 4 * slot, routine);
+        const Demo::Hull hull = Demo::MakeCarHull();
+        const std::array place{0.0f, Physics->Position(1) - 10, 0.0f};
+        const std::array<float, 9> rotation{1, 0, 0, 0, 1, 0, 0, 0, 1};
+        Physics->LoadAiTemplate(Images.AiBody);
+        const Ptr<SimBody> body(Physics->AddAiBody(300, hull.Vertices, hull.Triangles, place, rotation,
+                                                   std::array{0.0f, 0.0f, 0.0f}, true));
+        cpu.Put(body->*SimBody::Class, classTable);
+        Physics->PairAi(body.Address);
+        return body;
+    }
+
+    template <class Owner, class T> T Get(Field<Owner, T> field) {
+        return Get(Ptr<SimCar>(Physics->Car), field);
+    }
+    template <class Object, class Owner, class T> T Get(Ptr<Object> object, Field<Owner, T> field) {
+        return Physics->Machine().Get(object->*field);
+    }
+
+    const Demo::CarImages Images = Demo::MakeCarImages();
+    std::optional<CarPhysics> Physics;
+
+  private:
+    FieldGrid _ground;
+};
+
+TEST_F(CarObject, GoesOnInANewCar) {
+    Drive(100);
+    const float expected = Physics->Position(1);
+    Start();
+
+    Cpu& cpu = Physics->Machine();
+    const u32 old = Physics->Car, twin = cpu.Alloc(CarSize);
+    Invoke(ConstructCar, twin);
+    cpu.Put(Ptr<SimBody>(twin)->*SimBody::Shapes, Get(SimBody::Shapes));
+    const WheelPoints mounts = Physics->WheelMounts();
+    WheelSizes radii, halfWidths;
+    for (u32 i = 0; i < 4; ++i) {
+        const Ptr<SimWheel> wheel(Physics->Wheels[i]);
+        radii[i] = static_cast<float>(Get(wheel, SimWheel::Radius));
+        halfWidths[i] = static_cast<float>(Get(wheel, SimWheel::HalfWidth));
+        Physics->Wheels[i] = cpu.Get(Ptr<SimCar>(twin)->*SimCar::Wheels + i).Address;
+    }
+    Physics->Car = twin;
+    Physics->Apply(Demo::MakeCarSpec(), mounts, radii, halfWidths);
+    Invoke(RemoveBody, Physics->World, {old});
+    Invoke(AddBody, Physics->World, {twin});
+    Invoke(TakeOverState, twin, {old});
+    Drive(100);
+    EXPECT_NEAR(Physics->Position(1), expected, 0.1);  // its wheels touch the ground one step later
+    EXPECT_EQ(cpu.Get(Ptr<SimBody>(old)->*SimBody::World), Ptr<SimWorld>());
+}
+
+TEST_F(CarObject, IsPushedByEffects) {
+    // Where an axis of the car points after a second, and that the effect ends.
+    const struct {
+        u32 Start;
+        Field<SimCar, u8> Running;
+        int Axis, Component;
+        float Least, Most;
+    } effects[] = {
+        {0xE7E8A0, SimCar::RollPushing, 0, 2, -1, -0.7f},  // on its right wheels
+        {0xE7E8EA, SimCar::RollPushing, 0, 2, 0.7f, 1},    // on its left wheels
+        {0xE7E930, SimCar::TurnPushing, 1, 1, -1, -0.7f},  // round
+        {0xE7E973, SimCar::UTurning, 1, 0, -0.9f, -0.3f}, {0xE7E9E9, SimCar::UTurning, 1, 0, 0.3f, 0.9f},
+    };
+    for (const auto& effect : effects) {
+        SCOPED_TRACE(effect.Start);
+        Start();
+        Invoke(effect.Start, Physics->Car);
+        EXPECT_TRUE(Get(effect.Running));
+        Drive(99);
+        const Mat3 rotation = Get(SimBody::Rotation);
+        EXPECT_GE(rotation.m[effect.Component][effect.Axis], effect.Least);
+        EXPECT_LE(rotation.m[effect.Component][effect.Axis], effect.Most);
+        Drive(250);
+        EXPECT_FALSE(Get(effect.Running));
+    }
+}
+
+TEST_F(CarObject, WakesARestingBody) {
+    constexpr u32 sleep = 0xE72F49;
+    const Ptr<SimBody> body = PutInTheWay(0x10E8504, {{SimBody::Step, 0xE72DB4},
+                                                      {SimBody::Integrate, 0xE72FDF},
+                                                      {SimBody::RespondToBody, 0xE72EA5},
+                                                      {SimBody::AfterResponse, 0xE72EF7}});
+    Invoke(sleep, body.Address);
+    const Vec3 place = Get(body, SimBody::Position);
+    Drive(20);
+    EXPECT_EQ(Get(body, SimBody::Kind), SimBody::BodyKind::Resting);
+    EXPECT_EQ(Get(body, SimBody::Position).y, place.y);
+    Drive(200);
+    EXPECT_EQ(Get(body, SimBody::Kind), SimBody::Dynamic);
+    EXPECT_LT(Get(body, SimBody::Position).y, place.y - 2);
+}
+
+// Room for the spring of the first wheel only.
+TEST_F(CarObject, HasNoLoadOnAWheelWithoutSpring) {
+    Cpu& cpu = Physics->Machine();
+    const Ptr<SimWorld> world(Physics->World);
+    cpu.Put(world->*SimWorld::RowCapacity, 1);
+    cpu.Put(cpu.Get(world->*SimWorld::ContactForce) - 1, F32(1e6));
+    Drive(1);
+    EXPECT_NE(cpu.Get(ValueAt(Ptr<SimCar>(Physics->Car)->*SimCar::WheelLoad, 0)), 0);
+    for (u32 i = 1; i < 4; ++i)
+        EXPECT_EQ(cpu.Get(ValueAt(Ptr<SimCar>(Physics->Car)->*SimCar::WheelLoad, i)), 0) << i;
+}
+
+}  // namespace
+}  // namespace Velmora::Exact::X86

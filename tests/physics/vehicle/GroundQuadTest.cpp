@@ -1,0 +1,55 @@
+// The quad on the ground below a scene node.
+#include <gtest/gtest.h>
+
+#include "physics/runtime/layout/Image.h"
+#include "physics/translated/engine/Quads.h"
+
+namespace Velmora::Exact::X86 {
+namespace {
+
+TEST(GroundQuad, IsDrawnWhileTheViewerIsNear) {
+    constexpr u32 update = 0xE72767, classTable = 0x10E849C, content = 0x100;
+    constexpr u32 place = 264, lastFit = 448, corners = 468;
+    constexpr Ptr<QuadBatch> batch{0x11A0FB0};
+    Cpu cpu;
+    cpu.esp = 0x0FF00000;
+    cpu.Put(Image::Half, F32(0.5));
+    cpu.Put(Ptr<Pose>(0x1188FE4),
+            {{{F32(1), F32(), F32(), F32()}, {F32(), F32(1), F32(), F32()}, {F32(), F32(), F32(1), F32()}}});
+    cpu.Put(batch->*QuadBatch::Vertices + 2, Ptr<QuadVertex>(cpu.Alloc(4096 * sizeof(QuadVertex))));
+    cpu.Put(batch->*QuadBatch::Indices + 2, Ptr<u16>(cpu.Alloc(8192 * 2)));
+    int updates = 0;
+    cpu.W32(classTable + 4 * 18, content);
+    cpu.OnMissingCall = [&](Cpu& c, u32 target) {
+        updates += target == content;
+        c.eax = 0;
+        c.Ret(0);
+        return target == content;
+    };
+    const u32 quad = cpu.Alloc(520);
+    cpu.W32(quad, classTable);
+    cpu.W32(quad + lastFit, ~0u);
+
+    const struct {
+        u32 Time;
+        float Distance, X;
+        float QuadX;  // none without a quad
+        int Quads, Updates;
+    } steps[] = {{1000, 501, 7, 0, 0, 0},
+                 {1000, 500, 7, 0, 0, 1},
+                 {1000, 99, 7, 7, 1, 2},
+                 {1150, 99, 9, 7, 2, 3},  // fits it anew after more than 200 only
+                 {1201, 99, 9, 9, 3, 4}};
+    for (const auto& step : steps) {
+        SCOPED_TRACE(step.Time + step.Distance);
+        cpu.WF32(quad + place + 12, step.X);
+        cpu.WF32(quad + place + 28, -step.Distance);
+        cpu.Invoke(update, quad, {step.Time, 0});
+        EXPECT_EQ(cpu.RF32(quad + corners), step.QuadX);
+        EXPECT_EQ(cpu.Get(batch->*QuadBatch::VertexCounts + 2), 4 * step.Quads);
+        EXPECT_EQ(updates, step.Updates);
+    }
+}
+
+}  // namespace
+}  // namespace Velmora::Exact::X86
