@@ -5,6 +5,8 @@
 
 #include <limits>
 #include <numbers>
+#include <string>
+#include <thread>
 
 #include "base/Errors.h"
 
@@ -90,6 +92,39 @@ TEST(FieldGrid, RefusesTilesThatWouldTakeAllMemory) {
     EXPECT_THROW(grid.Add("short", {0, 0, 0}, {true}), IndexException);
     EXPECT_EQ(grid.TriangleCount(), 0);
     EXPECT_FALSE(grid.Has("stray"));
+
+    grid.Add("far", std::vector<float>(9, 1e30f), {true});
+    grid.Activate("far");
+    const float most = std::numeric_limits<float>::max();
+    EXPECT_EQ(IdsIn(grid, {{0, 0, 0}, {most, most, most}}), (std::vector<std::int32_t>{0}));
+}
+
+// Workers add tiles, the game activates them, and the physics asks, all at once.
+TEST(FieldGrid, AnswersWhileItGrows) {
+    constexpr int workers = 3, tilesEach = 200;
+    FieldGrid grid;
+    std::vector<std::jthread> threads;
+    for (int w = 0; w < workers; ++w)
+        threads.emplace_back([&, w] {
+            for (int i = 0; i < tilesEach; ++i)
+                grid.Add(std::to_string(i * workers + w), SmallTriangle, {true});
+        });
+    threads.emplace_back([&] {
+        for (int i = 0; i < workers * tilesEach; ++i) {
+            const std::string name = std::to_string(i);
+            while (!grid.Has(name)) std::this_thread::yield();
+            grid.Activate(name);
+            if (i % 2) grid.Deactivate(name);
+        }
+    });
+    std::vector<std::int32_t> ids;
+    while (ids.size() < workers * tilesEach / 2) {
+        ids = IdsIn(grid, Around(2, 1, 10));
+        for (const std::int32_t id : ids) ASSERT_EQ(grid.Triangle(id).B.X, 4);
+    }
+    threads.clear();
+    EXPECT_EQ(IdsIn(grid, Around(2, 1, 10)).size(), std::size_t{workers * tilesEach / 2});
+    EXPECT_EQ(grid.TriangleCount(), workers * tilesEach);
 }
 
 }  // namespace

@@ -14,34 +14,25 @@ using namespace X86;
 
 namespace {
 
-// Numbers of the moves in the PC program.
-enum Skill : int {
-    SlowSuperStart = 1,
-    DriftSuperStart = 2,
-    GroundDrift = 4,
-    AirDrift = 5,
-    SuperStopSkill = 6,
-    GroundJump = 7,
-    AirJump = 8,
-    GroundSlide = 9,
-    ThirdJump = 15,
-    AirSlide = 17,
-    SecondAirSlide = 18,
+// A move as the PC program knows it.
+struct Skill {
+    int Id;
+    int NeedSp;
+    float P[4] = {};  // what its routine takes
 };
 
-int CostOf(int skill) {
-    switch (skill) {
-        case AirDrift: return 5;
-        case GroundSlide: return 7;
-        case SlowSuperStart:
-        case GroundJump:
-        case AirJump:
-        case AirSlide: return 10;
-        default: return 15;
-    }
-}
+constexpr Skill SlowSuperStart{1, 10, {4, 20, 1, 4}};
+constexpr Skill DriftSuperStart{2, 15, {1, 1, 1, 4}};
+constexpr Skill GroundDrift{4, 15, {50, 1}};
+constexpr Skill AirDrift{5, 5, {50, 1}};
+constexpr Skill SuperStopSkill{6, 15, {1}};
+constexpr Skill GroundJump{7, 10, {10}};
+constexpr Skill AirJump{8, 10, {10}};
+constexpr Skill ThirdJump{15, 15, {10}};
+// One after the other to the same side.
+constexpr Skill GroundSlides[] = {{9, 7}, {12, 15}, {13, 15}, {14, 15}};
+constexpr Skill AirSlides[] = {{17, 10}, {18, 15}};
 
-constexpr float JumpStrength = 10, SuperStopForce = 1;
 constexpr float BoostBonus[] = {0, 0, 0.12f, 0.25f, 0.39f, 0.54f};  // by level
 
 enum Routine : u32 {
@@ -81,8 +72,7 @@ bool CarMoves::Done(const char* event, std::string what) {
     return true;
 }
 
-bool CarMoves::Pay(int skill, const char* what) {
-    const int cost = CostOf(skill);
+bool CarMoves::Pay(int cost, const char* what) {
     if (Sp < cost) return Refuse(fmt::format("{}: not enough SP ({} / {})", what, Sp, cost));
     Sp -= cost;
     return true;
@@ -133,39 +123,39 @@ void CarMoves::EndBoost() {
 
 bool CarMoves::Jump() {
     if (C().Get(Car()->*SimCar::Jumping)) return Refuse("jump: still jumping");
-    int skill = GroundJump;
+    const Skill* skill = &GroundJump;
     const char* event = "jump";
     if (!_p.OnGround()) {
         if (_jumps < 2)
-            skill = AirJump, event = "airjump";
+            skill = &AirJump, event = "airjump";
         else if (_jumps == 2 && !Flipping)
-            skill = ThirdJump, event = "jump3";
+            skill = &ThirdJump, event = "jump3";
         else
             return Refuse("jump: no more in the air");
     }
-    if (!Pay(skill, "jump")) return false;
+    if (!Pay(skill->NeedSp, "jump")) return false;
     ++_jumps;
-    C().Put(Car()->*SimCar::JumpStrength, F32(JumpStrength));
+    C().Put(Car()->*SimCar::JumpStrength, F32(skill->P[0]));
     CallDeCar(StartJump);
-    return Done(event, fmt::format("jump (skill {})", skill));
+    return Done(event, fmt::format("jump (skill {})", skill->Id));
 }
 
 bool CarMoves::DriftStart(bool left) {
     if (_drifting) return false;
-    const int skill = _p.OnGround() ? GroundDrift : AirDrift;
-    if (!Pay(skill, "drift")) return false;
+    const Skill& skill = _p.OnGround() ? GroundDrift : AirDrift;
+    if (!Pay(skill.NeedSp, "drift")) return false;
     const auto car = Car();
     C().Put(car->*SimCar::DriftTurnTime, F32(0.3f));
     C().Put(car->*SimCar::DriftFactorMin, F32(1));
     C().Put(car->*SimCar::DriftFactorMax, F32(3));
-    C().Put(car->*SimCar::DriftSpeedScale, F32(50));
-    C().Put(car->*SimCar::DriftRate, F32(1));
+    C().Put(car->*SimCar::DriftSpeedScale, F32(skill.P[0]));
+    C().Put(car->*SimCar::DriftRate, F32(skill.P[1]));
     C().Put(car->*SimCar::DriftEndTime, F32(0.5f));
     C().Put(car->*SimCar::DriftLeft, left);
     CallDeCar(StartDrift);
     _drifting = true;
     _driftStart = _now;
-    return Done("drift", fmt::format("drift (skill {})", skill));
+    return Done("drift", fmt::format("drift (skill {})", skill.Id));
 }
 
 void CarMoves::DriftEnd() {
@@ -179,62 +169,57 @@ void CarMoves::DriftEnd() {
 bool CarMoves::Slide(bool left) { return _p.OnGround() ? SlideOnGround(left) : SlideInAir(left); }
 
 bool CarMoves::SlideOnGround(bool left) {
-    constexpr int chained[] = {12, 13, 14};
     const bool continues =
         C().Get(Car()->*SimCar::Sliding) && (C().Get(Car()->*SimCar::SlideLeft) == 1) == left;
-    int skill = GroundSlide;
-    if (continues) {
-        if (_slideStep >= static_cast<int>(std::size(chained)))
-            return Refuse(fmt::format("slide: skill {} not available", 0));
-        skill = chained[_slideStep];
-    }
-    if (!Pay(skill, "slide")) return false;
-    _slideStep = continues ? _slideStep + 1 : 0;
+    const std::size_t step = continues ? _slideStep + 1 : 0;
+    if (step >= std::size(GroundSlides)) return Refuse("slide: skill 0 not available");
+    const Skill& skill = GroundSlides[step];
+    if (!Pay(skill.NeedSp, "slide")) return false;
+    _slideStep = step;
     CallDeCar(left ? SlideLeft : SlideRight);
-    return Done(left ? "slideL" : "slideR", fmt::format("side slide (skill {})", skill));
+    return Done(left ? "slideL" : "slideR", fmt::format("side slide (skill {})", skill.Id));
 }
 
 bool CarMoves::SlideInAir(bool left) {
-    constexpr int notLearned = 20;
     const auto car = Car();
     const bool continues =
         C().Get(car->*SimCar::AirSliding) && (C().Get(car->*SimCar::AirSlideLeft) == 1) == left;
-    if (continues && _airSlideStep > 0)
-        return Refuse(fmt::format("air slide: skill {} not available", notLearned));
-    const int skill = continues ? SecondAirSlide : AirSlide;
-    if (!Pay(skill, "air slide")) return false;
-    _airSlideStep = continues ? _airSlideStep + 1 : 0;
+    const std::size_t step = continues ? _airSlideStep + 1 : 0;
+    if (step >= std::size(AirSlides)) return Refuse("air slide: skill 20 not available");
+    const Skill& skill = AirSlides[step];
+    if (!Pay(skill.NeedSp, "air slide")) return false;
+    _airSlideStep = step;
     C().Put(car->*SimCar::AirSlidePhaseTime, F32(0.1f));
     C().Put(car->*SimCar::AirSlideTime, F32(0.5f));
     C().Put(car->*SimCar::AirSlidePush, F32(15));
     C().Put(car->*SimCar::AirSlideRoll, F32(0.04f));
     CallDeCar(left ? AirSlideLeft : AirSlideRight);
-    return Done(left ? "airslideL" : "airslideR", fmt::format("air slide (skill {})", skill));
+    return Done(left ? "airslideL" : "airslideR", fmt::format("air slide (skill {})", skill.Id));
 }
 
 bool CarMoves::SuperStart() {
-    constexpr float slow = 20;
-    constexpr std::int64_t afterDriftMs = 1000, shortestDriftMs = 500;
+    constexpr auto afterDriftMs = static_cast<std::int64_t>(DriftSuperStart.P[1] * 1000);
+    constexpr std::int64_t shortestDriftMs = 500;
     if (!_p.OnGround()) return Refuse("super start: in the air (skill 3 not learned)");
-    const bool isSlow = Speed() < slow;
+    const bool isSlow = Speed() < SlowSuperStart.P[1];
     if (!isSlow && (_now - _driftEnd > afterDriftMs || _driftEnd - _driftStart <= shortestDriftMs))
         return Refuse("super start: too fast");
-    const int skill = isSlow ? SlowSuperStart : DriftSuperStart;
-    if (!Pay(skill, "super start")) return false;
+    const Skill& skill = isSlow ? SlowSuperStart : DriftSuperStart;
+    if (!Pay(skill.NeedSp, "super start")) return false;
     const auto car = Car();
-    C().Put(car->*SimCar::SuperStartForce, F32(isSlow ? 4 : 1));
-    C().Put(car->*SimCar::SuperStartRampForce, F32(4));
+    C().Put(car->*SimCar::SuperStartForce, F32(skill.P[0]));
+    C().Put(car->*SimCar::SuperStartRampForce, F32(skill.P[3]));
     C().Put(car->*SimCar::SuperStartLift, F32(0));
-    C().Put(car->*SimCar::SuperStartTime, F32(1));
+    C().Put(car->*SimCar::SuperStartTime, F32(skill.P[2]));
     CallDeCar(StartSuperStart);
-    return Done("superstart", fmt::format("super start (skill {})", skill));
+    return Done("superstart", fmt::format("super start (skill {})", skill.Id));
 }
 
 bool CarMoves::SuperStop() {
-    if (!Pay(SuperStopSkill, "super stop")) return false;
-    C().Put(Car()->*SimCar::SuperStopForce, F32(SuperStopForce));
+    if (!Pay(SuperStopSkill.NeedSp, "super stop")) return false;
+    C().Put(Car()->*SimCar::SuperStopForce, F32(SuperStopSkill.P[0]));
     CallDeCar(StartSuperStop);
-    return Done("superstop", fmt::format("super stop (skill {})", int{SuperStopSkill}));
+    return Done("superstop", "super stop (skill 6)");
 }
 
 // One that follows soon after another is stronger.

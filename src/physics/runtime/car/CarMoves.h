@@ -51,7 +51,7 @@ class CarMoves {
     X86::Ptr<X86::SimCar> Car() const { return X86::Ptr<X86::SimCar>(_p.Car); }
     void CallDeCar(std::uint32_t routine, std::initializer_list<float> arguments = {});
     bool Refuse(std::string why);
-    bool Pay(int skill, const char* what);
+    bool Pay(int cost, const char* what);
     bool Done(const char* event, std::string what);
 
     void RecoverSp();
@@ -62,9 +62,9 @@ class CarMoves {
     CarPhysics& _p;
     std::int64_t _now = 0;  // in milliseconds, as all times here
     std::int64_t _spClock = -1;
-    int _jumps = 0;  // since the car was last on the ground
-    int _slideStep = 0;
-    int _airSlideStep = 0;
+    int _jumps = 0;              // since the car was last on the ground
+    std::size_t _slideStep = 0;  // of the chain of slides to one side
+    std::size_t _airSlideStep = 0;
     bool _wasOnGround = true;
     std::int64_t _driftStart = -100'000, _driftEnd = -100'000;
     bool _drifting = false;

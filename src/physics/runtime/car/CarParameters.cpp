@@ -18,10 +18,10 @@ constexpr float KilometresPerHour = 3.6f;  // to a metre a second
 // The value of an entry.
 template <class T> Ptr<T> ValueIn(u32 entry) { return Ptr<T>(entry + Param<T>::ValueField.Offset); }
 
-// Writes every parameter into the entry that `entryOf` gives for its number.
+// Writes every parameter into the entry that `entryOf` gives for it.
 template <class F> void PutParameters(Cpu& cpu, const CarSpec& spec, F entryOf) {
-    for (const auto& [id, value] : CarSpec::Ints()) cpu.Put(ValueIn<i32>(entryOf(id)), spec.*value);
-    for (const auto& [id, value] : CarSpec::Floats()) cpu.Put(ValueIn<F32>(entryOf(id)), F32(spec.*value));
+    for (const auto& p : CarSpec::Ints()) cpu.Put(ValueIn<i32>(entryOf(p)), spec.*p.Value);
+    for (const auto& p : CarSpec::Floats()) cpu.Put(ValueIn<F32>(entryOf(p)), F32(spec.*p.Value));
 }
 
 template <class Array>
@@ -34,29 +34,32 @@ float GetNumber(Cpu& cpu, Ptr<FloatParam> entry) {
     return static_cast<float>(cpu.Get(entry->*FloatParam::ValueField));
 }
 
+void Check(bool isGood, const char* name, i32 value) {
+    if (!isGood) throw IndexException(fmt::format("{} {}", name, value));
+}
+
 std::size_t GearCount(const CarSpec& spec) {
-    return static_cast<std::size_t>(std::max(0, spec.MaxGear - spec.MinGear + 1));
+    const i64 count = i64{spec.MaxGear} - spec.MinGear + 1;
+    Check(count <= static_cast<i64>(spec.Ratios.size()), "MinGear", spec.MinGear);
+    return static_cast<std::size_t>(std::max<i64>(0, count));
 }
 
 // The car's set-up copies torque and ratios by these numbers without a look at its tables.
 void CheckRanges(const CarSpec& spec) {
-    auto check = [](bool isGood, const char* name, i32 value) {
-        if (!isGood) throw IndexException(fmt::format("{} {}", name, value));
-    };
     for (const auto& [name, rpm] : {std::pair{"IdleRpm", spec.IdleRpm}, {"MaxRpm", spec.MaxRpm}})
-        check(rpm >= 0 && rpm <= 19'999, name, rpm);
-    check(spec.MinGear <= 1, "MinGear", spec.MinGear);
-    check(spec.MaxGear <= 32, "MaxGear", spec.MaxGear);
-    check(i64{spec.MaxGear} - spec.MinGear <= 31, "MinGear", spec.MinGear);
+        Check(rpm >= 0 && rpm <= 19'999, name, rpm);
+    Check(spec.MinGear <= 1, "MinGear", spec.MinGear);
+    Check(spec.MaxGear <= 32, "MaxGear", spec.MaxGear);
+    GearCount(spec);
 }
 
 }  // namespace
 
 CarPhysics::Address CarPhysics::DeCarOf(std::uint32_t param) {
-    for (const CarParameter& parameter : CarInts)
-        if (parameter.Id == param) return parameter.CarEntry;
-    for (const CarParameter& parameter : CarFloats)
-        if (parameter.Id == param) return parameter.CarEntry;
+    for (const auto& p : CarSpec::Ints())
+        if (p.Id == param) return p.CarEntry;
+    for (const auto& p : CarSpec::Floats())
+        if (p.Id == param) return p.CarEntry;
     throw ArgumentException("param");
 }
 
@@ -75,7 +78,7 @@ void CarPhysics::Apply(const CarSpec& spec, const std::optional<WheelPoints>& mo
     const Ptr<Ptr<SimShape>> end(copy.Address + bytes);
     _cpu.Put(block->*CarParamBlock::Shapes, {copy, end, end});
 
-    PutParameters(_cpu, spec, [&](u32 id) { return block.Address + id; });
+    PutParameters(_cpu, spec, [&](const auto& p) { return block.Address + p.Id; });
     PutArray(_cpu, block->*CarParamBlock::Torque, spec.Torque, spec.Torque.size());
     PutArray(_cpu, block->*CarParamBlock::Ratios, spec.Ratios, spec.Ratios.size());
     for (u32 w = 0; w < 4; ++w) {
@@ -97,7 +100,7 @@ void CarPhysics::Apply(const CarSpec& spec, const std::optional<WheelPoints>& mo
 void CarPhysics::SetParams(const CarSpec& spec) {
     CheckRanges(spec);
     const auto car = SimCarPtr();
-    PutParameters(_cpu, spec, [&](u32 id) { return Car + DeCarOf(id); });
+    PutParameters(_cpu, spec, [&](const auto& p) { return Car + p.CarEntry; });
     _cpu.Put(car->*SimCar::SteerPower, F32(spec.SteerPower / KilometresPerHour));
     PutArray(_cpu, car->*SimCar::Torque, spec.Torque, spec.Torque.size());
     PutArray(_cpu, car->*SimCar::Ratios, spec.Ratios, GearCount(spec));
@@ -107,12 +110,13 @@ CarSpec CarPhysics::ReadSpec() {
     const auto car = SimCarPtr();
     CarSpec spec;
     spec.Mass = static_cast<float>(_cpu.Get(car->*SimBody::Mass));
-    for (const auto& [id, value] : CarSpec::Ints()) spec.*value = _cpu.Get(ValueIn<i32>(Car + DeCarOf(id)));
-    for (const auto& [id, value] : CarSpec::Floats())
-        spec.*value = static_cast<float>(_cpu.Get(ValueIn<F32>(Car + DeCarOf(id))));
-    CheckRanges(spec);
+    for (const auto& p : CarSpec::Ints()) spec.*p.Value = _cpu.Get(ValueIn<i32>(Car + p.CarEntry));
+    for (const auto& p : CarSpec::Floats())
+        spec.*p.Value = static_cast<float>(_cpu.Get(ValueIn<F32>(Car + p.CarEntry)));
     spec.SteerPower = static_cast<float>(_cpu.Get(car->*SimCar::SteerPower)) * KilometresPerHour;
-    for (i32 i = spec.IdleRpm / 100; i <= spec.MaxRpm / 100; ++i)
+    const i32 first = spec.IdleRpm / 100, last = std::min(spec.MaxRpm / 100, 199);
+    Check(first >= 0 || first > last, "IdleRpm", spec.IdleRpm);
+    for (i32 i = first; i <= last; ++i)
         spec.Torque[static_cast<std::size_t>(i)] =
             GetNumber(_cpu, (car->*SimCar::Torque) + static_cast<u32>(i));
     for (std::size_t k = 0; k < GearCount(spec); ++k)

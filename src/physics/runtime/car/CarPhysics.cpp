@@ -1,5 +1,7 @@
 #include "physics/runtime/car/CarPhysics.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "base/ByteReader.h"
@@ -77,9 +79,9 @@ void CarPhysics::Tick() {
 }
 
 float CarPhysics::Position(int axis) {
-    const auto pose = _cpu.Get((SimCarPtr()->*SimBody::Pose).As<X86::Pose>());
-    if (axis < 0 || axis > 2) throw IndexException("axis");
-    return static_cast<float>(pose.m[axis][3]);
+    if (axis < 0 || axis > 2) throw IndexException(fmt::format("axis {}", axis));
+    const auto pose = (SimCarPtr()->*SimBody::Pose).As<F32>();
+    return static_cast<float>(_cpu.Get(pose + (4 * static_cast<u32>(axis) + 3)));
 }
 
 void CarPhysics::Pose(Address body, std::span<float, 12> m12) {

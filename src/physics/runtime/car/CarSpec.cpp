@@ -7,6 +7,7 @@
 #include "base/ByteReader.h"
 #include "base/Errors.h"
 #include "base/Numbers.h"
+#include "physics/runtime/layout/CarParamBlock.h"
 
 namespace Velmora::Exact {
 
@@ -14,27 +15,30 @@ namespace {
 
 constexpr std::int32_t Version = 1;
 
-constexpr SpecParameter<std::int32_t> IntTable[] = {
-    {28, &CarSpec::IdleRpm},     {40, &CarSpec::BaseRpm},       {52, &CarSpec::RedRpm},
-    {64, &CarSpec::MaxRpm},      {2488, &CarSpec::MinGear},     {2500, &CarSpec::MaxGear},
-    {2512, &CarSpec::UpRpmRate}, {2524, &CarSpec::DownRpmRate}, {3088, &CarSpec::Traction},
+// In the order of the PC program's own tables of parameters.
+constexpr std::int32_t CarSpec::*IntFields[] = {
+    &CarSpec::IdleRpm, &CarSpec::BaseRpm,   &CarSpec::RedRpm,      &CarSpec::MaxRpm,   &CarSpec::MinGear,
+    &CarSpec::MaxGear, &CarSpec::UpRpmRate, &CarSpec::DownRpmRate, &CarSpec::Traction,
+};
+constexpr float CarSpec::*FloatFields[] = {
+    &CarSpec::Drag,          &CarSpec::LagTime,    &CarSpec::DriveRatio,  &CarSpec::TractionRadius,
+    &CarSpec::TireMu,        &CarSpec::TireMu2,    &CarSpec::TireOveract, &CarSpec::TireMuBase,
+    &CarSpec::SteerMaxAngle, &CarSpec::SteerStiff, &CarSpec::SteerPower,  &CarSpec::C7C,
+    &CarSpec::C88,           &CarSpec::BrakeMu,    &CarSpec::CA0,         &CarSpec::CAC,
+    &CarSpec::SuStable,      &CarSpec::SuHeight,   &CarSpec::BoostPower,  &CarSpec::BoostOver,
+    &CarSpec::BoostDuration,
 };
 
-constexpr SpecParameter<float> FloatTable[] = {
-    {2476, &CarSpec::Drag},          {2536, &CarSpec::LagTime},
-    {2548, &CarSpec::DriveRatio},    {3100, &CarSpec::TractionRadius},
-    {3112, &CarSpec::TireMu},        {3124, &CarSpec::TireMu2},
-    {3136, &CarSpec::TireOveract},   {3148, &CarSpec::TireMuBase},
-    {3160, &CarSpec::SteerMaxAngle}, {3172, &CarSpec::SteerStiff},
-    {3184, &CarSpec::SteerPower},    {3196, &CarSpec::C7C},
-    {3208, &CarSpec::C88},           {3220, &CarSpec::BrakeMu},
-    {3232, &CarSpec::CA0},           {3244, &CarSpec::CAC},
-    {3256, &CarSpec::SuStable},      {3268, &CarSpec::SuHeight},
-    {3280, &CarSpec::BoostPower},    {3292, &CarSpec::BoostOver},
-    {3304, &CarSpec::BoostDuration},
-};
+template <class T, std::size_t N>
+constexpr auto Join(const X86::CarParameter (&parameters)[N], T CarSpec::*const (&fields)[N]) {
+    std::array<SpecParameter<T>, N> rows{};
+    for (std::size_t i = 0; i < N; ++i) rows[i] = {parameters[i].Id, parameters[i].CarEntry, fields[i]};
+    return rows;
+}
+constexpr auto IntTable = Join(X86::CarInts, IntFields);
+constexpr auto FloatTable = Join(X86::CarFloats, FloatFields);
 
-// Visits every stored value in the order of the byte form; the last one may be missing.
+// Visits the stored values in the order of the byte form; all but SpMax, which older forms lack.
 template <class Spec, class F> void ForEachStored(Spec& spec, F f) {
     f(spec.Mass);
     for (const auto& parameter : IntTable) f(spec.*parameter.Value);
@@ -97,9 +101,8 @@ void CarSpec::SetRatios(std::span<const float> forward) {
 
 std::string CarSpec::ToString() const {
     return fmt::format(
-        "mass {} rpm {}/{}/{} gears {} x{} torque[20] {} tire {} steer {} brake {} boost {}/{}/{} sp {}/{} "
-        "+{} "
-        "max {}",
+        "mass {} rpm {}/{}/{} gears {} x{} torque[20] {} tire {} steer {} brake {} boost {}/{}/{} "
+        "sp {}/{} +{} max {}",
         Mass, BaseRpm, RedRpm, MaxRpm, MaxGear, DriveRatio, UpTo(Torque[20], 3), UpTo(TireMu, 3),
         UpTo(SteerPower, 3), UpTo(BrakeMu, 4), BoostPower, BoostOver, BoostDuration, BoostNeedSp,
         BoostSpentSp, SpMaxBonus, SpMax);

@@ -13,9 +13,10 @@ namespace Velmora::Exact {
 
 struct CarSpec;
 
-// A field that is a parameter of the PC program, by its number there.
+// A field that is a parameter of the PC program.
 template <class T> struct SpecParameter {
-    std::uint32_t Id;
+    std::uint32_t Id;        // its number there
+    std::uint32_t CarEntry;  // where the emulated car keeps it
     T CarSpec::*Value;
 };
 

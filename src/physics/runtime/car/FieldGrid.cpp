@@ -82,8 +82,8 @@ void FieldGrid::Tile::Index() {
     auto forEachCell = [this](auto f) {
         for (std::int32_t t = 0; t < Count(); ++t) {
             const CellRange c = CellsOf(t);
-            for (std::int32_t x = c.X0; x <= c.X1; ++x)
-                for (std::int32_t y = c.Y0; y <= c.Y1; ++y)
+            for (std::int64_t x = c.X0; x <= c.X1; ++x)  // X1 may be the largest 32-bit number
+                for (std::int64_t y = c.Y0; y <= c.Y1; ++y)
                     f(static_cast<std::size_t>(x - CX0) * static_cast<std::size_t>(H) +
                           static_cast<std::size_t>(y - CY0),
                       t);
@@ -182,7 +182,7 @@ template <class F> void FieldGrid::ForEachItem(const Tile& tile, const CellRange
     const std::int32_t x0 = std::max(cells.X0, tile.CX0), x1 = std::min(cells.X1, tile.CX0 + (tile.W - 1));
     const std::int32_t y0 = std::max(cells.Y0, tile.CY0), y1 = std::min(cells.Y1, tile.CY0 + (tile.H - 1));
     if (y0 > y1) return;
-    for (std::int32_t x = x0; x <= x1; ++x) {
+    for (std::int64_t x = x0; x <= x1; ++x) {
         // The cells of a column lie together.
         const auto column = static_cast<std::size_t>(x - tile.CX0) * static_cast<std::size_t>(tile.H);
         const auto first = tile.Start[column + static_cast<std::size_t>(y0 - tile.CY0)];

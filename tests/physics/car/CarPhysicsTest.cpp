@@ -1,0 +1,253 @@
+// A car world as its owner sees it: images, terrain, parameters and other cars.
+#include "physics/runtime/car/CarPhysics.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <limits>
+
+#include "base/Errors.h"
+#include "physics/CarImages.h"
+#include "physics/runtime/layout/SimCar.h"
+#include "physics/runtime/layout/Terrain.h"
+
+namespace Velmora::Exact {
+namespace {
+
+using namespace X86;
+
+const Demo::CarImages& Images() {
+    static const Demo::CarImages images = Demo::MakeCarImages();
+    return images;
+}
+
+// Answers every query with the ids that a test gives, and knows the triangles of all.
+class GivenTriangles : public IFieldTriangles {
+  public:
+    void Overlap(const FieldBox& box, std::vector<i32>& ids) override {
+        Asked = box;
+        ids = Ids;
+    }
+    FieldTriangle Triangle(i32 id) override {
+        if (id == Broken) throw IoException("lost");
+        ++Written;
+        return {{0, 0, Height}, {1, 0, Height + 2}, {0, 1, Height}, id % 2 == 0};
+    }
+    u32 FrameCount() const override { return Frames; }
+
+    FieldBox Asked;
+    std::vector<i32> Ids;
+    i32 Broken = -1;
+    int Written = 0;
+    float Height = 0;
+    u32 Frames = 0;
+};
+
+struct CarWorld {
+    GivenTriangles Field;
+    CarPhysics Car{Images().World, Images().Pages, Field};
+    Cpu& Model = Car.Machine();
+
+    // As the PC program asks: a sphere of radius 2 around (10, 20, 30).
+    void Query() {
+        const u32 centre = Model.Alloc(12);
+        for (u32 i = 0; i < 3; ++i) Model.WF32(centre + 4 * i, 10.0f * static_cast<float>(i + 1));
+        Car.Invoke(0x603210, 0, std::array{centre, std::bit_cast<u32>(2.0f), 0u});
+    }
+    u32 Listed() { return Model.Get(TerrainList::Count); }
+    Ptr<TerrainTriangle> Entry(u32 i) { return Model.Get(TerrainList::Triangles + i); }
+};
+
+TEST(CarPhysics, RefusesDamagedImages) {
+    GivenTriangles field;
+    const auto& [world, pages, aiBody] = Images();
+    EXPECT_NO_THROW(CarPhysics(world, pages, field));
+    EXPECT_THROW(CarPhysics(world, std::span(pages).first(pages.size() - 1), field), EndOfDataException);
+    EXPECT_THROW(CarPhysics(std::span(world).first(world.size() - 1), pages, field), EndOfDataException);
+    EXPECT_THROW(CarPhysics(std::span(world).first(3), pages, field), EndOfDataException);
+    try {
+        CarPhysics(pages, world, field);  // the wrong way round
+        ADD_FAILURE();
+    } catch (const InvalidDataException& e) {
+        EXPECT_STREQ(e.what(), "pages.bin");
+    }
+}
+
+TEST(CarPhysics, ListsTheTrianglesNearAQuery) {
+    CarWorld w;
+    w.Field.Ids = {4, 5, 4, -3, 0x800000, 0x800001};
+    w.Query();
+    EXPECT_EQ(w.Field.Asked.Min.Y, 18);
+    EXPECT_EQ(w.Field.Asked.Max.Z, 32);
+    ASSERT_EQ(w.Listed(), 4u);
+    EXPECT_EQ(w.Entry(0).Address, 0x50000000u + 4 * 64);
+    EXPECT_GE(w.Entry(2).Address, 0x70000000u);  // there is no room for it among the others
+    EXPECT_NE(w.Entry(2), w.Entry(3));
+
+    const auto ground = w.Entry(0), wall = w.Entry(1);
+    const Vec3 normal = w.Model.Get(ground->*TerrainTriangle::Normal);
+    EXPECT_NEAR(normal.x, -2 / std::sqrt(5), 1e-6);
+    EXPECT_NEAR(normal.z, 1 / std::sqrt(5), 1e-6);
+    EXPECT_EQ(w.Model.Get(ground->*TerrainTriangle::LowestZ), 0);
+    EXPECT_EQ(w.Model.Get(ground->*TerrainTriangle::HighestZ), 2);
+    auto material = [&](auto record) { return w.Model.Get(w.Model.Get(record->*TerrainTriangle::Material)); };
+    w.Car.SetWallMaterial(7);
+    EXPECT_EQ(material(ground), 289u);
+    EXPECT_EQ(material(wall), 7u);
+
+    // The list goes on until its count is 0, and each triangle is written once.
+    w.Query();
+    EXPECT_EQ(w.Listed(), 4u);
+    w.Model.Put(TerrainList::Count, 0);
+    w.Query();
+    EXPECT_EQ(w.Listed(), 4u);
+    EXPECT_EQ(w.Field.Written, 4);
+}
+
+TEST(CarPhysics, WritesTrianglesAnewWhenTheFrameMoves) {
+    CarWorld w;
+    w.Field.Ids = {3, 0x800000};
+    w.Query();
+    w.Field.Height = 8;
+    ++w.Field.Frames;
+    w.Model.Put(TerrainList::Count, 0);
+    w.Query();
+    for (const u32 i : {0, 1}) EXPECT_EQ(w.Model.Get(w.Entry(i)->*TerrainTriangle::LowestZ), 8) << i;
+    EXPECT_EQ(w.Field.Written, 4);
+}
+
+TEST(CarPhysics, SurvivesATriangleThatFails) {
+    CarWorld w;
+    w.Field.Ids = {1, 2};
+    w.Field.Broken = 2;
+    EXPECT_THROW(w.Query(), IoException);
+    EXPECT_EQ(w.Listed(), 0u);
+    w.Field.Broken = -1;
+    w.Query();
+    EXPECT_EQ(w.Listed(), 2u);
+    EXPECT_EQ(w.Model.Get(w.Entry(1)->*TerrainTriangle::HighestZ), 2);
+}
+
+TEST(CarPhysics, ListsAThousandTrianglesAtMost) {
+    CarWorld w;
+    for (i32 id = 0; id < 1500; ++id) w.Field.Ids.push_back(id);
+    w.Query();
+    EXPECT_EQ(w.Listed(), 1000u);
+    EXPECT_EQ(w.Model.R32(TerrainList::Triangles.Address + 4000), 0u);
+    w.Query();
+    EXPECT_EQ(w.Listed(), 1000u);
+}
+
+TEST(CarPhysics, TakesASpecAndGivesItBack) {
+    CarWorld w;
+    CarSpec spec = Demo::MakeCarSpec();
+    // Each parameter another value, so that none can stand in another's place.
+    float value = 1;
+    for (const auto& p : CarSpec::Floats()) spec.*p.Value = value += 0.5f;
+    spec.Mass = 1500;
+    spec.Traction = 2;
+    const float raised = 0.25f;
+    WheelPoints mounts;
+    mounts.fill(raised);
+    w.Car.Apply(spec, mounts, WheelSizes{0.3f, 0.3f, 0.4f, 0.4f});
+    CarSpec read = w.Car.ReadSpec();
+    EXPECT_NEAR(read.SteerPower, spec.SteerPower, 1e-5);
+    read.SteerPower = spec.SteerPower;
+    EXPECT_EQ(read.ToBytes(), spec.ToBytes());
+    EXPECT_EQ(w.Model.RF32(w.Car.Wheels[2] + 624), 0.4f);
+    EXPECT_NEAR(w.Car.WheelMounts()[2], raised, 1e-6);
+    EXPECT_EQ(w.Model.RF32(w.Car.Car + CarPhysics::DeCarOf(3148) + 8), spec.TireMuBase);
+    EXPECT_THROW(CarPhysics::DeCarOf(4), ArgumentException);
+
+    spec.Drag = 77;
+    spec.Mass = 1;
+    w.Car.SetParams(spec);
+    EXPECT_EQ(w.Car.ReadSpec().Drag, 77);
+    EXPECT_EQ(w.Car.ReadSpec().Mass, 1500);
+}
+
+// Specs come from the server, and the car's set-up copies its tables by their numbers.
+TEST(CarPhysics, RefusesSpecsThatWouldRunThroughItsMemory) {
+    CarWorld w;
+    constexpr i32 least = std::numeric_limits<i32>::min(), most = std::numeric_limits<i32>::max();
+    const u32 heap = w.Model.HeapNext;
+    const ByteBuffer before = w.Model.Read(w.Car.Car, 22'000);
+    for (const auto& [field, value] :
+         std::initializer_list<std::pair<i32 CarSpec::*, i32>>{{&CarSpec::MaxRpm, most},
+                                                               {&CarSpec::MaxRpm, 20'000},
+                                                               {&CarSpec::IdleRpm, -100},
+                                                               {&CarSpec::MinGear, -25},
+                                                               {&CarSpec::MinGear, least},
+                                                               {&CarSpec::MinGear, 2},
+                                                               {&CarSpec::MaxGear, 33},
+                                                               {&CarSpec::MaxGear, most}}) {
+        CarSpec spec = Demo::MakeCarSpec();
+        spec.*field = value;
+        EXPECT_THROW(w.Car.Apply(spec), IndexException) << value;
+        EXPECT_THROW(w.Car.SetParams(spec), IndexException) << value;
+    }
+    EXPECT_EQ(w.Model.HeapNext, heap);
+    EXPECT_EQ(w.Model.Read(w.Car.Car, 22'000), before);
+
+    // What stands in the car is read with the same care.
+    w.Model.W32(w.Car.Car + CarPhysics::DeCarOf(64) + 8, static_cast<u32>(most));
+    EXPECT_NO_THROW(w.Car.ReadSpec());
+    w.Model.W32(w.Car.Car + CarPhysics::DeCarOf(28) + 8, static_cast<u32>(-100));
+    EXPECT_THROW(w.Car.ReadSpec(), IndexException);
+}
+
+// A box from 0.2 to 0.9 m above its reference point, lifted to stand on it.
+u32 AddOtherCar(CarPhysics& car) {
+    const Demo::Hull hull = Demo::MakeCarHull();
+    return car.AddAiBody(900, hull.Vertices, hull.Triangles, std::array{5.0f, 6.0f, 7.0f},
+                         std::array<float, 9>{1, 0, 0, 0, 1, 0, 0, 0, 1}, std::array{1.0f, 2.0f, 3.0f}, true);
+}
+
+TEST(CarPhysics, RefusesDamagedTemplatesAndKeepsTheLastOne) {
+    CarWorld w;
+    const ByteBuffer& good = Images().AiBody;
+    EXPECT_EQ(AddOtherCar(w.Car), 0u);
+    w.Car.LoadAiTemplate(good);
+    for (const auto& [offset, value] : {std::pair{0u, 0}, {4u, 615}, {4u, -1}, {8u, 69}, {8u, -1}}) {
+        ByteBuffer bad = good;
+        StoreLittle(&bad[offset], value);
+        EXPECT_THROW(w.Car.LoadAiTemplate(bad), InvalidDataException) << offset << " " << value;
+    }
+    EXPECT_THROW(w.Car.LoadAiTemplate(std::span(good).first(good.size() - 1)), EndOfDataException);
+    EXPECT_NE(AddOtherCar(w.Car), 0u);
+}
+
+TEST(CarPhysics, HasOtherCarsAsBodies) {
+    CarWorld w;
+    w.Car.LoadAiTemplate(Images().AiBody);
+    const std::array<Ptr<SimBody>, 2> bodies{Ptr<SimBody>(AddOtherCar(w.Car)),
+                                             Ptr<SimBody>(AddOtherCar(w.Car))};
+    const auto body = bodies[0];
+    const auto mesh = w.Model.Get(w.Model.Get(body->*SimBody::Shapes).Begin)->*SimShape::Hull;
+    const auto vertices = w.Model.Get(mesh->*SimHull::Vertices);
+    EXPECT_EQ(w.Model.Get(vertices).z, 0);
+    EXPECT_NEAR(w.Model.Get(vertices + 7).z, 0.7, 1e-6);
+    EXPECT_EQ(w.Model.Get(mesh->*SimHull::Bounds).low.z, 0);
+    EXPECT_EQ(w.Model.Get(body->*SimBody::World).Address, w.Car.World);
+    EXPECT_EQ(w.Model.Get(body->*SimBody::Mass), 900);
+    EXPECT_EQ(w.Model.Get(body->*SimBody::PrevPosition).z, 7);
+    EXPECT_EQ(w.Model.Get(body->*SimBody::LinearVelocity).y, 2);
+
+    const u32 references = w.Model.Get(body->*SimBody::RefCount);
+    for (int tick = 0; tick < 2; ++tick) {
+        w.Car.BeginPairs();
+        for (std::size_t i = 0; i < 33; ++i) w.Car.PairAi(bodies[i % 2].Address);
+    }
+    EXPECT_EQ(w.Car.PairCount(), 33);
+    EXPECT_EQ(w.Model.Get(body->*SimBody::RefCount), references + 34);
+    const auto pairs = w.Model.Get(Ptr<SimCar>(w.Car.Car)->*SimBody::Pairs);
+    for (u32 i = 0; i < 33; ++i) EXPECT_EQ(w.Model.Get(pairs.Begin + i), bodies[i % 2]) << i;
+
+    w.Car.RemoveAiBody(body.Address);
+    EXPECT_FALSE(w.Model.Get(body->*SimBody::World));
+    EXPECT_NO_THROW(w.Car.RemoveAiBody(body.Address));
+    EXPECT_NO_THROW(w.Car.RemoveAiBody(0));
+}
+
+}  // namespace
+}  // namespace Velmora::Exact
