@@ -33,6 +33,7 @@ std::optional<Chunks> ReadChunks(Bytes png) {
     constexpr std::size_t headerEnd = 33;
     if (png.size() < headerEnd || !std::ranges::equal(png.first(4), signature)) return std::nullopt;
     Chunks chunks;
+    chunks.Compressed.reserve(png.size());
     for (std::size_t at = 8; at + 8 <= png.size();) {
         const std::int32_t length = PngDecode::Be(png, at);
         const std::string_view type(reinterpret_cast<const char*>(&png[at + 4]), 4);

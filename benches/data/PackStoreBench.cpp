@@ -1,0 +1,139 @@
+// Reading many small files out of packs, against reading the same bytes plainly.
+#include <benchmark/benchmark.h>
+
+#include <random>
+#include <thread>
+
+#include "data/PackIndex.h"
+#include "data/PackStore.h"
+#include "tests/support/TempFolder.h"
+
+namespace Velmora::World {
+namespace {
+
+constexpr int FileCount = 20'000, Groups = 10;
+
+std::string PathOf(int i) { return "field/" + std::to_string(i % Groups) + "/" + std::to_string(i) + ".kqf"; }
+
+// 20,000 files of 2 to 200 KB.
+struct City {
+    City() {
+        std::mt19937 random(1);
+        ByteBuffer bytes(200'000);
+        for (auto& byte : bytes) byte = static_cast<std::uint8_t>(random());
+        for (int i = 0; i < FileCount; ++i)
+            Store.Write(PathOf(i), std::span(bytes).first(2'000 + random() % 198'000));
+        Store.Flush();
+        for (int group = 0; group < Groups; ++group) {
+            const std::string name = "field_" + std::to_string(group);
+            Packs.emplace_back(Store.PakPath(name), FileHandle::Mode::Read);
+            const ByteBuffer index = Files::ReadAll(Store.IdxPath(name));
+            PackIndexReader reader(index);
+            for (int i = 0; i < reader.Count(); ++i) {
+                const PackIndexEntry entry = reader.Next();
+                Places.push_back({group, entry.Offset, entry.Size});
+            }
+        }
+    }
+    struct Place {
+        int Pack;
+        std::int64_t Offset, Size;
+    };
+    Testing::TempFolder Folder;
+    PackStore Store{Folder.Path};
+    std::vector<FileHandle> Packs;
+    std::vector<Place> Places;
+};
+
+City& TheCity() {
+    static City city;
+    return city;
+}
+
+void PlainRead(benchmark::State& state) {
+    City& city = TheCity();
+    std::mt19937 random(static_cast<unsigned>(state.thread_index()));
+    std::int64_t bytes = 0;
+    for (auto _ : state) {
+        const City::Place& place = city.Places[random() % FileCount];
+        ByteBuffer buffer(static_cast<std::size_t>(place.Size));
+        city.Packs[static_cast<std::size_t>(place.Pack)].ReadAt(place.Offset, buffer);
+        benchmark::DoNotOptimize(buffer.data());
+        bytes += place.Size;
+    }
+    state.SetBytesProcessed(bytes);
+}
+
+void StoreRead(benchmark::State& state) {
+    City& city = TheCity();
+    std::jthread writer;
+    if (state.range(0) && state.thread_index() == 0)
+        writer = std::jthread([&](const std::stop_token& stop) {
+            const ByteBuffer bytes(50'000);
+            for (int i = 0; !stop.stop_requested(); ++i) {
+                city.Store.Write("cars/" + std::to_string(i % 1000), bytes);
+                city.Store.FlushEvery(100);
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            }
+        });
+    std::mt19937 random(static_cast<unsigned>(state.thread_index()));
+    std::int64_t bytes = 0;
+    for (auto _ : state) {
+        const std::string path = PathOf(static_cast<int>(random() % FileCount));
+        ByteBuffer buffer;
+        city.Store.Read(path, buffer);
+        benchmark::DoNotOptimize(buffer.data());
+        bytes += static_cast<std::int64_t>(buffer.size());
+    }
+    state.SetBytesProcessed(bytes);
+}
+
+BENCHMARK(PlainRead)->Threads(8)->UseRealTime();
+BENCHMARK(StoreRead)->ArgName("writer")->Arg(0)->Arg(1)->Threads(8)->UseRealTime();
+
+// 100,000 files in 30 packs.
+struct BigIndex {
+    BigIndex() {
+        for (int group = 0; group < 30; ++group) {
+            const std::string name = "field_" + std::to_string(group);
+            PackIndexWriter index(100'000 / 30, 0);
+            for (int i = 0; i < 100'000 / 30; ++i)
+                index.Add({"field/" + std::to_string(group) + "/" + std::to_string(i) + "_tile.kqf", i, 1});
+            Files::Replace(Folder / (name + ".idx"), index.Bytes());
+            FileHandle(Folder / (name + ".pak"), FileHandle::Mode::Write).Truncate(100'000);
+        }
+    }
+    Testing::TempFolder Folder;
+};
+
+void LoadIndex(benchmark::State& state) {
+    const BigIndex index;
+    for (auto _ : state) PackStore store(index.Folder.Path);
+}
+BENCHMARK(LoadIndex)->Unit(benchmark::kMillisecond);
+
+// The longest time that a reader waits for the index while four threads write and flush.
+void LongestWait(benchmark::State& state) {
+    const BigIndex index;
+    PackStore store(index.Folder.Path);
+    std::vector<std::jthread> writers;
+    for (int w = 0; w < 4; ++w)
+        writers.emplace_back([&store, w](const std::stop_token& stop) {
+            const ByteBuffer bytes(10'000);
+            for (int i = 0; !stop.stop_requested(); ++i) {
+                store.Write("field/" + std::to_string(i % 30) + "/" + std::to_string(w), bytes);
+                if (i % 100 == 0) store.Flush();
+            }
+        });
+    std::chrono::nanoseconds longest{};
+    for (auto _ : state) {
+        const auto start = std::chrono::steady_clock::now();
+        benchmark::DoNotOptimize(store.SizeOf("field/7/77_tile.kqf"));
+        longest = std::max<std::chrono::nanoseconds>(longest, std::chrono::steady_clock::now() - start);
+    }
+    state.counters["longest_us"] = static_cast<double>(longest.count()) / 1000;
+}
+BENCHMARK(LongestWait)->UseRealTime();
+
+}  // namespace
+}  // namespace Velmora::World
