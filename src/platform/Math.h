@@ -1,0 +1,140 @@
+// Vectors, rotations and matrices of the engine side. Space is left-handed: x right, y up, z forward.
+// Everything is single precision; a * b applies b first.
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdint>
+#include <numbers>
+
+namespace Velmora::Platform {
+
+struct Vec2 {
+    float X = 0, Y = 0;
+    bool operator==(const Vec2&) const = default;
+};
+
+struct Vec3 {
+    float X = 0, Y = 0, Z = 0;
+    bool operator==(const Vec3&) const = default;
+
+    static constexpr Vec3 Right() { return {1, 0, 0}; }
+    static constexpr Vec3 Up() { return {0, 1, 0}; }
+    static constexpr Vec3 Forward() { return {0, 0, 1}; }
+    static constexpr Vec3 One() { return {1, 1, 1}; }
+};
+
+struct Vec4 {
+    float X = 0, Y = 0, Z = 0, W = 0;
+    bool operator==(const Vec4&) const = default;
+};
+
+constexpr Vec2 operator+(Vec2 a, Vec2 b) { return {a.X + b.X, a.Y + b.Y}; }
+constexpr Vec2 operator-(Vec2 a, Vec2 b) { return {a.X - b.X, a.Y - b.Y}; }
+constexpr Vec2 operator*(Vec2 a, float s) { return {a.X * s, a.Y * s}; }
+constexpr Vec2 operator*(Vec2 a, Vec2 b) { return {a.X * b.X, a.Y * b.Y}; }
+
+constexpr Vec3 operator+(const Vec3& a, const Vec3& b) { return {a.X + b.X, a.Y + b.Y, a.Z + b.Z}; }
+constexpr Vec3 operator-(const Vec3& a, const Vec3& b) { return {a.X - b.X, a.Y - b.Y, a.Z - b.Z}; }
+constexpr Vec3 operator-(const Vec3& a) { return {-a.X, -a.Y, -a.Z}; }
+constexpr Vec3 operator*(const Vec3& a, float s) { return {a.X * s, a.Y * s, a.Z * s}; }
+constexpr Vec3 operator*(const Vec3& a, const Vec3& b) { return {a.X * b.X, a.Y * b.Y, a.Z * b.Z}; }
+constexpr float Dot(const Vec3& a, const Vec3& b) { return a.X * b.X + a.Y * b.Y + a.Z * b.Z; }
+constexpr Vec3 Cross(const Vec3& a, const Vec3& b) {
+    return {a.Y * b.Z - a.Z * b.Y, a.Z * b.X - a.X * b.Z, a.X * b.Y - a.Y * b.X};
+}
+inline float Length(const Vec3& a) { return std::sqrt(Dot(a, a)); }
+// Zero stays zero.
+inline Vec3 Normalised(const Vec3& a) {
+    const float length = Length(a);
+    return length > 1e-30f ? a * (1 / length) : Vec3{};
+}
+
+struct Colour {
+    float R = 1, G = 1, B = 1, A = 1;
+    bool operator==(const Colour&) const = default;
+
+    static constexpr Colour White() { return {}; }
+    static constexpr Colour Black() { return {0, 0, 0, 1}; }
+    static constexpr Colour Clear() { return {0, 0, 0, 0}; }
+};
+constexpr Colour operator*(const Colour& a, const Colour& b) {
+    return {a.R * b.R, a.G * b.G, a.B * b.B, a.A * b.A};
+}
+constexpr Colour Mix(const Colour& a, const Colour& b, float t) {
+    return {a.R + (b.R - a.R) * t, a.G + (b.G - a.G) * t, a.B + (b.B - a.B) * t, a.A + (b.A - a.A) * t};
+}
+
+struct Colour32 {
+    std::uint8_t R = 255, G = 255, B = 255, A = 255;
+    bool operator==(const Colour32&) const = default;
+};
+
+struct Quat {
+    float X = 0, Y = 0, Z = 0, W = 1;
+    bool operator==(const Quat&) const = default;
+
+    // No turn about a zero axis.
+    static Quat AngleAxis(float degrees, const Vec3& axis);
+    // Turns forward onto the first direction, and up towards the second.
+    static Quat LookRotation(const Vec3& forward, const Vec3& up = Vec3::Up());
+    // The shortest turn; half a turn about x between opposite directions.
+    static Quat FromTo(const Vec3& from, const Vec3& to);
+    // The shorter way.
+    static Quat Slerp(const Quat& a, const Quat& b, float t);
+};
+Quat operator*(const Quat& a, const Quat& b);
+Vec3 operator*(const Quat& q, const Vec3& v);
+constexpr Quat Inverse(const Quat& q) { return {-q.X, -q.Y, -q.Z, q.W}; }
+Quat Normalised(const Quat& q);
+
+// Column-major, as the renderer takes it: M[4 * column + row].
+struct Mat4 {
+    std::array<float, 16> M{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
+    bool operator==(const Mat4&) const = default;
+
+    static Mat4 Placement(const Vec3& position, const Quat& rotation, const Vec3& scale);
+    static Mat4 Perspective(float verticalDegrees, float aspect, float near, float far);
+    static Mat4 Flat(float left, float right, float bottom, float top, float near, float far);
+
+    float At(int row, int column) const { return M[static_cast<std::size_t>(4 * column + row)]; }
+    Vec3 Point(const Vec3& p) const;   // with the translation, without a perspective division
+    Vec3 Vector(const Vec3& v) const;  // without the translation
+    Vec3 Translation() const { return {M[12], M[13], M[14]}; }
+    float Determinant() const;  // below zero where it mirrors
+};
+Mat4 operator*(const Mat4& a, const Mat4& b);
+Vec4 operator*(const Mat4& m, const Vec4& v);
+Mat4 Inverse(const Mat4& m);
+
+// A box by its centre and half its edges.
+struct Bounds {
+    Vec3 Centre, Half;
+    bool operator==(const Bounds&) const = default;
+
+    Vec3 Min() const { return Centre - Half; }
+    Vec3 Max() const { return Centre + Half; }
+};
+Bounds BoundsOf(const Vec3& low, const Vec3& high);
+// The box around a box in a placement.
+Bounds Moved(const Mat4& placement, const Bounds& box);
+
+// Points with Normal · p + Distance >= 0 lie in front.
+struct Plane {
+    Vec3 Normal;
+    float Distance = 0;
+};
+bool IsInFront(const std::array<Plane, 6>& planes, const Bounds& box);
+
+// Origin bottom-left unless said otherwise.
+struct Rect {
+    float X = 0, Y = 0, Width = 0, Height = 0;
+    bool operator==(const Rect&) const = default;
+
+    bool Contains(Vec2 p) const { return p.X >= X && p.X < X + Width && p.Y >= Y && p.Y < Y + Height; }
+};
+
+constexpr float Radians(float degrees) { return degrees * (std::numbers::pi_v<float> / 180); }
+
+}  // namespace Velmora::Platform

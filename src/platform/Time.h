@@ -1,0 +1,28 @@
+// The clocks of a frame. Game time stands still while the app is paused and follows the game's speed; the
+// unscaled clock goes on at its own.
+#pragma once
+
+#include <cstdint>
+
+namespace Velmora::Platform {
+
+class Time {
+  public:
+    static double Now();
+    static float Delta();  // length of this frame
+    static double Unscaled();
+    static float UnscaledDelta();
+    static std::uint64_t Frame();  // number of this frame
+
+    static float Scale();
+    static void SetScale(float scale);
+    static bool IsPaused();
+    static void SetPaused(bool paused);
+
+    // For any thread: seconds since the start, and the fine clock behind it.
+    static double Real();
+    static std::int64_t Ticks();
+    static constexpr std::int64_t TicksPerSecond = 1'000'000'000;
+};
+
+}  // namespace Velmora::Platform

@@ -1,0 +1,219 @@
+// Life and death of scene objects, and the order of a frame, also when callbacks throw, add and destroy.
+#include "platform/Scene.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "base/Log.h"
+#include "platform/Frame.h"
+#include "platform/Time.h"
+
+namespace Velmora::Platform {
+namespace {
+
+std::string events;
+
+// Notes every call; `Name` stands in front, and what a test wants to happen then follows.
+struct Witness : Component {
+    std::string Name;
+    std::function<void(char)> Then = [](char) {};
+
+    void Note(char what) {
+        events += Name + what + ' ';
+        Then(what);
+    }
+    void Woken() override { Note('w'); }
+    void Enabled() override { Note('e'); }
+    void Disabled() override { Note('d'); }
+    void Start() override { Note('s'); }
+    void Update() override { Note('u'); }
+    void LateUpdate() override { Note('l'); }
+    void Destroyed() override { Note('x'); }
+};
+
+struct Last : Component {
+    static constexpr int LateOrder = 5000;
+    void LateUpdate() override { events += "last "; }
+};
+
+struct SceneTest : testing::Test {
+    SceneTest() {
+        MainThread::Claim();
+        events.clear();
+    }
+    ~SceneTest() override {
+        for (const auto& object : _made)
+            if (object) object->Destroy();
+        Frame::Run(0);
+        EXPECT_EQ(CountScene().Objects, 0u);
+        EXPECT_EQ(CountScene().Components, 0u);
+    }
+
+    Ref<SceneObject> Make(const std::string& name, const Ref<SceneObject>& parent = {}) {
+        _made.push_back(SceneObject::Create(name, parent));
+        return _made.back();
+    }
+    Ref<Witness> Watch(const Ref<SceneObject>& object, const std::string& name) {
+        // Woken and Enabled run inside Add, before there is a name.
+        const auto witness = object->Add<Witness>();
+        witness->Name = name;
+        return witness;
+    }
+    static std::string Take() { return std::exchange(events, ""); }
+
+    std::vector<Ref<SceneObject>> _made;
+};
+
+TEST_F(SceneTest, RunsAFrameInItsOrder) {
+    const auto car = Make("car");
+    car->Add<Last>();
+    const auto a = Watch(car, "a");
+    EXPECT_EQ(Take(), "w e ");
+    Frame::Run(0.1);
+    EXPECT_EQ(Take(), "as au al last ");
+
+    car->SetActive(false);
+    const auto wheel = Make("wheel", car);
+    const auto b = Watch(wheel, "b");
+    Frame::Run(0.1);
+    EXPECT_EQ(Take(), "ad ");  // b sleeps
+    car->SetActive(true);
+    EXPECT_EQ(Take(), "ae bw be ");
+    a->SetEnabled(false);
+    Frame::Run(0.1);
+    EXPECT_EQ(Take(), "ad bs bu bl last ");
+}
+
+TEST_F(SceneTest, WhatIsDestroyedIsGoneAtOnce) {
+    const auto car = Make("car"), wheel = Make("wheel", car);
+    const auto a = Watch(car, "a"), b = Watch(wheel, "b");
+    Frame::Run(0.1);
+    Take();
+    // One destroys the whole tree in its own step, and another object in its last call.
+    const auto other = Make("other");
+    a->Then = [&](char what) {
+        if (what == 'u') car->Destroy();
+        if (what == 'x') other->Destroy();
+    };
+    Frame::Run(0.1);
+    EXPECT_EQ(Take(), "au ad ax bd bx ");
+    EXPECT_FALSE(car || wheel || a || b || other);
+    EXPECT_THROW(wheel->Name.size(), GoneException);
+    EXPECT_EQ(SceneObject::Find("wheel"), nullptr);
+    EXPECT_EQ(CountScene().Objects, 0u);
+}
+
+TEST_F(SceneTest, AnErrorStopsNobodyElse) {
+    std::string log;
+    Log::SetSink([&](Log::Level, std::string_view line) { log += line; });
+    const auto car = Make("car");
+    const auto a = Watch(car, "a"), b = Watch(car, "b");
+    a->Then = [](char what) {
+        if (what == 'u') throw std::runtime_error("flat tyre");
+    };
+    Take();
+    Frame::Run(0.1);
+    Frame::Run(0.1);
+    Log::SetSink({});
+    EXPECT_EQ(Take(), "as bs au bu al bl au bu al bl ");
+    EXPECT_EQ(log, "Update: flat tyreUpdate: flat tyre");
+}
+
+TEST_F(SceneTest, RoutinesRestAndEndWithTheirComponent) {
+    const auto car = Make("car");
+    const auto a = Watch(car, "a");
+    Take();
+    auto steps = [](int& count) -> Steps {
+        for (;;) {
+            ++count;
+            co_await Seconds(0.25);
+            ++count;
+            co_await NextFrame();
+        }
+    };
+    int count = 0, stopped = 0;
+    a->Run(steps(count));
+    const auto second = a->Run(steps(stopped));
+    EXPECT_EQ(count, 1);
+    second->Stop();
+    for (int i = 0; i < 3; ++i) Frame::Run(0.1);
+    EXPECT_EQ(count, 2);
+    Frame::Run(0.1);
+    EXPECT_EQ(count, 3);
+    a->SetEnabled(false);
+    for (int i = 0; i < 5; ++i) Frame::Run(0.1);
+    EXPECT_EQ(count, 3);
+    a->SetEnabled(true);
+    a->Destroy();
+    for (int i = 0; i < 5; ++i) Frame::Run(0.1);
+    EXPECT_EQ(count, 3);
+    EXPECT_EQ(stopped, 1);
+}
+
+struct Follower : Component {
+    Ref<SceneObject> Target;
+    void Retarget(const CopyMap& map) override { map.Turn(Target); }
+};
+
+TEST_F(SceneTest, CopiesTreesWithTheirReferences) {
+    const auto car = Make("car"), wheel = Make("wheel", car), road = Make("road");
+    car->Add<Follower>()->Target = wheel;
+    wheel->Add<Follower>()->Target = road;
+    wheel->SetLocalPosition({1, 2, 3});
+    const auto copy = car->Copy(road);
+    EXPECT_EQ(copy->Get<Follower>()->Target, copy->Child("wheel"));
+    EXPECT_EQ(copy->Child("wheel")->Get<Follower>()->Target, road);
+    EXPECT_EQ(copy->Child("wheel")->LocalPosition(), (Vec3{1, 2, 3}));
+    EXPECT_NE(copy->Child("wheel"), wheel);
+}
+
+TEST_F(SceneTest, PlacesThingsInTheWorld) {
+    const auto car = Make("car"), wheel = Make("wheel", car);
+    car->SetLocalPosition({10, 0, 0});
+    car->SetLocalRotation(Quat::AngleAxis(90, Vec3::Up()));
+    car->SetLocalScale({2, 2, 2});
+    wheel->SetLocalPosition({0, 0, 1});
+    auto expectNear = [](const Vec3& a, const Vec3& b) {
+        EXPECT_LT(Length(a - b), 1e-5f) << a.X << ' ' << a.Y << ' ' << a.Z;
+    };
+    expectNear(wheel->Position(), {12, 0, 0});  // z turns to x
+    expectNear(wheel->Forward(), {1, 0, 0});
+    expectNear(wheel->PointToLocal(wheel->PointToWorld({1, 2, 3})), {1, 2, 3});
+    wheel->SetPosition({10, 4, 0});
+    expectNear(wheel->LocalPosition(), {0, 2, 0});
+    wheel->SetParent({});
+    expectNear(wheel->Position(), {0, 2, 0});
+    EXPECT_THROW(car->SetParent(car), InvalidOperationException);
+    expectNear(Quat::LookRotation({0, 0, -1}) * Vec3::Forward(), {0, 0, -1});
+    expectNear(Quat::FromTo({1, 0, 0}, {0, 1, 0}) * Vec3::Right(), {0, 1, 0});
+}
+
+TEST_F(SceneTest, LoadsLeaveTheSurvivors) {
+    const auto old = Make("old"), kept = Make("kept", old);
+    kept->SurviveLoads();
+    const int number = Scenes::Add([this] { Make("new"); });
+    Scenes::Load(number);
+    EXPECT_TRUE(old);
+    Frame::Run(0.1);
+    EXPECT_FALSE(old);
+    EXPECT_TRUE(kept);
+    EXPECT_TRUE(SceneObject::Find("new"));
+    EXPECT_EQ(Scenes::Active(), number);
+}
+
+TEST_F(SceneTest, BelongsToTheMainThread) {
+    const auto car = Make("car");
+    bool ran = false;
+    std::thread([&] {
+        EXPECT_THROW(car->SetActive(false), WrongThreadException);
+        EXPECT_THROW(SceneObject::Create("other"), WrongThreadException);
+        Frame::Post([&] { ran = car->IsActive(); });
+    }).join();
+    EXPECT_FALSE(ran);
+    Frame::Run(0.1);
+    EXPECT_TRUE(ran);
+}
+
+}  // namespace
+}  // namespace Velmora::Platform
