@@ -144,7 +144,7 @@ TEST_F(CarObject, HasNoLoadOnAWheelWithoutSpring) {
     cpu.Put(cpu.Get(world->*SimWorld::ContactForce) - 1, F32(1e6));
     Drive(1);
     EXPECT_NE(cpu.Get(ValueAt(Ptr<SimCar>(Physics->Car)->*SimCar::WheelLoad, 0)), 0);
-    for (u32 i = 1; i < 4; ++i)
+    for (i32 i = 1; i < 4; ++i)
         EXPECT_EQ(cpu.Get(ValueAt(Ptr<SimCar>(Physics->Car)->*SimCar::WheelLoad, i)), 0) << i;
 }
 

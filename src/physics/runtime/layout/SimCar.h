@@ -19,8 +19,8 @@ using FloatParam = Param<F32>;
 using IntParam = Param<i32>;
 
 // The value in an entry of an array.
-template <class T> constexpr Ptr<T> ValueAt(Ptr<Param<T>> array, u32 i) {
-    return (array + i)->*Param<T>::ValueField;
+template <class T> constexpr Ptr<T> ValueAt(Ptr<Param<T>> array, i32 i) {
+    return (array + static_cast<u32>(i))->*Param<T>::ValueField;
 }
 
 // What a contact was with: the material's class and 0, or the tags of the other body.

@@ -22,7 +22,8 @@ struct Partner {
 
 // False when the car's record is full.
 bool Record(const CarAccess& car, u32 contact, const Partner& partner) {
-    const u32 n = static_cast<u32>(car.Get(SimCar::ContactCount));
+    const i32 count = car.Get(SimCar::ContactCount);
+    const u32 n = static_cast<u32>(count);
     if (n >= SimCar::MaxContacts) return false;
     Cpu& cpu = car.Model;
     const auto key = car.Car->*SimCar::ContactKeys + n;
@@ -30,9 +31,9 @@ bool Record(const CarAccess& car, u32 contact, const Partner& partner) {
     cpu.Put(key->*ContactKey::Second, partner.SecondTag);
     cpu.Put(car.Car->*SimCar::ContactPoint + n, cpu.Get(ContactBuffer::Point + contact));
     cpu.Put(car.Car->*SimCar::ContactNormal + n, cpu.Get(ContactBuffer::Normal + contact));
-    cpu.Put(ValueAt(car.Car->*SimCar::ContactSpeed, n), cpu.Get(ContactBuffer::TargetSpeed + contact));
-    cpu.Put(ValueAt(car.Car->*SimCar::ContactOther, n), partner.Identity);
-    car.Set(SimCar::ContactCount, static_cast<i32>(n + 1));
+    car.Set(SimCar::ContactSpeed, count, cpu.Get(ContactBuffer::TargetSpeed + contact));
+    car.Set(SimCar::ContactOther, count, partner.Identity);
+    car.Set(SimCar::ContactCount, count + 1);
     return true;
 }
 

@@ -73,8 +73,8 @@ static void TakeOverState(Cpu& cpu, Ptr<SimCar> car, Ptr<SimCar> other) {
          SimCar::BoostTimer);
     cpu.Put(car->*SimCar::BrakeFiltered, cpu.Get(other->*SimCar::Brake));
 
-    auto copyValues = [&](Field<SimCar, FloatParam> array, u32 count) {
-        for (u32 i = 0; i < count; ++i) cpu.Put(ValueAt(car->*array, i), cpu.Get(ValueAt(other->*array, i)));
+    auto copyValues = [&](Field<SimCar, FloatParam> array, i32 count) {
+        for (i32 i = 0; i < count; ++i) cpu.Put(ValueAt(car->*array, i), cpu.Get(ValueAt(other->*array, i)));
     };
     for (u32 i = 0; i < 4; ++i)
         CopyMotion(cpu, cpu.Get(other->*SimCar::Wheels + i), cpu.Get(car->*SimCar::Wheels + i));

@@ -95,13 +95,11 @@ void CarMotion::MakeUTurn() const {
 
 // The forces of the springs.
 void CarMotion::TakeWheelLoads() const {
-    const auto rowOf = [this](u32 wheel) { return Get(ValueAt(Car->*SimCar::WheelContactId, wheel)); };
-    const bool none = rowOf(0) == -1;
+    const bool none = Get(SimCar::WheelContactId, 0) == -1;
     const Ptr<F32> forces = Get(Get(SimBody::World)->*SimWorld::ContactForce);
-    for (u32 i = 0; i < 4; ++i) {
-        const i32 row = none ? -1 : rowOf(i);
-        Model.Put(ValueAt(Car->*SimCar::WheelLoad, i),
-                  row == -1 ? F32() : Get(forces + static_cast<u32>(row)));
+    for (i32 i = 0; i < 4; ++i) {
+        const i32 row = none ? -1 : Get(SimCar::WheelContactId, i);
+        Set(SimCar::WheelLoad, i, row == -1 ? F32() : Get(forces + static_cast<u32>(row)));
     }
 }
 

@@ -43,7 +43,7 @@ class CarSetUp : CarAccess {
     void FindDownShifts() const;
     void SetHeights() const;
     Ptr<BodyDescription> DescribeWheel(F32 radius) const;
-    void SetUpWheel(u32 i) const;
+    void SetUpWheel(i32 i) const;
 
     Ptr<CarParamBlock> _block;
 };
@@ -74,8 +74,8 @@ void CarSetUp::CopyTables() const {
     auto copy = [this](Field<SimCar, FloatParam> to, Field<CarParamBlock, FloatParam> from, i64 first,
                        i64 last) {
         for (; first <= last; ++first) {
-            const u32 i = static_cast<u32>(first);
-            Model.Put(ValueAt(Car->*to, i), Get(ValueAt(_block->*from, i)));
+            const i32 i = static_cast<i32>(first);
+            Set(to, i, Get(ValueAt(_block->*from, i)));
         }
     };
     copy(SimCar::Torque, CarParamBlock::Torque, Get(SimCar::IdleRpm) / 100, Get(SimCar::MaxRpm) / 100);
@@ -84,23 +84,17 @@ void CarSetUp::CopyTables() const {
 
 // A gear's value is a little less than what the engine turns right after shifting up from it.
 void CarSetUp::FindDownShifts() const {
-    const auto downShift = [this](i32 gear) {
-        return ValueAt(Car->*SimCar::DownShiftRpm, static_cast<u32>(gear));
-    };
-    const auto ratio = [this](i32 gear) {
-        return Get(
-            ValueAt(Car->*SimCar::Ratios, static_cast<u32>(gear) - static_cast<u32>(Get(SimCar::MinGear))));
-    };
-    const i32 upShift = static_cast<i32>(i64{Get(SimCar::UpRpmRate)} * Get(SimCar::RedRpm)) / 100;
-    const F32 rpm = F32(static_cast<u32>(upShift));
-    Model.Put(downShift(0), 0);
+    const i32 lowest = Get(SimCar::MinGear);
+    const F32 upShift = F32(static_cast<u32>(ShiftRpm(SimCar::UpRpmRate)));
+    Set(SimCar::DownShiftRpm, 0, 0);
     for (i32 gear = 1; gear < Get(SimCar::MaxGear); ++gear) {
-        const double after = ratio(gear + 1) / ratio(gear) * rpm * Get(DownShiftFactor);
-        Model.Put(downShift(gear), static_cast<i32>(Truncated(after)));
+        const F32 ratio = Get(SimCar::Ratios, gear - lowest), next = Get(SimCar::Ratios, gear + 1 - lowest);
+        const double after = next / ratio * upShift * Get(DownShiftFactor);
+        Set(SimCar::DownShiftRpm, gear, static_cast<i32>(Truncated(after)));
     }
 }
 
-// The end that carries more of the car gets the deeper mounts.
+// A car whose box lies towards the rear gets lower mounts in front than behind.
 void CarSetUp::SetHeights() const {
     const F32 sag = F32(Get(SimCar::SetupMass) / Get(SimCar::CA0) / Get(Image::WeightPerMass));
     const double difference = Get(SimCar::BoundsOffsetRatio) * sag * Get(Image::Half);
@@ -127,12 +121,12 @@ Ptr<BodyDescription> CarSetUp::DescribeWheel(F32 radius) const {
     return description;
 }
 
-void CarSetUp::SetUpWheel(u32 i) const {
+void CarSetUp::SetUpWheel(i32 i) const {
     const Ptr<SimWheel> wheel = Wheel(i);
     const F32 height = Get(i < 2 ? SimCar::SuHeightFront : SimCar::SuHeightRear);
     const F32 radius = Get(ValueAt(_block->*CarParamBlock::WheelRadii, i));
     Model.Put(wheel->*SimWheel::Mount,
-              Get(_block->*CarParamBlock::WheelMounts + i) - Vec3{F32(), F32(), height});
+              Get(_block->*CarParamBlock::WheelMounts + static_cast<u32>(i)) - Vec3{F32(), F32(), height});
     Model.Put(wheel->*SimWheel::Radius, radius);
     Model.Put(wheel->*SimWheel::HalfWidth, Get(ValueAt(_block->*CarParamBlock::WheelHalfWidths, i)));
 
@@ -151,9 +145,9 @@ void CarSetUp::Run() {
     CopyTables();
     FindDownShifts();
     SetHeights();
-    for (u32 i = 0; i < 4; ++i) SetUpWheel(i);
-    for (u32 i = 0; i < 4; ++i) Model.Put(ValueAt(Car->*SimCar::WheelLoad, i), F32());
-    for (u32 i = 0; i < 16; ++i) Model.Put(ValueAt(Car->*SimCar::WheelLoadHistory, i), F32());
+    for (i32 i = 0; i < 4; ++i) SetUpWheel(i);
+    for (i32 i = 0; i < 4; ++i) Set(SimCar::WheelLoad, i, F32());
+    for (i32 i = 0; i < 16; ++i) Set(SimCar::WheelLoadHistory, i, F32());
 }
 
 }  // namespace

@@ -41,10 +41,7 @@ class Engine {
     }
 
   private:
-    F32 GearRatio() const {
-        const i32 place = Difference(_gear, _step.Get(SimCar::MinGear));
-        return _step.Get(ValueAt(_step.Car->*SimCar::Ratios, static_cast<u32>(place)));
-    }
+    F32 GearRatio() const { return _step.Get(SimCar::Ratios, Difference(_gear, _step.Get(SimCar::MinGear))); }
 
     // What the engine turns at a speed of the car.
     double RpmAt(F32 speed) const {
@@ -118,7 +115,7 @@ F32 Engine::Response() const {
 void Engine::Drive(F32 response) const {
     const i32 turns = _step.Get(SimCar::EngineRpm), most = _step.Get(SimCar::MaxRpm);
     const i32 below = most >= turns ? turns : most, rpm = _idle <= below ? below : _idle;
-    const F32 torque = _step.Get(ValueAt(_step.Car->*SimCar::Torque, static_cast<u32>(rpm / 100)));
+    const F32 torque = _step.Get(SimCar::Torque, rpm / 100);
     const double pull =
         (torque + _step.Get(SimCar::TorqueBonus)) * _step.Get(TorqueFactor) * _ratio * response;
     auto force = [&](double share) { return F32(F32(pull * share) / _step.Get(SimCar::TractionRadius)); };
@@ -149,11 +146,6 @@ void Engine::Turn() const {
     _step.Set(SimCar::EngineRpm, _idle <= rpm ? rpm : _idle);
 }
 
-// The share of RedRpm at which the gear changes.
-i32 ShiftRpm(const VehicleStep& step, Field<SimCar, i32> percent) {
-    return static_cast<i32>(i64{step.Get(percent)} * step.Get(SimCar::RedRpm)) / 100;
-}
-
 // The gear that should follow; the same where none should.
 i32 NextGear(const VehicleStep& step, i32 gear) {
     const F32 zero = step.Get(Image::Zero);
@@ -161,8 +153,7 @@ i32 NextGear(const VehicleStep& step, i32 gear) {
     const i32 rpm = step.Get(SimCar::EngineRpm), margin = step.Get(SimCar::Restricted) ? 1 : 0;
     const i32 lowest = Sum(step.Get(SimCar::MinGear), margin);
     const i32 highest = Difference(step.Get(SimCar::MaxGear), margin);
-    const bool fast = rpm > ShiftRpm(step, SimCar::UpRpmRate),
-               slow = rpm < ShiftRpm(step, SimCar::DownRpmRate);
+    const bool fast = rpm > step.ShiftRpm(SimCar::UpRpmRate), slow = rpm < step.ShiftRpm(SimCar::DownRpmRate);
 
     if (gear < 0) {
         if (brake) return gear > lowest && fast ? gear - 1 : gear;
@@ -178,8 +169,7 @@ i32 NextGear(const VehicleStep& step, i32 gear) {
     if (!throttle) return slow ? gear - 1 : gear;
     if (gear < highest && fast) return gear + 1;
     if (gear < 2 || step.Get(SimCar::ShiftFlag)) return gear;
-    const i32 down = step.Get(ValueAt(step.Car->*SimCar::DownShiftRpm, static_cast<u32>(gear - 1)));
-    return rpm < down ? gear - 1 : gear;
+    return rpm < step.Get(SimCar::DownShiftRpm, gear - 1) ? gear - 1 : gear;
 }
 
 }  // namespace
@@ -195,7 +185,7 @@ void ChooseGear(const VehicleStep& step) {
         step.Set(SimCar::Gear, next);
         step.Set(SimCar::ShiftTimer, step.Get(SimCar::LagTime));
     } else if (step.Get(SimCar::Throttle) == zero && gear >= 2 &&
-               step.Get(SimCar::EngineRpm) < ShiftRpm(step, SimCar::DownRpmRate)) {
+               step.Get(SimCar::EngineRpm) < step.ShiftRpm(SimCar::DownRpmRate)) {
         step.Set(SimCar::Gear, gear - 1);
     } else {
         const double left = lag - step.Dt;

@@ -20,7 +20,7 @@ class Suspension : CarAccess {
           _across(Perpendicular(cpu, _up)) {}
 
     // Along the car's up axis a spring with its damper, and across it two stiff rows.
-    void AddWheel(u32 i) const {
+    void AddWheel(i32 i) const {
         const F32 dt = Get(_world->*SimWorld::Dt), stiffness = Get(SimCar::CA0);
         const F32 softness = F32(1 / (dt * stiffness + Get(SimCar::CAC)));
         const F32 correction = F32(Get(CrossCorrection) / dt);
@@ -40,7 +40,7 @@ class Suspension : CarAccess {
         const i32 spring = hold(_up, softness, F32(stiffness * softness));
         hold(_across.First, Get(CrossSoftness), correction);
         hold(_across.Second, Get(CrossSoftness), correction);
-        Model.Put(ValueAt(Car->*SimCar::WheelContactId, i), spring);
+        Set(SimCar::WheelContactId, i, spring);
     }
 
   private:
@@ -53,7 +53,7 @@ class Suspension : CarAccess {
 
 static void AddSuspension(Cpu& cpu, Ptr<SimCar> car) {
     const Suspension suspension(cpu, car);
-    for (u32 i = 0; i < 4; ++i) suspension.AddWheel(i);
+    for (i32 i = 0; i < 4; ++i) suspension.AddWheel(i);
 }
 ROUTINE(00E7DA1C, Thiscall, AddSuspension)
 

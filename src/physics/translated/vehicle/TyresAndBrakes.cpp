@@ -26,8 +26,7 @@ F32 Cornering(const VehicleStep& step) {
 // One wheel on its way through the step.
 class Tyre {
   public:
-    Tyre(VehicleStep& step, u32 wheel)
-        : _step(step), _i(wheel), _slip(ValueAt(step.Car->*SimCar::WheelSlip, wheel)) {}
+    Tyre(VehicleStep& step, i32 wheel) : _step(step), _i(wheel) {}
 
     void AddForces(F32 cornering, bool airSlide);
 
@@ -43,8 +42,7 @@ class Tyre {
     Vec3 PointOfLateralForce(const Vec3& arm) const;
 
     VehicleStep& _step;
-    const u32 _i;
-    const Ptr<F32> _slip;
+    const i32 _i;
     bool _touches = false;
     F32 _load, _halfLoad;  // at most the car's weight, and half of it
     F32 _gripAlong, _gripAcross;
@@ -53,7 +51,7 @@ class Tyre {
 // Notes whether the wheel carries the car. False where it gives no force at all.
 bool Tyre::FindTouch(bool airSlide) {
     _touches = _step.Get(_step.Wheel(_i)->*SimWheel::OnGround) &&
-               _step.Get(ValueAt(_step.Car->*SimCar::WheelLoad, _i)) >= _step.Get(Image::Zero);
+               _step.Get(SimCar::WheelLoad, _i) >= _step.Get(Image::Zero);
     if (_touches)
         _step.Set(SimCar::OnGround, 1);
     else
@@ -63,15 +61,14 @@ bool Tyre::FindTouch(bool airSlide) {
 
 // Over the last four steps.
 F32 Tyre::AverageLoad() const {
-    Cpu& cpu = _step.Model;
-    const Ptr<F32> load = ValueAt(_step.Car->*SimCar::WheelLoad, _i);
-    const Ptr<FloatParam> history = _step.Car->*SimCar::WheelLoadHistory + 4 * _i;
-    for (u32 j = 0; j < 3; ++j) cpu.Put(ValueAt(history, j), cpu.Get(ValueAt(history, j + 1)));
-    cpu.Put(ValueAt(history, 3), cpu.Get(load));
+    const i32 first = 4 * _i, last = first + 3;
+    for (i32 j = first; j < last; ++j)
+        _step.Set(SimCar::WheelLoadHistory, j, _step.Get(SimCar::WheelLoadHistory, j + 1));
+    _step.Set(SimCar::WheelLoadHistory, last, _step.Get(SimCar::WheelLoad, _i));
     F32 sum;
-    for (u32 j = 0; j < 4; ++j) sum = F32(sum + cpu.Get(ValueAt(history, j)));
-    const F32 average = F32(sum / cpu.Get(LoadSamples));
-    cpu.Put(load, average);
+    for (i32 j = first; j <= last; ++j) sum = F32(sum + _step.Get(SimCar::WheelLoadHistory, j));
+    const F32 average = F32(sum / _step.Get(LoadSamples));
+    _step.Set(SimCar::WheelLoad, _i, average);
     return average;
 }
 
@@ -137,7 +134,7 @@ Vec3 Tyre::PointOfLateralForce(const Vec3& arm) const {
 
 void Tyre::AddForces(F32 cornering, bool airSlide) {
     Cpu& cpu = _step.Model;
-    cpu.Put(_slip, F32());
+    _step.Set(SimCar::WheelSlip, _i, F32());
     if (!FindTouch(airSlide)) return;
 
     const double weight = _step.Weight(), halfWeight = weight * _step.Get(Image::Half);
@@ -151,7 +148,7 @@ void Tyre::AddForces(F32 cornering, bool airSlide) {
     const Vec3 velocity = LinearVelocityOf(cpu, _step.Car) + turning;
     const F32 ahead = Magnitude(_step.ForwardSpeed), leastAhead = _step.Get(LeastSlipSpeed);
     const F32 slip = F32(Dot(_step.Side, velocity) / (ahead < leastAhead ? leastAhead : ahead));
-    cpu.Put(_slip, slip);
+    _step.Set(SimCar::WheelSlip, _i, slip);
 
     Vec3 along{};
     if (_touches && _step.Get(SimCar::ShiftTimer) == _step.Get(Image::Zero)) along = along + Drive();
@@ -199,7 +196,7 @@ void AddWheelForces(VehicleStep& step) {
     step.LateralForce = step.LateralTorque = step.LongitudinalForce = step.LongitudinalTorque =
         step.Get(Image::ZeroVector);
     const bool airSlide = step.Get(SimCar::AirSlideLatch);
-    for (u32 i = 0; i < 4; ++i) Tyre(step, i).AddForces(cornering, airSlide);
+    for (i32 i = 0; i < 4; ++i) Tyre(step, i).AddForces(cornering, airSlide);
 
     if (!step.Get(SimCar::OnGround)) return;
     const Vec3 turning = step.Get(SimBody::AngularVelocity) * step.Get(SimBody::Mass);
