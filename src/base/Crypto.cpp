@@ -1,7 +1,7 @@
 #include "base/Crypto.h"
 
 #include <openssl/evp.h>
-#include <openssl/x509.h>
+#include <openssl/params.h>
 
 #include "base/Errors.h"
 
@@ -54,14 +54,22 @@ template <class Result> static Result HashOf(std::span<const std::uint8_t> bytes
 Md5Hash Md5(std::span<const std::uint8_t> bytes) { return HashOf<Md5Hash>(bytes); }
 Sha256Hash Sha256(std::span<const std::uint8_t> bytes) { return HashOf<Sha256Hash>(bytes); }
 
-bool VerifyRsaSha256(std::span<const std::uint8_t> publicKey, std::span<const std::uint8_t> message,
+bool VerifyRsaSha256(const RsaPublicKey& key, std::span<const std::uint8_t> message,
                      std::span<const std::uint8_t> signature) {
-    const unsigned char* at = publicKey.data();
-    const std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> key(d2i_PUBKEY(nullptr, &at, SizeOf(publicKey)),
-                                                                  EVP_PKEY_free);
-    if (!key || EVP_PKEY_base_id(key.get()) != EVP_PKEY_RSA) return false;
+    ByteBuffer modulus(key.Modulus.rbegin(), key.Modulus.rend());  // parameters have their lowest byte first
+    ByteBuffer exponent(key.Exponent.rbegin(), key.Exponent.rend());
+    OSSL_PARAM parameters[] = {OSSL_PARAM_construct_BN("n", modulus.data(), modulus.size()),
+                               OSSL_PARAM_construct_BN("e", exponent.data(), exponent.size()),
+                               OSSL_PARAM_construct_end()};
+    const std::unique_ptr<EVP_PKEY_CTX, decltype(&EVP_PKEY_CTX_free)> maker(
+        EVP_PKEY_CTX_new_from_name(nullptr, "RSA", nullptr), EVP_PKEY_CTX_free);
+    EVP_PKEY* made = nullptr;
+    if (EVP_PKEY_fromdata_init(maker.get()) != 1 ||
+        EVP_PKEY_fromdata(maker.get(), &made, EVP_PKEY_PUBLIC_KEY, parameters) != 1)
+        return false;
+    const std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> rsa(made, EVP_PKEY_free);
     const std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> context(EVP_MD_CTX_new(), EVP_MD_CTX_free);
-    return EVP_DigestVerifyInit(context.get(), nullptr, EVP_sha256(), nullptr, key.get()) == 1 &&
+    return EVP_DigestVerifyInit(context.get(), nullptr, EVP_sha256(), nullptr, rsa.get()) == 1 &&
            EVP_DigestVerify(context.get(), signature.data(), signature.size(), message.data(),
                             message.size()) == 1;
 }

@@ -35,9 +35,12 @@ using Sha256Hasher = Hasher<Sha256Hash>;
 Md5Hash Md5(std::span<const std::uint8_t> bytes);
 Sha256Hash Sha256(std::span<const std::uint8_t> bytes);
 
-// PKCS#1 v1.5 over SHA-256. The key is a public key in DER (a SubjectPublicKeyInfo); a damaged one verifies
-// nothing.
-bool VerifyRsaSha256(std::span<const std::uint8_t> publicKey, std::span<const std::uint8_t> message,
+struct RsaPublicKey {
+    ByteBuffer Modulus, Exponent;  // first byte highest
+};
+
+// PKCS#1 v1.5 over SHA-256. A damaged key verifies nothing.
+bool VerifyRsaSha256(const RsaPublicKey& key, std::span<const std::uint8_t> message,
                      std::span<const std::uint8_t> signature);
 
 // AES-256 with PKCS#7 padding; nothing where key or text are wrong.

@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 #include <openssl/x509.h>
 
+#include <algorithm>
+#include <array>
 #include <asio/connect.hpp>
 #include <asio/io_context.hpp>
 #include <asio/ip/tcp.hpp>
@@ -12,6 +14,7 @@
 #include <atomic>
 #include <future>
 #include <optional>
+#include <vector>
 
 #include "base/Errors.h"
 #include "base/IoThreads.h"
@@ -20,21 +23,50 @@ namespace Velmora {
 
 using asio::ip::tcp;
 
+namespace {
+
+using Time = std::chrono::steady_clock::time_point;
+
+Time After(int milliseconds) {
+    return std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds);
+}
+
+// Shared, because reading the system's list of authorities takes some 20 ms.
+asio::ssl::context& TlsContext() {
+    static asio::ssl::context context = [] {
+        asio::ssl::context made(asio::ssl::context::tls_client);
+        made.set_options(asio::ssl::context::default_workarounds | asio::ssl::context::no_tlsv1 |
+                         asio::ssl::context::no_tlsv1_1 | SSL_OP_NO_RENEGOTIATION);
+        made.set_default_verify_paths();
+        return made;
+    }();
+    return context;
+}
+
+// The content of the key field of the server's certificate; empty where there is none.
+std::span<const std::uint8_t> PublicKeyOf(const SSL* connection) {
+    const X509* certificate = SSL_get0_peer_certificate(connection);
+    const ASN1_BIT_STRING* key = certificate ? X509_get0_pubkey_bitstr(certificate) : nullptr;
+    if (!key) return {};
+    return {ASN1_STRING_get0_data(key), static_cast<std::size_t>(ASN1_STRING_length(key))};
+}
+
+}  // namespace
+
 // Each stream runs its own context, and only while somebody waits for it.
 struct NetStream::State {
     State(std::string name, const Timeouts& timeouts) : Name(std::move(name)), Limits(timeouts) {}
 
     // Starts an operation and runs it to its end. After a time-out the stream is closed, so nothing of it
     // goes on.
-    template <class Start> std::size_t Wait(const char* what, int timeoutMs, Start start) {
+    template <class Start> std::size_t Wait(const char* what, Time until, Start start) {
         std::optional<asio::error_code> result;
         std::size_t transferred = 0;
+        Context.restart();
         start([&](const asio::error_code& error, std::size_t count = 0) {
             result = error;
             transferred = count;
         });
-        Context.restart();
-        const auto until = std::chrono::steady_clock::now() + std::chrono::milliseconds(timeoutMs);
         while (!result && Context.run_one_until(until) > 0) {
         }
         if (!result) {
@@ -43,116 +75,117 @@ struct NetStream::State {
             throw TimeoutException(fmt::format("{}: {} timed out", Name, what));
         }
         if (Closed) throw IoException(Name + ": closed");
-        const bool isEnd = *result == asio::error::eof || *result == asio::ssl::error::stream_truncated;
-        if (*result && !isEnd) throw IoException(fmt::format("{}: {}", Name, result->message()));
+        if (*result) throw IoException(fmt::format("{}: {}", Name, result->message()));
         return transferred;
     }
 
     void CloseSocket() {
         asio::error_code ignored;
-        Socket().close(ignored);
+        Socket.close(ignored);
     }
 
-    tcp::socket& Socket() { return Tls ? Tls->next_layer() : *Plain; }
+    std::vector<tcp::endpoint> LookUp(const std::string& host, int port, Time until) const {
+        asio::error_code noAddress;
+        const auto address = asio::ip::make_address(host, noAddress);
+        if (!noAddress) return {{address, static_cast<asio::ip::port_type>(port)}};
 
-    // Looked up elsewhere: a look-up cannot be ended, only left alone.
-    tcp::resolver::results_type LookUp(const std::string& host, int port) {
-        auto found = std::make_shared<std::promise<tcp::resolver::results_type>>();
+        // Looked up elsewhere: a look-up cannot be ended, only left alone.
+        auto found = std::make_shared<std::promise<std::vector<tcp::endpoint>>>();
         auto resolver = std::make_shared<tcp::resolver>(IoThreads::Context());
         resolver->async_resolve(
             host, std::to_string(port),
-            [found, resolver, name = Name](const asio::error_code& error, auto addresses) {
+            [found, resolver, name = Name](const asio::error_code& error, const auto& addresses) {
                 if (error)
                     found->set_exception(
                         std::make_exception_ptr(IoException(fmt::format("{}: {}", name, error.message()))));
                 else
-                    found->set_value(std::move(addresses));
+                    found->set_value({addresses.begin(), addresses.end()});
             });
         auto answer = found->get_future();
-        if (answer.wait_for(std::chrono::milliseconds(Limits.ConnectMs)) != std::future_status::ready)
+        if (answer.wait_until(until) != std::future_status::ready)
             throw TimeoutException(Name + ": looking up the server timed out");
         return answer.get();
     }
 
-    void Open(const std::string& host, int port) {
-        const auto addresses = LookUp(host, port);
-        Wait("connecting", Limits.ConnectMs, [&](auto done) {
-            asio::async_connect(Socket(), addresses,
-                                [done](const asio::error_code& error, const tcp::endpoint&) { done(error); });
+    template <class Buffer> std::size_t ReadSome(const Buffer& buffer) {
+        return Wait("reading", After(Limits.ReadMs), [&](auto done) {
+            auto read = [done](const asio::error_code& error, std::size_t count) {
+                const bool isEnd = error == asio::error::eof || error == asio::ssl::error::stream_truncated;
+                done(isEnd ? asio::error_code() : error, count);
+            };
+            Tls ? Tls->async_read_some(buffer, read) : Socket.async_read_some(buffer, read);
         });
-        Socket().set_option(tcp::no_delay(true));
     }
 
     const std::string Name;
     const Timeouts Limits;
-    asio::io_context Context;
-    std::optional<asio::ssl::context> TlsContext;
-    std::optional<asio::ssl::stream<tcp::socket>> Tls;
-    std::optional<tcp::socket> Plain;
+    asio::io_context Context{1};
+    tcp::socket Socket{Context};
+    std::optional<asio::ssl::stream<tcp::socket&>> Tls;
     std::atomic<bool> Closed = false;
+
+    // Received and not yet read; so an answer's head can be read byte by byte.
+    std::array<std::uint8_t, 4096> Ahead;
+    std::span<const std::uint8_t> Waiting;
 };
 
-NetStream::NetStream(std::shared_ptr<State> state) : _state(std::move(state)) {}
+NetStream::NetStream(std::unique_ptr<State> state) : _state(std::move(state)) {}
 NetStream::NetStream(NetStream&&) noexcept = default;
 NetStream& NetStream::operator=(NetStream&&) noexcept = default;
 NetStream::~NetStream() = default;
 
 NetStream NetStream::Connect(const std::string& host, int port, const Timeouts& timeouts) {
-    auto state = std::make_shared<State>(fmt::format("{}:{}", host, port), timeouts);
-    state->Plain.emplace(state->Context);
-    state->Open(host, port);
+    if (port < 1 || port > 65535) throw ArgumentException(fmt::format("{} is no port", port));
+    auto state = std::make_unique<State>(fmt::format("{}:{}", host, port), timeouts);
+    const Time until = After(timeouts.ConnectMs);
+    const auto addresses = state->LookUp(host, port, until);
+    state->Wait("connecting", until, [&](auto done) {
+        asio::async_connect(state->Socket, addresses,
+                            [done](const asio::error_code& error, const tcp::endpoint&) { done(error); });
+    });
+    state->Socket.set_option(tcp::no_delay(true));
     return NetStream(std::move(state));
 }
 
-NetStream NetStream::ConnectTls(const std::string& host, int port, const Timeouts& timeouts,
-                                const KeyCheck& check) {
-    auto state = std::make_shared<State>(fmt::format("{}:{}", host, port), timeouts);
-    state->TlsContext.emplace(asio::ssl::context::tls_client);
-    state->TlsContext->set_options(asio::ssl::context::default_workarounds | asio::ssl::context::no_tlsv1 |
-                                   asio::ssl::context::no_tlsv1_1);
-    if (!check) state->TlsContext->set_default_verify_paths();
-    state->Tls.emplace(state->Context, *state->TlsContext);
-    state->Tls->set_verify_mode(asio::ssl::verify_peer);
-    if (check)
-        state->Tls->set_verify_callback([&check](bool, asio::ssl::verify_context& context) {
-            // The server's own certificate decides; who signed it does not matter.
-            if (X509_STORE_CTX_get_error_depth(context.native_handle()) > 0) return true;
-            const X509* certificate = X509_STORE_CTX_get_current_cert(context.native_handle());
-            const ASN1_BIT_STRING* key = certificate ? X509_get0_pubkey_bitstr(certificate) : nullptr;
-            return key &&
-                   check({ASN1_STRING_get0_data(key), static_cast<std::size_t>(ASN1_STRING_length(key))});
-        });
-    else
-        state->Tls->set_verify_callback(asio::ssl::host_name_verification(host));
-    SSL_set_tlsext_host_name(state->Tls->native_handle(), host.c_str());
-
-    state->Open(host, port);
-    state->Wait("the TLS handshake", timeouts.ConnectMs, [&](auto done) {
-        state->Tls->async_handshake(asio::ssl::stream_base::client,
-                                    [done](const asio::error_code& error) { done(error); });
+void NetStream::StartTls(const std::string& host, const KeyCheck& isRightKey) {
+    _state->Waiting = {};  // came unprotected
+    auto& tls = _state->Tls.emplace(_state->Socket, TlsContext());
+    SSL_set_tlsext_host_name(tls.native_handle(), host.c_str());
+    if (isRightKey) {
+        tls.set_verify_mode(asio::ssl::verify_none);
+    } else {
+        tls.set_verify_mode(asio::ssl::verify_peer);
+        tls.set_verify_callback(asio::ssl::host_name_verification(host));
+    }
+    _state->Wait("the TLS handshake", After(_state->Limits.ReadMs), [&](auto done) {
+        tls.async_handshake(asio::ssl::stream_base::client,
+                            [done](const asio::error_code& error) { done(error); });
     });
-    return NetStream(std::move(state));
+    if (isRightKey && !isRightKey(PublicKeyOf(tls.native_handle()))) {
+        _state->CloseSocket();
+        throw IoException(_state->Name + ": the server does not have the expected key");
+    }
 }
 
 std::size_t NetStream::Read(std::span<std::uint8_t> into) {
-    const auto buffer = asio::buffer(into.data(), into.size());
-    return _state->Wait("reading", _state->Limits.ReadMs, [&](auto done) {
-        if (_state->Tls)
-            _state->Tls->async_read_some(buffer, done);
-        else
-            _state->Plain->async_read_some(buffer, done);
-    });
+    std::span<const std::uint8_t>& waiting = _state->Waiting;
+    if (waiting.empty()) {
+        if (into.size() >= _state->Ahead.size())
+            return _state->ReadSome(asio::buffer(into.data(), into.size()));
+        waiting = std::span(_state->Ahead).first(_state->ReadSome(asio::buffer(_state->Ahead)));
+    }
+    const auto taken = waiting.first(std::min(into.size(), waiting.size()));
+    std::ranges::copy(taken, into.begin());
+    waiting = waiting.subspan(taken.size());
+    return taken.size();
 }
 
 void NetStream::Write(std::span<const std::uint8_t> bytes) {
     const auto buffer = asio::buffer(bytes.data(), bytes.size());
-    const std::size_t written = _state->Wait("writing", _state->Limits.WriteMs, [&](auto done) {
-        if (_state->Tls)
-            asio::async_write(*_state->Tls, buffer, done);
-        else
-            asio::async_write(*_state->Plain, buffer, done);
+    _state->Wait("writing", After(_state->Limits.WriteMs), [&](auto done) {
+        _state->Tls ? asio::async_write(*_state->Tls, buffer, done)
+                    : asio::async_write(_state->Socket, buffer, done);
     });
-    if (written < bytes.size()) throw IoException(_state->Name + ": the server closed the connection");
 }
 
 void NetStream::Close() {

@@ -1,5 +1,5 @@
-// A connection over TCP, plain or under TLS, for threads that wait for it. Every failure is an IoException,
-// and a server that keeps silent for too long a TimeoutException.
+// A connection over TCP, plain at first and under TLS on request, for threads that wait for it. Every failure
+// is an IoException, and a server that keeps silent for too long a TimeoutException.
 #pragma once
 
 #include <cstdint>
@@ -10,26 +10,28 @@
 
 namespace Velmora {
 
+// One thread at a time uses it, but any may close it.
 class NetStream {
   public:
     struct Timeouts {
-        int ConnectMs = 10'000;  // with the TLS handshake
+        int ConnectMs = 10'000;  // with the look-up of the host's name
         int ReadMs = 30'000;
         int WriteMs = 30'000;
     };
+
+    static NetStream Connect(const std::string& host, int port, const Timeouts& timeouts);
+
+    ~NetStream();
+    NetStream(NetStream&&) noexcept;
+    NetStream& operator=(NetStream&&) noexcept;
 
     // Gets the public key of the server's certificate, as its key field holds it (for RSA modulus and
     // exponent), and says whether that is the right server.
     using KeyCheck = std::function<bool(std::span<const std::uint8_t> key)>;
 
-    static NetStream Connect(const std::string& host, int port, const Timeouts& timeouts);
-    // Without a check of its own the certificate must be one that the system trusts, made out to the host.
-    static NetStream ConnectTls(const std::string& host, int port, const Timeouts& timeouts,
-                                const KeyCheck& check = {});
-
-    ~NetStream();
-    NetStream(NetStream&&) noexcept;
-    NetStream& operator=(NetStream&&) noexcept;
+    // From here on all goes through TLS. With a check of the key nothing else about the certificate counts;
+    // without one it must be valid, from an authority that the system trusts, and made out to the host.
+    void StartTls(const std::string& host, const KeyCheck& isRightKey = {});
 
     // At least one byte; 0 when the server has closed the connection.
     std::size_t Read(std::span<std::uint8_t> into);
@@ -39,8 +41,8 @@ class NetStream {
 
   private:
     struct State;
-    explicit NetStream(std::shared_ptr<State> state);
-    std::shared_ptr<State> _state;
+    explicit NetStream(std::unique_ptr<State> state);
+    std::unique_ptr<State> _state;
 };
 
 }  // namespace Velmora

@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 #include <openssl/evp.h>
-#include <openssl/x509.h>
+#include <openssl/rsa.h>
 
 #include "base/Compression.h"
 #include "base/Errors.h"
@@ -38,10 +38,15 @@ TEST(Crypto, ReadsBase64) {
 
 TEST(Crypto, VerifiesSignatures) {
     const std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> key(EVP_RSA_gen(2048), EVP_PKEY_free);
-    unsigned char* der = nullptr;
-    const int size = i2d_PUBKEY(key.get(), &der);
-    const ByteBuffer publicKey(der, der + size);
-    OPENSSL_free(der);
+    auto number = [&](const char* name) {
+        BIGNUM* value = nullptr;
+        EVP_PKEY_get_bn_param(key.get(), name, &value);
+        ByteBuffer bytes(static_cast<std::size_t>(BN_num_bytes(value)));
+        BN_bn2bin(value, bytes.data());
+        BN_free(value);
+        return bytes;
+    };
+    const RsaPublicKey publicKey{number("n"), number("e")};
     const std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> context(EVP_MD_CTX_new(), EVP_MD_CTX_free);
     EVP_DigestSignInit(context.get(), nullptr, EVP_sha256(), nullptr, key.get());
     ByteBuffer signature(256);
@@ -50,7 +55,8 @@ TEST(Crypto, VerifiesSignatures) {
 
     EXPECT_TRUE(VerifyRsaSha256(publicKey, BytesOf("abc"), signature));
     EXPECT_FALSE(VerifyRsaSha256(publicKey, BytesOf("abd"), signature));
-    EXPECT_FALSE(VerifyRsaSha256(BytesOf("no key"), BytesOf("abc"), signature));
+    EXPECT_FALSE(VerifyRsaSha256({publicKey.Exponent, publicKey.Modulus}, BytesOf("abc"), signature));
+    EXPECT_FALSE(VerifyRsaSha256({}, BytesOf("abc"), signature));
 }
 
 // What the same library encrypted; a cut text is none.

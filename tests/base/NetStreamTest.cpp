@@ -2,16 +2,38 @@
 #include "base/NetStream.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <asio/write.hpp>
+#include <cstdlib>
+#include <filesystem>
 
 #include "base/Errors.h"
+#include "base/Files.h"
+#include "tests/support/RawServer.h"
 #include "tests/support/TlsServer.h"
 
 namespace Velmora {
 namespace {
 
 constexpr NetStream::Timeouts Patient{5000, 5000, 5000};
+
+bool AnyKey(std::span<const std::uint8_t>) { return true; }
+
+NetStream Open(const TlsServer& server, const std::string& host, const NetStream::KeyCheck& isRightKey,
+               const NetStream::Timeouts& timeouts = Patient) {
+    NetStream stream = NetStream::Connect("127.0.0.1", server.Port(), timeouts);
+    stream.StartTls(host, isRightKey);
+    return stream;
+}
+
+// By the ordinary rules.
+bool Accepts(const TlsServer& server, const std::string& host) try {
+    Open(server, host, {});
+    return true;
+} catch (const IoException&) {
+    return false;
+}
 
 // Sends back what it gets until the other side ends.
 void Echo(TlsServer::Stream& stream) {
@@ -21,23 +43,51 @@ void Echo(TlsServer::Stream& stream) {
 
 TEST(NetStream, TalksToTheServerWithTheRightKey) {
     TlsServer server(Echo);
-    auto isRight = [&](std::span<const std::uint8_t> key) { return std::ranges::equal(key, server.Key()); };
-    {
-        NetStream stream = NetStream::ConnectTls("127.0.0.1", server.Port(), Patient, isRight);
-        ByteBuffer sent(100'000), received(sent.size());
-        for (std::size_t i = 0; i < sent.size(); ++i) sent[i] = static_cast<std::uint8_t>(i % 251);
-        stream.Write(sent);
-        for (std::size_t at = 0; at < received.size();) {
-            const std::size_t count = stream.Read(std::span(received).subspan(at));
-            ASSERT_GT(count, 0u);
-            at += count;
-        }
-        EXPECT_EQ(received, sent);
+    NetStream stream = Open(server, "127.0.0.1", [&](std::span<const std::uint8_t> key) {
+        return std::ranges::equal(key, server.Key());
+    });
+    ByteBuffer sent(100'000), received(sent.size());
+    for (std::size_t i = 0; i < sent.size(); ++i) sent[i] = static_cast<std::uint8_t>(i % 251);
+    stream.Write(sent);
+    for (std::size_t at = 0; at < received.size();) {
+        const std::size_t most = at < 300 ? 1 : 50'000;  // a head byte by byte, then a body
+        const std::size_t count =
+            stream.Read(std::span(received).subspan(at, std::min(most, received.size() - at)));
+        ASSERT_GT(count, 0u);
+        at += count;
     }
-    EXPECT_THROW(NetStream::ConnectTls("127.0.0.1", server.Port(), Patient, [](auto) { return false; }),
-                 IoException);
-    EXPECT_THROW(NetStream::ConnectTls("localhost", server.Port(), Patient),
-                 IoException);  // signed by nobody
+    EXPECT_EQ(received, sent);
+}
+
+TEST(NetStream, RefusesEveryoneElse) {
+    TlsServer server(Echo);
+    EXPECT_THROW(Open(server, "127.0.0.1", [](auto) { return false; }), IoException);
+
+    Testing::RawServer plain;
+    std::thread hangUp([&] {
+        plain.Accept();
+        plain.Receive(1);
+        plain.Close();
+    });
+    NetStream stream = NetStream::Connect("127.0.0.1", plain.Port(), Patient);
+    EXPECT_THROW(stream.StartTls("127.0.0.1", AnyKey), IoException);
+    hangUp.join();
+}
+
+// In a process of its own: the system's authorities are read once.
+TEST(NetStreamDeathTest, TrustsWhomTheSystemTrusts) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    auto check = [] {
+        TlsServer known(Echo), stranger(Echo);
+        const std::string file = std::filesystem::temp_directory_path() / "velmora_authority.pem";
+        Files::Replace(file, known.Certificate());
+        setenv("SSL_CERT_FILE", file.c_str(), 1);
+        const bool right = Accepts(known, "data.example") && !Accepts(known, "other.example") &&
+                           !Accepts(stranger, "data.example");
+        Files::Delete(file);
+        _exit(right ? 0 : 1);
+    };
+    EXPECT_EXIT(check(), testing::ExitedWithCode(0), "");
 }
 
 TEST(NetStream, EndsEveryWait) {
@@ -46,16 +96,12 @@ TEST(NetStream, EndsEveryWait) {
         asio::read(stream, asio::buffer(&byte, 1));
     });
     std::uint8_t bytes[10];
-    auto open = [&](int readMs) {
-        return NetStream::ConnectTls("127.0.0.1", silent.Port(), {5000, readMs, 5000},
-                                     [](auto) { return true; });
-    };
     {
-        NetStream stream = open(50);
+        NetStream stream = Open(silent, "127.0.0.1", AnyKey, {5000, 500, 5000});
         EXPECT_THROW(stream.Read(bytes), TimeoutException);
     }
     {
-        NetStream stream = open(60'000);
+        NetStream stream = Open(silent, "127.0.0.1", AnyKey, {5000, 60'000, 5000});
         std::thread closer([&] {
             std::this_thread::sleep_for(std::chrono::milliseconds(50));
             stream.Close();
@@ -64,7 +110,7 @@ TEST(NetStream, EndsEveryWait) {
         closer.join();
     }
     {
-        NetStream stream = open(5000);
+        NetStream stream = Open(silent, "127.0.0.1", AnyKey);
         stream.Write(std::span(bytes, 1));
         EXPECT_EQ(stream.Read(bytes), 0u);  // the server has gone
     }
