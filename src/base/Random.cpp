@@ -10,12 +10,39 @@
 
 namespace Velmora {
 
-std::int32_t Random::Next() {
-    static std::mutex gate;
-    static std::mt19937 source{std::random_device{}()};
-    std::scoped_lock lock(gate);
-    return std::uniform_int_distribution<std::int32_t>(0,
-                                                       std::numeric_limits<std::int32_t>::max() - 1)(source);
+namespace {
+
+struct Source {
+    std::mutex Gate;
+    std::mt19937 Plain{std::random_device{}()};
+    std::function<std::uint32_t()> Draws;
+};
+
+Source& TheSource() {
+    static Source source;
+    return source;
+}
+
+std::uint32_t Draw() {
+    Source& source = TheSource();
+    std::scoped_lock lock(source.Gate);
+    return source.Draws ? source.Draws() : static_cast<std::uint32_t>(source.Plain());
+}
+
+}  // namespace
+
+std::int32_t Random::Next() { return Below(std::numeric_limits<std::int32_t>::max()); }
+
+int Random::Below(int limit) {
+    return static_cast<int>(std::uint64_t{Draw()} * static_cast<std::uint32_t>(limit) >> 32);
+}
+
+float Random::Unit() { return static_cast<float>(Draw() >> 8) * 0x1p-24f; }
+
+void Random::SetSource(std::function<std::uint32_t()> draws) {
+    Source& source = TheSource();
+    std::scoped_lock lock(source.Gate);
+    source.Draws = std::move(draws);
 }
 
 void Random::Secure(std::span<std::uint8_t> bytes) {

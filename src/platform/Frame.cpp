@@ -1,9 +1,12 @@
 #include "platform/Frame.h"
 
+#include <atomic>
 #include <chrono>
+#include <cmath>
 #include <mutex>
 #include <vector>
 
+#include "platform/Input.h"
 #include "platform/SceneState.h"
 #include "platform/Time.h"
 
@@ -19,13 +22,22 @@ struct Clocks {
     double LastReal = -1;  // when the last frame began
 
     void Advance(double seconds) {
+        if (Paused) seconds = 0;
         UnscaledDelta = static_cast<float>(seconds);
-        Delta = Paused ? 0 : static_cast<float>(seconds * Scale);
+        Delta = static_cast<float>(seconds * Scale);
         Unscaled += seconds;
-        Now += Paused ? 0 : seconds * Scale;
+        Now += seconds * Scale;
     }
 };
 Clocks clocks;
+
+// The fine clock where frames of a given length move it on; -1 while it runs by itself.
+std::atomic<std::int64_t> heldTicks = -1;
+
+std::int64_t RunningTicks() {
+    static const auto start = std::chrono::steady_clock::now();
+    return std::chrono::nanoseconds(std::chrono::steady_clock::now() - start).count();
+}
 
 struct PostedWork {
     std::mutex Gate;
@@ -58,8 +70,8 @@ bool Time::IsPaused() { return clocks.Paused; }
 void Time::SetPaused(bool paused) { clocks.Paused = paused; }
 
 std::int64_t Time::Ticks() {
-    static const auto start = std::chrono::steady_clock::now();
-    return std::chrono::nanoseconds(std::chrono::steady_clock::now() - start).count();
+    const std::int64_t held = heldTicks;
+    return held < 0 ? RunningTicks() : held;
 }
 double Time::Real() { return static_cast<double>(Ticks()) / TicksPerSecond; }
 
@@ -68,27 +80,35 @@ void Frame::Post(std::function<void()> work) {
     Posted().Waiting.push_back(std::move(work));
 }
 
-// A stop of the whole app counts as one short frame, not as time that the game has missed.
-void Frame::Run() {
-    constexpr double longest = 0.333;
-    const double now = Time::Real(), last = clocks.LastReal < 0 ? now : clocks.LastReal;
-    clocks.LastReal = now;
-    Run(std::min(now - last, longest));
-}
-
-void Frame::Run(double seconds) {
+static void RunFrame(double seconds) {
     MainThread::Check();
     Scene& scene = Scene::Get();
     clocks.Advance(seconds);
+    Input::NextFrame();
     RunPosted();
     scene.RunStarts();
     scene.RunUpdates();
     scene.RunRoutines();
+    scene.RunStarts();  // what these have made has its late step in this frame
     scene.RunLateUpdates();
     scene.RunGui();
     scene.Release();
     scene.LoadPending();
     ++clocks.Frame;
+}
+
+// A stop of the whole app counts as one short frame, not as time that the game has missed.
+void Frame::Run() {
+    constexpr double longest = 0.333;
+    heldTicks = -1;
+    const double now = Time::Real(), last = clocks.LastReal < 0 ? now : clocks.LastReal;
+    clocks.LastReal = now;
+    RunFrame(std::min(now - last, longest));
+}
+
+void Frame::Run(double seconds) {
+    heldTicks = Time::Ticks() + std::llround(seconds * Time::TicksPerSecond);
+    RunFrame(seconds);
 }
 
 }  // namespace Velmora::Platform

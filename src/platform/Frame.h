@@ -11,7 +11,7 @@ class Frame {
   public:
     // As long as it took since the last one.
     static void Run();
-    // Of a given length, for tests.
+    // Of a given length, for tests. All clocks stand still between such frames.
     static void Run(double seconds);
 
     // From any thread: runs on the main thread at the start of the next frame.

@@ -60,17 +60,18 @@ class Steps {
     std::coroutine_handle<promise_type> _handle;
 };
 
-// A running routine. It ends with its component, or when it is stopped.
+// A running routine. It ends with its component, or when it is destroyed.
 class Routine : public Thing {
   public:
-    explicit Routine(Steps steps) : _steps(std::move(steps)) {}
-    void Stop() { Bury(); }
+    Routine(Steps steps, std::shared_ptr<void> keeps) : _keeps(std::move(keeps)), _steps(std::move(steps)) {}
 
   private:
     friend class Component;
     friend class Scene;
+    void Die() override { Bury(); }
     void Continue();
 
+    std::shared_ptr<void> _keeps;
     Steps _steps;
     bool _isRunning = false;
 };

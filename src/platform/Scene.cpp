@@ -17,11 +17,11 @@ void Component::SetEnabled(bool enabled) {
     if (_object) _object->UpdateComponent(*this);
 }
 
-Ref<Routine> Component::Run(Steps steps) {
+Ref<Routine> Component::Run(Steps steps, std::shared_ptr<void> keeps) {
     MainThread::Check();
     auto& running = Scene::Get().WithRoutines;
     if (std::ranges::find(running, this) == running.end()) running.push_back(this);
-    const auto routine = std::make_shared<Routine>(std::move(steps));
+    const auto routine = std::make_shared<Routine>(std::move(steps), std::move(keeps));
     _routines.push_back(routine);
     routine->Continue();
     return routine.get();
@@ -41,7 +41,6 @@ Ref<SceneObject> SceneObject::Create(std::string name, const Ref<SceneObject>& p
     MainThread::Check();
     auto made = std::make_unique<SceneObject>(std::move(name));
     SceneObject* object = made.get();
-    ++Scene::Get().ObjectCount;
     object->_parent = parent ? &*parent : nullptr;
     object->_inTree = !parent || parent->_inTree;
     object->Siblings().push_back(std::move(made));
@@ -102,18 +101,23 @@ void SceneObject::UpdateActive() {
     const bool inTree = _active && (!_parent || _parent->_inTree);
     if (inTree == _inTree) return;
     _inTree = inTree;
-    for (std::size_t i = 0; i < _components.size(); ++i)
-        if (_components[i]->Exists()) UpdateComponent(*_components[i]);
-    for (std::size_t i = 0; i < _children.size(); ++i) _children[i]->UpdateActive();
+    std::vector<Ref<Component>> components;
+    for (const auto& component : _components) components.emplace_back(component.get());
+    std::vector<Ref<SceneObject>> children;
+    for (const auto& child : _children) children.emplace_back(child.get());
+    for (const auto& component : components)
+        if (component) UpdateComponent(*component);
+    for (const auto& child : children)
+        if (child) child->UpdateActive();
 }
 
 void SceneObject::UpdateComponent(Component& component) {
-    const bool on = component._enabled && _inTree;
     if (_inTree && !component._woken) {
         component._woken = true;
         Scene::Guard("Woken", [&] { component.Woken(); });
         if (!component.Exists()) return;
     }
+    const bool on = component._enabled && _inTree;
     if (on == component._on) return;
     component._on = on;
     if (on)
@@ -143,9 +147,7 @@ void SceneObject::BuryTree() {
     Bury();
 }
 
-void SceneObject::Destroy() {
-    MainThread::Check();
-    if (!Exists()) return;
+void SceneObject::Die() {
     BuryTree();
     Scene::Get().BuriedObjects.push_back(Detach());
 }
@@ -162,12 +164,10 @@ void SceneObject::SaveSurvivors() {
 void SceneObject::DestroyUnlessSurviving() {
     if (_survives) return;
     SaveSurvivors();
-    Destroy();
+    Die();
 }
 
-void Component::Destroy() {
-    MainThread::Check();
-    if (!Exists()) return;
+void Component::Die() {
     Bury();
     auto& siblings = _object->_components;
     const auto place = std::ranges::find(siblings, this, &std::unique_ptr<Component>::get);
@@ -179,7 +179,6 @@ void Component::Destroy() {
 
 std::unique_ptr<SceneObject> SceneObject::CopyTree(CopyMap& map) const {
     auto copy = std::make_unique<SceneObject>(Name);
-    ++Scene::Get().ObjectCount;
     map._copies[Id()] = copy.get();
     copy->Layer = Layer;
     copy->_active = _active;
@@ -276,7 +275,5 @@ void Scenes::Load(int number) {
         throw IndexException("scene " + std::to_string(number));
     Scene::Get().Pending = number;
 }
-
-SceneCounts CountScene() { return {Scene::Get().ObjectCount, Scene::Get().ComponentCount}; }
 
 }  // namespace Velmora::Platform

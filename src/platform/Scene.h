@@ -48,13 +48,16 @@ class Component : public Thing {
     Ref<SceneObject> Object() const;
     bool IsEnabled() const { return _enabled; }
     void SetEnabled(bool enabled);
-    // This component alone; its object stays.
-    void Destroy();
     // On, and its object active with all above it.
     bool IsOn() const { return _on; }
 
     // Runs the routine up to its first wait, and from then on once a frame, while the component is on.
-    Ref<Routine> Run(Steps steps);
+    Ref<Routine> Run(Steps steps) { return Run(std::move(steps), nullptr); }
+    // The same for a lambda, which is kept with all that it has captured.
+    template <std::invocable F> Ref<Routine> Run(F function) {
+        const auto kept = std::make_shared<F>(std::move(function));
+        return Run((*kept)(), kept);
+    }
 
     // In this order: Woken once when its object is first active, Enabled, Start before the first step.
     virtual void Woken() {}
@@ -64,7 +67,7 @@ class Component : public Thing {
     virtual void Update() {}      // once a frame
     virtual void LateUpdate() {}  // after all of these; a static constexpr int LateOrder sorts them
     virtual void Gui() {}         // with the functions of Gui.h; several times a frame
-    virtual void Destroyed() {}
+    virtual void Destroyed() {}   // its object is gone by then
 
     // After a copy of a whole tree: turns references into the tree to the copies.
     virtual void Retarget(const CopyMap&) {}
@@ -76,6 +79,8 @@ class Component : public Thing {
   private:
     friend class Scene;
     friend class SceneObject;
+    void Die() override;
+    Ref<Routine> Run(Steps steps, std::shared_ptr<void> keeps);
 
     SceneObject* _object = nullptr;
     bool _enabled = true, _on = false, _woken = false, _started = false;
@@ -90,9 +95,6 @@ class SceneObject : public Thing {
     static Ref<SceneObject> Create(std::string name = "", const Ref<SceneObject>& parent = {});
     // Any active object of that name.
     static Ref<SceneObject> Find(std::string_view name);
-    // Gone at once for everybody, with its components and all below it. Memory and last calls follow at the
-    // end of the frame. A second time does nothing.
-    void Destroy();
     // This object's whole tree once more; components are copied, assets shared.
     Ref<SceneObject> Copy(const Ref<SceneObject>& parent);
 
@@ -179,6 +181,7 @@ class SceneObject : public Thing {
   private:
     friend class Scene;
     friend class Component;
+    void Die() override;
 
     template <class F> void ForEach(F f) const {
         for (const auto& component : _components)
@@ -215,24 +218,20 @@ class Scenes {
     static void Load(int number);  // at the end of the frame
 };
 
-// Numbers of living things, for tests.
-struct SceneCounts {
-    std::size_t Objects, Components;
-};
-SceneCounts CountScene();
-
 // ---- How Add knows what a class overrides
 
 namespace StepKinds {
 enum : unsigned { Start = 1, Update = 2, Late = 4, Gui = 8 };
 }
 
+// A member that T inherits still belongs to Component. One that is private or has overloads cannot be asked
+// for; then T has its own.
+#define OVERRIDES(member) \
+    (!requires { requires std::is_same_v<decltype(&T::member), void (Component::*)()>; })
+
 template <class T> SceneObject::Traits SceneObject::Traits::Of() {
-    // A member that T inherits still belongs to Component.
-    constexpr bool updates = !std::is_same_v<decltype(&T::Update), void (Component::*)()>;
-    constexpr bool late = !std::is_same_v<decltype(&T::LateUpdate), void (Component::*)()>;
-    constexpr bool starts = !std::is_same_v<decltype(&T::Start), void (Component::*)()>;
-    constexpr bool draws = !std::is_same_v<decltype(&T::Gui), void (Component::*)()>;
+    constexpr bool updates = OVERRIDES(Update), late = OVERRIDES(LateUpdate), starts = OVERRIDES(Start),
+                   draws = OVERRIDES(Gui);
     Traits traits{(updates ? StepKinds::Update : 0u) | (late ? StepKinds::Late : 0u) |
                       (starts ? StepKinds::Start : 0u) | (draws ? StepKinds::Gui : 0u),
                   0, nullptr};
@@ -243,5 +242,6 @@ template <class T> SceneObject::Traits SceneObject::Traits::Of() {
         };
     return traits;
 }
+#undef OVERRIDES
 
 }  // namespace Velmora::Platform

@@ -14,7 +14,6 @@ Scene& Scene::Get() {
 void Scene::Report(const char* what, const char* error) { Log::Error(std::string(what) + ": " + error); }
 
 void Scene::Add(Component& component) {
-    ++ComponentCount;
     component._started = !(component._steps & StepKinds::Start);
     _added.push_back(&component);
 }
@@ -67,9 +66,9 @@ void Scene::RunRoutines() {
     for (std::size_t i = 0; i < WithRoutines.size(); ++i) {
         Component& component = *WithRoutines[i];
         if (!component.Exists() || !component._on) continue;
-        const auto routines = component._routines;  // one may start or stop others
-        for (const auto& routine : routines)
-            if (routine->Exists() && component.Exists()) routine->Continue();
+        // One may start others, which have had their first stretch.
+        for (std::size_t k = 0, count = component._routines.size(); k < count && component.Exists(); ++k)
+            if (const auto routine = component._routines[k]; routine->Exists()) routine->Continue();
         std::erase_if(component._routines, [](const auto& routine) { return !routine->Exists(); });
     }
     std::erase_if(WithRoutines, [](const Component* component) {
@@ -84,13 +83,11 @@ void Scene::End(Component& component) {
     }
     if (component._woken) Guard("Destroyed", [&] { component.Destroyed(); });
     component._routines.clear();
-    --ComponentCount;
 }
 
 void Scene::EndTree(SceneObject& object) {
     for (const auto& component : object._components) End(*component);
     for (const auto& child : object._children) EndTree(*child);
-    --ObjectCount;
 }
 
 // Nothing that is about to be freed may stand in a list.

@@ -44,8 +44,6 @@ class Scene {
     int Active = 0;
     int Pending = -1;
 
-    std::size_t ObjectCount = 0, ComponentCount = 0;
-
   private:
     static void Report(const char* what, const char* error);
     template <class F> static void Step(const std::vector<Component*>& list, const char* what, F call);

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <concepts>
 #include <cstdint>
+#include <functional>
 #include <memory>
 
 #include "base/Errors.h"
@@ -26,8 +27,12 @@ class WrongThreadException : public Exception {
 // The main thread is the one that first touched the layer, or the last that claimed to be it.
 class MainThread {
   public:
-    static void Claim();
-    static bool IsThis();
+    static void Claim() { _main = &_here; }
+    static bool IsThis() {
+        const char* main = _main.load(std::memory_order_relaxed);
+        if (!main) Claim();
+        return !main || main == &_here;
+    }
     static void Check() {
         if (!IsThis()) [[unlikely]]
             Fail();
@@ -35,7 +40,13 @@ class MainThread {
 
   private:
     [[noreturn]] static void Fail();
+
+    static inline thread_local char _here = 0;  // its address tells the threads apart
+    static inline std::atomic<const char*> _main = nullptr;
 };
+
+template <class T> class Asset;
+template <class T> class Ref;
 
 class Thing {
   public:
@@ -43,23 +54,43 @@ class Thing {
     Thing& operator=(const Thing&) = delete;
 
     // Never given out again.
-    std::uint64_t Id() const { return _life->Id; }
-    bool Exists() const { return _life->Exists; }
+    std::uint64_t Id() const { return _id; }
+    bool Exists() const { return _life->Id == _id; }
+
+    // How many things of that type exist, for tests.
+    template <class T> static int Count() {
+        int count = 0;
+        ForEach([&](Thing* thing) { count += dynamic_cast<T*>(thing) != nullptr; });
+        return count;
+    }
 
   protected:
     Thing();
     // A copy is a thing of its own.
     Thing(const Thing&) : Thing() {}
-    void Bury() { _life->Exists = false; }
+    // From now on all handles know that it is gone.
+    void Bury();
 
   private:
     template <class T> friend class Ref;
+    friend void Destroy(const Ref<Thing>& thing);
+
+    // Buries it, and sees to the release of what it has.
+    virtual void Die() = 0;
+
+    // Where handles look. It never goes away: once its thing is gone it serves another one.
     struct Life {
-        std::uint64_t Id;
-        std::atomic<bool> Exists = true;
+        std::atomic<std::uint64_t> Id;  // 0 without a thing
+        Thing* Who;
     };
-    std::shared_ptr<Life> _life;
+    struct Registry;
+    static void ForEach(const std::function<void(Thing*)>& visit);
+
+    Life* _life;
+    std::uint64_t _id;
 };
+
+[[noreturn]] void FailGone(bool wasThere);
 
 // Knows a thing without keeping it alive. Using one whose thing is gone throws; as a condition it says
 // whether the thing still exists.
@@ -68,39 +99,45 @@ template <class T> class Ref {
     Ref() = default;
     Ref(std::nullptr_t) {}
     Ref(T* thing) : _thing(thing) {
-        if (thing) _life = thing->_life;
+        if (thing) _life = thing->_life, _id = thing->_id;
     }
-    template <std::derived_from<T> D> Ref(const Ref<D>& other) : _thing(other._thing), _life(other._life) {}
+    template <std::derived_from<T> D>
+    Ref(const Ref<D>& other) : _thing(other._thing), _life(other._life), _id(other._id) {}
+    template <std::derived_from<T> D> Ref(const Asset<D>& asset) : Ref(asset._thing.get()) {}
 
-    explicit operator bool() const { return _life && _life->Exists; }
+    explicit operator bool() const { return _life && _life->Id == _id; }
     T* operator->() const { return &**this; }
     T& operator*() const {
         MainThread::Check();
-        if (!*this) throw GoneException(_life ? "used after it was destroyed" : "nothing there");
+        if (!*this) [[unlikely]]
+            FailGone(_id != 0);
         return *_thing;
     }
-    // The same thing, gone or not; all that are empty or gone equal nothing.
-    bool operator==(const Ref& other) const { return *this ? _life == other._life : !other; }
-    std::uint64_t Id() const { return _life ? _life->Id : 0; }
+    // All that are empty or gone are equal.
+    bool operator==(const Ref& other) const { return *this ? _id == other._id : !other; }
+    std::uint64_t Id() const { return _id; }
 
   private:
     template <class> friend class Ref;
     T* _thing = nullptr;
-    std::shared_ptr<Thing::Life> _life;
+    const Thing::Life* _life = nullptr;
+    std::uint64_t _id = 0;
 };
+
+// An object with its components and all below it, a single component, or an asset: gone at once for
+// everybody. Last calls of components and the release of their memory follow at the end of the frame. Does
+// nothing when the thing is gone already.
+void Destroy(const Ref<Thing>& thing);
 
 // A mesh, texture, material, clip or font: lives while somebody holds it or until it is destroyed, whichever
 // comes first.
 class AssetThing : public Thing {
-  public:
-    // Its data goes at once; whoever still holds it holds nothing.
-    void Destroy() {
-        if (!Exists()) return;
+  private:
+    void Die() override {
         Bury();
         Free();
     }
-
-  protected:
+    // Lets go of its data; somebody may hold the empty shell for long.
     virtual void Free() = 0;
 };
 
@@ -111,26 +148,31 @@ template <class T> class Asset {
     Asset(std::nullptr_t) {}
     explicit Asset(std::shared_ptr<T> thing) : _thing(std::move(thing)) {}
     template <std::derived_from<T> D> Asset(const Asset<D>& other) : _thing(other._thing) {}
-    template <class... A> static Asset Make(A&&... arguments) {
-        MainThread::Check();
-        return Asset(std::make_shared<T>(std::forward<A>(arguments)...));
-    }
 
     explicit operator bool() const { return _thing && _thing->Exists(); }
     T* operator->() const { return &**this; }
     T& operator*() const {
         MainThread::Check();
-        if (!*this) throw GoneException(_thing ? "used after it was destroyed" : "nothing there");
+        if (!*this) [[unlikely]]
+            FailGone(_thing != nullptr);
         return *_thing;
     }
     bool operator==(const Asset& other) const { return *this ? _thing == other._thing : !other; }
     std::uint64_t Id() const { return _thing ? _thing->Id() : 0; }
-    // A handle that does not keep it.
-    Platform::Ref<T> Weak() const { return _thing.get(); }
+
+    // The same asset as what it is more exactly, or none.
+    template <class D> Asset<D> As() const { return Asset<D>(std::dynamic_pointer_cast<D>(_thing)); }
 
   private:
     template <class> friend class Asset;
+    template <class> friend class Ref;
     std::shared_ptr<T> _thing;
 };
+
+// Makes an asset: Make<Mesh>("road").
+template <class T, class... A> Asset<T> Make(A&&... arguments) {
+    MainThread::Check();
+    return Asset<T>(std::make_shared<T>(std::forward<A>(arguments)...));
+}
 
 }  // namespace Velmora::Platform

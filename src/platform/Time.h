@@ -1,5 +1,5 @@
-// The clocks of a frame. Game time stands still while the app is paused and follows the game's speed; the
-// unscaled clock goes on at its own.
+// The clocks of a frame. Game time follows the game's speed, the unscaled clock does not; both stand still
+// while the app is paused.
 #pragma once
 
 #include <cstdint>

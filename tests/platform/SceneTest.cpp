@@ -43,11 +43,9 @@ struct SceneTest : testing::Test {
         events.clear();
     }
     ~SceneTest() override {
-        for (const auto& object : _made)
-            if (object) object->Destroy();
+        for (const auto& object : _made) Destroy(object);
         Frame::Run(0);
-        EXPECT_EQ(CountScene().Objects, 0u);
-        EXPECT_EQ(CountScene().Components, 0u);
+        EXPECT_EQ(Thing::Count<Thing>(), 0);
     }
 
     Ref<SceneObject> Make(const std::string& name, const Ref<SceneObject>& parent = {}) {
@@ -75,7 +73,7 @@ TEST_F(SceneTest, RunsAFrameInItsOrder) {
 
     car->SetActive(false);
     const auto wheel = Make("wheel", car);
-    const auto b = Watch(wheel, "b");
+    Watch(wheel, "b");
     Frame::Run(0.1);
     EXPECT_EQ(Take(), "ad ");  // b sleeps
     car->SetActive(true);
@@ -93,22 +91,23 @@ TEST_F(SceneTest, WhatIsDestroyedIsGoneAtOnce) {
     // One destroys the whole tree in its own step, and another object in its last call.
     const auto other = Make("other");
     a->Then = [&](char what) {
-        if (what == 'u') car->Destroy();
-        if (what == 'x') other->Destroy();
+        if (what == 'u') Destroy(car);
+        if (what == 'x') Destroy(other);
     };
     Frame::Run(0.1);
     EXPECT_EQ(Take(), "au ad ax bd bx ");
     EXPECT_FALSE(car || wheel || a || b || other);
     EXPECT_THROW(wheel->Name.size(), GoneException);
     EXPECT_EQ(SceneObject::Find("wheel"), nullptr);
-    EXPECT_EQ(CountScene().Objects, 0u);
+    EXPECT_EQ(Thing::Count<SceneObject>(), 0);
 }
 
 TEST_F(SceneTest, AnErrorStopsNobodyElse) {
     std::string log;
     Log::SetSink([&](Log::Level, std::string_view line) { log += line; });
     const auto car = Make("car");
-    const auto a = Watch(car, "a"), b = Watch(car, "b");
+    const auto a = Watch(car, "a");
+    Watch(car, "b");
     a->Then = [](char what) {
         if (what == 'u') throw std::runtime_error("flat tyre");
     };
@@ -136,7 +135,7 @@ TEST_F(SceneTest, RoutinesRestAndEndWithTheirComponent) {
     a->Run(steps(count));
     const auto second = a->Run(steps(stopped));
     EXPECT_EQ(count, 1);
-    second->Stop();
+    Destroy(second);
     for (int i = 0; i < 3; ++i) Frame::Run(0.1);
     EXPECT_EQ(count, 2);
     Frame::Run(0.1);
@@ -145,7 +144,7 @@ TEST_F(SceneTest, RoutinesRestAndEndWithTheirComponent) {
     for (int i = 0; i < 5; ++i) Frame::Run(0.1);
     EXPECT_EQ(count, 3);
     a->SetEnabled(true);
-    a->Destroy();
+    Destroy(a);
     for (int i = 0; i < 5; ++i) Frame::Run(0.1);
     EXPECT_EQ(count, 3);
     EXPECT_EQ(stopped, 1);

@@ -1,0 +1,23 @@
+// The app itself: what it is called, where it keeps its files, whether it goes on. Any thread may ask.
+#pragma once
+
+#include <atomic>
+#include <string>
+#include <vector>
+
+namespace Velmora::Platform {
+
+struct App {
+    // Filled in before any thread starts.
+    static inline std::string Version = "1.0";
+    static inline std::string PlatformName = "Linux";
+    static inline std::string DataFolder;                    // the app's own, which stays between starts
+    static inline std::string ResourceFolder = "resources";  // what is packaged with the app
+    static inline std::vector<std::string> CommandLine;
+    static inline bool HasSignInPackage = false;
+
+    static inline std::atomic<bool> HasFocus = true;
+    static inline std::atomic<bool> IsQuitting = false;  // ends the program after this frame
+};
+
+}  // namespace Velmora::Platform

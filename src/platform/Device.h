@@ -1,0 +1,25 @@
+// The phone or computer that the app runs on. Whoever starts the app fills this in before any thread starts.
+#pragma once
+
+#include <string>
+
+namespace Velmora::Platform {
+
+struct Device {
+    enum class Kind { Computer, Android, Ios };
+
+    static inline Kind System = Kind::Computer;
+    static bool IsPhone() { return System != Kind::Computer; }
+
+    static inline std::string Model;  // empty when it cannot be read
+    static inline int MemoryMb = 0;
+
+    // What draws, and what it can do.
+    static inline std::string GraphicsName;
+    static inline bool HasAstc = true;  // in blocks of 4 x 4 and of 6 x 6
+    static inline bool HasTextureArrays = true;
+    static inline bool HasInstancing = true;
+    static inline bool HasHalfFloatTargets = true;
+};
+
+}  // namespace Velmora::Platform

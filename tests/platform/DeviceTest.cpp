@@ -1,0 +1,97 @@
+// What the app learns of its device and its package, and what it keeps between starts.
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "base/Files.h"
+#include "platform/App.h"
+#include "platform/Frame.h"
+#include "platform/Host.h"
+#include "platform/Input.h"
+#include "platform/Preferences.h"
+#include "platform/Resources.h"
+#include "platform/Screen.h"
+#include "platform/Time.h"
+
+namespace Velmora::Platform {
+namespace {
+
+TEST(ResourcesTest, GivesWhatIsPackagedByName) {
+    MainThread::Claim();
+    Resources::Put("hot/aot/b", "two");
+    Resources::Put("hot/aot/a", "one");
+    Resources::Put("hot/aotx", "no");
+    EXPECT_EQ(Resources::Below("hot/aot"), (std::vector<std::string>{"hot/aot/a", "hot/aot/b"}));
+    EXPECT_EQ(Resources::Text("hot/aot/b"), "two");
+    Resources::Remove("hot/aot/b");
+    EXPECT_FALSE(Resources::Text("hot/aot/b"));
+    std::thread([] { EXPECT_THROW(Resources::Text("hot/aot/a"), WrongThreadException); }).join();
+    Resources::Restore();
+    EXPECT_FALSE(Resources::Text("hot/aot/a"));
+}
+
+TEST(PreferencesTest, KeepsValuesByTheirType) {
+    App::DataFolder = testing::TempDir() + "preferences";
+    Preferences::Clear();
+    Preferences::SetFloat("volume", 8);
+    Preferences::SetInt("level", 3);
+    Preferences::SetText("deck", "1,2");
+    Preferences::Save();
+    const std::string folder = std::exchange(App::DataFolder, testing::TempDir() + "elsewhere");
+    EXPECT_FALSE(Preferences::Has("level"));
+    App::DataFolder = folder;
+    EXPECT_EQ(Preferences::Float("volume", 1), 8);
+    EXPECT_EQ(Preferences::Int("level", 1), 3);
+    EXPECT_EQ(Preferences::Text("deck", ""), "1,2");
+    EXPECT_EQ(Preferences::Int("deck", 7), 7);
+    EXPECT_EQ(Preferences::Float("none", 7), 7);
+    Preferences::Clear();
+    EXPECT_FALSE(Preferences::Has("level"));
+    Files::DeleteTree(App::DataFolder);
+}
+
+TEST(InputTest, LastsForOneFrame) {
+    Input::Press({10, 20});
+    EXPECT_FALSE(Input::IsTapped());
+    Frame::Run(0.1);
+    EXPECT_TRUE(Input::IsTapped() && Input::ThePointer().WentDown);
+    Input::Release({10, 20});
+    Frame::Run(0.1);
+    EXPECT_TRUE(!Input::IsTapped() && Input::ThePointer().WentUp && !Input::ThePointer().IsDown);
+    Input::PressKey("x");
+    Frame::Run(0.1);
+    EXPECT_TRUE(Input::IsTapped());
+    EXPECT_EQ(Input::Typed(), "x");
+    Frame::Run(0.1);
+    EXPECT_EQ(Input::Typed(), "");
+}
+
+TEST(TimeTest, StandsStillBetweenHandMadeFrames) {
+    Frame::Run(0);
+    const double game = Time::Now(), unscaled = Time::Unscaled(), real = Time::Real();
+    Time::SetScale(0.5f);
+    Frame::Run(0.2);
+    Time::SetScale(1);
+    Time::SetPaused(true);
+    Frame::Run(0.4);
+    Time::SetPaused(false);
+    EXPECT_NEAR(Time::Now() - game, 0.1, 1e-6);
+    EXPECT_NEAR(Time::Unscaled() - unscaled, 0.2, 1e-6);
+    EXPECT_NEAR(Time::Real() - real, 0.6, 1e-6);
+}
+
+TEST(ScreenTest, KeepsItsSafeAreaInProportion) {
+    Screen::Set({1000, 500}, {100, 0, 800, 500}, {2000, 1000});
+    Screen::SetRenderSize({500, 250}, true);
+    EXPECT_EQ(Screen::Size(), (PixelSize{500, 250}));
+    EXPECT_EQ(Screen::SafeArea(), (Rect{50, 0, 400, 250}));
+    EXPECT_EQ(Screen::NativeSize(), (PixelSize{2000, 1000}));
+}
+
+TEST(HostTest, RefusesWhatThisSystemLacks) {
+    EXPECT_THROW(Host::Current().UpdateFromStore(true), NotSupportedException);
+    EXPECT_THROW(Host::Current().OpenAddress("/bin/sh"), ArgumentException);
+}
+
+}  // namespace
+}  // namespace Velmora::Platform
