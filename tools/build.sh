@@ -15,20 +15,24 @@ install_packages() {
     "${sudo[@]}" env DEBIAN_FRONTEND=noninteractive apt-get -qq install -y --no-install-recommends $missing >/dev/null
 }
 
-# build FOLDER [TARGET...]; SANITIZE names the sanitizers to build with, OPTIMISATION the flags. Speaks only when
-# there is something to say.
+# Shows what a command says only when it fails.
+quietly() {
+    local said
+    said=$("$@" 2>&1) || { grep -v '^\[' <<<"$said" | tail -n 60; exit 1; }
+}
+
+# build FOLDER [TARGET...]; SANITIZE names the sanitizers to build with, OPTIMISATION the flags.
 build() {
-    local folder=$1 log
+    local folder=$1 quiet=quietly
     shift
     install_packages
-    log=$(mktemp)
     if [ ! -f "$folder/build.ninja" ]; then
         echo "Configuring the build"
-        cmake -S "$root" -B "$folder" -G Ninja "-DSANITIZE=${SANITIZE:-}" "-DOPTIMISATION=${OPTIMISATION:--O2}" >"$log" 2>&1 || { cat "$log"; rm -f "$log"; exit 1; }
+        quietly cmake -S "$root" -B "$folder" -G Ninja "-DSANITIZE=${SANITIZE:-}" "-DOPTIMISATION=${OPTIMISATION:--O2}"
     fi
     if ! ninja -C "$folder" -n "$@" 2>/dev/null | grep -q 'no work to do'; then
         echo "Building, which takes some minutes the first time"
-        ninja -C "$folder" "$@" >"$log" 2>&1 || { grep -v '^\[' "$log" | tail -n 60; rm -f "$log"; exit 1; }
+        [ -t 1 ] && quiet=  # on a terminal its progress is one line
+        $quiet ninja -C "$folder" "$@"
     fi
-    rm -f "$log"
 }
