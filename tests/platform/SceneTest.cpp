@@ -45,7 +45,7 @@ struct SceneTest : testing::Test {
     ~SceneTest() override {
         for (const auto& object : _made) Destroy(object);
         Frame::Run(0);
-        EXPECT_EQ(Thing::Count<Thing>(), 0);
+        EXPECT_EQ(Thing::Count<SceneObject>() + Thing::Count<Component>() + Thing::Count<Routine>(), 0);
     }
 
     Ref<SceneObject> Make(const std::string& name, const Ref<SceneObject>& parent = {}) {

@@ -1,0 +1,85 @@
+// Materials and their shaders. A shader is a file of the package; it names its properties, and materials take
+// values for these alone.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/Properties.h"
+
+namespace Velmora::Platform {
+
+class Shader : public AssetThing {
+  public:
+    // Throws an InvalidDataException for a text that is none.
+    Shader(std::string name, std::string_view text);
+    static Asset<Shader> FromPackage(const std::string& name, std::span<const std::uint8_t> file);
+
+    std::string Name;
+    int Order = 1000;  // of drawing, unless the material says otherwise
+    int Passes = 1;
+
+    bool Has(Property property) const;
+    PropertyValue Default(Property property) const { return _defaults.Get(property); }
+
+    // For what draws.
+    struct Declared {
+        Property Name;
+        std::string Kind;  // "float", "vector", "matrix", "texture", "array" or "cube"
+    };
+    const std::vector<Declared>& Properties() const { return _properties; }
+    const std::string& Code() const { return _code; }
+
+  private:
+    void Free() override { _code.clear(); }
+    void ReadLine(std::string_view line);
+
+    std::vector<Declared> _properties;
+    PropertyValues _defaults;
+    std::string _code;
+};
+
+// Copied, it keeps the shader and gets values of its own: Make<Material>(*base).
+class Material : public AssetThing {
+  public:
+    explicit Material(const Asset<Shader>& shader)
+        : Name(shader->Name), Order(shader->Order), _shader(shader) {}
+    static Asset<Material> FromPackage(const std::string& name, std::span<const std::uint8_t> file);
+
+    std::string Name;
+    int Order;                 // draws run by rising numbers: 1000 solid, 2000 cut out, 3000 blended
+    bool IsInstanced = false;  // equal meshes may be drawn together
+    Vec2 MainOffset;           // of the main texture
+
+    const Asset<Shader>& ShaderOf() const { return _shader; }
+
+    // True for what the shader names; setting anything else does nothing.
+    bool Has(Property property) const { return _shader && _shader->Has(property); }
+    template <class T> void Set(Property property, const T& value) {
+        if (Has(property)) _values.Set(property, value);
+    }
+    PropertyValue Get(Property property) const;
+
+    void SetMainTexture(const Asset<Texture>& texture) { Set(MainTextureName(), texture); }
+    Asset<Texture> MainTexture() const { return Get(MainTextureName()).Picture; }
+    void SetMainColour(const Colour& colour) { Set(MainColourName(), colour); }
+    Colour MainColour() const { return Get(MainColourName()).Colour(); }
+
+    void SetKeyword(std::string_view keyword, bool on);
+    bool HasKeyword(std::string_view keyword) const;
+
+    // Values for all draws.
+    static PropertyValues& Global();
+
+  private:
+    static Property MainTextureName();
+    static Property MainColourName();
+    void Free() override { _values.Clear(); }
+
+    Asset<Shader> _shader;
+    PropertyValues _values;
+    std::vector<std::string> _keywords;
+};
+
+}  // namespace Velmora::Platform

@@ -1,0 +1,179 @@
+// Meshes, textures and materials: how long they live, and what they keep of what they are given.
+#include <gtest/gtest.h>
+
+#include "platform/Material.h"
+#include "platform/Mesh.h"
+#include "platform/Resources.h"
+
+namespace Velmora::Platform {
+namespace {
+
+TEST(AssetTest, LivesWhileHeldOrUntilDestroyed) {
+    MainThread::Claim();
+    const int before = Thing::Count<Mesh>();
+    auto mesh = Make<Mesh>("road");
+    const Asset<Mesh> other = mesh;
+    const Ref<Mesh> weak = mesh;
+    const auto id = mesh.Id();
+    mesh = nullptr;
+    EXPECT_TRUE(weak && other);
+    Destroy(weak);
+    EXPECT_FALSE(weak || other);
+    EXPECT_EQ(other, mesh);
+    EXPECT_THROW(other->Clear(), GoneException);
+    Destroy(other);
+    EXPECT_GT(Make<Mesh>("next").Id(), id);
+    EXPECT_EQ(Thing::Count<Mesh>(), before);
+}
+
+// ---- Meshes
+
+TEST(MeshTest, LeavesOutTrianglesWithMissingVertices) {
+    const auto mesh = Make<Mesh>();
+    const Vec3 corners[] = {{0, 0, 0}, {0, 0, 1}, {1, 0, 0}, {5, 0, 0}};
+    mesh->SetPositions(corners);
+    const std::uint32_t indices[] = {0, 1, 2, 0, 1, 4, 1, 2, 0xFFFFFFFF, 0};
+    mesh->SetTriangles(indices);
+    EXPECT_EQ(mesh->Triangles(), (std::vector<std::uint32_t>{0, 1, 2}));
+    mesh->ComputeNormals();
+    EXPECT_EQ(mesh->Normals(), (std::vector<Vec3>{{0, 1, 0}, {0, 1, 0}, {0, 1, 0}, {0, 0, 0}}));
+    mesh->ComputeBounds();
+    EXPECT_EQ(mesh->Box, (Bounds{{2.5f, 0, 0.5f}, {2.5f, 0, 0.5f}}));
+}
+
+TEST(MeshTest, KeepsSubMeshesApart) {
+    const auto mesh = Make<Mesh>();
+    mesh->SetPositions(std::vector<Vec3>(9));
+    using Indices = std::vector<std::uint32_t>;
+    mesh->SetTriangles(Indices{6, 7, 8}, 2);
+    mesh->SetTriangles(Indices{0, 1, 2, 3, 4, 5}, 0);
+    EXPECT_EQ(mesh->Triangles(1), Indices());
+    EXPECT_EQ(mesh->Triangles(2), (Indices{6, 7, 8}));
+    mesh->SetTriangles(Indices{5, 4, 3}, 0);
+    EXPECT_EQ(mesh->Triangles(0), (Indices{5, 4, 3}));
+    EXPECT_EQ(mesh->Triangles(2), (Indices{6, 7, 8}));
+}
+
+TEST(MeshTest, TakesInterleavedBuffers) {
+    const auto mesh = Make<Mesh>();
+    const VertexPart layout[] = {
+        {VertexField::Position, 3}, {VertexField::Colour, 4, true}, {VertexField::Uv0, 3}};
+    mesh->SetVertexLayout(4, layout);
+    struct Vertex {
+        Vec3 Position;
+        Colour32 Tint;
+        Vec3 Uv;
+    };
+    const Vertex last{{1, 2, 3}, {255, 0, 51, 255}, {4, 5, 6}};
+    const auto* bytes = reinterpret_cast<const std::uint8_t*>(&last);
+    mesh->WriteVertices(3 * sizeof last, {bytes, sizeof last});
+    EXPECT_THROW(mesh->WriteVertices(3 * sizeof last + 1, {bytes, sizeof last}), IndexException);
+    EXPECT_EQ(mesh->Positions()[3], last.Position);
+    EXPECT_EQ(mesh->Colours()[3], (Colour{1, 0, 0.2f, 1}));
+    EXPECT_EQ(mesh->Uv0()[3], last.Uv);
+
+    mesh->SetIndexLayout(6, 2);
+    mesh->WriteIndices(0, ByteBuffer{0, 0, 1, 0, 2, 0, 0, 0, 1, 0, 3, 0});
+    mesh->SetSubMeshes({{.IndexStart = 0, .IndexCount = 6, .BaseVertex = 1}});
+    EXPECT_EQ(mesh->Triangles(), (std::vector<std::uint32_t>{1, 2, 3}));  // the second names vertex 4
+}
+
+// ---- Textures
+
+TEST(TextureTest, TakesPngFilesBottomRowFirst) {
+    Picture picture{2, 2, {{1, 2, 3, 4}, {5, 6, 7, 8}, {9, 10, 11, 12}, {13, 14, 15, 16}}};
+    ByteBuffer file = EncodePng(picture);
+    const auto texture = Make<Texture2D>(1, 1);
+    ASSERT_TRUE(texture->Fill(file));
+    EXPECT_TRUE(std::ranges::equal(texture->Pixels(), picture.Pixels));
+    EXPECT_EQ(texture->Form().Levels, 2);
+    EXPECT_EQ(texture->Level(0, 1)[0], 7);  // the mean of 1, 5, 9 and 13
+
+    for (std::size_t size = 0; size < file.size() - 12; ++size)  // the end mark may be missing
+        EXPECT_FALSE(texture->Fill(std::span(file).first(size))) << size;
+    EXPECT_EQ(texture->Width(), 2);
+}
+
+TEST(TextureTest, KnowsTheBytesOfItsFormat) {
+    using Shape = Texture::Shape;
+    const Shape city{.Width = 256, .Height = 256, .Format = TextureFormat::Astc6x6, .Levels = 9};
+    EXPECT_EQ(city.BytesPerLayer(), 16u * (43 * 43 + 22 * 22 + 11 * 11 + 6 * 6 + 3 * 3 + 2 * 2 + 3));
+    EXPECT_EQ((Shape{.Format = TextureFormat(54)}).BytesPerLayer(), 0u);
+    EXPECT_THROW(Make<Texture2D>(Shape{.Format = TextureFormat(54)}), NotSupportedException);
+
+    const auto texture = Make<Texture2D>(city);
+    EXPECT_THROW(texture->SetBytes(ByteBuffer(100)), ArgumentException);
+    texture->SetBytes(ByteBuffer(city.BytesPerLayer(), 1));
+    EXPECT_THROW(texture->Pixels(), InvalidOperationException);
+
+    const auto layers =
+        Make<TextureArray>(Shape{.Width = 4, .Height = 4, .Levels = Texture::AllLevels, .Layers = 3});
+    layers->SetLevel(2, 1, ByteBuffer(100, 9));
+    EXPECT_EQ(layers->Level(2, 1)[15], 9);
+    EXPECT_EQ(layers->Level(2, 2)[0], 0);
+    EXPECT_EQ(layers->Level(1, 1)[0], 0);
+}
+
+TEST(TextureTest, GrowsInPlaceAfterItsPixelsWereDropped) {
+    const auto atlas = Make<Texture2D>(1, 1);
+    atlas->DropPixels();
+    atlas->PixelsTaken();
+    EXPECT_THROW(atlas->Pixels(), InvalidOperationException);
+    atlas->Resize({.Width = 512, .Height = 512, .Levels = Texture::AllLevels});
+    EXPECT_EQ(atlas->Pixels().size(), 512u * 512);
+    EXPECT_EQ(atlas->Form().Levels, 10);
+}
+
+// ---- Materials
+
+const char* const glassFile = R"(// Windows
+order 3000
+fixed _Src 5
+texture _MainTex
+float _Gloss 0.5  // of the pane
+code
+void main() {}
+)";
+
+TEST(MaterialTest, TakesWhatItsShaderNames) {
+    Resources::Put("Materials/Test", glassFile);
+    const auto base = Resources::Load<Material>("Materials/Test");
+    EXPECT_EQ(base, Resources::Load<Material>("Materials/Test"));
+    EXPECT_FALSE(Resources::Load<Material>("Materials/None"));
+    EXPECT_EQ(base->Order, 3000);
+    EXPECT_EQ(base->Get("_Gloss").Float(), 0.5f);
+
+    const auto copy = Make<Material>(*base);
+    copy->Set("_Gloss", 1);
+    copy->Set("_Src", 1);
+    copy->Set("_Other", Colour::White());
+    copy->SetMainTexture(Texture2D::White());
+    copy->SetKeyword("_KQ_ARRAY", true);
+    EXPECT_EQ(copy->Get("_Gloss").Float(), 1);
+    EXPECT_EQ(copy->Get("_Src").Float(), 5);
+    EXPECT_FALSE(copy->Has("_Other"));
+    EXPECT_EQ(copy->MainTexture(), Texture2D::White());
+    EXPECT_EQ(base->Get("_Gloss").Float(), 0.5f);
+    EXPECT_FALSE(base->MainTexture() || base->HasKeyword("_KQ_ARRAY"));
+    Resources::Restore();
+}
+
+TEST(MaterialTest, BlocksKeepValuesOfAnyLength) {
+    PropertyBlock block;
+    const std::vector<Vec4> many(500, Vec4{1, 2, 3, 4});
+    Mat4 turn;
+    turn.M[4] = 7;
+    block.Set("a", 1);
+    block.Set("b", many);
+    block.Set("c", turn);
+    block.Set("b", Vec4{5, 6, 7, 8});
+    block.Set("a", many);
+    EXPECT_EQ(block.Get("a").Numbers.size(), 500u);
+    EXPECT_EQ(block.Get("b").Vector(), (Vec4{5, 6, 7, 8}));
+    EXPECT_EQ(block.Get("c").Matrix(), turn);
+    block.Clear();
+    EXPECT_FALSE(block.Has("a"));
+}
+
+}  // namespace
+}  // namespace Velmora::Platform
