@@ -129,18 +129,28 @@ struct From {
     u32 ReturnAddress;
 };
 
-// Calls a PC address with the full convention. Esp is as before on return, whatever the callee removed; after
-// an exception the model stands as it did at the failing call.
-template <class R = void, class... A> R CallAddress(Cpu& cpu, From from, u32 target, Ptr<void> self, A... a) {
+namespace Detail {
+
+// Pushes arguments and return address, and leaves esp as it was, whatever the callee removed. After an exception
+// the model stands as it did at the failing call.
+template <class R, class Enter, class... A> R CallWith(Cpu& cpu, From from, Ptr<void> self, Enter enter, A... a) {
     const u32 esp = cpu.esp;
-    u32 at = esp - (Detail::StackBytes<A> + ... + 0);
+    u32 at = esp - (StackBytes<A> + ... + 0);
     cpu.esp = at - 4;
-    (Detail::WriteArgument(cpu, std::exchange(at, at + Detail::StackBytes<A>), a), ...);
+    (WriteArgument(cpu, std::exchange(at, at + StackBytes<A>), a), ...);
     cpu.W32(cpu.esp, from.ReturnAddress);
     cpu.ecx = self.Address;
-    cpu.Call(target);
+    enter();
     cpu.esp = esp;
-    return Detail::TakeResult<R>(cpu);
+    return TakeResult<R>(cpu);
+}
+
+}  // namespace Detail
+
+// Calls a PC address with the full convention.
+template <class R = void, class... A> R CallAddress(Cpu& cpu, From from, u32 target, Ptr<void> self, A... a) {
+    return Detail::CallWith<R>(
+        cpu, from, self, [&] { cpu.Call(target); }, a...);
 }
 
 // Calls a routine through the object's class table, whose address is the object's first word.
@@ -150,15 +160,8 @@ template <class R = void, class... A> R CallSlot(Cpu& cpu, From from, Ptr<void> 
 
 // Calls a function that the PC program imports. `self` is for members; pass Ptr<void>() else.
 template <class R = void, class... A> R CallImport(Cpu& cpu, From from, u32 slot, Ptr<void> self, A... a) {
-    const u32 esp = cpu.esp;
-    u32 at = esp - (Detail::StackBytes<A> + ... + 0);
-    cpu.esp = at - 4;
-    (Detail::WriteArgument(cpu, std::exchange(at, at + Detail::StackBytes<A>), a), ...);
-    cpu.W32(cpu.esp, from.ReturnAddress);
-    cpu.ecx = self.Address;
-    cpu.CallImport(slot);
-    cpu.esp = esp;
-    return Detail::TakeResult<R>(cpu);
+    return Detail::CallWith<R>(
+        cpu, from, self, [&] { cpu.CallImport(slot); }, a...);
 }
 
 // Stack room for temporaries whose address goes to such a callee; a routine that passes none needs no frame.
