@@ -1,0 +1,108 @@
+// The queue of textures to load: what a budget of bytes lets through, and what a refusal does.
+#include "physics/translated/engine/ObjectManager.h"
+
+#include <gtest/gtest.h>
+
+#include "tests/support/PcLibraries.h"
+
+namespace Velmora::Exact::X86 {
+namespace {
+
+struct ObjectManagerTest : testing::Test {
+    static constexpr u32 StartLoading = 0xDC8F6E, Construct = 0xE7F598, Update = 0xE7F6FC, Add = 0xE806F6;
+
+    ObjectManagerTest() {
+        Model.W32(ObjectManager::ClassTable, 0);
+        Model.Invoke(Construct, Manager.Address);
+        auto answer = [](Cpu& cpu, u32 value, u32 bytes) {
+            cpu.eax = value;
+            cpu.Ret(bytes);
+        };
+        // Requests say whether they are done by their word 48, sources how large they are by their word 8.
+        RequestClass = Libraries.AddClass(
+            {{ManagedObject::IsFinished, [answer](Cpu& cpu) { answer(cpu, cpu.R32(cpu.ecx + 48), 0); }}});
+        SourceClass = Libraries.AddClass(
+            {{TextureRequest::ByteCount, [answer](Cpu& cpu) { answer(cpu, cpu.R32(cpu.ecx + 8), 0); }}});
+        StreamClass =
+            Libraries.AddClass({{StreamState::StartLoading, [answer](Cpu& cpu) { answer(cpu, 0, 0); }}});
+        // The class record by which a request is known.
+        const u32 records = Model.Alloc(128);
+        Model.W32(RequestClass - 4, records);
+        Model.W32(records + 16, records + 32);
+        Model.W32(records + 32 + 8, 1);
+        Model.W32(records + 32 + 12, records + 64);
+        Model.W32(records + 64, records + 80);
+        Model.W32(records + 80, 0x116E5C0);
+        Model.W32(records + 80 + 12, ~0u);
+        Libraries.Serve(StartLoading, [this, answer](Cpu& cpu) {
+            const u32 texture = cpu.Arg(0);
+            Started += static_cast<char>(cpu.R32(texture + 112));
+            if (Refuses) cpu.W8(cpu.Arg(3), WantsPause);
+            answer(cpu, !Refuses, 16);
+        });
+        // The log only needs somewhere to write to.
+        Model.W32(Model.Get(Model.Get(Manager->*ObjectManager::Log)->*RefCounted::Class) + 4,
+                  Libraries.Add([answer](Cpu& cpu) { answer(cpu, 0, 24); }));
+    }
+
+    void Request(char name, u32 bytes, u32 priority) {
+        const Ptr<TextureRequest> request(Model.Alloc(64));
+        const Ptr<TextureResource> texture(Model.Alloc(TextureResource::Size));
+        const u32 source = Model.Alloc(16);
+        Model.Put(request->*RefCounted::Class, RequestClass);
+        Model.Put(request->*ManagedObject::State, ManagedObject::TextureToLoad);
+        Model.Put(request->*ManagedObject::Priority, priority);
+        Model.Put(request->*TextureRequest::Texture, Handle(texture));
+        Model.Put(request->*TextureRequest::Source, Handle(source));
+        Model.W32(source, SourceClass);
+        Model.W32(source + 8, bytes);
+        Model.W32(texture.Address + 112, static_cast<u32>(name));
+        Model.Put((texture->*TextureResource::Stream)->*StreamState::Class, StreamClass);
+        Model.Put(texture->*TextureResource::Name, Model.Get(Libraries.String(u"road")));
+        for (u32 i = 0; i < MessageRing::LineCount; ++i)
+            ConstructString(Model, ((texture->*TextureResource::Messages)->*MessageRing::Lines) + i,
+                            DefaultStringManager);
+        Model.Invoke(Add, Manager.Address, {request.Address});
+        Last = texture;
+    }
+    std::string RunUntil(u32 now) {
+        Model.Invoke(Update, Manager.Address, {now});
+        return std::exchange(Started, "");
+    }
+
+    Cpu Model;
+    PcLibraries Libraries{Model};
+    const Ptr<ObjectManager> Manager{Model.Alloc(96)};
+    u32 RequestClass = 0, SourceClass = 0, StreamClass = 0;
+    std::string Started;
+    bool Refuses = false, WantsPause = false;
+    Ptr<TextureResource> Last;
+};
+
+TEST_F(ObjectManagerTest, StartsWhatTheBudgetAllows) {
+    EXPECT_EQ(RunUntil(1000), "");
+    EXPECT_EQ(Model.Get(Manager->*ObjectManager::Budget), 0x100000u);
+    Request('c', 0x80000, 30);
+    Request('a', 0x100000, 10);
+    Request('b', 0x600000, 20);  // more than any budget, so it doesn't wait for one, but takes all of it
+    EXPECT_EQ(RunUntil(1301), "ab");
+    Request('d', 0x400000, 1);
+    EXPECT_EQ(RunUntil(1332), "");    // c has to wait
+    EXPECT_EQ(RunUntil(1362), "");    // not yet time for another pass
+    EXPECT_EQ(RunUntil(2400), "dc");  // sorted anew
+}
+
+TEST_F(ObjectManagerTest, PausesWhenItIsToldTo) {
+    Refuses = WantsPause = true;
+    Request('a', 100, 1);
+    Request('b', 100, 2);
+    EXPECT_EQ(RunUntil(1000), "a");
+    EXPECT_EQ(RunUntil(1500), "");
+    WantsPause = false;
+    EXPECT_EQ(RunUntil(2001), "b");
+    const auto lines = (Last->*TextureResource::Messages)->*MessageRing::Lines;
+    EXPECT_EQ(Libraries.Text(Model.Get(lines).Text).substr(0, 1), "0");  // the time stands in front
+}
+
+}  // namespace
+}  // namespace Velmora::Exact::X86

@@ -1,0 +1,66 @@
+// The PC program's strings: shared until one of them writes, and never longer than their storage.
+#include <gtest/gtest.h>
+
+#include "physics/translated/engine/NumberText.h"
+#include "physics/translated/lib/ObjectStream.h"
+#include "tests/support/PcLibraries.h"
+
+namespace Velmora::Exact::X86 {
+namespace {
+
+struct StringsTest : testing::Test {
+    std::string TextOf(Ptr<WideString> string) { return Libraries.Text(Model.Get(string).Text); }
+    i32 RefsOf(Ptr<WideString> string) { return Model.Get(HeaderOf(Model, string)->*StringHeader::RefCount); }
+
+    Cpu Model;
+    PcLibraries Libraries{Model};
+};
+
+TEST_F(StringsTest, CopiesShareUntilOneWrites) {
+    const auto a = Libraries.String(u"Velmora"), b = Libraries.String(u"");
+    AssignString(Model, b, a);
+    EXPECT_EQ(Model.Get(a).Text, Model.Get(b).Text);
+    EXPECT_EQ(RefsOf(a), 2);
+    AssignString(Model, b, a);
+    EXPECT_EQ(RefsOf(a), 2);
+
+    const auto longer = Libraries.String(u" drives through the city");
+    AssignText(Model, b, Model.Get(longer).Text, 7);
+    EXPECT_EQ(TextOf(a), "Velmora");
+    EXPECT_EQ(TextOf(b), " drives");
+    AssignText(Model, b, Model.Get(b).Text + 1, 6);  // from its own text
+    EXPECT_EQ(TextOf(b), "drives");
+
+    const Ptr<WideString> joined(Model.Alloc(4));
+    JoinStrings(Model, joined, a, longer);
+    EXPECT_EQ(TextOf(joined), "Velmora drives through the city");
+    EmptyString(Model, joined);
+    EXPECT_EQ(TextOf(joined), "");
+}
+
+TEST_F(StringsTest, KeepWithinTheirStorage) {
+    const auto a = Libraries.String(u"abc");
+    SetStringLength(Model, a, 3);
+    EXPECT_THROW(SetStringLength(Model, a, 4), PcException);
+    EXPECT_THROW(SetStringLength(Model, a, -1), PcException);
+    EXPECT_EQ(CompareText(Model, a, Model.Get(Libraries.String(u"abd")).Text), -1);
+    EXPECT_EQ(CompareText(Model, a, Model.Get(Libraries.String(u"ab")).Text), 1);
+    EXPECT_EQ(CompareText(Model, a, Model.Get(Libraries.String(u"abc")).Text), 0);
+}
+
+TEST_F(StringsTest, HashesNames) {
+    EXPECT_EQ(NameHash(Model, Libraries.String(u"AB")), 0x01880083u);
+    EXPECT_EQ(NameHash(Model, Libraries.String(u"")), 0u);
+    EXPECT_EQ(NameHash(Model, Libraries.String(std::u16string_view(u"\0", 1))), 1u);
+}
+
+TEST_F(StringsTest, FormatsIntoStringsOfTheirOwn) {
+    const Ptr<WideString> first(Model.Alloc(4)), second(Model.Alloc(4));
+    FormatInteger(Model, first, 4'000'000'000);
+    FormatInteger(Model, second, 7);  // takes the same stack
+    EXPECT_EQ(TextOf(first), "4000000000");
+    EXPECT_EQ(Model.Get(HeaderOf(Model, first)->*StringHeader::Length), 10);
+}
+
+}  // namespace
+}  // namespace Velmora::Exact::X86
