@@ -131,9 +131,10 @@ struct From {
 
 namespace Detail {
 
-// Pushes arguments and return address, and leaves esp as it was, whatever the callee removed. After an exception
-// the model stands as it did at the failing call.
-template <class R, class Enter, class... A> R CallWith(Cpu& cpu, From from, Ptr<void> self, Enter enter, A... a) {
+// Pushes arguments and return address, and leaves esp as it was, whatever the callee removed. After an
+// exception the model stands as it did at the failing call.
+template <class R, class Enter, class... A>
+R CallWith(Cpu& cpu, From from, Ptr<void> self, Enter enter, A... a) {
     const u32 esp = cpu.esp;
     u32 at = esp - (StackBytes<A> + ... + 0);
     cpu.esp = at - 4;
