@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "platform/Input.h"
+#include "platform/SceneDrawing.h"
 #include "platform/SceneState.h"
 #include "platform/Time.h"
 
@@ -91,7 +92,11 @@ static void RunFrame(double seconds) {
     scene.RunRoutines();
     scene.RunStarts();  // what these have made has its late step in this frame
     scene.RunLateUpdates();
+    SceneDrawing::Get().DrawCameras();
+    Drawing::Current().BeginScreen();
     scene.RunGui();
+    Drawing::Current().EndFrame();
+    RenderTexture::EndFrame();
     scene.Release();
     scene.LoadPending();
     ++clocks.Frame;

@@ -128,6 +128,11 @@ class SceneObject : public Thing {
             if (auto* found = dynamic_cast<T*>(component.get()); found && component->Exists()) return found;
         return {};
     }
+    // Calls use(T&) for all of that type on this object alone; it may add and destroy others.
+    template <class T, class F> void Each(F use) const {
+        for (std::size_t i = 0; i < _components.size(); ++i)
+            if (auto* found = dynamic_cast<T*>(_components[i].get()); found && found->Exists()) use(*found);
+    }
     // On this object and below it, parents before children.
     template <class T> std::vector<Ref<T>> GetAll(bool inactiveToo = true) const {
         std::vector<Ref<T>> found;

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <bit>
-#include <cstring>
+#include <utility>
 
 namespace Velmora::Platform {
 
@@ -54,6 +54,12 @@ Asset<Texture2D> Plain(const char* name, Colour32 colour) {
     texture->Upload();
     return texture;
 }
+
+struct Temporary {
+    Asset<RenderTexture> Target;
+    bool WasUsed;  // in this frame
+};
+std::vector<Temporary> temporaries;
 
 }  // namespace
 
@@ -176,6 +182,23 @@ void TextureArray::SetLevel(int layer, int level, std::span<const std::uint8_t> 
     const auto into = LevelBytes(layer, level);
     if (bytes.size() < into.size()) throw ArgumentException("too few bytes for a level of " + Name);
     std::copy_n(bytes.begin(), into.size(), into.begin());
+}
+
+Asset<RenderTexture> RenderTexture::Temporary(int width, int height, TextureFormat format) {
+    for (auto& [target, wasUsed] : temporaries)
+        if (target && target.IsHeldOnce() && target->Width() == width && target->Height() == height &&
+            target->Form().Format == format) {
+            wasUsed = true;
+            return target;
+        }
+    return temporaries.emplace_back(Make<RenderTexture>(width, height, format), true).Target;
+}
+
+void RenderTexture::EndFrame() {
+    std::erase_if(temporaries, [](Platform::Temporary& one) {
+        if (!one.Target.IsHeldOnce()) Destroy(one.Target);
+        return !one.Target || !std::exchange(one.WasUsed, false);
+    });
 }
 
 }  // namespace Velmora::Platform

@@ -120,8 +120,9 @@ class RenderTexture : public Texture {
   public:
     RenderTexture(int width, int height, TextureFormat format = TextureFormat::Rgba8, bool hasDepth = false)
         : Texture({.Width = width, .Height = height, .Format = format}, false), HasDepth(hasDepth) {}
-    // For this frame at most: then others get it.
+    // For this frame at most; free for others once nobody holds it.
     static Asset<RenderTexture> Temporary(int width, int height, TextureFormat format = TextureFormat::Rgba8);
+    static void EndFrame();
 
     const bool HasDepth;
 };

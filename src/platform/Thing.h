@@ -159,6 +159,7 @@ template <class T> class Asset {
     }
     bool operator==(const Asset& other) const { return *this ? _thing == other._thing : !other; }
     std::uint64_t Id() const { return _thing ? _thing->Id() : 0; }
+    bool IsHeldOnce() const { return _thing.use_count() == 1; }
 
     // The same asset as what it is more exactly, or none.
     template <class D> Asset<D> As() const { return Asset<D>(std::dynamic_pointer_cast<D>(_thing)); }

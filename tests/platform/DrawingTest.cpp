@@ -1,0 +1,150 @@
+// What cameras see, and in which order it is handed to what draws.
+#include "platform/Drawing.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/Frame.h"
+#include "platform/Look.h"
+#include "platform/MeshRenderer.h"
+
+namespace Velmora::Platform {
+namespace {
+
+std::string events;
+
+class Recorder : public Drawing {
+    void Begin(const Camera& camera, const Asset<RenderTexture>& target,
+               std::span<const MeshDraw> casters) override {
+        events += camera.Object()->Name + (target ? ">texture" : ">screen");
+        for (const MeshDraw& draw : casters) events += " shadow:" + draw.Shape->Name;
+    }
+    void DrawMeshes(std::span<const MeshDraw> draws) override {
+        for (const MeshDraw& draw : draws)
+            events += ' ' + draw.Shape->Name +
+                      (draw.Places.size() > 1 ? '*' + std::to_string(draw.Places.size()) : "");
+        events += ';';
+    }
+    void Copy(const Asset<RenderTexture>&, const Asset<RenderTexture>& target, const Asset<Material>&,
+              int) override {
+        events += target ? " copy>texture" : " copy>screen";
+    }
+    void EndFrame() override { events += " end"; }
+};
+
+struct DrawingTest : testing::Test {
+    DrawingTest() {
+        MainThread::Claim();
+        Drawing::Set(std::make_unique<Recorder>());
+        Solid = Make<Material>(Make<Shader>("solid", "order 1000\ncode\n"));
+        Blended = Make<Material>(Make<Shader>("blended", "order 3000\ncode\n"));
+        Eye = SceneObject::Create("eye", Root)->Add<Camera>();
+    }
+    ~DrawingTest() override {
+        Destroy(Root);
+        Frame::Run(0);
+        Drawing::Set(std::make_unique<Drawing>());
+    }
+
+    Ref<MeshRenderer> Show(const std::string& name, const Vec3& at, const Asset<Material>& look) {
+        const auto mesh = Make<Mesh>(name);
+        mesh->SetPositions(std::vector<Vec3>{{-1, -1, 0}, {1, 1, 0}, {1, -1, 0}});
+        mesh->SetTriangles(std::vector<std::uint32_t>{0, 1, 2});
+        mesh->ComputeBounds();
+        const auto object = SceneObject::Create(name, Root);
+        object->SetLocalPosition(at);
+        return object->Add<MeshRenderer>(mesh, look);
+    }
+    std::string Draw() {
+        events.clear();
+        Frame::Run(0.1);
+        return events;
+    }
+
+    Ref<SceneObject> Root = SceneObject::Create("root");
+    Asset<Material> Solid, Blended;
+    Ref<Camera> Eye;
+};
+
+TEST_F(DrawingTest, DrawsWhatTheCameraSeesInOrder) {
+    Show("mist", {0, 0, 5}, Blended);
+    Show("smoke", {0, 0, 20}, Blended);
+    const auto far = Show("far", {0, 0, 9}, Solid), near = Show("near", {0, 0, 3}, Solid);
+    const auto behind = Show("behind", {0, 0, -3}, Solid);
+    Show("bare", {0, 0, 3}, {});
+    Show("beyond", {0, 0, 2000}, Solid);
+    EXPECT_EQ(Draw(), "eye>screen near far smoke mist; end");
+    EXPECT_TRUE(near->WasVisible() && !behind->WasVisible());
+
+    near->Object()->Layer = 5;
+    Eye->LayerMask = ~(1u << 5);
+    Destroy(far->Shape);
+    EXPECT_EQ(Draw(), "eye>screen smoke mist; end");
+    near->Object()->Layer = 0;
+    Eye->Object()->SetLocalRotation(Quat::AngleAxis(180, Vec3::Up()));
+    EXPECT_EQ(Draw(), "eye>screen behind; end");
+    near->SetEnabled(false);
+    Eye->IsFlat = true;
+    Eye->Object()->SetLocalRotation({});
+    Eye->Object()->SetLocalPosition({5.5f, 0, 0});
+    EXPECT_EQ(Draw(), "eye>screen smoke mist; end");
+    Eye->Object()->SetLocalPosition({0, 6.5f, 0});
+    EXPECT_EQ(Draw(), "eye>screen; end");
+}
+
+TEST_F(DrawingTest, RunsCommandsFilledBeforeCulling) {
+    const auto buffer = std::make_shared<CommandBuffer>("effects");
+    Eye->AfterBlended.push_back(buffer);
+    const auto spark = Show("spark", {0, 0, -1}, Solid)->Shape, gone = Make<Mesh>("gone");
+    const int number = Camera::PreCull().Add([&](Camera& camera) {
+        EXPECT_EQ(&camera, &*Eye);
+        buffer->Clear();
+        buffer->Draw(spark, 0, Blended, 0, Mat4());
+        buffer->Draw(gone, 0, Blended, 0, Mat4());
+        buffer->Draw(spark, 0, Blended, 0, std::vector<Mat4>(500), {});
+    });
+    EXPECT_EQ(Draw(), "eye>screen; spark spark*500; end");
+    Destroy(gone);
+    EXPECT_EQ(Draw(), "eye>screen; spark spark*500; end");
+    Camera::PreCull().Remove(number);
+}
+
+struct Through : PostEffect {
+    void Apply(const Asset<RenderTexture>& source, const Asset<RenderTexture>& target) override {
+        EXPECT_EQ(source->Form().Format, TextureFormat::HalfRgba);
+        Drawing::Current().Copy(source, target);
+    }
+};
+
+TEST_F(DrawingTest, PassesPicturesThroughEffects) {
+    Eye->IsHdr = true;
+    Eye->Object()->Add<Through>();
+    const auto second = Eye->Object()->Add<Through>();
+    EXPECT_EQ(Draw(), "eye>texture; copy>texture copy>screen end");
+    second->SetEnabled(false);
+    EXPECT_EQ(Draw(), "eye>texture; copy>screen end");
+    Draw();
+    EXPECT_EQ(Thing::Count<RenderTexture>(), 1);
+}
+
+TEST_F(DrawingTest, DrawsCamerasByDepthAndShadowsBeforeThem) {
+    const auto mirror = SceneObject::Create("mirror", Root)->Add<Camera>();
+    mirror->Depth = -50;
+    mirror->Target = Make<RenderTexture>(16, 16);
+    mirror->LayerMask = 0;
+    Show("behind", {0, 0, -3}, Solid);
+    Show("glass", {0, 0, -3}, Solid)->CastsShadow = false;
+    Sun::OfScene = SceneObject::Create("sun", Root)->Add<Sun>();
+    EXPECT_EQ(Draw(), "mirror>texture;eye>screen; end");
+    Sun::OfScene->Shadows = ShadowKind::Hard;
+    EXPECT_EQ(Draw(), "mirror>texture shadow:behind;eye>screen shadow:behind; end");
+    Quality::HasShadows = false;
+    EXPECT_EQ(Draw(), "mirror>texture;eye>screen; end");
+    Quality::HasShadows = true;
+    Camera::SetMain(mirror);
+    EXPECT_EQ(Camera::Main(), mirror);
+    mirror->Object()->SetActive(false);
+    EXPECT_FALSE(Camera::Main());
+}
+
+}  // namespace
+}  // namespace Velmora::Platform
