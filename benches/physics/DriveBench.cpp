@@ -1,0 +1,107 @@
+// What a car costs each tick: alone, among eight others that it touches, and in eight worlds on eight
+// threads. And the steps on which all of it stands.
+#include <benchmark/benchmark.h>
+
+#include "physics/CarImages.h"
+#include "physics/runtime/car/CarMoves.h"
+#include "physics/runtime/cpu/Routine.h"
+#include "physics/runtime/layout/SimWorld.h"
+
+namespace Velmora::Exact {
+namespace {
+
+const Demo::CarImages& Images() {
+    static const Demo::CarImages images = Demo::MakeCarImages();
+    return images;
+}
+
+// A car in its third second, which drives in circles on the ground that there is.
+struct DrivingCar {
+    DrivingCar() {
+        Car.Apply(Demo::MakeCarSpec());
+        for (int i = 0; i < 300; ++i) Tick();
+    }
+    void Tick() {
+        Car.SetThrottle(0.3f);
+        Car.SetSteer(0.5f);
+        Car.Tick();
+    }
+
+    Exact::FieldGrid Grid;
+    CarPhysics Car{Images().World, Images().Pages, (Demo::AddGround(Grid, false), Grid)};
+};
+
+void DriveATick(benchmark::State& state) {
+    DrivingCar driving;
+    for (auto _ : state) driving.Tick();
+}
+BENCHMARK(DriveATick)->Unit(benchmark::kMicrosecond)->MinTime(1);
+
+// The others stand so close around the car that every pair makes contacts.
+void DriveATickInACrowd(benchmark::State& state) {
+    constexpr std::uint32_t updateWorld = 0xE65C62, solveWorld = 0xE660B9;
+    DrivingCar driving;
+    CarPhysics& car = driving.Car;
+    const Demo::Hull hull = Demo::MakeCarHull();
+    const float still[3] = {}, level[9] = {1, 0, 0, 0, 1, 0, 0, 0, 1}, place[3] = {};
+    car.LoadAiTemplate(Images().AiBody);
+    std::vector<CarPhysics::Address> others;
+    for (int i = 0; i < 8; ++i)
+        others.push_back(car.AddAiBody(1300, hull.Vertices, hull.Triangles, place, level, still, false));
+    const X86::Ptr<X86::SimWorld> world(car.World);
+    std::uint32_t mostRows = 0;
+    for (auto _ : state) {
+        car.BeginPairs();
+        for (int i = 0; i < 8; ++i) {
+            const float angle = static_cast<float>(i) * 0.785f;
+            const float around[3] = {car.Position(0) + 1.6f * std::cos(angle),
+                                     car.Position(1) + 2.6f * std::sin(angle), car.Position(2)};
+            car.SetAiPose(others[static_cast<std::size_t>(i)], around, level, still);
+            car.PairAi(others[static_cast<std::size_t>(i)]);
+        }
+        car.Invoke(updateWorld, car.World);
+        mostRows = std::max(mostRows, car.Machine().Get(world->*X86::SimWorld::RowsUsed));
+        car.Invoke(solveWorld, car.World);
+    }
+    state.counters["rows"] = mostRows;
+}
+BENCHMARK(DriveATickInACrowd)->Unit(benchmark::kMicrosecond);
+
+// One world a thread; the ticks of all together.
+void DriveWorldsSideBySide(benchmark::State& state) {
+    DrivingCar driving;
+    for (auto _ : state) driving.Tick();
+    state.SetItemsProcessed(state.iterations());
+}
+BENCHMARK(DriveWorldsSideBySide)->Threads(1)->Threads(8)->Unit(benchmark::kMicrosecond)->UseRealTime();
+
+void BuildACarWorld(benchmark::State& state) {
+    FieldGrid grid;
+    Demo::AddGround(grid, false);
+    for (auto _ : state) CarPhysics car(Images().World, Images().Pages, grid);
+}
+BENCHMARK(BuildACarWorld)->Unit(benchmark::kMicrosecond);
+
+void ReadAndWriteAWord(benchmark::State& state) {
+    X86::Cpu cpu;
+    std::uint32_t address = 0x20000000;
+    for (auto _ : state) {
+        address ^= 4;
+        cpu.W32(address, cpu.R32(address ^ 8) + 1);
+    }
+}
+BENCHMARK(ReadAndWriteAWord);
+
+// A cross product through its address.
+void CallARoutineByAddress(benchmark::State& state) {
+    constexpr std::uint32_t crossProduct = 0x559638;
+    X86::Cpu cpu;
+    cpu.esp = 0x0FF00000;
+    const std::uint32_t a = cpu.Alloc(36);
+    for (auto _ : state)
+        X86::CallAddress(cpu, X86::From{0}, crossProduct, X86::Ptr<void>(), a, a + 12, a + 24);
+}
+BENCHMARK(CallARoutineByAddress);
+
+}  // namespace
+}  // namespace Velmora::Exact
