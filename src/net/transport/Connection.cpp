@@ -12,7 +12,7 @@
 
 #include "base/IoThreads.h"
 #include "net/codec/PacketRegistry.h"
-#include "net/transport/PacketCipher.h"
+#include "net/transport/Frames.h"
 #include "net/transport/TcpStream.h"
 
 namespace Velmora::Core::Net {
@@ -30,6 +30,44 @@ std::optional<Endpoint> EndpointOf(const asio::ip::tcp::endpoint& endpoint, cons
 
 std::atomic<std::int32_t> lastId = 0;
 
+// Takes from the socket whatever has come, so that a burst of small frames costs one call of the system.
+class Inflow {
+  public:
+    explicit Inflow(asio::ip::tcp::socket& socket) : _socket(socket) {}
+
+    // Waits until so many bytes are there; false when the stream ends first.
+    asio::awaitable<bool> Await(std::size_t count) {
+        if (_end - _start >= count) co_return true;
+        std::copy(_bytes.begin() + _start, _bytes.begin() + _end, _bytes.begin());
+        _end -= std::exchange(_start, 0);
+        if (_bytes.size() < count) _bytes.resize(count);
+        asio::error_code error;
+        _end += co_await asio::async_read(_socket, asio::buffer(&_bytes[_end], _bytes.size() - _end),
+                                          asio::transfer_at_least(count - _end),
+                                          asio::redirect_error(asio::use_awaitable, error));
+        if (error == asio::error::eof) co_return false;
+        if (error) throw IoException(error.message());
+        co_return true;
+    }
+    // Valid until the next wait.
+    std::span<std::uint8_t> Take(std::size_t count) {
+        return std::span(_bytes).subspan(std::exchange(_start, _start + count), count);
+    }
+
+  private:
+    asio::ip::tcp::socket& _socket;
+    ByteBuffer _bytes = ByteBuffer(4096);
+    std::size_t _start = 0, _end = 0;  // what has come and is not taken
+};
+
+// Whether a class raises such an error over a body that it cannot read; any other is a fault of our own.
+bool IsOfTheBody(const std::exception& error) {
+    return dynamic_cast<const PacketFormatException*>(&error) ||
+           dynamic_cast<const ArgumentException*>(&error) || dynamic_cast<const IndexException*>(&error) ||
+           dynamic_cast<const NotSupportedException*>(&error) ||
+           dynamic_cast<const std::logic_error*>(&error);
+}
+
 }  // namespace
 
 std::string Endpoint::ToString() const {
@@ -41,8 +79,6 @@ std::string Endpoint::ToString() const {
 struct Connection::Loops {
     static asio::awaitable<void> Receive(std::shared_ptr<Connection> self, std::shared_ptr<TcpStream> stream);
     static asio::awaitable<void> Send(std::shared_ptr<Connection> self, std::shared_ptr<TcpStream> stream);
-    static void Frame(const Packets::Packet& message, std::uint32_t& key, PacketWriter& frame);
-    static asio::awaitable<bool> Fill(TcpStream& stream, std::span<std::uint8_t> bytes);
 };
 
 std::future<std::shared_ptr<Connection>> Connection::ConnectAsync(std::string host, std::int32_t port) {
@@ -67,7 +103,7 @@ void Connection::Start() {
     std::shared_ptr<TcpStream> stream;
     {
         std::scoped_lock lock(_gate);
-        if (_started || !_stream) return;
+        if (_started || !IsOpen()) return;
         _started = true;
         _sending = true;
         stream = _stream;
@@ -84,7 +120,7 @@ bool Connection::Enqueue(Item item) {
     std::shared_ptr<TcpStream> stream;
     {
         std::scoped_lock lock(_gate);
-        if (!_stream) return false;
+        if (!IsOpen()) return false;
         _queue.push_back(std::move(item));
         if (_sending || !_started) return true;
         _sending = true;
@@ -124,40 +160,17 @@ void Connection::CloseAsync(std::exception_ptr error) {
     DecodeFailed.Clear();
 }
 
-// Fills the span; false when the stream ended first.
-asio::awaitable<bool> Connection::Loops::Fill(TcpStream& stream, std::span<std::uint8_t> bytes) {
-    asio::error_code error;
-    co_await asio::async_read(stream.Reader, asio::buffer(bytes.data(), bytes.size()),
-                              asio::redirect_error(asio::use_awaitable, error));
-    if (error == asio::error::eof) co_return false;
-    if (error) throw IoException(error.message());
-    co_return true;
-}
-
 asio::awaitable<void> Connection::Loops::Receive(std::shared_ptr<Connection> self,
                                                  std::shared_ptr<TcpStream> stream) {
     std::exception_ptr failure;
     try {
+        Inflow inflow(stream->Reader);
         std::uint32_t key = 0;
-        std::uint8_t header[4];
-        while (self->IsOpen() && co_await Fill(*stream, header)) {
+        while (self->IsOpen() && co_await inflow.Await(Frames::HeaderSize)) {
             if (const std::uint32_t pending = self->_pendingReceiveKey.exchange(0)) key = pending;
-            auto length = LoadLittle<std::uint32_t>(header);
-            if (key) length ^= key ^ PacketCipher::LengthMask;
-            if (length < 4 || length > static_cast<std::uint32_t>(MaxFrame))
-                throw PacketFormatException(fmt::format("bad frame length {}", length));
-
-            const auto buffer = std::make_unique_for_overwrite<std::uint8_t[]>(length);
-            std::span<std::uint8_t> body(buffer.get(), length);
-            if (!co_await Fill(*stream, body)) break;
-            if (key) {
-                const auto trailer = LoadLittle<std::uint32_t>(&body[length - 4]);
-                body = body.first(length - 4);
-                if ((PacketCipher::Decrypt(body, key) ^ key ^ trailer) != PacketCipher::TrailerMask)
-                    throw PacketFormatException("packet wrap checksum mismatch");
-                key = PacketCipher::Advance(key);
-            }
-            self->PacketReceived(*self, self->Decode(body));
+            const std::uint32_t length = Frames::LengthOf(inflow.Take(Frames::HeaderSize), key);
+            if (!co_await inflow.Await(length)) break;
+            self->PacketReceived(*self, self->Decode(Frames::Open(inflow.Take(length), key)));
         }
     } catch (...) {
         failure = std::current_exception();
@@ -167,41 +180,30 @@ asio::awaitable<void> Connection::Loops::Receive(std::shared_ptr<Connection> sel
 
 // A body that its class cannot read is handed on raw.
 Connection::Message Connection::Decode(std::span<const std::uint8_t> body) {
-    auto raw = [&](const std::exception& error) {
-        DecodeFailed(*this, error.what());
-        const bool hasId = body.size() >= 4;
-        auto packet =
-            std::make_shared<Packets::RawPacket>(hasId ? LoadLittle<std::uint32_t>(body.data()) : 0);
-        if (hasId) packet->Body.assign(body.begin() + 4, body.end());
-        return packet;
-    };
     try {
         return PacketRegistry::Deserialize(body);
-    } catch (const PacketFormatException& error) {
-        return raw(error);
-    } catch (const ArgumentException& error) {
-        return raw(error);
-    } catch (const IndexException& error) {
-        return raw(error);
-    } catch (const NotSupportedException& error) {
-        return raw(error);
-    } catch (const std::logic_error& error) {
-        return raw(error);
+    } catch (const std::exception& error) {
+        if (!IsOfTheBody(error)) throw;
+        DecodeFailed(*this, error.what());
     }
+    const bool hasId = body.size() >= 4;
+    auto raw = std::make_shared<Packets::RawPacket>(hasId ? LoadLittle<std::uint32_t>(body.data()) : 0);
+    if (hasId) raw->Body.assign(body.begin() + 4, body.end());
+    return raw;
 }
 
 asio::awaitable<void> Connection::Loops::Send(std::shared_ptr<Connection> self,
                                               std::shared_ptr<TcpStream> stream) {
     std::exception_ptr failure;
     try {
+        PacketWriter frame(256);
         while (auto item = self->NextItem()) {
             if (const auto* change = std::get_if<KeyChange>(&*item)) {
                 stream->SendKey = change->Key;
                 continue;
             }
             const Message& message = std::get<Message>(*item);
-            PacketWriter frame(256);
-            Frame(*message, stream->SendKey, frame);
+            Frames::Write(*message, stream->SendKey, frame);
             const auto bytes = frame.Written();
             asio::error_code error;
             co_await asio::async_write(stream->Writer, asio::buffer(bytes.data(), bytes.size()),
@@ -214,22 +216,6 @@ asio::awaitable<void> Connection::Loops::Send(std::shared_ptr<Connection> self,
         failure = std::current_exception();
     }
     self->CloseAsync(failure);
-}
-
-// Length word, body, and in a keyed frame a checksum; the key steps with each keyed frame.
-void Connection::Loops::Frame(const Packets::Packet& message, std::uint32_t& key, PacketWriter& frame) {
-    frame.U32(0);
-    PacketRegistry::Serialize(message, frame);
-    if (key) {
-        const std::uint32_t checksum = PacketCipher::Encrypt(frame.Written().subspan(4), key);
-        frame.U32(checksum ^ key ^ PacketCipher::TrailerMask);
-    }
-    std::uint32_t length = static_cast<std::uint32_t>(frame.Length()) - 4;
-    if (key) {
-        length ^= key ^ PacketCipher::LengthMask;
-        key = PacketCipher::Advance(key);
-    }
-    StoreLittle(frame.Written().data(), length);
 }
 
 }  // namespace Velmora::Core::Net

@@ -16,6 +16,7 @@
 
 #include "base/Event.h"
 #include "net/codec/Packet.h"
+#include "net/transport/Frames.h"
 
 namespace Velmora::Core::Net {
 
@@ -35,7 +36,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   public:
     using Message = std::shared_ptr<const Packets::Packet>;
 
-    static constexpr std::int32_t MaxFrame = 1048576;
+    static constexpr std::int32_t MaxFrame = Frames::MaxLength;
 
     // IPv4, without a time-out of its own. The future carries the platform's error.
     static std::future<std::shared_ptr<Connection>> ConnectAsync(std::string host, std::int32_t port);

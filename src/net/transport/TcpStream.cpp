@@ -38,8 +38,8 @@ asio::awaitable<std::shared_ptr<TcpStream>> Connector::Connect(std::string host,
     try {
         const auto found = co_await _resolver.async_resolve(asio::ip::tcp::v4(), host, std::to_string(port),
                                                             asio::use_awaitable);
+        if (!_aborted) co_await asio::async_connect(_socket, found, asio::use_awaitable);
         if (_aborted) throw asio::system_error(asio::error::operation_aborted);
-        co_await asio::async_connect(_socket, found, asio::use_awaitable);
     } catch (const asio::system_error& error) {
         Fail(error.code());
     }

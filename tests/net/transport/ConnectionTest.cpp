@@ -7,8 +7,10 @@
 
 #include "net/codec/PacketRegistry.h"
 #include "net/messages/FieldEntry.h"
+#include "net/messages/Inventory.h"
 #include "net/messages/Messages.h"
 #include "net/messages/Peers.h"
+#include "net/transport/Datagrams.h"
 #include "net/transport/PacketCipher.h"
 #include "tests/support/RawServer.h"
 
@@ -17,8 +19,10 @@ namespace {
 
 using Packets::PacketRegistry;
 using Protocol::GameServer::PcDelPeer;
-using Protocol::GameServer::PcTimeSync_GS;
+using Protocol::GameServer::PcUpdateInventory;
 using Protocol::GameServer::PqKeepAlive;
+
+constexpr std::uint32_t KeepAliveId = PqKeepAlive::ClassId;
 
 TEST(PacketCipher, ChecksumIsOfThePlainBytesAlone) {
     ByteBuffer abc = {'a', 'b', 'c'};
@@ -45,6 +49,25 @@ TEST(PacketCipher, BothSidesOfTheKeyExchangeAgree) {
         EXPECT_EQ(PacketCipher::KeyFromFirstAccept(made.V1, made.V2, made.Shift), made.Key);
     }
     EXPECT_EQ(PacketCipher::Advance(0u - PacketCipher::KeyStep), 1u);
+}
+
+TEST(Datagrams, HaveAHeaderAndAChecksum) {
+    PacketRegistry::RegisterAssembly(Protocol::GameServer::ConnectionMessages());
+    Serialization::PacketWriter writer(64);
+    Datagrams::Write(PqKeepAlive(), 7, writer);
+    ByteBuffer datagram = writer.ToArray();
+    ASSERT_EQ(datagram.size(), 21u);
+    EXPECT_EQ(datagram[0] & 1, 1);
+    EXPECT_FALSE(Datagrams::Open(std::span(datagram).first(20)));
+    ByteBuffer spoilt = datagram;
+    spoilt[20] ^= 1;
+    EXPECT_FALSE(Datagrams::Open(spoilt));
+    const auto content = Datagrams::Open(datagram);
+    ASSERT_TRUE(content);
+    EXPECT_EQ(content->Sender, 7u);
+    EXPECT_EQ(ByteBuffer(datagram.begin() + 4, datagram.end() - 4),
+              (ByteBuffer{7, 0, 0, 0, 7, 0, 0, 0, 0, KeepAliveId & 255, KeepAliveId >> 8 & 255,
+                          KeepAliveId >> 16 & 255, KeepAliveId >> 24}));
 }
 
 // What one connection reports, for a peer that sends raw bytes.
@@ -146,6 +169,21 @@ TEST_P(BadLength, ClosesTheConnection) {
     EXPECT_EQ(Ending(), "bad frame length " + std::to_string(GetParam()));
 }
 INSTANTIATE_TEST_SUITE_P(Words, BadLength, testing::Values(0, 1, 2, 3, 1'048'577, 0xFFFFFFFF));
+
+// The largest frame, and nothing in it but objects in objects.
+TEST_F(ConnectionTest, ABodyNestedWithoutEndArrivesRaw) {
+    Client->Start();
+    Serialization::PacketWriter body(Connection::MaxFrame);
+    while (body.Length() < Connection::MaxFrame) body.U32(PcUpdateInventory::ClassId);
+    Server.Send(Plain(body.ToArray()));
+    Server.Send(Plain(PacketRegistry::Serialize(PqKeepAlive())));
+    Server.Close();
+    EXPECT_EQ(Ending(), "in order");
+    EXPECT_EQ(Failures, std::vector<std::string>{"objects nested deeper than 64"});
+    ASSERT_EQ(Received.size(), 2u);
+    EXPECT_TRUE(Received[0].ends_with(", 1048572 bytes)")) << Received[0];
+    EXPECT_EQ(Received[1], "PqKeepAlive");
+}
 
 TEST_F(ConnectionTest, APeerThatEndsInTheMiddleOfABodyEndsInOrder) {
     Client->Start();
