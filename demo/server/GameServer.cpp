@@ -16,6 +16,7 @@
 #include "base/Clock.h"
 #include "base/IoThreads.h"
 #include "base/Random.h"
+#include "base/Text.h"
 #include "net/messages/Agents.h"
 #include "net/messages/CarStates.h"
 #include "net/messages/Characters.h"
@@ -64,16 +65,17 @@ struct GameServer::State : std::enable_shared_from_this<State> {
         : Script(std::move(options)), Pulse(asio::make_strand(IoThreads::Context())) {
         auto ended = std::make_shared<std::promise<void>>();
         AllEnded = ended->get_future();
-        Running = std::shared_ptr<void>(nullptr, [ended](void*) { ended->set_value(); });
+        Running = std::shared_ptr<void>(this, [ended](void*) { ended->set_value(); });
     }
 
     void Start();
     void Stop();
-    asio::awaitable<void> Accept(std::shared_ptr<State>, std::shared_ptr<Listener> listener);
-    asio::awaitable<void> Beat(std::shared_ptr<State>);
+    // The arguments live as long as the loops.
+    asio::awaitable<void> Accept(std::shared_ptr<State> self, std::shared_ptr<void> running,
+                                 std::shared_ptr<Listener> listener);
+    asio::awaitable<void> Beat(std::shared_ptr<State> self, std::shared_ptr<void> running);
     void Welcome(const std::shared_ptr<Connection>& connection, const std::string& name);
     void Answer(Connection& connection, const std::string& name, const Message& message);
-    void AnswerAgent(Connection& connection, const std::string& name, const PqLoginAgent& login);
     PcGameAgentList AgentList() const;
     GopCarStatus CirclingCar() const;
     void Note(const std::string& name, const Message& message) {
@@ -92,14 +94,14 @@ struct GameServer::State : std::enable_shared_from_this<State> {
     std::vector<std::shared_ptr<Listener>> Listeners;  // the game server's first
     std::shared_ptr<Relay> CarRelay;
     asio::steady_timer Pulse;
-    std::atomic<bool> Stopped = false;
     std::atomic<bool> InField = false;
     std::atomic<bool> RelayHeard = false;
 
-    std::shared_ptr<void> Running;
     std::future<void> AllEnded;
+    std::atomic<bool> Stopped = false;
 
-    mutable std::mutex Gate;
+    mutable std::mutex Gate;        // for all below
+    std::shared_ptr<void> Running;  // held by loops and connections; none once stopped
     std::vector<std::pair<std::string, std::shared_ptr<Connection>>> Accepted;
     std::vector<std::pair<std::string, Message>> Received;
 };
@@ -108,19 +110,17 @@ void GameServer::State::Start() {
     Listeners.push_back(std::make_shared<Listener>("game"));
     for (int i = 1; i <= Script.Agents; ++i)
         Listeners.push_back(std::make_shared<Listener>("agent" + std::to_string(i)));
-    CarRelay = std::make_shared<Relay>(
-        [self = weak_from_this()](const Message& message) {
-            const auto state = self.lock();
-            if (!state) return;
-            state->RelayHeard = true;
-            state->Note("udp", message);
-        },
-        Running);
-    CarRelay->Start();
+    CarRelay = std::make_shared<Relay>([self = weak_from_this()](const Message& message) {
+        const auto state = self.lock();
+        if (!state) return;
+        state->RelayHeard = true;
+        state->Note("udp", message);
+    });
+    CarRelay->Start(Running);
     for (const auto& listener : Listeners)
-        asio::co_spawn(listener->Acceptor.get_executor(), Accept(shared_from_this(), listener),
+        asio::co_spawn(listener->Acceptor.get_executor(), Accept(shared_from_this(), Running, listener),
                        asio::detached);
-    asio::co_spawn(Pulse.get_executor(), Beat(shared_from_this()), asio::detached);
+    asio::co_spawn(Pulse.get_executor(), Beat(shared_from_this(), Running), asio::detached);
 }
 
 void GameServer::State::Stop() {
@@ -132,17 +132,17 @@ void GameServer::State::Stop() {
         });
     asio::post(Pulse.get_executor(), [self = shared_from_this()] { self->Pulse.cancel(); });
     CarRelay->Stop();
-    for (const auto& connection : Connections("")) connection->DisposeAsync();
+    decltype(Accepted) accepted;
     {
         std::scoped_lock lock(Gate);
-        Accepted.clear();
+        Running = nullptr;
+        accepted.swap(Accepted);
     }
-    CarRelay = nullptr;
-    Running = nullptr;
+    for (const auto& [name, connection] : accepted) connection->DisposeAsync();
 }
 
-asio::awaitable<void> GameServer::State::Accept(std::shared_ptr<State>, std::shared_ptr<Listener> listener) {
-    const auto running = Running;
+asio::awaitable<void> GameServer::State::Accept(std::shared_ptr<State>, std::shared_ptr<void>,
+                                                std::shared_ptr<Listener> listener) {
     while (!Stopped) {
         asio::error_code error;
         asio::ip::tcp::socket socket(IoThreads::Context());
@@ -155,7 +155,6 @@ asio::awaitable<void> GameServer::State::Accept(std::shared_ptr<State>, std::sha
 
 // The game server begins with key material; agents speak plainly.
 void GameServer::State::Welcome(const std::shared_ptr<Connection>& connection, const std::string& name) {
-    connection->Tag = Running;
     connection->PacketReceived.Add(
         [self = shared_from_this(), name](Connection& from, const Message& message) {
             self->Note(name, message);
@@ -163,6 +162,8 @@ void GameServer::State::Welcome(const std::shared_ptr<Connection>& connection, c
         });
     {
         std::scoped_lock lock(Gate);
+        if (!Running) return;
+        connection->Tag = Running;
         Accepted.emplace_back(name, connection);
     }
     if (name == "game" && !Script.Unanswered.contains(PcFirstAccept::ClassId)) {
@@ -174,7 +175,6 @@ void GameServer::State::Welcome(const std::shared_ptr<Connection>& connection, c
         connection->SetSendKey(made.Key);
     }
     connection->Start();
-    if (Stopped) connection->DisposeAsync();
 }
 
 void GameServer::State::Answer(Connection& connection, const std::string& name, const Message& message) {
@@ -202,8 +202,13 @@ void GameServer::State::Answer(Connection& connection, const std::string& name, 
         connection.Send(answer);
         if (!Script.Unanswered.contains(PcGameAgentList::ClassId))
             connection.Send(std::make_shared<PcGameAgentList>(AgentList()));
-    } else if (const auto* login = dynamic_cast<const PqLoginAgent*>(message.get())) {
-        AnswerAgent(connection, name, *login);
+    } else if (dynamic_cast<const PqLoginAgent*>(message.get())) {
+        auto answer = std::make_shared<PrLoginAgent>();
+        answer->Result = Script.RefusingAgents.contains(name);
+        for (const auto& agent : AgentList().Agents)
+            if (ToUtf8(agent.Name) == name) answer->AgentId = agent.Id;
+        answer->ClassIds.assign(Script.ServedByAgents.begin(), Script.ServedByAgents.end());
+        connection.Send(answer);
     } else if (name == "game" && dynamic_cast<const PqEnterField*>(message.get())) {
         auto clock = std::make_shared<PcTimeSync_GS>();
         clock->F10 = static_cast<std::uint32_t>(Clock::Milliseconds()) + 1'000'000;
@@ -224,19 +229,11 @@ void GameServer::State::Answer(Connection& connection, const std::string& name, 
     }
 }
 
-void GameServer::State::AnswerAgent(Connection& connection, const std::string& name, const PqLoginAgent&) {
-    auto answer = std::make_shared<PrLoginAgent>();
-    for (const auto& agent : AgentList().Agents)
-        if (std::string(agent.Name.begin(), agent.Name.end()) == name) answer->AgentId = agent.Id;
-    answer->ClassIds.assign(Script.ServedByAgents.begin(), Script.ServedByAgents.end());
-    connection.Send(answer);
-}
-
 PcGameAgentList GameServer::State::AgentList() const {
     PcGameAgentList list;
     for (std::size_t i = 1; i < Listeners.size(); ++i) {
         auto& agent = list.Agents.emplace_back();
-        agent.Name = std::u16string(Listeners[i]->Name.begin(), Listeners[i]->Name.end());
+        agent.Name = ToUtf16(Listeners[i]->Name);
         agent.Id = static_cast<std::uint32_t>(100 + i);
         agent.Ip = 0x0100007F;
         agent.Port = Listeners[i]->Port;
@@ -259,8 +256,7 @@ GopCarStatus GameServer::State::CirclingCar() const {
 }
 
 // Ten states a second: by TCP until the relay has heard from the client.
-asio::awaitable<void> GameServer::State::Beat(std::shared_ptr<State>) {
-    const auto running = Running;
+asio::awaitable<void> GameServer::State::Beat(std::shared_ptr<State>, std::shared_ptr<void>) {
     while (!Stopped) {
         asio::error_code cancelled;
         Pulse.expires_after(std::chrono::milliseconds(100));
@@ -298,8 +294,8 @@ void GameServer::Broadcast(const Message& message) {
 void GameServer::SendByRelay(const Packet& message) { _state->CarRelay->Send(message, OtherCharacter); }
 void GameServer::SilenceRelay(bool silent) { _state->CarRelay->Silent = silent; }
 
-void GameServer::DropConnections() {
-    for (const auto& connection : _state->Connections("")) connection->CloseAsync();
+void GameServer::DropConnections(const std::string& server) {
+    for (const auto& connection : _state->Connections(server)) connection->CloseAsync();
 }
 
 }  // namespace Velmora::Demo

@@ -31,6 +31,7 @@ class GameServer {
         std::uint32_t LoginError = 0;
         std::set<std::uint32_t> Unanswered;         // class ids of requests without an answer
         std::vector<std::uint32_t> ServedByAgents;  // class ids
+        std::set<std::string> RefusingAgents;
     };
 
     static constexpr std::uint32_t Account = 1001;
@@ -60,8 +61,8 @@ class GameServer {
     void SendByRelay(const Core::Packets::Packet& message);
     // Stops and starts the relay's answers.
     void SilenceRelay(bool silent);
-    // Ends every connection, as a server does that goes down.
-    void DropConnections();
+    // Ends the connections to one server, or to all, as when it goes down.
+    void DropConnections(const std::string& server = "");
 
   private:
     struct State;

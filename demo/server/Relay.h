@@ -7,7 +7,6 @@
 #include <atomic>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <optional>
 
 #include "net/codec/Packet.h"
@@ -18,8 +17,9 @@ class Relay : public std::enable_shared_from_this<Relay> {
   public:
     using Handler = std::function<void(const std::shared_ptr<const Core::Packets::Packet>&)>;
 
-    Relay(Handler received, std::shared_ptr<void> running);
-    void Start();
+    explicit Relay(Handler received);
+    // Lets go of `running` when its loop has ended.
+    void Start(std::shared_ptr<void> running);
     void Stop();
 
     std::uint16_t Port() const { return _port; }
@@ -29,15 +29,13 @@ class Relay : public std::enable_shared_from_this<Relay> {
     std::atomic<bool> Silent = false;
 
   private:
-    asio::awaitable<void> Receive(std::shared_ptr<Relay>);
+    asio::awaitable<void> Receive(std::shared_ptr<Relay> self, std::shared_ptr<void> running);
 
     Handler _received;
-    std::shared_ptr<void> _running;
     asio::ip::udp::socket _socket;
     std::uint16_t _port;
     std::atomic<bool> _stopped = false;
-    std::mutex _gate;
-    std::optional<asio::ip::udp::endpoint> _client;
+    std::optional<asio::ip::udp::endpoint> _client;  // the executor's, as the socket
     std::array<std::uint8_t, 65536> _datagram;
 };
 

@@ -19,10 +19,25 @@ namespace Velmora::Protocol::GameServer {
 using Core::Net::PacketCipher;
 using Core::Packets::ClassOf;
 
-ClientCore::ClientCore() : Executor(asio::make_strand(IoThreads::Context())) {
-    auto ended = std::make_shared<std::promise<void>>();
-    AllEnded = ended->get_future().share();
-    Running = std::shared_ptr<void>(nullptr, [ended](void*) { ended->set_value(); });
+std::shared_ptr<ClientCore> ClientCore::Make() {
+    auto core = std::make_shared<ClientCore>();
+    std::promise<void> ended;
+    core->AllEnded = ended.get_future().share();
+    core->Running = {core.get(),
+                     [core, ended = std::move(ended)](ClientCore*) mutable { ended.set_value(); }};
+    return core;
+}
+
+ClientCore::ClientCore() : Executor(asio::make_strand(IoThreads::Context())) {}
+
+std::shared_ptr<ClientCore> ClientCore::Hold() {
+    std::scoped_lock lock(Gate);
+    return Running ? Running : shared_from_this();
+}
+
+bool ClientCore::IsDisposed() const {
+    std::scoped_lock lock(Gate);
+    return !Running;
 }
 
 void ClientCore::Say(const std::string& line) const {
@@ -38,58 +53,63 @@ asio::awaitable<std::shared_ptr<Connection>> ClientCore::Connect(std::string hos
     auto connector = std::make_shared<Core::Net::Connector>(Executor);
     {
         std::scoped_lock lock(Gate);
-        if (Disposed) throw InvalidOperationException("the client is disposed of");
+        FailIfDisposed();
         Connecting = connector;
     }
     co_return std::make_shared<Connection>(co_await connector->Connect(std::move(host), port));
 }
 
-void ClientCore::Hook(const std::shared_ptr<Connection>& connection, const std::string& name) {
-    auto self = shared_from_this();
-    connection->PacketReceived.Add([self, name](Connection& from, const Message& message) {
-        if (const auto* accept = dynamic_cast<const PcFirstAccept*>(message.get())) {
-            const std::uint32_t key = PacketCipher::KeyFromFirstAccept(accept->V1, accept->V2, accept->Shift);
+void ClientCore::Hook(const std::shared_ptr<Connection>& connection, Source source, const std::string& name) {
+    const auto self = Hold();
+    connection->PacketReceived.Add([self, source, name](Connection& from, const Message& message) {
+        if (&message->Class() == &ClassOf<PcFirstAccept>) {
+            const auto& accept = static_cast<const PcFirstAccept&>(*message);
+            const std::uint32_t key = PacketCipher::KeyFromFirstAccept(accept.V1, accept.V2, accept.Shift);
             from.SetReceiveKey(key);
             from.SetSendKey(key);
         }
-        self->Deliver(name, message);
+        self->Deliver(source, name, message);
     });
-    connection->Closed.Add([self, name](Connection& closed, const std::exception_ptr& error) {
+    connection->Closed.Add([self, source, name](Connection& closed, const std::exception_ptr& error) {
         self->Say(name + " connection closed" + (error ? ": " + MessageOf(error) : ""));
-        bool replaced = true;
         {
+            // Where another has taken its place, nothing is lost.
             std::scoped_lock lock(self->Gate);
-            if (self->Game.get() == &closed) replaced = false;
-            for (const auto& [agent, current] : self->Agents)
-                if (current.get() == &closed) replaced = false;
+            if (std::erase_if(self->Replaced,
+                              [&](const auto& replaced) { return replaced.get() == &closed; }))
+                return;
         }
-        if (replaced) return;
         auto notice = std::make_shared<Disconnected>();
         notice->Who = name;
-        self->Deliver(name, notice);
+        self->Deliver(source, name, notice);
     });
-    connection->Tag = Running;
+    connection->Tag = self;  // for as long as its loops run
     {
         std::scoped_lock lock(Gate);
-        if (Disposed) throw InvalidOperationException("the client is disposed of");
-        Hooked.push_back(connection);
-        if (name == "game") {
-            Game = connection;
-        } else if (auto known = std::ranges::find(Agents, name, &decltype(Agents)::value_type::first);
-                   known != Agents.end()) {
-            known->second = connection;
-        } else {
-            Agents.emplace_back(name, connection);
-        }
+        FailIfDisposed();
+        auto& place = source == Source::Game ? Game : AgentNamed(name);
+        if (place && place->IsOpen()) Replaced.push_back(place);
+        place = connection;
     }
     connection->Start();
 }
 
+// With the gate held.
+void ClientCore::FailIfDisposed() const {
+    if (!Running) throw InvalidOperationException("the client is disposed of");
+}
+
+// With the gate held.
+std::shared_ptr<Connection>& ClientCore::AgentNamed(const std::string& name) {
+    for (auto& [known, connection] : Agents)
+        if (known == name) return connection;
+    return Agents.emplace_back(name, nullptr).second;
+}
+
 // Clock, relay, waiter, inbox, in this order: a caller that has its reply may still have to look into the
 // inbox twice to see it there.
-void ClientCore::Deliver(const std::string& from, const Message& message) {
+void ClientCore::Deliver(Source source, const std::string& name, const Message& message) {
     const auto* type = &message->Class();
-    const bool relayed = from == "udp";
     if (type == &ClassOf<PcTimeSync_GS>) {
         ServerClockOffset =
             std::int64_t{static_cast<const PcTimeSync_GS&>(*message).F10} - Clock::Milliseconds();
@@ -97,7 +117,8 @@ void ClientCore::Deliver(const std::string& from, const Message& message) {
     }
     // Other players can send anything through the relay, so it neither moves the relay nor answers the
     // client.
-    if (type == &ClassOf<MobileUdp> && !relayed) StartRelay(*message);
+    const bool relayed = source == Source::Relay;
+    if (type == &ClassOf<MobileUdp> && !relayed) StartRelay(static_cast<const MobileUdp&>(*message));
     {
         std::scoped_lock lock(Gate);
         const auto taker = std::ranges::find_if(Waiters, [&](const Pending& waiter) {
@@ -113,73 +134,69 @@ void ClientCore::Deliver(const std::string& from, const Message& message) {
         }
     }
     std::scoped_lock lock(InboxGate);
-    Inbox.emplace_back(from, message);
+    Inbox.emplace_back(name, message);
     HasMail.store(true, std::memory_order_release);
 }
 
-void ClientCore::StartRelay(const Packet& notice) {
-    const auto& slot = static_cast<const MobileUdp&>(notice);
-    std::shared_ptr<UdpRelay> relay, old;
+void ClientCore::StartRelay(const MobileUdp& slot) {
+    std::shared_ptr<UdpRelay> relay;
     try {
+        const auto self = Hold();
         std::scoped_lock lock(Gate);
-        old.swap(CurrentRelay);
-        if (Game && Game->Remote()) {
-            if (slot.Port > 65535) throw ArgumentException(fmt::format("port {} is out of range", slot.Port));
-            UdpSlotPort = static_cast<std::int32_t>(slot.Port);
-            UdpRelay::Owner owner;
-            owner.AccountId = [self = shared_from_this()] { return self->AccountId.load(); };
-            owner.Say = [self = shared_from_this(), running = Running](const std::string& line) {
-                self->Say(line);
-            };
-            owner.Deliver = [self = shared_from_this()](const Message& message) {
-                self->Deliver("udp", message);
-            };
-            const Core::Net::Endpoint at{Game->Remote()->Address, static_cast<std::uint16_t>(slot.Port)};
-            relay = std::make_shared<UdpRelay>(at, slot.Token, std::move(owner));
-            CurrentRelay = relay;
-        }
+        StopRelay();
+        if (!Running || !Game || !Game->Remote()) return;
+        if (slot.Port > 65535) throw ArgumentException(fmt::format("port {} is out of range", slot.Port));
+        UdpSlotPort = static_cast<std::int32_t>(slot.Port);
+        relay = std::make_shared<UdpRelay>(
+            Core::Net::Endpoint{Game->Remote()->Address, static_cast<std::uint16_t>(slot.Port)}, slot.Token,
+            UdpRelay::Owner{
+                .AccountId = [self] { return self->AccountId.load(); },
+                .Say = [self](const std::string& line) { self->Say(line); },
+                .Deliver = [self](const Message& message) { self->Deliver(Source::Relay, "udp", message); }});
+        CurrentRelay = relay;
     } catch (const std::exception& error) {
-        Say(fmt::format("udp: {}", error.what()));
+        return Say(fmt::format("udp: {}", error.what()));
     }
-    if (old) old->Stop();
-    if (relay) relay->Start();
+    relay->Start();
+}
+
+// With the gate held.
+void ClientCore::StopRelay() {
+    if (!CurrentRelay) return;
+    CurrentRelay->Stop();
+    StatesOfLastRelay = CurrentRelay->States();
+    CurrentRelay = nullptr;
+}
+
+std::int32_t ClientCore::UdpStates() const {
+    std::scoped_lock lock(Gate);
+    return CurrentRelay ? CurrentRelay->States() : StatesOfLastRelay;
 }
 
 void ClientCore::Dispose() {
+    std::shared_ptr<ClientCore> running;  // let go last
     std::vector<std::shared_ptr<Connection>> connections;
-    std::vector<Pending> waiters;
-    std::shared_ptr<Core::Net::Connector> connecting;
-    std::shared_ptr<UdpRelay> relay;
     {
         std::scoped_lock lock(Gate);
-        if (Disposed) return;
-        Disposed = true;
-        waiters.swap(Waiters);
-        connecting.swap(Connecting);
+        if (!Running) return;
+        running.swap(Running);
+        StopRelay();
+        asio::post(Executor, [waiters = std::exchange(Waiters, {}), connecting = std::move(Connecting)] {
+            for (const Pending& waiter : waiters) {
+                waiter->Ended = true;
+                waiter->Timer.cancel();
+            }
+            if (connecting) connecting->Abort();
+        });
         for (const auto& [name, agent] : Agents) connections.push_back(agent);
         if (Game) connections.push_back(Game);
-        connections.insert(connections.end(), Hooked.begin(), Hooked.end());
-        relay = std::exchange(CurrentRelay, nullptr);
+        connections.insert(connections.end(), Replaced.begin(), Replaced.end());
     }
-    if (relay) relay->Stop();
-    asio::post(Executor, [waiters = std::move(waiters), connecting] {
-        for (const Pending& waiter : waiters) {
-            waiter->Ended = true;
-            waiter->Timer.cancel();
-        }
-        if (connecting) connecting->Abort();
-    });
     for (const auto& connection : connections) connection->DisposeAsync();
-    {
-        std::scoped_lock lock(Gate);
-        Agents.clear();
-        Route.clear();
-        Hooked.clear();
-        Game = nullptr;
-        relay = std::exchange(CurrentRelay, nullptr);  // a last notice may have opened another
-    }
-    if (relay) relay->Stop();
-    Running = nullptr;
+    std::scoped_lock lock(Gate);
+    Agents.clear();
+    Route.clear();
+    Game = nullptr;
 }
 
 std::shared_ptr<Connection> ClientCore::ConnectionFor(std::uint32_t classId) const {
@@ -218,7 +235,7 @@ ClientCore::Pending ClientCore::Register(std::string_view reply, std::function<b
     waiter->Accepts = std::move(accepts);
     waiter->ServersOnly = serversOnly;
     std::scoped_lock lock(Gate);
-    if (Disposed)
+    if (!Running)
         waiter->Ended = true;
     else
         Waiters.push_back(waiter);

@@ -19,6 +19,7 @@
 
 #include "net/client/GameClient.h"
 #include "net/client/UdpRelay.h"
+#include "net/messages/Relay.h"
 #include "net/transport/Connection.h"
 #include "net/transport/TcpStream.h"
 
@@ -45,18 +46,27 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
     };
     using Pending = std::shared_ptr<Waiter>;
 
+    static std::shared_ptr<ClientCore> Make();
     ClientCore();
+
+    // Held by whatever runs beside the owner: disposal is complete when the last of them has let go.
+    std::shared_ptr<ClientCore> Hold();
+    void Dispose();
+    bool IsDisposed() const;
 
     void Say(const std::string& line) const;
 
     // ---- Connections
 
+    enum class Source { Game, Agent, Relay };
+
     // Makes a connection and gives it the name under which its messages arrive.
     asio::awaitable<std::shared_ptr<Connection>> Connect(std::string host, std::int32_t port);
-    void Hook(const std::shared_ptr<Connection>& connection, const std::string& name);
-    void Deliver(const std::string& from, const Message& message);
-    void StartRelay(const Packet& notice);
-    void Dispose();
+    // An earlier connection in the same place stays open until its own end.
+    void Hook(const std::shared_ptr<Connection>& connection, Source source, const std::string& name);
+    void Deliver(Source source, const std::string& name, const Message& message);
+    void StartRelay(const MobileUdp& slot);
+    std::int32_t UdpStates() const;
 
     // ---- Sending
 
@@ -108,8 +118,6 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
     std::atomic<bool> ClockSynced = false;
     std::atomic<std::int32_t> UdpSlotPort = 0;
 
-    // Ends when everything that runs for the client has let go of it.
-    std::shared_ptr<void> Running;
     std::shared_future<void> AllEnded;
 
     mutable std::mutex LogGate;
@@ -118,20 +126,25 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
     mutable std::mutex Gate;  // for all below
     std::string Host = "127.0.0.1";
     std::shared_ptr<Connection> Game;
-    std::vector<std::pair<std::string, std::shared_ptr<Connection>>>
-        Agents;  // in the order of their names' first use
-    std::unordered_map<std::uint32_t, std::shared_ptr<Connection>>
-        Route;                                        // class id to the agent that serves it
-    std::vector<std::shared_ptr<Connection>> Hooked;  // replaced ones, too
+    // In the order of their names' first use.
+    std::vector<std::pair<std::string, std::shared_ptr<Connection>>> Agents;
+    std::unordered_map<std::uint32_t, std::shared_ptr<Connection>> Route;  // class id to serving agent
+    std::vector<std::shared_ptr<Connection>> Replaced;                     // and still open
     std::shared_ptr<Core::Net::Connector> Connecting;
     std::shared_ptr<UdpRelay> CurrentRelay;
+    std::int32_t StatesOfLastRelay = 0;
     std::vector<Pending> Waiters;
-    bool Disposed = false;
+    std::shared_ptr<ClientCore> Running;  // what Hold gives; none once disposed of
 
     std::mutex InboxGate;
-    std::vector<std::pair<std::string, Message>> Inbox;
+    std::deque<std::pair<std::string, Message>> Inbox;
     std::atomic<bool> HasMail = false;
     std::deque<std::pair<std::string, Message>> Taken;  // by Poll, on the owner's thread
+
+  private:
+    void FailIfDisposed() const;
+    std::shared_ptr<Connection>& AgentNamed(const std::string& name);
+    void StopRelay();
 };
 
 // The flows behind the operations of the same names.

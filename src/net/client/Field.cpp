@@ -17,20 +17,20 @@ std::future<bool> GameClient::EnterFieldAsync(std::uint32_t region, float x, flo
     request->X = x, request->Y = y, request->Z = z;
     request->Channel = ~0u;
 
-    // Every open agent and the game server get it once; the one that serves the class as the request itself.
+    // Any server may answer. Each gets the request once, the one that serves its class as the last.
+    auto waiter = _core->Expect<PrEnterField>(8000);
     const auto server = _core->ConnectionFor(PqEnterField::ClassId);
     const auto game = _core->GameConnection();
     for (const auto& agent : _core->OpenAgents())
         if (agent != server) agent->Send(request);
     if (game && game != server) game->Send(request);
+    if (server) server->Send(request);
 
-    auto waiter = _core->Expect<PrEnterField>(8000);
-    _core->Send(request);
     return asio::co_spawn(
         _core->Executor,
         [](std::shared_ptr<ClientCore> core, ClientCore::Pending pending) -> asio::awaitable<bool> {
             co_return co_await core->Wait(std::move(pending)) != nullptr;
-        }(_core, std::move(waiter)),
+        }(_core->Hold(), std::move(waiter)),
         asio::use_future);
 }
 
@@ -86,10 +86,7 @@ bool GameClient::UdpOn() const {
     return relay && relay->IsOn();
 }
 
-std::int32_t GameClient::UdpStates() const {
-    const auto relay = _core->Relay();
-    return relay ? relay->States() : 0;
-}
+std::int32_t GameClient::UdpStates() const { return _core->UdpStates(); }
 
 std::int32_t GameClient::UdpSlotPort() const { return _core->UdpSlotPort; }
 
@@ -106,14 +103,19 @@ std::uint32_t GameClient::CityRegion(float x, float y) {
 
 std::pair<std::uint64_t, std::u16string> GameClient::CarParamInfo(std::span<const std::uint8_t> raw) {
     auto at = [&raw](std::int64_t offset, std::int64_t size) {
-        if (offset < 0 || size < 0 || offset > static_cast<std::int64_t>(raw.size()) - size)
+        if (offset > static_cast<std::int64_t>(raw.size()) - size)
             throw IndexException("car parameters end early");
         return raw.data() + offset;
     };
+    auto count = [&at](std::int64_t offset) {
+        const auto value = LoadLittle<std::int32_t>(at(offset, 4));
+        if (value < 0) throw IndexException("negative count in car parameters");
+        return std::int64_t{value};
+    };
     try {
         const auto id = LoadLittle<std::uint64_t>(at(9, 8));
-        const std::int64_t skipped = 4 * std::int64_t{LoadLittle<std::int32_t>(at(212, 4))};
-        const std::int64_t length = LoadLittle<std::int32_t>(at(265 + skipped, 4));
+        const std::int64_t skipped = 4 * count(212);
+        const std::int64_t length = count(265 + skipped);
         const std::uint8_t* units = at(269 + skipped, 2 * length);
         std::u16string name;
         for (std::int64_t i = 0; i < length; ++i) name += LoadLittle<char16_t>(units + 2 * i);

@@ -37,7 +37,7 @@ void RegisterMessages() {
 
 GameClient::GameClient() {
     RegisterMessages();
-    _core = std::make_shared<ClientCore>();
+    _core = ClientCore::Make();
 }
 
 GameClient::~GameClient() { DisposeAsync().wait(); }
@@ -71,7 +71,7 @@ void GameClient::SetLog(std::function<void(const std::string&)> log) {
 std::future<std::optional<std::string>> GameClient::LoginAsync(std::string host, std::int32_t port,
                                                                std::string user, std::string pass) {
     return asio::co_spawn(_core->Executor,
-                          Login(_core, std::move(host), port, std::move(user), std::move(pass)),
+                          Login(_core->Hold(), std::move(host), port, std::move(user), std::move(pass)),
                           asio::use_future);
 }
 
@@ -79,7 +79,7 @@ std::future<std::pair<std::uint8_t, const std::vector<CharacterInfo>&>> GameClie
     std::u16string name, std::uint8_t type) {
     using Result = std::pair<std::uint8_t, const std::vector<CharacterInfo>&>;
     auto promise = std::make_shared<std::promise<Result>>();
-    asio::co_spawn(_core->Executor, CreateCharacter(_core, std::move(name), type),
+    asio::co_spawn(_core->Executor, CreateCharacter(_core->Hold(), std::move(name), type),
                    [promise, core = _core](const std::exception_ptr& error, std::uint8_t result) {
                        if (error)
                            promise->set_exception(error);
@@ -90,7 +90,7 @@ std::future<std::pair<std::uint8_t, const std::vector<CharacterInfo>&>> GameClie
 }
 
 std::future<std::optional<std::string>> GameClient::SelectAsync(std::uint32_t characterId) {
-    return asio::co_spawn(_core->Executor, Select(_core, characterId), asio::use_future);
+    return asio::co_spawn(_core->Executor, Select(_core->Hold(), characterId), asio::use_future);
 }
 
 void GameClient::Poll(const std::function<void(const std::string&, const Message&)>& handler) {
@@ -99,11 +99,9 @@ void GameClient::Poll(const std::function<void(const std::string&, const Message
         if (taken.empty()) {
             if (!_core->HasMail.load(std::memory_order_acquire)) return;
             std::scoped_lock lock(_core->InboxGate);
-            for (auto& entry : _core->Inbox) taken.push_back(std::move(entry));
-            _core->Inbox.clear();
+            taken.swap(_core->Inbox);
             _core->HasMail = false;
         }
-        if (taken.empty()) continue;
         // Off the queue before the handler sees it: when it throws, the others stay.
         const auto [from, message] = std::move(taken.front());
         taken.pop_front();
@@ -122,8 +120,8 @@ void GameClient::Request(Message request, std::string_view reply, std::function<
     auto waiter = _core->Register(reply, std::move(accepts), timeoutMs, false);
     if (request) _core->Send(request);
     asio::co_spawn(_core->Executor, _core->Wait(std::move(waiter)),
-                   [done = std::move(done), core = _core, running = _core->Running](
-                       const std::exception_ptr&, const Message& message) { done(message); });
+                   [done = std::move(done), core = _core->Hold()](const std::exception_ptr&,
+                                                                  const Message& message) { done(message); });
 }
 
 }  // namespace Velmora::Protocol::GameServer

@@ -42,7 +42,7 @@ asio::awaitable<void> LoginAgent(ClientCore& client, const PcGameAgentList::Agen
         if (client.Host == "127.0.0.1" || client.Host == "localhost") address = client.Host;
     }
     const auto connection = co_await client.Connect(address, agent.Port);
-    client.Hook(connection, name);
+    client.Hook(connection, ClientCore::Source::Agent, name);
 
     auto waiter = client.Expect<PrLoginAgent>(
         6000, [id = agent.Id](const PrLoginAgent& answer) { return answer.AgentId == id; });
@@ -53,6 +53,7 @@ asio::awaitable<void> LoginAgent(ClientCore& client, const PcGameAgentList::Agen
     login->Name = u"Native";
     connection->Send(login);
     const auto answer = co_await client.Answer<PrLoginAgent>(std::move(waiter));
+    if (client.IsDisposed()) co_return;
     if (!answer || answer->Result != 0) {
         client.Say(fmt::format("agent {}: login failed", name));
         co_return;
@@ -76,7 +77,7 @@ asio::awaitable<std::optional<std::string>> Login(std::shared_ptr<ClientCore> cl
     // The wait stands before the connection does: the server's first message cannot come too early.
     auto accepted = client->Expect<PcFirstAccept>(8000);
     try {
-        client->Hook(co_await client->Connect(host, port), "game");
+        client->Hook(co_await client->Connect(host, port), ClientCore::Source::Game, "game");
     } catch (const std::exception& error) {
         client->Withdraw(accepted);
         co_return fmt::format("ต่อเซิร์ฟเวอร์ไม่ได้: {}", error.what());
@@ -140,6 +141,7 @@ asio::awaitable<std::optional<std::string>> Select(std::shared_ptr<ClientCore> c
         try {
             co_await LoginAgent(*client, agent);
         } catch (const std::exception& error) {
+            if (client->IsDisposed()) break;
             client->Say(fmt::format("agent {}: {}", ToUtf8(agent.Name), error.what()));
         }
     }

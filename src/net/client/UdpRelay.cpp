@@ -9,19 +9,18 @@
 #include <asio/post.hpp>
 #include <asio/redirect_error.hpp>
 #include <asio/use_awaitable.hpp>
-#include <cstring>
+#include <system_error>
 
 #include "base/Clock.h"
 #include "base/IoThreads.h"
-#include "base/Random.h"
 #include "net/codec/PacketRegistry.h"
 #include "net/messages/CarStates.h"
 #include "net/messages/Relay.h"
-#include "net/transport/PacketCipher.h"
+#include "net/transport/Datagrams.h"
 
 namespace Velmora::Protocol::GameServer {
 
-using Core::Net::PacketCipher;
+using Core::Net::Datagrams;
 using Core::Packets::ClassOf;
 using Core::Packets::PacketRegistry;
 
@@ -51,22 +50,15 @@ void UdpRelay::Stop() {
     });
 }
 
-bool UdpRelay::IsOn() const {
-    return !_stopped && _confirmed &&
-           Clock::Milliseconds() - _heard.load(std::memory_order_acquire) < SilenceMs;
+bool UdpRelay::IsOn() const { return !_stopped && _confirmed && !IsSilent(); }
+
+bool UdpRelay::IsSilent() const {
+    return Clock::Milliseconds() - _heard.load(std::memory_order_acquire) >= SilenceMs;
 }
 
 void UdpRelay::Send(const Packet& message) {
-    const std::uint32_t account = _owner.AccountId();
-    const std::uint32_t key = static_cast<std::uint32_t>(Random::Next()) | 1;
     PacketWriter datagram(256);
-    datagram.U32(key);
-    datagram.U32(account);
-    datagram.U32(account);
-    datagram.U8(0);
-    PacketRegistry::Serialize(message, datagram);
-    const std::uint32_t checksum = PacketCipher::Encrypt(datagram.Written().subspan(4), key);
-    datagram.U32(key ^ checksum ^ PacketCipher::UdpTrailerMask);
+    Datagrams::Write(message, _owner.AccountId(), datagram);
 
     // The socket object belongs to the strand; the descriptor itself serves any thread.
     sockaddr_in to{};
@@ -76,7 +68,7 @@ void UdpRelay::Send(const Packet& message) {
     const auto bytes = datagram.Written();
     if (::sendto(_socket.native_handle(), bytes.data(), bytes.size(), MSG_NOSIGNAL,
                  reinterpret_cast<sockaddr*>(&to), sizeof to) < 0)
-        _owner.Say(fmt::format("udp send: {}", std::strerror(errno)));
+        _owner.Say(fmt::format("udp send: {}", std::generic_category().message(errno)));
 }
 
 asio::awaitable<void> UdpRelay::KeepAlive(std::shared_ptr<UdpRelay>) {
@@ -85,7 +77,7 @@ asio::awaitable<void> UdpRelay::KeepAlive(std::shared_ptr<UdpRelay>) {
     while (!_stopped) {
         echo.F10 = _owner.AccountId();
         Send(echo);
-        if (_confirmed && !IsOn()) {
+        if (_confirmed && IsSilent()) {
             _confirmed = false;
             _owner.Say("udp: nothing from the relay for 5 s - states over tcp until it answers again");
         }
@@ -108,8 +100,7 @@ asio::awaitable<void> UdpRelay::Receive(std::shared_ptr<UdpRelay>) {
             co_await _retry.async_wait(asio::redirect_error(asio::use_awaitable, error));
             continue;
         }
-        // Any port of the relay's address will do.
-        if (size < MinDatagram || sender.address().to_v4().to_uint() != _slot.Address) continue;
+        if (sender.address().to_v4().to_uint() != _slot.Address) continue;  // any port will do
         try {
             Take(std::span(_datagram).first(size));
         } catch (const std::exception& bad) {
@@ -119,12 +110,9 @@ asio::awaitable<void> UdpRelay::Receive(std::shared_ptr<UdpRelay>) {
 }
 
 void UdpRelay::Take(std::span<std::uint8_t> datagram) {
-    const auto key = LoadLittle<std::uint32_t>(datagram.data());
-    const auto trailer = LoadLittle<std::uint32_t>(&datagram[datagram.size() - 4]);
-    const auto inner = datagram.subspan(4, datagram.size() - 8);
-    if ((key ^ PacketCipher::Decrypt(inner, key) ^ trailer) != PacketCipher::UdpTrailerMask) return;
-
-    const std::shared_ptr<const Packet> message = PacketRegistry::Deserialize(inner.subspan(UdpHeaderSize));
+    const auto content = Datagrams::Open(datagram);
+    if (!content) return;
+    const std::shared_ptr<const Packet> message = PacketRegistry::Deserialize(content->Body);
     _heard.store(Clock::Milliseconds(), std::memory_order_release);
     if (&message->Class() == &ClassOf<PrUdpEcho>) {
         if (!_confirmed.exchange(true))
@@ -133,7 +121,7 @@ void UdpRelay::Take(std::span<std::uint8_t> datagram) {
         return;
     }
     if (&message->Class() == &ClassOf<GopCarStatus> && ++_states == 1)
-        _owner.Say(fmt::format("first udp state from {}", LoadLittle<std::uint32_t>(inner.data())));
+        _owner.Say(fmt::format("first udp state from {}", content->Sender));
     _owner.Deliver(message);
 }
 

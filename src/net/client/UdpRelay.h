@@ -21,9 +21,6 @@ namespace Velmora::Protocol::GameServer {
 // One slot of the relay, from the server's notice until it is stopped or another notice comes.
 class UdpRelay : public std::enable_shared_from_this<UdpRelay> {
   public:
-    // Key in the clear, two words that name the sender, one byte; then the message and a trailer.
-    static constexpr std::size_t UdpHeaderSize = 9;
-    static constexpr std::size_t MinDatagram = 4 + UdpHeaderSize + 4 + 4;
     static constexpr std::int64_t SilenceMs = 5000;
 
     struct Owner {
@@ -47,6 +44,7 @@ class UdpRelay : public std::enable_shared_from_this<UdpRelay> {
     std::int32_t States() const { return _states; }
 
   private:
+    bool IsSilent() const;
     // The argument keeps the relay alive while the loop runs.
     asio::awaitable<void> KeepAlive(std::shared_ptr<UdpRelay> self);
     asio::awaitable<void> Receive(std::shared_ptr<UdpRelay> self);

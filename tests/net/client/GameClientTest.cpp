@@ -1,14 +1,18 @@
 // The game client against the stand-in servers: the whole evening, and what can go wrong in it.
 #include "net/client/GameClient.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <cmath>
 #include <thread>
 
+#include "net/messages/Agents.h"
 #include "net/messages/CarStates.h"
 #include "net/messages/Characters.h"
 #include "net/messages/FieldEntry.h"
+#include "net/messages/Handshake.h"
+#include "net/messages/Login.h"
 #include "net/messages/Peers.h"
 #include "net/messages/Relay.h"
 #include "server/GameServer.h"
@@ -126,6 +130,58 @@ TEST_F(GameClientTest, RefusalsHaveTextsForThePlayer) {
     }
 }
 
+// Time-outs take as long as the game gives them, so these run side by side.
+TEST(GameClientTimeOuts, EndInWhatEachOperationSays) {
+    using Flow = std::function<std::string(GameClient&, std::uint16_t port)>;
+    const Flow login = [](GameClient& client, std::uint16_t port) {
+        return client.LoginAsync("127.0.0.1", port, "user", "pass").get().value_or("logged in");
+    };
+    const Flow create = [&](GameClient& client, std::uint16_t port) {
+        login(client, port);
+        const auto [result, characters] = client.CreateCharacterAsync(u"Mali", 2).get();
+        return fmt::format("{}, {} character(s)", result, characters.size());
+    };
+    const Flow select = [&](GameClient& client, std::uint16_t port) {
+        login(client, port);
+        return client.SelectAsync(GameServer::Character).get().value_or("selected");
+    };
+    const Flow enter = [&](GameClient& client, std::uint16_t port) {
+        login(client, port);
+        return client.EnterFieldAsync(0, 0, 0, 0).get() ? "entered" : "not entered";
+    };
+    struct Case {
+        std::uint32_t Unanswered;
+        Flow Run;
+        std::string Result, Line;
+    };
+    std::vector<std::jthread> running;
+    for (const Case& c :
+         {Case{PcFirstAccept::ClassId, login, "เซิร์ฟเวอร์ไม่ตอบ (ไม่มี PcFirstAccept)",
+               "no PcFirstAccept within 8000 ms"},
+          Case{PqFirstPacket::ClassId, login, "เซิร์ฟเวอร์ไม่ตอบ PqFirstPacket",
+               "no PrFirstPacket within 6000 ms"},
+          Case{PqUserLogin::ClassId, login, "เซิร์ฟเวอร์ไม่ตอบการ login", "no PrUserLogin within 6000 ms"},
+          Case{PqNewCharacter::ClassId, create, "255, 1 character(s)", "no PrNewCharacter within 6000 ms"},
+          Case{PqSelectCharacter::ClassId, select, "เลือกตัวละครไม่ได้ (เซิร์ฟเวอร์ไม่ตอบ)",
+               "no PrSelectCharacter within 8000 ms"},
+          Case{PcGameAgentList::ClassId, select, "selected", "no PcGameAgentList within 8000 ms"},
+          Case{PqLoginAgent::ClassId, select, "selected", "agent agent1: login failed"},
+          Case{PqEnterField::ClassId, enter, "not entered", "no PrEnterField within 8000 ms"}})
+        running.emplace_back([c] {
+            GameServer server({.Agents = 1, .Unanswered = {c.Unanswered}});
+            std::mutex gate;
+            std::vector<std::string> lines;
+            GameClient client;
+            client.SetLog([&](const std::string& line) {
+                std::scoped_lock lock(gate);
+                lines.push_back(line);
+            });
+            EXPECT_EQ(c.Run(client, server.Port()), c.Result);
+            std::scoped_lock lock(gate);
+            EXPECT_EQ(std::ranges::count(lines, c.Line), 1) << c.Line;
+        });
+}
+
 TEST_F(GameClientTest, ALoginRightAfterARefusedConnectionSucceeds) {
     int closedPort;
     { closedPort = Testing::RawServer().Port(); }
@@ -134,6 +190,21 @@ TEST_F(GameClientTest, ALoginRightAfterARefusedConnectionSucceeds) {
     Serve();
     EXPECT_EQ(Login(), "");
     EXPECT_FALSE(Logged("no PcFirstAccept"));
+}
+
+TEST_F(GameClientTest, MessagesGoToTheAgentThatServesThemWhileItIsOpen) {
+    Serve({.Agents = 3, .ServedByAgents = {GopCarStatus::ClassId}, .RefusingAgents = {"agent1"}});
+    ASSERT_EQ(Login(), "");
+    ASSERT_EQ(Client.SelectAsync(GameServer::Character).get(), std::nullopt);
+    EXPECT_TRUE(Logged("agent agent1: login failed"));
+    // The one that logged in last serves the class; when it is gone, the game server does.
+    for (const std::string server : {"agent3", "game"}) {
+        Client.SendCarStatus(1, 2, 3, 0, 0);
+        EXPECT_TRUE(Eventually([&] { return Server->Count<GopCarStatus>(server) == 1; })) << server;
+        Server->DropConnections("agent3");
+        EXPECT_TRUE(Eventually([&] { return Polled("agent3", "Disconnected") == 1; }));
+    }
+    EXPECT_EQ(Server->Count<GopCarStatus>("agent2"), 0);
 }
 
 TEST_F(GameClientTest, RequestsTakeTheFirstFittingReplyOrRunOut) {
@@ -165,6 +236,25 @@ TEST_F(GameClientTest, DisposalEndsEveryWaitWithoutALine) {
     EXPECT_TRUE(selecting.get().has_value());
     EXPECT_FALSE(Logged("within"));
     EXPECT_EQ(Client.WaitAsync<PcDelPeer>(nullptr, 3'600'000).get(), nullptr);
+}
+
+// However far a client has come: once it is disposed of, nothing of it runs any more.
+TEST_F(GameClientTest, DisposalAtAnyMoment) {
+    Serve();
+    for (int moment = 0; moment < 50; ++moment) {
+        std::atomic<bool> over = false;
+        GameClient client;
+        client.SetLog([&over](const std::string& line) { EXPECT_FALSE(over) << line; });
+        const std::jthread player([&] {
+            client.LoginAsync("127.0.0.1", Server->Port(), "user", "pass").get();
+            client.SelectAsync(GameServer::Character).get();
+            client.EnterFieldAsync(0, 0, 0, 0).get();
+            client.SendCarStatus(0, 0, 0, 0, 0);
+        });
+        std::this_thread::sleep_for(moment * 50us);
+        client.DisposeAsync().wait();
+        over = true;
+    }
 }
 
 TEST_F(GameClientTest, ALostServerIsReportedOnce) {
@@ -200,6 +290,20 @@ TEST_F(GameClientTest, RelayedMessagesHaveNoPower) {
     Server->Broadcast(impossible);
     EXPECT_TRUE(Eventually([&] { return Logged("udp: port 65536 is out of range"); }));
     EXPECT_FALSE(Client.UdpOn());
+}
+
+TEST_F(GameClientTest, StatesGoByTcpWhileTheRelayIsSilent) {
+    Serve({.CirclingCar = false});
+    ASSERT_EQ(Login(), "");
+    ASSERT_TRUE(Client.EnterFieldAsync(0, 0, 0, 0).get());
+    ASSERT_TRUE(Eventually([&] { return Client.UdpOn(); }));
+    Server->SilenceRelay(true);
+    ASSERT_TRUE(Eventually([&] { return Logged("udp: nothing from the relay for 5 s"); }));
+    EXPECT_FALSE(Client.UdpOn());
+    Client.SendCarStatus(1, 2, 3, 0, 0);
+    EXPECT_TRUE(Eventually([&] { return Server->Count<GopCarStatus>("game") == 1; }));
+    Server->SilenceRelay(false);
+    EXPECT_TRUE(Eventually([&] { return Client.UdpOn(); }));
 }
 
 TEST(GameClientStatics, RegionsAndCarParameters) {
