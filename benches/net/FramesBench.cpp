@@ -1,0 +1,70 @@
+// Scrambling beside plain copying, and a car state through a keyed frame and back with its allocations.
+#include "net/transport/Frames.h"
+
+#include <benchmark/benchmark.h>
+
+#include <cstdlib>
+#include <new>
+
+#include "net/codec/PacketRegistry.h"
+#include "net/messages/CarStates.h"
+#include "net/messages/Messages.h"
+#include "net/transport/PacketCipher.h"
+
+namespace {
+thread_local std::int64_t allocations = 0;
+}
+
+// Not inlined, or the compiler takes malloc and delete for a mismatch.
+[[gnu::noinline]] void* operator new(std::size_t size) {
+    ++allocations;
+    if (void* memory = std::malloc(size)) return memory;
+    throw std::bad_alloc();
+}
+[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
+
+namespace Velmora::Core::Net {
+namespace {
+
+void Copy(benchmark::State& state) {
+    const ByteBuffer from(static_cast<std::size_t>(state.range(0)), 1);
+    ByteBuffer to(from.size());
+    for (auto _ : state) {
+        std::memcpy(to.data(), from.data(), from.size());
+        benchmark::DoNotOptimize(to.data());
+        benchmark::ClobberMemory();
+    }
+    state.SetBytesProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(Copy)->Arg(72)->Arg(1 << 10)->Arg(1 << 20);
+
+void Scramble(benchmark::State& state) {
+    ByteBuffer data(static_cast<std::size_t>(state.range(0)), 1);
+    for (auto _ : state) benchmark::DoNotOptimize(PacketCipher::Encrypt(data, 12345));
+    state.SetBytesProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(Scramble)->Arg(72)->Arg(1 << 10)->Arg(1 << 20);
+
+void CarStateThroughKeyedFrame(benchmark::State& state) {
+    using Packets::PacketRegistry;
+    PacketRegistry::RegisterAssembly(Protocol::GameServer::ConnectionMessages());
+    Protocol::GameServer::GopCarStatus car;
+    car.Rest.resize(48);
+    std::uint32_t sendKey = 1, receiveKey = 1;
+    const std::int64_t before = allocations;
+    for (auto _ : state) {
+        Packets::PacketWriter frame(256);
+        Frames::Write(car, sendKey, frame);
+        const auto header = frame.Written().first(Frames::HeaderSize);
+        const std::uint32_t length = Frames::LengthOf(header, receiveKey);
+        const auto body = Frames::Open(frame.Written().subspan(Frames::HeaderSize, length), receiveKey);
+        benchmark::DoNotOptimize(PacketRegistry::Deserialize(body));
+    }
+    state.counters["allocations"] =
+        static_cast<double>((allocations - before) / static_cast<std::int64_t>(state.iterations()));
+}
+BENCHMARK(CarStateThroughKeyedFrame);
+
+}  // namespace
+}  // namespace Velmora::Core::Net
