@@ -6,8 +6,7 @@
 
 namespace Velmora::Core::Net {
 
-void Datagrams::Write(const Packets::Packet& message, std::uint32_t sender,
-                      Packets::PacketWriter& datagram) {
+void Datagrams::Write(const Packets::Packet& message, std::uint32_t sender, Packets::PacketWriter& datagram) {
     const std::uint32_t key = static_cast<std::uint32_t>(Random::Next()) | 1;
     datagram.Clear();
     datagram.U32(key);
