@@ -11,8 +11,8 @@ struct App {
     // Filled in before any thread starts.
     static inline std::string Version = "1.0";
     static inline std::string PlatformName = "Linux";
-    static inline std::string DataFolder;                    // the app's own, which stays between starts
-    static inline std::string ResourceFolder = "resources";  // what is packaged with the app
+    static inline std::string DataFolder;  // the app's own, which stays between starts
+    static std::string ResourceFolder;     // what is packaged with the app
     static inline std::vector<std::string> CommandLine;
     static inline bool HasSignInPackage = false;
 

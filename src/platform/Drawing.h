@@ -12,7 +12,7 @@ namespace Velmora::Platform {
 
 // One part of a mesh, once or at many places. The pointers are good for the call alone.
 struct MeshDraw {
-    const Mesh* Shape;
+    Mesh* Shape;
     std::size_t SubMesh;
     const Material* Look;
     int Pass;
@@ -29,8 +29,8 @@ struct CanvasVertex {
 
 // Triangles of one texture and material, cut off outside of a rectangle.
 struct CanvasDraw {
-    const Texture* Picture;
-    const Material* Look;  // none for the plain one
+    Asset<Texture> Picture;
+    Asset<Material> Look;  // none for the plain one
     Rect Clip;
     std::size_t FirstIndex, IndexCount;
 };

@@ -4,26 +4,34 @@
 #include <sstream>
 
 #include "base/Text.h"
+#include "platform/Resources.h"
 
 namespace Velmora::Platform {
 
 // ---- Shaders
 
-// Lines before "code" declare: "order 3000", "passes 7", "fixed _Src 5" for a value that materials cannot
-// change, and a kind with a name and its value, as in "float _Cull 2" or "texture _MainTex". "//" opens a
-// comment.
+// First lines that declare, each of a word, a name and perhaps a value: "order 3000", "passes 7", "include
+// Shaders/Cars" and all kinds of properties, as in "float _Cull 2" or "texture _MainTex". Then the code,
+// after the line "vertex" for the vertices if it has any, and after the line "pixel" for the pixels. "//"
+// opens a comment.
 Shader::Shader(std::string name, std::string_view text) : Name(std::move(name)) {
     while (!text.empty()) {
         const std::size_t end = text.find('\n');
         const std::string_view line = Trim(text.substr(0, std::min(end, text.find("//"))));
         text.remove_prefix(end == text.npos ? text.size() : end + 1);
-        if (line == "code") {
-            _code = text;
+        if (line == "pixel") {
+            _pixelCode += text;
             return;
         }
-        if (!line.empty()) ReadLine(line);
+        if (line == "vertex") {
+            const std::size_t length = std::min(text.find("\npixel\n"), text.size());
+            _vertexCode = text.substr(0, length);
+            text.remove_prefix(length);
+        } else if (!line.empty()) {
+            ReadLine(line);
+        }
     }
-    throw InvalidDataException("shader " + Name + " has no code");
+    throw InvalidDataException("shader " + Name + " has no pixels");
 }
 
 void Shader::ReadLine(std::string_view line) {
@@ -35,19 +43,26 @@ void Shader::ReadLine(std::string_view line) {
         if (words) return;
     }
     words >> name;
-    static constexpr std::string_view kinds[] = {"fixed",   "float", "vector", "matrix",
-                                                 "texture", "array", "cube"};
-    if (!words || std::ranges::find(kinds, kind) == std::end(kinds))
+    if (kind == "include") {
+        _pixelCode += Resources::Text(name).value_or("");
+        return;
+    }
+    static constexpr std::string_view kinds[] = {"fixed", "float", "vector",   "matrix", "texture",
+                                                 "array", "cube",  "instance", "global"};
+    const auto as = std::ranges::find(kinds, kind);
+    if (!words || as == std::end(kinds))
         throw InvalidDataException("shader " + Name + ": " + std::string(line));
-    float numbers[4]{};
+    Vec4 value;
+    float* const numbers[] = {&value.X, &value.Y, &value.Z, &value.W};
     int count = 0;
-    while (count < 4 && words >> numbers[count]) ++count;
-    if (count > 0) _defaults.Set(Property(name), Vec4{numbers[0], numbers[1], numbers[2], numbers[3]});
-    if (kind != "fixed") _properties.push_back({Property(name), kind});
+    while (count < 4 && words >> *numbers[count]) ++count;
+    if (count > 0) _defaults.Set(Property(name), value);
+    _declared.push_back({Property(name), static_cast<Kind>(as - std::begin(kinds)), count});
 }
 
 bool Shader::Has(Property property) const {
-    return std::ranges::find(_properties, property, &Declared::Name) != _properties.end();
+    const auto declared = std::ranges::find(_declared, property, &Declared::Name);
+    return declared != _declared.end() && declared->As != Kind::Fixed && declared->As != Kind::Global;
 }
 
 Asset<Shader> Shader::FromPackage(const std::string& name, std::span<const std::uint8_t> file) {

@@ -23,21 +23,25 @@ class Shader : public AssetThing {
     bool Has(Property property) const;
     PropertyValue Default(Property property) const { return _defaults.Get(property); }
 
-    // For what draws.
+    // For what draws. Fixed values are constants of the shader, instance values may differ for each mesh of a
+    // draw, global ones are the same for all materials.
+    enum class Kind { Fixed, Float, Vector, Matrix, Texture, Array, Cube, Instance, Global };
     struct Declared {
         Property Name;
-        std::string Kind;  // "float", "vector", "matrix", "texture", "array" or "cube"
+        Kind As;
+        int Numbers;  // that its first value has
     };
-    const std::vector<Declared>& Properties() const { return _properties; }
-    const std::string& Code() const { return _code; }
+    const std::vector<Declared>& Declarations() const { return _declared; }
+    const std::string& VertexCode() const { return _vertexCode; }
+    const std::string& PixelCode() const { return _pixelCode; }
 
   private:
-    void Free() override { _code.clear(); }
+    void Free() override { _vertexCode.clear(), _pixelCode.clear(); }
     void ReadLine(std::string_view line);
 
-    std::vector<Declared> _properties;
+    std::vector<Declared> _declared;
     PropertyValues _defaults;
-    std::string _code;
+    std::string _vertexCode, _pixelCode;
 };
 
 // Copied, it keeps the shader and gets values of its own: Make<Material>(*base).
@@ -68,6 +72,7 @@ class Material : public AssetThing {
 
     void SetKeyword(std::string_view keyword, bool on);
     bool HasKeyword(std::string_view keyword) const;
+    const std::vector<std::string>& Keywords() const { return _keywords; }
 
     // Values for all draws.
     static PropertyValues& Global();

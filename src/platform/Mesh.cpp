@@ -161,8 +161,12 @@ template <class F> void Mesh::ForEachTriangle(std::size_t subMesh, F use) const 
 
 std::vector<std::uint32_t> Mesh::Triangles(std::size_t subMesh) const {
     std::vector<std::uint32_t> vertices;
-    ForEachTriangle(subMesh, [&](auto... corners) { (vertices.push_back(corners), ...); });
+    AddTriangles(vertices, subMesh);
     return vertices;
+}
+
+void Mesh::AddTriangles(std::vector<std::uint32_t>& vertices, std::size_t subMesh) const {
+    ForEachTriangle(subMesh, [&](auto... corners) { (vertices.push_back(corners), ...); });
 }
 
 // ---- What follows from the data

@@ -80,6 +80,7 @@ class Mesh : public AssetThing {
     const std::vector<SubMesh>& SubMeshes() const { return _subMeshes; }
     // Vertices of the sound triangles, three each.
     std::vector<std::uint32_t> Triangles(std::size_t subMesh = 0) const;
+    void AddTriangles(std::vector<std::uint32_t>& vertices, std::size_t subMesh) const;
 
     // ---- For what draws
 

@@ -131,7 +131,7 @@ order 3000
 fixed _Src 5
 texture _MainTex
 float _Gloss 0.5  // of the pane
-code
+pixel
 void main() {}
 )";
 

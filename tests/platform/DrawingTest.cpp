@@ -35,8 +35,8 @@ struct DrawingTest : testing::Test {
     DrawingTest() {
         MainThread::Claim();
         Drawing::Set(std::make_unique<Recorder>());
-        Solid = Make<Material>(Make<Shader>("solid", "order 1000\ncode\n"));
-        Blended = Make<Material>(Make<Shader>("blended", "order 3000\ncode\n"));
+        Solid = Make<Material>(Make<Shader>("solid", "order 1000\npixel\n"));
+        Blended = Make<Material>(Make<Shader>("blended", "order 3000\npixel\n"));
         Eye = SceneObject::Create("eye", Root)->Add<Camera>();
     }
     ~DrawingTest() override {

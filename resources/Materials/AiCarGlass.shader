@@ -1,0 +1,16 @@
+// Windows of traffic cars that come as one mesh: dark, half see-through.
+order 3000
+fixed _Src 5
+fixed _Dst 10
+fixed _EnvFactor 0.5
+fixed _SunColor 1 1 1 1
+fixed _SunDiffuse 0 0 0 0
+fixed _Ambient 0 0 0 0
+array _AtlasArr
+cube _EnvCube
+cube _SunCube
+vector _SunDir 0 0 0 0
+matrix _SunRot
+include Shaders/Cars
+pixel
+vec4 Pixel() { return Fogged(vec4(vec3(0.02) + CarReflection(), 0.5)); }

@@ -1,0 +1,45 @@
+// Bright light spills over its surroundings. Passes: 0 shrinks, 1 and 3 blur along a direction, 2 blurs to a star, 4
+// keeps what is bright, 5 adds the blurred levels to the picture, 6 only exposes it.
+passes 7
+texture _MainTex
+float _Exposure 1
+float _High 0
+float _HighMul 0
+float _VeryHigh 0
+float _VeryHighMul 0
+vector _Dir 0 0 0 0
+texture _B2
+texture _B3
+texture _B4
+texture _B5
+texture _B6
+texture _B7
+texture _B8
+pixel
+vec3 At(float steps) {
+    return texture(_MainTex, Uv0.xy + steps * _Dir.xy / vec2(textureSize(_MainTex, 0))).rgb;
+}
+
+vec4 Pixel() {
+    vec3 here = texture(_MainTex, Uv0.xy).rgb;
+#if PASS == 1 || PASS == 3
+    vec3 colour = 0.2270 * here + 0.1946 * (At(1.0) + At(-1.0)) + 0.1216 * (At(2.0) + At(-2.0)) +
+                  0.0541 * (At(3.0) + At(-3.0)) + 0.0162 * (At(4.0) + At(-4.0));
+#elif PASS == 2
+    // Long and thin: what is bright draws a line along each direction.
+    vec3 colour = here;
+    for (float i = 1.0; i < 8.0; i += 1.0) colour = max(colour, max(At(i), At(-i)) * (1.0 - i / 8.0));
+#elif PASS == 4
+    vec3 colour = min(vec3(_High), max(vec3(0.0), here * _Exposure - _VeryHigh) * _VeryHighMul);
+#elif PASS == 5
+    vec3 blurred = texture(_B2, Uv0.xy).rgb + texture(_B3, Uv0.xy).rgb + texture(_B4, Uv0.xy).rgb +
+                   texture(_B5, Uv0.xy).rgb + texture(_B6, Uv0.xy).rgb + texture(_B7, Uv0.xy).rgb +
+                   texture(_B8, Uv0.xy).rgb;
+    vec3 colour = here * _Exposure + _HighMul * blurred / 7.0;
+#elif PASS == 6
+    vec3 colour = here * _Exposure;
+#else
+    vec3 colour = here;
+#endif
+    return vec4(colour, 1.0);
+}

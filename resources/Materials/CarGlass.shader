@@ -1,0 +1,19 @@
+// Windows of cars: lit and mirroring as the paint, see-through by the alpha of the picture.
+order 3000
+fixed _Src 5
+fixed _Dst 10
+texture _MainTex
+cube _EnvCube
+cube _SunCube
+float _EnvFactor 0
+vector _SunColor 0 0 0 0
+vector _SunDiffuse 0 0 0 0
+vector _Ambient 0 0 0 0
+vector _SunDir 0 0 0 0
+matrix _SunRot
+include Shaders/Cars
+pixel
+vec4 Pixel() {
+    vec4 glass = Texel();
+    return Fogged(vec4(glass.rgb * CarLight() + CarReflection(), glass.a));
+}

@@ -1,0 +1,26 @@
+// Particles, smoke, bubbles and effect meshes of the command buffer. Many equal meshes may come in one draw, each with
+// a colour and a transform of its texture coordinates.
+order 3000
+float _Src 5
+float _Dst 10
+float _Op 0
+float _Cull 0
+float _ZW 0
+texture _MainTex
+float _VolDepth 0
+float _ARef -1
+instance _TF 1 1 1 1
+instance _UvU 1 0 0 0
+instance _UvV 0 1 0 0
+include Shaders/Effects
+vertex
+void Vertex() {
+    vec3 uv = vec3(Uv0.xy, 1.0);
+    Uv0.xy = vec2(dot(_UvU.xyz, uv), dot(_UvV.xyz, uv));
+}
+pixel
+vec4 Pixel() {
+    vec4 colour = EffectTexel(_VolDepth) * Tint * _TF;
+    if (colour.a < _ARef) discard;
+    return colour;
+}

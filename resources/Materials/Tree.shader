@@ -1,0 +1,13 @@
+// Trees. All corners of a leaf start at its centre and move apart in the plane of the picture.
+order 2000
+fixed _Cull 0
+texture _MainTex
+global _KqEnvWeather
+vertex
+void Vertex() { World += Uv1.x * CameraRight.xyz + Uv1.y * CameraUp.xyz; }
+pixel
+vec4 Pixel() {
+    vec4 leaf = Texel() * Tint;
+    if (leaf.a < 0.5) discard;
+    return Fogged(vec4(leaf.rgb * _KqEnvWeather.rgb, 1.0));
+}

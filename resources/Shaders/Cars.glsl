@@ -1,0 +1,13 @@
+// What all car materials share: light of their own, and the mirrored sky and sun.
+
+vec3 CarLight() {
+    return _Ambient.rgb + _SunDiffuse.rgb * max(0.0, -dot(UnitNormal(), _SunDir.xyz)) * Shadow();
+}
+
+// Strongest at flat angles.
+vec3 CarReflection() {
+    vec3 view = normalize(World - Eye.xyz), normal = UnitNormal(), mirrored = reflect(view, normal);
+    vec3 sky = texture(_EnvCube, mirrored).rgb * _EnvFactor;
+    vec3 sun = texture(_SunCube, mat3(_SunRot) * mirrored.xzy).rgb * _SunColor.rgb * _SunColor.a;
+    return (sky + sun) * mix(0.25, 1.0, pow(1.0 - abs(dot(view, normal)), 3.0));
+}

@@ -1,0 +1,273 @@
+// Pictures drawn with OpenGL ES, pixel by pixel.
+#include "platform/gles/GlDrawing.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "base/Files.h"
+#include "base/Log.h"
+#include "platform/App.h"
+#include "platform/Device.h"
+#include "platform/Frame.h"
+#include "platform/Look.h"
+#include "platform/MeshRenderer.h"
+#include "platform/Resources.h"
+#include "platform/gles/GlContext.h"
+#include "showcase/Shapes.h"
+#include "showcase/Showcase.h"
+
+namespace Velmora::Platform {
+
+void PrintTo(const Colour& c, std::ostream* out) { *out << c.R << ' ' << c.G << ' ' << c.B << ' ' << c.A; }
+
+namespace {
+
+constexpr int edge = 32;
+
+struct GlDrawingTest : testing::Test {
+    GlDrawingTest() {
+        MainThread::Claim();
+        Screen::Set({edge, edge});
+        Log::SetSink([this](Log::Level, std::string_view line) { Errors += line; });
+        auto drawing = std::make_unique<GlDrawing>();
+        Gl = drawing.get();
+        Drawing::Set(std::move(drawing));
+        Eye = SceneObject::Create("eye")->Add<Camera>();
+        Eye->IsFlat = true;
+        Eye->FlatHalfHeight = 1;
+        Eye->Object()->SetLocalPosition({0, 0, -5});
+    }
+    ~GlDrawingTest() override {
+        EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+        EXPECT_EQ(Errors, "");
+        Log::SetSink({});
+        Destroy(Eye->Object());
+        Frame::Run(0);
+        Drawing::Set(std::make_unique<Drawing>());
+    }
+
+    static Asset<Material> Look(std::string_view name) {
+        return Make<Material>(*Resources::Load<Material>(name));
+    }
+    static Asset<Texture2D> Plain(const Colour& colour) {
+        return Demo::Paint("plain", 2, [&](float, float) { return colour; });
+    }
+    // Over the whole picture.
+    void Cover(const Asset<Material>& look, const PropertyBlock& block = {},
+               const std::vector<Mat4>& places = {Mat4()}) {
+        if (Eye->AfterBlended.empty()) Eye->AfterBlended.push_back(std::make_shared<CommandBuffer>());
+        Eye->AfterBlended[0]->Draw(Square, 0, look, 0, places, block);
+    }
+    Colour At(int x, int y) {
+        Frame::Run(0.1);
+        return Gl->Pixel(x, y);
+    }
+    static void ExpectNear(const Colour& a, const Colour& b) {
+        EXPECT_TRUE(std::abs(a.R - b.R) + std::abs(a.G - b.G) + std::abs(a.B - b.B) < 0.02f)
+            << testing::PrintToString(a) << " is not " << testing::PrintToString(b);
+    }
+
+    static inline const GlContext context;
+    std::string Errors;
+    GlDrawing* Gl;
+    Ref<Camera> Eye;
+    Asset<Mesh> Square = Demo::Surface("square", 1, 1, [](float u, float v) {
+        return Vec3{2 * u - 1, 2 * v - 1, 0};
+    });
+};
+
+TEST_F(GlDrawingTest, CompilesEveryPackagedShader) {
+    std::vector<std::string> names = Resources::Below("Materials");
+    names.insert(names.end(), {"Velmora/FxMesh", "LogoSweep"});
+    EXPECT_EQ(names.size(), 19u);
+    for (const std::string& name : names) {
+        const auto look = Resources::Load<Material>(name);
+        for (int pass = 0; pass < look->ShaderOf()->Passes; ++pass) Gl->Copy(nullptr, nullptr, look, pass);
+        look->SetKeyword("_KQ_ARRAY", true);
+        Gl->Copy(nullptr, nullptr, look, 0);
+    }
+}
+
+TEST_F(GlDrawingTest, BlendsAndMasksAsTheMaterialSays) {
+    Eye->ClearColour = {0.5f, 0.25f, 0, 1};
+    const auto look = Make<Material>(Resources::Load<Shader>("Velmora/FxMesh"));
+    look->SetMainTexture(Plain({0.5f, 0.5f, 0.5f, 0.5f}));
+    struct Case {
+        int Source, Destination, Operation, Mask;
+        Colour Result;
+    };
+    const Case cases[] = {
+        {5, 10, 0, 15, {0.5f, 0.375f, 0.25f}}, {5, 1, 0, 15, {0.75f, 0.5f, 0.25f}},
+        {1, 0, 0, 8, {0.5f, 0.25f, 0}},        {2, 0, 0, 15, {0.25f, 0.125f, 0}},
+        {1, 1, 1, 15, {0, 0.25f, 0.5f}},       {1, 1, 2, 15, {0, 0, 0}},
+        {1, 1, 4, 15, {0.5f, 0.5f, 0.5f}},     {1, 0, 0, 4 | 2, {0.5f, 0.5f, 0.5f}},
+    };
+    for (const Case& one : cases) {
+        look->Set("_Src", one.Source);
+        look->Set("_Dst", one.Destination);
+        look->Set("_Op", one.Operation);
+        look->Set("_Mask", one.Mask);
+        Eye->AfterBlended.clear();
+        Cover(look);
+        ExpectNear(At(3, 3), one.Result);
+    }
+}
+
+TEST_F(GlDrawingTest, DrawsFrontFacesAlsoWhenMirrored) {
+    const auto look = Look("Materials/FxAlpha");
+    look->SetMainTexture(Plain(Colour::White()));
+    const auto mirrored = Mat4::Placement({}, {}, {-1, 1, 1}),
+               turned = Mat4::Placement({}, {0, 1, 0, 0}, Vec3::One());
+    Cover(look, {}, {mirrored});
+    ExpectNear(At(3, 3), Colour::White());
+    Eye->AfterBlended[0]->Clear();
+    Cover(look, {}, {turned});
+    ExpectNear(At(3, 3), Colour::Black());
+    look->Set("_Cull", 0);
+    ExpectNear(At(3, 3), Colour::White());
+}
+
+TEST_F(GlDrawingTest, GivesEachMeshOfADrawItsOwnValues) {
+    const auto look = Look("Materials/FxPc");
+    look->Set("_Src", 1);
+    look->Set("_Dst", 0);
+    look->SetMainTexture(Demo::Paint("halves", 64, [](float u, float v) {
+        return Colour{u < 0.5f ? 1.0f : 0.0f, v < 0.5f ? 1.0f : 0.0f, 1, 1};
+    }));
+    const auto quarter = [](float x, float y) { return Mat4::Placement({x, y, 0}, {}, {0.5f, 0.5f, 1}); };
+    PropertyBlock block;
+    block.Set("_TF", std::vector<Vec4>{{1, 1, 1, 1}, {0.5f, 0.5f, 0.5f, 1}, {1, 1, 0, 1}});
+    block.Set("_UvV", std::vector<Vec4>{{0, 1, 0, 0}, {0, 1, 0, 0}, {0, -1, 1, 0}});
+    Cover(look, block, {quarter(-0.5f, -0.5f), quarter(0.5f, -0.5f), quarter(0.5f, 0.5f)});
+    ExpectNear(At(2, 2), {1, 1, 1});
+    ExpectNear(Gl->Pixel(13, 13), {0, 0, 1});
+    ExpectNear(Gl->Pixel(18, 2), {0.5f, 0.5f, 0.5f});
+    ExpectNear(Gl->Pixel(18, 18), {1, 0, 0});  // upside down
+    ExpectNear(Gl->Pixel(2, 30), {0, 0, 0});
+}
+
+TEST_F(GlDrawingTest, ShowsTexturesAsTheyChange) {
+    const auto look = Look("Materials/FxAlpha");
+    const auto picture = Make<Texture2D>(1, 1);
+    look->SetMainTexture(picture);
+    Cover(look);
+    picture->Pixels()[0] = {255, 0, 0, 255};
+    picture->Upload();
+    picture->DropPixels();
+    ExpectNear(At(3, 3), {1, 0, 0});
+    picture->Resize({.Width = 2, .Height = 2});
+    picture->Filter = FilterMode::Point;
+    picture->Pixels()[3] = {0, 255, 0, 255};
+    picture->Upload();
+    ExpectNear(At(30, 30), {0, 1, 0});
+
+    // A block of one colour: 16 bits each of red, green, blue and alpha at its end.
+    if (!Device::HasAstc) return;
+    const auto packed =
+        Make<Texture2D>(Texture::Shape{.Width = 4, .Height = 4, .Format = TextureFormat::Astc4x4});
+    packed->SetBytes(
+        ByteBuffer{0xFC, 0xFD, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0, 0, 0, 0x80, 0xFF, 0xFF, 0xFF, 0xFF});
+    packed->UploadAsIs();
+    look->SetMainTexture(packed);
+    ExpectNear(At(3, 3), {0, 0.5f, 1});
+}
+
+TEST_F(GlDrawingTest, LightsSurfacesInTheSunAndInShadow) {
+    const auto root = SceneObject::Create("root");
+    const auto sun = SceneObject::Create("sun", root)->Add<Sun>();
+    sun->Tint = {0.5f, 0.5f, 0.5f};
+    Sun::OfScene = sun;
+    SceneLook::Ambient = {0.25f, 0, 0};
+    const auto look = Look("Materials/Standard");
+    const auto wall = SceneObject::Create("wall", root)->Add<MeshRenderer>(Square, look);
+    ExpectNear(At(16, 16), {0.75f, 0.5f, 0.5f});
+
+    // Something small before it, seen past by turning the sun.
+    const auto ball = SceneObject::Create("ball", root)->Add<MeshRenderer>(Square, look);
+    ball->Object()->SetLocalPosition({0, 0, -2});
+    ball->Object()->SetLocalScale({0.3f, 0.3f, 0.3f});
+    ball->Object()->Layer = 3;
+    Eye->LayerMask = ~(1u << 3);
+    sun->Shadows = ShadowKind::Hard;
+    ExpectNear(At(16, 16), {0.25f, 0, 0});
+    ExpectNear(Gl->Pixel(3, 3), {0.75f, 0.5f, 0.5f});
+    wall->ReceivesShadow = false;
+    ExpectNear(At(16, 16), {0.75f, 0.5f, 0.5f});
+
+    SceneLook::HasFog = true;
+    SceneLook::FogColour = {0, 0, 1};
+    SceneLook::FogStart = 0, SceneLook::FogEnd = 10;
+    ExpectNear(At(16, 16), {0.375f, 0.25f, 0.75f});
+    SceneLook::HasFog = false;
+    SceneLook::Ambient = Colour::Black();
+    Destroy(root);
+}
+
+TEST_F(GlDrawingTest, PassesPicturesThroughBloom) {
+    const auto look = Look("Materials/Bloom");
+    const auto source = Make<RenderTexture>(edge, edge),
+               target = Make<RenderTexture>(edge, edge, TextureFormat::HalfRgba);
+    Eye->Target = source;
+    Eye->ClearColour = {0.5f, 0.25f, 1};
+    Frame::Run(0.1);
+    look->Set("_Exposure", 2);
+    look->Set("_High", 0.75f);
+    look->Set("_HighMul", 0.5f);
+    look->Set("_VeryHigh", 0.5f);
+    look->Set("_VeryHighMul", 1);
+    for (const char* level : {"_B2", "_B3", "_B4", "_B5", "_B6", "_B7", "_B8"}) look->Set(level, source);
+    const Colour results[] = {{0.5f, 0.25f, 1}, {0.5f, 0.25f, 1},      {0.5f, 0.25f, 1}, {0.5f, 0.25f, 1},
+                              {0.5f, 0, 0.75f}, {1.25f, 0.625f, 2.5f}, {1, 0.5f, 2},     {0.5f, 0.25f, 1}};
+    for (int pass = 0; pass < 8; ++pass) {
+        Gl->Copy(source, target, look, pass);
+        EXPECT_EQ(Gl->Now().Format, TextureFormat::HalfRgba);
+        SCOPED_TRACE(pass);
+        ExpectNear(Gl->Pixel(9, 9), results[pass]);
+    }
+}
+
+TEST_F(GlDrawingTest, DrawsCanvasesInPixels) {
+    const std::vector<CanvasVertex> vertices{{{4, 8}, {255, 0, 0, 255}, {}},
+                                             {{4, 16}, {255, 0, 0, 255}, {}},
+                                             {{12, 16}, {255, 0, 0, 255}, {}},
+                                             {{12, 8}, {255, 0, 0, 255}, {}}};
+    const std::vector<std::uint32_t> indices{0, 1, 2, 0, 2, 3};
+    const std::vector<CanvasDraw> draws{{{}, {}, {0, 0, 10, 32}, 0, 6}};
+    Gl->BeginScreen();
+    Gl->DrawCanvas({vertices, indices, draws});
+    ExpectNear(Gl->Pixel(4, 8), {1, 0, 0});
+    ExpectNear(Gl->Pixel(9, 15), {1, 0, 0});
+    for (const auto& [x, y] : {std::pair{3, 8}, {4, 7}, {10, 8}, {4, 16}})
+        ExpectNear(Gl->Pixel(x, y), {0, 0, 0});
+}
+
+// The same picture as when somebody looked at it. A new one is left beside the test when it differs.
+TEST_F(GlDrawingTest, DrawsTheShowcase) {
+    Destroy(Eye->Object());
+    Screen::Set({320, 180});
+    Demo::BuildShowcase();
+    for (int i = 0; i < 2; ++i) Frame::Run(0.1);
+    const Picture drawn = Gl->Screenshot();
+    Scenes::Load(Scenes::Add([] {}));
+    Eye = SceneObject::Create("eye")->Add<Camera>();
+    Eye->Object()->SurviveLoads();
+    Frame::Run(0);
+
+    const std::string path = Files::Join(App::ResourceFolder, "../tests/gles/Showcase.png");
+    const auto known = Files::Exists(path) ? DecodePng(Files::ReadAll(path)) : std::nullopt;
+    double difference = 255;
+    if (known && known->Pixels.size() == drawn.Pixels.size()) {
+        difference = 0;
+        for (std::size_t i = 0; i < drawn.Pixels.size(); ++i) {
+            const Colour32 &a = drawn.Pixels[i], &b = known->Pixels[i];
+            difference += std::abs(a.R - b.R) + std::abs(a.G - b.G) + std::abs(a.B - b.B);
+        }
+        difference /= 3.0 * static_cast<double>(drawn.Pixels.size());
+    }
+    EXPECT_LT(difference, 1.5);
+    if (difference >= 1.5) Files::Replace("Showcase.new.png", EncodePng(drawn));
+}
+
+}  // namespace
+}  // namespace Velmora::Platform
