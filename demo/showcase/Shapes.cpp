@@ -53,7 +53,8 @@ Asset<Texture2D> Paint(const std::string& name, int edge, const std::function<Co
 
 float Noise(float u, float v, int waves) {
     const auto at = [waves](int x, int y) {
-        const auto seed = static_cast<unsigned>((x % waves) * 374761393 + (y % waves) * 668265263);
+        const auto seed =
+            static_cast<unsigned>(x % waves) * 374761393u + static_cast<unsigned>(y % waves) * 668265263u;
         return static_cast<float>((seed ^ seed >> 13) * 1274126177 >> 16 & 1023) / 1023;
     };
     const float x = u * static_cast<float>(waves), y = v * static_cast<float>(waves);

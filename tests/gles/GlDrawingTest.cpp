@@ -17,6 +17,9 @@
 #include "showcase/Shapes.h"
 #include "showcase/Showcase.h"
 
+// The leak sanitizer asks for it. The driver keeps some memory for as long as it is loaded.
+extern "C" const char* __lsan_default_suppressions() { return "leak:_dri.so\nleak:libEGL\nleak:libLLVM"; }
+
 namespace Velmora::Platform {
 
 void PrintTo(const Colour& c, std::ostream* out) { *out << c.R << ' ' << c.G << ' ' << c.B << ' ' << c.A; }
@@ -27,6 +30,7 @@ constexpr int edge = 32;
 
 struct GlDrawingTest : testing::Test {
     GlDrawingTest() {
+        if (!Context) Context = std::make_unique<GlContext>().release();
         MainThread::Claim();
         Screen::Set({edge, edge});
         Log::SetSink([this](Log::Level, std::string_view line) { Errors += line; });
@@ -68,7 +72,7 @@ struct GlDrawingTest : testing::Test {
             << testing::PrintToString(a) << " is not " << testing::PrintToString(b);
     }
 
-    static inline const GlContext context;
+    static inline GlContext* Context = nullptr;  // for all tests, and never undone
     std::string Errors;
     GlDrawing* Gl;
     Ref<Camera> Eye;
