@@ -86,7 +86,7 @@ TEST_F(GlDrawingTest, CompilesEveryPackagedShader) {
     names.insert(names.end(), {"Velmora/FxMesh", "LogoSweep"});
     EXPECT_EQ(names.size(), 19u);
     for (const std::string& name : names) {
-        const auto look = Resources::Load<Material>(name);
+        const auto look = Look(name);
         for (int pass = 0; pass < look->ShaderOf()->Passes; ++pass) Gl->Copy(nullptr, nullptr, look, pass);
         look->SetKeyword("_KQ_ARRAY", true);
         Gl->Copy(nullptr, nullptr, look, 0);
