@@ -55,7 +55,7 @@ class GameServer {
         return count;
     }
 
-    // To everybody who is connected to the game server.
+    // To everybody who is connected to the game server. A RawPacket carries any body, damaged ones too.
     void Broadcast(const Message& message);
     // From the relay to the client that it heard last.
     void SendByRelay(const Core::Packets::Packet& message);

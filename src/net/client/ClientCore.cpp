@@ -115,8 +115,7 @@ void ClientCore::Deliver(Source source, const std::string& name, const Message& 
             std::int64_t{static_cast<const PcTimeSync_GS&>(*message).F10} - Clock::Milliseconds();
         ClockSynced = true;
     }
-    // Other players can send anything through the relay, so it neither moves the relay nor answers the
-    // client.
+    // Other players can send anything by the relay, so it neither moves the relay nor answers requests.
     const bool relayed = source == Source::Relay;
     if (type == &ClassOf<MobileUdp> && !relayed) StartRelay(static_cast<const MobileUdp&>(*message));
     {
