@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "platform/Input.h"
+#include "platform/Profiler.h"
 #include "platform/SceneDrawing.h"
 #include "platform/SceneState.h"
 #include "platform/Time.h"
@@ -88,16 +89,16 @@ static void RunFrame(double seconds) {
     Input::NextFrame();
     RunPosted();
     scene.RunStarts();
-    scene.RunUpdates();
+    Profiler::Measure(Profiler::Updates, [&] { scene.RunUpdates(); });
     scene.RunRoutines();
     scene.RunStarts();  // what these have made has its late step in this frame
-    scene.RunLateUpdates();
-    SceneDrawing::Get().DrawCameras();
+    Profiler::Measure(Profiler::LateUpdates, [&] { scene.RunLateUpdates(); });
+    Profiler::Measure(Profiler::Cameras, [&] { SceneDrawing::Get().DrawCameras(); });
     Drawing::Current().BeginScreen();
-    scene.RunGui();
-    Drawing::Current().EndFrame();
+    Profiler::Measure(Profiler::Gui, [&] { scene.RunGui(); });
+    Profiler::Measure(Profiler::Presenting, [&] { Drawing::Current().EndFrame(); });
     RenderTexture::EndFrame();
-    scene.Release();
+    Profiler::Measure(Profiler::Release, [&] { scene.Release(); });
     scene.LoadPending();
     ++clocks.Frame;
 }
@@ -108,7 +109,7 @@ void Frame::Run() {
     heldTicks = -1;
     const double now = Time::Real(), last = clocks.LastReal < 0 ? now : clocks.LastReal;
     clocks.LastReal = now;
-    RunFrame(std::min(now - last, longest));
+    Profiler::Measure(Profiler::Frame, [&] { RunFrame(std::min(now - last, longest)); });
 }
 
 void Frame::Run(double seconds) {

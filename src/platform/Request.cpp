@@ -1,0 +1,106 @@
+#include "platform/Request.h"
+
+#include <algorithm>
+#include <functional>
+#include <optional>
+
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/WorkerPool.h"
+#include "platform/Frame.h"
+
+namespace Velmora::Platform {
+
+namespace {
+
+using MakeAsset = std::function<Asset<AssetThing>()>;  // on the main thread
+
+struct Ready {
+    std::shared_ptr<RequestState> Request;
+    MakeAsset Make;
+
+    void Deliver() const {
+        if (Request.use_count() > 1 && Make) Request->Result = Make();  // somebody still waits for it
+        Request->IsDone = true;
+    }
+};
+std::optional<std::vector<Ready>> held;
+
+// Has the worker read the file and do the heavy part, which gives what makes the asset.
+std::shared_ptr<const RequestState> Start(const std::string& path,
+                                          std::function<MakeAsset(ByteBuffer)> work) {
+    MainThread::Check();
+    auto request = std::make_shared<RequestState>();
+    request->Path = path;
+    WorkerPool::Shared().Run([request, work = std::move(work)]() mutable {
+        MakeAsset make;
+        std::string error;
+        try {
+            make = work(Files::ReadAll(request->Path));
+        } catch (const std::exception& failure) {
+            error = failure.what();
+        }
+        Frame::Post([ready = Ready{std::move(request), std::move(make)}, error] {
+            ready.Request->Error = error;
+            if (held)
+                held->push_back(ready);
+            else
+                ready.Deliver();
+        });
+    });
+    return request;
+}
+
+}  // namespace
+
+Request<Texture2D> LoadTexture(const std::string& path, const TextureLoading& loading) {
+    return Request<Texture2D>(Start(path, [path, loading](const ByteBuffer& file) -> MakeAsset {
+        auto picture = DecodePng(file);
+        if (!picture) throw InvalidDataException("no PNG file");
+        return [path, loading, picture = std::make_shared<Picture>(std::move(*picture))] {
+            const auto texture =
+                Make<Texture2D>(Texture::Shape{.Width = picture->Width,
+                                               .Height = picture->Height,
+                                               .Levels = loading.HasLevels ? Texture::AllLevels : 1,
+                                               .IsLinear = loading.IsLinear});
+            texture->Name = path;
+            std::ranges::copy(picture->Pixels, texture->Pixels().begin());
+            texture->Upload();
+            if (!loading.IsReadable) texture->DropPixels();
+            return texture;
+        };
+    }));
+}
+
+Request<SoundClip> LoadSound(const std::string& path, bool isStreamed) {
+    const auto format = path.ends_with(".mp3") ? SoundData::Format::Mp3 : SoundData::Format::OggVorbis;
+    return Request<SoundClip>(Start(path, [path, format, isStreamed](ByteBuffer file) -> MakeAsset {
+        return [path, data = SoundData::OfFile(std::move(file), format, isStreamed)] {
+            return Make<SoundClip>(path, data);
+        };
+    }));
+}
+
+HeldRequests::HeldRequests() { held.emplace(); }
+
+HeldRequests::~HeldRequests() {
+    const auto rest = std::move(*held);
+    held.reset();
+    for (const Ready& ready : rest) ready.Deliver();
+}
+
+std::vector<std::string> HeldRequests::Paths() const {
+    std::vector<std::string> paths;
+    for (const auto& ready : *held) paths.push_back(ready.Request->Path);
+    return paths;
+}
+
+void HeldRequests::LetGo(std::string_view path) {
+    const auto found = std::ranges::find(*held, path, [](const auto& ready) { return ready.Request->Path; });
+    if (found == held->end()) throw InvalidOperationException("no such request is ready");
+    const auto ready = std::move(*found);
+    held->erase(found);
+    ready.Deliver();
+}
+
+}  // namespace Velmora::Platform

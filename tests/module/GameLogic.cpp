@@ -1,0 +1,17 @@
+// The smallest game logic: a shared object with one component.
+#include "platform/Module.h"
+
+namespace {
+
+class GameMain : public Velmora::Platform::Component {
+  public:
+    void Start() override { Object()->Name = "started by the module"; }
+};
+
+}  // namespace
+
+extern "C" void VelmoraModule(Velmora::Platform::Module& module) {
+    module.Name = "GameLogic";
+    module.Version = "1.0.0";
+    module.Add<GameMain>("Velmora.Main.GameMain");
+}

@@ -1,0 +1,174 @@
+// What arrives later: files and downloads, modules of code, and the answers of a video player.
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "platform/Download.h"
+#include "platform/Frame.h"
+#include "platform/Module.h"
+#include "platform/Profiler.h"
+#include "platform/Request.h"
+#include "platform/Video.h"
+#include "tests/support/FakeVoiceChat.h"
+#include "tests/support/RawServer.h"
+#include "tests/support/SoundFiles.h"
+#include "tests/support/TempFolder.h"
+
+namespace Velmora::Platform {
+namespace {
+
+using Testing::RawServer;
+
+template <class Done> void RunUntil(Done done) {
+    for (int i = 0; i < 2000 && !done(); ++i) {
+        Frame::Run(0.01);
+        std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    }
+    ASSERT_TRUE(done());
+}
+
+TEST(Requests, GiveTheAssetOrSayWhyNot) {
+    MainThread::Claim();
+    const Testing::TempFolder folder;
+    const std::string png = folder / "body.png", ogg = folder / "horn.ogg", text = folder / "text.mp3";
+    Files::Replace(png, EncodePng({2, 1, {{255, 0, 0, 255}, {0, 255, 0, 128}}}));
+    Files::Replace(ogg, Testing::OggTone(0.1));
+    Files::Replace(text, "no sound at all");
+    {
+        HeldRequests held;
+        const auto picture = LoadTexture(png, {.IsReadable = false});
+        const auto sound = LoadSound(ogg, true);
+        RunUntil([&] { return held.Paths().size() == 2; });
+        held.LetGo(ogg);
+        EXPECT_TRUE(sound.IsDone());
+        EXPECT_NEAR(sound.Result()->Seconds(), 0.1, 1e-3);
+        EXPECT_FALSE(picture.IsDone());
+        held.LetGo(png);
+        ASSERT_TRUE(picture.Result());
+        EXPECT_EQ(picture.Result()->Width(), 2);
+        EXPECT_EQ(picture.Result()->Form().Levels, 2);
+        EXPECT_FALSE(picture.Result()->IsReadable());
+    }
+    const auto damaged = LoadSound(text, false);
+    const auto missing = LoadTexture(folder / "none.png");
+    RunUntil([&] { return damaged.IsDone() && missing.IsDone(); });
+    EXPECT_FALSE(damaged.Result());
+    EXPECT_EQ(damaged.Error(), "no MP3 file");
+    EXPECT_FALSE(missing.Result());
+    EXPECT_NE(missing.Error().find("none.png"), std::string::npos);
+}
+
+TEST(Download, ReachesTheFileOrLeavesNone) {
+    const Testing::TempFolder folder;
+    const std::string path = folder / "update.apk";
+    RawServer server;
+    const std::string address = "http://127.0.0.1:" + std::to_string(server.Port()) + "/download/update.apk";
+    const auto answer = [&server](std::string_view text) {
+        server.Accept();
+        server.Receive(20);
+        server.Send(ByteBuffer(text.begin(), text.end()));
+    };
+    const auto wait = [](const Download& download) {
+        while (!download.IsDone()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    };
+
+    Download whole(address, path);
+    answer("HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nbytes");
+    wait(whole);
+    EXPECT_EQ(whole.Error(), "");
+    EXPECT_EQ(whole.Answer(), 200);
+    EXPECT_EQ(whole.Received(), 5);
+    EXPECT_EQ(Files::ReadText(path), "bytes");
+
+    Download refused(address, path);
+    answer("HTTP/1.1 404 Not Found\r\nContent-Length: 4\r\n\r\ngone");
+    wait(refused);
+    EXPECT_EQ(refused.Answer(), 404);
+    EXPECT_NE(refused.Error(), "");
+
+    Download cut(address, path);
+    answer("HTTP/1.1 200 OK\r\nContent-Length: 500\r\n\r\nsome");
+    server.Close();
+    wait(cut);
+    EXPECT_NE(cut.Error(), "");
+
+    Download endless(address, path);
+    answer("HTTP/1.1 200 OK\r\nContent-Length: 500\r\n\r\nsome");
+    while (endless.Received() < 4) std::this_thread::yield();
+    endless.Abort();
+    EXPECT_TRUE(endless.IsDone());
+    EXPECT_FALSE(Files::Exists(path));
+}
+
+TEST(Modules, BringComponentsByTheirNames) {
+    MainThread::Claim();
+    const Module& module = Module::Load(Files::ReadAll(TEST_MODULE));
+    EXPECT_EQ(module.Name, "GameLogic");
+    EXPECT_EQ(&Module::Get("GameLogic"), &module);
+    EXPECT_EQ(Module::Loaded().back(), &module);
+    EXPECT_EQ(module.Find("Velmora.Main.Nobody"), nullptr);
+    const auto object = SceneObject::Create();
+    const auto main = (*module.Find("Velmora.Main.GameMain"))(*object);
+    Frame::Run(0.1);
+    EXPECT_EQ(object->Name, "started by the module");
+    EXPECT_TRUE(main);
+    Destroy(object);
+    Frame::Run(0.1);
+
+    EXPECT_THROW(Module::Load(ByteBuffer(1000, 1)), InvalidDataException);
+    EXPECT_THROW(Module::Get("Nobody"), InvalidOperationException);
+}
+
+TEST(Video, KnowsItsSizeAndReportsWhatItCannotDo) {
+    MainThread::Claim();
+    ByteBuffer file(200);
+    std::ranges::copy(std::string_view("tkhd"), file.begin() + 20);
+    file[100] = 1280 >> 8, file[101] = 1280 & 255, file[104] = 720 >> 8, file[105] = 720 & 255;
+    const auto clip = VideoClip::FromPackage("login/bg_loop", file);
+    EXPECT_EQ(clip->Width, 1280);
+    EXPECT_EQ(clip->Height, 720);
+    EXPECT_EQ(VideoClip::FromPackage("", {})->Width, 1);
+
+    const auto player = SceneObject::Create()->Add<VideoPlayer>();
+    std::string error;
+    player->Failed.Add([&](const std::string& text) { error = text; });
+    player->Clip = clip;
+    player->Play();
+    EXPECT_EQ(error, "");
+    Frame::Run(0.1);
+    EXPECT_NE(error, "");
+    EXPECT_FALSE(player->IsPlaying());
+    Destroy(player->Object());
+    Frame::Run();
+    EXPECT_TRUE(Profiler::Last(Profiler::Frame).IsValid);
+    EXPECT_FALSE(Profiler::Last("Physics").IsValid);
+}
+
+// As the game will use it: in with a token, and an error that arrives as one.
+TEST(VoiceChat, LogsInAndReportsErrors) {
+    using Testing::FakeServices;
+    const auto services = std::make_shared<FakeServices>();
+    ServicesCore::Current = services;
+    EXPECT_FALSE(ServicesCore::Current->VoiceChat());
+    ServicesCore::Current->Initialize({"server", "domain", "issuer", ""},
+                                      [](const auto* error) { EXPECT_FALSE(error); });
+    const auto client = ServicesCore::Current->VoiceChat();
+    std::vector<std::string> ends;
+    const auto end = [&ends](const VoiceChatException* error) {
+        ends.push_back(error ? error->Type : "done");
+    };
+    client->Login("p1", "Player", end);
+    services->Client->Errors.emplace("join", VoiceChatException("TimeoutException", "no answer"));
+    client->JoinGroup("party", end);
+    client->Leave("party", end);
+    EXPECT_TRUE(client->IsLoggedIn());
+    EXPECT_EQ(ends, (std::vector<std::string>{"done", "TimeoutException", "done"}));
+    EXPECT_EQ(services->Client->Calls,
+              (std::vector<std::string>{"login p1 Player", "join party group", "leave party"}));
+    ServicesCore::Current = nullptr;
+}
+
+}  // namespace
+}  // namespace Velmora::Platform

@@ -1,0 +1,216 @@
+// What is heard: the mix is fetched by hand, as a loudspeaker would.
+#include "platform/Sound.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+#include <thread>
+
+#include "base/Errors.h"
+#include "platform/Frame.h"
+#include "platform/VoiceCodec.h"
+#include "tests/support/SoundFiles.h"
+
+namespace Velmora::Platform {
+namespace {
+
+constexpr float toneStrength = 0.5f / std::numbers::sqrt2_v<float>;
+
+struct Heard {
+    float Left, Right;  // mean strength
+};
+
+Heard Hear(double seconds) {
+    std::vector<float> samples(static_cast<std::size_t>(seconds * 48000) * 2);
+    Sound::Render(samples);
+    double left = 0, right = 0;
+    for (std::size_t i = 0; i < samples.size(); i += 2)
+        left += samples[i] * samples[i], right += samples[i + 1] * samples[i + 1];
+    const double frames = static_cast<double>(samples.size()) / 2;
+    return {static_cast<float>(std::sqrt(left / frames)), static_cast<float>(std::sqrt(right / frames))};
+}
+
+class SoundTest : public testing::Test {
+  protected:
+    SoundTest() { MainThread::Claim(); }
+    ~SoundTest() override {
+        for (const auto& object : _made) Destroy(object);
+        Frame::Run(0.1);
+    }
+    Ref<SceneObject> Object(const Vec3& place = {}) {
+        _made.push_back(SceneObject::Create());
+        _made.back()->SetPosition(place);
+        return _made.back();
+    }
+    static Asset<SoundClip> Tone(double seconds) {
+        return SoundClip::FromPackage("tone", Testing::OggTone(seconds));
+    }
+
+  private:
+    std::vector<Ref<SceneObject>> _made;
+};
+
+TEST_F(SoundTest, PlaysAClipToItsEnd) {
+    const auto source = Object()->Add<SoundSource>();
+    source->Clip = Tone(0.5);
+    EXPECT_NEAR(source->Clip->Seconds(), 0.5, 1e-3);
+    EXPECT_FALSE(source->IsPlaying());
+    source->Play();
+    EXPECT_NEAR(Hear(0.1).Left, toneStrength, 0.02f);
+    EXPECT_NEAR(source->Position(), 0.1, 1e-3);
+    source->Volume = 0.5f;
+    source->Pitch = 2;
+    Frame::Run(0.1);
+    EXPECT_NEAR(Hear(0.1).Right, toneStrength / 2, 0.02f);
+    EXPECT_NEAR(source->Position(), 0.3, 1e-3);
+    source->SetPosition(0.45);
+    Hear(0.02);
+    EXPECT_TRUE(source->IsPlaying());
+    Hear(0.01);
+    EXPECT_FALSE(source->IsPlaying());
+    EXPECT_EQ(Hear(0.1).Left, 0);
+
+    source->Loops = true;
+    source->Play();
+    Hear(0.6);  // at double speed
+    EXPECT_TRUE(source->IsPlaying());
+    EXPECT_NEAR(source->Position(), 0.2, 1e-3);
+    source->Object()->SetActive(false);
+    EXPECT_EQ(Hear(0.1).Left, 0);
+    source->Play();
+    EXPECT_FALSE(source->IsPlaying());
+}
+
+TEST_F(SoundTest, OneShotsOverlapAndGo) {
+    const auto source = Object()->Add<SoundSource>();
+    const auto clip = Tone(0.1);
+    source->PlayOnce(clip);
+    source->PlayOnce(clip, 0.5f);
+    EXPECT_FALSE(source->IsPlaying());
+    EXPECT_NEAR(Hear(0.05).Left, 1.5f * toneStrength, 0.03f);
+
+    const int before = Thing::Count<SoundSource>();
+    SoundSource::PlayOnceAt({}, clip);
+    Hear(0.2);
+    EXPECT_EQ(Thing::Count<SoundSource>(), before + 1);
+    Frame::Run(0.1);
+    EXPECT_EQ(Thing::Count<SoundSource>(), before);
+}
+
+TEST_F(SoundTest, SoundInSpaceComesFromItsPlace) {
+    const auto ear = Object({0, 0, 10});
+    ear->Add<Listener>();
+    ear->SetRotation(Quat::AngleAxis(180, Vec3::Up()));  // looks back: what is at -x is to the right
+    const auto source = Object({-4, 0, 10})->Add<SoundSource>();
+    source->Clip = Tone(1);
+    source->IsInSpace = true;
+    source->Play();
+    const Heard beside = Hear(0.1);
+    EXPECT_LT(beside.Left, 0.01f);
+    EXPECT_NEAR(beside.Right, toneStrength / 4, 0.01f);
+    source->Object()->SetPosition({0, 0, 9.5f});
+    Frame::Run(0.1);
+    const Heard close = Hear(0.1);
+    EXPECT_NEAR(close.Left, toneStrength, 0.02f);
+    EXPECT_NEAR(close.Left, close.Right, 1e-3f);
+
+    Listener::SetVolume(0.5f);
+    EXPECT_NEAR(Hear(0.1).Left, toneStrength / 2, 0.02f);
+    source->IgnoresListener = true;
+    Frame::Run(0.1);
+    EXPECT_NEAR(Hear(0.1).Left, toneStrength, 0.02f);
+    Listener::SetPaused(true);
+    const double position = source->Position();
+    EXPECT_EQ(Hear(0.1).Left, 0);
+    EXPECT_EQ(source->Position(), position);
+    Listener::SetPaused(false);
+    Listener::SetVolume(1);
+}
+
+// The loudspeaker goes on in its own thread while sources and what their filters use come and go.
+TEST_F(SoundTest, NoFilterRunsAfterTheStop) {
+    const auto silence = Make<SoundClip>("voice", SoundData::Silence(480, 1, 48000));
+    std::atomic<int> calls = 0;
+    const std::jthread speaker([](const std::stop_token& stop) {
+        while (!stop.stop_requested()) Hear(0.001);
+    });
+    for (int i = 0; i < 100; ++i) {
+        auto level = std::make_unique<float>(0.5f);
+        const auto source = Object()->Add<SoundSource>();
+        source->Clip = silence;
+        source->Loops = true;
+        source->SetFilter([&calls, level = level.get()](std::span<float> samples, int channels) {
+            EXPECT_EQ(samples.size() % static_cast<std::size_t>(channels), 0u);
+            std::ranges::fill(samples, *level);
+            ++calls;
+        });
+        source->Play();
+        while (calls <= i) std::this_thread::yield();
+        if (i % 2) {
+            source->Stop();
+        } else {
+            Destroy(source->Object());
+            Frame::Run(0.01);
+        }
+        level.reset();
+    }
+}
+
+TEST(SoundFile, StreamsWhatItWouldDecodeAtOnce) {
+    using enum SoundData::Format;
+    for (const auto& [file, format, frames] :
+         {std::tuple{Testing::OggTone(0.3), OggVorbis, 14400}, {Testing::SilentMp3(5), Mp3, 5 * 1152}}) {
+        const auto whole = SoundData::OfFile(file, format, false),
+                   streamed = SoundData::OfFile(file, format, true);
+        EXPECT_EQ(whole->Frames, frames);
+        EXPECT_EQ(streamed->Frames, frames);
+        const auto a = whole->Open(), b = streamed->Open();
+        for (auto* stream : {a.get(), b.get()}) stream->Seek(1000);
+        std::vector<std::int16_t> first(700), second(700);
+        for (std::size_t done = 0, got = 1; done < 700 && got; done += got)
+            got = a->Read(std::span(first).subspan(done));
+        for (std::size_t done = 0, got = 1; done < 700 && got; done += got)
+            got = b->Read(std::span(second).subspan(done));
+        EXPECT_EQ(first, second);
+    }
+    const ByteBuffer noise(5000, 77);
+    EXPECT_THROW(SoundData::OfFile(noise, OggVorbis, true), InvalidDataException);
+    EXPECT_THROW(SoundData::OfFile(noise, Mp3, false), InvalidDataException);
+    EXPECT_THROW(SoundData::OfFile({}, Mp3, false), InvalidDataException);
+}
+
+TEST(VoiceCodec, CarriesSpeechOverLostPackets) {
+    VoiceEncoder encoder(24000, 5);
+    VoiceDecoder decoder;
+    std::vector<ByteBuffer> packets;
+    for (int packet = 0; packet < 20; ++packet) {
+        std::int16_t samples[VoiceEncoder::Samples];
+        for (int i = 0; i < VoiceEncoder::Samples; ++i)
+            samples[i] =
+                static_cast<std::int16_t>(8000 * std::sin((packet * VoiceEncoder::Samples + i) * 0.1));
+        packets.emplace_back(400);
+        packets.back().resize(encoder.Encode(samples, packets.back()));
+        EXPECT_GT(packets.back().size(), 10u);
+    }
+    float samples[VoiceDecoder::Samples];
+    const auto strength = [&samples] {
+        double sum = 0;
+        for (const float sample : samples) sum += sample * sample;
+        return std::sqrt(sum / VoiceDecoder::Samples);
+    };
+    const double sent = 8000 / 32768.0 / std::numbers::sqrt2;
+    for (int packet = 0; packet < 15; ++packet)
+        decoder.Decode(packets[static_cast<std::size_t>(packet)], samples);
+    EXPECT_NEAR(strength(), sent, sent / 4);
+    decoder.DecodeLost(packets[16], samples);  // instead of packet 15
+    EXPECT_GT(strength(), sent / 3);
+    decoder.Decode(packets[16], samples);
+    decoder.Conceal(samples);
+    EXPECT_GT(strength(), sent / 10);
+    EXPECT_THROW(decoder.Decode(ByteBuffer(300, 0xFF), samples), InvalidDataException);
+    EXPECT_THROW(decoder.Decode({}, samples), InvalidDataException);
+}
+
+}  // namespace
+}  // namespace Velmora::Platform
