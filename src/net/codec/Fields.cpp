@@ -2,7 +2,15 @@
 
 #include <fmt/format.h>
 
+#include "base/Text.h"
+
 namespace Velmora::Protocol::GameServer {
+
+// What is not UTF-8 becomes U+FFFD, so that a parser takes the text.
+void FieldReader::Field(Utf8Text& v) {
+    const auto bytes = In.Take(In.I32());
+    v = ToUtf8(ToUtf16({reinterpret_cast<const char*>(bytes.data()), bytes.size()}));
+}
 
 void FieldWriter::FailMissing(std::string_view name) {
     throw InvalidOperationException(fmt::format("{} is required", name));

@@ -95,11 +95,13 @@ template <std::size_t From, class... F> consteval std::size_t RunLength() {
 // Calls codec.Run(numbers…) for each run and codec.Field(field) for each other field, in order.
 template <std::size_t From, class C, class... F> void ForEachRun(C& codec, const std::tuple<F&...>& fields) {
     constexpr std::size_t length = RunLength<From, F...>();
-    if constexpr (length > 1) [&]<std::size_t... I>(std::index_sequence<I...>) {
-            codec.Run(std::get<From + I>(fields)...);
-        }
-    (std::make_index_sequence<length>());
-    else codec.Field(std::get<From>(fields));
+    const auto run = [&]<std::size_t... I>(std::index_sequence<I...>) {
+        codec.Run(std::get<From + I>(fields)...);
+    };
+    if constexpr (length > 1)
+        run(std::make_index_sequence<length>());
+    else
+        codec.Field(std::get<From>(fields));
     constexpr std::size_t next = From + std::max<std::size_t>(length, 1);
     if constexpr (next < sizeof...(F)) ForEachRun<next>(codec, fields);
 }
@@ -146,10 +148,7 @@ class FieldReader {
     void Field(Blob& v) { v = In.Blob(); }
     void Field(Rest& v) { v = In.Bytes(In.Remaining()); }
     void Field(CountedBytes& v) { v = In.Bytes(In.I32()); }
-    void Field(Utf8Text& v) {
-        const auto bytes = In.Take(In.I32());
-        v.assign(bytes.begin(), bytes.end());
-    }
+    void Field(Utf8Text& v);
     template <class A, class B> void Field(std::pair<A, B>& v) { Field(v.first), Field(v.second); }
     template <class T, std::size_t N> void Field(std::array<T, N>& v) {
         for (T& element : v) Field(element);

@@ -19,6 +19,7 @@
 // RawPacket.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -56,6 +57,7 @@ struct PacketClass {
     std::string_view Name;        // the registered name
     std::string_view SimpleName;  // the C++ class
     std::shared_ptr<Packet> (*Create)();
+    mutable std::atomic<bool> IsRegistered = false;
 };
 
 class Packet {
@@ -63,9 +65,11 @@ class Packet {
     virtual ~Packet() = default;
 
     virtual const PacketClass& Class() const = 0;
-    std::uint32_t Id() const { return Class().Id; }
+    // Registers the class when nobody has.
+    std::uint32_t Id() const;
 
-    virtual std::string ToString() const { return std::string(Class().Name); }
+    // The registered name, where a class has nothing better to say.
+    virtual std::string ToString() const;
     // The fields, without the class id.
     virtual void Write(PacketWriter& writer) const = 0;
     virtual void Read(PacketReader& reader) = 0;

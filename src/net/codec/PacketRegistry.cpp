@@ -16,10 +16,11 @@ namespace {
 // stays alive for those who still read it.
 class ClassTable {
   public:
+    // `size` is a power of two.
     explicit ClassTable(std::size_t size) : _slots(size) {}
 
     const PacketClass* Find(std::uint32_t id) const {
-        for (std::size_t i = Home(id);; i = (i + 1) % _slots.size()) {
+        for (std::size_t i = Home(id);; i = Next(i)) {
             const PacketClass* type = _slots[i].load(std::memory_order_acquire);
             if (!type || type->Id == id) return type;
         }
@@ -27,7 +28,7 @@ class ClassTable {
 
     void Add(const PacketClass& type) {
         std::size_t i = Home(type.Id);
-        while (_slots[i].load(std::memory_order_relaxed)) i = (i + 1) % _slots.size();
+        while (_slots[i].load(std::memory_order_relaxed)) i = Next(i);
         _slots[i].store(&type, std::memory_order_release);
         ++_count;
     }
@@ -42,7 +43,8 @@ class ClassTable {
     }
 
   private:
-    std::size_t Home(std::uint32_t id) const { return (id * 0x9E3779B1u >> 8) % _slots.size(); }
+    std::size_t Home(std::uint32_t id) const { return (id * 0x9E3779B1u >> 8) & (_slots.size() - 1); }
+    std::size_t Next(std::size_t slot) const { return (slot + 1) & (_slots.size() - 1); }
 
     std::vector<std::atomic<const PacketClass*>> _slots;
     std::size_t _count = 0;
@@ -65,12 +67,16 @@ Registry& TheRegistry() {
     return registry;
 }
 
-// A raw message stands for any class, so it has no id of its own.
-constexpr PacketClass RawClass = {0, "RawPacket", "RawPacket", nullptr};
+// Counts as registered, so that nobody adds it: a raw message stands for classes that have no entry.
+constexpr PacketClass RawClass = {HashName("RawPacket"), "RawPacket", "RawPacket", nullptr, true};
 
 thread_local int nesting = 0;
 
 }  // namespace
+
+std::uint32_t Packet::Id() const { return PacketRegistry::IdOf(Class()); }
+
+std::string Packet::ToString() const { return std::string(PacketRegistry::NameOf(Class())); }
 
 const PacketClass& RawPacket::Class() const { return RawClass; }
 
@@ -94,6 +100,7 @@ void PacketRegistry::Register(const PacketClass& type) {
         table = registry.Current;
     }
     table->Add(type);
+    type.IsRegistered = true;
 }
 
 const PacketClass* PacketRegistry::Find(std::uint32_t id) {

@@ -17,13 +17,17 @@ class PacketRegistry {
     static void Register(const PacketClass& type);
 
     // Registers the class when nobody has.
-    template <class T> static std::uint32_t IdOf() {
-        if (!Find(T::ClassId)) Register(ClassOf<T>);
-        return T::ClassId;
+    static std::uint32_t IdOf(const PacketClass& type) {
+        if (!type.IsRegistered.load(std::memory_order_relaxed)) [[unlikely]]
+            Register(type);
+        return type.Id;
     }
-    template <class T> static std::string_view NameOf() {
-        return Find(T::ClassId) == &ClassOf<T> ? T::RegisteredName : T::SimpleName;
+    template <class T> static std::uint32_t IdOf() { return IdOf(ClassOf<T>); }
+    // The name of the C++ class as long as the class is not registered.
+    static std::string_view NameOf(const PacketClass& type) {
+        return type.IsRegistered ? type.Name : type.SimpleName;
     }
+    template <class T> static std::string_view NameOf() { return NameOf(ClassOf<T>); }
     // Null where no class has the id.
     static const PacketClass* Find(std::uint32_t id);
     // A RawPacket where no class has the id.

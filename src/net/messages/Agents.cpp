@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <tuple>
-
 #include "base/Text.h"
 
 namespace Velmora::Protocol::GameServer {
@@ -13,10 +11,6 @@ PACKET_CODE(PcGameAgentList::Agent)
 
 std::string PcGameAgentList::Agent::ToString() const {
     return fmt::format("Agent {{ Name = {}, Id = {}, Ip = {}, Port = {} }}", ToUtf8(Name), Id, Ip, Port);
-}
-
-bool PcGameAgentList::Agent::operator==(const Agent& other) const {
-    return std::tie(Name, Id, Ip, Port) == std::tie(other.Name, other.Id, other.Ip, other.Port);
 }
 
 template <class C> void PcGameAgentList::Each(C& c) { c(Agents); }

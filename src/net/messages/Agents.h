@@ -8,10 +8,10 @@ namespace Velmora::Protocol::GameServer {
 struct PcGameAgentList : PacketOf<PcGameAgentList> {
     PACKET(PcGameAgentList)
 
-    struct Agent : ValueRecordOf<Agent> {
+    struct Agent {
         template <class C> void Each(C& c);
         std::string ToString() const;
-        bool operator==(const Agent& other) const;
+        bool operator==(const Agent&) const = default;
 
         std::u16string Name;
         std::uint32_t Id = 0;

@@ -1,5 +1,7 @@
 #include "net/messages/Handshake.h"
 
+#include <unordered_map>
+
 namespace Velmora::Protocol::GameServer {
 
 using Core::Serialization::PacketFormatException;
@@ -71,14 +73,15 @@ void PrFirstPacket::Read(PacketReader& reader) {
     std::uint32_t count;
     c(Result, Days, TimeTicks, count);
     Settings.clear();
+    std::unordered_map<std::u16string, std::size_t> places;
     for (std::uint32_t i = 0; i < count; ++i) {
         std::pair<std::u16string, std::u16string> setting;
         c(setting);
-        auto known = std::ranges::find(Settings, setting.first, &decltype(setting)::first);
-        if (known == Settings.end())
+        const auto [known, isNew] = places.emplace(setting.first, Settings.size());
+        if (isNew)
             Settings.push_back(std::move(setting));
         else
-            known->second = std::move(setting.second);
+            Settings[known->second].second = std::move(setting.second);
     }
 }
 

@@ -51,6 +51,7 @@ XmlNode& XmlNode::Attr(std::u16string key, std::u16string value) {
 }
 
 std::u16string XmlNode::TextOf(double value) { return ToUtf16(fmt::format("{}", value)); }
+std::u16string XmlNode::TextOf(float value) { return ToUtf16(fmt::format("{}", value)); }
 
 XmlNode& XmlNode::Add(std::shared_ptr<XmlNode> child) {
     _children.push_back(std::move(child));

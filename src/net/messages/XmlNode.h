@@ -54,6 +54,7 @@ class XmlNode {
 
   private:
     static std::u16string TextOf(double value);
+    static std::u16string TextOf(float value);
     static std::u16string TextOf(std::integral auto value) {
         const std::string digits = std::to_string(value);
         return {digits.begin(), digits.end()};

@@ -34,6 +34,11 @@ struct TestClash : PacketOf<TestClash> {
     template <class C> void Each(C&) {}
 };
 
+struct TestRenamed : PacketOf<TestRenamed> {
+    PACKET_NAME_AS(TestRenamed, "OnTheWire", Core::Packets::HashName("OnTheWire"))
+    template <class C> void Each(C&) {}
+};
+
 namespace {
 
 using Core::Packets::HashName;
@@ -137,6 +142,13 @@ TEST(Codec, LoneSurrogatesAreReplacedBothWays) {
     EXPECT_EQ(reader.WString(), u"\uFFFD");
 }
 
+TEST(Registry, AClassIsKnownFromItsFirstUse) {
+    EXPECT_EQ(TestRenamed().ToString(), "TestRenamed");
+    const auto back = PacketRegistry::Deserialize(PacketRegistry::Serialize(TestRenamed()));
+    EXPECT_EQ(back->ToString(), "OnTheWire");
+    EXPECT_EQ(back->Id(), HashName("OnTheWire"));
+}
+
 TEST(Registry, IdsNamesAndClashes) {
     EXPECT_EQ(HashName(""), 1u);
     EXPECT_EQ(HashName("abc"), 0x024A0126u);
@@ -145,6 +157,7 @@ TEST(Registry, IdsNamesAndClashes) {
     EXPECT_EQ(TextOf<InvalidOperationException>(
                   [] { PacketRegistry::Register(Core::Packets::ClassOf<TestClash>); }),
               "packet id clash TestClash vs TestMessage");
+    EXPECT_THROW(TestClash().Id(), InvalidOperationException);
     EXPECT_EQ(PacketRegistry::Find(TestMessage::ClassId), &Core::Packets::ClassOf<TestMessage>);
 
     const ByteBuffer unknown = {0xEF, 0xBE, 0xAD, 0xDE, 1, 2, 3};

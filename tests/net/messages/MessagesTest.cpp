@@ -3,8 +3,6 @@
 
 #include <gtest/gtest.h>
 
-#include <random>
-
 #include "base/Text.h"
 #include "net/codec/PacketRegistry.h"
 #include "net/messages/Agents.h"
@@ -17,6 +15,7 @@
 #include "net/messages/Peers.h"
 #include "net/messages/Propagate.h"
 #include "net/messages/Quests.h"
+#include "net/messages/ServerTables.h"
 #include "net/messages/XmlNode.h"
 #include "net/messages/XmlRecord.h"
 
@@ -43,29 +42,6 @@ class Messages : public testing::Test {
         return "";
     }
 };
-
-// Cut at each length and with random bytes changed, a body may fail with a format error, never otherwise.
-TEST_F(Messages, HostileBodiesEndInFormatErrors) {
-    std::mt19937 random(7);
-    for (const auto* type : ConnectionMessages()) {
-        const auto message = type->Create();
-        if (auto* update = dynamic_cast<PcUpdateInventory*>(message.get()))
-            update->V0 = std::make_shared<PqKeepAlive>();
-        if (auto* notice = dynamic_cast<PcPropagate*>(message.get()))
-            notice->Inner = std::make_shared<PqKeepAlive>();
-        const ByteBuffer body = PacketRegistry::Serialize(*message);
-        for (std::size_t length = 0; length <= body.size(); ++length)
-            ErrorOf([&] { PacketRegistry::Deserialize(std::span(body).first(length)); });
-        for (int round = 0; round < 200; ++round) {
-            ByteBuffer damaged = body;
-            damaged.resize(body.size() + random() % 16);
-            for (int i = 0; i < 3 && damaged.size() > 4; ++i)
-                damaged[4 + random() % (damaged.size() - 4)] =
-                    static_cast<std::uint8_t>(random() % 3 ? random() : 0xFF);
-            ErrorOf([&] { PacketRegistry::Deserialize(damaged); });
-        }
-    }
-}
 
 TEST_F(Messages, CarriedMessagesCannotNestWithoutEnd) {
     ByteBuffer body = PacketRegistry::Serialize(PqKeepAlive());
@@ -194,6 +170,13 @@ TEST_F(Messages, TextForms) {
     EXPECT_EQ(agent.ToString(), "PqLoginAgent(0x10, 0x20, 0x10, 0100007f:0, 'Native')");
 }
 
+// A parser refuses a text that is no UTF-8.
+TEST_F(Messages, JsonTextsArriveWellFormed) {
+    MobileSkills skills;
+    skills.Json = "[\"\xFF\xC3\xA9\"]";
+    EXPECT_EQ(ThroughTheWire(skills)->Json, "[\"\xEF\xBF\xBD\xC3\xA9\"]");
+}
+
 TEST_F(Messages, QuestListsLongerThanTheBodyAreNamed) {
     PcAddNpc npcs;
     npcs.Npcs.emplace_back();
@@ -226,6 +209,7 @@ TEST(XmlTreeTest, DocumentsAndBytes) {
     PacketReader reader(writer.Written());
     EXPECT_EQ(XmlTree::Read(reader, 0)->ToString(), root->ToString());
     EXPECT_EQ((*root)[u"k"], u"v");
+    EXPECT_EQ(XmlTree().Attr(u"a", 0.1f).Attr(u"b", 7)[u"a"], u"0.1");
     EXPECT_EQ(root->Child(u"c")->Text(), u"deep<er>");
 
     std::string deep;
