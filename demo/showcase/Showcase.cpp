@@ -8,6 +8,7 @@
 #include "platform/MeshRenderer.h"
 #include "platform/Resources.h"
 #include "platform/Time.h"
+#include "showcase/Menu.h"
 #include "showcase/Shapes.h"
 
 namespace Velmora::Demo {
@@ -259,6 +260,7 @@ void BuildShowcase() {
     camera->ClearColour = SceneLook::FogColour;
     Camera::SetMain(camera);
     world->Add<Smoke>(camera, car);
+    BuildMenu();
 }
 
 }  // namespace Velmora::Demo

@@ -11,6 +11,7 @@
 #include "platform/SceneDrawing.h"
 #include "platform/SceneState.h"
 #include "platform/Time.h"
+#include "platform/UiPainter.h"
 
 namespace Velmora::Platform {
 
@@ -95,7 +96,7 @@ static void RunFrame(double seconds) {
     Profiler::Measure(Profiler::LateUpdates, [&] { scene.RunLateUpdates(); });
     Profiler::Measure(Profiler::Cameras, [&] { SceneDrawing::Get().DrawCameras(); });
     Drawing::Current().BeginScreen();
-    Profiler::Measure(Profiler::Gui, [&] { scene.RunGui(); });
+    Profiler::Measure(Profiler::Gui, [&] { UiPainter::Get().DrawScreen(); });
     Profiler::Measure(Profiler::Presenting, [&] { Drawing::Current().EndFrame(); });
     RenderTexture::EndFrame();
     Profiler::Measure(Profiler::Release, [&] { scene.Release(); });

@@ -91,6 +91,13 @@ void SceneObject::SetParent(const Ref<SceneObject>& parent) {
     UpdateActive();
 }
 
+void SceneObject::SetPlace(std::size_t n) {
+    std::unique_ptr<SceneObject> self = Detach();
+    auto& siblings = Siblings();
+    siblings.insert(siblings.begin() + static_cast<std::ptrdiff_t>(std::min(n, siblings.size())),
+                    std::move(self));
+}
+
 void SceneObject::SetActive(bool active) {
     _active = active;
     UpdateActive();

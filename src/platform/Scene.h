@@ -104,6 +104,8 @@ class SceneObject : public Thing {
     Ref<SceneObject> Parent() const { return _parent; }
     // Keeps the local placement.
     void SetParent(const Ref<SceneObject>& parent);
+    // Makes it the n-th child of its parent; the canvas draws the first one at the bottom.
+    void SetPlace(std::size_t n);
     std::size_t ChildCount() const { return _children.size(); }
     Ref<SceneObject> Child(std::size_t i) const { return _children.at(i).get(); }
     Ref<SceneObject> Child(std::string_view name) const;

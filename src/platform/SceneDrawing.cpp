@@ -7,6 +7,7 @@
 #include "platform/Look.h"
 #include "platform/SceneState.h"
 #include "platform/Time.h"
+#include "platform/UiPainter.h"
 
 namespace Velmora::Platform {
 
@@ -36,6 +37,7 @@ void SceneDrawing::DrawCamera(Camera& camera) {
     drawing.Begin(camera, picture, _casters);
     drawing.DrawMeshes(_sorted);
     for (std::size_t i = 0; i < camera.AfterBlended.size(); ++i) DrawCommands(*camera.AfterBlended[i]);
+    UiPainter::Get().DrawFor(camera);
     if (!_effects.empty()) ApplyEffects(camera, picture);
     Scene::Guard("after a camera", [&] { Camera::PostRender()(camera); });
 }

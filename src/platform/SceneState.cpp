@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/Log.h"
+#include "platform/Gui.h"
 
 namespace Velmora::Platform {
 
@@ -59,7 +60,10 @@ void Scene::RunLateUpdates() {
 }
 
 void Scene::RunGui() {
-    Step(_drawing, "Gui", [](Component& component) { component.Gui(); });
+    Step(_drawing, "Gui", [](Component& component) {
+        Gui::Depth = 0;
+        component.Gui();
+    });
 }
 
 void Scene::RunRoutines() {

@@ -127,12 +127,4 @@ class RenderTexture : public Texture {
     const bool HasDepth;
 };
 
-// A part of the user interface: a texture of 100 pixels a unit, whose borders keep their size when it is
-// stretched.
-struct Sprite {
-    Asset<Texture2D> Picture;
-    float Left = 0, Bottom = 0, Right = 0, Top = 0;  // borders in pixels
-    Vec2 Pivot{0.5f, 0.5f};
-};
-
 }  // namespace Velmora::Platform

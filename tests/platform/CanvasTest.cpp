@@ -1,0 +1,238 @@
+// Where things of the user interface come to lie, and what the player's fingers do there.
+#include <gtest/gtest.h>
+
+#include "platform/Controls.h"
+#include "platform/Frame.h"
+#include "platform/Gui.h"
+#include "platform/Input.h"
+#include "platform/TextLayout.h"
+
+namespace Velmora::Platform {
+
+void PrintTo(const Rect& r, std::ostream* out) {
+    *out << r.X << ' ' << r.Y << ' ' << r.Width << ' ' << r.Height;
+}
+
+namespace {
+
+class CanvasTest : public testing::Test {
+  protected:
+    CanvasTest() {
+        Screen::Set({1000, 500});
+        TheCanvas->Reference = {500, 250};
+    }
+    ~CanvasTest() override {
+        Destroy(TheCanvas->Object());
+        Destroy(Events->Object());
+        Frame::Run(0.1);
+    }
+
+    static Ref<Image> Panel(const Ref<UiRect>& parent, Vec2 anchor, Vec2 size, Vec2 position = {}) {
+        const auto rect = parent->NewChild("panel");
+        rect->AnchorMin = rect->AnchorMax = rect->Pivot = anchor;
+        rect->Size = size, rect->Position = position;
+        return rect->Object()->Add<Image>();
+    }
+    static Ref<Button> ButtonOn(const Ref<Image>& image, int& clicks) {
+        const auto button = image->Object()->Add<Button>();
+        button->Target = image;
+        button->Clicked.Add([&clicks] { ++clicks; });
+        return button;
+    }
+    static void Tap(Vec2 at) {
+        Input::Press(at);
+        Frame::Run(0.1);
+        Input::Release(at);
+        Frame::Run(0.1);
+    }
+
+    Ref<Canvas> TheCanvas = SceneObject::Create("canvas")->Add<Canvas>();
+    Ref<EventSystem> Events = SceneObject::Create("events")->Add<EventSystem>();
+};
+
+TEST_F(CanvasTest, PlacesRectanglesByAnchorsOffsetsAndScale) {
+    const auto corner = Panel(TheCanvas, {1, 0}, {100, 50}, {-10, 20})->Box();
+    EXPECT_EQ(corner->Place().Pixels(), (Rect{780, 40, 200, 100}));
+
+    const auto filling = corner->NewChild("filling");
+    filling->AnchorMin = {0, 0}, filling->AnchorMax = {1, 1};
+    filling->SetOffsets({5, 5}, {-15, -5});
+    EXPECT_EQ(filling->Place().Pixels(), (Rect{790, 50, 160, 80}));
+    filling->Object()->SetLocalScale({0.5f, 0.5f, 1});  // about its middle
+    EXPECT_EQ(filling->Place().Pixels(), (Rect{830, 70, 80, 40}));
+
+    TheCanvas->Reference = {1920, 1080}, TheCanvas->Match = 0.6f;
+    EXPECT_NEAR(TheCanvas->Scale(), std::pow(1000 / 1920.0, 0.4) * std::pow(500 / 1080.0, 0.6), 1e-5);
+}
+
+TEST_F(CanvasTest, GivesClicksToTheTopmostThatCatchesThem) {
+    int low = 0, high = 0;
+    ButtonOn(Panel(TheCanvas, {0.5f, 0.5f}, {100, 100}), low);
+    const auto cover = Panel(TheCanvas, {0.5f, 0.5f}, {50, 50});
+    const auto button = ButtonOn(cover, high);
+    const auto label = Panel(cover->Box(), {0.5f, 0.5f}, {20, 20});  // a part of the button
+
+    Tap({500, 250});
+    EXPECT_EQ(std::pair(low, high), std::pair(0, 1));
+    Input::Press({500, 250});
+    Frame::Run(0.1);
+    EXPECT_LT(cover->TintNow().R, 0.8f);  // pressed looks darker
+    Input::Release({420, 250});           // let go elsewhere
+    Frame::Run(0.1);
+    EXPECT_EQ(std::pair(low, high), std::pair(0, 1));
+    button->IsUsable = false;
+    Tap({500, 250});
+    EXPECT_EQ(std::pair(low, high), std::pair(0, 1));
+    cover->CatchesClicks = label->CatchesClicks = false;
+    Tap({500, 250});
+    EXPECT_EQ(std::pair(low, high), std::pair(1, 1));
+    const auto over = SceneObject::Create("over")->Add<Canvas>();
+    over->Order = 1;
+    Panel(over, {0.5f, 0.5f}, {5000, 5000});
+    Tap({500, 250});
+    EXPECT_EQ(low, 1);
+    Destroy(over->Object());
+    Tap({500, 250});
+    EXPECT_EQ(low, 2);
+}
+
+TEST_F(CanvasTest, ListsStackScrollAndClip) {
+    const auto view = TheCanvas->NewChild<ScrollView>("view");
+    view->Size = {200, 100};  // pixels (300, 150) to (700, 350)
+    view->Object()->Add<Image>()->Tint = Colour::Clear();
+    const auto content = view->NewChild<Column>("content");
+    content->AnchorMin = {0, 1}, content->AnchorMax = {1, 1}, content->Pivot = {0.5f, 1};
+    content->Size = {};
+    content->Spacing = 10;
+    view->Content = content;
+    int first = 0, last = 0;
+    const auto top = Panel(content, {0.5f, 0.5f}, {1, 60});
+    ButtonOn(top, first);
+    Panel(content, {0, 0}, {1, 60})->Object()->SetActive(false);
+    const auto low = Panel(content, {0.5f, 1}, {1, 80});
+    ButtonOn(low, last);
+    Frame::Run(0.1);
+    EXPECT_EQ(top->Box()->Place().Pixels(), (Rect{300, 230, 400, 120}));
+    EXPECT_EQ(low->Box()->Place().Pixels(), (Rect{300, 50, 400, 160}));
+    Tap({500, 100});  // on the lower one, but below the view
+    EXPECT_EQ(last, 0);
+
+    Input::Press({500, 300});
+    Frame::Run(0.1);
+    Input::Move({500, 900});  // far beyond the end
+    Frame::Run(0.1);
+    Input::Release({500, 900});
+    Frame::Run(0.1);
+    EXPECT_EQ(first, 0);  // was pulled, not pressed
+    for (int i = 0; i < 30; ++i) Frame::Run(0.1);
+    EXPECT_EQ(low->Box()->Place().Pixels(), (Rect{300, 150, 400, 160}));
+    Tap({500, 160});
+    EXPECT_EQ(last, 1);
+}
+
+TEST_F(CanvasTest, TypesIntoAnInputAndTicksAToggle) {
+    const auto field = Panel(TheCanvas, {0.5f, 0.5f}, {200, 40});
+    const auto text = field->Box()->NewChild("text"), hint = field->Box()->NewChild("hint");
+    text->Size = hint->Size = {200, 40};
+    const auto input = field->Object()->Add<TextInput>();
+    input->Shown = text->Object()->Add<Label>();
+    input->Placeholder = hint->Object()->Add<Label>();
+    input->Mask = u'•';
+    std::string changed, ended;
+    input->Changed.Add([&](const std::string& now) { changed = now; });
+    input->Ended.Add([&](const std::string& now) { ended = now; });
+    Input::PressKey("lost");
+    Frame::Run(0.1);
+    EXPECT_TRUE(input->Text().empty() && input->Placeholder->IsEnabled());
+    Tap({500, 250});
+    Input::PressKey("กี่x\b");
+    Frame::Run(0.1);
+    EXPECT_EQ(changed, "กี่");
+    EXPECT_EQ(input->Shown->Text, "•••");
+    EXPECT_FALSE(input->Placeholder->IsEnabled());
+    Input::Press({301, 250});  // selects all of it
+    Frame::Run(0.1);
+    Input::Release({690, 250});
+    Frame::Run(0.1);
+    Input::PressKey("ab\n");
+    Frame::Run(0.1);
+    EXPECT_EQ(ended, "ab");
+
+    const auto box = Panel(TheCanvas, {0, 0}, {40, 40}), tick = Panel(box->Box(), {0.5f, 0.5f}, {20, 20});
+    const auto toggle = box->Object()->Add<Toggle>();
+    toggle->Tick = tick;
+    Frame::Run(0.1);
+    EXPECT_FALSE(tick->IsEnabled());
+    Tap({10, 10});
+    EXPECT_TRUE(toggle->IsChecked() && tick->IsEnabled());
+}
+
+// Keeps the last picture of the canvases.
+class Recorder : public Drawing {
+  public:
+    static inline std::vector<CanvasVertex> Vertices;
+    static inline std::vector<CanvasDraw> Draws;
+    void DrawCanvas(const CanvasPicture& picture) override {
+        Vertices.assign(picture.Vertices.begin(), picture.Vertices.end());
+        Draws.assign(picture.Draws.begin(), picture.Draws.end());
+    }
+};
+
+class Needle : public Graphic {
+  public:
+    float Height = 0;
+    void Fill(UiShape& into) override {
+        const auto a = into.Vertex({0, 0}, {}, {}), b = into.Vertex({0, Height}, {}, {}),
+                   c = into.Vertex({1, 0}, {}, {});
+        into.Triangle(a, b, c);
+    }
+};
+
+TEST_F(CanvasTest, DrawsShapesAsTheyAreInThisFrame) {
+    struct Raise : Component {
+        Ref<Needle> What;
+        void LateUpdate() override { What->Height += 10; }
+    };
+    Drawing::Set(std::make_unique<Recorder>());
+    const auto needle = TheCanvas->NewChild("needle")->Object()->Add<Needle>();
+    needle->Object()->Add<Raise>()->What = needle;
+    Frame::Run(0.1);
+    ASSERT_EQ(Recorder::Vertices.size(), 3u);
+    EXPECT_EQ(Recorder::Vertices[1].At, (Vec2{500, 270}));
+    EXPECT_EQ(Recorder::Draws[0].Picture, Texture2D::White());
+    needle->Edge.emplace();
+    Frame::Run(0.1);
+    EXPECT_EQ(Recorder::Vertices.size(), 15u);
+    EXPECT_EQ(Recorder::Vertices[1].At, (Vec2{502, 288}));
+    EXPECT_EQ(Recorder::Vertices[1].Tint, (Colour32{0, 0, 0, 255}));
+    Drawing::Set(std::make_unique<Drawing>());
+}
+
+class Banner : public Component {
+  public:
+    int Presses = 0;
+    void Gui() override {
+        Gui::Depth = -150;
+        Gui::Fill({10, 10, 100, 50}, Colour::Black());
+        Presses += Gui::Button({20, 20, 50, 30}, "ยกเลิก", {});
+    }
+};
+
+TEST_F(CanvasTest, ImmediateButtonsArePressedOnceAndCoverTheCanvas) {
+    int clicks = 0;
+    ButtonOn(Panel(TheCanvas, {0.5f, 0.5f}, {500, 250}), clicks);
+    const auto banner = TheCanvas->Object()->Add<Banner>();
+    Frame::Run(0.1);
+    Tap({30, 500 - 30});
+    Frame::Run(0.1);
+    EXPECT_EQ(banner->Presses, 1);
+    EXPECT_EQ(clicks, 0);
+    Gui::Press("ยกเลิก");
+    Frame::Run(0.1);
+    Frame::Run(0.1);
+    EXPECT_EQ(banner->Presses, 2);
+    EXPECT_EQ(Gui::Drawn()[0].At, (Rect{10, 10, 100, 50}));
+}
+
+}  // namespace
+}  // namespace Velmora::Platform

@@ -1,0 +1,79 @@
+// Texts in their boxes: lines, sizes, fonts, and Thai.
+#include <gtest/gtest.h>
+
+#include "platform/Resources.h"
+#include "platform/TextLayout.h"
+
+namespace Velmora::Platform {
+namespace {
+
+TextStyle Style(float size = 30) {
+    return {.Face = Resources::Load<Font>("Fonts/Kanit-Medium"), .Size = size};
+}
+
+TextLayout Laid(const std::string& text, const TextStyle& style, Vec2 box) {
+    TextLayout layout;
+    layout.Set(text, style, box);
+    return layout;
+}
+
+TEST(TextTest, BreaksLinesAtWordsAndWhereItMust) {
+    const std::vector<std::tuple<const char*, float, std::size_t>> cases = {
+        {"one two three", 1000, 1},
+        {"one two three", 120, 2},
+        {"one\n\ntwo", 1000, 3},
+        {"unbreakable", 60, 3},
+        {"", 100, 1},
+    };
+    for (const auto& [text, width, lines] : cases)
+        EXPECT_EQ(Laid(text, Style(), {width, 500}).LineCount(), lines) << text << " in " << width;
+    TextStyle open = Style();
+    open.Wraps = false;
+    EXPECT_EQ(Laid("one two three", open, {10, 10}).LineCount(), 1u);
+}
+
+// Thai writes no spaces between words: "the game | is good" must not be cut within a word.
+TEST(TextTest, BreaksThaiBetweenItsWordsAndStacksItsMarks) {
+    const float word = Laid("ภาษา", Style(), {1000, 100}).Width();
+    const TextLayout broken = Laid("ภาษาไทย", Style(), {word + 15, 500});
+    EXPECT_EQ(broken.LineCount(), 2u);
+    EXPECT_NEAR(broken.Width(), word, 0.01f);
+    // A vowel and a tone above a letter take no room of their own.
+    EXPECT_FLOAT_EQ(Laid("ที่", Style(), {500, 50}).Width(), Laid("ท", Style(), {500, 50}).Width());
+}
+
+TEST(TextTest, ShrinksUntilItFitsAndThenCutsLines) {
+    TextStyle style = Style(32);
+    style.SmallestSize = 22, style.IsCutOff = true;
+    const std::string text = "a body of some words that has to find its place in a box";
+    EXPECT_EQ(Laid(text, style, {2000, 60}).Size(), 32);
+    const TextLayout smaller = Laid(text, style, {330, 130});
+    EXPECT_TRUE(smaller.Size() < 32 && smaller.Size() >= 22) << smaller.Size();
+    const TextLayout cut = Laid(text, style, {200, 80});
+    EXPECT_EQ(cut.Size(), 22);
+    EXPECT_EQ(cut.LineCount(), 2u);
+}
+
+TEST(TextTest, MarkupLeavesNoTraceInTheText) {
+    const TextStyle style = Style();
+    const float plain = Laid("a < b", style, {500, 50}).Width();
+    EXPECT_FLOAT_EQ(Laid("<color=#ff0000>a < b</color>", style, {500, 50}).Width(), plain);
+    EXPECT_GT(Laid("<b>a < b</b>", style, {500, 50}).Width(), plain);
+    EXPECT_GT(Laid("</i><x>a < b", style, {500, 50}).Width(), plain);
+    TextStyle raw = style;
+    raw.HasMarkup = false;
+    EXPECT_GT(Laid("<b>a < b</b>", raw, {500, 50}).Width(), 2 * plain);
+}
+
+// The monospaced font has no Thai letters; another one lends them.
+TEST(TextTest, BorrowsLettersThatAFontLacks) {
+    TextStyle style = Style();
+    const float whole = Laid("ไทย", style, {500, 50}).Width();
+    style.Face = Resources::Load<Font>("Fonts/SpaceMono-Regular");
+    EXPECT_NEAR(Laid("ไทย", style, {500, 50}).Width(), whole, 0.1f * whole);
+    EXPECT_THROW(Make<Font>("none", ByteBuffer{1, 2, 3}), InvalidDataException);
+    EXPECT_TRUE(Font::OfSystem({"No such family"}));
+}
+
+}  // namespace
+}  // namespace Velmora::Platform
