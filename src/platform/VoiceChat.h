@@ -71,7 +71,6 @@ class VoiceChatClient {
     };
 
     virtual ~VoiceChatClient() = default;
-    virtual std::string PackageName() const = 0;
 
     virtual void SetTokens(std::shared_ptr<VoiceChatTokens> tokens) = 0;
     virtual void Initialize(const std::string& logLevel, VoiceChatDone done) = 0;
@@ -129,6 +128,7 @@ class ServicesCore {
     };
 
     virtual ~ServicesCore() = default;
+    virtual std::string VoiceChatPackage() const = 0;  // its name
     virtual State InitializationState() const = 0;
     virtual void Initialize(const Credentials& voiceChat, VoiceChatDone done) = 0;
     virtual void Register(std::shared_ptr<ServicesIdentity> identity) = 0;

@@ -38,7 +38,6 @@ class FakeVoiceChat final : public Platform::VoiceChatClient {
     std::string Device = "Microphone", Player;
     std::shared_ptr<Platform::VoiceChatTokens> Tokens;
 
-    std::string PackageName() const override { return "fake.voicechat"; }
     void SetTokens(std::shared_ptr<Platform::VoiceChatTokens> tokens) override { Tokens = std::move(tokens); }
     void Initialize(const std::string& level, VoiceChatDone done) override {
         End(done, "initialize {}", level);
@@ -127,6 +126,7 @@ class FakeServices final : public Platform::ServicesCore {
     Credentials Given;
     std::shared_ptr<Platform::ServicesIdentity> Identity;
 
+    std::string VoiceChatPackage() const override { return "fake.voicechat"; }
     State InitializationState() const override { return Now; }
     void Initialize(const Credentials& voiceChat, VoiceChatDone done) override {
         Given = voiceChat;

@@ -1,0 +1,137 @@
+// The voice-chat bridge before a service that notes what it is told.
+#include "audio/voice/VoiceChatBridge.h"
+
+#include <gtest/gtest.h>
+
+#include "base/Log.h"
+#include "platform/Frame.h"
+#include "platform/Thing.h"
+#include "tests/support/FakeVoiceChat.h"
+
+namespace Velmora::VoiceCore {
+namespace {
+
+using Bridge = VoiceChatBridge;
+using Platform::VoiceChatException;
+using Testing::FakeParticipant;
+using Lines = std::vector<std::string>;
+
+class VoiceChatBridgeTest : public testing::Test {
+  protected:
+    VoiceChatBridgeTest() {
+        Platform::MainThread::Claim();
+        Platform::ServicesCore::Current = _services;
+        Log::SetSink([this](Log::Level, std::string_view line) { _log.emplace_back(line); });
+    }
+    ~VoiceChatBridgeTest() override {
+        Log::SetSink({});
+        Platform::ServicesCore::Current = nullptr;
+    }
+    void Enter() {
+        Bridge::Start("server", "domain", "issuer");
+        Bridge::Login("p1", "One");
+        Bridge::JoinGroup("party");
+        _chat.Calls.clear();
+    }
+
+    std::shared_ptr<Testing::FakeServices> _services = std::make_shared<Testing::FakeServices>();
+    Testing::FakeVoiceChat& _chat = *_services->Client;
+    Lines _log;
+};
+
+TEST_F(VoiceChatBridgeTest, StartsLogsInAndTellsWhatWentWrong) {
+    EXPECT_EQ(
+        Bridge::Describe(),
+        "state 0 channels [] tx -1 inMuted False outMuted False vol -2147483648/-2147483648 vad -2147483648 "
+        "mutes 0 mic 1");
+    const VoiceChatException inner("SocketException", "no route");
+    _chat.Errors.emplace("initialize",
+                         VoiceChatException("AggregateException", "two faults", {inner, inner}, true));
+    Bridge::Start("server", "domain", "issuer");
+    EXPECT_EQ(Bridge::State(), Bridge::Failed);
+    EXPECT_EQ(Bridge::LastError(), "initialize: AggregateException two faults");
+    EXPECT_EQ(_log.back(), "voicechat app: initialize inner: SocketException no route");
+    _chat.Errors.clear();
+    Bridge::Start("server", "domain", "issuer");
+    EXPECT_EQ(Bridge::State(), Bridge::Ready);
+    EXPECT_EQ(Bridge::LastError(), "");
+
+    Bridge::Login("p1", "One");
+    EXPECT_EQ(Bridge::State(), Bridge::LoggedIn);
+    EXPECT_EQ(_chat.Calls.back(), "input muted true");
+    _chat.Errors.emplace("join", VoiceChatException("TimeoutException", "no answer"));
+    Bridge::JoinGroup("party");
+    EXPECT_EQ(Bridge::LastError(), "join party: TimeoutException no answer");
+    EXPECT_EQ(Bridge::Channels(), "");
+    const int before = Bridge::Serial();
+    _chat.RecoveryFailed();
+    EXPECT_EQ(Bridge::State(), Bridge::Ready);
+    EXPECT_GT(Bridge::Serial(), before);
+}
+
+TEST_F(VoiceChatBridgeTest, SendsOnlyWhatHasChanged) {
+    Enter();
+    EXPECT_EQ(Bridge::Channels(), "party;");
+    for (int i = 0; i < 2; ++i) {
+        Bridge::JoinGroup("party");
+        Bridge::SetTransmit(1, "");
+        Bridge::SetTransmit(2, "elsewhere");
+        Bridge::SetVolumes(80, -80);
+        Bridge::SetVad(-5, 250);
+        Bridge::MuteInput(false);
+    }
+    EXPECT_EQ(_chat.Calls, (Lines{"transmission 2 ", "input volume 50", "output volume -50", "vad off",
+                                  "vad 0 576 100", "input muted false"}));
+    Bridge::JoinPositional("road", 50, 5, 1.5f, 2);
+    Bridge::SetTransmit(1, "");  // again, since a channel has come
+    EXPECT_EQ(_chat.Calls.back(), "transmission 2 ");
+    EXPECT_EQ(Bridge::InputDevices(), "Microphone;=Microphone");
+    EXPECT_FALSE(Bridge::SelectInput("Phone"));
+    EXPECT_TRUE(Bridge::Inject("talk.wav", true));
+    Bridge::Logout();
+    EXPECT_EQ(_chat.Calls.back(), "logout");
+    EXPECT_EQ(Bridge::Channels(), "");
+}
+
+TEST_F(VoiceChatBridgeTest, MutesWhoIsNamedNowAndLater) {
+    Enter();
+    const auto there = std::make_shared<FakeParticipant>(), comes = std::make_shared<FakeParticipant>();
+    there->In = comes->In = "party";
+    there->Id = "p2", comes->Id = "p3";
+    there->Shown = "Two\tor\nthree";
+    _chat.Active[0].Participants = {there};
+    Bridge::SetLocalMutes("party\tp2\nparty\tp3\n");
+    EXPECT_TRUE(there->Muted);
+    _chat.ParticipantAdded(comes);
+    EXPECT_TRUE(comes->Muted);
+    EXPECT_EQ(Bridge::Participants(), "party\tp2\tTwo or three\t0\t0\t1\n");
+    Bridge::SetLocalMutes("");
+    EXPECT_FALSE(there->Muted);
+}
+
+TEST_F(VoiceChatBridgeTest, GetsTokensFromTheGameLogic) {
+    Enter();
+    std::vector<std::pair<std::string, std::string>> answers;
+    const auto ask = [&] {
+        _chat.Tokens->Get(
+            {.Action = "join", .Channel = "party", .FromUser = "p1"},
+            [&](const std::string& token, const std::string& error) { answers.emplace_back(token, error); });
+    };
+    EXPECT_EQ(Bridge::NextTokenAsk(), "");
+    for (int i = 0; i < 3; ++i) ask();
+    EXPECT_EQ(Bridge::NextTokenAsk(), "1\tjoin\tp1\tparty\t");
+    Bridge::GiveToken(1, "secret");
+    Bridge::GiveToken(1, "again");
+    Bridge::GiveToken(2, "too early");
+    Bridge::NextTokenAsk();
+    Bridge::GiveToken(2, "");
+    Bridge::NextTokenAsk();
+    Platform::Frame::Run(21);
+    EXPECT_EQ(Bridge::NextTokenAsk(), "");
+    EXPECT_EQ(answers, (decltype(answers){{"secret", ""},
+                                          {"", "voicechat app: the game server refused the token"},
+                                          {"", "voicechat app: no token from the game server"}}));
+}
+
+}  // namespace
+}  // namespace Velmora::VoiceCore

@@ -1,0 +1,270 @@
+// The party's voice from a source to the loudspeaker. The clock moves by frames of a given length.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numeric>
+
+#include "audio/voice/VoiceOutput.h"
+#include "audio/voice/VoiceSender.h"
+#include "base/Errors.h"
+#include "platform/Frame.h"
+#include "tests/support/TempFolder.h"
+
+namespace Velmora::VoiceCore {
+namespace {
+
+using Platform::Frame;
+
+// Frames of a constant strength each, all there at once.
+struct ListSource final : IVoiceSource {
+    std::vector<int> Levels;
+    std::size_t At = 0;
+    bool IsActive = false, IsDisposed = false;
+
+    explicit ListSource(std::vector<int> levels) : Levels(std::move(levels)) {}
+    std::string Name() const override { return "list"; }
+    bool Active() const override { return IsActive; }
+    void SetActive(bool active) override { IsActive = active; }
+    void Dispose() override { IsDisposed = true; }
+    bool Read(Samples frame, std::uint32_t& sample, std::int64_t&) override {
+        if (At == Levels.size()) return false;
+        sample = static_cast<std::uint32_t>(At * frame.size());
+        std::ranges::fill(frame, static_cast<std::int16_t>(Levels[At++]));
+        return true;
+    }
+};
+
+std::vector<VoiceFrame> PumpAll(VoiceSender& sender) {
+    for (int i = 0; i < 10; ++i) sender.Pump();
+    std::vector<VoiceFrame> frames;
+    for (VoiceFrame frame; sender.TryTake(frame);) frames.push_back(std::move(frame));
+    return frames;
+}
+
+TEST(ClockSource, KeepsPaceAndDropsWhatNobodyRead) {
+    Platform::MainThread::Claim();
+    Frame::Run(0.01);
+    TestSignalSource source;
+    std::int16_t frame[VoiceInfo::FrameSamples];
+    std::uint32_t sample = 0;
+    std::int64_t ticks = 0;
+    const auto count = [&] {
+        int read = 0;
+        while (source.Read(frame, sample, ticks)) ++read;
+        return read;
+    };
+    EXPECT_EQ(count(), 0);
+    source.SetActive(true);
+    Frame::Run(0.0601);
+    EXPECT_EQ(count(), 3);
+    Frame::Run(0.02);
+    ASSERT_TRUE(source.Read(frame, sample, ticks));
+    EXPECT_EQ(sample, 960u);
+    EXPECT_EQ(ticks - source.T0Ticks(), 60'000'000);
+    Frame::Run(1);
+    EXPECT_EQ(count(), 1);
+    source.SetActive(false);
+    Frame::Run(5);
+    source.SetActive(true);
+    EXPECT_EQ(count(), 0);
+    Frame::Run(0.0201);
+    EXPECT_EQ(count(), 1);
+}
+
+ByteBuffer Wav(int rate, int channels, int bits, const std::vector<int>& samples) {
+    ByteBuffer file(44 + 2 * samples.size());
+    const auto text = [&](std::size_t at, std::string_view word) {
+        std::ranges::copy(word, file.begin() + static_cast<std::ptrdiff_t>(at));
+    };
+    text(0, "RIFF");
+    text(8, "WAVEfmt ");
+    StoreLittle(&file[16], 16);
+    StoreLittle(&file[22], static_cast<std::int16_t>(channels));
+    StoreLittle(&file[24], rate);
+    StoreLittle(&file[34], static_cast<std::int16_t>(bits));
+    text(36, "data");
+    StoreLittle(&file[40], 1'000'000);  // more than there is
+    for (std::size_t i = 0; i < samples.size(); ++i)
+        StoreLittle(&file[44 + 2 * i], static_cast<std::int16_t>(samples[i]));
+    return file;
+}
+
+TEST(WavSource, TakesTheNearestEarlierSampleOfTheFirstChannel) {
+    const Testing::TempFolder folder;
+    const std::string path = folder / "talk.wav";
+    std::vector<int> stereo(2 * 800);
+    for (int i = 0; i < 800; ++i) stereo[static_cast<std::size_t>(2 * i)] = i;
+    Files::Replace(path, Wav(32000, 2, 16, stereo));
+    WavSource source(path);
+    EXPECT_EQ(source.Name(), "wav talk.wav (0.0 s)");
+    source.SetActive(true);
+    std::int16_t frame[VoiceInfo::FrameSamples];
+    std::uint32_t sample = 0;
+    std::int64_t ticks = 0;
+    Frame::Run(0.0401);
+    ASSERT_TRUE(source.Read(frame, sample, ticks));
+    EXPECT_EQ(frame[1], 2);
+    EXPECT_EQ(frame[319], 638);
+    ASSERT_TRUE(source.Read(frame, sample, ticks));
+    EXPECT_EQ(frame[79], 798);
+    EXPECT_EQ(frame[80], 0);  // from the start again
+
+    const auto refusal = [&](const ByteBuffer& file) -> std::string {
+        Files::Replace(path, file);
+        try {
+            WavSource refused(path);
+        } catch (const InvalidDataException& error) {
+            return error.what();
+        }
+        return "";
+    };
+    EXPECT_EQ(refusal(ByteBuffer(40)), "not a WAV file: " + path);
+    EXPECT_EQ(refusal(Wav(16000, 1, 8, {1, 2})), "WAV must be 16-bit PCM: " + path);
+    auto backwards = Wav(16000, 1, 16, {1, 2});
+    StoreLittle(&backwards[16], -24);
+    EXPECT_EQ(refusal(backwards), "WAV must be 16-bit PCM: " + path);
+}
+
+TEST(VoiceSender, HoldsSilenceBack) {
+    std::vector<int> levels{0, 3000};
+    levels.insert(levels.end(), 20, 0);
+    levels.push_back(3000);
+    const auto source = std::make_shared<ListSource>(levels);
+    VoiceSender sender(24000, 3);
+    sender.SetSource(source);
+    sender.Pump();
+    EXPECT_FALSE(source->IsActive);
+    sender.Transmit = true;
+    const auto frames = PumpAll(sender);
+    ASSERT_EQ(frames.size(), 17u);  // speech, 300 ms after it, and speech again
+    EXPECT_EQ(sender.Skipped, 6);
+    for (std::size_t i = 0; i < frames.size(); ++i) {
+        EXPECT_EQ(frames[i].Seq, i);
+        EXPECT_EQ(frames[i].Flags, i == 0 || i == 16);
+        EXPECT_GT(frames[i].Length, 0);
+    }
+    EXPECT_EQ(frames[16].Sample, 22u * 320);
+    EXPECT_TRUE(sender.Speaking);
+    sender.Transmit = false;
+    sender.Pump();
+    EXPECT_FALSE(sender.Speaking || source->IsActive);
+    sender.SetSource(source);
+    EXPECT_FALSE(source->IsDisposed);
+    sender.SetSource(nullptr);
+    EXPECT_TRUE(source->IsDisposed);
+}
+
+// A packet of speech for each sequence number.
+class VoiceTalkerTest : public testing::Test {
+  protected:
+    VoiceTalkerTest() {
+        VoiceSender sender(24000, 3);
+        sender.VoiceGate = false;
+        sender.SetSource(std::make_shared<ListSource>(std::vector<int>(30, 4000)));
+        sender.Transmit = true;
+        _frames = PumpAll(sender);
+    }
+    void Push(std::uint16_t seq, std::uint8_t flags = 0) {
+        const VoiceFrame& frame = _frames[seq % _frames.size()];
+        _talker.Push(seq, seq, flags, frame.Data, 0, frame.Length);
+    }
+    void PushAll(std::initializer_list<int> numbers) {
+        for (const int seq : numbers) Push(static_cast<std::uint16_t>(seq));
+    }
+    int Play(int frames) {
+        int played = 0;
+        for (int i = 0; i < frames; ++i) played += _talker.Next(0);
+        return played;
+    }
+
+    VoiceTalker _talker{7};
+    std::vector<VoiceFrame> _frames;
+};
+
+TEST_F(VoiceTalkerTest, PlaysWhenEnoughIsBuffered) {
+    _talker.TraceOn = true;
+    for (const int seq : {65534, 65535}) {
+        Push(static_cast<std::uint16_t>(seq));
+        EXPECT_EQ(Play(1), 0);
+    }
+    Push(0);
+    EXPECT_EQ(_talker.Depth(), 3);
+    EXPECT_EQ(Play(3), 3);
+    for (const std::uint32_t sample : {65534u, 65535u, 0u}) EXPECT_EQ(_talker.Trace.Take()->Sample, sample);
+    // The sender stops: two frames are made up, then it buffers again.
+    EXPECT_EQ(Play(5), 2);
+    EXPECT_EQ(_talker.Concealed, 2);
+    EXPECT_EQ(_talker.Underruns, 1);
+}
+
+TEST_F(VoiceTalkerTest, MendsAndDropsWhatDoesNotFit) {
+    PushAll({0, 1, 2, 3, 4, 7, 8, 9, 10, 11, 12, 13});
+    EXPECT_EQ(Play(1), 1);
+    EXPECT_EQ(_talker.Dropped, 5);  // 14 deep, of which 9 stay: 5 is the next, and is lost
+    EXPECT_EQ(_talker.Lost, 1);
+    EXPECT_EQ(_talker.Concealed, 1);
+    EXPECT_EQ(Play(1), 1);
+    EXPECT_EQ(_talker.Fec, 1);
+    EXPECT_EQ(Play(3), 3);  // 7, 8, 9
+    Push(8);                // played already: goes back to it
+    EXPECT_EQ(_talker.Slips, 1);
+    Push(4);
+    EXPECT_EQ(_talker.Late, 1);
+    const auto received = _talker.Received.load();
+    const ByteBuffer data(500);
+    _talker.Push(9, 0, 0, data, 0, 0);
+    _talker.Push(9, 0, 0, data, 0, 401);
+    EXPECT_THROW(_talker.Push(9, 0, 0, data, 300, 300), ArgumentException);
+    EXPECT_EQ(_talker.Received, received);
+    Push(1000);  // far away: all begins anew
+    EXPECT_EQ(_talker.Depth(), 1);
+    EXPECT_EQ(Play(1), 0);
+}
+
+TEST_F(VoiceTalkerTest, IsHeardThroughTheOutputAtAnyRate) {
+    for (const int rate : {48000, 44100, 96000}) {
+        SCOPED_TRACE(rate);
+        Platform::Sound::Output.Rate = rate;
+        const auto output = VoiceOutput::Create();
+        const auto talker = output->Talker(7, true);
+        EXPECT_EQ(output->Talker(7, true), talker);
+        EXPECT_EQ(output->Talker(8, false), nullptr);
+        const Testing::TempFolder folder;
+        output->Record(folder / "party.wav");
+        std::uint16_t seq = 0;
+        std::size_t frames = 0;
+        double sum = 0;
+        for (int call = 0; call < 40; ++call) {
+            while (talker->Depth() < 4) {
+                const VoiceFrame& frame = _frames[seq % _frames.size()];
+                talker->Push(seq++, 0, 0, frame.Data, 0, frame.Length);
+            }
+            std::vector<float> data(2 * (300 + static_cast<std::size_t>(call) * 7));
+            output->Fill(data, 2);
+            for (std::size_t i = 0; i < data.size(); i += 2) EXPECT_EQ(data[i], data[i + 1]);
+            frames += data.size() / 2;
+            sum = std::accumulate(data.begin(), data.end(), sum,
+                                  [](double s, float v) { return s + std::abs(v); });
+        }
+        EXPECT_GT(sum, 1.0);
+        EXPECT_EQ(output->SamplesOut, static_cast<std::int64_t>(frames));
+        // No sample is skipped or mixed twice: as much is decoded as the output has taken.
+        EXPECT_NEAR(static_cast<double>(talker->Played), static_cast<double>(frames) * 48000 / rate / 960, 1);
+        output->SpeakerOn = false;
+        std::vector<float> silence(200, 1.0f);
+        output->Fill(silence, 2);
+        EXPECT_EQ(silence[0], 0);
+
+        Frame::Run(1);  // writes what has come so far
+        const ByteBuffer file = Files::ReadAll(folder / "party.wav");
+        EXPECT_EQ(file.size(), 44 + 2 * (frames + 100));
+        EXPECT_EQ(LoadLittle<std::uint32_t>(&file[24]), static_cast<std::uint32_t>(rate));
+        EXPECT_EQ(LoadLittle<std::uint32_t>(&file[40]), file.size() - 44);
+        output->Close();
+        Frame::Run(0.1);
+    }
+    Platform::Sound::Output = {};
+}
+
+}  // namespace
+}  // namespace Velmora::VoiceCore
