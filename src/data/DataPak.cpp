@@ -1,18 +1,19 @@
 #include "data/DataPak.h"
 
-#include "data/Device.h"
 #include "data/GameData.h"
+#include "platform/App.h"
+#include "platform/Device.h"
 
 namespace Velmora::World {
 
 bool DataPak::On() {
-    static const bool on = Device::Current().IsPhone || StartWords::Has("-pak");
+    static const bool on = Platform::Device::IsPhone() || StartWords::Has("-pak");
     return on;
 }
 
 std::string DataPak::Root() {
     static const std::string root =
-        StartWords::After("-pakroot").value_or(Files::Join(Device::Current().DataFolder, "paks"));
+        StartWords::After("-pakroot").value_or(Files::Join(Platform::App::DataFolder, "paks"));
     return root;
 }
 

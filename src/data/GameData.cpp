@@ -12,7 +12,9 @@
 #include "base/Log.h"
 #include "base/Settings.h"
 #include "data/DataPak.h"
-#include "data/Device.h"
+#include "platform/App.h"
+#include "platform/Device.h"
+#include "platform/Resources.h"
 
 namespace Velmora::World {
 
@@ -20,8 +22,8 @@ namespace {
 
 struct State {
     std::mutex Gate;
-    std::string Root = Device::Current().IsPhone ? Files::Join(Device::Current().DataFolder, "assets")
-                                                 : Settings::DevelopmentDataRoot;
+    std::string Root = Platform::Device::IsPhone() ? Files::Join(Platform::App::DataFolder, "assets")
+                                                   : Settings::DevelopmentDataRoot;
     std::optional<std::vector<std::string>> Args;
     std::vector<std::string> Ignored;
 };
@@ -32,11 +34,6 @@ State& TheState() {
 }
 
 }  // namespace
-
-Device& Device::Current() {
-    static Device device;
-    return device;
-}
 
 // ---- Files
 
@@ -82,19 +79,19 @@ std::vector<std::string> GameData::Args() {
 }
 
 std::vector<std::string> GameData::StoreArgs() {
-    const Device& device = Device::Current();
     std::vector<std::string> words, ignored;
-    for (const std::string& word : device.CommandLine)
+    for (const std::string& word : Platform::App::CommandLine)
         if (words.empty())
             words.push_back(word);
         else if (word.starts_with("-"))
             ignored.push_back("cmd " + word);
-    if (!device.IsMainThread()) return words;  // the next to ask tries again
     try {
-        std::istringstream config(device.PackagedText("config"));
+        std::istringstream config(Platform::Resources::Text("config").value_or(""));
         for (std::string word; config >> word;) words.push_back(word);
-        if (Files::Exists(Files::Join(device.DataFolder, "config.txt")))
+        if (Files::Exists(Files::Join(Platform::App::DataFolder, "config.txt")))
             ignored.push_back("config.txt (not read)");
+    } catch (const Platform::WrongThreadException&) {
+        return words;  // the next to ask tries again
     } catch (const std::exception& error) {
         Log::Warning(fmt::format("store start words: {}", error.what()));
     }

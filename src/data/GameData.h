@@ -8,6 +8,8 @@
 
 #include "base/Bytes.h"
 #include "data/DataStream.h"
+#include "platform/Math.h"
+#include "platform/Texture.h"
 
 namespace Velmora::World {
 
@@ -35,6 +37,20 @@ class GameData {
     // Sources of start words that were there and not read.
     static std::vector<std::string> StoreIgnored();
     static void SetStoreIgnored(std::vector<std::string> sources);
+
+    // ---- For the main thread
+
+    // The texture of a PNG file, none for a file that is missing or damaged. Every answer is kept for good.
+    static Platform::Asset<Platform::Texture2D> Png(const std::string& path, bool isLinear = false);
+    // A picture of the user interface by its name, in its finest size; UiScale tells how much finer that is.
+    static Platform::Asset<Platform::Texture2D> UiPng(const std::string& name);
+    static float UiScale(const Platform::Asset<Platform::Texture2D>& texture);
+
+    // ---- Game space has z up, engine space y
+
+    static Platform::Vec3 ToEngine(const Platform::Vec3& p) { return {p.X, p.Z, p.Y}; }
+    static Platform::Vec3 ToEngine(float x, float y, float z) { return {x, z, y}; }
+    static Platform::Vec3 ToGame(const Platform::Vec3& p) { return {p.X, p.Z, p.Y}; }
 };
 
 class StartWords {

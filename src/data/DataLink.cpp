@@ -1,0 +1,18 @@
+#include "data/DataLink.h"
+
+#include "base/Crypto.h"
+#include "base/Settings.h"
+
+namespace Velmora::World {
+
+NetStream DataLink::Open(const std::string& host, const NetStream::Timeouts& timeouts) {
+    NetStream stream = NetStream::Connect(host, Port, timeouts);
+    stream.StartTls(host, Check);
+    return stream;
+}
+
+bool DataLink::Check(std::span<const std::uint8_t> key) {
+    return ToBase64(Sha256(key)) == Settings::DataServerPin;
+}
+
+}  // namespace Velmora::World

@@ -1,0 +1,61 @@
+// The textures of the game data's PNG files.
+#include <unordered_map>
+
+#include "data/GameData.h"
+
+namespace Velmora::World {
+
+using Platform::Asset;
+using Platform::Texture2D;
+
+namespace {
+
+struct Cache {
+    std::unordered_map<std::string, Asset<Texture2D>> Textures;  // none where a file is missing or damaged
+    std::unordered_map<std::uint64_t, float> UiScales;           // by the texture's id
+};
+
+Cache& TheCache() {
+    static Cache cache;
+    return cache;
+}
+
+}  // namespace
+
+Asset<Texture2D> GameData::Png(const std::string& path, bool isLinear) {
+    Platform::MainThread::Check();
+    if (const auto known = TheCache().Textures.find(path); known != TheCache().Textures.end())
+        return known->second;
+    Asset<Texture2D> texture;
+    if (Exists(path)) {
+        texture = Platform::Make<Texture2D>(Platform::Texture::Shape{
+            .Width = 2, .Height = 2, .Levels = Platform::Texture::AllLevels, .IsLinear = isLinear});
+        if (texture->Fill(Bytes(path))) {
+            texture->Wrap = Platform::WrapMode::Repeat;
+            texture->Filter = Platform::FilterMode::Trilinear;
+            texture->Anisotropy = 4;
+        } else {
+            texture = nullptr;
+        }
+    }
+    return TheCache().Textures[path] = texture;
+}
+
+Asset<Texture2D> GameData::UiPng(const std::string& name) {
+    const std::string fine = "ui4x/" + name + ".png";
+    const bool isFine = Exists(fine);
+    Asset<Texture2D> texture = Png(isFine ? fine : "ui/" + name + ".png");
+    if (texture && TheCache().UiScales.try_emplace(texture.Id(), isFine ? 4.0f : 1.0f).second) {
+        texture->Wrap = Platform::WrapMode::Clamp;
+        texture->MipBias = -0.5f;
+    }
+    return texture;
+}
+
+float GameData::UiScale(const Asset<Texture2D>& texture) {
+    Platform::MainThread::Check();
+    const auto scale = TheCache().UiScales.find(texture.Id());
+    return scale == TheCache().UiScales.end() ? 1 : scale->second;
+}
+
+}  // namespace Velmora::World

@@ -1,0 +1,56 @@
+// HTTP/1.1 as the data servers speak it: one answer after the other, each body of a stated length.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <stop_token>
+#include <string>
+#include <string_view>
+
+#include "base/Bytes.h"
+#include "base/Errors.h"
+#include "base/NetStream.h"
+
+namespace Velmora::World {
+
+struct HttpHead {
+    std::string Text;
+
+    std::string_view StatusLine() const;
+    int Status() const;  // 0 when it is no number
+    bool IsOk() const { return Text.starts_with("HTTP/1.1 200"); }
+    // The header's whole number; of several the first or the last that is one.
+    std::optional<std::int64_t> First(std::string_view name) const;
+    std::optional<std::int64_t> Last(std::string_view name) const;
+    // Whether a line begins so, in whatever letter case.
+    bool HasLine(std::string_view start) const;
+};
+
+// Every failure is an IoException. A stop closes the connection, also under a thread that waits for it.
+class HttpStream {
+  public:
+    explicit HttpStream(NetStream stream, const std::stop_token& stop = {});
+
+    // The connection ended too early.
+    class ClosedException : public IoException {
+      public:
+        ClosedException() : IoException("server closed") {}
+    };
+
+    void Send(std::string_view head, std::span<const std::uint8_t> body = {});
+    HttpHead ReadHead();
+    // At least one byte; 0 at the end of the connection.
+    std::size_t Read(std::span<std::uint8_t> into) { return _stream.Read(into); }
+    void ReadFully(std::span<std::uint8_t> into);
+    // A whole body; refuses a length that nobody should hold in memory.
+    ByteBuffer ReadBody(std::int64_t length);
+
+    static constexpr std::int64_t LargestBody = 256 << 20;
+
+  private:
+    NetStream _stream;
+    std::stop_callback<std::function<void()>> _onStop;
+};
+
+}  // namespace Velmora::World
