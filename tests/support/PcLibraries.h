@@ -9,7 +9,9 @@
 #include <string>
 
 #include "base/Text.h"
+#include "physics/translated/lib/HashTables.h"
 #include "physics/translated/lib/Trees.h"
+#include "physics/translated/lib/Vectors.h"
 #include "physics/translated/lib/WideString.h"
 
 namespace Velmora::Exact::X86 {
@@ -70,6 +72,15 @@ class PcLibraries {
     void Literal(u32 address, std::u16string_view text) {
         for (const char16_t unit : text) _cpu.W16(address, unit), address += 2;
         _cpu.W16(address, 0);
+    }
+
+    // An empty hash map, as the images hold them.
+    Ptr<HashTable> Map(u32 buckets) {
+        const Ptr<HashTable> map(_cpu.Alloc(28));
+        const u32 entries = 4 * buckets + 4, block = _cpu.Alloc(entries);
+        _cpu.Put((map->*HashTable::Buckets).As<RawVector>(), {block, block + entries, block + entries});
+        _cpu.Put(map->*HashTable::MaxLoad, F32(1));
+        return map;
     }
 
     u32 Now = 0;  // on the program's clock

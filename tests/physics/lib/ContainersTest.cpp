@@ -113,18 +113,8 @@ TEST_F(ContainersTest, Trees) {
     RunTree<u32>(*this);
 }
 
-// An empty map, as the images hold it.
-Ptr<HashTable> MakeMap(Cpu& cpu, u32 buckets) {
-    const Ptr<HashTable> map(cpu.Alloc(28));
-    const u32 block = cpu.Alloc(4 * buckets + 4);
-    for (const u32 end : {4u, 8u}) cpu.W32((map->*HashTable::Buckets).Address + end, block + 4 * buckets + 4);
-    cpu.Put(map->*HashTable::Buckets, block);
-    cpu.Put(map->*HashTable::MaxLoad, F32(1));
-    return map;
-}
-
 TEST_F(ContainersTest, HashTablesGrow) {
-    const auto map = MakeMap(Model, 1);
+    const auto map = Libraries.Map(1);
     std::map<u32, u32> wanted;
     for (u32 i = 1; i <= 4000; ++i) {
         const u32 key = Below(2000) * 7;
@@ -144,7 +134,7 @@ TEST_F(ContainersTest, HashTablesGrow) {
 
 TEST_F(ContainersTest, InstanceMapsLoseWhatIsErased) {
     const Ptr<ObjectRegistry> registry(Model.Alloc(4400));
-    Model.Map((registry->*ObjectRegistry::Instances).Address, Model.Read(MakeMap(Model, 7).Address, 28));
+    Model.Map((registry->*ObjectRegistry::Instances).Address, Model.Read(Libraries.Map(7).Address, 28));
     const Ptr<InstanceEntry> entry(Model.Alloc(InstanceEntry::Size));
     std::map<u16, u32> wanted;
     for (u32 i = 1; i <= 3000; ++i) {

@@ -64,6 +64,9 @@ class Cpu : public PagedMemory {
 
     // A zero-filled block of the emulated heap, which never frees.
     u32 Alloc(u32 size);
+    // What the program's node allocator makes of a size: a multiple of 8. One too large for that stays, for
+    // Alloc to refuse.
+    static constexpr u32 NodeSize(u32 size) { return size > ~7u ? size : (size + 7) & ~7u; }
 
     // The x87 stack serves only the helpers that take or give values on it; routines answer in FRet.
     double FRet = 0;

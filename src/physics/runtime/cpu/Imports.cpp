@@ -43,7 +43,7 @@ bool IsFinite(double v) { return std::isfinite(v); }
 
 // The size comes by address and goes back rounded up to 8.
 void AllocateNode(Cpu& cpu) {
-    const u32 size = (cpu.R32(cpu.Arg(0)) + 7) & ~7u;
+    const u32 size = Cpu::NodeSize(cpu.R32(cpu.Arg(0)));
     cpu.W32(cpu.Arg(0), size);
     cpu.eax = cpu.Alloc(size);
     cpu.Ret(0);

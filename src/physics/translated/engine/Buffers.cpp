@@ -129,6 +129,7 @@ static Ptr<VertexBufferResource> ConstructVertexBuffer(Cpu& cpu, Ptr<VertexBuffe
     cpu.Put(buffer->*VertexBufferResource::Format, format);
     cpu.Put(buffer->*VertexBufferResource::PoolKind, pool);
     cpu.Put(buffer->*VertexBufferResource::Locked, 0);
+    cpu.Put(buffer->*VertexBufferResource::NeedsContents, 1);
     JoinDeviceList(cpu, buffer, pool);
     StoreVertices(cpu, buffer);
     return buffer;
@@ -142,6 +143,7 @@ static Ptr<IndexBufferResource> ConstructIndexBuffer(Cpu& cpu, Ptr<IndexBufferRe
     cpu.Put(buffer->*IndexBufferResource::Usage, usage);
     cpu.Put(buffer->*IndexBufferResource::PoolKind, pool);
     cpu.Put(buffer->*IndexBufferResource::Locked, 0);
+    cpu.Put(buffer->*IndexBufferResource::NeedsContents, 1);
     JoinDeviceList(cpu, buffer, pool);
     StoreIndices(cpu, buffer);
     return buffer;

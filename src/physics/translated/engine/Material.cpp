@@ -76,7 +76,7 @@ ROUTINE(00D9545C, Thiscall, SetUpMaterial)
 
 Ptr<MaterialState> ConstructMaterialState(Cpu& cpu, Ptr<MaterialState> material) {
     const u32 one = 0x3F800000;
-    CallAddress(cpu, From{0xD86F9C}, 0xDFCC27, material);
+    ConstructStateBlock(cpu, material);
     cpu.Put(material->*RefCounted::Class, 0x10E47B4);
     cpu.W16(material.Address + 12, 7);
     Stores::Words(cpu, material, {16, 20, 56, 64, 68, 72, 76, 80, 348, 360, 372, 440}, 0);
@@ -106,16 +106,15 @@ void UpdateMaterial(Cpu& cpu, Ptr<MaterialState> material, u32 time) {
             CallSlot(cpu, From{0xD87589 + 0x1F * i}, cpu.Get((material->*MaterialState::Textures) + i),
                      advance, time, u32{0});
 
-    const F32 own = cpu.Get(material->*MaterialState::OwnFactor);
-    const Ptr<F32> weight = material->*MaterialState::Weight;
+    const auto own = material->*MaterialState::OwnFactor, weight = material->*MaterialState::Weight;
     if (const Handle controller = cpu.Get(material->*MaterialState::Controller)) {
         CallSlot(cpu, From{0xD87640}, controller, advance, time, u32{0});
-        F32 controlled(cpu.Get(controller->*controlledValue) * own);
+        F32 controlled(cpu.Get(controller->*controlledValue) * cpu.Get(own));
         if (controlled > 1) controlled = F32(1);
         if (controlled < 0) controlled = F32(0);
         cpu.Put(weight, controlled);
     } else {
-        cpu.Put(weight, F32(own * cpu.Get(material->*MaterialState::BaseWeight)));
+        cpu.Put(weight, F32(cpu.Get(own) * cpu.Get(material->*MaterialState::BaseWeight)));
     }
 
     if (!cpu.Get(material->*MaterialState::UpdateCount)) return;

@@ -129,8 +129,9 @@ Handle OpenData(Cpu& cpu, Handle description, Ptr<WideString> name) {
 }
 
 void ReadEntry(Cpu& cpu, Ptr<NamedObjectEntry> entry, Handle data) {
-    constexpr u32 streamPart = 8, openStream = 0;
-    const auto stream = CallSlot<Ptr<void>>(cpu, Loading, Ptr<void>(data.Address + streamPart), openStream);
+    constexpr u32 streamPart = 8;
+    const Ptr<void> stream(data.Address + streamPart);
+    CallSlot(cpu, Loading, stream, ObjectReader::Open);
     Frame frame(cpu, Loading);
     const Ptr<ObjectReader> reader(frame.Local<u32>(ObjectReader::Size / 4).Address);
     const auto object = frame.Local<u32>();

@@ -40,7 +40,7 @@ static void TransformPoints(Cpu& cpu, Ptr<Vec4> out, Ptr<Vec3> points, u32 count
     for (int i = 0; i < 4; ++i) cpu.StoreXmm(FirstColumn + i, block.Address + 16 * static_cast<u32>(i));
     const auto [c] = cpu.Get(block);
 
-    const auto input = cpu.Get(InputAddress), output = cpu.Get(OutputAddress);
+    const auto output = cpu.Get(OutputAddress);
     Vec3 p;
     F32 r[4], rest[4];
     for (u32 i = 0; i < count; ++i) {
@@ -51,7 +51,7 @@ static void TransformPoints(Cpu& cpu, Ptr<Vec4> out, Ptr<Vec3> points, u32 count
         }
         cpu.Put(out + i, {r[0], r[1], r[2], r[3]});
     }
-    cpu.Put(input.As<Vec3>(), p);
+    cpu.Put(Input.As<Vec3>(), p);
     cpu.Put(output, {r[0], r[1], r[2], r[3]});
 
     // What the last point leaves in the working registers.

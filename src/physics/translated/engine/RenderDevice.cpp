@@ -39,8 +39,6 @@ Ptr<void> HookFor(Cpu& cpu, Ptr<DrawModeHooks> hooks) {
     return Ptr<void>(cpu.R32(hooks.Address + places[mode]));
 }
 
-template <class F> void CountedDraw(Cpu& cpu, Ptr<RenderDevice> device, u32 primitives, F draw);
-
 }  // namespace
 
 static u32 BeforeDraw(Cpu& cpu, Ptr<DrawModeHooks> hooks) {

@@ -46,7 +46,7 @@ void SwitchLights(Cpu& cpu, u16 lights, bool others) {
 
 }  // namespace
 
-static Ptr<StateBlock> ConstructStateBlock(Cpu& cpu, Ptr<StateBlock> state) {
+Ptr<StateBlock> ConstructStateBlock(Cpu& cpu, Ptr<StateBlock> state) {
     ConstructEngineObject(cpu, state);
     cpu.Put(state->*RefCounted::Class, 0x10E6848);
     return state;

@@ -58,6 +58,7 @@ struct MaterialState : StateBlock {
     static constexpr Field<MaterialState, Mat4> Matrix{472};
 };
 
+Ptr<StateBlock> ConstructStateBlock(Cpu& cpu, Ptr<StateBlock> state);
 Ptr<BlendState> ConstructBlendState(Cpu& cpu, Ptr<BlendState> state);
 // Ends in a NotSupportedException, since its sort key needs an instruction that the model has not.
 Ptr<MaterialState> ConstructMaterialState(Cpu& cpu, Ptr<MaterialState> material);

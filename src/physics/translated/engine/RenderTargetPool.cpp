@@ -19,9 +19,9 @@ struct QueuedLease {
     static constexpr u32 Owner = 4;
 
     static void Copy(Cpu& cpu, u32 to, u32 from) {
-        const auto lease = cpu.Get(Ptr<RenderTargetLease>(from));
-        cpu.Put(Ptr<RenderTargetLease>(to), lease);
-        AddReference(cpu, lease.Owner);
+        cpu.W16(to, cpu.R16(from));
+        CopyHandle(cpu, Ptr<Handle>(to + Owner), Ptr<Handle>(from + Owner));
+        cpu.W32(to + 8, cpu.R32(from + 8));
     }
     static void Assign(Cpu& cpu, u32 to, u32 from) {
         cpu.W16(to, cpu.R16(from));

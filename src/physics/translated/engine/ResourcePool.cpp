@@ -56,23 +56,48 @@ template <class... A> u32 CreateOnDevice(Cpu& cpu, From from, u32 slot, A... arg
     return object;
 }
 
-// The pooled buffer with the least room to spare, when that is little enough; 0 where there is none.
-template <class P> u32 TakeBest(Cpu& cpu, Ptr<Deque> deque, const P& wanted, u32 type) {
+// Holds the element as its own type. The cast's own handle comes and goes.
+Ptr<PoolEntry> Hold(Cpu& cpu, From from, Ptr<Handle> holder, u32 element, u32 type) {
+    const auto entry = CastEntry(cpu, from, element, type);
+    AddReference(cpu, entry);
+    SetHandle(cpu, holder, entry);
+    ReleaseReference(cpu, from, entry);
+    return entry;
+}
+
+// The pooled buffer with the least room to spare, when that is little enough; else what `create` gives.
+template <class P, class F>
+u32 TakeBuffer(Cpu& cpu, From from, Ptr<CriticalSection> lock, Ptr<Deque> deque, u32 type, const P& wanted,
+               F create) {
+    EnterSection(cpu, lock);
+    Frame frame(cpu, from);
+    const auto current = frame.Local<Handle>(), best = frame.Local<Handle>();
+    cpu.Put(current, {});
+    cpu.Put(best, {});
     const Deque d = cpu.Get(deque);
-    DequeIterator best{};
-    Ptr<PoolEntry> bestEntry;
-    u32 leastSpare = 0;
+    DequeIterator bestAt{};
+    u32 leastSpare = ~0u;
     for (DequeIterator at = d.Start; at.Cur != d.Finish.Cur; Queue<QueuedHandle>::StepForward(cpu, at)) {
-        const auto entry = CastEntry(cpu, From{0xDE64B8}, at.Cur, type);
+        const auto entry = Hold(cpu, from, current, at.Cur, type);
         const P offered = cpu.Get(entry->*Parameters<P>);
         if (!Matches(offered, wanted) || offered.Capacity < wanted.Capacity) continue;
         const u32 spare = offered.Capacity - wanted.Capacity;
-        if (bestEntry && spare >= leastSpare) continue;
-        best = at, bestEntry = entry, leastSpare = spare;
+        if (cpu.Get(best) && spare >= leastSpare) continue;
+        AssignHandle(cpu, best, current);
+        bestAt = at, leastSpare = spare;
     }
-    if (!bestEntry || leastSpare >= std::max(wanted.Capacity / 3, 300u)) return 0;
-    Queue<QueuedHandle>::Erase(cpu, deque, best);
-    return cpu.Get(bestEntry->*PoolEntry::Object);
+    u32 buffer = 0;
+    if (cpu.Get(best) && leastSpare < std::max(wanted.Capacity / 3, 300u)) {
+        Queue<QueuedHandle>::Erase(cpu, deque, bestAt);
+        buffer = cpu.Get(cpu.Get(best.As<Ptr<PoolEntry>>())->*PoolEntry::Object);
+    } else {
+        buffer = create();
+    }
+    ReleaseReference(cpu, from, cpu.Get(current));
+    ReleaseReference(cpu, from, cpu.Get(best));
+    frame.Leave();
+    LeaveSection(cpu, lock);
+    return buffer;
 }
 
 // The bucket of a key, or null.
@@ -91,49 +116,50 @@ Ptr<TextureBucket> BucketOf(Cpu& cpu, Ptr<ResourcePool> pool, u32 key) {
 
 u32 TakeVertexBuffer(Cpu& cpu, Ptr<ResourcePool> pool, u32 stride, u32 count, u32 usage, u32 format,
                      u32 kind) {
-    const auto lock = pool->*ResourcePool::VertexLock;
-    EnterSection(cpu, lock);
-    u32 buffer = TakeBest(cpu, pool->*ResourcePool::VertexBuffers,
-                          VertexParameters{stride, count, usage, format, kind}, VertexType);
-    if (!buffer)
-        buffer = CreateOnDevice(cpu, From{0xDE64B8}, CreateVertexBuffer, stride * count, usage, format, kind);
-    LeaveSection(cpu, lock);
-    return buffer;
+    constexpr From from{0xDE64B8};
+    return TakeBuffer(
+        cpu, from, pool->*ResourcePool::VertexLock, pool->*ResourcePool::VertexBuffers, VertexType,
+        VertexParameters{stride, count, usage, format, kind},
+        [&] { return CreateOnDevice(cpu, from, CreateVertexBuffer, stride * count, usage, format, kind); });
 }
 ROUTINE(00DE64B8, Thiscall, TakeVertexBuffer)
 
 u32 TakeIndexBuffer(Cpu& cpu, Ptr<ResourcePool> pool, u32 count, u32 usage, u32 kind) {
-    const auto lock = pool->*ResourcePool::IndexLock;
-    EnterSection(cpu, lock);
-    u32 buffer =
-        TakeBest(cpu, pool->*ResourcePool::IndexBuffers, IndexParameters{count, usage, kind}, IndexType);
-    if (!buffer)
-        buffer = CreateOnDevice(cpu, From{0xDE6911}, CreateIndexBuffer, 2 * count, usage, Indices16, kind);
-    LeaveSection(cpu, lock);
-    return buffer;
+    constexpr From from{0xDE6911};
+    return TakeBuffer(
+        cpu, from, pool->*ResourcePool::IndexLock, pool->*ResourcePool::IndexBuffers, IndexType,
+        IndexParameters{count, usage, kind},
+        [&] { return CreateOnDevice(cpu, from, CreateIndexBuffer, 2 * count, usage, Indices16, kind); });
 }
 ROUTINE(00DE6911, Thiscall, TakeIndexBuffer)
 
 u32 TakeTexture(Cpu& cpu, Ptr<ResourcePool> pool, u32 key, TextureParameters p) {
+    constexpr From from{0xDE6D37};
     const auto bucket = BucketOf(cpu, pool, key);
     if (!bucket) return 0;
-    const auto lock = bucket->*TextureBucket::Lock;
     const auto textures = bucket->*TextureBucket::Textures;
-    EnterSection(cpu, lock);
-    u32 texture = 0;
+    EnterSection(cpu, bucket->*TextureBucket::Lock);
+    Frame frame(cpu, from);
+    const auto held = frame.Local<Handle>();
+    cpu.Put(held, {});
     const Deque d = cpu.Get(textures);
-    for (DequeIterator at = d.Start; !texture && at.Cur != d.Finish.Cur;
-         Queue<QueuedHandle>::StepForward(cpu, at)) {
-        const auto entry = CastEntry(cpu, From{0xDE6D37}, at.Cur, TextureType);
-        if (cpu.Get(entry->*Parameters<TextureParameters>) != p) continue;
+    DequeIterator at = d.Start;
+    Ptr<PoolEntry> entry;
+    for (; at.Cur != d.Finish.Cur; Queue<QueuedHandle>::StepForward(cpu, at)) {
+        entry = Hold(cpu, from, held, at.Cur, TextureType);
+        if (cpu.Get(entry->*Parameters<TextureParameters>) == p) break;
+    }
+    u32 texture = 0;
+    if (at.Cur != d.Finish.Cur) {
         Queue<QueuedHandle>::Erase(cpu, textures, at);
         texture = cpu.Get(entry->*PoolEntry::Object);
-        LeaveSection(cpu, lock);
-        return texture;
+    } else {
+        texture =
+            CreateOnDevice(cpu, from, CreateTexture, p.Width, p.Height, p.Levels, p.Usage, p.Format, p.Pool);
     }
-    texture = CreateOnDevice(cpu, From{0xDE6D37}, CreateTexture, p.Width, p.Height, p.Levels, p.Usage,
-                             p.Format, p.Pool);
-    LeaveSection(cpu, lock);
+    ReleaseReference(cpu, from, cpu.Get(held));
+    frame.Leave();
+    LeaveSection(cpu, bucket->*TextureBucket::Lock);
     return texture;
 }
 ROUTINE(00DE6D37, Thiscall, TakeTexture)
@@ -159,10 +185,13 @@ void GiveTextureBack(Cpu& cpu, Ptr<ResourcePool> pool, u32 key, u32 texture, Tex
     cpu.Put(entry->*PoolEntry::Object, texture);
     cpu.Put(entry->*Parameters<TextureParameters>, parameters);
     cpu.Put(entry->*PoolEntry::IsDefaultPool, parameters.Pool == 0);
-    if (stamp == notPooled)
+    if (stamp == notPooled) {
         CallSlot(cpu, from, entry, PoolEntry::Dispose);
-    else
+    } else {
+        AddReference(cpu, entry);  // for the argument
         Queue<QueuedHandle>::Append(cpu, bucket->*TextureBucket::Textures, held.Address);
+        ReleaseReference(cpu, from, entry);
+    }
     ReleaseReference(cpu, from, entry);
     frame.Leave();
     LeaveSection(cpu, lock);

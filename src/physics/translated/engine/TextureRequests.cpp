@@ -226,10 +226,16 @@ Verdict StartRequest(Cpu& cpu, Ptr<ObjectManager> manager, Ptr<TextureRequest> r
         return {};
     }
     if (answer.WantsPause) cpu.Put(manager->*Manager::PausedUntil, now + pause);
-    const Step& step = answer.WantsPause ? RefusedWithPause : Refused;
-    Tell(cpu, texture, step.Message);
+    Tell(cpu, texture, answer.WantsPause ? RefusedWithPause.Message : Refused.Message);
     SetRefused(cpu, texture->*TextureResource::Stream);
-    report(step);
+    if (answer.WantsPause) {
+        report(RefusedWithPause);
+    } else {
+        const auto name =
+            StringHeader::TextOf(ShareHeader(cpu, HeaderOf(cpu, texture->*TextureResource::Name)));
+        Log(cpu, manager, Refused.Format, name.Address);
+        ReleaseString(cpu, From{0xE7FE46}, name);
+    }
     return {.EndsPass = answer.WantsPause};
 }
 

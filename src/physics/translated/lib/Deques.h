@@ -133,23 +133,35 @@ template <class E> struct Queue {
         cpu.Put(deque, d);
     }
 
-    static void Prepend(Cpu& cpu, Ptr<Deque> deque, u32 value) {
+    static void PrependIntoNewBlock(Cpu& cpu, Ptr<Deque> deque, u32 value) {
+        if (cpu.Get(deque).Start.Node - cpu.Get(deque).Map < 4) RebuildMap(cpu, deque, 1, 1);
         Deque d = cpu.Get(deque);
-        if (d.Start.Cur == d.Start.First) {
-            if (d.Start.Node - d.Map < 4) RebuildMap(cpu, deque, 1, 1);
-            d = cpu.Get(deque);
-            cpu.W32(d.Start.Node - 4, AllocateElements<E::Size>(cpu, deque, E::PerBlock));
-        }
-        StepBack(cpu, d.Start);
+        cpu.W32(d.Start.Node - 4, AllocateElements<E::Size>(cpu, deque, E::PerBlock));
+        EnterBlock(cpu, d.Start, d.Start.Node - 4);
+        d.Start.Cur = d.Start.Last - E::Size;
         if (d.Start.Cur) E::Copy(cpu, d.Start.Cur, value);
         cpu.Put(deque, d);
     }
 
-    // The first block stays.
+    static void Prepend(Cpu& cpu, Ptr<Deque> deque, u32 value) {
+        Deque d = cpu.Get(deque);
+        if (d.Start.Cur == d.Start.First) return PrependIntoNewBlock(cpu, deque, value);
+        d.Start.Cur -= E::Size;
+        if (d.Start.Cur) E::Copy(cpu, d.Start.Cur, value);
+        cpu.Put(deque, d);
+    }
+
+    // The first block stays. The elements of the blocks in the middle go first.
     static void Clear(Cpu& cpu, Ptr<Deque> deque) {
         Deque d = cpu.Get(deque);
-        for (DequeIterator at = d.Start; at.Cur != d.Finish.Cur; StepForward(cpu, at))
-            E::Destroy(cpu, at.Cur);
+        auto destroy = [&cpu](u32 first, u32 last) {
+            for (; first != last; first += E::Size) E::Destroy(cpu, first);
+        };
+        const bool isOneBlock = d.Start.Node == d.Finish.Node;
+        for (u32 node = d.Start.Node + 4; node < d.Finish.Node; node += 4)
+            destroy(cpu.R32(node), cpu.R32(node) + BlockSize);
+        destroy(d.Start.Cur, isOneBlock ? d.Finish.Cur : d.Start.Last);
+        if (!isOneBlock) destroy(d.Finish.First, d.Finish.Cur);
         d.Finish = d.Start;
         cpu.Put(deque, d);
     }

@@ -158,8 +158,9 @@ template <class E> struct HashMap {
             node = InsertIntoEmpty(cpu, map, bucket, element);
         } else if (inserted) {
             // Second in its bucket, so the entry stays.
+            const auto before = cpu.Get(Buckets::Entry(cpu, from, buckets, bucket));
             node = Chain::MakeNode(cpu, map, element);
-            Chain::LinkAfter(cpu, first, node);
+            Chain::LinkAfter(cpu, before, node);
             Count(cpu, map, 1);
         }
         cpu.Put(out, node);

@@ -12,13 +12,14 @@ void CheckCount(Cpu& cpu, u32 count, u32 largest);
 // Room for so many elements of one size; 0 for none. The allocator object is not looked at.
 template <u32 Size> u32 AllocateElements(Cpu& cpu, Ptr<void>, u32 count) {
     CheckCount(cpu, count, 0xFFFFFFFF / Size);
-    return count ? cpu.Alloc((count * Size + 7) & ~7u) : 0;
+    return count ? cpu.Alloc(Cpu::NodeSize(count * Size)) : 0;
 }
 
 // The same, and writes back how many elements the rounded block holds.
 template <u32 Size> u32 AllocateCounted(Cpu& cpu, Ptr<void> allocator, u32 count, Ptr<u32> held) {
-    if (count) cpu.Put(held, ((count * Size + 7) & ~7u) / Size);
-    return AllocateElements<Size>(cpu, allocator, count);
+    const u32 block = AllocateElements<Size>(cpu, allocator, count);
+    if (count) cpu.Put(held, Cpu::NodeSize(count * Size) / Size);
+    return block;
 }
 
 }  // namespace Velmora::Exact::X86

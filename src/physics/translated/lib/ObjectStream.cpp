@@ -11,7 +11,7 @@ enum ObjectSlot : u32 { Load = 1 };
 
 // The program's classes by their numbers, each with the routine that makes an object.
 struct ClassRegistry {
-    static constexpr Field<ClassRegistry, HashTable> Factories{8};
+    static constexpr Field<ClassRegistry, Ptr<HashTable>> Factories{8};
 };
 constexpr Ptr<ClassRegistry> TheClasses{0x1187148};
 
@@ -45,7 +45,7 @@ template <class Key> Ptr<u32> ObjectOf(Cpu& cpu, From from, Ptr<ObjectReader> re
 
 // 0 for an unknown class.
 static u32 CreateObject(Cpu& cpu, Ptr<ClassRegistry> classes, u32 number) {
-    const auto node = FindInTable(cpu, classes->*ClassRegistry::Factories, number);
+    const auto node = FindInTable(cpu, cpu.Get(classes->*ClassRegistry::Factories), number);
     if (!node) return 0;
     return CallAddress<u32>(cpu, From{0xD5D4B0}, cpu.Get(node->*ChainNode::Mapped), Ptr<void>());
 }
@@ -92,7 +92,7 @@ void ReadObject(Cpu& cpu, Ptr<ObjectReader> reader, Ptr<u32> out) {
     else if (cpu.Get(trees + 2))
         ReadKeyedObject<u32>(cpu, reader, out);
     else
-        ReadPlainObject(cpu, reader, out);
+        cpu.eax = ReadPlainObject(cpu, reader, out).Address;
 }
 ROUTINE(0040BA87, Cdecl, ReadObject)
 

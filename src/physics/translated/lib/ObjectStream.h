@@ -14,7 +14,7 @@ struct ObjectReader {
     static constexpr Field<ObjectReader, Ptr<Tree>> Trees{0};  // a pair for each kind of key
     static constexpr Field<ObjectReader, Ptr<void>> Stream{16};
 
-    enum StreamSlot : u32 { Close = 1, Read = 5 };
+    enum StreamSlot : u32 { Open = 0, Close = 1, Read = 5 };
 };
 
 Ptr<ObjectReader> ConstructReader(Cpu& cpu, Ptr<ObjectReader> reader, u8 makesTrees, u8 hasLongKeys);

@@ -172,11 +172,15 @@ Ptr<TreeNode> FindInTree(Cpu& cpu, Ptr<Tree> tree, Ptr<u32> key) {
 }
 ROUTINE(0055C22F, Thiscall, FindInTree)
 
-static Ptr<Tree> ConstructTreeHeader(Cpu& cpu, Ptr<Tree> tree, u32) {
-    cpu.W32(tree.Address, 0);
+static void LeaveNodes(Cpu& cpu, Ptr<Tree> tree) {
     cpu.Put(tree->*TreeNode::Parent, {});
     cpu.Put(tree->*TreeNode::Left, tree);
     cpu.Put(tree->*TreeNode::Right, tree);
+}
+
+static Ptr<Tree> ConstructTreeHeader(Cpu& cpu, Ptr<Tree> tree, u32) {
+    cpu.W32(tree.Address, 0);
+    LeaveNodes(cpu, tree);
     return tree;
 }
 ROUTINE(004FC751, Thiscall, ConstructTreeHeader)
@@ -193,7 +197,9 @@ static void ReleaseSubtree(Cpu&, Ptr<Tree>, Ptr<TreeNode>) {}
 ROUTINE(00DF5971, Thiscall, ReleaseSubtree)
 
 void ClearTree(Cpu& cpu, Ptr<Tree> tree) {
-    if (cpu.Get(tree->*Tree::Count)) ConstructTree(cpu, tree);
+    if (!cpu.Get(tree->*Tree::Count)) return;
+    LeaveNodes(cpu, tree);
+    cpu.Put(tree->*Tree::Count, 0);
 }
 ROUTINE(00DF585D, Thiscall, ClearTree)
 

@@ -86,12 +86,13 @@ static NumberAndWord NormaliseInPlace(Cpu& cpu, Ptr<Vec3> v) {
 }
 ROUTINE(0054F559, Thiscall, NormaliseInPlace)
 
-template <class T> static Ptr<T> CopyTo(Cpu& cpu, Ptr<T> destination, Ptr<T> source) {
-    cpu.Put(destination, cpu.Get(source));
+// One word after the other, also where the places overlap.
+template <u32 Words> static Ptr<u32> CopyTo(Cpu& cpu, Ptr<u32> destination, Ptr<u32> source) {
+    for (u32 i = 0; i < Words; ++i) cpu.Put(destination + i, cpu.Get(source + i));
     return destination;
 }
-ROUTINE(005594B3, Thiscall, CopyTo<Vec3>)
-ROUTINE(004EEB6D, Thiscall, CopyTo<Box>)
+ROUTINE(005594B3, Thiscall, CopyTo<3>)
+ROUTINE(004EEB6D, Thiscall, CopyTo<6>)
 
 static Ptr<Vec3> ClearVector3(Cpu& cpu, Ptr<Vec3> v, u32) {
     cpu.Put(v, {});

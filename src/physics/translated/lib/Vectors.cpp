@@ -8,16 +8,18 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
-template <class Element> u32 CountOf(u32 first, u32 last) {
-    return static_cast<u32>(static_cast<i32>(last - first) / static_cast<i32>(Element::Size));
+template <class Element> i32 CountOf(u32 first, u32 last) {
+    return static_cast<i32>(last - first) / static_cast<i32>(Element::Size);
 }
 
 }  // namespace
 
 // Copies elements up to `last` into raw storage; gives the place after the last copy.
 template <class Element> static u32 CopyElements(Cpu& cpu, u32 first, u32 last, u32 to) {
-    for (; first != last; first += Element::Size, to += Element::Size)
+    for (i32 left = CountOf<Element>(first, last); left > 0; --left, first += Element::Size) {
         if (to) Element::Copy(cpu, to, first);
+        to += Element::Size;
+    }
     return to;
 }
 ROUTINE(00EF416F, Cdecl, CopyElements<HandleElement>)
@@ -25,10 +27,10 @@ ROUTINE(00F20A1E, Cdecl, CopyElements<HandleElement>)
 ROUTINE(00C15F75, Cdecl, CopyElements<HandleElement>)
 
 template <class Element> static u32 FillElements(Cpu& cpu, u32 first, i32 count, u32 value) {
-    u32 at = first;
-    for (; count > 0; --count, at += Element::Size)
-        if (at) Element::Copy(cpu, at, value);
-    return at;
+    const u32 end = first + static_cast<u32>(count) * Element::Size;
+    for (; count > 0; --count, first += Element::Size)
+        if (first) Element::Copy(cpu, first, value);
+    return end;
 }
 ROUTINE(004D6C0B, Cdecl, FillElements<HandleElement>)
 
@@ -41,7 +43,6 @@ ROUTINE(006557C2, Cdecl, DestroyForward<HandleElement>)
 template <class Element> static void DestroyBackward(Cpu& cpu, u32 from, u32 to) {
     while (from != to) Element::Destroy(cpu, from -= Element::Size);
 }
-ROUTINE(00652A5B, Cdecl, DestroyBackward<WordElement>)
 ROUTINE(00B444C0, Cdecl, DestroyBackward<HandleElement>)
 ROUTINE(00B44872, Cdecl, DestroyBackward<HandleElement>)
 ROUTINE(00B447FE, Cdecl, DestroyBackward<HandleElement>)
@@ -62,6 +63,10 @@ ROUTINE(005EB8FB, Thiscall, Destroy<HandleElement>)
 static void LeaveStorage(Cpu&, Ptr<RawVector>) {}
 ROUTINE(00DF24AE, Thiscall, LeaveStorage)
 ROUTINE(004E7402, Thiscall, LeaveStorage)
+
+// Plain elements need no destruction.
+static void LeaveElements(Cpu&, u32, u32) {}
+ROUTINE(00652A5B, Cdecl, LeaveElements)
 
 // Inserts copies of a value into a vector that is too small for them.
 template <class Element>
