@@ -107,6 +107,7 @@ void AddInstances(Cpu& cpu, Ptr<ObjectRegistry> registry, u16 model, Ptr<Instanc
     CopyEntry(cpu, InstancePair::EntryOf(pair), entry);
     Map::Grow(cpu, map, cpu.Get(map->*HashTable::Count) + 1);
     Map::InsertUnique(cpu, map, inserted, pair);
+    InstancePair::Destroy(cpu, pair);
     frame.Leave();
 }
 

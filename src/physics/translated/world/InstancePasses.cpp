@@ -30,8 +30,8 @@ template <class Begin>
 bool DrawInstances(Cpu& cpu, Ptr<InstanceEntry> entry, bool faded, u32 argument, Begin begin) {
     const From here{faded ? 0xE6A6B5u : 0xE6A4D6u};
     const auto renderer = cpu.Get(entry->*InstanceEntry::Renderer);
-    CallSlot(cpu, here, renderer, InstanceRenderer::Prepare);
     const auto matrices = cpu.Get(entry->*InstanceEntry::Matrices);
+    CallSlot(cpu, here, renderer, InstanceRenderer::Prepare);
     const auto fades = cpu.Get(entry->*InstanceEntry::Fades).Begin;
     bool begun = false;
     for (u32 i = 0; i < matrices.Count(); ++i) {
@@ -112,19 +112,21 @@ void AddModel(Cpu& cpu, Ptr<ObjectRegistry> registry, u16 model, Ptr<InstanceRen
     AddReference(cpu, renderer.As<RefCounted>());
     cpu.Put(entry->*InstanceEntry::Uses, 1);
     AddInstances(cpu, registry, model, entry);
+    DestroyEntry(cpu, entry);
     frame.Leave();
 }
 
-// Takes a reference to a model, or drops one when the renderer is null; the last one removes the entry.
+// Takes a reference to a model, or drops one when the renderer is null; the last one removes the entry. Takes
+// over the renderer's reference.
 void ReferToModel(Cpu& cpu, Ptr<ObjectRegistry> registry, u16 model, Ptr<InstanceRenderer> renderer) {
-    const auto node = FindInstances(cpu, registry, model);
-    if (!node) {
-        if (renderer) AddModel(cpu, registry, model, renderer);
-        return;
+    if (const auto node = FindInstances(cpu, registry, model)) {
+        const auto uses = (node->*InstanceNode::Entry)->*InstanceEntry::Uses;
+        cpu.Put(uses, renderer ? cpu.Get(uses) + 1 : cpu.Get(uses) - 1);
+        if (!renderer && cpu.Get(uses) == 0) EraseInstances(cpu, registry, node);
+    } else if (renderer) {
+        AddModel(cpu, registry, model, renderer);
     }
-    const auto uses = (node->*InstanceNode::Entry)->*InstanceEntry::Uses;
-    cpu.Put(uses, renderer ? cpu.Get(uses) + 1 : cpu.Get(uses) - 1);
-    if (!renderer && cpu.Get(uses) == 0) EraseInstances(cpu, registry, node);
+    ReleaseReference(cpu, From{0xE6A9BB}, renderer.As<RefCounted>());
 }
 
 Ptr<Ptr<InstanceRenderer>> LookUpModel(Cpu& cpu, Ptr<ObjectRegistry> registry, Ptr<Ptr<InstanceRenderer>> out,
