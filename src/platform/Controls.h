@@ -21,6 +21,7 @@ class EventSystem : public Component {
     void Update() override;
 
   private:
+    void Point();
     void Press(Vec2 at, const Ref<Control>& control, const Ref<ScrollView>& view);
     void Move(Vec2 at);
     void Release(const Ref<Control>& over);

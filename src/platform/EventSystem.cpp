@@ -29,20 +29,26 @@ void EventSystem::Enabled() { current = this; }
 
 void EventSystem::Update() {
     const Input::Pointer& pointer = Input::ThePointer();
+    const bool isResting = pointer.At == _lastAt && !pointer.IsDown && !pointer.WentUp && pointer.Scroll == 0;
+    if (!isResting) Point();
+    if (_selected && _selected->_isSelected && !Input::Typed().empty())
+        Scene::Guard("typing", [&] { _selected->Type(Input::Typed()); });
+}
+
+void EventSystem::Point() {
+    const Input::Pointer& pointer = Input::ThePointer();
     const Ref<Graphic> under = Gui::IsButtonAt(pointer.At) ? nullptr : UiPainter::Get().At(pointer.At);
+    const Ref<ScrollView> view = Nearest<ScrollView>(under);
     Ref<Control> over = Nearest<Control>(under);
     if (over && !(over->IsUsable && over->IsOn())) over = {};
-    const Ref<ScrollView> view = Nearest<ScrollView>(under);
 
     if (_over) _over->_isUnder = false;
     if (over) over->_isUnder = true;
     _over = over;
     if (pointer.WentDown) Press(pointer.At, over, view);
-    if (pointer.IsDown || pointer.WentUp) Move(pointer.At);
+    Move(pointer.At);
     if (pointer.WentUp) Release(over);
     if (view && pointer.Scroll != 0) view->Pull(-pointer.Scroll * view->Sensitivity);
-    if (_selected && _selected->_isSelected && !Input::Typed().empty())
-        Scene::Guard("typing", [&] { _selected->Type(Input::Typed()); });
 }
 
 void EventSystem::Press(Vec2 at, const Ref<Control>& control, const Ref<ScrollView>& view) {

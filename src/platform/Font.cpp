@@ -63,12 +63,18 @@ namespace {
 
 using Pattern = std::unique_ptr<FcPattern, decltype(&FcPatternDestroy)>;
 
+// The packaged fonts count among the system's own, so they help out where another lacks a character.
+struct SystemFonts {
+    SystemFonts() {
+        const std::string packaged = Files::Join(App::ResourceFolder, "Fonts");
+        FcInit();
+        FcConfigAppFontAddDir(nullptr, reinterpret_cast<const FcChar8*>(packaged.c_str()));
+    }
+    ~SystemFonts() { FcFini(); }
+};
+
 Pattern NewPattern() {
-    // The packaged fonts count as the system's own, so they help out where another lacks a character.
-    static const bool isReady =
-        FcInit() && FcConfigAppFontAddDir(nullptr, reinterpret_cast<const FcChar8*>(
-                                                       Files::Join(App::ResourceFolder, "Fonts").c_str()));
-    static_cast<void>(isReady);
+    static const SystemFonts fonts;
     Pattern pattern(FcPatternCreate(), FcPatternDestroy);
     FcPatternAddBool(pattern.get(), FC_SCALABLE, FcTrue);
     return pattern;

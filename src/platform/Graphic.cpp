@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <utility>
 
 #include "platform/TextLayout.h"
 
@@ -18,10 +19,12 @@ Colour32 ToBytes(const Colour& colour) {
 // ---- Shapes
 
 void UiShape::Use(const Asset<Texture>& picture) {
+    if (picture && _next.Picture == picture) return;
     if (picture)
         _next.Picture = picture;
     else
         _next.Picture = Texture2D::White();
+    _isNew = true;
 }
 
 std::uint32_t UiShape::Vertex(Vec2 at, Vec2 uv, Colour32 tint) {
@@ -31,12 +34,12 @@ std::uint32_t UiShape::Vertex(Vec2 at, Vec2 uv, Colour32 tint) {
 }
 
 void UiShape::Triangle(std::uint32_t a, std::uint32_t b, std::uint32_t c) {
-    const bool isSame = !_draws.empty() && _draws.back().Picture == _next.Picture &&
-                        _draws.back().Look == _next.Look && _draws.back().Clip == _next.Clip;
-    if (!isSame) {
-        _draws.push_back(_next);
-        _draws.back().FirstIndex = _indices.size();
-        _draws.back().IndexCount = 0;
+    if (std::exchange(_isNew, false)) {
+        const CanvasDraw* last = _draws.empty() ? nullptr : &_draws.back();
+        if (!last || last->Picture != _next.Picture || last->Look != _next.Look || last->Clip != _next.Clip) {
+            _draws.push_back(_next);
+            _draws.back().FirstIndex = _indices.size();
+        }
     }
     _indices.insert(_indices.end(), {a, b, c});
     _draws.back().IndexCount += 3;

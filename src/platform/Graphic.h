@@ -32,6 +32,7 @@ class UiShape {
     std::vector<CanvasDraw> _draws;
     UiPlace _place;
     CanvasDraw _next;              // what the next triangle needs
+    bool _isNew = true;            // the last draw may lack it
     std::optional<Colour> _solid;  // the outline's, in place of the vertices' colours
 };
 

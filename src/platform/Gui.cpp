@@ -52,6 +52,7 @@ bool Gui::Button(const Rect& at, std::string_view text, const TextStyle& style) 
     const float light = isHit && pointer.IsDown ? 0.12f : 0.25f;
     Add(at, {light, light, light, 0.9f});
     Add(at, Colour::White(), text, style, true);
+    Now().Items.back().Style.Align = TextAlign::MiddleCentre;
     if (!text.empty() && Now().Pressed == text) return Now().Pressed.clear(), true;
     return isHit && pointer.WentUp;
 }

@@ -66,7 +66,7 @@ class Component : public Thing {
     virtual void Start() {}
     virtual void Update() {}      // once a frame
     virtual void LateUpdate() {}  // after all of these; a static constexpr int LateOrder sorts them
-    virtual void Gui() {}         // with the functions of Gui.h; several times a frame
+    virtual void Gui() {}         // with the functions of Gui.h, over all else
     virtual void Destroyed() {}   // its object is gone by then
 
     // After a copy of a whole tree: turns references into the tree to the copies.

@@ -60,6 +60,11 @@ struct Markup {
     }
 };
 
+const Asset<Font>& SystemFont() {
+    static const Asset<Font> font = Font::OfSystem({});
+    return font;
+}
+
 }  // namespace
 
 // ---- From text to letters
@@ -202,8 +207,7 @@ float TextLayout::Height(float size) const {
 }
 
 void TextLayout::Set(const std::string& text, const TextStyle& style, Vec2 box) {
-    static const Asset<Font> ofSystem = Font::OfSystem({});
-    const Asset<Font>& face = style.Face ? style.Face : ofSystem;
+    const Asset<Font>& face = style.Face ? style.Face : SystemFont();
     const bool isRead = _isSet && _text == text && _style == style && _face == face;
     if (isRead && _box == box) return;
     _box = box;
@@ -247,37 +251,35 @@ std::size_t TextLayout::UnitAt(float at) const {
 }
 
 void TextLayout::Fill(UiShape& into, const Rect& box, const Colour& tint) const {
+    if (!(_size * into.Place().Scale.Y > 0.5f)) return;  // too small to be seen
+    const FontFace& face = _face->Face();
+    const float row = static_cast<float>(static_cast<int>(_style.Align) / 3) / 2;
+    float y = box.Y + box.Height - (box.Height - Height(_size)) * row - face.Ascent * _size;
+    for (const Line& line : _lines) {
+        FillLine(into, line, {box.X + Start(line), y}, tint);
+        y -= face.LineHeight * _style.LineSpacing * _size;
+    }
+}
+
+void TextLayout::FillLine(UiShape& into, const Line& line, Vec2 at, const Colour& tint) const {
     GlyphAtlas& atlas = GlyphAtlas::Get();
     const UiPlace& place = into.Place();
-    const float scale = place.Scale.Y, pixels = _size * scale;
-    if (!(pixels > 0.5f)) return;
-    const FontFace& face = _face->Face();
-    const float above =
-        (box.Height - Height(_size)) * static_cast<float>(static_cast<int>(_style.Align) / 3) / 2;
-    float y = box.Y + box.Height - above - face.Ascent * _size;
-    for (const Line& line : _lines) {
-        float x = box.X + Start(line);
-        for (std::size_t i = line.First; i < line.End; ++i) {
-            const Letter& letter = _letters[i];
-            if (!letter.IsSpace) {
-                const Run& run = _runs[letter.Run];
-                if (!run.Face) continue;
-                const auto& glyph = atlas.Find(*run.Face, letter.Glyph, pixels, run.IsBold, run.IsItalic);
-                if (glyph.Box.Width > 0) {
-                    // Whole pixels keep letters sharp.
-                    const Vec2 at = place.ToPixels(Vec2{x, y} + letter.Offset * _size);
-                    const Vec2 low =
-                        place.ToUnits({std::round(at.X) + glyph.Box.X, std::round(at.Y) + glyph.Box.Y});
-                    into.Use(atlas.PictureOf(glyph));
-                    into.Quad(
-                        {low.X, low.Y, glyph.Box.Width / scale, glyph.Box.Height / scale}, glyph.Uv,
-                        ToBytes(run.Tint ? Colour{run.Tint->R, run.Tint->G, run.Tint->B, run.Tint->A * tint.A}
-                                         : tint));
-                }
-            }
-            x += letter.Advance * _size;
-        }
-        y -= face.LineHeight * _style.LineSpacing * _size;
+    const float scale = place.Scale.Y;
+    const Colour32 plain = ToBytes(tint);
+    for (std::size_t i = line.First; i < line.End; ++i) {
+        const Letter& letter = _letters[i];
+        const Vec2 start = at + letter.Offset * _size;
+        at.X += letter.Advance * _size;
+        const Run& run = _runs[letter.Run];
+        if (letter.IsSpace || !run.Face) continue;
+        const auto& glyph = atlas.Find(*run.Face, letter.Glyph, _size * scale, run.IsBold, run.IsItalic);
+        if (glyph.Box.Width <= 0) continue;
+        const Vec2 pixel = place.ToPixels(start);  // whole ones keep letters sharp
+        const Vec2 low =
+            place.ToUnits({std::round(pixel.X) + glyph.Box.X, std::round(pixel.Y) + glyph.Box.Y});
+        into.Use(atlas.PictureOf(glyph));
+        into.Quad({low.X, low.Y, glyph.Box.Width / scale, glyph.Box.Height / scale}, glyph.Uv,
+                  run.Tint ? ToBytes(*run.Tint * Colour{1, 1, 1, tint.A}) : plain);
     }
 }
 

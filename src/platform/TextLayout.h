@@ -54,6 +54,7 @@ class TextLayout {
     bool BreakLines(float size);
     float Height(float size) const;
     float Start(const Line& line) const;
+    void FillLine(UiShape& into, const Line& line, Vec2 at, const Colour& tint) const;
 
     std::string _text;
     TextStyle _style;

@@ -1,6 +1,7 @@
 #include "platform/UiPainter.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "platform/GlyphAtlas.h"
 #include "platform/Gui.h"
@@ -39,7 +40,8 @@ void UiPainter::Visit(SceneObject& object, const UiPlace& place, const Rect& cli
 }
 
 template <class F> void UiPainter::Visit(const Camera* seenBy, F visit) {
-    std::ranges::stable_sort(Canvases, {}, &Canvas::Order);
+    std::ranges::sort(Canvases, {},
+                      [](const Canvas* canvas) { return std::pair(canvas->Order, canvas->Id()); });
     for (std::size_t i = 0; i < Canvases.size(); ++i) {  // a visit may add some
         const Canvas& canvas = *Canvases[i];
         if (!canvas.Exists() || canvas.SeenBy.Id() != (seenBy ? seenBy->Id() : 0)) continue;
@@ -63,7 +65,7 @@ void UiPainter::Fill(Graphic& graphic, const UiPlace& place, const Rect& clip) {
         _shape._place = place;
         _shape._place.Pivot = place.Pivot + offset * place.Scale;
         _shape._next = {.Look = graphic.Look, .Clip = clip};
-        _shape.Use({});
+        _shape.Use({});  // until it says otherwise
         Scene::Guard("graphic", [&] { graphic.Fill(_shape); });
     };
     if (graphic.Edge) {

@@ -208,6 +208,41 @@ TEST_F(CanvasTest, DrawsShapesAsTheyAreInThisFrame) {
     Drawing::Set(std::make_unique<Drawing>());
 }
 
+TEST_F(CanvasTest, StretchesAllButTheBorderOfAnImage) {
+    Drawing::Set(std::make_unique<Recorder>());
+    const auto image = Panel(TheCanvas, {0, 0}, {100, 50});
+    image->Shown = {.Picture = Make<Texture2D>(40, 40), .Border = 10};
+    Frame::Run(0.1);
+    ASSERT_EQ(Recorder::Vertices.size(), 36u);  // three rows of three
+    const CanvasVertex &corner = Recorder::Vertices[2], &end = Recorder::Vertices[34];
+    EXPECT_EQ(corner.At, (Vec2{20, 20}));
+    EXPECT_EQ(corner.Uv, (Vec2{0.25f, 0.25f}));
+    EXPECT_EQ(end.At, (Vec2{200, 100}));
+    EXPECT_EQ(end.Uv, (Vec2{1, 1}));
+    image->Box()->Size = {100, 16};  // too low for both borders
+    Frame::Run(0.1);
+    EXPECT_EQ(Recorder::Vertices[2].At, (Vec2{20, 16}));
+    EXPECT_EQ(Recorder::Draws.size(), 1u);
+    Drawing::Set(std::make_unique<Drawing>());
+}
+
+TEST_F(CanvasTest, ACameraShowsItsOwnCanvasAlone) {
+    Drawing::Set(std::make_unique<Recorder>());
+    const auto eye = SceneObject::Create("eye")->Add<Camera>();
+    eye->Target = Make<RenderTexture>(250, 125);
+    TheCanvas->SeenBy = eye;
+    Panel(TheCanvas, {1, 1}, {50, 50});
+    Frame::Run(0.1);
+    ASSERT_EQ(Recorder::Vertices.size(), 4u);
+    EXPECT_EQ(Recorder::Vertices[0].At, (Vec2{225, 100}));
+    EXPECT_EQ(Recorder::Vertices[2].At, (Vec2{250, 125}));
+    Destroy(eye->Object());  // its canvas does not move to the screen
+    Recorder::Vertices.clear();
+    Frame::Run(0.1);
+    EXPECT_TRUE(Recorder::Vertices.empty());
+    Drawing::Set(std::make_unique<Drawing>());
+}
+
 class Banner : public Component {
   public:
     int Presses = 0;
