@@ -114,7 +114,7 @@ class TextInput : public Control {
 
     std::u16string _text;
     std::size_t _caret = 0, _selectedFrom = 0;  // the selection lies between them
-    TextAlign _align = TextAlign::MiddleLeft;
+    std::optional<TextAlign> _align;            // of a text that fits
 };
 
 // Shows a part of its content, which the player pulls up and down. It gives way at the ends and springs back.

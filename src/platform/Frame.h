@@ -1,6 +1,5 @@
 // One frame of the app, in its fixed order: clocks and input; posted work; starts, steps and routines; late
-// steps; canvas layout; cameras; canvases and immediate GUI; release of what was destroyed, and loads of
-// scenes.
+// steps; cameras; canvases and immediate GUI; release of what was destroyed, and loads of scenes.
 #pragma once
 
 #include <functional>

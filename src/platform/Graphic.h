@@ -83,7 +83,7 @@ class Label : public Graphic {
     TextStyle Style;
 
     void Fill(UiShape& into) override;
-    // As it stands in its rectangle now.
+    // As it stands in such a rectangle; for the sources of this room.
     const TextLayout& Layout(const Rect& box) const;
 
   private:

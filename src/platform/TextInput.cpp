@@ -39,7 +39,6 @@ class TextInput::Caret : public Graphic {
 
 void TextInput::Start() {
     if (!Shown) return;
-    _align = Shown->Style.Align;
     Shown->Object()->Add<Caret>(this);
     Show();
 }
@@ -58,11 +57,12 @@ void TextInput::Show() {
     Shown->Text = ToUtf8(Mask ? std::u16string(_text.size(), Mask) : _text);
     Shown->Style.HasMarkup = Shown->Style.Wraps = false;
     Shown->Box()->IsWindow = true;
+    if (!_align) _align = Shown->Style.Align;
     // What is too long shows its end, where the player types.
     const Rect box = Shown->Box()->Place().Box;
-    const int row = static_cast<int>(_align) / 3;
+    const int row = static_cast<int>(*_align) / 3;
     Shown->Style.Align =
-        Shown->Layout(box).Width() > box.Width ? static_cast<TextAlign>(3 * row + 2) : _align;
+        Shown->Layout(box).Width() > box.Width ? static_cast<TextAlign>(3 * row + 2) : *_align;
 }
 
 std::size_t TextInput::UnitAt(Vec2 at) const {

@@ -10,6 +10,7 @@
 #include "platform/App.h"
 #include "platform/Device.h"
 #include "platform/Frame.h"
+#include "platform/Graphic.h"
 #include "platform/Look.h"
 #include "platform/MeshRenderer.h"
 #include "platform/Resources.h"
@@ -247,6 +248,30 @@ TEST_F(GlDrawingTest, DrawsCanvasesInPixels) {
 }
 
 // The same picture as when somebody looked at it. A new one is left beside the test when it differs.
+// The lower left quarter of the screen shows what a camera has drawn: a canvas with a red upper left corner.
+TEST_F(GlDrawingTest, DrawsCanvasesUprightAndWithinTheirWindows) {
+    const auto splash = SceneObject::Create("splash")->Add<Canvas>(),
+               screen = SceneObject::Create("screen")->Add<Canvas>();
+    for (const auto& canvas : {splash, screen}) canvas->Reference = {2, 2};
+    Eye->Target = Make<RenderTexture>(edge, edge);
+    splash->SeenBy = Eye;
+    const auto corner = splash->NewChild("corner"), quarter = screen->NewChild("quarter"),
+               wide = quarter->NewChild("wide");
+    corner->AnchorMin = corner->AnchorMax = corner->Pivot = {0, 1};
+    quarter->AnchorMin = quarter->AnchorMax = quarter->Pivot = {0, 0};
+    quarter->Size = corner->Size = {1, 1};
+    quarter->IsWindow = true;
+    wide->Size = {2, 2};
+    corner->Object()->Add<Image>()->Tint = {1, 0, 0, 1};
+    wide->Object()->Add<Image>()->Tint = {0, 1, 0, 1};
+    quarter->NewChild("view")->Size = {1, 1};
+    quarter->Object()->Child("view")->Add<Image>()->Shown = {.Picture = Eye->Target};
+    ExpectNear(At(edge / 8, edge * 3 / 8), {1, 0, 0, 1});
+    ExpectNear(At(edge / 8, edge / 8), {0, 0, 0, 1});
+    ExpectNear(At(edge * 5 / 8, edge / 8), {0, 0, 0, 1});  // cut off
+    Destroy(splash->Object()), Destroy(screen->Object());
+}
+
 TEST_F(GlDrawingTest, DrawsTheShowcase) {
     Destroy(Eye->Object());
     Screen::Set({320, 180});
