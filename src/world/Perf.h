@@ -8,6 +8,8 @@
 #include <string>
 #include <string_view>
 
+#include "platform/Profiler.h"
+
 namespace Velmora::World {
 
 class Perf {
@@ -47,17 +49,20 @@ class Perf {
 
     // A component's step, from here to the end of the block:
     //     static int id = -1;
-    //     const Perf::Sample sample(id, "SkyDome.Late");
+    //     const Perf::Sample sample(id, "SkyDome", Profiler::LateSuffix);
     class Sample {
       public:
-        Sample(int& id, std::string_view name) : _id(id), _name(name), _mark(NBegin()) {}
-        ~Sample() noexcept(false) { NEnd(_id, _name, _mark); }
+        Sample(int& id, std::string_view component, std::string_view step)
+            : _id(id), _component(component), _step(step), _mark(NBegin()) {}
+        ~Sample() noexcept(false) {
+            NEnd(_id, _id < 0 ? std::string(_component) + std::string(_step) : "", _mark);
+        }
         Sample(const Sample&) = delete;
         Sample& operator=(const Sample&) = delete;
 
       private:
         int& _id;
-        std::string_view _name;
+        std::string_view _component, _step;
         NMark _mark;
     };
 

@@ -46,13 +46,13 @@ TEST(Mats, CopiesBasesAndSharesEffectMeshes) {
 TEST(Perf, SumsByFrameAndCallsTheHooks) {
     MainThread::Claim();
     int id = -1;
-    { const Perf::Sample sample(id, "SkyDome.Late"); }
+    { const Perf::Sample sample(id, "SkyDome", Profiler::LateSuffix); }
     EXPECT_EQ(id, -1);
     std::vector<std::string> names;
     int added = 0;
     Perf::NamedId = [&](const std::string& name) { return names.push_back(name), 7; };
     Perf::NamedAdd = [&](int of, double ms, std::int64_t) { added += of == 7 && ms >= 0; };
-    for (int i = 0; i < 2; ++i) const Perf::Sample sample(id, "SkyDome.Late");
+    for (int i = 0; i < 2; ++i) const Perf::Sample sample(id, "SkyDome", Profiler::LateSuffix);
     EXPECT_EQ(names, (std::vector<std::string>{"SkyDome.Late"}));
     EXPECT_EQ(added, 2);
     Perf::NamedId = {};

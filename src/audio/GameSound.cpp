@@ -1,0 +1,368 @@
+#include "audio/GameSound.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <charconv>
+
+#include "base/Files.h"
+#include "base/Log.h"
+#include "base/Numbers.h"
+#include "base/Random.h"
+#include "base/Text.h"
+#include "data/GameData.h"
+#include "platform/App.h"
+#include "platform/Camera.h"
+#include "platform/Preferences.h"
+#include "platform/Time.h"
+#include "world/Perf.h"
+
+namespace Velmora::World {
+
+using namespace Platform;
+
+Ref<GameSound> GameSound::Instance;
+float GameSound::MusicVolume = 0.6f, GameSound::FxVolume = 1, GameSound::EngineVolume = 0.8f,
+      GameSound::AmbienceVolume = 0.5f;
+std::string GameSound::NowTitle, GameSound::NowSinger;
+
+namespace {
+
+constexpr std::string_view earName = "Ear";
+
+template <class T> const T& AnyOf(const std::vector<T>& values) {
+    return values[static_cast<std::size_t>(Random::Below(static_cast<int>(values.size())))];
+}
+
+template <class T> const T* FindIn(const SoundTables::Table<T>& table, const std::string& name) {
+    if (!table) return nullptr;
+    const auto found = table->find(name);
+    return found == table->end() ? nullptr : &found->second;
+}
+
+}  // namespace
+
+Ref<GameSound> GameSound::Ensure() {
+    if (Instance) return Instance;
+    const auto object = SceneObject::Create("GameSound");
+    object->SurviveLoads();
+    Instance = object->Add<GameSound>();
+    Instance->Load();
+    return Instance;
+}
+
+void GameSound::Load() {
+    Listener::SetVolume(1);
+    Listener::SetPaused(false);
+    EnsureEar();
+    _music = Object()->Add<SoundSource>();
+    _ambience = Object()->Add<SoundSource>();
+    _ambience->Loops = true;
+    _fx = SoundTables::Effects();
+    _bgm = SoundTables::Music();
+    _bgn = SoundTables::Ambience();
+    if (!_fx) Log::Warning("GameSound: no sound/fx.json in the game data");
+}
+
+void GameSound::EnsureEar() {
+    if (_ear && _ear->IsEnabled()) return;
+    _ear = Listener::Find();
+    if (_ear) return;
+    const auto object = SceneObject::Create(std::string(earName));
+    object->SurviveLoads();
+    _ear = object->Add<Listener>();
+    Log::Info("GameSound: listener made");
+}
+
+void GameSound::Update() {
+    static int id = -1;
+    const Perf::Sample sample(id, "GameSound", Profiler::UpdateSuffix);
+    if (_group && _music->Clip && !_music->IsPlaying() && App::HasFocus) {
+        _music->Clip = nullptr;
+        NextSong();
+    }
+    _music->Volume = MusicVolume;
+    _ambience->Volume = AmbienceVolume;
+}
+
+void GameSound::LateUpdate() {
+    static int id = -1;
+    const Perf::Sample sample(id, "GameSound", Profiler::LateSuffix);
+    EnsureEar();
+    const auto ear = _ear->Object();
+    if (const auto camera = Camera::Main(); camera && ear->Name == earName) {
+        ear->SetPosition(camera->Object()->Position());
+        ear->SetRotation(camera->Object()->Rotation());
+    }
+}
+
+// ---- Clips
+
+void GameSound::StartLoading(const std::string& rel, bool stream) {
+    if (!_loading.insert(rel).second) return;
+    const std::string path = GameData::Path(rel);
+    if (Files::Exists(path))
+        Run(LoadClip(rel, LoadSound(path, stream), path));
+    else
+        _clips[rel] = nullptr;
+}
+
+Steps GameSound::LoadClip(std::string rel, Request<SoundClip> request, std::string path) {
+    while (!request.IsDone()) co_await NextFrame();
+    const Clip clip = request.Result();
+    if (clip)
+        clip->Name = rel;
+    else
+        Log::Warning(fmt::format("sound: {}: {} ({})", rel, request.Error(), path));
+    _clips[rel] = clip;
+}
+
+void GameSound::WithClip(const std::string& rel, WithClipAction then, bool stream) {
+    StartLoading(rel, stream);
+    if (const auto clip = _clips.find(rel); clip != _clips.end())
+        then(Clip(clip->second));
+    else
+        Run(Wait(rel, std::move(then)));
+}
+
+Steps GameSound::Wait(std::string rel, WithClipAction then) {
+    while (!_clips.contains(rel)) co_await NextFrame();
+    then(Clip(_clips[rel]));
+}
+
+// ---- Music
+
+const std::vector<GameSound::Song>* GameSound::Songs() const {
+    return _group ? FindIn(_bgm, *_group) : nullptr;
+}
+
+void GameSound::Music(const std::string& group) {
+    const auto self = Ensure();
+    if (self->_group == group && self->_music->IsPlaying()) return;
+    self->_group = group;
+    self->_song = self->_fixed = -1;
+    self->_missing = 0;
+    self->_played.clear();
+    self->NextSong();
+}
+
+void GameSound::PlayOne(const std::string& group, const std::string& file) {
+    const auto self = Ensure();
+    const auto* songs = FindIn(self->_bgm, group);
+    const auto song =
+        songs ? std::ranges::find(*songs, file, &Song::File) : std::vector<Song>::const_iterator{};
+    if (!songs || song == songs->end()) return Music(group);
+    const int index = static_cast<int>(song - songs->begin());
+    if (self->_group == group && self->_fixed == index && self->_music->IsPlaying()) return;
+    self->_group = group;
+    self->_fixed = index;
+    self->_missing = 0;
+    self->_played.clear();
+    self->NextSong();
+}
+
+void GameSound::StopMusic() {
+    if (!Instance) return;
+    Instance->_group.reset();
+    Instance->_music->Stop();
+}
+
+void GameSound::SkipNext() {
+    if (Instance && Instance->_group) Instance->NextSong();
+}
+
+void GameSound::SkipBack() {
+    if (!Instance || !Instance->_group || Instance->_played.size() < 2) return;
+    Instance->_played.pop_back();
+    Instance->PlaySong(static_cast<std::size_t>(Instance->_played.back()));
+}
+
+bool GameSound::CanSkip() {
+    const auto* songs = Instance ? Instance->Songs() : nullptr;
+    return songs && songs->size() > 1;
+}
+
+void GameSound::NextSong() {
+    constexpr std::size_t mostRemembered = 64;
+    const auto* songs = Songs();
+    if (!songs || songs->empty()) return;
+    const int count = static_cast<int>(songs->size());
+    const int pick = _fixed >= 0 && _fixed < count ? _fixed : Shuffled(count);
+    _played.push_back(pick);
+    if (_played.size() > mostRemembered) _played.erase(_played.begin());
+    PlaySong(static_cast<std::size_t>(pick));
+}
+
+// The next one of a shuffled deck, which is kept in the preferences: every song comes once before any comes
+// again.
+int GameSound::Shuffled(int count) {
+    if (count < 2) return 0;
+    const std::string key = "bgmdeck_" + *_group, lastKey = key + "_last";
+    std::vector<int> deck;
+    const std::string kept = Preferences::Text(key, "");
+    for (std::size_t at = 0; at <= kept.size();) {
+        const std::size_t end = std::min(kept.find(',', at), kept.size());
+        const auto piece = Trim(std::string_view(kept).substr(at, end - at));
+        int song = -1;
+        const auto [stop, error] = std::from_chars(piece.data(), piece.data() + piece.size(), song);
+        if (error == std::errc() && stop == piece.data() + piece.size() && song >= 0 && song < count &&
+            std::ranges::find(deck, song) == deck.end())
+            deck.push_back(song);
+        at = end + 1;
+    }
+    if (deck.empty()) {
+        for (int i = 0; i < count; ++i) deck.push_back(i);
+        for (int m = count; m >= 2; --m)
+            std::swap(deck[static_cast<std::size_t>(m - 1)],
+                      deck[static_cast<std::size_t>(Random::Below(m))]);
+        if (deck[0] == Preferences::Int(lastKey, -1)) std::ranges::rotate(deck, deck.begin() + 1);
+    }
+    const int pick = deck[0];
+    deck.erase(deck.begin());
+    Preferences::SetText(key, fmt::format("{}", fmt::join(deck, ",")));
+    Preferences::SetInt(lastKey, pick);
+    Preferences::Save();
+    return pick;
+}
+
+void GameSound::PlaySong(std::size_t pick) {
+    const auto* songs = Songs();
+    if (!songs || pick >= songs->size()) return;
+    const Song& song = (*songs)[pick];
+    _song = static_cast<int>(pick);
+    _music->Stop();
+    _music->Clip = nullptr;
+    WithClip(
+        "sound/bgm/" + *_group + "/" + song.File,
+        [this, group = *_group, song](const Clip& clip) {
+            if (_group != group) return;
+            if (!clip) {
+                // Not for ever: a group may have no file at all.
+                const auto* left = Songs();
+                if (++_missing < 2 * left->size()) NextSong();
+                return;
+            }
+            _missing = 0;
+            _music->Clip = clip;
+            _music->Loops = false;
+            _music->Volume = MusicVolume;
+            _music->Play();
+            NowTitle = song.Title;
+            NowSinger = song.Singer;
+            Log::Warning(fmt::format(
+                "sound: music '{}' playing={} len={}s listener={} vol={} paused={} fx={}", song.Title,
+                _music->IsPlaying() ? "True" : "False", Fixed(clip->Seconds(), 0),
+                _ear ? _ear->Object()->Name : "none", Listener::Volume(),
+                Listener::IsPaused() ? "True" : "False", _fx ? static_cast<int>(_fx->size()) : -1));
+        },
+        true);
+}
+
+void GameSound::Ambience(const std::optional<std::string>& group) {
+    const auto self = Ensure();
+    const auto* files = group ? FindIn(self->_bgn, *group) : nullptr;
+    if (!files || files->empty()) return self->_ambience->Stop();
+    self->WithClip(
+        "sound/bgn/" + AnyOf(*files),
+        [self](const Clip& clip) {
+            if (!clip) return;
+            self->_ambience->Clip = clip;
+            self->_ambience->Volume = AmbienceVolume;
+            self->_ambience->Play();
+        },
+        true);
+}
+
+// ---- Effects
+
+const GameSound::Effect* GameSound::Find(const std::string& name) const { return FindIn(_fx, ToLower(name)); }
+
+std::optional<std::string> GameSound::File(const Effect& effect, const SoundTables::Stage& stage) {
+    if (stage.Files.empty()) return {};
+    return "sound/fx/" + effect.Group + "/" + AnyOf(stage.Files);
+}
+
+bool GameSound::Has(const std::string& name) { return Ensure()->Find(name) != nullptr; }
+
+void GameSound::Fx(const std::string& name, const std::optional<Vec3>& at, float volume) {
+    if (name.empty()) return;
+    const auto self = Ensure();
+    const Effect* effect = self->Find(name);
+    const auto file = effect && !effect->Stages.empty() ? File(*effect, effect->Stages[0]) : std::nullopt;
+    if (!file) return;
+    self->WithClip(
+        *file,
+        [=](const Clip& clip) {
+            const float loudness = volume * FxVolume;
+            if (name.starts_with("ef_mi_"))
+                Log::Info(fmt::format(
+                    "sound: {} -> {}: {}", name, *file,
+                    clip ? Fixed(clip->Seconds(), 2) + " s, volume " + Fixed(loudness, 2) : "NOT LOADED"));
+            if (!clip) return;
+            if (at)
+                SoundSource::PlayOnceAt(*at, clip, loudness);
+            else
+                self->OneShot(clip, loudness);
+        },
+        false);
+}
+
+void GameSound::OneShot(const Clip& clip, float volume) {
+    if (!_oneShot) _oneShot = Object()->Add<SoundSource>();
+    _oneShot->PlayOnce(clip, volume);
+}
+
+void GameSound::Loop::SetVolume(float value) {
+    if (Src) Src->Volume = FxVolume * value;
+}
+void GameSound::Loop::SetPitch(float value) {
+    if (Src) Src->Pitch = value;
+}
+
+std::shared_ptr<GameSound::Loop> GameSound::Begin(const std::string& name, const Ref<SceneObject>& on,
+                                                  float volume) {
+    const auto self = Ensure();
+    const Effect* effect = self->Find(name);
+    if (!on || !effect || effect->Stages.empty()) return nullptr;
+    const auto loop = std::make_shared<Loop>(Loop{on->Add<SoundSource>(), *effect});
+    loop->SetVolume(volume);
+    loop->Run = self->Run(self->Stages(loop));
+    return loop;
+}
+
+Steps GameSound::Stages(std::shared_ptr<Loop> loop) {
+    for (const auto& stage : loop->E.Stages) {
+        if (loop->Ended || stage.Idx >= 0 || stage.Fadeout > 0) co_return;
+        const auto file = File(loop->E, stage);
+        if (!file) continue;
+        StartLoading(*file, false);
+        while (!_clips.contains(*file)) co_await NextFrame();
+        const Clip clip = _clips[*file];
+        if (!clip || !loop->Playing()) continue;
+        loop->Src->Clip = clip;
+        loop->Src->Loops = stage.Loop || stage.Repeat;
+        loop->Src->Play();
+        if (loop->Src->Loops) co_return;
+        while (loop->Playing() && loop->Src->IsPlaying()) co_await NextFrame();
+    }
+}
+
+void GameSound::End(const std::shared_ptr<Loop>& loop) {
+    if (!loop || loop->Ended || !Instance) return;
+    loop->Ended = true;
+    float time = 0;
+    for (const auto& stage : loop->E.Stages)
+        if (stage.Fadeout > 0) time = stage.Fadeout;
+    Instance->Run(Instance->Fade(loop->Src, time));
+}
+
+Steps GameSound::Fade(Ref<SoundSource> source, float time) {
+    const float volume = source ? source->Volume : 0;
+    for (float t = 0; t < time && source; t += Time::Delta()) {
+        source->Volume = volume * (1 - t / time);
+        co_await NextFrame();
+    }
+    Destroy(source);
+}
+
+}  // namespace Velmora::World

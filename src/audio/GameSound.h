@@ -1,0 +1,110 @@
+// The game's sound: music by groups, each in an order of its own that goes on after a restart; ambience;
+// effects by name, once or in stages on an object. For the main thread.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "audio/SoundTables.h"
+#include "platform/Request.h"
+#include "platform/Scene.h"
+#include "platform/Sound.h"
+
+namespace Velmora::World {
+
+class GameSound final : public Platform::Component {
+  public:
+    using Effect = SoundTables::Effect;
+    using Song = SoundTables::Song;
+
+    // Made by the first call of anything that plays.
+    static Platform::Ref<GameSound> Instance;
+    static Platform::Ref<GameSound> Ensure();
+
+    static float MusicVolume, FxVolume, EngineVolume, AmbienceVolume;
+    static std::string NowTitle, NowSinger;  // of the song that was started last
+
+    // ---- Music
+
+    static void Music(const std::string& group);  // shuffled
+    // One song over and over; one that the group lacks plays the group.
+    static void PlayOne(const std::string& group, const std::string& file);
+    static void StopMusic();
+    static void SkipNext();
+    static void SkipBack();
+    static bool CanSkip();
+
+    // A file of the group, over and over; none, or an unknown group, ends it.
+    static void Ambience(const std::optional<std::string>& group);
+
+    // ---- Effects
+
+    static bool Has(const std::string& name);
+    // Once, from a place in the world or from everywhere.
+    static void Fx(const std::string& name, const std::optional<Platform::Vec3>& at, float volume);
+
+    // Its stages one after the other, up to one that loops until the end.
+    struct Loop {
+        Platform::Ref<Platform::SoundSource> Src;
+        Effect E;
+        bool Ended = false;
+        Platform::Ref<Platform::Routine> Run;
+
+        bool Playing() const { return Src && !Ended; }
+        void SetVolume(float value);
+        void SetPitch(float value);
+    };
+    static std::shared_ptr<Loop> Begin(const std::string& name,
+                                       const Platform::Ref<Platform::SceneObject>& on, float volume);
+    static void End(const std::shared_ptr<Loop>& loop);
+
+    std::size_t ClipCount() const { return _clips.size(); }
+
+    void Update() override;
+    void LateUpdate() override;
+
+  private:
+    using Clip = Platform::Asset<Platform::SoundClip>;
+    using WithClipAction = std::function<void(const Clip&)>;
+
+    void Load();
+    void EnsureEar();
+
+    // ---- Clips: none for a file that is missing or damaged, which is not tried again
+
+    void StartLoading(const std::string& rel, bool stream);
+    Platform::Steps LoadClip(std::string rel, Platform::Request<Platform::SoundClip> request,
+                             std::string path);
+    void WithClip(const std::string& rel, WithClipAction then, bool stream);
+    Platform::Steps Wait(std::string rel, WithClipAction then);
+
+    const std::vector<Song>* Songs() const;  // of the chosen group
+    void NextSong();
+    int Shuffled(int count);
+    void PlaySong(std::size_t pick);
+
+    const Effect* Find(const std::string& name) const;
+    static std::optional<std::string> File(const Effect& effect, const SoundTables::Stage& stage);
+    void OneShot(const Clip& clip, float volume);
+    Platform::Steps Stages(std::shared_ptr<Loop> loop);
+    Platform::Steps Fade(Platform::Ref<Platform::SoundSource> source, float time);
+
+    std::map<std::string, Clip> _clips;
+    std::set<std::string> _loading;
+    SoundTables::Table<Effect> _fx;
+    SoundTables::Table<std::vector<Song>> _bgm;
+    SoundTables::Table<std::vector<std::string>> _bgn;
+    Platform::Ref<Platform::SoundSource> _music, _ambience, _oneShot;
+    std::optional<std::string> _group;  // none: the music has stopped
+    int _song = -1, _fixed = -1;
+    std::size_t _missing = 0;  // songs in a row without a clip
+    std::vector<int> _played;
+    Platform::Ref<Platform::Listener> _ear;
+};
+
+}  // namespace Velmora::World

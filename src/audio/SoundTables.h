@@ -1,0 +1,39 @@
+// What there is to be heard: effects, songs and ambience, from the game data's tables.
+#pragma once
+
+#include <map>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace Velmora::World {
+
+struct SoundTables {
+    struct Stage {
+        std::vector<std::string> Files;  // one of them is played
+        bool Loop = false, Repeat = false;
+        int Idx = -1;
+        float Fadeout = 0;  // seconds
+    };
+    struct Effect {
+        std::string Group;  // the folder of its files
+        std::vector<Stage> Stages;
+    };
+    struct Song {
+        std::string File, Title, Singer;
+        bool Town = false;
+    };
+
+    // By name; none without the file. A damaged one is an InvalidDataException.
+    template <class T> using Table = std::optional<std::map<std::string, T>>;
+    static Table<Effect> Effects();
+    static Table<std::vector<Song>> Music();
+    static Table<std::vector<std::string>> Ambience();
+
+    // Name and value text of each member of the outermost object. What stands between them does not matter, a
+    // comma behind the last one included.
+    static std::vector<std::pair<std::string, std::string>> Entries(const std::string& json);
+};
+
+}  // namespace Velmora::World

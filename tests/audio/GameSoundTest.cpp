@@ -1,0 +1,136 @@
+// The sound service on a small made-up game: songs, an ambience, and a door whose sound has stages.
+#include "audio/GameSound.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Log.h"
+#include "base/Random.h"
+#include "data/GameData.h"
+#include "platform/App.h"
+#include "platform/Frame.h"
+#include "platform/Preferences.h"
+#include "tests/support/SoundFiles.h"
+#include "tests/support/TempFolder.h"
+
+namespace Velmora::World {
+namespace {
+
+using namespace Platform;
+
+class GameSoundTest : public testing::Test {
+  protected:
+    GameSoundTest() {
+        MainThread::Claim();
+        App::DataFolder = _folder / "app";
+        GameData::SetRoot(_folder.Path);
+        Files::CreateFolders(_folder / "sound");
+        Write(
+            "sound/bgm.json",
+            R"({"town": [{"file": "a.ogg", "title": "A"}, {"file": "gone.mp3"}, {"file": "b}.ogg", "title": "B"}],
+                  "lost": [{"file": "x.ogg"}, {"file": "y.ogg"}],})");
+        Write("sound/bgn.json", R"({"rain": ["rain.ogg"]})");
+        Write("sound/fx.json", R"({"engine": {"group": "car", "stages": [{"files": ["start.ogg"]},
+              {"files": ["idle.ogg"], "loop": true}, {"files": ["stop.ogg"], "fadeout": 0.5}]}})");
+        for (const char* file :
+             {"bgm/town/a.ogg", "bgm/town/b}.ogg", "bgn/rain.ogg", "fx/car/start.ogg", "fx/car/idle.ogg"}) {
+            const std::string path = _folder / std::string("sound/") + file;
+            Files::CreateFolders(Files::Parent(path));
+            Files::Replace(path, Testing::OggTone(0.2));
+        }
+        Log::SetSink([](Log::Level, std::string_view) {});
+    }
+    ~GameSoundTest() override {
+        if (GameSound::Instance) Destroy(GameSound::Instance->Object());
+        Frame::Run(0.1);
+        Preferences::Clear();
+        Log::SetSink({});
+    }
+    void Write(const std::string& path, std::string_view text) { Files::Replace(_folder / path, text); }
+
+    // Frames of a tenth of a second, with their sound, until something has happened.
+    template <class Done> static bool RunUntil(Done done) {
+        for (int i = 0; i < 500; ++i) {
+            if (done()) return true;
+            Frame::Run(0.1);
+            std::vector<float> samples(9600);
+            Sound::Render(samples);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        return false;
+    }
+
+    const Testing::TempFolder _folder;
+};
+
+TEST_F(GameSoundTest, ShufflesMusicAndSkipsWhatIsMissing) {
+    GameSound::NowTitle.clear();
+    GameSound::Music("town");
+    EXPECT_TRUE(GameSound::CanSkip());
+    std::set<std::string> titles;
+    EXPECT_TRUE(
+        RunUntil([&] { return titles.insert(GameSound::NowTitle), titles.size() == 3; }));  // "", A, B
+
+    GameSound::PlayOne("town", "b}.ogg");
+    EXPECT_TRUE(RunUntil([] { return GameSound::NowTitle == "B"; }));
+    GameSound::SkipNext();
+    EXPECT_FALSE(RunUntil([] { return GameSound::NowTitle != "B"; }));
+    GameSound::StopMusic();
+    EXPECT_FALSE(GameSound::CanSkip());
+    GameSound::Music("lost");  // a group without a single file comes to an end
+    Frame::Run(0.1);
+}
+
+TEST_F(GameSoundTest, GoesOnWithTheDeckOfTheLastStart) {
+    Preferences::SetText("bgmdeck_town", "2,x,0,2,9");
+    GameSound::Music("town");
+    EXPECT_EQ(Preferences::Text("bgmdeck_town", ""), "0");
+    EXPECT_EQ(Preferences::Int("bgmdeck_town_last", -1), 2);
+    Random::SetSource([] { return ~0u; });  // leaves a new deck in its order, but for its first card
+    GameSound::SkipNext();
+    EXPECT_EQ(Preferences::Text("bgmdeck_town", "-"), "");
+    GameSound::SkipNext();
+    Random::SetSource({});
+    // 1 is missing and skipped; 0 came last, so it has gone to the end.
+    EXPECT_EQ(Preferences::Int("bgmdeck_town_last", -1), 2);
+    EXPECT_EQ(Preferences::Text("bgmdeck_town", ""), "0");
+}
+
+TEST_F(GameSoundTest, StagesRunUpToTheLoopAndFade) {
+    EXPECT_TRUE(GameSound::Has("Engine"));
+    EXPECT_EQ(GameSound::Begin("horn", GameSound::Instance->Object(), 1), nullptr);
+    const auto car = SceneObject::Create("car");
+    const auto loop = GameSound::Begin("engine", car, 0.5f);
+    ASSERT_TRUE(loop);
+    EXPECT_TRUE(RunUntil([&] { return loop->Src->Loops; }));
+    EXPECT_EQ(loop->Src->Clip->Name, "sound/fx/car/idle.ogg");
+    EXPECT_EQ(loop->Src->Volume, 0.5f);
+    GameSound::End(loop);
+    EXPECT_FALSE(loop->Playing());
+    Frame::Run(0.25);
+    Frame::Run(0.2);
+    EXPECT_LT(loop->Src->Volume, 0.3f);
+    EXPECT_TRUE(RunUntil([&] { return !loop->Src; }));
+    EXPECT_TRUE(car);
+    Destroy(car);
+
+    GameSound::Ambience("rain");
+    GameSound::Fx("engine", Vec3{1, 2, 3}, 1);
+    EXPECT_TRUE(RunUntil([] { return Thing::Count<SoundSource>() == 3; }));  // music, ambience, the effect
+    GameSound::Ambience(std::nullopt);
+    EXPECT_TRUE(RunUntil([] { return Thing::Count<SoundSource>() == 2; }));
+}
+
+TEST_F(GameSoundTest, SaysWhatIsWrongWithATable) {
+    Write("sound/fx.json", R"({"engine": 5})");
+    EXPECT_THROW(GameSound::Ensure(), InvalidDataException);
+    EXPECT_FALSE(GameSound::Has("engine"));
+    EXPECT_EQ(SoundTables::Entries("{}").size(), 0u);
+    EXPECT_EQ(SoundTables::Entries("").size(), 0u);
+}
+
+}  // namespace
+}  // namespace Velmora::World
