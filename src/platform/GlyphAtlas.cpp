@@ -21,8 +21,7 @@ std::size_t GlyphAtlas::Hash::operator()(const GlyphKey& key) const {
 
 const GlyphAtlas::Glyph& GlyphAtlas::Find(const Font& font, std::uint32_t glyph, float pixels, bool isBold,
                                           bool isItalic) {
-    constexpr float largest = 400;  // a larger letter is stretched
-    const auto size = static_cast<std::uint16_t>(std::lround(4 * std::clamp(pixels, 1.0f, largest)));
+    const auto size = static_cast<std::uint16_t>(std::lround(4 * std::clamp(pixels, 1.0f, LargestSize)));
     const GlyphKey key{font.Id(), glyph, size, isBold, isItalic};
     auto found = _glyphs.find(key);
     if (found == _glyphs.end()) {
@@ -70,8 +69,8 @@ GlyphAtlas::Glyph GlyphAtlas::Draw(const Font& font, const GlyphKey& key) {
 
     const FT_Bitmap& bitmap = slot->bitmap;
     const int width = static_cast<int>(bitmap.width), height = static_cast<int>(bitmap.rows);
-    if (width == 0 || height == 0) return {};
     constexpr int gap = 1;  // keeps neighbours out of stretched letters
+    if (width == 0 || height == 0 || std::max(width, height) + 2 * gap > Edge) return {};
     const std::size_t place = PageFor(width + 2 * gap, height + 2 * gap);
     Page& page = _pages[place];
     const int left = page.X + gap, low = page.Y + gap;

@@ -20,6 +20,7 @@ struct GlyphKey {
 class GlyphAtlas {
   public:
     static GlyphAtlas& Get();
+    static constexpr float LargestSize = 400;  // in pixels; larger letters are stretched
 
     struct Glyph {
         std::size_t Page;

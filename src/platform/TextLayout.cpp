@@ -264,7 +264,8 @@ void TextLayout::Fill(UiShape& into, const Rect& box, const Colour& tint) const 
 void TextLayout::FillLine(UiShape& into, const Line& line, Vec2 at, const Colour& tint) const {
     GlyphAtlas& atlas = GlyphAtlas::Get();
     const UiPlace& place = into.Place();
-    const float scale = place.Scale.Y;
+    const float pixels = _size * place.Scale.Y;
+    const float stretch = std::max(1.0f, pixels / GlyphAtlas::LargestSize), unit = stretch / place.Scale.Y;
     const Colour32 plain = ToBytes(tint);
     for (std::size_t i = line.First; i < line.End; ++i) {
         const Letter& letter = _letters[i];
@@ -272,13 +273,14 @@ void TextLayout::FillLine(UiShape& into, const Line& line, Vec2 at, const Colour
         at.X += letter.Advance * _size;
         const Run& run = _runs[letter.Run];
         if (letter.IsSpace || !run.Face) continue;
-        const auto& glyph = atlas.Find(*run.Face, letter.Glyph, _size * scale, run.IsBold, run.IsItalic);
+        const auto& glyph = atlas.Find(*run.Face, letter.Glyph, pixels, run.IsBold, run.IsItalic);
         if (glyph.Box.Width <= 0) continue;
+        const Rect& drawn = glyph.Box;
         const Vec2 pixel = place.ToPixels(start);  // whole ones keep letters sharp
         const Vec2 low =
-            place.ToUnits({std::round(pixel.X) + glyph.Box.X, std::round(pixel.Y) + glyph.Box.Y});
+            place.ToUnits({std::round(pixel.X) + drawn.X * stretch, std::round(pixel.Y) + drawn.Y * stretch});
         into.Use(atlas.PictureOf(glyph));
-        into.Quad({low.X, low.Y, glyph.Box.Width / scale, glyph.Box.Height / scale}, glyph.Uv,
+        into.Quad({low.X, low.Y, drawn.Width * unit, drawn.Height * unit}, glyph.Uv,
                   run.Tint ? ToBytes(*run.Tint * Colour{1, 1, 1, tint.A}) : plain);
     }
 }

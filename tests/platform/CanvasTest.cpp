@@ -243,6 +243,13 @@ TEST_F(CanvasTest, ACameraShowsItsOwnCanvasAlone) {
     Drawing::Set(std::make_unique<Drawing>());
 }
 
+TEST_F(CanvasTest, LettersOfManySizesShareAFewTextures) {
+    const auto label = TheCanvas->NewChild("text")->Object()->Add<Label>();
+    label->Text = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789";
+    for (label->Style.Size = 10; label->Style.Size < 150; label->Style.Size += 5) Frame::Run(0.1);
+    EXPECT_LE(Thing::Count<Texture2D>(), 4 + 2);  // with black and white
+}
+
 class Banner : public Component {
   public:
     int Presses = 0;
