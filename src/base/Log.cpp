@@ -1,9 +1,10 @@
 #include "base/Log.h"
 
 #include <cstdio>
-#include <memory>
 #include <mutex>
 #include <string>
+
+#include "base/Forever.h"
 
 namespace Velmora {
 
@@ -16,7 +17,7 @@ struct Output {
 
 // Never goes away: threads may still write while the process ends.
 Output& TheOutput() {
-    static Output& output = *std::make_unique<Output>().release();
+    static Output& output = Forever<Output>();
     return output;
 }
 

@@ -10,6 +10,7 @@
 #include "base/Compression.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/Forever.h"
 #include "base/Log.h"
 #include "base/Text.h"
 #include "base/WorkerPool.h"
@@ -48,7 +49,7 @@ std::string DataBundles::LocalList() { return Files::Join(Platform::App::DataFol
 std::string DataBundles::LocalHash() { return Files::Join(Platform::App::DataFolder, "manifest2.hash"); }
 
 std::string DataBundles::Variant() {
-    static const std::string variant = Platform::Device::HasAstc ? "kqt,zvt" : "zvt";
+    static const std::string& variant = Forever<std::string>(Platform::Device::HasAstc ? "kqt,zvt" : "zvt");
     return variant;
 }
 
@@ -123,7 +124,7 @@ class Landing {
                 DataPak::Write(_path, _bytes);
             else if (!_isPacked || !DataPak::WriteFile(_path, Part()))
                 DataBundles::Replace(Part(), _target);
-            if (_isPacked) DataPak::Store()->FlushEvery(5000);
+            if (_isPacked) DataPak::FlushEvery(5000);
         });
         if (_hasFailed) Drop();
         return !_hasFailed;

@@ -9,6 +9,7 @@
 #include "base/Clock.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/Forever.h"
 #include "base/Log.h"
 #include "base/Text.h"
 #include "data/DataLink.h"
@@ -28,7 +29,7 @@ struct State {
 };
 
 State& TheState() {
-    static State state;
+    static State& state = Forever<State>();
     return state;
 }
 

@@ -1,5 +1,6 @@
 #include "data/DataPak.h"
 
+#include "base/Forever.h"
 #include "data/GameData.h"
 #include "platform/App.h"
 #include "platform/Device.h"
@@ -12,14 +13,14 @@ bool DataPak::On() {
 }
 
 std::string DataPak::Root() {
-    static const std::string root =
-        StartWords::After("-pakroot").value_or(Files::Join(Platform::App::DataFolder, "paks"));
+    static const std::string& root = Forever<std::string>(
+        StartWords::After("-pakroot").value_or(Files::Join(Platform::App::DataFolder, "paks")));
     return root;
 }
 
 PackStore* DataPak::Store() {
     if (!On()) return nullptr;
-    static PackStore store(Root());
+    static PackStore& store = Forever<PackStore>(Root());
     return &store;
 }
 

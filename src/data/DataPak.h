@@ -36,9 +36,31 @@ class DataPak {
     }
     static bool Delete(std::string_view path) { return Store() && Store()->Delete(path); }
 
-    // Gives the groups that are not safely on the disk.
+    // ---- Upkeep, as PackStore has it
+
     static PackStore::Groups Flush() { return Store() ? Store()->Flush() : PackStore::Groups{}; }
+    static void FlushEvery(std::int64_t milliseconds) {
+        if (Store()) Store()->FlushEvery(milliseconds);
+    }
+    static void Reload() {
+        if (Store()) Store()->Reload();
+    }
+    static std::int64_t Compact(const std::function<void(const std::string& group)>& stage = {}) {
+        return Store() ? Store()->Compact(stage) : 0;
+    }
+    static int MigrateLoose(const std::string& root,
+                            const std::function<void(int done, int total)>& progress = {},
+                            const PackStore::IsCurrent& isCurrent = {}) {
+        return Store() ? Store()->MigrateLoose(root, progress, isCurrent) : 0;
+    }
+    static void EnsureDirs(const std::string& root) {
+        if (Store()) Store()->EnsureDirs(root);
+    }
     static std::string Summary() { return Store() ? Store()->Summary() : "pak: off"; }
+    static bool HasLosses() { return Store() && Store()->HasLosses(); }
+    static void SettleLosses() {
+        if (Store()) Store()->SettleLosses();
+    }
 
     // None where it is off.
     static PackStore* Store();

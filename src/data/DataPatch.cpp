@@ -136,21 +136,19 @@ void DataPatch::HealLosses() {
     } catch (const IoException& error) {
         Log::Warning(fmt::format("patch: {}", error.what()));
     }
-    PackStore* store = DataPak::Store();
-    if (!store || !store->HasLosses()) return;
+    if (!DataPak::HasLosses()) return;
     Files::Delete(DataBundles::LocalHash());
     Files::Delete(DataBundles::LocalList());
-    store->SettleLosses();
+    DataPak::SettleLosses();
 }
 
 void DataPatch::Migrate() {
-    PackStore* store = DataPak::Store();
-    if (!store) return;
+    if (!DataPak::On()) return;
     try {
         Set<std::string>(_stage, "กำลังจัดระเบียบไฟล์เกม (ครั้งแรกเท่านั้น)");
         const std::int64_t start = Clock::Milliseconds();
         std::optional<DataList> kept;
-        const int moved = store->MigrateLoose(
+        const int moved = DataPak::MigrateLoose(
             GameData::Root(),
             [this](int done, int total) {
                 _checkDone = done;
@@ -163,7 +161,7 @@ void DataPatch::Migrate() {
                 const auto listed = kept->find(path);
                 return listed != kept->end() && listed->second.Hash == hash;
             });
-        store->EnsureDirs(GameData::Root());
+        DataPak::EnsureDirs(GameData::Root());
         if (moved > 0)
             Log::Info(fmt::format("pak: {} loose files moved into the packs in {} ms", moved,
                                   Clock::Milliseconds() - start));
@@ -316,14 +314,13 @@ int DataPatch::Sweep(const DataList& list, const DataPathSet& failed) {
 }
 
 void DataPatch::Tidy() {
-    PackStore* store = DataPak::Store();
-    if (!store) return;
+    if (!DataPak::On()) return;
     try {
         const std::int64_t start = Clock::Milliseconds();
         const std::int64_t freed =
-            store->Compact([this](const std::string& group) { Set(_stage, "กำลังจัดเก็บข้อมูล " + group); });
-        store->Flush();
-        std::string summary = store->Summary();
+            DataPak::Compact([this](const std::string& group) { Set(_stage, "กำลังจัดเก็บข้อมูล " + group); });
+        DataPak::Flush();
+        std::string summary = DataPak::Summary();
         if (freed > 0)
             summary +=
                 fmt::format(", {} MB freed in {} ms", Megabytes(freed, 0), Clock::Milliseconds() - start);

@@ -156,18 +156,16 @@ void DataUnpack::FetchAll(const std::string& host, const std::stop_token& stop) 
 
 // At every moment the data is either not ready, or whole and as the kept list says.
 void DataUnpack::PutInPlace(const std::string& part, const std::string& list) {
-    if (PackStore* store = DataPak::Store()) {
-        store->SettleLosses();  // whatever was lost has come again
-        if (const auto unsafe = store->Flush(); !unsafe.empty())
-            throw IoException(fmt::format("pack {} is not safe on the disk", unsafe.front()));
-    }
+    DataPak::SettleLosses();  // whatever was lost has come again
+    if (const auto unsafe = DataPak::Flush(); !unsafe.empty())
+        throw IoException(fmt::format("pack {} is not safe on the disk", unsafe.front()));
     const std::string root = GameData::Root(), old = root + ".old";
     Files::DeleteTree(old);
     if (Files::FolderExists(root)) Files::Rename(root, old);
     Files::Replace(DataBundles::LocalList(), list);
     Files::Rename(part, root);
     Files::DeleteTree(old);
-    if (PackStore* store = DataPak::Store()) store->EnsureDirs(root);
+    DataPak::EnsureDirs(root);
     Log::Info(DataPak::Summary());
 }
 

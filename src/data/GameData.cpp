@@ -9,6 +9,7 @@
 
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/Forever.h"
 #include "base/Log.h"
 #include "base/Settings.h"
 #include "data/DataPak.h"
@@ -29,7 +30,7 @@ struct State {
 };
 
 State& TheState() {
-    static State state;
+    static State& state = Forever<State>();
     return state;
 }
 
@@ -53,7 +54,8 @@ bool GameData::Exists(std::string_view path) { return DataPak::Has(path) || File
 
 ByteBuffer GameData::Bytes(std::string_view path) {
     ByteBuffer bytes;
-    return DataPak::TryRead(path, bytes) ? bytes : Files::ReadAll(Path(path));
+    if (!DataPak::TryRead(path, bytes)) bytes = Files::ReadAll(Path(path));
+    return bytes;
 }
 
 DataStream GameData::Open(std::string_view path) {

@@ -1,6 +1,7 @@
 // The textures of the game data's PNG files.
 #include <unordered_map>
 
+#include "base/Forever.h"
 #include "data/GameData.h"
 
 namespace Velmora::World {
@@ -16,7 +17,7 @@ struct Cache {
 };
 
 Cache& TheCache() {
-    static Cache cache;
+    static Cache& cache = Forever<Cache>();
     return cache;
 }
 

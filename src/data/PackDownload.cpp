@@ -74,7 +74,7 @@ std::optional<DataList> PackDownload::FetchPacks(std::atomic<std::int64_t>& size
             }
     });
     ThrowIfStopped(_stop);
-    DataPak::Store()->Reload();
+    DataPak::Reload();
     Log::Info(fmt::format("data packs: {} of {} packs in place, {} files; {}", packs.size() - errors.size(),
                           packs.size(), have.size(), DataPak::Summary()));
     if (!errors.empty())

@@ -67,9 +67,9 @@ class PackStore {
     std::int64_t Compact(const std::function<void(const std::string& group)>& stage = {});
     // Moves loose files of the root into their packs and gives the number written. Where a stored file
     // differs in size from its loose copy, `isCurrent` may say that the stored one is right.
-    int MigrateLoose(
-        const std::string& root, const std::function<void(int done, int total)>& progress = {},
-        const std::function<bool(std::string_view path, const std::string& hash)>& isCurrent = {});
+    using IsCurrent = std::function<bool(std::string_view path, const std::string& hash)>;
+    int MigrateLoose(const std::string& root, const std::function<void(int done, int total)>& progress = {},
+                     const IsCurrent& isCurrent = {});
     // Makes the folders of all stored files below the root, for those who look for folders there.
     void EnsureDirs(const std::string& root) const;
     std::string Summary() const;

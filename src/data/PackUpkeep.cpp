@@ -102,7 +102,7 @@ std::int64_t PackStore::CompactPack(Pack& pack) {
 }
 
 int PackStore::MigrateLoose(const std::string& root, const std::function<void(int done, int total)>& progress,
-                            const std::function<bool(std::string_view, const std::string&)>& isCurrent) {
+                            const IsCurrent& isCurrent) {
     constexpr std::array<const char*, 13> tops = {"field",  "cars",  "ui",    "ui4x",   "wheels",
                                                   "decals", "lamps", "glass", "effect", "plates",
                                                   "person", "xref",  "tree"};

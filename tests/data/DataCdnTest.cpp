@@ -1,0 +1,142 @@
+// The content delivery network: what it is asked for, what counts as a fault, and when it is given up.
+#include "data/DataCdn.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include "base/Settings.h"
+#include "data/DataBundles.h"
+#include "data/PackIndex.h"
+#include "data/Speed.h"
+#include "demo/data/DataServer.h"
+#include "tests/support/TempFolder.h"
+
+namespace Velmora::World {
+namespace {
+
+TEST(DataCdn, NamesObjects) {
+    EXPECT_EQ(DataCdn::Key("0123456789ABCDEF", 1048576, "cars/x/bödy 1.kqm"),
+              "ph/0123456789abcdef-1048576/b_dy_1.kqm");
+    EXPECT_EQ(DataCdn::Key("a", 0, "cars/"), "ph/a-0/file");
+    EXPECT_EQ(DataCdn::Key("a", 0, "ก่"), "ph/a-0/__");
+}
+
+TEST(DataCdn, TakesOnlyPlainSecureAddresses) {
+    EXPECT_EQ(DataCdn::Clean("  https://cdn.example:8443/a// \n"), "https://cdn.example:8443/a");
+    for (const std::string& refused :
+         {std::string("http://cdn.example"), std::string("https://"), std::string("https://a/?b"),
+          std::string("https://a/#b"), std::string("https://me@a/"), std::string("https://a\r\nX: y"),
+          std::string("cdn.example"), "https://" + std::string(193, 'a'), std::string()})
+        EXPECT_EQ(DataCdn::Clean(refused), "") << refused;
+    EXPECT_NE(DataCdn::Clean("https://" + std::string(192, 'a')), "");
+}
+
+TEST(DataCdn, ComparesIndexAndList) {
+    const std::string list = "cars/a\t10\thash\n\ncars/b\t0\thash\ncars/c\t5\thash\r\n";
+    const auto index = [](std::int64_t dead, std::int64_t middle) {
+        PackIndexWriter writer(3, dead);
+        writer.Add({"cars/a", 0, 10});
+        writer.Add({"cars/b", middle, 0});
+        writer.Add({"cars/c", 10, 5});
+        return writer.Bytes();
+    };
+    EXPECT_TRUE(DataCdn::IdxMatches(index(0, 10), list, 15));
+    EXPECT_FALSE(DataCdn::IdxMatches(index(1, 10), list, 15));
+    EXPECT_FALSE(DataCdn::IdxMatches(index(0, 9), list, 15));
+    EXPECT_FALSE(DataCdn::IdxMatches(index(0, 10), list, 16));
+    EXPECT_FALSE(DataCdn::IdxMatches(index(0, 10), "cars/a\t10\thash", 10));
+    ByteBuffer longer = index(0, 10);
+    longer.push_back(0);
+    EXPECT_FALSE(DataCdn::IdxMatches(longer, list, 15));
+    EXPECT_FALSE(DataCdn::IdxMatches({}, list, 15));
+}
+
+// In a process of its own each: the network is asked for once, and switched off for good.
+struct DataCdnRun : testing::Test {
+    template <class F> void InOwnProcess(F run) {
+        GTEST_FLAG_SET(death_test_style, "threadsafe");
+        EXPECT_EXIT(
+            {
+                Demo::DataServer server(fmt::format("127.{}.{}.2", getpid() / 250 % 250 + 1, getpid() % 250));
+                const Testing::TempFolder folder;
+                Files::Replace(folder / "trusted.pem", server.Certificate());
+                setenv("SSL_CERT_FILE", (folder / "trusted.pem").c_str(), 1);
+                Settings::DataServerPin = server.Pin();
+                server.HasCdn = true;
+                server.Publish({{"small", ByteBuffer(100, 's')}, {"big", ByteBuffer(3'000'000, 'b')}}, "one");
+                run(server, folder);
+                std::filesystem::remove_all(folder.Path);
+                _exit(testing::Test::HasFailure() ? 1 : 0);
+            },
+            testing::ExitedWithCode(0), "");
+    }
+    static std::string KeyOf(const std::string& name, const ByteBuffer& bytes) {
+        return DataCdn::Key(DataCdn::HashOf(bytes), static_cast<std::int64_t>(bytes.size()), name);
+    }
+};
+
+TEST_F(DataCdnRun, ResumesBigFilesAndForgivesQuietLines) {
+    InOwnProcess([](Demo::DataServer& server, const Testing::TempFolder& folder) {
+        const std::string host = server.Address(), file = folder / "big.part";
+        const ByteBuffer small(100, 's'), big(3'000'000, 'b');
+        Files::Replace(file, std::string(1'000'000, 'b'));
+        std::int64_t came = 0;
+        const auto fetch = [&](const std::string& key) {
+            return DataCdn::Fetch(host, key, 3'000'000, file, [&](std::int64_t count) { came += count; });
+        };
+        EXPECT_EQ(fetch(KeyOf("big", big)), DataCdn::Ok);
+        EXPECT_EQ(came, 2'000'000);
+        EXPECT_EQ(DataCdn::HashOf(Files::ReadAll(file)), DataCdn::HashOf(big));
+        Files::Replace(file, std::string(3'000'001, 'x'));
+        EXPECT_EQ(fetch(KeyOf("big", big)), DataCdn::Ok);
+        EXPECT_EQ(Files::Size(file), 3'000'000);
+        Files::Delete(file);
+        EXPECT_EQ(fetch("ph/none"), DataCdn::Miss);
+
+        DataCdn::Line line(host);
+        EXPECT_EQ(line.Get(KeyOf("small", small), 100).Bytes, small);
+        EXPECT_EQ(line.Get("ph/none", 100).Result, DataCdn::Miss);
+        server.SetFault([&, first = std::make_shared<bool>(true)](const std::string&, ByteBuffer&) {
+            if (std::exchange(*first, false)) throw std::runtime_error("gone");
+        });
+        EXPECT_EQ(line.Get(KeyOf("small", small), 100).Result, DataCdn::Ok);
+        EXPECT_EQ(DataCdn::Summary(), "cdn 0 ok, 2 not there, 0 faults");
+        EXPECT_FALSE(DataCdn::GetSmall(host, KeyOf("small", small), 99));
+        EXPECT_EQ(DataCdn::Summary(), "cdn 0 ok, 2 not there, 1 faults");
+    });
+}
+
+TEST_F(DataCdnRun, StopsAfterFiveFaults) {
+    InOwnProcess([](Demo::DataServer& server, const Testing::TempFolder&) {
+        EXPECT_TRUE(DataCdn::Usable(server.Address()));
+        for (const bool good : {false, false, true, false, false, true})
+            good ? DataCdn::Good() : DataCdn::Bad("x", "y");
+        EXPECT_TRUE(DataCdn::Usable(server.Address()));
+        DataCdn::Bad("x", "y");
+        EXPECT_FALSE(DataCdn::Usable(server.Address()));
+        EXPECT_EQ(DataCdn::Summary(), "cdn 2 ok, 0 not there, 5 faults, off");
+    });
+}
+
+TEST(DataBundles, ParsesLists) {
+    const DataList list = DataBundles::Parse(
+        "#hash abc\ncars/a\t10\thash1\r\ncars/a\t11\thash2\tmore\ncode/x\t1\th\ncars/two "
+        "fields\t1\ncars/b\tmany\th\n"
+        "cars/c\t-1\th\n../out\t1\th\n/out\t1\th\n cars/d\t0\t h ");
+    EXPECT_EQ(list, (DataList{{"cars/a", {11, "hash2"}}, {" cars/d", {0, "h"}}}));
+}
+
+TEST(Speed, TellsRateTimeLeftAndStandstill) {
+    constexpr std::int64_t mega = 1 << 20;
+    Speed speed;
+    EXPECT_EQ(speed.Line(0, 1000 * mega, 10), "");
+    EXPECT_EQ(speed.Line(2 * mega, 1000 * mega, 11), "2.0 MB/วิ · เหลือ 8 นาที");
+    EXPECT_EQ(speed.Line(3 * mega, 1000 * mega, 11.5), "2.0 MB/วิ · เหลือ 8 นาที");
+    for (int i = 2; i < 10; ++i) speed.Line(2 * mega + (i - 1) * 10 * mega, 1000 * mega, 10 + i);
+    EXPECT_EQ(speed.Line(92 * mega, 1000 * mega, 20), "10.0 MB/วิ · เหลือ 2 นาที");
+    EXPECT_EQ(speed.Line(92 * mega, 1000 * mega, 26), "หยุดนิ่ง 6 วิ (เช็กเน็ต) · จะต่อเองอัตโนมัติ");
+}
+
+}  // namespace
+}  // namespace Velmora::World

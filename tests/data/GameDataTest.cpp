@@ -1,0 +1,132 @@
+// Start words, the way to files and textures, and whether the game can start. The process has its pack store
+// on.
+#include "data/GameData.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "base/Errors.h"
+#include "base/Log.h"
+#include "data/DataPak.h"
+#include "data/DataUnpack.h"
+#include "platform/App.h"
+#include "platform/Resources.h"
+#include "tests/support/TempFolder.h"
+
+namespace Velmora::World {
+namespace {
+
+using Platform::App;
+using Platform::Resources;
+
+struct GameDataTest : testing::Test {
+    GameDataTest() {
+        // The first test of the process decides about the store, for all of them.
+        static const Testing::TempFolder paks;
+        Platform::MainThread::Claim();
+        SetWords("-pak -pakroot " + paks.Path);
+        DataPak::Prepare();
+        App::DataFolder = Folder.Path;
+        GameData::SetRoot(Folder / "root");
+        Files::CreateFolders(Folder / "root/ui");
+        Files::CreateFolders(Folder / "root/ui4x");
+    }
+    ~GameDataTest() override {
+        Resources::Restore();
+        GameData::ReloadArgs();
+    }
+    static void SetWords(const std::string& config) {
+        Resources::Put("config", config);
+        GameData::ReloadArgs();
+    }
+
+    Testing::TempFolder Folder;
+};
+
+using Words = std::vector<std::string>;
+
+TEST_F(GameDataTest, StartWordsComeFromThePackagedTextAlone) {
+    App::CommandLine = {"game", "-fxlog", "plain"};
+    Files::Replace(Folder / "config.txt", "-cheat");
+    SetWords("-online  host\n\t-pak\r\n");
+    std::thread([] { EXPECT_EQ(GameData::Args(), Words{"game"}); }).join();
+    std::string warning;
+    Log::SetSink([&](Log::Level, std::string_view line) { warning = line; });
+    EXPECT_EQ(GameData::Args(), (Words{"game", "-online", "host", "-pak"}));
+    Log::SetSink({});
+    EXPECT_TRUE(warning.ends_with(": cmd -fxlog, config.txt (not read)")) << warning;
+    EXPECT_EQ(GameData::StoreIgnored(), (Words{"cmd -fxlog", "config.txt (not read)"}));
+    std::thread([] { EXPECT_EQ(GameData::Args().size(), 4u); }).join();
+}
+
+TEST_F(GameDataTest, KnowsTheDataServer) {
+    const std::vector<std::pair<const char*, std::optional<std::string>>> cases = {
+        {"-server a", "a"},        {"-server a -online b", "b"}, {"-online -pak -server a", std::nullopt},
+        {"-server", std::nullopt}, {"host", std::nullopt},
+    };
+    for (const auto& [words, host] : cases) {
+        SetWords(words);
+        EXPECT_EQ(DataUnpack::Host(), host) << words;
+    }
+}
+
+TEST_F(GameDataTest, PackedFilesComeBeforeLooseOnes) {
+    Files::CreateFolders(Folder / "root/cars");
+    for (const std::string& name : Words{"a", "b"}) Files::Replace(GameData::Path("cars/" + name), "loose");
+    DataPak::Write("cars/a", ByteBuffer{'p'});
+    EXPECT_EQ(GameData::Bytes("cars/a"), ByteBuffer{'p'});
+    EXPECT_EQ(GameData::Open("cars/a").Length(), 1);
+    EXPECT_EQ(GameData::Bytes("cars/b").size(), 5u);
+    EXPECT_EQ(GameData::Open("cars/b").Length(), 5);
+    EXPECT_TRUE(GameData::Exists("cars/b"));
+    EXPECT_FALSE(GameData::Exists("cars"));
+    EXPECT_THROW(GameData::Bytes("cars/none"), IoException);
+    EXPECT_THROW(GameData::Open("cars/none"), IoException);
+    DataPak::Delete("cars/a");
+}
+
+TEST_F(GameDataTest, IsReadyWithCarsAndField) {
+    Files::CreateFolders(Folder / "root/field");
+    EXPECT_FALSE(GameData::Ready());
+    Files::Replace(GameData::Path("cars.txt"), "");
+    EXPECT_TRUE(GameData::Ready());
+    Files::DeleteTree(Folder / "root/field");
+    EXPECT_FALSE(GameData::Ready());
+    DataPak::Write("field/kr/1.zvt", {});
+    EXPECT_TRUE(GameData::Ready());
+    DataPak::Delete("field/kr/1.zvt");
+    EXPECT_FALSE(GameData::Ready());
+}
+
+TEST_F(GameDataTest, KeepsEveryAnswerAboutATexture) {
+    // One red pixel.
+    const ByteBuffer png = {0x89, 'P',  'N',  'G',  13,   10,  26,  10,  0,   0,    0,    13,   'I',  'H',
+                            'D',  'R',  0,    0,    0,    1,   0,   0,   0,   1,    8,    2,    0,    0,
+                            0,    0x90, 0x77, 0x53, 0xDE, 0,   0,   0,   12,  'I',  'D',  'A',  'T',  0x78,
+                            0x9C, 0x63, 0xF8, 0xCF, 0xC0, 0,   0,   3,   1,   1,    0,    0xC9, 0xFE, 0x92,
+                            0xEF, 0,    0,    0,    0,    'I', 'E', 'N', 'D', 0xAE, 0x42, 0x60, 0x82};
+    EXPECT_FALSE(GameData::Png("ui/late.png"));
+    Files::Replace(GameData::Path("ui/late.png"), png);
+    EXPECT_FALSE(GameData::Png("ui/late.png"));
+
+    Files::Replace(GameData::Path("ui/fine.png"), png);
+    Files::Replace(GameData::Path("ui4x/fine.png"), png);
+    Files::Replace(GameData::Path("ui/plain.png"), png);
+    Files::Replace(GameData::Path("ui/broken.png"), "no picture");
+    const auto fine = GameData::UiPng("fine"), plain = GameData::UiPng("plain"),
+               other = GameData::Png("ui/fine.png", true);
+    ASSERT_TRUE(fine && plain && other);
+    EXPECT_EQ(GameData::UiScale(fine), 4);
+    EXPECT_EQ(GameData::UiScale(plain), 1);
+    EXPECT_EQ(GameData::UiScale(other), 1);
+    EXPECT_EQ(GameData::UiScale({}), 1);
+    EXPECT_EQ(fine->Wrap, Platform::WrapMode::Clamp);
+    EXPECT_EQ(other->Wrap, Platform::WrapMode::Repeat);
+    EXPECT_TRUE(other->Form().IsLinear);
+    EXPECT_TRUE(GameData::UiPng("fine") == fine);
+    EXPECT_FALSE(GameData::UiPng("broken"));
+}
+
+}  // namespace
+}  // namespace Velmora::World
