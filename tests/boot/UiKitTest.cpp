@@ -71,13 +71,12 @@ TEST_F(UiKitScreen, KeepsContentInTheSafeArea) {
 
 TEST(UiKitDeathTest, TakesTheSafeAreaFromTheCommandLine) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");  // a process that has not read its command line yet
-    EXPECT_EXIT(
-        {
-            App::CommandLine = {"game", "-safearea", "10", "x", "30", "40"};
-            Screen::Set({1000, 500});
-            std::exit(UiKit::SafeArea() == Platform::Rect{10, 30, 990, 430} ? 0 : 1);
-        },
-        testing::ExitedWithCode(0), "");
+    const auto ask = [] {
+        App::CommandLine = {"game", "-safearea", "10", "x", "30", "40"};
+        Screen::Set({1000, 500});
+        return UiKit::SafeArea() == Platform::Rect{10, 30, 990, 430} ? 0 : 1;
+    };
+    EXPECT_EXIT(std::exit(ask()), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(UiKitScreen, RunsTheClickOfAllButtonsFirst) {
