@@ -1,9 +1,10 @@
-// Shows what the platform layer can do: in a window, or as a picture in a PNG file that is named.
+// Shows what the platform layer can do: in a window, or as a picture in the PNG file that is named.
 #include <cstdio>
+#include <exception>
+#include <string>
 
-#include "base/Files.h"
 #include "platform/Frame.h"
-#include "platform/Screen.h"
+#include "platform/Window.h"
 #include "platform/gles/GlContext.h"
 #include "platform/gles/GlDrawing.h"
 #include "showcase/Showcase.h"
@@ -11,14 +12,32 @@
 using namespace Velmora;
 using namespace Velmora::Platform;
 
-int main(int count, char** words) {
-    if (count < 2) return 1;
-    Screen::Set({1280, 720});
+namespace {
+
+constexpr PixelSize size{1280, 720};
+
+void Draw(const std::string& path) {
     const GlContext context;
+    Screen::Set(size);
     Drawing::Set(std::make_unique<GlDrawing>());
     Demo::BuildShowcase();
-    Screen::Capture(words[1]);
+    Screen::Capture(path);
     for (int i = 0; i < 2; ++i) Frame::Run(0.1);
     Drawing::Set(std::make_unique<Drawing>());
+}
+
+}  // namespace
+
+int main(int count, char** words) try {
+    if (count > 1) {
+        Draw(words[1]);
+    } else {
+        Window window("Showcase", size);
+        Demo::BuildShowcase();
+        window.Run();
+    }
     return 0;
+} catch (const std::exception& error) {
+    std::fprintf(stderr, "%s\nTo get a picture instead, name a file: showcase picture.png\n", error.what());
+    return 1;
 }

@@ -17,7 +17,8 @@ SceneDrawing& SceneDrawing::Get() {
 }
 
 void SceneDrawing::DrawCameras() {
-    std::ranges::stable_sort(Cameras, {}, &Camera::Depth);
+    if (!std::ranges::is_sorted(Cameras, {}, &Camera::Depth))
+        std::ranges::stable_sort(Cameras, {}, &Camera::Depth);
     _cameras.assign(Cameras.begin(), Cameras.end());  // a callback may add some or turn them off
     for (const Ref<Camera>& camera : _cameras)
         if (camera && camera->IsOn()) Scene::Guard("camera", [&] { DrawCamera(*camera); });

@@ -1,0 +1,39 @@
+// What a frame costs outside of drawing.
+#include <benchmark/benchmark.h>
+
+#include "platform/Camera.h"
+#include "platform/Frame.h"
+#include "platform/MeshRenderer.h"
+#include "platform/Time.h"
+
+namespace Velmora::Platform {
+namespace {
+
+struct Turning : Component {
+    void Update() override { Object()->Rotate(Quat::AngleAxis(90 * Time::Delta(), Vec3::Up())); }
+};
+
+// 2,000 objects of which 50 move, with and without a camera that looks for what it sees.
+void FrameOf2000Objects(benchmark::State& state) {
+    MainThread::Claim();
+    const auto world = SceneObject::Create("world");
+    const auto mesh = Make<Mesh>("box");
+    mesh->SetPositions(std::vector<Vec3>{{0, 0, 0}, {0, 1, 0}, {1, 0, 0}});
+    mesh->SetTriangles(std::vector<std::uint32_t>{0, 1, 2});
+    mesh->ComputeBounds();
+    const auto look = Make<Material>(Make<Shader>("plain", "pixel\n"));
+    if (state.range(0)) world->Add<Camera>();
+    for (int i = 0; i < 2000; ++i) {
+        const auto object = SceneObject::Create("thing", world);
+        object->SetLocalPosition({static_cast<float>(i % 50 - 25), 0, static_cast<float>(i / 50)});
+        object->Add<MeshRenderer>(mesh, look);
+        if (i % 40 == 0) object->Add<Turning>();
+    }
+    for (auto unused : state) Frame::Run(0.01);
+    Destroy(world);
+    Frame::Run(0);
+}
+BENCHMARK(FrameOf2000Objects)->ArgName("camera")->Arg(0)->Arg(1)->Unit(benchmark::kMicrosecond);
+
+}  // namespace
+}  // namespace Velmora::Platform

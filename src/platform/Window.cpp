@@ -1,0 +1,130 @@
+#include "platform/Window.h"
+
+#include <SDL2/SDL.h>
+
+#include "platform/App.h"
+#include "platform/Frame.h"
+#include "platform/Host.h"
+#include "platform/Input.h"
+#include "platform/gles/GlDrawing.h"
+
+namespace Velmora::Platform {
+
+struct Window::Handles {
+    SDL_Window* Window = nullptr;
+    SDL_GLContext Context = nullptr;
+
+    ~Handles() {
+        if (Context) SDL_GL_DeleteContext(Context);
+        if (Window) SDL_DestroyWindow(Window);
+        SDL_QuitSubSystem(SDL_INIT_VIDEO);
+    }
+};
+
+namespace {
+
+class WindowHost : public Host {
+  public:
+    explicit WindowHost(SDL_Window* window) : _window(window) {}
+    void SetFullScreen(bool on) override {
+        SDL_SetWindowFullscreen(_window, on ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
+    }
+    void KeepAwake() override { SDL_DisableScreenSaver(); }
+
+  private:
+    SDL_Window* _window;
+};
+
+}  // namespace
+
+Window::Window(const std::string& title, PixelSize size) : _handles(std::make_unique<Handles>()) {
+    const auto require = [](bool isGood) {
+        if (!isGood) throw NotSupportedException(std::string("no window: ") + SDL_GetError());
+    };
+    SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");
+    require(SDL_InitSubSystem(SDL_INIT_VIDEO) == 0);
+    // SDL has drivers for when there is no display; nobody would see what they show.
+    const std::string driver = SDL_GetCurrentVideoDriver();
+    if (driver == "offscreen" || driver == "dummy") throw NotSupportedException("there is no display");
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 0);
+    constexpr int anywhere = SDL_WINDOWPOS_CENTERED;
+    _handles->Window = SDL_CreateWindow(title.c_str(), anywhere, anywhere, size.Width, size.Height,
+                                        SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI);
+    require(_handles->Window);
+    _handles->Context = SDL_GL_CreateContext(_handles->Window);
+    require(_handles->Context);
+    SDL_GL_SetSwapInterval(1);
+    TakeSize();
+    auto drawing = std::make_unique<GlDrawing>();
+    _drawing = drawing.get();
+    Drawing::Set(std::move(drawing));
+    Host::Set(std::make_unique<WindowHost>(_handles->Window));
+}
+
+Window::~Window() {
+    Host::Set(std::make_unique<Host>());
+    Drawing::Set(std::make_unique<Drawing>());
+}
+
+void Window::TakeSize() {
+    PixelSize size;
+    SDL_GL_GetDrawableSize(_handles->Window, &size.Width, &size.Height);
+    SDL_DisplayMode display{};
+    SDL_GetDesktopDisplayMode(0, &display);
+    Screen::Set(size, {0, 0, static_cast<float>(size.Width), static_cast<float>(size.Height)},
+                {display.w, display.h});
+}
+
+void Window::TakeEvents() {
+    // From the window's points, counted from the top, to the pixels that the app draws.
+    const auto place = [this](int x, int y) {
+        int width = 1, height = 1;
+        SDL_GetWindowSize(_handles->Window, &width, &height);
+        const PixelSize size = Screen::Size();
+        return Vec2{
+            (static_cast<float>(x) + 0.5f) * static_cast<float>(size.Width) / static_cast<float>(width),
+            static_cast<float>(size.Height) - (static_cast<float>(y) + 0.5f) *
+                                                  static_cast<float>(size.Height) /
+                                                  static_cast<float>(height)};
+    };
+    for (SDL_Event event; SDL_PollEvent(&event);) switch (event.type) {
+            case SDL_QUIT: App::IsQuitting = true; break;
+            case SDL_MOUSEMOTION: Input::Move(place(event.motion.x, event.motion.y)); break;
+            case SDL_MOUSEBUTTONDOWN:
+                if (event.button.button == SDL_BUTTON_LEFT)
+                    Input::Press(place(event.button.x, event.button.y));
+                break;
+            case SDL_MOUSEBUTTONUP:
+                if (event.button.button == SDL_BUTTON_LEFT)
+                    Input::Release(place(event.button.x, event.button.y));
+                break;
+            case SDL_MOUSEWHEEL: Input::Scroll(event.wheel.preciseY); break;
+            case SDL_TEXTINPUT: Input::PressKey(event.text.text); break;
+            case SDL_KEYDOWN: {
+                const SDL_Keycode key = event.key.keysym.sym;
+                Input::PressKey(key == SDLK_BACKSPACE ? "\b" : key == SDLK_RETURN ? "\n" : "");
+                break;
+            }
+            case SDL_WINDOWEVENT:
+                if (event.window.event == SDL_WINDOWEVENT_SIZE_CHANGED) TakeSize();
+                if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED) App::HasFocus = true;
+                if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) App::HasFocus = false;
+                break;
+            default: break;
+        }
+}
+
+void Window::Run() {
+    while (!App::IsQuitting) {
+        TakeEvents();
+        Frame::Run();
+        PixelSize size;
+        SDL_GL_GetDrawableSize(_handles->Window, &size.Width, &size.Height);
+        _drawing->Present(size);
+        SDL_GL_SwapWindow(_handles->Window);
+    }
+}
+
+}  // namespace Velmora::Platform

@@ -1,0 +1,58 @@
+// A frame in which nothing changes takes no memory.
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <new>
+
+#include "platform/Camera.h"
+#include "platform/Frame.h"
+#include "platform/MeshRenderer.h"
+#include "platform/Time.h"
+
+static std::size_t allocations = 0;
+
+void* operator new(std::size_t size) {
+    ++allocations;
+    if (void* memory = std::malloc(size)) return memory;
+    throw std::bad_alloc();
+}
+void operator delete(void* memory) noexcept { std::free(memory); }
+void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
+
+namespace Velmora::Platform {
+namespace {
+
+struct Turning : Component {
+    void Update() override { Object()->Rotate(Quat::AngleAxis(Time::Delta(), Vec3::Up())); }
+    void LateUpdate() override { Seen = Object()->Forward(); }
+    Vec3 Seen;
+};
+
+TEST(FrameCostTest, TakesNoMemoryWhileNothingChanges) {
+    MainThread::Claim();
+    const auto world = SceneObject::Create("world");
+    const auto mesh = Make<Mesh>("box");
+    mesh->SetPositions(std::vector<Vec3>{{0, 0, 0}, {0, 1, 0}, {1, 0, 0}});
+    mesh->SetTriangles(std::vector<std::uint32_t>{0, 1, 2});
+    mesh->ComputeBounds();
+    const auto look = Make<Material>(Make<Shader>("plain", "pixel\n"));
+    world->Add<Camera>();
+    for (int i = 0; i < 100; ++i) {
+        const auto object = SceneObject::Create("thing", world);
+        object->SetLocalPosition({0, 0, static_cast<float>(i)});
+        object->Add<MeshRenderer>(mesh, look);
+        if (i % 10 == 0)
+            object->Add<Turning>()->Run([]() -> Steps {
+                for (;;) co_await NextFrame();
+            });
+    }
+    for (int i = 0; i < 3; ++i) Frame::Run(0.1);
+    const std::size_t before = allocations;
+    Frame::Run(0.1);
+    EXPECT_EQ(allocations, before);
+    Destroy(world);
+    Frame::Run(0);
+}
+
+}  // namespace
+}  // namespace Velmora::Platform
