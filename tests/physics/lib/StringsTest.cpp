@@ -1,6 +1,8 @@
 // The PC program's strings: shared until one of them writes, and never longer than their storage.
 #include <gtest/gtest.h>
 
+#include <optional>
+
 #include "physics/translated/engine/NumberText.h"
 #include "physics/translated/lib/ObjectStream.h"
 #include "tests/support/PcLibraries.h"
@@ -52,6 +54,36 @@ TEST_F(StringsTest, HashesNames) {
     EXPECT_EQ(NameHash(Model, Libraries.String(u"AB")), 0x01880083u);
     EXPECT_EQ(NameHash(Model, Libraries.String(u"")), 0u);
     EXPECT_EQ(NameHash(Model, Libraries.String(std::u16string_view(u"\0", 1))), 1u);
+}
+
+TEST_F(StringsTest, ReadNumbers) {
+    struct Case {
+        const char16_t* Text;
+        std::optional<u32> Value;
+        const char* Rest = "";
+        bool Negative = false;
+    };
+    const u32 value = Model.Alloc(4), sign = Model.Alloc(4);
+    for (const auto& [text, wanted, rest, negative] : std::initializer_list<Case>{
+             {u"  42", 42},
+             {u"0x1F;", 31, ";"},
+             {u"0x", {}},
+             {u"017", 15},
+             {u"08", 0, "8"},
+             {u"+-7", 7, "", true},
+             {u"+", {}},
+             {u"4294967296", {}},
+             {u"12.75, x", 12, " x"},
+             {u"seven", {}},
+         }) {
+        const auto end =
+            ParseInteger(Model, Model.Get(Libraries.String(text)).Text, Ptr<u8>(sign), Ptr<u32>(value));
+        ASSERT_EQ(static_cast<bool>(end), wanted.has_value()) << ToUtf8(text);
+        if (!wanted) continue;
+        EXPECT_EQ(Model.R32(value), *wanted) << ToUtf8(text);
+        EXPECT_EQ(Libraries.Text(end), rest);
+        EXPECT_EQ(Model.R8(sign), negative);
+    }
 }
 
 TEST_F(StringsTest, FormatsIntoStringsOfTheirOwn) {

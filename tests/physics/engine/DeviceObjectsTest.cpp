@@ -1,0 +1,173 @@
+// What the engine makes on its drawing device: meshes, buffers that it uses again, and textures that it
+// lends.
+#include <gtest/gtest.h>
+
+#include "physics/translated/engine/Mesh.h"
+#include "physics/translated/engine/ResourcePool.h"
+#include "physics/translated/engine/SceneModel.h"
+#include "physics/translated/engine/Texture.h"
+#include "tests/support/PcLibraries.h"
+
+namespace Velmora::Exact::X86 {
+namespace {
+
+// As the pool's leases are laid out.
+struct QueuedLease {
+    static constexpr u32 Size = 12, PerBlock = 10;
+};
+
+// A device whose buffers are plain memory.
+struct DeviceObjectsTest : testing::Test {
+    static constexpr u32 BufferMemory = 8;
+
+    DeviceObjectsTest() {
+        auto answer = [](Cpu& cpu, u32 arguments) {
+            cpu.eax = 0;
+            cpu.Ret(4 * arguments);
+        };
+        const u32 bufferClass = Libraries.AddClass({{11,
+                                                     [this, answer](Cpu& cpu) {  // lock
+                                                         ++Locks;
+                                                         cpu.W32(cpu.Arg(3), cpu.Arg(0) + BufferMemory);
+                                                         answer(cpu, 5);
+                                                     }},
+                                                    {12, [answer](Cpu& cpu) { answer(cpu, 1); }}});
+        // Makes a buffer or texture and stores it where the argument before the last says.
+        auto make = [this, answer, bufferClass](u32 arguments) {
+            return [=, this](Cpu& cpu) {
+                const u32 object = cpu.Alloc(4096);
+                cpu.W32(object, bufferClass);
+                cpu.W32(cpu.Arg(arguments - 2), object);
+                ++Made;
+                answer(cpu, arguments);
+            };
+        };
+        const u32 device = Model.Alloc(4);
+        Model.W32(device, Libraries.AddClass({{23, make(9)}, {26, make(7)}, {27, make(7)}}));
+        Model.Put(TheRenderDevice->*RenderDevice::Device, Ptr<void>(device));
+        // Lists are rings, also when empty.
+        const auto resources = (TheRenderDevice->*RenderDevice::Resources).Address;
+        Model.W32(resources, resources);
+        Model.W32(resources + 4, resources);
+    }
+
+    template <class T> Ptr<T> Array(std::initializer_list<T> elements) {
+        const Ptr<T> first(Model.Alloc(static_cast<u32>(elements.size() * sizeof(T))));
+        Ptr<T> at = first;
+        for (const T& element : elements) Model.Put(at, element), ++at;
+        return first;
+    }
+
+    template <class E> void MakeQueue(Ptr<Deque> queue) {
+        const u32 map = Model.Alloc(32), block = Model.Alloc(Queue<E>::BlockSize);
+        Model.W32(map + 12, block);
+        const DequeIterator start{block, block, block + Queue<E>::BlockSize, map + 12};
+        Model.Put(queue, {start, start, map, 8});
+    }
+
+    Cpu Model;
+    PcLibraries Libraries{Model};
+    int Made = 0, Locks = 0;
+};
+
+TEST_F(DeviceObjectsTest, AMeshIsWrittenOnce) {
+    using Vertices = MeshVertexData;
+    Model.W32(0x116D5E4 + 4, 0x100);  // one set of coordinates, in the vertex format
+    const Ptr<IndexedMesh> mesh(Model.Alloc(96));
+    const auto v = mesh->*IndexedMesh::Vertices;
+    Model.Put(v->*Vertices::Count, 2);
+    Model.Put(v->*Vertices::Positions, Array<Vec3>({{F32(1), F32(2), F32(3)}, {F32(4), F32(5), F32(6)}}));
+    Model.Put(v->*Vertices::Colours, Array<u32>({0xA, 0xB}));
+    Model.Put(v->*Vertices::CoordinateSets, 1);
+    Model.Put(v->*Vertices::Coordinates, Array<Vec2>({{F32(7), F32(8)}, {F32(9), F32(10)}}));
+    Model.Put(mesh->*IndexedMesh::IndexCount, 3);
+    Model.Put(mesh->*IndexedMesh::Indices, Array<u16>({0, 1, 0}));
+    PrepareMesh(Model, mesh);
+
+    EXPECT_EQ(Model.Get(v->*Vertices::Format), 0x142u);
+    ASSERT_EQ(Model.Get(v->*Vertices::Stride), 24u);
+    const u32 data =
+        Model.Get(Model.Get(v->*Vertices::Buffer)->*BufferResource::DeviceBuffer).Address + BufferMemory;
+    EXPECT_EQ(Model.RF32(data + 24), 4);
+    EXPECT_EQ(Model.R32(data + 36), 0xBu);
+    EXPECT_EQ(Model.RF32(data + 44), 10);
+    const u32 indices =
+        Model.Get(Model.Get(mesh->*IndexedMesh::IndexBuffer)->*BufferResource::DeviceBuffer).Address +
+        BufferMemory;
+    EXPECT_EQ(Model.R32(indices), 0x10000u);
+
+    // A managed mesh needs its sources no more.
+    EXPECT_FALSE(Model.Get(v->*Vertices::Positions));
+    EXPECT_FALSE(Model.Get(mesh->*IndexedMesh::Indices));
+    PrepareMesh(Model, mesh);
+    EXPECT_EQ(Made, 2);
+    EXPECT_EQ(Locks, 2);
+}
+
+TEST_F(DeviceObjectsTest, ThePoolGivesWhatHasLittleToSpare) {
+    MakeQueue<QueuedHandle>(TheResourcePool->*ResourcePool::VertexBuffers);
+    // The class record by which an entry is known.
+    const u32 entryClass = Libraries.AddClass({}), records = Model.Alloc(128);
+    Model.W32(entryClass - 4, records);
+    Model.W32(records + 16, records + 32);
+    Model.W32(records + 32 + 8, 1);
+    Model.W32(records + 32 + 12, records + 64);
+    Model.W32(records + 64, records + 80);
+    Model.W32(records + 80, 0x116D994);
+    Model.W32(records + 80 + 12, ~0u);
+    for (const u32 capacity : {900u, 899u, 700u, 599u}) {
+        const Ptr<u32> entry = Array<u32>({entryClass, 0, 0, 0, 0, capacity, 32, capacity, 8, 0x112, 0});
+        Queue<QueuedHandle>::Append(Model, TheResourcePool->*ResourcePool::VertexBuffers,
+                                    Array<u32>({entry.Address}).Address);
+    }
+    auto take = [&](u32 count, u32 format = 0x112) {
+        return TakeVertexBuffer(Model, TheResourcePool, 32, count, 8, format, 0);
+    };
+    EXPECT_EQ(take(600), 700u);
+    EXPECT_EQ(take(600), 899u);
+    EXPECT_GT(take(600), 0x70000000u);  // 300 are too many to spare
+    EXPECT_GT(take(599, 2), 0x70000000u);
+    EXPECT_EQ(take(599), 599u);
+    EXPECT_EQ(Made, 2);
+}
+
+TEST_F(DeviceObjectsTest, TexturesGoToWhoNeedsThemMost) {
+    constexpr u32 build = 0xE82775, lend = 0xE82CB1, sweep = 0xE82AB6, formats = 0x12AA3E0;
+    const u32 pool = Model.Alloc(272);
+    Model.W16(pool, 64);
+    Model.W16(pool + 6, 2);  // two textures of 64 points
+    for (u32 k = 0; k < 3; ++k) {
+        MakeQueue<QueuedLease>(Ptr<Deque>(pool + 24 + 40 * k));
+        MakeQueue<QueuedId>(Ptr<Deque>(pool + 144 + 40 * k));
+    }
+    Model.Map(formats, Model.Read(Libraries.Map(7).Address, 28));
+    const auto key = Array<u32>({21});
+    Model.Put(FindOrInsert(Model, Ptr<HashTable>(formats), key), Model.Alloc(16));
+    Model.Invoke(build, pool);
+    EXPECT_EQ(Made, 2);
+
+    auto makeModel = [&](u32 priority) {
+        const Ptr<SceneModel> model(Model.Alloc(4300));
+        Model.Put(model->*RefCounted::RefCount, 5);
+        Model.Put(model->*SceneModel::Priority, priority);
+        return model;
+    };
+    auto ask = [&](Ptr<SceneModel> model) {
+        const u32 out = Model.Alloc(4);
+        Model.Invoke(lend, pool, {out, model.Address, 64});
+        return Model.Get(Ptr<Handle>(out));
+    };
+    const auto near = makeModel(10), far = makeModel(30), between = makeModel(20);
+    const Handle first = ask(near), second = ask(far);
+    EXPECT_TRUE(first && second && first != second);
+    EXPECT_FALSE(ask(makeModel(30)));
+    EXPECT_EQ(ask(between), second);
+
+    // A model that only its lease still holds gives its texture back.
+    Model.Put(near->*RefCounted::RefCount, Model.Get(near->*SceneModel::LeaseCount));
+    Model.Invoke(sweep, pool, {1000, 1});
+    EXPECT_EQ(ask(makeModel(99)), first);
+}
+
+}  // namespace
+}  // namespace Velmora::Exact::X86
