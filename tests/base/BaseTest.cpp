@@ -7,6 +7,7 @@
 #include "base/Event.h"
 #include "base/Files.h"
 #include "base/Numbers.h"
+#include "base/Scan.h"
 #include "base/Text.h"
 #include "base/WorkerPool.h"
 
@@ -28,6 +29,22 @@ TEST(Text, ConvertsAndRepairs) {
                                u"\uFFFDb"}})
         EXPECT_EQ(ToUtf16(c.Bytes), c.Text) << c.Bytes;
     EXPECT_EQ(ToUtf8(std::u16string{0xD800, u'x', 0xDC00}), "\xEF\xBF\xBDx\xEF\xBF\xBD");
+}
+
+TEST(Scan, FindsPiecesByPatterns) {
+    const std::string_view rows =
+        "<part id='1' mesh=''/>\n<part  id='22'\n mesh='door' /><PART id='3' mesh='x'/><part id='4' "
+        "mesh='roof'";
+    std::vector<std::string> found;
+    for (std::size_t at = 0; const auto row = Scan(rows, at, "<part id='#' mesh='+'~");)
+        found.push_back(std::to_string(row->Int(0)) + std::string((*row)[1]));
+    EXPECT_EQ(found, (std::vector<std::string>{"22door", "4roof"}));
+    EXPECT_EQ((*Scan("<a></a>", "<a>*</a>"))[0], "");
+    EXPECT_EQ(Scan("x='-1.5'", "x='*'")->Float(0), -1.5f);
+    EXPECT_THROW(Scan("x='1,5'", "x='*'")->Float(0), InvalidDataException);
+    EXPECT_THROW(Scan("99999999999", "9#")->Int(0), InvalidDataException);
+    EXPECT_EQ(WithoutComments("a<!--b\n--><!---->c<!--d"), "ac<!--d");
+    EXPECT_EQ(DecodeText(ByteBuffer{0xFF, 0xFE, 'h', 0, 'i', 0, 0}), "hi");
 }
 
 TEST(Numbers, FormatsWithAPointAndWithoutMinusZero) {

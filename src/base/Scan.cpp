@@ -1,0 +1,92 @@
+#include "base/Scan.h"
+
+#include <charconv>
+#include <cstring>
+
+#include "base/Errors.h"
+#include "base/Text.h"
+
+namespace Velmora {
+
+namespace {
+
+bool IsSpace(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
+bool IsDigit(char c) { return c >= '0' && c <= '9'; }
+
+// The end of the match that begins there, npos when there is none.
+std::size_t Match(std::string_view text, std::size_t at, std::string_view pattern,
+                  std::vector<std::string_view>& parts) {
+    const auto run = [&](auto belongs) {
+        const std::size_t start = at;
+        while (at < text.size() && belongs(text[at])) ++at;
+        return text.substr(start, at - start);
+    };
+    for (std::size_t p = 0; p < pattern.size(); ++p) {
+        const char kind = pattern[p];
+        if (kind == ' ' || kind == '~') {
+            if (run(IsSpace).empty() && kind == ' ') return text.npos;
+        } else if (kind == '#') {
+            parts.push_back(run(IsDigit));
+            if (parts.back().empty()) return text.npos;
+        } else if (kind == '*' || kind == '+') {
+            parts.push_back(run([end = pattern[p + 1]](char c) { return c != end; }));
+            if (parts.back().empty() && kind == '+') return text.npos;
+        } else if (at == text.size() || text[at++] != kind) {
+            return text.npos;
+        }
+    }
+    return at;
+}
+
+template <class T> T Number(std::string_view text) {
+    T value{};
+    const std::string_view digits = Trim(text);
+    const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), value);
+    if (error != std::errc() || end != digits.data() + digits.size())
+        throw InvalidDataException("not a number: \"" + std::string(text) + "\"");
+    return value;
+}
+
+}  // namespace
+
+int Found::Int(std::size_t i) const { return Number<int>(_parts.at(i)); }
+float Found::Float(std::size_t i) const { return Number<float>(_parts.at(i)); }
+
+std::optional<Found> Scan(std::string_view text, std::size_t& at, std::string_view pattern) {
+    Found found;
+    for (std::size_t start = text.find(pattern[0], at); start != text.npos;
+         start = text.find(pattern[0], start + 1)) {
+        found._parts.clear();
+        const std::size_t end = Match(text, start, pattern, found._parts);
+        if (end == text.npos) continue;
+        at = end;
+        return found;
+    }
+    return {};
+}
+
+std::optional<Found> Scan(std::string_view text, std::string_view pattern) {
+    std::size_t at = 0;
+    return Scan(text, at, pattern);
+}
+
+std::string DecodeText(std::span<const std::uint8_t> file) {
+    if (file.size() < 2 || file[0] != 0xFF || file[1] != 0xFE) return {file.begin(), file.end()};
+    std::u16string text(file.size() / 2 - 1, u'\0');
+    if (!text.empty()) std::memcpy(text.data(), &file[2], text.size() * 2);
+    return ToUtf8(text);
+}
+
+std::string WithoutComments(std::string_view text) {
+    constexpr std::string_view open = "<!--", close = "-->";
+    std::string kept;
+    for (std::size_t at = 0;;) {
+        const std::size_t start = text.find(open, at);
+        const std::size_t end = start == text.npos ? start : text.find(close, start + open.size());
+        kept += text.substr(at, end == text.npos ? end : start - at);  // one without an end stays
+        if (end == text.npos) return kept;
+        at = end + close.size();
+    }
+}
+
+}  // namespace Velmora

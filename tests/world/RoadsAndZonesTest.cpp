@@ -1,0 +1,154 @@
+// The traffic's roads, and the zones of low levels.
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "data/GameData.h"
+#include "tests/support/StreamWriter.h"
+#include "tests/support/TempFolder.h"
+#include "world/LevelZones.h"
+#include "world/RoadNetwork.h"
+
+namespace Velmora::World {
+namespace {
+
+using namespace Platform;
+using Testing::StreamWriter;
+
+// ---- Roads
+
+struct RoadWriter : StreamWriter {
+    RoadWriter() {
+        (*this)(std::uint16_t{0x47AA}, ObjectStream::ClassId("TrafficData"), 0u, 0u, std::uint16_t{0});
+    }
+    void New(std::uint32_t classId, std::uint32_t key) { (*this)(std::uint16_t{0x47AA}, classId, key); }
+    void New(std::string_view name, std::uint32_t key) { New(ObjectStream::ClassId(name), key); }
+    void Back(std::uint32_t key) { (*this)(std::uint16_t{0x47BB}, key); }
+    void Point(Vec3 p) { (*this)(p.X, p.Y, p.Z); }
+    void Spline(std::vector<Vec3> points) {
+        (*this)(static_cast<std::uint32_t>(points.size() - 1));
+        for (std::size_t i = 0; i + 1 < points.size(); ++i) {
+            New("TeLine", 1000);
+            (*this)(0.0f);
+            Point(points[i]);
+            Point(points[i + 1]);
+            (*this)(0.0f, std::uint8_t{0});
+        }
+        Zeros(28);
+    }
+    void Lane(std::uint32_t key, int from, int to, std::vector<Vec3> points) {
+        (*this)(0u);
+        New("TeLane", key);
+        Spline(std::move(points));
+        (*this)(7, from, to).Zeros(12)(std::uint8_t{0}, 2u, 3u, 4u);
+    }
+    void Way(std::uint32_t key, int id, std::vector<std::uint32_t> lanes) {
+        (*this)(0u);
+        New("TeDriveWay", key);
+        Spline({{0, 0, 0}, {1, 0, 0}});
+        (*this)(id, static_cast<std::uint32_t>(lanes.size()));
+        for (const auto lane : lanes) Back(lane);
+        (*this)(std::uint8_t{0}, std::uint8_t{0}, 0u, 60.0f, 0u, 0u, std::uint8_t{1}, std::uint8_t{0},
+                std::uint8_t{0});
+        (*this)(std::uint16_t{2}, std::uint16_t{5}, std::uint16_t{6}, std::uint16_t{1}, std::uint16_t{5});
+    }
+};
+
+ByteBuffer Roads() {
+    RoadWriter w;
+    w(2u);
+    w.Lane(11, 1, 2, {{0, 0, 0}, {100, 0, 0}, {150, 0, 0}});
+    w.Lane(12, 2, 1, {{150, 0, 0}, {150, 250, 0}});
+    w(2u);
+    w.Way(21, 70, {11, 99, 12});
+    w.Way(22, 71, {});
+    w(1u)(0u);
+    w.New(0x18D90439, 31);
+    w(80, 2u);
+    w.Back(22);
+    w.Back(21);
+    w.Zeros(24)(2.5f, 0.0f);
+    w.Zeros(3 * 4);  // the empty sections
+    return w.Bytes;
+}
+
+TEST(RoadNetwork, JoinsLanesToWaysAndRoads) {
+    const RoadNetwork network(Roads());
+    ASSERT_EQ(network.Lanes.size(), 2u);
+    const auto &first = network.Lanes[0], &second = network.Lanes[1];
+    EXPECT_EQ(first.Next, std::vector<int>{1});  // ends where the second begins
+    EXPECT_EQ(second.Next, std::vector<int>{});
+    EXPECT_EQ(first.WayId, 70);
+    EXPECT_FALSE(first.SignalFree);
+    EXPECT_EQ(first.GreenPhases, (std::vector<int>{3, 4}));
+    const auto& way = network.Ways[0];
+    EXPECT_EQ(way.Points.size(), 4u);
+    EXPECT_EQ(way.Length, 400);
+    EXPECT_EQ(way.Next, std::vector<int>{0});  // a round: its last node is its first
+    EXPECT_EQ(way.Models, (std::vector<std::uint16_t>{5, 6}));
+    EXPECT_EQ(way.SpeedLimit, 60);
+    EXPECT_EQ(way.SegAt(149), 0);
+    EXPECT_EQ(way.SegAt(150), 1);
+    EXPECT_EQ(way.At(200), std::pair(Vec3(150, 50, 0), Vec3(0, 1, 0)));
+    EXPECT_EQ(way.At(-5).first, Vec3());
+    EXPECT_EQ(way.At(1e9f).first, Vec3(150, 250, 0));
+    EXPECT_TRUE(network.Ways[1].Points.empty());
+    EXPECT_EQ(network.Roads[0].Ways, (std::vector<int>{1, 0}));
+    EXPECT_EQ(way.Road, 0);
+    EXPECT_EQ(network.LanesNear({50, 50, 0}, 0), std::vector<const RoadNetwork::Lane*>{&first});
+    EXPECT_EQ(network.LanesNear({50, 50, 0}, 150).size(), 2u);
+}
+
+TEST(RoadNetwork, RefusesDamagedFiles) {
+    const ByteBuffer roads = Roads();
+    for (std::size_t length = 0; length < roads.size(); ++length)
+        EXPECT_THROW(RoadNetwork(std::span(roads).first(length)), Exception) << length;
+    RoadWriter endless;  // splines within splines
+    endless(1u, 0u);
+    for (int i = 0; i < 100'000; ++i) {
+        endless.New("TeSpline", 1);
+        endless(1u);
+    }
+    EXPECT_THROW(RoadNetwork{endless.Bytes}, InvalidDataException);
+}
+
+// ---- Zones
+
+TEST(LevelZones, HoldsLowLevelsWithinTheirTriangles) {
+    MainThread::Claim();
+    const Testing::TempFolder folder;
+    GameData::SetRoot(folder.Path);
+    Files::CreateFolders(folder / "ui/fullmap/kr");
+    Files::Replace(folder / "ui/fullmap/kr/fieldlevelsetting.xml", std::string_view(R"(<levels>
+        <level limit='30'><vertex x='0' y='0' index='1'/><vertex x='100' y='0' index='2'/><vertex x='0' y='100' index='5'/>
+            <triangle index='1 2 5'/><triangle index='1 2 9'/></level>
+        <level limit='10'></level></levels>)"));
+    EXPECT_TRUE(LevelZones::InsideAllowed("kr", 29, 10, 10));
+    EXPECT_FALSE(LevelZones::InsideAllowed("kr", 29, 90, 90));
+    EXPECT_EQ(LevelZones::WallLevel("kr", 29, 90, 90), 99);
+    EXPECT_TRUE(LevelZones::InsideAllowed("kr", 30, 90, 90));
+    EXPECT_TRUE(LevelZones::InsideAllowed("kr", 5, 90, 90));  // the lowest limit has no triangles
+    EXPECT_EQ(LevelZones::ShownZone("kr", 50)->Limit, 10);
+    EXPECT_EQ(LevelZones::ShownZone("th", 1), nullptr);
+
+    const auto map = Make<Texture2D>(4, 4);
+    std::ranges::fill(map->Pixels(), Colour32{100, 200, 50, 255});
+    const auto first = SceneObject::Create()->Add<Image>(), second = SceneObject::Create()->Add<Image>();
+    for (const auto& image : {first, second}) LevelZones::MaskInto(image, "kr", 20, map, 0, 0, 100);
+    EXPECT_FALSE(first->IsEnabled());
+    for (int i = 0; i < 5000 && !first->IsEnabled(); ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        LevelZones::Pump();
+    }
+    EXPECT_TRUE(second->IsEnabled());
+    EXPECT_EQ(first->Shown.Picture, second->Shown.Picture);
+    EXPECT_NE(first->Shown.Picture, Asset<Texture>(map));
+    EXPECT_EQ(LevelZones::Mask("kr", 20, map, 0, 0, 100), first->Shown.Picture);
+    const auto corner = Make<Texture2D>(4, 4);  // lies inside as a whole
+    EXPECT_EQ(LevelZones::Mask("kr", 20, corner, 0, 0, 1), corner);
+}
+
+}  // namespace
+}  // namespace Velmora::World
