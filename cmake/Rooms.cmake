@@ -1,12 +1,17 @@
 # Helpers that turn a folder into a library, a test program or a benchmark.
 
-# room(name FOLDERS folder... USES library...): one library from all sources below the folders.
+# room(name FOLDERS folder... USES library...): one library from all sources below the folders. With FILES it takes
+# those too, named without .cpp; WITHOUT leaves out what another library has taken.
 function(room name)
-  cmake_parse_arguments(ROOM "" "" "FOLDERS;USES" ${ARGN})
-  set(sources "")
+  cmake_parse_arguments(ROOM "" "" "FOLDERS;FILES;WITHOUT;USES" ${ARGN})
+  list(TRANSFORM ROOM_FILES REPLACE "(.+)" "${CMAKE_CURRENT_SOURCE_DIR}/\\1.cpp" OUTPUT_VARIABLE sources)
   foreach(folder ${ROOM_FOLDERS})
     file(GLOB_RECURSE found CONFIGURE_DEPENDS ${folder}/*.cpp)
     list(APPEND sources ${found})
+  endforeach()
+  foreach(library ${ROOM_WITHOUT})
+    get_target_property(taken ${library} SOURCES)
+    list(REMOVE_ITEM sources ${taken})
   endforeach()
   if(NOT sources)
     return()

@@ -1,0 +1,43 @@
+// What a car offers to the effects. The game logic implements it on its cars.
+#pragma once
+
+#include <string>
+
+#include "base/Event.h"
+#include "platform/Scene.h"
+
+namespace Velmora::Drive {
+
+// Effects hold it as a shared pointer, know the car by it, and ask it anew in every frame, on the main
+// thread. Right is x, up y, forward z; engine units and seconds.
+class IFxCar {
+  public:
+    using Place = Platform::Ref<Platform::SceneObject>;
+
+    virtual ~IFxCar() = default;
+
+    virtual Place Transform() const = 0;
+    // The visible model, in whose frame all effects stand. None, or a destroyed one, means that the car is
+    // gone.
+    virtual Place Model() const = 0;
+
+    // ---- Wheels 0 to 3; the odd ones are on the other side
+
+    virtual Place Wheel(int i) const = 0;  // or none
+    virtual bool IsFront(int i) const = 0;
+    virtual float WheelRadius(int i) const = 0;
+
+    virtual bool Ready() const = 0;
+    virtual bool OnGround() const = 0;
+    virtual float SpeedKmh() const = 0;
+    virtual Platform::Vec3 Velocity() const = 0;
+    virtual bool Boosting() const = 0;
+    virtual int BoostLevel() const = 0;
+    virtual bool Drifting() const = 0;
+
+    virtual Event<const std::string&>& MovePerformed() = 0;  // with the move's name
+    virtual Event<float>& Landed() = 0;
+    virtual Event<>& TookOff() = 0;
+};
+
+}  // namespace Velmora::Drive

@@ -1,0 +1,13 @@
+// Marks an exhaust pipe of a car model: the flames and the black smoke come out along its z axis.
+#pragma once
+
+#include "platform/Scene.h"
+
+namespace Velmora::World {
+
+class PortPoint : public Platform::Component {
+  public:
+    float Scale = 1;  // the pipe's size
+};
+
+}  // namespace Velmora::World
