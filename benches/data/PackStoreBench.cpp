@@ -4,8 +4,12 @@
 #include <random>
 #include <thread>
 
+#include "data/DataBundles.h"
+#include "data/DataPak.h"
 #include "data/PackIndex.h"
-#include "data/PackStore.h"
+#include "data/ShortHash.h"
+#include "platform/App.h"
+#include "platform/Resources.h"
 #include "tests/support/TempFolder.h"
 
 namespace Velmora::World {
@@ -14,6 +18,13 @@ namespace {
 constexpr int FileCount = 20'000, Groups = 10;
 
 std::string PathOf(int i) { return "field/" + std::to_string(i % Groups) + "/" + std::to_string(i) + ".kqf"; }
+
+// The process's own store, as the check of local files asks for it.
+PackStore& MakeStore(const std::string& folder) {
+    Platform::App::CommandLine = {"bench"};
+    Platform::Resources::Put("config", "-pak -pakroot " + folder);
+    return *DataPak::Store();
+}
 
 // 20,000 files of 2 to 200 KB.
 struct City {
@@ -40,7 +51,7 @@ struct City {
         std::int64_t Offset, Size;
     };
     Testing::TempFolder Folder;
-    PackStore Store{Folder.Path};
+    PackStore& Store = MakeStore(Folder.Path);
     std::vector<FileHandle> Packs;
     std::vector<Place> Places;
 };
@@ -90,6 +101,35 @@ void StoreRead(benchmark::State& state) {
 
 BENCHMARK(PlainRead)->Threads(8)->UseRealTime();
 BENCHMARK(StoreRead)->ArgName("writer")->Arg(0)->Arg(1)->Threads(8)->UseRealTime();
+
+// Checking the whole city against its list, and the hash alone on as many threads.
+void Verify(benchmark::State& state) {
+    City& city = TheCity();
+    DataList list;
+    std::int64_t bytes = 0;
+    ByteBuffer buffer;
+    for (int i = 0; i < FileCount; ++i) {
+        city.Store.Read(PathOf(i), buffer);
+        bytes += static_cast<std::int64_t>(buffer.size());
+        list[PathOf(i)] = {static_cast<std::int64_t>(buffer.size()), ShortHash(buffer)};
+    }
+    std::size_t bad = 0;
+    for (auto _ : state) bad += DataBundles::Verify(list, "", [](int) {}).size();
+    if (bad > 0) state.SkipWithError("the files are not as listed");
+    state.SetBytesProcessed(bytes * static_cast<std::int64_t>(state.iterations()));
+}
+
+void HashAlone(benchmark::State& state) {
+    const ByteBuffer bytes(100'000);
+    for (auto _ : state)
+        RunOnThreads("Hash", 6, [&] {
+            for (int i = 0; i < 1000; ++i) benchmark::DoNotOptimize(ShortHash(bytes));
+        });
+    state.SetBytesProcessed(6 * 1000 * 100'000 * static_cast<std::int64_t>(state.iterations()));
+}
+
+BENCHMARK(Verify)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(HashAlone)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 // 100,000 files in 30 packs.
 struct BigIndex {

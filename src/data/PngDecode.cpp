@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
-#include <memory>
 
 #include "base/Compression.h"
 #include "base/Errors.h"
@@ -90,7 +89,21 @@ template <int Step> Pixel StoreSum(std::uint8_t* to, Pixel a, Pixel b) {
 
 Pixel Distance(Pixel a) { return a < 0 ? -a : a; }
 
-// Undoes the filter of one row. False for a filter that does not exist.
+void AddAbove(const std::uint8_t* in, const std::uint8_t* above, std::uint8_t* out, std::size_t length) {
+    using Block = std::uint8_t __attribute__((vector_size(16)));
+    std::size_t i = 0;
+    for (; i + sizeof(Block) <= length; i += sizeof(Block)) {
+        Block a, b;
+        std::memcpy(&a, in + i, sizeof a);
+        std::memcpy(&b, above + i, sizeof b);
+        a += b;
+        std::memcpy(out + i, &a, sizeof a);
+    }
+    for (; i < length; ++i) out[i] = static_cast<std::uint8_t>(in[i] + above[i]);
+}
+
+// Undoes the filter of one row; `out` may lie before `in` and overlap it. False for a filter that does not
+// exist.
 template <int Step>
 bool Unfilter(int filter, const std::uint8_t* in, const std::uint8_t* above, std::uint8_t* out,
               std::size_t length) {
@@ -101,9 +114,7 @@ bool Unfilter(int filter, const std::uint8_t* in, const std::uint8_t* above, std
             for (std::size_t i = 0; i < length; i += Step)
                 left = StoreSum<Step>(out + i, Load<Step>(in + i), left);
             return true;
-        case 2:
-            for (std::size_t i = 0; i < length; ++i) out[i] = static_cast<std::uint8_t>(in[i] + above[i]);
-            return true;
+        case 2: AddAbove(in, above, out, length); return true;
         case 3:
             for (std::size_t i = 0; i < length; i += Step)
                 left = StoreSum<Step>(out + i, Load<Step>(in + i), (left + Load<Step>(above + i)) >> 1);
@@ -135,6 +146,49 @@ std::array<std::array<std::uint8_t, 4>, 256> PaletteColours(const Chunks& chunks
     return colours;
 }
 
+// The last row first.
+ByteBuffer TurnedOver(ByteBuffer rows, std::size_t rowLength) {
+    ByteBuffer kept(rowLength);
+    std::uint8_t *top = rows.data(), *bottom = top + rows.size() - rowLength;
+    for (; top < bottom; top += rowLength, bottom -= rowLength) {
+        std::memcpy(kept.data(), top, rowLength);
+        std::memcpy(top, bottom, rowLength);
+        std::memcpy(bottom, kept.data(), rowLength);
+    }
+    return rows;
+}
+
+ByteBuffer ToRgba(const ByteBuffer& rows, std::size_t rowLength, const Chunks& chunks) {
+    const auto width = static_cast<std::size_t>(chunks.Width), depth = static_cast<std::size_t>(chunks.Depth);
+    const auto palette = PaletteColours(chunks);
+    ByteBuffer pixels(rows.size() / rowLength * width * 4);
+    std::uint8_t* out = pixels.data();
+    for (const std::uint8_t* row = rows.data() + rows.size(); row > rows.data();) {
+        row -= rowLength;
+        for (std::size_t x = 0; x < width; ++x, out += 4) switch (chunks.Colour) {
+                case Grey:
+                    out[0] = out[1] = out[2] = row[x];
+                    out[3] = 255;
+                    break;
+                case GreyAlpha:
+                    out[0] = out[1] = out[2] = row[2 * x];
+                    out[3] = row[2 * x + 1];
+                    break;
+                case Rgb:
+                    std::copy_n(row + 3 * x, 3, out);
+                    out[3] = 255;
+                    break;
+                case Palette: {
+                    const std::size_t bit = x * depth, mask = (1u << depth) - 1;
+                    const std::size_t index = row[bit / 8] >> (8 - depth - bit % 8) & mask;
+                    std::copy_n(palette[index].begin(), 4, out);
+                    break;
+                }
+            }
+    }
+    return pixels;
+}
+
 }  // namespace
 
 std::int32_t PngDecode::Be(Bytes bytes, std::size_t position) {
@@ -164,55 +218,25 @@ std::optional<PngDecode::Image> PngDecode::DecodeOrThrow(Bytes png) {
     if (filteredSize / mostExpansion > chunks.Compressed.size()) return std::nullopt;
     if (width * height * 4 > INT32_MAX) throw OutOfMemoryException("picture too large");
 
-    const auto filtered = std::make_unique_for_overwrite<std::uint8_t[]>(filteredSize);
+    ByteBuffer rows(filteredSize);
     // Past the zlib header, which nobody needs.
-    if (InflateInto(Bytes(chunks.Compressed).subspan(2), {filtered.get(), filteredSize}) < filteredSize)
-        return std::nullopt;
+    if (InflateInto(Bytes(chunks.Compressed).subspan(2), rows) < filteredSize) return std::nullopt;
 
-    Image image{chunks.Width, chunks.Height, ByteBuffer(width * height * 4)};
+    // Each row loses the byte that names its filter, so all of them move to the front.
     const auto unfilter =
         Unfilters[static_cast<std::size_t>(std::max<std::int64_t>(1, bitsPerPixel / 8)) - 1];
-    const auto palette = PaletteColours(chunks);
-    ByteBuffer rows(2 * rowLength);
-    const std::uint8_t* above = rows.data();  // all zero
+    const ByteBuffer zeros(rowLength);
+    const std::uint8_t* above = zeros.data();
     for (std::size_t y = 0; y < height; ++y) {
-        const std::uint8_t* in = filtered.get() + y * (rowLength + 1);
-        std::uint8_t* out = &image.Rgba[(height - 1 - y) * width * 4];
-        std::uint8_t* row = chunks.Colour == Rgba ? out : &rows[y % 2 == 0 ? rowLength : 0];
-        if (!unfilter(in[0], in + 1, above, row, rowLength)) return std::nullopt;
-        above = row;
-        switch (chunks.Colour) {
-            case Grey:
-                for (std::size_t x = 0; x < width; ++x, out += 4) {
-                    out[0] = out[1] = out[2] = row[x];
-                    out[3] = 255;
-                }
-                break;
-            case Rgb:
-                for (std::size_t x = 0; x < width; ++x, out += 4) {
-                    std::copy_n(row + 3 * x, 3, out);
-                    out[3] = 255;
-                }
-                break;
-            case GreyAlpha:
-                for (std::size_t x = 0; x < width; ++x, out += 4) {
-                    out[0] = out[1] = out[2] = row[2 * x];
-                    out[3] = row[2 * x + 1];
-                }
-                break;
-            case Palette: {
-                const auto depth = static_cast<std::size_t>(chunks.Depth);
-                const std::size_t mask = (1u << depth) - 1;
-                for (std::size_t x = 0; x < width; ++x, out += 4) {
-                    const std::size_t bit = x * depth;
-                    const std::size_t index = row[bit / 8] >> (8 - depth - bit % 8) & mask;
-                    std::copy_n(palette[index].begin(), 4, out);
-                }
-                break;
-            }
-        }
+        const std::uint8_t* in = &rows[y * (rowLength + 1)];
+        std::uint8_t* out = &rows[y * rowLength];
+        if (!unfilter(in[0], in + 1, above, out, rowLength)) return std::nullopt;
+        above = out;
     }
-    return image;
+    rows.resize(rowLength * height);
+    return Image{
+        chunks.Width, chunks.Height,
+        chunks.Colour == Rgba ? TurnedOver(std::move(rows), rowLength) : ToRgba(rows, rowLength, chunks)};
 }
 
 }  // namespace Velmora::World
