@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <limits>
 
 #include "base/Clock.h"
 #include "base/Errors.h"
@@ -139,6 +140,7 @@ void DataPatch::HealLosses() {
     if (!DataPak::HasLosses()) return;
     Files::Delete(DataBundles::LocalHash());
     Files::Delete(DataBundles::LocalList());
+    Files::SyncFolder(Platform::App::DataFolder);
     DataPak::SettleLosses();
 }
 
@@ -369,20 +371,22 @@ void DataPatch::Update() {
 }
 
 void DataPatch::TakeBootShot() {
-    constexpr double never = 1e300;
     const double now = Platform::Time::Unscaled();
-    const auto words = GameData::Args();
-    const auto word = std::ranges::find(words, "-bootshot");
     if (!_shotAt) {
-        _shotAt = never;
+        _shotAt = std::numeric_limits<double>::infinity();
+        const auto words = GameData::Args();
+        const auto word = std::ranges::find(words, "-bootshot");
+        if (words.end() - word <= 2) return;
+        const std::string& time = word[2];
         double seconds;
-        if (words.end() - word > 2 &&
-            std::from_chars(word[2].data(), word[2].data() + word[2].size(), seconds).ec == std::errc())
-            _shotAt = now + seconds;
+        const auto [end, error] = std::from_chars(time.data(), time.data() + time.size(), seconds);
+        if (error != std::errc() || end != time.data() + time.size()) return;
+        _shotAt = now + seconds;
+        _shotFile = word[1];
     }
     if (now < *_shotAt) return;
-    _shotAt = never;
-    Platform::Screen::Capture(word[1]);
+    _shotAt = std::numeric_limits<double>::infinity();
+    Platform::Screen::Capture(_shotFile);
 }
 
 PassScreen DataPatch::Screen() {

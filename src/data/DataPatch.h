@@ -71,6 +71,7 @@ class DataPatch : public Platform::Component {
     // Of the main thread: what the bar shows, and when it was full and the screenshot is due.
     float _shown = 0;
     std::optional<double> _doneAt, _shotAt;
+    std::string _shotFile;
     Speed _speed;
 
     std::string _report;

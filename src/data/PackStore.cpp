@@ -49,10 +49,15 @@ void PackStore::LoadPack(Pack& pack) {
     try {
         FinishCompaction(pack.Name);
         auto file = std::make_shared<FileHandle>(PakPath(pack.Name), FileHandle::Mode::Append);
+        const std::int64_t length = file->Size();
+        {
+            // From here on the pack can be written to, whatever its index holds.
+            std::unique_lock lock(_gate);
+            pack.Length = length;
+            pack.File = std::move(file);
+        }
         const ByteBuffer index = Files::ReadAll(IdxPath(pack.Name));
         std::unique_lock lock(_gate);
-        pack.Length = file->Size();
-        pack.File = std::move(file);
         ReadIndex(pack, index);
     } catch (const std::exception& error) {
         NoteLoss(pack.Name);

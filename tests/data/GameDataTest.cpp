@@ -2,15 +2,22 @@
 // on.
 #include "data/GameData.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include <future>
 #include <thread>
 
+#include "base/Clock.h"
 #include "base/Errors.h"
 #include "base/Log.h"
+#include "base/Settings.h"
 #include "data/DataPak.h"
 #include "data/DataUnpack.h"
+#include "demo/data/DataServer.h"
 #include "platform/App.h"
+#include "platform/Frame.h"
 #include "platform/Resources.h"
 #include "tests/support/TempFolder.h"
 
@@ -69,6 +76,26 @@ TEST_F(GameDataTest, KnowsTheDataServer) {
         SetWords(words);
         EXPECT_EQ(DataUnpack::Host(), host) << words;
     }
+}
+
+TEST_F(GameDataTest, ADownloadEndsWithItsObject) {
+    std::promise<void> released;
+    Demo::DataServer server(fmt::format("127.{}.{}.3", getpid() / 250 % 250 + 1, getpid() % 250));
+    std::promise<void> asked;
+    server.SetFault([&, wait = released.get_future().share()](const std::string&, ByteBuffer&) {
+        asked.set_value();
+        wait.wait();
+    });
+    Settings::DataServerPin = server.Pin();
+    SetWords("-online " + server.Address());
+    ASSERT_TRUE(DataUnpack::Pending());
+    DataUnpack::Start_();
+    asked.get_future().wait();
+    const std::int64_t start = Clock::Milliseconds();
+    Destroy(Platform::SceneObject::Find("DataUnpack"));
+    Platform::Frame::Run(0.01);
+    EXPECT_LT(Clock::Milliseconds() - start, 5000);
+    released.set_value();
 }
 
 TEST_F(GameDataTest, PackedFilesComeBeforeLooseOnes) {

@@ -115,6 +115,8 @@ TEST(PackStore, DropsWhatAnIndexLiesAbout) {
         EXPECT_EQ(store.Names("cars"), std::vector<std::string>{"cars/good"});
         EXPECT_FALSE(store.AnyGroup("ui"));
         EXPECT_TRUE(store.HasLosses());
+        EXPECT_TRUE(store.Write("glass/new", Content("glass", 1)));
+        EXPECT_EQ(Read(store, "glass/new"), Content("glass", 1));
         store.SettleLosses();
         EXPECT_TRUE(store.Flush().empty());
         Files::Replace(folder / "cars.pak", "short");
