@@ -116,6 +116,17 @@ TEST_F(DeviceLife, TakesFromTheNetworkWhatIsRight) {
         EXPECT_FALSE(request == "/bundle" || request == "/paks/cars.pak");
 }
 
+TEST_F(DeviceLife, KeepsAllFilesLooseOnAComputer) {
+    Publish("one");
+    Start({.IsPhone = false});
+    City["cars/a.kqm"] = Content("new", 100);
+    Publish("two");
+    Start({.IsPhone = false});
+    EXPECT_EQ(Files::FilesBelow(Phone / "data/assets").size(), City.size());
+    EXPECT_FALSE(Files::FolderExists(Phone / "data/paks"));
+    ExpectAll("after a patch");
+}
+
 TEST_F(DeviceLife, HealsWhatTheDiskLost) {
     Publish("one");
     Start();
@@ -151,7 +162,9 @@ TEST_F(DeviceLife, LivesWithFilesThatTheServerLacks) {
     Files::CreateFolders(Files::Parent(here));
     for (const std::string& texture : {here, lost}) Files::Replace(texture, "an older kind");
     std::atomic<int> asked = 0;
+    std::atomic<bool> breaks = true;
     Server.SetFault([&](const std::string& path, ByteBuffer& body) {
+        if (path == "/bundle" && breaks.exchange(false)) throw std::runtime_error("the connection breaks");
         if (path == "cars/wrong.kqm") body[0] ^= 1;
         if (path == "field/tex/lost.kqt") {
             ++asked;
@@ -159,7 +172,8 @@ TEST_F(DeviceLife, LivesWithFilesThatTheServerLacks) {
         }
     });
     Start();
-    EXPECT_EQ(asked, 3);
+    EXPECT_TRUE(Logged("data: bundle broke (1): server closed - again")) << End.Log;
+    EXPECT_EQ(asked, 1 + 3);  // a broken answer counts for nothing
     EXPECT_TRUE(Logged("patch: 2 file(s) did not come, asked again next start")) << End.Log;
     EXPECT_FALSE(Files::Exists(here));
     EXPECT_TRUE(Files::Exists(lost));

@@ -23,15 +23,17 @@ namespace Velmora::Testing {
 
 namespace {
 
-// Arguments: folder, server, pin, change to be killed at, room on the disk, whether to repair.
+// Arguments: folder, server, pin, change to be killed at, room on the disk, whether to repair, whether it is
+// a phone.
 int RunDevice(char** arguments) {
     using World::DataPatch, World::DataUnpack;
     const std::string folder = arguments[0];
-    const bool repairs = arguments[5] == std::string("1");
+    const bool repairs = arguments[5] == std::string("1"), isPhone = arguments[6] == std::string("1");
     Settings::DataServerPin = arguments[2];
     Platform::App::DataFolder = folder + "/data";
     Platform::App::CommandLine = {"game"};
-    Platform::Device::System = Platform::Device::Kind::Android;
+    Settings::DevelopmentDataRoot = folder + "/data/assets";
+    if (isPhone) Platform::Device::System = Platform::Device::Kind::Android;
     Platform::Device::Model = "Test";
     Platform::Resources::Put("config", fmt::format("-online {}", arguments[1]));
     Files::CreateFolders(Platform::App::DataFolder);
@@ -69,7 +71,8 @@ DeviceEnd StartDevice(const std::string& folder, const Demo::DataServer& server,
                                       server.Pin(),
                                       std::to_string(start.KillAt),
                                       std::to_string(start.Room),
-                                      start.Repairs ? "1" : "0"};
+                                      start.Repairs ? "1" : "0",
+                                      start.IsPhone ? "1" : "0"};
     std::vector<char*> arguments;
     for (std::string& word : words) arguments.push_back(word.data());
     arguments.push_back(nullptr);

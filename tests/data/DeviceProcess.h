@@ -13,6 +13,7 @@ struct DeviceStart {
     long KillAt = 0;         // ends half-way through this change to the disk
     std::int64_t Room = -1;  // bytes that fit on the disk
     bool Repairs = false;
+    bool IsPhone = true;  // a computer keeps all files loose
 };
 
 struct DeviceEnd {
