@@ -3,6 +3,7 @@
 #include <exception>
 #include <string>
 
+#include "base/WorkerPool.h"
 #include "platform/Frame.h"
 #include "platform/Window.h"
 #include "platform/gles/GlContext.h"
@@ -36,6 +37,7 @@ int main(int count, char** words) try {
         Demo::BuildShowcase();
         window.Run();
     }
+    WorkerPool::Shared().Stop();
     return 0;
 } catch (const std::exception& error) {
     std::fprintf(stderr, "%s\nTo get a picture instead, name a file: showcase picture.png\n", error.what());

@@ -4,6 +4,8 @@
 #include <mutex>
 #include <string>
 
+#include "base/StackTrace.h"
+
 #include "base/Forever.h"
 
 namespace Velmora {
@@ -33,7 +35,8 @@ void Log::Write(Level level, std::string_view line) {
     std::scoped_lock lock(output.Gate);
     if (output.Sink) return output.Sink(level, line);
     constexpr const char* marks[] = {"", "warning: ", "error: "};
-    const std::string text = marks[static_cast<int>(level)] + std::string(line) + '\n';
+    std::string text = marks[static_cast<int>(level)] + std::string(line) + '\n';
+    if (level == Level::Error) text += StackTrace();
     std::fwrite(text.data(), 1, text.size(), stderr);
 }
 

@@ -16,6 +16,7 @@ class Log {
     static void Error(std::string_view line) { Write(Level::Error, line); }
 
     // Takes the lines in place of the standard error stream, one at a time; an empty one gives them back.
+    // Only that stream shows where errors come from.
     static void SetSink(Sink sink);
 
   private:

@@ -73,7 +73,7 @@ class Drawing {
     virtual void DrawMeshes(std::span<const MeshDraw> draws);
     // Over what is there, without depth.
     virtual void DrawCanvas(const CanvasPicture& picture);
-    // From now on to the screen, over the whole of it.
+    // From now on to the screen, which is black where no camera has drawn to it in this frame.
     virtual void BeginScreen();
     virtual void EndFrame();
 };

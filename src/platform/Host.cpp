@@ -1,6 +1,6 @@
 #include "platform/Host.h"
 
-#include <SDL2/SDL_misc.h>
+#include <SDL_misc.h>
 
 #include "base/Errors.h"
 

@@ -21,6 +21,7 @@ class Host {
     virtual void OpenAddress(const std::string& address);
     virtual void SetFullScreen(bool) {}
     virtual void KeepAwake() {}
+    virtual void ShowKeyboard(bool) {}  // of a phone; what is typed arrives as Input
 
     virtual bool MayRecord() { return true; }
     // Gives exactly one answer.

@@ -4,6 +4,7 @@
 
 #include "base/Text.h"
 #include "platform/Controls.h"
+#include "platform/Host.h"
 #include "platform/TextLayout.h"
 #include "platform/Time.h"
 
@@ -71,9 +72,15 @@ std::size_t TextInput::UnitAt(Vec2 at) const {
     return Shown->Layout(text.Box).UnitAt(text.ToUnits(own.ToPixels(at)).X - text.Box.X);
 }
 
-void TextInput::Press(Vec2 at) { _caret = _selectedFrom = UnitAt(at); }
+void TextInput::Press(Vec2 at) {
+    _caret = _selectedFrom = UnitAt(at);
+    Host::Current().ShowKeyboard(true);
+}
 void TextInput::Drag(Vec2 at) { _caret = UnitAt(at); }
-void TextInput::Leave() { Ended(Text()); }
+void TextInput::Leave() {
+    Host::Current().ShowKeyboard(false);
+    Ended(Text());
+}
 
 bool TextInput::EraseSelection() {
     const auto [from, to] = std::minmax(_caret, _selectedFrom);

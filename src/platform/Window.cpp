@@ -1,11 +1,12 @@
 #include "platform/Window.h"
 
-#include <SDL2/SDL.h>
+#include <SDL.h>
 
 #include "platform/App.h"
 #include "platform/Frame.h"
 #include "platform/Host.h"
 #include "platform/Input.h"
+#include "platform/Speaker.h"
 #include "platform/gles/GlDrawing.h"
 
 namespace Velmora::Platform {
@@ -13,6 +14,8 @@ namespace Velmora::Platform {
 struct Window::Handles {
     SDL_Window* Window = nullptr;
     SDL_GLContext Context = nullptr;
+
+    Speaker Sound;
 
     ~Handles() {
         if (Context) SDL_GL_DeleteContext(Context);
@@ -30,6 +33,7 @@ class WindowHost : public Host {
         SDL_SetWindowFullscreen(_window, on ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
     }
     void KeepAwake() override { SDL_DisableScreenSaver(); }
+    void ShowKeyboard(bool show) override { show ? SDL_StartTextInput() : SDL_StopTextInput(); }
 
   private:
     SDL_Window* _window;

@@ -1,4 +1,5 @@
-// A window on this computer, in which the app draws and hears of its mouse and keys.
+// A window on this computer, in which the app draws and hears of its mouse and keys, and the loudspeaker
+// beside it.
 #pragma once
 
 #include <memory>

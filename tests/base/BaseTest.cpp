@@ -8,10 +8,16 @@
 #include "base/Files.h"
 #include "base/Numbers.h"
 #include "base/Scan.h"
+#include "base/StackTrace.h"
 #include "base/Text.h"
 #include "base/WorkerPool.h"
 
 namespace Velmora {
+
+struct Careless {
+    [[gnu::noinline]] static void Fail() { throw std::out_of_range("too far"); }
+};
+
 namespace {
 
 TEST(Text, ConvertsAndRepairs) {
@@ -138,6 +144,15 @@ TEST(WorkerPool, StopWakesASleeper) {
             "Sleeper", [](const std::stop_token& stop) { SleepUnlessStopped(stop, std::chrono::hours(1)); });
     }
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+}
+
+TEST(StackTrace, ShowsWhereAnErrorCameFrom) {
+    try {
+        Careless::Fail();
+    } catch (const std::exception&) {
+        EXPECT_NE(StackTrace().find("Careless::Fail"), std::string::npos) << StackTrace();
+    }
+    EXPECT_EQ(StackTrace().find("Careless::Fail"), std::string::npos);
 }
 
 }  // namespace

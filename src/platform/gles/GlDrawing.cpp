@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <string_view>
+#include <utility>
 
 #include "base/Files.h"
 #include "base/Log.h"
@@ -65,7 +66,7 @@ GlDrawing::GlDrawing()
     for (GLuint attribute = 0; attribute < PlaceAttribute; ++attribute)
         glVertexAttrib4f(attribute, 0, 0, 0, 0);
     glVertexAttrib4f(static_cast<GLuint>(VertexField::Colour), 1, 1, 1, 1);
-    BeginScreen();
+    DrawToTarget({});
 }
 
 GlDrawing::~GlDrawing() {
@@ -185,6 +186,7 @@ void GlDrawing::Begin(const Camera& camera, const Asset<RenderTexture>& target,
     DrawShadows(camera, casters);
 
     _isScreen = !target;
+    _isScreenFilled |= _isScreen;
     _plain = SurfaceOf(target);
     const int samples = camera.MaySample ? Quality::Samples : 0;
     DrawTo(samples ? SampledLike(_plain, samples) : _plain);
@@ -298,9 +300,8 @@ void GlDrawing::DrawFull(const Asset<Texture>& picture, const Material& look, in
 
 void GlDrawing::Copy(const Asset<RenderTexture>& source, const Asset<RenderTexture>& target,
                      const Asset<Material>& look, int pass) {
-    Resolve();
-    _isScreen = !target;
-    DrawTo(SurfaceOf(target));
+    DrawToTarget(target);
+    _isScreenFilled |= _isScreen;
     const bool hasPass = look && look->ShaderOf() && pass < look->ShaderOf()->Passes;
     DrawFull(source, hasPass ? *look : *_copy, hasPass ? pass : 0);
 }
@@ -349,14 +350,24 @@ void GlDrawing::DrawCanvas(const CanvasPicture& picture) {
 
 // ---- The screen
 
-void GlDrawing::BeginScreen() {
+void GlDrawing::DrawToTarget(const Asset<RenderTexture>& target) {
     Resolve();
-    _isScreen = true;
-    DrawTo(SurfaceOf({}));
+    _isScreen = !target;
+    DrawTo(SurfaceOf(target));
+}
+
+void GlDrawing::BeginScreen() {
+    DrawToTarget({});
+    if (std::exchange(_isScreenFilled, true)) return;
+    glDisable(GL_SCISSOR_TEST);
+    glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
+    glClearColor(0, 0, 0, 1);
+    glClear(GL_COLOR_BUFFER_BIT);
 }
 
 void GlDrawing::EndFrame() {
-    BeginScreen();
+    DrawToTarget({});
+    _isScreenFilled = false;
     if (const std::string path = Screen::TakeCapture(); !path.empty()) try {
             Files::Replace(path, EncodePng(Screenshot()));
         } catch (const std::exception& error) {
@@ -372,7 +383,7 @@ void GlDrawing::EndFrame() {
 }
 
 Picture GlDrawing::Screenshot() {
-    BeginScreen();
+    DrawToTarget({});
     Picture picture{_now.Size.Width, _now.Size.Height, {}};
     picture.Pixels.resize(static_cast<std::size_t>(picture.Width) * static_cast<std::size_t>(picture.Height));
     glReadPixels(0, 0, picture.Width, picture.Height, GL_RGBA, GL_UNSIGNED_BYTE, picture.Pixels.data());
@@ -381,7 +392,7 @@ Picture GlDrawing::Screenshot() {
 }
 
 void GlDrawing::Present(PixelSize window) {
-    BeginScreen();
+    DrawToTarget({});
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
     glBlitFramebuffer(0, 0, _now.Size.Width, _now.Size.Height, 0, 0, window.Width, window.Height,
                       GL_COLOR_BUFFER_BIT, GL_LINEAR);

@@ -49,6 +49,7 @@ class GlDrawing : public Drawing {
     Surface SampledLike(const Surface& plain, int samples);
     GLuint DepthFor(PixelSize size, int samples);
     void DrawTo(const Surface& surface);
+    void DrawToTarget(const Asset<RenderTexture>& target);
     void Resolve();
     void DrawShadows(const Camera& camera, std::span<const MeshDraw> casters);
     void SendFrame();
@@ -62,6 +63,7 @@ class GlDrawing : public Drawing {
 
     Surface _now, _plain;  // the second one while the first has several samples
     bool _isScreen = true;
+    bool _isScreenFilled = false;  // in this frame
     Asset<RenderTexture> _screen;
     std::map<std::uint64_t, std::pair<Ref<RenderTexture>, GLuint>> _frames;  // framebuffers of textures
     std::map<std::tuple<int, int, int>, GLuint> _depths;                     // by size and samples
