@@ -172,9 +172,10 @@ void DataServer::Serve(Stream& stream) {
             body = body.first(std::min(body.size(), to - from + 1));
             answer.Status = 206;
         }
-        const std::string text = fmt::format("HTTP/1.1 {} {}\r\nContent-Length: {}\r\n{}\r\n", answer.Status,
-                                             answer.Status < 300 ? "OK" : "Not here", body.size(),
-                                             answer.IsGzip ? "Content-Encoding: gzip\r\n" : "");
+        const std::string text =
+            fmt::format("HTTP/1.1 {} {}\r\nContent-Length: {}\r\n{}{}\r\n", answer.Status,
+                        answer.Status < 300 ? "OK" : "Not here", body.size(),
+                        answer.IsGzip ? "Content-Encoding: gzip\r\n" : "", answer.Headers);
         asio::write(stream, asio::buffer(text));
         asio::write(stream, asio::buffer(body.data(), body.size()));
         if (head.HasLine("Connection: close")) return;
@@ -204,6 +205,15 @@ DataServer::Answer DataServer::Respond(const Request& request) {
     if (request.Path == "/bundle") {
         lock.unlock();
         return {200, Bundle(request.Body)};
+    }
+    if (request.Path == "/v2/hello") {
+        lock.unlock();
+        StartDesk::Answer answer = Start.Hello(request.Body);
+        return {200, std::move(answer.Body), false, std::move(answer.Headers)};
+    }
+    if (request.Path.starts_with("/v2/code?")) {
+        if (const ByteBuffer* code = Start.Code(request.Path)) return {200, *code};
+        return {};
     }
     if (const auto found = _static.find(request.Path); found != _static.end()) return {200, found->second};
     return {};

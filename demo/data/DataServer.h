@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "base/Bytes.h"
+#include "demo/data/StartDesk.h"
 #include "demo/server/SelfSigned.h"
 
 namespace Velmora::Demo {
@@ -39,6 +40,9 @@ class DataServer {
     using Fault = std::function<void(const std::string& path, ByteBuffer& body)>;
     void SetFault(Fault fault);
 
+    // Answers apps that start.
+    StartDesk Start;
+
     const std::string& Address() const { return _address; }
     std::string Pin() const;
     const std::string& Certificate() const { return _identity.Certificate; }
@@ -55,6 +59,7 @@ class DataServer {
         int Status = 404;
         ByteBuffer Body;
         bool IsGzip = false;
+        std::string Headers;  // further ones, with their line ends
     };
     struct Connection {
         explicit Connection(asio::ip::tcp::socket socket, asio::ssl::context& tls)

@@ -1,5 +1,6 @@
 #include "base/Crypto.h"
 
+#include <openssl/crypto.h>
 #include <openssl/evp.h>
 #include <openssl/params.h>
 
@@ -88,6 +89,8 @@ std::optional<ByteBuffer> DecryptAesCbc(std::span<const std::uint8_t, 32> key,
     plain.resize(static_cast<std::size_t>(count + last));
     return plain;
 }
+
+void Wipe(std::span<std::uint8_t> secret) { OPENSSL_cleanse(secret.data(), secret.size()); }
 
 std::string ToHex(std::span<const std::uint8_t> bytes) {
     constexpr char digits[] = "0123456789abcdef";

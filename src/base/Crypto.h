@@ -48,6 +48,9 @@ std::optional<ByteBuffer> DecryptAesCbc(std::span<const std::uint8_t, 32> key,
                                         std::span<const std::uint8_t, 16> start,
                                         std::span<const std::uint8_t> bytes);
 
+// Overwrites a secret; the compiler may not leave this out.
+void Wipe(std::span<std::uint8_t> secret);
+
 std::string ToHex(std::span<const std::uint8_t> bytes);  // lower case
 std::string ToBase64(std::span<const std::uint8_t> bytes);
 std::optional<ByteBuffer> FromBase64(std::string_view text);  // nothing where it is none

@@ -64,4 +64,7 @@ class TimeoutException : public IoException {
 // The text of an error that travels between threads.
 std::string MessageOf(const std::exception_ptr& error);
 
+// The name of the error's type, without its namespace.
+std::string TypeNameOf(const std::exception& error);
+
 }  // namespace Velmora

@@ -1,6 +1,5 @@
 #include "audio/voice/VoiceChatBridge.h"
 
-#include <cxxabi.h>
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -56,11 +55,7 @@ bool IsLoggedIn() { return state == VoiceChatBridge::LoggedIn; }
 
 std::string TypeOf(const std::exception& error) {
     if (const auto* reported = dynamic_cast<const VoiceChatException*>(&error)) return reported->Type;
-    int status = 0;
-    const std::unique_ptr<char, decltype(&std::free)> name(
-        abi::__cxa_demangle(typeid(error).name(), nullptr, nullptr, &status), std::free);
-    const std::string_view whole = name ? name.get() : "Exception";
-    return std::string(whole.substr(whole.rfind(':') + 1));
+    return TypeNameOf(error);
 }
 
 void Fail(std::string_view where, const std::exception& error) {

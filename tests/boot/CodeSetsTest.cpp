@@ -1,0 +1,189 @@
+// Which downloaded game code may run, how it comes to the device, and how it goes.
+#include "boot/CodeSets.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include <asio/read_until.hpp>
+#include <asio/write.hpp>
+
+#include "base/Crypto.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "tests/support/TempFolder.h"
+#include "tests/support/TlsServer.h"
+
+namespace Velmora::Boot {
+namespace {
+
+using namespace V2Core;
+
+const std::string idA(16, 'a'), idB(16, 'b'), idC(16, 'c');
+const std::string sha(64, '0');
+
+std::optional<Index> Open(const std::string& json, std::string& why, std::int64_t minSeq = 5) {
+    return OpenIndex(
+        ByteBuffer(json.begin(), json.end()), ByteBuffer(256), [](auto, auto) { return true; }, "Android",
+        minSeq, why);
+}
+
+std::string ListOf(const std::string& codes, const std::string& further = "") {
+    return fmt::format(R"({{"v":1,"platform":"Android","seq":5,"codes":{{{}}}{}}})", codes, further);
+}
+
+std::string CodeOf(const std::string& id, const std::string& hash = sha, std::size_t size = 3) {
+    return fmt::format(R"("{}":{{"sha256":"{}","size":{},"builds":[42,"x"]}})", id, hash, size);
+}
+
+TEST(CodeListTest, IsTakenWholeOrNotAtAll) {
+    std::string why;
+    const auto list =
+        Open(ListOf(CodeOf(idA) + "," + CodeOf(idB), fmt::format(R"(,"revoked":["{}"])", idB)), why);
+    ASSERT_TRUE(list) << why;
+    EXPECT_TRUE(list->Allows(idA, 42));
+    EXPECT_FALSE(list->Allows(idA, 43));
+    EXPECT_FALSE(list->Allows(idB, 42));
+    EXPECT_FALSE(list->Allows(idC, 42));
+
+    EXPECT_FALSE(Open(ListOf(CodeOf(idA) + "," + CodeOf("../x")), why));
+    EXPECT_EQ(why, "list code ../x");
+    EXPECT_FALSE(Open(ListOf(""), why, 6));
+    EXPECT_EQ(why, "list seq 5 is lower than 6");
+    EXPECT_FALSE(OpenIndex(
+        ByteBuffer{'{', '}'}, ByteBuffer(256), [](auto, auto) { return false; }, "", 0, why));
+    EXPECT_EQ(why, "list signature is not the CodeGuard key's");
+}
+
+TEST(DeviceStateTest, KeepsWhatIsSoundOfIt) {
+    const Testing::TempFolder folder;
+    const std::string path = folder / "v2/state.json";
+    State state{NewDeviceId(), idA, idB, 9, {idC}};
+    state.Save(path);
+    const State kept = State::Load(path);
+    EXPECT_EQ(kept.Dev, state.Dev);
+    EXPECT_EQ(kept.Prev, idB);
+    EXPECT_EQ(kept.IndexSeq, 9);
+    EXPECT_EQ(kept.Bad, state.Bad);
+    Files::Replace(path, R"({"dev":"XY","cur":"../..","ixSeq":3,"bad":["no",5]})");
+    const State damaged = State::Load(path);
+    EXPECT_EQ(damaged.Dev + damaged.Cur, "");
+    EXPECT_EQ(damaged.IndexSeq, 3);
+    EXPECT_TRUE(damaged.Bad.empty());
+    Files::Replace(path, std::string_view("{"));
+    EXPECT_EQ(State::Load(path).IndexSeq, 0);
+}
+
+TEST(CodeChoiceTest, TakesTheOwnCodeWhenInDoubt) {
+    const Testing::TempFolder folder;
+    std::string why;
+    const std::string file = "abc", hash = ToHex(Sha256({reinterpret_cast<const std::uint8_t*>("abc"), 3}));
+    const auto list =
+        Open(ListOf(CodeOf(idA, hash) + "," + CodeOf(idB), fmt::format(R"(,"revoked":["{}"])", idB)), why);
+    ASSERT_TRUE(list) << why;
+    Answer answer;
+    answer.CodeSha256 = hash;
+    answer.CodeSize = 3;
+    State state;
+    const auto decide = [&](const std::string& id, int build = 42) {
+        answer.CodeId = id;
+        const Choice choice = Decide(answer, &*list, state, build, idC, folder.Path);
+        EXPECT_FALSE(choice.Download && !choice.Run);
+        return choice.Why + (choice.Run ? " run" : "");
+    };
+    EXPECT_EQ(decide(idC), "the server names the app's own code " + idC);
+    EXPECT_EQ(decide(idB), "code " + idB + " is revoked in the signed list: the app's own code");
+    EXPECT_EQ(decide(idA, 43), "code " + idA + " is not made for build 43: the app's own code");
+    EXPECT_EQ(decide(idA), "code " + idA + " (downloading) run");
+    Files::CreateFolders(folder / idA);
+    Files::Replace(CodeFile(folder.Path, idA), file);
+    EXPECT_EQ(decide(idA), "code " + idA + " (kept here) run");
+    answer.CodeSize = 4;
+    EXPECT_EQ(decide(idA), "the answer and the signed list differ for " + idA + ": the app's own code");
+    state.Bad = {idA};
+    EXPECT_EQ(decide(idA), "code " + idA + " failed on this device before: the app's own code");
+}
+
+TEST(CodeSetsTest, KeepsTheCurrentAndThePreviousSet) {
+    const Testing::TempFolder folder;
+    State state{"", idA, idB, 0, {}};
+    for (const std::string& name : {idA, idB, idC, idC + ".part", idA + ".part"})
+        Files::CreateFolders(folder / name);
+    Swap(state, idC);
+    Swap(state, idC);
+    EXPECT_EQ(state.Prev, idA);
+    EXPECT_EQ(Prune(folder.Path, state, idA), 2);
+    EXPECT_EQ(Files::FoldersIn(folder.Path), (std::vector<std::string>{idA, idA + ".part", idC}));
+}
+
+struct CodeDownloadTest : testing::Test {
+    // The server's whole answer to the n-th request; it ends the connection after it.
+    using Answers = std::vector<std::string>;
+
+    std::string Load(Answers answers) {
+        Requests.clear();
+        TlsServer server([&](TlsServer::Stream& stream) {
+            std::string request;
+            asio::read_until(stream, asio::dynamic_buffer(request), "\r\n\r\n");
+            const std::size_t bytes = request.find("bytes=");
+            Requests += bytes == request.npos
+                            ? "all "
+                            : request.substr(bytes + 6, request.find('\r', bytes) - bytes - 6) + " ";
+            const std::string answer = answers.at(std::exchange(Asked, Asked + 1));
+            asio::write(stream, asio::buffer(answer));
+            asio::error_code ignored;
+            stream.shutdown(ignored);
+        });
+        Asked = 0;
+        const auto open = [&] {
+            NetStream stream = NetStream::Connect("127.0.0.1", server.Port(), {});
+            stream.StartTls("data.example", [](auto) { return true; });
+            return std::make_unique<Connection>(std::move(stream), std::stop_token());
+        };
+        std::string why;
+        const bool isThere = Download({open, "host", "Android", Info, Folder.Path,
+                                       [this](std::span<const std::uint8_t>) { return IsSealed; },
+                                       [this](std::int64_t held, std::int64_t) { Held = held; }},
+                                      why);
+        EXPECT_EQ(isThere, why.empty());
+        return why;
+    }
+
+    const std::string File = "0123456789";
+    const CodeInfo Info{
+        idA, ToHex(Sha256({reinterpret_cast<const std::uint8_t*>("0123456789"), 10})), 10, {42}};
+    Testing::TempFolder Folder;
+    std::string Requests;
+    std::size_t Asked = 0;
+    std::int64_t Held = 0;
+    bool IsSealed = true;
+};
+
+TEST_F(CodeDownloadTest, GoesOnWhereItStopped) {
+    const std::string whole = "HTTP/1.1 200 OK\r\n\r\n", rest = "HTTP/1.1 206 Part\r\n\r\n";
+    const std::string kept = "download failed (server answered 500); the part is kept for the next start";
+    const std::string wrong = "HTTP/1.1 500 No\r\n\r\n";
+    EXPECT_EQ(Load({whole + "0123", rest + "45", wrong, wrong}), kept);
+    EXPECT_EQ(Requests, "all 4- 6- 6- ");
+    EXPECT_EQ(Load({rest + "6789"}), "");
+    EXPECT_EQ(Requests, "6- ");
+    EXPECT_EQ(Held, 10);
+    EXPECT_EQ(Files::ReadText(CodeFile(Folder.Path, idA)), File);
+    EXPECT_EQ(Files::FoldersIn(Folder.Path), std::vector<std::string>{idA});
+}
+
+TEST_F(CodeDownloadTest, TakesNothingButTheListedFile) {
+    const std::string whole = "HTTP/1.1 200 OK\r\n\r\n", part = Folder / (idA + ".part/GameLogic.dll.bytes");
+    EXPECT_EQ(Load({whole + "012345678X", whole + File + "more", "HTTP/1.1 404 No\r\n\r\n"}),
+              "the server does not serve code " + idA + " (404)");
+    EXPECT_EQ(Requests, "all all all ");
+    IsSealed = false;
+    EXPECT_EQ(Load({whole + File}), "the file is not sealed with our key (CodeGuard)");
+    EXPECT_FALSE(Files::Exists(part));
+    IsSealed = true;
+    Files::Replace(part, File + "x");
+    EXPECT_EQ(Load({whole + File}), "");
+    EXPECT_FALSE(Files::FolderExists(Files::Parent(part)));
+}
+
+}  // namespace
+}  // namespace Velmora::Boot

@@ -1,0 +1,165 @@
+// The question of a starting app, the way to the server, and what answers it takes.
+#include "boot/V2Core.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <thread>
+
+#include "base/Errors.h"
+#include "demo/data/StartDesk.h"
+#include "tests/support/RawServer.h"
+
+namespace Velmora::Boot {
+namespace {
+
+using namespace V2Core;
+
+std::span<const std::uint8_t> BytesOf(std::string_view text) {
+    return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
+}
+
+TEST(V2CoreTest, AsksInOneLine) {
+    Hello hello{.Platform = "Android",
+                .Build = 42,
+                .VersionName = "1.\"2\"\n",
+                .Bad = std::vector<std::string>(40, "b"),
+                .DataHash = "not a hash",
+                .Nonce = "n",
+                .IndexSeq = 7};
+    const std::string json = HelloJson(hello);
+    EXPECT_TRUE(json.starts_with(
+        R"({"v":1,"p":"Android","b":42,"vn":"1.\"2\"\u000a","code":"","prev":"","bad":["b",)"))
+        << json;
+    EXPECT_TRUE(json.ends_with(R"("b"],"data":"","dv":"","dev":"","n":"n","ix":7})")) << json;
+    EXPECT_EQ(std::ranges::count(json, 'b'), 32 + 2);
+}
+
+struct AnswerTest : testing::Test {
+    // The answer, or why there is none.
+    std::string Read(std::string_view json, const Demo::MakersKey& key) {
+        std::string why;
+        Got = Verify(BytesOf(json), key.Public().Id, key.Sign(BytesOf(json)), Keys,
+                     {"n1", "Android", 42, *Time("2030-01-01T00:00:00Z")}, why);
+        return why;
+    }
+    std::string Read(const std::string& members) {
+        return Read(R"({"v":1,"n":"n1","p":"Android","b":42,"t":"2029-12-31T23:00:00Z",)"
+                    R"("exp":"2030-01-01T00:00:01Z")" +
+                        members + "}",
+                    InUse);
+    }
+
+    const Demo::MakersKey InUse{"00000000000000a1"}, Spare{"00000000000000a2"}, Other{"00000000000000a3"};
+    const std::vector<Key> Keys{InUse.Public(), Spare.Public()};
+    std::optional<Answer> Got;
+};
+
+TEST_F(AnswerTest, TrustsOnlyWhatIsSignedForThisQuestion) {
+    const std::string good =
+        R"({"v":1,"n":"n1","p":"Android","b":42,"t":"2029-12-31T23:00:00Z","exp":"2030-01-01T00:00:01Z"})";
+    const auto with = [&good](std::string_view from, std::string_view to) {
+        std::string changed = good;
+        return changed.replace(changed.find(from), from.size(), to);
+    };
+    EXPECT_EQ(Read(good, InUse), "");
+    EXPECT_EQ(Read(good, Spare), "");
+    ASSERT_TRUE(Got);
+    EXPECT_EQ(Got->AppState, "latest");
+    EXPECT_EQ(Got->StartTimeoutSeconds, 120);
+
+    EXPECT_EQ(Read(good, Other), "no key 00000000000000a3 in the app");
+    EXPECT_FALSE(Got);
+    const std::pair<std::string, const char*> cases[] = {
+        {"{", "json: key at 1"},
+        {with("\"v\":1", "\"v\":2"), "v"},
+        {with("n1", "n0"), "nonce is not this request's"},
+        {with("Android", "iOS"), "answer for iOS 42, not Android 42"},
+        {with("42", "41"), "answer for Android 41, not Android 42"},
+        {with("12-31", "02-30"), "t / exp"},
+        {with("00:00:01Z", "00:00:00Z"), "expired 2030-01-01 00:00:00Z"},
+    };
+    for (const auto& [json, why] : cases) {
+        EXPECT_EQ(Read(json, InUse), why);
+        EXPECT_FALSE(Got) << why;
+    }
+    std::string why;
+    const ByteBuffer signature = Spare.Sign(BytesOf(good));
+    EXPECT_FALSE(Verify(BytesOf(good), InUse.Public().Id, signature, Keys, {"n1", "Android", 42, {}}, why));
+    EXPECT_EQ(why, "signature is not key 00000000000000a1's");
+}
+
+TEST_F(AnswerTest, ReadsWhatItSays) {
+    const std::string sha(64, 'a');
+    EXPECT_EQ(
+        Read(fmt::format(
+            R"(,"app":{{"state":"required","min":50,"store":"play","text":5}},"sw":["a",1,"b"],)"
+            R"("code":{{"id":"0123456789abcdef","sha256":"{}","size":3}},"startTimeoutSeconds":15,)"
+            R"("index":{{"seq":4,"json":"e30="}},"maint":{{"on":true}},"dl":{{"firstTimeAlwaysAsk":false}})",
+            sha)),
+        "");
+    ASSERT_TRUE(Got);
+    EXPECT_EQ(Got->AppState, "required");
+    EXPECT_EQ(Got->Min, 50);
+    EXPECT_EQ(Got->Text, "");
+    EXPECT_EQ(Got->Switches, (std::vector<std::string>{"a", "b"}));
+    EXPECT_EQ(Got->CodeSha256, sha);
+    EXPECT_EQ(Got->StartTimeoutSeconds, 15);
+    EXPECT_EQ(Got->IndexJson, (ByteBuffer{'{', '}'}));
+    EXPECT_TRUE(Got->MaintOn);
+    EXPECT_FALSE(Got->FirstTimeAlwaysAsk);
+    EXPECT_EQ(Got->AskMobileDataMB, 0);
+
+    EXPECT_EQ(Read(R"(,"code":"x","startTimeoutSeconds":1801)"), "");
+    EXPECT_EQ(Got->CodeId, std::nullopt);
+    EXPECT_EQ(Got->StartTimeoutSeconds, 120);
+    EXPECT_EQ(Read(R"(,"code":{"id":"0123456789abcde"})"), "code");
+    EXPECT_EQ(Read(R"(,"index":{"json":"?"})"), "index");
+}
+
+// What the client makes of an answer: its status and size, or the error.
+std::string Ask(const std::string& answer) {
+    const std::string request =
+        "POST /x HTTP/1.1\r\nHost: host\r\nConnection: close\r\nContent-Type: application/json\r\n"
+        "Content-Length: 2\r\nA: b\r\n\r\n{}";
+    Testing::RawServer server;
+    const std::jthread thread([&] {
+        server.Accept();
+        const ByteBuffer got = server.Receive(request.size());
+        EXPECT_EQ(std::string(got.begin(), got.end()), request);
+        server.Send({answer.begin(), answer.end()});
+        server.Close();
+    });
+    NetStream stream = NetStream::Connect("127.0.0.1", server.Port(), {});
+    try {
+        const Response response = Http(stream, "POST", "/x", "host", "{}", "A: b\r\n", 20'000);
+        const auto key = response.Headers.find("X-KQ-KEY");
+        return fmt::format("{} {} {}", response.Status, response.Body.size(),
+                           key == response.Headers.end() ? "-" : key->second);
+    } catch (const IoException& error) {
+        return error.what();
+    }
+}
+
+TEST(HttpTest, ReadsAnswersWithinLimits) {
+    const std::string ok = "HTTP/1.1 200 OK\r\n";
+    const std::pair<std::string, const char*> cases[] = {
+        {ok + "x-kq-key:  a \r\nno colon\r\n\r\n" + std::string(20'000, 'x'), "200 20000 a"},
+        {ok + "\r\n" + std::string(20'001, 'x'), "answer over 20000 bytes"},
+        {ok + "a:" + std::string(8189, 'x') + "\r\n\r\n", "200 0 -"},
+        {ok + "a:" + std::string(8190, 'x') + "\r\n\r\n", "head line too long"},
+        {"HTTP/1.1\r\n\r\n", "no status line"},
+        {"HTTP/1.1 -20 x\r\n\r\n", "no status line"},
+        {"\r\n", "no status line"},
+        {ok, "connection closed in the answer's head"},
+    };
+    for (const auto& [answer, result] : cases) EXPECT_EQ(Ask(answer), result);
+    std::string head = ok;
+    for (int i = 0; i < 63; ++i) head += "a:b\r\n";
+    EXPECT_EQ(Ask(head + "\r\n"), "200 0 -");
+    EXPECT_EQ(Ask(head + "a:b\r\n\r\n"), "head too long");
+}
+
+}  // namespace
+}  // namespace Velmora::Boot
