@@ -86,10 +86,11 @@ class ObjectStream : public ByteReader {
         ObjectStream& _stream;
     };
 
-  private:
+  protected:
     static constexpr std::uint16_t newTag = 0x47AA, backTag = 0x47BB, newInlineTag = 0x27AA,
                                    backInlineTag = 0x27BB;
 
+  private:
     const Keys _keys;
     int _depth = 0;
 };

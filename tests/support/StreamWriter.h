@@ -5,6 +5,7 @@
 #include <type_traits>
 
 #include "base/Bytes.h"
+#include "base/Text.h"
 #include "world/ObjectStream.h"
 
 namespace Velmora::Testing {
@@ -26,6 +27,17 @@ struct StreamWriter {
         return (*this)(std::uint16_t{0x47AA}, World::ObjectStream::ClassId(className), key);
     }
     StreamWriter& Inline(std::uint16_t key) { return (*this)(std::uint16_t{0x27AA}, key); }
+    // As UTF-16, with a length of 32 bits.
+    StreamWriter& Text(std::string_view text) {
+        const std::u16string units = ToUtf16(text);
+        (*this)(static_cast<std::uint32_t>(units.size()));
+        Raw(units.data(), 2 * units.size());
+        return *this;
+    }
+    StreamWriter& Append(const StreamWriter& other) {
+        Bytes.insert(Bytes.end(), other.Bytes.begin(), other.Bytes.end());
+        return *this;
+    }
     // UTF-8 with a length of 16 bits, as tiles have it.
     StreamWriter& ShortText(std::string_view text) {
         (*this)(static_cast<std::uint16_t>(text.size()));

@@ -15,6 +15,12 @@
 
 namespace Velmora::World {
 
+// Of 0xAARRGGBB.
+constexpr Platform::Colour ColourOf(std::uint32_t argb) {
+    const auto part = [argb](int shift) { return static_cast<float>(argb >> shift & 255) / 255; };
+    return {part(16), part(8), part(0), part(24)};
+}
+
 // A text tree within the scene files.
 struct AreaNode {
     std::string A, B;

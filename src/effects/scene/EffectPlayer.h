@@ -27,6 +27,7 @@ class EffectPlayer : public Platform::Component {
         std::vector<Platform::Vec2> UvBuf;
     };
 
+    static constexpr int Layer = 2;                                  // of all effects' objects
     static constexpr Platform::Colour Rest{0.5f, 0.5f, 0.5f, 0.5f};  // shows textures as they are
 
     std::vector<Part> Parts;  // parents before children
@@ -35,7 +36,8 @@ class EffectPlayer : public Platform::Component {
     bool Loop = false;
     float Fade = 1;  // factor for the alpha of all parts and particles
 
-    float TimeMs() const;  // since its first frame
+    double Time0 = -1;  // of its first frame, on the game's clock; -1 before it
+    float TimeMs() const;
 
     // ---- The start word "-fxlog", and the word after it, which the names of what is traced contain
 
@@ -46,9 +48,9 @@ class EffectPlayer : public Platform::Component {
     void Retarget(const Platform::CopyMap& copies) override;
 
   private:
-    void Play(Part& part, float t);
-
-    double _time0 = -1;  // on the game's clock; -1 before its first frame
+    void Play(Part& part, float t) const;
+    static void MoveTexture(Part& part, float t);
+    void SetTint(Part& part, float t) const;
 };
 
 }  // namespace Velmora::World

@@ -70,7 +70,9 @@ class EffectScene {
     static Platform::Quat QuatToEngine(const Platform::Quat& q) { return {-q.X, -q.Z, -q.Y, q.W}; }
 
   private:
-    void Build(const Node& node, const Platform::Ref<Platform::SceneObject>& parent, EffectPlayer& player);
+    void Build(const std::shared_ptr<const Node>& node, const Platform::Ref<Platform::SceneObject>& parent,
+               EffectPlayer& player);
+    void Show(const Node& node, EffectPlayer::Part& part) const;
 
     std::string _texDir;
 };
