@@ -7,6 +7,7 @@
 #include "platform/Look.h"
 #include "platform/MeshRenderer.h"
 #include "platform/Resources.h"
+#include "platform/Sound.h"
 #include "platform/Time.h"
 #include "showcase/Menu.h"
 #include "showcase/Shapes.h"
@@ -245,6 +246,26 @@ void LightLamps(const Ref<SceneObject>& car) {
         Show("lamp", car, {x, 0.62f, 2.12f}, square, glow)->CastsShadow = false;
 }
 
+// ---- Sound
+
+// An engine at rest, made up sample by sample.
+void StartEngine(const Ref<SceneObject>& car) {
+    constexpr int rate = 48000;
+    const auto engine = car->Add<SoundSource>();
+    engine->Clip = Make<SoundClip>("engine", SoundData::Silence(rate, 1, rate));
+    engine->Loops = engine->IsInSpace = true;
+    engine->Volume = 0.5f;
+    engine->SetFilter([turn = 0.0f](std::span<float> samples, int channels) mutable {
+        for (std::size_t i = 0; i < samples.size(); ++i) {
+            if (i % static_cast<std::size_t>(channels) == 0) turn = std::fmod(turn + 28.0f / rate, 1.0f);
+            const float beat = std::fmod(4 * turn, 1.0f);
+            samples[i] =
+                0.5f * std::exp(-6 * beat) * std::sin(circle * 3 * beat) + 0.1f * std::sin(circle * turn);
+        }
+    });
+    engine->Play();
+}
+
 }  // namespace
 
 void BuildShowcase() {
@@ -254,11 +275,13 @@ void BuildShowcase() {
     PlantTrees(world);
     const auto car = ParkCar(world);
     LightLamps(car);
+    StartEngine(car);
     const auto camera = SceneObject::Create("camera", world)->Add<Camera>();
     camera->Object()->SetPosition({-1.6f, 1.9f, 0});
-    camera->Object()->SetRotation(Quat::LookRotation({0.4f, -0.17f, 1}));
+    camera->Object()->SetRotation(Quat::LookRotation({0.13f, -0.17f, 1}));
     camera->ClearColour = SceneLook::FogColour;
     Camera::SetMain(camera);
+    camera->Object()->Add<Listener>();
     world->Add<Smoke>(camera, car);
     BuildMenu();
 }

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <chrono>
 #include <cmath>
+#include <memory>
 #include <mutex>
 #include <vector>
 
@@ -46,8 +47,9 @@ struct PostedWork {
     std::mutex Gate;
     std::vector<std::function<void()>> Waiting;
 };
+// Never goes away: threads may still post while the process ends.
 PostedWork& Posted() {
-    static PostedWork posted;
+    static PostedWork& posted = *std::make_unique<PostedWork>().release();
     return posted;
 }
 

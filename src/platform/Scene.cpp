@@ -77,7 +77,8 @@ Ref<SceneObject> SceneObject::Find(std::string_view name) {
 }
 
 Ref<SceneObject> SceneObject::Child(std::string_view name) const {
-    const auto found = std::ranges::find(_children, name, [](const auto& child) { return child->Name; });
+    const auto found =
+        std::ranges::find(_children, name, [](const auto& child) -> std::string_view { return child->Name; });
     return found == _children.end() ? nullptr : found->get();
 }
 

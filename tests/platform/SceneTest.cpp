@@ -150,6 +150,41 @@ TEST_F(SceneTest, RoutinesRestAndEndWithTheirComponent) {
     EXPECT_EQ(stopped, 1);
 }
 
+TEST_F(SceneTest, StepsMayAddTurnOffAndDestroy) {
+    const auto car = Make("car"), trailer = Make("trailer", car), lamp = Make("lamp", car);
+    const auto a = Watch(car, "a"), b = Watch(trailer, "b");
+    Watch(lamp, "c");
+    Frame::Run(0.1);
+    Take();
+    // What is made in a step has its start and late step in this frame, and its own step in the next one.
+    a->Then = [&](char what) {
+        if (what != 'u') return;
+        Watch(Make("dust", car), "n");
+        b->SetEnabled(false);
+        a->SetEnabled(false);
+    };
+    Frame::Run(0.1);
+    EXPECT_EQ(Take(), "au w e bd ad cu ns cl nl ");
+    Frame::Run(0.1);
+    EXPECT_EQ(Take(), "cu nu cl nl ");
+
+    // A call in the middle of a change of the whole tree may destroy some of it.
+    b->SetEnabled(true);
+    car->SetActive(false);
+    Take();
+    b->Then = [&](char) { Destroy(trailer); };
+    car->SetActive(true);
+    EXPECT_EQ(Take(), "be ce ne ");
+    EXPECT_TRUE(lamp->IsActiveInTree());
+    // One that turns itself off as it wakes is never on.
+    struct Shy : Component {
+        void Woken() override { SetEnabled(false); }
+        void Enabled() override { events += "on "; }
+    };
+    EXPECT_FALSE(car->Add<Shy>()->IsOn());
+    EXPECT_EQ(Take(), "");
+}
+
 struct Follower : Component {
     Ref<SceneObject> Target;
     void Retarget(const CopyMap& map) override { map.Turn(Target); }
