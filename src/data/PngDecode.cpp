@@ -109,7 +109,7 @@ bool Unfilter(int filter, const std::uint8_t* in, const std::uint8_t* above, std
               std::size_t length) {
     Pixel left{}, upLeft{};
     switch (filter) {
-        case 0: std::memcpy(out, in, length); return true;
+        case 0: std::memmove(out, in, length); return true;
         case 1:
             for (std::size_t i = 0; i < length; i += Step)
                 left = StoreSum<Step>(out + i, Load<Step>(in + i), left);

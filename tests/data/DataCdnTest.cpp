@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include "base/IoThreads.h"
 #include "base/Settings.h"
 #include "data/DataBundles.h"
 #include "data/PackIndex.h"
@@ -54,22 +55,27 @@ TEST(DataCdn, ComparesIndexAndList) {
 
 // In a process of its own each: the network is asked for once, and switched off for good.
 struct DataCdnRun : testing::Test {
-    template <class F> void InOwnProcess(F run) {
+    using Run = void (*)(Demo::DataServer& server, const Testing::TempFolder& folder);
+
+    static void InOwnProcess(Run run) {
         GTEST_FLAG_SET(death_test_style, "threadsafe");
         EXPECT_EXIT(
             {
-                Demo::DataServer server(fmt::format("127.{}.{}.2", getpid() / 250 % 250 + 1, getpid() % 250));
-                const Testing::TempFolder folder;
-                Files::Replace(folder / "trusted.pem", server.Certificate());
-                setenv("SSL_CERT_FILE", (folder / "trusted.pem").c_str(), 1);
-                Settings::DataServerPin = server.Pin();
-                server.HasCdn = true;
-                server.Publish({{"small", ByteBuffer(100, 's')}, {"big", ByteBuffer(3'000'000, 'b')}}, "one");
-                run(server, folder);
-                std::filesystem::remove_all(folder.Path);
-                _exit(testing::Test::HasFailure() ? 1 : 0);
+                WithServer(run);
+                IoThreads::Stop();
+                _exit(HasFailure() ? 1 : 0);
             },
             testing::ExitedWithCode(0), "");
+    }
+    static void WithServer(Run run) {
+        Demo::DataServer server(fmt::format("127.{}.{}.2", getpid() / 250 % 250 + 1, getpid() % 250));
+        const Testing::TempFolder folder;
+        Files::Replace(folder / "trusted.pem", server.Certificate());
+        setenv("SSL_CERT_FILE", (folder / "trusted.pem").c_str(), 1);
+        Settings::DataServerPin = server.Pin();
+        server.HasCdn = true;
+        server.Publish({{"small", ByteBuffer(100, 's')}, {"big", ByteBuffer(3'000'000, 'b')}}, "one");
+        run(server, folder);
     }
     static std::string KeyOf(const std::string& name, const ByteBuffer& bytes) {
         return DataCdn::Key(DataCdn::HashOf(bytes), static_cast<std::int64_t>(bytes.size()), name);
