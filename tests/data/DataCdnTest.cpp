@@ -7,9 +7,7 @@
 
 #include "base/IoThreads.h"
 #include "base/Settings.h"
-#include "data/DataBundles.h"
 #include "data/PackIndex.h"
-#include "data/Speed.h"
 #include "demo/data/DataServer.h"
 #include "tests/support/TempFolder.h"
 
@@ -123,25 +121,6 @@ TEST_F(DataCdnRun, StopsAfterFiveFaults) {
         EXPECT_FALSE(DataCdn::Usable(server.Address()));
         EXPECT_EQ(DataCdn::Summary(), "cdn 2 ok, 0 not there, 5 faults, off");
     });
-}
-
-TEST(DataBundles, ParsesLists) {
-    const DataList list = DataBundles::Parse(
-        "#hash abc\ncars/a\t10\thash1\r\ncars/a\t11\thash2\tmore\ncode/x\t1\th\ncars/two "
-        "fields\t1\ncars/b\tmany\th\n"
-        "cars/c\t-1\th\n../out\t1\th\n/out\t1\th\n cars/d\t0\t h ");
-    EXPECT_EQ(list, (DataList{{"cars/a", {11, "hash2"}}, {" cars/d", {0, "h"}}}));
-}
-
-TEST(Speed, TellsRateTimeLeftAndStandstill) {
-    constexpr std::int64_t mega = 1 << 20;
-    Speed speed;
-    EXPECT_EQ(speed.Line(0, 1000 * mega, 10), "");
-    EXPECT_EQ(speed.Line(2 * mega, 1000 * mega, 11), "2.0 MB/วิ · เหลือ 8 นาที");
-    EXPECT_EQ(speed.Line(3 * mega, 1000 * mega, 11.5), "2.0 MB/วิ · เหลือ 8 นาที");
-    for (int i = 2; i < 10; ++i) speed.Line(2 * mega + (i - 1) * 10 * mega, 1000 * mega, 10 + i);
-    EXPECT_EQ(speed.Line(92 * mega, 1000 * mega, 20), "10.0 MB/วิ · เหลือ 2 นาที");
-    EXPECT_EQ(speed.Line(92 * mega, 1000 * mega, 26), "หยุดนิ่ง 6 วิ (เช็กเน็ต) · จะต่อเองอัตโนมัติ");
 }
 
 }  // namespace

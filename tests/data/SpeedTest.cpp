@@ -1,0 +1,20 @@
+#include "data/Speed.h"
+
+#include <gtest/gtest.h>
+
+namespace Velmora::World {
+namespace {
+
+TEST(Speed, TellsRateTimeLeftAndStandstill) {
+    constexpr std::int64_t mega = 1 << 20;
+    Speed speed;
+    EXPECT_EQ(speed.Line(0, 1000 * mega, 10), "");
+    EXPECT_EQ(speed.Line(2 * mega, 1000 * mega, 11), "2.0 MB/วิ · เหลือ 8 นาที");
+    EXPECT_EQ(speed.Line(3 * mega, 1000 * mega, 11.5), "2.0 MB/วิ · เหลือ 8 นาที");
+    for (int i = 2; i < 10; ++i) speed.Line(2 * mega + (i - 1) * 10 * mega, 1000 * mega, 10 + i);
+    EXPECT_EQ(speed.Line(92 * mega, 1000 * mega, 20), "10.0 MB/วิ · เหลือ 2 นาที");
+    EXPECT_EQ(speed.Line(92 * mega, 1000 * mega, 26), "หยุดนิ่ง 6 วิ (เช็กเน็ต) · จะต่อเองอัตโนมัติ");
+}
+
+}  // namespace
+}  // namespace Velmora::World
