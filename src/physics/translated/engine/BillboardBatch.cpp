@@ -5,6 +5,7 @@
 #include "physics/translated/engine/RenderStateCache.h"
 #include "physics/translated/engine/SceneNode.h"
 #include "physics/translated/engine/Stores.h"
+#include "physics/translated/lib/NewAndDelete.h"
 #include "physics/translated/lib/RangeSort.h"
 
 namespace Velmora::Exact::X86 {
@@ -65,8 +66,7 @@ void ClearEntries(Cpu& cpu, Ptr<BillboardBatch> batch) {
 }
 
 template <class State, class F> void CreateState(Cpu& cpu, Ptr<Ptr<State>> slot, F construct) {
-    constexpr u32 allocate = 0xD5BAA0;
-    const auto block = CallAddress<Ptr<State>>(cpu, From{0xE81004}, allocate, Ptr<void>(), State::Size);
+    const auto block = New<State>(cpu, From{0xE81004});
     SetHandle(cpu, slot.template As<Handle>(), block ? Handle(construct(cpu, block)) : Handle());
 }
 
@@ -119,7 +119,7 @@ ROUTINE(00E81004, Thiscall, SetUpBatch)
 
 static void CreateBatchBuffers(Cpu& cpu, Ptr<BillboardBatch> batch) {
     constexpr From from{0xE81267};
-    constexpr u32 usage = 520, format = 322, allocateArray = 0xD467EC, stride = sizeof(QuadVertex);
+    constexpr u32 usage = 520, format = 322, stride = sizeof(QuadVertex);
     cpu.Put(batch->*BillboardBatch::Capacity, BillboardBatch::MostVertices);
     for (u32 i : {0, 1}) {
         Frame frame(cpu, from);
@@ -131,16 +131,14 @@ static void CreateBatchBuffers(Cpu& cpu, Ptr<BillboardBatch> batch) {
         frame.Leave();
     }
     cpu.Put(batch->*BillboardBatch::Block,
-            CallAddress<Ptr<QuadVertex>>(cpu, from, allocateArray, Ptr<void>(),
-                                         BillboardBatch::MostVertices * stride));
+            NewArray<QuadVertex>(cpu, from, BillboardBatch::MostVertices * stride));
 }
 ROUTINE(00E81267, Thiscall, CreateBatchBuffers)
 
 static void ReleaseBatch(Cpu& cpu, Ptr<BillboardBatch> batch) {
-    constexpr u32 deleteArray = 0xD5BC2C;
     for (u32 i : {0, 1}) Clear(cpu, (batch->*BillboardBatch::Buffers) + i);
     const auto block = batch->*BillboardBatch::Block;
-    if (cpu.Get(block)) CallAddress(cpu, From{0xE81374}, deleteArray, Ptr<void>(), cpu.Get(block));
+    if (cpu.Get(block)) DeleteArray(cpu, From{0xE81374}, cpu.Get(block));
     cpu.Put(block, {});
     ClearEntries(cpu, batch);
     Clear(cpu, batch->*BillboardBatch::Material);

@@ -1,6 +1,7 @@
 #include "physics/translated/engine/Buffers.h"
 
 #include "physics/translated/engine/ResourcePool.h"
+#include "physics/translated/lib/NewAndDelete.h"
 
 namespace Velmora::Exact::X86 {
 
@@ -14,7 +15,6 @@ enum DeviceSlot : u32 {
     SetIndices = 104
 };
 
-constexpr u32 Allocate = 0xD5BAA0, AllocateArray = 0xD467EC, Delete = 0xD5BC2C;
 constexpr u32 Indices16 = 101;  // the device's number for 16-bit indices
 
 void ConstructBuffer(Cpu& cpu, Ptr<BufferResource> buffer, u32 classTable, u32 resourceClass) {
@@ -38,7 +38,7 @@ void ReleaseDeviceBuffer(Cpu& cpu, From from, Ptr<BufferResource> buffer) {
 }
 
 template <class Buffer, class F> Ptr<Handle> MakeInto(Cpu& cpu, From from, Ptr<Handle> out, F construct) {
-    const auto block = CallAddress<Ptr<Buffer>>(cpu, from, Allocate, Ptr<void>(), Buffer::Size);
+    const auto block = New<Buffer>(cpu, from);
     const Handle object = block ? construct(block) : block;
     cpu.Put(out, object);
     AddReference(cpu, object);
@@ -85,8 +85,8 @@ static void StoreVertices(Cpu& cpu, Ptr<VertexBufferResource> buffer) {
               pool = value(VertexBufferResource::PoolKind);
     if (pool == BufferResource::PlainMemory) {
         const auto block = buffer->*BufferResource::Block;
-        if (cpu.Get(block)) CallAddress(cpu, from, Delete, Ptr<void>(), cpu.Get(block));
-        cpu.Put(block, CallAddress<u32>(cpu, from, AllocateArray, Ptr<void>(), stride * count));
+        if (cpu.Get(block)) DeleteArray(cpu, from, Ptr<void>(cpu.Get(block)));
+        cpu.Put(block, NewArray(cpu, from, stride * count).Address);
     } else if (IsPooling(cpu)) {
         ReleaseDeviceBuffer(cpu, from, buffer);
         cpu.Put(buffer->*BufferResource::DeviceBuffer,
@@ -106,8 +106,7 @@ static void StoreIndices(Cpu& cpu, Ptr<IndexBufferResource> buffer) {
               pool = cpu.Get(buffer->*IndexBufferResource::PoolKind);
     if (pool == BufferResource::PlainMemory) {
         const u32 size = count > 0x7FFFFFFF ? ~0u : 2 * count;
-        cpu.Put(buffer->*BufferResource::Block,
-                CallAddress<u32>(cpu, from, AllocateArray, Ptr<void>(), size));
+        cpu.Put(buffer->*BufferResource::Block, NewArray(cpu, from, size).Address);
     } else if (IsPooling(cpu)) {
         ReleaseDeviceBuffer(cpu, from, buffer);
         cpu.Put(buffer->*BufferResource::DeviceBuffer,

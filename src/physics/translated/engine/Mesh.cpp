@@ -1,10 +1,11 @@
 #include "physics/translated/engine/Mesh.h"
 
+#include "physics/translated/lib/NewAndDelete.h"
+
 namespace Velmora::Exact::X86 {
 
 namespace {
 
-constexpr u32 AllocateArray = 0xD467EC, Delete = 0xD5BC2C;
 constexpr u32 WriteOnly = 8, DynamicUsage = 0x200, DiscardOnLock = 0x2000;
 constexpr Ptr<u32> CoordinateSetBits{0x116D5E4};
 
@@ -13,7 +14,7 @@ using Vertices = MeshVertexData;
 template <class T> void FreeSource(Cpu& cpu, Ptr<Ptr<T>> source) {
     const Ptr<T> array = cpu.Get(source);
     if (!array) return;
-    CallAddress(cpu, From{0xDBE963}, Delete, Ptr<void>(), array);
+    DeleteArray(cpu, From{0xDBE963}, array);
     cpu.Put(source, {});
 }
 
@@ -95,7 +96,7 @@ static void PrepareVertices(Cpu& cpu, Ptr<MeshVertexData> v) {
 
     if (kind == Vertices::PlainMemory) {
         if (cpu.Get(v->*Vertices::Interleaved)) return;
-        const u32 block = CallAddress<u32>(cpu, From{0xDBE963}, AllocateArray, Ptr<void>(), count * stride);
+        const u32 block = NewArray(cpu, From{0xDBE963}, count * stride).Address;
         cpu.Put(v->*Vertices::Interleaved, block);
         Interleave(cpu, v, block);
         return;

@@ -1,4 +1,5 @@
 // Objects that a description lists by name, found again by the hash of the name.
+#include "physics/translated/lib/NewAndDelete.h"
 #include "physics/translated/lib/ObjectStream.h"
 #include "physics/translated/lib/PropertyValues.h"
 
@@ -87,10 +88,8 @@ template <class F> void ForEachElement(Cpu& cpu, Ptr<PropertyNode> section, F f)
 }
 
 void MakeEntries(Cpu& cpu, Ptr<NamedObjectTable> table, u32 count) {
-    constexpr u32 allocateArray = 0xD467EC;
     const u64 size = u64{count} * NamedObjectEntry::Size + 4;
-    const u32 block = CallAddress<u32>(cpu, Loading, allocateArray, Ptr<void>(),
-                                       static_cast<u32>(std::min<u64>(size, 0xFFFFFFFF)));
+    const u32 block = NewArray(cpu, Loading, static_cast<u32>(std::min<u64>(size, 0xFFFFFFFF))).Address;
     cpu.Put(table->*NamedObjectTable::Entries, Ptr<NamedObjectEntry>(block ? block + 4 : 0));
     if (!block) return;
     cpu.W32(block, count);

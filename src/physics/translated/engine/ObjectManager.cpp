@@ -3,6 +3,7 @@
 #include "physics/translated/engine/RenderDevice.h"
 #include "physics/translated/engine/SceneNode.h"
 #include "physics/translated/engine/Stores.h"
+#include "physics/translated/lib/NewAndDelete.h"
 #include "physics/translated/lib/Vectors.h"
 
 namespace Velmora::Exact::X86 {
@@ -19,8 +20,7 @@ bool IsDue(Cpu& cpu, Ptr<u32> last, Ptr<u32> interval, u32 now) {
 }  // namespace
 
 static Ptr<ObjectManager> ConstructManager(Cpu& cpu, Ptr<ObjectManager> manager) {
-    constexpr From from{0xE7F598};
-    constexpr u32 allocate = 0xD5BAA0, spinCount = 4000;
+    constexpr u32 spinCount = 4000;
     ConstructEngineObject(cpu, manager);
     cpu.Put(manager->*RefCounted::Class, Manager::ClassTable);
     cpu.Put(manager->*Manager::Requests, {});
@@ -33,7 +33,7 @@ static Ptr<ObjectManager> ConstructManager(Cpu& cpu, Ptr<ObjectManager> manager)
     cpu.Put(manager->*Manager::RetireInterval, 300);
     cpu.Put(manager->*Manager::BytesPerSecond, 0x500000);
     cpu.Put(manager->*Manager::PausedUntil, Manager::Never);
-    const auto sink = CallAddress<Ptr<LogSink>>(cpu, from, allocate, Ptr<void>(), LogSink::Size);
+    const auto sink = New<LogSink>(cpu, From{0xE7F598});
     if (sink) ConstructLogSink(cpu, sink);
     SetHandle(cpu, (manager->*Manager::Log).As<Handle>(), sink);
     return manager;
@@ -49,14 +49,7 @@ static void DestroyManager(Cpu& cpu, Ptr<ObjectManager> manager) {
     DestroyEngineObject(cpu, manager);
 }
 ROUTINE(00E7F686, Thiscall, DestroyManager)
-
-static Ptr<ObjectManager> DeleteManager(Cpu& cpu, Ptr<ObjectManager> manager, u32 flags) {
-    constexpr u32 deleteObject = 0xD5B99A;
-    DestroyManager(cpu, manager);
-    if (flags & 1) CallAddress(cpu, From{0xE8086D}, deleteObject, Ptr<void>(), manager);
-    return manager;
-}
-ROUTINE(00E8086D, Thiscall, DeleteManager)
+ROUTINE(00E8086D, Thiscall, DeleteObject<DestroyManager>)
 
 static void UpdateManager(Cpu& cpu, Ptr<ObjectManager> manager, u32 now) {
     constexpr u32 budgetWhenIdle = 0x100000, firstElapsed = 1000;

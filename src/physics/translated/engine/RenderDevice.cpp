@@ -142,26 +142,10 @@ void AddResource(Cpu& cpu, Ptr<RenderDevice> device, Ptr<DeviceResource> resourc
 }
 ROUTINE(00DB0F84, Thiscall, AddResource)
 
-// Gives the node after the removed one.
-static Ptr<Ptr<ListNode>> UnlinkNode(Cpu& cpu, Ptr<ListNode>, Ptr<Ptr<ListNode>> out, Ptr<ListNode> node) {
-    const Ptr<ListNode> next = cpu.Get(node->*ListNode::Next), previous = cpu.Get(node->*ListNode::Prev);
-    cpu.Put(previous->*ListNode::Next, next);
-    cpu.Put(next->*ListNode::Prev, previous);
-    cpu.Put(out, next);
-    return out;
-}
-ROUTINE(00DB2D27, Thiscall, UnlinkNode)
-
 void RemoveResource(Cpu& cpu, Ptr<RenderDevice> device, Ptr<DeviceResource> resource) {
     const auto header = (device->*RenderDevice::Resources).As<ListNode>();
-    for (auto node = cpu.Get(header->*ListNode::Next); node != header;
-         node = cpu.Get(node->*ListNode::Next)) {
-        if (cpu.Get(node->*ListNode::Value) != resource.Address) continue;
-        Frame frame(cpu, From{0xDB0FBA});
-        UnlinkNode(cpu, header, frame.Local<Ptr<ListNode>>(), node);
-        frame.Leave();
-        return;
-    }
+    const auto node = FindNode(cpu, cpu.Get(header->*ListNode::Next), header, resource.Address);
+    if (node != header) Unlink(cpu, node);
 }
 ROUTINE(00DB0FBA, Thiscall, RemoveResource)
 

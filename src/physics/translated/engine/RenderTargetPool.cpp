@@ -3,6 +3,7 @@
 #include "physics/translated/engine/Texture.h"
 #include "physics/translated/lib/Deques.h"
 #include "physics/translated/lib/HashTables.h"
+#include "physics/translated/lib/NewAndDelete.h"
 
 namespace Velmora::Exact::X86 {
 
@@ -42,6 +43,12 @@ Ptr<RenderTargetLease> ConstructLease(Cpu& cpu, Ptr<RenderTargetLease> lease, Pt
     return lease;
 }
 
+// Answers the iterator itself where the block has changed.
+u32 AdvanceLease(Cpu& cpu, Ptr<DequeIterator> iterator, i32 count) {
+    const u32 node = cpu.Get(iterator).Node, element = Entries::Advance(cpu, iterator, count);
+    return cpu.Get(iterator).Node == node ? element : iterator.Address;
+}
+
 void DestroyLeases(Cpu& cpu, u32 first, u32 last) {
     for (; first != last; first += QueuedLease::Size) QueuedLease::Destroy(cpu, first);
 }
@@ -51,7 +58,7 @@ void DestroyLeases(Cpu& cpu, u32 first, u32 last) {
 ROUTINE(00F10FF0, Thiscall, Entries::StepForward)
 ROUTINE(00E83C59, Thiscall, Entries::StepBack)
 ROUTINE(00E8382F, Thiscall, Entries::Distance)
-ROUTINE(00E83875, Thiscall, Entries::Advance)
+ROUTINE(00E83875, Thiscall, AdvanceLease)
 ROUTINE(00E8378C, Thiscall, ConstructLease)
 ROUTINE(00E83C03, Cdecl, DestroyLeases)
 ROUTINE(00E832B0, Thiscall, Leases::Append)
@@ -90,7 +97,6 @@ constexpr Ptr<u32> Quality{0x118B284}, HalvesSizes{0x118B288};
 constexpr Ptr<u8> IsReady{0x14B4A6F};
 constexpr Ptr<void> TheTextureFactory{0x1191548};
 constexpr Ptr<HashTable> PixelFormats{0x12AA3E0};
-constexpr u32 AllocateArray = 0xD467EC;
 
 // Textures and models that nobody but the pool and its lease holds may be taken back.
 u32 ReferencesOf(Cpu& cpu, Handle object) { return cpu.Get(object->*RefCounted::RefCount); }
@@ -154,7 +160,7 @@ static void BuildPool(Cpu& cpu, Ptr<RenderTargetPool> pool) {
     DropTextures(cpu, pool);
     ForEachLevel([&](u32 k) {
         const u32 count = cpu.Get((pool->*RenderTargetPool::Count) + k);
-        const u32 block = CallAddress<u32>(cpu, From{0xE82775}, AllocateArray, Ptr<void>(), 4 * count + 4);
+        const u32 block = NewArray(cpu, From{0xE82775}, 4 * count + 4).Address;
         if (!block) return;
         cpu.W32(block, count);
         for (u32 i = 1; i <= count; ++i) cpu.W32(block + 4 * i, 0);

@@ -1,6 +1,7 @@
 #include "physics/translated/engine/ResourcePool.h"
 
 #include "physics/translated/engine/RenderDevice.h"
+#include "physics/translated/lib/NewAndDelete.h"
 
 namespace Velmora::Exact::X86 {
 
@@ -8,10 +9,12 @@ namespace {
 
 enum DeviceSlot : u32 { CreateTexture = 23, CreateVertexBuffer = 26, CreateIndexBuffer = 27 };
 
-constexpr u32 Indices16 = 101, Allocate = 0xD5BAA0, DynamicCast = 0xD5BACC;
+constexpr u32 Indices16 = 101, DynamicCast = 0xD5BACC;
 constexpr u32 EntryType = 0x116D970, VertexType = 0x116D994, IndexType = 0x116D9C0, TextureType = 0x116D9E8;
 
 struct PoolEntry : EngineObject {
+    static constexpr u32 Size = 48;
+
     static constexpr Field<PoolEntry, u32> Stamp{12};
     static constexpr Field<PoolEntry, u8> IsDefaultPool{16};
     static constexpr Field<PoolEntry, u32> Object{20};  // of the device
@@ -166,14 +169,14 @@ ROUTINE(00DE6D37, Thiscall, TakeTexture)
 
 void GiveTextureBack(Cpu& cpu, Ptr<ResourcePool> pool, u32 key, u32 texture, TextureParameters parameters) {
     constexpr From from{0xDE6FB5};
-    constexpr u32 entrySize = 48, notPooled = ~0u;
+    constexpr u32 notPooled = ~0u;
     const auto bucket = BucketOf(cpu, pool, key);
     if (!bucket) return;
     const auto lock = bucket->*TextureBucket::Lock;
     EnterSection(cpu, lock);
     Frame frame(cpu, from);
     const auto held = frame.Local<Handle>();
-    const auto entry = CallAddress<Ptr<PoolEntry>>(cpu, from, Allocate, Ptr<void>(), entrySize);
+    const auto entry = New<PoolEntry>(cpu, from);
     if (entry) {
         ConstructEngineObject(cpu, entry);
         cpu.Put(entry->*RefCounted::Class, 0x10E603C);

@@ -3,6 +3,7 @@
 #include "physics/translated/engine/Buffers.h"
 #include "physics/translated/engine/NumberText.h"
 #include "physics/translated/engine/Stores.h"
+#include "physics/translated/lib/NewAndDelete.h"
 
 namespace Velmora::Exact::X86 {
 
@@ -11,7 +12,6 @@ namespace {
 enum DeviceSlot : u32 { MakeTexture = 23 };
 enum TextureSlot : u32 { Release = 2 };
 
-constexpr u32 Allocate = 0xD5BAA0;
 constexpr Ptr<u32> ClockRoutine{0x11A9730};
 constexpr Ptr<u8> Separator{0x107C138};
 
@@ -90,8 +90,7 @@ ROUTINE(00DCC67C, Thiscall, Create)
 Ptr<Handle> CreateTexture(Cpu& cpu, Ptr<void>, Ptr<Handle> out, u32 width, u32 height, u32 levels, u32 usage,
                           Ptr<PixelFormat> format, u32 pool) {
     constexpr From from{0xDC8D45};
-    const auto texture =
-        CallAddress<Ptr<TextureResource>>(cpu, from, Allocate, Ptr<void>(), TextureResource::Size);
+    const auto texture = New<TextureResource>(cpu, from);
     if (texture) ConstructTexture(cpu, texture);
     AddReference(cpu, texture);
     Create(cpu, texture, {width, height, levels, usage, cpu.Get(format->*PixelFormat::Code), pool});

@@ -1,5 +1,7 @@
 #include "physics/translated/lib/Handles.h"
 
+#include "physics/translated/lib/NewAndDelete.h"
+
 namespace Velmora::Exact::X86 {
 
 namespace {
@@ -61,12 +63,10 @@ ROUTINE(00726CE7, Cdecl, SwapHandles)
 
 u32 DestroyHandles(Cpu& cpu, Ptr<Handle> handles, u32 flags) {
     constexpr From from{0xE6AC59};
-    constexpr u32 deleteArray = 0xD5BC2C, deleteObject = 0xD5B99A;
     const bool isArray = flags & DestroyArray;
     const u32 storage = isArray ? handles.Address - 4 : handles.Address;
     for (u32 i = isArray ? cpu.R32(storage) : 1; i-- > 0;) ReleaseReference(cpu, from, cpu.Get(handles + i));
-    if (flags & FreeStorage)
-        CallAddress(cpu, from, isArray ? deleteArray : deleteObject, Ptr<void>(), storage);
+    if (flags & FreeStorage) (isArray ? DeleteArray : Delete)(cpu, from, Ptr<void>(storage));
     return storage;
 }
 ROUTINE(00E6AC59, Thiscall, DestroyHandles)

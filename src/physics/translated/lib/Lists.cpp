@@ -30,19 +30,26 @@ void ClearHandleList(Cpu& cpu, Ptr<ListNode> list) {
 }
 ROUTINE(004E3AFC, Thiscall, ClearHandleList)
 
-Ptr<ListNode> EraseHandleNode(Cpu& cpu, Ptr<ListNode> node) {
+Ptr<ListNode> Unlink(Cpu& cpu, Ptr<ListNode> node) {
     const auto next = cpu.Get(node->*ListNode::Next), previous = cpu.Get(node->*ListNode::Prev);
     cpu.Put(previous->*ListNode::Next, next);
     cpu.Put(next->*ListNode::Prev, previous);
+    return next;
+}
+
+Ptr<ListNode> EraseHandleNode(Cpu& cpu, Ptr<ListNode> node) {
+    const auto next = Unlink(cpu, node);
     DestroyHandle(cpu, (node->*ListNode::Value).As<Handle>());
     return next;
 }
 
+template <auto* Remove>
 static Ptr<Ptr<ListNode>> EraseNode(Cpu& cpu, Ptr<ListNode>, Ptr<Ptr<ListNode>> out, Ptr<ListNode> node) {
-    cpu.Put(out, EraseHandleNode(cpu, node));
+    cpu.Put(out, Remove(cpu, node));
     return out;
 }
-ROUTINE(00A7500E, Thiscall, EraseNode)
+ROUTINE(00A7500E, Thiscall, EraseNode<EraseHandleNode>)
+ROUTINE(00DB2D27, Thiscall, EraseNode<Unlink>)
 
 static Ptr<ListNode> Link(Cpu& cpu, Ptr<ListNode> node, Ptr<ListNode> position) {
     const auto previous = cpu.Get(position->*ListNode::Prev);
@@ -69,11 +76,15 @@ ROUTINE(005B6045, Thiscall, InsertNode)
 void AppendToList(Cpu& cpu, Ptr<ListNode> list, Ptr<u32> value) { LinkBefore(cpu, list, list, value); }
 ROUTINE(005B5E4D, Thiscall, AppendToList)
 
+Ptr<ListNode> FindNode(Cpu& cpu, Ptr<ListNode> first, Ptr<ListNode> last, u32 value) {
+    while (first != last && cpu.Get(first->*ListNode::Value) != value)
+        first = cpu.Get(first->*ListNode::Next);
+    return first;
+}
+
 static Ptr<Ptr<ListNode>> FindInList(Cpu& cpu, Ptr<Ptr<ListNode>> out, Ptr<ListNode> first,
                                      Ptr<ListNode> last, Ptr<u32> value) {
-    while (first != last && cpu.Get(first->*ListNode::Value) != cpu.Get(value))
-        first = cpu.Get(first->*ListNode::Next);
-    cpu.Put(out, first);
+    cpu.Put(out, FindNode(cpu, first, last, cpu.Get(value)));
     return out;
 }
 ROUTINE(005B7414, Cdecl, FindInList)

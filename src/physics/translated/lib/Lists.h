@@ -14,7 +14,11 @@ struct ListNode {
 
 void AppendToList(Cpu& cpu, Ptr<ListNode> list, Ptr<u32> value);
 Ptr<ListNode> AppendHandleToList(Cpu& cpu, Ptr<ListNode> list, Ptr<Handle> handle);
-// Takes a node out and drops its handle; gives the next one.
+// The first node from `first` on that has the value, or `last`.
+Ptr<ListNode> FindNode(Cpu& cpu, Ptr<ListNode> first, Ptr<ListNode> last, u32 value);
+// Takes a node out; gives the next one.
+Ptr<ListNode> Unlink(Cpu& cpu, Ptr<ListNode> node);
+// The same, and drops the node's handle.
 Ptr<ListNode> EraseHandleNode(Cpu& cpu, Ptr<ListNode> node);
 void ClearList(Cpu& cpu, Ptr<ListNode> list);
 void ClearHandleList(Cpu& cpu, Ptr<ListNode> list);

@@ -14,6 +14,13 @@ template <u32 Size> static u32 AllocateWithHint(Cpu& cpu, Ptr<void> allocator, u
     return AllocateElements<Size>(cpu, allocator, count);
 }
 
+// Writes back how many elements the block holds.
+template <u32 Size> static u32 AllocateCounted(Cpu& cpu, Ptr<void>, u32 count, Ptr<u32> held) {
+    const Storage storage = AllocateStorage<Size>(cpu, count);
+    if (count) cpu.Put(held, (storage.End - storage.Begin) / Size);
+    return storage.Begin;
+}
+
 ROUTINE(0063D7A5, Thiscall, AllocateElements<2>)
 ROUTINE(005020DD, Thiscall, AllocateElements<4>)
 ROUTINE(005B62CE, Thiscall, AllocateElements<12>)

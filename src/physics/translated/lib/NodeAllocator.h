@@ -15,11 +15,13 @@ template <u32 Size> u32 AllocateElements(Cpu& cpu, Ptr<void>, u32 count) {
     return count ? cpu.Alloc(Cpu::NodeSize(count * Size)) : 0;
 }
 
-// The same, and writes back how many elements the rounded block holds.
-template <u32 Size> u32 AllocateCounted(Cpu& cpu, Ptr<void> allocator, u32 count, Ptr<u32> held) {
-    const u32 block = AllocateElements<Size>(cpu, allocator, count);
-    if (count) cpu.Put(held, Cpu::NodeSize(count * Size) / Size);
-    return block;
+// A block that was asked for so many elements, and the end of those that its rounded size holds.
+struct Storage {
+    u32 Begin, End;
+};
+template <u32 Size> Storage AllocateStorage(Cpu& cpu, u32 count) {
+    const u32 block = AllocateElements<Size>(cpu, Ptr<void>(), count);
+    return {block, block + Cpu::NodeSize(count * Size) / Size * Size};
 }
 
 }  // namespace Velmora::Exact::X86

@@ -1,6 +1,7 @@
 #include "physics/translated/lib/ObjectStream.h"
 
 #include "physics/translated/lib/HashTables.h"
+#include "physics/translated/lib/NewAndDelete.h"
 
 namespace Velmora::Exact::X86 {
 
@@ -118,12 +119,11 @@ u32 NameHash(Cpu& cpu, Ptr<WideString> name) {
 ROUTINE(0052B56A, Thiscall, NameHash)
 
 Ptr<ObjectReader> ConstructReader(Cpu& cpu, Ptr<ObjectReader> reader, u8 makesTrees, u8 hasLongKeys) {
-    constexpr u32 allocate = 0xD5BAA0;
     const auto trees = reader->*ObjectReader::Trees;
     for (u32 i = 0; i < 4; ++i) {
         Ptr<Tree> tree;
         if (makesTrees && (i >= 2) == (hasLongKeys != 0)) {
-            tree = CallAddress<Ptr<Tree>>(cpu, From{0x4183D2}, allocate, Ptr<void>(), Tree::Size);
+            tree = New<Tree>(cpu, From{0x4183D2});
             if (tree) ConstructTree(cpu, tree);
         }
         cpu.Put(trees + i, tree);
@@ -133,7 +133,6 @@ Ptr<ObjectReader> ConstructReader(Cpu& cpu, Ptr<ObjectReader> reader, u8 makesTr
 ROUTINE(004183D2, Thiscall, ConstructReader)
 
 static void DeleteTrees(Cpu& cpu, Ptr<ObjectReader> reader) {
-    constexpr u32 release = 0xD5B99A;
     const auto trees = reader->*ObjectReader::Trees;
     const u32 first = cpu.Get(trees + 2) ? 2 : 0;
     if (!cpu.Get(trees + first)) return;
@@ -141,7 +140,7 @@ static void DeleteTrees(Cpu& cpu, Ptr<ObjectReader> reader) {
         const auto tree = cpu.Get(trees + i);
         if (!tree) continue;
         ClearTree(cpu, tree);
-        CallAddress(cpu, From{0x418526}, release, Ptr<void>(), tree);
+        Delete(cpu, From{0x418526}, tree);
     }
 }
 ROUTINE(00418526, Thiscall, DeleteTrees)

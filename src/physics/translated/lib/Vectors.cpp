@@ -72,17 +72,14 @@ ROUTINE(00652A5B, Cdecl, LeaveElements)
 template <class Element>
 static Ptr<RawVector> InsertGrowing(Cpu& cpu, Ptr<RawVector> vector, u32 position, u32 value, u32, u32 count,
                                     u32 atEnd) {
-    Frame frame(cpu, From{0xB6E245});
-    const auto held = frame.Local<u32>();
     const RawVector old = cpu.Get(vector);
     const u32 size = CountOf<Element>(old.Begin, old.End);
-    const u32 block = AllocateCounted<Element::Size>(cpu, vector, size + std::max(size, count), held);
-    u32 end = CopyElements<Element>(cpu, old.Begin, position, block);
+    const Storage fresh = AllocateStorage<Element::Size>(cpu, size + std::max(size, count));
+    u32 end = CopyElements<Element>(cpu, old.Begin, position, fresh.Begin);
     end = FillElements<Element>(cpu, end, static_cast<i32>(count), value);
     if (!(atEnd & 0xFF)) end = CopyElements<Element>(cpu, position, old.End, end);
     Destroy<Element>(cpu, vector);
-    cpu.Put(vector, {block, end, block + cpu.Get(held) * Element::Size});
-    frame.Leave();
+    cpu.Put(vector, {fresh.Begin, end, fresh.End});
     return vector;
 }
 ROUTINE(0043CD42, Thiscall, InsertGrowing<PairElement>)
@@ -142,12 +139,8 @@ ROUTINE(004D59F8, Thiscall, Clear<WordElement>)
 ROUTINE(00686C77, Thiscall, Clear<HandleElement>)
 
 template <class Element> static Ptr<RawVector> Reserve(Cpu& cpu, Ptr<RawVector> vector, u32 count, u32) {
-    Frame frame(cpu, From{0x5E9522});
-    const auto held = frame.Local<u32>();
-    cpu.Put(held, count);
-    const u32 block = AllocateCounted<Element::Size>(cpu, vector, count, held);
-    cpu.Put(vector, {block, block, block + cpu.Get(held) * Element::Size});
-    frame.Leave();
+    const Storage storage = AllocateStorage<Element::Size>(cpu, count);
+    cpu.Put(vector, {storage.Begin, storage.Begin, storage.End});
     return vector;
 }
 ROUTINE(005E9522, Thiscall, Reserve<WordElement>)
@@ -164,10 +157,17 @@ template <class Element> Ptr<RawVector> CopyVector(Cpu& cpu, Ptr<RawVector> vect
 ROUTINE(004EEA4C, Thiscall, CopyVector<PoseElement>)
 ROUTINE(00E30BC1, Thiscall, CopyVector<WordElement>)
 
-static u32 AllocateAndCopy(Cpu& cpu, Ptr<RawVector> vector, Ptr<u32> count, u32 first, u32 last) {
-    const u32 block = AllocateCounted<4>(cpu, vector, cpu.Get(count), count);
-    CopyElements<HandleElement>(cpu, first, last, block);
-    return block;
+static Storage CopyHandles(Cpu& cpu, u32 count, u32 first, u32 last) {
+    const Storage storage = AllocateStorage<HandleElement::Size>(cpu, count);
+    CopyElements<HandleElement>(cpu, first, last, storage.Begin);
+    return storage;
+}
+
+// Writes back how many handles there is room for.
+static u32 AllocateAndCopy(Cpu& cpu, Ptr<RawVector>, Ptr<u32> count, u32 first, u32 last) {
+    const Storage storage = CopyHandles(cpu, cpu.Get(count), first, last);
+    cpu.Put(count, (storage.End - storage.Begin) / HandleElement::Size);
+    return storage.Begin;
 }
 ROUTINE(0047C4F5, Thiscall, AllocateAndCopy)
 
@@ -177,14 +177,10 @@ Ptr<RawVector> AssignHandles(Cpu& cpu, Ptr<RawVector> vector, Ptr<RawVector> sou
     RawVector v = cpu.Get(vector);
     const u32 bytes = from.End - from.Begin;
     if (bytes > v.Capacity - v.Begin) {
-        Frame frame(cpu, From{0x5B63B1});
-        const auto count = frame.Local<u32>();
-        cpu.Put(count, bytes / 4);
-        const u32 block = AllocateAndCopy(cpu, vector, count, from.Begin, from.End);
+        const Storage storage = CopyHandles(cpu, bytes / HandleElement::Size, from.Begin, from.End);
         Destroy<HandleElement>(cpu, vector);
-        v.Begin = block;
-        v.Capacity = block + 4 * cpu.Get(count);
-        frame.Leave();
+        v.Begin = storage.Begin;
+        v.Capacity = storage.End;
     } else {
         const u32 shared = std::min(bytes, v.End - v.Begin);
         for (u32 i = 0; i < shared; i += 4)

@@ -1,8 +1,8 @@
 #include "physics/translated/vehicle/Car.h"
 
 #include "physics/translated/engine/Stores.h"
-#include "physics/translated/lib/Deletion.h"
 #include "physics/translated/lib/Handles.h"
+#include "physics/translated/lib/NewAndDelete.h"
 #include "physics/translated/vehicle/Wheel.h"
 #include "physics/translated/world/Body.h"
 

@@ -1,6 +1,6 @@
 // A car that keeps its position and velocity in parameter entries, and answers for them from there.
 #include "physics/runtime/layout/Image.h"
-#include "physics/translated/lib/Deletion.h"
+#include "physics/translated/lib/NewAndDelete.h"
 #include "physics/translated/lib/ParamVector.h"
 #include "physics/translated/vehicle/Car.h"
 #include "physics/translated/world/BodyMotion.h"

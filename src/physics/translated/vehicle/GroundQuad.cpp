@@ -4,7 +4,7 @@
 #include "physics/translated/engine/Quads.h"
 #include "physics/translated/engine/SceneModel.h"
 #include "physics/translated/engine/SceneNode.h"
-#include "physics/translated/lib/Deletion.h"
+#include "physics/translated/lib/NewAndDelete.h"
 #include "physics/translated/lib/VectorMath.h"
 
 namespace Velmora::Exact::X86 {

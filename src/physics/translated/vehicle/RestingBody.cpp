@@ -1,7 +1,7 @@
 // A body that rests until something touches it, and from then on moves as any other.
 #include "physics/runtime/layout/Image.h"
 #include "physics/runtime/layout/Terrain.h"
-#include "physics/translated/lib/Deletion.h"
+#include "physics/translated/lib/NewAndDelete.h"
 #include "physics/translated/world/Body.h"
 #include "physics/translated/world/BodyQueries.h"
 #include "physics/translated/world/ContactResponse.h"

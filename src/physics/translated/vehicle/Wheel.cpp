@@ -1,7 +1,7 @@
 #include "physics/translated/vehicle/Wheel.h"
 
 #include "physics/runtime/layout/Image.h"
-#include "physics/translated/lib/Deletion.h"
+#include "physics/translated/lib/NewAndDelete.h"
 #include "physics/translated/world/Body.h"
 #include "physics/translated/world/BodyQueries.h"
 

@@ -3,7 +3,7 @@
 #include "physics/runtime/layout/Image.h"
 #include "physics/translated/engine/Stores.h"
 #include "physics/translated/lib/Boxes.h"
-#include "physics/translated/lib/Deletion.h"
+#include "physics/translated/lib/NewAndDelete.h"
 #include "physics/translated/lib/Vectors.h"
 #include "physics/translated/world/BodyMotion.h"
 

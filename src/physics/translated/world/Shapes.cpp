@@ -3,6 +3,7 @@
 
 #include "physics/runtime/layout/Image.h"
 #include "physics/translated/lib/Boxes.h"
+#include "physics/translated/lib/NewAndDelete.h"
 #include "physics/translated/lib/PropertyValues.h"
 #include "physics/translated/world/Body.h"
 
@@ -131,23 +132,22 @@ Vec3 ReadPosition(Cpu& cpu, Ptr<PropertyNode> node) {
     });
 }
 
-template <class T> Ptr<T> AllocateArray(Cpu& cpu, u32 count) {
-    constexpr u32 allocate = 0xD467EC;
-    return CallAddress<Ptr<T>>(cpu, Building, allocate, Ptr<void>(), count * u32{sizeof(T)});
+template <class T> Ptr<T> MakeArray(Cpu& cpu, u32 count) {
+    return NewArray<T>(cpu, Building, count * u32{sizeof(T)});
 }
 
 void BuildHull(Cpu& cpu, Ptr<SimHull> hull, Ptr<PropertyNode> definition, const Vec3& offset,
                const Mat3& rotation) {
     const u16 vertexCount = ReadU16(cpu, definition, VertexName);
     cpu.Put(hull->*SimHull::VertexCount, vertexCount);
-    const auto vertices = AllocateArray<Vec3>(cpu, vertexCount);
+    const auto vertices = MakeArray<Vec3>(cpu, vertexCount);
     cpu.Put(hull->*SimHull::Vertices, vertices);
     const u16 triangleCount = ReadU16(cpu, definition, TriangleName);
     cpu.Put(hull->*SimHull::TriangleCount, triangleCount);
-    const auto triangles = AllocateArray<HullTriangle>(cpu, triangleCount);
+    const auto triangles = MakeArray<HullTriangle>(cpu, triangleCount);
     cpu.Put(hull->*SimHull::Triangles, triangles);
-    cpu.Put(hull->*SimHull::Normals, AllocateArray<Vec3>(cpu, triangleCount));
-    cpu.Put(hull->*SimHull::WorldVertices, AllocateArray<Vec4>(cpu, vertexCount));
+    cpu.Put(hull->*SimHull::Normals, MakeArray<Vec3>(cpu, triangleCount));
+    cpu.Put(hull->*SimHull::WorldVertices, MakeArray<Vec4>(cpu, vertexCount));
 
     const auto children = definition->*PropertyNode::Children;
     for (auto at = cpu.Get(children).Begin; at != cpu.Get(children).End; ++at) {
