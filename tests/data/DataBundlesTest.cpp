@@ -8,10 +8,10 @@
 
 #include <thread>
 
+#include "TestPaks.h"
 #include "base/Settings.h"
 #include "demo/data/DataServer.h"
 #include "tests/support/RawServer.h"
-#include "tests/support/TempFolder.h"
 
 namespace Velmora::World {
 namespace {
@@ -45,6 +45,7 @@ TEST(DataBundles, ParsesLists) {
 TEST(DataBundles, RefusesRecordsThatLie) {
     Demo::DataServer server(fmt::format("127.{}.{}.4", getpid() / 250 % 250 + 1, getpid() % 250));
     Settings::DataServerPin = server.Pin();
+    Testing::DecideOnPaks();
     const Testing::TempFolder folder;
     const ByteBuffer good = Record("a/good", 4, "good");
     const std::string tooLarge = "/bundle: a record is larger than the answer";

@@ -9,42 +9,31 @@
 #include <future>
 #include <thread>
 
+#include "TestPaks.h"
 #include "base/Clock.h"
 #include "base/Errors.h"
 #include "base/Log.h"
 #include "base/Settings.h"
-#include "data/DataPak.h"
 #include "data/DataUnpack.h"
 #include "demo/data/DataServer.h"
 #include "platform/App.h"
 #include "platform/Frame.h"
-#include "platform/Resources.h"
-#include "tests/support/TempFolder.h"
 
 namespace Velmora::World {
 namespace {
 
 using Platform::App;
-using Platform::Resources;
 
 struct GameDataTest : testing::Test {
     GameDataTest() {
-        // The first test of the process decides about the store, for all of them.
-        static const Testing::TempFolder paks;
-        Platform::MainThread::Claim();
-        SetWords("-pak -pakroot " + paks.Path);
-        DataPak::Prepare();
+        Testing::DecideOnPaks();
         App::DataFolder = Folder.Path;
         GameData::SetRoot(Folder / "root");
         Files::CreateFolders(Folder / "root/ui");
         Files::CreateFolders(Folder / "root/ui4x");
     }
     ~GameDataTest() override {
-        Resources::Restore();
-        GameData::ReloadArgs();
-    }
-    static void SetWords(const std::string& config) {
-        Resources::Put("config", config);
+        Platform::Resources::Restore();
         GameData::ReloadArgs();
     }
 
@@ -56,7 +45,7 @@ using Words = std::vector<std::string>;
 TEST_F(GameDataTest, StartWordsComeFromThePackagedTextAlone) {
     App::CommandLine = {"game", "-fxlog", "plain"};
     Files::Replace(Folder / "config.txt", "-cheat");
-    SetWords("-online  host\n\t-pak\r\n");
+    Testing::SetStartWords("-online  host\n\t-pak\r\n");
     std::thread([] { EXPECT_EQ(GameData::Args(), Words{"game"}); }).join();
     std::string warning;
     Log::SetSink([&](Log::Level, std::string_view line) { warning = line; });
@@ -73,7 +62,7 @@ TEST_F(GameDataTest, KnowsTheDataServer) {
         {"-server", std::nullopt}, {"host", std::nullopt},
     };
     for (const auto& [words, host] : cases) {
-        SetWords(words);
+        Testing::SetStartWords(words);
         EXPECT_EQ(DataUnpack::Host(), host) << words;
     }
 }
@@ -87,7 +76,7 @@ TEST_F(GameDataTest, ADownloadEndsWithItsObject) {
         wait.wait();
     });
     Settings::DataServerPin = server.Pin();
-    SetWords("-online " + server.Address());
+    Testing::SetStartWords("-online " + server.Address());
     ASSERT_TRUE(DataUnpack::Pending());
     DataUnpack::Start_();
     asked.get_future().wait();

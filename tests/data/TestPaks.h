@@ -1,0 +1,23 @@
+// A process decides once whether and where it has a pack store. Tests that ask for it all begin with this.
+#pragma once
+
+#include "data/DataPak.h"
+#include "data/GameData.h"
+#include "platform/Resources.h"
+#include "tests/support/TempFolder.h"
+
+namespace Velmora::Testing {
+
+inline void SetStartWords(const std::string& words) {
+    Platform::Resources::Put("config", words);
+    World::GameData::ReloadArgs();
+}
+
+inline void DecideOnPaks() {
+    static const TempFolder paks;
+    Platform::MainThread::Claim();
+    SetStartWords("-pak -pakroot " + paks.Path);
+    World::DataPak::Prepare();
+}
+
+}  // namespace Velmora::Testing
