@@ -201,7 +201,7 @@ void GlDrawing::Begin(const Camera& camera, const Asset<RenderTexture>& target,
     SendFrame();
 }
 
-void GlDrawing::SetState(const Material& look, const PropertyBlock* block, bool isMirrored) {
+void GlDrawing::SetState(const Material& look, const PropertyBlock* block, bool isMirrored, bool covers) {
     static const Property source = "_Src", destination = "_Dst", operation = "_Op", cull = "_Cull",
                           mask = "_Mask", depthWrite = "_ZW";
     const auto value = [&](Property property, int otherwise) {
@@ -226,7 +226,7 @@ void GlDrawing::SetState(const Material& look, const PropertyBlock* block, bool 
     const bool isBlended = from != 1 || to != 0 || how != 0;
     if (isBlended) {
         glEnable(GL_BLEND);
-        glBlendFunc(factors[from], factors[to]);
+        glBlendFuncSeparate(factors[from], factors[to], covers ? GL_ONE : factors[from], factors[to]);
         glBlendEquation(operations[how]);
     } else {
         glDisable(GL_BLEND);
@@ -333,7 +333,7 @@ void GlDrawing::DrawCanvas(const CanvasPicture& picture) {
         const Material& look = draw.Look ? *draw.Look : *_plainCanvas;
         if (!_programs.Use(look, 0, nullptr, draw.Picture)) continue;
         glBindVertexArray(_canvasArray);
-        SetState(look, nullptr, false);
+        SetState(look, nullptr, false, true);
         glDisable(GL_CULL_FACE);
         glDisable(GL_DEPTH_TEST);
         const Mat4 place;

@@ -53,7 +53,8 @@ class GlDrawing : public Drawing {
     void Resolve();
     void DrawShadows(const Camera& camera, std::span<const MeshDraw> casters);
     void SendFrame();
-    void SetState(const Material& look, const PropertyBlock* block, bool isMirrored);
+    // What covers the target leaves it opaque, also where it is blended.
+    void SetState(const Material& look, const PropertyBlock* block, bool isMirrored, bool covers = false);
     void DrawOne(const MeshDraw& draw);
     void DrawFull(const Asset<Texture>& picture, const Material& look, int pass);
 

@@ -1,0 +1,67 @@
+// Writes pictures of the start-up's screens into a folder.
+#include <fmt/format.h>
+
+#include <functional>
+
+#include "base/Files.h"
+#include "boot/GateScreen.h"
+#include "boot/IntroStage.h"
+#include "boot/LoadingScreen.h"
+#include "platform/Frame.h"
+#include "platform/Screen.h"
+#include "platform/gles/GlContext.h"
+#include "platform/gles/GlDrawing.h"
+
+using namespace Velmora;
+using namespace Velmora::Platform;
+using UI::GateScreen, UI::LoadingScreen;
+
+int main(int count, char** words) {
+    if (count < 2) return 1;
+    const std::string folder = words[1];
+    Files::CreateFolders(folder);
+    Screen::Set({1600, 720}, {64, 0, 1536, 720}, {1600, 720});
+    const GlContext context;
+    Drawing::Set(std::make_unique<GlDrawing>());
+    const auto take = [&](const char* name) {
+        Screen::Capture(Files::Join(folder, fmt::format("{}.png", name)));
+        Frame::Run(0.01);
+    };
+    std::function<void()> busy = [] {};
+    const auto wait = [&busy](double seconds) {
+        for (; seconds > 0; seconds -= 0.05) {
+            busy();
+            Frame::Run(0.05);
+        }
+    };
+    const auto checking = [] { LoadingScreen::Draw("กำลังตรวจสอบเวอร์ชันเกม", -1, ""); };
+
+    UI::IntroStage::Play([&] { busy = checking; });
+    wait(2);
+    take("intro-splash");
+    wait(2.1);
+    take("intro-flip");
+    wait(0.3);
+    take("intro-turned");
+    wait(2);
+    take("checking");
+
+    busy = [] {
+        LoadingScreen::Draw("กำลังดาวน์โหลด", 0.62f, "12.4 MB/s  ·  310.0 / 500.0 MB", "FieldGameStage");
+    };
+    wait(1);
+    take("loading");
+    busy = [] {};
+    wait(0.5);
+    GateScreen::Show(GateScreen::Kind::NoServer, "เชื่อมต่อไม่ได้", "ตรวจสอบอินเทอร์เน็ต แล้วลองใหม่อีกครั้ง",
+                     {"ลองใหม่", {}}, {{"ปิดเกม", {}}}, "Velmora Zelta  ·  แอป 1.0 (42)");
+    wait(0.1);
+    take("gate-no-server");
+    GateScreen::Show(GateScreen::Kind::Forced, "ต้องอัปเดตก่อนเล่น",
+                     "เวอร์ชันนี้ใช้เล่นไม่ได้แล้ว\nอัปเดตเป็นเวอร์ชันล่าสุดเพื่อเล่นต่อ", {"อัปเดตเลย", {}}, {},
+                     "Velmora Zelta  ·  แอป 1.0 (42)  ·  ต้องใช้รุ่น 50 ขึ้นไป");
+    wait(0.1);
+    take("gate-forced");
+    Drawing::Set(std::make_unique<Drawing>());
+    return 0;
+}

@@ -1,0 +1,80 @@
+#include "boot/BootMusic.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/Log.h"
+#include "base/Numbers.h"
+#include "base/Text.h"
+#include "data/GameData.h"
+#include "platform/Preferences.h"
+#include "platform/Resources.h"
+#include "platform/Time.h"
+
+namespace Velmora::World {
+
+using namespace Platform;
+
+static Ref<BootMusic> playing;
+static bool isOver = false;
+
+void BootMusic::Begin() {
+    if (playing || isOver) return;
+    isOver = StartWords::Has("-nobootmusic");
+    if (isOver) return;
+    const auto clip = Resources::Load<SoundClip>("bootmusic");
+    if (!clip) {
+        Log::Warning("boot music: the app has no bootmusic clip");
+        isOver = true;
+        return;
+    }
+    Listener::SetVolume(std::clamp(Preferences::Float("set_master", 8) * 0.125f, 0.0f, 1.25f));
+    if (!Listener::Find()) {
+        const auto ear = SceneObject::Create("Ear");
+        ear->SurviveLoads();
+        ear->Add<Listener>();
+    }
+    const auto object = SceneObject::Create("BootMusic");
+    object->SurviveLoads();
+    const auto source = object->Add<SoundSource>();
+    playing = object->Add<BootMusic>();
+    playing->_source = source;
+    playing->_volume = Preferences::Float("set_musOn", 1) > 0.5f ? Preferences::Float("set_mus", 7) / 10 : 0;
+    source->Clip = clip;
+    source->Loops = true;
+    source->Volume = playing->_volume;
+    source->Play();
+    Log::Info(fmt::format("boot music: '{}' {} s, volume {}, master {}", clip->Name,
+                          Fixed(clip->Seconds(), 0), Fixed(playing->_volume, 2),
+                          Fixed(Listener::Volume(), 2)));
+}
+
+std::optional<BootMusic::Song> BootMusic::Take(std::string_view rel) {
+    if (!playing || playing->_fade >= 0 || !EqualsIgnoreCase(rel, Rel)) return std::nullopt;
+    const Song song{playing->_source->Clip, playing->_source->Position()};
+    Log::Info(fmt::format("boot music: taken over by the game at {} s", Fixed(song.Seconds, 1)));
+    End();
+    return song;
+}
+
+void BootMusic::End() {
+    isOver = true;
+    if (playing) Destroy(playing->Object());
+}
+
+void BootMusic::Update() {
+    if (_fade >= 0) {
+        _fade += Time::UnscaledDelta();
+        _source->Volume = std::clamp(1 - _fade, 0.0f, 1.0f) * _volume;
+        if (_fade >= 1) End();
+        return;
+    }
+    if (Time::Real() < _check) return;
+    _check = Time::Real() + 0.5;
+    if (!SceneObject::Find("Bgm")) return;
+    _fade = 0;
+    Log::Info("boot music: the game's music is on - fading out");
+}
+
+}  // namespace Velmora::World

@@ -1,0 +1,114 @@
+#include "boot/Loader.h"
+
+#include <fmt/format.h>
+
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Log.h"
+#include "boot/BootMusic.h"
+#include "boot/CodeGuard.h"
+#include "boot/IntroStage.h"
+#include "boot/LoadingScreen.h"
+#include "boot/UpdateV2.h"
+#include "data/DataPatch.h"
+#include "data/DataUnpack.h"
+#include "data/GameData.h"
+#include "data/PassScreen.h"
+#include "platform/Resources.h"
+
+namespace Velmora::Boot {
+
+using Platform::Module, Platform::Resources;
+
+void Loader::Start() {
+    World::GameData::ReloadArgs();
+    World::PassScreen::Draw = [](const World::PassScreen& pass) {
+        UI::LoadingScreen::Draw(pass.Title, static_cast<float>(pass.Progress), pass.Detail);
+    };
+    Log::Info(
+        "store build: the game code is inside the app; Update v2 may give a newer one (UpdateV2), no app "
+        "self-update");
+    World::BootMusic::Begin();
+    UpdateV2::Begin();
+    UI::IntroStage::Play(Later(&Loader::Go));
+}
+
+std::function<void()> Loader::Later(void (Loader::*next)()) {
+    return [loader = Platform::Ref<Loader>(this), next] {
+        if (loader) (*loader.*next)();
+    };
+}
+
+Platform::Steps Loader::WaitFor(void (Loader::*next)()) {
+    if (!UpdateV2::Done()) UpdateV2::ShowWait();
+    while (!UpdateV2::Done()) co_await Platform::NextFrame{};
+    (this->*next)();
+}
+
+void Loader::Go() {
+    using World::DataPatch, World::DataUnpack;
+    const auto waitAgain = [loader = Platform::Ref<Loader>(this)] {
+        if (loader) loader->Run(loader->WaitFor(&Loader::Go));
+    };
+    if (!UpdateV2::Done())
+        waitAgain();
+    else if (UpdateV2::HoldGate(waitAgain) || UpdateV2::HoldRequired() ||
+             UpdateV2::HoldRecommended(Later(&Loader::Go)))
+        return;
+    else if (DataUnpack::Pending())
+        DataUnpack::Start_();
+    else if (DataPatch::Wanted())
+        DataPatch::Begin(Later(&Loader::StartGame));
+    else
+        StartGame();
+}
+
+void Loader::StartGame() {
+    constexpr const char* root = "Velmora.Main.GameMain";
+    if (!UpdateV2::Done()) {
+        Run(WaitFor(&Loader::StartGame));
+        return;
+    }
+    if (UpdateV2::HoldRequired()) return;
+    try {
+        const Module& game = LoadGame();
+        const Module::Type* type = game.Find(root);
+        if (!type) throw InvalidDataException(fmt::format("{} {} has no {}", game.Name, game.Version, root));
+        Log::Info(fmt::format("game code: {} {} -> {}", game.Name, game.Version, root));
+        (*type)(*Object());
+    } catch (const std::exception& error) {
+        Log::Error(fmt::format("game code: {}: {}", TypeNameOf(error), error.what()));
+    }
+}
+
+// The downloaded code that the start check has chosen, unless something is wrong with it.
+static const Module* LoadDownloaded() {
+    const auto path = UpdateV2::CodeToRun();
+    if (!path) return nullptr;
+    std::string reason = "not sealed with our key";
+    try {
+        if (const auto code = CodeGuard::Open(Files::ReadAll(*path))) {
+            Log::Info(fmt::format("game code: v2 {} {}", UpdateV2::RunningCode(), *path));
+            return &Module::Load(*code);
+        }
+    } catch (const std::exception& error) {
+        reason = error.what();
+    }
+    UpdateV2::CodeFailed(reason);
+    return nullptr;
+}
+
+const Module& Loader::LoadGame() {
+    for (const std::string& name : Resources::Below("hot/aot"))
+        if (const int result = Module::AddMetadata(Resources::Bytes(name).value()); result != 0)
+            Log::Warning(fmt::format("aot metadata {}: {}", name, result));
+    if (const Module* downloaded = LoadDownloaded()) return *downloaded;
+    if (const auto sealed = Resources::Bytes("hot/GameLogic.dll"))
+        if (const auto code = CodeGuard::Open(*sealed)) {
+            Log::Info("game code: the app's own");
+            return Module::Load(*code);
+        }
+    return Module::Get("GameLogic");
+}
+
+}  // namespace Velmora::Boot

@@ -1,0 +1,27 @@
+// The first thing that runs: checks what may run, brings the game data up to date, loads the game logic and
+// hands over to it. It sits on an object of the boot scene, which may be loaded again.
+#pragma once
+
+#include "platform/Module.h"
+#include "platform/Scene.h"
+
+namespace Velmora::Boot {
+
+class Loader : public Platform::Component {
+  public:
+    void Start() override;
+
+    // After the intro, and after whatever has held the start.
+    void Go();
+    // Once the game data is there.
+    void StartGame();
+    // Throws when there is no game logic that runs.
+    static const Platform::Module& LoadGame();
+
+  private:
+    Platform::Steps WaitFor(void (Loader::*next)());
+    // For callbacks that may come when the boot scene is gone.
+    std::function<void()> Later(void (Loader::*next)());
+};
+
+}  // namespace Velmora::Boot

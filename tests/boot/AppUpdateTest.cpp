@@ -1,0 +1,120 @@
+#include "boot/AppUpdate.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <thread>
+
+#include "base/Clock.h"
+#include "base/Crypto.h"
+#include "base/Files.h"
+#include "base/Settings.h"
+#include "platform/App.h"
+#include "platform/Frame.h"
+#include "platform/Gui.h"
+#include "platform/Host.h"
+#include "platform/Resources.h"
+#include "tests/support/RawServer.h"
+#include "tests/support/TempFolder.h"
+
+namespace Velmora::Boot {
+namespace {
+
+using Platform::Frame, Platform::Gui, Platform::SceneObject;
+
+struct Installer : Platform::Host {
+    static inline int Calls = 0;
+    void InstallDownloadedApp() override { ++Calls; }
+};
+
+struct DirectUpdateTest : testing::Test {
+    DirectUpdateTest() {
+        Platform::App::DataFolder = Folder.Path;
+        Settings::PackageAddress = "http://127.0.0.1:" + std::to_string(Server.Port()) + "/download/";
+        Platform::Host::Set(std::make_unique<Installer>());
+        Installer::Calls = 0;
+    }
+    ~DirectUpdateTest() override {
+        for (int i = 0; i < 40; ++i) Frame::Run(1);
+        EXPECT_FALSE(SceneObject::Find("DirectUpdate"));
+        Settings::PackageAddress.clear();
+    }
+
+    bool Start(std::string_view name = "game.apk", std::int64_t size = 3) {
+        return DirectUpdate::Start(Settings::PackageAddress + std::string(name), size, Hash, 43,
+                                   [this](const std::string& result) { Result += result + ";"; });
+    }
+    void Answer(std::string_view body) {
+        Server.Accept();
+        Server.Receive(20);
+        const std::string text = "HTTP/1.1 200 OK\r\nContent-Length: 3\r\n\r\n" + std::string(body);
+        Server.Send({text.begin(), text.end()});
+    }
+    void Await() {
+        while (Result.empty() && Clock::Milliseconds() < 20'000) {
+            Frame::Run(0.01);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+    }
+
+    const Testing::TempFolder Folder;
+    Testing::RawServer Server;
+    std::string Hash = " BA7816BF8F01CFEA414140DE5DAE2223B00361A396177A9CB410FF61F20015AD ",
+                Result;  // of "abc"
+};
+
+TEST_F(DirectUpdateTest, InstallsTheRightPackageAlone) {
+    EXPECT_TRUE(Start());
+    EXPECT_TRUE(Start());
+    EXPECT_EQ(std::exchange(Result, ""), "running;");
+    Answer("abc");
+    Await();
+    EXPECT_EQ(std::exchange(Result, ""), "installer opened (build 43);");
+    EXPECT_EQ(Installer::Calls, 1);
+    EXPECT_EQ(Files::ReadText(DirectUpdate::ApkPath()), "abc");
+    for (int i = 0; i < 31; ++i) Frame::Run(1);
+
+    EXPECT_TRUE(Start());
+    Answer("abd");
+    Await();
+    EXPECT_TRUE(
+        Result.starts_with("sha256 a52d159f262b2c6ddb724a61840befc36eb30c88877a4030b65cbe86298449c9 is not"))
+        << Result;
+    EXPECT_EQ(Installer::Calls, 1);
+    EXPECT_FALSE(Files::Exists(DirectUpdate::ApkPath()));
+}
+
+TEST_F(DirectUpdateTest, SaysWhyNothingIsInstalled) {
+    EXPECT_FALSE(Start("game.APK"));
+    EXPECT_FALSE(Start("game.apk", 0));
+    const std::string address = std::exchange(Settings::PackageAddress, "");
+    EXPECT_FALSE(DirectUpdate::Start(address + "game.apk", 3, Hash, 43, {}));
+    Settings::PackageAddress = address;
+    EXPECT_EQ(std::exchange(Result, ""), "refused;refused;");
+
+    EXPECT_TRUE(Start("game.apk", 4));
+    Answer("abc");
+    Await();
+    EXPECT_EQ(std::exchange(Result, ""), "size 3, the server says 4;");
+    for (int i = 0; i < 9; ++i) Frame::Run(1);
+
+    EXPECT_TRUE(Start());
+    Frame::Run(0.1);
+    EXPECT_EQ(std::ranges::count(Gui::Drawn(), "กำลังดาวน์โหลดเวอร์ชันใหม่  0.0 / 0.0 MB", &Gui::Item::Text), 1);
+    Gui::Press("ยกเลิก");
+    Frame::Run(0.1);
+    EXPECT_EQ(Result, "cancelled by the player;");
+    EXPECT_EQ(Installer::Calls, 0);
+}
+
+TEST(AppUpdateTest, KnowsItsBuild) {
+    for (const auto& [stamp, build] : {std::pair("\t42\n", 42), {"4x", 0}, {"", 0}}) {
+        Platform::Resources::Put("buildstamp", stamp);
+        EXPECT_EQ(UI::AppUpdate::Build(), build);
+    }
+    Platform::Resources::Remove("buildstamp");
+    EXPECT_EQ(UI::AppUpdate::Build(), 0);
+}
+
+}  // namespace
+}  // namespace Velmora::Boot

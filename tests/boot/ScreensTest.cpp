@@ -1,0 +1,156 @@
+// The screens of the start-up: what they say, and when they come and go.
+#include <gtest/gtest.h>
+
+#include "boot/GateScreen.h"
+#include "boot/IntroStage.h"
+#include "boot/LoadingScreen.h"
+#include "boot/LoginArt.h"
+#include "boot/StageTable.h"
+#include "platform/Frame.h"
+#include "platform/Input.h"
+#include "platform/Resources.h"
+#include "platform/Screen.h"
+#include "platform/Video.h"
+#include "tests/support/FreshProcess.h"
+
+namespace Velmora::UI {
+namespace {
+
+using namespace Platform;
+using Testing::InFreshProcess;
+
+std::vector<std::string> TextsOn(const char* canvas) {
+    std::vector<std::string> texts;
+    for (const auto& label : SceneObject::Find(canvas)->GetAll<Label>()) texts.push_back(label->Text);
+    return texts;
+}
+
+// The part of its track that the bar covers.
+Vec2 Bar() {
+    const auto fill = SceneObject::Find("Fill")->Get<UiRect>();
+    return {fill->AnchorMin.X, fill->AnchorMax.X};
+}
+
+TEST(StageTableTest, ChoosesAndCleansTips) {
+    const StageTable table(
+        "stage\tFieldGameStage\tcity\tpic\t7\r\nstr\tcity\tThe city\r\nbad line\n"
+        "str\tstTipName7\tname\nstr\tstTipText7\tPress &@key_jump&12 3& now\\n&#255 0 10 255&red&#& &#1 2& "
+        "&@key_&");
+    EXPECT_EQ(table.TitleOf("FieldGameStage"), "The city");
+    EXPECT_EQ(table.TitleOf("other"), "");
+    EXPECT_EQ(table.DrawTip("other"), "Press [JUMP] now red &#1 2& &@key_&");
+    EXPECT_EQ(StageTable("").DrawTip(""), "");
+}
+
+TEST(LoadingScreenTest, ShowsWhileItIsDrawn) {
+    InFreshProcess([] {
+        Resources::Put("loadingstage/loading", "stage\tA\tt\t\t\nstr\tt\tStage\n");
+        Resources::Put("buildstamp", "42");
+        LoadingScreen::Draw("title", 0.9f, "a  ·  b  ·  c");
+        auto texts = TextsOn("LoadingCanvas");
+        ASSERT_EQ(texts.size(), 5u);
+        EXPECT_EQ(texts[1], "title  a  ·  b");
+        EXPECT_EQ(texts[2], "c");
+        EXPECT_EQ(texts[3], "");
+        EXPECT_TRUE(texts[4].ends_with("v1.0 (42)"));
+        Frame::Run(0.2);
+        EXPECT_NEAR(Bar().Y, 0.3f, 0.01f);  // a full bar takes two thirds of a second
+        LoadingScreen::Draw("title", 0.1f, "", "A");
+        EXPECT_EQ(TextsOn("LoadingCanvas")[1], "Stage  title");
+        Frame::Run(0.3);
+        EXPECT_NEAR(Bar().Y, 0.1f, 0.01f);
+        Frame::Run(0.1);
+        EXPECT_FALSE(SceneObject::Find("LoadingCanvas"));
+
+        for (int i = 0; i < 50; ++i) {
+            LoadingScreen::Draw("", -1, "");
+            Frame::Run(0.05);
+            EXPECT_LE(Bar().Y - Bar().X, 0.301f);
+            EXPECT_GE(Bar().X, 0);
+        }
+    });
+}
+
+TEST(LoginArtTest, ShowsThePictureWhereTheVideoFails) {
+    Screen::Set({2400, 1080});
+    const Rect cover = LoginArt::CoverUv(Make<Texture2D>(1920, 1080));
+    EXPECT_NEAR(cover.Y, 0.1f, 0.001f);
+    EXPECT_NEAR(cover.Height, 0.8f, 0.001f);
+    EXPECT_EQ(cover.Width, 1);
+    Resources::Put("login/bg_loop", Make<VideoClip>("loop", 16, 9));
+    const auto canvas = LoginArt::Canvas("art", 1);
+    const auto image = UiKit::Panel(canvas, Colour::White());
+    LoginArt::ShowBackground(image);
+    LoginArt::PlayVideo();
+    EXPECT_TRUE(SceneObject::Find("LoginVideo"));
+    for (int i = 0; i < 3; ++i) Frame::Run(0.1);
+    EXPECT_FALSE(SceneObject::Find("LoginVideo"));
+    EXPECT_EQ(image->Shown.Picture, LoginArt::Bg());
+    Destroy(canvas->Object()->Parent());
+    LoginArt::StopVideo();
+}
+
+TEST(GateScreenTest, IsOneBoxThatCatchesAllClicks) {
+    Screen::Set({2400, 1080});
+    int under = 0, yes = 0, no = 0;
+    const auto below = UiKit::Canvas("below");
+    UiKit::Fill(UiKit::Button(below, "", [&] { ++under; })->Object()->Get<UiRect>());
+    GateScreen::Show(GateScreen::Kind::Forced, "title", "one", {"yes", [] {}}, {}, "");
+    GateScreen::Show(GateScreen::Kind::NoServer, "title", "one\ntwo\nthree", {"yes", [&] { ++yes; }},
+                     GateScreen::Choice{"no", [&] { ++no; }}, "version");
+    Frame::Run(0.1);
+    const auto panel = SceneObject::Find("panel_gate")->Get<UiRect>();
+    EXPECT_EQ(panel->Size, (Vec2{1120, 558}));
+    const auto tap = [](Vec2 at) {
+        Input::Press(at);
+        Frame::Run(0.1);
+        Input::Release(at);
+        Frame::Run(0.1);
+    };
+    const float buttons = 540 - 30 - 279 + 76;
+    tap({1200 + 216, buttons});
+    tap({1200 - 216, buttons});
+    tap({100, 100});
+    EXPECT_EQ(yes, 1);
+    EXPECT_EQ(no, 1);
+    EXPECT_EQ(under, 0);
+    GateScreen::Hide();
+    EXPECT_FALSE(GateScreen::Up());
+    Frame::Run(0.1);
+    tap({100, 100});
+    EXPECT_EQ(under, 1);
+    Destroy(below->Object()->Parent());
+    Frame::Run(0.1);
+}
+
+TEST(IntroStageTest, TurnsOnceByItselfOrByATap) {
+    InFreshProcess([] {
+        int turns = 0;
+        IntroStage::Play([&] { ++turns; });
+        Frame::Run(0.05);
+        Input::PressKey();
+        Frame::Run(0.1);
+        EXPECT_EQ(turns, 0);
+        Frame::Run(0.1);
+        Input::PressKey();
+        Frame::Run(0.05);
+        EXPECT_EQ(turns, 1);
+        for (int i = 0; i < 18; ++i) Frame::Run(0.1);
+        EXPECT_TRUE(SceneObject::Find("IntroStage"));
+        Frame::Run(0.15);
+        EXPECT_FALSE(SceneObject::Find("IntroStage"));
+        IntroStage::Play([&] { ++turns; });
+        EXPECT_EQ(turns, 2);
+    });
+    InFreshProcess([] {
+        bool turned = false;
+        IntroStage::Play([&] { turned = true; });
+        for (int i = 0; i < 36; ++i) Frame::Run(0.1);
+        EXPECT_FALSE(turned);
+        Frame::Run(0.1);
+        EXPECT_TRUE(turned);
+    });
+}
+
+}  // namespace
+}  // namespace Velmora::UI

@@ -1,0 +1,171 @@
+// Whole starts of the app on a phone, against the stand-in data server: from the boot scene to the game
+// logic, or to the box that holds them.
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <thread>
+
+#include "base/Clock.h"
+#include "base/Files.h"
+#include "base/Log.h"
+#include "boot/GateScreen.h"
+#include "boot/Loader.h"
+#include "boot/UpdateV2.h"
+#include "demo/data/DataServer.h"
+#include "platform/App.h"
+#include "platform/Controls.h"
+#include "platform/Device.h"
+#include "platform/Frame.h"
+#include "platform/Host.h"
+#include "platform/Resources.h"
+#include "tests/support/FreshProcess.h"
+#include "tests/support/TempFolder.h"
+
+namespace Velmora::Boot {
+namespace {
+
+using namespace Platform;
+using Testing::InFreshProcess;
+using UI::GateScreen;
+
+struct FakeHost : Host {
+    static inline std::string Calls, State;
+    void OpenAddress(const std::string& address) override { Calls += "open " + address + "; "; }
+    void UpdateFromStore(bool immediate) override { Calls += immediate ? "now; " : "later; "; }
+    std::optional<std::string> StoreUpdateState() override { return std::exchange(State, ""); }
+};
+
+class StartTest : public testing::Test {
+  protected:
+    StartTest() {
+        Server.Publish({{"cars.txt", {1}}, {"field/kr/1.zvt", {2}}}, "one");
+        Server.Start.Trust();
+        Log::SetSink([this](Log::Level, std::string_view line) { Lines.append(line) += '\n'; });
+        Settings::DataServerPin = Server.Pin();
+        Settings::PlayStoreLink = "store:game";
+        App::DataFolder = Phone.Path;
+        Device::System = Device::Kind::Android;
+        Resources::Put("config", "-nointro -nobootmusic -online " + Server.Address());
+        Resources::Put("buildstamp", "42\n");
+        Host::Set(std::make_unique<FakeHost>());
+    }
+    ~StartTest() override { Log::SetSink({}); }
+
+    void Boot() {
+        Scenes::Load(Scenes::Add([] { SceneObject::Create("boot")->Add<Loader>(); }));
+        Frame::Run(0.05);
+    }
+    template <class F> void Await(F isThere) {
+        while (!isThere() && Clock::Milliseconds() < 60'000) {
+            Frame::Run(0.05);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        EXPECT_TRUE(isThere()) << Lines;
+    }
+    static bool Plays() { return static_cast<bool>(SceneObject::Find("started by the module")); }
+    static void Press(const char* button) {
+        const auto found = SceneObject::Find(button);
+        ASSERT_TRUE(found) << button;
+        found->Get<Button>()->Clicked();
+        Frame::Run(0.05);
+        Frame::Run(0.05);
+    }
+    int Count(std::string_view text) const {
+        int count = 0;
+        for (std::size_t at = 0; (at = Lines.find(text, at)) != Lines.npos; ++at) ++count;
+        return count;
+    }
+
+    std::string Lines;
+    Testing::TempFolder Phone;
+    Demo::DataServer Server{fmt::format("127.{}.{}.2", getpid() / 250 % 250 + 1, getpid() % 250)};
+    const ByteBuffer Game = Files::ReadAll(TEST_MODULE);
+};
+
+TEST_F(StartTest, GoesFromTheFirstRunToDownloadedCode) {
+    InFreshProcess([this] {
+        const std::string id = Server.Start.Publish(Game, 42);
+        Server.Start.SetApp(R"("state":"recommended","store":"play","newBuild":43)", R"("sw":["a"])");
+        Boot();
+        Await(GateScreen::Up);
+        EXPECT_FALSE(Files::FolderExists(Phone / "assets"));
+        Press("btn_ghost");
+        Await(Plays);
+        EXPECT_FALSE(GateScreen::Up());
+        EXPECT_EQ(Count("the optional update box"), 1) << Lines;
+        EXPECT_EQ(UpdateV2::RunningCode(), id);
+        EXPECT_EQ(UpdateV2::Switches(), std::vector<std::string>{"a"});
+        EXPECT_EQ(UpdateV2::DeviceId().size(), 32u);
+        EXPECT_TRUE(Files::Exists(Phone / "assets/cars.txt") || Files::FolderExists(Phone / "paks"));
+
+        // The same once more: what is there is not fetched again.
+        Server.TakeRequests();
+        UpdateV2::Retry();
+        Await(UpdateV2::Done);
+        EXPECT_EQ(Server.TakeRequests(), std::vector<std::string>{"/v2/hello"});
+        Server.Start.Revoke(id);
+        UpdateV2::Retry();
+        Await(UpdateV2::Done);
+        EXPECT_EQ(UpdateV2::RunningCode(), "");
+        EXPECT_NE(UpdateV2::Report().find("is revoked in the signed list"), std::string::npos);
+    });
+}
+
+TEST_F(StartTest, StopsWithoutATrustedAnswerUntilARetrySucceeds) {
+    InFreshProcess([this] {
+        Server.Start.UsesSpare = true;
+        Resources::Put("hot/GameLogic.dll", [this] {
+            const ByteBuffer sealed = Server.Start.Seal(Game);
+            return std::string(sealed.begin(), sealed.end());
+        }());
+        const auto keys = std::exchange(Settings::AnswerKeys, {});
+        Boot();
+        Await(GateScreen::Up);
+        EXPECT_NE(UpdateV2::GateStop(), "");
+        EXPECT_EQ(Count("hello answer NOT USED (no key 00000000000000a2 in the app)"), 1) << Lines;
+        Press("btn_primary");
+        Await(GateScreen::Up);
+        EXPECT_EQ(Count("the start check again"), 1);
+        EXPECT_FALSE(Files::FolderExists(Phone / "assets"));
+        Settings::AnswerKeys = keys;
+        Press("btn_primary");
+        Await(Plays);
+        EXPECT_EQ(Count("game code: the app's own"), 1) << Lines;
+    });
+}
+
+TEST_F(StartTest, NeverPassesARequiredUpdate) {
+    InFreshProcess([this] {
+        Server.Start.Publish(Game, 42);
+        Server.Start.SetApp(R"("state":"required","store":"play","min":50)");
+        Boot();
+        Await(GateScreen::Up);
+        Press("btn_primary");
+        FakeHost::State = "started";
+        for (int i = 0; i < 20; ++i) Frame::Run(0.05);
+        EXPECT_TRUE(GateScreen::Up());
+        Press("btn_primary");
+        FakeHost::State = "none";
+        for (int i = 0; i < 20; ++i) Frame::Run(0.05);
+        EXPECT_EQ(FakeHost::Calls, "now; now; open store:game; ");
+        EXPECT_TRUE(GateScreen::Up());
+        EXPECT_FALSE(Plays());
+        EXPECT_FALSE(Files::FolderExists(Phone / "assets"));
+    });
+}
+
+TEST_F(StartTest, TakesTheOwnCodeWhenTheDownloadedOneDoesNotLoad) {
+    InFreshProcess([this] {
+        const std::string id =
+            Server.Start.Publish(ByteBuffer{'n', 'o', ' ', 'm', 'o', 'd', 'u', 'l', 'e'}, 42);
+        Module::Load(Game);
+        Boot();
+        Await(Plays);
+        EXPECT_EQ(UpdateV2::RunningCode(), "");
+        EXPECT_EQ(Count("v2: code " + id + " not loaded: cannot load the module"), 1) << Lines;
+    });
+}
+
+}  // namespace
+}  // namespace Velmora::Boot
