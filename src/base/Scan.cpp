@@ -38,19 +38,20 @@ std::size_t Match(std::string_view text, std::size_t at, std::string_view patter
     return at;
 }
 
-template <class T> T Number(std::string_view text) {
+}  // namespace
+
+template <class T> T NumberIn(std::string_view text) {
     T value{};
-    const std::string_view digits = Trim(text);
+    std::string_view digits = Trim(text);
+    if (digits.starts_with('+') && !digits.starts_with("+-")) digits.remove_prefix(1);
     const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), value);
     if (error != std::errc() || end != digits.data() + digits.size())
         throw InvalidDataException("not a number: \"" + std::string(text) + "\"");
     return value;
 }
-
-}  // namespace
-
-int Found::Int(std::size_t i) const { return Number<int>(_parts.at(i)); }
-float Found::Float(std::size_t i) const { return Number<float>(_parts.at(i)); }
+template int NumberIn(std::string_view);
+template unsigned NumberIn(std::string_view);
+template float NumberIn(std::string_view);
 
 std::optional<Found> Scan(std::string_view text, std::size_t& at, std::string_view pattern) {
     Found found;

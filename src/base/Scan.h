@@ -20,13 +20,16 @@
 
 namespace Velmora {
 
+// An int, unsigned int or float in decimal digits, with white space around it or not. Throws an
+// InvalidDataException for what is no number, or too large.
+template <class T> T NumberIn(std::string_view text);
+
 // What was captured, in its order.
 class Found {
   public:
     std::string_view operator[](std::size_t i) const { return _parts.at(i); }
-    // Throw an InvalidDataException for what is no number, or too large.
-    int Int(std::size_t i) const;
-    float Float(std::size_t i) const;
+    int Int(std::size_t i) const { return NumberIn<int>((*this)[i]); }
+    float Float(std::size_t i) const { return NumberIn<float>((*this)[i]); }
 
   private:
     friend std::optional<Found> Scan(std::string_view, std::size_t&, std::string_view);

@@ -83,6 +83,9 @@ std::string ToLower(std::string_view text) {
 bool EqualsIgnoreCase(std::string_view a, std::string_view b) {
     return std::ranges::equal(a, b, {}, Lower, Lower);
 }
+bool LessIgnoringCase::operator()(std::string_view a, std::string_view b) const {
+    return std::ranges::lexicographical_compare(a, b, {}, Lower, Lower);
+}
 
 std::string_view Trim(std::string_view text) {
     constexpr std::string_view space = " \t\r\n\v\f";

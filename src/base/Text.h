@@ -12,6 +12,11 @@ std::string ToUtf8(std::u16string_view utf16);
 // ASCII only; all other characters stay.
 std::string ToLower(std::string_view text);
 bool EqualsIgnoreCase(std::string_view a, std::string_view b);
+// For maps whose keys are found in any case.
+struct LessIgnoringCase {
+    using is_transparent = void;
+    bool operator()(std::string_view a, std::string_view b) const;
+};
 // Without white space at both ends.
 std::string_view Trim(std::string_view text);
 

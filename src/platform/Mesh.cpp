@@ -85,9 +85,9 @@ void Mesh::WriteIndices(std::size_t offset, std::span<const std::uint8_t> bytes)
     Write(_indices, offset, bytes);
 }
 
-void Mesh::SetSubMeshes(std::vector<SubMesh> subMeshes) {
+void Mesh::SetSubMeshes(std::span<const SubMesh> subMeshes) {
     ++_changes;
-    _subMeshes = std::move(subMeshes);
+    _subMeshes.assign(subMeshes.begin(), subMeshes.end());
 }
 
 void Mesh::DataTaken() {

@@ -65,7 +65,7 @@ class Mesh : public AssetThing {
     void WriteVertices(std::size_t offset, std::span<const std::uint8_t> bytes);
     void SetIndexLayout(int indexCount, int bytesEach);  // 2 or 4; keeps what fits
     void WriteIndices(std::size_t offset, std::span<const std::uint8_t> bytes);
-    void SetSubMeshes(std::vector<SubMesh> subMeshes);
+    void SetSubMeshes(std::span<const SubMesh> subMeshes);
 
     // Frees the memory once what draws has taken the data. Not for meshes that get a collider.
     void DropData() { _isKept = false; }

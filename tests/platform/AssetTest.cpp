@@ -1,6 +1,8 @@
 // Meshes, textures and materials: how long they live, and what they keep of what they are given.
 #include <gtest/gtest.h>
 
+#include <array>
+
 #include "platform/Material.h"
 #include "platform/Mesh.h"
 #include "platform/Resources.h"
@@ -74,7 +76,7 @@ TEST(MeshTest, TakesInterleavedBuffers) {
 
     mesh->SetIndexLayout(6, 2);
     mesh->WriteIndices(0, ByteBuffer{0, 0, 1, 0, 2, 0, 0, 0, 1, 0, 3, 0});
-    mesh->SetSubMeshes({{.IndexStart = 0, .IndexCount = 6, .BaseVertex = 1}});
+    mesh->SetSubMeshes(std::array{SubMesh{.IndexCount = 6, .BaseVertex = 1}});
     EXPECT_EQ(mesh->Triangles(), (std::vector<std::uint32_t>{1, 2, 3}));  // the second names vertex 4
 }
 

@@ -39,14 +39,17 @@ inline StreamWriter Track(std::uint32_t type, const std::vector<Key>& keys, std:
     }
     return w;
 }
+// How a controller runs through its keys: over and over, from 0 to 1,000 ms.
+inline StreamWriter Clock() { return StreamWriter().Zeros(16)(1.0f).Zeros(8)(std::uint32_t{1000}); }
+
 inline StreamWriter Floats(const std::vector<Key>& keys) {
-    return StreamWriter().Object("FloatTontroller", 1).Zeros(32).Inline(2).Append(Track(1, keys, 8));
+    return StreamWriter().Object("FloatTontroller", 1).Append(Clock()).Inline(2).Append(Track(1, keys, 8));
 }
 // Tracks of positions, rotations and scales, each with its type and so on, or empty.
 inline StreamWriter Places(const StreamWriter& pos, const StreamWriter& rot = {},
                            const StreamWriter& scl = {}) {
     StreamWriter w;
-    w.Object("PRSTontroller", 1).Zeros(32);
+    w.Object("PRSTontroller", 1).Append(Clock());
     for (const StreamWriter* track : {&pos, &rot, &scl})
         Maybe(w, track->Bytes.empty() ? *track : StreamWriter().Inline(3).Append(*track));
     return w.Zeros(24);
@@ -54,7 +57,7 @@ inline StreamWriter Places(const StreamWriter& pos, const StreamWriter& rot = {}
 inline StreamWriter Visible(const std::vector<std::pair<std::int32_t, bool>>& keys) {
     StreamWriter w;
     w.Object("VisTontroller", 1)
-        .Zeros(32)
+        .Append(Clock())
         .Inline(4)(std::uint32_t{3}, static_cast<std::uint32_t>(keys.size()));
     for (const auto& [time, isSeen] : keys) w(time, isSeen);
     return w;
@@ -90,7 +93,7 @@ struct SceneNode {
         w.Object(Class, 1).Text(Name)(static_cast<std::uint32_t>(Children.size()));
         for (const SceneNode& child : Children) w.Append(child.Written());
         for (const auto& v : {X, Y, Z, Pos, Scale}) Put(w, v);
-        w.Zeros(54);
+        w.Zeros(53)(true);
         for (const StreamWriter& property : Properties) Maybe(w, property);
         return w.Zeros(10 - Properties.size() + 2).Append(Body);
     }
@@ -143,7 +146,9 @@ inline StreamWriter Emitter(const FxEmitter& e) {
         .Append(Curve(e.CurveS));
     w(e.RotMin, e.RotRand, e.RotSpdMin, e.RotSpdRand, static_cast<std::uint16_t>(e.NegRot));
     Put(w, e.Accel)(e.Homing, e.Color0, e.Color1).Append(Curve(e.Color)).Append(Curve(e.Alpha));
-    Maybe(w(byte(e.Blend), byte(e.Src), byte(e.Dst)), TextRecord(e.Texture)).Zeros(1 + 16 + 2 + 1);
+    Maybe(w(byte(e.Blend), byte(e.Src), byte(e.Dst)), TextRecord(e.Texture))
+        .Zeros(1)(0.0f, 0.0f, 1.0f, 1.0f)
+        .Zeros(2 + 1);
     if (e.HasAni)
         w(true).Object("ParticleTexAniVol", 1)(e.AniMin, e.AniRand, e.AniSpdMin, e.AniSpdRand,
                                                static_cast<std::uint16_t>(e.AniNeg));
