@@ -157,7 +157,7 @@ void DataServer::Serve(Stream& stream) {
         request.Path = words.at(1);
 
         Answer answer = Respond(request);
-        Spoil(request.Path, answer.Body);
+        Spoil(request.Path, answer);
         std::span<const std::uint8_t> body = answer.Body;
         constexpr std::string_view range = "\r\nRange: bytes=";
         if (const std::size_t at = request.Head.find(range);
@@ -172,23 +172,34 @@ void DataServer::Serve(Stream& stream) {
             body = body.first(std::min(body.size(), to - from + 1));
             answer.Status = 206;
         }
-        const std::string text =
-            fmt::format("HTTP/1.1 {} {}\r\nContent-Length: {}\r\n{}{}\r\n", answer.Status,
-                        answer.Status < 300 ? "OK" : "Not here", body.size(),
-                        answer.IsGzip ? "Content-Encoding: gzip\r\n" : "", answer.Headers);
-        asio::write(stream, asio::buffer(text));
-        asio::write(stream, asio::buffer(body.data(), body.size()));
-        if (head.HasLine("Connection: close")) return;
+        Send(stream, answer, body);
+        if (answer.CutAt < body.size() || head.HasLine("Connection: close")) return;
     }
 }
 
-void DataServer::Spoil(const std::string& path, ByteBuffer& body) {
+void DataServer::Send(Stream& stream, const Answer& answer, std::span<const std::uint8_t> body) {
+    const std::string head =
+        !answer.Head.empty() ? answer.Head
+                             : fmt::format("HTTP/1.1 {} {}\r\nContent-Length: {}\r\n{}{}\r\n", answer.Status,
+                                           answer.Status < 300 ? "OK" : "Not here", body.size(),
+                                           answer.IsGzip ? "Content-Encoding: gzip\r\n" : "", answer.Headers);
+    asio::write(stream, asio::buffer(head));
+    for (body = body.first(std::min(body.size(), answer.CutAt)); !body.empty();) {
+        const auto piece = body.first(std::min<std::size_t>(body.size(), 65536));
+        asio::write(stream, asio::buffer(piece.data(), piece.size()));
+        std::this_thread::sleep_for(
+            std::chrono::milliseconds(static_cast<std::int64_t>(piece.size()) / answer.BytesPerMs));
+        body = body.subspan(piece.size());
+    }
+}
+
+void DataServer::Spoil(const std::string& path, Answer& answer) {
     Fault fault;
     {
         std::scoped_lock lock(_gate);
         fault = _fault;
     }
-    if (fault) fault(path, body);
+    if (fault) fault(path, answer);
 }
 
 DataServer::Answer DataServer::Respond(const Request& request) {
@@ -232,20 +243,17 @@ ByteBuffer DataServer::Bundle(const std::string& paths) {
     };
     for (const std::string_view view : World::Split(paths, '\n')) {
         const std::string path(view);
-        std::optional<ByteBuffer> bytes;
+        Answer file;
         {
             std::scoped_lock lock(_gate);
-            if (const auto found = _files.find(path); found != _files.end()) bytes = found->second;
+            if (const auto found = _files.find(path); found != _files.end()) file = {200, found->second};
         }
-        if (bytes) try {
-                Spoil(path, *bytes);
-            } catch (const NotThere&) {
-                bytes.reset();
-            }
+        Spoil(path, file);
+        const bool isThere = file.Status == 200;
         put(static_cast<std::uint16_t>(path.size()));
         body.insert(body.end(), path.begin(), path.end());
-        put(bytes ? static_cast<std::int64_t>(bytes->size()) : std::int64_t{-1});
-        if (bytes) body.insert(body.end(), bytes->begin(), bytes->end());
+        put(isThere ? static_cast<std::int64_t>(file.Body.size()) : std::int64_t{-1});
+        if (isThere) body.insert(body.end(), file.Body.begin(), file.Body.end());
     }
     return body;
 }

@@ -10,6 +10,7 @@
 #include <list>
 #include <map>
 #include <mutex>
+#include <span>
 #include <string>
 #include <thread>
 #include <vector>
@@ -34,10 +35,18 @@ class DataServer {
     // that.
     std::atomic<bool> HasCdn = false;
 
-    // May change an answer's body before it is sent, or throw to end the connection. The path is the
-    // request's, for a file in a bundle the file's; such a file can be said to be NotThere.
-    struct NotThere {};
-    using Fault = std::function<void(const std::string& path, ByteBuffer& body)>;
+    struct Answer {
+        int Status = 404;
+        ByteBuffer Body;
+        bool IsGzip = false;
+        std::string Headers;            // further ones, with their line ends
+        std::string Head;               // sent as it is, in place of the right one
+        std::size_t CutAt = SIZE_MAX;   // the connection ends after so many bytes of the body
+        std::int64_t BytesPerMs = 1e9;  // how fast the body goes
+    };
+    // May change every answer before it is sent, or throw to end the connection. The path is the request's;
+    // for each file in a bundle it is the file's, and the status says whether the server has it.
+    using Fault = std::function<void(const std::string& path, Answer& answer)>;
     void SetFault(Fault fault);
 
     // Answers apps that start.
@@ -55,12 +64,6 @@ class DataServer {
     struct Request {
         std::string Method, Path, Head, Body;
     };
-    struct Answer {
-        int Status = 404;
-        ByteBuffer Body;
-        bool IsGzip = false;
-        std::string Headers;  // further ones, with their line ends
-    };
     struct Connection {
         explicit Connection(asio::ip::tcp::socket socket, asio::ssl::context& tls)
             : Tls(std::move(socket), tls) {}
@@ -74,7 +77,8 @@ class DataServer {
     Answer Respond(const Request& request);
     Answer Manifest(const std::string& query);
     ByteBuffer Bundle(const std::string& paths);
-    void Spoil(const std::string& path, ByteBuffer& body);
+    void Spoil(const std::string& path, Answer& answer);
+    static void Send(Stream& stream, const Answer& answer, std::span<const std::uint8_t> body);
 
     const std::string _address;
     asio::io_context _context;

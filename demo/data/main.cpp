@@ -1,87 +1,94 @@
-// Shows how a phone gets its game data: the first run, a start with nothing new, and a patch, from a data
-// server of its own on this machine.
+// Takes the game data of a made-up phone through its life, with the loading screens as text.
 #include <fmt/format.h>
 
 #include <cstdio>
+#include <cstdlib>
 #include <filesystem>
-#include <random>
-#include <thread>
 
-#include "base/Settings.h"
-#include "data/DataPatch.h"
-#include "data/DataUnpack.h"
-#include "data/GameData.h"
-#include "demo/data/DataServer.h"
-#include "platform/App.h"
-#include "platform/Device.h"
-#include "platform/Frame.h"
-#include "platform/Resources.h"
+#include "base/Files.h"
+#include "demo/data/MadeUpCity.h"
+#include "demo/data/Phone.h"
 
 using namespace Velmora;
-using World::DataPatch, World::DataUnpack;
+using Demo::DataServer, Demo::MadeUpBytes;
 
 namespace {
 
-Demo::DataServer::FileMap MakeCity() {
-    std::mt19937 random(1);
-    Demo::DataServer::FileMap files;
-    const auto add = [&](const std::string& path, std::size_t size) {
-        ByteBuffer bytes(size);
-        for (auto& byte : bytes) byte = static_cast<std::uint8_t>(random());
-        files[path] = std::move(bytes);
-    };
-    add("cars.txt", 2000);
-    for (int i = 0; i < 300; ++i) add(fmt::format("field/kr/{}.zvt", i), 200'000);
-    for (int i = 0; i < 50; ++i) add(fmt::format("cars/{}.kqm", i), 500'000);
-    for (int i = 0; i < 20; ++i) add(fmt::format("sound/{}.mp3", i), 1'000'000);
-    return files;
-}
+struct Life {
+    DataServer Server{"127.0.0.1"};
+    std::string Folder;
+    Demo::Phone Phone{Folder};
+    DataServer::FileMap City = Demo::MadeUpCity(30'000'000);
+    int Version = 0;
+    bool IsWell = true;
 
-void Print(const World::PassScreen& screen) {
-    static std::string last;
-    std::string line = screen.Title;
-    if (screen.Progress >= 0) line += fmt::format("  {:.0f} %", screen.Progress * 100);
-    if (!screen.Detail.empty()) line += "  " + screen.Detail;
-    if (line != last) std::puts(line.c_str());
-    last = std::move(line);
-}
+    void Publish() { Server.Publish(City, fmt::format("data-{}", ++Version)); }
+
+    // As fast as a good mobile network, so that there is something to see.
+    static void Pace(DataServer::Answer& answer) { answer.BytesPerMs = 12'000; }
+
+    // How many files may be other than the server's afterwards; those must not be there, or be the old ones.
+    void Start(const char* title, const Demo::Phone::Start& start = {}, std::size_t expectedMissing = 0) {
+        fmt::print("\n{}\n", title);
+        std::fflush(stdout);
+        Demo::Phone::Start shown = start;
+        shown.IsShown = true;
+        const Demo::Phone::End end = Phone.Run(Server, shown);
+        const DataServer::FileMap found = Phone.Read(City);
+        std::size_t right = 0;
+        for (const auto& [path, bytes] : found) right += City.at(path) == bytes;
+        fmt::print("  The phone has {} of {} files as the server has them.\n", right, City.size());
+        if (end.Code == 0 && right + expectedMissing == City.size()) return;
+        IsWell = false;
+        fmt::print("  That is wrong. The app ended with code {} and wrote:\n{}", end.Code, end.Log);
+    }
+};
 
 }  // namespace
 
-int main(int count, char** arguments) {
-    Demo::DataServer server("127.0.0.1");
-    auto city = MakeCity();
-    server.Publish(city, "first-version");
+int main(int count, char** arguments) try {
+    if (const auto code = Demo::Phone::RunIfAsked(count, arguments)) return *code;
+    std::string folder = std::filesystem::temp_directory_path() / "phone-XXXXXX";
+    if (!mkdtemp(folder.data())) throw std::runtime_error("there is no place for a phone's files");
+    Life life{.Folder = folder};
+    const auto pace = [](const std::string&, DataServer::Answer& answer) { Life::Pace(answer); };
+    life.Server.SetFault(pace);
 
-    const auto folder =
-        std::filesystem::temp_directory_path() / fmt::format("velmora-phone-{}", std::random_device()());
-    std::filesystem::create_directories(folder);
-    Settings::DataServerPin = server.Pin();
-    Platform::App::DataFolder = folder;
-    Platform::App::CommandLine.assign(arguments, arguments + count);
-    Platform::Device::System = Platform::Device::Kind::Android;
-    Platform::Device::Model = "Demo";
-    Platform::Resources::Put("config", "-online " + server.Address());
-    World::PassScreen::Draw = Print;
+    life.Publish();
+    life.Start("First run: all data comes, most of it in whole packs");
+    life.Start("Start without changes: one question to the server");
 
-    int games = 0;
-    const int boot = Platform::Scenes::Add([&] {
-        if (DataUnpack::Pending()) return DataUnpack::Start_();
-        DataPatch::Begin([&] {
-            std::puts("The game starts.\n");
-            ++games;
-        });
+    life.City["field/kr/1.zvt"] = MadeUpBytes("new", 9'000'000);
+    life.City["ui/new.png"] = MadeUpBytes("new", 5'000'000);
+    life.Publish();
+    life.Start("Patch: one file has changed, one is new");
+
+    const std::string pack = life.Phone.PacksFolder() + "/field_kr.pak";
+    FileHandle(pack, FileHandle::Mode::Append).Truncate(20'000'000);
+    life.Start("A pack was cut short: what it lost comes again");
+
+    FileHandle(pack, FileHandle::Mode::Append).WriteAt(100, MadeUpBytes("spoilt", 10));
+    life.Start("Repair: every file is looked at, since one was spoilt in place", {.Repairs = true});
+
+    life.City["cars/lost.kqm"] = MadeUpBytes("lost", 1000);
+    life.City["cars/a.kqm"] = MadeUpBytes("new", 4'000'000);
+    life.Publish();
+    life.Server.SetFault([](const std::string& path, DataServer::Answer& answer) {
+        Life::Pace(answer);
+        if (path == "cars/lost.kqm") answer.Status = 404;
     });
-    const auto start = [&] {
-        Platform::Scenes::Load(boot);
-        for (const int before = games; games == before;) {
-            Platform::Frame::Run();
-            std::this_thread::sleep_for(std::chrono::milliseconds(16));
-        }
-    };
-    start();
-    for (int i = 0; i < 40; ++i) city[fmt::format("cars/{}.kqm", i)][0] ^= 1;
-    server.Publish(city, "second-version");
-    start();
+    life.Start("Patch with a file that the server has lost: the game starts without it", {}, 1);
+    life.Server.SetFault(pace);
+    life.Start("The server has found it");
+
+    life.City["field/kr/2.zvt"] = MadeUpBytes("new", 25'000'000);
+    life.Publish();
+    life.Start("Patch on a full disk: the game starts with the data that it has", {.Room = 10'000'000}, 1);
+    life.Start("There is room again");
+
     std::filesystem::remove_all(folder);
+    return life.IsWell ? 0 : 1;
+} catch (const std::exception& error) {
+    std::fprintf(stderr, "%s\n", error.what());
+    return 1;
 }

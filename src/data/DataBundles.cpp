@@ -65,7 +65,7 @@ DataList DataBundles::Parse(std::string_view text) {
         }
         const auto fields = Split(line, '\t');
         if (fields.size() < 3 || !IsSafePath(fields[0])) continue;
-        if (const auto size = ParseNumber(fields[1]); size && *size >= 0)
+        if (const auto size = ParseNumber(fields[1]); size && *size >= 0 && *size <= LargestFile)
             list[std::string(fields[0])] = {*size, std::string(Trim(fields[2]))};
     }
     if (code > 0)
@@ -93,11 +93,14 @@ namespace {
 
 NetStream OpenLink(const std::string& host) { return DataLink::Open(host, {30'000, 30'000, 30'000}); }
 
-// Where a file goes while it arrives. A fault of the disk costs this file alone, not the connection.
+// Where a file goes while it arrives. A fault of the disk costs this file alone, not the connection. Bytes of
+// a file that is not stored in the end are taken off `got`: they come again.
 class Landing {
   public:
-    Landing(const std::string& path, std::int64_t size, const std::string& root)
-        : _path(path),
+    Landing(const std::string& path, std::int64_t size, const std::string& root,
+            std::atomic<std::int64_t>& got)
+        : _got(got),
+          _path(path),
           _target(Files::Join(root, path)),
           _isPacked(DataPak::On() && DataPak::Group(path)),
           _inMemory(_isPacked && size <= LargestInMemory) {
@@ -108,7 +111,15 @@ class Landing {
         });
     }
 
+    ~Landing() {
+        if (!_isStored) _got -= _count;
+    }
+    Landing(const Landing&) = delete;
+    Landing& operator=(const Landing&) = delete;
+
     void Take(std::span<const std::uint8_t> piece) {
+        _count += static_cast<std::int64_t>(piece.size());
+        _got += static_cast<std::int64_t>(piece.size());
         _hasher.Add(piece);
         if (_inMemory)
             _bytes.insert(_bytes.end(), piece.begin(), piece.end());
@@ -126,14 +137,14 @@ class Landing {
                 DataBundles::Replace(Part(), _target);
             if (_isPacked) DataPak::FlushEvery(5000);
         });
+        _isStored = !_hasFailed;
         if (_hasFailed) Drop();
-        return !_hasFailed;
+        return _isStored;
     }
     void Drop() {
         if (_inMemory) return;
         _hasFailed = false;
         Try([&] { Files::Delete(Part()); });
-        _hasFailed = true;
     }
 
   private:
@@ -150,9 +161,11 @@ class Landing {
         }
     }
 
+    std::atomic<std::int64_t>& _got;
+    std::int64_t _count = 0;
     const std::string _path, _target;
     const bool _isPacked, _inMemory;
-    bool _hasFailed = false;
+    bool _hasFailed = false, _isStored = false;
     ByteBuffer _bytes;
     FileHandle _file;
     Md5Hasher _hasher;
@@ -175,18 +188,20 @@ DataBundles::Conn::Answer DataBundles::Conn::Send(std::string_view method, std::
     return answer;
 }
 
-void DataBundles::Receive(Conn& conn, std::int64_t size, std::string_view path,
-                          const std::function<void(std::span<const std::uint8_t>)>& take) {
+namespace {
+
+template <class F> void Receive(HttpStream& stream, std::int64_t size, std::string_view path, F take) {
     ByteBuffer piece(static_cast<std::size_t>(std::min<std::int64_t>(size, 65536)));
     while (size > 0) {
         const auto most = static_cast<std::size_t>(std::min<std::int64_t>(size, 65536));
-        const std::size_t count = conn.Stream.Read(std::span(piece).first(most));
+        const std::size_t count = stream.Read(std::span(piece).first(most));
         if (count == 0) throw IoException(fmt::format("server closed in {}", path));
         take(std::span(piece).first(count));
         size -= static_cast<std::int64_t>(count);
-        Got += static_cast<std::int64_t>(count);
     }
 }
+
+}  // namespace
 
 // The answer is a row of records: length of the path (2 bytes), path, size (8 bytes), bytes of the file.
 void DataBundles::Bundle(Conn& conn, const DataPaths& batch, const DataList& list, const std::string& root,
@@ -214,12 +229,12 @@ void DataBundles::Bundle(Conn& conn, const DataPaths& batch, const DataList& lis
         if (size > left) throw IoException("/bundle: a record is larger than the answer");
         left -= size;
         if (!IsSafePath(path)) {
-            Receive(conn, size, path, [](auto) {});
+            Receive(conn.Stream, size, path, [](auto) {});
             continue;
         }
 
-        Landing landing(path, size, root);
-        Receive(conn, size, path, [&landing](std::span<const std::uint8_t> piece) { landing.Take(piece); });
+        Landing landing(path, size, root, Got);
+        Receive(conn.Stream, size, path, [&landing](auto piece) { landing.Take(piece); });
         const std::string hash = landing.Hash();
         if (const auto listed = list.find(path);
             listed != list.end() && listed->second != DataFile{size, hash}) {

@@ -17,6 +17,9 @@
 
 namespace Velmora::World {
 
+// Nothing that is listed as larger is taken, so sums of sizes stay in range.
+inline constexpr std::int64_t LargestFile = std::int64_t{1} << 40;
+
 struct DataFile {
     std::int64_t Size = 0;
     std::string Hash;  // a short hash
@@ -90,9 +93,6 @@ class DataBundles {
     const std::stop_token& Stop() const { return _stop; }
 
   private:
-    void Receive(Conn& conn, std::int64_t size, std::string_view path,
-                 const std::function<void(std::span<const std::uint8_t>)>& take);
-
     const std::string _host;
     const std::stop_token _stop;
 };

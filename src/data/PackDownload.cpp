@@ -32,7 +32,7 @@ std::vector<PackDownload::Pack> PackDownload::ParseIndex(std::string_view text) 
     for (const std::string_view line : Split(text, '\n')) {
         const auto fields = Split(line, '\t');
         const auto size = fields.size() < 6 ? std::nullopt : ParseNumber(fields[1]);
-        if (!size || *size < 0) continue;
+        if (!size || *size < 0 || *size > LargestFile) continue;
         const std::string_view group = fields[0];
         if (!IsSafePath(group) || group.find_first_of("/\\") != group.npos || group.find("..") != group.npos)
             continue;
@@ -93,6 +93,7 @@ std::string PackDownload::FetchPack(const Pack& pack) {
     }
     if (TrimmedText(partHash) != pack.Hash) Files::Delete(part);
     Files::Replace(partHash, pack.Hash);
+    FileHandle(part, FileHandle::Mode::Append);  // of an empty pack nothing will come
     DownloadPack(pack, part);
     const Contents contents = FetchContents(pack);
 

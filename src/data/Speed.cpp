@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "base/Numbers.h"
 
 namespace Velmora::World {
@@ -27,7 +29,8 @@ std::string Speed::Line(std::int64_t got, std::int64_t total, double now) {
         if (_count > 1) {
             const Sample& oldest = _samples[_count >= _samples.size() ? _count % _samples.size() : 0];
             const double time = now - oldest.Time;
-            const double rate = time > 0 ? static_cast<double>(got - oldest.Bytes) / time : 0;
+            // Bytes of a file that came wrong are taken back.
+            const double rate = time > 0 ? std::max(0.0, static_cast<double>(got - oldest.Bytes) / time) : 0;
             const bool isMoving = got < total && rate > 1024;
             _text = fmt::format("{} MB/วิ{}", Fixed(rate / 1048576, 1),
                                 isMoving ? TimeLeft(static_cast<double>(total - got) / rate) : "");

@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <fstream>
 #include <thread>
 
 #include "TestPaks.h"
@@ -38,7 +39,7 @@ TEST(DataBundles, ParsesLists) {
     const DataList list = DataBundles::Parse(
         "#hash abc\ncars/a\t10\thash1\r\ncars/a\t11\thash2\tmore\ncode/x\t1\th\ncars/two "
         "fields\t1\ncars/b\tmany\th\n"
-        "cars/c\t-1\th\n../out\t1\th\n/out\t1\th\n cars/d\t0\t h ");
+        "cars/c\t-1\th\ncars/c\t9223372036854775807\th\n../out\t1\th\n/out\t1\th\n cars/d\t0\t h ");
     EXPECT_EQ(list, (DataList{{"cars/a", {11, "hash2"}}, {" cars/d", {0, "h"}}}));
 }
 
@@ -49,27 +50,51 @@ TEST(DataBundles, RefusesRecordsThatLie) {
     const Testing::TempFolder folder;
     const ByteBuffer good = Record("a/good", 4, "good");
     const std::string tooLarge = "/bundle: a record is larger than the answer";
-    const std::vector<std::tuple<const char*, ByteBuffer, std::string>> lies = {
-        {"nothing wrong", {}, ""},
-        {"size past the end", Record("a/x", 100, "short"), tooLarge},
-        {"a size that nobody has", Record("a/x", INT64_MAX, ""), tooLarge},
-        {"path past the end", {200, 0, 'a'}, tooLarge},
-        {"paths that lead outside", Record("../outside", 1, "x"), ""},
-        {"a file that is not there", Record("a/x", -1, ""), ""},
+    struct Lie {
+        const char* What;
+        ByteBuffer Record;  // comes after a good one
+        std::string Error;
+        std::size_t CutAt = SIZE_MAX;
     };
-    for (const auto& [what, lie, error] : lies) {
-        server.SetFault([&](const std::string&, ByteBuffer& body) {
-            body = good;
-            body.insert(body.end(), lie.begin(), lie.end());
+    for (const Lie& lie : std::vector<Lie>{
+             {"nothing wrong", {}, ""},
+             {"size past the end", Record("a/x", 100, "short"), tooLarge},
+             {"a size that nobody has", Record("a/x", INT64_MAX, ""), tooLarge},
+             {"path past the end", {200, 0, 'a'}, tooLarge},
+             {"half a file", Record("a/x", 9, "123456789"), "server closed in a/x", good.size() + 15},
+             {"a path that leads outside", Record("../outside", 1, "x"), ""},
+             {"a path from the root", Record(folder / "outside", 1, "x"), ""},
+             {"a path through a file", Record("a/good/x", 1, "x"), ""},
+             {"a path that no disk takes", Record(std::string(300, 'x'), 1, "x"), ""},
+             {"a file other than the listed one", Record("a/listed", 1, "x"), ""},
+             {"a file that is not there", Record("a/x", -1, ""), ""},
+         }) {
+        server.SetFault([&](const std::string&, Demo::DataServer::Answer& answer) {
+            answer.Body = good;
+            answer.Body.insert(answer.Body.end(), lie.Record.begin(), lie.Record.end());
+            answer.CutAt = lie.CutAt;
         });
         DataBundles bundles(server.Address());
         DataBundles::Conn conn(server.Address(), {});
         DataPathSet got;
-        EXPECT_EQ(ErrorOf([&] { bundles.Bundle(conn, {"a/good"}, {}, folder / "root", got); }), error)
-            << what;
-        EXPECT_EQ(got, DataPathSet{"a/good"}) << what;
-        EXPECT_EQ(Files::FilesBelow(folder.Path), std::vector<std::string>{"root/a/good"}) << what;
+        const DataList list = {{"a/listed", {1, "another hash"}}};
+        EXPECT_EQ(ErrorOf([&] { bundles.Bundle(conn, {"a/good"}, list, folder / "root", got); }), lie.Error)
+            << lie.What;
+        EXPECT_EQ(got, DataPathSet{"a/good"}) << lie.What;
+        EXPECT_EQ(bundles.Got, 4) << lie.What;  // what must come again doesn't count
+        Files::Delete(folder / "root/a/x.part");
+        EXPECT_EQ(Files::FilesBelow(folder.Path), std::vector<std::string>{"root/a/good"}) << lie.What;
     }
+}
+
+// The most memory that the process has held since the last call.
+long PeakMegabytes() {
+    std::ifstream status("/proc/self/status");
+    long kilobytes = 0;
+    for (std::string word; status >> word;)
+        if (word == "VmHWM:") status >> kilobytes;
+    std::ofstream("/proc/self/clear_refs") << "5";
+    return kilobytes / 1024;
 }
 
 TEST(HttpStream, BoundsWhatItReads) {
@@ -98,6 +123,12 @@ TEST(HttpStream, BoundsWhatItReads) {
               "bad answer length 999999999999");
     EXPECT_EQ(ask("HTTP/1.1 200 OK\r\n" + std::string(17'000, 'x')), "no answer head");
     EXPECT_EQ(ask("HTTP/1.1 200"), "server closed");
+
+    // Takes memory for what comes, not for what is promised.
+    PeakMegabytes();
+    const long before = PeakMegabytes();
+    EXPECT_EQ(ask("HTTP/1.1 200 OK\r\nContent-Length: 268435456\r\n\r\nabc"), "server closed");
+    EXPECT_LT(PeakMegabytes(), before + 50);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include "base/IoThreads.h"
+#include "base/Log.h"
 #include "base/Settings.h"
 #include "data/PackIndex.h"
 #include "demo/data/DataServer.h"
@@ -101,13 +102,39 @@ TEST_F(DataCdnRun, ResumesBigFilesAndForgivesQuietLines) {
         DataCdn::Line line(host);
         EXPECT_EQ(line.Get(KeyOf("small", small), 100).Bytes, small);
         EXPECT_EQ(line.Get("ph/none", 100).Result, DataCdn::Miss);
-        server.SetFault([&, first = std::make_shared<bool>(true)](const std::string&, ByteBuffer&) {
-            if (std::exchange(*first, false)) throw std::runtime_error("gone");
-        });
+        server.SetFault(
+            [&, first = std::make_shared<bool>(true)](const std::string&, Demo::DataServer::Answer&) {
+                if (std::exchange(*first, false)) throw std::runtime_error("gone");
+            });
         EXPECT_EQ(line.Get(KeyOf("small", small), 100).Result, DataCdn::Ok);
         EXPECT_EQ(DataCdn::Summary(), "cdn 0 ok, 2 not there, 0 faults");
         EXPECT_FALSE(DataCdn::GetSmall(host, KeyOf("small", small), 99));
         EXPECT_EQ(DataCdn::Summary(), "cdn 0 ok, 2 not there, 1 faults");
+    });
+}
+
+TEST_F(DataCdnRun, SaysWhatIsWrongWithAnAnswer) {
+    InOwnProcess([](Demo::DataServer& server, const Testing::TempFolder& folder) {
+        using Answer = Demo::DataServer::Answer;
+        const std::string key = KeyOf("small", ByteBuffer(100, 's')), file = folder / "small";
+        std::string warning;
+        Log::SetSink([&](Log::Level, std::string_view line) { warning = line; });
+        const auto expect = [&](const Answer& answer, const std::string& why, std::int64_t have) {
+            server.SetFault([&](const std::string& path, Answer& sent) {
+                if (path.starts_with("/net/")) sent = answer;
+            });
+            Files::Replace(file, std::string(static_cast<std::size_t>(have), 's'));
+            EXPECT_EQ(DataCdn::Fetch(server.Address(), key, 100, file, {}), DataCdn::Fault);
+            EXPECT_TRUE(warning.starts_with(fmt::format("cdn: {}: {} - from our server", key, why)))
+                << warning;
+            DataCdn::Good();
+        };
+        expect({.Status = 500}, "HTTP 500", 0);
+        expect({.Status = 200, .Body = ByteBuffer(101)}, "length 101, wanted 100", 0);
+        expect({.Head = "HTTP/1.1 200 OK\r\nContent-Length: 90\r\n\r\n"}, "HTTP 200", 10);
+        expect({.Status = 200, .Body = ByteBuffer(100, 's'), .CutAt = 30}, "cut short, 70 bytes missing", 0);
+        EXPECT_EQ(Files::Size(file), 30);  // where the next one goes on
+        Log::SetSink({});
     });
 }
 

@@ -71,7 +71,7 @@ TEST_F(GameDataTest, ADownloadEndsWithItsObject) {
     std::promise<void> released;
     Demo::DataServer server(fmt::format("127.{}.{}.3", getpid() / 250 % 250 + 1, getpid() % 250));
     std::promise<void> asked;
-    server.SetFault([&, wait = released.get_future().share()](const std::string&, ByteBuffer&) {
+    server.SetFault([&, wait = released.get_future().share()](const std::string&, Demo::DataServer::Answer&) {
         asked.set_value();
         wait.wait();
     });

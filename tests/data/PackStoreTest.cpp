@@ -5,19 +5,19 @@
 #include <map>
 #include <thread>
 
-#include "DiskFaults.h"
 #include "base/Errors.h"
 #include "base/Log.h"
 #include "data/DataPaths.h"
 #include "data/PackIndex.h"
 #include "data/ShortHash.h"
+#include "demo/data/DiskFaults.h"
 #include "tests/support/TempFolder.h"
 
 namespace Velmora::World {
 namespace {
 
-using Testing::DiskFaults;
-using Testing::IsKilledAt;
+using Demo::DiskFaults;
+using Demo::IsKilledAt;
 using Testing::TempFolder;
 
 // Bytes that no other file or version has.

@@ -19,7 +19,7 @@ bool IsLast() { return LeftToKill > 0 && --LeftToKill == 0; }
 template <class... A> long Call(long number, A... arguments) { return syscall(number, arguments...); }
 
 template <class... A> int Change(long number, A... arguments) {
-    if (IsLast()) _exit(Velmora::Testing::DiskFaults::Killed);
+    if (IsLast()) _exit(Velmora::Demo::DiskFaults::Killed);
     return static_cast<int>(Call(number, arguments...));
 }
 
@@ -33,7 +33,7 @@ ssize_t ChangeBytes(long number, int descriptor, const void* bytes, size_t size,
     if (!IsFile(descriptor)) return Call(number, descriptor, bytes, size, at...);
     if (IsLast()) {
         Call(number, descriptor, bytes, size / 2, at...);
-        _exit(Velmora::Testing::DiskFaults::Killed);
+        _exit(Velmora::Demo::DiskFaults::Killed);
     }
     if (Room >= 0 && (Room -= static_cast<std::int64_t>(size)) < 0) {
         Room = 0;
@@ -45,8 +45,8 @@ ssize_t ChangeBytes(long number, int descriptor, const void* bytes, size_t size,
 
 }  // namespace
 
-void Velmora::Testing::DiskFaults::KillAt(long change) { LeftToKill = change; }
-void Velmora::Testing::DiskFaults::SetRoom(std::int64_t bytes) { Room = bytes; }
+void Velmora::Demo::DiskFaults::KillAt(long change) { LeftToKill = change; }
+void Velmora::Demo::DiskFaults::SetRoom(std::int64_t bytes) { Room = bytes; }
 
 // The program's own definitions come before those of the C library.
 extern "C" {

@@ -8,7 +8,7 @@
 #include <cstdint>
 #include <cstdlib>
 
-namespace Velmora::Testing {
+namespace Velmora::Demo {
 
 struct DiskFaults {
     static constexpr int Killed = 99;  // the exit code
@@ -34,4 +34,4 @@ template <class F> bool IsKilledAt(long change, F work) {
     return WEXITSTATUS(status) == DiskFaults::Killed;
 }
 
-}  // namespace Velmora::Testing
+}  // namespace Velmora::Demo

@@ -1,0 +1,10 @@
+// The tests start their own program again for each phone that they need.
+#include <gtest/gtest.h>
+
+#include "demo/data/Phone.h"
+
+int main(int count, char** arguments) {
+    if (const auto code = Velmora::Demo::Phone::RunIfAsked(count, arguments)) return *code;
+    testing::InitGoogleTest(&count, arguments);
+    return RUN_ALL_TESTS();
+}
