@@ -73,7 +73,7 @@ void XrefPart::ReadCol(const AreaNode& area) {
     for (const AreaNode& sub : mesh->Subs) {
         if (sub.A == "vertex") {
             const std::string* text = sub.Get("pos");
-            const auto pos = Words(text ? *text : "");
+            const auto pos = Words(text ? std::string_view(*text) : "");
             if (pos.size() < 3) continue;
             corners[Index(sub, "i", static_cast<float>(corners.size()))] = {
                 Number(pos[0], 0), Number(pos[1], 0), Number(pos[2], 0)};
