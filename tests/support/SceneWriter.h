@@ -115,6 +115,23 @@ inline StreamWriter Triangles(const std::vector<Platform::Vec3>& corners,
     return w;
 }
 
+// A part of a "ReXRefObj", behind its triangles, with a record of its collision or none.
+inline StreamWriter XrefPiece(int first, int end, const StreamWriter& collision) {
+    StreamWriter w;
+    w(1u, static_cast<std::uint16_t>(first), static_cast<std::uint16_t>(end), std::uint16_t{0});
+    for (const float m : {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0}) w(m);
+    return Maybe(w.Zeros(48 + 24), collision);
+}
+// A text tree's node, which so many others follow.
+inline StreamWriter AreaText(std::string_view a,
+                             const std::vector<std::pair<std::string, std::string>>& props,
+                             std::uint32_t subs) {
+    StreamWriter w;
+    w.Text(a).Text("")(static_cast<std::uint32_t>(props.size()));
+    for (const auto& [key, value] : props) w.Text(key).Text(value);
+    return w(subs);
+}
+
 inline StreamWriter Curve(const World::FxCurve& curve) {
     StreamWriter w;
     w(static_cast<std::uint16_t>(curve.T.size()));

@@ -142,27 +142,19 @@ TEST_F(EffectSceneTest, SaysWhatIsWrongWithAFile) {
 
 TEST_F(EffectSceneTest, ReadsLibrariesWithBreakableParts) {
     StreamWriter collision;  // with a square of four corners, the third one given first
-    const auto area = [](std::string_view a, std::vector<std::pair<std::string, std::string>> props,
-                         std::uint32_t subs) {
-        StreamWriter w;
-        w.Text(a).Text("")(static_cast<std::uint32_t>(props.size()));
-        for (const auto& [key, value] : props) w.Text(key).Text(value);
-        return w(subs);
-    };
-    collision.Append(area("all", {}, 1)).Append(area("XRefCol", {}, 3));
-    collision.Append(area("dimension", {{"mass", " +12.5 "}}, 0))
-        .Append(area("bounce", {{"use", "false"}}, 0));
-    collision.Append(area("mesh", {}, 6)).Append(area("vertex", {{"i", "2"}, {"pos", "1 1 0"}}, 0));
-    collision.Append(area("vertex", {{"pos", "0 0"}}, 0))
-        .Append(area("vertex", {{"i", "0"}, {"pos", "0  0\t5e-1"}}, 0));
-    collision.Append(area("vertex", {{"i", "1"}, {"pos", "1 0 0"}}, 0))
-        .Append(area("vertex", {{"pos", "0 1 x"}}, 0));
-    collision.Append(area("face", {{"v0", "0"}, {"v1", "1"}, {"v2", "2"}}, 0));
+    collision.Append(AreaText("all", {}, 1)).Append(AreaText("XRefCol", {}, 3));
+    collision.Append(AreaText("dimension", {{"mass", " +12.5 "}}, 0))
+        .Append(AreaText("bounce", {{"use", "false"}}, 0));
+    collision.Append(AreaText("mesh", {}, 6)).Append(AreaText("vertex", {{"i", "2"}, {"pos", "1 1 0"}}, 0));
+    collision.Append(AreaText("vertex", {{"pos", "0 0"}}, 0))
+        .Append(AreaText("vertex", {{"i", "0"}, {"pos", "0  0\t5e-1"}}, 0));
+    collision.Append(AreaText("vertex", {{"i", "1"}, {"pos", "1 0 0"}}, 0))
+        .Append(AreaText("vertex", {{"pos", "0 1 x"}}, 0));
+    collision.Append(AreaText("face", {{"v0", "0"}, {"v1", "1"}, {"v2", "2"}}, 0));
     const auto prop = [&](std::string name, const StreamWriter& record) {
         StreamWriter body = Triangles({{}, {}, {}}, {{}, {}, {}}, {0, 1, 2});
-        body(1u, std::uint16_t{0}, std::uint16_t{3}, std::uint16_t{0}).Zeros(48 + 72);
-        return SceneNode{.Name = std::move(name), .Class = "ReXRefObj", .Body = Maybe(body, record)}
-            .Written();
+        body.Append(XrefPiece(0, 3, record));
+        return SceneNode{.Name = std::move(name), .Class = "ReXRefObj", .Body = body}.Written();
     };
     const StreamWriter again = StreamWriter()(std::uint16_t{0x27BB}, std::uint16_t{9});
     StreamWriter file;

@@ -1,0 +1,302 @@
+// A made-up city of a few tiles, streamed round a place that moves.
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "base/Files.h"
+#include "base/Log.h"
+#include "data/GameData.h"
+#include "platform/Camera.h"
+#include "platform/Frame.h"
+#include "platform/MeshRenderer.h"
+#include "platform/Picture.h"
+#include "tests/support/SceneWriter.h"
+#include "tests/support/TempFolder.h"
+#include "world/Breakables.h"
+#include "world/CityStreamer.h"
+#include "world/FieldTriangles.h"
+
+namespace Velmora::World {
+namespace {
+
+using namespace Platform;
+using Testing::StreamWriter;
+
+// A square of the ground, in game space, of 100 units from the tile's corner.
+struct Surface {
+    std::string_view Texture, Light;
+    bool Alpha = false;
+};
+
+ByteBuffer Kqf(int tx, int ty, const std::vector<Surface>& surfaces) {
+    StreamWriter w;
+    w('K', 'Q', 'F', '1', static_cast<int>(surfaces.size()));
+    const float x = static_cast<float>(tx - 1000) * 512, y = static_cast<float>(ty - 1000) * 512;
+    for (const Surface& surface : surfaces) {
+        w.ShortText(surface.Texture).ShortText(surface.Light)(std::uint8_t{surface.Alpha}, 4);
+        for (const Vec2 corner : {Vec2{0, 0}, Vec2{100, 0}, Vec2{100, 100}, Vec2{0, 100}})
+            w(x + corner.X, y + corner.Y, 5.0f)(0.0f, 0.0f)(0.0f, 0.0f);
+        w(6, 0, 1, 2, 0, 2, 3);
+    }
+    return w.Bytes;
+}
+
+ByteBuffer Zvt(const std::vector<Surface>& surfaces) {
+    StreamWriter w;
+    w('Z', 'V', 'T', '2', static_cast<int>(surfaces.size()));
+    for (const Surface& surface : surfaces) {
+        w.ShortText(surface.Texture)
+            .ShortText(surface.Light)(std::uint8_t{surface.Alpha}, 3, 3, std::uint8_t{2});
+        w(0.0f, 0.0f, 0.0f, 10.0f, 0.0f, 10.0f);
+        for (const Vec3 corner : {Vec3{0, 0, 0}, Vec3{0, 0, 10}, Vec3{10, 0, 0}})
+            w(corner.X, corner.Y, corner.Z, 0.25f, 0.5f, 0.75f, 1.0f);
+        w(std::uint16_t{0}, std::uint16_t{1}, std::uint16_t{2});
+    }
+    return w.Bytes;
+}
+
+// Of 4 x 4 pixels: a single block.
+ByteBuffer KqtTexture() {
+    return StreamWriter()('K', 'Q', 'T', '1', std::uint16_t{4}, std::uint16_t{4}, 48, std::uint8_t{1})
+        .Zeros(16)
+        .Bytes;
+}
+
+class CityTest : public testing::Test {
+  protected:
+    CityTest() {
+        MainThread::Claim();
+        GameData::SetRoot(_folder.Path);
+        Log::SetSink([this](Log::Level, std::string_view line) {
+            const std::scoped_lock lock(_gate);
+            _log.emplace_back(line);
+        });
+        _city = SceneObject::Create("city")->Add<CityStreamer>();
+    }
+    ~CityTest() override {
+        Destroy(_city->Object());
+        Frame::Run(0.1);
+        Log::SetSink({});
+    }
+    void Write(const std::string& path, const ByteBuffer& bytes) {
+        Files::CreateFolders(Files::Parent(_folder / path));
+        Files::Replace(_folder / path, bytes);
+    }
+    Ref<SceneObject> Tile(const std::string& name) { return _city->Object()->Child(name); }
+    void RunUntilLoaded() {
+        for (int i = 0; i < 5000 && _city->Loading(); ++i) {
+            Frame::Run(0.02);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        EXPECT_FALSE(_city->Loading());
+    }
+
+    const Testing::TempFolder _folder;
+    std::mutex _gate;
+    std::vector<std::string> _log;
+    Ref<CityStreamer> _city;
+};
+
+TEST_F(CityTest, FollowsItsTarget) {
+    Write("field/kr/kr_1000_1000.kqf",
+          Kqf(1000, 1000, {{"road", "light"}, {"road", "light"}, {"fence@", "light"}}));
+    Write("field/kr/kr_1001_1000.kqf", Kqf(1001, 1000, {{"road", "light"}}));
+    Write("field/kr/kr_1003_1000.kqf", Kqf(1003, 1000, {{"wall", ""}}));
+    Write("field/kr/kr_1000_1001.walls", StreamWriter()(0).Bytes);
+    Write("field/tex/road.png", EncodePng({1, 1, {{9, 9, 9, 255}}}));
+    FieldTriangles field;
+    std::atomic<int> parsed = 0;
+    std::vector<std::string> events;
+    _city->TileParsed().Add([&](const std::string& name, const KqfTile* tile) {
+        ++parsed;
+        field.Prepare(name, tile);
+    });
+    _city->TileReady.Add([&](const Ref<SceneObject>& root) {
+        events.push_back("+" + root->Name);
+        field.Activate(root->Name);
+    });
+    _city->TileRemoved.Add([&](const std::string& name) {
+        events.push_back("-" + name);
+        field.Deactivate(name);
+    });
+
+    _city->SwitchArea("kr", GameData::ToEngine(10, 10, 0));
+    std::ranges::sort(events);
+    EXPECT_EQ(events, (std::vector<std::string>{"+kr_1000_1000", "+kr_1000_1001", "+kr_1001_1000"}));
+    EXPECT_EQ(parsed, 3);
+    EXPECT_EQ(field.TriangleCount(), 6);  // the fence lets cars through
+    const auto centre = Tile("kr_1000_1000");
+    const auto shown = centre->GetAll<MeshRenderer>();
+    ASSERT_EQ(shown.size(), 3u);
+    EXPECT_EQ(shown[0]->MainMaterial(), shown[1]->MainMaterial());
+    EXPECT_EQ(shown[0]->MainMaterial(), Tile("kr_1001_1000")->GetAll<MeshRenderer>()[0]->MainMaterial());
+    EXPECT_EQ(centre->GetAll<MeshCollider>().size(), 2u);
+    RunUntilLoaded();
+    EXPECT_EQ(shown[0]->MainMaterial()->MainTexture()->Width(), 1);
+    EXPECT_EQ(_city->Held(), "2/3");  // road, and nothing for its light map and the fence
+
+    // Two tiles on: what is behind goes, what lies ahead comes in later frames.
+    events.clear();
+    const auto car = SceneObject::Create("car");
+    car->SetPosition(GameData::ToEngine(1030, 10, 0));
+    _city->Target = car;
+    Frame::Run(0.02);
+    EXPECT_EQ(events, (std::vector<std::string>{"-kr_1000_1000", "-kr_1000_1001"}));
+    RunUntilLoaded();
+    EXPECT_EQ(events.back(), "+kr_1003_1000");
+    EXPECT_FALSE(centre);
+    _city->SwitchArea("th", {});
+    EXPECT_EQ(_city->Held(), "0/0");
+    EXPECT_EQ(Thing::Count<Mesh>(), 0);
+    Destroy(car);
+}
+
+TEST_F(CityTest, JoinsSurfacesThatDifferInTheirPicture) {
+    Write("field/kr/kr_1000_1000.zvt", Zvt({{"road", "light"},
+                                            {"grass", "light"},
+                                            {"road", "light"},
+                                            {"sign", "light"},
+                                            {"tree", "", true}}));
+    Write("field/kr/kr_1000_1000.col", {'C', 0, 0, '1', 0, 0, 0, 0, 0, 0, 0, 0});
+    const std::string_view signs = "kr_1000_1000\tsign\tlight\r\nother\n";
+    Write("field/kr/signs.txt", {signs.begin(), signs.end()});
+    for (const char* name : {"road", "grass", "sign", "tree"})
+        Write(std::string("field/tex/") + name + ".kqt", KqtTexture());
+    _city->Radius = 0;
+    _city->SwitchArea("kr", GameData::ToEngine(10, 10, 0));
+    const auto tile = Tile("kr_1000_1000");
+    ASSERT_EQ(tile->ChildCount(), 3u);  // the sign and the tree on their own
+    const auto joined = tile->Child("joined road")->Get<MeshRenderer>();
+    EXPECT_EQ(joined->Shape->VertexCount(), 9);
+    EXPECT_EQ(joined->Shape->Uv0()[3], (Vec3{0.25f, 0.5f, 1}));
+    EXPECT_EQ(joined->Shape->Uv0()[6], (Vec3{0.25f, 0.5f, 0}));
+    EXPECT_EQ(joined->Shape->Triangles(), (std::vector<std::uint32_t>{0, 1, 2, 3, 4, 5, 6, 7, 8}));
+    EXPECT_TRUE(joined->MainMaterial()->HasKeyword("_KQ_ARRAY"));
+    EXPECT_EQ(joined->MainMaterial()->Get("_MainArr").Picture->Form().Layers, 2);
+    EXPECT_EQ(tile->Child("sign")->Get<MeshRenderer>()->MainMaterial()->Get("_KqSign").Float(), 1);
+    RunUntilLoaded();
+}
+
+TEST_F(CityTest, PlantsTreesAndMarksRoadEnds) {
+    Write("field/kr/kr_1000_1000.kqf", Kqf(1000, 1000, {{"road", ""}}));
+    StreamWriter model;
+    model.Zeros(8)(4u);
+    for (int i = 0; i < 4; ++i) model(1.0f, 2.0f, 3.0f, 0x00112233u, 0.0f, 0.25f);
+    model(1u, 0.0f, 0.0f, 8.0f, 2.0f, 4.0f).Zeros(32)(0xFFFFFFFFu);
+    Write("tree/oak.0m", model.Bytes);
+    const std::string_view names = "<tree name='Birch'/><tree name='OAK'/>";
+    Write("tree/tree.xml", {names.begin(), names.end()});
+    Write("field/kr/kr_1000_1000.trees",
+          StreamWriter()(2u, 10.0f, 20.0f, 0.0f, 2.0f, 1u, 0u)(0.0f, 0.0f, 0.0f, 1.0f, 0u, 0u).Bytes);
+    StreamWriter ends;
+    ends(3);
+    for (const auto& [kind, level] : {std::pair(0, 99), std::pair(0, 100), std::pair(7, 0)})
+        ends(static_cast<std::uint8_t>(kind), static_cast<std::uint16_t>(level))(0.0f, 0.0f, 0.0f, 20.0f,
+                                                                                 0.0f, 0.0f);
+    Write("field/kr/kr_1000_1000.roadends", ends.Bytes);
+    Write("effect/roadend_level.png", EncodePng({1, 1, {{9, 9, 9, 255}}}));
+    _city->Radius = 0;
+    _city->SwitchArea("kr", GameData::ToEngine(10, 10, 0));
+    const auto tile = Tile("kr_1000_1000");
+    const auto trees = tile->Child("trees")->Get<MeshRenderer>()->Shape;
+    EXPECT_EQ(trees->VertexCount(), 8);
+    EXPECT_EQ(trees->Positions()[0], (Vec3{12, 6, 24}));
+    EXPECT_EQ(trees->Positions()[4], (Vec3{10, 16, 20}));  // all four corners at the leaf's middle
+    EXPECT_EQ(trees->Uv1()[6], (Vec2{2, 4}));
+    EXPECT_EQ(trees->Triangles().size(), 9u);
+
+    const auto marker = tile->Child("roadend roadend_level base");
+    EXPECT_FALSE(tile->Child("roadend roadend_level glow"));  // its texture is missing
+    EXPECT_EQ(marker->Get<MeshRenderer>()->Shape->Uv0()[1], (Vec3{2, 1, 0}));
+    EXPECT_FALSE(marker->Get<MeshRenderer>()->IsEnabled());
+    const auto camera = SceneObject::Create()->Add<Camera>();
+    Camera::SetMain(camera);
+    Frame::Run(1.5);
+    EXPECT_TRUE(marker->Get<MeshRenderer>()->IsEnabled());
+    camera->Object()->SetPosition({0, 600, 0});
+    Frame::Run(1.5);
+    EXPECT_FALSE(marker->Get<MeshRenderer>()->IsEnabled());
+    Destroy(camera->Object());
+}
+
+// A post with a lamp that breaks off, twice as large as in its library and turned to the left.
+TEST_F(CityTest, MergesPropsAndKeepsWhatBreaksOff) {
+    using namespace Testing;
+    StreamWriter hull;
+    int corners = 0;
+    hull.Inline(9).Append(AreaText("XRefCol", {}, 2)).Append(AreaText("dimension", {{"mass", "12"}}, 0));
+    hull.Append(AreaText("mesh", {}, 5));
+    for (const char* corner : {"0 0 0", "1 0 0", "1 1 0", "0 1 0"})
+        hull.Append(AreaText("vertex", {{"i", std::to_string(corners++)}, {"pos", corner}}, 0));
+    hull.Append(AreaText("face", {{"v0", "0"}, {"v1", "1"}, {"v2", "2"}}, 0));
+    const StreamWriter body = Triangles({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 5}, {1, 0, 5}, {0, 1, 5}},
+                                        {{}, {}, {}, {}, {}, {}}, {0, 1, 2, 3, 4, 5})
+                                  .Append(XrefPiece(3, 6, hull));
+    StreamWriter library;
+    library(1u).Append(SceneNode{.Name = "Post", .Class = "ReXRefObj", .Body = body}.Written());
+    Write("city_kr/q9x_xref.0m", library.Bytes);
+    const std::string_view folders = "kr city_kr\nth x y\n";
+    Write("xref/maps.txt", {folders.begin(), folders.end()});
+    Write("field/kr/kr_1000_1000.kqf", Kqf(1000, 1000, {{"road", ""}}));
+    StreamWriter props;
+    props(2u);
+    for (const char* name : {"POST", "bench"}) {
+        props.ShortText(name);
+        for (const float f : {0, -1, 0, 1, 0, 0, 0, 0, 1, 10, 20, 0, 2, 2, 2}) props(f);
+    }
+    Write("field/kr/kr_1000_1000.props", props.Bytes);
+
+    FieldTriangles field;
+    _city->TileParsed().Add([&](const std::string& name, const KqfTile* tile) { field.Prepare(name, tile); });
+    _city->Radius = 0;
+    _city->SwitchArea("kr", GameData::ToEngine(10, 10, 0));
+    EXPECT_EQ(field.TriangleCount(), 3);  // two of the ground, and the post without its lamp
+    const auto tile = Tile("kr_1000_1000");
+    const auto post = tile->Child("props ")->Get<MeshRenderer>()->Shape;
+    EXPECT_EQ(post->Triangles().size(), 3u);
+    EXPECT_EQ(post->Positions()[1], (Vec3{10, 0, 22}));
+    ASSERT_EQ(Breakables::All().size(), 1u);
+    const Breakables::Piece& lamp = Breakables::All()[0];
+    EXPECT_EQ(lamp.Name, "POST");
+    EXPECT_EQ(lamp.Mass, 12);
+    EXPECT_EQ(lamp.AxisX, (Vec3{0, 1, 0}));
+    EXPECT_EQ(lamp.Hull.size(), 12u);
+    EXPECT_EQ(lamp.Hull[3], 2);
+    EXPECT_EQ(lamp.Go->Get<MeshRenderer>()->Shape->Positions()[0], (Vec3{10, 10, 20}));
+    _city->SwitchArea("th", {});
+    Breakables::Prune();
+    EXPECT_TRUE(Breakables::All().empty());
+}
+
+TEST_F(CityTest, WallsFollowThePlayersLevel) {
+    StreamWriter walls;
+    walls(3);
+    for (const int level : {0xFFFF, 20, 50})
+        walls(0.0f, 0.0f, 10.0f, 0.0f, static_cast<std::uint16_t>(level));
+    Write("field/kr/kr_1000_1000.walls", walls.Bytes);
+    Write("field/kr/kr_1000_1001.col", StreamWriter()('C', '0', '0', '1', 3, 0.0f, 0.0f, 0.0f, 1.0f, 0.0f,
+                                                      0.0f, 0.0f, 1.0f, 0.0f, 2, 0, 1, 2, 0, 1, 1)
+                                           .Bytes);
+    FieldTriangles field;
+    field.Prepare("kr_1000_1000", nullptr);
+    field.Prepare("kr_1000_1001", nullptr);
+    EXPECT_EQ(field.TriangleCount(), 3);  // the plain wall, and one triangle that has a surface
+    const auto standing = [&field] {
+        std::vector<std::int32_t> ids;
+        field.Grid.Overlap({{-1, -1, 0}, {11, 1, 1}}, ids);
+        return ids.size();
+    };
+    field.Activate("kr_1000_1000");
+    EXPECT_EQ(standing(), 2u);
+    FieldTriangles::SetPlayerLevel(20);
+    EXPECT_EQ(standing(), 4u);
+    FieldTriangles::SetPlayerLevel(5);
+    EXPECT_EQ(standing(), 6u);
+    FieldTriangles::SetPlayerLevel(99);
+    EXPECT_EQ(standing(), 2u);
+    Write("field/kr/kr_1000_1002.col", {'C', 0, 0, '1', 0, 0, 0, 0, 9, 0, 0, 0});
+    EXPECT_ANY_THROW(field.Prepare("kr_1000_1002", nullptr));
+}
+
+}  // namespace
+}  // namespace Velmora::World
