@@ -176,6 +176,8 @@ TEST_F(SceneTest, StepsMayAddTurnOffAndDestroy) {
     car->SetActive(true);
     EXPECT_EQ(Take(), "be ce ne ");
     EXPECT_TRUE(lamp->IsActiveInTree());
+    Frame::Run(0);
+    EXPECT_EQ(Take(), "cu nu cl nl bd bx ");
     // One that turns itself off as it wakes is never on.
     struct Shy : Component {
         void Woken() override { SetEnabled(false); }
