@@ -9,8 +9,8 @@ using namespace Platform;
 
 Vec4 EffectKeys::At(float t) const {
     if (T.empty()) return {};
+    if (t <= T.front()) return V.front();
     const auto next = std::upper_bound(T.begin(), T.end(), t);
-    if (next == T.begin()) return V.front();
     if (next == T.end()) return V.back();
     const auto i = static_cast<std::size_t>(next - T.begin()) - 1;
     const Vec4 &a = V[i], &b = V[i + 1];

@@ -34,8 +34,8 @@ template <class Value> struct EffectCurve {
     bool Empty() const { return T.empty(); }
     Value At(float t) const {
         if (Empty()) return White(Value{});
+        if (t <= static_cast<float>(T.front())) return V.front();
         const auto next = std::upper_bound(T.begin(), T.end(), t);
-        if (next == T.begin()) return V.front();
         if (next == T.end()) return V.back();
         const auto i = static_cast<std::size_t>(next - T.begin()) - 1;
         const float span = static_cast<float>(T[i + 1]) - static_cast<float>(T[i]);
