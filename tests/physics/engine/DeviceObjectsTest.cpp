@@ -43,8 +43,10 @@ struct DeviceObjectsTest : testing::Test {
             };
         };
         const u32 device = Model.Alloc(4);
-        Model.W32(device, Libraries.AddClass({{23, make(9)}, {26, make(7)}, {27, make(7)}}));
-        Model.Put(TheRenderDevice->*RenderDevice::Device, Ptr<void>(device));
+        Model.W32(device, Libraries.AddClass({{GraphicsDevice::CreateTexture, make(9)},
+                                              {GraphicsDevice::CreateVertexBuffer, make(7)},
+                                              {GraphicsDevice::CreateIndexBuffer, make(7)}}));
+        Model.Put(TheRenderDevice->*RenderDevice::Device, Ptr<GraphicsDevice>(device));
         // Lists are rings, also when empty.
         const auto resources = (TheRenderDevice->*RenderDevice::Resources).Address;
         Model.W32(resources, resources);

@@ -7,15 +7,7 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
-enum BufferSlot : u32 { Release = 2, Lock = 11, Unlock = 12 };
-enum DeviceSlot : u32 {
-    MakeVertexBuffer = 26,
-    MakeIndexBuffer = 27,
-    SetStreamSource = 100,
-    SetIndices = 104
-};
-
-constexpr u32 Indices16 = 101;  // the device's number for 16-bit indices
+enum BufferSlot : u32 { Lock = 11, Unlock = 12 };
 
 void ConstructBuffer(Cpu& cpu, Ptr<BufferResource> buffer, u32 classTable, u32 resourceClass) {
     cpu.Put(buffer->*RefCounted::Class, classTable);
@@ -33,7 +25,7 @@ void JoinDeviceList(Cpu& cpu, Ptr<BufferResource> buffer, u32 pool) {
 // The old device buffer gives way to a pooled one.
 void ReleaseDeviceBuffer(Cpu& cpu, From from, Ptr<BufferResource> buffer) {
     const auto slot = buffer->*BufferResource::DeviceBuffer;
-    if (const auto old = cpu.Get(slot)) CallCom(cpu, from, old, Release);
+    if (const auto old = cpu.Get(slot)) CallCom(cpu, from, old, GraphicsObject::Release);
     cpu.Put(slot, {});
 }
 
@@ -92,7 +84,7 @@ static void StoreVertices(Cpu& cpu, Ptr<VertexBufferResource> buffer) {
         cpu.Put(buffer->*BufferResource::DeviceBuffer,
                 Ptr<void>(TakeVertexBuffer(cpu, TheResourcePool, stride, count, usage, format, pool)));
     } else {
-        CallDevice(cpu, from, MakeVertexBuffer, stride * count, usage, format, pool,
+        CallDevice(cpu, from, GraphicsDevice::CreateVertexBuffer, stride * count, usage, format, pool,
                    buffer->*BufferResource::DeviceBuffer, u32{0});
     }
     cpu.Put(buffer->*VertexBufferResource::NeedsContents, 1);
@@ -112,8 +104,8 @@ static void StoreIndices(Cpu& cpu, Ptr<IndexBufferResource> buffer) {
         cpu.Put(buffer->*BufferResource::DeviceBuffer,
                 Ptr<void>(TakeIndexBuffer(cpu, TheResourcePool, count, usage, pool)));
     } else {
-        CallDevice(cpu, from, MakeIndexBuffer, 2 * count, usage, Indices16, pool,
-                   buffer->*BufferResource::DeviceBuffer, u32{0});
+        CallDevice(cpu, from, GraphicsDevice::CreateIndexBuffer, 2 * count, usage, GraphicsDevice::Indices16,
+                   pool, buffer->*BufferResource::DeviceBuffer, u32{0});
     }
     cpu.Put(buffer->*IndexBufferResource::NeedsContents, 1);
 }
@@ -189,13 +181,15 @@ ROUTINE(00E06569, Thiscall, UnlockIndices)
 
 void BindVertices(Cpu& cpu, Ptr<VertexBufferResource> buffer) {
     SetVertexFormat(cpu, TheRenderDevice, cpu.Get(buffer->*VertexBufferResource::Format));
-    CallDevice(cpu, From{0xE069B0}, SetStreamSource, u32{0}, cpu.Get(buffer->*BufferResource::DeviceBuffer),
-               u32{0}, cpu.Get(buffer->*VertexBufferResource::Stride));
+    CallDevice(cpu, From{0xE069B0}, GraphicsDevice::SetStreamSource, u32{0},
+               cpu.Get(buffer->*BufferResource::DeviceBuffer), u32{0},
+               cpu.Get(buffer->*VertexBufferResource::Stride));
 }
 ROUTINE(00E069B0, Thiscall, BindVertices)
 
 void BindIndices(Cpu& cpu, Ptr<IndexBufferResource> buffer) {
-    CallDevice(cpu, From{0xE064D9}, SetIndices, cpu.Get(buffer->*BufferResource::DeviceBuffer));
+    CallDevice(cpu, From{0xE064D9}, GraphicsDevice::SetIndices,
+               cpu.Get(buffer->*BufferResource::DeviceBuffer));
 }
 ROUTINE(00E064D9, Thiscall, BindIndices)
 

@@ -18,7 +18,7 @@ void FreeSpinLock(Cpu& cpu, From from, Ptr<u32> lock) {
     CallImport(cpu, from, InterlockedExchange, Ptr<void>(), lock, u32{0});
 }
 
-Ptr<CriticalSection> ClearSection(Cpu& cpu, Ptr<CriticalSection> section) {
+static Ptr<CriticalSection> ClearSection(Cpu& cpu, Ptr<CriticalSection> section) {
     cpu.Fill(section.Address, 0, CriticalSection::Size);
     return section;
 }

@@ -17,7 +17,6 @@ struct LockHolder {
     static constexpr Field<LockHolder, u8> Held{4};
 };
 
-Ptr<CriticalSection> ClearSection(Cpu& cpu, Ptr<CriticalSection> section);
 Ptr<CriticalSection> InitializeSection(Cpu& cpu, Ptr<CriticalSection> section, u32 spinCount);
 void DeleteSection(Cpu& cpu, Ptr<CriticalSection> section);
 void EnterSection(Cpu& cpu, Ptr<CriticalSection> section);

@@ -8,17 +8,6 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
-// Slots of the Direct3D device's class table.
-enum DeviceSlot : u32 {
-    SetTransform = 44,
-    SetDeviceMaterial = 49,
-    LightEnable = 53,
-    SetDeviceState = 57,
-    DrawPrimitive = 81,
-    DrawIndexedPrimitive = 82,
-    SetFormat = 89,
-};
-
 constexpr Ptr<u32> SerialCounter{0x12AA348};
 
 // Objects that may stop a draw, one for each mode.
@@ -77,15 +66,16 @@ template <class F> void CountedDraw(Cpu& cpu, Ptr<RenderDevice> device, u32 prim
 void DrawIndexed(Cpu& cpu, Ptr<RenderDevice> device, u32 type, u32 baseVertex, u32 firstVertex, u32 vertices,
                  u32 firstIndex, u32 primitives) {
     CountedDraw(cpu, device, primitives, [&] {
-        CallDevice(cpu, From{0xDB0005}, DrawIndexedPrimitive, type, baseVertex, firstVertex, vertices,
-                   firstIndex, primitives);
+        CallDevice(cpu, From{0xDB0005}, GraphicsDevice::DrawIndexedPrimitive, type, baseVertex, firstVertex,
+                   vertices, firstIndex, primitives);
     });
 }
 ROUTINE(00DB0005, Thiscall, DrawIndexed)
 
 void Draw(Cpu& cpu, Ptr<RenderDevice> device, u32 type, u32 firstVertex, u32 primitives) {
-    CountedDraw(cpu, device, primitives,
-                [&] { CallDevice(cpu, From{0xDB0090}, DrawPrimitive, type, firstVertex, primitives); });
+    CountedDraw(cpu, device, primitives, [&] {
+        CallDevice(cpu, From{0xDB0090}, GraphicsDevice::DrawPrimitive, type, firstVertex, primitives);
+    });
 }
 ROUTINE(00DB0090, Thiscall, Draw)
 
@@ -93,7 +83,7 @@ void SetRenderState(Cpu& cpu, Ptr<RenderDevice> device, u32 state, u32 value) {
     Count(cpu, device->*RenderDevice::StateRequests);
     const Ptr<u32> last = (device->*RenderDevice::States) + state;
     if (cpu.Get(last) == value) return;
-    CallDevice(cpu, From{0xDB02A1}, SetDeviceState, state, value);
+    CallDevice(cpu, From{0xDB02A1}, GraphicsDevice::SetRenderState, state, value);
     cpu.Put(last, value);
     Count(cpu, device->*RenderDevice::StateChanges);
 }
@@ -101,12 +91,12 @@ ROUTINE(00DB0258, Thiscall, SetRenderState)
 
 void SetMaterial(Cpu& cpu, Ptr<RenderDevice> device, Ptr<void> material) {
     Stores::Copy(cpu, device, RenderDevice::Material.Offset, material.Address, 17);
-    CallDevice(cpu, From{0xDB1941}, SetDeviceMaterial, material);
+    CallDevice(cpu, From{0xDB1941}, GraphicsDevice::SetMaterial, material);
 }
 ROUTINE(00DB1902, Thiscall, SetMaterial)
 
 void EnableLight(Cpu& cpu, Ptr<RenderDevice> device, u16 light, u8 enable) {
-    CallDevice(cpu, From{0xDB1AB2}, LightEnable, u32{light}, u32{enable});
+    CallDevice(cpu, From{0xDB1AB2}, GraphicsDevice::LightEnable, u32{light}, u32{enable});
     if (light < 5) cpu.Put((device->*RenderDevice::Lights) + light, enable);
 }
 ROUTINE(00DB1A7F, Thiscall, EnableLight)
@@ -116,13 +106,13 @@ void SetWorld(Cpu& cpu, Ptr<RenderDevice> device, Ptr<Pose> world) {
     const Ptr<Mat4> transposed = device->*RenderDevice::DeviceWorld;
     cpu.Put(device->*RenderDevice::World, cpu.Get(world));
     TransposePose(cpu, device->*RenderDevice::World, transposed);
-    CallDevice(cpu, From{0xDB10C1}, SetTransform, worldTransform, transposed);
+    CallDevice(cpu, From{0xDB10C1}, GraphicsDevice::SetTransform, worldTransform, transposed);
 }
 ROUTINE(00DB10C1, Thiscall, SetWorld)
 
 void SetVertexFormat(Cpu& cpu, Ptr<RenderDevice> device, u32 format) {
     cpu.Put(device->*RenderDevice::VertexFormat, format);
-    CallDevice(cpu, From{0xDB1AD0}, SetFormat, format);
+    CallDevice(cpu, From{0xDB1AD0}, GraphicsDevice::SetVertexFormat, format);
 }
 ROUTINE(00DB1AD0, Thiscall, SetVertexFormat)
 

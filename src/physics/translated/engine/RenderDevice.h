@@ -13,6 +13,28 @@ struct DeviceResource {
     static constexpr Field<DeviceResource, u32> Serial{4};
 };
 
+// The Direct3D device, and what the buffers and textures that it makes have in common.
+struct GraphicsDevice {
+    enum Slot : u32 {
+        CreateTexture = 23,
+        CreateVertexBuffer = 26,
+        CreateIndexBuffer = 27,
+        SetTransform = 44,
+        SetMaterial = 49,
+        LightEnable = 53,
+        SetRenderState = 57,
+        DrawPrimitive = 81,
+        DrawIndexedPrimitive = 82,
+        SetVertexFormat = 89,
+        SetStreamSource = 100,
+        SetIndices = 104,
+    };
+    enum Format : u32 { Indices16 = 101 };
+};
+struct GraphicsObject {
+    enum Slot : u32 { Release = 2 };
+};
+
 struct RenderDevice {
     static constexpr Field<RenderDevice, u32> DrawsA{4};
     static constexpr Field<RenderDevice, u32> PrimitivesA{8};
@@ -22,7 +44,7 @@ struct RenderDevice {
     static constexpr Field<RenderDevice, u32> StateChanges{160};
     static constexpr Field<RenderDevice, u32> Material{164};  // 17 words
     static constexpr Field<RenderDevice, u32> Resources{256};
-    static constexpr Field<RenderDevice, Ptr<void>> Device{268};
+    static constexpr Field<RenderDevice, Ptr<GraphicsDevice>> Device{268};
     static constexpr Field<RenderDevice, u8> Flag{328};
     static constexpr Field<RenderDevice, Pose> World{532};
     static constexpr Field<RenderDevice, Mat4> DeviceWorld{876};
@@ -38,7 +60,7 @@ inline constexpr Ptr<RenderDevice> TheRenderDevice{0x1188D40};
 template <class R = void, class... A> R CallCom(Cpu& cpu, From from, Ptr<void> object, u32 slot, A... a) {
     return CallSlot<R>(cpu, from, object, slot, object, a...);
 }
-template <class R = void, class... A> R CallDevice(Cpu& cpu, From from, u32 slot, A... a) {
+template <class R = void, class... A> R CallDevice(Cpu& cpu, From from, GraphicsDevice::Slot slot, A... a) {
     return CallCom<R>(cpu, from, cpu.Get(TheRenderDevice->*RenderDevice::Device), slot, a...);
 }
 

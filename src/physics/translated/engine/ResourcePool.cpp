@@ -7,9 +7,7 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
-enum DeviceSlot : u32 { CreateTexture = 23, CreateVertexBuffer = 26, CreateIndexBuffer = 27 };
-
-constexpr u32 Indices16 = 101, DynamicCast = 0xD5BACC;
+constexpr u32 DynamicCast = 0xD5BACC;
 constexpr u32 EntryType = 0x116D970, VertexType = 0x116D994, IndexType = 0x116D9C0, TextureType = 0x116D9E8;
 
 struct PoolEntry : EngineObject {
@@ -49,7 +47,7 @@ Ptr<PoolEntry> CastEntry(Cpu& cpu, From from, u32 element, u32 type) {
 }
 
 // Asks the device for a new object; the creation's own arguments come first.
-template <class... A> u32 CreateOnDevice(Cpu& cpu, From from, u32 slot, A... arguments) {
+template <class... A> u32 CreateOnDevice(Cpu& cpu, From from, GraphicsDevice::Slot slot, A... arguments) {
     Frame frame(cpu, from);
     const auto result = frame.Local<u32>();
     cpu.Put(result, 0);
@@ -120,19 +118,21 @@ Ptr<TextureBucket> BucketOf(Cpu& cpu, Ptr<ResourcePool> pool, u32 key) {
 u32 TakeVertexBuffer(Cpu& cpu, Ptr<ResourcePool> pool, u32 stride, u32 count, u32 usage, u32 format,
                      u32 kind) {
     constexpr From from{0xDE64B8};
-    return TakeBuffer(
-        cpu, from, pool->*ResourcePool::VertexLock, pool->*ResourcePool::VertexBuffers, VertexType,
-        VertexParameters{stride, count, usage, format, kind},
-        [&] { return CreateOnDevice(cpu, from, CreateVertexBuffer, stride * count, usage, format, kind); });
+    return TakeBuffer(cpu, from, pool->*ResourcePool::VertexLock, pool->*ResourcePool::VertexBuffers,
+                      VertexType, VertexParameters{stride, count, usage, format, kind}, [&] {
+                          return CreateOnDevice(cpu, from, GraphicsDevice::CreateVertexBuffer, stride * count,
+                                                usage, format, kind);
+                      });
 }
 ROUTINE(00DE64B8, Thiscall, TakeVertexBuffer)
 
 u32 TakeIndexBuffer(Cpu& cpu, Ptr<ResourcePool> pool, u32 count, u32 usage, u32 kind) {
     constexpr From from{0xDE6911};
-    return TakeBuffer(
-        cpu, from, pool->*ResourcePool::IndexLock, pool->*ResourcePool::IndexBuffers, IndexType,
-        IndexParameters{count, usage, kind},
-        [&] { return CreateOnDevice(cpu, from, CreateIndexBuffer, 2 * count, usage, Indices16, kind); });
+    return TakeBuffer(cpu, from, pool->*ResourcePool::IndexLock, pool->*ResourcePool::IndexBuffers, IndexType,
+                      IndexParameters{count, usage, kind}, [&] {
+                          return CreateOnDevice(cpu, from, GraphicsDevice::CreateIndexBuffer, 2 * count,
+                                                usage, GraphicsDevice::Indices16, kind);
+                      });
 }
 ROUTINE(00DE6911, Thiscall, TakeIndexBuffer)
 
@@ -157,8 +157,8 @@ u32 TakeTexture(Cpu& cpu, Ptr<ResourcePool> pool, u32 key, TextureParameters p) 
         Queue<QueuedHandle>::Erase(cpu, textures, at);
         texture = cpu.Get(entry->*PoolEntry::Object);
     } else {
-        texture =
-            CreateOnDevice(cpu, from, CreateTexture, p.Width, p.Height, p.Levels, p.Usage, p.Format, p.Pool);
+        texture = CreateOnDevice(cpu, from, GraphicsDevice::CreateTexture, p.Width, p.Height, p.Levels,
+                                 p.Usage, p.Format, p.Pool);
     }
     ReleaseReference(cpu, from, cpu.Get(held));
     frame.Leave();

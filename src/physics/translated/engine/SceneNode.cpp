@@ -19,7 +19,7 @@ void DestroyEngineObject(Cpu& cpu, Ptr<EngineObject> object) {
 }
 ROUTINE(00D5E880, Thiscall, DestroyEngineObject)
 
-Ptr<NamedObject> ConstructNamedObject(Cpu& cpu, Ptr<NamedObject> object) {
+static Ptr<NamedObject> ConstructNamedObject(Cpu& cpu, Ptr<NamedObject> object) {
     ConstructEngineObject(cpu, object);
     cpu.Put(object->*RefCounted::Class, 0x10AE580);
     ConstructString(cpu, object->*NamedObject::Name, DefaultStringManager);
@@ -32,7 +32,7 @@ static void ClearStates(Cpu& cpu, Ptr<Ptr<void>> states) {
 }
 ROUTINE(00D9BAE1, Thiscall, ClearStates)
 
-Ptr<SceneNode> ConstructSceneNode(Cpu& cpu, Ptr<SceneNode> node) {
+static Ptr<SceneNode> ConstructSceneNode(Cpu& cpu, Ptr<SceneNode> node) {
     ConstructNamedObject(cpu, node);
     ConstructStreamState(cpu, node->*SceneNode::Stream);
     SetClasses(cpu, node, 0x10E4E4C, 0x10E4E3C);
@@ -50,7 +50,7 @@ Ptr<SceneNode> ConstructSceneNode(Cpu& cpu, Ptr<SceneNode> node) {
 }
 ROUTINE(00D96530, Thiscall, ConstructSceneNode)
 
-void SetOwner(Cpu& cpu, Ptr<SceneNode> node, Ptr<SceneNode> owner) {
+static void SetOwner(Cpu& cpu, Ptr<SceneNode> node, Ptr<SceneNode> owner) {
     const auto slot = node->*SceneNode::Owner;
     if (owner == cpu.Get(slot)) return;
     if (cpu.Get(slot)) CallSlot(cpu, From{0xD9B3A3}, node, SceneNode::LosingOwner);
@@ -67,7 +67,7 @@ static void DropChildren(Cpu& cpu, Ptr<SceneNode> node) {
 }
 ROUTINE(00D9B4B6, Thiscall, DropChildren)
 
-void DestroySceneNode(Cpu& cpu, Ptr<SceneNode> node) {
+static void DestroySceneNode(Cpu& cpu, Ptr<SceneNode> node) {
     SetClasses(cpu, node, 0x10E4E4C, 0x10E4E3C);
     DropChildren(cpu, node);
     for (u32 i = 12; i-- > 0;)
@@ -79,7 +79,7 @@ void DestroySceneNode(Cpu& cpu, Ptr<SceneNode> node) {
 }
 ROUTINE(00D96721, Thiscall, DestroySceneNode)
 
-Ptr<DrawableNode> ConstructDrawableNode(Cpu& cpu, Ptr<DrawableNode> node) {
+static Ptr<DrawableNode> ConstructDrawableNode(Cpu& cpu, Ptr<DrawableNode> node) {
     ConstructSceneNode(cpu, node);
     SetClasses(cpu, node, 0x10E68A4, 0x10E6894, 0x10E688C);
     cpu.Put(node->*DrawableNode::SortValue, F32());
@@ -89,13 +89,13 @@ Ptr<DrawableNode> ConstructDrawableNode(Cpu& cpu, Ptr<DrawableNode> node) {
 }
 ROUTINE(00DFE444, Thiscall, ConstructDrawableNode)
 
-void DestroyDrawableNode(Cpu& cpu, Ptr<DrawableNode> node) {
+static void DestroyDrawableNode(Cpu& cpu, Ptr<DrawableNode> node) {
     SetClasses(cpu, node, 0x10E68A4, 0x10E6894, 0x10E688C);
     DestroySceneNode(cpu, node);
 }
 ROUTINE(00DFE4B1, Thiscall, DestroyDrawableNode)
 
-Ptr<DrawablePart> ConstructDrawablePart(Cpu& cpu, Ptr<DrawablePart> part) {
+static Ptr<DrawablePart> ConstructDrawablePart(Cpu& cpu, Ptr<DrawablePart> part) {
     ConstructDrawableNode(cpu, part);
     SetClasses(cpu, part, 0x10E4F34, 0x10E4F24, 0x10E4F1C);
     Stores::Bytes(cpu, part, {432}, 0xFF);
@@ -105,7 +105,7 @@ Ptr<DrawablePart> ConstructDrawablePart(Cpu& cpu, Ptr<DrawablePart> part) {
 }
 ROUTINE(00D9C990, Thiscall, ConstructDrawablePart)
 
-void DestroyDrawablePart(Cpu& cpu, Ptr<DrawablePart> part) {
+static void DestroyDrawablePart(Cpu& cpu, Ptr<DrawablePart> part) {
     SetClasses(cpu, part, 0x10E4F34, 0x10E4F24, 0x10E4F1C);
     DestroyDrawableNode(cpu, part);
 }
@@ -126,7 +126,8 @@ void DestroyRefNode(Cpu& cpu, Ptr<RefNode> node) {
 }
 ROUTINE(00D9DFBB, Thiscall, DestroyRefNode)
 
-void UpdateSortKey(Cpu& cpu, Ptr<DrawableNode> node) {
+// Flags and key by which the node is sorted for drawing.
+static void UpdateSortKey(Cpu& cpu, Ptr<DrawableNode> node) {
     const Ptr<StateBlock> state(cpu.Get(node->*SceneNode::States).Address);
     const Ptr<MaterialState> material = cpu.Get(node->*SceneNode::Material);
     cpu.Put(node->*DrawableNode::StateFlag, cpu.Get((state->*StateBlock::Value).As<u8>()));

@@ -44,23 +44,12 @@ struct RefNode : DrawablePart {
 };
 
 void DestroyEngineObject(Cpu& cpu, Ptr<EngineObject> object);
-Ptr<NamedObject> ConstructNamedObject(Cpu& cpu, Ptr<NamedObject> object);
 // Class tables of the node, its stream state and its draw interface.
 void SetClasses(Cpu& cpu, Ptr<SceneNode> node, u32 first, u32 stream, u32 draw = 0);
-Ptr<SceneNode> ConstructSceneNode(Cpu& cpu, Ptr<SceneNode> node);
-void DestroySceneNode(Cpu& cpu, Ptr<SceneNode> node);
-void SetOwner(Cpu& cpu, Ptr<SceneNode> node, Ptr<SceneNode> owner);
-Ptr<DrawableNode> ConstructDrawableNode(Cpu& cpu, Ptr<DrawableNode> node);
-void DestroyDrawableNode(Cpu& cpu, Ptr<DrawableNode> node);
-Ptr<DrawablePart> ConstructDrawablePart(Cpu& cpu, Ptr<DrawablePart> part);
-void DestroyDrawablePart(Cpu& cpu, Ptr<DrawablePart> part);
 Ptr<RefNode> ConstructRefNode(Cpu& cpu, Ptr<RefNode> node);
 void DestroyRefNode(Cpu& cpu, Ptr<RefNode> node);
 
 // Queues the part's draw interface when it has something to draw.
 u32 CollectForDrawing(Cpu& cpu, Ptr<DrawablePart> part, u32 time, Ptr<VectorOf<Ptr<u32>>> queue);
-
-// Flags and key by which the node is sorted for drawing.
-void UpdateSortKey(Cpu& cpu, Ptr<DrawableNode> node);
 
 }  // namespace Velmora::Exact::X86

@@ -9,9 +9,6 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
-enum DeviceSlot : u32 { MakeTexture = 23 };
-enum TextureSlot : u32 { Release = 2 };
-
 constexpr Ptr<u32> ClockRoutine{0x11A9730};
 constexpr Ptr<u8> Separator{0x107C138};
 
@@ -47,10 +44,10 @@ static void MakeDeviceTexture(Cpu& cpu, Ptr<TextureResource> texture) {
         cpu.Put(slot, Ptr<void>(TakeTexture(cpu, TheResourcePool, 0, p)));
         return;
     }
-    const u32 failure = CallDevice<u32>(cpu, From{0xDCC7DD}, MakeTexture, p.Width, p.Height, p.Levels,
-                                        p.Usage, p.Format, p.Pool, slot, u32{0});
+    const u32 failure = CallDevice<u32>(cpu, From{0xDCC7DD}, GraphicsDevice::CreateTexture, p.Width, p.Height,
+                                        p.Levels, p.Usage, p.Format, p.Pool, slot, u32{0});
     if (const auto made = cpu.Get(slot); failure && made) {
-        CallCom(cpu, From{0xDCC7DD}, made, Release);
+        CallCom(cpu, From{0xDCC7DD}, made, GraphicsObject::Release);
         cpu.Put(slot, {});
     }
 }
@@ -64,7 +61,7 @@ static void ReleaseDeviceTexture(Cpu& cpu, Ptr<TextureResource> texture) {
         GiveTextureBack(cpu, TheResourcePool, 0, held.Address,
                         cpu.Get(texture->*TextureResource::Parameters));
     else
-        CallCom(cpu, From{0xDCC8B8}, held, Release);
+        CallCom(cpu, From{0xDCC8B8}, held, GraphicsObject::Release);
     cpu.Put(slot, {});
 }
 ROUTINE(00DCC8B8, Thiscall, ReleaseDeviceTexture)

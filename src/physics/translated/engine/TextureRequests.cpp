@@ -263,17 +263,19 @@ void StartRequests(Cpu& cpu, Ptr<ObjectManager> manager, u32 now) {
     EnterSection(cpu, manager->*Manager::Lock);
     const u32 count = cpu.Get(list).Count();
     Log(cpu, manager, StartPassBegins, TimeStamp(cpu, from), count);
+    Ptr<ManagedObject> object;  // held to the end of its turn, the last one until the lock is free
     for (bool goesOn = true; goesOn && cpu.Get(list).Count();) {
         const auto front = cpu.Get(list).Begin;
-        const auto object = cpu.Get(front);
+        const auto previous = std::exchange(object, cpu.Get(front));
         AddReference(cpu, object);
+        ReleaseReference(cpu, from, previous);
         const Verdict verdict =
             object ? HandleFront(cpu, manager, object, now) : Verdict{.Removes = true, .EndsPass = true};
         if (verdict.Removes) Erase<HandleElement>(cpu, RequestsOf(manager), front.Address);
-        ReleaseReference(cpu, from, object);
         goesOn = !verdict.EndsPass;
     }
     LeaveSection(cpu, manager->*Manager::Lock);
+    ReleaseReference(cpu, from, object);
 }
 ROUTINE(00E7FE46, Thiscall, StartRequests)
 

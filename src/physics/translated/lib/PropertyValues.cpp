@@ -46,7 +46,7 @@ static Ptr<u16> ParseVector(Cpu& cpu, Ptr<u16> text, Ptr<Vec3> out) {
 }
 ROUTINE(00D6BA71, Cdecl, ParseVector)
 
-bool HasProperty(Cpu& cpu, Ptr<PropertyNode> node, Ptr<WideString> name) {
+static bool HasProperty(Cpu& cpu, Ptr<PropertyNode> node, Ptr<WideString> name) {
     return static_cast<bool>(FindRecord(cpu, node, name));
 }
 ROUTINE(00D61B1D, Thiscall, HasProperty)

@@ -6,7 +6,6 @@
 
 namespace Velmora::Exact::X86 {
 
-bool HasProperty(Cpu& cpu, Ptr<PropertyNode> node, Ptr<WideString> name);
 // A copy of the value's text, empty where there is none.
 Ptr<WideString> PropertyText(Cpu& cpu, Ptr<PropertyNode> node, Ptr<WideString> out, Ptr<WideString> name);
 

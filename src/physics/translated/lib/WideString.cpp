@@ -256,16 +256,21 @@ Ptr<WideString> JoinStrings(Cpu& cpu, Ptr<WideString> out, Ptr<WideString> first
 }
 ROUTINE(004C96E7, Cdecl, JoinStrings)
 
-void AssignText8(Cpu& cpu, Ptr<WideString> string, Ptr<u8> text) {
+static Ptr<WideString> AssignText8(Cpu& cpu, Ptr<WideString> string, Ptr<u8> text) {
     constexpr From from{0x48FDC8};
     const i32 length = text ? LengthOfText8(cpu, text) : 0;
-    if (length <= 0) return EmptyString(cpu, string);
+    if (length <= 0) {
+        EmptyString(cpu, string);
+        return string;
+    }
     const Ptr<u16> to = WritableText(cpu, string, length);
     const auto codePage = CallAddress<u32>(cpu, from, cpu.Get(CodePageRoutine), Ptr<void>());
     CallAddress(cpu, from, cpu.Get(ConversionRoutine), Ptr<void>(), codePage, u32{0}, text, i32{-1}, to,
                 length);
     SetStringLength(cpu, string, length);
+    return string;
 }
+ROUTINE(0048FDC8, Thiscall, AssignText8)
 
 Ptr<WideString> ConstructFromText8(Cpu& cpu, Ptr<WideString> string, Ptr<u8> text) {
     ConstructString(cpu, string, DefaultStringManager);
@@ -273,11 +278,5 @@ Ptr<WideString> ConstructFromText8(Cpu& cpu, Ptr<WideString> string, Ptr<u8> tex
     return string;
 }
 ROUTINE(004C850D, Thiscall, ConstructFromText8)
-
-static Ptr<WideString> AssignText8Entry(Cpu& cpu, Ptr<WideString> string, Ptr<u8> text) {
-    AssignText8(cpu, string, text);
-    return string;
-}
-ROUTINE(0048FDC8, Thiscall, AssignText8Entry)
 
 }  // namespace Velmora::Exact::X86

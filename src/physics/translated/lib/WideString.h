@@ -52,7 +52,6 @@ Ptr<WideString> JoinText(Cpu& cpu, Ptr<WideString> out, Ptr<WideString> string, 
 Ptr<WideString> JoinStrings(Cpu& cpu, Ptr<WideString> out, Ptr<WideString> first, Ptr<WideString> second);
 // From 8-bit text, or from a string table of the program's resources when the address is a small number.
 Ptr<WideString> ConstructFromText8(Cpu& cpu, Ptr<WideString> string, Ptr<u8> text);
-void AssignText8(Cpu& cpu, Ptr<WideString> string, Ptr<u8> text);
 
 // A string of its own, made from a text that may be gone soon or has no header, as literals of the images
 // have none.
