@@ -4,8 +4,8 @@
 
 #include <vector>
 
-#include "physics/translated/engine/PropertyNode.h"
 #include "physics/translated/lib/ObjectStream.h"
+#include "physics/translated/lib/PropertyNode.h"
 #include "tests/support/PcLibraries.h"
 
 namespace Velmora::Exact::X86 {

@@ -3,7 +3,7 @@
 
 #include <optional>
 
-#include "physics/translated/engine/NumberText.h"
+#include "physics/translated/lib/NumberText.h"
 #include "physics/translated/lib/ObjectStream.h"
 #include "tests/support/PcLibraries.h"
 

@@ -1,8 +1,8 @@
 // The PC program's log channel.
 #pragma once
 
-#include "physics/translated/engine/Locks.h"
 #include "physics/translated/lib/Handles.h"
+#include "physics/translated/lib/Locks.h"
 #include "physics/translated/lib/WideString.h"
 
 namespace Velmora::Exact::X86 {

@@ -1,7 +1,7 @@
 // The texture-bearing state of a scene node: its construction, its settings, and its change over time.
-#include "physics/translated/engine/PropertyNode.h"
 #include "physics/translated/engine/RenderStates.h"
 #include "physics/translated/engine/Stores.h"
+#include "physics/translated/lib/PropertyNode.h"
 #include "physics/translated/lib/PropertyValues.h"
 
 namespace Velmora::Exact::X86 {

@@ -1,8 +1,8 @@
 // Device buffers and textures that were released and wait to be used again.
 #pragma once
 
-#include "physics/translated/engine/Locks.h"
 #include "physics/translated/lib/Deques.h"
+#include "physics/translated/lib/Locks.h"
 #include "physics/translated/lib/Trees.h"
 
 namespace Velmora::Exact::X86 {

@@ -1,6 +1,6 @@
 #include "physics/translated/engine/StreamState.h"
 
-#include "physics/translated/engine/Locks.h"
+#include "physics/translated/lib/Locks.h"
 
 namespace Velmora::Exact::X86 {
 

@@ -1,9 +1,9 @@
 #include "physics/translated/engine/Texture.h"
 
 #include "physics/translated/engine/Buffers.h"
-#include "physics/translated/engine/NumberText.h"
 #include "physics/translated/engine/Stores.h"
 #include "physics/translated/lib/NewAndDelete.h"
+#include "physics/translated/lib/NumberText.h"
 
 namespace Velmora::Exact::X86 {
 

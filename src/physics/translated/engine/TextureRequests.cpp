@@ -1,7 +1,7 @@
 // How the object manager adds, sorts, starts and retires its requests. Each step leaves a message with the
 // texture and, mostly, a line in the log.
-#include "physics/translated/engine/NumberText.h"
 #include "physics/translated/engine/ObjectManager.h"
+#include "physics/translated/lib/NumberText.h"
 #include "physics/translated/lib/RangeSort.h"
 #include "physics/translated/lib/Vectors.h"
 

@@ -8,8 +8,8 @@ namespace Velmora::Exact::X86 {
 
 struct HashTable {
     static constexpr Field<HashTable, ChainNode> Chain{4};
-    static constexpr Field<HashTable, u32> Buckets{
-        8};  // a vector of node addresses, one more than there are buckets
+    // A vector of node addresses, one more than there are buckets.
+    static constexpr Field<HashTable, u32> Buckets{8};
     static constexpr Field<HashTable, u32> Count{20};
     static constexpr Field<HashTable, F32> MaxLoad{24};
 };

@@ -1,8 +1,8 @@
 // A table of words that is read under its own lock.
 #pragma once
 
-#include "physics/translated/engine/Locks.h"
-#include "physics/translated/engine/RuntimeSupport.h"
+#include "physics/translated/lib/Locks.h"
+#include "physics/translated/lib/RuntimeSupport.h"
 
 namespace Velmora::Exact::X86 {
 

@@ -1,6 +1,6 @@
 #include "physics/translated/lib/PropertyValues.h"
 
-#include "physics/translated/engine/NumberText.h"
+#include "physics/translated/lib/NumberText.h"
 
 namespace Velmora::Exact::X86 {
 

@@ -2,7 +2,7 @@
 // default.
 #pragma once
 
-#include "physics/translated/engine/PropertyNode.h"
+#include "physics/translated/lib/PropertyNode.h"
 
 namespace Velmora::Exact::X86 {
 

@@ -1,4 +1,4 @@
-#include "physics/translated/engine/PropertyNode.h"
+#include "physics/translated/lib/PropertyNode.h"
 
 namespace Velmora::Exact::X86 {
 

@@ -1,4 +1,4 @@
-#include "physics/translated/engine/NumberText.h"
+#include "physics/translated/lib/NumberText.h"
 
 namespace Velmora::Exact::X86 {
 

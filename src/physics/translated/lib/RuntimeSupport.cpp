@@ -1,6 +1,6 @@
 // The PC compiler's own run-time routines: 64-bit arithmetic, the aligned stack probe and a bounds-tested
 // index. Those that work on single registers stand here as bare entries.
-#include "physics/translated/engine/RuntimeSupport.h"
+#include "physics/translated/lib/RuntimeSupport.h"
 
 namespace Velmora::Exact::X86 {
 

@@ -1,4 +1,4 @@
-#include "physics/translated/engine/Locks.h"
+#include "physics/translated/lib/Locks.h"
 
 namespace Velmora::Exact::X86 {
 
