@@ -133,7 +133,8 @@ Asset<Mesh> ArrayBatch::MakeMesh(Merged& m) {
     mesh->WriteVertices(0, std::exchange(m.Vertices, {}));
     mesh->SetIndexLayout(m.IndexCount, m.U16() ? 2 : 4);
     mesh->WriteIndices(0, std::exchange(m.Indices, {}));
-    mesh->SetSubMeshes({{.IndexCount = m.IndexCount, .VertexCount = m.VertexCount, .Box = m.Bounds}});
+    const SubMesh all{.IndexCount = m.IndexCount, .VertexCount = m.VertexCount, .Box = m.Bounds};
+    mesh->SetSubMeshes({&all, 1});
     mesh->Box = m.Bounds;
     return mesh;
 }

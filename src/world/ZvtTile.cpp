@@ -118,7 +118,8 @@ ZvtTile::MeshAsset ZvtTile::MakeMesh(const Group& group) const {
     mesh->SetIndexLayout(group.Indices, group.IndexSize);
     mesh->WriteIndices(
         0, data.subspan(group.IndexAt, static_cast<std::size_t>(group.Indices * group.IndexSize)));
-    mesh->SetSubMeshes({WholeOf(group)});
+    const SubMesh all = WholeOf(group);
+    mesh->SetSubMeshes({&all, 1});
     mesh->Box = group.Bounds;
     return mesh;
 }
@@ -164,7 +165,7 @@ ZvtTile::MeshAsset ZvtTile::Join(const std::vector<const Group*>& groups, const 
         firstVertex += group->Vertices;
         firstIndex += group->Indices;
     }
-    mesh->SetSubMeshes(std::move(pieces));
+    mesh->SetSubMeshes(pieces);
     mesh->Box = BoundsOf(low, high);
     return mesh;
 }
