@@ -5,7 +5,7 @@
 //     #         for a number in decimal digits, which is captured,
 //     *         for all up to the character that follows in the pattern, captured,
 //     +         for the same, but not nothing,
-// and every other character for itself:
+// and every other character, with which it begins, for itself:
 //
 //     for (std::size_t at = 0; auto found = Scan(text, at, "<vertex x='*' y='*' index='#'");)
 //         corners[found->Int(2)] = ...;

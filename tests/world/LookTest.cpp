@@ -1,0 +1,184 @@
+// What the scene looks like by device and time of day, and who walks in it.
+#include <gtest/gtest.h>
+
+#include "base/Files.h"
+#include "base/Log.h"
+#include "data/GameData.h"
+#include "platform/App.h"
+#include "platform/Device.h"
+#include "platform/Drawing.h"
+#include "platform/Frame.h"
+#include "platform/Preferences.h"
+#include "platform/Screen.h"
+#include "tests/support/SceneWriter.h"
+#include "tests/support/TempFolder.h"
+#include "world/GraphicsQuality.h"
+#include "world/PcLook.h"
+#include "world/Person.h"
+#include "world/SkyDome.h"
+
+namespace Velmora::World {
+namespace {
+
+using namespace Platform;
+using Testing::StreamWriter;
+
+class LookTest : public testing::Test {
+  protected:
+    LookTest() {
+        MainThread::Claim();
+        App::DataFolder = _folder / "app";
+        GameData::SetRoot(_folder.Path);
+        Log::SetSink([this](Log::Level, std::string_view line) { _log.emplace_back(line); });
+    }
+    ~LookTest() override { Log::SetSink({}); }
+    void Write(const std::string& path, std::string_view text) {
+        Files::CreateFolders(Files::Parent(_folder / path));
+        Files::Replace(_folder / path, text);
+    }
+    void Write(const std::string& path, const ByteBuffer& bytes) {
+        Write(path, std::string_view(reinterpret_cast<const char*>(bytes.data()), bytes.size()));
+    }
+    const Testing::TempFolder _folder;
+    std::vector<std::string> _log;
+};
+
+TEST_F(LookTest, ChoosesTheLevelAfterTheDevice) {
+    struct Phone {
+        const char* Model;
+        int Level;
+    };
+    for (const Phone& phone : {Phone{"iPhone12,1", 1},
+                               {"iPhone11,8", 0},
+                               {"iPhone15,2", 2},
+                               {"iPad11,6", 0},
+                               {"iPad12,1", 1},
+                               {"iPad8,1", 1},
+                               {"iPad13,4", 2},
+                               {"iPod9,1", 0},
+                               {"Watch6,1", 1},
+                               {"iPhone", 1},
+                               {"iPhone1234,1", 1},
+                               {"7", 1},
+                               {"", 1}})
+        EXPECT_EQ(IosClass::LevelOf(phone.Model), phone.Level) << phone.Model;
+    Device::System = Device::Kind::Android;
+    Device::MemoryMb = 6000;
+    Device::GraphicsName = "Adreno (TM) 610";
+    EXPECT_TRUE(GraphicsQuality::WeakPhone());
+    Device::GraphicsName = "Adreno (TM) 650";
+    EXPECT_FALSE(GraphicsQuality::WeakPhone());
+    Screen::Set({1080, 2400}, {0, 0, 1080, 2400}, {1080, 2400});
+    GraphicsQuality::Init();
+    EXPECT_EQ(GraphicsQuality::Level(), 1);
+    GraphicsQuality::Set(0, true);
+    EXPECT_EQ(Preferences::Int("gfx", -1), 0);
+    Frame::Run(0.1);
+    EXPECT_EQ(Screen::Size(), (PixelSize{1680, 756}));
+
+    GraphicsQuality::Set(3, false);
+    GraphicsQuality::SetAutoTrim(9);
+    EXPECT_EQ(GraphicsQuality::AutoTrim(), 6);
+    EXPECT_EQ(GraphicsQuality::TrafficDistance, 300);
+    EXPECT_EQ(Quality::Samples, 0);
+    GraphicsQuality::SetAutoTrim(0);
+    EXPECT_EQ(Quality::Samples, 2);
+    for (const auto& [asked, given] :
+         {std::pair(0.44f, 0.6f), std::pair(0.85f, 0.8f), std::pair(3.0f, 1.0f)}) {
+        GraphicsQuality::SetAutoScale(asked);
+        EXPECT_FLOAT_EQ(GraphicsQuality::AutoScale(), given);
+    }
+    const auto panel = GraphicsQuality::AttachButton();
+    EXPECT_EQ(GraphicsQuality::AttachButton(), panel);
+    Device::System = Device::Kind::Computer;
+}
+
+TEST_F(LookTest, FollowsTheTimeOfDay) {
+    using namespace Testing;
+    Write("etc/env/night_kr.xml",
+          "<Skydome> night </Skydome><LightmapColor>255 51 102 153</LightmapColor><WeatherColor>255 51 51 "
+          "51</WeatherColor>"
+          "<FogRange>300 900</FogRange><fExposure>1.5</fExposure><fHighLuminance>x</fHighLuminance>");
+    Write("etc/env/setting.xml",
+          "<region name='jp'><env>x</env></region>\n<region name='kr'>\n<env>evening</env><fog color='0 255 "
+          "0 0' range='1 2'/></region>");
+    const StreamWriter dome = Triangles({{-500, 0, 0}, {500, 0, 0}, {0, 1000, 100}}, {{}, {}, {}}, {0, 1, 2});
+    const auto sky = SceneNode{.Name = "dome", .Class = "ReTriList", .Body = dome}.Written();
+    for (const char* time : {"day", "night"})
+        Write(std::string("skydome/") + time + "/skydome.0m", sky.Bytes);
+
+    const auto sun = PcLook::Apply();
+    const auto camera = SceneObject::Create("camera")->Add<Camera>();
+    Camera::SetMain(camera);
+    PcLook::Camera(camera);
+    ASSERT_TRUE(camera->Object()->Get<SkyDome>());
+    const float view = GraphicsQuality::ViewFactor();
+    EnvPreset::Apply(EnvPreset::ForPhase(3), "kr");
+    EXPECT_EQ(SceneLook::FogColour, (Colour{1, 0, 0, 1}));  // the region's
+    EXPECT_EQ(SceneLook::FogEnd, 900 * view);
+    EXPECT_EQ(camera->Far, 900 * view + 50);
+    EXPECT_FLOAT_EQ(sun->Tint.R, 0.08f);
+    EXPECT_TRUE(EnvPreset::Bloom->Active);
+    EXPECT_EQ(EnvPreset::Bloom->Exposure, 1.5f);
+    EXPECT_EQ(EnvPreset::Bloom->High, 2);
+    const auto night = SceneObject::Find("Sky");
+    EXPECT_NEAR(night->LocalScale().X, 0.8f * camera->Far / 500, 1e-3f);
+    camera->Object()->SetPosition({7, 8, 9});
+    Frame::Run(0.1);
+    EXPECT_EQ(night->Position(), (Vec3{7, 8, 9}));
+    EnvPreset::Apply("day", "kr");
+    EXPECT_FALSE(night);
+    EXPECT_EQ(SceneLook::FogColour, PcLook::FogColor);
+    EXPECT_FALSE(EnvPreset::Bloom->Active);
+    EXPECT_EQ(EnvPreset::Region("jp").Preset, "x");
+    EXPECT_FALSE(EnvPreset::Region("jp").Fog);
+    Write("etc/env/bad.xml", "<FogColor>1 2 x 4</FogColor>");
+    EXPECT_THROW(EnvPreset::Load("bad"), InvalidDataException);
+}
+
+// A line of two vertices, each with its own bone, of which the second one moves up a metre in a second.
+TEST_F(LookTest, PeopleMoveAsTheirBonesDo) {
+    Write("person/person.xml",
+          "<person id='7' model='Man' tex='M1' ani='WALKER' sex='m' age=''/><person id='x'/>");
+    const std::string bone = R"({"name": "b", "parent": -1, "a": [1,0,0,0, 0,1,0,0, 0,0,1,0]})";
+    Write("person/models/man.json", R"({"v": [0,0,-1, 1,0,0, 0,1,0], "uv": [0,0, 1,0, 0,1], "i": [0,1,2],
+        "vw": [0,65535,1,0, 1,65535,1,0, 0,1,0.5,0.5], "bones": [)" +
+                                        bone + "," + bone + "]}");
+    const auto animation = [](std::uint16_t bones, int frames) {
+        StreamWriter w;
+        w.Zeros(8)(bones, std::uint16_t{0}, 0, 500, frames);
+        for (int i = 0; i < bones * frames; ++i) w(1.0f, 0.0f, 0.0f, 0.0f);
+        for (int b = 0; b < bones; ++b)
+            for (int f = 0; f < frames; ++f)
+                w(0.0f, b == 0 ? 0.0f : 0.0f, b == 1 ? 0.5f * static_cast<float>(f) : 0.0f);
+        return w.Bytes;
+    };
+    Write("person/ani/walker_rise.0m", animation(2, 3));
+    Write("person/ani/walker_three.0m", animation(3, 1));
+    const auto street = SceneObject::Create("street");
+    EXPECT_FALSE(Person::Make(8, street));
+    const auto person = Person::Make(7, street);
+    ASSERT_TRUE(person);
+    const auto mesh = person->Object()->Child("body")->Get<MeshRenderer>()->Shape;
+    EXPECT_EQ(mesh->Positions()[1], (Vec3{1, 1, 0}));  // lifted onto the ground
+    EXPECT_FALSE(person->Play("three", true));
+    EXPECT_FALSE(person->Play("fly", true));
+    EXPECT_TRUE(person->Play("rise", false));
+    EXPECT_EQ(person->Length(), 1.5f);
+    Frame::Run(0.75);
+    EXPECT_EQ(mesh->Positions()[0], (Vec3{0, -1, 0}));
+    EXPECT_EQ(mesh->Positions()[1], (Vec3{1, 0.75f, 0}));
+    EXPECT_EQ(mesh->Positions()[2], (Vec3{0, 0.375f, 1}));
+    Frame::Run(1);
+    EXPECT_TRUE(person->Done());
+    EXPECT_EQ(mesh->Positions()[1], (Vec3{1, 1, 0}));
+    person->Idle({"fly", "rise"});
+    Frame::Run(1.6);
+    EXPECT_FALSE(person->Done());
+    person->Alpha(0.5f);
+    EXPECT_EQ(person->Object()->Child("body")->Get<MeshRenderer>()->MainMaterial()->MainColour().A, 0.5f);
+    Destroy(street);
+}
+
+}  // namespace
+}  // namespace Velmora::World
