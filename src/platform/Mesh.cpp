@@ -66,7 +66,7 @@ void Mesh::SetVertexLayout(int vertexCount, std::span<const VertexPart> layout) 
 static void Write(ByteBuffer& buffer, std::size_t offset, std::span<const std::uint8_t> bytes) {
     if (offset > buffer.size() || bytes.size() > buffer.size() - offset)
         throw IndexException("mesh data past the end of its buffer");
-    std::ranges::copy(bytes, buffer.begin() + static_cast<std::ptrdiff_t>(offset));
+    if (!bytes.empty()) std::memcpy(&buffer[offset], bytes.data(), bytes.size());
 }
 
 void Mesh::WriteVertices(std::size_t offset, std::span<const std::uint8_t> bytes) {

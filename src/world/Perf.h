@@ -55,7 +55,7 @@ class Perf {
         Sample(int& id, std::string_view component, std::string_view step)
             : _id(id), _component(component), _step(step), _mark(NBegin()) {}
         ~Sample() noexcept(false) {
-            NEnd(_id, _id < 0 ? std::string(_component) + std::string(_step) : "", _mark);
+            if (NamedAdd) NEnd(_id, _id < 0 ? std::string(_component) + std::string(_step) : "", _mark);
         }
         Sample(const Sample&) = delete;
         Sample& operator=(const Sample&) = delete;

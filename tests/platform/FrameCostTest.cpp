@@ -1,27 +1,11 @@
 // A frame in which nothing changes takes no memory.
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-#include <new>
-
 #include "platform/Camera.h"
 #include "platform/Frame.h"
 #include "platform/MeshRenderer.h"
 #include "platform/Time.h"
-
-static std::size_t allocations = 0;
-
-[[gnu::noinline]] void* operator new(std::size_t size) {
-    ++allocations;
-    if (void* memory = std::malloc(size)) return memory;
-    throw std::bad_alloc();
-}
-[[gnu::noinline]] void* operator new(std::size_t size, const std::nothrow_t&) noexcept {
-    ++allocations;
-    return std::malloc(size);
-}
-[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
-[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
+#include "tests/support/CountedHeap.h"
 
 namespace Velmora::Platform {
 namespace {

@@ -66,7 +66,7 @@ inline StreamWriter Visible(const std::vector<std::pair<std::int32_t, bool>>& ke
 // ---- Other properties
 
 inline StreamWriter Blend(std::uint32_t src, std::uint32_t dst) {
-    return StreamWriter().Object("AlphaProperty", 1).Zeros(1)(src, dst).Zeros(6);
+    return StreamWriter().Object("AlphaProperty", 1)(true, src, dst).Zeros(6);
 }
 inline StreamWriter BackFace(std::uint32_t mode) {
     return StreamWriter().Object("BackFaceProperty", 1)(mode);
