@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstdint>
+#include <initializer_list>
 #include <span>
 #include <string>
 #include <vector>
@@ -66,6 +67,9 @@ class Mesh : public AssetThing {
     void SetIndexLayout(int indexCount, int bytesEach);  // 2 or 4; keeps what fits
     void WriteIndices(std::size_t offset, std::span<const std::uint8_t> bytes);
     void SetSubMeshes(std::span<const SubMesh> subMeshes);
+    void SetSubMeshes(std::initializer_list<SubMesh> subMeshes) {
+        SetSubMeshes(std::span(subMeshes.begin(), subMeshes.size()));
+    }
 
     // Frees the memory once what draws has taken the data. Not for meshes that get a collider.
     void DropData() { _isKept = false; }
