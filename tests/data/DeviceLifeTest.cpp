@@ -176,6 +176,13 @@ TEST_F(DeviceLife, RecordsNothingThatAFullDiskLost) {
 // ---- The process ends at any change to the disk
 
 struct DeviceLifeKilled : DeviceLife {
+    DeviceLifeKilled() {
+        // Each further pack, and each piece of a long file, would be more places to be killed at.
+        City = MadeUpCity(70'000);
+        City.erase("field/tex/a.kqt");
+        City.erase("tree/empty.txt");
+    }
+
     // Lets one start after the other be killed, each at a later change; the phone begins as `before` left it.
     // Until it is mended, a file may be missing or old, but never another; a normal start mends everything.
     void KillEverywhere(const DataServer::FileMap& old) {
@@ -202,14 +209,11 @@ struct DeviceLifeKilled : DeviceLife {
 };
 
 TEST_F(DeviceLifeKilled, FirstRun) {
-    // Each piece of a long file would be one more place to be killed at.
-    City = MadeUpCity(70'000);
     Publish("one");
     KillEverywhere({});
 }
 
 TEST_F(DeviceLifeKilled, FirstRunOverOldPacks) {
-    City = MadeUpCity(70'000);
     Publish("one");
     Start();
     Files::Delete(Device.LooseFolder() + "/cars.txt");
