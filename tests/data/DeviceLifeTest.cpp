@@ -161,86 +161,96 @@ TEST_F(DeviceLife, LivesWithFilesThatTheServerLacks) {
     ExpectAll("once the server has them again");
 }
 
-TEST_F(DeviceLife, RecordsNothingThatAFullDiskLost) {
-    Publish("one");
-    Start();
-    City["cars/a.kqm"] = MadeUpBytes("new", 300'000);
-    City["sound/fx.json"] = MadeUpBytes("new", 100);
-    Publish("two");
-    Start({.Room = 300'000});
-    EXPECT_TRUE(Logged("No space left")) << End.Log;
-    Start();
-    ExpectAll("once there is room again");
-}
+// ---- Starts that end anywhere, or find no room
 
-// ---- The process ends at any change to the disk
-
-struct DeviceLifeKilled : DeviceLife {
-    DeviceLifeKilled() {
+struct DeviceLifeBroken : DeviceLife {
+    DeviceLifeBroken() {
         // Each further pack, and each piece of a long file, would be more places to be killed at.
         City = MadeUpCity(70'000);
         City.erase("field/tex/a.kqt");
         City.erase("tree/empty.txt");
     }
 
-    // Lets one start after the other be killed, each at a later change; the phone begins as `before` left it.
-    // Until it is mended, a file may be missing or old, but never another; a normal start mends everything.
-    void KillEverywhere(const DataServer::FileMap& old) {
+    // The phone with version one, and a server with version two.
+    void PrepareForPatch() {
+        City["cars/old.png"] = MadeUpBytes("old", 10);
+        Publish("one");
+        Start();
+        Old = City;
+        // Loose files of an older app, one of them outdated.
+        for (const std::string& path : {std::string("cars/a.kqm"), std::string("ui/loose.png")}) {
+            City[path] = MadeUpBytes(path, 20'000 + path.size());
+            Files::CreateFolders(Files::Parent(Files::Join(Device.LooseFolder(), path)));
+            Files::Replace(Files::Join(Device.LooseFolder(), path), City[path]);
+        }
+        City["field/kr/1.zvt"] = MadeUpBytes("new", 60'000);
+        City["sound/fx.json"] = MadeUpBytes("new", 10);
+        City["glass/first.png"] = MadeUpBytes("new", 5000);
+        Publish("two");
+    }
+
+    // On a copy of the phone. After the broken start a file may be missing or old, but never another, and the
+    // next start mends everything.
+    Phone::End BreakAndMend(const Phone::Start& start) const {
+        const auto copy = [](const std::string& from, const std::string& to) {
+            std::filesystem::copy(from, to, std::filesystem::copy_options::recursive);
+        };
+        const TempFolder folder, seen;
+        copy(Folder.Path, folder.Path);
+        const Phone phone(folder.Path);
+        const Phone::End end = Run(phone, Server, start);
+        const std::string what =
+            fmt::format("killed at {}, room for {}\n{}", start.KillAt, start.Room, end.Log);
+        copy(folder.Path, seen.Path);  // a look at packs may already mend them
+        for (const auto& [path, bytes] : Phone(seen.Path).Read(City))
+            EXPECT_TRUE(bytes == City.at(path) || (Old.contains(path) && bytes == Old.at(path)))
+                << path << " " << what;
+        const Phone::End next = Run(phone, Server);
+        ExpectAll(phone, City, what + "then\n" + next.Log);
+        return end;
+    }
+
+    void KillAtEveryChange() const {
         std::atomic<long> next = 1;
-        std::atomic<bool> killed = true;
+        std::atomic<bool> isKilled = true;
         WorkerPool(8).ForEach(8, [&](int) {
-            while (killed) {
-                const long change = next++;
-                const TempFolder folder;
-                std::filesystem::copy(Folder.Path, folder.Path, std::filesystem::copy_options::recursive);
-                const Phone phone(folder.Path);
-                const Phone::End end = Run(phone, Server, {.KillAt = change});
-                if (!end.IsKilled) killed = false;
-                const std::string what = fmt::format("killed at {}\n{}", change, end.Log);
-                for (const auto& [path, bytes] : phone.Read(City))
-                    EXPECT_TRUE(bytes == City.at(path) || (old.contains(path) && bytes == old.at(path)))
-                        << path << " " << what;
-                const Phone::End again = Run(phone, Server);
-                ExpectAll(phone, City, what + "then\n" + again.Log);
-            }
+            while (isKilled)
+                if (!BreakAndMend({.KillAt = next++}).IsKilled) isKilled = false;
         });
         EXPECT_GT(next, 40);
     }
+
+    DataServer::FileMap Old;
 };
 
-TEST_F(DeviceLifeKilled, FirstRun) {
+TEST_F(DeviceLifeBroken, FirstRunKilledAnywhere) {
     Publish("one");
-    KillEverywhere({});
+    KillAtEveryChange();
 }
 
-TEST_F(DeviceLifeKilled, FirstRunOverOldPacks) {
+TEST_F(DeviceLifeBroken, FirstRunOverOldPacksKilledAnywhere) {
     Publish("one");
     Start();
     Files::Delete(Device.LooseFolder() + "/cars.txt");
-    const DataServer::FileMap old = City;
+    Old = City;
     City["field/kr/1.zvt"] = MadeUpBytes("new", 50'000);
     City["field/kr/0.zvt"] = MadeUpBytes("first", 100);
     City["sound/fx.json"] = MadeUpBytes("new", 3000);
     Publish("two");
-    KillEverywhere(old);
+    KillAtEveryChange();
 }
 
-TEST_F(DeviceLifeKilled, PatchAndMigration) {
-    City["cars/old.png"] = MadeUpBytes("old", 10);
-    Publish("one");
-    Start();
-    const DataServer::FileMap old = City;
-    // Loose files of an older app, one of them outdated.
-    for (const std::string& path : {std::string("cars/a.kqm"), std::string("ui/loose.png")}) {
-        City[path] = MadeUpBytes(path, 20'000 + path.size());
-        Files::CreateFolders(Files::Parent(Files::Join(Device.LooseFolder(), path)));
-        Files::Replace(Files::Join(Device.LooseFolder(), path), City[path]);
-    }
-    City["field/kr/1.zvt"] = MadeUpBytes("new", 60'000);
-    City["sound/fx.json"] = MadeUpBytes("new", 10);
-    City["glass/first.png"] = MadeUpBytes("new", 5000);
-    Publish("two");
-    KillEverywhere(old);
+TEST_F(DeviceLifeBroken, PatchAndMigrationKilledAnywhere) {
+    PrepareForPatch();
+    KillAtEveryChange();
+}
+
+TEST_F(DeviceLifeBroken, PatchAndMigrationOnAFullDisk) {
+    PrepareForPatch();
+    WorkerPool(8).ForEach(16, [&](int i) {
+        const Phone::End end = BreakAndMend({.Room = i * 6000});
+        EXPECT_NE(end.Log.find("No space left"), std::string::npos) << end.Log;
+    });
 }
 
 }  // namespace
