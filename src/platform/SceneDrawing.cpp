@@ -119,6 +119,8 @@ void SceneDrawing::GatherCasters(const Camera& camera) {
         if (Length(box.Centre - position) - Length(box.Half) < Quality::ShadowDistance)
             Add(_casters, *renderer);
     }
+    constexpr int lastCaster = 2400;  // what is blended throws no shadow
+    std::erase_if(_casters, [](const MeshDraw& draw) { return draw.Look->Order > lastCaster; });
 }
 
 void SceneDrawing::DrawCommands(const CommandBuffer& buffer) {

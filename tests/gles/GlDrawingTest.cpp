@@ -152,6 +152,23 @@ TEST_F(GlDrawingTest, GivesEachMeshOfADrawItsOwnValues) {
     ExpectNear(Gl->Pixel(2, 30), {0, 0, 0});
 }
 
+TEST_F(GlDrawingTest, DrawsEqualMeshesTogetherWhereTheyStand) {
+    const auto root = SceneObject::Create("root");
+    const auto look = Look("Materials/Field");
+    look->SetMainTexture(Plain({0, 1, 0, 1}));
+    look->IsInstanced = true;
+    for (const float x : {-0.5f, 0.5f}) {
+        const auto object = SceneObject::Create("half", root);
+        object->SetLocalPosition({x, -x, 0});
+        object->SetLocalScale({0.5f, 0.5f, 1});
+        object->Add<MeshRenderer>(Square, look);
+    }
+    ExpectNear(At(2, 30), {0, 1, 0});
+    ExpectNear(Gl->Pixel(30, 2), {0, 1, 0});
+    ExpectNear(Gl->Pixel(2, 2), {0, 0, 0});
+    Destroy(root);
+}
+
 TEST_F(GlDrawingTest, ShowsTexturesAsTheyChange) {
     const auto look = Look("Materials/FxAlpha");
     const auto picture = Make<Texture2D>(1, 1);

@@ -240,26 +240,59 @@ void GlDrawing::SetState(const Material& look, const PropertyBlock* block, bool 
     glCullFace((faces == 1) != isMirrored ? GL_FRONT : GL_BACK);
 }
 
-void GlDrawing::DrawMeshes(std::span<const MeshDraw> draws) {
-    for (const MeshDraw& draw : draws) DrawOne(draw);
+static bool IsMirrored(const MeshDraw& draw) { return draw.Places[0].Determinant() < 0; }
+
+// Nothing but mesh and place differs.
+static bool LooksSame(const MeshDraw& a, const MeshDraw& b) {
+    return a.Look == b.Look && a.Pass == b.Pass && !a.Block && !b.Block &&
+           a.ReceivesShadow == b.ReceivesShadow && IsMirrored(a) == IsMirrored(b);
 }
 
-void GlDrawing::DrawOne(const MeshDraw& draw) {
+// Equal meshes that follow one another are drawn at once where their material allows it.
+void GlDrawing::DrawMeshes(std::span<const MeshDraw> draws) {
+    const MeshDraw* last = nullptr;
+    for (std::size_t i = 0, next; i < draws.size(); i = next) {
+        MeshDraw draw = draws[i];
+        if (draw.Places.empty()) {
+            next = i + 1;
+            continue;
+        }
+        const auto joins = [&](const MeshDraw& other) {
+            return draw.Look->IsInstanced && draw.Places.size() == 1 && other.Shape == draw.Shape &&
+                   other.SubMesh == draw.SubMesh && other.Places.size() == 1 && LooksSame(draw, other);
+        };
+        for (next = i + 1; next < draws.size() && joins(draws[next]);) ++next;
+        if (next > i + 1) {
+            _places.clear();
+            for (const MeshDraw& one : draws.subspan(i, next - i)) _places.push_back(one.Places[0]);
+            draw.Places = _places;
+        }
+        if (!last || !LooksSame(*last, draw)) _program = UseLook(draw);
+        last = &draws[i];
+        if (_program) DrawOne(draw, *_program);
+    }
+}
+
+const GlProgram* GlDrawing::UseLook(const MeshDraw& draw) {
     const GlProgram* program = _programs.Use(*draw.Look, draw.Pass, draw.Block);
-    if (!program || draw.Places.empty()) return;
+    if (!program) return nullptr;
+    SetState(*draw.Look, draw.Block, IsMirrored(draw));
+    glUniform1f(program->ReceivesShadow, draw.ReceivesShadow ? 1 : 0);
+    return program;
+}
+
+void GlDrawing::DrawOne(const MeshDraw& draw, const GlProgram& program) {
     const GlMeshes::Range range = _meshes.Bind(*draw.Shape, draw.SubMesh);
     if (range.Count == 0) return;
-    SetState(*draw.Look, draw.Block, draw.Places[0].Determinant() < 0);
-    glUniform1f(program->ReceivesShadow, draw.ReceivesShadow ? 1 : 0);
 
     // For each mesh the placement and its own values, together.
-    const std::size_t count = draw.Places.size(), own = program->Instances.size();
+    const std::size_t count = draw.Places.size(), own = program.Instances.size();
     const auto stride = static_cast<GLsizei>((4 + own) * sizeof(Vec4));
     _instances.clear();
     for (std::size_t i = 0; i < count; ++i) {
         const auto columns = std::bit_cast<std::array<Vec4, 4>>(draw.Places[i]);
         _instances.insert(_instances.end(), columns.begin(), columns.end());
-        for (const Property property : program->Instances) {
+        for (const Property property : program.Instances) {
             const PropertyValue value = GlPrograms::ValueOf(*draw.Look, draw.Block, property);
             _instances.push_back(i < value.Numbers.size() ? value.Numbers[i] : value.Vector());
         }

@@ -55,7 +55,8 @@ class GlDrawing : public Drawing {
     void SendFrame();
     // What covers the target leaves it opaque, also where it is blended.
     void SetState(const Material& look, const PropertyBlock* block, bool isMirrored, bool covers = false);
-    void DrawOne(const MeshDraw& draw);
+    const GlProgram* UseLook(const MeshDraw& draw);
+    void DrawOne(const MeshDraw& draw, const GlProgram& program);
     void DrawFull(const Asset<Texture>& picture, const Material& look, int pass);
 
     GlTextures _textures;
@@ -74,7 +75,9 @@ class GlDrawing : public Drawing {
     GLuint _frameBuffer = 0, _instanceBuffer = 0;
     GLuint _canvasArray = 0, _canvasVertices = 0, _canvasIndices = 0;
     GLuint _shadowMap = 0, _shadowFrame = 0;
-    PixelSize _shadowSize;  // and cascades
+    PixelSize _shadowSize;                // and cascades
+    const GlProgram* _program = nullptr;  // of the last draw
+    std::vector<Mat4> _places;            // of meshes that are drawn at once
     std::vector<Vec4> _instances;
     Asset<Material> _plainCanvas, _copy;
     Asset<Mesh> _full;

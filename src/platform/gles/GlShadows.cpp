@@ -71,9 +71,7 @@ void GlDrawing::DrawShadows(const Camera& camera, std::span<const MeshDraw> cast
         _frame.ViewProjection = project;
         _frame.CameraRight = With(sun.Object()->Right()), _frame.CameraUp = With(sun.Object()->Up());
         SendFrame();
-        constexpr int lastSolid = 2400;
-        for (const MeshDraw& draw : casters)
-            if (draw.Look->Order <= lastSolid) DrawOne(draw);
+        DrawMeshes(casters);
     }
     glDisable(GL_POLYGON_OFFSET_FILL);
     glActiveTexture(GL_TEXTURE0 + GlPrograms::ShadowUnit);
