@@ -162,8 +162,8 @@ void FxArchive::Rel(FxNodeDef& node) {
     node.Name = _r.Str();
     for (std::uint32_t left = _r.U32(); left > 0; --left)
         if (auto child = ObjAs<FxNodeDef>()) {
-            // References let a small file name one node over and over.
-            constexpr std::uint64_t most = 65536;
+            // References let a small file name one node over and over, or hang them in an endless chain.
+            constexpr std::uint64_t most = 4096;
             node.TreeSize += child->TreeSize;
             if (node.TreeSize > most) throw InvalidDataException(fmt::format("more than {} nodes", most));
             node.Children.push_back(std::move(child));

@@ -71,7 +71,7 @@ void LogLayer(const FxNode& node) {
                                        emitter.LiveCount(), emitter.Emitted(), emitter.Next());
         for (const auto& p : emitter.Live())
             line += fmt::format(
-                " | {} {} pos {:.2f} {:.3f} {:.3f} wh {:.3f} {:.3f} rot {:.3f} col {:08x} depth {:.2f}",
+                " | {} {} pos {:.3f} {:.3f} {:.3f} wh {:.3f} {:.3f} rot {:.3f} col {:08x} depth {:.2f}",
                 p->p0, p->p1, p->p4.X, p->p4.Y, p->p4.Z, p->pA, p->pB, p->p14, p->p17, p->p3);
         Log::Info(line);
     }
@@ -133,8 +133,7 @@ std::string DumpShape(const FxNode& node, const FxTriData& triangles, const Inhe
     const FxAlphaDef* a = from.Alpha ? from.Alpha->D->Alpha.get() : nullptr;
     return fmt::format(
         "mesh {} '{}' shown={:d} verts={} worldSize {:.2f} {:.2f} {:.2f} tex={} texNode='{}' found={} "
-        "alphaNode='{}' "
-        "blend={} alpha15C={:.3f} mtlCtl={:d} back={} zw={}\n",
+        "alphaNode='{}' blend={} alpha15C={:.3f} mtlCtl={:d} back={} zw={}\n",
         ClassOf(*node.D), node.D->Name, from.IsShown, triangles.Pos.size(), high.X - low.X, high.Y - low.Y,
         high.Z - low.Z, file, from.Texture ? from.Texture->D->Name : "",
         texture.Picture ? SizeOf(texture) + " Rgba8" : "NO", from.Alpha ? from.Alpha->D->Name : "",
@@ -240,12 +239,12 @@ struct Reading {
 };
 
 std::string ScanFiles() {
-    std::map<std::string, std::string, LessIgnoringCase> users;  // names of the items that use a file
+    std::map<std::string, std::vector<std::string>, LessIgnoringCase> users;  // items that show a file
     for (const auto& [name, item] : FxItemList::Load5E2201().All()) {
         const auto add = [&](const std::string& file) {
             if (file.empty()) return;
-            std::string& names = users[file];
-            names += (names.empty() ? "" : ",") + item->Name;
+            std::vector<std::string>& names = users[file];
+            if (names.empty() || names.back() != item->Name) names.push_back(item->Name);
         };
         add(item->File30);
         for (const FxItem::Step& step : item->Seq34) add(step.File);
@@ -259,9 +258,10 @@ std::string ScanFiles() {
         found.Walk(*root, nullptr);
         if (found.MeshesThatRead + found.EmittersThatRead == 0) continue;
         ++withSuch;
-        Log::Info(fmt::format(
-            "FXSCAN {}: {} of {} meshes, {} of {} emitters read the target's alpha; items {};{}", file,
-            found.MeshesThatRead, found.Meshes, found.EmittersThatRead, found.Emitters, names, found.Names));
+        Log::Info(
+            fmt::format("FXSCAN {}: {} of {} meshes, {} of {} emitters read the target's alpha; items {};{}",
+                        file, found.MeshesThatRead, found.Meshes, found.EmittersThatRead, found.Emitters,
+                        fmt::join(names, ","), found.Names));
     }
     const std::string summary = fmt::format("FXSCAN files {} read {} missing {} with DESTALPHA {}",
                                             users.size(), read, missing, withSuch);

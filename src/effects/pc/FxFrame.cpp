@@ -74,9 +74,10 @@ bool FxManager::NextStep(FxInstance& instance, std::uint32_t now) {
 static Colour TintAt(const std::vector<FxItem::SpeedRow>& rows, float kmh) {
     static const bool isPlain = StartWords::Has("-speedfxold");
     kmh = std::max(kmh, rows[0].Kmh);
-    for (std::size_t i = 0; i + 1 < rows.size() && kmh != rows[i].Kmh; ++i) {
+    for (std::size_t i = 0; i + 1 < rows.size(); ++i) {
         const auto& [s0, c0] = rows[i];
         const auto& [s1, c1] = rows[i + 1];
+        if (kmh == s0) return c0;
         if (kmh >= s1) continue;
         const float u = (s1 - kmh) / (s1 - s0);
         if (isPlain) return Mix(c0, c1, 1 - u);
@@ -84,8 +85,7 @@ static Colour TintAt(const std::vector<FxItem::SpeedRow>& rows, float kmh) {
         mixed.A = c0.A + u * (c1.B - c0.B);
         return mixed;
     }
-    const auto row = std::ranges::find(rows, kmh, &FxItem::SpeedRow::Kmh);
-    return row == rows.end() ? rows.back().Tint : row->Tint;
+    return rows.back().Tint;
 }
 
 void FxManager::SpeedSensitive(FxInstance& instance) {

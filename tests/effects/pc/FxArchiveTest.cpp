@@ -86,7 +86,7 @@ TEST(FxArchiveTest, SaysWhatItCannotRead) {
         {StreamWriter().Object("Unknown", 1), "class 0b5f02f0"},
         {controller(Track(4, {}, 8)), "key type 4 row 0"},
         {Places({}, Track(1, {}, 20)), "rotation key type 1"},
-        {nested, "more than 65536 nodes"},
+        {nested, "more than 4096 nodes"},
     };
     for (const auto& [file, complaint] : cases) {
         try {

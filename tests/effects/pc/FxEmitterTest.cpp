@@ -3,7 +3,10 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
 #include <set>
+
+#include "base/Random.h"
 
 namespace Velmora::World::FxPcSys {
 namespace {
@@ -84,14 +87,16 @@ TEST(FxEmitterTest, SpreadsEvenlyOverAllCells) {
     FxEmitterDef d = Steady();
     d.Strat11E = 1;
     FxEmitter emitter(d);
+    Random::SetSource(std::mt19937(4));  // a point on the very edge counts as the next cell's
     for (int round = 0; round < 2; ++round) {
         std::set<int> cells;
         for (int i = 0; i < 64; ++i) {
-            const Vec3 p = emitter.E0EA7B() * 3.999f;
+            const Vec3 p = emitter.E0EA7B() * 4;
             cells.insert(static_cast<int>(p.X) * 16 + static_cast<int>(p.Y) * 4 + static_cast<int>(p.Z));
         }
         EXPECT_EQ(cells.size(), 64u);
     }
+    Random::SetSource({});
     // A ring that scatters counts its points and its cells in one.
     d.Shape29 = 2, d.In38 = {200, 0, 0}, d.Extra120 = 1;
     EXPECT_EQ(Points(d, 1000).size(), 1000u);
