@@ -47,7 +47,7 @@ constexpr Ptr<u8> ModeEnabled{0x118876C}, IsReady{0x14B4A6E};
 constexpr Ptr<Pose> Origin{0x12A99B8};
 
 // Shared state objects by kind.
-constexpr Ptr<Ptr<StateBlock>> States12{0x1188664}, FogStates{0x1188674}, ModelLighting{0x1188688},
+constexpr Ptr<Ptr<StateBlock>> States12{0x1188664}, States16{0x1188674}, ModelLighting{0x1188688},
     BatchLighting{0x1188684 + 4 * 7}, State28{0x11886CC}, States32{0x11886D8};
 
 bool IsEnabled(Cpu& cpu) { return cpu.Get(ModeEnabled + cpu.Get(Mode)) != 0; }
@@ -254,7 +254,7 @@ void SetStates(Cpu& cpu, Ptr<BillboardBatch> batch, Ptr<Ptr<StateBlock>> lightin
     constexpr u32 setMaterial = 0xDC844B;
     SetBlending(cpu, TheStateCache, cpu.Get(batch->*BillboardBatch::Blend));
     SetShared<StateBlock>(cpu, States12 + 3, SetState12);
-    SetShared<StateBlock>(cpu, FogStates + 3, SetFog);
+    SetShared<StateBlock>(cpu, States16 + 3, SetState16);
     SetShared<LightingState>(cpu, lighting, SetLighting);
     SetShared<StateBlock>(cpu, State28, X86::SetState28);
     SetShared<StateBlock>(cpu, States32 + 4, SetState32);

@@ -35,13 +35,13 @@ u32 SetState12(Cpu& cpu, Ptr<RenderStateCache> cache, Ptr<StateBlock> state) {
 }
 ROUTINE(00DC8334, Thiscall, SetState12)
 
-u32 SetFog(Cpu& cpu, Ptr<RenderStateCache> cache, Ptr<StateBlock> state) {
+u32 SetState16(Cpu& cpu, Ptr<RenderStateCache> cache, Ptr<StateBlock> state) {
     return SetCached(
-        cpu, cache->*RenderStateCache::Fog, state,
-        [&](Ptr<StateBlock> current) { return SameFog(cpu, current, state); },
+        cpu, cache->*RenderStateCache::State16, state,
+        [&](Ptr<StateBlock> current) { return SameState16(cpu, current, state); },
         [&] { ApplyState<3>(cpu, state); });
 }
-ROUTINE(00DC8395, Thiscall, SetFog)
+ROUTINE(00DC8395, Thiscall, SetState16)
 
 u32 SetLighting(Cpu& cpu, Ptr<RenderStateCache> cache, Ptr<LightingState> state) {
     return SetCached(

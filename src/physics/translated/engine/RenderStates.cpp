@@ -78,7 +78,7 @@ Low8 SameBlending(Cpu& cpu, Ptr<BlendState> state, Ptr<BlendState> other) {
 }
 ROUTINE(00D85A13, Thiscall, SameBlending)
 
-Low8 SameFog(Cpu& cpu, Ptr<StateBlock> state, Ptr<StateBlock> other) {
+Low8 SameState16(Cpu& cpu, Ptr<StateBlock> state, Ptr<StateBlock> other) {
     auto word = [&](u32 offset) {
         return cpu.R32(state.Address + offset) == cpu.R32(other.Address + offset);
     };
@@ -88,7 +88,7 @@ Low8 SameFog(Cpu& cpu, Ptr<StateBlock> state, Ptr<StateBlock> other) {
     const bool bothOff = cpu.Get(state->*StateBlock::Value) == 0 && cpu.Get(other->*StateBlock::Value) == 0;
     return {bothOff || (word(12) && word(16) && word(20) && number(24) && number(28) && number(32))};
 }
-ROUTINE(00D85EA0, Thiscall, SameFog)
+ROUTINE(00D85EA0, Thiscall, SameState16)
 
 Low8 SameLighting(Cpu& cpu, Ptr<LightingState> state, Ptr<LightingState> other) {
     auto same = [&](auto field) { return cpu.Get(state->*field) == cpu.Get(other->*field); };
