@@ -52,7 +52,8 @@ std::vector<std::unique_ptr<FxP>>& FxEmitter::Pool() {
 
 void FxEmitter::E0EA46() {
     _next = _emitted = 0;
-    _170 = 0;
+    _point = 0;
+    _used = 0;
     std::ranges::move(_live, std::back_inserter(Pool()));
     _live.clear();
     _drawn.clear();
@@ -63,14 +64,10 @@ void FxEmitter::E0EA46() {
 Vec3 FxEmitter::E0EA7B() {
     float a = R(), b = R(), c = R();
     if (!D->Strat11E) return {a, b, c};
-    constexpr int cells = 64;
-    if (_170 == 0) _used = 0, _170 = cells;
     if (_used == ~std::uint64_t{0}) _used = 0;
-    const int freeCells = cells - std::popcount(_used);
-    int n = FxMath::Rand() % std::min<int>(_170, freeCells), cell = 0;
+    int n = FxMath::Rand() % std::popcount(~_used), cell = 0;
     while (_used >> cell & 1 || n-- > 0) ++cell;
     _used |= std::uint64_t{1} << cell;
-    --_170;
     const auto within = [](float x, int part) {
         return (x - 0.5f) * 0.25f + 0.125f + static_cast<float>(part) * 0.25f;
     };
@@ -79,8 +76,8 @@ Vec3 FxEmitter::E0EA7B() {
 
 // The next of so many points, after the last one the first.
 std::uint8_t FxEmitter::NextPoint(double count) {
-    if (_170 >= count) _170 = 0;
-    return _170++;
+    if (_point >= count) _point = 0;
+    return _point++;
 }
 
 FxEmitter::Born FxEmitter::InShape() {

@@ -75,9 +75,7 @@ class FxEmitter {
     std::vector<std::unique_ptr<FxP>> _live;
     std::vector<const FxP*> _drawn;
     std::uint64_t _used = 0;  // cells of the even spread
-    // How many of them are free, and also which point of a ring, lattice or grid comes next: emitters with
-    // both look as the PC game shows them.
-    std::uint8_t _170 = 0;
+    std::uint8_t _point = 0;  // that comes next of a ring, lattice or grid; the 257th is the first again
 };
 
 }  // namespace Velmora::World::FxPcSys

@@ -76,8 +76,8 @@ void FxInstance::OnWheel(const SceneObject& model, float dt) {
     Mat33 turn = FxMath::RotX(0);
     if (side.Rolls) {
         const float radius = Owner3C->WheelRadius(side.Wheel);
-        if (radius > 0.01f) Info->Roll += Dot(Owner3C->Velocity(), model.Forward()) * dt / radius;
-        turn = FxMath::RotX(Info->Roll);
+        if (radius > 0.01f) Roll += Dot(Owner3C->Velocity(), model.Forward()) * dt / radius;
+        turn = FxMath::RotX(Roll);
     }
     turn[0] = side.Width;
     const Mat33 frame = FrameOf(model);

@@ -20,7 +20,6 @@ struct FxOwnerInfo {
     Platform::Vec3 Size98;  // of the car: width, length, height
     PortLookup Port;
     std::function<Place()> Lamp;
-    float Roll = 0;  // of its wheels, radians
 };
 
 // Times are milliseconds of the effect clock, and wrap.
@@ -36,7 +35,8 @@ struct FxInstance {
     bool NoSeq = false;  // no steps follow
 
     CarRef Owner3C;  // none at an anchor
-    std::shared_ptr<FxOwnerInfo> Info;
+    std::shared_ptr<const FxOwnerInfo> Info;
+    float Roll = 0;  // with its wheel, radians
     Place Anchor;
 
     Platform::Ref<EffectPlayer> Stub;  // whoever destroys it ends the effect

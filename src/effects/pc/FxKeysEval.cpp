@@ -53,25 +53,18 @@ std::uint32_t FxCtlTime::Span(const FxCtlDef& def, double f) {
     return Rounded((def.End20 - def.Begin1C) * f);
 }
 
-std::uint32_t FxCtlTime::D84AD4(const FxCtlDef& def, std::uint32_t now) {
+std::uint32_t FxCtlTime::D84AD4(const FxCtlDef& def, std::uint32_t now) const {
     std::uint32_t a = def.Phase18 + (now - T2C);
     if (def.Freq14 != 1) a = Rounded(a * static_cast<double>(def.Freq14));
-    T34 = a;
     const std::uint32_t span = Span(def, def.Freq14);
     if (span == 0) return def.Begin1C;
-    const std::uint32_t round = a / span, rest = a % span;
-    std::uint32_t time = def.Begin1C;
+    const std::uint32_t rest = a % span;
     switch (Cycle10) {
-        case 0: time = rest; break;
-        case 1:
-            if (round != T38) B3C = !B3C;
-            time = B3C ? span - rest : rest;
-            break;
-        case 2: time = a < def.Begin1C ? def.Begin1C : std::min(a, def.End20); break;
-        default: break;
+        case 0: return rest;
+        case 1: return a / span % 2 ? span - rest : rest;
+        case 2: return a < def.Begin1C ? def.Begin1C : std::min(a, def.End20);
+        default: return def.Begin1C;
     }
-    T38 = round;
-    return time;
 }
 
 // ---- Tracks

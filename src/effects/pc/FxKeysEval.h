@@ -13,15 +13,12 @@ struct FxCtlTime {
     std::uint32_t T24 = 0;  // the controller's own time, by which its keys are read
     std::uint32_t T28 = 0;  // of the last update
     std::uint32_t T2C = 0;  // of its start
-    std::uint32_t T34 = 0;  // since then, by its frequency
-    std::uint32_t T38 = 0;  // in which of its rounds
-    std::uint8_t B3C = 0;   // running backwards
     std::uint8_t B3D = 0;   // started
     std::uint32_t Cycle10 = 0;
 
     void StartD84A24(std::uint32_t now);
     void D84A66(const FxCtlDef& def, std::uint32_t now);
-    std::uint32_t D84AD4(const FxCtlDef& def, std::uint32_t now);
+    std::uint32_t D84AD4(const FxCtlDef& def, std::uint32_t now) const;
     static std::uint32_t Span(const FxCtlDef& def, double f);
 };
 

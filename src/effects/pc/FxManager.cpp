@@ -40,7 +40,8 @@ std::vector<FxManager::Player> FxManager::F5E26B0(std::string_view group, const 
     const FxItemList& list = FxItemList::Load5E2201();
     const auto* names = list.Group(group);
     if (!owner || !names) return players;
-    const auto info = std::make_shared<FxOwnerInfo>(FxOwnerInfo{size, std::move(port), std::move(lamp)});
+    const auto info =
+        std::make_shared<const FxOwnerInfo>(FxOwnerInfo{size, std::move(port), std::move(lamp)});
     for (const std::string& name : *names)
         if (const auto item = list.Find(name))
             if (const FxInstance* instance = I()->F5E28B5(item, owner, info, loop, nullptr))
@@ -60,14 +61,16 @@ FxManager::Player FxManager::F5E28B5File(std::string_view itemName, std::string_
         bare->Name = itemName.empty() ? file : itemName, bare->File30 = file;
         item = bare;
     }
-    const auto info = std::make_shared<FxOwnerInfo>(FxOwnerInfo{size, std::move(port), std::move(lamp)});
+    const auto info =
+        std::make_shared<const FxOwnerInfo>(FxOwnerInfo{size, std::move(port), std::move(lamp)});
     const FxInstance* instance = I()->F5E28B5(item, owner, info, loop, &shown);
     return instance ? instance->Stub : Player();
 }
 
 // With a file it shows that one, and no steps follow.
 FxInstance* FxManager::F5E28B5(const FxItemList::Item& item, const CarRef& owner,
-                               const std::shared_ptr<FxOwnerInfo>& info, bool loop, const std::string* file) {
+                               const std::shared_ptr<const FxOwnerInfo>& info, bool loop,
+                               const std::string* file) {
     loop |= item->Loop11;
     if (loop)
         for (const auto& known : _20)

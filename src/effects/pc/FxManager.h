@@ -73,7 +73,7 @@ class FxManager : public Platform::Component {
 
   private:
     FxInstance* F5E28B5(const FxItemList::Item& item, const CarRef& owner,
-                        const std::shared_ptr<FxOwnerInfo>& info, bool loop, const std::string* file);
+                        const std::shared_ptr<const FxOwnerInfo>& info, bool loop, const std::string* file);
     FxInstance* Anchored(const FxItemList::Item& item, const std::string& file, const Place& anchor,
                          bool loop, std::uint32_t startMs);
     FxInstance* Add(std::unique_ptr<FxInstance> instance, const Place& parent);

@@ -97,9 +97,9 @@ TEST(FxEmitterTest, SpreadsEvenlyOverAllCells) {
         EXPECT_EQ(cells.size(), 64u);
     }
     Random::SetSource({});
-    // A ring that scatters counts its points and its cells in one.
-    d.Shape29 = 2, d.In38 = {200, 0, 0}, d.Extra120 = 1;
-    EXPECT_EQ(Points(d, 1000).size(), 1000u);
+    // A ring that scatters its particles still goes round.
+    d.Shape29 = 2, d.In38 = {4, 0, 0}, d.Size2C = {2, 2, 2}, d.Extra120 = 1e-5f;
+    ExpectNear(Points(d, 3), {{0, 2, 0}, {2, 0, 0}, {0, -2, 0}});
 }
 
 TEST(FxEmitterTest, MovesAndSortsWhatTheCameraSees) {

@@ -33,6 +33,9 @@ constexpr const char* list = R"(<!-- <effectItem name="hidden" fileName="long"/>
 <effectItem name="wind" fileName="wind" loop="true"><val s="0" v="1 0 0 1"/><val s="1" v="1 1 1"/>
     <val s="100" v="0 0 1 0.5"/><val s="200" v="0 0 1 0"/></effectItem>
 <effectGroup name="all"><item name="ONCE"/><Item name="always"/><item name="missing"/><item name="wheel"/></effectGroup>
+<effectItem name="left" fileName="long" attatchType="kAttatchWheel0"/>
+<effectItem name="right" fileName="long" attatchType="kAttatchWheel1"/>
+<effectGroup name="wheels"><item name="left"/><item name="right"/></effectGroup>
 <effectGroup name="wind"><item name="wind"/><item name="wind"/></effectGroup>
 <equipffect partName="x" fileName="long"/>)";
 
@@ -177,6 +180,16 @@ TEST_F(FxManagerTest, PlacesEffectsByTheCarAndItsSize) {
     Frame::Run(0.01);
     EXPECT_EQ(body.R2C[4], 1);  // no heading in a dive
     EXPECT_FALSE(wheel.A0);
+}
+
+TEST_F(FxManagerTest, RollsWithTheWheels) {
+    Show("wheels");
+    Car->Speed = {0, 0, 10};
+    Frame::Run(0.05);
+    for (const auto& instance : Manager()->Live()) {
+        EXPECT_NEAR(instance->Node4C->R2C[4], std::cos(1.0f), 1e-5f);  // 0.5 units, as far as the radius
+        EXPECT_EQ(instance->Node4C->R2C[0], instance->ItemC->Name == "left" ? 1 : -1);
+    }
 }
 
 TEST_F(FxManagerTest, TintsWindBySpeed) {
