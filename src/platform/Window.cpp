@@ -7,6 +7,7 @@
 #include "platform/Host.h"
 #include "platform/Input.h"
 #include "platform/Speaker.h"
+#include "platform/Time.h"
 #include "platform/gles/GlDrawing.h"
 
 namespace Velmora::Platform {
@@ -108,9 +109,12 @@ void Window::TakeEvents() {
             case SDL_TEXTINPUT: Input::PressKey(event.text.text); break;
             case SDL_KEYDOWN: {
                 const SDL_Keycode key = event.key.keysym.sym;
-                Input::PressKey(key == SDLK_BACKSPACE ? "\b" : key == SDLK_RETURN ? "\n" : "");
+                const std::string_view typed = key == SDLK_BACKSPACE ? "\b" : key == SDLK_RETURN ? "\n" : "";
+                if (!event.key.repeat || !typed.empty()) Input::PressKey(typed);
                 break;
             }
+            case SDL_APP_WILLENTERBACKGROUND: Time::SetPaused(true); break;
+            case SDL_APP_DIDENTERFOREGROUND: Time::SetPaused(false); break;
             case SDL_WINDOWEVENT:
                 if (event.window.event == SDL_WINDOWEVENT_SIZE_CHANGED) TakeSize();
                 if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED) App::HasFocus = true;

@@ -76,11 +76,7 @@ GlDrawing::~GlDrawing() {
     glDeleteFramebuffers(1, &_shadowFrame);
     glDeleteTextures(1, &_shadowMap);
     for (const auto& [id, frame] : _frames) glDeleteFramebuffers(1, &frame.second);
-    for (const auto& [size, buffer] : _depths) glDeleteRenderbuffers(1, &buffer);
-    for (const auto& [size, sampled] : _sampled) {
-        glDeleteFramebuffers(1, &sampled.first);
-        glDeleteRenderbuffers(1, &sampled.second);
-    }
+    for (int i = 0; i < 2; ++i) Sweep();
 }
 
 // ---- Where it draws to
@@ -113,7 +109,8 @@ GlDrawing::Surface GlDrawing::SurfaceOf(const Asset<RenderTexture>& target) {
 }
 
 GlDrawing::Surface GlDrawing::SampledLike(const Surface& plain, int samples) {
-    auto& [frame, colour] = _sampled[{plain.Size.Width, plain.Size.Height, samples, plain.Format}];
+    auto& [frame, colour, wasUsed] = _sampled[{plain.Size.Width, plain.Size.Height, samples, plain.Format}];
+    wasUsed = true;
     if (!frame) {
         glGenFramebuffers(1, &frame);
         glGenRenderbuffers(1, &colour);
@@ -406,6 +403,12 @@ void GlDrawing::EndFrame() {
         } catch (const std::exception& error) {
             Log::Error(std::string("screen capture: ") + error.what());
         }
+    Sweep();
+    DrawToTarget({});
+}
+
+// Frees what is no longer used; windows that are pulled larger would leave a trail of buffers.
+void GlDrawing::Sweep() {
     _textures.Sweep();
     _meshes.Sweep();
     std::erase_if(_frames, [](const auto& one) {
@@ -413,6 +416,19 @@ void GlDrawing::EndFrame() {
         glDeleteFramebuffers(1, &one.second.second);
         return true;
     });
+    for (auto one = _sampled.begin(); one != _sampled.end();) {
+        if (std::exchange(one->second.WasUsed, false)) {
+            ++one;
+            continue;
+        }
+        glDeleteFramebuffers(1, &one->second.Frame);
+        glDeleteRenderbuffers(1, &one->second.Colours);
+        one = _sampled.erase(one);
+    }
+    // Framebuffers keep what is attached to them, but for the one that is bound.
+    glBindFramebuffer(GL_FRAMEBUFFER, 0);
+    for (const auto& [size, buffer] : _depths) glDeleteRenderbuffers(1, &buffer);
+    _depths.clear();
 }
 
 Picture GlDrawing::Screenshot() {

@@ -51,6 +51,7 @@ class GlDrawing : public Drawing {
     void DrawTo(const Surface& surface);
     void DrawToTarget(const Asset<RenderTexture>& target);
     void Resolve();
+    void Sweep();
     void DrawShadows(const Camera& camera, std::span<const MeshDraw> casters);
     void SendFrame();
     // What covers the target leaves it opaque, also where it is blended.
@@ -68,8 +69,13 @@ class GlDrawing : public Drawing {
     bool _isScreenFilled = false;  // in this frame
     Asset<RenderTexture> _screen;
     std::map<std::uint64_t, std::pair<Ref<RenderTexture>, GLuint>> _frames;  // framebuffers of textures
-    std::map<std::tuple<int, int, int>, GLuint> _depths;                     // by size and samples
-    std::map<std::tuple<int, int, int, TextureFormat>, std::pair<GLuint, GLuint>> _sampled;
+    // By size and samples, for the framebuffers that are new in this frame.
+    std::map<std::tuple<int, int, int>, GLuint> _depths;
+    struct Sampled {
+        GLuint Frame = 0, Colours = 0;
+        bool WasUsed = false;  // in this frame
+    };
+    std::map<std::tuple<int, int, int, TextureFormat>, Sampled> _sampled;
 
     GlFrame _frame{};
     GLuint _frameBuffer = 0, _instanceBuffer = 0;
