@@ -1,0 +1,182 @@
+#include "effects/Campfire.h"
+
+#include <numbers>
+
+#include "base/Files.h"
+#include "data/GameData.h"
+#include "effects/PortFire.h"
+#include "effects/PortPoint.h"
+#include "effects/scene/EffectScene.h"
+#include "platform/Camera.h"
+#include "showcase/Shapes.h"
+#include "tests/support/FakeCar.h"
+#include "tests/support/SceneWriter.h"
+#include "world/GraphicsQuality.h"
+
+namespace Velmora::Demo {
+
+using namespace Testing;
+using World::GameData, World::EffectScene;
+
+namespace {
+
+constexpr float circle = 2 * std::numbers::pi_v<float>;
+
+// ---- Its textures
+
+void Save(const char* name, int edge, const std::function<Colour(float, float)>& colour) {
+    const auto texture = Paint(name, edge, colour);
+    const auto pixels = texture->Pixels();
+    Files::Replace(GameData::Path(std::string("effect/") + name + ".png"),
+                   EncodePng({edge, edge, {pixels.begin(), pixels.end()}}));
+}
+
+// Distance from the middle, 1 at the edges.
+float Far(float u, float v) { return std::hypot(2 * u - 1, 2 * v - 1); }
+
+void PaintTextures() {
+    Save("glow", 64, [](float u, float v) {
+        const float light = std::max(0.0f, 1 - Far(u, v));
+        return Colour{1, 1, 1, light * light};
+    });
+    Save("puff", 64, [](float u, float v) {
+        return Colour{1, 1, 1, std::max(0.0f, 1 - Far(u, v)) * (0.5f + 0.7f * Noise(u, v, 6))};
+    });
+    Save("runes", 256, [](float u, float v) {
+        const float r = Far(u, v), turn = std::atan2(v - 0.5f, u - 0.5f) / circle * 12;
+        const bool isLine = std::abs(r - 0.95f) < 0.02f || std::abs(r - 0.7f) < 0.02f;
+        const bool isSign = r > 0.75f && r < 0.9f && std::abs(turn - std::round(turn)) < 0.2f;
+        return Colour{1, 0.7f, 0.3f, isLine || isSign ? 0.8f : 0.0f};
+    });
+    // 8 x 8 frames, in which a flame goes out.
+    Save("boostfireflame", 512, [](float u, float v) {
+        const float column = std::floor(u * 8), row = std::floor((1 - v) * 8), age = (8 * row + column) / 64;
+        const float light = std::max(0.0f, 1 - Far(u * 8 - column, (1 - v) * 8 - row) * (1 + age));
+        return Colour{0.4f + 0.6f * light, 0.6f, 1 - age, light * (1 - age)};
+    });
+}
+
+// ---- The scene, in game space: x right, y forward, z up
+
+StreamWriter Square(const Vec3& right, const Vec3& up, std::uint32_t colour = 0xFFFFFFFF) {
+    return Triangles({-right - up, right - up, right + up, up - right}, {{0, 1}, {1, 1}, {1, 0}, {0, 0}},
+                     {0, 1, 2, 0, 2, 3}, colour);
+}
+
+SceneNode Log(float turn) {
+    const float x = std::cos(turn), y = std::sin(turn);
+    const Vec3 foot{0.75f * x, 0.75f * y, 0}, top{0.1f * x, 0.1f * y, 0.5f}, side{-0.09f * y, 0.09f * x, 0};
+    return {.Name = "log",
+            .Class = "ReTriList",
+            .Properties = {Blend(5, 6)},
+            .Body = Triangles({foot - side, foot + side, top + side, top - side}, {{}, {}, {}, {}},
+                              {0, 1, 2, 0, 2, 3}, 0xFF30190C)};
+}
+
+SceneNode Particles(const char* name, const FxEmitter& emitter, bool isInWorld = false) {
+    return {.Name = name,
+            .Class = "ReParticle",
+            .Body = ParticleNode{.End = 4000, .IsInWorld = isInWorld, .Emitters = {emitter}}.Written()};
+}
+
+SceneNode Flames() {
+    FxEmitter e;
+    e.Life = 900, e.LifeRand = 400, e.Interval = 20, e.Count = 1, e.MaxEmits = 1000;
+    e.Shape = 2, e.ShapeInner = {9, 0, 0}, e.ShapeSize = {0.3f, 0.3f, 0};
+    e.SpeedMin = 0.9f, e.SpeedRand = 0.6f, e.Cone = 0.2f;
+    e.SizeMin = {0.6f, 0.8f, 1}, e.SizeRand = {0.2f, 0.3f, 0};
+    e.CurveS = {{0, 200, 1000}, {0.5f, 1, 0.2f}};
+    e.Color = {{0, 400, 1000}, {{1, 0.8f, 0.35f, 1}, {1, 0.4f, 0.1f, 1}, {0.6f, 0.05f, 0, 1}}};
+    e.Alpha = {{0, 100, 1000}, {0, 0.5f, 0}};
+    e.Dst = 2, e.Texture = "puff", e.RotRand = circle, e.RotSpdRand = 2;
+    return Particles("flames", e);
+}
+
+SceneNode Sparks() {
+    FxEmitter e;
+    e.Life = 1200, e.LifeRand = 600, e.Interval = 60, e.Count = 2, e.MaxEmits = 1000;
+    e.SpeedMin = 1.8f, e.SpeedRand = 1, e.Cone = 0.5f, e.Accel = {0.4f, 0, -0.8f};
+    e.SizeMin = {0.22f, 0.04f, 1}, e.Align = 6;
+    e.Color0 = 0xFFFFC040, e.Color1 = 0xFFFF6010, e.Alpha = {{0, 700, 1000}, {1, 1, 0}};
+    e.Dst = 2, e.Texture = "glow";
+    return Particles("sparks", e);
+}
+
+SceneNode Smoke() {
+    FxEmitter e;
+    e.Life = 3000, e.Interval = 120, e.Count = 1, e.MaxEmits = 1000, e.World = true, e.Offset = {0, 0, 1.2f};
+    e.SpeedMin = 0.8f, e.Cone = 0.15f, e.Accel = {0.25f, 0, 0};
+    e.SizeMin = {1, 1, 1}, e.CurveS = {{0, 1000}, {0.5f, 2}};
+    e.Color0 = e.Color1 = 0xFF8088A0, e.Alpha = {{0, 300, 1000}, {0, 0.25f, 0}};
+    e.Texture = "puff", e.RotRand = circle, e.RotSpdMin = 0.3f, e.NegRot = 5000;
+    return Particles("smoke", e, true);
+}
+
+StreamWriter Scene() {
+    const StreamWriter zero = Floats({{0, {0}}}), one = Floats({{0, {1}}}),
+                       turn = Floats({{0, {0}}, {4000, {circle / 12}}}),
+                       flicker =
+                           Floats({{0, {0.7f}}, {300, {1}}, {500, {0.6f}}, {900, {0.9f}}, {4000, {0.7f}}});
+    return SceneNode{.Name = "campfire",
+                     .Children = {{.Name = "runes",
+                                   .Class = "ReTriList",
+                                   .Properties = {Blend(5, 2), Skin("runes", {zero, zero, one, one, turn})},
+                                   .Body = Square({1.6f, 0, 0}, {0, 1.6f, 0})},
+                                  {.Name = "light",
+                                   .Class = "ReTriList",
+                                   .Properties = {Blend(5, 2), Skin("glow", {}, flicker)},
+                                   .Body = Square({3, 0, 0}, {0, 3, 0}, 0xC0FF7020)},
+                                  Log(0.4f),
+                                  Log(1.7f),
+                                  Log(2.9f),
+                                  Log(4.1f),
+                                  Log(5.3f),
+                                  Smoke(),
+                                  {.Name = "halo",
+                                   .Class = "ReBillboard",
+                                   .Body = StreamWriter()(std::uint32_t{4}),
+                                   .Children = {{.Name = "halo",
+                                                 .Class = "ReTriList",
+                                                 .Properties = {Blend(5, 2), Skin("glow", {}, flicker)},
+                                                 .Body = Square({1.6f, 0, 0}, {0, 0, 1.6f}, 0x80FF6018)}},
+                                   .Pos = {0, 0, 0.7f}},
+                                  Flames(),
+                                  Sparks()}}
+        .Written();
+}
+
+// ---- The exhaust
+
+void LightPipes() {
+    const auto car = std::make_shared<FakeCar>();
+    car->Body = SceneObject::Create("car");
+    car->Body->SetLocalPosition({2.3f, 0.6f, -0.4f});
+    car->Body->SetLocalRotation(Quat::AngleAxis(75, Vec3::Up()));
+    for (const float x : {-0.3f, 0.3f}) {
+        const auto port = SceneObject::Create("port", car->Body);
+        port->SetLocalPosition({x, 0, 0});
+        port->Add<World::PortPoint>()->Scale = 0.15f;
+    }
+    World::GraphicsQuality::Set(3, false);
+    const auto fire = Drive::PortFire::Attach(car);
+    fire->SetBoostType(1);
+    fire->On = true;
+}
+
+}  // namespace
+
+void BuildCampfire(const std::string& folder) {
+    GameData::SetRoot(folder);
+    Files::CreateFolders(GameData::Path("effect"));
+    PaintTextures();
+    Files::Replace(GameData::Path("effect/campfire.0m"), Scene().Bytes);
+    EffectScene::Load("campfire")->Spawn(SceneObject::Create("world"), {-0.7f, 0, 0}, 1, true);
+    LightPipes();
+    const auto camera = SceneObject::Create("camera")->Add<Camera>();
+    camera->Object()->SetPosition({0.4f, 2, -5});
+    camera->Object()->SetRotation(Quat::LookRotation({0, -0.18f, 1}));
+    camera->ClearColour = {0.02f, 0.03f, 0.07f, 1};
+    Camera::SetMain(camera);
+}
+
+}  // namespace Velmora::Demo
