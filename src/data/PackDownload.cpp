@@ -65,6 +65,8 @@ std::optional<DataList> PackDownload::FetchPacks(std::atomic<std::int64_t>& size
     RunOnThreads("DataPack", std::min(DataUnpack::PackStreams, static_cast<int>(packs.size())), [&] {
         for (std::size_t i; !_stop.stop_requested() && (i = next++) < packs.size();) try {
                 DataList files = DataBundles::Parse(FetchPack(packs[i]));
+                // Patches have written to a pack that is longer; its list may be outdated.
+                if (Files::Size(DataPak::Store()->PakPath(packs[i].Group)) != packs[i].Size) continue;
                 std::scoped_lock lock(gate);
                 for (auto& [path, file] : files) have[path] = std::move(file);
             } catch (const std::exception& error) {

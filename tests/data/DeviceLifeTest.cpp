@@ -71,6 +71,21 @@ TEST_F(DeviceLife, FirstRunThenNothingNewThenPatches) {
     EXPECT_TRUE(Logged("patch: data up to date (two)"));
 }
 
+TEST_F(DeviceLife, TrustsNoPackThatAPatchHasChanged) {
+    Publish("one");
+    Start();
+    const DataServer::FileMap old = City;
+    City["cars/a.kqm"] = MadeUpBytes("new", 20'000);
+    Publish("two");
+    Start();
+    // The server goes back, and the phone begins anew with the packs that it has.
+    City = old;
+    Publish("one");
+    Files::Delete(Device.LooseFolder() + "/cars.txt");
+    Start();
+    ExpectAll("after a second first run");
+}
+
 TEST_F(DeviceLife, TakesFromTheNetworkWhatIsRight) {
     Server.HasCdn = true;
     Publish("one");
