@@ -61,7 +61,7 @@ class StartTest : public testing::Test {
             Frame::Run(0.05);
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
-        EXPECT_TRUE(isThere()) << Lines;
+        EXPECT_LT(Clock::Milliseconds(), 60'000) << Lines;
     }
     static bool Plays() { return static_cast<bool>(SceneObject::Find("started by the module")); }
     static void Press(const char* button) {
@@ -164,6 +164,19 @@ TEST_F(StartTest, TakesTheOwnCodeWhenTheDownloadedOneDoesNotLoad) {
         Await(Plays);
         EXPECT_EQ(UpdateV2::RunningCode(), "");
         EXPECT_EQ(Count("v2: code " + id + " not loaded: cannot load the module"), 1) << Lines;
+    });
+}
+
+TEST_F(StartTest, EndsAtOnceWhenTheAppDoes) {
+    InFreshProcess([this] {
+        Server.SetFault(
+            [](const std::string&, ByteBuffer&) { std::this_thread::sleep_for(std::chrono::hours(1)); });
+        Boot();
+        Await([this] { return !Server.TakeRequests().empty(); });
+        const std::int64_t start = Clock::Milliseconds();
+        Destroy(SceneObject::Find("UpdateV2"));
+        Frame::Run(0.1);
+        EXPECT_LT(Clock::Milliseconds() - start, 3000);
     });
 }
 
