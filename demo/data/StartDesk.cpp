@@ -30,20 +30,25 @@ constexpr std::array<std::uint8_t, 32> codeKey = {2, 3, 5, 7, 11, 13, 17, 19, 23
 
 }  // namespace
 
-MakersKey::MakersKey(std::string id) : _key(EVP_RSA_gen(2048), EVP_PKEY_free) {
+EVP_PKEY* MakersKey::Key() const {
+    std::call_once(_isMade, [this] { _key.reset(EVP_RSA_gen(2048)); });
+    return _key.get();
+}
+
+SigningKey MakersKey::Public() const {
     BIGNUM* modulus = nullptr;
-    Check(EVP_PKEY_get_bn_param(_key.get(), OSSL_PKEY_PARAM_RSA_N, &modulus));
+    Check(EVP_PKEY_get_bn_param(Key(), OSSL_PKEY_PARAM_RSA_N, &modulus));
     ByteBuffer bytes(256);
     BN_bn2binpad(modulus, bytes.data(), 256);
     BN_free(modulus);
-    _public = {.Id = std::move(id), .Modulus = ToBase64(bytes), .Note = "made up"};
+    return {.Id = _id, .Modulus = ToBase64(bytes), .Note = "made up"};
 }
 
 ByteBuffer MakersKey::Sign(std::span<const std::uint8_t> data) const {
     const std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> context(EVP_MD_CTX_new(), EVP_MD_CTX_free);
     ByteBuffer signature(256);
     std::size_t size = signature.size();
-    Check(EVP_DigestSignInit(context.get(), nullptr, EVP_sha256(), nullptr, _key.get()));
+    Check(EVP_DigestSignInit(context.get(), nullptr, EVP_sha256(), nullptr, Key()));
     Check(EVP_DigestSign(context.get(), signature.data(), &size, data.data(), data.size()));
     return signature;
 }

@@ -15,15 +15,19 @@
 
 namespace Velmora::Demo {
 
+// Made when it is first used, which takes a while.
 class MakersKey {
   public:
-    explicit MakersKey(std::string id);
+    explicit MakersKey(std::string id) : _id(std::move(id)) {}
     ByteBuffer Sign(std::span<const std::uint8_t> data) const;
-    const SigningKey& Public() const { return _public; }
+    SigningKey Public() const;
 
   private:
-    std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> _key;
-    SigningKey _public;
+    EVP_PKEY* Key() const;
+
+    const std::string _id;
+    mutable std::once_flag _isMade;
+    mutable std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> _key{nullptr, EVP_PKEY_free};
 };
 
 class StartDesk {

@@ -26,7 +26,7 @@ TEST(CodeGuardTest, OpensOnlyWhatTheMakerHasSealed) {
 
     ++Settings::CodeKeyPieces[7];
     EXPECT_THROW(CodeGuard::Open(sealed), InvalidDataException);
-    Demo::StartDesk().Trust();
+    Settings::CodeSealingKey = maker.Spare.Public();
     EXPECT_EQ(CodeGuard::Open(sealed), std::nullopt);
 }
 

@@ -40,7 +40,6 @@ class StartTest : public testing::Test {
   protected:
     StartTest() {
         Server.Publish({{"cars.txt", {1}}, {"field/kr/1.zvt", {2}}}, "one");
-        Server.Start.Trust();
         Log::SetSink([this](Log::Level, std::string_view line) { Lines.append(line) += '\n'; });
         Settings::DataServerPin = Server.Pin();
         Settings::PlayStoreLink = "store:game";
@@ -52,7 +51,8 @@ class StartTest : public testing::Test {
     }
     ~StartTest() override { Log::SetSink({}); }
 
-    void Boot() {
+    void Boot(bool trusts = true) {
+        if (trusts) Server.Start.Trust();
         Scenes::Load(Scenes::Add([] { SceneObject::Create("boot")->Add<Loader>(); }));
         Frame::Run(0.05);
     }
@@ -119,8 +119,9 @@ TEST_F(StartTest, StopsWithoutATrustedAnswerUntilARetrySucceeds) {
             const ByteBuffer sealed = Server.Start.Seal(Game);
             return std::string(sealed.begin(), sealed.end());
         }());
+        Server.Start.Trust();
         const auto keys = std::exchange(Settings::AnswerKeys, {});
-        Boot();
+        Boot(false);
         Await(GateScreen::Up);
         EXPECT_NE(UpdateV2::GateStop(), "");
         EXPECT_EQ(Count("hello answer NOT USED (no key 00000000000000a2 in the app)"), 1) << Lines;
@@ -170,7 +171,7 @@ TEST_F(StartTest, TakesTheOwnCodeWhenTheDownloadedOneDoesNotLoad) {
 TEST_F(StartTest, EndsAtOnceWhenTheAppDoes) {
     InFreshProcess([this] {
         Server.SetFault(
-            [](const std::string&, ByteBuffer&) { std::this_thread::sleep_for(std::chrono::hours(1)); });
+            [](const std::string&, auto&) { std::this_thread::sleep_for(std::chrono::hours(1)); });
         Boot();
         Await([this] { return !Server.TakeRequests().empty(); });
         const std::int64_t start = Clock::Milliseconds();
