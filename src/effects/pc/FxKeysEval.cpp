@@ -39,14 +39,13 @@ enum : std::uint32_t { Hermite = 0, Linear = 1, Step = 3, Bezier = 6 };
 // ---- A controller's own time
 
 void FxCtlTime::StartD84A24(std::uint32_t now) {
-    T28 = T2C = now;
+    T2C = now;
     B3D = 1;
 }
 
 void FxCtlTime::D84A66(const FxCtlDef& def, std::uint32_t now) {
     if (T2C == 0) T2C = now;
     T24 = !B3D && Cycle10 == 2 ? 0 : D84AD4(def, now);
-    T28 = now;
 }
 
 std::uint32_t FxCtlTime::Span(const FxCtlDef& def, double f) {

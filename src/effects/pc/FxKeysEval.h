@@ -11,7 +11,6 @@ namespace Velmora::World::FxPcSys {
 // All times are milliseconds and wrap. 0 on the effect clock means that something has not begun.
 struct FxCtlTime {
     std::uint32_t T24 = 0;  // the controller's own time, by which its keys are read
-    std::uint32_t T28 = 0;  // of the last update
     std::uint32_t T2C = 0;  // of its start
     std::uint8_t B3D = 0;   // started
     std::uint32_t Cycle10 = 0;
