@@ -1,11 +1,12 @@
-#include "effects/Campfire.h"
-
+// A campfire of the older effects, with flames, sparks and smoke, and the light around it. Next to it two
+// exhaust pipes burn.
 #include <numbers>
 
 #include "base/Files.h"
 #include "data/GameData.h"
 #include "effects/PortFire.h"
 #include "effects/PortPoint.h"
+#include "effects/Scene.h"
 #include "effects/scene/EffectScene.h"
 #include "platform/Camera.h"
 #include "showcase/Shapes.h"
@@ -24,34 +25,24 @@ constexpr float circle = 2 * std::numbers::pi_v<float>;
 
 // ---- Its textures
 
-void Save(const char* name, int edge, const std::function<Colour(float, float)>& colour) {
-    const auto texture = Paint(name, edge, colour);
-    const auto pixels = texture->Pixels();
-    Files::Replace(GameData::Path(std::string("effect/") + name + ".png"),
-                   EncodePng({edge, edge, {pixels.begin(), pixels.end()}}));
-}
-
-// Distance from the middle, 1 at the edges.
-float Far(float u, float v) { return std::hypot(2 * u - 1, 2 * v - 1); }
-
 void PaintTextures() {
-    Save("glow", 64, [](float u, float v) {
+    SaveTexture("glow", 64, [](float u, float v) {
         const float light = std::max(0.0f, 1 - Far(u, v));
         return Colour{1, 1, 1, light * light};
     });
-    Save("puff", 64, [](float u, float v) {
+    SaveTexture("puff", 64, [](float u, float v) {
         return Colour{1, 1, 1, std::max(0.0f, 1 - Far(u, v)) * (0.5f + 0.7f * Noise(u, v, 6))};
     });
-    Save("runes", 256, [](float u, float v) {
+    SaveTexture("runes", 256, [](float u, float v) {
         const float r = Far(u, v), turn = std::atan2(v - 0.5f, u - 0.5f) / circle * 12;
         const bool isLine = std::abs(r - 0.95f) < 0.02f || std::abs(r - 0.7f) < 0.02f;
         const bool isSign = r > 0.75f && r < 0.9f && std::abs(turn - std::round(turn)) < 0.2f;
         return Colour{1, 0.7f, 0.3f, isLine || isSign ? 0.8f : 0.0f};
     });
     // 8 x 8 frames, in which a flame goes out.
-    Save("boostfireflame", 512, [](float u, float v) {
-        const float column = std::floor(u * 8), row = std::floor((1 - v) * 8), age = (8 * row + column) / 64;
-        const float light = std::max(0.0f, 1 - Far(u * 8 - column, (1 - v) * 8 - row) * (1 + age));
+    SaveTexture("boostfireflame", 512, [](float u, float v) {
+        const float age = (8 * std::floor((1 - v) * 8) + std::floor(u * 8)) / 64;
+        const float light = std::max(0.0f, 1 - Far(u, v, 8, 8) * (1 + age));
         return Colour{0.4f + 0.6f * light, 0.6f, 1 - age, light * (1 - age)};
     });
 }
@@ -165,7 +156,7 @@ void LightPipes() {
 
 }  // namespace
 
-void BuildCampfire(const std::string& folder) {
+void BuildScene(const std::string& folder) {
     GameData::SetRoot(folder);
     Files::CreateFolders(GameData::Path("effect"));
     PaintTextures();

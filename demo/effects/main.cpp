@@ -4,7 +4,7 @@
 #include <filesystem>
 
 #include "base/WorkerPool.h"
-#include "effects/Campfire.h"
+#include "effects/Scene.h"
 #include "platform/Frame.h"
 #include "platform/Window.h"
 #include "platform/gles/GlContext.h"
@@ -21,8 +21,8 @@ constexpr PixelSize size{1280, 720};
 void Draw(const std::string& path, const std::string& folder) {
     const GlContext context;
     Screen::Set(size);
-    Demo::BuildCampfire(folder);
-    for (int i = 0; i < 120; ++i) Frame::Run(1 / 60.0);
+    Demo::BuildScene(folder);
+    for (int i = 0; i < 180; ++i) Frame::Run(1 / 60.0);
     Drawing::Set(std::make_unique<GlDrawing>());
     Screen::Capture(path);
     for (int i = 0; i < 2; ++i) Frame::Run(1 / 60.0);
@@ -37,12 +37,13 @@ int main(int count, char** words) try {
         Draw(words[1], folder.Path);
     } else {
         Window window("Effects", size);
-        Demo::BuildCampfire(folder.Path);
+        Demo::BuildScene(folder.Path);
         window.Run();
     }
     WorkerPool::Shared().Stop();
     return 0;
 } catch (const std::exception& error) {
-    std::fprintf(stderr, "%s\nTo get a picture instead, name a file: campfire picture.png\n", error.what());
+    std::fprintf(stderr, "%s\nTo get a picture instead, name a file: %s picture.png\n", error.what(),
+                 words[0]);
     return 1;
 }

@@ -1,0 +1,21 @@
+// A made-up scene of effects: each program shows one of its own.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "platform/Math.h"
+
+namespace Velmora::Demo {
+
+// Writes the scene's files below the folder, takes that as the game data, and shows them to a camera.
+void BuildScene(const std::string& folder);
+
+// ---- For textures of effects
+
+void SaveTexture(const std::string& name, int edge,
+                 const std::function<Platform::Colour(float u, float v)>& colour);
+// Distance from the middle of the texture, or of one of its columns and rows, 1 at the edges.
+float Far(float u, float v, int columns = 1, int rows = 1);
+
+}  // namespace Velmora::Demo
