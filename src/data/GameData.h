@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 #include "base/Bytes.h"
@@ -42,6 +43,9 @@ class GameData {
 
     // The texture of a PNG file, none for a file that is missing or damaged. Every answer is kept for good.
     static Platform::Asset<Platform::Texture2D> Png(const std::string& path, bool isLinear = false);
+    // All of its answers. Whoever has decoded a file in the background adds it.
+    using TextureMap = std::unordered_map<std::string, Platform::Asset<Platform::Texture2D>>;
+    static TextureMap& Textures();
     // A picture of the user interface by its name, in its finest size; UiScale tells how much finer that is.
     static Platform::Asset<Platform::Texture2D> UiPng(const std::string& name);
     static float UiScale(const Platform::Asset<Platform::Texture2D>& texture);

@@ -12,8 +12,8 @@ using Platform::Texture2D;
 namespace {
 
 struct Cache {
-    std::unordered_map<std::string, Asset<Texture2D>> Textures;  // none where a file is missing or damaged
-    std::unordered_map<std::uint64_t, float> UiScales;           // by the texture's id
+    GameData::TextureMap Textures;                      // none where a file is missing or damaged
+    std::unordered_map<std::uint64_t, float> UiScales;  // by the texture's id
 };
 
 Cache& TheCache() {
@@ -23,10 +23,13 @@ Cache& TheCache() {
 
 }  // namespace
 
-Asset<Texture2D> GameData::Png(const std::string& path, bool isLinear) {
+GameData::TextureMap& GameData::Textures() {
     Platform::MainThread::Check();
-    if (const auto known = TheCache().Textures.find(path); known != TheCache().Textures.end())
-        return known->second;
+    return TheCache().Textures;
+}
+
+Asset<Texture2D> GameData::Png(const std::string& path, bool isLinear) {
+    if (const auto known = Textures().find(path); known != Textures().end()) return known->second;
     Asset<Texture2D> texture;
     if (Exists(path)) {
         texture = Platform::Make<Texture2D>(Platform::Texture::Shape{
@@ -39,7 +42,7 @@ Asset<Texture2D> GameData::Png(const std::string& path, bool isLinear) {
             texture = nullptr;
         }
     }
-    return TheCache().Textures[path] = texture;
+    return Textures()[path] = texture;
 }
 
 Asset<Texture2D> GameData::UiPng(const std::string& name) {

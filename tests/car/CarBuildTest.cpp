@@ -1,0 +1,196 @@
+// A made-up car, built as the game does it.
+#include "base/Errors.h"
+#include "car/CarBuilder.h"
+#include "car/CarCatalog.h"
+#include "car/CarCubes.h"
+#include "car/CarParts.h"
+#include "cars/ModelFile.h"
+#include "effects/PortPoint.h"
+#include "tests/car/CarData.h"
+
+namespace Velmora::World {
+namespace {
+
+using namespace Platform;
+
+constexpr Colour red{1, 0, 0, 1}, white{1, 1, 1, 1};
+
+struct CarBuildTest : Testing::CarTest {
+    static CarBuilder::Built Build(int lod, bool points = false, const CarBuilder::PartIds& parts = {}) {
+        CarBuilder::NextPoints = points;
+        return CarBuilder::Build("roadster", red, white, lod, {}, parts);
+    }
+    static std::vector<std::string> Children(const Ref<SceneObject>& object) {
+        std::vector<std::string> names;
+        for (std::size_t i = 0; i < object->ChildCount(); ++i) names.push_back(object->Child(i)->Name);
+        return names;
+    }
+    static Ref<MeshRenderer> Shown(const Ref<SceneObject>& object) { return object->Get<MeshRenderer>(); }
+    template <class F> static void FramesUntil(F isDone) {
+        for (int i = 0; i < 2000 && !isDone(); ++i) {
+            Frame::Run(0.01);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        EXPECT_TRUE(isDone());
+    }
+};
+
+using Names = std::vector<std::string>;
+
+TEST_F(CarBuildTest, HasAllThatTheGameLooksFor) {
+    const auto plain = Build(0);
+    EXPECT_EQ(Children(plain.Root), (Names{"body", "rearlight", "door0", "door1", "door2", "wheel0", "wheel1",
+                                           "wheel2", "wheel3", "seat0"}));
+    EXPECT_EQ(plain.WheelRadius, 0.33f);
+    EXPECT_TRUE(plain.Far.empty());
+    EXPECT_GT(plain.Bounds.Half.Z, plain.Bounds.Half.Y);  // longer than high, in the engine's space
+    const auto wheel = plain.Wheels[0]->Child(0), other = plain.Wheels[2]->Child(0);
+    EXPECT_LT(plain.Wheels[0]->LocalPosition().X, 0);
+    EXPECT_EQ(wheel->LocalRotation(), Quat());
+    EXPECT_NEAR((other->LocalRotation() * Vec3::Right()).X, -1, 0.001f);
+
+    const auto full = Build(0, true, {{"lamp", 4}});
+    const Names names = Children(full.Root);
+    EXPECT_EQ(Names(names.begin() + 9, names.end()),
+              (Names{"seat0", "port0", "lampmount", "lamp0", "driver"}));
+    EXPECT_EQ(full.Root->Child("port0")->Get<PortPoint>()->Scale, 0.6f);
+    const auto driver = full.Root->Child("driver")->GetAll<MeshRenderer>();
+    ASSERT_EQ(driver.size(), 1u);
+    EXPECT_FALSE(driver[0]->CastsShadow);
+    EXPECT_EQ(driver[0]->MainMaterial()->Get("_Glossiness").Float(), 0.1f);
+    Destroy(plain.Root);
+    Destroy(full.Root);
+}
+
+TEST_F(CarBuildTest, ShowsEachPieceInItsMaterial) {
+    const auto car = Build(0);
+    const auto light = Shown(car.Root->Child("rearlight")), body = Shown(car.Root->Child("body")),
+               door = Shown(car.Root->Child("door0")->Child("body"));
+    ASSERT_EQ(light->Materials.size(), 2u);
+    EXPECT_EQ(light->Materials[0], light->Materials[1]);
+    EXPECT_EQ(light->Materials[0]->Name, "BrakeLight");
+    EXPECT_EQ(light->Materials[0]->MainTexture()->Width(), 128);
+    EXPECT_EQ(door->Materials[0], body->Materials[0]);
+    // The door's piece moves with the door alone.
+    int painted = 0;
+    for (std::size_t i = 0; i < body->Shape->SubMeshes().size(); ++i) {
+        const bool inBody = body->Shape->SubMeshes()[i].IndexCount > 0,
+                   inDoor = door->Shape->SubMeshes()[i].IndexCount > 0;
+        EXPECT_FALSE(inBody && inDoor);
+        painted += inDoor;
+    }
+    EXPECT_EQ(painted, 2);
+
+    // A plain colour until the atlas is there.
+    const auto paint = body->Materials[0]->MainTexture().As<Texture2D>();
+    EXPECT_EQ(paint->Width(), 1);
+    EXPECT_EQ(paint->Pixels()[0], (Colour32{255, 0, 0, 255}));
+    FramesUntil([&] { return paint->Width() == 512; });
+    EXPECT_EQ(paint->Pixels()[299 * 512], (Colour32{255, 255, 255, 178}));  // a stripe
+    Destroy(car.Root);
+}
+
+TEST_F(CarBuildTest, TakesWhatCoarseModelsLackFromTheFinest) {
+    CarFlags::Now().SyncAtlas = true;
+    const auto car = Build(1);
+    EXPECT_EQ(car.Wheels.size(), 4u);
+    ASSERT_EQ(car.Far.size(), 1u);  // the lights have no coarse model
+    EXPECT_EQ(car.Far[0].Name, "body");
+    EXPECT_EQ(car.Far[0].Mesh->SubMeshes().size(), car.Far[0].Materials.size());
+    EXPECT_EQ(car.Far[0].Materials[0], Shown(car.Root->Child("body"))->Materials[0]);
+    EXPECT_EQ(car.Far[0].Materials[0]->MainTexture()->Width(), 512);
+    Destroy(car.Root);
+}
+
+TEST_F(CarBuildTest, LeavesNothingBehindWhereThereIsNoBody) {
+    const int before = Thing::Count<SceneObject>();
+    CarBuilder::NextGloss = {1, 1};
+    EXPECT_THROW(CarBuilder::Build("nowhere", red, red, 0), IoException);
+    EXPECT_FALSE(CarBuilder::NextGloss);
+    Frame::Run(0);
+    EXPECT_LE(Thing::Count<SceneObject>(), before + 1);  // the one that finishes atlases
+}
+
+TEST_F(CarBuildTest, BuildsFromWhatWasPrepared) {
+    const auto prep = CarBuilder::PrepareAi(7, 0, 0);
+    ASSERT_TRUE(prep);
+    FramesUntil([&] { return prep->Done(); });
+    EXPECT_TRUE(CarBuilder::PngCache().at("wheels/default/default.png"));
+    // Without its files a car can only come from the preparation.
+    const std::string body = GameData::Path("cars/roadster/body_1.0m");
+    const ByteBuffer kept = Files::ReadAll(body);
+    Files::Replace(body, "no model");
+    const auto car = CarBuilder::BuildAi(7, red, white, white, 1, 0, 0);
+    ASSERT_TRUE(car);
+    EXPECT_EQ(car->Far.size(), 1u);
+    EXPECT_ANY_THROW(CarBuilder::BuildAi(7, red, white, white, 1, 0, 0));  // handed out once
+    Files::Replace(body, kept);
+    Destroy(car->Root);
+    EXPECT_FALSE(CarBuilder::BuildAi(8, red, red, red, 1, 0, 0));
+    EXPECT_FALSE(CarBuilder::PrepareAi(8, 0, 0));
+    EXPECT_FALSE(CarBuilder::Prepare("", 0, {}, 0));
+}
+
+TEST_F(CarBuildTest, CopiesCarsThatMoveOnTheirOwn) {
+    const auto parent = SceneObject::Create("garage");
+    const auto a = CarCatalog::Clone("roadster", red, parent), b = CarCatalog::Clone("roadster", red, parent);
+    EXPECT_TRUE(a->IsActiveInTree());
+    EXPECT_EQ(Shown(a->Child("body"))->Shape, Shown(b->Child("body"))->Shape);
+    EXPECT_EQ(CarParts::Of(a)->SetDoor(1, true), 1.166f);
+    for (int i = 0; i < 20; ++i) Frame::Run(0.1);
+    EXPECT_NE(a->Child("door1")->LocalRotation(), Quat());
+    EXPECT_EQ(b->Child("door1")->LocalRotation(), Quat());
+    for (int i = 0; i < 2; ++i) EXPECT_FALSE(CarCatalog::Clone("nowhere", red, parent));
+    EXPECT_EQ(std::ranges::count(Lines, "car nowhere: no body model in cars/nowhere"), 1);
+    Destroy(parent);
+}
+
+// ---- Lists, lamps and cubes
+
+TEST_F(CarBuildTest, FindsRowsOfLists) {
+    const std::string rows =
+        "<part id='0' name='a' mesh='m0' tex=''/><part id=' 3 ' name='b' mesh='m3' tex='t3'/>"
+        "<part id='0' name='c' mesh='m1' tex='t1'/>";
+    Put("list/list.xml", rows);
+    EXPECT_EQ(CarBuilder::DefaultPart("list", 3)->Tex, "t3");
+    EXPECT_EQ(CarBuilder::DefaultPart("list", 9)->Mesh, "m1");
+    EXPECT_EQ(*CarBuilder::PartName("list", 0), "c");
+    CarFlags::Now().FirstRow = true;
+    EXPECT_EQ(CarBuilder::DefaultPart("list", 9)->Mesh, "m0");
+    EXPECT_FALSE(CarBuilder::DefaultPart("nowhere", 0));
+
+    std::string wide = "\xFF\xFE";
+    for (const char c : rows) wide += {c, '\0'};
+    Put("wide/list.xml", wide);
+    EXPECT_EQ(CarBuilder::DefaultPart("wide", 3)->Mesh, "m3");
+
+    EXPECT_EQ(*CarBuilder::ModelFile("cars/roadster", "body", 5), "cars/roadster/body_1.0m");
+    EXPECT_FALSE(CarBuilder::ModelFile("cars/roadster", "body", -1));
+
+    const auto decal = CarBuilder::Decal(5);
+    ASSERT_TRUE(decal && decal->Paints);
+    EXPECT_EQ((*decal->Paints)[0], (Colour{250.0f / 255, 200.0f / 255, 20.0f / 255, 1}));
+    EXPECT_EQ((*decal->Paints)[1], Colour::Black());
+}
+
+TEST_F(CarBuildTest, PlacesLampPicturesWhereTheModelLooks) {
+    const auto small = Make<Texture2D>(64, 64), large = Make<Texture2D>(512, 512);
+    small->Pixels()[0] = {1, 2, 3, 4};
+    const std::vector<Vec3> uv{{0.3f, 0.5f, 0}, {0.4f, 0.4f, 0}};
+    const auto atlas = CarBuilder::LampAtlas(small, uv);
+    EXPECT_EQ(atlas->Pixels()[(511 - 256 - 63) * 512 + 128], (Colour32{1, 2, 3, 4}));
+    EXPECT_EQ(CarBuilder::LampAtlas(small, uv), atlas);
+    EXPECT_EQ(CarBuilder::LampAtlas(large, uv), large);
+    EXPECT_EQ(CarBuilder::LampAtlas(small, {{0, 0, 0}, {1, 1, 0}}), small);
+    EXPECT_EQ(CarBuilder::LampAtlas(small, {{-3, 2, 0}, {-3, 2, 0}}), small);
+}
+
+TEST_F(CarBuildTest, MirrorsTheSkyUpright) {
+    const auto sky = CarCubes::Env();
+    ASSERT_TRUE(sky);
+    EXPECT_GT(sky->Pixels(0)[0].B, 200);  // a face begins with its top row
+    EXPECT_EQ(sky->Pixels(0)[64 * 64 - 1].B, 30);
+}
+
+}  // namespace
+}  // namespace Velmora::World

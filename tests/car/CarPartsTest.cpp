@@ -1,0 +1,129 @@
+// Doors, roofs and wings in motion.
+#include "car/CarParts.h"
+
+#include "tests/car/CarData.h"
+
+namespace Velmora::World {
+namespace {
+
+using namespace Platform;
+
+struct CarPartsTest : Testing::CarTest {
+    CarPartsTest() { Frame::Run(0.1); }  // whose length counts for nobody
+    ~CarPartsTest() override { Destroy(Car); }
+
+    // Turns about the vertical axis by so many radians in so many seconds.
+    Ref<SceneObject> Add(int slot, int index, float seconds) {
+        KqModel::Part part{.Slot = slot, .Index = index, .T = {0, seconds}};
+        part.Euler = {{}, {0, 0, seconds}};
+        const auto object = SceneObject::Create("piece", Car);
+        Parts->Add(slot, index, object, part);
+        return object;
+    }
+    static float Angle(const Ref<SceneObject>& object) {
+        const Vec3 ahead = object->LocalRotation() * Vec3::Forward();
+        return std::abs(std::atan2(ahead.X, ahead.Z));
+    }
+    void Run(int frames) {
+        for (int i = 0; i < frames; ++i) Frame::Run(0.1);
+    }
+
+    Ref<SceneObject> Car = SceneObject::Create("car");
+    Ref<CarParts> Parts = Car->Add<CarParts>();
+};
+
+TEST_F(CarPartsTest, OpensAndClosesDoorsByTheirKeys) {
+    const auto shortTrack = Add(1, 0, 1.166f), longTrack = Add(1, 1, 2);
+    Parts->AddStill(0);  // changes nothing
+    Parts->AddStill(2);
+    EXPECT_EQ(Parts->SetDoor(0, true), 1.166f);
+    EXPECT_EQ(Parts->SetDoor(0, true), 0);
+    EXPECT_EQ(Parts->SetDoor(9, true), 0);
+    EXPECT_EQ(Parts->SetDoor(2, true), 0);
+    EXPECT_TRUE(Parts->IsOpen(2));
+    Parts->SetDoor(1, true);
+    Run(5);
+    EXPECT_NEAR(Angle(shortTrack), 0.5f, 0.001f);
+    Run(20);
+    EXPECT_NEAR(Angle(shortTrack), 1.166f, 0.001f);
+
+    EXPECT_EQ(Parts->SetDoor(0, false), 1.166f);  // backwards
+    EXPECT_NEAR(Parts->SetDoor(1, false), 0.5f, 0.001f);
+    Run(2);
+    EXPECT_NEAR(Angle(shortTrack), 0.966f, 0.001f);
+    EXPECT_NEAR(Angle(longTrack), 1.366f, 0.001f);
+    Parts->SetDoor(0, true);  // in the middle of it
+    EXPECT_NEAR(Angle(shortTrack), 0, 0.001f);
+    Run(20);
+    EXPECT_NEAR(Angle(shortTrack), 1.166f, 0.001f);
+    EXPECT_EQ(longTrack->LocalRotation(), Quat());
+}
+
+TEST_F(CarPartsTest, TakesTimesFromTheCarsFile) {
+    const auto door = Add(1, 0, 3);
+    Put("times.xml",
+        "<doorani door='0' start='1000' open='500' close='1500' more='1'/><doorani door='7' start='1' "
+        "open='1' "
+        "close='1'/>");
+    Parts->LoadTimes("times.xml");
+    Parts->LoadTimes("nowhere.xml");
+    EXPECT_EQ(Parts->SetDoor(0, true), 0.5f);
+    EXPECT_NEAR(Angle(door), 0, 0.001f);
+    Run(9);
+    EXPECT_NEAR(Angle(door), 0.5f, 0.001f);
+    EXPECT_EQ(Parts->SetDoor(0, false), 1.5f);
+}
+
+TEST_F(CarPartsTest, KnowsItsDoors) {
+    EXPECT_EQ(Parts->PassengerDoor(), -1);
+    EXPECT_EQ(Parts->SetBoot(true), 0);
+    for (int i = 0; i < 2; ++i) Parts->AddStill(i);
+    EXPECT_EQ(Parts->PassengerDoor(), 1);
+    for (int i = 2; i < 10; ++i) Parts->AddStill(i);
+    EXPECT_EQ(Parts->PassengerDoor(), 3);
+    Parts->PassengerSet = 12;
+    EXPECT_EQ(Parts->PassengerDoor(), 9);
+    for (int i = 0; i < 10; ++i) Parts->SetDoor(i, true);
+    EXPECT_EQ(Parts->DoorBits(2), 251);
+    Parts->CloseAll();
+    EXPECT_EQ(Parts->DoorBits(-1), 0);
+}
+
+TEST_F(CarPartsTest, LetsARoofFinishButNotALamp) {
+    const auto roof = Add(2, 0, 1), lamp = Add(4, 0, 1);
+    Parts->SetRoof(true);
+    Parts->SetHead(true);
+    Run(2);
+    Parts->SetRoof(false);
+    Parts->SetHead(false);
+    EXPECT_TRUE(Parts->RoofOpen());
+    EXPECT_FALSE(Parts->HeadOn());
+    EXPECT_NEAR(Angle(lamp), 0.5f, 0.001f);
+    Run(8);
+    EXPECT_NEAR(Angle(roof), 0.5f, 0.001f);
+    EXPECT_NEAR(Angle(lamp), 1, 0.001f);
+    Parts->SetRoof(false);
+    EXPECT_FALSE(Parts->RoofOpen());
+    Parts->SetAero(true);
+    EXPECT_FALSE(Parts->AeroOn());  // it has none
+}
+
+TEST_F(CarPartsTest, PicksThePartsThatCanMove) {
+    const auto model = [](int slot, int index, bool hasKeys, bool hasShape) {
+        auto made = std::make_shared<KqModel>();
+        made->Parts.push_back({.Slot = slot, .Index = index});
+        if (hasKeys) made->Parts[0].T = {0}, made->Parts[0].Euler = {{}};
+        if (hasShape) made->Submeshes.push_back({.Slot = slot, .Part = index});
+        return CarParts::Model(made);
+    };
+    const std::vector models{model(1, 3, true, false), model(1, 3, true, true), model(1, 3, true, true),
+                             model(1, 5, false, true), model(3, 0, true, true), CarParts::Model()};
+    std::set<int> doors;
+    const auto picked = CarParts::Pick(models, doors);
+    EXPECT_EQ(doors, (std::set{3, 5}));
+    ASSERT_EQ(picked.size(), 1u);
+    EXPECT_EQ(picked.at({1, 3}), &models[1]->Parts[0]);
+}
+
+}  // namespace
+}  // namespace Velmora::World

@@ -1,0 +1,77 @@
+// The pixels of a car's paint.
+#include "car/PaintAtlas.h"
+
+#include <gtest/gtest.h>
+
+#include "car/CarBuilder.h"
+
+namespace Velmora::World {
+
+namespace {
+
+using namespace Platform;
+
+constexpr Colour red{1, 0, 0, 1}, white{1, 1, 1, 1};
+
+Colour32 First(Colour32 mask, const PaintAtlas::Colours& paints,
+               const std::vector<PaintAtlas::Decal>& decals = {}) {
+    PaintAtlas atlas;
+    atlas.Mask = Pixels(PaintAtlas::Size, mask);
+    atlas.Paints = paints;
+    atlas.Glosses = {0.7f, 0.5f, 0};
+    atlas.Decals = decals;
+    const Pixels px = atlas.Compose();
+    EXPECT_EQ(px.front(), px.back());
+    return px.front();
+}
+
+TEST(PaintAtlas, MixesPaintsAndDecals) {
+    EXPECT_EQ(First({255, 0, 0, 255}, {red, white, white}), (Colour32{255, 0, 0, 178}));
+    EXPECT_EQ(First({255, 255, 0, 255}, {white, white, white}), (Colour32{255, 255, 255, 255}));
+    EXPECT_EQ(First({255, 255, 255, 0}, {white, white, white}), (Colour32{0, 0, 0, 0}));
+
+    const auto decal = [](Colour32 colour, std::optional<PaintAtlas::Colours> paints) {
+        return PaintAtlas::Decal{Pixels(PaintAtlas::Size, colour), paints};
+    };
+    EXPECT_EQ(First({255, 0, 0, 255}, {white, white, white}, {decal({0, 0, 255, 128}, {})}),
+              (Colour32{127, 127, 255, 178}));
+    // The picture's alpha doesn't count where the decal has paints.
+    EXPECT_EQ(First({255, 0, 0, 255}, {white, white, white}, {decal({0, 255, 0, 0}, {{white, red, white}})}),
+              (Colour32{255, 0, 0, 178}));
+}
+
+TEST(PaintAtlas, PutsPicturesWithinItsEdges) {
+    PaintAtlas atlas;
+    const Colour32 front{9, 9, 9, 9}, plate{5, 5, 5, 5};
+    atlas.Pastes = {{448, 448, 128, 128, Pixels(128 * 128, front)}, {448, 448, 2, 1, Pixels(2, plate)}};
+    Pixels corner(4, front);
+    corner[2] = plate;  // at the top left
+    atlas.Pastes.push_back({-1, -1, 2, 2, {front, front, front, plate}});
+    const Pixels px = atlas.Compose();
+    const auto at = [&px](int x, int y) { return px[static_cast<std::size_t>((511 - y) * 512 + x)]; };
+    const Colour32 black{0, 0, 0, 255};
+    EXPECT_EQ(at(448, 448), plate);
+    EXPECT_EQ(at(450, 448), front);
+    EXPECT_EQ(at(448, 449), front);
+    EXPECT_EQ(at(511, 511), front);
+    EXPECT_EQ(at(447, 448), black);
+    EXPECT_EQ(at(448, 447), black);
+    EXPECT_EQ(at(0, 0), front);
+    EXPECT_EQ(at(1, 0), black);
+}
+
+TEST(PaintAtlas, ShrinksMasksOfAMultipleSize) {
+    MainThread::Claim();
+    const auto large = Make<Texture2D>(1024, 1024);
+    large->Pixels()[1] = {255, 3, 0, 0};
+    large->Pixels()[1024] = {255, 2, 0, 0};
+    const Pixels mask = CarBuilder::MaskTo512(large);
+    ASSERT_EQ(mask.size(), PaintAtlas::Size);
+    EXPECT_EQ(mask[0], (Colour32{127, 1, 0, 0}));
+    EXPECT_TRUE(CarBuilder::MaskTo512(Make<Texture2D>(1024, 512)).empty());
+    EXPECT_TRUE(CarBuilder::MaskTo512(Make<Texture2D>(768, 768)).empty());
+    EXPECT_TRUE(CarBuilder::MaskTo512(Make<Texture2D>(256, 256)).empty());
+}
+
+}  // namespace
+}  // namespace Velmora::World
