@@ -82,18 +82,26 @@ void CarBuilder::AddPoints(const Built& b, const std::string& car, int lod, bool
     if (lod <= 1 && !points) return;
     if (lod < 2) {
         const std::string dir = "cars/" + car;
-        const auto coarse = ModelFile(dir, "body", 2);
-        if (coarse && coarse != ModelFile(dir, "body", lod))
+        const auto attempt = [&car](const std::string& part, const auto& work) {
+            try {
+                work();
+            } catch (const std::exception& error) {
+                Log::Warning(car + "/" + part + " points: " + error.what());
+            }
+        };
+        attempt("body", [&] {
+            const auto coarse = ModelFile(dir, "body", 2);
+            if (!coarse || coarse == ModelFile(dir, "body", lod)) return;
             if (const ModelRef body = Model(*coarse); !body->Mounts.empty()) mountBody = body;
+        });
         models.clear();
-        for (const std::string& part : PartDirs(dir)) try {
+        for (const std::string& part : PartDirs(dir))
+            attempt(part, [&] {
                 const std::string partDir = dir + "/" + part;
                 const auto row = DefaultPart(partDir, IdOf(parts, part));
                 const auto file = row ? ModelFile(partDir, row->Mesh, 2) : std::nullopt;
                 if (file) models.push_back(Model(*file));
-            } catch (const std::exception& error) {
-                Log::Warning(car + "/" + part + " points: " + error.what());
-            }
+            });
     }
     models.insert(models.begin(), mountBody);
 

@@ -39,6 +39,7 @@ CarBuilder::ModelRef Read(const std::string& rel) {
 
 void ReadAll(const std::vector<std::string>& files, const std::string& body, const std::string& fullBody) {
     const auto read = [](const std::string& rel) -> CarBuilder::ModelRef {
+        if (Parsed().Has(rel)) return nullptr;
         try {
             const CarBuilder::ModelRef model = Read(rel);
             const std::scoped_lock lock(Parsed().Gate);
