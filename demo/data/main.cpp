@@ -27,7 +27,7 @@ struct Life {
     // As fast as a good mobile network, so that there is something to see.
     static void Pace(DataServer::Answer& answer) { answer.BytesPerMs = 12'000; }
 
-    // How many files may be other than the server's afterwards; those must not be there, or be the old ones.
+    // Some files may be missing or old afterwards.
     void Start(const char* title, const Demo::Phone::Start& start = {}, std::size_t expectedMissing = 0) {
         fmt::print("\n{}\n", title);
         std::fflush(stdout);
@@ -63,11 +63,13 @@ int main(int count, char** arguments) try {
     life.Publish();
     life.Start("Patch: one file has changed, one is new");
 
-    const std::string pack = life.Phone.PacksFolder() + "/field_kr.pak";
-    FileHandle(pack, FileHandle::Mode::Append).Truncate(20'000'000);
+    const auto pack = [&life](const char* name) {
+        return FileHandle(Files::Join(life.Phone.PacksFolder(), name), FileHandle::Mode::Append);
+    };
+    pack("field_kr.pak").Truncate(20'000'000);
     life.Start("A pack was cut short: what it lost comes again");
 
-    FileHandle(pack, FileHandle::Mode::Append).WriteAt(100, MadeUpBytes("spoilt", 10));
+    pack("ui.pak").WriteAt(100, MadeUpBytes("spoilt", 10));
     life.Start("Repair: every file is looked at, since one was spoilt in place", {.Repairs = true});
 
     life.City["cars/lost.kqm"] = MadeUpBytes("lost", 1000);
