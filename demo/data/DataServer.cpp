@@ -1,6 +1,7 @@
 #include "demo/data/DataServer.h"
 
 #include <fmt/format.h>
+#include <unistd.h>
 
 #include <asio/read.hpp>
 #include <asio/read_until.hpp>
@@ -43,6 +44,12 @@ std::string PercentDecoded(std::string_view text) {
 }
 
 }  // namespace
+
+std::string DataServer::UnusedAddress() {
+    static std::atomic<int> count = 0;
+    const int process = getpid();
+    return fmt::format("127.{}.{}.{}", process / 250 % 250 + 1, process % 250, ++count);
+}
 
 DataServer::DataServer(std::string address)
     : _address(std::move(address)),

@@ -27,6 +27,8 @@ class DataServer {
 
     // Listens on that address of this machine, on the port that data servers have.
     explicit DataServer(std::string address);
+    // On an address that no other has, in whatever process.
+    DataServer() : DataServer(UnusedAddress()) {}
     ~DataServer();
 
     // What devices get from now on. Whole packs are made of it, too, unless there are to be none.
@@ -60,6 +62,8 @@ class DataServer {
     std::vector<std::string> TakeRequests();
 
   private:
+    static std::string UnusedAddress();
+
     using Stream = asio::ssl::stream<asio::ip::tcp::socket>;
     struct Request {
         std::string Method, Path, Head, Body;

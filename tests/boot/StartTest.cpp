@@ -1,8 +1,6 @@
 // Whole starts of the app on a phone, against the stand-in data server: from the boot scene to the game
 // logic, or to the box that holds them.
-#include <fmt/format.h>
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <thread>
 
@@ -79,7 +77,7 @@ class StartTest : public testing::Test {
 
     std::string Lines;
     Testing::TempFolder Phone;
-    Demo::DataServer Server{fmt::format("127.{}.{}.2", getpid() / 250 % 250 + 1, getpid() % 250)};
+    Demo::DataServer Server;
     const ByteBuffer Game = Files::ReadAll(TEST_MODULE);
 };
 

@@ -2,9 +2,7 @@
 // memory is taken.
 #include "data/DataBundles.h"
 
-#include <fmt/format.h>
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <fstream>
 #include <thread>
@@ -44,7 +42,7 @@ TEST(DataBundles, ParsesLists) {
 }
 
 TEST(DataBundles, RefusesRecordsThatLie) {
-    Demo::DataServer server(fmt::format("127.{}.{}.4", getpid() / 250 % 250 + 1, getpid() % 250));
+    Demo::DataServer server;
     Settings::DataServerPin = server.Pin();
     Testing::DecideOnPaks();
     const Testing::TempFolder folder;

@@ -3,7 +3,6 @@
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include "base/IoThreads.h"
 #include "base/Log.h"
@@ -67,7 +66,7 @@ struct DataCdnRun : testing::Test {
             testing::ExitedWithCode(0), "");
     }
     static void WithServer(Run run) {
-        Demo::DataServer server(fmt::format("127.{}.{}.2", getpid() / 250 % 250 + 1, getpid() % 250));
+        Demo::DataServer server;
         const Testing::TempFolder folder;
         Files::Replace(folder / "trusted.pem", server.Certificate());
         setenv("SSL_CERT_FILE", (folder / "trusted.pem").c_str(), 1);

@@ -2,7 +2,6 @@
 // disk and process, a file has the server's bytes or is fetched again.
 #include <fmt/format.h>
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <filesystem>
 
@@ -38,8 +37,7 @@ struct DeviceLife : testing::Test {
     void Publish(const std::string& version) { Server.Publish(City, version); }
     bool Logged(std::string_view text) const { return End.Log.find(text) != std::string::npos; }
 
-    // An address for each test process, as all data servers share one port.
-    DataServer Server{fmt::format("127.{}.{}.1", getpid() / 250 % 250 + 1, getpid() % 250)};
+    DataServer Server;
     TempFolder Folder;
     Phone Device{Folder.Path};
     DataServer::FileMap City = MadeUpCity();

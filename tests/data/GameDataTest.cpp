@@ -2,9 +2,7 @@
 // on.
 #include "data/GameData.h"
 
-#include <fmt/format.h>
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <future>
 #include <thread>
@@ -69,7 +67,7 @@ TEST_F(GameDataTest, KnowsTheDataServer) {
 
 TEST_F(GameDataTest, ADownloadEndsWithItsObject) {
     std::promise<void> released;
-    Demo::DataServer server(fmt::format("127.{}.{}.3", getpid() / 250 % 250 + 1, getpid() % 250));
+    Demo::DataServer server;
     std::promise<void> asked;
     server.SetFault([&, wait = released.get_future().share()](const std::string&, Demo::DataServer::Answer&) {
         asked.set_value();
