@@ -1,4 +1,4 @@
-// A made-up scene of effects: each program shows one of its own.
+// A made-up scene of effects or cars: each program shows one of its own.
 #pragma once
 
 #include <functional>

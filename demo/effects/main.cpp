@@ -1,4 +1,4 @@
-// Shows effects of the game: in a window, or as a picture in the PNG file that is named.
+// Shows a made-up scene of the game: in a window, or as a picture in the PNG file that is named.
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -36,7 +36,7 @@ int main(int count, char** words) try {
     if (count > 1) {
         Draw(words[1], folder.Path);
     } else {
-        Window window("Effects", size);
+        Window window("Scene", size);
         Demo::BuildScene(folder.Path);
         window.Run();
     }

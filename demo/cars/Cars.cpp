@@ -1,0 +1,75 @@
+// One car in two looks, on turntables, with its doors at work.
+#include "car/CarFlags.h"
+#include "car/CarLook.h"
+#include "car/CarParts.h"
+#include "cars/MadeUpCars.h"
+#include "effects/Scene.h"
+#include "platform/Camera.h"
+#include "platform/Time.h"
+#include "world/PcLook.h"
+
+namespace Velmora::Demo {
+
+using namespace Platform;
+using namespace World;
+
+namespace {
+
+class Turntable : public Component {
+  public:
+    float DegreesPerSecond = 12;
+    void Update() override {
+        Object()->Rotate(Quat::AngleAxis(DegreesPerSecond * Time::Delta(), Vec3::Up()));
+    }
+};
+
+class Doorman : public Component {
+  public:
+    void Start() override {
+        Run([this]() -> Steps {
+            const auto parts = CarParts::Of(Object());
+            for (bool open = true;; open = !open) {
+                for (int i = 0; i < parts->Count(); ++i) {
+                    parts->SetDoor(i, open);
+                    co_await Seconds(0.5);
+                }
+                co_await Seconds(2);
+            }
+        });
+    }
+};
+
+Ref<SceneObject> Show(const CarLook& look, const Vec3& at, float degrees) {
+    const auto car = look.Build("roadster", 0, true).Root;
+    car->SetLocalPosition(at);
+    car->SetLocalRotation(Quat::AngleAxis(degrees, Vec3::Up()));
+    car->Add<Turntable>();
+    return car;
+}
+
+}  // namespace
+
+void BuildScene(const std::string& folder) {
+    WriteCars(folder);
+    GameData::SetRoot(folder);
+    CarFlags::Now().SyncAtlas = true;
+    PcLook::Apply();
+    const auto eye = SceneObject::Create("eye")->Add<Camera>();
+    eye->ClearColour = {0.55f, 0.63f, 0.7f, 1};
+    eye->Object()->SetLocalPosition({0, 2.2f, -5.2f});
+    eye->Object()->SetLocalRotation(Quat::AngleAxis(20, Vec3::Right()));
+
+    CarLook look;
+    look.Paint2 = CarInfo::PaintById(2);
+    look.Paint3 = CarInfo::PaintById(3);
+    look.DecalIds = {5};
+    look.Parts["lamp"] = 4;
+    Show(look, {-2, 0, 0}, 180);
+
+    look.Paint = CarInfo::PaintById(3);
+    look.DecalIds = {};
+    look.Parts.clear();
+    Show(look, {2, 0, 0}, 0)->Add<Doorman>();
+}
+
+}  // namespace Velmora::Demo
