@@ -1,10 +1,11 @@
 // Counts what a program takes from the heap. For one source file of it.
 #pragma once
 
+#include <atomic>
 #include <cstdlib>
 #include <new>
 
-static std::size_t allocations = 0;
+static std::atomic<std::size_t> allocations = 0;
 
 [[gnu::noinline]] void* operator new(std::size_t size) {
     ++allocations;
