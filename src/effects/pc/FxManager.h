@@ -77,7 +77,6 @@ class FxManager : public Platform::Component {
     FxInstance* Anchored(const FxItemList::Item& item, const std::string& file, const Place& anchor,
                          bool loop, std::uint32_t startMs);
     FxInstance* Add(std::unique_ptr<FxInstance> instance, const Place& parent);
-    FxSmoke* FindSmoke(const CarRef& car, FxSmoke::Kind kind);
 
     void F5DF5D2(std::uint32_t now);
     bool NextStep(FxInstance& instance, std::uint32_t now);

@@ -70,8 +70,8 @@ class FxRenderer {
 
     static inline std::vector<std::string> TestSkip;  // leaves out what has one of these in its name
     static inline float TestTf = -1;                  // brightness of all meshes, of 255
-    static inline int InstFilter =
-        1;  // meshes that are drawn many at once: 1 small, 2 middling, 3 large, -1 all
+    // Meshes of which many are drawn at once: 1 small, 2 middling, 3 large ones, -1 all.
+    static inline int InstFilter = 1;
     static bool Skipped(std::string_view name);
 
   private:
