@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <utility>
 
 #include "data/GameData.h"
 #include "effects/pc/FxArchive.h"
@@ -40,13 +41,17 @@ void FxManager::F5DF5D2(std::uint32_t now) {
         _20.erase(_20.begin() + static_cast<std::ptrdiff_t>(i));
         break;
     }
-    constexpr int noEffects = 3;
+    constexpr int none = 3;
     const int level = EffectLevel119094C;
     for (const auto& instance : _20) {
-        bool& isActive = instance->Node4C->A0;
-        isActive = isActive && level != noEffects && !instance->Gone();
-        if (level != noEffects && !instance->ItemC->Speed14.empty() && instance->Owner3C)
-            SpeedSensitive(*instance);
+        bool &isActive = instance->Node4C->A0, &isTurnedOff = instance->IsTurnedOff;
+        if (level == none) {
+            isTurnedOff |= isActive;
+            isActive = false;
+            continue;
+        }
+        isActive = (std::exchange(isTurnedOff, false) || isActive) && !instance->Gone();
+        if (!instance->ItemC->Speed14.empty() && instance->Owner3C) SpeedSensitive(*instance);
     }
 }
 

@@ -32,7 +32,8 @@ struct FxInstance {
     std::uint32_t Seq30 = 1;  // step that follows
     std::uint32_t Start34 = 0, Len38 = 0;
     Platform::Vec3 Off40;
-    bool NoSeq = false;  // no steps follow
+    bool NoSeq = false;        // no steps follow
+    bool IsTurnedOff = false;  // by the effect level, and comes back with it
 
     CarRef Owner3C;  // none at an anchor
     std::shared_ptr<const FxOwnerInfo> Info;

@@ -205,12 +205,17 @@ TEST_F(FxManagerTest, TintsWindBySpeed) {
     EXPECT_EQ(tint(25), 0xBE4000BFu);  // its alpha of 1.75 wraps
     EXPECT_EQ(tint(100), 0x800000FFu);
     EXPECT_EQ(Drawn().size(), 2u);
-    tint(300);
-    EXPECT_FALSE(root.A0 && !Drawn().empty());
-    FxManager::EffectLevel119094C = 3;
-    Car->Kmh = 0;
-    Frame::Run(0.01);
-    FxManager::EffectLevel119094C = 0;
+    tint(300);  // without any alpha
+    EXPECT_TRUE(Drawn().empty());
+}
+
+TEST_F(FxManagerTest, ShowsEffectsAgainThatTheLevelHadHidden) {
+    Save("lasting", {.Class = "ReFx", .Body = FxBody(60000), .Children = {Square("part", {})}});
+    FxManager::F5E28B5File("", "lasting", Car, size, {}, {}, false);
+    for (const int level : {0, 3, 0}) {
+        FxManager::EffectLevel119094C = level;
+        EXPECT_EQ(Drawn().size(), level == 0 ? 1u : 0u);
+    }
 }
 
 TEST_F(FxManagerTest, DrawsInAsFewStepsAsTheOrderAllows) {
