@@ -1,16 +1,14 @@
 // Flies through a made-up city that streams in around the camera: in a window, or as a picture in the PNG
 // file that is named.
-#include <cmath>
 #include <cstdio>
 #include <exception>
 #include <string>
-#include <thread>
 
 #include "base/WorkerPool.h"
 #include "city/CityFiles.h"
+#include "city/Drive.h"
 #include "data/GameData.h"
 #include "platform/Frame.h"
-#include "platform/Time.h"
 #include "platform/Window.h"
 #include "platform/gles/GlContext.h"
 #include "platform/gles/GlDrawing.h"
@@ -26,15 +24,17 @@ namespace {
 
 constexpr PixelSize size{1280, 720};
 
-// Along the road to the north, a little above the cars.
-class Flight : public Component {
+// Behind the car, as far as its own turns allow.
+class Chase : public Component {
   public:
-    static constexpr float Speed = 25;  // metres a second
-    void Update() override {
-        const auto along = static_cast<float>(std::fmod(Time::Now() * Speed, 1000));
-        Object()->SetPosition(GameData::ToEngine(259, along - 500, 5));
-        Object()->SetRotation(Quat::LookRotation({0.06f, -0.05f, 1}));
+    explicit Chase(const Ref<SceneObject>& car) : _car(car) {}
+    void LateUpdate() override {
+        Object()->SetPosition(_car->PointToWorld({1.4f, 1.8f, -7}));
+        Object()->SetRotation(Quat::LookRotation(_car->PointToWorld({0.3f, 1, 4}) - Object()->Position()));
     }
+
+  private:
+    Ref<SceneObject> _car;
 };
 
 Ref<World::CityStreamer> BuildCity() {
@@ -42,24 +42,25 @@ Ref<World::CityStreamer> BuildCity() {
     const auto camera = SceneObject::Create("camera")->Add<Camera>();
     Camera::SetMain(camera);
     World::PcLook::Camera(camera);
-    camera->Object()->Add<Flight>();
     const auto city = SceneObject::Create("city")->Add<World::CityStreamer>();
-    city->SwitchArea("kr", GameData::ToEngine(248, -500, 0));
-    city->Target = camera->Object();
+    city->Object()->Add<Demo::Drive>(city);
+    city->SwitchArea("kr", GameData::ToEngine(Demo::Drive::Start));
+    city->Target = SceneObject::Find("car");
+    camera->Object()->Add<Chase>(city->Target);
     return city;
 }
 
+// After a few seconds of driving, of which nobody draws the frames.
 void Draw(const std::string& path) {
-    const GlContext context;
+    constexpr int frames = 600;
     Screen::Set(size);
-    Drawing::Set(std::make_unique<GlDrawing>());
     const auto city = BuildCity();
-    do {
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        Frame::Run(0.01);
-    } while (city->Loading());
+    for (int i = 0; i < frames || city->Loading(); ++i) Frame::Run(0.02);
+    std::printf("%.0f km/h\n", city->Object()->Get<Demo::Drive>()->Speed() * 3.6f);
+    const GlContext context;
+    Drawing::Set(std::make_unique<GlDrawing>());
     Screen::Capture(path);
-    Frame::Run(0.01);
+    Frame::Run(0.02);
     Drawing::Set(std::make_unique<Drawing>());
 }
 

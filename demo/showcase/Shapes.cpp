@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include "platform/Resources.h"
+
 namespace Velmora::Demo {
 
 Asset<Mesh> Surface(const std::string& name, int across, int up,
@@ -49,6 +51,15 @@ Asset<Texture2D> Paint(const std::string& name, int edge, const std::function<Co
         }
     texture->Upload();
     return texture;
+}
+
+Asset<Material> Look(const char* name) { return Make<Material>(*Resources::Load<Material>(name)); }
+
+Ref<MeshRenderer> Show(const std::string& name, const Ref<SceneObject>& parent, const Vec3& at,
+                       const Asset<Mesh>& mesh, const Asset<Material>& look) {
+    const auto object = SceneObject::Create(name, parent);
+    object->SetLocalPosition(at);
+    return object->Add<MeshRenderer>(mesh, look);
 }
 
 float Noise(float u, float v, int waves) {

@@ -4,7 +4,7 @@
 #include <functional>
 #include <string>
 
-#include "platform/Mesh.h"
+#include "platform/MeshRenderer.h"
 #include "platform/Texture.h"
 
 namespace Velmora::Demo {
@@ -19,6 +19,13 @@ Asset<Mesh> Surface(const std::string& name, int across, int up,
 // A picture by its colour at each point of the unit square.
 Asset<Texture2D> Paint(const std::string& name, int edge,
                        const std::function<Colour(float u, float v)>& colour);
+
+// A copy of a packaged material.
+Asset<Material> Look(const char* name);
+
+// A mesh on an object of its own.
+Ref<MeshRenderer> Show(const std::string& name, const Ref<SceneObject>& parent, const Vec3& at,
+                       const Asset<Mesh>& mesh, const Asset<Material>& look);
 
 // 0 to 1, smooth, with so many waves across the unit square; the same at opposite edges.
 float Noise(float u, float v, int waves);

@@ -1,0 +1,37 @@
+// A car that drives by the exact physics along the streets of the city, whose ground and walls it feels.
+#pragma once
+
+#include "physics/CarImages.h"
+#include "physics/runtime/car/CarPhysics.h"
+#include "platform/Scene.h"
+#include "showcase/Car.h"
+#include "world/CityStreamer.h"
+#include "world/FieldTriangles.h"
+
+namespace Velmora::Demo {
+
+class Drive final : public Platform::Component {
+  public:
+    // Listens to the tiles of the city, so it comes before the first of them.
+    explicit Drive(const Platform::Ref<World::CityStreamer>& city);
+
+    // In game space: on the right side of the road to the south.
+    static constexpr Platform::Vec3 Start{251, 1400, 0};
+
+    void Update() override;
+    float Speed() const { return _speed; }  // metres a second
+
+  private:
+    void Steer();
+    void Show();
+
+    World::FieldTriangles _field;
+    const CarImages _images = MakeCarImages();
+    Exact::CarPhysics _car{_images.World, _images.Pages, _field.Grid};
+    CarModel _model;
+    std::optional<float> _raised;  // the model's origin above the physics'
+    double _time = 0;              // not yet driven
+    float _speed = 0;
+};
+
+}  // namespace Velmora::Demo
