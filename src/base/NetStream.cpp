@@ -55,7 +55,13 @@ std::span<const std::uint8_t> PublicKeyOf(const SSL* connection) {
 
 // Each stream runs its own context, and only while somebody waits for it.
 struct NetStream::State {
-    State(std::string name, const Timeouts& timeouts) : Name(std::move(name)), Limits(timeouts) {}
+    State(std::string name, const Timeouts& timeouts, const std::stop_token& stop)
+        : Name(std::move(name)), Limits(timeouts), OnStop(stop, [this] { Close(); }) {}
+
+    void Close() {
+        Closed = true;
+        asio::post(Context, [this] { CloseSocket(); });
+    }
 
     // Starts an operation and runs it to its end. After a time-out the stream is closed, so nothing of it
     // goes on.
@@ -102,8 +108,11 @@ struct NetStream::State {
                     found->set_value({addresses.begin(), addresses.end()});
             });
         auto answer = found->get_future();
-        if (answer.wait_until(until) != std::future_status::ready)
-            throw TimeoutException(Name + ": looking up the server timed out");
+        while (answer.wait_for(std::chrono::milliseconds(50)) != std::future_status::ready) {
+            if (Closed) throw IoException(Name + ": closed");
+            if (std::chrono::steady_clock::now() >= until)
+                throw TimeoutException(Name + ": looking up the server timed out");
+        }
         return answer.get();
     }
 
@@ -127,6 +136,8 @@ struct NetStream::State {
     // Received and not yet read; so an answer's head can be read byte by byte.
     std::array<std::uint8_t, 4096> Ahead;
     std::span<const std::uint8_t> Waiting;
+
+    std::stop_callback<std::function<void()>> OnStop;  // last: may run as soon as it is there
 };
 
 NetStream::NetStream(std::unique_ptr<State> state) : _state(std::move(state)) {}
@@ -134,9 +145,10 @@ NetStream::NetStream(NetStream&&) noexcept = default;
 NetStream& NetStream::operator=(NetStream&&) noexcept = default;
 NetStream::~NetStream() = default;
 
-NetStream NetStream::Connect(const std::string& host, int port, const Timeouts& timeouts) {
+NetStream NetStream::Connect(const std::string& host, int port, const Timeouts& timeouts,
+                             const std::stop_token& stop) {
     if (port < 1 || port > 65535) throw ArgumentException(fmt::format("{} is no port", port));
-    auto state = std::make_unique<State>(fmt::format("{}:{}", host, port), timeouts);
+    auto state = std::make_unique<State>(fmt::format("{}:{}", host, port), timeouts, stop);
     const Time until = After(timeouts.ConnectMs);
     const auto addresses = state->LookUp(host, port, until);
     state->Wait("connecting", until, [&](auto done) {
@@ -188,9 +200,6 @@ void NetStream::Write(std::span<const std::uint8_t> bytes) {
     });
 }
 
-void NetStream::Close() {
-    _state->Closed = true;
-    asio::post(_state->Context, [state = _state.get()] { state->CloseSocket(); });
-}
+void NetStream::Close() { _state->Close(); }
 
 }  // namespace Velmora

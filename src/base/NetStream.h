@@ -6,6 +6,7 @@
 #include <functional>
 #include <memory>
 #include <span>
+#include <stop_token>
 #include <string>
 
 namespace Velmora {
@@ -19,7 +20,9 @@ class NetStream {
         int WriteMs = 30'000;
     };
 
-    static NetStream Connect(const std::string& host, int port, const Timeouts& timeouts);
+    // A stop closes the stream, also while it connects.
+    static NetStream Connect(const std::string& host, int port, const Timeouts& timeouts,
+                             const std::stop_token& stop = {});
 
     ~NetStream();
     NetStream(NetStream&&) noexcept;

@@ -91,8 +91,6 @@ std::optional<std::string> DataBundles::Manifest(std::string_view have) {
 
 namespace {
 
-NetStream OpenLink(const std::string& host) { return DataLink::Open(host, {30'000, 30'000, 30'000}); }
-
 // Where a file goes while it arrives. A fault of the disk costs this file alone, not the connection. Bytes of
 // a file that is not stored in the end are taken off `got`: they come again.
 class Landing {
@@ -174,7 +172,7 @@ class Landing {
 }  // namespace
 
 DataBundles::Conn::Conn(const std::string& host, const std::stop_token& stop)
-    : Stream(OpenLink(host), stop), _host(host) {}
+    : Stream(DataLink::Open(host, {30'000, 30'000, 30'000}, stop)), _host(host) {}
 
 DataBundles::Conn::Answer DataBundles::Conn::Send(std::string_view method, std::string_view path,
                                                   std::string_view body) {

@@ -70,12 +70,13 @@ std::optional<Address> ParseAddress(std::string_view text) {
 std::unique_ptr<HttpStream> Connect(const Address& address, const std::stop_token& stop) {
     std::optional<NetStream> stream;
     try {
-        stream = NetStream::Connect(address.Host, address.Port, {8000, DataCdn::StallMs, DataCdn::StallMs});
+        stream =
+            NetStream::Connect(address.Host, address.Port, {8000, DataCdn::StallMs, DataCdn::StallMs}, stop);
     } catch (const TimeoutException&) {
         throw IoException("no connection in 8 s");
     }
     stream->StartTls(address.Host);
-    return std::make_unique<HttpStream>(std::move(*stream), stop);
+    return std::make_unique<HttpStream>(std::move(*stream));
 }
 
 std::string Request(const Address& address, std::string_view moreHeaders) {

@@ -5,8 +5,9 @@
 
 namespace Velmora::World {
 
-NetStream DataLink::Open(const std::string& host, const NetStream::Timeouts& timeouts) {
-    NetStream stream = NetStream::Connect(host, Port, timeouts);
+NetStream DataLink::Open(const std::string& host, const NetStream::Timeouts& timeouts,
+                         const std::stop_token& stop) {
+    NetStream stream = NetStream::Connect(host, Port, timeouts, stop);
     stream.StartTls(host, Check);
     return stream;
 }

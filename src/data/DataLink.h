@@ -14,7 +14,9 @@ class DataLink {
   public:
     static constexpr int Port = 2102;
 
-    static NetStream Open(const std::string& host, const NetStream::Timeouts& timeouts);
+    // A stop closes the stream, also while it opens.
+    static NetStream Open(const std::string& host, const NetStream::Timeouts& timeouts,
+                          const std::stop_token& stop = {});
     // Whether the key, as the certificate's key field holds it, is the one of Settings::DataServerPin.
     static bool Check(std::span<const std::uint8_t> key);
 };

@@ -47,9 +47,6 @@ bool HttpHead::HasLine(std::string_view start) const {
     });
 }
 
-HttpStream::HttpStream(NetStream stream, const std::stop_token& stop)
-    : _stream(std::move(stream)), _onStop(stop, [this] { _stream.Close(); }) {}
-
 void HttpStream::Send(std::string_view head, std::span<const std::uint8_t> body) {
     ByteBuffer request(head.begin(), head.end());
     request.insert(request.end(), body.begin(), body.end());

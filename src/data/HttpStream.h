@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <optional>
 #include <span>
-#include <stop_token>
 #include <string>
 #include <string_view>
 
@@ -27,10 +26,10 @@ struct HttpHead {
     bool HasLine(std::string_view start) const;
 };
 
-// Every failure is an IoException. A stop closes the connection, also under a thread that waits for it.
+// Every failure is an IoException.
 class HttpStream {
   public:
-    explicit HttpStream(NetStream stream, const std::stop_token& stop = {});
+    explicit HttpStream(NetStream stream) : _stream(std::move(stream)) {}
 
     // The connection ended too early.
     class ClosedException : public IoException {
@@ -50,7 +49,6 @@ class HttpStream {
 
   private:
     NetStream _stream;
-    std::stop_callback<std::function<void()>> _onStop;
 };
 
 }  // namespace Velmora::World

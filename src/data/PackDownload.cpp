@@ -197,7 +197,7 @@ void PackDownload::DownloadRange(const std::string& path, std::int64_t to, const
 
 void PackDownload::DownloadOnce(const std::string& path, std::int64_t from, std::int64_t to,
                                 const std::string& file) {
-    HttpStream stream(DataLink::Open(_host, {30'000, 30'000, 30'000}), _stop);
+    HttpStream stream(DataLink::Open(_host, {30'000, 30'000, 30'000}, _stop));
     stream.Send(fmt::format("GET {} HTTP/1.1\r\nHost: {}\r\nRange: bytes={}-{}\r\nConnection: close\r\n\r\n",
                             path, _host, from, to));
     const HttpHead head = stream.ReadHead();
@@ -216,7 +216,7 @@ void PackDownload::DownloadOnce(const std::string& path, std::int64_t from, std:
 }
 
 ByteBuffer PackDownload::GetBytes(const std::string& path) {
-    HttpStream stream(DataLink::Open(_host, {15'000, 15'000, 15'000}), _stop);
+    HttpStream stream(DataLink::Open(_host, {15'000, 15'000, 15'000}, _stop));
     stream.Send(fmt::format("GET {} HTTP/1.1\r\nHost: {}\r\nConnection: close\r\n\r\n", path, _host));
     const HttpHead head = stream.ReadHead();
     if (!head.IsOk()) throw IoException(fmt::format("{}: {}", path, head.StatusLine()));

@@ -117,5 +117,19 @@ TEST(NetStream, EndsEveryWait) {
     EXPECT_THROW(NetStream::Connect("127.0.0.1", 1, Patient), IoException);
 }
 
+TEST(NetStream, AStopEndsTheHandshake) {
+    const Testing::RawServer silent;
+    std::stop_source stop;
+    NetStream stream =
+        NetStream::Connect("127.0.0.1", silent.Port(), {60'000, 60'000, 60'000}, stop.get_token());
+    std::thread stopper([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        stop.request_stop();
+    });
+    EXPECT_THROW(stream.StartTls("127.0.0.1", AnyKey), IoException);
+    stopper.join();
+    EXPECT_THROW(NetStream::Connect("127.0.0.1", silent.Port(), Patient, stop.get_token()), IoException);
+}
+
 }  // namespace
 }  // namespace Velmora
