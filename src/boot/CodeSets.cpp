@@ -170,11 +170,10 @@ struct Hopeless {
 
 void Fetch(const CodeDownload& download, const std::string& path, std::int64_t held) {
     const CodeInfo& info = download.Info;
-    const auto connection = download.Open();
+    NetStream stream = download.Open();
     const std::string request = fmt::format(
         "GET /v2/code?p={}&id={} HTTP/1.1\r\nHost: {}\r\nConnection: close\r\n{}\r\n", download.Platform,
         info.Id, download.Host, held > 0 ? fmt::format("Range: bytes={}-\r\n", held) : "");
-    NetStream& stream = connection->Stream;
     stream.Write(std::span(reinterpret_cast<const std::uint8_t*>(request.data()), request.size()));
 
     const int status = ReadHead(stream).Status;

@@ -3,9 +3,7 @@
 #pragma once
 
 #include <functional>
-#include <memory>
 #include <set>
-#include <stop_token>
 
 #include "boot/V2Core.h"
 
@@ -67,18 +65,8 @@ Choice Decide(const Answer& answer, const Index* index, const State& state, std:
 
 // ---- Coming and going
 
-// A connection that a stop closes, also under a thread that waits for it.
-struct Connection {
-    Connection(NetStream stream, const std::stop_token& stop)
-        : Stream(std::move(stream)), _onStop(stop, [this] { Stream.Close(); }) {}
-    NetStream Stream;
-
-  private:
-    std::stop_callback<std::function<void()>> _onStop;
-};
-
 struct CodeDownload {
-    std::function<std::unique_ptr<Connection>()> Open;
+    std::function<NetStream()> Open;
     std::string Host, Platform;
     CodeInfo Info;
     std::string CodeDir;

@@ -6,7 +6,6 @@
 
 #include <atomic>
 #include <functional>
-#include <memory>
 #include <optional>
 #include <string>
 #include <thread>
@@ -67,8 +66,7 @@ class UpdateV2 : public Platform::Component {
         bool Mobile = false;
     };
     // The connection to the data server; a stop closes it.
-    static std::unique_ptr<V2Core::Connection> Open(const std::string& host, int readTimeoutMs,
-                                                    const std::stop_token& stop);
+    static NetStream Open(const std::string& host, int readTimeoutMs, const std::stop_token& stop);
     // The list of game code that the device keeps. `log` takes short notes, each ending in "; ".
     static std::optional<V2Core::Index> LoadIndex(const std::string& dir, const std::string& platform,
                                                   std::int64_t seq, std::string& log);

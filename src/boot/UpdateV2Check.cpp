@@ -17,19 +17,19 @@ using namespace V2Core;
 
 static const char* Dash(const std::string& text) { return text.empty() ? "-" : text.c_str(); }
 
-std::unique_ptr<Connection> UpdateV2::Open(const std::string& host, int readTimeoutMs,
-                                           const std::stop_token& stop) {
+NetStream UpdateV2::Open(const std::string& host, int readTimeoutMs, const std::stop_token& stop) {
     if (stop.stop_requested()) throw InvalidOperationException("stopped");
     const auto connect = [&] {
         try {
-            return NetStream::Connect(host, World::DataLink::Port, {3000, readTimeoutMs, readTimeoutMs});
+            return NetStream::Connect(host, World::DataLink::Port, {3000, readTimeoutMs, readTimeoutMs},
+                                      stop);
         } catch (const TimeoutException&) {
             throw IoException("connect timeout");
         }
     };
-    auto connection = std::make_unique<Connection>(connect(), stop);
-    connection->Stream.StartTls(host, World::DataLink::Check);
-    return connection;
+    NetStream stream = connect();
+    stream.StartTls(host, World::DataLink::Check);
+    return stream;
 }
 
 std::optional<Index> UpdateV2::LoadIndex(const std::string& dir, const std::string& platform,
@@ -129,8 +129,8 @@ std::optional<Answer> UpdateV2::Check::AskServer() {
                                                 .Dev = _device.Dev,
                                                 .Nonce = nonce,
                                                 .IndexSeq = _index ? _index->Seq : 0});
-        const Response response = Http(Open(_context.Host, 6000, _stop)->Stream, "POST", "/v2/hello",
-                                       _context.Host, question, "", 1 << 20);
+        NetStream stream = Open(_context.Host, 6000, _stop);
+        const Response response = Http(stream, "POST", "/v2/hello", _context.Host, question, "", 1 << 20);
         if (response.Status != 200) {
             _log += fmt::format("hello: server {}; ", response.Status);
             return answer;

@@ -137,7 +137,7 @@ struct CodeDownloadTest : testing::Test {
         const auto open = [&] {
             NetStream stream = NetStream::Connect("127.0.0.1", server.Port(), {});
             stream.StartTls("data.example", [](auto) { return true; });
-            return std::make_unique<Connection>(std::move(stream), std::stop_token());
+            return stream;
         };
         std::string why;
         const bool isThere = Download({open, "host", "Android", Info, Folder.Path,
