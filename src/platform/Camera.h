@@ -13,7 +13,7 @@
 
 namespace Velmora::Platform {
 
-class Camera : public Component {
+class Camera final : public Component {
   public:
     // The one that the player looks through, while it is on.
     static Ref<Camera> Main();

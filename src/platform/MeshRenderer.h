@@ -10,7 +10,7 @@
 
 namespace Velmora::Platform {
 
-class MeshRenderer : public Component {
+class MeshRenderer final : public Component {
   public:
     MeshRenderer() = default;
     MeshRenderer(Asset<Mesh> shape, Asset<Material> material)
