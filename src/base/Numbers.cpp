@@ -6,7 +6,7 @@
 
 namespace Velmora {
 
-std::string Fixed(double value, int decimals) {
+template <class F> static std::string FixedOf(F value, int decimals) {
     if (std::isnan(value)) return "NaN";
     if (std::isinf(value)) return value < 0 ? "-Infinity" : "Infinity";
     // The shortest decimal form of the number, digits before the point and after it.
@@ -35,13 +35,17 @@ std::string Fixed(double value, int decimals) {
     return value < 0 && !zero ? "-" + digits : digits;
 }
 
-std::string UpTo(double value, int decimals) {
-    std::string text = Fixed(value, decimals);
+static std::string WithoutZeros(std::string text) {
     if (text.find('.') == text.npos) return text;
     text.erase(text.find_last_not_of('0') + 1);
     if (text.back() == '.') text.pop_back();
     return text;
 }
+
+std::string Fixed(double value, int decimals) { return FixedOf(value, decimals); }
+template <> std::string Fixed(float value, int decimals) { return FixedOf(value, decimals); }
+std::string UpTo(double value, int decimals) { return WithoutZeros(Fixed(value, decimals)); }
+template <> std::string UpTo(float value, int decimals) { return WithoutZeros(Fixed(value, decimals)); }
 
 std::string Grouped(double value) {
     std::string text = Fixed(value, 0);

@@ -1,7 +1,7 @@
 // Numbers as texts, the same on every device: a decimal point, halves away from zero, never "-0".
 #pragma once
 
-#include <cstdint>
+#include <concepts>
 #include <string>
 
 namespace Velmora {
@@ -10,6 +10,9 @@ namespace Velmora {
 std::string Fixed(double value, int decimals);
 // With at most so many decimals and no trailing zeros: UpTo(2.5, 2) is "2.5".
 std::string UpTo(double value, int decimals);
+// A float counts as the shortest number that stands for it: 0.35f with one decimal is "0.4".
+template <std::same_as<float> F> std::string Fixed(F value, int decimals);
+template <std::same_as<float> F> std::string UpTo(F value, int decimals);
 // Thousands apart by commas, no decimals.
 std::string Grouped(double value);
 

@@ -62,6 +62,7 @@ TEST(Numbers, FormatsWithAPointAndWithoutMinusZero) {
     EXPECT_EQ(UpTo(-0.04, 1), "0");
     EXPECT_EQ(UpTo(100, 2), "100");
     EXPECT_EQ(UpTo(0.25, 1), "0.3");
+    EXPECT_EQ(UpTo(0.35f, 1), "0.4");
     EXPECT_EQ(Grouped(-1234567.5), "-1,234,568");
     EXPECT_EQ(Grouped(999), "999");
 }
