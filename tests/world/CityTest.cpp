@@ -152,19 +152,19 @@ TEST_F(CityTest, FollowsItsTarget) {
 }
 
 TEST_F(CityTest, JoinsSurfacesThatDifferInTheirPicture) {
-    Write("field/kr/kr_1000_1000.zvt", Zvt({{"road", "light"},
+    Write("field/jp/jp_1000_1000.zvt", Zvt({{"road", "light"},
                                             {"grass", "light"},
                                             {"road", "light"},
                                             {"sign", "light"},
                                             {"tree", "", true}}));
-    Write("field/kr/kr_1000_1000.col", {'C', 0, 0, '1', 0, 0, 0, 0, 0, 0, 0, 0});
-    const std::string_view signs = "kr_1000_1000\tsign\tlight\r\nother\n";
-    Write("field/kr/signs.txt", {signs.begin(), signs.end()});
+    Write("field/jp/jp_1000_1000.col", {'C', 0, 0, '1', 0, 0, 0, 0, 0, 0, 0, 0});
+    const std::string_view signs = "jp_1000_1000\tsign\tlight\r\nother\n";
+    Write("field/jp/signs.txt", {signs.begin(), signs.end()});
     for (const char* name : {"road", "grass", "sign", "tree"})
         Write(std::string("field/tex/") + name + ".kqt", KqtTexture());
     _city->Radius = 0;
-    _city->SwitchArea("kr", GameData::ToEngine(10, 10, 0));
-    const auto tile = Tile("kr_1000_1000");
+    _city->SwitchArea("jp", GameData::ToEngine(10, 10, 0));
+    const auto tile = Tile("jp_1000_1000");
     ASSERT_EQ(tile->ChildCount(), 3u);  // the sign and the tree on their own
     const auto joined = tile->Child("joined road")->Get<MeshRenderer>();
     EXPECT_EQ(joined->Shape->VertexCount(), 9);
