@@ -6,6 +6,8 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "tests/support/TempFolder.h"
+
 namespace Velmora::Testing {
 
 // Runs the test from its start in a new process, and only there what it is given.
@@ -21,7 +23,10 @@ template <class F> void InFreshProcess(F run) {
         }
         std::_Exit(result.Failed() ? 1 : 0);
     };
+    const TempFolder folders;
+    setenv(TempFolder::Parent, folders.Path.c_str(), 1);
     EXPECT_EXIT(runAndEnd(), testing::ExitedWithCode(0), "");
+    unsetenv(TempFolder::Parent);
 }
 
 }  // namespace Velmora::Testing

@@ -13,8 +13,9 @@ class TempFolder {
   public:
     TempFolder() {
         // In memory where that is possible: tests that sync much need no disk.
-        std::string pattern =
-            (Files::FolderExists("/dev/shm") ? "/dev/shm" : "/tmp") + std::string("/velmora-XXXXXX");
+        const char* given = std::getenv(Parent);
+        std::string pattern = given ? given : Files::FolderExists("/dev/shm") ? "/dev/shm" : "/tmp";
+        pattern += "/velmora-XXXXXX";
         if (!mkdtemp(pattern.data())) std::abort();
         Path = pattern;
     }
@@ -25,6 +26,9 @@ class TempFolder {
     std::string operator/(std::string_view name) const { return Files::Join(Path, name); }
 
     std::string Path;
+
+    // Names the folder for those of a process that ends without tidying up.
+    static constexpr const char* Parent = "VELMORA_TEMP_FOLDERS";
 };
 
 }  // namespace Velmora::Testing
