@@ -41,7 +41,9 @@ void Mesh::SetTriangles(std::span<const std::uint32_t> indices, std::size_t subM
         _indices.insert(end, static_cast<std::size_t>(4 * grows), 0);
     else
         _indices.erase(end + 4 * grows, end);
-    std::memcpy(_indices.data() + 4 * own.IndexStart, indices.data(), indices.size_bytes());
+    if (!indices.empty())
+        std::memcpy(&_indices[static_cast<std::size_t>(4 * own.IndexStart)], indices.data(),
+                    indices.size_bytes());
     own.IndexCount += grows;
     own.VertexCount = _vertexCount;
     for (std::size_t i = subMesh + 1; i < _subMeshes.size(); ++i) _subMeshes[i].IndexStart += grows;
