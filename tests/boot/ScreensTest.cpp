@@ -44,6 +44,7 @@ TEST(StageTableTest, ChoosesAndCleansTips) {
 
 TEST(LoadingScreenTest, ShowsWhileItIsDrawn) {
     InFreshProcess([] {
+        Frame::Run(0.01);  // from here on the clocks stand still between frames
         Resources::Put("loadingstage/loading", "stage\tA\tt\t\t\nstr\tt\tStage\n");
         Resources::Put("buildstamp", "42");
         LoadingScreen::Draw("title", 0.9f, "a  ·  b  ·  c");
