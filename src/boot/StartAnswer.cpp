@@ -134,10 +134,7 @@ std::optional<Answer> Verify(std::span<const std::uint8_t> body, const std::opti
     if (!made || !ends) return refuse("t / exp");
     answer.T = *made;
     answer.Exp = *ends;
-    if (question.Now >= answer.Exp) {
-        const auto seconds = std::chrono::time_point_cast<std::chrono::seconds>(answer.Exp);
-        return refuse(fmt::format("expired {:%Y-%m-%d %H:%M:%S}Z", seconds));
-    }
+    if (question.Now >= answer.Exp) return refuse(fmt::format("expired {:%Y-%m-%d %H:%M:%S}Z", answer.Exp));
 
     if (!ReadCode(Section(&json, "code"), answer)) return refuse("code");
     if (!ReadIndex(Section(&json, "index"), answer)) return refuse("index");

@@ -95,8 +95,8 @@ void UpdateV2::Check::Steps() {
         _log += "gate: no verified answer - the start stops (fail closed); ";
         return;
     }
+    Publish(*answer);  // first: a required update holds the start even where the storage fails
     TakeIndex(*answer);
-    Publish(*answer);
     ChooseCode(*answer);
 }
 
@@ -142,7 +142,9 @@ std::optional<Answer> UpdateV2::Check::AskServer() {
         std::string why;
         answer = Verify(response.Body, header("X-KQ-Key"), FromBase64(header("X-KQ-Sig").value_or("")),
                         UpdateV2Keys::All(),
-                        {nonce, _context.Platform, _context.Build, std::chrono::system_clock::now()}, why);
+                        {nonce, _context.Platform, _context.Build,
+                         std::chrono::floor<std::chrono::seconds>(std::chrono::system_clock::now())},
+                        why);
         if (!answer) {
             _log += fmt::format("hello answer NOT USED ({}); ", why);
             return answer;

@@ -18,7 +18,7 @@
 namespace Velmora::Boot::V2Core {
 
 using Key = SigningKey;
-using Utc = std::chrono::system_clock::time_point;
+using Utc = std::chrono::sys_seconds;  // finer clocks end before the year 9999
 
 // ---- The question
 

@@ -138,6 +138,7 @@ TEST_F(StartTest, NeverPassesARequiredUpdate) {
     InFreshProcess([this] {
         Server.Start.Publish(Game, 42);
         Server.Start.SetApp(R"("state":"required","store":"play","min":50)");
+        Files::CreateFolders(Phone / "v2/index.json");  // so the list of game code cannot be kept
         Boot();
         Await(GateScreen::Up);
         Press("btn_primary");

@@ -64,6 +64,7 @@ TEST_F(AnswerTest, TrustsOnlyWhatIsSignedForThisQuestion) {
         return changed.replace(changed.find(from), from.size(), to);
     };
     EXPECT_EQ(Read(good, InUse), "");
+    EXPECT_EQ(Read(with("2030", "9999"), InUse), "");
     EXPECT_EQ(Read(good, Spare), "");
     ASSERT_TRUE(Got);
     EXPECT_EQ(Got->AppState, "latest");
