@@ -77,7 +77,11 @@ void Download::Abort() {
     _thread.request_stop();
     _thread.join();
     _error = "aborted";
-    Files::Delete(_path);
+    try {
+        Files::Delete(_path);
+    } catch (const IoException&) {
+        // Nobody reads it, and the destructor must not throw.
+    }
 }
 
 }  // namespace Velmora::Platform
