@@ -1,5 +1,6 @@
 // Puts a car together: body, parts, paint, glass and what moves.
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include <algorithm>
 
@@ -277,13 +278,14 @@ class CarBuild {
         _moving = CarParts::Pick(models, _doors);
         if (!CarFlags::Now().PartLog) return;
         for (const Piece& piece : _pieces) {
-            std::string line = "car parts " + _dir + " " + piece.Name + ":";
+            std::vector<std::string> parts;
             for (const KqModel::Part& part : piece.Model->Parts) {
                 const auto chosen = _moving.find({part.Slot, part.Index});
-                line += fmt::format(" {}:slot{}/keys{}{}", part.Index, part.Slot, part.T.size(),
-                                    chosen != _moving.end() && chosen->second == &part ? "*" : "");
+                parts.push_back(fmt::format("{}:slot{}/keys{}{}", part.Index, part.Slot, part.T.size(),
+                                            chosen != _moving.end() && chosen->second == &part ? "*" : ""));
             }
-            Log::Info(line + fmt::format(" (lod {})", _lod));
+            Log::Info(
+                fmt::format("car parts {} {}: {} (lod {})", _dir, piece.Name, fmt::join(parts, " "), _lod));
         }
     }
 

@@ -102,6 +102,16 @@ TEST_F(CarBuildTest, TakesWhatCoarseModelsLackFromTheFinest) {
     Destroy(car.Root);
 }
 
+TEST_F(CarBuildTest, TellsDevelopersWhatModelsHold) {
+    CarFlags::Now().PartLog = CarFlags::Now().MountLog = true;
+    Destroy(Build(0, true).Root);
+    const auto has = [this](std::string_view line) { return std::ranges::count(Lines, line); };
+    EXPECT_EQ(has("car parts cars/roadster body: 0:slot1/keys2* 1:slot1/keys2* 2:slot1/keys2* (lod 0)"), 1);
+    EXPECT_EQ(has("mounts roadster: 0:-0.78,-1.30,0.33 1:0.78,-1.30,0.33 0:-0.78,1.35,0.33 1:0.78,1.35,0.33 "
+                  "3:-0.38,-0.15,0.30 4:0.50,-2.15,0.28 7:0.00,-0.30,1.27"),
+              1);
+}
+
 TEST_F(CarBuildTest, LeavesNothingBehindWhereThereIsNoBody) {
     const int before = Thing::Count<SceneObject>();
     CarBuilder::NextGloss = {1, 1};
