@@ -5,8 +5,8 @@
 #include "data/GameData.h"
 #include "effects/pc/FxManager.h"
 #include "platform/Frame.h"
-#include "tests/support/CountedHeap.h"
 #include "tests/support/FakeCar.h"
+#include "tests/support/HeapUse.h"
 #include "tests/support/SceneWriter.h"
 #include "tests/support/TempFolder.h"
 
@@ -55,10 +55,10 @@ void FrameOfEffects(benchmark::State& state) {
 
     constexpr double frame = 0.01;
     for (int i = 0; i < 500; ++i) Frame::Run(frame);
-    const std::size_t before = allocations;
+    const std::int64_t before = Testing::HeapUse::Allocations;
     for (auto unused : state) Frame::Run(frame);
-    state.counters["allocations"] =
-        benchmark::Counter(static_cast<double>(allocations - before), benchmark::Counter::kAvgIterations);
+    state.counters["allocations"] = benchmark::Counter(
+        static_cast<double>(Testing::HeapUse::Allocations - before), benchmark::Counter::kAvgIterations);
     Destroy(world);
     for (int i = 0; i <= state.range(0); ++i) Frame::Run(0);
 }

@@ -3,26 +3,11 @@
 
 #include <benchmark/benchmark.h>
 
-#include <cstdlib>
-#include <new>
-
 #include "net/codec/PacketRegistry.h"
 #include "net/messages/CarStates.h"
 #include "net/messages/Messages.h"
 #include "net/transport/PacketCipher.h"
-
-namespace {
-thread_local std::int64_t allocations = 0;
-}
-
-// Not inlined, or the compiler takes malloc and delete for a mismatch.
-[[gnu::noinline]] void* operator new(std::size_t size) {
-    ++allocations;
-    if (void* memory = std::malloc(size)) return memory;
-    throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
-[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
+#include "tests/support/HeapUse.h"
 
 namespace Velmora::Core::Net {
 namespace {
@@ -52,7 +37,7 @@ void CarStateThroughKeyedFrame(benchmark::State& state) {
     Protocol::GameServer::GopCarStatus car;
     car.Rest.resize(48);
     std::uint32_t sendKey = 1, receiveKey = 1;
-    const std::int64_t before = allocations;
+    const std::int64_t before = Testing::HeapUse::Allocations;
     for (auto _ : state) {
         Packets::PacketWriter frame(256);
         Frames::Write(car, sendKey, frame);
@@ -61,8 +46,8 @@ void CarStateThroughKeyedFrame(benchmark::State& state) {
         const auto body = Frames::Open(frame.Written().subspan(Frames::HeaderSize, length), receiveKey);
         benchmark::DoNotOptimize(PacketRegistry::Deserialize(body));
     }
-    state.counters["allocations"] =
-        static_cast<double>((allocations - before) / static_cast<std::int64_t>(state.iterations()));
+    state.counters["allocations"] = static_cast<double>((Testing::HeapUse::Allocations - before) /
+                                                        static_cast<std::int64_t>(state.iterations()));
 }
 BENCHMARK(CarStateThroughKeyedFrame);
 

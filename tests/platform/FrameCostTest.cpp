@@ -5,7 +5,7 @@
 #include "platform/Frame.h"
 #include "platform/MeshRenderer.h"
 #include "platform/Time.h"
-#include "tests/support/CountedHeap.h"
+#include "tests/support/HeapUse.h"
 
 namespace Velmora::Platform {
 namespace {
@@ -35,9 +35,9 @@ TEST(FrameCostTest, TakesNoMemoryWhileNothingChanges) {
             });
     }
     for (int i = 0; i < 3; ++i) Frame::Run(0.1);
-    const std::size_t before = allocations;
+    const std::int64_t before = Testing::HeapUse::Allocations;
     Frame::Run(0.1);
-    EXPECT_EQ(allocations, before);
+    EXPECT_EQ(Testing::HeapUse::Allocations, before);
     Destroy(world);
     Frame::Run(0);
 }

@@ -1,11 +1,8 @@
 // Every message class of the protocol against valid bodies, and against the same bodies cut short or with
 // huge counts. Run it under the address sanitizer, too.
 #include <gtest/gtest.h>
-#include <malloc.h>
 
 #include <algorithm>
-#include <cstdlib>
-#include <new>
 #include <optional>
 #include <random>
 
@@ -14,24 +11,7 @@
 #include "net/messages/FieldEntry.h"
 #include "net/messages/Messages.h"
 #include "protocol/Catalogue.h"
-
-namespace {
-std::size_t held = 0, mostHeld = 0;  // bytes
-}
-
-// Not inlined, or the compiler takes malloc and delete for a mismatch.
-[[gnu::noinline]] void* operator new(std::size_t size) {
-    void* memory = std::malloc(size);
-    if (!memory) throw std::bad_alloc();
-    held += malloc_usable_size(memory);
-    mostHeld = std::max(mostHeld, held);
-    return memory;
-}
-[[gnu::noinline]] void operator delete(void* memory) noexcept {
-    held -= malloc_usable_size(memory);
-    std::free(memory);
-}
-[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept { operator delete(memory); }
+#include "tests/support/HeapUse.h"
 
 namespace Velmora::Protocol::GameServer {
 namespace {
@@ -121,15 +101,16 @@ TEST_F(HostileBodies, EveryClassReadsItsOwnAndSurvivesDamage) {
 
 // A count that the bytes left just allow, at each place where one could stand.
 TEST_F(HostileBodies, NoBodyTakesAHundredTimesItsSize) {
+    using Testing::HeapUse;
     constexpr std::size_t size = 10'000;
     for (const PacketClass* type : _classes)
         for (std::size_t at = 4; at < 100; ++at) {
             ByteBuffer body(size);
             StoreLittle(body.data(), type->Id);
             StoreLittle(&body[at], static_cast<std::uint32_t>(size - at - 4));
-            const std::size_t before = mostHeld = held;
+            const std::int64_t before = HeapUse::MostHeld = HeapUse::Held;
             Read(body);
-            ASSERT_LT(mostHeld - before, 100 * size) << type->Name << " at " << at;
+            ASSERT_LT(HeapUse::MostHeld - before, std::int64_t{100 * size}) << type->Name << " at " << at;
         }
 }
 

@@ -9,8 +9,8 @@
 #include "effects/PortPoint.h"
 #include "effects/pc/EffectGroups.h"
 #include "platform/Frame.h"
-#include "tests/support/CountedHeap.h"
 #include "tests/support/FakeCar.h"
+#include "tests/support/HeapUse.h"
 #include "tests/support/SceneWriter.h"
 #include "tests/support/TempFolder.h"
 
@@ -249,9 +249,9 @@ TEST_F(FxManagerTest, TakesNoMemoryFromFrameToFrame) {
     Save("steady", root);
     FxManager::SpawnAnchored("steady", World, {}, false, 0, 0);
     for (int i = 0; i < 120; ++i) Frame::Run(0.01);
-    const std::size_t before = allocations;
+    const std::int64_t before = Testing::HeapUse::Allocations;
     for (int i = 0; i < 20; ++i) Frame::Run(0.01);
-    EXPECT_EQ(allocations, before);
+    EXPECT_EQ(Testing::HeapUse::Allocations, before);
 }
 
 TEST_F(FxManagerTest, SmokesAndBubbles) {
