@@ -234,8 +234,8 @@ void GameSound::PlaySong(std::size_t pick) {
     _music->Clip = nullptr;
     WithClip(
         "sound/bgm/" + *_group + "/" + song.File,
-        [this, group = *_group, song](const Clip& clip) {
-            if (_group != group) return;
+        [this, group = *_group, pick, song](const Clip& clip) {
+            if (_group != group || _song != static_cast<int>(pick)) return;  // another one was chosen since
             if (!clip) {
                 // Not for ever: a group may have no file at all.
                 const auto* left = Songs();
@@ -261,11 +261,12 @@ void GameSound::PlaySong(std::size_t pick) {
 void GameSound::Ambience(const std::optional<std::string>& group) {
     const auto self = Ensure();
     const auto* files = group ? FindIn(self->_bgn, *group) : nullptr;
+    const int wish = ++self->_ambienceWish;
     if (!files || files->empty()) return self->_ambience->Stop();
     self->WithClip(
         "sound/bgn/" + AnyOf(*files),
-        [self](const Clip& clip) {
-            if (!clip) return;
+        [self, wish](const Clip& clip) {
+            if (!clip || self->_ambienceWish != wish) return;
             self->_ambience->Clip = clip;
             self->_ambience->Volume = AmbienceVolume;
             self->_ambience->Play();

@@ -103,6 +103,7 @@ class GameSound final : public Platform::Component {
     std::optional<std::string> _group;  // none: the music has stopped
     int _song = -1, _fixed = -1;
     std::size_t _missing = 0;  // songs in a row without a clip
+    int _ambienceWish = 0;     // the last one; clips that come for an older one stay silent
     std::vector<int> _played;
     Platform::Ref<Platform::Listener> _ear;
 };

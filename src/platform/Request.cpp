@@ -20,7 +20,11 @@ struct Ready {
     MakeAsset Make;
 
     void Deliver() const {
-        if (Request.use_count() > 1 && Make) Request->Result = Make();  // somebody still waits for it
+        try {
+            if (Request.use_count() > 1 && Make) Request->Result = Make();  // somebody still waits for it
+        } catch (const std::exception& failure) {
+            Request->Error = failure.what();
+        }
         Request->IsDone = true;
     }
 };

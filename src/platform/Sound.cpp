@@ -27,11 +27,12 @@ double SoundClip::Seconds() const { return _data ? static_cast<double>(_data->Fr
 // ---- Mixing: one clip on its way to the loudspeaker
 
 struct SoundSource::Voice {
-    Voice(const SoundData& data, float volume)
+    Voice(std::shared_ptr<const SoundData> data, float volume)
         : OwnVolume(volume),
-          Rate(data.Rate),
-          _channels(static_cast<std::size_t>(data.Channels)),
-          _stream(data.Open()),
+          Rate(data->Rate),
+          _data(std::move(data)),
+          _channels(static_cast<std::size_t>(_data->Channels)),
+          _stream(_data->Open()),
           _block(512 * _channels) {}
 
     const float OwnVolume;
@@ -48,6 +49,7 @@ struct SoundSource::Voice {
     std::shared_ptr<const SoundSource::Filter> Change;
 
     void Seek(std::int64_t frame) {
+        frame = std::clamp<std::int64_t>(frame, 0, _data->Frames);
         _stream->Seek(frame);
         Frame = frame;
         _at = _count = 0;
@@ -95,10 +97,11 @@ struct SoundSource::Voice {
         if (!_count) return !std::exchange(_isOver, true);  // the last one is still to be heard
         const std::int16_t* frame = &_block[_at++ * _channels];
         _after = {static_cast<float>(frame[0]) / 32768, static_cast<float>(frame[_channels > 1]) / 32768};
-        Frame.fetch_add(1, std::memory_order_relaxed);
+        Frame.store(Frame.load(std::memory_order_relaxed) + 1, std::memory_order_relaxed);
         return true;
     }
 
+    const std::shared_ptr<const SoundData> _data;  // the clip may go while it still sounds
     const std::size_t _channels;
     const std::unique_ptr<SoundStream> _stream;
     std::vector<std::int16_t> _block;
@@ -129,9 +132,11 @@ struct SoundSource::Mixer {
     }
     void Remove(std::shared_ptr<Voice>& voice) {
         if (!voice) return;
-        const std::scoped_lock lock(Gate);
-        std::erase(Voices, voice);
-        voice.reset();
+        {
+            const std::scoped_lock lock(Gate);
+            std::erase(Voices, voice);
+        }
+        voice.reset();  // its decoder goes while the sound thread plays on
     }
 };
 
@@ -159,7 +164,7 @@ SoundSource::SoundSource(const SoundSource& other)
 void SoundSource::Play() {
     Stop();
     if (!IsOn() || !Clip) return;
-    _voice = std::make_shared<Voice>(*Clip->Data(), 1.0f);
+    _voice = std::make_shared<Voice>(Clip->Data(), 1.0f);
     _voice->Change = _filter;
     Refresh();
     Mixer::Get().Add(_voice);
@@ -181,8 +186,7 @@ void SoundSource::SetPosition(double seconds) {
 
 void SoundSource::PlayOnce(const Asset<SoundClip>& clip, float volume) {
     if (!IsOn() || !clip) return;
-    std::erase_if(_once, [](const auto& voice) { return voice->HasEnded.load(); });
-    _once.push_back(std::make_shared<Voice>(*clip->Data(), volume));
+    _once.push_back(std::make_shared<Voice>(clip->Data(), volume));
     Refresh();
     Mixer::Get().Add(_once.back());
 }
@@ -238,6 +242,7 @@ void SoundSource::Refresh() {
         _voice->Loops = Loops;
         set(*_voice);
     }
+    std::erase_if(_once, [](const auto& voice) { return voice->HasEnded.load(); });
     for (const auto& voice : _once) set(*voice);
 }
 

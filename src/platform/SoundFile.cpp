@@ -189,6 +189,9 @@ std::shared_ptr<const SoundData> SoundData::OfFile(ByteBuffer file, Format forma
         encoded = std::make_shared<EncodedFile<Mp3Stream>>(std::move(file));
     else
         encoded = std::make_shared<EncodedFile<VorbisStream>>(std::move(file));
+    // The mixer walks through every frame: a rate out of a damaged head would hold up the sound thread.
+    constexpr int highestRate = 192'000;
+    if (encoded->Rate > highestRate) throw InvalidDataException("no such sample rate");
     return isStreamed ? encoded : Decoded(*encoded);
 }
 

@@ -118,6 +118,14 @@ TEST_F(GameSoundTest, StagesRunUpToTheLoopAndFade) {
     Destroy(car);
 
     GameSound::Ambience("rain");
+    GameSound::Ambience(std::nullopt);  // before its clip has come
+    EXPECT_TRUE(RunUntil([] { return GameSound::Instance->ClipCount() == 3; }));
+    Frame::Run(0.1);
+    std::vector<float> samples(9600);
+    Sound::Render(samples);
+    EXPECT_EQ(std::ranges::count(samples, 0.0f), 9600);
+
+    GameSound::Ambience("rain");
     GameSound::Fx("engine", Vec3{1, 2, 3}, 1);
     EXPECT_TRUE(RunUntil([] { return Thing::Count<SoundSource>() == 3; }));  // music, ambience, the effect
     GameSound::Ambience(std::nullopt);

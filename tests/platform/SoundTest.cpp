@@ -98,6 +98,15 @@ TEST_F(SoundTest, OneShotsOverlapAndGo) {
     EXPECT_EQ(Thing::Count<SoundSource>(), before);
 }
 
+TEST_F(SoundTest, SoundsOnWhenItsClipIsGone) {
+    const auto source = Object()->Add<SoundSource>();
+    source->PlayOnce(Tone(0.1));
+    source->Clip = Tone(0.1);
+    source->Play();
+    source->Clip = nullptr;
+    EXPECT_NEAR(Hear(0.05).Left, 2 * toneStrength, 0.03f);
+}
+
 TEST_F(SoundTest, SoundInSpaceComesFromItsPlace) {
     const auto ear = Object({0, 0, 10});
     ear->Add<Listener>();
