@@ -63,6 +63,7 @@ void Download::Run(const std::stop_token& stop) {
         curl_multi_perform(requests.get(), &running);
         if (running) curl_multi_poll(requests.get(), nullptr, 0, 1000, nullptr);
     }
+    if (running) _error = "aborted";
     int left = 0;
     if (const CURLMsg* end = curl_multi_info_read(requests.get(), &left))
         _error = end->data.result == CURLE_OK ? "" : curl_easy_strerror(end->data.result);
@@ -76,7 +77,7 @@ void Download::Abort() {
     if (_isDone) return;
     _thread.request_stop();
     _thread.join();
-    _error = "aborted";
+    if (_error.empty()) return;  // it was just done
     try {
         Files::Delete(_path);
     } catch (const IoException&) {

@@ -47,7 +47,11 @@ const Module& Module::Load(std::span<const std::uint8_t> sharedObject) {
         throw InvalidDataException(std::string("cannot load the module: ") + dlerror());
     }
     const auto entry = reinterpret_cast<Entry*>(dlsym(library, "VelmoraModule"));
-    if (!entry) throw InvalidDataException("the module does not say what is in it");
+    if (!entry) {
+        dlclose(library);
+        close(file);
+        throw InvalidDataException("the module does not say what is in it");
+    }
     return Register(entry);
 }
 

@@ -208,7 +208,11 @@ void Hook(VoiceChatClient& client) {
     });
     client.ParticipantRemoved.Add([](const std::shared_ptr<VoiceChatParticipant>& participant) {
         ++serial;
-        applied.erase(participant->Channel() + "\t" + participant->PlayerId());
+        try {
+            applied.erase(participant->Channel() + "\t" + participant->PlayerId());
+        } catch (const std::exception&) {
+            // Whoever is gone need not answer.
+        }
     });
     client.LoggedOut.Add([] {
         LeaveChannels();

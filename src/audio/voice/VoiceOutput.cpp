@@ -45,14 +45,17 @@ VoiceOutput::TalkerList VoiceOutput::Talkers() const {
 }
 
 std::shared_ptr<VoiceTalker> VoiceOutput::Talker(std::uint32_t id, bool make) {
-    const std::scoped_lock lock(_gate);
-    const auto found = std::ranges::find(*_talkers, id, [](const auto& talker) { return talker->Id; });
-    if (found != _talkers->end()) return *found;
+    // Its decoder takes a while to make, in which the sound thread must not wait.
+    const auto known = Talkers();
+    const auto found = std::ranges::find(known, id, [](const auto& talker) { return talker->Id; });
+    if (found != known.end()) return *found;
     if (!make) return nullptr;
+    const auto made = std::make_shared<VoiceTalker>(id);
+    const std::scoped_lock lock(_gate);
     auto talkers = std::make_shared<TalkerList>(*_talkers);
-    talkers->push_back(std::make_shared<VoiceTalker>(id));
+    talkers->push_back(made);
     _talkers = talkers;
-    return talkers->back();
+    return made;
 }
 
 void VoiceOutput::Remove(std::uint32_t id) {
