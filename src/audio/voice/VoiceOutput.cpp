@@ -45,13 +45,16 @@ VoiceOutput::TalkerList VoiceOutput::Talkers() const {
 }
 
 std::shared_ptr<VoiceTalker> VoiceOutput::Talker(std::uint32_t id, bool make) {
-    // Its decoder takes a while to make, in which the sound thread must not wait.
-    const auto known = Talkers();
-    const auto found = std::ranges::find(known, id, [](const auto& talker) { return talker->Id; });
-    if (found != known.end()) return *found;
-    if (!make) return nullptr;
+    const auto find = [id](const TalkerList& talkers) -> std::shared_ptr<VoiceTalker> {
+        const auto found = std::ranges::find(talkers, id, [](const auto& talker) { return talker->Id; });
+        return found == talkers.end() ? nullptr : *found;
+    };
+    const auto known = find(Talkers());
+    if (known || !make) return known;
+    // Outside the lock: the sound thread must not wait for the new one's decoder.
     const auto made = std::make_shared<VoiceTalker>(id);
     const std::scoped_lock lock(_gate);
+    if (const auto others = find(*_talkers)) return others;
     auto talkers = std::make_shared<TalkerList>(*_talkers);
     talkers->push_back(made);
     _talkers = talkers;
