@@ -27,12 +27,9 @@ build() {
     shift
     install_packages
     if [ ! -f "$folder/build.ninja" ]; then
-        echo "Configuring the build"
+        echo "Building, which takes some minutes the first time"
         quietly cmake -S "$root" -B "$folder" -G Ninja "-DSANITIZE=${SANITIZE:-}" "-DOPTIMISATION=${OPTIMISATION:--O2}"
     fi
-    if ! ninja -C "$folder" -n "$@" 2>/dev/null | grep -q 'no work to do'; then
-        echo "Building, which takes some minutes the first time"
-        [ -t 1 ] && quiet=  # on a terminal its progress is one line
-        $quiet ninja -C "$folder" "$@"
-    fi
+    [ -t 1 ] && quiet=  # on a terminal its progress is one line
+    $quiet cmake --build "$folder" ${1:+--target "$@"}
 }
