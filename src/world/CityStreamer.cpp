@@ -108,13 +108,15 @@ void CityStreamer::LoadAround(const Vec3& position, bool now) {
         }
     if (!now) return;
     SortPending();
-    while (!_pending.empty())
-        if (Step(*_pending.front(), noLimit)) _pending.erase(_pending.begin());
+    while (!_pending.empty()) {
+        const auto tile = _pending.front();
+        Step(*tile, noLimit);
+    }
 }
 
 // Starts to read its files.
-std::unique_ptr<CityStreamer::Pending> CityStreamer::Queue(const Key& key) {
-    auto tile = std::make_unique<Pending>();
+std::shared_ptr<CityStreamer::Pending> CityStreamer::Queue(const Key& key) {
+    auto tile = std::make_shared<Pending>();
     tile->At = key;
     tile->Name = KqfTile::Name(Area, key.first, key.second);
     const std::string area = Area, name = tile->Name, path = "field/" + area + "/" + name;
@@ -166,7 +168,8 @@ void CityStreamer::BuildSome() {
     for (std::size_t i = 0; i < _pending.size();) {
         const double now = Perf::T();
         if (now - start >= BuildBudgetMs || _didStage) return;
-        Pending& tile = *_pending[i];
+        const auto queued = _pending[i];
+        Pending& tile = *queued;
         const bool isFinished = Step(tile, BuildBudgetMs - static_cast<float>(now - start));
         const double took = Perf::T() - now;
         tile.MainMs += took;
@@ -188,7 +191,6 @@ void CityStreamer::BuildSome() {
                               ms(tile.CollidersMs), ms(tile.RenderersMs)) +
                   fmt::format("trees {}, road ends {}, props {})", ms(tile.TreesMs), ms(tile.RoadEndsMs),
                               ms(tile.PropsMs)));
-        _pending.erase(_pending.begin() + static_cast<std::ptrdiff_t>(i));
     }
 }
 

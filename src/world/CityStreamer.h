@@ -104,16 +104,17 @@ class CityStreamer final : public Platform::Component {
 
     // ---- Which tiles
 
-    std::unique_ptr<Pending> Queue(const Key& key);
+    std::shared_ptr<Pending> Queue(const Key& key);
     float Distance(const Key& key) const;
     void SortPending();
     void BuildSome();
 
-    // ---- Building one; true when it is finished, or has come to nothing
+    // ---- Building one; true when it is finished, or has come to nothing, and has left the queue
 
     bool Step(Pending& tile, float budgetMs);
     bool TakeFile(Pending& tile, bool waits);
     void FinishEmpty(Pending& tile);
+    void Hold(Pending& tile);
     bool BuildSurfaces(Pending& tile, double end);
     void BuildGroup(Pending& tile, std::size_t group);
     void BuildMerged(Pending& tile, ArrayBatch::Merged& merged);
@@ -122,9 +123,9 @@ class CityStreamer final : public Platform::Component {
     bool IsSign(const std::string& tile, const std::string& texture, const std::string& light) const;
 
     const std::shared_ptr<ParsedEvent> _parsed = std::make_shared<ParsedEvent>();
-    std::map<Key, ObjectRef> _tiles;  // without an object where there is nothing to show
-    std::vector<std::unique_ptr<Pending>> _pending;
-    std::map<std::uint64_t, Resources> _resources;  // by the id of a tile's object
+    std::map<Key, ObjectRef> _tiles;                 // without an object where there is nothing to show
+    std::vector<std::shared_ptr<Pending>> _pending;  // shared with the step that builds one
+    std::map<std::uint64_t, Resources> _resources;   // by the id of a tile's object
     TileMaterials _materials;
     Key _centre = nowhere;
     Platform::Vec2 _heading;

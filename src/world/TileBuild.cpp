@@ -45,6 +45,13 @@ bool IsSolid(const Asset<Mesh>& mesh) {
     return mesh->VertexCount() >= 3 && (half.X < flat) + (half.Y < flat) + (half.Z < flat) < 2;
 }
 
+// What cannot be built costs the tile that alone.
+template <class F> void Try(const std::pair<int, int>& tile, const char* what, F build) try {
+    build();
+} catch (const std::exception& error) {
+    Log::Warning(fmt::format("city: tile ({}, {}) {}: {}", tile.first, tile.second, what, error.what()));
+}
+
 }  // namespace
 
 bool CityStreamer::Step(Pending& tile, float budgetMs) {
@@ -90,17 +97,23 @@ bool CityStreamer::Step(Pending& tile, float budgetMs) {
     if (tile.Now == Pending::Furnish) {
         {
             const Stopwatch roadEnds(tile.RoadEndsMs);
-            RoadEnds::AddTo(tile.Root, Area, tile.Name);
+            Try(tile.At, "road ends", [&] { RoadEnds::AddTo(tile.Root, Area, tile.Name); });
         }
         const Stopwatch props(tile.PropsMs);
-        Props::Apply(tile.Root, tile.Furniture);
+        Try(tile.At, "props", [&] { Props::Apply(tile.Root, tile.Furniture); });
         if (next(Pending::Done)) return false;
     }
-    _tiles[tile.At] = tile.Root;
-    TileReady(tile.Root);
+    Hold(tile);
     Log::Info(fmt::format("city: tile ({}, {}) {} colliders", tile.At.first, tile.At.second,
                           tile.Colliders.size()));
     return true;
+}
+
+// Leaves the queue before anybody hears of it: a handler may fail, or switch the area.
+void CityStreamer::Hold(Pending& tile) {
+    _tiles[tile.At] = tile.Root;
+    std::erase_if(_pending, [&tile](const auto& queued) { return queued.get() == &tile; });
+    if (tile.Root) TileReady(tile.Root);
 }
 
 bool CityStreamer::TakeFile(Pending& tile, bool waits) {
@@ -123,10 +136,9 @@ void CityStreamer::FinishEmpty(Pending& tile) {
                           tile.WallsOnly ? " (walls only)" : ""));
     if (tile.WallsOnly) {
         tile.Root = SceneObject::Create(tile.Name, Object());
-        RoadEnds::AddTo(tile.Root, Area, tile.Name);
+        Try(tile.At, "road ends", [&] { RoadEnds::AddTo(tile.Root, Area, tile.Name); });
     }
-    _tiles[tile.At] = tile.Root;
-    if (tile.Root) TileReady(tile.Root);
+    Hold(tile);
 }
 
 // ---- Surfaces
@@ -215,14 +227,11 @@ bool CityStreamer::IsSign(const std::string& tile, const std::string& texture,
 
 void CityStreamer::TakeExtras(Pending& tile) {
     const Stopwatch trees(tile.TreesMs);
-    try {
+    Try(tile.At, "trees / props", [&] {
         Extras extras = tile.ExtraWork.get();
         tile.Furniture = std::move(extras.Furniture);
         Trees::Apply(tile.Root, extras.Plants);
-    } catch (const std::exception& error) {
-        Log::Warning(fmt::format("city: tile ({}, {}) trees / props: {}", tile.At.first, tile.At.second,
-                                 error.what()));
-    }
+    });
 }
 
 void CityStreamer::Unload(const Ref<SceneObject>& root) {

@@ -219,6 +219,38 @@ TEST_F(CityTest, PlantsTreesAndMarksRoadEnds) {
     Destroy(camera->Object());
 }
 
+// Whatever a tile's files hold, it is finished, and so are those behind it.
+TEST_F(CityTest, FinishesTilesWithDamagedFiles) {
+    for (const char* tile : {"kr_1000_1000", "kr_1001_1000"})
+        Write(std::string("field/kr/") + tile + ".kqf", Kqf(1000, 1000, {{"road", ""}}));
+    for (const char* kind : {".roadends", ".props", ".trees"})
+        Write(std::string("field/kr/kr_1000_1000") + kind, StreamWriter()(3).Bytes);
+    int ready = 0;
+    _city->TileReady.Add([&ready](const Ref<SceneObject>&) {
+        ++ready;
+        throw InvalidDataException("a handler that fails");
+    });
+    _city->LoadAround(GameData::ToEngine(10, 10, 0), false);
+    RunUntilLoaded();
+    EXPECT_EQ(ready, 2);
+    EXPECT_TRUE(std::ranges::any_of(_log, [](const std::string& line) {
+        return line.starts_with("city: tile (1000, 1000) road ends: ");
+    }));
+}
+
+// A handler may take the player elsewhere while the tile that it hears of is still being finished.
+TEST_F(CityTest, SwitchesAreaFromItsEvent) {
+    Write("field/kr/kr_1000_1000.kqf", Kqf(1000, 1000, {{"road", ""}}));
+    Write("field/th/th_1000_1000.kqf", Kqf(1000, 1000, {{"road", ""}}));
+    _city->TileReady.Add([this](const Ref<SceneObject>& root) {
+        if (root->Name.starts_with("kr")) _city->SwitchArea("th", GameData::ToEngine(10, 10, 0));
+    });
+    _city->LoadAround(GameData::ToEngine(10, 10, 0), false);
+    RunUntilLoaded();
+    EXPECT_FALSE(Tile("kr_1000_1000"));
+    EXPECT_TRUE(Tile("th_1000_1000"));
+}
+
 // A post with a lamp that breaks off, twice as large as in its library and turned to the left.
 TEST_F(CityTest, MergesPropsAndKeepsWhatBreaksOff) {
     using namespace Testing;
