@@ -72,9 +72,13 @@ std::optional<Found> Scan(std::string_view text, std::string_view pattern) {
 }
 
 std::string DecodeText(std::span<const std::uint8_t> file) {
-    if (file.size() < 2 || file[0] != 0xFF || file[1] != 0xFE) return {file.begin(), file.end()};
-    std::u16string text(file.size() / 2 - 1, u'\0');
-    if (!text.empty()) std::memcpy(text.data(), &file[2], text.size() * 2);
+    const bool isMarked = file.size() >= 2 && file[0] == 0xFF && file[1] == 0xFE;
+    if (isMarked)
+        file = file.subspan(2);
+    else if (file.size() < 2 || file[0] == 0 || file[1] != 0)
+        return {file.begin(), file.end()};
+    std::u16string text(file.size() / 2, u'\0');
+    if (!text.empty()) std::memcpy(text.data(), file.data(), text.size() * 2);
     return ToUtf8(text);
 }
 

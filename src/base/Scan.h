@@ -41,7 +41,7 @@ std::optional<Found> Scan(std::string_view text, std::size_t& at, std::string_vi
 // The first one of all.
 std::optional<Found> Scan(std::string_view text, std::string_view pattern);
 
-// UTF-16 after the bytes FF FE, which are no part of the text; else UTF-8.
+// UTF-16 after the bytes FF FE, which are no part of the text, or where the second byte is zero; else UTF-8.
 std::string DecodeText(std::span<const std::uint8_t> file);
 // Without what stands between "<!--" and "-->".
 std::string WithoutComments(std::string_view text);

@@ -184,8 +184,9 @@ TEST_F(CityTest, PlantsTreesAndMarksRoadEnds) {
     for (int i = 0; i < 4; ++i) model(1.0f, 2.0f, 3.0f, 0x00112233u, 0.0f, 0.25f);
     model(1u, 0.0f, 0.0f, 8.0f, 2.0f, 4.0f).Zeros(32)(0xFFFFFFFFu);
     Write("tree/oak.0m", model.Bytes);
-    const std::string_view names = "<tree name='Birch'/><tree name='OAK'/>";
-    Write("tree/tree.xml", {names.begin(), names.end()});
+    StreamWriter names;  // of two bytes a letter
+    for (const char letter : std::string_view("<tree name='Birch'/><tree name='OAK'/>")) names(letter, '\0');
+    Write("tree/tree.xml", names.Bytes);
     Write("field/kr/kr_1000_1000.trees",
           StreamWriter()(2u, 10.0f, 20.0f, 0.0f, 2.0f, 1u, 0u)(0.0f, 0.0f, 0.0f, 1.0f, 0u, 0u).Bytes);
     StreamWriter ends;
