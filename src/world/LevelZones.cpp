@@ -5,6 +5,7 @@
 #include <future>
 #include <map>
 
+#include "base/Forever.h"
 #include "base/Scan.h"
 #include "base/WorkerPool.h"
 #include "data/GameData.h"
@@ -53,9 +54,11 @@ struct Square {
     float X0, Y0, Span;
 };
 
-// Darkens what lies outside of all triangles, judged by the middle of each pixel; false when nothing does.
+// Darkens what lies outside of all triangles, judged by the middle of each pixel; false when nothing does, or
+// there are no pixels.
 bool Dim(std::span<Colour32> pixels, int width, int height, const LevelZones::Zone& zone,
          const Square& shown) {
+    if (pixels.empty()) return false;
     constexpr float dim = 0.3f;
     std::vector<bool> isInside(pixels.size());
     for (const LevelZones::Triangle& triangle : zone.Triangles) {
@@ -65,9 +68,11 @@ bool Dim(std::span<Colour32> pixels, int width, int height, const LevelZones::Zo
                       (corner.Y - shown.Y0) / shown.Span * static_cast<float>(height)};
         const auto range = [&t](float Vec2::*part, int size) {
             const auto [low, high] = std::minmax({t[0].*part, t[1].*part, t[2].*part});
-            const auto limit = static_cast<float>(size);
-            return std::pair(static_cast<int>(std::clamp(std::floor(low), 0.0f, limit)),
-                             static_cast<int>(std::clamp(std::ceil(high) + 1, 0.0f, limit)));
+            // In this order what is no number counts as 0.
+            const auto within = [size](float value) {
+                return static_cast<int>(std::min(std::max(0.0f, value), static_cast<float>(size)));
+            };
+            return std::pair(within(std::floor(low)), within(std::ceil(high) + 1));
         };
         const auto [left, right] = range(&Vec2::X, width);
         const auto [bottom, top] = range(&Vec2::Y, height);
@@ -89,6 +94,7 @@ bool Dim(std::span<Colour32> pixels, int width, int height, const LevelZones::Zo
     return !isAll;
 }
 
+// None for a picture that cannot be read.
 std::vector<Colour32> PixelsOf(const TextureAsset& tex) {
     if (!tex->IsReadable() || tex->Form().Format != TextureFormat::Rgba8) return {};
     const auto pixels = tex->Pixels();
@@ -124,7 +130,7 @@ TextureAsset Known(const std::pair<std::uint64_t, int>& key) {
 // ---- Zones
 
 const std::vector<LevelZones::Zone>& LevelZones::Of(const std::string& area) {
-    static std::map<std::string, std::vector<Zone>> maps;
+    static auto& maps = Forever<std::map<std::string, std::vector<Zone>>>();  // workers may still read them
     if (const auto known = maps.find(area); known != maps.end()) return known->second;
     const std::string path = "ui/fullmap/" + area + "/fieldlevelsetting.xml";
     auto zones = GameData::Exists(path) ? ReadZones(DecodeText(GameData::Bytes(path))) : std::vector<Zone>{};
@@ -175,6 +181,9 @@ TextureAsset LevelZones::Mask(const std::string& area, int level, const TextureA
 
 void LevelZones::MaskInto(const Ref<Image>& image, const std::string& area, int level,
                           const TextureAsset& tex, float x0, float y0, float span) {
+    // It no longer waits for the map that it was to show before.
+    for (Job& job : running)
+        if (std::erase(job.Images, image)) image->SetEnabled(true);
     image->Shown.Picture = tex;
     const Zone* zone = tex ? ShownZone(area, level) : nullptr;
     if (!zone) return;

@@ -148,6 +148,16 @@ TEST(LevelZones, HoldsLowLevelsWithinTheirTriangles) {
     EXPECT_EQ(LevelZones::Mask("kr", 20, map, 0, 0, 100), first->Shown.Picture);
     const auto corner = Make<Texture2D>(4, 4);  // lies inside as a whole
     EXPECT_EQ(LevelZones::Mask("kr", 20, corner, 0, 0, 1), corner);
+
+    // A picture that cannot be read is shown as it is.
+    const auto unreadable = Make<Texture2D>(64, 64);
+    unreadable->DropPixels();
+    EXPECT_EQ(LevelZones::Mask("kr", 20, unreadable, 0, 0, 100), unreadable);
+    // An image that waits for one map shows another one at once.
+    const auto later = Make<Texture2D>(4, 4);
+    LevelZones::MaskInto(first, "kr", 20, later, 0, 0, 100);
+    LevelZones::MaskInto(first, "kr", 20, map, 0, 0, 100);
+    EXPECT_TRUE(first->IsEnabled());
 }
 
 }  // namespace
