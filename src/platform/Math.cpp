@@ -151,6 +151,12 @@ Mat4 Inverse(const Mat4& m) {
 
 Bounds BoundsOf(const Vec3& low, const Vec3& high) { return {(low + high) * 0.5f, (high - low) * 0.5f}; }
 
+Bounds Joined(const Bounds& a, const Bounds& b) {
+    const Vec3 from = a.Min(), to = a.Max(), low = b.Min(), high = b.Max();
+    return BoundsOf({std::min(from.X, low.X), std::min(from.Y, low.Y), std::min(from.Z, low.Z)},
+                    {std::max(to.X, high.X), std::max(to.Y, high.Y), std::max(to.Z, high.Z)});
+}
+
 Bounds Moved(const Mat4& placement, const Bounds& box) {
     const auto& m = placement.M;
     auto half = [&](std::size_t r) {

@@ -117,6 +117,8 @@ struct Bounds {
     Vec3 Max() const { return Centre + Half; }
 };
 Bounds BoundsOf(const Vec3& low, const Vec3& high);
+// The box around both.
+Bounds Joined(const Bounds& a, const Bounds& b);
 // The box around a box in a placement.
 Bounds Moved(const Mat4& placement, const Bounds& box);
 

@@ -34,8 +34,8 @@ void Append(ArrayBatch::Merged& merged, const ZvtTile& tile, const ZvtTile::Grou
         layer = merged.Names.end() - 1;
     }
     const auto number = static_cast<float>(layer - merged.Names.begin());
-    std::uint8_t* vertex = &merged.Vertices[static_cast<std::size_t>(vertexBase) * vertexSize];
-    const std::uint8_t* from = &tile.Data[group.VertexAt];
+    std::uint8_t* vertex = merged.Vertices.data() + static_cast<std::size_t>(vertexBase) * vertexSize;
+    const std::uint8_t* from = tile.Data.data() + group.VertexAt;
     for (int i = 0; i < group.Vertices; ++i, vertex += vertexSize, from += ZvtTile::VertexSize) {
         std::memcpy(vertex, from, layerAt);
         StoreLittle(vertex + layerAt, number);
@@ -105,16 +105,13 @@ ArrayBatch::Plan ArrayBatch::Make(const ZvtTile& tile, const TextureFile& kqtByt
         merged.Light = std::get<0>(key);
         merged.Cut = std::get<1>(key);
         merged.Picture = *pictureOf(tile.Groups[members[0]].Texture).Shape;
-        Vec3 low = tile.Groups[members[0]].Bounds.Min(), high = tile.Groups[members[0]].Bounds.Max();
+        merged.Bounds = tile.Groups[members[0]].Bounds;
         for (const std::size_t i : members) {
             const ZvtTile::Group& group = tile.Groups[i];
             merged.VertexCount += group.Vertices;
             merged.IndexCount += group.Indices;
-            const Vec3 from = group.Bounds.Min(), to = group.Bounds.Max();
-            low = {std::min(low.X, from.X), std::min(low.Y, from.Y), std::min(low.Z, from.Z)};
-            high = {std::max(high.X, to.X), std::max(high.Y, to.Y), std::max(high.Z, to.Z)};
+            merged.Bounds = Joined(merged.Bounds, group.Bounds);
         }
-        merged.Bounds = BoundsOf(low, high);
         merged.Vertices.resize(static_cast<std::size_t>(merged.VertexCount) * vertexSize);
         merged.Indices.resize(static_cast<std::size_t>(merged.IndexCount) * (merged.U16() ? 2 : 4));
         int vertexBase = 0, indexBase = 0;

@@ -56,7 +56,11 @@ std::string KqfTile::Name(const std::string& area, int tx, int ty) {
 }
 
 std::pair<int, int> KqfTile::TileOf(float gameX, float gameY) {
-    const auto at = [](float value) { return static_cast<int>(std::floor(value / Size)) + 1000; };
+    // What is no number, or far outside of the world, lies in a tile, too.
+    const auto at = [](float value) {
+        constexpr float farthest = 1e6f;
+        return static_cast<int>(std::max(-farthest, std::min(farthest, std::floor(value / Size)))) + 1000;
+    };
     return {at(gameX), at(gameY)};
 }
 

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <bit>
 #include <map>
 #include <string_view>
 
@@ -44,7 +45,7 @@ static std::optional<Texture::Shape> ReadHead(std::span<const std::uint8_t> byte
     const bool isAstc = format >= int(TextureFormat::Astc4x4) && format <= int(TextureFormat::Astc12x12);
     const Texture::Shape shape{
         .Width = width, .Height = height, .Format = TextureFormat(format), .Levels = in.U8()};
-    constexpr int mostLevels = 16;  // of the largest picture that fits the head
+    const int mostLevels = std::bit_width(static_cast<unsigned>(std::max(width, height)));
     if (!isAstc || width == 0 || height == 0 || shape.Levels == 0 || shape.Levels > mostLevels) return {};
     return shape;
 }

@@ -129,13 +129,13 @@ const EnvPreset::Env& EnvPreset::Load(const std::string& name) {
         read("WeatherColor", [&](auto value) { env.Weather = ColourOf(value); });
         read("FogColor", [&](auto value) { env.Fog = ColourOf(value); });
         read("FogRange", [&](auto value) { env.FogRange = RangeOf(value); });
-        read("fExposure", [&](auto value) { env.Exposure = Numbers(value).at(0); });
+        read("fExposure", [&](auto value) { env.Exposure = NumberIn<float>(value); });
         constexpr const char* hdr[] = {"fExposure", "fHighLuminance", "fHighLuminanceMultiply",
                                        "fVeryHighLuminance", "fVeryHighLuminanceMultiply"};
         for (std::size_t i = 0; i < std::size(hdr); ++i)
             read(hdr[i], [&](auto value) {
                 try {
-                    if (const auto n = Numbers(value); n.size() == 1) env.Hdr[i] = n[0];
+                    env.Hdr[i] = NumberIn<float>(value);
                 } catch (const InvalidDataException&) {
                     // Stays as it is.
                 }

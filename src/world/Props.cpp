@@ -4,7 +4,6 @@
 #include <mutex>
 
 #include "base/ByteReader.h"
-#include "base/Errors.h"
 #include "base/Forever.h"
 #include "base/Text.h"
 #include "data/GameData.h"
@@ -85,17 +84,13 @@ bool IsBreakable(const EffectScene::Node& node, std::size_t index) {
     });
 }
 
-// Calls use(a, b, c) with the vertex numbers of each whole triangle that stays with the prop.
+// Calls use(a, b, c) with the vertex numbers of each whole triangle that stays with the prop and whose
+// vertices are there.
 template <class F> void ForEachTriangle(const EffectScene::Node& node, F use) {
     for (std::size_t k = 0; k + 2 < node.Idx.size(); k += 3) {
-        if (IsBreakable(node, k)) continue;
-        std::size_t corners[3];
-        for (std::size_t i = 0; i < 3; ++i) {
-            corners[i] = static_cast<std::size_t>(node.Idx[k + i]);
-            if (corners[i] >= node.Verts.size())
-                throw InvalidDataException("prop " + node.Name + " lacks a vertex");
-        }
-        use(corners[0], corners[1], corners[2]);
+        const auto corner = [&](std::size_t i) { return static_cast<std::size_t>(node.Idx[k + i]); };
+        const std::size_t a = corner(0), b = corner(1), c = corner(2);
+        if (std::max({a, b, c}) < node.Verts.size() && !IsBreakable(node, k)) use(a, b, c);
     }
 }
 

@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <climits>
 #include <cmath>
 #include <map>
 
@@ -19,8 +18,11 @@ namespace {
 
 using Points = std::vector<Vec3>;
 
-// Whatever a file holds, there is a cell for it.
-int ToInt(float value) { return value > -2e9f && value < 2e9f ? static_cast<int>(value) : INT_MIN; }
+// Whatever a file holds, there is a cell for it, with others around it.
+int ToInt(float value) {
+    constexpr float farthest = 2e9f;
+    return static_cast<int>(value > -farthest && value < farthest ? value : -farthest);
+}
 std::uint64_t CellKey(int x, int y) {
     return std::uint64_t{static_cast<std::uint32_t>(x)} << 32 | static_cast<std::uint32_t>(y);
 }

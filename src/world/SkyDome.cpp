@@ -22,18 +22,15 @@ void SkyDome::Attach(const Ref<Camera>& camera, const std::string& time) {
     if (!scene || !look) return;
     const auto sky = SceneObject::Create("Sky");
     scene->Spawn(sky, {}, 1, true)->SetEnabled(false);
-    Vec3 low = sky->Position(), high = low;
+    Bounds all{sky->Position(), {}};
     for (const auto& shown : sky->GetAll<MeshRenderer>()) {
         const auto own = Make<Material>(*look);
         if (const auto before = shown->MainMaterial()) own->SetMainTexture(before->MainTexture());
         shown->Materials = {own};
         shown->CastsShadow = shown->ReceivesShadow = false;
-        const Bounds box = shown->WorldBox();
-        const Vec3 from = box.Min(), to = box.Max();
-        low = {std::min(low.X, from.X), std::min(low.Y, from.Y), std::min(low.Z, from.Z)};
-        high = {std::max(high.X, to.X), std::max(high.Y, to.Y), std::max(high.Z, to.Z)};
+        all = Joined(all, shown->WorldBox());
     }
-    const float radius = std::max({(high.X - low.X) / 2, (high.Z - low.Z) / 2, 1.0f});
+    const float radius = std::max({all.Half.X, all.Half.Z, 1.0f});
     const float scale = 0.8f * camera->Far / radius;
     sky->SetLocalScale(Vec3::One() * scale);
     const auto dome = camera->Object()->Add<SkyDome>();

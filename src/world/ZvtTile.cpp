@@ -101,6 +101,12 @@ std::optional<ZvtTile> ZvtTile::Read(DataStream& stream, const std::string& path
     return tile;
 }
 
+std::optional<ZvtTile> ZvtTile::Read(const std::string& path) {
+    const auto file = std::make_shared<const FileHandle>(path, FileHandle::Mode::Read);
+    DataStream stream(file, 0, file->Size());
+    return Read(stream, path);
+}
+
 void ZvtTile::Release() { Pool().Return(std::exchange(Data, {})); }
 
 // ---- Meshes
@@ -139,8 +145,7 @@ ZvtTile::MeshAsset ZvtTile::Join(const std::vector<const Group*>& groups, const 
     mesh->SetIndexLayout(indices, indexSize);
     std::vector<SubMesh> pieces;
     ByteBuffer wide;
-    Vec3 low = groups.empty() ? Vec3{} : groups[0]->Bounds.Min(),
-         high = groups.empty() ? Vec3{} : groups[0]->Bounds.Max();
+    if (!groups.empty()) mesh->Box = groups[0]->Bounds;
     int firstVertex = 0, firstIndex = 0;
     for (const Group* group : groups) {
         mesh->WriteVertices(
@@ -159,14 +164,11 @@ ZvtTile::MeshAsset ZvtTile::Join(const std::vector<const Group*>& groups, const 
         piece.IndexStart = firstIndex;
         piece.BaseVertex = piece.FirstVertex = firstVertex;
         pieces.push_back(piece);
-        const Vec3 from = group->Bounds.Min(), to = group->Bounds.Max();
-        low = {std::min(low.X, from.X), std::min(low.Y, from.Y), std::min(low.Z, from.Z)};
-        high = {std::max(high.X, to.X), std::max(high.Y, to.Y), std::max(high.Z, to.Z)};
+        mesh->Box = Joined(mesh->Box, group->Bounds);
         firstVertex += group->Vertices;
         firstIndex += group->Indices;
     }
     mesh->SetSubMeshes(pieces);
-    mesh->Box = BoundsOf(low, high);
     return mesh;
 }
 

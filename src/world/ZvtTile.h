@@ -27,6 +27,8 @@ class ZvtTile {
     // On any thread. None for a file of another kind; a damaged one is an InvalidDataException that names the
     // path.
     static std::optional<ZvtTile> Read(DataStream& stream, const std::string& path);
+    // A file of the device rather than the game data.
+    static std::optional<ZvtTile> Read(const std::string& path);
 
     ZvtTile() = default;
     ZvtTile(ZvtTile&& other) noexcept { *this = std::move(other); }
