@@ -158,14 +158,19 @@ FxKeys8 FxArchive::Arr8() {
 
 // ---- Nodes
 
+// References let a small file name one thing over and over, or hang nodes in an endless chain.
+static void Grow(FxNodeDef& node, std::uint64_t by) {
+    constexpr std::uint64_t most = 4096;
+    node.TreeSize += by;
+    if (node.TreeSize > most)
+        throw InvalidDataException(fmt::format("more than {} nodes and emitters", most));
+}
+
 void FxArchive::Rel(FxNodeDef& node) {
     node.Name = _r.Str();
     for (std::uint32_t left = _r.U32(); left > 0; --left)
         if (auto child = ObjAs<FxNodeDef>()) {
-            // References let a small file name one node over and over, or hang them in an endless chain.
-            constexpr std::uint64_t most = 4096;
-            node.TreeSize += child->TreeSize;
-            if (node.TreeSize > most) throw InvalidDataException(fmt::format("more than {} nodes", most));
+            Grow(node, child->TreeSize);
             node.Children.push_back(std::move(child));
         }
     for (float& element : node.R2C) element = _r.F32();
@@ -232,7 +237,10 @@ std::shared_ptr<const FxDef> FxArchive::Layer391() {
     node->World1BC = _r.U8(), node->Keep1BD = _r.U8(), node->Stop1BE = _r.U8();
     node->Col1A4 = Arr8(), node->Alpha1B0 = Arr8();
     for (std::uint32_t left = _r.U32(); left > 0; --left)
-        if (auto emitter = ObjAs<FxEmitterDef>()) node->Emitters1C0.push_back(std::move(emitter));
+        if (auto emitter = ObjAs<FxEmitterDef>()) {
+            Grow(*node, 1);
+            node->Emitters1C0.push_back(std::move(emitter));
+        }
     SkipArea();
     return node;
 }

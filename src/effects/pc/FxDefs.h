@@ -104,7 +104,7 @@ struct FxNodeDef : FxDef {
     std::shared_ptr<const FxMtlDef> Mtl;
     std::shared_ptr<const FxFloatDef> FloatSlot;
 
-    std::uint64_t TreeSize = 1;  // nodes of a tree that is made from it
+    std::uint64_t TreeSize = 1;  // nodes and emitters of a tree that is made from it
 };
 
 struct FxTriData : FxDef {

@@ -197,22 +197,23 @@ std::uint32_t FxEmitter::E0EA09(std::uint32_t t) const {
 }
 
 void FxEmitter::E1243A(std::uint32_t t, bool world, const Mat34& m, float scale) {
-    // With an interval of 0 time never gets ahead.
-    std::size_t atOnce = 0;
-    while (_next <= t && _emitted < D->MaxEmit24 && _live.size() < MostLive && atOnce < MostLive) {
-        Emit(t, world && D->World28, m, scale);
+    // With an interval of 0 time never gets ahead, and particles without a life never fill the emitter: what
+    // is too much for one frame waits for the next.
+    std::size_t work = 0;
+    while (_next <= t && _emitted < D->MaxEmit24 && _live.size() < MostLive && work < MostLive) {
+        work += Emit(t, world && D->World28, m, scale);
         const std::uint32_t next = E0EA09(_next);
-        atOnce = next == _next ? atOnce + 1 : 0;
+        work += next == _next;
         _next = next;
         ++_emitted;
     }
 }
 
-void FxEmitter::Emit(std::uint32_t t, bool world, const Mat34& m, float scale) {
+std::size_t FxEmitter::Emit(std::uint32_t t, bool world, const Mat34& m, float scale) {
     // Those that have lived while nobody looked.
-    if (std::uint64_t{_next} + D->Life10 + D->LifeRand14 <= t) return;
-    const auto room = static_cast<std::uint32_t>(MostLive - _live.size());
-    for (std::uint32_t left = std::min(D->Count20, room); left > 0; --left) {
+    if (std::uint64_t{_next} + D->Life10 + D->LifeRand14 <= t) return 0;
+    const std::size_t births = std::min<std::size_t>(D->Count20, MostLive - _live.size());
+    for (std::size_t left = births; left > 0; --left) {
         std::unique_ptr<FxP> p = E0ED56(_next);
         if (p->p1 <= t) {
             Pool().push_back(std::move(p));
@@ -229,6 +230,7 @@ void FxEmitter::Emit(std::uint32_t t, bool world, const Mat34& m, float scale) {
             std::ranges::upper_bound(_live, p->p1, {}, [](const auto& one) { return one->p1; });
         _live.insert(after, std::move(p));
     }
+    return births;
 }
 
 // ---- Life

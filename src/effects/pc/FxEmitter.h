@@ -65,7 +65,7 @@ class FxEmitter {
     Born InShape();
     std::uint8_t NextPoint(double count);
     Platform::Vec3 Velocity(const Platform::Vec3& direction) const;
-    void Emit(std::uint32_t t, bool world, const Mat34& m, float scale);
+    std::size_t Emit(std::uint32_t t, bool world, const Mat34& m, float scale);  // gives the births
     void Sizes(FxP& p, std::uint32_t life) const;
     void AlignAngle(FxP& p, const Platform::Vec3& v) const;
 

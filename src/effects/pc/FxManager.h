@@ -53,7 +53,7 @@ class FxManager : public Platform::Component {
     static void SetBubble(const Handle& gen, const CarRef& car, bool on, const Place& lamp);
     static void DropBubble(const Handle& gen);
 
-    // As the game logic sets it: 3 shows no effects.
+    // As the game logic sets it: 3 hides the effects on the bodies of cars, and tints no others by speed.
     static inline int EffectLevel119094C = 0;
 
     // ---- For developers

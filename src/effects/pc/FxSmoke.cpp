@@ -30,7 +30,7 @@ void FxSmoke::Set(bool on, int level) {
 std::uint32_t FxSmoke::Int3C() const { return static_cast<std::uint32_t>(_level) * 120 + 60; }
 
 void FxSmoke::F5C86F2(std::uint32_t now, const FxCam& cam) {
-    const auto model = Car->Model();
+    const auto model = Car ? Car->Model() : nullptr;
     if (!model) return;
     const Frame frame{FxCam::G(model->Right()), FxCam::G(model->Forward()), FxCam::G(model->Up()),
                       FxCam::G(model->Position())};

@@ -73,10 +73,6 @@ std::shared_ptr<EffectScene> EffectScene::LoadFile(const std::string& rel, const
     return entry->second;
 }
 
-bool EffectScene::ByName::operator()(const std::string& a, const std::string& b) const {
-    return ToLower(a) < ToLower(b);
-}
-
 EffectScene::Library EffectScene::LoadLibrary(const std::string& rel) {
     Library library;
     if (!GameData::Exists(rel)) return library;

@@ -10,6 +10,7 @@
 #include <map>
 #include <string>
 
+#include "base/Text.h"
 #include "effects/scene/EffectNode.h"
 #include "effects/scene/EffectPlayer.h"
 
@@ -38,10 +39,7 @@ class EffectScene {
 
     // The nodes of a file that holds many, by name without regard to case; empty for a missing one. Throws
     // for a damaged one. Any thread may ask.
-    struct ByName {
-        bool operator()(const std::string& a, const std::string& b) const;
-    };
-    using Library = std::map<std::string, std::shared_ptr<const Node>, ByName>;
+    using Library = std::map<std::string, std::shared_ptr<const Node>, LessIgnoringCase>;
     static Library LoadLibrary(const std::string& rel);
 
     // A white one for what is missing. Looks into the folder first, then where all effects have theirs.

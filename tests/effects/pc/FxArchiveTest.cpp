@@ -81,12 +81,16 @@ TEST(FxArchiveTest, SaysWhatItCannotRead) {
         next(std::uint16_t{0x47BB}, i).Zeros(36 + 24 + 54 + 12);
         nested = next;
     }
+    StreamWriter crowd;
+    crowd(0, 100, false).Zeros(6)(std::uint32_t{4097}).Append(Emitter({}));
+    for (int i = 0; i < 4096; ++i) crowd(std::uint16_t{0x47BB}, std::uint16_t{1});
     const std::pair<StreamWriter, std::string> cases[] = {
         {StreamWriter()(std::uint16_t{0x1234}), "object tag 1234"},
         {StreamWriter().Object("Unknown", 1), "class 0b5f02f0"},
         {controller(Track(4, {}, 8)), "key type 4 row 0"},
         {Places({}, Track(1, {}, 20)), "rotation key type 1"},
-        {nested, "more than 4096 nodes"},
+        {nested, "more than 4096 nodes and emitters"},
+        {SceneNode{.Class = "ReParticle", .Body = crowd}.Written(), "more than 4096 nodes and emitters"},
     };
     for (const auto& [file, complaint] : cases) {
         try {

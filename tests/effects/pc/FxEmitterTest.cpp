@@ -53,6 +53,10 @@ TEST(FxEmitterTest, EndsWhereTimeNeverGetsAhead) {
     FxEmitter idle(d);
     idle.E1243A(5, false, Here, 1);
     EXPECT_EQ(idle.LiveCount(), 0u);
+    d.Count20 = 0xFFFFFFFF, d.Life10 = 0, d.LifeRand14 = 1;  // all die as they are born
+    FxEmitter barren(d);
+    barren.E1243A(0, false, Here, 1);
+    EXPECT_EQ(barren.Emitted(), 1u);
 }
 
 std::vector<Vec3> Points(const FxEmitterDef& d, std::uint32_t count) {

@@ -287,6 +287,9 @@ TEST_F(FxManagerTest, SmokesAndBubbles) {
     FxManager::DropBubble(gen);
     for (int i = 0; i < 3; ++i) Frame::Run(1);
     EXPECT_EQ(source.Alive2C, 0);
+
+    FxManager::SmokeOf(nullptr);
+    Manager()->OnPreCullCam(*Eye);  // asked for after the late steps of the frame
 }
 
 TEST_F(FxManagerTest, AnswersDevelopers) {
