@@ -1,4 +1,5 @@
 #include "demo/data/DataServer.h"
+#include "base/Text.h"
 
 #include <fmt/format.h>
 #include <unistd.h>
@@ -159,7 +160,7 @@ void DataServer::Serve(Stream& stream) {
         request.Head = head.Text;
         request.Body = buffer.substr(0, length);
         buffer.erase(0, length);
-        const auto words = World::Split(head.StatusLine(), ' ');
+        const auto words = Split(head.StatusLine(), ' ');
         request.Method = words.at(0);
         request.Path = words.at(1);
 
@@ -169,10 +170,10 @@ void DataServer::Serve(Stream& stream) {
         constexpr std::string_view range = "\r\nRange: bytes=";
         if (const std::size_t at = request.Head.find(range);
             at != std::string::npos && answer.Status == 200) {
-            const auto ends = World::Split(
-                std::string_view(request.Head)
-                    .substr(at + range.size(), request.Head.find('\r', at + 2) - at - range.size()),
-                '-');
+            const auto ends =
+                Split(std::string_view(request.Head)
+                          .substr(at + range.size(), request.Head.find('\r', at + 2) - at - range.size()),
+                      '-');
             const auto from = static_cast<std::size_t>(World::ParseNumber(ends.at(0)).value());
             const auto to = static_cast<std::size_t>(World::ParseNumber(ends.at(1)).value_or(INT64_MAX));
             body = body.subspan(std::min(from, body.size()));
@@ -248,7 +249,7 @@ ByteBuffer DataServer::Bundle(const std::string& paths) {
         body.resize(body.size() + sizeof value);
         StoreLittle(body.data() + body.size() - sizeof value, value);
     };
-    for (const std::string_view view : World::Split(paths, '\n')) {
+    for (const std::string_view view : Split(paths, '\n')) {
         const std::string path(view);
         Answer file;
         {

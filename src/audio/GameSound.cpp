@@ -3,13 +3,13 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <charconv>
 
 #include "base/Files.h"
 #include "base/Log.h"
 #include "base/Numbers.h"
 #include "base/Random.h"
 #include "base/Text.h"
+#include "data/DataText.h"
 #include "data/GameData.h"
 #include "platform/App.h"
 #include "platform/Camera.h"
@@ -200,16 +200,10 @@ int GameSound::Shuffled(int count) {
     const std::string key = "bgmdeck_" + *_group, lastKey = key + "_last";
     std::vector<int> deck;
     const std::string kept = Preferences::Text(key, "");
-    for (std::size_t at = 0; at <= kept.size();) {
-        const std::size_t end = std::min(kept.find(',', at), kept.size());
-        const auto piece = Trim(std::string_view(kept).substr(at, end - at));
-        int song = -1;
-        const auto [stop, error] = std::from_chars(piece.data(), piece.data() + piece.size(), song);
-        if (error == std::errc() && stop == piece.data() + piece.size() && song >= 0 && song < count &&
-            std::ranges::find(deck, song) == deck.end())
-            deck.push_back(song);
-        at = end + 1;
-    }
+    for (const std::string_view piece : Split(kept, ','))
+        if (const auto song = ParseNumber(piece);
+            song && *song >= 0 && *song < count && std::ranges::find(deck, *song) == deck.end())
+            deck.push_back(static_cast<int>(*song));
     if (deck.empty()) {
         for (int i = 0; i < count; ++i) deck.push_back(i);
         for (int m = count; m >= 2; --m)

@@ -87,11 +87,32 @@ bool LessIgnoringCase::operator()(std::string_view a, std::string_view b) const 
     return std::ranges::lexicographical_compare(a, b, {}, Lower, Lower);
 }
 
+static constexpr std::string_view space = " \t\r\n\v\f";
+
 std::string_view Trim(std::string_view text) {
-    constexpr std::string_view space = " \t\r\n\v\f";
     const std::size_t first = text.find_first_not_of(space);
     if (first == text.npos) return {};
     return text.substr(first, text.find_last_not_of(space) - first + 1);
+}
+
+std::vector<std::string_view> Split(std::string_view text, char separator) {
+    std::vector<std::string_view> parts;
+    for (;;) {
+        const std::size_t end = text.find(separator);
+        parts.push_back(text.substr(0, end));
+        if (end == text.npos) return parts;
+        text.remove_prefix(end + 1);
+    }
+}
+
+std::vector<std::string_view> Words(std::string_view text) {
+    std::vector<std::string_view> words;
+    for (std::size_t at = 0; (at = text.find_first_not_of(space, at)) != text.npos;) {
+        const std::size_t end = std::min(text.find_first_of(space, at), text.size());
+        words.push_back(text.substr(at, end - at));
+        at = end;
+    }
+    return words;
 }
 
 }  // namespace Velmora

@@ -3,6 +3,7 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace Velmora {
 
@@ -19,5 +20,10 @@ struct LessIgnoringCase {
 };
 // Without white space at both ends.
 std::string_view Trim(std::string_view text);
+
+// Between separators; one part more than there are of them, which may be empty.
+std::vector<std::string_view> Split(std::string_view text, char separator);
+// Between white space, however much; none is empty.
+std::vector<std::string_view> Words(std::string_view text);
 
 }  // namespace Velmora

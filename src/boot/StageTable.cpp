@@ -3,14 +3,14 @@
 #include <algorithm>
 
 #include "base/Random.h"
-#include "data/DataText.h"
+#include "base/Text.h"
 
 namespace Velmora::UI {
 
 StageTable::StageTable(std::string_view text) {
-    for (std::string_view line : World::Split(text, '\n')) {
+    for (std::string_view line : Split(text, '\n')) {
         if (line.ends_with('\r')) line.remove_suffix(1);
-        const auto fields = World::Split(line, '\t');
+        const auto fields = Split(line, '\t');
         if (fields[0] == "stage" && fields.size() >= 5)
             _stages.insert_or_assign(
                 std::string(fields[1]),
@@ -34,7 +34,7 @@ std::string StageTable::DrawTip(std::string_view stage) const {
     auto found = _stages.find(stage);
     if (found == _stages.end()) found = _stages.find("FieldGameStage");
     if (found == _stages.end()) return "";
-    const auto ids = World::Split(found->second.Tips, ',');
+    const auto ids = Split(found->second.Tips, ',');
     for (int attempt = 0; attempt < 8; ++attempt) {
         const std::string id(ids[static_cast<std::size_t>(Random::Below(static_cast<int>(ids.size())))]);
         const auto name = _texts.find("stTipName" + id), text = _texts.find("stTipText" + id);

@@ -9,6 +9,7 @@
 #include "base/ByteReader.h"
 #include "base/Forever.h"
 #include "base/Log.h"
+#include "base/Text.h"
 #include "base/WorkerPool.h"
 #include "car/AibFile.h"
 #include "car/CarCubes.h"

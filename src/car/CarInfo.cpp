@@ -69,11 +69,8 @@ std::vector<float> CarInfo::Floats(std::string_view tag) const {
     std::vector<float> numbers;
     const auto found = Values.find(tag);
     if (found == Values.end()) return numbers;
-    for (std::string_view rest = found->second; !rest.empty();) {
-        const std::size_t end = std::min(rest.find_first_of(whiteSpace), rest.size());
-        if (const auto number = NumberOrNone<float>(rest.substr(0, end))) numbers.push_back(*number);
-        rest.remove_prefix(std::min(end + 1, rest.size()));
-    }
+    for (const std::string_view word : Words(found->second))
+        if (const auto number = NumberOrNone<float>(word)) numbers.push_back(*number);
     return numbers;
 }
 

@@ -9,7 +9,6 @@
 
 #include "base/Errors.h"
 #include "base/Scan.h"
-#include "data/DataText.h"
 
 namespace Velmora::World {
 

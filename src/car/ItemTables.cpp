@@ -1,6 +1,7 @@
 #include "car/ItemTables.h"
 
 #include "base/Forever.h"
+#include "base/Text.h"
 #include "car/CarTable.h"
 
 namespace Velmora::World {

@@ -16,7 +16,6 @@
 #include "base/WorkerPool.h"
 #include "data/DataLink.h"
 #include "data/DataPak.h"
-#include "data/DataText.h"
 #include "data/DataUnpack.h"
 #include "data/GameData.h"
 #include "platform/App.h"

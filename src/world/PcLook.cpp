@@ -37,11 +37,7 @@ std::optional<std::string_view> Element(std::string_view text, const std::string
 
 std::vector<float> Numbers(std::string_view text) {
     std::vector<float> numbers;
-    for (text = Trim(text); !text.empty(); text = Trim(text)) {
-        const std::size_t end = std::min(text.find_first_of(" \t\r\n"), text.size());
-        numbers.push_back(NumberIn<float>(text.substr(0, end)));
-        text.remove_prefix(end);
-    }
+    for (const std::string_view word : Words(text)) numbers.push_back(NumberIn<float>(word));
     return numbers;
 }
 

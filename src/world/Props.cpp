@@ -40,15 +40,10 @@ class Libraries {
         std::map<std::string, std::string> folders;
         if (!GameData::Exists("xref/maps.txt")) return folders;
         const ByteBuffer file = GameData::Bytes("xref/maps.txt");
-        std::string_view text(reinterpret_cast<const char*>(file.data()), file.size());
-        while (!text.empty()) {
-            const std::size_t end = std::min(text.find('\n'), text.size());
-            const std::string_view line = Trim(text.substr(0, end));
-            const std::size_t gap = line.find(' ');
-            if (gap != line.npos && line.find(' ', gap + 1) == line.npos)
-                folders[std::string(line.substr(0, gap))] = line.substr(gap + 1);
-            text.remove_prefix(std::min(end + 1, text.size()));
-        }
+        const std::string text(file.begin(), file.end());
+        for (const std::string_view line : Split(text, '\n'))
+            if (const auto names = Split(Trim(line), ' '); names.size() == 2)
+                folders[std::string(names[0])] = names[1];
         return folders;
     }
 

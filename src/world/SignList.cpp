@@ -2,13 +2,12 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
 #include <map>
 #include <mutex>
-#include <vector>
 
 #include "base/Forever.h"
 #include "base/Log.h"
+#include "base/Text.h"
 #include "data/GameData.h"
 
 namespace Velmora::World {
@@ -24,20 +23,12 @@ ByTile Read(const std::string& area) {
     try {
         if (GameData::Exists(path)) {
             const ByteBuffer file = GameData::Bytes(path);
-            std::string_view text(reinterpret_cast<const char*>(file.data()), file.size());
-            while (!text.empty()) {
-                const std::size_t end = std::min(text.find('\n'), text.size());
-                std::string_view line = text.substr(0, end);
-                text.remove_prefix(std::min(end + 1, text.size()));
+            const std::string text(file.begin(), file.end());
+            for (std::string_view line : Split(text, '\n')) {
                 if (line.ends_with('\r')) line.remove_suffix(1);
-                std::vector<std::string> fields;
-                for (std::size_t at = 0; at <= line.size();) {
-                    const std::size_t tab = std::min(line.find('\t', at), line.size());
-                    fields.emplace_back(line.substr(at, tab - at));
-                    at = tab + 1;
-                }
+                const auto fields = Split(line, '\t');
                 if (fields.size() < 3) continue;
-                auto& tile = signs[fields[0]];
+                auto& tile = signs[std::string(fields[0])];
                 if (!tile) tile = std::make_shared<SignList::Signs>();
                 tile->emplace(fields[1], fields[2]);
             }

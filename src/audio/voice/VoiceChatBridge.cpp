@@ -11,6 +11,7 @@
 #include <set>
 
 #include "base/Log.h"
+#include "base/Text.h"
 #include "platform/App.h"
 #include "platform/Device.h"
 #include "platform/Host.h"
@@ -431,11 +432,8 @@ void VoiceChatBridge::Set3D(const std::string& channel, float px, float py, floa
 
 void VoiceChatBridge::SetLocalMutes(std::string_view lines) {
     mutes.clear();
-    while (!lines.empty()) {
-        const auto end = std::min(lines.find('\n'), lines.size());
-        if (end) mutes.emplace(lines.substr(0, end));
-        lines.remove_prefix(std::min(end + 1, lines.size()));
-    }
+    for (const std::string_view line : Split(lines, '\n'))
+        if (!line.empty()) mutes.emplace(line);
     if (!IsLoggedIn()) return;
     Try("mutes", [] {
         for (const auto& channel : Client()->ActiveChannels())

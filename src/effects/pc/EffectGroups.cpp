@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/Scan.h"
+#include "base/Text.h"
 #include "effects/pc/FxItemList.h"
 #include "effects/pc/FxTags.h"
 
@@ -40,7 +41,7 @@ void Lists::Read(std::string_view text) {
         EffectGroups::Item item{.Name = std::string(*name), .File = std::string(*file)};
         item.Attach = Attr(attributes, "attatchType").value_or("");
         if (const auto type = Attr(attributes, "rotType")) item.RotType = *type;
-        if (const auto p = Pieces(Attr(attributes, "posOffset").value_or("")); p.size() == 3)
+        if (const auto p = Words(Attr(attributes, "posOffset").value_or("")); p.size() == 3)
             item.Offset = {NumberIn<float>(p[0]), NumberIn<float>(p[1]), NumberIn<float>(p[2])};
         item.Loop = Loops(attributes);
         Items.insert_or_assign(item.Name, std::move(item));
@@ -79,7 +80,7 @@ void Lists::ReadBody(EffectGroups::Item& item, std::string_view body) {
     while (const auto row = NextTag(body, at, "val")) {
         const auto speed = FirstAttribute(row->Attributes, "s"), v = AttributeIn(row->Attributes, "v");
         if (!speed || !v) continue;
-        const auto pieces = Pieces(*v);
+        const auto pieces = Words(*v);
         const auto part = [&](std::size_t i) { return i < pieces.size() ? NumberIn<float>(pieces[i]) : 0; };
         item.Speed.emplace_back(NumberIn<float>(*speed),
                                 Platform::Colour{part(0), part(1), part(2), part(3)});

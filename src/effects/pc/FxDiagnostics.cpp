@@ -9,6 +9,7 @@
 #include "base/Errors.h"
 #include "base/Log.h"
 #include "base/Scan.h"
+#include "base/Text.h"
 #include "effects/pc/FxArchive.h"
 #include "effects/pc/FxManager.h"
 #include "platform/Drawing.h"
@@ -339,11 +340,7 @@ std::string SetSkip(const std::string* list) {
     std::vector<std::string>& names = FxRenderer::TestSkip;
     names.clear();
     if (!list) return "skip none";
-    for (std::size_t at = 0; at <= list->size();) {
-        const std::size_t end = std::min(list->find(',', at), list->size());
-        names.push_back(list->substr(at, end - at));
-        at = end + 1;
-    }
+    for (const std::string_view name : Split(*list, ',')) names.emplace_back(name);
     return "skip " + *list;
 }
 

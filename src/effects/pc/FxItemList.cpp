@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/Scan.h"
+#include "base/Text.h"
 #include "data/GameData.h"
 #include "effects/pc/FxTags.h"
 
@@ -82,7 +83,7 @@ FxItem E0EFD(std::string_view attributes, std::string_view body, const Presets& 
     item.Scl23 = TypeOf(Scales, attributes, "sclType");
     item.Loop11 = Attr(attributes, "loop") == "true";
     item.UpdatePrs20 = Attr(attributes, "updatePRS") != "false";
-    if (const auto offset = Pieces(Attr(attributes, "posOffset")); offset.size() == 3)
+    if (const auto offset = Words(Attr(attributes, "posOffset")); offset.size() == 3)
         item.Off24 = {NumberIn<float>(offset[0]), NumberIn<float>(offset[1]), NumberIn<float>(offset[2])};
 
     std::size_t at = 0;
@@ -94,7 +95,7 @@ FxItem E0EFD(std::string_view attributes, std::string_view body, const Presets& 
     }
     at = 0;
     while (const auto row = NextTag(body, at, "val")) {
-        const auto v = Pieces(Attr(row->Attributes, "v"));
+        const auto v = Words(Attr(row->Attributes, "v"));
         if (v.size() != 4) continue;
         item.Speed14.push_back(
             {NumberIn<float>(AttributeIn(row->Attributes, "s").value_or("0")),

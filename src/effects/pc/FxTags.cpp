@@ -63,14 +63,4 @@ std::optional<std::string_view> BodyOf(std::string_view text, std::size_t& at, s
     return body;
 }
 
-std::vector<std::string_view> Pieces(std::string_view text) {
-    std::vector<std::string_view> pieces;
-    for (std::size_t at = 0; (at = text.find_first_not_of(Space, at)) != text.npos;) {
-        const std::size_t end = std::min(text.find_first_of(Space, at), text.size());
-        pieces.push_back(text.substr(at, end - at));
-        at = end;
-    }
-    return pieces;
-}
-
 }  // namespace Velmora::World::FxPcSys

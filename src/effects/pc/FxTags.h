@@ -28,7 +28,4 @@ std::optional<Tag> NextTag(std::string_view text, std::size_t& at, std::string_v
 // What stands from there to the end tag, behind which the position moves; none without one.
 std::optional<std::string_view> BodyOf(std::string_view text, std::size_t& at, std::string_view name);
 
-// Split at white space.
-std::vector<std::string_view> Pieces(std::string_view text);
-
 }  // namespace Velmora::World::FxPcSys

@@ -28,16 +28,6 @@ int Index(const AreaNode& area, std::string_view name, float otherwise) {
     return static_cast<int>(std::clamp(Number(&area, name, otherwise), -most, most));
 }
 
-std::vector<std::string_view> Words(std::string_view text) {
-    std::vector<std::string_view> words;
-    while (!(text = Trim(text)).empty()) {
-        const std::size_t end = std::min(text.find_first_of(" \t\r\n\v\f"), text.size());
-        words.push_back(text.substr(0, end));
-        text.remove_prefix(end);
-    }
-    return words;
-}
-
 }  // namespace
 
 const std::string* AreaNode::Get(std::string_view k) const {
