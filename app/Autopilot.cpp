@@ -1,4 +1,4 @@
-#include "Autopilot.h"
+#include "app/Autopilot.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,7 +1,7 @@
 // Drives a car along a loop of points.
 #pragma once
 
-#include "physics/runtime/car/CarPhysics.h"
+#include "physics/car/CarPhysics.h"
 
 namespace Velmora::App {
 

@@ -1,4 +1,4 @@
-#include "Road.h"
+#include "app/Road.h"
 
 #include <fmt/format.h>
 
@@ -7,12 +7,12 @@
 #include <map>
 #include <thread>
 
-#include "Autopilot.h"
+#include "app/Autopilot.h"
 #include "base/Text.h"
 #include "net/client/GameClient.h"
 #include "net/messages/CarStates.h"
 #include "net/messages/Cars.h"
-#include "physics/runtime/car/CarMoves.h"
+#include "physics/car/CarMoves.h"
 #include "physics/runtime/layout/SimCar.h"
 
 namespace Velmora::App {

@@ -7,7 +7,7 @@
 #include <string>
 
 #include "base/Errors.h"
-#include "physics/CarImages.h"
+#include "standins/files/CarImages.h"
 
 namespace Velmora::App {
 

@@ -9,9 +9,9 @@
 #include <iostream>
 #include <memory>
 
-#include "Road.h"
+#include "app/Road.h"
 #include "base/Files.h"
-#include "server/GameServer.h"
+#include "standins/servers/GameServer.h"
 
 namespace {
 

@@ -28,7 +28,7 @@ build() {
     install_packages
     if [ ! -f "$folder/build.ninja" ]; then
         echo "Building, which takes some minutes the first time"
-        quietly cmake -S "$root" -B "$folder" -G Ninja "-DSANITIZE=${SANITIZE:-}" "-DOPTIMISATION=${OPTIMISATION:--O2}"
+        quietly cmake -S "$root" -B "$folder" -G Ninja -DWARNINGS_AS_ERRORS=ON "-DSANITIZE=${SANITIZE:-}" "-DOPTIMISATION=${OPTIMISATION:--O2}"
     fi
     [ -t 1 ] && quiet=  # on a terminal its progress is one line
     $quiet cmake --build "$folder" ${1:+--target "$@"}

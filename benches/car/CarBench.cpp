@@ -2,10 +2,10 @@
 #include <benchmark/benchmark.h>
 
 #include "base/Log.h"
-#include "car/CarBuilder.h"
-#include "cars/MadeUpCars.h"
+#include "car/building/CarBuilder.h"
 #include "platform/Frame.h"
-#include "tests/support/TempFolder.h"
+#include "standins/files/MadeUpCars.h"
+#include "standins/files/TempFolder.h"
 
 namespace Velmora::World {
 namespace {

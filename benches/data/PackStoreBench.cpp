@@ -4,13 +4,13 @@
 #include <random>
 #include <thread>
 
-#include "data/DataBundles.h"
-#include "data/DataPak.h"
-#include "data/PackIndex.h"
-#include "data/ShortHash.h"
-#include "platform/App.h"
-#include "platform/Resources.h"
-#include "tests/support/TempFolder.h"
+#include "data/delivery/DataBundles.h"
+#include "data/store/DataPak.h"
+#include "data/store/PackIndex.h"
+#include "data/store/ShortHash.h"
+#include "platform/assets/Resources.h"
+#include "platform/device/App.h"
+#include "standins/files/TempFolder.h"
 
 namespace Velmora::World {
 namespace {

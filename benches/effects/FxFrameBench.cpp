@@ -3,12 +3,12 @@
 
 #include "base/Files.h"
 #include "data/GameData.h"
-#include "effects/pc/FxManager.h"
+#include "effects/manager/FxManager.h"
 #include "platform/Frame.h"
-#include "tests/support/FakeCar.h"
-#include "tests/support/HeapUse.h"
-#include "tests/support/SceneWriter.h"
-#include "tests/support/TempFolder.h"
+#include "standins/files/FakeCar.h"
+#include "standins/files/SceneWriter.h"
+#include "standins/files/TempFolder.h"
+#include "standins/phone/HeapUse.h"
 
 namespace Velmora::World::FxPcSys {
 namespace {

@@ -1,9 +1,9 @@
 // What playing effect scenes costs in each frame, outside of drawing.
 #include <benchmark/benchmark.h>
 
-#include "effects/scene/FxLayer.h"
-#include "platform/Camera.h"
 #include "platform/Frame.h"
+#include "platform/drawing/Camera.h"
+#include "scenes/FxLayer.h"
 
 namespace Velmora::World {
 namespace {

@@ -2,11 +2,11 @@
 #include <benchmark/benchmark.h>
 
 #include "platform/Frame.h"
-#include "platform/MeshRenderer.h"
-#include "platform/Resources.h"
-#include "platform/gles/GlContext.h"
-#include "platform/gles/GlDrawing.h"
-#include "showcase/Shapes.h"
+#include "platform/assets/Resources.h"
+#include "platform/drawing/MeshRenderer.h"
+#include "platform/drawing/gles/GlContext.h"
+#include "platform/drawing/gles/GlDrawing.h"
+#include "standins/showcase/Shapes.h"
 
 namespace Velmora::Platform {
 namespace {

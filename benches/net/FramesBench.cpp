@@ -7,7 +7,7 @@
 #include "net/messages/CarStates.h"
 #include "net/messages/Messages.h"
 #include "net/transport/PacketCipher.h"
-#include "tests/support/HeapUse.h"
+#include "standins/phone/HeapUse.h"
 
 namespace Velmora::Core::Net {
 namespace {

@@ -2,10 +2,10 @@
 // threads. And the steps on which all of it stands.
 #include <benchmark/benchmark.h>
 
-#include "physics/CarImages.h"
-#include "physics/runtime/car/CarMoves.h"
+#include "physics/car/CarMoves.h"
 #include "physics/runtime/cpu/Routine.h"
 #include "physics/runtime/layout/SimWorld.h"
+#include "standins/files/CarImages.h"
 
 namespace Velmora::Exact {
 namespace {

@@ -1,7 +1,7 @@
 // What a wheel's terrain query costs in a city: 49 active tiles of 100 m with 5,000 triangles each.
 #include <benchmark/benchmark.h>
 
-#include "physics/runtime/car/FieldGrid.h"
+#include "physics/car/FieldGrid.h"
 
 namespace Velmora::Exact {
 namespace {

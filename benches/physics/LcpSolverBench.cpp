@@ -2,7 +2,7 @@
 #include <benchmark/benchmark.h>
 
 #include "physics/translated/world/LcpPivoting.h"
-#include "tests/support/ContactProblem.h"
+#include "standins/physics/ContactProblem.h"
 
 namespace Velmora::Exact::X86 {
 namespace {

@@ -5,7 +5,7 @@
 
 #include "physics/translated/world/ConstraintRows.h"
 #include "physics/translated/world/Contacts.h"
-#include "tests/support/RigidWorld.h"
+#include "standins/physics/RigidWorld.h"
 
 namespace Velmora::Exact::X86 {
 namespace {

@@ -1,10 +1,10 @@
 // What a frame costs outside of drawing.
 #include <benchmark/benchmark.h>
 
-#include "platform/Camera.h"
 #include "platform/Frame.h"
-#include "platform/MeshRenderer.h"
-#include "platform/Time.h"
+#include "platform/core/Time.h"
+#include "platform/drawing/Camera.h"
+#include "platform/drawing/MeshRenderer.h"
 
 namespace Velmora::Platform {
 namespace {

@@ -1,12 +1,12 @@
 // One car in two looks, on turntables, with its doors at work.
-#include "car/CarFlags.h"
-#include "car/CarLook.h"
-#include "car/CarParts.h"
-#include "cars/MadeUpCars.h"
-#include "effects/Scene.h"
-#include "platform/Camera.h"
-#include "platform/Time.h"
-#include "world/PcLook.h"
+#include "car/building/CarLook.h"
+#include "car/building/CarParts.h"
+#include "car/tables/CarFlags.h"
+#include "demo/effects/Scene.h"
+#include "platform/core/Time.h"
+#include "platform/drawing/Camera.h"
+#include "standins/files/MadeUpCars.h"
+#include "world/light/PcLook.h"
 
 namespace Velmora::Demo {
 

@@ -1,12 +1,12 @@
-#include "city/Drive.h"
+#include "demo/city/Drive.h"
 
 #include <algorithm>
 #include <array>
 #include <cmath>
 
 #include "data/GameData.h"
-#include "platform/Time.h"
-#include "world/PcLook.h"
+#include "platform/core/Time.h"
+#include "world/light/PcLook.h"
 
 namespace Velmora::Demo {
 

@@ -1,12 +1,12 @@
 // A car that drives by the exact physics along the streets of the city, whose ground and walls it feels.
 #pragma once
 
-#include "physics/CarImages.h"
-#include "physics/runtime/car/CarPhysics.h"
-#include "platform/Scene.h"
-#include "showcase/Car.h"
-#include "world/CityStreamer.h"
-#include "world/FieldTriangles.h"
+#include "physics/car/CarPhysics.h"
+#include "platform/scene/SceneObject.h"
+#include "standins/files/CarImages.h"
+#include "standins/showcase/Car.h"
+#include "world/city/CityStreamer.h"
+#include "world/city/FieldTriangles.h"
 
 namespace Velmora::Demo {
 

@@ -5,16 +5,16 @@
 #include <string>
 
 #include "base/WorkerPool.h"
-#include "city/CityFiles.h"
-#include "city/Drive.h"
 #include "data/GameData.h"
+#include "demo/city/Drive.h"
 #include "platform/Frame.h"
 #include "platform/Window.h"
-#include "platform/gles/GlContext.h"
-#include "platform/gles/GlDrawing.h"
-#include "tests/support/TempFolder.h"
-#include "world/CityStreamer.h"
-#include "world/PcLook.h"
+#include "platform/drawing/gles/GlContext.h"
+#include "platform/drawing/gles/GlDrawing.h"
+#include "standins/files/CityFiles.h"
+#include "standins/files/TempFolder.h"
+#include "world/city/CityStreamer.h"
+#include "world/light/PcLook.h"
 
 using namespace Velmora;
 using namespace Velmora::Platform;

@@ -6,8 +6,8 @@
 #include <filesystem>
 
 #include "base/Files.h"
-#include "demo/data/MadeUpCity.h"
-#include "demo/data/Phone.h"
+#include "standins/files/MadeUpCity.h"
+#include "standins/phone/Phone.h"
 
 using namespace Velmora;
 using Demo::DataServer, Demo::MadeUpBytes;

@@ -4,15 +4,15 @@
 
 #include "base/Files.h"
 #include "data/GameData.h"
-#include "effects/PortFire.h"
+#include "demo/effects/Scene.h"
 #include "effects/PortPoint.h"
-#include "effects/Scene.h"
-#include "effects/scene/EffectScene.h"
-#include "platform/Camera.h"
-#include "showcase/Shapes.h"
-#include "tests/support/FakeCar.h"
-#include "tests/support/SceneWriter.h"
-#include "world/GraphicsQuality.h"
+#include "effects/cars/PortFire.h"
+#include "platform/drawing/Camera.h"
+#include "scenes/EffectScene.h"
+#include "standins/files/FakeCar.h"
+#include "standins/files/SceneWriter.h"
+#include "standins/showcase/Shapes.h"
+#include "world/light/GraphicsQuality.h"
 
 namespace Velmora::Demo {
 

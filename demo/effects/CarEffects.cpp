@@ -6,13 +6,13 @@
 #include "base/Files.h"
 #include "base/Text.h"
 #include "data/GameData.h"
-#include "effects/Scene.h"
-#include "effects/pc/FxManager.h"
-#include "platform/Camera.h"
-#include "showcase/Shapes.h"
-#include "showcase/Showcase.h"
-#include "tests/support/FakeCar.h"
-#include "tests/support/SceneWriter.h"
+#include "demo/effects/Scene.h"
+#include "effects/manager/FxManager.h"
+#include "platform/drawing/Camera.h"
+#include "standins/files/FakeCar.h"
+#include "standins/files/SceneWriter.h"
+#include "standins/showcase/Shapes.h"
+#include "standins/showcase/Showcase.h"
 
 namespace Velmora::Demo {
 

@@ -4,7 +4,7 @@
 #include <functional>
 #include <string>
 
-#include "platform/Math.h"
+#include "platform/core/Math.h"
 
 namespace Velmora::Demo {
 

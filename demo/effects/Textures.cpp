@@ -2,8 +2,8 @@
 
 #include "base/Files.h"
 #include "data/GameData.h"
-#include "effects/Scene.h"
-#include "showcase/Shapes.h"
+#include "demo/effects/Scene.h"
+#include "standins/showcase/Shapes.h"
 
 namespace Velmora::Demo {
 

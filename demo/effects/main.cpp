@@ -4,12 +4,12 @@
 #include <filesystem>
 
 #include "base/WorkerPool.h"
-#include "effects/Scene.h"
+#include "demo/effects/Scene.h"
 #include "platform/Frame.h"
 #include "platform/Window.h"
-#include "platform/gles/GlContext.h"
-#include "platform/gles/GlDrawing.h"
-#include "tests/support/TempFolder.h"
+#include "platform/drawing/gles/GlContext.h"
+#include "platform/drawing/gles/GlDrawing.h"
+#include "standins/files/TempFolder.h"
 
 using namespace Velmora;
 using namespace Velmora::Platform;

@@ -4,13 +4,13 @@
 #include <functional>
 
 #include "base/Files.h"
-#include "boot/GateScreen.h"
-#include "boot/IntroStage.h"
-#include "boot/LoadingScreen.h"
+#include "boot/screens/GateScreen.h"
+#include "boot/screens/IntroStage.h"
+#include "boot/screens/LoadingScreen.h"
 #include "platform/Frame.h"
-#include "platform/Screen.h"
-#include "platform/gles/GlContext.h"
-#include "platform/gles/GlDrawing.h"
+#include "platform/device/Screen.h"
+#include "platform/drawing/gles/GlContext.h"
+#include "platform/drawing/gles/GlDrawing.h"
 
 using namespace Velmora;
 using namespace Velmora::Platform;

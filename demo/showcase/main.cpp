@@ -6,9 +6,9 @@
 #include "base/WorkerPool.h"
 #include "platform/Frame.h"
 #include "platform/Window.h"
-#include "platform/gles/GlContext.h"
-#include "platform/gles/GlDrawing.h"
-#include "showcase/Showcase.h"
+#include "platform/drawing/gles/GlContext.h"
+#include "platform/drawing/gles/GlDrawing.h"
+#include "standins/showcase/Showcase.h"
 
 using namespace Velmora;
 using namespace Velmora::Platform;

@@ -9,13 +9,13 @@
 #include "base/Numbers.h"
 #include "base/Random.h"
 #include "base/Text.h"
-#include "data/DataText.h"
 #include "data/GameData.h"
-#include "platform/App.h"
-#include "platform/Camera.h"
-#include "platform/Preferences.h"
-#include "platform/Time.h"
-#include "world/Perf.h"
+#include "data/delivery/DataText.h"
+#include "platform/core/Perf.h"
+#include "platform/core/Time.h"
+#include "platform/device/App.h"
+#include "platform/device/Preferences.h"
+#include "platform/drawing/Camera.h"
 
 namespace Velmora::World {
 

@@ -12,8 +12,8 @@
 
 #include "audio/SoundTables.h"
 #include "platform/Request.h"
-#include "platform/Scene.h"
-#include "platform/Sound.h"
+#include "platform/scene/SceneObject.h"
+#include "platform/sound/Sound.h"
 
 namespace Velmora::World {
 

@@ -7,10 +7,10 @@
 #include "base/Log.h"
 #include "base/Numbers.h"
 #include "base/Text.h"
-#include "data/GameData.h"
-#include "platform/Preferences.h"
-#include "platform/Resources.h"
-#include "platform/Time.h"
+#include "data/StartWords.h"
+#include "platform/assets/Resources.h"
+#include "platform/core/Time.h"
+#include "platform/device/Preferences.h"
 
 namespace Velmora::World {
 

@@ -5,7 +5,7 @@
 #include <optional>
 #include <string_view>
 
-#include "platform/Sound.h"
+#include "platform/sound/Sound.h"
 
 namespace Velmora::World {
 

@@ -1,8 +1,8 @@
 #include "boot/DeviceBridges.h"
 
 #include "base/Log.h"
-#include "data/GameData.h"
-#include "platform/Time.h"
+#include "data/StartWords.h"
+#include "platform/core/Time.h"
 
 namespace Velmora::World {
 

@@ -6,15 +6,15 @@
 #include "base/Files.h"
 #include "base/Log.h"
 #include "boot/BootMusic.h"
-#include "boot/CodeGuard.h"
-#include "boot/IntroStage.h"
-#include "boot/LoadingScreen.h"
-#include "boot/UpdateV2.h"
-#include "data/DataPatch.h"
-#include "data/DataUnpack.h"
+#include "boot/screens/IntroStage.h"
+#include "boot/screens/LoadingScreen.h"
+#include "boot/update/CodeGuard.h"
+#include "boot/update/UpdateV2.h"
 #include "data/GameData.h"
-#include "data/PassScreen.h"
-#include "platform/Resources.h"
+#include "data/delivery/DataPatch.h"
+#include "data/delivery/DataUnpack.h"
+#include "data/delivery/PassScreen.h"
+#include "platform/assets/Resources.h"
 
 namespace Velmora::Boot {
 

@@ -2,8 +2,8 @@
 // hands over to it. It sits on an object of the boot scene, which may be loaded again.
 #pragma once
 
-#include "platform/Module.h"
-#include "platform/Scene.h"
+#include "platform/scene/Module.h"
+#include "platform/scene/SceneObject.h"
 
 namespace Velmora::Boot {
 

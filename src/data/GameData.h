@@ -8,9 +8,9 @@
 #include <vector>
 
 #include "base/Bytes.h"
-#include "data/DataStream.h"
-#include "platform/Math.h"
-#include "platform/Texture.h"
+#include "data/store/DataStream.h"
+#include "platform/assets/Texture.h"
+#include "platform/core/Math.h"
 
 namespace Velmora::World {
 
@@ -55,13 +55,6 @@ class GameData {
     static Platform::Vec3 ToEngine(const Platform::Vec3& p) { return {p.X, p.Z, p.Y}; }
     static Platform::Vec3 ToEngine(float x, float y, float z) { return {x, z, y}; }
     static Platform::Vec3 ToGame(const Platform::Vec3& p) { return {p.X, p.Z, p.Y}; }
-};
-
-class StartWords {
-  public:
-    static bool Has(std::string_view word);
-    // The word that follows, whatever it is.
-    static std::optional<std::string> After(std::string_view word);
 };
 
 }  // namespace Velmora::World

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "effects/FxMath.h"
-#include "platform/Camera.h"
+#include "platform/drawing/Camera.h"
 
 namespace Velmora::World::FxPcSys {
 

@@ -5,7 +5,7 @@
 #include <array>
 #include <cstdint>
 
-#include "platform/Math.h"
+#include "platform/core/Math.h"
 
 namespace Velmora::World::FxPcSys {
 

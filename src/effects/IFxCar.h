@@ -4,7 +4,7 @@
 #include <string>
 
 #include "base/Event.h"
-#include "platform/Scene.h"
+#include "platform/scene/SceneObject.h"
 
 namespace Velmora::Drive {
 

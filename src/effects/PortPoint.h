@@ -1,7 +1,7 @@
 // Marks an exhaust pipe of a car model: the flames and the black smoke come out along its z axis.
 #pragma once
 
-#include "platform/Scene.h"
+#include "platform/scene/SceneObject.h"
 
 namespace Velmora::World {
 

@@ -7,12 +7,12 @@
 #include <mutex>
 #include <vector>
 
-#include "platform/Input.h"
-#include "platform/Profiler.h"
-#include "platform/SceneDrawing.h"
-#include "platform/SceneState.h"
-#include "platform/Time.h"
-#include "platform/UiPainter.h"
+#include "platform/canvas/UiPainter.h"
+#include "platform/core/Profiler.h"
+#include "platform/core/Time.h"
+#include "platform/device/Input.h"
+#include "platform/drawing/SceneDrawing.h"
+#include "platform/scene/Scene.h"
 
 namespace Velmora::Platform {
 

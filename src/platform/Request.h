@@ -11,8 +11,8 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/Sound.h"
-#include "platform/Texture.h"
+#include "platform/assets/Texture.h"
+#include "platform/sound/Sound.h"
 
 namespace Velmora::Platform {
 

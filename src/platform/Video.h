@@ -5,8 +5,8 @@
 #include <string>
 
 #include "base/Event.h"
-#include "platform/Scene.h"
-#include "platform/Texture.h"
+#include "platform/assets/Texture.h"
+#include "platform/scene/SceneObject.h"
 
 namespace Velmora::Platform {
 

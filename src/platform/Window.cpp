@@ -2,13 +2,13 @@
 
 #include <SDL.h>
 
-#include "platform/App.h"
 #include "platform/Frame.h"
-#include "platform/Host.h"
-#include "platform/Input.h"
-#include "platform/Speaker.h"
-#include "platform/Time.h"
-#include "platform/gles/GlDrawing.h"
+#include "platform/core/Time.h"
+#include "platform/device/App.h"
+#include "platform/device/Host.h"
+#include "platform/device/Input.h"
+#include "platform/drawing/gles/GlDrawing.h"
+#include "platform/sound/Speaker.h"
 
 namespace Velmora::Platform {
 

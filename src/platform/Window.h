@@ -5,7 +5,7 @@
 #include <memory>
 #include <string>
 
-#include "platform/Screen.h"
+#include "platform/device/Screen.h"
 
 namespace Velmora::Platform {
 

@@ -1,9 +1,9 @@
 // The whole road, from login to driving, against the stand-in servers.
-#include "Road.h"
+#include "app/Road.h"
 
 #include <gtest/gtest.h>
 
-#include "server/GameServer.h"
+#include "standins/servers/GameServer.h"
 
 namespace Velmora::App {
 namespace {

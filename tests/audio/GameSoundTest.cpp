@@ -10,11 +10,11 @@
 #include "base/Log.h"
 #include "base/Random.h"
 #include "data/GameData.h"
-#include "platform/App.h"
 #include "platform/Frame.h"
-#include "platform/Preferences.h"
+#include "platform/device/App.h"
+#include "platform/device/Preferences.h"
+#include "standins/files/TempFolder.h"
 #include "tests/support/SoundFiles.h"
-#include "tests/support/TempFolder.h"
 
 namespace Velmora::World {
 namespace {

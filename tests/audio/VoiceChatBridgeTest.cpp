@@ -5,7 +5,7 @@
 
 #include "base/Log.h"
 #include "platform/Frame.h"
-#include "platform/Thing.h"
+#include "platform/core/Thing.h"
 #include "tests/support/FakeVoiceChat.h"
 
 namespace Velmora::VoiceCore {

@@ -8,7 +8,7 @@
 #include "audio/voice/VoiceSender.h"
 #include "base/Errors.h"
 #include "platform/Frame.h"
-#include "tests/support/TempFolder.h"
+#include "standins/files/TempFolder.h"
 
 namespace Velmora::VoiceCore {
 namespace {

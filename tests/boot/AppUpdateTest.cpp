@@ -1,4 +1,6 @@
 #include "boot/AppUpdate.h"
+#include "boot/update/DirectUpdate.h"
+#include "boot/update/InAppUpdate.h"
 
 #include <gtest/gtest.h>
 
@@ -9,13 +11,13 @@
 #include "base/Crypto.h"
 #include "base/Files.h"
 #include "base/Settings.h"
-#include "platform/App.h"
 #include "platform/Frame.h"
-#include "platform/Gui.h"
-#include "platform/Host.h"
-#include "platform/Resources.h"
+#include "platform/assets/Resources.h"
+#include "platform/canvas/Gui.h"
+#include "platform/device/App.h"
+#include "platform/device/Host.h"
+#include "standins/files/TempFolder.h"
 #include "tests/support/RawServer.h"
-#include "tests/support/TempFolder.h"
 
 namespace Velmora::Boot {
 namespace {

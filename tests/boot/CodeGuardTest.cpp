@@ -1,9 +1,9 @@
-#include "boot/CodeGuard.h"
+#include "boot/update/CodeGuard.h"
 
 #include <gtest/gtest.h>
 
 #include "base/Errors.h"
-#include "demo/data/StartDesk.h"
+#include "standins/servers/StartDesk.h"
 
 namespace Velmora::Boot {
 namespace {

@@ -1,5 +1,5 @@
 // Which downloaded game code may run, how it comes to the device, and how it goes.
-#include "boot/CodeSets.h"
+#include "boot/update/CodeSets.h"
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
@@ -10,7 +10,7 @@
 #include "base/Crypto.h"
 #include "base/Errors.h"
 #include "base/Files.h"
-#include "tests/support/TempFolder.h"
+#include "standins/files/TempFolder.h"
 #include "tests/support/TlsServer.h"
 
 namespace Velmora::Boot {

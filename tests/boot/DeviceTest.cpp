@@ -4,12 +4,12 @@
 #include "boot/BootMusic.h"
 #include "boot/DeviceBridges.h"
 #include "data/GameData.h"
-#include "platform/App.h"
 #include "platform/Frame.h"
-#include "platform/Preferences.h"
-#include "platform/Resources.h"
+#include "platform/assets/Resources.h"
+#include "platform/device/App.h"
+#include "platform/device/Preferences.h"
+#include "standins/files/TempFolder.h"
 #include "tests/support/FreshProcess.h"
-#include "tests/support/TempFolder.h"
 
 namespace Velmora::World {
 namespace {

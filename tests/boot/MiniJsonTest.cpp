@@ -1,4 +1,4 @@
-#include "boot/MiniJson.h"
+#include "boot/update/MiniJson.h"
 
 #include <gtest/gtest.h>
 

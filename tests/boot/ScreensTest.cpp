@@ -1,16 +1,16 @@
 // The screens of the start-up: what they say, and when they come and go.
 #include <gtest/gtest.h>
 
-#include "boot/GateScreen.h"
-#include "boot/IntroStage.h"
-#include "boot/LoadingScreen.h"
-#include "boot/LoginArt.h"
-#include "boot/StageTable.h"
+#include "boot/screens/GateScreen.h"
+#include "boot/screens/IntroStage.h"
+#include "boot/screens/LoadingScreen.h"
+#include "boot/screens/LoginArt.h"
+#include "boot/screens/StageTable.h"
 #include "platform/Frame.h"
-#include "platform/Input.h"
-#include "platform/Resources.h"
-#include "platform/Screen.h"
 #include "platform/Video.h"
+#include "platform/assets/Resources.h"
+#include "platform/device/Input.h"
+#include "platform/device/Screen.h"
 #include "tests/support/FreshProcess.h"
 
 namespace Velmora::UI {

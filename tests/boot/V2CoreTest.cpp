@@ -1,5 +1,5 @@
 // The question of a starting app, the way to the server, and what answers it takes.
-#include "boot/V2Core.h"
+#include "boot/update/V2Core.h"
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
@@ -8,7 +8,7 @@
 #include <thread>
 
 #include "base/Errors.h"
-#include "demo/data/StartDesk.h"
+#include "standins/servers/StartDesk.h"
 #include "tests/support/RawServer.h"
 
 namespace Velmora::Boot {

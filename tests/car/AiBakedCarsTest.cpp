@@ -1,13 +1,13 @@
 // Traffic cars that come ready-made.
-#include "car/AiBakedCars.h"
+#include "car/traffic/AiBakedCars.h"
 
 #include <thread>
 
 #include "base/Compression.h"
-#include "car/AibFile.h"
-#include "platform/Texture.h"
+#include "car/traffic/AibFile.h"
+#include "platform/assets/Texture.h"
+#include "standins/files/StreamWriter.h"
 #include "tests/car/CarData.h"
-#include "tests/support/StreamWriter.h"
 
 namespace Velmora::World {
 namespace {

@@ -1,11 +1,11 @@
 // A made-up car, built as the game does it.
 #include "base/Errors.h"
-#include "car/CarBuilder.h"
-#include "car/CarCatalog.h"
-#include "car/CarCubes.h"
-#include "car/CarParts.h"
-#include "cars/ModelFile.h"
+#include "car/building/CarBuilder.h"
+#include "car/building/CarCatalog.h"
+#include "car/building/CarParts.h"
+#include "car/paint/CarCubes.h"
 #include "effects/PortPoint.h"
+#include "standins/files/ModelFile.h"
 #include "tests/car/CarData.h"
 
 namespace Velmora::World {

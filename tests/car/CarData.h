@@ -8,10 +8,11 @@
 
 #include "base/Files.h"
 #include "base/Log.h"
-#include "car/CarFlags.h"
-#include "cars/MadeUpCars.h"
+#include "car/tables/CarFlags.h"
+#include "data/GameData.h"
 #include "platform/Frame.h"
-#include "tests/support/TempFolder.h"
+#include "standins/files/MadeUpCars.h"
+#include "standins/files/TempFolder.h"
 
 namespace Velmora::Testing {
 

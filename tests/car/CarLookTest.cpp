@@ -1,10 +1,10 @@
 // Cars as the server's items describe them, and the tables of the game data behind that.
-#include "car/CarLook.h"
+#include "car/building/CarLook.h"
 
 #include "base/Errors.h"
-#include "car/CarCatalog.h"
+#include "car/building/CarCatalog.h"
+#include "standins/files/StreamWriter.h"
 #include "tests/car/CarData.h"
-#include "tests/support/StreamWriter.h"
 
 namespace Velmora::World {
 namespace {

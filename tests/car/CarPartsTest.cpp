@@ -1,5 +1,5 @@
 // Doors, roofs and wings in motion.
-#include "car/CarParts.h"
+#include "car/building/CarParts.h"
 
 #include "tests/car/CarData.h"
 

@@ -1,9 +1,9 @@
 // The pixels of a car's paint.
-#include "car/PaintAtlas.h"
+#include "car/paint/PaintAtlas.h"
 
 #include <gtest/gtest.h>
 
-#include "car/CarBuilder.h"
+#include "car/building/CarBuilder.h"
 
 namespace Velmora::World {
 

@@ -1,15 +1,15 @@
 // What the data server says, also when it lies: each lie gets a clear refusal, and none decides how much
 // memory is taken.
-#include "data/DataBundles.h"
+#include "data/delivery/DataBundles.h"
 
 #include <gtest/gtest.h>
 
 #include <fstream>
 #include <thread>
 
-#include "TestPaks.h"
 #include "base/Settings.h"
-#include "demo/data/DataServer.h"
+#include "standins/servers/DataServer.h"
+#include "tests/data/TestPaks.h"
 #include "tests/support/RawServer.h"
 
 namespace Velmora::World {

@@ -1,5 +1,5 @@
 // The content delivery network: what it is asked for, what counts as a fault, and when it is given up.
-#include "data/DataCdn.h"
+#include "data/delivery/DataCdn.h"
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
@@ -7,9 +7,9 @@
 #include "base/IoThreads.h"
 #include "base/Log.h"
 #include "base/Settings.h"
-#include "data/PackIndex.h"
-#include "demo/data/DataServer.h"
-#include "tests/support/TempFolder.h"
+#include "data/store/PackIndex.h"
+#include "standins/files/TempFolder.h"
+#include "standins/servers/DataServer.h"
 
 namespace Velmora::World {
 namespace {

@@ -7,10 +7,10 @@
 
 #include "base/Errors.h"
 #include "base/WorkerPool.h"
-#include "data/PackStore.h"
-#include "demo/data/MadeUpCity.h"
-#include "demo/data/Phone.h"
-#include "tests/support/TempFolder.h"
+#include "data/store/PackStore.h"
+#include "standins/files/MadeUpCity.h"
+#include "standins/files/TempFolder.h"
+#include "standins/phone/Phone.h"
 
 namespace Velmora::World {
 namespace {

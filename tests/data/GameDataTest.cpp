@@ -1,21 +1,22 @@
 // Start words, the way to files and textures, and whether the game can start. The process has its pack store
 // on.
 #include "data/GameData.h"
+#include "data/StartWords.h"
 
 #include <gtest/gtest.h>
 
 #include <future>
 #include <thread>
 
-#include "TestPaks.h"
 #include "base/Clock.h"
 #include "base/Errors.h"
 #include "base/Log.h"
 #include "base/Settings.h"
-#include "data/DataUnpack.h"
-#include "demo/data/DataServer.h"
-#include "platform/App.h"
+#include "data/delivery/DataUnpack.h"
 #include "platform/Frame.h"
+#include "platform/device/App.h"
+#include "standins/servers/DataServer.h"
+#include "tests/data/TestPaks.h"
 
 namespace Velmora::World {
 namespace {

@@ -1,4 +1,4 @@
-#include "data/PackStore.h"
+#include "data/store/PackStore.h"
 
 #include <gtest/gtest.h>
 
@@ -7,11 +7,11 @@
 
 #include "base/Errors.h"
 #include "base/Log.h"
-#include "data/DataPaths.h"
-#include "data/PackIndex.h"
-#include "data/ShortHash.h"
-#include "demo/data/DiskFaults.h"
-#include "tests/support/TempFolder.h"
+#include "data/store/DataPaths.h"
+#include "data/store/PackIndex.h"
+#include "data/store/ShortHash.h"
+#include "standins/files/TempFolder.h"
+#include "standins/phone/DiskFaults.h"
 
 namespace Velmora::World {
 namespace {

@@ -1,4 +1,4 @@
-#include "data/Speed.h"
+#include "data/delivery/Speed.h"
 
 #include <gtest/gtest.h>
 

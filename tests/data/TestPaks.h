@@ -1,10 +1,11 @@
 // A process decides once whether and where it has a pack store. Tests that ask for it all begin with this.
 #pragma once
 
-#include "data/DataPak.h"
 #include "data/GameData.h"
-#include "platform/Resources.h"
-#include "tests/support/TempFolder.h"
+#include "data/StartWords.h"
+#include "data/store/DataPak.h"
+#include "platform/assets/Resources.h"
+#include "standins/files/TempFolder.h"
 
 namespace Velmora::Testing {
 

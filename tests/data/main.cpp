@@ -1,7 +1,7 @@
 // The tests start their own program again for each phone that they need.
 #include <gtest/gtest.h>
 
-#include "demo/data/Phone.h"
+#include "standins/phone/Phone.h"
 
 int main(int count, char** arguments) {
     if (const auto code = Velmora::Demo::Phone::RunIfAsked(count, arguments)) return *code;

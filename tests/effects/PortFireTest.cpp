@@ -1,13 +1,13 @@
-#include "effects/PortFire.h"
+#include "effects/cars/PortFire.h"
 
 #include <gtest/gtest.h>
 
 #include "base/Log.h"
 #include "effects/PortPoint.h"
-#include "platform/Camera.h"
 #include "platform/Frame.h"
-#include "tests/support/FakeCar.h"
-#include "world/GraphicsQuality.h"
+#include "platform/drawing/Camera.h"
+#include "standins/files/FakeCar.h"
+#include "world/light/GraphicsQuality.h"
 
 namespace Velmora::Drive {
 namespace {

@@ -1,5 +1,5 @@
 // Pictures drawn with OpenGL ES, pixel by pixel.
-#include "platform/gles/GlDrawing.h"
+#include "platform/drawing/gles/GlDrawing.h"
 
 #include <gtest/gtest.h>
 
@@ -7,16 +7,16 @@
 
 #include "base/Files.h"
 #include "base/Log.h"
-#include "platform/App.h"
-#include "platform/Device.h"
 #include "platform/Frame.h"
-#include "platform/Graphic.h"
-#include "platform/Look.h"
-#include "platform/MeshRenderer.h"
-#include "platform/Resources.h"
-#include "platform/gles/GlContext.h"
-#include "showcase/Shapes.h"
-#include "showcase/Showcase.h"
+#include "platform/assets/Resources.h"
+#include "platform/canvas/Graphic.h"
+#include "platform/device/App.h"
+#include "platform/device/Device.h"
+#include "platform/drawing/Look.h"
+#include "platform/drawing/MeshRenderer.h"
+#include "platform/drawing/gles/GlContext.h"
+#include "standins/showcase/Shapes.h"
+#include "standins/showcase/Showcase.h"
 
 // The leak sanitizer asks for it. The driver keeps some memory for as long as it is loaded.
 extern "C" const char* __lsan_default_suppressions() { return "leak:_dri.so\nleak:libEGL\nleak:libLLVM"; }

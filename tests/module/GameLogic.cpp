@@ -1,5 +1,5 @@
 // The smallest game logic: a shared object with one component.
-#include "platform/Module.h"
+#include "platform/scene/Module.h"
 
 namespace {
 

@@ -3,9 +3,9 @@
 
 #include <array>
 
-#include "platform/Material.h"
-#include "platform/Mesh.h"
-#include "platform/Resources.h"
+#include "platform/assets/Material.h"
+#include "platform/assets/Mesh.h"
+#include "platform/assets/Resources.h"
 
 namespace Velmora::Platform {
 namespace {

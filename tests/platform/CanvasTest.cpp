@@ -1,11 +1,11 @@
 // Where things of the user interface come to lie, and what the player's fingers do there.
 #include <gtest/gtest.h>
 
-#include "platform/Controls.h"
 #include "platform/Frame.h"
-#include "platform/Gui.h"
-#include "platform/Input.h"
-#include "platform/TextLayout.h"
+#include "platform/canvas/Controls.h"
+#include "platform/canvas/Gui.h"
+#include "platform/canvas/TextLayout.h"
+#include "platform/device/Input.h"
 
 namespace Velmora::Platform {
 

@@ -4,14 +4,14 @@
 #include <thread>
 
 #include "base/Files.h"
-#include "platform/App.h"
 #include "platform/Frame.h"
-#include "platform/Host.h"
-#include "platform/Input.h"
-#include "platform/Preferences.h"
-#include "platform/Resources.h"
-#include "platform/Screen.h"
-#include "platform/Time.h"
+#include "platform/assets/Resources.h"
+#include "platform/core/Time.h"
+#include "platform/device/App.h"
+#include "platform/device/Host.h"
+#include "platform/device/Input.h"
+#include "platform/device/Preferences.h"
+#include "platform/device/Screen.h"
 
 namespace Velmora::Platform {
 namespace {

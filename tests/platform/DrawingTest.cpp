@@ -1,11 +1,11 @@
 // What cameras see, and in which order it is handed to what draws.
-#include "platform/Drawing.h"
+#include "platform/drawing/Drawing.h"
 
 #include <gtest/gtest.h>
 
 #include "platform/Frame.h"
-#include "platform/Look.h"
-#include "platform/MeshRenderer.h"
+#include "platform/drawing/Look.h"
+#include "platform/drawing/MeshRenderer.h"
 
 namespace Velmora::Platform {
 namespace {

@@ -1,11 +1,11 @@
 // A frame in which nothing changes takes no memory.
 #include <gtest/gtest.h>
 
-#include "platform/Camera.h"
 #include "platform/Frame.h"
-#include "platform/MeshRenderer.h"
-#include "platform/Time.h"
-#include "tests/support/HeapUse.h"
+#include "platform/core/Time.h"
+#include "platform/drawing/Camera.h"
+#include "platform/drawing/MeshRenderer.h"
+#include "standins/phone/HeapUse.h"
 
 namespace Velmora::Platform {
 namespace {

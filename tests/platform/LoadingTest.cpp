@@ -5,16 +5,16 @@
 
 #include "base/Errors.h"
 #include "base/Files.h"
-#include "platform/Download.h"
 #include "platform/Frame.h"
-#include "platform/Module.h"
-#include "platform/Profiler.h"
 #include "platform/Request.h"
 #include "platform/Video.h"
+#include "platform/core/Profiler.h"
+#include "platform/device/Download.h"
+#include "platform/scene/Module.h"
+#include "standins/files/TempFolder.h"
 #include "tests/support/FakeVoiceChat.h"
 #include "tests/support/RawServer.h"
 #include "tests/support/SoundFiles.h"
-#include "tests/support/TempFolder.h"
 
 namespace Velmora::Platform {
 namespace {

@@ -1,5 +1,5 @@
 // Life and death of scene objects, and the order of a frame, also when callbacks throw, add and destroy.
-#include "platform/Scene.h"
+#include "platform/scene/SceneObject.h"
 
 #include <gtest/gtest.h>
 
@@ -7,7 +7,7 @@
 
 #include "base/Log.h"
 #include "platform/Frame.h"
-#include "platform/Time.h"
+#include "platform/core/Time.h"
 
 namespace Velmora::Platform {
 namespace {

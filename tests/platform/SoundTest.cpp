@@ -1,5 +1,5 @@
 // What is heard: the mix is fetched by hand, as a loudspeaker would.
-#include "platform/Sound.h"
+#include "platform/sound/Sound.h"
 
 #include <gtest/gtest.h>
 
@@ -9,7 +9,7 @@
 
 #include "base/Errors.h"
 #include "platform/Frame.h"
-#include "platform/VoiceCodec.h"
+#include "platform/sound/VoiceCodec.h"
 #include "tests/support/SoundFiles.h"
 
 namespace Velmora::Platform {

@@ -1,8 +1,8 @@
 // Texts in their boxes: lines, sizes, fonts, and Thai.
 #include <gtest/gtest.h>
 
-#include "platform/Resources.h"
-#include "platform/TextLayout.h"
+#include "platform/assets/Resources.h"
+#include "platform/canvas/TextLayout.h"
 
 namespace Velmora::Platform {
 namespace {

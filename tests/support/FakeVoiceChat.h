@@ -8,7 +8,7 @@
 #include <map>
 #include <optional>
 
-#include "platform/VoiceChat.h"
+#include "platform/sound/VoiceChat.h"
 
 namespace Velmora::Testing {
 

@@ -6,7 +6,7 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "tests/support/TempFolder.h"
+#include "standins/files/TempFolder.h"
 
 namespace Velmora::Testing {
 

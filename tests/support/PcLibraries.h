@@ -10,7 +10,7 @@
 
 #include "base/Text.h"
 #include "physics/translated/lib/HashTables.h"
-#include "physics/translated/lib/Trees.h"
+#include "physics/translated/lib/TreeMaps.h"
 #include "physics/translated/lib/Vectors.h"
 #include "physics/translated/lib/WideString.h"
 

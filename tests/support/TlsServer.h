@@ -10,7 +10,7 @@
 #include <string>
 #include <thread>
 
-#include "demo/server/SelfSigned.h"
+#include "standins/servers/SelfSigned.h"
 
 namespace Velmora {
 

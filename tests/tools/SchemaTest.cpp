@@ -1,5 +1,5 @@
 // The schema compiler: its errors name file and line.
-#include "schema/Schema.h"
+#include "tools/schema/Schema.h"
 
 #include <gtest/gtest.h>
 

@@ -6,15 +6,15 @@
 #include "base/Files.h"
 #include "base/Log.h"
 #include "data/GameData.h"
-#include "platform/Camera.h"
 #include "platform/Frame.h"
-#include "platform/MeshRenderer.h"
-#include "platform/Picture.h"
-#include "tests/support/SceneWriter.h"
-#include "tests/support/TempFolder.h"
-#include "world/Breakables.h"
-#include "world/CityStreamer.h"
-#include "world/FieldTriangles.h"
+#include "platform/assets/Picture.h"
+#include "platform/drawing/Camera.h"
+#include "platform/drawing/MeshRenderer.h"
+#include "standins/files/SceneWriter.h"
+#include "standins/files/TempFolder.h"
+#include "world/city/Breakables.h"
+#include "world/city/CityStreamer.h"
+#include "world/city/FieldTriangles.h"
 
 namespace Velmora::World {
 namespace {

@@ -6,10 +6,10 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "data/GameData.h"
-#include "tests/support/StreamWriter.h"
-#include "tests/support/TempFolder.h"
-#include "world/LevelZones.h"
-#include "world/RoadNetwork.h"
+#include "standins/files/StreamWriter.h"
+#include "standins/files/TempFolder.h"
+#include "world/roads/LevelZones.h"
+#include "world/roads/RoadNetwork.h"
 
 namespace Velmora::World {
 namespace {

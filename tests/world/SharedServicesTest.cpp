@@ -1,11 +1,11 @@
 // What all of the engine side shares: materials and the frame profiler.
 #include <gtest/gtest.h>
 
+#include "formats/Mats.h"
 #include "platform/Frame.h"
-#include "platform/Profiler.h"
-#include "platform/Resources.h"
-#include "world/Mats.h"
-#include "world/Perf.h"
+#include "platform/assets/Resources.h"
+#include "platform/core/Perf.h"
+#include "platform/core/Profiler.h"
 
 namespace Velmora::World {
 namespace {

@@ -1,4 +1,4 @@
-#include "schema/CodeWriter.h"
+#include "tools/schema/CodeWriter.h"
 
 #include <algorithm>
 #include <map>
@@ -124,7 +124,7 @@ std::string HeaderOf(const Family& family) {
 std::string SourceOf(const Family& family) {
     std::ostringstream out;
     out << "// Made from " << family.Name << ".msg, which is the file to change.\n"
-        << "#include \"protocol/" << family.Name << "/" << family.Name << ".h\"\n\n"
+        << "#include \"net/catalogue/" << family.Name << "/" << family.Name << ".h\"\n\n"
         << "namespace Velmora::Protocol::GameServer {\n\n";
     for (const Class& type : family.Classes) {
         WriteCode(out, type, "");

@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "schema/Schema.h"
+#include "tools/schema/Schema.h"
 
 namespace Velmora::Schema {
 

@@ -5,7 +5,7 @@
 #include <iostream>
 #include <sstream>
 
-#include "schema/CodeWriter.h"
+#include "tools/schema/CodeWriter.h"
 
 namespace {
 

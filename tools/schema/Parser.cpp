@@ -6,7 +6,7 @@
 #include <sstream>
 #include <utility>
 
-#include "schema/Schema.h"
+#include "tools/schema/Schema.h"
 
 namespace Velmora::Schema {
 

@@ -12,11 +12,11 @@
 
 #include "base/Log.h"
 #include "base/Text.h"
-#include "platform/App.h"
-#include "platform/Device.h"
-#include "platform/Host.h"
-#include "platform/Time.h"
-#include "platform/VoiceChat.h"
+#include "platform/core/Time.h"
+#include "platform/device/App.h"
+#include "platform/device/Device.h"
+#include "platform/device/Host.h"
+#include "platform/sound/VoiceChat.h"
 
 namespace Velmora::VoiceCore {
 

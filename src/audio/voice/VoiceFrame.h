@@ -4,7 +4,7 @@
 #include <cstdint>
 
 #include "base/Bytes.h"
-#include "platform/Time.h"
+#include "platform/core/Time.h"
 
 namespace Velmora::VoiceCore {
 

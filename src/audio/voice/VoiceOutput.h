@@ -10,7 +10,7 @@
 
 #include "audio/voice/VoiceTalker.h"
 #include "base/Files.h"
-#include "platform/Sound.h"
+#include "platform/sound/Sound.h"
 
 namespace Velmora::VoiceCore {
 

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "audio/voice/VoiceSource.h"
-#include "platform/VoiceCodec.h"
+#include "platform/sound/VoiceCodec.h"
 
 namespace Velmora::VoiceCore {
 

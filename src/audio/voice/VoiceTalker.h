@@ -8,7 +8,7 @@
 
 #include "audio/voice/VoiceFrame.h"
 #include "base/Queue.h"
-#include "platform/VoiceCodec.h"
+#include "platform/sound/VoiceCodec.h"
 
 namespace Velmora::VoiceCore {
 

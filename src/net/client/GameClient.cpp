@@ -4,10 +4,10 @@
 #include <asio/detached.hpp>
 #include <asio/use_future.hpp>
 
+#include "net/catalogue/Catalogue.h"
 #include "net/client/ClientCore.h"
 #include "net/codec/PacketRegistry.h"
 #include "net/messages/Messages.h"
-#include "protocol/Catalogue.h"
 
 namespace Velmora::Protocol::GameServer {
 

@@ -7,7 +7,7 @@
 #include "net/messages/Agents.h"
 #include "net/messages/Characters.h"
 #include "net/messages/Handshake.h"
-#include "net/messages/Login.h"
+#include "net/messages/LoginMessages.h"
 
 namespace Velmora::Protocol::GameServer {
 

@@ -12,10 +12,10 @@
 #include "net/messages/Characters.h"
 #include "net/messages/FieldEntry.h"
 #include "net/messages/Handshake.h"
-#include "net/messages/Login.h"
+#include "net/messages/LoginMessages.h"
 #include "net/messages/Peers.h"
 #include "net/messages/Relay.h"
-#include "server/GameServer.h"
+#include "standins/servers/GameServer.h"
 #include "tests/support/RawServer.h"
 
 namespace Velmora::Protocol::GameServer {

@@ -10,7 +10,7 @@
 #include "net/messages/Characters.h"
 #include "net/messages/FieldEntry.h"
 #include "net/messages/Handshake.h"
-#include "net/messages/Login.h"
+#include "net/messages/LoginMessages.h"
 #include "net/messages/Npcs.h"
 #include "net/messages/Peers.h"
 #include "net/messages/Propagate.h"

@@ -1,12 +1,12 @@
 // When a car may make which skill move, what it costs, and how boosts build on one another.
-#include "physics/runtime/car/CarMoves.h"
+#include "physics/car/CarMoves.h"
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
-#include "physics/CarImages.h"
-#include "physics/runtime/car/CarTopSpeed.h"
+#include "physics/car/CarTopSpeed.h"
 #include "physics/runtime/layout/SimCar.h"
+#include "standins/files/CarImages.h"
 
 namespace Velmora::Exact {
 namespace {

@@ -1,5 +1,5 @@
 // A car world as its owner sees it: images, terrain, parameters and other cars.
-#include "physics/runtime/car/CarPhysics.h"
+#include "physics/car/CarPhysics.h"
 
 #include <gtest/gtest.h>
 
@@ -7,9 +7,9 @@
 #include <limits>
 
 #include "base/Errors.h"
-#include "physics/CarImages.h"
 #include "physics/runtime/layout/SimCar.h"
 #include "physics/runtime/layout/Terrain.h"
+#include "standins/files/CarImages.h"
 
 namespace Velmora::Exact {
 namespace {

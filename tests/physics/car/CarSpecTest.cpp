@@ -1,5 +1,5 @@
 // The byte form in which the server sends a car.
-#include "physics/runtime/car/CarSpec.h"
+#include "physics/car/CarSpec.h"
 
 #include <gtest/gtest.h>
 

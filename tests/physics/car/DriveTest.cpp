@@ -4,10 +4,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "physics/CarImages.h"
-#include "physics/runtime/car/CarMoves.h"
-#include "physics/runtime/car/CarTopSpeed.h"
+#include "physics/car/CarMoves.h"
+#include "physics/car/CarTopSpeed.h"
 #include "physics/runtime/layout/SimCar.h"
+#include "standins/files/CarImages.h"
 
 namespace Velmora::Exact {
 namespace {

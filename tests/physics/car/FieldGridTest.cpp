@@ -1,5 +1,5 @@
 // The city's terrain for the physics: what queries find, and what hostile tiles come to.
-#include "physics/runtime/car/FieldGrid.h"
+#include "physics/car/FieldGrid.h"
 
 #include <gtest/gtest.h>
 

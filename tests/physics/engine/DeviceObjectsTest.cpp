@@ -2,10 +2,10 @@
 // lends.
 #include <gtest/gtest.h>
 
-#include "physics/translated/engine/Mesh.h"
+#include "physics/translated/engine/EngineMesh.h"
+#include "physics/translated/engine/EngineTexture.h"
 #include "physics/translated/engine/ResourcePool.h"
 #include "physics/translated/engine/SceneModel.h"
-#include "physics/translated/engine/Texture.h"
 #include "tests/support/PcLibraries.h"
 
 namespace Velmora::Exact::X86 {

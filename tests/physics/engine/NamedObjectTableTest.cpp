@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "physics/translated/lib/ObjectStream.h"
+#include "physics/translated/lib/ObjectReader.h"
 #include "physics/translated/lib/PropertyNode.h"
 #include "tests/support/PcLibraries.h"
 

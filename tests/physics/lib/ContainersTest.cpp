@@ -7,7 +7,7 @@
 
 #include "physics/translated/lib/Deques.h"
 #include "physics/translated/lib/HashMap.h"
-#include "physics/translated/lib/Trees.h"
+#include "physics/translated/lib/TreeMaps.h"
 #include "physics/translated/lib/Vectors.h"
 #include "physics/translated/world/ObjectRegistry.h"
 #include "tests/support/PcLibraries.h"

@@ -4,7 +4,7 @@
 #include <optional>
 
 #include "physics/translated/lib/NumberText.h"
-#include "physics/translated/lib/ObjectStream.h"
+#include "physics/translated/lib/ObjectReader.h"
 #include "tests/support/PcLibraries.h"
 
 namespace Velmora::Exact::X86 {

@@ -1,11 +1,11 @@
 // What the car's routines do that the driver's inputs and skill moves do not reach.
 #include <gtest/gtest.h>
 
-#include "physics/CarImages.h"
-#include "physics/runtime/car/CarPhysics.h"
+#include "physics/car/CarPhysics.h"
 #include "physics/runtime/layout/SimCar.h"
 #include "physics/runtime/layout/SimWorld.h"
 #include "physics/translated/lib/VectorMath.h"
+#include "standins/files/CarImages.h"
 
 namespace Velmora::Exact::X86 {
 namespace {

@@ -7,7 +7,7 @@
 
 #include "physics/translated/world/ContactResponse.h"
 #include "physics/translated/world/SphereContact.h"
-#include "tests/support/RigidWorld.h"
+#include "standins/physics/RigidWorld.h"
 
 namespace Velmora::Exact::X86 {
 namespace {

@@ -2,7 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "physics/translated/world/BoxTriangleCollider.h"
-#include "tests/support/RigidWorld.h"
+#include "standins/physics/RigidWorld.h"
 
 namespace Velmora::Exact::X86 {
 namespace {

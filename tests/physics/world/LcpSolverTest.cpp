@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "tests/support/ContactProblem.h"
+#include "standins/physics/ContactProblem.h"
 
 namespace Velmora::Exact::X86 {
 namespace {

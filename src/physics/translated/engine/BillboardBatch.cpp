@@ -1,7 +1,7 @@
 // Draws many billboard sets at once: collects them at most ten times a second, builds one vertex buffer from
 // those with the lowest keys, and draws that until the next is built.
 #include "physics/translated/engine/Billboards.h"
-#include "physics/translated/engine/Mesh.h"
+#include "physics/translated/engine/EngineMesh.h"
 #include "physics/translated/engine/RenderStateCache.h"
 #include "physics/translated/engine/SceneNode.h"
 #include "physics/translated/engine/Stores.h"

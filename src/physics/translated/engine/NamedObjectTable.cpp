@@ -1,6 +1,6 @@
 // Objects that a description lists by name, found again by the hash of the name.
 #include "physics/translated/lib/NewAndDelete.h"
-#include "physics/translated/lib/ObjectStream.h"
+#include "physics/translated/lib/ObjectReader.h"
 #include "physics/translated/lib/PropertyValues.h"
 
 namespace Velmora::Exact::X86 {

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "physics/runtime/layout/SimBody.h"
+#include "physics/translated/engine/EngineTexture.h"
 #include "physics/translated/engine/LogSink.h"
-#include "physics/translated/engine/Texture.h"
 #include "physics/translated/lib/Locks.h"
 
 namespace Velmora::Exact::X86 {

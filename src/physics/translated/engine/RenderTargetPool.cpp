@@ -1,6 +1,6 @@
 // Textures of three sizes that models are drawn to, lent to the models that want them most.
+#include "physics/translated/engine/EngineTexture.h"
 #include "physics/translated/engine/SceneModel.h"
-#include "physics/translated/engine/Texture.h"
 #include "physics/translated/lib/Deques.h"
 #include "physics/translated/lib/HashTables.h"
 #include "physics/translated/lib/NewAndDelete.h"

@@ -3,7 +3,7 @@
 
 #include "physics/translated/lib/Deques.h"
 #include "physics/translated/lib/Locks.h"
-#include "physics/translated/lib/Trees.h"
+#include "physics/translated/lib/TreeMaps.h"
 
 namespace Velmora::Exact::X86 {
 

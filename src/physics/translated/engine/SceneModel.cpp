@@ -1,6 +1,6 @@
 #include "physics/translated/engine/SceneModel.h"
 
-#include "physics/translated/engine/Mesh.h"
+#include "physics/translated/engine/EngineMesh.h"
 #include "physics/translated/engine/SceneNode.h"
 #include "physics/translated/lib/VectorMath.h"
 

@@ -1,0 +1,107 @@
+#include "boot/screens/GateShapes.h"
+
+#include <fmt/format.h>
+
+#include <limits>
+#include <map>
+#include <span>
+
+#include "ui/Painting.h"
+
+namespace Velmora::UI::GateShapes {
+
+using namespace Platform;
+
+namespace {
+
+template <class F> Sprite Kept(const std::string& name, F make) {
+    static auto& kept = *new std::map<std::string, Asset<Texture2D>>;
+    auto& picture = kept[name];
+    if (!picture) picture = make();
+    return {.Picture = picture};
+}
+
+Asset<Texture2D> Badge(bool isRing) {
+    return Paint(
+        208, 208,
+        [isRing](int column, int row) {
+            const float s = std::hypot(static_cast<float>(column) - 103.5f, static_cast<float>(row) - 103.5f);
+            const float disc = std::clamp(103.5f - s, 0.0f, 1.0f);
+            return White(isRing ? disc * std::clamp(s - 98.5f, 0.0f, 1.0f) : disc);
+        },
+        Texture::AllLevels);
+}
+
+// To the outline of the polygon, negative inside.
+float PolygonDistance(Vec2 p, std::span<const Vec2> corners) {
+    float distance = std::numeric_limits<float>::max();
+    bool isInside = false;
+    for (std::size_t i = 0; i < corners.size(); ++i) {
+        const Vec2 a = corners[i], b = corners[(i + 1) % corners.size()];
+        distance = std::min(distance, SegmentDistance(p, a, b));
+        if ((a.Y > p.Y) != (b.Y > p.Y) && p.X < a.X + (b.X - a.X) * (p.Y - a.Y) / (b.Y - a.Y))
+            isInside = !isInside;
+    }
+    return isInside ? -distance : distance;
+}
+
+// Distances from icons in a square from -1 to 1, negative inside.
+
+float DownloadDistance(Vec2 p) {
+    constexpr Vec2 head[] = {{-0.5f, 0.02f}, {0.5f, 0.02f}, {0, -0.48f}};
+    constexpr Vec2 left{-0.8f, -0.78f}, right{0.8f, -0.78f};
+    const float stem = SegmentDistance(p, {0, 0.86f}, {0, -0.1f}) - 0.13f;
+    const float tray = std::min({SegmentDistance(p, left, right), SegmentDistance(p, left, {left.X, -0.42f}),
+                                 SegmentDistance(p, right, {right.X, -0.42f})}) -
+                       0.11f;
+    return std::min({stem, PolygonDistance(p, head) - 0.04f, tray});
+}
+
+float NoSignalDistance(Vec2 p) {
+    const float q = p.Y + 0.66f, r = std::hypot(p.X, q);
+    const float fan = std::max(r - 1.42f, r * (std::abs(std::atan2(p.X, q)) - 0.72f));
+    const float cut = std::max(fan, 0.16f - SegmentDistance(p, {-0.9f, 0.9f}, {0.9f, -0.9f}));
+    return std::min(cut, SegmentDistance(p, {-0.78f, 0.78f}, {0.78f, -0.78f}) - 0.07f);
+}
+
+}  // namespace
+
+Sprite Disc() {
+    return Kept("disc", [] { return Badge(false); });
+}
+
+Sprite Ring() {
+    return Kept("ring", [] { return Badge(true); });
+}
+
+Sprite Icon(GateScreen::Kind kind) {
+    const auto distance = kind == GateScreen::Kind::NoServer ? NoSignalDistance : DownloadDistance;
+    return Kept(fmt::format("icon{}", static_cast<int>(kind)), [distance] {
+        const auto at = [](int texel) { return (static_cast<float>(texel) + 0.5f) / 128 - 1; };
+        return Paint(
+            256, 256,
+            [&](int column, int row) {
+                return White(0.5f - 128 * distance({at(column), at(row)}));
+            },
+            Texture::AllLevels);
+    });
+}
+
+Sprite Gold(Vec2 size) {
+    const int width = static_cast<int>(size.X), height = static_cast<int>(size.Y);
+    return Kept(fmt::format("gold{}x{}", width, height), [=] {
+        const auto beyond = [](int texel, int length) {
+            const float at = static_cast<float>(texel) + 0.5f;
+            return std::max(10 - std::min(at, static_cast<float>(length) - at), 0.0f);
+        };
+        return Paint(width, height, [&](int column, int row) {
+            const float t = std::clamp(static_cast<float>(row) / static_cast<float>(height - 1), 0.0f, 1.0f);
+            Colour32 texel = ToBytes({0.36862746f + 0.10980392f * t, 0.29411766f + 0.09411764f * t,
+                                      0.09411765f + 0.03921569f * t});
+            texel.A = White(10.5f - std::hypot(beyond(column, width), beyond(row, height))).A;
+            return texel;
+        });
+    });
+}
+
+}  // namespace Velmora::UI::GateShapes

@@ -1,0 +1,183 @@
+#include "boot/screens/IntroStage.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "base/Random.h"
+#include "boot/screens/LoadingScreen.h"
+#include "boot/screens/LoginArt.h"
+#include "data/StartWords.h"
+#include "platform/assets/Resources.h"
+#include "platform/core/Time.h"
+#include "platform/device/Input.h"
+#include "platform/device/Screen.h"
+
+namespace Velmora::UI {
+
+using namespace Platform;
+
+static constexpr int uiLayer = 5;
+
+void IntroStage::Play(std::function<void()> atTurn) {
+    static bool isPlayed = false;
+    if (isPlayed || World::StartWords::Has("-nointro")) {
+        if (atTurn) atTurn();
+        return;
+    }
+    isPlayed = true;
+    const auto object = SceneObject::Create("IntroStage");
+    object->SurviveLoads();
+    object->Add<IntroStage>(std::move(atTurn));
+}
+
+// ---- What it is made of
+
+void IntroStage::Start() {
+    _t0 = Time::Real();
+    BuildOverlay();
+    BuildSplash();
+    BuildTiles();
+}
+
+void IntroStage::BuildOverlay() {
+    const auto canvas = LoginArt::Canvas("IntroCanvas", 32000)->Object()->Parent();
+    canvas->SetParent(Object());
+    const auto [width, height] = Screen::Size();
+    _w = static_cast<float>(width) / LoginArt::CanvasScale();
+    _h = static_cast<float>(height) / LoginArt::CanvasScale();
+
+    const auto add = [&]<class T>(const char* name, Ref<T>& graphic) {
+        graphic = UiKit::Fill(UiKit::Rect(name, canvas->Get<UiRect>()))->Object()->template Add<T>();
+    };
+    add("Splash", _splash);
+    add("Tiles", _tiles);
+    add("Edges", _edges);
+    add("Lines", _lines);
+    _tiles->Draw = [this](UiShape& into) { DrawTiles(into); };
+    _edges->Draw = [this](UiShape& into) { DrawEdges(into); };
+    _lines->Draw = [this](UiShape& into) { DrawLines(into); };
+    _tiles->Object()->SetActive(false);
+    _edges->Object()->SetActive(false);
+}
+
+// Drawn into a texture, so that it can be cut into tiles.
+void IntroStage::BuildSplash() {
+    const auto [width, height] = Screen::Size();
+    _camera = SceneObject::Create("IntroCamera", Object())->Add<Camera>();
+    _camera->IsFlat = true;
+    _camera->LayerMask = 1u << uiLayer;
+    _camera->Depth = -50;
+    _camera->Target =
+        Make<RenderTexture>(std::max(width, 16), std::max(height, 16), TextureFormat::Rgba8, true);
+    _splash->Shown.Picture = _camera->Target;
+
+    _splashCanvas = SceneObject::Create("IntroSplash", Object())->Add<Canvas>();
+    _splashCanvas->SeenBy = _camera;
+    _splashCanvas->Reference = {2400, 1080};
+    _splashCanvas->Match = 0.5f;
+
+    if (const auto picture = LoginArt::Logo()) {
+        const auto pictureWidth = static_cast<float>(std::max(picture->Width(), 1)),
+                   pictureHeight = static_cast<float>(picture->Height());
+        const float logoWidth = pictureWidth > 2 * pictureHeight ? 820 : 300;
+        _logo = UiKit::Panel(_splashCanvas, {1, 1, 1, 0}, 0, "Logo");
+        _logo->Shown.Picture = picture;
+        UiKit::Place(_logo->Box(), {0.5f, 0.5f}, {logoWidth, logoWidth * pictureHeight / pictureWidth},
+                     {0, 40});
+        if (const auto shader = Resources::Load<Shader>("LogoSweep")) {
+            _sweep = Make<Material>(shader);
+            const auto sweep = UiKit::Panel(_logo->Box(), Colour::White(), 0, "Sweep");
+            sweep->Shown.Picture = picture;
+            sweep->Look = _sweep;
+            UiKit::Fill(sweep->Box());
+        }
+    }
+    const auto write = [this](std::string text, float size, float alpha, float edge, Vec2 box, float y) {
+        const auto label = UiKit::Label(_splashCanvas, std::move(text), size, Colour{1, 1, 1, alpha},
+                                        TextAlign::MiddleCentre);
+        UiKit::Place(label->Box(), {0.5f, edge}, box, {0, y})->Pivot = {0.5f, 0.5f};
+    };
+    write("V  E  L  M  O  R  A     Z  E  L  T  A", 30, 0.8f, 1, {1200, 60}, -720);
+    write("เกมนี้เหมาะสำหรับผู้เล่นอายุ 13 ปีขึ้นไป", 20, 0.4f, 0, {1400, 40}, 40);
+    for (const auto& rect : _splashCanvas->Object()->GetAll<UiRect>()) rect->Object()->Layer = uiLayer;
+}
+
+void IntroStage::BuildTiles() {
+    _focus = {0, 0.064814806f * _h};
+    const float width = _w / Cols, height = _h / Rows;
+    const auto sign = [](float value) { return value < 0 ? -1.0f : 1.0f; };
+    for (int i = 0; i < Rows; ++i)
+        for (int j = 0; j < Cols; ++j) {
+            const auto x = static_cast<float>(j), y = static_cast<float>(i);
+            const Vec2 center{width * (x + 0.5f) - _w / 2, height * (y + 0.5f) - _h / 2};
+            const float distance = std::hypot(center.X - _focus.X, center.Y - _focus.Y);
+            _all.push_back({.Center = center,
+                            .Uv = {x / Cols, y / Rows, 1.0f / Cols, 1.0f / Rows},
+                            .Delay = distance / std::hypot(_w, _h) * 0.82f + 0.12f * Random::Unit(),
+                            .SignY = sign(center.X),
+                            .SignX = sign(center.Y - _focus.Y),
+                            .Rx0 = 4 + 5 * Random::Unit(),
+                            .Rx1 = 8 + 10 * Random::Unit()});
+        }
+}
+
+// ---- How it goes
+
+void IntroStage::Update() {
+    const double now = Time::Real();
+    if (_flipStart < 0) {
+        const auto t = static_cast<float>(now - _t0);
+        Animate(t);
+        for (; _nextStreak <= t && _streaksMade < 26; _nextStreak += 0.085f, ++_streaksMade) AddStreak(now);
+        LoadingScreen::Draw("กำลังตรวจสอบการอัปเดต…", 0, "");
+        if (t >= FlipAt || (t > 0.2f && Input::IsTapped())) BeginFlip(now);
+        return;
+    }
+    const double u = now - _flipStart;
+    if (u >= 1.9) return Destroy(Object());
+    if (u >= 0.3 && !std::exchange(_hasBurst, true)) AddBurst();
+}
+
+void IntroStage::Animate(float t) {
+    if (!_logo) return;
+    const float a = std::clamp((t - 0.3f) / 1.6f, 0.0f, 1.0f), rest = 1 - a;
+    const float scale = 0.86f + 0.14f * (1 - rest * rest * rest);
+    _logo->Object()->SetLocalScale({scale, scale, 1});
+    _logo->Tint.A = std::clamp(2 * a, 0.0f, 1.0f);
+    const float s = std::clamp(t - 1.4f, 0.0f, 1.0f);
+    if (_sweep) _sweep->Set("_Band", 480 * s * s * (3 - 2 * s) - 75);
+}
+
+// Along one cell's edge.
+void IntroStage::AddStreak(double born) {
+    const float width = _w / Cols, height = _h / Rows;
+    const Vec2 p{width * static_cast<float>(Random::Below(Cols)) - _w / 2,
+                 height * static_cast<float>(Random::Below(Rows)) - _h / 2};
+    const Vec2 q = Random::Unit() < 0.5f ? Vec2{p.X + width, p.Y} : Vec2{p.X, p.Y + height};
+    const bool isForward = Random::Unit() < 0.5f;
+    _streaks.push_back({isForward ? p : q, isForward ? q : p, born});
+}
+
+// Ripples outwards.
+void IntroStage::AddBurst() {
+    const double now = Time::Real();
+    for (int i = 0; i < 81; ++i) {
+        AddStreak(now);
+        Streak& streak = _streaks.back();
+        streak.Born += std::hypot(streak.A.X - _focus.X, streak.A.Y - _focus.Y) * 0.00055f;
+    }
+}
+
+void IntroStage::BeginFlip(double now) {
+    _flipStart = now;
+    _camera->SetEnabled(false);  // its last picture stays
+    _splashCanvas->Object()->SetActive(false);
+    _splash->Object()->SetActive(false);
+    _tiles->Texture = _camera->Target;
+    _tiles->Object()->SetActive(true);
+    _edges->Object()->SetActive(true);
+    if (const auto atTurn = std::exchange(_atTurn, {})) atTurn();
+}
+
+}  // namespace Velmora::UI

@@ -1,0 +1,162 @@
+#include "boot/screens/LoadingScreen.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "boot/AppUpdate.h"
+#include "boot/screens/LoginArt.h"
+#include "boot/screens/StageTable.h"
+#include "platform/assets/Resources.h"
+#include "platform/core/Time.h"
+#include "platform/device/App.h"
+
+namespace Velmora::UI {
+
+using namespace Platform;
+
+namespace {
+
+struct Shown {
+    std::string Stage, Tip;
+    double LastDraw = -10;         // real time
+    float Want = 0, Progress = 0;  // the bar moves to what is wanted
+    bool IsUnknown = false;
+    bool HasVideo = false;  // once for all
+
+    Ref<SceneObject> Root;
+    Ref<Image> Picture;
+    Ref<Label> Left, Right, TipLine;
+    Ref<UiRect> Fill;
+};
+
+Shown& TheScreen() {
+    static auto& shown = *new Shown;
+    return shown;
+}
+
+const StageTable& Stages() {
+    static const auto& table = *new StageTable(Resources::Text("loadingstage/loading").value_or(""));
+    return table;
+}
+
+// A strip over the safe area's width, between two heights above its bottom.
+Ref<UiRect> Strip(const Ref<UiRect>& rect, float bottom, float top) {
+    rect->AnchorMin = {0, 0}, rect->AnchorMax = {1, 0};
+    rect->SetOffsets({240, bottom}, {-240, top});
+    return rect;
+}
+
+void SetText(const Ref<Label>& label, std::string text) {
+    if (label->Text != text) label->Text = std::move(text);
+}
+
+}  // namespace
+
+class LoadingScreen::Keeper : public Component {
+  public:
+    void Update() override {
+        Shown& screen = TheScreen();
+        if (!screen.Root || !screen.Root->IsActive()) return;
+        const double now = Time::Real();
+        if (now - screen.LastDraw > 0.35) return screen.Root->SetActive(false);
+        float from = 0;
+        if (screen.IsUnknown) {
+            const auto sweep = static_cast<float>(std::fmod(now * 0.6, 1.3) - 0.3);
+            from = std::clamp(sweep, 0.0f, 1.0f);
+            screen.Fill->AnchorMax.X = std::clamp(sweep + 0.3f, 0.0f, 1.0f);
+        } else {
+            screen.Progress = std::min(screen.Want, screen.Progress + 1.5f * Time::UnscaledDelta());
+            screen.Fill->AnchorMax.X = screen.Progress;
+        }
+        screen.Fill->AnchorMin.X = from;
+        screen.Fill->SetOffsets({}, {});
+    }
+
+    static void Build() {
+        Shown& screen = TheScreen();
+        const auto safe = LoginArt::Canvas("LoadingCanvas", 30000);
+        screen.Root = safe->Object()->Parent();
+        screen.Root->SurviveLoads();
+
+        const auto background = UiKit::Panel(screen.Root->Get<UiRect>(), LoginArt::Night, 0, "Background");
+        background->Object()->SetPlace(0);
+        UiKit::Fill(background->Box());
+        screen.Picture = UiKit::Panel(background->Box(), LoginArt::Night, 0, "Picture");
+        screen.Picture->CatchesClicks = false;
+        UiKit::Fill(screen.Picture->Box());
+        LoginArt::Shade(background->Box());
+        LoginArt::Brand(safe, LoginArt::Margin());
+
+        const auto track = UiKit::Panel(safe, {1, 1, 1, 0.14f}, 0, "Track");
+        Strip(track->Box(), 96, 102);
+        screen.Fill = UiKit::Panel(track->Box(), LoginArt::Pri, 0, "Fill")->Box();
+        screen.Fill->AnchorMin = {0, 0}, screen.Fill->AnchorMax = {0, 1};
+        screen.Fill->SetOffsets({}, {});
+
+        screen.Left = LoginArt::Word(safe, "", 24, Colour::White());
+        UiKit::Place(screen.Left->Box(), {0, 0}, {1100, 44}, {240, 110});
+        screen.Right = LoginArt::Word(safe, "", 24, Colour::White(), TextAlign::MiddleRight);
+        UiKit::Place(screen.Right->Box(), {1, 0}, {800, 44}, {-240, 110});
+        screen.TipLine = LoginArt::Word(safe, "", 20, {1, 1, 1, 0.75f}, TextAlign::MiddleCentre);
+        screen.TipLine->Style.Wraps = true;
+        Strip(screen.TipLine->Box(), 172, 232);
+
+        std::string legal = "ภาพและรถยนต์ทั้งหมดในเกมเป็นการออกแบบเพื่อความบันเทิง · v" + App::Version;
+        if (const std::int64_t build = AppUpdate::Build(); build >= 1) legal += fmt::format(" ({})", build);
+        Strip(LoginArt::Word(safe, legal, 18, {1, 1, 1, 0.5f}, TextAlign::MiddleCentre)->Box(), 30, 60);
+
+        const auto keeper = SceneObject::Create("LoadingKeeper");
+        keeper->SurviveLoads();
+        keeper->Add<Keeper>();
+    }
+};
+
+std::string_view LoadingScreen::StageTitle(std::string_view stage) { return Stages().TitleOf(stage); }
+
+void LoadingScreen::Draw(std::string_view title, float progress, std::string_view detail,
+                         std::string_view stage) {
+    Shown& screen = TheScreen();
+    const double now = Time::Real();
+    if (stage != screen.Stage || now - screen.LastDraw > 1) {
+        screen.Stage = stage;
+        screen.Tip = Stages().DrawTip(stage);
+        screen.Progress = 0;
+    }
+    screen.LastDraw = now;
+    if (!screen.Root) Keeper::Build();
+    if (!screen.Root->IsActive()) {
+        screen.Root->SetActive(true);
+        screen.Progress = 0;
+    }
+
+    if (stage.empty()) {
+        if (!screen.HasVideo || !screen.Picture->Shown.Picture) {
+            LoginArt::ShowBackground(screen.Picture);
+            if (!std::exchange(screen.HasVideo, true)) LoginArt::PlayVideo();
+        }
+    } else if (!screen.Picture->Shown.Picture) {
+        const auto picture = LoginArt::Bg();
+        screen.Picture->Shown = {.Picture = picture, .Part = LoginArt::CoverUv(picture)};
+        screen.Picture->Tint = picture ? Colour::White() : LoginArt::Night;
+    }
+
+    constexpr std::string_view separator = "  ·  ";
+    std::string left(title);
+    if (const std::size_t at = detail.rfind(separator); at != detail.npos) {
+        left.append("  ").append(detail.substr(0, at));
+        detail.remove_prefix(at + separator.size());
+    }
+    if (const std::string_view name = StageTitle(stage); !name.empty() && name != title)
+        left.insert(0, std::string(name) + "  ");
+    SetText(screen.Left, std::move(left));
+    SetText(screen.Right, std::string(detail));
+    SetText(screen.TipLine, screen.Tip.empty() ? "" : "TIP · " + screen.Tip);
+
+    screen.IsUnknown = progress < 0;
+    screen.Want = std::clamp(progress, 0.0f, 1.0f);
+}
+
+}  // namespace Velmora::UI

@@ -1,0 +1,153 @@
+// Reads the data server's answer, and says whether it is to be trusted.
+#include <fmt/chrono.h>
+#include <fmt/format.h>
+
+#include "base/Crypto.h"
+#include "base/Errors.h"
+#include "boot/update/MiniJson.h"
+#include "boot/update/V2Core.h"
+
+namespace Velmora::Boot::V2Core {
+
+namespace {
+
+// The members of one object that have names; what is missing or of another kind keeps its value.
+class Section {
+  public:
+    Section(const MiniJson::Value* root, std::string_view name) : _object(MiniJson::Get(root, name)) {
+        if (_object && !_object->As<MiniJson::Object>()) _object = nullptr;
+    }
+    explicit operator bool() const { return _object != nullptr; }
+
+    template <class T> void Read(std::string_view name, T& text) const {
+        if (auto member = MiniJson::Str(_object, name)) text = std::move(*member);
+    }
+    template <std::integral T> void Read(std::string_view name, T& number) const {
+        if (_object) number = static_cast<T>(MiniJson::Num(_object, name));
+    }
+    bool Is(std::string_view name, bool value) const {
+        const MiniJson::Value* member = MiniJson::Get(_object, name);
+        const bool* flag = member ? member->As<bool>() : nullptr;
+        return flag && *flag == value;
+    }
+
+  private:
+    const MiniJson::Value* _object;
+};
+
+bool ReadCode(const Section& code, Answer& answer) {
+    if (!code) return true;
+    code.Read("id", answer.CodeId);
+    code.Read("sha256", answer.CodeSha256);
+    code.Read("group", answer.CodeGroup);
+    code.Read("size", answer.CodeSize);
+    return IsCodeId(answer.CodeId.value_or("")) && IsHex(answer.CodeSha256.value_or(""), 64, 64) &&
+           answer.CodeSize >= 1;
+}
+
+bool ReadIndex(const Section& index, Answer& answer) {
+    if (!index) return true;
+    std::string json, sig;
+    index.Read("seq", answer.IndexSeq);
+    index.Read("json", json);
+    index.Read("sig", sig);
+    answer.IndexJson = FromBase64(json);
+    answer.IndexSig = FromBase64(sig);
+    return answer.IndexJson && answer.IndexSig;
+}
+
+void ReadRest(const MiniJson::Value* root, Answer& answer) {
+    const Section app(root, "app");
+    app.Read("state", answer.AppState);
+    app.Read("channel", answer.Channel);
+    app.Read("title", answer.Title);
+    app.Read("text", answer.Text);
+    app.Read("action", answer.Action);
+    app.Read("store", answer.Store);
+    app.Read("min", answer.Min);
+    app.Read("rec", answer.Rec);
+    app.Read("newBuild", answer.NewBuild);
+    app.Read("url", answer.Url);
+    app.Read("sha256", answer.Sha256);
+    app.Read("size", answer.Size);
+
+    const Section data(root, "data");
+    data.Read("hash", answer.DataHash);
+    data.Read("ver", answer.DataVer);
+
+    const Section maintenance(root, "maint");
+    answer.MaintOn = maintenance.Is("on", true);
+    maintenance.Read("start", answer.MaintStart);
+    maintenance.Read("end", answer.MaintEnd);
+    maintenance.Read("text", answer.MaintText);
+
+    const Section download(root, "dl");
+    download.Read("askMobileDataMB", answer.AskMobileDataMB);
+    answer.FirstTimeAlwaysAsk = !download.Is("firstTimeAlwaysAsk", false);
+
+    if (const auto* member = MiniJson::Get(root, "sw"))
+        if (const auto* switches = member->As<MiniJson::Array>())
+            for (const MiniJson::Value& one : *switches)
+                if (const auto* word = one.As<std::string>()) answer.Switches.push_back(*word);
+    if (const std::int64_t seconds = MiniJson::Num(root, "startTimeoutSeconds");
+        seconds >= 15 && seconds <= 1800)
+        answer.StartTimeoutSeconds = static_cast<std::int32_t>(seconds);
+}
+
+}  // namespace
+
+std::optional<Answer> Verify(std::span<const std::uint8_t> body, const std::optional<std::string>& keyId,
+                             const std::optional<ByteBuffer>& sig, const std::vector<Key>& keys,
+                             const Question& question, std::string& why) {
+    const auto refuse = [&why](std::string reason) {
+        why = std::move(reason);
+        return std::nullopt;
+    };
+    const Key* key = nullptr;
+    for (const Key& one : keys)
+        if (keyId && one.Id == *keyId) key = &one;
+    if (!key) return refuse(fmt::format("no key {} in the app", keyId.value_or("-")));
+    if (!sig || !VerifyRsa(body, *sig, key->Modulus, key->Exponent))
+        return refuse(fmt::format("signature is not key {}'s", *keyId));
+
+    MiniJson::Value json;
+    try {
+        json = MiniJson::Parse({reinterpret_cast<const char*>(body.data()), body.size()});
+    } catch (const InvalidDataException& error) {
+        return refuse(fmt::format("json: {}", error.what()));
+    }
+    if (MiniJson::Num(&json, "v") != 1) return refuse("v");
+
+    Answer answer;
+    answer.Body.assign(body.begin(), body.end());
+    answer.Sig = *sig;
+    answer.KeyId = *keyId;
+    answer.N = MiniJson::Str(&json, "n");
+    answer.P = MiniJson::Str(&json, "p");
+    answer.B = static_cast<std::int32_t>(MiniJson::Num(&json, "b"));
+    if (!question.Nonce.empty() && answer.N != question.Nonce) return refuse("nonce is not this request's");
+    if (answer.P != question.Platform || answer.B != question.Build)
+        return refuse(fmt::format("answer for {} {}, not {} {}", answer.P.value_or(""), answer.B,
+                                  question.Platform, question.Build));
+    const auto made = Time(MiniJson::Str(&json, "t").value_or("")),
+               ends = Time(MiniJson::Str(&json, "exp").value_or(""));
+    if (!made || !ends) return refuse("t / exp");
+    answer.T = *made;
+    answer.Exp = *ends;
+    if (question.Now >= answer.Exp) return refuse(fmt::format("expired {:%Y-%m-%d %H:%M:%S}Z", answer.Exp));
+
+    if (!ReadCode(Section(&json, "code"), answer)) return refuse("code");
+    if (!ReadIndex(Section(&json, "index"), answer)) return refuse("index");
+    ReadRest(&json, answer);
+    why.clear();
+    return answer;
+}
+
+bool VerifyRsa(std::span<const std::uint8_t> data, std::span<const std::uint8_t> sig,
+               std::string_view modulus, std::string_view exponent) {
+    if (sig.size() != 256) return false;
+    auto n = FromBase64(modulus), e = FromBase64(exponent);
+    return n && e && VerifyRsaSha256({std::move(*n), std::move(*e)}, data, sig);
+}
+
+}  // namespace Velmora::Boot::V2Core

@@ -1,0 +1,142 @@
+#include "boot/update/V2Core.h"
+
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <ranges>
+
+#include "base/Crypto.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Random.h"
+#include "base/Text.h"
+
+namespace Velmora::Boot::V2Core {
+
+// ---- Files and texts
+
+void WriteAtomic(const std::string& path, std::span<const std::uint8_t> bytes) {
+    Files::CreateFolders(Files::Parent(path));
+    Files::Replace(path, bytes);
+}
+
+void WriteAtomic(const std::string& path, std::string_view text) {
+    WriteAtomic(path, std::span(reinterpret_cast<const std::uint8_t*>(text.data()), text.size()));
+}
+
+std::string RandomHex(std::size_t bytes) {
+    ByteBuffer random(bytes);
+    Random::Secure(random);
+    return ToHex(random);
+}
+
+bool IsHex(std::string_view text, std::size_t min, std::size_t max) {
+    return text.size() >= min && text.size() <= max &&
+           text.find_first_not_of("0123456789abcdef") == std::string_view::npos;
+}
+
+bool IsCodeId(std::string_view text) { return IsHex(text, 16, 16); }
+
+std::string Q(std::string_view text) {
+    std::string quoted = "\"";
+    for (const char c : text)
+        if (static_cast<unsigned char>(c) < 32)
+            quoted += fmt::format("\\u{:04x}", c);
+        else if (c == '"' || c == '\\')
+            quoted += {'\\', c};
+        else
+            quoted += c;
+    return quoted + '"';
+}
+
+std::optional<Utc> Time(std::string_view text) {
+    constexpr std::string_view form = "dddd-dd-ddTdd:dd:ddZ";
+    const auto fits = [](char c, char wanted) { return wanted == 'd' ? c >= '0' && c <= '9' : c == wanted; };
+    if (!std::ranges::equal(text, form, fits)) return std::nullopt;
+    const auto number = [text](std::size_t at, std::size_t digits) {
+        int value = 0;
+        std::from_chars(&text[at], &text[at] + digits, value);
+        return value;
+    };
+    using namespace std::chrono;
+    const year_month_day date{year(number(0, 4)), month(static_cast<unsigned>(number(5, 2))),
+                              day(static_cast<unsigned>(number(8, 2)))};
+    const int hour = number(11, 2), minute = number(14, 2), second = number(17, 2);
+    if (!date.ok() || number(0, 4) < 1 || hour > 23 || minute > 59 || second > 59) return std::nullopt;
+    return sys_days(date) + hours(hour) + minutes(minute) + seconds(second);
+}
+
+// ---- The question
+
+std::string HelloJson(const Hello& hello) {
+    const auto bad = hello.Bad | std::views::take(32) | std::views::transform(Q);
+    return fmt::format(
+        R"({{"v":1,"p":{},"b":{},"vn":{},"code":{},"prev":{},"bad":[{}],"data":{},"dv":{},"dev":{},"n":{},"ix":{}}})",
+        Q(hello.Platform), hello.Build, Q(hello.VersionName), Q(hello.Code), Q(hello.Prev),
+        fmt::join(bad.begin(), bad.end(), ","), Q(IsHex(hello.DataHash, 8, 32) ? hello.DataHash : ""),
+        Q(hello.Variant), Q(hello.Dev), Q(hello.Nonce), hello.IndexSeq);
+}
+
+// ---- The way there and back
+
+bool Response::IgnoreCase::operator()(std::string_view a, std::string_view b) const {
+    return ToLower(a) < ToLower(b);
+}
+
+Response Http(NetStream& stream, std::string_view method, std::string_view target, std::string_view host,
+              std::string_view body, std::string_view extraHeaders, std::size_t maxBody) {
+    std::string request =
+        fmt::format("{} {} HTTP/1.1\r\nHost: {}\r\nConnection: close\r\n", method, target, host);
+    if (!body.empty())
+        request += fmt::format("Content-Type: application/json\r\nContent-Length: {}\r\n", body.size());
+    request.append(extraHeaders).append("\r\n").append(body);
+    stream.Write(std::span(reinterpret_cast<const std::uint8_t*>(request.data()), request.size()));
+
+    Response response = ReadHead(stream);
+    std::array<std::uint8_t, 16384> chunk;
+    while (const std::size_t count = stream.Read(chunk)) {
+        response.Body.insert(response.Body.end(), chunk.begin(), chunk.begin() + count);
+        if (response.Body.size() > maxBody) throw IoException(fmt::format("answer over {} bytes", maxBody));
+    }
+    return response;
+}
+
+// Without its end; the longest one has 8191 characters.
+static std::string ReadLine(NetStream& stream) {
+    for (std::string line;;) {
+        std::uint8_t byte = 0;
+        if (stream.Read({&byte, 1}) == 0) throw IoException("connection closed in the answer's head");
+        if (byte == '\n' && line.ends_with('\r')) {
+            line.pop_back();
+            return line;
+        }
+        line += static_cast<char>(byte);
+        if (line.size() > 8192) throw IoException("head line too long");
+    }
+}
+
+Response ReadHead(NetStream& stream) {
+    std::vector<std::string> lines;
+    for (std::string line; !(line = ReadLine(stream)).empty();) {
+        if (lines.size() == 64) throw IoException("head too long");
+        lines.push_back(std::move(line));
+    }
+
+    Response response;
+    const std::string_view first = lines.empty() ? "" : std::string_view(lines[0]);
+    const std::size_t from = std::min(first.find(' '), first.size() - 1) + 1;
+    const std::string_view status = first.substr(from, first.find(' ', from) - from);
+    const char* end = status.data() + status.size();
+    const auto [stop, error] = std::from_chars(status.data(), end, response.Status);
+    if (error != std::errc() || stop != end || response.Status < 0) throw IoException("no status line");
+    for (const std::string_view line : lines | std::views::drop(1))
+        if (const std::size_t colon = line.find(':'); colon != line.npos && colon > 0)
+            response.Headers.insert_or_assign(std::string(Trim(line.substr(0, colon))),
+                                              std::string(Trim(line.substr(colon + 1))));
+    return response;
+}
+
+}  // namespace Velmora::Boot::V2Core

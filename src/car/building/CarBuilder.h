@@ -1,0 +1,161 @@
+// Cars as scene objects, from the models and pictures of the game data. For the main thread.
+//
+//     auto prep = CarBuilder::Prepare(folder, 0, parts, wheel);
+//     ...                                    // frames later, when prep->Done()
+//     auto car = CarBuilder::Build(folder, paint, paint2, 0, info, parts, wheel);
+//     car.Root->SetPosition(there);
+//
+// Building works without the preparation, too, but then reads all files itself.
+#pragma once
+
+#include <array>
+#include <functional>
+#include <future>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "car/paint/PaintAtlas.h"
+#include "car/tables/CarInfo.h"
+#include "data/GameData.h"
+#include "data/PngDecode.h"
+#include "formats/KqModel.h"
+#include "platform/Request.h"
+#include "platform/drawing/MeshRenderer.h"
+
+namespace Velmora::World {
+
+class CarBuilder {
+  public:
+    using Object = Platform::Ref<Platform::SceneObject>;
+    using MaterialAsset = Platform::Asset<Platform::Material>;
+    using TextureAsset = Platform::Asset<Platform::Texture2D>;
+    using ModelRef = std::shared_ptr<const KqModel>;
+    // By folder ("frontbumper") or kind ("plate"). What is missing has the number 0, the usual one.
+    using PartIds = std::map<std::string, int>;
+
+    // ---- Preparation
+
+    class Prep {
+      public:
+        // To be asked once a frame until it is.
+        bool Done();
+
+        std::vector<std::pair<Platform::Request<Platform::Texture2D>, std::string>> Loads;
+        std::vector<std::pair<std::future<std::optional<PngDecode::Image>>, std::string>> Decodes;
+        std::future<void> Models;
+    };
+    // None without a folder. Points: also what a detailed car needs for its pipes, lamps and driver.
+    static std::unique_ptr<Prep> Prepare(const std::string& folder, int lod, const PartIds& parts, int wheel,
+                                         bool points = false);
+
+    // ---- Building. A level of detail of 0 is the finest
+
+    struct FarModel {
+        std::string Name;
+        Platform::Asset<Platform::Mesh> Mesh;
+        std::vector<MaterialAsset> Materials;
+    };
+    struct Built {
+        Object Root;  // the caller's, as is all below it
+        std::vector<Object> Wheels;
+        std::vector<Platform::Vec3> WheelScales;  // in game space
+        float WheelRadius = 0.32f;
+        Platform::Bounds Bounds;    // of the body
+        std::vector<FarModel> Far;  // the finest models, for a car of level 1
+    };
+    // Throws where there is no body.
+    static Built Build(const std::string& car, const Platform::Colour& paint, const Platform::Colour& paint2,
+                       int lod, const std::optional<CarInfo::Paint>& paintInfo = {},
+                       const PartIds& parts = {}, int wheel = 0,
+                       const std::optional<Platform::Colour>& paint3 = {});
+
+    // For the next build alone.
+    struct ChosenDecal {
+        int Id = 0;
+        std::array<std::optional<Platform::Colour>, 3> Colours;  // in place of its own
+    };
+    static inline std::optional<std::vector<ChosenDecal>> NextDecals;  // else the one of the parts
+    static inline std::optional<std::pair<float, float>> NextGloss;    // of the second and third paint
+    static inline bool NextPoints = false;  // pipes, lamps and driver also on a detailed car
+
+    // ---- Traffic cars, by their number in the catalogue; none for an unknown one
+
+    static std::unique_ptr<Prep> PrepareAi(int carId, int wheel, int rearlight);
+    static std::optional<Built> BuildAi(int carId, const Platform::Colour& paint1,
+                                        const Platform::Colour& paint2, const Platform::Colour& paint3,
+                                        float gloss, int wheel, int rearlight);
+
+    // ---- Files
+
+    // The next finer one where that level has none; none without any.
+    static std::optional<std::string> ModelFile(const std::string& dir, const std::string& name, int lod);
+    static std::vector<std::string> PartDirs(const std::string& dir);
+    static std::string Text(const std::string& rel);
+    // The prepared one, which it hands out once, or else read now.
+    static ModelRef Model(const std::string& rel);
+
+    struct Row {
+        std::string Mesh, Tex;
+    };
+    static std::optional<Row> DefaultPart(const std::string& partDir, int id);
+    static std::optional<std::string> PartName(const std::string& partDir, int id);
+    static std::optional<std::string> PlateTex(int id);
+    static std::optional<std::string> PlateName(int id) { return PlateTex(id); }
+    static TextureAsset GlassTex(int id);
+    static std::optional<PaintAtlas::Decal> Decal(int id);
+
+    // Textures of the game data that are known, or known to be missing.
+    static GameData::TextureMap& PngCache() { return GameData::Textures(); }
+    static int PngCacheCount() { return static_cast<int>(PngCache().size()); }
+
+    // ---- The atlas
+
+    // Whether cars show a plain colour until their atlas is composed, which then takes place beside them.
+    static bool AsyncAtlas();
+    static void ComposeLater(const std::string& car, const TextureAsset& atlas, std::function<Pixels()> work);
+    static void FinishAtlases();  // once a frame
+    static Pixels CopyPx(const TextureAsset& t);
+    // Nothing for a size that is no multiple.
+    static Pixels MaskTo512(const TextureAsset& t);
+
+    // ---- Pieces of a build
+
+    using MaterialOf = std::function<MaterialAsset(int id)>;  // by the number that a model's piece names
+    static void Add(const Object& root, const std::string& name, const Platform::Asset<Platform::Mesh>& mesh,
+                    const KqModel& model, const MaterialOf& material);
+    static MaterialAsset PartGlass(const TextureAsset& tex);  // or none
+
+    static void AddWheels(Built& b, const KqModel& body, int wheelId);
+    static void AddLamp(const Built& b, const std::vector<ModelRef>& models, int lampId);
+    static void AddDriver(const Built& b, const KqModel& body);
+    static TextureAsset WheelAtlas(const TextureAsset& img);
+    static TextureAsset LampAtlas(const TextureAsset& img, const std::vector<Platform::Vec3>& uv);
+
+    enum MountKind { LeftWheel = 0, RightWheel = 1, Seat = 3, Port = 4, Lamp = 7 };
+
+  private:
+    friend class CarBuild;
+    static void ComposeNow(const TextureAsset& atlas, PaintAtlas& from);
+    struct WheelFiles {
+        std::string Folder;
+        Row Names;
+    };
+    static WheelFiles WheelOf(int id);
+    static std::optional<std::string> GlassPath(int id);
+    struct DecalFiles {
+        std::string Name, Tex;  // in lower case
+    };
+    static std::optional<DecalFiles> DecalOf(int id);
+
+    static int IdOf(const PartIds& parts, const std::string& name);
+
+    // Markers, lamps and the driver. The mounts are those of the body and of the parts' models.
+    static void AddPoints(const Built& b, const std::string& car, int lod, bool points, const PartIds& parts,
+                          ModelRef mountBody, std::vector<ModelRef> models);
+};
+
+}  // namespace Velmora::World

@@ -1,0 +1,70 @@
+#include "car/building/CarCatalog.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/Forever.h"
+#include "base/Log.h"
+#include "car/building/CarBuilder.h"
+#include "car/tables/CarTable.h"
+#include "data/GameData.h"
+
+namespace Velmora::World {
+
+using namespace Platform;
+
+namespace {
+
+std::vector<CarCatalog::Entry> Load() {
+    std::vector<CarCatalog::Entry> entries;
+    ForEachRow("cars.txt", '\t', [&](const Fields& row) {
+        const auto id = NumberOrNone<int>(row[0]);
+        if (row.size() < 3 || !id) return;
+        const std::string body = fmt::format("cars/{}/body_", row[1]);
+        if (!GameData::Exists(body + "0.0m") && !GameData::Exists(body + "2.0m")) return;
+        const int carClass = row.size() > 3 ? NumberOrNone<int>(row[3]).value_or(0) : 0;
+        entries.push_back({*id, carClass, std::string(row[1]), std::string(row[2])});
+    });
+    if (GameData::Exists("cars.txt")) Log::Info(fmt::format("cars: {} with a model", entries.size()));
+    return entries;
+}
+
+}  // namespace
+
+const std::vector<CarCatalog::Entry>& CarCatalog::All() {
+    static const auto& all = Forever<std::vector<Entry>>(Load());
+    return all;
+}
+
+const CarCatalog::Entry* CarCatalog::ById(int carId) {
+    const auto found = std::ranges::find(All(), carId, &Entry::Id);
+    return found == All().end() ? nullptr : &*found;
+}
+
+int CarCatalog::IndexOf(std::string_view folder) {
+    const auto found = std::ranges::find(All(), folder, &Entry::Folder);
+    return found == All().end() ? -1 : static_cast<int>(found - All().begin());
+}
+
+Ref<SceneObject> CarCatalog::Clone(const std::string& folder, const Colour& paint,
+                                   const Ref<SceneObject>& parent) {
+    static auto& prototypes = Forever<std::map<std::string, Ref<SceneObject>>>();
+    const Colour32 bytes = ToBytes(paint);
+    const auto [entry, isNew] =
+        prototypes.try_emplace(fmt::format("{}/{:02X}{:02X}{:02X}", folder, bytes.R, bytes.G, bytes.B));
+    if (isNew) try {
+            const Ref<SceneObject> root = CarBuilder::Build(folder, paint, paint, 0).Root;
+            root->SetActive(false);
+            root->SurviveLoads();
+            entry->second = root;
+        } catch (const std::exception& error) {
+            Log::Warning("car " + folder + ": " + error.what());
+        }
+    if (!entry->second) return {};
+    const Ref<SceneObject> copy = entry->second->Copy(parent);
+    copy->SetActive(true);
+    return copy;
+}
+
+}  // namespace Velmora::World

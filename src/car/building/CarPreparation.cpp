@@ -1,0 +1,157 @@
+// Reads a car's models and pictures in the background, into the caches from which it is then built.
+#include <algorithm>
+#include <cstring>
+#include <mutex>
+#include <set>
+#include <unordered_map>
+
+#include "base/Forever.h"
+#include "base/Log.h"
+#include "base/Text.h"
+#include "base/WorkerPool.h"
+#include "car/building/CarBuilder.h"
+#include "data/store/DataPak.h"
+
+namespace Velmora::World {
+
+using namespace Platform;
+
+namespace {
+
+// Models that were read and not yet built.
+struct ParsedModels {
+    std::mutex Gate;
+    std::unordered_map<std::string, CarBuilder::ModelRef> Models;
+
+    bool Has(const std::string& rel) {
+        const std::scoped_lock lock(Gate);
+        return Models.contains(rel);
+    }
+};
+ParsedModels& Parsed() {
+    static ParsedModels& parsed = Forever<ParsedModels>();
+    return parsed;
+}
+
+CarBuilder::ModelRef Read(const std::string& rel) {
+    return std::make_shared<KqModel>(KqModel::Load(GameData::Bytes(rel)));
+}
+
+void ReadAll(const std::vector<std::string>& files, const std::string& body, const std::string& fullBody) {
+    const auto read = [](const std::string& rel) -> CarBuilder::ModelRef {
+        if (Parsed().Has(rel)) return nullptr;
+        try {
+            const CarBuilder::ModelRef model = Read(rel);
+            const std::scoped_lock lock(Parsed().Gate);
+            return Parsed().Models[rel] = model;
+        } catch (const std::exception&) {
+            return nullptr;  // it fails again, and for everybody to see, when the car is built
+        }
+    };
+    for (const std::string& rel : files)
+        if (const auto model = read(rel); model && rel == body && model->Mounts.empty() && fullBody != body)
+            read(fullBody);
+}
+
+void Keep(const std::string& path, const Asset<Texture2D>& texture) {
+    texture->Wrap = WrapMode::Repeat;
+    texture->Filter = FilterMode::Trilinear;
+    texture->Anisotropy = 4;
+    CarBuilder::PngCache().try_emplace(path, texture);
+}
+
+void Show(const std::string& path, const PngDecode::Image& image) {
+    const auto texture = Make<Texture2D>(
+        Texture::Shape{.Width = image.Width, .Height = image.Height, .Levels = Texture::AllLevels});
+    std::memcpy(texture->Pixels().data(), image.Rgba.data(),
+                std::min(image.Rgba.size(), texture->Pixels().size_bytes()));
+    texture->Upload();
+    Keep(path, texture);
+}
+
+bool IsReady(const auto& future) {
+    return future.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+}
+
+}  // namespace
+
+CarBuilder::ModelRef CarBuilder::Model(const std::string& rel) {
+    {
+        const std::scoped_lock lock(Parsed().Gate);
+        if (auto parsed = Parsed().Models.extract(rel)) return parsed.mapped();
+    }
+    return Read(rel);
+}
+
+std::unique_ptr<CarBuilder::Prep> CarBuilder::Prepare(const std::string& folder, int lod,
+                                                      const PartIds& parts, int wheel, bool points) {
+    if (folder.empty()) return nullptr;
+    const auto idOf = [&parts](const std::string& part) { return IdOf(parts, part); };
+    std::vector<std::string> pictures, models;
+    const auto addModel = [&models](const std::optional<std::string>& path) {
+        if (path && std::ranges::find(models, *path) == models.end()) models.push_back(*path);
+    };
+    // Besides the level itself, the finest for what is shown in its place, and the coarse one for its mounts.
+    const auto addLevels = [&](const std::string& dir, const std::string& mesh) {
+        addModel(ModelFile(dir, mesh, lod));
+        if (lod == 1) addModel(ModelFile(dir, mesh, 0));
+        if (points && lod < 2) addModel(ModelFile(dir, mesh, 2));
+    };
+
+    const std::string dir = "cars/" + folder;
+    pictures = {dir + "/" + folder + "_base.png", dir + "/" + folder + "_color.png"};
+    addLevels(dir, "body");
+    for (const std::string& part : PartDirs(dir)) {
+        const auto row = DefaultPart(dir + "/" + part, idOf(part));
+        if (!row) continue;
+        if (!row->Tex.empty()) pictures.push_back(dir + "/" + part + "/" + row->Tex + ".png");
+        addLevels(dir + "/" + part, row->Mesh);
+    }
+    if (const auto plate = PlateTex(idOf("plate"))) pictures.push_back("plates/" + *plate + ".png");
+    if (const auto glass = GlassPath(idOf("glass"))) pictures.push_back(*glass);
+    if (const auto decal = DecalOf(idOf("decal"))) pictures.push_back("decals/" + decal->Tex + ".png");
+    if (const int lamp = idOf("lamp"); lamp > 0)
+        if (const auto row = DefaultPart("lamps", lamp)) {
+            pictures.push_back("lamps/" + ToLower(row->Tex) + ".png");
+            addModel(ModelFile("lamps", ToLower(row->Mesh), 2));
+        }
+    const WheelFiles wheels = WheelOf(wheel);
+    pictures.push_back(wheels.Folder + "/" + wheels.Names.Tex + ".png");
+    pictures.push_back("wheels/default/default.png");
+    addModel(ModelFile(wheels.Folder, wheels.Names.Mesh, 2));
+
+    auto prep = std::make_unique<Prep>();
+    for (const std::string& path : std::set(pictures.begin(), pictures.end())) {
+        if (PngCache().contains(path) || !GameData::Exists(path)) continue;
+        if (DataPak::Has(path))
+            prep->Decodes.emplace_back(
+                WorkerPool::Shared().Run([path] { return PngDecode::Decode(GameData::Bytes(path)); }), path);
+        else
+            prep->Loads.emplace_back(LoadTexture(GameData::Path(path)), path);
+    }
+    std::erase_if(models, [](const std::string& path) { return Parsed().Has(path); });
+    const std::string body = ModelFile(dir, "body", lod).value_or(""),
+                      fullBody = ModelFile(dir, "body", 0).value_or(body);
+    prep->Models = WorkerPool::Shared().Run([=] { ReadAll(models, body, fullBody); });
+    return prep;
+}
+
+bool CarBuilder::Prep::Done() {
+    for (; !Decodes.empty(); Decodes.pop_back()) {
+        auto& [decode, path] = Decodes.back();
+        if (!IsReady(decode)) return false;
+        try {
+            if (const auto image = decode.get()) Show(path, *image);
+        } catch (const std::exception& error) {
+            Log::Warning("car prep: " + path + ": " + error.what());
+        }
+    }
+    for (; !Loads.empty(); Loads.pop_back()) {
+        const auto& [load, path] = Loads.back();
+        if (!load.IsDone()) return false;
+        if (const auto texture = load.Result()) Keep(path, texture);
+    }
+    return !Models.valid() || IsReady(Models);
+}
+
+}  // namespace Velmora::World

@@ -1,0 +1,31 @@
+// Traffic cars as the catalogue knows them: plain paints, and at most a rear light of their own.
+#include "car/building/CarBuilder.h"
+#include "car/building/CarCatalog.h"
+
+namespace Velmora::World {
+
+using namespace Platform;
+
+namespace {
+
+CarBuilder::PartIds With(int rearlight) {
+    return rearlight == 0 ? CarBuilder::PartIds{} : CarBuilder::PartIds{{"rearlight", rearlight}};
+}
+
+}  // namespace
+
+std::unique_ptr<CarBuilder::Prep> CarBuilder::PrepareAi(int carId, int wheel, int rearlight) {
+    const CarCatalog::Entry* entry = CarCatalog::ById(carId);
+    return entry ? Prepare(entry->Folder, 1, With(rearlight), wheel) : nullptr;
+}
+
+std::optional<CarBuilder::Built> CarBuilder::BuildAi(int carId, const Colour& paint1, const Colour& paint2,
+                                                     const Colour& paint3, float gloss, int wheel,
+                                                     int rearlight) {
+    const CarCatalog::Entry* entry = CarCatalog::ById(carId);
+    if (!entry) return {};
+    const CarInfo::Paint paint{0, 0, paint1, gloss, "ai"};
+    return Build(entry->Folder, paint1, paint2, 1, paint, With(rearlight), wheel, paint3);
+}
+
+}  // namespace Velmora::World

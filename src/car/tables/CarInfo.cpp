@@ -1,0 +1,100 @@
+#include "car/tables/CarInfo.h"
+
+#include <algorithm>
+
+#include "base/Forever.h"
+#include "base/Text.h"
+#include "car/tables/CarTable.h"
+#include "data/GameData.h"
+
+namespace Velmora::World {
+
+namespace {
+
+constexpr std::string_view whiteSpace = " \t\r\n\v\f";
+
+bool IsWord(std::string_view text) {
+    return !text.empty() && std::ranges::all_of(text, [](char c) {
+        return c == '_' || (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
+               static_cast<unsigned char>(c) >= 0x80;
+    });
+}
+
+// Calls use(tag, value) for each element that holds text alone and has no attributes.
+template <class F> void ForEachLeaf(std::string_view text, F use) {
+    for (std::size_t start = text.find('<'); start != text.npos; start = text.find('<', start + 1)) {
+        const std::size_t open = text.find_first_of("<>", start + 1);
+        if (open == text.npos) return;
+        const std::string_view tag = text.substr(start + 1, open - start - 1);
+        const std::size_t end = text.find_first_of("<>", open + 1);
+        if (text[open] != '>' || !IsWord(tag) || end == text.npos) continue;
+        const std::string_view rest = text.substr(end);
+        if (rest.starts_with("</") && rest.substr(2).starts_with(tag) &&
+            rest.substr(2 + tag.size()).starts_with('>'))
+            use(tag, Trim(text.substr(open + 1, end - open - 1)));
+    }
+}
+
+}  // namespace
+
+CarInfo CarInfo::Read(const std::string& folder) {
+    CarInfo info;
+    const std::string rel = "carinfo/" + folder + ".xml";
+    if (!GameData::Exists(rel)) return info;
+    const ByteBuffer bytes = GameData::Bytes(rel);
+    const std::string text = WithoutComments({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+    ForEachLeaf(text, [&](std::string_view tag, std::string_view value) {
+        if (tag != "paint")
+            info.Values.try_emplace(std::string(tag), value);
+        else if (const auto id = NumberOrNone<int>(value))
+            info.DefaultPaints.push_back(*id);
+    });
+    return info;
+}
+
+const CarInfo& CarInfo::Of(const std::string& folder) {
+    static auto& known = Forever<std::map<std::string, CarInfo>>();
+    const auto found = known.find(folder);
+    return found != known.end() ? found->second : known.emplace(folder, Read(folder)).first->second;
+}
+
+float CarInfo::F(std::string_view tag, float fallback) const {
+    const auto found = Values.find(tag);
+    if (found == Values.end()) return fallback;
+    const std::string_view value = found->second;
+    return NumberOrNone<float>(value.substr(0, value.find_first_of(" \t"))).value_or(fallback);
+}
+
+std::vector<float> CarInfo::Floats(std::string_view tag) const {
+    std::vector<float> numbers;
+    const auto found = Values.find(tag);
+    if (found == Values.end()) return numbers;
+    for (const std::string_view word : Words(found->second))
+        if (const auto number = NumberOrNone<float>(word)) numbers.push_back(*number);
+    return numbers;
+}
+
+CarInfo::Paint CarInfo::DefaultPaint() const {
+    return DefaultPaints.empty() ? Paint() : PaintById(DefaultPaints[0]).value_or(Paint());
+}
+
+std::optional<CarInfo::Paint> CarInfo::PaintById(int id) {
+    static auto& paints = Forever<std::map<int, Paint>>();
+    static bool isRead = false;
+    if (!isRead) {
+        isRead = true;  // also where a damaged row ends it
+        ForEachRow("paint_ids.txt", ' ', [](const Fields& row) {
+            const auto number = NumberOrNone<int>(row[0]);
+            if (row.size() < 7 || !number) return;
+            paints[*number] = {*number,
+                               NumberIn<int>(row[1]),
+                               {Share(row[2]), Share(row[3]), Share(row[4]), 1},
+                               Share(row[5]),
+                               std::string(row[6])};
+        });
+    }
+    const auto found = paints.find(id);
+    return found == paints.end() ? std::nullopt : std::optional(found->second);
+}
+
+}  // namespace Velmora::World

@@ -1,0 +1,66 @@
+#include "car/traffic/AibFile.h"
+
+#include "base/ByteReader.h"
+#include "base/Compression.h"
+#include "base/Errors.h"
+
+namespace Velmora::World {
+
+using namespace Platform;
+
+namespace {
+
+Vec3 ReadPoint(ByteReader& in) {
+    const float x = in.F32(), y = in.F32();
+    return {x, y, in.F32()};
+}
+
+Texture::Shape ReadShape(ByteReader& in) {
+    Texture::Shape shape;
+    shape.Width = in.I32();
+    shape.Height = in.I32();
+    shape.Layers = in.I32();
+    shape.Levels = in.I32();
+    return shape;
+}
+
+// Deflate never packs more into a byte.
+constexpr std::uint64_t mostFromAByte = 1032;
+
+}  // namespace
+
+AibFile AibFile::Parse(std::span<const std::uint8_t> file) {
+    ByteReader in(file);
+    for (const char c : {'A', 'I', 'B', '1'})
+        if (in.Remaining() == 0 || in.U8() != c) throw InvalidDataException("not an AIB1 file");
+    in.Skip(12);
+    AibFile car;
+    car.Lift = in.F32();
+    const int wheels = in.I32();
+    if (wheels < 0 || static_cast<std::size_t>(wheels) > car.Pivots.size())
+        throw IndexException("a car with " + std::to_string(wheels) + " wheels");
+    for (int i = 0; i < wheels; ++i) {
+        const Vec3 pivot = ReadPoint(in);
+        car.Pivots[static_cast<std::size_t>(i)] = {pivot.X, pivot.Y, pivot.Z, 0};
+        car.Bottoms.push_back(in.F32());
+    }
+    car.HasFar = in.U8() != 0;
+    for (MeshHead& mesh : car.Meshes) {
+        mesh.Vertices = in.I32();
+        mesh.Indices = in.I32();
+        mesh.HasShortIndices = in.U8() != 0;
+        const Vec3 low = ReadPoint(in);
+        mesh.Box = BoundsOf(low, ReadPoint(in));
+    }
+    car.Atlas = ReadShape(in);
+    car.Part = ReadShape(in);
+    const std::int32_t size = in.I32();
+    const auto packed = in.Take(in.Remaining());
+    if (size < 0 || static_cast<std::uint64_t>(size) > packed.size() * mostFromAByte)
+        throw EndOfDataException("short file");
+    car.Data.resize(static_cast<std::size_t>(size));
+    if (InflateInto(packed, car.Data) < car.Data.size()) throw EndOfDataException("short file");
+    return car;
+}
+
+}  // namespace Velmora::World

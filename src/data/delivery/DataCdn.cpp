@@ -1,0 +1,296 @@
+#include "data/delivery/DataCdn.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <atomic>
+#include <mutex>
+
+#include "base/Clock.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Forever.h"
+#include "base/Log.h"
+#include "base/Text.h"
+#include "data/delivery/DataLink.h"
+#include "data/delivery/DataText.h"
+#include "data/store/PackIndex.h"
+#include "data/store/ShortHash.h"
+
+namespace Velmora::World {
+
+namespace {
+
+struct State {
+    std::mutex Gate;
+    std::optional<std::string> Base;  // none until asked
+    std::atomic<int> Ok = 0, Misses = 0, FaultsInRow = 0, Faults = 0;
+    std::atomic<bool> IsOff = false;
+};
+
+State& TheState() {
+    static State& state = Forever<State>();
+    return state;
+}
+
+bool IsAsciiLetterOrDigit(char16_t c) {
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9');
+}
+
+// https://Authority Path
+struct Address {
+    std::string_view Authority, Path;
+    std::string Host;
+    int Port = 443;
+};
+
+std::optional<Address> ParseAddress(std::string_view text) {
+    constexpr std::string_view scheme = "https://";
+    const auto isPlain = [](char c) {
+        return c > ' ' && c < 127 && c != '?' && c != '#' && c != '@' && c != '\\';
+    };
+    if (!EqualsIgnoreCase(text.substr(0, scheme.size()), scheme) || !std::ranges::all_of(text, isPlain))
+        return std::nullopt;
+    text.remove_prefix(scheme.size());
+    const std::size_t slash = std::min(text.find('/'), text.size());
+    Address address{text.substr(0, slash), text.substr(slash), {}};
+    std::string_view host = address.Authority;
+    if (const std::size_t colon = host.rfind(':'); colon != host.npos && host.find(']', colon) == host.npos) {
+        const auto port = ParseNumber(host.substr(colon + 1));
+        if (!port || *port < 1 || *port > 65535) return std::nullopt;
+        address.Port = static_cast<int>(*port);
+        host = host.substr(0, colon);
+    }
+    if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
+    if (host.empty()) return std::nullopt;
+    address.Host = host;
+    return address;
+}
+
+std::unique_ptr<HttpStream> Connect(const Address& address, const std::stop_token& stop) {
+    std::optional<NetStream> stream;
+    try {
+        stream =
+            NetStream::Connect(address.Host, address.Port, {8000, DataCdn::StallMs, DataCdn::StallMs}, stop);
+    } catch (const TimeoutException&) {
+        throw IoException("no connection in 8 s");
+    }
+    stream->StartTls(address.Host);
+    return std::make_unique<HttpStream>(std::move(*stream));
+}
+
+std::string Request(const Address& address, std::string_view moreHeaders) {
+    return fmt::format(
+        "GET {} HTTP/1.1\r\nHost: {}\r\nUser-Agent: VMZ\r\nAccept-Encoding: identity\r\n{}\r\n", address.Path,
+        address.Authority, moreHeaders);
+}
+
+// Nothing when there was no such answer.
+std::optional<std::string> AskForBase(const std::string& host) {
+    std::optional<HttpStream> stream;
+    try {
+        stream.emplace(DataLink::Open(host, {6000, 6000, 6000}));
+    } catch (const TimeoutException&) {
+        return std::nullopt;
+    }
+    stream->Send(fmt::format("GET /cdnbase HTTP/1.1\r\nHost: {}\r\nConnection: close\r\n\r\n", host));
+    const HttpHead head = stream->ReadHead();
+    const std::int64_t length = head.First("Content-Length").value_or(-1);
+    if (!head.IsOk() || length < 1 || length > 300) return std::nullopt;
+    std::string text(static_cast<std::size_t>(length), '\0');
+    std::size_t done = 0;
+    for (std::size_t count = 1; count > 0 && done < text.size(); done += count)
+        count = stream->Read({reinterpret_cast<std::uint8_t*>(text.data()) + done, text.size() - done});
+    return DataCdn::Clean(std::string_view(text).substr(0, done));
+}
+
+}  // namespace
+
+std::string DataCdn::Base(const std::string& host) {
+    State& state = TheState();
+    std::scoped_lock lock(state.Gate);
+    if (state.Base) return *state.Base;
+    state.Base = "";
+    if (host.empty()) return "";
+    try {
+        const auto answer = AskForBase(host);
+        if (!answer) return "";
+        state.Base = *answer;
+    } catch (const std::exception& error) {
+        Log::Warning(fmt::format("cdn: not asked ({}) - our server", error.what()));
+    }
+    Log::Info(state.Base->empty() ? "cdn: none (our server)" : "cdn: " + *state.Base);
+    return *state.Base;
+}
+
+std::string DataCdn::Clean(std::string_view text) {
+    text = Trim(text);
+    while (text.ends_with('/')) text.remove_suffix(1);
+    return text.size() <= 200 && ParseAddress(text) ? std::string(text) : "";
+}
+
+bool DataCdn::Usable(const std::string& host) { return !TheState().IsOff && !Base(host).empty(); }
+
+std::string DataCdn::Key(std::string_view hash, std::int64_t size, std::string_view path) {
+    std::string name;
+    for (const char16_t c : ToUtf16(path.substr(path.rfind('/') + 1)))
+        name += IsAsciiLetterOrDigit(c) || c == '.' || c == '_' || c == '-' ? static_cast<char>(c) : '_';
+    return fmt::format("ph/{}-{}/{}", ToLower(hash), size, name.empty() ? "file" : name);
+}
+
+std::string DataCdn::HashOf(std::span<const std::uint8_t> bytes) { return ShortHash(bytes); }
+
+// ---- Faults
+
+void DataCdn::Good() {
+    TheState().FaultsInRow = 0;
+    ++TheState().Ok;
+}
+
+void DataCdn::Bad(std::string_view what, std::string_view why) {
+    State& state = TheState();
+    const int inRow = ++state.FaultsInRow, all = ++state.Faults;
+    Log::Warning(
+        fmt::format("cdn: {}: {} - from our server (faults {} in a row, {} in all)", what, why, inRow, all));
+    if ((inRow >= MaxFailRow || all >= MaxFailAll) && !state.IsOff.exchange(true))
+        Log::Warning("cdn: off for this run - everything from our server");
+}
+
+std::string DataCdn::Summary() {
+    State& state = TheState();
+    {
+        std::scoped_lock lock(state.Gate);
+        if (!state.Base || state.Base->empty()) return "";
+    }
+    return fmt::format("cdn {} ok, {} not there, {} faults{}", state.Ok.load(), state.Misses.load(),
+                       state.Faults.load(), state.IsOff ? ", off" : "");
+}
+
+// ---- Small files
+
+DataCdn::Line::Answer DataCdn::Line::Get(const std::string& key, std::int64_t size) {
+    if (!Usable(_host)) return {Miss, {}};
+    const bool wasOpen = _stream != nullptr;
+    for (int attempt = 0;; ++attempt) try {
+            return Ask(key, size);
+        } catch (const std::exception& error) {
+            _stream.reset();
+            // A server may close a quiet connection at any time; that is no fault.
+            if (wasOpen && attempt == 0) continue;
+            Bad(key, error.what());
+            return {Fault, {}};
+        }
+}
+
+DataCdn::Line::Answer DataCdn::Line::Ask(const std::string& key, std::int64_t size) {
+    const std::string url = Base(_host) + "/" + key;
+    const Address address = ParseAddress(url).value();
+    if (!_stream) _stream = Connect(address, _stop);
+    _stream->Send(Request(address, "Connection: keep-alive\r\n"));
+    const HttpHead head = _stream->ReadHead();
+    const std::int64_t length = head.First("Content-Length").value_or(-1);
+    const bool closes = head.HasLine("Connection: close");
+
+    Answer answer{Ok, {}};
+    if (head.Status() == 404) {
+        constexpr std::int64_t longestExcuse = 65536;
+        ++TheState().Misses;
+        answer.Result = Miss;
+        if (length < 0 || length > longestExcuse) {
+            _stream.reset();
+            return answer;
+        }
+        _stream->ReadBody(length);
+    } else {
+        if (head.Status() != 200) throw IoException(fmt::format("HTTP {}", head.Status()));
+        if (length != size) throw IoException(fmt::format("length {}, wanted {}", length, size));
+        answer.Bytes.resize(static_cast<std::size_t>(size));
+        for (std::size_t done = 0; done < answer.Bytes.size();) {
+            const std::size_t count = _stream->Read(std::span(answer.Bytes).subspan(done));
+            if (count == 0)
+                throw IoException(fmt::format("cut short, {} bytes missing", answer.Bytes.size() - done));
+            done += count;
+        }
+    }
+    if (closes) _stream.reset();
+    return answer;
+}
+
+std::optional<ByteBuffer> DataCdn::GetSmall(const std::string& host, const std::string& key,
+                                            std::int64_t size, const std::stop_token& stop) {
+    constexpr std::int64_t largest = 64 << 20;
+    if (size < 0 || size > largest || !Usable(host)) return std::nullopt;
+    Line::Answer answer = Line(host, stop).Get(key, size);
+    if (answer.Result != Ok) return std::nullopt;
+    return std::move(answer.Bytes);
+}
+
+// ---- Big files
+
+DataCdn::Outcome DataCdn::Fetch(const std::string& host, const std::string& key, std::int64_t size,
+                                const std::string& file, const std::function<void(std::int64_t)>& onBytes,
+                                const std::stop_token& stop) try {
+    if (!Usable(host)) return Miss;
+    std::int64_t have = std::max<std::int64_t>(0, Files::Size(file));
+    if (have == size) return Ok;
+    if (have > size) {
+        Files::Delete(file);
+        have = 0;
+    }
+    const std::string url = Base(host) + "/" + key;
+    const Address address = ParseAddress(url).value();
+    const auto stream = Connect(address, stop);
+    const std::string range = have > 0 ? fmt::format("Range: bytes={}-\r\n", have) : "";
+    stream->Send(Request(address, range + "Connection: close\r\n"));
+    const HttpHead head = stream->ReadHead();
+    if (head.Status() == 404) {
+        ++TheState().Misses;
+        return Miss;
+    }
+    if (head.Status() != (have > 0 ? 206 : 200)) throw IoException(fmt::format("HTTP {}", head.Status()));
+    if (const std::int64_t length = head.First("Content-Length").value_or(-1); length != size - have)
+        throw IoException(fmt::format("length {}, wanted {}", length, size - have));
+
+    FileHandle target(file, FileHandle::Mode::Append);
+    ByteBuffer buffer(65536);
+    const std::int64_t start = Clock::Milliseconds(), wanted = size - have;
+    for (std::int64_t done = 0; done < wanted;) {
+        const auto most = static_cast<std::size_t>(std::min<std::int64_t>(wanted - done, 65536));
+        const std::size_t count = stream->Read(std::span(buffer).first(most));
+        if (count == 0) throw IoException(fmt::format("cut short, {} bytes missing", wanted - done));
+        target.Write(std::span(buffer).first(count));
+        done += static_cast<std::int64_t>(count);
+        if (onBytes) onBytes(static_cast<std::int64_t>(count));
+        const std::int64_t elapsed = Clock::Milliseconds() - start;
+        if (elapsed > SlowAfterSec * 1000 && done * 1000 / elapsed < SlowBytesPerSec)
+            throw IoException(fmt::format("slow ({} KB/s)", done / elapsed));
+    }
+    return Ok;
+} catch (const std::exception& error) {
+    Bad(key, error.what());
+    return Fault;
+}
+
+bool DataCdn::IdxMatches(std::span<const std::uint8_t> index, std::string_view list,
+                         std::int64_t packSize) try {
+    PackIndexReader reader(index);
+    if (reader.Dead() != 0) return false;
+    std::int64_t position = 0;
+    std::int32_t count = 0;
+    for (const std::string_view line : Split(list, '\n')) {
+        if (line.empty()) continue;
+        const auto fields = Split(line, '\t');
+        const auto size = fields.size() < 3 ? std::nullopt : ParseNumber(fields[1]);
+        if (!size || ++count > reader.Count()) return false;
+        const PackIndexEntry entry = reader.Next();
+        if (entry.Path != fields[0] || entry.Offset != position || entry.Size != *size || *size < 0 ||
+            *size > packSize - position)
+            return false;
+        position += *size;
+    }
+    return count == reader.Count() && position == packSize && reader.AtEnd();
+} catch (const std::exception&) {
+    return false;
+}
+
+}  // namespace Velmora::World

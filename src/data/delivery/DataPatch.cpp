@@ -1,0 +1,417 @@
+#include "data/delivery/DataPatch.h"
+
+#include <fmt/chrono.h>
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <charconv>
+#include <limits>
+
+#include "base/Clock.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Log.h"
+#include "base/Numbers.h"
+#include "base/Text.h"
+#include "base/WorkerPool.h"
+#include "data/GameData.h"
+#include "data/StartWords.h"
+#include "data/delivery/DataLink.h"
+#include "data/delivery/DataUnpack.h"
+#include "data/store/DataPak.h"
+#include "platform/core/Time.h"
+#include "platform/device/App.h"
+#include "platform/device/Device.h"
+#include "platform/device/Screen.h"
+
+namespace Velmora::World {
+
+namespace {
+
+std::string SweptMark() { return Files::Join(Platform::App::DataFolder, "patch_swept.txt"); }
+
+std::string Megabytes(std::int64_t bytes, int decimals = 1) {
+    return Fixed(static_cast<double>(bytes) / 1048576, decimals);
+}
+
+// Calls back with the path and the whole line of each file in a data list.
+template <class F> void ForEachFileLine(std::string_view text, F use) {
+    for (const std::string_view line : Split(text, '\n'))
+        if (const std::size_t tab = line.find('\t'); tab != line.npos && tab > 0)
+            use(line.substr(0, tab), line);
+}
+
+std::string LinesWithout(std::string_view text, const DataPathSet& paths) {
+    std::string lines;
+    ForEachFileLine(text, [&](std::string_view path, std::string_view line) {
+        if (!paths.contains(path)) lines.append(line) += '\n';
+    });
+    return lines;
+}
+
+// What the list's other variant of a file is called; empty where there is none.
+std::string TwinOf(const std::string& path) {
+    const std::string stem = path.substr(0, path.size() - std::min<std::size_t>(path.size(), 4));
+    return path.ends_with(".kqt") ? stem + ".png" : path.ends_with(".zvt") ? stem + ".kqf" : "";
+}
+
+std::string PercentEncoded(std::string_view text) {
+    std::string encoded;
+    for (const char c : text) {
+        const bool isPlain = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
+                             c == '-' || c == '.' || c == '_' || c == '~';
+        encoded += isPlain ? std::string(1, c) : fmt::format("%{:02X}", static_cast<unsigned char>(c));
+    }
+    return encoded;
+}
+
+}  // namespace
+
+// ---- Start
+
+bool DataPatch::Demo() { return StartWords::Has("-patchdemo"); }
+
+bool DataPatch::Wanted() {
+    return Demo() || ((Platform::Device::IsPhone() || StartWords::Has("-patch")) && GameData::Ready() &&
+                      DataUnpack::Host());
+}
+
+void DataPatch::Begin(std::function<void()> done) {
+    DataBundles::Prepare();
+    DataPak::Prepare();
+    Platform::SceneObject::Create("DataPatch")->Add<DataPatch>(std::move(done));
+}
+
+void DataPatch::Repair(std::function<void()> done) {
+    try {
+        Files::Delete(DataBundles::LocalHash());
+        Files::Delete(DataBundles::LocalList());
+    } catch (const IoException& error) {
+        Log::Warning(fmt::format("repair: {}", error.what()));
+    }
+    Begin(std::move(done));
+}
+
+DataPatch::DataPatch(std::function<void()> done)
+    : _host(DataUnpack::Host().value_or("")),
+      _done(std::move(done)),
+      _thread(StartThread("DataPatch", [this](const std::stop_token& stop) { Run(stop); })) {}
+
+// ---- The pass
+
+void DataPatch::Run(const std::stop_token& stop) {
+    if (Demo()) {
+        RunDemo(stop);
+        _finished = true;
+        return;
+    }
+    try {
+        HealLosses();
+        Migrate();
+        RunBundles(stop);
+    } catch (const std::exception& error) {
+        if (stop.stop_requested()) return;
+        Log::Warning(fmt::format("patch: {} - playing with the data as it is", error.what()));
+        _report += fmt::format(" | FAILED: {}", error.what());
+        _failed = true;
+    }
+    Tidy();
+    Send(_host, "patch", Platform::Device::Model, _report);
+    _finished = true;
+}
+
+void DataPatch::RunDemo(const std::stop_token& stop) {
+    using std::chrono::milliseconds;
+    SleepUnlessStopped(stop, milliseconds(600));
+    _phase = Answered;
+    SleepUnlessStopped(stop, milliseconds(500));
+    Set<std::string>(_dataVer, "3f9a1c07e2b4d5a6");
+    _phase = Understood;
+    SleepUnlessStopped(stop, milliseconds(500));
+}
+
+// Without the kept list, every file is looked at, and the lost ones come again.
+void DataPatch::HealLosses() {
+    try {
+        Files::DeleteTree(GameData::Root() + ".old");
+    } catch (const IoException& error) {
+        Log::Warning(fmt::format("patch: {}", error.what()));
+    }
+    if (!DataPak::HasLosses()) return;
+    Files::Delete(DataBundles::LocalHash());
+    Files::Delete(DataBundles::LocalList());
+    Files::SyncFolder(Platform::App::DataFolder);
+    DataPak::SettleLosses();
+}
+
+void DataPatch::Migrate() {
+    if (!DataPak::On()) return;
+    try {
+        Set<std::string>(_stage, "กำลังจัดระเบียบไฟล์เกม (ครั้งแรกเท่านั้น)");
+        const std::int64_t start = Clock::Milliseconds();
+        std::optional<DataList> kept;
+        const int moved = DataPak::MigrateLoose(
+            GameData::Root(),
+            [this](int done, int total) {
+                _checkDone = done;
+                _checkTotal = total;
+            },
+            [&kept](std::string_view path, const std::string& hash) {
+                const std::string file = DataBundles::LocalList();
+                if (!kept)
+                    kept = Files::Exists(file) ? DataBundles::Parse(Files::ReadText(file)) : DataList();
+                const auto listed = kept->find(path);
+                return listed != kept->end() && listed->second.Hash == hash;
+            });
+        DataPak::EnsureDirs(GameData::Root());
+        if (moved > 0)
+            Log::Info(fmt::format("pak: {} loose files moved into the packs in {} ms", moved,
+                                  Clock::Milliseconds() - start));
+        Set<std::string>(_stage, "กำลังตรวจสอบการอัปเดต");
+    } catch (const std::exception& error) {
+        Log::Warning(fmt::format("pak: migrate: {}", error.what()));
+    }
+    _checkTotal = 0;
+}
+
+void DataPatch::RunBundles(const std::stop_token& stop) {
+    const std::int64_t start = Clock::Milliseconds();
+    const auto elapsed = [start] { return Clock::Milliseconds() - start; };
+    const std::string listFile = DataBundles::LocalList(), hashFile = DataBundles::LocalHash();
+    const bool hasList = Files::Exists(listFile);
+
+    const std::string have =
+        hasList && Files::Exists(hashFile) ? std::string(Trim(Files::ReadText(hashFile))) : "";
+    const auto bundles = std::make_shared<DataBundles>(_host, stop);
+    const auto text = bundles->Manifest(have);
+    if (!text) throw IoException("เซิร์ฟเวอร์ไม่มีรายการข้อมูล (/manifest2)");
+    _phase = Answered;
+    if (text->starts_with("SAME")) {
+        Set(_dataVer, have);
+        _phase = Understood;
+        Log::Info(fmt::format("patch: data up to date ({}), checked in {} ms", have, elapsed()));
+        _report = fmt::format("up to date ({}) in {} ms", have, elapsed());
+        return;
+    }
+    const std::int64_t listed = elapsed();
+    constexpr std::string_view hashMark = "#hash ";
+    const std::string version(
+        text->starts_with(hashMark)
+            ? Trim(std::string_view(*text).substr(hashMark.size(), text->find('\n') - hashMark.size()))
+            : "");
+    Set(_dataVer, version);
+    _phase = Understood;
+    const DataList list = DataBundles::Parse(*text);
+    if (list.empty()) throw InvalidDataException("empty manifest2");
+
+    DataPaths need = FindChanged(list, stop);
+    std::int64_t bytes = 0;
+    for (const std::string& path : need) bytes += list.at(path).Size;
+    const std::int64_t compared = elapsed();
+    DataBundles::SortByOrder(need);
+    Set(_bundles, bundles);
+    _bytes = bytes;
+    _count = static_cast<int>(need.size());
+    Log::Info(fmt::format("patch: {} files on the server ({}), {} to download ({} MB)", list.size(),
+                          DataBundles::Variant(), need.size(), Megabytes(bytes)));
+
+    Set<std::string>(_stage, "กำลังดาวน์โหลดข้อมูลเกม");
+    const std::int64_t downloadStart = elapsed();
+    const DataPathSet failed = need.empty() ? DataPathSet() : Download(need, list, *text);
+    const std::int64_t downloaded = elapsed();
+
+    // The hash vouches for the list, so it goes first and comes last.
+    Files::Delete(hashFile);
+    Files::Replace(listFile, LinesWithout(*text, failed));
+    if (!failed.empty())
+        Log::Warning(fmt::format("patch: {} file(s) did not come, asked again next start", failed.size()));
+    if (failed.empty() && !version.empty()) try {
+            Files::Replace(hashFile, version);
+        } catch (const IoException&) {
+            // The next pass compares the lists.
+        }
+    const bool sweeps = (Platform::Device::IsPhone() || StartWords::Has("-patchdelete")) &&
+                        (!need.empty() || !Files::Exists(SweptMark()));
+    const int swept = sweeps ? Sweep(list, failed) : 0;
+    Log::Info(fmt::format("patch: list checked and patched in {} ms", elapsed()));
+    _report = fmt::format(
+        "list {} files in {} ms, {} in {} ms, {} to download ({} MB) in {} ms, {} failed, {} old deleted, "
+        "total {} ms",
+        list.size(), listed, hasList ? "lists compared" : "every file hashed", compared - listed, need.size(),
+        Megabytes(bytes), downloaded - downloadStart, failed.size(), swept, elapsed());
+}
+
+DataPaths DataPatch::FindChanged(const DataList& list, const std::stop_token& stop) {
+    DataPaths need;
+    if (const std::string file = DataBundles::LocalList(); Files::Exists(file)) {
+        const DataList old = DataBundles::Parse(Files::ReadText(file));
+        for (const auto& [path, wanted] : list)
+            if (const auto kept = old.find(path); kept == old.end() || kept->second.Hash != wanted.Hash)
+                need.push_back(path);
+        return need;
+    }
+    Set<std::string>(_stage, "กำลังตรวจสอบไฟล์ในเครื่อง (ครั้งแรกเท่านั้น)");
+    _checkTotal = static_cast<int>(list.size());
+    need = DataBundles::Verify(
+        list, GameData::Root(), [this](int done) { _checkDone = done; }, stop);
+    _checkTotal = 0;
+    return need;
+}
+
+// Until a file is stored, the kept list is without its line; an interrupted pass goes on from there.
+DataPathSet DataPatch::Download(const DataPaths& need, const DataList& list, const std::string& text) {
+    const std::string listFile = DataBundles::LocalList();
+    DataBundles::Saved saved;
+    std::map<std::string, std::string, std::less<>> lines;
+    ForEachFileLine(text, [&](std::string_view path, std::string_view line) {
+        if (line.ends_with('\r')) line.remove_suffix(1);
+        lines[std::string(path)] = std::string(line) + '\n';
+    });
+    try {
+        Files::Delete(DataBundles::LocalHash());
+        Files::Replace(listFile, LinesWithout(text, DataPathSet(need.begin(), need.end())));
+        saved = [&](const DataPaths& paths) {
+            std::string added;
+            for (const std::string& path : paths)
+                if (const auto line = lines.find(path); line != lines.end()) added += line->second;
+            FileHandle file(listFile, FileHandle::Mode::Append);
+            file.Write({reinterpret_cast<const std::uint8_t*>(added.data()), added.size()});
+            file.Sync();
+        };
+    } catch (const IoException& error) {
+        Log::Warning(fmt::format("patch: list before the download: {}", error.what()));
+    }
+    _downloaded = true;
+    return _bundles->Fetch(need, list, GameData::Root(), saved);
+}
+
+// Deletes the files whose place another kind has taken on this device. Gives their number.
+int DataPatch::Sweep(const DataList& list, const DataPathSet& failed) {
+    Set<std::string>(_stage, "กำลังลบไฟล์ที่ไม่ใช้แล้ว");
+    int swept = 0;
+    for (const auto& [path, file] : list) {
+        const std::string twin = TwinOf(path);
+        if (twin.empty() || list.contains(twin) || failed.contains(path)) continue;
+        try {
+            if (const std::string loose = GameData::Path(twin); Files::Exists(loose)) {
+                Files::Delete(loose);
+                ++swept;
+            }
+        } catch (const IoException&) {
+            // It takes room and does no harm.
+        }
+        if (DataPak::Delete(twin)) ++swept;
+    }
+    try {
+        using namespace std::chrono;
+        const auto now = floor<duration<std::int64_t, std::ratio<1, 10'000'000>>>(system_clock::now());
+        const auto second = floor<seconds>(now);
+        Files::Replace(SweptMark(), fmt::format("{:%Y-%m-%dT%H:%M:%S}.{:07}Z", fmt::gmtime(second),
+                                                (now - second).count()));
+    } catch (const IoException&) {
+        // The next pass sweeps again.
+    }
+    if (swept > 0) Log::Info(fmt::format("patch: {} files this device does not use deleted", swept));
+    return swept;
+}
+
+void DataPatch::Tidy() {
+    if (!DataPak::On()) return;
+    try {
+        const std::int64_t start = Clock::Milliseconds();
+        const std::int64_t freed =
+            DataPak::Compact([this](const std::string& group) { Set(_stage, "กำลังจัดเก็บข้อมูล " + group); });
+        DataPak::Flush();
+        std::string summary = DataPak::Summary();
+        if (freed > 0)
+            summary +=
+                fmt::format(", {} MB freed in {} ms", Megabytes(freed, 0), Clock::Milliseconds() - start);
+        Log::Info(summary);
+        _report += " | " + summary;
+    } catch (const std::exception& error) {
+        Log::Warning(fmt::format("pak: tidy: {}", error.what()));
+    }
+}
+
+void DataPatch::Send(const std::string& host, std::string_view what, std::string_view device,
+                     std::string_view line) {
+    if (host.empty() || line.empty()) return;
+    constexpr std::size_t longest = 900;
+    const std::u16string message =
+        ToUtf16(fmt::format("LOG Log: {} {}: {}", what, device, line)).substr(0, longest);
+    try {
+        HttpStream stream(DataLink::Open(host, {4000, 4000, 4000}));
+        stream.Send(fmt::format("GET /perf?d={} HTTP/1.1\r\nConnection: close\r\n\r\n",
+                                PercentEncoded(ToUtf8(message))));
+        std::uint8_t byte;
+        stream.Read({&byte, 1});
+    } catch (const std::exception&) {
+        // A report is worth no trouble.
+    }
+}
+
+// ---- Main thread
+
+void DataPatch::Update() {
+    Platform::Screen::KeepAwake();
+    TakeBootShot();
+    const double now = Platform::Time::Unscaled();
+    const bool finished = _finished;
+    constexpr float reached[] = {0.3f, 0.62f, 0.88f};
+    const float target = finished ? 1 : reached[_phase];
+    const float step = std::min(Platform::Time::UnscaledDelta(), 0.05f) * (finished ? 0.9f : 0.55f);
+    _shown += std::clamp(target - _shown, -step, step);
+    if (!finished) return;
+    if (_shown >= 1 && !_doneAt) _doneAt = now;
+    if (!_doneAt || now - *_doneAt < 0.6) return;
+    _finished = false;
+    const auto done = std::move(_done);
+    Destroy(Object());
+    if (done) done();
+}
+
+void DataPatch::TakeBootShot() {
+    const double now = Platform::Time::Unscaled();
+    if (!_shotAt) {
+        _shotAt = std::numeric_limits<double>::infinity();
+        const auto words = GameData::Args();
+        const auto word = std::ranges::find(words, "-bootshot");
+        if (words.end() - word <= 2) return;
+        const std::string& time = word[2];
+        double seconds;
+        const auto [end, error] = std::from_chars(time.data(), time.data() + time.size(), seconds);
+        if (error != std::errc() || end != time.data() + time.size()) return;
+        _shotAt = now + seconds;
+        _shotFile = word[1];
+    }
+    if (now < *_shotAt) return;
+    _shotAt = std::numeric_limits<double>::infinity();
+    Platform::Screen::Capture(_shotFile);
+}
+
+PassScreen DataPatch::Screen() {
+    const auto grouped = [](std::int64_t number) { return Grouped(static_cast<double>(number)); };
+    std::scoped_lock lock(_gate);
+    const std::string version = _dataVer.empty() ? "" : "ข้อมูล " + _dataVer.substr(0, 8);
+    if (_finished || _doneAt)
+        return {_failed       ? "เชื่อมต่อเซิร์ฟเวอร์ไม่ได้ - เล่นด้วยข้อมูลเดิม"
+                : _downloaded ? "อัปเดตข้อมูลเกมเสร็จสิ้น"
+                              : "ตรวจสอบไฟล์เสร็จสิ้น",
+                _shown, version};
+    if (const int count = _count; count > 0) {
+        const std::int64_t bytes = _bytes, got = _bundles->Got;
+        const int done = _bundles->Done;
+        return {_stage,
+                bytes > 0 ? static_cast<double>(got) / static_cast<double>(bytes)
+                          : static_cast<double>(done) / count,
+                fmt::format("{} / {} ไฟล์  ({} / {} MB)  ·  {}", grouped(done), grouped(count), Megabytes(got),
+                            Megabytes(bytes), _speed.Line(got, bytes, Platform::Time::Real()))};
+    }
+    if (const int total = _checkTotal; total > 0)
+        return {_stage, static_cast<double>(_checkDone) / total,
+                fmt::format("{} / {} ไฟล์", grouped(_checkDone), grouped(total))};
+    constexpr const char* titles[] = {"กำลังเชื่อมต่อเซิร์ฟเวอร์", "กำลังตรวจสอบเวอร์ชัน", "กำลังตรวจสอบไฟล์เกม"};
+    return {titles[_phase], _shown, version};
+}
+
+}  // namespace Velmora::World

@@ -1,0 +1,197 @@
+#include "data/delivery/DataUnpack.h"
+
+#include <fmt/format.h>
+
+#include <cstdlib>
+#include <filesystem>
+
+#include "base/Clock.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Log.h"
+#include "base/Numbers.h"
+#include "base/WorkerPool.h"
+#include "data/GameData.h"
+#include "data/StartWords.h"
+#include "data/delivery/DataCdn.h"
+#include "data/delivery/DataPatch.h"
+#include "data/delivery/PackDownload.h"
+#include "data/store/DataPak.h"
+#include "platform/core/Time.h"
+#include "platform/device/App.h"
+#include "platform/device/Device.h"
+#include "platform/device/Screen.h"
+
+namespace Velmora::World {
+
+namespace {
+
+double Megabytes(std::int64_t bytes) { return static_cast<double>(bytes) / 1048576; }
+
+// The root's old content is deleted in the end. A wrong setting must not cost somebody his files.
+void RefuseForeignRoot(const std::string& root) {
+    namespace fs = std::filesystem;
+    const auto plain = [](const std::string& path) {
+        const std::string whole = fs::weakly_canonical(fs::absolute(path)).string();
+        return whole.ends_with('/') ? whole : whole + '/';
+    };
+    const char* home = std::getenv("HOME");
+    for (const std::string& kept :
+         {std::string("/"), std::string(home ? home : "/"), DataPak::Root(), Platform::App::DataFolder})
+        if (plain(kept).starts_with(plain(root)))
+            throw InvalidOperationException(
+                fmt::format("{} is no folder for game data: it holds {}", root, kept));
+}
+
+std::int64_t SumOfSizes(const DataPaths& paths, const DataList& list) {
+    std::int64_t sum = 0;
+    for (const std::string& path : paths) sum += list.at(path).Size;
+    return sum;
+}
+
+}  // namespace
+
+std::optional<std::string> DataUnpack::Host() {
+    const auto host = StartWords::After(StartWords::Has("-online") ? "-online" : "-server");
+    return host && !host->starts_with("-") ? host : std::nullopt;
+}
+
+bool DataUnpack::Pending() { return !GameData::Ready() && Host(); }
+
+void DataUnpack::Start_() {
+    DataBundles::Prepare();
+    DataPak::Prepare();
+    Platform::SceneObject::Create("DataUnpack")->Add<DataUnpack>();
+}
+
+DataUnpack::DataUnpack()
+    : _thread(StartThread("DataUnpack", [this](const std::stop_token& stop) { Run(stop); })) {}
+
+void DataUnpack::Run(const std::stop_token& stop) {
+    const auto host = Host();
+    if (!host) return Set<std::optional<std::string>>(_error, "no server (-online) in config.txt");
+    const std::string& device = Platform::Device::Model;
+    const std::int64_t start = Clock::Milliseconds();
+    const auto seconds = [start] { return (Clock::Milliseconds() - start) / 1000; };
+    for (int attempt = 1;; ++attempt) {
+        _report.clear();
+        try {
+            FetchAll(*host, stop);
+            const std::string cdn = DataCdn::Summary();
+            DataPatch::Send(*host, "firstdata", device,
+                            fmt::format("{}, try {}, {} s{}{}", _report, attempt, seconds(),
+                                        cdn.empty() ? "" : ", ", cdn));
+            _finished = true;
+            return;
+        } catch (const std::exception& error) {
+            if (stop.stop_requested()) return;
+            Set<std::optional<std::string>>(_error, error.what());
+            Log::Warning(fmt::format("game data: {}", error.what()));
+            DataPatch::Send(
+                *host, "firstdata", device,
+                fmt::format("try {} FAILED after {} s: {} | {}", attempt, seconds(), error.what(), _report));
+        }
+        if (!SleepUnlessStopped(stop, std::chrono::seconds(5))) return;
+        Set<std::optional<std::string>>(_error, std::nullopt);
+        Set<std::shared_ptr<DataBundles>>(_bundles, nullptr);
+        _got = _size = 0;
+    }
+}
+
+void DataUnpack::FetchAll(const std::string& host, const std::stop_token& stop) {
+    const auto bundles = std::make_shared<DataBundles>(host, stop);
+    const auto text = bundles->Manifest("");
+    if (!text) throw IoException("เซิร์ฟเวอร์ไม่มีรายการข้อมูล (/manifest2)");
+    const DataList list = DataBundles::Parse(*text);
+    if (list.empty()) throw InvalidDataException("empty manifest2");
+
+    const std::string root = GameData::Root(), part = root + ".part";
+    RefuseForeignRoot(root);
+    // What a kept list says of the old data holds no longer.
+    Files::Delete(DataBundles::LocalHash());
+    Files::Delete(DataBundles::LocalList());
+    const bool isResumed = !Files::FilesBelow(part).empty() || DataPak::AnyGroup("");
+    Files::CreateFolders(part);
+    Set<std::string>(_stage, "กำลังโหลดข้อมูลเกม (ครั้งแรกครั้งเดียว)");
+
+    const auto packs = PackDownload(host, _got, stop).FetchPacks(_size);
+    DataList rest = list;
+    if (packs) {
+        std::erase_if(rest, [&](const auto& file) {
+            const auto packed = packs->find(file.first);
+            return packed != packs->end() && packed->second == file.second &&
+                   DataPak::SizeOf(file.first) == file.second.Size;
+        });
+        Log::Info(fmt::format("game data: {} files came in the packs, {} to check file by file",
+                              list.size() - rest.size(), rest.size()));
+    }
+
+    DataPaths need;
+    if (isResumed) {
+        _checkTotal = static_cast<int>(rest.size());
+        need = DataBundles::Verify(
+            rest, part, [this](int done) { _checkDone = done; }, stop);
+        _checkTotal = 0;
+    } else {
+        for (const auto& [path, file] : rest) need.push_back(path);
+    }
+    DataBundles::SortByOrder(need);
+    const std::int64_t needBytes = SumOfSizes(need, list);
+    std::int64_t total = 0;
+    for (const auto& [path, file] : list) total += file.Size;
+    bundles->Got = total - needBytes;
+    Set(_bundles, bundles);
+    _size = total;
+
+    const std::string megabytes = Fixed(Megabytes(needBytes), 0);
+    Log::Info(fmt::format("game data: {} files ({}), {} to download ({} MB)", list.size(),
+                          DataBundles::Variant(), need.size(), megabytes));
+    _report = fmt::format("{} files, {} in packs, {}, {} file by file ({} MB)", list.size(),
+                          packs ? list.size() - rest.size() : 0, isResumed ? "resumed" : "fresh", need.size(),
+                          megabytes);
+    if (const auto failed = bundles->Fetch(need, list, part, {}); !failed.empty())
+        throw IoException(fmt::format("{} ไฟล์โหลดไม่สำเร็จ", failed.size()));
+    PutInPlace(part, *text);
+    _total = static_cast<int>(list.size());
+}
+
+// At every moment the data is either not ready, or whole and as the kept list says.
+void DataUnpack::PutInPlace(const std::string& part, const std::string& list) {
+    DataPak::SettleLosses();  // whatever was lost has come again
+    if (const auto unsafe = DataPak::Flush(); !unsafe.empty())
+        throw IoException(fmt::format("pack {} is not safe on the disk", unsafe.front()));
+    const std::string root = GameData::Root(), old = root + ".old";
+    Files::DeleteTree(old);
+    if (Files::FolderExists(root)) Files::Rename(root, old);
+    Files::Replace(DataBundles::LocalList(), list);
+    Files::Rename(part, root);
+    Files::DeleteTree(old);
+    DataPak::EnsureDirs(root);
+    Log::Info(DataPak::Summary());
+}
+
+// ---- Main thread
+
+void DataUnpack::Update() {
+    Platform::Screen::KeepAwake();
+    if (!_finished.exchange(false)) return;
+    Log::Info(fmt::format("game data in: {} files", _total.load()));
+    Platform::Scenes::Load(Platform::Scenes::Active());
+}
+
+PassScreen DataUnpack::Screen() {
+    std::scoped_lock lock(_gate);
+    const auto grouped = [](std::int64_t number) { return Grouped(static_cast<double>(number)); };
+    if (_error) return {"การเชื่อมต่อขัดข้อง - กำลังลองใหม่ (โหลดต่อจากเดิม)", -1, "กรุณาตรวจสอบการเชื่อมต่ออินเทอร์เน็ต"};
+    if (const int total = _checkTotal; total > 0)
+        return {"กำลังตรวจไฟล์ที่โหลดไว้แล้ว", static_cast<double>(_checkDone) / total,
+                fmt::format("{} / {} ไฟล์", grouped(_checkDone), grouped(total))};
+    const std::int64_t size = _size, got = _bundles ? _bundles->Got : _got;
+    if (size < 1) return {"กำลังเชื่อมต่อเซิร์ฟเวอร์", -1, ""};
+    const std::string files = _bundles ? fmt::format("  ·  {} ไฟล์", grouped(_bundles->Done)) : "";
+    return {_stage, static_cast<double>(got) / static_cast<double>(size),
+            fmt::format("{} / {} MB{}  ·  {}", grouped(got >> 20), grouped(size >> 20), files,
+                        _speed.Line(got, size, Platform::Time::Real()))};
+}
+
+}  // namespace Velmora::World

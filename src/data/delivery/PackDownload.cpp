@@ -1,0 +1,235 @@
+#include "data/delivery/PackDownload.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Log.h"
+#include "base/Text.h"
+#include "base/WorkerPool.h"
+#include "data/delivery/DataCdn.h"
+#include "data/delivery/DataLink.h"
+#include "data/delivery/DataText.h"
+#include "data/delivery/DataUnpack.h"
+#include "data/store/DataPak.h"
+#include "data/store/ShortHash.h"
+
+namespace Velmora::World {
+
+namespace {
+
+std::string TrimmedText(const std::string& path) {
+    return Files::Exists(path) ? std::string(Trim(Files::ReadText(path))) : "";
+}
+
+}  // namespace
+
+std::vector<PackDownload::Pack> PackDownload::ParseIndex(std::string_view text) {
+    const bool hasCompressedTextures = ToLower(DataBundles::Variant()).find("kqt") != std::string::npos;
+    std::vector<Pack> packs;
+    for (const std::string_view line : Split(text, '\n')) {
+        const auto fields = Split(line, '\t');
+        const auto size = fields.size() < 6 ? std::nullopt : ParseNumber(fields[1]);
+        if (!size || *size < 0 || *size > LargestFile) continue;
+        const std::string_view group = fields[0];
+        if (!IsSafePath(group) || group.find_first_of("/\\") != group.npos || group.find("..") != group.npos)
+            continue;
+        if (group == "field_tex" && !hasCompressedTextures) continue;
+        packs.push_back({std::string(group), *size, std::string(Trim(fields[2])),
+                         ParseNumber(fields[3]).value_or(0), ParseNumber(fields[4]).value_or(0),
+                         std::string(Trim(fields[5]))});
+    }
+    return packs;
+}
+
+std::optional<DataList> PackDownload::FetchPacks(std::atomic<std::int64_t>& size) {
+    if (!DataPak::On()) return std::nullopt;
+    std::vector<Pack> packs;
+    try {
+        packs = ParseIndex(GetText("/paks/index.txt"));
+    } catch (const std::exception& error) {
+        Log::Warning(fmt::format("data packs: {} - file by file", error.what()));
+    }
+    if (packs.empty()) return std::nullopt;
+    Files::CreateFolders(DataPak::Root());
+    _got = 0;
+    size = 0;
+    for (const Pack& pack : packs) size += pack.Size;
+
+    std::mutex gate;
+    DataList have;
+    std::vector<std::string> errors;
+    std::atomic<std::size_t> next = 0;
+    RunOnThreads("DataPack", std::min(DataUnpack::PackStreams, static_cast<int>(packs.size())), [&] {
+        for (std::size_t i; !_stop.stop_requested() && (i = next++) < packs.size();) try {
+                DataList files = DataBundles::Parse(FetchPack(packs[i]));
+                // Patches have written to a pack that is longer; its list may be outdated.
+                if (Files::Size(DataPak::Store()->PakPath(packs[i].Group)) != packs[i].Size) continue;
+                std::scoped_lock lock(gate);
+                for (auto& [path, file] : files) have[path] = std::move(file);
+            } catch (const std::exception& error) {
+                Log::Warning(fmt::format("data packs: {}: {}", packs[i].Group, error.what()));
+                std::scoped_lock lock(gate);
+                errors.emplace_back(error.what());
+            }
+    });
+    ThrowIfStopped(_stop);
+    DataPak::Reload();
+    Log::Info(fmt::format("data packs: {} of {} packs in place, {} files; {}", packs.size() - errors.size(),
+                          packs.size(), have.size(), DataPak::Summary()));
+    if (!errors.empty())
+        throw IoException(fmt::format("{} แพ็กโหลดไม่สำเร็จ ({})", errors.size(), errors.front()));
+    return have;
+}
+
+std::string PackDownload::FetchPack(const Pack& pack) {
+    const std::string base = Files::Join(DataPak::Root(), pack.Group), pak = base + ".pak",
+                      idx = base + ".idx", list = base + ".list", hash = base + ".pakhash",
+                      part = pak + ".part", partHash = part + ".hash";
+    if (TrimmedText(hash) == pack.Hash && Files::Size(pak) >= pack.Size && Files::Exists(idx) &&
+        Files::Exists(list)) {
+        _got += pack.Size;
+        return Files::ReadText(list);
+    }
+    if (TrimmedText(partHash) != pack.Hash) Files::Delete(part);
+    Files::Replace(partHash, pack.Hash);
+    FileHandle(part, FileHandle::Mode::Append);  // of an empty pack nothing will come
+    DownloadPack(pack, part);
+    const Contents contents = FetchContents(pack);
+
+    // The hash comes last: without it the group counts as not there.
+    Files::Delete(hash);
+    Files::Delete(list);
+    FileHandle(part, FileHandle::Mode::Append).Sync();
+    DataPak::Store()->Install(pack.Group, part, contents.Index);
+    Files::Replace(list, contents.List);
+    Files::Replace(hash, pack.Hash);
+    try {
+        Files::Delete(partHash);
+    } catch (const IoException&) {
+        // It belongs to nothing, and the next download overwrites it.
+    }
+    return contents.List;
+}
+
+void PackDownload::DownloadPack(const Pack& pack, const std::string& part) {
+    const std::string path = fmt::format("/paks/{}.pak", pack.Group), name = pack.Group + ".pak";
+    const auto complete = [&] {
+        DownloadRange(path, pack.Size - 1, part);
+        const std::int64_t length = std::max<std::int64_t>(0, Files::Size(part));
+        if (length != pack.Size) {
+            Files::Delete(part);
+            throw IoException(fmt::format("{}: {} of {} bytes", name, length, pack.Size));
+        }
+        return DataBundles::HashOf(part);
+    };
+
+    _got += std::max<std::int64_t>(0, Files::Size(part));
+    int fromCdn = DataCdn::Miss;
+    if (DataCdn::Usable(_host))
+        fromCdn = DataCdn::Fetch(
+            _host, DataCdn::Key(pack.Hash, pack.Size, name), pack.Size, part,
+            [this](std::int64_t count) { _got += count; }, _stop);
+    std::string hash = complete();
+    if (hash != pack.Hash && fromCdn != DataCdn::Miss) {
+        DataCdn::Bad(name, fmt::format("wrong content ({})", hash));
+        Files::Delete(part);
+        _got -= pack.Size;
+        hash = complete();
+    }
+    if (hash != pack.Hash) {
+        Files::Delete(part);
+        throw IoException(fmt::format("{} came wrong ({}, server {})", name, hash, pack.Hash));
+    }
+    if (fromCdn == DataCdn::Ok) DataCdn::Good();
+}
+
+PackDownload::Contents PackDownload::FetchContents(const Pack& pack) {
+    const std::string list = pack.Group + ".list", idx = pack.Group + ".idx";
+    std::optional<std::string> text;
+    std::optional<ByteBuffer> index;
+    if (DataCdn::Usable(_host) && pack.ListSize > 0 && pack.ListHash.size() == 16) {
+        if (const auto bytes = DataCdn::GetSmall(_host, DataCdn::Key(pack.ListHash, pack.ListSize, list),
+                                                 pack.ListSize, _stop)) {
+            if (DataCdn::HashOf(*bytes) == pack.ListHash) {
+                DataCdn::Good();
+                text.emplace(bytes->begin(), bytes->end());
+            } else {
+                DataCdn::Bad(list, "wrong content");
+            }
+        }
+        if (text && pack.IdxSize > 0)
+            index = DataCdn::GetSmall(_host, DataCdn::Key(pack.Hash, pack.Size, idx), pack.IdxSize, _stop);
+        if (index && DataCdn::IdxMatches(*index, *text, pack.Size)) {
+            DataCdn::Good();
+        } else if (index) {
+            DataCdn::Bad(idx, "does not match its list");
+            index.reset();
+        }
+    }
+    if (!text) text = GetText("/paks/" + list);
+    if (!index) index = GetBytes("/paks/" + idx);
+    return {std::move(*text), std::move(*index)};
+}
+
+// ---- Plain downloads
+
+void PackDownload::DownloadRange(const std::string& path, std::int64_t to, const std::string& file) {
+    constexpr int mostTries = 20;  // without any progress
+    std::int64_t last = -1;
+    for (int tries = 0;; ++tries) {
+        const std::int64_t have = std::max<std::int64_t>(0, Files::Size(file));
+        if (have > to) return;
+        if (last >= 0 && have > last) tries = 0;
+        try {
+            return DownloadOnce(path, have, to, file);
+        } catch (const std::exception& error) {
+            ThrowIfStopped(_stop);
+            last = have;
+            if (tries >= mostTries) throw;
+            Log::Warning(fmt::format("data download: {}, again", error.what()));
+            SleepUnlessStopped(_stop, std::chrono::seconds(3));
+        }
+    }
+}
+
+void PackDownload::DownloadOnce(const std::string& path, std::int64_t from, std::int64_t to,
+                                const std::string& file) {
+    HttpStream stream(DataLink::Open(_host, {30'000, 30'000, 30'000}, _stop));
+    stream.Send(fmt::format("GET {} HTTP/1.1\r\nHost: {}\r\nRange: bytes={}-{}\r\nConnection: close\r\n\r\n",
+                            path, _host, from, to));
+    const HttpHead head = stream.ReadHead();
+    if (!head.Text.starts_with("HTTP/1.1 206") && !(from == 0 && head.IsOk()))
+        throw IoException(std::string(head.StatusLine()));
+    FileHandle target(file, FileHandle::Mode::Append);
+    ByteBuffer buffer(65536);
+    for (std::int64_t left = to - from + 1; left > 0;) {
+        const auto most = static_cast<std::size_t>(std::min<std::int64_t>(left, 65536));
+        const std::size_t count = stream.Read(std::span(buffer).first(most));
+        if (count == 0) throw IoException("download broke");
+        target.Write(std::span(buffer).first(count));
+        left -= static_cast<std::int64_t>(count);
+        _got += static_cast<std::int64_t>(count);
+    }
+}
+
+ByteBuffer PackDownload::GetBytes(const std::string& path) {
+    HttpStream stream(DataLink::Open(_host, {15'000, 15'000, 15'000}, _stop));
+    stream.Send(fmt::format("GET {} HTTP/1.1\r\nHost: {}\r\nConnection: close\r\n\r\n", path, _host));
+    const HttpHead head = stream.ReadHead();
+    if (!head.IsOk()) throw IoException(fmt::format("{}: {}", path, head.StatusLine()));
+    try {
+        return stream.ReadBody(head.Last("Content-Length").value_or(0));
+    } catch (const HttpStream::ClosedException&) {
+        throw IoException(path + ": cut short");
+    }
+}
+
+std::string PackDownload::GetText(const std::string& path) {
+    const ByteBuffer bytes = GetBytes(path);
+    return {bytes.begin(), bytes.end()};
+}
+
+}  // namespace Velmora::World

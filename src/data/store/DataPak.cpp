@@ -1,0 +1,27 @@
+#include "data/store/DataPak.h"
+
+#include "base/Forever.h"
+#include "data/StartWords.h"
+#include "platform/device/App.h"
+#include "platform/device/Device.h"
+
+namespace Velmora::World {
+
+bool DataPak::On() {
+    static const bool on = Platform::Device::IsPhone() || StartWords::Has("-pak");
+    return on;
+}
+
+std::string DataPak::Root() {
+    static const std::string& root = Forever<std::string>(
+        StartWords::After("-pakroot").value_or(Files::Join(Platform::App::DataFolder, "paks")));
+    return root;
+}
+
+PackStore* DataPak::Store() {
+    if (!On()) return nullptr;
+    static PackStore& store = Forever<PackStore>(Root());
+    return &store;
+}
+
+}  // namespace Velmora::World

@@ -1,0 +1,67 @@
+// The flames out of a car's exhaust pipes while it boosts: small sprites that stay with the pipes.
+//
+//     const auto fire = PortFire::Attach(car);
+//     fire->SetBoostType(3);
+//     fire->On = true;
+#pragma once
+
+#include <vector>
+
+#include "effects/IFxCar.h"
+#include "platform/drawing/MeshRenderer.h"
+
+namespace Velmora::Drive {
+
+class PortFire : public Platform::Component {
+  public:
+    using Car = std::shared_ptr<const IFxCar>;
+
+    // On an object of its own, which the caller destroys in the end.
+    static Platform::Ref<PortFire> Attach(const Car& car);
+    explicit PortFire(Car car);
+
+    bool On = false;
+
+    int BoostType() const { return _type; }
+    void SetBoostType(int type);
+    // The name of its texture; none for a boost without flames.
+    static const char* Sheet(int boostType);
+
+    // Looks for the pipes of the car's model; by itself, it does so for each new model.
+    void FindPorts();
+
+    void LateUpdate() override;
+
+  private:
+    struct Port {
+        Platform::Ref<Platform::SceneObject> Pipe;
+        float Scale;
+        double Last;  // until when it has emitted, in ms; -1 while it doesn't
+    };
+    struct P {
+        std::size_t Port;
+        double Born;
+        Platform::Vec3 Vel;  // in the pipe's frame, units a second
+        float Size;          // half an edge
+    };
+
+    void Emit(double now);
+    void Draw(double now);
+    void Trace() const;
+
+    Car _car;
+    Platform::Ref<Platform::SceneObject> _model;  // whose pipes are known
+    std::vector<Port> _ports;
+    std::vector<P> _live;  // the oldest first
+    bool _idle = false;
+    double _onSince = -1;
+    int _type = 0;
+
+    Platform::Asset<Platform::Mesh> _mesh;
+    Platform::Asset<Platform::Material> _mat;
+    std::vector<Platform::Vec3> _v;
+    std::vector<Platform::Vec2> _uv;
+    std::vector<std::uint32_t> _i;
+};
+
+}  // namespace Velmora::Drive

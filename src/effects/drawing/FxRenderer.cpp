@@ -1,0 +1,129 @@
+// The renderer's frame, its materials and its textures.
+#include "effects/drawing/FxRenderer.h"
+
+#include <algorithm>
+#include <charconv>
+#include <map>
+#include <tuple>
+
+#include "base/Errors.h"
+#include "base/Text.h"
+#include "data/GameData.h"
+#include "formats/Mats.h"
+#include "platform/assets/Resources.h"
+
+namespace Velmora::World::FxPcSys {
+
+using namespace Platform;
+
+FxRenderer::FxRenderer() : _cb(std::make_shared<CommandBuffer>("FxPc")) { _v.reserve(4 * Ring); }
+
+void FxRenderer::BeginFrame(Camera& camera) {
+    if (_cam != Ref<Camera>(&camera)) {
+        Release();
+        _cam = &camera;
+        camera.AfterBlended.push_back(_cb);
+    }
+    Cam.Set(camera);
+    List54.clear();
+    Meshes.clear();
+    _subs.clear();
+    _cb->Clear();
+}
+
+void FxRenderer::Release() {
+    if (_cam) std::erase(_cam->AfterBlended, _cb);
+    _cam = nullptr;
+}
+
+// The block holds what else there is to say.
+void FxRenderer::Record(const MeshAsset& mesh, std::size_t subMesh, const MaterialAsset& look,
+                        std::span<const Mat4> places, int depth, float alphaReference) {
+    _mpb.Set(VolDepth, depth >= 2 ? static_cast<float>(depth) : 0);
+    _mpb.Set(ARef, alphaReference);
+    _cb->Draw(mesh, subMesh, look, 0, places, _mpb);
+    _mpb.Clear();
+}
+
+void FxRenderer::DrawBuiltin(const MeshAsset& mesh, const Asset<Platform::Texture>& texture, int src, int dst,
+                             float alphaReference) {
+    const MaterialAsset state = Mat(true, src, dst, 1, Cull::Off, false);
+    if (!state) return;
+    _mpb.Set(MainTex, texture ? texture : Asset<Platform::Texture>(Texture2D::White()));
+    const Mat4 place;
+    Record(mesh, 0, state, {&place, 1}, 0, alphaReference / 255);
+}
+
+// ---- Materials
+
+int FxRenderer::D3dOp(int o) { return o >= 2 && o <= 5 ? o - 1 : 0; }
+
+FxRenderer::MaterialAsset FxRenderer::Mat(bool blendOn, int src, int dst, int op, Cull cull,
+                                          bool writesDepth) {
+    static std::map<std::tuple<bool, int, int, int, Cull, bool, bool>, MaterialAsset> states;
+    const std::tuple key(blendOn, src, dst, op, cull, writesDepth, Mats::DstAlphaRaw());
+    if (const auto known = states.find(key); known != states.end() && known->second) return known->second;
+    const auto base = Resources::Load<Material>("Materials/FxPc");
+    if (!base) return {};
+    const auto state = Make<Material>(*base);
+    state->Set("_Src", blendOn ? Mats::D3dBlend(src) : 1);
+    state->Set("_Dst", blendOn ? Mats::D3dBlend(dst) : 0);
+    state->Set("_Op", D3dOp(op));
+    state->Set("_Cull", static_cast<int>(cull));
+    state->Set("_ZW", writesDepth ? 1 : 0);
+    return states[key] = state;
+}
+
+FxRenderer::MaterialAsset FxRenderer::MatTex(const MaterialAsset& state,
+                                             const Asset<Platform::Texture>& texture) {
+    static std::map<std::pair<std::uint64_t, std::uint64_t>, MaterialAsset> textured;
+    MaterialAsset& look = textured[{state.Id(), texture.Id()}];
+    if (look) return look;
+    look = Make<Material>(*state);
+    look->Name = "fxpc";
+    look->SetMainTexture(texture);
+    look->IsInstanced = true;
+    return look;
+}
+
+// ---- Textures
+
+// How many slices the text beside a picture gives it.
+static int SlicesOf(const std::string& path) {
+    try {
+        if (!GameData::Exists(path)) return 1;
+        const ByteBuffer bytes = GameData::Bytes(path);
+        const std::string_view text = Trim({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+        int slices = 1;
+        const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), slices);
+        return error == std::errc() && end == text.data() + text.size() ? slices : 1;
+    } catch (const IoException&) {
+        return 1;
+    }
+}
+
+const FxRenderer::SlicedTexture& FxRenderer::Texture(std::string_view name) {
+    static const SlicedTexture none;
+    static std::map<std::string, SlicedTexture, LessIgnoringCase> textures;
+    if (name.empty()) return none;
+    if (const auto known = textures.find(name); known != textures.end()) return known->second;
+    SlicedTexture found;
+    for (const char* folder : {"effect/relement/", "effect/"}) {
+        const std::string path = folder + ToLower(name);
+        found.Picture = GameData::Png(path + ".png");
+        if (!found.Picture) continue;
+        found.Picture->Wrap = WrapMode::Clamp;
+        found.Picture->Filter = FilterMode::Bilinear;
+        found.Depth = SlicesOf(path + ".vol");
+        break;
+    }
+    return textures.emplace(name, found).first->second;
+}
+
+bool FxRenderer::Skipped(std::string_view name) {
+    return std::ranges::any_of(TestSkip, [&](const std::string& part) {
+        return ToLower(name).find(ToLower(part)) != std::string::npos;
+    });
+}
+
+}  // namespace Velmora::World::FxPcSys

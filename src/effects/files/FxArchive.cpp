@@ -1,0 +1,395 @@
+#include "effects/files/FxArchive.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/Errors.h"
+#include "base/Log.h"
+#include "base/Text.h"
+#include "data/GameData.h"
+
+namespace Velmora::World::FxPcSys {
+
+namespace {
+
+struct Text : FxDef {
+    std::string Value;
+};
+
+// Where a particle starts in the slices of its texture, and how fast it runs through them.
+struct AniVol : FxDef {
+    float A = 0, B = 0, C = 0, D = 0;
+    std::uint16_t N = 0;
+};
+
+}  // namespace
+
+std::shared_ptr<const FxNodeDef> FxArchive::Load(std::string_view file) {
+    static std::map<std::string, Held<FxNodeDef>, LessIgnoringCase> cache;
+    if (const auto known = cache.find(file); known != cache.end()) return known->second;
+    Held<FxNodeDef> root;
+    for (const char* folder : {"effect/relement/", "effect/"}) {
+        const std::string path = folder + ToLower(file) + ".0m";
+        if (!GameData::Exists(path)) continue;
+        try {
+            root = FxArchive(GameData::Bytes(path)).ObjAs<FxNodeDef>();
+        } catch (const std::exception& error) {
+            Log::Info("FxPc: " + path + ": " + error.what());
+        }
+        break;
+    }
+    cache.emplace(file, root);
+    return root;
+}
+
+// ---- Records
+
+std::shared_ptr<const FxDef> FxArchive::Obj() {
+    constexpr std::uint16_t isNew = 0x47AA, isBack = 0x47BB;
+    const std::uint16_t tag = _r.U16();
+    if (tag == isBack) {
+        const auto known = _objs.find(_r.U16());
+        return known == _objs.end() ? nullptr : known->second;
+    }
+    if (tag != isNew) throw InvalidDataException(fmt::format("object tag {:x}", tag));
+    const ObjectStream::Level level(_r);
+    const std::uint32_t classId = _r.U32();
+    const std::uint16_t key = _r.U16();
+    return _objs[key] = Body(classId);
+}
+
+template <class T, class F> std::shared_ptr<const T> FxArchive::Ref16(F read) {
+    constexpr std::uint16_t isNew = 0x27AA, isBack = 0x27BB;
+    const std::uint16_t tag = _r.U16(), key = _r.U16();
+    if (tag == isBack) {
+        const auto known = _refs.find(key);
+        return known == _refs.end() ? nullptr : std::dynamic_pointer_cast<const T>(known->second);
+    }
+    if (tag != isNew) throw InvalidDataException(fmt::format("ref tag {:x}", tag));
+    const auto record = std::make_shared<T>();
+    read(*record);
+    _refs[key] = record;
+    return record;
+}
+
+std::shared_ptr<const FxDef> FxArchive::Body(std::uint32_t classId) {
+    switch (classId) {
+        case Adler("Relement"): {
+            const auto node = std::make_shared<FxNodeDef>();
+            Rel(*node);
+            return node;
+        }
+        case Adler("ReTriList"): return Tri9CBAA();
+        case Adler("ReBillboard"): {
+            const auto node = std::make_shared<FxBillboardDef>();
+            Rel(*node);
+            node->Mode190 = _r.I32();
+            return node;
+        }
+        case Adler("ReFx"): return Fx16CC();
+        case Adler("ReParticle"): return Layer391();
+        case Adler("ReCamera"): return Cam();
+        case Adler("ReEmitter"): return EmitterE12F17();
+        case Adler("ParticleTexAniVol"): {
+            const auto animation = std::make_shared<AniVol>();
+            for (float* value : {&animation->A, &animation->B, &animation->C, &animation->D})
+                *value = _r.F32();
+            animation->N = _r.U16();
+            return animation;
+        }
+        case Adler("ParticleTexAniSeq"):
+            _r.Skip(4);
+            Arr8();
+            return std::make_shared<FxDef>();
+        case Adler("AlphaProperty"): {
+            const auto alpha = std::make_shared<FxAlphaDef>();
+            alpha->Blend0C = _r.U8();
+            alpha->Src10 = _r.U32(), alpha->Dst14 = _r.U32();
+            alpha->Test18 = _r.U8();
+            alpha->Func1C = _r.U32();
+            alpha->Ref20 = _r.U8();
+            return alpha;
+        }
+        case Adler("BackFaceProperty"): {
+            const auto back = std::make_shared<FxBackDef>();
+            back->Mode0C = _r.U32();
+            return back;
+        }
+        case Adler("ZBufProperty"): {
+            const auto depth = std::make_shared<FxZBufDef>();
+            depth->Func0C = _r.U32();
+            depth->Write10 = _r.U8();
+            return depth;
+        }
+        case Adler("TexProperty"): return Tex938DE();
+        case Adler("FloatTontroller"): return FloatA549();
+        case Adler("PRSTontroller"): return PrsB7E1();
+        case Adler("VisTontroller"): return Vis();
+        case Adler("MtlProperty"): return Mtl8698E();
+        default: throw NotSupportedException(fmt::format("class {:08x}", classId));
+    }
+}
+
+// A text tree; nothing of it counts but the version of some.
+std::string FxArchive::Area() {
+    const ObjectStream::Level level(_r);
+    _r.Str();
+    std::string version = _r.Str();
+    for (std::uint32_t left = _r.U32(); left > 0; --left) _r.Str(), _r.Str();
+    for (std::uint32_t left = _r.U32(); left > 0; --left) Area();
+    return version;
+}
+std::string FxArchive::AreaVer() {
+    const auto version = Ref16<Text>([this](Text& text) { text.Value = Area(); });
+    return version ? version->Value : "";
+}
+std::string FxArchive::TexName() {
+    const auto name = Ref16<Text>([this](Text& text) { text.Value = _r.Str(); });
+    return name ? name->Value : "";
+}
+
+FxKeys8 FxArchive::Arr8() {
+    FxKeys8 keys;
+    ByteReader pairs(_r.Take(std::size_t{_r.U16()} * 8));
+    while (pairs.Remaining() > 0) keys.T.push_back(pairs.U32()), keys.V.push_back(pairs.U32());
+    return keys;
+}
+
+// ---- Nodes
+
+// References let a small file name one thing over and over, or hang nodes in an endless chain.
+static void Grow(FxNodeDef& node, std::uint64_t by) {
+    constexpr std::uint64_t most = 4096;
+    node.TreeSize += by;
+    if (node.TreeSize > most)
+        throw InvalidDataException(fmt::format("more than {} nodes and emitters", most));
+}
+
+void FxArchive::Rel(FxNodeDef& node) {
+    node.Name = _r.Str();
+    for (std::uint32_t left = _r.U32(); left > 0; --left)
+        if (auto child = ObjAs<FxNodeDef>()) {
+            Grow(node, child->TreeSize);
+            node.Children.push_back(std::move(child));
+        }
+    for (float& element : node.R2C) element = _r.F32();
+    node.T50 = _r.V3(), node.S5C = _r.V3();
+    node.Box68 = _r.V3(), node.Box74 = _r.V3();
+    node.B80 = _r.U8();
+    _r.Skip(28);
+    node.BA0 = _r.U8();
+    for (int slot = 0; slot < 10; ++slot)
+        if (const auto property = ObjIfSet<FxDef>()) Keep(node, property);
+    SkipArea();
+    ObjIfSet<FxDef>();
+}
+
+void FxArchive::Keep(FxNodeDef& node, const Held<FxDef>& property) {
+    const auto fits = [&]<class T>(Held<T>& slot) {
+        auto own = std::dynamic_pointer_cast<const T>(property);
+        if (!own) return false;
+        slot = std::move(own);
+        return true;
+    };
+    static_cast<void>(fits(node.PrsA8) || fits(node.VisA4) || fits(node.TexC0) || fits(node.Alpha) ||
+                      fits(node.Back) || fits(node.ZBuf) || fits(node.Mtl) || fits(node.FloatSlot));
+}
+
+std::shared_ptr<const FxDef> FxArchive::Tri9CBAA() {
+    const auto node = std::make_shared<FxTriDef>();
+    Rel(*node);
+    _r.Skip(12);
+    node->Tri = Ref16<FxTriData>([this](FxTriData& data) { TriDD955B(data); });
+    return node;
+}
+
+void FxArchive::TriDD955B(FxTriData& data) {
+    const std::size_t n = _r.U16();
+    const auto fill = [&]<class T>(std::vector<T>& values, std::size_t count) {
+        const auto bytes = _r.Take(count * sizeof(T));
+        values.resize(count);
+        if (count) std::memcpy(values.data(), bytes.data(), bytes.size());
+    };
+    if (_r.U8()) fill(data.Pos, n);
+    if (_r.U8()) _r.Skip(n * 12);
+    if (_r.U8()) fill(data.Col, n);
+    const std::size_t sets = _r.U16();
+    if (sets) fill(data.Uv, n), _r.Skip((sets - 1) * n * 8);
+    fill(data.Idx, _r.U16());
+}
+
+std::shared_ptr<const FxDef> FxArchive::Fx16CC() {
+    const auto node = std::make_shared<FxFxDef>();
+    Rel(*node);
+    _r.Skip(12);
+    node->Layers1B8 = _r.U32();
+    node->Length1C8 = _r.U32();
+    node->B1BE = _r.U8();
+    SkipArea();
+    return node;
+}
+
+std::shared_ptr<const FxDef> FxArchive::Layer391() {
+    const auto node = std::make_shared<FxLayerDef>();
+    Rel(*node);
+    node->S19C = _r.U32(), node->E1A0 = _r.U32();
+    node->World1BC = _r.U8(), node->Keep1BD = _r.U8(), node->Stop1BE = _r.U8();
+    node->Col1A4 = Arr8(), node->Alpha1B0 = Arr8();
+    for (std::uint32_t left = _r.U32(); left > 0; --left)
+        if (auto emitter = ObjAs<FxEmitterDef>()) {
+            Grow(*node, 1);
+            node->Emitters1C0.push_back(std::move(emitter));
+        }
+    SkipArea();
+    return node;
+}
+
+std::shared_ptr<const FxDef> FxArchive::Cam() {
+    const auto node = std::make_shared<FxNodeDef>();
+    Rel(*node);
+    _r.Skip(1);
+    for (int i = 0; i < 3; ++i) _r.Skip(4), ObjIfSet<FxDef>();
+    return node;
+}
+
+std::shared_ptr<const FxDef> FxArchive::EmitterE12F17() {
+    const auto emitter = std::make_shared<FxEmitterDef>();
+    FxEmitterDef& e = *emitter;
+    e.Name = _r.Str();
+    for (auto* value : {&e.Life10, &e.LifeRand14, &e.Int18, &e.IntRand1C, &e.Count20, &e.MaxEmit24})
+        *value = _r.U32();
+    e.World28 = _r.U8(), e.Shape29 = _r.U8();
+    e.Size2C = _r.V3(), e.In38 = _r.V3(), e.Offset44 = _r.V3();
+    e.DirShape50 = _r.U8();
+    e.Dir54 = _r.V3();
+    e.Cone60 = _r.F32(), e.Speed64 = _r.F32(), e.SpeedR68 = _r.F32();
+    e.SizeMin6C = _r.V3(), e.SizeR78 = _r.V3();
+    e.W84 = Arr8(), e.H90 = Arr8(), e.S9C = Arr8();
+    e.RotA8 = _r.F32(), e.RotRAC = _r.F32(), e.SpinB0 = _r.F32(), e.SpinRB4 = _r.F32();
+    e.NegB8 = _r.U16();
+    e.AccBC = _r.V3();
+    e.HomingC8 = _r.U8();
+    e.ColCC = _r.U32(), e.ColD0 = _r.U32();
+    e.ColD4 = Arr8(), e.AlphaE0 = Arr8();
+    e.BlendEC = _r.U8(), e.SrcED = _r.U8(), e.DstEE = _r.U8();
+    if (_r.U8()) e.TexF0 = TexName();
+    if (_r.U8()) e.VolF4 = TexName();
+    e.U0F8 = _r.F32(), e.V0FC = _r.F32(), e.U1100 = _r.F32(), e.V1104 = _r.F32();
+    ByteReader uvKeys(_r.Take(std::size_t{_r.U16()} * 12));
+    while (uvKeys.Remaining() > 0) {
+        const auto time = static_cast<float>(uvKeys.U32());
+        const float u = uvKeys.F32();
+        e.Uv108.push_back({time, u, uvKeys.F32()});
+    }
+    if (_r.U8()) Obj(), e.HasSeq114 = true;
+    if (const auto animation = ObjIfSet<AniVol>()) {
+        e.HasAni118 = true;
+        e.Ani0C = animation->A, e.AniR10 = animation->B;
+        e.Spd14 = animation->C, e.SpdR18 = animation->D;
+        e.Neg1C = animation->N;
+    }
+    e.Align11C = _r.U8();
+    if (_r.U8()) Obj(), e.HasObj128 = true;
+    if (_r.U8()) {
+        const std::string version = AreaVer();
+        e.Pivot11D = _r.U8(), e.Strat11E = _r.U8();
+        if (version == "1") e.Extra120 = _r.F32(), _r.Skip(1);
+    }
+    return emitter;
+}
+
+// ---- Properties
+
+std::shared_ptr<const FxDef> FxArchive::Tex938DE() {
+    const auto texture = std::make_shared<FxTexDef>();
+    if (_r.U8()) texture->File = TexName();
+    if (_r.U8()) TexName();
+    _r.Skip(38);
+    for (auto& slot : texture->Uv40) slot = ObjIfSet<FxFloatDef>();
+    _r.Skip(8);
+    texture->Alpha15C = ObjIfSet<FxFloatDef>();
+    SkipArea();
+    return texture;
+}
+
+std::shared_ptr<const FxDef> FxArchive::Mtl8698E() {
+    const auto material = std::make_shared<FxMtlDef>();
+    _r.Skip(25);
+    for (auto& slot : material->Ctl) slot = ObjIfSet<FxFloatDef>();
+    return material;
+}
+
+// ---- Controllers
+
+void FxArchive::Base(FxCtlDef& controller) {
+    _r.Skip(4);
+    controller.Cycle10 = _r.U32();
+    _r.Skip(8);
+    controller.Freq14 = _r.F32();
+    controller.Phase18 = _r.U32(), controller.Begin1C = _r.U32(), controller.End20 = _r.U32();
+}
+
+std::shared_ptr<const FxDef> FxArchive::FloatA549() {
+    const auto controller = std::make_shared<FxFloatDef>();
+    Base(*controller);
+    controller->Keys40 = Track(0);
+    return controller;
+}
+
+std::shared_ptr<const FxDef> FxArchive::PrsB7E1() {
+    const auto controller = std::make_shared<FxPrsDef>();
+    Base(*controller);
+    if (_r.U8()) controller->Pos40 = Track(1);
+    if (_r.U8()) controller->Rot44 = Track(2);
+    if (_r.U8()) controller->Scl48 = Track(1);
+    _r.Skip(24);
+    return controller;
+}
+
+std::shared_ptr<const FxDef> FxArchive::Vis() {
+    const auto controller = std::make_shared<FxVisDef>();
+    Base(*controller);
+    controller->Keys = Ref16<FxVisKeys>([this](FxVisKeys& keys) {
+        constexpr std::uint32_t onlyType = 3;
+        if (const std::uint32_t type = _r.U32(); type != onlyType)
+            throw NotSupportedException(fmt::format("vis key type {}", type));
+        ByteReader pairs(_r.Take(std::uint64_t{_r.U32()} * 5));
+        while (pairs.Remaining() > 0) keys.T.push_back(pairs.U32()), keys.On.push_back(pairs.U8());
+    });
+    return controller;
+}
+
+std::shared_ptr<const FxTrack> FxArchive::Track(int row) {
+    return Ref16<FxTrack>([&](FxTrack& track) {
+        const std::uint32_t type = _r.U32();
+        Keys(track, row, type, _r.U32());
+    });
+}
+
+void FxArchive::Keys(FxTrack& track, int row, std::uint32_t type, std::uint32_t n) {
+    const int size = KeySize(row, type);
+    track.Row = row, track.Type = type;
+    if (size == ObjectStream::Compound) {
+        _r.Skip(row == 2 ? 20 : 16);
+        track.Axes.resize(3);
+        for (FxTrack& axis : track.Axes) {
+            const std::uint32_t axisType = _r.U32();
+            Keys(axis, 0, axisType, _r.U32());
+        }
+        return;
+    }
+    if (row == 2) throw NotSupportedException(fmt::format("rotation key type {}", type));
+    const KeyTrack keys = _r.ReadKeys(row, type, n);
+    const std::size_t values = row == 1 ? 3 : 1;
+    track.T.reserve(n), track.V.reserve(values * n);
+    for (std::size_t i = 0; i < n; ++i) {
+        track.T.push_back(static_cast<std::uint32_t>(keys.Time(i)));
+        for (std::size_t part = 0; part < values; ++part) track.V.push_back(keys.Value(i, part));
+        if (row != 0 || (type != 0 && type != 6)) continue;
+        track.A.push_back(keys.Value(i, 1)), track.B.push_back(keys.Value(i, 2));
+        if (type == 6) track.C.push_back(keys.Value(i, 3)), track.D.push_back(keys.Value(i, 4));
+    }
+}
+
+}  // namespace Velmora::World::FxPcSys

@@ -1,0 +1,68 @@
+// Reads effect archives: object streams that hold one tree of nodes each.
+#pragma once
+
+#include <map>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "effects/files/FxDefs.h"
+#include "formats/ObjectStream.h"
+
+namespace Velmora::World::FxPcSys {
+
+class FxArchive {
+  public:
+    // The root of an effect, by its name without regard to case; none for a missing or damaged file. Every
+    // answer is kept for good. For the main thread.
+    static std::shared_ptr<const FxNodeDef> Load(std::string_view file);
+
+    // The number of a class in the files.
+    static constexpr std::uint32_t Adler(std::string_view name) { return ObjectStream::ClassId(name); }
+
+    explicit FxArchive(std::span<const std::uint8_t> bytes) : _r(bytes) {}
+    // The next object, or none for a reference to one that there is not. Throws for damaged bytes.
+    std::shared_ptr<const FxDef> Obj();
+
+    // Bytes of a key, or ObjectStream::Compound.
+    static int KeySize(int row, std::uint32_t type) { return ObjectStream::KeySize(row, type); }
+    // Fills the track from its keys, which start here.
+    void Keys(FxTrack& track, int row, std::uint32_t type, std::uint32_t n);
+
+  private:
+    template <class T> using Held = std::shared_ptr<const T>;
+
+    Held<FxDef> Body(std::uint32_t classId);
+    template <class T> Held<T> ObjAs() { return std::dynamic_pointer_cast<const T>(Obj()); }
+    template <class T> Held<T> ObjIfSet() { return _r.U8() ? ObjAs<T>() : nullptr; }
+    // A record within a body, which a later one may name.
+    template <class T, class F> Held<T> Ref16(F read);
+
+    void Rel(FxNodeDef& node);
+    void Keep(FxNodeDef& node, const Held<FxDef>& property);
+    Held<FxDef> Tri9CBAA();
+    Held<FxDef> Fx16CC();
+    Held<FxDef> Layer391();
+    Held<FxDef> Cam();
+    Held<FxDef> EmitterE12F17();
+    Held<FxDef> Tex938DE();
+    Held<FxDef> Mtl8698E();
+    Held<FxDef> FloatA549();
+    Held<FxDef> PrsB7E1();
+    Held<FxDef> Vis();
+    void Base(FxCtlDef& controller);
+    void TriDD955B(FxTriData& data);
+    FxKeys8 Arr8();
+    Held<FxTrack> Track(int row);
+    std::string TexName();
+    std::string AreaVer();
+    void SkipArea() {
+        if (_r.U8()) AreaVer();
+    }
+    std::string Area();
+
+    ObjectStream _r;
+    std::map<std::uint16_t, Held<FxDef>> _objs, _refs;
+};
+
+}  // namespace Velmora::World::FxPcSys

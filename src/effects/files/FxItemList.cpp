@@ -1,0 +1,153 @@
+#include "effects/files/FxItemList.h"
+
+#include <algorithm>
+#include <cstring>
+#include <span>
+#include <utility>
+
+#include "base/Scan.h"
+#include "base/Text.h"
+#include "data/GameData.h"
+#include "effects/files/FxTags.h"
+
+namespace Velmora::World::FxPcSys {
+
+using Platform::Vec3;
+
+std::string EffectListText() {
+    const std::string path = "effect/relement/relementeffect.xml";
+    if (!GameData::Exists(path)) return "";
+    const ByteBuffer bytes = GameData::Bytes(path);
+    std::u16string text(bytes.size() / 2, u'\0');
+    if (!text.empty()) std::memcpy(text.data(), bytes.data(), text.size() * 2);
+    return WithoutComments(ToUtf8(text));
+}
+
+const FxItemList& FxItemList::Load5E2201() {
+    static FxItemList list;
+    static bool isRead = false;
+    if (!std::exchange(isRead, true)) list.Read(EffectListText());
+    return list;
+}
+
+FxItemList::Item FxItemList::Find(std::string_view name) const {
+    const auto found = _2C.find(name);
+    return found == _2C.end() ? nullptr : found->second;
+}
+const std::vector<std::string>* FxItemList::Group(std::string_view name) const {
+    const auto found = _44.find(name);
+    return found == _44.end() ? nullptr : &found->second;
+}
+
+// ---- Reading
+
+namespace {
+
+using Presets = std::map<std::string, FxItem, LessIgnoringCase>;
+
+// The names of types, by their numbers from 1 on.
+constexpr std::string_view Attaches[] = {"kAttatchWheel0",  "kAttatchWheel0n",   "kAttatchWheel1",
+                                         "kAttatchWheel1n", "kAttatchWheel2",    "kAttatchWheel3",
+                                         "kAttatchLamp",    "kAttatchPlate",     "kAttatchPort0",
+                                         "kAttatchPort1",   "kAttatchHeadLight", "kAttatchRearLight"};
+constexpr std::string_view Positions[] = {"kPosType_X",  "kPosType_Y",  "kPosType_XY", "kPosType_Z",
+                                          "kPosType_XZ", "kPosType_YZ", "kPosType_XYZ"};
+constexpr std::string_view Rotations[] = {"kRotType_X", "kRotType_Y",  "", "kRotType_Z", "",
+                                          "",           "kRotType_XYZ"};
+constexpr std::string_view Scales[] = {"kSclType_X11", "kSclType_1Y1", "kSclType_XY1", "kSclType_11Z",
+                                       "kSclType_X1Z", "kSclType_1YZ", "kSclType_XYZ", "kSclType_XXX",
+                                       "kSclType_YYY", "kSclType_ZZZ"};
+
+std::string_view Attr(std::string_view attributes, std::string_view name) {
+    return AttributeIn(attributes, name).value_or("");
+}
+
+std::uint8_t TypeOf(std::span<const std::string_view> names, std::string_view attributes,
+                    std::string_view name) {
+    const std::string_view type = Attr(attributes, name);
+    const auto found = std::ranges::find(names, type);
+    return type.empty() || found == names.end() ? 0 : static_cast<std::uint8_t>(found - names.begin() + 1);
+}
+
+FxItem E0EFD(std::string_view attributes, std::string_view body, const Presets& presets) {
+    FxItem item;
+    const auto presetName = AttributeIn(attributes, "preset");
+    const auto preset = presetName ? presets.find(*presetName) : presets.end();
+    if (preset != presets.end()) item = preset->second;
+    item.Name = Attr(attributes, "name"), item.File30 = Attr(attributes, "fileName");
+    if (preset != presets.end()) return item;
+
+    item.Attach10 = TypeOf(Attaches, attributes, "attatchType");
+    item.Pos21 = TypeOf(Positions, attributes, "posType");
+    item.Rot22 = TypeOf(Rotations, attributes, "rotType");
+    item.Scl23 = TypeOf(Scales, attributes, "sclType");
+    item.Loop11 = Attr(attributes, "loop") == "true";
+    item.UpdatePrs20 = Attr(attributes, "updatePRS") != "false";
+    if (const auto offset = Words(Attr(attributes, "posOffset")); offset.size() == 3)
+        item.Off24 = {NumberIn<float>(offset[0]), NumberIn<float>(offset[1]), NumberIn<float>(offset[2])};
+
+    std::size_t at = 0;
+    while (const auto step = NextTag(body, at, "seq")) {
+        const auto next = AttributeIn(step->Attributes, "next");
+        item.Seq34.push_back({std::string(Attr(step->Attributes, "fileName")),
+                              next ? NumberIn<unsigned>(*next) : FxItem::End,
+                              Attr(step->Attributes, "loop") == "true"});
+    }
+    at = 0;
+    while (const auto row = NextTag(body, at, "val")) {
+        const auto v = Words(Attr(row->Attributes, "v"));
+        if (v.size() != 4) continue;
+        item.Speed14.push_back(
+            {NumberIn<float>(AttributeIn(row->Attributes, "s").value_or("0")),
+             {NumberIn<float>(v[0]), NumberIn<float>(v[1]), NumberIn<float>(v[2]), NumberIn<float>(v[3])}});
+    }
+    return item;
+}
+
+}  // namespace
+
+void FxItemList::Read(std::string_view text) {
+    Presets presets;
+    std::size_t at = 0;
+    while (const auto tag = NextTag(text, at, "preset")) {
+        FxItem preset = E0EFD(tag->Attributes, "", {});
+        presets.insert_or_assign(preset.Name, std::move(preset));
+    }
+
+    at = 0;
+    while (const auto tag = NextTag(text, at, "effectItem")) {
+        const auto body = tag->HasBody ? BodyOf(text, at, "effectItem") : "";
+        if (!body) continue;
+        auto item = std::make_shared<FxItem>(E0EFD(tag->Attributes, *body, presets));
+        if (AttributeIn(tag->Attributes, "name")) _2C.insert_or_assign(item->Name, item);
+    }
+
+    at = 0;
+    while (const auto tag = NextTag(text, at, "effectGroup")) {
+        const auto name = AttributeIn(tag->Attributes, "name", Match::Ending);
+        const auto body = name ? BodyOf(text, at, "effectGroup") : std::nullopt;
+        if (!body) continue;
+        std::vector<std::string> names;
+        std::size_t within = 0;
+        while (const auto item = NextTag(*body, within, "item", true))
+            if (const auto known = AttributeIn(item->Attributes, "name", Match::EndingInAnyCase))
+                names.emplace_back(*known);
+        _44.insert_or_assign(std::string(*name), std::move(names));
+    }
+
+    const auto lamp = presets.find("equipLamp");
+    at = 0;
+    while (const auto tag = NextTag(text, at, "equipffect", true)) {
+        const auto part = AttributeIn(tag->Attributes, "partName"),
+                   file = AttributeIn(tag->Attributes, "fileName");
+        if (!part || !file || lamp == presets.end()) continue;
+        auto item = std::make_shared<FxItem>(lamp->second);
+        item->Name = "Equip_Lamp_" + std::string(*part), item->File30 = *file;
+        item->UpdatePrs20 = true;
+        item->Speed14.clear(), item->Seq34.clear();
+        _2C.insert_or_assign(item->Name, item);
+        _44.insert_or_assign(item->Name, std::vector{item->Name});
+    }
+}
+
+}  // namespace Velmora::World::FxPcSys

@@ -1,0 +1,148 @@
+#include "formats/KqModel.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/Errors.h"
+#include "formats/ObjectStream.h"
+
+namespace Velmora::World {
+
+using Platform::Vec2;
+using Platform::Vec3;
+
+namespace {
+
+constexpr std::uint32_t modelClass = ObjectStream::ClassId("ReCarData"),
+                        controllerClass = ObjectStream::ClassId("PRSTontroller");
+
+constexpr float narrowest = 0.00001f;  // between two keys
+
+// ---- Rotation keys
+
+float TimeOf(const KeyTrack& axis, std::size_t key) { return static_cast<float>(axis.Time(key)) / 1000; }
+
+float Axis(const KeyTrack& axis, float t) {
+    const std::size_t count = axis.Count();
+    if (count == 0) return 0;
+    if (t <= TimeOf(axis, 0)) return axis.Value(0);
+    for (std::size_t i = 0; i + 1 < count; ++i) {
+        const float from = TimeOf(axis, i), to = TimeOf(axis, i + 1);
+        if (to <= t) continue;
+        return axis.Value(i) +
+               (axis.Value(i + 1) - axis.Value(i)) * (t - from) / std::max(to - from, narrowest);
+    }
+    return axis.Value(count - 1);
+}
+
+// All times at which an axis has a key, each with the three angles.
+void ReadAngles(ObjectStream& in, KqModel::Part& part) {
+    const auto axes = in.ReadCompound(2);
+    for (const KeyTrack& axis : axes)
+        for (std::size_t i = 0; i < axis.Count(); ++i) part.T.push_back(TimeOf(axis, i));
+    std::ranges::sort(part.T);
+    part.T.erase(std::unique(part.T.begin(), part.T.end()), part.T.end());
+    for (const float t : part.T) part.Euler.push_back({Axis(axes[0], t), Axis(axes[1], t), Axis(axes[2], t)});
+}
+
+void ReadPartController(ObjectStream& in, KqModel::Part& part) {
+    const auto header = in.ReadHeader();
+    if (!header.IsNew) return;
+    if (header.ClassId != controllerClass)
+        throw NotSupportedException(fmt::format("part controller 0x{:08x}", header.ClassId));
+    in.Skip(32);
+    if (in.U8()) in.SkipTrack(1);
+    if (in.U8() && in.ReadInlineHeader().IsNew) {
+        const std::uint32_t type = in.U32(), count = in.U32();
+        if (ObjectStream::KeySize(2, type) == ObjectStream::Compound)
+            ReadAngles(in, part);
+        else
+            in.SkipKeys(2, type, count);
+    }
+    if (in.U8()) in.SkipTrack(1);
+    in.Skip(24);
+}
+
+// ---- The model
+
+// Groups of n records, each with a number in front, up to the number 0xFF.
+template <class F> void ReadGroups(ObjectStream& in, F readRecord) {
+    for (int group; (group = in.U8()) != 0xFF;) {
+        const int count = in.U8();
+        for (int i = 0; i < count; ++i) readRecord(group, i);
+    }
+}
+
+template <class T, class F> void ReadArray(ObjectStream& in, std::vector<T>& values, F read) {
+    values.resize(in.U16());
+    for (T& value : values) value = read();
+}
+
+KqModel ReadModel(ObjectStream& in) {
+    KqModel model;
+    in.Skip(1);
+    ReadGroups(in, [&](int slot, int index) {
+        KqModel::Part& part = model.Parts.emplace_back();
+        part.Slot = slot;
+        part.Index = index;
+        in.Skip(2 + 9 * 4);
+        part.Pivot = in.V3();
+        in.Skip(3 * 4 + 96);
+        if (in.U8()) ReadPartController(in, part);
+    });
+    ReadGroups(in, [&](int kind, int) {
+        float m[12];  // three rows, the position last in each
+        for (float& value : m) value = in.F32();
+        const auto scale = [&m](int column) {
+            return std::sqrt(m[column] * m[column] + m[column + 4] * m[column + 4] +
+                             m[column + 8] * m[column + 8]);
+        };
+        model.Mounts.emplace_back(kind, Vec3{m[3], m[7], m[11]});
+        model.MountScales.push_back({scale(0), scale(1), scale(2)});
+    });
+    ReadArray(in, model.Submeshes, [&] {
+        std::uint16_t w[14];
+        for (std::uint16_t& word : w) word = in.U16();
+        return KqModel::Submesh{w[0] & 0xFF, w[0] >> 8, w[1] & 0xFF, w[2], w[3], w[5], w[13]};
+    });
+    model.BoundsMin = in.V3();
+    model.BoundsMax = in.V3();
+    ReadArray(in, model.Positions, [&] { return in.V3(); });
+    ReadArray(in, model.Normals, [&] { return in.V3(); });
+    ReadArray(in, model.Colors, [&] { return in.U32(); });
+    ReadArray(in, model.Uvs, [&] {
+        const float u = in.F32();
+        return Vec2{u, in.F32()};
+    });
+    ReadArray(in, model.Indices, [&] { return int{in.U16()}; });
+    for (const KqModel::Submesh& piece : model.Submeshes) {
+        const auto end =
+            std::min(model.Indices.size(), static_cast<std::size_t>(piece.FirstIndex + piece.IndexCount));
+        for (auto i = static_cast<std::size_t>(piece.FirstIndex); i < end; ++i)
+            model.Indices[i] += piece.FirstVertex;
+    }
+    return model;
+}
+
+}  // namespace
+
+Vec3 KqModel::Part::At(float t) const {
+    if (T.empty()) return {};
+    if (t <= T[0]) return Euler[0];
+    const auto next = static_cast<std::size_t>(std::ranges::upper_bound(T, t) - T.begin());
+    if (next == T.size()) return Euler.back();
+    const Vec3 &from = Euler[next - 1], &to = Euler[next];
+    return from + (to - from) * ((t - T[next - 1]) / std::max(T[next] - T[next - 1], narrowest));
+}
+
+KqModel KqModel::Load(std::span<const std::uint8_t> bytes) {
+    ObjectStream in(bytes);
+    const auto header = in.ReadHeader();
+    if (header.IsNew && header.ClassId == modelClass) return ReadModel(in);
+    if (header.IsNew && header.ClassId != controllerClass) in.RefuseClass(header.ClassId);
+    throw InvalidDataException("no model object");
+}
+
+}  // namespace Velmora::World

@@ -1,0 +1,86 @@
+#include "formats/Kqt.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <bit>
+#include <map>
+#include <string_view>
+
+#include "base/ByteReader.h"
+#include "base/Forever.h"
+#include "base/Log.h"
+#include "data/GameData.h"
+#include "data/StartWords.h"
+#include "platform/device/Device.h"
+
+namespace Velmora::World {
+
+using Platform::Texture;
+using Platform::Texture2D;
+using Platform::TextureFormat;
+
+bool Kqt::Supported() {
+    static const bool isOn = [] {
+        const bool on = !StartWords::Has("-nokqt") && Platform::Device::HasAstc;
+        Log::Info(std::string("kqt: compressed map textures ") + (on ? "on" : "off (PNG)"));
+        return on;
+    }();
+    return isOn;
+}
+
+std::optional<std::string> Kqt::For(const std::string& relPng) {
+    constexpr std::string_view ending = ".png";
+    if (!Supported()) return {};
+    std::string path = relPng;
+    if (path.ends_with(ending)) path.replace(path.size() - ending.size(), ending.size(), ".kqt");
+    return GameData::Exists(path) ? std::optional(path) : std::nullopt;
+}
+
+// The head alone, whatever follows it.
+static std::optional<Texture::Shape> ReadHead(std::span<const std::uint8_t> bytes) {
+    constexpr std::string_view magic = "KQT1";
+    if (bytes.size() < Kqt::HeadSize || !std::ranges::equal(bytes.first(magic.size()), magic)) return {};
+    ByteReader in(bytes.subspan(magic.size()));
+    const int width = in.U16(), height = in.U16(), format = in.I32();
+    const bool isAstc = format >= int(TextureFormat::Astc4x4) && format <= int(TextureFormat::Astc12x12);
+    const Texture::Shape shape{
+        .Width = width, .Height = height, .Format = TextureFormat(format), .Levels = in.U8()};
+    const int mostLevels = std::bit_width(static_cast<unsigned>(std::max(width, height)));
+    if (!isAstc || width == 0 || height == 0 || shape.Levels == 0 || shape.Levels > mostLevels) return {};
+    return shape;
+}
+
+std::optional<Texture::Shape> Kqt::Head(std::span<const std::uint8_t> bytes) {
+    const auto shape = ReadHead(bytes);
+    return shape && shape->BytesPerLayer() == bytes.size() - HeadSize ? shape : std::nullopt;
+}
+
+Kqt::TextureAsset Kqt::Make(std::span<const std::uint8_t> bytes) {
+    const auto shape = ReadHead(bytes);
+    if (!shape) return nullptr;
+    const auto pixels = bytes.subspan(HeadSize);
+    if (pixels.size() != shape->BytesPerLayer()) {
+        Log::Warning(fmt::format("kqt: size {} of {}", pixels.size(), shape->BytesPerLayer()));
+        return nullptr;
+    }
+    const auto texture = Platform::Make<Texture2D>(*shape);
+    texture->SetBytes(pixels);
+    texture->Wrap = Platform::WrapMode::Repeat;
+    texture->Filter = Platform::FilterMode::Trilinear;
+    texture->Anisotropy = 4;
+    texture->UploadAsIs();
+    texture->DropPixels();
+    return texture;
+}
+
+Kqt::TextureAsset Kqt::Png(const std::string& relPng) {
+    static auto& cache = Forever<std::map<std::string, TextureAsset>>();
+    const auto path = For(relPng);
+    if (!path) return GameData::Png(relPng);
+    if (const auto known = cache.find(*path); known != cache.end() && known->second) return known->second;
+    TextureAsset texture = Make(GameData::Bytes(*path));
+    return cache[*path] = texture ? texture : GameData::Png(relPng);
+}
+
+}  // namespace Velmora::World

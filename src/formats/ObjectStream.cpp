@@ -1,0 +1,88 @@
+#include "formats/ObjectStream.h"
+
+#include <fmt/format.h>
+
+#include "base/Errors.h"
+#include "base/Text.h"
+
+namespace Velmora::World {
+
+ObjectStream::Header ObjectStream::ReadHeader() {
+    const std::size_t start = Position();
+    const std::uint16_t tag = U16();
+    if (tag != newTag && tag != backTag)
+        throw InvalidDataException(fmt::format("object tag 0x{:x} at {}", tag, start));
+    const bool isNew = tag == newTag;
+    const std::uint32_t classId = isNew ? U32() : 0;
+    return {isNew, classId, _keys == Keys::Of16Bits ? U16() : U32()};
+}
+
+void ObjectStream::RefuseClass(std::uint32_t classId) const {
+    throw NotSupportedException(fmt::format("class 0x{:08x} at {}", classId, Position()));
+}
+
+ObjectStream::Header ObjectStream::ReadInlineHeader() {
+    const std::uint16_t tag = U16();
+    if (tag != newInlineTag && tag != backInlineTag)
+        throw InvalidDataException(fmt::format("track tag 0x{:x}", tag));
+    return {tag == newInlineTag, 0, U16()};
+}
+
+std::string ObjectStream::Str() {
+    const std::uint32_t count = U32();
+    const auto bytes = Take(std::uint64_t{count} * 2);
+    std::u16string text(count, u'\0');
+    if (count) std::memcpy(text.data(), bytes.data(), bytes.size());
+    return ToUtf8(text);
+}
+
+Platform::Vec3 ObjectStream::V3() {
+    const float x = F32(), y = F32();
+    return {x, y, F32()};
+}
+
+int ObjectStream::KeySize(int row, std::uint32_t type) {
+    constexpr int none = 0;
+    constexpr int sizes[3][7] = {{16, 8, 20, 8, none, none, 24},
+                                 {40, 16, 28, 16, none, Compound, none},
+                                 {20, 20, 32, 20, Compound, none, none}};
+    const int size = type < std::size(sizes[0]) ? sizes[row][type] : none;
+    if (size == none) throw NotSupportedException(fmt::format("key type {} row {}", type, row));
+    return size;
+}
+
+KeyTrack ObjectStream::ReadKeys(int row, std::uint32_t type, std::uint32_t count) {
+    const auto size = static_cast<std::size_t>(KeySize(row, type));
+    return {type, size, Take(std::uint64_t{count} * size)};
+}
+
+std::array<KeyTrack, 3> ObjectStream::ReadCompound(int row) {
+    Skip(row == 2 ? 20 : 16);
+    std::array<KeyTrack, 3> axes;
+    for (KeyTrack& axis : axes) {
+        const std::uint32_t type = U32();
+        axis = ReadKeys(0, type, U32());
+    }
+    return axes;
+}
+
+void ObjectStream::SkipKeys(int row, std::uint32_t type, std::uint32_t count) {
+    if (KeySize(row, type) == Compound)
+        ReadCompound(row);
+    else
+        ReadKeys(row, type, count);
+}
+
+void ObjectStream::SkipTrack(int row) {
+    if (!ReadInlineHeader().IsNew) return;
+    const std::uint32_t type = U32();
+    SkipKeys(row, type, U32());
+}
+
+ObjectStream::Level::Level(ObjectStream& stream) : _stream(stream) {
+    constexpr int deepest = 256;
+    if (stream._depth == deepest) throw InvalidDataException("objects nested deeper than 256");
+    ++stream._depth;
+}
+
+}  // namespace Velmora::World

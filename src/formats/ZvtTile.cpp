@@ -1,0 +1,186 @@
+#include "formats/ZvtTile.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <mutex>
+#include <numeric>
+
+#include "base/ByteReader.h"
+#include "base/Errors.h"
+#include "base/Forever.h"
+
+namespace Velmora::World {
+
+using namespace Platform;
+
+namespace {
+
+constexpr VertexPart layout[] = {{VertexField::Position, 3}, {VertexField::Uv0, 2}, {VertexField::Uv1, 2}};
+
+// ---- Buffers for whole files
+
+struct BufferPool {
+    std::mutex Gate;
+    std::vector<ByteBuffer> Free;
+
+    ByteBuffer Rent(std::size_t size) {
+        constexpr std::size_t smallest = 1 << 20;
+        {
+            const std::scoped_lock lock(Gate);
+            const auto fits = std::ranges::find_if(
+                Free, [size](const ByteBuffer& buffer) { return buffer.size() >= size; });
+            if (fits != Free.end()) {
+                ByteBuffer buffer = std::move(*fits);
+                Free.erase(fits);
+                return buffer;
+            }
+        }
+        return ByteBuffer(std::max(size, smallest));
+    }
+    void Return(ByteBuffer buffer) {
+        constexpr std::size_t mostKept = 12;
+        const std::scoped_lock lock(Gate);
+        if (!buffer.empty() && Free.size() < mostKept) Free.push_back(std::move(buffer));
+    }
+};
+BufferPool& Pool() {
+    static auto& pool = Forever<BufferPool>();
+    return pool;
+}
+
+std::string Str(ByteReader& in) {
+    const auto text = in.Take(in.U16());
+    return {text.begin(), text.end()};
+}
+
+ZvtTile::Group ReadGroup(ByteReader& in, bool hasIndexSize, int number, const std::string& path) {
+    ZvtTile::Group group;
+    group.Texture = Str(in);
+    group.Light = Str(in);
+    group.Alpha = in.U8() != 0;
+    group.Vertices = in.I32();
+    group.Indices = in.I32();
+    if (hasIndexSize) group.IndexSize = in.U8();
+    if (group.IndexSize != 2 && group.IndexSize != 4)
+        throw InvalidDataException(fmt::format("{}: group {} index size {}", path, number, group.IndexSize));
+    const auto box = in.Read<std::array<float, 6>>();
+    group.Bounds = BoundsOf({box[0], box[1], box[2]}, {box[3], box[4], box[5]});
+    // A negative count wraps round to more than there can be.
+    group.VertexAt = in.Position();
+    in.Skip(std::uint64_t{static_cast<std::uint32_t>(group.Vertices)} * ZvtTile::VertexSize);
+    group.IndexAt = in.Position();
+    in.Skip(std::uint64_t{static_cast<std::uint32_t>(group.Indices)} *
+            static_cast<unsigned>(group.IndexSize));
+    return group;
+}
+
+}  // namespace
+
+std::optional<ZvtTile> ZvtTile::Read(DataStream& stream, const std::string& path) {
+    constexpr std::string_view magic = "ZVT";
+    constexpr std::size_t headSize = 8;
+    const auto size = static_cast<std::size_t>(stream.Length());
+    ZvtTile tile;
+    tile.Data = Pool().Rent(size);
+    std::size_t length = 0;
+    while (const std::size_t count = stream.Read(std::span(tile.Data).subspan(length, size - length)))
+        length += count;
+    const std::span<const std::uint8_t> file = std::span(tile.Data).first(length);
+    if (length < headSize || !std::ranges::equal(file.first(magic.size()), magic) ||
+        (file[3] != '1' && file[3] != '2'))
+        return {};
+    ByteReader in(file);
+    in.Skip(magic.size() + 1);
+    const std::int32_t groups = in.I32();
+    for (int i = 0; i < groups; ++i) try {
+            tile.Groups.push_back(ReadGroup(in, file[3] == '2', i, path));
+        } catch (const EndOfDataException&) {
+            throw InvalidDataException(fmt::format("{}: group {} past the end", path, i));
+        }
+    return tile;
+}
+
+std::optional<ZvtTile> ZvtTile::Read(const std::string& path) {
+    const auto file = std::make_shared<const FileHandle>(path, FileHandle::Mode::Read);
+    DataStream stream(file, 0, file->Size());
+    return Read(stream, path);
+}
+
+void ZvtTile::Release() { Pool().Return(std::exchange(Data, {})); }
+
+// ---- Meshes
+
+static SubMesh WholeOf(const ZvtTile::Group& group) {
+    return {.IndexCount = group.Indices, .VertexCount = group.Vertices, .Box = group.Bounds};
+}
+
+ZvtTile::MeshAsset ZvtTile::MakeMesh(const Group& group) const {
+    const std::span<const std::uint8_t> data(Data);
+    const auto mesh = Make<Mesh>(group.Texture);
+    mesh->SetVertexLayout(group.Vertices, layout);
+    mesh->WriteVertices(0,
+                        data.subspan(group.VertexAt, static_cast<std::size_t>(group.Vertices) * VertexSize));
+    mesh->SetIndexLayout(group.Indices, group.IndexSize);
+    mesh->WriteIndices(
+        0, data.subspan(group.IndexAt, static_cast<std::size_t>(group.Indices * group.IndexSize)));
+    const SubMesh all = WholeOf(group);
+    mesh->SetSubMeshes({&all, 1});
+    mesh->Box = group.Bounds;
+    return mesh;
+}
+
+ZvtTile::MeshAsset ZvtTile::Join(const std::vector<const Group*>& groups, const std::string& name) const {
+    int vertices = 0, indices = 0;
+    bool isShort = true;
+    for (const Group* group : groups) {
+        vertices += group->Vertices;
+        indices += group->Indices;
+        isShort &= group->IndexSize == 2;
+    }
+    const int indexSize = isShort && vertices < 65536 ? 2 : 4;
+    const std::span<const std::uint8_t> data(Data);
+    const auto mesh = Make<Mesh>(name);
+    mesh->SetVertexLayout(vertices, layout);
+    mesh->SetIndexLayout(indices, indexSize);
+    std::vector<SubMesh> pieces;
+    ByteBuffer wide;
+    if (!groups.empty()) mesh->Box = groups[0]->Bounds;
+    int firstVertex = 0, firstIndex = 0;
+    for (const Group* group : groups) {
+        mesh->WriteVertices(
+            static_cast<std::size_t>(firstVertex) * VertexSize,
+            data.subspan(group->VertexAt, static_cast<std::size_t>(group->Vertices) * VertexSize));
+        const auto count = static_cast<std::size_t>(group->Indices);
+        auto stored = data.subspan(group->IndexAt, count * static_cast<std::size_t>(group->IndexSize));
+        if (group->IndexSize != indexSize) {
+            wide.resize(count * 4);
+            for (std::size_t i = 0; i < count; ++i)
+                StoreLittle<std::uint32_t>(&wide[i * 4], LoadLittle<std::uint16_t>(&stored[i * 2]));
+            stored = wide;
+        }
+        mesh->WriteIndices(static_cast<std::size_t>(firstIndex * indexSize), stored);
+        SubMesh piece = WholeOf(*group);
+        piece.IndexStart = firstIndex;
+        piece.BaseVertex = piece.FirstVertex = firstVertex;
+        pieces.push_back(piece);
+        mesh->Box = Joined(mesh->Box, group->Bounds);
+        firstVertex += group->Vertices;
+        firstIndex += group->Indices;
+    }
+    mesh->SetSubMeshes(pieces);
+    return mesh;
+}
+
+ZvtTile::MeshAsset ZvtTile::MakeTileMesh(const std::function<bool(const Group&)>& solid,
+                                         MeshAsset& collider) const {
+    std::vector<const Group*> all, hard;
+    for (const Group& group : Groups) {
+        all.push_back(&group);
+        if (solid(group)) hard.push_back(&group);
+    }
+    collider = hard.empty() ? nullptr : Join(hard, "collider");
+    return Join(all, "tile");
+}
+
+}  // namespace Velmora::World

@@ -1,0 +1,166 @@
+// How a car spec gets into the emulated car, and out of it again.
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "physics/car/CarPhysics.h"
+#include "physics/runtime/layout/CarParamBlock.h"
+
+namespace Velmora::Exact {
+
+using namespace X86;
+
+namespace {
+
+constexpr u32 SetUpCarRoutine = 0xE75079, SetUpMeshRoutine = 0xE64BEC;
+constexpr float KilometresPerHour = 3.6f;  // to a metre a second
+
+// The value of an entry.
+template <class T> Ptr<T> ValueIn(u32 entry) { return Ptr<T>(entry + Param<T>::ValueField.Offset); }
+
+// Writes every parameter into the entry that `entryOf` gives for it.
+template <class F> void PutParameters(Cpu& cpu, const CarSpec& spec, F entryOf) {
+    for (const auto& p : CarSpec::Ints()) cpu.Put(ValueIn<i32>(entryOf(p)), spec.*p.Value);
+    for (const auto& p : CarSpec::Floats()) cpu.Put(ValueIn<F32>(entryOf(p)), F32(spec.*p.Value));
+}
+
+template <class Array>
+void PutArray(Cpu& cpu, Ptr<FloatParam> entries, const Array& values, std::size_t count) {
+    for (std::size_t i = 0; i < count; ++i)
+        cpu.Put((entries + static_cast<u32>(i))->*FloatParam::ValueField, F32(values[i]));
+}
+
+float GetNumber(Cpu& cpu, Ptr<FloatParam> entry) {
+    return static_cast<float>(cpu.Get(entry->*FloatParam::ValueField));
+}
+
+void Check(bool isGood, const char* name, i32 value) {
+    if (!isGood) throw IndexException(fmt::format("{} {}", name, value));
+}
+
+std::size_t GearCount(const CarSpec& spec) {
+    const i64 count = i64{spec.MaxGear} - spec.MinGear + 1;
+    Check(count <= static_cast<i64>(spec.Ratios.size()), "MinGear", spec.MinGear);
+    return static_cast<std::size_t>(std::max<i64>(0, count));
+}
+
+// The car's set-up copies torque and ratios by these numbers without a look at its tables.
+void CheckRanges(const CarSpec& spec) {
+    for (const auto& [name, rpm] : {std::pair{"IdleRpm", spec.IdleRpm}, {"MaxRpm", spec.MaxRpm}})
+        Check(rpm >= 0 && rpm <= 19'999, name, rpm);
+    Check(spec.MinGear <= 1, "MinGear", spec.MinGear);
+    Check(spec.MaxGear <= 32, "MaxGear", spec.MaxGear);
+    GearCount(spec);
+}
+
+}  // namespace
+
+CarPhysics::Address CarPhysics::DeCarOf(std::uint32_t param) {
+    for (const auto& p : CarSpec::Ints())
+        if (p.Id == param) return p.CarEntry;
+    for (const auto& p : CarSpec::Floats())
+        if (p.Id == param) return p.CarEntry;
+    throw ArgumentException("param");
+}
+
+void CarPhysics::Apply(const CarSpec& spec, const std::optional<WheelPoints>& mounts,
+                       const std::optional<WheelSizes>& radius, const std::optional<WheelSizes>& half) {
+    CheckRanges(spec);
+    const WheelPoints points = mounts ? *mounts : WheelMounts();
+    const Ptr<CarParamBlock> block(_cpu.Alloc(CarParamBlock::Size));
+    _cpu.Put(block->*CarParamBlock::RefCount, 1);
+    _cpu.Put(block->*CarParamBlock::Mass, F32(spec.Mass));
+
+    const auto shapes = _cpu.Get(SimCarPtr()->*SimBody::Shapes);
+    const u32 bytes = shapes.End.Address - shapes.Begin.Address;
+    const Ptr<Ptr<SimShape>> copy(_cpu.Alloc(std::max(bytes, 4u)));
+    for (u32 i = 0; i < shapes.Count(); ++i) _cpu.Put(copy + i, _cpu.Get(shapes.Begin + i));
+    const Ptr<Ptr<SimShape>> end(copy.Address + bytes);
+    _cpu.Put(block->*CarParamBlock::Shapes, {copy, end, end});
+
+    PutParameters(_cpu, spec, [&](const auto& p) { return block.Address + p.Id; });
+    PutArray(_cpu, block->*CarParamBlock::Torque, spec.Torque, spec.Torque.size());
+    PutArray(_cpu, block->*CarParamBlock::Ratios, spec.Ratios, spec.Ratios.size());
+    for (u32 w = 0; w < 4; ++w) {
+        const auto wheel = WheelPtr(w);
+        auto size = [&](const std::optional<WheelSizes>& given, Field<SimWheel, F32> own) {
+            return given ? F32((*given)[w]) : _cpu.Get(wheel->*own);
+        };
+        _cpu.Put((block->*CarParamBlock::WheelMounts) + w,
+                 {F32(points[3 * w]), F32(points[3 * w + 1]), F32(points[3 * w + 2])});
+        _cpu.Put(((block->*CarParamBlock::WheelRadii) + w)->*FloatParam::ValueField,
+                 size(radius, SimWheel::Radius));
+        _cpu.Put(((block->*CarParamBlock::WheelHalfWidths) + w)->*FloatParam::ValueField,
+                 size(half, SimWheel::HalfWidth));
+    }
+    const u32 arguments[] = {block.Address};
+    Invoke(SetUpCarRoutine, Car, arguments);
+}
+
+void CarPhysics::SetParams(const CarSpec& spec) {
+    CheckRanges(spec);
+    const auto car = SimCarPtr();
+    PutParameters(_cpu, spec, [&](const auto& p) { return Car + p.CarEntry; });
+    _cpu.Put(car->*SimCar::SteerPower, F32(spec.SteerPower / KilometresPerHour));
+    PutArray(_cpu, car->*SimCar::Torque, spec.Torque, spec.Torque.size());
+    PutArray(_cpu, car->*SimCar::Ratios, spec.Ratios, GearCount(spec));
+}
+
+CarSpec CarPhysics::ReadSpec() {
+    const auto car = SimCarPtr();
+    CarSpec spec;
+    spec.Mass = static_cast<float>(_cpu.Get(car->*SimBody::Mass));
+    for (const auto& p : CarSpec::Ints()) spec.*p.Value = _cpu.Get(ValueIn<i32>(Car + p.CarEntry));
+    for (const auto& p : CarSpec::Floats())
+        spec.*p.Value = static_cast<float>(_cpu.Get(ValueIn<F32>(Car + p.CarEntry)));
+    spec.SteerPower = static_cast<float>(_cpu.Get(car->*SimCar::SteerPower)) * KilometresPerHour;
+    const i32 first = spec.IdleRpm / 100, last = std::min(spec.MaxRpm / 100, 199);
+    Check(first >= 0 || first > last, "IdleRpm", spec.IdleRpm);
+    for (i32 i = first; i <= last; ++i)
+        spec.Torque[static_cast<std::size_t>(i)] =
+            GetNumber(_cpu, (car->*SimCar::Torque) + static_cast<u32>(i));
+    for (std::size_t k = 0; k < GearCount(spec); ++k)
+        spec.Ratios[k] = GetNumber(_cpu, (car->*SimCar::Ratios) + static_cast<u32>(k));
+    return spec;
+}
+
+WheelPoints CarPhysics::WheelMounts() {
+    WheelPoints points;
+    for (std::size_t w = 0; w < 4; ++w) {
+        const Vec3 mount = _cpu.Get(WheelPtr(w)->*SimWheel::Mount);
+        const F32 lowered = _cpu.Get(SimCarPtr()->*(w < 2 ? SimCar::SuHeightFront : SimCar::SuHeightRear));
+        points[3 * w] = static_cast<float>(mount.x);
+        points[3 * w + 1] = static_cast<float>(mount.y);
+        points[3 * w + 2] = static_cast<float>(F32(mount.z + lowered));
+    }
+    return points;
+}
+
+void CarPhysics::BuildMesh(Ptr<SimShape> shape, std::span<const float> verts,
+                           std::span<const std::uint16_t> tris) {
+    const std::size_t vertices = verts.size() / 3, triangles = tris.size() / 3;
+    if (vertices > 0xFFFF || triangles > 0xFFFF)
+        throw ArgumentException(fmt::format("a hull of {} vertices and {} triangles", vertices, triangles));
+    const auto nv = static_cast<u32>(vertices), nt = static_cast<u32>(triangles);
+    const Ptr<F32> vertexArray(_cpu.Alloc(nv * 12));
+    const Ptr<u16> indexArray(_cpu.Alloc(nt * 6));
+    const Ptr<Vec3> normals(_cpu.Alloc(nt * 12));
+    const Ptr<Vec4> worldVertices(_cpu.Alloc(nv * 16));
+    for (u32 i = 0; i < 3 * nv; ++i) _cpu.Put(vertexArray + i, F32(verts[i]));
+    for (u32 i = 0; i < 3 * nt; ++i) _cpu.Put(indexArray + i, tris[i]);
+
+    const auto hull = shape->*SimShape::Hull;
+    _cpu.Put(hull->*SimHull::VertexCount, static_cast<u16>(nv));
+    _cpu.Put(hull->*SimHull::Vertices, vertexArray.As<Vec3>());
+    _cpu.Put(hull->*SimHull::TriangleCount, static_cast<u16>(nt));
+    _cpu.Put(hull->*SimHull::Triangles, indexArray.As<HullTriangle>());
+    _cpu.Put(hull->*SimHull::Normals, normals);
+    _cpu.Put(hull->*SimHull::WorldVertices, worldVertices);
+    Invoke(SetUpMeshRoutine, hull.Address);
+}
+
+void CarPhysics::SetHull(std::span<const float> verts, std::span<const std::uint16_t> tris) {
+    BuildMesh(_cpu.Get(_cpu.Get(SimCarPtr()->*SimBody::Shapes).Begin), verts, tris);
+}
+
+}  // namespace Velmora::Exact

@@ -1,0 +1,99 @@
+#include "physics/car/CarPhysics.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/ByteReader.h"
+#include "physics/runtime/layout/SimCar.h"
+#include "physics/runtime/layout/SimWorld.h"
+
+namespace Velmora::Exact {
+
+using namespace X86;
+
+namespace {
+
+constexpr u32 UpdateWorldRoutine = 0xE65C62, SolveWorldRoutine = 0xE660B9;
+
+// The file's name is the text of the error when it is another kind of file.
+ByteReader OpenImage(std::span<const u8> file, std::string_view magic, const char* name) {
+    ByteReader reader(file);
+    if (!std::ranges::equal(reader.Take(magic.size()), magic)) throw InvalidDataException(name);
+    return reader;
+}
+
+void LoadPages(Cpu& cpu, std::span<const u8> file) {
+    ByteReader reader = OpenImage(file, "KQP1", "pages.bin");
+    for (i32 left = reader.I32(); left > 0; --left) {
+        const u32 address = reader.U32();
+        cpu.Map(address, reader.Take(PagedMemory::PageSize));
+    }
+}
+
+}  // namespace
+
+CarPhysics::CarPhysics(std::span<const std::uint8_t> worldBin, std::span<const std::uint8_t> pagesBin,
+                       IFieldTriangles& field)
+    : _field(field) {
+    _cpu.Owner = this;
+    LoadPages(_cpu, pagesBin);
+
+    ByteReader reader = OpenImage(worldBin, "KQW1", "world.bin");
+    World = reader.U32();
+    Car = reader.U32();
+    for (i32 left = reader.I32(); left > 0; --left) {
+        const u32 address = reader.U32();
+        _cpu.Map(address, reader.Take(reader.U32()));
+    }
+    for (u32 i = 0; i < 4; ++i) Wheels[i] = _cpu.Get((SimCarPtr()->*SimCar::Wheels) + i).Address;
+    InstallTerrain();
+}
+
+Ptr<SimCar> CarPhysics::SimCarPtr() const { return Ptr<SimCar>(Car); }
+Ptr<SimWheel> CarPhysics::WheelPtr(std::size_t i) const { return Ptr<SimWheel>(Wheels[i]); }
+
+void CarPhysics::Invoke(Address routine, Address object, std::span<const u32> arguments) {
+    _cpu.ebp = 0x0FF00100;
+    _cpu.esp = 0x0FF00000;
+    _cpu.Invoke(routine, object, arguments);
+}
+
+float CarPhysics::Steer() { return static_cast<float>(_cpu.Get(SimCarPtr()->*SimCar::Steer)); }
+float CarPhysics::Throttle() { return static_cast<float>(_cpu.Get(SimCarPtr()->*SimCar::Throttle)); }
+float CarPhysics::Brake() { return static_cast<float>(_cpu.Get(SimCarPtr()->*SimCar::Brake)); }
+
+void CarPhysics::SetSteer(float steer) {
+    _cpu.Put(SimCarPtr()->*SimCar::Steer, F32(std::clamp(steer, -1.0f, 1.0f)));
+}
+void CarPhysics::SetThrottle(float throttle) {
+    _cpu.Put(SimCarPtr()->*SimCar::Throttle, F32(std::clamp(throttle, 0.0f, 1.0f)));
+}
+void CarPhysics::SetBrake(float brake) {
+    _cpu.Put(SimCarPtr()->*SimCar::Brake, F32(std::clamp(brake, 0.0f, 1.0f)));
+}
+
+void CarPhysics::Tick() {
+    Invoke(UpdateWorldRoutine, World);
+    Invoke(SolveWorldRoutine, World);
+}
+
+float CarPhysics::Position(int axis) {
+    if (axis < 0 || axis > 2) throw IndexException(fmt::format("axis {}", axis));
+    const auto pose = (SimCarPtr()->*SimBody::Pose).As<F32>();
+    return static_cast<float>(_cpu.Get(pose + (4 * static_cast<u32>(axis) + 3)));
+}
+
+void CarPhysics::Pose(Address body, std::span<float, 12> m12) {
+    const auto pose = (Ptr<SimBody>(body)->*SimBody::Pose).As<F32>();
+    for (u32 i = 0; i < m12.size(); ++i) m12[i] = static_cast<float>(_cpu.Get(pose + i));
+}
+
+bool CarPhysics::OnGround() { return _cpu.Get(SimCarPtr()->*SimCar::OnGround) != 0; }
+
+float CarPhysics::SteerAngle(int side) {
+    return static_cast<float>(
+        _cpu.Get(SimCarPtr()->*(side == 0 ? SimCar::SteerAngleLeft : SimCar::SteerAngleRight)));
+}
+
+}  // namespace Velmora::Exact

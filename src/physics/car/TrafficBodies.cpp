@@ -1,0 +1,134 @@
+// Other cars near this one: bodies that the game moves and this car can hit.
+#include <algorithm>
+
+#include "base/ByteReader.h"
+#include "physics/car/CarPhysics.h"
+#include "physics/runtime/layout/CarParamBlock.h"
+
+namespace Velmora::Exact {
+
+using namespace X86;
+
+namespace {
+
+constexpr u32 SetUpBodyRoutine = 0xE64293, UpdateBodyRoutine = 0xE621F1, AddBodyRoutine = 0xE65B33,
+              RemoveBodyRoutine = 0xE65B7E;
+constexpr u32 SmallestBody = 616;  // what a body's own fields take
+
+void PutAll(Cpu& cpu, Ptr<void> to, std::span<const float> values) {
+    for (u32 i = 0; i < values.size(); ++i) cpu.Put(Ptr<F32>(to.Address) + i, F32(values[i]));
+}
+
+}  // namespace
+
+void CarPhysics::LoadAiTemplate(std::span<const std::uint8_t> aibodyBin) {
+    ByteReader reader(aibodyBin);
+    constexpr std::string_view magic = "KQA1";
+    if (!std::ranges::equal(reader.Take(magic.size()), magic)) throw InvalidDataException("aibody.bin");
+    const i32 bodySize = reader.I32(), shapeSize = reader.I32();
+    if (bodySize < static_cast<i32>(SmallestBody) || shapeSize < 0 ||
+        shapeSize > static_cast<i32>(SimShape::Size))
+        throw InvalidDataException("aibody.bin");
+    const auto body = reader.Take(static_cast<u64>(bodySize)),
+               shape = reader.Take(static_cast<u64>(shapeSize));
+    _aiBody.assign(body.begin(), body.end());
+    _aiShape.assign(shape.begin(), shape.end());
+}
+
+CarPhysics::Address CarPhysics::AddAiBody(float mass, std::span<const float> verts,
+                                          std::span<const std::uint16_t> tris, std::span<const float, 3> pos,
+                                          std::span<const float, 9> rot9, std::span<const float, 3> vel,
+                                          bool lift) {
+    if (_aiBody.empty()) return 0;
+    const Ptr<SimBody> body(_cpu.Alloc(static_cast<u32>(_aiBody.size())));
+    _cpu.Map(body.Address, _aiBody);
+    _cpu.Put(body->*SimBody::RefCount, 1);
+    _cpu.Put(body->*SimBody::World, {});
+    const Ptr<SimShape> shape(_cpu.Alloc(SimShape::Size));
+    _cpu.Map(shape.Address, _aiShape);
+    _cpu.Put(shape->*SimShape::RefCount, 1);
+    BuildMesh(shape, verts, tris);
+
+    constexpr u32 listSize = 12, descriptionSize = 32;
+    const Ptr<Ptr<SimShape>> list(_cpu.Alloc(listSize));
+    const Ptr<BodyDescription> description(_cpu.Alloc(descriptionSize));
+    _cpu.Put(list, shape);
+    _cpu.Put(description->*BodyDescription::RefCount, 1);
+    _cpu.Put(description->*BodyDescription::Mass, F32(mass));
+    _cpu.Put(description->*BodyDescription::Shapes, {list, list + 1, list + 1});
+    _cpu.Put(body->*SimBody::Shapes, {});
+    const u32 setUp[] = {description.Address}, add[] = {body.Address};
+    Invoke(SetUpBodyRoutine, body.Address, setUp);
+    if (lift) LiftHull(shape);
+    SetAiPose(body.Address, pos, rot9, vel);
+    Invoke(UpdateBodyRoutine, body.Address);
+    Invoke(AddBodyRoutine, World, add);
+    return body.Address;
+}
+
+// Flattens the hull's lowest band onto z = 0, and lowers the rest with it.
+void CarPhysics::LiftHull(Ptr<SimShape> shape) {
+    constexpr float band = 0.2f;
+    const auto hull = shape->*SimShape::Hull;
+    const auto vertices = _cpu.Get(hull->*SimHull::Vertices);
+    Box bounds = _cpu.Get(hull->*SimHull::Bounds);
+    const F32 lowest = bounds.low.z;
+    for (u32 i = 0; i < _cpu.Get(hull->*SimHull::VertexCount); ++i) {
+        Vec3 vertex = _cpu.Get(vertices + i);
+        vertex.z = vertex.z < lowest + band ? F32() : F32(vertex.z - lowest);
+        _cpu.Put(vertices + i, vertex);
+    }
+    bounds.low.z = F32();
+    _cpu.Put(hull->*SimHull::Bounds, bounds);
+}
+
+void CarPhysics::SetAiPose(Address address, std::span<const float, 3> pos, std::span<const float, 9> rot9,
+                           std::span<const float, 3> vel) {
+    const Ptr<SimBody> body(address);
+    PutAll(_cpu, body->*SimBody::Rotation, rot9);
+    PutAll(_cpu, body->*SimBody::SavedRotation, rot9);
+    PutAll(_cpu, body->*SimBody::Position, pos);
+    PutAll(_cpu, body->*SimBody::PrevPosition, pos);
+    PutAll(_cpu, body->*SimBody::LinearVelocity, vel);
+    _cpu.Put(body->*SimBody::AngularVelocity, {});
+}
+
+void CarPhysics::BeginPairs() {
+    const auto pairs = SimCarPtr()->*SimBody::Pairs;
+    auto vector = _cpu.Get(pairs);
+    vector.End = vector.Begin;
+    _cpu.Put(pairs, vector);
+}
+
+void CarPhysics::PairAi(Address address) {
+    const auto pairs = SimCarPtr()->*SimBody::Pairs;
+    auto vector = _cpu.Get(pairs);
+    if (vector.End.Address + 4 > vector.Capacity.Address) {
+        const u32 used = vector.Count(), room = (vector.Capacity.Address - vector.Begin.Address) / 4;
+        const u32 larger = std::max(16u, 2 * room);
+        const Ptr<Ptr<SimBody>> copy(_cpu.Alloc(4 * larger));
+        for (u32 i = 0; i < used; ++i) _cpu.Put(copy + i, _cpu.Get(vector.Begin + i));
+        vector = {copy, copy + used, copy + larger};
+    }
+    const Ptr<SimBody> body(address);
+    _cpu.Put(vector.End, body);
+    ++vector.End;
+    _cpu.Put(pairs, vector);
+    _cpu.Put(body->*SimBody::RefCount, _cpu.Get(body->*SimBody::RefCount) + 1);
+    _cpu.Put(body->*SimBody::Paired, 1);
+}
+
+int CarPhysics::PairCount() { return static_cast<int>(_cpu.Get(SimCarPtr()->*SimBody::Pairs).Count()); }
+
+bool CarPhysics::AiTouched(Address body) { return _cpu.Get(Ptr<SimBody>(body)->*SimBody::TouchedBody) != 0; }
+
+void CarPhysics::ClearAiTouch(Address body) { _cpu.Put(Ptr<SimBody>(body)->*SimBody::TouchedBody, 0); }
+
+void CarPhysics::RemoveAiBody(Address address) {
+    const Ptr<SimBody> body(address);
+    if (!body || !_cpu.Get(body->*SimBody::World)) return;
+    const u32 arguments[] = {address};
+    Invoke(RemoveBodyRoutine, World, arguments);
+}
+
+}  // namespace Velmora::Exact

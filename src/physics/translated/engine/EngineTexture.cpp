@@ -1,0 +1,131 @@
+#include "physics/translated/engine/EngineTexture.h"
+
+#include "physics/translated/engine/Buffers.h"
+#include "physics/translated/engine/Stores.h"
+#include "physics/translated/lib/NewAndDelete.h"
+#include "physics/translated/lib/NumberText.h"
+
+namespace Velmora::Exact::X86 {
+
+namespace {
+
+constexpr Ptr<u32> ClockRoutine{0x11A9730};
+constexpr Ptr<u8> Separator{0x107C138};
+
+}  // namespace
+
+static Ptr<MessageRing> ConstructRing(Cpu& cpu, Ptr<MessageRing> ring) {
+    for (u32 i = 0; i < MessageRing::LineCount; ++i)
+        ConstructString(cpu, (ring->*MessageRing::Lines) + i, DefaultStringManager);
+    cpu.Put(ring->*MessageRing::SpinLock, 0);
+    cpu.Put(ring->*MessageRing::Next, 0);
+    return ring;
+}
+ROUTINE(00DCDA7B, Thiscall, ConstructRing)
+
+static Ptr<TextureResource> ConstructTexture(Cpu& cpu, Ptr<TextureResource> texture) {
+    cpu.Put(texture->*RefCounted::RefCount, 0);
+    ConstructStreamState(cpu, texture->*TextureResource::Stream);
+    ConstructRing(cpu, texture->*TextureResource::Messages);
+    cpu.Put(texture->*RefCounted::Class, 0x10E5C60);
+    cpu.Put((texture->*TextureResource::Resource)->*DeviceResource::Class, 0x10E5C54);
+    cpu.Put((texture->*TextureResource::Stream)->*StreamState::Class, 0x10E5C44);
+    Stores::Words(cpu, texture, {104, 108, 140, 144}, 0);
+    cpu.Put(texture->*TextureResource::GoesToPool, 1);
+    ConstructString(cpu, texture->*TextureResource::Name, DefaultStringManager);
+    return texture;
+}
+ROUTINE(00DCC455, Thiscall, ConstructTexture)
+
+static void MakeDeviceTexture(Cpu& cpu, Ptr<TextureResource> texture) {
+    const auto slot = texture->*TextureResource::Texture;
+    const TextureParameters p = cpu.Get(texture->*TextureResource::Parameters);
+    if (IsPooling(cpu)) {
+        cpu.Put(slot, Ptr<void>(TakeTexture(cpu, TheResourcePool, 0, p)));
+        return;
+    }
+    const u32 failure = CallDevice<u32>(cpu, From{0xDCC7DD}, GraphicsDevice::CreateTexture, p.Width, p.Height,
+                                        p.Levels, p.Usage, p.Format, p.Pool, slot, u32{0});
+    if (const auto made = cpu.Get(slot); failure && made) {
+        CallCom(cpu, From{0xDCC7DD}, made, GraphicsObject::Release);
+        cpu.Put(slot, {});
+    }
+}
+ROUTINE(00DCC7DD, Thiscall, MakeDeviceTexture)
+
+static void ReleaseDeviceTexture(Cpu& cpu, Ptr<TextureResource> texture) {
+    const auto slot = texture->*TextureResource::Texture;
+    const auto held = cpu.Get(slot);
+    if (!held) return;
+    if (cpu.Get(texture->*TextureResource::GoesToPool) && IsPooling(cpu))
+        GiveTextureBack(cpu, TheResourcePool, 0, held.Address,
+                        cpu.Get(texture->*TextureResource::Parameters));
+    else
+        CallCom(cpu, From{0xDCC8B8}, held, GraphicsObject::Release);
+    cpu.Put(slot, {});
+}
+ROUTINE(00DCC8B8, Thiscall, ReleaseDeviceTexture)
+
+// Whether the texture stands in the device's list goes by the new pool here, not by the old one.
+static void Create(Cpu& cpu, Ptr<TextureResource> texture, TextureParameters parameters) {
+    const auto state = texture->*TextureResource::State;
+    const auto resource = texture->*TextureResource::Resource;
+    const bool isListed = parameters.Pool == BufferResource::DefaultPool;
+    if (cpu.Get(state) == TextureResource::HasTexture) {
+        ReleaseDeviceTexture(cpu, texture);
+        if (isListed) RemoveResource(cpu, TheRenderDevice, resource);
+        cpu.Put(state, TextureResource::Empty);
+    }
+    cpu.Put(texture->*TextureResource::Parameters, parameters);
+    MakeDeviceTexture(cpu, texture);
+    if (!cpu.Get(texture->*TextureResource::Texture)) return;
+    if (isListed) AddResource(cpu, TheRenderDevice, resource);
+    cpu.Put(state, TextureResource::HasTexture);
+}
+ROUTINE(00DCC67C, Thiscall, Create)
+
+Ptr<Handle> CreateTexture(Cpu& cpu, Ptr<void>, Ptr<Handle> out, u32 width, u32 height, u32 levels, u32 usage,
+                          Ptr<PixelFormat> format, u32 pool) {
+    constexpr From from{0xDC8D45};
+    const auto texture = New<TextureResource>(cpu, from);
+    if (texture) ConstructTexture(cpu, texture);
+    AddReference(cpu, texture);
+    Create(cpu, texture, {width, height, levels, usage, cpu.Get(format->*PixelFormat::Code), pool});
+    cpu.Put(texture->*TextureResource::GoesToPool, 0);
+    cpu.Put(out, Handle(texture));
+    AddReference(cpu, texture);
+    ReleaseReference(cpu, from, texture);
+    return out;
+}
+ROUTINE(00DC8D45, Thiscall, CreateTexture)
+
+u32 TimeStamp(Cpu& cpu, From from) { return CallAddress<u32>(cpu, from, cpu.Get(ClockRoutine), Ptr<void>()); }
+
+void AddMessage(Cpu& cpu, Ptr<MessageRing> ring, WideString line) {
+    constexpr From from{0xDCDAD0};
+    const auto lock = ring->*MessageRing::SpinLock;
+    TakeSpinLock(cpu, from, lock);
+    const i32 index = cpu.Get(ring->*MessageRing::Next);
+    constexpr i32 lines = MessageRing::LineCount;
+    if (index >= 0 && index < lines) {
+        Frame frame(cpu, from);
+        const auto text = frame.Local<WideString>(), separator = frame.Local<WideString>(),
+                   stamp = frame.Local<WideString>(), stamped = frame.Local<WideString>(),
+                   whole = frame.Local<WideString>();
+        cpu.Put(text, line);
+        ConstructFromText8(cpu, separator, Separator);
+        FormatInteger(cpu, stamp, TimeStamp(cpu, from));
+        JoinStrings(cpu, stamped, stamp, separator);
+        JoinStrings(cpu, whole, stamped, text);
+        AssignString(cpu, (ring->*MessageRing::Lines) + static_cast<u32>(index), whole);
+        for (const auto temporary : {whole, stamped, stamp, separator})
+            ReleaseString(cpu, from, cpu.Get(temporary).Text);
+        frame.Leave();
+    }
+    cpu.Put(ring->*MessageRing::Next, static_cast<i32>(static_cast<u32>(index) + 1) % lines);
+    FreeSpinLock(cpu, from, lock);
+    ReleaseString(cpu, from, line.Text);
+}
+ROUTINE(00DCDAD0, Thiscall, AddMessage)
+
+}  // namespace Velmora::Exact::X86

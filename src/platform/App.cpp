@@ -1,7 +1,0 @@
-#include "platform/App.h"
-
-namespace Velmora::Platform {
-
-std::string App::ResourceFolder = RESOURCE_FOLDER;
-
-}  // namespace Velmora::Platform

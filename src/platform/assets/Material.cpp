@@ -1,0 +1,115 @@
+#include "platform/assets/Material.h"
+
+#include <algorithm>
+#include <sstream>
+
+#include "base/Text.h"
+#include "platform/assets/Resources.h"
+
+namespace Velmora::Platform {
+
+// ---- Shaders
+
+// First lines that declare, each of a word, a name and perhaps a value: "order 3000", "passes 7", "include
+// Shaders/Cars" and all kinds of properties, as in "float _Cull 2" or "texture _MainTex". Then the code,
+// after the line "vertex" for the vertices if it has any, and after the line "pixel" for the pixels. "//"
+// opens a comment.
+Shader::Shader(std::string name, std::string_view text) : Name(std::move(name)) {
+    while (!text.empty()) {
+        const std::size_t end = text.find('\n');
+        const std::string_view line = Trim(text.substr(0, std::min(end, text.find("//"))));
+        text.remove_prefix(end == text.npos ? text.size() : end + 1);
+        if (line == "pixel") {
+            _pixelCode += text;
+            return;
+        }
+        if (line == "vertex") {
+            const std::size_t length = std::min(text.find("\npixel\n"), text.size());
+            _vertexCode = text.substr(0, length);
+            text.remove_prefix(length);
+        } else if (!line.empty()) {
+            ReadLine(line);
+        }
+    }
+    throw InvalidDataException("shader " + Name + " has no pixels");
+}
+
+void Shader::ReadLine(std::string_view line) {
+    std::istringstream words{std::string(line)};
+    std::string kind, name;
+    words >> kind;
+    if (kind == "order" || kind == "passes") {
+        words >> (kind == "order" ? Order : Passes);
+        if (words) return;
+    }
+    words >> name;
+    if (kind == "include") {
+        _pixelCode += Resources::Text(name).value_or("");
+        return;
+    }
+    static constexpr std::string_view kinds[] = {"fixed", "float", "vector",   "matrix", "texture",
+                                                 "array", "cube",  "instance", "global"};
+    const auto as = std::ranges::find(kinds, kind);
+    if (!words || as == std::end(kinds))
+        throw InvalidDataException("shader " + Name + ": " + std::string(line));
+    Vec4 value;
+    float* const numbers[] = {&value.X, &value.Y, &value.Z, &value.W};
+    int count = 0;
+    while (count < 4 && words >> *numbers[count]) ++count;
+    if (count > 0) _defaults.Set(Property(name), value);
+    _declared.push_back({Property(name), static_cast<Kind>(as - std::begin(kinds)), count});
+}
+
+bool Shader::Has(Property property) const {
+    const auto declared = std::ranges::find(_declared, property, &Declared::Name);
+    return declared != _declared.end() && declared->As != Kind::Fixed && declared->As != Kind::Global;
+}
+
+Asset<Shader> Shader::FromPackage(const std::string& name, std::span<const std::uint8_t> file) {
+    return Make<Shader>(name, std::string_view(reinterpret_cast<const char*>(file.data()), file.size()));
+}
+
+// ---- Materials
+
+Asset<Material> Material::FromPackage(const std::string& name, std::span<const std::uint8_t> file) {
+    return Make<Material>(Shader::FromPackage(name, file));
+}
+
+PropertyValue Material::Get(Property property) const {
+    if (_values.Has(property)) return _values.Get(property);
+    return _shader ? _shader->Default(property) : PropertyValue{};
+}
+
+Property Material::MainTextureName() {
+    static const Property name = "_MainTex";
+    return name;
+}
+
+Property Material::MainColourName() {
+    static const Property name = "_Color";
+    return name;
+}
+
+void Material::SetKeyword(std::string_view keyword, bool on) {
+    if (on == HasKeyword(keyword)) return;
+    if (on)
+        _keywords.emplace_back(keyword);
+    else
+        std::erase(_keywords, keyword);
+}
+
+bool Material::HasKeyword(std::string_view keyword) const {
+    return std::ranges::find(_keywords, keyword) != _keywords.end();
+}
+
+PropertyValues& Material::Global() {
+    static PropertyValues values = [] {
+        PropertyValues first;
+        first.Set("_KqEnvLightmap", Colour::White());
+        first.Set("_KqEnvWeather", Colour::White());
+        return first;
+    }();
+    return values;
+}
+
+}  // namespace Velmora::Platform

@@ -1,0 +1,199 @@
+#include "platform/assets/Mesh.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace Velmora::Platform {
+
+void Mesh::Clear() {
+    ++_changes;
+    _vertexCount = 0;
+    for (ByteBuffer& buffer : _buffers) buffer.clear();
+    _columns.clear();
+    _indices.clear();
+    _indexBytes = 4;
+    _subMeshes.clear();
+}
+
+// ---- Field by field
+
+void Mesh::SetField(VertexPart part, std::size_t count, std::span<const std::byte> bytes) {
+    ++_changes;
+    const auto number = static_cast<std::size_t>(part.Field);
+    const auto* from = reinterpret_cast<const std::uint8_t*>(bytes.data());
+    _buffers[number].assign(from, from + bytes.size());
+    std::erase_if(_columns, [&](const Column& column) { return column.Part.Field == part.Field; });
+    _columns.push_back({part, number, 0, part.Size()});
+    if (part.Field == VertexField::Position) _vertexCount = static_cast<int>(count);
+}
+
+// The triangles of all sub-meshes stand one after the other.
+void Mesh::SetTriangles(std::span<const std::uint32_t> indices, std::size_t subMesh) {
+    if (_indexBytes != 4)
+        throw InvalidOperationException("clear the mesh before its triangles are set one by one");
+    ++_changes;
+    while (_subMeshes.size() <= subMesh)
+        _subMeshes.push_back({.IndexStart = static_cast<int>(_indices.size() / 4)});
+    SubMesh& own = _subMeshes[subMesh];
+    const int grows = static_cast<int>(indices.size()) - own.IndexCount;
+    const auto end = _indices.begin() + 4 * (own.IndexStart + own.IndexCount);
+    if (grows > 0)
+        _indices.insert(end, static_cast<std::size_t>(4 * grows), 0);
+    else
+        _indices.erase(end + 4 * grows, end);
+    if (!indices.empty())
+        std::memcpy(&_indices[static_cast<std::size_t>(4 * own.IndexStart)], indices.data(),
+                    indices.size_bytes());
+    own.IndexCount += grows;
+    own.VertexCount = _vertexCount;
+    for (std::size_t i = subMesh + 1; i < _subMeshes.size(); ++i) _subMeshes[i].IndexStart += grows;
+}
+
+// ---- As whole buffers
+
+void Mesh::SetVertexLayout(int vertexCount, std::span<const VertexPart> layout) {
+    ++_changes;
+    _vertexCount = vertexCount;
+    _columns.clear();
+    std::size_t stride = 0;
+    for (const VertexPart& part : layout) stride += part.Size();
+    std::size_t offset = 0;
+    for (const VertexPart& part : layout) {
+        _columns.push_back({part, Interleaved, offset, stride});
+        offset += part.Size();
+    }
+    _buffers[Interleaved].resize(stride * static_cast<std::size_t>(vertexCount));
+}
+
+static void Write(ByteBuffer& buffer, std::size_t offset, std::span<const std::uint8_t> bytes) {
+    if (offset > buffer.size() || bytes.size() > buffer.size() - offset)
+        throw IndexException("mesh data past the end of its buffer");
+    if (!bytes.empty()) std::memcpy(&buffer[offset], bytes.data(), bytes.size());
+}
+
+void Mesh::WriteVertices(std::size_t offset, std::span<const std::uint8_t> bytes) {
+    ++_changes;
+    Write(_buffers[Interleaved], offset, bytes);
+}
+
+void Mesh::SetIndexLayout(int indexCount, int bytesEach) {
+    ++_changes;
+    _indexBytes = bytesEach;
+    _indices.resize(static_cast<std::size_t>(indexCount) * static_cast<std::size_t>(bytesEach));
+}
+
+void Mesh::WriteIndices(std::size_t offset, std::span<const std::uint8_t> bytes) {
+    ++_changes;
+    Write(_indices, offset, bytes);
+}
+
+void Mesh::SetSubMeshes(std::span<const SubMesh> subMeshes) {
+    ++_changes;
+    _subMeshes.assign(subMeshes.begin(), subMeshes.end());
+}
+
+void Mesh::DataTaken() {
+    if (_isKept) return;
+    for (ByteBuffer& buffer : _buffers) buffer = {};
+    _indices = {};
+}
+
+// ---- To read back
+
+const Mesh::Column* Mesh::Find(VertexField field) const {
+    const auto column = std::ranges::find(_columns, field, [](const Column& c) { return c.Part.Field; });
+    if (column == _columns.end() || _vertexCount == 0) return nullptr;
+    const std::size_t needed =
+        column->Stride * static_cast<std::size_t>(_vertexCount - 1) + column->Offset + column->Part.Size();
+    return needed <= _buffers[column->Buffer].size() ? &*column : nullptr;
+}
+
+std::vector<Mesh::Column> Mesh::Columns() const {
+    std::vector<Column> whole;
+    for (const Column& column : _columns)
+        if (Find(column.Part.Field)) whole.push_back(column);
+    return whole;
+}
+
+template <class T> std::vector<T> Mesh::Read(VertexField field) const {
+    const Column* column = Find(field);
+    if (!column) return {};
+    std::vector<T> values(static_cast<std::size_t>(_vertexCount));
+    const std::uint8_t* from = _buffers[column->Buffer].data() + column->Offset;
+    const std::size_t count =
+        std::min(static_cast<std::size_t>(column->Part.Count), sizeof(T) / sizeof(float));
+    for (T& value : values) {
+        std::array<float, sizeof(T) / sizeof(float)> numbers{};
+        if (column->Part.IsBytes)
+            for (std::size_t i = 0; i < count; ++i) numbers[i] = static_cast<float>(from[i]) / 255;
+        else
+            std::memcpy(numbers.data(), from, count * sizeof(float));
+        value = std::bit_cast<T>(numbers);
+        from += column->Stride;
+    }
+    return values;
+}
+template std::vector<Vec2> Mesh::Read(VertexField) const;
+template std::vector<Vec3> Mesh::Read(VertexField) const;
+template std::vector<Colour> Mesh::Read(VertexField) const;
+
+std::uint32_t Mesh::IndexAt(std::size_t i) const {
+    return _indexBytes == 2 ? LoadLittle<std::uint16_t>(&_indices[2 * i])
+                            : LoadLittle<std::uint32_t>(&_indices[4 * i]);
+}
+
+// Calls use(a, b, c) for every triangle whose indices and vertices are there.
+template <class F> void Mesh::ForEachTriangle(std::size_t subMesh, F use) const {
+    if (subMesh >= _subMeshes.size()) return;
+    const SubMesh& own = _subMeshes[subMesh];
+    const std::int64_t count = static_cast<std::int64_t>(_indices.size()) / _indexBytes;
+    for (std::int64_t i = own.IndexStart, end = i + own.IndexCount; i >= 0 && i + 3 <= std::min(end, count);
+         i += 3) {
+        std::array<std::uint32_t, 3> corners{};
+        bool isWhole = true;
+        for (std::size_t k = 0; k < 3; ++k) {
+            const std::int64_t vertex =
+                std::int64_t{IndexAt(static_cast<std::size_t>(i) + k)} + own.BaseVertex;
+            isWhole &= vertex >= 0 && vertex < _vertexCount;
+            corners[k] = static_cast<std::uint32_t>(vertex);
+        }
+        if (isWhole) use(corners[0], corners[1], corners[2]);
+    }
+}
+
+std::vector<std::uint32_t> Mesh::Triangles(std::size_t subMesh) const {
+    std::vector<std::uint32_t> vertices;
+    AddTriangles(vertices, subMesh);
+    return vertices;
+}
+
+void Mesh::AddTriangles(std::vector<std::uint32_t>& vertices, std::size_t subMesh) const {
+    ForEachTriangle(subMesh, [&](auto... corners) { (vertices.push_back(corners), ...); });
+}
+
+// ---- What follows from the data
+
+void Mesh::ComputeNormals() {
+    const std::vector<Vec3> positions = Positions();
+    std::vector<Vec3> normals(positions.size());
+    for (std::size_t i = 0; i < _subMeshes.size() && !positions.empty(); ++i)
+        ForEachTriangle(i, [&](std::uint32_t a, std::uint32_t b, std::uint32_t c) {
+            const Vec3 normal = Cross(positions[b] - positions[a], positions[c] - positions[a]);
+            for (const std::uint32_t corner : {a, b, c}) normals[corner] = normals[corner] + normal;
+        });
+    for (Vec3& normal : normals) normal = Normalised(normal);
+    SetNormals(normals);
+}
+
+void Mesh::ComputeBounds() {
+    const std::vector<Vec3> positions = Positions();
+    if (positions.empty()) return void(Box = {});
+    Vec3 low = positions.front(), high = low;
+    for (const Vec3& p : positions) {
+        low = {std::min(low.X, p.X), std::min(low.Y, p.Y), std::min(low.Z, p.Z)};
+        high = {std::max(high.X, p.X), std::max(high.Y, p.Y), std::max(high.Z, p.Z)};
+    }
+    Box = BoundsOf(low, high);
+}
+
+}  // namespace Velmora::Platform

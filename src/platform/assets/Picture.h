@@ -1,0 +1,25 @@
+// Pixels on the processor's side, and PNG files. Any thread may use them.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "base/Bytes.h"
+#include "platform/core/Math.h"
+
+namespace Velmora::Platform {
+
+// Row by row, the bottom row first.
+struct Picture {
+    int Width = 0, Height = 0;
+    std::vector<Colour32> Pixels;
+};
+
+// None for what is no whole PNG file.
+std::optional<Picture> DecodePng(std::span<const std::uint8_t> file);
+ByteBuffer EncodePng(const Picture& picture);
+
+}  // namespace Velmora::Platform

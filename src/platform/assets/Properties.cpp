@@ -1,0 +1,98 @@
+#include "platform/assets/Properties.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <deque>
+#include <map>
+#include <mutex>
+
+namespace Velmora::Platform {
+
+namespace {
+
+struct Names {
+    std::mutex Gate;
+    std::deque<std::string> All;
+    std::map<std::string_view, int> Numbers;
+
+    static Names& Get() {
+        static Names names;
+        return names;
+    }
+};
+
+}  // namespace
+
+Property::Property(std::string_view name) {
+    Names& names = Names::Get();
+    std::scoped_lock lock(names.Gate);
+    if (const auto known = names.Numbers.find(name); known != names.Numbers.end()) {
+        _number = known->second;
+        return;
+    }
+    _number = static_cast<int>(names.All.size());
+    names.Numbers.emplace(names.All.emplace_back(name), _number);
+}
+
+const std::string& Property::Name() const {
+    Names& names = Names::Get();
+    std::scoped_lock lock(names.Gate);
+    return names.All[static_cast<std::size_t>(_number)];
+}
+
+Colour PropertyValue::Colour() const {
+    const Vec4 v = Vector();
+    return {v.X, v.Y, v.Z, v.W};
+}
+
+Mat4 PropertyValue::Matrix() const {
+    if (Numbers.size() != 4) return {};
+    return std::bit_cast<Mat4>(std::array{Numbers[0], Numbers[1], Numbers[2], Numbers[3]});
+}
+
+const PropertyValues::Entry* PropertyValues::Find(Property property) const {
+    const auto entry = std::ranges::find(_entries, property, &Entry::Name);
+    return entry == _entries.end() ? nullptr : &*entry;
+}
+
+PropertyValues::Entry& PropertyValues::Own(Property property) {
+    if (const Entry* entry = Find(property)) return const_cast<Entry&>(*entry);
+    return _entries.emplace_back(Entry{property});
+}
+
+void PropertyValues::Set(Property property, std::span<const Vec4> values) {
+    Entry& entry = Own(property);
+    if (entry.Count != values.size()) {
+        // Values of another length move to the end.
+        const auto first = _numbers.begin() + static_cast<std::ptrdiff_t>(entry.First);
+        _numbers.erase(first, first + static_cast<std::ptrdiff_t>(entry.Count));
+        for (Entry& other : _entries)
+            if (other.First > entry.First) other.First -= entry.Count;
+        entry.First = _numbers.size(), entry.Count = values.size();
+        _numbers.resize(_numbers.size() + values.size());
+    }
+    std::ranges::copy(values, _numbers.begin() + static_cast<std::ptrdiff_t>(entry.First));
+}
+
+void PropertyValues::Set(Property property, const Mat4& value) {
+    const auto columns = std::bit_cast<std::array<Vec4, 4>>(value);
+    Set(property, std::span<const Vec4>(columns));
+}
+
+void PropertyValues::Set(Property property, const Asset<Texture>& texture) {
+    Own(property).Picture = texture;
+}
+
+void PropertyValues::Clear() {
+    _entries.clear();
+    _numbers.clear();
+}
+
+PropertyValue PropertyValues::Get(Property property) const {
+    const Entry* entry = Find(property);
+    if (!entry) return {};
+    return {std::span(_numbers).subspan(entry->First, entry->Count), entry->Picture};
+}
+
+}  // namespace Velmora::Platform

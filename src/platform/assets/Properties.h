@@ -1,0 +1,70 @@
+// Values that shaders read: of a material, of a single draw, or of all draws together.
+#pragma once
+
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/assets/Texture.h"
+#include "platform/core/Math.h"
+
+namespace Velmora::Platform {
+
+// The name of a value. What is used often keeps it in a static constant, which spares the look-up.
+class Property {
+  public:
+    Property(std::string_view name);
+    Property(const char* name) : Property(std::string_view(name)) {}
+
+    const std::string& Name() const;
+    bool operator==(const Property&) const = default;
+
+  private:
+    int _number;
+};
+
+// What is missing reads as zero or no texture.
+struct PropertyValue {
+    std::span<const Vec4> Numbers;
+    Asset<Texture> Picture;
+
+    Vec4 Vector() const { return Numbers.empty() ? Vec4{} : Numbers[0]; }
+    float Float() const { return Vector().X; }
+    Platform::Colour Colour() const;
+    Mat4 Matrix() const;
+};
+
+class PropertyValues {
+  public:
+    void Set(Property property, float value) { Set(property, Vec4{value, 0, 0, 0}); }
+    void Set(Property property, const Vec4& value) { Set(property, std::span(&value, 1)); }
+    void Set(Property property, const Colour& value) {
+        Set(property, Vec4{value.R, value.G, value.B, value.A});
+    }
+    void Set(Property property, const Mat4& value);
+    void Set(Property property, std::span<const Vec4> values);  // a value for each instance of a draw
+    void Set(Property property, const Asset<Texture>& texture);
+    void Clear();
+
+    bool Has(Property property) const { return Find(property) != nullptr; }
+    PropertyValue Get(Property property) const;
+
+  private:
+    struct Entry {
+        Property Name;
+        std::size_t First = 0, Count = 0;  // in _numbers
+        Asset<Texture> Picture;
+    };
+    const Entry* Find(Property property) const;
+    Entry& Own(Property property);
+
+    std::vector<Entry> _entries;
+    std::vector<Vec4> _numbers;
+};
+
+// Overrides a material's values for one renderer or one draw. Whoever takes it copies it, so one serves many
+// draws.
+using PropertyBlock = PropertyValues;
+
+}  // namespace Velmora::Platform

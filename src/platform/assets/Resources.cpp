@@ -1,0 +1,81 @@
+#include "platform/assets/Resources.h"
+
+#include <map>
+#include <set>
+
+#include "base/Files.h"
+#include "platform/device/App.h"
+
+namespace Velmora::Platform {
+
+namespace {
+
+struct Package {
+    std::map<std::string, std::string, std::less<>> Paths;  // by name, in the order of listing
+    std::map<std::string, std::string, std::less<>> Put;    // bytes that tests have put there
+    std::map<std::string, Asset<AssetThing>, std::less<>> Loaded;
+
+    Package() {
+        for (const std::string& file : Files::FilesBelow(App::ResourceFolder))
+            Paths.emplace(file.substr(0, file.rfind('.')), Files::Join(App::ResourceFolder, file));
+    }
+};
+
+Package& ThePackage() {
+    MainThread::Check();
+    static Package package;
+    return package;
+}
+
+}  // namespace
+
+std::optional<ByteBuffer> Resources::Bytes(std::string_view name) {
+    const Package& package = ThePackage();
+    if (const auto put = package.Put.find(name); put != package.Put.end())
+        return ByteBuffer(put->second.begin(), put->second.end());
+    const auto path = package.Paths.find(name);
+    if (path == package.Paths.end()) return {};
+    return Files::ReadAll(path->second);
+}
+
+std::optional<std::string> Resources::Text(std::string_view name) {
+    const auto bytes = Bytes(name);
+    if (!bytes) return {};
+    return std::string(bytes->begin(), bytes->end());
+}
+
+std::vector<std::string> Resources::Below(std::string_view folder) {
+    const std::string start = std::string(folder) + '/';
+    std::set<std::string> names;
+    const Package& package = ThePackage();
+    for (const auto* list : {&package.Paths, &package.Put})
+        for (auto entry = list->lower_bound(start); entry != list->end() && entry->first.starts_with(start);
+             ++entry)
+            names.insert(entry->first);
+    return {names.begin(), names.end()};
+}
+
+void Resources::Put(std::string_view name, std::string_view bytes) {
+    ThePackage().Put.insert_or_assign(std::string(name), std::string(bytes));
+}
+
+void Resources::Remove(std::string_view name) {
+    Package& package = ThePackage();
+    package.Paths.erase(std::string(name));
+    package.Put.erase(std::string(name));
+    package.Loaded.erase(std::string(name));
+}
+
+void Resources::Restore() { ThePackage() = {}; }
+
+Asset<AssetThing> Resources::Kept(std::string_view name) {
+    const auto& loaded = ThePackage().Loaded;
+    const auto kept = loaded.find(name);
+    return kept == loaded.end() ? nullptr : kept->second;
+}
+
+void Resources::Keep(std::string_view name, const Asset<AssetThing>& asset) {
+    ThePackage().Loaded.insert_or_assign(std::string(name), asset);
+}
+
+}  // namespace Velmora::Platform

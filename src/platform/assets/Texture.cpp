@@ -1,0 +1,204 @@
+#include "platform/assets/Texture.h"
+
+#include <algorithm>
+#include <bit>
+#include <utility>
+
+namespace Velmora::Platform {
+
+namespace {
+
+// Edge and bytes of a block of pixels; none for a format that is not in the list.
+struct Block {
+    int Edge;
+    std::size_t Bytes;
+};
+
+Block BlockOf(TextureFormat format) {
+    switch (format) {
+        case TextureFormat::Rgba8: return {1, 4};
+        case TextureFormat::HalfRgba: return {1, 8};
+        case TextureFormat::Astc4x4: return {4, 16};
+        case TextureFormat::Astc5x5: return {5, 16};
+        case TextureFormat::Astc6x6: return {6, 16};
+        case TextureFormat::Astc8x8: return {8, 16};
+        case TextureFormat::Astc10x10: return {10, 16};
+        case TextureFormat::Astc12x12: return {12, 16};
+    }
+    return {1, 0};
+}
+
+int EdgeOfLevel(int edge, int level) { return std::max(1, edge >> level); }
+
+// Each pixel is the mean of those that it stands for; of an odd edge the last one is left out.
+void Shrink(std::span<const Colour32> from, int width, int height, std::span<Colour32> into) {
+    const int w = EdgeOfLevel(width, 1), h = EdgeOfLevel(height, 1);
+    const int right = width > 1, above = height > 1 ? width : 0;
+    for (int y = 0; y < h; ++y)
+        for (int x = 0; x < w; ++x) {
+            const Colour32* p =
+                &from[static_cast<std::size_t>((height > 1 ? 2 * y : 0) * width + (width > 1 ? 2 * x : 0))];
+            const Colour32 &a = p[0], &b = p[right], &c = p[above], &d = p[above + right];
+            auto mean = [&](auto part) {
+                return static_cast<std::uint8_t>((a.*part + b.*part + c.*part + d.*part + 2) / 4);
+            };
+            into[static_cast<std::size_t>(y * w + x)] = {mean(&Colour32::R), mean(&Colour32::G),
+                                                         mean(&Colour32::B), mean(&Colour32::A)};
+        }
+}
+
+Asset<Texture2D> Plain(const char* name, Colour32 colour) {
+    const auto texture = Make<Texture2D>(4, 4);
+    texture->Name = name;
+    std::ranges::fill(texture->Pixels(), colour);
+    texture->Upload();
+    return texture;
+}
+
+struct Temporary {
+    Asset<RenderTexture> Target;
+    bool WasUsed;  // in this frame
+};
+std::vector<Temporary> temporaries;
+
+}  // namespace
+
+// ---- All textures
+
+std::size_t Texture::Shape::BytesOfLevel(int level) const {
+    const auto [edge, bytes] = BlockOf(Format);
+    auto blocks = [&, edge = edge](int length) {
+        return static_cast<std::size_t>((EdgeOfLevel(length, level) + edge - 1) / edge);
+    };
+    return blocks(Width) * blocks(Height) * bytes;
+}
+
+std::size_t Texture::Shape::BytesPerLayer() const {
+    std::size_t sum = 0;
+    for (int i = 0; i < Levels; ++i) sum += BytesOfLevel(i);
+    return sum;
+}
+
+void Texture::Reshape(const Shape& shape, bool hasPixels) {
+    constexpr int largest = 16384;
+    if (shape.Width < 1 || shape.Height < 1 || shape.Layers < 1 ||
+        std::max(shape.Width, shape.Height) > largest)
+        throw ArgumentException("a texture of " + std::to_string(shape.Width) + " x " +
+                                std::to_string(shape.Height));
+    if (BlockOf(shape.Format).Bytes == 0)
+        throw NotSupportedException("texture format " + std::to_string(static_cast<int>(shape.Format)));
+    _shape = shape;
+    const int levels = std::bit_width(static_cast<unsigned>(std::max(shape.Width, shape.Height)));
+    _shape.Levels = shape.Levels == AllLevels ? levels : std::clamp(shape.Levels, 1, levels);
+    _bytes.clear();
+    if (hasPixels) _bytes.resize(_shape.BytesPerLayer() * static_cast<std::size_t>(shape.Layers));
+    _isReadable = hasPixels;
+}
+
+std::span<std::uint8_t> Texture::LevelBytes(int layer, int level) {
+    const auto bytes = Level(layer, level);
+    if (bytes.empty()) throw InvalidOperationException("the pixels of " + Name + " are gone");
+    return {_bytes.data() + (bytes.data() - _bytes.data()), bytes.size()};
+}
+
+std::span<const std::uint8_t> Texture::Level(int layer, int level) const {
+    if (layer < 0 || layer >= _shape.Layers || level < 0 || level >= _shape.Levels)
+        throw IndexException("layer " + std::to_string(layer) + " level " + std::to_string(level) + " of " +
+                             Name);
+    if (_bytes.empty()) return {};
+    std::size_t start = _shape.BytesPerLayer() * static_cast<std::size_t>(layer);
+    for (int i = 0; i < level; ++i) start += _shape.BytesOfLevel(i);
+    return std::span(_bytes).subspan(start, _shape.BytesOfLevel(level));
+}
+
+std::span<Colour32> Texture::Pixels(int layer) {
+    if (!_isReadable || _shape.Format != TextureFormat::Rgba8)
+        throw InvalidOperationException("the pixels of " + Name + " cannot be read");
+    const auto bytes = LevelBytes(layer, 0);
+    return {reinterpret_cast<Colour32*>(bytes.data()), bytes.size() / sizeof(Colour32)};
+}
+
+void Texture::Upload() {
+    for (int layer = 0; layer < _shape.Layers; ++layer) {
+        std::span<const Colour32> from = Pixels(layer);
+        for (int level = 1; level < _shape.Levels; ++level) {
+            const auto bytes = LevelBytes(layer, level);
+            const std::span into(reinterpret_cast<Colour32*>(bytes.data()), bytes.size() / sizeof(Colour32));
+            Shrink(from, EdgeOfLevel(Width(), level - 1), EdgeOfLevel(Height(), level - 1), into);
+            from = into;
+        }
+    }
+    UploadAsIs();
+}
+
+void Texture::UploadAsIs() { ++_uploads; }
+
+void Texture::PixelsTaken() {
+    if (!_isReadable) _bytes = {};
+}
+
+// ---- Kinds of textures
+
+const Asset<Texture2D>& Texture2D::White() {
+    static Asset<Texture2D> white;
+    if (!white) white = Plain("white", {255, 255, 255, 255});
+    return white;
+}
+
+const Asset<Texture2D>& Texture2D::Black() {
+    static Asset<Texture2D> black;
+    if (!black) black = Plain("black", {0, 0, 0, 255});
+    return black;
+}
+
+Asset<Texture2D> Texture2D::FromPackage(const std::string& name, std::span<const std::uint8_t> file) {
+    const auto texture = Make<Texture2D>(1, 1);
+    if (!texture->Fill(file)) throw InvalidDataException("no picture: " + name);
+    texture->Name = name;
+    return texture;
+}
+
+bool Texture2D::Fill(std::span<const std::uint8_t> file) {
+    const auto picture = DecodePng(file);
+    if (picture) Fill(*picture);
+    return picture.has_value();
+}
+
+void Texture2D::Fill(const Picture& picture) {
+    Reshape(
+        {.Width = picture.Width, .Height = picture.Height, .Levels = AllLevels, .IsLinear = Form().IsLinear});
+    std::ranges::copy(picture.Pixels, Pixels().begin());
+    Upload();
+}
+
+void Texture2D::SetBytes(std::span<const std::uint8_t> bytes) {
+    if (bytes.size() != Form().BytesPerLayer())
+        throw ArgumentException(std::to_string(bytes.size()) + " bytes for " + Name + " of " +
+                                std::to_string(Form().BytesPerLayer()));
+    std::ranges::copy(bytes, LevelBytes(0, 0).data());
+}
+
+void TextureArray::SetLevel(int layer, int level, std::span<const std::uint8_t> bytes) {
+    const auto into = LevelBytes(layer, level);
+    if (bytes.size() < into.size()) throw ArgumentException("too few bytes for a level of " + Name);
+    std::copy_n(bytes.begin(), into.size(), into.begin());
+}
+
+Asset<RenderTexture> RenderTexture::Temporary(int width, int height, TextureFormat format) {
+    for (auto& [target, wasUsed] : temporaries)
+        if (target && target.IsHeldOnce() && target->Width() == width && target->Height() == height &&
+            target->Form().Format == format) {
+            wasUsed = true;
+            return target;
+        }
+    return temporaries.emplace_back(Make<RenderTexture>(width, height, format), true).Target;
+}
+
+void RenderTexture::EndFrame() {
+    std::erase_if(temporaries, [](Platform::Temporary& one) {
+        if (!one.Target.IsHeldOnce()) Destroy(one.Target);
+        return !one.Target || !std::exchange(one.WasUsed, false);
+    });
+}
+
+}  // namespace Velmora::Platform

@@ -1,0 +1,55 @@
+#include "platform/canvas/Canvas.h"
+
+#include <cmath>
+
+#include "platform/canvas/UiPainter.h"
+
+namespace Velmora::Platform {
+
+Rect UiPlace::Pixels() const {
+    const Vec2 low = ToPixels({Box.X, Box.Y});
+    return {low.X, low.Y, Box.Width * Scale.X, Box.Height * Scale.Y};
+}
+
+void UiRect::SetOffsets(Vec2 lowerLeft, Vec2 upperRight) {
+    Size = upperRight - lowerLeft;
+    Position = lowerLeft + Size * Pivot;
+}
+
+UiPlace UiRect::PlaceIn(const UiPlace& parent) const {
+    const Vec2 whole{parent.Box.Width, parent.Box.Height};
+    const Vec2 low = Vec2{parent.Box.X, parent.Box.Y} + AnchorMin * whole;
+    const Vec2 span = (AnchorMax - AnchorMin) * whole, size = span + Size;
+    const Vec3& scale = Object()->LocalScale();
+    return {.Pivot = parent.ToPixels(low + span * Pivot + Position),
+            .Scale = parent.Scale * Vec2{scale.X, scale.Y},
+            .Box = {-Pivot.X * size.X, -Pivot.Y * size.Y, size.X, size.Y}};
+}
+
+UiPlace UiRect::Place() const {
+    const Ref<SceneObject> parent = Object()->Parent();
+    const Ref<UiRect> above = parent ? parent->Get<UiRect>() : nullptr;
+    if (!above) throw InvalidOperationException(Object()->Name + " lies on no canvas");
+    return PlaceIn(above->Place());
+}
+
+Vec2 Canvas::TargetSize() const {
+    const PixelSize size = SeenBy ? SeenBy->TargetSize() : Screen::Size();
+    return {static_cast<float>(size.Width), static_cast<float>(size.Height)};
+}
+
+float Canvas::Scale() const {
+    const Vec2 size = TargetSize();
+    return std::exp2((1 - Match) * std::log2(size.X / Reference.X) + Match * std::log2(size.Y / Reference.Y));
+}
+
+UiPlace Canvas::Place() const {
+    const Vec2 size = TargetSize();
+    const float scale = Scale();
+    return {.Scale = {scale, scale}, .Box = {0, 0, size.X / scale, size.Y / scale}};
+}
+
+void Canvas::Enabled() { UiPainter::Get().Canvases.push_back(this); }
+void Canvas::Disabled() { std::erase(UiPainter::Get().Canvases, this); }
+
+}  // namespace Velmora::Platform

@@ -1,0 +1,80 @@
+#include "platform/canvas/Controls.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/core/Time.h"
+
+namespace Velmora::Platform {
+
+// ---- All controls
+
+const Colour& Control::StateTint() const {
+    if (!IsUsable) return Tints.Disabled;
+    if (_isPressed) return Tints.Pressed;
+    if (_isUnder) return Tints.Highlighted;
+    return _isSelected ? Tints.Selected : Tints.Normal;
+}
+
+void Control::Update() {
+    if (!Target) return;
+    const float way = Time::UnscaledDelta() / std::max(Tints.FadeSeconds, 1e-6f);
+    Target->State = Mix(Target->State, StateTint(), std::min(way, 1.0f));
+}
+
+// ---- Toggles
+
+void Toggle::SetChecked(bool isChecked) {
+    _isChecked = isChecked;
+    if (Tick) Tick->SetEnabled(isChecked);
+}
+
+void Toggle::Click() {
+    SetChecked(!_isChecked);
+    Changed(_isChecked);
+}
+
+// ---- Lists
+
+float ScrollView::Overshoot() const {
+    const float room = std::max(0.0f, Content->Place().Box.Height - Place().Box.Height);
+    return Content->Position.Y - std::clamp(Content->Position.Y, 0.0f, room);
+}
+
+void ScrollView::Pull(float units) {
+    if (!Content) return;
+    if (Overshoot() * units > 0) units /= 2;
+    Content->Position.Y += units;
+    const float seconds = Time::UnscaledDelta();
+    if (_isHeld && seconds > 0) _speed = (_speed + units / seconds) / 2;
+}
+
+void ScrollView::Update() {
+    if (!Content || _isHeld) return;
+    constexpr float slowing = 2, springing = 12;  // a second
+    const float seconds = Time::UnscaledDelta();
+    Content->Position.Y += _speed * seconds;
+    _speed *= std::exp(-slowing * seconds);
+    if (std::abs(_speed) < 1) _speed = 0;
+    if (const float over = Overshoot(); over != 0) {
+        _speed = 0;
+        Content->Position.Y -= std::abs(over) < 0.5f ? over : over * (1 - std::exp(-springing * seconds));
+    }
+}
+
+void Column::Arrange() {
+    float y = 0;
+    for (std::size_t i = 0; i < Object()->ChildCount(); ++i) {
+        const Ref<SceneObject> object = Object()->Child(i);
+        const Ref<UiRect> child = object->Get<UiRect>();
+        if (!child || !object->IsActive()) continue;
+        child->Arrange();
+        child->AnchorMin = {0, 1}, child->AnchorMax = {1, 1};
+        child->Size.X = 0;
+        child->Position = {0, -y - (1 - child->Pivot.Y) * child->Size.Y};
+        y += child->Size.Y + Spacing;
+    }
+    Size.Y = std::max(0.0f, y - Spacing);
+}
+
+}  // namespace Velmora::Platform

@@ -1,0 +1,142 @@
+#include "platform/canvas/Font.h"
+
+#include <fontconfig/fontconfig.h>
+
+#include <map>
+#include <optional>
+
+#include "base/Files.h"
+#include "base/Text.h"
+#include "platform/canvas/FontFace.h"
+#include "platform/device/App.h"
+
+namespace Velmora::Platform {
+
+// ---- Faces
+
+static FT_Library FreeType() {
+    static FT_Library library = [] {
+        FT_Library made = nullptr;
+        if (FT_Init_FreeType(&made)) throw InvalidOperationException("FreeType does not start");
+        return made;
+    }();
+    return library;
+}
+
+FontFace::FontFace(ByteBuffer file, int number) : File(std::move(file)) {
+    if (FT_New_Memory_Face(FreeType(), File.data(), static_cast<FT_Long>(File.size()), number, &Glyphs) ||
+        !FT_IS_SCALABLE(Glyphs)) {
+        FT_Done_Face(Glyphs);
+        throw InvalidDataException("no font that can be scaled");
+    }
+    hb_blob_t* blob =
+        hb_blob_create(reinterpret_cast<const char*>(File.data()), static_cast<unsigned>(File.size()),
+                       HB_MEMORY_MODE_READONLY, nullptr, nullptr);
+    hb_face_t* face = hb_face_create(blob, static_cast<unsigned>(number));
+    Shaper = hb_font_create(face);
+    hb_face_destroy(face);
+    hb_blob_destroy(blob);
+    Unit = 1 / static_cast<float>(Glyphs->units_per_EM);
+    Ascent = static_cast<float>(Glyphs->ascender) * Unit;
+    LineHeight = static_cast<float>(Glyphs->height) * Unit;
+}
+
+FontFace::~FontFace() {
+    hb_font_destroy(Shaper);
+    FT_Done_Face(Glyphs);
+}
+
+// ---- Fonts
+
+Font::Font(std::string name, ByteBuffer file, int number)
+    : Name(std::move(name)), _face(std::make_unique<FontFace>(std::move(file), number)) {}
+Font::~Font() = default;
+void Font::Free() { _face.reset(); }
+
+Asset<Font> Font::FromPackage(const std::string& name, std::span<const std::uint8_t> file) {
+    return Make<Font>(name, ByteBuffer(file.begin(), file.end()));
+}
+
+// ---- Fonts of the system
+
+namespace {
+
+using Pattern = std::unique_ptr<FcPattern, decltype(&FcPatternDestroy)>;
+
+// The packaged fonts count among the system's own, so they help out where another lacks a character.
+struct SystemFonts {
+    SystemFonts() {
+        const std::string packaged = Files::Join(App::ResourceFolder, "Fonts");
+        FcInit();
+        FcConfigAppFontAddDir(nullptr, reinterpret_cast<const FcChar8*>(packaged.c_str()));
+    }
+    ~SystemFonts() { FcFini(); }
+};
+
+Pattern NewPattern() {
+    static const SystemFonts fonts;
+    Pattern pattern(FcPatternCreate(), FcPatternDestroy);
+    FcPatternAddBool(pattern.get(), FC_SCALABLE, FcTrue);
+    return pattern;
+}
+
+Pattern BestMatch(const Pattern& wanted) {
+    FcConfigSubstitute(nullptr, wanted.get(), FcMatchPattern);
+    FcDefaultSubstitute(wanted.get());
+    FcResult result;
+    return {FcFontMatch(nullptr, wanted.get(), &result), FcPatternDestroy};
+}
+
+const char* TextOf(const Pattern& pattern, const char* what, int i = 0) {
+    FcChar8* text = nullptr;
+    return pattern && FcPatternGetString(pattern.get(), what, i, &text) == FcResultMatch
+               ? reinterpret_cast<const char*>(text)
+               : nullptr;
+}
+
+bool IsOfFamily(const Pattern& font, const char* family) {
+    for (int i = 0; const char* name = TextOf(font, FC_FAMILY, i); ++i)
+        if (EqualsIgnoreCase(name, family)) return true;
+    return false;
+}
+
+// Each file is opened once.
+Asset<Font> Open(const Pattern& found) {
+    static std::map<std::string, Asset<Font>> opened;
+    const char* path = TextOf(found, FC_FILE);
+    if (!path) return {};
+    int number = 0;
+    FcPatternGetInteger(found.get(), FC_INDEX, 0, &number);
+    Asset<Font>& font = opened[path + std::to_string(number)];
+    if (font) return font;
+    const auto file = Files::ReadAll(path);
+    const char* family = TextOf(found, FC_FAMILY);
+    return font = Make<Font>(family ? family : path, ByteBuffer(file.begin(), file.end()), number & 0xFFFF);
+}
+
+}  // namespace
+
+Asset<Font> Font::OfSystem(std::initializer_list<const char*> families) {
+    for (const char* family : families) {
+        const Pattern wanted = NewPattern();
+        FcPatternAddString(wanted.get(), FC_FAMILY, reinterpret_cast<const FcChar8*>(family));
+        if (const Pattern found = BestMatch(wanted); IsOfFamily(found, family)) return Open(found);
+    }
+    return Open(BestMatch(NewPattern()));
+}
+
+Asset<Font> Font::WithCharacter(char32_t character) {
+    static std::map<char32_t, Asset<Font>> known;
+    const auto [place, isNew] = known.try_emplace(character);
+    if (!isNew) return place->second;
+    const Pattern wanted = NewPattern();
+    FcCharSet* characters = FcCharSetCreate();
+    FcCharSetAddChar(characters, character);
+    FcPatternAddCharSet(wanted.get(), FC_CHARSET, characters);
+    FcCharSetDestroy(characters);
+    const Asset<Font> font = Open(BestMatch(wanted));
+    if (font && font->Face().Has(character)) place->second = font;
+    return place->second;
+}
+
+}  // namespace Velmora::Platform

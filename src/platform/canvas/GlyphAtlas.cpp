@@ -1,0 +1,99 @@
+#include "platform/canvas/GlyphAtlas.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "platform/canvas/FontFace.h"
+#include "platform/core/Time.h"
+
+namespace Velmora::Platform {
+
+GlyphAtlas& GlyphAtlas::Get() {
+    static GlyphAtlas atlas;
+    return atlas;
+}
+
+std::size_t GlyphAtlas::Hash::operator()(const GlyphKey& key) const {
+    const std::uint64_t look = key.Size * 4u + key.IsBold * 2u + key.IsItalic;
+    return std::hash<std::uint64_t>()((key.Font * 0x9E3779B97F4A7C15u) ^ (look << 32) ^ key.Glyph);
+}
+
+const GlyphAtlas::Glyph& GlyphAtlas::Find(const Font& font, std::uint32_t glyph, float pixels, bool isBold,
+                                          bool isItalic) {
+    const auto size = static_cast<std::uint16_t>(std::lround(4 * std::clamp(pixels, 1.0f, LargestSize)));
+    const GlyphKey key{font.Id(), glyph, size, isBold, isItalic};
+    auto found = _glyphs.find(key);
+    if (found == _glyphs.end()) {
+        const Glyph drawn = Draw(font, key);  // which may make others go
+        found = _glyphs.emplace(key, drawn).first;
+    }
+    if (found->second.Box.Width > 0) _pages[found->second.Page].LastUse = Time::Frame();
+    return found->second;
+}
+
+bool GlyphAtlas::MakeRoom(Page& page, int width, int height) {
+    if (page.X + width > Edge) page.X = 0, page.Y += page.RowHeight, page.RowHeight = 0;
+    return page.Y + height <= Edge;
+}
+
+// When there are many pages, one that this frame has not used begins anew.
+std::size_t GlyphAtlas::PageFor(int width, int height) {
+    constexpr std::size_t many = 4;
+    for (std::size_t i = 0; i < _pages.size(); ++i)
+        if (MakeRoom(_pages[i], width, height)) return i;
+    const auto oldest = std::ranges::min_element(_pages, {}, &Page::LastUse);
+    if (_pages.size() < many || oldest->LastUse == Time::Frame()) {
+        _pages.push_back({.Picture = Make<Texture2D>(Edge, Edge)});
+        _pages.back().Picture->Wrap = WrapMode::Clamp;
+        std::ranges::fill(_pages.back().Picture->Pixels(), Colour32{255, 255, 255, 0});
+        return _pages.size() - 1;
+    }
+    const auto place = static_cast<std::size_t>(oldest - _pages.begin());
+    std::erase_if(_glyphs, [&](const auto& entry) { return entry.second.Page == place; });
+    std::ranges::fill(oldest->Picture->Pixels(), Colour32{255, 255, 255, 0});
+    *oldest = {.Picture = oldest->Picture};
+    return place;
+}
+
+GlyphAtlas::Glyph GlyphAtlas::Draw(const Font& font, const GlyphKey& key) {
+    const FT_Face face = font.Face().Glyphs;
+    FT_Set_Char_Size(face, 0, key.Size * 16, 72, 72);
+    if (FT_Load_Glyph(face, key.Glyph, FT_LOAD_TARGET_LIGHT | FT_LOAD_NO_BITMAP)) return {};
+    const FT_GlyphSlot slot = face->glyph;
+    if (slot->format != FT_GLYPH_FORMAT_OUTLINE) return {};
+    if (key.IsBold) FT_Outline_Embolden(&slot->outline, key.Size * 16 / 28);
+    const FT_Matrix slant{0x10000, 0x3600, 0, 0x10000};
+    if (key.IsItalic) FT_Outline_Transform(&slot->outline, &slant);
+    if (FT_Render_Glyph(slot, FT_RENDER_MODE_NORMAL)) return {};
+
+    const FT_Bitmap& bitmap = slot->bitmap;
+    const int width = static_cast<int>(bitmap.width), height = static_cast<int>(bitmap.rows);
+    constexpr int gap = 1;  // keeps neighbours out of stretched letters
+    if (width == 0 || height == 0 || std::max(width, height) + 2 * gap > Edge) return {};
+    const std::size_t place = PageFor(width + 2 * gap, height + 2 * gap);
+    Page& page = _pages[place];
+    const int left = page.X + gap, low = page.Y + gap;
+    const auto pixels = page.Picture->Pixels();
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x)
+            pixels[static_cast<std::size_t>((low + height - 1 - y) * Edge + left + x)].A =
+                bitmap.buffer[y * bitmap.pitch + x];
+    page.X += width + 2 * gap;
+    page.RowHeight = std::max(page.RowHeight, height + 2 * gap);
+    page.IsChanged = true;
+
+    constexpr float texel = 1.0f / Edge;
+    const auto w = static_cast<float>(width), h = static_cast<float>(height);
+    return {
+        .Page = place,
+        .Uv = {static_cast<float>(left) * texel, static_cast<float>(low) * texel, w * texel, h * texel},
+        .Box = {static_cast<float>(slot->bitmap_left), static_cast<float>(slot->bitmap_top - height), w, h}};
+}
+
+void GlyphAtlas::Upload() {
+    for (Page& page : _pages)
+        if (std::exchange(page.IsChanged, false)) page.Picture->Upload();
+}
+
+}  // namespace Velmora::Platform

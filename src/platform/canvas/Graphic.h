@@ -1,0 +1,93 @@
+// What is seen on a canvas: images, texts, and shapes that a class of its own draws.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "platform/canvas/Canvas.h"
+#include "platform/canvas/TextStyle.h"
+#include "platform/drawing/Drawing.h"
+
+namespace Velmora::Platform {
+
+class TextLayout;
+
+// Takes the triangles of a graphic. Lengths are in units of the canvas from the pivot of the rectangle.
+class UiShape {
+  public:
+    const UiPlace& Place() const { return _place; }
+
+    // For the triangles that follow; white when there is none.
+    void Use(const Asset<Texture>& picture);
+    // Gives its number.
+    std::uint32_t Vertex(Vec2 at, Vec2 uv, Colour32 tint);
+    void Triangle(std::uint32_t a, std::uint32_t b, std::uint32_t c);
+    void Quad(const Rect& at, const Rect& uv, Colour32 tint);
+
+  private:
+    friend class UiPainter;
+    std::vector<CanvasVertex> _vertices;
+    std::vector<std::uint32_t> _indices;
+    std::vector<CanvasDraw> _draws;
+    UiPlace _place;
+    CanvasDraw _next;              // what the next triangle needs
+    bool _isNew = true;            // the last draw may lack it
+    std::optional<Colour> _solid;  // the outline's, in place of the vertices' colours
+};
+
+Colour32 ToBytes(const Colour& colour);
+
+class Graphic : public Component {
+  public:
+    Colour Tint;
+    bool CatchesClicks = true;
+    Asset<Material> Look;  // none for the plain one
+
+    // Drawn around it, at the offset to all four sides.
+    struct Outline {
+        Colour Tint = Colour::Black();
+        Vec2 Offset{1, -1};
+    };
+    std::optional<Outline> Edge;
+
+    Ref<UiRect> Box() const { return Object()->Get<UiRect>(); }
+
+    // Called in every frame in which it shows.
+    virtual void Fill(UiShape& into) = 0;
+
+    // How a control shows what state it is in.
+    Colour State;
+    Colour TintNow() const { return Tint * State; }
+};
+
+// A texture or a part of it. The border, in texels, keeps its size when the rest is stretched.
+struct Sprite {
+    Asset<Texture> Picture;  // white when there is none
+    float Border = 0;
+    Rect Part{0, 0, 1, 1};
+};
+
+class Image : public Graphic {
+  public:
+    Sprite Shown;
+    void Fill(UiShape& into) override;
+};
+
+class Label : public Graphic {
+  public:
+    Label();
+    ~Label() override;
+
+    std::string Text;
+    TextStyle Style;
+
+    void Fill(UiShape& into) override;
+    // As it stands in such a rectangle; for the sources of this room.
+    const TextLayout& Layout(const Rect& box) const;
+
+  private:
+    std::unique_ptr<TextLayout> _layout;
+};
+
+}  // namespace Velmora::Platform

@@ -1,0 +1,91 @@
+#include "platform/core/Perf.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <chrono>
+#include <utility>
+
+#include "base/Numbers.h"
+#include "platform/core/Profiler.h"
+#include "platform/core/Time.h"
+
+namespace Velmora::World {
+
+using Platform::Profiler;
+
+std::array<double, Perf::Count> Perf::Now{}, Perf::Last{};
+std::function<int(const std::string&)> Perf::NamedId;
+std::function<void(int, double, std::int64_t)> Perf::NamedAdd;
+
+namespace {
+
+std::uint64_t frameOfNow = ~std::uint64_t{0};
+
+struct {
+    std::int64_t Grown = 0, HeapLast = -1;
+    int Frames = 0;
+} memory;
+bool looksAtEngine = false;
+
+}  // namespace
+
+double Perf::T() {
+    static const auto start = std::chrono::steady_clock::now();
+    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+}
+
+void Perf::Add(int what, double ms) {
+    if (std::exchange(frameOfNow, Platform::Time::Frame()) != frameOfNow) Last = std::exchange(Now, {});
+    Now[static_cast<std::size_t>(what)] += ms;
+}
+
+Perf::NMark Perf::NBegin() { return NamedAdd ? NMark{T(), Profiler::HeapBytes()} : NMark{}; }
+
+void Perf::NEnd(int& id, std::string_view name, const NMark& mark) {
+    if (!NamedAdd || !NamedId) return;
+    if (id < 0) id = NamedId(std::string(name));
+    NamedAdd(id, T() - mark.T, Profiler::HeapBytes() - mark.Heap);
+}
+
+void Perf::CountFrame() {
+    const std::int64_t heap = Profiler::HeapBytes();
+    if (memory.HeapLast >= 0) memory.Grown += std::max<std::int64_t>(0, heap - memory.HeapLast);
+    memory.HeapLast = heap;
+    ++memory.Frames;
+}
+
+std::string Perf::LastText() {
+    constexpr const char* names[] = {"phys", "ticks", "stream", "fx", "main", "load", "ui", "npc"};
+    std::string text;
+    for (std::size_t i = 0; i < Last.size(); ++i) text += fmt::format(" {}={}", names[i], UpTo(Last[i], 1));
+    return text;
+}
+
+// This heap frees what is no longer used at once, so there are no collections to count.
+std::string Perf::MemoryText(float seconds) {
+    const double kilobytes = static_cast<double>(std::exchange(memory.Grown, 0)) / 1024;
+    const int frames = std::exchange(memory.Frames, 0);
+    return fmt::format("alloc={}KB/s ({}KB/f) gcs=0", Fixed(kilobytes / std::max(0.1f, seconds), 0),
+                       Fixed(frames ? kilobytes / frames : 0, 1));
+}
+
+std::string Perf::Engine() {
+    // The steps of components stand twice, as they always have in this list.
+    constexpr std::string_view markers[] = {
+        Profiler::Frame,       "PresentWait",    "RenderThreadWait",  Profiler::Presenting,
+        Profiler::Cameras,     "FixedPhysics",   "PhysicsSimulation", "HeapCollection",
+        "AsyncLoading",        "TextureUpload",  "FrameRateWait",     Profiler::Updates,
+        Profiler::LateUpdates, "FixedUpdates",   "TimeUpdate",        "FinishRendering",
+        "GraphicsCommands",    "SemaphoreWait",  "Canvases",          "UiEvents",
+        "CanvasBatches",       "CanvasOverlays", Profiler::Gui,       Profiler::Updates};
+    std::string text;
+    if (!std::exchange(looksAtEngine, true)) return text;
+    constexpr std::int64_t worthTelling = 2'000'000;
+    for (const auto marker : markers)
+        if (const auto stage = Profiler::Last(marker); stage.IsValid && stage.Nanoseconds > worthTelling)
+            text += fmt::format(" {}={}", marker, Fixed(static_cast<double>(stage.Nanoseconds) / 1e6, 0));
+    return text;
+}
+
+}  // namespace Velmora::World

@@ -1,0 +1,34 @@
+#include "platform/device/Host.h"
+
+#include <SDL_misc.h>
+
+#include "base/Errors.h"
+
+namespace Velmora::Platform {
+
+namespace {
+
+std::unique_ptr<Host>& TheHost() {
+    static auto host = std::make_unique<Host>();
+    return host;
+}
+
+[[noreturn]] void RefuseAndroidCall() { throw NotSupportedException("there is no Android here"); }
+
+}  // namespace
+
+Host& Host::Current() { return *TheHost(); }
+void Host::Set(std::unique_ptr<Host> host) { TheHost() = std::move(host); }
+
+void Host::OpenAddress(const std::string& address) {
+    // The system's opener would also start programs for files.
+    if (!address.starts_with("https://") && !address.starts_with("http://"))
+        throw ArgumentException("not a web address: " + address);
+    if (SDL_OpenURL(address.c_str()) != 0) throw IoException("cannot open " + address);
+}
+
+void Host::UpdateFromStore(bool) { RefuseAndroidCall(); }
+std::optional<std::string> Host::StoreUpdateState() { RefuseAndroidCall(); }
+void Host::InstallDownloadedApp() { RefuseAndroidCall(); }
+
+}  // namespace Velmora::Platform

@@ -1,0 +1,22 @@
+#include "platform/drawing/Drawing.h"
+
+namespace Velmora::Platform {
+
+static std::unique_ptr<Drawing>& TheDrawing() {
+    static auto drawing = std::make_unique<Drawing>();
+    return drawing;
+}
+
+Drawing& Drawing::Current() { return *TheDrawing(); }
+void Drawing::Set(std::unique_ptr<Drawing> drawing) { TheDrawing() = std::move(drawing); }
+
+void Drawing::Copy(const Asset<RenderTexture>&, const Asset<RenderTexture>&, const Asset<Material>&, int) {}
+Drawing::Target Drawing::Now() { return {.Size = Screen::Size()}; }
+Colour Drawing::Pixel(int, int) { return Colour::Clear(); }
+void Drawing::Begin(const Camera&, const Asset<RenderTexture>&, std::span<const MeshDraw>) {}
+void Drawing::DrawMeshes(std::span<const MeshDraw>) {}
+void Drawing::DrawCanvas(const CanvasPicture&) {}
+void Drawing::BeginScreen() {}
+void Drawing::EndFrame() {}
+
+}  // namespace Velmora::Platform

@@ -1,0 +1,141 @@
+#include "platform/drawing/SceneDrawing.h"
+
+#include <algorithm>
+#include <tuple>
+
+#include "platform/core/Time.h"
+#include "platform/device/Device.h"
+#include "platform/drawing/Look.h"
+#include "platform/scene/Scene.h"
+
+namespace Velmora::Platform {
+
+SceneDrawing& SceneDrawing::Get() {
+    static SceneDrawing drawing;
+    return drawing;
+}
+
+void SceneDrawing::DrawCameras() {
+    if (!std::ranges::is_sorted(Cameras, {}, &Camera::Depth))
+        std::ranges::stable_sort(Cameras, {}, &Camera::Depth);
+    _cameras.assign(Cameras.begin(), Cameras.end());  // a callback may add some or turn them off
+    for (const Ref<Camera>& camera : _cameras)
+        if (camera && camera->IsOn()) Scene::Guard("camera", [&] { DrawCamera(*camera); });
+}
+
+void SceneDrawing::DrawCamera(Camera& camera) {
+    Scene::Guard("before culling", [&] { Camera::PreCull()(camera); });
+    Gather(camera);
+    GatherCasters(camera);
+    _effects.clear();
+    camera.Object()->Each<PostEffect>([&](PostEffect& effect) {
+        if (effect.IsOn()) _effects.emplace_back(&effect);
+    });
+
+    Drawing& drawing = Drawing::Current();
+    const Asset<RenderTexture> picture = _effects.empty() ? camera.Target : NewSource(camera);
+    drawing.Begin(camera, picture, _casters);
+    drawing.DrawMeshes(_sorted);
+    for (std::size_t i = 0; i < camera.AfterBlended.size(); ++i) DrawCommands(*camera.AfterBlended[i]);
+    if (Canvases) Canvases(camera);
+    if (!_effects.empty()) ApplyEffects(camera, picture);
+    Scene::Guard("after a camera", [&] { Camera::PostRender()(camera); });
+}
+
+Asset<RenderTexture> SceneDrawing::NewSource(const Camera& camera) {
+    const PixelSize size = camera.TargetSize();
+    const bool isHdr = camera.IsHdr && Device::HasHalfFloatTargets;
+    return RenderTexture::Temporary(size.Width, size.Height,
+                                    isHdr ? TextureFormat::HalfRgba : TextureFormat::Rgba8);
+}
+
+// Each effect draws into the source of the next one, the last one into the camera's target.
+void SceneDrawing::ApplyEffects(const Camera& camera, Asset<RenderTexture> source) {
+    for (std::size_t i = 0; i < _effects.size(); ++i) {
+        const Asset<RenderTexture> target = i + 1 < _effects.size() ? NewSource(camera) : camera.Target;
+        if (_effects[i])
+            Scene::Guard("post-effect", [&] { _effects[i]->Apply(source, target); });
+        else
+            Drawing::Current().Copy(source, target);
+        source = target;
+    }
+}
+
+// ---- What a camera sees
+
+void SceneDrawing::Add(std::vector<MeshDraw>& list, const MeshRenderer& renderer) {
+    const std::size_t count = renderer.Shape->SubMeshes().size();
+    for (std::size_t i = 0; i < count; ++i) {
+        const auto& materials = renderer.Materials;
+        if (materials.empty() || (materials.size() > 1 && i >= materials.size())) return;
+        const Asset<Material>& look = materials[materials.size() > 1 ? i : 0];
+        if (!look) continue;
+        list.push_back({.Shape = &*renderer.Shape,
+                        .SubMesh = i,
+                        .Look = &*look,
+                        .Places = std::span(&renderer.Object()->ToWorld(), 1),
+                        .Block = renderer.Block ? &*renderer.Block : nullptr,
+                        .ReceivesShadow = renderer.ReceivesShadow});
+    }
+}
+
+void SceneDrawing::Gather(const Camera& camera) {
+    const std::array<Plane, 6> planes = camera.Planes();
+    const Ref<SceneObject> eye = camera.Object();
+    const Vec3 position = eye->Position(), forward = eye->Forward();
+    _found.clear();
+    _keys.clear();
+    for (MeshRenderer* renderer : Renderers) {
+        if (!renderer->Exists() || !renderer->Shape) continue;
+        if (!(camera.LayerMask >> renderer->Object()->Layer & 1)) continue;
+        const Bounds box = renderer->WorldBox();
+        if (!IsInFront(planes, box)) continue;
+        renderer->_seenIn = Time::Frame() + 1;
+        const std::size_t first = _found.size();
+        Add(_found, *renderer);
+        const float distance = Dot(box.Centre - position, forward);
+        for (std::size_t i = first; i < _found.size(); ++i) {
+            constexpr int lastSolid = 2500;
+            const int order = _found[i].Look->Order;
+            _keys.push_back({order, order > lastSolid ? -distance : distance, i});
+        }
+    }
+    std::ranges::sort(_keys, {},
+                      [](const Key& key) { return std::tuple(key.Order, key.Distance, key.Draw); });
+    _sorted.clear();
+    for (const Key& key : _keys) _sorted.push_back(_found[key.Draw]);
+}
+
+void SceneDrawing::GatherCasters(const Camera& camera) {
+    _casters.clear();
+    if (!Quality::HasShadows || !Sun::OfScene || !Sun::OfScene->IsOn() ||
+        Sun::OfScene->Shadows == ShadowKind::None)
+        return;
+    const Vec3 position = camera.Object()->Position();
+    for (MeshRenderer* renderer : Renderers) {
+        if (!renderer->Exists() || !renderer->Shape || !renderer->CastsShadow) continue;
+        const Bounds box = renderer->WorldBox();
+        if (Length(box.Centre - position) - Length(box.Half) < Quality::ShadowDistance)
+            Add(_casters, *renderer);
+    }
+    constexpr int lastCaster = 2400;  // what is blended throws no shadow
+    std::erase_if(_casters, [](const MeshDraw& draw) { return draw.Look->Order > lastCaster; });
+}
+
+void SceneDrawing::DrawCommands(const CommandBuffer& buffer) {
+    _found.clear();
+    for (const CommandBuffer::Command& command : buffer.Recorded())
+        if (command.Shape && command.Look && command.SubMesh < command.Shape->SubMeshes().size())
+            _found.push_back({&*command.Shape, command.SubMesh, &*command.Look, command.Pass, command.Places,
+                              &command.Block, false});
+    Drawing::Current().DrawMeshes(_found);
+}
+
+// ---- Renderers
+
+Bounds MeshRenderer::WorldBox() const { return Shape ? Moved(Object()->ToWorld(), Shape->Box) : Bounds{}; }
+bool MeshRenderer::WasVisible() const { return _seenIn > 0 && _seenIn >= Time::Frame(); }
+void MeshRenderer::Enabled() { SceneDrawing::Get().Renderers.push_back(this); }
+void MeshRenderer::Disabled() { std::erase(SceneDrawing::Get().Renderers, this); }
+
+}  // namespace Velmora::Platform

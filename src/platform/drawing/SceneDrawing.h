@@ -1,0 +1,47 @@
+// Gathers what is to be seen in a frame and hands it to what draws. For the sources of this room.
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "platform/drawing/Drawing.h"
+#include "platform/drawing/MeshRenderer.h"
+
+namespace Velmora::Platform {
+
+class SceneDrawing {
+  public:
+    static SceneDrawing& Get();
+
+    void DrawCameras();
+
+    // Those that are on, in order of their coming.
+    std::vector<MeshRenderer*> Renderers;
+    std::vector<Camera*> Cameras;
+    Ref<Camera> Main;
+    // Draws the canvases that a camera sees; the canvas side puts it there.
+    std::function<void(const Camera&)> Canvases;
+
+  private:
+    struct Key {
+        int Order;
+        float Distance;  // grows in the order of drawing
+        std::size_t Draw;
+    };
+
+    void DrawCamera(Camera& camera);
+    void Gather(const Camera& camera);
+    void GatherCasters(const Camera& camera);
+    static void Add(std::vector<MeshDraw>& list, const MeshRenderer& renderer);
+    void DrawCommands(const CommandBuffer& buffer);
+    static Asset<RenderTexture> NewSource(const Camera& camera);
+    void ApplyEffects(const Camera& camera, Asset<RenderTexture> source);
+
+    // Kept for their memory.
+    std::vector<Ref<Camera>> _cameras;
+    std::vector<Ref<PostEffect>> _effects;
+    std::vector<MeshDraw> _found, _sorted, _casters;
+    std::vector<Key> _keys;
+};
+
+}  // namespace Velmora::Platform

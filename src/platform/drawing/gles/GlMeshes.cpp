@@ -1,0 +1,78 @@
+#include "platform/drawing/gles/GlMeshes.h"
+
+namespace Velmora::Platform {
+
+void GlMeshes::Entry::Delete() const {
+    glDeleteVertexArrays(1, &Array);
+    glDeleteBuffers(static_cast<GLsizei>(Buffers.size()), Buffers.data());
+}
+
+GlMeshes::~GlMeshes() {
+    for (auto& [id, entry] : _entries) entry.Delete();
+}
+
+void GlMeshes::Sweep() {
+    std::erase_if(_entries, [](auto& one) {
+        if (one.second.Who) return false;
+        one.second.Delete();
+        return true;
+    });
+}
+
+GlMeshes::Range GlMeshes::Bind(Mesh& mesh, std::size_t subMesh) {
+    Entry& entry = _entries[mesh.Id()];
+    if (entry.Array == 0) {
+        entry.Who = &mesh;
+        glGenVertexArrays(1, &entry.Array);
+        glGenBuffers(static_cast<GLsizei>(entry.Buffers.size()), entry.Buffers.data());
+    }
+    glBindVertexArray(entry.Array);
+    if (entry.Changes != mesh.Changes()) Take(entry, mesh);
+    return subMesh < entry.Ranges.size() ? entry.Ranges[subMesh] : Range{};
+}
+
+void GlMeshes::Take(Entry& entry, Mesh& mesh) {
+    const GLenum usage = mesh.IsDynamic ? GL_STREAM_DRAW : GL_STATIC_DRAW;
+    for (GLuint field = 0; field < PlaceAttribute; ++field) glDisableVertexAttribArray(field);
+    std::size_t bound = entry.Buffers.size();
+    for (const Mesh::Column& column : mesh.Columns()) {
+        glBindBuffer(GL_ARRAY_BUFFER, entry.Buffers[column.Buffer]);
+        const auto bytes = mesh.Vertices(column.Buffer);
+        if (column.Buffer != bound)
+            glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(bytes.size()), bytes.data(), usage);
+        bound = column.Buffer;
+        const auto field = static_cast<GLuint>(column.Part.Field);
+        glEnableVertexAttribArray(field);
+        glVertexAttribPointer(field, column.Part.Count, column.Part.IsBytes ? GL_UNSIGNED_BYTE : GL_FLOAT,
+                              column.Part.IsBytes, static_cast<GLsizei>(column.Stride),
+                              reinterpret_cast<const void*>(column.Offset));
+    }
+    TakeIndices(entry, mesh);
+    entry.Changes = mesh.Changes();
+    mesh.DataTaken();
+}
+
+// With the base vertex in them and without triangles that name missing vertices, in 16 bits where these do.
+void GlMeshes::TakeIndices(Entry& entry, const Mesh& mesh) {
+    const bool isShort = mesh.VertexCount() <= 0x10000;
+    const std::size_t size = isShort ? 2 : 4;
+    _indices.clear();
+    entry.Ranges.clear();
+    for (std::size_t i = 0; i < mesh.SubMeshes().size(); ++i) {
+        const std::size_t start = _indices.size();
+        mesh.AddTriangles(_indices, i);
+        entry.Ranges.push_back({static_cast<GLsizei>(_indices.size() - start),
+                                isShort ? GLenum{GL_UNSIGNED_SHORT} : GLenum{GL_UNSIGNED_INT},
+                                reinterpret_cast<const void*>(start * size)});
+    }
+    const void* data = _indices.data();
+    if (isShort) {
+        _shortIndices.assign(_indices.begin(), _indices.end());
+        data = _shortIndices.data();
+    }
+    glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, entry.Buffers.back());
+    glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(_indices.size() * size), data,
+                 mesh.IsDynamic ? GL_STREAM_DRAW : GL_STATIC_DRAW);
+}
+
+}  // namespace Velmora::Platform

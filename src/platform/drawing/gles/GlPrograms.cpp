@@ -1,0 +1,264 @@
+#include "platform/drawing/gles/GlPrograms.h"
+
+#include <algorithm>
+#include <array>
+
+#include "base/Log.h"
+#include "platform/drawing/gles/GlMeshes.h"
+
+namespace Velmora::Platform {
+
+namespace {
+
+// What the code of a shader finds ready: the vertex or pixel at hand (World, Normal, Tint, Uv0, Uv1), the
+// frame, and below some light and fog.
+constexpr const char* commonPart = R"(
+precision highp float;
+precision highp int;
+precision highp sampler2DArray;
+precision highp sampler2DArrayShadow;
+
+layout(std140) uniform Frame {
+    mat4 ViewProjection;
+    vec4 Eye, CameraForward, CameraRight, CameraUp;
+    vec4 Ambient, SunColour, ToSun;
+    vec4 FogColour, FogRange;
+    mat4 ToShadow[4];
+    vec4 ShadowEnds, ShadowLook;
+};
+)";
+
+constexpr const char* vertexPart = R"(
+layout(location = 0) in vec3 InPosition;
+layout(location = 1) in vec3 InNormal;
+layout(location = 2) in vec4 InTint;
+layout(location = 3) in vec3 InUv0;
+layout(location = 4) in vec2 InUv1;
+layout(location = 5) in mat4 InPlace;
+out vec3 World, Normal, Uv0;
+out vec4 Tint;
+out vec2 Uv1;
+
+// Normals stay upright on their surface also where a mesh is stretched or mirrored.
+vec3 Turned(vec3 normal) {
+    vec3 x = InPlace[0].xyz, y = InPlace[1].xyz, z = InPlace[2].xyz;
+    mat3 turn = mat3(cross(y, z), cross(z, x), cross(x, y));
+    return turn * normal * sign(dot(x, turn[0]));
+}
+)";
+
+constexpr const char* vertexMain = R"(
+void main() {
+    World = (InPlace * vec4(InPosition, 1.0)).xyz;
+    Normal = Turned(InNormal);
+    Tint = InTint;
+    Uv0 = InUv0;
+    Uv1 = InUv1;
+    EachInstance();
+    Vertex();
+    gl_Position = ViewProjection * vec4(World, 1.0);
+}
+)";
+
+constexpr const char* pixelPart = R"(
+in vec3 World, Normal, Uv0;
+in vec4 Tint;
+in vec2 Uv1;
+out vec4 Out;
+uniform sampler2DArrayShadow ShadowMap;
+uniform float ReceivesShadow;
+
+// Zero where the mesh has no normals.
+vec3 UnitNormal() { return dot(Normal, Normal) > 0.0 ? normalize(Normal) : vec3(0.0); }
+
+// 1 in the light, less in the shadow.
+float Shadow() {
+    float away = dot(World - Eye.xyz, CameraForward.xyz);
+    int cascades = int(ShadowLook.y), cascade = 0;
+    while (cascade < cascades && away > ShadowEnds[cascade]) ++cascade;
+    if (cascade >= cascades || ReceivesShadow < 0.5) return 1.0;
+    vec3 at = (ToShadow[cascade] * vec4(World, 1.0)).xyz;
+    float light = 0.0, step = ShadowLook.z / float(textureSize(ShadowMap, 0).x);
+    if (step == 0.0) return mix(1.0, texture(ShadowMap, vec4(at.xy, float(cascade), at.z)), ShadowLook.x);
+    for (float x = -1.0; x <= 1.0; x += 1.0)
+        for (float y = -1.0; y <= 1.0; y += 1.0)
+            light += texture(ShadowMap, vec4(at.xy + step * vec2(x, y), float(cascade), at.z));
+    return mix(1.0, light / 9.0, ShadowLook.x);
+}
+
+vec3 SceneLight() {
+    return Ambient.rgb + SunColour.rgb * max(0.0, dot(UnitNormal(), ToSun.xyz)) * Shadow();
+}
+
+vec3 Highlight(float gloss) {
+    vec3 between = normalize(ToSun.xyz + normalize(Eye.xyz - World));
+    return SunColour.rgb * (0.4 * gloss * pow(max(0.0, dot(UnitNormal(), between)), mix(8.0, 80.0, gloss)));
+}
+
+float FogAmount() {
+    return FogRange.z * clamp((distance(World, Eye.xyz) - FogRange.x) / max(FogRange.y - FogRange.x, 0.001), 0.0, 1.0);
+}
+
+vec4 Fogged(vec4 colour) { return vec4(mix(colour.rgb, FogColour.rgb, FogAmount()), colour.a); }
+)";
+
+constexpr const char* texelPart = R"(
+uniform vec3 MainOffset;  // and the bias of its levels
+vec4 Texel() { return texture(_MainTex, Uv0.xy + MainOffset.xy, MainOffset.z); }
+)";
+
+constexpr const char* pixelMain = "\nvoid main() { Out = Pixel(); }\n";
+
+const char* TypeOf(Shader::Kind kind) {
+    switch (kind) {
+        case Shader::Kind::Float: return "float";
+        case Shader::Kind::Matrix: return "mat4";
+        case Shader::Kind::Texture: return "sampler2D";
+        case Shader::Kind::Array: return "sampler2DArray";
+        case Shader::Kind::Cube: return "samplerCube";
+        default: return "vec4";
+    }
+}
+
+std::string Declare(const Shader& shader, const Shader::Declared& one) {
+    const std::string& name = one.Name.Name();
+    if (one.As != Shader::Kind::Fixed) return std::string("uniform ") + TypeOf(one.As) + ' ' + name + ";\n";
+    const Vec4 v = shader.Default(one.Name).Vector();
+    const std::string x = std::to_string(v.X);
+    if (one.Numbers < 2) return "const float " + name + " = " + x + ";\n";
+    return "const vec4 " + name + " = vec4(" + x + ", " + std::to_string(v.Y) + ", " + std::to_string(v.Z) +
+           ", " + std::to_string(v.W) + ");\n";
+}
+
+std::string SourceOf(const Shader& shader, int pass, const std::vector<std::string>& keywords,
+                     bool isVertex) {
+    std::string source = "#version 300 es\n#define PASS " + std::to_string(pass) + '\n';
+    for (const std::string& keyword : keywords) source += "#define " + keyword + '\n';
+    source += commonPart;
+    std::string instances;
+    GLuint attribute = InstanceAttribute;
+    bool hasMainTexture = false;
+    for (const Shader::Declared& one : shader.Declarations()) {
+        const std::string& name = one.Name.Name();
+        hasMainTexture |= name == "_MainTex";
+        if (one.As != Shader::Kind::Instance) {
+            source += Declare(shader, one);
+        } else if (isVertex) {
+            source += "layout(location = " + std::to_string(attribute++) + ") in vec4 Each" + name +
+                      ";\nflat out vec4 " + name + ";\n";
+            instances += name + " = Each" + name + "; ";
+        } else {
+            source += "flat in vec4 " + name + ";\n";
+        }
+    }
+    if (isVertex)
+        return source + vertexPart + "void EachInstance() { " + instances + "}\n" +
+               (shader.VertexCode().empty() ? "void Vertex() {}\n" : shader.VertexCode()) + vertexMain;
+    return source + pixelPart + (hasMainTexture ? texelPart : "") + shader.PixelCode() + pixelMain;
+}
+
+GLuint Compile(GLenum stage, const std::string& source, const std::string& name) {
+    const GLuint shader = glCreateShader(stage);
+    const char* text = source.c_str();
+    glShaderSource(shader, 1, &text, nullptr);
+    glCompileShader(shader);
+    GLint isGood = 0;
+    glGetShaderiv(shader, GL_COMPILE_STATUS, &isGood);
+    if (isGood) return shader;
+    std::array<char, 2000> report{};
+    glGetShaderInfoLog(shader, report.size(), nullptr, report.data());
+    Log::Error("shader " + name + ": " + report.data());
+    glDeleteShader(shader);
+    return 0;
+}
+
+}  // namespace
+
+GlPrograms::~GlPrograms() {
+    for (const auto& [key, program] : _programs) glDeleteProgram(program.Name);
+}
+
+GlProgram GlPrograms::Build(const Shader& shader, int pass, const std::vector<std::string>& keywords) {
+    const GLuint vertex = Compile(GL_VERTEX_SHADER, SourceOf(shader, pass, keywords, true), shader.Name);
+    const GLuint pixel = Compile(GL_FRAGMENT_SHADER, SourceOf(shader, pass, keywords, false), shader.Name);
+    GlProgram program{.Name = glCreateProgram()};
+    GLint isGood = 0;
+    if (vertex && pixel) {
+        glAttachShader(program.Name, vertex);
+        glAttachShader(program.Name, pixel);
+        glLinkProgram(program.Name);
+        glGetProgramiv(program.Name, GL_LINK_STATUS, &isGood);
+        if (!isGood) Log::Error("shader " + shader.Name + " cannot be linked");
+    }
+    glDeleteShader(vertex);
+    glDeleteShader(pixel);
+    if (!isGood) {
+        glDeleteProgram(program.Name);
+        return {};
+    }
+
+    glUseProgram(program.Name);
+    glUniformBlockBinding(program.Name, glGetUniformBlockIndex(program.Name, "Frame"), 0);
+    glUniform1i(glGetUniformLocation(program.Name, "ShadowMap"), ShadowUnit);
+    program.MainOffset = glGetUniformLocation(program.Name, "MainOffset");
+    program.ReceivesShadow = glGetUniformLocation(program.Name, "ReceivesShadow");
+    int unit = 0;
+    for (const Shader::Declared& one : shader.Declarations()) {
+        if (one.As == Shader::Kind::Instance) program.Instances.push_back(one.Name);
+        const GLint place = glGetUniformLocation(program.Name, one.Name.Name().c_str());
+        if (place < 0) continue;
+        program.Slots.push_back({one.Name, one.As, place, unit});
+        if (one.As == Shader::Kind::Texture || one.As == Shader::Kind::Array || one.As == Shader::Kind::Cube)
+            glUniform1i(place, unit++);
+    }
+    return program;
+}
+
+PropertyValue GlPrograms::ValueOf(const Material& look, const PropertyBlock* block, Property property) {
+    return block && block->Has(property) ? block->Get(property) : look.Get(property);
+}
+
+const GlProgram* GlPrograms::Use(const Material& look, int pass, const PropertyBlock* block,
+                                 const Asset<Texture>& picture) {
+    if (!look.ShaderOf()) return nullptr;
+    _key = std::to_string(look.ShaderOf().Id()) + ' ' + std::to_string(pass);
+    for (const std::string& keyword : look.Keywords()) _key += ' ' + keyword;
+    const auto found = _programs.find(_key);
+    const GlProgram& program =
+        (found != _programs.end()
+             ? found
+             : _programs.emplace(_key, Build(*look.ShaderOf(), pass, look.Keywords())).first)
+            ->second;
+    if (!program.Name) return nullptr;
+    glUseProgram(program.Name);
+
+    static const Property mainTexture = "_MainTex";
+    for (const GlProgram::Slot& slot : program.Slots) {
+        const PropertyValue value = slot.As == Shader::Kind::Global ? Material::Global().Get(slot.Name)
+                                                                    : ValueOf(look, block, slot.Name);
+        switch (slot.As) {
+            case Shader::Kind::Float: glUniform1f(slot.Place, value.Float()); break;
+            case Shader::Kind::Matrix:
+                glUniformMatrix4fv(slot.Place, 1, GL_FALSE, value.Matrix().M.data());
+                break;
+            case Shader::Kind::Array: _textures.Bind(slot.Unit, GL_TEXTURE_2D_ARRAY, value.Picture); break;
+            case Shader::Kind::Cube: _textures.Bind(slot.Unit, GL_TEXTURE_CUBE_MAP, value.Picture); break;
+            case Shader::Kind::Texture: {
+                const bool isMain = slot.Name == mainTexture;
+                const Asset<Texture>& shown = isMain && picture ? picture : value.Picture;
+                _textures.Bind(slot.Unit, GL_TEXTURE_2D, shown);
+                if (isMain)
+                    glUniform3f(program.MainOffset, look.MainOffset.X, look.MainOffset.Y,
+                                shown ? shown->MipBias : 0);
+                break;
+            }
+            default: {
+                const Vec4 v = value.Vector();
+                glUniform4f(slot.Place, v.X, v.Y, v.Z, v.W);
+            }
+        }
+    }
+    return &program;
+}
+
+}  // namespace Velmora::Platform

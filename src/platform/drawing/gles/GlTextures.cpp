@@ -1,0 +1,160 @@
+#include "platform/drawing/gles/GlTextures.h"
+
+#include <GLES2/gl2ext.h>
+
+#include <algorithm>
+#include <string_view>
+
+#include "platform/drawing/Look.h"
+
+namespace Velmora::Platform {
+
+namespace {
+
+struct GlFormat {
+    GLenum Internal, Pixels, Type;  // no pixels for a compressed one
+};
+
+GlFormat FormatOf(TextureFormat format) {
+    switch (format) {
+        case TextureFormat::Rgba8: break;
+        case TextureFormat::HalfRgba: return {GL_RGBA16F, GL_RGBA, GL_HALF_FLOAT};
+        case TextureFormat::Astc4x4: return {GL_COMPRESSED_RGBA_ASTC_4x4_KHR, 0, 0};
+        case TextureFormat::Astc5x5: return {GL_COMPRESSED_RGBA_ASTC_5x5_KHR, 0, 0};
+        case TextureFormat::Astc6x6: return {GL_COMPRESSED_RGBA_ASTC_6x6_KHR, 0, 0};
+        case TextureFormat::Astc8x8: return {GL_COMPRESSED_RGBA_ASTC_8x8_KHR, 0, 0};
+        case TextureFormat::Astc10x10: return {GL_COMPRESSED_RGBA_ASTC_10x10_KHR, 0, 0};
+        case TextureFormat::Astc12x12: return {GL_COMPRESSED_RGBA_ASTC_12x12_KHR, 0, 0};
+    }
+    return {GL_RGBA8, GL_RGBA, GL_UNSIGNED_BYTE};
+}
+
+GLenum KindOf(const Texture& texture) {
+    if (dynamic_cast<const Cubemap*>(&texture)) return GL_TEXTURE_CUBE_MAP;
+    return dynamic_cast<const TextureArray*>(&texture) ? GL_TEXTURE_2D_ARRAY : GL_TEXTURE_2D;
+}
+
+// One level of one layer; null bytes only make room.
+void Send(GLenum kind, const Texture& texture, int layer, int level, const void* bytes) {
+    const Texture::Shape& form = texture.Form();
+    const auto [internal, pixels, type] = FormatOf(form.Format);
+    const GLsizei w = std::max(1, form.Width >> level), h = std::max(1, form.Height >> level);
+    const auto size = static_cast<GLsizei>(form.BytesOfLevel(level));
+    if (kind == GL_TEXTURE_2D_ARRAY) {
+        if (pixels)
+            glTexSubImage3D(kind, level, 0, 0, layer, w, h, 1, pixels, type, bytes);
+        else
+            glCompressedTexSubImage3D(kind, level, 0, 0, layer, w, h, 1, internal, size, bytes);
+        return;
+    }
+    const GLenum face =
+        kind == GL_TEXTURE_2D ? kind : GL_TEXTURE_CUBE_MAP_POSITIVE_X + static_cast<GLenum>(layer);
+    if (pixels)
+        glTexImage2D(face, level, static_cast<GLint>(internal), w, h, 0, pixels, type, bytes);
+    else
+        glCompressedTexImage2D(face, level, internal, w, h, 0, size, bytes);
+}
+
+GLuint Plain(GLenum kind, GLuint pixel) {
+    GLuint name = 0;
+    glGenTextures(1, &name);
+    glBindTexture(kind, name);
+    if (kind == GL_TEXTURE_2D_ARRAY)
+        glTexImage3D(kind, 0, GL_RGBA8, 1, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, &pixel);
+    else if (kind == GL_TEXTURE_2D)
+        glTexImage2D(kind, 0, GL_RGBA8, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, &pixel);
+    else
+        for (GLenum face = 0; face < 6; ++face)
+            glTexImage2D(GL_TEXTURE_CUBE_MAP_POSITIVE_X + face, 0, GL_RGBA8, 1, 1, 0, GL_RGBA,
+                         GL_UNSIGNED_BYTE, &pixel);
+    glTexParameteri(kind, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    return name;
+}
+
+}  // namespace
+
+GlTextures::GlTextures()
+    : _white(Plain(GL_TEXTURE_2D, 0xFFFFFFFF)),
+      _whiteLayer(Plain(GL_TEXTURE_2D_ARRAY, 0xFFFFFFFF)),
+      _blackCube(Plain(GL_TEXTURE_CUBE_MAP, 0)) {
+    const auto* extensions = reinterpret_cast<const char*>(glGetString(GL_EXTENSIONS));
+    _hasAnisotropy =
+        std::string_view(extensions).find("GL_EXT_texture_filter_anisotropic") != std::string_view::npos;
+}
+
+GlTextures::~GlTextures() {
+    for (const GLuint name : {_white, _whiteLayer, _blackCube}) glDeleteTextures(1, &name);
+    for (const auto& [id, entry] : _entries) glDeleteTextures(1, &entry.Name);
+}
+
+GlTextures::Entry& GlTextures::Take(Texture& texture) {
+    Entry& entry = _entries[texture.Id()];
+    if (entry.Uploads == texture.Uploads()) return entry;
+    const GLenum kind = KindOf(texture);
+    const Texture::Shape& form = texture.Form();
+    // A new texture each time: the size may have changed.
+    glDeleteTextures(1, &entry.Name);
+    glGenTextures(1, &entry.Name);
+    glBindTexture(kind, entry.Name);
+    if (kind == GL_TEXTURE_2D_ARRAY)
+        glTexStorage3D(kind, form.Levels, FormatOf(form.Format).Internal, form.Width, form.Height,
+                       form.Layers);
+    for (int layer = 0; layer < form.Layers; ++layer)
+        for (int level = 0; level < form.Levels; ++level)
+            Send(kind, texture, layer, level, texture.Level(layer, level).data());
+    glTexParameteri(kind, GL_TEXTURE_MAX_LEVEL, form.Levels - 1);
+    texture.PixelsTaken();
+    entry = {.Name = entry.Name, .Who = &texture, .Uploads = texture.Uploads()};
+    return entry;
+}
+
+void GlTextures::Set(Entry& entry, GLenum kind) {
+    const Texture& texture = *entry.Who;
+    const int levels = texture.Form().Levels;
+    int anisotropy = texture.Anisotropy;
+    if (Quality::Filtering == Quality::Anisotropy::Forced)
+        anisotropy = std::clamp(anisotropy, Quality::LeastAnisotropy, Quality::MostAnisotropy);
+    const int skipped = std::clamp(Quality::SkippedMipLevels, 0, levels - 1);
+    if (entry.Wrap == texture.Wrap && entry.Filter == texture.Filter && entry.Anisotropy == anisotropy &&
+        entry.SkippedLevels == skipped)
+        return;
+    entry.Wrap = texture.Wrap, entry.Filter = texture.Filter;
+    entry.Anisotropy = anisotropy, entry.SkippedLevels = skipped;
+
+    const GLint wrap =
+        texture.Wrap == WrapMode::Repeat && kind != GL_TEXTURE_CUBE_MAP ? GL_REPEAT : GL_CLAMP_TO_EDGE;
+    glTexParameteri(kind, GL_TEXTURE_WRAP_S, wrap);
+    glTexParameteri(kind, GL_TEXTURE_WRAP_T, wrap);
+    const bool isSharp = texture.Filter == FilterMode::Point;
+    GLint smaller = isSharp ? GL_NEAREST : GL_LINEAR;
+    if (levels > 1) {
+        smaller = isSharp ? GL_NEAREST_MIPMAP_NEAREST : GL_LINEAR_MIPMAP_NEAREST;
+        if (texture.Filter == FilterMode::Trilinear) smaller = GL_LINEAR_MIPMAP_LINEAR;
+    }
+    glTexParameteri(kind, GL_TEXTURE_MIN_FILTER, smaller);
+    glTexParameteri(kind, GL_TEXTURE_MAG_FILTER, isSharp ? GL_NEAREST : GL_LINEAR);
+    glTexParameteri(kind, GL_TEXTURE_BASE_LEVEL, skipped);
+    if (_hasAnisotropy)
+        glTexParameterf(kind, GL_TEXTURE_MAX_ANISOTROPY_EXT, static_cast<float>(std::max(1, anisotropy)));
+}
+
+void GlTextures::Bind(int unit, GLenum kind, const Asset<Texture>& texture) {
+    const GLuint missing = kind == GL_TEXTURE_2D         ? _white
+                           : kind == GL_TEXTURE_2D_ARRAY ? _whiteLayer
+                                                         : _blackCube;
+    glActiveTexture(GL_TEXTURE0 + static_cast<GLenum>(unit));
+    if (!texture || KindOf(*texture) != kind) return glBindTexture(kind, missing);
+    Entry& entry = Take(*texture);
+    glBindTexture(kind, entry.Name);
+    Set(entry, kind);
+}
+
+void GlTextures::Sweep() {
+    std::erase_if(_entries, [](const auto& one) {
+        if (one.second.Who) return false;
+        glDeleteTextures(1, &one.second.Name);
+        return true;
+    });
+}
+
+}  // namespace Velmora::Platform

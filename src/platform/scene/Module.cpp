@@ -1,0 +1,71 @@
+#include "platform/scene/Module.h"
+
+#include <dlfcn.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <memory>
+
+#include "base/Errors.h"
+#include "base/Files.h"
+
+namespace Velmora::Platform {
+
+namespace {
+
+// Never released: their components may live until the last static object dies.
+std::vector<std::unique_ptr<Module>>& Modules() {
+    static auto& modules = *new std::vector<std::unique_ptr<Module>>;
+    return modules;
+}
+
+}  // namespace
+
+const Module::Type* Module::Find(std::string_view fullName) const {
+    const auto type = _types.find(fullName);
+    return type == _types.end() ? nullptr : &type->second;
+}
+
+const Module& Module::Register(Entry entry) {
+    MainThread::Check();
+    auto module = std::make_unique<Module>();
+    entry(*module);
+    return *Modules().emplace_back(std::move(module));
+}
+
+const Module& Module::Load(std::span<const std::uint8_t> sharedObject) {
+    // A file without a name: there is none that somebody could put another one in the place of. It stays open
+    // with its module, since the loader tells modules apart by this path.
+    const int file = memfd_create("module", MFD_CLOEXEC);
+    if (file < 0) throw IoException("no memory for a module");
+    const std::string path = "/proc/self/fd/" + std::to_string(file);
+    FileHandle(path, FileHandle::Mode::Write).Write(sharedObject);
+    void* const library = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
+    if (!library) {
+        close(file);
+        throw InvalidDataException(std::string("cannot load the module: ") + dlerror());
+    }
+    const auto entry = reinterpret_cast<Entry*>(dlsym(library, "VelmoraModule"));
+    if (!entry) {
+        dlclose(library);
+        close(file);
+        throw InvalidDataException("the module does not say what is in it");
+    }
+    return Register(entry);
+}
+
+const Module& Module::Get(std::string_view name) {
+    const auto found = std::ranges::find(Modules(), name, [](const auto& module) { return module->Name; });
+    if (found == Modules().end())
+        throw InvalidOperationException("there is no module \"" + std::string(name) + "\"");
+    return **found;
+}
+
+std::vector<const Module*> Module::Loaded() {
+    std::vector<const Module*> loaded;
+    for (const auto& module : Modules()) loaded.push_back(module.get());
+    return loaded;
+}
+
+}  // namespace Velmora::Platform

@@ -1,0 +1,79 @@
+// Work that spreads over frames, written as one function:
+//
+//     Steps Blink() {
+//         for (;;) {
+//             _lamp->SetEnabled(!_lamp->IsEnabled());
+//             co_await Seconds(0.5);
+//         }
+//     }
+//
+//     Run(Blink());  // in a component
+#pragma once
+
+#include <coroutine>
+#include <exception>
+#include <utility>
+
+#include "platform/core/Thing.h"
+
+namespace Velmora::Platform {
+
+// Waits for the next frame.
+struct NextFrame {};
+// Waits for so much game time.
+struct Seconds {
+    explicit Seconds(double count) : Count(count) {}
+    double Count;
+};
+
+// What a routine's function gives.
+class Steps {
+  public:
+    struct promise_type {
+        double Until = 0;  // game time before which it rests
+        std::exception_ptr Error;
+
+        Steps get_return_object() { return Steps(std::coroutine_handle<promise_type>::from_promise(*this)); }
+        std::suspend_always initial_suspend() noexcept { return {}; }
+        std::suspend_always final_suspend() noexcept { return {}; }
+        std::suspend_always await_transform(NextFrame) noexcept { return {}; }
+        std::suspend_always await_transform(Seconds seconds);
+        void return_void() noexcept {}
+        void unhandled_exception() noexcept { Error = std::current_exception(); }
+    };
+
+    Steps(Steps&& other) noexcept : _handle(std::exchange(other._handle, {})) {}
+    Steps& operator=(Steps&& other) noexcept {
+        std::swap(_handle, other._handle);
+        return *this;
+    }
+    ~Steps() {
+        if (_handle) _handle.destroy();
+    }
+
+    bool IsDone() const { return !_handle || _handle.done(); }
+    // Goes on to the next wait, if its time has come. Rethrows what the function throws, which ends it.
+    void Resume();
+
+  private:
+    explicit Steps(std::coroutine_handle<promise_type> handle) : _handle(handle) {}
+    std::coroutine_handle<promise_type> _handle;
+};
+
+// A running routine. It ends with its component, or when it is destroyed.
+class Routine : public Thing {
+  public:
+    Routine(Steps steps, std::shared_ptr<void> keeps) : _keeps(std::move(keeps)), _steps(std::move(steps)) {}
+
+  private:
+    friend class Component;
+    friend class Scene;
+    void Die() override { Bury(); }
+    void Continue();
+
+    std::shared_ptr<void> _keeps;
+    Steps _steps;
+    bool _isRunning = false;
+};
+
+}  // namespace Velmora::Platform

@@ -1,0 +1,78 @@
+#include "scenes/EffectNode.h"
+
+#include <charconv>
+#include <map>
+
+#include "base/Text.h"
+
+namespace Velmora::World {
+
+namespace {
+
+float Number(std::string_view text, float otherwise) {
+    text = Trim(text);
+    if (text.size() > 1 && text[0] == '+' && text[1] != '-') text.remove_prefix(1);
+    float value;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+    return error == std::errc() && end == text.data() + text.size() && std::isfinite(value) ? value
+                                                                                            : otherwise;
+}
+
+float Number(const AreaNode* area, std::string_view name, float otherwise) {
+    const std::string* text = area ? area->Get(name) : nullptr;
+    return text ? Number(*text, otherwise) : otherwise;
+}
+
+int Index(const AreaNode& area, std::string_view name, float otherwise) {
+    constexpr float most = 1e9f;
+    return static_cast<int>(std::clamp(Number(&area, name, otherwise), -most, most));
+}
+
+}  // namespace
+
+const std::string* AreaNode::Get(std::string_view k) const {
+    for (const auto& [key, value] : Props)
+        if (key == k) return &value;
+    return nullptr;
+}
+
+const AreaNode* AreaNode::Sub(std::string_view a) const {
+    for (const AreaNode& sub : Subs)
+        if (sub.A == a) return &sub;
+    return nullptr;
+}
+
+void XrefPart::ReadCol(const AreaNode& area) {
+    const auto use = [](const AreaNode& of) {
+        const std::string* text = of.Get("use");
+        return text ? *text : "";
+    };
+    Mass = Number(area.Sub("dimension"), "mass", 0);
+    if (const AreaNode* bounce = area.Sub("bounce")) {
+        BounceUse = use(*bounce) != "false";
+        Bounce = Number(bounce, "factor", 0.01f);
+    }
+    if (const AreaNode* friction = area.Sub("friction")) {
+        FrictionUse = use(*friction) == "true";
+        Friction = Number(friction, "friction", 1);
+    }
+    Col = false;
+    const AreaNode* mesh = area.Sub("mesh");
+    if (!mesh) return;
+    std::map<int, Platform::Vec3> corners;
+    for (const AreaNode& sub : mesh->Subs) {
+        if (sub.A == "vertex") {
+            const std::string* text = sub.Get("pos");
+            const auto pos = Words(text ? std::string_view(*text) : "");
+            if (pos.size() < 3) continue;
+            corners[Index(sub, "i", static_cast<float>(corners.size()))] = {
+                Number(pos[0], 0), Number(pos[1], 0), Number(pos[2], 0)};
+        } else if (sub.A == "face") {
+            for (const char* corner : {"v0", "v1", "v2"}) HullTris.push_back(Index(sub, corner, 0));
+        }
+    }
+    for (const auto& [index, at] : corners) Hull.push_back(at);
+    Col = Hull.size() > 3 && HullTris.size() > 2;
+}
+
+}  // namespace Velmora::World

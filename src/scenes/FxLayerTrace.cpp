@@ -1,0 +1,84 @@
+// What particle layers tell developers.
+#include <fmt/format.h>
+
+#include <cmath>
+
+#include "base/Log.h"
+#include "base/Numbers.h"
+#include "platform/core/Time.h"
+#include "scenes/FxLayer.h"
+
+namespace Velmora::World {
+
+using namespace Platform;
+
+namespace {
+
+std::string Text(const Vec3& v) {
+    return fmt::format("({}, {}, {})", Fixed(v.X, 2), Fixed(v.Y, 2), Fixed(v.Z, 2));
+}
+std::string Text(float value) { return UpTo(value, 3); }
+std::string Text(const Colour& c) {
+    const auto part = [](float value) { return static_cast<int>(std::lround(value * 255)); };
+    return fmt::format("#{:02X}{:02X}{:02X}{:02X}", part(c.R), part(c.G), part(c.B), part(c.A));
+}
+
+template <class Value> std::string Keys(const EffectCurve<Value>& curve) {
+    std::string text = curve.Empty() ? "-" : "";
+    for (std::size_t i = 0; i < curve.T.size(); ++i)
+        text += fmt::format("{}{}:{}", i ? " " : "", curve.T[i], Text(curve.V[i]));
+    return text;
+}
+
+}  // namespace
+
+std::string FxLayer::Describe(const Em& em) const {
+    const FxEmitter& e = *em.E;
+    const double pause = e.Interval + 0.5 * e.IntervalRand;
+    const double bursts = std::ceil((1.0 * e.Life + e.LifeRand) / std::max(e.Interval, 1)) + 1;
+    const auto sizes = [&](float life) {
+        return fmt::format("*w{}/h{}/s{}", UpTo(e.CurveW.At(life), 2), UpTo(e.CurveH.At(life), 2),
+                           UpTo(e.CurveS.At(life), 2));
+    };
+    std::string text =
+        fmt::format("{} '{}' rate={}/s (count {} every {}+{} ms, max emits {}, max alive ~{})", em.Tag,
+                    e.Name, UpTo(pause > 0 ? e.Count * 1000 / pause : 0, 1), e.Count, e.Interval,
+                    e.IntervalRand, e.MaxEmits, UpTo(e.Count * std::min<double>(e.MaxEmits, bursts), 0));
+    text += fmt::format(" life={}+{} ms size0=({}+{})x({}+{})*({}+{}){}", e.Life, e.LifeRand,
+                        Text(e.SizeMin.X), Text(e.SizeRand.X), Text(e.SizeMin.Y), Text(e.SizeRand.Y),
+                        Text(e.SizeMin.Z), Text(e.SizeRand.Z), sizes(0));
+    text += fmt::format(" size1={} curveW=[{}] curveH=[{}] curveS=[{}]", sizes(1000), Keys(e.CurveW),
+                        Keys(e.CurveH), Keys(e.CurveS));
+    text += fmt::format(" colourKeys=[{}] alphaKeys=[{}] start=#{:08X}..#{:08X}", Keys(e.Color),
+                        Keys(e.Alpha), e.Color0, e.Color1);
+    text += fmt::format(" blend={:02X}/src{}/dst{} mat={} tex={}/{}{}", e.Blend, e.Src, e.Dst,
+                        em.Mat->ShaderOf()->Name, e.Texture, em.Depth, em.VolLerp ? " vol-lerp" : "");
+    text +=
+        fmt::format(" shape={}/axis{} size={} inner={} dirFromShape={} dir={} cone={} speed={}+{} accel={}",
+                    e.Shape, e.ShapeAxis, Text(e.ShapeSize), Text(e.ShapeInner), e.DirFromShape, Text(e.Dir),
+                    Text(e.Cone), Text(e.SpeedMin), Text(e.SpeedRand), Text(e.Accel));
+    text += fmt::format(" rot={}+{} spin={}+{} neg={} align={} pivot={} world={}/{} homing={}",
+                        Text(e.RotMin), Text(e.RotRand), Text(e.RotSpdMin), Text(e.RotSpdRand), e.NegRot,
+                        e.Align, e.Pivot, e.World, _node->LayerWorld, e.Homing);
+    return text + fmt::format(" layer={}-{} layerColour=[{}] layerAlpha=[{}]", _node->LayerStart,
+                              _node->LayerEnd, Keys(_node->LayerColor), Keys(_node->LayerAlpha));
+}
+
+void FxLayer::Trace(Em& em, const View& view, bool isEmitting) const {
+    const FxEmitter& e = *em.E;
+    const auto& live = em.Live;
+    constexpr int marks[] = {0, 100, 300, 1000, 2000};  // ms
+    for (; em.LogMark < std::size(marks) && static_cast<float>(marks[em.LogMark]) <= view.T; ++em.LogMark)
+        Log::Info(fmt::format("FXCOUNT {} t={} mark={} live={} emits={} layerA={} size0={}", em.Tag,
+                              Fixed(view.T, 0), marks[em.LogMark], live.size(), em.Emits,
+                              Fixed(view.Tint.A, 2), Fixed(live.empty() ? 0 : view.Scale * live[0].W, 3)));
+    if (Time::Frame() % 20 != 0) return;
+    Log::Info(
+        fmt::format("FXLOG layer {} t={} emitting={} live={} emits={} next={} tex={}/{} world={}/{} "
+                    "layerA={} scale={} pos={}",
+                    em.Tag, Fixed(view.T, 0), isEmitting, live.size(), em.Emits, Fixed(em.Next, 0), e.Texture,
+                    em.Depth, e.World, _node->LayerWorld, Fixed(view.Tint.A, 2),
+                    Fixed(Object()->WorldScale().X, 2), Text(live.empty() ? Vec3{} : live[0].Start)));
+}
+
+}  // namespace Velmora::World

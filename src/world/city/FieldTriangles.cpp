@@ -1,0 +1,210 @@
+#include "world/city/FieldTriangles.h"
+
+#include <memory>
+#include <mutex>
+
+#include "base/ByteReader.h"
+#include "base/Errors.h"
+#include "base/Forever.h"
+#include "data/GameData.h"
+#include "world/city/Props.h"
+
+namespace Velmora::World {
+
+using Platform::Vec3;
+
+namespace {
+
+struct Wall {
+    float X1, Y1, X2, Y2;
+    int Level;
+};
+constexpr int plainWall = 0xFFFF;
+
+// The walls with a level of every tile that has been prepared.
+struct LevelWallList {
+    std::mutex Gate;
+    std::map<std::string, std::shared_ptr<const std::vector<Wall>>> ByTile;
+};
+LevelWallList& AllLevelWalls() {
+    static auto& walls = Forever<LevelWallList>();
+    return walls;
+}
+
+void AddWall(TriangleList& list, const Wall& wall) {
+    constexpr float top = 7000, bottom = -3000;
+    const Vec3 a{wall.X1, wall.Y1, top}, b{wall.X1, wall.Y1, bottom}, c{wall.X2, wall.Y2, bottom},
+        d{wall.X2, wall.Y2, top};
+    list.Corners.insert(list.Corners.end(), {a, b, c, a, c, d});
+    list.Ground.insert(list.Ground.end(), 2, false);
+}
+
+std::vector<Wall> ReadWalls(std::span<const std::uint8_t> bytes) {
+    ByteReader in(bytes);
+    std::vector<Wall> walls;
+    for (std::int32_t count = in.I32(); count > 0; --count) {
+        const auto ends = in.Read<std::array<float, 4>>();
+        walls.push_back({ends[0], ends[1], ends[2], ends[3], in.U16()});
+    }
+    return walls;
+}
+
+// Cut-out surfaces let cars through.
+void AddSurfaces(TriangleList& list, const KqfTile& tile) {
+    for (const KqfTile::Group& group : tile.Groups) {
+        if (group.Alpha || group.Texture.ends_with('@')) continue;
+        const auto corner = [&group](std::size_t i) -> const Vec3& {
+            const auto index = static_cast<std::size_t>(group.Indices[i]);
+            if (index >= group.Positions.size())
+                throw InvalidDataException("a tile's triangle has no such vertex");
+            return group.Positions[index];
+        };
+        for (std::size_t i = 0; i + 2 < group.Indices.size(); i += 3)
+            list.Add(corner(i), corner(i + 1), corner(i + 2));
+    }
+}
+
+std::vector<float> Flat(const std::vector<Vec3>& corners) {
+    std::vector<float> flat;
+    flat.reserve(corners.size() * 3);
+    for (const Vec3& corner : corners) flat.insert(flat.end(), {corner.X, corner.Y, corner.Z});
+    return flat;
+}
+
+Exact::FieldPoint Point(const Vec3& v) { return {v.X, v.Y, v.Z}; }
+Vec3 Vector(const Exact::FieldPoint& p) { return {p.X, p.Y, p.Z}; }
+
+}  // namespace
+
+void TriangleList::Add(const Vec3& a, const Vec3& b, const Vec3& c) {
+    constexpr float noSurface = 1e-10f, steepest = 0.5f;
+    const Vec3 normal = Cross(b - a, c - a);
+    if (Dot(normal, normal) < noSurface) return;
+    const float length = Length(normal);
+    Corners.insert(Corners.end(), {a, b, c});
+    Ground.push_back(length > 0.00001f && normal.Z / length > steepest);
+}
+
+std::optional<TriangleList> FieldTriangles::ReadCol(std::span<const std::uint8_t> bytes) {
+    if (bytes.size() < 12 || bytes[0] != 'C' || bytes[3] != '1') return {};
+    ByteReader in(bytes.subspan(4));
+    const std::int32_t count = in.I32();
+    if (count < 0) throw InvalidDataException("a negative count of vertices");
+    const auto vertices = in.Take(std::uint64_t{static_cast<std::uint32_t>(count)} * sizeof(Vec3));
+    const auto corner = [&] {
+        const std::int32_t index = in.I32();
+        if (index < 0 || index >= count) throw InvalidDataException("a triangle has no such vertex");
+        return LoadLittle<Vec3>(&vertices[static_cast<std::size_t>(index) * sizeof(Vec3)]);
+    };
+    TriangleList list;
+    for (std::int32_t triangles = in.I32(); triangles > 0; --triangles) {
+        const Vec3 a = corner(), b = corner();
+        list.Add(a, b, corner());
+    }
+    return list;
+}
+
+std::string FieldTriangles::Area(const std::string& tile) {
+    const std::size_t end = tile.find('_');
+    return end == tile.npos || end == 0 ? tile : tile.substr(0, end);
+}
+
+// ---- Tiles
+
+void FieldTriangles::Prepare(const std::string& name, const KqfTile* tile) {
+    if (Grid.Has(name)) return;
+    const std::string path = "field/" + Area(name) + "/" + name;
+    std::optional<TriangleList> list;
+    if (GameData::Exists(path + ".col")) list = ReadCol(GameData::Bytes(path + ".col"));
+    if (!list) {
+        list.emplace();
+        if (tile) AddSurfaces(*list, *tile);
+    }
+    if (GameData::Exists(path + ".walls")) {
+        const auto withLevel = std::make_shared<std::vector<Wall>>();
+        for (const Wall& wall : ReadWalls(GameData::Bytes(path + ".walls"))) {
+            if (wall.Level != plainWall) {
+                withLevel->push_back(wall);
+                continue;
+            }
+            AddWall(*list, wall);
+            ++Walls;
+        }
+        if (!withLevel->empty()) {
+            const std::scoped_lock lock(AllLevelWalls().Gate);
+            AllLevelWalls().ByTile[name] = withLevel;
+        }
+    }
+    Props::Triangles(Area(name), name, *list);
+    Grid.Add(name, Flat(list->Corners), std::move(list->Ground));
+}
+
+// The grid's tile with the walls that stand for the player's level.
+std::optional<std::string> FieldTriangles::LevelWalls(const std::string& name) {
+    std::shared_ptr<const std::vector<Wall>> walls;
+    {
+        const std::scoped_lock lock(AllLevelWalls().Gate);
+        const auto found = AllLevelWalls().ByTile.find(name);
+        if (found == AllLevelWalls().ByTile.end()) return {};
+        walls = found->second;
+    }
+    const int level = PlayerLevel();
+    const std::string entry = name + "#lv" + std::to_string(level);
+    if (Grid.Has(entry)) return entry;
+    TriangleList list;
+    for (const Wall& wall : *walls)
+        if (wall.Level > level) AddWall(list, wall);
+    if (list.Ground.empty()) return {};
+    Grid.Add(entry, Flat(list.Corners), std::move(list.Ground));
+    return entry;
+}
+
+void FieldTriangles::ShowWalls(const std::string& tile) {
+    if (const auto old = _activeWalls.extract(tile)) Grid.Deactivate(old.mapped());
+    if (!_active.contains(tile)) return;
+    const auto walls = LevelWalls(tile);
+    if (!walls) return;
+    Grid.Activate(*walls);
+    _activeWalls[tile] = *walls;
+}
+
+void FieldTriangles::Activate(const std::string& name) {
+    if (!_levelHandler) _levelHandler = LevelChanged().Add([this] { OnLevel(); });
+    Grid.Activate(name);
+    _active.insert(name);
+    ShowWalls(name);
+}
+
+void FieldTriangles::Deactivate(const std::string& name) {
+    Grid.Deactivate(name);
+    _active.erase(name);
+    ShowWalls(name);
+}
+
+FieldTriangles::~FieldTriangles() {
+    if (_levelHandler) LevelChanged().Remove(_levelHandler);
+}
+
+void FieldTriangles::OnLevel() {
+    for (const std::string& tile : _active) ShowWalls(tile);
+}
+
+void FieldTriangles::SetPlayerLevel(int level) {
+    if (_playerLevel.exchange(level) != level) LevelChanged()();
+}
+
+Event<>& FieldTriangles::LevelChanged() {
+    static auto& changed = Forever<Event<>>();
+    return changed;
+}
+
+// ---- Frame
+
+void FieldTriangles::SetFrame(const Vec3& physicsOrigin, const Vec3& gameOrigin, float yawRadians) {
+    Grid.SetFrame(Point(physicsOrigin), Point(gameOrigin), yawRadians);
+}
+Vec3 FieldTriangles::ToGame(const Vec3& p) const { return Vector(Grid.ToGame(Point(p))); }
+Vec3 FieldTriangles::ToPhysics(const Vec3& g) const { return Vector(Grid.ToPhysics(Point(g))); }
+Vec3 FieldTriangles::DirToGame(const Vec3& d) const { return Vector(Grid.DirToGame(Point(d))); }
+
+}  // namespace Velmora::World

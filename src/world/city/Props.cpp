@@ -1,0 +1,176 @@
+#include "world/city/Props.h"
+
+#include <algorithm>
+#include <mutex>
+
+#include "base/ByteReader.h"
+#include "base/Forever.h"
+#include "base/Text.h"
+#include "data/GameData.h"
+#include "formats/Kqt.h"
+#include "formats/Mats.h"
+#include "platform/drawing/MeshRenderer.h"
+#include "world/city/Breakables.h"
+#include "world/city/FieldTriangles.h"
+
+namespace Velmora::World {
+
+using namespace Platform;
+
+namespace {
+
+// What an area's props are made of, read once.
+class Libraries {
+  public:
+    std::string FolderOf(const std::string& area) {
+        const std::scoped_lock lock(_gate);
+        if (!_folders) _folders = ReadFolders();
+        const auto folder = _folders->find(area);
+        return folder == _folders->end() ? "xref" : folder->second;
+    }
+    const EffectScene::Library& In(const std::string& folder) {
+        const std::scoped_lock lock(_gate);
+        if (const auto known = _libraries.find(folder); known != _libraries.end()) return known->second;
+        return _libraries[folder] = EffectScene::LoadLibrary(folder + "/q9x_xref.0m");
+    }
+
+  private:
+    // Lines of an area and its folder.
+    static std::map<std::string, std::string> ReadFolders() {
+        std::map<std::string, std::string> folders;
+        if (!GameData::Exists("xref/maps.txt")) return folders;
+        const ByteBuffer file = GameData::Bytes("xref/maps.txt");
+        const std::string text(file.begin(), file.end());
+        for (const std::string_view line : Split(text, '\n'))
+            if (const auto names = Split(Trim(line), ' '); names.size() == 2)
+                folders[std::string(names[0])] = names[1];
+        return folders;
+    }
+
+    std::mutex _gate;
+    std::optional<std::map<std::string, std::string>> _folders;
+    std::map<std::string, EffectScene::Library> _libraries;
+};
+Libraries& All() {
+    static auto& libraries = Forever<Libraries>();
+    return libraries;
+}
+
+// Calls use(name, node, placement) for each prop of the tile that the library has; false for a tile without
+// props.
+template <class F> bool ForEachProp(const std::string& area, const std::string& tile, F use) {
+    const std::string path = "field/" + area + "/" + tile + ".props";
+    if (!GameData::Exists(path)) return false;
+    const EffectScene::Library& library = All().In(Props::Folder(area));
+    const ByteBuffer file = GameData::Bytes(path);
+    ByteReader in(file);
+    for (std::uint32_t count = in.U32(); count > 0; --count) {
+        const auto text = in.Take(in.U16());
+        const std::string name(text.begin(), text.end());
+        const auto placement = in.Read<Props::Placement>();
+        if (const auto node = library.find(name); node != library.end()) use(name, node->second, placement);
+    }
+    return true;
+}
+
+bool IsBreakable(const EffectScene::Node& node, std::size_t index) {
+    return std::ranges::any_of(node.XrefParts, [index](const EffectScene::XrefPart& part) {
+        return part.Col && part.First <= static_cast<int>(index) && static_cast<int>(index) < part.End;
+    });
+}
+
+// Calls use(a, b, c) with the vertex numbers of each whole triangle that stays with the prop and whose
+// vertices are there.
+template <class F> void ForEachTriangle(const EffectScene::Node& node, F use) {
+    for (std::size_t k = 0; k + 2 < node.Idx.size(); k += 3) {
+        const auto corner = [&](std::size_t i) { return static_cast<std::size_t>(node.Idx[k + i]); };
+        const std::size_t a = corner(0), b = corner(1), c = corner(2);
+        if (std::max({a, b, c}) < node.Verts.size() && !IsBreakable(node, k)) use(a, b, c);
+    }
+}
+
+void AddSurfaces(const EffectScene::Node& node, const Props::Placement& f, Props::Prepared& prepared) {
+    if (!node.Verts.empty() && !node.Idx.empty()) {
+        const std::string texture = ToLower(node.Texture);
+        auto entry =
+            std::ranges::find(prepared.ByTex, texture, [](const auto& known) { return known.first; });
+        if (entry == prepared.ByTex.end()) entry = prepared.ByTex.insert(entry, {texture, {}});
+        Props::Surface& surface = entry->second;
+        const std::size_t base = surface.Positions.size();
+        for (std::size_t i = 0; i < node.Verts.size(); ++i) {
+            surface.Positions.push_back(GameData::ToEngine(Props::Place(node, node.Verts[i], f)));
+            surface.Uvs.push_back(i < node.Uv.size() ? Vec2{node.Uv[i].X, 1 - node.Uv[i].Y} : Vec2{});
+        }
+        ForEachTriangle(node, [&](std::size_t a, std::size_t b, std::size_t c) {
+            for (const std::size_t corner : {a, c, b})
+                surface.Indices.push_back(static_cast<std::uint32_t>(base + corner));
+        });
+    }
+    for (const auto& child : node.Children) AddSurfaces(*child, f, prepared);
+}
+
+void AddTriangles(const EffectScene::Node& node, const Props::Placement& f, TriangleList& list) {
+    ForEachTriangle(node, [&](std::size_t a, std::size_t b, std::size_t c) {
+        list.Add(Props::Place(node, node.Verts[a], f), Props::Place(node, node.Verts[b], f),
+                 Props::Place(node, node.Verts[c], f));
+    });
+    for (const auto& child : node.Children) AddTriangles(*child, f, list);
+}
+
+}  // namespace
+
+std::string Props::Folder(const std::string& area) { return All().FolderOf(area); }
+
+Vec3 Props::Place(const EffectScene::Node& node, const Vec3& v, const Placement& f) {
+    const Vec3 s = (v * node.Scale + node.Pos) * Vec3{f[12], f[13], f[14]};
+    return {f[9] + (s.X * f[0] + s.Y * f[1] + s.Z * f[2]), f[10] + (s.X * f[3] + s.Y * f[4] + s.Z * f[5]),
+            f[11] + (s.X * f[6] + s.Y * f[7] + s.Z * f[8])};
+}
+
+std::optional<Props::Prepared> Props::Prepare(const std::string& area, const std::string& tile) {
+    Prepared prepared;
+    const bool hasProps =
+        ForEachProp(area, tile, [&](const std::string& name, const Node& node, const Placement& f) {
+            AddSurfaces(*node, f, prepared);
+            for (const EffectScene::XrefPart& part : node->XrefParts)
+                if (part.Col) prepared.Breaks.push_back({name, node, &part, f});
+        });
+    if (!hasProps) return {};
+    prepared.Folder = Folder(area);
+    return prepared;
+}
+
+void Props::Triangles(const std::string& area, const std::string& tile, TriangleList& list) {
+    ForEachProp(area, tile, [&](const std::string&, const Node& node, const Placement& f) {
+        AddTriangles(*node, f, list);
+    });
+}
+
+Asset<Material> Props::Material(const std::string& folder, const std::string& tex) {
+    static auto& materials = Forever<std::map<std::string, Asset<Platform::Material>>>();
+    const std::string key = folder + "/" + tex;
+    Asset<Platform::Material>& material = materials[key];
+    if (material) return material;
+    material = Mats::FieldCutout();
+    if (const auto texture = Kqt::Png(key + ".png")) material->SetMainTexture(texture);
+    return material;
+}
+
+void Props::Apply(const Ref<SceneObject>& root, const std::optional<Prepared>& prepared) {
+    if (!prepared) return;
+    for (const Break& piece : prepared->Breaks)
+        Breakables::Add(root, piece.Name, *piece.Node, *piece.Part, piece.Place,
+                        Material(prepared->Folder, ToLower(piece.Node->Texture)));
+    for (const auto& [texture, surface] : prepared->ByTex) {
+        const auto mesh = Make<Mesh>("props " + texture);
+        mesh->SetPositions(surface.Positions);
+        mesh->SetUv0(surface.Uvs);
+        mesh->SetTriangles(surface.Indices);
+        mesh->ComputeNormals();
+        mesh->ComputeBounds();
+        SceneObject::Create("props " + texture, root)
+            ->Add<MeshRenderer>(mesh, Material(prepared->Folder, texture));
+    }
+}
+
+}  // namespace Velmora::World

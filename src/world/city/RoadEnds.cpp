@@ -1,0 +1,134 @@
+#include "world/city/RoadEnds.h"
+
+#include <array>
+#include <cmath>
+#include <numbers>
+#include <optional>
+#include <vector>
+
+#include "base/ByteReader.h"
+#include "base/Forever.h"
+#include "data/GameData.h"
+#include "formats/Mats.h"
+#include "platform/core/Perf.h"
+#include "platform/core/Time.h"
+#include "platform/drawing/Camera.h"
+#include "platform/drawing/MeshRenderer.h"
+#include "world/city/FieldTriangles.h"
+
+namespace Velmora::World {
+
+using namespace Platform;
+
+namespace {
+
+struct Kind {
+    const char* Texture;
+    float Height;
+};
+constexpr Kind kinds[] = {{"roadend_level", 5},
+                          {"roadend_dead", 5},
+                          {"roadend_dir", 10},
+                          {"roadend_finishline", 5},
+                          {"roadend_corner", 5}};
+constexpr int forLowLevels = 0;
+
+struct Looks {
+    Asset<Material> Base, Glow;
+};
+struct Marker {
+    Ref<MeshRenderer> Shown;
+    Vec3 From, To;  // the strip's lower corners
+};
+struct State {
+    std::array<std::optional<Looks>, std::size(kinds)> ByKind;
+    std::vector<Marker> Markers;
+    Ref<RoadEnds> Animator;
+};
+State& All() {
+    static auto& state = Forever<State>();
+    return state;
+}
+
+Asset<Material> MakeLook(const std::string& name, bool isGlow) {
+    const auto texture = GameData::Png("effect/" + name + ".png");
+    if (!texture) return nullptr;
+    texture->Wrap = WrapMode::Repeat;
+    const auto look = isGlow ? Mats::FxAdd() : Mats::FxAlpha();
+    look->SetMainTexture(texture);
+    look->Set("_TintColor", Colour{0.5f, 0.5f, 0.5f, 0.5f});
+    look->Order = 3000;
+    return look;
+}
+
+const Looks& LooksOf(std::size_t kind) {
+    auto& looks = All().ByKind[kind];
+    const std::string name = kinds[kind].Texture;
+    if (!looks) looks = Looks{MakeLook(name, false), MakeLook(name + "_glow", true)};
+    return *looks;
+}
+
+}  // namespace
+
+void RoadEnds::AddTo(const Ref<SceneObject>& root, const std::string& area, const std::string& tile) {
+    const std::string path = "field/" + area + "/" + tile + ".roadends";
+    if (!GameData::Exists(path)) return;
+    const ByteBuffer file = GameData::Bytes(path);
+    ByteReader in(file);
+    for (std::int32_t count = in.I32(); count > 0; --count) {
+        const std::size_t number = in.U8();
+        const int level = in.U16();
+        const auto ends = in.Read<std::array<float, 6>>();
+        if (number >= std::size(kinds) || (number == forLowLevels && FieldTriangles::PlayerLevel() >= level))
+            continue;
+        const Kind& kind = kinds[number];
+        constexpr float raised = 0.5f;
+        const Vec3 from = GameData::ToEngine(ends[0], ends[1], ends[2] + raised),
+                   to = GameData::ToEngine(ends[3], ends[4], ends[5] + raised), up{0, kind.Height, 0};
+        const float repeats = std::hypot(ends[3] - ends[0], ends[4] - ends[1]) / (2 * kind.Height);
+
+        const auto mesh = Make<Mesh>("roadend");
+        mesh->SetPositions(std::array{from + up, to + up, to, from});
+        mesh->SetUv0(std::array<Vec2, 4>{{{0, 1}, {repeats, 1}, {repeats, 0}, {0, 0}}});
+        mesh->SetTriangles(std::array<std::uint32_t, 12>{0, 1, 2, 0, 2, 3, 0, 2, 1, 0, 3, 2});  // both sides
+        mesh->ComputeBounds();
+        const Looks& looks = LooksOf(number);
+        for (const auto& look : {looks.Base, looks.Glow}) {
+            if (!look) continue;
+            const char* layer = look == looks.Base ? " base" : " glow";
+            const auto object = SceneObject::Create(std::string("roadend ") + kind.Texture + layer, root);
+            object->Layer = 2;
+            const auto shown = object->Add<MeshRenderer>(mesh, look);
+            shown->CastsShadow = shown->ReceivesShadow = false;
+            shown->SetEnabled(false);
+            All().Markers.push_back({shown, root->PointToWorld(from), root->PointToWorld(to)});
+        }
+    }
+    if (!All().Animator) All().Animator = SceneObject::Create("RoadEnds")->Add<RoadEnds>();
+}
+
+void RoadEnds::Update() {
+    static int id = -1;
+    const Perf::Sample sample(id, "RoadEnds", Profiler::UpdateSuffix);
+    const double now = Time::Now();
+    const auto pulse = static_cast<float>(std::sin(std::fmod(now, 1) * std::numbers::pi));
+    for (const auto& looks : All().ByKind) {
+        if (!looks || !looks->Glow) continue;
+        looks->Glow->MainOffset = {static_cast<float>(std::fmod(now, 10) / 10), 0};
+        looks->Glow->Set("_TintColor", Colour{0.5f, 0.5f, 0.5f, (0.6f * pulse + 0.4f) * 0.5f});
+    }
+    if (now < _cullAt) return;
+    _cullAt = now + 1;
+    const auto camera = Camera::Main();
+    if (!camera) return;
+    const Vec3 eye = camera->Object()->Position();
+    const auto isNear = [&eye](const Vec3& point) {
+        constexpr float farthest = 500;
+        return Dot(point - eye, point - eye) <= farthest * farthest;
+    };
+    std::erase_if(All().Markers, [](const Marker& marker) { return !marker.Shown; });
+    for (const Marker& marker : All().Markers)
+        marker.Shown->SetEnabled(isNear(marker.From) || isNear(marker.To));
+}
+
+}  // namespace Velmora::World

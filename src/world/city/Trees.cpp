@@ -1,0 +1,163 @@
+#include "world/city/Trees.h"
+
+#include <map>
+#include <mutex>
+
+#include "base/ByteReader.h"
+#include "base/Forever.h"
+#include "base/Scan.h"
+#include "base/Text.h"
+#include "data/GameData.h"
+#include "formats/Kqt.h"
+#include "platform/assets/Resources.h"
+#include "platform/drawing/MeshRenderer.h"
+
+namespace Velmora::World {
+
+using namespace Platform;
+
+namespace {
+
+struct Leaf {
+    Vec3 Centre;
+    Vec2 Size;
+    Vec2 Uv[4];
+    Colour32 Tint;
+};
+
+struct Model {
+    // The trunk: three vertices a triangle.
+    std::vector<Vec3> V;
+    std::vector<Colour32> C;
+    std::vector<Vec2> Uv;
+    std::vector<Leaf> Leaves;
+};
+
+Vec3 Place(ByteReader& in) {
+    const auto p = in.Read<std::array<float, 3>>();
+    return GameData::ToEngine(p[0], p[1], p[2]);
+}
+Vec2 Uv(ByteReader& in) {
+    const float u = in.F32();
+    return {u, 1 - in.F32()};
+}
+Colour32 Tint(ByteReader& in) {
+    const std::uint32_t c = in.U32();
+    return {static_cast<std::uint8_t>(c >> 16), static_cast<std::uint8_t>(c >> 8),
+            static_cast<std::uint8_t>(c), 255};
+}
+
+Model ReadModel(std::span<const std::uint8_t> file) {
+    ByteReader in(file);
+    in.Skip(8);
+    Model model;
+    for (std::uint32_t count = in.U32(); count > 0; --count) {
+        model.V.push_back(Place(in));
+        model.C.push_back(Tint(in));
+        model.Uv.push_back(Uv(in));
+    }
+    for (std::uint32_t count = in.U32(); count > 0; --count) {
+        Leaf& leaf = model.Leaves.emplace_back();
+        leaf.Centre = Place(in);
+        leaf.Size = in.Read<Vec2>();
+        for (Vec2& corner : leaf.Uv) corner = Uv(in);
+        leaf.Tint = Tint(in);
+    }
+    return model;
+}
+
+// By their numbers, none for those that are missing.
+class ModelLibrary {
+  public:
+    const Model* Get(std::uint32_t number) {
+        const std::scoped_lock lock(_gate);
+        if (const auto known = _models.find(number); known != _models.end()) return known->second.get();
+        if (!_names) _names = ReadNames();
+        std::unique_ptr<const Model> model;
+        if (number < _names->size())
+            if (const std::string path = "tree/" + (*_names)[number] + ".0m"; GameData::Exists(path))
+                model = std::make_unique<Model>(ReadModel(GameData::Bytes(path)));
+        return (_models[number] = std::move(model)).get();
+    }
+
+  private:
+    static std::vector<std::string> ReadNames() {
+        std::vector<std::string> names;
+        if (!GameData::Exists("tree/tree.xml")) return names;
+        const std::string text = DecodeText(GameData::Bytes("tree/tree.xml"));
+        for (std::size_t at = 0; const auto name = Scan(text, at, "name='+'");)
+            names.push_back(ToLower((*name)[0]));
+        return names;
+    }
+
+    std::mutex _gate;
+    std::optional<std::vector<std::string>> _names;
+    std::map<std::uint32_t, std::unique_ptr<const Model>> _models;
+};
+
+void Add(Trees::Prepared& all, const Model& model, const Vec3& place, float scale) {
+    const auto vertex = [&all](const Vec3& v, const Colour32& tint, const Vec2& uv, const Vec2& corner) {
+        all.V.push_back(v);
+        all.C.push_back(tint);
+        all.Uv.push_back(uv);
+        all.Corner.push_back(corner);
+    };
+    const auto triangle = [&all](std::size_t a, std::size_t b, std::size_t c) {
+        for (const std::size_t index : {a, b, c}) all.Idx.push_back(static_cast<std::uint32_t>(index));
+    };
+    const std::size_t trunk = all.V.size();
+    for (std::size_t i = 0; i < model.V.size(); ++i)
+        vertex(place + model.V[i] * scale, model.C[i], model.Uv[i], {});
+    for (std::size_t i = trunk; i + 2 < trunk + model.V.size(); i += 3) triangle(i, i + 2, i + 1);
+    for (const Leaf& leaf : model.Leaves) {
+        const std::size_t first = all.V.size();
+        const Vec2 half = leaf.Size * (0.5f * scale);
+        const Vec2 corners[] = {{-half.X, -half.Y}, {half.X, -half.Y}, half, {-half.X, half.Y}};
+        for (int i = 0; i < 4; ++i) vertex(place + leaf.Centre * scale, leaf.Tint, leaf.Uv[i], corners[i]);
+        triangle(first, first + 1, first + 2);
+        triangle(first, first + 2, first + 3);
+    }
+}
+
+}  // namespace
+
+std::optional<Trees::Prepared> Trees::Prepare(const std::string& area, const std::string& tile) {
+    const std::string path = "field/" + area + "/" + tile + ".trees";
+    if (!GameData::Exists(path)) return {};
+    const ByteBuffer file = GameData::Bytes(path);
+    ByteReader in(file);
+    static ModelLibrary& library = Forever<ModelLibrary>();
+    Prepared all;
+    for (std::uint32_t count = in.U32(); count > 0; --count) {
+        const Vec3 place = Place(in);
+        const float scale = in.F32();
+        const std::uint32_t number = in.U32();
+        in.Skip(4);
+        if (const Model* model = library.Get(number)) Add(all, *model, place, scale);
+    }
+    return all.V.empty() ? std::nullopt : std::optional(std::move(all));
+}
+
+void Trees::Apply(const Ref<SceneObject>& root, const std::optional<Prepared>& prepared) {
+    if (!prepared) return;
+    static auto& look = Forever<Asset<Material>>();
+    if (!look) {
+        const auto base = Resources::Load<Material>("Materials/Tree");
+        if (!base) return;
+        look = Make<Material>(*base);
+        look->SetMainTexture(Kqt::Png("tree/treetex.png"));
+    }
+    const auto mesh = Make<Mesh>("trees");
+    mesh->SetPositions(prepared->V);
+    mesh->SetColours(prepared->C);
+    mesh->SetUv0(prepared->Uv);
+    mesh->SetUv1(prepared->Corner);
+    mesh->SetTriangles(prepared->Idx);
+    mesh->ComputeBounds();
+    mesh->Box.Half = mesh->Box.Half + Vec3::One() * 10;  // the leaves spread from their middles
+    const auto object = SceneObject::Create("trees", root);
+    object->Layer = 2;
+    object->Add<MeshRenderer>(mesh, look)->CastsShadow = false;
+}
+
+}  // namespace Velmora::World

@@ -1,0 +1,101 @@
+#include "world/light/Bloom.h"
+
+#include <algorithm>
+#include <charconv>
+#include <string>
+
+#include "data/StartWords.h"
+#include "platform/assets/Resources.h"
+#include "platform/device/Device.h"
+#include "platform/drawing/Drawing.h"
+
+namespace Velmora::World {
+
+using namespace Platform;
+
+Bloom::Bloom() {
+    if (const auto word = StartWords::After("-hdrchain")) Chain = *word != "0";
+    PlainSample = !StartWords::Has("-hdrstar");
+    _day = StartWords::Has("-hdrday");
+    if (const auto word = StartWords::After("-hdrsize")) {
+        constexpr int smallest = 32;
+        int size = 0;
+        std::from_chars(word->data(), word->data() + word->size(), size);
+        if (size >= smallest) Size = size;
+    }
+}
+
+void Bloom::SetHdr(std::span<const float> p) {
+    float* const values[] = {&Exposure, &High, &HighMul, &VeryHigh, &VeryHighMul};
+    if (p.size() < std::size(values)) return;
+    for (std::size_t i = 0; i < std::size(values); ++i) *values[i] = p[i];
+}
+
+void Bloom::Apply(const Target& source, const Target& target) {
+    constexpr int plainPasses = 5, exposurePass = 6;
+    Drawing& drawing = Drawing::Current();
+    if (!_look) {
+        const auto base = Resources::Load<Material>("Materials/Bloom");
+        if (!base) {
+            drawing.Copy(source, target);
+            SetEnabled(false);
+            return;
+        }
+        _look = Make<Material>(*base);
+        _hasChain = _look->ShaderOf()->Passes > plainPasses;
+    }
+    _look->Set("_Exposure", Exposure);
+    if (!_hasChain) return ApplyPlain(source, target);
+    if (!Chain) return drawing.Copy(source, target, _look, exposurePass);
+    if (Active || _day) return ApplyChain(source, target);
+    drawing.Copy(source, target);
+}
+
+// To the right and back up, so that the result stands where the source was.
+void Bloom::Blur(const Target& from, const Target& to, int pass, float distance) {
+    const auto between = RenderTexture::Temporary(to->Width(), to->Height(), to->Form().Format);
+    _look->Set("_Dir", Vec4{distance, 0, 0, 0});
+    Drawing::Current().Copy(from, between, _look, pass);
+    _look->Set("_Dir", Vec4{0, distance, 0, 0});
+    Drawing::Current().Copy(between, to, _look, pass);
+}
+
+void Bloom::ApplyPlain(const Target& source, const Target& target) {
+    _look->Set("_Threshold", Threshold);
+    _look->Set("_Intensity", Intensity);
+    const auto glow = RenderTexture::Temporary(std::max(source->Width() / 4, 1),
+                                               std::max(source->Height() / 4, 1), source->Form().Format);
+    Drawing::Current().Copy(source, glow, _look, 0);
+    for (const float distance : {1.0f, 2.0f}) Blur(glow, glow, 1, distance);
+    _look->Set("_Bloom", Asset<Texture>(glow));
+    Drawing::Current().Copy(source, target, _look, 2);
+}
+
+void Bloom::ApplyChain(const Target& source, const Target& target) {
+    constexpr int shrinkPass = 0, starPass = 2, blurPass = 3, brightPass = 4, mixPass = 5;
+    _look->Set("_High", High);
+    _look->Set("_HighMul", HighMul);
+    _look->Set("_VeryHigh", VeryHigh);
+    _look->Set("_VeryHighMul", VeryHighMul);
+    const auto format = Device::HasHalfFloatTargets ? TextureFormat::HalfRgba : source->Form().Format;
+    const auto square = [format](int size) { return RenderTexture::Temporary(size, size, format); };
+
+    const auto small = square(Size);
+    Drawing::Current().Copy(source, small, _look, shrinkPass);
+    int size = std::max(Size / 2, 8);
+    const auto bright = square(size);
+    Drawing::Current().Copy(small, bright, _look, brightPass);
+    static const Property names[] = {"_B2", "_B3", "_B4", "_B5", "_B6", "_B7", "_B8"};
+    Target levels[std::size(names)];
+    for (std::size_t i = 0; i < std::size(names); ++i) {
+        if (i > 0) size = std::max(size / 2, 2);
+        levels[i] = square(size);
+        const int pass = i == 0 || PlainSample ? blurPass : starPass;
+        Blur(i == 0 ? bright : levels[i - 1], levels[i], pass, 1);
+        _look->Set(names[i], Asset<Texture>(levels[i]));
+    }
+    Drawing::Current().Copy(source, target, _look, mixPass);
+    for (const Property& name : names) _look->Set(name, Asset<Texture>());  // others may have them now
+}
+
+}  // namespace Velmora::World

@@ -1,0 +1,249 @@
+#include "world/light/GraphicsQuality.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+
+#include "base/Log.h"
+#include "base/Numbers.h"
+#include "base/Text.h"
+#include "data/StartWords.h"
+#include "platform/device/Device.h"
+#include "platform/device/Preferences.h"
+#include "platform/device/Screen.h"
+#include "ui/UiKit.h"
+#include "world/light/PcLook.h"
+
+namespace Velmora::World {
+
+using namespace Platform;
+using UI::UiKit;
+
+namespace {
+
+struct LevelValues {
+    ShadowKind Sun;
+    Quality::Resolution ShadowResolution;
+    int ShadowCascades;
+    float ShadowDistance;
+    float ReflectEvery;
+    int ReflectSize;
+    float ReflectFar;
+    int MaxAiBodies;
+    int SkippedMipLevels;
+    bool HasBloom;
+    float ViewFactor;
+    int Samples;
+    int LeastAnisotropy;  // 0 for each texture's own
+    float Scale;
+    const char* Filtering;
+};
+using enum Quality::Resolution;
+constexpr LevelValues levels[] = {
+    {ShadowKind::None, Low, 1, 30, 0, 32, 80, 2, 1, false, 0.5f, 0, 0, 0.7f, "4"},
+    {ShadowKind::Hard, Medium, 2, 45, 3, 32, 80, 4, 0, false, 0.75f, 2, 8, 1, "8+"},
+    {ShadowKind::Soft, Medium, 2, 60, 1, 64, 150, 8, 0, true, 1, 2, 8, 1, "8+"},
+    {ShadowKind::Soft, High, 4, 90, 0.25f, 256, 300, 64, 0, true, 1, 2, 16, 1, "16"}};
+
+const char* ResolutionName() {
+    constexpr const char* names[] = {"Low", "Medium", "High"};
+    return names[static_cast<int>(Quality::ShadowResolution)];
+}
+
+// Halves go to the even neighbour.
+int Rounded(float value) { return static_cast<int>(std::nearbyint(value)); }
+
+}  // namespace
+
+bool GraphicsQuality::SunShadowsOn() {
+    static const bool isOn = StartWords::Has("-shadows");
+    return isOn;
+}
+bool GraphicsQuality::RealtimeProbe() {
+    static const bool isOn = StartWords::Has("-realtimeprobe");
+    return isOn;
+}
+
+// ---- The level
+
+bool GraphicsQuality::WeakPhone() {
+    constexpr std::string_view weak[] = {
+        "mali-g31",   "mali-g51",      "mali-g52",        "mali-g57 mc2",    "mali-g68 mc2",   "mali-t",
+        "powervr ge", "adreno (tm) 5", "adreno (tm) 610", "adreno (tm) 612", "adreno (tm) 613"};
+    if (!Device::IsPhone()) return false;
+    if (Device::MemoryMb >= 1 && Device::MemoryMb <= 4096) return true;
+    const std::string name = ToLower(Device::GraphicsName);
+    return std::ranges::any_of(weak, [&name](std::string_view part) { return name.find(part) != name.npos; });
+}
+
+void GraphicsQuality::Init() {
+    if (_level >= 0) return;
+    const int forDevice = Device::IsPhone() ? (WeakPhone() ? 0 : 1) : 3;
+    int level = Preferences::Int("gfx", IosClass::StartLevel().value_or(forDevice));
+    if (const auto word = StartWords::After("-gfx")) {
+        const auto [end, error] = std::from_chars(word->data(), word->data() + word->size(), level);
+        if (error != std::errc() || end != word->data() + word->size()) level = 0;
+    }
+    Set(std::clamp(level, 0, 3), false);
+}
+
+void GraphicsQuality::Set(int level, bool save) {
+    const LevelValues& values = levels[level];
+    _level = level;
+    if (save) {
+        Preferences::SetInt("gfx", level);
+        Preferences::Save();
+    }
+    Quality::HasShadows = level > 0 && SunShadowsOn();
+    if (Sun::OfScene) Sun::OfScene->Shadows = Quality::HasShadows ? values.Sun : ShadowKind::None;
+    Quality::ShadowResolution = values.ShadowResolution;
+    Quality::ShadowCascades = values.ShadowCascades;
+    Quality::ShadowDistance = values.ShadowDistance;
+    ReflectEvery = RealtimeProbe() ? values.ReflectEvery : 0;
+    ReflectSize = Device::IsPhone() ? std::min(values.ReflectSize, 128) : values.ReflectSize;
+    ReflectFar = values.ReflectFar;
+    MaxAiBodies = values.MaxAiBodies;
+    TrafficDistance = 1000;
+    Quality::SkippedMipLevels = values.SkippedMipLevels;
+    if (EnvPreset::Bloom) EnvPreset::Bloom->SetEnabled(values.HasBloom);
+    _viewFactor = values.ViewFactor;
+    SceneLook::FogStart = PcLook::FogStart * _viewFactor;
+    SceneLook::FogEnd = PcLook::FogEnd * _viewFactor;
+    if (const auto camera = Camera::Main()) {
+        camera->IsHdr = values.HasBloom;
+        camera->Far = SceneLook::FogEnd + 50;
+    }
+    Quality::Samples = values.Samples;
+    Quality::Filtering =
+        values.LeastAnisotropy ? Quality::Anisotropy::Forced : Quality::Anisotropy::PerTexture;
+    Quality::LeastAnisotropy = std::max(values.LeastAnisotropy, 1);
+    Quality::MostAnisotropy = 16;
+    if (_autoTrim > 0) ApplyTrim();
+    ApplyResolution();
+
+    const std::string shadows =
+        Quality::HasShadows
+            ? fmt::format("{} x{} {} m", ResolutionName(), Quality::ShadowCascades, Quality::ShadowDistance)
+            : "off";
+    Log::Info(
+        fmt::format("graphics: {} (sun shadows {}, MSAA {}x, aniso {}, scale {}, view {}, traffic list {} m, "
+                    "reflection {}, AI bodies {})",
+                    Names[static_cast<std::size_t>(level)], shadows, Quality::Samples, values.Filtering,
+                    values.Scale, UpTo(_viewFactor, 2), TrafficDistance,
+                    ReflectEvery == 0 ? "static cube" : fmt::format("{} s {} px", ReflectEvery, ReflectSize),
+                    MaxAiBodies));
+}
+
+// ---- While the device is hot
+
+void GraphicsQuality::ApplyTrim() {
+    if (ReflectEvery > 0) ReflectEvery = std::max(ReflectEvery, 1.0f);
+    ReflectFar = std::min(ReflectFar, 150.0f);
+    if (_autoTrim >= 2) Quality::Samples = 0;
+    if (_autoTrim >= 3 && Quality::HasShadows) {
+        Quality::ShadowResolution = Low;
+        Quality::ShadowCascades = 1;
+        Quality::ShadowDistance = std::min(Quality::ShadowDistance, 45.0f);
+    }
+    if (_autoTrim >= 4) {
+        ReflectEvery = 0;
+        TrafficDistance = std::min(TrafficDistance, 300.0f);
+    }
+    if (_autoTrim >= 5 && EnvPreset::Bloom) EnvPreset::Bloom->SetEnabled(false);
+    if (_autoTrim >= 6) Quality::HasShadows = false;
+}
+
+void GraphicsQuality::SetAutoTrim(int trim) {
+    trim = std::clamp(trim, 0, MaxTrim);
+    if (trim == _autoTrim || _level < 0) return;
+    _autoTrim = trim;
+    Set(_level, false);
+    Log::Info(
+        fmt::format("heat guard: trim {} (MSAA {}x, shadows {} x{} {} m, reflection {} s {} m, traffic {} m, "
+                    "bloom {})",
+                    trim, Quality::Samples, ResolutionName(), Quality::ShadowCascades,
+                    Quality::ShadowDistance, ReflectEvery, ReflectFar, TrafficDistance,
+                    EnvPreset::Bloom && EnvPreset::Bloom->IsEnabled() ? "on" : "off"));
+}
+
+void GraphicsQuality::SetAutoScale(float s) {
+    const float scale = std::clamp(std::nearbyint(s * 10) / 10, MinAutoScale, 1.0f);
+    if (std::abs(scale - _autoScale) <= 1e-6f * std::max(scale, _autoScale)) return;
+    _autoScale = scale;
+    ApplyResolution();
+    Log::Info("heat guard: render size x" + Fixed(scale, 1));
+}
+
+// The longer side of a phone is always the width.
+void GraphicsQuality::ApplyResolution() {
+    const PixelSize native = Screen::NativeSize();
+    if (!Device::IsPhone() || native.Width <= 0 || _level < 0) return;
+    const float factor = levels[_level].Scale * _autoScale;
+    const auto [shorter, longer] = std::minmax(native.Width, native.Height);
+    Screen::SetRenderSize(
+        {Rounded(factor * static_cast<float>(longer)), Rounded(factor * static_cast<float>(shorter))}, true);
+}
+
+// ---- The panel
+
+Ref<GraphicsQuality> GraphicsQuality::AttachButton() {
+    Init();
+    if (_instance) return _instance;
+    const auto safe = UiKit::Canvas("GraphicsCanvas", 60);
+    _instance = safe->Object()->Add<GraphicsQuality>();
+    const auto panel = UiKit::Panel(safe, {0.04f, 0.06f, 0.1f, 0.92f}, 30, "GfxPanel");
+    _instance->_panel = panel->Object();
+    UiKit::Place(panel->Box(), {0.5f, 0.5f}, {920, 300});
+    const auto title = UiKit::Label(panel->Box(), "คุณภาพกราฟิก", 40, UiKit::Text, TextAlign::MiddleCentre,
+                                    UI::FontStyle::Bold);
+    UiKit::Place(title->Box(), {0.5f, 1}, {800, 70}, {0, -20});
+    for (int i = 0; i < 4; ++i) {
+        const auto choose = [i] {
+            Set(i, true);
+            _instance->Mark();
+            _instance->Toggle();
+        };
+        const auto button = UiKit::Button(panel->Box(), Names[static_cast<std::size_t>(i)], choose,
+                                          UiKit::CardHi, 36, UiKit::Text);
+        UiKit::Place(button->Object()->Get<UiRect>(), {0, 0}, {190, 110},
+                     {40 + 215 * static_cast<float>(i), 40});
+        _instance->_buttons[static_cast<std::size_t>(i)] = button;
+    }
+    _instance->Mark();
+    _instance->_panel->SetActive(false);
+    return _instance;
+}
+
+void GraphicsQuality::Toggle() { _panel->SetActive(!_panel->IsActive()); }
+
+void GraphicsQuality::Mark() {
+    for (std::size_t i = 0; i < _buttons.size(); ++i)
+        _buttons[i]->Object()->Get<Image>()->Tint =
+            static_cast<int>(i) == _level ? UiKit::Accent : UiKit::CardHi;
+}
+
+// ---- Phones of one maker tell their age by their name
+
+std::optional<int> IosClass::StartLevel() {
+    if (StartWords::Has("-tieriosold") || Device::System != Device::Kind::Ios) return {};
+    return LevelOf(Device::Model);
+}
+
+int IosClass::LevelOf(const std::string& model) {
+    constexpr int unknown = 1;
+    const std::size_t digits = model.find_first_of("0123456789");
+    if (digits == model.npos || digits == 0) return unknown;
+    const std::size_t end = std::min(model.find_first_not_of("0123456789", digits), model.size());
+    if (end - digits > 3) return unknown;
+    int major = 0;
+    std::from_chars(model.data() + digits, model.data() + end, major);
+    const std::string_view family = std::string_view(model).substr(0, digits);
+    if (family == "iPhone") return std::clamp(major - 11, 0, 2);
+    if (family == "iPad") return major <= 7 || major == 11 ? 0 : major <= 12 ? 1 : 2;
+    if (family == "iPod") return 0;
+    return unknown;
+}
+
+}  // namespace Velmora::World

@@ -1,0 +1,53 @@
+// How a scene looks: its light, fog, sky and exposure, at first and by time of day and region.
+#pragma once
+
+#include <array>
+#include <optional>
+#include <string>
+#include <utility>
+
+#include "data/GameData.h"
+#include "platform/drawing/Look.h"
+#include "world/light/Bloom.h"
+
+namespace Velmora::World {
+
+struct PcLook {
+    static constexpr float FogStart = 500, FogEnd = 600;
+    static constexpr Platform::Colour FogColor{151.0f / 255, 165.0f / 255, 165.0f / 255, 1};
+    static constexpr Platform::Colour SunDiffuse{0.4f, 0.4f, 0.4f, 1}, Ambient{0.6f, 0.6f, 0.6f, 1};
+    static constexpr Platform::Vec3 SunDirGame{0.4619f, 0.636f, -0.6182f};  // its way, in game space
+
+    // Gives the sun that it makes.
+    static Platform::Ref<Platform::Sun> Apply();
+    static void Camera(const Platform::Ref<Platform::Camera>& camera);
+};
+
+class EnvPreset {
+  public:
+    struct Env {
+        std::string Name, Skydome;
+        Platform::Colour Lightmap = Platform::Colour::White(), Weather = Platform::Colour::White();
+        std::optional<Platform::Colour> Fog;
+        std::optional<std::pair<float, float>> FogRange;  // start and end, in metres
+        float Exposure = 1;
+        std::array<float, 5> Hdr{1, 2, 0.12f, 0.25f, 2};
+    };
+    struct RegionFog {
+        std::string Preset = "default";
+        std::optional<Platform::Colour> Fog;
+        std::optional<std::pair<float, float>> FogRange;
+    };
+
+    static std::string ForPhase(int phase);  // of the server's day
+    // Both throw for a damaged file.
+    static const Env& Load(const std::string& name);
+    static RegionFog Region(const std::string& area);
+    static void Apply(const std::string& name, const std::string& area);
+
+    static inline std::string Current;
+    static inline Platform::Ref<Platform::Sun> Sun;
+    static inline Platform::Ref<World::Bloom> Bloom;
+};
+
+}  // namespace Velmora::World

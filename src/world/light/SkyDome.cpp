@@ -1,0 +1,57 @@
+#include "world/light/SkyDome.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/Log.h"
+#include "base/Numbers.h"
+#include "platform/assets/Resources.h"
+#include "platform/core/Perf.h"
+#include "platform/drawing/MeshRenderer.h"
+#include "scenes/EffectScene.h"
+
+namespace Velmora::World {
+
+using namespace Platform;
+
+void SkyDome::Attach(const Ref<Camera>& camera, const std::string& time) {
+    const std::string folder = "skydome/" + time;
+    const auto scene = EffectScene::LoadFile(folder + "/skydome.0m", folder);
+    const auto look = Resources::Load<Material>("Materials/SkyDome");
+    if (!scene || !look) return;
+    const auto sky = SceneObject::Create("Sky");
+    scene->Spawn(sky, {}, 1, true)->SetEnabled(false);
+    Bounds all{sky->Position(), {}};
+    for (const auto& shown : sky->GetAll<MeshRenderer>()) {
+        const auto own = Make<Material>(*look);
+        if (const auto before = shown->MainMaterial()) own->SetMainTexture(before->MainTexture());
+        shown->Materials = {own};
+        shown->CastsShadow = shown->ReceivesShadow = false;
+        all = Joined(all, shown->WorldBox());
+    }
+    const float radius = std::max({all.Half.X, all.Half.Z, 1.0f});
+    const float scale = 0.8f * camera->Far / radius;
+    sky->SetLocalScale(Vec3::One() * scale);
+    const auto dome = camera->Object()->Add<SkyDome>();
+    dome->_dome = sky;
+    dome->_time = time;
+    Log::Info(fmt::format("sky: {} dome radius {} scaled x{}", time, Fixed(radius, 1), Fixed(scale, 2)));
+}
+
+void SkyDome::Change(const Ref<Camera>& camera, const std::string& time) {
+    if (const auto old = camera->Object()->Get<SkyDome>()) {
+        if (old->_time == time) return;
+        Destroy(old->_dome);
+        Destroy(old);
+    }
+    Attach(camera, time);
+}
+
+void SkyDome::LateUpdate() {
+    static int id = -1;
+    const Perf::Sample sample(id, "SkyDome", Profiler::LateSuffix);
+    if (_dome) _dome->SetPosition(Object()->Position());
+}
+
+}  // namespace Velmora::World

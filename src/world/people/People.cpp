@@ -1,0 +1,132 @@
+#include "world/people/People.h"
+
+#include <charconv>
+#include <map>
+#include <memory>
+#include <nlohmann/json.hpp>
+#include <optional>
+
+#include "base/ByteReader.h"
+#include "base/Errors.h"
+#include "base/Forever.h"
+#include "base/Scan.h"
+#include "base/Text.h"
+#include "data/GameData.h"
+
+namespace Velmora::World {
+
+using namespace Platform;
+
+namespace {
+
+std::optional<int> IntOf(std::string_view text) {
+    text = Trim(text);
+    int value = 0;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+    if (error != std::errc() || end != text.data() + text.size()) return {};
+    return value;
+}
+
+std::map<int, People::Entry> ReadTable() {
+    std::map<int, People::Entry> table;
+    if (!GameData::Exists("person/person.xml")) return table;
+    const std::string text = DecodeText(GameData::Bytes("person/person.xml"));
+    for (std::size_t at = 0; const auto row = Scan(text, at, "<person *>");) {
+        if (!(*row)[0].ends_with('/')) continue;
+        const auto value = [&row](const std::string& key) {
+            const auto found = Scan((*row)[0], key + "~=~'*'");
+            return std::string(found ? (*found)[0] : "");
+        };
+        if (const auto id = IntOf(value("id")))
+            table[*id] = {ToLower(value("model")), ToLower(value("tex")), ToLower(value("ani")), value("sex"),
+                          IntOf(value("age")).value_or(0)};
+    }
+    return table;
+}
+
+// ---- Models
+
+template <class T> std::vector<T> Array(const nlohmann::json& record, const char* name) {
+    const auto member = record.find(name);
+    return member == record.end() || member->is_null() ? std::vector<T>{} : member->get<std::vector<T>>();
+}
+
+std::unique_ptr<People::ModelData> ReadModel(const std::string& path) try {
+    const ByteBuffer file = GameData::Bytes(path);
+    const auto json = nlohmann::json::parse(file.begin(), file.end());
+    auto model = std::make_unique<People::ModelData>();
+    const auto v = Array<float>(json, "v"), uv = Array<float>(json, "uv"), vw = Array<float>(json, "vw");
+    for (std::size_t i = 0; i + 2 < v.size(); i += 3) model->V.push_back({v[i], v[i + 1], v[i + 2]});
+    model->Uv.resize(model->V.size());
+    if (uv.size() >= 2 * model->V.size())
+        for (std::size_t i = 0; i < model->V.size(); ++i) model->Uv[i] = {uv[2 * i], 1 - uv[2 * i + 1]};
+    if (vw.size() < 4 * model->V.size()) throw InvalidDataException(path + ": vertices without bones");
+    for (std::size_t i = 0; i < 4 * model->V.size(); i += 4)
+        model->Vw.push_back({static_cast<int>(vw[i]), static_cast<int>(vw[i + 1]), vw[i + 2], vw[i + 3]});
+    const auto corners = Array<std::uint32_t>(json, "i");
+    for (std::size_t i = 0; i + 2 < corners.size(); i += 3)
+        model->I.insert(model->I.end(), {corners[i], corners[i + 2], corners[i + 1]});
+    for (const auto& bone : json.value("bones", nlohmann::json::array())) {
+        const auto a = Array<float>(bone, "a");
+        if (a.size() < 12) throw InvalidDataException(path + ": a bone without its place");
+        Mat4 place;
+        for (int row = 0; row < 3; ++row)
+            for (int column = 0; column < 4; ++column)
+                place.M[static_cast<std::size_t>(4 * column + row)] =
+                    a[static_cast<std::size_t>(4 * row + column)];
+        model->Bones.push_back(place);
+    }
+    return model;
+} catch (const nlohmann::json::exception& error) {
+    throw InvalidDataException(path + ": " + error.what());
+}
+
+// ---- Animations
+
+std::unique_ptr<People::Anim> ReadAnimation(const std::string& path) {
+    const ByteBuffer file = GameData::Bytes(path);
+    ByteReader in(file);
+    in.Skip(8);
+    auto anim = std::make_unique<People::Anim>();
+    anim->Bones = in.U16();
+    if (in.U16() != 0) return nullptr;
+    in.Skip(4);
+    anim->Step = in.I32();
+    const std::uint32_t frames = in.U32();
+    const std::uint64_t poses = std::uint64_t{frames} * static_cast<unsigned>(anim->Bones);
+    if (poses > in.Remaining() / (sizeof(Quat) + sizeof(Vec3)))
+        throw EndOfDataException(path + " is cut off");
+    anim->Frames = static_cast<int>(frames);
+    for (std::uint64_t i = 0; i < poses; ++i) {
+        const auto q = in.Read<std::array<float, 4>>();
+        anim->Q.push_back({q[1], q[2], q[3], q[0]});
+    }
+    for (std::uint64_t i = 0; i < poses; ++i) anim->T.push_back(in.Read<Vec3>());
+    return anim->Frames > 0 ? std::move(anim) : nullptr;  // one without frames shows nothing
+}
+
+// What was read of a kind, by name; none for a missing file.
+template <class T, class F> const T* Kept(const std::string& path, const std::string& name, F read) {
+    static auto& cache = Forever<std::map<std::string, std::unique_ptr<T>>>();
+    if (const auto known = cache.find(name); known != cache.end()) return known->second.get();
+    auto made = GameData::Exists(path) ? read(path) : nullptr;
+    return (cache[name] = std::move(made)).get();
+}
+
+}  // namespace
+
+const People::Entry* People::Find(int id) {
+    static const auto& table = Forever<std::map<int, Entry>>(ReadTable());
+    const auto row = table.find(id);
+    return row == table.end() ? nullptr : &row->second;
+}
+
+const People::ModelData* People::Model(const std::string& name) {
+    return Kept<ModelData>("person/models/" + name + ".json", name, ReadModel);
+}
+
+const People::Anim* People::Animation(const std::string& name) {
+    return Kept<Anim>("person/ani/" + name + ".0m", name, ReadAnimation);
+}
+
+}  // namespace Velmora::World

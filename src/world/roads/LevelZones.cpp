@@ -1,0 +1,225 @@
+#include "world/roads/LevelZones.h"
+
+#include <algorithm>
+#include <cmath>
+#include <future>
+#include <map>
+
+#include "base/Forever.h"
+#include "base/Scan.h"
+#include "base/WorkerPool.h"
+#include "data/GameData.h"
+
+namespace Velmora::World {
+
+using namespace Platform;
+using TextureAsset = Asset<Texture2D>;
+
+namespace {
+
+std::vector<LevelZones::Zone> ReadZones(const std::string& text) {
+    std::vector<LevelZones::Zone> zones;
+    for (std::size_t at = 0; const auto level = Scan(text, at, "<level limit='#'>");) {
+        const std::size_t end = text.find("</level>", at);
+        if (end == text.npos) break;
+        const std::string_view body = std::string_view(text).substr(at, end - at);
+        std::map<int, Vec2> corners;
+        for (std::size_t v = 0; const auto vertex = Scan(body, v, "<vertex x='*' y='*' index='#'");)
+            corners[vertex->Int(2)] = {vertex->Float(0), vertex->Float(1)};
+        auto& triangles = zones.emplace_back(LevelZones::Zone{level->Int(0), {}}).Triangles;
+        for (std::size_t t = 0; const auto triangle = Scan(body, t, "<triangle index='# # #'");) {
+            const auto a = corners.find(triangle->Int(0)), b = corners.find(triangle->Int(1)),
+                       c = corners.find(triangle->Int(2));
+            if (a != corners.end() && b != corners.end() && c != corners.end())
+                triangles.push_back({a->second, b->second, c->second});
+        }
+        at = end;
+    }
+    return zones;
+}
+
+// ---- Dimming
+
+struct Job {
+    TextureAsset Source;
+    std::pair<std::uint64_t, int> Key;        // of the source, and the zone's limit
+    std::future<std::vector<Colour32>> Work;  // gives nothing when there is nothing to dim
+    std::vector<Ref<Image>> Images;           // wait for it
+};
+std::map<std::pair<std::uint64_t, int>, TextureAsset> masked;
+std::vector<Job> running;
+
+// The part of the world that a picture shows.
+struct Square {
+    float X0, Y0, Span;
+};
+
+// Darkens what lies outside of all triangles, judged by the middle of each pixel; false when nothing does, or
+// there are no pixels.
+bool Dim(std::span<Colour32> pixels, int width, int height, const LevelZones::Zone& zone,
+         const Square& shown) {
+    if (pixels.empty()) return false;
+    constexpr float dim = 0.3f;
+    std::vector<bool> isInside(pixels.size());
+    for (const LevelZones::Triangle& triangle : zone.Triangles) {
+        LevelZones::Triangle t = triangle;
+        for (Vec2& corner : t)
+            corner = {(corner.X - shown.X0) / shown.Span * static_cast<float>(width),
+                      (corner.Y - shown.Y0) / shown.Span * static_cast<float>(height)};
+        const auto range = [&t](float Vec2::*part, int size) {
+            const auto [low, high] = std::minmax({t[0].*part, t[1].*part, t[2].*part});
+            // In this order what is no number counts as 0.
+            const auto within = [size](float value) {
+                return static_cast<int>(std::min(std::max(0.0f, value), static_cast<float>(size)));
+            };
+            return std::pair(within(std::floor(low)), within(std::ceil(high) + 1));
+        };
+        const auto [left, right] = range(&Vec2::X, width);
+        const auto [bottom, top] = range(&Vec2::Y, height);
+        for (int row = bottom; row < top; ++row)
+            for (int column = left; column < right; ++column) {
+                const auto at = static_cast<std::size_t>(row * width + column);
+                if (!isInside[at])
+                    isInside[at] = LevelZones::InTri(
+                        {static_cast<float>(column) + 0.5f, static_cast<float>(row) + 0.5f}, t);
+            }
+    }
+    bool isAll = true;
+    for (std::size_t i = 0; i < pixels.size(); ++i) {
+        if (isInside[i]) continue;
+        isAll = false;
+        for (std::uint8_t* channel : {&pixels[i].R, &pixels[i].G, &pixels[i].B})
+            *channel = static_cast<std::uint8_t>(static_cast<float>(*channel) * dim);
+    }
+    return !isAll;
+}
+
+// None for a picture that cannot be read.
+std::vector<Colour32> PixelsOf(const TextureAsset& tex) {
+    if (!tex->IsReadable() || tex->Form().Format != TextureFormat::Rgba8) return {};
+    const auto pixels = tex->Pixels();
+    return {pixels.begin(), pixels.end()};
+}
+
+// The source itself where there is nothing to dim.
+TextureAsset Finish(const TextureAsset& source, const std::vector<Colour32>& pixels) {
+    if (pixels.empty()) return source;
+    const auto result = Make<Texture2D>(source->Width(), source->Height());
+    result->Wrap = source->Wrap;
+    result->Filter = source->Filter;
+    std::ranges::copy(pixels, result->Pixels().begin());
+    result->UploadAsIs();
+    result->DropPixels();
+    return result;
+}
+
+std::function<std::vector<Colour32>()> Work(const TextureAsset& tex, const LevelZones::Zone& zone,
+                                            const Square& shown) {
+    return [pixels = PixelsOf(tex), width = tex->Width(), height = tex->Height(), &zone, shown]() mutable {
+        return Dim(pixels, width, height, zone, shown) ? std::move(pixels) : std::vector<Colour32>{};
+    };
+}
+
+TextureAsset Known(const std::pair<std::uint64_t, int>& key) {
+    const auto known = masked.find(key);
+    return known == masked.end() ? nullptr : known->second;
+}
+
+}  // namespace
+
+// ---- Zones
+
+const std::vector<LevelZones::Zone>& LevelZones::Of(const std::string& area) {
+    static auto& maps = Forever<std::map<std::string, std::vector<Zone>>>();  // workers may still read them
+    if (const auto known = maps.find(area); known != maps.end()) return known->second;
+    const std::string path = "ui/fullmap/" + area + "/fieldlevelsetting.xml";
+    auto zones = GameData::Exists(path) ? ReadZones(DecodeText(GameData::Bytes(path))) : std::vector<Zone>{};
+    return maps[area] = std::move(zones);
+}
+
+const LevelZones::Zone* LevelZones::ShownZone(const std::string& area, int level) {
+    const auto& zones = Of(area);
+    const auto above = std::ranges::find_if(zones, [level](const Zone& zone) { return zone.Limit > level; });
+    if (above != zones.end()) return &*above;
+    return zones.empty() ? nullptr : &zones.back();
+}
+
+bool LevelZones::InsideAllowed(const std::string& area, int level, float x, float y) {
+    const Zone* lowest = nullptr;
+    for (const Zone& zone : Of(area))
+        if (zone.Limit > level && (!lowest || zone.Limit < lowest->Limit)) lowest = &zone;
+    return !lowest || lowest->Triangles.empty() ||
+           std::ranges::any_of(lowest->Triangles, [=](const Triangle& t) {
+               return InTri({x, y}, t);
+           });
+}
+
+int LevelZones::WallLevel(const std::string& area, int level, float x, float y) {
+    constexpr int open = 99;
+    return InsideAllowed(area, level, x, y) ? level : open;
+}
+
+// Wound either way; the edges belong to it.
+bool LevelZones::InTri(const Vec2& p, const Triangle& t) {
+    const auto side = [&p](const Vec2& a, const Vec2& b) {
+        return (b.X - a.X) * (p.Y - a.Y) - (b.Y - a.Y) * (p.X - a.X);
+    };
+    const float a = side(t[0], t[1]), b = side(t[1], t[2]), c = side(t[2], t[0]);
+    return !(a < 0 || b < 0 || c < 0) || !(a > 0 || b > 0 || c > 0);
+}
+
+// ---- The full map
+
+TextureAsset LevelZones::Mask(const std::string& area, int level, const TextureAsset& tex, float x0, float y0,
+                              float span) {
+    const Zone* zone = tex ? ShownZone(area, level) : nullptr;
+    if (!zone) return tex;
+    const std::pair key(tex.Id(), zone->Limit);
+    if (const auto known = Known(key)) return known;
+    return masked[key] = Finish(tex, Work(tex, *zone, {x0, y0, span})());
+}
+
+void LevelZones::MaskInto(const Ref<Image>& image, const std::string& area, int level,
+                          const TextureAsset& tex, float x0, float y0, float span) {
+    // It no longer waits for the map that it was to show before.
+    for (Job& job : running)
+        if (std::erase(job.Images, image)) image->SetEnabled(true);
+    image->Shown.Picture = tex;
+    const Zone* zone = tex ? ShownZone(area, level) : nullptr;
+    if (!zone) return;
+    const std::pair key(tex.Id(), zone->Limit);
+    if (const auto known = Known(key)) {
+        image->Shown.Picture = known;
+        return;
+    }
+    image->SetEnabled(false);
+    const auto job = std::ranges::find(running, key, &Job::Key);
+    if (job != running.end())
+        job->Images.push_back(image);
+    else
+        running.push_back({tex, key, WorkerPool::Shared().Run(Work(tex, *zone, {x0, y0, span})), {image}});
+}
+
+// One a frame.
+void LevelZones::Pump() {
+    const auto ready = std::ranges::find_if(running, [](const Job& job) {
+        return job.Work.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+    });
+    if (ready == running.end()) return;
+    Job job = std::move(*ready);
+    running.erase(ready);
+    TextureAsset result = job.Source;
+    try {
+        if (job.Source) result = Finish(job.Source, job.Work.get());
+    } catch (const std::exception&) {
+        // Shown as it is.
+    }
+    masked[job.Key] = result;
+    for (const auto& image : job.Images) {
+        if (!image || image->Shown.Picture != job.Source) continue;
+        image->Shown.Picture = result;
+        image->SetEnabled(true);
+    }
+}
+
+}  // namespace Velmora::World

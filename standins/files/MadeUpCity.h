@@ -1,0 +1,35 @@
+// Game files without a game: small ones of every kind that the store and the downloads treat apart.
+#pragma once
+
+#include <string>
+
+#include "standins/servers/DataServer.h"
+
+namespace Velmora::Demo {
+
+// Bytes that no other seed gives.
+inline ByteBuffer MadeUpBytes(const std::string& seed, std::size_t size) {
+    ByteBuffer bytes(size);
+    std::size_t hash = std::hash<std::string>()(seed);
+    for (auto& byte : bytes)
+        byte = static_cast<std::uint8_t>((hash = hash * 6364136223846793005u + 1442695040888963407u) >> 56);
+    return bytes;
+}
+
+// The two largest files, one packed and one loose, have the given size.
+inline DataServer::FileMap MadeUpCity(std::size_t largest = 2'000'000) {
+    DataServer::FileMap files;
+    for (const auto& [path, size] : std::map<std::string, std::size_t>{{"cars.txt", 100},
+                                                                       {"sound/fx.json", 3000},
+                                                                       {"sound/bgm/1.mp3", largest},
+                                                                       {"cars/a.kqm", 20'000},
+                                                                       {"cars/b.kqm", 0},
+                                                                       {"field/kr/1.zvt", 50'000},
+                                                                       {"field/kr/2.zvt", largest},
+                                                                       {"field/tex/a.kqt", 9000},
+                                                                       {"tree/empty.txt", 0}})
+        files[path] = MadeUpBytes(path, size);
+    return files;
+}
+
+}  // namespace Velmora::Demo

@@ -1,0 +1,195 @@
+// Writes files of the older effects from what a test or a demonstration says: nodes within nodes, each with
+// its properties and its triangles or particles.
+#pragma once
+
+#include <array>
+#include <vector>
+
+#include "scenes/EffectNode.h"
+#include "standins/files/StreamWriter.h"
+
+namespace Velmora::Testing {
+
+using World::FxEmitter;
+
+inline StreamWriter& Put(StreamWriter& w, const Platform::Vec3& v) { return w(v.X, v.Y, v.Z); }
+
+// A flag, and what it announces.
+inline StreamWriter& Maybe(StreamWriter& w, const StreamWriter& object) {
+    if (object.Bytes.empty()) return w(std::uint8_t{0});
+    return w(std::uint8_t{1}).Append(object);
+}
+
+inline StreamWriter TextRecord(std::string_view text) {
+    StreamWriter w;
+    return text.empty() ? w : w.Inline(1).Text(text);
+}
+
+// ---- Tracks. A key is its time in milliseconds and its values
+
+using Key = std::pair<std::int32_t, std::vector<float>>;
+
+inline StreamWriter Track(std::uint32_t type, const std::vector<Key>& keys, std::size_t keySize) {
+    StreamWriter w;
+    w(type, static_cast<std::uint32_t>(keys.size()));
+    for (const auto& [time, values] : keys) {
+        w(time);
+        for (const float value : values) w(value);
+        w.Zeros(keySize - 4 - 4 * values.size());
+    }
+    return w;
+}
+// How a controller runs through its keys: over and over, from 0 to 1,000 ms.
+inline StreamWriter Clock() { return StreamWriter().Zeros(16)(1.0f).Zeros(8)(std::uint32_t{1000}); }
+
+inline StreamWriter Floats(const std::vector<Key>& keys) {
+    return StreamWriter().Object("FloatTontroller", 1).Append(Clock()).Inline(2).Append(Track(1, keys, 8));
+}
+// Tracks of positions, rotations and scales, each with its type and so on, or empty.
+inline StreamWriter Places(const StreamWriter& pos, const StreamWriter& rot = {},
+                           const StreamWriter& scl = {}) {
+    StreamWriter w;
+    w.Object("PRSTontroller", 1).Append(Clock());
+    for (const StreamWriter* track : {&pos, &rot, &scl})
+        Maybe(w, track->Bytes.empty() ? *track : StreamWriter().Inline(3).Append(*track));
+    return w.Zeros(24);
+}
+inline StreamWriter Visible(const std::vector<std::pair<std::int32_t, bool>>& keys) {
+    StreamWriter w;
+    w.Object("VisTontroller", 1)
+        .Append(Clock())
+        .Inline(4)(std::uint32_t{3}, static_cast<std::uint32_t>(keys.size()));
+    for (const auto& [time, isSeen] : keys) w(time, isSeen);
+    return w;
+}
+
+// ---- Other properties
+
+inline StreamWriter Blend(std::uint32_t src, std::uint32_t dst) {
+    return StreamWriter().Object("AlphaProperty", 1)(true, src, dst).Zeros(6);
+}
+inline StreamWriter BackFace(std::uint32_t mode) {
+    return StreamWriter().Object("BackFaceProperty", 1)(mode);
+}
+inline StreamWriter Skin(std::string_view file, const std::array<StreamWriter, 5>& uv = {},
+                         const StreamWriter& alpha = {}) {
+    StreamWriter w;
+    Maybe(w.Object("TexProperty", 1), TextRecord(file)).Zeros(1 + 38);
+    for (const StreamWriter& track : uv) Maybe(w, track);
+    return Maybe(w.Zeros(8), alpha).Zeros(1);
+}
+
+// ---- Nodes
+
+struct SceneNode {
+    std::string Name, Class = "Relement";
+    std::vector<StreamWriter> Properties;  // at most ten
+    StreamWriter Body;                     // what the class has besides
+    std::vector<SceneNode> Children;
+    Platform::Vec3 Pos, Scale{1, 1, 1}, X{1, 0, 0}, Y{0, 1, 0}, Z{0, 0, 1};
+
+    StreamWriter Written() const {
+        StreamWriter w;
+        w.Object(Class, 1).Text(Name)(static_cast<std::uint32_t>(Children.size()));
+        for (const SceneNode& child : Children) w.Append(child.Written());
+        for (const auto& v : {X, Y, Z, Pos, Scale}) Put(w, v);
+        w.Zeros(53)(true);
+        for (const StreamWriter& property : Properties) Maybe(w, property);
+        return w.Zeros(10 - Properties.size() + 2).Append(Body);
+    }
+};
+
+// For a "ReTriList".
+inline StreamWriter Triangles(const std::vector<Platform::Vec3>& corners,
+                              const std::vector<Platform::Vec2>& uv,
+                              const std::vector<std::uint16_t>& indices, std::uint32_t colour = 0xFFFFFFFF) {
+    StreamWriter w;
+    w.Zeros(12).Inline(5)(static_cast<std::uint16_t>(corners.size()), true);
+    for (const auto& at : corners) Put(w, at);
+    w(false, true);
+    for (std::size_t i = 0; i < corners.size(); ++i) w(colour);
+    w(std::uint16_t{1});
+    for (const auto& at : uv) w(at.X, at.Y);
+    w(static_cast<std::uint16_t>(indices.size()));
+    for (const std::uint16_t index : indices) w(index);
+    return w;
+}
+
+// A part of a "ReXRefObj", behind its triangles, with a record of its collision or none.
+inline StreamWriter XrefPiece(int first, int end, const StreamWriter& collision) {
+    StreamWriter w;
+    w(1u, static_cast<std::uint16_t>(first), static_cast<std::uint16_t>(end), std::uint16_t{0});
+    for (const float m : {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0}) w(m);
+    return Maybe(w.Zeros(48 + 24), collision);
+}
+// A text tree's node, which so many others follow.
+inline StreamWriter AreaText(std::string_view a,
+                             const std::vector<std::pair<std::string, std::string>>& props,
+                             std::uint32_t subs) {
+    StreamWriter w;
+    w.Text(a).Text("")(static_cast<std::uint32_t>(props.size()));
+    for (const auto& [key, value] : props) w.Text(key).Text(value);
+    return w(subs);
+}
+
+inline StreamWriter Curve(const World::FxCurve& curve) {
+    StreamWriter w;
+    w(static_cast<std::uint16_t>(curve.T.size()));
+    for (std::size_t i = 0; i < curve.T.size(); ++i) w(curve.T[i], curve.V[i]);
+    return w;
+}
+inline StreamWriter Curve(const World::FxColorCurve& curve) {
+    StreamWriter w;
+    w(static_cast<std::uint16_t>(curve.T.size()));
+    for (std::size_t i = 0; i < curve.T.size(); ++i) {
+        const auto& c = curve.V[i];
+        w(curve.T[i]);
+        for (const float part : {c.B, c.G, c.R, c.A}) w(static_cast<std::uint8_t>(part * 255 + 0.5f));
+    }
+    return w;
+}
+
+inline StreamWriter Emitter(const FxEmitter& e) {
+    const auto byte = [](int value) { return static_cast<std::uint8_t>(value); };
+    StreamWriter w;
+    w.Object("ReEmitter", 1)
+        .Text(e.Name)(e.Life, e.LifeRand, e.Interval, e.IntervalRand, e.Count, e.MaxEmits);
+    w(e.World, byte(e.Shape | e.ShapeAxis << 4));
+    for (const auto& v : {e.ShapeSize, e.ShapeInner, e.Offset}) Put(w, v);
+    Put(w(e.DirFromShape), e.Dir)(e.Cone, e.SpeedMin, e.SpeedRand);
+    Put(Put(w, e.SizeMin), e.SizeRand)
+        .Append(Curve(e.CurveW))
+        .Append(Curve(e.CurveH))
+        .Append(Curve(e.CurveS));
+    w(e.RotMin, e.RotRand, e.RotSpdMin, e.RotSpdRand, static_cast<std::uint16_t>(e.NegRot));
+    Put(w, e.Accel)(e.Homing, e.Color0, e.Color1).Append(Curve(e.Color)).Append(Curve(e.Alpha));
+    Maybe(w(byte(e.Blend), byte(e.Src), byte(e.Dst)), TextRecord(e.Texture))
+        .Zeros(1)(0.0f, 0.0f, 1.0f, 1.0f)
+        .Zeros(2 + 1);
+    if (e.HasAni)
+        w(true).Object("ParticleTexAniVol", 1)(e.AniMin, e.AniRand, e.AniSpdMin, e.AniSpdRand,
+                                               static_cast<std::uint16_t>(e.AniNeg));
+    else
+        w(false);
+    w(byte(e.Align), false, true).Inline(6).Text("").Text("1").Zeros(8);
+    return w(byte(e.Pivot), false, e.ExtraVel, false);
+}
+
+// For a "ReParticle".
+struct ParticleNode {
+    std::int32_t Start = 0, End = 1000;
+    bool IsInWorld = false;
+    std::vector<FxEmitter> Emitters;
+    World::FxColorCurve Colours;
+    World::FxCurve Alpha;
+
+    StreamWriter Written() const {
+        StreamWriter w;
+        w(Start, End, IsInWorld).Zeros(2).Append(Curve(Colours)).Append(Curve(Alpha));
+        w(static_cast<std::uint32_t>(Emitters.size()));
+        for (const FxEmitter& emitter : Emitters) w.Append(Emitter(emitter));
+        return w.Zeros(1);
+    }
+};
+
+}  // namespace Velmora::Testing

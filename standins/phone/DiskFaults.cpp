@@ -1,0 +1,79 @@
+#include "standins/phone/DiskFaults.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+
+#include <atomic>
+#include <cerrno>
+#include <cstdarg>
+#include <cstdio>
+
+namespace {
+
+std::atomic<long> LeftToKill = 0;
+std::atomic<std::int64_t> Room = -1;
+
+bool IsLast() { return LeftToKill > 0 && --LeftToKill == 0; }
+
+template <class... A> long Call(long number, A... arguments) { return syscall(number, arguments...); }
+
+template <class... A> int Change(long number, A... arguments) {
+    if (IsLast()) _exit(Velmora::Demo::DiskFaults::Killed);
+    return static_cast<int>(Call(number, arguments...));
+}
+
+bool IsFile(int descriptor) {
+    struct stat status;
+    return fstat(descriptor, &status) == 0 && S_ISREG(status.st_mode);
+}
+
+template <class... A>
+ssize_t ChangeBytes(long number, int descriptor, const void* bytes, size_t size, A... at) {
+    if (!IsFile(descriptor)) return Call(number, descriptor, bytes, size, at...);
+    if (IsLast()) {
+        Call(number, descriptor, bytes, size / 2, at...);
+        _exit(Velmora::Demo::DiskFaults::Killed);
+    }
+    if (Room >= 0 && (Room -= static_cast<std::int64_t>(size)) < 0) {
+        Room = 0;
+        errno = ENOSPC;
+        return -1;
+    }
+    return Call(number, descriptor, bytes, size, at...);
+}
+
+}  // namespace
+
+void Velmora::Demo::DiskFaults::KillAt(long change) { LeftToKill = change; }
+void Velmora::Demo::DiskFaults::SetRoom(std::int64_t bytes) { Room = bytes; }
+
+// The program's own definitions come before those of the C library.
+extern "C" {
+
+int open(const char* path, int flags, ...) {
+    va_list more;
+    va_start(more, flags);
+    const int mode = flags & O_CREAT ? va_arg(more, int) : 0;
+    va_end(more);
+    const bool changes = (flags & O_TRUNC) || ((flags & O_CREAT) && access(path, F_OK) != 0);
+    return changes ? Change(SYS_openat, AT_FDCWD, path, flags, mode)
+                   : static_cast<int>(Call(SYS_openat, AT_FDCWD, path, flags, mode));
+}
+ssize_t write(int descriptor, const void* bytes, size_t size) {
+    return ChangeBytes(SYS_write, descriptor, bytes, size);
+}
+ssize_t pwrite(int descriptor, const void* bytes, size_t size, off_t at) {
+    return ChangeBytes(SYS_pwrite64, descriptor, bytes, size, at);
+}
+int rename(const char* from, const char* to) noexcept {
+    return Change(SYS_renameat, AT_FDCWD, from, AT_FDCWD, to);
+}
+int unlink(const char* path) noexcept { return Change(SYS_unlinkat, AT_FDCWD, path, 0); }
+int unlinkat(int folder, const char* path, int flags) noexcept {
+    return Change(SYS_unlinkat, folder, path, flags);
+}
+int rmdir(const char* path) noexcept { return Change(SYS_unlinkat, AT_FDCWD, path, AT_REMOVEDIR); }
+int mkdir(const char* path, mode_t mode) noexcept { return Change(SYS_mkdirat, AT_FDCWD, path, mode); }
+int ftruncate(int descriptor, off_t size) noexcept { return Change(SYS_ftruncate, descriptor, size); }
+}

@@ -1,0 +1,141 @@
+#include "standins/phone/Phone.h"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <spawn.h>
+#include <sys/wait.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <thread>
+
+#include "base/Clock.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Settings.h"
+#include "data/delivery/DataPatch.h"
+#include "data/delivery/DataUnpack.h"
+#include "data/store/PackStore.h"
+#include "platform/Frame.h"
+#include "platform/assets/Resources.h"
+#include "platform/device/App.h"
+#include "platform/device/Device.h"
+#include "standins/phone/DiskFaults.h"
+
+namespace Velmora::Demo {
+
+namespace {
+
+constexpr const char* Mark = "--as-phone";
+
+// A line whenever the title changes, and a few a second in between.
+void PrintScreen(const World::PassScreen& screen) {
+    static std::string title, line;
+    static std::int64_t last = 0;
+    const std::string now = fmt::format(
+        "  {:>4}  {}  {}\n", screen.Progress < 0 ? "..." : fmt::format("{:.0f}%", 100 * screen.Progress),
+        screen.Title, screen.Detail);
+    if (now == line || (screen.Title == title && Clock::Milliseconds() - last < 300)) return;
+    title = screen.Title;
+    line = now;
+    last = Clock::Milliseconds();
+    std::fputs(line.c_str(), stdout);
+    std::fflush(stdout);
+}
+
+int RunApp(const std::string& folder, const std::string& server, const std::string& pin,
+           const Phone::Start& start) {
+    using World::DataPatch, World::DataUnpack;
+    Settings::DataServerPin = pin;
+    Platform::App::DataFolder = folder + "/data";
+    Platform::App::CommandLine = {"game"};
+    Settings::DevelopmentDataRoot = folder + "/data/assets";
+    if (start.IsPhone) Platform::Device::System = Platform::Device::Kind::Android;
+    Platform::Device::Model = "Test";
+    Platform::Resources::Put("config", "-online " + server);
+    if (start.IsShown) World::PassScreen::Draw = PrintScreen;
+    Files::CreateFolders(Platform::App::DataFolder);
+    DiskFaults::SetRoom(start.Room);
+    DiskFaults::KillAt(start.KillAt);
+
+    bool plays = false;
+    const auto play = [&plays] { plays = true; };
+    const int boot = Platform::Scenes::Add([&] {
+        if (DataUnpack::Pending())
+            DataUnpack::Start_();
+        else if (start.Repairs)
+            DataPatch::Repair(play);
+        else
+            DataPatch::Begin(play);
+    });
+    Platform::Scenes::Load(boot);
+    while (!plays) {
+        if (Clock::Milliseconds() > 60'000) return 2;
+        if (start.IsShown)
+            Platform::Frame::Run();
+        else
+            Platform::Frame::Run(0.05);
+        std::this_thread::sleep_for(std::chrono::milliseconds(start.IsShown ? 16 : 1));
+    }
+    return 0;
+}
+
+}  // namespace
+
+std::optional<int> Phone::RunIfAsked(int count, char** words) {
+    if (count != 10 || words[1] != std::string(Mark)) return std::nullopt;
+    return RunApp(
+        words[2], words[3], words[4],
+        {std::atol(words[5]), std::atoll(words[6]), *words[7] == '1', *words[8] == '1', *words[9] == '1'});
+}
+
+Phone::End Phone::Run(const DataServer& server, const Start& start) const {
+    const std::string log = _folder + "/log", trusted = _folder + "/trusted.pem";
+    Files::Delete(log);
+    Files::Replace(trusted, server.Certificate());
+    std::vector<std::string> words = {"phone",
+                                      Mark,
+                                      _folder,
+                                      server.Address(),
+                                      server.Pin(),
+                                      std::to_string(start.KillAt),
+                                      std::to_string(start.Room),
+                                      start.Repairs ? "1" : "0",
+                                      start.IsPhone ? "1" : "0",
+                                      start.IsShown ? "1" : "0"};
+    std::vector<char*> arguments;
+    for (std::string& word : words) arguments.push_back(word.data());
+    arguments.push_back(nullptr);
+    std::string trust = "SSL_CERT_FILE=" + trusted;
+    std::vector<char*> environment = {trust.data()};
+    for (char** variable = environ; *variable; ++variable) environment.push_back(*variable);
+    environment.push_back(nullptr);
+
+    // The log goes to a file past the faults of the disk.
+    posix_spawn_file_actions_t actions;
+    posix_spawn_file_actions_init(&actions);
+    posix_spawn_file_actions_addopen(&actions, STDERR_FILENO, log.c_str(), O_WRONLY | O_CREAT | O_APPEND,
+                                     0644);
+    pid_t process = 0;
+    int status = -1;
+    if (posix_spawn(&process, "/proc/self/exe", &actions, nullptr, arguments.data(), environment.data()) == 0)
+        waitpid(process, &status, 0);
+    posix_spawn_file_actions_destroy(&actions);
+    const int code = WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+    return {code, code == DiskFaults::Killed, Files::ReadText(log)};
+}
+
+DataServer::FileMap Phone::Read(const DataServer::FileMap& files) const {
+    const World::PackStore store(PacksFolder());
+    DataServer::FileMap found;
+    for (const auto& [path, bytes] : files) try {
+            ByteBuffer packed;
+            found[path] =
+                store.Read(path, packed) ? packed : Files::ReadAll(Files::Join(LooseFolder(), path));
+        } catch (const IoException&) {
+            found.erase(path);
+        }
+    return found;
+}
+
+}  // namespace Velmora::Demo

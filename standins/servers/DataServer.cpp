@@ -1,0 +1,269 @@
+#include "standins/servers/DataServer.h"
+#include "base/Text.h"
+
+#include <fmt/format.h>
+#include <unistd.h>
+
+#include <asio/read.hpp>
+#include <asio/read_until.hpp>
+#include <asio/write.hpp>
+
+#include "base/Compression.h"
+#include "base/Crypto.h"
+#include "base/Errors.h"
+#include "data/delivery/DataCdn.h"
+#include "data/delivery/DataLink.h"
+#include "data/delivery/DataText.h"
+#include "data/store/DataPaths.h"
+#include "data/store/PackIndex.h"
+#include "data/store/ShortHash.h"
+
+namespace Velmora::Demo {
+
+using asio::ip::tcp;
+using World::DataCdn;
+using World::ShortHash;
+
+namespace {
+
+ByteBuffer BytesOf(std::string_view text) { return {text.begin(), text.end()}; }
+
+std::string LineOf(const std::string& path, const ByteBuffer& bytes) {
+    return fmt::format("{}\t{}\t{}\n", path, bytes.size(), ShortHash(bytes));
+}
+
+std::string PercentDecoded(std::string_view text) {
+    std::string decoded;
+    for (std::size_t i = 0; i < text.size(); ++i)
+        if (text[i] == '%' && i + 2 < text.size()) {
+            decoded += static_cast<char>(std::stoi(std::string(text.substr(i + 1, 2)), nullptr, 16));
+            i += 2;
+        } else {
+            decoded += text[i];
+        }
+    return decoded;
+}
+
+}  // namespace
+
+std::string DataServer::UnusedAddress() {
+    static std::atomic<int> count = 0;
+    const int process = getpid();
+    return fmt::format("127.{}.{}.{}", process / 250 % 250 + 1, process % 250, ++count);
+}
+
+DataServer::DataServer(std::string address)
+    : _address(std::move(address)),
+      _identity(SelfSigned::For(_tls.native_handle(), "Stand-in data server", ("IP:" + _address).c_str())),
+      _acceptor(_context, {asio::ip::make_address(_address), World::DataLink::Port}),
+      _listener([this] { Listen(); }) {}
+
+DataServer::~DataServer() {
+    _isStopped = true;
+    asio::error_code ignored;
+    tcp::socket(_context).connect(_acceptor.local_endpoint(), ignored);  // wakes the listener
+    _listener.join();
+    for (Connection& connection : _connections)
+        connection.Tls.next_layer().shutdown(tcp::socket::shutdown_both, ignored);
+}
+
+std::string DataServer::Pin() const { return ToBase64(Sha256(_identity.Key)); }
+
+void DataServer::SetFault(Fault fault) {
+    std::scoped_lock lock(_gate);
+    _fault = std::move(fault);
+}
+
+std::vector<std::string> DataServer::TakeRequests() {
+    std::scoped_lock lock(_gate);
+    return std::exchange(_requests, {});
+}
+
+void DataServer::Publish(FileMap files, std::string version, bool hasPacks) {
+    FileMap served;
+    const auto addObject = [&](const std::string& hash, std::int64_t size, const std::string& name,
+                               const ByteBuffer& bytes) {
+        served["/net/" + DataCdn::Key(hash, size, name)] = bytes;
+    };
+    std::string list = fmt::format("#hash {}\n", version);
+    std::map<std::string, std::vector<std::string>> groups;
+    for (const auto& [path, bytes] : files) {
+        list += LineOf(path, bytes);
+        addObject(ShortHash(bytes), static_cast<std::int64_t>(bytes.size()), path, bytes);
+        if (const auto group = World::PackGroup(path)) groups[*group].push_back(path);
+    }
+    std::string packs;
+    for (const auto& [group, paths] : groups) {
+        ByteBuffer pack;
+        World::PackIndexWriter index(paths.size(), 0);
+        std::string packList;
+        for (const std::string& path : paths) {
+            const ByteBuffer& bytes = files.at(path);
+            index.Add(
+                {path, static_cast<std::int64_t>(pack.size()), static_cast<std::int64_t>(bytes.size())});
+            pack.insert(pack.end(), bytes.begin(), bytes.end());
+            packList += LineOf(path, bytes);
+        }
+        const std::string hash = ShortHash(pack), listHash = ShortHash(BytesOf(packList));
+        const auto size = static_cast<std::int64_t>(pack.size());
+        packs += fmt::format("{}\t{}\t{}\t{}\t{}\t{}\n", group, size, hash, index.Bytes().size(),
+                             packList.size(), listHash);
+        addObject(hash, size, group + ".pak", pack);
+        addObject(hash, size, group + ".idx", index.Bytes());
+        addObject(listHash, static_cast<std::int64_t>(packList.size()), group + ".list", BytesOf(packList));
+        served["/paks/" + group + ".pak"] = std::move(pack);
+        served["/paks/" + group + ".idx"] = index.Bytes();
+        served["/paks/" + group + ".list"] = BytesOf(packList);
+    }
+    if (hasPacks) served["/paks/index.txt"] = BytesOf(packs);
+
+    std::scoped_lock lock(_gate);
+    _files = std::move(files);
+    _static = std::move(served);
+    _version = std::move(version);
+    _list = std::move(list);
+}
+
+void DataServer::Listen() {
+    while (!_isStopped) try {
+            tcp::socket socket = _acceptor.accept();
+            if (_isStopped) return;
+            socket.set_option(tcp::no_delay(true));
+            std::erase_if(_connections,
+                          [](const Connection& connection) { return connection.IsDone.load(); });
+            Connection& connection = _connections.emplace_back(std::move(socket), _tls);
+            connection.Thread = std::jthread([this, &connection] {
+                try {
+                    connection.Tls.handshake(asio::ssl::stream_base::server);
+                    Serve(connection.Tls);
+                } catch (const std::exception&) {
+                    // The device has gone, or a fault wanted it so.
+                }
+                asio::error_code ignored;
+                connection.Tls.next_layer().shutdown(tcp::socket::shutdown_both, ignored);
+                connection.IsDone = true;
+            });
+        } catch (const std::exception&) {
+            // One connection less.
+        }
+}
+
+void DataServer::Serve(Stream& stream) {
+    for (std::string buffer; !_isStopped;) {
+        Request request;
+        const std::size_t headSize = asio::read_until(stream, asio::dynamic_buffer(buffer), "\r\n\r\n");
+        const World::HttpHead head{buffer.substr(0, headSize)};
+        buffer.erase(0, headSize);
+        const auto length = static_cast<std::size_t>(head.First("Content-Length").value_or(0));
+        if (buffer.size() < length)
+            asio::read(stream, asio::dynamic_buffer(buffer), asio::transfer_exactly(length - buffer.size()));
+        request.Head = head.Text;
+        request.Body = buffer.substr(0, length);
+        buffer.erase(0, length);
+        const auto words = Split(head.StatusLine(), ' ');
+        request.Method = words.at(0);
+        request.Path = words.at(1);
+
+        Answer answer = Respond(request);
+        Spoil(request.Path, answer);
+        std::span<const std::uint8_t> body = answer.Body;
+        constexpr std::string_view range = "\r\nRange: bytes=";
+        if (const std::size_t at = request.Head.find(range);
+            at != std::string::npos && answer.Status == 200) {
+            const auto ends =
+                Split(std::string_view(request.Head)
+                          .substr(at + range.size(), request.Head.find('\r', at + 2) - at - range.size()),
+                      '-');
+            const auto from = static_cast<std::size_t>(World::ParseNumber(ends.at(0)).value());
+            const auto to = static_cast<std::size_t>(World::ParseNumber(ends.at(1)).value_or(INT64_MAX));
+            body = body.subspan(std::min(from, body.size()));
+            body = body.first(std::min(body.size(), to - from + 1));
+            answer.Status = 206;
+        }
+        Send(stream, answer, body);
+        if (answer.CutAt < body.size() || head.HasLine("Connection: close")) return;
+    }
+}
+
+void DataServer::Send(Stream& stream, const Answer& answer, std::span<const std::uint8_t> body) {
+    const std::string head =
+        !answer.Head.empty() ? answer.Head
+                             : fmt::format("HTTP/1.1 {} {}\r\nContent-Length: {}\r\n{}{}\r\n", answer.Status,
+                                           answer.Status < 300 ? "OK" : "Not here", body.size(),
+                                           answer.IsGzip ? "Content-Encoding: gzip\r\n" : "", answer.Headers);
+    asio::write(stream, asio::buffer(head));
+    for (body = body.first(std::min(body.size(), answer.CutAt)); !body.empty();) {
+        const auto piece = body.first(std::min<std::size_t>(body.size(), 65536));
+        asio::write(stream, asio::buffer(piece.data(), piece.size()));
+        std::this_thread::sleep_for(
+            std::chrono::milliseconds(static_cast<std::int64_t>(piece.size()) / answer.BytesPerMs));
+        body = body.subspan(piece.size());
+    }
+}
+
+void DataServer::Spoil(const std::string& path, Answer& answer) {
+    Fault fault;
+    {
+        std::scoped_lock lock(_gate);
+        fault = _fault;
+    }
+    if (fault) fault(path, answer);
+}
+
+DataServer::Answer DataServer::Respond(const Request& request) {
+    std::unique_lock lock(_gate);
+    constexpr std::string_view report = "/perf?d=", manifest = "/manifest2?";
+    if (request.Path.starts_with(report)) {
+        _requests.push_back("/perf " + PercentDecoded(std::string_view(request.Path).substr(report.size())));
+        return {200, BytesOf("ok")};
+    }
+    _requests.push_back(request.Path);
+    if (request.Path.starts_with(manifest)) return Manifest(request.Path.substr(manifest.size()));
+    if (request.Path == "/cdnbase" && HasCdn)
+        return {200, BytesOf(fmt::format(" https://{}:{}/net/\n", _address, World::DataLink::Port))};
+    if (request.Path == "/bundle") {
+        lock.unlock();
+        return {200, Bundle(request.Body)};
+    }
+    if (request.Path == "/v2/hello") {
+        lock.unlock();
+        StartDesk::Answer answer = Start.Hello(request.Body);
+        return {200, std::move(answer.Body), false, std::move(answer.Headers)};
+    }
+    if (request.Path.starts_with("/v2/code?")) {
+        if (const ByteBuffer* code = Start.Code(request.Path)) return {200, *code};
+        return {};
+    }
+    if (const auto found = _static.find(request.Path); found != _static.end()) return {200, found->second};
+    return {};
+}
+
+DataServer::Answer DataServer::Manifest(const std::string& query) {
+    if (query.ends_with("&have=" + _version)) return {200, BytesOf("SAME")};
+    return {200, Gzip(BytesOf(_list)), true};
+}
+
+ByteBuffer DataServer::Bundle(const std::string& paths) {
+    ByteBuffer body;
+    const auto put = [&body](auto value) {
+        body.resize(body.size() + sizeof value);
+        StoreLittle(body.data() + body.size() - sizeof value, value);
+    };
+    for (const std::string_view view : Split(paths, '\n')) {
+        const std::string path(view);
+        Answer file;
+        {
+            std::scoped_lock lock(_gate);
+            if (const auto found = _files.find(path); found != _files.end()) file = {200, found->second};
+        }
+        Spoil(path, file);
+        const bool isThere = file.Status == 200;
+        put(static_cast<std::uint16_t>(path.size()));
+        body.insert(body.end(), path.begin(), path.end());
+        put(isThere ? static_cast<std::int64_t>(file.Body.size()) : std::int64_t{-1});
+        if (isThere) body.insert(body.end(), file.Body.begin(), file.Body.end());
+    }
+    return body;
+}
+
+}  // namespace Velmora::Demo

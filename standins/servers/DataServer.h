@@ -1,0 +1,105 @@
+// Stands in for the data server and the content delivery network: serves made-up game data over TLS, and
+// fails on demand.
+#pragma once
+
+#include <asio/io_context.hpp>
+#include <asio/ip/tcp.hpp>
+#include <asio/ssl.hpp>
+#include <atomic>
+#include <functional>
+#include <list>
+#include <map>
+#include <mutex>
+#include <span>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "base/Bytes.h"
+#include "standins/servers/SelfSigned.h"
+#include "standins/servers/StartDesk.h"
+
+namespace Velmora::Demo {
+
+class DataServer {
+  public:
+    using FileMap = std::map<std::string, ByteBuffer>;
+
+    // Listens on that address of this machine, on the port that data servers have.
+    explicit DataServer(std::string address);
+    // On an address that no other has, in whatever process.
+    DataServer() : DataServer(UnusedAddress()) {}
+    ~DataServer();
+
+    // What devices get from now on. Whole packs are made of it, too, unless there are to be none.
+    void Publish(FileMap files, std::string version, bool hasPacks = true);
+    // Whether the content delivery network has all of it as well. Devices must trust the certificate for
+    // that.
+    std::atomic<bool> HasCdn = false;
+
+    struct Answer {
+        int Status = 404;
+        ByteBuffer Body;
+        bool IsGzip = false;
+        std::string Headers;            // further ones, with their line ends
+        std::string Head;               // sent as it is, in place of the right one
+        std::size_t CutAt = SIZE_MAX;   // the connection ends after so many bytes of the body
+        std::int64_t BytesPerMs = 1e9;  // how fast the body goes
+    };
+    // May change every answer before it is sent, or throw to end the connection. The path is the request's;
+    // for each file in a bundle it is the file's, and the status says whether the server has it.
+    using Fault = std::function<void(const std::string& path, Answer& answer)>;
+    void SetFault(Fault fault);
+
+    // Answers apps that start.
+    StartDesk Start;
+
+    const std::string& Address() const { return _address; }
+    std::string Pin() const;
+    const std::string& Certificate() const { return _identity.Certificate; }
+
+    // The paths asked for since the last call, reports decoded as "/perf " and their text.
+    std::vector<std::string> TakeRequests();
+
+  private:
+    static std::string UnusedAddress();
+
+    using Stream = asio::ssl::stream<asio::ip::tcp::socket>;
+    struct Request {
+        std::string Method, Path, Head, Body;
+    };
+    struct Connection {
+        explicit Connection(asio::ip::tcp::socket socket, asio::ssl::context& tls)
+            : Tls(std::move(socket), tls) {}
+        Stream Tls;
+        std::atomic<bool> IsDone = false;
+        std::jthread Thread;
+    };
+
+    void Listen();
+    void Serve(Stream& stream);
+    Answer Respond(const Request& request);
+    Answer Manifest(const std::string& query);
+    ByteBuffer Bundle(const std::string& paths);
+    void Spoil(const std::string& path, Answer& answer);
+    static void Send(Stream& stream, const Answer& answer, std::span<const std::uint8_t> body);
+
+    const std::string _address;
+    asio::io_context _context;
+    asio::ssl::context _tls{asio::ssl::context::tls_server};
+    const SelfSigned _identity;
+
+    std::mutex _gate;  // for the content, the fault and the requests
+    FileMap _files;
+    FileMap _static;  // packs and objects by request path
+    std::string _version, _list;
+    Fault _fault;
+    std::vector<std::string> _requests;
+
+    asio::ip::tcp::acceptor _acceptor;
+    std::atomic<bool> _isStopped = false;
+    std::list<Connection> _connections;
+    std::thread _listener;
+};
+
+}  // namespace Velmora::Demo

@@ -1,0 +1,301 @@
+#include "standins/servers/GameServer.h"
+
+#include <asio/co_spawn.hpp>
+#include <asio/detached.hpp>
+#include <asio/ip/tcp.hpp>
+#include <asio/post.hpp>
+#include <asio/redirect_error.hpp>
+#include <asio/steady_timer.hpp>
+#include <asio/strand.hpp>
+#include <asio/use_awaitable.hpp>
+#include <cmath>
+#include <future>
+#include <mutex>
+#include <numbers>
+
+#include "base/Clock.h"
+#include "base/IoThreads.h"
+#include "base/Random.h"
+#include "base/Text.h"
+#include "net/messages/Agents.h"
+#include "net/messages/CarStates.h"
+#include "net/messages/Characters.h"
+#include "net/messages/FieldEntry.h"
+#include "net/messages/Handshake.h"
+#include "net/messages/LoginMessages.h"
+#include "net/messages/Relay.h"
+#include "net/transport/Connection.h"
+#include "net/transport/PacketCipher.h"
+#include "net/transport/TcpStream.h"
+#include "standins/servers/Relay.h"
+
+namespace Velmora::Demo {
+
+using Core::Net::Connection;
+using Core::Net::PacketCipher;
+using namespace Protocol::GameServer;
+
+namespace {
+
+// Accepts connections on a port of its own.
+struct Listener {
+    explicit Listener(std::string name)
+        : Name(std::move(name)),
+          Acceptor(asio::make_strand(IoThreads::Context()),
+                   asio::ip::tcp::endpoint(asio::ip::address_v4::loopback(), 0)),
+          Port(Acceptor.local_endpoint().port()) {}
+
+    const std::string Name;
+    asio::ip::tcp::acceptor Acceptor;
+    const std::uint16_t Port;
+};
+
+CharacterInfo CharacterOf(std::uint32_t id) {
+    CharacterInfo character;
+    character.CharacterId = id;
+    character.Name = id == GameServer::Character ? u"Nok" : u"Somchai";
+    character.Level = 12;
+    return character;
+}
+
+}  // namespace
+
+struct GameServer::State : std::enable_shared_from_this<State> {
+    explicit State(Options options)
+        : Script(std::move(options)), Pulse(asio::make_strand(IoThreads::Context())) {
+        auto ended = std::make_shared<std::promise<void>>();
+        AllEnded = ended->get_future();
+        Running = std::shared_ptr<void>(this, [ended](void*) { ended->set_value(); });
+    }
+
+    void Start();
+    void Stop();
+    // The arguments live as long as the loops.
+    asio::awaitable<void> Accept(std::shared_ptr<State> self, std::shared_ptr<void> running,
+                                 std::shared_ptr<Listener> listener);
+    asio::awaitable<void> Beat(std::shared_ptr<State> self, std::shared_ptr<void> running);
+    void Welcome(const std::shared_ptr<Connection>& connection, const std::string& name);
+    void Answer(Connection& connection, const std::string& name, const Message& message);
+    PcGameAgentList AgentList() const;
+    GopCarStatus CirclingCar() const;
+    void Note(const std::string& name, const Message& message) {
+        std::scoped_lock lock(Gate);
+        Received.emplace_back(name, message);
+    }
+    std::vector<std::shared_ptr<Connection>> Connections(const std::string& name) const {
+        std::vector<std::shared_ptr<Connection>> open;
+        std::scoped_lock lock(Gate);
+        for (const auto& [server, connection] : Accepted)
+            if (connection->IsOpen() && (name.empty() || server == name)) open.push_back(connection);
+        return open;
+    }
+
+    const Options Script;
+    std::vector<std::shared_ptr<Listener>> Listeners;  // the game server's first
+    std::shared_ptr<Relay> CarRelay;
+    asio::steady_timer Pulse;
+    std::atomic<bool> InField = false;
+    std::atomic<bool> RelayHeard = false;
+
+    std::future<void> AllEnded;
+    std::atomic<bool> Stopped = false;
+
+    mutable std::mutex Gate;        // for all below
+    std::shared_ptr<void> Running;  // held by loops and connections; none once stopped
+    std::vector<std::pair<std::string, std::shared_ptr<Connection>>> Accepted;
+    std::vector<std::pair<std::string, Message>> Received;
+};
+
+void GameServer::State::Start() {
+    Listeners.push_back(std::make_shared<Listener>("game"));
+    for (int i = 1; i <= Script.Agents; ++i)
+        Listeners.push_back(std::make_shared<Listener>("agent" + std::to_string(i)));
+    CarRelay = std::make_shared<Relay>([self = weak_from_this()](const Message& message) {
+        const auto state = self.lock();
+        if (!state) return;
+        state->RelayHeard = true;
+        state->Note("udp", message);
+    });
+    CarRelay->Start(Running);
+    for (const auto& listener : Listeners)
+        asio::co_spawn(listener->Acceptor.get_executor(), Accept(shared_from_this(), Running, listener),
+                       asio::detached);
+    asio::co_spawn(Pulse.get_executor(), Beat(shared_from_this(), Running), asio::detached);
+}
+
+void GameServer::State::Stop() {
+    Stopped = true;
+    for (const auto& listener : Listeners)
+        asio::post(listener->Acceptor.get_executor(), [listener] {
+            asio::error_code ignored;
+            listener->Acceptor.close(ignored);
+        });
+    asio::post(Pulse.get_executor(), [self = shared_from_this()] { self->Pulse.cancel(); });
+    CarRelay->Stop();
+    decltype(Accepted) accepted;
+    {
+        std::scoped_lock lock(Gate);
+        Running = nullptr;
+        accepted.swap(Accepted);
+    }
+    for (const auto& [name, connection] : accepted) connection->DisposeAsync();
+}
+
+asio::awaitable<void> GameServer::State::Accept(std::shared_ptr<State>, std::shared_ptr<void>,
+                                                std::shared_ptr<Listener> listener) {
+    while (!Stopped) {
+        asio::error_code error;
+        asio::ip::tcp::socket socket(IoThreads::Context());
+        co_await listener->Acceptor.async_accept(socket, asio::redirect_error(asio::use_awaitable, error));
+        if (error) continue;
+        Welcome(std::make_shared<Connection>(std::make_shared<Core::Net::TcpStream>(std::move(socket))),
+                listener->Name);
+    }
+}
+
+// The game server begins with key material; agents speak plainly.
+void GameServer::State::Welcome(const std::shared_ptr<Connection>& connection, const std::string& name) {
+    connection->PacketReceived.Add(
+        [self = shared_from_this(), name](Connection& from, const Message& message) {
+            self->Note(name, message);
+            self->Answer(from, name, message);
+        });
+    {
+        std::scoped_lock lock(Gate);
+        if (!Running) return;
+        connection->Tag = Running;
+        Accepted.emplace_back(name, connection);
+    }
+    if (name == "game" && !Script.Unanswered.contains(PcFirstAccept::ClassId)) {
+        const auto made = PacketCipher::MakeFirstAccept(Random::Next);
+        auto accept = std::make_shared<PcFirstAccept>();
+        accept->V1 = made.V1, accept->V2 = made.V2, accept->Shift = made.Shift;
+        connection->SetReceiveKey(made.Key);
+        connection->Send(accept);
+        connection->SetSendKey(made.Key);
+    }
+    connection->Start();
+}
+
+void GameServer::State::Answer(Connection& connection, const std::string& name, const Message& message) {
+    if (Script.Unanswered.contains(message->Id())) return;
+    if (dynamic_cast<const PqFirstPacket*>(message.get())) {
+        auto answer = std::make_shared<PrFirstPacket>();
+        answer->Result = Script.FirstResult;
+        connection.Send(answer);
+    } else if (dynamic_cast<const PqUserLogin*>(message.get())) {
+        auto answer = std::make_shared<PrUserLogin>();
+        answer->Result = Script.LoginResult;
+        answer->ErrorCode = Script.LoginError;
+        answer->AccountId = Account;
+        answer->Objects = {CharacterOf(Character).ToObjectBytes()};
+        connection.Send(answer);
+    } else if (const auto* creation = dynamic_cast<const PqNewCharacter*>(message.get())) {
+        auto answer = std::make_shared<PrNewCharacter>();
+        CharacterInfo made = CharacterOf(Character + 100);
+        made.Name = creation->Name;
+        answer->Characters = {CharacterOf(Character).ToObjectBytes(), made.ToObjectBytes()};
+        connection.Send(answer);
+    } else if (const auto* selection = dynamic_cast<const PqSelectCharacter*>(message.get())) {
+        auto answer = std::make_shared<PrSelectCharacter>();
+        answer->Character = CharacterOf(selection->F10);
+        connection.Send(answer);
+        if (!Script.Unanswered.contains(PcGameAgentList::ClassId))
+            connection.Send(std::make_shared<PcGameAgentList>(AgentList()));
+    } else if (dynamic_cast<const PqLoginAgent*>(message.get())) {
+        auto answer = std::make_shared<PrLoginAgent>();
+        answer->Result = Script.RefusingAgents.contains(name);
+        for (const auto& agent : AgentList().Agents)
+            if (ToUtf8(agent.Name) == name) answer->AgentId = agent.Id;
+        answer->ClassIds.assign(Script.ServedByAgents.begin(), Script.ServedByAgents.end());
+        connection.Send(answer);
+    } else if (name == "game" && dynamic_cast<const PqEnterField*>(message.get())) {
+        auto clock = std::make_shared<PcTimeSync_GS>();
+        clock->F10 = static_cast<std::uint32_t>(Clock::Milliseconds()) + 1'000'000;
+        connection.Send(clock);
+        auto spec = std::make_shared<MobileCarSpec>();
+        spec->Data = Script.CarSpec;
+        connection.Send(spec);
+        if (Script.OpenRelay) {
+            auto slot = std::make_shared<MobileUdp>();
+            slot->Port = CarRelay->Port();
+            slot->Token = 42;
+            connection.Send(slot);
+        }
+        connection.Send(std::make_shared<PrEnterField>());
+        InField = true;
+    } else if (dynamic_cast<const PqLeaveField*>(message.get())) {
+        InField = false;
+    }
+}
+
+PcGameAgentList GameServer::State::AgentList() const {
+    PcGameAgentList list;
+    for (std::size_t i = 1; i < Listeners.size(); ++i) {
+        auto& agent = list.Agents.emplace_back();
+        agent.Name = ToUtf16(Listeners[i]->Name);
+        agent.Id = static_cast<std::uint32_t>(100 + i);
+        agent.Ip = 0x0100007F;
+        agent.Port = Listeners[i]->Port;
+    }
+    return list;
+}
+
+// Twenty metres around the start, a round every 12 seconds.
+GopCarStatus GameServer::State::CirclingCar() const {
+    const double angle = static_cast<double>(Clock::Milliseconds()) / 12000 * 2 * std::numbers::pi;
+    GopCarStatus car;
+    car.ObjectId = std::uint64_t{OtherCharacter} << 16;
+    car.Time = static_cast<std::uint32_t>(Clock::Milliseconds());
+    car.X = static_cast<float>(20 * std::cos(angle));
+    car.Y = static_cast<float>(20 * std::sin(angle));
+    car.Rest.resize(48);
+    StoreLittle(car.Rest.data(), static_cast<float>(std::cos(angle / 2)));
+    StoreLittle(car.Rest.data() + 12, static_cast<float>(std::sin(angle / 2)));
+    return car;
+}
+
+// Ten states a second: by TCP until the relay has heard from the client.
+asio::awaitable<void> GameServer::State::Beat(std::shared_ptr<State>, std::shared_ptr<void>) {
+    while (!Stopped) {
+        asio::error_code cancelled;
+        Pulse.expires_after(std::chrono::milliseconds(100));
+        co_await Pulse.async_wait(asio::redirect_error(asio::use_awaitable, cancelled));
+        if (Stopped || !InField || !Script.CirclingCar) continue;
+        const GopCarStatus car = CirclingCar();
+        if (RelayHeard)
+            CarRelay->Send(car, OtherCharacter);
+        else
+            for (const auto& connection : Connections("game"))
+                connection->Send(std::make_shared<GopCarStatus>(car));
+    }
+}
+
+GameServer::GameServer(Options options) : _state(std::make_shared<State>(std::move(options))) {
+    _state->Start();
+}
+
+GameServer::~GameServer() {
+    _state->Stop();
+    _state->AllEnded.wait();
+}
+
+std::uint16_t GameServer::Port() const { return _state->Listeners[0]->Port; }
+
+std::vector<std::pair<std::string, GameServer::Message>> GameServer::Received() const {
+    std::scoped_lock lock(_state->Gate);
+    return _state->Received;
+}
+
+void GameServer::Broadcast(const Message& message) {
+    for (const auto& connection : _state->Connections("game")) connection->Send(message);
+}
+
+void GameServer::SendByRelay(const Packet& message) { _state->CarRelay->Send(message, OtherCharacter); }
+void GameServer::SilenceRelay(bool silent) { _state->CarRelay->Silent = silent; }
+
+void GameServer::DropConnections(const std::string& server) {
+    for (const auto& connection : _state->Connections(server)) connection->CloseAsync();
+}
+
+}  // namespace Velmora::Demo

@@ -1,0 +1,225 @@
+#include "standins/showcase/Showcase.h"
+
+#include <cmath>
+#include <numbers>
+
+#include "platform/assets/Resources.h"
+#include "platform/core/Time.h"
+#include "platform/drawing/Camera.h"
+#include "platform/drawing/Look.h"
+#include "platform/drawing/MeshRenderer.h"
+#include "platform/sound/Sound.h"
+#include "standins/showcase/Car.h"
+#include "standins/showcase/Menu.h"
+#include "standins/showcase/Shapes.h"
+
+namespace Velmora::Demo {
+
+namespace {
+
+constexpr float circle = 2 * std::numbers::pi_v<float>;
+const Vec3 sunlight{-0.45f, -0.7f, 0.55f};  // its way
+
+class Spin : public Component {
+  public:
+    void Update() override { Object()->Rotate(Quat::AngleAxis(360 * Time::Delta(), Vec3::Right())); }
+};
+
+// On the road, with its wheels turning.
+Ref<SceneObject> ParkCar(const Ref<SceneObject>& world) {
+    const CarModel car = MakeCar(world, sunlight);
+    car.Body->SetLocalPosition({0.2f, 0, 5.6f});
+    car.Body->SetLocalRotation(Quat::AngleAxis(-118, Vec3::Up()));
+    for (const auto& wheel : car.Wheels) wheel->Add<Spin>();
+    return car.Body;
+}
+
+// ---- Surroundings
+
+void LightUp() {
+    const auto sun = SceneObject::Create("sun")->Add<Sun>();
+    sun->Object()->SetRotation(Quat::LookRotation(sunlight));
+    sun->Tint = {1, 0.94f, 0.82f, 1};
+    sun->Shadows = ShadowKind::Soft;
+    sun->ShadowStrength = 0.7f;
+    Sun::OfScene = sun;
+    SceneLook::Ambient = {0.42f, 0.46f, 0.55f, 1};
+    SceneLook::HasFog = true;
+    SceneLook::FogColour = {0.76f, 0.82f, 0.88f, 1};
+    SceneLook::FogStart = 15, SceneLook::FogEnd = 110;
+    Quality::ShadowCascades = 2;
+    Quality::ShadowResolution = Quality::Resolution::High;
+    Quality::ShadowDistance = 40;
+    Quality::Samples = 4;
+}
+
+void LayRoad(const Ref<SceneObject>& world) {
+    const auto surface = Paint("road", 512, [](float u, float v) {
+        const float grain = 0.8f + 0.2f * Noise(u, v, 128), patch = 0.9f + 0.1f * Noise(u, v, 8);
+        const float x = std::abs(u - 0.5f);
+        if (x > 0.33f) return Colour{0.32f * grain, 0.42f * grain * patch, 0.2f * grain, 1};
+        const bool isLine = (x > 0.30f && x < 0.31f) || (x < 0.005f && v > 0.5f);
+        const float grey = (isLine ? 0.85f : 0.3f) * grain * patch;
+        return Colour{grey, grey, grey, 1};
+    });
+    const auto road = Surface("road", 1, 40, [](float u, float v) {
+        return Vec3{(u - 0.5f) * 24, 0, v * 240 - 20};
+    });
+    auto uv = road->Uv0();
+    std::vector<Vec2> repeated;
+    for (const Vec3& at : uv) repeated.push_back({at.X, at.Y * 20});
+    road->SetUv0(repeated);
+    const auto look = Look("Materials/Field");
+    look->SetMainTexture(surface);
+    Show("road", world, {}, road, look)->CastsShadow = false;
+}
+
+// Every leaf is a square that starts as a point; the shader spreads it towards the camera.
+Asset<Mesh> TreeMesh() {
+    std::vector<Vec3> positions;
+    std::vector<Vec2> uv, spread;
+    std::vector<Colour32> tints;
+    std::vector<std::uint32_t> triangles;
+    for (int i = 0; i < 60; ++i) {
+        const float turn = static_cast<float>(i) * 2.4f, height = static_cast<float>(i) / 60;
+        const float radius = 1.5f * std::sin(std::numbers::pi_v<float> * (0.15f + 0.8f * height));
+        const Vec3 centre{radius * std::cos(turn), 2 + 3 * height, radius * std::sin(turn)};
+        const auto shade = static_cast<std::uint8_t>(140 + 100 * height);
+        const auto first = static_cast<std::uint32_t>(positions.size());
+        for (const Vec2 corner : {Vec2{0, 0}, Vec2{0, 1}, Vec2{1, 1}, Vec2{1, 0}}) {
+            positions.push_back(centre);
+            uv.push_back(corner);
+            spread.push_back((corner - Vec2{0.5f, 0.5f}) * 1.7f);
+            tints.push_back({shade, shade, shade, 255});
+        }
+        for (const std::uint32_t index : {0, 1, 2, 0, 2, 3}) triangles.push_back(first + index);
+    }
+    const auto mesh = Make<Mesh>("leaves");
+    mesh->SetPositions(positions);
+    mesh->SetUv0(uv);
+    mesh->SetUv1(spread);
+    mesh->SetColours(tints);
+    mesh->SetTriangles(triangles);
+    mesh->ComputeBounds();
+    mesh->Box.Half = mesh->Box.Half + Vec3{1, 1, 1};
+    return mesh;
+}
+
+void PlantTrees(const Ref<SceneObject>& world) {
+    const auto leaves = Look("Materials/Tree"), bark = Look("Materials/Standard");
+    leaves->SetMainTexture(Paint("leaf", 64, [](float u, float v) {
+        const float x = u - 0.5f, y = v - 0.5f, r = std::sqrt(x * x + y * y);
+        const float edge = 0.34f + 0.1f * std::sin(7 * std::atan2(y, x));
+        const float shade = 0.6f + 0.6f * Noise(u, v, 8);
+        return Colour{0.25f * shade, 0.5f * shade, 0.16f * shade, r < edge ? 1.0f : 0.0f};
+    }));
+    bark->SetMainColour({0.36f, 0.26f, 0.18f, 1});
+    const auto crown = TreeMesh(),
+               trunk = Surface("trunk", 8, 1, [](float u, float v) {
+                   const float r = 0.16f - 0.06f * v;
+                   return Vec3{r * std::cos(-circle * u), 3 * v, r * std::sin(-circle * u)};
+               });
+    for (int i = 0; i < 12; ++i) {
+        const Vec3 at{i % 2 ? 6.5f : -6.5f, 0, static_cast<float>(6 + 7 * (i / 2) + 3 * (i % 2))};
+        const auto tree = Show("tree", world, at, trunk, bark)->Object();
+        tree->SetLocalRotation(Quat::AngleAxis(static_cast<float>(40 * i), Vec3::Up()));
+        Show("leaves", tree, {}, crown, leaves);
+    }
+}
+
+// ---- Effects
+
+// Puffs of smoke behind the car, filled into a command buffer right before the camera looks.
+class Smoke : public Component {
+  public:
+    Smoke(const Ref<Camera>& camera, const Ref<SceneObject>& car) : _camera(camera), _car(car) {
+        _look->Set("_Dst", 10);
+        _look->SetMainTexture(Paint("puff", 64, [](float u, float v) {
+            const float x = 2 * u - 1, y = 2 * v - 1, r = std::sqrt(x * x + y * y);
+            return Colour{1, 1, 1, std::max(0.0f, 1 - r) * (0.6f + 0.6f * Noise(u, v, 6))};
+        }));
+        camera->AfterBlended.push_back(_buffer);
+    }
+    void LateUpdate() override {
+        _buffer->Clear();
+        _time += Time::Delta();
+        for (int i = 0; i < 10; ++i) {
+            const auto age = static_cast<float>(std::fmod(_time * 0.4 + i * 0.1, 1));
+            const Vec3 at = _car->PointToWorld({0.5f + 0.3f * std::sin(static_cast<float>(i) * 2.1f),
+                                                0.3f + 1.1f * age, -2.2f - 3.5f * age});
+            const float size = 0.3f + 1.1f * age;
+            _block.Clear();
+            _block.Set("_TF", Colour{0.95f, 0.95f, 1, 0.75f * (1 - age)});
+            _buffer->Draw(_square, 0, _look, 0,
+                          Mat4::Placement(at, _camera->Object()->Rotation(), {size, size, size}), _block);
+        }
+    }
+
+  private:
+    Ref<Camera> _camera;
+    Ref<SceneObject> _car;
+    std::shared_ptr<CommandBuffer> _buffer = std::make_shared<CommandBuffer>("smoke");
+    Asset<Material> _look = Look("Materials/FxPc");
+    Asset<Mesh> _square = Surface("square", 1, 1, [](float u, float v) {
+        return Vec3{2 * u - 1, 2 * v - 1, 0};
+    });
+    PropertyBlock _block;
+    double _time = 0;
+};
+
+// A glow at each lamp.
+void LightLamps(const Ref<SceneObject>& car) {
+    const auto glow = Look("Materials/FxAdd");
+    glow->Set("_Cull", 0);
+    glow->SetMainTexture(Paint("glow", 64, [](float u, float v) {
+        const float x = 2 * u - 1, y = 2 * v - 1, light = std::max(0.0f, 1 - std::sqrt(x * x + y * y));
+        return Colour{1, 0.93f, 0.75f, light * light};
+    }));
+    const auto square = Surface("lamp", 1, 1, [](float u, float v) {
+        return Vec3{0.7f * u - 0.35f, 0.7f * v - 0.35f, 0};
+    });
+    for (const float x : {-0.62f, 0.62f})
+        Show("lamp", car, {x, 0.62f, 2.12f}, square, glow)->CastsShadow = false;
+}
+
+// ---- Sound
+
+// An engine at rest, made up sample by sample.
+void StartEngine(const Ref<SceneObject>& car) {
+    constexpr int rate = 48000;
+    const auto engine = car->Add<SoundSource>();
+    engine->Clip = Make<SoundClip>("engine", SoundData::Silence(rate, 1, rate));
+    engine->Loops = engine->IsInSpace = true;
+    engine->Volume = 0.5f;
+    engine->SetFilter([turn = 0.0f](std::span<float> samples, int channels) mutable {
+        for (std::size_t i = 0; i < samples.size(); ++i) {
+            if (i % static_cast<std::size_t>(channels) == 0) turn = std::fmod(turn + 28.0f / rate, 1.0f);
+            const float beat = std::fmod(4 * turn, 1.0f);
+            samples[i] =
+                0.5f * std::exp(-6 * beat) * std::sin(circle * 3 * beat) + 0.1f * std::sin(circle * turn);
+        }
+    });
+    engine->Play();
+}
+
+}  // namespace
+
+void BuildShowcase() {
+    const auto world = SceneObject::Create("world");
+    LightUp();
+    LayRoad(world);
+    PlantTrees(world);
+    const auto car = ParkCar(world);
+    LightLamps(car);
+    StartEngine(car);
+    const auto camera = SceneObject::Create("camera", world)->Add<Camera>();
+    camera->Object()->SetPosition({-1.6f, 1.9f, 0});
+    camera->Object()->SetRotation(Quat::LookRotation({0.13f, -0.17f, 1}));
+    camera->ClearColour = SceneLook::FogColour;
+    Camera::SetMain(camera);
+    camera->Object()->Add<Listener>();
+    world->Add<Smoke>(camera, car);
+    BuildMenu();
+}
+
+}  // namespace Velmora::Demo

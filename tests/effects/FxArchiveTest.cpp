@@ -1,0 +1,131 @@
+// Files of the newer effects.
+#include "effects/files/FxArchive.h"
+
+#include <gtest/gtest.h>
+
+#include "base/Files.h"
+#include "base/Log.h"
+#include "data/GameData.h"
+#include "standins/files/SceneWriter.h"
+#include "standins/files/TempFolder.h"
+
+namespace Velmora::World::FxPcSys {
+namespace {
+
+using namespace Platform;
+using namespace Testing;
+
+TEST(FxArchiveTest, ReadsNodesWithAllTheyHave) {
+    Testing::FxEmitter emitter;
+    emitter.Name = "sparks", emitter.Life = 700, emitter.Texture = "Spark", emitter.HasAni = true;
+    emitter.AniSpdMin = 8, emitter.Pivot = 7, emitter.ExtraVel = 0.5f, emitter.Alpha = {{0, 1000}, {1, 0}};
+    const StreamWriter moving = Floats({{0, {0}}, {500, {2}}});
+    const SceneNode root{
+        .Name = "root",
+        .Class = "ReFx",
+        .Properties = {Blend(5, 2), BackFace(3),
+                       Places(Track(1, {{0, {1, 2, 3}}}, 16),
+                              StreamWriter()(std::uint32_t{4}, std::uint32_t{1})
+                                  .Zeros(20)
+                                  .Append(Track(1, {{0, {0}}}, 8))
+                                  .Append(Track(3, {{0, {0}}}, 8))
+                                  .Append(Track(6, {{0, {7, 1, 2, 3, 4}}}, 24)))},
+        .Body = StreamWriter().Zeros(12)(std::uint32_t{1}, std::uint32_t{3000}, true, false),
+        .Children = {{.Name = "ring",
+                      .Class = "ReTriList",
+                      .Properties = {Skin("Glow", {moving, {}, {}, {}, moving}, moving),
+                                     Visible({{0, true}, {9, false}})},
+                      .Body = Triangles({{1, 2, 3}}, {{4, 5}}, {0, 0, 0})},
+                     {.Name = "layer",
+                      .Class = "ReParticle",
+                      .Body = ParticleNode{.Start = 200, .End = 800, .Emitters = {emitter}}.Written()}}};
+    StreamWriter file = root.Written();
+    FxArchive archive(file.Bytes);
+    const auto effect = std::dynamic_pointer_cast<const FxFxDef>(archive.Obj());
+    ASSERT_TRUE(effect);
+    EXPECT_EQ(effect->Length1C8, 3000u);
+    EXPECT_TRUE(effect->BA0 && effect->B1BE && effect->Layers1B8);
+    EXPECT_EQ(effect->Alpha->Dst14, 2u);
+    EXPECT_EQ(effect->Back->Mode0C, 3u);
+    EXPECT_EQ(effect->PrsA8->Pos40->V, (std::vector<float>{1, 2, 3}));
+    EXPECT_EQ(effect->PrsA8->Rot44->Axes.at(2).D, std::vector<float>{4});
+
+    const auto ring = std::dynamic_pointer_cast<const FxTriDef>(effect->Children.at(0));
+    EXPECT_EQ(ring->TexC0->File, "Glow");
+    EXPECT_TRUE(ring->TexC0->Uv40[0] && !ring->TexC0->Uv40[1] && ring->TexC0->Uv40[4]);
+    EXPECT_EQ(ring->TexC0->Alpha15C->Keys40->V, (std::vector<float>{0, 2}));
+    EXPECT_EQ(ring->VisA4->Keys->T, (std::vector<std::uint32_t>{0, 9}));
+    EXPECT_EQ(ring->Tri->Pos.at(0), (Vec3{1, 2, 3}));
+    EXPECT_EQ(ring->Tri->Uv.at(0), (Vec2{4, 5}));
+
+    const auto layer = std::dynamic_pointer_cast<const FxLayerDef>(effect->Children.at(1));
+    EXPECT_EQ(layer->E1A0, 800u);
+    const FxEmitterDef& read = *layer->Emitters1C0.at(0);
+    EXPECT_EQ(read.Name, "sparks");
+    EXPECT_EQ(read.TexF0, "Spark");
+    EXPECT_EQ(read.Spd14, 8);
+    EXPECT_EQ(read.Pivot11D, 7);
+    EXPECT_EQ(read.Extra120, 0.5f);
+    EXPECT_EQ(read.AlphaE0.N(), 2u);
+}
+
+TEST(FxArchiveTest, SaysWhatItCannotRead) {
+    const auto controller = [](const StreamWriter& keys) {
+        return StreamWriter().Object("FloatTontroller", 1).Append(Clock()).Inline(2).Append(keys);
+    };
+    // Each node names the one before twice: 2^40 nodes from some kilobytes.
+    StreamWriter nested = SceneNode().Written();
+    for (std::uint16_t i = 1; i < 40; ++i) {
+        StreamWriter next;
+        next.Object("Relement", static_cast<std::uint16_t>(i + 1)).Text("")(std::uint32_t{2}).Append(nested);
+        next(std::uint16_t{0x47BB}, i).Zeros(36 + 24 + 54 + 12);
+        nested = next;
+    }
+    StreamWriter crowd;
+    crowd(0, 100, false).Zeros(6)(std::uint32_t{4097}).Append(Emitter({}));
+    for (int i = 0; i < 4096; ++i) crowd(std::uint16_t{0x47BB}, std::uint16_t{1});
+    const std::pair<StreamWriter, std::string> cases[] = {
+        {StreamWriter()(std::uint16_t{0x1234}), "object tag 1234"},
+        {StreamWriter().Object("Unknown", 1), "class 0b5f02f0"},
+        {controller(Track(4, {}, 8)), "key type 4 row 0"},
+        {Places({}, Track(1, {}, 20)), "rotation key type 1"},
+        {nested, "more than 4096 nodes and emitters"},
+        {SceneNode{.Class = "ReParticle", .Body = crowd}.Written(), "more than 4096 nodes and emitters"},
+    };
+    for (const auto& [file, complaint] : cases) {
+        try {
+            FxArchive(file.Bytes).Obj();
+            ADD_FAILURE() << complaint;
+        } catch (const Exception& error) {
+            EXPECT_EQ(error.what(), complaint);
+        }
+    }
+}
+
+TEST(FxArchiveTest, LooksIntoTwoFoldersAndRemembers) {
+    MainThread::Claim();
+    const TempFolder folder;
+    GameData::SetRoot(folder.Path);
+    Files::CreateFolders(folder / "effect/relement");
+    const auto save = [&](const std::string& path, const StreamWriter& file) {
+        Files::Replace(folder / path, file.Bytes);
+    };
+    save("effect/relement/both.0m", SceneNode{.Name = "first"}.Written());
+    save("effect/both.0m", SceneNode{.Name = "second"}.Written());
+    save("effect/relement/nonode.0m", Blend(1, 2));
+    save("effect/nonode.0m", SceneNode().Written());
+    save("effect/broken.0m", StreamWriter()(std::uint16_t{7}));
+    std::string said;
+    Log::SetSink([&](Log::Level, std::string_view line) { said += line; });
+    const auto both = FxArchive::Load("BOTH");
+    EXPECT_EQ(both->Name, "first");
+    Files::Delete(folder / "effect/relement/both.0m");
+    EXPECT_EQ(FxArchive::Load("both"), both);
+    EXPECT_FALSE(FxArchive::Load("nonode"));
+    for (int i = 0; i < 2; ++i) EXPECT_FALSE(FxArchive::Load("broken"));
+    Log::SetSink({});
+    EXPECT_EQ(said, "FxPc: effect/broken.0m: object tag 7");
+}
+
+}  // namespace
+}  // namespace Velmora::World::FxPcSys

@@ -1,0 +1,118 @@
+// Every message class of the protocol against valid bodies, and against the same bodies cut short or with
+// huge counts. Run it under the address sanitizer, too.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <optional>
+#include <random>
+
+#include "net/catalogue/Catalogue.h"
+#include "net/codec/PacketRegistry.h"
+#include "net/messages/CharacterInfo.h"
+#include "net/messages/FieldEntry.h"
+#include "net/messages/Messages.h"
+#include "standins/phone/HeapUse.h"
+
+namespace Velmora::Protocol::GameServer {
+namespace {
+
+using Core::Packets::PacketClass;
+using Core::Packets::PacketRegistry;
+using Core::Serialization::PacketFormatException;
+
+class HostileBodies : public testing::Test {
+  protected:
+    HostileBodies() {
+        const auto own = ConnectionMessages();
+        _classes.insert(_classes.end(), own.begin(), own.end());
+        PacketRegistry::RegisterAssembly(_classes);
+    }
+
+    // A valid body with lists, texts and objects in it, found without knowing the fields: where the class
+    // stops at a count or a class id, it gets one that it can take. None when it reads no body at all.
+    std::optional<ByteBuffer> BodyOf(const PacketClass& type) {
+        for (const int zeros : {3, 10, 10, 1000}) {
+            ByteBuffer body(1000);
+            for (auto& byte : body) byte = _random() % static_cast<unsigned>(zeros) == 0;
+            StoreLittle(body.data(), type.Id);
+            for (int attempt = 0; attempt < 50; ++attempt) {
+                PacketReader reader(body);
+                reader.U32();
+                try {
+                    type.Create()->Read(reader);
+                    body.resize(static_cast<std::size_t>(reader.Position()));
+                    return body;
+                } catch (const PacketFormatException& error) {
+                    StoreLittle(&body[static_cast<std::size_t>(reader.Position()) - 4],
+                                WordAfter(error.what()));
+                }
+            }
+        }
+        return std::nullopt;
+    }
+
+    std::uint32_t WordAfter(std::string_view error) {
+        if (error.starts_with("embedded object")) return PqKeepAlive::ClassId;
+        if (error.starts_with("expected CharacterInfo")) return CharacterInfo::ClassId;
+        return static_cast<std::uint32_t>(_random() % 4);
+    }
+
+    // Null after a format error; every other error ends the test.
+    static std::shared_ptr<Packet> Read(std::span<const std::uint8_t> body) {
+        try {
+            return PacketRegistry::Deserialize(body);
+        } catch (const PacketFormatException&) {
+            return nullptr;
+        }
+    }
+
+    std::vector<const PacketClass*> _classes = CatalogueClasses();
+    std::mt19937 _random{7};
+};
+
+TEST_F(HostileBodies, EveryClassReadsItsOwnAndSurvivesDamage) {
+    std::vector<std::string_view> unread;
+    for (const PacketClass* type : _classes) {
+        SCOPED_TRACE(type->Name);
+        for (int round = 0; round < 3; ++round) {
+            const auto body = BodyOf(*type);
+            if (!body) {
+                unread.push_back(type->Name);
+                break;
+            }
+            const auto message = Read(*body);
+            ASSERT_TRUE(message);
+            const ByteBuffer written = PacketRegistry::Serialize(*message);
+            const auto again = Read(written);
+            ASSERT_TRUE(again);
+            EXPECT_EQ(PacketRegistry::Serialize(*again), written);
+
+            for (std::size_t length = 0; length < body->size(); ++length)
+                Read(std::span(*body).first(length));
+            for (std::size_t at = 4; at < body->size(); ++at) {
+                ByteBuffer damaged = *body;
+                damaged[at] = static_cast<std::uint8_t>(_random());
+                Read(damaged);
+            }
+        }
+    }
+    EXPECT_EQ(unread, std::vector<std::string_view>{"PrGetCarInfo"});  // which can only be written
+}
+
+// A count that the bytes left just allow, at each place where one could stand.
+TEST_F(HostileBodies, NoBodyTakesAHundredTimesItsSize) {
+    using Testing::HeapUse;
+    constexpr std::size_t size = 10'000;
+    for (const PacketClass* type : _classes)
+        for (std::size_t at = 4; at < 100; ++at) {
+            ByteBuffer body(size);
+            StoreLittle(body.data(), type->Id);
+            StoreLittle(&body[at], static_cast<std::uint32_t>(size - at - 4));
+            const std::int64_t before = HeapUse::MostHeld = HeapUse::Held;
+            Read(body);
+            ASSERT_LT(HeapUse::MostHeld - before, std::int64_t{100 * size}) << type->Name << " at " << at;
+        }
+}
+
+}  // namespace
+}  // namespace Velmora::Protocol::GameServer

@@ -1,0 +1,151 @@
+// Scenes as objects, and how they move.
+#include "scenes/EffectPlayer.h"
+
+#include <gtest/gtest.h>
+
+#include "base/Files.h"
+#include "data/GameData.h"
+#include "platform/Frame.h"
+#include "platform/drawing/Camera.h"
+#include "scenes/EffectScene.h"
+#include "standins/files/SceneWriter.h"
+#include "standins/files/TempFolder.h"
+
+namespace Velmora::World {
+namespace {
+
+using namespace Platform;
+using namespace Testing;
+
+const std::vector<Vec3> corners{{0, 0, 0}, {1, 0, 0}, {1, 0, 1}, {0, 0, 1}};
+const std::vector<Vec2> square{{0, 1}, {1, 1}, {1, 0}, {0, 0}};
+
+struct EffectPlayerTest : testing::Test {
+    EffectPlayerTest() {
+        MainThread::Claim();
+        GameData::SetRoot(Folder.Path);
+        World = SceneObject::Create("world");
+        Eye = SceneObject::Create("eye", World)->Add<Camera>();
+        Eye->Object()->SetPosition({0, 0, -10});
+        Camera::SetMain(Eye);
+    }
+    ~EffectPlayerTest() override {
+        Destroy(World);
+        Frame::Run(0);
+    }
+
+    std::shared_ptr<EffectScene> Scene(const SceneNode& root) {
+        static int number = 0;
+        const std::string name = "played" + std::to_string(++number) + ".0m";
+        Files::Replace(Folder / name, root.Written().Bytes);
+        return EffectScene::LoadFile(name);
+    }
+    static Ref<MeshRenderer> Shown(const Ref<EffectPlayer>& player) {
+        return player->Object()->GetAll<MeshRenderer>().at(0);
+    }
+
+    TempFolder Folder;
+    Ref<SceneObject> World;
+    Ref<Camera> Eye;
+};
+
+TEST_F(EffectPlayerTest, EndsOrStartsAnewAfterItsLength) {
+    const auto scene = Scene({.Properties = {Places(Track(1, {{0, {0, 0, 0}}, {400, {4, 0, 8}}}, 16))}});
+    const auto once = scene->Spawn(World, {1, 2, 3}, 2, false), always = scene->Spawn(World, {}, 1, true);
+    EXPECT_EQ(once->Object()->LocalPosition(), (Vec3{1, 3, 2}));
+    const auto root = always->Parts[0].T;
+    Frame::Run(0.1);
+    for (const float x : {1, 2, 3}) {
+        Frame::Run(0.1);
+        EXPECT_NEAR(root->LocalPosition().X, x, 1e-4f);
+        EXPECT_NEAR(root->LocalPosition().Y, 2 * x, 1e-4f);
+    }
+    EXPECT_TRUE(once);
+    Frame::Run(0.15);
+    EXPECT_FALSE(once);
+    EXPECT_EQ(root->LocalPosition(), Vec3());
+    EXPECT_EQ(always->TimeMs(), 0);
+}
+
+TEST_F(EffectPlayerTest, SharesMeshesWhoseTexturesStandStill) {
+    const StreamWriter zero = Floats({{0, {0}}}), one = Floats({{0, {1}}}),
+                       moving = Floats({{0, {0}}, {1000, {1}}});
+    const auto scene =
+        Scene({.Children = {{.Class = "ReTriList",
+                             .Properties = {BackFace(3), Blend(2, 2), Skin("none")},
+                             .Body = Triangles(corners, square, {0, 1, 2, 0, 2, 9, 3}, 0x80FF0000)},
+                            {.Class = "ReTriList",
+                             .Properties = {Skin("none", {moving, zero, one, one, zero})},
+                             .Body = Triangles(corners, square, {0, 1, 2})}}});
+    const auto first = scene->Spawn(World, {}, 1, true), second = scene->Spawn(World, {}, 1, true);
+    const auto shape = [](const auto& player, std::size_t i) {
+        return player->Object()->template GetAll<MeshRenderer>().at(i)->Shape;
+    };
+    const Ref<Mesh> still = shape(first, 0), own = shape(first, 1);
+    EXPECT_EQ(shape(first, 0), shape(second, 0));
+    EXPECT_NE(shape(first, 1), shape(second, 1));
+    EXPECT_EQ(still->Positions()[2], (Vec3{1, 1, 0}));
+    EXPECT_EQ(still->Uv0()[0], (Vec3{0, 0, 0}));
+    EXPECT_EQ(still->Triangles(),
+              (std::vector<std::uint32_t>{0, 2, 1}));  // one names a corner that isn't there
+    EXPECT_EQ(still->Colours()[0], (Colour{1, 0, 0, 128 / 255.0f}));
+    EXPECT_EQ(EffectScene::MeshTextures(shape(first, 0)), (std::vector<std::string>{"none"}));
+
+    // Its own blending, on all channels, and only from the front.
+    const auto look = Shown(first)->MainMaterial();
+    for (const auto& [name, value] : {std::pair("_Src", 1), {"_Dst", 1}, {"_Mask", 15}, {"_Cull", 2}})
+        EXPECT_EQ(look->Get(name).Float(), value) << name;
+
+    Frame::Run(0.1);
+    Frame::Run(0.25);
+    EXPECT_EQ(own->Uv0()[1], (Vec3{0.75f, 1, 0}));
+    Destroy(first->Object());
+    Frame::Run(0.1);
+    EXPECT_TRUE(still);
+    EXPECT_FALSE(own);
+}
+
+TEST_F(EffectPlayerTest, ShowsPartsAsTheirKeysSay) {
+    const auto scene = Scene({.Children = {{.Class = "ReTriList",
+                                            .Properties = {Visible({{1000, false}, {2000, true}}),
+                                                           Skin("", {}, Floats({{0, {0}}, {4000, {2}}})),
+                                                           Places({}, {}, Track(1, {{0, {2, 3, 4}}}, 16))},
+                                            .Body = Triangles(corners, square, {0, 1, 2}),
+                                            .X = {-1, 0, 0}}}});
+    const auto player = scene->Spawn(World, {}, 1, true);
+    const auto part = Shown(player);
+    const auto alpha = [&] { return part->Block ? part->Block->Get("_TintColor").Colour().A : -1; };
+    Frame::Run(0.1);
+    EXPECT_FALSE(part->Object()->IsActive());
+    EXPECT_EQ(part->Object()->LocalScale(), (Vec3{-2, 4, 3}));  // mirrored by its axes
+    EXPECT_EQ(alpha(), 0);
+    Frame::Run(1);
+    EXPECT_FLOAT_EQ(alpha(), 0.25f);
+    Frame::Run(1);
+    EXPECT_TRUE(part->Object()->IsActive());
+    EXPECT_EQ(alpha(), -1);  // fully there, which needs no tint
+    player->Fade = 0.5f;
+    Frame::Run(0.1);
+    EXPECT_FLOAT_EQ(alpha(), 0.25f);
+}
+
+TEST_F(EffectPlayerTest, TurnsBillboardsToTheCamera) {
+    Eye->Object()->SetPosition({10, 10, 0});
+    Eye->Object()->SetRotation(Quat::LookRotation({0, 0, 1}));
+    const auto facing = [&](std::uint32_t mode) {
+        const auto player =
+            Scene({.Class = "ReBillboard", .Body = StreamWriter()(mode)})->Spawn(World, {}, 1, true);
+        Frame::Run(0.1);
+        return player->Parts[0].T->Forward();
+    };
+    const float half = std::sqrt(0.5f);
+    const std::pair<std::uint32_t, Vec3> cases[] = {
+        {0, {0, 0, -1}}, {1, {0, 0, -1}}, {2, {1, 0, 0}}, {4, {0, 0, -1}}, {5, {half, half, 0}}};
+    for (const auto& [mode, way] : cases) EXPECT_LT(Length(facing(mode) - way), 1e-5f) << mode;
+    Eye->Object()->SetPosition({0, 10, 0});
+    EXPECT_EQ(facing(3), (Vec3{0, 0, 1}));  // straight above: no way to turn
+    EXPECT_LT(Length(facing(5) - Vec3{0, 1, 0}), 1e-5f);
+}
+
+}  // namespace
+}  // namespace Velmora::World

@@ -1,0 +1,219 @@
+// Files of effect scenes, and the tracks in them.
+#include "scenes/EffectScene.h"
+
+#include <gtest/gtest.h>
+
+#include "base/Files.h"
+#include "base/Log.h"
+#include "data/GameData.h"
+#include "scenes/EffectFlags.h"
+#include "standins/files/SceneWriter.h"
+#include "standins/files/TempFolder.h"
+
+namespace Velmora::World {
+namespace {
+
+using namespace Platform;
+using namespace Testing;
+
+struct EffectSceneTest : testing::Test {
+    EffectSceneTest() {
+        MainThread::Claim();
+        GameData::SetRoot(Folder.Path);
+        Files::CreateFolders(Folder / "effect");
+    }
+    ~EffectSceneTest() override { EffectFlags::Now() = {}; }
+
+    // Reads the file under a name of its own.
+    std::shared_ptr<EffectScene> Read(const StreamWriter& file) {
+        static int number = 0;
+        const std::string name = "effect/scene" + std::to_string(++number) + ".0m";
+        Files::Replace(Folder / name, file.Bytes);
+        return EffectScene::LoadFile(name);
+    }
+    // What it says about a file that it doesn't read.
+    std::string Complaint(const StreamWriter& file) {
+        std::string said;
+        Log::SetSink([&](Log::Level, std::string_view line) { said += line; });
+        EXPECT_FALSE(Read(file));
+        Log::SetSink({});
+        return said.substr(said.find(": ") + 2);
+    }
+
+    TempFolder Folder;
+};
+
+SceneNode Everything() {
+    const StreamWriter still = Floats({{0, {0}}}), one = Floats({{0, {1}}});
+    FxEmitter emitter;
+    emitter.Name = "sparks";
+    emitter.Life = 700, emitter.LifeRand = 100, emitter.Count = 3;
+    emitter.Shape = 3, emitter.ShapeAxis = 2;
+    emitter.Accel = {0, 0, -9};
+    emitter.CurveS = {{0, 1000}, {1, 0.25f}};
+    emitter.Color = {{0}, {{1, 0, 0, 1}}};
+    emitter.Texture = "Spark";
+    emitter.HasAni = true, emitter.AniSpdMin = 8;
+    emitter.Pivot = 7, emitter.ExtraVel = 0.5f;
+    return {
+        .Name = "root",
+        .Properties = {Places(Track(0, {{0, {1, 2, 3}}, {1200, {4, 5, 6}}}, 40)),
+                       Visible({{0, true}, {900, false}})},
+        .Children = {
+            {.Name = "Ring",
+             .Class = "ReTriList",
+             .Properties = {Blend(2, 6), BackFace(3),
+                            Skin("Ring.png", {still, still, one, one, Floats({{0, {0}}, {9000, {6}}})}, one)},
+             .Body = Triangles({{0, 0, 0}, {1, 0, 0}, {1, 1, 2}}, {{0, 0}, {1, 0}, {1, 1}}, {0, 1, 2},
+                               0x80112233),
+             .Pos = {1, 2, 3}},
+            {.Name = "fire",
+             .Class = "ReParticle",
+             .Body = ParticleNode{.End = 600, .Emitters = {emitter}}.Written()},
+            {.Name = "face", .Class = "ReBillboard", .Body = StreamWriter()(std::uint32_t{2})}}};
+}
+
+TEST_F(EffectSceneTest, ReadsWhatNodesHave) {
+    const auto scene = Read(Everything().Written());
+    ASSERT_TRUE(scene);
+    EXPECT_FLOAT_EQ(scene->Length, 1.4f);  // the last sparks, born at the end
+    const auto& root = *scene->Root;
+    EXPECT_EQ(root.PosKeys->At(0.6f), (Vec4{2.5f, 3.5f, 4.5f, 0}));
+    EXPECT_EQ(root.Vis[1], std::pair(0.9f, false));
+    ASSERT_EQ(root.Children.size(), 3u);
+
+    const auto& ring = *root.Children[0];
+    EXPECT_EQ(ring.Name, "Ring");
+    EXPECT_EQ(ring.Pos, (Vec3{1, 2, 3}));
+    EXPECT_EQ(ring.Verts[2], (Vec3{1, 1, 2}));
+    EXPECT_EQ(ring.Uv[2], (Vec2{1, 1}));
+    EXPECT_EQ(ring.Idx, (std::vector{0, 1, 2}));
+    EXPECT_EQ(ring.Colors[1], 0x80112233);
+    EXPECT_EQ(std::pair(ring.Src, ring.Dst), std::pair(2, 6));
+    EXPECT_FALSE(ring.Additive);
+    EXPECT_EQ(ring.BackMode, 3);
+    EXPECT_EQ(ring.Textures, (std::vector<std::string>{"Ring.png"}));
+    EXPECT_FLOAT_EQ((*ring.UvKeys)[4]->At(4.5f).X, 3);
+    EXPECT_EQ(ring.AlphaKeys->At(0).X, 1);
+
+    const auto& fire = *root.Children[1];
+    EXPECT_EQ(fire.LayerEnd, 600);
+    const FxEmitter& sparks = fire.Emitters.at(0);
+    EXPECT_EQ(sparks.Name, "sparks");
+    EXPECT_EQ(std::pair(sparks.Shape, sparks.ShapeAxis), std::pair(3, 2));
+    EXPECT_EQ(sparks.Accel.Z, -9);
+    EXPECT_FLOAT_EQ(sparks.CurveS.At(500), 0.625f);
+    EXPECT_EQ(sparks.Color.At(3), (Colour{1, 0, 0, 1}));
+    EXPECT_EQ(sparks.Texture, "Spark");
+    EXPECT_EQ(sparks.AniSpdMin, 8);
+    EXPECT_EQ(std::pair(sparks.Pivot, sparks.ExtraVel), std::pair(7, 0.5f));
+    EXPECT_EQ(root.Children[2]->BillboardMode, 2);
+}
+
+TEST_F(EffectSceneTest, SaysWhatIsWrongWithAFile) {
+    const auto floats = [](const StreamWriter& record) {
+        return SceneNode{.Properties = {StreamWriter().Object("FloatTontroller", 1).Zeros(32).Append(record)}}
+            .Written();
+    };
+    const StreamWriter odd = StreamWriter().Object("VisTontroller", 1).Zeros(32).Inline(1)(std::uint32_t{9});
+    EXPECT_EQ(Complaint(StreamWriter()(std::uint16_t{0x1234})), "object tag 1234 at 0");
+    EXPECT_EQ(Complaint(StreamWriter()(std::uint16_t{0x47AA}, 0xBEEFu, std::uint16_t{1})), "class 0000beef");
+    EXPECT_EQ(Complaint(floats(StreamWriter()(0x1234u))), "ref tag 1234");
+    EXPECT_EQ(Complaint(floats(StreamWriter().Inline(1)(5u, 0u))), "key type 5 row 0");
+    EXPECT_EQ(Complaint(SceneNode{.Properties = {odd}}.Written()), "vis key type 9");
+    EXPECT_EQ(Complaint(StreamWriter()(std::uint16_t{0x47BB}, std::uint16_t{1})), "no scene root");
+
+    const StreamWriter whole = Everything().Written();
+    for (std::size_t size = 0; size < whole.Bytes.size(); size += 7) {
+        StreamWriter cut = whole;
+        cut.Bytes.resize(size);
+        EXPECT_FALSE(Complaint(cut).empty());
+    }
+    StreamWriter deep;
+    for (int i = 0; i < 100'000; ++i) deep.Object("Relement", 1).Text("")(1u);
+    EXPECT_EQ(Complaint(deep), "objects nested deeper than 256");
+
+    int lines = 0;
+    Log::SetSink([&](Log::Level, std::string_view) { ++lines; });
+    EXPECT_FALSE(EffectScene::Load("nothing"));
+    EXPECT_EQ(lines, 0);
+    Log::SetSink({});
+}
+
+TEST_F(EffectSceneTest, ReadsLibrariesWithBreakableParts) {
+    StreamWriter collision;  // with a square of four corners, the third one given first
+    collision.Append(AreaText("all", {}, 1)).Append(AreaText("XRefCol", {}, 3));
+    collision.Append(AreaText("dimension", {{"mass", " +12.5 "}}, 0))
+        .Append(AreaText("bounce", {{"use", "false"}}, 0));
+    collision.Append(AreaText("mesh", {}, 6)).Append(AreaText("vertex", {{"i", "2"}, {"pos", "1 1 0"}}, 0));
+    collision.Append(AreaText("vertex", {{"pos", "0 0"}}, 0))
+        .Append(AreaText("vertex", {{"i", "0"}, {"pos", "0  0\t5e-1"}}, 0));
+    collision.Append(AreaText("vertex", {{"i", "1"}, {"pos", "1 0 0"}}, 0))
+        .Append(AreaText("vertex", {{"pos", "0 1 x"}}, 0));
+    collision.Append(AreaText("face", {{"v0", "0"}, {"v1", "1"}, {"v2", "2"}}, 0));
+    const auto prop = [&](std::string name, const StreamWriter& record) {
+        StreamWriter body = Triangles({{}, {}, {}}, {{}, {}, {}}, {0, 1, 2});
+        body.Append(XrefPiece(0, 3, record));
+        return SceneNode{.Name = std::move(name), .Class = "ReXRefObj", .Body = body}.Written();
+    };
+    const StreamWriter again = StreamWriter()(std::uint16_t{0x27BB}, std::uint16_t{9});
+    StreamWriter file;
+    file(3u).Append(prop("Lamp", {})).Append(prop("lamp", StreamWriter().Inline(9).Append(collision)));
+    Files::Replace(Folder / "effect/props.0m", file.Append(prop("bin", again)).Bytes);
+
+    const auto library = EffectScene::LoadLibrary("effect/props.0m");
+    EXPECT_EQ(library.size(), 2u);
+    for (const char* name : {"LAMP", "bin"}) {
+        const XrefPart& part = library.at(name)->XrefParts.at(0);
+        EXPECT_TRUE(part.Col);
+        EXPECT_EQ(part.End, 3);
+        EXPECT_EQ(std::tuple(part.Mass, part.BounceUse, part.Friction), std::tuple(12.5f, false, 1.0f));
+        EXPECT_EQ(part.Hull, (std::vector<Vec3>{{0, 0, 0.5f}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}}));
+        EXPECT_EQ(part.HullTris, (std::vector{0, 1, 2}));
+    }
+    EXPECT_TRUE(EffectScene::LoadLibrary("effect/none.0m").empty());
+    Files::Replace(Folder / "effect/props.0m", ByteBuffer{1, 0, 0, 0});
+    EXPECT_THROW(EffectScene::LoadLibrary("effect/props.0m"), EndOfDataException);
+}
+
+TEST_F(EffectSceneTest, SamplesTracksAsTheirKeysSay) {
+    // Three axes: a curve from 0 to 1 with flat ends, one that holds its values, and none.
+    StreamWriter axes;
+    axes(4u, 0u).Zeros(20).Append(Track(0, {{0, {0, 0, 0}}, {1000, {1, 0, 0}}}, 16));
+    axes.Append(Track(3, {{0, {0}}, {1000, {2}}}, 8)).Append(Track(1, {}, 8));
+    const auto turns = [&] {
+        return Read(SceneNode{.Properties = {Places({}, axes)}}.Written())->Root->RotKeys;
+    };
+    const auto curved = turns();
+    EXPECT_TRUE(curved->Euler);
+    EXPECT_EQ(curved->T.size(), 9u);
+    EXPECT_FLOAT_EQ(curved->At(0.25f).X, 0.15625f);
+    EXPECT_EQ(curved->At(0.5f).Y, 0);
+    EXPECT_EQ(curved->At(7).Y, 2);
+    EXPECT_EQ(curved->Length(), 1);
+    EffectFlags::Now().PcHermite = false;
+    EXPECT_EQ(turns()->T.size(), 2u);
+    EXPECT_EQ(turns()->At(0.25f).X, 0.25f);
+    EXPECT_EQ(EffectKeys().At(1), Vec4());
+}
+
+TEST_F(EffectSceneTest, TurnsGameSpaceIntoEngineSpace) {
+    const auto isNear = [](const Vec3& a, const Vec3& b) { return Length(a - b) < 1e-5f; };
+    // A quarter turn about the game's z, by angles, by a quaternion and by axes: x goes to y.
+    const float quarter = Radians(90), half = std::sqrt(0.5f);
+    const EffectKeys angles{.T = {0}, .V = {{0, 0, quarter, 0}}, .Euler = true},
+        quaternion{.T = {0}, .V = {{0, 0, half, half}}};
+    const auto [rotation, isMirror] = EffectScene::Rot({0, -1, 0}, {1, 0, 0}, {0, 0, 1});
+    EXPECT_FALSE(isMirror);
+    for (const Quat& turn : {angles.RotAt(0), quaternion.RotAt(0), rotation}) {
+        EXPECT_TRUE(isNear(turn * Vec3{1, 0, 0}, {0, 0, 1}));
+        EXPECT_TRUE(isNear(turn * Vec3{0, 1, 0}, {0, 1, 0}));
+    }
+    const auto mirror = EffectScene::Rot({-1, 0, 0}, {0, 1, 0}, {0, 0, 1});
+    EXPECT_TRUE(mirror.IsMirror);
+    EXPECT_EQ(mirror.Rotation, Quat());
+    EXPECT_EQ(EffectScene::Rot({}, {0, 1, 0}, {0, 0, 1}).Rotation, Quat());
+}
+
+}  // namespace
+}  // namespace Velmora::World

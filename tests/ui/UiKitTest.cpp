@@ -1,0 +1,111 @@
+#include "ui/UiKit.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/Frame.h"
+#include "platform/device/App.h"
+#include "platform/device/Input.h"
+#include "platform/device/Screen.h"
+
+namespace Velmora::UI {
+namespace {
+
+using namespace Platform;
+
+int AlphaAt(const Sprite& sprite, int column, int row) {
+    return sprite.Picture->Pixels()[static_cast<std::size_t>(row * sprite.Picture->Width() + column)].A;
+}
+
+TEST(UiKitTest, DrawsItsShapes) {
+    const Sprite corners = UiKit::Round(28);
+    EXPECT_EQ(corners.Picture->Width(), 60);
+    EXPECT_EQ(corners.Border, 29);
+    EXPECT_EQ(AlphaAt(corners, 0, 0), 0);
+    EXPECT_EQ(AlphaAt(corners, 30, 30), 255);
+    EXPECT_EQ(UiKit::Round(28).Picture, corners.Picture);
+
+    const Sprite ring = UiKit::Shape("ring");
+    EXPECT_EQ(AlphaAt(ring, 64, 64), 0);
+    EXPECT_EQ(AlphaAt(ring, 119, 64), 255);
+    // Its tip points where the name says, and the base is wide.
+    const Sprite up = UiKit::Shape("up"), down = UiKit::Shape("down");
+    EXPECT_EQ(AlphaAt(up, 30, 32), 255);
+    EXPECT_EQ(AlphaAt(up, 30, 96), 0);
+    EXPECT_EQ(AlphaAt(down, 30, 96), 255);
+    EXPECT_EQ(AlphaAt(UiKit::Shape("right"), 86, 64), 255);
+    EXPECT_EQ(AlphaAt(UiKit::Shape("left"), 42, 64), 255);
+    for (const Colour32& texel : UiKit::Shape("other").Picture->Pixels()) ASSERT_EQ(texel.A, 0);
+}
+
+struct UiKitScreen : testing::Test {
+    UiKitScreen() {
+        Screen::Set({1920, 1080}, {100, 0, 1720, 1080}, {1920, 1080});
+        Safe = UiKit::Canvas("test");
+        Frame::Run(0.1);
+    }
+    ~UiKitScreen() override {
+        UiKit::Click = {};
+        Destroy(Safe->Object()->Parent());
+        Frame::Run(0.1);
+    }
+    static void Tap(Vec2 at) {
+        Input::Press(at);
+        Frame::Run(0.1);
+        Input::Release(at);
+        Frame::Run(0.1);
+    }
+
+    Ref<UiRect> Safe;
+};
+
+TEST_F(UiKitScreen, KeepsContentInTheSafeArea) {
+    const auto first = Safe->Place().Pixels();
+    EXPECT_NEAR(first.X, 100, 0.01f);
+    EXPECT_NEAR(first.Width, 1720, 0.01f);
+    Screen::Set({1000, 500}, {0, 20, 1000, 480}, {1000, 500});
+    Frame::Run(0.1);
+    const auto now = Safe->Place().Pixels();
+    EXPECT_NEAR(now.Y, 20, 0.01f);
+    EXPECT_NEAR(now.Width, 1000, 0.01f);
+}
+
+TEST(UiKitDeathTest, TakesTheSafeAreaFromTheCommandLine) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // a process that has not read its command line yet
+    const auto ask = [] {
+        App::CommandLine = {"game", "-safearea", "10", "x", "30", "40"};
+        Screen::Set({1000, 500});
+        return UiKit::SafeArea() == Platform::Rect{10, 30, 990, 430} ? 0 : 1;
+    };
+    EXPECT_EXIT(std::exit(ask()), testing::ExitedWithCode(0), "");
+}
+
+TEST_F(UiKitScreen, RunsTheClickOfAllButtonsFirst) {
+    std::string ran;
+    const auto button = UiKit::Button(Safe, "ok", [&] { ran += "own"; });
+    UiKit::Place(button->Object()->Get<UiRect>(), {0.5f, 0.5f}, {200, 80});
+    Frame::Run(0.1);
+    const Vec2 middle{960, 540};
+    Tap(middle);
+    UiKit::Click = [&] { ran += " click "; };
+    Tap(middle);
+    EXPECT_EQ(ran, "own click own");
+}
+
+TEST_F(UiKitScreen, TakesWhatThePlayerTypesAndTicks) {
+    const auto input = UiKit::Input(Safe, "password", true);
+    UiKit::Place(input->Object()->Get<UiRect>(), {0.5f, 0.5f}, {400, 80});
+    const auto check = UiKit::Check(Safe, "remember me", true);
+    UiKit::Place(check->Object()->Get<UiRect>(), {0.5f, 0}, {400, 80});
+    Frame::Run(0.1);
+    Tap({960, 540});
+    Input::PressKey("ab");
+    Frame::Run(0.1);
+    EXPECT_EQ(input->Text(), "ab");
+    EXPECT_EQ(input->Shown->Text, "••");
+    EXPECT_TRUE(check->IsChecked());
+    Tap({760 + 27, 40});  // the box at its left end
+    EXPECT_FALSE(check->IsChecked());
+}
+
+}  // namespace
+}  // namespace Velmora::UI
