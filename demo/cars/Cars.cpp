@@ -2,7 +2,7 @@
 #include "car/building/CarLook.h"
 #include "car/building/CarParts.h"
 #include "car/tables/CarFlags.h"
-#include "demo/effects/Scene.h"
+#include "demo/Show.h"
 #include "platform/core/Time.h"
 #include "platform/drawing/Camera.h"
 #include "standins/files/MadeUpCars.h"
@@ -39,7 +39,7 @@ class Doorman : public Component {
     }
 };
 
-Ref<SceneObject> Show(const CarLook& look, const Vec3& at, float degrees) {
+Ref<SceneObject> Place(const CarLook& look, const Vec3& at, float degrees) {
     const auto car = look.Build("roadster", 0, true).Root;
     car->SetLocalPosition(at);
     car->SetLocalRotation(Quat::AngleAxis(degrees, Vec3::Up()));
@@ -49,7 +49,7 @@ Ref<SceneObject> Show(const CarLook& look, const Vec3& at, float degrees) {
 
 }  // namespace
 
-void BuildScene(const std::string& folder) {
+static void BuildScene(const std::string& folder) {
     WriteCars(folder);
     GameData::SetRoot(folder);
     CarFlags::Now().SyncAtlas = true;
@@ -64,12 +64,20 @@ void BuildScene(const std::string& folder) {
     look.Paint3 = CarInfo::PaintById(3);
     look.DecalIds = {5};
     look.Parts["lamp"] = 4;
-    Show(look, {-2, 0, 0}, 180);
+    Place(look, {-2, 0, 0}, 180);
 
     look.Paint = CarInfo::PaintById(3);
     look.DecalIds = {};
     look.Parts.clear();
-    Show(look, {2, 0, 0}, 0)->Add<Doorman>();
+    Place(look, {2, 0, 0}, 0)->Add<Doorman>();
 }
 
 }  // namespace Velmora::Demo
+
+int main(int count, char** words) {
+    return Velmora::Demo::Show(count, words,
+                               {.Title = "Cars",
+                                .About = "A made-up car in two looks, with its doors at work.",
+                                .Build = Velmora::Demo::BuildScene,
+                                .Seconds = 3});
+}

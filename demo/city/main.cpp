@@ -1,18 +1,8 @@
-// Flies through a made-up city that streams in around the camera: in a window, or as a picture in the PNG
-// file that is named.
-#include <cstdio>
-#include <exception>
-#include <string>
-
-#include "base/WorkerPool.h"
+// A drive through a made-up city.
 #include "data/GameData.h"
+#include "demo/Show.h"
 #include "demo/city/Drive.h"
-#include "platform/Frame.h"
-#include "platform/Window.h"
-#include "platform/drawing/gles/GlContext.h"
-#include "platform/drawing/gles/GlDrawing.h"
 #include "standins/files/CityFiles.h"
-#include "standins/files/TempFolder.h"
 #include "world/city/CityStreamer.h"
 #include "world/light/PcLook.h"
 
@@ -21,8 +11,6 @@ using namespace Velmora::Platform;
 using World::GameData;
 
 namespace {
-
-constexpr PixelSize size{1280, 720};
 
 // Behind the car, as far as its own turns allow.
 class Chase : public Component {
@@ -50,36 +38,19 @@ Ref<World::CityStreamer> BuildCity() {
     return city;
 }
 
-// After a few seconds of driving, of which nobody draws the frames.
-void Draw(const std::string& path) {
-    constexpr int frames = 600;
-    Screen::Set(size);
-    const auto city = BuildCity();
-    for (int i = 0; i < frames || city->Loading(); ++i) Frame::Run(0.02);
-    std::printf("%.0f km/h\n", city->Object()->Get<Demo::Drive>()->Speed() * 3.6f);
-    const GlContext context;
-    Drawing::Set(std::make_unique<GlDrawing>());
-    Screen::Capture(path);
-    Frame::Run(0.02);
-    Drawing::Set(std::make_unique<Drawing>());
-}
-
 }  // namespace
 
-int main(int count, char** words) try {
-    const Testing::TempFolder folder;
-    Demo::WriteCity(folder.Path, 2);
-    GameData::SetRoot(folder.Path);
-    if (count > 1) {
-        Draw(words[1]);
-    } else {
-        Window window("City", size);
-        BuildCity();
-        window.Run();
-    }
-    WorkerPool::Shared().Stop();
-    return 0;
-} catch (const std::exception& error) {
-    std::fprintf(stderr, "%s\nTo get a picture instead, name a file: city picture.png\n", error.what());
-    return 1;
+int main(int count, char** words) {
+    Ref<World::CityStreamer> city;
+    const auto build = [&](const std::string& folder) {
+        Demo::WriteCity(folder, 2);
+        GameData::SetRoot(folder);
+        city = BuildCity();
+    };
+    return Demo::Show(count, words,
+                      {.Title = "City",
+                       .About = "A drive through a made-up city that streams in around the car.",
+                       .Build = build,
+                       .Seconds = 12,
+                       .IsReady = [&] { return !city->Loading(); }});
 }

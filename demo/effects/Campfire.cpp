@@ -4,7 +4,8 @@
 
 #include "base/Files.h"
 #include "data/GameData.h"
-#include "demo/effects/Scene.h"
+#include "demo/Show.h"
+#include "demo/effects/Textures.h"
 #include "effects/PortPoint.h"
 #include "effects/cars/PortFire.h"
 #include "platform/drawing/Camera.h"
@@ -156,7 +157,7 @@ void LightPipes() {
 
 }  // namespace
 
-void BuildScene(const std::string& folder) {
+static void BuildScene(const std::string& folder) {
     GameData::SetRoot(folder);
     Files::CreateFolders(GameData::Path("effect"));
     PaintTextures();
@@ -171,3 +172,12 @@ void BuildScene(const std::string& folder) {
 }
 
 }  // namespace Velmora::Demo
+
+int main(int count, char** words) {
+    return Velmora::Demo::Show(
+        count, words,
+        {.Title = "Campfire",
+         .About = "The older effects: a campfire, and next to it two burning exhaust pipes.",
+         .Build = Velmora::Demo::BuildScene,
+         .Seconds = 3});
+}

@@ -6,7 +6,8 @@
 #include "base/Files.h"
 #include "base/Text.h"
 #include "data/GameData.h"
-#include "demo/effects/Scene.h"
+#include "demo/Show.h"
+#include "demo/effects/Textures.h"
 #include "effects/manager/FxManager.h"
 #include "platform/drawing/Camera.h"
 #include "standins/files/FakeCar.h"
@@ -121,7 +122,7 @@ std::shared_ptr<FakeCar> DriftingCar() {
 
 }  // namespace
 
-void BuildScene(const std::string& folder) {
+static void BuildScene(const std::string& folder) {
     GameData::SetRoot(folder);
     Files::CreateFolders(GameData::Path("effect/relement"));
     PaintTextures();
@@ -147,3 +148,12 @@ void BuildScene(const std::string& folder) {
 }
 
 }  // namespace Velmora::Demo
+
+int main(int count, char** words) {
+    return Velmora::Demo::Show(
+        count, words,
+        {.Title = "Car effects",
+         .About = "The newer effects: a drifting car with smoke, sparks, lights and bubbles.",
+         .Build = Velmora::Demo::BuildScene,
+         .Seconds = 3});
+}

@@ -1,8 +1,9 @@
+#include "demo/effects/Textures.h"
+
 #include <cmath>
 
 #include "base/Files.h"
 #include "data/GameData.h"
-#include "demo/effects/Scene.h"
 #include "standins/showcase/Shapes.h"
 
 namespace Velmora::Demo {

@@ -1,4 +1,4 @@
-// A made-up scene of effects or cars: each program shows one of its own.
+// Painted textures for made-up effects.
 #pragma once
 
 #include <functional>
@@ -8,11 +8,7 @@
 
 namespace Velmora::Demo {
 
-// Writes the scene's files below the folder, takes that as the game data, and shows them to a camera.
-void BuildScene(const std::string& folder);
-
-// ---- For textures of effects
-
+// Into the game data.
 void SaveTexture(const std::string& name, int edge,
                  const std::function<Platform::Colour(float u, float v)>& colour);
 // Distance from the middle of the texture, or of one of its columns and rows, 1 at the edges.

@@ -1,0 +1,56 @@
+#include "demo/Show.h"
+
+#include <fmt/format.h>
+
+#include <cstdio>
+
+#include "base/WorkerPool.h"
+#include "platform/Frame.h"
+#include "platform/Window.h"
+#include "platform/drawing/gles/GlContext.h"
+#include "platform/drawing/gles/GlDrawing.h"
+#include "standins/files/TempFolder.h"
+
+namespace Velmora::Demo {
+
+using namespace Platform;
+
+static constexpr PixelSize size{1280, 720};
+
+// Nobody draws the frames that pass before.
+static void Draw(const Exhibit& exhibit, const std::string& folder, const std::string& path) {
+    constexpr double frame = 1 / 60.0;
+    const GlContext context;
+    Screen::Set(size);
+    exhibit.Build(folder);
+    for (double passed = 0; passed < exhibit.Seconds || !exhibit.IsReady(); passed += frame)
+        Frame::Run(frame);
+    Drawing::Set(std::make_unique<GlDrawing>());
+    Screen::Capture(path);
+    for (int i = 0; i < 2; ++i) Frame::Run(frame);
+    Drawing::Set(std::make_unique<Drawing>());
+}
+
+int Show(int count, char** words, const Exhibit& exhibit) try {
+    const std::string word = count > 1 ? words[1] : "";
+    if (count > 2 || word.starts_with("-")) {
+        fmt::print("{}\n\n    {}              in a window\n    {} FILE.png     as a picture\n", exhibit.About,
+                   words[0], words[0]);
+        return word == "--help" || word == "-h" ? 0 : 1;
+    }
+    const Testing::TempFolder folder;
+    if (!word.empty()) {
+        Draw(exhibit, folder.Path, word);
+    } else {
+        Window window(exhibit.Title, size);
+        exhibit.Build(folder.Path);
+        window.Run();
+    }
+    WorkerPool::Shared().Stop();
+    return 0;
+} catch (const std::exception& error) {
+    fmt::print(stderr, "{}\nTo get a picture instead, name a file: {} picture.png\n", error.what(), words[0]);
+    return 1;
+}
+
+}  // namespace Velmora::Demo
