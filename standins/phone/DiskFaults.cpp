@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <sys/syscall.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <cstdarg>
@@ -23,22 +24,40 @@ template <class... A> int Change(long number, A... arguments) {
     return static_cast<int>(Call(number, arguments...));
 }
 
-bool IsFile(int descriptor) {
+// -1 for what is no file.
+std::int64_t SizeOf(int descriptor) {
     struct stat status;
-    return fstat(descriptor, &status) == 0 && S_ISREG(status.st_mode);
+    return fstat(descriptor, &status) == 0 && S_ISREG(status.st_mode) ? status.st_size : -1;
+}
+std::int64_t SizeOf(int folder, const char* path) {
+    struct stat status;
+    return fstatat(folder, path, &status, 0) == 0 && S_ISREG(status.st_mode) ? status.st_size : 0;
 }
 
+void GiveBack(std::int64_t bytes) {
+    if (Room >= 0) Room += bytes;
+}
+
+// As much of the bytes as there is room for.
 template <class... A>
-ssize_t ChangeBytes(long number, int descriptor, const void* bytes, size_t size, A... at) {
-    if (!IsFile(descriptor)) return Call(number, descriptor, bytes, size, at...);
+ssize_t ChangeBytes(long number, int descriptor, off_t start, const void* bytes, size_t size, A... at) {
+    const std::int64_t length = SizeOf(descriptor);
+    if (length < 0) return Call(number, descriptor, bytes, size, at...);
     if (IsLast()) {
         Call(number, descriptor, bytes, size / 2, at...);
         _exit(Velmora::Demo::DiskFaults::Killed);
     }
-    if (Room >= 0 && (Room -= static_cast<std::int64_t>(size)) < 0) {
-        Room = 0;
-        errno = ENOSPC;
-        return -1;
+    if (Room >= 0) {
+        const std::int64_t wanted =
+            std::max<std::int64_t>(0, start + static_cast<std::int64_t>(size) - length);
+        std::int64_t room = Room;
+        while (!Room.compare_exchange_weak(room, room - std::min(room, wanted))) {
+        }
+        if (wanted > room) size -= static_cast<std::size_t>(wanted - room);
+        if (size == 0) {
+            errno = ENOSPC;
+            return -1;
+        }
     }
     return Call(number, descriptor, bytes, size, at...);
 }
@@ -61,19 +80,24 @@ int open(const char* path, int flags, ...) {
                    : static_cast<int>(Call(SYS_openat, AT_FDCWD, path, flags, mode));
 }
 ssize_t write(int descriptor, const void* bytes, size_t size) {
-    return ChangeBytes(SYS_write, descriptor, bytes, size);
+    return ChangeBytes(SYS_write, descriptor, lseek(descriptor, 0, SEEK_CUR), bytes, size);
 }
 ssize_t pwrite(int descriptor, const void* bytes, size_t size, off_t at) {
-    return ChangeBytes(SYS_pwrite64, descriptor, bytes, size, at);
+    return ChangeBytes(SYS_pwrite64, descriptor, at, bytes, size, at);
 }
 int rename(const char* from, const char* to) noexcept {
+    GiveBack(SizeOf(AT_FDCWD, to));
     return Change(SYS_renameat, AT_FDCWD, from, AT_FDCWD, to);
 }
-int unlink(const char* path) noexcept { return Change(SYS_unlinkat, AT_FDCWD, path, 0); }
+int unlink(const char* path) noexcept { return unlinkat(AT_FDCWD, path, 0); }
 int unlinkat(int folder, const char* path, int flags) noexcept {
+    GiveBack(SizeOf(folder, path));
     return Change(SYS_unlinkat, folder, path, flags);
 }
 int rmdir(const char* path) noexcept { return Change(SYS_unlinkat, AT_FDCWD, path, AT_REMOVEDIR); }
 int mkdir(const char* path, mode_t mode) noexcept { return Change(SYS_mkdirat, AT_FDCWD, path, mode); }
-int ftruncate(int descriptor, off_t size) noexcept { return Change(SYS_ftruncate, descriptor, size); }
+int ftruncate(int descriptor, off_t size) noexcept {
+    GiveBack(std::max<std::int64_t>(0, SizeOf(descriptor) - size));
+    return Change(SYS_ftruncate, descriptor, size);
+}
 }

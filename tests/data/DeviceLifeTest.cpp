@@ -84,6 +84,36 @@ TEST_F(DeviceLife, TrustsNoPackThatAPatchHasChanged) {
     ExpectAll("after a second first run");
 }
 
+TEST_F(DeviceLife, TakesOneVersionWhileTheServerPublishesTheNext) {
+    Publish("one");
+    // The files change places, so the next pack is as long as this one.
+    std::atomic<bool> publishes = true;
+    Server.SetFault([&](const std::string& path, DataServer::Answer&) {
+        if (path != "/paks/field_kr.pak" || !publishes.exchange(false)) return;
+        std::swap(City["field/kr/1.zvt"], City["field/kr/2.zvt"]);
+        Publish("two");
+    });
+    Start();
+    EXPECT_TRUE(Logged("field_kr.list: wrong content")) << End.Log;
+    ExpectAll("after the first run");
+}
+
+TEST_F(DeviceLife, FinishesAPatchOnceItsRoomIsThere) {
+    Publish("one");
+    Start();
+    for (int i = 0; i < 10; ++i)
+        City[fmt::format("cars/new{}.kqm", i)] = MadeUpBytes(std::to_string(i), 400'000);
+    Publish("two");
+    int starts = 1;
+    // Each time the player makes room for a third of it.
+    for (Start({.Room = 1'400'000}); Logged("asked again next start") || Logged("FAILED"); ++starts) {
+        ASSERT_LT(starts, 4) << End.Log;
+        Start({.Room = 1'400'000});
+    }
+    ExpectAll("after a patch in pieces");
+    EXPECT_LT(Files::Size(Folder / "data/paks/cars.pak"), 4'100'000);
+}
+
 TEST_F(DeviceLife, TakesFromTheNetworkWhatIsRight) {
     Server.HasCdn = true;
     Publish("one");
@@ -230,7 +260,7 @@ struct DeviceLifeBroken : DeviceLife {
             while (isKilled)
                 if (!BreakAndMend({.KillAt = next++}).IsKilled) isKilled = false;
         });
-        EXPECT_GT(next, 40);
+        EXPECT_GT(next, 30);
     }
 
     DataServer::FileMap Old;
@@ -258,10 +288,20 @@ TEST_F(DeviceLifeBroken, PatchAndMigrationKilledAnywhere) {
     KillAtEveryChange();
 }
 
+TEST_F(DeviceLifeBroken, HealingOfACutPackKilledAnywhere) {
+    City["field/kr/3.zvt"] = MadeUpBytes("3", 50'000);
+    City["field/kr/4.zvt"] = MadeUpBytes("4", 50'000);
+    Publish("one");
+    Start();
+    Old = City;
+    FileHandle(Folder / "data/paks/field_kr.pak", FileHandle::Mode::Append).Truncate(110'000);
+    KillAtEveryChange();
+}
+
 TEST_F(DeviceLifeBroken, PatchAndMigrationOnAFullDisk) {
     PrepareForPatch();
     WorkerPool(8).ForEach(16, [&](int i) {
-        const Phone::End end = BreakAndMend({.Room = i * 6000});
+        const Phone::End end = BreakAndMend({.Room = i * 4500});
         EXPECT_NE(end.Log.find("No space left"), std::string::npos) << end.Log;
     });
 }

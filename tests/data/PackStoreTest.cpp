@@ -322,6 +322,8 @@ TEST(PackStoreKilled, FlushedFilesStay) {
             }
         });
         const PackStore store(folder.Path);
+        // What was written after the last flush takes no room.
+        EXPECT_EQ(std::max<std::int64_t>(0, Files::Size(folder / "cars.pak")) % 10'000, 0) << change;
         const int flushed = static_cast<int>(std::max<std::int64_t>(0, Files::Size(folder / "flushed")));
         EXPECT_FALSE(store.HasLosses()) << change;
         for (const std::string& name : names) {

@@ -48,6 +48,12 @@ void ThrowIfStopped(const std::stop_token& stop) {
 std::string DataBundles::LocalList() { return Files::Join(Platform::App::DataFolder, "manifest2.txt"); }
 std::string DataBundles::LocalHash() { return Files::Join(Platform::App::DataFolder, "manifest2.hash"); }
 
+void DataBundles::ForgetList() {
+    Files::Delete(LocalHash());
+    Files::Delete(LocalList());
+    Files::SyncFolder(Platform::App::DataFolder);
+}
+
 std::string DataBundles::Variant() {
     static const std::string& variant = Forever<std::string>(Platform::Device::HasAstc ? "kqt,zvt" : "zvt");
     return variant;

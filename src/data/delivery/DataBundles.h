@@ -43,6 +43,8 @@ class DataBundles {
     // only when the list is complete.
     static std::string LocalList();
     static std::string LocalHash();
+    // From then on the device claims to have nothing, so the next pass looks at every file.
+    static void ForgetList();
 
     // Words by which the server chooses the textures and meshes for this device.
     static std::string Variant();

@@ -84,8 +84,7 @@ void DataPatch::Begin(std::function<void()> done) {
 
 void DataPatch::Repair(std::function<void()> done) {
     try {
-        Files::Delete(DataBundles::LocalHash());
-        Files::Delete(DataBundles::LocalList());
+        DataBundles::ForgetList();
     } catch (const IoException& error) {
         Log::Warning(fmt::format("repair: {}", error.what()));
     }
@@ -130,17 +129,14 @@ void DataPatch::RunDemo(const std::stop_token& stop) {
     SleepUnlessStopped(stop, milliseconds(500));
 }
 
-// Without the kept list, every file is looked at, and the lost ones come again.
 void DataPatch::HealLosses() {
     try {
-        Files::DeleteTree(GameData::Root() + ".old");
+        DataUnpack::DeleteReplaced();
     } catch (const IoException& error) {
         Log::Warning(fmt::format("patch: {}", error.what()));
     }
     if (!DataPak::HasLosses()) return;
-    Files::Delete(DataBundles::LocalHash());
-    Files::Delete(DataBundles::LocalList());
-    Files::SyncFolder(Platform::App::DataFolder);
+    DataBundles::ForgetList();
     DataPak::SettleLosses();
 }
 

@@ -107,9 +107,8 @@ void DataUnpack::FetchAll(const std::string& host, const std::stop_token& stop) 
 
     const std::string root = GameData::Root(), part = root + ".part";
     RefuseForeignRoot(root);
-    // What a kept list says of the old data holds no longer.
-    Files::Delete(DataBundles::LocalHash());
-    Files::Delete(DataBundles::LocalList());
+    DataBundles::ForgetList();
+    DataPak::SettleLosses();
     const bool isResumed = !Files::FilesBelow(part).empty() || DataPak::AnyGroup("");
     Files::CreateFolders(part);
     Set<std::string>(_stage, "กำลังโหลดข้อมูลเกม (ครั้งแรกครั้งเดียว)");
@@ -155,17 +154,26 @@ void DataUnpack::FetchAll(const std::string& host, const std::stop_token& stop) 
     _total = static_cast<int>(list.size());
 }
 
+// The old data while the new one takes its place. On a computer anything else beside the root may be
+// somebody's.
+static std::string ReplacedRoot() { return GameData::Root() + ".replaced-by-download"; }
+
+void DataUnpack::DeleteReplaced() {
+    Files::DeleteTree(ReplacedRoot());
+    if (Platform::Device::IsPhone()) Files::DeleteTree(GameData::Root() + ".old");  // of older apps
+}
+
 // At every moment the data is either not ready, or whole and as the kept list says.
 void DataUnpack::PutInPlace(const std::string& part, const std::string& list) {
     DataPak::SettleLosses();  // whatever was lost has come again
     if (const auto unsafe = DataPak::Flush(); !unsafe.empty())
         throw IoException(fmt::format("pack {} is not safe on the disk", unsafe.front()));
-    const std::string root = GameData::Root(), old = root + ".old";
-    Files::DeleteTree(old);
-    if (Files::FolderExists(root)) Files::Rename(root, old);
+    const std::string root = GameData::Root();
+    DeleteReplaced();
+    if (Files::FolderExists(root)) Files::Rename(root, ReplacedRoot());
     Files::Replace(DataBundles::LocalList(), list);
     Files::Rename(part, root);
-    Files::DeleteTree(old);
+    DeleteReplaced();
     DataPak::EnsureDirs(root);
     Log::Info(DataPak::Summary());
 }

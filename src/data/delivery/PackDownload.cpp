@@ -85,9 +85,11 @@ std::optional<DataList> PackDownload::FetchPacks(std::atomic<std::int64_t>& size
 }
 
 std::string PackDownload::FetchPack(const Pack& pack) {
-    const std::string base = Files::Join(DataPak::Root(), pack.Group), pak = base + ".pak",
-                      idx = base + ".idx", list = base + ".list", hash = base + ".pakhash",
-                      part = pak + ".part", partHash = part + ".hash";
+    const PackStore& store = *DataPak::Store();
+    const std::string pak = store.PakPath(pack.Group), idx = store.IdxPath(pack.Group),
+                      hash = store.HashPath(pack.Group),
+                      list = Files::Join(store.Folder(), pack.Group + ".list"), part = pak + ".part",
+                      partHash = part + ".hash";
     if (TrimmedText(hash) == pack.Hash && Files::Size(pak) >= pack.Size && Files::Exists(idx) &&
         Files::Exists(list)) {
         _got += pack.Size;
@@ -146,32 +148,34 @@ void PackDownload::DownloadPack(const Pack& pack, const std::string& part) {
     if (fromCdn == DataCdn::Ok) DataCdn::Good();
 }
 
+// The server may have published since its pack came: then these two belong to the next one.
 PackDownload::Contents PackDownload::FetchContents(const Pack& pack) {
-    const std::string list = pack.Group + ".list", idx = pack.Group + ".idx";
-    std::optional<std::string> text;
-    std::optional<ByteBuffer> index;
-    if (DataCdn::Usable(_host) && pack.ListSize > 0 && pack.ListHash.size() == 16) {
-        if (const auto bytes = DataCdn::GetSmall(_host, DataCdn::Key(pack.ListHash, pack.ListSize, list),
-                                                 pack.ListSize, _stop)) {
-            if (DataCdn::HashOf(*bytes) == pack.ListHash) {
-                DataCdn::Good();
-                text.emplace(bytes->begin(), bytes->end());
-            } else {
-                DataCdn::Bad(list, "wrong content");
+    const auto get = [&](const std::string& name, const std::string& key, std::int64_t size, auto isRight,
+                         const char* fault) {
+        if (size > 0 && DataCdn::Usable(_host))
+            if (auto bytes = DataCdn::GetSmall(_host, key, size, _stop)) {
+                if (isRight(*bytes)) {
+                    DataCdn::Good();
+                    return std::move(*bytes);
+                }
+                DataCdn::Bad(name, fault);
             }
-        }
-        if (text && pack.IdxSize > 0)
-            index = DataCdn::GetSmall(_host, DataCdn::Key(pack.Hash, pack.Size, idx), pack.IdxSize, _stop);
-        if (index && DataCdn::IdxMatches(*index, *text, pack.Size)) {
-            DataCdn::Good();
-        } else if (index) {
-            DataCdn::Bad(idx, "does not match its list");
-            index.reset();
-        }
-    }
-    if (!text) text = GetText("/paks/" + list);
-    if (!index) index = GetBytes("/paks/" + idx);
-    return {std::move(*text), std::move(*index)};
+        ByteBuffer bytes = GetBytes("/paks/" + name);
+        if (!isRight(bytes)) throw IoException(fmt::format("{}: {}", name, fault));
+        return bytes;
+    };
+    const std::string listName = pack.Group + ".list", indexName = pack.Group + ".idx";
+    const bool hasListHash = pack.ListHash.size() == 16;
+    const ByteBuffer list = get(
+        listName, DataCdn::Key(pack.ListHash, pack.ListSize, listName), hasListHash ? pack.ListSize : 0,
+        [&](const ByteBuffer& bytes) { return !hasListHash || ShortHash(bytes) == pack.ListHash; },
+        "wrong content");
+    Contents contents{{list.begin(), list.end()}, {}};
+    contents.Index = get(
+        indexName, DataCdn::Key(pack.Hash, pack.Size, indexName), pack.IdxSize,
+        [&](const ByteBuffer& bytes) { return DataCdn::IdxMatches(bytes, contents.List, pack.Size); },
+        "does not match its list");
+    return contents;
 }
 
 // ---- Plain downloads

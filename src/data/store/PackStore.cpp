@@ -21,6 +21,9 @@ std::string PackStore::PakPath(std::string_view group) const {
 std::string PackStore::IdxPath(std::string_view group) const {
     return Files::Join(_folder, fmt::format("{}.idx", group));
 }
+std::string PackStore::HashPath(std::string_view group) const {
+    return Files::Join(_folder, fmt::format("{}.pakhash", group));
+}
 
 // ---- Loading
 
@@ -46,23 +49,40 @@ void PackStore::LoadPack(Pack& pack) {
         std::unique_lock lock(_gate);
         Clear(pack);
     }
-    try {
-        FinishCompaction(pack.Name);
-        auto file = std::make_shared<FileHandle>(PakPath(pack.Name), FileHandle::Mode::Append);
-        const std::int64_t length = file->Size();
-        {
-            // From here on the pack can be written to, whatever its index holds.
-            std::unique_lock lock(_gate);
-            pack.Length = length;
-            pack.File = std::move(file);
+    std::shared_ptr<FileHandle> file;
+    std::int64_t length = 0;
+    ByteBuffer index;
+    for (int attempt = 1; !file; ++attempt) try {
+            FinishCompaction(pack.Name);
+            index = Files::Exists(IdxPath(pack.Name)) ? Files::ReadAll(IdxPath(pack.Name)) : ByteBuffer();
+            FileHandle opened(PakPath(pack.Name), FileHandle::Mode::Append);
+            length = opened.Size();
+            file = std::make_shared<FileHandle>(std::move(opened));
+        } catch (const IoException& error) {
+            // Nothing says that its files are damaged, so they stay as they are.
+            if (attempt == 2)
+                return Log::Warning(fmt::format("pak: {}: {} - left alone", pack.Name, error.what()));
         }
-        const ByteBuffer index = Files::ReadAll(IdxPath(pack.Name));
+    try {
         std::unique_lock lock(_gate);
+        // Whatever its index holds, the pack can be written to.
+        pack.File = file;
+        pack.Length = length;
         ReadIndex(pack, index);
     } catch (const std::exception& error) {
         NoteLoss(pack.Name);
-        Log::Warning(fmt::format("pak: index {}: {} - its files come again with the next patch", pack.Name,
-                                 error.what()));
+        return Log::Warning(fmt::format("pak: index {}: {} - its files come again with the next patch",
+                                        pack.Name, error.what()));
+    }
+    if (pack.Length < length) CutTo(pack.Length, *file);
+}
+
+// Gives room back. Where the disk refuses that, the next write goes over the rest.
+void PackStore::CutTo(std::int64_t length, FileHandle& file) {
+    try {
+        file.Truncate(length);
+    } catch (const IoException& error) {
+        Log::Warning(fmt::format("pak: {}", error.what()));
     }
 }
 
@@ -81,17 +101,23 @@ void PackStore::FinishCompaction(const std::string& group) const {
 void PackStore::ReadIndex(Pack& pack, std::span<const std::uint8_t> bytes) {
     PackIndexReader index(bytes);
     int outside = 0;
+    std::int64_t end = 0;
     for (std::int32_t i = 0; i < index.Count(); ++i) {
         const PackIndexEntry entry = index.Next();
         if (!IsSafePath(entry.Path))
             ++outside;
         else if (entry.Offset < 0 || entry.Size < 0 || entry.Size > pack.Length - entry.Offset)
             NoteLoss(pack.Name);  // the pack was cut short
-        else
+        else {
             Put(entry.Path, pack, entry.Offset, entry.Size);
+            end = std::max(end, entry.Offset + entry.Size);
+        }
         pack.Saved = pack.Changes;
     }
-    pack.Dead = std::clamp<std::int64_t>(index.Dead(), 0, pack.Length);
+    // What the index does not account for was written after the last flush of a process that was killed.
+    const std::int64_t dead = std::clamp<std::int64_t>(index.Dead(), 0, pack.Length);
+    pack.Length = std::min(pack.Length, std::max(end, LivingBytes(pack) + dead));
+    CountDead(pack);
     if (outside > 0)
         Log::Warning(fmt::format("pak: index {}: {} path(s) lead outside, left out", pack.Name, outside));
 }
@@ -136,6 +162,16 @@ void PackStore::Remove(Index::iterator file) {
     pack.Files[entry.Slot]->second.Slot = entry.Slot;
     pack.Files.pop_back();
     _index.erase(file);
+}
+
+std::int64_t PackStore::LivingBytes(const Pack& pack) {
+    std::int64_t bytes = 0;
+    for (const auto* file : pack.Files) bytes += file->second.Size;
+    return bytes;
+}
+
+void PackStore::CountDead(Pack& pack) {
+    pack.Dead = std::max<std::int64_t>(0, pack.Length - LivingBytes(pack));
 }
 
 void PackStore::Clear(Pack& pack) {
@@ -214,7 +250,12 @@ bool PackStore::Write(std::string_view path, std::span<const std::uint8_t> bytes
     }
     const std::int64_t offset = pack.Length;
     const auto size = static_cast<std::int64_t>(bytes.size());
-    pack.File->WriteAt(offset, bytes);
+    try {
+        pack.File->WriteAt(offset, bytes);
+    } catch (const IoException&) {
+        CutTo(offset, *pack.File);
+        throw;
+    }
     std::unique_lock lock(_gate);
     Put(path, pack, offset, size);
     pack.Length = offset + size;
@@ -327,13 +368,17 @@ void PackStore::SettleLosses() {
         std::scoped_lock lock(_lostGate);
         lost.swap(_lost);
     }
-    std::unique_lock lock(_gate);
     for (const std::string& group : lost) {
-        Pack& pack = *_packs.at(group);
-        std::int64_t kept = 0;
-        for (const auto* file : pack.Files) kept += file->second.Size;
-        pack.Dead = std::max<std::int64_t>(0, pack.Length - kept);
-        ++pack.Changes;
+        Pack& pack = PackOf(group);
+        std::scoped_lock writing(pack.WriteGate);
+        {
+            std::unique_lock lock(_gate);
+            CountDead(pack);
+            ++pack.Changes;
+        }
+        if (Save(pack)) continue;
+        NoteLoss(group);
+        throw IoException(fmt::format("pack {} is not safe on the disk", group));
     }
 }
 

@@ -33,6 +33,9 @@ class PackStore {
     const std::string& Folder() const { return _folder; }
     std::string PakPath(std::string_view group) const;
     std::string IdxPath(std::string_view group) const;
+    // Where the hash stands that the server's pack had. It is there only while the pack begins with those
+    // bytes.
+    std::string HashPath(std::string_view group) const;
 
     // ---- Reading
 
@@ -76,7 +79,9 @@ class PackStore {
 
     // Whether stored files were found missing or cut short since the last settling.
     bool HasLosses() const;
-    // Counts the bytes of lost files as dead; from then on they are simply not there.
+    // Counts the bytes of lost files as dead; from then on they are simply not there. To be done before
+    // anything is written: the old index would find a lost file again in what comes to lie in its place.
+    // Throws where the disk takes no new index.
     void SettleLosses();
 
   private:
@@ -118,6 +123,7 @@ class PackStore {
 
     // With the pack's WriteGate held.
     void LoadPack(Pack& pack);
+    static void CutTo(std::int64_t length, FileHandle& file);
     bool Save(Pack& pack);
     std::int64_t CompactPack(Pack& pack);
 
@@ -126,6 +132,8 @@ class PackStore {
     void Put(std::string_view path, Pack& pack, std::int64_t offset, std::int64_t size);
     void Remove(Index::iterator file);
     void Clear(Pack& pack);
+    static std::int64_t LivingBytes(const Pack& pack);
+    static void CountDead(Pack& pack);
 
     const std::string _folder;
     mutable std::shared_mutex _gate;  // for everything but the bytes of the files

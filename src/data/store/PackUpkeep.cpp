@@ -79,6 +79,7 @@ std::int64_t PackStore::CompactPack(Pack& pack) {
         index.Add({move.Path, move.To, move.Size});
     }
     copy->Sync();
+    Files::Delete(HashPath(pack.Name));
     Files::Replace(IdxPath(pack.Name) + ".new", index.Bytes());
     if (std::rename(newPath.c_str(), path.c_str()) != 0)
         throw IoException(fmt::format("cannot rename to {}: {}", path, std::strerror(errno)));
