@@ -20,6 +20,8 @@ namespace Velmora::Boot {
 
 using Platform::Module, Platform::Resources;
 
+static constexpr const char* root = "Velmora.Main.GameMain";
+
 void Loader::Start() {
     World::GameData::ReloadArgs();
     World::PassScreen::Draw = [](const World::PassScreen& pass) {
@@ -64,7 +66,6 @@ void Loader::Go() {
 }
 
 void Loader::StartGame() {
-    constexpr const char* root = "Velmora.Main.GameMain";
     if (!UpdateV2::Done()) {
         Run(WaitFor(&Loader::StartGame));
         return;
@@ -78,6 +79,7 @@ void Loader::StartGame() {
         (*type)(*Object());
     } catch (const std::exception& error) {
         Log::Error(fmt::format("game code: {}: {}", TypeNameOf(error), error.what()));
+        UI::LoadingScreen::Stay();
     }
 }
 
@@ -89,7 +91,7 @@ static const Module* LoadDownloaded() {
     try {
         if (const auto code = CodeGuard::Open(Files::ReadAll(*path))) {
             Log::Info(fmt::format("game code: v2 {} {}", UpdateV2::RunningCode(), *path));
-            return &Module::Load(*code);
+            return &Module::Load(*code, root);
         }
     } catch (const std::exception& error) {
         reason = error.what();

@@ -13,7 +13,9 @@ class Loader : public Platform::Component {
 
     // After the intro, and after whatever has held the start.
     void Go();
-    // Once the game data is there.
+    // Once the game data is there. Each start of the boot scene loads the game logic anew, with static
+    // objects of its own; the old copy stays in memory. Without game logic that runs, the loading screen
+    // stays.
     void StartGame();
     // Throws when there is no game logic that runs.
     static const Platform::Module& LoadGame();

@@ -85,7 +85,7 @@ void DataServer::Publish(FileMap files, std::string version, bool hasPacks) {
                                const ByteBuffer& bytes) {
         served["/net/" + DataCdn::Key(hash, size, name)] = bytes;
     };
-    std::string list = fmt::format("#hash {}\n", version);
+    std::string list;
     std::map<std::string, std::vector<std::string>> groups;
     for (const auto& [path, bytes] : files) {
         list += LineOf(path, bytes);
@@ -117,11 +117,12 @@ void DataServer::Publish(FileMap files, std::string version, bool hasPacks) {
     }
     if (hasPacks) served["/paks/index.txt"] = BytesOf(packs);
 
+    version += "-" + ShortHash(BytesOf(list));
     std::scoped_lock lock(_gate);
     _files = std::move(files);
     _static = std::move(served);
+    _list = fmt::format("#hash {}\n{}", version, list);
     _version = std::move(version);
-    _list = std::move(list);
 }
 
 void DataServer::Listen() {

@@ -31,7 +31,8 @@ class DataServer {
     DataServer() : DataServer(UnusedAddress()) {}
     ~DataServer();
 
-    // What devices get from now on. Whole packs are made of it, too, unless there are to be none.
+    // What devices get from now on; other files make another version, whatever its name. Whole packs are made
+    // of it, too, unless there are to be none.
     void Publish(FileMap files, std::string version, bool hasPacks = true);
     // Whether the content delivery network has all of it as well. Devices must trust the certificate for
     // that.

@@ -2,11 +2,14 @@
 
 #include <fmt/chrono.h>
 #include <fmt/format.h>
+#include <openssl/bn.h>
 #include <openssl/core_names.h>
+#include <openssl/param_build.h>
 #include <openssl/rsa.h>
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <nlohmann/json.hpp>
 
 #include "base/Crypto.h"
@@ -30,8 +33,56 @@ constexpr std::array<std::uint8_t, 32> codeKey = {2, 3, 5, 7, 11, 13, 17, 19, 23
 
 }  // namespace
 
+namespace {
+
+using Number = std::unique_ptr<BIGNUM, decltype(&BN_free)>;
+constexpr BN_ULONG exponent = 65537;
+
+// The first one after a number that depends on the seed alone.
+Number Prime(const std::string& seed) {
+    ByteBuffer bytes;
+    for (const char* part : {"1", "2", "3", "4"}) {
+        const Sha256Hash hash = Sha256(BytesOf(seed + part));
+        bytes.insert(bytes.end(), hash.begin(), hash.end());
+    }
+    bytes.front() |= 0xC0;  // so that the product of two has 2048 bits
+    bytes.back() |= 1;
+    Number prime(BN_bin2bn(bytes.data(), static_cast<int>(bytes.size()), nullptr), BN_free);
+    while (BN_check_prime(prime.get(), nullptr, nullptr) != 1 || BN_mod_word(prime.get(), exponent) == 1)
+        Check(BN_add_word(prime.get(), 2));
+    return prime;
+}
+
+EVP_PKEY* MakeKey(const std::string& id) {
+    const std::unique_ptr<BN_CTX, decltype(&BN_CTX_free)> room(BN_CTX_new(), BN_CTX_free);
+    const Number p = Prime(id + " p"), q = Prime(id + " q"), e(BN_new(), BN_free), n(BN_new(), BN_free),
+                 order(BN_new(), BN_free);
+    Check(BN_set_word(e.get(), exponent));
+    Check(BN_mul(n.get(), p.get(), q.get(), room.get()));
+    Check(BN_sub_word(p.get(), 1));
+    Check(BN_sub_word(q.get(), 1));
+    Check(BN_mul(order.get(), p.get(), q.get(), room.get()));
+    const Number d(BN_mod_inverse(nullptr, e.get(), order.get(), room.get()), BN_free);
+
+    const std::unique_ptr<OSSL_PARAM_BLD, decltype(&OSSL_PARAM_BLD_free)> builder(OSSL_PARAM_BLD_new(),
+                                                                                  OSSL_PARAM_BLD_free);
+    Check(OSSL_PARAM_BLD_push_BN(builder.get(), OSSL_PKEY_PARAM_RSA_N, n.get()));
+    Check(OSSL_PARAM_BLD_push_BN(builder.get(), OSSL_PKEY_PARAM_RSA_E, e.get()));
+    Check(OSSL_PARAM_BLD_push_BN(builder.get(), OSSL_PKEY_PARAM_RSA_D, d.get()));
+    const std::unique_ptr<OSSL_PARAM, decltype(&OSSL_PARAM_free)> numbers(
+        OSSL_PARAM_BLD_to_param(builder.get()), OSSL_PARAM_free);
+    const std::unique_ptr<EVP_PKEY_CTX, decltype(&EVP_PKEY_CTX_free)> context(
+        EVP_PKEY_CTX_new_from_name(nullptr, "RSA", nullptr), EVP_PKEY_CTX_free);
+    EVP_PKEY* key = nullptr;
+    Check(EVP_PKEY_fromdata_init(context.get()));
+    Check(EVP_PKEY_fromdata(context.get(), &key, EVP_PKEY_KEYPAIR, numbers.get()));
+    return key;
+}
+
+}  // namespace
+
 EVP_PKEY* MakersKey::Key() const {
-    std::call_once(_isMade, [this] { _key.reset(EVP_RSA_gen(2048)); });
+    std::call_once(_isMade, [this] { _key.reset(MakeKey(_id)); });
     return _key.get();
 }
 
@@ -96,14 +147,20 @@ std::string StartDesk::Publish(std::span<const std::uint8_t> module, std::int32_
     std::string id = ToHex(Sha256(file)).substr(0, 16);
     std::scoped_lock lock(_gate);
     _codes.insert_or_assign(id, Code_{std::move(file), build});
-    ++_seq;
+    CountUp();
     return _current = id;
 }
 
 void StartDesk::Revoke(const std::string& id) {
     std::scoped_lock lock(_gate);
     _revoked.insert(id);
-    ++_seq;
+    CountUp();
+}
+
+void StartDesk::CountUp() {
+    using namespace std::chrono;
+    _seq = std::max<std::int64_t>(
+        _seq + 1, duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count());
 }
 
 std::string StartDesk::List(const std::string& platform) const {

@@ -15,7 +15,8 @@
 
 namespace Velmora::Demo {
 
-// Made when it is first used, which takes a while.
+// The same in every process, since phones keep what was signed with it. Made of its id when it is first used,
+// which takes a while.
 class MakersKey {
   public:
     explicit MakersKey(std::string id) : _id(std::move(id)) {}
@@ -67,7 +68,9 @@ class StartDesk {
     std::map<std::string, Code_> _codes;
     std::set<std::string> _revoked;
     std::string _current;
-    int _seq = 0;
+    // Phones refuse a list that is older than theirs, also from another process.
+    void CountUp();
+    std::int64_t _seq = 0;
 };
 
 }  // namespace Velmora::Demo

@@ -58,10 +58,15 @@ TEST(LoadingScreenTest, ShowsWhileItIsDrawn) {
         EXPECT_NEAR(Bar().Y, 0.3f, 0.01f);  // a full bar takes two thirds of a second
         LoadingScreen::Draw("title", 0.1f, "", "A");
         EXPECT_EQ(TextsOn("LoadingCanvas")[1], "Stage  title");
-        Frame::Run(0.3);
+        for (int i = 0; i < 3; ++i) Frame::Run(0.1);
         EXPECT_NEAR(Bar().Y, 0.1f, 0.01f);
         Frame::Run(0.1);
         EXPECT_FALSE(SceneObject::Find("LoadingCanvas"));
+
+        // Also while each frame takes half a second.
+        LoadingScreen::Draw("", 0, "");
+        Frame::Run(0.5);
+        EXPECT_TRUE(SceneObject::Find("LoadingCanvas"));
 
         for (int i = 0; i < 50; ++i) {
             LoadingScreen::Draw("", -1, "");

@@ -1,10 +1,14 @@
 // Whole starts of the app on a phone, against the stand-in data server: from the boot scene to the game
 // logic, or to the box that holds them.
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+#include <nlohmann/json.hpp>
 #include <thread>
 
 #include "base/Clock.h"
+#include "base/Crypto.h"
 #include "base/Files.h"
 #include "base/Log.h"
 #include "boot/Loader.h"
@@ -24,6 +28,7 @@ namespace Velmora::Boot {
 namespace {
 
 using namespace Platform;
+using nlohmann::json;
 using Testing::InFreshProcess;
 using UI::GateScreen;
 
@@ -83,6 +88,19 @@ class StartTest : public testing::Test {
 
 TEST_F(StartTest, GoesFromTheFirstRunToDownloadedCode) {
     InFreshProcess([this] {
+        json list;
+        std::atomic<bool> replays = false;
+        Server.SetFault([&](const std::string& path, Demo::DataServer::Answer& answer) {
+            if (path != "/v2/hello") return;
+            json body = json::parse(answer.Body);
+            if (list.is_null()) list = body["index"];
+            if (!replays) return;
+            body["index"] = list;
+            const std::string text = body.dump();
+            answer.Body.assign(text.begin(), text.end());
+            answer.Headers = fmt::format("X-KQ-Key: {}\r\nX-KQ-Sig: {}\r\n", Server.Start.Answers.Public().Id,
+                                         ToBase64(Server.Start.Answers.Sign(answer.Body)));
+        });
         const std::string id = Server.Start.Publish(Game, 42);
         Server.Start.SetApp(R"("state":"recommended","store":"play","newBuild":43)", R"("sw":["a"])");
         Boot();
@@ -107,6 +125,14 @@ TEST_F(StartTest, GoesFromTheFirstRunToDownloadedCode) {
         Await(UpdateV2::Done);
         EXPECT_EQ(UpdateV2::RunningCode(), "");
         EXPECT_NE(UpdateV2::Report().find("is revoked in the signed list"), std::string::npos);
+
+        // Nor does an older list bring it back once the device's own notes are gone.
+        Files::Delete(Phone / "v2/state.json");
+        replays = true;
+        UpdateV2::Retry();
+        Await(UpdateV2::Done);
+        EXPECT_EQ(UpdateV2::RunningCode(), "");
+        EXPECT_NE(UpdateV2::Report().find("list NOT USED (list seq"), std::string::npos);
     });
 }
 
@@ -138,7 +164,7 @@ TEST_F(StartTest, NeverPassesARequiredUpdate) {
     InFreshProcess([this] {
         Server.Start.Publish(Game, 42);
         Server.Start.SetApp(R"("state":"required","store":"play","min":50)");
-        Files::CreateFolders(Phone / "v2/index.json");  // so the list of game code cannot be kept
+        Files::Replace(Phone / "v2", std::string_view("no folder"));  // so nothing can be kept
         Boot();
         Await(GateScreen::Up);
         Press("btn_primary");
@@ -155,15 +181,27 @@ TEST_F(StartTest, NeverPassesARequiredUpdate) {
     });
 }
 
-TEST_F(StartTest, TakesTheOwnCodeWhenTheDownloadedOneDoesNotLoad) {
+TEST_F(StartTest, TakesTheOwnCodeWhenTheDownloadedOneDoesNotRun) {
+    for (const auto& [code, reason] : {std::pair(ByteBuffer{'n', 'o', 'n', 'e'}, "cannot load the module"),
+                                       {Game, "the module has no Velmora.Main.GameMain"}})
+        InFreshProcess([&] {
+            const std::string id = Server.Start.Publish(code, 42);
+            Module::Load(Game);
+            setenv("TEST_MODULE_IS_EMPTY", "1", 1);
+            Boot();
+            Await(Plays);
+            EXPECT_EQ(UpdateV2::RunningCode(), "");
+            EXPECT_EQ(Count(fmt::format("v2: code {} not loaded: {}", id, reason)), 1) << Lines;
+            EXPECT_EQ(Module::Loaded().size(), 1u);
+        });
+}
+
+TEST_F(StartTest, LeavesTheLastScreenWhereNoCodeRuns) {
     InFreshProcess([this] {
-        const std::string id =
-            Server.Start.Publish(ByteBuffer{'n', 'o', ' ', 'm', 'o', 'd', 'u', 'l', 'e'}, 42);
-        Module::Load(Game);
         Boot();
-        Await(Plays);
-        EXPECT_EQ(UpdateV2::RunningCode(), "");
-        EXPECT_EQ(Count("v2: code " + id + " not loaded: cannot load the module"), 1) << Lines;
+        Await([this] { return Count("game code: InvalidOperationException: there is no module") == 1; });
+        for (int i = 0; i < 20; ++i) Frame::Run(0.05);
+        EXPECT_TRUE(SceneObject::Find("LoadingCanvas"));
     });
 }
 

@@ -54,8 +54,8 @@ TEST_F(DeviceLife, FirstRunThenNothingNewThenPatches) {
     Start();
     auto requests = Server.TakeRequests();
     ASSERT_EQ(requests.size(), 2u);
-    EXPECT_EQ(requests[0], "/manifest2?v=kqt,zvt&have=one");
-    EXPECT_TRUE(requests[1].starts_with("/perf LOG Log: patch Test: up to date (one) in ")) << requests[1];
+    EXPECT_TRUE(requests[0].starts_with("/manifest2?v=kqt,zvt&have=one-")) << requests[0];
+    EXPECT_TRUE(requests[1].starts_with("/perf LOG Log: patch Test: up to date (one-")) << requests[1];
 
     City["field/kr/1.zvt"] = MadeUpBytes("new", 60'000);
     City["sound/fx.json"] = MadeUpBytes("new", 10);
@@ -66,7 +66,7 @@ TEST_F(DeviceLife, FirstRunThenNothingNewThenPatches) {
     ExpectAll("after a patch");
     EXPECT_TRUE(Logged("patch: 9 files on the server (kqt,zvt), 3 to download (0.1 MB)")) << End.Log;
     Start();
-    EXPECT_TRUE(Logged("patch: data up to date (two)"));
+    EXPECT_TRUE(Logged("patch: data up to date (two-"));
 }
 
 TEST_F(DeviceLife, TrustsNoPackThatAPatchHasChanged) {

@@ -1,4 +1,6 @@
 // The smallest game logic: a shared object with one component.
+#include <cstdlib>
+
 #include "platform/scene/Module.h"
 
 namespace {
@@ -13,5 +15,5 @@ class GameMain : public Velmora::Platform::Component {
 extern "C" void VelmoraModule(Velmora::Platform::Module& module) {
     module.Name = "GameLogic";
     module.Version = "1.0.0";
-    module.Add<GameMain>("Velmora.Main.GameMain");
+    if (!std::getenv("TEST_MODULE_IS_EMPTY")) module.Add<GameMain>("Velmora.Main.GameMain");
 }

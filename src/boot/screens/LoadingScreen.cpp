@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <utility>
 
 #include "boot/AppUpdate.h"
@@ -21,7 +22,9 @@ namespace {
 
 struct Shown {
     std::string Stage, Tip;
-    double LastDraw = -10;         // real time
+    std::string Title, Detail;  // as they were drawn last
+    double LastDraw = -10;      // real time
+    std::uint64_t LastFrame = 0;
     float Want = 0, Progress = 0;  // the bar moves to what is wanted
     bool IsUnknown = false;
     bool HasVideo = false;  // once for all
@@ -49,10 +52,6 @@ Ref<UiRect> Strip(const Ref<UiRect>& rect, float bottom, float top) {
     return rect;
 }
 
-void SetText(const Ref<Label>& label, std::string text) {
-    if (label->Text != text) label->Text = std::move(text);
-}
-
 }  // namespace
 
 class LoadingScreen::Keeper : public Component {
@@ -61,7 +60,9 @@ class LoadingScreen::Keeper : public Component {
         Shown& screen = TheScreen();
         if (!screen.Root || !screen.Root->IsActive()) return;
         const double now = Time::Real();
-        if (now - screen.LastDraw > 0.35) return screen.Root->SetActive(false);
+        // On a slow device a single frame may take longer than that.
+        if (now - screen.LastDraw > 0.35 && Time::Frame() > screen.LastFrame + 1)
+            return screen.Root->SetActive(false);
         float from = 0;
         if (screen.IsUnknown) {
             const auto sweep = static_cast<float>(std::fmod(now * 0.6, 1.3) - 0.3);
@@ -120,12 +121,14 @@ void LoadingScreen::Draw(std::string_view title, float progress, std::string_vie
                          std::string_view stage) {
     Shown& screen = TheScreen();
     const double now = Time::Real();
-    if (stage != screen.Stage || now - screen.LastDraw > 1) {
+    const bool begins = stage != screen.Stage || now - screen.LastDraw > 1 || !screen.Root;
+    if (begins) {
         screen.Stage = stage;
         screen.Tip = Stages().DrawTip(stage);
         screen.Progress = 0;
     }
     screen.LastDraw = now;
+    screen.LastFrame = Time::Frame();
     if (!screen.Root) Keeper::Build();
     if (!screen.Root->IsActive()) {
         screen.Root->SetActive(true);
@@ -143,6 +146,11 @@ void LoadingScreen::Draw(std::string_view title, float progress, std::string_vie
         screen.Picture->Tint = picture ? Colour::White() : LoginArt::Night;
     }
 
+    screen.IsUnknown = progress < 0;
+    screen.Want = std::clamp(progress, 0.0f, 1.0f);
+    if (!begins && title == screen.Title && detail == screen.Detail) return;
+    screen.Title = title;
+    screen.Detail = detail;
     constexpr std::string_view separator = "  ·  ";
     std::string left(title);
     if (const std::size_t at = detail.rfind(separator); at != detail.npos) {
@@ -151,12 +159,15 @@ void LoadingScreen::Draw(std::string_view title, float progress, std::string_vie
     }
     if (const std::string_view name = StageTitle(stage); !name.empty() && name != title)
         left.insert(0, std::string(name) + "  ");
-    SetText(screen.Left, std::move(left));
-    SetText(screen.Right, std::string(detail));
-    SetText(screen.TipLine, screen.Tip.empty() ? "" : "TIP · " + screen.Tip);
+    screen.Left->Text = std::move(left);
+    screen.Right->Text = detail;
+    screen.TipLine->Text = screen.Tip.empty() ? "" : "TIP · " + screen.Tip;
+}
 
-    screen.IsUnknown = progress < 0;
-    screen.Want = std::clamp(progress, 0.0f, 1.0f);
+void LoadingScreen::Stay() {
+    if (!TheScreen().Root) Draw("", 0, "");
+    TheScreen().Root->SetActive(true);
+    TheScreen().LastDraw = std::numeric_limits<double>::infinity();
 }
 
 }  // namespace Velmora::UI

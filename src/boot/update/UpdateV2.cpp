@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <utility>
+
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Log.h"
@@ -71,6 +73,7 @@ void UpdateV2::Begin() {
         return;
     }
     World::DataBundles::Prepare();
+    const std::int64_t build = UI::AppUpdate::Build();
     state.Context = {.Root = V2Root(),
                      .Platform = IsIos() ? "iOS" : "Android",
                      .Host = *host,
@@ -79,7 +82,7 @@ void UpdateV2::Begin() {
                      .BuiltIn = std::string(Trim(Platform::Resources::Text("hot/hot_id").value_or(""))),
                      .OldCodeDir = World::GameData::Path("code"),
                      .DataHash = KeptDataHash(),
-                     .Build = static_cast<std::int32_t>(UI::AppUpdate::Build()),
+                     .Build = static_cast<std::int32_t>(std::in_range<std::int32_t>(build) ? build : 0),
                      .Mobile = Device::IsPhone()};
     const auto object = Platform::SceneObject::Create("UpdateV2");
     object->SurviveLoads();

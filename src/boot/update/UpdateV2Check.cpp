@@ -90,27 +90,35 @@ void UpdateV2::Check::Steps() {
     Prepare();
     The().Stage = FirstStage;
     const auto answer = AskServer();
+    if (answer) Publish(*answer);  // a required update holds the start whatever the storage does
+    if (_storageFault) throw IoException(*_storageFault);
     if (!answer) {
         The().GateStop = NoServerText;
         _log += "gate: no verified answer - the start stops (fail closed); ";
         return;
     }
-    Publish(*answer);  // first: a required update holds the start even where the storage fails
     TakeIndex(*answer);
     ChooseCode(*answer);
 }
 
 void UpdateV2::Check::Prepare() {
-    Files::CreateFolders(_codeFolder);
     _device = V2Core::State::Load(_stateFile);
-    if (_device.Dev.empty()) {
-        _device.Dev = NewDeviceId();
-        _device.Save(_stateFile);
-        _log += "new device id; ";
-    }
-    The().DeviceId = _device.Dev;
-    CleanOldCode(_context, _log);
     _index = LoadIndex(_folder, _context.Platform, _device.IndexSeq, _log);
+    // The state may have been lost, or be somebody else's; the list is signed.
+    if (_index) _device.IndexSeq = std::max(_device.IndexSeq, _index->Seq);
+    const bool isNew = _device.Dev.empty();
+    if (isNew) _device.Dev = NewDeviceId();
+    The().DeviceId = _device.Dev;
+    try {
+        Files::CreateFolders(_codeFolder);
+        if (isNew) {
+            _device.Save(_stateFile);
+            _log += "new device id; ";
+        }
+    } catch (const IoException& error) {
+        _storageFault = error.what();
+    }
+    CleanOldCode(_context, _log);
 }
 
 std::optional<Answer> UpdateV2::Check::AskServer() {
@@ -168,12 +176,13 @@ void UpdateV2::Check::TakeIndex(const V2Core::Answer& answer) {
         _log += fmt::format("list NOT USED ({}); ", why);
         return;
     }
-    WriteAtomic(Files::Join(_folder, "index.json"), index->Json);
-    WriteAtomic(Files::Join(_folder, "index.sig"), index->Sig);
+    // The number first: a start that ends half-way must not let an older list in.
     if (_device.IndexSeq != index->Seq) {
         _device.IndexSeq = index->Seq;
         _device.Save(_stateFile);
     }
+    WriteAtomic(Files::Join(_folder, "index.json"), index->Json);
+    WriteAtomic(Files::Join(_folder, "index.sig"), index->Sig);
     _log += fmt::format("list seq {}; ", index->Seq);
     _index = std::move(index);
 }

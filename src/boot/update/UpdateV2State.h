@@ -55,6 +55,7 @@ class UpdateV2::Check {
     const std::string _folder, _codeFolder, _stateFile;
     V2Core::State _device;
     std::optional<V2Core::Index> _index;
+    std::optional<std::string> _storageFault;  // why nothing can be kept
     std::string _log;
 };
 

@@ -34,7 +34,7 @@ const Module& Module::Register(Entry entry) {
     return *Modules().emplace_back(std::move(module));
 }
 
-const Module& Module::Load(std::span<const std::uint8_t> sharedObject) {
+const Module& Module::Load(std::span<const std::uint8_t> sharedObject, std::string_view wanted) {
     // A file without a name: there is none that somebody could put another one in the place of. It stays open
     // with its module, since the loader tells modules apart by this path.
     const int file = memfd_create("module", MFD_CLOEXEC);
@@ -52,7 +52,11 @@ const Module& Module::Load(std::span<const std::uint8_t> sharedObject) {
         close(file);
         throw InvalidDataException("the module does not say what is in it");
     }
-    return Register(entry);
+    const Module& module = Register(entry);
+    if (wanted.empty() || module.Find(wanted)) return module;
+    // Its code stays in memory, since it may have left things that are called later.
+    Modules().pop_back();
+    throw InvalidDataException("the module has no " + std::string(wanted));
 }
 
 const Module& Module::Get(std::string_view name) {
