@@ -7,6 +7,7 @@
 #include "base/WorkerPool.h"
 #include "platform/Frame.h"
 #include "platform/Window.h"
+#include "platform/device/Device.h"
 #include "platform/drawing/gles/GlContext.h"
 #include "platform/drawing/gles/GlDrawing.h"
 #include "standins/files/TempFolder.h"
@@ -26,6 +27,7 @@ static void Draw(const Exhibit& exhibit, const std::string& folder, const std::s
     for (double passed = 0; passed < exhibit.Seconds || !exhibit.IsReady(); passed += frame)
         Frame::Run(frame);
     Drawing::Set(std::make_unique<GlDrawing>());
+    Device::MostSamples = 4;  // a single picture may take its time
     Screen::Capture(path);
     for (int i = 0; i < 2; ++i) Frame::Run(frame);
     Drawing::Set(std::make_unique<Drawing>());

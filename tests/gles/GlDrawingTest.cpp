@@ -178,6 +178,13 @@ TEST_F(GlDrawingTest, ShowsTexturesAsTheyChange) {
     picture->Upload();
     picture->DropPixels();
     ExpectNear(At(3, 3), {1, 0, 0});
+    look->SetMainTexture(Plain(Colour::White()));
+    Drawing::SetResting(true);
+    Frame::Run(0.1);
+    Drawing::SetResting(false);
+    ExpectNear(Gl->Pixel(3, 3), {1, 0, 0});  // undrawn
+    look->SetMainTexture(picture);
+    ExpectNear(At(3, 3), {1, 0, 0});
     picture->Resize({.Width = 2, .Height = 2});
     picture->Filter = FilterMode::Point;
     picture->Pixels()[3] = {0, 255, 0, 255};
@@ -292,6 +299,7 @@ TEST_F(GlDrawingTest, DrawsCanvasesUprightAndWithinTheirWindows) {
 TEST_F(GlDrawingTest, DrawsTheShowcase) {
     Destroy(Eye->Object());
     Screen::Set({320, 180});
+    Device::MostSamples = 4;
     Demo::BuildShowcase();
     for (int i = 0; i < 2; ++i) Frame::Run(0.1);
     const Picture drawn = Gl->Screenshot();

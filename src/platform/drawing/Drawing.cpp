@@ -7,8 +7,14 @@ static std::unique_ptr<Drawing>& TheDrawing() {
     return drawing;
 }
 
-Drawing& Drawing::Current() { return *TheDrawing(); }
+static bool isResting = false;
+
+Drawing& Drawing::Current() {
+    static Drawing nothing;
+    return isResting ? nothing : *TheDrawing();
+}
 void Drawing::Set(std::unique_ptr<Drawing> drawing) { TheDrawing() = std::move(drawing); }
+void Drawing::SetResting(bool rests) { isResting = rests; }
 
 void Drawing::Copy(const Asset<RenderTexture>&, const Asset<RenderTexture>&, const Asset<Material>&, int) {}
 Drawing::Target Drawing::Now() { return {.Size = Screen::Size()}; }

@@ -45,6 +45,8 @@ class Drawing {
   public:
     static Drawing& Current();
     static void Set(std::unique_ptr<Drawing> drawing);
+    // While it rests, frames pass undrawn. What it has taken of textures and meshes stays with it.
+    static void SetResting(bool isResting);
     virtual ~Drawing() = default;
 
     // ---- For post-effects and diagnostics

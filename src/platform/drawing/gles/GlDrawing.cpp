@@ -32,6 +32,13 @@ vec4 Pixel() { return Texel(); }
 
 Vec4 With(const Colour& c) { return {c.R, c.G, c.B, c.A}; }
 
+// Programs that stand in for a graphics chip. Each further sample and texel costs them as much as the first.
+bool IsSoftware(std::string_view renderer) {
+    constexpr std::string_view names[] = {"llvmpipe", "softpipe", "SwiftShader", "Software Rasterizer"};
+    return std::ranges::any_of(names,
+                               [&](std::string_view name) { return renderer.find(name) != renderer.npos; });
+}
+
 // A square from edge to edge.
 Asset<Mesh> FullSquare() {
     const auto mesh = Make<Mesh>("full");
@@ -53,6 +60,11 @@ GlDrawing::GlDrawing()
     Device::GraphicsName = text(GL_RENDERER);
     Device::HasAstc = has("GL_KHR_texture_compression_astc_ldr");
     Device::HasHalfFloatTargets = has("GL_EXT_color_buffer_float") || has("GL_EXT_color_buffer_half_float");
+    glGetIntegerv(GL_MAX_SAMPLES, &Device::MostSamples);
+    Device::MostAnisotropy = 1;
+    if (has("GL_EXT_texture_filter_anisotropic"))
+        glGetIntegerv(GL_MAX_TEXTURE_MAX_ANISOTROPY_EXT, &Device::MostAnisotropy);
+    if (IsSoftware(Device::GraphicsName)) Device::MostSamples = 0, Device::MostAnisotropy = 1;
 
     for (GLuint* buffer : {&_frameBuffer, &_instanceBuffer, &_canvasVertices, &_canvasIndices})
         glGenBuffers(1, buffer);
@@ -185,7 +197,7 @@ void GlDrawing::Begin(const Camera& camera, const Asset<RenderTexture>& target,
     _isScreen = !target;
     _isScreenFilled |= _isScreen;
     _plain = SurfaceOf(target);
-    const int samples = camera.MaySample ? Quality::Samples : 0;
+    const int samples = camera.MaySample ? std::min(Quality::Samples, Device::MostSamples) : 0;
     DrawTo(samples ? SampledLike(_plain, samples) : _plain);
     glDisable(GL_SCISSOR_TEST);
     glEnable(GL_DEPTH_TEST);

@@ -3,8 +3,8 @@
 #include <GLES2/gl2ext.h>
 
 #include <algorithm>
-#include <string_view>
 
+#include "platform/device/Device.h"
 #include "platform/drawing/Look.h"
 
 namespace Velmora::Platform {
@@ -76,11 +76,7 @@ GLuint Plain(GLenum kind, GLuint pixel) {
 GlTextures::GlTextures()
     : _white(Plain(GL_TEXTURE_2D, 0xFFFFFFFF)),
       _whiteLayer(Plain(GL_TEXTURE_2D_ARRAY, 0xFFFFFFFF)),
-      _blackCube(Plain(GL_TEXTURE_CUBE_MAP, 0)) {
-    const auto* extensions = reinterpret_cast<const char*>(glGetString(GL_EXTENSIONS));
-    _hasAnisotropy =
-        std::string_view(extensions).find("GL_EXT_texture_filter_anisotropic") != std::string_view::npos;
-}
+      _blackCube(Plain(GL_TEXTURE_CUBE_MAP, 0)) {}
 
 GlTextures::~GlTextures() {
     for (const GLuint name : {_white, _whiteLayer, _blackCube}) glDeleteTextures(1, &name);
@@ -114,6 +110,7 @@ void GlTextures::Set(Entry& entry, GLenum kind) {
     int anisotropy = texture.Anisotropy;
     if (Quality::Filtering == Quality::Anisotropy::Forced)
         anisotropy = std::clamp(anisotropy, Quality::LeastAnisotropy, Quality::MostAnisotropy);
+    anisotropy = std::clamp(anisotropy, 1, Device::MostAnisotropy);
     const int skipped = std::clamp(Quality::SkippedMipLevels, 0, levels - 1);
     if (entry.Wrap == texture.Wrap && entry.Filter == texture.Filter && entry.Anisotropy == anisotropy &&
         entry.SkippedLevels == skipped)
@@ -134,8 +131,7 @@ void GlTextures::Set(Entry& entry, GLenum kind) {
     glTexParameteri(kind, GL_TEXTURE_MIN_FILTER, smaller);
     glTexParameteri(kind, GL_TEXTURE_MAG_FILTER, isSharp ? GL_NEAREST : GL_LINEAR);
     glTexParameteri(kind, GL_TEXTURE_BASE_LEVEL, skipped);
-    if (_hasAnisotropy)
-        glTexParameterf(kind, GL_TEXTURE_MAX_ANISOTROPY_EXT, static_cast<float>(std::max(1, anisotropy)));
+    if (Device::MostAnisotropy > 1) glTexParameteri(kind, GL_TEXTURE_MAX_ANISOTROPY_EXT, anisotropy);
 }
 
 void GlTextures::Bind(int unit, GLenum kind, const Asset<Texture>& texture) {

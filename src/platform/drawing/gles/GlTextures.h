@@ -36,7 +36,6 @@ class GlTextures {
 
     std::unordered_map<std::uint64_t, Entry> _entries;
     GLuint _white = 0, _whiteLayer = 0, _blackCube = 0;
-    bool _hasAnisotropy = false;
 };
 
 }  // namespace Velmora::Platform
