@@ -121,6 +121,28 @@ TEST_F(CarBuildTest, LeavesNothingBehindWhereThereIsNoBody) {
     EXPECT_LE(Thing::Count<SceneObject>(), before + 1);  // the one that finishes atlases
 }
 
+TEST_F(CarBuildTest, LosesNoMoreThanADamagedFileHolds) {
+    const auto childrenWithout = [](const std::string& file) {
+        const std::string path = GameData::Path(file);
+        const ByteBuffer kept = Files::ReadAll(path);
+        Files::Replace(path, "no model");
+        const auto car = Build(0, true, {{"lamp", 4}});
+        Files::Replace(path, kept);
+        Names names = Children(car.Root);
+        Destroy(car.Root);
+        return names;
+    };
+    const auto whole = Build(0, true, {{"lamp", 4}});
+    for (const auto& [file, lost] : {std::pair("wheels/default/default_2.0m", "wheel"),
+                                     {"lamps/beacon_2.0m", "lamp0"},
+                                     {"cars/roadster/rearlight/light_0.0m", "rearlight"}}) {
+        Names rest = Children(whole.Root);
+        std::erase_if(rest, [lost](const std::string& name) { return name.starts_with(lost); });
+        EXPECT_EQ(childrenWithout(file), rest) << file;
+    }
+    Destroy(whole.Root);
+}
+
 TEST_F(CarBuildTest, BuildsFromWhatWasPrepared) {
     const auto prep = CarBuilder::PrepareAi(7, 0, 0);
     ASSERT_TRUE(prep);

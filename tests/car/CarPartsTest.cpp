@@ -36,6 +36,7 @@ TEST_F(CarPartsTest, OpensAndClosesDoorsByTheirKeys) {
     const auto shortTrack = Add(1, 0, 1.166f), longTrack = Add(1, 1, 2);
     Parts->AddStill(0);  // changes nothing
     Parts->AddStill(2);
+    Parts->Own = true;  // and heard
     EXPECT_EQ(Parts->SetDoor(0, true), 1.166f);
     EXPECT_EQ(Parts->SetDoor(0, true), 0);
     EXPECT_EQ(Parts->SetDoor(9, true), 0);

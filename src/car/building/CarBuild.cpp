@@ -113,7 +113,7 @@ class CarBuild {
             AddMoving();
             const CarBuilder::ModelRef mounts = MountBody();
             const double assembled = Perf::T();
-            CarBuilder::AddWheels(_result, *mounts, wheel);
+            Try("wheels", [&] { CarBuilder::AddWheels(_result, *mounts, wheel); });
             const double end = Perf::T();
             if (end - start > 20)
                 Log::Info(
@@ -317,8 +317,10 @@ class CarBuild {
         const CarBuilder::ModelRef body = _pieces[0].Model;
         if (_lod == 0 || !body->Mounts.empty()) return body;
         if (_fullBody) return _fullBody;
-        const auto finest = CarBuilder::ModelFile(_dir, "body", 0);
-        return finest ? CarBuilder::Model(*finest) : body;
+        CarBuilder::ModelRef mounts = body;
+        if (const auto finest = CarBuilder::ModelFile(_dir, "body", 0))
+            Try("body mounts", [&] { mounts = CarBuilder::Model(*finest); });
+        return mounts;
     }
 
     const std::string _car, _dir;

@@ -80,15 +80,15 @@ void CarBuilder::AddPoints(const Built& b, const std::string& car, int lod, bool
     ForEachMount(*mountBody, Seat,
                  [&](const Vec3& at, const auto&) { Marker("seat" + std::to_string(seats++), b.Root, at); });
     if (lod <= 1 && !points) return;
+    const auto attempt = [&car](const std::string& part, const auto& work) {
+        try {
+            work();
+        } catch (const std::exception& error) {
+            Log::Warning(car + "/" + part + " points: " + error.what());
+        }
+    };
     if (lod < 2) {
         const std::string dir = "cars/" + car;
-        const auto attempt = [&car](const std::string& part, const auto& work) {
-            try {
-                work();
-            } catch (const std::exception& error) {
-                Log::Warning(car + "/" + part + " points: " + error.what());
-            }
-        };
         attempt("body", [&] {
             const auto coarse = ModelFile(dir, "body", 2);
             if (!coarse || coarse == ModelFile(dir, "body", lod)) return;
@@ -119,8 +119,8 @@ void CarBuilder::AddPoints(const Built& b, const std::string& car, int lod, bool
             log += fmt::format(" {}:{:.2f},{:.2f},{:.2f}", kind, at.X, at.Y, at.Z);
     }
     if (CarFlags::Now().MountLog) Log::Info(log);
-    AddLamp(b, models, IdOf(parts, "lamp"));
-    AddDriver(b, *mountBody);
+    attempt("lamp", [&] { AddLamp(b, models, IdOf(parts, "lamp")); });
+    attempt("driver", [&] { AddDriver(b, *mountBody); });
 }
 
 // ---- Lamps

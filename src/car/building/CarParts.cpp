@@ -32,7 +32,7 @@ CarParts::Picked CarParts::Pick(std::span<const Model> models, std::set<int>& do
     return picked;
 }
 
-void CarParts::Add(int slot, int index, const Object& object, const KqModel::Part& part) {
+void CarParts::Add(int slot, int index, const Ref<SceneObject>& object, const KqModel::Part& part) {
     const auto keys = std::make_shared<EffectKeys>();
     keys->T = part.T;
     keys->Euler = true;
@@ -74,7 +74,7 @@ void CarParts::Retarget(const CopyMap& copies) {
 
 // ---- What the game asks
 
-Ref<CarParts> CarParts::Of(const Object& car) {
+Ref<CarParts> CarParts::Of(const Ref<SceneObject>& car) {
     Ref<CarParts> best;
     if (!car) return best;
     for (const Ref<CarParts>& parts : car->GetAll<CarParts>(false))

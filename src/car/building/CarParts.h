@@ -19,13 +19,12 @@ namespace Velmora::World {
 
 class CarParts final : public Platform::Component {
   public:
-    using Object = Platform::Ref<Platform::SceneObject>;
     using Model = std::shared_ptr<const KqModel>;
 
     enum Slot { Door = 1, Roof = 2, Head = 4, Aero = 5 };  // of a model's parts
 
     struct Piece {
-        Object T;  // none for a door that does not move
+        Platform::Ref<Platform::SceneObject> T;  // none for a door that does not move
         EffectTrack Keys;
         Platform::Quat Rest;                           // goes before every turn
         float Start = 0, Open = 1.166f, Close = 0.5f;  // seconds
@@ -41,7 +40,8 @@ class CarParts final : public Platform::Component {
     static Picked Pick(std::span<const Model> models, std::set<int>& doorNumbers);
 
     void AddStill(int door) { _doors.try_emplace(door); }
-    void Add(int slot, int index, const Object& object, const KqModel::Part& part);
+    void Add(int slot, int index, const Platform::Ref<Platform::SceneObject>& object,
+             const KqModel::Part& part);
     void LoadTimes(const std::string& rel);  // of the doors
 
     int PassengerSet = -1;  // number of the passenger's door, if the car says so
@@ -49,7 +49,7 @@ class CarParts final : public Platform::Component {
     // ---- For the game
 
     // The one with the most pieces on the car or below it, or none.
-    static Platform::Ref<CarParts> Of(const Object& car);
+    static Platform::Ref<CarParts> Of(const Platform::Ref<Platform::SceneObject>& car);
 
     bool Own = false;  // the player's car, whose doors are heard unless said otherwise
 
