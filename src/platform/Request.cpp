@@ -30,9 +30,8 @@ struct Ready {
 };
 std::optional<std::vector<Ready>> held;
 
-// Has the worker read the file and do the heavy part, which gives what makes the asset.
-std::shared_ptr<const RequestState> Start(const std::string& path,
-                                          std::function<MakeAsset(ByteBuffer)> work) {
+// Has a worker read the file and do the heavy part, which gives what makes the asset.
+std::shared_ptr<const RequestState> Start(const std::string& path, std::function<MakeAsset()> work) {
     MainThread::Check();
     auto request = std::make_shared<RequestState>();
     request->Path = path;
@@ -40,7 +39,7 @@ std::shared_ptr<const RequestState> Start(const std::string& path,
         MakeAsset make;
         std::string error;
         try {
-            make = work(Files::ReadAll(request->Path));
+            make = work();
         } catch (const std::exception& failure) {
             error = failure.what();
         }
@@ -58,8 +57,8 @@ std::shared_ptr<const RequestState> Start(const std::string& path,
 }  // namespace
 
 Request<Texture2D> LoadTexture(const std::string& path, const TextureLoading& loading) {
-    return Request<Texture2D>(Start(path, [path, loading](const ByteBuffer& file) -> MakeAsset {
-        auto picture = DecodePng(file);
+    return Request<Texture2D>(Start(path, [path, loading]() -> MakeAsset {
+        auto picture = DecodePng(Files::ReadAll(path));
         if (!picture) throw InvalidDataException("no PNG file");
         return [path, loading, picture = std::make_shared<Picture>(std::move(*picture))] {
             const auto texture =
@@ -78,10 +77,10 @@ Request<Texture2D> LoadTexture(const std::string& path, const TextureLoading& lo
 
 Request<SoundClip> LoadSound(const std::string& path, bool isStreamed) {
     const auto format = path.ends_with(".mp3") ? SoundData::Format::Mp3 : SoundData::Format::OggVorbis;
-    return Request<SoundClip>(Start(path, [path, format, isStreamed](ByteBuffer file) -> MakeAsset {
-        return [path, data = SoundData::OfFile(std::move(file), format, isStreamed)] {
-            return Make<SoundClip>(path, data);
-        };
+    return Request<SoundClip>(Start(path, [path, format, isStreamed]() -> MakeAsset {
+        auto data = isStreamed ? SoundData::OnDisk(path, format)
+                               : SoundData::OfFile(Files::ReadAll(path), format, false);
+        return [path, data = std::move(data)] { return Make<SoundClip>(path, data); };
     }));
 }
 

@@ -45,7 +45,7 @@ struct TextureLoading {
 };
 Request<Texture2D> LoadTexture(const std::string& path, const TextureLoading& loading = {});
 
-// MP3 when the name ends in ".mp3", else Ogg Vorbis. A streamed one is decoded while it plays.
+// MP3 when the name ends in ".mp3", else Ogg Vorbis. A streamed one is read and decoded while it plays.
 Request<SoundClip> LoadSound(const std::string& path, bool isStreamed);
 
 // For tests: requests that are ready wait until they are let go, in any order.

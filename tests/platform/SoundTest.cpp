@@ -8,8 +8,10 @@
 #include <thread>
 
 #include "base/Errors.h"
+#include "base/Files.h"
 #include "platform/Frame.h"
 #include "platform/sound/VoiceCodec.h"
+#include "standins/files/TempFolder.h"
 #include "tests/support/SoundFiles.h"
 
 namespace Velmora::Platform {
@@ -166,27 +168,64 @@ TEST_F(SoundTest, NoFilterRunsAfterTheStop) {
     }
 }
 
+// So many samples, or those up to the end. Waits for what comes from the disk.
+std::vector<std::int16_t> Take(SoundStream& stream, std::size_t count) {
+    std::vector<std::int16_t> samples(count);
+    std::size_t done = 0;
+    while (done < count) {
+        const auto got = stream.Read(std::span(samples).subspan(done));
+        if (got == 0u) break;
+        if (!got) std::this_thread::yield();
+        done += got.value_or(0);
+    }
+    samples.resize(done);
+    return samples;
+}
+
 TEST(SoundFile, StreamsWhatItWouldDecodeAtOnce) {
     using enum SoundData::Format;
+    const Testing::TempFolder folder;
+    const std::string path = folder / "song";
+    // Longer than what is decoded ahead.
     for (const auto& [file, format, frames] :
-         {std::tuple{Testing::OggTone(0.3), OggVorbis, 14400}, {Testing::SilentMp3(5), Mp3, 5 * 1152}}) {
-        const auto whole = SoundData::OfFile(file, format, false),
-                   streamed = SoundData::OfFile(file, format, true);
-        EXPECT_EQ(whole->Frames, frames);
-        EXPECT_EQ(streamed->Frames, frames);
-        const auto a = whole->Open(), b = streamed->Open();
-        for (auto* stream : {a.get(), b.get()}) stream->Seek(1000);
-        std::vector<std::int16_t> first(700), second(700);
-        for (std::size_t done = 0, got = 1; done < 700 && got; done += got)
-            got = a->Read(std::span(first).subspan(done));
-        for (std::size_t done = 0, got = 1; done < 700 && got; done += got)
-            got = b->Read(std::span(second).subspan(done));
-        EXPECT_EQ(first, second);
+         {std::tuple{Testing::OggTone(3), OggVorbis, 144'000}, {Testing::SilentMp3(100), Mp3, 100 * 1152}}) {
+        Files::Replace(path, file);
+        const auto whole = SoundData::OfFile(file, format, false);
+        const auto all = Take(*whole->Open(), 200'000);
+        EXPECT_EQ(all.size(), static_cast<std::size_t>(frames));
+        for (const auto& data : {SoundData::OfFile(file, format, true), SoundData::OnDisk(path, format)}) {
+            EXPECT_EQ(data->Frames, frames);
+            const auto streamed = data->Open();
+            EXPECT_EQ(Take(*streamed, 200'000), all);
+            streamed->Seek(0);  // as a loop does
+            EXPECT_EQ(Take(*streamed, 5000), std::vector(all.begin(), all.begin() + 5000));
+            for (const int from : {100'000, 1000}) {
+                streamed->Seek(from);
+                EXPECT_EQ(Take(*streamed, 700), std::vector(all.begin() + from, all.begin() + from + 700));
+            }
+        }
     }
     const ByteBuffer noise(5000, 77);
     EXPECT_THROW(SoundData::OfFile(noise, OggVorbis, true), InvalidDataException);
     EXPECT_THROW(SoundData::OfFile(noise, Mp3, false), InvalidDataException);
     EXPECT_THROW(SoundData::OfFile({}, Mp3, false), InvalidDataException);
+}
+
+TEST_F(SoundTest, KeepsNoSongInMemory) {
+    const Testing::TempFolder folder;
+    const std::string path = folder / "song.ogg";
+    Files::Replace(path, Testing::OggTone(0.5));
+    const auto source = Object()->Add<SoundSource>();
+    source->Clip = Make<SoundClip>("song", SoundData::OnDisk(path, SoundData::Format::OggVorbis));
+    const auto playToTheEnd = [&source] {
+        source->Play();
+        float heard = 0;
+        while (source->IsPlaying()) heard = std::max(heard, Hear(0.01).Left);
+        return heard;
+    };
+    EXPECT_NEAR(playToTheEnd(), toneStrength, 0.02f);
+    Files::Delete(path);
+    EXPECT_EQ(playToTheEnd(), 0);
 }
 
 TEST(VoiceCodec, CarriesSpeechOverLostPackets) {

@@ -60,13 +60,9 @@ struct SoundSource::Voice {
     void AddTo(std::span<float> mix, std::vector<float>& own, float listenerVolume) {
         own.assign(mix.size(), 0);
         const double step = std::clamp(Pitch.load(), 0.0f, 16.0f) * Rate / Sound::Output.Rate;
-        for (std::size_t i = 0; i + 1 < own.size() && !HasEnded; i += 2) {
-            for (; _fraction >= 1; --_fraction)
-                if (!Advance()) {
-                    HasEnded = true;
-                    break;
-                }
-            if (HasEnded) break;
+        for (std::size_t i = 0; i + 1 < own.size(); i += 2) {
+            while (_fraction >= 1 && Advance()) --_fraction;
+            if (_fraction >= 1) break;  // the rest is silence
             const auto part = static_cast<float>(_fraction);
             for (std::size_t side = 0; side < 2; ++side)
                 own[i + side] = _before[side] + (_after[side] - _before[side]) * part;
@@ -82,19 +78,24 @@ struct SoundSource::Voice {
     }
 
   private:
-    // One frame on; false after the last one.
+    // One frame on; false after the last one, and while the next one is not there yet.
     bool Advance() {
+        if (_isOver) HasEnded = true;
+        if (HasEnded) return false;
         if (_at == _count) {
-            _at = 0;
-            _count = _stream->Read(_block);
-            if (!_count && Loops) {
+            auto read = _stream->Read(_block);
+            if (read == 0u && Loops) {
                 _stream->Seek(0);
                 Frame = 0;
-                _count = _stream->Read(_block);
+                read = _stream->Read(_block);
             }
+            if (!read) return false;
+            _at = 0;
+            _count = *read;
         }
         _before = _after;
-        if (!_count) return !std::exchange(_isOver, true);  // the last one is still to be heard
+        _isOver = _count == 0;
+        if (_isOver) return true;  // the last one is still to be heard
         const std::int16_t* frame = &_block[_at++ * _channels];
         _after = {static_cast<float>(frame[0]) / 32768, static_cast<float>(frame[_channels > 1]) / 32768};
         Frame.store(Frame.load(std::memory_order_relaxed) + 1, std::memory_order_relaxed);
@@ -145,8 +146,9 @@ void Sound::Render(std::span<float> samples) {
     std::ranges::fill(samples, 0.0f);
     if (mixer.IsPaused) return;
     const std::scoped_lock lock(mixer.Gate);
-    for (const auto& voice : mixer.Voices) voice->AddTo(samples, mixer.Own, mixer.Volume);
-    std::erase_if(mixer.Voices, [](const auto& voice) { return voice->HasEnded.load(); });
+    // Those that have ended go on the main thread, since their decoders go with them.
+    for (const auto& voice : mixer.Voices)
+        if (!voice->HasEnded) voice->AddTo(samples, mixer.Own, mixer.Volume);
     for (float& sample : samples) sample = std::clamp(sample, -1.0f, 1.0f);
 }
 
@@ -238,12 +240,16 @@ void SoundSource::Refresh() {
         voice.Pitch = Pitch;
         voice.IgnoresListener = IgnoresListener;
     };
-    if (_voice) {
-        _voice->Loops = Loops;
-        set(*_voice);
-    }
-    std::erase_if(_once, [](const auto& voice) { return voice->HasEnded.load(); });
-    for (const auto& voice : _once) set(*voice);
+    if (_voice) _voice->Loops = Loops;
+    const auto refresh = [&](std::shared_ptr<Voice>& voice) {
+        if (voice && voice->HasEnded)
+            Mixer::Get().Remove(voice);
+        else if (voice)
+            set(*voice);
+    };
+    refresh(_voice);
+    for (auto& voice : _once) refresh(voice);
+    std::erase(_once, nullptr);
 }
 
 // ---- Listener

@@ -8,29 +8,48 @@
 #include <cstring>
 
 #include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Log.h"
+#include "platform/sound/ReadAhead.h"
 
 namespace Velmora::Platform {
 
 namespace {
 
-// A file in memory, as the decoders want to read it.
-struct MemoryFile {
-    const ByteBuffer& Bytes;
-    std::size_t At = 0;
+// A file as the decoders want to read it: in memory, which others keep, or on the disk.
+class SourceFile {
+  public:
+    explicit SourceFile(std::span<const std::uint8_t> bytes) : _bytes(bytes), _size(std::ssize(bytes)) {}
+    explicit SourceFile(const std::string& path) : _disk(path, FileHandle::Mode::Read), _size(_disk.Size()) {}
 
+    std::int64_t Position() const { return _at; }
     std::size_t Read(void* into, std::size_t count) {
-        count = std::min(count, Bytes.size() - At);
-        if (count) std::memcpy(into, Bytes.data() + At, count);
-        At += count;
+        count = std::min(count, static_cast<std::size_t>(_size - _at));
+        if (_disk)
+            count = ReadDisk({static_cast<std::uint8_t*>(into), count});
+        else if (count)
+            std::memcpy(into, _bytes.data() + _at, count);
+        _at += static_cast<std::int64_t>(count);
         return count;
     }
     std::int64_t Seek(std::int64_t offset, int from) {
-        const auto size = static_cast<std::int64_t>(Bytes.size());
-        const std::int64_t base = from == SEEK_SET ? 0 : from == SEEK_CUR ? std::int64_t(At) : size;
-        if (offset < -base || offset > size - base) return -1;
-        At = static_cast<std::size_t>(base + offset);
-        return base + offset;
+        const std::int64_t base = from == SEEK_SET ? 0 : from == SEEK_CUR ? _at : _size;
+        if (offset < -base || offset > _size - base) return -1;
+        return _at = base + offset;
     }
+
+  private:
+    // No exception may pass through the decoders: what cannot be read ends the sound.
+    std::size_t ReadDisk(std::span<std::uint8_t> into) const try {
+        return _disk.ReadAt(_at, into);
+    } catch (const IoException& error) {
+        Log::Warning(std::string("sound: ") + error.what());
+        return 0;
+    }
+
+    std::span<const std::uint8_t> _bytes;
+    FileHandle _disk;
+    std::int64_t _size, _at = 0;
 };
 
 [[noreturn]] void Refuse(const char* kind) {
@@ -41,16 +60,16 @@ struct MemoryFile {
 
 class Mp3Stream final : public SoundStream {
   public:
-    explicit Mp3Stream(const ByteBuffer& file) : _file{file}, _decoder(mpg123_new(nullptr, nullptr)) {
+    explicit Mp3Stream(SourceFile file) : _file(std::move(file)), _decoder(mpg123_new(nullptr, nullptr)) {
         if (!_decoder) throw OutOfMemoryException("no MP3 decoder");
         mpg123_param(Decoder(), MPG123_ADD_FLAGS, MPG123_QUIET, 0);
         mpg123_replace_reader_handle(
             Decoder(),
             [](void* from, void* into, std::size_t count) -> ssize_t {
-                return static_cast<ssize_t>(static_cast<MemoryFile*>(from)->Read(into, count));
+                return static_cast<ssize_t>(static_cast<SourceFile*>(from)->Read(into, count));
             },
             [](void* from, off_t offset, int whence) -> off_t {
-                return static_cast<MemoryFile*>(from)->Seek(offset, whence);
+                return static_cast<SourceFile*>(from)->Seek(offset, whence);
             },
             nullptr);
         long rate = 0;
@@ -64,13 +83,14 @@ class Mp3Stream final : public SoundStream {
         _rate = static_cast<int>(rate);
     }
 
+    int Channels() const { return _channels; }
     void Describe(SoundData& data) {
         mpg123_scan(Decoder());
         data.Channels = _channels;
         data.Rate = _rate;
         data.Frames = std::max<std::int64_t>(0, mpg123_length(Decoder()));
     }
-    std::size_t Read(std::span<std::int16_t> samples) override {
+    std::optional<std::size_t> Read(std::span<std::int16_t> samples) override {
         std::size_t bytes = 0;
         while (mpg123_read(Decoder(), reinterpret_cast<unsigned char*>(samples.data()), samples.size_bytes(),
                            &bytes) == MPG123_NEW_FORMAT) {
@@ -85,22 +105,23 @@ class Mp3Stream final : public SoundStream {
     };
     mpg123_handle* Decoder() const { return _decoder.get(); }
 
-    MemoryFile _file;
+    SourceFile _file;
     std::unique_ptr<mpg123_handle, Closer> _decoder;
     int _channels = 0, _rate = 0;
 };
 
 class VorbisStream final : public SoundStream {
   public:
-    explicit VorbisStream(const ByteBuffer& file) : _file{file} {
+    explicit VorbisStream(SourceFile file) : _file(std::move(file)) {
         const ov_callbacks callbacks{
             [](void* into, std::size_t size, std::size_t count, void* from) {
-                return size ? static_cast<MemoryFile*>(from)->Read(into, size * count) / size : 0;
+                return size ? static_cast<SourceFile*>(from)->Read(into, size * count) / size : 0;
             },
             [](void* from, ogg_int64_t offset, int whence) {
-                return static_cast<MemoryFile*>(from)->Seek(offset, whence) < 0 ? -1 : 0;
+                return static_cast<SourceFile*>(from)->Seek(offset, whence) < 0 ? -1 : 0;
             },
-            nullptr, [](void* from) { return static_cast<long>(static_cast<MemoryFile*>(from)->At); }};
+            nullptr,
+            [](void* from) { return static_cast<long>(static_cast<SourceFile*>(from)->Position()); }};
         if (ov_open_callbacks(&_file, &_decoder, nullptr, 0, callbacks) != 0) Refuse("Ogg Vorbis");
         _channels = ov_info(&_decoder, 0)->channels;
     }
@@ -108,24 +129,25 @@ class VorbisStream final : public SoundStream {
     VorbisStream(const VorbisStream&) = delete;
     VorbisStream& operator=(const VorbisStream&) = delete;
 
+    int Channels() const { return _channels; }
     void Describe(SoundData& data) {
         data.Channels = _channels;
         data.Rate = static_cast<int>(ov_info(&_decoder, 0)->rate);
         data.Frames = std::max<std::int64_t>(0, ov_pcm_total(&_decoder, -1));
     }
-    std::size_t Read(std::span<std::int16_t> samples) override {
+    std::optional<std::size_t> Read(std::span<std::int16_t> samples) override {
         long bytes = 0;
         do {
             int part = 0;
             bytes = ov_read(&_decoder, reinterpret_cast<char*>(samples.data()),
                             static_cast<int>(samples.size_bytes()), 0, 2, 1, &part);
         } while (bytes == OV_HOLE);  // a damaged stretch
-        return bytes <= 0 ? 0 : static_cast<std::size_t>(bytes) / 2 / static_cast<std::size_t>(_channels);
+        return static_cast<std::size_t>(std::max(bytes, 0l)) / 2 / static_cast<std::size_t>(_channels);
     }
     void Seek(std::int64_t frame) override { ov_pcm_seek(&_decoder, frame); }
 
   private:
-    MemoryFile _file;
+    SourceFile _file;
     OggVorbis_File _decoder{};
     int _channels = 0;
 };
@@ -135,7 +157,7 @@ class SampleStream final : public SoundStream {
     SampleStream(std::span<const std::int16_t> samples, int channels)
         : _samples(samples), _channels(static_cast<std::size_t>(channels)) {}
 
-    std::size_t Read(std::span<std::int16_t> samples) override {
+    std::optional<std::size_t> Read(std::span<std::int16_t> samples) override {
         const std::size_t count = std::min(samples.size() / _channels * _channels, _samples.size() - _at);
         std::ranges::copy(_samples.subspan(_at, count), samples.begin());
         _at += count;
@@ -160,11 +182,41 @@ struct Samples final : SoundData {
     }
 };
 
-template <class Stream> struct EncodedFile final : SoundData {
-    explicit EncodedFile(ByteBuffer file) : File(std::move(file)) { Stream(File).Describe(*this); }
-    std::unique_ptr<SoundStream> Open() const override { return std::make_unique<Stream>(File); }
+template <class Stream> struct FileInMemory final : SoundData {
+    explicit FileInMemory(ByteBuffer file) : File(std::move(file)) {
+        Stream(SourceFile(File)).Describe(*this);
+    }
+    std::unique_ptr<SoundStream> Open() const override { return std::make_unique<Stream>(SourceFile(File)); }
     const ByteBuffer File;
 };
+
+template <class Stream> struct FileOnDisk final : SoundData {
+    explicit FileOnDisk(std::string path) : Path(std::move(path)) {
+        Stream(SourceFile(Path)).Describe(*this);
+    }
+    std::unique_ptr<SoundStream> Open() const override {
+        return std::make_unique<ReadAhead>(Path, Channels, [path = Path, channels = Channels] {
+            auto stream = std::make_unique<Stream>(SourceFile(path));
+            if (stream->Channels() != channels)
+                throw InvalidDataException("another file has taken its place");
+            return stream;
+        });
+    }
+    const std::string Path;
+};
+
+template <template <class> class Kind, class From>
+std::shared_ptr<const SoundData> DataOf(From from, SoundData::Format format) {
+    std::shared_ptr<const SoundData> data;
+    if (format == SoundData::Format::Mp3)
+        data = std::make_shared<Kind<Mp3Stream>>(std::move(from));
+    else
+        data = std::make_shared<Kind<VorbisStream>>(std::move(from));
+    // The mixer walks through every frame: a rate out of a damaged head would hold up the sound thread.
+    constexpr int highestRate = 192'000;
+    if (data->Rate > highestRate) throw InvalidDataException("no such sample rate");
+    return data;
+}
 
 std::shared_ptr<const SoundData> Decoded(const SoundData& file) {
     const auto samples = std::make_shared<Samples>();
@@ -173,7 +225,7 @@ std::shared_ptr<const SoundData> Decoded(const SoundData& file) {
     const auto stream = file.Open();
     const auto channels = static_cast<std::size_t>(file.Channels);
     std::vector<std::int16_t> piece(8192 * channels);
-    while (const std::size_t frames = stream->Read(piece))
+    while (const std::size_t frames = stream->Read(piece).value_or(0))
         samples->All.insert(samples->All.end(), piece.begin(),
                             piece.begin() + static_cast<std::ptrdiff_t>(frames * channels));
     samples->All.shrink_to_fit();
@@ -184,15 +236,12 @@ std::shared_ptr<const SoundData> Decoded(const SoundData& file) {
 }  // namespace
 
 std::shared_ptr<const SoundData> SoundData::OfFile(ByteBuffer file, Format format, bool isStreamed) {
-    std::shared_ptr<const SoundData> encoded;
-    if (format == Format::Mp3)
-        encoded = std::make_shared<EncodedFile<Mp3Stream>>(std::move(file));
-    else
-        encoded = std::make_shared<EncodedFile<VorbisStream>>(std::move(file));
-    // The mixer walks through every frame: a rate out of a damaged head would hold up the sound thread.
-    constexpr int highestRate = 192'000;
-    if (encoded->Rate > highestRate) throw InvalidDataException("no such sample rate");
+    auto encoded = DataOf<FileInMemory>(std::move(file), format);
     return isStreamed ? encoded : Decoded(*encoded);
+}
+
+std::shared_ptr<const SoundData> SoundData::OnDisk(const std::string& path, Format format) {
+    return DataOf<FileOnDisk>(path, format);
 }
 
 std::shared_ptr<const SoundData> SoundData::Silence(std::int64_t frames, int channels, int rate) {

@@ -4,7 +4,9 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
+#include <string>
 #include <vector>
 
 #include "base/Bytes.h"
@@ -15,8 +17,9 @@ namespace Velmora::Platform {
 class SoundStream {
   public:
     virtual ~SoundStream() = default;
-    // Fills in whole frames, the samples of all channels side by side, and says how many; 0 at the end.
-    virtual std::size_t Read(std::span<std::int16_t> samples) = 0;
+    // Fills in whole frames, the samples of all channels side by side, and says how many; 0 at the end, none
+    // while the next ones are still on their way from the disk.
+    virtual std::optional<std::size_t> Read(std::span<std::int16_t> samples) = 0;
     virtual void Seek(std::int64_t frame) = 0;
 };
 
@@ -24,8 +27,10 @@ class SoundData {
   public:
     enum class Format { Mp3, OggVorbis };
 
-    // Throws an InvalidDataException for a file of another kind.
+    // Each throws an InvalidDataException for a file of another kind. Decoded as a whole, or while it plays.
     static std::shared_ptr<const SoundData> OfFile(ByteBuffer file, Format format, bool isStreamed);
+    // Keeps nothing of the file in memory but what is about to be heard.
+    static std::shared_ptr<const SoundData> OnDisk(const std::string& path, Format format);
     static std::shared_ptr<const SoundData> Silence(std::int64_t frames, int channels, int rate);
 
     virtual ~SoundData() = default;
