@@ -14,16 +14,23 @@ using namespace Platform;
 using World::GameData;
 
 Drive::Drive(const Ref<World::CityStreamer>& city) {
-    city->TileParsed().Add(
-        [this](const std::string& name, const World::KqfTile* tile) { _field.Prepare(name, tile); });
-    city->TileReady.Add([this](const Ref<SceneObject>& root) { _field.Activate(root->Name); });
-    city->TileRemoved.Add([this](const std::string& name) { _field.Deactivate(name); });
-    _field.SetFrame({}, Start, 0);
+    // The field belongs to the handlers, too: they may still run on workers when the drive is over.
+    city->TileParsed().Add([field = _field](const std::string& name, const World::KqfTile* tile) {
+        field->Prepare(name, tile);
+    });
+    city->TileReady.Add([field = _field](const Ref<SceneObject>& root) { field->Activate(root->Name); });
+    city->TileRemoved.Add([field = _field](const std::string& name) { field->Deactivate(name); });
+    _field->SetFrame({}, Start, 0);
     _car.Apply(MakeCarSpec());
     _model = MakeCar({}, GameData::ToEngine(World::PcLook::SunDirGame));
+    Show();
 }
 
 void Drive::Update() {
+    // It waits for the ground below it.
+    const Vec3 at = _field->ToGame({_car.Position(0), _car.Position(1), _car.Position(2)});
+    const auto [x, y] = World::KqfTile::TileOf(at.X, at.Y);
+    if (!_field->IsActive(World::KqfTile::Name("kr", x, y))) return;
     for (_time += Time::Delta(); _time >= Exact::CarPhysics::TickSeconds;
          _time -= Exact::CarPhysics::TickSeconds) {
         const Vec3 before{_car.Position(0), _car.Position(1), _car.Position(2)};
@@ -34,7 +41,8 @@ void Drive::Update() {
     }
     // At the end of the city it begins anew.
     constexpr float end = -900;
-    if (_field.ToGame({0, _car.Position(1), 0}).Y < end) _field.SetFrame({0, _car.Position(1), 0}, Start, 0);
+    if (_field->ToGame({0, _car.Position(1), 0}).Y < end)
+        _field->SetFrame({0, _car.Position(1), 0}, Start, 0);
     Show();
 }
 
@@ -55,9 +63,9 @@ void Drive::Show() {
         std::array<float, 12> m;
         _car.Pose(body, m);
         const auto axis = [&](std::size_t column) {
-            return GameData::ToEngine(_field.DirToGame({m[column], m[column + 4], m[column + 8]}));
+            return GameData::ToEngine(_field->DirToGame({m[column], m[column + 4], m[column + 8]}));
         };
-        object->SetPosition(GameData::ToEngine(_field.ToGame({m[3], m[7], m[11]})));
+        object->SetPosition(GameData::ToEngine(_field->ToGame({m[3], m[7], m[11]})));
         object->SetRotation(Quat::LookRotation(-axis(1), axis(2)));
     };
     const auto showWheels = [&] {

@@ -1,6 +1,8 @@
 // A car that drives by the exact physics along the streets of the city, whose ground and walls it feels.
 #pragma once
 
+#include <memory>
+
 #include "physics/car/CarPhysics.h"
 #include "platform/scene/SceneObject.h"
 #include "standins/files/CarImages.h"
@@ -25,9 +27,9 @@ class Drive final : public Platform::Component {
     void Steer();
     void Show();
 
-    World::FieldTriangles _field;
+    const std::shared_ptr<World::FieldTriangles> _field = std::make_shared<World::FieldTriangles>();
     const CarImages _images = MakeCarImages();
-    Exact::CarPhysics _car{_images.World, _images.Pages, _field.Grid};
+    Exact::CarPhysics _car{_images.World, _images.Pages, _field->Grid};
     CarModel _model;
     std::optional<float> _raised;  // the model's origin above the physics'
     double _time = 0;              // not yet driven

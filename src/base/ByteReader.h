@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
-#include <string_view>
+#include <string>
 
 #include "base/Bytes.h"
 
@@ -34,6 +34,11 @@ class ByteReader {
     std::int32_t I32() { return Read<std::int32_t>(); }
     std::int64_t I64() { return Read<std::int64_t>(); }
     float F32() { return Read<float>(); }
+    // Behind a length of 16 bits.
+    std::string ShortText() {
+        const auto text = Take(U16());
+        return {text.begin(), text.end()};
+    }
 
   private:
     [[noreturn]] void Fail(std::uint64_t count) const;

@@ -1,6 +1,7 @@
 // A callback that several handlers share.
 #pragma once
 
+#include <exception>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -31,17 +32,26 @@ template <class... A> class Event {
     }
 
     void operator()(A... arguments) const {
-        std::shared_ptr<const List> handlers;
-        {
-            std::scoped_lock lock(_gate);
-            handlers = _handlers;
-        }
+        const auto handlers = Now();
         for (const auto& [number, handler] : *handlers) handler(arguments...);
+    }
+    // The same, but all of them hear of it: what one throws goes to failed(error).
+    template <class F> void Tell(F failed, A... arguments) const {
+        const auto handlers = Now();
+        for (const auto& [number, handler] : *handlers) try {
+                handler(arguments...);
+            } catch (const std::exception& error) {
+                failed(error);
+            }
     }
 
   private:
     using List = std::vector<std::pair<int, Handler>>;
 
+    std::shared_ptr<const List> Now() const {
+        const std::scoped_lock lock(_gate);
+        return _handlers;
+    }
     template <class F> void Change(F change) {
         std::shared_ptr<const List> old;  // goes after the lock: what its handlers hold may call back
         std::scoped_lock lock(_gate);

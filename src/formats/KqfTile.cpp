@@ -11,11 +11,6 @@
 
 namespace Velmora::World {
 
-static std::string Str(ByteReader& in) {
-    const auto text = in.Take(in.U16());
-    return {text.begin(), text.end()};
-}
-
 static std::size_t Count(ByteReader& in, std::size_t bytesEach) {
     const std::int32_t count = in.I32();
     if (count < 0) throw InvalidDataException(fmt::format("count {} at {}", count, in.Position() - 4));
@@ -31,8 +26,8 @@ std::optional<KqfTile> KqfTile::Load(std::span<const std::uint8_t> data) {
     KqfTile tile;
     for (std::int32_t groups = in.I32(); groups > 0; --groups) {
         Group group;
-        group.Texture = Str(in);
-        group.Light = Str(in);
+        group.Texture = in.ShortText();
+        group.Light = in.ShortText();
         group.Alpha = in.U8() != 0;
         const std::size_t vertices = Count(in, 28);
         group.Positions.resize(vertices);

@@ -49,15 +49,10 @@ BufferPool& Pool() {
     return pool;
 }
 
-std::string Str(ByteReader& in) {
-    const auto text = in.Take(in.U16());
-    return {text.begin(), text.end()};
-}
-
 ZvtTile::Group ReadGroup(ByteReader& in, bool hasIndexSize, int number, const std::string& path) {
     ZvtTile::Group group;
-    group.Texture = Str(in);
-    group.Light = Str(in);
+    group.Texture = in.ShortText();
+    group.Light = in.ShortText();
     group.Alpha = in.U8() != 0;
     group.Vertices = in.I32();
     group.Indices = in.I32();

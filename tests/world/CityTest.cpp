@@ -1,6 +1,7 @@
 // A made-up city of a few tiles, streamed round a place that moves.
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <thread>
 
 #include "base/Files.h"
@@ -71,10 +72,12 @@ class CityTest : public testing::Test {
             const std::scoped_lock lock(_gate);
             _log.emplace_back(line);
         });
+        const std::string_view folders = "kr city_kr\nth x y\n";  // read by the first test with props
+        Write("xref/maps.txt", {folders.begin(), folders.end()});
         _city = SceneObject::Create("city")->Add<CityStreamer>();
     }
     ~CityTest() override {
-        Destroy(_city->Object());
+        if (_city) Destroy(_city->Object());
         Frame::Run(0.1);
         Log::SetSink({});
     }
@@ -83,6 +86,10 @@ class CityTest : public testing::Test {
         Files::Replace(_folder / path, bytes);
     }
     Ref<SceneObject> Tile(const std::string& name) { return _city->Object()->Child(name); }
+    bool HasLogged(std::string_view start) {
+        const std::scoped_lock lock(_gate);
+        return std::ranges::any_of(_log, [start](const auto& line) { return line.starts_with(start); });
+    }
     void RunUntilLoaded() {
         for (int i = 0; i < 5000 && _city->Loading(); ++i) {
             Frame::Run(0.02);
@@ -220,36 +227,79 @@ TEST_F(CityTest, PlantsTreesAndMarksRoadEnds) {
     Destroy(camera->Object());
 }
 
-// Whatever a tile's files hold, it is finished, and so are those behind it.
+// Whatever a tile's files hold and handlers do, it is finished, with its ground, and so are those behind it.
 TEST_F(CityTest, FinishesTilesWithDamagedFiles) {
-    for (const char* tile : {"kr_1000_1000", "kr_1001_1000"})
-        Write(std::string("field/kr/") + tile + ".kqf", Kqf(1000, 1000, {{"road", ""}}));
-    for (const char* kind : {".roadends", ".props", ".trees"})
-        Write(std::string("field/kr/kr_1000_1000") + kind, StreamWriter()(3).Bytes);
+    for (const char* tile : {"th_1000_1000", "th_1001_1000"})
+        Write(std::string("field/th/") + tile + ".kqf", Kqf(1000, 1000, {{"road", ""}}));
+    for (const char* kind : {".roadends", ".props", ".trees", ".walls"})
+        Write(std::string("field/th/th_1000_1000") + kind, StreamWriter()(3).Bytes);
+    Write("field/th/th_1000_1000.col", {'Z', 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0});
+    Write("field/th/th_1001_1000.props", StreamWriter()(1u).ShortText("lamp").Zeros(60).Bytes);
+    Write("xref/q9x_xref.0m", StreamWriter()(1u, 2u).Bytes);
+    const auto fail = [](const auto&...) { throw InvalidDataException("a handler that fails"); };
+    FieldTriangles field;
+    _city->TileParsed().Add(fail);
+    _city->TileParsed().Add([&](const std::string& name, const KqfTile* tile) { field.Prepare(name, tile); });
     int ready = 0;
-    _city->TileReady.Add([&ready](const Ref<SceneObject>&) {
-        ++ready;
-        throw InvalidDataException("a handler that fails");
-    });
+    _city->TileReady.Add(fail);
+    _city->TileReady.Add([&ready](const Ref<SceneObject>&) { ++ready; });
+    _city->TileRemoved.Add(fail);
+    _city->Area = "th";
     _city->LoadAround(GameData::ToEngine(10, 10, 0), false);
     RunUntilLoaded();
     EXPECT_EQ(ready, 2);
-    EXPECT_TRUE(std::ranges::any_of(_log, [](const std::string& line) {
-        return line.starts_with("city: tile (1000, 1000) road ends: ");
-    }));
+    EXPECT_EQ(field.TriangleCount(), 4);
+    for (const char* line :
+         {"city: tile (1000, 1000) road ends: ", "city: field/th/th_1000_1000.col: no collision file",
+          "city: tile th_1000_1000 prop collision: ", "xref/q9x_xref.0m: "})
+        EXPECT_TRUE(HasLogged(line)) << line;
+    _city->SwitchArea("kr", {});
+    EXPECT_EQ(_city->Object()->ChildCount(), 0u);
 }
 
-// A handler may take the player elsewhere while the tile that it hears of is still being finished.
-TEST_F(CityTest, SwitchesAreaFromItsEvent) {
-    Write("field/kr/kr_1000_1000.kqf", Kqf(1000, 1000, {{"road", ""}}));
-    Write("field/th/th_1000_1000.kqf", Kqf(1000, 1000, {{"road", ""}}));
-    _city->TileReady.Add([this](const Ref<SceneObject>& root) {
-        if (root->Name.starts_with("kr")) _city->SwitchArea("th", GameData::ToEngine(10, 10, 0));
+// A handler may take the player elsewhere while the tile that it hears of is still being finished, or goes.
+TEST_F(CityTest, SwitchesAreaFromItsEvents) {
+    for (const char* area : {"kr", "th", "jp"})
+        for (const int x : {1000, 1001, 1002})
+            Write(std::string("field/") + area + "/" + KqfTile::Name(area, x, 1000) + ".kqf",
+                  Kqf(x, 1000, {{"road", ""}}));
+    const auto place = GameData::ToEngine(520, 10, 0);
+    _city->TileReady.Add([&](const Ref<SceneObject>& root) {
+        if (root->Name.starts_with("kr")) _city->SwitchArea("th", place);
+    });
+    std::vector<std::string> removed;
+    _city->TileRemoved.Add([&](const std::string& name) {
+        removed.push_back(name);
+        if (name.starts_with("th")) _city->SwitchArea("jp", place);
+    });
+    _city->LoadAround(place, false);
+    RunUntilLoaded();
+    EXPECT_TRUE(Tile("th_1000_1000"));
+    _city->LoadAround(GameData::ToEngine(2000, 10, 0), false);
+    RunUntilLoaded();
+    _city->SwitchArea("kr", GameData::ToEngine(1e5, 0, 0));
+    EXPECT_EQ(removed.size(), 7u);  // one of the first area, and three of each other
+    EXPECT_EQ(_city->Object()->ChildCount(), 0u);
+}
+
+// The end of a city that still loads waits for handlers that run, and none is called later.
+TEST_F(CityTest, EndsWhileItLoads) {
+    for (const int x : {999, 1000, 1001})
+        Write("field/kr/" + KqfTile::Name("kr", x, 1000) + ".kqf", Kqf(x, 1000, {{"road", ""}}));
+    std::atomic<int> running = 0, late = 0;
+    std::atomic<bool> isOver = false;
+    _city->TileParsed().Add([&](const std::string&, const KqfTile*) {
+        ++running;
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        late += isOver;
     });
     _city->LoadAround(GameData::ToEngine(10, 10, 0), false);
-    RunUntilLoaded();
-    EXPECT_FALSE(Tile("kr_1000_1000"));
-    EXPECT_TRUE(Tile("th_1000_1000"));
+    while (running == 0) std::this_thread::yield();
+    Destroy(_city->Object());
+    Frame::Run(0.02);
+    isOver = true;
+    std::this_thread::sleep_for(std::chrono::milliseconds(40));
+    EXPECT_EQ(late, 0);
 }
 
 // A post with a lamp that breaks off, twice as large as in its library and turned to the left.
@@ -268,8 +318,6 @@ TEST_F(CityTest, MergesPropsAndKeepsWhatBreaksOff) {
     StreamWriter library;
     library(1u).Append(SceneNode{.Name = "Post", .Class = "ReXRefObj", .Body = body}.Written());
     Write("city_kr/q9x_xref.0m", library.Bytes);
-    const std::string_view folders = "kr city_kr\nth x y\n";
-    Write("xref/maps.txt", {folders.begin(), folders.end()});
     Write("field/kr/kr_1000_1000.kqf", Kqf(1000, 1000, {{"road", ""}}));
     StreamWriter props;
     props(2u);
@@ -327,8 +375,15 @@ TEST_F(CityTest, WallsFollowThePlayersLevel) {
     EXPECT_EQ(standing(), 6u);
     FieldTriangles::SetPlayerLevel(99);
     EXPECT_EQ(standing(), 2u);
-    Write("field/kr/kr_1000_1002.col", {'C', 0, 0, '1', 0, 0, 0, 0, 9, 0, 0, 0});
-    EXPECT_ANY_THROW(field.Prepare("kr_1000_1002", nullptr));
+
+    // A wall without end, and one far away, cost themselves alone.
+    StreamWriter wild;
+    wild(4);
+    for (const float x : {0.0f, NAN, 1e7f, 1e30f}) wild(x, 0.0f, x, 10.0f, std::uint16_t{0xFFFF});
+    Write("field/kr/kr_1000_1000.walls", wild.Bytes);
+    FieldTriangles another;
+    another.Prepare("kr_1000_1000", nullptr);
+    EXPECT_EQ(another.TriangleCount(), 2);
 }
 
 }  // namespace

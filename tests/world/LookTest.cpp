@@ -132,8 +132,52 @@ TEST_F(LookTest, FollowsTheTimeOfDay) {
     EXPECT_FALSE(EnvPreset::Bloom->Active);
     EXPECT_EQ(EnvPreset::Region("jp").Preset, "x");
     EXPECT_FALSE(EnvPreset::Region("jp").Fog);
-    Write("etc/env/bad.xml", "<FogColor>1 2 x 4</FogColor>");
-    EXPECT_THROW(EnvPreset::Load("bad"), InvalidDataException);
+    Write("etc/env/bad.xml", "<FogColor>1 2 x 4</FogColor><FogRange>1 2</FogRange>");
+    EXPECT_FALSE(EnvPreset::Load("bad").Fog);
+    EXPECT_EQ(EnvPreset::Load("bad").FogRange, std::pair(1.0f, 2.0f));
+    Destroy(camera->Object());
+    Frame::Run(0.1);
+}
+
+// Level and time of day change in any order, also from one scene to the next.
+TEST_F(LookTest, SkyFogAndViewBelongTogether) {
+    using namespace Testing;
+    Write("etc/env/storm.xml", "<FogRange>100 800</FogRange><WeatherColor>255 51 51 51</WeatherColor>");
+    const StreamWriter dome = Triangles({{-500, 0, 0}, {500, 0, 0}, {0, 1000, 100}}, {{}, {}, {}}, {0, 1, 2});
+    Write("skydome/day/skydome.0m",
+          SceneNode{.Name = "dome", .Class = "ReTriList", .Body = dome}.Written().Bytes);
+    const auto build = [] {
+        PcLook::Apply();
+        const auto camera = SceneObject::Create("camera")->Add<Camera>();
+        Camera::SetMain(camera);
+        PcLook::Camera(camera);
+        return camera;
+    };
+    const auto expect = [](const Ref<Camera>& camera, float fogStart, float fogEnd, float far,
+                           bool hasBloom) {
+        Frame::Run(0.1);
+        EXPECT_EQ(SceneLook::FogStart, fogStart);
+        EXPECT_EQ(SceneLook::FogEnd, fogEnd);
+        EXPECT_EQ(camera->Far, far);
+        EXPECT_NEAR(SceneObject::Find("Sky")->LocalScale().X, 0.8f * far / 500, 1e-3f);
+        EXPECT_EQ(EnvPreset::Bloom->IsEnabled(), hasBloom);
+    };
+    const auto first = build();
+    GraphicsQuality::Set(3, false);
+    EnvPreset::Apply("storm", "kr");
+    expect(first, 100, 800, 850, true);
+    GraphicsQuality::SetAutoTrim(5);
+    expect(first, 100, 800, 850, false);
+    GraphicsQuality::SetAutoTrim(0);
+    GraphicsQuality::Set(0, false);
+    expect(first, 50, 400, 450, false);
+    Destroy(first->Object());
+    Frame::Run(0.1);
+    const auto second = build();
+    expect(second, 250, 300, 350, false);
+    EXPECT_EQ(Quality::ShadowCascades, 1);
+    Destroy(second->Object());
+    Frame::Run(0.1);
 }
 
 // A line of two vertices, each with its own bone, of which the second one moves up a metre in a second.

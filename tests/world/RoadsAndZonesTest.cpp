@@ -46,12 +46,18 @@ struct RoadWriter : StreamWriter {
     }
     void Way(std::uint32_t key, int id, std::vector<std::uint32_t> lanes) {
         (*this)(0u);
+        BeginWay(key, id, lanes);
+        (*this)(std::uint8_t{0});
+        EndWay();
+    }
+    void BeginWay(std::uint32_t key, int id, std::vector<std::uint32_t> lanes) {
         New("TeDriveWay", key);
         Spline({{0, 0, 0}, {1, 0, 0}});
         (*this)(id, static_cast<std::uint32_t>(lanes.size()));
         for (const auto lane : lanes) Back(lane);
-        (*this)(std::uint8_t{0}, std::uint8_t{0}, 0u, 60.0f, 0u, 0u, std::uint8_t{1}, std::uint8_t{0},
-                std::uint8_t{0});
+    }
+    void EndWay() {
+        (*this)(std::uint8_t{0}, 0u, 60.0f, 0u, 0u, std::uint8_t{1}, std::uint8_t{0}, std::uint8_t{0});
         (*this)(std::uint16_t{2}, std::uint16_t{5}, std::uint16_t{6}, std::uint16_t{1}, std::uint16_t{5});
     }
 };
@@ -99,6 +105,24 @@ TEST(RoadNetwork, JoinsLanesToWaysAndRoads) {
     EXPECT_EQ(way.Road, 0);
     EXPECT_EQ(network.LanesNear({50, 50, 0}, 0), std::vector<const RoadNetwork::Lane*>{&first});
     EXPECT_EQ(network.LanesNear({50, 50, 0}, 150).size(), 2u);
+    EXPECT_EQ(network.LanesNear({50, 50, 0}, 1e12f).size(), 2u);
+}
+
+// Each names the next one before it ends, through a whole town.
+TEST(RoadNetwork, ReadsWaysWithinWays) {
+    constexpr int count = 20'000;
+    RoadWriter w;
+    w(1u, 0u);
+    for (int i = 0; i < count; ++i) {
+        w.BeginWay(100 + static_cast<std::uint32_t>(i), i, {});
+        w(std::uint8_t{i + 1 < count});
+    }
+    for (int i = 0; i < count; ++i) w.EndWay();
+    w.Zeros(5 * 4);
+    const RoadNetwork network(w.Bytes);
+    ASSERT_EQ(network.Ways.size(), std::size_t{count});
+    EXPECT_EQ(network.Ways[0].Id, count - 1);
+    EXPECT_EQ(network.Ways[0].SpeedLimit, 60);
 }
 
 TEST(RoadNetwork, RefusesDamagedFiles) {

@@ -1,17 +1,21 @@
 #include "world/city/FieldTriangles.h"
 
+#include <cmath>
 #include <memory>
 #include <mutex>
 
 #include "base/ByteReader.h"
 #include "base/Errors.h"
 #include "base/Forever.h"
+#include "base/Log.h"
+#include "base/Scan.h"
 #include "data/GameData.h"
 #include "world/city/Props.h"
 
 namespace Velmora::World {
 
 using Platform::Vec3;
+using namespace std::string_literals;
 
 namespace {
 
@@ -20,6 +24,9 @@ struct Wall {
     int Level;
 };
 constexpr int plainWall = 0xFFFF;
+
+// In place of a vertex that a file does not have: its triangles have no surface.
+constexpr Vec3 nowhere{NAN, NAN, NAN};
 
 // The walls with a level of every tile that has been prepared.
 struct LevelWallList {
@@ -53,15 +60,34 @@ std::vector<Wall> ReadWalls(std::span<const std::uint8_t> bytes) {
 void AddSurfaces(TriangleList& list, const KqfTile& tile) {
     for (const KqfTile::Group& group : tile.Groups) {
         if (group.Alpha || group.Texture.ends_with('@')) continue;
-        const auto corner = [&group](std::size_t i) -> const Vec3& {
+        const auto corner = [&group](std::size_t i) {
             const auto index = static_cast<std::size_t>(group.Indices[i]);
-            if (index >= group.Positions.size())
-                throw InvalidDataException("a tile's triangle has no such vertex");
-            return group.Positions[index];
+            return index < group.Positions.size() ? group.Positions[index] : nowhere;
         };
         for (std::size_t i = 0; i + 2 < group.Indices.size(); i += 3)
             list.Add(corner(i), corner(i + 1), corner(i + 2));
     }
+}
+
+// What lies on the tile or not far from it, and is not much larger.
+TriangleList OnlyNear(const TriangleList& all, const std::string& tile) {
+    const auto at = Scan(tile, "_#_#");
+    if (!at) return {};
+    constexpr float largest = 1.5f * KqfTile::Size, farthest = 3 * KqfTile::Size;
+    const Vec3 corner{static_cast<float>(at->Int(0) - 1000) * KqfTile::Size,
+                      static_cast<float>(at->Int(1) - 1000) * KqfTile::Size, 0};
+    const auto isWithin = [](const Vec3& way, float limit) {
+        return std::abs(way.X) <= limit && std::abs(way.Y) <= limit && std::isfinite(way.Z);
+    };
+    TriangleList near;
+    for (std::size_t i = 0; i < all.Ground.size(); ++i) {
+        const Vec3 *t = &all.Corners[3 * i], a = t[0], b = t[1], c = t[2];
+        if (!isWithin(a - corner, farthest) || !isWithin(b - a, largest) || !isWithin(c - a, largest))
+            continue;
+        near.Corners.insert(near.Corners.end(), {a, b, c});
+        near.Ground.push_back(all.Ground[i]);
+    }
+    return near;
 }
 
 std::vector<float> Flat(const std::vector<Vec3>& corners) {
@@ -79,7 +105,7 @@ Vec3 Vector(const Exact::FieldPoint& p) { return {p.X, p.Y, p.Z}; }
 void TriangleList::Add(const Vec3& a, const Vec3& b, const Vec3& c) {
     constexpr float noSurface = 1e-10f, steepest = 0.5f;
     const Vec3 normal = Cross(b - a, c - a);
-    if (Dot(normal, normal) < noSurface) return;
+    if (!(Dot(normal, normal) >= noSurface)) return;  // nor has one whose corners are no numbers
     const float length = Length(normal);
     Corners.insert(Corners.end(), {a, b, c});
     Ground.push_back(length > 0.00001f && normal.Z / length > steepest);
@@ -93,7 +119,7 @@ std::optional<TriangleList> FieldTriangles::ReadCol(std::span<const std::uint8_t
     const auto vertices = in.Take(std::uint64_t{static_cast<std::uint32_t>(count)} * sizeof(Vec3));
     const auto corner = [&] {
         const std::int32_t index = in.I32();
-        if (index < 0 || index >= count) throw InvalidDataException("a triangle has no such vertex");
+        if (index < 0 || index >= count) return nowhere;
         return LoadLittle<Vec3>(&vertices[static_cast<std::size_t>(index) * sizeof(Vec3)]);
     };
     TriangleList list;
@@ -111,32 +137,57 @@ std::string FieldTriangles::Area(const std::string& tile) {
 
 // ---- Tiles
 
+// A file that cannot be read costs the tile that file alone.
 void FieldTriangles::Prepare(const std::string& name, const KqfTile* tile) {
     if (Grid.Has(name)) return;
     const std::string path = "field/" + Area(name) + "/" + name;
-    std::optional<TriangleList> list;
-    if (GameData::Exists(path + ".col")) list = ReadCol(GameData::Bytes(path + ".col"));
-    if (!list) {
-        list.emplace();
-        if (tile) AddSurfaces(*list, *tile);
-    }
-    if (GameData::Exists(path + ".walls")) {
-        const auto withLevel = std::make_shared<std::vector<Wall>>();
-        for (const Wall& wall : ReadWalls(GameData::Bytes(path + ".walls"))) {
-            if (wall.Level != plainWall) {
-                withLevel->push_back(wall);
-                continue;
-            }
-            AddWall(*list, wall);
-            ++Walls;
+    TriangleList list;
+    const auto add = [&](const std::string& what, auto read) {
+        const std::size_t before = list.Ground.size();
+        try {
+            read();
+        } catch (const std::exception& error) {
+            Log::Warning("city: " + what + ": " + error.what());
+            list.Corners.resize(3 * before);
+            list.Ground.resize(before);
         }
-        if (!withLevel->empty()) {
+    };
+    std::optional<TriangleList> stored;
+    if (GameData::Exists(path + ".col"))
+        add(path + ".col", [&] {
+            stored = ReadCol(GameData::Bytes(path + ".col"));
+            if (!stored) throw InvalidDataException("no collision file");
+        });
+    if (stored)
+        list = std::move(*stored);
+    else if (tile)
+        AddSurfaces(list, *tile);
+    if (GameData::Exists(path + ".walls"))
+        add(path + ".walls", [&] {
+            const auto withLevel = std::make_shared<std::vector<Wall>>();
+            for (const Wall& wall : ReadWalls(GameData::Bytes(path + ".walls"))) {
+                if (wall.Level != plainWall) {
+                    withLevel->push_back(wall);
+                    continue;
+                }
+                AddWall(list, wall);
+                ++Walls;
+            }
+            if (withLevel->empty()) return;
             const std::scoped_lock lock(AllLevelWalls().Gate);
             AllLevelWalls().ByTile[name] = withLevel;
-        }
-    }
-    Props::Triangles(Area(name), name, *list);
-    Grid.Add(name, Flat(list->Corners), std::move(list->Ground));
+        });
+    add("tile " + name + " prop collision", [&] { Props::Triangles(Area(name), name, list); });
+    AddToGrid(name, std::move(list));
+}
+
+// One triangle far away, or without end, must not take the others from the tile.
+void FieldTriangles::AddToGrid(const std::string& name, TriangleList list) try {
+    Grid.Add(name, Flat(list.Corners), list.Ground);
+} catch (const InvalidDataException& error) {
+    Log::Warning("city: "s + error.what());
+    list = OnlyNear(list, name);
+    Grid.Add(name, Flat(list.Corners), std::move(list.Ground));
 }
 
 // The grid's tile with the walls that stand for the player's level.
@@ -155,7 +206,7 @@ std::optional<std::string> FieldTriangles::LevelWalls(const std::string& name) {
     for (const Wall& wall : *walls)
         if (wall.Level > level) AddWall(list, wall);
     if (list.Ground.empty()) return {};
-    Grid.Add(entry, Flat(list.Corners), std::move(list.Ground));
+    AddToGrid(entry, std::move(list));
     return entry;
 }
 

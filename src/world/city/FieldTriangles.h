@@ -37,17 +37,19 @@ class FieldTriangles {
 
     // ---- Tiles
 
-    // On any thread, for a tile whose files have been read. Does nothing the second time; throws for a
-    // damaged file.
+    // On any thread, for a tile whose files have been read. Does nothing the second time.
     void Prepare(const std::string& name, const KqfTile* tile);
     void Activate(const std::string& name);
     void Deactivate(const std::string& name);
+    bool IsActive(const std::string& name) const { return _active.contains(name); }
 
     // Walls of a higher level than this stand.
     static int PlayerLevel() { return _playerLevel; }
     static void SetPlayerLevel(int level);
     static Event<>& LevelChanged();
     void OnLevel();
+    // The grid's tile with the walls that stand for the player's level, or none.
+    std::optional<std::string> LevelWalls(const std::string& name);
 
     // ---- Where the physics' origin lies
 
@@ -63,7 +65,7 @@ class FieldTriangles {
     static inline std::atomic<int> Walls = 0;  // plain ones read so far
 
   private:
-    std::optional<std::string> LevelWalls(const std::string& name);
+    void AddToGrid(const std::string& name, TriangleList list);
     void ShowWalls(const std::string& tile);
 
     static inline std::atomic<int> _playerLevel = 99;

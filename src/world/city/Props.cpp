@@ -9,6 +9,7 @@
 #include "data/GameData.h"
 #include "formats/Kqt.h"
 #include "formats/Mats.h"
+#include "formats/ReadOrNothing.h"
 #include "platform/drawing/MeshRenderer.h"
 #include "world/city/Breakables.h"
 #include "world/city/FieldTriangles.h"
@@ -31,7 +32,8 @@ class Libraries {
     const EffectScene::Library& In(const std::string& folder) {
         const std::scoped_lock lock(_gate);
         if (const auto known = _libraries.find(folder); known != _libraries.end()) return known->second;
-        return _libraries[folder] = EffectScene::LoadLibrary(folder + "/q9x_xref.0m");
+        const std::string path = folder + "/q9x_xref.0m";
+        return _libraries[folder] = ReadOrNothing(path, [&] { return EffectScene::LoadLibrary(path); });
     }
 
   private:
@@ -65,8 +67,7 @@ template <class F> bool ForEachProp(const std::string& area, const std::string& 
     const ByteBuffer file = GameData::Bytes(path);
     ByteReader in(file);
     for (std::uint32_t count = in.U32(); count > 0; --count) {
-        const auto text = in.Take(in.U16());
-        const std::string name(text.begin(), text.end());
+        const std::string name = in.ShortText();
         const auto placement = in.Read<Props::Placement>();
         if (const auto node = library.find(name); node != library.end()) use(name, node->second, placement);
     }

@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <map>
 #include <mutex>
 
 #include "base/Forever.h"
@@ -12,12 +11,8 @@
 
 namespace Velmora::World {
 
-namespace {
-
-using ByTile = std::map<std::string, std::shared_ptr<SignList::Signs>>;
-
 // Lines of tile, texture and light map, with tabs between them.
-ByTile Read(const std::string& area) {
+SignList::ByTile SignList::Read(const std::string& area) {
     ByTile signs;
     const std::string path = "field/" + area + "/signs.txt";
     try {
@@ -29,7 +24,7 @@ ByTile Read(const std::string& area) {
                 const auto fields = Split(line, '\t');
                 if (fields.size() < 3) continue;
                 auto& tile = signs[std::string(fields[0])];
-                if (!tile) tile = std::make_shared<SignList::Signs>();
+                if (!tile) tile = std::make_shared<Signs>();
                 tile->emplace(fields[1], fields[2]);
             }
         }
@@ -40,9 +35,7 @@ ByTile Read(const std::string& area) {
     return signs;
 }
 
-}  // namespace
-
-std::shared_ptr<const SignList::Signs> SignList::Of(const std::string& area, const std::string& tile) {
+SignList SignList::Of(const std::string& area, const std::string& tile) {
     struct Areas {
         std::mutex Gate;
         std::map<std::string, ByTile> ByName;
@@ -51,8 +44,9 @@ std::shared_ptr<const SignList::Signs> SignList::Of(const std::string& area, con
     const std::scoped_lock lock(areas.Gate);
     if (!areas.ByName.contains(area)) areas.ByName[area] = Read(area);
     const ByTile& tiles = areas.ByName[area];
-    const auto found = tiles.find(tile);
-    return found == tiles.end() ? nullptr : found->second;
+    SignList list;
+    if (const auto found = tiles.find(tile); found != tiles.end()) list._signs = found->second;
+    return list;
 }
 
 }  // namespace Velmora::World

@@ -1,17 +1,19 @@
-// How the city's streamer builds a tile on the main thread, in steps that fit into frames, and takes it down.
+#include "world/city/TileBuild.h"
+
 #include <fmt/format.h>
 
 #include <algorithm>
 
 #include "base/Log.h"
+#include "base/Numbers.h"
+#include "base/WorkerPool.h"
 #include "data/GameData.h"
+#include "data/StartWords.h"
 #include "formats/Mats.h"
 #include "formats/MeshBuild.h"
 #include "platform/core/Perf.h"
 #include "platform/drawing/MeshRenderer.h"
-#include "world/city/CityStreamer.h"
 #include "world/city/RoadEnds.h"
-#include "world/city/SignList.h"
 
 namespace Velmora::World {
 
@@ -45,206 +47,278 @@ bool IsSolid(const Asset<Mesh>& mesh) {
     return mesh->VertexCount() >= 3 && (half.X < flat) + (half.Y < flat) + (half.Z < flat) < 2;
 }
 
-// What cannot be built costs the tile that alone.
-template <class F> void Try(const std::pair<int, int>& tile, const char* what, F build) try {
+// What cannot be read or built costs the tile that alone.
+template <class F> void Try(const TileBuild::Key& tile, const std::string& what, F build) try {
     build();
 } catch (const std::exception& error) {
-    Log::Warning(fmt::format("city: tile ({}, {}) {}: {}", tile.first, tile.second, what, error.what()));
+    Log::Warning("city: tile " + TileBuild::Text(tile) + what + ": " + error.what());
+}
+
+std::optional<ByteBuffer> TextureFile(const std::string& texture) {
+    const std::string path = "field/tex/" + texture + ".kqt";
+    return GameData::Exists(path) ? std::optional(GameData::Bytes(path)) : std::nullopt;
+}
+
+ArrayBatch::Plan PlanBatches(const ZvtTile& tile, const SignList& signs, const std::string& name) try {
+    return ArrayBatch::Make(tile, TextureFile, [&](std::size_t group) {
+        return signs.Has(tile.Groups[group].Texture, tile.Groups[group].Light);
+    });
+} catch (const std::exception& error) {
+    Log::Warning("city: tile " + name + " array batching: " + error.what());
+    return {};
 }
 
 }  // namespace
 
-bool CityStreamer::Step(Pending& tile, float budgetMs) {
-    const bool waits = budgetMs == noLimit;
-    const double end = Perf::T() + budgetMs;
-    if (!tile.HasFile && !TakeFile(tile, waits)) return false;
-    if (!tile.Kqf && !tile.File.Tile) {
-        FinishEmpty(tile);
-        return true;
+// ---- Who hears of it
+
+void ParsedNews::Tell(const std::string& name, const KqfTile* tile) {
+    const std::shared_lock lock(_telling);
+    Listeners.Tell(
+        [&name](const std::exception& error) {
+            Log::Warning("city: tile " + name + " parsed: " + error.what());
+        },
+        name, tile);
+}
+
+void ParsedNews::End() {
+    Listeners.Clear();
+    const std::unique_lock untilAllHaveHeard(_telling);
+}
+
+// ---- Reading
+
+std::string TileBuild::Text(const Key& at) { return fmt::format("({}, {})", at.first, at.second); }
+
+bool TileBuild::ReadsOldFiles() {
+    static const bool isOn = StartWords::Has("-nozvt");
+    return isOn;
+}
+
+static std::string PathOf(const std::string& area, const std::string& name) {
+    return "field/" + area + "/" + name;
+}
+
+TileBuild::TileBuild(std::string area, const Key& at, const ObjectRef& city, TileMaterials& materials,
+                     const std::shared_ptr<ParsedNews>& news)
+    : At(at),
+      _area(std::move(area)),
+      _name(KqfTile::Name(_area, at.first, at.second)),
+      _city(city),
+      _materials(materials),
+      _isZvt(!ReadsOldFiles() && GameData::Exists(PathOf(_area, _name) + ".zvt") &&
+             GameData::Exists(PathOf(_area, _name) + ".col")) {
+    WorkerPool& workers = WorkerPool::Shared();
+    _readingExtras = workers.Run([area = _area, name = _name, at] {
+        Extras extras;
+        Try(at, " trees", [&] { extras.Plants = Trees::Prepare(area, name); });
+        Try(at, " props", [&] { extras.Furniture = Props::Prepare(area, name); });
+        return extras;
+    });
+    _reading = workers.Run([area = _area, at, isZvt = _isZvt, isBatched = ArrayBatch::Enabled(), news] {
+        return Read(area, at, isZvt, isBatched, *news);
+    });
+}
+
+// Whoever has the ground or the walls from other files hears of the tile, too, when its surfaces cannot be
+// read.
+TileBuild::Surfaces TileBuild::Read(const std::string& area, const Key& at, bool isZvt, bool isBatched,
+                                    ParsedNews& news) {
+    const std::string name = KqfTile::Name(area, at.first, at.second), path = PathOf(area, name);
+    Surfaces read;
+    read.Signs = SignList::Of(area, name);
+    const bool hasFile = isZvt || GameData::Exists(path + ".kqf");
+    if (hasFile)
+        Try(at, "", [&] {
+            if (isZvt) {
+                DataStream stream = GameData::Open(path + ".zvt");
+                read.Zvt = ZvtTile::Read(stream, GameData::Path(path + ".zvt"));
+            } else {
+                read.Kqf = KqfTile::Load(GameData::Bytes(path + ".kqf"));
+            }
+        });
+    read.IsTold = read.Kqf || read.Zvt || GameData::Exists(path + ".walls") ||
+                  (hasFile && GameData::Exists(path + ".col"));
+    if (read.IsTold) news.Tell(name, read.Kqf ? &*read.Kqf : nullptr);
+    if (read.Zvt && isBatched) read.Plan = PlanBatches(*read.Zvt, read.Signs, name);
+    return read;
+}
+
+bool TileBuild::TakeSurfaces(bool waits) {
+    if (!_reading.valid()) return true;
+    if (!HasEnded(_reading, waits)) return false;
+    Try(At, "", [&] { _from = _reading.get(); });
+    return true;
+}
+
+// ---- Building
+
+TileBuild::Progress TileBuild::Step(double budgetMs) {
+    const double start = Perf::T();
+    const Progress progress = Build(start + budgetMs);
+    const double took = Perf::T() - start;
+    _ms.Main += took;
+    _ms.Worst = std::max(_ms.Worst, took);
+    return progress;
+}
+
+TileBuild::Progress TileBuild::Build(double end) {
+    if (!TakeSurfaces(end == NoLimit)) return Progress::Unfinished;
+    if (!_from.Kqf && !_from.Zvt) {
+        FinishEmpty();
+        return Progress::Finished;
     }
-    if (!tile.Root) tile.Root = SceneObject::Create(tile.Name, Object());
+    if (!Tile) Tile = std::make_unique<CityTile>(_name, _city, _materials);
     {
-        const Stopwatch groups(tile.GroupsMs);
-        if (!BuildSurfaces(tile, end)) return false;
+        const Stopwatch groups(_ms.Groups);
+        if (!BuildSurfaces(end)) return Progress::Unfinished;
     }
-    if (tile.File.Tile) tile.File.Tile->Release();
-
-    // Each of the stages has a frame of its own.
-    const auto next = [&](Pending::Stage stage) {
-        tile.Now = stage;
-        _didStage = !waits;
-        return !waits;
-    };
-    if (tile.Now == Pending::Collide) {
-        const Stopwatch colliders(tile.CollidersMs);
-        for (; tile.NextCollider < tile.Colliders.size(); ++tile.NextCollider) {
-            if (Perf::T() >= end) return false;
-            const auto& [mesh, object] = tile.Colliders[tile.NextCollider];
-            object->Add<MeshCollider>(mesh);
-        }
-        if (next(Pending::Render)) return false;
+    if (_from.Zvt) _from.Zvt->Release();
+    constexpr bool (TileBuild::*stages[])(double) = {&TileBuild::Collide, &TileBuild::Render,
+                                                     &TileBuild::Plant, &TileBuild::Furnish};
+    while (_stage < std::size(stages)) {
+        if (!(this->*stages[_stage])(end)) return Progress::Unfinished;
+        ++_stage;
+        if (end != NoLimit) return Progress::EndOfStage;
     }
-    if (tile.Now == Pending::Render) {
-        const Stopwatch renderers(tile.RenderersMs);
-        for (const auto& shown : tile.Root->GetAll<MeshRenderer>()) shown->CastsShadow = false;
-        if (next(Pending::Plant)) return false;
-    }
-    if (tile.Now == Pending::Plant) {
-        if (!HasEnded(tile.ExtraWork, waits)) return false;
-        TakeExtras(tile);
-        if (next(Pending::Furnish)) return false;
-    }
-    if (tile.Now == Pending::Furnish) {
-        {
-            const Stopwatch roadEnds(tile.RoadEndsMs);
-            Try(tile.At, "road ends", [&] { RoadEnds::AddTo(tile.Root, Area, tile.Name); });
-        }
-        const Stopwatch props(tile.PropsMs);
-        Try(tile.At, "props", [&] { Props::Apply(tile.Root, tile.Furniture); });
-        if (next(Pending::Done)) return false;
-    }
-    Hold(tile);
-    Log::Info(fmt::format("city: tile ({}, {}) {} colliders", tile.At.first, tile.At.second,
-                          tile.Colliders.size()));
-    return true;
-}
-
-// Leaves the queue before anybody hears of it: a handler may fail, or switch the area.
-void CityStreamer::Hold(Pending& tile) {
-    _tiles[tile.At] = tile.Root;
-    std::erase_if(_pending, [&tile](const auto& queued) { return queued.get() == &tile; });
-    if (tile.Root) TileReady(tile.Root);
-}
-
-bool CityStreamer::TakeFile(Pending& tile, bool waits) {
-    if (tile.IsZvt ? !HasEnded(tile.Zvt, waits) : !HasEnded(tile.Parse, waits)) return false;
-    tile.HasFile = true;
-    try {
-        if (tile.IsZvt)
-            tile.File = tile.Zvt.get();
-        else
-            tile.Kqf = tile.Parse.get();
-    } catch (const std::exception& error) {
-        Log::Warning(fmt::format("city: tile ({}, {}): {}", tile.At.first, tile.At.second, error.what()));
-    }
-    return true;
+    Log::Info(fmt::format("city: tile {} {} colliders", Text(At), _colliders.size()));
+    return Progress::Finished;
 }
 
 // Nothing to see but road ends, if there are walls.
-void CityStreamer::FinishEmpty(Pending& tile) {
-    Log::Info(fmt::format("city: tile ({}, {}) none{}", tile.At.first, tile.At.second,
-                          tile.WallsOnly ? " (walls only)" : ""));
-    if (tile.WallsOnly) {
-        tile.Root = SceneObject::Create(tile.Name, Object());
-        Try(tile.At, "road ends", [&] { RoadEnds::AddTo(tile.Root, Area, tile.Name); });
-    }
-    Hold(tile);
+void TileBuild::FinishEmpty() {
+    Log::Info("city: tile " + Text(At) + " none" + (_from.IsTold ? " (walls only)" : ""));
+    if (!_from.IsTold) return;
+    Tile = std::make_unique<CityTile>(_name, _city, _materials);
+    Try(At, " road ends", [&] { RoadEnds::AddTo(Tile->Root, _area, _name); });
+}
+
+std::string TileBuild::Cost() const {
+    const auto ms = [](double value) { return Fixed(value, 1); };
+    return fmt::format(
+               "city: tile {} {}{} main thread {} ms, worst frame {} ms ", Text(At), _isZvt ? "zvt" : "kqf",
+               _from.Plan.MergedGroups.empty()
+                   ? ""
+                   : fmt::format(" joined {} groups into {}", _from.Plan.MergedGroups.size(), _joined),
+               ms(_ms.Main), ms(_ms.Worst)) +
+           fmt::format("(groups {} = mesh {} + objects {} + material {}, colliders {}, renderers {}, ",
+                       ms(_ms.Groups), ms(_ms.Meshes), ms(_ms.Objects), ms(_ms.Materials), ms(_ms.Colliders),
+                       ms(_ms.Renderers)) +
+           fmt::format("trees {}, road ends {}, props {})", ms(_ms.Trees), ms(_ms.RoadEnds), ms(_ms.Props));
 }
 
 // ---- Surfaces
 
-bool CityStreamer::BuildSurfaces(Pending& tile, double end) {
-    const std::size_t groups = tile.File.Tile ? tile.File.Tile->Groups.size() : tile.Kqf->Groups.size();
-    while (tile.Next < groups) {
+bool TileBuild::BuildSurfaces(double end) {
+    const std::size_t groups = _from.Zvt ? _from.Zvt->Groups.size() : _from.Kqf->Groups.size();
+    while (_group < groups) {
         if (Perf::T() >= end) return false;
-        const std::size_t group = tile.Next++;
-        if (!tile.File.Plan.MergedGroups.contains(group)) BuildGroup(tile, group);
+        const std::size_t group = _group++;
+        if (!_from.Plan.MergedGroups.contains(group)) BuildGroup(group);
     }
-    while (tile.NextMerged < tile.File.Plan.Groups.size()) {
+    while (_merged < _from.Plan.Groups.size()) {
         if (Perf::T() >= end) return false;
-        BuildMerged(tile, tile.File.Plan.Groups[tile.NextMerged++]);
+        BuildMerged(_from.Plan.Groups[_merged++]);
     }
     return true;
 }
 
-void CityStreamer::BuildGroup(Pending& tile, std::size_t group) {
-    Resources& owned = _resources[tile.Root.Id()];
+void TileBuild::BuildGroup(std::size_t group) {
     Asset<Mesh> mesh;
     TileMaterials::Look look;
     const auto take = [&](const auto& from) {
         look = {from.Texture, from.Light, from.Alpha || from.Texture.ends_with('@'),
-                IsSign(tile.Name, from.Texture, from.Light)};
+                _from.Signs.Has(from.Texture, from.Light)};
     };
     {
-        const Stopwatch meshes(tile.MeshMs);
-        if (tile.File.Tile) {
-            take(tile.File.Tile->Groups[group]);
-            mesh = tile.File.Tile->MakeMesh(tile.File.Tile->Groups[group]);
+        const Stopwatch meshes(_ms.Meshes);
+        if (_from.Zvt) {
+            take(_from.Zvt->Groups[group]);
+            mesh = _from.Zvt->MakeMesh(_from.Zvt->Groups[group]);
         } else {
-            take(tile.Kqf->Groups[group]);
-            mesh = MeshBuild::FromTileGroup(tile.Kqf->Groups[group]);
+            take(_from.Kqf->Groups[group]);
+            mesh = MeshBuild::FromTileGroup(_from.Kqf->Groups[group]);
         }
-        owned.Meshes.push_back(mesh);
     }
     Asset<Material> material;
     {
-        const Stopwatch materials(tile.MatMs);
+        const Stopwatch materials(_ms.Materials);
         material = _materials.Use(look);
-        owned.Looks.push_back(look);
+        Tile->Looks.push_back(look);
     }
-    const Stopwatch objects(tile.ObjMs);
-    const auto object = SceneObject::Create(look.Texture, tile.Root);
-    object->Add<MeshRenderer>(mesh, material);
-    if (!look.Cut && IsSolid(mesh)) tile.Colliders.emplace_back(mesh, object);
+    Show(look.Texture, mesh, material, look.Cut);
 }
 
-void CityStreamer::BuildMerged(Pending& tile, ArrayBatch::Merged& merged) {
-    Resources& owned = _resources[tile.Root.Id()];
+void TileBuild::BuildMerged(ArrayBatch::Merged& merged) {
     const std::string first = merged.Names[0];
     Asset<Mesh> mesh;
     Asset<TextureArray> array;
     try {
         mesh = ArrayBatch::MakeMesh(merged);
-        owned.Meshes.push_back(mesh);
         array = ArrayBatch::MakeArray(merged);
     } catch (const std::exception& error) {
-        Log::Warning(fmt::format("city: tile ({}, {}) joined group {}: {} - the array way off", tile.At.first,
-                                 tile.At.second, first, error.what()));
+        Log::Warning(fmt::format("city: tile {} joined group {}: {} - the array way off", Text(At), first,
+                                 error.what()));
         return;
     }
     const auto material = merged.Cut ? Mats::FieldCutout() : Mats::Field();
     material->SetKeyword("_KQ_ARRAY", true);
     material->Set("_MainArr", Asset<Texture>(array));
-    owned.Own.emplace_back(material);
-    owned.Own.emplace_back(array);
+    Tile->Own.emplace_back(material);
+    Tile->Own.emplace_back(array);
     if (!merged.Cut && !merged.Light.empty()) {
         _materials.UseTexture(merged.Light, material, "_LightMap");
-        owned.Lights.push_back(merged.Light);
+        Tile->Lights.push_back(merged.Light);
     }
-    const auto object = SceneObject::Create("joined " + first, tile.Root);
+    ++_joined;
+    Show("joined " + first, mesh, material, merged.Cut);
+}
+
+void TileBuild::Show(const std::string& name, const MeshAsset& mesh, const Asset<Material>& material,
+                     bool isCut) {
+    const Stopwatch objects(_ms.Objects);
+    Tile->Own.emplace_back(mesh);
+    const auto object = SceneObject::Create(name, Tile->Root);
     object->Add<MeshRenderer>(mesh, material);
-    ++tile.Joined;
-    if (!merged.Cut && IsSolid(mesh)) tile.Colliders.emplace_back(mesh, object);
+    if (!isCut && IsSolid(mesh)) _colliders.emplace_back(mesh, object);
 }
 
-bool CityStreamer::IsSign(const std::string& tile, const std::string& texture,
-                          const std::string& light) const {
-    const auto signs = SignList::Of(Area, tile);
-    return signs && signs->contains({texture, light});
-}
+// ---- Stages
 
-// ---- Trees, and the props for the next stage
-
-void CityStreamer::TakeExtras(Pending& tile) {
-    const Stopwatch trees(tile.TreesMs);
-    Try(tile.At, "trees / props", [&] {
-        Extras extras = tile.ExtraWork.get();
-        tile.Furniture = std::move(extras.Furniture);
-        Trees::Apply(tile.Root, extras.Plants);
-    });
-}
-
-void CityStreamer::Unload(const Ref<SceneObject>& root) {
-    if (!root) return;
-    for (const auto& shown : root->GetAll<MeshRenderer>()) Destroy(shown->Shape);
-    for (const auto& solid : root->GetAll<MeshCollider>()) Destroy(solid->Shape);
-    if (const auto owned = _resources.extract(root.Id())) {
-        for (const auto& mesh : owned.mapped().Meshes) Destroy(mesh);
-        for (const auto& look : owned.mapped().Looks) _materials.Release(look);
-        for (const auto& thing : owned.mapped().Own) Destroy(thing);
-        for (const auto& light : owned.mapped().Lights) _materials.ReleaseTexture(light);
+bool TileBuild::Collide(double end) {
+    const Stopwatch colliders(_ms.Colliders);
+    for (; _collider < _colliders.size(); ++_collider) {
+        if (Perf::T() >= end) return false;
+        const auto& [mesh, object] = _colliders[_collider];
+        object->Add<MeshCollider>(mesh);
     }
-    Destroy(root);
+    return true;
+}
+
+bool TileBuild::Render(double) {
+    const Stopwatch renderers(_ms.Renderers);
+    for (const auto& shown : Tile->Root->GetAll<MeshRenderer>()) shown->CastsShadow = false;
+    return true;
+}
+
+bool TileBuild::Plant(double end) {
+    if (!HasEnded(_readingExtras, end == NoLimit)) return false;
+    const Stopwatch trees(_ms.Trees);
+    Try(At, " trees / props", [&] {
+        _extras = _readingExtras.get();
+        Trees::Apply(Tile->Root, _extras.Plants);
+    });
+    return true;
+}
+
+bool TileBuild::Furnish(double) {
+    {
+        const Stopwatch roadEnds(_ms.RoadEnds);
+        Try(At, " road ends", [&] { RoadEnds::AddTo(Tile->Root, _area, _name); });
+    }
+    const Stopwatch props(_ms.Props);
+    Try(At, " props", [&] { Props::Apply(Tile->Root, _extras.Furniture); });
+    return true;
 }
 
 }  // namespace Velmora::World

@@ -9,6 +9,7 @@
 #include "base/Text.h"
 #include "data/GameData.h"
 #include "formats/Kqt.h"
+#include "formats/ReadOrNothing.h"
 #include "platform/assets/Resources.h"
 #include "platform/drawing/MeshRenderer.h"
 
@@ -72,11 +73,12 @@ class ModelLibrary {
     const Model* Get(std::uint32_t number) {
         const std::scoped_lock lock(_gate);
         if (const auto known = _models.find(number); known != _models.end()) return known->second.get();
-        if (!_names) _names = ReadNames();
+        if (!_names) _names = ReadOrNothing("tree/tree.xml", ReadNames);
         std::unique_ptr<const Model> model;
         if (number < _names->size())
             if (const std::string path = "tree/" + (*_names)[number] + ".0m"; GameData::Exists(path))
-                model = std::make_unique<Model>(ReadModel(GameData::Bytes(path)));
+                model = ReadOrNothing(
+                    path, [&] { return std::make_unique<Model>(ReadModel(GameData::Bytes(path))); });
         return (_models[number] = std::move(model)).get();
     }
 

@@ -90,13 +90,29 @@ void GraphicsQuality::Init() {
 }
 
 void GraphicsQuality::Set(int level, bool save) {
-    const LevelValues& values = levels[level];
     _level = level;
     if (save) {
         Preferences::SetInt("gfx", level);
         Preferences::Save();
     }
-    Quality::HasShadows = level > 0 && SunShadowsOn();
+    Refresh();
+    const std::string shadows =
+        Quality::HasShadows
+            ? fmt::format("{} x{} {} m", ResolutionName(), Quality::ShadowCascades, Quality::ShadowDistance)
+            : "off";
+    Log::Info(
+        fmt::format("graphics: {} (sun shadows {}, MSAA {}x, aniso {}, scale {}, view {}, traffic list {} m, "
+                    "reflection {}, AI bodies {})",
+                    Names[static_cast<std::size_t>(level)], shadows, Quality::Samples,
+                    levels[level].Filtering, levels[level].Scale, UpTo(_viewFactor, 2), TrafficDistance,
+                    ReflectEvery == 0 ? "static cube" : fmt::format("{} s {} px", ReflectEvery, ReflectSize),
+                    MaxAiBodies));
+}
+
+void GraphicsQuality::Refresh() {
+    if (_level < 0) return PcLook::Refresh();
+    const LevelValues& values = levels[_level];
+    Quality::HasShadows = _level > 0 && SunShadowsOn();
     if (Sun::OfScene) Sun::OfScene->Shadows = Quality::HasShadows ? values.Sun : ShadowKind::None;
     Quality::ShadowResolution = values.ShadowResolution;
     Quality::ShadowCascades = values.ShadowCascades;
@@ -107,36 +123,20 @@ void GraphicsQuality::Set(int level, bool save) {
     MaxAiBodies = values.MaxAiBodies;
     TrafficDistance = 1000;
     Quality::SkippedMipLevels = values.SkippedMipLevels;
-    if (EnvPreset::Bloom) EnvPreset::Bloom->SetEnabled(values.HasBloom);
     _viewFactor = values.ViewFactor;
-    SceneLook::FogStart = PcLook::FogStart * _viewFactor;
-    SceneLook::FogEnd = PcLook::FogEnd * _viewFactor;
-    if (const auto camera = Camera::Main()) {
-        camera->IsHdr = values.HasBloom;
-        camera->Far = SceneLook::FogEnd + 50;
-    }
     Quality::Samples = values.Samples;
     Quality::Filtering =
         values.LeastAnisotropy ? Quality::Anisotropy::Forced : Quality::Anisotropy::PerTexture;
     Quality::LeastAnisotropy = std::max(values.LeastAnisotropy, 1);
     Quality::MostAnisotropy = 16;
     if (_autoTrim > 0) ApplyTrim();
+    PcLook::Refresh();
     ApplyResolution();
-
-    const std::string shadows =
-        Quality::HasShadows
-            ? fmt::format("{} x{} {} m", ResolutionName(), Quality::ShadowCascades, Quality::ShadowDistance)
-            : "off";
-    Log::Info(
-        fmt::format("graphics: {} (sun shadows {}, MSAA {}x, aniso {}, scale {}, view {}, traffic list {} m, "
-                    "reflection {}, AI bodies {})",
-                    Names[static_cast<std::size_t>(level)], shadows, Quality::Samples, values.Filtering,
-                    values.Scale, UpTo(_viewFactor, 2), TrafficDistance,
-                    ReflectEvery == 0 ? "static cube" : fmt::format("{} s {} px", ReflectEvery, ReflectSize),
-                    MaxAiBodies));
 }
 
 // ---- While the device is hot
+
+bool GraphicsQuality::HasBloom() { return _level >= 0 && levels[_level].HasBloom && _autoTrim < 5; }
 
 void GraphicsQuality::ApplyTrim() {
     if (ReflectEvery > 0) ReflectEvery = std::max(ReflectEvery, 1.0f);
@@ -151,7 +151,6 @@ void GraphicsQuality::ApplyTrim() {
         ReflectEvery = 0;
         TrafficDistance = std::min(TrafficDistance, 300.0f);
     }
-    if (_autoTrim >= 5 && EnvPreset::Bloom) EnvPreset::Bloom->SetEnabled(false);
     if (_autoTrim >= 6) Quality::HasShadows = false;
 }
 

@@ -17,6 +17,7 @@ class GraphicsQuality final : public Platform::Component {
 
     static int Level() { return _level; }  // 0 to 3, -1 before Init
     static float ViewFactor() { return _viewFactor; }
+    static bool HasBloom();
     static bool SunShadowsOn();
     static bool RealtimeProbe();
     static bool WeakPhone();
@@ -32,6 +33,8 @@ class GraphicsQuality final : public Platform::Component {
     // Chooses the level at the start; later calls do nothing.
     static void Init();
     static void Set(int level, bool save);
+    // Applies the level once more, to a new scene's sun and camera.
+    static void Refresh();
 
     // ---- While the device is hot
 

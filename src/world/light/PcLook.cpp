@@ -2,15 +2,16 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <map>
 #include <vector>
 
-#include "base/Errors.h"
 #include "base/Forever.h"
 #include "base/Log.h"
 #include "base/Scan.h"
 #include "base/Text.h"
 #include "data/StartWords.h"
+#include "formats/ReadOrNothing.h"
 #include "platform/assets/Resources.h"
 #include "platform/device/Device.h"
 #include "world/light/GraphicsQuality.h"
@@ -24,8 +25,12 @@ namespace {
 
 // ---- The files, which are searched for elements
 
+constexpr const char* regions = "setting";
+
+std::string PathOf(const std::string& name) { return "etc/env/" + name + ".xml"; }
+
 std::optional<std::string> ReadFile(const std::string& name) {
-    const std::string path = "etc/env/" + name + ".xml";
+    const std::string path = PathOf(name);
     if (!GameData::Exists(path)) return {};
     return DecodeText(GameData::Bytes(path));
 }
@@ -58,12 +63,8 @@ std::string Text(const Colour& c) {
     return fmt::format("({:.3f}, {:.3f}, {:.3f}, {:.3f})", c.R, c.G, c.B, c.A);
 }
 
-void SetFog(const Colour& colour, const std::pair<float, float>& range) {
-    SceneLook::HasFog = true;
-    SceneLook::FogColour = colour;
-    SceneLook::FogStart = range.first;
-    SceneLook::FogEnd = range.second;
-}
+// The last preset's, before the graphics level shortens the view.
+std::pair<float, float> fogRange(PcLook::FogStart, PcLook::FogEnd);
 
 void SetGlobalTints(const Colour& lightmap, const Colour& weather) {
     Material::Global().Set("_KqEnvLightmap", lightmap);
@@ -76,7 +77,9 @@ void SetGlobalTints(const Colour& lightmap, const Colour& weather) {
 
 Ref<Sun> PcLook::Apply() {
     SceneLook::Ambient = Ambient;
-    SetFog(FogColor, {FogStart, FogEnd});
+    SceneLook::HasFog = true;
+    SceneLook::FogColour = FogColor;
+    fogRange = {FogStart, FogEnd};
     if (const auto sky = Resources::Load<Material>("Materials/Sky")) SceneLook::Sky = Make<Material>(*sky);
 
     const auto sun = SceneObject::Create("Sun")->Add<Sun>();
@@ -89,16 +92,29 @@ Ref<Sun> PcLook::Apply() {
     Quality::ShadowDistance = Device::IsPhone() ? 30 : 90;
     Sun::OfScene = EnvPreset::Sun = sun;
     SetGlobalTints(Colour::White(), Colour::White());
+    GraphicsQuality::Refresh();
     return sun;
 }
 
 void PcLook::Camera(const Ref<Platform::Camera>& camera) {
-    camera->Far = 650;
     camera->ClearColour = FogColor;
     EnvPreset::Bloom = camera->Object()->Add<Bloom>();
     GraphicsQuality::Init();
-    if (const auto word = StartWords::After("-bloom")) EnvPreset::Bloom->SetEnabled(*word != "0");
+    Refresh(camera);
     SkyDome::Attach(camera, "day");
+}
+
+void PcLook::Refresh(const Ref<Platform::Camera>& camera) {
+    const float view = GraphicsQuality::ViewFactor();
+    SceneLook::FogStart = fogRange.first * view;
+    SceneLook::FogEnd = fogRange.second * view;
+    if (camera) {
+        camera->Far = std::max(SceneLook::FogEnd, FogEnd * view) + 50;
+        camera->IsHdr = GraphicsQuality::HasBloom();
+    }
+    if (!EnvPreset::Bloom) return;
+    const auto word = StartWords::After("-bloom");
+    EnvPreset::Bloom->SetEnabled(word ? *word != "0" : GraphicsQuality::HasBloom());
 }
 
 // ---- By time of day
@@ -112,38 +128,34 @@ std::string EnvPreset::ForPhase(int phase) {
     }
 }
 
+// What is no number leaves its element as it was.
 const EnvPreset::Env& EnvPreset::Load(const std::string& name) {
     static auto& cache = Forever<std::map<std::string, Env>>();
     if (const auto known = cache.find(name); known != cache.end()) return known->second;
     Env env;
     env.Name = name;
     if (const auto text = ReadFile(name)) {
-        const auto read = [&](const char* tag, auto use) {
-            if (const auto element = Element(*text, tag)) use(*element);
+        const auto read = [&](const char* tag, auto& value, auto parse) {
+            const auto element = Element(*text, tag);
+            if (!element) return;
+            ReadOrNothing(PathOf(name) + " " + tag, [&] { return value = parse(*element), true; });
         };
-        read("Skydome", [&](auto value) { env.Skydome = value; });
-        read("LightmapColor", [&](auto value) { env.Lightmap = ColourOf(value); });
-        read("WeatherColor", [&](auto value) { env.Weather = ColourOf(value); });
-        read("FogColor", [&](auto value) { env.Fog = ColourOf(value); });
-        read("FogRange", [&](auto value) { env.FogRange = RangeOf(value); });
-        read("fExposure", [&](auto value) { env.Exposure = NumberIn<float>(value); });
+        read("Skydome", env.Skydome, [](auto value) { return std::string(value); });
+        read("LightmapColor", env.Lightmap, ColourOf);
+        read("WeatherColor", env.Weather, ColourOf);
+        read("FogColor", env.Fog, ColourOf);
+        read("FogRange", env.FogRange, RangeOf);
+        read("fExposure", env.Exposure, NumberIn<float>);
         constexpr const char* hdr[] = {"fExposure", "fHighLuminance", "fHighLuminanceMultiply",
                                        "fVeryHighLuminance", "fVeryHighLuminanceMultiply"};
-        for (std::size_t i = 0; i < std::size(hdr); ++i)
-            read(hdr[i], [&](auto value) {
-                try {
-                    env.Hdr[i] = NumberIn<float>(value);
-                } catch (const InvalidDataException&) {
-                    // Stays as it is.
-                }
-            });
+        for (std::size_t i = 0; i < std::size(hdr); ++i) read(hdr[i], env.Hdr[i], NumberIn<float>);
     }
     return cache[name] = env;
 }
 
-EnvPreset::RegionFog EnvPreset::Region(const std::string& area) {
-    RegionFog region;
-    const auto text = ReadFile("setting");
+static EnvPreset::RegionFog ReadRegion(const std::string& area) {
+    EnvPreset::RegionFog region;
+    const auto text = ReadFile(regions);
     if (!text) return region;
     std::string_view body = *text;
     for (std::size_t at = 0;;) {
@@ -166,29 +178,32 @@ EnvPreset::RegionFog EnvPreset::Region(const std::string& area) {
     return region;
 }
 
+const EnvPreset::RegionFog& EnvPreset::Region(const std::string& area) {
+    static auto& cache = Forever<std::map<std::string, RegionFog>>();
+    if (const auto known = cache.find(area); known != cache.end()) return known->second;
+    return cache[area] = ReadOrNothing(PathOf(regions) + " " + area, [&] { return ReadRegion(area); });
+}
+
 void EnvPreset::Apply(const std::string& name, const std::string& area) {
     Current = name;
     const Env& env = Load(name);
-    const RegionFog region = Region(area);
+    const RegionFog& region = Region(area);
     const bool isCustom = env.Name != "day" && env.Name != "default";
     const Colour weather = isCustom ? env.Weather : Colour::White();
     SetGlobalTints(isCustom ? env.Lightmap : Colour::White(), weather);
 
-    Colour fog = PcLook::FogColor;
-    std::pair range(PcLook::FogStart, PcLook::FogEnd);
+    SceneLook::HasFog = true;
+    SceneLook::FogColour = PcLook::FogColor;
+    fogRange = {PcLook::FogStart, PcLook::FogEnd};
     if (isCustom) {
-        fog = env.Fog.value_or(region.Fog.value_or(fog));
-        range = env.FogRange.value_or(region.FogRange.value_or(range));
+        SceneLook::FogColour = env.Fog.value_or(region.Fog.value_or(PcLook::FogColor));
+        fogRange = env.FogRange.value_or(region.FogRange.value_or(fogRange));
     }
-    const float view = GraphicsQuality::ViewFactor();
-    range.first *= view;
-    range.second *= view;
-    SetFog(fog, range);
     SceneLook::Ambient = weather * PcLook::Ambient;
     if (Sun) Sun->Tint = weather * PcLook::SunDiffuse;
+    PcLook::Refresh();
     if (const auto camera = Camera::Main()) {
-        camera->ClearColour = fog;
-        camera->Far = std::max(range.second, PcLook::FogEnd * view) + 50;
+        camera->ClearColour = SceneLook::FogColour;
         SkyDome::Change(camera, env.Skydome.empty() ? "day" : env.Skydome);
     }
     if (Bloom) {
@@ -197,8 +212,8 @@ void EnvPreset::Apply(const std::string& name, const std::string& area) {
         Bloom->Active = isCustom && 0.299f * weather.R + 0.587f * weather.G + 0.114f * weather.B < dark;
     }
     Log::Info(fmt::format("env {} ({}): lightmap {} weather {} fog {} ({}, {}) sky {} hdr {}", name, area,
-                          Text(env.Lightmap), Text(weather), Text(fog), range.first, range.second,
-                          env.Skydome, fmt::join(env.Hdr, " ")));
+                          Text(env.Lightmap), Text(weather), Text(SceneLook::FogColour), SceneLook::FogStart,
+                          SceneLook::FogEnd, env.Skydome, fmt::join(env.Hdr, " ")));
 }
 
 }  // namespace Velmora::World

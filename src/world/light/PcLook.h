@@ -21,6 +21,9 @@ struct PcLook {
     // Gives the sun that it makes.
     static Platform::Ref<Platform::Sun> Apply();
     static void Camera(const Platform::Ref<Platform::Camera>& camera);
+    // All in which the time of day and the graphics level both have a say: how far one sees, and whether
+    // bright places glow. Whatever changes one of them calls it.
+    static void Refresh(const Platform::Ref<Platform::Camera>& camera = Platform::Camera::Main());
 };
 
 class EnvPreset {
@@ -40,9 +43,9 @@ class EnvPreset {
     };
 
     static std::string ForPhase(int phase);  // of the server's day
-    // Both throw for a damaged file.
+    // Both are kept. What is missing or cannot be read is as above.
     static const Env& Load(const std::string& name);
-    static RegionFog Region(const std::string& area);
+    static const RegionFog& Region(const std::string& area);
     static void Apply(const std::string& name, const std::string& area);
 
     static inline std::string Current;

@@ -30,13 +30,14 @@ void SkyDome::Attach(const Ref<Camera>& camera, const std::string& time) {
         shown->CastsShadow = shown->ReceivesShadow = false;
         all = Joined(all, shown->WorldBox());
     }
-    const float radius = std::max({all.Half.X, all.Half.Z, 1.0f});
-    const float scale = 0.8f * camera->Far / radius;
-    sky->SetLocalScale(Vec3::One() * scale);
     const auto dome = camera->Object()->Add<SkyDome>();
     dome->_dome = sky;
+    dome->_camera = camera;
+    dome->_radius = std::max({all.Half.X, all.Half.Z, 1.0f});
     dome->_time = time;
-    Log::Info(fmt::format("sky: {} dome radius {} scaled x{}", time, Fixed(radius, 1), Fixed(scale, 2)));
+    dome->Follow();
+    Log::Info(fmt::format("sky: {} dome radius {} scaled x{}", time, Fixed(dome->_radius, 1),
+                          Fixed(sky->LocalScale().X, 2)));
 }
 
 void SkyDome::Change(const Ref<Camera>& camera, const std::string& time) {
@@ -51,7 +52,12 @@ void SkyDome::Change(const Ref<Camera>& camera, const std::string& time) {
 void SkyDome::LateUpdate() {
     static int id = -1;
     const Perf::Sample sample(id, "SkyDome", Profiler::LateSuffix);
-    if (_dome) _dome->SetPosition(Object()->Position());
+    if (_dome && _camera) Follow();
+}
+
+void SkyDome::Follow() {
+    _dome->SetPosition(Object()->Position());
+    _dome->SetLocalScale(Vec3::One() * (0.8f * _camera->Far / _radius));
 }
 
 }  // namespace Velmora::World

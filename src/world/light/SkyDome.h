@@ -1,4 +1,4 @@
-// The sky of a time of day, which goes wherever its camera goes.
+// The sky of a time of day, which goes wherever its camera goes and reaches as far as it sees.
 #pragma once
 
 #include <string>
@@ -15,9 +15,14 @@ class SkyDome final : public Platform::Component {
     static void Change(const Platform::Ref<Platform::Camera>& camera, const std::string& time);
 
     void LateUpdate() override;
+    void Destroyed() override { Destroy(_dome); }
 
   private:
+    void Follow();
+
     Platform::Ref<Platform::SceneObject> _dome;
+    Platform::Ref<Platform::Camera> _camera;
+    float _radius = 1;  // unscaled
     std::string _time;
 };
 

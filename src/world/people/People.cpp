@@ -12,6 +12,7 @@
 #include "base/Scan.h"
 #include "base/Text.h"
 #include "data/GameData.h"
+#include "formats/ReadOrNothing.h"
 
 namespace Velmora::World {
 
@@ -51,16 +52,17 @@ template <class T> std::vector<T> Array(const nlohmann::json& record, const char
     return member == record.end() || member->is_null() ? std::vector<T>{} : member->get<std::vector<T>>();
 }
 
-std::unique_ptr<People::ModelData> ReadModel(const std::string& path) try {
+std::unique_ptr<People::ModelData> ReadModel(const std::string& path) {
     const ByteBuffer file = GameData::Bytes(path);
-    const auto json = nlohmann::json::parse(file.begin(), file.end());
+    const auto json =
+        nlohmann::json::parse(std::string_view(reinterpret_cast<const char*>(file.data()), file.size()));
     auto model = std::make_unique<People::ModelData>();
     const auto v = Array<float>(json, "v"), uv = Array<float>(json, "uv"), vw = Array<float>(json, "vw");
     for (std::size_t i = 0; i + 2 < v.size(); i += 3) model->V.push_back({v[i], v[i + 1], v[i + 2]});
     model->Uv.resize(model->V.size());
     if (uv.size() >= 2 * model->V.size())
         for (std::size_t i = 0; i < model->V.size(); ++i) model->Uv[i] = {uv[2 * i], 1 - uv[2 * i + 1]};
-    if (vw.size() < 4 * model->V.size()) throw InvalidDataException(path + ": vertices without bones");
+    if (vw.size() < 4 * model->V.size()) throw InvalidDataException("vertices without bones");
     for (std::size_t i = 0; i < 4 * model->V.size(); i += 4)
         model->Vw.push_back({static_cast<int>(vw[i]), static_cast<int>(vw[i + 1]), vw[i + 2], vw[i + 3]});
     const auto corners = Array<std::uint32_t>(json, "i");
@@ -68,7 +70,7 @@ std::unique_ptr<People::ModelData> ReadModel(const std::string& path) try {
         model->I.insert(model->I.end(), {corners[i], corners[i + 2], corners[i + 1]});
     for (const auto& bone : json.value("bones", nlohmann::json::array())) {
         const auto a = Array<float>(bone, "a");
-        if (a.size() < 12) throw InvalidDataException(path + ": a bone without its place");
+        if (a.size() < 12) throw InvalidDataException("a bone without its place");
         Mat4 place;
         for (int row = 0; row < 3; ++row)
             for (int column = 0; column < 4; ++column)
@@ -77,8 +79,6 @@ std::unique_ptr<People::ModelData> ReadModel(const std::string& path) try {
         model->Bones.push_back(place);
     }
     return model;
-} catch (const nlohmann::json::exception& error) {
-    throw InvalidDataException(path + ": " + error.what());
 }
 
 // ---- Animations
@@ -94,8 +94,7 @@ std::unique_ptr<People::Anim> ReadAnimation(const std::string& path) {
     anim->Step = in.I32();
     const std::uint32_t frames = in.U32();
     const std::uint64_t poses = std::uint64_t{frames} * static_cast<unsigned>(anim->Bones);
-    if (poses > in.Remaining() / (sizeof(Quat) + sizeof(Vec3)))
-        throw EndOfDataException(path + " is cut off");
+    if (poses > in.Remaining() / (sizeof(Quat) + sizeof(Vec3))) throw EndOfDataException("cut off");
     anim->Frames = static_cast<int>(frames);
     for (std::uint64_t i = 0; i < poses; ++i) {
         const auto q = in.Read<std::array<float, 4>>();
@@ -105,18 +104,18 @@ std::unique_ptr<People::Anim> ReadAnimation(const std::string& path) {
     return anim->Frames > 0 ? std::move(anim) : nullptr;  // one without frames shows nothing
 }
 
-// What was read of a kind, by name; none for a missing file.
+// What was read of a kind, by name; none for a file that is missing or damaged.
 template <class T, class F> const T* Kept(const std::string& path, const std::string& name, F read) {
     static auto& cache = Forever<std::map<std::string, std::unique_ptr<T>>>();
     if (const auto known = cache.find(name); known != cache.end()) return known->second.get();
-    auto made = GameData::Exists(path) ? read(path) : nullptr;
+    auto made = GameData::Exists(path) ? ReadOrNothing(path, [&] { return read(path); }) : nullptr;
     return (cache[name] = std::move(made)).get();
 }
 
 }  // namespace
 
 const People::Entry* People::Find(int id) {
-    static const auto& table = Forever<std::map<int, Entry>>(ReadTable());
+    static const auto& table = Forever<std::map<int, Entry>>(ReadOrNothing("person/person.xml", ReadTable));
     const auto row = table.find(id);
     return row == table.end() ? nullptr : &row->second;
 }

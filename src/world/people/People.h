@@ -37,7 +37,7 @@ class People {
         float Length() const { return static_cast<float>(Frames) * static_cast<float>(Step) / 1000; }
     };
 
-    // None for what there is not. A damaged file throws, and is read again the next time.
+    // None for what there is not, or cannot be read.
     static const Entry* Find(int id);
     static const ModelData* Model(const std::string& name);
     static const Anim* Animation(const std::string& name);

@@ -9,6 +9,7 @@
 #include "base/Scan.h"
 #include "base/WorkerPool.h"
 #include "data/GameData.h"
+#include "formats/ReadOrNothing.h"
 
 namespace Velmora::World {
 
@@ -133,8 +134,10 @@ const std::vector<LevelZones::Zone>& LevelZones::Of(const std::string& area) {
     static auto& maps = Forever<std::map<std::string, std::vector<Zone>>>();  // workers may still read them
     if (const auto known = maps.find(area); known != maps.end()) return known->second;
     const std::string path = "ui/fullmap/" + area + "/fieldlevelsetting.xml";
-    auto zones = GameData::Exists(path) ? ReadZones(DecodeText(GameData::Bytes(path))) : std::vector<Zone>{};
-    return maps[area] = std::move(zones);
+    return maps[area] = ReadOrNothing(path, [&] {
+               return GameData::Exists(path) ? ReadZones(DecodeText(GameData::Bytes(path)))
+                                             : std::vector<Zone>{};
+           });
 }
 
 const LevelZones::Zone* LevelZones::ShownZone(const std::string& area, int level) {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <map>
 
 #include "base/Errors.h"
@@ -21,12 +22,8 @@ using Points = std::vector<Vec3>;
 // Whatever a file holds, there is a cell for it, with others around it.
 int ToInt(float value) {
     constexpr float farthest = 2e9f;
-    return static_cast<int>(value > -farthest && value < farthest ? value : -farthest);
+    return static_cast<int>(value >= farthest ? farthest : value > -farthest ? value : -farthest);
 }
-std::uint64_t CellKey(int x, int y) {
-    return std::uint64_t{static_cast<std::uint32_t>(x)} << 32 | static_cast<std::uint32_t>(y);
-}
-
 // Without the points that the line already ends in.
 void Append(Points& line, const Points& points) {
     constexpr float same = 0.0001f;
@@ -86,29 +83,30 @@ class TrafficReader : private ObjectStream {
 
   private:
     static constexpr std::uint16_t newTag = 0x47AA, backTag = 0x47BB;
+    static constexpr std::uint32_t wayClass = ClassId("TeDriveWay"), roadClass = 0x18D90439;
 
-    // Gives the points of a line or curve, and notes the key for whoever collects references.
-    Points Object() {
-        const Level level(*this);
+    struct Record {
+        bool IsNew;  // its body follows
+        std::uint32_t Class, Key;
+        std::size_t Start;
+    };
+    Record ReadRecord() {
         const std::size_t start = Position();
         const std::uint16_t tag = U16();
-        if (tag == backTag) {
-            _lastKey = U32();
-            return {};
-        }
-        if (tag != newTag)
+        if (tag != newTag && tag != backTag)
             throw InvalidDataException(
                 fmt::format("trafficdata: bad object marker {:04x} at {:x}", tag, start));
-        const std::uint32_t classId = U32(), key = U32();
-        _lastKey = key;
-        Points points = Body(classId, key, start);
-        _lastKey = key;  // the body's own objects have changed it
-        return points;
+        const std::uint32_t classId = tag == newTag ? U32() : 0;
+        return {tag == newTag, classId, U32(), start};
     }
 
-    Points Body(std::uint32_t classId, std::uint32_t key, std::size_t start) {
-        constexpr std::uint32_t roadClass = 0x18D90439;
-        switch (classId) {
+    Points Object() { return Body(ReadRecord()); }
+
+    // Gives the points of a line or curve.
+    Points Body(const Record& record) {
+        if (!record.IsNew) return {};
+        const Level level(*this);
+        switch (record.Class) {
             case ClassId("TeNode"): Skip(4 + 12); return {};
             case ClassId("TeLine"): {
                 Skip(4);
@@ -117,12 +115,12 @@ class TrafficReader : private ObjectStream {
             }
             case ClassId("TeCurveLine"): return Curve();
             case ClassId("TeSpline"): Spline(); return {};
-            case ClassId("TeLane"): ReadLane(key); return {};
-            case ClassId("TeDriveWay"): ReadWay(key); return {};
+            case ClassId("TeLane"): ReadLane(record.Key); return {};
+            case wayClass: ReadWays(record.Key); return {};
             case roadClass: ReadRoad(); return {};
             default:
                 throw InvalidDataException(
-                    fmt::format("trafficdata: unknown class {:08x} at {:x}", classId, start));
+                    fmt::format("trafficdata: unknown class {:08x} at {:x}", record.Class, record.Start));
         }
     }
 
@@ -164,22 +162,43 @@ class TrafficReader : private ObjectStream {
         Lanes.push_back(std::move(lane));
     }
 
-    std::vector<std::uint32_t> References() {
-        std::vector<std::uint32_t> keys;
-        for (std::uint32_t count = U32(); count > 0; --count) {
-            Object();
-            keys.push_back(_lastKey);
+    // Ways hang one inside the other through a whole town, deeper than a thread's stack may be.
+    void ReadWays(std::uint32_t key) {
+        struct Open {
+            Way Read;
+            std::uint32_t Lanes;
+            int Others = 2;  // which may be there
+        };
+        std::vector<Open> open;
+        const auto begin = [&](std::uint32_t of) {
+            Way way{of, {}, {}};
+            Spline();
+            way.Info.WayId = Int();
+            open.push_back({std::move(way), U32()});
+        };
+        begin(key);
+        while (!open.empty()) {
+            Open& way = open.back();
+            if (way.Lanes == 0 && way.Others == 0) {
+                Finish(way.Read);
+                open.pop_back();
+                continue;
+            }
+            const bool isLane = way.Lanes > 0;
+            if (isLane)
+                --way.Lanes;
+            else if (--way.Others; !U8())
+                continue;
+            const Record inner = ReadRecord();
+            if (isLane) way.Read.Lanes.push_back(inner.Key);
+            if (inner.IsNew && inner.Class == wayClass)
+                begin(inner.Key);
+            else
+                Body(inner);
         }
-        return keys;
     }
 
-    void ReadWay(std::uint32_t key) {
-        Way way{key, {}, {}};
-        Spline();
-        way.Info.WayId = Int();
-        way.Lanes = References();
-        for (int i = 0; i < 2; ++i)
-            if (U8()) Object();
+    void Finish(Way& way) {
         Skip(4);
         way.Info.SpeedLimit = F32();
         Skip(2 * 4);
@@ -195,14 +214,17 @@ class TrafficReader : private ObjectStream {
     }
 
     void ReadRoad() {
-        Road road{Int(), 0, References()};
+        Road road{Int(), 0, {}};
+        for (std::uint32_t count = U32(); count > 0; --count) {
+            const Record way = ReadRecord();
+            road.Ways.push_back(way.Key);
+            Body(way);
+        }
         Skip(2 * 12);
         road.Capacity = F32();
         Skip(4);
         Roads.push_back(std::move(road));
     }
-
-    std::uint32_t _lastKey = 0;
 };
 
 }  // namespace
@@ -287,16 +309,16 @@ RoadNetwork::RoadNetwork(std::span<const std::uint8_t> bytes) {
 void RoadNetwork::Index(std::vector<Lane>& items, Grid& grid) {
     constexpr float touching = 1.5f;
     const auto rounded = [](float value) { return ToInt(std::nearbyint(value)); };
-    Grid starts;
+    Grid starts;  // with cells of one unit
     for (std::size_t i = 0; i < items.size(); ++i) {
         const Points& line = items[i].Points;
         if (line.size() < 2) continue;
         const int item = static_cast<int>(i);
         for (const Vec3& point : line) {
-            auto& cell = grid[CellKey(ToInt(std::floor(point.X / Cell)), ToInt(std::floor(point.Y / Cell)))];
+            auto& cell = grid[{ToInt(std::floor(point.X / Cell)), ToInt(std::floor(point.Y / Cell))}];
             if (cell.empty() || cell.back() != item) cell.push_back(item);
         }
-        starts[CellKey(rounded(line[0].X), rounded(line[0].Y))].push_back(item);
+        starts[{rounded(line[0].X), rounded(line[0].Y)}].push_back(item);
     }
     // Whoever begins where a line ends follows it.
     for (std::size_t i = 0; i < items.size(); ++i) {
@@ -304,7 +326,7 @@ void RoadNetwork::Index(std::vector<Lane>& items, Grid& grid) {
         const Vec3& end = items[i].Points.back();
         for (int dx = -1; dx <= 1; ++dx)
             for (int dy = -1; dy <= 1; ++dy) {
-                const auto near = starts.find(CellKey(rounded(end.X) + dx, rounded(end.Y) + dy));
+                const auto near = starts.find({rounded(end.X) + dx, rounded(end.Y) + dy});
                 if (near == starts.end()) continue;
                 for (const int next : near->second)
                     if (static_cast<std::size_t>(next) != i &&
@@ -326,18 +348,32 @@ void RoadNetwork::LinkWaysByNodes() {
 
 std::vector<const RoadNetwork::Lane*> RoadNetwork::Near(const std::vector<Lane>& items, const Grid& grid,
                                                         const Vec3& position, float radius) {
-    const int r = ToInt(std::ceil(radius / Cell));
-    const int cx = ToInt(std::floor(position.X / Cell)), cy = ToInt(std::floor(position.Y / Cell));
+    const std::int64_t r = ToInt(std::ceil(radius / Cell));
+    const auto reach = [r](float at) {
+        const std::int64_t cell = ToInt(std::floor(at / Cell));
+        constexpr std::int64_t last = std::numeric_limits<int>::max();
+        return std::pair(static_cast<int>(std::max(cell - r, -last)),
+                         static_cast<int>(std::min(cell + r, last)));
+    };
+    const auto [left, right] = reach(position.X);
+    const auto [bottom, top] = reach(position.Y);
     std::vector<const Lane*> found;
-    for (int x = cx - r; x <= cx + r; ++x)
-        for (int y = cy - r; y <= cy + r; ++y) {
-            const auto cell = grid.find(CellKey(x, y));
-            if (cell == grid.end()) continue;
-            for (const int item : cell->second) {
-                const Lane* lane = &items[static_cast<std::size_t>(item)];
-                if (std::ranges::find(found, lane) == found.end()) found.push_back(lane);
-            }
+    std::vector<bool> isFound(items.size());
+    // From filled cell to filled cell, however large the square is.
+    for (auto cell = grid.lower_bound({left, bottom}); cell != grid.end() && cell->first.first <= right;) {
+        const auto [x, y] = cell->first;
+        if (y < bottom || y > top) {
+            if (y > top && x == right) break;
+            cell = grid.lower_bound({y < bottom ? x : x + 1, bottom});
+            continue;
         }
+        for (const int item : cell->second) {
+            const auto at = static_cast<std::size_t>(item);
+            if (!isFound[at]) found.push_back(&items[at]);
+            isFound[at] = true;
+        }
+        ++cell;
+    }
     return found;
 }
 

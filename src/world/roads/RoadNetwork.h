@@ -3,9 +3,9 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <span>
 #include <string>
-#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -66,7 +66,7 @@ class RoadNetwork {
 
   private:
     static constexpr float Cell = 100;
-    using Grid = std::unordered_map<std::uint64_t, std::vector<int>>;  // by cell
+    using Grid = std::map<std::pair<int, int>, std::vector<int>>;  // by cell
 
     static void Index(std::vector<Lane>& items, Grid& grid);
     static std::vector<const Lane*> Near(const std::vector<Lane>& items, const Grid& grid,
