@@ -16,6 +16,18 @@ function(room name)
   add_library(${name} STATIC ${sources})
   target_include_directories(${name} PUBLIC ${PROJECT_SOURCE_DIR}/src)
   target_link_libraries(${name} PUBLIC ${ROOM_USES})
+  set_property(GLOBAL APPEND PROPERTY ROOMS ${name})
+endfunction()
+
+# holds_all_rooms(target): has them whole, for a game logic that is loaded later. Out of the libraries the linker
+# would take only what the target itself uses.
+function(holds_all_rooms target)
+  get_property(rooms GLOBAL PROPERTY ROOMS)
+  foreach(room ${rooms})
+    target_sources(${target} PRIVATE $<TARGET_OBJECTS:${room}>)
+  endforeach()
+  target_link_libraries(${target} PRIVATE ${rooms})
+  set_target_properties(${target} PROPERTIES ENABLE_EXPORTS ON)
 endfunction()
 
 # stand_in(name source... USES library...): something made up that lies outside the system.

@@ -7,6 +7,9 @@
 //         module.Add<GameMain>("Velmora.Main.GameMain");
 //     }
 //
+// It finds the functions that it calls in the program, which must have been linked with all rooms whole
+// (holds_all_rooms in cmake/Rooms.cmake).
+//
 // For the main thread.
 #pragma once
 
