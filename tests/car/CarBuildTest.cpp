@@ -122,25 +122,31 @@ TEST_F(CarBuildTest, LeavesNothingBehindWhereThereIsNoBody) {
 }
 
 TEST_F(CarBuildTest, LosesNoMoreThanADamagedFileHolds) {
-    const auto childrenWithout = [](const std::string& file) {
-        const std::string path = GameData::Path(file);
-        const ByteBuffer kept = Files::ReadAll(path);
-        Files::Replace(path, "no model");
-        const auto car = Build(0, true, {{"lamp", 4}});
-        Files::Replace(path, kept);
-        Names names = Children(car.Root);
+    const ByteBuffer body = Files::ReadAll(GameData::Path("cars/roadster/body_0.0m"));
+    Put("cars/wreck/body_0.0m", {reinterpret_cast<const char*>(body.data()), body.size()});
+    Put("cars/wreck/hood/list.xml", "<part id='0' name='a' mesh='hood' tex=''/>");
+    Put("cars/wreck/dooropen/default.xml", "<doorani door='0' start='0' open='99999999999' close='600'/>");
+    Put("wheels/pack/list.xml", "<part id='9' name='a' mesh='bent' tex=''/>");
+    Put("decals/list.xml", "<part id='5' name='Flash' tex='FLASH'/><part id='6' name='Loud' tex='FLASH'/>");
+    Put("decals/loud.xml", "<custom>yes</custom><color0>255 99999999999 0 0</color0>");
+    Put("lamps/list.xml",
+        "<part id='4' name='a' mesh='Beacon' tex='Beacon'/><part id='9' name='a' mesh='Dark' tex=''/>");
+    const std::vector<std::string> damaged{"cars/wreck/body_1.0m", "cars/wreck/hood/hood_0.0m",
+                                           "wheels/pack/bent_2.0m", "lamps/dark_2.0m"};
+    for (const std::string& file : damaged) Put(file, "no model");
+    for (int i = 0; i < 2; ++i) {
+        CarBuilder::NextPoints = true;
+        const auto car = CarBuilder::Build("wreck", red, white, 1, {}, {{"lamp", 9}, {"decal", 6}}, 9);
+        EXPECT_EQ(Children(car.Root), (Names{"body", "door0", "door1", "door2", "wheel0", "wheel1", "wheel2",
+                                             "wheel3", "seat0", "port0", "lampmount", "driver"}));
+        EXPECT_EQ(CarParts::Of(car.Root)->SetDoor(0, true), 1.166f);
         Destroy(car.Root);
-        return names;
-    };
-    const auto whole = Build(0, true, {{"lamp", 4}});
-    for (const auto& [file, lost] : {std::pair("wheels/default/default_2.0m", "wheel"),
-                                     {"lamps/beacon_2.0m", "lamp0"},
-                                     {"cars/roadster/rearlight/light_0.0m", "rearlight"}}) {
-        Names rest = Children(whole.Root);
-        std::erase_if(rest, [lost](const std::string& name) { return name.starts_with(lost); });
-        EXPECT_EQ(childrenWithout(file), rest) << file;
     }
-    Destroy(whole.Root);
+    for (const std::string& file : damaged)
+        EXPECT_EQ(std::ranges::count_if(
+                      Lines, [&](const std::string& line) { return line.find(file) != line.npos; }),
+                  1)
+            << file;
 }
 
 TEST_F(CarBuildTest, BuildsFromWhatWasPrepared) {
@@ -155,7 +161,6 @@ TEST_F(CarBuildTest, BuildsFromWhatWasPrepared) {
     const auto car = CarBuilder::BuildAi(7, red, white, white, 1, 0, 0);
     ASSERT_TRUE(car);
     EXPECT_EQ(car->Far.size(), 1u);
-    EXPECT_ANY_THROW(CarBuilder::BuildAi(7, red, white, white, 1, 0, 0));  // handed out once
     Files::Replace(body, kept);
     Destroy(car->Root);
     EXPECT_FALSE(CarBuilder::BuildAi(8, red, red, red, 1, 0, 0));

@@ -3,8 +3,6 @@
 
 #include <gtest/gtest.h>
 
-#include "car/building/CarBuilder.h"
-
 namespace Velmora::World {
 
 namespace {
@@ -65,12 +63,12 @@ TEST(PaintAtlas, ShrinksMasksOfAMultipleSize) {
     const auto large = Make<Texture2D>(1024, 1024);
     large->Pixels()[1] = {255, 3, 0, 0};
     large->Pixels()[1024] = {255, 2, 0, 0};
-    const Pixels mask = CarBuilder::MaskTo512(large);
+    const Pixels mask = PaintAtlas::MaskTo512(large);
     ASSERT_EQ(mask.size(), PaintAtlas::Size);
     EXPECT_EQ(mask[0], (Colour32{127, 1, 0, 0}));
-    EXPECT_TRUE(CarBuilder::MaskTo512(Make<Texture2D>(1024, 512)).empty());
-    EXPECT_TRUE(CarBuilder::MaskTo512(Make<Texture2D>(768, 768)).empty());
-    EXPECT_TRUE(CarBuilder::MaskTo512(Make<Texture2D>(256, 256)).empty());
+    EXPECT_TRUE(PaintAtlas::MaskTo512(Make<Texture2D>(1024, 512)).empty());
+    EXPECT_TRUE(PaintAtlas::MaskTo512(Make<Texture2D>(768, 768)).empty());
+    EXPECT_TRUE(PaintAtlas::MaskTo512(Make<Texture2D>(256, 256)).empty());
 }
 
 }  // namespace

@@ -87,32 +87,4 @@ void CarBuilder::FinishAtlases() {
 
 void CarBuilder::ComposeNow(const TextureAsset& atlas, PaintAtlas& from) { Show(*atlas, from.Compose()); }
 
-Pixels CarBuilder::CopyPx(const TextureAsset& t) {
-    const std::span<const Colour32> from = t->Pixels();
-    Pixels px = PixelPool::Rent(from.size());
-    std::ranges::copy(from, px.begin());
-    return px;
-}
-
-Pixels CarBuilder::MaskTo512(const TextureAsset& t) {
-    constexpr int edge = PaintAtlas::Edge;
-    const int width = t->Width();
-    if (t->Height() != width || width < 2 * edge || width % edge != 0) return {};
-    const int a = width / edge;
-    const std::span<const Colour32> from = t->Pixels();
-    Pixels px = PixelPool::Rent(PaintAtlas::Size);
-    auto into = px.begin();
-    for (int i = 0; i < edge; ++i)
-        for (int j = 0; j < edge; ++j) {
-            int r = 0, g = 0, b = 0, alpha = 0;
-            for (int y = i * a; y < (i + 1) * a; ++y)
-                for (const Colour32& c :
-                     from.subspan(static_cast<std::size_t>(y * width + j * a), static_cast<std::size_t>(a)))
-                    r += c.R, g += c.G, b += c.B, alpha += c.A;
-            const auto mean = [count = a * a](int sum) { return static_cast<std::uint8_t>(sum / count); };
-            *into++ = {mean(r), mean(g), mean(b), mean(alpha)};
-        }
-    return px;
-}
-
 }  // namespace Velmora::World

@@ -91,11 +91,11 @@ class CarBuilder {
 
     // ---- Files
 
-    // The next finer one where that level has none; none without any.
+    // The next finer one where that level has none, or was found damaged; none without any.
     static std::optional<std::string> ModelFile(const std::string& dir, const std::string& name, int lod);
     static std::vector<std::string> PartDirs(const std::string& dir);
     static std::string Text(const std::string& rel);
-    // The prepared one, which it hands out once, or else read now.
+    // The prepared one, which it hands out once, or else read now. Throws for a damaged one.
     static ModelRef Model(const std::string& rel);
 
     struct Row {
@@ -118,9 +118,6 @@ class CarBuilder {
     static bool AsyncAtlas();
     static void ComposeLater(const std::string& car, const TextureAsset& atlas, std::function<Pixels()> work);
     static void FinishAtlases();  // once a frame
-    static Pixels CopyPx(const TextureAsset& t);
-    // Nothing for a size that is no multiple.
-    static Pixels MaskTo512(const TextureAsset& t);
 
     // ---- Pieces of a build
 
@@ -138,7 +135,7 @@ class CarBuilder {
     enum MountKind { LeftWheel = 0, RightWheel = 1, Seat = 3, Port = 4, Lamp = 7 };
 
   private:
-    friend class CarBuild;
+    friend class CarAssembly;
     static void ComposeNow(const TextureAsset& atlas, PaintAtlas& from);
     struct WheelFiles {
         std::string Folder;
@@ -152,10 +149,9 @@ class CarBuilder {
     static std::optional<DecalFiles> DecalOf(int id);
 
     static int IdOf(const PartIds& parts, const std::string& name);
-
-    // Markers, lamps and the driver. The mounts are those of the body and of the parts' models.
-    static void AddPoints(const Built& b, const std::string& car, int lod, bool points, const PartIds& parts,
-                          ModelRef mountBody, std::vector<ModelRef> models);
+    // For the builds to come, on any thread; the full body where the body has no mounts.
+    static void ReadModels(const std::vector<std::string>& files, const std::string& body,
+                           const std::string& fullBody);
 };
 
 }  // namespace Velmora::World

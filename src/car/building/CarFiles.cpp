@@ -1,12 +1,12 @@
-// Where a car's models and pictures lie, and the lists that name them.
+// The lists that name a car's parts and pictures.
 #include <fmt/format.h>
 
 #include "base/Files.h"
 #include "base/Log.h"
-#include "base/Scan.h"
 #include "base/Text.h"
 #include "car/building/CarBuilder.h"
 #include "car/tables/CarFlags.h"
+#include "car/tables/CarTable.h"
 
 namespace Velmora::World {
 
@@ -55,13 +55,6 @@ std::string Tidy(std::string_view name) { return ToLower(Trim(name)); }
 int CarBuilder::IdOf(const PartIds& parts, const std::string& name) {
     const auto found = parts.find(name);
     return found == parts.end() ? 0 : found->second;
-}
-
-std::optional<std::string> CarBuilder::ModelFile(const std::string& dir, const std::string& name, int lod) {
-    for (; lod >= 0; --lod)
-        if (std::string path = fmt::format("{}/{}_{}.0m", dir, name, lod); GameData::Exists(path))
-            return path;
-    return {};
 }
 
 std::vector<std::string> CarBuilder::PartDirs(const std::string& dir) {
@@ -119,7 +112,7 @@ std::optional<PaintAtlas::Decal> CarBuilder::Decal(int id) {
         Log::Info(fmt::format("decal {} '{}': no 512 texture", id, files->Tex));
         return {};
     }
-    PaintAtlas::Decal decal{CopyPx(picture), {}};
+    PaintAtlas::Decal decal{PaintAtlas::CopyPx(picture), {}};
     for (const std::string& name : {files->Name, files->Tex}) {
         const std::string definition = "decals/" + name + ".xml";
         if (!GameData::Exists(definition)) continue;
@@ -128,8 +121,9 @@ std::optional<PaintAtlas::Decal> CarBuilder::Decal(int id) {
             decal.Paints.emplace();
             for (std::size_t k = 0; k < 3; ++k) {
                 const auto line = Scan(text, fmt::format("<color{}>~# # # #", k));
-                const auto share = [&line](std::size_t i) { return line->Float(i) / 255; };
-                (*decal.Paints)[k] = line ? Colour{share(1), share(2), share(3), share(0)} : Colour::Black();
+                const auto argb = line ? IntsIn<4>(*line) : std::nullopt;
+                const auto share = [&argb](std::size_t i) { return static_cast<float>((*argb)[i]) / 255; };
+                (*decal.Paints)[k] = argb ? Colour{share(1), share(2), share(3), share(0)} : Colour::Black();
             }
         }
         break;

@@ -3,9 +3,8 @@
 
 #include <algorithm>
 
-#include "base/Log.h"
 #include "base/Text.h"
-#include "car/building/CarBuilder.h"
+#include "car/building/CarAssembly.h"
 #include "car/paint/CarCubes.h"
 #include "car/tables/CarFlags.h"
 #include "effects/PortPoint.h"
@@ -47,7 +46,13 @@ void CarBuilder::AddWheels(Built& b, const KqModel& body, int wheelId) {
     const WheelFiles files = WheelOf(wheelId);
     const auto rel = ModelFile(files.Folder, files.Names.Mesh, 2);
     if (!rel) return;
-    const ModelRef model = Model(*rel);
+    ModelRef model;
+    try {
+        model = Model(*rel);
+    } catch (const std::exception& error) {
+        Log::Warning(fmt::format("wheel {}: {}", wheelId, error.what()));
+        return AddWheels(b, body, wheelId);  // the usual ones, now that it is known
+    }
     const auto mesh = MeshBuild::FromModel(*model);
     TextureAsset picture = GameData::Png(files.Folder + "/" + files.Names.Tex + ".png");
     if (!picture) picture = GameData::Png("wheels/default/default.png");
@@ -74,53 +79,41 @@ void CarBuilder::AddWheels(Built& b, const KqModel& body, int wheelId) {
 
 // ---- Markers
 
-void CarBuilder::AddPoints(const Built& b, const std::string& car, int lod, bool points, const PartIds& parts,
-                           ModelRef mountBody, std::vector<ModelRef> models) {
-    int seats = 0;
-    ForEachMount(*mountBody, Seat,
-                 [&](const Vec3& at, const auto&) { Marker("seat" + std::to_string(seats++), b.Root, at); });
-    if (lod <= 1 && !points) return;
-    const auto attempt = [&car](const std::string& part, const auto& work) {
-        try {
-            work();
-        } catch (const std::exception& error) {
-            Log::Warning(car + "/" + part + " points: " + error.what());
-        }
-    };
-    if (lod < 2) {
-        const std::string dir = "cars/" + car;
-        attempt("body", [&] {
-            const auto coarse = ModelFile(dir, "body", 2);
-            if (!coarse || coarse == ModelFile(dir, "body", lod)) return;
-            if (const ModelRef body = Model(*coarse); !body->Mounts.empty()) mountBody = body;
-        });
-        models.clear();
-        for (const std::string& part : PartDirs(dir))
-            attempt(part, [&] {
-                const std::string partDir = dir + "/" + part;
-                const auto row = DefaultPart(partDir, IdOf(parts, part));
-                const auto file = row ? ModelFile(partDir, row->Mesh, 2) : std::nullopt;
-                if (file) models.push_back(Model(*file));
-            });
-    }
-    models.insert(models.begin(), mountBody);
+// Coarse bodies may lack the mounts.
+CarBuilder::ModelRef CarAssembly::MountBody() {
+    const CarBuilder::ModelRef body = _parts[0].Model;
+    const CarBuilder::ModelRef finest = body->Mounts.empty() ? Model(_parts[0], 0) : nullptr;
+    return finest ? finest : body;
+}
 
-    int ports = 0;
-    std::string log = "mounts " + car + ":";
-    for (const ModelRef& model : models) {
-        ForEachMount(*model, Port, [&](const Vec3& at, const std::optional<Vec3>& scale) {
-            const auto port = Marker("port" + std::to_string(ports++), b.Root, at)->Add<PortPoint>();
+void CarAssembly::AddPoints(const CarBuilder::ModelRef& body) {
+    constexpr int level = 2;  // whose mounts count
+    const Ref<SceneObject>& root = _result.Root;
+    int seats = 0, ports = 0;
+    ForEachMount(*body, CarBuilder::Seat,
+                 [&](const Vec3& at, const auto&) { Marker("seat" + std::to_string(seats++), root, at); });
+    if (_order.Lod < level && !_order.HasPoints) return;
+
+    std::vector<CarBuilder::ModelRef> models;
+    for (const Part& part : _parts)
+        if (const auto model = Model(part, std::max(_order.Lod, level))) models.push_back(model);
+    if (models[0]->Mounts.empty()) models[0] = body;
+
+    std::string log = "mounts " + _order.Car + ":";
+    for (const auto& model : models) {
+        ForEachMount(*model, CarBuilder::Port, [&](const Vec3& at, const std::optional<Vec3>& scale) {
+            const auto port = Marker("port" + std::to_string(ports++), root, at)->Add<PortPoint>();
             port->Scale = scale && scale->Y > 0 ? scale->Y : 1;
         });
-        ForEachMount(*model, Lamp, [&](const Vec3& at, const auto&) {
-            if (!b.Root->Child("lampmount")) Marker("lampmount", b.Root, at);
+        ForEachMount(*model, CarBuilder::Lamp, [&](const Vec3& at, const auto&) {
+            if (!root->Child("lampmount")) Marker("lampmount", root, at);
         });
         for (const auto& [kind, at] : model->Mounts)
             log += fmt::format(" {}:{:.2f},{:.2f},{:.2f}", kind, at.X, at.Y, at.Z);
     }
     if (CarFlags::Now().MountLog) Log::Info(log);
-    attempt("lamp", [&] { AddLamp(b, models, IdOf(parts, "lamp")); });
-    attempt("driver", [&] { AddDriver(b, *mountBody); });
+    Try("lamp", [&] { CarBuilder::AddLamp(_result, models, IdOf("lamp")); });
+    Try("driver", [&] { CarBuilder::AddDriver(_result, *models[0]); });
 }
 
 // ---- Lamps

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "audio/GameSound.h"
-#include "base/Scan.h"
+#include "car/tables/CarTable.h"
 #include "data/GameData.h"
 #include "data/StartWords.h"
 #include "platform/core/Time.h"
@@ -49,12 +49,14 @@ void CarParts::LoadTimes(const std::string& rel) {
     const std::string text = DecodeText(GameData::Bytes(rel));
     for (std::size_t at = 0;
          const auto found = Scan(text, at, "<doorani door='#' start='#' open='#' close='#'");) {
-        const auto door = _doors.find(found->Int(0));
+        const auto numbers = IntsIn<4>(*found);
+        const auto door = numbers ? _doors.find((*numbers)[0]) : _doors.end();
         if (door == _doors.end()) continue;
+        const auto seconds = [&numbers](std::size_t i) { return static_cast<float>((*numbers)[i]) / 1000; };
         Piece& piece = door->second;
-        piece.Start = found->Float(1) / 1000;
-        piece.Open = found->Float(2) / 1000;
-        piece.Close = found->Float(3) / 1000;
+        piece.Start = seconds(1);
+        piece.Open = seconds(2);
+        piece.Close = seconds(3);
         if (piece.Keys) piece.Rest = Inverse(piece.Keys->RotAt(piece.Start));
     }
 }

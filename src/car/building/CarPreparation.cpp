@@ -1,11 +1,8 @@
 // Reads a car's models and pictures in the background, into the caches from which it is then built.
 #include <algorithm>
 #include <cstring>
-#include <mutex>
 #include <set>
-#include <unordered_map>
 
-#include "base/Forever.h"
 #include "base/Log.h"
 #include "base/Text.h"
 #include "base/WorkerPool.h"
@@ -17,41 +14,6 @@ namespace Velmora::World {
 using namespace Platform;
 
 namespace {
-
-// Models that were read and not yet built.
-struct ParsedModels {
-    std::mutex Gate;
-    std::unordered_map<std::string, CarBuilder::ModelRef> Models;
-
-    bool Has(const std::string& rel) {
-        const std::scoped_lock lock(Gate);
-        return Models.contains(rel);
-    }
-};
-ParsedModels& Parsed() {
-    static ParsedModels& parsed = Forever<ParsedModels>();
-    return parsed;
-}
-
-CarBuilder::ModelRef Read(const std::string& rel) {
-    return std::make_shared<KqModel>(KqModel::Load(GameData::Bytes(rel)));
-}
-
-void ReadAll(const std::vector<std::string>& files, const std::string& body, const std::string& fullBody) {
-    const auto read = [](const std::string& rel) -> CarBuilder::ModelRef {
-        if (Parsed().Has(rel)) return nullptr;
-        try {
-            const CarBuilder::ModelRef model = Read(rel);
-            const std::scoped_lock lock(Parsed().Gate);
-            return Parsed().Models[rel] = model;
-        } catch (const std::exception&) {
-            return nullptr;  // it fails again, and for everybody to see, when the car is built
-        }
-    };
-    for (const std::string& rel : files)
-        if (const auto model = read(rel); model && rel == body && model->Mounts.empty() && fullBody != body)
-            read(fullBody);
-}
 
 void Keep(const std::string& path, const Asset<Texture2D>& texture) {
     texture->Wrap = WrapMode::Repeat;
@@ -74,14 +36,6 @@ bool IsReady(const auto& future) {
 }
 
 }  // namespace
-
-CarBuilder::ModelRef CarBuilder::Model(const std::string& rel) {
-    {
-        const std::scoped_lock lock(Parsed().Gate);
-        if (auto parsed = Parsed().Models.extract(rel)) return parsed.mapped();
-    }
-    return Read(rel);
-}
 
 std::unique_ptr<CarBuilder::Prep> CarBuilder::Prepare(const std::string& folder, int lod,
                                                       const PartIds& parts, int wheel, bool points) {
@@ -129,10 +83,9 @@ std::unique_ptr<CarBuilder::Prep> CarBuilder::Prepare(const std::string& folder,
         else
             prep->Loads.emplace_back(LoadTexture(GameData::Path(path)), path);
     }
-    std::erase_if(models, [](const std::string& path) { return Parsed().Has(path); });
     const std::string body = ModelFile(dir, "body", lod).value_or(""),
                       fullBody = ModelFile(dir, "body", 0).value_or(body);
-    prep->Models = WorkerPool::Shared().Run([=] { ReadAll(models, body, fullBody); });
+    prep->Models = WorkerPool::Shared().Run([=] { ReadModels(models, body, fullBody); });
     return prep;
 }
 

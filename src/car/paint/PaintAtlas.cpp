@@ -54,6 +54,35 @@ void PixelPool::Return(Pixels px) {
     if (!px.empty() && ThePool().Free.size() < Most) ThePool().Free.push_back(std::move(px));
 }
 
+// ---- Masks
+
+Pixels PaintAtlas::CopyPx(const Asset<Texture2D>& picture) {
+    const std::span<const Colour32> from = picture->Pixels();
+    Pixels px = PixelPool::Rent(from.size());
+    std::ranges::copy(from, px.begin());
+    return px;
+}
+
+Pixels PaintAtlas::MaskTo512(const Asset<Texture2D>& picture) {
+    const int width = picture->Width();
+    if (picture->Height() != width || width < 2 * Edge || width % Edge != 0) return {};
+    const int a = width / Edge;
+    const std::span<const Colour32> from = picture->Pixels();
+    Pixels px = PixelPool::Rent(Size);
+    auto into = px.begin();
+    for (int i = 0; i < Edge; ++i)
+        for (int j = 0; j < Edge; ++j) {
+            int r = 0, g = 0, b = 0, alpha = 0;
+            for (int y = i * a; y < (i + 1) * a; ++y)
+                for (const Colour32& c :
+                     from.subspan(static_cast<std::size_t>(y * width + j * a), static_cast<std::size_t>(a)))
+                    r += c.R, g += c.G, b += c.B, alpha += c.A;
+            const auto mean = [count = a * a](int sum) { return static_cast<std::uint8_t>(sum / count); };
+            *into++ = {mean(r), mean(g), mean(b), mean(alpha)};
+        }
+    return px;
+}
+
 // ---- Composing
 
 Pixels PaintAtlas::Compose() {

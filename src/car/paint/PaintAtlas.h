@@ -49,6 +49,11 @@ struct PaintAtlas {
     std::vector<Decal> Decals;
     std::vector<Paste> Pastes;
 
+    // The pixels of a mask or decal, in a buffer of the pool.
+    static Pixels CopyPx(const Platform::Asset<Platform::Texture2D>& picture);
+    // Nothing for a size that is no multiple.
+    static Pixels MaskTo512(const Platform::Asset<Platform::Texture2D>& picture);
+
     // RGB is the colour, A the gloss. Gives the buffers of mask and decals back to the pool.
     Pixels Compose();
 

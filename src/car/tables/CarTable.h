@@ -1,6 +1,7 @@
 // The game data's tables of cars, their items and paints: a row a line, in fields.
 #pragma once
 
+#include <array>
 #include <functional>
 #include <optional>
 #include <string>
@@ -25,6 +26,17 @@ template <class T> std::optional<T> NumberOrNone(std::string_view text) {
     } catch (const InvalidDataException&) {
         return {};
     }
+}
+
+// The first so many that were captured; none where one of them is too large.
+template <std::size_t N> std::optional<std::array<int, N>> IntsIn(const Found& found) {
+    std::array<int, N> numbers{};
+    for (std::size_t i = 0; i < N; ++i) {
+        const auto number = NumberOrNone<int>(found[i]);
+        if (!number) return {};
+        numbers[i] = *number;
+    }
+    return numbers;
 }
 
 // Of 0 to 255 as 0 to 1. Throws for anything else.
