@@ -99,12 +99,17 @@ void GameSound::LateUpdate() {
 // ---- Clips
 
 void GameSound::StartLoading(const std::string& rel, bool stream) {
-    if (!_loading.insert(rel).second) return;
-    const std::string path = GameData::Path(rel);
-    if (Files::Exists(path))
+    if (!IsMissing(rel) && _loading.insert(rel).second) {
+        const std::string path = GameData::Path(rel);
         Run(LoadClip(rel, LoadSound(path, stream), path));
-    else
-        _clips[rel] = nullptr;
+    }
+}
+
+bool GameSound::IsMissing(const std::string& rel) {
+    if (const auto known = _clips.find(rel); known != _clips.end()) return !known->second;
+    if (_loading.contains(rel) || Files::Exists(GameData::Path(rel))) return false;
+    _clips[rel] = nullptr;
+    return true;
 }
 
 Steps GameSound::LoadClip(std::string rel, Request<SoundClip> request, std::string path) {
@@ -141,7 +146,6 @@ void GameSound::Music(const std::string& group) {
     if (self->_group == group && self->_music->IsPlaying()) return;
     self->_group = group;
     self->_song = self->_fixed = -1;
-    self->_missing = 0;
     self->_played.clear();
     self->NextSong();
 }
@@ -156,7 +160,6 @@ void GameSound::PlayOne(const std::string& group, const std::string& file) {
     if (self->_group == group && self->_fixed == index && self->_music->IsPlaying()) return;
     self->_group = group;
     self->_fixed = index;
-    self->_missing = 0;
     self->_played.clear();
     self->NextSong();
 }
@@ -182,12 +185,22 @@ bool GameSound::CanSkip() {
     return songs && songs->size() > 1;
 }
 
+std::string GameSound::PathOf(const Song& song) const { return "sound/bgm/" + *_group + "/" + song.File; }
+
 void GameSound::NextSong() {
     constexpr std::size_t mostRemembered = 64;
     const auto* songs = Songs();
     if (!songs || songs->empty()) return;
-    const int count = static_cast<int>(songs->size());
-    const int pick = _fixed >= 0 && _fixed < count ? _fixed : Shuffled(count);
+    std::vector<int> there;
+    for (std::size_t i = 0; i < songs->size(); ++i)
+        if (!IsMissing(PathOf((*songs)[i]))) there.push_back(static_cast<int>(i));
+    if (there.empty()) {
+        _music->Stop();
+        _music->Clip = nullptr;
+        return;
+    }
+    const bool isFixed = std::ranges::find(there, _fixed) != there.end();
+    const int pick = isFixed ? _fixed : there.size() == 1 ? there[0] : Shuffled(std::move(there));
     _played.push_back(pick);
     if (_played.size() > mostRemembered) _played.erase(_played.begin());
     PlaySong(static_cast<std::size_t>(pick));
@@ -195,20 +208,18 @@ void GameSound::NextSong() {
 
 // The next one of a shuffled deck, which is kept in the preferences: every song comes once before any comes
 // again.
-int GameSound::Shuffled(int count) {
-    if (count < 2) return 0;
+int GameSound::Shuffled(std::vector<int> songs) {
     const std::string key = "bgmdeck_" + *_group, lastKey = key + "_last";
     std::vector<int> deck;
     const std::string kept = Preferences::Text(key, "");
     for (const std::string_view piece : Split(kept, ','))
-        if (const auto song = ParseNumber(piece);
-            song && *song >= 0 && *song < count && std::ranges::find(deck, *song) == deck.end())
+        if (const auto song = ParseNumber(piece); song && std::ranges::find(songs, *song) != songs.end() &&
+                                                  std::ranges::find(deck, *song) == deck.end())
             deck.push_back(static_cast<int>(*song));
     if (deck.empty()) {
-        for (int i = 0; i < count; ++i) deck.push_back(i);
-        for (int m = count; m >= 2; --m)
-            std::swap(deck[static_cast<std::size_t>(m - 1)],
-                      deck[static_cast<std::size_t>(Random::Below(m))]);
+        deck = std::move(songs);
+        for (std::size_t m = deck.size(); m >= 2; --m)
+            std::swap(deck[m - 1], deck[static_cast<std::size_t>(Random::Below(static_cast<int>(m)))]);
         if (deck[0] == Preferences::Int(lastKey, -1)) std::ranges::rotate(deck, deck.begin() + 1);
     }
     const int pick = deck[0];
@@ -227,16 +238,10 @@ void GameSound::PlaySong(std::size_t pick) {
     _music->Stop();
     _music->Clip = nullptr;
     WithClip(
-        "sound/bgm/" + *_group + "/" + song.File,
+        PathOf(song),
         [this, group = *_group, pick, song](const Clip& clip) {
             if (_group != group || _song != static_cast<int>(pick)) return;  // another one was chosen since
-            if (!clip) {
-                // Not for ever: a group may have no file at all.
-                const auto* left = Songs();
-                if (++_missing < 2 * left->size()) NextSong();
-                return;
-            }
-            _missing = 0;
+            if (!clip) return NextSong();  // it counts as missing from now on
             _music->Clip = clip;
             _music->Loops = false;
             _music->Volume = MusicVolume;

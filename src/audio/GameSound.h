@@ -22,7 +22,8 @@ class GameSound final : public Platform::Component {
     using Effect = SoundTables::Effect;
     using Song = SoundTables::Song;
 
-    // Made by the first call of anything that plays.
+    // Made by the first call of anything that plays, which sets the listener's volume back to 1: a player's
+    // own volume is to be set after it.
     static Platform::Ref<GameSound> Instance;
     static Platform::Ref<GameSound> Ensure();
 
@@ -31,7 +32,9 @@ class GameSound final : public Platform::Component {
 
     // ---- Music
 
-    static void Music(const std::string& group);  // shuffled
+    // Shuffled. The music of the start fades once the game logic has made an object named "Bgm", or called
+    // BootMusic::End.
+    static void Music(const std::string& group);
     // One song over and over; one that the group lacks plays the group.
     static void PlayOne(const std::string& group, const std::string& file);
     static void StopMusic();
@@ -78,14 +81,16 @@ class GameSound final : public Platform::Component {
     // ---- Clips: none for a file that is missing or damaged, which is not tried again
 
     void StartLoading(const std::string& rel, bool stream);
+    bool IsMissing(const std::string& rel);
     Platform::Steps LoadClip(std::string rel, Platform::Request<Platform::SoundClip> request,
                              std::string path);
     void WithClip(const std::string& rel, WithClipAction then, bool stream);
     Platform::Steps Wait(std::string rel, WithClipAction then);
 
     const std::vector<Song>* Songs() const;  // of the chosen group
+    std::string PathOf(const Song& song) const;
     void NextSong();
-    int Shuffled(int count);
+    int Shuffled(std::vector<int> songs);  // of these
     void PlaySong(std::size_t pick);
 
     const Effect* Find(const std::string& name) const;
@@ -102,8 +107,7 @@ class GameSound final : public Platform::Component {
     Platform::Ref<Platform::SoundSource> _music, _ambience, _oneShot;
     std::optional<std::string> _group;  // none: the music has stopped
     int _song = -1, _fixed = -1;
-    std::size_t _missing = 0;  // songs in a row without a clip
-    int _ambienceWish = 0;     // the last one; clips that come for an older one stay silent
+    int _ambienceWish = 0;  // the last one; clips that come for an older one stay silent
     std::vector<int> _played;
     Platform::Ref<Platform::Listener> _ear;
 };

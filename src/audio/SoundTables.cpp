@@ -3,6 +3,8 @@
 #include <nlohmann/json.hpp>
 
 #include "base/Errors.h"
+#include "base/Log.h"
+#include "base/Text.h"
 #include "data/GameData.h"
 
 namespace Velmora::World {
@@ -39,16 +41,25 @@ void from_json(const Json& json, SoundTables::Song& song) {
     Read(json, "town", song.Town);
 }
 
-template <class T> static SoundTables::Table<T> ReadTable(const char* path) {
+template <class T> static SoundTables::Table<T> ReadTable(const std::string& path) {
     if (!GameData::Exists(path)) return {};
-    const ByteBuffer bytes = GameData::Bytes(path);
     std::map<std::string, T> table;
+    std::string damage;
     try {
-        for (const auto& [name, value] : SoundTables::Entries({bytes.begin(), bytes.end()}))
-            table[name] = Json::parse(value).template get<T>();
-    } catch (const Json::exception& error) {
-        throw InvalidDataException(std::string(path) + ": " + error.what());
+        const ByteBuffer bytes = GameData::Bytes(path);
+        // What is no text becomes a sign for that, and costs nothing else.
+        const std::string json = ToUtf8(ToUtf16({reinterpret_cast<const char*>(bytes.data()), bytes.size()}));
+        SoundTables::ForEachEntry(json, [&](const std::string& name, const std::string& value) {
+            try {
+                table[name] = Json::parse(value).get<T>();
+            } catch (const Json::exception& error) {
+                damage = name + ": " + error.what();
+            }
+        });
+    } catch (const Exception& error) {
+        damage = error.what();
     }
+    if (!damage.empty()) Log::Warning("sound: " + path + ": " + damage);
     return table;
 }
 
@@ -79,8 +90,8 @@ static std::size_t EndOf(const std::string& json, std::size_t start) {
     throw InvalidDataException("a value of the table is no whole object or array");
 }
 
-std::vector<std::pair<std::string, std::string>> SoundTables::Entries(const std::string& json) {
-    std::vector<std::pair<std::string, std::string>> entries;
+void SoundTables::ForEachEntry(const std::string& json,
+                               const std::function<void(const std::string&, const std::string&)>& use) {
     for (std::size_t at = json.find('{'); at != json.npos; at = json.find(',', at)) {
         const std::size_t name = json.find('"', at),
                           nameEnd = name == json.npos ? name : json.find('"', name + 1);
@@ -89,9 +100,8 @@ std::vector<std::pair<std::string, std::string>> SoundTables::Entries(const std:
         const std::size_t value = colon == json.npos ? colon : json.find_first_not_of(" \t\r\n", colon + 1);
         if (value == json.npos) throw InvalidDataException("a name of the table has no value");
         at = EndOf(json, value);
-        entries.emplace_back(json.substr(name + 1, nameEnd - name - 1), json.substr(value, at - value));
+        use(json.substr(name + 1, nameEnd - name - 1), json.substr(value, at - value));
     }
-    return entries;
 }
 
 }  // namespace Velmora::World

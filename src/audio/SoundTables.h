@@ -1,10 +1,10 @@
 // What there is to be heard: effects, songs and ambience, from the game data's tables.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <optional>
 #include <string>
-#include <utility>
 #include <vector>
 
 namespace Velmora::World {
@@ -25,15 +25,16 @@ struct SoundTables {
         bool Town = false;
     };
 
-    // By name; none without the file. A damaged one is an InvalidDataException.
+    // By name; none without the file. What is damaged in it is left out, and logged.
     template <class T> using Table = std::optional<std::map<std::string, T>>;
     static Table<Effect> Effects();
     static Table<std::vector<Song>> Music();
     static Table<std::vector<std::string>> Ambience();
 
-    // Name and value text of each member of the outermost object. What stands between them does not matter, a
-    // comma behind the last one included.
-    static std::vector<std::pair<std::string, std::string>> Entries(const std::string& json);
+    // Calls use(name, value text) for each member of the outermost object. What stands between them does not
+    // matter, a comma behind the last one included. Throws for a value that is no whole object or array.
+    static void ForEachEntry(const std::string& json,
+                             const std::function<void(const std::string&, const std::string&)>& use);
 };
 
 }  // namespace Velmora::World

@@ -5,7 +5,6 @@
 
 #include <thread>
 
-#include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Log.h"
 #include "base/Random.h"
@@ -132,12 +131,19 @@ TEST_F(GameSoundTest, StagesRunUpToTheLoopAndFade) {
     EXPECT_TRUE(RunUntil([] { return Thing::Count<SoundSource>() == 2; }));
 }
 
-TEST_F(GameSoundTest, SaysWhatIsWrongWithATable) {
-    Write("sound/fx.json", R"({"engine": 5})");
-    EXPECT_THROW(GameSound::Ensure(), InvalidDataException);
+TEST_F(GameSoundTest, LeavesOutWhatIsWrongInATable) {
+    std::vector<std::string> lines;
+    Log::SetSink([&](Log::Level, std::string_view line) { lines.emplace_back(line); });
+    Write("sound/fx.json", R"({"engine": 5, "horn": {"group": "car"}})");
+    Write("sound/bgm.json",
+          "{\"town\": [{\"file\": \"a.ogg\", \"title\": \"\xE9\"}], \"x\": [{\"file\": 5}], \"y\": []}");
+    GameSound::Music("town");
+    EXPECT_TRUE(RunUntil([] { return GameSound::NowTitle == "\uFFFD"; }));
     EXPECT_FALSE(GameSound::Has("engine"));
-    EXPECT_EQ(SoundTables::Entries("{}").size(), 0u);
-    EXPECT_EQ(SoundTables::Entries("").size(), 0u);
+    for (const char* file : {"sound/fx.json", "sound/bgm.json"})
+        EXPECT_EQ(std::ranges::count_if(
+                      lines, [file](const std::string& line) { return line.find(file) != line.npos; }),
+                  1);
 }
 
 }  // namespace

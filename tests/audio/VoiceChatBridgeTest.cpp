@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <climits>
+
 #include "base/Log.h"
 #include "platform/Frame.h"
 #include "platform/core/Thing.h"
@@ -21,6 +23,7 @@ class VoiceChatBridgeTest : public testing::Test {
     VoiceChatBridgeTest() {
         Platform::MainThread::Claim();
         Platform::ServicesCore::Current = _services;
+        Bridge::Renew();
         Log::SetSink([this](Log::Level, std::string_view line) { _log.emplace_back(line); });
     }
     ~VoiceChatBridgeTest() override {
@@ -107,6 +110,40 @@ TEST_F(VoiceChatBridgeTest, MutesWhoIsNamedNowAndLater) {
     EXPECT_EQ(Bridge::Participants(), "party\tp2\tTwo or three\t0\t0\t1\n");
     Bridge::SetLocalMutes("");
     EXPECT_FALSE(there->Muted);
+}
+
+TEST_F(VoiceChatBridgeTest, TellsAgainWhatHasFailed) {
+    Enter();
+    const VoiceChatException error("TimeoutException", "no answer");
+    const auto failsOnce = [&](const char* word, const auto& call) {
+        _chat.Errors.emplace(word, error);
+        call();
+        _chat.Errors.clear();
+        _chat.Calls.clear();
+        call();
+        return _chat.Calls;
+    };
+    Bridge::MuteInput(false);
+    EXPECT_EQ(failsOnce("input", [] { Bridge::MuteInput(true); }), Lines{"input muted true"});
+    EXPECT_EQ(failsOnce("output", [] { Bridge::MuteOutput(true); }), Lines{"output muted true"});
+    EXPECT_EQ(failsOnce("input", [] { Bridge::SetVolumes(7, INT_MIN); }), Lines{"input volume 7"});
+    EXPECT_EQ(failsOnce("leave", [] { Bridge::Leave("party"); }), Lines{"leave party"});
+    EXPECT_EQ(failsOnce("logout", [] { Bridge::Logout(); }), (Lines{"leave all", "logout"}));
+}
+
+TEST_F(VoiceChatBridgeTest, MutesAgainAfterALostConnection) {
+    Enter();
+    Bridge::SetLocalMutes("party\tp2");
+    const auto comes = [this] {
+        const auto participant = std::make_shared<FakeParticipant>();
+        participant->In = "party", participant->Id = "p2";
+        _chat.ParticipantAdded(participant);
+        return participant;
+    };
+    EXPECT_TRUE(comes()->Muted);
+    _chat.RecoveryFailed();
+    Enter();
+    EXPECT_TRUE(comes()->Muted);
 }
 
 TEST_F(VoiceChatBridgeTest, GetsTokensFromTheGameLogic) {

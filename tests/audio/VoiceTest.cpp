@@ -9,6 +9,7 @@
 #include "base/Errors.h"
 #include "platform/Frame.h"
 #include "standins/files/TempFolder.h"
+#include "standins/phone/DiskFaults.h"
 
 namespace Velmora::VoiceCore {
 namespace {
@@ -264,6 +265,26 @@ TEST_F(VoiceTalkerTest, IsHeardThroughTheOutputAtAnyRate) {
         Frame::Run(0.1);
     }
     Platform::Sound::Output = {};
+}
+
+TEST(VoiceOutput, EndsARecordingThatTheDiskDoesNotTake) {
+    Platform::MainThread::Claim();
+    const Testing::TempFolder folder;
+    const auto output = VoiceOutput::Create();
+    const auto record = [&] {
+        Demo::DiskFaults::SetRoom(100);
+        output->Record(folder / "party.wav");
+        std::vector<float> data(2000);
+        output->Fill(data, 2);
+    };
+    record();
+    EXPECT_THROW(output->FlushRecord(), IoException);
+    EXPECT_NO_THROW(output->FlushRecord());
+    record();
+    EXPECT_THROW(output->Close(), IoException);
+    Demo::DiskFaults::SetRoom(-1);
+    Frame::Run(0.1);
+    EXPECT_FALSE(output);
 }
 
 }  // namespace

@@ -46,7 +46,8 @@ std::string_view TextOf(const ByteBuffer& bytes) {
 TEST_F(AiBakedCarsTest, MakesEachFileOnce) {
     Put("ai/baked/index.txt",
         "# "
-        "id\n70\ta\t200,255,0,0\t0,0,255,0\t0,0,0,255\tb\tc\td\tvan\r\n71\ta\t0,0,0,0\t0,0,0,0\t0,0,0,"
+        "id\n69\ta\t0,0,0\tb\tc\td\te\tf\tvan\n70\ta\t200,255,0,0\t0,0,255,0\t0,0,0,"
+        "255\tb\tc\td\tvan\r\n71\ta\t0,0,0,0\t0,0,0,0\t0,0,0,"
         "0\tb\tc\td\t"
         "van\n72\ta\t0,0,0,0\t0,0,0,0\t0,0,0,0\tb\tc\td\tlies\nx\n73\tshort\n");
     Put("ai/baked/van.aib", TextOf(File()));

@@ -40,6 +40,7 @@ struct CarTest : testing::Test {
         Data = std::make_unique<TempFolder>();
         Demo::WriteCars(Data->Path);
         World::GameData::SetRoot(Data->Path);
+        Put("paint_ids.txt", "4 0 256 0 0 0 wrong\n" + Files::ReadText(*Data / "paint_ids.txt"));
         Put("car_items.txt",
             "10 101 1\n11 101 2 further fields\r\n12 101 99\n20 103 6\n21 103 0\n30 115 5\n40 104 3\n41 104 "
             "4\n"

@@ -47,7 +47,7 @@ class FakeVoiceChat final : public Platform::VoiceChatClient {
         End(done, "login {} {}", player, shown);
     }
     void Logout(VoiceChatDone done) override {
-        Player.clear();
+        if (!Errors.contains("logout")) Player.clear();
         End(done, "logout");
     }
     bool IsLoggedIn() const override { return !Player.empty(); }
@@ -61,11 +61,12 @@ class FakeVoiceChat final : public Platform::VoiceChatClient {
              done);
     }
     void Leave(const std::string& channel, VoiceChatDone done) override {
-        std::erase_if(Active, [&](const Channel& active) { return active.Name == channel; });
+        if (!Errors.contains("leave"))
+            std::erase_if(Active, [&](const Channel& active) { return active.Name == channel; });
         End(done, "leave {}", channel);
     }
     void LeaveAll(VoiceChatDone done) override {
-        Active.clear();
+        if (!Errors.contains("leave")) Active.clear();
         End(done, "leave all");
     }
     std::vector<Channel> ActiveChannels() const override { return Active; }

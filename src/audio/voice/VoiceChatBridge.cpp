@@ -3,16 +3,14 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <atomic>
 #include <climits>
 #include <map>
-#include <mutex>
 #include <optional>
 #include <set>
 
+#include "audio/voice/VoiceTokenQueue.h"
 #include "base/Log.h"
 #include "base/Text.h"
-#include "platform/core/Time.h"
 #include "platform/device/App.h"
 #include "platform/device/Device.h"
 #include "platform/device/Host.h"
@@ -24,33 +22,45 @@ using namespace Platform;
 
 namespace {
 
-constexpr int unset = INT_MIN;
 constexpr int oneChannel = 2;  // a mode of transmission
+constexpr int unset = INT_MIN;
 
 enum class Microphone { NotAsked, Asking, Granted, Denied, DeniedForGood };
 
-int state = VoiceChatBridge::Idle;
-std::string lastError;
-std::atomic<int> serial = 0;  // token wishes come from any thread
-ServicesCore::Credentials credentials;
-bool isHooked = false;
-std::set<std::string> joined, joining;
-int sentMode = -1;  // none, or to be sent again
-std::string sentChannel;
-bool inputMuted = false, outputMuted = false;
-int inputVolume = unset, outputVolume = unset;
-int vadSensitivity = unset, vadHangover = 0;
-std::set<std::string, std::less<>> mutes;  // channel, tab, player id
-std::map<std::string, bool> applied;       // what was last told about them
-Microphone microphone = Microphone::NotAsked;
+// What the bridge knows of the service.
+struct Session {
+    int State = VoiceChatBridge::Idle;
+    std::string LastError;
+    int Changes = 0;
+    ServicesCore::Credentials Credentials;
+    bool IsHooked = false;
+    std::set<std::string> Joined, Joining;
+    Microphone Mic = Microphone::NotAsked;
+    std::set<std::string, std::less<>> Mutes;  // channel, tab, player id
+    std::shared_ptr<VoiceTokenQueue> Tokens = std::make_shared<VoiceTokenQueue>();
+
+    // What it was last told. Whatever fails is forgotten, so that the next call tells it again.
+    int Mode = -1;
+    std::string ModeChannel;
+    std::optional<bool> InputMuted = false, OutputMuted = false;
+    int InputVolume = unset, OutputVolume = unset;
+    int VadSensitivity = unset, VadHangover = 0;
+    std::map<std::string, bool> Applied;  // mutes
+
+    bool IsLoggedIn() const { return State == VoiceChatBridge::LoggedIn; }
+    void LeaveChannels() {
+        Joined.clear();
+        Joining.clear();
+        Applied.clear();
+    }
+};
+Session session;
 
 std::shared_ptr<VoiceChatClient> Client() {
     auto client = ServicesCore::Current ? ServicesCore::Current->VoiceChat() : nullptr;
     if (!client) throw InvalidOperationException("there is no voice-chat service");
     return client;
 }
-
-bool IsLoggedIn() { return state == VoiceChatBridge::LoggedIn; }
 
 // ---- Errors
 
@@ -60,9 +70,9 @@ std::string TypeOf(const std::exception& error) {
 }
 
 void Fail(std::string_view where, const std::exception& error) {
-    lastError = fmt::format("{}: {} {}", where, TypeOf(error), error.what());
-    Log::Warning("voicechat app: " + lastError);
-    ++serial;
+    session.LastError = fmt::format("{}: {} {}", where, TypeOf(error), error.what());
+    Log::Warning("voicechat app: " + session.LastError);
+    ++session.Changes;
 }
 
 // False when the call has failed, which is reported.
@@ -80,7 +90,7 @@ template <class F> bool Try(std::string_view where, F call) {
 template <class Begin, class Done, class Failed>
 void Await(const std::string& where, Begin begin, Done done, Failed failed) {
     const auto fail = [where, failed](const std::exception& error) {
-        failed();
+        Try(where, failed);
         Fail(where, error);
     };
     try {
@@ -98,148 +108,94 @@ void Await(const std::string& where, Begin begin, Done done, Failed failed) {
 }
 constexpr auto nothing = [] {};
 
-// ---- Tokens
-
-struct Ask {
-    int Id;
-    VoiceChatTokens::Wish Wish;
-    VoiceChatTokens::Answer Done;
-    double At;  // seconds since the start of the app
-};
-
-// Wishes of the client, until the game logic has answered them.
-class TokenProvider final : public VoiceChatTokens {
-  public:
-    void Get(const Wish& wish, Answer answer) override {
-        {
-            const std::scoped_lock lock(_gate);
-            _asks.push_back({++_lastId, wish, std::move(answer), Time::Real()});
-        }
-        ++serial;
-    }
-
-    // Hands the oldest one out; those that have been out for too long have failed.
-    std::optional<Ask> Next() {
-        constexpr double longest = 20;
-        std::vector<Ask> late;
-        std::optional<Ask> next;
-        {
-            const std::scoped_lock lock(_gate);
-            const double now = Time::Real();
-            for (auto out = _out.begin(); out != _out.end();) {
-                if (now - out->second.At <= longest) {
-                    ++out;
-                    continue;
-                }
-                late.push_back(std::move(out->second));
-                out = _out.erase(out);
-            }
-            if (!_asks.empty()) {
-                next = _asks.front();
-                _asks.erase(_asks.begin());
-                _out.emplace(next->Id, *next);
-            }
-        }
-        for (const Ask& ask : late) ask.Done("", "voicechat app: no token from the game server");
-        return next;
-    }
-
-    void Give(int id, const std::string& token) {
-        Answer done;
-        {
-            const std::scoped_lock lock(_gate);
-            const auto out = _out.find(id);
-            if (out == _out.end()) return;
-            done = std::move(out->second.Done);
-            _out.erase(out);
-        }
-        done(token, token.empty() ? "voicechat app: the game server refused the token" : "");
-    }
-
-  private:
-    std::mutex _gate;
-    std::vector<Ask> _asks;
-    std::map<int, Ask> _out;
-    int _lastId = 0;
-};
-
-// The client may ask until the process ends.
-const std::shared_ptr<TokenProvider>& Tokens() {
-    static const auto& tokens = *new std::shared_ptr<TokenProvider>(std::make_shared<TokenProvider>());
-    return tokens;
-}
-
 // ---- Who is there
+
+std::string KeyOf(const VoiceChatParticipant& participant) {
+    return participant.Channel() + "\t" + participant.PlayerId();
+}
 
 void ApplyMute(VoiceChatParticipant& participant) {
     if (participant.IsSelf()) return;
-    const std::string key = participant.Channel() + "\t" + participant.PlayerId();
-    const bool isWanted = mutes.contains(key);
-    if (const auto told = applied.find(key); told != applied.end() && told->second == isWanted) return;
-    applied[key] = isWanted;
+    const std::string key = KeyOf(participant);
+    const bool isWanted = session.Mutes.contains(key);
+    if (const auto told = session.Applied.find(key);
+        told != session.Applied.end() && told->second == isWanted)
+        return;
+    session.Applied.erase(key);
     participant.MuteHere(isWanted);
+    session.Applied[key] = isWanted;
 }
 
-void LeaveChannels() {
-    joined.clear();
-    joining.clear();
+void ApplyMutes() {
+    Try("mutes", [] {
+        for (const auto& channel : Client()->ActiveChannels())
+            for (const auto& participant : channel.Participants) ApplyMute(*participant);
+    });
+}
+
+bool IsActive(const std::string& channel) {
+    const auto active = Client()->ActiveChannels();
+    return std::ranges::find(active, channel, &VoiceChatClient::Channel::Name) != active.end();
 }
 
 void Hook(VoiceChatClient& client) {
-    if (std::exchange(isHooked, true)) return;
+    if (std::exchange(session.IsHooked, true)) return;
     client.ChannelJoined.Add([](const std::string& name) {
-        joining.erase(name);
-        joined.insert(name);
-        ++serial;
+        session.Joining.erase(name);
+        session.Joined.insert(name);
+        ++session.Changes;
         Log::Info("voicechat app: in channel " + name);
     });
     client.ChannelLeft.Add([](const std::string& name) {
-        joining.erase(name);
-        joined.erase(name);
-        ++serial;
+        session.Joining.erase(name);
+        session.Joined.erase(name);
+        ++session.Changes;
         Log::Info("voicechat app: out of channel " + name);
     });
     client.ParticipantAdded.Add([](const std::shared_ptr<VoiceChatParticipant>& participant) {
         Try("participant", [&] {
-            participant->SpeechDetected.Add([] { ++serial; });
-            participant->MuteChanged.Add([] { ++serial; });
+            participant->SpeechDetected.Add([] { ++session.Changes; });
+            participant->MuteChanged.Add([] { ++session.Changes; });
+            session.Applied.erase(KeyOf(*participant));  // he may have been here before
             ApplyMute(*participant);
         });
-        ++serial;
+        ++session.Changes;
     });
     client.ParticipantRemoved.Add([](const std::shared_ptr<VoiceChatParticipant>& participant) {
-        ++serial;
+        ++session.Changes;
         try {
-            applied.erase(participant->Channel() + "\t" + participant->PlayerId());
+            session.Applied.erase(KeyOf(*participant));
         } catch (const std::exception&) {
             // Whoever is gone need not answer.
         }
     });
     client.LoggedOut.Add([] {
-        LeaveChannels();
-        if (IsLoggedIn()) state = VoiceChatBridge::Ready;
-        ++serial;
+        session.LeaveChannels();
+        if (session.IsLoggedIn()) session.State = VoiceChatBridge::Ready;
+        ++session.Changes;
     });
     client.Recovering.Add([] {
         Log::Info("voicechat app: connection recovering");
-        ++serial;
+        ++session.Changes;
     });
     client.Recovered.Add([] {
         Log::Info("voicechat app: connection recovered");
-        ++serial;
+        session.Applied.clear();  // all may be heard again
+        ApplyMutes();
+        ++session.Changes;
     });
     client.RecoveryFailed.Add([] {
         Log::Warning("voicechat app: connection failed to recover");
-        LeaveChannels();
-        state = VoiceChatBridge::Ready;
-        ++serial;
+        session.LeaveChannels();
+        session.State = VoiceChatBridge::Ready;
+        ++session.Changes;
     });
 }
 
 // ---- Start
 
 void FailStart(const std::exception& error) {
-    state = VoiceChatBridge::Failed;
+    session.State = VoiceChatBridge::Failed;
     Fail("initialize", error);
     const auto* reported = dynamic_cast<const VoiceChatException*>(&error);
     if (!reported) return;
@@ -251,16 +207,16 @@ void FailStart(const std::exception& error) {
 
 void StartClient() try {
     const auto client = Client();
-    client->SetTokens(Tokens());
+    client->SetTokens(session.Tokens);
     client->Initialize("warning", [client](const VoiceChatException* error) {
         if (error) return FailStart(*error);
         Hook(*client);
-        state = VoiceChatBridge::Ready;
-        ++serial;
+        session.State = VoiceChatBridge::Ready;
+        ++session.Changes;
         Log::Info(
             fmt::format("voicechat app: initialized (server {}, domain {}, issuer {}, key: none in the app - "
                         "tokens from the game server)",
-                        credentials.Server, credentials.Domain, credentials.Issuer));
+                        session.Credentials.Server, session.Credentials.Domain, session.Credentials.Issuer));
     });
 } catch (const std::exception& error) {
     FailStart(error);
@@ -270,8 +226,9 @@ void StartServices() try {
     const auto services = ServicesCore::Current;
     if (!services) throw InvalidOperationException("there are no platform services");
     if (services->InitializationState() == ServicesCore::State::Uninitialized)
-        return services->Initialize(
-            credentials, [](const VoiceChatException* error) { error ? FailStart(*error) : StartClient(); });
+        return services->Initialize(session.Credentials, [](const VoiceChatException* error) {
+            error ? FailStart(*error) : StartClient();
+        });
     constexpr const char* names[] = {"Uninitialized", "Initializing", "Initialized"};
     Log::Warning(
         fmt::format("voicechat app: the services were already initialized by something else (state {}); "
@@ -283,8 +240,10 @@ void StartServices() try {
 }
 
 void Join(const std::string& name, const VoiceChatClient::Positional* place) {
-    if (!IsLoggedIn() || name.empty() || joined.contains(name) || !joining.insert(name).second) return;
-    ++serial;
+    if (!session.IsLoggedIn() || name.empty() || session.Joined.contains(name) ||
+        !session.Joining.insert(name).second)
+        return;
+    ++session.Changes;
     Await(
         "join " + name,
         [&](const VoiceChatDone& done) {
@@ -292,14 +251,12 @@ void Join(const std::string& name, const VoiceChatClient::Positional* place) {
             place ? client->JoinPositional(name, *place, done) : client->JoinGroup(name, done);
         },
         [name] {
-            joining.erase(name);
-            const auto active = Client()->ActiveChannels();
-            if (std::ranges::find(active, name, &VoiceChatClient::Channel::Name) != active.end())
-                joined.insert(name);
-            sentMode = -1;
-            ++serial;
+            session.Joining.erase(name);
+            if (IsActive(name)) session.Joined.insert(name);
+            session.Mode = -1;
+            ++session.Changes;
         },
-        [name] { joining.erase(name); });
+        [name] { session.Joining.erase(name); });
 }
 
 // A display name stays within its part of the line.
@@ -315,59 +272,64 @@ const char* Flag(bool value) { return value ? "True" : "False"; }
 
 // ---- What the game logic calls
 
+void VoiceChatBridge::Renew() { session = {}; }
+
 std::string VoiceChatBridge::PackageInfo() {
     return fmt::format("{} (app {}, {})",
                        ServicesCore::Current ? ServicesCore::Current->VoiceChatPackage() : "no voice chat",
                        App::Version, App::PlatformName);
 }
-int VoiceChatBridge::State() { return state; }
-std::string VoiceChatBridge::LastError() { return lastError; }
-int VoiceChatBridge::Serial() { return serial; }
+int VoiceChatBridge::State() { return session.State; }
+std::string VoiceChatBridge::LastError() { return session.LastError; }
+int VoiceChatBridge::Serial() { return session.Changes + session.Tokens->Count(); }
 
 void VoiceChatBridge::Start(const std::string& server, const std::string& domain, const std::string& issuer) {
-    if (state != Idle && state != Failed) return;
-    credentials = {server, domain, issuer, ""};
-    state = Initializing;
-    lastError.clear();
-    ++serial;
+    if (session.State != Idle && session.State != Failed) return;
+    session.Credentials = {server, domain, issuer, ""};
+    session.State = Initializing;
+    session.LastError.clear();
+    ++session.Changes;
     StartServices();
 }
 
 void VoiceChatBridge::Login(const std::string& playerName, const std::string& displayName) {
-    if (state != Ready) return;
-    state = LoggingIn;
-    ++serial;
+    if (session.State != Ready) return;
+    session.State = LoggingIn;
+    ++session.Changes;
     Await(
         "login", [&](const VoiceChatDone& done) { Client()->Login(playerName, displayName, done); },
         [] {
             const auto client = Client();
-            state = client->IsLoggedIn() ? LoggedIn : Ready;
-            if (IsLoggedIn()) {  // with the microphone off
-                client->MuteInput(true);
-                inputMuted = true;
+            session.State = client->IsLoggedIn() ? LoggedIn : Ready;
+            if (session.IsLoggedIn()) {
+                session.InputMuted.reset();
+                MuteInput(true);
                 Log::Info("voicechat app: logged in as " + client->PlayerId());
             } else {
                 Log::Warning("voicechat app: login ended without a session");
             }
-            ++serial;
+            ++session.Changes;
         },
-        [] { state = Ready; });
+        [] { session.State = Ready; });
 }
 
 void VoiceChatBridge::Logout() {
-    LeaveChannels();
-    applied.clear();
-    if (state != LoggedIn && state != LoggingIn) return;
-    state = Ready;
-    ++serial;
+    session.LeaveChannels();
+    if (session.State != LoggedIn && session.State != LoggingIn) return;
+    session.State = Ready;
+    ++session.Changes;
     const auto logout = [] {
         Await(
             "logout", [](const VoiceChatDone& done) { Client()->Logout(done); },
             [] {
                 Log::Info("voicechat app: logged out");
-                ++serial;
+                ++session.Changes;
             },
-            nothing);
+            [] {  // so that it can be told again
+                if (session.State != Ready || !Client()->IsLoggedIn()) return;
+                session.State = LoggedIn;
+                for (const auto& channel : Client()->ActiveChannels()) session.Joined.insert(channel.Name);
+            });
     };
     Await(
         "leave all", [](const VoiceChatDone& done) { Client()->LeaveAll(done); }, logout, logout);
@@ -382,23 +344,26 @@ void VoiceChatBridge::JoinPositional(const std::string& name, int audible, int c
 }
 
 void VoiceChatBridge::Leave(const std::string& name) {
-    if (joined.erase(name) + joining.erase(name) == 0 || !IsLoggedIn()) return;
-    ++serial;
+    if (session.Joined.erase(name) + session.Joining.erase(name) == 0 || !session.IsLoggedIn()) return;
+    ++session.Changes;
     Await(
-        "leave " + name, [&](const VoiceChatDone& done) { Client()->Leave(name, done); }, [] { ++serial; },
-        nothing);
+        "leave " + name, [&](const VoiceChatDone& done) { Client()->Leave(name, done); },
+        [] { ++session.Changes; },
+        [name] {
+            if (session.IsLoggedIn() && IsActive(name)) session.Joined.insert(name);
+        });
 }
 
 std::string VoiceChatBridge::Channels() {
     std::string text;
-    for (const auto& name : joined) text += name + ";";
-    for (const auto& name : joining) text += "+" + name + ";";
+    for (const auto& name : session.Joined) text += name + ";";
+    for (const auto& name : session.Joining) text += "+" + name + ";";
     return text;
 }
 
 std::string VoiceChatBridge::Participants() {
     std::string lines;
-    if (!IsLoggedIn()) return lines;
+    if (!session.IsLoggedIn()) return lines;
     Try("participants", [&] {
         for (const auto& channel : Client()->ActiveChannels())
             for (const auto& one : channel.Participants)
@@ -410,20 +375,20 @@ std::string VoiceChatBridge::Participants() {
 }
 
 void VoiceChatBridge::SetTransmit(int mode, const std::string& channel) {
-    if (!IsLoggedIn() || (mode == sentMode && channel == sentChannel)) return;
-    if (mode == oneChannel && !joined.contains(channel)) return;
-    sentMode = mode;
-    sentChannel = channel;
+    if (!session.IsLoggedIn() || (mode == session.Mode && channel == session.ModeChannel)) return;
+    if (mode == oneChannel && !session.Joined.contains(channel)) return;
+    session.Mode = mode;
+    session.ModeChannel = channel;
     using enum VoiceChatClient::Transmission;
     const auto to = mode == 0 ? None : mode == oneChannel ? OneChannel : AllChannels;
     Await(
         "transmission", [&](const VoiceChatDone& done) { Client()->SetTransmission(to, channel, done); },
-        nothing, [] { sentMode = -1; });
+        nothing, [] { session.Mode = -1; });
 }
 
 void VoiceChatBridge::Set3D(const std::string& channel, float px, float py, float pz, float fx, float fy,
                             float fz, float ux, float uy, float uz) {
-    if (!IsLoggedIn() || !joined.contains(channel)) return;
+    if (!session.IsLoggedIn() || !session.Joined.contains(channel)) return;
     Try("3d", [&] {
         const Vec3 place{px, py, pz};
         Client()->Set3DPosition(channel, place, place, {fx, fy, fz}, {ux, uy, uz}, true);
@@ -431,43 +396,43 @@ void VoiceChatBridge::Set3D(const std::string& channel, float px, float py, floa
 }
 
 void VoiceChatBridge::SetLocalMutes(std::string_view lines) {
-    mutes.clear();
+    session.Mutes.clear();
     for (const std::string_view line : Split(lines, '\n'))
-        if (!line.empty()) mutes.emplace(line);
-    if (!IsLoggedIn()) return;
-    Try("mutes", [] {
-        for (const auto& channel : Client()->ActiveChannels())
-            for (const auto& participant : channel.Participants) ApplyMute(*participant);
-    });
+        if (!line.empty()) session.Mutes.emplace(line);
+    if (session.IsLoggedIn()) ApplyMutes();
+}
+
+// Tells the client a value that it does not have yet.
+template <class Value, class F>
+static void Tell(std::string_view where, Value& told, Value value, Value unknown, F tell) {
+    if (!session.IsLoggedIn() || told == value) return;
+    told = Try(where, tell) ? value : unknown;
 }
 
 void VoiceChatBridge::MuteInput(bool muted) {
-    if (!IsLoggedIn() || muted == inputMuted) return;
-    inputMuted = muted;
-    Try("input mute", [muted] { Client()->MuteInput(muted); });
+    Tell<std::optional<bool>>("input mute", session.InputMuted, muted, {},
+                              [muted] { Client()->MuteInput(muted); });
 }
 
 void VoiceChatBridge::MuteOutput(bool muted) {
-    if (!IsLoggedIn() || muted == outputMuted) return;
-    outputMuted = muted;
-    Try("output mute", [muted] { Client()->MuteOutput(muted); });
+    Tell<std::optional<bool>>("output mute", session.OutputMuted, muted, {},
+                              [muted] { Client()->MuteOutput(muted); });
 }
 
 void VoiceChatBridge::SetVolumes(int input, int output) {
-    if (!IsLoggedIn()) return;
-    Try("volume", [&] {
-        if (std::exchange(inputVolume, input) != input) Client()->SetInputVolume(std::clamp(input, -50, 50));
-        if (std::exchange(outputVolume, output) != output)
-            Client()->SetOutputVolume(std::clamp(output, -50, 50));
-    });
+    Tell("volume", session.InputVolume, input, unset,
+         [input] { Client()->SetInputVolume(std::clamp(input, -50, 50)); });
+    Tell("volume", session.OutputVolume, output, unset,
+         [output] { Client()->SetOutputVolume(std::clamp(output, -50, 50)); });
 }
 
 void VoiceChatBridge::SetVad(int hangoverMs, int sensitivity) {
     constexpr int noiseFloor = 576;
-    if (!IsLoggedIn() || (hangoverMs == vadHangover && sensitivity == vadSensitivity)) return;
-    vadHangover = hangoverMs;
-    vadSensitivity = sensitivity;
-    const auto again = [] { vadSensitivity = unset; };
+    if (!session.IsLoggedIn() || (hangoverMs == session.VadHangover && sensitivity == session.VadSensitivity))
+        return;
+    session.VadHangover = hangoverMs;
+    session.VadSensitivity = sensitivity;
+    const auto again = [] { session.VadSensitivity = unset; };
     const auto set = [=] {
         Await(
             "vad",
@@ -483,7 +448,7 @@ void VoiceChatBridge::SetVad(int hangoverMs, int sensitivity) {
 
 std::string VoiceChatBridge::InputDevices() {
     std::string text;
-    if (state < Ready) return text;
+    if (session.State < Ready) return text;
     Try("devices", [&] {
         for (const auto& name : Client()->InputDevices()) text += name + ";";
         const std::string active = Client()->ActiveInputDevice();
@@ -493,7 +458,7 @@ std::string VoiceChatBridge::InputDevices() {
 }
 
 bool VoiceChatBridge::SelectInput(const std::string& name) {
-    if (state < Ready) return false;
+    if (session.State < Ready) return false;
     bool isThere = false;
     Try("select input", [&] {
         const auto devices = Client()->InputDevices();
@@ -507,13 +472,13 @@ bool VoiceChatBridge::SelectInput(const std::string& name) {
 }
 
 bool VoiceChatBridge::Inject(const std::string& wavPath, bool on) {
-    if (Device::IsPhone() || !IsLoggedIn()) return false;
+    if (Device::IsPhone() || !session.IsLoggedIn()) return false;
     return Try("inject", [&] { on ? Client()->StartInjection(wavPath) : Client()->StopInjection(); });
 }
 
 int VoiceChatBridge::MicPermission() {
     if (Host::Current().MayRecord()) return 1;
-    switch (microphone) {
+    switch (session.Mic) {
         case Microphone::Asking: return 5;
         case Microphone::DeniedForGood: return 3;
         case Microphone::Denied: return 2;
@@ -522,47 +487,49 @@ int VoiceChatBridge::MicPermission() {
 }
 
 void VoiceChatBridge::AskMic() {
-    if (microphone == Microphone::Asking) return;
-    microphone = Microphone::Asking;
+    if (session.Mic == Microphone::Asking) return;
+    session.Mic = Microphone::Asking;
     Host::Current().AskToRecord([](Permission answer) {
-        microphone = answer == Permission::Granted  ? Microphone::Granted
-                     : answer == Permission::Denied ? Microphone::Denied
-                                                    : Microphone::DeniedForGood;
-        ++serial;
+        session.Mic = answer == Permission::Granted  ? Microphone::Granted
+                      : answer == Permission::Denied ? Microphone::Denied
+                                                     : Microphone::DeniedForGood;
+        ++session.Changes;
     });
 }
 
 std::string VoiceChatBridge::NextTokenAsk() {
-    const auto ask = Tokens()->Next();
+    const auto ask = session.Tokens->Next();
     if (!ask) return "";
-    const auto& wish = ask->Wish;
+    const auto& wish = ask->Of;
     return fmt::format("{}\t{}\t{}\t{}\t{}", ask->Id, wish.Action, wish.FromUser, wish.Channel,
                        wish.TargetUser);
 }
 
-void VoiceChatBridge::GiveToken(int id, const std::string& token) { Tokens()->Give(id, token); }
+void VoiceChatBridge::GiveToken(int id, const std::string& token) { session.Tokens->Give(id, token); }
 
 std::string VoiceChatBridge::Describe() {
     std::string text = fmt::format(
-        "state {} channels [{}] tx {}{} inMuted {} outMuted {} vol {}/{} vad {} mutes {} mic {}", state,
-        Channels(), sentMode, sentMode == oneChannel ? " " + sentChannel : "", Flag(inputMuted),
-        Flag(outputMuted), inputVolume, outputVolume, vadSensitivity, mutes.size(), MicPermission());
-    if (state > Initializing) try {
+        "state {} channels [{}] tx {}{} inMuted {} outMuted {} vol {}/{} vad {} mutes {} mic {}",
+        session.State, Channels(), session.Mode, session.Mode == oneChannel ? " " + session.ModeChannel : "",
+        Flag(session.InputMuted.value_or(false)), Flag(session.OutputMuted.value_or(false)),
+        session.InputVolume, session.OutputVolume, session.VadSensitivity, session.Mutes.size(),
+        MicPermission());
+    if (session.State > Initializing) try {
             const auto client = Client();
             text += fmt::format(" loggedIn {} transmitting [{}]", Flag(client->IsLoggedIn()),
                                 fmt::join(client->TransmittingChannels(), ","));
         } catch (const std::exception&) {
             // Says nothing about a client that cannot answer.
         }
-    if (!lastError.empty()) text += " lastError '" + lastError + "'";
+    if (!session.LastError.empty()) text += " lastError '" + session.LastError + "'";
     return text;
 }
 
 void NoPlatformAuth::Register() {
     struct Nobody final : ServicesIdentity {
-        std::string PlayerId() const override { return ""; }
-        std::string AccessToken() const override { return ""; }
-        std::string EnvironmentId() const override { return ""; }
+        std::optional<std::string> PlayerId() const override { return {}; }
+        std::optional<std::string> AccessToken() const override { return {}; }
+        std::optional<std::string> EnvironmentId() const override { return {}; }
     };
     if (!App::HasSignInPackage && ServicesCore::Current)
         ServicesCore::Current->Register(std::make_shared<Nobody>());

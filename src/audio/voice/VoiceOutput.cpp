@@ -27,9 +27,9 @@ Ref<VoiceOutput> VoiceOutput::Create() {
 }
 
 void VoiceOutput::Close() {
-    StopRecord();
     if (_src) _src->Stop();
     Destroy(Object());
+    StopRecord();  // may fail
 }
 
 void VoiceOutput::Destroyed() {
@@ -39,33 +39,39 @@ void VoiceOutput::Destroyed() {
 
 // ---- Who speaks
 
-VoiceOutput::TalkerList VoiceOutput::Talkers() const {
+std::shared_ptr<const VoiceOutput::TalkerList> VoiceOutput::Now() const {
     const std::scoped_lock lock(_gate);
-    return *_talkers;
+    return _talkers;
 }
+
+VoiceOutput::TalkerList VoiceOutput::Talkers() const { return *Now(); }
 
 std::shared_ptr<VoiceTalker> VoiceOutput::Talker(std::uint32_t id, bool make) {
     const auto find = [id](const TalkerList& talkers) -> std::shared_ptr<VoiceTalker> {
         const auto found = std::ranges::find(talkers, id, [](const auto& talker) { return talker->Id; });
         return found == talkers.end() ? nullptr : *found;
     };
-    const auto known = find(Talkers());
+    const auto known = find(*Now());
     if (known || !make) return known;
     // Outside the lock: the sound thread must not wait for the new one's decoder.
     const auto made = std::make_shared<VoiceTalker>(id);
     const std::scoped_lock lock(_gate);
     if (const auto others = find(*_talkers)) return others;
-    auto talkers = std::make_shared<TalkerList>(*_talkers);
-    talkers->push_back(made);
-    _talkers = talkers;
+    auto talkers = *_talkers;
+    talkers.push_back(made);
+    Replace(std::move(talkers));
     return made;
 }
 
 void VoiceOutput::Remove(std::uint32_t id) {
     const std::scoped_lock lock(_gate);
-    auto talkers = std::make_shared<TalkerList>(*_talkers);
-    std::erase_if(*talkers, [id](const auto& talker) { return talker->Id == id; });
-    _talkers = talkers;
+    auto talkers = *_talkers;
+    std::erase_if(talkers, [id](const auto& talker) { return talker->Id == id; });
+    Replace(std::move(talkers));
+}
+
+void VoiceOutput::Replace(TalkerList talkers) {
+    _left.push_back(std::exchange(_talkers, std::make_shared<const TalkerList>(std::move(talkers))));
 }
 
 // ---- The sound thread
@@ -130,15 +136,16 @@ static constexpr std::size_t headerSize = 44;
 
 void VoiceOutput::Record(const std::string& path) {
     StopRecord();
-    _recFile = FileHandle(path, FileHandle::Mode::Write);
-    _recFile.Write(std::array<std::uint8_t, headerSize>{});
+    FileHandle file(path, FileHandle::Mode::Write);
+    file.Write(std::array<std::uint8_t, headerSize>{});
+    _recFile = std::move(file);
     _recSamples = 0;
     const std::scoped_lock lock(_gate);
     _rec = std::make_shared<Queue<Block>>();
 }
 
-void VoiceOutput::FlushRecord() {
-    if (!_rec || !_recFile) return;
+void VoiceOutput::FlushRecord() try {
+    if (!_rec) return;
     bool hasWritten = false;
     while (const auto block = _rec->Take()) {
         ByteBuffer bytes(block->size() * 2);
@@ -151,6 +158,9 @@ void VoiceOutput::FlushRecord() {
     if (!hasWritten) return;
     WriteHeader();
     _recFile.Sync();
+} catch (const IoException&) {
+    EndRecord();
+    throw;
 }
 
 void VoiceOutput::WriteHeader() {
@@ -176,21 +186,25 @@ void VoiceOutput::WriteHeader() {
 }
 
 void VoiceOutput::StopRecord() {
-    const auto end = [this] {
-        _recFile = {};
-        const std::scoped_lock lock(_gate);
-        _rec.reset();
-    };
-    try {
-        FlushRecord();
-    } catch (const IoException&) {
-        end();
-        throw;
-    }
-    end();
+    FlushRecord();
+    EndRecord();
+}
+
+void VoiceOutput::EndRecord() {
+    _recFile = {};
+    const std::scoped_lock lock(_gate);
+    _rec.reset();
 }
 
 void VoiceOutput::Update() {
+    std::vector<std::shared_ptr<const TalkerList>> gone;
+    {
+        const std::scoped_lock lock(_gate);
+        const auto [first, last] =
+            std::ranges::partition(_left, [](const auto& talkers) { return talkers.use_count() > 1; });
+        gone.assign(first, last);
+        _left.erase(first, last);
+    }
     if (!_rec || Time::Unscaled() < _flushAt) return;
     _flushAt = Time::Unscaled() + 0.5;
     FlushRecord();

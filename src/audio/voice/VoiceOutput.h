@@ -28,8 +28,8 @@ class VoiceOutput final : public Platform::Component {
     std::atomic<bool> SpeakerOn = true;
     std::atomic<float> Volume = 1;
 
-    // Into a WAV file, which is whole on the disk at least every half second. Errors of the file are
-    // IoExceptions.
+    // Into a WAV file, which is whole on the disk at least every half second. An error of the file ends the
+    // recording and is an IoException.
     void Record(const std::string& path);
     void FlushRecord();
     void StopRecord();
@@ -49,12 +49,17 @@ class VoiceOutput final : public Platform::Component {
 
     std::span<float> Mix(std::size_t samples, const TalkerList& talkers, std::int64_t now);
     std::span<float> Resample(std::size_t frames, const TalkerList& talkers, std::int64_t now);
+    std::shared_ptr<const TalkerList> Now() const;
+    void Replace(TalkerList talkers);
     void WriteHeader();
+    void EndRecord();
 
     // Both are replaced as a whole.
     mutable std::mutex _gate;
     std::shared_ptr<const TalkerList> _talkers = std::make_shared<TalkerList>();
     std::shared_ptr<Queue<Block>> _rec;
+    // Earlier ones go here, once the sound thread has let go of them.
+    std::vector<std::shared_ptr<const TalkerList>> _left;
 
     // Of the sound thread.
     Block _mix, _res;

@@ -94,7 +94,7 @@ class CarBuilder {
     // The next finer one where that level has none, or was found damaged; none without any.
     static std::optional<std::string> ModelFile(const std::string& dir, const std::string& name, int lod);
     static std::vector<std::string> PartDirs(const std::string& dir);
-    static std::string Text(const std::string& rel);
+    static std::string Text(const std::string& rel);  // empty for a missing file
     // The prepared one, which it hands out once, or else read now. Throws for a damaged one.
     static ModelRef Model(const std::string& rel);
 

@@ -32,9 +32,7 @@ std::optional<Found> LastRow(const std::string& text, const std::string& pattern
 
 template <class Result, class F>
 std::optional<Result> PartRow(const std::string& partDir, int id, const char* pattern, F take) {
-    const std::string list = partDir + "/list.xml";
-    if (!GameData::Exists(list)) return {};
-    const std::string text = CarBuilder::Text(list);
+    const std::string text = CarBuilder::Text(partDir + "/list.xml");
     auto row = LastRow(text, fmt::format(fmt::runtime(pattern), fmt::format("~{}~", id)));
     if (!row && id != 0) row = LastRow(text, fmt::format(fmt::runtime(pattern), 0));
     return row ? std::optional<Result>(take(*row)) : std::nullopt;
@@ -42,7 +40,6 @@ std::optional<Result> PartRow(const std::string& partDir, int id, const char* pa
 
 // Plates and windows.
 std::optional<std::string> PictureIn(const std::string& list, int id) {
-    if (!GameData::Exists(list)) return {};
     const std::string text = CarBuilder::Text(list);
     const auto row = FirstRow(text, "<part id='{}' name='*' tex='*'", id);
     return row ? std::optional<std::string>((*row)[1]) : std::nullopt;
@@ -61,7 +58,7 @@ std::vector<std::string> CarBuilder::PartDirs(const std::string& dir) {
     return Files::FoldersIn(GameData::Path(dir));
 }
 
-std::string CarBuilder::Text(const std::string& rel) { return DecodeText(GameData::Bytes(rel)); }
+std::string CarBuilder::Text(const std::string& rel) { return DecodeText(TableBytes(rel)); }
 
 std::optional<CarBuilder::Row> CarBuilder::DefaultPart(const std::string& partDir, int id) {
     return PartRow<Row>(partDir, id, "<part id='{}' name='*' mesh='+' tex='*'", [](const Found& row) {
@@ -96,9 +93,8 @@ CarBuilder::WheelFiles CarBuilder::WheelOf(int id) {
 // ---- Decals
 
 std::optional<CarBuilder::DecalFiles> CarBuilder::DecalOf(int id) {
-    const std::string list = "decals/list.xml";
-    if (id <= 0 || !GameData::Exists(list)) return {};
-    const std::string text = Text(list);
+    if (id <= 0) return {};
+    const std::string text = Text("decals/list.xml");
     const auto row = Scan(text, fmt::format("<part id='{}' name='*' tex='*'", id));
     if (!row) return {};
     return DecalFiles{Tidy((*row)[0]), ToLower((*row)[1])};

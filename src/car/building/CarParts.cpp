@@ -45,8 +45,7 @@ void CarParts::Add(int slot, int index, const Ref<SceneObject>& object, const Kq
 }
 
 void CarParts::LoadTimes(const std::string& rel) {
-    if (!GameData::Exists(rel)) return;
-    const std::string text = DecodeText(GameData::Bytes(rel));
+    const std::string text = DecodeText(TableBytes(rel));
     for (std::size_t at = 0;
          const auto found = Scan(text, at, "<doorani door='#' start='#' open='#' close='#'");) {
         const auto numbers = IntsIn<4>(*found);

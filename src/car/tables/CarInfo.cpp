@@ -5,7 +5,6 @@
 #include "base/Forever.h"
 #include "base/Text.h"
 #include "car/tables/CarTable.h"
-#include "data/GameData.h"
 
 namespace Velmora::World {
 
@@ -39,9 +38,7 @@ template <class F> void ForEachLeaf(std::string_view text, F use) {
 
 CarInfo CarInfo::Read(const std::string& folder) {
     CarInfo info;
-    const std::string rel = "carinfo/" + folder + ".xml";
-    if (!GameData::Exists(rel)) return info;
-    const ByteBuffer bytes = GameData::Bytes(rel);
+    const ByteBuffer bytes = TableBytes("carinfo/" + folder + ".xml");
     const std::string text = WithoutComments({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
     ForEachLeaf(text, [&](std::string_view tag, std::string_view value) {
         if (tag != "paint")
@@ -79,20 +76,19 @@ CarInfo::Paint CarInfo::DefaultPaint() const {
 }
 
 std::optional<CarInfo::Paint> CarInfo::PaintById(int id) {
-    static auto& paints = Forever<std::map<int, Paint>>();
-    static bool isRead = false;
-    if (!isRead) {
-        isRead = true;  // also where a damaged row ends it
-        ForEachRow("paint_ids.txt", ' ', [](const Fields& row) {
+    static const auto& paints = []() -> const std::map<int, Paint>& {
+        auto& read = Forever<std::map<int, Paint>>();
+        ForEachRow("paint_ids.txt", ' ', [&read](const Fields& row) {
             const auto number = NumberOrNone<int>(row[0]);
             if (row.size() < 7 || !number) return;
-            paints[*number] = {*number,
-                               NumberIn<int>(row[1]),
-                               {Share(row[2]), Share(row[3]), Share(row[4]), 1},
-                               Share(row[5]),
-                               std::string(row[6])};
+            read[*number] = {*number,
+                             NumberIn<int>(row[1]),
+                             {Share(row[2]), Share(row[3]), Share(row[4]), 1},
+                             Share(row[5]),
+                             std::string(row[6])};
         });
-    }
+        return read;
+    }();
     const auto found = paints.find(id);
     return found == paints.end() ? std::nullopt : std::optional(found->second);
 }

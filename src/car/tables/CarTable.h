@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/Bytes.h"
 #include "base/Errors.h"
 #include "base/Scan.h"
 
@@ -15,8 +16,10 @@ namespace Velmora::World {
 
 using Fields = std::vector<std::string_view>;
 
-// The rows in their order, each with one field at least; a missing file has none. White space around a row
-// goes, but not where tabs part the fields.
+// Nothing for a file that is missing, or that cannot be read, which is logged.
+ByteBuffer TableBytes(const std::string& rel);
+// The rows in their order, each with one field at least. A row at which `use` throws an InvalidDataException
+// is left out; the first one is logged. White space around a row goes, but not where tabs part the fields.
 void ForEachRow(const std::string& rel, char separator, const std::function<void(const Fields&)>& use);
 
 // None for what is no number, or too large.

@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -111,13 +112,14 @@ class VoiceChatClient {
     Event<> LoggedOut, Recovering, Recovered, RecoveryFailed;
 };
 
-// What the sign-in package of the platform would tell the services, and the app tells in its place.
+// What the sign-in package of the platform would tell the services, and the app tells in its place: each of
+// them, or that there is none.
 class ServicesIdentity {
   public:
     virtual ~ServicesIdentity() = default;
-    virtual std::string PlayerId() const = 0;
-    virtual std::string AccessToken() const = 0;
-    virtual std::string EnvironmentId() const = 0;
+    virtual std::optional<std::string> PlayerId() const = 0;
+    virtual std::optional<std::string> AccessToken() const = 0;
+    virtual std::optional<std::string> EnvironmentId() const = 0;
 };
 
 class ServicesCore {
