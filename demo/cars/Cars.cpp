@@ -6,6 +6,7 @@
 #include "platform/core/Time.h"
 #include "platform/drawing/Camera.h"
 #include "standins/files/MadeUpCars.h"
+#include "standins/showcase/Shapes.h"
 #include "world/light/PcLook.h"
 
 namespace Velmora::Demo {
@@ -55,21 +56,33 @@ static void BuildScene(const std::string& folder) {
     CarFlags::Now().SyncAtlas = true;
     PcLook::Apply();
     const auto eye = SceneObject::Create("eye")->Add<Camera>();
-    eye->ClearColour = {0.55f, 0.63f, 0.7f, 1};
-    eye->Object()->SetLocalPosition({0, 2.2f, -5.2f});
-    eye->Object()->SetLocalRotation(Quat::AngleAxis(20, Vec3::Right()));
+    PcLook::Camera(eye);
+    Quality::Samples = 4;
+    Quality::HasShadows = true;
+    Sun::OfScene->Shadows = ShadowKind::Soft;
+    eye->Object()->SetLocalPosition({0, 2, -5.6f});
+    eye->Object()->SetLocalRotation(Quat::AngleAxis(15, Vec3::Right()));
+    const auto floor = Look("Materials/Standard");
+    floor->Set("_Color", Colour{0.5f, 0.51f, 0.53f, 1});
+    floor->Set("_Glossiness", 0.3f);
+    Show("floor", {}, {},
+         Surface("floor", 1, 1,
+                 [](float u, float v) {
+                     return Vec3{u - 0.5f, 0, v - 0.5f} * 100;
+                 }),
+         floor);
 
     CarLook look;
     look.Paint2 = CarInfo::PaintById(2);
     look.Paint3 = CarInfo::PaintById(3);
     look.DecalIds = {5};
     look.Parts["lamp"] = 4;
-    Place(look, {-2, 0, 0}, 180);
+    Place(look, {-2, 0, 0}, 0);
 
     look.Paint = CarInfo::PaintById(3);
     look.DecalIds = {};
     look.Parts.clear();
-    Place(look, {2, 0, 0}, 0)->Add<Doorman>();
+    Place(look, {2, 0, 0}, 180)->Add<Doorman>();
 }
 
 }  // namespace Velmora::Demo

@@ -11,6 +11,7 @@ cube _EnvCube
 cube _SunCube
 vector _SunDir 0 0 0 0
 matrix _SunRot
+global _KqEnvWeather
 include Shaders/Cars
 pixel
 vec4 Pixel() { return Fogged(vec4(vec3(0.02) + CarReflection(), 0.5)); }

@@ -11,6 +11,7 @@ vector _SunDiffuse 0 0 0 0
 vector _Ambient 0 0 0 0
 vector _SunDir 0 0 0 0
 matrix _SunRot
+global _KqEnvWeather
 include Shaders/Cars
 pixel
 vec4 Pixel() {

@@ -10,6 +10,7 @@ vector _Ambient 0 0 0 0
 vector _SunDir 0 0 0 0
 matrix _SunRot
 float _Cutoff 0
+global _KqEnvWeather
 include Shaders/Cars
 pixel
 vec4 Pixel() {

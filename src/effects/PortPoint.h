@@ -1,4 +1,5 @@
-// Marks an exhaust pipe of a car model: the flames and the black smoke come out along its z axis.
+// Marks an exhaust pipe of a car model. Flames and black smoke come out along its z axis, as cars look along
+// -z.
 #pragma once
 
 #include "platform/scene/SceneObject.h"

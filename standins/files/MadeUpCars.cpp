@@ -1,7 +1,9 @@
 #include "standins/files/MadeUpCars.h"
 
 #include <cmath>
+#include <iterator>
 #include <numbers>
+#include <set>
 
 #include "base/Files.h"
 #include "platform/assets/Picture.h"
@@ -17,32 +19,46 @@ namespace {
 
 constexpr float pi = std::numbers::pi_v<float>;
 
-// ---- Shapes, in game space
+// ---- Shapes, in game space. They are thought of with the nose at +y and turned round in the end, since the
+// game's cars look along -y
 
 // Where the car's skin passes through, from back to front.
 struct Rib {
     float Y, Top, Belt, Width;
 };
 constexpr Rib ribs[] = {
-    {-2.15f, 0.62f, 0.6f, 1.5f},   {-2.1f, 0.88f, 0.8f, 1.66f},  {-1.45f, 0.95f, 0.84f, 1.76f},
-    {-0.75f, 1.24f, 0.86f, 1.78f}, {0.05f, 1.27f, 0.84f, 1.78f}, {0.75f, 0.92f, 0.8f, 1.76f},
-    {1.6f, 0.76f, 0.7f, 1.72f},    {2.05f, 0.62f, 0.56f, 1.6f},  {2.15f, 0.45f, 0.4f, 1.44f}};
+    {-2.22f, 0.74f, 0.66f, 1.5f}, {-2.12f, 0.9f, 0.79f, 1.68f}, {-1.35f, 0.97f, 0.83f, 1.82f},
+    {-0.55f, 1.22f, 0.84f, 1.8f}, {0.0f, 1.25f, 0.82f, 1.78f},  {0.85f, 0.9f, 0.79f, 1.8f},
+    {1.35f, 0.83f, 0.75f, 1.82f}, {1.95f, 0.68f, 0.6f, 1.7f},   {2.2f, 0.52f, 0.46f, 1.46f}};
+
+// Where the skin is cut into doors, windows and lids: along the car, and from the roof (0) to a sill (1).
+constexpr float tail = -2.22f, boot = -1.4f, doorBack = -0.6f, doorFront = 0.65f, roofEnd = 0.1f,
+                cabin = 0.85f, nose = 2.2f;
+constexpr float rail = 0.3f, railEnd = 0.335f, belt = 0.55f;
 
 // Wheels, and the arches that are cut out round them.
-constexpr float axles[] = {-1.3f, 1.35f}, axleHeight = 0.33f, arch = 0.38f;
+constexpr float axles[] = {-1.32f, 1.36f}, axleHeight = Roadster::WheelHeight, arch = 0.39f;
 
+// A smooth curve through all of them.
 Rib At(float y) {
-    const Rib* next = ribs + 1;
-    while (next->Y < y && next + 1 != std::end(ribs)) ++next;
-    const Rib &a = next[-1], &b = *next;
-    const float part = std::clamp((y - a.Y) / (b.Y - a.Y), 0.0f, 1.0f), t = part * part * (3 - 2 * part);
-    return {y, std::lerp(a.Top, b.Top, t), std::lerp(a.Belt, b.Belt, t), std::lerp(a.Width, b.Width, t)};
+    constexpr std::size_t last = std::size(ribs) - 1;
+    std::size_t i = 1;
+    while (i < last && ribs[i].Y < y) ++i;
+    const float h = ribs[i].Y - ribs[i - 1].Y, t = std::clamp((y - ribs[i - 1].Y) / h, 0.0f, 1.0f);
+    const auto at = [=](float Rib::*of) {
+        const auto slope = [=](std::size_t k) {
+            const Rib &before = ribs[k ? k - 1 : 0], &after = ribs[std::min(k + 1, last)];
+            return (after.*of - before.*of) / (after.Y - before.Y);
+        };
+        return (1 - t) * (1 - t) * ((1 + 2 * t) * ribs[i - 1].*of + t * h * slope(i - 1)) +
+               t * t * ((3 - 2 * t) * ribs[i].*of - (1 - t) * h * slope(i));
+    };
+    return {y, at(&Rib::Top), at(&Rib::Belt), at(&Rib::Width)};
 }
 
-// From the left sill (-1) over the roof (0) to the right one (1). Below the belt the sides bulge, above it
-// they lean in.
+// From the left sill (-1) over the roof to the right one (1). Below the belt the sides bulge, above it they
+// lean in.
 Vec3 Skin(float side, float y) {
-    constexpr float belt = 0.45f;
     float sill = 0.2f;
     for (const float axle : axles)
         if (const float off = std::abs(y - axle); off < arch)
@@ -50,50 +66,87 @@ Vec3 Skin(float side, float y) {
     const Rib rib = At(y);
     const float up = std::clamp(1 - std::abs(side), 0.0f, 1.0f),
                 half = (side < 0 ? -rib.Width : rib.Width) / 2;
-    if (up < belt) {
-        const float t = up / belt;
+    if (up < 1 - belt) {
+        const float t = up / (1 - belt);
         return {half * (0.93f + 0.07f * std::sin(t * pi * 0.8f)), y, std::lerp(sill, rib.Belt, t)};
     }
-    const float turn = std::min((up - belt) / (1 - belt), 1.0f) * pi / 2;
+    const float turn = std::min((up - 1 + belt) / belt, 1.0f) * pi / 2;
     return {half * 0.97f * std::pow(std::max(std::cos(turn), 0.0f), 0.75f), y,
             std::lerp(rib.Belt, rib.Top, std::pow(std::sin(turn), 0.8f))};
+}
+
+using Steps = std::vector<float>;
+
+Steps Even(int count, float from = 0, float to = 1) {
+    Steps steps;
+    for (int i = 0; i <= count; ++i)
+        steps.push_back(std::lerp(from, to, static_cast<float>(i) / static_cast<float>(count)));
+    return steps;
+}
+
+// Neighbours take the same ones, or there would be gaps between them.
+Steps Within(const Steps& all, float from, float to) {
+    Steps steps;
+    std::ranges::copy_if(all, std::back_inserter(steps), [=](float at) { return at >= from && at <= to; });
+    return steps;
+}
+Steps Joined(std::initializer_list<Steps> pieces) {
+    std::set<float> all;
+    for (const Steps& piece : pieces) all.insert(piece.begin(), piece.end());
+    return {all.begin(), all.end()};
 }
 
 // Across the skin, and where the atlas and the picture of the windows show it.
 float PaintRow(float side) { return 0.375f + 0.37f * side; }
 float GlassRow(float side) { return 0.5f + 0.2f * side; }
 float SideOf(float paintRow) { return (paintRow - 0.375f) / 0.37f; }
+float Column(float y) { return (y + 2.25f) / 4.5f; }
+
+// What has a colour of its own, side by side in a corner of the atlas.
+enum Finish { Plastic, Lens, Chrome, Leather };
+Vec2 ColourOf(Finish finish) { return {0.75f + (static_cast<float>(finish) + 0.5f) / 32, 0.8f}; }
 
 enum { Painted, Window, BrakeLight = 3, Own = 9 };
+
+struct Piece {
+    int Material = Painted, Slot = 0, Part = 0;
+};
 
 struct Builder {
     KqModel Model;
 
-    // A surface over the unit square, as a piece of its own.
-    template <class F> void Add(int material, int slot, int part, int across, int along, F point) {
-        KqModel::Submesh piece{.Material = material, .Slot = slot, .Part = part};
+    // A surface over a grid, as a piece of its own: point(u, v) is a place and where the picture shows it.
+    template <class F> void Add(const Piece& as, const Steps& us, const Steps& vs, F point) {
+        KqModel::Submesh piece{.Material = as.Material, .Slot = as.Slot, .Part = as.Part};
         piece.FirstVertex = static_cast<int>(Model.Positions.size());
         piece.FirstIndex = static_cast<int>(Model.Indices.size());
-        for (int j = 0; j <= along; ++j)
-            for (int i = 0; i <= across; ++i) {
-                constexpr float step = 0.01f;
-                const float u = static_cast<float>(i) / static_cast<float>(across),
-                            v = static_cast<float>(j) / static_cast<float>(along);
+        const float du = 0.01f * (us.back() - us.front()), dv = 0.01f * (vs.back() - vs.front());
+        for (const float v : vs)
+            for (const float u : us) {
                 const auto [at, uv] = point(u, v);
                 Model.Positions.push_back(at);
                 Model.Uvs.push_back(uv);
-                Model.Normals.push_back(
-                    Normalised(Cross(point(u + step, v).first - point(u - step, v).first,
-                                     point(u, v + step).first - point(u, v - step).first)));
+                Model.Normals.push_back(Normalised(Cross(point(u + du, v).first - point(u - du, v).first,
+                                                         point(u, v + dv).first - point(u, v - dv).first)));
             }
-        for (int j = 0; j < along; ++j)
-            for (int i = 0; i < across; ++i) {
-                const int a = j * (across + 1) + i, b = a + across + 1;
+        const int across = static_cast<int>(us.size()), along = static_cast<int>(vs.size());
+        for (int j = 0; j + 1 < along; ++j)
+            for (int i = 0; i + 1 < across; ++i) {
+                const int a = j * across + i, b = a + across;
                 Model.Indices.insert(Model.Indices.end(), {a, a + 1, b, b, a + 1, b + 1});
             }
-        piece.VertexCount = (across + 1) * (along + 1);
-        piece.IndexCount = across * along * 6;
+        piece.VertexCount = across * along;
+        piece.IndexCount = (across - 1) * (along - 1) * 6;
         Model.Submeshes.push_back(piece);
+    }
+
+    // Something round.
+    void AddBlob(const Piece& as, const Vec3& centre, const Vec3& half, const Vec2& uv) {
+        Add(as, Even(12), Even(6, -0.5f, 0.5f), [=](float u, float v) {
+            const float a = 2 * pi * u, b = pi * v;
+            return std::pair(
+                centre + half * Vec3{std::cos(a) * std::cos(b), std::sin(a) * std::cos(b), std::sin(b)}, uv);
+        });
     }
 
     KqModel Done() {
@@ -104,6 +157,14 @@ struct Builder {
             high = {std::max(high.X, p.X), std::max(high.Y, p.Y), std::max(high.Z, p.Z)};
         }
         return std::move(Model);
+    }
+    KqModel Turned() {
+        const auto turn = [](Vec3& v) { v = {-v.X, -v.Y, v.Z}; };
+        std::ranges::for_each(Model.Positions, turn);
+        std::ranges::for_each(Model.Normals, turn);
+        for (KqModel::Part& part : Model.Parts) turn(part.Pivot);
+        for (auto& [kind, at] : Model.Mounts) turn(at);
+        return Done();
     }
 };
 
@@ -138,24 +199,68 @@ ByteBuffer Driver() {
     return Testing::SceneNode{.Name = "driver", .Children = {body}}.Written().Bytes;
 }
 
+// Nose and tail, by how far to one side.
+float Bulging(float end, float side) { return end + std::copysign(0.05f * (1 - side * side), end); }
+
+// What only a near car has, and where things are put on it.
+void AddDetails(Builder& car) {
+    // Flat things on nose and tail.
+    const auto sign = [&car](float end, const Vec2& low, const Vec2& high, const Vec2& uv,
+                             const Vec2& uvSize) {
+        car.Add({}, Even(4), Even(1), [=](float u, float v) {
+            const float x = std::lerp(low.X, high.X, end > 0 ? 1 - u : u);
+            return std::pair(Vec3{x, Bulging(end, x / 0.8f) * 1.004f, std::lerp(low.Y, high.Y, v)},
+                             uv + Vec2{u * uvSize.X, (1 - v) * uvSize.Y});
+        });
+    };
+    sign(nose, {-0.5f, 0.24f}, {0.5f, 0.36f}, ColourOf(Plastic), {});
+    sign(tail, {-0.55f, 0.22f}, {0.55f, 0.34f}, ColourOf(Plastic), {});
+    sign(tail, {-0.72f, 0.575f}, {0.72f, 0.705f}, ColourOf(Plastic), {});
+    sign(tail, {-0.24f, 0.42f}, {0.24f, 0.54f}, {0.75f, 0.875f}, {0.125f, 0.0625f});  // the plate
+
+    const auto mount = [&car](int kind, const Vec3& at, const Vec3& scale = Vec3::One()) {
+        car.Model.Mounts.emplace_back(kind, at);
+        car.Model.MountScales.push_back(scale);
+    };
+    for (const int door : {0, 1}) {
+        const float side = door == 0 ? -1 : 1;
+        const Piece onDoor{Painted, 1, door};
+        car.AddBlob(onDoor, {side * 0.96f, 0.5f, 0.87f}, {0.1f, 0.05f, 0.06f}, {0.5f, PaintRow(0.4f)});
+        car.AddBlob(onDoor, {side * 0.895f, -0.42f, 0.68f}, {0.015f, 0.07f, 0.015f}, ColourOf(Chrome));
+        car.Add({}, Even(4, side * 0.5f - 0.1f, side * 0.5f + 0.1f), Even(4, 1.86f, 2.1f),
+                [=](float at, float y) {
+                    return std::pair(Skin(at, y) + Vec3{0, 0.01f, 0.008f}, ColourOf(Lens));
+                });
+        for (const float axle : axles) {
+            car.Add({}, Even(12), Even(1, side * 0.7f + 0.2f, side * 0.7f - 0.2f), [=](float u, float x) {
+                return std::pair(
+                    Vec3{x, axle + arch * std::cos(pi * u), axleHeight + arch * std::sin(pi * u)},
+                    ColourOf(Plastic));
+            });
+            mount(side < 0 ? 1 : 0, {side * 0.79f, axle, axleHeight});
+        }
+        car.AddBlob({}, {side * 0.38f, -0.05f, 0.4f}, {0.24f, 0.27f, 0.1f}, ColourOf(Leather));
+        car.AddBlob({}, {side * 0.38f, -0.38f, 0.66f}, {0.23f, 0.09f, 0.32f}, ColourOf(Leather));
+        car.AddBlob({}, {side * 0.42f, tail, 0.28f}, {0.05f, 0.1f, 0.05f}, ColourOf(Chrome));
+        mount(4, {side * 0.42f, tail, 0.28f}, {1, Roadster::PipeSize, 1});
+    }
+    car.AddBlob({}, {0, 0.68f, 0.7f}, {0.72f, 0.2f, 0.1f}, ColourOf(Plastic));
+    mount(3, {-0.38f, -0.15f, 0.3f});
+    mount(7, {0, -0.3f, 1.25f});
+}
+
 KqModel RearLights() {
     Builder lights;
-    for (const float x : {-0.55f, 0.55f})
-        lights.Add(BrakeLight, 0, 0, 2, 2, [x](float u, float v) {
-            return std::pair(Vec3{x + 0.32f * (u - 0.5f), -2.17f, 0.6f + 0.1f * (v - 0.5f)},
-                             Vec2{0.3f, 0.8f});
+    for (const float x : {-0.5f, 0.5f})
+        lights.Add({BrakeLight}, Even(8, x - 0.2f, x + 0.2f), Even(1, 0.6f, 0.68f), [](float at, float z) {
+            return std::pair(Vec3{at, Bulging(tail, at / 0.8f) - 0.012f, z}, Vec2{0.3f, 0.8f});
         });
-    return lights.Done();
+    return lights.Turned();
 }
 
 KqModel Beacon() {
     Builder lamp;
-    lamp.Add(Own, 0, 0, 8, 4, [](float u, float v) {
-        const float a = 2 * pi * u, b = pi / 2 * v;
-        return std::pair(
-            Vec3{0.15f * std::cos(a) * std::cos(b), 0.15f * std::sin(a) * std::cos(b), 0.12f * std::sin(b)},
-            Vec2{0.05f, 0.05f});
-    });
+    lamp.AddBlob({Own}, {}, {0.15f, 0.15f, 0.12f}, {0.05f, 0.05f});
     return lamp.Done();
 }
 
@@ -199,12 +304,26 @@ void WriteRoadster(const Folder& data) {
     const std::string dir = "cars/roadster/";
     data.Put(dir + "body_0.0m", RoadsterBody(0));
     data.Put(dir + "body_1.0m", RoadsterBody(1));
-    // Two stripes in the second paint run over the car, and the sills have the third one.
-    data.Put(dir + "roadster_base.png", Paint(512, 512, [](float, float row) {
-                 const float side = std::abs(SideOf(row));
-                 if (side > 1.05f) return Grey(0, 0);
-                 if (side > 0.9f) return Tint(0, 0, 255);
-                 return side > 0.06f && side < 0.16f ? Tint(0, 255, 0) : Tint(255, 0, 0);
+    // Two stripes in the second paint run over the car, and the sills have the third one. Doors and lids have
+    // dark gaps around them.
+    data.Put(
+        dir + "roadster_base.png", Paint(512, 512, [](float u, float row) {
+            const float side = std::abs(SideOf(row)), y = 4.5f * u - 2.25f;
+            const auto isNear = [](float at, float line, float width) { return std::abs(at - line) < width; };
+            const bool isAside = side > belt;
+            if (side > 1.05f || (isAside && (isNear(y, doorBack, 0.01f) || isNear(y, doorFront, 0.01f))) ||
+                (!isAside && (isNear(y, boot, 0.01f) || isNear(y, cabin, 0.01f))) ||
+                ((y < boot || y > cabin) && isNear(side, belt, 0.006f)))
+                return Grey(0, 0);
+            if (side > 0.9f) return Tint(0, 0, 255);
+            return side > 0.06f && side < 0.16f ? Tint(0, 255, 0) : Tint(255, 0, 0);
+        }));
+    data.Put(dir + "roadster_color.png", Paint(128, 64, [](float u, float) {
+                 constexpr std::array<Colour32, 4> colours{{{30, 31, 34, 30},
+                                                            {235, 240, 245, 255},
+                                                            {170, 172, 176, 255},
+                                                            {92, 52, 34, 40}}};  // by their finish
+                 return colours[std::min(static_cast<std::size_t>(u * 8), colours.size() - 1)];
              }));
     data.Put(dir + "dooropen/default.xml", "<doorani door='0' start='0' open='900' close='600' />");
     data.Put(dir + "rearlight/light_0.0m", RearLights());
@@ -261,75 +380,86 @@ void WriteCubemaps(const Folder& data) {
 KqModel RoadsterBody(int lod) {
     Builder car;
     const int detail = lod == 0 ? 4 : 1;
-    // An area of the skin: from a side on, so wide, and from there on along the car, so long. Its inner face
-    // is black.
-    const auto skin = [&](int material, int slot, int part, Rect area) {
-        const auto add = [&](bool isInner) {
-            car.Add(material, slot, part, 3 * detail, 8 * detail, [=](float u, float v) {
-                const float side = area.X + area.Width * (isInner ? 1 - u : u), y = area.Y + area.Height * v;
-                const float row = isInner ? 0.8f : material == Window ? GlassRow(side) : PaintRow(side);
-                return std::pair(Skin(side, y), Vec2{isInner ? 0.05f : (y + 2.2f) / 4.4f, row});
-            });
-        };
-        add(false);
-        if (material == Painted) add(true);
-    };
-    constexpr float belt = 0.55f, roof = 0.3f, tail = -2.15f, nose = 2.15f;
-    constexpr float doorBack = -0.55f, doorFront = 0.65f, boot = -1.35f, cabin = 0.75f;
-    for (const int door : {0, 1}) {
-        const float low = door == 0 ? -1 : belt, width = 1 - belt;
-        skin(Painted, 1, door, {low, doorBack, width, doorFront - doorBack});
-        skin(Painted, 0, 0, {low, doorFront, width, nose - doorFront});
-        skin(Painted, 0, 0, {low, tail, width, doorBack - tail});
-        skin(Window, 0, 0, {door == 0 ? -belt : roof, boot, belt - roof, cabin - boot});
+    const Steps sides =
+        Joined({Even(2 * detail, -1, -belt), Even(detail, -belt, -railEnd), Even(1, -railEnd, -rail),
+                Even(2 * detail, -rail, rail), Even(1, rail, railEnd), Even(detail, railEnd, belt),
+                Even(2 * detail, belt, 1)});
+    Steps along = Joined({Even(2 * detail, tail, boot),
+                          Even(2 * detail, boot, doorBack),
+                          Even(2 * detail, doorBack, roofEnd),
+                          Even(2 * detail, roofEnd, doorFront),
+                          {doorFront, cabin},
+                          Even(3 * detail, cabin, nose)});
+    for (const float axle : axles) {
+        along = Joined({along, {axle - 1.002f * arch, axle + 1.002f * arch}});
+        for (const float t : Even(4 * detail, -1, 1))
+            along = Joined({along, {axle + arch * std::sin(t * pi / 2)}});
     }
-    skin(Window, 0, 0, {-roof, boot, 2 * roof, 0.55f});
-    skin(Painted, 0, 0, {-roof, boot + 0.55f, 2 * roof, 0.95f});
-    skin(Window, 0, 0, {-roof, boot + 1.5f, 2 * roof, cabin - boot - 1.5f});
-    skin(Painted, 0, 0, {-belt, cabin, 2 * belt, nose - cabin});
-    skin(Painted, 1, 2, {-belt, tail, 2 * belt, boot - tail});
 
-    // Front and back, and a dark floor.
-    for (const float end : {nose, tail})
-        car.Add(Painted, 0, 0, 3 * detail, 2 * detail, [=](float u, float v) {
-            const Vec3 right = Skin(v, end);
-            const float across = end > 0 ? 2 * u - 1 : 1 - 2 * u;
-            return std::pair(Vec3{right.X * across, end, right.Z}, Vec2{0.5f, PaintRow(-0.4f)});
+    // An area of the skin. What is painted has an inner side, too.
+    const auto skin = [&](const Piece& as, float left, float right, float back, float front) {
+        const Steps us = Within(sides, left, right), vs = Within(along, back, front);
+        car.Add(as, us, vs, [=](float side, float y) {
+            return std::pair(Skin(side, y),
+                             Vec2{Column(y), as.Material == Window ? GlassRow(side) : PaintRow(side)});
         });
-    car.Add(Painted, 0, 0, 1, 1, [=](float u, float v) {
-        return std::pair(Vec3{0.6f * (2 * u - 1), tail + (nose - tail) * v, 0.3f}, Vec2{0.05f, 0.8f});
+        if (as.Material != Painted) return;
+        car.Add(as, {us.rbegin(), us.rend()}, vs, [=](float side, float y) {
+            const Vec3 at = Skin(side, y);
+            return std::pair(Vec3{0.98f * at.X, at.Y, at.Z - 0.015f}, ColourOf(Plastic));
+        });
+    };
+    for (const int door : {0, 1}) {
+        const auto half = [&](const Piece& as, float from, float to, float back, float front) {
+            door == 0 ? skin(as, -to, -from, back, front) : skin(as, from, to, back, front);
+        };
+        half({Painted, 1, door}, belt, 1, doorBack, doorFront);
+        half({}, belt, 1, doorFront, nose);
+        half({}, belt, 1, tail, doorBack);
+        half({Window}, railEnd, belt, boot, cabin);
+        half({}, rail, railEnd, boot, cabin);
+    }
+    skin({Window}, -rail, rail, boot, doorBack);
+    skin({}, -rail, rail, doorBack, roofEnd);
+    skin({Window}, -rail, rail, roofEnd, cabin);
+    skin({}, -belt, belt, cabin, nose);
+    skin({Painted, 1, 2}, -belt, belt, tail, boot);
+
+    for (const float end : {nose, tail})
+        car.Add({}, Even(4 * detail, -1, 1), Even(2 * detail), [=](float u, float v) {
+            const Vec3 edge = Skin(v, end);
+            return std::pair(Vec3{edge.X * (end > 0 ? u : -u), Bulging(end, u), edge.Z},
+                             Vec2{Column(end), PaintRow(0.4f)});
+        });
+    car.Add({}, Even(1, -0.65f, 0.65f), Even(1, tail + 0.2f, nose - 0.2f), [](float x, float y) {
+        return std::pair(Vec3{x, y, 0.22f}, ColourOf(Plastic));
     });
 
-    KqModel& model = car.Model;
-    const auto turns = [&model](int index, const Vec3& pivot, const Vec3& angles) {
-        model.Parts.push_back({1, index, pivot, {0, 1.166f}, {{}, angles}});
+    const auto turns = [&car](int index, const Vec3& pivot, const Vec3& angles) {
+        car.Model.Parts.push_back({1, index, pivot, {0, 1.166f}, {{}, angles}});
     };
     turns(0, {-0.88f, doorFront, 0.5f}, {0, 0, -1});
     turns(1, {0.88f, doorFront, 0.5f}, {0, 0, 1});
-    turns(2, {0, boot, 0.94f}, {-0.9f, 0, 0});
-    const auto mount = [&model](int kind, const Vec3& at, const Vec3& scale) {
-        model.Mounts.emplace_back(kind, at);
-        model.MountScales.push_back(scale);
-    };
-    if (lod == 0) {
-        for (const float y : axles)
-            for (const float x : {-0.78f, 0.78f}) mount(x < 0 ? 0 : 1, {x, y, axleHeight}, Vec3::One());
-        mount(3, {-0.38f, -0.15f, 0.3f}, Vec3::One());
-        mount(4, {0.5f, -2.15f, 0.28f}, {1, 0.6f, 1});
-        mount(7, {0, -0.3f, 1.27f}, Vec3::One());
-    }
-    return car.Done();
+    turns(2, {0, boot, 0.96f}, {0.9f, 0, 0});
+    if (lod == 0) AddDetails(car);
+    return car.Turned();
 }
 
 KqModel Wheel() {
-    // Half a profile, turned round the axle: tread, side wall, rim.
-    constexpr std::array<Vec2, 5> profile{
-        {{0.11f, 0.2f}, {0.11f, 0.33f}, {-0.11f, 0.33f}, {-0.11f, 0.2f}, {-0.07f, 0}}};
+    // Half a profile, turned round the axle: the inner side, the tyre, the rim.
+    constexpr std::array<Vec2, 8> profile{{{0.06f, 0},
+                                           {0.11f, 0.2f},
+                                           {0.11f, 0.3f},
+                                           {0.09f, 0.33f},
+                                           {-0.09f, 0.33f},
+                                           {-0.11f, 0.3f},
+                                           {-0.11f, 0.2f},
+                                           {-0.07f, 0}}};
+    constexpr int edges = profile.size() - 1;
     Builder wheel;
-    wheel.Add(Own, 0, 0, 24, 4, [&profile](float u, float v) {
-        const float at = std::clamp(v, 0.0f, 1.0f) * 4;
-        const auto i = std::min(static_cast<std::size_t>(at), std::size_t{3});
-        const Vec2 p = profile[i] + (profile[i + 1] - profile[i]) * (at - static_cast<float>(i));
+    wheel.Add({Own}, Even(32), Even(edges, 0, edges), [&profile](float u, float v) {
+        const auto i = static_cast<std::size_t>(std::clamp(v, 0.0f, edges - 1.0f));
+        const Vec2 p = profile[i] + (profile[i + 1] - profile[i]) * (v - static_cast<float>(i));
         const float a = -2 * pi * u, x = p.Y * std::cos(a), y = p.Y * std::sin(a);
         // Its picture, of 128 pixels, lies at the lower left of the atlas.
         return std::pair(Vec3{p.X, x, y}, Vec2{0.125f + 0.36f * x, 0.875f + 0.36f * y});

@@ -8,6 +8,13 @@
 
 namespace Velmora::Demo {
 
+// As the game's own cars it looks along -y, which is -z in the engine's space.
+struct Roadster {
+    static constexpr float WheelHeight = 0.33f;  // of the axles above the ground
+    static constexpr float PipeSize = 0.6f;
+    static constexpr int StripeRow = 299;  // of the atlas, from below: in the second paint
+};
+
 // The finest body, with all mounts; or a coarse one without any.
 World::KqModel RoadsterBody(int lod);
 World::KqModel Wheel();
