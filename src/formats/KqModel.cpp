@@ -24,27 +24,36 @@ constexpr float narrowest = 0.00001f;  // between two keys
 
 float TimeOf(const KeyTrack& axis, std::size_t key) { return static_cast<float>(axis.Time(key)) / 1000; }
 
-float Axis(const KeyTrack& axis, float t) {
-    const std::size_t count = axis.Count();
-    if (count == 0) return 0;
-    if (t <= TimeOf(axis, 0)) return axis.Value(0);
-    for (std::size_t i = 0; i + 1 < count; ++i) {
-        const float from = TimeOf(axis, i), to = TimeOf(axis, i + 1);
-        if (to <= t) continue;
-        return axis.Value(i) +
-               (axis.Value(i + 1) - axis.Value(i)) * (t - from) / std::max(to - from, narrowest);
+// The value of an axis at times that rise from call to call.
+class Axis {
+  public:
+    explicit Axis(const KeyTrack& keys) : _keys(keys) {}
+
+    float At(float t) {
+        const std::size_t count = _keys.Count();
+        if (count == 0) return 0;
+        if (t <= TimeOf(_keys, 0)) return _keys.Value(0);
+        while (_next < count && TimeOf(_keys, _next) <= t) ++_next;
+        if (_next == count) return _keys.Value(count - 1);
+        const float from = TimeOf(_keys, _next - 1), to = TimeOf(_keys, _next);
+        const float start = _keys.Value(_next - 1);
+        return start + (_keys.Value(_next) - start) * (t - from) / std::max(to - from, narrowest);
     }
-    return axis.Value(count - 1);
-}
+
+  private:
+    const KeyTrack& _keys;
+    std::size_t _next = 1;
+};
 
 // All times at which an axis has a key, each with the three angles.
 void ReadAngles(ObjectStream& in, KqModel::Part& part) {
-    const auto axes = in.ReadCompound(2);
-    for (const KeyTrack& axis : axes)
+    const auto tracks = in.ReadCompound(2);
+    for (const KeyTrack& axis : tracks)
         for (std::size_t i = 0; i < axis.Count(); ++i) part.T.push_back(TimeOf(axis, i));
     std::ranges::sort(part.T);
     part.T.erase(std::unique(part.T.begin(), part.T.end()), part.T.end());
-    for (const float t : part.T) part.Euler.push_back({Axis(axes[0], t), Axis(axes[1], t), Axis(axes[2], t)});
+    Axis x(tracks[0]), y(tracks[1]), z(tracks[2]);
+    for (const float t : part.T) part.Euler.push_back({x.At(t), y.At(t), z.At(t)});
 }
 
 void ReadPartController(ObjectStream& in, KqModel::Part& part) {
@@ -54,7 +63,7 @@ void ReadPartController(ObjectStream& in, KqModel::Part& part) {
         throw NotSupportedException(fmt::format("part controller 0x{:08x}", header.ClassId));
     in.Skip(32);
     if (in.U8()) in.SkipTrack(1);
-    if (in.U8() && in.ReadInlineHeader().IsNew) {
+    if (in.U8() && in.ReadInlineHeader(ObjectStream::OtherTags::HaveNoBody).IsNew) {
         const std::uint32_t type = in.U32(), count = in.U32();
         if (ObjectStream::KeySize(2, type) == ObjectStream::Compound)
             ReadAngles(in, part);
@@ -137,11 +146,21 @@ Vec3 KqModel::Part::At(float t) const {
     return from + (to - from) * ((t - T[next - 1]) / std::max(T[next] - T[next - 1], narrowest));
 }
 
+std::optional<KqModel> KqModel::ReadObject(ObjectStream& in) {
+    const auto header = in.ReadHeader();
+    if (!header.IsNew) return {};
+    if (header.ClassId == modelClass) return ReadModel(in);
+    if (header.ClassId != controllerClass) in.RefuseClass(header.ClassId);
+    in.Skip(32);
+    for (const int row : {1, 2, 1})
+        if (in.U8()) in.SkipTrack(row);
+    in.Skip(24);
+    return {};
+}
+
 KqModel KqModel::Load(std::span<const std::uint8_t> bytes) {
     ObjectStream in(bytes);
-    const auto header = in.ReadHeader();
-    if (header.IsNew && header.ClassId == modelClass) return ReadModel(in);
-    if (header.IsNew && header.ClassId != controllerClass) in.RefuseClass(header.ClassId);
+    if (auto model = ReadObject(in)) return std::move(*model);
     throw InvalidDataException("no model object");
 }
 

@@ -3,11 +3,12 @@
 #pragma once
 
 #include <functional>
-#include <memory>
+#include <optional>
 #include <span>
 #include <utility>
 #include <vector>
 
+#include "formats/ObjectStream.h"
 #include "platform/core/Math.h"
 
 namespace Velmora::World {
@@ -30,6 +31,9 @@ class KqModel {
 
     // Throws for what is no model, or a damaged one.
     static KqModel Load(std::span<const std::uint8_t> bytes);
+    // The next object of a file: none for one that is no model, and stepped over.
+    static std::optional<KqModel> ReadObject(ObjectStream& in);
+    static constexpr std::uint32_t ClassId(std::string_view name) { return ObjectStream::ClassId(name); }
 
     std::vector<Part> Parts;
     std::vector<std::pair<int, Platform::Vec3>> Mounts;  // kind and position

@@ -21,9 +21,9 @@ void ObjectStream::RefuseClass(std::uint32_t classId) const {
     throw NotSupportedException(fmt::format("class 0x{:08x} at {}", classId, Position()));
 }
 
-ObjectStream::Header ObjectStream::ReadInlineHeader() {
+ObjectStream::Header ObjectStream::ReadInlineHeader(OtherTags others) {
     const std::uint16_t tag = U16();
-    if (tag != newInlineTag && tag != backInlineTag)
+    if (tag != newInlineTag && tag != backInlineTag && others == OtherTags::AreRefused)
         throw InvalidDataException(fmt::format("track tag 0x{:x}", tag));
     return {tag == newInlineTag, 0, U16()};
 }

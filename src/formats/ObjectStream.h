@@ -56,8 +56,10 @@ class ObjectStream : public ByteReader {
     // For a class that its reader does not know.
     [[noreturn]] void RefuseClass(std::uint32_t classId) const;
 
-    // Records within bodies, with keys of their own.
-    Header ReadInlineHeader();
+    // Records within bodies, with keys of their own. Tags that are none are refused, but for one kind of
+    // track.
+    enum class OtherTags { AreRefused, HaveNoBody };
+    Header ReadInlineHeader(OtherTags others = OtherTags::AreRefused);
 
     std::string Str();
     Platform::Vec3 V3();

@@ -110,15 +110,26 @@ static SubMesh WholeOf(const ZvtTile::Group& group) {
     return {.IndexCount = group.Indices, .VertexCount = group.Vertices, .Box = group.Bounds};
 }
 
+static std::span<const std::uint8_t> Part(const ByteBuffer& data, std::size_t at, int count,
+                                          std::size_t bytesEach) {
+    const std::size_t size = static_cast<std::size_t>(count) * bytesEach;
+    if (at + size > data.size()) throw InvalidOperationException("the tile has given its buffer back");
+    return std::span(data).subspan(at, size);
+}
+
+std::span<const std::uint8_t> ZvtTile::VerticesOf(const Group& group) const {
+    return Part(Data, group.VertexAt, group.Vertices, VertexSize);
+}
+std::span<const std::uint8_t> ZvtTile::IndicesOf(const Group& group) const {
+    return Part(Data, group.IndexAt, group.Indices, static_cast<std::size_t>(group.IndexSize));
+}
+
 ZvtTile::MeshAsset ZvtTile::MakeMesh(const Group& group) const {
-    const std::span<const std::uint8_t> data(Data);
     const auto mesh = Make<Mesh>(group.Texture);
     mesh->SetVertexLayout(group.Vertices, layout);
-    mesh->WriteVertices(0,
-                        data.subspan(group.VertexAt, static_cast<std::size_t>(group.Vertices) * VertexSize));
+    mesh->WriteVertices(0, VerticesOf(group));
     mesh->SetIndexLayout(group.Indices, group.IndexSize);
-    mesh->WriteIndices(
-        0, data.subspan(group.IndexAt, static_cast<std::size_t>(group.Indices * group.IndexSize)));
+    mesh->WriteIndices(0, IndicesOf(group));
     const SubMesh all = WholeOf(group);
     mesh->SetSubMeshes({&all, 1});
     mesh->Box = group.Bounds;
@@ -134,7 +145,6 @@ ZvtTile::MeshAsset ZvtTile::Join(const std::vector<const Group*>& groups, const 
         isShort &= group->IndexSize == 2;
     }
     const int indexSize = isShort && vertices < 65536 ? 2 : 4;
-    const std::span<const std::uint8_t> data(Data);
     const auto mesh = Make<Mesh>(name);
     mesh->SetVertexLayout(vertices, layout);
     mesh->SetIndexLayout(indices, indexSize);
@@ -143,11 +153,9 @@ ZvtTile::MeshAsset ZvtTile::Join(const std::vector<const Group*>& groups, const 
     if (!groups.empty()) mesh->Box = groups[0]->Bounds;
     int firstVertex = 0, firstIndex = 0;
     for (const Group* group : groups) {
-        mesh->WriteVertices(
-            static_cast<std::size_t>(firstVertex) * VertexSize,
-            data.subspan(group->VertexAt, static_cast<std::size_t>(group->Vertices) * VertexSize));
+        mesh->WriteVertices(static_cast<std::size_t>(firstVertex) * VertexSize, VerticesOf(*group));
         const auto count = static_cast<std::size_t>(group->Indices);
-        auto stored = data.subspan(group->IndexAt, count * static_cast<std::size_t>(group->IndexSize));
+        auto stored = IndicesOf(*group);
         if (group->IndexSize != indexSize) {
             wide.resize(count * 4);
             for (std::size_t i = 0; i < count; ++i)

@@ -42,7 +42,7 @@ class ZvtTile {
     std::vector<Group> Groups;
     ByteBuffer Data;  // may be longer than the file
 
-    // Gives the buffer back; the groups cannot be made into meshes any more.
+    // Gives the buffer back; whoever makes meshes of the groups from now on is refused.
     void Release();
 
     // ---- For the main thread
@@ -53,6 +53,8 @@ class ZvtTile {
     MeshAsset MakeTileMesh(const std::function<bool(const Group&)>& solid, MeshAsset& collider) const;
 
   private:
+    std::span<const std::uint8_t> VerticesOf(const Group& group) const;
+    std::span<const std::uint8_t> IndicesOf(const Group& group) const;
     MeshAsset Join(const std::vector<const Group*>& groups, const std::string& name) const;
 };
 

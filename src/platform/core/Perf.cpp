@@ -37,7 +37,7 @@ double Perf::T() {
 
 void Perf::Add(int what, double ms) {
     if (std::exchange(frameOfNow, Platform::Time::Frame()) != frameOfNow) Last = std::exchange(Now, {});
-    Now[static_cast<std::size_t>(what)] += ms;
+    if (what >= 0 && what < Count) Now[static_cast<std::size_t>(what)] += ms;
 }
 
 Perf::NMark Perf::NBegin() { return NamedAdd ? NMark{T(), Profiler::HeapBytes()} : NMark{}; }

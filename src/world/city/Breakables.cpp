@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <span>
 
 #include "base/Forever.h"
 #include "data/GameData.h"
@@ -84,7 +85,14 @@ void Breakables::Add(const Ref<SceneObject>& tileRoot, const std::string& name, 
     piece.AxisZ = axis({0, 0, 1});
     for (const Vec3& point : part.Hull)
         piece.Hull.insert(piece.Hull.end(), {f[12] * point.X, f[13] * point.Y, f[14] * point.Z});
-    piece.Tris.assign(part.HullTris.begin(), part.HullTris.end());
+    for (std::size_t i = 0; i + 2 < part.HullTris.size(); i += 3) {
+        const auto corners = std::span(part.HullTris).subspan(i, 3);
+        const auto isThere = [&part](int corner) {
+            return corner >= 0 && static_cast<std::size_t>(corner) < part.Hull.size();
+        };
+        if (std::ranges::all_of(corners, isThere))
+            piece.Tris.insert(piece.Tris.end(), corners.begin(), corners.end());
+    }
     piece.Go = SceneObject::Create("breakable " + name, tileRoot);
     piece.Go->Add<MeshRenderer>(mesh, mat);
     All().push_back(std::move(piece));

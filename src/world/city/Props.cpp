@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "base/ByteReader.h"
+#include "base/Errors.h"
 #include "base/Forever.h"
 #include "base/Text.h"
 #include "data/GameData.h"
@@ -58,18 +59,31 @@ Libraries& All() {
     return libraries;
 }
 
+// Numbers of vertices and the like that a prop adds to its tile.
+std::size_t SizeOf(const EffectScene::Node& node) {
+    std::size_t size = node.Verts.size() + node.Idx.size();
+    for (const EffectScene::XrefPart& part : node.XrefParts) size += part.Hull.size() + part.HullTris.size();
+    for (const auto& child : node.Children) size += SizeOf(*child);
+    return size;
+}
+
 // Calls use(name, node, placement) for each prop of the tile that the library has; false for a tile without
-// props.
+// props. A few bytes place a prop of any size, so that a damaged file could ask for more than there is.
 template <class F> bool ForEachProp(const std::string& area, const std::string& tile, F use) {
     const std::string path = "field/" + area + "/" + tile + ".props";
     if (!GameData::Exists(path)) return false;
     const EffectScene::Library& library = All().In(Props::Folder(area));
     const ByteBuffer file = GameData::Bytes(path);
     ByteReader in(file);
+    constexpr std::size_t largest = 20'000'000;
+    std::size_t size = 0;
     for (std::uint32_t count = in.U32(); count > 0; --count) {
         const std::string name = in.ShortText();
         const auto placement = in.Read<Props::Placement>();
-        if (const auto node = library.find(name); node != library.end()) use(name, node->second, placement);
+        const auto node = library.find(name);
+        if (node == library.end()) continue;
+        if ((size += SizeOf(*node->second)) > largest) throw InvalidDataException("more props than can be");
+        use(name, node->second, placement);
     }
     return true;
 }
@@ -90,7 +104,11 @@ template <class F> void ForEachTriangle(const EffectScene::Node& node, F use) {
     }
 }
 
-void AddSurfaces(const EffectScene::Node& node, const Props::Placement& f, Props::Prepared& prepared) {
+void AddSurfaces(const std::string& name, const Props::Node& of, const Props::Placement& f,
+                 Props::Prepared& prepared) {
+    const EffectScene::Node& node = *of;
+    for (const EffectScene::XrefPart& part : node.XrefParts)
+        if (part.Col) prepared.Breaks.push_back({name, of, &part, f});
     if (!node.Verts.empty() && !node.Idx.empty()) {
         const std::string texture = ToLower(node.Texture);
         auto entry =
@@ -107,7 +125,7 @@ void AddSurfaces(const EffectScene::Node& node, const Props::Placement& f, Props
                 surface.Indices.push_back(static_cast<std::uint32_t>(base + corner));
         });
     }
-    for (const auto& child : node.Children) AddSurfaces(*child, f, prepared);
+    for (const auto& child : node.Children) AddSurfaces(name, child, f, prepared);
 }
 
 void AddTriangles(const EffectScene::Node& node, const Props::Placement& f, TriangleList& list) {
@@ -132,9 +150,7 @@ std::optional<Props::Prepared> Props::Prepare(const std::string& area, const std
     Prepared prepared;
     const bool hasProps =
         ForEachProp(area, tile, [&](const std::string& name, const Node& node, const Placement& f) {
-            AddSurfaces(*node, f, prepared);
-            for (const EffectScene::XrefPart& part : node->XrefParts)
-                if (part.Col) prepared.Breaks.push_back({name, node, &part, f});
+            AddSurfaces(name, node, f, prepared);
         });
     if (!hasProps) return {};
     prepared.Folder = Folder(area);

@@ -104,9 +104,10 @@ void TileMaterials::Start(const std::string& name, bool isPng) {
     _textures[name].IsLoading = true;
     _loads.push_back({name, isPng, WorkerPool::Shared().Run([name, isPng]() -> File {
                           if (!isPng) return GameData::Bytes(PathOf(name + ".kqt"));
-                          auto picture = DecodePng(GameData::Bytes(PathOf(name + ".png")));
-                          if (!picture) throw InvalidDataException("no PNG file");
-                          return std::move(*picture);
+                          auto picture = std::make_shared<Texture2D>(1, 1);
+                          if (!picture->Fill(GameData::Bytes(PathOf(name + ".png"))))
+                              throw InvalidDataException("no PNG file");
+                          return picture;
                       })});
 }
 
@@ -124,10 +125,9 @@ void TileMaterials::Finish(Load& load) {
     Asset<Texture2D> picture;
     try {
         const File file = load.Work.get();
-        if (const auto* png = std::get_if<Picture>(&file)) {
-            picture = Make<Texture2D>(Platform::Texture::Shape{.Levels = Platform::Texture::AllLevels});
+        if (const auto* png = std::get_if<std::shared_ptr<Texture2D>>(&file)) {
+            picture = Asset<Texture2D>(*png);
             picture->Name = load.Name;
-            picture->Fill(*png);
             picture->Wrap = WrapMode::Repeat;
             picture->Filter = FilterMode::Trilinear;
             picture->Anisotropy = 4;

@@ -4,13 +4,14 @@
 
 #include <future>
 #include <map>
+#include <memory>
 #include <string>
 #include <tuple>
 #include <variant>
 #include <vector>
 
 #include "platform/assets/Material.h"
-#include "platform/assets/Picture.h"
+#include "platform/assets/Texture.h"
 
 namespace Velmora::World {
 
@@ -50,7 +51,8 @@ class TileMaterials {
         Platform::Asset<Platform::Texture2D> Picture;
         std::vector<std::pair<Platform::Ref<Platform::Material>, Platform::Property>> Waiting;
     };
-    using File = std::variant<ByteBuffer, Platform::Picture>;  // ready for the graphics chip, or a PNG's
+    // Ready for the graphics chip, or out of a PNG file, with its smaller levels.
+    using File = std::variant<ByteBuffer, std::shared_ptr<Platform::Texture2D>>;
     struct Load {
         std::string Name;
         bool IsPng;

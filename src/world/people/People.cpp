@@ -1,5 +1,6 @@
 #include "world/people/People.h"
 
+#include <algorithm>
 #include <charconv>
 #include <map>
 #include <memory>
@@ -67,7 +68,8 @@ std::unique_ptr<People::ModelData> ReadModel(const std::string& path) {
         model->Vw.push_back({static_cast<int>(vw[i]), static_cast<int>(vw[i + 1]), vw[i + 2], vw[i + 3]});
     const auto corners = Array<std::uint32_t>(json, "i");
     for (std::size_t i = 0; i + 2 < corners.size(); i += 3)
-        model->I.insert(model->I.end(), {corners[i], corners[i + 2], corners[i + 1]});
+        if (std::max({corners[i], corners[i + 1], corners[i + 2]}) < model->V.size())
+            model->I.insert(model->I.end(), {corners[i], corners[i + 2], corners[i + 1]});
     for (const auto& bone : json.value("bones", nlohmann::json::array())) {
         const auto a = Array<float>(bone, "a");
         if (a.size() < 12) throw InvalidDataException("a bone without its place");

@@ -29,10 +29,9 @@ Ref<Person> Person::Make(int personId, const Ref<SceneObject>& parent) {
     person->_mesh = Platform::Make<Mesh>(entry->Model);
     person->_mesh->IsDynamic = true;
     person->Rest();
-    person->_mesh->SetPositions(person->_out);
+    person->ShowShape();
     person->_mesh->SetUv0(model->Uv);
     person->_mesh->SetTriangles(model->I);
-    person->ShowShape();
 
     const auto look = Mats::Standard();
     look->SetMainTexture(GameData::Png("person/tex/" + entry->Tex + ".png"));
@@ -92,16 +91,35 @@ void Person::Update() {
             _t = Loop ? std::fmod(_t, std::max(length, 0.001f)) : length;
         }
     }
-    Skin();
-    _mesh->SetPositions(_out);
-    ShowShape();
+    if (_body && _body->IsEnabled()) ShowPose();
 }
 
 // ---- Shape
 
+void Person::ShowPose() {
+    Skin();
+    ShowShape();
+}
+
+// What the mesh could work out by itself, without the copies that it would make in every frame.
 void Person::ShowShape() {
-    _mesh->ComputeNormals();
-    _mesh->ComputeBounds();
+    _normals.assign(_out.size(), {});
+    const std::vector<std::uint32_t>& corners = _m->I;
+    for (std::size_t i = 0; i + 2 < corners.size(); i += 3) {
+        const std::uint32_t a = corners[i], b = corners[i + 1], c = corners[i + 2];
+        const Vec3 normal = Cross(_out[b] - _out[a], _out[c] - _out[a]);
+        for (const std::uint32_t corner : {a, b, c}) _normals[corner] = _normals[corner] + normal;
+    }
+    Vec3 low = _out[0], high = low;
+    for (std::size_t i = 0; i < _out.size(); ++i) {
+        const Vec3& p = _out[i];
+        _normals[i] = Normalised(_normals[i]);
+        low = {std::min(low.X, p.X), std::min(low.Y, p.Y), std::min(low.Z, p.Z)};
+        high = {std::max(high.X, p.X), std::max(high.Y, p.Y), std::max(high.Z, p.Z)};
+    }
+    _mesh->SetPositions(_out);
+    _mesh->SetNormals(_normals);
+    _mesh->Box = BoundsOf(low, high);
 }
 
 // As the model was made, but standing on the ground.
@@ -150,6 +168,7 @@ void Person::Alpha(float a) {
 }
 
 void Person::Show(bool on) {
+    if (on && _anim && _body && !_body->IsEnabled()) ShowPose();
     for (const auto& shown : Object()->GetAll<MeshRenderer>()) shown->SetEnabled(on);
 }
 

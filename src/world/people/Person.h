@@ -34,6 +34,7 @@ class Person final : public Platform::Component {
     const People::Anim* Find(const std::string& action) const;
     void Skin();
     void Rest();
+    void ShowPose();
     void ShowShape();
 
     const People::ModelData* _m = nullptr;
@@ -43,6 +44,7 @@ class Person final : public Platform::Component {
     Platform::Asset<Platform::Material> _fadeMat;
     std::vector<Platform::Mat4> _bm;   // by bone: from rest to now
     std::vector<Platform::Vec3> _out;  // the vertices, in the engine's space
+    std::vector<Platform::Vec3> _normals;
     const People::Anim* _anim = nullptr;
     float _t = 0;
     std::vector<std::string> _idle;
