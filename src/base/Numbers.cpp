@@ -1,10 +1,53 @@
 #include "base/Numbers.h"
 
+#include <locale.h>
+#include <stdlib.h>
+
 #include <algorithm>
 #include <charconv>
 #include <cmath>
 
+#include "base/Text.h"
+
 namespace Velmora {
+
+// Not std::from_chars, which phones' libraries lack for fractions, and never with the user's decimal comma.
+template <std::floating_point T> static T FractionIn(const char* text, char** end) {
+    static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
+    if constexpr (std::same_as<T, float>)
+        return strtof_l(text, end, plain);
+    else
+        return strtod_l(text, end, plain);
+}
+
+template <class T> std::optional<T> ToNumber(std::string_view text) {
+    text = Trim(text);
+    T value{};
+    if constexpr (std::floating_point<T>) {
+        // Hexadecimal numbers, "inf" and "nan" would be numbers, too.
+        if (text.empty() || text.find_first_not_of("0123456789+-.eE") != text.npos) return {};
+        const std::string terminated(text);
+        char* end = nullptr;
+        value = FractionIn<T>(terminated.c_str(), &end);
+        if (*end || !std::isfinite(value)) return {};
+    } else {
+        if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
+        const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+        if (error != std::errc() || end != text.data() + text.size()) return {};
+    }
+    return value;
+}
+template std::optional<unsigned char> ToNumber(std::string_view);
+template std::optional<short> ToNumber(std::string_view);
+template std::optional<unsigned short> ToNumber(std::string_view);
+template std::optional<int> ToNumber(std::string_view);
+template std::optional<unsigned> ToNumber(std::string_view);
+template std::optional<long> ToNumber(std::string_view);
+template std::optional<unsigned long> ToNumber(std::string_view);
+template std::optional<long long> ToNumber(std::string_view);
+template std::optional<unsigned long long> ToNumber(std::string_view);
+template std::optional<float> ToNumber(std::string_view);
+template std::optional<double> ToNumber(std::string_view);
 
 template <class F> static std::string FixedOf(F value, int decimals) {
     if (std::isnan(value)) return "NaN";

@@ -1,10 +1,16 @@
-// Numbers as texts, the same on every device: a decimal point, halves away from zero, never "-0".
+// Numbers and texts, the same on every device: a decimal point, halves away from zero, never "-0".
 #pragma once
 
 #include <concepts>
+#include <optional>
 #include <string>
+#include <string_view>
 
 namespace Velmora {
+
+// The number that the whole text is, with white space around it or not: an integer type, float or double.
+// None for what is too large, infinite or no number; a fraction too small for its type is 0.
+template <class T> std::optional<T> ToNumber(std::string_view text);
 
 // With exactly so many decimals: Fixed(2.5, 2) is "2.50".
 std::string Fixed(double value, int decimals);

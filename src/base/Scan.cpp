@@ -1,9 +1,9 @@
 #include "base/Scan.h"
 
-#include <charconv>
 #include <cstring>
 
 #include "base/Errors.h"
+#include "base/Numbers.h"
 #include "base/Text.h"
 
 namespace Velmora {
@@ -41,13 +41,8 @@ std::size_t Match(std::string_view text, std::size_t at, std::string_view patter
 }  // namespace
 
 template <class T> T NumberIn(std::string_view text) {
-    T value{};
-    std::string_view digits = Trim(text);
-    if (digits.starts_with('+') && !digits.starts_with("+-")) digits.remove_prefix(1);
-    const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), value);
-    if (error != std::errc() || end != digits.data() + digits.size())
-        throw InvalidDataException("not a number: \"" + std::string(text) + "\"");
-    return value;
+    if (const auto value = ToNumber<T>(text)) return *value;
+    throw InvalidDataException("not a number: \"" + std::string(text) + "\"");
 }
 template int NumberIn(std::string_view);
 template unsigned NumberIn(std::string_view);

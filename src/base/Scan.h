@@ -20,8 +20,7 @@
 
 namespace Velmora {
 
-// An int, unsigned int or float in decimal digits, with white space around it or not. Throws an
-// InvalidDataException for what is no number, or too large.
+// ToNumber for an int, unsigned int or float that must be there: throws an InvalidDataException otherwise.
 template <class T> T NumberIn(std::string_view text);
 
 // What was captured, in its order.

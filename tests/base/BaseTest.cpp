@@ -67,6 +67,18 @@ TEST(Numbers, FormatsWithAPointAndWithoutMinusZero) {
     EXPECT_EQ(Grouped(999), "999");
 }
 
+TEST(Numbers, ReadsWholeTextsOnly) {
+    EXPECT_EQ(ToNumber<int>(" +12\n"), 12);
+    EXPECT_EQ(ToNumber<float>("-.5e1"), -5);
+    EXPECT_EQ(ToNumber<float>("1e-50"), 0);
+    EXPECT_EQ(ToNumber<double>("0.1"), 0.1);
+    for (const char* text : {"", " ", "+-1", "1x", "1 2", "nan", "inf", "0x10", "1,5", "1e999", "e"})
+        EXPECT_EQ(ToNumber<double>(text), std::nullopt) << text;
+    for (const char* text : {"", "+-1", "1.5", "2147483648", "0x10"})
+        EXPECT_EQ(ToNumber<int>(text), std::nullopt) << text;
+    EXPECT_EQ(ToNumber<unsigned>("-1"), std::nullopt);
+}
+
 TEST(Files, ReplaceLeavesTheNewBytesAndNoRemains) {
     const std::string folder = std::filesystem::temp_directory_path() / "velmora_files_test";
     Files::DeleteTree(folder);
