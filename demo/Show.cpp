@@ -4,9 +4,9 @@
 
 #include <cstdio>
 
-#include "base/WorkerPool.h"
 #include "platform/Frame.h"
 #include "platform/Window.h"
+#include "platform/device/App.h"
 #include "platform/device/Device.h"
 #include "platform/drawing/gles/GlContext.h"
 #include "platform/drawing/gles/GlDrawing.h"
@@ -30,6 +30,7 @@ static void Draw(const Exhibit& exhibit, const std::string& folder, const std::s
     Device::MostSamples = 4;  // a single picture may take its time
     Screen::Capture(path);
     for (int i = 0; i < 2; ++i) Frame::Run(frame);
+    App::End();
     Drawing::Set(std::make_unique<Drawing>());
 }
 
@@ -48,9 +49,9 @@ int Show(int count, char** words, const Exhibit& exhibit) try {
         exhibit.Build(folder.Path);
         window.Run();
     }
-    WorkerPool::Shared().Stop();
     return 0;
 } catch (const std::exception& error) {
+    App::End();
     fmt::print(stderr, "{}\nTo get a picture instead, name a file: {} picture.png\n", error.what(), words[0]);
     return 1;
 }

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <fmt/format.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -221,6 +222,20 @@ void FileHandle::Sync() {
 
 void FileHandle::Close() {
     if (_descriptor >= 0) close(std::exchange(_descriptor, -1));
+}
+
+FolderLock::FolderLock(const std::string& folder) {
+    std::error_code error;
+    fs::create_directories(folder, error);
+    // Where it cannot be made, or the file system has no locks, there is nothing better to do.
+    _descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (_descriptor < 0 || flock(_descriptor, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) return;
+    close(_descriptor);
+    throw InvalidOperationException("another client is already running with the data in " + folder);
+}
+
+FolderLock::~FolderLock() {
+    if (_descriptor >= 0) close(_descriptor);
 }
 
 }  // namespace Velmora

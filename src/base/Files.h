@@ -69,4 +69,17 @@ class FileHandle {
     std::string _path;
 };
 
+// Keeps a folder, made where there is none, for one process: throws an InvalidOperationException while
+// another has it. The system lets go of it however the process ends.
+class FolderLock {
+  public:
+    explicit FolderLock(const std::string& folder);
+    ~FolderLock();
+    FolderLock(const FolderLock&) = delete;
+    FolderLock& operator=(const FolderLock&) = delete;
+
+  private:
+    int _descriptor;
+};
+
 }  // namespace Velmora

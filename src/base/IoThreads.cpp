@@ -2,7 +2,10 @@
 
 #include <asio/executor_work_guard.hpp>
 #include <asio/io_context.hpp>
+#include <mutex>
 
+#include "base/Forever.h"
+#include "base/Futures.h"
 #include "base/WorkerPool.h"
 
 namespace Velmora {
@@ -12,21 +15,20 @@ namespace {
 struct Runner {
     asio::io_context Context;
     asio::executor_work_guard<asio::io_context::executor_type> Work = asio::make_work_guard(Context);
+    std::mutex Gate;  // for all below
     std::vector<std::jthread> Threads;
 
     Runner() {
         for (int i = 0; i < 4; ++i)
             Threads.push_back(StartThread("Io", [this](const std::stop_token&) { Context.run(); }));
     }
-    ~Runner() { Stop(); }
 
-    void Stop() {
-        Context.stop();
-        Threads.clear();
-    }
-
+    // The context stays, since static objects may have sockets that go after the threads.
     static Runner& Shared() {
-        static Runner runner;
+        static Runner& runner = Forever<Runner>();
+        static const struct End {
+            ~End() { IoThreads::Stop(); }
+        } end;
         return runner;
     }
 };
@@ -35,6 +37,23 @@ struct Runner {
 
 asio::io_context& IoThreads::Context() { return Runner::Shared().Context; }
 
-void IoThreads::Stop() { Runner::Shared().Stop(); }
+void IoThreads::Stop() {
+    Runner& runner = Runner::Shared();
+    const std::scoped_lock lock(runner.Gate);
+    runner.Context.stop();
+    runner.Threads.clear();
+}
+
+void IoThreads::Await(const std::shared_future<void>& end) {
+    constexpr std::chrono::milliseconds step(10);
+    Runner& runner = Runner::Shared();
+    while (end.wait_for(step) != std::future_status::ready) {
+        const std::scoped_lock lock(runner.Gate);
+        if (!runner.Threads.empty()) continue;
+        runner.Context.restart();
+        while (!IsReady(end) && runner.Context.run_one_for(step)) {
+        }
+    }
+}
 
 }  // namespace Velmora

@@ -1,17 +1,32 @@
 #include "base/WorkerPool.h"
 
 #include <pthread.h>
+#include <sys/resource.h>
 
 #include <algorithm>
 #include <atomic>
 #include <exception>
 #include <memory>
 
+#include "base/Forever.h"
+
 namespace Velmora {
+
+// Gives this thread a third of the processor time that the frame's thread gets where they share a core.
+static void YieldToOthers() {
+#ifdef __APPLE__
+    pthread_set_qos_class_self_np(QOS_CLASS_UTILITY, 0);
+#else
+    setpriority(PRIO_PROCESS, 0, 5);  // of the thread alone, against the letter of POSIX
+#endif
+}
 
 WorkerPool::WorkerPool(unsigned threads) : _helpers(static_cast<int>(threads)) {
     for (unsigned i = 0; i < threads; ++i)
-        _threads.push_back(StartThread("Worker", [this](const std::stop_token& stop) { Work(stop); }));
+        _threads.push_back(StartThread("Worker", [this](const std::stop_token& stop) {
+            YieldToOthers();
+            Work(stop);
+        }));
 }
 
 void WorkerPool::Stop() {
@@ -26,7 +41,10 @@ void WorkerPool::Stop() {
 }
 
 WorkerPool& WorkerPool::Shared() {
-    static WorkerPool pool(std::max(2u, std::thread::hardware_concurrency()));
+    static WorkerPool& pool = Forever<WorkerPool>(std::max(2u, std::thread::hardware_concurrency()));
+    static const struct End {
+        ~End() { pool.Stop(); }
+    } end;
     return pool;
 }
 

@@ -22,8 +22,8 @@ class WorkerPool {
     WorkerPool(const WorkerPool&) = delete;
     WorkerPool& operator=(const WorkerPool&) = delete;
 
-    // The process's own pool, one thread a core. Whoever quits the program stops it, since static objects
-    // that the work uses may die before the pool.
+    // The process's own pool, one thread a core, which leaves the frame its time. Whoever ends the program
+    // stops it, since static objects that the work uses may go before the threads do.
     static WorkerPool& Shared();
 
     // Returns when what runs has ended. What waits or comes later is dropped; its futures report a broken

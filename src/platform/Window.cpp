@@ -125,6 +125,9 @@ void Window::TakeEvents() {
 }
 
 void Window::Run() {
+    struct End {
+        ~End() { App::End(); }
+    } const end;  // after errors, too
     while (!App::IsQuitting) {
         TakeEvents();
         Frame::Run();

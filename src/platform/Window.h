@@ -17,7 +17,8 @@ class Window {
     Window(const std::string& title, PixelSize size);
     ~Window();
 
-    // Runs frames, as many as the display shows, until the window is closed or the app quits.
+    // Runs frames, as many as the display shows, until the window is closed or the app quits; then ends the
+    // app.
     void Run();
 
   private:

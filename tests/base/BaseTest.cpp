@@ -102,6 +102,11 @@ TEST(Files, ReplaceLeavesTheNewBytesAndNoRemains) {
     std::uint8_t tail[10];
     EXPECT_EQ(file.ReadAt(5, tail), 3u);
     EXPECT_EQ(tail[1], '!');
+    {
+        const FolderLock lock(folder + "/a/new");
+        EXPECT_THROW(FolderLock(folder + "/a/new"), InvalidOperationException);
+    }
+    FolderLock(folder + "/a/new");
     Files::DeleteTree(folder);
     Files::Delete(path);
 }

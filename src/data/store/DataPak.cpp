@@ -20,8 +20,12 @@ std::string DataPak::Root() {
 
 PackStore* DataPak::Store() {
     if (!On()) return nullptr;
-    static PackStore& store = Forever<PackStore>(Root());
-    return &store;
+    struct Locked {
+        FolderLock Lock{Root()};
+        PackStore Store{Root()};
+    };
+    static Locked& locked = Forever<Locked>();
+    return &locked.Store;
 }
 
 }  // namespace Velmora::World

@@ -62,7 +62,7 @@ class DataPak {
         if (Store()) Store()->SettleLosses();
     }
 
-    // None where it is off.
+    // None where it is off. Throws an InvalidOperationException while another client has its folder.
     static PackStore* Store();
 };
 

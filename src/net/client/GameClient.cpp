@@ -4,6 +4,7 @@
 #include <asio/detached.hpp>
 #include <asio/use_future.hpp>
 
+#include "base/IoThreads.h"
 #include "net/catalogue/Catalogue.h"
 #include "net/client/ClientCore.h"
 #include "net/codec/PacketRegistry.h"
@@ -40,7 +41,7 @@ GameClient::GameClient() {
     _core = ClientCore::Make();
 }
 
-GameClient::~GameClient() { DisposeAsync().wait(); }
+GameClient::~GameClient() { IoThreads::Await(DisposeAsync()); }
 
 std::shared_future<void> GameClient::DisposeAsync() {
     _core->Dispose();

@@ -18,6 +18,11 @@ struct App {
 
     static inline std::atomic<bool> HasFocus = true;
     static inline std::atomic<bool> IsQuitting = false;  // ends the program after this frame
+
+    // The last call of a program, after errors, too: destroys all objects, then stops the worker pool and the
+    // threads of sockets, so that nothing runs while the program's static objects go. The window makes it; a
+    // program without one does so itself.
+    static void End();
 };
 
 }  // namespace Velmora::Platform

@@ -123,4 +123,13 @@ void Scene::LoadPending() {
     Guard("scene", Builders[static_cast<std::size_t>(Active)]);
 }
 
+void Scene::DestroyAll() {
+    Pending = -1;
+    // Last calls may make objects, but not for ever.
+    for (int round = 0; round < 10 && !Roots.empty(); ++round) {
+        while (!Roots.empty()) Destroy(Ref<SceneObject>(Roots.back().get()));
+        Release();
+    }
+}
+
 }  // namespace Velmora::Platform

@@ -35,6 +35,8 @@ class Scene {
     // Last calls and memory of what was destroyed, and of what these calls destroy.
     void Release();
     void LoadPending();
+    // For the end of the app: all objects, also those that survive loads.
+    void DestroyAll();
 
     std::vector<std::unique_ptr<SceneObject>> Roots;
     std::vector<std::unique_ptr<SceneObject>> BuriedObjects;
