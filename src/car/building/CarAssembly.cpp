@@ -7,7 +7,7 @@
 
 #include "car/paint/CarCubes.h"
 #include "car/tables/CarFlags.h"
-#include "car/tables/CarTable.h"
+#include "car/tables/TextTable.h"
 #include "formats/Mats.h"
 #include "formats/MeshBuild.h"
 #include "platform/core/Perf.h"

@@ -7,7 +7,7 @@
 #include "base/Forever.h"
 #include "base/Log.h"
 #include "car/building/CarBuilder.h"
-#include "car/tables/CarTable.h"
+#include "car/tables/TextTable.h"
 #include "data/GameData.h"
 
 namespace Velmora::World {

@@ -6,7 +6,7 @@
 #include "base/Text.h"
 #include "car/building/CarBuilder.h"
 #include "car/tables/CarFlags.h"
-#include "car/tables/CarTable.h"
+#include "car/tables/TextTable.h"
 
 namespace Velmora::World {
 

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "audio/GameSound.h"
-#include "car/tables/CarTable.h"
+#include "car/tables/TextTable.h"
 #include "data/GameData.h"
 #include "data/StartWords.h"
 #include "platform/core/Time.h"

@@ -4,7 +4,7 @@
 
 #include "base/Forever.h"
 #include "base/Text.h"
-#include "car/tables/CarTable.h"
+#include "car/tables/TextTable.h"
 
 namespace Velmora::World {
 

@@ -12,7 +12,7 @@
 #include "base/Text.h"
 #include "base/WorkerPool.h"
 #include "car/paint/CarCubes.h"
-#include "car/tables/CarTable.h"
+#include "car/tables/TextTable.h"
 #include "car/traffic/AibFile.h"
 #include "data/GameData.h"
 #include "data/StartWords.h"

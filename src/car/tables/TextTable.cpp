@@ -1,4 +1,4 @@
-#include "car/tables/CarTable.h"
+#include "car/tables/TextTable.h"
 
 #include <utility>
 
