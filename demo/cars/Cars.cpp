@@ -1,7 +1,8 @@
-// One car in two looks, on turntables, with its doors at work.
+// One car in two looks, on turntables, with its doors at work; behind them one as traffic has it.
 #include "car/building/CarLook.h"
 #include "car/building/CarParts.h"
 #include "car/tables/CarFlags.h"
+#include "car/traffic/AiBakedCars.h"
 #include "demo/Show.h"
 #include "platform/core/Time.h"
 #include "platform/drawing/Camera.h"
@@ -48,10 +49,24 @@ Ref<SceneObject> Place(const CarLook& look, const Vec3& at, float degrees) {
     return car;
 }
 
+// One that came ready-made.
+class Waiting : public Component {
+  public:
+    void Update() override {
+        const AiBakedCars::Row* row = AiBakedCars::RowOf(7);
+        if (!row || AiBakedCars::Built(*row) || !AiBakedCars::Ready(*row)) return;
+        const auto car = AiBakedCars::Make(*row);
+        if (!car) return;
+        Object()->Add<MeshRenderer>(car->NearBody, car->Body);
+        SceneObject::Create("glass", Object())->Add<MeshRenderer>(car->NearGlass, car->Glass);
+    }
+};
+
 }  // namespace
 
 static void BuildScene(const std::string& folder) {
     WriteCars(folder);
+    WriteTraffic(folder);
     GameData::SetRoot(folder);
     CarFlags::Now().SyncAtlas = true;
     PcLook::Apply();
@@ -83,6 +98,11 @@ static void BuildScene(const std::string& folder) {
     look.DecalIds = {};
     look.Parts.clear();
     Place(look, {2, 0, 0}, 180)->Add<Doorman>();
+
+    const auto traffic = SceneObject::Create("traffic");
+    traffic->SetLocalPosition({0.2f, 0, 5});
+    traffic->SetLocalRotation(Quat::AngleAxis(30, Vec3::Up()));
+    traffic->Add<Waiting>();
 }
 
 }  // namespace Velmora::Demo

@@ -7,6 +7,7 @@
 
 #include "base/Files.h"
 #include "platform/assets/Picture.h"
+#include "standins/files/BakedCar.h"
 #include "standins/files/ModelFile.h"
 #include "standins/files/SceneWriter.h"
 
@@ -474,6 +475,21 @@ void WriteCars(const std::string& root) {
     WriteRoadster(data);
     WriteAddOns(data);
     WriteCubemaps(data);
+}
+
+void WriteTraffic(const std::string& root) {
+    const Folder data{root};
+    const auto picture = [&root](const char* name) {
+        return DecodePng(Files::ReadAll(Files::Join(root, name))).value().Pixels;
+    };
+    World::PaintAtlas atlas;
+    atlas.Mask = picture("cars/roadster/roadster_base.png");
+    atlas.Paints = {{{0.7f, 0.71f, 0.72f, 1}, {0.7f, 0.71f, 0.72f, 1}, {0.1f, 0.1f, 0.1f, 1}}};
+    atlas.Glosses = {0.6f, 0.6f, 0.2f};
+    atlas.Pastes = {{384, 384, 128, 64, picture("cars/roadster/roadster_color.png")},
+                    {0, 384, 128, 128, picture("wheels/default/default.png")}};
+    data.Put("ai/baked/roadster.aib", WriteBakedCar(RoadsterBody(0), Wheel(), atlas.Compose()));
+    data.Put("ai/baked/index.txt", "7\t\t153,178,181,184\t153,178,181,184\t51,25,25,25\t\t\t\troadster\n");
 }
 
 }  // namespace Velmora::Demo

@@ -21,5 +21,7 @@ World::KqModel Wheel();
 
 // The car "roadster", 7 in the catalogue, into the root of the game data.
 void WriteCars(const std::string& root);
+// And, after that, the same car ready-made for traffic.
+void WriteTraffic(const std::string& root);
 
 }  // namespace Velmora::Demo
