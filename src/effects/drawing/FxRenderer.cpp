@@ -50,6 +50,9 @@ void FxRenderer::DrawBuiltin(const MeshAsset& mesh, const Asset<Platform::Textur
     const MaterialAsset state = Mat(true, src, dst, 1, Cull::Off, false);
     if (!state) return;
     _mpb.Set(MainTex, texture ? texture : Asset<Platform::Texture>(Texture2D::White()));
+    // What covers others shows the time of day; what adds light shines by itself.
+    constexpr int one = 2;
+    if (dst != one) _mpb.Set(TF, Material::Global().Get("_KqEnvWeather").Colour());
     const Mat4 place;
     Record(mesh, 0, state, {&place, 1}, 0, alphaReference / 255);
 }
