@@ -2,6 +2,8 @@
 
 #include <SDL.h>
 
+#include <algorithm>
+
 #include "platform/Frame.h"
 #include "platform/core/Time.h"
 #include "platform/device/App.h"
@@ -47,6 +49,8 @@ Window::Window(const std::string& title, PixelSize size) : _handles(std::make_un
         if (!isGood) throw NotSupportedException(std::string("no window: ") + SDL_GetError());
     };
     SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");
+    SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");  // Input makes the first finger the pointer
+    SDL_SetHint(SDL_HINT_MOUSE_TOUCH_EVENTS, "0");
     require(SDL_InitSubSystem(SDL_INIT_VIDEO) == 0);
     // SDL has drivers for when there is no display; nobody would see what they show.
     const std::string driver = SDL_GetCurrentVideoDriver();
@@ -82,6 +86,14 @@ void Window::TakeSize() {
                 {display.w, display.h});
 }
 
+int Window::FingerNumber(std::int64_t id) {
+    auto place = std::ranges::find(_fingers, std::optional(id));
+    if (place == _fingers.end()) place = std::ranges::find(_fingers, std::optional<std::int64_t>());
+    if (place == _fingers.end()) place = _fingers.emplace(place);
+    *place = id;
+    return static_cast<int>(place - _fingers.begin());
+}
+
 void Window::TakeEvents() {
     // From the window's points, counted from the top, to the pixels that the app draws.
     const auto place = [this](int x, int y) {
@@ -93,6 +105,11 @@ void Window::TakeEvents() {
             static_cast<float>(size.Height) - (static_cast<float>(y) + 0.5f) *
                                                   static_cast<float>(size.Height) /
                                                   static_cast<float>(height)};
+    };
+    const auto touched = [](const SDL_TouchFingerEvent& finger) {
+        const PixelSize size = Screen::Size();
+        return Vec2{finger.x * static_cast<float>(size.Width),
+                    (1 - finger.y) * static_cast<float>(size.Height)};
     };
     for (SDL_Event event; SDL_PollEvent(&event);) switch (event.type) {
             case SDL_QUIT: App::IsQuitting = true; break;
@@ -106,19 +123,36 @@ void Window::TakeEvents() {
                     Input::Release(place(event.button.x, event.button.y));
                 break;
             case SDL_MOUSEWHEEL: Input::Scroll(event.wheel.preciseY); break;
+            case SDL_FINGERDOWN:
+                Input::Press(touched(event.tfinger), FingerNumber(event.tfinger.fingerId));
+                break;
+            case SDL_FINGERMOTION:
+                Input::Move(touched(event.tfinger), FingerNumber(event.tfinger.fingerId));
+                break;
+            case SDL_FINGERUP: {
+                const int finger = FingerNumber(event.tfinger.fingerId);
+                Input::Release(touched(event.tfinger), finger);
+                _fingers[static_cast<std::size_t>(finger)].reset();
+                break;
+            }
             case SDL_TEXTINPUT: Input::PressKey(event.text.text); break;
             case SDL_KEYDOWN: {
                 const SDL_Keycode key = event.key.keysym.sym;
                 const std::string_view typed = key == SDLK_BACKSPACE ? "\b" : key == SDLK_RETURN ? "\n" : "";
-                if (!event.key.repeat || !typed.empty()) Input::PressKey(typed);
+                if (!event.key.repeat) Input::HoldKey(event.key.keysym.scancode);
+                if (!typed.empty()) Input::PressKey(typed);
                 break;
             }
+            case SDL_KEYUP: Input::ReleaseKey(event.key.keysym.scancode); break;
             case SDL_APP_WILLENTERBACKGROUND: Time::SetPaused(true); break;
             case SDL_APP_DIDENTERFOREGROUND: Time::SetPaused(false); break;
             case SDL_WINDOWEVENT:
                 if (event.window.event == SDL_WINDOWEVENT_SIZE_CHANGED) TakeSize();
                 if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED) App::HasFocus = true;
-                if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) App::HasFocus = false;
+                if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) {
+                    App::HasFocus = false;
+                    Input::ReleaseKeys();
+                }
                 break;
             default: break;
         }

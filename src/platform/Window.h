@@ -2,8 +2,11 @@
 // beside it.
 #pragma once
 
+#include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
+#include <vector>
 
 #include "platform/device/Screen.h"
 
@@ -24,10 +27,13 @@ class Window {
   private:
     void TakeEvents();
     void TakeSize();
+    // The number that a finger has for Input as long as it is down; the lowest that is free for a new one.
+    int FingerNumber(std::int64_t id);
 
     struct Handles;
     std::unique_ptr<Handles> _handles;
     GlDrawing* _drawing;  // owned by the layer
+    std::vector<std::optional<std::int64_t>> _fingers;
 };
 
 }  // namespace Velmora::Platform

@@ -66,6 +66,35 @@ TEST(InputTest, LastsForOneFrame) {
     EXPECT_EQ(Input::Typed(), "");
 }
 
+TEST(InputTest, HoldsKeysAndFingers) {
+    const int left = Key::Left, space = Key::Space;
+    Input::HoldKey(left);
+    Input::HoldKey(space);
+    Input::ReleaseKey(space);  // within one frame
+    Input::HoldKey(4000);      // a key that no keyboard has
+    Input::Press({10, 20});
+    Input::Press({500, 20}, 1);
+    Frame::Run(0.1);
+    EXPECT_TRUE(Input::IsDown(left) && Input::WentDown(left));
+    EXPECT_TRUE(!Input::IsDown(space) && Input::WentDown(space));
+    EXPECT_FALSE(Input::IsDown(4000) || Input::IsDown(-1));
+    Input::Release({10, 20});
+    Input::Move({600, 20}, 1);
+    Input::HoldKey(left);  // it is down already
+    Frame::Run(0.1);
+    EXPECT_TRUE(Input::IsDown(left) && !Input::WentDown(left));
+    ASSERT_EQ(Input::Touches().size(), 2u);
+    EXPECT_TRUE(Input::Touches()[0].WentUp && !Input::Touches()[0].IsDown);
+    EXPECT_TRUE(Input::Touches()[1].IsDown && Input::Touches()[1].At.X == 600);
+    EXPECT_EQ(Input::ThePointer().At.X, 10);
+    Input::ReleaseKeys();
+    Input::Release({600, 20}, 1);
+    Frame::Run(0.1);
+    Frame::Run(0.1);
+    EXPECT_FALSE(Input::IsDown(left));
+    EXPECT_TRUE(Input::Touches().empty());
+}
+
 TEST(TimeTest, StandsStillBetweenHandMadeFrames) {
     Frame::Run(0);
     const double game = Time::Now(), unscaled = Time::Unscaled(), real = Time::Real();
