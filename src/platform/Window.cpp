@@ -27,23 +27,6 @@ struct Window::Handles {
     }
 };
 
-namespace {
-
-class WindowHost : public Host {
-  public:
-    explicit WindowHost(SDL_Window* window) : _window(window) {}
-    void SetFullScreen(bool on) override {
-        SDL_SetWindowFullscreen(_window, on ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
-    }
-    void KeepAwake() override { SDL_DisableScreenSaver(); }
-    void ShowKeyboard(bool show) override { show ? SDL_StartTextInput() : SDL_StopTextInput(); }
-
-  private:
-    SDL_Window* _window;
-};
-
-}  // namespace
-
 Window::Window(const std::string& title, PixelSize size) : _handles(std::make_unique<Handles>()) {
     const auto require = [](bool isGood) {
         if (!isGood) throw NotSupportedException(std::string("no window: ") + SDL_GetError());
@@ -69,21 +52,16 @@ Window::Window(const std::string& title, PixelSize size) : _handles(std::make_un
     auto drawing = std::make_unique<GlDrawing>();
     _drawing = drawing.get();
     Drawing::Set(std::move(drawing));
-    Host::Set(std::make_unique<WindowHost>(_handles->Window));
 }
 
-Window::~Window() {
-    Host::Set(std::make_unique<Host>());
-    Drawing::Set(std::make_unique<Drawing>());
-}
+Window::~Window() { Drawing::Set(std::make_unique<Drawing>()); }
 
 void Window::TakeSize() {
     PixelSize size;
     SDL_GL_GetDrawableSize(_handles->Window, &size.Width, &size.Height);
     SDL_DisplayMode display{};
     SDL_GetDesktopDisplayMode(0, &display);
-    Screen::Set(size, {0, 0, static_cast<float>(size.Width), static_cast<float>(size.Height)},
-                {display.w, display.h});
+    Screen::Set(size, Host::Current().SafeArea(size), {display.w, display.h});
 }
 
 int Window::FingerNumber(std::int64_t id) {

@@ -117,6 +117,21 @@ TEST(ScreenTest, KeepsItsSafeAreaInProportion) {
     EXPECT_EQ(Screen::NativeSize(), (PixelSize{2000, 1000}));
 }
 
+TEST(ScreenTest, KeepsTheRenderSizeThroughEventsOfTheDisplay) {
+    Screen::Set({1000, 500});
+    Screen::SetRenderSize({500, 250}, true);
+    Screen::Set({1000, 500}, {100, 0, 900, 500}, {1000, 500});  // turned upside down: the notch is elsewhere
+    EXPECT_EQ(Screen::Size(), (PixelSize{500, 250}));
+    EXPECT_EQ(Screen::SafeArea(), (Rect{50, 0, 450, 250}));
+    Screen::Set({500, 1000}, {0, 0, 500, 900}, {500, 1000});
+    EXPECT_EQ(Screen::Size(), (PixelSize{250, 500}));
+    Screen::Set({0, 0}, {}, {500, 1000});  // a window that is put away
+    EXPECT_EQ(Screen::SafeArea(), (Rect{0, 0, 250, 450}));
+    Screen::SetRenderSize({}, true);
+    EXPECT_EQ(Screen::Size(), (PixelSize{500, 1000}));
+    Screen::Set({1280, 720});
+}
+
 TEST(HostTest, RefusesWhatThisSystemLacks) {
     EXPECT_THROW(Host::Current().UpdateFromStore(true), NotSupportedException);
     EXPECT_THROW(Host::Current().OpenAddress("/bin/sh"), ArgumentException);

@@ -204,6 +204,30 @@ TEST_F(SceneTest, CopiesTreesWithTheirReferences) {
     EXPECT_NE(copy->Child("wheel"), wheel);
 }
 
+TEST_F(SceneTest, ACopyThatFailsLeavesNothing) {
+    struct Single : Component {
+        Single() = default;
+        Single(const Single&) = delete;
+    };
+    const auto car = Make("car"), wheel = Make("wheel", car);
+    Watch(car, "a");
+    wheel->Add<Single>();
+    EXPECT_THROW(car->Copy({}), NotSupportedException);
+    Take();
+    Frame::Run(0.1);
+    EXPECT_EQ(Take(), "as au al ");
+    EXPECT_EQ(Thing::Count<Witness>(), 1);
+}
+
+TEST_F(SceneTest, NothingIsPutBelowWhatIsGone) {
+    const auto car = Make("car"), lamp = Make("lamp");
+    Destroy(car);
+    EXPECT_THROW(SceneObject::Create("wheel", car), GoneException);
+    EXPECT_THROW(lamp->SetParent(car), GoneException);
+    EXPECT_THROW(lamp->Copy(car), GoneException);
+    EXPECT_EQ(Thing::Count<SceneObject>(), 1);
+}
+
 TEST_F(SceneTest, PlacesThingsInTheWorld) {
     const auto car = Make("car"), wheel = Make("wheel", car);
     car->SetLocalPosition({10, 0, 0});

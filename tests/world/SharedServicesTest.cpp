@@ -55,6 +55,14 @@ TEST(Perf, SumsByFrameAndCallsTheHooks) {
     for (int i = 0; i < 2; ++i) const Perf::Sample sample(id, "SkyDome", Profiler::LateSuffix);
     EXPECT_EQ(names, (std::vector<std::string>{"SkyDome.Late"}));
     EXPECT_EQ(added, 2);
+    // A hook's error is passed on, unless another one is on its way already.
+    Perf::NamedAdd = [](int, double, std::int64_t) { throw InvalidOperationException("profiler"); };
+    EXPECT_THROW(const Perf::Sample sample(id, "", ""), InvalidOperationException);
+    const auto fail = [&] {
+        const Perf::Sample sample(id, "", "");
+        throw NotSupportedException("step");
+    };
+    EXPECT_THROW(fail(), NotSupportedException);
     Perf::NamedId = {};
     Perf::NamedAdd = {};
 

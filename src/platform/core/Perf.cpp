@@ -48,6 +48,15 @@ void Perf::NEnd(int& id, std::string_view name, const NMark& mark) {
     NamedAdd(id, T() - mark.T, Profiler::HeapBytes() - mark.Heap);
 }
 
+Perf::Sample::~Sample() noexcept(false) {
+    if (!NamedAdd) return;
+    try {
+        NEnd(_id, _id < 0 ? std::string(_component) + std::string(_step) : "", _mark);
+    } catch (...) {
+        if (std::uncaught_exceptions() == _errors) throw;
+    }
+}
+
 void Perf::CountFrame() {
     const std::int64_t heap = Profiler::HeapBytes();
     if (memory.HeapLast >= 0) memory.Grown += std::max<std::int64_t>(0, heap - memory.HeapLast);

@@ -1,9 +1,11 @@
-// Where the time of a frame goes: totals of a few kinds of work, and samples of single components for whoever
-// has installed the hooks. For the main thread.
+// Where the game's time goes: totals of a few kinds of work, and samples of single components for whoever has
+// installed the hooks. What the frame itself measures, stage by stage, stands in Profiler. For the main
+// thread.
 #pragma once
 
 #include <array>
 #include <cstdint>
+#include <exception>
 #include <functional>
 #include <string>
 #include <string_view>
@@ -54,15 +56,14 @@ class Perf {
       public:
         Sample(int& id, std::string_view component, std::string_view step)
             : _id(id), _component(component), _step(step), _mark(NBegin()) {}
-        ~Sample() noexcept(false) {
-            if (NamedAdd) NEnd(_id, _id < 0 ? std::string(_component) + std::string(_step) : "", _mark);
-        }
+        ~Sample() noexcept(false);  // passes on what a hook throws, unless another error is on its way
         Sample(const Sample&) = delete;
         Sample& operator=(const Sample&) = delete;
 
       private:
         int& _id;
         std::string_view _component, _step;
+        int _errors = std::uncaught_exceptions();
         NMark _mark;
     };
 

@@ -1,4 +1,5 @@
-// What developers see of the time and memory that a frame takes.
+// The time that each stage of a frame took, and the memory in use. A game logic that brings a profiler of its
+// own finds the hooks for it in Perf.
 #pragma once
 
 #include <chrono>

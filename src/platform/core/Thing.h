@@ -113,6 +113,8 @@ template <class T> class Ref {
             FailGone(_id != 0);
         return *_thing;
     }
+    // Null for an empty one alone; for what may be left out, but not be gone.
+    T* OrNull() const { return _id == 0 ? nullptr : &**this; }
     // All that are empty or gone are equal.
     bool operator==(const Ref& other) const { return *this ? _id == other._id : !other; }
     std::uint64_t Id() const { return _id; }

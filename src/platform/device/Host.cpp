@@ -1,6 +1,6 @@
 #include "platform/device/Host.h"
 
-#include <SDL_misc.h>
+#include <SDL.h>
 
 #include "base/Errors.h"
 
@@ -25,6 +25,18 @@ void Host::OpenAddress(const std::string& address) {
     if (!address.starts_with("https://") && !address.starts_with("http://"))
         throw ArgumentException("not a web address: " + address);
     if (SDL_OpenURL(address.c_str()) != 0) throw IoException("cannot open " + address);
+}
+
+void Host::SetFullScreen(bool on) {
+    if (SDL_Window* window = SDL_GL_GetCurrentWindow())
+        SDL_SetWindowFullscreen(window, on ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
+}
+void Host::KeepAwake() { SDL_DisableScreenSaver(); }
+void Host::ShowKeyboard(bool show) {
+    if (SDL_GL_GetCurrentWindow()) show ? SDL_StartTextInput() : SDL_StopTextInput();
+}
+Rect Host::SafeArea(PixelSize display) {
+    return {0, 0, static_cast<float>(display.Width), static_cast<float>(display.Height)};
 }
 
 void Host::UpdateFromStore(bool) { RefuseAndroidCall(); }

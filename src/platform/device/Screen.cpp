@@ -1,5 +1,6 @@
 #include "platform/device/Screen.h"
 
+#include <functional>
 #include <mutex>
 #include <utility>
 
@@ -9,11 +10,16 @@ namespace Velmora::Platform {
 
 namespace {
 
+bool HasArea(PixelSize size) { return size.Width > 0 && size.Height > 0; }
+
 struct Display {
     std::mutex Gate;
     PixelSize Size{1280, 720}, Native{1280, 720};
     Rect Safe{0, 0, 1280, 720};
+    PixelSize Asked;  // by the game, whatever the display is; without area: none
     std::string Capture;
+
+    PixelSize Drawn() const { return HasArea(Asked) ? Asked : Size; }
 };
 
 Display& TheDisplay() {
@@ -21,30 +27,30 @@ Display& TheDisplay() {
     return display;
 }
 
-template <class T> T Read(T Display::*what) {
+template <class F> auto Read(F read) {
     std::scoped_lock lock(TheDisplay().Gate);
-    return TheDisplay().*what;
+    return std::invoke(read, TheDisplay());
 }
 
 Rect Whole(PixelSize size) { return {0, 0, static_cast<float>(size.Width), static_cast<float>(size.Height)}; }
 
 }  // namespace
 
-PixelSize Screen::Size() { return Read(&Display::Size); }
-Rect Screen::SafeArea() { return Read(&Display::Safe); }
+PixelSize Screen::Size() { return Read(&Display::Drawn); }
 PixelSize Screen::NativeSize() { return Read(&Display::Native); }
+
+Rect Screen::SafeArea() {
+    return Read([](const Display& display) {
+        const Rect whole = Whole(display.Size), drawn = Whole(display.Drawn()), &safe = display.Safe;
+        const float x = drawn.Width / whole.Width, y = drawn.Height / whole.Height;
+        return Rect{safe.X * x, safe.Y * y, safe.Width * x, safe.Height * y};
+    });
+}
 
 void Screen::SetRenderSize(PixelSize size, bool fullScreen) {
     {
-        Display& display = TheDisplay();
-        std::scoped_lock lock(display.Gate);
-        if (size.Width < 1 || size.Height < 1) return;
-        const Rect old = Whole(display.Size);
-        const float x = static_cast<float>(size.Width) / old.Width,
-                    y = static_cast<float>(size.Height) / old.Height;
-        Rect& safe = display.Safe;
-        safe = {safe.X * x, safe.Y * y, safe.Width * x, safe.Height * y};
-        display.Size = size;
+        std::scoped_lock lock(TheDisplay().Gate);
+        TheDisplay().Asked = size;
     }
     Host::Current().SetFullScreen(fullScreen);
 }
@@ -61,11 +67,18 @@ std::string Screen::TakeCapture() {
     return std::exchange(TheDisplay().Capture, {});
 }
 
-void Screen::Set(PixelSize size) { Set(size, Whole(size), size); }
+void Screen::Set(PixelSize size) {
+    Set(size, Whole(size), size);
+    std::scoped_lock lock(TheDisplay().Gate);
+    TheDisplay().Asked = {};
+}
 
 void Screen::Set(PixelSize size, const Rect& safeArea, PixelSize nativeSize) {
+    if (!HasArea(size)) return;
     Display& display = TheDisplay();
     std::scoped_lock lock(display.Gate);
+    const bool isTurned = (size.Width > size.Height) != (display.Size.Width > display.Size.Height);
+    if (isTurned) std::swap(display.Asked.Width, display.Asked.Height);
     display.Size = size, display.Safe = safeArea, display.Native = nativeSize;
 }
 

@@ -20,7 +20,8 @@ class Screen {
     // Of the main display, whatever size the app draws in.
     static PixelSize NativeSize();
 
-    // For the main thread: draws in that size from the next frame on, stretched over the display.
+    // For the main thread: draws in that size from the next frame on, stretched over the display. Stays when
+    // the display changes, and turns with it; a size without area asks for the display's own.
     static void SetRenderSize(PixelSize size, bool fullScreen);
     // Keeps the display from going to sleep for as long as the app runs.
     static void KeepAwake();
@@ -29,9 +30,11 @@ class Screen {
     // For what draws: the file that is asked for, once; empty when there is none.
     static std::string TakeCapture();
 
-    // For what opens the window, and for tests: a new size, all of it safe unless said otherwise.
-    static void Set(PixelSize size);
+    // For what opens the window: what the display is now. A size without area, such as that of a window that
+    // is put away, changes nothing.
     static void Set(PixelSize size, const Rect& safeArea, PixelSize nativeSize);
+    // For tests and pictures: a display of that size, all of it safe, drawn as it is.
+    static void Set(PixelSize size);
 };
 
 }  // namespace Velmora::Platform

@@ -41,7 +41,7 @@ Ref<SceneObject> SceneObject::Create(std::string name, const Ref<SceneObject>& p
     MainThread::Check();
     auto made = std::make_unique<SceneObject>(std::move(name));
     SceneObject* object = made.get();
-    object->_parent = parent ? &*parent : nullptr;
+    object->_parent = parent.OrNull();
     object->_inTree = !parent || parent->_inTree;
     object->Siblings().push_back(std::move(made));
     return object;
@@ -83,10 +83,11 @@ Ref<SceneObject> SceneObject::Child(std::string_view name) const {
 }
 
 void SceneObject::SetParent(const Ref<SceneObject>& parent) {
-    for (const SceneObject* above = parent ? &*parent : nullptr; above; above = above->_parent)
+    SceneObject* const newParent = parent.OrNull();
+    for (const SceneObject* above = newParent; above; above = above->_parent)
         if (above == this) throw InvalidOperationException("an object can't be its own parent");
     std::unique_ptr<SceneObject> self = Detach();
-    _parent = parent ? &*parent : nullptr;
+    _parent = newParent;
     Siblings().push_back(std::move(self));
     Moved();
     UpdateActive();
@@ -197,7 +198,6 @@ std::unique_ptr<SceneObject> SceneObject::CopyTree(CopyMap& map) const {
         std::unique_ptr<Component> twin(component->_copy(*component));
         map._copies[component->Id()] = twin.get();
         twin->_object = copy.get();
-        Scene::Get().Add(*twin);
         copy->_components.push_back(std::move(twin));
     }
     for (const auto& child : _children) {
@@ -208,12 +208,15 @@ std::unique_ptr<SceneObject> SceneObject::CopyTree(CopyMap& map) const {
 }
 
 Ref<SceneObject> SceneObject::Copy(const Ref<SceneObject>& parent) {
+    SceneObject* const newParent = parent.OrNull();
     CopyMap map;
     std::unique_ptr<SceneObject> tree = CopyTree(map);
     tree->ForEach([&](Component& component) { component.Retarget(map); });
+    // Nobody knew of it until here, where nothing can fail any more.
     SceneObject* copy = tree.get();
-    copy->_parent = parent ? &*parent : nullptr;
+    copy->_parent = newParent;
     copy->Siblings().push_back(std::move(tree));
+    copy->ForEach([](Component& component) { Scene::Get().Add(component); });
     copy->UpdateActive();
     return copy;
 }
