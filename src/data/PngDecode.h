@@ -1,5 +1,5 @@
-// PNG files to RGBA pictures, on any thread. Takes what the game's pictures use: 8 bits a channel, palettes
-// also of 1, 2 and 4 bits, no interlacing.
+// PNG files to bytes, on any thread, for game logics and for who paints in the bytes. It takes just what
+// PlainPng does; textures are made by Platform::DecodePng, which takes every kind.
 #pragma once
 
 #include <cstdint>

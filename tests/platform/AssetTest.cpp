@@ -1,5 +1,6 @@
 // Meshes, textures and materials: how long they live, and what they keep of what they are given.
 #include <gtest/gtest.h>
+#include <png.h>
 
 #include <array>
 
@@ -91,9 +92,23 @@ TEST(TextureTest, TakesPngFilesBottomRowFirst) {
     EXPECT_EQ(texture->Form().Levels, 2);
     EXPECT_EQ(texture->Level(0, 1)[0], 7);  // the mean of 1, 5, 9 and 13
 
-    for (std::size_t size = 0; size < file.size() - 12; ++size)  // the end mark may be missing
+    for (std::size_t size = 0; size < file.size() - 16;
+         ++size)  // the last check sum and the end may be missing
         EXPECT_FALSE(texture->Fill(std::span(file).first(size))) << size;
     EXPECT_EQ(texture->Width(), 2);
+}
+
+TEST(TextureTest, TakesPngFilesOfEveryKind) {
+    png_image image{
+        .version = PNG_IMAGE_VERSION, .width = 1, .height = 1, .format = PNG_FORMAT_LINEAR_RGB_ALPHA};
+    const std::uint16_t pixel[] = {0xFFFF, 0, 0xFFFF, 0xFFFF};  // 16 bits a channel
+    ByteBuffer file(1000);
+    png_alloc_size_t size = file.size();
+    ASSERT_TRUE(png_image_write_to_memory(&image, file.data(), &size, 0, pixel, 0, nullptr));
+    file.resize(size);
+    EXPECT_EQ(DecodePng(file)->Pixels, (std::vector<Colour32>{{255, 0, 255, 255}}));
+    file[file.size() - 20] ^= 1;
+    EXPECT_FALSE(DecodePng(file));
 }
 
 TEST(TextureTest, KnowsTheBytesOfItsFormat) {

@@ -6,10 +6,13 @@
 #include <csetjmp>
 
 #include "base/Errors.h"
+#include "platform/assets/PlainPng.h"
 
 namespace Velmora::Platform {
 
 namespace {
+
+constexpr int Largest = 16384;
 
 struct Reader {
     std::span<const std::uint8_t> Rest;
@@ -30,8 +33,11 @@ void Ignore(png_struct*, const char*) {}
 bool Decode(png_struct* png, png_info* info, Reader* reader, Picture* picture, std::vector<png_byte*>* rows) {
     if (setjmp(png_jmpbuf(png))) return false;
     png_set_read_fn(png, reader, Reader::Read);
-    png_set_user_limits(png, 16384, 16384);
+    png_set_user_limits(png, Largest, Largest);
     png_read_info(png, info);
+    constexpr std::size_t mostExpansion = 1032;  // deflate cannot do more
+    if (png_get_rowbytes(png, info) * png_get_image_height(png, info) / mostExpansion > reader->Rest.size())
+        return false;
     png_set_expand(png);
     png_set_strip_16(png);
     png_set_gray_to_rgb(png);
@@ -49,9 +55,20 @@ bool Decode(png_struct* png, png_info* info, Reader* reader, Picture* picture, s
     return true;
 }
 
-}  // namespace
+// None for what is better left to libpng: other kinds, and files that seem damaged.
+std::optional<Picture> DecodePlain(std::span<const std::uint8_t> file) try {
+    const auto png = PlainPng::Open(file);
+    if (!png || png->HasClearColour() || std::max(png->Width(), png->Height()) > Largest) return {};
+    Picture picture{png->Width(), png->Height(), {}};
+    picture.Pixels.resize(static_cast<std::size_t>(picture.Width) * static_cast<std::size_t>(picture.Height));
+    const std::span bytes(reinterpret_cast<std::uint8_t*>(picture.Pixels.data()), 4 * picture.Pixels.size());
+    if (!png->Decode(bytes, PlainPng::CheckSum::Compared)) return {};
+    return picture;
+} catch (const Exception&) {
+    return {};
+}
 
-std::optional<Picture> DecodePng(std::span<const std::uint8_t> file) {
+std::optional<Picture> DecodeByLibPng(std::span<const std::uint8_t> file) {
     if (file.size() < 8 || png_sig_cmp(file.data(), 0, 8) != 0) return {};
     png_struct* png = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, Fail, Ignore);
     if (!png) throw OutOfMemoryException("no memory for a picture");
@@ -63,6 +80,13 @@ std::optional<Picture> DecodePng(std::span<const std::uint8_t> file) {
     png_destroy_read_struct(&png, &info, nullptr);
     if (!isWhole) return {};
     return picture;
+}
+
+}  // namespace
+
+std::optional<Picture> DecodePng(std::span<const std::uint8_t> file) {
+    if (auto picture = DecodePlain(file)) return picture;
+    return DecodeByLibPng(file);
 }
 
 ByteBuffer EncodePng(const Picture& picture) {
