@@ -10,14 +10,19 @@ namespace Velmora::Platform {
 
 namespace {
 
+std::unique_ptr<PackagedFiles>& TheFiles() {
+    static auto files = std::make_unique<PackagedFiles>();
+    return files;
+}
+
 struct Package {
     std::map<std::string, std::string, std::less<>> Paths;  // by name, in the order of listing
     std::map<std::string, std::string, std::less<>> Put;    // bytes that tests have put there
     std::map<std::string, Asset<AssetThing>, std::less<>> Loaded;
 
     Package() {
-        for (const std::string& file : Files::FilesBelow(App::ResourceFolder))
-            Paths.emplace(file.substr(0, file.rfind('.')), Files::Join(App::ResourceFolder, file));
+        for (const std::string& path : TheFiles()->List())
+            Paths.emplace(path.substr(0, path.rfind('.')), path);
     }
 };
 
@@ -29,13 +34,23 @@ Package& ThePackage() {
 
 }  // namespace
 
+std::vector<std::string> PackagedFiles::List() { return Files::FilesBelow(App::ResourceFolder); }
+ByteBuffer PackagedFiles::Read(const std::string& path) {
+    return Files::ReadAll(Files::Join(App::ResourceFolder, path));
+}
+
+void Resources::SetFiles(std::unique_ptr<PackagedFiles> files) {
+    TheFiles() = std::move(files);
+    Restore();
+}
+
 std::optional<ByteBuffer> Resources::Bytes(std::string_view name) {
     const Package& package = ThePackage();
     if (const auto put = package.Put.find(name); put != package.Put.end())
         return ByteBuffer(put->second.begin(), put->second.end());
     const auto path = package.Paths.find(name);
     if (path == package.Paths.end()) return {};
-    return Files::ReadAll(path->second);
+    return TheFiles()->Read(path->second);
 }
 
 std::optional<std::string> Resources::Text(std::string_view name) {

@@ -2,6 +2,7 @@
 // For the main thread.
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -12,8 +13,20 @@
 
 namespace Velmora::Platform {
 
+// The files of the package. These are a computer's, below App::ResourceFolder; a phone, whose packages are no
+// folders, has its own.
+class PackagedFiles {
+  public:
+    virtual ~PackagedFiles() = default;
+    virtual std::vector<std::string> List();  // their paths, with "/" between the parts and with endings
+    virtual ByteBuffer Read(const std::string& path);
+};
+
 class Resources {
   public:
+    // For a phone's shell, before anything is asked for.
+    static void SetFiles(std::unique_ptr<PackagedFiles> files);
+
     static std::optional<std::string> Text(std::string_view name);
     static std::optional<ByteBuffer> Bytes(std::string_view name);
     // Names of all that lie below the folder, sorted.

@@ -2,13 +2,14 @@
 
 #include <fontconfig/fontconfig.h>
 
+#include <algorithm>
 #include <map>
 #include <optional>
 
 #include "base/Files.h"
 #include "base/Text.h"
+#include "platform/assets/Resources.h"
 #include "platform/canvas/FontFace.h"
-#include "platform/device/App.h"
 
 namespace Velmora::Platform {
 
@@ -63,13 +64,8 @@ namespace {
 
 using Pattern = std::unique_ptr<FcPattern, decltype(&FcPatternDestroy)>;
 
-// The packaged fonts count among the system's own, so they help out where another lacks a character.
 struct SystemFonts {
-    SystemFonts() {
-        const std::string packaged = Files::Join(App::ResourceFolder, "Fonts");
-        FcInit();
-        FcConfigAppFontAddDir(nullptr, reinterpret_cast<const FcChar8*>(packaged.c_str()));
-    }
+    SystemFonts() { FcInit(); }
     ~SystemFonts() { FcFini(); }
 };
 
@@ -114,6 +110,22 @@ Asset<Font> Open(const Pattern& found) {
     return font = Make<Font>(family ? family : path, ByteBuffer(file.begin(), file.end()), number & 0xFFFF);
 }
 
+// They help out where the system has none. Those of regular weight come first.
+const std::vector<Asset<Font>>& PackagedFonts() {
+    static const auto fonts = [] {
+        std::vector<Asset<Font>> found;
+        for (const std::string& name : Resources::Below("Fonts")) try {
+                found.push_back(Resources::Load<Font>(name));
+            } catch (const InvalidDataException&) {
+                // The fonts' licence lies beside them.
+            }
+        std::ranges::stable_partition(found,
+                                      [](const auto& font) { return font->Name.ends_with("Regular"); });
+        return found;
+    }();
+    return fonts;
+}
+
 }  // namespace
 
 Asset<Font> Font::OfSystem(std::initializer_list<const char*> families) {
@@ -122,7 +134,8 @@ Asset<Font> Font::OfSystem(std::initializer_list<const char*> families) {
         FcPatternAddString(wanted.get(), FC_FAMILY, reinterpret_cast<const FcChar8*>(family));
         if (const Pattern found = BestMatch(wanted); IsOfFamily(found, family)) return Open(found);
     }
-    return Open(BestMatch(NewPattern()));
+    if (const Asset<Font> any = Open(BestMatch(NewPattern()))) return any;
+    return PackagedFonts().empty() ? nullptr : PackagedFonts()[0];
 }
 
 Asset<Font> Font::WithCharacter(char32_t character) {
@@ -134,9 +147,10 @@ Asset<Font> Font::WithCharacter(char32_t character) {
     FcCharSetAddChar(characters, character);
     FcPatternAddCharSet(wanted.get(), FC_CHARSET, characters);
     FcCharSetDestroy(characters);
-    const Asset<Font> font = Open(BestMatch(wanted));
-    if (font && font->Face().Has(character)) place->second = font;
-    return place->second;
+    const auto hasIt = [&](const Asset<Font>& font) { return font && font->Face().Has(character); };
+    if (const Asset<Font> font = Open(BestMatch(wanted)); hasIt(font)) return place->second = font;
+    const auto packaged = std::ranges::find_if(PackagedFonts(), hasIt);
+    return place->second = packaged == PackagedFonts().end() ? nullptr : *packaged;
 }
 
 }  // namespace Velmora::Platform

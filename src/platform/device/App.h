@@ -12,7 +12,7 @@ struct App {
     static inline std::string Version = "1.0";
     static inline std::string PlatformName = "Linux";
     static inline std::string DataFolder;  // the app's own, which stays between starts
-    static std::string ResourceFolder;     // what is packaged with the app
+    static std::string ResourceFolder;     // what is packaged with the app: "resources" beside the program
     static inline std::vector<std::string> CommandLine;
     static inline bool HasSignInPackage = false;
 
