@@ -23,7 +23,7 @@ Drive::Drive(const Ref<World::CityStreamer>& city) {
     _field->SetFrame({}, Start, 0);
     _car.Apply(MakeCarSpec());
     _model = MakeCar({}, GameData::ToEngine(World::PcLook::SunDirGame));
-    Show();
+    _model.Body->SetPosition(GameData::ToEngine(Start));
 }
 
 void Drive::Update() {

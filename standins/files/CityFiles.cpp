@@ -1,14 +1,19 @@
 #include "standins/files/CityFiles.h"
 
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <array>
 #include <cmath>
-#include <functional>
+#include <map>
 #include <numbers>
 
 #include "base/Files.h"
-#include "formats/KqfTile.h"
-#include "platform/assets/Picture.h"
+#include "standins/files/CityPictures.h"
+#include "standins/files/CityPlan.h"
+#include "standins/files/KqtFile.h"
+#include "standins/files/RoadWriter.h"
 #include "standins/files/SceneWriter.h"
-#include "standins/showcase/Shapes.h"
 
 namespace Velmora::Demo {
 
@@ -17,177 +22,183 @@ using World::KqfTile;
 
 namespace {
 
-constexpr float size = KqfTile::Size, middle = size / 2;
-constexpr float roadHalf = 9;
-
-class Writer {
-  public:
-    explicit Writer(std::string folder) : _folder(std::move(folder)) {}
-
-    void Put(const std::string& path, const ByteBuffer& bytes) const {
-        const std::string whole = Files::Join(_folder, path);
-        Files::CreateFolders(Files::Parent(whole));
-        Files::Replace(whole, bytes);
-    }
-    void Put(const std::string& path, std::string_view text) const {
-        Put(path, ByteBuffer(text.begin(), text.end()));
-    }
-    void Paint(const std::string& path, int width, int height,
-               const std::function<Colour(float u, float v)>& colour) const {
-        Picture picture{width, height, {}};
-        const auto byte = [](float part) {
-            return static_cast<std::uint8_t>(std::clamp(part, 0.0f, 1.0f) * 255);
-        };
-        for (int y = 0; y < height; ++y)
-            for (int x = 0; x < width; ++x) {
-                const Colour c = colour((static_cast<float>(x) + 0.5f) / static_cast<float>(width),
-                                        (static_cast<float>(y) + 0.5f) / static_cast<float>(height));
-                picture.Pixels.push_back({byte(c.R), byte(c.G), byte(c.B), byte(c.A)});
-            }
-        Put(path, EncodePng(picture));
-    }
-
-  private:
-    std::string _folder;
-};
-
-Colour Grey(float level) { return {level, level, level, 1}; }
-
-// ---- Pictures
-
-void PaintTextures(const Writer& files) {
-    files.Paint("field/tex/grass.png", 256, 256, [](float u, float v) {
-        const float n = 0.7f + 0.3f * Noise(u, v, 64) * Noise(u, v, 8);
-        return Colour{0.34f * n, 0.5f * n, 0.22f * n, 1};
-    });
-    files.Paint("field/tex/road.png", 256, 256, [](float u, float v) {
-        const bool isLine = std::abs(u - 0.5f) < 0.01f && v < 0.5f,
-                   isEdge = std::abs(std::abs(u - 0.5f) - 0.46f) < 0.008f;
-        return Grey((isLine || isEdge ? 0.85f : 0.32f) * (0.85f + 0.15f * Noise(u, v, 128)));
-    });
-    files.Paint("field/tex/house.png", 128, 128, [](float u, float v) {
-        const float x = std::fmod(u * 4, 1.0f), y = std::fmod(v * 4, 1.0f);
-        const bool isWindow = x > 0.25f && x < 0.75f && y > 0.3f && y < 0.8f;
-        const float n = 0.9f + 0.1f * Noise(u, v, 32);
-        return isWindow ? Colour{0.25f, 0.33f, 0.42f, 1} : Colour{0.78f * n, 0.7f * n, 0.6f * n, 1};
-    });
-    files.Paint("field/tex/roof.png", 64, 64,
-                [](float u, float v) { return Grey(0.45f + 0.1f * Noise(u, v, 16)); });
-    files.Paint("field/tex/fence@.png", 64, 64, [](float u, float v) {
-        const bool isBar =
-            std::fmod(u * 8, 1.0f) < 0.3f || std::abs(v - 0.8f) < 0.06f || std::abs(v - 0.2f) < 0.06f;
-        return Colour{0.35f, 0.28f, 0.2f, isBar ? 1.0f : 0.0f};
-    });
-    files.Paint("field/tex/light.png", 64, 64,
-                [](float u, float v) { return Grey(0.8f + 0.2f * Noise(u, v, 4)); });
-    files.Paint("tree/treetex.png", 128, 128, [](float u, float v) {
-        if (u < 0.25f) return Grey(0.6f + 0.4f * Noise(u, v, 32));  // the bark
-        const float x = (u - 0.625f) / 0.375f, y = 2 * v - 1, edge = 0.6f + 0.5f * Noise(u, v, 16);
-        return Colour{0.8f, 1, 0.7f, x * x + y * y < edge * edge ? 1.0f : 0.0f};
-    });
-    files.Paint("skydome/day/sky.png", 512, 256, [](float u, float v) {
-        const float cloud =
-            std::clamp(2.2f * Noise(u, v, 8) * (0.6f + 0.4f * Noise(u, v, 32)) - 0.7f, 0.0f, 1.0f) *
-            std::clamp(4 * v, 0.0f, 1.0f);
-        const Colour air{0.59f - 0.3f * v, 0.66f - 0.15f * v, 0.72f + 0.1f * v, 1};
-        return Colour{std::lerp(air.R, 0.95f, cloud), std::lerp(air.G, 0.96f, cloud),
-                      std::lerp(air.B, 0.97f, cloud), 1};
-    });
-    files.Paint("city_kr/metal.png", 8, 8, [](float, float) { return Grey(0.4f); });
-}
+constexpr float size = CityPlan::Size, middle = CityPlan::Middle, row = CityPlan::Row;
 
 // ---- Ground and houses of a tile
 
 struct Surface {
     std::vector<Vec3> Corners;
-    std::vector<Vec2> Uv;
+    std::vector<Vec2> Uv, Light;  // where its pictures lie
     std::vector<int> Indices;
 
     // Seen from where its corners run counter-clockwise; the picture repeats so often.
-    void Quad(const std::array<Vec3, 4>& corners, float across, float up) {
+    void Quad(const std::array<Vec3, 4>& corners, float across, float up, Vec2 from = {}) {
         const int first = static_cast<int>(Corners.size());
+        for (const Vec3& at : corners) Light.push_back({at.X / size, at.Y / size});
         Corners.insert(Corners.end(), corners.begin(), corners.end());
-        for (const Vec2 uv : {Vec2{0, up}, Vec2{across, up}, Vec2{across, 0}, Vec2{0, 0}}) Uv.push_back(uv);
+        for (const Vec2 uv : {Vec2{0, up}, Vec2{across, up}, Vec2{across, 0}, Vec2{0, 0}})
+            Uv.push_back(uv + from);
         for (const int corner : {0, 1, 2, 0, 2, 3}) Indices.push_back(first + corner);
     }
     void Floor(float x0, float y0, float x1, float y1, float z, float across, float up) {
         Quad({{{x0, y0, z}, {x1, y0, z}, {x1, y1, z}, {x0, y1, z}}}, across, up);
     }
-    void Walls(float x0, float y0, float x1, float y1, float height, float repeat) {
-        const Vec2 ring[] = {{x0, y0}, {x1, y0}, {x1, y1}, {x0, y1}};
+    // The picture is so large, and begins at the foot.
+    void Walls(const Vec2& at, float half, float foot, float height, Vec2 picture, Vec2 from = {}) {
+        const Vec2 ring[] = {{at.X - half, at.Y - half},
+                             {at.X + half, at.Y - half},
+                             {at.X + half, at.Y + half},
+                             {at.X - half, at.Y + half}};
         for (int i = 0; i < 4; ++i) {
             const Vec2 &a = ring[i], &b = ring[(i + 1) % 4];
-            const float length = std::abs(a.X - b.X) + std::abs(a.Y - b.Y);
-            Quad({{{a.X, a.Y, 0}, {b.X, b.Y, 0}, {b.X, b.Y, height}, {a.X, a.Y, height}}}, length / repeat,
-                 height / repeat);
+            const float top = foot + height, side = (static_cast<float>(i) + 0.5f) / 4;
+            Quad({{{a.X, a.Y, foot}, {b.X, b.Y, foot}, {b.X, b.Y, top}, {a.X, a.Y, top}}},
+                 2 * half / picture.X, height / picture.Y, {from.X, from.Y - height / picture.Y});
+            for (std::size_t k = 0; k < 4; ++k) Light[Light.size() - 4 + k] = {side, k < 2 ? 1.0f : 0.0f};
         }
     }
 };
 
-ByteBuffer TileFile(Vec2 corner) {
-    Surface grass, road, house, roof, fence;
-    grass.Floor(0, 0, size, size, 0, 32, 32);
-    road.Floor(middle - roadHalf, 0, middle + roadHalf, size, 0.05f, 1, 24);
-    road.Quad({{{0, middle + roadHalf, 0.06f},
-                {0, middle - roadHalf, 0.06f},
-                {size, middle - roadHalf, 0.06f},
-                {size, middle + roadHalf, 0.06f}}},
-              1, 24);
-    for (int x = 0; x < 8; ++x)
-        for (int y = 0; y < 8; ++y) {
-            const float at = static_cast<float>(x) * 64 + 32, up = static_cast<float>(y) * 64 + 32;
-            if (std::abs(at - middle) < 40 && std::abs(up - middle) < 40)
-                continue;  // a square where the roads cross
-            const float half = 14 + 4 * Noise(at / size, up / size, 7);
-            const float height = 12 + 50 * std::pow(Noise(at / size, up / size, 5), 3.0f);
-            house.Walls(at - half, up - half, at + half, up + half, height, 16);
-            roof.Floor(at - half, up - half, at + half, up + half, height, 2, 2);
-            fence.Walls(at - half - 6, up - half - 6, at + half + 6, up + half + 6, 1.5f, 3);
+struct Group {
+    std::string Texture, Light;
+    bool IsCut = false;
+    Surface Shape = {};
+};
+
+// Roads and pavements cross in the middle.
+void AddGround(std::map<std::string, Surface>& ground) {
+    constexpr float kerb = CityPlan::Kerb, paved = CityPlan::Paved;
+    constexpr float cuts[] = {0, middle - paved, middle - kerb, middle + kerb, middle + paved, size};
+    for (int i = 0; i < 5; ++i)
+        for (int k = 0; k < 5; ++k) {
+            const float x0 = cuts[i], x1 = cuts[i + 1], y0 = cuts[k], y1 = cuts[k + 1];
+            const bool isOnWay = i == 2 || k == 2, isPaved = i % 2 == 1 || k % 2 == 1;
+            const float along = std::max(x1 - x0, y1 - y0) / 20;
+            if (i == 2 && k == 2)
+                ground["asphalt"].Floor(x0, y0, x1, y1, 0, 1, 1);
+            else if (i == 2)
+                ground[isPaved ? "zebra" : "road"].Floor(x0, y0, x1, y1, 0, 1, isPaved ? 1 : along);
+            else if (k == 2)
+                ground[isPaved ? "zebra" : "road"].Quad(
+                    {{{x0, y1, 0}, {x0, y0, 0}, {x1, y0, 0}, {x1, y1, 0}}}, 1, isPaved ? 1 : along);
+            else if (!isOnWay)
+                ground[isPaved ? "pavement" : "grass"].Floor(
+                    x0, y0, x1, y1, 0, (x1 - x0) / (isPaved ? 4 : 16), (y1 - y0) / (isPaved ? 4 : 16));
         }
+}
+
+std::vector<Group> MakeTile() {
+    std::vector<Group> groups;
+    std::map<std::string, Surface> ground;
+    AddGround(ground);
+    for (auto& [texture, surface] : ground) groups.push_back({texture, "light", false, std::move(surface)});
+    Group houses[] = {{"house0", "walls"}, {"house1", "walls"}, {"house2", "walls"}};
+    Group roof{"roof", "light"}, fence{"fence@", "light", true}, lit{"lit@", "", true},
+        lamp{"lamp", "", true};
+    for (float x = CityPlan::Block / 2; x < size; x += CityPlan::Block)
+        for (float y = CityPlan::Block / 2; y < size; y += CityPlan::Block) {
+            const CityPlan::House house = CityPlan::HouseAt(x, y);
+            if (house.Height == 0) continue;
+            constexpr float windows = 4 * CityPlan::Floor;
+            const float half = house.Half;
+            houses[house.Kind].Shape.Walls(house.Middle, half, 0, house.Height, {windows, windows});
+            const Vec2 others{std::fmod(x / CityPlan::Block, 8.0f) / 8,
+                              std::fmod(3 * y / CityPlan::Block, 8.0f) / 8};
+            lit.Shape.Walls(house.Middle, half + 0.05f, 0, house.Height, {2 * windows, 2 * windows},
+                            {std::floor(8 * others.X) / 8, std::floor(8 * others.Y) / 8});
+            roof.Shape.Floor(x - half, y - half, x + half, y + half, house.Height, 2, 2);
+            fence.Shape.Walls(house.Middle, half + 1.5f, 0, 1.1f, {3, 1.1f});
+        }
+    CityPlan::AlongRoads(CityPlan::Block / 2, CityPlan::Block, [&](float along, bool isNorthward) {
+        constexpr float head = middle - row + 2.7f;
+        lamp.Shape.Walls(isNorthward ? Vec2{head, along} : Vec2{along, size - head}, 0.25f, 6.8f, 0.2f,
+                         {1, 1});
+    });
+    for (Group& group : houses) groups.push_back(std::move(group));
+    for (Group* group : {&roof, &fence, &lit, &lamp}) groups.push_back(std::move(*group));
+    return groups;
+}
+
+// ---- The two kinds of tile files
+
+ByteBuffer KqfFile(const std::vector<Group>& groups, Vec2 corner) {
     StreamWriter w;
-    w('K', 'Q', 'F', '1', 5);
-    const std::pair<const char*, const Surface*> surfaces[] = {
-        {"grass", &grass}, {"road", &road}, {"house", &house}, {"roof", &roof}, {"fence@", &fence}};
-    for (const auto& [texture, surface] : surfaces) {
-        w.ShortText(texture).ShortText("light")(std::uint8_t{0}, static_cast<int>(surface->Corners.size()));
-        for (std::size_t i = 0; i < surface->Corners.size(); ++i) {
-            const Vec3& at = surface->Corners[i];
-            w(corner.X + at.X, corner.Y + at.Y, at.Z, surface->Uv[i].X, surface->Uv[i].Y, at.X / size,
-              at.Y / size);
+    w('K', 'Q', 'F', '1', static_cast<int>(groups.size()));
+    for (const auto& [texture, light, isCut, shape] : groups) {
+        w.ShortText(texture).ShortText(light)(isCut, static_cast<int>(shape.Corners.size()));
+        for (std::size_t i = 0; i < shape.Corners.size(); ++i) {
+            const Vec3& at = shape.Corners[i];
+            w(corner.X + at.X, corner.Y + at.Y, at.Z, shape.Uv[i].X, shape.Uv[i].Y, shape.Light[i].X,
+              shape.Light[i].Y);
         }
-        w(static_cast<int>(surface->Indices.size()));
-        for (const int index : surface->Indices) w(index);
+        w(static_cast<int>(shape.Indices.size()));
+        for (const int index : shape.Indices) w(index);
     }
     return w.Bytes;
 }
 
-// ---- Trees and lamps along the roads
+// As meshes take it, in the engine's space.
+ByteBuffer ZvtFile(const std::vector<Group>& groups, Vec2 corner) {
+    StreamWriter w;
+    w('Z', 'V', 'T', '2', static_cast<int>(groups.size()));
+    for (const auto& [texture, light, isCut, shape] : groups) {
+        w.ShortText(texture).ShortText(light)(isCut, static_cast<int>(shape.Corners.size()),
+                                              static_cast<int>(shape.Indices.size()), std::uint8_t{2});
+        constexpr float highest = 100;
+        w(corner.X, 0.0f, corner.Y, corner.X + size, highest, corner.Y + size);
+        for (std::size_t i = 0; i < shape.Corners.size(); ++i) {
+            const Vec3& at = shape.Corners[i];
+            w(corner.X + at.X, at.Z, corner.Y + at.Y, shape.Uv[i].X, 1 - shape.Uv[i].Y, shape.Light[i].X,
+              1 - shape.Light[i].Y);
+        }
+        for (std::size_t i = 0; i < shape.Indices.size(); i += 3)
+            for (const std::size_t k : {i, i + 2, i + 1}) w(static_cast<std::uint16_t>(shape.Indices[k]));
+    }
+    return w.Bytes;
+}
 
-constexpr float rowAt = roadHalf + 4;
+// What cars feel of such a tile.
+ByteBuffer ColFile(const std::vector<Group>& groups, Vec2 corner) {
+    StreamWriter corners, triangles;
+    int count = 0, indices = 0;
+    for (const Group& group : groups) {
+        if (group.IsCut) continue;
+        for (const Vec3& at : group.Shape.Corners) corners(corner.X + at.X, corner.Y + at.Y, at.Z);
+        for (const int index : group.Shape.Indices) triangles(count + index);
+        count += static_cast<int>(group.Shape.Corners.size());
+        indices += static_cast<int>(group.Shape.Indices.size());
+    }
+    return StreamWriter()('C', '0', '0', '1', count).Append(corners)(indices / 3).Append(triangles).Bytes;
+}
+
+// ---- Trees and lamps along the roads
 
 ByteBuffer TreesFile(Vec2 corner) {
     StreamWriter w;
     unsigned count = 0;
-    for (float along = 16; along < size; along += 32)
-        for (const float side : {-rowAt, rowAt})
-            for (const Vec2 at : {Vec2{middle + side, along}, Vec2{along, middle + side}}) {
-                w(corner.X + at.X, corner.Y + at.Y, 0.0f, 0.8f + 0.5f * Noise(at.X / size, at.Y / size, 11),
-                  0u, 0u);
-                ++count;
-            }
+    CityPlan::AlongRoads(16, 32, [&](float along, bool isNorthward) {
+        for (const float side : {middle - row, middle + row}) {
+            const Vec2 at = isNorthward ? Vec2{side, along} : Vec2{along, side};
+            w(corner.X + at.X, corner.Y + at.Y, 0.0f, 0.8f + 0.4f * Noise(at.X / size, at.Y / size, 11), 0u,
+              0u);
+            ++count;
+        }
+    });
     return StreamWriter()(count).Append(w).Bytes;
 }
 
 ByteBuffer PropsFile(Vec2 corner) {
     StreamWriter w;
     unsigned count = 0;
-    for (float along = 32; along < size; along += 64) {
+    CityPlan::AlongRoads(CityPlan::Block / 2, CityPlan::Block, [&](float along, bool isNorthward) {
+        const Vec2 at = isNorthward ? Vec2{middle - row, along} : Vec2{along, middle + row};
         w.ShortText("lamp");
-        for (const float f : {1.0f, 0.0f, 0.0f, 0.0f, 1.0f, 0.0f, 0.0f, 0.0f, 1.0f, corner.X + middle - rowAt,
-                              corner.Y + along, 0.0f, 1.0f, 1.0f, 1.0f})
-            w(f);
+        // Its arm reaches over the road: to the east, or turned to the south.
+        const float east = isNorthward ? 1.0f : 0.0f, south = 1 - east;
+        w(east, south, 0.0f, -south, east, 0.0f, 0.0f, 0.0f, 1.0f);
+        w(corner.X + at.X, corner.Y + at.Y, 0.0f, 1.0f, 1.0f, 1.0f);
         ++count;
-    }
+    });
     return StreamWriter()(count).Append(w).Bytes;
 }
 
@@ -213,11 +224,11 @@ ByteBuffer TreeModel() {
     for (int i = 0; i < 60; ++i) {
         const float up = 1 - 2 * (static_cast<float>(i) + 0.5f) / 60, turn = static_cast<float>(i) * 2.4f;
         const float across = std::sqrt(1 - up * up) * 2.4f;
-        const auto light = static_cast<unsigned>(120 + 60 * up);
+        const auto light = static_cast<unsigned>(100 + 45 * up);
         leaves(std::cos(turn) * across, std::sin(turn) * across, 6.5f + 2.2f * up, 2.2f, 2.2f);
         for (const Vec2 uv : {Vec2{0.27f, 0.98f}, Vec2{0.98f, 0.98f}, Vec2{0.98f, 0.02f}, Vec2{0.27f, 0.02f}})
             leaves(uv.X, uv.Y);
-        leaves(0xFF000000u | light / 2 << 16 | light << 8 | light / 3);
+        leaves(0xFF000000u | light * 5 / 8 << 16 | light << 8 | light * 3 / 8);
         ++count;
     }
     return StreamWriter().Zeros(8)(corners).Append(trunk)(count).Append(leaves).Bytes;
@@ -225,8 +236,8 @@ ByteBuffer TreeModel() {
 
 ByteBuffer LampLibrary() {
     Surface post;
-    post.Walls(-0.1f, -0.1f, 0.1f, 0.1f, 7, 1);
-    post.Quad({{{0, -0.2f, 7}, {3, -0.2f, 7}, {3, 0.2f, 7}, {0, 0.2f, 7}}}, 1, 1);
+    post.Walls({}, 0.1f, 0, 7, {1, 1});
+    post.Floor(0, -0.1f, 3, 0.1f, 7, 1, 1);
     const std::vector<std::uint16_t> indices(post.Indices.begin(), post.Indices.end());
     StreamWriter body = Triangles(post.Corners, post.Uv, indices);
     body(0u);
@@ -263,24 +274,85 @@ ByteBuffer Sky() {
         .Bytes;
 }
 
+// Rounds to the right, one in each block, and so one on each side of every road.
+ByteBuffer RoadsFile(int radius) {
+    RoadWriter w;
+    const int blocks = 2 * radius, count = blocks * blocks;
+    const auto number = [](int value) { return static_cast<std::uint32_t>(value); };
+    w(number(count));
+    for (int i = 0; i < count; ++i) {
+        const auto round = RoundOfBlock(i % blocks - radius, i / blocks - radius);
+        w.Lane(number(1000 + i), i, i, round);
+    }
+    w(number(count));
+    for (int i = 0; i < count; ++i) w.Way(number(5000 + i), i, {number(1000 + i)});
+    w.Zeros(4 * 4);  // the empty sections
+    return w.Bytes;
+}
+
 }  // namespace
 
+std::vector<Vec3> RoundOfBlock(int x, int y) {
+    constexpr float lane = 4.5f, bend = 12, pi = std::numbers::pi_v<float>;
+    constexpr int steps = 6;
+    const float left = static_cast<float>(x) * size + middle + lane, right = left + size - 2 * lane,
+                low = static_cast<float>(y) * size + middle + lane, high = low + size - 2 * lane;
+    // The middles of the bends, in the order in which a car comes by.
+    const Vec2 bends[] = {{left + bend, high - bend},
+                          {right - bend, high - bend},
+                          {right - bend, low + bend},
+                          {left + bend, low + bend}};
+    std::vector<Vec3> round;
+    for (int i = 0; i < 4; ++i)
+        for (int step = 0; step <= steps; ++step) {
+            const float turn = pi - (static_cast<float>(i) + static_cast<float>(step) / steps) * pi / 2;
+            round.push_back({bends[i].X + bend * std::cos(turn), bends[i].Y + bend * std::sin(turn), 0});
+        }
+    round.push_back(round.front());
+    return round;
+}
+
 void WriteCity(const std::string& folder, int radius) {
-    const Writer files(folder);
-    PaintTextures(files);
-    files.Put("tree/tree.xml", "<tree name='oak'/>");
-    files.Put("tree/oak.0m", TreeModel());
-    files.Put("xref/maps.txt", "kr city_kr\n");
-    files.Put("city_kr/q9x_xref.0m", LampLibrary());
-    files.Put("skydome/day/skydome.0m", Sky());
+    const auto put = [&folder](const std::string& path, const auto& content) {
+        const std::string whole = Files::Join(folder, path);
+        Files::CreateFolders(Files::Parent(whole));
+        Files::Replace(whole, content);
+    };
+    PaintCity([&put](const std::string& path, const Picture& picture) {
+        put(path + ".png", EncodePng(picture));
+        if (path.starts_with("field/tex/")) put(path + ".kqt", WriteKqt(picture));
+    });
+    for (const CityTime& time : CityTimes) {
+        const auto element = [](const char* tag, const Colour& c) {
+            return fmt::format("<{0}>255 {1:.0f} {2:.0f} {3:.0f}</{0}>", tag, 255 * c.R, 255 * c.G,
+                               255 * c.B);
+        };
+        put(std::string("skydome/") + time.Sky + "/skydome.0m", Sky());
+        put(std::string("etc/env/") + time.Preset + ".xml",
+            "<env><Skydome>" + std::string(time.Sky) + "</Skydome>" +
+                element("LightmapColor", time.Lightmap) + element("WeatherColor", time.Weather) +
+                element("FogColor", time.Horizon) + "</env>");
+    }
+    put("tree/tree.xml", std::string_view("<tree name='oak'/>"));
+    put("tree/oak.0m", TreeModel());
+    put("xref/maps.txt", std::string_view("kr city_kr\n"));
+    put("city_kr/q9x_xref.0m", LampLibrary());
+    put("field/kr/traffic.0m", RoadsFile(radius));
+    const std::vector<Group> groups = MakeTile();
+    std::string signs;
     for (int x = -radius; x <= radius; ++x)
         for (int y = -radius; y <= radius; ++y) {
-            const std::string tile = "field/kr/" + KqfTile::Name("kr", 1000 + x, 1000 + y);
+            const std::string name = KqfTile::Name("kr", 1000 + x, 1000 + y), tile = "field/kr/" + name;
+            signs += name + "\tlit@\t\n" + name + "\tlamp\t\n";
             const Vec2 corner{static_cast<float>(x) * size, static_cast<float>(y) * size};
-            files.Put(tile + ".kqf", TileFile(corner));
-            files.Put(tile + ".trees", TreesFile(corner));
-            files.Put(tile + ".props", PropsFile(corner));
+            put(tile + ".kqf", KqfFile(groups, corner));
+            put(tile + ".trees", TreesFile(corner));
+            put(tile + ".props", PropsFile(corner));
+            if (x % 2 == 0) continue;
+            put(tile + ".zvt", ZvtFile(groups, corner));
+            put(tile + ".col", ColFile(groups, corner));
         }
+    put("field/kr/signs.txt", signs);
 }
 
 }  // namespace Velmora::Demo

@@ -1,0 +1,49 @@
+// The pictures of the made-up city: surfaces, the light on them, and the sky at every time of day.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "platform/assets/Picture.h"
+#include "platform/core/Math.h"
+
+namespace Velmora::Demo {
+
+// Calls put(path, picture) for each; paths of the game data without their ending.
+void PaintCity(const std::function<void(const std::string& path, const Platform::Picture& picture)>& put);
+
+// What the time of day does to the city: one sky, and a fog in which the horizon ends.
+struct CityTime {
+    const char *Preset, *Sky;
+    Platform::Colour Horizon, Zenith, Cloud;
+    Platform::Colour Lightmap, Weather;  // tints
+    float Stars;
+};
+constexpr CityTime CityTimes[] = {
+    {"day", "day", {0.592f, 0.647f, 0.647f}, {0.25f, 0.47f, 0.78f}, {0.95f, 0.96f, 0.97f}, {}, {}, 0},
+    {"sunset",
+     "dusk",
+     {0.85f, 0.56f, 0.4f},
+     {0.3f, 0.34f, 0.56f},
+     {0.97f, 0.7f, 0.5f},
+     {1, 0.78f, 0.64f},
+     {1, 0.76f, 0.62f},
+     0},
+    {"sunrise",
+     "dawn",
+     {0.8f, 0.66f, 0.58f},
+     {0.38f, 0.5f, 0.72f},
+     {0.98f, 0.82f, 0.7f},
+     {0.96f, 0.84f, 0.76f},
+     {0.94f, 0.82f, 0.74f},
+     0},
+    {"night_kr",
+     "night",
+     {0.09f, 0.105f, 0.19f},
+     {0.012f, 0.016f, 0.05f},
+     {0.1f, 0.11f, 0.18f},
+     {0.33f, 0.37f, 0.56f},
+     {0.3f, 0.34f, 0.5f},
+     1}};
+
+}  // namespace Velmora::Demo

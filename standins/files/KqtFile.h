@@ -1,0 +1,12 @@
+// Writes textures that stand ready for the graphics chip.
+#pragma once
+
+#include "base/Bytes.h"
+#include "platform/assets/Picture.h"
+
+namespace Velmora::Demo {
+
+// In ASTC blocks of 4 x 4 pixels, each with two colours and two steps between them.
+ByteBuffer WriteKqt(const Platform::Picture& picture);
+
+}  // namespace Velmora::Demo
