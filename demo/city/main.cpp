@@ -2,6 +2,7 @@
 #include "data/GameData.h"
 #include "demo/Show.h"
 #include "demo/city/Drive.h"
+#include "platform/assets/Resources.h"
 #include "standins/files/CityFiles.h"
 #include "world/city/CityStreamer.h"
 #include "world/light/PcLook.h"
@@ -25,6 +26,19 @@ class Chase : public Component {
     Ref<SceneObject> _car;
 };
 
+class Days : public Component {
+  public:
+    void Start() override { Run(Pass()); }
+
+  private:
+    static Steps Pass() {
+        for (int phase = 1;; phase = phase % 4 + 1) {
+            World::EnvPreset::Apply(World::EnvPreset::ForPhase(phase), "kr");
+            co_await Seconds(20);
+        }
+    }
+};
+
 Ref<World::CityStreamer> BuildCity() {
     World::PcLook::Apply();
     const auto camera = SceneObject::Create("camera")->Add<Camera>();
@@ -35,6 +49,7 @@ Ref<World::CityStreamer> BuildCity() {
     city->SwitchArea("kr", GameData::ToEngine(Demo::Drive::Start));
     city->Target = SceneObject::Find("car");
     camera->Object()->Add<Chase>(city->Target);
+    camera->Object()->Add<Days>();
     return city;
 }
 
@@ -43,6 +58,7 @@ Ref<World::CityStreamer> BuildCity() {
 int main(int count, char** words) {
     Ref<World::CityStreamer> city;
     const auto build = [&](const std::string& folder) {
+        Resources::Put("config", "-shadows");
         Demo::WriteCity(folder, 2);
         GameData::SetRoot(folder);
         city = BuildCity();

@@ -72,7 +72,7 @@ void AddGround(std::map<std::string, Surface>& ground) {
     for (int i = 0; i < 5; ++i)
         for (int k = 0; k < 5; ++k) {
             const float x0 = cuts[i], x1 = cuts[i + 1], y0 = cuts[k], y1 = cuts[k + 1];
-            const bool isOnWay = i == 2 || k == 2, isPaved = i % 2 == 1 || k % 2 == 1;
+            const bool isPaved = i % 2 == 1 || k % 2 == 1;
             const float along = std::max(x1 - x0, y1 - y0) / 20;
             if (i == 2 && k == 2)
                 ground["asphalt"].Floor(x0, y0, x1, y1, 0, 1, 1);
@@ -81,7 +81,7 @@ void AddGround(std::map<std::string, Surface>& ground) {
             else if (k == 2)
                 ground[isPaved ? "zebra" : "road"].Quad(
                     {{{x0, y1, 0}, {x0, y0, 0}, {x1, y0, 0}, {x1, y1, 0}}}, 1, isPaved ? 1 : along);
-            else if (!isOnWay)
+            else
                 ground[isPaved ? "pavement" : "grass"].Floor(
                     x0, y0, x1, y1, 0, (x1 - x0) / (isPaved ? 4 : 16), (y1 - y0) / (isPaved ? 4 : 16));
         }
@@ -102,10 +102,9 @@ std::vector<Group> MakeTile() {
             constexpr float windows = 4 * CityPlan::Floor;
             const float half = house.Half;
             houses[house.Kind].Shape.Walls(house.Middle, half, 0, house.Height, {windows, windows});
-            const Vec2 others{std::fmod(x / CityPlan::Block, 8.0f) / 8,
-                              std::fmod(3 * y / CityPlan::Block, 8.0f) / 8};
-            lit.Shape.Walls(house.Middle, half + 0.05f, 0, house.Height, {2 * windows, 2 * windows},
-                            {std::floor(8 * others.X) / 8, std::floor(8 * others.Y) / 8});
+            // Other windows at each house.
+            const Vec2 from{std::floor(x / CityPlan::Block) / 8, std::floor(y / CityPlan::Block) * 3 / 8};
+            lit.Shape.Walls(house.Middle, half + 0.05f, 0, house.Height, {2 * windows, 2 * windows}, from);
             roof.Shape.Floor(x - half, y - half, x + half, y + half, house.Height, 2, 2);
             fence.Shape.Walls(house.Middle, half + 1.5f, 0, 1.1f, {3, 1.1f});
         }
@@ -331,7 +330,7 @@ void WriteCity(const std::string& folder, int radius) {
         put(std::string("etc/env/") + time.Preset + ".xml",
             "<env><Skydome>" + std::string(time.Sky) + "</Skydome>" +
                 element("LightmapColor", time.Lightmap) + element("WeatherColor", time.Weather) +
-                element("FogColor", time.Horizon) + "</env>");
+                element("FogColor", time.Horizon) + time.Glow + "</env>");
     }
     put("tree/tree.xml", std::string_view("<tree name='oak'/>"));
     put("tree/oak.0m", TreeModel());

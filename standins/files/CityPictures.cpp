@@ -115,7 +115,7 @@ void PaintCity(const std::function<void(const std::string&, const Picture&)>& pu
     // What shines in the dark: windows behind which somebody is at home, and the heads of street lamps.
     paint(tile + "lit@", 256, 256, [](float u, float v) {
         const Window window(u, v, 8);
-        const bool isLit = window.Number * 37 % 11 < 3 && window.IsWithin(0.04f);
+        const bool isLit = window.Number * 37 % 11 < 2 && window.IsWithin(0.04f);
         return Colour{0.96f, 0.85f, 0.62f, isLit ? 1.0f : 0.0f} * (0.75f + 0.3f * window.Y);
     });
     paint(tile + "lamp", 8, 8, [](float, float) { return Colour{1, 0.95f, 0.8f, 1}; });
@@ -137,7 +137,7 @@ void PaintCity(const std::function<void(const std::string&, const Picture&)>& pu
             const float cloud =
                 std::clamp(2.2f * Noise(u, v, 8) * (0.6f + 0.4f * Noise(u, v, 32)) - 0.7f, 0.0f, 1.0f) *
                 std::clamp(4 * v - 0.4f, 0.0f, 1.0f);
-            const bool isStar = time.Stars > 0 && v > 0.15f && Noise(u, v, 251) * Noise(v, u, 239) > 0.9f;
+            const bool isStar = time.Zenith.B < 0.1f && v > 0.15f && Noise(u, v, 256) > 0.985f;
             const Colour air =
                 Mix(time.Horizon, time.Zenith, std::sqrt(std::clamp(1.2f * v - 0.1f, 0.0f, 1.0f)));
             return isStar ? Grey(0.8f) : Mix(air, time.Cloud, cloud);

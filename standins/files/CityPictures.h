@@ -17,33 +17,31 @@ struct CityTime {
     const char *Preset, *Sky;
     Platform::Colour Horizon, Zenith, Cloud;
     Platform::Colour Lightmap, Weather;  // tints
-    float Stars;
+    const char* Glow = "";               // of what is bright, as the preset's file has it
 };
 constexpr CityTime CityTimes[] = {
-    {"day", "day", {0.592f, 0.647f, 0.647f}, {0.25f, 0.47f, 0.78f}, {0.95f, 0.96f, 0.97f}, {}, {}, 0},
+    {"day", "day", {0.592f, 0.647f, 0.647f}, {0.25f, 0.47f, 0.78f}, {0.95f, 0.96f, 0.97f}},
     {"sunset",
      "dusk",
      {0.85f, 0.56f, 0.4f},
      {0.3f, 0.34f, 0.56f},
      {0.97f, 0.7f, 0.5f},
      {1, 0.78f, 0.64f},
-     {1, 0.76f, 0.62f},
-     0},
+     {1, 0.76f, 0.62f}},
     {"sunrise",
      "dawn",
      {0.8f, 0.66f, 0.58f},
      {0.38f, 0.5f, 0.72f},
      {0.98f, 0.82f, 0.7f},
      {0.96f, 0.84f, 0.76f},
-     {0.94f, 0.82f, 0.74f},
-     0},
+     {0.94f, 0.82f, 0.74f}},
     {"night_kr",
      "night",
-     {0.09f, 0.105f, 0.19f},
-     {0.012f, 0.016f, 0.05f},
-     {0.1f, 0.11f, 0.18f},
-     {0.33f, 0.37f, 0.56f},
-     {0.3f, 0.34f, 0.5f},
-     1}};
+     {0.1f, 0.12f, 0.22f},
+     {0.015f, 0.02f, 0.06f},
+     {0.11f, 0.12f, 0.2f},
+     {0.42f, 0.46f, 0.66f},
+     {0.36f, 0.4f, 0.58f},
+     "<fHighLuminanceMultiply>3.5</fHighLuminanceMultiply><fVeryHighLuminance>0.5</fVeryHighLuminance>"}};
 
 }  // namespace Velmora::Demo

@@ -35,12 +35,18 @@ struct RoadWriter : StreamWriter {
     }
     void Way(std::uint32_t key, int id, std::vector<std::uint32_t> lanes) {
         (*this)(0u);
+        BeginWay(key, id, lanes);
+        (*this)(std::uint8_t{0});
+        EndWay();
+    }
+    void BeginWay(std::uint32_t key, int id, std::vector<std::uint32_t> lanes) {
         New("TeDriveWay", key);
         Spline({{0, 0, 0}, {1, 0, 0}});
         (*this)(id, static_cast<std::uint32_t>(lanes.size()));
         for (const auto lane : lanes) Back(lane);
-        (*this)(std::uint8_t{0}, std::uint8_t{0}, 0u, 60.0f, 0u, 0u, std::uint8_t{1}, std::uint8_t{0},
-                std::uint8_t{0});
+    }
+    void EndWay() {
+        (*this)(std::uint8_t{0}, 0u, 60.0f, 0u, 0u, std::uint8_t{1}, std::uint8_t{0}, std::uint8_t{0});
         (*this)(std::uint16_t{2}, std::uint16_t{5}, std::uint16_t{6}, std::uint16_t{1}, std::uint16_t{5});
     }
 };

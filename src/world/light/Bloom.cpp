@@ -13,6 +13,13 @@ namespace Velmora::World {
 
 using namespace Platform;
 
+// Blurs reach past its edges, where nothing is to come in from the other side.
+static Asset<RenderTexture> Temporary(int width, int height, TextureFormat format) {
+    const auto target = RenderTexture::Temporary(width, height, format);
+    target->Wrap = WrapMode::Clamp;
+    return target;
+}
+
 Bloom::Bloom() {
     if (const auto word = StartWords::After("-hdrchain")) Chain = *word != "0";
     PlainSample = !StartWords::Has("-hdrstar");
@@ -53,7 +60,7 @@ void Bloom::Apply(const Target& source, const Target& target) {
 
 // To the right and back up, so that the result stands where the source was.
 void Bloom::Blur(const Target& from, const Target& to, int pass, float distance) {
-    const auto between = RenderTexture::Temporary(to->Width(), to->Height(), to->Form().Format);
+    const auto between = Temporary(to->Width(), to->Height(), to->Form().Format);
     _look->Set("_Dir", Vec4{distance, 0, 0, 0});
     Drawing::Current().Copy(from, between, _look, pass);
     _look->Set("_Dir", Vec4{0, distance, 0, 0});
@@ -63,8 +70,8 @@ void Bloom::Blur(const Target& from, const Target& to, int pass, float distance)
 void Bloom::ApplyPlain(const Target& source, const Target& target) {
     _look->Set("_Threshold", Threshold);
     _look->Set("_Intensity", Intensity);
-    const auto glow = RenderTexture::Temporary(std::max(source->Width() / 4, 1),
-                                               std::max(source->Height() / 4, 1), source->Form().Format);
+    const auto glow =
+        Temporary(std::max(source->Width() / 4, 1), std::max(source->Height() / 4, 1), source->Form().Format);
     Drawing::Current().Copy(source, glow, _look, 0);
     for (const float distance : {1.0f, 2.0f}) Blur(glow, glow, 1, distance);
     _look->Set("_Bloom", Asset<Texture>(glow));
@@ -78,7 +85,7 @@ void Bloom::ApplyChain(const Target& source, const Target& target) {
     _look->Set("_VeryHigh", VeryHigh);
     _look->Set("_VeryHighMul", VeryHighMul);
     const auto format = Device::HasHalfFloatTargets ? TextureFormat::HalfRgba : source->Form().Format;
-    const auto square = [format](int size) { return RenderTexture::Temporary(size, size, format); };
+    const auto square = [format](int size) { return Temporary(size, size, format); };
 
     const auto small = square(Size);
     Drawing::Current().Copy(source, small, _look, shrinkPass);
