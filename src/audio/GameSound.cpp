@@ -10,7 +10,6 @@
 #include "base/Random.h"
 #include "base/Text.h"
 #include "data/GameData.h"
-#include "data/delivery/DataText.h"
 #include "platform/core/Perf.h"
 #include "platform/core/Time.h"
 #include "platform/device/App.h"
@@ -213,9 +212,9 @@ int GameSound::Shuffled(std::vector<int> songs) {
     std::vector<int> deck;
     const std::string kept = Preferences::Text(key, "");
     for (const std::string_view piece : Split(kept, ','))
-        if (const auto song = ParseNumber(piece); song && std::ranges::find(songs, *song) != songs.end() &&
-                                                  std::ranges::find(deck, *song) == deck.end())
-            deck.push_back(static_cast<int>(*song));
+        if (const auto song = ToNumber<int>(piece); song && std::ranges::find(songs, *song) != songs.end() &&
+                                                    std::ranges::find(deck, *song) == deck.end())
+            deck.push_back(*song);
     if (deck.empty()) {
         deck = std::move(songs);
         for (std::size_t m = deck.size(); m >= 2; --m)

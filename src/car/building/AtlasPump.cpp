@@ -1,9 +1,8 @@
 // Composes the atlases of new cars beside the game, and shows each as soon as it is ready.
 #include <fmt/format.h>
 
-#include <chrono>
-
 #include "base/Forever.h"
+#include "base/Futures.h"
 #include "base/Log.h"
 #include "base/WorkerPool.h"
 #include "car/building/CarBuilder.h"
@@ -78,7 +77,7 @@ void CarBuilder::ComposeLater(const std::string& car, const TextureAsset& atlas,
 
 void CarBuilder::FinishAtlases() {
     for (std::size_t i = Jobs().size(); i-- > 0;) {
-        if (Jobs()[i].Work.wait_for(std::chrono::seconds(0)) != std::future_status::ready) continue;
+        if (!IsReady(Jobs()[i].Work)) continue;
         Job job = std::move(Jobs()[i]);
         Jobs().erase(Jobs().begin() + static_cast<std::ptrdiff_t>(i));
         Finish(job);

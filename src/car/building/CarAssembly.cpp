@@ -267,7 +267,7 @@ void CarAssembly::AddMoving() {
     parts->LoadTimes(_dir + "/dooropen/default.xml");
     const auto& values = CarInfo::Of(_order.Car).Values;
     if (const auto door = values.find("passengerdoor"); door != values.end())
-        parts->PassengerSet = NumberOrNone<int>(door->second).value_or(parts->PassengerSet);
+        parts->PassengerSet = ToNumber<int>(door->second).value_or(parts->PassengerSet);
 }
 
 // ---- For all builds

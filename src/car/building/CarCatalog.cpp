@@ -19,11 +19,11 @@ namespace {
 std::vector<CarCatalog::Entry> Load() {
     std::vector<CarCatalog::Entry> entries;
     ForEachRow("cars.txt", '\t', [&](const Fields& row) {
-        const auto id = NumberOrNone<int>(row[0]);
+        const auto id = ToNumber<int>(row[0]);
         if (row.size() < 3 || !id) return;
         const std::string body = fmt::format("cars/{}/body_", row[1]);
         if (!GameData::Exists(body + "0.0m") && !GameData::Exists(body + "2.0m")) return;
-        const int carClass = row.size() > 3 ? NumberOrNone<int>(row[3]).value_or(0) : 0;
+        const int carClass = row.size() > 3 ? ToNumber<int>(row[3]).value_or(0) : 0;
         entries.push_back({*id, carClass, std::string(row[1]), std::string(row[2])});
     });
     if (GameData::Exists("cars.txt")) Log::Info(fmt::format("cars: {} with a model", entries.size()));

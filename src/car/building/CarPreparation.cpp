@@ -3,6 +3,7 @@
 #include <cstring>
 #include <set>
 
+#include "base/Futures.h"
 #include "base/Log.h"
 #include "base/Text.h"
 #include "base/WorkerPool.h"
@@ -29,10 +30,6 @@ void Show(const std::string& path, const PngDecode::Image& image) {
                 std::min(image.Rgba.size(), texture->Pixels().size_bytes()));
     texture->Upload();
     Keep(path, texture);
-}
-
-bool IsReady(const auto& future) {
-    return future.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
 }
 
 }  // namespace

@@ -43,7 +43,7 @@ CarInfo CarInfo::Read(const std::string& folder) {
     ForEachLeaf(text, [&](std::string_view tag, std::string_view value) {
         if (tag != "paint")
             info.Values.try_emplace(std::string(tag), value);
-        else if (const auto id = NumberOrNone<int>(value))
+        else if (const auto id = ToNumber<int>(value))
             info.DefaultPaints.push_back(*id);
     });
     return info;
@@ -59,7 +59,7 @@ float CarInfo::F(std::string_view tag, float fallback) const {
     const auto found = Values.find(tag);
     if (found == Values.end()) return fallback;
     const std::string_view value = found->second;
-    return NumberOrNone<float>(value.substr(0, value.find_first_of(" \t"))).value_or(fallback);
+    return ToNumber<float>(value.substr(0, value.find_first_of(" \t"))).value_or(fallback);
 }
 
 std::vector<float> CarInfo::Floats(std::string_view tag) const {
@@ -67,7 +67,7 @@ std::vector<float> CarInfo::Floats(std::string_view tag) const {
     const auto found = Values.find(tag);
     if (found == Values.end()) return numbers;
     for (const std::string_view word : Words(found->second))
-        if (const auto number = NumberOrNone<float>(word)) numbers.push_back(*number);
+        if (const auto number = ToNumber<float>(word)) numbers.push_back(*number);
     return numbers;
 }
 
@@ -79,7 +79,7 @@ std::optional<CarInfo::Paint> CarInfo::PaintById(int id) {
     static const auto& paints = []() -> const std::map<int, Paint>& {
         auto& read = Forever<std::map<int, Paint>>();
         ForEachRow("paint_ids.txt", ' ', [&read](const Fields& row) {
-            const auto number = NumberOrNone<int>(row[0]);
+            const auto number = ToNumber<int>(row[0]);
             if (row.size() < 7 || !number) return;
             read[*number] = {*number,
                              NumberIn<int>(row[1]),

@@ -11,7 +11,7 @@ namespace {
 std::vector<std::uint32_t> Ids(std::string_view list) {
     std::vector<std::uint32_t> ids;
     for (const std::string_view text : Split(list, ','))
-        if (const auto id = NumberOrNone<unsigned>(text)) ids.push_back(*id);
+        if (const auto id = ToNumber<unsigned>(text)) ids.push_back(*id);
     return ids;
 }
 
@@ -41,21 +41,21 @@ const ItemTables::Item* ItemTables::Find(std::uint32_t id) const {
 void ItemTables::ReadItems() {
     ForEachRow("car_items.txt", ' ', [this](const Fields& row) {
         if (row.size() < 3) return;
-        const auto id = NumberOrNone<unsigned>(row[0]);
-        const auto kind = NumberOrNone<int>(row[1]), value = NumberOrNone<int>(row[2]);
+        const auto id = ToNumber<unsigned>(row[0]);
+        const auto kind = ToNumber<int>(row[1]), value = ToNumber<int>(row[2]);
         if (id && kind && value) Items[*id] = {*kind, *value};
     });
 }
 
 void ItemTables::ReadEffects() {
     ForEachRow("car_effects.txt", ' ', [this](const Fields& row) {
-        const auto item = [&row](std::size_t field) { return NumberOrNone<unsigned>(row[field]); };
+        const auto item = [&row](std::size_t field) { return ToNumber<unsigned>(row[field]); };
         if (row[0] == "item" && row.size() >= 3) {
             if (const auto id = item(1)) EffectsByItem[*id] = NamesIn(row[2]);
         } else if (row[0] == "set" && row.size() >= 4) {
             EffectSets.push_back({NamesIn(row[2]), Ids(row[3])});
         } else if (row[0] == "boost" && row.size() >= 4) {
-            const auto boost = NumberOrNone<int>(row[3]);
+            const auto boost = ToNumber<int>(row[3]);
             if (!boost) return;
             if (const auto id = item(2); row[1] == "item" && id) BoostByItem[*id] = *boost;
             if (row[1] == "set" && row.size() >= 5) BoostSets.push_back({*boost, Ids(row[4])});

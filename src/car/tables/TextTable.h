@@ -10,6 +10,7 @@
 
 #include "base/Bytes.h"
 #include "base/Errors.h"
+#include "base/Numbers.h"
 #include "base/Scan.h"
 
 namespace Velmora::World {
@@ -22,20 +23,11 @@ ByteBuffer TableBytes(const std::string& rel);
 // is left out; the first one is logged. White space around a row goes, but not where tabs part the fields.
 void ForEachRow(const std::string& rel, char separator, const std::function<void(const Fields&)>& use);
 
-// None for what is no number, or too large.
-template <class T> std::optional<T> NumberOrNone(std::string_view text) {
-    try {
-        return NumberIn<T>(text);
-    } catch (const InvalidDataException&) {
-        return {};
-    }
-}
-
 // The first so many that were captured; none where one of them is too large.
 template <std::size_t N> std::optional<std::array<int, N>> IntsIn(const Found& found) {
     std::array<int, N> numbers{};
     for (std::size_t i = 0; i < N; ++i) {
-        const auto number = NumberOrNone<int>(found[i]);
+        const auto number = ToNumber<int>(found[i]);
         if (!number) return {};
         numbers[i] = *number;
     }

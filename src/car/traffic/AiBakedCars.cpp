@@ -8,6 +8,7 @@
 
 #include "base/ByteReader.h"
 #include "base/Forever.h"
+#include "base/Futures.h"
 #include "base/Log.h"
 #include "base/Text.h"
 #include "base/WorkerPool.h"
@@ -57,7 +58,7 @@ void LoadIndex(std::map<int, AiBakedCars::Row>& index) {
         return Log::Info("ai cars: built at run time");
     ForEachRow(indexFile, '\t', [&index](const Fields& row) {
         if (row.size() < 9 || row[0].starts_with('#')) return;
-        const auto id = NumberOrNone<int>(row[0]);
+        const auto id = ToNumber<int>(row[0]);
         if (!id) return;
         const Coat first = CoatIn(row[2]);
         index[*id] = {std::string(row[8]), first.Tint, CoatIn(row[3]).Tint, CoatIn(row[4]).Tint, first.Gloss};
@@ -176,7 +177,7 @@ bool AiBakedCars::Ready(const Row& row) {
     if (isNew)
         pending->second = WorkerPool::Shared().Run(
             [rel = "ai/baked/" + row.File + ".aib"] { return AibFile::Parse(GameData::Bytes(rel)); });
-    return pending->second.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+    return IsReady(pending->second);
 }
 
 bool AiBakedCars::Built(const Row& row) { return Now().Made.contains(row.File); }
@@ -188,9 +189,7 @@ std::shared_ptr<const AiBakedCars::Model> AiBakedCars::Make(const Row& row) {
     std::string error;
     std::shared_ptr<const Model> model;
     try {
-        const auto& file = pending.mapped();
-        const bool isDone = file.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
-        if (isDone) model = ModelOf(pending.mapped().get());
+        if (IsReady(pending.mapped())) model = ModelOf(pending.mapped().get());
     } catch (const std::exception& failure) {
         error = failure.what();
     }

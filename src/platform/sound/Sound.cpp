@@ -6,6 +6,7 @@
 #include <cmath>
 #include <mutex>
 
+#include "base/Forever.h"
 #include "platform/scene/Scene.h"
 
 namespace Velmora::Platform {
@@ -114,7 +115,7 @@ struct SoundSource::Voice {
 
 struct SoundSource::Mixer {
     static Mixer& Get() {
-        static auto& mixer = *new Mixer;  // the sound thread may outlive static objects
+        static auto& mixer = Forever<Mixer>();  // the sound thread may outlive static objects
         return mixer;
     }
 
