@@ -155,19 +155,29 @@ TEST_F(CarBuildTest, LosesNoMoreThanADamagedFileHolds) {
 }
 
 TEST_F(CarBuildTest, BuildsFromWhatWasPrepared) {
-    const auto prep = CarBuilder::PrepareAi(7, 0, 0);
+    const CarBuilder::PartIds lamp{{"lamp", 4}};
+    const auto first = Build(0, true, lamp);  // reads the driver's file once and for all
+    const auto prep = CarBuilder::Prepare("roadster", 0, lamp, 0, true);
     ASSERT_TRUE(prep);
     FramesUntil([&] { return prep->Done(); });
     EXPECT_TRUE(CarBuilder::PngCache().at("wheels/default/default.png"));
     // Without its files a car can only come from the preparation.
-    const std::string body = GameData::Path("cars/roadster/body_1.0m");
-    const ByteBuffer kept = Files::ReadAll(body);
-    Files::Replace(body, "no model");
-    const auto car = CarBuilder::BuildAi(7, red, white, white, 1, 0, 0);
-    ASSERT_TRUE(car);
-    EXPECT_EQ(car->Far.size(), 1u);
-    Files::Replace(body, kept);
-    Destroy(car->Root);
+    std::map<std::string, ByteBuffer> kept;
+    for (const char* folder : {"cars/roadster", "wheels", "lamps"})
+        for (const std::string& name : Files::FilesBelow(GameData::Path(folder)))
+            if (const std::string path = GameData::Path(folder) + "/" + name; name.ends_with(".0m")) {
+                kept[path] = Files::ReadAll(path);
+                Files::Replace(path, "no model");
+            }
+    const auto car = Build(0, true, lamp);
+    for (const auto& [path, bytes] : kept) Files::Replace(path, bytes);
+    EXPECT_EQ(Children(car.Root), Children(first.Root));
+    Destroy(car.Root);
+    Destroy(first.Root);
+
+    const auto traffic = CarBuilder::BuildAi(7, red, white, white, 1, 0, 0);
+    ASSERT_TRUE(traffic);
+    Destroy(traffic->Root);
     EXPECT_FALSE(CarBuilder::BuildAi(8, red, red, red, 1, 0, 0));
     EXPECT_FALSE(CarBuilder::PrepareAi(8, 0, 0));
     EXPECT_FALSE(CarBuilder::Prepare("", 0, {}, 0));
