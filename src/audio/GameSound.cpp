@@ -77,6 +77,7 @@ void GameSound::Update() {
     static int id = -1;
     const Perf::Sample sample(id, "GameSound", Profiler::UpdateSuffix);
     if (_group && _music->Clip && !_music->IsPlaying() && App::HasFocus) {
+        if (!Files::Exists(GameData::Path(_music->Clip->Name))) _clips[_music->Clip->Name] = nullptr;
         _music->Clip = nullptr;
         NextSong();
     }

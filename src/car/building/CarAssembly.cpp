@@ -127,11 +127,12 @@ CarBuilder::Built CarAssembly::Run(PaintAtlas paint) try {
 }
 
 CarBuilder::ModelRef CarAssembly::Model(const Part& part, int lod) {
-    while (const auto path = CarBuilder::ModelFile(part.Folder, part.Names.Mesh, lod)) {
-        CarBuilder::ModelRef& model = _models[*path];
-        if (!model) Try(part.Name, [&] { model = CarBuilder::Model(*path); });
-        if (model) return model;
-    }
+    while (const auto path = CarBuilder::ModelFile(part.Folder, part.Names.Mesh, lod)) try {
+            CarBuilder::ModelRef& model = _models[*path];
+            return model ? model : model = CarBuilder::Model(*path);
+        } catch (const Exception& error) {
+            Log::Warning(_order.Car + "/" + part.Name + ": " + error.what());
+        }
     return nullptr;
 }
 

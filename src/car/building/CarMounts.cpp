@@ -49,7 +49,7 @@ void CarBuilder::AddWheels(Built& b, const KqModel& body, int wheelId) {
     ModelRef model;
     try {
         model = Model(*rel);
-    } catch (const std::exception& error) {
+    } catch (const Exception& error) {
         Log::Warning(fmt::format("wheel {}: {}", wheelId, error.what()));
         return AddWheels(b, body, wheelId);  // the usual ones, now that it is known
     }
