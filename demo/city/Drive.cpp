@@ -1,7 +1,6 @@
 #include "demo/city/Drive.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 
 #include "data/GameData.h"
@@ -22,8 +21,9 @@ Drive::Drive(const Ref<World::CityStreamer>& city) {
     city->TileRemoved.Add([field = _field](const std::string& name) { field->Deactivate(name); });
     _field->SetFrame({}, Start, 0);
     _car.Apply(MakeCarSpec());
-    _model = MakeCar({}, GameData::ToEngine(World::PcLook::SunDirGame));
-    _model.Body->SetPosition(GameData::ToEngine(Start));
+    const CarModel model = MakeCar({}, GameData::ToEngine(World::PcLook::SunDirGame));
+    model.Body->SetPosition(GameData::ToEngine(Start));
+    _shown.emplace(_car, *_field, model.Body, model.Wheels, World::DrivenCar::Nose::AtPlusZ);
 }
 
 void Drive::Update() {
@@ -43,7 +43,7 @@ void Drive::Update() {
     constexpr float end = -900;
     if (_field->ToGame({0, _car.Position(1), 0}).Y < end)
         _field->SetFrame({0, _car.Position(1), 0}, Start, 0);
-    Show();
+    _shown->Show();
 }
 
 // Back to its lane.
@@ -54,30 +54,6 @@ void Drive::Steer() {
     const float forwardX = -pose[1], forwardY = -pose[5], toX = -pose[3], toY = -ahead;
     _car.SetSteer(2 * std::atan2(forwardX * toY - forwardY * toX, forwardX * toX + forwardY * toY));
     _car.SetThrottle(_speed < cruising ? 1 : 0);
-}
-
-void Drive::Show() {
-    // The model's origin lies on the ground, and its wheels so much above it.
-    constexpr float wheelHeight = 0.34f;
-    const auto place = [this](std::uint32_t body, const Ref<SceneObject>& object) {
-        std::array<float, 12> m;
-        _car.Pose(body, m);
-        const auto axis = [&](std::size_t column) {
-            return GameData::ToEngine(_field->DirToGame({m[column], m[column + 4], m[column + 8]}));
-        };
-        object->SetPosition(GameData::ToEngine(_field->ToGame({m[3], m[7], m[11]})));
-        object->SetRotation(Quat::LookRotation(-axis(1), axis(2)));
-    };
-    const auto showWheels = [&] {
-        for (std::size_t i = 0; i < _car.Wheels.size(); ++i) place(_car.Wheels[i], _model.Wheels[i]);
-    };
-    place(_car.Car, _model.Body);
-    if (!_raised) {
-        showWheels();
-        _raised = _model.Wheels[0]->LocalPosition().Y - wheelHeight;
-    }
-    _model.Body->SetPosition(_model.Body->PointToWorld({0, *_raised, 0}));
-    showWheels();
 }
 
 }  // namespace Velmora::Demo

@@ -2,7 +2,9 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
+#include "car/DrivenCar.h"
 #include "physics/car/CarPhysics.h"
 #include "platform/scene/SceneObject.h"
 #include "standins/files/CarImages.h"
@@ -25,14 +27,12 @@ class Drive final : public Platform::Component {
 
   private:
     void Steer();
-    void Show();
 
     const std::shared_ptr<World::FieldTriangles> _field = std::make_shared<World::FieldTriangles>();
     const CarImages _images = MakeCarImages();
     Exact::CarPhysics _car{_images.World, _images.Pages, _field->Grid};
-    CarModel _model;
-    std::optional<float> _raised;  // the model's origin above the physics'
-    double _time = 0;              // not yet driven
+    std::optional<World::DrivenCar> _shown;
+    double _time = 0;  // not yet driven
     float _speed = 0;
 };
 

@@ -114,6 +114,9 @@ constexpr Override WheelClass[] = {{SimBody::Delete, 0xE7EFB8},
                                    {SimBody::Integrate, 0xE73099},
                                    {SimBody::FindContacts, 0xE730E7},
                                    {SimBody::Collide, 0xE738E2}};
+// Traffic is moved by its owner; before each solve its hull must follow.
+constexpr u32 TrafficClassTable = 0x10E8D00;
+constexpr Override TrafficClass[] = {{SimBody::Step, 0xE621F1}};
 constexpr u32 CollisionClass = 0x107EA24;
 constexpr u32 CollisionRoutines[] = {0x603D80, 0x603E0B, Empty, 0x602CEA, 0x603210};
 
@@ -156,6 +159,7 @@ void PutConstants(Cpu& cpu) {
     PutClass(cpu, SimBody::ClassTable, {});
     PutClass(cpu, SimCar::ClassTable, CarClass);
     PutClass(cpu, SimWheel::ClassTable, WheelClass);
+    PutClass(cpu, TrafficClassTable, TrafficClass);
     for (i = 0; i < std::size(CollisionRoutines); ++i) cpu.W32(CollisionClass + 4 * i, CollisionRoutines[i]);
 }
 
@@ -323,6 +327,7 @@ ByteBuffer WriteAiBody(Cpu& cpu) {
     const Ptr<SimBody> body(cpu.Alloc(bodySize));
     const Ptr<SimShape> shape(cpu.Alloc(SimShape::Size));
     PutBody(cpu, body, {});
+    cpu.Put(body->*SimBody::Class, TrafficClassTable);
     cpu.Put(body->*SimBody::Kind, SimBody::Traffic);
     cpu.Put(shape->*SimShape::Kind, SimShape::ShapeKind::Hull);
     FileWriter file("KQA1");

@@ -1,9 +1,13 @@
 // One car world: a processor model of its own, filled from memory images of the PC program, in which one car
 // drives over the terrain that a source supplies.
 //
-// Each tick: set Steer, Throttle and Brake; Tick(); then read what is wanted. All places are in the physics
-// frame (metres, z up); FieldGrid converts them. One thread at a time steps a car world; several live side by
-// side.
+// Each tick: set Steer, Throttle and Brake; Tick(); then read what is wanted. One thread at a time steps a
+// car world; several live side by side.
+//
+// All places are in the physics frame: metres, z up, x and y as on a map. FieldGrid converts them to the
+// game's. A body that is not turned looks along -y and has its left at +x; the car's origin is that of its
+// model, so the mounts of the wheels are given as they stand in it. Angles are in radians. `DrivenCar` shows
+// all this.
 #pragma once
 
 #include <array>
@@ -46,9 +50,9 @@ class CarPhysics {
     X86::Cpu& Machine() { return _cpu; }
     Address World = 0;
     Address Car = 0;
-    std::array<Address, 4> Wheels{};
+    std::array<Address, 4> Wheels{};  // the front ones first; WheelMounts tells the sides
 
-    // The driver's inputs: -1 to 1, and 0 to 1.
+    // The driver's inputs: -1 (right) to 1 (left), and 0 to 1.
     float Steer();
     void SetSteer(float steer);
     float Throttle();
@@ -59,10 +63,12 @@ class CarPhysics {
     void Tick();
 
     float Position(int axis);
-    // Rotation and translation as three rows of four, of the car, a wheel or a traffic body. Of the state
-    // before the last tick's movement.
+    // Rotation and translation as three rows of four, of the car, a wheel or a traffic body; the columns are
+    // its left, backward, up and place. Of the state before the last tick's movement. Wheels turn with the
+    // car alone: they neither steer nor roll.
     void Pose(Address body, std::span<float, 12> m12);
     bool OnGround();
+    // Of the front wheels, to the left: 0 as they follow the driver, 1 as he holds them.
     float SteerAngle(int side);
 
     // Builds the car anew from a spec; wheels that are not given stay as they are.

@@ -172,6 +172,28 @@ TEST(Drive, BumpsIntoAnotherCar) {
     EXPECT_LT(drive.Car.Position(1), -20);
 }
 
+// The other car's hull must come along with it.
+TEST(Drive, IsHitByACarThatMoves) {
+    TestDrive drive;
+    drive.Run(100, {});
+    const Demo::Hull hull = Demo::MakeCarHull();
+    const float level[9] = {1, 0, 0, 0, 1, 0, 0, 0, 1}, velocity[3] = {0, 10, 0};
+    float place[3] = {0, -15, 0.35f};
+    drive.Car.LoadAiTemplate(Images().AiBody);
+    const auto other =
+        drive.Car.AddAiBody(1300, hull.Vertices, hull.Triangles, place, level, velocity, false);
+    const float before = drive.Car.Position(1);
+    for (int i = 0; i < 150; ++i) {
+        place[1] += velocity[1] * CarPhysics::TickSeconds;
+        drive.Car.SetAiPose(other, place, level, velocity);
+        drive.Car.BeginPairs();
+        drive.Car.PairAi(other);
+        drive.Run(1, {});
+    }
+    EXPECT_TRUE(drive.Car.AiTouched(other));
+    EXPECT_GT(drive.Car.Position(1), before + 0.1f);
+}
+
 // The state of car and wheels after every tick, as one number. It is the same for every compiler,
 // optimisation and processor; a change of it changes the game.
 TEST(Drive, GivesTheSameBits) {

@@ -1,0 +1,71 @@
+#include "car/DrivenCar.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "standins/files/CarImages.h"
+
+namespace Velmora::World {
+namespace {
+
+using namespace Platform;
+
+class DrivenCarTest : public testing::TestWithParam<float> {};
+
+// The body stands on the ground and looks where it drives; wheels touch the ground, roll and steer.
+TEST_P(DrivenCarTest, MovesAsThePhysicsDrives) {
+    const float nose = GetParam();
+    const Demo::CarImages images = Demo::MakeCarImages();
+    FieldTriangles field;
+    Demo::AddGround(field.Grid, false);
+    field.SetFrame({}, {7, 0, 0}, 0);
+    Exact::CarPhysics physics(images.World, images.Pages, field.Grid);
+    physics.Apply(Demo::MakeCarSpec());
+
+    const auto body = SceneObject::Create("car");
+    std::vector<Ref<SceneObject>> wheels;
+    for (const float x : {-0.8f, 0.8f})
+        for (const float z : {-1.3f, 1.3f})
+            wheels.push_back(SceneObject::Create("wheel", body)),
+                wheels.back()->SetLocalPosition({x, 0.33f, z});
+    DrivenCar car(physics, field, body, wheels,
+                  nose > 0 ? DrivenCar::Nose::AtPlusZ : DrivenCar::Nose::AtMinusZ);
+
+    const auto drive = [&](int ticks, float throttle, float steer) {
+        for (int i = 0; i < ticks; ++i) {
+            physics.SetThrottle(throttle);
+            physics.SetSteer(steer);
+            physics.Tick();
+            car.Show();
+        }
+    };
+    drive(200, 0, 0);
+    EXPECT_NEAR(body->Position().X, 7, 0.01f);
+    for (const auto& wheel : wheels) EXPECT_NEAR(wheel->Position().Y, 0.33f, 0.02f);
+    EXPECT_NEAR(body->Position().Y, 0.05f, 0.05f);
+
+    // A point on a wheel's tread, as it goes round within some centimetres of way.
+    const Vec3 tread = wheels[0]->LocalRotation() * Vec3::Up();
+    const float start = body->Position().Z;
+    while (std::abs(body->Position().Z - start) < 0.33f) drive(1, 1, 0);
+    const Vec3 rolled = wheels[0]->LocalRotation() * Vec3::Up();
+    EXPECT_NEAR(Dot(tread, rolled), std::cos(1.0f), 0.1f);
+    EXPECT_GT(Cross(tread, rolled).X * nose, 0);  // its top goes forwards
+
+    const Vec3 before = body->Position();
+    drive(100, 1, 0.3f);
+    const Vec3 way = Normalised(body->Position() - before);
+    EXPECT_GT(Dot(way, body->Forward()) * nose, 0.9f);
+    for (const auto& wheel : wheels) {
+        const bool isFront = wheel->LocalPosition().Z * nose > 0;
+        // To the left either way.
+        EXPECT_EQ(Dot(wheel->Right(), body->Forward()) > 0.02f, isFront);
+    }
+    Destroy(body);
+}
+
+INSTANTIATE_TEST_SUITE_P(BothWays, DrivenCarTest, testing::Values(1.0f, -1.0f));
+
+}  // namespace
+}  // namespace Velmora::World
