@@ -33,7 +33,12 @@ bool Misses(const FieldBox& a, const FieldBox& b) {
 
 }  // namespace
 
-std::int32_t FieldGrid::Floor(float f) { return X86::ToI32(std::floor(f)); }
+std::int32_t FieldGrid::Floor(float f) {
+    constexpr float limit = 0x1p31f;
+    if (!(f > -limit && f < limit)) return X86::ToI32(f);
+    const auto cut = static_cast<std::int32_t>(f);  // without a call of the maths library
+    return cut - (f < static_cast<float>(cut));
+}
 
 FieldGrid::CellRange FieldGrid::CellsOf(const FieldBox& box) {
     return {Floor(box.Min.X / Cell), Floor(box.Max.X / Cell), Floor(box.Min.Y / Cell),
@@ -45,14 +50,6 @@ FieldPoint FieldGrid::Tile::Corner(std::int32_t triangle, int corner) const {
     return {at[0], at[1], at[2]};
 }
 
-FieldBox FieldGrid::Tile::Extent(std::int32_t triangle) const {
-    return Around({Corner(triangle, 0), Corner(triangle, 1), Corner(triangle, 2)});
-}
-
-FieldGrid::CellRange FieldGrid::Tile::CellsOf(std::int32_t triangle) const {
-    return FieldGrid::CellsOf(Extent(triangle));
-}
-
 // Counts in 64 bits before it takes any memory: tile data comes from outside.
 void FieldGrid::Tile::Index() {
     constexpr std::int64_t mostCells = 1 << 22, mostItems = 1 << 24;
@@ -62,10 +59,14 @@ void FieldGrid::Tile::Index() {
     };
     if (!std::ranges::all_of(V, [](float c) { return std::isfinite(c); })) refuse("a corner is not finite");
 
-    CellRange all = CellsOf(0);
+    Extents.reserve(Ground.size());
+    for (std::int32_t t = 0; t < Count(); ++t)
+        Extents.push_back(Around({Corner(t, 0), Corner(t, 1), Corner(t, 2)}));
+
+    CellRange all = CellsOf(Extents.front());
     std::int64_t items = 0;
-    for (std::int32_t t = 0; t < Count(); ++t) {
-        const CellRange c = CellsOf(t);
+    for (const FieldBox& extent : Extents) {
+        const CellRange c = CellsOf(extent);
         all = {std::min(all.X0, c.X0), std::max(all.X1, c.X1), std::min(all.Y0, c.Y0),
                std::max(all.Y1, c.Y1)};
         // Each factor is below 2^33, so a single triangle may exceed 64 bits.
@@ -81,7 +82,7 @@ void FieldGrid::Tile::Index() {
     Start.assign(static_cast<std::size_t>(width * height) + 1, 0);
     auto forEachCell = [this](auto f) {
         for (std::int32_t t = 0; t < Count(); ++t) {
-            const CellRange c = CellsOf(t);
+            const CellRange c = CellsOf(Extents[static_cast<std::size_t>(t)]);
             for (std::int64_t x = c.X0; x <= c.X1; ++x)  // X1 may be the largest 32-bit number
                 for (std::int64_t y = c.Y0; y <= c.Y1; ++y)
                     f(static_cast<std::size_t>(x - CX0) * static_cast<std::size_t>(H) +
@@ -191,12 +192,21 @@ template <class F> void FieldGrid::ForEachItem(const Tile& tile, const CellRange
     }
 }
 
-void FieldGrid::Overlap(const FieldBox& box, std::vector<std::int32_t>& ids) {
-    const FieldPoint &low = box.Min, &high = box.Max;
-    FieldBox game = Around({ToGame({low.X, low.Y, low.Z}), ToGame({high.X, low.Y, low.Z}),
-                            ToGame({low.X, high.Y, low.Z}), ToGame({high.X, high.Y, low.Z})});
-    game.Max.Z = (high.Z - low.Z) + game.Min.Z;
+// Rounding keeps the order of numbers, so the outermost products give the same bits as the outermost corners.
+FieldBox FieldGrid::BoxInGame(const FieldBox& box) const {
+    const float x0 = box.Min.X - _from.X, x1 = box.Max.X - _from.X;
+    const float y0 = box.Min.Y - _from.Y, y1 = box.Max.Y - _from.Y;
+    const auto [lowXCos, highXCos] = std::minmax({x0 * _cos, x1 * _cos});
+    const auto [lowXSin, highXSin] = std::minmax({x0 * _sin, x1 * _sin});
+    const auto [lowYCos, highYCos] = std::minmax({y0 * _cos, y1 * _cos});
+    const auto [lowYSin, highYSin] = std::minmax({y0 * _sin, y1 * _sin});
+    const float bottom = (box.Min.Z - _from.Z) + _to.Z;
+    return {{_to.X + (lowXCos - highYSin), _to.Y + (lowXSin + lowYCos), bottom},
+            {_to.X + (highXCos - lowYSin), _to.Y + (highXSin + highYCos), (box.Max.Z - box.Min.Z) + bottom}};
+}
 
+void FieldGrid::Overlap(const FieldBox& box, std::vector<std::int32_t>& ids) {
+    const FieldBox game = BoxInGame(box);
     const auto known = static_cast<std::size_t>(TriangleCount());
     if (_seen.size() < known) _seen.resize(std::max(known, 2 * _seen.size()));
     if (++_stamp == std::numeric_limits<std::int32_t>::max()) {
@@ -210,7 +220,7 @@ void FieldGrid::Overlap(const FieldBox& box, std::vector<std::int32_t>& ids) {
             const auto i = static_cast<std::size_t>(id);
             if (i >= _seen.size() || _seen[i] == _stamp) return;
             _seen[i] = _stamp;
-            if (!Misses(tile->Extent(t), game)) ids.push_back(id);
+            if (!Misses(tile->Extents[static_cast<std::size_t>(t)], game)) ids.push_back(id);
         });
 }
 
@@ -298,8 +308,8 @@ float FieldGrid::BoxQuery(const FieldPoint& o, const FieldPoint& direction, floa
     const CellRange cells = CellsOf(swept);
     for (const TilePointer& tile : ActiveNow())
         ForEachItem(*tile, cells, [&](std::int32_t t) {
-            if ((skipGround && tile->Ground[static_cast<std::size_t>(t)]) || Misses(tile->Extent(t), swept))
-                return;
+            const auto n = static_cast<std::size_t>(t);
+            if ((skipGround && tile->Ground[n]) || Misses(tile->Extents[n], swept)) return;
             ClipPolygon polygon{inBox(tile->Corner(t, 0)), inBox(tile->Corner(t, 1)),
                                 inBox(tile->Corner(t, 2))};
             polygon.Clip(&FieldPoint::X, -halfW, -1);

@@ -53,19 +53,19 @@ class FieldGrid : public IFieldTriangles {
         std::int32_t First = 0;  // id of the first triangle
         std::vector<float> V;
         std::vector<bool> Ground;
+        std::vector<FieldBox> Extents;                // of the triangles
         std::int32_t CX0 = 0, CY0 = 0, W = 0, H = 0;  // the cells it covers
         std::vector<std::int32_t> Start{0};           // by cell, column by column: where its items begin
         std::vector<std::int32_t> Items;              // triangles, from 0
 
         std::int32_t Count() const { return static_cast<std::int32_t>(Ground.size()); }
         FieldPoint Corner(std::int32_t triangle, int corner) const;
-        FieldBox Extent(std::int32_t triangle) const;
-        CellRange CellsOf(std::int32_t triangle) const;
         void Index();
     };
     using TilePointer = std::shared_ptr<const Tile>;
     using TileList = std::vector<TilePointer>;
 
+    FieldBox BoxInGame(const FieldBox& box) const;
     static std::int32_t Floor(float f);
     static CellRange CellsOf(const FieldBox& box);
     template <class F> static void ForEachItem(const Tile& tile, const CellRange& cells, F f);

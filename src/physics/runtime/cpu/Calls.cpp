@@ -1,9 +1,11 @@
 // How the model finds what lies behind a PC address.
-#include <cfenv>
-
 #include <fmt/format.h>
 
 #include <array>
+#include <cfenv>
+#ifdef __SSE2__
+#include <xmmintrin.h>
+#endif
 
 #include "physics/runtime/cpu/Cpu.h"
 
@@ -40,13 +42,29 @@ constexpr auto Table = [] {
 // Host engines may run their threads with other rounding; the model's results depend on the standard one.
 class StandardArithmetic {
   public:
-    StandardArithmetic() {
+    StandardArithmetic() : _isStandard(IsStandard()) {
+        if (_isStandard) return;
         std::fegetenv(&_before);
         std::fesetenv(FE_DFL_ENV);
     }
-    ~StandardArithmetic() { std::fesetenv(&_before); }
+    ~StandardArithmetic() {
+        if (!_isStandard) std::fesetenv(&_before);
+    }
+    StandardArithmetic(const StandardArithmetic&) = delete;
+    StandardArithmetic& operator=(const StandardArithmetic&) = delete;
 
   private:
+    // On x86 a look costs little, and saving and setting much.
+    static bool IsStandard() {
+#ifdef __SSE2__
+        constexpr unsigned standard = 0x1F80, flags = 0x3F;  // the flags only tell what happened
+        return (_mm_getcsr() & ~flags) == standard;
+#else
+        return false;
+#endif
+    }
+
+    const bool _isStandard;
     std::fenv_t _before;
 };
 
