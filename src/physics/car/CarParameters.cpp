@@ -2,7 +2,9 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cmath>
 
+#include "base/Log.h"
 #include "physics/car/CarPhysics.h"
 #include "physics/runtime/layout/CarParamBlock.h"
 
@@ -13,6 +15,7 @@ using namespace X86;
 namespace {
 
 constexpr u32 SetUpCarRoutine = 0xE75079, SetUpMeshRoutine = 0xE64BEC;
+constexpr i32 MostRpm = 19'999;            // there is a torque for every 100
 constexpr float KilometresPerHour = 3.6f;  // to a metre a second
 
 // The value of an entry.
@@ -34,23 +37,39 @@ float GetNumber(Cpu& cpu, Ptr<FloatParam> entry) {
     return static_cast<float>(cpu.Get(entry->*FloatParam::ValueField));
 }
 
-void Check(bool isGood, const char* name, i32 value) {
-    if (!isGood) throw IndexException(fmt::format("{} {}", name, value));
+void CheckRange(const char* name, i64 value, i64 least, i64 most) {
+    if (value < least || value > most)
+        throw IndexException(fmt::format("car spec: {} {} is outside {} to {}", name, value, least, most));
+}
+
+void CheckFinite(const char* name, float value) {
+    if (!std::isfinite(value))
+        throw IndexException(fmt::format("car spec: {} {} is not a finite number", name, value));
+}
+
+void CheckPositive(const char* name, float value) {
+    CheckFinite(name, value);
+    if (value <= 0) throw IndexException(fmt::format("car spec: {} {} is not above 0", name, value));
 }
 
 std::size_t GearCount(const CarSpec& spec) {
-    const i64 count = i64{spec.MaxGear} - spec.MinGear + 1;
-    Check(count <= static_cast<i64>(spec.Ratios.size()), "MinGear", spec.MinGear);
-    return static_cast<std::size_t>(std::max<i64>(0, count));
+    constexpr i64 most = std::tuple_size_v<decltype(CarSpec::Ratios)>;
+    CheckRange("MinGear", spec.MinGear, spec.MaxGear - (most - 1), 1);
+    return static_cast<std::size_t>(std::max<i64>(0, i64{spec.MaxGear} - spec.MinGear + 1));
 }
 
-// The car's set-up copies torque and ratios by these numbers without a look at its tables.
-void CheckRanges(const CarSpec& spec) {
-    for (const auto& [name, rpm] : {std::pair{"IdleRpm", spec.IdleRpm}, {"MaxRpm", spec.MaxRpm}})
-        Check(rpm >= 0 && rpm <= 19'999, name, rpm);
-    Check(spec.MinGear <= 1, "MinGear", spec.MinGear);
-    Check(spec.MaxGear <= 32, "MaxGear", spec.MaxGear);
+// Specs come from a server. The car's set-up copies torque and ratios by these numbers without a look at its
+// tables, and a car whose state is once no number never recovers.
+void CheckValues(const CarSpec& spec) {
+    CheckRange("IdleRpm", spec.IdleRpm, 0, MostRpm);
+    CheckRange("MaxRpm", spec.MaxRpm, 0, MostRpm);
+    CheckRange("MaxGear", spec.MaxGear, spec.MinGear, 32);
     GearCount(spec);
+    for (const auto& p : CarSpec::Floats()) CheckFinite(p.Name, spec.*p.Value);
+    for (const float torque : spec.Torque) CheckFinite("Torque", torque);
+    for (const float ratio : spec.Ratios) CheckFinite("Ratios", ratio);
+    CheckPositive("Mass", spec.Mass);
+    CheckPositive("TractionRadius", spec.TractionRadius);
 }
 
 }  // namespace
@@ -65,7 +84,7 @@ CarPhysics::Address CarPhysics::DeCarOf(std::uint32_t param) {
 
 void CarPhysics::Apply(const CarSpec& spec, const std::optional<WheelPoints>& mounts,
                        const std::optional<WheelSizes>& radius, const std::optional<WheelSizes>& half) {
-    CheckRanges(spec);
+    CheckValues(spec);
     const WheelPoints points = mounts ? *mounts : WheelMounts();
     const Ptr<CarParamBlock> block(_cpu.Alloc(CarParamBlock::Size));
     _cpu.Put(block->*CarParamBlock::RefCount, 1);
@@ -98,7 +117,7 @@ void CarPhysics::Apply(const CarSpec& spec, const std::optional<WheelPoints>& mo
 }
 
 void CarPhysics::SetParams(const CarSpec& spec) {
-    CheckRanges(spec);
+    CheckValues(spec);
     const auto car = SimCarPtr();
     PutParameters(_cpu, spec, [&](const auto& p) { return Car + p.CarEntry; });
     _cpu.Put(car->*SimCar::SteerPower, F32(spec.SteerPower / KilometresPerHour));
@@ -115,7 +134,7 @@ CarSpec CarPhysics::ReadSpec() {
         spec.*p.Value = static_cast<float>(_cpu.Get(ValueIn<F32>(Car + p.CarEntry)));
     spec.SteerPower = static_cast<float>(_cpu.Get(car->*SimCar::SteerPower)) * KilometresPerHour;
     const i32 first = spec.IdleRpm / 100, last = std::min(spec.MaxRpm / 100, 199);
-    Check(first >= 0 || first > last, "IdleRpm", spec.IdleRpm);
+    if (first <= last) CheckRange("IdleRpm", spec.IdleRpm, 0, MostRpm);
     for (i32 i = first; i <= last; ++i)
         spec.Torque[static_cast<std::size_t>(i)] =
             GetNumber(_cpu, (car->*SimCar::Torque) + static_cast<u32>(i));
@@ -136,11 +155,28 @@ WheelPoints CarPhysics::WheelMounts() {
     return points;
 }
 
+// A triangle without its vertices would reach over half the world, and make each tick a hundred times slower.
+static std::vector<u16> TrianglesWithVertices(std::span<const u16> tris, std::size_t vertices) {
+    std::vector<u16> kept;
+    for (std::size_t i = 0; i + 2 < tris.size(); i += 3)
+        if (std::ranges::all_of(tris.subspan(i, 3), [&](u16 vertex) { return vertex < vertices; }))
+            kept.insert(kept.end(), {tris[i], tris[i + 1], tris[i + 2]});
+    if (const std::size_t left = tris.size() / 3 - kept.size() / 3)
+        Log::Warning(
+            fmt::format("hull: left out {} of {} triangles, which name vertices that it does not have", left,
+                        tris.size() / 3));
+    return kept;
+}
+
 void CarPhysics::BuildMesh(Ptr<SimShape> shape, std::span<const float> verts,
-                           std::span<const std::uint16_t> tris) {
-    const std::size_t vertices = verts.size() / 3, triangles = tris.size() / 3;
+                           std::span<const std::uint16_t> givenTris) {
+    const std::size_t vertices = verts.size() / 3;
+    const auto tris = TrianglesWithVertices(givenTris, vertices);
+    const std::size_t triangles = tris.size() / 3;
     if (vertices > 0xFFFF || triangles > 0xFFFF)
         throw ArgumentException(fmt::format("a hull of {} vertices and {} triangles", vertices, triangles));
+    if (!std::ranges::all_of(verts, [](float c) { return std::isfinite(c); }))
+        throw ArgumentException("a hull with a vertex that is not a finite number");
     const auto nv = static_cast<u32>(vertices), nt = static_cast<u32>(triangles);
     const Ptr<F32> vertexArray(_cpu.Alloc(nv * 12));
     const Ptr<u16> indexArray(_cpu.Alloc(nt * 6));

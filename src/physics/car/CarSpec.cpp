@@ -15,24 +15,32 @@ namespace {
 
 constexpr std::int32_t Version = 1;
 
+template <class T> struct NamedField {
+    const char* Name;
+    T CarSpec::*Value;
+};
+#define FIELD(name) \
+    { #name, &CarSpec::name }
+
 // In the order of the PC program's own tables of parameters.
-constexpr std::int32_t CarSpec::*IntFields[] = {
-    &CarSpec::IdleRpm, &CarSpec::BaseRpm,   &CarSpec::RedRpm,      &CarSpec::MaxRpm,   &CarSpec::MinGear,
-    &CarSpec::MaxGear, &CarSpec::UpRpmRate, &CarSpec::DownRpmRate, &CarSpec::Traction,
+constexpr NamedField<std::int32_t> IntFields[] = {
+    FIELD(IdleRpm), FIELD(BaseRpm),   FIELD(RedRpm),      FIELD(MaxRpm),   FIELD(MinGear),
+    FIELD(MaxGear), FIELD(UpRpmRate), FIELD(DownRpmRate), FIELD(Traction),
 };
-constexpr float CarSpec::*FloatFields[] = {
-    &CarSpec::Drag,          &CarSpec::LagTime,    &CarSpec::DriveRatio,  &CarSpec::TractionRadius,
-    &CarSpec::TireMu,        &CarSpec::TireMu2,    &CarSpec::TireOveract, &CarSpec::TireMuBase,
-    &CarSpec::SteerMaxAngle, &CarSpec::SteerStiff, &CarSpec::SteerPower,  &CarSpec::C7C,
-    &CarSpec::C88,           &CarSpec::BrakeMu,    &CarSpec::CA0,         &CarSpec::CAC,
-    &CarSpec::SuStable,      &CarSpec::SuHeight,   &CarSpec::BoostPower,  &CarSpec::BoostOver,
-    &CarSpec::BoostDuration,
+constexpr NamedField<float> FloatFields[] = {
+    FIELD(Drag),          FIELD(LagTime),     FIELD(DriveRatio), FIELD(TractionRadius), FIELD(TireMu),
+    FIELD(TireMu2),       FIELD(TireOveract), FIELD(TireMuBase), FIELD(SteerMaxAngle),  FIELD(SteerStiff),
+    FIELD(SteerPower),    FIELD(C7C),         FIELD(C88),        FIELD(BrakeMu),        FIELD(CA0),
+    FIELD(CAC),           FIELD(SuStable),    FIELD(SuHeight),   FIELD(BoostPower),     FIELD(BoostOver),
+    FIELD(BoostDuration),
 };
+#undef FIELD
 
 template <class T, std::size_t N>
-constexpr auto Join(const X86::CarParameter (&parameters)[N], T CarSpec::*const (&fields)[N]) {
+constexpr auto Join(const X86::CarParameter (&parameters)[N], const NamedField<T> (&fields)[N]) {
     std::array<SpecParameter<T>, N> rows{};
-    for (std::size_t i = 0; i < N; ++i) rows[i] = {parameters[i].Id, parameters[i].CarEntry, fields[i]};
+    for (std::size_t i = 0; i < N; ++i)
+        rows[i] = {fields[i].Name, parameters[i].Id, parameters[i].CarEntry, fields[i].Value};
     return rows;
 }
 constexpr auto IntTable = Join(X86::CarInts, IntFields);

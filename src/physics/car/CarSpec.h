@@ -15,6 +15,7 @@ struct CarSpec;
 
 // A field that is a parameter of the PC program.
 template <class T> struct SpecParameter {
+    const char* Name;
     std::uint32_t Id;        // its number there
     std::uint32_t CarEntry;  // where the emulated car keeps it
     T CarSpec::*Value;

@@ -166,25 +166,38 @@ TEST(CarPhysics, TakesASpecAndGivesItBack) {
     EXPECT_EQ(w.Car.ReadSpec().Mass, 1500);
 }
 
-// Specs come from the server, and the car's set-up copies its tables by their numbers.
-TEST(CarPhysics, RefusesSpecsThatWouldRunThroughItsMemory) {
+// Specs come from the server. The car's set-up copies its tables by their numbers, and a car that is once no
+// number stays so.
+TEST(CarPhysics, RefusesSpecsThatWouldRuinTheCar) {
     CarWorld w;
     constexpr i32 least = std::numeric_limits<i32>::min(), most = std::numeric_limits<i32>::max();
+    constexpr float noNumber = std::numeric_limits<float>::quiet_NaN();
     const u32 heap = w.Model.HeapNext;
     const ByteBuffer before = w.Model.Read(w.Car.Car, 22'000);
-    for (const auto& [field, value] :
-         std::initializer_list<std::pair<i32 CarSpec::*, i32>>{{&CarSpec::MaxRpm, most},
-                                                               {&CarSpec::MaxRpm, 20'000},
-                                                               {&CarSpec::IdleRpm, -100},
-                                                               {&CarSpec::MinGear, -25},
-                                                               {&CarSpec::MinGear, least},
-                                                               {&CarSpec::MinGear, 2},
-                                                               {&CarSpec::MaxGear, 33},
-                                                               {&CarSpec::MaxGear, most}}) {
+    const std::pair<const char*, void (*)(CarSpec&)> cases[] = {
+        {"MaxRpm 2147483647 is outside 0 to 19999", [](CarSpec& s) { s.MaxRpm = most; }},
+        {"MaxRpm 20000 is outside 0 to 19999", [](CarSpec& s) { s.MaxRpm = 20'000; }},
+        {"IdleRpm -100 is outside 0 to 19999", [](CarSpec& s) { s.IdleRpm = -100; }},
+        {"MinGear -25 is outside -24 to 1", [](CarSpec& s) { s.MinGear = -25; }},
+        {"MinGear -2147483648 is outside -24 to 1", [](CarSpec& s) { s.MinGear = least; }},
+        {"MinGear 2 is outside -24 to 1", [](CarSpec& s) { s.MinGear = 2; }},
+        {"MaxGear 33 is outside -1 to 32", [](CarSpec& s) { s.MaxGear = 33; }},
+        {"Drag nan is not a finite number", [](CarSpec& s) { s.Drag = noNumber; }},
+        {"Torque inf is not a finite number", [](CarSpec& s) { s.Torque[30] = 1 / 0.0f; }},
+        {"Mass nan is not a finite number", [](CarSpec& s) { s.Mass = noNumber; }},
+        {"Mass 0 is not above 0", [](CarSpec& s) { s.Mass = 0; }},
+        {"TractionRadius -1 is not above 0", [](CarSpec& s) { s.TractionRadius = -1; }},
+    };
+    for (const auto& [text, spoil] : cases) {
         CarSpec spec = Demo::MakeCarSpec();
-        spec.*field = value;
-        EXPECT_THROW(w.Car.Apply(spec), IndexException) << value;
-        EXPECT_THROW(w.Car.SetParams(spec), IndexException) << value;
+        spoil(spec);
+        EXPECT_THROW(w.Car.SetParams(spec), IndexException) << text;
+        try {
+            w.Car.Apply(spec);
+            ADD_FAILURE() << text;
+        } catch (const IndexException& e) {
+            EXPECT_EQ(e.what(), std::string("car spec: ") + text);
+        }
     }
     EXPECT_EQ(w.Model.HeapNext, heap);
     EXPECT_EQ(w.Model.Read(w.Car.Car, 22'000), before);
@@ -194,6 +207,21 @@ TEST(CarPhysics, RefusesSpecsThatWouldRunThroughItsMemory) {
     EXPECT_NO_THROW(w.Car.ReadSpec());
     w.Model.W32(w.Car.Car + CarPhysics::DeCarOf(28) + 8, static_cast<u32>(-100));
     EXPECT_THROW(w.Car.ReadSpec(), IndexException);
+}
+
+// Such a hull would reach over half the world, and each tick take a hundred times as long.
+TEST(CarPhysics, LeavesOutTrianglesWithoutTheirVertices) {
+    CarWorld w;
+    Demo::Hull hull = Demo::MakeCarHull();
+    hull.Triangles[4] = 8;
+    w.Car.SetHull(hull.Vertices, hull.Triangles);
+    const auto shape = w.Model.Get(w.Model.Get(Ptr<SimCar>(w.Car.Car)->*SimBody::Shapes).Begin);
+    const auto mesh = shape->*SimShape::Hull;
+    ASSERT_EQ(w.Model.Get(mesh->*SimHull::TriangleCount), 11);
+    EXPECT_EQ(w.Model.Get(w.Model.Get(mesh->*SimHull::Triangles).As<u16>() + 3), hull.Triangles[6]);
+
+    hull.Vertices[5] = std::numeric_limits<float>::quiet_NaN();
+    EXPECT_THROW(w.Car.SetHull(hull.Vertices, hull.Triangles), ArgumentException);
 }
 
 // A box from 0.2 to 0.9 m above its reference point, lifted to stand on it.
