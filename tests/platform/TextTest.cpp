@@ -1,8 +1,13 @@
 // Texts in their boxes: lines, sizes, fonts, and Thai.
 #include <gtest/gtest.h>
 
+#include <ctime>
+
+#include "base/Files.h"
 #include "platform/assets/Resources.h"
 #include "platform/canvas/TextLayout.h"
+#include "platform/device/App.h"
+#include "platform/device/Device.h"
 
 namespace Velmora::Platform {
 namespace {
@@ -65,6 +70,16 @@ TEST(TextTest, MarkupLeavesNoTraceInTheText) {
     EXPECT_GT(Laid("<b>a < b</b>", raw, {500, 50}).Width(), 2 * plain);
 }
 
+// What looks like the start of a tag costs no more than other letters.
+TEST(TextTest, ReadsLongLinesOfBrackets) {
+    const auto cost = [](char letter) {
+        const std::clock_t start = std::clock();
+        Laid(std::string(0xFFFF, letter), Style(), {1e6f, 50});
+        return std::clock() - start;
+    };
+    EXPECT_LT(cost('<'), 8 * cost('x'));
+}
+
 // The monospaced font has no Thai letters; another one lends them.
 TEST(TextTest, BorrowsLettersThatAFontLacks) {
     TextStyle style = Style();
@@ -73,6 +88,8 @@ TEST(TextTest, BorrowsLettersThatAFontLacks) {
     EXPECT_NEAR(Laid("ไทย", style, {500, 50}).Width(), whole, 0.1f * whole);
     EXPECT_THROW(Make<Font>("none", ByteBuffer{1, 2, 3}), InvalidDataException);
     EXPECT_TRUE(Font::OfSystem({"No such family"}));
+    Device::FontFolder = Files::Join(App::ResourceFolder, "Fonts");
+    EXPECT_EQ(Font::OfSystem({"No such family", "Space Mono"})->Name, "Space Mono");
 }
 
 }  // namespace

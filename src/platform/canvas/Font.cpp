@@ -10,6 +10,7 @@
 #include "base/Text.h"
 #include "platform/assets/Resources.h"
 #include "platform/canvas/FontFace.h"
+#include "platform/device/Device.h"
 
 namespace Velmora::Platform {
 
@@ -71,6 +72,11 @@ struct SystemFonts {
 
 Pattern NewPattern() {
     static const SystemFonts fonts;
+    static std::string added;
+    if (added != Device::FontFolder) {
+        added = Device::FontFolder;
+        FcConfigAppFontAddDir(nullptr, reinterpret_cast<const FcChar8*>(added.c_str()));
+    }
     Pattern pattern(FcPatternCreate(), FcPatternDestroy);
     FcPatternAddBool(pattern.get(), FC_SCALABLE, FcTrue);
     return pattern;
