@@ -131,9 +131,16 @@ void Texture::Upload() {
     UploadAsIs();
 }
 
-void Texture::UploadAsIs() { ++_uploads; }
+void Texture::UploadAsIs() { UploadRows(0, Height()); }
+
+void Texture::UploadRows(int first, int count) {
+    const bool isNone = _newRows.First == _newRows.End;
+    _newRows = {isNone ? first : std::min(_newRows.First, first), std::max(_newRows.End, first + count)};
+    ++_uploads;
+}
 
 void Texture::PixelsTaken() {
+    _newRows = {};
     if (!_isReadable) _bytes = {};
 }
 

@@ -60,12 +60,19 @@ class Texture : public AssetThing {
 
     void Upload();      // builds the smaller levels from the first
     void UploadAsIs();  // with the levels as they were set
+    // Shows some rows alone; for a texture with a single layer and level.
+    void UploadRows(int first, int count);
     // Makes it unreadable, and saves the memory once what draws has taken the pixels.
     void DropPixels() { _isReadable = false; }
     bool IsReadable() const { return _isReadable; }
 
     // For what draws, and for tests: grows with every upload.
     int Uploads() const { return _uploads; }
+    // Those that what draws has not taken yet.
+    struct Rows {
+        int First = 0, End = 0;
+    };
+    Rows NewRows() const { return _newRows; }
     std::span<const std::uint8_t> Level(int layer, int level) const;
     void PixelsTaken();
 
@@ -82,6 +89,7 @@ class Texture : public AssetThing {
     ByteBuffer _bytes;  // layer by layer, in each the largest level first
     bool _isReadable = true;
     int _uploads = 0;
+    Rows _newRows;
 };
 
 class Texture2D : public Texture {

@@ -18,6 +18,7 @@ struct UiPlace {
     Vec2 Pivot;  // in pixels, origin bottom-left
     Vec2 Scale;  // pixels to a unit
     Rect Box;    // in units from the pivot
+    bool operator==(const UiPlace&) const = default;
 
     Vec2 ToPixels(Vec2 at) const { return Pivot + at * Scale; }
     Vec2 ToUnits(Vec2 pixel) const { return {(pixel.X - Pivot.X) / Scale.X, (pixel.Y - Pivot.Y) / Scale.Y}; }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 #include "platform/canvas/FontFace.h"
 #include "platform/core/Time.h"
@@ -32,7 +31,12 @@ const GlyphAtlas::Glyph& GlyphAtlas::Find(const Font& font, std::uint32_t glyph,
     return found->second;
 }
 
-bool GlyphAtlas::MakeRoom(Page& page, int width, int height) {
+const Asset<Texture2D>& GlyphAtlas::Page(std::size_t number) {
+    _pages[number].LastUse = Time::Frame();
+    return _pages[number].Picture;
+}
+
+bool GlyphAtlas::MakeRoom(Sheet& page, int width, int height) {
     if (page.X + width > Edge) page.X = 0, page.Y += page.RowHeight, page.RowHeight = 0;
     return page.Y + height <= Edge;
 }
@@ -42,17 +46,19 @@ std::size_t GlyphAtlas::PageFor(int width, int height) {
     constexpr std::size_t many = 4;
     for (std::size_t i = 0; i < _pages.size(); ++i)
         if (MakeRoom(_pages[i], width, height)) return i;
-    const auto oldest = std::ranges::min_element(_pages, {}, &Page::LastUse);
+    const auto oldest = std::ranges::min_element(_pages, {}, &Sheet::LastUse);
     if (_pages.size() < many || oldest->LastUse == Time::Frame()) {
         _pages.push_back({.Picture = Make<Texture2D>(Edge, Edge)});
         _pages.back().Picture->Wrap = WrapMode::Clamp;
         std::ranges::fill(_pages.back().Picture->Pixels(), Colour32{255, 255, 255, 0});
+        _pages.back().EndNew = Edge;
         return _pages.size() - 1;
     }
     const auto place = static_cast<std::size_t>(oldest - _pages.begin());
     std::erase_if(_glyphs, [&](const auto& entry) { return entry.second.Page == place; });
     std::ranges::fill(oldest->Picture->Pixels(), Colour32{255, 255, 255, 0});
-    *oldest = {.Picture = oldest->Picture};
+    *oldest = {.Picture = oldest->Picture, .EndNew = Edge};
+    ++_age;
     return place;
 }
 
@@ -72,7 +78,7 @@ GlyphAtlas::Glyph GlyphAtlas::Draw(const Font& font, const GlyphKey& key) {
     constexpr int gap = 1;  // keeps neighbours out of stretched letters
     if (width == 0 || height == 0 || std::max(width, height) + 2 * gap > Edge) return {};
     const std::size_t place = PageFor(width + 2 * gap, height + 2 * gap);
-    Page& page = _pages[place];
+    Sheet& page = _pages[place];
     const int left = page.X + gap, low = page.Y + gap;
     const auto pixels = page.Picture->Pixels();
     for (int y = 0; y < height; ++y)
@@ -81,7 +87,8 @@ GlyphAtlas::Glyph GlyphAtlas::Draw(const Font& font, const GlyphKey& key) {
                 bitmap.buffer[y * bitmap.pitch + x];
     page.X += width + 2 * gap;
     page.RowHeight = std::max(page.RowHeight, height + 2 * gap);
-    page.IsChanged = true;
+    if (page.FirstNew == page.EndNew) page.FirstNew = low;
+    page.FirstNew = std::min(page.FirstNew, low), page.EndNew = std::max(page.EndNew, low + height);
 
     constexpr float texel = 1.0f / Edge;
     const auto w = static_cast<float>(width), h = static_cast<float>(height);
@@ -92,8 +99,10 @@ GlyphAtlas::Glyph GlyphAtlas::Draw(const Font& font, const GlyphKey& key) {
 }
 
 void GlyphAtlas::Upload() {
-    for (Page& page : _pages)
-        if (std::exchange(page.IsChanged, false)) page.Picture->Upload();
+    for (Sheet& page : _pages) {
+        if (page.FirstNew < page.EndNew) page.Picture->UploadRows(page.FirstNew, page.EndNew - page.FirstNew);
+        page.FirstNew = page.EndNew = 0;
+    }
 }
 
 }  // namespace Velmora::Platform

@@ -28,17 +28,20 @@ class GlyphAtlas {
         Rect Box;  // in pixels from the letter's place on its line; nothing for a space
     };
     const Glyph& Find(const Font& font, std::uint32_t glyph, float pixels, bool isBold, bool isItalic);
-    const Asset<Texture2D>& PictureOf(const Glyph& glyph) { return _pages[glyph.Page].Picture; }
+    // Whoever draws from a page asks for it in every frame, which keeps its letters.
+    const Asset<Texture2D>& Page(std::size_t number);
+    // Grows when a page begins anew: letters may have moved.
+    int Age() const { return _age; }
     // Shows what has come since the last time.
     void Upload();
 
   private:
     static constexpr int Edge = 1024;
-    struct Page {
+    struct Sheet {
         Asset<Texture2D> Picture;
         int X = 0, Y = 0, RowHeight = 0;  // where the next one goes
         std::uint64_t LastUse = 0;        // frame
-        bool IsChanged = false;
+        int FirstNew = 0, EndNew = 0;     // rows
     };
     struct Hash {
         std::size_t operator()(const GlyphKey& key) const;
@@ -46,9 +49,10 @@ class GlyphAtlas {
 
     Glyph Draw(const Font& font, const GlyphKey& key);
     std::size_t PageFor(int width, int height);
-    static bool MakeRoom(Page& page, int width, int height);
+    static bool MakeRoom(Sheet& page, int width, int height);
 
-    std::vector<Page> _pages;
+    std::vector<Sheet> _pages;
+    int _age = 0;
     std::unordered_map<GlyphKey, Glyph, Hash> _glyphs;
 };
 

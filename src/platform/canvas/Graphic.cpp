@@ -28,32 +28,68 @@ void UiShape::Use(const Asset<Texture>& picture) {
 }
 
 std::uint32_t UiShape::Vertex(Vec2 at, Vec2 uv, Colour32 tint) {
-    if (_solid) tint = ToBytes(*_solid * Colour{1, 1, 1, static_cast<float>(tint.A) / 255});
     _vertices.push_back({_place.ToPixels(at), tint, uv});
     return static_cast<std::uint32_t>(_vertices.size() - 1);
 }
 
+void UiShape::BeginDraw() {
+    if (!std::exchange(_isNew, false)) return;
+    const CanvasDraw* last = _draws.empty() ? nullptr : &_draws.back();
+    if (last && last->Picture == _next.Picture && last->Look == _next.Look && last->Clip == _next.Clip)
+        return;
+    _draws.push_back(_next);
+    _draws.back().FirstIndex = _indices.size();
+}
+
 void UiShape::Triangle(std::uint32_t a, std::uint32_t b, std::uint32_t c) {
-    if (std::exchange(_isNew, false)) {
-        const CanvasDraw* last = _draws.empty() ? nullptr : &_draws.back();
-        if (!last || last->Picture != _next.Picture || last->Look != _next.Look || last->Clip != _next.Clip) {
-            _draws.push_back(_next);
-            _draws.back().FirstIndex = _indices.size();
-        }
-    }
+    BeginDraw();
     _indices.insert(_indices.end(), {a, b, c});
     _draws.back().IndexCount += 3;
 }
 
+void UiShape::Quads(std::span<const CanvasVertex> corners) {
+    if (corners.empty()) return;
+    BeginDraw();
+    auto first = static_cast<std::uint32_t>(_vertices.size());
+    _vertices.insert(_vertices.end(), corners.begin(), corners.end());
+    const std::size_t count = corners.size() / 4 * 6, start = _indices.size();
+    _indices.resize(start + count);
+    for (std::size_t i = start; i < _indices.size(); i += 6, first += 4) {
+        std::uint32_t* index = &_indices[i];
+        index[0] = index[3] = first;
+        index[1] = first + 1;
+        index[2] = index[4] = first + 2;
+        index[5] = first + 3;
+    }
+    _draws.back().IndexCount += count;
+}
+
 void UiShape::Quad(const Rect& at, const Rect& uv, Colour32 tint) {
-    const float right = at.X + at.Width, top = at.Y + at.Height;
+    const Vec2 low = _place.ToPixels({at.X, at.Y}),
+               high = _place.ToPixels({at.X + at.Width, at.Y + at.Height});
     const float u = uv.X + uv.Width, v = uv.Y + uv.Height;
-    const std::uint32_t first = Vertex({at.X, at.Y}, {uv.X, uv.Y}, tint);
-    Vertex({at.X, top}, {uv.X, v}, tint);
-    Vertex({right, top}, {u, v}, tint);
-    Vertex({right, at.Y}, {u, uv.Y}, tint);
-    Triangle(first, first + 1, first + 2);
-    Triangle(first, first + 2, first + 3);
+    const std::array<CanvasVertex, 4> corners{{{low, tint, {uv.X, uv.Y}},
+                                               {{low.X, high.Y}, tint, {uv.X, v}},
+                                               {high, tint, {u, v}},
+                                               {{high.X, low.Y}, tint, {u, uv.Y}}}};
+    Quads(corners);
+}
+
+void UiShape::Append(const UiShape& other, Vec2 offset, const Colour* tint) {
+    const auto first = static_cast<std::uint32_t>(_vertices.size());
+    for (CanvasVertex vertex : other._vertices) {
+        vertex.At = vertex.At + offset;
+        if (tint) vertex.Tint = ToBytes(*tint * Colour{1, 1, 1, static_cast<float>(vertex.Tint.A) / 255});
+        _vertices.push_back(vertex);
+    }
+    for (const CanvasDraw& draw : other._draws) {
+        _next = {.Picture = draw.Picture, .Look = draw.Look, .Clip = draw.Clip};
+        _isNew = true;
+        BeginDraw();
+        for (std::size_t i = 0; i < draw.IndexCount; ++i)
+            _indices.push_back(first + other._indices[draw.FirstIndex + i]);
+        _draws.back().IndexCount += draw.IndexCount;
+    }
 }
 
 // ---- Images
@@ -97,7 +133,9 @@ const TextLayout& Label::Layout(const Rect& box) const {
 }
 
 void Label::Fill(UiShape& into) {
-    if (!Text.empty()) Layout(into.Place().Box).Fill(into, into.Place().Box, TintNow());
+    if (Text.empty()) return;
+    Layout(into.Place().Box);
+    _layout->Fill(into, into.Place().Box, TintNow());
 }
 
 }  // namespace Velmora::Platform

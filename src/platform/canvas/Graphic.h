@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -24,16 +25,22 @@ class UiShape {
     std::uint32_t Vertex(Vec2 at, Vec2 uv, Colour32 tint);
     void Triangle(std::uint32_t a, std::uint32_t b, std::uint32_t c);
     void Quad(const Rect& at, const Rect& uv, Colour32 tint);
+    // Corners in pixels, four each, clockwise from the lower left one.
+    void Quads(std::span<const CanvasVertex> corners);
 
   private:
     friend class UiPainter;
+    void BeginDraw();
+    // All of another shape, moved by so many pixels, and in one colour where one is given.
+    void Append(const UiShape& other, Vec2 offset, const Colour* tint);
+    void Clear() { _vertices.clear(), _indices.clear(), _draws.clear(); }
+
     std::vector<CanvasVertex> _vertices;
     std::vector<std::uint32_t> _indices;
     std::vector<CanvasDraw> _draws;
     UiPlace _place;
-    CanvasDraw _next;              // what the next triangle needs
-    bool _isNew = true;            // the last draw may lack it
-    std::optional<Colour> _solid;  // the outline's, in place of the vertices' colours
+    CanvasDraw _next;    // what the next triangle needs
+    bool _isNew = true;  // the last draw may lack it
 };
 
 Colour32 ToBytes(const Colour& colour);

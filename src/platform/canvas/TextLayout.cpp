@@ -5,9 +5,13 @@
 #include <cmath>
 #include <limits>
 
+#include "base/Files.h"
+#include "base/Log.h"
 #include "base/Text.h"
+#include "platform/assets/Resources.h"
 #include "platform/canvas/FontFace.h"
-#include "platform/canvas/GlyphAtlas.h"
+#include "platform/core/Time.h"
+#include "platform/device/App.h"
 
 namespace Velmora::Platform {
 
@@ -60,6 +64,21 @@ struct Markup {
     }
 };
 
+// The dictionary comes with the app, since phones have none. The library reads it from a file alone; where
+// the package is no folder, it is copied out of it once.
+ThBrk* ReadThaiWords() {
+    std::string path = Files::Join(App::ResourceFolder, "Thai/thbrk.tri");
+    if (!Files::Exists(path)) try {
+            path = Files::Join(App::DataFolder, "thbrk.tri");
+            const ByteBuffer packaged = Resources::Bytes("Thai/thbrk").value_or(ByteBuffer());
+            if (Files::Size(path) != std::ssize(packaged)) Files::Replace(path, packaged);
+        } catch (const IoException& error) {
+            Log::Warning(std::string("Thai words: ") + error.what());
+        }
+    ThBrk* words = th_brk_new(path.c_str());
+    return words ? words : th_brk_new(nullptr);
+}
+
 const Asset<Font>& SystemFont() {
     static const Asset<Font> font = Font::OfSystem({});
     return font;
@@ -82,9 +101,11 @@ void TextLayout::Read(const std::string& text) {
     Markup markup;
     for (std::size_t i = 0; i < all.size(); ++i) {
         if (_style.HasMarkup && all[i] == '<') {
-            const std::size_t end = all.find('>', i);
-            if (end != all.npos && markup.Take(std::u16string_view(all).substr(i + 1, end - i - 1))) {
-                i = end;
+            constexpr std::size_t longest = std::u16string_view(u"color=#rrggbbaa").size();
+            const std::u16string_view tag = std::u16string_view(all).substr(i + 1, longest + 1);
+            const std::size_t length = tag.find('>');
+            if (length != tag.npos && markup.Take(tag.substr(0, length))) {
+                i += length + 1;
                 continue;
             }
         }
@@ -141,7 +162,7 @@ void TextLayout::Shape(std::size_t first, std::size_t end, std::size_t run) {
 
 // Words end at spaces, and in Thai, which has none between words, where the dictionary says so.
 void TextLayout::FindBreaks() {
-    static ThBrk* const words = th_brk_new(nullptr);
+    static ThBrk* const words = ReadThaiWords();
     std::vector<bool> isStart(_units.size() + 1);
     for (std::size_t i = 1; i < _units.size(); ++i)
         isStart[i] = (IsSpace(_units[i - 1]) && !IsSpace(_units[i])) || IsIdeograph(_units[i]) ||
@@ -210,7 +231,7 @@ void TextLayout::Set(const std::string& text, const TextStyle& style, Vec2 box) 
     const Asset<Font>& face = style.Face ? style.Face : SystemFont();
     const bool isRead = _isSet && _text == text && _style == style && _face == face;
     if (isRead && _box == box) return;
-    _box = box;
+    _box = box, _drawn = {};
     if (!isRead) {
         _text = text, _style = style, _face = face, _isSet = true;
         Read(text);
@@ -250,39 +271,66 @@ std::size_t TextLayout::UnitAt(float at) const {
     return _units.size();
 }
 
-void TextLayout::Fill(UiShape& into, const Rect& box, const Colour& tint) const {
-    if (!(_size * into.Place().Scale.Y > 0.5f)) return;  // too small to be seen
+void TextLayout::Fill(UiShape& into, const Rect& box, const Colour& tint) {
+    const float pixels = _size * into.Place().Scale.Y;
+    if (!(pixels > 0.5f)) return;  // too small to be seen
+    GlyphAtlas& atlas = GlyphAtlas::Get();
+    const Drawn wanted{into.Place(), box, tint, atlas.Age()};
+    if (_drawn != wanted || _isGrowing) {
+        _isGrowing = pixels != _pixels && _drawnIn + 1 == Time::Frame();
+        _pixels = pixels;
+        PlaceLetters(into.Place(), box, tint);
+        _drawn = wanted;
+        _drawn.AtlasAge = atlas.Age();
+    }
+    _drawnIn = Time::Frame();
+    std::size_t first = 0;
+    for (const Part& part : _parts) {
+        into.Use(atlas.Page(part.Page));
+        into.Quads(std::span(_corners).subspan(first, part.End - first));
+        first = part.End;
+    }
+}
+
+void TextLayout::PlaceLetters(const UiPlace& place, const Rect& box, const Colour& tint) {
+    _corners.clear(), _parts.clear();
+    // While a text grows or shrinks, its letters come in steps of size, so that few have to be drawn anew.
+    const float size = std::min(_isGrowing ? std::exp2(std::ceil(4 * std::log2(_pixels)) / 4) : _pixels,
+                                GlyphAtlas::LargestSize);
+    const Vec2 stretch = Vec2{place.Scale.X / place.Scale.Y, 1} * (_pixels / size);
     const FontFace& face = _face->Face();
     const float row = static_cast<float>(static_cast<int>(_style.Align) / 3) / 2;
     float y = box.Y + box.Height - (box.Height - Height(_size)) * row - face.Ascent * _size;
     for (const Line& line : _lines) {
-        FillLine(into, line, {box.X + Start(line), y}, tint);
+        Vec2 at{box.X + Start(line), y};
+        for (std::size_t i = line.First; i < line.End; ++i) {
+            const Letter& letter = _letters[i];
+            const Vec2 start = place.ToPixels(at + letter.Offset * _size);
+            at.X += letter.Advance * _size;
+            const Run& run = _runs[letter.Run];
+            if (letter.IsSpace || !run.Face) continue;
+            const auto& glyph =
+                GlyphAtlas::Get().Find(*run.Face, letter.Glyph, size, run.IsBold, run.IsItalic);
+            if (glyph.Box.Width <= 0) continue;
+            // Whole pixels keep letters sharp.
+            const Vec2 pixel = _isGrowing ? start : Vec2{std::round(start.X), std::round(start.Y)};
+            AddLetter(glyph, pixel, stretch, run.Tint ? *run.Tint * Colour{1, 1, 1, tint.A} : tint);
+        }
         y -= face.LineHeight * _style.LineSpacing * _size;
     }
 }
 
-void TextLayout::FillLine(UiShape& into, const Line& line, Vec2 at, const Colour& tint) const {
-    GlyphAtlas& atlas = GlyphAtlas::Get();
-    const UiPlace& place = into.Place();
-    const float pixels = _size * place.Scale.Y;
-    const float stretch = std::max(1.0f, pixels / GlyphAtlas::LargestSize), unit = stretch / place.Scale.Y;
-    const Colour32 plain = ToBytes(tint);
-    for (std::size_t i = line.First; i < line.End; ++i) {
-        const Letter& letter = _letters[i];
-        const Vec2 start = at + letter.Offset * _size;
-        at.X += letter.Advance * _size;
-        const Run& run = _runs[letter.Run];
-        if (letter.IsSpace || !run.Face) continue;
-        const auto& glyph = atlas.Find(*run.Face, letter.Glyph, pixels, run.IsBold, run.IsItalic);
-        if (glyph.Box.Width <= 0) continue;
-        const Rect& drawn = glyph.Box;
-        const Vec2 pixel = place.ToPixels(start);  // whole ones keep letters sharp
-        const Vec2 low =
-            place.ToUnits({std::round(pixel.X) + drawn.X * stretch, std::round(pixel.Y) + drawn.Y * stretch});
-        into.Use(atlas.PictureOf(glyph));
-        into.Quad({low.X, low.Y, drawn.Width * unit, drawn.Height * unit}, glyph.Uv,
-                  run.Tint ? ToBytes(*run.Tint * Colour{1, 1, 1, tint.A}) : plain);
-    }
+void TextLayout::AddLetter(const GlyphAtlas::Glyph& glyph, Vec2 at, Vec2 stretch, const Colour& tint) {
+    const Rect &box = glyph.Box, &uv = glyph.Uv;
+    const Vec2 low = at + Vec2{box.X, box.Y} * stretch, high = low + Vec2{box.Width, box.Height} * stretch;
+    const float u = uv.X + uv.Width, v = uv.Y + uv.Height;
+    const Colour32 colour = ToBytes(tint);
+    _corners.insert(_corners.end(), {{low, colour, {uv.X, uv.Y}},
+                                     {{low.X, high.Y}, colour, {uv.X, v}},
+                                     {high, colour, {u, v}},
+                                     {{high.X, low.Y}, colour, {u, uv.Y}}});
+    if (_parts.empty() || _parts.back().Page != glyph.Page) _parts.push_back({.Page = glyph.Page});
+    _parts.back().End = _corners.size();
 }
 
 }  // namespace Velmora::Platform

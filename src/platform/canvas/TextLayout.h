@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/canvas/GlyphAtlas.h"
 #include "platform/canvas/Graphic.h"
 
 namespace Velmora::Platform {
@@ -22,7 +23,7 @@ class TextLayout {
     float EdgeAt(std::size_t unit) const;
     std::size_t UnitAt(float x) const;
 
-    void Fill(UiShape& into, const Rect& box, const Colour& tint) const;
+    void Fill(UiShape& into, const Rect& box, const Colour& tint);
 
   private:
     // All lengths of letters are in parts of the font's size.
@@ -54,7 +55,8 @@ class TextLayout {
     bool BreakLines(float size);
     float Height(float size) const;
     float Start(const Line& line) const;
-    void FillLine(UiShape& into, const Line& line, Vec2 at, const Colour& tint) const;
+    void PlaceLetters(const UiPlace& place, const Rect& box, const Colour& tint);
+    void AddLetter(const GlyphAtlas::Glyph& glyph, Vec2 at, Vec2 stretch, const Colour& tint);
 
     std::string _text;
     TextStyle _style;
@@ -68,6 +70,24 @@ class TextLayout {
     std::vector<Letter> _letters;
     std::vector<Line> _lines;
     float _size = 0;
+
+    // The letters as they were drawn last, in pixels; good as long as all of this is the same.
+    struct Drawn {
+        UiPlace Place;
+        Rect Box;
+        Colour Tint;
+        int AtlasAge = -1;
+        bool operator==(const Drawn&) const = default;
+    };
+    Drawn _drawn;
+    std::uint64_t _drawnIn = 0;  // frame
+    float _pixels = 0;           // size of the font
+    bool _isGrowing = false;     // or shrinking
+    std::vector<CanvasVertex> _corners;
+    struct Part {
+        std::size_t Page, End;  // of the corners
+    };
+    std::vector<Part> _parts;
 };
 
 }  // namespace Velmora::Platform

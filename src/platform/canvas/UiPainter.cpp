@@ -66,27 +66,24 @@ Ref<Graphic> UiPainter::At(Vec2 pixel) {
 // ---- Drawing
 
 void UiPainter::Fill(Graphic& graphic, const UiPlace& place, const Rect& clip) {
-    const auto fill = [&](Vec2 offset) {
-        _shape._place = place;
-        _shape._place.Pivot = place.Pivot + offset * place.Scale;
-        _shape._next = {.Look = graphic.Look, .Clip = clip};
-        _shape.Use({});  // until it says otherwise
-        Scene::Guard("graphic", [&] { graphic.Fill(_shape); });
-    };
-    if (graphic.Edge) {
-        _shape._solid = graphic.Edge->Tint;
-        const Vec2 offset = graphic.Edge->Offset;
-        for (const Vec2 side : {Vec2{1, 1}, Vec2{1, -1}, Vec2{-1, 1}, Vec2{-1, -1}}) fill(offset * side);
-        _shape._solid.reset();
-    }
-    fill({});
+    UiShape& shape = graphic.Edge ? _edged : _shape;
+    shape._place = place;
+    shape._next = {.Look = graphic.Look, .Clip = clip};
+    shape.Use({});  // until it says otherwise
+    Scene::Guard("graphic", [&] { graphic.Fill(shape); });
+    if (!graphic.Edge) return;
+    const Vec2 offset = graphic.Edge->Offset * place.Scale;
+    for (const Vec2 side : {Vec2{1, 1}, Vec2{1, -1}, Vec2{-1, 1}, Vec2{-1, -1}})
+        _shape.Append(_edged, offset * side, &graphic.Edge->Tint);
+    _shape.Append(_edged, {}, nullptr);
+    _edged.Clear();
 }
 
 void UiPainter::Send() {
     GlyphAtlas::Get().Upload();
     if (!_shape._draws.empty())
         Drawing::Current().DrawCanvas({_shape._vertices, _shape._indices, _shape._draws});
-    _shape._vertices.clear(), _shape._indices.clear(), _shape._draws.clear();
+    _shape.Clear();
 }
 
 void UiPainter::DrawFor(const Camera& camera) {

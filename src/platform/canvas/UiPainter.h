@@ -32,6 +32,7 @@ class UiPainter {
     void Send();
 
     UiShape _shape;
+    UiShape _edged;  // a graphic that gets an outline
 };
 
 }  // namespace Velmora::Platform

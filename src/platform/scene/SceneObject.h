@@ -12,10 +12,14 @@
 //     wheel->Add<Spin>()->DegreesPerSecond = 720;
 #pragma once
 
+#include <array>
+#include <cstddef>
 #include <functional>
+#include <limits>
 #include <map>
 #include <string>
 #include <string_view>
+#include <typeinfo>
 #include <vector>
 
 #include "platform/core/Math.h"
@@ -40,6 +44,25 @@ class CopyMap {
     friend class SceneObject;
     std::map<std::uint64_t, Thing*> _copies;
 };
+
+// The thing as a T, or none. A dynamic_cast compares names; the answer for a class is kept.
+template <class T> T* CastTo(Thing* thing) {
+    struct Answer {
+        const std::type_info* Class;
+        std::ptrdiff_t Offset;
+    };
+    constexpr std::ptrdiff_t none = std::numeric_limits<std::ptrdiff_t>::min();
+    static std::array<Answer, 64> answers{};
+    const std::type_info* type = &typeid(*thing);
+    char* start = reinterpret_cast<char*>(thing);
+    Answer& answer =
+        answers[reinterpret_cast<std::uintptr_t>(type) / alignof(std::type_info) % answers.size()];
+    if (answer.Class != type) {
+        T* found = dynamic_cast<T*>(thing);
+        answer = {type, found ? reinterpret_cast<char*>(found) - start : none};
+    }
+    return answer.Offset == none ? nullptr : reinterpret_cast<T*>(start + answer.Offset);
+}
 
 // Part of an object. Override what is needed; a component that is off, or whose object is inactive, gets no
 // call but Destroyed. An error out of a call is logged, and the component is called again in the next frame.
@@ -127,20 +150,20 @@ class SceneObject : public Thing {
     // The first of that type, or none.
     template <class T> Ref<T> Get() const {
         for (const auto& component : _components)
-            if (auto* found = dynamic_cast<T*>(component.get()); found && component->Exists()) return found;
+            if (T* found = CastTo<T>(component.get()); found && component->Exists()) return found;
         return {};
     }
     // Calls use(T&) for all of that type on this object alone; it may add and destroy others.
     template <class T, class F> void Each(F use) const {
         for (std::size_t i = 0; i < _components.size(); ++i)
-            if (auto* found = dynamic_cast<T*>(_components[i].get()); found && found->Exists()) use(*found);
+            if (T* found = CastTo<T>(_components[i].get()); found && found->Exists()) use(*found);
     }
     // On this object and below it, parents before children.
     template <class T> std::vector<Ref<T>> GetAll(bool inactiveToo = true) const {
         std::vector<Ref<T>> found;
         ForEach([&](Component& component) {
             if (!inactiveToo && !component.Object()->IsActiveInTree()) return;
-            if (auto* match = dynamic_cast<T*>(&component)) found.emplace_back(match);
+            if (T* match = CastTo<T>(&component)) found.emplace_back(match);
         });
         return found;
     }

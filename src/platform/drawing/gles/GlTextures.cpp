@@ -55,6 +55,15 @@ void Send(GLenum kind, const Texture& texture, int layer, int level, const void*
         glCompressedTexImage2D(face, level, internal, w, h, 0, size, bytes);
 }
 
+void SendRows(GLuint name, const Texture& texture, int first, int count) {
+    const Texture::Shape& form = texture.Form();
+    const auto [internal, pixels, type] = FormatOf(form.Format);
+    const std::size_t bytesPerRow = form.BytesOfLevel(0) / static_cast<std::size_t>(form.Height);
+    glBindTexture(GL_TEXTURE_2D, name);
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, first, form.Width, count, pixels, type,
+                    texture.Level(0, 0).data() + bytesPerRow * static_cast<std::size_t>(first));
+}
+
 GLuint Plain(GLenum kind, GLuint pixel) {
     GLuint name = 0;
     glGenTextures(1, &name);
@@ -86,69 +95,85 @@ GlTextures::~GlTextures() {
 GlTextures::Entry& GlTextures::Take(Texture& texture) {
     Entry& entry = _entries[texture.Id()];
     if (entry.Uploads == texture.Uploads()) return entry;
-    const GLenum kind = KindOf(texture);
     const Texture::Shape& form = texture.Form();
-    // A new texture each time: the size may have changed.
-    glDeleteTextures(1, &entry.Name);
-    glGenTextures(1, &entry.Name);
-    glBindTexture(kind, entry.Name);
-    if (kind == GL_TEXTURE_2D_ARRAY)
-        glTexStorage3D(kind, form.Levels, FormatOf(form.Format).Internal, form.Width, form.Height,
-                       form.Layers);
-    for (int layer = 0; layer < form.Layers; ++layer)
-        for (int level = 0; level < form.Levels; ++level)
-            Send(kind, texture, layer, level, texture.Level(layer, level).data());
-    glTexParameteri(kind, GL_TEXTURE_MAX_LEVEL, form.Levels - 1);
+    const auto [first, end] = texture.NewRows();
+    glActiveTexture(GL_TEXTURE0 + TakingUnit);
+    if (entry.Name && entry.Form == form && end - first < form.Height) {
+        SendRows(entry.Name, texture, first, end - first);
+        entry.Uploads = texture.Uploads();
+    } else {
+        // A new texture each time: the size may have changed.
+        Delete(entry);
+        entry = {.Kind = KindOf(texture), .Who = &texture, .Form = form, .Uploads = texture.Uploads()};
+        glGenTextures(1, &entry.Name);
+        glBindTexture(entry.Kind, entry.Name);
+        if (entry.Kind == GL_TEXTURE_2D_ARRAY)
+            glTexStorage3D(entry.Kind, form.Levels, FormatOf(form.Format).Internal, form.Width, form.Height,
+                           form.Layers);
+        for (int layer = 0; layer < form.Layers; ++layer)
+            for (int level = 0; level < form.Levels; ++level)
+                Send(entry.Kind, texture, layer, level, texture.Level(layer, level).data());
+        glTexParameteri(entry.Kind, GL_TEXTURE_MAX_LEVEL, form.Levels - 1);
+    }
     texture.PixelsTaken();
-    entry = {.Name = entry.Name, .Who = &texture, .Uploads = texture.Uploads()};
     return entry;
 }
 
-void GlTextures::Set(Entry& entry, GLenum kind) {
-    const Texture& texture = *entry.Who;
-    const int levels = texture.Form().Levels;
+// Its name may soon be another's.
+void GlTextures::Delete(const Entry& entry) {
+    glDeleteTextures(1, &entry.Name);
+    std::ranges::replace(_bound, entry.Name, 0u);
+}
+
+GlTextures::Settings GlTextures::SettingsOf(const Texture& texture) {
     int anisotropy = texture.Anisotropy;
     if (Quality::Filtering == Quality::Anisotropy::Forced)
         anisotropy = std::clamp(anisotropy, Quality::LeastAnisotropy, Quality::MostAnisotropy);
-    anisotropy = std::clamp(anisotropy, 1, Device::MostAnisotropy);
-    const int skipped = std::clamp(Quality::SkippedMipLevels, 0, levels - 1);
-    if (entry.Wrap == texture.Wrap && entry.Filter == texture.Filter && entry.Anisotropy == anisotropy &&
-        entry.SkippedLevels == skipped)
-        return;
-    entry.Wrap = texture.Wrap, entry.Filter = texture.Filter;
-    entry.Anisotropy = anisotropy, entry.SkippedLevels = skipped;
+    return {.Wrap = texture.Wrap,
+            .Filter = texture.Filter,
+            .Anisotropy = std::clamp(anisotropy, 1, Device::MostAnisotropy),
+            .SkippedLevels = std::clamp(Quality::SkippedMipLevels, 0, texture.Form().Levels - 1)};
+}
 
+// To the one that is bound.
+void GlTextures::Give(const Settings& settings, GLenum kind, int levels) {
     const GLint wrap =
-        texture.Wrap == WrapMode::Repeat && kind != GL_TEXTURE_CUBE_MAP ? GL_REPEAT : GL_CLAMP_TO_EDGE;
+        settings.Wrap == WrapMode::Repeat && kind != GL_TEXTURE_CUBE_MAP ? GL_REPEAT : GL_CLAMP_TO_EDGE;
     glTexParameteri(kind, GL_TEXTURE_WRAP_S, wrap);
     glTexParameteri(kind, GL_TEXTURE_WRAP_T, wrap);
-    const bool isSharp = texture.Filter == FilterMode::Point;
+    const bool isSharp = settings.Filter == FilterMode::Point;
     GLint smaller = isSharp ? GL_NEAREST : GL_LINEAR;
     if (levels > 1) {
         smaller = isSharp ? GL_NEAREST_MIPMAP_NEAREST : GL_LINEAR_MIPMAP_NEAREST;
-        if (texture.Filter == FilterMode::Trilinear) smaller = GL_LINEAR_MIPMAP_LINEAR;
+        if (settings.Filter == FilterMode::Trilinear) smaller = GL_LINEAR_MIPMAP_LINEAR;
     }
     glTexParameteri(kind, GL_TEXTURE_MIN_FILTER, smaller);
     glTexParameteri(kind, GL_TEXTURE_MAG_FILTER, isSharp ? GL_NEAREST : GL_LINEAR);
-    glTexParameteri(kind, GL_TEXTURE_BASE_LEVEL, skipped);
-    if (Device::MostAnisotropy > 1) glTexParameteri(kind, GL_TEXTURE_MAX_ANISOTROPY_EXT, anisotropy);
+    glTexParameteri(kind, GL_TEXTURE_BASE_LEVEL, settings.SkippedLevels);
+    if (Device::MostAnisotropy > 1) glTexParameteri(kind, GL_TEXTURE_MAX_ANISOTROPY_EXT, settings.Anisotropy);
 }
 
 void GlTextures::Bind(int unit, GLenum kind, const Asset<Texture>& texture) {
-    const GLuint missing = kind == GL_TEXTURE_2D         ? _white
-                           : kind == GL_TEXTURE_2D_ARRAY ? _whiteLayer
-                                                         : _blackCube;
+    Entry* entry = texture ? &Take(*texture) : nullptr;
+    if (entry && entry->Kind != kind) entry = nullptr;
+    const GLuint name = entry                         ? entry->Name
+                        : kind == GL_TEXTURE_2D       ? _white
+                        : kind == GL_TEXTURE_2D_ARRAY ? _whiteLayer
+                                                      : _blackCube;
+    const Settings settings = entry ? SettingsOf(*texture) : Settings{};
+    const bool isChanged = entry && entry->Look != settings;
+    GLuint& bound = _bound.at(static_cast<std::size_t>(unit));
+    if (bound == name && !isChanged) return;
     glActiveTexture(GL_TEXTURE0 + static_cast<GLenum>(unit));
-    if (!texture || KindOf(*texture) != kind) return glBindTexture(kind, missing);
-    Entry& entry = Take(*texture);
-    glBindTexture(kind, entry.Name);
-    Set(entry, kind);
+    glBindTexture(kind, name);
+    bound = name;
+    if (isChanged) Give(entry->Look = settings, kind, entry->Form.Levels);
 }
 
 void GlTextures::Sweep() {
-    std::erase_if(_entries, [](const auto& one) {
+    std::erase_if(_entries, [this](const auto& one) {
         if (one.second.Who) return false;
-        glDeleteTextures(1, &one.second.Name);
+        Delete(one.second);
         return true;
     });
 }

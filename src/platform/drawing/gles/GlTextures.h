@@ -3,6 +3,7 @@
 
 #include <GLES3/gl3.h>
 
+#include <array>
 #include <unordered_map>
 
 #include "platform/assets/Texture.h"
@@ -22,18 +23,27 @@ class GlTextures {
     void Sweep();
 
   private:
-    struct Entry {
-        GLuint Name = 0;
-        Ref<Texture> Who;
-        int Uploads = -1;
-        // As last set.
+    static constexpr GLenum TakingUnit = 14;  // no program looks at this one
+    struct Settings {
         WrapMode Wrap{};
         FilterMode Filter{};
-        int Anisotropy = -1, SkippedLevels = -1;
+        int Anisotropy = 0, SkippedLevels = 0;
+        bool operator==(const Settings&) const = default;
+    };
+    struct Entry {
+        GLuint Name = 0;
+        GLenum Kind = 0;
+        Ref<Texture> Who;
+        Texture::Shape Form;
+        int Uploads = -1;
+        Settings Look;  // as last given
     };
     Entry& Take(Texture& texture);
-    void Set(Entry& entry, GLenum kind);
+    void Delete(const Entry& entry);
+    static Settings SettingsOf(const Texture& texture);
+    static void Give(const Settings& settings, GLenum kind, int levels);
 
+    std::array<GLuint, TakingUnit> _bound{};  // by unit
     std::unordered_map<std::uint64_t, Entry> _entries;
     GLuint _white = 0, _whiteLayer = 0, _blackCube = 0;
 };
