@@ -2,7 +2,9 @@
 
 #include <fmt/format.h>
 
+#include <chrono>
 #include <cstdio>
+#include <thread>
 
 #include "platform/Frame.h"
 #include "platform/Window.h"
@@ -24,8 +26,11 @@ static void Draw(const Exhibit& exhibit, const std::string& folder, const std::s
     const GlContext context;
     Screen::Set(size);
     exhibit.Build(folder);
-    for (double passed = 0; passed < exhibit.Seconds || !exhibit.IsReady(); passed += frame)
-        Frame::Run(frame);
+    for (double passed = 0; passed < exhibit.Seconds; passed += frame) Frame::Run(frame);
+    while (!exhibit.IsReady()) {  // for files; the scene stands still
+        Frame::Run(0);
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
     Drawing::Set(std::make_unique<GlDrawing>());
     Device::MostSamples = 4;  // a single picture may take its time
     Screen::Capture(path);

@@ -11,7 +11,8 @@
 namespace Velmora::Platform {
 namespace {
 
-void Draw1000Meshes(benchmark::State& state) {
+// So many meshes, of which each takes the next one of the materials.
+void DrawMeshes(benchmark::State& state) {
     static const GlContext context;
     MainThread::Claim();
     Screen::Set({8, 8});
@@ -19,19 +20,28 @@ void Draw1000Meshes(benchmark::State& state) {
     const auto world = SceneObject::Create("world");
     world->Add<Camera>();
     const auto mesh = Demo::Surface("square", 1, 1, [](float u, float v) { return Vec3{u, v, 0}; });
-    const auto look = Make<Material>(*Resources::Load<Material>("Materials/CarPaint"));
-    for (int i = 0; i < 1000; ++i) {
+    std::vector<Asset<Material>> looks;
+    for (int i = 0; i < state.range(1); ++i) {
+        looks.push_back(Make<Material>(*Resources::Load<Material>("Materials/CarPaint")));
+        looks.back()->SetMainTexture(Demo::Paint("plain", 1, [](float, float) { return Colour::White(); }));
+    }
+    for (int i = 0; i < state.range(0); ++i) {
         const auto object = SceneObject::Create("thing", world);
-        object->SetLocalPosition({0, 0, static_cast<float>(i)});
-        object->Add<MeshRenderer>(mesh, look);
+        object->SetLocalPosition({0, 0, 1 + 0.4f * static_cast<float>(i)});
+        object->Add<MeshRenderer>(mesh, looks[static_cast<std::size_t>(i) % looks.size()]);
     }
     for (auto unused : state) Frame::Run(0.01);
-    state.SetItemsProcessed(state.iterations() * 1000);
+    state.SetItemsProcessed(state.iterations() * state.range(0));
     Destroy(world);
     Frame::Run(0);
     Drawing::Set(std::make_unique<Drawing>());
 }
-BENCHMARK(Draw1000Meshes)->Unit(benchmark::kMicrosecond);
+BENCHMARK(DrawMeshes)
+    ->ArgNames({"meshes", "materials"})
+    ->Args({1000, 1})
+    ->Args({1000, 200})
+    ->Args({2000, 100})
+    ->Unit(benchmark::kMicrosecond);
 
 }  // namespace
 }  // namespace Velmora::Platform

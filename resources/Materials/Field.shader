@@ -1,5 +1,6 @@
 // Surfaces of the city. Their light is in the light map; sign boards shine by themselves.
 order 1000
+keyword _KQ_ARRAY
 texture _MainTex
 array _MainArr
 texture _LightMap
@@ -12,6 +13,6 @@ vec4 Pixel() {
 #else
     vec3 surface = Texel().rgb;
 #endif
-    if (_KqSign < 0.5) surface *= texture(_LightMap, Uv1).rgb * _KqEnvLightmap.rgb * Shadow();
+    if (_KqSign < 0.5) surface *= texture(_LightMap, Uv1).rgb * _KqEnvLightmap.rgb * BakedShadow();
     return Fogged(vec4(surface, 1.0));
 }

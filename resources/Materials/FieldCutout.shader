@@ -1,5 +1,6 @@
 // Fences and the like, and props: holes where the picture is see-through, seen from both sides.
 order 2000
+keyword _KQ_ARRAY
 fixed _Cull 0
 texture _MainTex
 array _MainArr

@@ -1,6 +1,7 @@
 // Pictures drawn with OpenGL ES, pixel by pixel.
 #include "platform/drawing/gles/GlDrawing.h"
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -20,6 +21,14 @@
 
 // The leak sanitizer asks for it. The driver keeps some memory for as long as it is loaded.
 extern "C" const char* __lsan_default_suppressions() { return "leak:_dri.so\nleak:libEGL\nleak:libLLVM"; }
+
+// Counts the programs that are built.
+static int Linked = 0;
+extern "C" void GL_APIENTRY glLinkProgram(GLuint program) {
+    static const auto link = reinterpret_cast<void (*)(GLuint)>(dlsym(RTLD_NEXT, "glLinkProgram"));
+    ++Linked;
+    link(program);
+}
 
 namespace Velmora::Platform {
 
@@ -82,16 +91,23 @@ struct GlDrawingTest : testing::Test {
     });
 };
 
-TEST_F(GlDrawingTest, CompilesEveryPackagedShader) {
+// Afterwards no first draw waits for a compiler.
+TEST_F(GlDrawingTest, PreparesEveryPackagedMaterial) {
     std::vector<std::string> names = Resources::Below("Materials");
     names.insert(names.end(), {"Velmora/FxMesh", "LogoSweep"});
     EXPECT_EQ(names.size(), 19u);
+    Gl->Prepare(Look("LogoSweep"));
+    for (std::size_t i = 0; i < names.size(); ++i) Gl->PrepareNext();
+    const int linked = Linked;
+    EXPECT_GE(linked, 19);
     for (const std::string& name : names) {
         const auto look = Look(name);
         for (int pass = 0; pass < look->ShaderOf()->Passes; ++pass) Gl->Copy(nullptr, nullptr, look, pass);
-        look->SetKeyword("_KQ_ARRAY", true);
+        if (name.find("Field") != name.npos) look->SetKeyword("_KQ_ARRAY", true);
         Gl->Copy(nullptr, nullptr, look, 0);
     }
+    Frame::Run(0.1);
+    EXPECT_EQ(Linked, linked);
 }
 
 TEST_F(GlDrawingTest, BlendsAndMasksAsTheMaterialSays) {
@@ -254,6 +270,34 @@ TEST_F(GlDrawingTest, PassesPicturesThroughBloom) {
         SCOPED_TRACE(pass);
         ExpectNear(Gl->Pixel(9, 9), results[pass]);
     }
+}
+
+TEST_F(GlDrawingTest, ShowsThePictureWithoutAnEffectThatFails) {
+    struct Broken : PostEffect {
+        void Apply(const Asset<RenderTexture>&, const Asset<RenderTexture>&) override {
+            throw InvalidOperationException("broken");
+        }
+    };
+    Eye->ClearColour = {0.5f, 0.25f, 1};
+    Eye->Object()->Add<Broken>();
+    ExpectNear(At(9, 9), {0.5f, 0.25f, 1});
+    EXPECT_EQ(std::exchange(Errors, ""), "post-effect: broken");
+}
+
+// As after a phone has taken the graphics context away.
+TEST_F(GlDrawingTest, DrawsOnInANewContext) {
+    const auto look = Look("Materials/FxAlpha");
+    look->SetMainTexture(Plain({0, 1, 0, 1}));
+    Cover(look);
+    ExpectNear(At(3, 3), {0, 1, 0});
+    delete std::exchange(Context, nullptr);
+    Context = std::make_unique<GlContext>().release();
+    Drawing::Set(std::make_unique<Drawing>());
+    glGetError();  // the old one gives back what the new context doesn't know
+    auto drawing = std::make_unique<GlDrawing>();
+    Gl = drawing.get();
+    Drawing::Set(std::move(drawing));
+    ExpectNear(At(3, 3), {0, 1, 0});
 }
 
 TEST_F(GlDrawingTest, DrawsCanvasesInPixels) {

@@ -63,6 +63,7 @@ class LoadingScreen::Keeper : public Component {
         // On a slow device a single frame may take longer than that.
         if (now - screen.LastDraw > 0.35 && Time::Frame() > screen.LastFrame + 1)
             return screen.Root->SetActive(false);
+        Drawing::Current().PrepareNext();
         float from = 0;
         if (screen.IsUnknown) {
             const auto sweep = static_cast<float>(std::fmod(now * 0.6, 1.3) - 0.3);

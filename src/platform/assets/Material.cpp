@@ -1,6 +1,7 @@
 #include "platform/assets/Material.h"
 
 #include <algorithm>
+#include <map>
 #include <sstream>
 
 #include "base/Text.h"
@@ -11,9 +12,9 @@ namespace Velmora::Platform {
 // ---- Shaders
 
 // First lines that declare, each of a word, a name and perhaps a value: "order 3000", "passes 7", "include
-// Shaders/Cars" and all kinds of properties, as in "float _Cull 2" or "texture _MainTex". Then the code,
-// after the line "vertex" for the vertices if it has any, and after the line "pixel" for the pixels. "//"
-// opens a comment.
+// Shaders/Cars", "keyword _ARRAY" and all kinds of properties, as in "float _Cull 2" or "texture _MainTex".
+// Then the code, after the line "vertex" for the vertices if it has any, and after the line "pixel" for the
+// pixels. "//" opens a comment.
 Shader::Shader(std::string name, std::string_view text) : Name(std::move(name)) {
     while (!text.empty()) {
         const std::size_t end = text.find('\n');
@@ -47,6 +48,10 @@ void Shader::ReadLine(std::string_view line) {
         _pixelCode += Resources::Text(name).value_or("");
         return;
     }
+    if (kind == "keyword") {
+        _keywords.push_back(name);
+        return;
+    }
     static constexpr std::string_view kinds[] = {"fixed", "float", "vector",   "matrix", "texture",
                                                  "array", "cube",  "instance", "global"};
     const auto as = std::ranges::find(kinds, kind);
@@ -76,7 +81,7 @@ Asset<Material> Material::FromPackage(const std::string& name, std::span<const s
 }
 
 PropertyValue Material::Get(Property property) const {
-    if (_values.Has(property)) return _values.Get(property);
+    if (const PropertyValue own = _values.Get(property); own.IsSet) return own;
     return _shader ? _shader->Default(property) : PropertyValue{};
 }
 
@@ -93,9 +98,11 @@ Property Material::MainColourName() {
 void Material::SetKeyword(std::string_view keyword, bool on) {
     if (on == HasKeyword(keyword)) return;
     if (on)
-        _keywords.emplace_back(keyword);
+        _keywords.insert(std::ranges::upper_bound(_keywords, keyword), std::string(keyword));
     else
         std::erase(_keywords, keyword);
+    static std::map<std::vector<std::string>, int> sets{{{}, 0}};
+    _keywordSet = sets.emplace(_keywords, static_cast<int>(sets.size())).first->second;
 }
 
 bool Material::HasKeyword(std::string_view keyword) const {

@@ -32,6 +32,7 @@ class Shader : public AssetThing {
         int Numbers;  // that its first value has
     };
     const std::vector<Declared>& Declarations() const { return _declared; }
+    const std::vector<std::string>& Keywords() const { return _keywords; }  // that its code asks for
     const std::string& VertexCode() const { return _vertexCode; }
     const std::string& PixelCode() const { return _pixelCode; }
 
@@ -40,6 +41,7 @@ class Shader : public AssetThing {
     void ReadLine(std::string_view line);
 
     std::vector<Declared> _declared;
+    std::vector<std::string> _keywords;
     PropertyValues _defaults;
     std::string _vertexCode, _pixelCode;
 };
@@ -53,7 +55,7 @@ class Material : public AssetThing {
 
     std::string Name;
     int Order;                 // draws run by rising numbers: 1000 solid, 2000 cut out, 3000 blended
-    bool IsInstanced = false;  // equal meshes may be drawn together
+    bool IsInstanced = false;  // asks for equal meshes to be drawn together
     Vec2 MainOffset;           // of the main texture
 
     const Asset<Shader>& ShaderOf() const { return _shader; }
@@ -64,6 +66,7 @@ class Material : public AssetThing {
         if (Has(property)) _values.Set(property, value);
     }
     PropertyValue Get(Property property) const;
+    const PropertyValues& Own() const { return _values; }  // without the shader's
 
     void SetMainTexture(const Asset<Texture>& texture) { Set(MainTextureName(), texture); }
     Asset<Texture> MainTexture() const { return Get(MainTextureName()).Picture; }
@@ -73,6 +76,8 @@ class Material : public AssetThing {
     void SetKeyword(std::string_view keyword, bool on);
     bool HasKeyword(std::string_view keyword) const;
     const std::vector<std::string>& Keywords() const { return _keywords; }
+    // The same for materials with the same keywords; 0 without any.
+    int KeywordSet() const { return _keywordSet; }
 
     // Values for all draws.
     static PropertyValues& Global();
@@ -84,7 +89,8 @@ class Material : public AssetThing {
 
     Asset<Shader> _shader;
     PropertyValues _values;
-    std::vector<std::string> _keywords;
+    std::vector<std::string> _keywords;  // sorted
+    int _keywordSet = 0;
 };
 
 }  // namespace Velmora::Platform

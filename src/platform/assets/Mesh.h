@@ -16,6 +16,7 @@
 namespace Velmora::Platform {
 
 enum class VertexField { Position, Normal, Colour, Uv0, Uv1 };
+constexpr unsigned VertexFields = 5;
 
 // One field of an interleaved vertex: so many floats, or bytes that stand for 0 to 1.
 struct VertexPart {
@@ -111,7 +112,7 @@ class Mesh : public AssetThing {
     std::uint32_t IndexAt(std::size_t i) const;
     template <class F> void ForEachTriangle(std::size_t subMesh, F use) const;
 
-    static constexpr std::size_t Interleaved = 5;  // the buffer behind those of the single fields
+    static constexpr std::size_t Interleaved = VertexFields;  // the buffer behind those of the single fields
 
     int _vertexCount = 0;
     std::array<ByteBuffer, Interleaved + 1> _buffers;

@@ -41,6 +41,8 @@ const std::string& Property::Name() const {
     return names.All[static_cast<std::size_t>(_number)];
 }
 
+const Asset<Texture> PropertyValue::NoPicture;
+
 Colour PropertyValue::Colour() const {
     const Vec4 v = Vector();
     return {v.X, v.Y, v.Z, v.W};
@@ -49,11 +51,6 @@ Colour PropertyValue::Colour() const {
 Mat4 PropertyValue::Matrix() const {
     if (Numbers.size() != 4) return {};
     return std::bit_cast<Mat4>(std::array{Numbers[0], Numbers[1], Numbers[2], Numbers[3]});
-}
-
-const PropertyValues::Entry* PropertyValues::Find(Property property) const {
-    const auto entry = std::ranges::find(_entries, property, &Entry::Name);
-    return entry == _entries.end() ? nullptr : &*entry;
 }
 
 PropertyValues::Entry& PropertyValues::Own(Property property) {
@@ -87,12 +84,6 @@ void PropertyValues::Set(Property property, const Asset<Texture>& texture) {
 void PropertyValues::Clear() {
     _entries.clear();
     _numbers.clear();
-}
-
-PropertyValue PropertyValues::Get(Property property) const {
-    const Entry* entry = Find(property);
-    if (!entry) return {};
-    return {std::span(_numbers).subspan(entry->First, entry->Count), entry->Picture};
 }
 
 }  // namespace Velmora::Platform

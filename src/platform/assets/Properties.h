@@ -24,10 +24,13 @@ class Property {
     int _number;
 };
 
-// What is missing reads as zero or no texture.
+// Good until somebody changes the values that it comes from. What is missing reads as zero or no texture.
 struct PropertyValue {
+    static const Asset<Texture> NoPicture;
+
     std::span<const Vec4> Numbers;
-    Asset<Texture> Picture;
+    const Asset<Texture>& Picture = NoPicture;
+    bool IsSet = false;
 
     Vec4 Vector() const { return Numbers.empty() ? Vec4{} : Numbers[0]; }
     float Float() const { return Vector().X; }
@@ -48,7 +51,11 @@ class PropertyValues {
     void Clear();
 
     bool Has(Property property) const { return Find(property) != nullptr; }
-    PropertyValue Get(Property property) const;
+    PropertyValue Get(Property property) const {
+        const Entry* entry = Find(property);
+        if (!entry) return {};
+        return {{_numbers.data() + entry->First, entry->Count}, entry->Picture, true};
+    }
 
   private:
     struct Entry {
@@ -56,7 +63,11 @@ class PropertyValues {
         std::size_t First = 0, Count = 0;  // in _numbers
         Asset<Texture> Picture;
     };
-    const Entry* Find(Property property) const;
+    const Entry* Find(Property property) const {
+        for (const Entry& entry : _entries)
+            if (entry.Name == property) return &entry;
+        return nullptr;
+    }
     Entry& Own(Property property);
 
     std::vector<Entry> _entries;

@@ -97,16 +97,7 @@ Vec3 Mat4::Vector(const Vec3& v) const {
 }
 
 float Mat4::Determinant() const {
-    float sum = 0;
-    for (int c = 0; c < 4; ++c) {
-        // The minor without row 0 and column c.
-        const int a = c == 0, b = c <= 1 ? 2 : 1, d = c <= 2 ? 3 : 2;
-        const float minor = At(1, a) * (At(2, b) * At(3, d) - At(2, d) * At(3, b)) -
-                            At(1, b) * (At(2, a) * At(3, d) - At(2, d) * At(3, a)) +
-                            At(1, d) * (At(2, a) * At(3, b) - At(2, b) * At(3, a));
-        sum += (c % 2 ? -1.0f : 1.0f) * At(0, c) * minor;
-    }
-    return sum;
+    return Dot(Cross({M[0], M[1], M[2]}, {M[4], M[5], M[6]}), {M[8], M[9], M[10]});
 }
 
 Mat4 operator*(const Mat4& a, const Mat4& b) {

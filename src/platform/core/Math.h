@@ -102,7 +102,7 @@ struct Mat4 {
     Vec3 Point(const Vec3& p) const;   // with the translation, without a perspective division
     Vec3 Vector(const Vec3& v) const;  // without the translation
     Vec3 Translation() const { return {M[12], M[13], M[14]}; }
-    float Determinant() const;  // below zero where it mirrors
+    float Determinant() const;  // of a placement: below zero where it mirrors
 };
 Mat4 operator*(const Mat4& a, const Mat4& b);
 Vec4 operator*(const Mat4& m, const Vec4& v);

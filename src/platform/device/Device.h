@@ -14,6 +14,8 @@ struct Device {
     static inline std::string Model;  // empty when it cannot be read
     static inline int MemoryMb = 0;
 
+    static inline std::string FontFolder;  // of the phone, whose fonts nothing else lists
+
     // What draws, and what it can do.
     static inline std::string GraphicsName;
     static inline bool HasAstc = true;  // in blocks of 4 x 4 and of 6 x 6

@@ -1,5 +1,11 @@
 #include "platform/drawing/Drawing.h"
 
+#include <algorithm>
+#include <iterator>
+
+#include "platform/assets/Resources.h"
+#include "platform/scene/Scene.h"
+
 namespace Velmora::Platform {
 
 static std::unique_ptr<Drawing>& TheDrawing() {
@@ -16,6 +22,17 @@ Drawing& Drawing::Current() {
 void Drawing::Set(std::unique_ptr<Drawing> drawing) { TheDrawing() = std::move(drawing); }
 void Drawing::SetResting(bool rests) { isResting = rests; }
 
+void Drawing::PrepareNext() {
+    static const std::vector<std::string> names = [] {
+        std::vector<std::string> found = Resources::Below("Materials");
+        std::ranges::copy(Resources::Below("Velmora"), std::back_inserter(found));
+        return found;
+    }();
+    if (_prepared < names.size())
+        Scene::Guard("material", [&] { Prepare(Resources::Load<Material>(names[_prepared++])); });
+}
+
+void Drawing::Prepare(const Asset<Material>&) {}
 void Drawing::Copy(const Asset<RenderTexture>&, const Asset<RenderTexture>&, const Asset<Material>&, int) {}
 Drawing::Target Drawing::Now() { return {.Size = Screen::Size()}; }
 Colour Drawing::Pixel(int, int) { return Colour::Clear(); }

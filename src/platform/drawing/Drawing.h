@@ -66,6 +66,11 @@ class Drawing {
     virtual Target Now();
     virtual Colour Pixel(int x, int y);
 
+    // The next of the packaged materials gets ready, so that its first draw takes no longer than others.
+    // Whoever has time, as the loading screen, calls it once a frame.
+    void PrepareNext();
+    virtual void Prepare(const Asset<Material>& look);
+
     // ---- For the frame
 
     // Clears the target, which is the camera's own or one for its post-effects, and sees through the camera
@@ -78,6 +83,9 @@ class Drawing {
     // From now on to the screen, which is black where no camera has drawn to it in this frame.
     virtual void BeginScreen();
     virtual void EndFrame();
+
+  private:
+    std::size_t _prepared = 0;
 };
 
 }  // namespace Velmora::Platform

@@ -1,7 +1,8 @@
 #include "platform/drawing/SceneDrawing.h"
 
 #include <algorithm>
-#include <tuple>
+#include <bit>
+#include <cmath>
 
 #include "platform/core/Time.h"
 #include "platform/device/Device.h"
@@ -53,10 +54,13 @@ Asset<RenderTexture> SceneDrawing::NewSource(const Camera& camera) {
 void SceneDrawing::ApplyEffects(const Camera& camera, Asset<RenderTexture> source) {
     for (std::size_t i = 0; i < _effects.size(); ++i) {
         const Asset<RenderTexture> target = i + 1 < _effects.size() ? NewSource(camera) : camera.Target;
+        bool isDone = false;
         if (_effects[i])
-            Scene::Guard("post-effect", [&] { _effects[i]->Apply(source, target); });
-        else
-            Drawing::Current().Copy(source, target);
+            Scene::Guard("post-effect", [&] {
+                _effects[i]->Apply(source, target);
+                isDone = true;
+            });
+        if (!isDone) Drawing::Current().Copy(source, target);
         source = target;
     }
 }
@@ -64,19 +68,39 @@ void SceneDrawing::ApplyEffects(const Camera& camera, Asset<RenderTexture> sourc
 // ---- What a camera sees
 
 void SceneDrawing::Add(std::vector<MeshDraw>& list, const MeshRenderer& renderer) {
-    const std::size_t count = renderer.Shape->SubMeshes().size();
-    for (std::size_t i = 0; i < count; ++i) {
-        const auto& materials = renderer.Materials;
+    Mesh& shape = *renderer.Shape;
+    const std::span place(&renderer.Object()->ToWorld(), 1);
+    const auto& materials = renderer.Materials;
+    for (std::size_t i = 0; i < shape.SubMeshes().size(); ++i) {
         if (materials.empty() || (materials.size() > 1 && i >= materials.size())) return;
         const Asset<Material>& look = materials[materials.size() > 1 ? i : 0];
         if (!look) continue;
-        list.push_back({.Shape = &*renderer.Shape,
+        list.push_back({.Shape = &shape,
                         .SubMesh = i,
                         .Look = &*look,
-                        .Places = std::span(&renderer.Object()->ToWorld(), 1),
+                        .Places = place,
                         .Block = renderer.Block ? &*renderer.Block : nullptr,
                         .ReceivesShadow = renderer.ReceivesShadow});
     }
+}
+
+// Rises with the number.
+static std::uint32_t Rising(float number) {
+    const auto bits = std::bit_cast<std::uint32_t>(number);
+    return bits >> 31 ? ~bits : bits | 0x8000'0000;
+}
+
+// What is solid covers what lies behind it, so the near comes first, but only roughly: equal looks and meshes
+// that stand together are drawn together. What is blended comes strictly from far to near.
+SceneDrawing::Key SceneDrawing::KeyOf(const MeshDraw& draw, float distance, std::size_t number) {
+    constexpr int lastSolid = 2500;
+    const int order = draw.Look->Order;
+    const auto first = static_cast<std::uint64_t>(std::clamp(order, -0x8000, 0x7FFF) + 0x8000) << 48;
+    if (order > lastSolid) return {first, Rising(-distance), number};
+    const auto range = distance > 1 ? static_cast<std::uint64_t>(std::ilogb(distance) / 2) : 0;  // by fours
+    constexpr std::uint64_t lookBits = (1ull << 40) - 1;
+    return {first | range << 40 | (draw.Look->Id() & lookBits), draw.Shape->Id() << 32 | Rising(distance),
+            number};
 }
 
 void SceneDrawing::Gather(const Camera& camera) {
@@ -87,21 +111,18 @@ void SceneDrawing::Gather(const Camera& camera) {
     _keys.clear();
     for (MeshRenderer* renderer : Renderers) {
         if (!renderer->Exists() || !renderer->Shape) continue;
-        if (!(camera.LayerMask >> renderer->Object()->Layer & 1)) continue;
-        const Bounds box = renderer->WorldBox();
+        const SceneObject& object = *renderer->Object();
+        if (!(camera.LayerMask >> object.Layer & 1)) continue;
+        const Bounds box = Moved(object.ToWorld(), renderer->Shape->Box);
         if (!IsInFront(planes, box)) continue;
+        const float distance = Dot(box.Centre - position, forward);
+        if (std::isnan(distance)) continue;  // it stands nowhere
         renderer->_seenIn = Time::Frame() + 1;
         const std::size_t first = _found.size();
         Add(_found, *renderer);
-        const float distance = Dot(box.Centre - position, forward);
-        for (std::size_t i = first; i < _found.size(); ++i) {
-            constexpr int lastSolid = 2500;
-            const int order = _found[i].Look->Order;
-            _keys.push_back({order, order > lastSolid ? -distance : distance, i});
-        }
+        for (std::size_t i = first; i < _found.size(); ++i) _keys.push_back(KeyOf(_found[i], distance, i));
     }
-    std::ranges::sort(_keys, {},
-                      [](const Key& key) { return std::tuple(key.Order, key.Distance, key.Draw); });
+    std::ranges::sort(_keys);
     _sorted.clear();
     for (const Key& key : _keys) _sorted.push_back(_found[key.Draw]);
 }

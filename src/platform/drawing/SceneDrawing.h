@@ -1,6 +1,7 @@
 // Gathers what is to be seen in a frame and hands it to what draws. For the sources of this room.
 #pragma once
 
+#include <compare>
 #include <functional>
 #include <vector>
 
@@ -23,11 +24,13 @@ class SceneDrawing {
     std::function<void(const Camera&)> Canvases;
 
   private:
+    // Draws run by rising keys.
     struct Key {
-        int Order;
-        float Distance;  // grows in the order of drawing
+        std::uint64_t First, Second;
         std::size_t Draw;
+        auto operator<=>(const Key&) const = default;
     };
+    static Key KeyOf(const MeshDraw& draw, float distance, std::size_t number);
 
     void DrawCamera(Camera& camera);
     void Gather(const Camera& camera);

@@ -66,99 +66,50 @@ GlDrawing::GlDrawing()
         glGetIntegerv(GL_MAX_TEXTURE_MAX_ANISOTROPY_EXT, &Device::MostAnisotropy);
     if (IsSoftware(Device::GraphicsName)) Device::MostSamples = 0, Device::MostAnisotropy = 1;
 
-    for (GLuint* buffer : {&_frameBuffer, &_instanceBuffer, &_canvasVertices, &_canvasIndices})
+    GLint alignment = 16;
+    glGetIntegerv(GL_UNIFORM_BUFFER_OFFSET_ALIGNMENT, &alignment);
+    _rowsApart = std::max<std::size_t>(1, static_cast<std::size_t>(alignment) / sizeof(Vec4));
+
+    for (GLuint* buffer : {&_frameBuffer, &_places, &_unmoved, &_canvasVertices, &_canvasIndices})
         glGenBuffers(1, buffer);
-    glBindBufferBase(GL_UNIFORM_BUFFER, 0, _frameBuffer);
-    glGenVertexArrays(1, &_canvasArray);
+    std::vector<Vec4> still(GlPrograms::PlaceRows);
+    std::ranges::copy(std::bit_cast<std::array<Vec4, 4>>(Mat4()), still.begin());
+    glBindBuffer(GL_UNIFORM_BUFFER, _unmoved);
+    glBufferData(GL_UNIFORM_BUFFER, static_cast<GLsizeiptr>(still.size() * sizeof(Vec4)), still.data(),
+                 GL_STATIC_DRAW);
     glGenFramebuffers(1, &_shadowFrame);
     glFrontFace(GL_CW);
     glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
     glPixelStorei(GL_PACK_ALIGNMENT, 1);
     // What a mesh lacks reads as white or zero.
-    for (GLuint attribute = 0; attribute < PlaceAttribute; ++attribute)
-        glVertexAttrib4f(attribute, 0, 0, 0, 0);
+    for (GLuint field = 0; field < VertexFields; ++field) glVertexAttrib4f(field, 0, 0, 0, 0);
     glVertexAttrib4f(static_cast<GLuint>(VertexField::Colour), 1, 1, 1, 1);
-    DrawToTarget({});
+    ShapeCanvas();
+    for (const Asset<Material>& look : {_plainCanvas, _copy}) _programs.Find(*look, 0);
+    _targets.DrawTo({});
+    SendFrame();
+    glBindBufferBase(GL_UNIFORM_BUFFER, GlPrograms::FrameBlock, _frameBuffer);
 }
 
 GlDrawing::~GlDrawing() {
-    for (const GLuint buffer : {_frameBuffer, _instanceBuffer, _canvasVertices, _canvasIndices})
+    for (const GLuint buffer : {_frameBuffer, _places, _unmoved, _canvasVertices, _canvasIndices})
         glDeleteBuffers(1, &buffer);
     glDeleteVertexArrays(1, &_canvasArray);
     glDeleteFramebuffers(1, &_shadowFrame);
     glDeleteTextures(1, &_shadowMap);
-    for (const auto& [id, frame] : _frames) glDeleteFramebuffers(1, &frame.second);
-    for (int i = 0; i < 2; ++i) Sweep();
 }
 
 // ---- Where it draws to
 
-GLuint GlDrawing::DepthFor(PixelSize size, int samples) {
-    GLuint& buffer = _depths[{size.Width, size.Height, samples}];
-    if (buffer) return buffer;
-    glGenRenderbuffers(1, &buffer);
-    glBindRenderbuffer(GL_RENDERBUFFER, buffer);
-    glRenderbufferStorageMultisample(GL_RENDERBUFFER, samples, GL_DEPTH_COMPONENT24, size.Width, size.Height);
-    return buffer;
+Drawing::Target GlDrawing::Now() {
+    const GlTargets::Surface& now = _targets.Now();
+    return {_targets.IsScreen(), now.Size, now.Format, std::max(1, now.Samples)};
 }
-
-GlDrawing::Surface GlDrawing::SurfaceOf(const Asset<RenderTexture>& target) {
-    if (!target &&
-        (!_screen || _screen->Width() != Screen::Size().Width || _screen->Height() != Screen::Size().Height))
-        _screen = Make<RenderTexture>(Screen::Size().Width, Screen::Size().Height);
-    RenderTexture& texture = target ? *target : *_screen;
-    const PixelSize size{texture.Width(), texture.Height()};
-    auto& [who, frame] = _frames[texture.Id()];
-    if (!frame) {
-        who = &texture;
-        glGenFramebuffers(1, &frame);
-        glBindFramebuffer(GL_FRAMEBUFFER, frame);
-        glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, _textures.Name(texture),
-                               0);
-        glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_RENDERBUFFER, DepthFor(size, 0));
-    }
-    return {frame, size, texture.Form().Format};
-}
-
-GlDrawing::Surface GlDrawing::SampledLike(const Surface& plain, int samples) {
-    auto& [frame, colour, wasUsed] = _sampled[{plain.Size.Width, plain.Size.Height, samples, plain.Format}];
-    wasUsed = true;
-    if (!frame) {
-        glGenFramebuffers(1, &frame);
-        glGenRenderbuffers(1, &colour);
-        glBindRenderbuffer(GL_RENDERBUFFER, colour);
-        glRenderbufferStorageMultisample(GL_RENDERBUFFER, samples,
-                                         plain.Format == TextureFormat::HalfRgba ? GL_RGBA16F : GL_RGBA8,
-                                         plain.Size.Width, plain.Size.Height);
-        const GLuint depth = DepthFor(plain.Size, samples);
-        glBindFramebuffer(GL_FRAMEBUFFER, frame);
-        glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, colour);
-        glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_RENDERBUFFER, depth);
-    }
-    return {frame, plain.Size, plain.Format, samples};
-}
-
-void GlDrawing::DrawTo(const Surface& surface) {
-    _now = surface;
-    glBindFramebuffer(GL_FRAMEBUFFER, surface.Frame);
-    glViewport(0, 0, surface.Size.Width, surface.Size.Height);
-}
-
-void GlDrawing::Resolve() {
-    if (!_now.Samples) return;
-    glBindFramebuffer(GL_READ_FRAMEBUFFER, _now.Frame);
-    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, _plain.Frame);
-    const auto [w, h] = _now.Size;
-    glBlitFramebuffer(0, 0, w, h, 0, 0, w, h, GL_COLOR_BUFFER_BIT, GL_NEAREST);
-    DrawTo(_plain);
-}
-
-Drawing::Target GlDrawing::Now() { return {_isScreen, _now.Size, _now.Format, std::max(1, _now.Samples)}; }
 
 Colour GlDrawing::Pixel(int x, int y) {
-    Resolve();
+    _targets.Finish();
     std::array<float, 4> pixel{};
-    if (_now.Format == TextureFormat::HalfRgba) {
+    if (_targets.Now().Format == TextureFormat::HalfRgba) {
         glReadPixels(x, y, 1, 1, GL_RGBA, GL_FLOAT, pixel.data());
     } else {
         std::array<std::uint8_t, 4> bytes{};
@@ -178,7 +129,7 @@ void GlDrawing::SendFrame() {
 
 void GlDrawing::Begin(const Camera& camera, const Asset<RenderTexture>& target,
                       std::span<const MeshDraw> casters) {
-    Resolve();
+    _targets.Finish();
     const Ref<SceneObject> eye = camera.Object();
     _frame = {};
     _frame.Eye = With(eye->Position());
@@ -194,173 +145,149 @@ void GlDrawing::Begin(const Camera& camera, const Asset<RenderTexture>& target,
     _frame.FogRange = {SceneLook::FogStart, SceneLook::FogEnd, SceneLook::HasFog ? 1.0f : 0.0f, 0};
     DrawShadows(camera, casters);
 
-    _isScreen = !target;
-    _isScreenFilled |= _isScreen;
-    _plain = SurfaceOf(target);
-    const int samples = camera.MaySample ? std::min(Quality::Samples, Device::MostSamples) : 0;
-    DrawTo(samples ? SampledLike(_plain, samples) : _plain);
-    glDisable(GL_SCISSOR_TEST);
+    _targets.DrawTo(target, camera.MaySample ? std::min(Quality::Samples, Device::MostSamples) : 0);
+    _isScreenFilled |= !target;
     glEnable(GL_DEPTH_TEST);
-    glDepthMask(GL_TRUE);
-    glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
-    const Colour& colour = camera.ClearColour;
-    glClearColor(colour.R, colour.G, colour.B, colour.A);
-    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+    Clear(camera.ClearColour);
     _frame.ViewProjection = camera.Projection() * camera.ToView();
     SendFrame();
 }
 
-void GlDrawing::SetState(const Material& look, const PropertyBlock* block, bool isMirrored, bool covers) {
-    static const Property source = "_Src", destination = "_Dst", operation = "_Op", cull = "_Cull",
-                          mask = "_Mask", depthWrite = "_ZW";
-    const auto value = [&](Property property, int otherwise) {
-        const PropertyValue found = GlPrograms::ValueOf(look, block, property);
-        return found.Numbers.empty() ? otherwise : static_cast<int>(found.Float());
-    };
-    static constexpr GLenum factors[] = {GL_ZERO,
-                                         GL_ONE,
-                                         GL_DST_COLOR,
-                                         GL_SRC_COLOR,
-                                         GL_ONE_MINUS_DST_COLOR,
-                                         GL_SRC_ALPHA,
-                                         GL_ONE_MINUS_SRC_COLOR,
-                                         GL_DST_ALPHA,
-                                         GL_ONE_MINUS_DST_ALPHA,
-                                         GL_SRC_ALPHA_SATURATE,
-                                         GL_ONE_MINUS_SRC_ALPHA};
-    static constexpr GLenum operations[] = {GL_FUNC_ADD, GL_FUNC_SUBTRACT, GL_FUNC_REVERSE_SUBTRACT, GL_MIN,
-                                            GL_MAX};
-    const int from = std::clamp(value(source, 1), 0, 10), to = std::clamp(value(destination, 0), 0, 10);
-    const int how = std::clamp(value(operation, 0), 0, 4);
-    const bool isBlended = from != 1 || to != 0 || how != 0;
-    if (isBlended) {
-        glEnable(GL_BLEND);
-        glBlendFuncSeparate(factors[from], factors[to], covers ? GL_ONE : factors[from], factors[to]);
-        glBlendEquation(operations[how]);
-    } else {
-        glDisable(GL_BLEND);
-    }
-    glDepthMask(value(depthWrite, !isBlended) ? GL_TRUE : GL_FALSE);
-    const int channels = value(mask, 15);
-    glColorMask(!!(channels & 8), !!(channels & 4), !!(channels & 2), !!(channels & 1));
-    const int faces = value(cull, 2);
-    if (faces == 0) return glDisable(GL_CULL_FACE);
-    glEnable(GL_CULL_FACE);
-    glCullFace((faces == 1) != isMirrored ? GL_FRONT : GL_BACK);
+void GlDrawing::Set(const GlState& state) {
+    if (_state == state) return;
+    _state = state;
+    state.Apply();
 }
-
-static bool IsMirrored(const MeshDraw& draw) { return draw.Places[0].Determinant() < 0; }
 
 // Nothing but mesh and place differs.
-static bool LooksSame(const MeshDraw& a, const MeshDraw& b) {
-    return a.Look == b.Look && a.Pass == b.Pass && !a.Block && !b.Block &&
-           a.ReceivesShadow == b.ReceivesShadow && IsMirrored(a) == IsMirrored(b);
+bool GlDrawing::Batch::LooksLike(const Batch& other) const {
+    return Draw->Look == other.Draw->Look && Draw->Pass == other.Draw->Pass && !Draw->Block &&
+           !other.Draw->Block && Draw->ReceivesShadow == other.Draw->ReceivesShadow &&
+           IsMirrored == other.IsMirrored;
 }
 
-// Equal meshes that follow one another are drawn at once where their material allows it.
+// Equal meshes that follow one another are drawn at once. All places go to the device together, first.
 void GlDrawing::DrawMeshes(std::span<const MeshDraw> draws) {
-    const MeshDraw* last = nullptr;
-    for (std::size_t i = 0, next; i < draws.size(); i = next) {
-        MeshDraw draw = draws[i];
-        if (draw.Places.empty()) {
-            next = i + 1;
-            continue;
-        }
-        const auto joins = [&](const MeshDraw& other) {
-            return draw.Look->IsInstanced && draw.Places.size() == 1 && other.Shape == draw.Shape &&
-                   other.SubMesh == draw.SubMesh && other.Places.size() == 1 && LooksSame(draw, other);
-        };
-        for (next = i + 1; next < draws.size() && joins(draws[next]);) ++next;
-        if (next > i + 1) {
-            _places.clear();
-            for (const MeshDraw& one : draws.subspan(i, next - i)) _places.push_back(one.Places[0]);
-            draw.Places = _places;
-        }
-        if (!last || !LooksSame(*last, draw)) _program = UseLook(draw);
-        last = &draws[i];
-        if (_program) DrawOne(draw, *_program);
+    _batches.clear(), _rows.clear();
+    for (const MeshDraw& draw : draws) {
+        if (draw.Places.empty()) continue;
+        const Batch* last = _batches.empty() ? nullptr : &_batches.back();
+        Batch batch{.Draw = &draw, .IsMirrored = draw.Places[0].Determinant() < 0};
+        const bool looksSame = last && batch.LooksLike(*last);
+        batch.Program = looksSame ? last->Program : _programs.Find(*draw.Look, draw.Pass);
+        if (!batch.Program) continue;
+        if (!looksSame || draw.Shape != last->Draw->Shape || draw.SubMesh != last->Draw->SubMesh)
+            _batches.push_back(batch);
+        AddPlaces(draw);
+    }
+    if (_batches.empty()) return;
+    _rows.resize(_rows.size() + GlPrograms::PlaceRows);  // the device may look at a whole block
+    glBindBuffer(GL_UNIFORM_BUFFER, _places);
+    glBufferData(GL_UNIFORM_BUFFER, static_cast<GLsizeiptr>(_rows.size() * sizeof(Vec4)), _rows.data(),
+                 GL_STREAM_DRAW);
+    const Batch* last = nullptr;
+    for (const Batch& batch : _batches) {
+        if (!last || !batch.LooksLike(*last)) Use(batch);
+        last = &batch;
+        DrawBatch(batch);
     }
 }
 
-const GlProgram* GlDrawing::UseLook(const MeshDraw& draw) {
-    const GlProgram* program = _programs.Use(*draw.Look, draw.Pass, draw.Block);
-    if (!program) return nullptr;
-    SetState(*draw.Look, draw.Block, IsMirrored(draw));
-    glUniform1f(program->ReceivesShadow, draw.ReceivesShadow ? 1 : 0);
-    return program;
-}
-
-void GlDrawing::DrawOne(const MeshDraw& draw, const GlProgram& program) {
-    const GlMeshes::Range range = _meshes.Bind(*draw.Shape, draw.SubMesh);
-    if (range.Count == 0) return;
-
-    // For each mesh the placement and its own values, together.
-    const std::size_t count = draw.Places.size(), own = program.Instances.size();
-    const auto stride = static_cast<GLsizei>((4 + own) * sizeof(Vec4));
-    _instances.clear();
-    for (std::size_t i = 0; i < count; ++i) {
+// To the last batch, or to more like it.
+void GlDrawing::AddPlaces(const MeshDraw& draw) {
+    const std::vector<Property>& own = _batches.back().Program->Instances;
+    const std::size_t rowsEach = 4 + own.size(), most = GlPrograms::PlaceRows / rowsEach;
+    for (std::size_t i = 0; i < draw.Places.size(); ++i) {
+        if (_batches.back().Count == most) {
+            _batches.push_back(_batches.back());
+            _batches.back().Count = 0;
+        }
+        Batch& batch = _batches.back();
+        if (batch.Count++ == 0) {
+            _rows.resize((_rows.size() + _rowsApart - 1) / _rowsApart * _rowsApart);
+            batch.FirstRow = _rows.size();
+        }
         const auto columns = std::bit_cast<std::array<Vec4, 4>>(draw.Places[i]);
-        _instances.insert(_instances.end(), columns.begin(), columns.end());
-        for (const Property property : program.Instances) {
+        _rows.insert(_rows.end(), columns.begin(), columns.end());
+        for (const Property property : own) {
             const PropertyValue value = GlPrograms::ValueOf(*draw.Look, draw.Block, property);
-            _instances.push_back(i < value.Numbers.size() ? value.Numbers[i] : value.Vector());
+            _rows.push_back(i < value.Numbers.size() ? value.Numbers[i] : value.Vector());
         }
     }
-    if (count == 1) {
-        for (GLuint i = 0; i < 4 + own; ++i) glVertexAttrib4fv(PlaceAttribute + i, &_instances[i].X);
-        return glDrawElements(GL_TRIANGLES, range.Count, range.Type, range.Start);
-    }
-    glBindBuffer(GL_ARRAY_BUFFER, _instanceBuffer);
-    glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(_instances.size() * sizeof(Vec4)),
-                 _instances.data(), GL_STREAM_DRAW);
-    for (GLuint i = 0; i < 4 + own; ++i) {
-        glEnableVertexAttribArray(PlaceAttribute + i);
-        glVertexAttribPointer(PlaceAttribute + i, 4, GL_FLOAT, GL_FALSE, stride,
-                              reinterpret_cast<const void*>(i * sizeof(Vec4)));
-        glVertexAttribDivisor(PlaceAttribute + i, 1);
-    }
-    glDrawElementsInstanced(GL_TRIANGLES, range.Count, range.Type, range.Start, static_cast<GLsizei>(count));
-    for (GLuint i = 0; i < 4 + own; ++i) glDisableVertexAttribArray(PlaceAttribute + i);
+}
+
+void GlDrawing::Use(const Batch& batch) {
+    const MeshDraw& draw = *batch.Draw;
+    _programs.Use(*batch.Program, *draw.Look, draw.Block);
+    glUniform1f(batch.Program->ReceivesShadow, draw.ReceivesShadow ? 1 : 0);
+    GlState state = GlPrograms::StateOf(*batch.Program, *draw.Look, draw.Block);
+    state.IsMirrored = batch.IsMirrored;
+    Set(state);
+}
+
+void GlDrawing::DrawBatch(const Batch& batch) {
+    const GlMeshes::Range range = _meshes.Bind(*batch.Draw->Shape, batch.Draw->SubMesh);
+    if (range.Count == 0) return;
+    constexpr GLsizeiptr block = GlPrograms::PlaceRows * sizeof(Vec4);
+    glBindBufferRange(GL_UNIFORM_BUFFER, GlPrograms::PlaceBlock, _places,
+                      static_cast<GLintptr>(batch.FirstRow * sizeof(Vec4)), block);
+    glDrawElementsInstanced(GL_TRIANGLES, range.Count, range.Type, range.Start,
+                            static_cast<GLsizei>(batch.Count));
 }
 
 // ---- Pictures
 
 void GlDrawing::DrawFull(const Asset<Texture>& picture, const Material& look, int pass) {
+    GlProgram* program = _programs.Find(look, pass);
+    if (!program) return;
     _frame = {};
     SendFrame();
-    if (!_programs.Use(look, pass, nullptr, picture)) return;
+    _programs.Use(*program, look, nullptr, picture);
     const GlMeshes::Range range = _meshes.Bind(*_full, 0);
-    glDisable(GL_BLEND);
-    glDisable(GL_CULL_FACE);
+    Set({.Cull = 0});
     glDisable(GL_DEPTH_TEST);
     glDisable(GL_SCISSOR_TEST);
-    glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
-    const Mat4 place;
-    for (GLuint i = 0; i < 4; ++i) glVertexAttrib4fv(PlaceAttribute + i, &place.M[4 * i]);
+    glBindBufferBase(GL_UNIFORM_BUFFER, GlPrograms::PlaceBlock, _unmoved);
     glDrawElements(GL_TRIANGLES, range.Count, range.Type, range.Start);
 }
 
 void GlDrawing::Copy(const Asset<RenderTexture>& source, const Asset<RenderTexture>& target,
                      const Asset<Material>& look, int pass) {
-    DrawToTarget(target);
-    _isScreenFilled |= _isScreen;
+    _targets.DrawTo(target);
+    _isScreenFilled |= !target;
     const bool hasPass = look && look->ShaderOf() && pass < look->ShaderOf()->Passes;
     DrawFull(source, hasPass ? *look : *_copy, hasPass ? pass : 0);
 }
 
-void GlDrawing::DrawCanvas(const CanvasPicture& picture) {
-    Resolve();
-    const auto [w, h] = _now.Size;
+// Devices compile at the first draw, and anew for each kind of target.
+void GlDrawing::Prepare(const Asset<Material>& packaged) {
+    const auto look = Make<Material>(*packaged);
+    std::vector<std::string> keywords = look->ShaderOf()->Keywords();
+    keywords.emplace_back();  // none of them
+    const Mat4 place;
     _frame = {};
-    _frame.ViewProjection = Mat4::Flat(0, static_cast<float>(w), 0, static_cast<float>(h), -1, 1);
-    SendFrame();
-    glBindVertexArray(_canvasArray);
+    for (const TextureFormat format : {TextureFormat::Rgba8, TextureFormat::HalfRgba}) {
+        if (format == TextureFormat::HalfRgba && !Device::HasHalfFloatTargets) continue;
+        _targets.DrawTo(Make<RenderTexture>(1, 1, format));
+        glEnable(GL_DEPTH_TEST);
+        SendFrame();
+        for (const std::string& keyword : keywords) {
+            if (!keyword.empty()) look->SetKeyword(keyword, true);
+            for (int pass = 0; pass < look->ShaderOf()->Passes; ++pass) {
+                const MeshDraw draw{.Shape = &*_full, .Look = &*look, .Pass = pass, .Places = {&place, 1}};
+                DrawMeshes({&draw, 1});
+            }
+            if (!keyword.empty()) look->SetKeyword(keyword, false);
+        }
+    }
+    _targets.DrawTo({});
+}
+
+void GlDrawing::ShapeCanvas() {
+    glGenVertexArrays(1, &_canvasArray);
+    _meshes.Bind(_canvasArray);
     glBindBuffer(GL_ARRAY_BUFFER, _canvasVertices);
-    glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(picture.Vertices.size_bytes()),
-                 picture.Vertices.data(), GL_STREAM_DRAW);
     glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, _canvasIndices);
-    glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(picture.Indices.size_bytes()),
-                 picture.Indices.data(), GL_STREAM_DRAW);
     const auto field = [](VertexField which, int count, GLenum type, std::size_t offset) {
         glEnableVertexAttribArray(static_cast<GLuint>(which));
         glVertexAttribPointer(static_cast<GLuint>(which), count, type, type != GL_FLOAT, sizeof(CanvasVertex),
@@ -369,17 +296,31 @@ void GlDrawing::DrawCanvas(const CanvasPicture& picture) {
     field(VertexField::Position, 2, GL_FLOAT, offsetof(CanvasVertex, At));
     field(VertexField::Colour, 4, GL_UNSIGNED_BYTE, offsetof(CanvasVertex, Tint));
     field(VertexField::Uv0, 2, GL_FLOAT, offsetof(CanvasVertex, Uv));
+}
 
+void GlDrawing::DrawCanvas(const CanvasPicture& picture) {
+    _targets.Finish();
+    const auto [w, h] = _targets.Now().Size;
+    _frame = {};
+    _frame.ViewProjection = Mat4::Flat(0, static_cast<float>(w), 0, static_cast<float>(h), -1, 1);
+    SendFrame();
+    _meshes.Bind(_canvasArray);
+    glBindBuffer(GL_ARRAY_BUFFER, _canvasVertices);
+    glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(picture.Vertices.size_bytes()),
+                 picture.Vertices.data(), GL_STREAM_DRAW);
+    glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(picture.Indices.size_bytes()),
+                 picture.Indices.data(), GL_STREAM_DRAW);
+    glBindBufferBase(GL_UNIFORM_BUFFER, GlPrograms::PlaceBlock, _unmoved);
+    glDisable(GL_DEPTH_TEST);
     glEnable(GL_SCISSOR_TEST);
     for (const CanvasDraw& draw : picture.Draws) {
         const Material& look = draw.Look ? *draw.Look : *_plainCanvas;
-        if (!_programs.Use(look, 0, nullptr, draw.Picture)) continue;
-        glBindVertexArray(_canvasArray);
-        SetState(look, nullptr, false, true);
-        glDisable(GL_CULL_FACE);
-        glDisable(GL_DEPTH_TEST);
-        const Mat4 place;
-        for (GLuint i = 0; i < 4; ++i) glVertexAttrib4fv(PlaceAttribute + i, &place.M[4 * i]);
+        GlProgram* program = _programs.Find(look, 0);
+        if (!program) continue;
+        _programs.Use(*program, look, nullptr, draw.Picture);
+        GlState state = GlPrograms::StateOf(*program, look, nullptr);
+        state.Covers = true, state.Cull = 0;
+        Set(state);
         const auto edge = [](float at) { return static_cast<GLint>(std::lround(at)); };
         const Rect& clip = draw.Clip;
         glScissor(edge(clip.X), edge(clip.Y), std::max(0, edge(clip.X + clip.Width) - edge(clip.X)),
@@ -392,60 +333,36 @@ void GlDrawing::DrawCanvas(const CanvasPicture& picture) {
 
 // ---- The screen
 
-void GlDrawing::DrawToTarget(const Asset<RenderTexture>& target) {
-    Resolve();
-    _isScreen = !target;
-    DrawTo(SurfaceOf(target));
+void GlDrawing::Clear(const Colour& colour) {
+    glDisable(GL_SCISSOR_TEST);
+    Set({});  // all channels and depth
+    glClearColor(colour.R, colour.G, colour.B, colour.A);
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
 }
 
 void GlDrawing::BeginScreen() {
-    DrawToTarget({});
-    if (std::exchange(_isScreenFilled, true)) return;
-    glDisable(GL_SCISSOR_TEST);
-    glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
-    glClearColor(0, 0, 0, 1);
-    glClear(GL_COLOR_BUFFER_BIT);
+    _targets.DrawTo({});
+    if (!std::exchange(_isScreenFilled, true)) Clear(Colour::Black());
 }
 
 void GlDrawing::EndFrame() {
-    DrawToTarget({});
+    _targets.DrawTo({});
     _isScreenFilled = false;
     if (const std::string path = Screen::TakeCapture(); !path.empty()) try {
             Files::Replace(path, EncodePng(Screenshot()));
         } catch (const std::exception& error) {
             Log::Error(std::string("screen capture: ") + error.what());
         }
-    Sweep();
-    DrawToTarget({});
-}
-
-// Frees what is no longer used; windows that are pulled larger would leave a trail of buffers.
-void GlDrawing::Sweep() {
     _textures.Sweep();
     _meshes.Sweep();
-    std::erase_if(_frames, [](const auto& one) {
-        if (one.second.first) return false;
-        glDeleteFramebuffers(1, &one.second.second);
-        return true;
-    });
-    for (auto one = _sampled.begin(); one != _sampled.end();) {
-        if (std::exchange(one->second.WasUsed, false)) {
-            ++one;
-            continue;
-        }
-        glDeleteFramebuffers(1, &one->second.Frame);
-        glDeleteRenderbuffers(1, &one->second.Colours);
-        one = _sampled.erase(one);
-    }
-    // Framebuffers keep what is attached to them, but for the one that is bound.
-    glBindFramebuffer(GL_FRAMEBUFFER, 0);
-    for (const auto& [size, buffer] : _depths) glDeleteRenderbuffers(1, &buffer);
-    _depths.clear();
+    _targets.Sweep();
+    _targets.DrawTo({});
 }
 
 Picture GlDrawing::Screenshot() {
-    DrawToTarget({});
-    Picture picture{_now.Size.Width, _now.Size.Height, {}};
+    _targets.DrawTo({});
+    const PixelSize size = _targets.Now().Size;
+    Picture picture{size.Width, size.Height, {}};
     picture.Pixels.resize(static_cast<std::size_t>(picture.Width) * static_cast<std::size_t>(picture.Height));
     glReadPixels(0, 0, picture.Width, picture.Height, GL_RGBA, GL_UNSIGNED_BYTE, picture.Pixels.data());
     for (Colour32& pixel : picture.Pixels) pixel.A = 255;  // nothing shines through a screen
@@ -453,10 +370,12 @@ Picture GlDrawing::Screenshot() {
 }
 
 void GlDrawing::Present(PixelSize window) {
-    DrawToTarget({});
+    _targets.DrawTo({});
+    _targets.Finish();
+    const PixelSize size = _targets.Now().Size;
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
-    glBlitFramebuffer(0, 0, _now.Size.Width, _now.Size.Height, 0, 0, window.Width, window.Height,
-                      GL_COLOR_BUFFER_BIT, GL_LINEAR);
+    glBlitFramebuffer(0, 0, size.Width, size.Height, 0, 0, window.Width, window.Height, GL_COLOR_BUFFER_BIT,
+                      GL_LINEAR);
 }
 
 }  // namespace Velmora::Platform

@@ -3,12 +3,13 @@
 
 #include <GLES3/gl3.h>
 
-#include <map>
-#include <tuple>
+#include <optional>
+#include <vector>
 
 #include "platform/drawing/Drawing.h"
 #include "platform/drawing/gles/GlMeshes.h"
 #include "platform/drawing/gles/GlPrograms.h"
+#include "platform/drawing/gles/GlTargets.h"
 #include "platform/drawing/gles/GlTextures.h"
 
 namespace Velmora::Platform {
@@ -23,6 +24,8 @@ class GlDrawing : public Drawing {
     Target Now() override;
     Colour Pixel(int x, int y) override;
 
+    void Prepare(const Asset<Material>& look) override;
+
     void Begin(const Camera& camera, const Asset<RenderTexture>& target,
                std::span<const MeshDraw> casters) override;
     void DrawMeshes(std::span<const MeshDraw> draws) override;
@@ -36,55 +39,42 @@ class GlDrawing : public Drawing {
     void Present(PixelSize window);
 
   private:
-    // Something to draw to. The one with several samples a pixel is copied to a plain one before anybody
-    // reads it.
-    struct Surface {
-        GLuint Frame = 0;
-        PixelSize Size;
-        TextureFormat Format = TextureFormat::Rgba8;
-        int Samples = 0;
-    };
+    // Equal meshes of one look.
+    struct Batch {
+        const MeshDraw* Draw;  // the first of them
+        GlProgram* Program;
+        bool IsMirrored;
+        std::size_t FirstRow, Count;
 
-    Surface SurfaceOf(const Asset<RenderTexture>& target);
-    Surface SampledLike(const Surface& plain, int samples);
-    GLuint DepthFor(PixelSize size, int samples);
-    void DrawTo(const Surface& surface);
-    void DrawToTarget(const Asset<RenderTexture>& target);
-    void Resolve();
-    void Sweep();
+        bool LooksLike(const Batch& other) const;
+    };
+    void AddPlaces(const MeshDraw& draw);
+    void Use(const Batch& batch);
+    void DrawBatch(const Batch& batch);
+
+    void Set(const GlState& state);
     void DrawShadows(const Camera& camera, std::span<const MeshDraw> casters);
     void SendFrame();
-    // What covers the target leaves it opaque, also where it is blended.
-    void SetState(const Material& look, const PropertyBlock* block, bool isMirrored, bool covers = false);
-    const GlProgram* UseLook(const MeshDraw& draw);
-    void DrawOne(const MeshDraw& draw, const GlProgram& program);
+    void Clear(const Colour& colour);
     void DrawFull(const Asset<Texture>& picture, const Material& look, int pass);
+    void ShapeCanvas();
 
     GlTextures _textures;
     GlMeshes _meshes;
     GlPrograms _programs{_textures};
-
-    Surface _now, _plain;  // the second one while the first has several samples
-    bool _isScreen = true;
-    bool _isScreenFilled = false;  // in this frame
-    Asset<RenderTexture> _screen;
-    std::map<std::uint64_t, std::pair<Ref<RenderTexture>, GLuint>> _frames;  // framebuffers of textures
-    // By size and samples, for the framebuffers that are new in this frame.
-    std::map<std::tuple<int, int, int>, GLuint> _depths;
-    struct Sampled {
-        GLuint Frame = 0, Colours = 0;
-        bool WasUsed = false;  // in this frame
-    };
-    std::map<std::tuple<int, int, int, TextureFormat>, Sampled> _sampled;
+    GlTargets _targets{_textures};
+    bool _isScreenFilled = false;   // in this frame
+    std::optional<GlState> _state;  // none before the first
 
     GlFrame _frame{};
-    GLuint _frameBuffer = 0, _instanceBuffer = 0;
+    GLuint _frameBuffer = 0, _places = 0, _unmoved = 0;  // blocks for programs
     GLuint _canvasArray = 0, _canvasVertices = 0, _canvasIndices = 0;
     GLuint _shadowMap = 0, _shadowFrame = 0;
-    PixelSize _shadowSize;                // and cascades
-    const GlProgram* _program = nullptr;  // of the last draw
-    std::vector<Mat4> _places;            // of meshes that are drawn at once
-    std::vector<Vec4> _instances;
+    PixelSize _shadowSize;  // and cascades
+
+    std::vector<Batch> _batches;
+    std::vector<Vec4> _rows;     // of their places
+    std::size_t _rowsApart = 1;  // a batch begins at a multiple
     Asset<Material> _plainCanvas, _copy;
     Asset<Mesh> _full;
 };

@@ -12,11 +12,17 @@ GlMeshes::~GlMeshes() {
 }
 
 void GlMeshes::Sweep() {
+    Bind(0);
     std::erase_if(_entries, [](auto& one) {
         if (one.second.Who) return false;
         one.second.Delete();
         return true;
     });
+}
+
+void GlMeshes::Bind(GLuint array) {
+    if (_bound != array) glBindVertexArray(array);
+    _bound = array;
 }
 
 GlMeshes::Range GlMeshes::Bind(Mesh& mesh, std::size_t subMesh) {
@@ -26,14 +32,14 @@ GlMeshes::Range GlMeshes::Bind(Mesh& mesh, std::size_t subMesh) {
         glGenVertexArrays(1, &entry.Array);
         glGenBuffers(static_cast<GLsizei>(entry.Buffers.size()), entry.Buffers.data());
     }
-    glBindVertexArray(entry.Array);
+    Bind(entry.Array);
     if (entry.Changes != mesh.Changes()) Take(entry, mesh);
     return subMesh < entry.Ranges.size() ? entry.Ranges[subMesh] : Range{};
 }
 
 void GlMeshes::Take(Entry& entry, Mesh& mesh) {
     const GLenum usage = mesh.IsDynamic ? GL_STREAM_DRAW : GL_STATIC_DRAW;
-    for (GLuint field = 0; field < PlaceAttribute; ++field) glDisableVertexAttribArray(field);
+    for (GLuint field = 0; field < VertexFields; ++field) glDisableVertexAttribArray(field);
     std::size_t bound = entry.Buffers.size();
     for (const Mesh::Column& column : mesh.Columns()) {
         glBindBuffer(GL_ARRAY_BUFFER, entry.Buffers[column.Buffer]);

@@ -11,10 +11,6 @@
 
 namespace Velmora::Platform {
 
-// Where the shaders find the fields of a vertex; then come the placement, as four columns, and what else
-// belongs to one mesh of many in a draw.
-constexpr GLuint PlaceAttribute = 5, InstanceAttribute = 9;
-
 class GlMeshes {
   public:
     ~GlMeshes();
@@ -26,6 +22,8 @@ class GlMeshes {
     };
     // Binds the vertices and gives the indices of the sub-mesh.
     Range Bind(Mesh& mesh, std::size_t subMesh);
+    // For vertices that are no mesh's.
+    void Bind(GLuint array);
     // Frees those whose mesh is gone.
     void Sweep();
 
@@ -43,6 +41,7 @@ class GlMeshes {
     void TakeIndices(Entry& entry, const Mesh& mesh);
 
     std::unordered_map<std::uint64_t, Entry> _entries;
+    GLuint _bound = 0;
     std::vector<std::uint32_t> _indices;
     std::vector<std::uint16_t> _shortIndices;
 };

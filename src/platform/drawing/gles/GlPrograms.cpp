@@ -15,6 +15,8 @@ namespace {
 constexpr const char* commonPart = R"(
 precision highp float;
 precision highp int;
+precision mediump sampler2D;
+precision mediump samplerCube;
 precision highp sampler2DArray;
 precision highp sampler2DArrayShadow;
 
@@ -34,7 +36,8 @@ layout(location = 1) in vec3 InNormal;
 layout(location = 2) in vec4 InTint;
 layout(location = 3) in vec3 InUv0;
 layout(location = 4) in vec2 InUv1;
-layout(location = 5) in mat4 InPlace;
+layout(std140) uniform Places { vec4 Rows[1024]; };
+mat4 InPlace;
 out vec3 World, Normal, Uv0;
 out vec4 Tint;
 out vec2 Uv1;
@@ -49,12 +52,14 @@ vec3 Turned(vec3 normal) {
 
 constexpr const char* vertexMain = R"(
 void main() {
+    int row = gl_InstanceID * RowsEach;
+    InPlace = mat4(Rows[row], Rows[row + 1], Rows[row + 2], Rows[row + 3]);
+    EachInstance(row + 4);
     World = (InPlace * vec4(InPosition, 1.0)).xyz;
     Normal = Turned(InNormal);
     Tint = InTint;
     Uv0 = InUv0;
     Uv1 = InUv1;
-    EachInstance();
     Vertex();
     gl_Position = ViewProjection * vec4(World, 1.0);
 }
@@ -84,6 +89,11 @@ float Shadow() {
         for (float y = -1.0; y <= 1.0; y += 1.0)
             light += texture(ShadowMap, vec4(at.xy + step * vec2(x, y), float(cascade), at.z));
     return mix(1.0, light / 9.0, ShadowLook.x);
+}
+
+// What a shadow leaves of light that was computed beforehand: all but the sun's share.
+vec3 BakedShadow() {
+    return mix(Ambient.rgb / max(Ambient.rgb + SunColour.rgb, vec3(0.001)), vec3(1.0), Shadow());
 }
 
 vec3 SceneLight() {
@@ -136,7 +146,7 @@ std::string SourceOf(const Shader& shader, int pass, const std::vector<std::stri
     for (const std::string& keyword : keywords) source += "#define " + keyword + '\n';
     source += commonPart;
     std::string instances;
-    GLuint attribute = InstanceAttribute;
+    int rows = 0;
     bool hasMainTexture = false;
     for (const Shader::Declared& one : shader.Declarations()) {
         const std::string& name = one.Name.Name();
@@ -144,15 +154,15 @@ std::string SourceOf(const Shader& shader, int pass, const std::vector<std::stri
         if (one.As != Shader::Kind::Instance) {
             source += Declare(shader, one);
         } else if (isVertex) {
-            source += "layout(location = " + std::to_string(attribute++) + ") in vec4 Each" + name +
-                      ";\nflat out vec4 " + name + ";\n";
-            instances += name + " = Each" + name + "; ";
+            source += "flat out vec4 " + name + ";\n";
+            instances += name + " = Rows[row + " + std::to_string(rows++) + "]; ";
         } else {
             source += "flat in vec4 " + name + ";\n";
         }
     }
     if (isVertex)
-        return source + vertexPart + "void EachInstance() { " + instances + "}\n" +
+        return source + "const int RowsEach = " + std::to_string(4 + rows) + ";\n" + vertexPart +
+               "void EachInstance(int row) { " + instances + "}\n" +
                (shader.VertexCode().empty() ? "void Vertex() {}\n" : shader.VertexCode()) + vertexMain;
     return source + pixelPart + (hasMainTexture ? texelPart : "") + shader.PixelCode() + pixelMain;
 }
@@ -172,16 +182,44 @@ GLuint Compile(GLenum stage, const std::string& source, const std::string& name)
     return 0;
 }
 
+GLenum KindOf(Shader::Kind kind) {
+    return kind == Shader::Kind::Texture ? GL_TEXTURE_2D
+           : kind == Shader::Kind::Array ? GL_TEXTURE_2D_ARRAY
+                                         : GL_TEXTURE_CUBE_MAP;
+}
+
+Property MainTexture() {
+    static const Property name = "_MainTex";
+    return name;
+}
+
+void Send(const GlProgram::Slot& slot, const PropertyValue& value) {
+    if (slot.As == Shader::Kind::Float) return glUniform1f(slot.Place, value.Float());
+    if (slot.As == Shader::Kind::Matrix)
+        return glUniformMatrix4fv(slot.Place, 1, GL_FALSE, value.Matrix().M.data());
+    const Vec4 v = value.Vector();
+    glUniform4f(slot.Place, v.X, v.Y, v.Z, v.W);
+}
+
 }  // namespace
 
 GlPrograms::~GlPrograms() {
-    for (const auto& [key, program] : _programs) glDeleteProgram(program.Name);
+    for (const auto& [source, program] : _built) glDeleteProgram(program.Name);
 }
 
-GlProgram GlPrograms::Build(const Shader& shader, int pass, const std::vector<std::string>& keywords) {
-    const GLuint vertex = Compile(GL_VERTEX_SHADER, SourceOf(shader, pass, keywords, true), shader.Name);
-    const GLuint pixel = Compile(GL_FRAGMENT_SHADER, SourceOf(shader, pass, keywords, false), shader.Name);
-    GlProgram program{.Name = glCreateProgram()};
+GlProgram& GlPrograms::Build(const Shader& shader, int pass, const std::vector<std::string>& keywords) {
+    const std::string vertexSource = SourceOf(shader, pass, keywords, true),
+                      pixelSource = SourceOf(shader, pass, keywords, false);
+    std::string all = vertexSource + pixelSource;
+    for (const Shader::Declared& one : shader.Declarations())
+        for (const Vec4& v : shader.Default(one.Name).Numbers)
+            all.append(reinterpret_cast<const char*>(&v), sizeof v);
+    const auto [known, isNew] = _built.try_emplace(std::move(all));
+    GlProgram& program = known->second;
+    if (!isNew) return program;
+    const GLuint vertex = Compile(GL_VERTEX_SHADER, vertexSource, shader.Name);
+    const GLuint pixel = Compile(GL_FRAGMENT_SHADER, pixelSource, shader.Name);
+    program.Name = glCreateProgram();
     GLint isGood = 0;
     if (vertex && pixel) {
         glAttachShader(program.Name, vertex);
@@ -194,71 +232,76 @@ GlProgram GlPrograms::Build(const Shader& shader, int pass, const std::vector<st
     glDeleteShader(pixel);
     if (!isGood) {
         glDeleteProgram(program.Name);
-        return {};
+        program.Name = 0;
+        return program;
     }
 
     glUseProgram(program.Name);
-    glUniformBlockBinding(program.Name, glGetUniformBlockIndex(program.Name, "Frame"), 0);
+    _used = &program;
+    glUniformBlockBinding(program.Name, glGetUniformBlockIndex(program.Name, "Frame"), FrameBlock);
+    glUniformBlockBinding(program.Name, glGetUniformBlockIndex(program.Name, "Places"), PlaceBlock);
     glUniform1i(glGetUniformLocation(program.Name, "ShadowMap"), ShadowUnit);
     program.MainOffset = glGetUniformLocation(program.Name, "MainOffset");
     program.ReceivesShadow = glGetUniformLocation(program.Name, "ReceivesShadow");
+    if (!GlState::IsOpen(shader))
+        program.State = GlState::Of([&](Property property) { return shader.Default(property); });
     int unit = 0;
     for (const Shader::Declared& one : shader.Declarations()) {
         if (one.As == Shader::Kind::Instance) program.Instances.push_back(one.Name);
         const GLint place = glGetUniformLocation(program.Name, one.Name.Name().c_str());
         if (place < 0) continue;
-        program.Slots.push_back({one.Name, one.As, place, unit});
-        if (one.As == Shader::Kind::Texture || one.As == Shader::Kind::Array || one.As == Shader::Kind::Cube)
-            glUniform1i(place, unit++);
+        const bool isPicture =
+            one.As == Shader::Kind::Texture || one.As == Shader::Kind::Array || one.As == Shader::Kind::Cube;
+        const std::span<const Vec4> numbers = shader.Default(one.Name).Numbers;
+        program.Slots.push_back({.Name = one.Name,
+                                 .As = one.As,
+                                 .Place = place,
+                                 .Unit = isPicture ? unit : -1,
+                                 .Default = {numbers.begin(), numbers.end()}});
+        if (isPicture) glUniform1i(place, unit++);
     }
     return program;
 }
 
-PropertyValue GlPrograms::ValueOf(const Material& look, const PropertyBlock* block, Property property) {
-    return block && block->Has(property) ? block->Get(property) : look.Get(property);
+GlState GlPrograms::StateOf(const GlProgram& program, const Material& look, const PropertyBlock* block) {
+    if (program.State) return *program.State;
+    return GlState::Of([&](Property property) { return ValueOf(look, block, property); });
 }
 
-const GlProgram* GlPrograms::Use(const Material& look, int pass, const PropertyBlock* block,
-                                 const Asset<Texture>& picture) {
-    if (!look.ShaderOf()) return nullptr;
-    _key = std::to_string(look.ShaderOf().Id()) + ' ' + std::to_string(pass);
-    for (const std::string& keyword : look.Keywords()) _key += ' ' + keyword;
-    const auto found = _programs.find(_key);
-    const GlProgram& program =
-        (found != _programs.end()
-             ? found
-             : _programs.emplace(_key, Build(*look.ShaderOf(), pass, look.Keywords())).first)
-            ->second;
-    if (!program.Name) return nullptr;
-    glUseProgram(program.Name);
+PropertyValue GlPrograms::ValueOf(const Material& look, const PropertyBlock* block, Property property) {
+    if (block)
+        if (const PropertyValue own = block->Get(property); own.IsSet) return own;
+    return look.Get(property);
+}
 
-    static const Property mainTexture = "_MainTex";
-    for (const GlProgram::Slot& slot : program.Slots) {
-        const PropertyValue value = slot.As == Shader::Kind::Global ? Material::Global().Get(slot.Name)
-                                                                    : ValueOf(look, block, slot.Name);
-        switch (slot.As) {
-            case Shader::Kind::Float: glUniform1f(slot.Place, value.Float()); break;
-            case Shader::Kind::Matrix:
-                glUniformMatrix4fv(slot.Place, 1, GL_FALSE, value.Matrix().M.data());
-                break;
-            case Shader::Kind::Array: _textures.Bind(slot.Unit, GL_TEXTURE_2D_ARRAY, value.Picture); break;
-            case Shader::Kind::Cube: _textures.Bind(slot.Unit, GL_TEXTURE_CUBE_MAP, value.Picture); break;
-            case Shader::Kind::Texture: {
-                const bool isMain = slot.Name == mainTexture;
-                const Asset<Texture>& shown = isMain && picture ? picture : value.Picture;
-                _textures.Bind(slot.Unit, GL_TEXTURE_2D, shown);
-                if (isMain)
-                    glUniform3f(program.MainOffset, look.MainOffset.X, look.MainOffset.Y,
-                                shown ? shown->MipBias : 0);
-                break;
-            }
-            default: {
-                const Vec4 v = value.Vector();
-                glUniform4f(slot.Place, v.X, v.Y, v.Z, v.W);
-            }
+GlProgram* GlPrograms::Find(const Material& look, int pass) {
+    if (!look.ShaderOf()) return nullptr;
+    GlProgram*& program = _programs[{look.ShaderOf().Id(), pass, look.KeywordSet()}];
+    if (!program) program = &Build(*look.ShaderOf(), pass, look.Keywords());
+    return program->Name ? program : nullptr;
+}
+
+void GlPrograms::Use(GlProgram& program, const Material& look, const PropertyBlock* block,
+                     const Asset<Texture>& picture) {
+    if (_used != &program) glUseProgram(program.Name);
+    _used = &program;
+
+    for (GlProgram::Slot& slot : program.Slots) {
+        const PropertyValue own = slot.As == Shader::Kind::Global  ? Material::Global().Get(slot.Name)
+                                  : block && block->Has(slot.Name) ? block->Get(slot.Name)
+                                                                   : look.Own().Get(slot.Name);
+        if (slot.Unit >= 0) {
+            const bool isMain = slot.Name == MainTexture();
+            const Asset<Texture>& shown = isMain && picture ? picture : own.Picture;
+            _textures.Bind(slot.Unit, KindOf(slot.As), shown);
+            if (isMain)
+                glUniform3f(program.MainOffset, look.MainOffset.X, look.MainOffset.Y,
+                            shown ? shown->MipBias : 0);
+        } else if (own.IsSet || !slot.HasDefault) {
+            Send(slot, own.IsSet ? own : PropertyValue{slot.Default});
+            slot.HasDefault = !own.IsSet;
         }
     }
-    return &program;
 }
 
 }  // namespace Velmora::Platform

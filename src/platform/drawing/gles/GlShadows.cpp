@@ -65,7 +65,7 @@ void GlDrawing::DrawShadows(const Camera& camera, std::span<const MeshDraw> cast
         lift.M[14] = -2 * sun.ShadowBias / (2 * radius + behind);
         toShadow[i] = halved * lift * project;
         glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, _shadowMap, 0, i);
-        glDepthMask(GL_TRUE);
+        Set({});
         glClear(GL_DEPTH_BUFFER_BIT);
         _frame = {};
         _frame.ViewProjection = project;

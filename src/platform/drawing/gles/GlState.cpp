@@ -1,0 +1,75 @@
+#include "platform/drawing/gles/GlState.h"
+
+#include <GLES3/gl3.h>
+
+#include <algorithm>
+#include <array>
+
+namespace Velmora::Platform {
+
+namespace {
+
+struct Names {
+    Property Source = "_Src", Destination = "_Dst", Operation = "_Op", Cull = "_Cull", Mask = "_Mask",
+             DepthWrite = "_ZW";
+
+    static const Names& Get() {
+        static const Names names;
+        return names;
+    }
+};
+
+}  // namespace
+
+GlState GlState::Of(const std::function<PropertyValue(Property)>& valueOf) {
+    const auto value = [&](Property property, int otherwise) {
+        const PropertyValue found = valueOf(property);
+        return found.Numbers.empty() ? otherwise : static_cast<int>(found.Float());
+    };
+    const Names& names = Names::Get();
+    GlState state{.Source = std::clamp(value(names.Source, 1), 0, 10),
+                  .Destination = std::clamp(value(names.Destination, 0), 0, 10),
+                  .Operation = std::clamp(value(names.Operation, 0), 0, 4),
+                  .Mask = value(names.Mask, 15),
+                  .Cull = value(names.Cull, 2)};
+    state.WritesDepth = value(names.DepthWrite, !state.IsBlended());
+    return state;
+}
+
+bool GlState::IsOpen(const Shader& shader) {
+    const Names& names = Names::Get();
+    const std::array all{names.Source, names.Destination, names.Operation,
+                         names.Cull,   names.Mask,        names.DepthWrite};
+    return std::ranges::any_of(all, [&](Property property) { return shader.Has(property); });
+}
+
+void GlState::Apply() const {
+    static constexpr GLenum factors[] = {GL_ZERO,
+                                         GL_ONE,
+                                         GL_DST_COLOR,
+                                         GL_SRC_COLOR,
+                                         GL_ONE_MINUS_DST_COLOR,
+                                         GL_SRC_ALPHA,
+                                         GL_ONE_MINUS_SRC_COLOR,
+                                         GL_DST_ALPHA,
+                                         GL_ONE_MINUS_DST_ALPHA,
+                                         GL_SRC_ALPHA_SATURATE,
+                                         GL_ONE_MINUS_SRC_ALPHA};
+    static constexpr GLenum operations[] = {GL_FUNC_ADD, GL_FUNC_SUBTRACT, GL_FUNC_REVERSE_SUBTRACT, GL_MIN,
+                                            GL_MAX};
+    if (IsBlended()) {
+        const GLenum from = factors[Source], to = factors[Destination];
+        glEnable(GL_BLEND);
+        glBlendFuncSeparate(from, to, Covers ? GL_ONE : from, to);
+        glBlendEquation(operations[Operation]);
+    } else {
+        glDisable(GL_BLEND);
+    }
+    glDepthMask(WritesDepth ? GL_TRUE : GL_FALSE);
+    glColorMask(!!(Mask & 8), !!(Mask & 4), !!(Mask & 2), !!(Mask & 1));
+    if (Cull == 0) return glDisable(GL_CULL_FACE);
+    glEnable(GL_CULL_FACE);
+    glCullFace((Cull == 1) != IsMirrored ? GL_FRONT : GL_BACK);
+}
+
+}  // namespace Velmora::Platform
