@@ -5,6 +5,7 @@
 #include <openssl/params.h>
 
 #include "base/Errors.h"
+#include "base/Files.h"
 
 namespace Velmora {
 
@@ -41,6 +42,18 @@ template <class Result> Result Hasher<Result>::Finish() {
     Check(EVP_DigestFinal_ex(context, result.data(), nullptr), "hash");
     Check(EVP_DigestInit_ex(context, Algorithm<Result>(), nullptr), "hash");
     return result;
+}
+
+template <class Result> Result Hasher<Result>::OfFile(const std::string& path) {
+    const FileHandle file(path, FileHandle::Mode::Read);
+    Hasher hasher;
+    ByteBuffer piece(65536);
+    std::int64_t position = 0;
+    while (const std::size_t count = file.ReadAt(position, piece)) {
+        hasher.Add(std::span(piece).first(count));
+        position += static_cast<std::int64_t>(count);
+    }
+    return hasher.Finish();
 }
 
 template class Hasher<Md5Hash>;

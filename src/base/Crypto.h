@@ -22,6 +22,7 @@ template <class Result> class Hasher {
     Hasher();
     void Add(std::span<const std::uint8_t> bytes);
     Result Finish();
+    static Result OfFile(const std::string& path);  // throws an IoException
 
   private:
     struct Free {

@@ -8,6 +8,7 @@
 #include <exception>
 #include <memory>
 
+#include "base/Errors.h"
 #include "base/Forever.h"
 
 namespace Velmora {
@@ -101,6 +102,29 @@ std::jthread StartThread(const std::string& name, std::function<void(std::stop_t
         pthread_setname_np(pthread_self(), name.c_str());
         work(std::move(stop));
     });
+}
+
+void RunOnThreads(const std::vector<ThreadWork>& works) {
+    std::mutex gate;
+    std::exception_ptr first;
+    {
+        std::vector<std::jthread> threads;
+        for (const auto& [prefix, count, work] : works)
+            for (int i = 0; i < count; ++i)
+                threads.push_back(StartThread(prefix + std::to_string(i), [&](const std::stop_token&) {
+                    try {
+                        work();
+                    } catch (...) {
+                        std::scoped_lock lock(gate);
+                        if (!first) first = std::current_exception();
+                    }
+                }));
+    }
+    if (first) std::rethrow_exception(first);
+}
+
+void ThrowIfStopped(const std::stop_token& stop) {
+    if (stop.stop_requested()) throw IoException("stopped");
 }
 
 bool SleepUnlessStopped(const std::stop_token& stop, std::chrono::milliseconds time) {

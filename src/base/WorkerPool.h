@@ -57,6 +57,17 @@ class WorkerPool {
 // A thread that ends when its handle does: it is asked to stop, and joined.
 std::jthread StartThread(const std::string& name, std::function<void(std::stop_token)> work);
 
+// Runs works side by side, each on so many threads that are named by the prefix and their number, and waits for
+// all. Throws the first error.
+struct ThreadWork {
+    const char* Prefix;
+    int Threads;
+    std::function<void()> Work;
+};
+void RunOnThreads(const std::vector<ThreadWork>& works);
+
+// For whoever goes on after a wait that a stop may have ended.
+void ThrowIfStopped(const std::stop_token& stop);
 // Sleeps, but not past a stop; false when stopped.
 bool SleepUnlessStopped(const std::stop_token& stop, std::chrono::milliseconds time);
 

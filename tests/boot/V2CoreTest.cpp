@@ -132,7 +132,7 @@ std::string Ask(const std::string& answer) {
         server.Send({answer.begin(), answer.end()});
         server.Close();
     });
-    NetStream stream = NetStream::Connect("127.0.0.1", server.Port(), {});
+    World::HttpStream stream(NetStream::Connect("127.0.0.1", server.Port(), {}));
     try {
         const Response response = Http(stream, "POST", "/x", "host", "{}", "A: b\r\n", 20'000);
         const auto key = response.Headers.find("X-KQ-KEY");

@@ -116,17 +116,7 @@ std::string CodeFile(const std::string& codeDir, const std::string& id) {
     return Files::Join(Files::Join(codeDir, id), fileName);
 }
 
-std::string Sha256File(const std::string& path) {
-    const FileHandle file(path, FileHandle::Mode::Read);
-    Sha256Hasher hasher;
-    ByteBuffer chunk(65536);
-    std::int64_t at = 0;
-    while (const std::size_t count = file.ReadAt(at, chunk)) {
-        hasher.Add(std::span(chunk).first(count));
-        at += static_cast<std::int64_t>(count);
-    }
-    return ToHex(hasher.Finish());
-}
+std::string Sha256File(const std::string& path) { return ToHex(Sha256Hasher::OfFile(path)); }
 
 bool LocalOk(const std::string& codeDir, const std::string& id, const Index* index, std::int32_t build,
              const std::vector<std::string>& bad) {
@@ -170,24 +160,22 @@ struct Hopeless {
 
 void Fetch(const CodeDownload& download, const std::string& path, std::int64_t held) {
     const CodeInfo& info = download.Info;
-    NetStream stream = download.Open();
-    const std::string request = fmt::format(
+    World::HttpStream stream(download.Open());
+    stream.Send(fmt::format(
         "GET /v2/code?p={}&id={} HTTP/1.1\r\nHost: {}\r\nConnection: close\r\n{}\r\n", download.Platform,
-        info.Id, download.Host, held > 0 ? fmt::format("Range: bytes={}-\r\n", held) : "");
-    stream.Write(std::span(reinterpret_cast<const std::uint8_t*>(request.data()), request.size()));
+        info.Id, download.Host, held > 0 ? fmt::format("Range: bytes={}-\r\n", held) : ""));
 
     const int status = ReadHead(stream).Status;
     if (status == 404) throw Hopeless{fmt::format("the server does not serve code {} (404)", info.Id)};
     if (status != 200 && status != 206) throw IoException(fmt::format("server answered {}", status));
     if (status == 200) held = 0;
     FileHandle file(path, status == 200 ? FileHandle::Mode::Write : FileHandle::Mode::Append);
-    ByteBuffer chunk(65536);
-    while (const std::size_t count = stream.Read(chunk)) {
-        held += static_cast<std::int64_t>(count);
+    stream.ReadPieces(INT64_MAX, [&](auto piece) {
+        held += static_cast<std::int64_t>(piece.size());
         if (held > info.Size) throw IoException("more bytes than the list gives");
-        file.Write(std::span(chunk).first(count));
+        file.Write(piece);
         download.Progress(held, info.Size);
-    }
+    });
     file.Sync();
 }
 

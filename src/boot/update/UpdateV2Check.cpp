@@ -137,7 +137,7 @@ std::optional<Answer> UpdateV2::Check::AskServer() {
                                                 .Dev = _device.Dev,
                                                 .Nonce = nonce,
                                                 .IndexSeq = _index ? _index->Seq : 0});
-        NetStream stream = Open(_context.Host, 6000, _stop);
+        World::HttpStream stream(Open(_context.Host, 6000, _stop));
         const Response response = Http(stream, "POST", "/v2/hello", _context.Host, question, "", 1 << 20);
         if (response.Status != 200) {
             _log += fmt::format("hello: server {}; ", response.Status);

@@ -4,7 +4,6 @@
 #include <fmt/ranges.h>
 
 #include <algorithm>
-#include <array>
 #include <charconv>
 #include <ranges>
 
@@ -86,53 +85,32 @@ bool Response::IgnoreCase::operator()(std::string_view a, std::string_view b) co
     return ToLower(a) < ToLower(b);
 }
 
-Response Http(NetStream& stream, std::string_view method, std::string_view target, std::string_view host,
+Response Http(World::HttpStream& stream, std::string_view method, std::string_view target, std::string_view host,
               std::string_view body, std::string_view extraHeaders, std::size_t maxBody) {
     std::string request =
         fmt::format("{} {} HTTP/1.1\r\nHost: {}\r\nConnection: close\r\n", method, target, host);
     if (!body.empty())
         request += fmt::format("Content-Type: application/json\r\nContent-Length: {}\r\n", body.size());
-    request.append(extraHeaders).append("\r\n").append(body);
-    stream.Write(std::span(reinterpret_cast<const std::uint8_t*>(request.data()), request.size()));
+    stream.Send(request.append(extraHeaders).append("\r\n").append(body));
 
     Response response = ReadHead(stream);
-    std::array<std::uint8_t, 16384> chunk;
-    while (const std::size_t count = stream.Read(chunk)) {
-        response.Body.insert(response.Body.end(), chunk.begin(), chunk.begin() + count);
+    stream.ReadPieces(INT64_MAX, [&](auto piece) {
+        response.Body.insert(response.Body.end(), piece.begin(), piece.end());
         if (response.Body.size() > maxBody) throw IoException(fmt::format("answer over {} bytes", maxBody));
-    }
+    });
     return response;
 }
 
-// Without its end; the longest one has 8191 characters.
-static std::string ReadLine(NetStream& stream) {
-    for (std::string line;;) {
-        std::uint8_t byte = 0;
-        if (stream.Read({&byte, 1}) == 0) throw IoException("connection closed in the answer's head");
-        if (byte == '\n' && line.ends_with('\r')) {
-            line.pop_back();
-            return line;
-        }
-        line += static_cast<char>(byte);
-        if (line.size() > 8192) throw IoException("head line too long");
-    }
-}
-
-Response ReadHead(NetStream& stream) {
-    std::vector<std::string> lines;
-    for (std::string line; !(line = ReadLine(stream)).empty();) {
-        if (lines.size() == 64) throw IoException("head too long");
-        lines.push_back(std::move(line));
-    }
-
-    Response response;
-    const std::string_view first = lines.empty() ? "" : std::string_view(lines[0]);
-    const std::size_t from = std::min(first.find(' '), first.size() - 1) + 1;
-    const std::string_view status = first.substr(from, first.find(' ', from) - from);
-    const char* end = status.data() + status.size();
-    const auto [stop, error] = std::from_chars(status.data(), end, response.Status);
-    if (error != std::errc() || stop != end || response.Status < 0) throw IoException("no status line");
-    for (const std::string_view line : lines | std::views::drop(1))
+Response ReadHead(World::HttpStream& stream) {
+    const World::HttpHead head = stream.ReadHead({.Head = SIZE_MAX,
+                                                  .Lines = 64,
+                                                  .Line = 8192,
+                                                  .HeadTooLong = "head too long",
+                                                  .LineTooLong = "head line too long",
+                                                  .Closed = "connection closed in the answer's head"});
+    Response response{head.Status(), {}, {}};
+    if (response.Status <= 0) throw IoException("no status line");
+    for (const std::string_view line : Split(head.Text, '\n') | std::views::drop(1))
         if (const std::size_t colon = line.find(':'); colon != line.npos && colon > 0)
             response.Headers.insert_or_assign(std::string(Trim(line.substr(0, colon))),
                                               std::string(Trim(line.substr(colon + 1))));

@@ -12,8 +12,8 @@
 #include <vector>
 
 #include "base/Bytes.h"
-#include "base/NetStream.h"
 #include "base/Settings.h"
+#include "data/delivery/HttpStream.h"
 
 namespace Velmora::Boot::V2Core {
 
@@ -47,10 +47,10 @@ struct Response {
 };
 
 // One request; the answer ends with the connection. Extra header lines end in CR LF each.
-Response Http(NetStream& stream, std::string_view method, std::string_view target, std::string_view host,
+Response Http(World::HttpStream& stream, std::string_view method, std::string_view target, std::string_view host,
               std::string_view body, std::string_view extraHeaders, std::size_t maxBody);
 // Status and headers alone.
-Response ReadHead(NetStream& stream);
+Response ReadHead(World::HttpStream& stream);
 
 // ---- The answer
 

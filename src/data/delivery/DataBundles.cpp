@@ -23,28 +23,6 @@
 
 namespace Velmora::World {
 
-void RunOnThreads(const char* prefix, int count, const std::function<void()>& work) {
-    std::mutex gate;
-    std::exception_ptr first;
-    {
-        std::vector<std::jthread> threads;
-        for (int i = 0; i < count; ++i)
-            threads.push_back(StartThread(fmt::format("{}{}", prefix, i), [&](const std::stop_token&) {
-                try {
-                    work();
-                } catch (...) {
-                    std::scoped_lock lock(gate);
-                    if (!first) first = std::current_exception();
-                }
-            }));
-    }
-    if (first) std::rethrow_exception(first);
-}
-
-void ThrowIfStopped(const std::stop_token& stop) {
-    if (stop.stop_requested()) throw IoException("stopped");
-}
-
 std::string DataBundles::LocalList() { return Files::Join(Platform::App::DataFolder, "manifest2.txt"); }
 std::string DataBundles::LocalHash() { return Files::Join(Platform::App::DataFolder, "manifest2.hash"); }
 
@@ -192,21 +170,6 @@ DataBundles::Conn::Answer DataBundles::Conn::Send(std::string_view method, std::
     return answer;
 }
 
-namespace {
-
-template <class F> void Receive(HttpStream& stream, std::int64_t size, std::string_view path, F take) {
-    ByteBuffer piece(static_cast<std::size_t>(std::min<std::int64_t>(size, 65536)));
-    while (size > 0) {
-        const auto most = static_cast<std::size_t>(std::min<std::int64_t>(size, 65536));
-        const std::size_t count = stream.Read(std::span(piece).first(most));
-        if (count == 0) throw IoException(fmt::format("server closed in {}", path));
-        take(std::span(piece).first(count));
-        size -= static_cast<std::int64_t>(count);
-    }
-}
-
-}  // namespace
-
 // The answer is a row of records: length of the path (2 bytes), path, size (8 bytes), bytes of the file.
 void DataBundles::Bundle(Conn& conn, const DataPaths& batch, const DataList& list, const std::string& root,
                          DataPathSet& got) {
@@ -232,13 +195,17 @@ void DataBundles::Bundle(Conn& conn, const DataPaths& batch, const DataList& lis
         }
         if (size > left) throw IoException("/bundle: a record is larger than the answer");
         left -= size;
+        const auto receive = [&](const HttpStream::Take& take) {
+            if (conn.Stream.ReadPieces(size, take) > 0)
+                throw IoException(fmt::format("server closed in {}", path));
+        };
         if (!IsSafePath(path)) {
-            Receive(conn.Stream, size, path, [](auto) {});
+            receive([](auto) {});
             continue;
         }
 
         Landing landing(path, size, root, Got);
-        Receive(conn.Stream, size, path, [&landing](auto piece) { landing.Take(piece); });
+        receive([&landing](auto piece) { landing.Take(piece); });
         const std::string hash = landing.Hash();
         if (const auto listed = list.find(path);
             listed != list.end() && listed->second != DataFile{size, hash}) {
@@ -256,6 +223,7 @@ void DataBundles::Bundle(Conn& conn, const DataPaths& batch, const DataList& lis
 void DataBundles::Replace(const std::string& part, const std::string& target) {
     FileHandle(part, FileHandle::Mode::Append).Sync();
     Files::Rename(part, target);
+    Files::SyncFolder(Files::Parent(target));  // or a list that is written next could outlive the new name
 }
 
 // ---- Local files
@@ -284,7 +252,7 @@ DataPaths DataBundles::Verify(const DataList& list, const std::string& root,
         }
     };
     const int threads = std::clamp(static_cast<int>(std::thread::hardware_concurrency()), 2, 6);
-    RunOnThreads("DataVerify", threads, [&] {
+    RunOnThreads({{"DataVerify", threads, [&] {
         ByteBuffer buffer;
         DataPaths bad;
         for (std::size_t i; !stop.stop_requested() && (i = next++) < files.size();) {
@@ -294,7 +262,7 @@ DataPaths DataBundles::Verify(const DataList& list, const std::string& root,
         }
         std::scoped_lock lock(gate);
         need.insert(need.end(), bad.begin(), bad.end());
-    });
+    }}});
     ThrowIfStopped(stop);
     progress(done);
     return need;

@@ -99,10 +99,4 @@ class DataBundles {
     const std::stop_token _stop;
 };
 
-// Runs the work on so many threads, named by the prefix and their number, and waits for all. Throws the first
-// error.
-void RunOnThreads(const char* prefix, int count, const std::function<void()>& work);
-// For whoever goes on after a wait that a stop may have ended.
-void ThrowIfStopped(const std::stop_token& stop);
-
 }  // namespace Velmora::World

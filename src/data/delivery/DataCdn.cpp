@@ -97,11 +97,9 @@ std::optional<std::string> AskForBase(const std::string& host) {
     const HttpHead head = stream->ReadHead();
     const std::int64_t length = head.First("Content-Length").value_or(-1);
     if (!head.IsOk() || length < 1 || length > 300) return std::nullopt;
-    std::string text(static_cast<std::size_t>(length), '\0');
-    std::size_t done = 0;
-    for (std::size_t count = 1; count > 0 && done < text.size(); done += count)
-        count = stream->Read({reinterpret_cast<std::uint8_t*>(text.data()) + done, text.size() - done});
-    return DataCdn::Clean(std::string_view(text).substr(0, done));
+    std::string text;
+    stream->ReadPieces(length, [&text](auto piece) { text.append(piece.begin(), piece.end()); });
+    return DataCdn::Clean(text);
 }
 
 }  // namespace
@@ -204,13 +202,9 @@ DataCdn::Line::Answer DataCdn::Line::Ask(const std::string& key, std::int64_t si
     } else {
         if (head.Status() != 200) throw IoException(fmt::format("HTTP {}", head.Status()));
         if (length != size) throw IoException(fmt::format("length {}, wanted {}", length, size));
-        answer.Bytes.resize(static_cast<std::size_t>(size));
-        for (std::size_t done = 0; done < answer.Bytes.size();) {
-            const std::size_t count = _stream->Read(std::span(answer.Bytes).subspan(done));
-            if (count == 0)
-                throw IoException(fmt::format("cut short, {} bytes missing", answer.Bytes.size() - done));
-            done += count;
-        }
+        const std::int64_t missing = _stream->ReadPieces(
+            size, [&](auto piece) { answer.Bytes.insert(answer.Bytes.end(), piece.begin(), piece.end()); });
+        if (missing > 0) throw IoException(fmt::format("cut short, {} bytes missing", missing));
     }
     if (closes) _stream.reset();
     return answer;
@@ -252,19 +246,17 @@ DataCdn::Outcome DataCdn::Fetch(const std::string& host, const std::string& key,
         throw IoException(fmt::format("length {}, wanted {}", length, size - have));
 
     FileHandle target(file, FileHandle::Mode::Append);
-    ByteBuffer buffer(65536);
-    const std::int64_t start = Clock::Milliseconds(), wanted = size - have;
-    for (std::int64_t done = 0; done < wanted;) {
-        const auto most = static_cast<std::size_t>(std::min<std::int64_t>(wanted - done, 65536));
-        const std::size_t count = stream->Read(std::span(buffer).first(most));
-        if (count == 0) throw IoException(fmt::format("cut short, {} bytes missing", wanted - done));
-        target.Write(std::span(buffer).first(count));
-        done += static_cast<std::int64_t>(count);
-        if (onBytes) onBytes(static_cast<std::int64_t>(count));
+    const std::int64_t start = Clock::Milliseconds();
+    std::int64_t done = 0;
+    const std::int64_t missing = stream->ReadPieces(size - have, [&](auto piece) {
+        target.Write(piece);
+        done += static_cast<std::int64_t>(piece.size());
+        if (onBytes) onBytes(static_cast<std::int64_t>(piece.size()));
         const std::int64_t elapsed = Clock::Milliseconds() - start;
         if (elapsed > SlowAfterSec * 1000 && done * 1000 / elapsed < SlowBytesPerSec)
             throw IoException(fmt::format("slow ({} KB/s)", done / elapsed));
-    }
+    });
+    if (missing > 0) throw IoException(fmt::format("cut short, {} bytes missing", missing));
     return Ok;
 } catch (const std::exception& error) {
     Bad(key, error.what());

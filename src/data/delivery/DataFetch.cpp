@@ -11,6 +11,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Log.h"
+#include "base/Queue.h"
 #include "base/WorkerPool.h"
 #include "data/delivery/DataBundles.h"
 #include "data/delivery/DataCdn.h"
@@ -28,26 +29,6 @@ constexpr int MaxBroken = 40;          // in a row, on one thread, without a sin
 constexpr int MaxTries = 3;            // for one file, in answers that were whole
 constexpr int CdnSmallNoneAfter = 24;  // misses, before the first hit
 
-class PathQueue {
-  public:
-    void Add(const std::string& path) {
-        std::scoped_lock lock(_gate);
-        _paths.push_back(path);
-    }
-    std::optional<std::string> Take() {
-        std::scoped_lock lock(_gate);
-        if (_paths.empty()) return std::nullopt;
-        std::string path = std::move(_paths.front());
-        _paths.pop_front();
-        return path;
-    }
-    int Count() const { return static_cast<int>(_paths.size()); }
-
-  private:
-    std::mutex _gate;
-    std::deque<std::string> _paths;
-};
-
 class FetchRun {
   public:
     FetchRun(DataBundles& bundles, const DataList& list, const std::string& root,
@@ -60,7 +41,7 @@ class FetchRun {
         for (const std::string& path : paths)
             if (!came.contains(path)) _queue.push_back(path);
         const auto batches = static_cast<int>((_queue.size() + BatchFiles - 1) / BatchFiles);
-        RunOnThreads("DataBundles", std::clamp(batches, 1, Threads), [this] { AskServer(); });
+        RunOnThreads({{"DataBundles", std::clamp(batches, 1, Threads), [this] { AskServer(); }}});
         ThrowIfStopped(_bundles.Stop());
         Save(true);
         // A file in a pack that is not safe on the disk has not come.
@@ -173,10 +154,10 @@ class FetchRun {
 
     DataPathSet CdnFiles(const DataPaths& paths) {
         for (const std::string& path : paths)
-            (_list.at(path).Size < DataCdn::MinBytes ? _small : _big).Add(path);
-        const int small = _small.Count(), big = _big.Count();
-        RunOnThreads("DataCdnS", std::min(CdnSmallThreads, small), [this] { TakeSmallFiles(); });
-        RunOnThreads("DataCdn", std::min(CdnBigThreads, big), [this] { TakeBigFiles(); });
+            (_list.at(path).Size < DataCdn::MinBytes ? _small : _big).Push(path);
+        const auto small = static_cast<int>(_small.Size()), big = static_cast<int>(_big.Size());
+        RunOnThreads({{"DataCdnS", std::min(CdnSmallThreads, small), [this] { TakeSmallFiles(); }},
+                      {"DataCdn", std::min(CdnBigThreads, big), [this] { TakeBigFiles(); }}});
         ThrowIfStopped(_bundles.Stop());
         const int came = static_cast<int>(_fromCdn.size());
         Log::Info(fmt::format("cdn: {} of {} files from the CDN ({} of {} big, {} of {} small{}; {})", came,
@@ -292,7 +273,7 @@ class FetchRun {
     DataPaths _pending;                  // stored, and not yet reported as saved
     std::int64_t _lastSave = Clock::Milliseconds();
 
-    PathQueue _small, _big;
+    Queue<std::string> _small, _big;
     std::mutex _fromCdnGate;
     DataPathSet _fromCdn;
     std::atomic<int> _smallOk = 0, _smallMisses = 0, _smallDone = 0;

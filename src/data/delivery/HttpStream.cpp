@@ -61,27 +61,39 @@ void HttpStream::ReadFully(std::span<std::uint8_t> into) {
     }
 }
 
-HttpHead HttpStream::ReadHead() {
-    constexpr std::size_t longest = 16384;
+HttpHead HttpStream::ReadHead(const HttpLimits& limits) {
     HttpHead head;
-    while (!head.Text.ends_with("\r\n\r\n")) {
-        if (head.Text.size() == longest) throw IoException("no answer head");
-        std::uint8_t byte;
-        ReadFully({&byte, 1});
+    std::size_t lines = 0, line = 0;  // those that are complete, and where the next one starts
+    for (std::uint8_t byte;;) {
+        if (Read({&byte, 1}) == 0) throw IoException(limits.Closed);
         head.Text += static_cast<char>(byte);
+        if (head.Text.ends_with("\r\n")) {
+            if (head.Text.size() - line == 2) return head;
+            if (++lines > limits.Lines) throw IoException(limits.HeadTooLong);
+            line = head.Text.size();
+        }
+        if (head.Text.size() > limits.Head) throw IoException(limits.HeadTooLong);
+        if (head.Text.size() - line > limits.Line) throw IoException(limits.LineTooLong);
     }
-    return head;
+}
+
+std::int64_t HttpStream::ReadPieces(std::int64_t length, const Take& take) {
+    ByteBuffer piece(static_cast<std::size_t>(std::min<std::int64_t>(length, 65536)));
+    while (length > 0) {
+        const auto most = static_cast<std::size_t>(std::min<std::int64_t>(length, 65536));
+        const std::size_t count = Read(std::span(piece).first(most));
+        if (count == 0) break;
+        take(std::span(piece).first(count));
+        length -= static_cast<std::int64_t>(count);
+    }
+    return length;
 }
 
 ByteBuffer HttpStream::ReadBody(std::int64_t length) {
     if (length < 0 || length > LargestBody) throw IoException(fmt::format("bad answer length {}", length));
-    ByteBuffer body;
-    // Grows with what really comes.
-    for (std::size_t whole = static_cast<std::size_t>(length); body.size() < whole;) {
-        const std::size_t old = body.size();
-        body.resize(std::min(whole, old + std::max<std::size_t>(old, 65536)));
-        ReadFully(std::span(body).subspan(old));
-    }
+    ByteBuffer body;  // grows with what really comes
+    if (ReadPieces(length, [&body](auto piece) { body.insert(body.end(), piece.begin(), piece.end()); }) > 0)
+        throw ClosedException();
     return body;
 }
 

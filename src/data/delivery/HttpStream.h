@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <span>
 #include <string>
@@ -26,6 +27,12 @@ struct HttpHead {
     bool HasLine(std::string_view start) const;
 };
 
+// How long an answer's head may be, and what is said of one that is longer or ends too early.
+struct HttpLimits {
+    std::size_t Head = 16384, Lines = 16384, Line = 16384;
+    const char *HeadTooLong = "no answer head", *LineTooLong = HeadTooLong, *Closed = "server closed";
+};
+
 // Every failure is an IoException.
 class HttpStream {
   public:
@@ -38,10 +45,13 @@ class HttpStream {
     };
 
     void Send(std::string_view head, std::span<const std::uint8_t> body = {});
-    HttpHead ReadHead();
+    HttpHead ReadHead(const HttpLimits& limits = {});
     // At least one byte; 0 at the end of the connection.
     std::size_t Read(std::span<std::uint8_t> into) { return _stream.Read(into); }
     void ReadFully(std::span<std::uint8_t> into);
+    // Hands on so many bytes as they come. Gives the count of those that are missing where the connection ends.
+    using Take = std::function<void(std::span<const std::uint8_t> piece)>;
+    std::int64_t ReadPieces(std::int64_t length, const Take& take);
     // A whole body; refuses a length that nobody should hold in memory.
     ByteBuffer ReadBody(std::int64_t length);
 

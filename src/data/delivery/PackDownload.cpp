@@ -62,7 +62,7 @@ std::optional<DataList> PackDownload::FetchPacks(std::atomic<std::int64_t>& size
     DataList have;
     std::vector<std::string> errors;
     std::atomic<std::size_t> next = 0;
-    RunOnThreads("DataPack", std::min(DataUnpack::PackStreams, static_cast<int>(packs.size())), [&] {
+    const auto work = [&] {
         for (std::size_t i; !_stop.stop_requested() && (i = next++) < packs.size();) try {
                 DataList files = DataBundles::Parse(FetchPack(packs[i]));
                 // Patches have written to a pack that is longer; its list may be outdated.
@@ -74,7 +74,8 @@ std::optional<DataList> PackDownload::FetchPacks(std::atomic<std::int64_t>& size
                 std::scoped_lock lock(gate);
                 errors.emplace_back(error.what());
             }
-    });
+    };
+    RunOnThreads({{"DataPack", std::min(DataUnpack::PackStreams, static_cast<int>(packs.size())), work}});
     ThrowIfStopped(_stop);
     DataPak::Reload();
     Log::Info(fmt::format("data packs: {} of {} packs in place, {} files; {}", packs.size() - errors.size(),
@@ -208,15 +209,11 @@ void PackDownload::DownloadOnce(const std::string& path, std::int64_t from, std:
     if (!head.Text.starts_with("HTTP/1.1 206") && !(from == 0 && head.IsOk()))
         throw IoException(std::string(head.StatusLine()));
     FileHandle target(file, FileHandle::Mode::Append);
-    ByteBuffer buffer(65536);
-    for (std::int64_t left = to - from + 1; left > 0;) {
-        const auto most = static_cast<std::size_t>(std::min<std::int64_t>(left, 65536));
-        const std::size_t count = stream.Read(std::span(buffer).first(most));
-        if (count == 0) throw IoException("download broke");
-        target.Write(std::span(buffer).first(count));
-        left -= static_cast<std::int64_t>(count);
-        _got += static_cast<std::int64_t>(count);
-    }
+    const std::int64_t missing = stream.ReadPieces(to - from + 1, [&](auto piece) {
+        target.Write(piece);
+        _got += static_cast<std::int64_t>(piece.size());
+    });
+    if (missing > 0) throw IoException("download broke");
 }
 
 ByteBuffer PackDownload::GetBytes(const std::string& path) {
