@@ -98,4 +98,8 @@ std::string Grouped(double value) {
     return text;
 }
 
+std::string Megabytes(std::int64_t bytes, int decimals) {
+    return Fixed(static_cast<double>(bytes) / 1048576, decimals);
+}
+
 }  // namespace Velmora

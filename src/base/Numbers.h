@@ -2,6 +2,7 @@
 #pragma once
 
 #include <concepts>
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -21,5 +22,7 @@ template <std::same_as<float> F> std::string Fixed(F value, int decimals);
 template <std::same_as<float> F> std::string UpTo(F value, int decimals);
 // Thousands apart by commas, no decimals.
 std::string Grouped(double value);
+// Of 1024 x 1024 bytes.
+std::string Megabytes(std::int64_t bytes, int decimals);
 
 }  // namespace Velmora

@@ -4,9 +4,13 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <thread>
+
+#include "base/Clock.h"
 #include "base/IoThreads.h"
 #include "base/Log.h"
 #include "base/Settings.h"
+#include "data/delivery/DataPatch.h"
 #include "data/store/PackIndex.h"
 #include "standins/files/TempFolder.h"
 #include "standins/servers/DataServer.h"
@@ -134,6 +138,28 @@ TEST_F(DataCdnRun, SaysWhatIsWrongWithAnAnswer) {
         expect({.Status = 200, .Body = ByteBuffer(100, 's'), .CutAt = 30}, "cut short, 70 bytes missing", 0);
         EXPECT_EQ(Files::Size(file), 30);  // where the next one goes on
         Log::SetSink({});
+    });
+}
+
+TEST_F(DataCdnRun, EndsWithTheAppWhileTheServerIsSilent) {
+    InOwnProcess([](Demo::DataServer& server, const Testing::TempFolder&) {
+        std::atomic<bool> isOver = false;
+        server.SetFault([&isOver](const std::string&, auto&) { isOver.wait(false); });
+        const std::int64_t start = Clock::Milliseconds();
+        for (const bool asks : {true, false}) {
+            std::stop_source stop;
+            const std::jthread app([&stop] {
+                std::this_thread::sleep_for(std::chrono::milliseconds(100));
+                stop.request_stop();
+            });
+            if (asks)
+                EXPECT_FALSE(DataCdn::Usable(server.Address(), stop.get_token()));
+            else
+                DataPatch::Send(server.Address(), "patch", "Test", "line", stop.get_token());
+        }
+        EXPECT_LT(Clock::Milliseconds() - start, 3000);
+        isOver = true;
+        isOver.notify_all();
     });
 }
 

@@ -118,7 +118,14 @@ TEST_F(DeviceLife, TakesFromTheNetworkWhatIsRight) {
     Server.HasCdn = true;
     Publish("one");
     std::atomic<int> spoilt = 0;
+    std::atomic<bool> isBigAsked = false, isSideBySide = true;
     Server.SetFault([&](const std::string& path, DataServer::Answer& answer) {
+        if (path.ends_with("/1.mp3")) isBigAsked = true;
+        if (path.ends_with("/fx.json")) {
+            for (int i = 0; i < 500 && !isBigAsked; ++i)
+                std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            isSideBySide = isBigAsked.load();
+        }
         if (path.starts_with("/net/") && path.ends_with("field_kr.pak")) {
             ++spoilt;
             answer.Body[1000] ^= 1;
@@ -127,6 +134,7 @@ TEST_F(DeviceLife, TakesFromTheNetworkWhatIsRight) {
     Start();
     ExpectAll("after the first run");
     EXPECT_EQ(spoilt, 1);
+    EXPECT_TRUE(isSideBySide);
     EXPECT_TRUE(Logged("cdn: field_kr.pak: wrong content (")) << End.Log;
     EXPECT_TRUE(Logged("cdn: 3 of 3 files from the CDN (1 of 1 big, 2 of 2 small; cdn ")) << End.Log;
     for (const std::string& request : Server.TakeRequests())
@@ -136,11 +144,13 @@ TEST_F(DeviceLife, TakesFromTheNetworkWhatIsRight) {
 TEST_F(DeviceLife, KeepsAllFilesLooseOnAComputer) {
     Publish("one");
     Start({.IsPhone = false});
+    Files::CreateFolders(Folder / "data/assets.old/of a developer");
     City["cars/a.kqm"] = MadeUpBytes("new", 100);
     Publish("two");
     Start({.IsPhone = false});
     EXPECT_EQ(Files::FilesBelow(Folder / "data/assets").size(), City.size());
     EXPECT_FALSE(Files::FolderExists(Folder / "data/paks"));
+    EXPECT_TRUE(Files::FolderExists(Folder / "data/assets.old/of a developer"));
     ExpectAll("after a patch");
 }
 

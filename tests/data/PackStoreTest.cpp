@@ -7,7 +7,7 @@
 
 #include "base/Errors.h"
 #include "base/Log.h"
-#include "data/store/DataPaths.h"
+#include "data/store/PathRules.h"
 #include "data/store/PackIndex.h"
 #include "data/store/ShortHash.h"
 #include "standins/files/TempFolder.h"
@@ -232,8 +232,10 @@ TEST(PackStore, CompactsWhileOthersReadAndWrite) {
         for (int i = 0; !done; ++i) store.Write("cars/w" + std::to_string(i % 3), Content("w", i, 100));
     });
     DataStream early = *store.Open("cars/b");
+    Files::Replace(folder / "cars.pakhash", std::string_view("as the server has it"));
     store.Delete("cars/b");
     EXPECT_GT(store.Compact(), 80 << 20);
+    EXPECT_FALSE(Files::Exists(folder / "cars.pakhash"));
     done = true;
     reader.join();
     writer.join();

@@ -153,10 +153,10 @@ void DirectUpdate::Gui() {
     const float left = x + 0.02f * s, length = 0.72f * width;
     std::string text = _status;
     if (_download) {
-        const auto received = static_cast<double>(_download->Received()),
-                   all = static_cast<double>(_package.Size);
-        text += fmt::format("  {} / {} MB", Fixed(received / 1048576, 1), Fixed(all / 1048576, 1));
-        const auto part = static_cast<float>(std::clamp(received / all, 0.0, 1.0));
+        const std::int64_t received = _download->Received();
+        text += fmt::format("  {} / {} MB", Megabytes(received, 1), Megabytes(_package.Size, 1));
+        const float part =
+            std::clamp(static_cast<float>(received) / static_cast<float>(_package.Size), 0.0f, 1.0f);
         const Rect track{left, y + 0.66f * height, length, 0.18f * height};
         Platform::Gui::Fill(track, {1, 1, 1, 0.18f});
         Platform::Gui::Fill({track.X, track.Y, length * part, track.Height}, {1, 0.78f, 0.25f, 1});

@@ -43,9 +43,8 @@ void UpdateV2::Gui() {
     const char* title = *stage ? stage : Check::FirstStage;
     const std::int64_t got = state.Got, total = state.Total;
     if (total <= 0) return UI::LoadingScreen::Draw(title, -1, "");
-    const auto megabytes = [](std::int64_t bytes) { return Fixed(static_cast<double>(bytes) / 1048576, 1); };
     UI::LoadingScreen::Draw(title, static_cast<float>(got) / static_cast<float>(total),
-                            fmt::format("{} / {} MB", megabytes(got), megabytes(total)));
+                            fmt::format("{} / {} MB", Megabytes(got, 1), Megabytes(total, 1)));
 }
 
 // ---- Boxes

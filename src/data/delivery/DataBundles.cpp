@@ -117,7 +117,7 @@ class Landing {
                 DataPak::Write(_path, _bytes);
             else if (!_isPacked || !DataPak::WriteFile(_path, Part()))
                 DataBundles::Replace(Part(), _target);
-            if (_isPacked) DataPak::FlushEvery(5000);
+            if (_isPacked) DataPak::Store().FlushEvery(5000);
         });
         _isStored = !_hasFailed;
         if (_hasFailed) Drop();

@@ -86,10 +86,10 @@ std::string Request(const Address& address, std::string_view moreHeaders) {
 }
 
 // Nothing when there was no such answer.
-std::optional<std::string> AskForBase(const std::string& host) {
+std::optional<std::string> AskForBase(const std::string& host, const std::stop_token& stop) {
     std::optional<HttpStream> stream;
     try {
-        stream.emplace(DataLink::Open(host, {6000, 6000, 6000}));
+        stream.emplace(DataLink::Open(host, {6000, 6000, 6000}, stop));
     } catch (const TimeoutException&) {
         return std::nullopt;
     }
@@ -104,14 +104,14 @@ std::optional<std::string> AskForBase(const std::string& host) {
 
 }  // namespace
 
-std::string DataCdn::Base(const std::string& host) {
+std::string DataCdn::Base(const std::string& host, const std::stop_token& stop) {
     State& state = TheState();
     std::scoped_lock lock(state.Gate);
     if (state.Base) return *state.Base;
     state.Base = "";
     if (host.empty()) return "";
     try {
-        const auto answer = AskForBase(host);
+        const auto answer = AskForBase(host, stop);
         if (!answer) return "";
         state.Base = *answer;
     } catch (const std::exception& error) {
@@ -127,7 +127,9 @@ std::string DataCdn::Clean(std::string_view text) {
     return text.size() <= 200 && ParseAddress(text) ? std::string(text) : "";
 }
 
-bool DataCdn::Usable(const std::string& host) { return !TheState().IsOff && !Base(host).empty(); }
+bool DataCdn::Usable(const std::string& host, const std::stop_token& stop) {
+    return !TheState().IsOff && !Base(host, stop).empty();
+}
 
 std::string DataCdn::Key(std::string_view hash, std::int64_t size, std::string_view path) {
     std::string name;
@@ -167,7 +169,7 @@ std::string DataCdn::Summary() {
 // ---- Small files
 
 DataCdn::Line::Answer DataCdn::Line::Get(const std::string& key, std::int64_t size) {
-    if (!Usable(_host)) return {Miss, {}};
+    if (!Usable(_host, _stop)) return {Miss, {}};
     const bool wasOpen = _stream != nullptr;
     for (int attempt = 0;; ++attempt) try {
             return Ask(key, size);
@@ -213,7 +215,7 @@ DataCdn::Line::Answer DataCdn::Line::Ask(const std::string& key, std::int64_t si
 std::optional<ByteBuffer> DataCdn::GetSmall(const std::string& host, const std::string& key,
                                             std::int64_t size, const std::stop_token& stop) {
     constexpr std::int64_t largest = 64 << 20;
-    if (size < 0 || size > largest || !Usable(host)) return std::nullopt;
+    if (size < 0 || size > largest || !Usable(host, stop)) return std::nullopt;
     Line::Answer answer = Line(host, stop).Get(key, size);
     if (answer.Result != Ok) return std::nullopt;
     return std::move(answer.Bytes);
@@ -224,7 +226,7 @@ std::optional<ByteBuffer> DataCdn::GetSmall(const std::string& host, const std::
 DataCdn::Outcome DataCdn::Fetch(const std::string& host, const std::string& key, std::int64_t size,
                                 const std::string& file, const std::function<void(std::int64_t)>& onBytes,
                                 const std::stop_token& stop) try {
-    if (!Usable(host)) return Miss;
+    if (!Usable(host, stop)) return Miss;
     std::int64_t have = std::max<std::int64_t>(0, Files::Size(file));
     if (have == size) return Ok;
     if (have > size) {

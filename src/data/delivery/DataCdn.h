@@ -25,10 +25,10 @@ class DataCdn {
     enum Outcome { Fault = -1, Miss = 0, Ok = 1 };
 
     // The network's address; empty when there is none.
-    static std::string Base(const std::string& host);
+    static std::string Base(const std::string& host, const std::stop_token& stop = {});
     // The text as such an address; empty when it is not acceptable.
     static std::string Clean(std::string_view text);
-    static bool Usable(const std::string& host);
+    static bool Usable(const std::string& host, const std::stop_token& stop = {});
 
     static std::string Key(std::string_view hash, std::int64_t size, std::string_view path);
     static std::string HashOf(std::span<const std::uint8_t> bytes);

@@ -36,7 +36,7 @@ class FetchRun {
         : _bundles(bundles), _list(list), _root(root), _saved(saved) {}
 
     DataPathSet Run(const DataPaths& paths) {
-        const DataPathSet came = DataCdn::Usable(_bundles.Host()) ? CdnFiles(paths) : DataPathSet();
+        const DataPathSet came = IsCdnUsable() ? CdnFiles(paths) : DataPathSet();
         if (!came.empty()) Save(true);
         for (const std::string& path : paths)
             if (!came.contains(path)) _queue.push_back(path);
@@ -45,7 +45,7 @@ class FetchRun {
         ThrowIfStopped(_bundles.Stop());
         Save(true);
         // A file in a pack that is not safe on the disk has not come.
-        const PackStore::Groups unsafe = DataPak::Flush();
+        const PackStore::Groups unsafe = DataPak::Store().Flush();
         for (const std::string& path : _pending)
             if (IsIn(unsafe, path)) _failed.insert(path);
         return std::move(_failed);
@@ -77,7 +77,7 @@ class FetchRun {
             paths.swap(_pending);
         }
         _lastSave = Clock::Milliseconds();
-        const PackStore::Groups unsafe = DataPak::Flush();
+        const PackStore::Groups unsafe = DataPak::Store().Flush();
         const auto waiting =
             std::ranges::partition(paths, [&](const auto& path) { return !IsIn(unsafe, path); });
         if (!waiting.empty()) {
@@ -168,7 +168,9 @@ class FetchRun {
     }
 
     bool HasNoSmallOnes() const { return _smallOk == 0 && _smallMisses >= CdnSmallNoneAfter; }
-    bool IsCdnUsable() const { return !_bundles.Stop().stop_requested() && DataCdn::Usable(_bundles.Host()); }
+    bool IsCdnUsable() const {
+        return !_bundles.Stop().stop_requested() && DataCdn::Usable(_bundles.Host(), _bundles.Stop());
+    }
     std::string KeyOf(const std::string& path) const {
         const DataFile& file = _list.at(path);
         return DataCdn::Key(file.Hash, file.Size, path);

@@ -30,10 +30,6 @@ namespace {
 
 std::string SweptMark() { return Files::Join(Platform::App::DataFolder, "patch_swept.txt"); }
 
-std::string Megabytes(std::int64_t bytes, int decimals = 1) {
-    return Fixed(static_cast<double>(bytes) / 1048576, decimals);
-}
-
 // Calls back with the path and the whole line of each file in a data list.
 template <class F> void ForEachFileLine(std::string_view text, F use) {
     for (const std::string_view line : Split(text, '\n'))
@@ -53,16 +49,6 @@ std::string LinesWithout(std::string_view text, const DataPathSet& paths) {
 std::string TwinOf(const std::string& path) {
     const std::string stem = path.substr(0, path.size() - std::min<std::size_t>(path.size(), 4));
     return path.ends_with(".kqt") ? stem + ".png" : path.ends_with(".zvt") ? stem + ".kqf" : "";
-}
-
-std::string PercentEncoded(std::string_view text) {
-    std::string encoded;
-    for (const char c : text) {
-        const bool isPlain = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
-                             c == '-' || c == '.' || c == '_' || c == '~';
-        encoded += isPlain ? std::string(1, c) : fmt::format("%{:02X}", static_cast<unsigned char>(c));
-    }
-    return encoded;
 }
 
 }  // namespace
@@ -115,7 +101,7 @@ void DataPatch::Run(const std::stop_token& stop) {
         _failed = true;
     }
     Tidy();
-    Send(_host, "patch", Platform::Device::Model, _report);
+    Send(_host, "patch", Platform::Device::Model, _report, stop);
     _finished = true;
 }
 
@@ -135,9 +121,9 @@ void DataPatch::HealLosses() {
     } catch (const IoException& error) {
         Log::Warning(fmt::format("patch: {}", error.what()));
     }
-    if (!DataPak::HasLosses()) return;
+    if (!DataPak::Store().HasLosses()) return;
     DataBundles::ForgetList();
-    DataPak::SettleLosses();
+    DataPak::Store().SettleLosses();
 }
 
 void DataPatch::Migrate() {
@@ -146,7 +132,7 @@ void DataPatch::Migrate() {
         Set<std::string>(_stage, "กำลังจัดระเบียบไฟล์เกม (ครั้งแรกเท่านั้น)");
         const std::int64_t start = Clock::Milliseconds();
         std::optional<DataList> kept;
-        const int moved = DataPak::MigrateLoose(
+        const int moved = DataPak::Store().MigrateLoose(
             GameData::Root(),
             [this](int done, int total) {
                 _checkDone = done;
@@ -159,7 +145,7 @@ void DataPatch::Migrate() {
                 const auto listed = kept->find(path);
                 return listed != kept->end() && listed->second.Hash == hash;
             });
-        DataPak::EnsureDirs(GameData::Root());
+        DataPak::Store().EnsureDirs(GameData::Root());
         if (moved > 0)
             Log::Info(fmt::format("pak: {} loose files moved into the packs in {} ms", moved,
                                   Clock::Milliseconds() - start));
@@ -209,7 +195,7 @@ void DataPatch::RunBundles(const std::stop_token& stop) {
     _bytes = bytes;
     _count = static_cast<int>(need.size());
     Log::Info(fmt::format("patch: {} files on the server ({}), {} to download ({} MB)", list.size(),
-                          DataBundles::Variant(), need.size(), Megabytes(bytes)));
+                          DataBundles::Variant(), need.size(), Megabytes(bytes, 1)));
 
     Set<std::string>(_stage, "กำลังดาวน์โหลดข้อมูลเกม");
     const std::int64_t downloadStart = elapsed();
@@ -234,7 +220,7 @@ void DataPatch::RunBundles(const std::stop_token& stop) {
         "list {} files in {} ms, {} in {} ms, {} to download ({} MB) in {} ms, {} failed, {} old deleted, "
         "total {} ms",
         list.size(), listed, hasList ? "lists compared" : "every file hashed", compared - listed, need.size(),
-        Megabytes(bytes), downloaded - downloadStart, failed.size(), swept, elapsed());
+        Megabytes(bytes, 1), downloaded - downloadStart, failed.size(), swept, elapsed());
 }
 
 DataPaths DataPatch::FindChanged(const DataList& list, const std::stop_token& stop) {
@@ -316,9 +302,9 @@ void DataPatch::Tidy() {
     try {
         const std::int64_t start = Clock::Milliseconds();
         const std::int64_t freed =
-            DataPak::Compact([this](const std::string& group) { Set(_stage, "กำลังจัดเก็บข้อมูล " + group); });
-        DataPak::Flush();
-        std::string summary = DataPak::Summary();
+            DataPak::Store().Compact([this](const std::string& group) { Set(_stage, "กำลังจัดเก็บข้อมูล " + group); });
+        DataPak::Store().Flush();
+        std::string summary = DataPak::Store().Summary();
         if (freed > 0)
             summary +=
                 fmt::format(", {} MB freed in {} ms", Megabytes(freed, 0), Clock::Milliseconds() - start);
@@ -327,87 +313,6 @@ void DataPatch::Tidy() {
     } catch (const std::exception& error) {
         Log::Warning(fmt::format("pak: tidy: {}", error.what()));
     }
-}
-
-void DataPatch::Send(const std::string& host, std::string_view what, std::string_view device,
-                     std::string_view line) {
-    if (host.empty() || line.empty()) return;
-    constexpr std::size_t longest = 900;
-    const std::u16string message =
-        ToUtf16(fmt::format("LOG Log: {} {}: {}", what, device, line)).substr(0, longest);
-    try {
-        HttpStream stream(DataLink::Open(host, {4000, 4000, 4000}));
-        stream.Send(fmt::format("GET /perf?d={} HTTP/1.1\r\nConnection: close\r\n\r\n",
-                                PercentEncoded(ToUtf8(message))));
-        std::uint8_t byte;
-        stream.Read({&byte, 1});
-    } catch (const std::exception&) {
-        // A report is worth no trouble.
-    }
-}
-
-// ---- Main thread
-
-void DataPatch::Update() {
-    Platform::Screen::KeepAwake();
-    TakeBootShot();
-    const double now = Platform::Time::Unscaled();
-    const bool finished = _finished;
-    constexpr float reached[] = {0.3f, 0.62f, 0.88f};
-    const float target = finished ? 1 : reached[_phase];
-    const float step = std::min(Platform::Time::UnscaledDelta(), 0.05f) * (finished ? 0.9f : 0.55f);
-    _shown += std::clamp(target - _shown, -step, step);
-    if (!finished) return;
-    if (_shown >= 1 && !_doneAt) _doneAt = now;
-    if (!_doneAt || now - *_doneAt < 0.6) return;
-    _finished = false;
-    const auto done = std::move(_done);
-    Destroy(Object());
-    if (done) done();
-}
-
-void DataPatch::TakeBootShot() {
-    const double now = Platform::Time::Unscaled();
-    if (!_shotAt) {
-        _shotAt = std::numeric_limits<double>::infinity();
-        const auto words = GameData::Args();
-        const auto word = std::ranges::find(words, "-bootshot");
-        if (words.end() - word <= 2) return;
-        const std::string& time = word[2];
-        double seconds;
-        const auto [end, error] = std::from_chars(time.data(), time.data() + time.size(), seconds);
-        if (error != std::errc() || end != time.data() + time.size()) return;
-        _shotAt = now + seconds;
-        _shotFile = word[1];
-    }
-    if (now < *_shotAt) return;
-    _shotAt = std::numeric_limits<double>::infinity();
-    Platform::Screen::Capture(_shotFile);
-}
-
-PassScreen DataPatch::Screen() {
-    const auto grouped = [](std::int64_t number) { return Grouped(static_cast<double>(number)); };
-    std::scoped_lock lock(_gate);
-    const std::string version = _dataVer.empty() ? "" : "ข้อมูล " + _dataVer.substr(0, 8);
-    if (_finished || _doneAt)
-        return {_failed       ? "เชื่อมต่อเซิร์ฟเวอร์ไม่ได้ - เล่นด้วยข้อมูลเดิม"
-                : _downloaded ? "อัปเดตข้อมูลเกมเสร็จสิ้น"
-                              : "ตรวจสอบไฟล์เสร็จสิ้น",
-                _shown, version};
-    if (const int count = _count; count > 0) {
-        const std::int64_t bytes = _bytes, got = _bundles->Got;
-        const int done = _bundles->Done;
-        return {_stage,
-                bytes > 0 ? static_cast<double>(got) / static_cast<double>(bytes)
-                          : static_cast<double>(done) / count,
-                fmt::format("{} / {} ไฟล์  ({} / {} MB)  ·  {}", grouped(done), grouped(count), Megabytes(got),
-                            Megabytes(bytes), _speed.Line(got, bytes, Platform::Time::Real()))};
-    }
-    if (const int total = _checkTotal; total > 0)
-        return {_stage, static_cast<double>(_checkDone) / total,
-                fmt::format("{} / {} ไฟล์", grouped(_checkDone), grouped(total))};
-    constexpr const char* titles[] = {"กำลังเชื่อมต่อเซิร์ฟเวอร์", "กำลังตรวจสอบเวอร์ชัน", "กำลังตรวจสอบไฟล์เกม"};
-    return {titles[_phase], _shown, version};
 }
 
 }  // namespace Velmora::World

@@ -28,7 +28,7 @@ class DataPatch : public Platform::Component {
 
     // Reports how a download went to the data server. Never fails.
     static void Send(const std::string& host, std::string_view what, std::string_view device,
-                     std::string_view line);
+                     std::string_view line, const std::stop_token& stop = {});
 
     explicit DataPatch(std::function<void()> done);
 

@@ -26,8 +26,6 @@ namespace Velmora::World {
 
 namespace {
 
-double Megabytes(std::int64_t bytes) { return static_cast<double>(bytes) / 1048576; }
-
 // The root's old content is deleted in the end. A wrong setting must not cost somebody his files.
 void RefuseForeignRoot(const std::string& root) {
     namespace fs = std::filesystem;
@@ -80,7 +78,8 @@ void DataUnpack::Run(const std::stop_token& stop) {
             const std::string cdn = DataCdn::Summary();
             DataPatch::Send(*host, "firstdata", device,
                             fmt::format("{}, try {}, {} s{}{}", _report, attempt, seconds(),
-                                        cdn.empty() ? "" : ", ", cdn));
+                                        cdn.empty() ? "" : ", ", cdn),
+                            stop);
             _finished = true;
             return;
         } catch (const std::exception& error) {
@@ -89,7 +88,8 @@ void DataUnpack::Run(const std::stop_token& stop) {
             Log::Warning(fmt::format("game data: {}", error.what()));
             DataPatch::Send(
                 *host, "firstdata", device,
-                fmt::format("try {} FAILED after {} s: {} | {}", attempt, seconds(), error.what(), _report));
+                fmt::format("try {} FAILED after {} s: {} | {}", attempt, seconds(), error.what(), _report),
+                stop);
         }
         if (!SleepUnlessStopped(stop, std::chrono::seconds(5))) return;
         Set<std::optional<std::string>>(_error, std::nullopt);
@@ -108,7 +108,7 @@ void DataUnpack::FetchAll(const std::string& host, const std::stop_token& stop) 
     const std::string root = GameData::Root(), part = root + ".part";
     RefuseForeignRoot(root);
     DataBundles::ForgetList();
-    DataPak::SettleLosses();
+    DataPak::Store().SettleLosses();
     const bool isResumed = !Files::FilesBelow(part).empty() || DataPak::AnyGroup("");
     Files::CreateFolders(part);
     Set<std::string>(_stage, "กำลังโหลดข้อมูลเกม (ครั้งแรกครั้งเดียว)");
@@ -142,7 +142,7 @@ void DataUnpack::FetchAll(const std::string& host, const std::stop_token& stop) 
     Set(_bundles, bundles);
     _size = total;
 
-    const std::string megabytes = Fixed(Megabytes(needBytes), 0);
+    const std::string megabytes = Megabytes(needBytes, 0);
     Log::Info(fmt::format("game data: {} files ({}), {} to download ({} MB)", list.size(),
                           DataBundles::Variant(), need.size(), megabytes));
     _report = fmt::format("{} files, {} in packs, {}, {} file by file ({} MB)", list.size(),
@@ -165,8 +165,8 @@ void DataUnpack::DeleteReplaced() {
 
 // At every moment the data is either not ready, or whole and as the kept list says.
 void DataUnpack::PutInPlace(const std::string& part, const std::string& list) {
-    DataPak::SettleLosses();  // whatever was lost has come again
-    if (const auto unsafe = DataPak::Flush(); !unsafe.empty())
+    DataPak::Store().SettleLosses();  // whatever was lost has come again
+    if (const auto unsafe = DataPak::Store().Flush(); !unsafe.empty())
         throw IoException(fmt::format("pack {} is not safe on the disk", unsafe.front()));
     const std::string root = GameData::Root();
     DeleteReplaced();
@@ -174,8 +174,8 @@ void DataUnpack::PutInPlace(const std::string& part, const std::string& list) {
     Files::Replace(DataBundles::LocalList(), list);
     Files::Rename(part, root);
     DeleteReplaced();
-    DataPak::EnsureDirs(root);
-    Log::Info(DataPak::Summary());
+    DataPak::Store().EnsureDirs(root);
+    Log::Info(DataPak::Store().Summary());
 }
 
 // ---- Main thread

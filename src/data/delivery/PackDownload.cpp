@@ -66,7 +66,7 @@ std::optional<DataList> PackDownload::FetchPacks(std::atomic<std::int64_t>& size
         for (std::size_t i; !_stop.stop_requested() && (i = next++) < packs.size();) try {
                 DataList files = DataBundles::Parse(FetchPack(packs[i]));
                 // Patches have written to a pack that is longer; its list may be outdated.
-                if (Files::Size(DataPak::Store()->PakPath(packs[i].Group)) != packs[i].Size) continue;
+                if (Files::Size(DataPak::Store().PakPath(packs[i].Group)) != packs[i].Size) continue;
                 std::scoped_lock lock(gate);
                 for (auto& [path, file] : files) have[path] = std::move(file);
             } catch (const std::exception& error) {
@@ -77,16 +77,16 @@ std::optional<DataList> PackDownload::FetchPacks(std::atomic<std::int64_t>& size
     };
     RunOnThreads({{"DataPack", std::min(DataUnpack::PackStreams, static_cast<int>(packs.size())), work}});
     ThrowIfStopped(_stop);
-    DataPak::Reload();
+    DataPak::Store().Reload();
     Log::Info(fmt::format("data packs: {} of {} packs in place, {} files; {}", packs.size() - errors.size(),
-                          packs.size(), have.size(), DataPak::Summary()));
+                          packs.size(), have.size(), DataPak::Store().Summary()));
     if (!errors.empty())
         throw IoException(fmt::format("{} แพ็กโหลดไม่สำเร็จ ({})", errors.size(), errors.front()));
     return have;
 }
 
 std::string PackDownload::FetchPack(const Pack& pack) {
-    const PackStore& store = *DataPak::Store();
+    const PackStore& store = DataPak::Store();
     const std::string pak = store.PakPath(pack.Group), idx = store.IdxPath(pack.Group),
                       hash = store.HashPath(pack.Group),
                       list = Files::Join(store.Folder(), pack.Group + ".list"), part = pak + ".part",
@@ -106,7 +106,7 @@ std::string PackDownload::FetchPack(const Pack& pack) {
     Files::Delete(hash);
     Files::Delete(list);
     FileHandle(part, FileHandle::Mode::Append).Sync();
-    DataPak::Store()->Install(pack.Group, part, contents.Index);
+    DataPak::Store().Install(pack.Group, part, contents.Index);
     Files::Replace(list, contents.List);
     Files::Replace(hash, pack.Hash);
     try {
@@ -131,7 +131,7 @@ void PackDownload::DownloadPack(const Pack& pack, const std::string& part) {
 
     _got += std::max<std::int64_t>(0, Files::Size(part));
     int fromCdn = DataCdn::Miss;
-    if (DataCdn::Usable(_host))
+    if (DataCdn::Usable(_host, _stop))
         fromCdn = DataCdn::Fetch(
             _host, DataCdn::Key(pack.Hash, pack.Size, name), pack.Size, part,
             [this](std::int64_t count) { _got += count; }, _stop);
@@ -153,7 +153,7 @@ void PackDownload::DownloadPack(const Pack& pack, const std::string& part) {
 PackDownload::Contents PackDownload::FetchContents(const Pack& pack) {
     const auto get = [&](const std::string& name, const std::string& key, std::int64_t size, auto isRight,
                          const char* fault) {
-        if (size > 0 && DataCdn::Usable(_host))
+        if (size > 0 && DataCdn::Usable(_host, _stop))
             if (auto bytes = DataCdn::GetSmall(_host, key, size, _stop)) {
                 if (isRight(*bytes)) {
                     DataCdn::Good();

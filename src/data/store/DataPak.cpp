@@ -18,14 +18,15 @@ std::string DataPak::Root() {
     return root;
 }
 
-PackStore* DataPak::Store() {
-    if (!On()) return nullptr;
+PackStore& DataPak::Store() {
     struct Locked {
-        FolderLock Lock{Root()};
-        PackStore Store{Root()};
+        const std::string Folder = On() ? Root() : "";
+        std::optional<FolderLock> Lock =
+            Folder.empty() ? std::nullopt : std::make_optional<FolderLock>(Folder);
+        PackStore Store{Folder};
     };
     static Locked& locked = Forever<Locked>();
-    return &locked.Store;
+    return locked.Store;
 }
 
 }  // namespace Velmora::World

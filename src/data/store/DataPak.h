@@ -1,8 +1,8 @@
-// The device's one pack store. Where it is off, everything is as if it were empty, and nothing is written.
+// The device's one pack store, and the short way to its files.
 #pragma once
 
-#include "data/store/DataPaths.h"
 #include "data/store/PackStore.h"
+#include "data/store/PathRules.h"
 
 namespace Velmora::World {
 
@@ -12,58 +12,25 @@ class DataPak {
     // "-pakroot", else "paks" in the app's own folder.
     static bool On();
     static std::string Root();
-    static std::optional<std::string> Group(std::string_view path) { return PackGroup(path); }
+    // Where there is none, one that is empty and takes nothing. Throws an InvalidOperationException while another
+    // client has its folder.
+    static PackStore& Store();
     static void Prepare() { Store(); }
 
-    static bool Has(std::string_view path) { return SizeOf(path) >= 0; }
-    static std::int64_t SizeOf(std::string_view path) { return Store() ? Store()->SizeOf(path) : -1; }
-    static bool AnyGroup(std::string_view prefix) { return Store() && Store()->AnyGroup(prefix); }
-    static std::vector<std::string> Names(std::string_view group) {
-        return Store() ? Store()->Names(group) : std::vector<std::string>{};
-    }
-    static bool TryRead(std::string_view path, ByteBuffer& into) {
-        return Store() && Store()->Read(path, into);
-    }
-    static std::optional<DataStream> Open(std::string_view path) {
-        return Store() ? Store()->Open(path) : std::nullopt;
-    }
-
+    static std::optional<std::string> Group(std::string_view path) { return PackGroup(path); }
+    static bool Has(std::string_view path) { return Store().Has(path); }
+    static std::int64_t SizeOf(std::string_view path) { return Store().SizeOf(path); }
+    static bool AnyGroup(std::string_view prefix) { return Store().AnyGroup(prefix); }
+    static std::vector<std::string> Names(std::string_view group) { return Store().Names(group); }
+    static bool TryRead(std::string_view path, ByteBuffer& into) { return Store().Read(path, into); }
+    static std::optional<DataStream> Open(std::string_view path) { return Store().Open(path); }
     static bool Write(std::string_view path, std::span<const std::uint8_t> bytes) {
-        return Store() && Store()->Write(path, bytes);
+        return Store().Write(path, bytes);
     }
     static bool WriteFile(std::string_view path, const std::string& file) {
-        return Store() && Store()->WriteFile(path, file);
+        return Store().WriteFile(path, file);
     }
-    static bool Delete(std::string_view path) { return Store() && Store()->Delete(path); }
-
-    // ---- Upkeep, as PackStore has it
-
-    static PackStore::Groups Flush() { return Store() ? Store()->Flush() : PackStore::Groups{}; }
-    static void FlushEvery(std::int64_t milliseconds) {
-        if (Store()) Store()->FlushEvery(milliseconds);
-    }
-    static void Reload() {
-        if (Store()) Store()->Reload();
-    }
-    static std::int64_t Compact(const std::function<void(const std::string& group)>& stage = {}) {
-        return Store() ? Store()->Compact(stage) : 0;
-    }
-    static int MigrateLoose(const std::string& root,
-                            const std::function<void(int done, int total)>& progress = {},
-                            const PackStore::IsCurrent& isCurrent = {}) {
-        return Store() ? Store()->MigrateLoose(root, progress, isCurrent) : 0;
-    }
-    static void EnsureDirs(const std::string& root) {
-        if (Store()) Store()->EnsureDirs(root);
-    }
-    static std::string Summary() { return Store() ? Store()->Summary() : "pak: off"; }
-    static bool HasLosses() { return Store() && Store()->HasLosses(); }
-    static void SettleLosses() {
-        if (Store()) Store()->SettleLosses();
-    }
-
-    // None where it is off. Throws an InvalidOperationException while another client has its folder.
-    static PackStore* Store();
+    static bool Delete(std::string_view path) { return Store().Delete(path); }
 };
 
 }  // namespace Velmora::World

@@ -8,7 +8,7 @@
 #include "base/Errors.h"
 #include "base/Log.h"
 #include "base/Numbers.h"
-#include "data/store/DataPaths.h"
+#include "data/store/PathRules.h"
 #include "data/store/PackIndex.h"
 
 namespace Velmora::World {
@@ -28,6 +28,7 @@ std::string PackStore::HashPath(std::string_view group) const {
 // ---- Loading
 
 void PackStore::Load() {
+    if (_folder.empty()) return;
     try {
         Files::CreateFolders(_folder);
     } catch (const IoException& error) {
@@ -236,8 +237,12 @@ std::optional<DataStream> PackStore::Open(std::string_view path) const {
 
 // ---- Writing
 
+std::optional<std::string> PackStore::GroupFor(std::string_view path) const {
+    return _folder.empty() ? std::nullopt : PackGroup(path);
+}
+
 bool PackStore::Write(std::string_view path, std::span<const std::uint8_t> bytes) {
-    const auto group = PackGroup(path);
+    const auto group = GroupFor(path);
     if (!group) return false;
     Pack& pack = PackOf(*group);
     std::scoped_lock writing(pack.WriteGate);
@@ -263,7 +268,7 @@ bool PackStore::Write(std::string_view path, std::span<const std::uint8_t> bytes
 }
 
 bool PackStore::WriteFile(std::string_view path, const std::string& file) {
-    if (!PackGroup(path) || !Write(path, Files::ReadAll(file))) return false;
+    if (!GroupFor(path) || !Write(path, Files::ReadAll(file))) return false;
     try {
         Files::Delete(file);
     } catch (const IoException&) {
@@ -383,15 +388,15 @@ void PackStore::SettleLosses() {
 }
 
 std::string PackStore::Summary() const {
+    if (_folder.empty()) return "pak: off";
     std::shared_lock lock(_gate);
     std::int64_t length = 0, dead = 0;
     for (const auto& [name, pack] : _packs) {
         length += pack->Length;
         dead += pack->Dead;
     }
-    const auto megabytes = [](std::int64_t bytes) { return Fixed(static_cast<double>(bytes) / 1048576, 0); };
     return fmt::format("pak: {} packs, {} files, {} MB ({} MB dead) in {}", _packs.size(),
-                       Grouped(static_cast<double>(_index.size())), megabytes(length), megabytes(dead),
+                       Grouped(static_cast<double>(_index.size())), Megabytes(length, 0), Megabytes(dead, 0),
                        _folder);
 }
 

@@ -28,6 +28,7 @@ class PackStore {
   public:
     using Groups = std::vector<std::string>;
 
+    // Without a folder it is off: it stays empty, and takes nothing.
     explicit PackStore(std::string folder);
 
     const std::string& Folder() const { return _folder; }
@@ -113,6 +114,9 @@ class PackStore {
         std::string_view Group;
         std::int64_t Offset, Size, PackLength;
     };
+
+    // None for a path that is not to be stored here.
+    std::optional<std::string> GroupFor(std::string_view path) const;
 
     void Load();
     void FinishCompaction(const std::string& group) const;

@@ -9,7 +9,7 @@
 
 #include "base/Errors.h"
 #include "base/Log.h"
-#include "data/store/DataPaths.h"
+#include "data/store/PathRules.h"
 #include "data/store/PackIndex.h"
 #include "data/store/PackStore.h"
 #include "data/store/ShortHash.h"
@@ -114,7 +114,7 @@ int PackStore::MigrateLoose(const std::string& root, const std::function<void(in
     for (const char* top : tops)
         for (const std::string& name : Files::FilesBelow(Files::Join(root, top))) {
             std::string path = Files::Join(top, name);
-            if (PackGroup(path) && !path.ends_with(".part") && !path.ends_with(".patch"))
+            if (GroupFor(path) && !path.ends_with(".part") && !path.ends_with(".patch"))
                 candidates.push_back(std::move(path));
         }
     if (candidates.empty()) return 0;

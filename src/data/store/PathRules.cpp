@@ -1,4 +1,4 @@
-#include "data/store/DataPaths.h"
+#include "data/store/PathRules.h"
 
 #include <algorithm>
 #include <array>

@@ -1,0 +1,38 @@
+// The report on a download that the data server gets.
+#include <fmt/format.h>
+
+#include "base/Text.h"
+#include "data/delivery/DataLink.h"
+#include "data/delivery/DataPatch.h"
+#include "data/delivery/HttpStream.h"
+
+namespace Velmora::World {
+
+static std::string PercentEncoded(std::string_view text) {
+    std::string encoded;
+    for (const char c : text) {
+        const bool isPlain = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
+                             c == '-' || c == '.' || c == '_' || c == '~';
+        encoded += isPlain ? std::string(1, c) : fmt::format("%{:02X}", static_cast<unsigned char>(c));
+    }
+    return encoded;
+}
+
+void DataPatch::Send(const std::string& host, std::string_view what, std::string_view device,
+                     std::string_view line, const std::stop_token& stop) {
+    if (host.empty() || line.empty()) return;
+    constexpr std::size_t longest = 900;
+    const std::u16string message =
+        ToUtf16(fmt::format("LOG Log: {} {}: {}", what, device, line)).substr(0, longest);
+    try {
+        HttpStream stream(DataLink::Open(host, {4000, 4000, 4000}, stop));
+        stream.Send(fmt::format("GET /perf?d={} HTTP/1.1\r\nConnection: close\r\n\r\n",
+                                PercentEncoded(ToUtf8(message))));
+        std::uint8_t byte;
+        stream.Read({&byte, 1});
+    } catch (const std::exception&) {
+        // A report is worth no trouble.
+    }
+}
+
+}  // namespace Velmora::World
