@@ -1,27 +1,86 @@
 #include "standins/phone/DiskFaults.h"
 
 #include <fcntl.h>
+#include <sys/sendfile.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <climits>
 #include <cstdarg>
 #include <cstdio>
+#include <mutex>
+#include <string>
+#include <vector>
 
 namespace {
 
 std::atomic<long> LeftToKill = 0;
 std::atomic<std::int64_t> Room = -1;
 
-bool IsLast() { return LeftToKill > 0 && --LeftToKill == 0; }
-
 template <class... A> long Call(long number, A... arguments) { return syscall(number, arguments...); }
 
+// ---- New names that are not on the disk yet
+
+struct Renaming {
+    std::string From, To;
+    int Replaced;  // what had the name before, or -1
+};
+std::mutex RenamingsGate;
+std::vector<Renaming> Renamings;
+
+void Forget(int syncedFolder) {
+    char path[PATH_MAX];
+    const auto link = "/proc/self/fd/" + std::to_string(syncedFolder);
+    const ssize_t length = readlink(link.c_str(), path, sizeof path);
+    const std::scoped_lock lock(RenamingsGate);
+    std::erase_if(Renamings, [&](const Renaming& renaming) {
+        const std::string_view to = renaming.To;
+        const bool isOnDisk =
+            length > 0 && to.substr(0, to.rfind('/')) == std::string_view(path, static_cast<std::size_t>(length));
+        if (isOnDisk && renaming.Replaced >= 0) close(renaming.Replaced);
+        return isOnDisk;
+    });
+}
+
+void UndoRenamings() {
+    const std::scoped_lock lock(RenamingsGate);
+    for (auto last = Renamings.rbegin(); last != Renamings.rend(); ++last) {
+        const auto& [from, to, replaced] = *last;
+        if (Call(SYS_renameat, AT_FDCWD, to.c_str(), AT_FDCWD, from.c_str()) != 0 || replaced < 0) continue;
+        const auto old =
+            static_cast<int>(Call(SYS_openat, AT_FDCWD, to.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0644));
+        while (sendfile(old, replaced, nullptr, 1 << 20) > 0) {
+        }
+    }
+}
+
+// ---- The end
+
+bool IsLast() { return LeftToKill > 0 && --LeftToKill == 0; }
+
+[[noreturn]] void End() {
+    UndoRenamings();
+    _exit(Velmora::Demo::DiskFaults::Killed);
+}
+
 template <class... A> int Change(long number, A... arguments) {
-    if (IsLast()) _exit(Velmora::Demo::DiskFaults::Killed);
+    if (IsLast()) End();
     return static_cast<int>(Call(number, arguments...));
+}
+
+int Rename(const char* from, const char* to) {
+    const auto replaced =
+        LeftToKill > 0 ? static_cast<int>(Call(SYS_openat, AT_FDCWD, to, O_RDONLY | O_CLOEXEC, 0)) : -1;
+    const int result = Change(SYS_renameat, AT_FDCWD, from, AT_FDCWD, to);
+    const std::scoped_lock lock(RenamingsGate);
+    if (result == 0 && LeftToKill > 0)
+        Renamings.push_back({from, to, replaced});
+    else if (replaced >= 0)
+        close(replaced);
+    return result;
 }
 
 // -1 for what is no file.
@@ -45,7 +104,7 @@ ssize_t ChangeBytes(long number, int descriptor, off_t start, const void* bytes,
     if (length < 0) return Call(number, descriptor, bytes, size, at...);
     if (IsLast()) {
         Call(number, descriptor, bytes, size / 2, at...);
-        _exit(Velmora::Demo::DiskFaults::Killed);
+        End();
     }
     if (Room >= 0) {
         const std::int64_t wanted =
@@ -87,7 +146,12 @@ ssize_t pwrite(int descriptor, const void* bytes, size_t size, off_t at) {
 }
 int rename(const char* from, const char* to) noexcept {
     GiveBack(SizeOf(AT_FDCWD, to));
-    return Change(SYS_renameat, AT_FDCWD, from, AT_FDCWD, to);
+    return Rename(from, to);
+}
+int fsync(int descriptor) {
+    const auto result = static_cast<int>(Call(SYS_fsync, descriptor));
+    if (LeftToKill > 0 && SizeOf(descriptor) < 0) Forget(descriptor);
+    return result;
 }
 int unlink(const char* path) noexcept { return unlinkat(AT_FDCWD, path, 0); }
 int unlinkat(int folder, const char* path, int flags) noexcept {
