@@ -57,8 +57,8 @@ class WorkerPool {
 // A thread that ends when its handle does: it is asked to stop, and joined.
 std::jthread StartThread(const std::string& name, std::function<void(std::stop_token)> work);
 
-// Runs works side by side, each on so many threads that are named by the prefix and their number, and waits for
-// all. Throws the first error.
+// Runs works side by side, each on so many threads that are named by the prefix and their number, and waits
+// for all. Throws the first error.
 struct ThreadWork {
     const char* Prefix;
     int Threads;

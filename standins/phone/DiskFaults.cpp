@@ -38,8 +38,8 @@ void Forget(int syncedFolder) {
     const std::scoped_lock lock(RenamingsGate);
     std::erase_if(Renamings, [&](const Renaming& renaming) {
         const std::string_view to = renaming.To;
-        const bool isOnDisk =
-            length > 0 && to.substr(0, to.rfind('/')) == std::string_view(path, static_cast<std::size_t>(length));
+        const bool isOnDisk = length > 0 && to.substr(0, to.rfind('/')) ==
+                                                std::string_view(path, static_cast<std::size_t>(length));
         if (isOnDisk && renaming.Replaced >= 0) close(renaming.Replaced);
         return isOnDisk;
     });

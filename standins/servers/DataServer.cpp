@@ -14,8 +14,8 @@
 #include "data/delivery/DataCdn.h"
 #include "data/delivery/DataLink.h"
 #include "data/delivery/DataText.h"
-#include "data/store/PathRules.h"
 #include "data/store/PackIndex.h"
+#include "data/store/PathRules.h"
 #include "data/store/ShortHash.h"
 
 namespace Velmora::Demo {

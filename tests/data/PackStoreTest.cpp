@@ -7,8 +7,8 @@
 
 #include "base/Errors.h"
 #include "base/Log.h"
-#include "data/store/PathRules.h"
 #include "data/store/PackIndex.h"
+#include "data/store/PathRules.h"
 #include "data/store/ShortHash.h"
 #include "standins/files/TempFolder.h"
 #include "standins/phone/DiskFaults.h"

@@ -161,9 +161,9 @@ struct Hopeless {
 void Fetch(const CodeDownload& download, const std::string& path, std::int64_t held) {
     const CodeInfo& info = download.Info;
     World::HttpStream stream(download.Open());
-    stream.Send(fmt::format(
-        "GET /v2/code?p={}&id={} HTTP/1.1\r\nHost: {}\r\nConnection: close\r\n{}\r\n", download.Platform,
-        info.Id, download.Host, held > 0 ? fmt::format("Range: bytes={}-\r\n", held) : ""));
+    stream.Send(fmt::format("GET /v2/code?p={}&id={} HTTP/1.1\r\nHost: {}\r\nConnection: close\r\n{}\r\n",
+                            download.Platform, info.Id, download.Host,
+                            held > 0 ? fmt::format("Range: bytes={}-\r\n", held) : ""));
 
     const int status = ReadHead(stream).Status;
     if (status == 404) throw Hopeless{fmt::format("the server does not serve code {} (404)", info.Id)};

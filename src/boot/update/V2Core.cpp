@@ -85,8 +85,9 @@ bool Response::IgnoreCase::operator()(std::string_view a, std::string_view b) co
     return ToLower(a) < ToLower(b);
 }
 
-Response Http(World::HttpStream& stream, std::string_view method, std::string_view target, std::string_view host,
-              std::string_view body, std::string_view extraHeaders, std::size_t maxBody) {
+Response Http(World::HttpStream& stream, std::string_view method, std::string_view target,
+              std::string_view host, std::string_view body, std::string_view extraHeaders,
+              std::size_t maxBody) {
     std::string request =
         fmt::format("{} {} HTTP/1.1\r\nHost: {}\r\nConnection: close\r\n", method, target, host);
     if (!body.empty())

@@ -47,8 +47,9 @@ struct Response {
 };
 
 // One request; the answer ends with the connection. Extra header lines end in CR LF each.
-Response Http(World::HttpStream& stream, std::string_view method, std::string_view target, std::string_view host,
-              std::string_view body, std::string_view extraHeaders, std::size_t maxBody);
+Response Http(World::HttpStream& stream, std::string_view method, std::string_view target,
+              std::string_view host, std::string_view body, std::string_view extraHeaders,
+              std::size_t maxBody);
 // Status and headers alone.
 Response ReadHead(World::HttpStream& stream);
 

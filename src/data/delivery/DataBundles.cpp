@@ -253,16 +253,16 @@ DataPaths DataBundles::Verify(const DataList& list, const std::string& root,
     };
     const int threads = std::clamp(static_cast<int>(std::thread::hardware_concurrency()), 2, 6);
     RunOnThreads({{"DataVerify", threads, [&] {
-        ByteBuffer buffer;
-        DataPaths bad;
-        for (std::size_t i; !stop.stop_requested() && (i = next++) < files.size();) {
-            const auto& [path, file] = *files[i];
-            if (!isGood(path, file, buffer)) bad.push_back(path);
-            if (const int count = ++done; count % 128 == 0) progress(count);
-        }
-        std::scoped_lock lock(gate);
-        need.insert(need.end(), bad.begin(), bad.end());
-    }}});
+                       ByteBuffer buffer;
+                       DataPaths bad;
+                       for (std::size_t i; !stop.stop_requested() && (i = next++) < files.size();) {
+                           const auto& [path, file] = *files[i];
+                           if (!isGood(path, file, buffer)) bad.push_back(path);
+                           if (const int count = ++done; count % 128 == 0) progress(count);
+                       }
+                       std::scoped_lock lock(gate);
+                       need.insert(need.end(), bad.begin(), bad.end());
+                   }}});
     ThrowIfStopped(stop);
     progress(done);
     return need;

@@ -301,8 +301,8 @@ void DataPatch::Tidy() {
     if (!DataPak::On()) return;
     try {
         const std::int64_t start = Clock::Milliseconds();
-        const std::int64_t freed =
-            DataPak::Store().Compact([this](const std::string& group) { Set(_stage, "กำลังจัดเก็บข้อมูล " + group); });
+        const std::int64_t freed = DataPak::Store().Compact(
+            [this](const std::string& group) { Set(_stage, "กำลังจัดเก็บข้อมูล " + group); });
         DataPak::Store().Flush();
         std::string summary = DataPak::Store().Summary();
         if (freed > 0)

@@ -62,11 +62,12 @@ PassScreen DataPatch::Screen() {
     if (const int count = _count; count > 0) {
         const std::int64_t bytes = _bytes, got = _bundles->Got;
         const int done = _bundles->Done;
-        return {_stage,
-                bytes > 0 ? static_cast<double>(got) / static_cast<double>(bytes)
-                          : static_cast<double>(done) / count,
-                fmt::format("{} / {} ไฟล์  ({} / {} MB)  ·  {}", grouped(done), grouped(count), Megabytes(got, 1),
-                            Megabytes(bytes, 1), _speed.Line(got, bytes, Platform::Time::Real()))};
+        return {
+            _stage,
+            bytes > 0 ? static_cast<double>(got) / static_cast<double>(bytes)
+                      : static_cast<double>(done) / count,
+            fmt::format("{} / {} ไฟล์  ({} / {} MB)  ·  {}", grouped(done), grouped(count), Megabytes(got, 1),
+                        Megabytes(bytes, 1), _speed.Line(got, bytes, Platform::Time::Real()))};
     }
     if (const int total = _checkTotal; total > 0)
         return {_stage, static_cast<double>(_checkDone) / total,

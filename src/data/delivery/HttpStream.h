@@ -49,7 +49,8 @@ class HttpStream {
     // At least one byte; 0 at the end of the connection.
     std::size_t Read(std::span<std::uint8_t> into) { return _stream.Read(into); }
     void ReadFully(std::span<std::uint8_t> into);
-    // Hands on so many bytes as they come. Gives the count of those that are missing where the connection ends.
+    // Hands on so many bytes as they come. Gives the count of those that are missing where the connection
+    // ends.
     using Take = std::function<void(std::span<const std::uint8_t> piece)>;
     std::int64_t ReadPieces(std::int64_t length, const Take& take);
     // A whole body; refuses a length that nobody should hold in memory.

@@ -8,8 +8,8 @@
 #include "base/Errors.h"
 #include "base/Log.h"
 #include "base/Numbers.h"
-#include "data/store/PathRules.h"
 #include "data/store/PackIndex.h"
+#include "data/store/PathRules.h"
 
 namespace Velmora::World {
 

@@ -9,9 +9,9 @@
 
 #include "base/Errors.h"
 #include "base/Log.h"
-#include "data/store/PathRules.h"
 #include "data/store/PackIndex.h"
 #include "data/store/PackStore.h"
+#include "data/store/PathRules.h"
 #include "data/store/ShortHash.h"
 
 namespace Velmora::World {
