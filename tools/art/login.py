@@ -2,11 +2,10 @@
 """Draws the background of the login and start-up screens, a city at dusk from the driver's lane, as SVG.
 
     tools/art/login.py | rsvg-convert -o resources/login/bg.png
-    tools/art/login.py blurred | rsvg-convert -w 240 -o resources/login/bg_blur.png
+    ffmpeg -i resources/login/bg.png -vf gblur=sigma=26,scale=240:-1 resources/login/bg_blur.png
 
 Texts stand on the middle and at the bottom, so nothing bright lies there."""
 import random
-import sys
 
 WIDTH, HEIGHT, HORIZON = 2400, 1080, 575
 dice = random.Random(7)
@@ -60,8 +59,6 @@ for side in (-1250, 1250):  # our lane's
 for side in (-760, -520, 520, 760):  # tail lights of the cars ahead, on the wet road
     stripe(side * 0.6, 26, 0.01, 0.34, "url(#tail)")
 
-# Enlarged, since the blur fades towards the borders.
-blur = 'transform="translate(-180 -81) scale(1.15)" filter="url(#blur)"' if "blurred" in sys.argv else ""
 newline = "\n"
 print(f"""<svg xmlns="http://www.w3.org/2000/svg" width="{WIDTH}" height="{HEIGHT}">
 <defs>
@@ -73,7 +70,6 @@ print(f"""<svg xmlns="http://www.w3.org/2000/svg" width="{WIDTH}" height="{HEIGH
 <stop offset=".35" stop-color="#201d2a"/><stop offset="1" stop-color="#101218"/></linearGradient>
 <linearGradient id="tail" x1="0" y1="0" x2="0" y2="1"><stop offset="0" stop-color="#ff3048" stop-opacity=".75"/>
 <stop offset="1" stop-color="#ff3048" stop-opacity="0"/></linearGradient>
-<filter id="blur" x="0" y="0" width="1" height="1"><feGaussianBlur stdDeviation="26"/></filter>
 </defs>
-<g {blur}><rect width="{WIDTH}" height="{HORIZON}" fill="url(#sky)"/>
-{newline.join(shapes)}</g></svg>""")
+<rect width="{WIDTH}" height="{HORIZON}" fill="url(#sky)"/>
+{newline.join(shapes)}</svg>""")
