@@ -26,6 +26,12 @@ Ref<Platform::Label> UiKit::Label(const Ref<UiRect>& parent, std::string text, f
     return label;
 }
 
+// What can be read on a face of that colour.
+static Colour InkOn(const Colour& face) {
+    const float brightness = (0.3f * face.R + 0.59f * face.G + 0.11f * face.B) * face.A;
+    return brightness < 0.4f ? UiKit::Text : Rgba(8, 14, 24);
+}
+
 Ref<Platform::Button> UiKit::Button(const Ref<UiRect>& parent, std::string text, std::function<void()> click,
                                     const std::optional<Colour>& colour, float size,
                                     const std::optional<Colour>& textColour) {
@@ -40,7 +46,7 @@ Ref<Platform::Button> UiKit::Button(const Ref<UiRect>& parent, std::string text,
         if (Click) Click();
         if (click) click();
     });
-    Fill(Label(face->Box(), std::move(text), size, textColour.value_or(Rgba(8, 14, 24)),
+    Fill(Label(face->Box(), std::move(text), size, textColour.value_or(InkOn(face->Tint)),
                TextAlign::MiddleCentre, FontStyle::Bold)
              ->Box());
     return button;

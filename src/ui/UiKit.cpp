@@ -4,6 +4,7 @@
 #include <array>
 #include <charconv>
 
+#include "base/Forever.h"
 #include "platform/assets/Resources.h"
 #include "platform/canvas/Gui.h"
 #include "platform/device/App.h"
@@ -16,7 +17,7 @@ using namespace Platform;
 // ---- Fonts
 
 Asset<Platform::Font> UiKit::Font() {
-    static auto& kept = *new Asset<Platform::Font>;
+    static auto& kept = Forever<Asset<Platform::Font>>();
     if (!kept) kept = Resources::Load<Platform::Font>("Fonts/Kanit-Medium");
     if (!kept) kept = Resources::Load<Platform::Font>("Fonts/Kanit-Regular");
     if (!kept)
@@ -33,12 +34,12 @@ static Asset<Font> PackagedFont(Asset<Font>& kept, const char* name) {
 }
 
 Asset<Platform::Font> UiKit::BoldFont() {
-    static auto& kept = *new Asset<Platform::Font>;
+    static auto& kept = Forever<Asset<Platform::Font>>();
     return PackagedFont(kept, "Fonts/Kanit-SemiBold");
 }
 
 Asset<Platform::Font> UiKit::MonoFont() {
-    static auto& kept = *new Asset<Platform::Font>;
+    static auto& kept = Forever<Asset<Platform::Font>>();
     return PackagedFont(kept, "Fonts/SpaceMono-Regular");
 }
 

@@ -1,6 +1,7 @@
 // The shapes that the kit draws itself.
 #include <map>
 
+#include "base/Forever.h"
 #include "ui/Painting.h"
 #include "ui/UiKit.h"
 
@@ -9,7 +10,7 @@ namespace Velmora::UI {
 using namespace Platform;
 
 Sprite UiKit::Round(int radius) {
-    static auto& kept = *new std::map<int, Asset<Texture2D>>;
+    static auto& kept = Forever<std::map<int, Asset<Texture2D>>>();
     auto& picture = kept[radius];
     if (!picture) {
         const int side = 2 * radius + 4;
@@ -47,7 +48,7 @@ static float ShapeDistance(std::string_view kind, float x, float y) {
 }
 
 Sprite UiKit::Shape(std::string_view kind) {
-    static auto& kept = *new std::map<std::string, Asset<Texture2D>, std::less<>>;
+    static auto& kept = Forever<std::map<std::string, Asset<Texture2D>, std::less<>>>();
     auto& picture = kept.try_emplace(std::string(kind)).first->second;
     if (!picture) {
         const auto at = [](int texel) { return (static_cast<float>(texel) + 0.5f) / 64 - 1; };
@@ -67,7 +68,7 @@ Asset<Texture2D> UiKit::Gradient(const Colour& top, const Colour& bottom) {
 }
 
 const Asset<Texture2D>& UiKit::Radial() {
-    static auto& kept = *new Asset<Texture2D>;
+    static auto& kept = Forever<Asset<Texture2D>>();
     if (!kept)
         kept = Paint(128, 128, [](int column, int row) {
             const float distance =

@@ -5,9 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <thread>
 
-#include "base/Clock.h"
 #include "base/Crypto.h"
 #include "base/Files.h"
 #include "base/Settings.h"
@@ -18,6 +16,7 @@
 #include "platform/device/Host.h"
 #include "standins/files/TempFolder.h"
 #include "tests/support/RawServer.h"
+#include "tests/support/RunUntil.h"
 
 namespace Velmora::Boot {
 namespace {
@@ -53,10 +52,7 @@ struct DirectUpdateTest : testing::Test {
         Server.Send({text.begin(), text.end()});
     }
     void Await() {
-        while (Result.empty() && Clock::Milliseconds() < 20'000) {
-            Frame::Run(0.01);
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        }
+        EXPECT_TRUE(Testing::RunUntil([this] { return !Result.empty(); }));
     }
 
     const Testing::TempFolder Folder;

@@ -23,6 +23,7 @@
 #include "standins/files/TempFolder.h"
 #include "standins/servers/DataServer.h"
 #include "tests/support/FreshProcess.h"
+#include "tests/support/RunUntil.h"
 
 namespace Velmora::Boot {
 namespace {
@@ -59,13 +60,7 @@ class StartTest : public testing::Test {
         Scenes::Load(Scenes::Add([] { SceneObject::Create("boot")->Add<Loader>(); }));
         Frame::Run(0.05);
     }
-    template <class F> void Await(F isThere) {
-        while (!isThere() && Clock::Milliseconds() < 60'000) {
-            Frame::Run(0.05);
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        }
-        EXPECT_LT(Clock::Milliseconds(), 60'000) << Lines;
-    }
+    template <class F> void Await(F isThere) { EXPECT_TRUE(Testing::RunUntil(isThere)) << Lines; }
     static bool Plays() { return static_cast<bool>(SceneObject::Find("started by the module")); }
     static void Press(const char* button) {
         const auto found = SceneObject::Find(button);

@@ -37,6 +37,15 @@ TEST(UiKitTest, DrawsItsShapes) {
     for (const Colour32& texel : UiKit::Shape("other").Picture->Pixels()) ASSERT_EQ(texel.A, 0);
 }
 
+TEST(UiKitTest, WritesReadableTextsOnButtons) {
+    const auto canvas = UiKit::Canvas("colours");
+    for (const Colour& face : {UiKit::Accent, UiKit::Good, UiKit::Bg, UiKit::CardHi, UiKit::Line}) {
+        const Colour ink = UiKit::Button(canvas, "x", {}, face)->Object()->GetAll<Label>().at(0)->Tint;
+        EXPECT_GT(std::abs(ink.G - face.G * face.A), 0.6f) << face.G;
+    }
+    Destroy(canvas->Object()->Parent());
+}
+
 struct UiKitScreen : testing::Test {
     UiKitScreen() {
         Screen::Set({1920, 1080}, {100, 0, 1720, 1080}, {1920, 1080});

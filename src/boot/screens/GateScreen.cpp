@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/Forever.h"
 #include "boot/screens/GateShapes.h"
 #include "boot/screens/LoginArt.h"
 
@@ -14,7 +15,7 @@ namespace {
 constexpr Vec2 top{0.5f, 1}, middle{0.5f, 0.5f}, bottom{0.5f, 0};
 
 Ref<SceneObject>& Root() {
-    static auto& root = *new Ref<SceneObject>;
+    static auto& root = Forever<Ref<SceneObject>>();
     return root;
 }
 

@@ -6,6 +6,7 @@
 #include <map>
 #include <span>
 
+#include "base/Forever.h"
 #include "ui/Painting.h"
 
 namespace Velmora::UI::GateShapes {
@@ -15,7 +16,7 @@ using namespace Platform;
 namespace {
 
 template <class F> Sprite Kept(const std::string& name, F make) {
-    static auto& kept = *new std::map<std::string, Asset<Texture2D>>;
+    static auto& kept = Forever<std::map<std::string, Asset<Texture2D>>>();
     auto& picture = kept[name];
     if (!picture) picture = make();
     return {.Picture = picture};

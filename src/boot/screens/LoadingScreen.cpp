@@ -7,6 +7,7 @@
 #include <limits>
 #include <utility>
 
+#include "base/Forever.h"
 #include "boot/AppUpdate.h"
 #include "boot/screens/LoginArt.h"
 #include "boot/screens/StageTable.h"
@@ -36,12 +37,12 @@ struct Shown {
 };
 
 Shown& TheScreen() {
-    static auto& shown = *new Shown;
+    static auto& shown = Forever<Shown>();
     return shown;
 }
 
 const StageTable& Stages() {
-    static const auto& table = *new StageTable(Resources::Text("loadingstage/loading").value_or(""));
+    static const auto& table = Forever<StageTable>(Resources::Text("loadingstage/loading").value_or(""));
     return table;
 }
 

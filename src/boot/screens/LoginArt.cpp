@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "base/Forever.h"
 #include "base/Log.h"
 #include "platform/Video.h"
 #include "platform/assets/Resources.h"
@@ -81,7 +82,7 @@ void LoginArt::Shade(const Ref<UiRect>& bg) {
 }
 
 static Sprite Outline(int radius) {
-    static auto& kept = *new std::map<int, Asset<Texture2D>>;
+    static auto& kept = Forever<std::map<int, Asset<Texture2D>>>();
     auto& picture = kept[radius];
     if (!picture) {
         const int last = 2 * radius + 1;
@@ -177,7 +178,7 @@ struct Background {
 };
 
 Background& TheBackground() {
-    static auto& background = *new Background;
+    static auto& background = Forever<Background>();
     return background;
 }
 

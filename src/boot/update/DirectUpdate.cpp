@@ -7,6 +7,7 @@
 
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/Forever.h"
 #include "base/Log.h"
 #include "base/Numbers.h"
 #include "base/Settings.h"
@@ -27,7 +28,7 @@ namespace Velmora::Boot {
 using namespace Platform;
 
 static Ref<DirectUpdate>& Running() {
-    static auto& running = *new Ref<DirectUpdate>;
+    static auto& running = Forever<Ref<DirectUpdate>>();
     return running;
 }
 

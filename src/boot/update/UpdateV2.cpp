@@ -6,6 +6,7 @@
 
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/Forever.h"
 #include "base/Log.h"
 #include "base/Text.h"
 #include "base/WorkerPool.h"
@@ -26,7 +27,7 @@ using Platform::App;
 using Platform::Device;
 
 UpdateV2::State& UpdateV2::The() {
-    static auto& state = *new State;
+    static auto& state = Forever<State>();
     return state;
 }
 
