@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/Errors.h"
-#include "data/delivery/DataText.h"
+#include "base/Numbers.h"
 #include "scenes/EffectFlags.h"
 
 namespace Velmora::World {
@@ -246,7 +246,7 @@ FxEmitter EffectReader::ReadEmitter() {
     const std::string version = Inline([this] { return ReadArea().B; });
     e.Pivot = U8();
     Skip(1);
-    if (ParseNumber(version) == 1) {
+    if (ToNumber<std::int64_t>(version) == 1) {
         e.ExtraVel = F32();
         Skip(1);
     }

@@ -7,10 +7,10 @@
 
 #include "base/Forever.h"
 #include "base/Log.h"
+#include "base/Numbers.h"
 #include "base/Random.h"
 #include "base/Text.h"
 #include "data/GameData.h"
-#include "data/delivery/DataText.h"
 #include "formats/Mats.h"
 #include "platform/core/Perf.h"
 #include "platform/drawing/Camera.h"
@@ -41,7 +41,7 @@ Asset<Texture2D> FxLayer::Texture(const std::string& name, int& depth) {
         if (!GameData::Exists(slices)) continue;
         const ByteBuffer text = GameData::Bytes(slices);
         constexpr std::int64_t most = 4096;
-        const auto count = ParseNumber({reinterpret_cast<const char*>(text.data()), text.size()});
+        const auto count = ToNumber<std::int64_t>({reinterpret_cast<const char*>(text.data()), text.size()});
         known.Depth = static_cast<int>(std::clamp<std::int64_t>(count.value_or(1), 1, most));
     }
     if (!known.Picture) known.Picture = Texture2D::White();

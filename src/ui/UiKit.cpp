@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <array>
-#include <charconv>
 
 #include "base/Forever.h"
+#include "base/Numbers.h"
 #include "platform/assets/Resources.h"
 #include "platform/canvas/Gui.h"
 #include "platform/device/App.h"
@@ -80,12 +80,8 @@ static std::optional<std::array<float, 4>> InsetsFromCommandLine() {
     const auto word = std::ranges::find(words, "-safearea");
     if (words.end() - word < 5) return {};
     std::array<float, 4> insets{};
-    for (std::size_t i = 0; i < 4; ++i) {
-        const std::string& text = word[static_cast<std::ptrdiff_t>(i) + 1];
-        float value = 0;
-        const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-        if (error == std::errc() && end == text.data() + text.size()) insets[i] = value;
-    }
+    for (std::size_t i = 0; i < 4; ++i)
+        insets[i] = ToNumber<float>(word[static_cast<std::ptrdiff_t>(i) + 1]).value_or(0);
     return insets;
 }
 

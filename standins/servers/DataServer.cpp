@@ -1,4 +1,5 @@
 #include "standins/servers/DataServer.h"
+#include "base/Numbers.h"
 #include "base/Text.h"
 
 #include <fmt/format.h>
@@ -13,7 +14,6 @@
 #include "base/Errors.h"
 #include "data/delivery/DataCdn.h"
 #include "data/delivery/DataLink.h"
-#include "data/delivery/DataText.h"
 #include "data/store/PackIndex.h"
 #include "data/store/PathRules.h"
 #include "data/store/ShortHash.h"
@@ -175,8 +175,8 @@ void DataServer::Serve(Stream& stream) {
                 Split(std::string_view(request.Head)
                           .substr(at + range.size(), request.Head.find('\r', at + 2) - at - range.size()),
                       '-');
-            const auto from = static_cast<std::size_t>(World::ParseNumber(ends.at(0)).value());
-            const auto to = static_cast<std::size_t>(World::ParseNumber(ends.at(1)).value_or(INT64_MAX));
+            const auto from = static_cast<std::size_t>(ToNumber<std::int64_t>(ends.at(0)).value());
+            const auto to = static_cast<std::size_t>(ToNumber<std::int64_t>(ends.at(1)).value_or(INT64_MAX));
             body = body.subspan(std::min(from, body.size()));
             body = body.first(std::min(body.size(), to - from + 1));
             answer.Status = 206;

@@ -8,13 +8,13 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Forever.h"
+#include "base/Futures.h"
 #include "base/Log.h"
 #include "base/Numbers.h"
 #include "base/Settings.h"
 #include "base/Text.h"
 #include "base/WorkerPool.h"
 #include "boot/update/CodeSets.h"
-#include "data/delivery/DataText.h"
 #include "platform/assets/Resources.h"
 #include "platform/canvas/Gui.h"
 #include "platform/core/Time.h"
@@ -78,7 +78,7 @@ void DirectUpdate::Update() {
     if (_download) {
         if (_download->IsDone()) CheckDownload();
     } else if (_hash.valid()) {
-        if (_hash.wait_for(std::chrono::seconds(0)) == std::future_status::ready) CheckHash();
+        if (IsReady(_hash)) CheckHash();
     } else if (Time::Real() > _hideAt) {
         Destroy(Object());
     }

@@ -6,6 +6,7 @@
 #include <limits>
 
 #include "base/Errors.h"
+#include "base/Numbers.h"
 #include "base/Text.h"
 
 namespace Velmora::Boot {
@@ -96,12 +97,9 @@ class MiniJson::Reader {
         std::string digits;
         while (!IsAtEnd() && std::u16string_view(u"0123456789-+.eE").find(_text[_at]) != std::u16string::npos)
             digits += static_cast<char>(_text[_at++]);
-        if (digits.starts_with('+') && !digits.starts_with("+-")) digits.erase(0, 1);
-        double number = 0;
-        const char* end = digits.data() + digits.size();
-        const auto [stop, error] = std::from_chars(digits.data(), end, number);
-        if (error != std::errc() || stop != end) Fail("value at {}", start);
-        return number;
+        const auto number = ToNumber<double>(digits);
+        if (!number) Fail("value at {}", start);
+        return *number;
     }
 
     std::string String() {

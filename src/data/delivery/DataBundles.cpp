@@ -12,10 +12,10 @@
 #include "base/Files.h"
 #include "base/Forever.h"
 #include "base/Log.h"
+#include "base/Numbers.h"
 #include "base/Text.h"
 #include "base/WorkerPool.h"
 #include "data/delivery/DataLink.h"
-#include "data/delivery/DataText.h"
 #include "data/store/DataPak.h"
 #include "data/store/ShortHash.h"
 #include "platform/device/App.h"
@@ -49,7 +49,7 @@ DataList DataBundles::Parse(std::string_view text) {
         }
         const auto fields = Split(line, '\t');
         if (fields.size() < 3 || !IsSafePath(fields[0])) continue;
-        if (const auto size = ParseNumber(fields[1]); size && *size >= 0 && *size <= LargestFile)
+        if (const auto size = ToNumber<std::int64_t>(fields[1]); size && *size >= 0 && *size <= LargestFile)
             list[std::string(fields[0])] = {*size, std::string(Trim(fields[2]))};
     }
     if (code > 0)

@@ -11,9 +11,9 @@
 #include "base/Files.h"
 #include "base/Forever.h"
 #include "base/Log.h"
+#include "base/Numbers.h"
 #include "base/Text.h"
 #include "data/delivery/DataLink.h"
-#include "data/delivery/DataText.h"
 #include "data/store/PackIndex.h"
 #include "data/store/ShortHash.h"
 
@@ -56,7 +56,7 @@ std::optional<Address> ParseAddress(std::string_view text) {
     Address address{text.substr(0, slash), text.substr(slash), {}};
     std::string_view host = address.Authority;
     if (const std::size_t colon = host.rfind(':'); colon != host.npos && host.find(']', colon) == host.npos) {
-        const auto port = ParseNumber(host.substr(colon + 1));
+        const auto port = ToNumber<std::int64_t>(host.substr(colon + 1));
         if (!port || *port < 1 || *port > 65535) return std::nullopt;
         address.Port = static_cast<int>(*port);
         host = host.substr(0, colon);
@@ -274,7 +274,7 @@ bool DataCdn::IdxMatches(std::span<const std::uint8_t> index, std::string_view l
     for (const std::string_view line : Split(list, '\n')) {
         if (line.empty()) continue;
         const auto fields = Split(line, '\t');
-        const auto size = fields.size() < 3 ? std::nullopt : ParseNumber(fields[1]);
+        const auto size = fields.size() < 3 ? std::nullopt : ToNumber<std::int64_t>(fields[1]);
         if (!size || ++count > reader.Count()) return false;
         const PackIndexEntry entry = reader.Next();
         if (entry.Path != fields[0] || entry.Offset != position || entry.Size != *size || *size < 0 ||

@@ -2,7 +2,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <charconv>
 #include <limits>
 
 #include "base/Numbers.h"
@@ -38,11 +37,9 @@ void DataPatch::TakeBootShot() {
         const auto words = StartWords::Args();
         const auto word = std::ranges::find(words, "-bootshot");
         if (words.end() - word <= 2) return;
-        const std::string& time = word[2];
-        double seconds;
-        const auto [end, error] = std::from_chars(time.data(), time.data() + time.size(), seconds);
-        if (error != std::errc() || end != time.data() + time.size()) return;
-        _shotAt = now + seconds;
+        const auto seconds = ToNumber<double>(word[2]);
+        if (!seconds) return;
+        _shotAt = now + *seconds;
         _shotFile = word[1];
     }
     if (now < *_shotAt) return;

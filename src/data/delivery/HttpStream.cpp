@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
+#include "base/Numbers.h"
 #include "base/Text.h"
-#include "data/delivery/DataText.h"
 
 namespace Velmora::World {
 
@@ -15,7 +15,7 @@ std::optional<std::int64_t> Number(std::string_view line, std::string_view name)
     if (line.size() <= name.size() || line[name.size()] != ':' ||
         !EqualsIgnoreCase(line.substr(0, name.size()), name))
         return std::nullopt;
-    return ParseNumber(line.substr(name.size() + 1));
+    return ToNumber<std::int64_t>(line.substr(name.size() + 1));
 }
 
 }  // namespace
@@ -25,7 +25,7 @@ std::string_view HttpHead::StatusLine() const { return std::string_view(Text).su
 int HttpHead::Status() const {
     const std::string_view line = StatusLine();
     const std::size_t start = std::min(line.find(' '), line.size() - 1) + 1;
-    return static_cast<int>(ParseNumber(line.substr(start, line.find(' ', start) - start)).value_or(0));
+    return ToNumber<int>(line.substr(start, line.find(' ', start) - start)).value_or(0);
 }
 
 std::optional<std::int64_t> HttpHead::First(std::string_view name) const {

@@ -7,11 +7,11 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Log.h"
+#include "base/Numbers.h"
 #include "base/Text.h"
 #include "base/WorkerPool.h"
 #include "data/delivery/DataCdn.h"
 #include "data/delivery/DataLink.h"
-#include "data/delivery/DataText.h"
 #include "data/delivery/DataUnpack.h"
 #include "data/store/DataPak.h"
 #include "data/store/ShortHash.h"
@@ -31,15 +31,15 @@ std::vector<PackDownload::Pack> PackDownload::ParseIndex(std::string_view text) 
     std::vector<Pack> packs;
     for (const std::string_view line : Split(text, '\n')) {
         const auto fields = Split(line, '\t');
-        const auto size = fields.size() < 6 ? std::nullopt : ParseNumber(fields[1]);
+        const auto size = fields.size() < 6 ? std::nullopt : ToNumber<std::int64_t>(fields[1]);
         if (!size || *size < 0 || *size > LargestFile) continue;
         const std::string_view group = fields[0];
         if (!IsSafePath(group) || group.find_first_of("/\\") != group.npos || group.find("..") != group.npos)
             continue;
         if (group == "field_tex" && !hasCompressedTextures) continue;
         packs.push_back({std::string(group), *size, std::string(Trim(fields[2])),
-                         ParseNumber(fields[3]).value_or(0), ParseNumber(fields[4]).value_or(0),
-                         std::string(Trim(fields[5]))});
+                         ToNumber<std::int64_t>(fields[3]).value_or(0),
+                         ToNumber<std::int64_t>(fields[4]).value_or(0), std::string(Trim(fields[5]))});
     }
     return packs;
 }
