@@ -12,8 +12,8 @@ class DataPak {
     // "-pakroot", else "paks" in the app's own folder.
     static bool On();
     static std::string Root();
-    // Where there is none, one that is empty and takes nothing. Throws an InvalidOperationException while another
-    // client has its folder.
+    // Where there is none, one that is empty and takes nothing. Throws an InvalidOperationException while
+    // another client has its folder.
     static PackStore& Store();
     static void Prepare() { Store(); }
 
