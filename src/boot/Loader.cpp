@@ -47,7 +47,7 @@ Platform::Steps Loader::WaitFor(void (Loader::*next)()) {
     (this->*next)();
 }
 
-void Loader::Go() {
+void Loader::Go() try {
     using World::DataPatch, World::DataUnpack;
     const auto waitAgain = [loader = Platform::Ref<Loader>(this)] {
         if (loader) loader->Run(loader->WaitFor(&Loader::Go));
@@ -63,6 +63,11 @@ void Loader::Go() {
         DataPatch::Begin(Later(&Loader::StartGame));
     else
         StartGame();
+} catch (const std::exception& error) {
+    // The game data cannot be had, as while another client uses it.
+    Log::Error(fmt::format("start: {}", error.what()));
+    UI::LoadingScreen::Draw(error.what(), 0, "");
+    UI::LoadingScreen::Stay();
 }
 
 void Loader::StartGame() {

@@ -191,13 +191,17 @@ TEST_F(StartTest, TakesTheOwnCodeWhenTheDownloadedOneDoesNotRun) {
         });
 }
 
-TEST_F(StartTest, LeavesTheLastScreenWhereNoCodeRuns) {
-    InFreshProcess([this] {
-        Boot();
-        Await([this] { return Count("game code: InvalidOperationException: there is no module") == 1; });
-        for (int i = 0; i < 20; ++i) Frame::Run(0.05);
-        EXPECT_TRUE(SceneObject::Find("LoadingCanvas"));
-    });
+TEST_F(StartTest, LeavesTheLastScreenWhereNothingCanRun) {
+    for (const char* reason : {"game code: InvalidOperationException: there is no module",
+                               "start: another client is already running with the data in "})
+        InFreshProcess([&] {
+            std::optional<FolderLock> otherClient;
+            if (std::string_view(reason).starts_with("start")) otherClient.emplace(Phone / "paks");
+            Boot();
+            Await([&] { return Count(reason) == 1; });
+            for (int i = 0; i < 20; ++i) Frame::Run(0.05);
+            EXPECT_TRUE(SceneObject::Find("LoadingCanvas"));
+        });
 }
 
 TEST_F(StartTest, EndsAtOnceWhenTheAppDoes) {
