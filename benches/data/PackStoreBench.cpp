@@ -4,6 +4,7 @@
 #include <random>
 #include <thread>
 
+#include "base/WorkerPool.h"
 #include "data/delivery/DataBundles.h"
 #include "data/store/DataPak.h"
 #include "data/store/PackIndex.h"
@@ -23,7 +24,7 @@ std::string PathOf(int i) { return "field/" + std::to_string(i % Groups) + "/" +
 PackStore& MakeStore(const std::string& folder) {
     Platform::App::CommandLine = {"bench"};
     Platform::Resources::Put("config", "-pak -pakroot " + folder);
-    return *DataPak::Store();
+    return DataPak::Store();
 }
 
 // 20,000 files of 2 to 200 KB.
@@ -121,10 +122,10 @@ void Verify(benchmark::State& state) {
 
 void HashAlone(benchmark::State& state) {
     const ByteBuffer bytes(100'000);
-    for (auto _ : state)
-        RunOnThreads("Hash", 6, [&] {
-            for (int i = 0; i < 1000; ++i) benchmark::DoNotOptimize(ShortHash(bytes));
-        });
+    const auto hash = [&bytes] {
+        for (int i = 0; i < 1000; ++i) benchmark::DoNotOptimize(ShortHash(bytes));
+    };
+    for (auto _ : state) RunOnThreads({{"Hash", 6, hash}});
     state.SetBytesProcessed(6 * 1000 * 100'000 * static_cast<std::int64_t>(state.iterations()));
 }
 

@@ -19,6 +19,7 @@ namespace {
 
 std::atomic<long> LeftToKill = 0;
 std::atomic<std::int64_t> Room = -1;
+std::atomic<int> ReadsToFail = 0;
 
 template <class... A> long Call(long number, A... arguments) { return syscall(number, arguments...); }
 
@@ -125,6 +126,7 @@ ssize_t ChangeBytes(long number, int descriptor, off_t start, const void* bytes,
 
 void Velmora::Demo::DiskFaults::KillAt(long change) { LeftToKill = change; }
 void Velmora::Demo::DiskFaults::SetRoom(std::int64_t bytes) { Room = bytes; }
+void Velmora::Demo::DiskFaults::FailReads(int count) { ReadsToFail = count; }
 
 // The program's own definitions come before those of the C library.
 extern "C" {
@@ -143,6 +145,13 @@ ssize_t write(int descriptor, const void* bytes, size_t size) {
 }
 ssize_t pwrite(int descriptor, const void* bytes, size_t size, off_t at) {
     return ChangeBytes(SYS_pwrite64, descriptor, at, bytes, size, at);
+}
+ssize_t pread(int descriptor, void* bytes, size_t size, off_t at) {
+    if (ReadsToFail > 0 && ReadsToFail-- > 0) {
+        errno = EIO;
+        return -1;
+    }
+    return Call(SYS_pread64, descriptor, bytes, size, at);
 }
 int rename(const char* from, const char* to) noexcept {
     GiveBack(SizeOf(AT_FDCWD, to));

@@ -18,6 +18,8 @@ struct DiskFaults {
     static void KillAt(long change);
     // From then on, so many bytes can be written; less than 0 is without end.
     static void SetRoom(std::int64_t bytes);
+    // The next reads fail; for tests that read on one thread.
+    static void FailReads(int count);
 };
 
 // Runs the work in a process of its own that ends at its n-th change; false when it came to its end before.

@@ -130,6 +130,25 @@ TEST(PackStore, DropsWhatAnIndexLiesAbout) {
     EXPECT_FALSE(PackStore(folder.Path).HasLosses());
 }
 
+TEST(PackStore, TakesNoErrorOfTheDiskForDamage) {
+    const TempFolder folder;
+    {
+        PackStore store(folder.Path);
+        store.Write("cars/a", Content("a", 1));
+        store.Flush();
+    }
+    for (const int errors : {1, 2}) {
+        DiskFaults::FailReads(errors);
+        PackStore store(folder.Path);
+        EXPECT_EQ(store.Has("cars/a"), errors == 1);
+        EXPECT_FALSE(store.HasLosses());
+        // What is written now comes to what was there.
+        store.Write("cars/b", Content("b", errors));
+        store.Flush();
+        EXPECT_EQ(Read(store, "cars/a"), Content("a", 1));
+    }
+}
+
 TEST(PackStore, SaysThatAPackIsShort) {
     const TempFolder folder;
     PackStore store(folder.Path);
