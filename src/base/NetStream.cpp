@@ -5,19 +5,21 @@
 
 #include <algorithm>
 #include <array>
-#include <asio/connect.hpp>
+#include <asio/co_spawn.hpp>
 #include <asio/io_context.hpp>
 #include <asio/ip/tcp.hpp>
 #include <asio/post.hpp>
 #include <asio/ssl.hpp>
+#include <asio/use_future.hpp>
 #include <asio/write.hpp>
 #include <atomic>
-#include <future>
 #include <optional>
-#include <vector>
 
+#include "base/Authorities.h"
 #include "base/Errors.h"
+#include "base/Forever.h"
 #include "base/IoThreads.h"
+#include "base/TcpConnector.h"
 
 namespace Velmora {
 
@@ -31,15 +33,16 @@ Time After(int milliseconds) {
     return std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds);
 }
 
-// Shared, because reading the system's list of authorities takes some 20 ms.
+// Shared, because reading the list of authorities takes some 20 ms.
 asio::ssl::context& TlsContext() {
-    static asio::ssl::context context = [] {
+    static asio::ssl::context& context = Forever<asio::ssl::context>([] {
         asio::ssl::context made(asio::ssl::context::tls_client);
         made.set_options(asio::ssl::context::default_workarounds | asio::ssl::context::no_tlsv1 |
                          asio::ssl::context::no_tlsv1_1 | SSL_OP_NO_RENEGOTIATION);
-        made.set_default_verify_paths();
+        asio::error_code none;  // then no server passes
+        made.add_certificate_authority(asio::buffer(TrustedAuthorities()), none);
         return made;
-    }();
+    }());
     return context;
 }
 
@@ -60,6 +63,7 @@ struct NetStream::State {
 
     void Close() {
         Closed = true;
+        Connector->Abort();
         asio::post(Context, [this] { CloseSocket(); });
     }
 
@@ -90,32 +94,6 @@ struct NetStream::State {
         Socket.close(ignored);
     }
 
-    std::vector<tcp::endpoint> LookUp(const std::string& host, int port, Time until) const {
-        asio::error_code noAddress;
-        const auto address = asio::ip::make_address(host, noAddress);
-        if (!noAddress) return {{address, static_cast<asio::ip::port_type>(port)}};
-
-        // Looked up elsewhere: a look-up cannot be ended, only left alone.
-        auto found = std::make_shared<std::promise<std::vector<tcp::endpoint>>>();
-        auto resolver = std::make_shared<tcp::resolver>(IoThreads::Context());
-        resolver->async_resolve(
-            host, std::to_string(port),
-            [found, resolver, name = Name](const asio::error_code& error, const auto& addresses) {
-                if (error)
-                    found->set_exception(
-                        std::make_exception_ptr(IoException(fmt::format("{}: {}", name, error.message()))));
-                else
-                    found->set_value({addresses.begin(), addresses.end()});
-            });
-        auto answer = found->get_future();
-        while (answer.wait_for(std::chrono::milliseconds(50)) != std::future_status::ready) {
-            if (Closed) throw IoException(Name + ": closed");
-            if (std::chrono::steady_clock::now() >= until)
-                throw TimeoutException(Name + ": looking up the server timed out");
-        }
-        return answer.get();
-    }
-
     template <class Buffer> std::size_t ReadSome(const Buffer& buffer) {
         return Wait("reading", After(Limits.ReadMs), [&](auto done) {
             auto read = [done](const asio::error_code& error, std::size_t count) {
@@ -128,6 +106,7 @@ struct NetStream::State {
 
     const std::string Name;
     const Timeouts Limits;
+    const std::shared_ptr<TcpConnector> Connector = TcpConnector::Make();
     asio::io_context Context{1};
     tcp::socket Socket{Context};
     std::optional<asio::ssl::stream<tcp::socket&>> Tls;
@@ -149,12 +128,21 @@ NetStream NetStream::Connect(const std::string& host, int port, const Timeouts& 
                              const std::stop_token& stop) {
     if (port < 1 || port > 65535) throw ArgumentException(fmt::format("{} is no port", port));
     auto state = std::make_unique<State>(fmt::format("{}:{}", host, port), timeouts, stop);
-    const Time until = After(timeouts.ConnectMs);
-    const auto addresses = state->LookUp(host, port, until);
-    state->Wait("connecting", until, [&](auto done) {
-        asio::async_connect(state->Socket, addresses,
-                            [done](const asio::error_code& error, const tcp::endpoint&) { done(error); });
-    });
+    auto connecting = asio::co_spawn(
+        IoThreads::Context(),
+        state->Connector->Connect(host, static_cast<std::uint16_t>(port), TcpConnector::Addresses::All),
+        asio::use_future);
+    if (connecting.wait_for(std::chrono::milliseconds(timeouts.ConnectMs)) != std::future_status::ready) {
+        state->Connector->Abort();
+        throw TimeoutException(state->Name + ": connecting timed out");
+    }
+    try {
+        const auto socket = connecting.get();
+        const tcp protocol = socket->local_endpoint().protocol();
+        state->Socket.assign(protocol, socket->release());
+    } catch (const std::exception& error) {
+        throw IoException(fmt::format("{}: {}", state->Name, state->Closed ? "closed" : error.what()));
+    }
     state->Socket.set_option(tcp::no_delay(true));
     return NetStream(std::move(state));
 }
@@ -162,7 +150,9 @@ NetStream NetStream::Connect(const std::string& host, int port, const Timeouts& 
 void NetStream::StartTls(const std::string& host, const KeyCheck& isRightKey) {
     _state->Waiting = {};  // came unprotected
     auto& tls = _state->Tls.emplace(_state->Socket, TlsContext());
-    SSL_set_tlsext_host_name(tls.native_handle(), host.c_str());
+    asio::error_code isName;
+    asio::ip::make_address(host, isName);
+    if (isName) SSL_set_tlsext_host_name(tls.native_handle(), host.c_str());  // for names alone
     if (isRightKey) {
         tls.set_verify_mode(asio::ssl::verify_none);
     } else {

@@ -28,6 +28,10 @@ struct Settings {
     static inline std::array<std::uint32_t, 8> CodeKeyPieces{};
     static inline std::uint32_t CodeKeySeed = 0;
 
+    // Certificates of the authorities that vouch for servers, in PEM form; where it is empty, those of the
+    // device count. Devices that show theirs to nobody need it.
+    static inline std::string Authorities;
+
     // Packages of the app for devices without a store: only what lies below this address is opened or
     // downloaded, and nothing where it is empty.
     static inline std::string PackageAddress;

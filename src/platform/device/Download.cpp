@@ -4,6 +4,7 @@
 
 #include <memory>
 
+#include "base/Authorities.h"
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/WorkerPool.h"
@@ -53,6 +54,10 @@ void Download::Run(const std::stop_token& stop) {
     curl_easy_setopt(get, CURLOPT_FOLLOWLOCATION, 1L);
     curl_easy_setopt(get, CURLOPT_FAILONERROR, 1L);
     curl_easy_setopt(get, CURLOPT_NOSIGNAL, 1L);
+    const std::string& authorities = TrustedAuthorities();
+    curl_blob certificates{const_cast<char*>(authorities.data()), authorities.size(), CURL_BLOB_NOCOPY};
+    curl_easy_setopt(get, CURLOPT_CAINFO_BLOB, &certificates);
+    curl_easy_setopt(get, CURLOPT_CAPATH, nullptr);
     curl_easy_setopt(get, CURLOPT_WRITEFUNCTION, &Target::Take);
     curl_easy_setopt(get, CURLOPT_WRITEDATA, &target);
     curl_multi_add_handle(requests.get(), get);
