@@ -12,6 +12,7 @@
 #include "app/Road.h"
 #include "base/Files.h"
 #include "standins/servers/GameServer.h"
+#include "trace/StackTrace.h"
 
 namespace {
 
@@ -173,6 +174,7 @@ void Run(const Arguments& arguments) {
 }  // namespace
 
 int main(int count, char** words) {
+    LogStackTraces();
     std::signal(SIGINT, [](int) { Stop = true; });
     std::signal(SIGTERM, [](int) { Stop = true; });
     try {

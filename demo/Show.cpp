@@ -13,6 +13,7 @@
 #include "platform/drawing/gles/GlContext.h"
 #include "platform/drawing/gles/GlDrawing.h"
 #include "standins/files/TempFolder.h"
+#include "trace/StackTrace.h"
 
 namespace Velmora::Demo {
 
@@ -40,6 +41,7 @@ static void Draw(const Exhibit& exhibit, const std::string& folder, const std::s
 }
 
 int Show(int count, char** words, const Exhibit& exhibit) try {
+    LogStackTraces();
     const std::string word = count > 1 ? words[1] : "";
     if (count > 2 || word.starts_with("-")) {
         fmt::print("{}\n\n    {}              in a window\n    {} FILE.png     as a picture\n", exhibit.About,

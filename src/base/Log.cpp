@@ -1,10 +1,9 @@
 #include "base/Log.h"
 
+#include <atomic>
 #include <cstdio>
 #include <mutex>
 #include <string>
-
-#include "base/StackTrace.h"
 
 #include "base/Forever.h"
 
@@ -13,8 +12,10 @@ namespace Velmora {
 namespace {
 
 struct Output {
-    std::mutex Gate;
+    std::recursive_mutex Gate;  // a sink may set another one
     Log::Sink Sink;
+    bool IsInSink = false;
+    std::atomic<std::string (*)()> Trace = nullptr;
 };
 
 // Never goes away: threads may still write while the process ends.
@@ -23,21 +24,34 @@ Output& TheOutput() {
     return output;
 }
 
+void Print(Log::Level level, std::string_view line) {
+    constexpr const char* marks[] = {"", "warning: ", "error: "};
+    std::string text = marks[static_cast<int>(level)] + std::string(line) + '\n';
+    if (const auto trace = TheOutput().Trace.load(); trace && level == Log::Level::Error) text += trace();
+    std::fwrite(text.data(), 1, text.size(), stderr);
+}
+
 }  // namespace
 
 void Log::SetSink(Sink sink) {
-    std::scoped_lock lock(TheOutput().Gate);
-    TheOutput().Sink = std::move(sink);
+    const std::scoped_lock lock(TheOutput().Gate);
+    TheOutput().Sink.swap(sink);
 }
+
+void Log::SetTrace(std::string (*trace)()) { TheOutput().Trace = trace; }
 
 void Log::Write(Level level, std::string_view line) {
     Output& output = TheOutput();
-    std::scoped_lock lock(output.Gate);
-    if (output.Sink) return output.Sink(level, line);
-    constexpr const char* marks[] = {"", "warning: ", "error: "};
-    std::string text = marks[static_cast<int>(level)] + std::string(line) + '\n';
-    if (level == Level::Error) text += StackTrace();
-    std::fwrite(text.data(), 1, text.size(), stderr);
+    const std::scoped_lock lock(output.Gate);
+    if (!output.Sink || output.IsInSink) return Print(level, line);
+    output.IsInSink = true;
+    try {
+        const Sink sink = output.Sink;
+        sink(level, line);
+    } catch (...) {
+        Print(level, line);
+    }
+    output.IsInSink = false;
 }
 
 }  // namespace Velmora

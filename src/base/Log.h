@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <string>
 #include <string_view>
 
 namespace Velmora {
@@ -15,9 +16,11 @@ class Log {
     static void Warning(std::string_view line) { Write(Level::Warning, line); }
     static void Error(std::string_view line) { Write(Level::Error, line); }
 
-    // Takes the lines in place of the standard error stream, one at a time; an empty one gives them back.
-    // Only that stream shows where errors come from.
+    // Takes the lines in place of the standard error stream, one at a time; an empty one gives them back. The
+    // old one is not called any more on return. What a sink itself logs goes to that stream.
     static void SetSink(Sink sink);
+    // Says where an error comes from, on the standard error stream.
+    static void SetTrace(std::string (*trace)());
 
   private:
     static void Write(Level level, std::string_view line);
