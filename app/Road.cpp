@@ -20,7 +20,10 @@ namespace Velmora::App {
 using namespace std::chrono_literals;
 using Exact::CarPhysics;
 using Exact::CarSpec;
+using Protocol::GameServer::Disconnected;
 using Protocol::GameServer::GameClient;
+using Protocol::GameServer::GopCarStatus;
+using Protocol::GameServer::MobileCarSpec;
 
 namespace {
 
@@ -39,14 +42,21 @@ class Field {
   public:
     void Listen(GameClient& client) {
         client.Poll([this](const std::string&, const GameClient::Message& message) {
-            if (const auto* car = dynamic_cast<const Protocol::GameServer::GopCarStatus*>(message.get())) {
-                _cars[car->ObjectId] = {car->X, car->Y};
-                ++States;
-            } else if (const auto* spec =
-                           dynamic_cast<const Protocol::GameServer::MobileCarSpec*>(message.get())) {
-                Spec = CarSpec::FromBytes(spec->Data);
-            } else if (dynamic_cast<const Protocol::GameServer::Disconnected*>(message.get())) {
-                throw RoadException("The connection to the server was lost.");
+            switch (message->Id()) {
+                case GopCarStatus::ClassId: {
+                    const auto& car = static_cast<const GopCarStatus&>(*message);
+                    _cars[car.ObjectId] = {car.X, car.Y};
+                    ++States;
+                    break;
+                }
+                case MobileCarSpec::ClassId:
+                    Spec = CarSpec::FromBytes(static_cast<const MobileCarSpec&>(*message).Data);
+                    break;
+                case Disconnected::ClassId:
+                    // Without an agent the game goes on.
+                    if (static_cast<const Disconnected&>(*message).Who == "game")
+                        throw RoadException("The connection to the server was lost.");
+                    break;
             }
         });
     }

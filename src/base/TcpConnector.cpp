@@ -21,9 +21,9 @@ asio::awaitable<TcpConnector::Socket> TcpConnector::Connect(std::string host, st
                                       asio::use_awaitable);
 }
 
-void TcpConnector::Abort() {
-    asio::post(_strand, [self = shared_from_this()] {
-        self->_aborted = true;
+void TcpConnector::Abort(asio::error_code why) {
+    asio::post(_strand, [self = shared_from_this(), why] {
+        self->_aborted = why;
         self->_news.cancel();
     });
 }
@@ -45,7 +45,7 @@ asio::awaitable<TcpConnector::Socket> TcpConnector::Race() {
     constexpr std::chrono::milliseconds patience(250);
     for (;;) {
         if (_aborted) {
-            _error = asio::error::operation_aborted;
+            _error = _aborted;
             co_return nullptr;
         }
         if (_connected) co_return _connected;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <asio/awaitable.hpp>
+#include <asio/error.hpp>
 #include <asio/io_context.hpp>
 #include <asio/ip/tcp.hpp>
 #include <asio/steady_timer.hpp>
@@ -25,8 +26,8 @@ class TcpConnector : public std::enable_shared_from_this<TcpConnector> {
 
     // Once, from any executor. Fails with an IoException, whose text is the platform's; never times out.
     asio::awaitable<Socket> Connect(std::string host, std::uint16_t port, Addresses kind);
-    // From any thread: ends Connect at once.
-    void Abort();
+    // From any thread: ends Connect at once, with this error.
+    void Abort(asio::error_code why = asio::error::operation_aborted);
 
   private:
     using Endpoints = std::vector<asio::ip::tcp::endpoint>;
@@ -44,8 +45,7 @@ class TcpConnector : public std::enable_shared_from_this<TcpConnector> {
     std::vector<Socket> _tried;
     std::size_t _failed = 0;
     Socket _connected;
-    asio::error_code _error;
-    bool _aborted = false;
+    asio::error_code _error, _aborted;
 };
 
 }  // namespace Velmora

@@ -16,6 +16,7 @@
 #include "base/Clock.h"
 #include "base/IoThreads.h"
 #include "base/Random.h"
+#include "base/Running.h"
 #include "base/Text.h"
 #include "net/messages/Agents.h"
 #include "net/messages/CarStates.h"
@@ -62,18 +63,13 @@ CharacterInfo CharacterOf(std::uint32_t id) {
 
 struct GameServer::State : std::enable_shared_from_this<State> {
     explicit State(Options options)
-        : Script(std::move(options)), Pulse(asio::make_strand(IoThreads::Context())) {
-        auto ended = std::make_shared<std::promise<void>>();
-        AllEnded = ended->get_future();
-        Running = std::shared_ptr<void>(this, [ended](void*) { ended->set_value(); });
-    }
+        : Script(std::move(options)), Pulse(asio::make_strand(IoThreads::Context())) {}
 
     void Start();
     void Stop();
     // The arguments live as long as the loops.
-    asio::awaitable<void> Accept(std::shared_ptr<State> self, std::shared_ptr<void> running,
-                                 std::shared_ptr<Listener> listener);
-    asio::awaitable<void> Beat(std::shared_ptr<State> self, std::shared_ptr<void> running);
+    asio::awaitable<void> Accept(std::shared_ptr<State> running, std::shared_ptr<Listener> listener);
+    asio::awaitable<void> Beat(std::shared_ptr<State> running);
     void Welcome(const std::shared_ptr<Connection>& connection, const std::string& name);
     void Answer(Connection& connection, const std::string& name, const Message& message);
     PcGameAgentList AgentList() const;
@@ -97,16 +93,16 @@ struct GameServer::State : std::enable_shared_from_this<State> {
     std::atomic<bool> InField = false;
     std::atomic<bool> RelayHeard = false;
 
-    std::future<void> AllEnded;
     std::atomic<bool> Stopped = false;
 
-    mutable std::mutex Gate;        // for all below
-    std::shared_ptr<void> Running;  // held by loops and connections; none once stopped
+    mutable std::mutex Gate;  // for all below
+    Running<State> Life;      // held by loops and connections
     std::vector<std::pair<std::string, std::shared_ptr<Connection>>> Accepted;
     std::vector<std::pair<std::string, Message>> Received;
 };
 
 void GameServer::State::Start() {
+    Life.Start(shared_from_this());
     Listeners.push_back(std::make_shared<Listener>("game"));
     for (int i = 1; i <= Script.Agents; ++i)
         Listeners.push_back(std::make_shared<Listener>("agent" + std::to_string(i)));
@@ -116,11 +112,10 @@ void GameServer::State::Start() {
         state->RelayHeard = true;
         state->Note("udp", message);
     });
-    CarRelay->Start(Running);
+    CarRelay->Start(Life.Hold());
     for (const auto& listener : Listeners)
-        asio::co_spawn(listener->Acceptor.get_executor(), Accept(shared_from_this(), Running, listener),
-                       asio::detached);
-    asio::co_spawn(Pulse.get_executor(), Beat(shared_from_this(), Running), asio::detached);
+        asio::co_spawn(listener->Acceptor.get_executor(), Accept(Life.Hold(), listener), asio::detached);
+    asio::co_spawn(Pulse.get_executor(), Beat(Life.Hold()), asio::detached);
 }
 
 void GameServer::State::Stop() {
@@ -132,17 +127,17 @@ void GameServer::State::Stop() {
         });
     asio::post(Pulse.get_executor(), [self = shared_from_this()] { self->Pulse.cancel(); });
     CarRelay->Stop();
+    std::shared_ptr<State> running;  // let go last
     decltype(Accepted) accepted;
     {
         std::scoped_lock lock(Gate);
-        Running = nullptr;
+        running = Life.Stop();
         accepted.swap(Accepted);
     }
     for (const auto& [name, connection] : accepted) connection->DisposeAsync();
 }
 
-asio::awaitable<void> GameServer::State::Accept(std::shared_ptr<State>, std::shared_ptr<void>,
-                                                std::shared_ptr<Listener> listener) {
+asio::awaitable<void> GameServer::State::Accept(std::shared_ptr<State>, std::shared_ptr<Listener> listener) {
     while (!Stopped) {
         asio::error_code error;
         asio::ip::tcp::socket socket(IoThreads::Context());
@@ -162,8 +157,8 @@ void GameServer::State::Welcome(const std::shared_ptr<Connection>& connection, c
         });
     {
         std::scoped_lock lock(Gate);
-        if (!Running) return;
-        connection->Tag = Running;
+        if (!Life) return;
+        connection->Tag = Life.Hold();
         Accepted.emplace_back(name, connection);
     }
     if (name == "game" && !Script.Unanswered.contains(PcFirstAccept::ClassId)) {
@@ -238,6 +233,12 @@ PcGameAgentList GameServer::State::AgentList() const {
         agent.Ip = 0x0100007F;
         agent.Port = Listeners[i]->Port;
     }
+    if (Script.SilentAgent > 0) {
+        auto& agent = list.Agents.emplace_back();
+        agent.Name = u"silent";
+        agent.Ip = 0x0100007F;
+        agent.Port = Script.SilentAgent;
+    }
     return list;
 }
 
@@ -256,7 +257,7 @@ GopCarStatus GameServer::State::CirclingCar() const {
 }
 
 // Ten states a second: by TCP until the relay has heard from the client.
-asio::awaitable<void> GameServer::State::Beat(std::shared_ptr<State>, std::shared_ptr<void>) {
+asio::awaitable<void> GameServer::State::Beat(std::shared_ptr<State>) {
     while (!Stopped) {
         asio::error_code cancelled;
         Pulse.expires_after(std::chrono::milliseconds(100));
@@ -277,7 +278,7 @@ GameServer::GameServer(Options options) : _state(std::make_shared<State>(std::mo
 
 GameServer::~GameServer() {
     _state->Stop();
-    _state->AllEnded.wait();
+    IoThreads::Await(_state->Life.Ended());
 }
 
 std::uint16_t GameServer::Port() const { return _state->Listeners[0]->Port; }

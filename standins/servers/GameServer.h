@@ -26,6 +26,7 @@ class GameServer {
         bool CirclingCar = true;
 
         // For tests of what can go wrong.
+        int SilentAgent = 0;  // the port of one more agent
         std::uint8_t FirstResult = 0;
         std::uint8_t LoginResult = 1;
         std::uint32_t LoginError = 0;

@@ -2,13 +2,9 @@
 #pragma once
 
 #include <asio/awaitable.hpp>
-#include <asio/io_context.hpp>
-#include <asio/steady_timer.hpp>
-#include <asio/strand.hpp>
 #include <atomic>
 #include <deque>
 #include <functional>
-#include <future>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -17,35 +13,36 @@
 #include <utility>
 #include <vector>
 
+#include "base/Queue.h"
+#include "base/Running.h"
+#include "base/TcpConnector.h"
 #include "net/client/GameClient.h"
 #include "net/client/UdpRelay.h"
+#include "net/client/Waits.h"
 #include "net/messages/Relay.h"
 #include "net/transport/Connection.h"
-#include "net/transport/TcpStream.h"
 
 namespace Velmora::Protocol::GameServer {
 
 using Core::Net::Connection;
 using Message = GameClient::Message;
 
+// A value that is replaced while others look at it: what they got stays as it was, for as long as this lives.
+template <class T> class Kept {
+  public:
+    const T& Get() const { return *_newest.load(std::memory_order_acquire); }
+    void Set(T value) {
+        const std::scoped_lock lock(_gate);
+        _newest.store(&_all.emplace_back(std::move(value)), std::memory_order_release);
+    }
+
+  private:
+    std::mutex _gate;
+    std::deque<T> _all = std::deque<T>(1);
+    std::atomic<const T*> _newest = &_all.front();
+};
+
 struct ClientCore : std::enable_shared_from_this<ClientCore> {
-    using Strand = asio::strand<asio::io_context::executor_type>;
-
-    // A pending request. Its result and timer belong to the strand.
-    struct Waiter {
-        Waiter(const Strand& strand, std::string_view reply, std::int32_t timeoutMs)
-            : Reply(reply), TimeoutMs(timeoutMs), Timer(strand, std::chrono::milliseconds(timeoutMs)) {}
-
-        std::string Reply;  // the class that is waited for
-        std::int32_t TimeoutMs;
-        std::function<bool(const Packet&)> Accepts;
-        bool ServersOnly = false;  // takes nothing that came over the relay
-        asio::steady_timer Timer;
-        bool Ended = false;
-        Message Result;
-    };
-    using Pending = std::shared_ptr<Waiter>;
-
     static std::shared_ptr<ClientCore> Make();
     ClientCore();
 
@@ -53,19 +50,22 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
     std::shared_ptr<ClientCore> Hold();
     void Dispose();
     bool IsDisposed() const;
+    std::shared_future<void> Ended() const { return Life.Ended(); }
 
     void Say(const std::string& line) const;
 
     // ---- Connections
 
-    enum class Source { Game, Agent, Relay };
+    enum class Source { Game, Agent };
 
-    // Makes a connection and gives it the name under which its messages arrive.
-    asio::awaitable<std::shared_ptr<Connection>> Connect(std::string host, std::int32_t port);
-    // An earlier connection in the same place stays open until its own end.
+    // Fails after the time; 0 stands for the platform's own.
+    asio::awaitable<std::shared_ptr<Connection>> Connect(std::string host, std::int32_t port,
+                                                         std::int32_t timeoutMs = 0);
+    // Starts it; its messages arrive under the name. An earlier connection in the same place stays open until
+    // its own end.
     void Hook(const std::shared_ptr<Connection>& connection, Source source, const std::string& name);
-    void Deliver(Source source, const std::string& name, const Message& message);
-    void StartRelay(const MobileUdp& slot);
+    // Sends messages of these classes to the agent from now on.
+    void RouteTo(const std::shared_ptr<Connection>& agent, const std::vector<std::uint32_t>& classIds);
     std::int32_t UdpStates() const;
 
     // ---- Sending
@@ -76,49 +76,42 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
     std::shared_ptr<UdpRelay> Relay() const;
     void Send(const Message& message);
 
-    // ---- Waiting. Registering comes before the request leaves; Wait runs on the strand.
+    // ---- Asking, for the client's own flows. Result runs on the strand.
 
-    Pending Register(std::string_view reply, std::function<bool(const Packet&)> accepts,
-                     std::int32_t timeoutMs, bool serversOnly);
-    bool Withdraw(const Pending& waiter);
-    asio::awaitable<Message> Wait(Pending waiter);
-
-    // For the client's own flows, which take answers of the servers only.
-    template <class T> Pending Expect(std::int32_t timeoutMs, std::function<bool(const T&)> match = nullptr) {
-        return Register(
-            T::SimpleName,
-            [match = std::move(match)](const Packet& reply) {
-                const auto* typed = dynamic_cast<const T*>(&reply);
-                return typed && (!match || match(*typed));
-            },
-            timeoutMs, true);
-    }
-    template <class T> asio::awaitable<std::shared_ptr<const T>> Answer(Pending waiter) {
-        co_return std::static_pointer_cast<const T>(co_await Wait(std::move(waiter)));
-    }
     template <class T>
-    asio::awaitable<std::shared_ptr<const T>> Ask(Message request, std::int32_t timeoutMs) {
-        auto waiter = Expect<T>(timeoutMs);
-        Send(request);
-        co_return co_await Answer<T>(std::move(waiter));
+    Waits::Pending Expect(std::int32_t timeoutMs, const std::shared_ptr<Connection>& connection,
+                          std::function<bool(const T&)> match = nullptr) {
+        return Waiting.Begin(T::SimpleName, GameClient::TestOf<T>(std::move(match)), timeoutMs,
+                             connection.get());
+    }
+    template <class T> asio::awaitable<std::shared_ptr<const T>> Answer(Waits::Pending wait) {
+        co_return std::static_pointer_cast<const T>(co_await Waiting.Result(std::move(wait)));
+    }
+    // Of one server, and answered by it.
+    template <class T>
+    asio::awaitable<std::shared_ptr<const T>> Ask(std::shared_ptr<Connection> server, Message request,
+                                                  std::int32_t timeoutMs) {
+        auto wait = Expect<T>(timeoutMs, server);
+        if (server) server->Send(request);
+        co_return co_await Answer<T>(std::move(wait));
     }
 
     // ---- State
 
-    const Strand Executor;
+    const Waits::Strand Executor;
+    Waits Waiting;
+    Queue<std::pair<std::string, Message>> Inbox;
+    std::atomic<bool> IsAbandoned = false;  // the client itself has gone
 
     std::atomic<std::uint32_t> AccountId = 0;
     std::atomic<std::uint32_t> CharacterId = 0;
-    // Written by one operation at a time, read by the owner between them.
-    std::u16string CharacterName;
-    std::vector<CharacterInfo> Characters;
-    std::shared_ptr<const PrSelectCharacter> Selected;
+    Kept<std::u16string> CharacterName;
+    Kept<std::vector<CharacterInfo>> Characters;
+    Kept<std::shared_ptr<const PrSelectCharacter>> Selected;
 
     std::atomic<std::int64_t> ServerClockOffset = 0;  // server minus local milliseconds
     std::atomic<bool> ClockSynced = false;
     std::atomic<std::int32_t> UdpSlotPort = 0;
-
-    std::shared_future<void> AllEnded;
 
     mutable std::mutex LogGate;
     std::function<void(const std::string&)> Log;
@@ -130,18 +123,17 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
     std::vector<std::pair<std::string, std::shared_ptr<Connection>>> Agents;
     std::unordered_map<std::uint32_t, std::shared_ptr<Connection>> Route;  // class id to serving agent
     std::vector<std::shared_ptr<Connection>> Replaced;                     // and still open
-    std::shared_ptr<Core::Net::Connector> Connecting;
+    std::shared_ptr<TcpConnector> Connecting;
     std::shared_ptr<UdpRelay> CurrentRelay;
     std::int32_t StatesOfLastRelay = 0;
-    std::vector<Pending> Waiters;
-    std::shared_ptr<ClientCore> Running;  // what Hold gives; none once disposed of
-
-    std::mutex InboxGate;
-    std::deque<std::pair<std::string, Message>> Inbox;
-    std::atomic<bool> HasMail = false;
-    std::deque<std::pair<std::string, Message>> Taken;  // by Poll, on the owner's thread
+    Running<ClientCore> Life;
 
   private:
+    void Take(const std::string& name, const Message& message, const Connection& from);
+    void TakeRelayed(const Message& message);
+    void StartRelay(const MobileUdp& slot);
+
+    // With the gate held.
     void FailIfDisposed() const;
     std::shared_ptr<Connection>& AgentNamed(const std::string& name);
     void StopRelay();

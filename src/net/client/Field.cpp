@@ -18,7 +18,7 @@ std::future<bool> GameClient::EnterFieldAsync(std::uint32_t region, float x, flo
     request->Channel = ~0u;
 
     // Any server may answer. Each gets the request once, the one that serves its class as the last.
-    auto waiter = _core->Expect<PrEnterField>(8000);
+    auto wait = _core->Expect<PrEnterField>(8000, nullptr);
     const auto server = _core->ConnectionFor(PqEnterField::ClassId);
     const auto game = _core->GameConnection();
     for (const auto& agent : _core->OpenAgents())
@@ -28,9 +28,9 @@ std::future<bool> GameClient::EnterFieldAsync(std::uint32_t region, float x, flo
 
     return asio::co_spawn(
         _core->Executor,
-        [](std::shared_ptr<ClientCore> core, ClientCore::Pending pending) -> asio::awaitable<bool> {
-            co_return co_await core->Wait(std::move(pending)) != nullptr;
-        }(_core->Hold(), std::move(waiter)),
+        [](std::shared_ptr<ClientCore> core, Waits::Pending pending) -> asio::awaitable<bool> {
+            co_return co_await core->Waiting.Result(std::move(pending)) != nullptr;
+        }(_core->Hold(), std::move(wait)),
         asio::use_future);
 }
 

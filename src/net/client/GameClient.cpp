@@ -15,11 +15,8 @@ namespace Velmora::Protocol::GameServer {
 namespace {
 
 // Says "send nothing" to those who know the class by its id; the client itself never sends it.
-struct NoRequest : NamedPacket<NoRequest> {
+struct NoRequest : Core::Packets::LocalPacket<NoRequest> {
     PACKET_NAME(NoRequest)
-
-    void Write(PacketWriter&) const override {}
-    void Read(PacketReader&) override {}
 };
 
 void RegisterMessages() {
@@ -41,11 +38,14 @@ GameClient::GameClient() {
     _core = ClientCore::Make();
 }
 
-GameClient::~GameClient() { IoThreads::Await(DisposeAsync()); }
+GameClient::~GameClient() {
+    IoThreads::Await(DisposeAsync());
+    _core->IsAbandoned = true;
+}
 
 std::shared_future<void> GameClient::DisposeAsync() {
     _core->Dispose();
-    return _core->AllEnded;
+    return _core->Ended();
 }
 
 std::string GameClient::Host() const {
@@ -55,9 +55,9 @@ std::string GameClient::Host() const {
 
 std::uint32_t GameClient::AccountId() const { return _core->AccountId; }
 std::uint32_t GameClient::CharacterId() const { return _core->CharacterId; }
-const std::u16string& GameClient::CharacterName() const { return _core->CharacterName; }
-const std::vector<CharacterInfo>& GameClient::Characters() const { return _core->Characters; }
-std::shared_ptr<const PrSelectCharacter> GameClient::Selected() const { return _core->Selected; }
+const std::u16string& GameClient::CharacterName() const { return _core->CharacterName.Get(); }
+const std::vector<CharacterInfo>& GameClient::Characters() const { return _core->Characters.Get(); }
+std::shared_ptr<const PrSelectCharacter> GameClient::Selected() const { return _core->Selected.Get(); }
 
 bool GameClient::Connected() const {
     const auto game = _core->GameConnection();
@@ -85,7 +85,7 @@ std::future<std::pair<std::uint8_t, const std::vector<CharacterInfo>&>> GameClie
                        if (error)
                            promise->set_exception(error);
                        else
-                           promise->set_value({result, core->Characters});
+                           promise->set_value({result, core->Characters.Get()});
                    });
     return promise->get_future();
 }
@@ -95,18 +95,12 @@ std::future<std::optional<std::string>> GameClient::SelectAsync(std::uint32_t ch
 }
 
 void GameClient::Poll(const std::function<void(const std::string&, const Message&)>& handler) {
-    auto& taken = _core->Taken;
-    while (true) {
-        if (taken.empty()) {
-            if (!_core->HasMail.load(std::memory_order_acquire)) return;
-            std::scoped_lock lock(_core->InboxGate);
-            taken.swap(_core->Inbox);
-            _core->HasMail = false;
-        }
+    const auto core = _core;  // the handler may end this client
+    while (!core->IsAbandoned) {
         // Off the queue before the handler sees it: when it throws, the others stay.
-        const auto [from, message] = std::move(taken.front());
-        taken.pop_front();
-        handler(from, message);
+        const auto entry = core->Inbox.Take();
+        if (!entry) return;
+        handler(entry->first, entry->second);
     }
 }
 
@@ -118,9 +112,9 @@ void GameClient::SendGame(Message message) {
 
 void GameClient::Request(Message request, std::string_view reply, std::function<bool(const Packet&)> accepts,
                          std::int32_t timeoutMs, std::function<void(const Message&)> done) {
-    auto waiter = _core->Register(reply, std::move(accepts), timeoutMs, false);
+    auto wait = _core->Waiting.Begin(reply, std::move(accepts), timeoutMs);
     if (request) _core->Send(request);
-    asio::co_spawn(_core->Executor, _core->Wait(std::move(waiter)),
+    asio::co_spawn(_core->Executor, _core->Waiting.Result(std::move(wait)),
                    [done = std::move(done), core = _core->Hold()](const std::exception_ptr&,
                                                                   const Message& message) { done(message); });
 }

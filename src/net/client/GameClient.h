@@ -6,11 +6,20 @@
 //     client.SelectAsync(client.Characters()[0].CharacterId).get();
 //     client.EnterFieldAsync(GameClient::CityRegion(x, y), x, y, z).get();
 //     // each frame:
-//     client.Poll([](const std::string& from, const GameClient::Message& message) { … });
+//     client.Poll([&](const std::string& from, const GameClient::Message& message) {
+//         switch (message->Id()) {
+//             case GopCarStatus::ClassId: Move(static_cast<const GopCarStatus&>(*message)); break;
+//             case Disconnected::ClassId: …
+//         }
+//     });
 //     client.SendCarStatus(x, y, z, yaw, speed);
 //
 // Asynchronous operations never throw for a refusal or a time-out: they give nothing, false, a code, or a
-// text for the player. Run LoginAsync, CreateCharacterAsync and SelectAsync one after the other.
+// text for the player.
+//
+// Threads: any may call any operation at any time, but for two things. LoginAsync, CreateCharacterAsync,
+// SelectAsync and EnterFieldAsync run one after the other: wait for the end of one before the next. And Poll,
+// SendCarStatus and the destructor belong to the game's own thread.
 #pragma once
 
 #include <cstdint>
@@ -31,12 +40,10 @@ namespace Velmora::Protocol::GameServer {
 struct ClientCore;
 struct PrSelectCharacter;
 
-// Comes through the inbox when a connection has closed.
-struct Disconnected : NamedPacket<Disconnected> {
+// Comes through the inbox when a connection has closed. The game goes on without an agent, but not without
+// "game".
+struct Disconnected : Core::Packets::LocalPacket<Disconnected> {
     PACKET_NAME(Disconnected)
-
-    void Write(PacketWriter&) const override {}
-    void Read(PacketReader&) override {}
 
     std::string Who;  // "game" or the agent's name
 };
@@ -59,13 +66,14 @@ class GameClient {
     std::string Host() const;
     std::uint32_t AccountId() const;
     std::uint32_t CharacterId() const;
+    // As they are now. A new login or character makes new ones, and these stay as they were, for as long as
+    // the client lives.
     const std::u16string& CharacterName() const;
-    // One list for the life of the client, refilled in place.
     const std::vector<CharacterInfo>& Characters() const;
     // The last answer to a selection, or null.
     std::shared_ptr<const PrSelectCharacter> Selected() const;
     bool Connected() const;
-    // Receives the client's English log lines, on any thread.
+    // Receives the client's English log lines, on any thread and several at a time.
     void SetLog(std::function<void(const std::string&)> log);
 
     // ---- Login. Each gives nothing on success, else a text for the player.
@@ -103,28 +111,23 @@ class GameClient {
     // ---- Messages
 
     // Hands over every message that has arrived, with the name of its connection, on the caller's thread.
-    // Messages that answered a request come here, too.
+    // Messages that answered a request come here, too. What comes from "udp" is other players' word: believe
+    // it about their cars, and nothing else. The handler may end the client.
     void Poll(const std::function<void(const std::string& from, const Message& message)>& handler);
     // To the agent that serves the class, else to the game server. The message must not change any more.
     void Send(Message message);
     void SendGame(Message message);
 
     // Sends the request and gives the first reply of class T that the test accepts, or null after the
-    // time-out.
+    // time-out. The test runs on another thread. Of other players' messages only car states count.
     template <class T>
     std::future<std::shared_ptr<const T>> RequestAsync(Message request, std::function<bool(const T&)> match,
                                                        std::int32_t timeoutMs) {
         auto promise = std::make_shared<std::promise<std::shared_ptr<const T>>>();
-        Request(
-            std::move(request), T::SimpleName,
-            [match = std::move(match)](const Packet& reply) {
-                const auto* typed = dynamic_cast<const T*>(&reply);
-                return typed && (!match || match(*typed));
-            },
-            timeoutMs,
-            [promise](const Message& reply) {
-                promise->set_value(std::static_pointer_cast<const T>(reply));
-            });
+        Request(std::move(request), T::SimpleName, TestOf<T>(std::move(match)), timeoutMs,
+                [promise](const Message& reply) {
+                    promise->set_value(std::static_pointer_cast<const T>(reply));
+                });
         return promise->get_future();
     }
     // The same without a request.
@@ -134,10 +137,19 @@ class GameClient {
         return RequestAsync<T>(nullptr, std::move(match), timeoutMs);
     }
 
-    // Closes everything and ends every pending wait with nothing; complete when nothing runs any more.
+    // Takes no more messages, sends for a moment those that wait, and closes everything. Every pending wait
+    // ends with nothing. Complete when nothing runs any more.
     std::shared_future<void> DisposeAsync();
 
   private:
+    friend struct ClientCore;
+
+    template <class T> static std::function<bool(const Packet&)> TestOf(std::function<bool(const T&)> match) {
+        return [match = std::move(match)](const Packet& reply) {
+            const auto* typed = dynamic_cast<const T*>(&reply);
+            return typed && (!match || match(*typed));
+        };
+    }
     void Request(Message request, std::string_view reply, std::function<bool(const Packet&)> accepts,
                  std::int32_t timeoutMs, std::function<void(const Message&)> done);
 

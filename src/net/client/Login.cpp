@@ -20,11 +20,12 @@ std::u16string MachineName() {
 }
 
 void ReadCharacters(ClientCore& client, const std::vector<ByteBuffer>& objects) {
-    client.Characters.clear();
+    std::vector<CharacterInfo> characters;
     for (const ByteBuffer& object : objects) {
         PacketReader reader(object);
-        client.Characters.push_back(CharacterInfo::Read(reader));
+        characters.push_back(CharacterInfo::Read(reader));
     }
+    client.Characters.Set(std::move(characters));
 }
 
 // The server's refusal of a login, for the player.
@@ -41,27 +42,27 @@ asio::awaitable<void> LoginAgent(ClientCore& client, const PcGameAgentList::Agen
         std::scoped_lock lock(client.Gate);
         if (client.Host == "127.0.0.1" || client.Host == "localhost") address = client.Host;
     }
-    const auto connection = co_await client.Connect(address, agent.Port);
+    // The time for the answer covers the connection, too.
+    constexpr std::int32_t patienceMs = 6000;
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(patienceMs);
+    const auto connection = co_await client.Connect(address, agent.Port, patienceMs);
+    auto wait = client.Expect<PrLoginAgent>(
+        patienceMs, connection, [id = agent.Id](const PrLoginAgent& answer) { return answer.AgentId == id; });
+    wait->Timer.expires_at(end);
     client.Hook(connection, ClientCore::Source::Agent, name);
-
-    auto waiter = client.Expect<PrLoginAgent>(
-        6000, [id = agent.Id](const PrLoginAgent& answer) { return answer.AgentId == id; });
     auto login = std::make_shared<PqLoginAgent>();
     login->F10 = login->F18 = client.AccountId;
     login->F14 = client.CharacterId;
     login->Ip = 0x0100007F;
     login->Name = u"Native";
     connection->Send(login);
-    const auto answer = co_await client.Answer<PrLoginAgent>(std::move(waiter));
+    const auto answer = co_await client.Answer<PrLoginAgent>(std::move(wait));
     if (client.IsDisposed()) co_return;
     if (!answer || answer->Result != 0) {
         client.Say(fmt::format("agent {}: login failed", name));
         co_return;
     }
-    {
-        std::scoped_lock lock(client.Gate);
-        for (const std::uint32_t id : answer->ClassIds) client.Route[id] = connection;
-    }
+    client.RouteTo(connection, answer->ClassIds);
     client.Say(
         fmt::format("agent {}@{}: serves {} packet classes", name, agent.Port, answer->ClassIds.size()));
 }
@@ -74,12 +75,14 @@ asio::awaitable<std::optional<std::string>> Login(std::shared_ptr<ClientCore> cl
         std::scoped_lock lock(client->Gate);
         client->Host = host;
     }
-    // The wait stands before the connection does: the server's first message cannot come too early.
-    auto accepted = client->Expect<PcFirstAccept>(8000);
+    std::shared_ptr<Connection> game;
+    Waits::Pending accepted;
     try {
-        client->Hook(co_await client->Connect(host, port), ClientCore::Source::Game, "game");
+        game = co_await client->Connect(host, port);
+        // Before the connection starts, since the server speaks first.
+        accepted = client->Expect<PcFirstAccept>(8000, game);
+        client->Hook(game, ClientCore::Source::Game, "game");
     } catch (const std::exception& error) {
-        client->Withdraw(accepted);
         co_return fmt::format("ต่อเซิร์ฟเวอร์ไม่ได้: {}", error.what());
     }
     if (!co_await client->Answer<PcFirstAccept>(std::move(accepted)))
@@ -89,7 +92,7 @@ asio::awaitable<std::optional<std::string>> Login(std::shared_ptr<ClientCore> cl
     first->Version = GameClient::Version;
     first->F14 = GameClient::Country;
     first->MachineName = MachineName();
-    const auto welcome = co_await client->Ask<PrFirstPacket>(first, 6000);
+    const auto welcome = co_await client->Ask<PrFirstPacket>(game, first, 6000);
     if (!welcome) co_return "เซิร์ฟเวอร์ไม่ตอบ PqFirstPacket";
     if (welcome->Result != 0) co_return fmt::format("เซิร์ฟเวอร์ไม่รับ client นี้ (result {})", welcome->Result);
 
@@ -98,14 +101,14 @@ asio::awaitable<std::optional<std::string>> Login(std::shared_ptr<ClientCore> cl
     login->S18 = ToUtf16(pass);
     login->S1C = u"_";
     login->W50 = login->S10;
-    const auto answer = co_await client->Ask<PrUserLogin>(login, 6000);
+    const auto answer = co_await client->Ask<PrUserLogin>(game, login, 6000);
     if (!answer) co_return "เซิร์ฟเวอร์ไม่ตอบการ login";
     if (answer->Result != 1) co_return RefusalOf(*answer);
 
     client->AccountId = answer->AccountId;
     ReadCharacters(*client, answer->Objects);
-    client->Say(fmt::format("logged in as account {}, {} character(s)", answer->AccountId,
-                            client->Characters.size()));
+    client->Say(
+        fmt::format("logged in as account {}, {} character(s)", answer->AccountId, answer->Objects.size()));
     co_return std::nullopt;
 }
 
@@ -114,7 +117,8 @@ asio::awaitable<std::uint8_t> CreateCharacter(std::shared_ptr<ClientCore> client
     auto request = std::make_shared<PqNewCharacter>();
     request->Name = std::move(name);
     request->F18 = type;
-    const auto answer = co_await client->Ask<PrNewCharacter>(request, 6000);
+    const auto server = client->ConnectionFor(PqNewCharacter::ClassId);
+    const auto answer = co_await client->Ask<PrNewCharacter>(server, request, 6000);
     if (!answer) co_return 255;
     if (answer->Result == 0) ReadCharacters(*client, answer->Characters);
     co_return answer->Result;
@@ -122,18 +126,19 @@ asio::awaitable<std::uint8_t> CreateCharacter(std::shared_ptr<ClientCore> client
 
 asio::awaitable<std::optional<std::string>> Select(std::shared_ptr<ClientCore> client,
                                                    std::uint32_t characterId) {
-    auto list = client->Expect<PcGameAgentList>(8000);
+    const auto server = client->ConnectionFor(PqSelectCharacter::ClassId);
+    auto list = client->Expect<PcGameAgentList>(8000, server);
     auto request = std::make_shared<PqSelectCharacter>();
     request->F10 = characterId;
-    const auto answer = co_await client->Ask<PrSelectCharacter>(request, 8000);
+    const auto answer = co_await client->Ask<PrSelectCharacter>(server, request, 8000);
     if (!answer) {
         // The wait for the list ends, and reports, by itself.
         co_await client->Answer<PcGameAgentList>(std::move(list));
         co_return "เลือกตัวละครไม่ได้ (เซิร์ฟเวอร์ไม่ตอบ)";
     }
-    client->Selected = answer;
+    client->Selected.Set(answer);
     client->CharacterId = characterId;
-    client->CharacterName = answer->Character.Name;
+    client->CharacterName.Set(answer->Character.Name);
 
     const auto agents = co_await client->Answer<PcGameAgentList>(std::move(list));
     if (!agents) co_return std::nullopt;

@@ -57,6 +57,7 @@ struct PacketClass {
     std::string_view Name;        // the registered name
     std::string_view SimpleName;  // the C++ class
     std::shared_ptr<Packet> (*Create)();
+    bool IsLocal = false;  // from a wire it arrives raw, whatever a peer says
     mutable std::atomic<bool> IsRegistered = false;
 };
 
@@ -76,14 +77,25 @@ class Packet {
 };
 
 template <class T>
-inline constexpr PacketClass ClassOf = {T::ClassId, T::RegisteredName, T::SimpleName, [] {
-                                            return std::static_pointer_cast<Packet>(std::make_shared<T>());
-                                        }};
+inline constexpr PacketClass ClassOf = {
+    T::ClassId, T::RegisteredName, T::SimpleName,
+    [] { return std::static_pointer_cast<Packet>(std::make_shared<T>()); }, requires {T::IsLocal;
+}  // namespace Velmora::Core::Packets
+}
+;
 
 // A class that reads and writes itself by hand.
 template <class T> class NamedPacket : public Packet {
   public:
     const PacketClass& Class() const override { return ClassOf<T>; }
+};
+
+// A class that stays inside the client: nobody sends it, and no peer can make one appear.
+template <class T> class LocalPacket : public NamedPacket<T> {
+  public:
+    static constexpr bool IsLocal = true;
+    void Write(PacketWriter&) const override {}
+    void Read(PacketReader&) override {}
 };
 
 // A class that has one list of fields, Each.

@@ -68,7 +68,7 @@ Registry& TheRegistry() {
 }
 
 // Counts as registered, so that nobody adds it: a raw message stands for classes that have no entry.
-constexpr PacketClass RawClass = {HashName("RawPacket"), "RawPacket", "RawPacket", nullptr, true};
+constexpr PacketClass RawClass = {HashName("RawPacket"), "RawPacket", "RawPacket", nullptr, false, true};
 
 thread_local int nesting = 0;
 
@@ -109,7 +109,7 @@ const PacketClass* PacketRegistry::Find(std::uint32_t id) {
 
 std::shared_ptr<Packet> PacketRegistry::Create(std::uint32_t id) {
     const PacketClass* type = Find(id);
-    return type ? type->Create() : std::make_shared<RawPacket>(id);
+    return type && !type->IsLocal ? type->Create() : std::make_shared<RawPacket>(id);
 }
 
 void PacketRegistry::Serialize(const Packet& message, PacketWriter& writer) {

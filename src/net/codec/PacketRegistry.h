@@ -20,7 +20,7 @@ class PacketRegistry {
 
     // Registers the class when nobody has.
     static std::uint32_t IdOf(const PacketClass& type) {
-        if (!type.IsRegistered.load(std::memory_order_relaxed)) [[unlikely]]
+        if (!type.IsRegistered.load(std::memory_order_acquire)) [[unlikely]]
             Register(type);
         return type.Id;
     }
@@ -32,7 +32,7 @@ class PacketRegistry {
     template <class T> static std::string_view NameOf() { return NameOf(ClassOf<T>); }
     // Null where no class has the id.
     static const PacketClass* Find(std::uint32_t id);
-    // A RawPacket where no class has the id.
+    // A RawPacket where no class has the id, or one that stays inside the client.
     static std::shared_ptr<Packet> Create(std::uint32_t id);
 
     // The body of a message: its class id and its fields.

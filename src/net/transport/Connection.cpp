@@ -85,8 +85,8 @@ std::future<std::shared_ptr<Connection>> Connection::ConnectAsync(std::string ho
     return asio::co_spawn(
         IoThreads::Context(),
         [](std::string to, std::int32_t at) -> asio::awaitable<std::shared_ptr<Connection>> {
-            Connector connector(co_await asio::this_coro::executor);
-            co_return std::make_shared<Connection>(co_await connector.Connect(std::move(to), at));
+            co_return std::make_shared<Connection>(
+                co_await ConnectStream(TcpConnector::Make(), std::move(to), at));
         }(std::move(host), port),
         asio::use_future);
 }
@@ -120,7 +120,7 @@ bool Connection::Enqueue(Item item) {
     std::shared_ptr<TcpStream> stream;
     {
         std::scoped_lock lock(_gate);
-        if (!IsOpen()) return false;
+        if (!IsOpen() || _finishing) return false;
         _queue.push_back(std::move(item));
         if (_sending || !_started) return true;
         _sending = true;
@@ -140,6 +140,15 @@ std::optional<Connection::Item> Connection::NextItem() {
     Item item = std::move(_queue.front());
     _queue.pop_front();
     return item;
+}
+
+void Connection::Finish() {
+    {
+        std::scoped_lock lock(_gate);
+        _finishing = true;
+        if (_sending) return;  // the send loop closes
+    }
+    CloseAsync();
 }
 
 void Connection::CloseAsync(std::exception_ptr error) {
@@ -211,7 +220,7 @@ asio::awaitable<void> Connection::Loops::Send(std::shared_ptr<Connection> self,
             if (error) throw IoException(error.message());
             self->PacketSent(*self, message, frame.Length());
         }
-        co_return;
+        if (!self->_finishing) co_return;
     } catch (...) {
         failure = std::current_exception();
     }

@@ -59,6 +59,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
     // run.
     void CloseAsync(std::exception_ptr error = nullptr);
     void DisposeAsync() { CloseAsync(); }
+    // Takes no more messages, and closes when those that are queued have been sent.
+    void Finish();
 
     std::int32_t Id() const { return _id; }
     std::optional<Endpoint> Remote() const { return _remote; }
@@ -88,6 +90,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
     const std::int32_t _id;
     std::optional<Endpoint> _remote, _local;
     std::atomic<bool> _closed = false;
+    std::atomic<bool> _finishing = false;
     std::atomic<std::uint32_t> _pendingReceiveKey = 0;
 
     std::mutex _gate;  // for all below

@@ -6,6 +6,8 @@
 #include <memory>
 #include <string>
 
+#include "base/TcpConnector.h"
+
 namespace Velmora::Core::Net {
 
 // Reading and writing have a descriptor each, so that the two loops share no object. Shutting down wakes
@@ -19,18 +21,8 @@ struct TcpStream {
     std::uint32_t SendKey = 0;  // of the next frame; 0 for plain ones. The send loop's own.
 };
 
-// A connection in the making. Abort on the executor of the coroutine that connects.
-class Connector {
-  public:
-    explicit Connector(asio::any_io_executor executor) : _socket(executor), _resolver(executor) {}
-
-    asio::awaitable<std::shared_ptr<TcpStream>> Connect(std::string host, std::int32_t port);
-    void Abort();
-
-  private:
-    asio::ip::tcp::socket _socket;
-    asio::ip::tcp::resolver _resolver;
-    bool _aborted = false;
-};
+// Over IPv4. Fails with the platform's error.
+asio::awaitable<std::shared_ptr<TcpStream>> ConnectStream(std::shared_ptr<TcpConnector> connector,
+                                                          std::string host, std::int32_t port);
 
 }  // namespace Velmora::Core::Net

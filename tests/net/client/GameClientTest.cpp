@@ -5,7 +5,12 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <cstdlib>
 #include <thread>
+
+#include "base/Futures.h"
+#include "base/Numbers.h"
+#include "base/Random.h"
 
 #include "net/messages/Agents.h"
 #include "net/messages/CarStates.h"
@@ -17,10 +22,12 @@
 #include "net/messages/Relay.h"
 #include "standins/servers/GameServer.h"
 #include "tests/support/RawServer.h"
+#include "tests/support/SilentServer.h"
 
 namespace Velmora::Protocol::GameServer {
 namespace {
 
+using Core::Packets::RawPacket;
 using Demo::GameServer;
 using namespace std::chrono_literals;
 
@@ -74,9 +81,11 @@ TEST_F(GameClientTest, FromLoginToDrivingAndBack) {
     Serve({.ServedByAgents = {GopCarStatus::ClassId}});
     ASSERT_EQ(Login(), "");
     EXPECT_EQ(Client.AccountId(), GameServer::Account);
-    ASSERT_EQ(Client.Characters().size(), 1u);
+    const auto& before = Client.Characters();
+    ASSERT_EQ(before.size(), 1u);
     const auto [result, characters] = Client.CreateCharacterAsync(u"Mali", 2).get();
     EXPECT_EQ(result, 0);
+    EXPECT_EQ(before.size(), 1u);  // a screen may still draw it
     EXPECT_EQ(characters.back().Name, u"Mali");
 
     ASSERT_EQ(Client.SelectAsync(GameServer::Character).get(), std::nullopt);
@@ -104,13 +113,13 @@ TEST_F(GameClientTest, FromLoginToDrivingAndBack) {
 
     Client.KeepAlive();
     Client.SendMoveField(1, 2, 3, 4);
+    // Who closes at once has still left.
     Client.LeaveField();
+    Client.DisposeAsync().wait();
     EXPECT_TRUE(Eventually([&] {
         return Server->Count<PqKeepAlive>("agent1") == 1 && Server->Count<PqMoveField>("game") == 1 &&
                Server->Count<PqLeaveField>("game") == 1 && Server->Count<PqLeaveField>("agent2") == 1;
     }));
-
-    Client.DisposeAsync().wait();
     EXPECT_FALSE(Client.Connected());
     EXPECT_EQ(Polled("game", "Disconnected"), 1);
     EXPECT_EQ(Polled("agent1", "Disconnected"), 1);
@@ -149,6 +158,7 @@ TEST(GameClientTimeOuts, EndInWhatEachOperationSays) {
         login(client, port);
         return client.EnterFieldAsync(0, 0, 0, 0).get() ? "entered" : "not entered";
     };
+    const Testing::SilentServer silent;
     struct Case {
         std::uint32_t Unanswered;
         Flow Run;
@@ -166,9 +176,11 @@ TEST(GameClientTimeOuts, EndInWhatEachOperationSays) {
                "no PrSelectCharacter within 8000 ms"},
           Case{PcGameAgentList::ClassId, select, "selected", "no PcGameAgentList within 8000 ms"},
           Case{PqLoginAgent::ClassId, select, "selected", "agent agent1: login failed"},
+          Case{0, select, "selected", "agent silent: Connection timed out"},
           Case{PqEnterField::ClassId, enter, "not entered", "no PrEnterField within 8000 ms"}})
-        running.emplace_back([c] {
-            GameServer server({.Agents = 1, .Unanswered = {c.Unanswered}});
+        running.emplace_back([c, &silent] {
+            GameServer server(
+                {.Agents = 1, .SilentAgent = c.Unanswered ? 0 : silent.Port(), .Unanswered = {c.Unanswered}});
             std::mutex gate;
             std::vector<std::string> lines;
             GameClient client;
@@ -212,7 +224,7 @@ TEST_F(GameClientTest, RequestsTakeTheFirstFittingReplyOrRunOut) {
     ASSERT_EQ(Login(), "");
     auto nine =
         Client.WaitAsync<PcDelPeer>([](const PcDelPeer& gone) { return gone.NetIds.at(0) == 9; }, 20000);
-    auto any = Client.WaitAsync<PcDelPeer>(nullptr, 20000);
+    auto any = Client.WaitAsync<PcDelPeer>([this](const PcDelPeer&) { return Client.Connected(); }, 20000);
     auto none = Client.WaitAsync<PcDelPeer>(nullptr, 50);
     for (std::uint32_t id : {5u, 9u}) {
         auto gone = std::make_shared<PcDelPeer>();
@@ -238,10 +250,13 @@ TEST_F(GameClientTest, DisposalEndsEveryWaitWithoutALine) {
     EXPECT_EQ(Client.WaitAsync<PcDelPeer>(nullptr, 3'600'000).get(), nullptr);
 }
 
-// However far a client has come: once it is disposed of, nothing of it runs any more.
+// However far a client has come: it ends, and once it has, nothing of it runs any more. SOAK_ROUNDS makes it
+// longer.
 TEST_F(GameClientTest, DisposalAtAnyMoment) {
-    Serve();
-    for (int moment = 0; moment < 50; ++moment) {
+    Serve({.ServedByAgents = {GopCarStatus::ClassId, PqMoveField::ClassId}});
+    const char* wanted = std::getenv("SOAK_ROUNDS");
+    const int rounds = ToNumber<int>(wanted ? wanted : "").value_or(50);
+    for (int round = 0; round < rounds; ++round) {
         std::atomic<bool> over = false;
         GameClient client;
         client.SetLog([&over](const std::string& line) { EXPECT_FALSE(over) << line; });
@@ -251,10 +266,48 @@ TEST_F(GameClientTest, DisposalAtAnyMoment) {
             client.EnterFieldAsync(0, 0, 0, 0).get();
             client.SendCarStatus(0, 0, 0, 0, 0);
         });
-        std::this_thread::sleep_for(moment * 50us);
-        client.DisposeAsync().wait();
+        std::this_thread::sleep_for(std::chrono::microseconds(Random::Next() % 3000));
+        ASSERT_EQ(client.DisposeAsync().wait_for(20s), std::future_status::ready) << "in round " << round;
         over = true;
     }
+}
+
+TEST_F(GameClientTest, DisposalLeavesAPeerThatDoesNotRead) {
+    Testing::RawServer deaf;
+    auto login = Client.LoginAsync("127.0.0.1", deaf.Port(), "user", "pass");
+    deaf.Accept();
+    ASSERT_TRUE(Eventually([&] { return Client.Connected(); }));
+    const auto large = std::make_shared<RawPacket>(1);
+    large->Body.resize(1'000'000);
+    for (int i = 0; i < 20; ++i) Client.Send(large);
+    EXPECT_EQ(Client.DisposeAsync().wait_for(5s), std::future_status::ready);
+    login.get();
+}
+
+TEST_F(GameClientTest, TheGameMayEndTheClientWhileItPolls) {
+    Serve();
+    auto client = std::make_unique<GameClient>();
+    client->SetLog([](const std::string&) { throw IoException("the disk is full"); });
+    ASSERT_EQ(client->LoginAsync("127.0.0.1", Server->Port(), "user", "pass").get(), std::nullopt);
+    int calls = 0;
+    client->Poll([&](const std::string&, const GameClient::Message&) {
+        ++calls;
+        client.reset();
+    });
+    EXPECT_EQ(calls, 1);
+}
+
+TEST_F(GameClientTest, ALoginHearsItsOwnConnectionAlone) {
+    Serve();
+    ASSERT_EQ(Login(), "");
+    Testing::RawServer other;
+    auto second = Client.LoginAsync("127.0.0.1", other.Port(), "user", "pass");
+    other.Accept();
+    Server->Broadcast(std::make_shared<PcFirstAccept>());
+    ASSERT_TRUE(Eventually([&] { return Polled("game", "PcFirstAccept") == 2; }));
+    other.Close();
+    EXPECT_EQ(second.get(), "เซิร์ฟเวอร์ไม่ตอบ (ไม่มี PcFirstAccept)");
+    EXPECT_FALSE(Logged("within"));
 }
 
 TEST_F(GameClientTest, ALostServerIsReportedOnce) {
@@ -268,20 +321,29 @@ TEST_F(GameClientTest, ALostServerIsReportedOnce) {
     EXPECT_EQ(Polled("game", "Disconnected"), 1);
 }
 
-// Whatever other players send by the relay neither moves it nor answers the client's requests.
+// Whatever other players send by the relay moves nothing but their cars.
 TEST_F(GameClientTest, RelayedMessagesHaveNoPower) {
-    Serve({.Unanswered = {PqSelectCharacter::ClassId}});
+    Serve({.CirclingCar = false});
     ASSERT_EQ(Login(), "");
     ASSERT_TRUE(Client.EnterFieldAsync(0, 0, 0, 0).get());
     ASSERT_TRUE(Eventually([&] { return Client.UdpOn(); }));
     const int port = Client.UdpSlotPort();
-    auto selecting = Client.SelectAsync(GameServer::Character);
+    const std::uint32_t now = Client.ServerNow();
+    auto answer = Client.WaitAsync<PrSelectCharacter>(nullptr, 20000);
+    auto state = Client.WaitAsync<GopCarStatus>(nullptr, 20000);
     MobileUdp elsewhere;
     elsewhere.Port = 9;
     Server->SendByRelay(elsewhere);
+    Server->SendByRelay(PcTimeSync_GS());
+    Server->SendByRelay(RawPacket(Disconnected::ClassId));
     Server->SendByRelay(PrSelectCharacter());
-    ASSERT_TRUE(Eventually([&] { return Polled("udp", "PrSelectCharacter") == 1; }));
-    EXPECT_EQ(selecting.wait_for(0s), std::future_status::timeout);
+    Server->SendByRelay(GopCarStatus());
+    EXPECT_NE(state.get(), nullptr);
+    ASSERT_TRUE(Eventually([&] { return Polled("udp", "GopCarStatus") == 1; }));
+    EXPECT_EQ(Polled("udp", "Raw"), 1);
+    EXPECT_EQ(Polled("udp", "Disconnected"), 0);
+    EXPECT_FALSE(IsReady(answer));
+    EXPECT_LT(Client.ServerNow() - now, 100'000u);
     EXPECT_EQ(Client.UdpSlotPort(), port);
     EXPECT_TRUE(Client.UdpOn());
 

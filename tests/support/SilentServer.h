@@ -1,0 +1,48 @@
+// An address on loopback that answers nobody, as one behind a broken network.
+#pragma once
+
+#include <arpa/inet.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <array>
+#include <stdexcept>
+
+namespace Velmora::Testing {
+
+class SilentServer {
+  public:
+    // The queue of a listener that never accepts is full after one connection; the system drops what comes
+    // then.
+    explicit SilentServer(const char* host = "127.0.0.1", int port = 0) {
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_addr.s_addr = inet_addr(host);
+        address.sin_port = htons(static_cast<std::uint16_t>(port));
+        socklen_t size = sizeof address;
+        auto* const where = reinterpret_cast<sockaddr*>(&address);
+        if (bind(_listener, where, size) != 0 || listen(_listener, 0) != 0 ||
+            getsockname(_listener, where, &size) != 0)
+            throw std::runtime_error("no port to listen on");
+        _port = ntohs(address.sin_port);
+        for (const int caller : _callers) connect(caller, where, size);
+    }
+    ~SilentServer() {
+        close(_listener);
+        for (const int caller : _callers) close(caller);
+    }
+    SilentServer(const SilentServer&) = delete;
+    SilentServer& operator=(const SilentServer&) = delete;
+
+    int Port() const { return _port; }
+
+  private:
+    static int Caller() { return socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK, 0); }
+
+    int _listener = socket(AF_INET, SOCK_STREAM, 0);
+    std::array<int, 3> _callers = {Caller(), Caller(), Caller()};
+    int _port;
+};
+
+}  // namespace Velmora::Testing
