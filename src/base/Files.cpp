@@ -32,11 +32,15 @@ void Check(const std::error_code& error, std::string_view what, const std::strin
     if (error) Fail(what, path, error.message());
 }
 
+// An empty name stands for the current folder.
+std::string Folder(const std::string& name) { return name.empty() ? "." : name; }
+
 // The paths below the folder that are wanted, relative to it.
 template <class Iterator>
-std::vector<std::string> List(const std::string& folder,
+std::vector<std::string> List(const std::string& name,
                               bool (fs::directory_entry::*wanted)(std::error_code&) const) {
     std::vector<std::string> paths;
+    const std::string folder = Folder(name);
     if (!Files::FolderExists(folder)) return paths;
     std::error_code error, unknown;
     for (Iterator it(folder, error), end; !error && it != end; it.increment(error))
@@ -55,7 +59,7 @@ bool Files::Exists(const std::string& path) {
 
 bool Files::FolderExists(const std::string& path) {
     std::error_code error;
-    return fs::is_directory(path, error);
+    return fs::is_directory(Folder(path), error);
 }
 
 std::int64_t Files::Size(const std::string& path) {
@@ -109,12 +113,12 @@ void Files::DeleteTree(const std::string& path) {
 
 void Files::CreateFolders(const std::string& path) {
     std::error_code error;
-    fs::create_directories(path, error);
+    fs::create_directories(Folder(path), error);
     Check(error, "create", path);
 }
 
 void Files::SyncFolder(const std::string& path) {
-    const int descriptor = open(path.empty() ? "." : path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    const int descriptor = open(Folder(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (descriptor < 0) Fail("open", path);
     const int result = fsync(descriptor);
     close(descriptor);
@@ -214,6 +218,8 @@ void FileHandle::WriteAt(std::int64_t position, std::span<const std::uint8_t> by
 
 void FileHandle::Truncate(std::int64_t size) {
     if (ftruncate(_descriptor, size) != 0) Fail("shorten");
+    // The next write follows what is left.
+    if (lseek(_descriptor, 0, SEEK_CUR) > size && lseek(_descriptor, size, SEEK_SET) < 0) Fail("shorten");
 }
 
 void FileHandle::Sync() {
@@ -224,7 +230,8 @@ void FileHandle::Close() {
     if (_descriptor >= 0) close(std::exchange(_descriptor, -1));
 }
 
-FolderLock::FolderLock(const std::string& folder) {
+FolderLock::FolderLock(const std::string& name) {
+    const std::string folder = Folder(name);
     std::error_code error;
     fs::create_directories(folder, error);
     // Where it cannot be made, or the file system has no locks, there is nothing better to do.

@@ -1,4 +1,5 @@
-// Files and folders of the device. Every failure throws an IoException that names the path.
+// Files and folders of the device. Every failure throws an IoException that names the path. An empty folder
+// name stands for the current folder.
 #pragma once
 
 #include <cstdint>
@@ -27,7 +28,7 @@ class Files {
     // Over an existing file in one step. SyncFolder brings the new name to the disk.
     static void Rename(const std::string& from, const std::string& to);
     static void Delete(const std::string& path);      // nothing happens where there is none
-    static void DeleteTree(const std::string& path);  // the same
+    static void DeleteTree(const std::string& path);  // the same, also for an empty name
     static void CreateFolders(const std::string& path);
     static void SyncFolder(const std::string& path);
 
@@ -73,7 +74,7 @@ class FileHandle {
 // another has it. The system lets go of it however the process ends.
 class FolderLock {
   public:
-    explicit FolderLock(const std::string& folder);
+    explicit FolderLock(const std::string& name);
     ~FolderLock();
     FolderLock(const FolderLock&) = delete;
     FolderLock& operator=(const FolderLock&) = delete;

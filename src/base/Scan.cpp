@@ -13,9 +13,10 @@ namespace {
 bool IsSpace(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 bool IsDigit(char c) { return c >= '0' && c <= '9'; }
 
-// The end of the match that begins there, npos when there is none.
+// The end of the match that begins there, npos when there is none. Where the end of a "*" is missing, no
+// match can begin later either.
 std::size_t Match(std::string_view text, std::size_t at, std::string_view pattern,
-                  std::vector<std::string_view>& parts) {
+                  std::vector<std::string_view>& parts, bool& isLast) {
     const auto run = [&](auto belongs) {
         const std::size_t start = at;
         while (at < text.size() && belongs(text[at])) ++at;
@@ -30,7 +31,8 @@ std::size_t Match(std::string_view text, std::size_t at, std::string_view patter
             if (parts.back().empty()) return text.npos;
         } else if (kind == '*' || kind == '+') {
             parts.push_back(run([end = pattern[p + 1]](char c) { return c != end; }));
-            if (parts.back().empty() && kind == '+') return text.npos;
+            isLast = at == text.size();
+            if (isLast || (parts.back().empty() && kind == '+')) return text.npos;
         } else if (at == text.size() || text[at++] != kind) {
             return text.npos;
         }
@@ -50,10 +52,11 @@ template float NumberIn(std::string_view);
 
 std::optional<Found> Scan(std::string_view text, std::size_t& at, std::string_view pattern) {
     Found found;
-    for (std::size_t start = text.find(pattern[0], at); start != text.npos;
+    bool isLast = false;
+    for (std::size_t start = text.find(pattern[0], at); start != text.npos && !isLast;
          start = text.find(pattern[0], start + 1)) {
         found._parts.clear();
-        const std::size_t end = Match(text, start, pattern, found._parts);
+        const std::size_t end = Match(text, start, pattern, found._parts, isLast);
         if (end == text.npos) continue;
         at = end;
         return found;

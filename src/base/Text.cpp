@@ -84,7 +84,8 @@ bool EqualsIgnoreCase(std::string_view a, std::string_view b) {
     return std::ranges::equal(a, b, {}, Lower, Lower);
 }
 bool LessIgnoringCase::operator()(std::string_view a, std::string_view b) const {
-    return std::ranges::lexicographical_compare(a, b, {}, Lower, Lower);
+    const auto order = [](char c) { return static_cast<unsigned char>(Lower(c)); };
+    return std::ranges::lexicographical_compare(a, b, {}, order, order);
 }
 
 static constexpr std::string_view space = " \t\r\n\v\f";

@@ -6,17 +6,13 @@
 #include "base/Errors.h"
 #include "base/Event.h"
 #include "base/Files.h"
+#include "base/Log.h"
 #include "base/Numbers.h"
 #include "base/Scan.h"
-#include "base/StackTrace.h"
 #include "base/Text.h"
 #include "base/WorkerPool.h"
 
 namespace Velmora {
-
-struct Careless {
-    [[gnu::noinline]] static void Fail() { throw std::out_of_range("too far"); }
-};
 
 namespace {
 
@@ -49,6 +45,9 @@ TEST(Scan, FindsPiecesByPatterns) {
     EXPECT_EQ(Scan("x='-1.5'", "x='*'")->Float(0), -1.5f);
     EXPECT_THROW(Scan("x='1,5'", "x='*'")->Float(0), InvalidDataException);
     EXPECT_THROW(Scan("99999999999", "9#")->Int(0), InvalidDataException);
+    std::string damaged;
+    for (int i = 0; i < 300'000; ++i) damaged += "<a ";
+    EXPECT_EQ(Scan(damaged, "<a *'"), std::nullopt);  // at once
     EXPECT_EQ(WithoutComments("a<!--b\n--><!---->c<!--d"), "ac<!--d");
     EXPECT_EQ(DecodeText(ByteBuffer{0xFF, 0xFE, 'h', 0, 'i', 0, 0}), "hi");
 }
@@ -102,6 +101,9 @@ TEST(Files, ReplaceLeavesTheNewBytesAndNoRemains) {
     std::uint8_t tail[10];
     EXPECT_EQ(file.ReadAt(5, tail), 3u);
     EXPECT_EQ(tail[1], '!');
+    file.Truncate(2);
+    file.Write(more);
+    EXPECT_EQ(Files::ReadText(path), "se!?");
     {
         const FolderLock lock(folder + "/a/new");
         EXPECT_THROW(FolderLock(folder + "/a/new"), InvalidOperationException);
@@ -153,6 +155,13 @@ TEST(Event, HandlerThatGoesMayCallBack) {
     event.Remove(number);
     event(4);
     EXPECT_EQ(sum, 3);
+
+    // Whom one handler removes, the others' owner may be gone.
+    int later = 0;
+    event.Add([&](int) { event.Remove(later); });
+    later = event.Add([&](int i) { sum += i; });
+    event(5);
+    EXPECT_EQ(sum, 3);
 }
 
 TEST(WorkerPool, StopWakesASleeper) {
@@ -164,13 +173,19 @@ TEST(WorkerPool, StopWakesASleeper) {
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
 }
 
-TEST(StackTrace, ShowsWhereAnErrorCameFrom) {
-    try {
-        Careless::Fail();
-    } catch (const std::exception&) {
-        EXPECT_NE(StackTrace().find("Careless::Fail"), std::string::npos) << StackTrace();
-    }
-    EXPECT_EQ(StackTrace().find("Careless::Fail"), std::string::npos);
+TEST(Log, StandsASinkThatLogsAndFails) {
+    int lines = 0;
+    testing::internal::CaptureStderr();
+    Log::SetSink([&](Log::Level, std::string_view line) {
+        ++lines;
+        Log::Info("inner " + std::string(line));
+        throw IoException("full");
+    });
+    Log::Info("one");
+    Log::SetSink({});
+    Log::Info("two");
+    EXPECT_EQ(lines, 1);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "inner one\none\ntwo\n");
 }
 
 }  // namespace

@@ -1,0 +1,48 @@
+// Servers that are hard to reach, with a stand-in for the system's look-up of names.
+#include "base/TcpConnector.h"
+
+#include <dlfcn.h>
+#include <gtest/gtest.h>
+#include <netdb.h>
+
+#include <atomic>
+#include <chrono>
+#include <cstring>
+#include <thread>
+
+#include "base/Errors.h"
+#include "base/NetStream.h"
+#include "tests/support/RawServer.h"
+#include "tests/support/SilentServer.h"
+
+static std::atomic<bool> isResolverBack = false;
+
+// In place of the system's: "stuck.test" finds no answer, and "two.test" is 127.0.0.2 and 127.0.0.1.
+extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo* hints, addrinfo** found) {
+    static const auto real = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+    const std::string name = host ? host : "";
+    while (name == "stuck.test" && !isResolverBack) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    if (name != "two.test") return real(host, service, hints, found);
+    const int error = real("127.0.0.2", service, hints, found);
+    return error ? error : real("127.0.0.1", service, hints, &(*found)->ai_next);
+}
+
+namespace Velmora {
+namespace {
+
+TEST(TcpConnector, NobodyWaitsForASilentAddressOrAnothersLookUp) {
+    const Testing::RawServer server;
+    const Testing::SilentServer silent("127.0.0.2", server.Port());
+    std::stop_source stop;
+    std::thread stuck([&] {
+        EXPECT_THROW(NetStream::Connect("stuck.test", 80, {60'000, 1, 1}, stop.get_token()), IoException);
+    });
+    NetStream::Connect("two.test", server.Port(), {5000, 1, 1});
+    EXPECT_THROW(NetStream::Connect("127.0.0.2", server.Port(), {100, 1, 1}), TimeoutException);
+    stop.request_stop();
+    stuck.join();
+    isResolverBack = true;
+}
+
+}  // namespace
+}  // namespace Velmora
