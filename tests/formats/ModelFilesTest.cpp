@@ -2,10 +2,13 @@
 #include <gtest/gtest.h>
 
 #include "base/Errors.h"
+#include "base/Files.h"
 #include "formats/KqModel.h"
 #include "formats/KqfTile.h"
 #include "formats/MeshBuild.h"
+#include "formats/ZvtTile.h"
 #include "standins/files/StreamWriter.h"
+#include "standins/files/TempFolder.h"
 
 namespace Velmora::World {
 namespace {
@@ -126,6 +129,19 @@ TEST(KqfTile, ReadsSurfacesAndNamesItself) {
     EXPECT_EQ(KqfTile::TileOf(-0.5f, 511.9f), std::pair(999, 1000));
     EXPECT_EQ(KqfTile::TileOf(512, 0), std::pair(1001, 1000));
     EXPECT_EQ(KqfTile::Name("kr", 1000, 12345), "kr_1000_12345");
+}
+
+TEST(ZvtTile, MakesNoMeshOutOfABufferThatIsBack) {
+    Platform::MainThread::Claim();
+    const Testing::TempFolder folder;
+    StreamWriter w;
+    w('Z', 'V', 'T', '1', 1).ShortText("road").ShortText("")(u8{0}, 3, 3).Zeros(24 + 3 * 28)(0, 1, 2);
+    Files::Replace(folder / "tile.zvt", w.Bytes);
+    auto tile = ZvtTile::Read(folder / "tile.zvt");
+    ASSERT_TRUE(tile);
+    EXPECT_EQ(tile->MakeMesh(tile->Groups[0])->Triangles(), (std::vector<u32>{0, 1, 2}));
+    tile->Release();
+    EXPECT_THROW(tile->MakeMesh(tile->Groups[0]), InvalidOperationException);
 }
 
 }  // namespace

@@ -183,7 +183,9 @@ TEST_F(LookTest, SkyFogAndViewBelongTogether) {
 // A line of two vertices, each with its own bone, of which the second one moves up a metre in a second.
 TEST_F(LookTest, PeopleMoveAsTheirBonesDo) {
     Write("person/person.xml",
-          "<person id='7' model='Man' tex='M1' ani='WALKER' sex='m' age=''/><person id='x'/>");
+          "<person id='7' model='Man' tex='M1' ani='WALKER' sex='m' age=''/><person id='x'/>"
+          "<person id='9' model='ghost'/>");
+    Write("person/models/ghost.json", R"({"v": [0,0)");
     const std::string bone = R"({"name": "b", "parent": -1, "a": [1,0,0,0, 0,1,0,0, 0,0,1,0]})";
     Write("person/models/man.json", R"({"v": [0,0,-1, 1,0,0, 0,1,0], "uv": [0,0, 1,0, 0,1], "i": [0,1,2],
         "vw": [0,65535,1,0, 1,65535,1,0, 0,1,0.5,0.5], "bones": [)" +
@@ -199,14 +201,17 @@ TEST_F(LookTest, PeopleMoveAsTheirBonesDo) {
     };
     Write("person/ani/walker_rise.0m", animation(2, 3));
     Write("person/ani/walker_three.0m", animation(3, 1));
+    Write("person/ani/walker_cut.0m", ByteBuffer(20));
     const auto street = SceneObject::Create("street");
     EXPECT_FALSE(Person::Make(8, street));
+    EXPECT_FALSE(Person::Make(9, street));
     const auto person = Person::Make(7, street);
     ASSERT_TRUE(person);
     const auto mesh = person->Object()->Child("body")->Get<MeshRenderer>()->Shape;
     EXPECT_EQ(mesh->Positions()[1], (Vec3{1, 1, 0}));  // lifted onto the ground
     EXPECT_FALSE(person->Play("three", true));
     EXPECT_FALSE(person->Play("fly", true));
+    EXPECT_FALSE(person->Play("cut", true));
     EXPECT_TRUE(person->Play("rise", false));
     EXPECT_EQ(person->Length(), 1.5f);
     Frame::Run(0.75);
@@ -219,6 +224,13 @@ TEST_F(LookTest, PeopleMoveAsTheirBonesDo) {
     person->Idle({"fly", "rise"});
     Frame::Run(1.6);
     EXPECT_FALSE(person->Done());
+    // Hidden, it only goes on in time; it shows as it is by then.
+    const int changes = mesh->Changes();
+    person->Show(false);
+    Frame::Run(0.5);
+    EXPECT_EQ(mesh->Changes(), changes);
+    person->Show(true);
+    EXPECT_NE(mesh->Changes(), changes);
     person->Alpha(0.5f);
     EXPECT_EQ(person->Object()->Child("body")->Get<MeshRenderer>()->MainMaterial()->MainColour().A, 0.5f);
     Destroy(street);

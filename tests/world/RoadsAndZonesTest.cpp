@@ -113,6 +113,10 @@ TEST(LevelZones, HoldsLowLevelsWithinTheirTriangles) {
     EXPECT_TRUE(LevelZones::InsideAllowed("kr", 5, 90, 90));  // the lowest limit has no triangles
     EXPECT_EQ(LevelZones::ShownZone("kr", 50)->Limit, 10);
     EXPECT_EQ(LevelZones::ShownZone("th", 1), nullptr);
+    Files::CreateFolders(folder / "ui/fullmap/jp");
+    Files::Replace(folder / "ui/fullmap/jp/fieldlevelsetting.xml",
+                   std::string_view("<level limit='30'><vertex x='O' y='0' index='1'/></level>"));
+    EXPECT_TRUE(LevelZones::InsideAllowed("jp", 1, 0, 0));  // as if there were no file
 
     const auto map = Make<Texture2D>(4, 4);
     std::ranges::fill(map->Pixels(), Colour32{100, 200, 50, 255});

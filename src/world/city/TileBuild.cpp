@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/Futures.h"
 #include "base/Log.h"
 #include "base/Numbers.h"
 #include "base/WorkerPool.h"
@@ -37,7 +38,7 @@ class Stopwatch {
 // Whether it has ended; waits for that on request.
 template <class T> bool HasEnded(std::future<T>& work, bool waits) {
     if (waits) work.wait();
-    return work.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+    return IsReady(work);
 }
 
 // More than a line.

@@ -1,12 +1,12 @@
 #include "world/city/TileMaterials.h"
 
 #include <algorithm>
-#include <chrono>
 #include <set>
 #include <utility>
 
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/Futures.h"
 #include "base/Log.h"
 #include "base/Text.h"
 #include "base/WorkerPool.h"
@@ -91,8 +91,7 @@ bool TileMaterials::HasFile(const std::string& file) {
             names.insert(ToLower(path.substr(path.rfind('/') + 1)));
         return names;
     });
-    if (index.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
-        return GameData::Exists(PathOf(file));
+    if (!IsReady(index)) return GameData::Exists(PathOf(file));
     try {
         return index.get().contains(ToLower(file));
     } catch (const std::exception&) {
@@ -114,7 +113,7 @@ void TileMaterials::Start(const std::string& name, bool isPng) {
 void TileMaterials::FinishTextures(float budgetMs) {
     const double end = Perf::T() + budgetMs;
     for (std::size_t i = _loads.size(); i-- > 0 && Perf::T() < end;) {
-        if (_loads[i].Work.wait_for(std::chrono::seconds(0)) != std::future_status::ready) continue;
+        if (!IsReady(_loads[i].Work)) continue;
         Load load = std::move(_loads[i]);
         _loads.erase(_loads.begin() + static_cast<std::ptrdiff_t>(i));
         Finish(load);

@@ -1,9 +1,9 @@
 #include "world/light/Bloom.h"
 
 #include <algorithm>
-#include <charconv>
 #include <string>
 
+#include "base/Numbers.h"
 #include "data/StartWords.h"
 #include "platform/assets/Resources.h"
 #include "platform/device/Device.h"
@@ -24,12 +24,9 @@ Bloom::Bloom() {
     if (const auto word = StartWords::After("-hdrchain")) Chain = *word != "0";
     PlainSample = !StartWords::Has("-hdrstar");
     _day = StartWords::Has("-hdrday");
-    if (const auto word = StartWords::After("-hdrsize")) {
-        constexpr int smallest = 32;
-        int size = 0;
-        std::from_chars(word->data(), word->data() + word->size(), size);
-        if (size >= smallest) Size = size;
-    }
+    constexpr int smallest = 32;
+    const int size = ToNumber<int>(StartWords::After("-hdrsize").value_or("")).value_or(0);
+    if (size >= smallest) Size = size;
 }
 
 void Bloom::SetHdr(std::span<const float> p) {

@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <charconv>
 #include <cmath>
 
 #include "base/Log.h"
@@ -82,10 +81,7 @@ void GraphicsQuality::Init() {
     if (_level >= 0) return;
     const int forDevice = Device::IsPhone() ? (WeakPhone() ? 0 : 1) : 3;
     int level = Preferences::Int("gfx", IosClass::StartLevel().value_or(forDevice));
-    if (const auto word = StartWords::After("-gfx")) {
-        const auto [end, error] = std::from_chars(word->data(), word->data() + word->size(), level);
-        if (error != std::errc() || end != word->data() + word->size()) level = 0;
-    }
+    if (const auto word = StartWords::After("-gfx")) level = ToNumber<int>(*word).value_or(0);
     Set(std::clamp(level, 0, 3), false);
 }
 
@@ -236,8 +232,7 @@ int IosClass::LevelOf(const std::string& model) {
     if (digits == model.npos || digits == 0) return unknown;
     const std::size_t end = std::min(model.find_first_not_of("0123456789", digits), model.size());
     if (end - digits > 3) return unknown;
-    int major = 0;
-    std::from_chars(model.data() + digits, model.data() + end, major);
+    const int major = ToNumber<int>(model.substr(digits, end - digits)).value_or(0);
     const std::string_view family = std::string_view(model).substr(0, digits);
     if (family == "iPhone") return std::clamp(major - 11, 0, 2);
     if (family == "iPad") return major <= 7 || major == 11 ? 0 : major <= 12 ? 1 : 2;

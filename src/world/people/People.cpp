@@ -1,7 +1,6 @@
 #include "world/people/People.h"
 
 #include <algorithm>
-#include <charconv>
 #include <map>
 #include <memory>
 #include <nlohmann/json.hpp>
@@ -10,6 +9,7 @@
 #include "base/ByteReader.h"
 #include "base/Errors.h"
 #include "base/Forever.h"
+#include "base/Numbers.h"
 #include "base/Scan.h"
 #include "base/Text.h"
 #include "data/GameData.h"
@@ -21,14 +21,6 @@ using namespace Platform;
 
 namespace {
 
-std::optional<int> IntOf(std::string_view text) {
-    text = Trim(text);
-    int value = 0;
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-    if (error != std::errc() || end != text.data() + text.size()) return {};
-    return value;
-}
-
 std::map<int, People::Entry> ReadTable() {
     std::map<int, People::Entry> table;
     if (!GameData::Exists("person/person.xml")) return table;
@@ -39,9 +31,9 @@ std::map<int, People::Entry> ReadTable() {
             const auto found = Scan((*row)[0], key + "~=~'*'");
             return std::string(found ? (*found)[0] : "");
         };
-        if (const auto id = IntOf(value("id")))
+        if (const auto id = ToNumber<int>(value("id")))
             table[*id] = {ToLower(value("model")), ToLower(value("tex")), ToLower(value("ani")), value("sex"),
-                          IntOf(value("age")).value_or(0)};
+                          ToNumber<int>(value("age")).value_or(0)};
     }
     return table;
 }

@@ -6,6 +6,7 @@
 #include <map>
 
 #include "base/Forever.h"
+#include "base/Futures.h"
 #include "base/Scan.h"
 #include "base/WorkerPool.h"
 #include "data/GameData.h"
@@ -205,9 +206,7 @@ void LevelZones::MaskInto(const Ref<Image>& image, const std::string& area, int 
 
 // One a frame.
 void LevelZones::Pump() {
-    const auto ready = std::ranges::find_if(running, [](const Job& job) {
-        return job.Work.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
-    });
+    const auto ready = std::ranges::find_if(running, [](const Job& job) { return IsReady(job.Work); });
     if (ready == running.end()) return;
     Job job = std::move(*ready);
     running.erase(ready);

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <limits>
 #include <map>
+#include <unordered_map>
 
 #include "base/Errors.h"
 #include "base/Files.h"
@@ -308,8 +309,14 @@ RoadNetwork::RoadNetwork(std::span<const std::uint8_t> bytes) {
 
 void RoadNetwork::Index(std::vector<Lane>& items, Grid& grid) {
     constexpr float touching = 1.5f;
-    const auto rounded = [](float value) { return ToInt(std::nearbyint(value)); };
-    Grid starts;  // with cells of one unit
+    // By the nearest whole place, or one beside it.
+    const auto startKey = [](const Vec3& point, int dx = 0, int dy = 0) {
+        const auto part = [](float value, int beside) {
+            return static_cast<std::uint32_t>(ToInt(std::nearbyint(value)) + beside);
+        };
+        return std::uint64_t{part(point.X, dx)} << 32 | part(point.Y, dy);
+    };
+    std::unordered_map<std::uint64_t, std::vector<int>> starts;
     for (std::size_t i = 0; i < items.size(); ++i) {
         const Points& line = items[i].Points;
         if (line.size() < 2) continue;
@@ -318,7 +325,7 @@ void RoadNetwork::Index(std::vector<Lane>& items, Grid& grid) {
             auto& cell = grid[{ToInt(std::floor(point.X / Cell)), ToInt(std::floor(point.Y / Cell))}];
             if (cell.empty() || cell.back() != item) cell.push_back(item);
         }
-        starts[{rounded(line[0].X), rounded(line[0].Y)}].push_back(item);
+        starts[startKey(line[0])].push_back(item);
     }
     // Whoever begins where a line ends follows it.
     for (std::size_t i = 0; i < items.size(); ++i) {
@@ -326,7 +333,7 @@ void RoadNetwork::Index(std::vector<Lane>& items, Grid& grid) {
         const Vec3& end = items[i].Points.back();
         for (int dx = -1; dx <= 1; ++dx)
             for (int dy = -1; dy <= 1; ++dy) {
-                const auto near = starts.find({rounded(end.X) + dx, rounded(end.Y) + dy});
+                const auto near = starts.find(startKey(end, dx, dy));
                 if (near == starts.end()) continue;
                 for (const int next : near->second)
                     if (static_cast<std::size_t>(next) != i &&
