@@ -162,6 +162,10 @@ void FieldTriangles::Prepare(const std::string& name, const KqfTile* tile) {
         list = std::move(*stored);
     else if (tile)
         AddSurfaces(list, *tile);
+    else if (GameData::Exists(path + ".kqf"))  // better an older ground than none
+        add(path + ".kqf", [&] {
+            if (const auto older = KqfTile::Load(GameData::Bytes(path + ".kqf"))) AddSurfaces(list, *older);
+        });
     if (GameData::Exists(path + ".walls"))
         add(path + ".walls", [&] {
             const auto withLevel = std::make_shared<std::vector<Wall>>();
