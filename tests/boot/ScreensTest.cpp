@@ -1,6 +1,8 @@
 // The screens of the start-up: what they say, and when they come and go.
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "boot/screens/GateScreen.h"
 #include "boot/screens/IntroStage.h"
 #include "boot/screens/LoadingScreen.h"
@@ -89,7 +91,10 @@ TEST(LoginArtTest, ShowsThePictureWhereTheVideoFails) {
     LoginArt::ShowBackground(image);
     LoginArt::PlayVideo();
     EXPECT_TRUE(SceneObject::Find("LoginVideo"));
-    for (int i = 0; i < 3; ++i) Frame::Run(0.1);
+    for (int i = 0; i < 1000 && SceneObject::Find("LoginVideo"); ++i) {
+        Frame::Run(0.1);
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
     EXPECT_FALSE(SceneObject::Find("LoginVideo"));
     EXPECT_EQ(image->Shown.Picture, LoginArt::Bg());
     Destroy(canvas->Object()->Parent());

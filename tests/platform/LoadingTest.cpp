@@ -9,6 +9,7 @@
 #include "platform/Request.h"
 #include "platform/Video.h"
 #include "platform/core/Profiler.h"
+#include "platform/device/App.h"
 #include "platform/device/Download.h"
 #include "platform/scene/Module.h"
 #include "standins/files/TempFolder.h"
@@ -121,7 +122,43 @@ TEST(Modules, BringComponentsByTheirNames) {
     EXPECT_THROW(Module::Get("Nobody"), InvalidOperationException);
 }
 
-TEST(Video, KnowsItsSizeAndReportsWhatItCannotDo) {
+// Three pictures, a tenth of a second each: red, green and blue over white.
+ByteBuffer Colours() {
+    return Files::ReadAll(Files::Join(App::ResourceFolder, "../tests/platform/Colours.webm"));
+}
+
+TEST(Video, PlaysInALoop) {
+    MainThread::Claim();
+    const auto player = SceneObject::Create()->Add<VideoPlayer>();
+    player->Clip = VideoClip::FromPackage("colours", Colours());
+    EXPECT_EQ(player->Clip->Width, 32);
+    EXPECT_EQ(player->Clip->Height, 16);
+    player->Target = Make<RenderTexture>(1, 1);
+    player->Loops = true;
+    bool isStarted = false;
+    player->Started.Add([&] { isStarted = player->Target->Pixels()[0].R > 200; });
+    player->Failed.Add([](const std::string& error) { FAIL() << error; });
+    player->Play();
+    std::string shown;
+    RunUntil([&] {
+        if (!isStarted) return false;
+        const auto pixels = player->Target->Pixels();
+        EXPECT_GT(std::min({pixels[0].R, pixels[0].G, pixels[0].B}), 240);  // the bottom row comes first
+        const Colour32 top = pixels.back();
+        const char colour = top.R > 200 ? 'r' : top.G > 200 ? 'g' : top.B > 200 ? 'b' : '?';
+        if (shown.empty() || shown.back() != colour) shown += colour;
+        return shown.size() == 7;
+    });
+    EXPECT_EQ(shown, "rgbrgbr");
+    player->Stop();
+    EXPECT_FALSE(player->IsPlaying());
+    Destroy(player->Object());
+    Frame::Run();
+    EXPECT_TRUE(Profiler::Last(Profiler::Frame).IsValid);
+    EXPECT_FALSE(Profiler::Last("Physics").IsValid);
+}
+
+TEST(Video, SaysWhyItCannotPlay) {
     MainThread::Claim();
     ByteBuffer file(200);
     std::ranges::copy(std::string_view("tkhd"), file.begin() + 20);
@@ -130,20 +167,22 @@ TEST(Video, KnowsItsSizeAndReportsWhatItCannotDo) {
     EXPECT_EQ(clip->Width, 1280);
     EXPECT_EQ(clip->Height, 720);
     EXPECT_EQ(VideoClip::FromPackage("", {})->Width, 1);
+    ByteBuffer cut = Colours();
+    cut.resize(400);  // before the first picture
 
     const auto player = SceneObject::Create()->Add<VideoPlayer>();
     std::string error;
     player->Failed.Add([&](const std::string& text) { error = text; });
-    player->Clip = clip;
-    player->Play();
-    EXPECT_EQ(error, "");
-    Frame::Run(0.1);
-    EXPECT_NE(error, "");
-    EXPECT_FALSE(player->IsPlaying());
+    for (const auto& broken : {clip, VideoClip::FromPackage("cut", cut), Asset<VideoClip>()}) {
+        error.clear();
+        player->Clip = broken;
+        player->Play();
+        EXPECT_TRUE(player->IsPlaying());
+        RunUntil([&] { return !player->IsPlaying(); });
+        EXPECT_NE(error, "");
+    }
     Destroy(player->Object());
-    Frame::Run();
-    EXPECT_TRUE(Profiler::Last(Profiler::Frame).IsValid);
-    EXPECT_FALSE(Profiler::Last("Physics").IsValid);
+    Frame::Run(0);
 }
 
 // As the game will use it: in with a token, and an error that arrives as one.

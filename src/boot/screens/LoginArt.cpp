@@ -206,7 +206,6 @@ void LoginArt::PlayVideo() {
     background.Player->Clip = clip;
     background.Player->Target = background.Picture;
     background.Player->Loops = true;
-    background.Player->HasSound = false;
     background.Player->Started.Add([&background] {
         background.IsRunning = true;
         background.Show();

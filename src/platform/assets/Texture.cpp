@@ -201,6 +201,13 @@ Asset<RenderTexture> RenderTexture::Temporary(int width, int height, TextureForm
     return temporaries.emplace_back(Make<RenderTexture>(width, height, format), true).Target;
 }
 
+void RenderTexture::Show(const Picture& picture) {
+    const Shape shape{.Width = picture.Width, .Height = picture.Height};
+    if (!IsReadable() || Form() != shape) Reshape(shape);
+    std::ranges::copy(picture.Pixels, Pixels().begin());
+    UploadAsIs();
+}
+
 void RenderTexture::EndFrame() {
     std::erase_if(temporaries, [](Platform::Temporary& one) {
         if (!one.Target.IsHeldOnce()) Destroy(one.Target);

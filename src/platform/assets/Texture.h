@@ -131,6 +131,8 @@ class RenderTexture : public Texture {
     // For this frame at most; free for others once nobody holds it.
     static Asset<RenderTexture> Temporary(int width, int height, TextureFormat format = TextureFormat::Rgba8);
     static void EndFrame();
+    // Its size and content in place of what was drawn, for pictures that come from elsewhere.
+    void Show(const Picture& picture);
 
     const bool HasDepth;
 };
