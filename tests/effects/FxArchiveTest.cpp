@@ -102,6 +102,19 @@ TEST(FxArchiveTest, SaysWhatItCannotRead) {
     }
 }
 
+TEST(FxArchiveTest, TakesNoTrackOfAnotherKind) {
+    // Places by the track of a single value that came before.
+    const StreamWriter places =
+        StreamWriter()
+            .Object("PRSTontroller", 3)
+            .Append(Clock())(true, std::uint16_t{0x27BB}, std::uint16_t{2}, false, false)
+            .Zeros(24);
+    const StreamWriter file = SceneNode{.Properties = {Floats({{0, {1}}}), places}}.Written();
+    const auto node = std::dynamic_pointer_cast<const FxNodeDef>(FxArchive(file.Bytes).Obj());
+    ASSERT_TRUE(node && node->FloatSlot && node->PrsA8);
+    EXPECT_FALSE(node->PrsA8->Pos40);
+}
+
 TEST(FxArchiveTest, LooksIntoTwoFoldersAndRemembers) {
     MainThread::Claim();
     const TempFolder folder;

@@ -147,6 +147,12 @@ TEST_F(FxManagerTest, GoesThroughItsStepsAndEndsOneInAFrame) {
     EXPECT_FALSE(stub);
 }
 
+TEST_F(FxManagerTest, RepeatsOneThatAlreadyPlaysOnce) {
+    const auto once = Show("wheels");
+    EXPECT_EQ(Show("wheels", true), once);
+    for (const auto& instance : Manager()->Live()) EXPECT_TRUE(instance->Loop11 && instance->Node4C->B1BF);
+}
+
 TEST_F(FxManagerTest, EndsWithItsPlayer) {
     const auto player = FxManager::SpawnAnchored("long", World, {1, 2, 3}, true, 7, 500);
     ASSERT_TRUE(player);

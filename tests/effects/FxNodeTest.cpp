@@ -57,6 +57,15 @@ TEST(FxNodeTest, TimesItsLayers) {
     EXPECT_EQ(root.T1C0, 400u);
 }
 
+TEST(FxNodeTest, EmitsNothingInALayerThatEndsBeforeItStarts) {
+    FxNode root(Read({.Class = "ReFx", .Body = FxBody(1000), .Children = {Layer(800, 200)}}));
+    root.Start(1);
+    EXPECT_TRUE(root.DE0E10(901));
+    root.Children[0]->E0DAF3(root.T1C0);
+    root.Children[0]->DE0171({});
+    EXPECT_EQ(root.Children[0]->Emitters[0].Emitted(), 0u);
+}
+
 TEST(FxNodeTest, EndsOnceItsParticlesAreGone) {
     FxNode root(Read({.Class = "ReFx", .Body = FxBody(100, true), .Children = {Layer(0, 100)}}));
     root.Start(1);

@@ -48,6 +48,11 @@ struct FxInstance {
     bool Gone() const { return !(Owner3C ? Owner3C->Model() : Anchor); }
     bool IsOver(std::uint32_t now) const { return !Loop11 && now >= Start34 + Len38; }
 
+    void Repeat() {
+        Loop11 = true;
+        Node4C->SetCycleD9A82A(0);
+    }
+
     // Puts it where its item wants it; the frame's seconds turn the wheels.
     void UpdateAttach(float dt);
 

@@ -361,10 +361,12 @@ std::shared_ptr<const FxDef> FxArchive::Vis() {
 }
 
 std::shared_ptr<const FxTrack> FxArchive::Track(int row) {
-    return Ref16<FxTrack>([&](FxTrack& track) {
+    auto track = Ref16<FxTrack>([&](FxTrack& keys) {
         const std::uint32_t type = _r.U32();
-        Keys(track, row, type, _r.U32());
+        Keys(keys, row, type, _r.U32());
     });
+    // One that was read before may be of another kind.
+    return track && track->Row == row ? track : nullptr;
 }
 
 void FxArchive::Keys(FxTrack& track, int row, std::uint32_t type, std::uint32_t n) {

@@ -76,7 +76,7 @@ FxInstance* FxManager::F5E28B5(const FxItemList::Item& item, const CarRef& owner
         for (const auto& known : _20)
             if (known->ItemC == item && known->Owner3C == owner && known->Stub && known->NoSeq == !!file &&
                 (!file || known->LogTag == *file)) {
-                known->Loop11 = true;
+                known->Repeat();
                 return known.get();
             }
     auto instance = std::make_unique<FxInstance>();
@@ -149,7 +149,7 @@ FxInstance* FxManager::Anchored(const FxItemList::Item& item, const std::string&
     if (loop)
         for (const auto& known : _20)
             if (known->ItemC == item && !known->Owner3C && known->Anchor == anchor && known->Stub) {
-                known->Loop11 = true;
+                known->Repeat();
                 return known.get();
             }
     const auto definition = FxArchive::Load(file);

@@ -177,7 +177,7 @@ void FxNode::E0DAF3(std::uint32_t t) {
         B190 = B191 = false;
     } else if (LayerD->Keep1BD) {
         return;
-    } else if (T198 == NotYet) {
+    } else if (T198 == NotYet && LayerD->E1A0 >= LayerD->S19C) {
         // What is due until its end, once more.
         T198 = T194;
         T194 = LayerD->E1A0 - LayerD->S19C;
