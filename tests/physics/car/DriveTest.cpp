@@ -45,6 +45,23 @@ class TestDrive {
         }
     }
 
+    // Four walls around the car, so far from it.
+    void Enclose(float distance) {
+        const float x = Car.Position(0), y = Car.Position(1), low = Car.Position(2) - 5, high = low + 10;
+        const float corners[][2] = {{x - distance, y - distance},
+                                    {x + distance, y - distance},
+                                    {x + distance, y + distance},
+                                    {x - distance, y + distance}};
+        std::vector<float> v;
+        for (std::size_t i = 0; i < 4; ++i) {
+            const auto &b = corners[i], &a = corners[(i + 1) % 4];  // they face the car
+            v.insert(v.end(), {a[0], a[1], low, b[0], b[1], low, b[0], b[1], high});
+            v.insert(v.end(), {a[0], a[1], low, b[0], b[1], high, a[0], a[1], high});
+        }
+        _grid.Add("walls", v, std::vector<bool>(v.size() / 9, false));
+        _grid.Activate("walls");
+    }
+
     template <class T> T Get(X86::Field<SimCar, T> field) {
         return Car.Machine().Get(X86::Ptr<SimCar>(Car.Car)->*field);
     }
@@ -145,6 +162,7 @@ TEST(Drive, MakesEverySkillMove) {
     EXPECT_TRUE(moves.SuperStop()) << moves.Last;
     drive.Run(150, {.Brake = 1});
     EXPECT_LT(drive.Moves.Speed(), fast * 0.7f);
+    EXPECT_EQ(drive.Hash, 18269028589629111507u);
 }
 
 TEST(Drive, BumpsIntoAnotherCar) {
@@ -170,6 +188,7 @@ TEST(Drive, BumpsIntoAnotherCar) {
     drive.Car.BeginPairs();
     drive.Run(500, {.Throttle = 1});
     EXPECT_LT(drive.Car.Position(1), -20);
+    EXPECT_EQ(drive.Hash, 2191405947659368402u);
 }
 
 // The other car's hull must come along with it.
@@ -192,6 +211,7 @@ TEST(Drive, IsHitByACarThatMoves) {
     }
     EXPECT_TRUE(drive.Car.AiTouched(other));
     EXPECT_GT(drive.Car.Position(1), before + 0.1f);
+    EXPECT_EQ(drive.Hash, 18326177336650387623u);
 }
 
 // The state of car and wheels after every tick, as one number. It is the same for every compiler,
@@ -210,6 +230,15 @@ TEST(Drive, GivesTheSameBits) {
     drive.Run(400, {.Steer = 0.3f, .Brake = 1});
     EXPECT_TRUE(std::isfinite(drive.Car.Position(0)));
     EXPECT_EQ(drive.Hash, 15940726938429532200u);
+
+    // And along walls.
+    const float x = drive.Car.Position(0), y = drive.Car.Position(1);
+    drive.Enclose(12);
+    drive.Run(400, {.Steer = 0.1f, .Throttle = 1});
+    drive.Run(200, {.Steer = -0.3f, .Brake = 1});
+    drive.Run(400, {.Steer = -0.2f, .Throttle = 1});
+    EXPECT_LT(std::max(std::abs(drive.Car.Position(0) - x), std::abs(drive.Car.Position(1) - y)), 12);
+    EXPECT_EQ(drive.Hash, 18351517506245657904u);
 }
 
 TEST(CarTopSpeed, DrivesFlatOut) {
