@@ -4,6 +4,7 @@
 
 #include "physics/car/CarMoves.h"
 #include "physics/runtime/cpu/Routine.h"
+#include "physics/runtime/layout/Routines.h"
 #include "physics/runtime/layout/SimWorld.h"
 #include "standins/files/CarImages.h"
 
@@ -39,7 +40,6 @@ BENCHMARK(DriveATick)->Unit(benchmark::kMicrosecond)->MinTime(1);
 
 // The others stand so close around the car that every pair makes contacts.
 void DriveATickInACrowd(benchmark::State& state) {
-    constexpr std::uint32_t updateWorld = 0xE65C62, solveWorld = 0xE660B9;
     DrivingCar driving;
     CarPhysics& car = driving.Car;
     const Demo::Hull hull = Demo::MakeCarHull();
@@ -59,9 +59,9 @@ void DriveATickInACrowd(benchmark::State& state) {
             car.SetAiPose(others[static_cast<std::size_t>(i)], around, level, still);
             car.PairAi(others[static_cast<std::size_t>(i)]);
         }
-        car.Invoke(updateWorld, car.World);
+        car.Invoke(X86::Routines::UpdateWorld, car.World);
         mostRows = std::max(mostRows, car.Machine().Get(world->*X86::SimWorld::RowsUsed));
-        car.Invoke(solveWorld, car.World);
+        car.Invoke(X86::Routines::SolveWorld, car.World);
     }
     state.counters["rows"] = mostRows;
 }
@@ -94,12 +94,11 @@ BENCHMARK(ReadAndWriteAWord);
 
 // A cross product through its address.
 void CallARoutineByAddress(benchmark::State& state) {
-    constexpr std::uint32_t crossProduct = 0x559638;
     X86::Cpu cpu;
     cpu.esp = 0x0FF00000;
     const std::uint32_t a = cpu.Alloc(36);
     for (auto _ : state)
-        X86::CallAddress(cpu, X86::From{0}, crossProduct, X86::Ptr<void>(), a, a + 12, a + 24);
+        X86::CallAddress(cpu, X86::From{0}, X86::Routines::CrossProduct, X86::Ptr<void>(), a, a + 12, a + 24);
 }
 BENCHMARK(CallARoutineByAddress);
 

@@ -4,15 +4,17 @@
 #include <limits>
 
 #include "physics/runtime/cpu/Cpu.h"
+#include "physics/runtime/cpu/VectorMath.h"
 #include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Routines.h"
 #include "physics/runtime/layout/SimCar.h"
 #include "physics/runtime/layout/SimWorld.h"
-#include "physics/translated/lib/VectorMath.h"
 
 namespace Velmora::Demo {
 
 using namespace Exact;
 using namespace Exact::X86;
+using namespace Exact::X86::Routines;
 
 namespace {
 
@@ -90,35 +92,77 @@ constexpr struct {
 };
 
 // Class tables by slot.
-constexpr u32 Empty = 0xE6428A;
-constexpr std::array<u32, 43> BodyClass = {
-    0xE64E14, 0x622750, 0x622E55, 0xE5FEC4, 0xE5FED8, Empty,    0xE621F1, 0xE627DE, 0xE62F58,
-    0xE62FF3, 0xE63AC4, 0xE63DE6, 0xE6427F, Empty,    0xE64293, 0xE64439, 0xE646BA, 0xE64606,
-    0xE646D8, 0xE64642, 0xE646F6, 0xE6467E, 0xE64714, 0xE64732, 0xE64750, 0xE64772, 0xE647F6,
-    0xE64794, 0xE64840, 0xE648A2, 0xE64904, 0xE64987, 0xE649A5, 0xE649BD, 0xE649D4, 0xE64A11,
-    0xE64A69, 0xE64AD5, 0xE64B0C, 0xE64B56, 0xE64B80, Empty,    0x622E90};
+constexpr std::array<u32, 43> BodyClass = {DeleteBody,
+                                           Identify,
+                                           ClearTouched,
+                                           EnterWorld,
+                                           LeaveWorld,
+                                           DoNothing,
+                                           UpdateDerivedState,
+                                           StepBody,
+                                           FindTerrainContacts,
+                                           RespondToTerrain,
+                                           FindBodyContacts,
+                                           RespondToBody,
+                                           DoNothingWithTwo,
+                                           DoNothing,
+                                           SetUpBody,
+                                           PlaceBody,
+                                           CopyPosition,
+                                           GetPosition,
+                                           CopyPrevPosition,
+                                           GetPrevPosition,
+                                           CopyLinearVelocity,
+                                           GetLinearVelocity,
+                                           SetPosition,
+                                           SetPrevPosition,
+                                           RestorePosition,
+                                           SavePosition,
+                                           Move,
+                                           PositionPlus,
+                                           PositionMinus,
+                                           MinusPosition,
+                                           Advance,
+                                           SetLinearVelocity,
+                                           Speed,
+                                           SquaredSpeed,
+                                           SpeedAlong,
+                                           VelocityTimes,
+                                           VelocityTimesSpeed,
+                                           TurnVelocity,
+                                           AddVelocity,
+                                           LimitRise,
+                                           SetSpeed,
+                                           DoNothing,
+                                           GetGravity};
 
 struct Override {
     u32 Slot, Routine;
 };
 constexpr Override CarClass[] = {
-    {SimBody::Delete, 0xE7EFDF},        {SimBody::ClearTouched, 0xE74E2E},
-    {SimBody::EnterWorld, 0xE74E61},    {SimBody::LeaveWorld, 0xE74F6D},
-    {SimBody::Step, 0xE76867},          {SimBody::Integrate, 0xE7BCF9},
-    {SimBody::FindContacts, 0xE7CDE4},  {SimBody::RespondToTerrain, 0xE7CDF5},
-    {SimBody::RespondToBody, 0xE7D1D7}, {SimBody::AfterResponse, 0xE7D87A},
-    {SimBody::AddJoints, 0xE7DA1C},     {SimBody::SetUp, 0xE75079},
-    {SimBody::Place, 0xE767A0},
+    {SimBody::Delete, DeleteCar},
+    {SimBody::ClearTouched, ClearTouches},
+    {SimBody::EnterWorld, EnterWorldWithWheels},
+    {SimBody::LeaveWorld, LeaveWorldWithWheels},
+    {SimBody::Step, StepVehicle},
+    {SimBody::Integrate, MoveCar},
+    {SimBody::FindContacts, FindCarContacts},
+    {SimBody::RespondToTerrain, RespondCarToTerrain},
+    {SimBody::RespondToBody, RespondCarToBody},
+    {SimBody::AfterResponse, RecordBodyContacts},
+    {SimBody::AddJoints, AddSuspension},
+    {SimBody::SetUp, SetUpCar},
+    {SimBody::Place, PlaceCar},
 };
-constexpr Override WheelClass[] = {{SimBody::Delete, 0xE7EFB8},
-                                   {SimBody::Integrate, 0xE73099},
-                                   {SimBody::FindContacts, 0xE730E7},
-                                   {SimBody::Collide, 0xE738E2}};
+constexpr Override WheelClass[] = {{SimBody::Delete, DeleteWheel},
+                                   {SimBody::Integrate, MoveWheel},
+                                   {SimBody::FindContacts, FindWheelContacts},
+                                   {SimBody::Collide, CollideWheel}};
 // Traffic is moved by its owner; before each solve its hull must follow.
 constexpr u32 TrafficClassTable = 0x10E8D00;
-constexpr Override TrafficClass[] = {{SimBody::Step, 0xE621F1}};
+constexpr Override TrafficClass[] = {{SimBody::Step, UpdateDerivedState}};
 constexpr u32 CollisionClass = 0x107EA24;
-constexpr u32 CollisionRoutines[] = {0x603D80, 0x603E0B, Empty, 0x602CEA, 0x603210};
+constexpr u32 CollisionRoutines[] = {FirstQuery, SecondQuery, DoNothing, TriangleQuery, SphereQuery};
 
 // Where the objects lie.
 constexpr Ptr<SimWorld> TheWorld{0x20000000};
@@ -176,9 +220,8 @@ void PutTypeRecords(Cpu& cpu) {
 }
 
 template <class Body> void PutBody(Cpu& cpu, Ptr<Body> body, const Vec3& position) {
-    constexpr u32 construct = 0xE5FC6D;
     cpu.esp = 0x0FF00000;
-    cpu.Invoke(construct, body.Address);
+    cpu.Invoke(ConstructBody, body.Address);
     cpu.Put(body->*SimBody::Class, Body::ClassTable);
     cpu.Put(body->*SimBody::RefCount, 1);
     cpu.Put(body->*SimBody::World, TheWorld);
@@ -198,7 +241,6 @@ void PutShape(Cpu& cpu, Ptr<SimBody> body, Ptr<SimShape> shape) {
 }
 
 void PutCarHull(Cpu& cpu, Ptr<SimShape> shape) {
-    constexpr u32 finishHull = 0xE64BEC;
     const Hull box = MakeCarHull();
     const auto hull = shape->*SimShape::Hull;
     const Ptr<F32> vertices(shape.Address + 0x100);
@@ -212,7 +254,7 @@ void PutCarHull(Cpu& cpu, Ptr<SimShape> shape) {
     cpu.Put(hull->*SimHull::WorldVertices, Ptr<Vec4>(shape.Address + 0x400));
     for (u32 i = 0; i < box.Vertices.size(); ++i) cpu.Put(vertices + i, F32(box.Vertices[i]));
     for (u32 i = 0; i < box.Triangles.size(); ++i) cpu.Put(triangles + i, box.Triangles[i]);
-    cpu.Invoke(finishHull, hull.Address);
+    cpu.Invoke(FinishHull, hull.Address);
 }
 
 void PutCar(Cpu& cpu) {

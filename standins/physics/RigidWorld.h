@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "physics/runtime/layout/Routines.h"
 #include "physics/runtime/layout/SimWorld.h"
 #include "physics/runtime/layout/Terrain.h"
 #include "physics/translated/world/HullMesh.h"
@@ -29,21 +30,21 @@ class RigidWorld {
         Model.Put(Ptr<F32>(0x10E8468), F32(-0.5));   // and the cosine of opposed ones
         Model.Put(Ptr<double>(0x108A018), 1e-6);     // least squared sliding speed
         Model.esp = Stack;
-        Model.Invoke(0xE652C9, Model.Alloc(140));
+        Model.Invoke(Routines::ConstructWorld, Model.Alloc(140));
         World = Ptr<SimWorld>(Model.eax);
         Model.Put(World->*SimWorld::Dt, F32(0.01));
         Model.Put(World->*SimWorld::InvDt, F32(100));
 
         // Slots that act are recorded; the accessors are those of the PC program.
         for (u32 slot = 0; slot < 43; ++slot) Model.W32(BodyClass + 4 * slot, 0x100 + slot);
-        for (auto [slot, routine] :
-             std::initializer_list<std::pair<u32, u32>>{{SimBody::GetPosition, 0xE64606},
-                                                        {SimBody::GetLinearVelocity, 0xE6467E},
-                                                        {SimBody::PositionPlus, 0xE64794},
-                                                        {SimBody::PositionMinus, 0xE64840},
-                                                        {SimBody::MinusPosition, 0xE648A2},
-                                                        {SimBody::SpeedAlong, 0xE649D4},
-                                                        {SimBody::VelocityTimes, 0xE64A11}})
+        for (auto [slot, routine] : std::initializer_list<std::pair<u32, u32>>{
+                 {SimBody::GetPosition, Routines::GetPosition},
+                 {SimBody::GetLinearVelocity, Routines::GetLinearVelocity},
+                 {SimBody::PositionPlus, Routines::PositionPlus},
+                 {SimBody::PositionMinus, Routines::PositionMinus},
+                 {SimBody::MinusPosition, Routines::MinusPosition},
+                 {SimBody::SpeedAlong, Routines::SpeedAlong},
+                 {SimBody::VelocityTimes, Routines::VelocityTimes}})
             Model.W32(BodyClass + 4 * slot, routine);
         Model.OnMissingCall = [this](Cpu& cpu, u32 target) {
             if (target == TriangleQuery || target == SphereQuery)

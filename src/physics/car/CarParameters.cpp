@@ -7,6 +7,7 @@
 #include "base/Log.h"
 #include "physics/car/CarPhysics.h"
 #include "physics/runtime/layout/CarParamBlock.h"
+#include "physics/runtime/layout/Routines.h"
 
 namespace Velmora::Exact {
 
@@ -14,7 +15,6 @@ using namespace X86;
 
 namespace {
 
-constexpr u32 SetUpCarRoutine = 0xE75079, SetUpMeshRoutine = 0xE64BEC;
 constexpr i32 MostRpm = 19'999;            // there is a torque for every 100
 constexpr float KilometresPerHour = 3.6f;  // to a metre a second
 
@@ -113,7 +113,7 @@ void CarPhysics::Apply(const CarSpec& spec, const std::optional<WheelPoints>& mo
                  size(half, SimWheel::HalfWidth));
     }
     const u32 arguments[] = {block.Address};
-    Invoke(SetUpCarRoutine, Car, arguments);
+    Invoke(Routines::SetUpCar, Car, arguments);
 }
 
 void CarPhysics::SetParams(const CarSpec& spec) {
@@ -192,7 +192,7 @@ void CarPhysics::BuildMesh(Ptr<SimShape> shape, std::span<const float> verts,
     _cpu.Put(hull->*SimHull::Triangles, indexArray.As<HullTriangle>());
     _cpu.Put(hull->*SimHull::Normals, normals);
     _cpu.Put(hull->*SimHull::WorldVertices, worldVertices);
-    Invoke(SetUpMeshRoutine, hull.Address);
+    Invoke(Routines::FinishHull, hull.Address);
 }
 
 void CarPhysics::SetHull(std::span<const float> verts, std::span<const std::uint16_t> tris) {

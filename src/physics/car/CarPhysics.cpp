@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/ByteReader.h"
+#include "physics/runtime/layout/Routines.h"
 #include "physics/runtime/layout/SimCar.h"
 #include "physics/runtime/layout/SimWorld.h"
 
@@ -13,8 +14,6 @@ namespace Velmora::Exact {
 using namespace X86;
 
 namespace {
-
-constexpr u32 UpdateWorldRoutine = 0xE65C62, SolveWorldRoutine = 0xE660B9;
 
 // The file's name is the text of the error when it is another kind of file.
 ByteReader OpenImage(std::span<const u8> file, std::string_view magic, const char* name) {
@@ -74,8 +73,8 @@ void CarPhysics::SetBrake(float brake) {
 }
 
 void CarPhysics::Tick() {
-    Invoke(UpdateWorldRoutine, World);
-    Invoke(SolveWorldRoutine, World);
+    Invoke(Routines::UpdateWorld, World);
+    Invoke(Routines::SolveWorld, World);
 }
 
 float CarPhysics::Position(int axis) {

@@ -4,9 +4,10 @@
 #include <limits>
 
 #include "physics/car/CarPhysics.h"
+#include "physics/runtime/cpu/VectorMath.h"
+#include "physics/runtime/layout/Routines.h"
 #include "physics/runtime/layout/SimBody.h"
 #include "physics/runtime/layout/Terrain.h"
-#include "physics/translated/lib/VectorMath.h"
 
 namespace Velmora::Exact {
 
@@ -85,12 +86,12 @@ void CarPhysics::SetWallMaterial(std::uint32_t word) { _cpu.W32(MaterialWall, wo
 // The table of helpers is the process's: what they need comes from the model that calls them.
 void CarPhysics::RegisterHelpers() {
     [[maybe_unused]] static const bool once = [] {
-        Cpu::AddHelper(0x602CEA, TriangleQuery);
-        Cpu::AddHelper(0x603210, SphereQuery);
-        Cpu::AddHelper(0x603D80, Answer<0, 36>);
-        Cpu::AddHelper(0x603E0B, Answer<0, 72>);
-        Cpu::AddHelper(0x622750, Answer<3, 0>);
-        Cpu::AddHelper(0x622E55, ClearTouched);
+        Cpu::AddHelper(Routines::TriangleQuery, TriangleQuery);
+        Cpu::AddHelper(Routines::SphereQuery, SphereQuery);
+        Cpu::AddHelper(Routines::FirstQuery, Answer<0, 36>);
+        Cpu::AddHelper(Routines::SecondQuery, Answer<0, 72>);
+        Cpu::AddHelper(Routines::Identify, Answer<3, 0>);
+        Cpu::AddHelper(Routines::ClearTouched, ClearTouched);
         return true;
     }();
 }

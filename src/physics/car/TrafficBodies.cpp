@@ -4,6 +4,7 @@
 #include "base/ByteReader.h"
 #include "physics/car/CarPhysics.h"
 #include "physics/runtime/layout/CarParamBlock.h"
+#include "physics/runtime/layout/Routines.h"
 
 namespace Velmora::Exact {
 
@@ -11,8 +12,6 @@ using namespace X86;
 
 namespace {
 
-constexpr u32 SetUpBodyRoutine = 0xE64293, UpdateBodyRoutine = 0xE621F1, AddBodyRoutine = 0xE65B33,
-              RemoveBodyRoutine = 0xE65B7E;
 constexpr u32 SmallestBody = 616;  // what a body's own fields take
 
 void PutAll(Cpu& cpu, Ptr<void> to, std::span<const float> values) {
@@ -58,11 +57,11 @@ CarPhysics::Address CarPhysics::AddAiBody(float mass, std::span<const float> ver
     _cpu.Put(description->*BodyDescription::Shapes, {list, list + 1, list + 1});
     _cpu.Put(body->*SimBody::Shapes, {});
     const u32 setUp[] = {description.Address}, add[] = {body.Address};
-    Invoke(SetUpBodyRoutine, body.Address, setUp);
+    Invoke(Routines::SetUpBody, body.Address, setUp);
     if (lift) LiftHull(shape);
     SetAiPose(body.Address, pos, rot9, vel);
-    Invoke(UpdateBodyRoutine, body.Address);
-    Invoke(AddBodyRoutine, World, add);
+    Invoke(Routines::UpdateDerivedState, body.Address);
+    Invoke(Routines::AddBody, World, add);
     return body.Address;
 }
 
@@ -128,7 +127,7 @@ void CarPhysics::RemoveAiBody(Address address) {
     const Ptr<SimBody> body(address);
     if (!body || !_cpu.Get(body->*SimBody::World)) return;
     const u32 arguments[] = {address};
-    Invoke(RemoveBodyRoutine, World, arguments);
+    Invoke(Routines::RemoveBody, World, arguments);
 }
 
 }  // namespace Velmora::Exact

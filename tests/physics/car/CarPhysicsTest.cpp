@@ -1,5 +1,6 @@
 // A car world as its owner sees it: images, terrain, parameters and other cars.
 #include "physics/car/CarPhysics.h"
+#include "physics/runtime/layout/Routines.h"
 
 #include <gtest/gtest.h>
 
@@ -52,7 +53,7 @@ struct CarWorld {
     void Query() {
         const u32 centre = Model.Alloc(12);
         for (u32 i = 0; i < 3; ++i) Model.WF32(centre + 4 * i, 10.0f * static_cast<float>(i + 1));
-        Car.Invoke(0x603210, 0, std::array{centre, std::bit_cast<u32>(2.0f), 0u});
+        Car.Invoke(Routines::SphereQuery, 0, std::array{centre, std::bit_cast<u32>(2.0f), 0u});
     }
     u32 Listed() { return Model.Get(TerrainList::Count); }
     Ptr<TerrainTriangle> Entry(u32 i) { return Model.Get(TerrainList::Triangles + i); }

@@ -2,15 +2,16 @@
 #include <gtest/gtest.h>
 
 #include "physics/car/CarPhysics.h"
+#include "physics/runtime/cpu/VectorMath.h"
+#include "physics/runtime/layout/Routines.h"
 #include "physics/runtime/layout/SimCar.h"
 #include "physics/runtime/layout/SimWorld.h"
-#include "physics/translated/lib/VectorMath.h"
 #include "standins/files/CarImages.h"
 
 namespace Velmora::Exact::X86 {
 namespace {
 
-constexpr u32 ConstructCar = 0xE738ED, TakeOverState = 0xE76037, AddBody = 0xE65B33, RemoveBody = 0xE65B7E;
+using namespace Routines;
 constexpr u32 CarSize = 21824;
 
 // In full drive towards -y.
@@ -101,10 +102,11 @@ TEST_F(CarObject, IsPushedByEffects) {
         int Axis, Component;
         float Least, Most;
     } effects[] = {
-        {0xE7E8A0, SimCar::RollPushing, 0, 2, -1, -0.7f},  // on its right wheels
-        {0xE7E8EA, SimCar::RollPushing, 0, 2, 0.7f, 1},    // on its left wheels
-        {0xE7E930, SimCar::TurnPushing, 1, 1, -1, -0.7f},  // round
-        {0xE7E973, SimCar::UTurning, 1, 0, -0.9f, -0.3f}, {0xE7E9E9, SimCar::UTurning, 1, 0, 0.3f, 0.9f},
+        {PushRollRight, SimCar::RollPushing, 0, 2, -1, -0.7f},  // on its right wheels
+        {PushRollLeft, SimCar::RollPushing, 0, 2, 0.7f, 1},     // on its left wheels
+        {StartTurnPush, SimCar::TurnPushing, 1, 1, -1, -0.7f},  // round
+        {StartUTurnRight, SimCar::UTurning, 1, 0, -0.9f, -0.3f},
+        {StartUTurnLeft, SimCar::UTurning, 1, 0, 0.3f, 0.9f},
     };
     for (const auto& effect : effects) {
         SCOPED_TRACE(effect.Start);
@@ -121,12 +123,11 @@ TEST_F(CarObject, IsPushedByEffects) {
 }
 
 TEST_F(CarObject, WakesARestingBody) {
-    constexpr u32 sleep = 0xE72F49;
-    const Ptr<SimBody> body = PutInTheWay(0x10E8504, {{SimBody::Step, 0xE72DB4},
-                                                      {SimBody::Integrate, 0xE72FDF},
-                                                      {SimBody::RespondToBody, 0xE72EA5},
-                                                      {SimBody::AfterResponse, 0xE72EF7}});
-    Invoke(sleep, body.Address);
+    const Ptr<SimBody> body = PutInTheWay(0x10E8504, {{SimBody::Step, AddForces},
+                                                      {SimBody::Integrate, MoveWhenAwake},
+                                                      {SimBody::RespondToBody, RespondAndWake},
+                                                      {SimBody::AfterResponse, WakeAfterResponse}});
+    Invoke(Sleep, body.Address);
     const Vec3 place = Get(body, SimBody::Position);
     Drive(20);
     EXPECT_EQ(Get(body, SimBody::Kind), SimBody::BodyKind::Resting);

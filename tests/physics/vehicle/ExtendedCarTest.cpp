@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "physics/runtime/cpu/Cpu.h"
+#include "physics/runtime/layout/Routines.h"
 
 namespace Velmora::Exact::X86 {
 namespace {
@@ -16,16 +17,31 @@ TEST(ExtendedCar, AnswersAsABodyDoes) {
         Arguments Takes;
     } routines[] = {
         // These give both their motion.
-        {0xE64714, 0xE7ECDB, Vector},    {0xE64732, 0xE7ECF9, Vector},    {0xE64987, 0xE7EE07, Vector},
+        {Routines::SetPosition, 0xE7ECDB, Vector},
+        {Routines::SetPrevPosition, 0xE7ECF9, Vector},
+        {Routines::SetLinearVelocity, 0xE7EE07, Vector},
 
-        {0xE64606, 0xE7EBCD, Out},       {0xE64642, 0xE7EC09, Out},       {0xE6467E, 0xE7EC45, Out},
-        {0xE646BA, 0xE7EC81, Out},       {0xE646D8, 0xE7EC9F, Out},       {0xE646F6, 0xE7ECBD, Out},
-        {0xE64794, 0xE7ED5B, OutVector}, {0xE64840, 0xE7ED9A, OutVector}, {0xE648A2, 0xE7EDBB, OutVector},
-        {0xE647F6, 0xE7ED7C, Vector},    {0xE64904, 0xE7EDDC, Number},    {0xE649A5, 0xE7EE25, None},
-        {0xE649BD, 0xE7EE3E, None},      {0xE649D4, 0xE7EE57, Vector},    {0xE64A11, 0xE7EE75, OutNumber},
-        {0xE64AD5, 0xE7EF11, Vector},  // a matrix, of which the vector is the first row
-        {0xE64B0C, 0xE7EF2F, Vector},    {0xE64B56, 0xE7EF4D, Number},    {0xE64772, 0xE7ED39, None},
-        {0xE647F6, 0xE7ED7C, Vector},    {0xE64750, 0xE7ED17, None},
+        {Routines::GetPosition, 0xE7EBCD, Out},
+        {Routines::GetPrevPosition, 0xE7EC09, Out},
+        {Routines::GetLinearVelocity, 0xE7EC45, Out},
+        {Routines::CopyPosition, 0xE7EC81, Out},
+        {Routines::CopyPrevPosition, 0xE7EC9F, Out},
+        {Routines::CopyLinearVelocity, 0xE7ECBD, Out},
+        {Routines::PositionPlus, 0xE7ED5B, OutVector},
+        {Routines::PositionMinus, 0xE7ED9A, OutVector},
+        {Routines::MinusPosition, 0xE7EDBB, OutVector},
+        {Routines::Move, 0xE7ED7C, Vector},
+        {Routines::Advance, 0xE7EDDC, Number},
+        {Routines::Speed, 0xE7EE25, None},
+        {Routines::SquaredSpeed, 0xE7EE3E, None},
+        {Routines::SpeedAlong, 0xE7EE57, Vector},
+        {Routines::VelocityTimes, 0xE7EE75, OutNumber},
+        {Routines::TurnVelocity, 0xE7EF11, Vector},  // a matrix, of which the vector is the first row
+        {Routines::AddVelocity, 0xE7EF2F, Vector},
+        {Routines::LimitRise, 0xE7EF4D, Number},
+        {Routines::SavePosition, 0xE7ED39, None},
+        {Routines::Move, 0xE7ED7C, Vector},
+        {Routines::RestorePosition, 0xE7ED17, None},
     };
 
     Cpu cpu;

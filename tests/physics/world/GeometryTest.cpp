@@ -1,6 +1,7 @@
 // The geometry that the class tables of the images reach by address: box and triangle, box pairs, distances.
 #include <gtest/gtest.h>
 
+#include "physics/runtime/layout/Routines.h"
 #include "physics/translated/world/BoxTriangleCollider.h"
 #include "standins/physics/RigidWorld.h"
 
@@ -48,8 +49,8 @@ TEST_F(GeometryTest, BoxTouchesTriangle) {
         const Ptr<BoxTriangleCollider> at(cpu.Alloc(sizeof(BoxTriangleCollider)));
         const auto half = Hold(Point(1, 1, 1)), centre = Hold(Point(0, 0, c.Height));
         const Ptr<Vec3> corners = Hold(c.Other).As<Vec3>();
-        CallAddress(cpu, From{0}, 0xE6DC90, at, corners, corners + 1, corners + 2, half, centre,
-                    Turned(c.Angle));
+        CallAddress(cpu, From{0}, Routines::CollideBoxWithTriangle, at, corners, corners + 1, corners + 2,
+                    half, centre, Turned(c.Angle));
         const BoxTriangleCollider result = cpu.Get(at);
         EXPECT_GE(result.BestAxis, c.FirstAxis);
         EXPECT_LE(result.BestAxis, c.LastAxis);
@@ -66,7 +67,8 @@ TEST_F(GeometryTest, BoxesApartOnAllAxes) {
     const auto origin = Hold(Point(0, 0, 0)), half = Hold(Point(1, 1, 1));
     for (auto [other, apart] : {std::pair{Point(9, 9, 9), 1}, {Point(9, 0, 0), 0}, {Point(1, 1, 1), 0}}) {
         const auto result = Hold(u8{7});
-        CallAddress(cpu, From{0}, 0xE6BFE0, result, origin, Turned(0), half, Hold(other), Turned(0), half);
+        CallAddress(cpu, From{0}, Routines::TestBoxPair, result, origin, Turned(0), half, Hold(other),
+                    Turned(0), half);
         EXPECT_EQ(cpu.Get(result), apart);
     }
 }
@@ -79,21 +81,21 @@ TEST_F(GeometryTest, Distances) {
     auto toSegment = [&](u32 routine, const Vec3& p) {
         return CallAddress<double>(cpu, From{0}, routine, Ptr<void>(), p, east);
     };
-    const u32 flat = 0xE68337, inSpace = 0xE6894F;
+    const u32 flat = Routines::FlatDistance, inSpace = Routines::DistanceInSpace;
     EXPECT_NEAR(toSegment(flat, Point(2, 3, 9)), 3, 1e-6);
     EXPECT_NEAR(toSegment(flat, Point(7, 4, 9)), 5, 1e-6);
     EXPECT_NEAR(toSegment(inSpace, Point(2, 3, 9)), 5, 1e-6);
     EXPECT_NEAR(toSegment(inSpace, Point(7, 4, 5)), 5, 1e-6);
 
     auto between = [&](const Segment& other) {
-        return CallAddress<double>(cpu, From{0}, 0xE68620, Ptr<void>(), east, other);
+        return CallAddress<double>(cpu, From{0}, Routines::SegmentPairDistance, Ptr<void>(), east, other);
     };
     EXPECT_EQ(between({Point(1, -1, 0), Point(1, 1, 0)}), 0);
     EXPECT_NEAR(between({Point(1, 2, 0), Point(3, 2, 0)}), 2, 1e-6);
 
     const Ptr<Vec3> points = Hold(Triangle{{Point(0, 9, 0), Point(0, 2, 0), Point(9, 2, 0)}}).As<Vec3>();
     auto toPolyline = [&](u32 count) {
-        return CallAddress<double>(cpu, From{0}, 0xE68510, Ptr<void>(), Point(5, 0, 0),
+        return CallAddress<double>(cpu, From{0}, Routines::PolylineDistance, Ptr<void>(), Point(5, 0, 0),
                                    Hold(VectorOf<Vec3>{points, points + count, points + count}));
     };
     EXPECT_NEAR(toPolyline(3), 2, 1e-6);

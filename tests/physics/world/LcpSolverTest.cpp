@@ -1,4 +1,5 @@
 // The constraint solver: sound solutions, and the same bits everywhere.
+#include "physics/runtime/layout/Routines.h"
 #include "physics/translated/world/LcpSolver.h"
 
 #include <gtest/gtest.h>
@@ -66,12 +67,12 @@ TEST_F(LcpSolverTest, FactorRowsLeaveCleanly) {
             cpu.W32(rowPointers + 4 * i, (problem.Matrix + i * n).Address);
             cpu.W32(chosen + 4 * i, i);
         }
-        cpu.Invoke(0xE8B95C, 0, {factor, diagonal, n, n});
+        cpu.Invoke(Routines::Factorise, 0, {factor, diagonal, n, n});
         cpu.esp = Stack;
-        cpu.Invoke(0xE8C936, 0, {rowPointers, chosen, factor, diagonal, n, n, removed, n});
+        cpu.Invoke(Routines::RemoveFactorRow, 0, {rowPointers, chosen, factor, diagonal, n, n, removed, n});
         cpu.esp = Stack;
         for (u32 i = 0; i < n - 1; ++i) cpu.Put(Ptr<F32>(rhs) + i, F32(i + 1));
-        cpu.Invoke(0xE8C49F, 0, {factor, diagonal, rhs, n - 1, n});
+        cpu.Invoke(Routines::SolveFactorised, 0, {factor, diagonal, rhs, n - 1, n});
         cpu.esp = Stack;
         for (u32 i = 0; i < n - 1; ++i) {
             double sum = 0;

@@ -1,4 +1,5 @@
 // The registry of drawable objects: which ones a tick lists, and in which order.
+#include "physics/runtime/layout/Routines.h"
 #include "physics/translated/world/ObjectRegistry.h"
 
 #include <gtest/gtest.h>
@@ -66,7 +67,7 @@ TEST(ObjectRegistry, ListsObjectsByKeyAndDetail) {
         }
         return target == Update || target == TakesLevel;
     };
-    cpu.Invoke(0xE69768, registry.Address, {70, 0});
+    cpu.Invoke(Routines::RunTickPass, registry.Address, {70, 0});
 
     EXPECT_EQ(updated, "BDAC");
     auto record = [&](int i) { return objects[static_cast<std::size_t>(i)]->*RegisteredObject::Record; };

@@ -105,6 +105,7 @@ class Cpu : public PagedMemory {
     float ArgF(u32 i) { return RF32(esp + 4 + 4 * i); }
     void Ret(u32 argBytes) { esp += 4 + argBytes; }
 
+    // For all models, and without a lock: to be called before the first car drives.
     static void AddHelper(u32 address, Helper helper) { Helpers()[address] = helper; }
     static std::unordered_map<u32, Helper>& Helpers();
     static const std::unordered_map<u32, const char*>& ImportNames();

@@ -6,6 +6,10 @@
 namespace Velmora::Exact::X86 {
 
 template <class T> class PagedArray {
+    // Elements that are arrays themselves stand in memory as addresses.
+    static constexpr bool IsArray = requires(T array) { array.Address(); };
+    static constexpr u32 ElementSize = IsArray ? 4 : sizeof(T);
+
   public:
     using value_type = T;
 
@@ -42,17 +46,13 @@ template <class T> class PagedArray {
     };
 
     Element operator[](i32 i) const { return {_cpu, _address + static_cast<u32>(i) * ElementSize}; }
-    PagedArray operator+(i32 count) const {
+    PagedArray operator+(i64 count) const {
         return {*_cpu, _address + static_cast<u32>(count) * ElementSize};
     }
     explicit operator bool() const { return _address != 0; }
     u32 Address() const { return _address; }
 
   private:
-    // Elements that are arrays themselves stand in memory as addresses.
-    static constexpr bool IsArray = requires(T array) { array.Address(); };
-    static constexpr u32 ElementSize = IsArray ? 4 : sizeof(T);
-
     Cpu* _cpu = nullptr;
     u32 _address = 0;
 };

@@ -52,9 +52,10 @@ class PagedMemory {
     void Fill(u32 a, u8 value, u32 count);
     bool IsMapped(u32 a) const { return _pages[a >> PageBits] != nullptr; }
 
-    // The elements as a plain array, or null while a hook is set or where their pages do not lie together in
-    // host memory. Valid for the model's life.
+    // The elements as a plain array, or null while a hook is set, at an odd address, or where their pages do
+    // not lie together in host memory. Valid for the model's life.
     template <class T> T* Span(Ptr<T> from, u32 count) {
+        if (from.Address % alignof(T) != 0) return nullptr;
         return reinterpret_cast<T*>(HostRange(from.Address, u64{count} * sizeof(T)));
     }
 

@@ -18,6 +18,7 @@
 // by value. Results: void leaves eax as it was; F32 and double go to FRet; Low8 sets only al.
 #pragma once
 
+#include <cassert>
 #include <tuple>
 #include <utility>
 
@@ -142,6 +143,10 @@ R CallWith(Cpu& cpu, From from, Ptr<void> self, Enter enter, A... a) {
     cpu.W32(cpu.esp, from.ReturnAddress);
     cpu.ecx = self.Address;
     enter();
+#ifndef __OPTIMIZE__  // as one of CI's builds is
+    // The callee removed all arguments or none; else it takes others than it was given.
+    assert(cpu.esp == esp || cpu.esp == esp - (StackBytes<A> + ... + 0));
+#endif
     cpu.esp = esp;
     return TakeResult<R>(cpu);
 }

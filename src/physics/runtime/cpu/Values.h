@@ -1,6 +1,7 @@
 // Value types of the emulated program: what stands in its memory, copied bit for bit.
 #pragma once
 
+#include <cfloat>
 #include <cmath>
 #include <cstdint>
 
@@ -13,6 +14,14 @@ using u64 = std::uint64_t;
 using i16 = std::int16_t;
 using i32 = std::int32_t;
 using i64 = std::int64_t;
+
+// What is computed in a wider type than its own would drive differently.
+static_assert(FLT_EVAL_METHOD == 0);
+
+// As the PC's processor adds: past the largest number it begins anew.
+constexpr i32 WrappingSum(i32 a, i32 b) {
+    return static_cast<i32>(static_cast<u32>(a) + static_cast<u32>(b));
+}
 
 // A number of single precision. It takes part in every expression as a double, so nothing is rounded by the
 // way: making an F32 is the one visible rounding point. F32(a + b) of two F32 is the exact single sum.

@@ -2,20 +2,19 @@
 #pragma once
 
 #include "physics/runtime/layout/SimShape.h"
+#include "physics/runtime/layout/VectorOf.h"
 
 namespace Velmora::Exact::X86 {
 
 struct SimWorld;
 
-// The PC program's vector record: first element, end of the used ones, end of the storage.
-template <class T> struct VectorOf {
-    Ptr<T> Begin, End, Capacity;
-
-    u32 Count() const { return (End.Address - Begin.Address) / static_cast<u32>(sizeof(T)); }
-};
-
 struct SimBody {
-    enum BodyKind : i32 { Resting = 1, Dynamic = 2, Traffic = 3 };  // 4 and 5 are traffic, too
+    enum BodyKind : i32 {
+        Resting = 1,
+        Dynamic = 2,
+        Traffic = 3,
+        Sensor = 4
+    };  // 5 is traffic, too; a sensor pushes nobody
 
     static constexpr u32 ClassTable = 0x10E83AC;
 
@@ -81,6 +80,8 @@ struct SimBody {
         ClearTouched = 2,
         EnterWorld = 3,
         LeaveWorld = 4,
+        // The first call of a tick, which moves nothing yet: a car gathers its forces, the hull of a traffic
+        // body goes where its owner has put it. Integrate moves the body, after the solve.
         Step = 5,
         UpdateDerived = 6,
         Integrate = 7,

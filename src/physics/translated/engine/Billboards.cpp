@@ -1,7 +1,7 @@
 #include "physics/translated/engine/Billboards.h"
 
+#include "physics/runtime/cpu/VectorMath.h"
 #include "physics/runtime/layout/Image.h"
-#include "physics/translated/lib/VectorMath.h"
 
 namespace Velmora::Exact::X86 {
 

@@ -1,8 +1,8 @@
 #include "physics/translated/engine/SceneModel.h"
 
+#include "physics/runtime/cpu/VectorMath.h"
 #include "physics/translated/engine/EngineMesh.h"
 #include "physics/translated/engine/SceneNode.h"
-#include "physics/translated/lib/VectorMath.h"
 
 namespace Velmora::Exact::X86 {
 

@@ -1,7 +1,7 @@
 // Axis-aligned boxes. Two values of the lower x mark boxes that have no corners of their own.
 #pragma once
 
-#include "physics/translated/lib/VectorMath.h"
+#include "physics/runtime/cpu/VectorMath.h"
 
 namespace Velmora::Exact::X86 {
 

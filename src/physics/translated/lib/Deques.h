@@ -35,6 +35,11 @@ struct QueuedId {
 template <class E> struct Queue {
     static constexpr u32 BlockSize = E::Size * E::PerBlock;
 
+    // In so many bytes, which may count backwards.
+    static u32 Elements(u32 bytes) {
+        return static_cast<u32>(static_cast<i32>(bytes) / static_cast<i32>(E::Size));
+    }
+
     static void EnterBlock(Cpu& cpu, DequeIterator& at, u32 node) {
         at.Node = node;
         at.First = cpu.R32(node);
@@ -56,20 +61,19 @@ template <class E> struct Queue {
         at.Cur -= E::Size;
     }
 
-    // Elements from b to a.
+    // Elements from b to a. As everywhere on emulated words, sums begin anew past the end.
     static i32 Distance(const DequeIterator& a, const DequeIterator& b) {
-        constexpr i32 size = E::Size, perBlock = E::PerBlock;
-        const i32 blocks = static_cast<i32>(a.Node - b.Node) >> 2;
-        return (blocks - 1) * perBlock + static_cast<i32>(a.Cur - a.First) / size +
-               static_cast<i32>(b.Last - b.Cur) / size;
+        const u32 blocks = static_cast<u32>(static_cast<i32>(a.Node - b.Node) >> 2);
+        return static_cast<i32>((blocks - 1) * E::PerBlock + Elements(a.Cur - a.First) +
+                                Elements(b.Last - b.Cur));
     }
 
     static void Advance(Cpu& cpu, DequeIterator& at, i32 count) {
-        constexpr i32 size = E::Size, perBlock = E::PerBlock;
-        const i32 offset = count + static_cast<i32>(at.Cur - at.First) / size;
-        const i32 block = offset >= 0 ? offset / perBlock : -((-offset - 1) / perBlock) - 1;
+        constexpr i32 perBlock = E::PerBlock;
+        const i32 offset = static_cast<i32>(static_cast<u32>(count) + Elements(at.Cur - at.First));
+        const i32 block = offset >= 0 ? offset / perBlock : ~(~offset / perBlock);
         if (block != 0) EnterBlock(cpu, at, at.Node + 4 * static_cast<u32>(block));
-        at.Cur = at.First + E::Size * static_cast<u32>(offset - block * perBlock);
+        at.Cur = at.First + E::Size * (static_cast<u32>(offset) - static_cast<u32>(block) * E::PerBlock);
     }
 
     // Assigns a range so that it ends at `result`, the last element first.

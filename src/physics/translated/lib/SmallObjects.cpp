@@ -1,6 +1,6 @@
 // Constructors and stores too small for a file of their own.
+#include "physics/runtime/cpu/VectorMath.h"
 #include "physics/translated/lib/Handles.h"
-#include "physics/translated/lib/VectorMath.h"
 
 namespace Velmora::Exact::X86 {
 

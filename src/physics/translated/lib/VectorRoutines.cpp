@@ -1,8 +1,8 @@
 // The entries of the PC program's math library: vectors, matrices, poses and quaternions in emulated memory.
 #include "physics/runtime/cpu/Routine.h"
+#include "physics/runtime/cpu/VectorMath.h"
 #include "physics/runtime/layout/Image.h"
 #include "physics/translated/lib/ParamVector.h"
-#include "physics/translated/lib/VectorMath.h"
 
 namespace Velmora::Exact::X86 {
 

@@ -34,7 +34,7 @@ static Ptr<StringHeader> CopyStorage(Cpu& cpu, From from, Ptr<StringManager> man
     }
     const i32 length = cpu.Get(old->*StringHeader::Length);
     CopyUnits(cpu, from, CopySafely, StringHeader::TextOf(fresh), StringHeader::TextOf(old),
-              std::min(length, capacity) + 1);
+              WrappingSum(std::min(length, capacity), 1));
     cpu.Put(fresh->*StringHeader::Length, length);
     return fresh;
 }
@@ -66,7 +66,7 @@ static void PrepareWrite(Cpu& cpu, Ptr<WideString> string, i32 length) {
     if (cpu.Get(header->*StringHeader::RefCount) > 1) return MakePrivate(cpu, string, length);
     const i32 capacity = cpu.Get(header->*StringHeader::Capacity);
     if (capacity < length)
-        GrowString(cpu, string, std::max(capacity > 1024 ? capacity + 1024 : 2 * capacity, length));
+        GrowString(cpu, string, std::max(WrappingSum(capacity, std::min(capacity, 1024)), length));
 }
 ROUTINE(0040C3E7, Thiscall, PrepareWrite)
 
@@ -83,10 +83,11 @@ ROUTINE(004482FE, Thiscall, ManagerForResult)
 static void Join(Cpu& cpu, Ptr<WideString> out, Ptr<u16> first, i32 firstLength, Ptr<u16> second,
                  i32 secondLength) {
     constexpr From from{0x4A10D8};
-    const Ptr<u16> text = WritableText(cpu, out, firstLength + secondLength);
+    const i32 length = WrappingSum(firstLength, secondLength);
+    const Ptr<u16> text = WritableText(cpu, out, length);
     CopyUnits(cpu, from, CopySafely, text, first, firstLength);
     CopyUnits(cpu, from, CopySafely, text + static_cast<u32>(firstLength), second, secondLength);
-    SetStringLength(cpu, out, firstLength + secondLength);
+    SetStringLength(cpu, out, length);
 }
 ROUTINE(004A10D8, Cdecl, Join)
 

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "physics/runtime/cpu/Routine.h"
+#include "physics/runtime/cpu/VectorMath.h"
 #include "physics/runtime/layout/SimCar.h"
-#include "physics/translated/lib/VectorMath.h"
 
 namespace Velmora::Exact::X86 {
 

@@ -1,11 +1,11 @@
 // A scene node that keeps a flat quad on the ground below it while the viewer is near.
+#include "physics/runtime/cpu/VectorMath.h"
 #include "physics/runtime/layout/Image.h"
 #include "physics/runtime/layout/Terrain.h"
 #include "physics/translated/engine/Quads.h"
 #include "physics/translated/engine/SceneModel.h"
 #include "physics/translated/engine/SceneNode.h"
 #include "physics/translated/lib/NewAndDelete.h"
-#include "physics/translated/lib/VectorMath.h"
 
 namespace Velmora::Exact::X86 {
 

@@ -57,8 +57,7 @@ ROUTINE(00E64B0C, Thiscall, Motion::Add<Velocity>)
 ROUTINE(00E64B56, Thiscall, Motion::LimitRise)
 
 static Ptr<Vec3> VelocityTimesSpeed(Cpu& cpu, Ptr<SimBody> body, Ptr<Vec3> out, F32 factor) {
-    const Vec3 velocity = cpu.Get(body->*SimBody::LinearVelocity);
-    cpu.Put(out, velocity * F32(Length(velocity) * factor));
+    cpu.Put(out, TimesLength(cpu.Get(body->*SimBody::LinearVelocity), factor));
     return out;
 }
 ROUTINE(00E64A69, Thiscall, VelocityTimesSpeed)

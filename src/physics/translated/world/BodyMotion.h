@@ -8,7 +8,7 @@
 #pragma once
 
 #include "physics/runtime/cpu/Routine.h"
-#include "physics/translated/lib/VectorMath.h"
+#include "physics/runtime/cpu/VectorMath.h"
 
 namespace Velmora::Exact::X86 {
 

@@ -3,8 +3,9 @@
 #pragma once
 
 #include "physics/runtime/cpu/Routine.h"
+#include "physics/runtime/cpu/VectorMath.h"
+#include "physics/runtime/layout/Routines.h"
 #include "physics/runtime/layout/SimBody.h"
-#include "physics/translated/lib/VectorMath.h"
 
 namespace Velmora::Exact::X86 {
 
@@ -57,97 +58,98 @@ inline void AddTo(Cpu& cpu, Ptr<Vec3> vector, const Vec3& more) { cpu.Put(vector
 
 // The body's reference point.
 inline Vec3 PositionOf(Cpu& cpu, Ptr<SimBody> body) {
-    if (Detail::HasPlain(cpu, body, SimBody::GetPosition, 0xE64606)) return cpu.Get(body->*SimBody::Position);
+    if (Detail::HasPlain(cpu, body, SimBody::GetPosition, Routines::GetPosition))
+        return cpu.Get(body->*SimBody::Position);
     return Detail::AskForVector(cpu, body, SimBody::GetPosition);
 }
 
 // The same from another place of the class table.
 inline Vec3 CopyOfPosition(Cpu& cpu, Ptr<SimBody> body) {
-    if (Detail::HasPlain(cpu, body, SimBody::CopyPosition, 0xE646BA))
+    if (Detail::HasPlain(cpu, body, SimBody::CopyPosition, Routines::CopyPosition))
         return cpu.Get(body->*SimBody::Position);
     return Detail::AskForVector(cpu, body, SimBody::CopyPosition);
 }
 
 inline Vec3 LinearVelocityOf(Cpu& cpu, Ptr<SimBody> body) {
-    if (Detail::HasPlain(cpu, body, SimBody::GetLinearVelocity, 0xE6467E))
+    if (Detail::HasPlain(cpu, body, SimBody::GetLinearVelocity, Routines::GetLinearVelocity))
         return cpu.Get(body->*SimBody::LinearVelocity);
     return Detail::AskForVector(cpu, body, SimBody::GetLinearVelocity);
 }
 
 inline Vec3 LinearVelocityTimes(Cpu& cpu, Ptr<SimBody> body, F32 factor) {
-    if (Detail::HasPlain(cpu, body, SimBody::VelocityTimes, 0xE64A11))
+    if (Detail::HasPlain(cpu, body, SimBody::VelocityTimes, Routines::VelocityTimes))
         return cpu.Get(body->*SimBody::LinearVelocity) * factor;
     return Detail::AskForVector(cpu, body, SimBody::VelocityTimes, factor);
 }
 
 // Times speed and factor.
 inline Vec3 LinearVelocityTimesSpeed(Cpu& cpu, Ptr<SimBody> body, F32 factor) {
-    if (!Detail::HasPlain(cpu, body, SimBody::VelocityTimesSpeed, 0xE64A69))
-        return Detail::AskForVector(cpu, body, SimBody::VelocityTimesSpeed, factor);
-    const Vec3 velocity = cpu.Get(body->*SimBody::LinearVelocity);
-    return velocity * F32(Length(velocity) * factor);
+    if (Detail::HasPlain(cpu, body, SimBody::VelocityTimesSpeed, Routines::VelocityTimesSpeed))
+        return TimesLength(cpu.Get(body->*SimBody::LinearVelocity), factor);
+    return Detail::AskForVector(cpu, body, SimBody::VelocityTimesSpeed, factor);
 }
 
 inline Vec3 PositionPlus(Cpu& cpu, Ptr<SimBody> body, const Vec3& offset) {
-    if (Detail::HasPlain(cpu, body, SimBody::PositionPlus, 0xE64794))
+    if (Detail::HasPlain(cpu, body, SimBody::PositionPlus, Routines::PositionPlus))
         return cpu.Get(body->*SimBody::Position) + offset;
     return Detail::AskForVector(cpu, body, SimBody::PositionPlus, offset);
 }
 
 inline Vec3 PositionMinus(Cpu& cpu, Ptr<SimBody> body, const Vec3& point) {
-    if (Detail::HasPlain(cpu, body, SimBody::PositionMinus, 0xE64840))
+    if (Detail::HasPlain(cpu, body, SimBody::PositionMinus, Routines::PositionMinus))
         return cpu.Get(body->*SimBody::Position) - point;
     return Detail::AskForVector(cpu, body, SimBody::PositionMinus, point);
 }
 
 // From the body's position to the point.
 inline Vec3 LeverArm(Cpu& cpu, Ptr<SimBody> body, const Vec3& point) {
-    if (Detail::HasPlain(cpu, body, SimBody::MinusPosition, 0xE648A2))
+    if (Detail::HasPlain(cpu, body, SimBody::MinusPosition, Routines::MinusPosition))
         return point - cpu.Get(body->*SimBody::Position);
     return Detail::AskForVector(cpu, body, SimBody::MinusPosition, point);
 }
 
 // The linear velocity along the direction, not rounded.
 inline double SpeedAlong(Cpu& cpu, Ptr<SimBody> body, const Vec3& direction) {
-    if (Detail::HasPlain(cpu, body, SimBody::SpeedAlong, 0xE649D4))
+    if (Detail::HasPlain(cpu, body, SimBody::SpeedAlong, Routines::SpeedAlong))
         return Dot(direction, cpu.Get(body->*SimBody::LinearVelocity));
     return Detail::Tell<double>(cpu, body, SimBody::SpeedAlong, direction);
 }
 
 // The linear velocity from another place of the class table.
 inline Vec3 CopyOfLinearVelocity(Cpu& cpu, Ptr<SimBody> body) {
-    if (Detail::HasPlain(cpu, body, SimBody::CopyLinearVelocity, 0xE646F6))
+    if (Detail::HasPlain(cpu, body, SimBody::CopyLinearVelocity, Routines::CopyLinearVelocity))
         return cpu.Get(body->*SimBody::LinearVelocity);
     return Detail::AskForVector(cpu, body, SimBody::CopyLinearVelocity);
 }
 
 inline F32 SpeedOf(Cpu& cpu, Ptr<SimBody> body) {
-    if (Detail::HasPlain(cpu, body, SimBody::Speed, 0xE649A5))
+    if (Detail::HasPlain(cpu, body, SimBody::Speed, Routines::Speed))
         return Length(cpu.Get(body->*SimBody::LinearVelocity));
     return CallSlot<F32>(cpu, From{0}, body, SimBody::Speed);
 }
 
 // Not rounded.
 inline double SquaredSpeedOf(Cpu& cpu, Ptr<SimBody> body) {
-    if (Detail::HasPlain(cpu, body, SimBody::SquaredSpeed, 0xE649BD))
+    if (Detail::HasPlain(cpu, body, SimBody::SquaredSpeed, Routines::SquaredSpeed))
         return SquaredLength(cpu.Get(body->*SimBody::LinearVelocity));
     return CallSlot<double>(cpu, From{0}, body, SimBody::SquaredSpeed);
 }
 
 inline Vec3 GravityOf(Cpu& cpu, Ptr<SimBody> body) {
-    if (Detail::HasPlain(cpu, body, SimBody::GetGravity, 0x622E90)) return cpu.Get(body->*SimBody::Gravity);
+    if (Detail::HasPlain(cpu, body, SimBody::GetGravity, Routines::GetGravity))
+        return cpu.Get(body->*SimBody::Gravity);
     return Detail::AskForVector(cpu, body, SimBody::GetGravity);
 }
 
 inline void MoveBody(Cpu& cpu, Ptr<SimBody> body, const Vec3& displacement) {
-    if (Detail::HasPlain(cpu, body, SimBody::Move, 0xE647F6))
+    if (Detail::HasPlain(cpu, body, SimBody::Move, Routines::Move))
         Detail::AddTo(cpu, body->*SimBody::Position, displacement);
     else
         Detail::Tell(cpu, body, SimBody::Move, displacement);
 }
 
 inline void AddVelocity(Cpu& cpu, Ptr<SimBody> body, const Vec3& velocity) {
-    if (Detail::HasPlain(cpu, body, SimBody::AddVelocity, 0xE64B0C))
+    if (Detail::HasPlain(cpu, body, SimBody::AddVelocity, Routines::AddVelocity))
         Detail::AddTo(cpu, body->*SimBody::LinearVelocity, velocity);
     else
         Detail::Tell(cpu, body, SimBody::AddVelocity, velocity);

@@ -1,7 +1,7 @@
 // Two oriented boxes along the fifteen axes that can separate them. The PC program asks whether they lie
 // apart along every one of these.
 #include "physics/runtime/cpu/Routine.h"
-#include "physics/translated/lib/VectorMath.h"
+#include "physics/runtime/cpu/VectorMath.h"
 
 namespace Velmora::Exact::X86 {
 

@@ -1,8 +1,8 @@
 // Turns the contacts of the last pass into constraint rows.
 #pragma once
 
+#include "physics/runtime/cpu/VectorMath.h"
 #include "physics/runtime/layout/SimBody.h"
-#include "physics/translated/lib/VectorMath.h"
 #include "physics/translated/world/ConstraintRows.h"
 
 namespace Velmora::Exact::X86 {

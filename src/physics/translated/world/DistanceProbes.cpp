@@ -1,8 +1,8 @@
 // Distances between points, segments and polylines: on the map, where heights don't count, and in space.
 #include "physics/runtime/cpu/Routine.h"
+#include "physics/runtime/cpu/VectorMath.h"
 #include "physics/runtime/layout/Image.h"
 #include "physics/runtime/layout/SimBody.h"
-#include "physics/translated/lib/VectorMath.h"
 
 namespace Velmora::Exact::X86 {
 

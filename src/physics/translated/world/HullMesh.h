@@ -4,8 +4,8 @@
 #include <algorithm>
 
 #include "physics/runtime/cpu/HostArray.h"
+#include "physics/runtime/cpu/VectorMath.h"
 #include "physics/runtime/layout/SimShape.h"
-#include "physics/translated/lib/VectorMath.h"
 #include "physics/translated/world/TriangleIntersection.h"
 
 namespace Velmora::Exact::X86 {

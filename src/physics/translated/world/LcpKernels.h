@@ -3,11 +3,12 @@
 // and ones on its diagonal; d holds the reciprocals of D.
 //
 // The order of the operations, the blocks of two and four rows and each rounding are part of the result.
-// Floats is F32* or PagedArray<F32>.
+// Floats is F32* or PagedArray<F32>. Places in a matrix are counted in 64 bits: emulated memory may name any
+// size.
 #pragma once
 
+#include "physics/runtime/cpu/VectorMath.h"
 #include "physics/runtime/layout/Image.h"
-#include "physics/translated/lib/VectorMath.h"
 
 namespace Velmora::Exact::X86::Lcp {
 
@@ -51,9 +52,9 @@ template <class Floats> struct RowSums {
 };
 
 // Solves L X = B in place.
-template <class Floats> void SolveLower(Floats l, Floats b, i32 n, i32 stride) {
+template <class Floats> void SolveLower(Floats l, Floats b, i32 n, i64 stride) {
     i32 i = 0;
-    for (; i <= n - 4; i += 4) {
+    for (; i + 4 <= n; i += 4) {
         const Floats l0 = l + i * stride, l1 = l0 + stride, l2 = l1 + stride, l3 = l2 + stride;
         const auto [s0, s1, s2, s3] = RowSums<Floats>(l0, l1, l2, l3, b, i);
         const F32 x0 = F32(b[i] - s0);
@@ -71,7 +72,7 @@ template <class Floats> void SolveLower(Floats l, Floats b, i32 n, i32 stride) {
 }
 
 // Solves Lt X = B in place, from the last row up; products are rounded before they are added.
-template <class Floats> void SolveLowerTransposed(Floats l, Floats b, i32 n, i32 stride) {
+template <class Floats> void SolveLowerTransposed(Floats l, Floats b, i32 n, i64 stride) {
     i32 i = n - 1;
     for (; i >= 3; i -= 4) {
         F32 s0, s1, s2, s3;
@@ -98,14 +99,14 @@ template <class Floats> void SolveLowerTransposed(Floats l, Floats b, i32 n, i32
 }
 
 // Solves L D Lt x = b in place.
-template <class Floats> void SolveFactorised(Floats l, Floats d, Floats b, i32 n, i32 stride) {
+template <class Floats> void SolveFactorised(Floats l, Floats d, Floats b, i32 n, i64 stride) {
     SolveLower(l, b, n, stride);
     for (i32 i = 0; i < n; ++i) b[i] = F32(b[i] * d[i]);
     SolveLowerTransposed(l, b, n, stride);
 }
 
 // Solves L X = B in place for an even n, in blocks of two rows; products are rounded before they are added.
-template <class Floats> void SolveLowerByPairs(Floats l, Floats b, i32 n, i32 stride) {
+template <class Floats> void SolveLowerByPairs(Floats l, Floats b, i32 n, i64 stride) {
     for (i32 i = 0; i < n; i += 2) {
         const Floats l0 = l + i * stride, l1 = l0 + stride;
         F32 s0, s1;
@@ -121,7 +122,7 @@ template <class Floats> void SolveLowerByPairs(Floats l, Floats b, i32 n, i32 st
 }
 
 // The same for two columns, the second `stride` after the first.
-template <class Floats> void SolveLowerByPairsTwice(Floats l, Floats b, i32 n, i32 stride) {
+template <class Floats> void SolveLowerByPairsTwice(Floats l, Floats b, i32 n, i64 stride) {
     const Floats c = b + stride;
     for (i32 i = 0; i < n; i += 2) {
         const Floats l0 = l + i * stride, l1 = l0 + stride;
@@ -141,9 +142,9 @@ template <class Floats> void SolveLowerByPairsTwice(Floats l, Floats b, i32 n, i
 }
 
 // Puts L into the strict lower triangle of a, and fills d.
-template <class Floats> void Factorise(Floats a, Floats d, i32 n, i32 stride) {
+template <class Floats> void Factorise(Floats a, Floats d, i32 n, i64 stride) {
     i32 i = 0;
-    for (; i <= n - 2; i += 2) {
+    for (; i + 2 <= n; i += 2) {
         const Floats l0 = a + i * stride, l1 = l0 + stride;
         SolveLowerByPairsTwice(a, l0, i, stride);
         F32 s00, s10, s11;
@@ -175,7 +176,7 @@ template <class Floats> void Factorise(Floats a, Floats d, i32 n, i32 stride) {
 // Makes the factorisation that of the matrix with a added to its first row and column. The first row of the
 // result is left as it was: the caller removes it. `spare` has room for 2n elements.
 template <class Floats>
-void AddFirstRow(Floats l, Floats d, Floats a, i32 n, i32 stride, Floats spare, const Constants& k) {
+void AddFirstRow(Floats l, Floats d, Floats a, i32 n, i64 stride, Floats spare, const Constants& k) {
     if (n < 2) return;
     const Floats v = spare, w = spare + n;
     for (i32 j = 1; j < n; ++j) v[j] = w[j] = F32(a[j] * k.RootOfHalf);
@@ -222,7 +223,7 @@ void AddFirstRow(Floats l, Floats d, Floats a, i32 n, i32 stride, Floats spare, 
 }
 
 // Removes row and column r of an n x n matrix.
-template <class Floats> void RemoveRowAndColumn(Floats a, i32 n, i32 stride, i32 r) {
+template <class Floats> void RemoveRowAndColumn(Floats a, i32 n, i64 stride, i32 r) {
     if (r >= n - 1) return;
     const i32 after = n - r - 1;
     for (i32 i = 0; i < r; ++i) Copy(a + (i * stride + r + 1), after, a + (i * stride + r));
@@ -235,7 +236,7 @@ template <class Floats> void RemoveRowAndColumn(Floats a, i32 n, i32 stride, i32
 // Removes row r from the factorisation of the m x m matrix that consists of the rows and columns `chosen` of
 // a symmetric one. `spare` has room for 3m elements.
 template <class Rows, class Ints, class Floats>
-void RemoveFactorRow(Rows rows, Ints chosen, Floats l, Floats d, i32 m, i32 r, i32 stride, Floats spare,
+void RemoveFactorRow(Rows rows, Ints chosen, Floats l, Floats d, i32 m, i32 r, i64 stride, Floats spare,
                      const Constants& k) {
     if (r == m - 1) return;
     auto symmetric = [rows](i32 u, i32 v) -> F32 { return u > v ? rows[u][v] : rows[v][u]; };

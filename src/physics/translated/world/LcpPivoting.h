@@ -17,7 +17,7 @@ struct HostView {
     using Rows = F32**;
     u8* Free;
 
-    template <class Array> Array Take(i32 count) {
+    template <class Array> Array Take(i64 count) {
         return reinterpret_cast<Array>(
             std::exchange(Free, Free + static_cast<std::size_t>(count) * sizeof(std::iter_value_t<Array>)));
     }
@@ -30,7 +30,7 @@ struct PagedView {
     Cpu& Memory;
     u32 Free;
 
-    template <class Array> Array Take(i32 count) {
+    template <class Array> Array Take(i64 count) {
         return {Memory, std::exchange(Free, Free + 4 * static_cast<u32>(count))};
     }
 };
@@ -48,7 +48,9 @@ template <class View> struct State {
     using Floats = typename View::Floats;
     using Ints = typename View::Ints;
 
-    i32 RowCount, RowStride, UnboundedCount;
+    i32 RowCount;
+    i64 RowStride;
+    i32 UnboundedCount;
     typename View::Rows A;
     Floats Matrix, X, B, W, Lo, Hi;
     Floats Factor, InvDiag;  // of the clamped block
@@ -184,7 +186,7 @@ template <class View> void State<View>::SolveDirection(Floats a, i32 i, bool up,
 template <class View> void State<View>::SetAtBound(Floats p, Floats q) const {
     const i32 end = ClampedCount + AtBoundCount;
     i32 k = ClampedCount;
-    for (; k <= end - 4; k += 4) {
+    for (; k + 4 <= end; k += 4) {
         const RowSums<Floats> sums(A[k], A[k + 1], A[k + 2], A[k + 3], q, ClampedCount);
         p[k] = sums.s0, p[k + 1] = sums.s1, p[k + 2] = sums.s2, p[k + 3] = sums.s3;
     }
@@ -282,7 +284,7 @@ Solve<View>::Solve(Problem<View>& problem, View view, const Constants& images)
          .W = problem.Slack,
          .Lo = problem.Lo,
          .Hi = problem.Hi,
-         .Factor = view.template Take<Floats>(problem.RowCount * problem.RowCount),
+         .Factor = view.template Take<Floats>(i64{problem.RowCount} * problem.RowCount),
          .InvDiag = view.template Take<Floats>(problem.RowCount),
          .Dell = view.template Take<Floats>(problem.RowCount),
          .Ell = view.template Take<Floats>(problem.RowCount),
@@ -293,7 +295,7 @@ Solve<View>::Solve(Problem<View>& problem, View view, const Constants& images)
          .ClampedMap = view.template Take<Ints>(problem.RowCount),
          .ClampedCount = 0,
          .AtBoundCount = 0,
-         .Spare = view.template Take<Floats>(3 * problem.RowCount),
+         .Spare = view.template Take<Floats>(i64{3} * problem.RowCount),
          .Images = images},
       _dx(view.template Take<Floats>(problem.RowCount)),
       _dw(_s.Scratch) {

@@ -1,10 +1,10 @@
 #include "physics/translated/world/World.h"
 
+#include "physics/runtime/cpu/VectorMath.h"
 #include "physics/runtime/layout/Image.h"
 #include "physics/runtime/layout/Terrain.h"
 #include "physics/translated/lib/Lists.h"
 #include "physics/translated/lib/Quaternions.h"
-#include "physics/translated/lib/VectorMath.h"
 #include "physics/translated/lib/Vectors.h"
 
 namespace Velmora::Exact::X86 {
@@ -97,7 +97,7 @@ void RespondToPair(Cpu& cpu, Ptr<SimBody> body, Ptr<SimBody> other) {
     } else if (otherKind == SimBody::Traffic) {
         CallSlot(cpu, here, body, SimBody::RespondToTerrain);
     } else {
-        const u32 flag = kind == 4 || otherKind == 4;
+        const u32 flag = kind == SimBody::Sensor || otherKind == SimBody::Sensor;
         CallSlot(cpu, here, body, SimBody::RespondToBody, other, flag);
         CallSlot(cpu, here, other, SimBody::AfterResponse, body, flag);
     }

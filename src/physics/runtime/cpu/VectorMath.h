@@ -36,6 +36,9 @@ inline double SquaredLength(const Vec3& v) { return Dot(v, v); }
 inline F32 Length(const Vec3& v) { return Root(F32(SquaredLength(v))); }
 inline Vec3 Normalised(const Vec3& v) { return v / Length(v); }
 
+// By the vector's own length and a factor.
+inline Vec3 TimesLength(const Vec3& v, F32 factor) { return v * F32(Length(v) * factor); }
+
 inline Vec3 Cross(const Vec3& a, const Vec3& b) {
     return {F32(a.y * b.z - a.z * b.y), F32(a.z * b.x - a.x * b.z), F32(a.x * b.y - a.y * b.x)};
 }

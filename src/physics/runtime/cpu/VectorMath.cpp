@@ -1,4 +1,4 @@
-#include "physics/translated/lib/VectorMath.h"
+#include "physics/runtime/cpu/VectorMath.h"
 
 namespace Velmora::Exact::X86 {
 
