@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "base/Files.h"
+#include "standins/files/BootSong.h"
 #include "standins/files/MadeUpCity.h"
 #include "standins/phone/Phone.h"
 
@@ -54,6 +55,7 @@ int main(int count, char** arguments) try {
     const auto pace = [](const std::string&, DataServer::Answer& answer) { Life::Pace(answer); };
     life.Server.SetFault(pace);
 
+    Demo::AddBootSong(life.City);
     life.Publish();
     life.Start("First run: all data comes, most of it in whole packs");
     life.Start("Start without changes: one question to the server");

@@ -28,12 +28,12 @@ TEST(BootMusicTest, HandsItsSongToTheGame) {
     InFreshProcess([&folder] {
         App::DataFolder = folder.Path;
         Preferences::SetFloat("set_master", 20);
-        BeginMusic();
+        BootMusic::Begin();  // with the packaged clip
         EXPECT_EQ(Listener::Volume(), 1.25f);
         EXPECT_FALSE(BootMusic::Take("sound/bgm/main/other.ogg"));
         const auto song = BootMusic::Take("SOUND/BGM/main/mu_bgm_org_boot.ogg");
         ASSERT_TRUE(song);
-        EXPECT_EQ(song->Clip->Name, "song");
+        EXPECT_GT(song->Clip->Seconds(), 20);
         EXPECT_FALSE(BootMusic::Take(BootMusic::Rel));
         BootMusic::Begin();
         EXPECT_FALSE(SceneObject::Find("BootMusic"));
