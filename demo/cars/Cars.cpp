@@ -1,4 +1,6 @@
 // One car in two looks, on turntables, with its doors at work; behind them one as traffic has it.
+#include <thread>
+
 #include "car/building/CarLook.h"
 #include "car/building/CarParts.h"
 #include "car/tables/CarFlags.h"
@@ -49,18 +51,17 @@ Ref<SceneObject> Place(const CarLook& look, const Vec3& at, float degrees) {
     return car;
 }
 
-// One that came ready-made.
-class Waiting : public Component {
-  public:
-    void Update() override {
-        const AiBakedCars::Row* row = AiBakedCars::RowOf(7);
-        if (!row || AiBakedCars::Built(*row) || !AiBakedCars::Ready(*row)) return;
-        const auto car = AiBakedCars::Make(*row);
-        if (!car) return;
-        Object()->Add<MeshRenderer>(car->NearBody, car->Body);
-        SceneObject::Create("glass", Object())->Add<MeshRenderer>(car->NearGlass, car->Glass);
-    }
-};
+// As traffic has it.
+void PlaceReadyMade(const Vec3& at, float degrees) {
+    const AiBakedCars::Row& row = *AiBakedCars::RowOf(7);
+    while (!AiBakedCars::Ready(row)) std::this_thread::yield();  // a game asks in each frame
+    const auto model = AiBakedCars::Make(row);
+    const auto car = SceneObject::Create("traffic");
+    car->SetLocalPosition(at);
+    car->SetLocalRotation(Quat::AngleAxis(degrees, Vec3::Up()));
+    car->Add<MeshRenderer>(model->NearBody, model->Body);
+    SceneObject::Create("glass", car)->Add<MeshRenderer>(model->NearGlass, model->Glass);
+}
 
 }  // namespace
 
@@ -98,19 +99,16 @@ static void BuildScene(const std::string& folder) {
     look.DecalIds = {};
     look.Parts.clear();
     Place(look, {2, 0, 0}, 180)->Add<Doorman>();
-
-    const auto traffic = SceneObject::Create("traffic");
-    traffic->SetLocalPosition({0.2f, 0, 5});
-    traffic->SetLocalRotation(Quat::AngleAxis(30, Vec3::Up()));
-    traffic->Add<Waiting>();
+    PlaceReadyMade({0.2f, 0, 5}, 30);
 }
 
 }  // namespace Velmora::Demo
 
 int main(int count, char** words) {
-    return Velmora::Demo::Show(count, words,
-                               {.Title = "Cars",
-                                .About = "A made-up car in two looks, with its doors at work.",
-                                .Build = Velmora::Demo::BuildScene,
-                                .Seconds = 3});
+    return Velmora::Demo::Show(
+        count, words,
+        {.Title = "Cars",
+         .About = "A made-up car in two looks, with its doors at work, and one as traffic has it.",
+         .Build = Velmora::Demo::BuildScene,
+         .Seconds = 3});
 }
