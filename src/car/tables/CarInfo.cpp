@@ -10,8 +10,6 @@ namespace Velmora::World {
 
 namespace {
 
-constexpr std::string_view whiteSpace = " \t\r\n\v\f";
-
 bool IsWord(std::string_view text) {
     return !text.empty() && std::ranges::all_of(text, [](char c) {
         return c == '_' || (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
