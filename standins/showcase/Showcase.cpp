@@ -167,7 +167,7 @@ class Smoke : public Component {
     double _time = 0;
 };
 
-// A glow at each lamp.
+// A glow at each lamp, flat on the slope of the nose.
 void LightLamps(const Ref<SceneObject>& car) {
     const auto glow = Look("Materials/FxAdd");
     glow->Set("_Cull", 0);
@@ -176,10 +176,13 @@ void LightLamps(const Ref<SceneObject>& car) {
         return Colour{1, 0.93f, 0.75f, light * light};
     }));
     const auto square = Surface("lamp", 1, 1, [](float u, float v) {
-        return Vec3{0.7f * u - 0.35f, 0.7f * v - 0.35f, 0};
+        return Vec3{0.5f * u - 0.25f, 0.5f * v - 0.25f, 0};
     });
-    for (const float x : {-0.62f, 0.62f})
-        Show("lamp", car, {x, 0.62f, 2.12f}, square, glow)->CastsShadow = false;
+    for (const float x : {-0.58f, 0.58f}) {
+        const auto lamp = Show("lamp", car, {x, 0.56f, 1.95f}, square, glow);
+        lamp->Object()->SetLocalRotation(Quat::AngleAxis(-45, Vec3::Right()));
+        lamp->CastsShadow = false;
+    }
 }
 
 // ---- Sound
