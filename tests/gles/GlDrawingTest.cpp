@@ -249,6 +249,21 @@ TEST_F(GlDrawingTest, LightsSurfacesInTheSunAndInShadow) {
     Destroy(root);
 }
 
+TEST_F(GlDrawingTest, MirrorsTheSkyInWhatIsGlossy) {
+    SceneLook::Sky =
+        Make<Material>(Make<Shader>("green", "pixel\nvec4 Pixel() { return vec4(0, 1, 0, 1); }"));
+    SceneLook::Ambient = Colour::White();
+    const auto look = Look("Materials/Standard");
+    look->SetMainColour(Colour::Black());
+    look->Set("_Glossiness", 1);
+    const auto flat = Mat4::Placement({}, Quat::AngleAxis(80, Vec3::Right()), {1, 8, 1});
+    Cover(look, {}, {flat});
+    const Colour seen = At(16, 16);
+    EXPECT_GT(seen.G, 0.4f);
+    EXPECT_EQ(seen.R, 0);
+    SceneLook::Sky = {}, SceneLook::Ambient = Colour::Black();
+}
+
 TEST_F(GlDrawingTest, PassesPicturesThroughBloom) {
     const auto look = Look("Materials/Bloom");
     const auto source = Make<RenderTexture>(edge, edge),

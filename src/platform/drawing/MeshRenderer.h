@@ -33,6 +33,7 @@ class MeshRenderer final : public Component {
   private:
     friend class SceneDrawing;
     std::uint64_t _seenIn = 0;  // one more than the number of the frame
+    std::size_t _place = 0;     // among the renderers that are on
 };
 
 // What bumps into things. Nothing in this layer asks for it; a game logic that does finds the meshes by it.

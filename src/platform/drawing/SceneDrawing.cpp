@@ -16,7 +16,13 @@ SceneDrawing& SceneDrawing::Get() {
     return drawing;
 }
 
+void SceneDrawing::CloseGaps() {
+    std::erase(Renderers, nullptr);
+    for (std::size_t i = 0; i < Renderers.size(); ++i) Renderers[i]->_place = i;
+}
+
 void SceneDrawing::DrawCameras() {
+    CloseGaps();
     if (!std::ranges::is_sorted(Cameras, {}, &Camera::Depth))
         std::ranges::stable_sort(Cameras, {}, &Camera::Depth);
     _cameras.assign(Cameras.begin(), Cameras.end());  // a callback may add some or turn them off
@@ -110,7 +116,7 @@ void SceneDrawing::Gather(const Camera& camera) {
     _found.clear();
     _keys.clear();
     for (MeshRenderer* renderer : Renderers) {
-        if (!renderer->Exists() || !renderer->Shape) continue;
+        if (!renderer || !renderer->Exists() || !renderer->Shape) continue;
         const SceneObject& object = *renderer->Object();
         if (!(camera.LayerMask >> object.Layer & 1)) continue;
         const Bounds box = Moved(object.ToWorld(), renderer->Shape->Box);
@@ -134,7 +140,7 @@ void SceneDrawing::GatherCasters(const Camera& camera) {
         return;
     const Vec3 position = camera.Object()->Position();
     for (MeshRenderer* renderer : Renderers) {
-        if (!renderer->Exists() || !renderer->Shape || !renderer->CastsShadow) continue;
+        if (!renderer || !renderer->Exists() || !renderer->Shape || !renderer->CastsShadow) continue;
         const Bounds box = renderer->WorldBox();
         if (Length(box.Centre - position) - Length(box.Half) < Quality::ShadowDistance)
             Add(_casters, *renderer);
@@ -156,7 +162,11 @@ void SceneDrawing::DrawCommands(const CommandBuffer& buffer) {
 
 Bounds MeshRenderer::WorldBox() const { return Shape ? Moved(Object()->ToWorld(), Shape->Box) : Bounds{}; }
 bool MeshRenderer::WasVisible() const { return _seenIn > 0 && _seenIn >= Time::Frame(); }
-void MeshRenderer::Enabled() { SceneDrawing::Get().Renderers.push_back(this); }
-void MeshRenderer::Disabled() { std::erase(SceneDrawing::Get().Renderers, this); }
+void MeshRenderer::Enabled() {
+    auto& renderers = SceneDrawing::Get().Renderers;
+    _place = renderers.size();
+    renderers.push_back(this);
+}
+void MeshRenderer::Disabled() { SceneDrawing::Get().Renderers[_place] = nullptr; }
 
 }  // namespace Velmora::Platform

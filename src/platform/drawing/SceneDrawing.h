@@ -16,7 +16,7 @@ class SceneDrawing {
 
     void DrawCameras();
 
-    // Those that are on, in order of their coming.
+    // Those that are on, in order of their coming; null where one has gone in this frame.
     std::vector<MeshRenderer*> Renderers;
     std::vector<Camera*> Cameras;
     Ref<Camera> Main;
@@ -32,6 +32,7 @@ class SceneDrawing {
     };
     static Key KeyOf(const MeshDraw& draw, float distance, std::size_t number);
 
+    void CloseGaps();
     void DrawCamera(Camera& camera);
     void Gather(const Camera& camera);
     void GatherCasters(const Camera& camera);

@@ -127,9 +127,22 @@ void GlDrawing::SendFrame() {
     glBufferData(GL_UNIFORM_BUFFER, sizeof _frame, &_frame, GL_STREAM_DRAW);
 }
 
+// Once for each sky.
+void GlDrawing::DrawSky() {
+    if (!SceneLook::Sky) return _textures.Bind(GlPrograms::SkyUnit, GL_TEXTURE_2D, Texture2D::Black());
+    if (std::exchange(_skyLook, SceneLook::Sky.Id()) != SceneLook::Sky.Id()) {
+        _sky = Make<RenderTexture>(1, 32);
+        _sky->Wrap = WrapMode::Clamp;
+        _targets.DrawTo(_sky);
+        DrawFull({}, *SceneLook::Sky, 0);
+    }
+    _textures.Bind(GlPrograms::SkyUnit, GL_TEXTURE_2D, _sky);
+}
+
 void GlDrawing::Begin(const Camera& camera, const Asset<RenderTexture>& target,
                       std::span<const MeshDraw> casters) {
     _targets.Finish();
+    DrawSky();
     const Ref<SceneObject> eye = camera.Object();
     _frame = {};
     _frame.Eye = With(eye->Position());

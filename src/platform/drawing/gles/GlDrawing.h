@@ -53,6 +53,7 @@ class GlDrawing : public Drawing {
     void DrawBatch(const Batch& batch);
 
     void Set(const GlState& state);
+    void DrawSky();
     void DrawShadows(const Camera& camera, std::span<const MeshDraw> casters);
     void SendFrame();
     void Clear(const Colour& colour);
@@ -77,6 +78,8 @@ class GlDrawing : public Drawing {
     std::size_t _rowsApart = 1;  // a batch begins at a multiple
     Asset<Material> _plainCanvas, _copy;
     Asset<Mesh> _full;
+    Asset<RenderTexture> _sky;  // as reflections show it
+    std::uint64_t _skyLook = 0;
 };
 
 }  // namespace Velmora::Platform

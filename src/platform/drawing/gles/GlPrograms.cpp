@@ -71,6 +71,7 @@ in vec4 Tint;
 in vec2 Uv1;
 out vec4 Out;
 uniform sampler2DArrayShadow ShadowMap;
+uniform sampler2D SkyMap;  // from below to above
 uniform float ReceivesShadow;
 
 // Zero where the mesh has no normals.
@@ -100,9 +101,13 @@ vec3 SceneLight() {
     return Ambient.rgb + SunColour.rgb * max(0.0, dot(UnitNormal(), ToSun.xyz)) * Shadow();
 }
 
+// What a glossy surface shows of the sun, and of the sky at flat angles.
 vec3 Highlight(float gloss) {
-    vec3 between = normalize(ToSun.xyz + normalize(Eye.xyz - World));
-    return SunColour.rgb * (0.4 * gloss * pow(max(0.0, dot(UnitNormal(), between)), mix(8.0, 80.0, gloss)));
+    vec3 toEye = normalize(Eye.xyz - World), normal = UnitNormal();
+    float sun = 0.4 * pow(max(0.0, dot(normal, normalize(ToSun.xyz + toEye))), mix(8.0, 80.0, gloss));
+    float sky = pow(1.0 - abs(dot(toEye, normal)), 3.0);
+    vec3 skyColour = texture(SkyMap, vec2(0.5, 0.5 + 0.5 * reflect(-toEye, normal).y)).rgb;
+    return gloss * (sun * SunColour.rgb + sky * Ambient.rgb * skyColour);
 }
 
 float FogAmount() {
@@ -241,6 +246,7 @@ GlProgram& GlPrograms::Build(const Shader& shader, int pass, const std::vector<s
     glUniformBlockBinding(program.Name, glGetUniformBlockIndex(program.Name, "Frame"), FrameBlock);
     glUniformBlockBinding(program.Name, glGetUniformBlockIndex(program.Name, "Places"), PlaceBlock);
     glUniform1i(glGetUniformLocation(program.Name, "ShadowMap"), ShadowUnit);
+    glUniform1i(glGetUniformLocation(program.Name, "SkyMap"), SkyUnit);
     program.MainOffset = glGetUniformLocation(program.Name, "MainOffset");
     program.ReceivesShadow = glGetUniformLocation(program.Name, "ReceivesShadow");
     if (!GlState::IsOpen(shader))

@@ -48,7 +48,7 @@ struct GlProgram {
 
 class GlPrograms {
   public:
-    static constexpr int ShadowUnit = 15;
+    static constexpr int ShadowUnit = 15, SkyUnit = 13;
     // Blocks of values: of the frame, and of each mesh of a draw. These are so many rows: the placement, as
     // four columns, then its own values.
     static constexpr GLuint FrameBlock = 0, PlaceBlock = 1;
