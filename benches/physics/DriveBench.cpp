@@ -2,6 +2,8 @@
 // threads. And the steps on which all of it stands.
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
+
 #include "physics/car/CarMoves.h"
 #include "physics/runtime/cpu/Routine.h"
 #include "physics/runtime/layout/Routines.h"
@@ -64,6 +66,8 @@ void DriveATickInACrowd(benchmark::State& state) {
         car.Invoke(X86::Routines::SolveWorld, car.World);
     }
     state.counters["rows"] = mostRows;
+    state.counters["touching"] = static_cast<double>(
+        std::ranges::count_if(others, [&](CarPhysics::Address other) { return car.AiTouched(other); }));
 }
 BENCHMARK(DriveATickInACrowd)->Unit(benchmark::kMicrosecond);
 

@@ -70,7 +70,7 @@ void CollideHulls(Cpu& cpu, Ptr<SimBody> a, Ptr<SimShape> shapeA, Ptr<SimBody> b
         }
     }
     frame.Leave();
-    MergeContacts(cpu, first, {});
+    MergeBodyContacts(cpu, first);
 }
 
 // The sphere stands where `centreOf` says.

@@ -27,9 +27,10 @@ struct Obstacle {
 void AddCut(Cpu& cpu, Ptr<SimBody> body, const Vec3& a, const Vec3& b, const Triangle& triangle,
             const Triangle& before, const Obstacle& obstacle);
 
-// Drops contacts from number `first` on that nearly repeat an earlier one. Where the body's own position
-// decides between two contacts that face each other, it is given.
-void MergeContacts(Cpu& cpu, u8 first, Ptr<SimBody> between);
+// Drop contacts from number `first` on that nearly repeat an earlier one. With the terrain, of two that face
+// each other the one stays that pushes towards the body's own position; bodies have no materials.
+void MergeTerrainContacts(Cpu& cpu, u8 first, Ptr<SimBody> body);
+void MergeBodyContacts(Cpu& cpu, u8 first);
 
 // The body against the terrain: all its shapes, or one. Sets the body's touch byte.
 void FindTerrainContacts(Cpu& cpu, Ptr<SimBody> body);

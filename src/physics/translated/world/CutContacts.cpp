@@ -84,52 +84,66 @@ void AddCut(Cpu& cpu, Ptr<SimBody> body, const Vec3& a, const Vec3& b, const Tri
     if (!found) AddContact(cpu, middle, obstacle.Normal, cpu.Get(DepthWithoutCorner));
 }
 
-void MergeContacts(Cpu& cpu, u8 first, Ptr<SimBody> between) {
-    constexpr Ptr<F32> PointsApart = Image::Half, NormalsApart{0x10888A8}, Opposed{0x10E8468};
-    const u8 end = cpu.Get(ContactBuffer::Count);
-    u8 kept = first;
+namespace {
 
-    struct Contact {
-        Vec3 Point, Normal;
-        F32 Depth;
-        u8 Material;
-    };
-    auto get = [&cpu](u8 i) -> Contact {
-        return {cpu.Get(ContactBuffer::Point + i), cpu.Get(ContactBuffer::Normal + i),
-                cpu.Get(ContactBuffer::Depth + i), cpu.Get(ContactBuffer::Material + i)};
-    };
-    auto put = [&cpu](u8 i, const Contact& contact) {
-        cpu.Put(ContactBuffer::Point + i, contact.Point);
-        cpu.Put(ContactBuffer::Normal + i, contact.Normal);
-        cpu.Put(ContactBuffer::Depth + i, contact.Depth);
-        cpu.Put(ContactBuffer::Material + i, contact.Material);
-    };
-    // Whether an earlier contact stands for this one, perhaps with its values.
-    auto merge = [&](Contact& contact) {
+struct Contact {
+    Vec3 Point, Normal;
+    F32 Depth;
+    u8 Material;
+};
+
+Contact GetContact(Cpu& cpu, u8 i) {
+    return {cpu.Get(ContactBuffer::Point + i), cpu.Get(ContactBuffer::Normal + i),
+            cpu.Get(ContactBuffer::Depth + i), cpu.Get(ContactBuffer::Material + i)};
+}
+
+void PutContact(Cpu& cpu, u8 i, const Contact& contact) {
+    cpu.Put(ContactBuffer::Point + i, contact.Point);
+    cpu.Put(ContactBuffer::Normal + i, contact.Normal);
+    cpu.Put(ContactBuffer::Depth + i, contact.Depth);
+    cpu.Put(ContactBuffer::Material + i, contact.Material);
+}
+
+// `isOneOf(contact, earlier, number of the earlier)` says whether one place is enough for two others.
+template <class F> void DropRepeated(Cpu& cpu, u8 first, F isOneOf) {
+    constexpr Ptr<F32> PointsApart = Image::Half, NormalsApart{0x10888A8};
+    u8 kept = first;
+    auto isKnown = [&](const Contact& contact) {
         for (u8 j = first; j < kept; ++j) {
-            const Contact earlier = get(j);
+            const Contact earlier = GetContact(cpu, j);
             if (SquaredLength(contact.Point - earlier.Point) < cpu.Get(PointsApart) &&
                 SquaredLength(contact.Normal - earlier.Normal) < cpu.Get(NormalsApart))
                 return true;
-            if (!between || !(Dot(contact.Normal, earlier.Normal) < cpu.Get(Opposed))) continue;
-            const F32 side = F32(Dot(contact.Point - PositionOf(cpu, between), contact.Normal));
-            const F32 earlierSide = F32(Dot(earlier.Point - PositionOf(cpu, between), earlier.Normal));
-            if (side < 0 && earlierSide > 0) {
-                contact.Material = std::max(contact.Material, earlier.Material);
-                put(j, contact);
-                return true;
-            }
-            if (side > 0 && earlierSide < 0) return true;
+            if (isOneOf(contact, earlier, j)) return true;
         }
         return false;
     };
-    for (u8 i = first; i < end; ++i) {
-        Contact contact = get(i);
-        if (merge(contact)) continue;
-        if (!between) contact.Material = 0;
-        put(kept++, contact);
-    }
+    const u8 end = cpu.Get(ContactBuffer::Count);
+    for (u8 i = first; i < end; ++i)
+        if (const Contact contact = GetContact(cpu, i); !isKnown(contact)) PutContact(cpu, kept++, contact);
     cpu.Put(ContactBuffer::Count, kept);
+}
+
+}  // namespace
+
+void MergeTerrainContacts(Cpu& cpu, u8 first, Ptr<SimBody> body) {
+    constexpr Ptr<F32> Opposed{0x10E8468};
+    DropRepeated(cpu, first, [&](Contact contact, const Contact& earlier, u8 place) {
+        if (!(Dot(contact.Normal, earlier.Normal) < cpu.Get(Opposed))) return false;
+        const F32 side = F32(Dot(contact.Point - PositionOf(cpu, body), contact.Normal));
+        const F32 earlierSide = F32(Dot(earlier.Point - PositionOf(cpu, body), earlier.Normal));
+        if (side < 0 && earlierSide > 0) {
+            contact.Material = std::max(contact.Material, earlier.Material);
+            PutContact(cpu, place, contact);
+            return true;
+        }
+        return side > 0 && earlierSide < 0;
+    });
+}
+
+void MergeBodyContacts(Cpu& cpu, u8 first) {
+    DropRepeated(cpu, first, [](auto&&...) { return false; });
+    for (u8 i = first; i < cpu.Get(ContactBuffer::Count); ++i) cpu.Put(ContactBuffer::Material + i, 0);
 }
 
 namespace {

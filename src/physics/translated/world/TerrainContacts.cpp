@@ -81,7 +81,7 @@ void CollideHullWithTerrain(Cpu& cpu, Ptr<SimBody> body, Ptr<SimShape> shape) {
             cpu.Put(ContactBuffer::Material + k, material);
     }
     frame.Leave();
-    MergeContacts(cpu, start, body);
+    MergeTerrainContacts(cpu, start, body);
 }
 ROUTINE(00E60602, Thiscall, CollideHullWithTerrain)
 
