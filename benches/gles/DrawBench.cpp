@@ -3,6 +3,7 @@
 
 #include "platform/Frame.h"
 #include "platform/assets/Resources.h"
+#include "platform/canvas/Graphic.h"
 #include "platform/drawing/MeshRenderer.h"
 #include "platform/drawing/gles/GlContext.h"
 #include "platform/drawing/gles/GlDrawing.h"
@@ -42,6 +43,31 @@ BENCHMARK(DrawMeshes)
     ->Args({1000, 200})
     ->Args({2000, 100})
     ->Unit(benchmark::kMicrosecond);
+
+// A title that grows from frame to frame, whose letters the device has to get.
+void GrowingText(benchmark::State& state) {
+    static const GlContext context;
+    MainThread::Claim();
+    Screen::Set({1920, 1080});
+    Drawing::Set(std::make_unique<GlDrawing>());
+    const auto canvas = SceneObject::Create("title")->Add<Canvas>();
+    const auto text = canvas->NewChild("text");
+    const auto label = text->Object()->Add<Label>();
+    label->Tint = Colour::White();
+    label->Text = "A new record";
+    label->Style.Size = 40;
+    text->Size = {1000, 100};
+    float scale = 1;
+    for (auto unused : state) {
+        scale = scale < 3 ? scale * 1.003f : 1;
+        text->Object()->SetLocalScale({scale, scale, 1});
+        Frame::Run(0.01);
+    }
+    Destroy(canvas->Object());
+    Frame::Run(0);
+    Drawing::Set(std::make_unique<Drawing>());
+}
+BENCHMARK(GrowingText)->Unit(benchmark::kMicrosecond);
 
 }  // namespace
 }  // namespace Velmora::Platform

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <utility>
 
 #include "platform/core/Time.h"
 #include "platform/device/Device.h"
@@ -17,6 +18,7 @@ SceneDrawing& SceneDrawing::Get() {
 }
 
 void SceneDrawing::CloseGaps() {
+    if (!std::exchange(HasGaps, false)) return;
     std::erase(Renderers, nullptr);
     for (std::size_t i = 0; i < Renderers.size(); ++i) Renderers[i]->_place = i;
 }
@@ -103,7 +105,7 @@ SceneDrawing::Key SceneDrawing::KeyOf(const MeshDraw& draw, float distance, std:
     const int order = draw.Look->Order;
     const auto first = static_cast<std::uint64_t>(std::clamp(order, -0x8000, 0x7FFF) + 0x8000) << 48;
     if (order > lastSolid) return {first, Rising(-distance), number};
-    const auto range = distance > 1 ? static_cast<std::uint64_t>(std::ilogb(distance) / 2) : 0;  // by fours
+    const std::uint64_t range = Rising(distance) >> 24;  // each reaches four times as far
     constexpr std::uint64_t lookBits = (1ull << 40) - 1;
     return {first | range << 40 | (draw.Look->Id() & lookBits), draw.Shape->Id() << 32 | Rising(distance),
             number};
@@ -167,6 +169,9 @@ void MeshRenderer::Enabled() {
     _place = renderers.size();
     renderers.push_back(this);
 }
-void MeshRenderer::Disabled() { SceneDrawing::Get().Renderers[_place] = nullptr; }
+void MeshRenderer::Disabled() {
+    SceneDrawing::Get().Renderers[_place] = nullptr;
+    SceneDrawing::Get().HasGaps = true;
+}
 
 }  // namespace Velmora::Platform

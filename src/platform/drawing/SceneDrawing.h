@@ -18,6 +18,7 @@ class SceneDrawing {
 
     // Those that are on, in order of their coming; null where one has gone in this frame.
     std::vector<MeshRenderer*> Renderers;
+    bool HasGaps = false;
     std::vector<Camera*> Cameras;
     Ref<Camera> Main;
     // Draws the canvases that a camera sees; the canvas side puts it there.
