@@ -42,7 +42,7 @@ struct ObjectManagerTest : testing::Test {
         });
         // The log only needs somewhere to write to.
         Model.W32(Model.Get(Model.Get(Manager->*ObjectManager::Log)->*RefCounted::Class) + 4,
-                  Libraries.Add([answer](Cpu& cpu) { answer(cpu, 0, 24); }));
+                  Libraries.Add([answer](Cpu& cpu) { answer(cpu, 0, 28); }));
     }
 
     void Request(char name, u32 bytes, u32 priority) {
