@@ -33,7 +33,7 @@ static void Draw(const Exhibit& exhibit, const std::string& folder, const std::s
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     Drawing::Set(std::make_unique<GlDrawing>());
-    Device::MostSamples = 4;  // a single picture may take its time
+    Device::MostSamples = 4, Device::MostAnisotropy = 8;  // a single picture may take its time
     Screen::Capture(path);
     for (int i = 0; i < 2; ++i) Frame::Run(frame);
     App::End();
