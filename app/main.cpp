@@ -1,89 +1,52 @@
-// The client on a terminal: takes the road from login to driving, and shows it as it happens.
+// The app on a phone that this program pretends to be: settings of the device and the servers, and the boot
+// scene. All else is done by the start of the app and by the game logic that it loads.
 #include <fmt/format.h>
 #include <termios.h>
 #include <unistd.h>
 
 #include <csignal>
-#include <cstdio>
 #include <cstdlib>
+#include <filesystem>
+#include <fstream>
 #include <iostream>
 #include <memory>
 
-#include "app/Road.h"
-#include "base/Files.h"
-#include "standins/servers/GameServer.h"
-#include "trace/StackTrace.h"
+#include "app/Offscreen.h"
+#include "app/Options.h"
+#include "app/StartReport.h"
+#include "app/Terminal.h"
+#include "boot/Loader.h"
+#include "platform/Window.h"
+#include "platform/assets/Resources.h"
+#include "platform/device/App.h"
+#include "platform/device/Device.h"
+#include "platform/device/Input.h"
+#include "standins/servers/Servers.h"
 
 namespace {
 
 using namespace Velmora;
+using App::Options, App::Terminal;
+using Platform::Device, Platform::Resources, Platform::Scenes, Platform::SceneObject;
+using Phone = Platform::App;
 
-constexpr const char* Usage = R"(Usage: ./run [OPTION...]
+constexpr std::int32_t build = 1;  // of the app
 
-Logs in to a game server, enters the city field and drives a car there. Without a server it starts one of its own,
-with a made-up car.
-
-  --server HOST:PORT   the game server
-  --user NAME          the account; its password comes from VELMORA_PASSWORD, or is asked for
-  --images FOLDER      the folder with the physics images world.bin and pages.bin
-  --seconds N          how long to drive (20)
-  --help               shows this text
-)";
-
-std::atomic<bool> Stop = false;
-
-struct Arguments {
-    std::string Host, User, Images;
-    int Port = 0;
-    double Seconds = 20;
-    bool Help = false;
-};
-
-// A number, all of it, within bounds.
-template <class T> T ParseNumber(const std::string& name, const std::string& text, double low, double high) {
-    char* end = nullptr;
-    const double value = std::strtod(text.c_str(), &end);
-    if (text.empty() || *end || !(value >= low && value <= high))
-        throw ArgumentException(
-            fmt::format("{} must be a number from {} to {}, not \"{}\".", name, low, high, text));
-    return static_cast<T>(value);
+std::string BesideTheProgram(const char* name) {
+    return std::filesystem::read_symlink("/proc/self/exe").replace_filename(name).string();
 }
 
-Arguments Parse(int count, char** words) {
-    Arguments arguments;
-    for (int i = 1; i < count; ++i) {
-        const std::string option = words[i];
-        auto value = [&]() -> std::string {
-            if (i + 1 >= count) throw ArgumentException(option + " needs a value.");
-            return words[++i];
-        };
-        if (option == "--server") {
-            const std::string server = value();
-            const auto colon = server.rfind(':');
-            if (colon == 0 || colon == std::string::npos)
-                throw ArgumentException("--server needs HOST:PORT.");
-            arguments.Host = server.substr(0, colon);
-            arguments.Port = ParseNumber<int>("The port", server.substr(colon + 1), 1, 65535);
-        } else if (option == "--user") {
-            arguments.User = value();
-        } else if (option == "--images") {
-            arguments.Images = value();
-        } else if (option == "--seconds") {
-            arguments.Seconds = ParseNumber<double>("--seconds", value(), 0, 86400);
-        } else if (option == "--help" || option == "-h") {
-            arguments.Help = true;
-        } else {
-            throw ArgumentException(fmt::format("{} is not an option; --help shows them.", option));
-        }
-    }
-    if (arguments.Host.empty() != arguments.User.empty())
-        throw ArgumentException("--server and --user belong together.");
-    return arguments;
+Demo::CarImages LoadImages(const std::string& folder) {
+    Demo::CarImages images = Demo::MakeCarImages();
+    if (folder.empty()) return images;
+    images.World = Files::ReadAll(Files::Join(folder, "world.bin"));
+    images.Pages = Files::ReadAll(Files::Join(folder, "pages.bin"));
+    return images;
 }
 
-// Typed without an echo.
-std::string AskPassword(const std::string& user) {
-    if (const char* password = std::getenv("VELMORA_PASSWORD")) return password;
+// Typed without an echo. The game finds it in the environment.
+void AskPassword(const std::string& user) {
+    if (std::getenv("VELMORA_PASSWORD")) return;
     termios shown{};
     const bool isTerminal = tcgetattr(STDIN_FILENO, &shown) == 0;
     if (isTerminal) {
@@ -99,91 +62,94 @@ std::string AskPassword(const std::string& user) {
         tcsetattr(STDIN_FILENO, TCSAFLUSH, &shown);
         fmt::print("\n");
     }
-    return password;
+    setenv("VELMORA_PASSWORD", password.c_str(), 1);
 }
 
-// One line that is kept up to date; on no terminal, a line a second.
-class Screen {
-  public:
-    void Show(const App::DriveStatus& status) {
-        const std::string line = fmt::format(
-            "{:5.1f} s  {:3.0f} km/h  gear {:2}  {:5} rpm  at {:6.1f} {:6.1f} {:4.1f}  {:3} sent, {:3} "
-            "received{}{}",
-            status.Seconds, status.Speed * 3.6f, status.Gear, status.EngineRpm, status.X, status.Y, status.Z,
-            status.StatesSent, status.StatesReceived, status.RelayOn ? ", by relay" : "",
-            status.NearestCar < 0 ? "" : fmt::format(", next car {:.0f} m away", status.NearestCar));
-        if (_isTerminal)
-            fmt::print("\r{}\x1b[K", line);
-        else if (++_lines % 10 == 0)
-            fmt::print("{}\n", line);
-        std::fflush(stdout);
-    }
-    void End() const {
-        if (_isTerminal) fmt::print("\n");
-    }
+std::unique_ptr<Platform::Window> OpenWindow() try {
+    return std::make_unique<Platform::Window>("Velmora", Platform::PixelSize{1280, 720});
+} catch (const NotSupportedException& error) {
+    Terminal::Step(fmt::format("Without a window ({}) the game plays by itself.", error.what()));
+    return nullptr;
+}
 
-  private:
-    const bool _isTerminal = isatty(STDOUT_FILENO) != 0;
-    int _lines = 0;
+void SetUpPhone(const Options& options) {
+    const std::string folder = options.Phone.empty() ? BesideTheProgram("phone") : options.Phone;
+    Phone::DataFolder = Files::Join(folder, "velmora");
+    Phone::CommandLine = {"velmora"};
+    Device::System = Device::Kind::Android;
+    Device::Model = "Stand-in";
+    Device::MemoryMb = 6000;
+    if (options.IsFresh) Files::DeleteTree(Phone::DataFolder);
+    Files::CreateFolders(Phone::DataFolder);
+    if (options.Pictures.empty()) return;
+    Files::CreateFolders(options.Pictures);
+    setenv("VELMORA_PICTURES", options.Pictures.c_str(), 1);  // for the game
+}
+
+class EndKey final : public Platform::Component {
+  public:
+    void Update() override {
+        if (Platform::Input::WentDown(Platform::Key::Escape)) Phone::IsQuitting = true;
+    }
 };
 
-Demo::CarImages LoadImages(const std::string& folder) {
-    if (folder.empty()) return Demo::MakeCarImages();
-    return {Files::ReadAll(Files::Join(folder, "world.bin")),
-            Files::ReadAll(Files::Join(folder, "pages.bin")),
-            {}};
+int Play(const Options& options) {
+    SetUpPhone(options);
+    const Terminal terminal(Files::Join(Phone::DataFolder, "log.txt"));
+    const auto window = OpenWindow();
+    if (!options.User.empty() && !window) AskPassword(options.User);
+
+    const std::string logic = options.Logic.empty() ? GAME_LOGIC : options.Logic;
+    const Demo::Servers servers(LoadImages(options.Images), Files::ReadAll(logic), build);
+    const std::string ownServer = fmt::format("127.0.0.1:{}", servers.Game.Port());
+    Resources::Put("buildstamp", std::to_string(build));
+    Resources::Put("config", fmt::format("-online {} -server {} -user {} {} {}", servers.Data.Address(),
+                                         options.Server.empty() ? ownServer : options.Server,
+                                         options.User.empty() ? "guest" : options.User,
+                                         window ? "" : "-unattended", options.Words));
+    const auto program = SceneObject::Create("program");
+    program->SurviveLoads();
+    program->Add<EndKey>();
+    program->Add<App::StartReport>(options.Pictures);
+    Scenes::Load(Scenes::Add([] { SceneObject::Create("boot")->Add<Boot::Loader>(); }));
+
+    if (window) {
+        window->Run();
+        return Terminal::HasGameFailed() ? 1 : 0;
+    }
+    App::RunOffscreen(options.Seconds, !options.Pictures.empty());
+    return Terminal::FailedStep() ? 1 : 0;
 }
 
-void Run(const Arguments& arguments) {
-    App::RoadOptions options;
-    options.Images = LoadImages(arguments.Images);
-    options.Seconds = arguments.Seconds;
-
-    std::unique_ptr<Demo::GameServer> server;
-    if (arguments.Host.empty()) {
-        Demo::GameServer::Options script;
-        script.CarSpec = Demo::MakeCarSpec().ToBytes();
-        server = std::make_unique<Demo::GameServer>(std::move(script));
-        options.Port = server->Port();
-        options.User = "guest";
-        options.Password = "guest";
-        fmt::print("Started a game server of our own on port {}\n", options.Port);
-    } else {
-        options.Host = arguments.Host;
-        options.Port = arguments.Port;
-        options.User = arguments.User;
-        options.Password = AskPassword(arguments.User);
+// Threads that outlive the app are a fault of its end. Those of a graphics driver are its own affair.
+std::string ThreadsLeft() {
+    std::string names;
+    for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
+        std::string name;
+        std::ifstream(thread.path() / "comm") >> name;
+        if (thread.path().filename() != std::to_string(getpid())) names += " " + name;
     }
-
-    Screen screen;
-    const App::DriveSummary summary =
-        TakeRoad(options,
-                 {.Step =
-                      [](const std::string& what) {
-                          fmt::print("{}\n", what);
-                          std::fflush(stdout);
-                      },
-                  .Status = [&screen](const App::DriveStatus& status) { screen.Show(status); }},
-                 Stop);
-    screen.End();
-    fmt::print("Drove {:.0f} m in {:.1f} s, at most {:.0f} km/h; {} car states sent, {} received\n",
-               summary.Distance, summary.Last.Seconds, summary.TopSpeed * 3.6f, summary.Last.StatesSent,
-               summary.Last.StatesReceived);
+    return names;
 }
 
 }  // namespace
 
 int main(int count, char** words) {
-    LogStackTraces();
-    std::signal(SIGINT, [](int) { Stop = true; });
-    std::signal(SIGTERM, [](int) { Stop = true; });
+    for (const int signal : {SIGINT, SIGTERM}) std::signal(signal, [](int) { Phone::IsQuitting = true; });
     try {
-        const Arguments arguments = Parse(count, words);
-        if (arguments.Help)
-            fmt::print("{}", Usage);
-        else
-            Run(arguments);
-        return 0;
+        const Options options = Options::Parse(count, words);
+        if (options.WantsHelp) {
+            fmt::print("{}", Options::Help);
+            return 0;
+        }
+        int code = Play(options);
+        if (const std::string left = ThreadsLeft(); code == 0 && !left.empty() && options.Pictures.empty()) {
+            fmt::print(stderr, "These threads are left:{}\n", left);
+            code = 1;
+        }
+        if (const auto step = Terminal::FailedStep(); code != 0 && step)
+            fmt::print(stderr, "The last step was: {}\n", *step);
+        return code;
     } catch (const std::exception& error) {
         fmt::print(stderr, "{}\n", error.what());
         return 1;

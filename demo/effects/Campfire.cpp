@@ -5,11 +5,11 @@
 #include "base/Files.h"
 #include "data/GameData.h"
 #include "demo/Show.h"
-#include "demo/effects/Textures.h"
 #include "effects/PortPoint.h"
 #include "effects/cars/PortFire.h"
 #include "platform/drawing/Camera.h"
 #include "scenes/EffectScene.h"
+#include "standins/files/EffectTextures.h"
 #include "standins/files/FakeCar.h"
 #include "standins/files/SceneWriter.h"
 #include "standins/showcase/Shapes.h"
@@ -27,25 +27,20 @@ constexpr float circle = 2 * std::numbers::pi_v<float>;
 // ---- Its textures
 
 void PaintTextures() {
-    SaveTexture("glow", 64, [](float u, float v) {
+    SaveTexture(GameData::Root(), "glow", 64, [](float u, float v) {
         const float light = std::max(0.0f, 1 - Far(u, v));
         return Colour{1, 1, 1, light * light};
     });
-    SaveTexture("puff", 64, [](float u, float v) {
+    SaveTexture(GameData::Root(), "puff", 64, [](float u, float v) {
         return Colour{1, 1, 1, std::max(0.0f, 1 - Far(u, v)) * (0.5f + 0.7f * Noise(u, v, 6))};
     });
-    SaveTexture("runes", 256, [](float u, float v) {
+    SaveTexture(GameData::Root(), "runes", 256, [](float u, float v) {
         const float r = Far(u, v), turn = std::atan2(v - 0.5f, u - 0.5f) / circle * 12;
         const bool isLine = std::abs(r - 0.95f) < 0.02f || std::abs(r - 0.7f) < 0.02f;
         const bool isSign = r > 0.75f && r < 0.9f && std::abs(turn - std::round(turn)) < 0.2f;
         return Colour{1, 0.7f, 0.3f, isLine || isSign ? 0.8f : 0.0f};
     });
-    // 8 x 8 frames, in which a flame goes out.
-    SaveTexture("boostfireflame", 512, [](float u, float v) {
-        const float age = (8 * std::floor((1 - v) * 8) + std::floor(u * 8)) / 64;
-        const float light = std::max(0.0f, 1 - Far(u, v, 8, 8) * (1 + age));
-        return Colour{0.4f + 0.6f * light, 0.6f, 1 - age, light * (1 - age)};
-    });
+    SaveCarTextures(GameData::Root());
 }
 
 // ---- The scene, in game space: x right, y forward, z up

@@ -7,9 +7,9 @@
 #include "base/Text.h"
 #include "data/GameData.h"
 #include "demo/Show.h"
-#include "demo/effects/Textures.h"
 #include "effects/manager/FxManager.h"
 #include "platform/drawing/Camera.h"
+#include "standins/files/EffectTextures.h"
 #include "standins/files/FakeCar.h"
 #include "standins/files/SceneWriter.h"
 #include "standins/showcase/Shapes.h"
@@ -27,30 +27,16 @@ constexpr float circle = 2 * std::numbers::pi_v<float>;
 // ---- Textures
 
 void PaintTextures() {
-    SaveTexture("glow", 64, [](float u, float v) {
+    SaveTexture(GameData::Root(), "glow", 64, [](float u, float v) {
         const float light = std::max(0.0f, 1 - Far(u, v));
         return Colour{1, 1, 1, light * light};
     });
-    SaveTexture("band", 128, [](float u, float v) {
+    SaveTexture(GameData::Root(), "band", 128, [](float u, float v) {
         const float edge = 1 - std::abs(2 * v - 1);
         return Colour{0.3f + 0.7f * edge, 0.8f, 1,
                       edge * (0.3f + 0.7f * std::pow(std::sin(3 * circle * u), 2.0f))};
     });
-    // 8 x 8 pictures, in which a puff fades away.
-    const auto puff = [](float grey) {
-        return [grey](float u, float v) {
-            const float age = (8 * std::floor((1 - v) * 8) + std::floor(u * 8)) / 64;
-            const float thick = std::max(0.0f, 1 - Far(u, v, 8, 8)) * (0.5f + 0.8f * Noise(u, v, 64));
-            return Colour{grey, grey, grey, 0.7f * thick * (1 - age)};
-        };
-    };
-    SaveTexture("driftsmoke", 512, puff(0.95f));
-    SaveTexture("driftsmokeblack", 512, puff(0.08f));
-    // Three bubbles, and one that bursts.
-    SaveTexture("bubble_source", 256, [](float u, float v) {
-        const float r = Far(u, v, 4), rim = std::exp(-std::pow((r - 0.8f) * 9, 2.0f));
-        return Colour{0.8f, 0.9f, 1, u < 0.75f ? rim + 0.1f * (r < 0.8f) : 0.5f * rim * Noise(u, v, 32)};
-    });
+    SaveCarTextures(GameData::Root());
 }
 
 // ---- Archives, in game space: x right, y forward, z up

@@ -1,13 +1,42 @@
-// The stand-in game logic: what the app hands over to when its start is done.
+#include "GameMain.h"
+
+#include "Evening.h"
+#include "LoginScreen.h"
+#include "audio/GameSound.h"
+#include "base/Log.h"
+#include "platform/core/Time.h"
 #include "platform/scene/Module.h"
-#include "world/city/CityStreamer.h"
 
 namespace Velmora::Main {
 
-class GameMain : public Platform::Component {
-  public:
-    void Start() override { Object()->Add<World::CityStreamer>(); }
-};
+using namespace Platform;
+
+void GameMain::Start() {
+    _client.SetLog([](const std::string& line) { Log::Info("client: " + line); });
+    Run(Play());
+}
+
+Steps GameMain::Play() {
+    const auto login = SceneObject::Create("login")->Add<LoginScreen>(_client);
+    while (!login->IsDone()) co_await NextFrame{};
+    Destroy(login->Object());
+    World::GameSound::Music("city");
+    _field = SceneObject::Create("field")->Add<Field>(_client);
+}
+
+void GameMain::Update() {
+    constexpr float keepAliveEvery = 10;
+    _client.Poll([this](const std::string&, const GameClient::Message& message) {
+        if (dynamic_cast<const Protocol::GameServer::Disconnected*>(message.get()))
+            Fail("The connection to the server was lost.");
+        else if (_field)
+            _field->Take(*message);
+    });
+    _quiet += Time::UnscaledDelta();
+    if (_quiet < keepAliveEvery) return;
+    _quiet = 0;
+    _client.KeepAlive();
+}
 
 }  // namespace Velmora::Main
 

@@ -3,6 +3,7 @@
 #include <SDL.h>
 
 #include <algorithm>
+#include <optional>
 
 #include "platform/Frame.h"
 #include "platform/core/Time.h"
@@ -18,7 +19,7 @@ struct Window::Handles {
     SDL_Window* Window = nullptr;
     SDL_GLContext Context = nullptr;
 
-    Speaker Sound;
+    std::optional<Speaker> Sound;
 
     ~Handles() {
         if (Context) SDL_GL_DeleteContext(Context);
@@ -31,6 +32,9 @@ Window::Window(const std::string& title, PixelSize size) : _handles(std::make_un
     const auto require = [](bool isGood) {
         if (!isGood) throw NotSupportedException(std::string("no window: ") + SDL_GetError());
     };
+    const auto names = [](const char* variable) { return SDL_getenv(variable) != nullptr; };
+    if (!names("DISPLAY") && !names("WAYLAND_DISPLAY") && !names("SDL_VIDEODRIVER"))
+        throw NotSupportedException("there is no display");  // what SDL looks for would complain by itself
     SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");
     SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");  // Input makes the first finger the pointer
     SDL_SetHint(SDL_HINT_MOUSE_TOUCH_EVENTS, "0");
@@ -52,6 +56,7 @@ Window::Window(const std::string& title, PixelSize size) : _handles(std::make_un
     auto drawing = std::make_unique<GlDrawing>();
     _drawing = drawing.get();
     Drawing::Set(std::move(drawing));
+    _handles->Sound.emplace();
 }
 
 Window::~Window() { Drawing::Set(std::make_unique<Drawing>()); }

@@ -293,7 +293,7 @@ ByteBuffer RoadsFile(int radius) {
 
 std::vector<Vec3> RoundOfBlock(int x, int y) {
     constexpr float lane = 4.5f, bend = 12, pi = std::numbers::pi_v<float>;
-    constexpr int steps = 6;
+    constexpr int steps = 6, pieces = 12;  // of a bend, and of the straight behind it
     const float left = static_cast<float>(x) * size + middle + lane, right = left + size - 2 * lane,
                 low = static_cast<float>(y) * size + middle + lane, high = low + size - 2 * lane;
     // The middles of the bends, in the order in which a car comes by.
@@ -302,11 +302,17 @@ std::vector<Vec3> RoundOfBlock(int x, int y) {
                           {right - bend, low + bend},
                           {left + bend, low + bend}};
     std::vector<Vec3> round;
-    for (int i = 0; i < 4; ++i)
+    for (int i = 0; i < 4; ++i) {
         for (int step = 0; step <= steps; ++step) {
             const float turn = pi - (static_cast<float>(i) + static_cast<float>(step) / steps) * pi / 2;
             round.push_back({bends[i].X + bend * std::cos(turn), bends[i].Y + bend * std::sin(turn), 0});
         }
+        // Whoever looks for roads finds their points.
+        const Vec2 way = bends[(i + 1) % 4] - bends[i];
+        const Vec3 start = round.back();
+        for (int piece = 1; piece < pieces; ++piece)
+            round.push_back(start + Vec3{way.X, way.Y, 0} * (static_cast<float>(piece) / pieces));
+    }
     round.push_back(round.front());
     return round;
 }

@@ -1,5 +1,6 @@
 #include "standins/servers/GameServer.h"
 
+#include <algorithm>
 #include <asio/co_spawn.hpp>
 #include <asio/detached.hpp>
 #include <asio/ip/tcp.hpp>
@@ -11,13 +12,13 @@
 #include <cmath>
 #include <future>
 #include <mutex>
-#include <numbers>
 
 #include "base/Clock.h"
 #include "base/IoThreads.h"
 #include "base/Random.h"
 #include "base/Running.h"
 #include "base/Text.h"
+#include "net/catalogue/chat/chat.h"
 #include "net/messages/Agents.h"
 #include "net/messages/CarStates.h"
 #include "net/messages/Characters.h"
@@ -73,16 +74,21 @@ struct GameServer::State : std::enable_shared_from_this<State> {
     void Welcome(const std::shared_ptr<Connection>& connection, const std::string& name);
     void Answer(Connection& connection, const std::string& name, const Message& message);
     PcGameAgentList AgentList() const;
-    GopCarStatus CirclingCar() const;
+    void StartRound(float x, float y);
+    GopCarStatus OtherCar();
     void Note(const std::string& name, const Message& message) {
         std::scoped_lock lock(Gate);
         Received.emplace_back(name, message);
     }
-    std::vector<std::shared_ptr<Connection>> Connections(const std::string& name) const {
+    // All that are open, or those of one server.
+    std::vector<std::shared_ptr<Connection>> Connections(const std::string& server = "",
+                                                         bool onlyLoggedIn = false) const {
         std::vector<std::shared_ptr<Connection>> open;
         std::scoped_lock lock(Gate);
-        for (const auto& [server, connection] : Accepted)
-            if (connection->IsOpen() && (name.empty() || server == name)) open.push_back(connection);
+        for (const Guest& guest : Guests)
+            if (guest.Link->IsOpen() && (server.empty() || guest.Server == server) &&
+                (!onlyLoggedIn || guest.IsLoggedIn))
+                open.push_back(guest.Link);
         return open;
     }
 
@@ -92,12 +98,18 @@ struct GameServer::State : std::enable_shared_from_this<State> {
     asio::steady_timer Pulse;
     std::atomic<bool> InField = false;
     std::atomic<bool> RelayHeard = false;
+    std::atomic<std::size_t> OnRound = 0;  // where the second player is
 
     std::atomic<bool> Stopped = false;
 
     mutable std::mutex Gate;  // for all below
     Running<State> Life;      // held by loops and connections
-    std::vector<std::pair<std::string, std::shared_ptr<Connection>>> Accepted;
+    struct Guest {
+        std::string Server;
+        std::shared_ptr<Connection> Link;
+        bool IsLoggedIn = false;
+    };
+    std::vector<Guest> Guests;
     std::vector<std::pair<std::string, Message>> Received;
 };
 
@@ -128,13 +140,13 @@ void GameServer::State::Stop() {
     asio::post(Pulse.get_executor(), [self = shared_from_this()] { self->Pulse.cancel(); });
     CarRelay->Stop();
     std::shared_ptr<State> running;  // let go last
-    decltype(Accepted) accepted;
+    decltype(Guests) guests;
     {
         std::scoped_lock lock(Gate);
         running = Life.Stop();
-        accepted.swap(Accepted);
+        guests.swap(Guests);
     }
-    for (const auto& [name, connection] : accepted) connection->DisposeAsync();
+    for (const Guest& guest : guests) guest.Link->DisposeAsync();
 }
 
 asio::awaitable<void> GameServer::State::Accept(std::shared_ptr<State>, std::shared_ptr<Listener> listener) {
@@ -159,7 +171,7 @@ void GameServer::State::Welcome(const std::shared_ptr<Connection>& connection, c
         std::scoped_lock lock(Gate);
         if (!Life) return;
         connection->Tag = Life.Hold();
-        Accepted.emplace_back(name, connection);
+        Guests.push_back({name, connection});
     }
     if (name == "game" && !Script.Unanswered.contains(PcFirstAccept::ClassId)) {
         const auto made = PacketCipher::MakeFirstAccept(Random::Next);
@@ -184,6 +196,10 @@ void GameServer::State::Answer(Connection& connection, const std::string& name, 
         answer->ErrorCode = Script.LoginError;
         answer->AccountId = Account;
         answer->Objects = {CharacterOf(Character).ToObjectBytes()};
+        {
+            std::scoped_lock lock(Gate);
+            for (Guest& guest : Guests) guest.IsLoggedIn |= guest.Link.get() == &connection;
+        }
         connection.Send(answer);
     } else if (const auto* creation = dynamic_cast<const PqNewCharacter*>(message.get())) {
         auto answer = std::make_shared<PrNewCharacter>();
@@ -204,7 +220,8 @@ void GameServer::State::Answer(Connection& connection, const std::string& name, 
             if (ToUtf8(agent.Name) == name) answer->AgentId = agent.Id;
         answer->ClassIds.assign(Script.ServedByAgents.begin(), Script.ServedByAgents.end());
         connection.Send(answer);
-    } else if (name == "game" && dynamic_cast<const PqEnterField*>(message.get())) {
+    } else if (const auto* entry = dynamic_cast<const PqEnterField*>(message.get());
+               entry && name == "game") {
         auto clock = std::make_shared<PcTimeSync_GS>();
         clock->F10 = static_cast<std::uint32_t>(Clock::Milliseconds()) + 1'000'000;
         connection.Send(clock);
@@ -218,6 +235,12 @@ void GameServer::State::Answer(Connection& connection, const std::string& name, 
             connection.Send(slot);
         }
         connection.Send(std::make_shared<PrEnterField>());
+        StartRound(entry->X, entry->Y);
+        auto greeting = std::make_shared<GopMovChat>();
+        greeting->V0 = std::uint64_t{OtherCharacter} << 16;
+        greeting->F20 = CharacterOf(OtherCharacter).Name;
+        greeting->V2 = u"Hello! Follow me.";
+        connection.Send(greeting);
         InField = true;
     } else if (dynamic_cast<const PqLeaveField*>(message.get())) {
         InField = false;
@@ -242,17 +265,26 @@ PcGameAgentList GameServer::State::AgentList() const {
     return list;
 }
 
-// Twenty metres around the start, a round every 12 seconds.
-GopCarStatus GameServer::State::CirclingCar() const {
-    const double angle = static_cast<double>(Clock::Milliseconds()) / 12000 * 2 * std::numbers::pi;
+// Has the second player begin some way ahead of who enters the field there.
+void GameServer::State::StartRound(float x, float y) {
+    constexpr std::ptrdiff_t ahead = 25;
+    const auto nearest = std::ranges::min_element(
+        Script.Round, {}, [=](const auto& place) { return std::hypot(place[0] - x, place[1] - y); });
+    OnRound = static_cast<std::size_t>(nearest - Script.Round.begin() + ahead);
+}
+
+GopCarStatus GameServer::State::OtherCar() {
+    const std::size_t now = OnRound++;
+    const auto [x, y] = Script.Round[now % Script.Round.size()];
+    const auto [nextX, nextY] = Script.Round[(now + 1) % Script.Round.size()];
+    const float yaw = std::atan2(nextX - x, y - nextY);  // a car that is not turned looks along -y
     GopCarStatus car;
     car.ObjectId = std::uint64_t{OtherCharacter} << 16;
     car.Time = static_cast<std::uint32_t>(Clock::Milliseconds());
-    car.X = static_cast<float>(20 * std::cos(angle));
-    car.Y = static_cast<float>(20 * std::sin(angle));
+    car.X = x, car.Y = y;
     car.Rest.resize(48);
-    StoreLittle(car.Rest.data(), static_cast<float>(std::cos(angle / 2)));
-    StoreLittle(car.Rest.data() + 12, static_cast<float>(std::sin(angle / 2)));
+    StoreLittle(car.Rest.data(), std::cos(yaw / 2));
+    StoreLittle(car.Rest.data() + 12, std::sin(yaw / 2));
     return car;
 }
 
@@ -262,12 +294,12 @@ asio::awaitable<void> GameServer::State::Beat(std::shared_ptr<State>) {
         asio::error_code cancelled;
         Pulse.expires_after(std::chrono::milliseconds(100));
         co_await Pulse.async_wait(asio::redirect_error(asio::use_awaitable, cancelled));
-        if (Stopped || !InField || !Script.CirclingCar) continue;
-        const GopCarStatus car = CirclingCar();
+        if (Stopped || !InField || Script.Round.empty()) continue;
+        const GopCarStatus car = OtherCar();
         if (RelayHeard)
             CarRelay->Send(car, OtherCharacter);
         else
-            for (const auto& connection : Connections("game"))
+            for (const auto& connection : Connections("game", true))
                 connection->Send(std::make_shared<GopCarStatus>(car));
     }
 }
@@ -289,7 +321,7 @@ std::vector<std::pair<std::string, GameServer::Message>> GameServer::Received() 
 }
 
 void GameServer::Broadcast(const Message& message) {
-    for (const auto& connection : _state->Connections("game")) connection->Send(message);
+    for (const auto& connection : _state->Connections("game", true)) connection->Send(message);
 }
 
 void GameServer::SendByRelay(const Packet& message) { _state->CarRelay->Send(message, OtherCharacter); }

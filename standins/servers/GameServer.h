@@ -1,8 +1,9 @@
 // A stand-in for the game servers on loopback: one game server with agent servers and a relay, which speak
 // the real protocol from the server's side. It plays one account's evening: login, character, agents, city
-// field, and a second player whose car drives a circle.
+// field, and a second player who drives there and says hello.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -23,7 +24,9 @@ class GameServer {
         int Agents = 2;
         ByteBuffer CarSpec;  // sent to who enters the field
         bool OpenRelay = true;
-        bool CirclingCar = true;
+        // Where the second player is, one place for each tenth of a second, over and over; none without him.
+        using Place = std::array<float, 2>;
+        std::vector<Place> Round = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
 
         // For tests of what can go wrong.
         int SilentAgent = 0;  // the port of one more agent
@@ -56,7 +59,7 @@ class GameServer {
         return count;
     }
 
-    // To everybody who is connected to the game server. A RawPacket carries any body, damaged ones too.
+    // To everybody who has logged in to the game server. A RawPacket carries any body, damaged ones too.
     void Broadcast(const Message& message);
     // From the relay to the client that it heard last.
     void SendByRelay(const Core::Packets::Packet& message);

@@ -12,8 +12,8 @@
 #include "platform/Frame.h"
 #include "platform/device/App.h"
 #include "platform/device/Preferences.h"
+#include "standins/files/SoundFiles.h"
 #include "standins/files/TempFolder.h"
-#include "tests/support/SoundFiles.h"
 
 namespace Velmora::World {
 namespace {

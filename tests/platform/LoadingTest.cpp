@@ -12,10 +12,10 @@
 #include "platform/device/App.h"
 #include "platform/device/Download.h"
 #include "platform/scene/Module.h"
+#include "standins/files/SoundFiles.h"
 #include "standins/files/TempFolder.h"
 #include "tests/support/FakeVoiceChat.h"
 #include "tests/support/RawServer.h"
-#include "tests/support/SoundFiles.h"
 
 namespace Velmora::Platform {
 namespace {

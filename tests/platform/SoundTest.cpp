@@ -11,8 +11,8 @@
 #include "base/Files.h"
 #include "platform/Frame.h"
 #include "platform/sound/VoiceCodec.h"
+#include "standins/files/SoundFiles.h"
 #include "standins/files/TempFolder.h"
-#include "tests/support/SoundFiles.h"
 
 namespace Velmora::Platform {
 namespace {

@@ -323,7 +323,7 @@ TEST_F(GameClientTest, ALostServerIsReportedOnce) {
 
 // Whatever other players send by the relay moves nothing but their cars.
 TEST_F(GameClientTest, RelayedMessagesHaveNoPower) {
-    Serve({.CirclingCar = false});
+    Serve({.Round = {}});
     ASSERT_EQ(Login(), "");
     ASSERT_TRUE(Client.EnterFieldAsync(0, 0, 0, 0).get());
     ASSERT_TRUE(Eventually([&] { return Client.UdpOn(); }));
@@ -355,7 +355,7 @@ TEST_F(GameClientTest, RelayedMessagesHaveNoPower) {
 }
 
 TEST_F(GameClientTest, StatesGoByTcpWhileTheRelayIsSilent) {
-    Serve({.CirclingCar = false});
+    Serve({.Round = {}});
     ASSERT_EQ(Login(), "");
     ASSERT_TRUE(Client.EnterFieldAsync(0, 0, 0, 0).get());
     ASSERT_TRUE(Eventually([&] { return Client.UdpOn(); }));

@@ -3,15 +3,17 @@
 
 #include <vorbis/vorbisenc.h>
 
+#include <algorithm>
 #include <cmath>
+#include <functional>
 #include <numbers>
 
 #include "base/Bytes.h"
 
 namespace Velmora::Testing {
 
-// A steady tone of half the full strength, in one channel of 48 kHz, as Ogg Vorbis.
-inline ByteBuffer OggTone(double seconds, double pitch = 440) {
+// What `sample` gives for each second and part of it, -1 to 1, in one channel of 48 kHz, as Ogg Vorbis.
+inline ByteBuffer OggSound(double length, const std::function<double(double second)>& sample) {
     ByteBuffer file;
     const auto write = [&file](const ogg_page& page) {
         file.insert(file.end(), page.header, page.header + page.header_len);
@@ -35,13 +37,11 @@ inline ByteBuffer OggTone(double seconds, double pitch = 440) {
     ogg_page page;
     while (ogg_stream_flush(&stream, &page)) write(page);
 
-    const int frames = static_cast<int>(seconds * 48000);
+    const int frames = static_cast<int>(length * 48000);
     for (int done = 0; done <= frames;) {
         const int count = std::min(1024, frames - done);  // 0 says that this was all
         float* samples = vorbis_analysis_buffer(&state, count)[0];
-        for (int i = 0; i < count; ++i)
-            samples[i] =
-                static_cast<float>(0.5 * std::sin(2 * std::numbers::pi * pitch * (done + i) / 48000));
+        for (int i = 0; i < count; ++i) samples[i] = static_cast<float>(sample((done + i) / 48000.0));
         vorbis_analysis_wrote(&state, count);
         done += std::max(count, 1);
         ogg_packet packet;
@@ -59,6 +59,12 @@ inline ByteBuffer OggTone(double seconds, double pitch = 440) {
     vorbis_comment_clear(&comment);
     vorbis_info_clear(&info);
     return file;
+}
+
+// A steady tone of half the full strength.
+inline ByteBuffer OggTone(double seconds, double pitch = 440) {
+    return OggSound(seconds,
+                    [pitch](double second) { return 0.5 * std::sin(2 * std::numbers::pi * pitch * second); });
 }
 
 // So many frames of silence, 1152 samples each, in one channel of 44.1 kHz.

@@ -1,0 +1,71 @@
+#include "app/Terminal.h"
+
+#include <fmt/format.h>
+
+#include <cstdio>
+#include <mutex>
+
+#include "base/Log.h"
+#include "trace/StackTrace.h"
+
+namespace Velmora::App {
+
+namespace {
+
+std::mutex gate;  // for all below
+std::string lastStep;
+std::optional<std::string> failedStep;
+bool hasGameFailed = false;
+
+void Print(std::string_view line) {
+    fmt::print("{}\n", line);
+    std::fflush(stdout);
+}
+
+bool Strip(std::string_view& line, std::string_view prefix) {
+    const bool has = line.starts_with(prefix);
+    if (has) line.remove_prefix(prefix.size());
+    return has;
+}
+
+}  // namespace
+
+Terminal::Terminal(const std::string& logFile) : _log(logFile, FileHandle::Mode::Write) {
+    Log::SetSink([this](Log::Level level, std::string_view line) {
+        constexpr std::string_view marks[] = {"", "warning: ", "error: "};
+        std::string text = fmt::format("{}{}\n", marks[static_cast<int>(level)], line);
+        if (level == Log::Level::Error) text += StackTrace();
+        _log.Write({reinterpret_cast<const std::uint8_t*>(text.data()), text.size()});
+        const bool isGame = Strip(line, "game: ");
+        if (level == Log::Level::Error) {
+            fmt::print(stderr, "{}\n", line);
+            const std::scoped_lock lock(gate);
+            if (!failedStep) failedStep = lastStep;
+            hasGameFailed |= isGame;
+        } else if (isGame) {
+            Step(std::string(line));
+        } else if (Strip(line, "drive: ")) {
+            Print(line);
+        }
+    });
+}
+
+Terminal::~Terminal() { Log::SetSink({}); }
+
+void Terminal::Step(const std::string& line) {
+    Print(line);
+    const std::scoped_lock lock(gate);
+    lastStep = line;
+}
+
+std::optional<std::string> Terminal::FailedStep() {
+    const std::scoped_lock lock(gate);
+    return failedStep;
+}
+
+bool Terminal::HasGameFailed() {
+    const std::scoped_lock lock(gate);
+    return hasGameFailed;
+}
+
+}  // namespace Velmora::App

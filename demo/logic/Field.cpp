@@ -1,0 +1,137 @@
+#include "Field.h"
+
+#include <fmt/format.h>
+
+#include "Crowd.h"
+#include "Evening.h"
+#include "Hud.h"
+#include "PartyVoice.h"
+#include "base/Futures.h"
+#include "boot/screens/LoadingScreen.h"
+#include "car/building/CarBuilder.h"
+#include "data/GameData.h"
+#include "net/messages/Cars.h"
+#include "platform/core/Time.h"
+#include "world/light/PcLook.h"
+
+namespace Velmora::Main {
+
+using namespace Platform;
+using World::GameData;
+
+static constexpr const char* area = "kr";
+static constexpr Vec3 start{251.5f, 700, 0};  // in game space; the car looks south, along -y
+
+void Field::BuildCity() {
+    World::PcLook::Apply();
+    _camera = SceneObject::Create("camera")->Add<Camera>();
+    Camera::SetMain(_camera);
+    World::PcLook::Camera(_camera);
+
+    _ground->SetFrame({}, start, 0);
+    _city = SceneObject::Create("city")->Add<World::CityStreamer>();
+    // Workers call the first one, maybe still when this is gone.
+    _city->TileParsed().Add([ground = _ground](const std::string& name, const World::KqfTile* tile) {
+        ground->Prepare(name, tile);
+    });
+    _city->TileReady.Add([ground = _ground](const Ref<SceneObject>& tile) { ground->Activate(tile->Name); });
+    _city->TileRemoved.Add([ground = _ground](const std::string& name) { ground->Deactivate(name); });
+    _city->Area = area;
+    _city->LoadAround(GameData::ToEngine(start), false);
+}
+
+Steps Field::Enter() {
+    Tell("Entering the city");
+    BuildCity();
+    _others = Object()->Add<OtherCars>();
+    _roads = std::make_shared<World::RoadNetwork>(GameData::Bytes("field/kr/traffic.0m"));
+    const auto looks = World::CarBuilder::Prepare(PlayerCar::Model, 0, {}, 0, true);
+    auto entry = _client.EnterFieldAsync(GameClient::CityRegion(start.X, start.Y), start.X, start.Y, start.Z);
+    while (_city->Loading() || !looks->Done() || !IsReady(entry)) {
+        UI::LoadingScreen::Draw("", -1, "", "FieldGameStage");
+        co_await NextFrame{};
+    }
+    if (!entry.get() || !_spec) {
+        Fail(_spec ? "The server did not let the car into the city." : "The server sent no car.");
+        co_return;
+    }
+    _car = Object()->Add<PlayerCar>(_client, _ground, _roads, *_spec);
+    _city->Target = _car->Body();
+    _traffic = Object()->Add<Traffic>(_roads, _ground, _car);
+    _car->BeforeTick = [traffic = _traffic](Exact::CarPhysics& physics) { traffic->Meet(physics); };
+    _car->Others = [traffic = _traffic, others = _others] {
+        auto places = traffic->Places();
+        for (const auto& [id, car] : others->All()) places.push_back(car.Place);
+        return places;
+    };
+    Object()->Add<Crowd>(_roads, _car);
+    Object()->Add<Hud>(_car, _others, _camera);
+    Object()->Add<PartyVoice>();
+    Tell("Driving");
+    Run(PassDays());
+    Run(TellOfDrive());
+}
+
+void Field::Take(const Core::Packets::Packet& message) {
+    if (const auto* spec = dynamic_cast<const Protocol::GameServer::MobileCarSpec*>(&message))
+        _spec = Exact::CarSpec::FromBytes(spec->Data);
+    else
+        _others->Take(message);
+}
+
+// Short ones, so that a player sees them all.
+Steps Field::PassDays() {
+    enum Phase { Day = 1, Sunset, Night, Sunrise };
+    const double length = PlaysByItself() ? 10 : 60;
+    for (;;)
+        for (const Phase phase : {Day, Night}) {
+            World::EnvPreset::Apply(World::EnvPreset::ForPhase(phase), area);
+            co_await Seconds(length * 0.8);
+            TakePicture(phase == Day ? "5-city-by-day" : "6-city-by-night");
+            co_await Seconds(length * 0.2);
+        }
+}
+
+// A line a second for who cannot see it.
+Steps Field::TellOfDrive() {
+    for (;;) {
+        co_await Seconds(1);
+        _driven = _car->Driven();
+        _fastest = std::max(_fastest, _car->Speed());
+        std::string line =
+            fmt::format("{:4.0f} m  {:3.0f} km/h  gear {}", _driven, _car->Speed() * 3.6f, _car->Gear());
+        int others = 0;
+        for (const auto& [id, car] : _others->All()) {
+            if (!car.Model) continue;
+            line += "  " + OtherCars::Label(car, _car->Place());
+            _company = std::max(_company, ++others);
+        }
+        if (IsUnattended()) Report(line);
+    }
+}
+
+void Field::LateUpdate() {
+    if (!_car) return;
+    // Behind the car, a little late in bends.
+    constexpr float back = 6.5f, up = 2.3f;
+    const Vec3 at = _car->Body()->Position(), ahead = GameData::ToEngine(_car->Ahead());
+    _view = Normalised(_view + (ahead - _view) * (1 - std::exp(-5 * Time::Delta())));
+    const auto eye = _camera->Object();
+    eye->SetPosition(at - _view * back + Vec3::Up() * up);
+    eye->SetRotation(Quat::LookRotation(at + Vec3::Up() * 1.2f - eye->Position()));
+}
+
+void Field::Destroyed() {
+    if (_city) Destroy(_city->Object());
+    if (_camera) Destroy(_camera->Object());
+    _client.LeaveField();
+    Tell(fmt::format("Drove {:.0f} m, at most {:.0f} km/h, with {} other player{} around", _driven,
+                     _fastest * 3.6f, _company, _company == 1 ? "" : "s"));
+    // Where nobody watches, it counts only when somebody drove, and not alone.
+    constexpr double least = 100;
+    if (!IsUnattended()) return;
+    if (_driven < least) Fail("The car did not get far.");
+    if (_company == 0) Fail("No other player was seen.");
+}
+
+}  // namespace Velmora::Main

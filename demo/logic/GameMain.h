@@ -1,0 +1,24 @@
+// The game: owns the connection to the game server, and goes from the login to the city.
+#pragma once
+
+#include "Field.h"
+#include "net/client/GameClient.h"
+
+namespace Velmora::Main {
+
+class GameMain final : public Platform::Component {
+  public:
+    void Start() override;
+    void Update() override;
+
+    static constexpr int LateOrder = 0;
+
+  private:
+    Platform::Steps Play();
+
+    GameClient _client;
+    Platform::Ref<Field> _field;
+    float _quiet = 0;  // seconds since the server heard that we live
+};
+
+}  // namespace Velmora::Main

@@ -1,0 +1,33 @@
+// The other players, as the server tells of them.
+#pragma once
+
+#include <map>
+#include <string>
+
+#include "PlayerCar.h"
+#include "net/codec/Packet.h"
+
+namespace Velmora::Main {
+
+class OtherCars final : public Platform::Component {
+  public:
+    void Take(const Core::Packets::Packet& message);
+
+    struct Car {
+        PlayerCar::Object Model;
+        std::string Name, Says;
+        Platform::Vec3 Place;  // in game space, as the server told last
+        float Yaw = 0;         // radians; without a turn it looks along -y
+    };
+    const std::map<std::uint64_t, Car>& All() const { return _cars; }
+    // Who that is, and how far from there.
+    static std::string Label(const Car& car, const Platform::Vec3& from);
+
+    void Update() override;
+    void Destroyed() override;
+
+  private:
+    std::map<std::uint64_t, Car> _cars;
+};
+
+}  // namespace Velmora::Main

@@ -1,0 +1,40 @@
+// The city's own cars: they keep to their ways and their distance round the player, who can bump into them.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "OnRoad.h"
+#include "PlayerCar.h"
+
+namespace Velmora::Main {
+
+class Traffic final : public Platform::Component {
+  public:
+    Traffic(std::shared_ptr<const World::RoadNetwork> roads, std::shared_ptr<World::FieldTriangles> ground,
+            const Platform::Ref<PlayerCar>& player);
+
+    std::vector<Platform::Vec3> Places() const;
+    // Before each tick of the player's physics: puts those near by where they are.
+    void Meet(Exact::CarPhysics& physics);
+
+    void Update() override;
+
+  private:
+    struct Car {
+        PlayerCar::Object Model;
+        OnRoad At;
+        float Speed = 0;
+        Exact::CarPhysics::Address Body = 0;
+        float Shocked = 0;  // seconds for which it stands still after a touch
+    };
+    void Renew(Car& car);
+
+    const std::shared_ptr<const World::RoadNetwork> _roads;
+    const std::shared_ptr<World::FieldTriangles> _ground;
+    const Platform::Ref<PlayerCar> _player;
+    std::vector<Car> _cars;
+    int _renewed = 0;
+};
+
+}  // namespace Velmora::Main

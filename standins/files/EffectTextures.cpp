@@ -1,0 +1,54 @@
+#include "standins/files/EffectTextures.h"
+
+#include <cmath>
+
+#include "base/Files.h"
+#include "standins/showcase/Shapes.h"
+
+namespace Velmora::Demo {
+
+void SaveTexture(const std::string& root, const std::string& name, int edge,
+                 const std::function<Colour(float, float)>& colour) {
+    const auto texture = Paint(name, edge, colour);
+    const auto pixels = texture->Pixels();
+    const std::string folder = Files::Join(root, "effect");
+    Files::CreateFolders(folder);
+    Files::Replace(Files::Join(folder, name + ".png"),
+                   EncodePng({edge, edge, {pixels.begin(), pixels.end()}}));
+}
+
+float Far(float u, float v, int columns, int rows) {
+    const auto within = [](float part, int count) {
+        const float at = part * static_cast<float>(count);
+        return 2 * (at - std::floor(at)) - 1;
+    };
+    return std::hypot(within(u, columns), within(v, rows));
+}
+
+// Of a picture among 8 x 8, from 0 to 1.
+static float AgeAt(float u, float v) { return (8 * std::floor((1 - v) * 8) + std::floor(u * 8)) / 64; }
+
+void SaveCarTextures(const std::string& root) {
+    // 8 x 8 pictures, in which a puff fades away.
+    const auto save = [&root](const char* name, float grey) {
+        SaveTexture(root, name, 512, [grey](float u, float v) {
+            const float thick = std::max(0.0f, 1 - Far(u, v, 8, 8)) * (0.5f + 0.8f * Noise(u, v, 64));
+            return Colour{grey, grey, grey, 0.7f * thick * (1 - AgeAt(u, v))};
+        });
+    };
+    save("driftsmoke", 0.95f);
+    save("driftsmokeblack", 0.08f);
+    // The same for flames.
+    for (const char* name : {"boostfire", "boostfireflame"})
+        SaveTexture(root, name, 512, [](float u, float v) {
+            const float age = AgeAt(u, v), light = std::max(0.0f, 1 - Far(u, v, 8, 8) * (1 + age));
+            return Colour{0.4f + 0.6f * light, 0.6f, 1 - age, light * (1 - age)};
+        });
+    // Three bubbles, and one that bursts.
+    SaveTexture(root, "bubble_source", 256, [](float u, float v) {
+        const float r = Far(u, v, 4), rim = std::exp(-std::pow((r - 0.8f) * 9, 2.0f));
+        return Colour{0.8f, 0.9f, 1, u < 0.75f ? rim + 0.1f * (r < 0.8f) : 0.5f * rim * Noise(u, v, 32)};
+    });
+}
+
+}  // namespace Velmora::Demo
