@@ -20,7 +20,8 @@ struct Lists {
     std::map<std::string, std::vector<std::string>, LessIgnoringCase> Groups;
 
     void Read(std::string_view text);
-    void ReadBody(EffectGroups::Item& item, std::string_view body);
+    void ReadItem(std::string_view attributes);
+    static void ReadBody(EffectGroups::Item& item, std::string_view body);
 };
 
 std::optional<std::string_view> Attr(std::string_view attributes, std::string_view name) {
@@ -33,52 +34,52 @@ std::optional<std::string_view> FirstAttribute(std::string_view attributes, std:
 bool Loops(std::string_view attributes) { return Attr(attributes, "loop").value_or("") == "true"; }
 
 void Lists::Read(std::string_view text) {
-    std::size_t at = 0;
-    while (const auto tag = NextTag(text, at, "effectItem")) {
-        const std::string_view attributes = tag->Attributes;
-        const auto name = Attr(attributes, "name"), file = Attr(attributes, "fileName");
-        if (!name || !file) continue;
-        EffectGroups::Item item{.Name = std::string(*name), .File = std::string(*file)};
-        item.Attach = Attr(attributes, "attatchType").value_or("");
-        if (const auto type = Attr(attributes, "rotType")) item.RotType = *type;
-        if (const auto p = Words(Attr(attributes, "posOffset").value_or("")); p.size() == 3)
-            item.Offset = {NumberIn<float>(p[0]), NumberIn<float>(p[1]), NumberIn<float>(p[2])};
-        item.Loop = Loops(attributes);
-        Items.insert_or_assign(item.Name, std::move(item));
-    }
+    Elements tags(text, "effectItem");
+    while (const auto attributes = tags.Next()) ReadEffect(*attributes, [&] { ReadItem(*attributes); });
 
-    at = 0;
-    while (const auto tag = NextTag(text, at, "effectItem")) {
-        const auto name = Attr(tag->Attributes, "name");
-        const auto body = name && tag->HasBody ? BodyOf(text, at, "effectItem") : std::nullopt;
+    Elements items(text, "effectItem");
+    while (const auto attributes = items.Next()) {
+        const auto name = Attr(*attributes, "name");
+        const auto body = name ? items.Body() : std::nullopt;
         if (!body) continue;
-        if (const auto item = Items.find(*name); item != Items.end()) ReadBody(item->second, *body);
+        if (const auto item = Items.find(*name); item != Items.end())
+            ReadEffect(*attributes, [&] { ReadBody(item->second, *body); });
     }
 
-    at = 0;
-    while (const auto group = NextTag(text, at, "effectGroup")) {
-        const auto name = FirstAttribute(group->Attributes, "name");
-        const bool isAlone = name && name->end() + 1 == group->Attributes.end();
-        const auto body = isAlone ? BodyOf(text, at, "effectGroup") : std::nullopt;
+    Elements groups(text, "effectGroup");
+    while (const auto attributes = groups.Next()) {
+        const auto name = FirstAttribute(*attributes, "name");
+        const bool isAlone = name && name->end() + 1 == attributes->end();
+        const auto body = isAlone ? groups.Body() : std::nullopt;
         if (!body) continue;
         std::vector<std::string> names;
-        std::size_t within = 0;
-        while (const auto item = NextTag(*body, within, "item", true))
-            if (const auto known = FirstAttribute(item->Attributes, "name");
+        Elements members(*body, "item", true);
+        while (const auto member = members.Next())
+            if (const auto known = FirstAttribute(*member, "name");
                 known && std::ranges::find(names, *known) == names.end())
                 names.emplace_back(*known);
         Groups.insert_or_assign(std::string(*name), std::move(names));
     }
 }
 
+void Lists::ReadItem(std::string_view attributes) {
+    const auto name = Attr(attributes, "name"), file = Attr(attributes, "fileName");
+    if (!name || !file) return;
+    EffectGroups::Item item{.Name = std::string(*name), .File = std::string(*file)};
+    item.Attach = Attr(attributes, "attatchType").value_or("");
+    if (const auto type = Attr(attributes, "rotType")) item.RotType = *type;
+    if (const auto p = Words(Attr(attributes, "posOffset").value_or("")); p.size() == 3)
+        item.Offset = {NumberIn<float>(p[0]), NumberIn<float>(p[1]), NumberIn<float>(p[2])};
+    item.Loop = Loops(attributes);
+    Items.insert_or_assign(item.Name, std::move(item));
+}
+
 void Lists::ReadBody(EffectGroups::Item& item, std::string_view body) {
-    std::size_t at = 0;
-    while (const auto step = NextTag(body, at, "seq"))
-        if (const auto file = Attr(step->Attributes, "fileName"))
-            item.Seq.emplace_back(*file, Loops(step->Attributes));
-    at = 0;
-    while (const auto row = NextTag(body, at, "val")) {
-        const auto speed = FirstAttribute(row->Attributes, "s"), v = AttributeIn(row->Attributes, "v");
+    Elements steps(body, "seq"), rows(body, "val");
+    while (const auto step = steps.Next())
+        if (const auto file = Attr(*step, "fileName")) item.Seq.emplace_back(*file, Loops(*step));
+    while (const auto row = rows.Next()) {
+        const auto speed = FirstAttribute(*row, "s"), v = AttributeIn(*row, "v");
         if (!speed || !v) continue;
         const auto pieces = Words(*v);
         const auto part = [&](std::size_t i) { return i < pieces.size() ? NumberIn<float>(pieces[i]) : 0; };

@@ -27,8 +27,8 @@ class EffectGroups {
         float SpeedFade(float kmh) const;
     };
 
-    // A group's items, or the one item of that name, in any case of letters; empty for what there is not. The
-    // first call reads the list; a number in it that is none throws there. For the main thread.
+    // A group's items, or the one item of that name, in any case of letters; empty for what there is not. For
+    // the main thread.
     static std::vector<Item> Get(std::string_view name);
 };
 

@@ -1,10 +1,14 @@
 #include "effects/files/FxItemList.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <cstring>
 #include <span>
 #include <utility>
 
+#include "base/Errors.h"
+#include "base/Log.h"
 #include "base/Scan.h"
 #include "base/Text.h"
 #include "data/GameData.h"
@@ -14,13 +18,24 @@ namespace Velmora::World::FxPcSys {
 
 using Platform::Vec3;
 
+static const std::string ListPath = "effect/relement/relementeffect.xml";
+
 std::string EffectListText() {
-    const std::string path = "effect/relement/relementeffect.xml";
-    if (!GameData::Exists(path)) return "";
-    const ByteBuffer bytes = GameData::Bytes(path);
+    if (!GameData::Exists(ListPath)) return "";
+    const ByteBuffer bytes = GameData::Bytes(ListPath);
     std::u16string text(bytes.size() / 2, u'\0');
     if (!text.empty()) std::memcpy(text.data(), bytes.data(), text.size() * 2);
     return WithoutComments(ToUtf8(text));
+}
+
+void ReadEffect(std::string_view attributes, const std::function<void()>& read) {
+    try {
+        read();
+    } catch (const InvalidDataException& error) {
+        static bool isReported = false;
+        if (!std::exchange(isReported, true))
+            Log::Warning(fmt::format("{}: {} in {}", ListPath, error.what(), attributes));
+    }
 }
 
 const FxItemList& FxItemList::Load5E2201() {
@@ -86,19 +101,17 @@ FxItem E0EFD(std::string_view attributes, std::string_view body, const Presets& 
     if (const auto offset = Words(Attr(attributes, "posOffset")); offset.size() == 3)
         item.Off24 = {NumberIn<float>(offset[0]), NumberIn<float>(offset[1]), NumberIn<float>(offset[2])};
 
-    std::size_t at = 0;
-    while (const auto step = NextTag(body, at, "seq")) {
-        const auto next = AttributeIn(step->Attributes, "next");
-        item.Seq34.push_back({std::string(Attr(step->Attributes, "fileName")),
-                              next ? NumberIn<unsigned>(*next) : FxItem::End,
-                              Attr(step->Attributes, "loop") == "true"});
+    Elements steps(body, "seq"), rows(body, "val");
+    while (const auto step = steps.Next()) {
+        const auto next = AttributeIn(*step, "next");
+        item.Seq34.push_back({std::string(Attr(*step, "fileName")),
+                              next ? NumberIn<unsigned>(*next) : FxItem::End, Attr(*step, "loop") == "true"});
     }
-    at = 0;
-    while (const auto row = NextTag(body, at, "val")) {
-        const auto v = Words(Attr(row->Attributes, "v"));
+    while (const auto row = rows.Next()) {
+        const auto v = Words(Attr(*row, "v"));
         if (v.size() != 4) continue;
         item.Speed14.push_back(
-            {NumberIn<float>(AttributeIn(row->Attributes, "s").value_or("0")),
+            {NumberIn<float>(AttributeIn(*row, "s").value_or("0")),
              {NumberIn<float>(v[0]), NumberIn<float>(v[1]), NumberIn<float>(v[2]), NumberIn<float>(v[3])}});
     }
     return item;
@@ -108,38 +121,38 @@ FxItem E0EFD(std::string_view attributes, std::string_view body, const Presets& 
 
 void FxItemList::Read(std::string_view text) {
     Presets presets;
-    std::size_t at = 0;
-    while (const auto tag = NextTag(text, at, "preset")) {
-        FxItem preset = E0EFD(tag->Attributes, "", {});
-        presets.insert_or_assign(preset.Name, std::move(preset));
-    }
+    Elements presetTags(text, "preset");
+    while (const auto attributes = presetTags.Next())
+        ReadEffect(*attributes, [&] {
+            FxItem preset = E0EFD(*attributes, "", {});
+            presets.insert_or_assign(preset.Name, std::move(preset));
+        });
 
-    at = 0;
-    while (const auto tag = NextTag(text, at, "effectItem")) {
-        const auto body = tag->HasBody ? BodyOf(text, at, "effectItem") : "";
-        if (!body) continue;
-        auto item = std::make_shared<FxItem>(E0EFD(tag->Attributes, *body, presets));
-        if (AttributeIn(tag->Attributes, "name")) _2C.insert_or_assign(item->Name, item);
-    }
+    Elements items(text, "effectItem");
+    while (const auto attributes = items.Next())
+        if (const auto body = items.Body(); body && AttributeIn(*attributes, "name"))
+            ReadEffect(*attributes, [&] {
+                auto item = std::make_shared<FxItem>(E0EFD(*attributes, *body, presets));
+                _2C.insert_or_assign(item->Name, item);
+            });
 
-    at = 0;
-    while (const auto tag = NextTag(text, at, "effectGroup")) {
-        const auto name = AttributeIn(tag->Attributes, "name", Match::Ending);
-        const auto body = name ? BodyOf(text, at, "effectGroup") : std::nullopt;
+    Elements groups(text, "effectGroup");
+    while (const auto attributes = groups.Next()) {
+        const auto name = AttributeIn(*attributes, "name", Match::Ending);
+        const auto body = name ? groups.Body() : std::nullopt;
         if (!body) continue;
         std::vector<std::string> names;
-        std::size_t within = 0;
-        while (const auto item = NextTag(*body, within, "item", true))
-            if (const auto known = AttributeIn(item->Attributes, "name", Match::EndingInAnyCase))
+        Elements members(*body, "item", true);
+        while (const auto member = members.Next())
+            if (const auto known = AttributeIn(*member, "name", Match::EndingInAnyCase))
                 names.emplace_back(*known);
         _44.insert_or_assign(std::string(*name), std::move(names));
     }
 
     const auto lamp = presets.find("equipLamp");
-    at = 0;
-    while (const auto tag = NextTag(text, at, "equipffect", true)) {
-        const auto part = AttributeIn(tag->Attributes, "partName"),
-                   file = AttributeIn(tag->Attributes, "fileName");
+    Elements lamps(text, "equipffect", true);
+    while (const auto attributes = lamps.Next()) {
+        const auto part = AttributeIn(*attributes, "partName"), file = AttributeIn(*attributes, "fileName");
         if (!part || !file || lamp == presets.end()) continue;
         auto item = std::make_shared<FxItem>(lamp->second);
         item->Name = "Equip_Lamp_" + std::string(*part), item->File30 = *file;

@@ -3,6 +3,7 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -60,8 +61,7 @@ class FxItemList {
   public:
     using Item = std::shared_ptr<const FxItem>;
 
-    // The game's, read at the first call; empty without a file. A number in it that is none throws there;
-    // what stands before it stays.
+    // The game's, read at the first call; empty without a file.
     static const FxItemList& Load5E2201();
 
     void Read(std::string_view text);
@@ -78,5 +78,8 @@ class FxItemList {
 
 // The text of the game's list without its comments; empty without a file.
 std::string EffectListText();
+// Calls read(), which takes one effect of the list. One with a number that is none is left out; the log tells
+// of the first.
+void ReadEffect(std::string_view attributes, const std::function<void()>& read);
 
 }  // namespace Velmora::World::FxPcSys

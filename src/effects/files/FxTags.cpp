@@ -40,26 +40,29 @@ std::optional<std::string_view> AttributeIn(std::string_view text, std::string_v
     return std::nullopt;
 }
 
-std::optional<Tag> NextTag(std::string_view text, std::size_t& at, std::string_view name, bool inAnyCase) {
-    const std::string start = "<" + std::string(name);
-    for (; (at = Find(text, start, at, inAnyCase)) != text.npos; ++at) {
-        const std::size_t first = at + start.size();
-        if (first >= text.size() || Space.find(text[first]) == Space.npos) continue;
-        const std::size_t end = text.find('>', first);
-        if (end == text.npos) return std::nullopt;
-        at = end + 1;
-        const bool isClosed = text[end - 1] == '/';
-        return Tag{Trim(text.substr(first, end - isClosed - first)), !isClosed};
+std::optional<std::string_view> Elements::Next() {
+    const std::string start = "<" + std::string(_name);
+    for (; (_at = Find(_text, start, _at, _inAnyCase)) != _text.npos; ++_at) {
+        const std::size_t first = _at + start.size();
+        if (first >= _text.size() || Space.find(_text[first]) == Space.npos) continue;
+        const std::size_t end = _text.find('>', first);
+        if (end == _text.npos) break;
+        _at = end + 1;
+        _hasBody = _text[end - 1] != '/';
+        return Trim(_text.substr(first, end - !_hasBody - first));
     }
+    _at = _text.size();
     return std::nullopt;
 }
 
-std::optional<std::string_view> BodyOf(std::string_view text, std::size_t& at, std::string_view name) {
-    const std::string tag = "</" + std::string(name) + ">";
-    const std::size_t end = text.find(tag, at);
-    if (end == text.npos) return std::nullopt;
-    const std::string_view body = text.substr(at, end - at);
-    at = end + tag.size();
+std::optional<std::string_view> Elements::Body() {
+    if (!_hasBody) return "";
+    const std::string tag = "</" + std::string(_name) + ">";
+    const std::size_t end = _hasEnds ? _text.find(tag, _at) : _text.npos;
+    _hasEnds = end != _text.npos;
+    if (!_hasEnds) return std::nullopt;
+    const std::string_view body = _text.substr(_at, end - _at);
+    _at = end + tag.size();
     return body;
 }
 

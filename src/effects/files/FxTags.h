@@ -4,7 +4,6 @@
 #include <cstddef>
 #include <optional>
 #include <string_view>
-#include <vector>
 
 namespace Velmora::World::FxPcSys {
 
@@ -18,14 +17,27 @@ enum class Match {
 std::optional<std::string_view> AttributeIn(std::string_view text, std::string_view name,
                                             Match match = Match::Whole);
 
-struct Tag {
-    std::string_view Attributes;
-    bool HasBody;
+// Goes through the elements of one name that have attributes.
+//
+//     Elements items(text, "item");
+//     while (const auto attributes = items.Next()) ...
+class Elements {
+  public:
+    Elements(std::string_view text, std::string_view name, bool inAnyCase = false)
+        : _text(text), _name(name), _inAnyCase(inAnyCase) {}
+
+    // The attributes of the next one, or none after the last.
+    std::optional<std::string_view> Next();
+    // What stands between that one's tags, behind which the next one is looked for: nothing in an element of
+    // one tag, none where the end tag is missing.
+    std::optional<std::string_view> Body();
+
+  private:
+    std::string_view _text, _name;
+    bool _inAnyCase;
+    std::size_t _at = 0;
+    bool _hasBody = false;
+    bool _hasEnds = true;  // so that a text without end tags is searched for them only once
 };
-// The next start tag from a position on, which moves behind it. It must have an attribute.
-std::optional<Tag> NextTag(std::string_view text, std::size_t& at, std::string_view name,
-                           bool inAnyCase = false);
-// What stands from there to the end tag, behind which the position moves; none without one.
-std::optional<std::string_view> BodyOf(std::string_view text, std::size_t& at, std::string_view name);
 
 }  // namespace Velmora::World::FxPcSys

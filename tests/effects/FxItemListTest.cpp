@@ -1,0 +1,34 @@
+// The list of the newer effects, where it is damaged.
+#include "effects/files/FxItemList.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+
+#include "base/Log.h"
+
+namespace Velmora::World::FxPcSys {
+namespace {
+
+TEST(FxItemListTest, LeavesOutWhatHasABadNumberAndSaysSoOnce) {
+    std::vector<std::string> said;
+    Log::SetSink([&](Log::Level, std::string_view line) { said.emplace_back(line); });
+    FxItemList list;
+    list.Read(R"(<effectItem name="a" fileName="a" posOffset="1 2 x"/><effectItem name="b" fileName="b"/>
+        <effectItem name="c" fileName="c"><seq next="soon"/></effectItem>)");
+    Log::SetSink({});
+    EXPECT_TRUE(!list.Find("a") && list.Find("b") && !list.Find("c"));
+    ASSERT_EQ(said.size(), 1u);
+    EXPECT_NE(said[0].find("name=\"a\""), std::string::npos) << said[0];
+}
+
+TEST(FxItemListTest, ReadsALongListWithoutEndTagsAtOnce) {
+    std::string text;
+    while (text.size() < 1'000'000) text += "<effectItem name='a'>";
+    const auto start = std::chrono::steady_clock::now();
+    FxItemList().Read(text + "<effectItem name='b'/>");
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+}
+
+}  // namespace
+}  // namespace Velmora::World::FxPcSys
