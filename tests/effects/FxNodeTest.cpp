@@ -95,13 +95,32 @@ TEST(FxNodeTest, MovesShowsAndFadesByItsKeys) {
     EXPECT_TRUE(root.VisOn);
 }
 
+TEST(FxNodeTest, StaysWhereItIsWithoutKeys) {
+    StreamWriter partly = StreamWriter()(std::uint32_t{5}, std::uint32_t{1}).Zeros(16);
+    partly.Append(Track(1, {{0, {3}}}, 8)).Append(Track(1, {}, 8)).Append(Track(1, {}, 8));
+    FxNode root(Read(
+        {.Properties = {Places(Track(1, {}, 16), {}, partly), Skin("", {}, Floats({}))}, .Pos = {1, 2, 3}}));
+    root.UpdateD97CF6(1, {});
+    EXPECT_EQ(root.T50, (Vec3{1, 2, 3}));
+    EXPECT_EQ(root.S5C, (Vec3{3, 1, 1}));
+    EXPECT_FALSE(root.Alpha15C);
+}
+
 TEST(FxNodeTest, TurnsBillboardsToTheCamera) {
     FxCam cam;
     cam.Eye = {0, -10, 0}, cam.Right = {1, 0, 0}, cam.Fwd = {0, 1, 0}, cam.Up = {0, 0, 1};
-    // By mode, where its z axis points, turned by its parent and twice as large.
-    const std::pair<std::uint32_t, Vec3> cases[] = {
-        {0, {2, 0, 0}}, {1, {0, 2, 0}}, {2, {1.2f, 1.6f, 0}}, {4, {0, -2, 0}}, {5, {1.2f, 1.6f, 0}}};
-    for (const auto& [mode, z] : cases) {
+    // By mode, where its x and z axes point, turned by its parent and twice as large. Those that look at the
+    // eye are skewed.
+    struct Case {
+        std::uint32_t Mode;
+        Vec3 X, Z;
+    };
+    const Case cases[] = {{0, {0, 0, -2}, {2, 0, 0}},
+                          {1, {2, 0, 0}, {0, 2, 0}},
+                          {2, {1.6f, 1.2f, 0}, {1.2f, 1.6f, 0}},
+                          {4, {-2, 0, 0}, {0, -2, 0}},
+                          {5, {-1.6f, -1.2f, 0}, {1.2f, 1.6f, 0}}};
+    for (const auto& [mode, x, z] : cases) {
         FxNode root(
             Read({.Children = {{.Class = "ReBillboard", .Body = StreamWriter()(mode), .Scale = {2, 2, 2}}},
                   .Pos = {7.5f, 0, 0},
@@ -110,9 +129,8 @@ TEST(FxNodeTest, TurnsBillboardsToTheCamera) {
                   .Z = {-1, 0, 0}}));
         root.UpdateD97CF6(1, cam);
         const Mat34& m = root.Children[0]->W108;
-        const Vec3 axes[] = {{m[0], m[4], m[8]}, {m[1], m[5], m[9]}, {m[2], m[6], m[10]}};
-        EXPECT_LT(Length(axes[2] - z), 1e-4f) << mode;
-        for (std::size_t i = 0; i < 3; ++i) EXPECT_NEAR(Dot(axes[i], axes[(i + 1) % 3]), 0, 1e-4f) << mode;
+        EXPECT_LT(Length(Vec3{m[0], m[4], m[8]} - x), 1e-4f) << mode;
+        EXPECT_LT(Length(Vec3{m[2], m[6], m[10]} - z), 1e-4f) << mode;
         EXPECT_EQ(m[3], 7.5f);
     }
 }

@@ -365,8 +365,8 @@ std::shared_ptr<const FxTrack> FxArchive::Track(int row) {
         const std::uint32_t type = _r.U32();
         Keys(keys, row, type, _r.U32());
     });
-    // One that was read before may be of another kind.
-    return track && track->Row == row ? track : nullptr;
+    // One that was read before may be of another kind. One without keys moves nothing.
+    return track && track->Row == row && track->HasKeys() ? track : nullptr;
 }
 
 void FxArchive::Keys(FxTrack& track, int row, std::uint32_t type, std::uint32_t n) {

@@ -2,6 +2,7 @@
 // in game space. Read once and shared by every effect that plays it.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <memory>
@@ -29,6 +30,7 @@ struct FxTrack : FxDef {
     std::vector<FxTrack> Axes;     // x, y and z of a compound track, which has no keys
 
     std::size_t N() const { return T.size(); }
+    bool HasKeys() const { return N() > 0 || std::ranges::any_of(Axes, &FxTrack::HasKeys); }
 };
 
 // Over a particle's life in thousandths; values are colours, or the bits of floats.

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <utility>
 
 #include "base/Log.h"
 
@@ -52,15 +53,17 @@ std::uint32_t FxCtlTime::Span(const FxCtlDef& def, double f) {
     return Rounded((def.End20 - def.Begin1C) * f);
 }
 
-std::uint32_t FxCtlTime::D84AD4(const FxCtlDef& def, std::uint32_t now) const {
+std::uint32_t FxCtlTime::D84AD4(const FxCtlDef& def, std::uint32_t now) {
     std::uint32_t a = def.Phase18 + (now - T2C);
     if (def.Freq14 != 1) a = Rounded(a * static_cast<double>(def.Freq14));
     const std::uint32_t span = Span(def, def.Freq14);
     if (span == 0) return def.Begin1C;
-    const std::uint32_t rest = a % span;
+    const std::uint32_t rest = a % span, cycles = a / span;
+    // Once, however many have passed, as on the PC.
+    const bool turns = std::exchange(T38, cycles) != cycles;
     switch (Cycle10) {
         case 0: return rest;
-        case 1: return a / span % 2 ? span - rest : rest;
+        case 1: B3C ^= turns; return B3C ? span - rest : rest;
         case 2: return a < def.Begin1C ? def.Begin1C : std::min(a, def.End20);
         default: return def.Begin1C;
     }
@@ -96,11 +99,11 @@ float FxKeysEval::D7E369(std::uint32_t t, const FxTrack& track, std::uint32_t& c
     }
 }
 
-Vec3 FxKeysEval::D80F94(std::uint32_t t, const FxTrack& track, Cursors& cursors) {
-    if (!track.Axes.empty())
-        return {D7E369(t, track.Axes[0], cursors[0]), D7E369(t, track.Axes[1], cursors[1]),
-                D7E369(t, track.Axes[2], cursors[2])};
-    if (track.T.empty()) return {};
+Vec3 FxKeysEval::D80F94(std::uint32_t t, const FxTrack& track, Cursors& cursors, const Vec3& otherwise) {
+    const auto along = [&](std::size_t axis, float value) {
+        return track.Axes[axis].T.empty() ? value : D7E369(t, track.Axes[axis], cursors[axis]);
+    };
+    if (!track.Axes.empty()) return {along(0, otherwise.X), along(1, otherwise.Y), along(2, otherwise.Z)};
     const auto [i, j, e] = Find(t, track, cursors[0]);
     const auto value = [&](std::size_t key) {
         const float* v = &track.V[3 * key];
@@ -110,7 +113,7 @@ Vec3 FxKeysEval::D80F94(std::uint32_t t, const FxTrack& track, Cursors& cursors)
 }
 
 Mat33 FxKeysEval::D80994(std::uint32_t t, const FxTrack& track, Cursors& cursors) {
-    const Vec3 half = D80F94(t, track, cursors) * 0.5f;
+    const Vec3 half = D80F94(t, track, cursors, {}) * 0.5f;
     const float cx = std::cos(half.X), sx = std::sin(half.X), cy = std::cos(half.Y), sy = std::sin(half.Y),
                 cz = std::cos(half.Z), sz = std::sin(half.Z);
     return FxMath::F44A8A4(cx * cy * cz + sx * sy * sz, sx * cy * cz - cx * sy * sz,

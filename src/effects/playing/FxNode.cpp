@@ -14,17 +14,19 @@ void FxFloatRt::Start(std::uint32_t now) {
 
 void FxFloatRt::Update(std::uint32_t now) {
     Time.D84A66(*D, now);
-    if (D->Keys40) V48 = FxKeysEval::D7E369(Time.T24, *D->Keys40, _cur);
+    V48 = FxKeysEval::D7E369(Time.T24, *D->Keys40, _cur);
 }
 
 // ---- Making
 
-// Live controllers for those of the file.
+// A live controller for one of the file that has keys.
+static void Fill(std::optional<FxFloatRt>& slot, const std::shared_ptr<const FxFloatDef>& definition) {
+    if (definition && definition->Keys40) slot.emplace(*definition);
+}
 template <std::size_t N>
 static void Fill(std::array<std::optional<FxFloatRt>, N>& slots,
                  const std::array<std::shared_ptr<const FxFloatDef>, N>& definitions) {
-    for (std::size_t i = 0; i < N; ++i)
-        if (definitions[i]) slots[i].emplace(*definitions[i]);
+    for (std::size_t i = 0; i < N; ++i) Fill(slots[i], definitions[i]);
 }
 
 FxNode::FxNode(std::shared_ptr<const FxNodeDef> d, FxNode* parent)
@@ -42,7 +44,7 @@ FxNode::FxNode(std::shared_ptr<const FxNodeDef> d, FxNode* parent)
     if (D->VisA4) _vis.Cycle10 = D->VisA4->Cycle10;
     if (D->TexC0) {
         Fill(Uv40, D->TexC0->Uv40);
-        if (D->TexC0->Alpha15C) Alpha15C.emplace(*D->TexC0->Alpha15C);
+        Fill(Alpha15C, D->TexC0->Alpha15C);
     }
     if (D->Mtl) Fill(MtlCtl.emplace(), D->Mtl->Ctl);
     if (FxD) {
@@ -125,9 +127,9 @@ void FxNode::DE12AA(std::uint32_t now, std::uint32_t offsetMs) {
 void FxNode::UpdateD97CF6(std::uint32_t now, const FxCam& cam) {
     if (const FxPrsDef* prs = D->PrsA8.get()) {
         _prs.D84A66(*prs, now);
-        if (prs->Pos40) T50 = FxKeysEval::D80F94(_prs.T24, *prs->Pos40, _c40);
+        if (prs->Pos40) T50 = FxKeysEval::D80F94(_prs.T24, *prs->Pos40, _c40, T50);
         if (prs->Rot44) R2C = FxKeysEval::D80994(_prs.T24, *prs->Rot44, _c44);
-        if (prs->Scl48) S5C = FxKeysEval::D80F94(_prs.T24, *prs->Scl48, _c48);
+        if (prs->Scl48) S5C = FxKeysEval::D80F94(_prs.T24, *prs->Scl48, _c48, S5C);
     }
     D8 = FxMath::F741850(R2C, T50, S5C);
     W108 = Parent ? FxMath::F630A5F(Parent->W108, D8) : D8;
@@ -211,7 +213,8 @@ Vec3 Rodrigues(const Vec3& v, const Vec3& k, float angle) {
             (v.Z * c + s * (k.X * v.Y - k.Y * v.X)) + k.Z * g};
 }
 
-// The camera's axes, turned so that the first one points from p to its eye; none when that is too close.
+// The way from p to the camera's eye, with the camera's up and right turned as far the other way: so it is on
+// the PC, for which the effects were made. None when the eye is too close.
 std::optional<Axes> D9BE71(const Vec3& p, const FxCam& cam) {
     const Axes facing{-cam.Fwd, cam.Up, cam.Right};
     Vec3 d = cam.Eye - p;
@@ -220,7 +223,7 @@ std::optional<Axes> D9BE71(const Vec3& p, const FxCam& cam) {
     d = {d.X / length, d.Y / length, d.Z / length};
     const float k = Dot(d, facing.A);
     if (k > 0.999999f) return facing;
-    const Vec3 n = Cross(facing.A, d);
+    const Vec3 n = Cross(d, facing.A);
     const float nl = Length(n);
     if (!(nl > 0)) return Axes{d, facing.U, facing.R};
     const Vec3 axis{n.X / nl, n.Y / nl, n.Z / nl};
