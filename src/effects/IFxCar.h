@@ -1,6 +1,7 @@
 // What a car offers to the effects. The game logic implements it on its cars.
 #pragma once
 
+#include <memory>
 #include <string>
 
 #include "base/Event.h"
@@ -8,8 +9,8 @@
 
 namespace Velmora::Drive {
 
-// Effects hold it as a shared pointer, know the car by it, and ask it anew in every frame, on the main
-// thread. Right is x, up y, forward z; engine units and seconds.
+// Effects know a car by this object and ask it anew in every frame, on the main thread. They don't keep it
+// alive: once it has been freed, the car is gone. Right is x, up y, forward z; engine units and seconds.
 class IFxCar {
   public:
     using Place = Platform::Ref<Platform::SceneObject>;
@@ -35,9 +36,19 @@ class IFxCar {
     virtual int BoostLevel() const = 0;
     virtual bool Drifting() const = 0;
 
+    // ---- For others: the effects listen to none of these, and they may stay silent
+
     virtual Event<const std::string&>& MovePerformed() = 0;  // with the move's name
     virtual Event<float>& Landed() = 0;
     virtual Event<>& TookOff() = 0;
 };
+
+// A car as effects hold it, so that it may keep its effects itself.
+using KnownCar = std::weak_ptr<const IFxCar>;
+// None for a car that is gone.
+inline IFxCar::Place ModelOf(const KnownCar& car) {
+    const auto known = car.lock();
+    return known ? known->Model() : IFxCar::Place();
+}
 
 }  // namespace Velmora::Drive

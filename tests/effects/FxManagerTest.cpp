@@ -192,10 +192,46 @@ TEST_F(FxManagerTest, RollsWithTheWheels) {
     Show("wheels");
     Car->Speed = {0, 0, 10};
     Frame::Run(0.05);
+    float angle = 0;
     for (const auto& instance : Manager()->Live()) {
-        EXPECT_NEAR(instance->Node4C->R2C[4], std::cos(1.0f), 1e-5f);  // 0.5 units, as far as the radius
+        angle += 1;  // 0.5 units, as far as the radius, for each of those that were asked for together
+        EXPECT_NEAR(instance->Node4C->R2C[4], std::cos(angle), 1e-5f);
         EXPECT_EQ(instance->Node4C->R2C[0], instance->ItemC->Name == "left" ? 1 : -1);
     }
+}
+
+TEST_F(FxManagerTest, LetsCarsGoThatKeepTheirEffects) {
+    struct Owner : FakeCar {
+        FxManager::Handle Smoke, Bubbles;
+    };
+    auto car = std::make_shared<Owner>();
+    const std::weak_ptr<Owner> known = car;
+    car->Body = Car->Body;
+    car->Smoke = FxManager::SmokeOf(car);
+    const auto bubbles = car->Bubbles = FxManager::BubbleGenOf(car);
+    FxManager::SetBubble(bubbles, car, true, Car->Wheels[0]);
+    FxManager::F5E28B5File("", "long", car, size, {}, {}, true);
+    car.reset();
+    EXPECT_TRUE(known.expired());
+    Frame::Run(0.01);
+    EXPECT_TRUE(Manager()->Live().empty());
+    EXPECT_FALSE(std::dynamic_pointer_cast<FxBubble::Gen>(bubbles)->OnC);
+    FxManager::DropBubble(bubbles);
+}
+
+TEST_F(FxManagerTest, StartsEffectsWhileItAsksForALamp) {
+    int left = 0;
+    const auto lamp = [&] {
+        for (; left > 0; --left) FxManager::SpawnAnchored("long", World, {}, false, 0, 0);
+        return Place();
+    };
+    FxManager::F5E26B0("Equip_Lamp_x", Car, size, {}, lamp, false);
+    left = 100;
+    Frame::Run(0.01);
+    EXPECT_EQ(Manager()->Live().size(), 101u);
+    for (const auto& instance : Manager()->Live())
+        if (instance->Stub) Destroy(instance->Stub->Object());
+    for (int i = 0; i < 101; ++i) Frame::Run(0);
 }
 
 TEST_F(FxManagerTest, TintsWindBySpeed) {

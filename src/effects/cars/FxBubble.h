@@ -6,21 +6,19 @@
 #include <memory>
 #include <vector>
 
+#include "effects/IFxCar.h"
+#include "effects/cars/FxHandle.h"
 #include "effects/drawing/FxQuads.h"
 #include "effects/drawing/FxRenderer.h"
 
 namespace Velmora::World::FxPcSys {
-
-// What the game logic holds of a smoke or a source of bubbles, without knowing which.
-struct FxHandle {
-    virtual ~FxHandle() = default;
-};
 
 // Places and velocities are in game space, times in milliseconds of the effect clock. For the main thread.
 class FxBubble {
   public:
     struct Gen : FxHandle {
         bool OnC = false;
+        Drive::KnownCar Car;
         Platform::Vec3 P10, V1C;  // where, and how fast
         int N28 = 7;              // bubbles at a time
         int Alive2C = 0;

@@ -45,13 +45,14 @@ static Mat33 DDC49(int rotationType, const Mat33& frame) {
 }
 
 void FxInstance::UpdateAttach(float dt) {
-    const Place body = Owner3C ? Owner3C->Model() : Anchor;
+    const auto car = Owner3C.lock();
+    const Place body = Body();
     if (!body) return void(Node4C->A0 = false);
-    if (Owner3C && Attach10 == FxItem::Body) return OnBody(*body);
+    if (car && Attach10 == FxItem::Body) return OnBody(*body);
     Node4C->A0 = body->IsActiveInTree();
-    if (!Owner3C) return OnBody(*body);
+    if (!car) return OnBody(*body);
     if (!Node4C->A0) return;
-    if (Attach10 <= FxItem::Wheel3) return OnWheel(*body, dt);
+    if (Attach10 <= FxItem::Wheel3) return OnWheel(*car, *body, dt);
     if (Attach10 == FxItem::Lamp) return OnLamp(*body);
     if (Attach10 == FxItem::Port0 || Attach10 == FxItem::Port1) OnPort(*body);
 }
@@ -62,7 +63,7 @@ void FxInstance::OnBody(const SceneObject& body) {
     Node4C->T50 = PositionOf(body) + FxMath::F5C4AA3(frame, Off40);
 }
 
-void FxInstance::OnWheel(const SceneObject& model, float dt) {
+void FxInstance::OnWheel(const Drive::IFxCar& car, const SceneObject& model, float dt) {
     struct Side {
         int Wheel;
         bool Rolls;
@@ -71,13 +72,13 @@ void FxInstance::OnWheel(const SceneObject& model, float dt) {
     static constexpr Side sides[] = {{0, true, 1},   {0, false, 1},    {1, true, -1},
                                      {1, false, -1}, {2, false, 1.3f}, {3, false, -1.3f}};
     const Side& side = sides[Attach10 - FxItem::Wheel0];
-    const Place wheel = Owner3C->Wheel(side.Wheel);
+    const Place wheel = car.Wheel(side.Wheel);
     if (!wheel) return void(Node4C->A0 = false);
     Mat33 turn = FxMath::RotX(0);
     if (side.Rolls) {
-        const float radius = Owner3C->WheelRadius(side.Wheel);
-        if (radius > 0.01f) Roll += Dot(Owner3C->Velocity(), model.Forward()) * dt / radius;
-        turn = FxMath::RotX(Roll);
+        const float radius = car.WheelRadius(side.Wheel);
+        if (radius > 0.01f) Info->Roll += Dot(car.Velocity(), model.Forward()) * dt / radius;
+        turn = FxMath::RotX(Info->Roll);
     }
     turn[0] = side.Width;
     const Mat33 frame = FrameOf(model);

@@ -20,6 +20,7 @@ struct FxOwnerInfo {
     Platform::Vec3 Size98;  // of the car: width, length, height
     PortLookup Port;
     std::function<Place()> Lamp;
+    float Roll = 0;  // with the wheels, radians; each effect that rolls adds to it, as on the PC
 };
 
 // Times are milliseconds of the effect clock, and wrap.
@@ -35,17 +36,19 @@ struct FxInstance {
     bool NoSeq = false;        // no steps follow
     bool IsTurnedOff = false;  // by the effect level, and comes back with it
 
-    CarRef Owner3C;  // none at an anchor
-    std::shared_ptr<const FxOwnerInfo> Info;
-    float Roll = 0;  // with its wheel, radians
+    // On a car, or at an anchor.
+    Drive::KnownCar Owner3C;
+    std::shared_ptr<FxOwnerInfo> Info;
+    bool AnchorSet = false;
     Place Anchor;
 
     Platform::Ref<EffectPlayer> Stub;  // whoever destroys it ends the effect
     std::string LogTag;                // the archive that it shows
     std::size_t LogMark = 0;           // next of the times at which it is traced
 
-    // Without its car or anchor.
-    bool Gone() const { return !(Owner3C ? Owner3C->Model() : Anchor); }
+    // The car's model, or the anchor; none once that is gone.
+    Place Body() const { return AnchorSet ? Anchor : ModelOf(Owner3C); }
+    bool Gone() const { return !Body(); }
     bool IsOver(std::uint32_t now) const { return !Loop11 && now >= Start34 + Len38; }
 
     void Repeat() {
@@ -57,7 +60,7 @@ struct FxInstance {
     void UpdateAttach(float dt);
 
   private:
-    void OnWheel(const Platform::SceneObject& model, float dt);
+    void OnWheel(const Drive::IFxCar& car, const Platform::SceneObject& model, float dt);
     void OnLamp(const Platform::SceneObject& model);
     void OnPort(const Platform::SceneObject& model);
     void OnBody(const Platform::SceneObject& body);

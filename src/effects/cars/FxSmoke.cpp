@@ -30,7 +30,8 @@ void FxSmoke::Set(bool on, int level) {
 std::uint32_t FxSmoke::Int3C() const { return static_cast<std::uint32_t>(_level) * 120 + 60; }
 
 void FxSmoke::F5C86F2(std::uint32_t now, const FxCam& cam) {
-    const auto model = Car ? Car->Model() : nullptr;
+    const auto car = Car.lock();
+    const auto model = car ? car->Model() : nullptr;
     if (!model) return;
     const Frame frame{FxCam::G(model->Right()), FxCam::G(model->Forward()), FxCam::G(model->Up()),
                       FxCam::G(model->Position())};
@@ -38,8 +39,8 @@ void FxSmoke::F5C86F2(std::uint32_t now, const FxCam& cam) {
     if (Id == Kind::BlackExhaust)
         FindPorts(frame);
     else
-        FindWheels(frame);
-    const Vec3 trail = frame.ToCar(FxCam::G(Car->Velocity())) * (-1.0f / 50);
+        FindWheels(*car, frame);
+    const Vec3 trail = frame.ToCar(FxCam::G(car->Velocity())) * (-1.0f / 50);
     for (std::size_t i = 0; i < _nSrc; ++i) {
         _src[i].A64 = trail;
         _src[i].P50 = frame.Position + frame.ToGame(_src[i].P10);
@@ -64,10 +65,10 @@ void FxSmoke::FindPorts(const Frame& frame) {
     }
 }
 
-void FxSmoke::FindWheels(const Frame& frame) {
+void FxSmoke::FindWheels(const Drive::IFxCar& car, const Frame& frame) {
     for (int wheel = 0; wheel < 4 && _nSrc < 2; ++wheel) {
-        if (Car->IsFront(wheel)) continue;
-        if (const auto place = Car->Wheel(wheel))
+        if (car.IsFront(wheel)) continue;
+        if (const auto place = car.Wheel(wheel))
             _src[_nSrc++].P10 = frame.ToCar(FxCam::G(place->Position()) - frame.Position);
     }
 }

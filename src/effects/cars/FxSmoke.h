@@ -8,7 +8,9 @@
 #include <vector>
 
 #include "effects/IFxCar.h"
-#include "effects/cars/FxBubble.h"
+#include "effects/cars/FxHandle.h"
+#include "effects/drawing/FxQuads.h"
+#include "effects/drawing/FxRenderer.h"
 
 namespace Velmora::World::FxPcSys {
 
@@ -20,11 +22,10 @@ class FxSmoke : public FxHandle {
   public:
     enum class Kind { Drift = 8, BlackExhaust = 9 };
 
-    explicit FxSmoke(CarRef car) : Car(std::move(car)), Id(Kind::Drift) {}
-    FxSmoke(CarRef car, PortLookup port)
-        : Car(std::move(car)), Id(Kind::BlackExhaust), _port(std::move(port)) {}
+    explicit FxSmoke(const CarRef& car) : Car(car), Id(Kind::Drift) {}
+    FxSmoke(const CarRef& car, PortLookup port) : Car(car), Id(Kind::BlackExhaust), _port(std::move(port)) {}
 
-    const CarRef Car;
+    const Drive::KnownCar Car;
     const Kind Id;
 
     // The level goes from 0, the thickest, to 2.
@@ -70,7 +71,7 @@ class FxSmoke : public FxHandle {
     static constexpr std::uint32_t NotYet = 0xFFFFFFFF;
 
     void FindPorts(const Frame& frame);
-    void FindWheels(const Frame& frame);
+    void FindWheels(const Drive::IFxCar& car, const Frame& frame);
     void Switch(std::uint32_t now, bool on);
     static void CA952(std::uint32_t now, Src& source);
     static void CA9F2(std::uint32_t now, Src& source);

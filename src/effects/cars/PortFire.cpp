@@ -58,7 +58,7 @@ const char* PortFire::Sheet(int boostType) {
     }
 }
 
-Ref<PortFire> PortFire::Attach(const Car& car) {
+Ref<PortFire> PortFire::Attach(const KnownCar& car) {
     const auto object = SceneObject::Create("PortFire");
     object->Layer = EffectPlayer::Layer;
     const auto fire = object->Add<PortFire>(car);
@@ -67,7 +67,7 @@ Ref<PortFire> PortFire::Attach(const Car& car) {
     return fire;
 }
 
-PortFire::PortFire(Car car)
+PortFire::PortFire(KnownCar car)
     : _car(std::move(car)), _mesh(Make<Mesh>("port fire")), _mat(World::Mats::FxAdd()) {
     _mesh->IsDynamic = true;
     _mat->SetMainTexture(EffectScene::TextureIn(Sheet(0)));
@@ -81,7 +81,7 @@ void PortFire::SetBoostType(int type) {
 }
 
 void PortFire::FindPorts() {
-    _model = _car ? _car->Model() : nullptr;
+    _model = ModelOf(_car);
     _ports.clear();
     _live.clear();
     if (!_model) return;
@@ -97,8 +97,9 @@ void PortFire::FindPorts() {
 void PortFire::LateUpdate() {
     static int id = -1;
     const World::Perf::Sample sample(id, "PortFire", Profiler::LateSuffix);
-    if (!_car || !_car->Ready()) return;
-    if (_model != _car->Model()) {
+    const auto car = _car.lock();
+    if (car && !car->Ready()) return;
+    if (_model != (car ? car->Model() : nullptr)) {
         FindPorts();
         _idle = false;
     }

@@ -14,11 +14,9 @@ namespace Velmora::Drive {
 
 class PortFire : public Platform::Component {
   public:
-    using Car = std::shared_ptr<const IFxCar>;
-
     // On an object of its own, which the caller destroys in the end.
-    static Platform::Ref<PortFire> Attach(const Car& car);
-    explicit PortFire(Car car);
+    static Platform::Ref<PortFire> Attach(const KnownCar& car);
+    explicit PortFire(KnownCar car);
 
     bool On = false;
 
@@ -49,7 +47,7 @@ class PortFire : public Platform::Component {
     void Draw(double now);
     void Trace() const;
 
-    Car _car;
+    KnownCar _car;
     Platform::Ref<Platform::SceneObject> _model;  // whose pipes are known
     std::vector<Port> _ports;
     std::vector<P> _live;  // the oldest first

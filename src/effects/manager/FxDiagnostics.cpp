@@ -82,21 +82,22 @@ void LogLayer(const FxNode& node) {
 
 void FxManager::LogMarks(std::uint32_t now) {
     static constexpr std::uint32_t Marks[] = {0, 100, 300, 1000, 2000};
-    for (const auto& instance : _20)
-        for (; instance->LogMark < std::size(Marks) && now - instance->Start34 >= Marks[instance->LogMark];
-             ++instance->LogMark) {
-            Log::Info(fmt::format("FXPC {} item={} mark={} t={} len={}", instance->LogTag,
-                                  instance->ItemC->Name, Marks[instance->LogMark], now - instance->Start34,
-                                  instance->Len38));
-            instance->Node4C->ForEach([](const FxNode& node) {
+    ForEachIn(_20, [now](FxInstance& instance) {
+        for (; instance.LogMark < std::size(Marks) && now - instance.Start34 >= Marks[instance.LogMark];
+             ++instance.LogMark) {
+            Log::Info(fmt::format("FXPC {} item={} mark={} t={} len={}", instance.LogTag,
+                                  instance.ItemC->Name, Marks[instance.LogMark], now - instance.Start34,
+                                  instance.Len38));
+            instance.Node4C->ForEach([](const FxNode& node) {
                 if (node.IsShape()) LogShape(node);
                 if (node.LayerD) LogLayer(node);
             });
-            const Place body = instance->Owner3C ? instance->Owner3C->Model() : instance->Anchor;
+            const Place body = instance.Body();
             const Vec3 p = body ? FxCam::G(body->Position()) : Vec3{};
             Log::Info(fmt::format("FXPCC car pos {:.3f} {:.3f} {:.3f} R{}", p.X, p.Y, p.Z,
                                   Elements(body ? FrameOf(*body) : Mat33{})));
         }
+    });
 }
 
 // ---- All that plays

@@ -18,11 +18,15 @@ void FxManager::LateUpdate() {
     static int id = -1;
     const Perf::Sample sample(id, "FxManager", Profiler::LateSuffix);
     F5DF5D2(Now());
-    std::erase_if(_smokes, [](const auto& smoke) {
-        const bool isGone = !smoke->Car || !smoke->Car->Model();
-        if (isGone) smoke->Release();
-        return isGone;
-    });
+    for (std::size_t i = _smokes.size(); i-- > 0;) {
+        if (ModelOf(_smokes[i]->Car)) continue;
+        _smokes[i]->Release();
+        _smokes.erase(_smokes.begin() + static_cast<std::ptrdiff_t>(i));
+    }
+    for (std::size_t i = 0; i < _bubble.Gens40.size(); ++i) {
+        const auto gen = _bubble.Gens40[i];  // its car may drop it
+        gen->OnC = gen->OnC && ModelOf(gen->Car);
+    }
 }
 
 // ---- What follows, how bright
@@ -43,16 +47,16 @@ void FxManager::F5DF5D2(std::uint32_t now) {
     }
     constexpr int none = 3;
     const int level = EffectLevel119094C;
-    for (const auto& instance : _20) {
-        bool &isActive = instance->Node4C->A0, &isTurnedOff = instance->IsTurnedOff;
+    ForEachIn(_20, [&](FxInstance& instance) {
+        bool &isActive = instance.Node4C->A0, &isTurnedOff = instance.IsTurnedOff;
         if (level == none) {
             isTurnedOff |= isActive;
             isActive = false;
-            continue;
+            return;
         }
-        isActive = (std::exchange(isTurnedOff, false) || isActive) && !instance->Gone();
-        if (!instance->ItemC->Speed14.empty() && instance->Owner3C) SpeedSensitive(*instance);
-    }
+        isActive = (std::exchange(isTurnedOff, false) || isActive) && !instance.Gone();
+        if (!instance.ItemC->Speed14.empty()) SpeedSensitive(instance);
+    });
 }
 
 bool FxManager::NextStep(FxInstance& instance, std::uint32_t now) {
@@ -94,7 +98,9 @@ static Colour TintAt(const std::vector<FxItem::SpeedRow>& rows, float kmh) {
 }
 
 void FxManager::SpeedSensitive(FxInstance& instance) {
-    const float kmh = SpeedTestKmh >= 0 ? SpeedTestKmh : instance.Owner3C->SpeedKmh();
+    const auto car = instance.Owner3C.lock();
+    if (!car) return;
+    const float kmh = SpeedTestKmh >= 0 ? SpeedTestKmh : car->SpeedKmh();
     const Colour tint = TintAt(instance.ItemC->Speed14, kmh);
     instance.Node4C->A0 = tint.A != 0;
     if (tint.A == 0) return;
@@ -123,12 +129,12 @@ void FxManager::OnPreCullCam(Camera& camera) {
     _r.BeginFrame(camera);
     const float dt = Time::Delta();
     const Planes planes = camera.Planes();
-    for (const auto& instance : _20) {
-        if (instance->UpdatePrs2C) instance->UpdateAttach(dt);
-        instance->Node4C->UpdateD97CF6(now, _r.Cam);
-        D98807(*instance->Node4C, now, planes);
-    }
-    for (const auto& smoke : _smokes) smoke->F5C86F2(now, _r.Cam);
+    ForEachIn(_20, [&](FxInstance& instance) {
+        if (instance.UpdatePrs2C) instance.UpdateAttach(dt);
+        instance.Node4C->UpdateD97CF6(now, _r.Cam);
+        D98807(*instance.Node4C, now, planes);
+    });
+    ForEachIn(_smokes, [&](FxSmoke& smoke) { smoke.F5C86F2(now, _r.Cam); });
     _bubble.F5C2DD0(now, _r.Cam);
     _r.FillDED75B();
     _r.DrawMeshes();

@@ -40,8 +40,7 @@ std::vector<FxManager::Player> FxManager::F5E26B0(std::string_view group, const 
     const FxItemList& list = FxItemList::Load5E2201();
     const auto* names = list.Group(group);
     if (!owner || !names) return players;
-    const auto info =
-        std::make_shared<const FxOwnerInfo>(FxOwnerInfo{size, std::move(port), std::move(lamp)});
+    const auto info = std::make_shared<FxOwnerInfo>(FxOwnerInfo{size, std::move(port), std::move(lamp)});
     for (const std::string& name : *names)
         if (const auto item = list.Find(name))
             if (const FxInstance* instance = I()->F5E28B5(item, owner, info, loop, nullptr))
@@ -61,21 +60,19 @@ FxManager::Player FxManager::F5E28B5File(std::string_view itemName, std::string_
         bare->Name = itemName.empty() ? file : itemName, bare->File30 = file;
         item = bare;
     }
-    const auto info =
-        std::make_shared<const FxOwnerInfo>(FxOwnerInfo{size, std::move(port), std::move(lamp)});
+    const auto info = std::make_shared<FxOwnerInfo>(FxOwnerInfo{size, std::move(port), std::move(lamp)});
     const FxInstance* instance = I()->F5E28B5(item, owner, info, loop, &shown);
     return instance ? instance->Stub : Player();
 }
 
 // With a file it shows that one, and no steps follow.
 FxInstance* FxManager::F5E28B5(const FxItemList::Item& item, const CarRef& owner,
-                               const std::shared_ptr<const FxOwnerInfo>& info, bool loop,
-                               const std::string* file) {
+                               const std::shared_ptr<FxOwnerInfo>& info, bool loop, const std::string* file) {
     loop |= item->Loop11;
     if (loop)
         for (const auto& known : _20)
-            if (known->ItemC == item && known->Owner3C == owner && known->Stub && known->NoSeq == !!file &&
-                (!file || known->LogTag == *file)) {
+            if (known->ItemC == item && known->Owner3C.lock() == owner && known->Stub &&
+                known->NoSeq == !!file && (!file || known->LogTag == *file)) {
                 known->Repeat();
                 return known.get();
             }
@@ -148,7 +145,7 @@ FxInstance* FxManager::Anchored(const FxItemList::Item& item, const std::string&
                                 bool loop, std::uint32_t startMs) {
     if (loop)
         for (const auto& known : _20)
-            if (known->ItemC == item && !known->Owner3C && known->Anchor == anchor && known->Stub) {
+            if (known->ItemC == item && known->AnchorSet && known->Anchor == anchor && known->Stub) {
                 known->Repeat();
                 return known.get();
             }
@@ -166,6 +163,7 @@ FxInstance* FxManager::Anchored(const FxItemList::Item& item, const std::string&
     instance->Loop11 = loop;
     instance->Off40 = item->Off24;
     instance->NoSeq = true;
+    instance->AnchorSet = true;
     instance->Anchor = anchor;
     instance->LogTag = file;
     return Add(std::move(instance), anchor);
@@ -176,7 +174,7 @@ FxInstance* FxManager::Anchored(const FxItemList::Item& item, const std::string&
 static std::shared_ptr<FxSmoke> Find(const std::vector<std::shared_ptr<FxSmoke>>& smokes, const CarRef& car,
                                      FxSmoke::Kind kind) {
     const auto found = std::ranges::find_if(
-        smokes, [&](const auto& smoke) { return smoke->Car == car && smoke->Id == kind; });
+        smokes, [&](const auto& smoke) { return smoke->Car.lock() == car && smoke->Id == kind; });
     return found == smokes.end() ? nullptr : *found;
 }
 
@@ -203,6 +201,7 @@ FxManager::Handle FxManager::BubbleGenOf(const CarRef&) {
 void FxManager::SetBubble(const Handle& handle, const CarRef& car, bool on, const Place& lamp) {
     const auto gen = std::dynamic_pointer_cast<FxBubble::Gen>(handle);
     if (!gen) return;
+    gen->Car = car;
     const Place model = car ? car->Model() : Place();
     gen->OnC = on && model && lamp && model->IsActiveInTree() && car->SpeedKmh() < gen->Limit30;
     if (!model || !lamp) return;

@@ -11,11 +11,13 @@
 #include <string_view>
 #include <vector>
 
+#include "effects/cars/FxBubble.h"
 #include "effects/cars/FxInstance.h"
 
 namespace Velmora::World::FxPcSys {
 
-// For the main thread. Names are found in any case of letters.
+// For the main thread. Names are found in any case of letters. What it asks of the game logic in a frame,
+// like the lookups of ports and lamps, may itself show effects.
 class FxManager : public Platform::Component {
   public:
     using Player = Platform::Ref<EffectPlayer>;  // destroy its object to end the effect
@@ -73,10 +75,16 @@ class FxManager : public Platform::Component {
 
   private:
     FxInstance* F5E28B5(const FxItemList::Item& item, const CarRef& owner,
-                        const std::shared_ptr<const FxOwnerInfo>& info, bool loop, const std::string* file);
+                        const std::shared_ptr<FxOwnerInfo>& info, bool loop, const std::string* file);
     FxInstance* Anchored(const FxItemList::Item& item, const std::string& file, const Place& anchor,
                          bool loop, std::uint32_t startMs);
     FxInstance* Add(std::unique_ptr<FxInstance> instance, const Place& parent);
+
+    // Calls use(one) for each, also for those that the game logic adds when it is asked for something
+    // meanwhile.
+    template <class List, class F> static void ForEachIn(const List& list, F use) {
+        for (std::size_t i = 0; i < list.size(); ++i) use(*list[i]);
+    }
 
     void F5DF5D2(std::uint32_t now);
     bool NextStep(FxInstance& instance, std::uint32_t now);
