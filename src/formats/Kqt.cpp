@@ -79,7 +79,8 @@ Kqt::TextureAsset Kqt::Png(const std::string& relPng) {
     const auto path = For(relPng);
     if (!path) return GameData::Png(relPng);
     if (const auto known = cache.find(*path); known != cache.end() && known->second) return known->second;
-    TextureAsset texture = Make(GameData::Bytes(*path));
+    const TextureAsset texture = Make(GameData::Bytes(*path));
+    if (texture) texture->Again = [path = *path] { return Make(GameData::Bytes(path)); };
     return cache[*path] = texture ? texture : GameData::Png(relPng);
 }
 

@@ -56,21 +56,31 @@ std::shared_ptr<const RequestState> Start(const std::string& path, std::function
 
 }  // namespace
 
+static Picture ReadPicture(const std::string& path) {
+    auto picture = DecodePng(Files::ReadAll(path));
+    if (!picture) throw InvalidDataException("no PNG file");
+    return std::move(*picture);
+}
+
+static Asset<Texture2D> MakeTexture(const std::string& path, const TextureLoading& loading,
+                                    const Picture& picture) {
+    const auto texture = Make<Texture2D>(Texture::Shape{.Width = picture.Width,
+                                                        .Height = picture.Height,
+                                                        .Levels = loading.HasLevels ? Texture::AllLevels : 1,
+                                                        .IsLinear = loading.IsLinear});
+    texture->Name = path;
+    std::ranges::copy(picture.Pixels, texture->Pixels().begin());
+    texture->Upload();
+    if (loading.IsReadable) return texture;
+    texture->DropPixels();
+    texture->Again = [path, loading] { return MakeTexture(path, loading, ReadPicture(path)); };
+    return texture;
+}
+
 Request<Texture2D> LoadTexture(const std::string& path, const TextureLoading& loading) {
     return Request<Texture2D>(Start(path, [path, loading]() -> MakeAsset {
-        auto picture = DecodePng(Files::ReadAll(path));
-        if (!picture) throw InvalidDataException("no PNG file");
-        return [path, loading, picture = std::make_shared<Picture>(std::move(*picture))] {
-            const auto texture =
-                Make<Texture2D>(Texture::Shape{.Width = picture->Width,
-                                               .Height = picture->Height,
-                                               .Levels = loading.HasLevels ? Texture::AllLevels : 1,
-                                               .IsLinear = loading.IsLinear});
-            texture->Name = path;
-            std::ranges::copy(picture->Pixels, texture->Pixels().begin());
-            texture->Upload();
-            if (!loading.IsReadable) texture->DropPixels();
-            return texture;
+        return [path, loading, picture = std::make_shared<Picture>(ReadPicture(path))] {
+            return MakeTexture(path, loading, *picture);
         };
     }));
 }

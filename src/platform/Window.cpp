@@ -127,6 +127,16 @@ void Window::TakeEvents() {
                 break;
             }
             case SDL_KEYUP: Input::ReleaseKey(event.key.keysym.scancode); break;
+            case SDL_RENDER_DEVICE_RESET: {
+                // A phone has taken the context away, and SDL has made another. The old drawing goes first, so that
+                // it frees none of the new one's things.
+                _handles->Context = SDL_GL_GetCurrentContext();
+                Drawing::Set(std::make_unique<Drawing>());
+                auto drawing = std::make_unique<GlDrawing>();
+                _drawing = drawing.get();
+                Drawing::Replace(std::move(drawing));
+                break;
+            }
             case SDL_APP_WILLENTERBACKGROUND: Time::SetPaused(true); break;
             case SDL_APP_DIDENTERFOREGROUND: Time::SetPaused(false); break;
             case SDL_WINDOWEVENT:

@@ -185,6 +185,30 @@ TEST_F(GlDrawingTest, DrawsEqualMeshesTogetherWhereTheyStand) {
     Destroy(root);
 }
 
+TEST_F(GlDrawingTest, ShowsAllAgainAfterTheContextWasLost) {
+    const auto make = [] {
+        const auto picture = Plain({1, 0, 0, 1});
+        picture->DropPixels();
+        return picture;
+    };
+    const auto look = Look("Materials/FxAlpha"), other = Look("Materials/FxAlpha");
+    const auto picture = make();
+    picture->Again = make;
+    look->SetMainTexture(picture);
+    other->SetMainTexture(Plain({0, 1, 0, 1}));
+    Cover(look);
+    Cover(other, {}, {Mat4::Placement({0.75f, 0, 0}, Quat(), {0.25f, 1, 1})});
+    ExpectNear(At(3, 3), {1, 0, 0});
+    Drawing::Set(std::make_unique<Drawing>());
+    delete std::exchange(Context, nullptr);
+    Context = std::make_unique<GlContext>().release();
+    auto drawing = std::make_unique<GlDrawing>();
+    Gl = drawing.get();
+    Drawing::Replace(std::move(drawing));
+    ExpectNear(At(3, 3), {1, 0, 0});
+    ExpectNear(Gl->Pixel(28, 3), {0, 1, 0});
+}
+
 TEST_F(GlDrawingTest, ShowsTexturesAsTheyChange) {
     const auto look = Look("Materials/FxAlpha");
     const auto picture = Make<Texture2D>(1, 1);

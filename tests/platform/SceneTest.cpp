@@ -114,9 +114,11 @@ TEST_F(SceneTest, AnErrorStopsNobodyElse) {
     Take();
     Frame::Run(0.1);
     Frame::Run(0.1);
-    Log::SetSink({});
     EXPECT_EQ(Take(), "as bs au bu al bl au bu al bl ");
-    EXPECT_EQ(log, "Update: flat tyreUpdate: flat tyre");
+    EXPECT_EQ(std::exchange(log, ""), "Update: flat tyre");
+    for (const double seconds : {5.0, 5.1}) Frame::Run(seconds);
+    Log::SetSink({});
+    EXPECT_EQ(log, "Update: flat tyre, 3 times more");
 }
 
 TEST_F(SceneTest, RoutinesRestAndEndWithTheirComponent) {

@@ -17,10 +17,6 @@ namespace {
 
 constexpr int bands = 8;
 
-std::uint8_t ToByte(float share) {
-    return static_cast<std::uint8_t>(std::lrint(std::clamp(share, 0.0f, 1.0f) * 255));
-}
-
 struct Pool {
     std::mutex Gate;
     std::vector<Pixels> Free;
@@ -31,8 +27,6 @@ Pool& ThePool() {
 }
 
 }  // namespace
-
-Colour32 ToBytes(const Colour& c) { return {ToByte(c.R), ToByte(c.G), ToByte(c.B), ToByte(c.A)}; }
 
 // ---- The pool
 

@@ -14,7 +14,6 @@ namespace Velmora::World {
 using Pixels = std::vector<Platform::Colour32>;  // the bottom row first
 
 // Halves to the even number, as everywhere where cars are painted.
-Platform::Colour32 ToBytes(const Platform::Colour& colour);
 
 struct PaintAtlas {
     static constexpr int Edge = 512;

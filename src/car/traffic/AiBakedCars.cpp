@@ -171,16 +171,28 @@ const AiBakedCars::Row* AiBakedCars::RowOf(int carId) {
     return found == index->end() ? nullptr : &found->second;
 }
 
+static std::string PathOf(const AiBakedCars::Row& row) { return "ai/baked/" + row.File + ".aib"; }
+
 bool AiBakedCars::Ready(const Row& row) {
     if (Built(row)) return true;
     const auto [pending, isNew] = Now().Pending.try_emplace(row.File);
     if (isNew)
-        pending->second = WorkerPool::Shared().Run(
-            [rel = "ai/baked/" + row.File + ".aib"] { return AibFile::Parse(GameData::Bytes(rel)); });
+        pending->second =
+            WorkerPool::Shared().Run([rel = PathOf(row)] { return AibFile::Parse(GameData::Bytes(rel)); });
     return IsReady(pending->second);
 }
 
 bool AiBakedCars::Built(const Row& row) { return Now().Made.contains(row.File); }
+
+// For phones that lose what they draw with.
+static void LoadAgain(const AiBakedCars::Model& model, const std::string& path) {
+    using Model = AiBakedCars::Model;
+    const auto again = [path] { return ModelOf(AibFile::Parse(GameData::Bytes(path))); };
+    for (const auto mesh : {&Model::NearBody, &Model::NearGlass, &Model::FarBody, &Model::FarGlass})
+        if (model.*mesh) (model.*mesh)->Again = [again, mesh] { return (*again()).*mesh; };
+    for (const Property name : {Property("_AtlasArr"), Property("_PartArr")})
+        model.Body->Get(name).Picture->Again = [again, name] { return again()->Body->Get(name).Picture; };
+}
 
 std::shared_ptr<const AiBakedCars::Model> AiBakedCars::Make(const Row& row) {
     if (const auto made = Now().Made.find(row.File); made != Now().Made.end()) return made->second;
@@ -193,7 +205,10 @@ std::shared_ptr<const AiBakedCars::Model> AiBakedCars::Make(const Row& row) {
     } catch (const std::exception& failure) {
         error = failure.what();
     }
-    if (!model) Log::Warning("ai cars: " + row.File + ": " + error);
+    if (model)
+        LoadAgain(*model, PathOf(row));
+    else
+        Log::Warning("ai cars: " + row.File + ": " + error);
     return Now().Made[row.File] = model;
 }
 

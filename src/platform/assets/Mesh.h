@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <initializer_list>
 #include <span>
 #include <string>
@@ -74,6 +75,9 @@ class Mesh : public AssetThing {
 
     // Frees the memory once what draws has taken the data. Not for meshes that get a collider.
     void DropData() { _isKept = false; }
+    // The same as for textures.
+    std::function<Asset<Mesh>()> Again;
+    void Restore();
 
     // ---- To read back. Empty for a field that is missing.
 

@@ -144,6 +144,15 @@ void Texture::PixelsTaken() {
     if (!_isReadable) _bytes = {};
 }
 
+void Texture::Restore() {
+    if (_isReadable || !_bytes.empty() || !Again) return;
+    const Asset<Texture> again = Again();
+    if (!again || again->_bytes.empty()) throw InvalidDataException("the pixels of " + Name + " do not come again");
+    _shape = again->_shape;
+    _bytes = std::move(again->_bytes);
+    UploadAsIs();
+}
+
 // ---- Kinds of textures
 
 const Asset<Texture2D>& Texture2D::White() {

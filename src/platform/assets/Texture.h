@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <string>
 
@@ -65,6 +66,11 @@ class Texture : public AssetThing {
     // Makes it unreadable, and saves the memory once what draws has taken the pixels.
     void DropPixels() { _isReadable = false; }
     bool IsReadable() const { return _isReadable; }
+    // Makes the same texture once more. Whoever drops its pixels sets this, since a phone may lose all that it draws
+    // with while the player is elsewhere.
+    std::function<Asset<Texture>()> Again;
+    // For whoever makes the drawing anew: brings back dropped pixels, or throws where nobody can.
+    void Restore();
 
     // For what draws, and for tests: grows with every upload.
     int Uploads() const { return _uploads; }

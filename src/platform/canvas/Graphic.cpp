@@ -9,13 +9,6 @@
 
 namespace Velmora::Platform {
 
-Colour32 ToBytes(const Colour& colour) {
-    const auto byte = [](float part) {
-        return static_cast<std::uint8_t>(std::lround(std::clamp(part, 0.0f, 1.0f) * 255));
-    };
-    return {byte(colour.R), byte(colour.G), byte(colour.B), byte(colour.A)};
-}
-
 // ---- Shapes
 
 void UiShape::Use(const Asset<Texture>& picture) {

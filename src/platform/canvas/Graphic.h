@@ -43,8 +43,6 @@ class UiShape {
     bool _isNew = true;  // the last draw may lack it
 };
 
-Colour32 ToBytes(const Colour& colour);
-
 class Graphic : public Component {
   public:
     Colour Tint;

@@ -2,6 +2,11 @@
 
 namespace Velmora::Platform {
 
+std::uint8_t ToByte(float share) {
+    return static_cast<std::uint8_t>(std::lrint(std::clamp(share, 0.0f, 1.0f) * 255));
+}
+Colour32 ToBytes(const Colour& c) { return {ToByte(c.R), ToByte(c.G), ToByte(c.B), ToByte(c.A)}; }
+
 Quat Quat::AngleAxis(float degrees, const Vec3& axis) {
     const Vec3 unit = Normalised(axis);
     if (unit == Vec3{}) return {};

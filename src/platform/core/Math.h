@@ -70,6 +70,8 @@ struct Colour32 {
     std::uint8_t R = 255, G = 255, B = 255, A = 255;
     bool operator==(const Colour32&) const = default;
 };
+std::uint8_t ToByte(float share);  // of 1, from 0 to 255; halves go to the even number
+Colour32 ToBytes(const Colour& colour);
 
 struct Quat {
     float X = 0, Y = 0, Z = 0, W = 1;

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <vector>
 
 #include "base/Errors.h"
 
@@ -57,6 +58,13 @@ class Thing {
     std::uint64_t Id() const { return _id; }
     bool Exists() const { return _life->Id == _id; }
 
+    template <class T> static std::vector<Ref<T>> Existing() {
+        std::vector<Ref<T>> all;
+        ForEach([&](Thing* thing) {
+            if (T* found = dynamic_cast<T*>(thing)) all.emplace_back(found);
+        });
+        return all;
+    }
     // How many things of that type exist, for tests.
     template <class T> static int Count() {
         int count = 0;

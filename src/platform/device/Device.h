@@ -1,4 +1,5 @@
-// The phone or computer that the app runs on. Whoever starts the app fills this in before any thread starts.
+// The phone or computer that the app runs on. Whoever starts the app fills in what is not known by itself,
+// before any thread starts.
 #pragma once
 
 #include <string>
@@ -11,8 +12,8 @@ struct Device {
     static inline Kind System = Kind::Computer;
     static bool IsPhone() { return System != Kind::Computer; }
 
-    static inline std::string Model;  // empty when it cannot be read
-    static inline int MemoryMb = 0;
+    static std::string Model;  // of a phone; empty when it cannot be read
+    static int MemoryMb;
 
     static inline std::string FontFolder;  // of the phone, whose fonts nothing else lists
 

@@ -20,6 +20,13 @@ Drawing& Drawing::Current() {
     return isResting ? nothing : *TheDrawing();
 }
 void Drawing::Set(std::unique_ptr<Drawing> drawing) { TheDrawing() = std::move(drawing); }
+
+void Drawing::Replace(std::unique_ptr<Drawing> drawing) {
+    Set(std::move(drawing));
+    for (const auto& texture : Thing::Existing<Texture>()) Scene::Guard("texture", [&] { texture->Restore(); });
+    for (const auto& mesh : Thing::Existing<Mesh>()) Scene::Guard("mesh", [&] { mesh->Restore(); });
+}
+
 void Drawing::SetResting(bool rests) { isResting = rests; }
 
 void Drawing::PrepareNext() {

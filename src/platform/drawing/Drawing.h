@@ -45,6 +45,8 @@ class Drawing {
   public:
     static Drawing& Current();
     static void Set(std::unique_ptr<Drawing> drawing);
+    // In place of one that has lost all that it had taken: brings back what others have dropped since.
+    static void Replace(std::unique_ptr<Drawing> drawing);
     // While it rests, frames pass undrawn. What it has taken of textures and meshes stays with it.
     static void SetResting(bool isResting);
     virtual ~Drawing() = default;

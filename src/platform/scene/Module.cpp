@@ -1,8 +1,10 @@
 #include "platform/scene/Module.h"
 
+#ifdef __linux__
 #include <dlfcn.h>
 #include <sys/mman.h>
 #include <unistd.h>
+#endif
 
 #include <algorithm>
 #include <memory>
@@ -34,9 +36,12 @@ const Module& Module::Register(Entry entry) {
     return *Modules().emplace_back(std::move(module));
 }
 
+#ifdef __linux__  // Android, too
+
 const Module& Module::Load(std::span<const std::uint8_t> sharedObject, std::string_view wanted) {
     // A file without a name: there is none that somebody could put another one in the place of. It stays open
-    // with its module, since the loader tells modules apart by this path.
+    // with its module, since the loader tells modules apart by this path: the same bytes loaded again are
+    // another module, with statics of its own.
     const int file = memfd_create("module", MFD_CLOEXEC);
     if (file < 0) throw IoException("no memory for a module");
     const std::string path = "/proc/self/fd/" + std::to_string(file);
@@ -58,6 +63,14 @@ const Module& Module::Load(std::span<const std::uint8_t> sharedObject, std::stri
     Modules().pop_back();
     throw InvalidDataException("the module has no " + std::string(wanted));
 }
+
+#else
+
+const Module& Module::Load(std::span<const std::uint8_t>, std::string_view) {
+    throw NotSupportedException("this system runs no code but the app's own");
+}
+
+#endif
 
 const Module& Module::Get(std::string_view name) {
     const auto found = std::ranges::find(Modules(), name, [](const auto& module) { return module->Name; });

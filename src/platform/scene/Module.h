@@ -38,7 +38,8 @@ class Module {
     using Entry = void(Module&);
     // From the bytes of a shared object, which no path and no folder is searched for. It stays for the life
     // of the process. Throws when the system refuses it, when it does not say what is in it, or when it lacks
-    // the type that is wanted of it; it then counts as never loaded.
+    // the type that is wanted of it; it then counts as never loaded. An iPhone refuses them all: there the
+    // game logic is linked into the app and registered.
     static const Module& Load(std::span<const std::uint8_t> sharedObject, std::string_view wanted = {});
     // One that is linked into the app.
     static const Module& Register(Entry entry);

@@ -1,8 +1,12 @@
 #include "platform/scene/Scene.h"
 
 #include <algorithm>
+#include <map>
+#include <string>
+#include <utility>
 
 #include "base/Log.h"
+#include "platform/core/Time.h"
 
 namespace Velmora::Platform {
 
@@ -11,7 +15,28 @@ Scene& Scene::Get() {
     return scene;
 }
 
-void Scene::Report(const char* what, const char* error) { Log::Error(std::string(what) + ": " + error); }
+// What fails in every frame is told once, and then counted.
+void Scene::Report(const char* what, const char* error) {
+    struct Failure {
+        double Last = 0, Told = 0;
+        int Since = 0;  // it was told
+    };
+    static thread_local std::map<std::string, Failure> failures;
+    constexpr std::size_t most = 100;
+    if (failures.size() >= most) failures.clear();
+    constexpr double pause = 10;
+    const std::string line = std::string(what) + ": " + error;
+    const double now = Time::Real();
+    const auto [found, isNew] = failures.try_emplace(line);
+    Failure& failure = found->second;
+    if (isNew || now - std::exchange(failure.Last, now) > pause) {
+        failure = {now, now, 0};
+        Log::Error(line);
+    } else if (++failure.Since; now - failure.Told > pause) {
+        Log::Warning(line + ", " + std::to_string(std::exchange(failure.Since, 0)) + " times more");
+        failure.Told = now;
+    }
+}
 
 void Scene::Add(Component& component) {
     component._started = !(component._steps & StepKinds::Start);
@@ -118,7 +143,15 @@ void Scene::LoadPending() {
     Active = std::exchange(Pending, -1);
     std::vector<SceneObject*> old;
     for (const auto& object : Roots) old.push_back(object.get());
-    for (SceneObject* object : old) object->DestroyUnlessSurviving();
+    for (SceneObject* object : old)
+        if (object->Exists() && !object->_survives) object->SaveSurvivors();
+    // All at once, since there may be very many.
+    const auto gone = std::ranges::stable_partition(Roots, [](const auto& object) { return object->_survives; });
+    for (auto& object : gone) {
+        object->BuryTree();
+        BuriedObjects.push_back(std::move(object));
+    }
+    Roots.erase(gone.begin(), gone.end());
     Release();
     Guard("scene", Builders[static_cast<std::size_t>(Active)]);
 }

@@ -170,12 +170,6 @@ void SceneObject::SaveSurvivors() {
             _children[i]->SaveSurvivors();
 }
 
-void SceneObject::DestroyUnlessSurviving() {
-    if (_survives) return;
-    SaveSurvivors();
-    Die();
-}
-
 void Component::Die() {
     Bury();
     auto& siblings = _object->_components;

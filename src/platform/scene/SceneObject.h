@@ -222,7 +222,6 @@ class SceneObject : public Thing {
     std::unique_ptr<SceneObject> Detach();
     std::unique_ptr<SceneObject> CopyTree(CopyMap& map) const;
     void BuryTree();
-    void DestroyUnlessSurviving();
     void SaveSurvivors();
     void UpdateActive();
     void UpdateComponent(Component& component);

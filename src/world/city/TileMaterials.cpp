@@ -134,6 +134,13 @@ void TileMaterials::Finish(Load& load) {
         } else {
             picture = Kqt::Make(std::get<ByteBuffer>(file));
         }
+        if (picture)
+            picture->Again = [name = load.Name, isPng = load.IsPng] {
+                if (!isPng) return Kqt::Make(GameData::Bytes(PathOf(name + ".kqt")));
+                const auto again = Make<Texture2D>(1, 1);
+                again->Fill(GameData::Bytes(PathOf(name + ".png")));
+                return again;
+            };
     } catch (const std::exception& error) {
         Log::Warning("city: texture " + load.Name + ": " + error.what());
     }

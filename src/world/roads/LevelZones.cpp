@@ -112,6 +112,7 @@ TextureAsset Finish(const TextureAsset& source, const std::vector<Colour32>& pix
     std::ranges::copy(pixels, result->Pixels().begin());
     result->UploadAsIs();
     result->DropPixels();
+    result->Again = [source, pixels] { return Finish(source, pixels); };
     return result;
 }
 
