@@ -56,14 +56,14 @@ std::shared_ptr<const RequestState> Start(const std::string& path, std::function
 
 }  // namespace
 
-static Picture ReadPicture(const std::string& path) {
+static Bitmap ReadPicture(const std::string& path) {
     auto picture = DecodePng(Files::ReadAll(path));
     if (!picture) throw InvalidDataException("no PNG file");
     return std::move(*picture);
 }
 
 static Asset<Texture2D> MakeTexture(const std::string& path, const TextureLoading& loading,
-                                    const Picture& picture) {
+                                    const Bitmap& picture) {
     const auto texture = Make<Texture2D>(Texture::Shape{.Width = picture.Width,
                                                         .Height = picture.Height,
                                                         .Levels = loading.HasLevels ? Texture::AllLevels : 1,
@@ -79,7 +79,7 @@ static Asset<Texture2D> MakeTexture(const std::string& path, const TextureLoadin
 
 Request<Texture2D> LoadTexture(const std::string& path, const TextureLoading& loading) {
     return Request<Texture2D>(Start(path, [path, loading]() -> MakeAsset {
-        return [path, loading, picture = std::make_shared<Picture>(ReadPicture(path))] {
+        return [path, loading, picture = std::make_shared<Bitmap>(ReadPicture(path))] {
             return MakeTexture(path, loading, *picture);
         };
     }));

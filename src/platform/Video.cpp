@@ -85,7 +85,7 @@ Asset<VideoClip> VideoClip::FromPackage(const std::string& name, std::span<const
 // What a worker decodes ahead of the player.
 struct VideoPlayer::Film {
     struct Shot {
-        Picture Image;
+        Bitmap Image;
         double At = 0;  // seconds on the player's clock, which runs on when the clip begins again
     };
     static constexpr std::size_t Ahead = 4;

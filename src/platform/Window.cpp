@@ -128,8 +128,8 @@ void Window::TakeEvents() {
             }
             case SDL_KEYUP: Input::ReleaseKey(event.key.keysym.scancode); break;
             case SDL_RENDER_DEVICE_RESET: {
-                // A phone has taken the context away, and SDL has made another. The old drawing goes first, so that
-                // it frees none of the new one's things.
+                // A phone has taken the context away, and SDL has made another. The old drawing goes first,
+                // so that it frees none of the new one's things.
                 _handles->Context = SDL_GL_GetCurrentContext();
                 Drawing::Set(std::make_unique<Drawing>());
                 auto drawing = std::make_unique<GlDrawing>();

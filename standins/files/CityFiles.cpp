@@ -323,7 +323,7 @@ void WriteCity(const std::string& folder, int radius) {
         Files::CreateFolders(Files::Parent(whole));
         Files::Replace(whole, content);
     };
-    PaintCity([&put](const std::string& path, const Picture& picture) {
+    PaintCity([&put](const std::string& path, const Bitmap& picture) {
         put(path + ".png", EncodePng(picture));
         if (path.starts_with("field/tex/")) put(path + ".kqt", WriteKqt(picture));
     });

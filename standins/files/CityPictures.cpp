@@ -66,9 +66,9 @@ float Sunlight(float u, float v) {
 
 }  // namespace
 
-void PaintCity(const std::function<void(const std::string&, const Picture&)>& put) {
+void PaintCity(const std::function<void(const std::string&, const Bitmap&)>& put) {
     const auto paint = [&put](const std::string& path, int width, int height, auto colour) {
-        Picture picture{width, height, {}};
+        Bitmap picture{width, height, {}};
         const auto byte = [](float part) {
             return static_cast<std::uint8_t>(std::clamp(part, 0.0f, 1.0f) * 255);
         };

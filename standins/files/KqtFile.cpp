@@ -51,7 +51,7 @@ std::array<std::uint8_t, 16> Block(const std::array<Pixel, 16>& pixels) {
 
 }  // namespace
 
-ByteBuffer WriteKqt(const Picture& picture) {
+ByteBuffer WriteKqt(const Bitmap& picture) {
     Texture2D texture(1, 1);
     texture.Fill(picture);
     Testing::StreamWriter w;

@@ -6,7 +6,7 @@
 #include <set>
 
 #include "base/Files.h"
-#include "platform/assets/Picture.h"
+#include "platform/assets/Bitmap.h"
 #include "standins/files/BakedCar.h"
 #include "standins/files/ModelFile.h"
 #include "standins/files/SceneWriter.h"
@@ -274,15 +274,15 @@ Colour32 Tint(float r, float g, float b, float a = 255) {
 Colour32 Grey(float value, float alpha = 255) { return Tint(value, value, value, alpha); }
 
 // Rows count from the top, as in models.
-template <class F> Picture Paint(int width, int height, F colour) {
-    Picture picture{width, height, {}};
+template <class F> Bitmap Paint(int width, int height, F colour) {
+    Bitmap picture{width, height, {}};
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x)
             picture.Pixels.push_back(colour((static_cast<float>(x) + 0.5f) / static_cast<float>(width),
                                             1 - (static_cast<float>(y) + 0.5f) / static_cast<float>(height)));
     return picture;
 }
-Picture Plain(int width, int height, Colour32 colour) {
+Bitmap Plain(int width, int height, Colour32 colour) {
     return Paint(width, height, [colour](float, float) { return colour; });
 }
 
@@ -297,7 +297,7 @@ struct Folder {
     void Put(const std::string& name, std::string_view text) const {
         Put(name, std::span(reinterpret_cast<const std::uint8_t*>(text.data()), text.size()));
     }
-    void Put(const std::string& name, const Picture& picture) const { Put(name, EncodePng(picture)); }
+    void Put(const std::string& name, const Bitmap& picture) const { Put(name, EncodePng(picture)); }
     void Put(const std::string& name, const KqModel& model) const { Put(name, WriteModel(model)); }
 };
 

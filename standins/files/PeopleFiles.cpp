@@ -8,7 +8,7 @@
 #include <numbers>
 
 #include "base/Files.h"
-#include "platform/assets/Picture.h"
+#include "platform/assets/Bitmap.h"
 #include "standins/files/StreamWriter.h"
 
 namespace Velmora::Demo {
@@ -98,7 +98,7 @@ void WritePeople(const std::string& root) {
     constexpr std::array<Colour32, 3> shirts{{{190, 60, 50, 255}, {60, 110, 170, 255}, {220, 190, 90, 255}}};
     std::string table = "<persons>";
     for (std::size_t i = 0; i < shirts.size(); ++i) {
-        Picture picture{1, 8, {}};
+        Bitmap picture{1, 8, {}};
         picture.Pixels.assign(8, shirts[i]);
         picture.Pixels[0] = {40, 44, 60, 255};
         picture.Pixels[7] = {214, 168, 130, 255};

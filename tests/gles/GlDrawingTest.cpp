@@ -385,7 +385,7 @@ TEST_F(GlDrawingTest, DrawsTheShowcase) {
     Device::MostSamples = 4;
     Demo::BuildShowcase();
     for (int i = 0; i < 2; ++i) Frame::Run(0.1);
-    const Picture drawn = Gl->Screenshot();
+    const Bitmap drawn = Gl->Screenshot();
     Scenes::Load(Scenes::Add([] {}));
     Eye = SceneObject::Create("eye")->Add<Camera>();
     Eye->Object()->SurviveLoads();

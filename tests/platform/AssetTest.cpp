@@ -84,7 +84,7 @@ TEST(MeshTest, TakesInterleavedBuffers) {
 // ---- Textures
 
 TEST(TextureTest, TakesPngFilesBottomRowFirst) {
-    Picture picture{2, 2, {{1, 2, 3, 4}, {5, 6, 7, 8}, {9, 10, 11, 12}, {13, 14, 15, 16}}};
+    Bitmap picture{2, 2, {{1, 2, 3, 4}, {5, 6, 7, 8}, {9, 10, 11, 12}, {13, 14, 15, 16}}};
     ByteBuffer file = EncodePng(picture);
     const auto texture = Make<Texture2D>(1, 1);
     ASSERT_TRUE(texture->Fill(file));

@@ -8,7 +8,7 @@
 #include "base/Log.h"
 #include "data/GameData.h"
 #include "platform/Frame.h"
-#include "platform/assets/Picture.h"
+#include "platform/assets/Bitmap.h"
 #include "platform/drawing/Camera.h"
 #include "platform/drawing/MeshRenderer.h"
 #include "standins/files/SceneWriter.h"

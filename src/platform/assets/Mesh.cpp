@@ -101,7 +101,8 @@ void Mesh::DataTaken() {
 void Mesh::Restore() {
     if (_isKept || !_indices.empty() || !Again) return;
     const Asset<Mesh> again = Again();
-    if (!again || again->_indices.empty()) throw InvalidDataException("the data of " + Name + " do not come again");
+    if (!again || again->_indices.empty())
+        throw InvalidDataException("the data of " + Name + " do not come again");
     _buffers = std::move(again->_buffers);
     _indices = std::move(again->_indices);
     ++_changes;

@@ -147,7 +147,8 @@ void Texture::PixelsTaken() {
 void Texture::Restore() {
     if (_isReadable || !_bytes.empty() || !Again) return;
     const Asset<Texture> again = Again();
-    if (!again || again->_bytes.empty()) throw InvalidDataException("the pixels of " + Name + " do not come again");
+    if (!again || again->_bytes.empty())
+        throw InvalidDataException("the pixels of " + Name + " do not come again");
     _shape = again->_shape;
     _bytes = std::move(again->_bytes);
     UploadAsIs();
@@ -180,7 +181,7 @@ bool Texture2D::Fill(std::span<const std::uint8_t> file) {
     return picture.has_value();
 }
 
-void Texture2D::Fill(const Picture& picture) {
+void Texture2D::Fill(const Bitmap& picture) {
     Reshape(
         {.Width = picture.Width, .Height = picture.Height, .Levels = AllLevels, .IsLinear = Form().IsLinear});
     std::ranges::copy(picture.Pixels, Pixels().begin());
@@ -210,7 +211,7 @@ Asset<RenderTexture> RenderTexture::Temporary(int width, int height, TextureForm
     return temporaries.emplace_back(Make<RenderTexture>(width, height, format), true).Target;
 }
 
-void RenderTexture::Show(const Picture& picture) {
+void RenderTexture::Show(const Bitmap& picture) {
     const Shape shape{.Width = picture.Width, .Height = picture.Height};
     if (!IsReadable() || Form() != shape) Reshape(shape);
     std::ranges::copy(picture.Pixels, Pixels().begin());

@@ -8,7 +8,7 @@
 #include <string>
 
 #include "base/Bytes.h"
-#include "platform/assets/Picture.h"
+#include "platform/assets/Bitmap.h"
 #include "platform/core/Math.h"
 #include "platform/core/Thing.h"
 
@@ -66,8 +66,8 @@ class Texture : public AssetThing {
     // Makes it unreadable, and saves the memory once what draws has taken the pixels.
     void DropPixels() { _isReadable = false; }
     bool IsReadable() const { return _isReadable; }
-    // Makes the same texture once more. Whoever drops its pixels sets this, since a phone may lose all that it draws
-    // with while the player is elsewhere.
+    // Makes the same texture once more. Whoever drops its pixels sets this, since a phone may lose all that
+    // it draws with while the player is elsewhere.
     std::function<Asset<Texture>()> Again;
     // For whoever makes the drawing anew: brings back dropped pixels, or throws where nobody can.
     void Restore();
@@ -109,7 +109,7 @@ class Texture2D : public Texture {
     // Size and content of a picture, with all levels, uploaded. False for a file that is refused, which
     // changes nothing.
     bool Fill(std::span<const std::uint8_t> file);
-    void Fill(const Picture& picture);
+    void Fill(const Bitmap& picture);
     // Bytes of all levels; throws for any other count.
     void SetBytes(std::span<const std::uint8_t> bytes);
     // Materials go on showing it.
@@ -138,7 +138,7 @@ class RenderTexture : public Texture {
     static Asset<RenderTexture> Temporary(int width, int height, TextureFormat format = TextureFormat::Rgba8);
     static void EndFrame();
     // Its size and content in place of what was drawn, for pictures that come from elsewhere.
-    void Show(const Picture& picture);
+    void Show(const Bitmap& picture);
 
     const bool HasDepth;
 };

@@ -168,7 +168,7 @@ struct VideoFile::Decoder {
         }
     }
 
-    void Convert(Picture& picture) {
+    void Convert(Bitmap& picture) {
         const int width = Frame->width, height = Frame->height;
         Scaler =
             Av.sws_getCachedContext(Scaler, width, height, static_cast<AVPixelFormat>(Frame->format), width,
@@ -194,7 +194,7 @@ VideoFile::VideoFile(std::shared_ptr<const ByteBuffer> file) : _decoder(std::mak
     _decoder->Open();
 }
 
-bool VideoFile::Read(Picture& picture, double& at) {
+bool VideoFile::Read(Bitmap& picture, double& at) {
     if (!_decoder->Next()) return false;
     _decoder->Convert(picture);
     const AVStream& stream = *_decoder->Format->streams[_decoder->Stream];
@@ -218,7 +218,7 @@ struct VideoFile::Decoder {};
 VideoFile::VideoFile(std::shared_ptr<const ByteBuffer>) {
     throw NotSupportedException("this device plays no video");
 }
-bool VideoFile::Read(Picture&, double&) { return false; }
+bool VideoFile::Read(Bitmap&, double&) { return false; }
 void VideoFile::Rewind() {}
 
 }  // namespace Velmora::Platform

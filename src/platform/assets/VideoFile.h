@@ -5,7 +5,7 @@
 #include <memory>
 
 #include "base/Bytes.h"
-#include "platform/assets/Picture.h"
+#include "platform/assets/Bitmap.h"
 
 namespace Velmora::Platform {
 
@@ -17,7 +17,7 @@ class VideoFile {
     ~VideoFile();
 
     // The next picture, and how many seconds after the first one it is shown; false at the end.
-    bool Read(Picture& picture, double& at);
+    bool Read(Bitmap& picture, double& at);
     void Rewind();
 
   private:

@@ -23,7 +23,8 @@ void Drawing::Set(std::unique_ptr<Drawing> drawing) { TheDrawing() = std::move(d
 
 void Drawing::Replace(std::unique_ptr<Drawing> drawing) {
     Set(std::move(drawing));
-    for (const auto& texture : Thing::Existing<Texture>()) Scene::Guard("texture", [&] { texture->Restore(); });
+    for (const auto& texture : Thing::Existing<Texture>())
+        Scene::Guard("texture", [&] { texture->Restore(); });
     for (const auto& mesh : Thing::Existing<Mesh>()) Scene::Guard("mesh", [&] { mesh->Restore(); });
 }
 

@@ -146,7 +146,8 @@ void Scene::LoadPending() {
     for (SceneObject* object : old)
         if (object->Exists() && !object->_survives) object->SaveSurvivors();
     // All at once, since there may be very many.
-    const auto gone = std::ranges::stable_partition(Roots, [](const auto& object) { return object->_survives; });
+    const auto gone =
+        std::ranges::stable_partition(Roots, [](const auto& object) { return object->_survives; });
     for (auto& object : gone) {
         object->BuryTree();
         BuriedObjects.push_back(std::move(object));

@@ -372,10 +372,10 @@ void GlDrawing::EndFrame() {
     _targets.DrawTo({});
 }
 
-Picture GlDrawing::Screenshot() {
+Bitmap GlDrawing::Screenshot() {
     _targets.DrawTo({});
     const PixelSize size = _targets.Now().Size;
-    Picture picture{size.Width, size.Height, {}};
+    Bitmap picture{size.Width, size.Height, {}};
     picture.Pixels.resize(static_cast<std::size_t>(picture.Width) * static_cast<std::size_t>(picture.Height));
     glReadPixels(0, 0, picture.Width, picture.Height, GL_RGBA, GL_UNSIGNED_BYTE, picture.Pixels.data());
     for (Colour32& pixel : picture.Pixels) pixel.A = 255;  // nothing shines through a screen

@@ -34,7 +34,7 @@ class GlDrawing : public Drawing {
     void EndFrame() override;
 
     // The whole screen as it was last drawn.
-    Picture Screenshot();
+    Bitmap Screenshot();
     // Shows it in the window of the current context, which may have another size.
     void Present(PixelSize window);
 

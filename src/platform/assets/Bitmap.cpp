@@ -1,4 +1,4 @@
-#include "platform/assets/Picture.h"
+#include "platform/assets/Bitmap.h"
 
 #include <png.h>
 
@@ -30,7 +30,7 @@ void Ignore(png_struct*, const char*) {}
 
 // An error jumps out of libpng, so nothing in here may need a destructor. Colours stay as they are stored,
 // whatever gamma the file names.
-bool Decode(png_struct* png, png_info* info, Reader* reader, Picture* picture, std::vector<png_byte*>* rows) {
+bool Decode(png_struct* png, png_info* info, Reader* reader, Bitmap* picture, std::vector<png_byte*>* rows) {
     if (setjmp(png_jmpbuf(png))) return false;
     png_set_read_fn(png, reader, Reader::Read);
     png_set_user_limits(png, Largest, Largest);
@@ -56,10 +56,10 @@ bool Decode(png_struct* png, png_info* info, Reader* reader, Picture* picture, s
 }
 
 // None for what is better left to libpng: other kinds, and files that seem damaged.
-std::optional<Picture> DecodePlain(std::span<const std::uint8_t> file) try {
+std::optional<Bitmap> DecodePlain(std::span<const std::uint8_t> file) try {
     const auto png = PlainPng::Open(file);
     if (!png || png->HasClearColour() || std::max(png->Width(), png->Height()) > Largest) return {};
-    Picture picture{png->Width(), png->Height(), {}};
+    Bitmap picture{png->Width(), png->Height(), {}};
     picture.Pixels.resize(static_cast<std::size_t>(picture.Width) * static_cast<std::size_t>(picture.Height));
     const std::span bytes(reinterpret_cast<std::uint8_t*>(picture.Pixels.data()), 4 * picture.Pixels.size());
     if (!png->Decode(bytes, PlainPng::CheckSum::Compared)) return {};
@@ -68,13 +68,13 @@ std::optional<Picture> DecodePlain(std::span<const std::uint8_t> file) try {
     return {};
 }
 
-std::optional<Picture> DecodeByLibPng(std::span<const std::uint8_t> file) {
+std::optional<Bitmap> DecodeByLibPng(std::span<const std::uint8_t> file) {
     if (file.size() < 8 || png_sig_cmp(file.data(), 0, 8) != 0) return {};
     png_struct* png = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, Fail, Ignore);
     if (!png) throw OutOfMemoryException("no memory for a picture");
     png_info* info = png_create_info_struct(png);
     Reader reader{file};
-    Picture picture;
+    Bitmap picture;
     std::vector<png_byte*> rows;
     const bool isWhole = info && Decode(png, info, &reader, &picture, &rows);
     png_destroy_read_struct(&png, &info, nullptr);
@@ -84,12 +84,12 @@ std::optional<Picture> DecodeByLibPng(std::span<const std::uint8_t> file) {
 
 }  // namespace
 
-std::optional<Picture> DecodePng(std::span<const std::uint8_t> file) {
+std::optional<Bitmap> DecodePng(std::span<const std::uint8_t> file) {
     if (auto picture = DecodePlain(file)) return picture;
     return DecodeByLibPng(file);
 }
 
-ByteBuffer EncodePng(const Picture& picture) {
+ByteBuffer EncodePng(const Bitmap& picture) {
     png_image image{};
     image.version = PNG_IMAGE_VERSION;
     image.width = static_cast<png_uint_32>(picture.Width);

@@ -1,4 +1,4 @@
-// Pixels on the processor's side, and PNG files. Any thread may use them.
+// Pixels in memory, and PNG files. Any thread may use them.
 #pragma once
 
 #include <cstdint>
@@ -13,13 +13,13 @@
 namespace Velmora::Platform {
 
 // Row by row, the bottom row first.
-struct Picture {
+struct Bitmap {
     int Width = 0, Height = 0;
     std::vector<Colour32> Pixels;
 };
 
 // None for what is no whole PNG file.
-std::optional<Picture> DecodePng(std::span<const std::uint8_t> file);
-ByteBuffer EncodePng(const Picture& picture);
+std::optional<Bitmap> DecodePng(std::span<const std::uint8_t> file);
+ByteBuffer EncodePng(const Bitmap& picture);
 
 }  // namespace Velmora::Platform
