@@ -101,6 +101,25 @@ TEST(LoginArtTest, ShowsThePictureWhereTheVideoFails) {
     LoginArt::StopVideo();
 }
 
+TEST(LoginArtTest, ShowsTheFilmOnceItRuns) {
+    Screen::Set({2400, 1080});
+    Resources::Restore();
+    const auto canvas = LoginArt::Canvas("art", 1);
+    const auto image = UiKit::Panel(canvas, Colour::White());
+    LoginArt::ShowBackground(image);
+    EXPECT_EQ(image->Shown.Picture, LoginArt::Bg());
+    LoginArt::PlayVideo();
+    for (int i = 0; i < 2000 && image->Shown.Picture == LoginArt::Bg(); ++i) {
+        Frame::Run(0.04);
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+    EXPECT_TRUE(image->Shown.Picture.As<RenderTexture>());
+    EXPECT_GT(image->Shown.Picture->Width(), 1000);
+    LoginArt::StopVideo();
+    EXPECT_EQ(image->Shown.Picture, LoginArt::Bg());
+    Destroy(canvas->Object()->Parent());
+}
+
 TEST(GateScreenTest, IsOneBoxThatCatchesAllClicks) {
     Screen::Set({2400, 1080});
     int under = 0, yes = 0, no = 0;
