@@ -58,6 +58,9 @@ int RunApp(const std::string& folder, const std::string& server, const std::stri
     DiskFaults::SetRoom(start.Room);
     DiskFaults::KillAt(start.KillAt);
 
+    struct Ending {
+        ~Ending() { Platform::App::End(); }
+    } const ending;
     bool plays = false;
     const auto play = [&plays] { plays = true; };
     const int boot = Platform::Scenes::Add([&] {
@@ -69,7 +72,9 @@ int RunApp(const std::string& folder, const std::string& server, const std::stri
             DataPatch::Begin(play);
     });
     Platform::Scenes::Load(boot);
-    while (!plays) {
+    const std::int64_t closing =
+        start.CloseAfterMs < 0 ? INT64_MAX : Clock::Milliseconds() + start.CloseAfterMs;
+    while (!plays && Clock::Milliseconds() < closing) {
         if (Clock::Milliseconds() > 60'000) return 2;
         if (start.IsShown)
             Platform::Frame::Run();
@@ -83,10 +88,10 @@ int RunApp(const std::string& folder, const std::string& server, const std::stri
 }  // namespace
 
 std::optional<int> Phone::RunIfAsked(int count, char** words) {
-    if (count != 10 || words[1] != std::string(Mark)) return std::nullopt;
-    return RunApp(
-        words[2], words[3], words[4],
-        {std::atol(words[5]), std::atoll(words[6]), *words[7] == '1', *words[8] == '1', *words[9] == '1'});
+    if (count != 11 || words[1] != std::string(Mark)) return std::nullopt;
+    return RunApp(words[2], words[3], words[4],
+                  {std::atol(words[5]), std::atoll(words[6]), *words[7] == '1', *words[8] == '1',
+                   *words[9] == '1', std::atoi(words[10])});
 }
 
 Phone::End Phone::Run(const DataServer& server, const Start& start) const {
@@ -102,7 +107,8 @@ Phone::End Phone::Run(const DataServer& server, const Start& start) const {
                                       std::to_string(start.Room),
                                       start.Repairs ? "1" : "0",
                                       start.IsPhone ? "1" : "0",
-                                      start.IsShown ? "1" : "0"};
+                                      start.IsShown ? "1" : "0",
+                                      std::to_string(start.CloseAfterMs)};
     std::vector<char*> arguments;
     for (std::string& word : words) arguments.push_back(word.data());
     arguments.push_back(nullptr);

@@ -19,8 +19,9 @@ class Phone {
         long KillAt = 0;         // ends half-way through this change to the disk
         std::int64_t Room = -1;  // bytes that fit on the disk; less than 0 is without end
         bool Repairs = false;
-        bool IsPhone = true;   // a computer keeps all files loose
-        bool IsShown = false;  // in real time, the loading screen as text on the standard output
+        bool IsPhone = true;    // a computer keeps all files loose
+        bool IsShown = false;   // in real time, the loading screen as text on the standard output
+        int CloseAfterMs = -1;  // the player has enough; less than 0 is never
     };
     struct End {
         int Code = 0;

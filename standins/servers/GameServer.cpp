@@ -282,9 +282,9 @@ GopCarStatus GameServer::State::OtherCar() {
     car.ObjectId = std::uint64_t{OtherCharacter} << 16;
     car.Time = static_cast<std::uint32_t>(Clock::Milliseconds());
     car.X = x, car.Y = y;
-    car.Rest.resize(48);
-    StoreLittle(car.Rest.data(), std::cos(yaw / 2));
-    StoreLittle(car.Rest.data() + 12, std::sin(yaw / 2));
+    CarMotion motion;
+    motion.Rotation = {std::cos(yaw / 2), 0, 0, std::sin(yaw / 2)};
+    car.Rest = motion.ToRest();
     return car;
 }
 

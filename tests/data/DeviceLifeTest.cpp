@@ -6,11 +6,13 @@
 #include <filesystem>
 
 #include "base/Errors.h"
+#include "base/Random.h"
 #include "base/WorkerPool.h"
 #include "data/store/PackStore.h"
 #include "standins/files/MadeUpCity.h"
 #include "standins/files/TempFolder.h"
 #include "standins/phone/Phone.h"
+#include "tests/support/Soak.h"
 
 namespace Velmora::World {
 namespace {
@@ -67,6 +69,18 @@ TEST_F(DeviceLife, FirstRunThenNothingNewThenPatches) {
     EXPECT_TRUE(Logged("patch: 9 files on the server (kqt,zvt), 3 to download (0.1 MB)")) << End.Log;
     Start();
     EXPECT_TRUE(Logged("patch: data up to date (two-"));
+}
+
+TEST_F(DeviceLife, ClosesAtAnyMoment) {
+    Publish("one");
+    for (int round = 0, rounds = Testing::SoakRounds(10); round < rounds; ++round) {
+        const TempFolder folder;
+        const Phone phone(folder.Path);
+        Run(phone, Server, {.CloseAfterMs = static_cast<int>(Random::Next() % 300)});
+        if (round % 10 > 0) continue;
+        Run(phone, Server);
+        ExpectAll(phone, City, "after a start that was closed");
+    }
 }
 
 TEST_F(DeviceLife, TrustsNoPackThatAPatchHasChanged) {

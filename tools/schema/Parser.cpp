@@ -1,4 +1,5 @@
 // Reads a .msg file.
+#include <algorithm>
 #include <cctype>
 #include <filesystem>
 #include <map>
@@ -13,6 +14,10 @@ namespace Velmora::Schema {
 namespace {
 
 const std::set<std::string> PlainTypes = {"u8", "u16", "u32", "u64", "wstr", "astr", "obj", "rest"};
+// What a message class or the code that is made for it already means by a name.
+const std::set<std::string> TakenNames = {
+    "AStr",   "C",    "Class",          "ClassId", "Each",     "Fixed",      "Id",       "List",
+    "Object", "Read", "RegisteredName", "Rest",    "RecordOf", "SimpleName", "ToString", "Write"};
 
 // One class's line, taken apart from left to right.
 class ClassParser {
@@ -26,7 +31,12 @@ class ClassParser {
         result.File = _file;
         result.Line = _line;
         result.Name = Word("a class name");
-        if (Accept('=')) result.Id = Word("a class id");
+        if (Accept('=')) {
+            result.Id = Word("a class id");
+            if (!result.Id.starts_with("0x") || result.Id.size() < 3 || result.Id.size() > 10 ||
+                result.Id.find_first_not_of("0123456789abcdefABCDEF", 2) != result.Id.npos)
+                Fail("bad class id: " + result.Id);
+        }
         Expect(':');
         if (!AtEnd()) result.Fields = Fields(result.Name);
         if (!AtEnd()) Fail("unexpected '" + _text.substr(_at) + "'");
@@ -40,8 +50,15 @@ class ClassParser {
         do {
             Field field;
             field.Name = Word("a field name");
+            if (!std::isupper(static_cast<unsigned char>(field.Name[0])) || TakenNames.contains(field.Name) ||
+                field.Name == owner)
+                Fail("no field can be called " + field.Name);
             if (!names.insert(field.Name).second) Fail("field " + field.Name + " stands twice in " + owner);
+            if (!fields.empty() && fields.back().Type == "rest")
+                Fail("field " + field.Name + " follows the rest of the body");
             ParseType(field, owner);
+            if (field.Item && !names.insert(field.Item->Name).second)
+                Fail("the items of " + field.Name + " need the name " + field.Item->Name);
             fields.push_back(std::move(field));
         } while (Accept(','));
         return fields;
@@ -138,7 +155,7 @@ Family Parse(const std::string& file, const std::string& text) {
         }
         finish();
         if (line[0] == '#') {
-            heading = line.substr(line.find_first_not_of("# "));
+            heading = line.substr(std::min(line.find_first_not_of("# "), line.size()));
         } else {
             pending = line;
             pendingLine = number;
@@ -150,12 +167,18 @@ Family Parse(const std::string& file, const std::string& text) {
 
 void CheckNames(const std::vector<Family>& families) {
     std::map<std::string, const Class*> known;
+    std::map<unsigned long, const Class*> ids;
+    const auto check = [](auto& places, const auto& key, const Class& type, const std::string& what) {
+        if (const auto [first, isNew] = places.emplace(key, &type); !isNew)
+            throw Error(type.File, type.Line,
+                        what + " stands at " + first->second->File + ":" +
+                            std::to_string(first->second->Line) + " already");
+    };
     for (const Family& family : families)
-        for (const Class& type : family.Classes)
-            if (auto [first, isNew] = known.emplace(type.Name, &type); !isNew)
-                throw Error(type.File, type.Line,
-                            "class " + type.Name + " stands at " + first->second->File + ":" +
-                                std::to_string(first->second->Line) + " already");
+        for (const Class& type : family.Classes) {
+            check(known, type.Name, type, "class " + type.Name);
+            if (!type.Id.empty()) check(ids, std::stoul(type.Id, nullptr, 16), type, "class id " + type.Id);
+        }
 }
 
 }  // namespace Velmora::Schema

@@ -52,7 +52,7 @@ struct Error : std::runtime_error {
 
 Family Parse(const std::string& file, const std::string& text);
 
-// Fails where a class stands twice, whatever the file.
+// Fails where a class or a stated id stands twice, whatever the file.
 void CheckNames(const std::vector<Family>& families);
 
 }  // namespace Velmora::Schema

@@ -71,13 +71,12 @@ void GameClient::SendCarStatus(float x, float y, float z, float qw, float qx, fl
     state->ObjectId = std::uint64_t{CharacterId()} << 16;
     state->Time = _carTime;
     state->X = x, state->Y = y, state->Z = z;
-    state->Rest.resize(48);
-    std::uint8_t* at = state->Rest.data();
-    for (const float value : {qw, qx, qy, qz, vx, vy, vz, wx, wy, wz}) {
-        StoreLittle(at, value);
-        at += 4;
-    }
-    StoreLittle(at, flags | 0x80);
+    CarMotion motion;
+    motion.Rotation = {qw, qx, qy, qz};
+    motion.Velocity = {vx, vy, vz};
+    motion.Turning = {wx, wy, wz};
+    motion.Flags = flags | 0x80;
+    state->Rest = motion.ToRest();
     Send(std::move(state));
 }
 

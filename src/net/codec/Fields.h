@@ -185,6 +185,11 @@ class FieldWriter {
         if (!object) FailMissing(name);
         Wire::Obj(Out, *object);
     }
+    // The fields of one of a record's lists. It serves both directions, so it is no const function; this
+    // codec only looks.
+    template <class T> void Part(const T& record, void (T::*list)(FieldWriter&)) {
+        (const_cast<T&>(record).*list)(*this);
+    }
 
     PacketWriter& Out;
 
@@ -225,10 +230,9 @@ class FieldWriter {
         Wire::Count(Out, Width, static_cast<std::int32_t>(list.size()));
         for (const T& element : list) Field(element);
     }
-    // The one list of fields serves both directions, so it is no const function; this codec only looks.
     template <class T>
     requires requires(T& record, FieldWriter& c) { record.Each(c); }
-    void Field(const T& record) { const_cast<T&>(record).Each(*this); }
+    void Field(const T& record) { Part(record, &T::template Each<FieldWriter>); }
 };
 
 template <class T> void RecordOf<T>::Write(PacketWriter& writer) const {

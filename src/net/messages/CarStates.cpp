@@ -14,6 +14,20 @@ std::string GopCarStatus::ToString() const {
     return fmt::format("GopCarStatus({:x}, {},{},{})", ObjectId, UpTo(X, 1), UpTo(Y, 1), UpTo(Z, 1));
 }
 
+template <class C> void CarMotion::Each(C& c) { c(Rotation, Velocity, Turning, Flags, Unused); }
+
+std::optional<CarMotion> CarMotion::Of(const GopCarStatus& state) {
+    if (state.Rest.size() != Size) return std::nullopt;
+    PacketReader reader(state.Rest);
+    return Read(reader);
+}
+
+Rest CarMotion::ToRest() const {
+    PacketWriter writer(Size);
+    Write(writer);
+    return writer.ToArray();
+}
+
 template <class C> void TeMoveInfo::Body(C& c) {
     c(RoadKey, F18, Mode);
     if (Mode == 1 || Mode == 2) {
@@ -35,8 +49,7 @@ PACKET_CODE(TeMoveInfo)
 void TeMoveInfo::Write(PacketWriter& writer) const { FieldWriter{writer}(*this); }
 
 void TeMoveInfo::WriteBody(PacketWriter& writer) const {
-    FieldWriter c(writer);
-    const_cast<TeMoveInfo&>(*this).Body(c);  // the writer only looks
+    FieldWriter{writer}.Part(*this, &TeMoveInfo::Body<FieldWriter>);
 }
 
 void TeMoveInfo::Read(PacketReader& reader) { FieldReader{reader}(*this); }

@@ -1,6 +1,8 @@
 // States of moving and vanishing objects in the city field.
 #pragma once
 
+#include <optional>
+
 #include "net/codec/Fields.h"
 
 namespace Velmora::Protocol::GameServer {
@@ -13,7 +15,22 @@ struct GopCarStatus : PacketOf<GopCarStatus> {
     std::uint64_t ObjectId = 0;
     std::uint32_t Time = 0;
     float X = 0, Y = 0, Z = 0;
-    GameServer::Rest Rest;  // rotation, velocities and inputs
+    GameServer::Rest Rest;  // a CarMotion
+};
+
+// How a player's car stands and moves, in the game's frame.
+struct CarMotion : ValueRecordOf<CarMotion> {
+    static constexpr std::size_t Size = 48;
+
+    template <class C> void Each(C& c);
+    // None where another player has sent something else.
+    static std::optional<CarMotion> Of(const GopCarStatus& state);
+    Rest ToRest() const;
+
+    std::array<float, 4> Rotation{1};  // a quaternion, w first
+    std::array<float, 3> Velocity{};   // metres a second
+    std::array<float, 3> Turning{};    // radians a second about each axis
+    std::uint32_t Flags = 0, Unused = 0;
 };
 
 // How a traffic car moves: along a road in modes 1 and 2, freely in modes 3 and 4.

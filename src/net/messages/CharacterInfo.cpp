@@ -50,9 +50,9 @@ void CharacterInfo::WriteList(PacketWriter& writer, const std::vector<ByteBuffer
 }
 
 void CharacterInfo::Write(PacketWriter& writer) const {
-    writer.U32(ClassId);
     FieldWriter c(writer);
-    const_cast<CharacterInfo&>(*this).Each(c);  // the writer only looks
+    c(ClassId);
+    c.Part(*this, &CharacterInfo::Each<FieldWriter>);
 }
 
 ByteBuffer CharacterInfo::ToObjectBytes() const {

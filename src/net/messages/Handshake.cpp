@@ -35,10 +35,8 @@ template <class C> void PqFirstPacket::CrashTail(C& c) {
 
 void PqFirstPacket::Write(PacketWriter& writer) const {
     FieldWriter c(writer);
-    auto& self = const_cast<PqFirstPacket&>(*this);  // the writer only looks
-    self.Each(c);
-    c(DataHashes);
-    self.CrashTail(c);
+    c(*this, DataHashes);
+    c.Part(*this, &PqFirstPacket::CrashTail<FieldWriter>);
 }
 
 void PqFirstPacket::Read(PacketReader& reader) {

@@ -17,10 +17,7 @@ template <class C> void PqUserLogin::Each(C& c) {
     c(F54, F55, F56, F57, F58, F5C);
 }
 
-void PqUserLogin::Write(PacketWriter& writer) const {
-    FieldWriter c(writer);
-    const_cast<PqUserLogin&>(*this).Each(c);  // the writer only looks
-}
+void PqUserLogin::Write(PacketWriter& writer) const { FieldWriter{writer}(*this); }
 
 void PqUserLogin::Read(PacketReader& reader) {
     const PacketReader start = reader;

@@ -5,11 +5,9 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <cstdlib>
 #include <thread>
 
 #include "base/Futures.h"
-#include "base/Numbers.h"
 #include "base/Random.h"
 
 #include "net/messages/Agents.h"
@@ -23,6 +21,7 @@
 #include "standins/servers/GameServer.h"
 #include "tests/support/RawServer.h"
 #include "tests/support/SilentServer.h"
+#include "tests/support/Soak.h"
 
 namespace Velmora::Protocol::GameServer {
 namespace {
@@ -95,6 +94,13 @@ TEST_F(GameClientTest, FromLoginToDrivingAndBack) {
     // States go to the agent that serves them until the relay answers.
     Client.SendCarStatus(1, 2, 3, 0, 0);
     EXPECT_TRUE(Eventually([&] { return Server->Count<GopCarStatus>("agent2") == 1; }));
+    for (const auto& [server, message] : Server->Received())
+        if (message->Id() == GopCarStatus::ClassId) {
+            const auto motion = CarMotion::Of(static_cast<const GopCarStatus&>(*message));
+            ASSERT_TRUE(motion);
+            EXPECT_EQ(motion->Rotation[0], 1);
+            EXPECT_EQ(motion->Flags, 0x4800A1u);
+        }
 
     ASSERT_TRUE(Client.EnterFieldAsync(GameClient::CityRegion(0, 0), 1, 2, 3).get());
     EXPECT_TRUE(Eventually([&] {
@@ -254,9 +260,7 @@ TEST_F(GameClientTest, DisposalEndsEveryWaitWithoutALine) {
 // longer.
 TEST_F(GameClientTest, DisposalAtAnyMoment) {
     Serve({.ServedByAgents = {GopCarStatus::ClassId, PqMoveField::ClassId}});
-    const char* wanted = std::getenv("SOAK_ROUNDS");
-    const int rounds = ToNumber<int>(wanted ? wanted : "").value_or(50);
-    for (int round = 0; round < rounds; ++round) {
+    for (int round = 0, rounds = Testing::SoakRounds(50); round < rounds; ++round) {
         std::atomic<bool> over = false;
         GameClient client;
         client.SetLog([&over](const std::string& line) { EXPECT_FALSE(over) << line; });
