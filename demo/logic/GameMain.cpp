@@ -27,7 +27,8 @@ Steps GameMain::Play() {
 void GameMain::Update() {
     constexpr float keepAliveEvery = 10;
     _client.Poll([this](const std::string&, const GameClient::Message& message) {
-        if (dynamic_cast<const Protocol::GameServer::Disconnected*>(message.get()))
+        const auto* lost = dynamic_cast<const Protocol::GameServer::Disconnected*>(message.get());
+        if (lost && lost->Who == "game")  // without an agent the game goes on
             Fail("The connection to the server was lost.");
         else if (_field)
             _field->Take(*message);

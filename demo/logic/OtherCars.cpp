@@ -22,8 +22,8 @@ void OtherCars::Take(const Packet& message) {
     if (const auto* state = dynamic_cast<const GopCarStatus*>(&message)) {
         Car& car = _cars[state->ObjectId];
         car.Place = {state->X, state->Y, state->Z};
-        if (state->Rest.size() >= 16)
-            car.Yaw = 2 * std::atan2(LoadLittle<float>(&state->Rest[12]), LoadLittle<float>(&state->Rest[0]));
+        if (const auto motion = CarMotion::Of(*state))
+            car.Yaw = 2 * std::atan2(motion->Rotation[3], motion->Rotation[0]);
         if (car.Model) return;
         car.Model = World::CarCatalog::Clone(PlayerCar::Model, {0.1f, 0.65f, 0.45f, 1}, {});
         car.Model->SetPosition(GameData::ToEngine(car.Place));
