@@ -1,6 +1,7 @@
 #include "app/Offscreen.h"
 
 #include <chrono>
+#include <cstdlib>
 #include <optional>
 #include <thread>
 
@@ -11,6 +12,7 @@
 #include "platform/drawing/gles/GlContext.h"
 #include "platform/drawing/gles/GlDrawing.h"
 #include "platform/scene/Module.h"
+#include "platform/sound/Speaker.h"
 
 namespace Velmora::App {
 
@@ -30,6 +32,8 @@ void RunOffscreen(double seconds, bool takesPictures) {
     constexpr std::chrono::milliseconds frame(16);
     constexpr std::chrono::seconds longestStart(180);
     Screen::Set({1280, 720});
+    setenv("SDL_AUDIODRIVER", "dummy", 1);  // all is played, and nothing heard
+    const Speaker speaker;
     std::optional<GlContext> context;
     if (takesPictures) {
         context.emplace();

@@ -82,12 +82,13 @@ void Field::Take(const Core::Packets::Packet& message) {
 // Short ones, so that a player sees them all.
 Steps Field::PassDays() {
     enum Phase { Day = 1, Sunset, Night, Sunrise };
-    const double length = PlaysByItself() ? 10 : 60;
+    const double length = IsUnattended() ? 6 : 60;
     for (;;)
-        for (const Phase phase : {Day, Night}) {
+        for (const Phase phase : {Day, Sunset, Night, Sunrise}) {
             World::EnvPreset::Apply(World::EnvPreset::ForPhase(phase), area);
             co_await Seconds(length * 0.8);
-            TakePicture(phase == Day ? "5-city-by-day" : "6-city-by-night");
+            if (phase == Day) TakePicture("5-city-by-day");
+            if (phase == Night) TakePicture("6-city-by-night");
             co_await Seconds(length * 0.2);
         }
 }
@@ -112,12 +113,15 @@ Steps Field::TellOfDrive() {
 
 void Field::LateUpdate() {
     if (!_car) return;
-    // Behind the car, a little late in bends.
-    constexpr float back = 6.5f, up = 2.3f;
+    // Behind the car, a little late in bends, and never behind a wall.
+    constexpr float farthest = 6.5f, up = 2.3f, edge = 0.2f;
     const Vec3 at = _car->Body()->Position(), ahead = GameData::ToEngine(_car->Ahead());
     _view = Normalised(_view + (ahead - _view) * (1 - std::exp(-5 * Time::Delta())));
+    const Vec3 from = GameData::ToGame(at + Vec3::Up() * up), to = -GameData::ToGame(_view);
+    const float free =
+        _ground->Grid.BoxQuery({from.X, from.Y, from.Z}, {to.X, to.Y, to.Z}, edge, edge, farthest, true);
     const auto eye = _camera->Object();
-    eye->SetPosition(at - _view * back + Vec3::Up() * up);
+    eye->SetPosition(at - _view * std::min(free, farthest) + Vec3::Up() * up);
     eye->SetRotation(Quat::LookRotation(at + Vec3::Up() * 1.2f - eye->Position()));
 }
 

@@ -4,6 +4,7 @@
 #include "LoginScreen.h"
 #include "audio/GameSound.h"
 #include "base/Log.h"
+#include "boot/BootMusic.h"
 #include "platform/core/Time.h"
 #include "platform/scene/Module.h"
 
@@ -13,6 +14,15 @@ using namespace Platform;
 
 void GameMain::Start() {
     _client.SetLog([](const std::string& line) { Log::Info("client: " + line); });
+    // The song of the start goes on without a gap, until the city's music begins.
+    if (const auto song = World::BootMusic::Take(World::BootMusic::Rel)) {
+        _song = Object()->Add<SoundSource>();
+        _song->Clip = song->Clip;
+        _song->Loops = true;
+        _song->Volume = World::GameSound::MusicVolume;
+        _song->Play();
+        _song->SetPosition(song->Seconds);
+    }
     Run(Play());
 }
 
@@ -20,7 +30,8 @@ Steps GameMain::Play() {
     const auto login = SceneObject::Create("login")->Add<LoginScreen>(_client);
     while (!login->IsDone()) co_await NextFrame{};
     Destroy(login->Object());
-    World::GameSound::Music("city");
+    if (_song) Destroy(_song);
+    World::GameSound::Music("main");
     _field = SceneObject::Create("field")->Add<Field>(_client);
 }
 

@@ -11,12 +11,11 @@ class GameMain final : public Platform::Component {
     void Start() override;
     void Update() override;
 
-    static constexpr int LateOrder = 0;
-
   private:
     Platform::Steps Play();
 
     GameClient _client;
+    Platform::Ref<Platform::SoundSource> _song;  // of the start
     Platform::Ref<Field> _field;
     float _quiet = 0;  // seconds since the server heard that we live
 };

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/WorkerPool.h"
 #include "standins/files/CityPlan.h"
 #include "world/light/PcLook.h"
 
@@ -69,15 +70,18 @@ float Sunlight(float u, float v) {
 void PaintCity(const std::function<void(const std::string&, const Bitmap&)>& put) {
     const auto paint = [&put](const std::string& path, int width, int height, auto colour) {
         Bitmap picture{width, height, {}};
+        picture.Pixels.resize(static_cast<std::size_t>(width) * static_cast<std::size_t>(height));
         const auto byte = [](float part) {
             return static_cast<std::uint8_t>(std::clamp(part, 0.0f, 1.0f) * 255);
         };
-        for (int y = 0; y < height; ++y)
+        WorkerPool::Shared().ForEach(height, [&](int y) {
             for (int x = 0; x < width; ++x) {
                 const Colour c = colour((static_cast<float>(x) + 0.5f) / static_cast<float>(width),
                                         (static_cast<float>(y) + 0.5f) / static_cast<float>(height));
-                picture.Pixels.push_back({byte(c.R), byte(c.G), byte(c.B), byte(c.A)});
+                picture.Pixels[static_cast<std::size_t>(y * width + x)] = {byte(c.R), byte(c.G), byte(c.B),
+                                                                           byte(c.A)};
             }
+        });
         put(path, picture);
     };
     const std::string tile = "field/tex/";

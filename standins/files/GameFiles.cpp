@@ -1,9 +1,11 @@
 #include "standins/files/GameFiles.h"
 
 #include <cmath>
+#include <future>
 #include <numbers>
 
 #include "base/Files.h"
+#include "standins/files/BootSong.h"
 #include "standins/files/CityFiles.h"
 #include "standins/files/EffectTextures.h"
 #include "standins/files/MadeUpCars.h"
@@ -19,13 +21,14 @@ constexpr double circle = 2 * std::numbers::pi;
 
 ByteBuffer BytesOf(std::string_view text) { return {text.begin(), text.end()}; }
 
-// An engine at 20 turns a second, a horn, and a song of four chords.
+// An engine at 20 turns a second, a horn, and the song of the start.
 void AddSound(FileMap& files) {
     files["sound/fx.json"] = BytesOf(R"({
         "engine": {"group": "car", "stages": [{"files": ["engine.ogg"], "loop": true}]},
         "horn": {"group": "car", "stages": [{"files": ["horn.ogg"]}]}})");
     files["sound/bgm.json"] = BytesOf(R"({
-        "city": [{"file": "evening.ogg", "title": "Evening", "singer": "The Stand-ins", "town": true}]})");
+        "main": [{"file": "mu_bgm_org_boot.ogg", "title": "On the way", "singer": "The Stand-ins"}]})");
+    AddBootSong(files);
     files["sound/bgn.json"] = BytesOf("{}");
     files["sound/fx/car/engine.ogg"] = Testing::OggSound(1, [](double second) {
         double sound = 0;
@@ -36,25 +39,19 @@ void AddSound(FileMap& files) {
         return 0.2 * (std::sin(circle * 420 * second) + std::sin(circle * 530 * second)) *
                std::min(1.0, 20 * (0.6 - second));
     });
-    files["sound/bgm/city/evening.ogg"] = Testing::OggSound(16, [](double second) {
-        constexpr double chords[4][3] = {
-            {220, 261.6, 329.6}, {174.6, 220, 261.6}, {261.6, 329.6, 392}, {196, 246.9, 293.7}};
-        const double beat = std::fmod(second, 0.5), fade = std::exp(-4 * beat);
-        double sound = 0;
-        for (const double pitch : chords[static_cast<int>(second / 4) % 4])
-            sound += std::sin(circle * pitch * second) * (0.4 + 0.6 * fade);
-        return 0.12 * sound;
-    });
 }
 
 }  // namespace
 
 FileMap MadeUpGame(const CarImages& images) {
     const Testing::TempFolder folder;
-    WriteCity(folder.Path, 2);
-    WriteCars(folder.Path);
+    // Side by side, since whoever starts the app waits for them.
+    std::future<void> city = std::async(std::launch::async, [&folder] { WriteCity(folder.Path, 2); }),
+                      cars = std::async(std::launch::async, [&folder] { WriteCars(folder.Path); });
     WritePeople(folder.Path);
     SaveCarTextures(folder.Path);
+    city.get();
+    cars.get();
     FileMap files;
     for (const std::string& path : Files::FilesBelow(folder.Path))
         files[path] = Files::ReadAll(Files::Join(folder.Path, path));
