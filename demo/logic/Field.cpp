@@ -86,6 +86,7 @@ Steps Field::PassDays() {
     for (;;)
         for (const Phase phase : {Day, Sunset, Night, Sunrise}) {
             World::EnvPreset::Apply(World::EnvPreset::ForPhase(phase), area);
+            _car->SetLights(phase != Day);
             co_await Seconds(length * 0.8);
             if (phase == Day) TakePicture("5-city-by-day");
             if (phase == Night) TakePicture("6-city-by-night");

@@ -1,5 +1,6 @@
 #include "PlayerCar.h"
 
+#include <array>
 #include <cmath>
 
 #include "Autopilot.h"
@@ -7,9 +8,11 @@
 #include "car/building/CarLook.h"
 #include "car/building/CarParts.h"
 #include "data/GameData.h"
+#include "formats/Mats.h"
 #include "physics/runtime/layout/SimCar.h"
 #include "platform/core/Time.h"
 #include "platform/device/Input.h"
+#include "scenes/EffectScene.h"
 
 namespace Velmora::Main {
 
@@ -60,10 +63,30 @@ PlayerCar::PlayerCar(GameClient& client, std::shared_ptr<World::FieldTriangles> 
     _shown.emplace(_physics, *_ground, _body, built.Wheels, World::DrivenCar::Nose::AtMinusZ);
     if (const auto parts = World::CarParts::Of(_body)) parts->Own = true;
 
+    _lights = MakeLights();
+
     _forEffects = std::make_shared<ForEffects>(*this, built.Wheels);
     _smoke = FxManager::SmokeOf(_forEffects);
     _flames = Drive::PortFire::Attach(_forEffects);
     _engine = GameSound::Begin("engine", _body, 0.4f);
+}
+
+// What the headlights show of the street: a picture that lies on it in front of the car.
+PlayerCar::Object PlayerCar::MakeLights() const {
+    constexpr float half = 8, near = -2.4f, far = -34, height = 0.12f;
+    const auto mesh = Make<Mesh>("headlights");
+    mesh->SetPositions(std::array<Vec3, 4>{
+        {{-half, height, near}, {half, height, near}, {half, height, far}, {-half, height, far}}});
+    mesh->SetUv0(std::array<Vec2, 4>{{{0, 0}, {1, 0}, {1, 1}, {0, 1}}});
+    mesh->SetTriangles(std::array<std::uint32_t, 12>{0, 2, 1, 0, 3, 2, 0, 1, 2, 0, 2, 3});
+    const auto look = World::Mats::FxAdd();
+    look->SetMainTexture(World::EffectScene::TextureIn("headlights"));
+    look->Set("_TintColor", World::EffectPlayer::Rest);
+    const auto lights = SceneObject::Create("headlights", _body);
+    const auto shown = lights->Add<MeshRenderer>(mesh, look);
+    shown->CastsShadow = shown->ReceivesShadow = false;
+    lights->SetActive(false);
+    return lights;
 }
 
 void PlayerCar::Destroyed() {

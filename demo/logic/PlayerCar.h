@@ -43,6 +43,7 @@ class PlayerCar final : public Platform::Component {
     int Gear();
     double Driven() const { return _driven; }  // metres
     bool IsOnAutopilot() const { return _isOnAutopilot; }
+    void SetLights(bool on) { _lights->SetActive(on); }
 
     void Update() override;
     void Destroyed() override;
@@ -50,6 +51,7 @@ class PlayerCar final : public Platform::Component {
   private:
     class ForEffects;
 
+    Object MakeLights() const;
     void Steer();
     void TakeKeys();
     void Sound();
@@ -60,7 +62,7 @@ class PlayerCar final : public Platform::Component {
     const std::shared_ptr<const World::RoadNetwork> _roads;
     Exact::CarPhysics _physics;
     Exact::CarMoves _moves{_physics};
-    Object _body;
+    Object _body, _lights;
     std::optional<World::DrivenCar> _shown;
 
     std::shared_ptr<ForEffects> _forEffects;

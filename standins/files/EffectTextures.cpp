@@ -44,6 +44,15 @@ void SaveCarTextures(const std::string& root) {
             const float age = AgeAt(u, v), light = std::max(0.0f, 1 - Far(u, v, 8, 8) * (1 + age));
             return Colour{0.4f + 0.6f * light, 0.6f, 1 - age, light * (1 - age)};
         });
+    // Two beams, from below up.
+    SaveTexture(root, "headlights", 128, [](float u, float v) {
+        const auto beam = [&](float middle) {
+            const float off = (u - 0.5f - middle) / (0.08f + 0.3f * v);
+            return std::exp(-4 * off * off);
+        };
+        const float far = std::min(1.0f, 12 * v) * (1 - v);
+        return Colour{1, 0.95f, 0.8f, 0.5f * far * (beam(-0.1f) + beam(0.1f))};
+    });
     // Three bubbles, and one that bursts.
     SaveTexture(root, "bubble_source", 256, [](float u, float v) {
         const float r = Far(u, v, 4), rim = std::exp(-std::pow((r - 0.8f) * 9, 2.0f));
