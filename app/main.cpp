@@ -93,12 +93,8 @@ class EndKey final : public Platform::Component {
     }
 };
 
-int Play(const Options& options) {
-    SetUpPhone(options);
-    const Terminal terminal(Files::Join(Phone::DataFolder, "log.txt"));
-    const auto window = OpenWindow();
-    if (!options.User.empty() && !window) AskPassword(options.User);
-
+// Gives whether all went well.
+bool Play(const Options& options, const std::unique_ptr<Platform::Window>& window) {
     const std::string logic = options.Logic.empty() ? GAME_LOGIC : options.Logic;
     const Demo::Servers servers(LoadImages(options.Images), Files::ReadAll(logic), build);
     const std::string ownServer = fmt::format("127.0.0.1:{}", servers.Game.Port());
@@ -115,13 +111,13 @@ int Play(const Options& options) {
 
     if (window) {
         window->Run();
-        return Terminal::HasGameFailed() ? 1 : 0;
+        return !Terminal::HasGameFailed();
     }
     App::RunOffscreen(options.Seconds, !options.Pictures.empty());
-    return Terminal::FailedStep() ? 1 : 0;
+    return !Terminal::FailedStep();
 }
 
-// Threads that outlive the app are a fault of its end. Those of a graphics driver are its own affair.
+// Threads that outlive the app are a fault of its end.
 std::string ThreadsLeft() {
     std::string names;
     for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
@@ -142,14 +138,18 @@ int main(int count, char** words) {
             fmt::print("{}", Options::Help);
             return 0;
         }
-        int code = Play(options);
-        if (const std::string left = ThreadsLeft(); code == 0 && !left.empty() && options.Pictures.empty()) {
-            fmt::print(stderr, "These threads are left:{}\n", left);
-            code = 1;
+        SetUpPhone(options);
+        const Terminal terminal(Files::Join(Phone::DataFolder, "log.txt"));
+        const auto window = OpenWindow();
+        if (!options.User.empty() && !window) AskPassword(options.User);
+        if (!Play(options, window)) {
+            fmt::print(stderr, "The last step was: {}\n", Terminal::FailedStep().value_or("none"));
+            return 1;
         }
-        if (const auto step = Terminal::FailedStep(); code != 0 && step)
-            fmt::print(stderr, "The last step was: {}\n", *step);
-        return code;
+        // Those of a graphics driver are its own affair.
+        const std::string left = window || !options.Pictures.empty() ? "" : ThreadsLeft();
+        if (!left.empty()) fmt::print(stderr, "These threads are left:{}\n", left);
+        return left.empty() ? 0 : 1;
     } catch (const std::exception& error) {
         fmt::print(stderr, "{}\n", error.what());
         return 1;
