@@ -1,22 +1,15 @@
 #include "scenes/EffectNode.h"
 
-#include <charconv>
 #include <map>
 
+#include "base/Numbers.h"
 #include "base/Text.h"
 
 namespace Velmora::World {
 
 namespace {
 
-float Number(std::string_view text, float otherwise) {
-    text = Trim(text);
-    if (text.size() > 1 && text[0] == '+' && text[1] != '-') text.remove_prefix(1);
-    float value;
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-    return error == std::errc() && end == text.data() + text.size() && std::isfinite(value) ? value
-                                                                                            : otherwise;
-}
+float Number(std::string_view text, float otherwise) { return ToNumber<float>(text).value_or(otherwise); }
 
 float Number(const AreaNode* area, std::string_view name, float otherwise) {
     const std::string* text = area ? area->Get(name) : nullptr;
@@ -29,18 +22,6 @@ int Index(const AreaNode& area, std::string_view name, float otherwise) {
 }
 
 }  // namespace
-
-const std::string* AreaNode::Get(std::string_view k) const {
-    for (const auto& [key, value] : Props)
-        if (key == k) return &value;
-    return nullptr;
-}
-
-const AreaNode* AreaNode::Sub(std::string_view a) const {
-    for (const AreaNode& sub : Subs)
-        if (sub.A == a) return &sub;
-    return nullptr;
-}
 
 void XrefPart::ReadCol(const AreaNode& area) {
     const auto use = [](const AreaNode& of) {

@@ -10,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "formats/effects/AreaNode.h"
 #include "platform/assets/Mesh.h"
 #include "scenes/EffectKeys.h"
 
@@ -20,16 +21,6 @@ constexpr Platform::Colour ColourOf(std::uint32_t argb) {
     const auto part = [argb](int shift) { return static_cast<float>(argb >> shift & 255) / 255; };
     return {part(16), part(8), part(0), part(24)};
 }
-
-// A text tree within the scene files.
-struct AreaNode {
-    std::string A, B;
-    std::vector<std::pair<std::string, std::string>> Props;
-    std::vector<AreaNode> Subs;
-
-    const std::string* Get(std::string_view k) const;  // the first of that name, or none
-    const AreaNode* Sub(std::string_view a) const;
-};
 
 // A piece of a prop that breaks off.
 struct XrefPart {

@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "effects/files/FxArchive.h"
+#include "formats/effects/FxArchive.h"
 #include "standins/files/SceneWriter.h"
 
 namespace Velmora::World::FxPcSys {

@@ -10,7 +10,7 @@
 #include "base/Log.h"
 #include "base/Scan.h"
 #include "base/Text.h"
-#include "effects/files/FxArchive.h"
+#include "formats/effects/FxArchive.h"
 #include "effects/manager/FxManager.h"
 #include "formats/Mats.h"
 #include "platform/drawing/Drawing.h"

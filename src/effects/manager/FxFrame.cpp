@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "data/StartWords.h"
-#include "effects/files/FxArchive.h"
+#include "formats/effects/FxArchive.h"
 #include "effects/manager/FxManager.h"
 #include "platform/core/Perf.h"
 #include "platform/core/Time.h"

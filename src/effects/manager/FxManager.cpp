@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "effects/files/FxArchive.h"
+#include "formats/effects/FxArchive.h"
 #include "platform/core/Time.h"
 
 namespace Velmora::World::FxPcSys {

@@ -6,7 +6,8 @@
 #include <memory>
 #include <vector>
 
-#include "effects/files/FxDefs.h"
+#include "effects/FxMath.h"
+#include "formats/effects/FxDefs.h"
 
 namespace Velmora::World::FxPcSys {
 

@@ -4,7 +4,8 @@
 #include <array>
 #include <cstdint>
 
-#include "effects/files/FxDefs.h"
+#include "effects/FxMath.h"
+#include "formats/effects/FxDefs.h"
 
 namespace Velmora::World::FxPcSys {
 

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "effects/FxCam.h"
-#include "effects/files/FxDefs.h"
+#include "formats/effects/FxDefs.h"
 #include "effects/playing/FxEmitter.h"
 #include "effects/playing/FxKeysEval.h"
 

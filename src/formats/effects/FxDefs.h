@@ -1,5 +1,6 @@
-// What an effect archive holds: a tree of nodes with their properties, controllers and particle emitters, all
-// in game space. Read once and shared by every effect that plays it.
+// What the files of effects and scenes hold: a tree of nodes with their properties, controllers and particle
+// emitters, all in game space. The newer effects play it as it is; the older scenes make their own nodes of
+// it.
 #pragma once
 
 #include <algorithm>
@@ -9,7 +10,7 @@
 #include <string>
 #include <vector>
 
-#include "effects/FxMath.h"
+#include "formats/effects/AreaNode.h"
 #include "platform/assets/Mesh.h"
 
 namespace Velmora::World::FxPcSys {
@@ -18,13 +19,17 @@ struct FxDef {
     virtual ~FxDef() = default;
 };
 
+struct FxAreaDef : FxDef {
+    AreaNode Root;
+};
+
 // ---- Keys
 
 struct FxTrack : FxDef {
     int Row = 0;  // 0 floats, 1 vectors, 2 rotations
     std::uint32_t Type = 0;
     std::vector<std::uint32_t> T;  // ms, ascending
-    std::vector<float> V;          // one for each key, three in row 1
+    std::vector<float> V;          // one for each key, three in row 1, four in row 2
     std::vector<float> A, B;       // slopes into and out of a key, types 0 and 6
     std::vector<float> C, D;       // lengths of the handles on both sides, type 6
     std::vector<FxTrack> Axes;     // x, y and z of a compound track, which has no keys
@@ -92,7 +97,7 @@ struct FxTexDef : FxDef {
 struct FxNodeDef : FxDef {
     std::string Name;
     std::vector<std::shared_ptr<const FxNodeDef>> Children;
-    Mat33 R2C{1, 0, 0, 0, 1, 0, 0, 0, 1};
+    std::array<float, 9> R2C{1, 0, 0, 0, 1, 0, 0, 0, 1};
     Platform::Vec3 T50, S5C{1, 1, 1};
     Platform::Vec3 Box68, Box74;  // low and high corner, in its own space
     std::uint8_t B80 = 0;
@@ -105,6 +110,8 @@ struct FxNodeDef : FxDef {
     std::shared_ptr<const FxZBufDef> ZBuf;
     std::shared_ptr<const FxMtlDef> Mtl;
     std::shared_ptr<const FxFloatDef> FloatSlot;
+    std::vector<std::shared_ptr<const FxDef>>
+        Properties;  // all of these and earlier ones of their kinds, in order
 
     std::uint64_t TreeSize = 1;  // nodes and emitters of a tree that is made from it
 };
@@ -112,7 +119,7 @@ struct FxNodeDef : FxDef {
 struct FxTriData : FxDef {
     std::vector<Platform::Vec3> Pos;
     std::vector<std::uint32_t> Col;
-    std::vector<Platform::Vec2> Uv;
+    std::vector<Platform::Vec2> Uv, Uv2;
     std::vector<std::uint16_t> Idx;
     mutable Platform::Asset<Platform::Mesh> Mesh;  // made by the first who shows it, on the main thread
 };
@@ -121,8 +128,21 @@ struct FxShapeDef : FxNodeDef {
     std::shared_ptr<const FxTriData> Tri;
 };
 struct FxTriDef : FxShapeDef {};
+// Triangles of which some break off. Only scenes have them.
+struct FxXrefDef : FxShapeDef {
+    struct Part {
+        std::uint16_t First = 0, End = 0;  // its range of the indices
+        std::array<float, 12> M{};         // three rows: a rotation's, then the translation
+        std::shared_ptr<const FxAreaDef> Area;
+    };
+    std::vector<Part> Parts;
+};
 struct FxBillboardDef : FxShapeDef {
     std::int32_t Mode190 = 0;  // how it faces the camera
+};
+
+struct FxCameraDef : FxNodeDef {
+    Platform::Vec3 Values;
 };
 
 struct FxFxDef : FxNodeDef {

@@ -1,8 +1,9 @@
-#include "effects/files/FxArchive.h"
+#include "formats/effects/FxArchive.h"
 
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cstring>
 
 #include "base/Errors.h"
 #include "base/Log.h"
@@ -47,29 +48,40 @@ std::shared_ptr<const FxNodeDef> FxArchive::Load(std::string_view file) {
 
 std::shared_ptr<const FxDef> FxArchive::Obj() {
     constexpr std::uint16_t isNew = 0x47AA, isBack = 0x47BB;
+    const std::size_t start = _r.Position();
     const std::uint16_t tag = _r.U16();
     if (tag == isBack) {
         const auto known = _objs.find(_r.U16());
         return known == _objs.end() ? nullptr : known->second;
     }
-    if (tag != isNew) throw InvalidDataException(fmt::format("object tag {:x}", tag));
+    if (tag != isNew)
+        throw InvalidDataException(fmt::format("object tag {:x}", tag) +
+                                   (_isScene ? fmt::format(" at {}", start) : ""));
     const ObjectStream::Level level(_r);
     const std::uint32_t classId = _r.U32();
     const std::uint16_t key = _r.U16();
-    return _objs[key] = Body(classId);
+    auto object = Body(classId);
+    if (!_isScene) _objs[key] = object;
+    return object;
 }
 
-template <class T, class F> std::shared_ptr<const T> FxArchive::Ref16(F read) {
+template <class T, class F> std::shared_ptr<const T> FxArchive::Ref16(F read, bool isShared) {
     constexpr std::uint16_t isNew = 0x27AA, isBack = 0x27BB;
     const std::uint16_t tag = _r.U16(), key = _r.U16();
     if (tag == isBack) {
         const auto known = _refs.find(key);
-        return known == _refs.end() ? nullptr : std::dynamic_pointer_cast<const T>(known->second);
+        if (known == _refs.end()) return nullptr;
+        // Who names a record may copy it, and a small file can name a large one over and over.
+        constexpr std::uint64_t most = 64 << 20;
+        _named += known->second.Size;
+        if (_named > most) throw InvalidDataException(fmt::format("more than {} bytes named again", most));
+        return std::dynamic_pointer_cast<const T>(known->second.Body);
     }
     if (tag != isNew) throw InvalidDataException(fmt::format("ref tag {:x}", tag));
     const auto record = std::make_shared<T>();
+    const std::size_t start = _r.Position();
     read(*record);
-    _refs[key] = record;
+    if (isShared) _refs[key] = {record, _r.Position() - start};
     return record;
 }
 
@@ -80,7 +92,11 @@ std::shared_ptr<const FxDef> FxArchive::Body(std::uint32_t classId) {
             Rel(*node);
             return node;
         }
-        case Adler("ReTriList"): return Tri9CBAA();
+        case Adler("ReTriList"): {
+            const auto node = std::make_shared<FxTriDef>();
+            Tri9CBAA(*node);
+            return node;
+        }
         case Adler("ReBillboard"): {
             const auto node = std::make_shared<FxBillboardDef>();
             Rel(*node);
@@ -127,22 +143,26 @@ std::shared_ptr<const FxDef> FxArchive::Body(std::uint32_t classId) {
         case Adler("PRSTontroller"): return PrsB7E1();
         case Adler("VisTontroller"): return Vis();
         case Adler("MtlProperty"): return Mtl8698E();
+        case Adler("ReXRefObj"):
+            if (_isScene) return Xref();
+            [[fallthrough]];
         default: throw NotSupportedException(fmt::format("class {:08x}", classId));
     }
 }
 
-// A text tree; nothing of it counts but the version of some.
-std::string FxArchive::Area() {
+AreaNode FxArchive::AreaTree() {
     const ObjectStream::Level level(_r);
-    _r.Str();
-    std::string version = _r.Str();
-    for (std::uint32_t left = _r.U32(); left > 0; --left) _r.Str(), _r.Str();
-    for (std::uint32_t left = _r.U32(); left > 0; --left) Area();
-    return version;
+    AreaNode area;
+    area.A = _r.Str(), area.B = _r.Str();
+    for (std::uint32_t left = _r.U32(); left > 0; --left) {
+        std::string key = _r.Str();
+        area.Props.emplace_back(std::move(key), _r.Str());
+    }
+    for (std::uint32_t left = _r.U32(); left > 0; --left) area.Subs.push_back(AreaTree());
+    return area;
 }
-std::string FxArchive::AreaVer() {
-    const auto version = Ref16<Text>([this](Text& text) { text.Value = Area(); });
-    return version ? version->Value : "";
+std::shared_ptr<const FxAreaDef> FxArchive::Area() {
+    return Ref16<FxAreaDef>([this](FxAreaDef& area) { area.Root = AreaTree(); });
 }
 std::string FxArchive::TexName() {
     const auto name = Ref16<Text>([this](Text& text) { text.Value = _r.Str(); });
@@ -159,10 +179,10 @@ FxKeys8 FxArchive::Arr8() {
 // ---- Nodes
 
 // References let a small file name one thing over and over, or hang nodes in an endless chain.
-static void Grow(FxNodeDef& node, std::uint64_t by) {
+void FxArchive::Grow(FxNodeDef& node, std::uint64_t by) const {
     constexpr std::uint64_t most = 4096;
     node.TreeSize += by;
-    if (node.TreeSize > most)
+    if (node.TreeSize > most && !_isScene)
         throw InvalidDataException(fmt::format("more than {} nodes and emitters", most));
 }
 
@@ -192,15 +212,29 @@ void FxArchive::Keep(FxNodeDef& node, const Held<FxDef>& property) {
         slot = std::move(own);
         return true;
     };
+    if (property) node.Properties.push_back(property);
     static_cast<void>(fits(node.PrsA8) || fits(node.VisA4) || fits(node.TexC0) || fits(node.Alpha) ||
                       fits(node.Back) || fits(node.ZBuf) || fits(node.Mtl) || fits(node.FloatSlot));
 }
 
-std::shared_ptr<const FxDef> FxArchive::Tri9CBAA() {
-    const auto node = std::make_shared<FxTriDef>();
-    Rel(*node);
+void FxArchive::Tri9CBAA(FxShapeDef& node) {
+    Rel(node);
     _r.Skip(12);
-    node->Tri = Ref16<FxTriData>([this](FxTriData& data) { TriDD955B(data); });
+    node.Tri = Ref16<FxTriData>([this](FxTriData& data) { TriDD955B(data); }, !_isScene);
+}
+
+std::shared_ptr<const FxDef> FxArchive::Xref() {
+    const auto node = std::make_shared<FxXrefDef>();
+    Tri9CBAA(*node);
+    for (std::uint32_t left = _r.U32(); left > 0; --left) {
+        FxXrefDef::Part part;
+        part.First = _r.U16(), part.End = _r.U16();
+        _r.Skip(2);
+        for (float& value : part.M) value = _r.F32();
+        _r.Skip(72);
+        if (_r.U8()) part.Area = Area();
+        node->Parts.push_back(std::move(part));
+    }
     return node;
 }
 
@@ -215,7 +249,8 @@ void FxArchive::TriDD955B(FxTriData& data) {
     if (_r.U8()) _r.Skip(n * 12);
     if (_r.U8()) fill(data.Col, n);
     const std::size_t sets = _r.U16();
-    if (sets) fill(data.Uv, n), _r.Skip((sets - 1) * n * 8);
+    if (sets > 0) fill(data.Uv, n);
+    if (sets > 1) fill(data.Uv2, n), _r.Skip((sets - 2) * n * 8);
     fill(data.Idx, _r.U16());
 }
 
@@ -246,10 +281,11 @@ std::shared_ptr<const FxDef> FxArchive::Layer391() {
 }
 
 std::shared_ptr<const FxDef> FxArchive::Cam() {
-    const auto node = std::make_shared<FxNodeDef>();
+    const auto node = std::make_shared<FxCameraDef>();
     Rel(*node);
     _r.Skip(1);
-    for (int i = 0; i < 3; ++i) _r.Skip(4), ObjIfSet<FxDef>();
+    for (float* value : {&node->Values.X, &node->Values.Y, &node->Values.Z})
+        *value = _r.F32(), ObjIfSet<FxDef>();
     return node;
 }
 
@@ -292,9 +328,9 @@ std::shared_ptr<const FxDef> FxArchive::EmitterE12F17() {
     e.Align11C = _r.U8();
     if (_r.U8()) Obj(), e.HasObj128 = true;
     if (_r.U8()) {
-        const std::string version = AreaVer();
+        const auto remarks = Area();
         e.Pivot11D = _r.U8(), e.Strat11E = _r.U8();
-        if (version == "1") e.Extra120 = _r.F32(), _r.Skip(1);
+        if (remarks && remarks->Root.B == "1") e.Extra120 = _r.F32(), _r.Skip(1);
     }
     return emitter;
 }
@@ -361,10 +397,12 @@ std::shared_ptr<const FxDef> FxArchive::Vis() {
 }
 
 std::shared_ptr<const FxTrack> FxArchive::Track(int row) {
-    auto track = Ref16<FxTrack>([&](FxTrack& keys) {
-        const std::uint32_t type = _r.U32();
-        Keys(keys, row, type, _r.U32());
-    });
+    auto track = Ref16<FxTrack>(
+        [&](FxTrack& keys) {
+            const std::uint32_t type = _r.U32();
+            Keys(keys, row, type, _r.U32());
+        },
+        !_isScene || row == 0);
     // One that was read before may be of another kind. One without keys moves nothing.
     return track && track->Row == row && track->HasKeys() ? track : nullptr;
 }
@@ -381,9 +419,9 @@ void FxArchive::Keys(FxTrack& track, int row, std::uint32_t type, std::uint32_t 
         }
         return;
     }
-    if (row == 2) throw NotSupportedException(fmt::format("rotation key type {}", type));
+    if (row == 2 && !_isScene) throw NotSupportedException(fmt::format("rotation key type {}", type));
     const KeyTrack keys = _r.ReadKeys(row, type, n);
-    const std::size_t values = row == 1 ? 3 : 1;
+    const std::size_t values = row == 0 ? 1 : static_cast<std::size_t>(row) + 2;
     track.T.reserve(n), track.V.reserve(values * n);
     for (std::size_t i = 0; i < n; ++i) {
         track.T.push_back(static_cast<std::uint32_t>(keys.Time(i)));
