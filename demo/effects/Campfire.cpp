@@ -36,9 +36,12 @@ void PaintTextures() {
     });
     SaveTexture(GameData::Root(), "runes", 256, [](float u, float v) {
         const float r = Far(u, v), turn = std::atan2(v - 0.5f, u - 0.5f) / circle * 12;
-        const bool isLine = std::abs(r - 0.95f) < 0.02f || std::abs(r - 0.7f) < 0.02f;
-        const bool isSign = r > 0.75f && r < 0.9f && std::abs(turn - std::round(turn)) < 0.2f;
-        return Colour{1, 0.7f, 0.3f, isLine || isSign ? 0.8f : 0.0f};
+        // With soft edges, each from how far a point lies inside.
+        const auto within = [](float inside) { return std::clamp(inside * 30 + 0.5f, 0.0f, 1.0f); };
+        const float lines = within(0.02f - std::min(std::abs(r - 0.95f), std::abs(r - 0.7f)));
+        const float sign = within(std::min(0.075f - std::abs(r - 0.825f),
+                                           (0.2f - std::abs(turn - std::round(turn))) * r * circle / 12));
+        return Colour{1, 0.7f, 0.3f, 0.8f * std::max(lines, sign)};
     });
     SaveCarTextures(GameData::Root());
 }
@@ -135,7 +138,7 @@ StreamWriter Scene() {
 // ---- The exhaust
 
 void LightPipes() {
-    const auto car = std::make_shared<FakeCar>();
+    static const auto car = std::make_shared<FakeCar>();  // effects don't keep their cars
     car->Body = SceneObject::Create("car");
     car->Body->SetLocalPosition({2.3f, 0.6f, -0.4f});
     car->Body->SetLocalRotation(Quat::AngleAxis(75, Vec3::Up()));

@@ -120,7 +120,7 @@ static void BuildScene(const std::string& folder) {
     // Its menu and its own smoke make room.
     SceneObject::Find("menu")->SetActive(false);
     Camera::Main()->AfterBlended.clear();
-    const auto car = DriftingCar();
+    static const auto car = DriftingCar();  // effects don't keep their cars
     const auto port = SceneObject::Create("port", car->Body),
                lamp = SceneObject::Create("lamp place", car->Body);
     port->SetLocalPosition({0.5f, 0.35f, -2.1f});

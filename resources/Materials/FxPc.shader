@@ -1,5 +1,5 @@
 // Particles, smoke, bubbles and effect meshes of the command buffer. Many equal meshes may come in one draw, each with
-// a colour and a transform of its texture coordinates.
+// a colour and a transform of its texture coordinates. The floor is a plane above which things fade in.
 order 3000
 float _Src 5
 float _Dst 10
@@ -9,6 +9,7 @@ float _ZW 0
 texture _MainTex
 float _VolDepth 0
 float _ARef -1
+vector _Floor 0 0 0 1
 instance _TF 1 1 1 1
 instance _UvU 1 0 0 0
 instance _UvV 0 1 0 0
@@ -21,6 +22,7 @@ void Vertex() {
 pixel
 vec4 Pixel() {
     vec4 colour = EffectTexel(_VolDepth) * Tint * _TF;
+    colour.a *= clamp(dot(_Floor, vec4(World, 1.0)), 0.0, 1.0);
     if (colour.a < _ARef) discard;
     return colour;
 }

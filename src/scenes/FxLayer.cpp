@@ -5,16 +5,15 @@
 #include <climits>
 #include <numbers>
 
-#include "base/Forever.h"
 #include "base/Log.h"
 #include "base/Numbers.h"
 #include "base/Random.h"
-#include "base/Text.h"
 #include "data/GameData.h"
 #include "formats/Mats.h"
 #include "platform/core/Perf.h"
 #include "platform/drawing/Camera.h"
 #include "scenes/EffectFlags.h"
+#include "scenes/SlicedTexture.h"
 
 namespace Velmora::World {
 
@@ -23,30 +22,9 @@ using namespace Platform;
 // ---- Its emitters
 
 Asset<Texture2D> FxLayer::Texture(const std::string& name, int& depth) {
-    struct Known {
-        Asset<Texture2D> Picture;
-        int Depth = 1;
-    };
-    static auto& cache = Forever<std::map<std::string, Known>>();
-    depth = 1;
-    if (name.empty()) return Texture2D::White();
-    const std::string file = ToLower(name);
-    Known& known = cache[file];
-    for (const char* folder : {"effect/relement/", "effect/"}) {
-        if (known.Picture) break;
-        known.Picture = GameData::Png(folder + file + ".png");
-        if (!known.Picture) continue;
-        known.Picture->Wrap = WrapMode::Clamp;
-        const std::string slices = folder + file + ".vol";
-        if (!GameData::Exists(slices)) continue;
-        const ByteBuffer text = GameData::Bytes(slices);
-        constexpr std::int64_t most = 4096;
-        const auto count = ToNumber<std::int64_t>({reinterpret_cast<const char*>(text.data()), text.size()});
-        known.Depth = static_cast<int>(std::clamp<std::int64_t>(count.value_or(1), 1, most));
-    }
-    if (!known.Picture) known.Picture = Texture2D::White();
+    const SlicedTexture& known = SlicedTexture::Of(name);
     depth = known.Depth;
-    return known.Picture;
+    return known.Texture ? known.Texture : Texture2D::White();
 }
 
 void FxLayer::Woken() {
@@ -112,14 +90,16 @@ void FxLayer::LateUpdate() {
 }
 
 void FxLayer::Emit(Em& em, float t) const {
-    // Emitters without pauses or with too many particles must not stop the game: the rest comes in later
-    // frames.
+    // Emitters without pauses, or whose particles end as they are born, must not stop the game: the rest
+    // comes in later frames. Particles that are too many only count.
     constexpr std::size_t most = 10'000;
-    std::size_t left = most - std::min(em.Live.size(), most);
+    std::size_t work = 0;
     const FxEmitter& e = *em.E;
     const SceneObject& layer = *Object();
-    for (; t >= em.Next && em.Emits < e.MaxEmits && left > 0; --left) {
-        for (int i = 0; i < e.Count && left > 1; ++i, --left) {
+    const float longest = static_cast<float>(e.Life) + static_cast<float>(std::max(e.LifeRand, 0));
+    for (; t >= em.Next && em.Emits < e.MaxEmits && work < most; ++em.Emits) {
+        const bool areGone = em.Next + longest <= t;  // while nobody looked
+        for (int i = 0; i < e.Count && !areGone && em.Live.size() < most && work < most; ++i, ++work) {
             FxParticle p = FxParticle::Spawn(e, em.Next, em.Counter);
             if (p.Death <= t) continue;
             if (e.World && _node->LayerWorld) {
@@ -129,8 +109,9 @@ void FxLayer::Emit(Em& em, float t) const {
             em.Live.push_back(p);
         }
         const int pause = e.IntervalRand < 1 ? 0 : Random::Below(std::min(e.IntervalRand, INT_MAX - 1) + 1);
-        em.Next += static_cast<float>(e.Interval) + static_cast<float>(pause);
-        ++em.Emits;
+        const float next = em.Next + static_cast<float>(e.Interval) + static_cast<float>(pause);
+        work += !(next > em.Next);
+        em.Next = next;
     }
 }
 

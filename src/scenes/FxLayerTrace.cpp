@@ -18,6 +18,7 @@ std::string Text(const Vec3& v) {
     return fmt::format("({}, {}, {})", Fixed(v.X, 2), Fixed(v.Y, 2), Fixed(v.Z, 2));
 }
 std::string Text(float value) { return UpTo(value, 3); }
+std::string_view Text(bool value) { return value ? "True" : "False"; }
 std::string Text(const Colour& c) {
     const auto part = [](float value) { return static_cast<int>(std::lround(value * 255)); };
     return fmt::format("#{:02X}{:02X}{:02X}{:02X}", part(c.R), part(c.G), part(c.B), part(c.A));
@@ -55,11 +56,11 @@ std::string FxLayer::Describe(const Em& em) const {
                         em.Mat->ShaderOf()->Name, e.Texture, em.Depth, em.VolLerp ? " vol-lerp" : "");
     text +=
         fmt::format(" shape={}/axis{} size={} inner={} dirFromShape={} dir={} cone={} speed={}+{} accel={}",
-                    e.Shape, e.ShapeAxis, Text(e.ShapeSize), Text(e.ShapeInner), e.DirFromShape, Text(e.Dir),
-                    Text(e.Cone), Text(e.SpeedMin), Text(e.SpeedRand), Text(e.Accel));
+                    e.Shape, e.ShapeAxis, Text(e.ShapeSize), Text(e.ShapeInner), Text(e.DirFromShape),
+                    Text(e.Dir), Text(e.Cone), Text(e.SpeedMin), Text(e.SpeedRand), Text(e.Accel));
     text += fmt::format(" rot={}+{} spin={}+{} neg={} align={} pivot={} world={}/{} homing={}",
                         Text(e.RotMin), Text(e.RotRand), Text(e.RotSpdMin), Text(e.RotSpdRand), e.NegRot,
-                        e.Align, e.Pivot, e.World, _node->LayerWorld, e.Homing);
+                        e.Align, e.Pivot, Text(e.World), Text(_node->LayerWorld), Text(e.Homing));
     return text + fmt::format(" layer={}-{} layerColour=[{}] layerAlpha=[{}]", _node->LayerStart,
                               _node->LayerEnd, Keys(_node->LayerColor), Keys(_node->LayerAlpha));
 }
@@ -76,8 +77,8 @@ void FxLayer::Trace(Em& em, const View& view, bool isEmitting) const {
     Log::Info(
         fmt::format("FXLOG layer {} t={} emitting={} live={} emits={} next={} tex={}/{} world={}/{} "
                     "layerA={} scale={} pos={}",
-                    em.Tag, Fixed(view.T, 0), isEmitting, live.size(), em.Emits, Fixed(em.Next, 0), e.Texture,
-                    em.Depth, e.World, _node->LayerWorld, Fixed(view.Tint.A, 2),
+                    em.Tag, Fixed(view.T, 0), Text(isEmitting), live.size(), em.Emits, Fixed(em.Next, 0),
+                    e.Texture, em.Depth, Text(e.World), Text(_node->LayerWorld), Fixed(view.Tint.A, 2),
                     Fixed(Object()->WorldScale().X, 2), Text(live.empty() ? Vec3{} : live[0].Start)));
 }
 

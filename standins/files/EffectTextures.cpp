@@ -38,11 +38,13 @@ void SaveCarTextures(const std::string& root) {
     };
     save("driftsmoke", 0.95f);
     save("driftsmokeblack", 0.08f);
-    // The same for flames.
+    // The same for flames: blue at first, then red. Many lie on one another and add up.
     for (const char* name : {"boostfire", "boostfireflame"})
         SaveTexture(root, name, 512, [](float u, float v) {
             const float age = AgeAt(u, v), light = std::max(0.0f, 1 - Far(u, v, 8, 8) * (1 + age));
-            return Colour{0.4f + 0.6f * light, 0.6f, 1 - age, light * (1 - age)};
+            const Colour colour =
+                Mix(Colour{0.3f, 0.45f, 1, 1}, Colour{1, 0.4f, 0.1f, 1}, std::min(2 * age, 1.0f));
+            return Colour{colour.R, colour.G, colour.B, 0.4f * light * light * (1 - age)};
         });
     // Two beams, from below up.
     SaveTexture(root, "headlights", 128, [](float u, float v) {

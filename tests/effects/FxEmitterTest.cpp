@@ -59,6 +59,28 @@ TEST(FxEmitterTest, EndsWhereTimeNeverGetsAhead) {
     EXPECT_EQ(barren.Emitted(), 1u);
 }
 
+TEST(FxEmitterTest, ShowsYoungParticlesAlsoWhereItMakesTooMany) {
+    FxEmitterDef d = Steady();
+    d.Int18 = 1, d.Count20 = 10, d.MaxEmit24 = 0xFFFFFFFF;
+    FxEmitter emitter(d);
+    for (std::uint32_t t = 0; t <= 5000; t += 20) {
+        emitter.E1243A(t, false, Here, 1);
+        emitter.E1086F(t, false, Here, 1, View);
+    }
+    EXPECT_GT(emitter.Next(), 5000u);
+    EXPECT_GT(emitter.Live().back()->p0, 4800u);
+}
+
+// While nobody looks, a ring goes on as if all had been born.
+TEST(FxEmitterTest, KeepsTheOrderOfItsPointsOverALongFrame) {
+    FxEmitterDef d = Steady();
+    d.Count20 = 1, d.MaxEmit24 = 100, d.Life10 = 50, d.Shape29 = 2, d.In38 = {4, 0, 0}, d.Size2C = {2, 2, 2};
+    FxEmitter emitter(d);
+    emitter.E1243A(600, false, Here, 1);
+    ASSERT_EQ(emitter.LiveCount(), 1u);
+    EXPECT_LT(Length(emitter.Live()[0]->p7 - Vec3{0, -2, 0}), 1e-4f);
+}
+
 std::vector<Vec3> Points(const FxEmitterDef& d, std::uint32_t count) {
     FxEmitterDef all = d;
     all.Count20 = count;
@@ -101,9 +123,9 @@ TEST(FxEmitterTest, SpreadsEvenlyOverAllCells) {
         EXPECT_EQ(cells.size(), 64u);
     }
     Random::SetSource({});
-    // A ring that scatters its particles still goes round.
+    // A ring that scatters its particles so stands still.
     d.Shape29 = 2, d.In38 = {4, 0, 0}, d.Size2C = {2, 2, 2}, d.Extra120 = 1e-5f;
-    ExpectNear(Points(d, 3), {{0, 2, 0}, {2, 0, 0}, {0, -2, 0}});
+    ExpectNear(Points(d, 3), {{0, 2, 0}, {0, 2, 0}, {0, 2, 0}});
 }
 
 TEST(FxEmitterTest, MovesAndSortsWhatTheCameraSees) {

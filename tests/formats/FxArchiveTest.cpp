@@ -84,12 +84,14 @@ TEST(FxArchiveTest, SaysWhatItCannotRead) {
     StreamWriter crowd;
     crowd(0, 100, false).Zeros(6)(std::uint32_t{4097}).Append(Emitter({}));
     for (int i = 0; i < 4096; ++i) crowd(std::uint16_t{0x47BB}, std::uint16_t{1});
-    // Forty textures by the same name of a million letters.
-    SceneNode repeated{.Properties = {Skin(std::string(1'000'000, 'x'))}};
-    const StreamWriter again =
-        StreamWriter().Object("TexProperty", 1)(true, std::uint16_t{0x27BB}, std::uint16_t{1}).Zeros(54);
-    repeated.Children.assign(40, {.Properties = {again}});
-    std::swap(repeated.Properties, repeated.Children[0].Properties);
+    // The same two million bytes of remarks for each of many nodes.
+    const auto remarks = [](const StreamWriter& record) {
+        return SceneNode{.Class = "ReFx", .Body = StreamWriter().Zeros(21)(true).Append(record)};
+    };
+    SceneNode repeated;
+    repeated.Children.assign(130, remarks(StreamWriter()(std::uint16_t{0x27BB}, std::uint16_t{1})));
+    repeated.Children[0] =
+        remarks(StreamWriter().Inline(1).Append(AreaText(std::string(1 << 20, 'x'), {}, 0)));
     const std::pair<StreamWriter, std::string> cases[] = {
         {StreamWriter()(std::uint16_t{0x1234}), "object tag 1234"},
         {StreamWriter().Object("Unknown", 1), "class 0b5f02f0"},
@@ -97,7 +99,7 @@ TEST(FxArchiveTest, SaysWhatItCannotRead) {
         {Places({}, Track(1, {}, 20)), "rotation key type 1"},
         {nested, "more than 4096 nodes and emitters"},
         {SceneNode{.Class = "ReParticle", .Body = crowd}.Written(), "more than 4096 nodes and emitters"},
-        {repeated.Written(), "more than 67108864 bytes named again"},
+        {repeated.Written(), "more than 268435456 bytes named again"},
     };
     for (const auto& [file, complaint] : cases) {
         try {

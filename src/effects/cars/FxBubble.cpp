@@ -80,9 +80,9 @@ void FxBubble::F5C2DD0(std::uint32_t now, const FxCam& cam) {
     for (const auto& gen : Gens40)
         if (gen->OnC) Spawn(now, gen);
 
-    _quads.Begin(cam);
+    _quads.Begin(FxCam::U(cam.Right), FxCam::U(cam.Up));
     for (const Item& bubble : _34)
-        _quads.Add(bubble.PC, bubble.S30, {static_cast<float>(bubble.F34) * 0.25f, 0, 0.25f, 1});
+        _quads.Add(FxCam::U(bubble.PC), bubble.S30, {static_cast<float>(bubble.F34) * 0.25f, 0, 0.25f, 1});
     _quads.End();
 }
 
@@ -104,7 +104,7 @@ void FxBubble::Spawn(std::uint32_t now, const std::shared_ptr<Gen>& gen) {
 void FxBubble::Draw(FxRenderer& renderer) {
     constexpr int srcAlpha = 5, one = 2;
     if (_quads.Mesh())
-        renderer.DrawBuiltin(_quads.Mesh(), FxRenderer::Texture("bubble_source").Picture, srcAlpha, one, 2);
+        renderer.DrawBuiltin(_quads.Mesh(), FxRenderer::Texture("bubble_source").Texture, srcAlpha, one, 2);
 }
 
 }  // namespace Velmora::World::FxPcSys

@@ -35,6 +35,7 @@ void FxSmoke::F5C86F2(std::uint32_t now, const FxCam& cam) {
     if (!model) return;
     const Frame frame{FxCam::G(model->Right()), FxCam::G(model->Forward()), FxCam::G(model->Up()),
                       FxCam::G(model->Position())};
+    FindRoad(*car, model->Up());
     _nSrc = 0;
     if (Id == Kind::BlackExhaust)
         FindPorts(frame);
@@ -49,6 +50,17 @@ void FxSmoke::F5C86F2(std::uint32_t now, const FxCam& cam) {
     std::erase_if(_6C, [now](const P& particle) { return now - particle.p7 >= Life38; });
     Spawn(now, cam);
     Fill(now, frame, cam);
+}
+
+// The plane on which the wheels stand: it would cut the smoke off in a hard line.
+void FxSmoke::FindRoad(const Drive::IFxCar& car, const Vec3& up) {
+    constexpr float fade = 0.6f;  // units above it
+    for (int wheel = 0; wheel < 4; ++wheel)
+        if (const auto place = car.Wheel(wheel)) {
+            const Vec3 normal = up * (1 / fade), ground = place->Position() - up * car.WheelRadius(wheel);
+            _road = {normal.X, normal.Y, normal.Z, -Dot(normal, ground)};
+            return;
+        }
 }
 
 // ---- Sources
@@ -153,7 +165,7 @@ FxSmoke::P FxSmoke::Born(std::size_t number) const {
 }
 
 void FxSmoke::Fill(std::uint32_t now, const Frame& frame, const FxCam& cam) {
-    _quads.Begin(cam);
+    _quads.Begin(FxCam::U(cam.Right), FxCam::U(cam.Up));
     for (P& particle : _6C) {
         const std::uint32_t ms = now - particle.p7;
         const float age = static_cast<float>(ms) / 1000, before = particle.p10;
@@ -165,7 +177,7 @@ void FxSmoke::Fill(std::uint32_t now, const Frame& frame, const FxCam& cam) {
         if (3 * size + 1 > InFront(cam, centre)) continue;
         const std::uint32_t picture = ms * Frames32 / Life38;
         constexpr float edge = 1.0f / PerRow34;
-        _quads.Add(centre, size,
+        _quads.Add(FxCam::U(centre), size,
                    {static_cast<float>(picture % PerRow34) * edge,
                     1 - static_cast<float>(picture / PerRow34 + 1) * edge, edge, edge});
     }
@@ -176,8 +188,8 @@ void FxSmoke::Draw(FxRenderer& renderer) {
     constexpr int srcAlpha = 5, invSrcAlpha = 6, alphaReference = 4;
     const char* texture = Id == Kind::BlackExhaust ? "driftsmokeblack" : "driftsmoke";
     if (_quads.Mesh())
-        renderer.DrawBuiltin(_quads.Mesh(), FxRenderer::Texture(texture).Picture, srcAlpha, invSrcAlpha,
-                             alphaReference);
+        renderer.DrawBuiltin(_quads.Mesh(), FxRenderer::Texture(texture).Texture, srcAlpha, invSrcAlpha,
+                             alphaReference, _road);
 }
 
 }  // namespace Velmora::World::FxPcSys

@@ -71,6 +71,7 @@ class FxSmoke : public FxHandle {
     static constexpr std::uint32_t NotYet = 0xFFFFFFFF;
 
     void FindPorts(const Frame& frame);
+    void FindRoad(const Drive::IFxCar& car, const Platform::Vec3& up);
     void FindWheels(const Drive::IFxCar& car, const Frame& frame);
     void Switch(std::uint32_t now, bool on);
     static void CA952(std::uint32_t now, Src& source);
@@ -87,6 +88,7 @@ class FxSmoke : public FxHandle {
     bool _flag1DC = false;  // wanted
     bool _flag1DE = false;  // its sources are on
     int _level = 0;
+    Platform::Vec4 _road = FxRenderer::NoFloor;
     FxQuads _quads{"FxPc smoke"};
 };
 

@@ -40,6 +40,7 @@ float Rand(float spread) { return static_cast<float>(Random::Below(200)) / 100 *
 
 float SpeedFor(float size) { return std::clamp(size * 35, 3.0f, 6.0f); }
 
+std::string_view Text(bool value) { return value ? "True" : "False"; }
 std::string Text(const Vec3& v) {
     return fmt::format("({}, {}, {})", Fixed(v.X, 2), Fixed(v.Y, 2), Fixed(v.Z, 2));
 }
@@ -108,7 +109,7 @@ void PortFire::LateUpdate() {
         if (_idle) return;
         _idle = true;
         for (Port& port : _ports) port.Last = -1;
-        return _mesh->Clear();
+        return Draw(0);
     }
     _idle = false;
     const double now = Time::Now() * 1000;
@@ -156,35 +157,24 @@ void PortFire::Emit(double now) {
 
 void PortFire::Draw(double now) {
     static const bool type3Old = StartWords::Has("-portfire3old");
-    _v.clear(), _uv.clear(), _i.clear();
     const auto camera = Camera::Main();
-    if (camera) {
-        const Quat turn = camera->Object()->Rotation();
-        const Vec3 right = turn * Vec3::Right(), up = turn * Vec3::Up();
-        const Vec3 shift{0, 0, _type == 3 && !type3Old ? Type3Shift : 0};
-        for (const P& p : _live) {
-            const auto& pipe = _ports[p.Port].Pipe;
-            if (!pipe) continue;
-            const double age = now - p.Born;
-            const Vec3 centre = pipe->PointToWorld(p.Vel * static_cast<float>(age * 0.001) + shift);
-            const int frame = std::clamp(static_cast<int>(age * Frames / LifeMs), 0, Frames - 1);
-            constexpr float step = 1.0f / PerRow;
-            const float u = static_cast<float>(frame % PerRow) * step;
-            const float v =
-                1 - static_cast<float>(frame / PerRow + 1) * step;  // the first row is the top one
-            const auto first = static_cast<std::uint32_t>(_v.size());
-            for (const Vec3& corner : {up - right, right + up, right - up, -right - up})
-                _v.push_back(centre + corner * p.Size);
-            _uv.insert(_uv.end(), {{u, v + step}, {u + step, v + step}, {u + step, v}, {u, v}});
-            for (const std::uint32_t corner : {0, 1, 2, 0, 2, 3}) _i.push_back(first + corner);
-        }
+    const Quat turn = camera ? camera->Object()->Rotation() : Quat();
+    _quads.Begin(turn * Vec3::Right(), turn * Vec3::Up());
+    const Vec3 shift{0, 0, _type == 3 && !type3Old ? Type3Shift : 0};
+    for (const P& p : _live) {
+        const auto& pipe = _ports[p.Port].Pipe;
+        if (!pipe || !camera) continue;
+        const double age = now - p.Born;
+        const int frame = std::clamp(static_cast<int>(age * Frames / LifeMs), 0, Frames - 1);
+        constexpr float step = 1.0f / PerRow;
+        // The first row is the top one.
+        _quads.Add(pipe->PointToWorld(p.Vel * static_cast<float>(age * 0.001) + shift), p.Size,
+                   {static_cast<float>(frame % PerRow) * step,
+                    1 - static_cast<float>(frame / PerRow + 1) * step, step, step});
     }
-    _mesh->Clear();
-    if (_v.empty()) return;
-    _mesh->SetPositions(_v);
-    _mesh->SetUv0(_uv);
-    _mesh->SetTriangles(_i);
-    _mesh->Box = {Object()->PointToLocal(_v[0]), {25, 25, 25}};
+    _quads.End(*_mesh);
+    if (const auto corners = _quads.Corners(); !corners.empty())
+        _mesh->Box = {Object()->PointToLocal(corners[0]), {25, 25, 25}};
 }
 
 void PortFire::Trace() const {
@@ -192,13 +182,14 @@ void PortFire::Trace() const {
     const auto object = Object();
     const auto pipe = _ports.empty() ? nullptr : _ports[0].Pipe;
     const int level = World::GraphicsQuality::Level();
-    Log::Info(
-        fmt::format("FXLOG port fire on={} q={} live={} verts={} v0={} pipe={} cam={} goPos={} layer={} "
-                    "active={} rend={}",
-                    On, level < 1 ? 3 : 3 - std::min(level, 3), _live.size(), _v.size(),
-                    _v.empty() ? "-" : Text(_v[0]), pipe ? Text(pipe->Position()) : "-",
-                    camera ? Text(camera->Object()->Position()) : "-", Text(object->Position()),
-                    object->Layer, object->IsActiveInTree(), object->Get<MeshRenderer>()->WasVisible()));
+    const auto corners = _quads.Corners();
+    Log::Info(fmt::format(
+        "FXLOG port fire on={} q={} live={} verts={} v0={} pipe={} cam={} goPos={} layer={} "
+        "active={} rend={}",
+        Text(On), level < 1 ? 3 : 3 - std::min(level, 3), _live.size(), corners.size(),
+        corners.empty() ? "-" : Text(corners[0]), pipe ? Text(pipe->Position()) : "-",
+        camera ? Text(camera->Object()->Position()) : "-", Text(object->Position()), object->Layer,
+        Text(object->IsActiveInTree()), Text(object->Get<MeshRenderer>()->WasVisible())));
 }
 
 }  // namespace Velmora::Drive

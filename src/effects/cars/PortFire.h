@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "effects/IFxCar.h"
+#include "effects/drawing/FxQuads.h"
 #include "platform/drawing/MeshRenderer.h"
 
 namespace Velmora::Drive {
@@ -57,9 +58,7 @@ class PortFire : public Platform::Component {
 
     Platform::Asset<Platform::Mesh> _mesh;
     Platform::Asset<Platform::Material> _mat;
-    std::vector<Platform::Vec3> _v;
-    std::vector<Platform::Vec2> _uv;
-    std::vector<std::uint32_t> _i;
+    World::FxPcSys::FxQuads _quads;
 };
 
 }  // namespace Velmora::Drive

@@ -1,4 +1,4 @@
-// The renderer's meshes: each node's triangles with what it and its parents say about their look.
+// The renderer's meshes: each node's triangles with what it and its parents say about how they are drawn.
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -7,7 +7,7 @@
 
 #include "base/Log.h"
 #include "data/StartWords.h"
-#include "effects/drawing/FxGroups.h"
+#include "effects/drawing/DrawGroups.h"
 #include "effects/drawing/FxRenderer.h"
 #include "platform/core/Time.h"
 #include "platform/device/Device.h"
@@ -85,7 +85,7 @@ std::optional<FxRenderer::MeshDraw> FxRenderer::DrawOf(const FxNode& node, const
     const MaterialAsset state = Mat(blends, src, dst, 1, cull, writesDepth);
     if (!state) return std::nullopt;
 
-    const auto texture = textureNode ? Texture(textureNode->D->TexC0->File).Picture : nullptr;
+    const auto texture = textureNode ? Texture(textureNode->D->TexC0->File).Texture : nullptr;
     const UvRows uv = UvMatrixV(textureNode ? *textureNode : node);
     const float reference = alpha && alpha->Test18 ? static_cast<float>(alpha->Ref20) / 255 : -1;
     return MeshDraw{.M = mesh,
@@ -129,7 +129,7 @@ bool FxRenderer::InstOk(int vertices) {
     }
 }
 
-// All of one look.
+// All of one material and mesh.
 void FxRenderer::DrawGroup(std::span<const MeshDraw> group) {
     const bool together = TheWords().Instances && InstOk(group[0].M->VertexCount());
     const std::size_t atOnce = together ? MaxInst : 1;

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <utility>
 
-#include "effects/drawing/FxGroups.h"
+#include "effects/drawing/DrawGroups.h"
 #include "effects/drawing/FxRenderer.h"
 #include "formats/Mats.h"
 
@@ -62,7 +62,7 @@ FxRenderer::PDraw FxRenderer::MakeDraw(const FxEmitterDef& d) const {
     const MaterialAsset state = Mat(blends, d.SrcED, d.DstEE, operation, Cull::Off, false);
     if (!state) return {};
     const SlicedTexture& texture = Texture(d.VolF4.empty() ? d.TexF0 : d.VolF4);
-    return {.Mat = MatTex(state, texture.Picture ? texture.Picture : Texture2D::White()),
+    return {.Mat = MatTex(state, texture.Texture ? texture.Texture : Texture2D::White()),
             .Depth = texture.Depth,
             .Add = blends && d.DstEE == one && (d.SrcED == srcAlpha || d.SrcED == one) && operation <= 1,
             .Quad0 = _quads,

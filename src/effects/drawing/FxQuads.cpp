@@ -6,16 +6,16 @@ namespace Velmora::World::FxPcSys {
 
 using namespace Platform;
 
-void FxQuads::Begin(const FxCam& cam) {
+void FxQuads::Begin(const Vec3& right, const Vec3& up) {
     _v.clear();
     _uv.clear();
-    _rising = FxCam::U(cam.Right + cam.Up);
-    _falling = FxCam::U(cam.Right - cam.Up);
+    _rising = right + up;
+    _falling = right - up;
 }
 
 void FxQuads::Add(const Vec3& centre, float halfSize, const Rect& part) {
-    const Vec3 at = FxCam::U(centre), rising = _rising * halfSize, falling = _falling * halfSize;
-    _v.insert(_v.end(), {at - falling, at + rising, at + falling, at - rising});
+    const Vec3 rising = _rising * halfSize, falling = _falling * halfSize;
+    _v.insert(_v.end(), {centre - falling, centre + rising, centre + falling, centre - rising});
     const float right = part.X + part.Width, top = part.Y + part.Height;
     _uv.insert(_uv.end(), {{part.X, top}, {right, top}, {right, part.Y}, {part.X, part.Y}});
 }
@@ -28,14 +28,23 @@ void FxQuads::End() {
         _mesh->Box = FxRenderer::Everywhere;
         _idx.clear();
     }
-    _mesh->SetPositions(_v);
-    _mesh->SetUv0(_uv);
+    End(*_mesh);
+}
+
+void FxQuads::End(Platform::Mesh& mesh) {
+    if (_v.empty()) {
+        mesh.Clear();
+        _idx.clear();
+        return;
+    }
+    mesh.SetPositions(_v);
+    mesh.SetUv0(_uv);
     const std::size_t indices = _v.size() / 4 * 6;
     if (_idx.size() == indices) return;
     _idx.clear();
     for (std::uint32_t first = 0; first < _v.size(); first += 4)
         _idx.insert(_idx.end(), {first, first + 1, first + 2, first, first + 2, first + 3});
-    _mesh->SetTriangles(_idx);
+    mesh.SetTriangles(_idx);
 }
 
 void FxQuads::Release() {

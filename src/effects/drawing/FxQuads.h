@@ -1,25 +1,29 @@
-// A mesh of upright pictures that face the camera, made anew in every frame.
+// Upright squares that face the camera, made anew in every frame. All places are in engine space.
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string>
 #include <vector>
 
-#include "effects/FxCam.h"
 #include "platform/assets/Mesh.h"
 
 namespace Velmora::World::FxPcSys {
 
 class FxQuads {
   public:
-    explicit FxQuads(std::string name) : _name(std::move(name)) {}
+    // Names the mesh that it makes itself.
+    explicit FxQuads(std::string name = "") : _name(std::move(name)) {}
 
-    void Begin(const FxCam& cam);
-    // A part of the texture around a place of game space.
-    void Add(const Platform::Vec3& centre, float halfSize, const Platform::Rect& part);
+    // With the camera's axes.
+    void Begin(const Platform::Vec3& right, const Platform::Vec3& up);
+    void Add(const Platform::Vec3& centre, float halfSize, const Platform::Rect& partOfTexture);
+    // Into its own mesh, or always into the same other one.
     void End();
+    void End(Platform::Mesh& mesh);
 
-    // None without any quads. Lives as long as this, or until it is released.
+    std::span<const Platform::Vec3> Corners() const { return _v; }
+    // None without any squares. Lives as long as this, or until it is released.
     const Platform::Asset<Platform::Mesh>& Mesh() const { return _uv.empty() ? _none : _mesh; }
     void Release();
 

@@ -2,7 +2,6 @@
 #include "effects/drawing/FxRenderer.h"
 
 #include <algorithm>
-#include <charconv>
 #include <map>
 #include <tuple>
 
@@ -37,19 +36,20 @@ void FxRenderer::Release() {
 }
 
 // The block holds what else there is to say.
-void FxRenderer::Record(const MeshAsset& mesh, std::size_t subMesh, const MaterialAsset& look,
+void FxRenderer::Record(const MeshAsset& mesh, std::size_t subMesh, const MaterialAsset& material,
                         std::span<const Mat4> places, int depth, float alphaReference) {
     _mpb.Set(VolDepth, depth >= 2 ? static_cast<float>(depth) : 0);
     _mpb.Set(ARef, alphaReference);
-    _cb->Draw(mesh, subMesh, look, 0, places, _mpb);
+    _cb->Draw(mesh, subMesh, material, 0, places, _mpb);
     _mpb.Clear();
 }
 
 void FxRenderer::DrawBuiltin(const MeshAsset& mesh, const Asset<Platform::Texture>& texture, int src, int dst,
-                             float alphaReference) {
+                             float alphaReference, const Vec4& floor) {
     const MaterialAsset state = Mat(true, src, dst, 1, Cull::Off, false);
     if (!state) return;
     _mpb.Set(MainTex, texture ? texture : Asset<Platform::Texture>(Texture2D::White()));
+    _mpb.Set(Floor, floor);
     // What covers others shows the time of day; what adds light shines by itself.
     constexpr int one = 2;
     if (dst != one) _mpb.Set(TF, Material::Global().Get("_KqEnvWeather").Colour());
@@ -80,47 +80,13 @@ FxRenderer::MaterialAsset FxRenderer::Mat(bool blendOn, int src, int dst, int op
 FxRenderer::MaterialAsset FxRenderer::MatTex(const MaterialAsset& state,
                                              const Asset<Platform::Texture>& texture) {
     static std::map<std::pair<std::uint64_t, std::uint64_t>, MaterialAsset> textured;
-    MaterialAsset& look = textured[{state.Id(), texture.Id()}];
-    if (look) return look;
-    look = Make<Material>(*state);
-    look->Name = "fxpc";
-    look->SetMainTexture(texture);
-    look->IsInstanced = true;
-    return look;
-}
-
-// ---- Textures
-
-// How many slices the text beside a picture gives it.
-static int SlicesOf(const std::string& path) {
-    try {
-        if (!GameData::Exists(path)) return 1;
-        const ByteBuffer bytes = GameData::Bytes(path);
-        const std::string_view text = Trim({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
-        int slices = 1;
-        const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), slices);
-        return error == std::errc() && end == text.data() + text.size() ? slices : 1;
-    } catch (const IoException&) {
-        return 1;
-    }
-}
-
-const FxRenderer::SlicedTexture& FxRenderer::Texture(std::string_view name) {
-    static const SlicedTexture none;
-    static std::map<std::string, SlicedTexture, LessIgnoringCase> textures;
-    if (name.empty()) return none;
-    if (const auto known = textures.find(name); known != textures.end()) return known->second;
-    SlicedTexture found;
-    for (const char* folder : {"effect/relement/", "effect/"}) {
-        const std::string path = folder + ToLower(name);
-        found.Picture = GameData::Png(path + ".png");
-        if (!found.Picture) continue;
-        found.Picture->Wrap = WrapMode::Clamp;
-        found.Picture->Filter = FilterMode::Bilinear;
-        found.Depth = SlicesOf(path + ".vol");
-        break;
-    }
-    return textures.emplace(name, found).first->second;
+    MaterialAsset& material = textured[{state.Id(), texture.Id()}];
+    if (material) return material;
+    material = Make<Material>(*state);
+    material->Name = "fxpc";
+    material->SetMainTexture(texture);
+    material->IsInstanced = true;
+    return material;
 }
 
 bool FxRenderer::Skipped(std::string_view name) {

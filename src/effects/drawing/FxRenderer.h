@@ -13,6 +13,7 @@
 #include "effects/FxCam.h"
 #include "effects/playing/FxNode.h"
 #include "platform/drawing/CommandBuffer.h"
+#include "scenes/SlicedTexture.h"
 
 namespace Velmora::World::FxPcSys {
 
@@ -35,7 +36,7 @@ class FxRenderer {
     void FillDED75B();
     void DrawMeshes();
     void DrawBuiltin(const MeshAsset& mesh, const Platform::Asset<Platform::Texture>& texture, int src,
-                     int dst, float alphaReference);
+                     int dst, float alphaReference, const Platform::Vec4& floor = NoFloor);
     void PassDEF8C2();
 
     struct ShownMesh {
@@ -50,17 +51,14 @@ class FxRenderer {
     void Release();
 
     static constexpr int Ring = 8012;  // particles that a frame can show
+    // A plane in engine space; what is drawn fades in from it to where it gives 1.
+    static constexpr Platform::Vec4 NoFloor{0, 0, 0, 1};
     // The box of a mesh that cameras must not leave out by themselves.
     static constexpr Platform::Bounds Everywhere{{}, {50000, 50000, 50000}};
 
     // ---- Shared by all
 
-    // An effect's texture by its name, without regard to case; none where there is no such file.
-    struct SlicedTexture {
-        Platform::Asset<Platform::Texture2D> Picture;
-        int Depth = 1;  // slices side by side
-    };
-    static const SlicedTexture& Texture(std::string_view name);
+    static const SlicedTexture& Texture(std::string_view name) { return SlicedTexture::Of(name); }
 
     enum class Cull { Off, Front, Back };
     static MaterialAsset Mat(bool blendOn, int src, int dst, int op, Cull cull, bool writesDepth);
@@ -100,7 +98,7 @@ class FxRenderer {
     // What the shader takes for each draw: the colour that all is multiplied with, the slices of the texture
     // or 0, the alpha below which nothing is drawn, and the rows that transform texture coordinates.
     static inline const Platform::Property MainTex{"_MainTex"}, TF{"_TF"}, VolDepth{"_VolDepth"},
-        ARef{"_ARef"}, UvU{"_UvU"}, UvV{"_UvV"};
+        ARef{"_ARef"}, Floor{"_Floor"}, UvU{"_UvU"}, UvV{"_UvV"};
 
     static MaterialAsset MatTex(const MaterialAsset& state,
                                 const Platform::Asset<Platform::Texture>& texture);
@@ -117,7 +115,7 @@ class FxRenderer {
     void Inst(std::span<const MeshDraw> group);
     static bool InstOk(int vertexCount);
 
-    void Record(const MeshAsset& mesh, std::size_t subMesh, const MaterialAsset& look,
+    void Record(const MeshAsset& mesh, std::size_t subMesh, const MaterialAsset& material,
                 std::span<const Platform::Mat4> places, int depth, float alphaReference);
 
     std::shared_ptr<Platform::CommandBuffer> _cb;

@@ -10,9 +10,9 @@
 #include "base/Log.h"
 #include "base/Scan.h"
 #include "base/Text.h"
-#include "formats/effects/FxArchive.h"
 #include "effects/manager/FxManager.h"
 #include "formats/Mats.h"
+#include "formats/effects/FxArchive.h"
 #include "platform/drawing/Drawing.h"
 #include "platform/drawing/Look.h"
 
@@ -58,7 +58,7 @@ void LogShape(const FxNode& node) {
         "{:.2f} "
         "{:.2f} {:.2f} scl {:.2f}",
         d.Name, node.A0, node.VisOn, node.Alpha15C ? node.Alpha15C->V48 : -1, materials, FileOf(d.TexC0),
-        d.TexC0 && FxRenderer::Texture(d.TexC0->File).Picture,
+        d.TexC0 && FxRenderer::Texture(d.TexC0->File).Texture,
         a ? fmt::format("{}/{}/{} test={} ref={}", a->Blend0C, a->Src10, a->Dst14, a->Test18, a->Ref20) : "-",
         TextOf(d.Back, &FxBackDef::Mode0C), DepthOf(d.ZBuf), node.W108[3], node.W108[7], node.W108[11],
         node.S5C.X));
@@ -111,8 +111,8 @@ struct Inherited {
     std::string Back, Depth;
 };
 
-std::string SizeOf(const FxRenderer::SlicedTexture& texture) {
-    return texture.Picture ? fmt::format("{}x{}", texture.Picture->Width(), texture.Picture->Height()) : "NO";
+std::string SizeOf(const SlicedTexture& texture) {
+    return texture.Texture ? fmt::format("{}x{}", texture.Texture->Width(), texture.Texture->Height()) : "NO";
 }
 
 std::string ClassOf(const FxNodeDef& d) {
@@ -138,7 +138,7 @@ std::string DumpShape(const FxNode& node, const FxTriData& triangles, const Inhe
         "alphaNode='{}' blend={} alpha15C={:.3f} mtlCtl={:d} back={} zw={}\n",
         ClassOf(*node.D), node.D->Name, from.IsShown, triangles.Pos.size(), high.X - low.X, high.Y - low.Y,
         high.Z - low.Z, file, from.Texture ? from.Texture->D->Name : "",
-        texture.Picture ? SizeOf(texture) + " Rgba8" : "NO", from.Alpha ? from.Alpha->D->Name : "",
+        texture.Texture ? SizeOf(texture) + " Rgba8" : "NO", from.Alpha ? from.Alpha->D->Name : "",
         a ? fmt::format("{} src{} dst{} test{} ref{}", a->Blend0C, a->Src10, a->Dst14, a->Test18, a->Ref20)
           : "none(default 1 src5 dst6)",
         from.Texture && from.Texture->Alpha15C ? from.Texture->Alpha15C->V48 : -1, node.MtlCtl.has_value(),
@@ -289,10 +289,10 @@ struct Probe {
         static Probe probe;
         return probe;
     }
-    void Look(const Camera& camera);
+    void Read(const Camera& camera);
 };
 
-void Probe::Look(const Camera& camera) {
+void Probe::Read(const Camera& camera) {
     if (Camera::Main().Id() != camera.Id()) return;
     try {
         const Drawing::Target target = Drawing::Current().Now();
@@ -323,7 +323,7 @@ std::string StartProbe(const std::vector<std::string>& words) {
     probe.At = at;
     probe.Answer.clear();
     if (!std::exchange(probe.IsHooked, true))
-        Camera::PostRender().Add([](Camera& camera) { Probe::Get().Look(camera); });
+        Camera::PostRender().Add([](Camera& camera) { Probe::Get().Read(camera); });
     return "probe set";
 }
 

@@ -5,8 +5,8 @@
 #include <utility>
 
 #include "data/StartWords.h"
-#include "formats/effects/FxArchive.h"
 #include "effects/manager/FxManager.h"
+#include "formats/effects/FxArchive.h"
 #include "platform/core/Perf.h"
 #include "platform/core/Time.h"
 

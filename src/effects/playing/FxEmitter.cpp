@@ -37,6 +37,11 @@ int AtLeast(int least, float count) {
     return static_cast<int>(std::clamp<std::int64_t>(FxMath::Ftol(count), least, 1'000'000'000));
 }
 
+// The points of a lattice with so many around.
+std::int64_t OnSphere(int around) { return std::int64_t{around} * (around / 2 - 1) + 2; }
+
+enum { Ellipsoid, BoxShell, Ring, Lattice, Grid };
+
 void SetAxes(FxP& p, const Mat34& m) {
     p.p1C = Unit(Direction(m, {1, 0, 0}));
     p.p1F = Unit(Direction(m, {0, 1, 0}));
@@ -52,7 +57,7 @@ std::vector<std::unique_ptr<FxP>>& FxEmitter::Pool() {
 
 void FxEmitter::E0EA46() {
     _next = _emitted = 0;
-    _point = 0;
+    _170 = 0;
     _used = 0;
     std::ranges::move(_live, std::back_inserter(Pool()));
     _live.clear();
@@ -64,8 +69,8 @@ void FxEmitter::E0EA46() {
 Vec3 FxEmitter::E0EA7B() {
     float a = R(), b = R(), c = R();
     if (!D->Strat11E) return {a, b, c};
-    if (_used == ~std::uint64_t{0}) _used = 0;
-    int n = FxMath::Rand() % std::popcount(~_used), cell = 0;
+    if (_170 == 0 || ~_used == 0) _used = 0, _170 = 64;
+    int n = FxMath::Rand() % _170-- % std::popcount(~_used), cell = 0;
     while (_used >> cell & 1 || n-- > 0) ++cell;
     _used |= std::uint64_t{1} << cell;
     const auto within = [](float x, int part) {
@@ -74,21 +79,44 @@ Vec3 FxEmitter::E0EA7B() {
     return {within(a, cell >> 4), within(b, cell >> 2 & 3), within(c, cell & 3)};
 }
 
-// The next of so many points, after the last one the first.
-std::uint8_t FxEmitter::NextPoint(double count) {
-    if (_point >= count) _point = 0;
-    return _point++;
+// Of its ring, lattice or grid: as many as the counter can tell apart.
+int FxEmitter::Points() const {
+    constexpr double most = 256;
+    const auto& [x, y, z] = D->In38;
+    double points = 1;
+    switch (D->Shape29 & 15) {
+        case Ring: points = AtLeast(1, x); break;
+        case Lattice: points = OnSphere(AtLeast(4, x)) * static_cast<double>(AtLeast(1, z)); break;
+        case Grid: points = static_cast<double>(AtLeast(1, x)) * AtLeast(1, y) * AtLeast(1, z); break;
+        default: break;
+    }
+    return static_cast<int>(std::min(points, most));
+}
+
+// After the last one the first.
+int FxEmitter::NextPoint() {
+    if (_170 >= Points()) _170 = 0;
+    return _170++;
+}
+
+// As if so many particles had been born.
+void FxEmitter::SkipPoints(std::uint32_t births) {
+    const int shape = D->Shape29 & 15;
+    if (shape < Ring || shape > Grid || births == 0 || (D->Strat11E && D->Extra120 != 0)) return;
+    const auto points = static_cast<std::uint64_t>(Points());
+    const std::uint64_t from = _170 >= points ? 0 : _170;
+    _170 = static_cast<std::uint8_t>((from + births - 1) % points + 1);
 }
 
 FxEmitter::Born FxEmitter::InShape() {
     const Vec3 &size = D->Size2C, &inner = D->In38;
     switch (D->Shape29 & 15) {
-        case 0: {  // ellipsoid
+        case Ellipsoid: {
             const auto [a, b, c] = E0EA7B();
             const Vec3 u = OnSphere(TwoPi * c, Pi * b);
             return {size * u * (inner.X + (1 - inner.X) * a), u};
         }
-        case 1: {  // shell of a box
+        case BoxShell: {
             const auto [a, b, c] = E0EA7B();
             const int r = FxMath::Rand();
             const auto along = [r](float from, float to, float part, int bit) {
@@ -99,16 +127,16 @@ FxEmitter::Born FxEmitter::InShape() {
                          along(inner.Z, size.Z, c, 2)};
             return {p, p};
         }
-        case 2: {  // ring
+        case Ring: {
             const int n = AtLeast(1, inner.X);
-            const float angle = static_cast<float>(NextPoint(n)) * TwoPi / static_cast<float>(n);
+            const float angle = static_cast<float>(NextPoint()) * TwoPi / static_cast<float>(n);
             const Vec3 u{std::sin(angle), std::cos(angle), 0};
             return {size * u, u};
         }
-        case 3: {  // points of spheres within one another
+        case Lattice: {  // of spheres within one another
             const int n = AtLeast(4, inner.X), shells = AtLeast(1, inner.Z);
-            const std::int64_t each = std::int64_t{n} * (n / 2 - 1) + 2;
-            const int k = NextPoint(static_cast<double>(each) * shells);
+            const std::int64_t each = OnSphere(n);
+            const int k = NextPoint();
             const auto shell = static_cast<float>(k / each);
             const int point = static_cast<int>(k % each), q = point - 2;
             Vec3 u{0, 0, point == 0 ? 1.0f : -1.0f};
@@ -118,9 +146,9 @@ FxEmitter::Born FxEmitter::InShape() {
             const Vec3 p = size * u;
             return {p * ((shell + 1) / static_cast<float>(shells)), p};
         }
-        case 4: {  // grid; a single point lies in the middle
+        case Grid: {  // a single point lies in the middle
             const int nx = AtLeast(1, inner.X), ny = AtLeast(1, inner.Y), nz = AtLeast(1, inner.Z);
-            const int k = NextPoint(static_cast<double>(nx) * ny * nz);
+            const int k = NextPoint();
             const auto along = [](int i, int n, float length) {
                 return n == 1 ? 0 : (static_cast<float>(i) / static_cast<float>(n - 1) - 0.5f) * length;
             };
@@ -200,7 +228,7 @@ void FxEmitter::E1243A(std::uint32_t t, bool world, const Mat34& m, float scale)
     // With an interval of 0 time never gets ahead, and particles without a life never fill the emitter: what
     // is too much for one frame waits for the next.
     std::size_t work = 0;
-    while (_next <= t && _emitted < D->MaxEmit24 && _live.size() < MostLive && work < MostLive) {
+    while (_next <= t && _emitted < D->MaxEmit24 && work < MostLive) {
         work += Emit(t, world && D->World28, m, scale);
         const std::uint32_t next = E0EA09(_next);
         work += next == _next;
@@ -211,7 +239,7 @@ void FxEmitter::E1243A(std::uint32_t t, bool world, const Mat34& m, float scale)
 
 std::size_t FxEmitter::Emit(std::uint32_t t, bool world, const Mat34& m, float scale) {
     // Those that have lived while nobody looked.
-    if (std::uint64_t{_next} + D->Life10 + D->LifeRand14 <= t) return 0;
+    if (std::uint64_t{_next} + D->Life10 + D->LifeRand14 <= t) return SkipPoints(D->Count20), 0;
     const std::size_t births = std::min<std::size_t>(D->Count20, MostLive - _live.size());
     for (std::size_t left = births; left > 0; --left) {
         std::unique_ptr<FxP> p = E0ED56(_next);

@@ -55,7 +55,7 @@ class FxEmitter {
     // Three random numbers from 0 to 1, spread evenly if the emitter says so.
     Platform::Vec3 E0EA7B();
 
-    // More than a frame can show; one that has as many waits until some are gone.
+    // More than a frame can show. What is born beyond them only counts.
     static constexpr std::size_t MostLive = 8192;
 
   private:
@@ -64,7 +64,9 @@ class FxEmitter {
     };
     std::unique_ptr<FxP> E0ED56(std::uint32_t t);
     Born InShape();
-    std::uint8_t NextPoint(double count);
+    int Points() const;
+    int NextPoint();
+    void SkipPoints(std::uint32_t births);
     Platform::Vec3 Velocity(const Platform::Vec3& direction) const;
     std::size_t Emit(std::uint32_t t, bool world, const Mat34& m, float scale);  // gives the births
     void Sizes(FxP& p, std::uint32_t life) const;
@@ -76,7 +78,9 @@ class FxEmitter {
     std::vector<std::unique_ptr<FxP>> _live;
     std::vector<const FxP*> _drawn;
     std::uint64_t _used = 0;  // cells of the even spread
-    std::uint8_t _point = 0;  // that comes next of a ring, lattice or grid; the 257th is the first again
+    // How many of these are free, and also which point comes next of a ring, lattice or grid: so rings with
+    // both stand still, as on the PC.
+    std::uint8_t _170 = 0;
 };
 
 }  // namespace Velmora::World::FxPcSys

@@ -9,9 +9,9 @@
 #include <vector>
 
 #include "effects/FxCam.h"
-#include "formats/effects/FxDefs.h"
 #include "effects/playing/FxEmitter.h"
 #include "effects/playing/FxKeysEval.h"
+#include "formats/effects/FxDefs.h"
 
 namespace Velmora::World::FxPcSys {
 

@@ -72,7 +72,7 @@ template <class T, class F> std::shared_ptr<const T> FxArchive::Ref16(F read, bo
         const auto known = _refs.find(key);
         if (known == _refs.end()) return nullptr;
         // Who names a record may copy it, and a small file can name a large one over and over.
-        constexpr std::uint64_t most = 64 << 20;
+        constexpr std::uint64_t most = 256 << 20;
         _named += known->second.Size;
         if (_named > most) throw InvalidDataException(fmt::format("more than {} bytes named again", most));
         return std::dynamic_pointer_cast<const T>(known->second.Body);

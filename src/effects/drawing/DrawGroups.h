@@ -7,9 +7,9 @@
 
 namespace Velmora::World::FxPcSys {
 
-// Calls use(group) for draws of the same look in a row. What is only added needs no order, so neighbours of
-// that kind are sorted by their looks first; all else stays alone and in its place.
-template <class Draw, class Look, class Use> void ForEachGroup(std::vector<Draw>& draws, Look look, Use use) {
+// Calls use(group) for draws of the same key in a row. What is only added needs no order, so neighbours of
+// that kind are sorted by their keys first; all else stays alone and in its place.
+template <class Draw, class Key, class Use> void ForEachGroup(std::vector<Draw>& draws, Key key, Use use) {
     for (auto at = draws.begin(); at != draws.end();) {
         if (!at->Add) {
             use(std::span<const Draw>(at, 1));
@@ -17,10 +17,9 @@ template <class Draw, class Look, class Use> void ForEachGroup(std::vector<Draw>
             continue;
         }
         const auto end = std::find_if(at, draws.end(), [](const Draw& draw) { return !draw.Add; });
-        std::ranges::sort(at, end, {}, look);
+        std::ranges::sort(at, end, {}, key);
         while (at != end) {
-            const auto next =
-                std::find_if(at, end, [&](const Draw& draw) { return look(draw) != look(*at); });
+            const auto next = std::find_if(at, end, [&](const Draw& draw) { return key(draw) != key(*at); });
             use(std::span<const Draw>(at, next));
             at = next;
         }

@@ -1,0 +1,19 @@
+// The textures of particles, of which some hold several slices side by side, and of all that the newer
+// effects show.
+#pragma once
+
+#include <string_view>
+
+#include "platform/assets/Texture.h"
+
+namespace Velmora::World {
+
+struct SlicedTexture {
+    Platform::Asset<Platform::Texture2D> Texture;  // none where there is no such file
+    int Depth = 1;                                 // slices
+
+    // By the texture's name, without regard to case. Every answer is kept for good. For the main thread.
+    static const SlicedTexture& Of(std::string_view name);
+};
+
+}  // namespace Velmora::World
