@@ -99,10 +99,11 @@ bool Play(const Options& options, const std::unique_ptr<Platform::Window>& windo
     const Demo::Servers servers(LoadImages(options.Images), Files::ReadAll(logic), build);
     const std::string ownServer = fmt::format("127.0.0.1:{}", servers.Game.Port());
     Resources::Put("buildstamp", std::to_string(build));
-    Resources::Put("config", fmt::format("-online {} -server {} -user {} {} {}", servers.Data.Address(),
-                                         options.Server.empty() ? ownServer : options.Server,
-                                         options.User.empty() ? "guest" : options.User,
-                                         window ? "" : "-unattended", options.Words));
+    Resources::Put("config",
+                   fmt::format("-online {} -server {} -user {} {} {}", servers.Data.Address(),
+                               options.Server.empty() ? ownServer : options.Server,
+                               options.User.empty() ? "guest" : options.User,
+                               window ? "" : fmt::format("-unattended {}", options.Seconds), options.Words));
     const auto program = SceneObject::Create("program");
     program->SurviveLoads();
     program->Add<EndKey>();

@@ -4,6 +4,7 @@
 
 #include "base/Files.h"
 #include "base/Log.h"
+#include "base/Numbers.h"
 #include "data/GameData.h"
 #include "data/StartWords.h"
 #include "platform/core/Time.h"
@@ -14,6 +15,8 @@
 namespace Velmora::Main {
 
 using World::StartWords;
+
+static const double loadedAt = Platform::Time::Real();
 
 void Tell(std::string_view step) { Log::Info("game: " + std::string(step)); }
 void Report(std::string_view line) { Log::Info("drive: " + std::string(line)); }
@@ -31,6 +34,11 @@ void TakePicture(const std::string& name) {
 bool IsUnattended() {
     static const bool is = StartWords::Has("-unattended");
     return is;
+}
+
+bool IsPlayedOut() {
+    const auto seconds = ToNumber<double>(StartWords::After("-unattended").value_or(""));
+    return seconds && Platform::Time::Real() - loadedAt >= *seconds;
 }
 
 static bool IsTouched() {

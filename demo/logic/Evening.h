@@ -15,8 +15,10 @@ void Fail(std::string_view why);
 // Of this frame, into the folder that VELMORA_PICTURES names; does nothing without one.
 void TakePicture(const std::string& name);
 
-// The start word "-unattended" says that nobody will touch anything.
+// The start word "-unattended" says that nobody will touch anything, and for how many seconds.
 bool IsUnattended();
+// Whether these have passed. Who ends the game earlier has not asked how it went.
+bool IsPlayedOut();
 // Whether the game has to play by itself: then, and when nobody has touched anything for some seconds.
 bool PlaysByItself();
 

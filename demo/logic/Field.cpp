@@ -134,7 +134,7 @@ void Field::Destroyed() {
                      _fastest * 3.6f, _company, _company == 1 ? "" : "s"));
     // Where nobody watches, it counts only when somebody drove, and not alone.
     constexpr double least = 100;
-    if (!IsUnattended()) return;
+    if (!IsPlayedOut()) return;
     if (_driven < least) Fail("The car did not get far.");
     if (_company == 0) Fail("No other player was seen.");
 }
