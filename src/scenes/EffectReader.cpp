@@ -32,7 +32,7 @@ EffectKeys KeysOf(const FxTrack& from) {
 }
 
 // Three tracks as one, with a key wherever one of them has its own.
-EffectKeys KeysOfAxes(const FxTrack& from) {
+EffectKeys KeysOfAxes(const FxTrack& from, const Vec3& otherwise) {
     const EffectKeys axes[] = {KeysOf(from.Axes[0]), KeysOf(from.Axes[1]), KeysOf(from.Axes[2])};
     EffectKeys track;
     track.Euler = from.Row == 2;
@@ -45,7 +45,11 @@ EffectKeys KeysOfAxes(const FxTrack& from) {
     }
     std::sort(track.T.begin(), track.T.end());
     track.T.erase(std::unique(track.T.begin(), track.T.end()), track.T.end());
-    for (const float t : track.T) track.V.push_back({axes[0].At(t).X, axes[1].At(t).X, axes[2].At(t).X, 0});
+    const auto at = [&](std::size_t axis, float t, float value) {
+        return axes[axis].T.empty() ? value : axes[axis].At(t).X;
+    };
+    for (const float t : track.T)
+        track.V.push_back({at(0, t, otherwise.X), at(1, t, otherwise.Y), at(2, t, otherwise.Z), 0});
     return track;
 }
 
@@ -165,7 +169,7 @@ std::shared_ptr<const EffectNode> EffectReader::NodeOf(const FxNodeDef& d) {
 
 // A later property takes the place of an earlier one.
 void EffectReader::Apply(const FxDef& property, EffectNode& node) {
-    const auto fade = [&](const std::shared_ptr<const FxFloatDef>& controller) {
+    const auto fade = [&](const FxFloatDef* controller) {
         if (const EffectTrack track = TrackOf(controller)) node.AlphaKeys = track;
     };
     if (const auto* blend = dynamic_cast<const FxAlphaDef*>(&property)) {
@@ -177,18 +181,19 @@ void EffectReader::Apply(const FxDef& property, EffectNode& node) {
     } else if (const auto* texture = dynamic_cast<const FxTexDef*>(&property)) {
         node.Texture = texture->File;
         node.Textures.push_back(texture->File);
-        fade(texture->Alpha15C);
+        fade(texture->Alpha15C.get());
         std::array<EffectTrack, 5> uv;
-        std::ranges::transform(texture->Uv40, uv.begin(), [this](const auto& slot) { return TrackOf(slot); });
+        std::ranges::transform(texture->Uv40, uv.begin(),
+                               [this](const auto& slot) { return TrackOf(slot.get()); });
         if (std::ranges::find(uv, nullptr) == uv.end()) node.UvKeys = uv;
     } else if (const auto* placement = dynamic_cast<const FxPrsDef*>(&property)) {
-        node.PosKeys = TrackOf(placement->Pos40);
+        node.PosKeys = TrackOf(placement->Pos40, node.Pos);
         node.RotKeys = TrackOf(placement->Rot44);
-        node.SclKeys = TrackOf(placement->Scl48);
+        node.SclKeys = TrackOf(placement->Scl48, node.Scale);
     } else if (const auto* alpha = dynamic_cast<const FxFloatDef*>(&property)) {
-        if (const EffectTrack track = TrackOf(alpha->Keys40)) node.AlphaKeys = track;
+        fade(alpha);
     } else if (const auto* material = dynamic_cast<const FxMtlDef*>(&property)) {
-        std::ranges::for_each(material->Ctl, fade);
+        for (const auto& slot : material->Ctl) fade(slot.get());
     } else if (const auto* visibility = dynamic_cast<const FxVisDef*>(&property)) {
         node.Vis.clear();
         if (const auto& keys = visibility->Keys)
@@ -197,10 +202,12 @@ void EffectReader::Apply(const FxDef& property, EffectNode& node) {
     }
 }
 
-EffectTrack EffectReader::TrackOf(const Track& track) {
+EffectTrack EffectReader::TrackOf(const Track& track, const Vec3& otherwise) {
     if (!track) return nullptr;
     EffectTrack& made = _tracks[track];
-    if (!made) made = std::make_shared<EffectKeys>(track->Axes.empty() ? KeysOf(*track) : KeysOfAxes(*track));
+    if (!made)
+        made = std::make_shared<EffectKeys>(track->Axes.empty() ? KeysOf(*track)
+                                                                : KeysOfAxes(*track, otherwise));
     return made;
 }
 

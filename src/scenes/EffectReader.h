@@ -23,8 +23,9 @@ class EffectReader {
 
     std::shared_ptr<const EffectNode> NodeOf(const FxPcSys::FxNodeDef& d);
     void Apply(const FxPcSys::FxDef& property, EffectNode& node);
-    EffectTrack TrackOf(const Track& track);
-    EffectTrack TrackOf(const std::shared_ptr<const FxPcSys::FxFloatDef>& controller) {
+    // Axes without keys have the value that is given for them.
+    EffectTrack TrackOf(const Track& track, const Platform::Vec3& otherwise = {});
+    EffectTrack TrackOf(const FxPcSys::FxFloatDef* controller) {
         return controller ? TrackOf(controller->Keys40) : nullptr;
     }
 

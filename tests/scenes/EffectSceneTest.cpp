@@ -195,6 +195,13 @@ TEST_F(EffectSceneTest, SamplesTracksAsTheirKeysSay) {
     EXPECT_EQ(turns()->T.size(), 2u);
     EXPECT_EQ(turns()->At(0.25f).X, 0.25f);
     EXPECT_EQ(EffectKeys().At(1), Vec4());
+
+    // What has no keys stays as it is.
+    StreamWriter height;
+    height(5u, 0u).Zeros(16).Append(Track(1, {}, 8)).Append(Track(1, {}, 8)).Append(Track(1, {{0, {3}}}, 8));
+    const auto tall = Read(SceneNode{.Properties = {Places(Track(1, {}, 16), {}, height)}}.Written())->Root;
+    EXPECT_FALSE(tall->PosKeys);
+    EXPECT_EQ(tall->SclKeys->At(1), (Vec4{1, 1, 3, 0}));
 }
 
 TEST_F(EffectSceneTest, TurnsGameSpaceIntoEngineSpace) {
