@@ -154,6 +154,7 @@ TEST(HttpTest, ReadsAnswersWithinLimits) {
         {"HTTP/1.1 -20 x\r\n\r\n", "no status line"},
         {"\r\n", "no status line"},
         {ok, "connection closed in the answer's head"},
+        {ok + "content-length: 3\r\n\r\nab", "connection closed in the answer's body"},
     };
     for (const auto& [answer, result] : cases) EXPECT_EQ(Ask(answer), result);
     std::string head = ok;

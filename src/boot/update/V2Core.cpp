@@ -10,6 +10,7 @@
 #include "base/Crypto.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/Numbers.h"
 #include "base/Random.h"
 #include "base/Text.h"
 
@@ -99,6 +100,10 @@ Response Http(World::HttpStream& stream, std::string_view method, std::string_vi
         response.Body.insert(response.Body.end(), piece.begin(), piece.end());
         if (response.Body.size() > maxBody) throw IoException(fmt::format("answer over {} bytes", maxBody));
     });
+    // A connection that is cut ends like any other.
+    if (const auto length = response.Headers.find("Content-Length"); length != response.Headers.end())
+        if (ToNumber<std::size_t>(length->second).value_or(0) > response.Body.size())
+            throw IoException("connection closed in the answer's body");
     return response;
 }
 
