@@ -2,9 +2,10 @@
 
 root=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
 
+# install_packages [LIST]
 install_packages() {
     local missing
-    missing=$(comm -23 <(sort "$root/tools/packages.txt") \
+    missing=$(comm -23 <(sort "${1:-$root/tools/packages.txt}") \
         <(dpkg-query -W -f '${db:Status-Status} ${Package}\n' 2>/dev/null | sed -n 's/^installed //p' | sort -u))
     [ -z "$missing" ] && return
     echo "Installing: ${missing//$'\n'/ }"

@@ -87,7 +87,7 @@ TEST_F(StartTest, GoesFromTheFirstRunToDownloadedCode) {
         std::atomic<bool> replays = false;
         Server.SetFault([&](const std::string& path, Demo::DataServer::Answer& answer) {
             if (path != "/v2/hello") return;
-            json body = json::parse(answer.Body);
+            json body = json::parse(std::string(answer.Body.begin(), answer.Body.end()));
             if (list.is_null()) list = body["index"];
             if (!replays) return;
             body["index"] = list;

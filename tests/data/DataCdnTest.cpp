@@ -143,8 +143,8 @@ TEST_F(DataCdnRun, SaysWhatIsWrongWithAnAnswer) {
 
 TEST_F(DataCdnRun, EndsWithTheAppWhileTheServerIsSilent) {
     InOwnProcess([](Demo::DataServer& server, const Testing::TempFolder&) {
-        std::atomic<bool> isOver = false;
-        server.SetFault([&isOver](const std::string&, auto&) { isOver.wait(false); });
+        static std::atomic<bool> isOver = false;  // its waiters live as long as the server
+        server.SetFault([](const std::string&, auto&) { isOver.wait(false); });
         const std::int64_t start = Clock::Milliseconds();
         for (const bool asks : {true, false}) {
             std::stop_source stop;

@@ -38,6 +38,13 @@ const Module& Module::Register(Entry entry) {
 
 #ifdef __linux__  // Android, too
 
+// On a phone the client is a library itself, and whoever has loaded it may have kept its names to himself.
+static void ShareOwnNames() {
+    Dl_info self;
+    if (dladdr(reinterpret_cast<void*>(&ShareOwnNames), &self) && self.dli_fname)
+        dlopen(self.dli_fname, RTLD_NOW | RTLD_GLOBAL | RTLD_NOLOAD);
+}
+
 const Module& Module::Load(std::span<const std::uint8_t> sharedObject, std::string_view wanted) {
     // A file without a name: there is none that somebody could put another one in the place of. It stays open
     // with its module, since the loader tells modules apart by this path: the same bytes loaded again are
@@ -46,6 +53,7 @@ const Module& Module::Load(std::span<const std::uint8_t> sharedObject, std::stri
     if (file < 0) throw IoException("no memory for a module");
     const std::string path = "/proc/self/fd/" + std::to_string(file);
     FileHandle(path, FileHandle::Mode::Write).Write(sharedObject);
+    ShareOwnNames();
     void* const library = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
     if (!library) {
         close(file);

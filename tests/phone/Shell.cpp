@@ -1,0 +1,13 @@
+// Starts the client as a phone does: the shell has no line of it, and loads its library with names of its
+// own.
+#include <dlfcn.h>
+
+#include <cstdio>
+
+int main(int, char** words) {
+    void* app = dlopen(words[1], RTLD_NOW | RTLD_LOCAL);
+    const auto run = app ? reinterpret_cast<int (*)(const char*)>(dlsym(app, "RunApp")) : nullptr;
+    if (run) return run(words[2]);
+    std::fprintf(stderr, "%s\n", dlerror());
+    return 1;
+}
