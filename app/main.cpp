@@ -1,6 +1,7 @@
 // The app on a phone that this program pretends to be: settings of the device and the servers, and the boot
 // scene. All else is done by the start of the app and by the game logic that it loads.
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 #include <termios.h>
 #include <unistd.h>
 
@@ -10,6 +11,8 @@
 #include <fstream>
 #include <iostream>
 #include <memory>
+#include <set>
+#include <thread>
 
 #include "app/Offscreen.h"
 #include "app/Options.h"
@@ -118,13 +121,17 @@ bool Play(const Options& options, const std::unique_ptr<Platform::Window>& windo
     return !Terminal::FailedStep();
 }
 
-// Threads that outlive the app are a fault of its end.
-std::string ThreadsLeft() {
-    std::string names;
-    for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
-        std::string name;
-        std::ifstream(thread.path() / "comm") >> name;
-        if (thread.path().filename() != std::to_string(getpid())) names += " " + name;
+// Threads that outlive the app are a fault of its end. One that has just ended is still listed for a moment.
+std::set<std::string> ThreadsLeft() {
+    std::set<std::string> names;
+    for (int tries = 0; tries == 0 || (!names.empty() && tries < 100); ++tries) {
+        if (tries > 0) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        names.clear();
+        for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
+            std::string name;
+            std::ifstream(thread.path() / "comm") >> name;
+            if (thread.path().filename() != std::to_string(getpid())) names.insert(name);
+        }
     }
     return names;
 }
@@ -148,8 +155,9 @@ int main(int count, char** words) {
             return 1;
         }
         // Those of a graphics driver are its own affair.
-        const std::string left = window || !options.Pictures.empty() ? "" : ThreadsLeft();
-        if (!left.empty()) fmt::print(stderr, "These threads are left:{}\n", left);
+        if (window || !options.Pictures.empty()) return 0;
+        const auto left = ThreadsLeft();
+        if (!left.empty()) fmt::print(stderr, "Threads are left: {}\n", fmt::join(left, ", "));
         return left.empty() ? 0 : 1;
     } catch (const std::exception& error) {
         fmt::print(stderr, "{}\n", error.what());
