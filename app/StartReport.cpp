@@ -3,7 +3,9 @@
 #include "app/Terminal.h"
 #include "base/Files.h"
 #include "platform/core/Time.h"
+#include "platform/device/App.h"
 #include "platform/device/Screen.h"
+#include "platform/scene/Module.h"
 
 namespace Velmora::App {
 
@@ -23,6 +25,7 @@ constexpr Step steps[] = {{"IntroStage", "Starting the app", "1-intro", 2},
 }  // namespace
 
 void StartReport::Update() {
+    if (Module::Loaded().empty() && Terminal::FailedStep()) Platform::App::IsQuitting = true;
     for (std::size_t i = 0; i < std::size(steps); ++i) {
         const Step& step = steps[i];
         double& begun = _begun[i];

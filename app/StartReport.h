@@ -1,4 +1,4 @@
-// Tells how the start of the app goes, and takes pictures of it.
+// Tells how the start of the app goes, takes pictures of it, and ends an app that does not get to its game.
 #pragma once
 
 #include <array>

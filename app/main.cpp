@@ -24,6 +24,7 @@
 #include "platform/device/App.h"
 #include "platform/device/Device.h"
 #include "platform/device/Input.h"
+#include "platform/scene/Module.h"
 #include "standins/servers/Servers.h"
 
 namespace {
@@ -115,7 +116,7 @@ bool Play(const Options& options, const std::unique_ptr<Platform::Window>& windo
 
     if (window) {
         window->Run();
-        return !Terminal::HasGameFailed();
+        return Platform::Module::Loaded().empty() ? !Terminal::FailedStep() : !Terminal::HasGameFailed();
     }
     App::RunOffscreen(options.Seconds, !options.Pictures.empty());
     return !Terminal::FailedStep();

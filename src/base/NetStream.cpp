@@ -5,12 +5,10 @@
 
 #include <algorithm>
 #include <array>
-#include <asio/co_spawn.hpp>
 #include <asio/io_context.hpp>
 #include <asio/ip/tcp.hpp>
 #include <asio/post.hpp>
 #include <asio/ssl.hpp>
-#include <asio/use_future.hpp>
 #include <asio/write.hpp>
 #include <atomic>
 #include <optional>
@@ -19,6 +17,7 @@
 #include "base/Errors.h"
 #include "base/Forever.h"
 #include "base/IoThreads.h"
+#include "base/Spawn.h"
 #include "base/TcpConnector.h"
 
 namespace Velmora {
@@ -128,10 +127,10 @@ NetStream NetStream::Connect(const std::string& host, int port, const Timeouts& 
                              const std::stop_token& stop) {
     if (port < 1 || port > 65535) throw ArgumentException(fmt::format("{} is no port", port));
     auto state = std::make_unique<State>(fmt::format("{}:{}", host, port), timeouts, stop);
-    auto connecting = asio::co_spawn(
-        IoThreads::Context(),
-        state->Connector->Connect(host, static_cast<std::uint16_t>(port), TcpConnector::Addresses::All),
-        asio::use_future);
+    auto connecting =
+        Spawn(IoThreads::Context().get_executor(),
+              state->Connector->Connect(host, static_cast<std::uint16_t>(port), TcpConnector::Addresses::All),
+              asio::use_future);
     if (connecting.wait_for(std::chrono::milliseconds(timeouts.ConnectMs)) != std::future_status::ready) {
         state->Connector->Abort();
         throw TimeoutException(state->Name + ": connecting timed out");

@@ -1,8 +1,6 @@
 #include "standins/servers/GameServer.h"
 
 #include <algorithm>
-#include <asio/co_spawn.hpp>
-#include <asio/detached.hpp>
 #include <asio/ip/tcp.hpp>
 #include <asio/post.hpp>
 #include <asio/redirect_error.hpp>
@@ -17,6 +15,7 @@
 #include "base/IoThreads.h"
 #include "base/Random.h"
 #include "base/Running.h"
+#include "base/Spawn.h"
 #include "base/Text.h"
 #include "net/catalogue/chat/chat.h"
 #include "net/messages/Agents.h"
@@ -126,8 +125,8 @@ void GameServer::State::Start() {
     });
     CarRelay->Start(Life.Hold());
     for (const auto& listener : Listeners)
-        asio::co_spawn(listener->Acceptor.get_executor(), Accept(Life.Hold(), listener), asio::detached);
-    asio::co_spawn(Pulse.get_executor(), Beat(Life.Hold()), asio::detached);
+        Spawn(listener->Acceptor.get_executor(), Accept(Life.Hold(), listener), asio::detached);
+    Spawn(Pulse.get_executor(), Beat(Life.Hold()), asio::detached);
 }
 
 void GameServer::State::Stop() {

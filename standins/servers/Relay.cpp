@@ -1,13 +1,12 @@
 #include "standins/servers/Relay.h"
 
-#include <asio/co_spawn.hpp>
-#include <asio/detached.hpp>
 #include <asio/post.hpp>
 #include <asio/redirect_error.hpp>
 #include <asio/strand.hpp>
 #include <asio/use_awaitable.hpp>
 
 #include "base/IoThreads.h"
+#include "base/Spawn.h"
 #include "net/codec/PacketRegistry.h"
 #include "net/messages/Relay.h"
 #include "net/transport/Datagrams.h"
@@ -25,7 +24,7 @@ Relay::Relay(Handler received)
       _port(_socket.local_endpoint().port()) {}
 
 void Relay::Start(std::shared_ptr<void> running) {
-    asio::co_spawn(_socket.get_executor(), Receive(shared_from_this(), std::move(running)), asio::detached);
+    Spawn(_socket.get_executor(), Receive(shared_from_this(), std::move(running)), asio::detached);
 }
 
 void Relay::Stop() {

@@ -1,10 +1,9 @@
 // A client's life in the city field: entering and leaving, the server's clock, and car states.
-#include <asio/co_spawn.hpp>
-#include <asio/use_future.hpp>
 #include <bit>
 #include <cmath>
 
 #include "base/Clock.h"
+#include "base/Spawn.h"
 #include "net/client/ClientCore.h"
 #include "net/messages/CarStates.h"
 #include "net/messages/FieldEntry.h"
@@ -26,7 +25,7 @@ std::future<bool> GameClient::EnterFieldAsync(std::uint32_t region, float x, flo
     if (game && game != server) game->Send(request);
     if (server) server->Send(request);
 
-    return asio::co_spawn(
+    return Spawn(
         _core->Executor,
         [](std::shared_ptr<ClientCore> core, Waits::Pending pending) -> asio::awaitable<bool> {
             co_return co_await core->Waiting.Result(std::move(pending)) != nullptr;

@@ -1,10 +1,7 @@
 #include "net/client/GameClient.h"
 
-#include <asio/co_spawn.hpp>
-#include <asio/detached.hpp>
-#include <asio/use_future.hpp>
-
 #include "base/IoThreads.h"
+#include "base/Spawn.h"
 #include "net/catalogue/Catalogue.h"
 #include "net/client/ClientCore.h"
 #include "net/codec/PacketRegistry.h"
@@ -71,27 +68,27 @@ void GameClient::SetLog(std::function<void(const std::string&)> log) {
 
 std::future<std::optional<std::string>> GameClient::LoginAsync(std::string host, std::int32_t port,
                                                                std::string user, std::string pass) {
-    return asio::co_spawn(_core->Executor,
-                          Login(_core->Hold(), std::move(host), port, std::move(user), std::move(pass)),
-                          asio::use_future);
+    return Spawn(_core->Executor,
+                 Login(_core->Hold(), std::move(host), port, std::move(user), std::move(pass)),
+                 asio::use_future);
 }
 
 std::future<std::pair<std::uint8_t, const std::vector<CharacterInfo>&>> GameClient::CreateCharacterAsync(
     std::u16string name, std::uint8_t type) {
     using Result = std::pair<std::uint8_t, const std::vector<CharacterInfo>&>;
     auto promise = std::make_shared<std::promise<Result>>();
-    asio::co_spawn(_core->Executor, CreateCharacter(_core->Hold(), std::move(name), type),
-                   [promise, core = _core](const std::exception_ptr& error, std::uint8_t result) {
-                       if (error)
-                           promise->set_exception(error);
-                       else
-                           promise->set_value({result, core->Characters.Get()});
-                   });
+    Spawn(_core->Executor, CreateCharacter(_core->Hold(), std::move(name), type),
+          [promise, core = _core](const std::exception_ptr& error, std::uint8_t result) {
+              if (error)
+                  promise->set_exception(error);
+              else
+                  promise->set_value({result, core->Characters.Get()});
+          });
     return promise->get_future();
 }
 
 std::future<std::optional<std::string>> GameClient::SelectAsync(std::uint32_t characterId) {
-    return asio::co_spawn(_core->Executor, Select(_core->Hold(), characterId), asio::use_future);
+    return Spawn(_core->Executor, Select(_core->Hold(), characterId), asio::use_future);
 }
 
 void GameClient::Poll(const std::function<void(const std::string&, const Message&)>& handler) {
@@ -114,9 +111,10 @@ void GameClient::Request(Message request, std::string_view reply, std::function<
                          std::int32_t timeoutMs, std::function<void(const Message&)> done) {
     auto wait = _core->Waiting.Begin(reply, std::move(accepts), timeoutMs);
     if (request) _core->Send(request);
-    asio::co_spawn(_core->Executor, _core->Waiting.Result(std::move(wait)),
-                   [done = std::move(done), core = _core->Hold()](const std::exception_ptr&,
-                                                                  const Message& message) { done(message); });
+    Spawn(_core->Executor, _core->Waiting.Result(std::move(wait)),
+          [done = std::move(done), core = _core->Hold()](const std::exception_ptr&, const Message& message) {
+              done(message);
+          });
 }
 
 }  // namespace Velmora::Protocol::GameServer

@@ -4,8 +4,6 @@
 #include <netinet/in.h>
 #include <sys/socket.h>
 
-#include <asio/co_spawn.hpp>
-#include <asio/detached.hpp>
 #include <asio/post.hpp>
 #include <asio/redirect_error.hpp>
 #include <asio/use_awaitable.hpp>
@@ -13,6 +11,7 @@
 
 #include "base/Clock.h"
 #include "base/IoThreads.h"
+#include "base/Spawn.h"
 #include "net/codec/PacketRegistry.h"
 #include "net/messages/CarStates.h"
 #include "net/messages/Relay.h"
@@ -36,8 +35,8 @@ UdpRelay::UdpRelay(Core::Net::Endpoint slot, std::uint32_t token, Owner owner)
 void UdpRelay::Start() {
     _owner.Say(fmt::format("udp: relay slot {}, keepalive every 1 s from local port {}", _slot.ToString(),
                            _socket.local_endpoint().port()));
-    asio::co_spawn(_strand, Receive(shared_from_this()), asio::detached);
-    asio::co_spawn(_strand, KeepAlive(shared_from_this()), asio::detached);
+    Spawn(_strand, Receive(shared_from_this()), asio::detached);
+    Spawn(_strand, KeepAlive(shared_from_this()), asio::detached);
 }
 
 void UdpRelay::Stop() {

@@ -2,15 +2,13 @@
 
 #include <fmt/format.h>
 
-#include <asio/co_spawn.hpp>
-#include <asio/detached.hpp>
 #include <asio/read.hpp>
 #include <asio/redirect_error.hpp>
 #include <asio/use_awaitable.hpp>
-#include <asio/use_future.hpp>
 #include <asio/write.hpp>
 
 #include "base/IoThreads.h"
+#include "base/Spawn.h"
 #include "net/codec/PacketRegistry.h"
 #include "net/transport/Frames.h"
 #include "net/transport/TcpStream.h"
@@ -82,8 +80,8 @@ struct Connection::Loops {
 };
 
 std::future<std::shared_ptr<Connection>> Connection::ConnectAsync(std::string host, std::int32_t port) {
-    return asio::co_spawn(
-        IoThreads::Context(),
+    return Spawn(
+        IoThreads::Context().get_executor(),
         [](std::string to, std::int32_t at) -> asio::awaitable<std::shared_ptr<Connection>> {
             co_return std::make_shared<Connection>(
                 co_await ConnectStream(TcpConnector::Make(), std::move(to), at));
@@ -108,8 +106,8 @@ void Connection::Start() {
         _sending = true;
         stream = _stream;
     }
-    asio::co_spawn(IoThreads::Context(), Loops::Receive(shared_from_this(), stream), asio::detached);
-    asio::co_spawn(IoThreads::Context(), Loops::Send(shared_from_this(), stream), asio::detached);
+    Spawn(IoThreads::Context().get_executor(), Loops::Receive(shared_from_this(), stream), asio::detached);
+    Spawn(IoThreads::Context().get_executor(), Loops::Send(shared_from_this(), stream), asio::detached);
 }
 
 bool Connection::Send(Message message) { return Enqueue(std::move(message)); }
@@ -126,7 +124,7 @@ bool Connection::Enqueue(Item item) {
         _sending = true;
         stream = _stream;
     }
-    asio::co_spawn(IoThreads::Context(), Loops::Send(shared_from_this(), stream), asio::detached);
+    Spawn(IoThreads::Context().get_executor(), Loops::Send(shared_from_this(), stream), asio::detached);
     return true;
 }
 
