@@ -178,7 +178,8 @@ TileBuild::Progress TileBuild::Build(double end) {
     constexpr bool (TileBuild::*stages[])(double) = {&TileBuild::Collide, &TileBuild::Render,
                                                      &TileBuild::Plant, &TileBuild::Furnish};
     while (_stage < std::size(stages)) {
-        if (!(this->*stages[_stage])(end)) return Progress::Unfinished;
+        const auto stage = stages[_stage];  // by itself, or g++ 12 checks a wrong index under sanitizers
+        if (!(this->*stage)(end)) return Progress::Unfinished;
         ++_stage;
         if (end != NoLimit) return Progress::EndOfStage;
     }
