@@ -26,7 +26,9 @@ struct Stack {
         _Unwind_Backtrace(
             [](_Unwind_Context* context, void* self) {
                 Stack& stack = *static_cast<Stack*>(self);
-                stack.Places[stack.Count++] = reinterpret_cast<void*>(_Unwind_GetIP(context));
+                const auto place = reinterpret_cast<void*>(_Unwind_GetIP(context));
+                if (!place) return _URC_END_OF_STACK;
+                stack.Places[stack.Count++] = place;
                 return stack.Count == stack.Places.size() ? _URC_END_OF_STACK : _URC_NO_REASON;
             },
             this);

@@ -3,6 +3,7 @@
 
 #include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <link.h>
 
 #include <cmath>
 
@@ -40,7 +41,10 @@ constexpr int edge = 32;
 
 struct GlDrawingTest : testing::Test {
     GlDrawingTest() {
-        if (!Context) Context = std::make_unique<GlContext>().release();
+        if (!Context) {
+            Context = std::make_unique<GlContext>().release();
+            KeepDriver();
+        }
         MainThread::Claim();
         Screen::Set({edge, edge});
         Log::SetSink([this](Log::Level, std::string_view line) { Errors += line; });
@@ -59,6 +63,18 @@ struct GlDrawingTest : testing::Test {
         Destroy(Eye->Object());
         Frame::Run(0);
         Drawing::Set(std::make_unique<Drawing>());
+    }
+
+    // In memory when its context goes: of what is gone, the leak sanitizer cannot tell the name.
+    static void KeepDriver() {
+        std::vector<std::string> drivers;
+        const auto add = [](dl_phdr_info* library, std::size_t, void* list) {
+            const std::string name = library->dlpi_name;
+            if (name.ends_with("_dri.so")) static_cast<std::vector<std::string>*>(list)->push_back(name);
+            return 0;
+        };
+        dl_iterate_phdr(add, &drivers);
+        for (const std::string& driver : drivers) dlopen(driver.c_str(), RTLD_LAZY | RTLD_NODELETE);
     }
 
     static Asset<Material> Look(std::string_view name) {
