@@ -20,9 +20,6 @@
 #include "standins/showcase/Shapes.h"
 #include "standins/showcase/Showcase.h"
 
-// The leak sanitizer asks for it. The driver keeps some memory for as long as it is loaded.
-extern "C" const char* __lsan_default_suppressions() { return "leak:_dri.so\nleak:libEGL\nleak:libLLVM"; }
-
 // Counts the programs that are built.
 static int Linked = 0;
 extern "C" void GL_APIENTRY glLinkProgram(GLuint program) {

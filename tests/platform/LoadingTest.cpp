@@ -17,10 +17,6 @@
 #include "tests/support/FakeVoiceChat.h"
 #include "tests/support/RawServer.h"
 
-// The leak sanitizer asks for it. One of the libraries that come with the video decoder keeps some bytes for
-// good.
-extern "C" const char* __lsan_default_suppressions() { return "leak:libsrt"; }
-
 namespace Velmora::Platform {
 namespace {
 
