@@ -18,6 +18,7 @@
 #include "app/Options.h"
 #include "app/StartReport.h"
 #include "app/Terminal.h"
+#include "audio/voice/VoiceChatBridge.h"
 #include "boot/Loader.h"
 #include "platform/Window.h"
 #include "platform/assets/Resources.h"
@@ -108,6 +109,7 @@ bool Play(const Options& options, const std::unique_ptr<Platform::Window>& windo
                                options.Server.empty() ? ownServer : options.Server,
                                options.User.empty() ? "guest" : options.User,
                                window ? "" : fmt::format("-unattended {}", options.Seconds), options.Words));
+    VoiceCore::NoPlatformAuth::Register();
     const auto program = SceneObject::Create("program");
     program->SurviveLoads();
     program->Add<EndKey>();
