@@ -101,13 +101,15 @@ TEST_F(DeviceLife, TrustsNoPackThatAPatchHasChanged) {
 TEST_F(DeviceLife, TakesOneVersionWhileTheServerPublishesTheNext) {
     Publish("one");
     // The files change places, so the next pack is as long as this one.
-    std::atomic<bool> publishes = true;
+    std::atomic<bool> publishes = true, hasPublished = false;
     Server.SetFault([&](const std::string& path, DataServer::Answer&) {
         if (path != "/paks/field_kr.pak" || !publishes.exchange(false)) return;
         std::swap(City["field/kr/1.zvt"], City["field/kr/2.zvt"]);
         Publish("two");
+        hasPublished = true;
     });
     Start();
+    ASSERT_TRUE(hasPublished);
     EXPECT_TRUE(Logged("field_kr.list: wrong content")) << End.Log;
     ExpectAll("after the first run");
 }
