@@ -104,13 +104,11 @@ bool Play(const Options& options, const std::unique_ptr<Platform::Window>& windo
     const Demo::Servers servers(LoadImages(options.Images), Files::ReadAll(logic), build);
     const std::string ownServer = fmt::format("127.0.0.1:{}", servers.Game.Port());
     Resources::Put("buildstamp", std::to_string(build));
-    // Without a graphics chip they would cost a window half of its frames.
-    const bool hasShadows = !window || Device::MostSamples > 0;
-    Resources::Put("config", fmt::format("-online {} -server {} -user {} {} {} {}", servers.Data.Address(),
-                                         options.Server.empty() ? ownServer : options.Server,
-                                         options.User.empty() ? "guest" : options.User,
-                                         window ? "" : fmt::format("-unattended {}", options.Seconds),
-                                         hasShadows ? "-shadows" : "", options.Words));
+    Resources::Put("config",
+                   fmt::format("-online {} -server {} -user {} -shadows {} {}", servers.Data.Address(),
+                               options.Server.empty() ? ownServer : options.Server,
+                               options.User.empty() ? "guest" : options.User,
+                               window ? "" : fmt::format("-unattended {}", options.Seconds), options.Words));
     VoiceCore::NoPlatformAuth::Register();
     const auto program = SceneObject::Create("program");
     program->SurviveLoads();
