@@ -48,7 +48,7 @@ TEST(BootMusicTest, FadesUnderTheMusicOfTheGame) {
         const auto source = SceneObject::Find("BootMusic")->Get<SoundSource>();
         EXPECT_FLOAT_EQ(source->Volume, 0.7f);
         SceneObject::Create("Bgm");
-        Frame::Run(0.5);
+        Frame::Run(0.6);  // it looks twice a second
         EXPECT_FALSE(BootMusic::Take(BootMusic::Rel));
         Frame::Run(0.5);
         EXPECT_FLOAT_EQ(source->Volume, 0.35f);
