@@ -150,11 +150,13 @@ int main(int count, char** words) {
             return 0;
         }
         SetUpPhone(options);
-        const Terminal terminal(Files::Join(Phone::DataFolder, "log.txt"));
+        const std::string log = Files::Join(Phone::DataFolder, "log.txt");
+        const Terminal terminal(log);
         const auto window = OpenWindow();
         if (!options.User.empty() && !window) AskPassword(options.User);
         if (!Play(options, window)) {
-            fmt::print(stderr, "The last step was: {}\n", Terminal::FailedStep().value_or("none"));
+            fmt::print(stderr, "The last step was: {}\nThe whole log is in {}\n",
+                       Terminal::FailedStep().value_or("none"), log);
             return 1;
         }
         // Those of a graphics driver are its own affair.

@@ -37,6 +37,7 @@ void LoginScreen::Start() {
 void LoginScreen::Destroyed() {
     LoginArt::StopVideo();
     if (_screen) Destroy(_screen->Object()->Parent());
+    if (!_isDone && IsPlayedOut()) Fail("Nobody got into the game.");
 }
 
 // ---- Steps
