@@ -1,6 +1,9 @@
 #include "platform/drawing/gles/GlDrawing.h"
 
 #include <GLES2/gl2ext.h>
+#ifdef __GLIBC__
+#include <malloc.h>
+#endif
 
 #include <algorithm>
 #include <string_view>
@@ -39,6 +42,16 @@ bool IsSoftware(std::string_view renderer) {
                                [&](std::string_view name) { return renderer.find(name) != renderer.npos; });
 }
 
+// Such programs take and free memory with each frame, most of it for changes of the look. Given back to the
+// system each time, it costs more than the drawing.
+void KeepFreedMemory() {
+#ifdef __GLIBC__
+    constexpr int kept = 256 << 20, oneBlock = 32 << 20;
+    mallopt(M_TRIM_THRESHOLD, kept);
+    mallopt(M_MMAP_THRESHOLD, oneBlock);
+#endif
+}
+
 // A square from edge to edge.
 Asset<Mesh> FullSquare() {
     const auto mesh = Make<Mesh>("full");
@@ -64,7 +77,10 @@ GlDrawing::GlDrawing()
     Device::MostAnisotropy = 1;
     if (has("GL_EXT_texture_filter_anisotropic"))
         glGetIntegerv(GL_MAX_TEXTURE_MAX_ANISOTROPY_EXT, &Device::MostAnisotropy);
-    if (IsSoftware(Device::GraphicsName)) Device::MostSamples = 0, Device::MostAnisotropy = 1;
+    if (IsSoftware(Device::GraphicsName)) {
+        Device::MostSamples = 0, Device::MostAnisotropy = 1;
+        KeepFreedMemory();
+    }
 
     GLint alignment = 16;
     glGetIntegerv(GL_UNIFORM_BUFFER_OFFSET_ALIGNMENT, &alignment);
