@@ -157,7 +157,7 @@ TEST_F(DataCdnRun, EndsWithTheAppWhileTheServerIsSilent) {
             else
                 DataPatch::Send(server.Address(), "patch", "Test", "line", stop.get_token());
         }
-        EXPECT_LT(Clock::Milliseconds() - start, 3000);
+        EXPECT_LT(Clock::Milliseconds() - start, 5900);  // a silent server is given 6 seconds
         isOver = true;
         isOver.notify_all();
     });

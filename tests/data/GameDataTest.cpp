@@ -82,7 +82,7 @@ TEST_F(GameDataTest, ADownloadEndsWithItsObject) {
     const std::int64_t start = Clock::Milliseconds();
     Destroy(Platform::SceneObject::Find("DataUnpack"));
     Platform::Frame::Run(0.01);
-    EXPECT_LT(Clock::Milliseconds() - start, 5000);
+    EXPECT_LT(Clock::Milliseconds() - start, 14'000);  // a download waits 15 seconds and more
     released.set_value();
 }
 

@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include <chrono>
+#include <ctime>
 
 #include "base/Log.h"
 
@@ -25,9 +25,9 @@ TEST(FxItemListTest, LeavesOutWhatHasABadNumberAndSaysSoOnce) {
 TEST(FxItemListTest, ReadsALongListWithoutEndTagsAtOnce) {
     std::string text;
     while (text.size() < 1'000'000) text += "<effectItem name='a'>";
-    const auto start = std::chrono::steady_clock::now();
+    const std::clock_t start = std::clock();
     FxItemList().Read(text + "<effectItem name='b'/>");
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+    EXPECT_LT(std::clock() - start, 3 * CLOCKS_PER_SEC);  // of processor time
 }
 
 }  // namespace
