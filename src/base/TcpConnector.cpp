@@ -17,8 +17,8 @@ TcpConnector::TcpConnector() : _strand(asio::make_strand(IoThreads::Context())),
 
 asio::awaitable<TcpConnector::Socket> TcpConnector::Connect(std::string host, std::uint16_t port,
                                                             Addresses kind) {
-    co_return co_await asio::co_spawn(_strand, Run(shared_from_this(), std::move(host), port, kind),
-                                      asio::use_awaitable);
+    // No coroutine itself: that would keep this alive only from the moment that it runs.
+    return asio::co_spawn(_strand, Run(shared_from_this(), std::move(host), port, kind), asio::use_awaitable);
 }
 
 void TcpConnector::Abort(asio::error_code why) {

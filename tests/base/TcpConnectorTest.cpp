@@ -44,5 +44,16 @@ TEST(TcpConnector, NobodyWaitsForASilentAddressOrAnothersLookUp) {
     isResolverBack = true;
 }
 
+TEST(TcpConnector, LivesUntilItsConnectionHasBegun) {
+    std::shared_ptr<TcpConnector> connector = TcpConnector::Make();
+    const std::weak_ptr<TcpConnector> watched = connector;
+    {
+        const auto connecting = connector->Connect("127.0.0.1", 1, TcpConnector::Addresses::All);
+        connector.reset();  // as a caller does whose time is up before a thread is free
+        EXPECT_FALSE(watched.expired());
+    }
+    EXPECT_TRUE(watched.expired());
+}
+
 }  // namespace
 }  // namespace Velmora
