@@ -27,6 +27,13 @@ struct CarBuildTest : Testing::CarTest {
         for (std::size_t i = 0; i < object->ChildCount(); ++i) names.push_back(object->Child(i)->Name);
         return names;
     }
+    // Of an atlas, whose pixels are for what draws alone; none once that has them.
+    static std::optional<Colour32> PixelOf(const Texture& atlas, int row, int column) {
+        const auto bytes = atlas.Level(0, 0);
+        if (bytes.empty()) return {};
+        const auto at = static_cast<std::size_t>(4 * (row * atlas.Width() + column));
+        return Colour32{bytes[at], bytes[at + 1], bytes[at + 2], bytes[at + 3]};
+    }
     static Ref<MeshRenderer> Shown(const Ref<SceneObject>& object) { return object->Get<MeshRenderer>(); }
     template <class F> static void FramesUntil(F isDone) {
         for (int i = 0; i < 2000 && !isDone(); ++i) {
@@ -90,7 +97,12 @@ TEST_F(CarBuildTest, ShowsEachPieceInItsMaterial) {
     EXPECT_EQ(paint->Width(), 1);
     EXPECT_EQ(paint->Pixels()[0], (Colour32{255, 0, 0, 255}));
     FramesUntil([&] { return paint->Width() == 512; });
-    EXPECT_EQ(paint->Pixels()[Demo::Roadster::StripeRow * 512], (Colour32{255, 255, 255, 178}));
+    constexpr Colour32 stripe{255, 255, 255, 178};
+    EXPECT_EQ(PixelOf(*paint, Demo::Roadster::StripeRow, 0), stripe);
+    paint->PixelsTaken();
+    EXPECT_FALSE(PixelOf(*paint, 0, 0));
+    paint->Restore();  // after the phone has lost them
+    EXPECT_EQ(PixelOf(*paint, Demo::Roadster::StripeRow, 0), stripe);
     Destroy(car.Root);
 }
 
@@ -230,7 +242,7 @@ TEST_F(CarBuildTest, PlacesLampPicturesWhereTheModelLooks) {
     small->Pixels()[0] = {1, 2, 3, 4};
     const std::vector<Vec3> uv{{0.3f, 0.5f, 0}, {0.4f, 0.4f, 0}};
     const auto atlas = CarBuilder::LampAtlas(small, uv);
-    EXPECT_EQ(atlas->Pixels()[(511 - 256 - 63) * 512 + 128], (Colour32{1, 2, 3, 4}));
+    EXPECT_EQ(PixelOf(*atlas, 511 - 256 - 63, 128), (Colour32{1, 2, 3, 4}));
     EXPECT_EQ(CarBuilder::LampAtlas(small, uv), atlas);
     EXPECT_EQ(CarBuilder::LampAtlas(large, uv), large);
     EXPECT_EQ(CarBuilder::LampAtlas(small, {{0, 0, 0}, {1, 1, 0}}), small);

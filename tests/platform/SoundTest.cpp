@@ -211,6 +211,22 @@ TEST(SoundFile, StreamsWhatItWouldDecodeAtOnce) {
     EXPECT_THROW(SoundData::OfFile({}, Mp3, false), InvalidDataException);
 }
 
+// Behind a right checksum, so that the decoder sees it: it refuses the file at the first sample only.
+TEST(SoundFile, IsSilentWhereTheCodesAreDamaged) {
+    ByteBuffer file = Testing::OggTone(0.2);
+    const std::string_view text(reinterpret_cast<const char*>(file.data()), file.size());
+    const std::size_t codes = text.find("BCV"), head = text.rfind("OggS", codes),
+                      body = head + 27 + file[head + 26], end = text.find("OggS", codes);
+    file[codes + 480] = 0xFF;
+    ogg_page page{&file[head], static_cast<long>(body - head), &file[body], static_cast<long>(end - body)};
+    ogg_page_checksum_set(&page);
+    const auto stream = SoundData::OfFile(file, SoundData::Format::OggVorbis, true)->Open();
+    for (int run = 0; run < 3; ++run) {
+        EXPECT_TRUE(Take(*stream, 100).empty());
+        stream->Seek(0);
+    }
+}
+
 TEST_F(SoundTest, KeepsNoSongInMemory) {
     const Testing::TempFolder folder;
     const std::string path = folder / "song.ogg";

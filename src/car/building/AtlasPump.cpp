@@ -42,6 +42,7 @@ double Show(Texture2D& atlas, Pixels px) {
     atlas.Resize({.Width = edge, .Height = edge, .Levels = Texture::AllLevels});
     std::ranges::copy(px, atlas.Pixels().begin());
     atlas.Upload();
+    atlas.DropPixels();
     PixelPool::Return(std::move(px));
     return Perf::T() - start;
 }

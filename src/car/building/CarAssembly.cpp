@@ -91,16 +91,14 @@ CarAssembly::CarAssembly(Order order)
         if (const auto row = CarBuilder::DefaultPart(folder, IdOf(name)))
             _parts.push_back({name, folder, *row});
     }
-    _result.Root = SceneObject::Create(_order.Car);
 }
 
-CarBuilder::Built CarAssembly::Run(PaintAtlas paint) try {
+CarBuilder::Built CarAssembly::Run(const PaintAtlas& colours) try {
     const double start = Perf::T();
-    AddMask(paint);
-    AddDecals(paint);
-    AddPictures(paint);
+    _result.Root = SceneObject::Create(_order.Car);
+    PaintAtlas paint = Gathered(colours);
     const double gathered = Perf::T();
-    MakePaint(std::move(paint));
+    MakePaint(std::move(paint), colours);
     const double painted = Perf::T();
     MakeGlass();
     const double glazed = Perf::T();
@@ -137,6 +135,13 @@ CarBuilder::ModelRef CarAssembly::Model(const Part& part, int lod) {
 }
 
 // ---- Paint and glass
+
+PaintAtlas CarAssembly::Gathered(PaintAtlas colours) {
+    AddMask(colours);
+    AddDecals(colours);
+    AddPictures(colours);
+    return colours;
+}
 
 void CarAssembly::AddMask(PaintAtlas& atlas) const {
     const TextureAsset mask = GameData::Png(_dir + "/" + _order.Car + "_base.png");
@@ -176,10 +181,16 @@ void CarAssembly::AddPictures(PaintAtlas& atlas) {
         }
 }
 
-void CarAssembly::MakePaint(PaintAtlas from) {
+void CarAssembly::MakePaint(PaintAtlas from, const PaintAtlas& colours) {
     const auto atlas = Make<Texture2D>(1, 1);
     atlas->Pixels()[0] = ToBytes(from.Paints[0]);
     atlas->Upload();
+    atlas->Again = [order = _order, colours] {
+        const auto again = Make<Texture2D>(1, 1);
+        PaintAtlas paint = CarAssembly(order).Gathered(colours);
+        CarBuilder::ComposeNow(again, paint);
+        return again;
+    };
     if (CarBuilder::AsyncAtlas()) {
         const auto kept = std::make_shared<PaintAtlas>(std::move(from));
         CarBuilder::ComposeLater(_order.Car, atlas, [kept] { return kept->Compose(); });
@@ -283,7 +294,7 @@ CarBuilder::Built CarBuilder::Build(const std::string& car, const Colour& paint,
     PaintAtlas atlas;
     atlas.Paints = {paint, paint2, paint3.value_or(paint)};
     atlas.Glosses = {gloss, gloss2, gloss3};
-    return CarAssembly({car, lod, parts, wheel, points, std::move(decals)}).Run(std::move(atlas));
+    return CarAssembly({car, lod, parts, wheel, points, std::move(decals)}).Run(atlas);
 }
 
 void CarBuilder::Add(const Object& root, const std::string& name, const Asset<Mesh>& mesh,

@@ -13,16 +13,16 @@ namespace Velmora::World {
 class CarAssembly {
   public:
     struct Order {
-        const std::string& Car;
+        std::string Car;
         int Lod;
-        const CarBuilder::PartIds& Parts;
+        CarBuilder::PartIds Parts;
         int Wheel;
         bool HasPoints;
         std::optional<std::vector<CarBuilder::ChosenDecal>> Decals;
     };
     explicit CarAssembly(Order order);
     // The paint comes with its colours alone. Only a car without any body fails.
-    CarBuilder::Built Run(PaintAtlas paint);
+    CarBuilder::Built Run(const PaintAtlas& colours);
 
   private:
     struct Looks;    // what the whole car shares
@@ -51,10 +51,11 @@ class CarAssembly {
 
     // ---- Paint and glass
 
+    PaintAtlas Gathered(PaintAtlas colours);  // with all pixels that it is composed of
     void AddMask(PaintAtlas& atlas) const;
     void AddDecals(PaintAtlas& atlas) const;
     void AddPictures(PaintAtlas& atlas);
-    void MakePaint(PaintAtlas from);
+    void MakePaint(PaintAtlas from, const PaintAtlas& colours);
     void MakeGlass();
     CarBuilder::MaterialOf LookOf(const CarBuilder::TextureAsset& picture) const;
 

@@ -153,14 +153,22 @@ void PaintAtlas::Put(std::span<Colour32> atlas, const Paste& paste) {
     }
 }
 
+static Asset<Texture2D> MakeSheet(const Asset<Texture2D>& picture, int x, int y) {
+    constexpr int edge = PaintAtlas::Edge;
+    auto sheet = Make<Texture2D>(Texture::Shape{.Width = edge, .Height = edge, .Levels = Texture::AllLevels});
+    const std::span<const Colour32> px = picture->Pixels();
+    PaintAtlas::Put(sheet->Pixels(), {x, y, picture->Width(), picture->Height(), {px.begin(), px.end()}});
+    sheet->Upload();
+    sheet->DropPixels();
+    return sheet;
+}
+
 Asset<Texture2D> PaintAtlas::Sheet(const Asset<Texture2D>& picture, int x, int y) {
     static auto& sheets = Forever<std::map<std::tuple<std::uint64_t, int, int>, Asset<Texture2D>>>();
     Asset<Texture2D>& sheet = sheets[{picture.Id(), x, y}];
     if (sheet) return sheet;
-    sheet = Make<Texture2D>(Texture::Shape{.Width = Edge, .Height = Edge, .Levels = Texture::AllLevels});
-    const std::span<const Colour32> px = picture->Pixels();
-    Put(sheet->Pixels(), {x, y, picture->Width(), picture->Height(), {px.begin(), px.end()}});
-    sheet->Upload();
+    sheet = MakeSheet(picture, x, y);
+    sheet->Again = [=] { return MakeSheet(picture, x, y); };
     return sheet;
 }
 

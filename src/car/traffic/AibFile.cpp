@@ -1,5 +1,7 @@
 #include "car/traffic/AibFile.h"
 
+#include <algorithm>
+
 #include "base/ByteReader.h"
 #include "base/Compression.h"
 #include "base/Errors.h"
@@ -58,8 +60,11 @@ AibFile AibFile::Parse(std::span<const std::uint8_t> file) {
     const auto packed = in.Take(in.Remaining());
     if (size < 0 || static_cast<std::uint64_t>(size) > packed.size() * mostFromAByte)
         throw EndOfDataException("short file");
-    car.Data.resize(static_cast<std::size_t>(size));
-    if (InflateInto(packed, car.Data) < car.Data.size()) throw EndOfDataException("short file");
+    // In steps, since a damaged size may be far more than there is.
+    for (std::size_t room = 8 * packed.size(); car.Data.size() < static_cast<std::size_t>(size); room *= 4) {
+        car.Data.resize(std::min(room, static_cast<std::size_t>(size)));
+        if (InflateInto(packed, car.Data) < car.Data.size()) throw EndOfDataException("short file");
+    }
     return car;
 }
 

@@ -136,20 +136,25 @@ class VorbisStream final : public SoundStream {
         data.Frames = std::max<std::int64_t>(0, ov_pcm_total(&_decoder, -1));
     }
     std::optional<std::size_t> Read(std::span<std::int16_t> samples) override {
+        if (_hasRefused) return 0;
         long bytes = 0;
         do {
             int part = 0;
             bytes = ov_read(&_decoder, reinterpret_cast<char*>(samples.data()),
                             static_cast<int>(samples.size_bytes()), 0, 2, 1, &part);
         } while (bytes == OV_HOLE);  // a damaged stretch
+        _hasRefused = bytes == OV_EBADLINK;
         return static_cast<std::size_t>(std::max(bytes, 0l)) / 2 / static_cast<std::size_t>(_channels);
     }
-    void Seek(std::int64_t frame) override { ov_pcm_seek(&_decoder, frame); }
+    void Seek(std::int64_t frame) override {
+        if (!_hasRefused) _hasRefused = ov_pcm_seek(&_decoder, frame) == OV_EBADLINK;
+    }
 
   private:
     SourceFile _file;
     OggVorbis_File _decoder{};
     int _channels = 0;
+    bool _hasRefused = false;  // what the heads say; the decoder crashes when it is asked once more
 };
 
 class SampleStream final : public SoundStream {
