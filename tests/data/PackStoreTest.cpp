@@ -130,6 +130,22 @@ TEST(PackStore, DropsWhatAnIndexLiesAbout) {
     EXPECT_FALSE(PackStore(folder.Path).HasLosses());
 }
 
+TEST(PackStore, SettlesEveryLossOnceThereIsRoom) {
+    const TempFolder folder;
+    const std::vector<std::string> groups = {"cars", "ui"};
+    for (const std::string& group : groups) {
+        Files::Replace(folder / (group + ".pak"), "bytes without an index");
+        Files::Replace(folder / (group + ".pakhash"), "the server's");
+    }
+    PackStore store(folder.Path);
+    DiskFaults::SetRoom(0);
+    EXPECT_THROW(store.SettleLosses(), IoException);
+    DiskFaults::SetRoom(-1);
+    store.SettleLosses();
+    EXPECT_FALSE(PackStore(folder.Path).HasLosses());
+    for (const std::string& group : groups) EXPECT_FALSE(Files::Exists(store.HashPath(group)));
+}
+
 TEST(PackStore, TakesNoErrorOfTheDiskForDamage) {
     const TempFolder folder;
     {

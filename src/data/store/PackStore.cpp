@@ -373,17 +373,23 @@ void PackStore::SettleLosses() {
         std::scoped_lock lock(_lostGate);
         lost.swap(_lost);
     }
-    for (const std::string& group : lost) {
-        Pack& pack = PackOf(group);
-        std::scoped_lock writing(pack.WriteGate);
-        {
-            std::unique_lock lock(_gate);
-            CountDead(pack);
-            ++pack.Changes;
+    try {
+        for (const std::string& group : lost) {
+            Pack& pack = PackOf(group);
+            std::scoped_lock writing(pack.WriteGate);
+            // What comes to lie in a lost file's place may be just as long.
+            Files::Delete(HashPath(group));
+            {
+                std::unique_lock lock(_gate);
+                CountDead(pack);
+                ++pack.Changes;
+            }
+            if (!Save(pack)) throw IoException(fmt::format("pack {} is not safe on the disk", group));
         }
-        if (Save(pack)) continue;
-        NoteLoss(group);
-        throw IoException(fmt::format("pack {} is not safe on the disk", group));
+    } catch (const IoException&) {
+        std::scoped_lock lock(_lostGate);
+        _lost.merge(lost);
+        throw;
     }
 }
 
