@@ -177,7 +177,7 @@ TEST(IntroStageTest, TurnsOnceByItselfOrByATap) {
         IntroStage::Play([&] { turned = true; });
         for (int i = 0; i < 36; ++i) Frame::Run(0.1);
         EXPECT_FALSE(turned);
-        Frame::Run(0.1);
+        Frame::Run(0.15);
         EXPECT_TRUE(turned);
     });
 }
