@@ -1,4 +1,5 @@
-// What it costs the processor to hand draws to OpenGL: the picture is tiny.
+// What draws cost the main thread, our own work and the driver's together; the picture is tiny. Without a
+// graphics chip most of it is the driver's, which copies all textures' states for each change of material.
 #include <benchmark/benchmark.h>
 
 #include "platform/Frame.h"
