@@ -1,9 +1,11 @@
 // Texts in their boxes: lines, sizes, fonts, and Thai.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <ctime>
 
 #include "base/Files.h"
+#include "base/Text.h"
 #include "platform/assets/Resources.h"
 #include "platform/canvas/TextLayout.h"
 #include "platform/device/App.h"
@@ -71,13 +73,24 @@ TEST(TextTest, MarkupLeavesNoTraceInTheText) {
 }
 
 // What looks like the start of a tag costs no more than other letters.
-TEST(TextTest, ReadsLongLinesOfBrackets) {
-    const auto cost = [](char letter) {
+// Whoever chats may send them. The least of many rounds counts: others use the processor, too.
+TEST(TextTest, ReadsLongLinesOfAnything) {
+    const auto cost = [](const std::string& text) {
         const std::clock_t start = std::clock();
-        Laid(std::string(0xFFFF, letter), Style(), {1e6f, 50});
+        Laid(text, Style(), {1e6f, 50});
         return std::clock() - start;
     };
-    EXPECT_LT(cost('<'), 8 * cost('x'));
+    std::vector<std::clock_t> plain, brackets, unknown;
+    char16_t next = 0xE000;  // no font has these
+    for (int round = 0; round < 5; ++round) {
+        plain.push_back(cost(std::string(0xFFFF, 'x')));
+        brackets.push_back(cost(std::string(0xFFFF, '<')));
+        std::u16string different;
+        while (different.size() < 1200) different += next++;
+        unknown.push_back(cost(ToUtf8(different)));
+    }
+    EXPECT_LT(std::ranges::min(brackets), 8 * std::ranges::min(plain));
+    EXPECT_LT(std::ranges::min(unknown), 2 * std::ranges::min(plain));
 }
 
 // The monospaced font has no Thai letters; another one lends them.

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <map>
 #include <optional>
+#include <span>
 
 #include "base/Files.h"
 #include "base/Text.h"
@@ -82,33 +83,61 @@ Pattern NewPattern() {
     return pattern;
 }
 
-Pattern BestMatch(const Pattern& wanted) {
+void Complete(const Pattern& wanted) {
     FcConfigSubstitute(nullptr, wanted.get(), FcMatchPattern);
     FcDefaultSubstitute(wanted.get());
+}
+
+Pattern BestMatch(const Pattern& wanted) {
+    Complete(wanted);
     FcResult result;
     return {FcFontMatch(nullptr, wanted.get(), &result), FcPatternDestroy};
 }
 
-const char* TextOf(const Pattern& pattern, const char* what, int i = 0) {
+// Those that together have all characters of the system, the best first. Put in order once: a text may hold
+// thousands of characters that no font has.
+std::span<FcPattern* const> FontsInOrder() {
+    const Pattern wanted = NewPattern();
+    static std::unique_ptr<FcFontSet, decltype(&FcFontSetDestroy)> fonts(nullptr, FcFontSetDestroy);
+    static std::string folder;
+    if (!fonts || folder != Device::FontFolder) {
+        folder = Device::FontFolder;
+        Complete(wanted);
+        FcResult result;
+        fonts.reset(FcFontSort(nullptr, wanted.get(), FcTrue, nullptr, &result));
+    }
+    if (!fonts) return {};
+    return {fonts->fonts, static_cast<std::size_t>(fonts->nfont)};
+}
+
+bool HasOutline(const FcPattern* font, char32_t character) {
+    FcBool isOutline = FcFalse;
+    FcCharSet* characters = nullptr;
+    return FcPatternGetBool(font, FC_OUTLINE, 0, &isOutline) == FcResultMatch && isOutline &&
+           FcPatternGetCharSet(font, FC_CHARSET, 0, &characters) == FcResultMatch &&
+           FcCharSetHasChar(characters, character);
+}
+
+const char* TextOf(const FcPattern* pattern, const char* what, int i = 0) {
     FcChar8* text = nullptr;
-    return pattern && FcPatternGetString(pattern.get(), what, i, &text) == FcResultMatch
+    return pattern && FcPatternGetString(pattern, what, i, &text) == FcResultMatch
                ? reinterpret_cast<const char*>(text)
                : nullptr;
 }
 
-bool IsOfFamily(const Pattern& font, const char* family) {
+bool IsOfFamily(const FcPattern* font, const char* family) {
     for (int i = 0; const char* name = TextOf(font, FC_FAMILY, i); ++i)
         if (EqualsIgnoreCase(name, family)) return true;
     return false;
 }
 
 // Each file is opened once.
-Asset<Font> Open(const Pattern& found) {
+Asset<Font> Open(const FcPattern* found) {
     static std::map<std::string, Asset<Font>> opened;
     const char* path = TextOf(found, FC_FILE);
     if (!path) return {};
     int number = 0;
-    FcPatternGetInteger(found.get(), FC_INDEX, 0, &number);
+    FcPatternGetInteger(found, FC_INDEX, 0, &number);
     Asset<Font>& font = opened[path + std::to_string(number)];
     if (font) return font;
     const auto file = Files::ReadAll(path);
@@ -138,9 +167,10 @@ Asset<Font> Font::OfSystem(std::initializer_list<const char*> families) {
     for (const char* family : families) {
         const Pattern wanted = NewPattern();
         FcPatternAddString(wanted.get(), FC_FAMILY, reinterpret_cast<const FcChar8*>(family));
-        if (const Pattern found = BestMatch(wanted); IsOfFamily(found, family)) return Open(found);
+        if (const Pattern found = BestMatch(wanted); IsOfFamily(found.get(), family))
+            return Open(found.get());
     }
-    if (const Asset<Font> any = Open(BestMatch(NewPattern()))) return any;
+    if (const Asset<Font> any = Open(BestMatch(NewPattern()).get())) return any;
     return PackagedFonts().empty() ? nullptr : PackagedFonts()[0];
 }
 
@@ -148,13 +178,10 @@ Asset<Font> Font::WithCharacter(char32_t character) {
     static std::map<char32_t, Asset<Font>> known;
     const auto [place, isNew] = known.try_emplace(character);
     if (!isNew) return place->second;
-    const Pattern wanted = NewPattern();
-    FcCharSet* characters = FcCharSetCreate();
-    FcCharSetAddChar(characters, character);
-    FcPatternAddCharSet(wanted.get(), FC_CHARSET, characters);
-    FcCharSetDestroy(characters);
     const auto hasIt = [&](const Asset<Font>& font) { return font && font->Face().Has(character); };
-    if (const Asset<Font> font = Open(BestMatch(wanted)); hasIt(font)) return place->second = font;
+    for (const FcPattern* font : FontsInOrder())
+        if (HasOutline(font, character))
+            if (const Asset<Font> lender = Open(font); hasIt(lender)) return place->second = lender;
     const auto packaged = std::ranges::find_if(PackagedFonts(), hasIt);
     return place->second = packaged == PackagedFonts().end() ? nullptr : *packaged;
 }
