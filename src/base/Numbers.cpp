@@ -12,24 +12,29 @@
 namespace Velmora {
 
 // Not std::from_chars, which phones' libraries lack for fractions, and never with the user's decimal comma.
-template <std::floating_point T> static T FractionIn(const char* text, char** end) {
+template <std::floating_point T> static std::optional<T> FractionIn(std::string_view text) {
     static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
+    // Hexadecimal numbers, "inf" and "nan" would be numbers, too.
+    if (text.empty() || text.find_first_not_of("0123456789+-.eE") != text.npos) return {};
+    const std::string terminated(text);
+    char* end = nullptr;
+    T value;
     if constexpr (std::same_as<T, float>)
-        return strtof_l(text, end, plain);
+        value = strtof_l(terminated.c_str(), &end, plain);
     else
-        return strtod_l(text, end, plain);
+        value = strtod_l(terminated.c_str(), &end, plain);
+    return *end ? std::nullopt : std::optional(value);
 }
+
+std::optional<double> ToNumberOrInfinity(std::string_view text) { return FractionIn<double>(Trim(text)); }
 
 template <class T> std::optional<T> ToNumber(std::string_view text) {
     text = Trim(text);
     T value{};
     if constexpr (std::floating_point<T>) {
-        // Hexadecimal numbers, "inf" and "nan" would be numbers, too.
-        if (text.empty() || text.find_first_not_of("0123456789+-.eE") != text.npos) return {};
-        const std::string terminated(text);
-        char* end = nullptr;
-        value = FractionIn<T>(terminated.c_str(), &end);
-        if (*end || !std::isfinite(value)) return {};
+        const auto fraction = FractionIn<T>(text);
+        if (!fraction || !std::isfinite(*fraction)) return {};
+        value = *fraction;
     } else {
         if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
         const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);

@@ -12,6 +12,8 @@ namespace Velmora {
 // The number that the whole text is, with white space around it or not: an integer type, float or double.
 // None for what is too large, infinite or no number; a fraction too small for its type is 0.
 template <class T> std::optional<T> ToNumber(std::string_view text);
+// The same for those to whom a number that is too large is an infinite one.
+std::optional<double> ToNumberOrInfinity(std::string_view text);
 
 // With exactly so many decimals: Fixed(2.5, 2) is "2.50".
 std::string Fixed(double value, int decimals);

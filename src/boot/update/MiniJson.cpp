@@ -97,7 +97,7 @@ class MiniJson::Reader {
         std::string digits;
         while (!IsAtEnd() && std::u16string_view(u"0123456789-+.eE").find(_text[_at]) != std::u16string::npos)
             digits += static_cast<char>(_text[_at++]);
-        const auto number = ToNumber<double>(digits);
+        const auto number = ToNumberOrInfinity(digits);
         if (!number) Fail("value at {}", start);
         return *number;
     }
