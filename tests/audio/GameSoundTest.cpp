@@ -3,10 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include <thread>
-
 #include "base/Files.h"
-#include "base/Log.h"
 #include "base/Random.h"
 #include "data/GameData.h"
 #include "platform/Frame.h"
@@ -14,6 +11,8 @@
 #include "platform/device/Preferences.h"
 #include "standins/files/SoundFiles.h"
 #include "standins/files/TempFolder.h"
+#include "tests/support/CaughtLog.h"
+#include "tests/support/RunUntil.h"
 
 namespace Velmora::World {
 namespace {
@@ -40,29 +39,28 @@ class GameSoundTest : public testing::Test {
             Files::CreateFolders(Files::Parent(path));
             Files::Replace(path, Testing::OggTone(0.2));
         }
-        Log::SetSink([](Log::Level, std::string_view) {});
     }
     ~GameSoundTest() override {
         if (GameSound::Instance) Destroy(GameSound::Instance->Object());
         Frame::Run(0.1);
         Preferences::Clear();
-        Log::SetSink({});
     }
     void Write(const std::string& path, std::string_view text) { Files::Replace(_folder / path, text); }
 
     // Frames of a tenth of a second, with their sound, until something has happened.
     template <class Done> static bool RunUntil(Done done) {
-        for (int i = 0; i < 500; ++i) {
-            if (done()) return true;
-            Frame::Run(0.1);
-            std::vector<float> samples(9600);
-            Sound::Render(samples);
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        }
-        return false;
+        return Testing::RunUntil(
+            [&] {
+                if (done()) return true;
+                std::vector<float> samples(9600);
+                Sound::Render(samples);
+                return false;
+            },
+            0.1);
     }
 
     const Testing::TempFolder _folder;
+    const Testing::CaughtLog _log;
 };
 
 TEST_F(GameSoundTest, ShufflesMusicAndSkipsWhatIsMissing) {
@@ -76,7 +74,9 @@ TEST_F(GameSoundTest, ShufflesMusicAndSkipsWhatIsMissing) {
     GameSound::PlayOne("town", "b}.ogg");
     EXPECT_TRUE(RunUntil([] { return GameSound::NowTitle == "B"; }));
     GameSound::SkipNext();
-    EXPECT_FALSE(RunUntil([] { return GameSound::NowTitle != "B"; }));
+    int frames = 0;
+    EXPECT_TRUE(RunUntil([&] { return GameSound::NowTitle != "B" || ++frames == 500; }));
+    EXPECT_EQ(GameSound::NowTitle, "B");
     GameSound::StopMusic();
     EXPECT_FALSE(GameSound::CanSkip());
     GameSound::Music("lost");  // a group without a single file comes to an end
@@ -132,18 +132,13 @@ TEST_F(GameSoundTest, StagesRunUpToTheLoopAndFade) {
 }
 
 TEST_F(GameSoundTest, LeavesOutWhatIsWrongInATable) {
-    std::vector<std::string> lines;
-    Log::SetSink([&](Log::Level, std::string_view line) { lines.emplace_back(line); });
     Write("sound/fx.json", R"({"engine": 5, "horn": {"group": "car"}})");
     Write("sound/bgm.json",
           "{\"town\": [{\"file\": \"a.ogg\", \"title\": \"\xE9\"}], \"x\": [{\"file\": 5}], \"y\": []}");
     GameSound::Music("town");
     EXPECT_TRUE(RunUntil([] { return GameSound::NowTitle == "\uFFFD"; }));
     EXPECT_FALSE(GameSound::Has("engine"));
-    for (const char* file : {"sound/fx.json", "sound/bgm.json"})
-        EXPECT_EQ(std::ranges::count_if(
-                      lines, [file](const std::string& line) { return line.find(file) != line.npos; }),
-                  1);
+    for (const char* file : {"sound/fx.json", "sound/bgm.json"}) EXPECT_EQ(_log.Count(file), 1);
 }
 
 }  // namespace

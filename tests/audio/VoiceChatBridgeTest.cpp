@@ -5,9 +5,9 @@
 
 #include <climits>
 
-#include "base/Log.h"
 #include "platform/Frame.h"
 #include "platform/core/Thing.h"
+#include "tests/support/CaughtLog.h"
 #include "tests/support/FakeVoiceChat.h"
 
 namespace Velmora::VoiceCore {
@@ -24,12 +24,8 @@ class VoiceChatBridgeTest : public testing::Test {
         Platform::MainThread::Claim();
         Platform::ServicesCore::Current = _services;
         Bridge::Renew();
-        Log::SetSink([this](Log::Level, std::string_view line) { _log.emplace_back(line); });
     }
-    ~VoiceChatBridgeTest() override {
-        Log::SetSink({});
-        Platform::ServicesCore::Current = nullptr;
-    }
+    ~VoiceChatBridgeTest() override { Platform::ServicesCore::Current = nullptr; }
     void Enter() {
         Bridge::Start("server", "domain", "issuer");
         Bridge::Login("p1", "One");
@@ -39,7 +35,7 @@ class VoiceChatBridgeTest : public testing::Test {
 
     std::shared_ptr<Testing::FakeServices> _services = std::make_shared<Testing::FakeServices>();
     Testing::FakeVoiceChat& _chat = *_services->Client;
-    Lines _log;
+    const Testing::CaughtLog _log;
 };
 
 TEST_F(VoiceChatBridgeTest, StartsLogsInAndTellsWhatWentWrong) {
@@ -53,7 +49,7 @@ TEST_F(VoiceChatBridgeTest, StartsLogsInAndTellsWhatWentWrong) {
     Bridge::Start("server", "domain", "issuer");
     EXPECT_EQ(Bridge::State(), Bridge::Failed);
     EXPECT_EQ(Bridge::LastError(), "initialize: AggregateException two faults");
-    EXPECT_EQ(_log.back(), "voicechat app: initialize inner: SocketException no route");
+    EXPECT_EQ(_log.Last(), "voicechat app: initialize inner: SocketException no route");
     _chat.Errors.clear();
     Bridge::Start("server", "domain", "issuer");
     EXPECT_EQ(Bridge::State(), Bridge::Ready);

@@ -1,8 +1,6 @@
 // The screens of the start-up: what they say, and when they come and go.
 #include <gtest/gtest.h>
 
-#include <thread>
-
 #include "boot/screens/GateScreen.h"
 #include "boot/screens/IntroStage.h"
 #include "boot/screens/LoadingScreen.h"
@@ -14,6 +12,7 @@
 #include "platform/device/Input.h"
 #include "platform/device/Screen.h"
 #include "tests/support/FreshProcess.h"
+#include "tests/support/RunUntil.h"
 
 namespace Velmora::UI {
 namespace {
@@ -91,11 +90,7 @@ TEST(LoginArtTest, ShowsThePictureWhereTheVideoFails) {
     LoginArt::ShowBackground(image);
     LoginArt::PlayVideo();
     EXPECT_TRUE(SceneObject::Find("LoginVideo"));
-    for (int i = 0; i < 1000 && SceneObject::Find("LoginVideo"); ++i) {
-        Frame::Run(0.1);
-        std::this_thread::sleep_for(std::chrono::milliseconds(5));
-    }
-    EXPECT_FALSE(SceneObject::Find("LoginVideo"));
+    EXPECT_TRUE(Testing::RunUntil([] { return !SceneObject::Find("LoginVideo"); }));
     EXPECT_EQ(image->Shown.Picture, LoginArt::Bg());
     Destroy(canvas->Object()->Parent());
     LoginArt::StopVideo();
@@ -109,10 +104,7 @@ TEST(LoginArtTest, ShowsTheFilmOnceItRuns) {
     LoginArt::ShowBackground(image);
     EXPECT_EQ(image->Shown.Picture, LoginArt::Bg());
     LoginArt::PlayVideo();
-    for (int i = 0; i < 2000 && image->Shown.Picture == LoginArt::Bg(); ++i) {
-        Frame::Run(0.04);
-        std::this_thread::sleep_for(std::chrono::milliseconds(5));
-    }
+    EXPECT_TRUE(Testing::RunUntil([&] { return image->Shown.Picture != LoginArt::Bg(); }));
     EXPECT_TRUE(image->Shown.Picture.As<RenderTexture>());
     EXPECT_GT(image->Shown.Picture->Width(), 1000);
     LoginArt::StopVideo();

@@ -10,7 +10,6 @@
 #include "base/Clock.h"
 #include "base/Crypto.h"
 #include "base/Files.h"
-#include "base/Log.h"
 #include "boot/Loader.h"
 #include "boot/screens/GateScreen.h"
 #include "boot/update/UpdateV2.h"
@@ -22,6 +21,7 @@
 #include "platform/device/Host.h"
 #include "standins/files/TempFolder.h"
 #include "standins/servers/DataServer.h"
+#include "tests/support/CaughtLog.h"
 #include "tests/support/FreshProcess.h"
 #include "tests/support/RunUntil.h"
 
@@ -44,7 +44,6 @@ class StartTest : public testing::Test {
   protected:
     StartTest() {
         Server.Publish({{"cars.txt", {1}}, {"field/kr/1.zvt", {2}}}, "one");
-        Log::SetSink([this](Log::Level, std::string_view line) { Lines.append(line) += '\n'; });
         Settings::DataServerPin = Server.Pin();
         Settings::PlayStoreLink = "store:game";
         App::DataFolder = Phone.Path;
@@ -53,14 +52,13 @@ class StartTest : public testing::Test {
         Resources::Put("buildstamp", "42\n");
         Host::Set(std::make_unique<FakeHost>());
     }
-    ~StartTest() override { Log::SetSink({}); }
 
     void Boot(bool trusts = true) {
         if (trusts) Server.Start.Trust();
         Scenes::Load(Scenes::Add([] { SceneObject::Create("boot")->Add<Loader>(); }));
         Frame::Run(0.05);
     }
-    template <class F> void Await(F isThere) { EXPECT_TRUE(Testing::RunUntil(isThere)) << Lines; }
+    template <class F> void Await(F isThere) { EXPECT_TRUE(Testing::RunUntil(isThere)) << Said; }
     static bool Plays() { return static_cast<bool>(SceneObject::Find("started by the module")); }
     static void Press(const char* button) {
         const auto found = SceneObject::Find(button);
@@ -69,13 +67,8 @@ class StartTest : public testing::Test {
         Frame::Run(0.05);
         Frame::Run(0.05);
     }
-    int Count(std::string_view text) const {
-        int count = 0;
-        for (std::size_t at = 0; (at = Lines.find(text, at)) != Lines.npos; ++at) ++count;
-        return count;
-    }
 
-    std::string Lines;
+    Testing::CaughtLog Said;
     Testing::TempFolder Phone;
     Demo::DataServer Server;
     const ByteBuffer Game = Files::ReadAll(TEST_MODULE);
@@ -104,7 +97,7 @@ TEST_F(StartTest, GoesFromTheFirstRunToDownloadedCode) {
         Press("btn_ghost");
         Await(Plays);
         EXPECT_FALSE(GateScreen::Up());
-        EXPECT_EQ(Count("the optional update box"), 1) << Lines;
+        EXPECT_EQ(Said.Count("the optional update box"), 1) << Said;
         EXPECT_EQ(UpdateV2::RunningCode(), id);
         EXPECT_EQ(UpdateV2::Switches(), std::vector<std::string>{"a"});
         EXPECT_EQ(UpdateV2::DeviceId().size(), 32u);
@@ -143,15 +136,15 @@ TEST_F(StartTest, StopsWithoutATrustedAnswerUntilARetrySucceeds) {
         Boot(false);
         Await(GateScreen::Up);
         EXPECT_NE(UpdateV2::GateStop(), "");
-        EXPECT_EQ(Count("hello answer NOT USED (no key 00000000000000a2 in the app)"), 1) << Lines;
+        EXPECT_EQ(Said.Count("hello answer NOT USED (no key 00000000000000a2 in the app)"), 1) << Said;
         Press("btn_primary");
         Await(GateScreen::Up);
-        EXPECT_EQ(Count("the start check again"), 1);
+        EXPECT_EQ(Said.Count("the start check again"), 1);
         EXPECT_FALSE(Files::FolderExists(Phone / "assets"));
         Settings::AnswerKeys = keys;
         Press("btn_primary");
         Await(Plays);
-        EXPECT_EQ(Count("game code: the app's own"), 1) << Lines;
+        EXPECT_EQ(Said.Count("game code: the app's own"), 1) << Said;
     });
 }
 
@@ -186,7 +179,7 @@ TEST_F(StartTest, TakesTheOwnCodeWhenTheDownloadedOneDoesNotRun) {
             Boot();
             Await(Plays);
             EXPECT_EQ(UpdateV2::RunningCode(), "");
-            EXPECT_EQ(Count(fmt::format("v2: code {} not loaded: {}", id, reason)), 1) << Lines;
+            EXPECT_EQ(Said.Count(fmt::format("v2: code {} not loaded: {}", id, reason)), 1) << Said;
             EXPECT_EQ(Module::Loaded().size(), 1u);
         });
 }
@@ -198,7 +191,7 @@ TEST_F(StartTest, LeavesTheLastScreenWhereNothingCanRun) {
             std::optional<FolderLock> otherClient;
             if (std::string_view(reason).starts_with("start")) otherClient.emplace(Phone / "paks");
             Boot();
-            Await([&] { return Count(reason) == 1; });
+            Await([&] { return Said.Count(reason) == 1; });
             for (int i = 0; i < 20; ++i) Frame::Run(0.05);
             EXPECT_TRUE(SceneObject::Find("LoadingCanvas"));
         });

@@ -63,7 +63,7 @@ TEST_F(AiBakedCarsTest, MakesEachFileOnce) {
     EXPECT_FALSE(AiBakedCars::RowOf(73));
     EXPECT_FALSE(AiBakedCars::Built(*row));
     const auto van = make(row);
-    ASSERT_TRUE(van) << Lines.back();
+    ASSERT_TRUE(van) << Said.Last();
     EXPECT_EQ(van->Pivots, (std::vector<Vec3>{{1, 2, 0}, {1, 2, 1}}));
     EXPECT_TRUE(van->HasFar);
     EXPECT_FALSE(van->NearGlass);
@@ -78,7 +78,7 @@ TEST_F(AiBakedCarsTest, MakesEachFileOnce) {
     EXPECT_TRUE(AiBakedCars::Built(*AiBakedCars::RowOf(71)));
     EXPECT_EQ(make(AiBakedCars::RowOf(71)), van);
     EXPECT_FALSE(make(AiBakedCars::RowOf(72)));
-    EXPECT_EQ(Lines.back(), "ai cars: lies: 1 pictures of 16384 x 16384");
+    EXPECT_EQ(Said.Last(), "ai cars: lies: 1 pictures of 16384 x 16384");
 
     const auto shadow = AiBakedCars::ShadowMaterial(Texture2D::White());
     EXPECT_EQ(AiBakedCars::ShadowMaterial(Texture2D::Black()), shadow);

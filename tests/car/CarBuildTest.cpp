@@ -9,6 +9,7 @@
 #include "effects/PortPoint.h"
 #include "standins/files/ModelFile.h"
 #include "tests/car/CarData.h"
+#include "tests/support/RunUntil.h"
 
 namespace Velmora::World {
 namespace {
@@ -35,13 +36,6 @@ struct CarBuildTest : Testing::CarTest {
         return Colour32{bytes[at], bytes[at + 1], bytes[at + 2], bytes[at + 3]};
     }
     static Ref<MeshRenderer> Shown(const Ref<SceneObject>& object) { return object->Get<MeshRenderer>(); }
-    template <class F> static void FramesUntil(F isDone) {
-        for (int i = 0; i < 2000 && !isDone(); ++i) {
-            Frame::Run(0.01);
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        }
-        EXPECT_TRUE(isDone());
-    }
 };
 
 using Names = std::vector<std::string>;
@@ -96,7 +90,7 @@ TEST_F(CarBuildTest, ShowsEachPieceInItsMaterial) {
     const auto paint = body->Materials[0]->MainTexture().As<Texture2D>();
     EXPECT_EQ(paint->Width(), 1);
     EXPECT_EQ(paint->Pixels()[0], (Colour32{255, 0, 0, 255}));
-    FramesUntil([&] { return paint->Width() == 512; });
+    EXPECT_TRUE(Testing::RunUntil([&] { return paint->Width() == 512; }, 0.01));
     constexpr Colour32 stripe{255, 255, 255, 178};
     EXPECT_EQ(PixelOf(*paint, Demo::Roadster::StripeRow, 0), stripe);
     paint->PixelsTaken();
@@ -121,12 +115,12 @@ TEST_F(CarBuildTest, TakesWhatCoarseModelsLackFromTheFinest) {
 TEST_F(CarBuildTest, TellsDevelopersWhatModelsHold) {
     CarFlags::Now().PartLog = CarFlags::Now().MountLog = true;
     Destroy(Build(0, true).Root);
-    const auto has = [this](std::string_view line) { return std::ranges::count(Lines, line); };
-    EXPECT_EQ(has("car parts cars/roadster body: 0:slot1/keys2* 1:slot1/keys2* 2:slot1/keys2* (lod 0)"), 1);
+    EXPECT_EQ(
+        Said.Count("car parts cars/roadster body: 0:slot1/keys2* 1:slot1/keys2* 2:slot1/keys2* (lod 0)"), 1);
     std::string mounts = "mounts roadster:";
     for (const auto& [kind, at] : Demo::RoadsterBody(0).Mounts)
         mounts += fmt::format(" {}:{:.2f},{:.2f},{:.2f}", kind, at.X, at.Y, at.Z);
-    EXPECT_EQ(has(mounts), 1);
+    EXPECT_EQ(Said.Count(mounts), 1);
 }
 
 TEST_F(CarBuildTest, LeavesNothingBehindWhereThereIsNoBody) {
@@ -159,11 +153,7 @@ TEST_F(CarBuildTest, LosesNoMoreThanADamagedFileHolds) {
         EXPECT_EQ(CarParts::Of(car.Root)->SetDoor(0, true), 1.166f);
         Destroy(car.Root);
     }
-    for (const std::string& file : damaged)
-        EXPECT_EQ(std::ranges::count_if(
-                      Lines, [&](const std::string& line) { return line.find(file) != line.npos; }),
-                  1)
-            << file;
+    for (const std::string& file : damaged) EXPECT_EQ(Said.Count(file), 1) << file;
 }
 
 TEST_F(CarBuildTest, BuildsFromWhatWasPrepared) {
@@ -171,7 +161,7 @@ TEST_F(CarBuildTest, BuildsFromWhatWasPrepared) {
     const auto first = Build(0, true, lamp);  // reads the driver's file once and for all
     const auto prep = CarBuilder::Prepare("roadster", 0, lamp, 0, true);
     ASSERT_TRUE(prep);
-    FramesUntil([&] { return prep->Done(); });
+    EXPECT_TRUE(Testing::RunUntil([&] { return prep->Done(); }, 0.01));
     EXPECT_TRUE(CarBuilder::PngCache().at("wheels/default/default.png"));
     // Without its files a car can only come from the preparation.
     std::map<std::string, ByteBuffer> kept;
@@ -205,7 +195,7 @@ TEST_F(CarBuildTest, CopiesCarsThatMoveOnTheirOwn) {
     EXPECT_NE(a->Child("door1")->LocalRotation(), Quat());
     EXPECT_EQ(b->Child("door1")->LocalRotation(), Quat());
     for (int i = 0; i < 2; ++i) EXPECT_FALSE(CarCatalog::Clone("nowhere", red, parent));
-    EXPECT_EQ(std::ranges::count(Lines, "car nowhere: no body model in cars/nowhere"), 1);
+    EXPECT_EQ(Said.Count("car nowhere: no body model in cars/nowhere"), 1);
     Destroy(parent);
 }
 

@@ -7,12 +7,12 @@
 #include <vector>
 
 #include "base/Files.h"
-#include "base/Log.h"
 #include "car/tables/CarFlags.h"
 #include "data/GameData.h"
 #include "platform/Frame.h"
 #include "standins/files/MadeUpCars.h"
 #include "standins/files/TempFolder.h"
+#include "tests/support/CaughtLog.h"
 
 namespace Velmora::Testing {
 
@@ -20,10 +20,8 @@ struct CarTest : testing::Test {
     CarTest() {
         Platform::MainThread::Claim();
         if (!Data) Write();
-        Log::SetSink([this](Log::Level, std::string_view line) { Lines.emplace_back(line); });
         World::CarFlags::Now() = {};
     }
-    ~CarTest() override { Log::SetSink({}); }
 
     static void Put(const std::string& name, std::string_view text) {
         const std::string path = *Data / name;
@@ -31,7 +29,7 @@ struct CarTest : testing::Test {
         Files::Replace(path, text);
     }
 
-    std::vector<std::string> Lines;
+    CaughtLog Said;
 
   private:
     static inline std::unique_ptr<TempFolder> Data;

@@ -8,12 +8,12 @@
 
 #include "base/Clock.h"
 #include "base/IoThreads.h"
-#include "base/Log.h"
 #include "base/Settings.h"
 #include "data/delivery/DataPatch.h"
 #include "data/store/PackIndex.h"
 #include "standins/files/TempFolder.h"
 #include "standins/servers/DataServer.h"
+#include "tests/support/CaughtLog.h"
 
 namespace Velmora::World {
 namespace {
@@ -120,16 +120,15 @@ TEST_F(DataCdnRun, SaysWhatIsWrongWithAnAnswer) {
     InOwnProcess([](Demo::DataServer& server, const Testing::TempFolder& folder) {
         using Answer = Demo::DataServer::Answer;
         const std::string key = KeyOf("small", ByteBuffer(100, 's')), file = folder / "small";
-        std::string warning;
-        Log::SetSink([&](Log::Level, std::string_view line) { warning = line; });
+        const Testing::CaughtLog log;
         const auto expect = [&](const Answer& answer, const std::string& why, std::int64_t have) {
             server.SetFault([&](const std::string& path, Answer& sent) {
                 if (path.starts_with("/net/")) sent = answer;
             });
             Files::Replace(file, std::string(static_cast<std::size_t>(have), 's'));
             EXPECT_EQ(DataCdn::Fetch(server.Address(), key, 100, file, {}), DataCdn::Fault);
-            EXPECT_TRUE(warning.starts_with(fmt::format("cdn: {}: {} - from our server", key, why)))
-                << warning;
+            EXPECT_TRUE(log.Last().starts_with(fmt::format("cdn: {}: {} - from our server", key, why)))
+                << log.Last();
             DataCdn::Good();
         };
         expect({.Status = 500}, "HTTP 500", 0);
@@ -137,7 +136,6 @@ TEST_F(DataCdnRun, SaysWhatIsWrongWithAnAnswer) {
         expect({.Head = "HTTP/1.1 200 OK\r\nContent-Length: 90\r\n\r\n"}, "HTTP 200", 10);
         expect({.Status = 200, .Body = ByteBuffer(100, 's'), .CutAt = 30}, "cut short, 70 bytes missing", 0);
         EXPECT_EQ(Files::Size(file), 30);  // where the next one goes on
-        Log::SetSink({});
     });
 }
 

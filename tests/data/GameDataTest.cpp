@@ -10,13 +10,13 @@
 
 #include "base/Clock.h"
 #include "base/Errors.h"
-#include "base/Log.h"
 #include "base/Settings.h"
 #include "data/delivery/DataUnpack.h"
 #include "platform/Frame.h"
 #include "platform/device/App.h"
 #include "standins/servers/DataServer.h"
 #include "tests/data/TestPaks.h"
+#include "tests/support/CaughtLog.h"
 
 namespace Velmora::World {
 namespace {
@@ -46,11 +46,9 @@ TEST_F(GameDataTest, StartWordsComeFromThePackagedTextAlone) {
     Files::Replace(Folder / "config.txt", "-cheat");
     Testing::SetStartWords("-online  host\n\t-pak\r\n");
     std::thread([] { EXPECT_EQ(GameData::Args(), Words{"game"}); }).join();
-    std::string warning;
-    Log::SetSink([&](Log::Level, std::string_view line) { warning = line; });
+    const Testing::CaughtLog log;
     EXPECT_EQ(GameData::Args(), (Words{"game", "-online", "host", "-pak"}));
-    Log::SetSink({});
-    EXPECT_TRUE(warning.ends_with(": cmd -fxlog, config.txt (not read)")) << warning;
+    EXPECT_TRUE(log.Last().ends_with(": cmd -fxlog, config.txt (not read)")) << log.Last();
     EXPECT_EQ(GameData::StoreIgnored(), (Words{"cmd -fxlog", "config.txt (not read)"}));
     std::thread([] { EXPECT_EQ(GameData::Args().size(), 4u); }).join();
 }

@@ -6,12 +6,12 @@
 #include <thread>
 
 #include "base/Errors.h"
-#include "base/Log.h"
 #include "data/store/PackIndex.h"
 #include "data/store/PathRules.h"
 #include "data/store/ShortHash.h"
 #include "standins/files/TempFolder.h"
 #include "standins/phone/DiskFaults.h"
+#include "tests/support/CaughtLog.h"
 
 namespace Velmora::World {
 namespace {
@@ -290,11 +290,9 @@ TEST(PackStore, LeavesACutPackAlone) {
     MakeHollowPack(folder.Path, {"cars/a", "cars/b"});
     PackStore store(folder.Path);
     FileHandle(folder / "cars.pak", FileHandle::Mode::Append).Truncate((40 << 20) + 6000);
-    std::string warning;
-    Log::SetSink([&](Log::Level, std::string_view line) { warning = line; });
+    const Testing::CaughtLog log;
     EXPECT_EQ(store.Compact(), 0);
-    Log::SetSink({});
-    EXPECT_EQ(warning, "pak: compact cars: pack cars cut short at cars/b");
+    EXPECT_EQ(log.Last(), "pak: compact cars: pack cars cut short at cars/b");
     EXPECT_EQ(Files::FilesIn(folder.Path), (std::vector<std::string>{"cars.idx", "cars.pak"}));
     EXPECT_EQ(Read(store, "cars/a"), Content("cars/a", 1));
 }

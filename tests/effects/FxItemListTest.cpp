@@ -5,21 +5,19 @@
 
 #include <ctime>
 
-#include "base/Log.h"
+#include "tests/support/CaughtLog.h"
 
 namespace Velmora::World::FxPcSys {
 namespace {
 
 TEST(FxItemListTest, LeavesOutWhatHasABadNumberAndSaysSoOnce) {
-    std::vector<std::string> said;
-    Log::SetSink([&](Log::Level, std::string_view line) { said.emplace_back(line); });
+    const Testing::CaughtLog log;
     FxItemList list;
     list.Read(R"(<effectItem name="a" fileName="a" posOffset="1 2 x"/><effectItem name="b" fileName="b"/>
         <effectItem name="c" fileName="c"><seq next="soon"/></effectItem>)");
-    Log::SetSink({});
     EXPECT_TRUE(!list.Find("a") && list.Find("b") && !list.Find("c"));
-    ASSERT_EQ(said.size(), 1u);
-    EXPECT_NE(said[0].find("name=\"a\""), std::string::npos) << said[0];
+    EXPECT_EQ(log.Lines().size(), 1u);
+    EXPECT_EQ(log.Count("name=\"a\""), 1) << log.Last();
 }
 
 TEST(FxItemListTest, ReadsALongListWithoutEndTagsAtOnce) {

@@ -4,7 +4,6 @@
 #include <gtest/gtest.h>
 
 #include "base/Files.h"
-#include "base/Log.h"
 #include "data/GameData.h"
 #include "effects/PortPoint.h"
 #include "effects/files/EffectGroups.h"
@@ -13,6 +12,7 @@
 #include "standins/files/SceneWriter.h"
 #include "standins/files/TempFolder.h"
 #include "standins/phone/HeapUse.h"
+#include "tests/support/CaughtLog.h"
 
 namespace Velmora::World::FxPcSys {
 namespace {
@@ -336,12 +336,10 @@ TEST_F(FxManagerTest, SmokesAndBubbles) {
 
 TEST_F(FxManagerTest, AnswersDevelopers) {
     Show("all");
-    std::string said;
-    Log::SetSink([&](Log::Level, std::string_view line) { said += std::string(line) + "\n"; });
+    const Testing::CaughtLog log;
     EXPECT_EQ(FxManager::TestCmd({"fx"}), "instances 3");
-    EXPECT_NE(said.find("FXD inst item=always file=long"), said.npos);
+    EXPECT_EQ(log.Count("FXD inst item=always file=long"), 1);
     EXPECT_EQ(FxManager::TestCmd({"fx", "scan"}), "FXSCAN files 4 read 3 missing 1 with DESTALPHA 0");
-    Log::SetSink({});
     EXPECT_EQ(FxManager::TestCmd({"fx", "skip", "a,,b"}), "skip a,,b");
     EXPECT_EQ(FxRenderer::TestSkip, (std::vector<std::string>{"a", "", "b"}));
     EXPECT_EQ(FxManager::TestCmd({"fx", "skip"}), "skip none");

@@ -2,11 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include "base/Log.h"
 #include "effects/PortPoint.h"
 #include "platform/Frame.h"
 #include "platform/drawing/Camera.h"
 #include "standins/files/FakeCar.h"
+#include "tests/support/CaughtLog.h"
 #include "world/light/GraphicsQuality.h"
 
 namespace Velmora::Drive {
@@ -19,7 +19,6 @@ struct PortFireTest : testing::Test {
     PortFireTest() {
         MainThread::Claim();
         World::GraphicsQuality::Set(3, false);
-        Log::SetSink([this](Log::Level, std::string_view line) { Said = line; });
         const auto eye = SceneObject::Create("eye", Root)->Add<Camera>();
         eye->Object()->SetPosition({0, 0, -10});
         Camera::SetMain(eye);
@@ -30,7 +29,6 @@ struct PortFireTest : testing::Test {
         Destroy(Fire->Object());
         Destroy(Root);
         Frame::Run(0);
-        Log::SetSink({});
     }
 
     Ref<SceneObject> Model(const std::vector<Vec3>& ports) const {
@@ -45,7 +43,7 @@ struct PortFireTest : testing::Test {
     Mesh& Flames() const { return *Fire->Object()->Get<MeshRenderer>()->Shape; }
     int Count() const { return Flames().VertexCount() / 4; }
 
-    std::string Said;
+    Testing::CaughtLog Said;
     Ref<SceneObject> Root = SceneObject::Create("world");
     std::shared_ptr<FakeCar> Car = std::make_shared<FakeCar>();
     Ref<PortFire> Fire = PortFire::Attach(Car);
@@ -53,7 +51,7 @@ struct PortFireTest : testing::Test {
 
 TEST_F(PortFireTest, BurnsAtEveryPipeWhileTheCarBoosts) {
     Frame::Run(0.1);
-    EXPECT_EQ(Said, "port fire: 2 pipes, first at (0.25, 1.00, 2.00) size 0.10");
+    EXPECT_EQ(Said.Last(), "port fire: 2 pipes, first at (0.25, 1.00, 2.00) size 0.10");
     EXPECT_EQ(Count(), 0);
     Frame::Run(0.0801);
     EXPECT_EQ(Count(), 20);  // one each 8 ms
@@ -85,7 +83,7 @@ TEST_F(PortFireTest, FollowsTheCarsModelAndState) {
     Destroy(Car->Body);
     Car->Body = Model({{}});
     Frame::Run(0.1);
-    EXPECT_EQ(Said, "port fire: 1 pipes, first at (0.00, 0.00, 0.00) size 0.10");
+    EXPECT_EQ(Said.Last(), "port fire: 1 pipes, first at (0.00, 0.00, 0.00) size 0.10");
     EXPECT_EQ(Count(), 0);
     Frame::Run(0.1001);
     EXPECT_EQ(Count(), 12);

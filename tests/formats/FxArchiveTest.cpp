@@ -4,10 +4,10 @@
 #include <gtest/gtest.h>
 
 #include "base/Files.h"
-#include "base/Log.h"
 #include "data/GameData.h"
 #include "standins/files/SceneWriter.h"
 #include "standins/files/TempFolder.h"
+#include "tests/support/CaughtLog.h"
 
 namespace Velmora::World::FxPcSys {
 namespace {
@@ -137,16 +137,14 @@ TEST(FxArchiveTest, LooksIntoTwoFoldersAndRemembers) {
     save("effect/relement/nonode.0m", Blend(1, 2));
     save("effect/nonode.0m", SceneNode().Written());
     save("effect/broken.0m", StreamWriter()(std::uint16_t{7}));
-    std::string said;
-    Log::SetSink([&](Log::Level, std::string_view line) { said += line; });
+    const Testing::CaughtLog log;
     const auto both = FxArchive::Load("BOTH");
     EXPECT_EQ(both->Name, "first");
     Files::Delete(folder / "effect/relement/both.0m");
     EXPECT_EQ(FxArchive::Load("both"), both);
     EXPECT_FALSE(FxArchive::Load("nonode"));
     for (int i = 0; i < 2; ++i) EXPECT_FALSE(FxArchive::Load("broken"));
-    Log::SetSink({});
-    EXPECT_EQ(said, "FxPc: effect/broken.0m: object tag 7");
+    EXPECT_EQ(log.Lines(), std::vector<std::string>{"FxPc: effect/broken.0m: object tag 7"});
 }
 
 }  // namespace

@@ -8,7 +8,6 @@
 #include <cmath>
 
 #include "base/Files.h"
-#include "base/Log.h"
 #include "platform/Frame.h"
 #include "platform/assets/Resources.h"
 #include "platform/canvas/Graphic.h"
@@ -19,6 +18,7 @@
 #include "platform/drawing/gles/GlContext.h"
 #include "standins/showcase/Shapes.h"
 #include "standins/showcase/Showcase.h"
+#include "tests/support/CaughtLog.h"
 
 // Counts the programs that are built.
 static int Linked = 0;
@@ -44,7 +44,6 @@ struct GlDrawingTest : testing::Test {
         }
         MainThread::Claim();
         Screen::Set({edge, edge});
-        Log::SetSink([this](Log::Level, std::string_view line) { Errors += line; });
         auto drawing = std::make_unique<GlDrawing>();
         Gl = drawing.get();
         Drawing::Set(std::move(drawing));
@@ -55,8 +54,7 @@ struct GlDrawingTest : testing::Test {
     }
     ~GlDrawingTest() override {
         EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
-        EXPECT_EQ(Errors, "");
-        Log::SetSink({});
+        EXPECT_EQ(Errors.Lines(), std::vector<std::string>{});
         Destroy(Eye->Object());
         Frame::Run(0);
         Drawing::Set(std::make_unique<Drawing>());
@@ -96,7 +94,7 @@ struct GlDrawingTest : testing::Test {
     }
 
     static inline GlContext* Context = nullptr;  // for all tests, and never undone
-    std::string Errors;
+    Testing::CaughtLog Errors;
     GlDrawing* Gl;
     Ref<Camera> Eye;
     Asset<Mesh> Square = Demo::Surface("square", 1, 1, [](float u, float v) {
@@ -333,7 +331,7 @@ TEST_F(GlDrawingTest, ShowsThePictureWithoutAnEffectThatFails) {
     Eye->ClearColour = {0.5f, 0.25f, 1};
     Eye->Object()->Add<Broken>();
     ExpectNear(At(9, 9), {0.5f, 0.25f, 1});
-    EXPECT_EQ(std::exchange(Errors, ""), "post-effect: broken");
+    EXPECT_EQ(Errors.Take(), std::vector<std::string>{"post-effect: broken"});
 }
 
 // As after a phone has taken the graphics context away.

@@ -16,19 +16,14 @@
 #include "standins/files/TempFolder.h"
 #include "tests/support/FakeVoiceChat.h"
 #include "tests/support/RawServer.h"
+#include "tests/support/RunUntil.h"
 
 namespace Velmora::Platform {
 namespace {
 
 using Testing::RawServer;
 
-template <class Done> void RunUntil(Done done) {
-    for (int i = 0; i < 2000 && !done(); ++i) {
-        Frame::Run(0.01);
-        std::this_thread::sleep_for(std::chrono::milliseconds(2));
-    }
-    ASSERT_TRUE(done());
-}
+template <class Done> void RunUntil(Done done) { EXPECT_TRUE(Testing::RunUntil(done, 0.01)); }
 
 TEST(Requests, GiveTheAssetOrSayWhyNot) {
     MainThread::Claim();

@@ -5,9 +5,9 @@
 
 #include <thread>
 
-#include "base/Log.h"
 #include "platform/Frame.h"
 #include "platform/core/Time.h"
+#include "tests/support/CaughtLog.h"
 
 namespace Velmora::Platform {
 namespace {
@@ -103,8 +103,7 @@ TEST_F(SceneTest, WhatIsDestroyedIsGoneAtOnce) {
 }
 
 TEST_F(SceneTest, AnErrorStopsNobodyElse) {
-    std::string log;
-    Log::SetSink([&](Log::Level, std::string_view line) { log += line; });
+    Testing::CaughtLog log;
     const auto car = Make("car");
     const auto a = Watch(car, "a");
     Watch(car, "b");
@@ -115,10 +114,9 @@ TEST_F(SceneTest, AnErrorStopsNobodyElse) {
     Frame::Run(0.1);
     Frame::Run(0.1);
     EXPECT_EQ(Take(), "as bs au bu al bl au bu al bl ");
-    EXPECT_EQ(std::exchange(log, ""), "Update: flat tyre");
+    EXPECT_EQ(log.Take(), std::vector<std::string>{"Update: flat tyre"});
     for (const double seconds : {5.0, 5.1}) Frame::Run(seconds);
-    Log::SetSink({});
-    EXPECT_EQ(log, "Update: flat tyre, 3 times more");
+    EXPECT_EQ(log.Take(), std::vector<std::string>{"Update: flat tyre, 3 times more"});
 }
 
 TEST_F(SceneTest, RoutinesRestAndEndWithTheirComponent) {

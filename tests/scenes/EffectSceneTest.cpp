@@ -4,11 +4,11 @@
 #include <gtest/gtest.h>
 
 #include "base/Files.h"
-#include "base/Log.h"
 #include "data/GameData.h"
 #include "scenes/EffectFlags.h"
 #include "standins/files/SceneWriter.h"
 #include "standins/files/TempFolder.h"
+#include "tests/support/CaughtLog.h"
 
 namespace Velmora::World {
 namespace {
@@ -33,10 +33,9 @@ struct EffectSceneTest : testing::Test {
     }
     // What it says about a file that it doesn't read.
     std::string Complaint(const StreamWriter& file) {
-        std::string said;
-        Log::SetSink([&](Log::Level, std::string_view line) { said += line; });
+        const Testing::CaughtLog log;
         EXPECT_FALSE(Read(file));
-        Log::SetSink({});
+        const std::string said = log.Last();
         return said.substr(said.find(": ") + 2);
     }
 
@@ -133,11 +132,9 @@ TEST_F(EffectSceneTest, SaysWhatIsWrongWithAFile) {
     for (int i = 0; i < 100'000; ++i) deep.Object("Relement", 1).Text("")(1u);
     EXPECT_EQ(Complaint(deep), "objects nested deeper than 256");
 
-    int lines = 0;
-    Log::SetSink([&](Log::Level, std::string_view) { ++lines; });
+    const Testing::CaughtLog log;
     EXPECT_FALSE(EffectScene::Load("nothing"));
-    EXPECT_EQ(lines, 0);
-    Log::SetSink({});
+    EXPECT_EQ(log.Last(), "");
 }
 
 TEST_F(EffectSceneTest, ReadsLibrariesWithBreakableParts) {

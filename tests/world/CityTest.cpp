@@ -5,7 +5,6 @@
 #include <thread>
 
 #include "base/Files.h"
-#include "base/Log.h"
 #include "data/GameData.h"
 #include "platform/Frame.h"
 #include "platform/assets/Bitmap.h"
@@ -13,6 +12,8 @@
 #include "platform/drawing/MeshRenderer.h"
 #include "standins/files/SceneWriter.h"
 #include "standins/files/TempFolder.h"
+#include "tests/support/CaughtLog.h"
+#include "tests/support/RunUntil.h"
 #include "world/city/Breakables.h"
 #include "world/city/CityStreamer.h"
 #include "world/city/FieldTriangles.h"
@@ -68,10 +69,6 @@ class CityTest : public testing::Test {
     CityTest() {
         MainThread::Claim();
         GameData::SetRoot(_folder.Path);
-        Log::SetSink([this](Log::Level, std::string_view line) {
-            const std::scoped_lock lock(_gate);
-            _log.emplace_back(line);
-        });
         const std::string_view folders = "kr city_kr\nth x y\n";  // read by the first test with props
         Write("xref/maps.txt", {folders.begin(), folders.end()});
         _city = SceneObject::Create("city")->Add<CityStreamer>();
@@ -79,28 +76,18 @@ class CityTest : public testing::Test {
     ~CityTest() override {
         if (_city) Destroy(_city->Object());
         Frame::Run(0.1);
-        Log::SetSink({});
     }
     void Write(const std::string& path, const ByteBuffer& bytes) {
         Files::CreateFolders(Files::Parent(_folder / path));
         Files::Replace(_folder / path, bytes);
     }
     Ref<SceneObject> Tile(const std::string& name) { return _city->Object()->Child(name); }
-    bool HasLogged(std::string_view start) {
-        const std::scoped_lock lock(_gate);
-        return std::ranges::any_of(_log, [start](const auto& line) { return line.starts_with(start); });
-    }
     void RunUntilLoaded() {
-        for (int i = 0; i < 5000 && _city->Loading(); ++i) {
-            Frame::Run(0.02);
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        }
-        EXPECT_FALSE(_city->Loading());
+        EXPECT_TRUE(Testing::RunUntil([this] { return !_city->Loading(); }, 0.02));
     }
 
     const Testing::TempFolder _folder;
-    std::mutex _gate;
-    std::vector<std::string> _log;
+    const Testing::CaughtLog _log;
     Ref<CityStreamer> _city;
 };
 
@@ -255,7 +242,7 @@ TEST_F(CityTest, FinishesTilesWithDamagedFiles) {
     for (const char* line :
          {"city: tile (1000, 1000) road ends: ", "city: field/th/th_1000_1000.col: no collision file",
           "city: tile th_1000_1000 prop collision: ", "xref/q9x_xref.0m: "})
-        EXPECT_TRUE(HasLogged(line)) << line;
+        EXPECT_GT(_log.Count(line), 0) << line;
     _city->SwitchArea("kr", {});
     EXPECT_EQ(_city->Object()->ChildCount(), 0u);
 }

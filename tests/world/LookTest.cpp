@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 
 #include "base/Files.h"
-#include "base/Log.h"
 #include "data/GameData.h"
 #include "platform/Frame.h"
 #include "platform/device/App.h"
@@ -12,6 +11,7 @@
 #include "platform/drawing/Drawing.h"
 #include "standins/files/SceneWriter.h"
 #include "standins/files/TempFolder.h"
+#include "tests/support/CaughtLog.h"
 #include "world/light/GraphicsQuality.h"
 #include "world/light/PcLook.h"
 #include "world/light/SkyDome.h"
@@ -29,9 +29,7 @@ class LookTest : public testing::Test {
         MainThread::Claim();
         App::DataFolder = _folder / "app";
         GameData::SetRoot(_folder.Path);
-        Log::SetSink([this](Log::Level, std::string_view line) { _log.emplace_back(line); });
     }
-    ~LookTest() override { Log::SetSink({}); }
     void Write(const std::string& path, std::string_view text) {
         Files::CreateFolders(Files::Parent(_folder / path));
         Files::Replace(_folder / path, text);
@@ -40,7 +38,7 @@ class LookTest : public testing::Test {
         Write(path, std::string_view(reinterpret_cast<const char*>(bytes.data()), bytes.size()));
     }
     const Testing::TempFolder _folder;
-    std::vector<std::string> _log;
+    const Testing::CaughtLog _log;
 };
 
 TEST_F(LookTest, ChoosesTheLevelAfterTheDevice) {
