@@ -5,6 +5,7 @@
 #include "audio/GameSound.h"
 #include "base/Log.h"
 #include "boot/BootMusic.h"
+#include "net/messages/CarStates.h"
 #include "platform/core/Time.h"
 #include "platform/scene/Module.h"
 
@@ -37,7 +38,9 @@ Steps GameMain::Play() {
 
 void GameMain::Update() {
     constexpr float keepAliveEvery = 10;
-    _client.Poll([this](const std::string&, const GameClient::Message& message) {
+    _client.Poll([this](const std::string& from, const GameClient::Message& message) {
+        // Other players say where their cars are; nobody believes them anything else.
+        if (from == "udp" && message->Id() != Protocol::GameServer::GopCarStatus::ClassId) return;
         const auto* lost = dynamic_cast<const Protocol::GameServer::Disconnected*>(message.get());
         if (lost && lost->Who == "game")  // without an agent the game goes on
             Fail("The connection to the server was lost.");

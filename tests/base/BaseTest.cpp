@@ -1,8 +1,6 @@
 // Text, number formats, files, the worker pool and events.
 #include <gtest/gtest.h>
 
-#include <filesystem>
-
 #include "base/Errors.h"
 #include "base/Event.h"
 #include "base/Files.h"
@@ -11,6 +9,7 @@
 #include "base/Scan.h"
 #include "base/Text.h"
 #include "base/WorkerPool.h"
+#include "standins/files/TempFolder.h"
 
 namespace Velmora {
 
@@ -79,8 +78,8 @@ TEST(Numbers, ReadsWholeTextsOnly) {
 }
 
 TEST(Files, ReplaceLeavesTheNewBytesAndNoRemains) {
-    const std::string folder = std::filesystem::temp_directory_path() / "velmora_files_test";
-    Files::DeleteTree(folder);
+    const Testing::TempFolder own;
+    const std::string folder = own / "new";
     Files::CreateFolders(folder + "/a/b");
     const std::string path = folder + "/a/b/file";
     EXPECT_EQ(Files::Size(path), -1);

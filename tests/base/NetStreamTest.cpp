@@ -2,14 +2,14 @@
 #include "base/NetStream.h"
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <asio/write.hpp>
 #include <cstdlib>
-#include <filesystem>
 
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "standins/files/TempFolder.h"
+#include "tests/support/FreshProcess.h"
 #include "tests/support/RawServer.h"
 #include "tests/support/TlsServer.h"
 
@@ -76,18 +76,16 @@ TEST(NetStream, RefusesEveryoneElse) {
 
 // In a process of its own: the system's authorities are read once.
 TEST(NetStreamDeathTest, TrustsWhomTheSystemTrusts) {
-    GTEST_FLAG_SET(death_test_style, "threadsafe");
-    auto check = [] {
+    Testing::InFreshProcess([] {
         TlsServer known(Echo), stranger(Echo);
-        const std::string file = std::filesystem::temp_directory_path() / "velmora_authority.pem";
+        const Testing::TempFolder folder;
+        const std::string file = folder / "authority.pem";
         Files::Replace(file, known.Certificate());
         setenv("SSL_CERT_FILE", file.c_str(), 1);
-        const bool right = Accepts(known, "data.example") && !Accepts(known, "other.example") &&
-                           !Accepts(stranger, "data.example");
-        Files::Delete(file);
-        _exit(right ? 0 : 1);
-    };
-    EXPECT_EXIT(check(), testing::ExitedWithCode(0), "");
+        EXPECT_TRUE(Accepts(known, "data.example"));
+        EXPECT_FALSE(Accepts(known, "other.example"));
+        EXPECT_FALSE(Accepts(stranger, "data.example"));
+    });
 }
 
 TEST(NetStream, EndsEveryWait) {

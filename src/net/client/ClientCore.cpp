@@ -47,8 +47,9 @@ void ClientCore::Say(const std::string& line) const {
     }
     try {
         if (log) log(line);
-    } catch (const std::exception& error) {
-        Velmora::Log::Warning(fmt::format("the log of a game client failed ({}) at: {}", error.what(), line));
+    } catch (...) {
+        Velmora::Log::Warning(fmt::format("the log of a game client failed ({}) at: {}",
+                                          MessageOf(std::current_exception()), line));
     }
 }
 

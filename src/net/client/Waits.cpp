@@ -6,6 +6,8 @@
 #include <asio/redirect_error.hpp>
 #include <asio/use_awaitable.hpp>
 
+#include "base/Errors.h"
+
 namespace Velmora::Protocol::GameServer {
 
 Waits::Pending Waits::Begin(std::string_view reply, Test accepts, std::int32_t timeoutMs,
@@ -58,8 +60,8 @@ void Waits::Offer(const Message& message, const Connection* from) {
         if (wait->From && wait->From != from) continue;
         try {
             if (wait->Accepts(*message) && Take(wait, message)) return;
-        } catch (const std::exception& error) {
-            _say(fmt::format("a test for {} failed: {}", wait->Reply, error.what()));
+        } catch (...) {
+            _say(fmt::format("a test for {} failed: {}", wait->Reply, MessageOf(std::current_exception())));
         }
     }
 }

@@ -6,6 +6,8 @@
 #include <mutex>
 #include <vector>
 
+#include "base/Forever.h"
+
 namespace Velmora::Core::Packets {
 
 using Serialization::PacketFormatException;
@@ -63,7 +65,7 @@ struct Registry {
 };
 
 Registry& TheRegistry() {
-    static Registry registry;
+    static Registry& registry = Forever<Registry>();
     return registry;
 }
 
