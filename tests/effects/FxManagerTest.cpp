@@ -337,8 +337,10 @@ TEST_F(FxManagerTest, SmokesAndBubbles) {
 TEST_F(FxManagerTest, AnswersDevelopers) {
     Show("all");
     const Testing::CaughtLog log;
+    Manager()->Live()[0]->Node4C->S5C = {-0.0001f, 1, -0.0f};
     EXPECT_EQ(FxManager::TestCmd({"fx"}), "instances 3");
     EXPECT_EQ(log.Count("FXD inst item=always file=long"), 1);
+    EXPECT_EQ(log.Count("rootScl 0.000 1.000 0.000"), 1);
     EXPECT_EQ(FxManager::TestCmd({"fx", "scan"}), "FXSCAN files 4 read 3 missing 1 with DESTALPHA 0");
     EXPECT_EQ(FxManager::TestCmd({"fx", "skip", "a,,b"}), "skip a,,b");
     EXPECT_EQ(FxRenderer::TestSkip, (std::vector<std::string>{"a", "", "b"}));

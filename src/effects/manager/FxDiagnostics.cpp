@@ -2,12 +2,14 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <map>
 #include <optional>
 
 #include "base/Errors.h"
 #include "base/Log.h"
+#include "base/Numbers.h"
 #include "base/Scan.h"
 #include "base/Text.h"
 #include "effects/manager/FxManager.h"
@@ -38,12 +40,13 @@ std::string DepthOf(const std::shared_ptr<const FxZBufDef>& depth) {
 }
 std::string FileOf(const std::shared_ptr<const FxTexDef>& texture) { return texture ? texture->File : "-"; }
 
-// The matrix behind one word for each element.
-std::string Elements(std::span<const float> values) {
+// All with as many decimals, and a blank between them.
+std::string Row(std::span<const float> values, int decimals) {
     std::string text;
-    for (const float value : values) text += fmt::format(" {:.4f}", value);
+    for (const float value : values) text += (text.empty() ? "" : " ") + Fixed(value, decimals);
     return text;
 }
+std::string Row(const Vec3& v, int decimals) { return Row(std::array{v.X, v.Y, v.Z}, decimals); }
 
 // ---- As they play
 
@@ -51,29 +54,28 @@ void LogShape(const FxNode& node) {
     const FxNodeDef& d = *node.D;
     std::string materials;
     if (node.MtlCtl)
-        for (const auto& slot : *node.MtlCtl) materials += slot ? fmt::format("{:.2f},", slot->V48) : "-,";
+        for (const auto& slot : *node.MtlCtl) materials += slot ? Fixed(slot->V48, 2) + "," : "-,";
     const auto& a = d.Alpha;
     Log::Info(fmt::format(
-        "FXPCM {} a0={:d} vis={:d} alpha15C={:.2f} mtl=[{}] tex={} found={:d} blend={} back={} zw={} pos "
-        "{:.2f} "
-        "{:.2f} {:.2f} scl {:.2f}",
-        d.Name, node.A0, node.VisOn, node.Alpha15C ? node.Alpha15C->V48 : -1, materials, FileOf(d.TexC0),
-        d.TexC0 && FxRenderer::Texture(d.TexC0->File).Texture,
+        "FXPCM {} a0={:d} vis={:d} alpha15C={} mtl=[{}] tex={} found={:d} blend={} back={} zw={} pos {} scl "
+        "{}",
+        d.Name, node.A0, node.VisOn, Fixed(node.Alpha15C ? node.Alpha15C->V48 : -1, 2), materials,
+        FileOf(d.TexC0), d.TexC0 && FxRenderer::Texture(d.TexC0->File).Texture,
         a ? fmt::format("{}/{}/{} test={} ref={}", a->Blend0C, a->Src10, a->Dst14, a->Test18, a->Ref20) : "-",
-        TextOf(d.Back, &FxBackDef::Mode0C), DepthOf(d.ZBuf), node.W108[3], node.W108[7], node.W108[11],
-        node.S5C.X));
+        TextOf(d.Back, &FxBackDef::Mode0C), DepthOf(d.ZBuf),
+        Row(Vec3{node.W108[3], node.W108[7], node.W108[11]}, 2), Fixed(node.S5C.X, 2)));
 }
 
 void LogLayer(const FxNode& node) {
-    Log::Info(fmt::format("FXPCL {} scale={:.4f} t={} b190={:d} b191={:d} M{}", node.D->Name, node.S5C.X,
-                          node.T194, node.B190, node.B191, Elements(node.W108)));
+    Log::Info(fmt::format("FXPCL {} scale={} t={} b190={:d} b191={:d} M {}", node.D->Name,
+                          Fixed(node.S5C.X, 4), node.T194, node.B190, node.B191, Row(node.W108, 4)));
     for (const FxEmitter& emitter : node.Emitters) {
         std::string line = fmt::format("FXPCE {} live={} emitted={} next={}", emitter.D->Name,
                                        emitter.LiveCount(), emitter.Emitted(), emitter.Next());
         for (const auto& p : emitter.Live())
-            line += fmt::format(
-                " | {} {} pos {:.3f} {:.3f} {:.3f} wh {:.3f} {:.3f} rot {:.3f} col {:08x} depth {:.2f}",
-                p->p0, p->p1, p->p4.X, p->p4.Y, p->p4.Z, p->pA, p->pB, p->p14, p->p17, p->p3);
+            line +=
+                fmt::format(" | {} {} pos {} wh {} rot {} col {:08x} depth {}", p->p0, p->p1, Row(p->p4, 3),
+                            Row(std::array{p->pA, p->pB}, 3), Fixed(p->p14, 3), p->p17, Fixed(p->p3, 2));
         Log::Info(line);
     }
 }
@@ -94,8 +96,8 @@ void FxManager::LogMarks(std::uint32_t now) {
             });
             const Place body = instance.Body();
             const Vec3 p = body ? FxCam::G(body->Position()) : Vec3{};
-            Log::Info(fmt::format("FXPCC car pos {:.3f} {:.3f} {:.3f} R{}", p.X, p.Y, p.Z,
-                                  Elements(body ? FrameOf(*body) : Mat33{})));
+            Log::Info(
+                fmt::format("FXPCC car pos {} R {}", Row(p, 3), Row(body ? FrameOf(*body) : Mat33{}, 4)));
         }
     });
 }
@@ -134,15 +136,15 @@ std::string DumpShape(const FxNode& node, const FxTriData& triangles, const Inhe
     const auto& texture = FxRenderer::Texture(from.Texture ? file : "");
     const FxAlphaDef* a = from.Alpha ? from.Alpha->D->Alpha.get() : nullptr;
     return fmt::format(
-        "mesh {} '{}' shown={:d} verts={} worldSize {:.2f} {:.2f} {:.2f} tex={} texNode='{}' found={} "
-        "alphaNode='{}' blend={} alpha15C={:.3f} mtlCtl={:d} back={} zw={}\n",
-        ClassOf(*node.D), node.D->Name, from.IsShown, triangles.Pos.size(), high.X - low.X, high.Y - low.Y,
-        high.Z - low.Z, file, from.Texture ? from.Texture->D->Name : "",
-        texture.Texture ? SizeOf(texture) + " Rgba8" : "NO", from.Alpha ? from.Alpha->D->Name : "",
+        "mesh {} '{}' shown={:d} verts={} worldSize {} tex={} texNode='{}' found={} "
+        "alphaNode='{}' blend={} alpha15C={} mtlCtl={:d} back={} zw={}\n",
+        ClassOf(*node.D), node.D->Name, from.IsShown, triangles.Pos.size(), Row(high - low, 2), file,
+        from.Texture ? from.Texture->D->Name : "", texture.Texture ? SizeOf(texture) + " Rgba8" : "NO",
+        from.Alpha ? from.Alpha->D->Name : "",
         a ? fmt::format("{} src{} dst{} test{} ref{}", a->Blend0C, a->Src10, a->Dst14, a->Test18, a->Ref20)
           : "none(default 1 src5 dst6)",
-        from.Texture && from.Texture->Alpha15C ? from.Texture->Alpha15C->V48 : -1, node.MtlCtl.has_value(),
-        from.Back, from.Depth);
+        Fixed(from.Texture && from.Texture->Alpha15C ? from.Texture->Alpha15C->V48 : -1, 3),
+        node.MtlCtl.has_value(), from.Back, from.Depth);
 }
 
 std::string DumpLayer(const FxNode& node, bool isShown, const std::string& indent) {
@@ -151,14 +153,13 @@ std::string DumpLayer(const FxNode& node, bool isShown, const std::string& inden
     for (const FxEmitter& emitter : node.Emitters) {
         const FxEmitterDef& d = *emitter.D;
         const std::string& file = d.VolF4.empty() ? d.TexF0 : d.VolF4;
-        text += fmt::format(
-            "FXD {}  emitter '{}' live={} blendEC={:02x} src{} dst{} tex={} found={} uv {:.3f} {:.3f} {:.3f} "
-            "{:.3f}",
-            indent, d.Name, emitter.LiveCount(), d.BlendEC, d.SrcED, d.DstEE, file.empty() ? "-" : file,
-            SizeOf(FxRenderer::Texture(file)), d.U0F8, d.V0FC, d.U1100, d.V1104);
+        text += fmt::format("FXD {}  emitter '{}' live={} blendEC={:02x} src{} dst{} tex={} found={} uv {}",
+                            indent, d.Name, emitter.LiveCount(), d.BlendEC, d.SrcED, d.DstEE,
+                            file.empty() ? "-" : file, SizeOf(FxRenderer::Texture(file)),
+                            Row(std::array{d.U0F8, d.V0FC, d.U1100, d.V1104}, 3));
         if (emitter.LiveCount() > 0) {
             const FxP& p = *emitter.Live()[0];
-            text += fmt::format(" p0 wh {:.2f} {:.2f} col {:08x}", p.pA, p.pB, p.p17);
+            text += fmt::format(" p0 wh {} col {:08x}", Row(std::array{p.pA, p.pB}, 2), p.p17);
         }
         text += '\n';
     }
@@ -180,8 +181,7 @@ void DumpTree(std::string& text, const FxNode& node, std::size_t depth, Inherite
         text += DumpLayer(node, from.IsShown, indent);
     } else {
         text += fmt::format(
-            "node {} '{}' shown={:d} scl {:.3f} {:.3f} {:.3f}{}{}\n", ClassOf(d), d.Name, from.IsShown,
-            node.S5C.X, node.S5C.Y, node.S5C.Z,
+            "node {} '{}' shown={:d} scl {}{}{}\n", ClassOf(d), d.Name, from.IsShown, Row(node.S5C, 3),
             d.Alpha ? fmt::format(" alphaProp {}/{}/{}", d.Alpha->Blend0C, d.Alpha->Src10, d.Alpha->Dst14)
                     : "",
             d.TexC0 ? " tex " + d.TexC0->File : "");
@@ -195,10 +195,9 @@ std::string FxManager::Dump() const {
     std::string text;
     for (const auto& instance : _20) {
         const FxNode& root = *instance->Node4C;
-        text += fmt::format(
-            "FXD inst item={} file={} t={} len={} loop={:d} attach={} a0={:d} rootScl {:.3f} {:.3f} {:.3f}\n",
-            instance->ItemC->Name, instance->LogTag, Now() - instance->Start34, instance->Len38,
-            instance->Loop11, instance->Attach10, root.A0, root.S5C.X, root.S5C.Y, root.S5C.Z);
+        text += fmt::format("FXD inst item={} file={} t={} len={} loop={:d} attach={} a0={:d} rootScl {}\n",
+                            instance->ItemC->Name, instance->LogTag, Now() - instance->Start34,
+                            instance->Len38, instance->Loop11, instance->Attach10, root.A0, Row(root.S5C, 3));
         DumpTree(text, root, 1, {});
     }
     LogLines(text + fmt::format("FXD smokes {} instances {} level {}\n", _smokes.size(), _20.size(),
@@ -308,8 +307,8 @@ void Probe::Read(const Camera& camera) {
             return static_cast<int>(std::clamp(part * static_cast<float>(size), 0.0f, last));
         };
         const Colour c = Drawing::Current().Pixel(pixel(at.X, width), pixel(at.Y, height));
-        Answer = fmt::format("probe {:.3f} {:.3f} target {} allowHDR {} rgba {:.3f} {:.3f} {:.3f} {:.3f}",
-                             at.X, at.Y, Format, NameOf(camera.IsHdr), c.R, c.G, c.B, c.A);
+        Answer = fmt::format("probe {} target {} allowHDR {} rgba {}", Row(std::array{at.X, at.Y}, 3), Format,
+                             NameOf(camera.IsHdr), Row(std::array{c.R, c.G, c.B, c.A}, 3));
     } catch (const std::exception& error) {
         Answer = std::string("probe failed: ") + error.what();
     }
