@@ -93,6 +93,15 @@ TEST(RoadNetwork, RefusesDamagedFiles) {
         endless(1u);
     }
     EXPECT_THROW(RoadNetwork{endless.Bytes}, InvalidDataException);
+    RoadWriter again;  // one lane over and over
+    std::vector<Vec3> line;
+    for (int i = 0; i < 3000; ++i) line.push_back({static_cast<float>(i), 0, 0});
+    again(1u);
+    again.Lane(11, 1, 2, line);
+    again(1u);
+    again.Way(21, 70, std::vector<std::uint32_t>(7000, 11));
+    again.Zeros(4 * 4);
+    EXPECT_THROW(RoadNetwork{again.Bytes}, InvalidDataException);
 }
 
 // ---- Zones

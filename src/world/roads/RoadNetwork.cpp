@@ -254,6 +254,16 @@ RoadNetwork::RoadNetwork(std::span<const std::uint8_t> bytes) {
     file.Read();
     Lanes = std::move(file.Lanes);
 
+    // A few bytes name a lane of any length, so that a damaged file could ask for more points than there is
+    // memory.
+    constexpr std::size_t most = 20'000'000;
+    std::size_t named = 0;
+    for (const auto& way : file.Ways)
+        for (const std::uint32_t key : way.Lanes)
+            if (const auto lane = file.LaneByKey.find(key); lane != file.LaneByKey.end())
+                named += Lanes[static_cast<std::size_t>(lane->second)].Points.size();
+    if (named > most) throw InvalidDataException("trafficdata: longer ways than can be");
+
     // A later way of the same id gives both what the file says of them.
     std::map<int, const TrafficReader::Way*> byId;
     for (const auto& way : file.Ways) byId[way.Info.WayId] = &way;
