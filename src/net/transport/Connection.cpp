@@ -141,12 +141,14 @@ std::optional<Connection::Item> Connection::NextItem() {
 }
 
 void Connection::Finish() {
+    std::shared_ptr<TcpStream> stream;
     {
         std::scoped_lock lock(_gate);
         _finishing = true;
-        if (_sending) return;  // the send loop closes
+        if (_sending) return;  // the send loop does the rest
+        if (_started) stream = _stream;
     }
-    CloseAsync();
+    stream ? stream->EndSending() : CloseAsync();
 }
 
 void Connection::CloseAsync(std::exception_ptr error) {
@@ -218,7 +220,8 @@ asio::awaitable<void> Connection::Loops::Send(std::shared_ptr<Connection> self,
             if (error) throw IoException(error.message());
             self->PacketSent(*self, message, frame.Length());
         }
-        if (!self->_finishing) co_return;
+        if (self->_finishing) stream->EndSending();
+        co_return;
     } catch (...) {
         failure = std::current_exception();
     }

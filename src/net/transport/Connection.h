@@ -59,7 +59,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
     // run.
     void CloseAsync(std::exception_ptr error = nullptr);
     void DisposeAsync() { CloseAsync(); }
-    // Takes no more messages, and closes when those that are queued have been sent.
+    // Takes no more messages, sends those that are queued, and closes when the peer does. To close at once
+    // would reset the connection of a peer that is talking, and it would lose what it has not read.
     void Finish();
 
     std::int32_t Id() const { return _id; }

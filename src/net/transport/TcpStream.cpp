@@ -22,6 +22,7 @@ TcpStream::TcpStream(asio::ip::tcp::socket socket)
 }
 
 void TcpStream::ShutDown() { ::shutdown(Reader.native_handle(), SHUT_RDWR); }
+void TcpStream::EndSending() { ::shutdown(Writer.native_handle(), SHUT_WR); }
 
 asio::awaitable<std::shared_ptr<TcpStream>> ConnectStream(std::shared_ptr<TcpConnector> connector,
                                                           std::string host, std::int32_t port) {

@@ -16,6 +16,7 @@ struct TcpStream {
     explicit TcpStream(asio::ip::tcp::socket socket);
 
     void ShutDown();
+    void EndSending();  // the peer may still finish what it says
 
     asio::ip::tcp::socket Reader, Writer;
     std::uint32_t SendKey = 0;  // of the next frame; 0 for plain ones. The send loop's own.

@@ -276,6 +276,22 @@ TEST_F(GameClientTest, DisposalAtAnyMoment) {
     }
 }
 
+TEST_F(GameClientTest, AServerThatTalksStillHearsWhoLeaves) {
+    Serve();
+    const std::jthread talker([&](const std::stop_token& stop) {
+        const auto crowd = std::make_shared<PcDelPeer>();
+        crowd->NetIds.resize(5000);
+        for (; !stop.stop_requested(); std::this_thread::sleep_for(300us)) Server->Broadcast(crowd);
+    });
+    constexpr int rounds = 50;
+    for (int i = 0; i < rounds; ++i) {
+        GameClient client;
+        client.LoginAsync("127.0.0.1", Server->Port(), "user", "pass").get();
+        client.LeaveField();
+    }
+    EXPECT_TRUE(Eventually([&] { return Server->Count<PqLeaveField>("game") == rounds; }));
+}
+
 TEST_F(GameClientTest, DisposalLeavesAPeerThatDoesNotRead) {
     Testing::RawServer deaf;
     auto login = Client.LoginAsync("127.0.0.1", deaf.Port(), "user", "pass");
