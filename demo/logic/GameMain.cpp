@@ -39,7 +39,7 @@ Steps GameMain::Play() {
 void GameMain::Update() {
     constexpr float keepAliveEvery = 10;
     _client.Poll([this](const std::string& from, const GameClient::Message& message) {
-        // Other players say where their cars are; nobody believes them anything else.
+        // What comes from other players may say where their cars are, and nothing else.
         if (from == "udp" && message->Id() != Protocol::GameServer::GopCarStatus::ClassId) return;
         const auto* lost = dynamic_cast<const Protocol::GameServer::Disconnected*>(message.get());
         if (lost && lost->Who == "game")  // without an agent the game goes on

@@ -72,8 +72,8 @@ TEST(TextTest, MarkupLeavesNoTraceInTheText) {
     EXPECT_GT(Laid("<b>a < b</b>", raw, {500, 50}).Width(), 2 * plain);
 }
 
-// What looks like the start of a tag costs no more than other letters.
-// Whoever chats may send them. The least of many rounds counts: others use the processor, too.
+// Whoever chats may send starts of tags, or characters that no font has: both must cost little more than
+// other letters. The least of several rounds counts, since others use the processor, too.
 TEST(TextTest, ReadsLongLinesOfAnything) {
     const auto cost = [](const std::string& text) {
         const std::clock_t start = std::clock();

@@ -148,7 +148,10 @@ void Connection::Finish() {
         if (_sending) return;  // the send loop does the rest
         if (_started) stream = _stream;
     }
-    stream ? stream->EndSending() : CloseAsync();
+    if (stream)
+        stream->EndSending();
+    else
+        CloseAsync();  // nobody reads, and would see the peer close
 }
 
 void Connection::CloseAsync(std::exception_ptr error) {
