@@ -217,6 +217,34 @@ TEST_F(CityTest, PlantsTreesAndMarksRoadEnds) {
     Destroy(camera->Object());
 }
 
+TEST_F(CityTest, ReadsGroundAgainThatCouldNotBeRead) {
+    Write("field/th/th_1010_1010.walls",
+          StreamWriter()(1, 0.0f, 0.0f, 9.0f, 9.0f, std::uint16_t{0xFFFF}).Bytes);
+    const ByteBuffer ground = StreamWriter()('C', '\0', '\0', '1', 3)(0.0f, 0.0f, 0.0f, 9.0f, 0.0f, 0.0f,
+                                                                      0.0f, 9.0f, 0.0f)(1, 0, 1, 2)
+                                  .Bytes;
+    const auto writeGround = [&](std::size_t size) {
+        Write("field/th/th_1010_1010.col",
+              {ground.begin(), ground.begin() + static_cast<std::ptrdiff_t>(size)});
+    };
+    FieldTriangles field;
+    const auto visit = [&field] {
+        field.Prepare("th_1010_1010", nullptr);
+        field.Activate("th_1010_1010");
+        return field.IsActive("th_1010_1010");
+    };
+    writeGround(ground.size() - 1);
+    EXPECT_FALSE(visit());
+    writeGround(ground.size());
+    EXPECT_TRUE(visit());
+    EXPECT_EQ(field.TriangleCount(), 3);
+    // One that never had any is complete without.
+    FieldTriangles another;
+    another.Prepare("th_1011_1010", nullptr);
+    another.Activate("th_1011_1010");
+    EXPECT_TRUE(another.IsActive("th_1011_1010"));
+}
+
 // Whatever a tile's files hold and handlers do, it is finished, with its ground, and so are those behind it.
 TEST_F(CityTest, FinishesTilesWithDamagedFiles) {
     for (const char* tile : {"th_1000_1000", "th_1001_1000"})

@@ -142,6 +142,7 @@ void FieldTriangles::Prepare(const std::string& name, const KqfTile* tile) {
     if (Grid.Has(name)) return;
     const std::string path = "field/" + Area(name) + "/" + name;
     TriangleList list;
+    bool hasFailed = false;
     const auto add = [&](const std::string& what, auto read) {
         const std::size_t before = list.Ground.size();
         try {
@@ -150,13 +151,14 @@ void FieldTriangles::Prepare(const std::string& name, const KqfTile* tile) {
             Log::Warning("city: " + what + ": " + error.what());
             list.Corners.resize(3 * before);
             list.Ground.resize(before);
+            hasFailed = true;
         }
     };
     std::optional<TriangleList> stored;
     if (GameData::Exists(path + ".col"))
         add(path + ".col", [&] {
             stored = ReadCol(GameData::Bytes(path + ".col"));
-            if (!stored) throw InvalidDataException("no collision file");
+            if (!stored) Log::Warning("city: " + path + ".col: no collision file");
         });
     if (stored)
         list = std::move(*stored);
@@ -166,6 +168,7 @@ void FieldTriangles::Prepare(const std::string& name, const KqfTile* tile) {
         add(path + ".kqf", [&] {
             if (const auto older = KqfTile::Load(GameData::Bytes(path + ".kqf"))) AddSurfaces(list, *older);
         });
+    if (hasFailed && list.Ground.empty()) return;  // the tile's next visit may find it sound
     if (GameData::Exists(path + ".walls"))
         add(path + ".walls", [&] {
             const auto withLevel = std::make_shared<std::vector<Wall>>();
@@ -225,8 +228,8 @@ void FieldTriangles::ShowWalls(const std::string& tile) {
 
 void FieldTriangles::Activate(const std::string& name) {
     if (!_levelHandler) _levelHandler = LevelChanged().Add([this] { OnLevel(); });
+    _active[name] = Grid.Has(name);  // first: a worker may just be adding it
     Grid.Activate(name);
-    _active.insert(name);
     ShowWalls(name);
 }
 
@@ -241,7 +244,7 @@ FieldTriangles::~FieldTriangles() {
 }
 
 void FieldTriangles::OnLevel() {
-    for (const std::string& tile : _active) ShowWalls(tile);
+    for (const auto& [tile, isFelt] : _active) ShowWalls(tile);
 }
 
 void FieldTriangles::SetPlayerLevel(int level) {

@@ -5,7 +5,6 @@
 #include <atomic>
 #include <map>
 #include <optional>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -37,11 +36,16 @@ class FieldTriangles {
 
     // ---- Tiles
 
-    // On any thread, for a tile whose files have been read. Does nothing the second time.
+    // On any thread, for a tile whose files have been read. Does nothing the second time, unless its ground
+    // could not be read.
     void Prepare(const std::string& name, const KqfTile* tile);
     void Activate(const std::string& name);
     void Deactivate(const std::string& name);
-    bool IsActive(const std::string& name) const { return _active.contains(name); }
+    // Whether cars feel the tile.
+    bool IsActive(const std::string& name) const {
+        const auto tile = _active.find(name);
+        return tile != _active.end() && tile->second;
+    }
 
     // Walls of a higher level than this stand.
     static int PlayerLevel() { return _playerLevel; }
@@ -69,7 +73,7 @@ class FieldTriangles {
     void ShowWalls(const std::string& tile);
 
     static inline std::atomic<int> _playerLevel = 99;
-    std::set<std::string> _active;
+    std::map<std::string, bool> _active;              // false for a tile that the grid did not have
     std::map<std::string, std::string> _activeWalls;  // by tile
     int _levelHandler = 0;
 };
