@@ -248,7 +248,9 @@ void FieldTriangles::OnLevel() {
 }
 
 void FieldTriangles::SetPlayerLevel(int level) {
-    if (_playerLevel.exchange(level) != level) LevelChanged()();
+    if (_playerLevel.exchange(level) == level) return;
+    LevelChanged().Tell(
+        [](const std::exception& error) { Log::Warning("city: player's level: "s + error.what()); });
 }
 
 Event<>& FieldTriangles::LevelChanged() {
