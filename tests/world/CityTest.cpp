@@ -179,13 +179,20 @@ TEST_F(CityTest, PlantsTreesAndMarksRoadEnds) {
     model(1u, 0.0f, 0.0f, 8.0f, 2.0f, 4.0f).Zeros(32)(0xFFFFFFFFu);
     Write("tree/oak.0m", model.Bytes);
     StreamWriter names;  // of two bytes a letter
-    for (const char letter : std::string_view("<tree name='Birch'/><tree name='OAK'/><tree name='elm'/>"))
+    for (const char letter :
+         std::string_view("<tree name='Birch'/><tree name='OAK'/><tree name='elm'/><tree name='wood'/>"))
         names(letter, '\0');
     Write("tree/tree.xml", names.Bytes);
     Write("tree/elm.0m", ByteBuffer(9));  // cut off: the others are planted without it
     Write("field/kr/kr_1000_1000.trees", StreamWriter()(3u, 10.0f, 20.0f, 0.0f, 2.0f, 1u, 0u)(
                                              0.0f, 0.0f, 0.0f, 1.0f, 0u, 0u)(0.0f, 0.0f, 0.0f, 1.0f, 2u, 0u)
                                              .Bytes);
+    Write("tree/wood.0m", StreamWriter().Zeros(12)(50'000u).Zeros(50'000 * 56).Bytes);
+    StreamWriter woods;
+    woods(101u);
+    for (int i = 0; i < 101; ++i) woods.Zeros(16)(3u, 0u);
+    Write("field/kr/kr_1001_1000.trees", woods.Bytes);
+    EXPECT_THROW(Trees::Prepare("kr", "kr_1001_1000"), InvalidDataException);
     StreamWriter ends;
     ends(3);
     for (const auto& [kind, level] : {std::pair(0, 99), std::pair(0, 100), std::pair(7, 0)})

@@ -11,6 +11,7 @@
 #include "formats/Kqt.h"
 #include "formats/Mats.h"
 #include "formats/ReadOrNothing.h"
+#include "platform/core/Perf.h"
 #include "platform/drawing/MeshRenderer.h"
 #include "world/city/Breakables.h"
 #include "world/city/FieldTriangles.h"
@@ -21,7 +22,8 @@ using namespace Platform;
 
 namespace {
 
-// What an area's props are made of, read once.
+// What an area's props are made of, read once. A library that cannot be read is tried again for the next
+// tile.
 class Libraries {
   public:
     std::string FolderOf(const std::string& area) {
@@ -34,7 +36,9 @@ class Libraries {
         const std::scoped_lock lock(_gate);
         if (const auto known = _libraries.find(folder); known != _libraries.end()) return known->second;
         const std::string path = folder + "/q9x_xref.0m";
-        return _libraries[folder] = ReadOrNothing(path, [&] { return EffectScene::LoadLibrary(path); });
+        auto read = ReadOrNothing(path, [&] { return std::optional(EffectScene::LoadLibrary(path)); });
+        if (!read) return _none;
+        return _libraries[folder] = std::move(*read);
     }
 
   private:
@@ -53,6 +57,7 @@ class Libraries {
     std::mutex _gate;
     std::optional<std::map<std::string, std::string>> _folders;
     std::map<std::string, EffectScene::Library> _libraries;
+    const EffectScene::Library _none;
 };
 Libraries& All() {
     static auto& libraries = Forever<Libraries>();
@@ -104,17 +109,34 @@ template <class F> void ForEachTriangle(const EffectScene::Node& node, F use) {
     }
 }
 
+// Vertices and triangles of all that show the same texture, in the engine's space.
+struct Surface {
+    std::string Texture;
+    std::vector<Vec3> Positions;
+    std::vector<Vec2> Uvs;
+    std::vector<std::uint32_t> Indices;
+};
+
+std::shared_ptr<Mesh> MeshOf(const Surface& surface) {
+    const auto mesh = std::make_shared<Mesh>("props " + surface.Texture);
+    mesh->SetPositions(surface.Positions);
+    mesh->SetUv0(surface.Uvs);
+    mesh->SetTriangles(surface.Indices);
+    mesh->ComputeNormals();
+    mesh->ComputeBounds();
+    return mesh;
+}
+
 void AddSurfaces(const std::string& name, const Props::Node& of, const Props::Placement& f,
-                 Props::Prepared& prepared) {
+                 std::vector<Surface>& surfaces, std::vector<Props::Break>& breaks) {
     const EffectScene::Node& node = *of;
     for (const EffectScene::XrefPart& part : node.XrefParts)
-        if (part.Col) prepared.Breaks.push_back({name, of, &part, f});
+        if (part.Col) breaks.push_back({name, of, &part, f});
     if (!node.Verts.empty() && !node.Idx.empty()) {
         const std::string texture = ToLower(node.Texture);
-        auto entry =
-            std::ranges::find(prepared.ByTex, texture, [](const auto& known) { return known.first; });
-        if (entry == prepared.ByTex.end()) entry = prepared.ByTex.insert(entry, {texture, {}});
-        Props::Surface& surface = entry->second;
+        auto entry = std::ranges::find(surfaces, texture, &Surface::Texture);
+        if (entry == surfaces.end()) entry = surfaces.insert(entry, {texture, {}, {}, {}});
+        Surface& surface = *entry;
         const std::size_t base = surface.Positions.size();
         for (std::size_t i = 0; i < node.Verts.size(); ++i) {
             surface.Positions.push_back(GameData::ToEngine(Props::Place(node, node.Verts[i], f)));
@@ -125,7 +147,7 @@ void AddSurfaces(const std::string& name, const Props::Node& of, const Props::Pl
                 surface.Indices.push_back(static_cast<std::uint32_t>(base + corner));
         });
     }
-    for (const auto& child : node.Children) AddSurfaces(name, child, f, prepared);
+    for (const auto& child : node.Children) AddSurfaces(name, child, f, surfaces, breaks);
 }
 
 void AddTriangles(const EffectScene::Node& node, const Props::Placement& f, TriangleList& list) {
@@ -148,11 +170,13 @@ Vec3 Props::Place(const EffectScene::Node& node, const Vec3& v, const Placement&
 
 std::optional<Props::Prepared> Props::Prepare(const std::string& area, const std::string& tile) {
     Prepared prepared;
+    std::vector<Surface> surfaces;
     const bool hasProps =
         ForEachProp(area, tile, [&](const std::string& name, const Node& node, const Placement& f) {
-            AddSurfaces(name, node, f, prepared);
+            AddSurfaces(name, node, f, surfaces, prepared.Breaks);
         });
     if (!hasProps) return {};
+    for (const Surface& surface : surfaces) prepared.ByTex.emplace_back(surface.Texture, MeshOf(surface));
     prepared.Folder = Folder(area);
     return prepared;
 }
@@ -166,28 +190,33 @@ void Props::Triangles(const std::string& area, const std::string& tile, Triangle
 Asset<Material> Props::Material(const std::string& folder, const std::string& tex) {
     static auto& materials = Forever<std::map<std::string, Asset<Platform::Material>>>();
     const std::string key = folder + "/" + tex;
-    Asset<Platform::Material>& material = materials[key];
-    if (material) return material;
-    material = Mats::FieldCutout();
+    if (const auto known = materials.find(key); known != materials.end() && known->second)
+        return known->second;
+    const auto material = Mats::FieldCutout();
     if (const auto texture = Kqt::Png(key + ".png")) material->SetMainTexture(texture);
-    return material;
+    return materials[key] = material;
 }
 
-void Props::Apply(const Ref<SceneObject>& root, const std::optional<Prepared>& prepared) {
-    if (!prepared) return;
-    for (const Break& piece : prepared->Breaks)
-        Breakables::Add(root, piece.Name, *piece.Node, *piece.Part, piece.Place,
-                        Material(prepared->Folder, ToLower(piece.Node->Texture)));
-    for (const auto& [texture, surface] : prepared->ByTex) {
-        const auto mesh = Make<Mesh>("props " + texture);
-        mesh->SetPositions(surface.Positions);
-        mesh->SetUv0(surface.Uvs);
-        mesh->SetTriangles(surface.Indices);
-        mesh->ComputeNormals();
-        mesh->ComputeBounds();
-        SceneObject::Create("props " + texture, root)
-            ->Add<MeshRenderer>(mesh, Material(prepared->Folder, texture));
+bool Props::Apply(const Ref<SceneObject>& root, std::optional<Prepared>& prepared, double end) {
+    if (!prepared) return true;
+    const auto look = [&folder = prepared->Folder](const std::string& texture) {
+        return ReadOrNothing(folder + "/" + texture, [&] { return Material(folder, texture); });
+    };
+    const std::size_t breaks = prepared->Breaks.size();
+    while (prepared->Built < breaks + prepared->ByTex.size()) {
+        if (Perf::T() >= end) return false;
+        const std::size_t next = prepared->Built++;
+        if (next < breaks) {
+            const Break& piece = prepared->Breaks[next];
+            if (const auto material = look(ToLower(piece.Node->Texture)))
+                Breakables::Add(root, piece.Name, *piece.Node, *piece.Part, piece.Place, material);
+        } else {
+            const auto& [texture, mesh] = prepared->ByTex[next - breaks];
+            if (const auto material = look(texture))
+                SceneObject::Create(mesh->Name, root)->Add<MeshRenderer>(Asset<Mesh>(mesh), material);
+        }
     }
+    return true;
 }
 
 }  // namespace Velmora::World

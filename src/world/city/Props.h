@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <limits>
 #include <map>
 #include <memory>
 #include <optional>
@@ -9,6 +10,7 @@
 #include <vector>
 
 #include "platform/assets/Material.h"
+#include "platform/assets/Mesh.h"
 #include "platform/scene/SceneObject.h"
 #include "scenes/EffectScene.h"
 
@@ -22,12 +24,6 @@ class Props {
     using Placement = std::array<float, 15>;
     using Node = std::shared_ptr<const EffectScene::Node>;
 
-    // Vertices and triangles of all that show the same texture, in the engine's space.
-    struct Surface {
-        std::vector<Platform::Vec3> Positions;
-        std::vector<Platform::Vec2> Uvs;
-        std::vector<std::uint32_t> Indices;
-    };
     struct Break {
         std::string Name;
         Props::Node Node;
@@ -36,8 +32,10 @@ class Props {
     };
     struct Prepared {
         std::string Folder;
-        std::vector<std::pair<std::string, Surface>> ByTex;  // by the texture's name in lower case
+        // By the texture's name in lower case.
+        std::vector<std::pair<std::string, std::shared_ptr<Platform::Mesh>>> ByTex;
         std::vector<Break> Breaks;
+        std::size_t Built = 0;  // of all these, the breaks first
     };
 
     // ---- On any thread. Both throw for a damaged file
@@ -50,11 +48,13 @@ class Props {
 
     // ---- On the main thread
 
-    static void Apply(const Platform::Ref<Platform::SceneObject>& root,
-                      const std::optional<Prepared>& prepared);
+    // Until a time of Perf::T, or all; false when there is more to build.
+    static bool Apply(const Platform::Ref<Platform::SceneObject>& root, std::optional<Prepared>& prepared,
+                      double end = std::numeric_limits<double>::infinity());
     static void AddTo(const Platform::Ref<Platform::SceneObject>& root, const std::string& area,
                       const std::string& tile) {
-        Apply(root, Prepare(area, tile));
+        auto prepared = Prepare(area, tile);
+        Apply(root, prepared);
     }
     static Platform::Asset<Platform::Material> Material(const std::string& folder, const std::string& tex);
 

@@ -318,14 +318,15 @@ bool TileBuild::Plant(double end) {
     return true;
 }
 
-bool TileBuild::Furnish(double) {
-    {
+bool TileBuild::Furnish(double end) {
+    if (!std::exchange(_hasRoadEnds, true)) {
         const Stopwatch roadEnds(_ms.RoadEnds);
         Try(At, " road ends", [&] { RoadEnds::AddTo(Tile->Root, _area, _name); });
     }
     const Stopwatch props(_ms.Props);
-    Try(At, " props", [&] { Props::Apply(Tile->Root, _extras.Furniture); });
-    return true;
+    bool isDone = true;
+    Try(At, " props", [&] { isDone = Props::Apply(Tile->Root, _extras.Furniture, end); });
+    return isDone;
 }
 
 }  // namespace Velmora::World

@@ -65,7 +65,7 @@ class TileBuild {
         bool IsTold = false;  // somebody may have its ground or its walls
     };
     struct Extras {
-        std::optional<Trees::Prepared> Plants;
+        Trees::Prepared Plants;
         std::optional<Props::Prepared> Furniture;
     };
     using ObjectRef = Platform::Ref<Platform::SceneObject>;
@@ -100,6 +100,7 @@ class TileBuild {
     Extras _extras;
     std::size_t _group = 0, _merged = 0, _collider = 0, _stage = 0;  // the next ones
     std::vector<std::pair<MeshAsset, ObjectRef>> _colliders;
+    bool _hasRoadEnds = false;
     int _joined = 0;
 
     struct {

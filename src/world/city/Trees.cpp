@@ -2,8 +2,11 @@
 
 #include <map>
 #include <mutex>
+#include <optional>
+#include <vector>
 
 #include "base/ByteReader.h"
+#include "base/Errors.h"
 #include "base/Forever.h"
 #include "base/Scan.h"
 #include "base/Text.h"
@@ -67,23 +70,26 @@ Model ReadModel(std::span<const std::uint8_t> file) {
     return model;
 }
 
-// By their numbers, none for those that are missing.
+// By their numbers, none for those that are missing. What cannot be read is tried again by the next who asks.
 class ModelLibrary {
   public:
     const Model* Get(std::uint32_t number) {
         const std::scoped_lock lock(_gate);
         if (const auto known = _models.find(number); known != _models.end()) return known->second.get();
         if (!_names) _names = ReadOrNothing("tree/tree.xml", ReadNames);
+        if (!_names) return nullptr;
         std::unique_ptr<const Model> model;
         if (number < _names->size())
-            if (const std::string path = "tree/" + (*_names)[number] + ".0m"; GameData::Exists(path))
+            if (const std::string path = "tree/" + (*_names)[number] + ".0m"; GameData::Exists(path)) {
                 model = ReadOrNothing(
                     path, [&] { return std::make_unique<Model>(ReadModel(GameData::Bytes(path))); });
+                if (!model) return nullptr;
+            }
         return (_models[number] = std::move(model)).get();
     }
 
   private:
-    static std::vector<std::string> ReadNames() {
+    static std::optional<std::vector<std::string>> ReadNames() {
         std::vector<std::string> names;
         if (!GameData::Exists("tree/tree.xml")) return names;
         const std::string text = DecodeText(GameData::Bytes("tree/tree.xml"));
@@ -97,7 +103,15 @@ class ModelLibrary {
     std::map<std::uint32_t, std::unique_ptr<const Model>> _models;
 };
 
-void Add(Trees::Prepared& all, const Model& model, const Vec3& place, float scale) {
+struct Vertices {
+    std::vector<Vec3> V;
+    std::vector<Colour32> C;
+    std::vector<Vec2> Uv;
+    std::vector<Vec2> Corner;  // of a leaf, from its middle
+    std::vector<std::uint32_t> Idx;
+};
+
+void Add(Vertices& all, const Model& model, const Vec3& place, float scale) {
     const auto vertex = [&all](const Vec3& v, const Colour32& tint, const Vec2& uv, const Vec2& corner) {
         all.V.push_back(v);
         all.C.push_back(tint);
@@ -123,43 +137,60 @@ void Add(Trees::Prepared& all, const Model& model, const Vec3& place, float scal
 
 }  // namespace
 
-std::optional<Trees::Prepared> Trees::Prepare(const std::string& area, const std::string& tile) {
+Trees::Prepared Trees::Prepare(const std::string& area, const std::string& tile) {
     const std::string path = "field/" + area + "/" + tile + ".trees";
     if (!GameData::Exists(path)) return {};
     const ByteBuffer file = GameData::Bytes(path);
     ByteReader in(file);
     static ModelLibrary& library = Forever<ModelLibrary>();
-    Prepared all;
+    struct Tree {
+        Vec3 Place;
+        float Scale;
+        const Model* Of;
+    };
+    std::vector<Tree> trees;
+    std::map<std::uint32_t, const Model*> models;  // a damaged one is read once for each tile
+    std::size_t size = 0;
     for (std::uint32_t count = in.U32(); count > 0; --count) {
         const Vec3 place = Place(in);
         const float scale = in.F32();
-        const std::uint32_t number = in.U32();
+        const auto [model, isNew] = models.try_emplace(in.U32());
         in.Skip(4);
-        if (const Model* model = library.Get(number)) Add(all, *model, place, scale);
+        if (isNew) model->second = library.Get(model->first);
+        if (!model->second) continue;
+        trees.push_back({place, scale, model->second});
+        // A few bytes place a tree of any size.
+        constexpr std::size_t largest = 20'000'000;
+        size += model->second->V.size() + 4 * model->second->Leaves.size();
+        if (size > largest) throw InvalidDataException("more trees than can be");
     }
-    return all.V.empty() ? std::nullopt : std::optional(std::move(all));
+    if (size == 0) return nullptr;
+    Vertices all;
+    for (const Tree& tree : trees) Add(all, *tree.Of, tree.Place, tree.Scale);
+    const auto mesh = std::make_shared<Mesh>("trees");
+    mesh->SetPositions(all.V);
+    mesh->SetColours(all.C);
+    mesh->SetUv0(all.Uv);
+    mesh->SetUv1(all.Corner);
+    mesh->SetTriangles(all.Idx);
+    mesh->ComputeBounds();
+    mesh->Box.Half = mesh->Box.Half + Vec3::One() * 10;  // the leaves spread from their middles
+    return mesh;
 }
 
-void Trees::Apply(const Ref<SceneObject>& root, const std::optional<Prepared>& prepared) {
+void Trees::Apply(const Ref<SceneObject>& root, const Prepared& prepared) {
     if (!prepared) return;
     static auto& look = Forever<Asset<Material>>();
     if (!look) {
         const auto base = Resources::Load<Material>("Materials/Tree");
         if (!base) return;
-        look = Make<Material>(*base);
-        look->SetMainTexture(Kqt::Png("tree/treetex.png"));
+        const auto own = Make<Material>(*base);
+        own->SetMainTexture(Kqt::Png("tree/treetex.png"));
+        look = own;
     }
-    const auto mesh = Make<Mesh>("trees");
-    mesh->SetPositions(prepared->V);
-    mesh->SetColours(prepared->C);
-    mesh->SetUv0(prepared->Uv);
-    mesh->SetUv1(prepared->Corner);
-    mesh->SetTriangles(prepared->Idx);
-    mesh->ComputeBounds();
-    mesh->Box.Half = mesh->Box.Half + Vec3::One() * 10;  // the leaves spread from their middles
     const auto object = SceneObject::Create("trees", root);
     object->Layer = 2;
-    object->Add<MeshRenderer>(mesh, look)->CastsShadow = false;
+    object->Add<MeshRenderer>(Asset<Mesh>(prepared), look)->CastsShadow = false;
 }
 
 }  // namespace Velmora::World
