@@ -217,6 +217,13 @@ TEST_F(FxManagerTest, LetsCarsGoThatKeepTheirEffects) {
     EXPECT_TRUE(Manager()->Live().empty());
     EXPECT_FALSE(std::dynamic_pointer_cast<FxBubble::Gen>(bubbles)->OnC);
     FxManager::DropBubble(bubbles);
+    // One whose lookup of its pipes knows it goes with its model.
+    const auto burning = std::make_shared<Owner>();
+    burning->Body = SceneObject::Create("model", World);
+    burning->Smoke = FxManager::BlackSmokeOf(burning, [burning](int) { return Place(); });
+    Destroy(burning->Body);
+    Frame::Run(0.01);
+    EXPECT_EQ(burning.use_count(), 1);
 }
 
 TEST_F(FxManagerTest, StartsEffectsWhileItAsksForALamp) {

@@ -34,7 +34,8 @@ class FxSmoke : public FxHandle {
 
     void F5C86F2(std::uint32_t now, const FxCam& cam);
     void Draw(FxRenderer& renderer);
-    void Release() { _quads.Release(); }
+    // For good: its lookup of ports may keep the car that keeps this.
+    void Release() { _quads.Release(), _port = nullptr; }
 
     struct P {
         Platform::Vec3 p11, p9;  // where, and how fast
