@@ -37,6 +37,7 @@ constexpr const char* list = R"(<!-- <effectItem name="hidden" fileName="long"/>
 <effectItem name="right" fileName="long" attatchType="kAttatchWheel1"/>
 <effectGroup name="wheels"><item name="left"/><item name="right"/></effectGroup>
 <effectGroup name="wind"><item name="wind"/><item name="wind"/></effectGroup>
+<effectGroup name="lit"><item name="lamp"/><item name="always"/></effectGroup>
 <equipffect partName="x" fileName="long"/>)";
 
 StreamWriter FxBody(std::uint32_t length) {
@@ -224,6 +225,45 @@ TEST_F(FxManagerTest, LetsCarsGoThatKeepTheirEffects) {
     Destroy(burning->Body);
     Frame::Run(0.01);
     EXPECT_EQ(burning.use_count(), 1);
+}
+
+// Whatever one car's answers throw, the others keep their effects, and what is gone is released.
+TEST_F(FxManagerTest, LosesTheEffectsOfAFaultyCarAlone) {
+    struct Faulty : FakeCar {
+        bool IsFaulty = false;
+        Place Model() const override {
+            if (IsFaulty) throw InvalidOperationException("no model");
+            return Body;
+        }
+    };
+    Save("lasting", {.Class = "ReFx", .Body = FxBody(60000), .Children = {Square("part", {})}});
+    std::array<std::shared_ptr<Faulty>, 4> cars;
+    std::vector<FxManager::Handle> smokes, bubbles;
+    for (auto& car : cars) {
+        car = std::make_shared<Faulty>();
+        car->Body = SceneObject::Create("model", World);
+        car->Wheels = Car->Wheels;
+        FxManager::F5E28B5File("", "lasting", car, size, {}, {}, true);
+        FxManager::SetSmoke(smokes.emplace_back(FxManager::SmokeOf(car)), true, 0);
+        FxManager::SetBubble(bubbles.emplace_back(FxManager::BubbleGenOf(car)), car, true, Car->Wheels[0]);
+    }
+    for (int i = 0; i < 3; ++i) Frame::Run(0.5);
+    EXPECT_EQ(Drawn().size(), 9u);  // all bubbles at once
+    cars[0]->IsFaulty = cars[3]->IsFaulty = true;
+    Destroy(cars[1]->Body);
+    EXPECT_EQ(Drawn().size(), 3u);
+    EXPECT_EQ(smokes[1].use_count(), 1);
+    cars[0]->IsFaulty = cars[3]->IsFaulty = false;
+    EXPECT_EQ(Drawn().size(), 7u);
+    for (const auto& gen : bubbles) FxManager::DropBubble(gen);
+    for (int i = 0; i < 3; ++i) Frame::Run(1);  // until their bubbles have burst
+}
+
+// A group goes on without what its lamp has failed for.
+TEST_F(FxManagerTest, ShowsTheRestOfAGroupWhoseLampFails) {
+    const auto lamp = []() -> Place { throw InvalidOperationException("no lamp"); };
+    EXPECT_EQ(FxManager::F5E26B0("lit", Car, size, {}, lamp, false).size(), 1u);
+    EXPECT_EQ(Car->Body->ChildCount(), 5u);  // four wheels, and its player
 }
 
 TEST_F(FxManagerTest, StartsEffectsWhileItAsksForALamp) {

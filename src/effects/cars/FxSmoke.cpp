@@ -30,6 +30,7 @@ void FxSmoke::Set(bool on, int level) {
 std::uint32_t FxSmoke::Int3C() const { return static_cast<std::uint32_t>(_level) * 120 + 60; }
 
 void FxSmoke::F5C86F2(std::uint32_t now, const FxCam& cam) {
+    _quads.Begin(FxCam::U(cam.Right), FxCam::U(cam.Up));  // before the car, which may fail, is asked
     const auto car = Car.lock();
     const auto model = car ? car->Model() : nullptr;
     if (!model) return;
@@ -165,7 +166,6 @@ FxSmoke::P FxSmoke::Born(std::size_t number) const {
 }
 
 void FxSmoke::Fill(std::uint32_t now, const Frame& frame, const FxCam& cam) {
-    _quads.Begin(FxCam::U(cam.Right), FxCam::U(cam.Up));
     for (P& particle : _6C) {
         const std::uint32_t ms = now - particle.p7;
         const float age = static_cast<float>(ms) / 1000, before = particle.p10;

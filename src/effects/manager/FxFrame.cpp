@@ -18,15 +18,16 @@ void FxManager::LateUpdate() {
     static int id = -1;
     const Perf::Sample sample(id, "FxManager", Profiler::LateSuffix);
     F5DF5D2(Now());
-    for (std::size_t i = _smokes.size(); i-- > 0;) {
-        if (ModelOf(_smokes[i]->Car)) continue;
-        _smokes[i]->Release();
-        _smokes.erase(_smokes.begin() + static_cast<std::ptrdiff_t>(i));
-    }
-    for (std::size_t i = 0; i < _bubble.Gens40.size(); ++i) {
-        const auto gen = _bubble.Gens40[i];  // its car may drop it
-        gen->OnC = gen->OnC && ModelOf(gen->Car);
-    }
+    for (std::size_t i = _smokes.size(); i-- > 0;)
+        Ask([&] {
+            if (ModelOf(_smokes[i]->Car)) return;
+            _smokes[i]->Release();
+            _smokes.erase(_smokes.begin() + static_cast<std::ptrdiff_t>(i));
+        });
+    for (std::size_t i = 0; i < _bubble.Gens40.size(); ++i)
+        Ask([gen = _bubble.Gens40[i]] {  // its car may drop it
+            gen->OnC = std::exchange(gen->OnC, false) && ModelOf(gen->Car);
+        });
 }
 
 // ---- What follows, how bright
@@ -34,11 +35,12 @@ void FxManager::LateUpdate() {
 void FxManager::F5DF5D2(std::uint32_t now) {
     for (std::size_t i = 0; i < _20.size(); ++i) {
         FxInstance& instance = *_20[i];
-        if (!instance.Stub || instance.Gone()) {
+        Ask([&] {
+            if (instance.Stub && !instance.Gone()) return;
             instance.Loop11 = false;
             instance.Seq30 = FxItem::End;
             instance.Start34 = now - instance.Len38;
-        }
+        });
         if (!instance.IsOver(now) || NextStep(instance, now)) continue;
         // One in a frame.
         if (instance.Stub) Destroy(instance.Stub->Object());
@@ -54,7 +56,8 @@ void FxManager::F5DF5D2(std::uint32_t now) {
             isActive = false;
             return;
         }
-        isActive = (std::exchange(isTurnedOff, false) || isActive) && !instance.Gone();
+        const bool isGone = instance.Gone();
+        isActive = (std::exchange(isTurnedOff, false) || isActive) && !isGone;
         if (!instance.ItemC->Speed14.empty()) SpeedSensitive(instance);
     });
 }

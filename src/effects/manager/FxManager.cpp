@@ -43,8 +43,10 @@ std::vector<FxManager::Player> FxManager::F5E26B0(std::string_view group, const 
     const auto info = std::make_shared<FxOwnerInfo>(FxOwnerInfo{size, std::move(port), std::move(lamp)});
     for (const std::string& name : *names)
         if (const auto item = list.Find(name))
-            if (const FxInstance* instance = I()->F5E28B5(item, owner, info, loop, nullptr))
-                players.push_back(instance->Stub);
+            Ask([&] {
+                if (const FxInstance* instance = I()->F5E28B5(item, owner, info, loop, nullptr))
+                    players.push_back(instance->Stub);
+            });
     return players;
 }
 
@@ -102,6 +104,7 @@ FxInstance* FxManager::F5E28B5(const FxItemList::Item& item, const CarRef& owner
 
 // The player shows nothing itself: it stands for the effect in the scene.
 FxInstance* FxManager::Add(std::unique_ptr<FxInstance> instance, const Place& parent) {
+    instance->UpdateAttach(0);
     const auto object = SceneObject::Create("fxpc " + instance->ItemC->Name, parent);
     object->Layer = EffectPlayer::Layer;
     instance->Stub = object->Add<EffectPlayer>();
@@ -109,7 +112,6 @@ FxInstance* FxManager::Add(std::unique_ptr<FxInstance> instance, const Place& pa
     instance->Stub->Length = 1e9f;
     instance->Stub->File = instance->LogTag;
     instance->Len38 = instance->Node4C->DDCDAC();
-    instance->UpdateAttach(0);
     return _20.emplace_back(std::move(instance)).get();
 }
 

@@ -13,6 +13,7 @@
 
 #include "effects/cars/FxBubble.h"
 #include "effects/cars/FxInstance.h"
+#include "platform/scene/Scene.h"
 
 namespace Velmora::World::FxPcSys {
 
@@ -80,10 +81,12 @@ class FxManager : public Platform::Component {
                          bool loop, std::uint32_t startMs);
     FxInstance* Add(std::unique_ptr<FxInstance> instance, const Place& parent);
 
+    // Does what asks the game logic about one car: what that throws costs this effect alone.
+    template <class F> static void Ask(F use) { Platform::Scene::Guard("effect", use); }
     // Calls use(one) for each, also for those that the game logic adds when it is asked for something
     // meanwhile.
     template <class List, class F> static void ForEachIn(const List& list, F use) {
-        for (std::size_t i = 0; i < list.size(); ++i) use(*list[i]);
+        for (std::size_t i = 0; i < list.size(); ++i) Ask([&] { use(*list[i]); });
     }
 
     void F5DF5D2(std::uint32_t now);
