@@ -374,8 +374,10 @@ TEST_F(FxManagerTest, SmokesAndBubbles) {
     EXPECT_EQ(source.Alive2C, 7);
     EXPECT_EQ(Drawn().size(), 2u);
     FxManager::DropBubble(gen);
-    for (int i = 0; i < 3; ++i) Frame::Run(1);
+    FxManager::SetSmoke(smoke, false, 0);
+    for (int i = 0; i < 5; ++i) Frame::Run(1);
     EXPECT_EQ(source.Alive2C, 0);
+    EXPECT_TRUE(particles.empty());
 
     FxManager::SmokeOf(nullptr);
     Manager()->OnPreCullCam(*Eye);  // asked for after the late steps of the frame

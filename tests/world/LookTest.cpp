@@ -108,7 +108,12 @@ TEST_F(LookTest, FollowsTheTimeOfDay) {
     const auto sun = PcLook::Apply();
     const auto camera = SceneObject::Create("camera")->Add<Camera>();
     Camera::SetMain(camera);
+    // The player of this phone chose more than it would show by itself.
+    Device::System = Device::Kind::Android;
+    Preferences::SetInt("gfx", 3);
     PcLook::Camera(camera);
+    Device::System = Device::Kind::Computer;
+    EXPECT_EQ(GraphicsQuality::Level(), 3);
     ASSERT_TRUE(camera->Object()->Get<SkyDome>());
     const float view = GraphicsQuality::ViewFactor();
     EnvPreset::Apply(EnvPreset::ForPhase(3), "kr");
