@@ -124,6 +124,29 @@ TEST(FxArchiveTest, TakesNoTrackOfAnotherKind) {
     EXPECT_FALSE(node->PrsA8->Pos40);
 }
 
+// Both runtimes read the same bytes, each by its own rules.
+TEST(FxArchiveTest, ReadsScenesLessStrictlyThanEffects) {
+    const StreamWriter places = StreamWriter()
+                                    .Object("PRSTontroller", 1)
+                                    .Append(Clock())(true, std::uint16_t{0x1234}, std::uint16_t{3})
+                                    .Append(Track(1, {{0, {1, 2, 3}}}, 16))(false, false)
+                                    .Zeros(24);
+    FxArchive scene(places.Bytes, FxArchive::Kind::Scene);
+    const auto placed = std::dynamic_pointer_cast<const FxPrsDef>(scene.Obj());
+    ASSERT_TRUE(placed && placed->Pos40);
+    EXPECT_EQ(placed->Pos40->V, (std::vector<float>{1, 2, 3}));
+    EXPECT_THROW(FxArchive(places.Bytes).Obj(), InvalidDataException);
+
+    StreamWriter emitter = Emitter({});
+    emitter.Bytes.resize(emitter.Bytes.size() - 21);  // from its version, "1", on
+    emitter.Text(" +01").Zeros(8)(std::uint8_t{4}, false, 0.5f, false);
+    for (const auto& [kind, extra] :
+         {std::pair(FxArchive::Kind::Scene, 0.5f), std::pair(FxArchive::Kind::Effect, 0.0f)}) {
+        const auto read = std::dynamic_pointer_cast<const FxEmitterDef>(FxArchive(emitter.Bytes, kind).Obj());
+        EXPECT_EQ(read->Extra120, extra);
+    }
+}
+
 TEST(FxArchiveTest, LooksIntoTwoFoldersAndRemembers) {
     MainThread::Claim();
     const TempFolder folder;

@@ -7,12 +7,15 @@
 
 #include "base/Errors.h"
 #include "base/Log.h"
+#include "base/Numbers.h"
 #include "base/Text.h"
 #include "data/GameData.h"
 
 namespace Velmora::World::FxPcSys {
 
 namespace {
+
+constexpr std::uint16_t newInline = 0x27AA, backInline = 0x27BB;  // tags of records within bodies
 
 struct Text : FxDef {
     std::string Value;
@@ -66,9 +69,8 @@ std::shared_ptr<const FxDef> FxArchive::Obj() {
 }
 
 template <class T, class F> std::shared_ptr<const T> FxArchive::Ref16(F read, bool isShared) {
-    constexpr std::uint16_t isNew = 0x27AA, isBack = 0x27BB;
     const std::uint16_t tag = _r.U16(), key = _r.U16();
-    if (tag == isBack) {
+    if (tag == backInline) {
         const auto known = _refs.find(key);
         if (known == _refs.end()) return nullptr;
         // Who names a record may copy it, and a small file can name a large one over and over.
@@ -77,7 +79,7 @@ template <class T, class F> std::shared_ptr<const T> FxArchive::Ref16(F read, bo
         if (_named > most) throw InvalidDataException(fmt::format("more than {} bytes named again", most));
         return std::dynamic_pointer_cast<const T>(known->second.Body);
     }
-    if (tag != isNew) throw InvalidDataException(fmt::format("ref tag {:x}", tag));
+    if (tag != newInline) throw InvalidDataException(fmt::format("ref tag {:x}", tag));
     const auto record = std::make_shared<T>();
     const std::size_t start = _r.Position();
     read(*record);
@@ -330,7 +332,8 @@ std::shared_ptr<const FxDef> FxArchive::EmitterE12F17() {
     if (_r.U8()) {
         const auto remarks = Area();
         e.Pivot11D = _r.U8(), e.Strat11E = _r.U8();
-        if (remarks && remarks->Root.B == "1") e.Extra120 = _r.F32(), _r.Skip(1);
+        const std::string version = remarks ? remarks->Root.B : "";
+        if (_isScene ? ToNumber<int>(version) == 1 : version == "1") e.Extra120 = _r.F32(), _r.Skip(1);
     }
     return emitter;
 }
@@ -397,12 +400,21 @@ std::shared_ptr<const FxDef> FxArchive::Vis() {
 }
 
 std::shared_ptr<const FxTrack> FxArchive::Track(int row) {
-    auto track = Ref16<FxTrack>(
-        [&](FxTrack& keys) {
-            const std::uint32_t type = _r.U32();
-            Keys(keys, row, type, _r.U32());
-        },
-        !_isScene || row == 0);
+    const auto read = [&](FxTrack& keys) {
+        const std::uint32_t type = _r.U32();
+        Keys(keys, row, type, _r.U32());
+    };
+    Held<FxTrack> track;
+    if (!_isScene || row == 0) {
+        track = Ref16<FxTrack>(read);
+    } else {  // a placement's in a scene: behind whatever tag is no reference
+        const std::uint16_t tag = _r.U16();
+        _r.Skip(2);
+        if (tag == backInline) return nullptr;
+        const auto own = std::make_shared<FxTrack>();
+        read(*own);
+        track = own;
+    }
     // One that was read before may be of another kind. One without keys moves nothing.
     return track && track->Row == row && track->HasKeys() ? track : nullptr;
 }
