@@ -71,6 +71,17 @@ TEST(FxEmitterTest, ShowsYoungParticlesAlsoWhereItMakesTooMany) {
     EXPECT_GT(emitter.Live().back()->p0, 4800u);
 }
 
+TEST(FxEmitterTest, IsAsThickAsBeforeAfterNobodyLooked) {
+    FxEmitterDef d = Steady();
+    d.Int18 = 1, d.Count20 = 5, d.MaxEmit24 = 0xFFFFFFFF;
+    FxEmitter emitter(d);
+    for (const std::uint32_t t : {1000u, 9000u}) {
+        emitter.E1243A(t, false, Here, 1);
+        emitter.E1086F(t, false, Here, 1, View);
+        EXPECT_EQ(emitter.LiveCount(), 5000u);
+    }
+}
+
 // While nobody looks, a ring goes on as if all had been born.
 TEST(FxEmitterTest, KeepsTheOrderOfItsPointsOverALongFrame) {
     FxEmitterDef d = Steady();

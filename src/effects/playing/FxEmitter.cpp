@@ -240,6 +240,7 @@ void FxEmitter::E1243A(std::uint32_t t, bool world, const Mat34& m, float scale)
 std::size_t FxEmitter::Emit(std::uint32_t t, bool world, const Mat34& m, float scale) {
     // Those that have lived while nobody looked.
     if (std::uint64_t{_next} + D->Life10 + D->LifeRand14 <= t) return SkipPoints(D->Count20), 0;
+    if (D->Count20 > MostLive - _live.size()) DropDead(t);
     const std::size_t births = std::min<std::size_t>(D->Count20, MostLive - _live.size());
     for (std::size_t left = births; left > 0; --left) {
         std::unique_ptr<FxP> p = E0ED56(_next);
@@ -281,11 +282,14 @@ void FxEmitter::AlignAngle(FxP& p, const Vec3& v) const {
     if (D->Align11C == 7) p.p14 += 1.570796f;
 }
 
-void FxEmitter::E1086F(std::uint32_t t, bool layerWorld, const Mat34& m, float scale, const Mat34& view) {
+void FxEmitter::DropDead(std::uint32_t t) {
     const auto alive = std::ranges::find_if(_live, [t](const auto& p) { return p->p1 >= t; });
     std::move(_live.begin(), alive, std::back_inserter(Pool()));
     _live.erase(_live.begin(), alive);
+}
 
+void FxEmitter::E1086F(std::uint32_t t, bool layerWorld, const Mat34& m, float scale, const Mat34& view) {
+    DropDead(t);
     const bool world = layerWorld && D->World28;
     const Mat34 toView = world ? view : FxMath::F630A5F(view, m);
     const Vec3 centre{m[3], m[7], m[11]};

@@ -67,6 +67,7 @@ class FxEmitter {
     int Points() const;
     int NextPoint();
     void SkipPoints(std::uint32_t births);
+    void DropDead(std::uint32_t t);
     Platform::Vec3 Velocity(const Platform::Vec3& direction) const;
     std::size_t Emit(std::uint32_t t, bool world, const Mat34& m, float scale);  // gives the births
     void Sizes(FxP& p, std::uint32_t life) const;
