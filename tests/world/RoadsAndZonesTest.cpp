@@ -139,7 +139,14 @@ TEST(LevelZones, HoldsLowLevelsWithinTheirTriangles) {
     EXPECT_TRUE(second->IsEnabled());
     EXPECT_EQ(first->Shown.Picture, second->Shown.Picture);
     EXPECT_NE(first->Shown.Picture, Asset<Texture>(map));
-    EXPECT_EQ(LevelZones::Mask("kr", 20, map, 0, 0, 100), first->Shown.Picture);
+    const auto dimmed = LevelZones::Mask("kr", 20, map, 0, 0, 100);
+    EXPECT_EQ(dimmed, first->Shown.Picture);
+    // It comes again from its source, without a copy of its own.
+    std::ranges::fill(map->Pixels(), Colour32{10, 10, 10, 255});
+    const auto again = dimmed->Again();
+    EXPECT_EQ(again->Level(0, 0).front(), 10);
+    EXPECT_EQ(again->Level(0, 0).back(), 255);
+    EXPECT_EQ(again->Level(0, 0)[15 * 4], 3);   // the last pixel lies outside
     const auto corner = Make<Texture2D>(4, 4);  // lies inside as a whole
     EXPECT_EQ(LevelZones::Mask("kr", 20, corner, 0, 0, 1), corner);
 

@@ -42,15 +42,6 @@ std::vector<LevelZones::Zone> ReadZones(const std::string& text) {
 
 // ---- Dimming
 
-struct Job {
-    TextureAsset Source;
-    std::pair<std::uint64_t, int> Key;        // of the source, and the zone's limit
-    std::future<std::vector<Colour32>> Work;  // gives nothing when there is nothing to dim
-    std::vector<Ref<Image>> Images;           // wait for it
-};
-std::map<std::pair<std::uint64_t, int>, TextureAsset> masked;
-std::vector<Job> running;
-
 // The part of the world that a picture shows.
 struct Square {
     float X0, Y0, Span;
@@ -103,28 +94,50 @@ std::vector<Colour32> PixelsOf(const TextureAsset& tex) {
     return {pixels.begin(), pixels.end()};
 }
 
-// The source itself where there is nothing to dim.
-TextureAsset Finish(const TextureAsset& source, const std::vector<Colour32>& pixels) {
-    if (pixels.empty()) return source;
-    const auto result = Make<Texture2D>(source->Width(), source->Height());
-    result->Wrap = source->Wrap;
-    result->Filter = source->Filter;
-    std::ranges::copy(pixels, result->Pixels().begin());
-    result->UploadAsIs();
-    result->DropPixels();
-    result->Again = [source, pixels] { return Finish(source, pixels); };
-    return result;
-}
+// A picture, and which part of it stays bright.
+struct Dimming {
+    TextureAsset Source;
+    const LevelZones::Zone* Zone;
+    Square Shown;
 
-std::function<std::vector<Colour32>()> Work(const TextureAsset& tex, const LevelZones::Zone& zone,
-                                            const Square& shown) {
-    return [pixels = PixelsOf(tex), width = tex->Width(), height = tex->Height(), &zone, shown]() mutable {
-        return Dim(pixels, width, height, zone, shown) ? std::move(pixels) : std::vector<Colour32>{};
-    };
-}
+    using Name = std::pair<std::uint64_t, int>;  // of the source, and the zone's limit
+    Name Key() const { return {Source.Id(), Zone->Limit}; }
 
-TextureAsset Known(const std::pair<std::uint64_t, int>& key) {
-    const auto known = masked.find(key);
+    // For any thread. Gives nothing when there is nothing to dim.
+    std::function<std::vector<Colour32>()> Work() const {
+        return [pixels = PixelsOf(Source), width = Source->Width(), height = Source->Height(), zone = Zone,
+                shown = Shown]() mutable {
+            return Dim(pixels, width, height, *zone, shown) ? std::move(pixels) : std::vector<Colour32>{};
+        };
+    }
+
+    // The source itself where there is nothing to dim.
+    TextureAsset Finish(const std::vector<Colour32>& pixels) const {
+        if (pixels.empty()) return Source;
+        const auto result = Make<Texture2D>(Source->Width(), Source->Height());
+        result->Wrap = Source->Wrap;
+        result->Filter = Source->Filter;
+        std::ranges::copy(pixels, result->Pixels().begin());
+        result->UploadAsIs();
+        result->DropPixels();
+        result->Again = [own = *this] {
+            const auto again = own.Work()();
+            return again.empty() ? nullptr : own.Finish(again);
+        };
+        return result;
+    }
+};
+
+struct Job {
+    Dimming Of;
+    std::future<std::vector<Colour32>> Work;
+    std::vector<Ref<Image>> Images;  // wait for it
+};
+std::map<Dimming::Name, TextureAsset> masked;
+std::vector<Job> running;
+
+TextureAsset Known(const Dimming& dimming) {
+    const auto known = masked.find(dimming.Key());
     return known == masked.end() ? nullptr : known->second;
 }
 
@@ -179,9 +192,9 @@ TextureAsset LevelZones::Mask(const std::string& area, int level, const TextureA
                               float span) {
     const Zone* zone = tex ? ShownZone(area, level) : nullptr;
     if (!zone) return tex;
-    const std::pair key(tex.Id(), zone->Limit);
-    if (const auto known = Known(key)) return known;
-    return masked[key] = Finish(tex, Work(tex, *zone, {x0, y0, span})());
+    const Dimming dimming{tex, zone, {x0, y0, span}};
+    if (const auto known = Known(dimming)) return known;
+    return masked[dimming.Key()] = dimming.Finish(dimming.Work()());
 }
 
 void LevelZones::MaskInto(const Ref<Image>& image, const std::string& area, int level,
@@ -192,17 +205,18 @@ void LevelZones::MaskInto(const Ref<Image>& image, const std::string& area, int 
     image->Shown.Picture = tex;
     const Zone* zone = tex ? ShownZone(area, level) : nullptr;
     if (!zone) return;
-    const std::pair key(tex.Id(), zone->Limit);
-    if (const auto known = Known(key)) {
+    const Dimming dimming{tex, zone, {x0, y0, span}};
+    if (const auto known = Known(dimming)) {
         image->Shown.Picture = known;
         return;
     }
     image->SetEnabled(false);
-    const auto job = std::ranges::find(running, key, &Job::Key);
+    const auto job =
+        std::ranges::find(running, dimming.Key(), [](const Job& known) { return known.Of.Key(); });
     if (job != running.end())
         job->Images.push_back(image);
     else
-        running.push_back({tex, key, WorkerPool::Shared().Run(Work(tex, *zone, {x0, y0, span})), {image}});
+        running.push_back({dimming, WorkerPool::Shared().Run(dimming.Work()), {image}});
 }
 
 // One a frame.
@@ -211,15 +225,16 @@ void LevelZones::Pump() {
     if (ready == running.end()) return;
     Job job = std::move(*ready);
     running.erase(ready);
-    TextureAsset result = job.Source;
+    const TextureAsset& source = job.Of.Source;
+    TextureAsset result = source;
     try {
-        if (job.Source) result = Finish(job.Source, job.Work.get());
+        if (source) result = job.Of.Finish(job.Work.get());
     } catch (const std::exception&) {
         // Shown as it is.
     }
-    masked[job.Key] = result;
+    masked[job.Of.Key()] = result;
     for (const auto& image : job.Images) {
-        if (!image || image->Shown.Picture != job.Source) continue;
+        if (!image || image->Shown.Picture != source) continue;
         image->Shown.Picture = result;
         image->SetEnabled(true);
     }
