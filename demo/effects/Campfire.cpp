@@ -63,15 +63,17 @@ SceneNode Log(float turn) {
                               {0, 1, 2, 0, 2, 3}, 0xFF30190C)};
 }
 
-SceneNode Particles(const char* name, const FxEmitter& emitter, bool isInWorld = false) {
+// Burns for hours: a scene that begins anew does so without particles.
+SceneNode Particles(const char* name, FxEmitter emitter, bool isInWorld = false) {
+    emitter.MaxEmits = 1'000'000;
     return {.Name = name,
             .Class = "ReParticle",
-            .Body = ParticleNode{.End = 4000, .IsInWorld = isInWorld, .Emitters = {emitter}}.Written()};
+            .Body = ParticleNode{.End = 10'000'000, .IsInWorld = isInWorld, .Emitters = {emitter}}.Written()};
 }
 
 SceneNode Flames() {
     FxEmitter e;
-    e.Life = 900, e.LifeRand = 400, e.Interval = 20, e.Count = 1, e.MaxEmits = 1000;
+    e.Life = 900, e.LifeRand = 400, e.Interval = 20, e.Count = 1;
     e.Shape = 2, e.ShapeInner = {9, 0, 0}, e.ShapeSize = {0.3f, 0.3f, 0};
     e.SpeedMin = 0.9f, e.SpeedRand = 0.6f, e.Cone = 0.2f;
     e.SizeMin = {0.6f, 0.8f, 1}, e.SizeRand = {0.2f, 0.3f, 0};
@@ -84,7 +86,7 @@ SceneNode Flames() {
 
 SceneNode Sparks() {
     FxEmitter e;
-    e.Life = 1200, e.LifeRand = 600, e.Interval = 60, e.Count = 2, e.MaxEmits = 1000;
+    e.Life = 1200, e.LifeRand = 600, e.Interval = 60, e.Count = 2;
     e.SpeedMin = 1.8f, e.SpeedRand = 1, e.Cone = 0.5f, e.Accel = {0.4f, 0, -0.8f};
     e.SizeMin = {0.22f, 0.04f, 1}, e.Align = 6;
     e.Color0 = 0xFFFFC040, e.Color1 = 0xFFFF6010, e.Alpha = {{0, 700, 1000}, {1, 1, 0}};
@@ -94,7 +96,7 @@ SceneNode Sparks() {
 
 SceneNode Smoke() {
     FxEmitter e;
-    e.Life = 3000, e.Interval = 120, e.Count = 1, e.MaxEmits = 1000, e.World = true, e.Offset = {0, 0, 1.2f};
+    e.Life = 3000, e.Interval = 120, e.Count = 1, e.World = true, e.Offset = {0, 0, 1.2f};
     e.SpeedMin = 0.8f, e.Cone = 0.15f, e.Accel = {0.25f, 0, 0};
     e.SizeMin = {1, 1, 1}, e.CurveS = {{0, 1000}, {0.5f, 2}};
     e.Color0 = e.Color1 = 0xFF8088A0, e.Alpha = {{0, 300, 1000}, {0, 0.25f, 0}};
@@ -102,7 +104,10 @@ SceneNode Smoke() {
     return Particles("smoke", e, true);
 }
 
-StreamWriter Scene() {
+StreamWriter Fire() { return SceneNode{.Name = "fire", .Children = {Smoke(), Flames(), Sparks()}}.Written(); }
+
+// Ends as it begins.
+StreamWriter Place() {
     const StreamWriter zero = Floats({{0, {0}}}), one = Floats({{0, {1}}}),
                        turn = Floats({{0, {0}}, {4000, {circle / 12}}}),
                        flicker =
@@ -121,7 +126,6 @@ StreamWriter Scene() {
                                   Log(2.9f),
                                   Log(4.1f),
                                   Log(5.3f),
-                                  Smoke(),
                                   {.Name = "halo",
                                    .Class = "ReBillboard",
                                    .Body = StreamWriter()(std::uint32_t{4}),
@@ -129,9 +133,7 @@ StreamWriter Scene() {
                                                  .Class = "ReTriList",
                                                  .Properties = {Blend(5, 2), Skin("glow", {}, flicker)},
                                                  .Body = Square({1.6f, 0, 0}, {0, 0, 1.6f}, 0x80FF6018)}},
-                                   .Pos = {0, 0, 0.7f}},
-                                  Flames(),
-                                  Sparks()}}
+                                   .Pos = {0, 0, 0.7f}}}}
         .Written();
 }
 
@@ -159,8 +161,11 @@ static void BuildScene(const std::string& folder) {
     GameData::SetRoot(folder);
     Files::CreateFolders(GameData::Path("effect"));
     PaintTextures();
-    Files::Replace(GameData::Path("effect/campfire.0m"), Scene().Bytes);
-    EffectScene::Load("campfire")->Spawn(SceneObject::Create("world"), {-0.7f, 0, 0}, 1, true);
+    const auto world = SceneObject::Create("world");
+    for (const auto& [name, scene] : {std::pair("campfire", Place()), std::pair("fire", Fire())}) {
+        Files::Replace(GameData::Path(std::string("effect/") + name + ".0m"), scene.Bytes);
+        EffectScene::Load(name)->Spawn(world, {-0.7f, 0, 0}, 1, true);
+    }
     LightPipes();
     const auto camera = SceneObject::Create("camera")->Add<Camera>();
     camera->Object()->SetPosition({0.4f, 2, -5});
