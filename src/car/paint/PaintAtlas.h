@@ -13,8 +13,6 @@ namespace Velmora::World {
 
 using Pixels = std::vector<Platform::Colour32>;  // the bottom row first
 
-// Halves to the even number, as everywhere where cars are painted.
-
 struct PaintAtlas {
     static constexpr int Edge = 512;
     static constexpr std::size_t Size = std::size_t{Edge} * Edge;
