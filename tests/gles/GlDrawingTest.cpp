@@ -16,6 +16,7 @@
 #include "platform/drawing/Look.h"
 #include "platform/drawing/MeshRenderer.h"
 #include "platform/drawing/gles/GlContext.h"
+#include "standins/phone/HeapUse.h"
 #include "standins/showcase/Shapes.h"
 #include "standins/showcase/Showcase.h"
 #include "tests/support/CaughtLog.h"
@@ -218,6 +219,34 @@ TEST_F(GlDrawingTest, ShowsAllAgainAfterTheContextWasLost) {
     Drawing::Replace(std::move(drawing));
     ExpectNear(At(3, 3), {1, 0, 0});
     ExpectNear(Gl->Pixel(28, 3), {0, 1, 0});
+}
+
+// A phone holds a city in little memory.
+TEST_F(GlDrawingTest, LeavesNoCopyOfWhatWasDroppedOrDestroyed) {
+    const auto makeField = [] {
+        return Demo::Surface("field", 200, 200, [](float u, float v) { return Vec3{u, v, 0}; });
+    };
+    const auto look = Look("Materials/FxAlpha");
+    look->SetMainTexture(Plain(Colour::White()));
+    Cover(look);
+    const auto draw = [&](const Asset<Mesh>& mesh) {
+        Eye->AfterBlended[0]->Draw(mesh, 0, look, 0, Mat4());
+        Frame::Run(0.1);
+    };
+    draw(makeField());  // what draws keeps some room to work in
+    const auto& held = Testing::HeapUse::Held;
+    const std::int64_t before = held, little = 0x100000;
+    const auto drawn = Make<Texture2D>(1024, 1024), unused = Make<Texture2D>(1024, 1024);
+    const auto field = makeField(), unusedField = makeField();
+    EXPECT_GT(held - before, 8 * little);
+    drawn->Upload();
+    drawn->DropPixels();
+    field->DropData();
+    look->SetMainTexture(drawn);
+    draw(field);
+    Destroy(unused);
+    Destroy(unusedField);
+    EXPECT_LT(held - before, little);
 }
 
 TEST_F(GlDrawingTest, ShowsTexturesAsTheyChange) {

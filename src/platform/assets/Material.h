@@ -85,7 +85,7 @@ class Material : public AssetThing {
   private:
     static Property MainTextureName();
     static Property MainColourName();
-    void Free() override { _values.Clear(); }
+    void Free() override { _values = PropertyValues(); }
 
     Asset<Shader> _shader;
     PropertyValues _values;

@@ -93,9 +93,18 @@ void Mesh::SetSubMeshes(std::span<const SubMesh> subMeshes) {
 }
 
 void Mesh::DataTaken() {
-    if (_isKept) return;
-    for (ByteBuffer& buffer : _buffers) buffer = {};
-    _indices = {};
+    if (!_isKept) FreeBuffers();
+}
+
+void Mesh::Free() {
+    Clear();
+    FreeBuffers();
+}
+
+// An empty list in their place would keep the memory.
+void Mesh::FreeBuffers() {
+    for (ByteBuffer& buffer : _buffers) buffer = ByteBuffer();
+    _indices = ByteBuffer();
 }
 
 void Mesh::Restore() {

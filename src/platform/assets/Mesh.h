@@ -105,12 +105,13 @@ class Mesh : public AssetThing {
     void DataTaken();
 
   private:
-    void Free() override { Clear(); }
+    void Free() override;
 
     template <class T> void SetField(VertexPart part, std::span<const T> values) {
         SetField(part, values.size(), std::as_bytes(values));
     }
     void SetField(VertexPart part, std::size_t count, std::span<const std::byte> bytes);
+    void FreeBuffers();
     const Column* Find(VertexField field) const;
     template <class T> std::vector<T> Read(VertexField field) const;
     std::uint32_t IndexAt(std::size_t i) const;

@@ -90,7 +90,7 @@ void Texture::Reshape(const Shape& shape, bool hasPixels) {
     _shape = shape;
     const int levels = std::bit_width(static_cast<unsigned>(std::max(shape.Width, shape.Height)));
     _shape.Levels = shape.Levels == AllLevels ? levels : std::clamp(shape.Levels, 1, levels);
-    _bytes.clear();
+    _bytes = ByteBuffer();
     if (hasPixels) _bytes.resize(_shape.BytesPerLayer() * static_cast<std::size_t>(shape.Layers));
     _isReadable = hasPixels;
 }
@@ -141,7 +141,7 @@ void Texture::UploadRows(int first, int count) {
 
 void Texture::PixelsTaken() {
     _newRows = {};
-    if (!_isReadable) _bytes = {};
+    if (!_isReadable) _bytes = ByteBuffer();  // an empty list would keep the memory
 }
 
 void Texture::Restore() {
