@@ -72,25 +72,43 @@ TEST(TextTest, MarkupLeavesNoTraceInTheText) {
     EXPECT_GT(Laid("<b>a < b</b>", raw, {500, 50}).Width(), 2 * plain);
 }
 
-// Whoever chats may send starts of tags, or characters that no font has: both must cost little more than
-// other letters. The least of several rounds counts, since others use the processor, too.
+TEST(TextTest, KeepsItsLetterSpacingHoweverLongItIs) {
+    std::string line = "AVATAR";
+    const float one = Laid(line, Style(), {1e6f, 50}).Width(),
+                two = Laid("AVATAR AVATAR", Style(), {1e6f, 50}).Width();
+    for (int i = 1; i < 200; ++i) line += " AVATAR";
+    EXPECT_NEAR(Laid(line, Style(), {1e6f, 50}).Width(), one + 199 * (two - one), 0.5f);
+}
+
+// Whoever chats may send starts of tags, characters that no font has, or one letter with all the marks: they
+// must cost little more than other letters. The least of several rounds counts, since others use the
+// processor, too.
 TEST(TextTest, ReadsLongLinesOfAnything) {
     const auto cost = [](const std::string& text) {
         const std::clock_t start = std::clock();
         Laid(text, Style(), {1e6f, 50});
         return std::clock() - start;
     };
-    std::vector<std::clock_t> plain, brackets, unknown;
+    const auto withMarks = [](std::size_t count) {
+        std::u16string text;
+        while (text.size() < 0xFFFF)
+            text += (u"ก" + std::u16string(count, u'่')).substr(0, 0xFFFF - text.size());
+        return ToUtf8(text);
+    };
+    std::vector<std::clock_t> plain, brackets, unknown, fewMarks, manyMarks;
     char16_t next = 0xE000;  // no font has these
     for (int round = 0; round < 5; ++round) {
         plain.push_back(cost(std::string(0xFFFF, 'x')));
         brackets.push_back(cost(std::string(0xFFFF, '<')));
+        fewMarks.push_back(cost(withMarks(2)));
+        manyMarks.push_back(cost(withMarks(0xFFFE)));
         std::u16string different;
         while (different.size() < 1200) different += next++;
         unknown.push_back(cost(ToUtf8(different)));
     }
     EXPECT_LT(std::ranges::min(brackets), 8 * std::ranges::min(plain));
     EXPECT_LT(std::ranges::min(unknown), 2 * std::ranges::min(plain));
+    EXPECT_LT(std::ranges::min(manyMarks), 8 * std::ranges::min(fewMarks));
 }
 
 // The monospaced font has no Thai letters; another one lends them.

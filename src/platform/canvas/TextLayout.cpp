@@ -20,6 +20,7 @@ namespace {
 bool IsThai(char16_t unit) { return unit >= 0x0E00 && unit < 0x0E80; }
 // Such a line may end anywhere.
 bool IsIdeograph(char16_t unit) { return unit >= 0x2E80 && unit < 0xD7B0; }
+bool IsSecondHalf(char16_t unit) { return (unit & 0xFC00) == 0xDC00; }
 bool IsSpace(char16_t unit) { return unit == ' ' || unit == '\t' || unit == '\n'; }
 
 char32_t CharacterAt(std::u16string_view text, std::size_t i) {
@@ -127,14 +128,19 @@ void TextLayout::Read(const std::string& text) {
             continue;
         }
         while (end < _units.size() && _units[end] != '\n' && _runOfUnit[end] == _runOfUnit[first]) ++end;
-        Shape(first, end, _runOfUnit[first]);
+        for (std::size_t next = first; next < end;) next = Shape(next, end, _runOfUnit[first]);
     }
     FindBreaks();
 }
 
-void TextLayout::Shape(std::size_t first, std::size_t end, std::size_t run) {
+// As much as is shaped at a time; gives the end of it. A shaper may look through all marks of a letter for
+// each of them, and whoever chats may send thousands.
+std::size_t TextLayout::Shape(std::size_t first, std::size_t end, std::size_t run) {
+    constexpr std::size_t most = 250;  // units
     static hb_buffer_t* const buffer = hb_buffer_create();
     const FontFace& face = _runs[run].Face->Face();
+    const bool isCut = end - first > most;
+    if (isCut) end = first + most - IsSecondHalf(_units[first + most]);
     hb_buffer_reset(buffer);
     hb_buffer_add_utf16(buffer, reinterpret_cast<const std::uint16_t*>(_units.data()),
                         static_cast<int>(_units.size()), static_cast<unsigned>(first),
@@ -145,19 +151,26 @@ void TextLayout::Shape(std::size_t first, std::size_t end, std::size_t run) {
     unsigned count = 0;
     const hb_glyph_info_t* glyphs = hb_buffer_get_glyph_infos(buffer, &count);
     const hb_glyph_position_t* places = hb_buffer_get_glyph_positions(buffer, &count);
+    // The rest begins at the last place where this changes no letter.
+    const auto isNewAt = [&](unsigned i) { return glyphs[i].cluster != glyphs[i - 1].cluster; };
+    for (unsigned i = count; isCut && i-- > 1;)
+        if (isNewAt(i) && !(hb_glyph_info_get_glyph_flags(&glyphs[i]) & HB_GLYPH_FLAG_UNSAFE_TO_BREAK)) {
+            count = i, end = glyphs[i].cluster;
+            break;
+        }
     const float thicker = _runs[run].IsBold ? 1.0f / 28 : 0;
     for (unsigned i = 0; i < count; ++i) {
         const auto part = [&](hb_position_t length) { return static_cast<float>(length) * face.Unit; };
-        const bool isNew = i == 0 || glyphs[i].cluster != glyphs[i - 1].cluster;
         _letters.push_back({.Glyph = glyphs[i].codepoint,
                             .Unit = glyphs[i].cluster,
                             .Run = run,
                             .Advance = places[i].x_advance ? part(places[i].x_advance) + thicker : 0,
                             .Offset = {part(places[i].x_offset), part(places[i].y_offset)},
-                            .Before = isNew ? Break::InWord : Break::None,
+                            .Before = i == 0 || isNewAt(i) ? Break::InWord : Break::None,
                             .IsSpace = IsSpace(_units[glyphs[i].cluster]),
                             .EndsLine = false});
     }
+    return end;
 }
 
 // Words end at spaces, and in Thai, which has none between words, where the dictionary says so.

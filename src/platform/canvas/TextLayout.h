@@ -50,7 +50,7 @@ class TextLayout {
 
     void Read(const std::string& text);
     std::size_t RunOf(const Run& run);
-    void Shape(std::size_t first, std::size_t end, std::size_t run);
+    std::size_t Shape(std::size_t first, std::size_t end, std::size_t run);
     void FindBreaks();
     bool BreakLines(float size);
     float Height(float size) const;
