@@ -1,11 +1,15 @@
 // Where things of the user interface come to lie, and what the player's fingers do there.
 #include <gtest/gtest.h>
 
+#include <array>
+
 #include "platform/Frame.h"
 #include "platform/canvas/Controls.h"
 #include "platform/canvas/Gui.h"
 #include "platform/canvas/TextLayout.h"
+#include "platform/device/Host.h"
 #include "platform/device/Input.h"
+#include "tests/support/CaughtLog.h"
 
 namespace Velmora::Platform {
 
@@ -205,6 +209,39 @@ TEST_F(CanvasTest, DrawsShapesAsTheyAreInThisFrame) {
     EXPECT_EQ(Recorder::Vertices.size(), 15u);
     EXPECT_EQ(Recorder::Vertices[1].At, (Vec2{502, 288}));
     EXPECT_EQ(Recorder::Vertices[1].Tint, (Colour32{0, 0, 0, 255}));
+    Drawing::Set(std::make_unique<Drawing>());
+}
+
+// What else there is shows all the same.
+TEST_F(CanvasTest, WhatIsDrawnMayFailOrDestroyWhatItLiesOn) {
+    struct Bomb : Graphic {
+        Ref<Thing> Target;
+        void Fill(UiShape&) override { Destroy(Target); }
+    };
+    struct Failing : UiRect {
+        void Arrange() override { throw InvalidOperationException("no order"); }
+    };
+    Drawing::Set(std::make_unique<Recorder>());
+    const Testing::CaughtLog log;
+    Panel(TheCanvas, {0, 0}, {50, 50});
+    for (const std::size_t above : {0, 1, 2}) {
+        const auto canvas = SceneObject::Create("canvas")->Add<Canvas>();
+        canvas->Order = -1;
+        const auto parent = canvas->NewChild("parent"), child = parent->NewChild("child");
+        const auto bomb = child->Object()->Add<Bomb>();
+        for (const auto& rect : {child, parent, Ref<UiRect>(canvas)}) Panel(rect, {0, 0}, {10, 10});
+        bomb->Target = std::array{child, parent, Ref<UiRect>(canvas)}.at(above)->Object();
+        Recorder::Vertices.clear();
+        EXPECT_NO_THROW(Frame::Run(0.1)) << above;
+        EXPECT_FALSE(bomb) << above;
+        EXPECT_GE(Recorder::Vertices.size(), 4u) << above;
+        if (canvas) Destroy(canvas->Object());
+    }
+    EXPECT_EQ(log.Lines(), std::vector<std::string>());
+    Panel(TheCanvas->NewChild<Column>("list")->NewChild<Failing>("row"), {0, 0}, {10, 10});
+    EXPECT_NO_THROW(Frame::Run(0.1));
+    EXPECT_EQ(Recorder::Vertices.size(), 8u);
+    EXPECT_EQ(log.Last(), "Arrange: no order");
     Drawing::Set(std::make_unique<Drawing>());
 }
 

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "platform/core/Time.h"
+#include "platform/scene/Scene.h"
 
 namespace Velmora::Platform {
 
@@ -68,7 +69,8 @@ void Column::Arrange() {
         const Ref<SceneObject> object = Object()->Child(i);
         const Ref<UiRect> child = object->Get<UiRect>();
         if (!child || !object->IsActive()) continue;
-        child->Arrange();
+        Scene::Guard("Arrange", [&] { child->Arrange(); });
+        if (!child) continue;
         child->AnchorMin = {0, 1}, child->AnchorMax = {1, 1};
         child->Size.X = 0;
         child->Position = {0, -y - (1 - child->Pivot.Y) * child->Size.Y};

@@ -34,13 +34,14 @@ void UiPainter::Visit(SceneObject& object, const UiPlace& place, const Rect& cli
         if (graphic.IsOn()) visit(graphic, place, clip);
     });
     for (std::size_t i = 0; i < object.ChildCount(); ++i) {
-        SceneObject& child = *object.Child(i);
-        if (!child.IsActive()) continue;
-        const Ref<UiRect> rect = child.Get<UiRect>();
+        const Ref<SceneObject> child = object.Child(i);
+        if (!child || !child->IsActive()) continue;  // what is drawn may destroy anything
+        const Ref<UiRect> rect = child->Get<UiRect>();
         if (!rect || dynamic_cast<Canvas*>(&*rect)) continue;
-        rect->Arrange();
+        Scene::Guard("Arrange", [&] { rect->Arrange(); });
+        if (!rect) continue;
         const UiPlace below = rect->PlaceIn(place);
-        Visit(child, below, rect->IsWindow ? Common(clip, below.Pixels()) : clip, visit);
+        Visit(*child, below, rect->IsWindow ? Common(clip, below.Pixels()) : clip, visit);
     }
 }
 
@@ -66,15 +67,16 @@ Ref<Graphic> UiPainter::At(Vec2 pixel) {
 // ---- Drawing
 
 void UiPainter::Fill(Graphic& graphic, const UiPlace& place, const Rect& clip) {
-    UiShape& shape = graphic.Edge ? _edged : _shape;
+    const std::optional<Graphic::Outline> edge = graphic.Edge;  // it may change while it is drawn
+    UiShape& shape = edge ? _edged : _shape;
     shape._place = place;
     shape._next = {.Look = graphic.Look, .Clip = clip};
     shape.Use({});  // until it says otherwise
     Scene::Guard("graphic", [&] { graphic.Fill(shape); });
-    if (!graphic.Edge) return;
-    const Vec2 offset = graphic.Edge->Offset * place.Scale;
+    if (!edge) return;
+    const Vec2 offset = edge->Offset * place.Scale;
     for (const Vec2 side : {Vec2{1, 1}, Vec2{1, -1}, Vec2{-1, 1}, Vec2{-1, -1}})
-        _shape.Append(_edged, offset * side, &graphic.Edge->Tint);
+        _shape.Append(_edged, offset * side, &edge->Tint);
     _shape.Append(_edged, {}, nullptr);
     _edged.Clear();
 }
