@@ -171,6 +171,42 @@ TEST_F(CanvasTest, TypesIntoAnInputAndTicksAToggle) {
     EXPECT_TRUE(toggle->IsChecked() && tick->IsEnabled());
 }
 
+TEST_F(CanvasTest, ClosesThePhonesKeyboardHoweverTypingEnds) {
+    struct Phone : Host {
+        explicit Phone(bool& hasKeyboard) : HasKeyboard(hasKeyboard) {}
+        void ShowKeyboard(bool show) override { HasKeyboard = show; }
+        bool& HasKeyboard;
+    };
+    bool hasKeyboard = false;
+    Host::Set(std::make_unique<Phone>(hasKeyboard));
+    const std::pair<const char*, std::function<void(const Ref<TextInput>&)>> ways[] = {
+        {"Enter", [](const auto&) { Input::PressKey("\n"); }},
+        {"a tap beside it",
+         [](const auto&) {
+             Input::Press({10, 10});
+         }},
+        {"unusable", [](const auto& input) { input->IsUsable = false; }},
+        {"switched off", [](const auto& input) { input->SetEnabled(false); }},
+        {"hidden", [](const auto& input) { input->Object()->SetActive(false); }},
+        {"destroyed", [](const auto& input) { Destroy(input->Object()); }},
+    };
+    for (const auto& [name, end] : ways) {
+        const auto input = Panel(TheCanvas, {0.5f, 0.5f}, {200, 40})->Object()->Add<TextInput>();
+        int ended = 0;
+        input->Ended.Add([&](const std::string&) { ++ended; });
+        Tap({500, 250});
+        EXPECT_TRUE(hasKeyboard) << name;
+        end(input);
+        Frame::Run(0.1);
+        EXPECT_FALSE(hasKeyboard) << name;
+        EXPECT_EQ(ended, input ? 1 : 0) << name;
+        Input::Release({10, 10});
+        if (input) Destroy(input->Object());
+        Frame::Run(0.1);
+    }
+    Host::Set(std::make_unique<Host>());
+}
+
 // Keeps the last picture of the canvases.
 class Recorder : public Drawing {
   public:

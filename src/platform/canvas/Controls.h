@@ -96,7 +96,8 @@ class TextInput : public Control {
     Colour CaretTint = Colour::Black();
     Colour SelectionTint{0.6f, 0.8f, 1, 0.5f};
     Event<const std::string&> Changed;  // by the player
-    Event<const std::string&> Ended;    // with the Enter key, or by leaving it
+    // With the Enter key, by leaving it, or since it was switched off.
+    Event<const std::string&> Ended;
 
     std::string Text() const;
     void SetText(const std::string& text);
@@ -104,10 +105,13 @@ class TextInput : public Control {
   private:
     class Caret;
     void Start() override;
+    void Update() override;
+    void Disabled() override { StopTyping(); }
     void Press(Vec2 at) override;
     void Drag(Vec2 at) override;
     void Type(const std::string& typed) override;
     void Leave() override;
+    void StopTyping();
     std::size_t UnitAt(Vec2 at) const;
     bool EraseSelection();
     void Show();

@@ -79,7 +79,17 @@ void TextInput::Press(Vec2 at) {
 void TextInput::Drag(Vec2 at) { _caret = UnitAt(at); }
 void TextInput::Leave() {
     Host::Current().ShowKeyboard(false);
-    Ended(Text());
+    if (Exists()) Ended(Text());  // what was destroyed tells nobody
+}
+void TextInput::StopTyping() {
+    if (!IsSelected()) return;
+    Unselect();
+    Leave();
+}
+
+void TextInput::Update() {
+    Control::Update();
+    if (!IsUsable) StopTyping();
 }
 
 bool TextInput::EraseSelection() {
@@ -110,9 +120,7 @@ void TextInput::Type(const std::string& typed) {
     }
     Show();
     if (_text != before) Changed(Text());
-    if (!hasEnded) return;
-    Unselect();
-    Ended(Text());
+    if (hasEnded) StopTyping();
 }
 
 }  // namespace Velmora::Platform
