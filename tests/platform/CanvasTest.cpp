@@ -316,11 +316,41 @@ TEST_F(CanvasTest, ACameraShowsItsOwnCanvasAlone) {
     Drawing::Set(std::make_unique<Drawing>());
 }
 
-TEST_F(CanvasTest, LettersOfManySizesShareAFewTextures) {
+TEST_F(CanvasTest, LettersShareAFewTexturesAndWaitForRoom) {
+    Drawing::Set(std::make_unique<Recorder>());
     const auto label = TheCanvas->NewChild("text")->Object()->Add<Label>();
-    label->Text = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789";
+    const std::string letters = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789";
+    label->Text = letters;
     for (label->Style.Size = 10; label->Style.Size < 150; label->Style.Size += 5) Frame::Run(0.1);
-    EXPECT_LE(Thing::Count<Texture2D>(), 4 + 2);  // with black and white
+    const int others = 2;  // black and white
+    EXPECT_LE(Thing::Count<Texture2D>(), 4 + others);
+
+    Screen::Set({100'000, 500});
+    TheCanvas->Reference = {100'000, 500};
+    label->Box()->Size = {100'000, 500};
+    label->Style.Size = 400;
+    label->Text = letters + "<b>" + letters + "<i>" + letters + "</b>" + letters;
+    const auto late = TheCanvas->NewChild("late")->Object()->Add<Label>();
+    late->Text = "?";
+    Frame::Run(0.1);
+    EXPECT_LE(Thing::Count<Texture2D>(), 8 + others);
+    EXPECT_LT(Recorder::Vertices.size(), 4 * 4 * letters.size());
+    label->Text = "";
+    Frame::Run(0.1);
+    EXPECT_EQ(Recorder::Vertices.size(), 4u);
+    Drawing::Set(std::make_unique<Drawing>());
+}
+
+// A chat line may hold thousands of different letters.
+TEST_F(CanvasTest, DrawsOfATextWhatShows) {
+    Drawing::Set(std::make_unique<Recorder>());
+    const auto label = TheCanvas->NewChild("text")->Object()->Add<Label>();
+    label->Style.Wraps = false;
+    label->Text = std::string(10'000, 'x');
+    Frame::Run(0.1);
+    EXPECT_GT(Recorder::Vertices.back().At.X, 1000);
+    EXPECT_LT(Recorder::Vertices.size(), 4u * 200);
+    Drawing::Set(std::make_unique<Drawing>());
 }
 
 class Banner : public Component {

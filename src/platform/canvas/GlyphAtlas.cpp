@@ -18,17 +18,19 @@ std::size_t GlyphAtlas::Hash::operator()(const GlyphKey& key) const {
     return std::hash<std::uint64_t>()((key.Font * 0x9E3779B97F4A7C15u) ^ (look << 32) ^ key.Glyph);
 }
 
-const GlyphAtlas::Glyph& GlyphAtlas::Find(const Font& font, std::uint32_t glyph, float pixels, bool isBold,
+const GlyphAtlas::Glyph* GlyphAtlas::Find(const Font& font, std::uint32_t glyph, float pixels, bool isBold,
                                           bool isItalic) {
     const auto size = static_cast<std::uint16_t>(std::lround(4 * std::clamp(pixels, 1.0f, LargestSize)));
     const GlyphKey key{font.Id(), glyph, size, isBold, isItalic};
     auto found = _glyphs.find(key);
     if (found == _glyphs.end()) {
-        const Glyph drawn = Draw(font, key);  // which may make others go
-        found = _glyphs.emplace(key, drawn).first;
+        if (_fullIn == Time::Frame()) return nullptr;
+        const std::optional<Glyph> drawn = Draw(font, key);  // which may make others go
+        if (!drawn) return nullptr;
+        found = _glyphs.emplace(key, *drawn).first;
     }
     if (found->second.Box.Width > 0) _pages[found->second.Page].LastUse = Time::Frame();
-    return found->second;
+    return &found->second;
 }
 
 const Asset<Texture2D>& GlyphAtlas::Page(std::size_t number) {
@@ -42,12 +44,17 @@ bool GlyphAtlas::MakeRoom(Sheet& page, int width, int height) {
 }
 
 // When there are many pages, one that this frame has not used begins anew.
-std::size_t GlyphAtlas::PageFor(int width, int height) {
-    constexpr std::size_t many = 4;
+std::optional<std::size_t> GlyphAtlas::PageFor(int width, int height) {
+    constexpr std::size_t many = 4, most = 8;
     for (std::size_t i = 0; i < _pages.size(); ++i)
         if (MakeRoom(_pages[i], width, height)) return i;
     const auto oldest = std::ranges::min_element(_pages, {}, &Sheet::LastUse);
-    if (_pages.size() < many || oldest->LastUse == Time::Frame()) {
+    const bool areAllUsed = oldest == _pages.end() || oldest->LastUse == Time::Frame();
+    if (areAllUsed && _pages.size() == most) {
+        _fullIn = Time::Frame();
+        return {};
+    }
+    if (areAllUsed || _pages.size() < many) {
         _pages.push_back({.Picture = Make<Texture2D>(Edge, Edge)});
         _pages.back().Picture->Wrap = WrapMode::Clamp;
         std::ranges::fill(_pages.back().Picture->Pixels(), Colour32{255, 255, 255, 0});
@@ -62,23 +69,24 @@ std::size_t GlyphAtlas::PageFor(int width, int height) {
     return place;
 }
 
-GlyphAtlas::Glyph GlyphAtlas::Draw(const Font& font, const GlyphKey& key) {
+std::optional<GlyphAtlas::Glyph> GlyphAtlas::Draw(const Font& font, const GlyphKey& key) {
     const FT_Face face = font.Face().Glyphs;
     FT_Set_Char_Size(face, 0, key.Size * 16, 72, 72);
-    if (FT_Load_Glyph(face, key.Glyph, FT_LOAD_TARGET_LIGHT | FT_LOAD_NO_BITMAP)) return {};
+    if (FT_Load_Glyph(face, key.Glyph, FT_LOAD_TARGET_LIGHT | FT_LOAD_NO_BITMAP)) return Glyph{};
     const FT_GlyphSlot slot = face->glyph;
-    if (slot->format != FT_GLYPH_FORMAT_OUTLINE) return {};
+    if (slot->format != FT_GLYPH_FORMAT_OUTLINE) return Glyph{};
     if (key.IsBold) FT_Outline_Embolden(&slot->outline, key.Size * 16 / 28);
     const FT_Matrix slant{0x10000, 0x3600, 0, 0x10000};
     if (key.IsItalic) FT_Outline_Transform(&slot->outline, &slant);
-    if (FT_Render_Glyph(slot, FT_RENDER_MODE_NORMAL)) return {};
+    if (FT_Render_Glyph(slot, FT_RENDER_MODE_NORMAL)) return Glyph{};
 
     const FT_Bitmap& bitmap = slot->bitmap;
     const int width = static_cast<int>(bitmap.width), height = static_cast<int>(bitmap.rows);
     constexpr int gap = 1;  // keeps neighbours out of stretched letters
-    if (width == 0 || height == 0 || std::max(width, height) + 2 * gap > Edge) return {};
-    const std::size_t place = PageFor(width + 2 * gap, height + 2 * gap);
-    Sheet& page = _pages[place];
+    if (width == 0 || height == 0 || std::max(width, height) + 2 * gap > Edge) return Glyph{};
+    const std::optional<std::size_t> place = PageFor(width + 2 * gap, height + 2 * gap);
+    if (!place) return {};
+    Sheet& page = _pages[*place];
     const int left = page.X + gap, low = page.Y + gap;
     const auto pixels = page.Picture->Pixels();
     for (int y = 0; y < height; ++y)
@@ -92,8 +100,8 @@ GlyphAtlas::Glyph GlyphAtlas::Draw(const Font& font, const GlyphKey& key) {
 
     constexpr float texel = 1.0f / Edge;
     const auto w = static_cast<float>(width), h = static_cast<float>(height);
-    return {
-        .Page = place,
+    return Glyph{
+        .Page = *place,
         .Uv = {static_cast<float>(left) * texel, static_cast<float>(low) * texel, w * texel, h * texel},
         .Box = {static_cast<float>(slot->bitmap_left), static_cast<float>(slot->bitmap_top - height), w, h}};
 }

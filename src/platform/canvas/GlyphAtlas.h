@@ -1,6 +1,7 @@
 // Pictures of letters, gathered in a few textures. For the sources of this room.
 #pragma once
 
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
@@ -27,7 +28,8 @@ class GlyphAtlas {
         Rect Uv;
         Rect Box;  // in pixels from the letter's place on its line; nothing for a space
     };
-    const Glyph& Find(const Font& font, std::uint32_t glyph, float pixels, bool isBold, bool isItalic);
+    // Null when this frame has no room left for it.
+    const Glyph* Find(const Font& font, std::uint32_t glyph, float pixels, bool isBold, bool isItalic);
     // Whoever draws from a page asks for it in every frame, which keeps its letters.
     const Asset<Texture2D>& Page(std::size_t number);
     // Grows when a page begins anew: letters may have moved.
@@ -47,12 +49,13 @@ class GlyphAtlas {
         std::size_t operator()(const GlyphKey& key) const;
     };
 
-    Glyph Draw(const Font& font, const GlyphKey& key);
-    std::size_t PageFor(int width, int height);
+    std::optional<Glyph> Draw(const Font& font, const GlyphKey& key);
+    std::optional<std::size_t> PageFor(int width, int height);
     static bool MakeRoom(Sheet& page, int width, int height);
 
     std::vector<Sheet> _pages;
     int _age = 0;
+    std::optional<std::uint64_t> _fullIn;  // frame
     std::unordered_map<GlyphKey, Glyph, Hash> _glyphs;
 };
 

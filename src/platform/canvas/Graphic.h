@@ -18,6 +18,7 @@ class TextLayout;
 class UiShape {
   public:
     const UiPlace& Place() const { return _place; }
+    const Rect& Clip() const { return _next.Clip; }  // what shows, in pixels
 
     // For the triangles that follow; white when there is none.
     void Use(const Asset<Texture>& picture);

@@ -288,11 +288,11 @@ void TextLayout::Fill(UiShape& into, const Rect& box, const Colour& tint) {
     const float pixels = _size * into.Place().Scale.Y;
     if (!(pixels > 0.5f)) return;  // too small to be seen
     GlyphAtlas& atlas = GlyphAtlas::Get();
-    const Drawn wanted{into.Place(), box, tint, atlas.Age()};
-    if (_drawn != wanted || _isGrowing) {
+    const Drawn wanted{into.Place(), into.Clip(), box, tint, atlas.Age()};
+    if (_drawn != wanted || _isGrowing || !_isWhole) {
         _isGrowing = pixels != _pixels && _drawnIn + 1 == Time::Frame();
         _pixels = pixels;
-        PlaceLetters(into.Place(), box, tint);
+        PlaceLetters(into.Place(), into.Clip(), box, tint);
         _drawn = wanted;
         _drawn.AtlasAge = atlas.Age();
     }
@@ -305,8 +305,15 @@ void TextLayout::Fill(UiShape& into, const Rect& box, const Colour& tint) {
     }
 }
 
-void TextLayout::PlaceLetters(const UiPlace& place, const Rect& box, const Colour& tint) {
+// Whether a letter that begins there can be seen. Hardly one goes further than that from its place.
+static bool MayShow(Vec2 start, Vec2 reach, const Rect& clip) {
+    return start.X + reach.X > clip.X && start.X - reach.X < clip.X + clip.Width &&
+           start.Y + reach.Y > clip.Y && start.Y - reach.Y < clip.Y + clip.Height;
+}
+
+void TextLayout::PlaceLetters(const UiPlace& place, const Rect& clip, const Rect& box, const Colour& tint) {
     _corners.clear(), _parts.clear();
+    _isWhole = true;
     // While a text grows or shrinks, its letters come in steps of size, so that few have to be drawn anew.
     const float size = std::min(_isGrowing ? std::exp2(std::ceil(4 * std::log2(_pixels)) / 4) : _pixels,
                                 GlyphAtlas::LargestSize);
@@ -321,13 +328,15 @@ void TextLayout::PlaceLetters(const UiPlace& place, const Rect& box, const Colou
             const Vec2 start = place.ToPixels(at + letter.Offset * _size);
             at.X += letter.Advance * _size;
             const Run& run = _runs[letter.Run];
-            if (letter.IsSpace || !run.Face) continue;
-            const auto& glyph =
+            const Vec2 reach = Vec2{std::abs(place.Scale.X), place.Scale.Y} * ((2 + letter.Advance) * _size);
+            if (letter.IsSpace || !run.Face || !MayShow(start, reach, clip)) continue;
+            const auto* glyph =
                 GlyphAtlas::Get().Find(*run.Face, letter.Glyph, size, run.IsBold, run.IsItalic);
-            if (glyph.Box.Width <= 0) continue;
+            _isWhole = _isWhole && glyph;
+            if (!glyph || glyph->Box.Width <= 0) continue;
             // Whole pixels keep letters sharp.
             const Vec2 pixel = _isGrowing ? start : Vec2{std::round(start.X), std::round(start.Y)};
-            AddLetter(glyph, pixel, stretch, run.Tint ? *run.Tint * Colour{1, 1, 1, tint.A} : tint);
+            AddLetter(*glyph, pixel, stretch, run.Tint ? *run.Tint * Colour{1, 1, 1, tint.A} : tint);
         }
         y -= face.LineHeight * _style.LineSpacing * _size;
     }

@@ -55,7 +55,7 @@ class TextLayout {
     bool BreakLines(float size);
     float Height(float size) const;
     float Start(const Line& line) const;
-    void PlaceLetters(const UiPlace& place, const Rect& box, const Colour& tint);
+    void PlaceLetters(const UiPlace& place, const Rect& clip, const Rect& box, const Colour& tint);
     void AddLetter(const GlyphAtlas::Glyph& glyph, Vec2 at, Vec2 stretch, const Colour& tint);
 
     std::string _text;
@@ -74,7 +74,7 @@ class TextLayout {
     // The letters as they were drawn last, in pixels; good as long as all of this is the same.
     struct Drawn {
         UiPlace Place;
-        Rect Box;
+        Rect Clip, Box;
         Colour Tint;
         int AtlasAge = -1;
         bool operator==(const Drawn&) const = default;
@@ -83,6 +83,7 @@ class TextLayout {
     std::uint64_t _drawnIn = 0;  // frame
     float _pixels = 0;           // size of the font
     bool _isGrowing = false;     // or shrinking
+    bool _isWhole = true;        // all that shows has found room
     std::vector<CanvasVertex> _corners;
     struct Part {
         std::size_t Page, End;  // of the corners
