@@ -76,8 +76,9 @@ void GameSound::EnsureEar() {
 void GameSound::Update() {
     static int id = -1;
     const Perf::Sample sample(id, "GameSound", Profiler::UpdateSuffix);
+    _isHeard |= _music->Position() > 0;
     if (_group && _music->Clip && !_music->IsPlaying() && App::HasFocus) {
-        if (!Files::Exists(GameData::Path(_music->Clip->Name))) _clips[_music->Clip->Name] = nullptr;
+        if (!_isHeard) _clips[_music->Clip->Name] = nullptr;  // its file is gone, or damaged since
         _music->Clip = nullptr;
         NextSong();
     }
@@ -115,11 +116,12 @@ bool GameSound::IsMissing(const std::string& rel) {
 Steps GameSound::LoadClip(std::string rel, Request<SoundClip> request, std::string path) {
     while (!request.IsDone()) co_await NextFrame();
     const Clip clip = request.Result();
-    if (clip)
+    const bool sounds = clip && clip->Seconds() > 0;
+    if (sounds)
         clip->Name = rel;
     else
-        Log::Warning(fmt::format("sound: {}: {} ({})", rel, request.Error(), path));
-    _clips[rel] = clip;
+        Log::Warning(fmt::format("sound: {}: {} ({})", rel, clip ? "no sound in it" : request.Error(), path));
+    _clips[rel] = sounds ? clip : nullptr;
 }
 
 void GameSound::WithClip(const std::string& rel, WithClipAction then, bool stream) {
@@ -246,6 +248,7 @@ void GameSound::PlaySong(std::size_t pick) {
             _music->Loops = false;
             _music->Volume = MusicVolume;
             _music->Play();
+            _isHeard = false;
             NowTitle = song.Title;
             NowSinger = song.Singer;
             Log::Warning(fmt::format(

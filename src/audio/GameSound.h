@@ -107,6 +107,7 @@ class GameSound final : public Platform::Component {
     Platform::Ref<Platform::SoundSource> _music, _ambience, _oneShot;
     std::optional<std::string> _group;  // none: the music has stopped
     int _song = -1, _fixed = -1;
+    bool _isHeard = false;  // the song, so far
     int _ambienceWish = 0;  // the last one; clips that come for an older one stay silent
     std::vector<int> _played;
     Platform::Ref<Platform::Listener> _ear;

@@ -83,6 +83,21 @@ TEST_F(GameSoundTest, ShufflesMusicAndSkipsWhatIsMissing) {
     Frame::Run(0.1);
 }
 
+TEST_F(GameSoundTest, DoesNotStartADamagedSongAgainAndAgain) {
+    const auto starts = [this](const std::string& title) {
+        return _log.Count("sound: music '" + title + "'");
+    };
+    const std::string song = Files::ReadText(_folder / "sound/bgm/town/a.ogg");
+    Write("sound/bgm/town/a.ogg", song.substr(0, song.rfind("OggS")));  // cut off behind its head
+    GameSound::Music("town");
+    EXPECT_TRUE(RunUntil([&] { return starts("B") == 2; }));
+    EXPECT_EQ(starts("A"), 0);
+    Write("sound/bgm/town/b}.ogg", "damaged since it was loaded");
+    int frames = 0;
+    RunUntil([&frames] { return ++frames == 60; });
+    EXPECT_LE(starts("B"), 3);
+}
+
 TEST_F(GameSoundTest, GoesOnWithTheDeckOfTheLastStart) {
     Preferences::SetText("bgmdeck_town", "2,x,0,2,9");
     GameSound::Music("town");
