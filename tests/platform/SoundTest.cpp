@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <limits>
 #include <numbers>
 #include <thread>
 
@@ -137,6 +138,19 @@ TEST_F(SoundTest, SoundInSpaceComesFromItsPlace) {
     EXPECT_EQ(source->Position(), position);
     Listener::SetPaused(false);
     Listener::SetVolume(1);
+}
+
+TEST_F(SoundTest, ValuesThatAreNoNumbersSilenceNobodyElse) {
+    static constexpr float none = std::numeric_limits<float>::quiet_NaN();
+    const auto other = Object()->Add<SoundSource>(), source = Object()->Add<SoundSource>();
+    source->Clip = other->Clip = Tone(1);
+    source->SetFilter([](std::span<float> samples, int) { std::ranges::fill(samples, none); });
+    for (const auto& one : {source, other}) one->Play();
+    source->PlayOnce(source->Clip, none);
+    source->Pitch = source->Volume = none;
+    Listener::SetVolume(none);
+    Frame::Run(0.1);
+    EXPECT_NEAR(Hear(0.1).Left, toneStrength, 0.02f);
 }
 
 // The loudspeaker goes on in its own thread while sources and what their filters use come and go.

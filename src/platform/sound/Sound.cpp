@@ -69,7 +69,11 @@ struct SoundSource::Voice {
                 own[i + side] = _before[side] + (_after[side] - _before[side]) * part;
             _fraction += step;
         }
-        if (Change) Scene::Guard("sound filter", [&] { (*Change)(own, 2); });
+        if (Change) {
+            Scene::Guard("sound filter", [&] { (*Change)(own, 2); });
+            std::ranges::replace_if(
+                own, [](float sample) { return !std::isfinite(sample); }, 0.0f);
+        }
         const float volume = IgnoresListener ? 1 : listenerVolume, left = Left * volume,
                     right = Right * volume;
         for (std::size_t i = 0; i + 1 < own.size(); i += 2) {
@@ -182,7 +186,7 @@ double SoundSource::Position() const {
 }
 
 void SoundSource::SetPosition(double seconds) {
-    if (!IsPlaying()) return;
+    if (!IsPlaying() || !std::isfinite(seconds)) return;
     const std::scoped_lock lock(Mixer::Get().Gate);
     _voice->Seek(std::llround(std::max(seconds, 0.0) * _voice->Rate));
 }
@@ -236,9 +240,13 @@ void SoundSource::Refresh() {
         right = volume * std::sqrt(std::clamp(1 + side, 0.0f, 1.0f));
     }
     const auto set = [&](Voice& voice) {
-        voice.Left = left * voice.OwnVolume;
-        voice.Right = right * voice.OwnVolume;
-        voice.Pitch = Pitch;
+        // What is no number stays as it was: it would spread to all that is heard.
+        const auto put = [](std::atomic<float>& field, float value) {
+            if (std::isfinite(value)) field = value;
+        };
+        put(voice.Left, left * voice.OwnVolume);
+        put(voice.Right, right * voice.OwnVolume);
+        put(voice.Pitch, Pitch);
         voice.IgnoresListener = IgnoresListener;
     };
     if (_voice) _voice->Loops = Loops;
@@ -261,7 +269,9 @@ Ref<Listener> Listener::Find() {
     return found == listeners.end() ? nullptr : *found;
 }
 float Listener::Volume() { return SoundSource::Mixer::Get().Volume; }
-void Listener::SetVolume(float volume) { SoundSource::Mixer::Get().Volume = volume; }
+void Listener::SetVolume(float volume) {
+    if (std::isfinite(volume)) SoundSource::Mixer::Get().Volume = volume;
+}
 bool Listener::IsPaused() { return SoundSource::Mixer::Get().IsPaused; }
 void Listener::SetPaused(bool paused) { SoundSource::Mixer::Get().IsPaused = paused; }
 
