@@ -103,6 +103,9 @@ TEST_F(VoiceChatBridgeTest, MutesWhoIsNamedNowAndLater) {
     EXPECT_TRUE(there->Muted);
     _chat.ParticipantAdded(comes);
     EXPECT_TRUE(comes->Muted);
+    there->Muted = false;  // as after a break in the connection
+    _chat.Recovered();
+    EXPECT_TRUE(there->Muted);
     EXPECT_EQ(Bridge::Participants(), "party\tp2\tTwo or three\t0\t0\t1\n");
     Bridge::SetLocalMutes("");
     EXPECT_FALSE(there->Muted);

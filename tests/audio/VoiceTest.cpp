@@ -159,9 +159,11 @@ TEST(VoiceSender, HoldsSilenceBack) {
 class VoiceTalkerTest : public testing::Test {
   protected:
     VoiceTalkerTest() {
+        std::vector<int> levels;
+        for (int i = 0; i < 30; ++i) levels.push_back(i % 2 ? 4000 : -4000);
         VoiceSender sender(24000, 3);
         sender.VoiceGate = false;
-        sender.SetSource(std::make_shared<ListSource>(std::vector<int>(30, 4000)));
+        sender.SetSource(std::make_shared<ListSource>(levels));
         sender.Transmit = true;
         _frames = PumpAll(sender);
     }
@@ -251,14 +253,21 @@ TEST_F(VoiceTalkerTest, IsHeardThroughTheOutputAtAnyRate) {
         EXPECT_EQ(output->SamplesOut, static_cast<std::int64_t>(frames));
         // No sample is skipped or mixed twice: as much is decoded as the output has taken.
         EXPECT_NEAR(static_cast<double>(talker->Played), static_cast<double>(frames) * 48000 / rate / 960, 1);
+        const auto isHeard = [&output] {
+            std::vector<float> data(200, 1.0f);
+            output->Fill(data, 2);
+            return data.back() != 0;
+        };
+        EXPECT_TRUE(isHeard());
+        talker->Muted = true;
+        EXPECT_FALSE(isHeard());
+        talker->Muted = false;
         output->SpeakerOn = false;
-        std::vector<float> silence(200, 1.0f);
-        output->Fill(silence, 2);
-        EXPECT_EQ(silence[0], 0);
+        EXPECT_FALSE(isHeard());
 
         Frame::Run(1);  // writes what has come so far
         const ByteBuffer file = Files::ReadAll(folder / "party.wav");
-        EXPECT_EQ(file.size(), 44 + 2 * (frames + 100));
+        EXPECT_EQ(file.size(), 44 + 2 * (frames + 300));
         EXPECT_EQ(LoadLittle<std::uint32_t>(&file[24]), static_cast<std::uint32_t>(rate));
         EXPECT_EQ(LoadLittle<std::uint32_t>(&file[40]), file.size() - 44);
         output->Close();
