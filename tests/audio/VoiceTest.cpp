@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <limits>
 #include <numeric>
 
 #include "audio/voice/VoiceOutput.h"
@@ -262,12 +263,18 @@ TEST_F(VoiceTalkerTest, IsHeardThroughTheOutputAtAnyRate) {
         talker->Muted = true;
         EXPECT_FALSE(isHeard());
         talker->Muted = false;
+        talker->Volume = std::numeric_limits<float>::infinity();
+        EXPECT_FALSE(isHeard());
+        talker->Volume = 1;
+        output->Volume = std::numeric_limits<float>::quiet_NaN();
+        EXPECT_FALSE(isHeard());
+        output->Volume = 1;
         output->SpeakerOn = false;
         EXPECT_FALSE(isHeard());
 
         Frame::Run(1);  // writes what has come so far
         const ByteBuffer file = Files::ReadAll(folder / "party.wav");
-        EXPECT_EQ(file.size(), 44 + 2 * (frames + 300));
+        EXPECT_EQ(file.size(), 44 + 2 * (frames + 500));
         EXPECT_EQ(LoadLittle<std::uint32_t>(&file[24]), static_cast<std::uint32_t>(rate));
         EXPECT_EQ(LoadLittle<std::uint32_t>(&file[40]), file.size() - 44);
         output->Close();

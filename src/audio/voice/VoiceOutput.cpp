@@ -116,7 +116,7 @@ void VoiceOutput::Fill(std::span<float> data, int channels) {
     }
     const std::span<float> block =
         _outRate == VoiceInfo::PlayRate ? Mix(frames, *talkers, start) : Resample(frames, *talkers, start);
-    const float volume = SpeakerOn ? Volume.load() : 0;
+    const float wanted = Volume, volume = SpeakerOn && std::isfinite(wanted) ? wanted : 0;
     for (std::size_t i = 0; i < frames; ++i) {
         block[i] = std::clamp(volume * block[i], -1.0f, 1.0f);
         std::fill_n(&data[i * width], width, block[i]);

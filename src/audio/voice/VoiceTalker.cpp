@@ -150,7 +150,7 @@ void VoiceTalker::Mix(std::span<float> mix, std::int64_t ticksAtStart, double ti
             if (!plays) return;
         }
         const std::size_t count = std::min(mix.size() - at, _pcm.size() - _pcmAt);
-        if (volume > 0)
+        if (volume > 0 && std::isfinite(volume))
             for (std::size_t i = 0; i < count; ++i) mix[at + i] += volume * _pcm[_pcmAt + i];
         _pcmAt += count;
         at += count;
