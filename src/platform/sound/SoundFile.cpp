@@ -39,9 +39,20 @@ class SourceFile {
     }
 
   private:
-    // No exception may pass through the decoders: what cannot be read ends the sound.
-    std::size_t ReadDisk(std::span<std::uint8_t> into) const try {
-        return _disk.ReadAt(_at, into);
+    // Decoders ask for few bytes at a time, and a slow disk takes as long for many. No exception may pass
+    // through them: what cannot be read ends the sound.
+    std::size_t ReadDisk(std::span<std::uint8_t> into) try {
+        constexpr std::size_t pieceSize = 64 * 1024;
+        if (_at < _pieceAt || _at >= _pieceAt + std::ssize(_piece)) {
+            ByteBuffer piece(pieceSize);
+            piece.resize(_disk.ReadAt(_at, piece));
+            _piece = std::move(piece);
+            _pieceAt = _at;
+        }
+        const auto rest = std::span(_piece).subspan(static_cast<std::size_t>(_at - _pieceAt));
+        const std::size_t count = std::min(into.size(), rest.size());
+        std::copy_n(rest.begin(), count, into.begin());
+        return count;
     } catch (const IoException& error) {
         Log::Warning(std::string("sound: ") + error.what());
         return 0;
@@ -50,6 +61,8 @@ class SourceFile {
     std::span<const std::uint8_t> _bytes;
     FileHandle _disk;
     std::int64_t _size, _at = 0;
+    ByteBuffer _piece;  // what was read last, and where it lies
+    std::int64_t _pieceAt = 0;
 };
 
 [[noreturn]] void Refuse(const char* kind) {
