@@ -4,6 +4,8 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <functional>
+#include <future>
 #include <limits>
 #include <numbers>
 #include <thread>
@@ -34,12 +36,19 @@ Heard Hear(double seconds) {
     return {static_cast<float>(std::sqrt(left / frames)), static_cast<float>(std::sqrt(right / frames))};
 }
 
+// Behind a change, which takes one stretch.
+Heard HearThen(double seconds) {
+    Hear(0.01);
+    return Hear(seconds);
+}
+
 class SoundTest : public testing::Test {
   protected:
     SoundTest() { MainThread::Claim(); }
     ~SoundTest() override {
         for (const auto& object : _made) Destroy(object);
         Frame::Run(0.1);
+        Hear(0.01);  // the last of them
     }
     Ref<SceneObject> Object(const Vec3& place = {}) {
         _made.push_back(SceneObject::Create());
@@ -65,7 +74,7 @@ TEST_F(SoundTest, PlaysAClipToItsEnd) {
     source->Volume = 0.5f;
     source->Pitch = 2;
     Frame::Run(0.1);
-    EXPECT_NEAR(Hear(0.1).Right, toneStrength / 2, 0.02f);
+    EXPECT_NEAR(HearThen(0.09).Right, toneStrength / 2, 0.02f);
     EXPECT_NEAR(source->Position(), 0.3, 1e-3);
     source->SetPosition(0.45);
     Hear(0.02);
@@ -80,7 +89,7 @@ TEST_F(SoundTest, PlaysAClipToItsEnd) {
     EXPECT_TRUE(source->IsPlaying());
     EXPECT_NEAR(source->Position(), 0.2, 1e-3);
     source->Object()->SetActive(false);
-    EXPECT_EQ(Hear(0.1).Left, 0);
+    EXPECT_EQ(HearThen(0.1).Left, 0);
     source->Play();
     EXPECT_FALSE(source->IsPlaying());
 }
@@ -123,16 +132,17 @@ TEST_F(SoundTest, SoundInSpaceComesFromItsPlace) {
     EXPECT_NEAR(beside.Right, toneStrength / 4, 0.01f);
     source->Object()->SetPosition({0, 0, 9.5f});
     Frame::Run(0.1);
-    const Heard close = Hear(0.1);
+    const Heard close = HearThen(0.1);
     EXPECT_NEAR(close.Left, toneStrength, 0.02f);
     EXPECT_NEAR(close.Left, close.Right, 1e-3f);
 
     Listener::SetVolume(0.5f);
-    EXPECT_NEAR(Hear(0.1).Left, toneStrength / 2, 0.02f);
+    EXPECT_NEAR(HearThen(0.1).Left, toneStrength / 2, 0.02f);
     source->IgnoresListener = true;
     Frame::Run(0.1);
-    EXPECT_NEAR(Hear(0.1).Left, toneStrength, 0.02f);
+    EXPECT_NEAR(HearThen(0.1).Left, toneStrength, 0.02f);
     Listener::SetPaused(true);
+    Hear(0.01);
     const double position = source->Position();
     EXPECT_EQ(Hear(0.1).Left, 0);
     EXPECT_EQ(source->Position(), position);
@@ -151,6 +161,71 @@ TEST_F(SoundTest, ValuesThatAreNoNumbersSilenceNobodyElse) {
     Listener::SetVolume(none);
     Frame::Run(0.1);
     EXPECT_NEAR(Hear(0.1).Left, toneStrength, 0.02f);
+}
+
+TEST_F(SoundTest, NothingClicks) {
+    const auto source = Object()->Add<SoundSource>(), voice = Object()->Add<SoundSource>();
+    const auto fromPeakToPeak = [](double second) { return 0.5 * std::cos(880 * std::numbers::pi * second); };
+    voice->Clip = source->Clip = SoundClip::FromPackage("tone", Testing::OggSound(0.05, fromPeakToPeak));
+    voice->Loops = true;
+    voice->SetFilter([](std::span<float> samples, int) { std::ranges::fill(samples, 0.3f); });
+    voice->Play();
+    Hear(0.01);
+    float last = 0.3f;
+    const auto greatestStep = [&last](int stretches) {
+        float greatest = 0;
+        for (std::vector<float> samples(960); stretches > 0; --stretches) {
+            Sound::Render(samples);
+            for (std::size_t i = 0; i < samples.size(); i += 2)
+                greatest = std::max(greatest, std::abs(std::exchange(last, samples[i]) - samples[i]));
+        }
+        return greatest;
+    };
+    const struct {
+        const char* What;
+        int Stretches;
+        std::function<void()> Change;
+    } changes[] = {{"begins", 1, [&] { source->Play(); }},
+                   {"is quieter", 1, [&] { source->Volume = 0.3f; }},
+                   {"goes elsewhere", 1, [&] { source->SetPosition(0.011); }},
+                   {"pauses", 2, [] { Listener::SetPaused(true); }},
+                   {"goes on", 1, [] { Listener::SetPaused(false); }},
+                   {"begins again", 2, [&] { source->Volume = 1, source->Play(); }},
+                   {"stops", 2, [&] { source->Stop(); }},
+                   {"plays to its end", 7, [&] { source->Play(); }},
+                   {"has a filter and stops", 2, [&] { voice->Stop(); }}};
+    for (const auto& [what, stretches, change] : changes) {
+        change();
+        Frame::Run(0.01);
+        EXPECT_LT(greatestStep(stretches), 0.06f) << what;
+    }
+}
+
+// Which may have to wait for the disk before it can go.
+TEST_F(SoundTest, FadesWhileAWorkerEndsItsDecoder) {
+    struct Steady final : SoundData {
+        struct Stream final : SoundStream {
+            explicit Stream(std::promise<std::thread::id>& end) : End(end) {}
+            ~Stream() override { End.set_value(std::this_thread::get_id()); }
+            std::optional<std::size_t> Read(std::span<std::int16_t> samples) override {
+                std::ranges::fill(samples, 16384);
+                return samples.size();
+            }
+            void Seek(std::int64_t) override {}
+            std::promise<std::thread::id>& End;
+        };
+        std::unique_ptr<SoundStream> Open() const override { return std::make_unique<Stream>(End); }
+        mutable std::promise<std::thread::id> End;
+    };
+    const auto data = std::make_shared<Steady>();
+    const auto source = Object()->Add<SoundSource>();
+    source->Clip = Make<SoundClip>("steady", data);
+    source->Play();
+    Hear(0.1);
+    source->Stop();
+    EXPECT_NE(data->End.get_future().get(), std::this_thread::get_id());
+    EXPECT_NEAR(Hear(0.01).Left, 0.5 / std::numbers::sqrt3, 0.01);
+    EXPECT_EQ(Hear(0.01).Left, 0);
 }
 
 // The loudspeaker goes on in its own thread while sources and what their filters use come and go.

@@ -5,8 +5,11 @@
 #include <atomic>
 #include <cmath>
 #include <mutex>
+#include <optional>
+#include <utility>
 
 #include "base/Forever.h"
+#include "base/WorkerPool.h"
 #include "platform/scene/Scene.h"
 
 namespace Velmora::Platform {
@@ -25,16 +28,27 @@ Asset<SoundClip> SoundClip::FromPackage(const std::string& name, std::span<const
 
 double SoundClip::Seconds() const { return _data ? static_cast<double>(_data->Frames) / _data->Rate : 0; }
 
-// ---- Mixing: one clip on its way to the loudspeaker
+// ---- Mixing: one clip on its way to the loudspeaker. A step between two samples is heard as a click, so
+// nothing begins, changes or ends with one.
 
 struct SoundSource::Voice {
-    Voice(std::shared_ptr<const SoundData> data, float volume)
+    // In this order, since the stream reads what the data keeps.
+    struct Decoder {
+        std::shared_ptr<const SoundData> Data;  // the clip may go while it still sounds
+        std::unique_ptr<SoundStream> Stream;
+    };
+
+    Voice(std::shared_ptr<const SoundData> data, float volume, std::int64_t from = 0)
         : OwnVolume(volume),
           Rate(data->Rate),
-          _data(std::move(data)),
-          _channels(static_cast<std::size_t>(_data->Channels)),
-          _stream(_data->Open()),
-          _block(512 * _channels) {}
+          Frame(from),
+          _channels(static_cast<std::size_t>(data->Channels)),
+          _ahead(framesAhead * _channels),
+          _position(from) {
+        _decoder.Stream = data->Open();
+        _decoder.Data = std::move(data);
+        if (from > 0) _decoder.Stream->Seek(from);
+    }
 
     const float OwnVolume;
     const int Rate;
@@ -44,26 +58,35 @@ struct SoundSource::Voice {
     std::atomic<bool> Loops = false, IgnoresListener = false;
     // Told to it.
     std::atomic<bool> HasEnded = false;
-    std::atomic<std::int64_t> Frame = 0;
+    std::atomic<std::int64_t> Frame;
+
+    const std::shared_ptr<const SoundData>& Data() const { return _decoder.Data; }
 
     // All below is for whoever holds the mixer's gate.
     std::shared_ptr<const SoundSource::Filter> Change;
 
-    void Seek(std::int64_t frame) {
-        frame = std::clamp<std::int64_t>(frame, 0, _data->Frames);
-        _stream->Seek(frame);
-        Frame = frame;
-        _at = _count = 0;
-        _fraction = 2;
-        _isOver = false;
+    // Fades in the next stretch, with what it has read; neither its decoder nor its filter is used any more.
+    Decoder Leave() {
+        _isLeaving = true;
+        if (std::exchange(Change, nullptr)) {
+            _before = _after = _changed;
+            _at = _count;
+            _isThere = true;
+        }
+        if (IsSilent()) HasEnded = true;
+        return std::move(_decoder);
     }
 
     void AddTo(std::span<float> mix, std::vector<float>& own, float listenerVolume) {
-        own.assign(mix.size(), 0);
+        ReadOn();
+        const float volume = IgnoresListener ? 1 : listenerVolume;
+        const Sides wanted{Left * volume, Right * volume};
+        const Sides from = _volumes.value_or(wanted), to = _isLeaving ? silence : wanted;
+
+        own.resize(mix.size());
         const double step = std::clamp(Pitch.load(), 0.0f, 16.0f) * Rate / Sound::Output.Rate;
         for (std::size_t i = 0; i + 1 < own.size(); i += 2) {
-            while (_fraction >= 1 && Advance()) --_fraction;
-            if (_fraction >= 1) break;  // the rest is silence
+            for (; _fraction >= 1; --_fraction) Advance();
             const auto part = static_cast<float>(_fraction);
             for (std::size_t side = 0; side < 2; ++side)
                 own[i + side] = _before[side] + (_after[side] - _before[side]) * part;
@@ -73,48 +96,94 @@ struct SoundSource::Voice {
             Scene::Guard("sound filter", [&] { (*Change)(own, 2); });
             std::ranges::replace_if(
                 own, [](float sample) { return !std::isfinite(sample); }, 0.0f);
+            std::copy(own.end() - 2, own.end(), _changed.begin());
         }
-        const float volume = IgnoresListener ? 1 : listenerVolume, left = Left * volume,
-                    right = Right * volume;
-        for (std::size_t i = 0; i + 1 < own.size(); i += 2) {
-            mix[i] += own[i] * left;
-            mix[i + 1] += own[i + 1] * right;
+        ReadOn();  // for a fade
+
+        const auto frames = static_cast<float>(mix.size() / 2);
+        const float left = (to[0] - from[0]) / frames, right = (to[1] - from[1]) / frames;
+        float frame = 0;
+        for (std::size_t i = 0; i + 1 < mix.size(); i += 2, ++frame) {
+            mix[i] += own[i] * (from[0] + left * frame);
+            mix[i + 1] += own[i + 1] * (from[1] + right * frame);
         }
+        _volumes = to;
+        if (_isLeaving || (_isAtEnd && _count == 0 && IsSilent())) HasEnded = true;
     }
 
   private:
-    // One frame on; false after the last one, and while the next one is not there yet.
-    bool Advance() {
-        if (_isOver) HasEnded = true;
-        if (HasEnded) return false;
-        if (_at == _count) {
-            auto read = _stream->Read(_block);
-            if (read == 0u && Loops) {
-                _stream->Seek(0);
-                Frame = 0;
-                read = _stream->Read(_block);
-            }
-            if (!read) return false;
-            _at = 0;
-            _count = *read;
+    using Sides = std::array<float, 2>;
+    static constexpr Sides silence{};
+    static constexpr std::size_t framesAhead = 1024;
+
+    bool IsSilent() const { return !_isThere && _sinking == 0; }
+
+    // One frame on, or silence behind the last one and while the next one is not there yet. Where the wave
+    // begins or breaks off, what was heard last sinks; the clip itself fades in only in its midst.
+    void Advance() {
+        constexpr int longest = 256;
+        if (_at == _count && _isThere) ReadOn();
+        const bool isThere = _at < _count;
+        Sides next = silence;
+        if (isThere) {
+            const std::int16_t* frame = &_ahead[_at++ * _channels];
+            next = {static_cast<float>(frame[0]) / 32768, static_cast<float>(frame[_channels > 1]) / 32768};
+        }
+        if (_isThere != isThere) {
+            _isThere = isThere;
+            _sinking = longest;
+            _last = _after;
+            _first = next;
+            _isInMidst = Frame > 0 || _at > 1;
         }
         _before = _after;
-        _isOver = _count == 0;
-        if (_isOver) return true;  // the last one is still to be heard
-        const std::int16_t* frame = &_block[_at++ * _channels];
-        _after = {static_cast<float>(frame[0]) / 32768, static_cast<float>(frame[_channels > 1]) / 32768};
-        Frame.store(Frame.load(std::memory_order_relaxed) + 1, std::memory_order_relaxed);
-        return true;
+        _after = next;
+        if (_sinking == 0) return;
+        const float part = static_cast<float>(_sinking--) / longest;
+        const Sides& foot = _isInMidst ? next : _first;
+        for (std::size_t side = 0; side < 2; ++side) _after[side] += (_last[side] - foot[side]) * part;
     }
 
-    const std::shared_ptr<const SoundData> _data;  // the clip may go while it still sounds
+    // Fills up what lies ahead, as far as it has come from the disk.
+    void ReadOn() {
+        const auto place = [this](std::size_t frame) {
+            return _ahead.begin() + static_cast<std::ptrdiff_t>(frame * _channels);
+        };
+        if (_at > 0) std::copy(place(_at), place(_count), _ahead.begin());
+        _count -= std::exchange(_at, 0);
+        while (_decoder.Stream && !_isAtEnd && _count < framesAhead) {
+            const auto read = _decoder.Stream->Read(std::span(place(_count), _ahead.end()));
+            if (!read) break;
+            _count += *read;
+            _position += static_cast<std::int64_t>(*read);
+            if (*read > 0) continue;
+            _isAtEnd = !Loops || _position == 0;
+            if (_isAtEnd) break;
+            _decoder.Stream->Seek(0);
+            _length = std::exchange(_position, 0);
+        }
+        const std::int64_t next = _position - static_cast<std::int64_t>(_count);
+        Frame = next < 0 ? next % _length + _length : next;
+    }
+
+    Decoder _decoder;
     const std::size_t _channels;
-    const std::unique_ptr<SoundStream> _stream;
-    std::vector<std::int16_t> _block;
-    std::size_t _at = 0, _count = 0;           // frames of the block
-    std::array<float, 2> _before{}, _after{};  // what is heard lies between them
-    double _fraction = 2;                      // both are still to come
-    bool _isOver = false;
+    std::vector<std::int16_t> _ahead;     // read, and still to be heard
+    std::size_t _at = 0, _count = 0;      // frames of it
+    std::int64_t _position, _length = 0;  // where the stream stands, and where its end was
+    bool _isAtEnd = false, _isLeaving = false;
+
+    Sides _before{}, _after{};  // what is heard lies between them
+    double _fraction = 2;       // both are still to come
+    bool _isThere = false;      // the last frame, of the clip
+
+    // Where the wave began or broke off last.
+    Sides _last{}, _first{};  // before and behind that place
+    bool _isInMidst = false;  // of the clip
+    int _sinking = 0;         // frames for which the former is still heard
+
+    Sides _changed{};               // the filter's last samples
+    std::optional<Sides> _volumes;  // at the end of the last stretch
 };
 
 struct SoundSource::Mixer {
@@ -127,6 +196,7 @@ struct SoundSource::Mixer {
     std::mutex Gate;
     std::vector<std::shared_ptr<Voice>> Voices;
     std::vector<float> Own;
+    float Loudness = 1;  // at the end of the last stretch; 0 in a pause
 
     std::atomic<float> Volume = 1;
     std::atomic<bool> IsPaused = false;
@@ -134,27 +204,37 @@ struct SoundSource::Mixer {
 
     void Add(const std::shared_ptr<Voice>& voice) {
         const std::scoped_lock lock(Gate);
+        std::erase_if(Voices, [](const auto& other) { return other->HasEnded.load(); });
         Voices.push_back(voice);
     }
+    // Its decoder goes on a worker, since that may wait for the disk.
     void Remove(std::shared_ptr<Voice>& voice) {
         if (!voice) return;
+        Voice::Decoder decoder;
         {
             const std::scoped_lock lock(Gate);
-            std::erase(Voices, voice);
+            decoder = voice->Leave();
+            if (Loudness == 0) voice->HasEnded = true;  // or its end would be heard behind the pause
         }
-        voice.reset();  // its decoder goes while the sound thread plays on
+        voice.reset();
+        WorkerPool::Shared().Run(
+            [decoder = std::move(decoder)]() mutable { const auto gone = std::move(decoder); });
     }
 };
 
 void Sound::Render(std::span<float> samples) {
     auto& mixer = SoundSource::Mixer::Get();
     std::ranges::fill(samples, 0.0f);
-    if (mixer.IsPaused) return;
     const std::scoped_lock lock(mixer.Gate);
-    // Those that have ended go on the main thread, since their decoders go with them.
+    const float from = mixer.Loudness, to = mixer.IsPaused ? 0 : 1;
+    mixer.Loudness = to;
+    if (samples.empty() || (from == 0 && to == 0)) return;
+    // Those that have ended go on the main thread.
     for (const auto& voice : mixer.Voices)
         if (!voice->HasEnded) voice->AddTo(samples, mixer.Own, mixer.Volume);
-    for (float& sample : samples) sample = std::clamp(sample, -1.0f, 1.0f);
+    const float each = (to - from) / static_cast<float>(samples.size());
+    for (std::size_t i = 0; i < samples.size(); ++i)
+        samples[i] = std::clamp(samples[i], -1.0f, 1.0f) * (from + each * static_cast<float>(i));
 }
 
 // ---- Sources
@@ -170,8 +250,11 @@ SoundSource::SoundSource(const SoundSource& other)
 
 void SoundSource::Play() {
     Stop();
-    if (!IsOn() || !Clip) return;
-    _voice = std::make_shared<Voice>(Clip->Data(), 1.0f);
+    if (IsOn() && Clip) Begin(Clip->Data(), 0);
+}
+
+void SoundSource::Begin(std::shared_ptr<const SoundData> data, std::int64_t frame) {
+    _voice = std::make_shared<Voice>(std::move(data), 1.0f, frame);
     _voice->Change = _filter;
     Refresh();
     Mixer::Get().Add(_voice);
@@ -187,8 +270,9 @@ double SoundSource::Position() const {
 
 void SoundSource::SetPosition(double seconds) {
     if (!IsPlaying() || !std::isfinite(seconds)) return;
-    const std::scoped_lock lock(Mixer::Get().Gate);
-    _voice->Seek(std::llround(std::max(seconds, 0.0) * _voice->Rate));
+    const auto data = _voice->Data();
+    Stop();  // fades where it was
+    Begin(data, std::llround(std::clamp(seconds * data->Rate, 0.0, static_cast<double>(data->Frames))));
 }
 
 void SoundSource::PlayOnce(const Asset<SoundClip>& clip, float volume) {

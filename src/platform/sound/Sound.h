@@ -71,6 +71,7 @@ class SoundSource final : public Component {
     struct Mixer;
     friend class Sound;
     friend class Listener;
+    void Begin(std::shared_ptr<const SoundData> data, std::int64_t frame);
     void Refresh();
 
     std::shared_ptr<Voice> _voice;  // plays Clip
