@@ -22,7 +22,6 @@ Drive::Drive(const Ref<World::CityStreamer>& city) {
     _field->SetFrame({}, Start, 0);
     _car.Apply(MakeCarSpec());
     const CarModel model = MakeCar({}, GameData::ToEngine(World::PcLook::SunDirGame));
-    model.Body->SetPosition(GameData::ToEngine(Start));
     _shown.emplace(_car, *_field, model.Body, model.Wheels, World::DrivenCar::Nose::AtPlusZ);
 }
 

@@ -38,6 +38,7 @@ DrivenCar::DrivenCar(Exact::CarPhysics& physics, const FieldTriangles& field, co
                            PlacingOf(simulated.Address).Place});
         _lift += (mount(nearest).Y - rest.Y) / static_cast<float>(wheels.size());
     }
+    Show();
 }
 
 DrivenCar::Placing DrivenCar::PlacingOf(Exact::CarPhysics::Address body) const {

@@ -31,6 +31,7 @@ TEST_P(DrivenCarTest, MovesAsThePhysicsDrives) {
                 wheels.back()->SetLocalPosition({x, 0.33f, z});
     DrivenCar car(physics, field, body, wheels,
                   nose > 0 ? DrivenCar::Nose::AtPlusZ : DrivenCar::Nose::AtMinusZ);
+    EXPECT_EQ(body->Position().X, 7);  // from the start, for whoever follows it
 
     const auto drive = [&](int ticks, float throttle, float steer) {
         for (int i = 0; i < ticks; ++i) {
