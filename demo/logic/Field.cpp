@@ -61,7 +61,8 @@ Steps Field::Enter() {
     _car->BeforeTick = [traffic = _traffic](Exact::CarPhysics& physics) { traffic->Meet(physics); };
     _car->Others = [traffic = _traffic, others = _others] {
         auto places = traffic->Places();
-        for (const auto& [id, car] : others->All()) places.push_back(car.Place);
+        for (const auto& [id, car] : others->All())
+            if (car.Model) places.push_back(car.Place);
         return places;
     };
     Object()->Add<Crowd>(_roads, _car);
@@ -72,11 +73,11 @@ Steps Field::Enter() {
     Run(TellOfDrive());
 }
 
-void Field::Take(const Core::Packets::Packet& message) {
+void Field::Take(const std::string& from, const Core::Packets::Packet& message) {
     if (const auto* spec = dynamic_cast<const Protocol::GameServer::MobileCarSpec*>(&message))
         _spec = Exact::CarSpec::FromBytes(spec->Data);
     else
-        _others->Take(message);
+        _others->Take(from, message);
 }
 
 // Short ones, so that a player sees them all.

@@ -17,8 +17,8 @@ class Field final : public Platform::Component {
   public:
     explicit Field(GameClient& client) : _client(client) {}
 
-    // Of the game server.
-    void Take(const Core::Packets::Packet& message);
+    // With the name of the connection that it came by.
+    void Take(const std::string& from, const Core::Packets::Packet& message);
 
     void Start() override { Run(Enter()); }
     void LateUpdate() override;

@@ -45,7 +45,7 @@ void GameMain::Update() {
         if (lost && lost->Who == "game")  // without an agent the game goes on
             Fail("The connection to the server was lost.");
         else if (_field)
-            _field->Take(*message);
+            _field->Take(from, *message);
     });
     _quiet += Time::UnscaledDelta();
     if (_quiet < keepAliveEvery) return;

@@ -32,6 +32,11 @@ void Hud::LateUpdate() {
                                          : "Arrows or WASD: drive    Shift: boost    Space: drift    "
                                            "E: door    H: horn    V: voice    Esc: end";
     for (const auto& [id, car] : _others->All()) NameCar(id, car);
+    std::erase_if(_names, [this](const auto& name) {
+        const bool isGone = !_others->All().contains(name.first);
+        if (isGone) Destroy(name.second->Object());
+        return isGone;
+    });
 }
 
 // Over the car, as long as the camera sees it.
@@ -41,13 +46,14 @@ void Hud::NameCar(std::uint64_t id, const OtherCars::Car& car) {
         label = UiKit::Label(_screen, "", 30, UiKit::Text, TextAlign::MiddleCentre, UI::FontStyle::Bold);
         label->Box()->Size = {500, 50};
         label->Edge = Graphic::Outline{};
+        label->Style.HasMarkup = false;
         label->Box()->AnchorMin = label->Box()->AnchorMax = {};
     }
     label->SetEnabled(false);
     if (!car.Model) return;
     const Vec3 at = car.Model->PointToWorld({0, 2, 0});
     const Vec4 seen = _camera->Projection() * (_camera->ToView() * Vec4{at.X, at.Y, at.Z, 1});
-    if (seen.W <= 1) return;
+    if (seen.W <= 1 || seen.W > _camera->Far) return;
     label->SetEnabled(true);
     label->Text = OtherCars::Label(car, _car->Place());
     const UiPlace place = _screen->Place();

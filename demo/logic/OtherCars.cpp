@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <cmath>
 
 #include "Evening.h"
@@ -18,20 +19,30 @@ using namespace Platform;
 using namespace Protocol::GameServer;
 using World::GameData;
 
-void OtherCars::Take(const Packet& message) {
+// What a player has written, on one line that is not too long.
+static std::string Line(const std::u16string& written, std::size_t longest) {
+    std::u16string line = written.substr(0, longest);
+    std::ranges::replace_if(
+        line, [](char16_t unit) { return unit < ' ' || (unit >= 0x7F && unit < 0xA0); }, ' ');
+    return ToUtf8(line);
+}
+
+void OtherCars::Take(const std::string& from, const Packet& message) {
     if (const auto* state = dynamic_cast<const GopCarStatus*>(&message)) {
-        Car& car = _cars[state->ObjectId];
-        car.Place = {state->X, state->Y, state->Z};
-        if (const auto motion = CarMotion::Of(*state))
-            car.Yaw = 2 * std::atan2(motion->Rotation[3], motion->Rotation[0]);
-        if (car.Model) return;
-        car.Model = World::CarCatalog::Clone(PlayerCar::Model, {0.1f, 0.65f, 0.45f, 1}, {});
-        car.Model->SetPosition(GameData::ToEngine(car.Place));
+        Car* const car = Find(state->ObjectId, from);
+        if (!car) return;
+        const auto motion = CarMotion::Of(*state);
+        const float yaw = motion ? 2 * std::atan2(motion->Rotation[3], motion->Rotation[0]) : car->Yaw;
+        if (!std::isfinite(state->X + state->Y + state->Z + yaw)) return;
+        car->Place = {state->X, state->Y, state->Z};
+        car->Yaw = yaw;
+        if (car->Model) return;
+        car->Model = World::CarCatalog::Clone(PlayerCar::Model, {0.1f, 0.65f, 0.45f, 1}, {});
+        if (car->Model) car->Model->SetPosition(GameData::ToEngine(car->Place));
     } else if (const auto* chat = dynamic_cast<const GopMovChat*>(&message)) {
-        Car& car = _cars[chat->V0];
-        car.Name = ToUtf8(chat->F20);
-        car.Says = ToUtf8(chat->V2);
-        Tell(car.Name + " says: " + car.Says);
+        const std::string name = Line(chat->F20, 24);
+        if (Car* const car = Find(chat->V0, from)) car->Name = name;
+        Tell(name + " says: " + Line(chat->V2, 200));
     } else if (const auto* gone = dynamic_cast<const GopDelObject*>(&message)) {
         if (const auto car = _cars.find(gone->ObjectId); car != _cars.end()) {
             if (car->second.Model) Destroy(car->second.Model);
@@ -40,17 +51,25 @@ void OtherCars::Take(const Packet& message) {
     }
 }
 
+// Players say where cars are; which there are, the server alone.
+OtherCars::Car* OtherCars::Find(std::uint64_t id, const std::string& from) {
+    constexpr std::size_t most = 100;  // as many as the streets hold
+    const bool isNew = !_cars.contains(id);
+    return isNew && (from == "udp" || _cars.size() >= most) ? nullptr : &_cars[id];
+}
+
 std::string OtherCars::Label(const Car& car, const Vec3& from) {
     return fmt::format("{} {:.0f} m", car.Name, Length(car.Place - from));
 }
 
 // States come ten times a second; in between a car glides to where it was last.
 void OtherCars::Update() {
+    constexpr float carried = 50;  // metres: nobody drives so far in between
     const float part = 1 - std::exp(-8 * Time::Delta());
     for (auto& [id, car] : _cars) {
         if (!car.Model) continue;
-        const Vec3 now = car.Model->Position();
-        car.Model->SetPosition(now + (GameData::ToEngine(car.Place) - now) * part);
+        const Vec3 now = car.Model->Position(), told = GameData::ToEngine(car.Place), way = told - now;
+        car.Model->SetPosition(Length(way) < carried ? now + way * part : told);
         const Vec3 ahead{std::sin(car.Yaw), -std::cos(car.Yaw), 0};
         car.Model->SetRotation(Quat::Slerp(car.Model->Rotation(), PlayerCar::TurnedTo(ahead), part));
     }

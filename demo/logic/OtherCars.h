@@ -11,11 +11,12 @@ namespace Velmora::Main {
 
 class OtherCars final : public Platform::Component {
   public:
-    void Take(const Core::Packets::Packet& message);
+    // With the name of the connection that it came by.
+    void Take(const std::string& from, const Core::Packets::Packet& message);
 
     struct Car {
         PlayerCar::Object Model;
-        std::string Name, Says;
+        std::string Name;
         Platform::Vec3 Place;  // in game space, as the server told last
         float Yaw = 0;         // radians; without a turn it looks along -y
     };
@@ -27,6 +28,9 @@ class OtherCars final : public Platform::Component {
     void Destroyed() override;
 
   private:
+    // A new one where a message from there may bring one in, else none.
+    Car* Find(std::uint64_t id, const std::string& from);
+
     std::map<std::uint64_t, Car> _cars;
 };
 
