@@ -39,12 +39,13 @@ Steps GameMain::Play() {
 void GameMain::Update() {
     constexpr float keepAliveEvery = 10;
     _client.Poll([this](const std::string& from, const GameClient::Message& message) {
+        if (!_field) return;  // the login asks for what it wants, and a refused one may be tried again
         // What comes from other players may say where their cars are, and nothing else.
         if (from == "udp" && message->Id() != Protocol::GameServer::GopCarStatus::ClassId) return;
         const auto* lost = dynamic_cast<const Protocol::GameServer::Disconnected*>(message.get());
         if (lost && lost->Who == "game")  // without an agent the game goes on
             Fail("The connection to the server was lost.");
-        else if (_field)
+        else
             _field->Take(from, *message);
     });
     _quiet += Time::UnscaledDelta();

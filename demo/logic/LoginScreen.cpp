@@ -11,6 +11,7 @@
 #include "base/Text.h"
 #include "boot/screens/LoginArt.h"
 #include "data/StartWords.h"
+#include "platform/device/Input.h"
 
 namespace Velmora::Main {
 
@@ -20,6 +21,11 @@ using World::StartWords;
 
 // A screen is to be seen for twice as long, also when the game plays by itself.
 static constexpr double look = 0.5;
+
+// Where nobody can type, and for who is a guest at the app's own server.
+static bool GoesOnByItself() {
+    return (IsUnattended() || StartWords::After("-user") == "guest") && PlaysByItself();
+}
 
 void LoginScreen::Start() {
     _screen = LoginArt::Canvas("Login", 50);
@@ -62,18 +68,23 @@ Steps LoginScreen::Login() {
     const auto password = add("Password", -254, known ? known : "", true);
     bool wants = false;
     const auto button = AddButton("Drive", -378, [&wants] { wants = true; });
+    Run(MoveByTab(user, password));
     co_await Seconds(look);
     TakePicture("3-login");
     co_await Seconds(look);
     for (;;) {
-        while (!wants && !PlaysByItself()) co_await NextFrame{};
+        while (!wants && !Input::WentDown(Key::Return) && !GoesOnByItself()) co_await NextFrame{};
         wants = button->IsUsable = false;
         Tell(fmt::format("Logging in to {} as {}", server, user->Text()));
         auto answer = _client.LoginAsync(server.substr(0, colon), *port, user->Text(), password->Text());
         while (!IsReady(answer)) co_await NextFrame{};
         const auto refusal = answer.get();
         if (!refusal) break;
-        Refuse(*refusal);
+        if (GoesOnByItself()) {
+            Fail(*refusal);
+            co_return;
+        }
+        _message->Text = *refusal;  // and the player may try again
         button->IsUsable = true;
     }
     Run(ChooseCharacter());
@@ -96,7 +107,7 @@ Steps LoginScreen::ChooseCharacter() {
     co_await Seconds(look);
     TakePicture("4-characters");
     co_await Seconds(look);
-    while (!chosen && !PlaysByItself()) co_await NextFrame{};
+    while (!chosen && !GoesOnByItself()) co_await NextFrame{};
     auto answer = _client.SelectAsync(chosen.value_or(characters[0].CharacterId));
     while (!IsReady(answer)) co_await NextFrame{};
     if (const auto refusal = answer.get()) {
@@ -126,10 +137,20 @@ Ref<Button> LoginScreen::AddButton(const std::string& text, float y, std::functi
     return button;
 }
 
-// A player may try again.
-void LoginScreen::Refuse(const std::string& why) {
-    _message->Text = why;
-    if (PlaysByItself()) Fail(why);
+// The Tab key goes from one field to the other, as a tap would.
+Steps LoginScreen::MoveByTab(Ref<TextInput> name, Ref<TextInput> password) {
+    constexpr int tab = 43;
+    const auto boxOf = [](const Ref<TextInput>& input) {
+        return input->Object()->Get<UiRect>()->Place().Pixels();
+    };
+    for (bool isInPassword = false; password; co_await NextFrame{}) {
+        if (Input::ThePointer().WentDown) isInPassword = boxOf(password).Contains(Input::ThePointer().At);
+        if (!Input::WentDown(tab)) continue;
+        const Rect box = boxOf(isInPassword ? name : password);
+        const Vec2 end{box.X + box.Width - 1, box.Y + box.Height / 2};  // the caret comes behind the text
+        Input::Press(end);
+        Input::Release(end);
+    }
 }
 
 }  // namespace Velmora::Main

@@ -25,7 +25,8 @@ class LoginScreen final : public Platform::Component {
     // An empty one in place of the last.
     Platform::Ref<Platform::UiRect> NewPanel(const std::string& title);
     Platform::Ref<Platform::Button> AddButton(const std::string& text, float y, std::function<void()> click);
-    void Refuse(const std::string& why);
+    Platform::Steps MoveByTab(Platform::Ref<Platform::TextInput> name,
+                              Platform::Ref<Platform::TextInput> password);
 
     GameClient& _client;
     Platform::Ref<Platform::UiRect> _screen, _panel;
