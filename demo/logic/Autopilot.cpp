@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/core/Time.h"
+
 namespace Velmora::Main {
 
 using namespace Platform;
@@ -20,9 +22,17 @@ Autopilot::Pedals Autopilot::Drive(const World::RoadNetwork& roads, const Vec3& 
     const float room = std::max(0.0f, FreeWay(place, ahead, others) - gap);
     const float wanted =
         std::min(std::lerp(cruising, inBends, std::min(bend, 1.0f)), std::sqrt(2 * braking * room));
-    return {.Steer = 2 * Turn(ahead, here.Further(5 + 0.5f * speed).Place() - place),
-            .Throttle = speed < wanted ? 1.0f : 0.0f,
-            .Brake = speed > wanted + 2 ? 0.6f : 0.0f};
+    const float steer = 2 * Turn(ahead, here.Further(5 + 0.5f * speed).Place() - place);
+
+    // Whoever gets no further backs off, and so turns towards his way. A car that pushes still jerks.
+    constexpr float further = 2, patience = 5, wayBack = 2;
+    if (Length(place - _from) > further) _from = place, _stands = 0;
+    _stands += Time::Delta();
+    if (_stands > patience) _stands = 0, _backsOff = wayBack;
+    _backsOff -= Time::Delta();
+    if (_backsOff > 0) return {.Steer = -steer, .Brake = 1};  // which reverses a car that stands
+    return {
+        .Steer = steer, .Throttle = speed < wanted ? 1.0f : 0.0f, .Brake = speed > wanted + 2 ? 0.6f : 0.0f};
 }
 
 }  // namespace Velmora::Main

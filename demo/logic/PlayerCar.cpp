@@ -3,7 +3,6 @@
 #include <array>
 #include <cmath>
 
-#include "Autopilot.h"
 #include "Evening.h"
 #include "car/building/CarLook.h"
 #include "car/building/CarParts.h"
@@ -125,7 +124,7 @@ void PlayerCar::Update() {
 void PlayerCar::Steer() {
     Autopilot::Pedals pedals;
     if (_isOnAutopilot) {
-        pedals = Autopilot::Drive(*_roads, Place(), Ahead(), _speed, Others());
+        pedals = _autopilot.Drive(*_roads, Place(), Ahead(), _speed, Others());
     } else {
         const auto held = [](char letter, int arrow) {
             return Input::IsDown(Key::Letter(letter)) || Input::IsDown(arrow) ? 1.0f : 0.0f;

@@ -6,6 +6,7 @@
 #include <memory>
 #include <optional>
 
+#include "Autopilot.h"
 #include "audio/GameSound.h"
 #include "car/DrivenCar.h"
 #include "effects/cars/PortFire.h"
@@ -74,6 +75,7 @@ class PlayerCar final : public Platform::Component {
     double _unreported = 0;
     float _speed = 0;
     bool _isOnAutopilot = false;
+    Autopilot _autopilot;
 };
 
 }  // namespace Velmora::Main

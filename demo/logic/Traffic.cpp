@@ -35,6 +35,7 @@ void Traffic::Renew(Car& car) {
     const Vec3 ahead = _player->Ahead() * (isOncoming ? -1.0f : 1.0f);
     const float far = 50 + 40 * static_cast<float>(_renewed++ % 5);
     car.At = OnRoad::Nearest(*_roads, _player->Place() + _player->Ahead() * far, ahead);
+    car.Stands = 0;
 }
 
 std::vector<Vec3> Traffic::Places() const {
@@ -45,11 +46,13 @@ std::vector<Vec3> Traffic::Places() const {
 
 void Traffic::Update() {
     constexpr float gap = 9, gain = 3;  // metres, and metres a second in a second
+    constexpr float standing = 0.5f, patience = 5;
     const float dt = Time::Delta();
     std::vector<Vec3> others = Places();
     others.push_back(_player->Place());
     for (Car& car : _cars) {
-        if (Length(car.At.Place() - _player->Place()) > inSight) Renew(car);
+        car.Stands = car.Speed < standing ? car.Stands + dt : 0;
+        if (car.Stands > patience || Length(car.At.Place() - _player->Place()) > inSight) Renew(car);
         const float free = FreeWay(car.At.Place(), car.At.Ahead(), others) - gap;
         const float limit = car.At.Way->SpeedLimit / 3.6f * 0.8f;
         car.Shocked = std::max(0.0f, car.Shocked - dt);

@@ -27,6 +27,7 @@ class Traffic final : public Platform::Component {
         float Speed = 0;
         Exact::CarPhysics::Address Body = 0;
         float Shocked = 0;  // seconds for which it stands still after a touch
+        float Stands = 0;   // for how many seconds already
     };
     void Renew(Car& car);
 
