@@ -118,6 +118,24 @@ std::vector<Group> MakeTile() {
     return groups;
 }
 
+// Along those sides of a tile where the city ends.
+Group EndWall(int x, int y, int radius) {
+    constexpr float height = 6, picture = 4;
+    const struct {
+        bool IsEnd;
+        Vec2 From, To;  // from left to right, as seen from the tile
+    } sides[] = {{y == -radius, {size, 0}, {0, 0}},
+                 {x == -radius, {0, 0}, {0, size}},
+                 {y == radius, {0, size}, {size, size}},
+                 {x == radius, {size, size}, {size, 0}}};
+    Group wall{"pavement", "light"};
+    for (const auto& [isEnd, a, b] : sides)
+        if (isEnd)
+            wall.Shape.Quad({{{a.X, a.Y, 0}, {b.X, b.Y, 0}, {b.X, b.Y, height}, {a.X, a.Y, height}}},
+                            size / picture, height / picture);
+    return wall;
+}
+
 // ---- The two kinds of tile files
 
 ByteBuffer KqfFile(const std::vector<Group>& groups, Vec2 corner) {
@@ -343,13 +361,15 @@ void WriteCity(const std::string& folder, int radius) {
     put("xref/maps.txt", std::string_view("kr city_kr\n"));
     put("city_kr/q9x_xref.0m", LampLibrary());
     put("field/kr/traffic.0m", RoadsFile(radius));
-    const std::vector<Group> groups = MakeTile();
+    const std::vector<Group> inner = MakeTile();
     std::string signs;
     for (int x = -radius; x <= radius; ++x)
         for (int y = -radius; y <= radius; ++y) {
             const std::string name = KqfTile::Name("kr", 1000 + x, 1000 + y), tile = "field/kr/" + name;
             signs += name + "\tlit@\t\n" + name + "\tlamp\t\n";
             const Vec2 corner{static_cast<float>(x) * size, static_cast<float>(y) * size};
+            std::vector<Group> groups = inner;
+            if (std::max(std::abs(x), std::abs(y)) == radius) groups.push_back(EndWall(x, y, radius));
             put(tile + ".kqf", KqfFile(groups, corner));
             put(tile + ".trees", TreesFile(corner));
             put(tile + ".props", PropsFile(corner));
