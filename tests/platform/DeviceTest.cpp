@@ -127,8 +127,11 @@ TEST(ScreenTest, KeepsTheRenderSizeThroughEventsOfTheDisplay) {
     EXPECT_EQ(Screen::Size(), (PixelSize{250, 500}));
     Screen::Set({0, 0}, {}, {500, 1000});  // a window that is put away
     EXPECT_EQ(Screen::SafeArea(), (Rect{0, 0, 250, 450}));
+    Screen::SetRenderSize({500, 250}, true);  // for the display that a turn of the phone will give
+    Screen::Set({1000, 500}, {0, 0, 1000, 500}, {1000, 500});
+    EXPECT_EQ(Screen::Size(), (PixelSize{500, 250}));
     Screen::SetRenderSize({}, true);
-    EXPECT_EQ(Screen::Size(), (PixelSize{500, 1000}));
+    EXPECT_EQ(Screen::Size(), (PixelSize{1000, 500}));
     Screen::Set({1280, 720});
 }
 

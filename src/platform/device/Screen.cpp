@@ -77,7 +77,7 @@ void Screen::Set(PixelSize size, const Rect& safeArea, PixelSize nativeSize) {
     if (!HasArea(size)) return;
     Display& display = TheDisplay();
     std::scoped_lock lock(display.Gate);
-    const bool isTurned = (size.Width > size.Height) != (display.Size.Width > display.Size.Height);
+    const bool isTurned = (size.Width > size.Height) != (display.Asked.Width > display.Asked.Height);
     if (isTurned) std::swap(display.Asked.Width, display.Asked.Height);
     display.Size = size, display.Safe = safeArea, display.Native = nativeSize;
 }
