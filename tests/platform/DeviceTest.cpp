@@ -1,6 +1,7 @@
 // What the app learns of its device and its package, and what it keeps between starts.
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <thread>
 
 #include "base/Files.h"
@@ -12,6 +13,8 @@
 #include "platform/device/Input.h"
 #include "platform/device/Preferences.h"
 #include "platform/device/Screen.h"
+#include "standins/files/TempFolder.h"
+#include "tests/support/CaughtLog.h"
 
 namespace Velmora::Platform {
 namespace {
@@ -48,6 +51,19 @@ TEST(PreferencesTest, KeepsValuesByTheirType) {
     Preferences::Clear();
     EXPECT_FALSE(Preferences::Has("level"));
     Files::DeleteTree(App::DataFolder);
+}
+
+TEST(PreferencesTest, HoldWhateverTheDiskDoes) {
+    Testing::CaughtLog log;
+    const Testing::TempFolder folder;
+    App::DataFolder = folder.Path;
+    Files::Replace(folder / "preferences.json", "{\"level\": 3");
+    Preferences::SetInt("volume", 8);
+    EXPECT_FALSE(Preferences::Has("level"));
+    std::filesystem::create_symlink("/dev/full", folder / "preferences.json.tmp");  // no room left
+    Preferences::Save();
+    EXPECT_EQ(Preferences::Int("volume", 1), 8);
+    EXPECT_EQ(log.Take().size(), 2u);
 }
 
 TEST(InputTest, LastsForOneFrame) {

@@ -2,6 +2,7 @@
 
 #include <nlohmann/json.hpp>
 
+#include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Log.h"
 #include "platform/device/App.h"
@@ -61,9 +62,11 @@ void Preferences::SetText(std::string_view key, std::string_view value) {
     Values()[std::string(key)] = value;
 }
 
-void Preferences::Save() {
+void Preferences::Save() try {
     Files::CreateFolders(App::DataFolder);
     Files::Replace(FilePath(), Values().dump(1, ' ', false, json::error_handler_t::replace));
+} catch (const IoException& error) {
+    Log::Warning(std::string("preferences: not saved: ") + error.what());
 }
 
 void Preferences::Clear() {

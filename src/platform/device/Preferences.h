@@ -18,7 +18,7 @@ class Preferences {
     static void SetInt(std::string_view key, int value);
     static void SetText(std::string_view key, std::string_view value);
 
-    // Brings them to the disk.
+    // Brings them to the disk. Where it has no room they hold until the app ends, and a warning tells of it.
     static void Save();
     // Forgets them all, on the disk too.
     static void Clear();
