@@ -10,6 +10,7 @@
 #include "platform/canvas/UiPainter.h"
 #include "platform/core/Profiler.h"
 #include "platform/core/Time.h"
+#include "platform/device/App.h"
 #include "platform/device/Input.h"
 #include "platform/drawing/SceneDrawing.h"
 #include "platform/scene/Scene.h"
@@ -26,7 +27,7 @@ struct Clocks {
     double LastReal = -1;  // when the last frame began
 
     void Advance(double seconds) {
-        if (Paused) seconds = 0;
+        if (Paused || App::IsInBackground) seconds = 0;
         UnscaledDelta = static_cast<float>(seconds);
         Delta = static_cast<float>(seconds * Scale);
         Unscaled += seconds;

@@ -6,7 +6,6 @@
 #include <optional>
 
 #include "platform/Frame.h"
-#include "platform/core/Time.h"
 #include "platform/device/App.h"
 #include "platform/device/Host.h"
 #include "platform/device/Input.h"
@@ -137,8 +136,8 @@ void Window::TakeEvents() {
                 Drawing::Replace(std::move(drawing));
                 break;
             }
-            case SDL_APP_WILLENTERBACKGROUND: Time::SetPaused(true); break;
-            case SDL_APP_DIDENTERFOREGROUND: Time::SetPaused(false); break;
+            case SDL_APP_WILLENTERBACKGROUND: App::IsInBackground = true; break;
+            case SDL_APP_DIDENTERFOREGROUND: App::IsInBackground = false; break;
             case SDL_WINDOWEVENT:
                 if (event.window.event == SDL_WINDOWEVENT_SIZE_CHANGED) TakeSize();
                 if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED) App::HasFocus = true;

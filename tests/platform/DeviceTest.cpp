@@ -1,6 +1,7 @@
 // What the app learns of its device and its package, and what it keeps between starts.
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <filesystem>
 #include <thread>
 
@@ -111,7 +112,7 @@ TEST(InputTest, HoldsKeysAndFingers) {
     EXPECT_TRUE(Input::Touches().empty());
 }
 
-TEST(TimeTest, StandsStillBetweenHandMadeFrames) {
+TEST(TimeTest, CountsOnlyWhatThePlayerSees) {
     Frame::Run(0);
     const double game = Time::Now(), unscaled = Time::Unscaled(), real = Time::Real();
     Time::SetScale(0.5f);
@@ -120,9 +121,17 @@ TEST(TimeTest, StandsStillBetweenHandMadeFrames) {
     Time::SetPaused(true);
     Frame::Run(0.4);
     Time::SetPaused(false);
+    App::IsInBackground = true;
+    Frame::Run(0.4);
+    App::IsInBackground = false;
     EXPECT_NEAR(Time::Now() - game, 0.1, 1e-6);
     EXPECT_NEAR(Time::Unscaled() - unscaled, 0.2, 1e-6);
-    EXPECT_NEAR(Time::Real() - real, 0.6, 1e-6);
+    EXPECT_NEAR(Time::Real() - real, 1, 1e-6);
+
+    Frame::Run();
+    std::this_thread::sleep_for(std::chrono::milliseconds(400));  // as when the system stops the app
+    Frame::Run();
+    EXPECT_LT(Time::UnscaledDelta(), 0.34f);
 }
 
 TEST(ScreenTest, KeepsItsSafeAreaInProportion) {

@@ -1,5 +1,5 @@
 // The clocks of a frame. Game time follows the game's speed, the unscaled clock does not; both stand still
-// while the app is paused.
+// while the game is paused or the app in the background.
 #pragma once
 
 #include <cstdint>

@@ -17,7 +17,8 @@ struct App {
     static inline bool HasSignInPackage = false;
 
     static inline std::atomic<bool> HasFocus = true;
-    static inline std::atomic<bool> IsQuitting = false;  // ends the program after this frame
+    static inline std::atomic<bool> IsInBackground = false;  // as during a phone call; Time stands still
+    static inline std::atomic<bool> IsQuitting = false;      // ends the program after this frame
 
     // The last call of a program, after errors, too: destroys all objects, then stops the worker pool and the
     // threads of sockets, so that nothing runs while the program's static objects go. The window makes it; a
