@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <string_view>
 
 #include "platform/Frame.h"
 #include "platform/device/App.h"
@@ -27,13 +28,19 @@ struct Window::Handles {
     }
 };
 
+// A phone always has one. On a desktop its variables name it; what SDL looks for without them would complain
+// by itself.
+static bool HasDisplay() {
+    const auto names = [](const char* variable) { return SDL_getenv(variable) != nullptr; };
+    return std::string_view(SDL_GetPlatform()) != "Linux" || names("DISPLAY") || names("WAYLAND_DISPLAY") ||
+           names("SDL_VIDEODRIVER");
+}
+
 Window::Window(const std::string& title, PixelSize size) : _handles(std::make_unique<Handles>()) {
     const auto require = [](bool isGood) {
         if (!isGood) throw NotSupportedException(std::string("no window: ") + SDL_GetError());
     };
-    const auto names = [](const char* variable) { return SDL_getenv(variable) != nullptr; };
-    if (!names("DISPLAY") && !names("WAYLAND_DISPLAY") && !names("SDL_VIDEODRIVER"))
-        throw NotSupportedException("there is no display");  // what SDL looks for would complain by itself
+    if (!HasDisplay()) throw NotSupportedException("there is no display");
     SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");
     SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");  // Input makes the first finger the pointer
     SDL_SetHint(SDL_HINT_MOUSE_TOUCH_EVENTS, "0");
