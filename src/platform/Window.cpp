@@ -145,6 +145,7 @@ void Window::TakeEvents() {
             }
             case SDL_APP_WILLENTERBACKGROUND: App::IsInBackground = true; break;
             case SDL_APP_DIDENTERFOREGROUND: App::IsInBackground = false; break;
+            case SDL_DISPLAYEVENT: TakeSize(); break;  // half a turn moves the notch and leaves the size
             case SDL_WINDOWEVENT:
                 if (event.window.event == SDL_WINDOWEVENT_SIZE_CHANGED) TakeSize();
                 if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED) App::HasFocus = true;
