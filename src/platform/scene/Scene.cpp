@@ -138,6 +138,15 @@ void Scene::Release() {
     Forget();
 }
 
+// All at once, since there may be very many.
+void Scene::BuryRoots(std::size_t first) {
+    for (std::size_t i = first; i < Roots.size(); ++i) {
+        Roots[i]->BuryTree();
+        BuriedObjects.push_back(std::move(Roots[i]));
+    }
+    Roots.resize(first);
+}
+
 void Scene::LoadPending() {
     if (Pending < 0) return;
     Active = std::exchange(Pending, -1);
@@ -145,14 +154,9 @@ void Scene::LoadPending() {
     for (const auto& object : Roots) old.push_back(object.get());
     for (SceneObject* object : old)
         if (object->Exists() && !object->_survives) object->SaveSurvivors();
-    // All at once, since there may be very many.
     const auto gone =
         std::ranges::stable_partition(Roots, [](const auto& object) { return object->_survives; });
-    for (auto& object : gone) {
-        object->BuryTree();
-        BuriedObjects.push_back(std::move(object));
-    }
-    Roots.erase(gone.begin(), gone.end());
+    BuryRoots(Roots.size() - gone.size());
     Release();
     Guard("scene", Builders[static_cast<std::size_t>(Active)]);
 }
@@ -161,7 +165,7 @@ void Scene::DestroyAll() {
     Pending = -1;
     // Last calls may make objects, but not for ever.
     for (int round = 0; round < 10 && !Roots.empty(); ++round) {
-        while (!Roots.empty()) Destroy(Ref<SceneObject>(Roots.back().get()));
+        BuryRoots(0);
         Release();
     }
 }

@@ -54,6 +54,7 @@ class Scene {
     void End(Component& component);
     void EndTree(SceneObject& object);
     void Forget();
+    void BuryRoots(std::size_t first);  // from that one on
 
     std::vector<Component*> _added, _starting, _updating, _late,
         _drawing;  // gone ones leave at the end of the frame
