@@ -89,6 +89,7 @@ void Frame::Post(std::function<void()> work) {
 static void RunFrame(double seconds) {
     MainThread::Check();
     Scene& scene = Scene::Get();
+    ++scene.FramesBegun;
     clocks.Advance(seconds);
     Input::NextFrame();
     RunPosted();

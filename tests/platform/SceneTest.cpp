@@ -150,6 +150,21 @@ TEST_F(SceneTest, RoutinesRestAndEndWithTheirComponent) {
     EXPECT_EQ(stopped, 1);
 }
 
+TEST_F(SceneTest, ARoutineHasOneStretchAFrame) {
+    const auto a = Watch(Make("car"), "a");
+    int stretches = 0;
+    a->Then = [&](char what) {
+        if (what != 's') return;
+        a->Run([&stretches]() -> Steps {
+            for (;; co_await NextFrame()) ++stretches;
+        });
+    };
+    for (int frame = 1; frame <= 3; ++frame) {
+        Frame::Run(0.1);
+        EXPECT_EQ(stretches, frame);
+    }
+}
+
 TEST_F(SceneTest, StepsMayAddTurnOffAndDestroy) {
     const auto car = Make("car"), trailer = Make("trailer", car), lamp = Make("lamp", car);
     const auto a = Watch(car, "a"), b = Watch(trailer, "b");

@@ -94,9 +94,11 @@ void Scene::RunRoutines() {
     for (std::size_t i = 0; i < WithRoutines.size(); ++i) {
         Component& component = *WithRoutines[i];
         if (!component.Exists() || !component._on) continue;
-        // One may start others, which have had their first stretch.
-        for (std::size_t k = 0, count = component._routines.size(); k < count && component.Exists(); ++k)
-            if (const auto routine = component._routines[k]; routine->Exists()) routine->Continue();
+        // One may start others. Those that began in this frame have had their stretch of it.
+        for (std::size_t k = 0; k < component._routines.size() && component.Exists(); ++k)
+            if (const auto routine = component._routines[k];
+                routine->Exists() && routine->_firstFrame != FramesBegun)
+                routine->Continue();
         std::erase_if(component._routines, [](const auto& routine) { return !routine->Exists(); });
     }
     std::erase_if(WithRoutines, [](const Component* component) {

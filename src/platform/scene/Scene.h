@@ -2,6 +2,7 @@
 // for its release. For the sources of this room.
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <memory>
 #include <vector>
@@ -42,6 +43,7 @@ class Scene {
     std::vector<std::unique_ptr<SceneObject>> BuriedObjects;
     std::vector<std::unique_ptr<Component>> BuriedComponents;
     std::vector<Component*> WithRoutines;
+    std::uint64_t FramesBegun = 0;  // what happens between two frames belongs to the first
 
     std::vector<std::function<void()>> Builders;  // of the numbered scenes
     int Active = 0;

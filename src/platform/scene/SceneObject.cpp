@@ -19,9 +19,10 @@ void Component::SetEnabled(bool enabled) {
 
 Ref<Routine> Component::Run(Steps steps, std::shared_ptr<void> keeps) {
     MainThread::Check();
-    auto& running = Scene::Get().WithRoutines;
+    Scene& scene = Scene::Get();
+    auto& running = scene.WithRoutines;
     if (std::ranges::find(running, this) == running.end()) running.push_back(this);
-    const auto routine = std::make_shared<Routine>(std::move(steps), std::move(keeps));
+    const auto routine = std::make_shared<Routine>(std::move(steps), std::move(keeps), scene.FramesBegun);
     _routines.push_back(routine);
     routine->Continue();
     return routine.get();

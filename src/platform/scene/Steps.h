@@ -11,6 +11,7 @@
 #pragma once
 
 #include <coroutine>
+#include <cstdint>
 #include <exception>
 #include <utility>
 
@@ -63,7 +64,8 @@ class Steps {
 // A running routine. It ends with its component, or when it is destroyed.
 class Routine : public Thing {
   public:
-    Routine(Steps steps, std::shared_ptr<void> keeps) : _keeps(std::move(keeps)), _steps(std::move(steps)) {}
+    Routine(Steps steps, std::shared_ptr<void> keeps, std::uint64_t frame)
+        : _keeps(std::move(keeps)), _steps(std::move(steps)), _firstFrame(frame) {}
 
   private:
     friend class Component;
@@ -73,6 +75,7 @@ class Routine : public Thing {
 
     std::shared_ptr<void> _keeps;
     Steps _steps;
+    const std::uint64_t _firstFrame;
     bool _isRunning = false;
 };
 
