@@ -257,6 +257,7 @@ TEST_F(SceneTest, PlacesThingsInTheWorld) {
     expectNear(wheel->PointToLocal(wheel->PointToWorld({1, 2, 3})), {1, 2, 3});
     wheel->SetPosition({10, 4, 0});
     expectNear(wheel->LocalPosition(), {0, 2, 0});
+    expectNear(wheel->Position(), {10, 4, 0});
     wheel->SetParent({});
     expectNear(wheel->Position(), {0, 2, 0});
     EXPECT_THROW(car->SetParent(car), InvalidOperationException);
