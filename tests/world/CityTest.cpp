@@ -224,27 +224,30 @@ TEST_F(CityTest, PlantsTreesAndMarksRoadEnds) {
     Destroy(camera->Object());
 }
 
-TEST_F(CityTest, ReadsGroundAgainThatCouldNotBeRead) {
-    Write("field/th/th_1010_1010.walls",
-          StreamWriter()(1, 0.0f, 0.0f, 9.0f, 9.0f, std::uint16_t{0xFFFF}).Bytes);
+// What could not be read costs one visit.
+TEST_F(CityTest, ReadsGroundAndWallsAgainThatCouldNotBeRead) {
     const ByteBuffer ground = StreamWriter()('C', '\0', '\0', '1', 3)(0.0f, 0.0f, 0.0f, 9.0f, 0.0f, 0.0f,
                                                                       0.0f, 9.0f, 0.0f)(1, 0, 1, 2)
                                   .Bytes;
-    const auto writeGround = [&](std::size_t size) {
-        Write("field/th/th_1010_1010.col",
-              {ground.begin(), ground.begin() + static_cast<std::ptrdiff_t>(size)});
-    };
+    const ByteBuffer walls = StreamWriter()(1, 0.0f, 0.0f, 9.0f, 9.0f, std::uint16_t{0xFFFF}).Bytes;
+    const std::string tile = "th_1010_1010", path = "field/th/" + tile;
     FieldTriangles field;
-    const auto visit = [&field] {
-        field.Prepare("th_1010_1010", nullptr);
-        field.Activate("th_1010_1010");
-        return field.IsActive("th_1010_1010");
+    // How many triangles a car feels.
+    const auto visit = [&](std::size_t groundSize, std::size_t wallsSize) {
+        Write(path + ".col", ByteBuffer(ground.begin(), ground.begin() + std::ptrdiff_t(groundSize)));
+        Write(path + ".walls", ByteBuffer(walls.begin(), walls.begin() + std::ptrdiff_t(wallsSize)));
+        field.Prepare(tile, nullptr);
+        field.Activate(tile);
+        std::vector<std::int32_t> felt;
+        field.Grid.Overlap({{0, 0, 0}, {9, 9, 9}}, felt);
+        EXPECT_EQ(field.IsActive(tile), !felt.empty());
+        return felt.size();
     };
-    writeGround(ground.size() - 1);
-    EXPECT_FALSE(visit());
-    writeGround(ground.size());
-    EXPECT_TRUE(visit());
-    EXPECT_EQ(field.TriangleCount(), 3);
+    EXPECT_EQ(visit(ground.size() - 1, walls.size()), 0u);
+    EXPECT_EQ(visit(ground.size(), walls.size() - 1), 1u);
+    EXPECT_EQ(visit(ground.size(), walls.size()), 3u);
+    field.Deactivate(tile);
+    EXPECT_EQ(visit(0, 0), 3u);  // it is not read any more
     // One that never had any is complete without.
     FieldTriangles another;
     another.Prepare("th_1011_1010", nullptr);

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <memory>
 #include <mutex>
+#include <utility>
 
 #include "base/ByteReader.h"
 #include "base/Errors.h"
@@ -24,6 +25,10 @@ struct Wall {
     int Level;
 };
 constexpr int plainWall = 0xFFFF;
+
+// Ends the grid's name for a tile of which something could not be read. It stands in until a later visit
+// finds all of it.
+constexpr const char* inPart = "#part";
 
 // In place of a vertex that a file does not have: its triangles have no surface.
 constexpr Vec3 nowhere{NAN, NAN, NAN};
@@ -137,7 +142,7 @@ std::string FieldTriangles::Area(const std::string& tile) {
 
 // ---- Tiles
 
-// A file that cannot be read costs the tile that file alone.
+// A file that cannot be read costs the tile that file alone, and until its next visit.
 void FieldTriangles::Prepare(const std::string& name, const KqfTile* tile) {
     if (Grid.Has(name)) return;
     const std::string path = "field/" + Area(name) + "/" + name;
@@ -168,7 +173,7 @@ void FieldTriangles::Prepare(const std::string& name, const KqfTile* tile) {
         add(path + ".kqf", [&] {
             if (const auto older = KqfTile::Load(GameData::Bytes(path + ".kqf"))) AddSurfaces(list, *older);
         });
-    if (hasFailed && list.Ground.empty()) return;  // the tile's next visit may find it sound
+    if (hasFailed && list.Ground.empty()) return;  // nothing to drive on, and IsActive says so
     if (GameData::Exists(path + ".walls"))
         add(path + ".walls", [&] {
             const auto withLevel = std::make_shared<std::vector<Wall>>();
@@ -185,7 +190,7 @@ void FieldTriangles::Prepare(const std::string& name, const KqfTile* tile) {
             AllLevelWalls().ByTile[name] = withLevel;
         });
     add("tile " + name + " prop collision", [&] { Props::Triangles(Area(name), name, list); });
-    AddToGrid(name, std::move(list));
+    AddToGrid(hasFailed ? name + inPart : name, std::move(list));
 }
 
 // One triangle far away, or without end, must not take the others from the tile.
@@ -228,14 +233,15 @@ void FieldTriangles::ShowWalls(const std::string& tile) {
 
 void FieldTriangles::Activate(const std::string& name) {
     if (!_levelHandler) _levelHandler = LevelChanged().Add([this] { OnLevel(); });
-    _active[name] = Grid.Has(name);  // first: a worker may just be adding it
-    Grid.Activate(name);
+    const std::string found = Grid.Has(name) ? name : Grid.Has(name + inPart) ? name + inPart : "";
+    const std::string old = std::exchange(_active[name], found);
+    Grid.Activate(found);
+    if (old != found) Grid.Deactivate(old);
     ShowWalls(name);
 }
 
 void FieldTriangles::Deactivate(const std::string& name) {
-    Grid.Deactivate(name);
-    _active.erase(name);
+    if (const auto tile = _active.extract(name)) Grid.Deactivate(tile.mapped());
     ShowWalls(name);
 }
 
@@ -244,7 +250,7 @@ FieldTriangles::~FieldTriangles() {
 }
 
 void FieldTriangles::OnLevel() {
-    for (const auto& [tile, isFelt] : _active) ShowWalls(tile);
+    for (const auto& [tile, active] : _active) ShowWalls(tile);
 }
 
 void FieldTriangles::SetPlayerLevel(int level) {

@@ -36,7 +36,7 @@ class FieldTriangles {
 
     // ---- Tiles
 
-    // On any thread, for a tile whose files have been read. Does nothing the second time, unless its ground
+    // On any thread, for a tile whose files have been read. Does nothing the second time, unless some of them
     // could not be read.
     void Prepare(const std::string& name, const KqfTile* tile);
     void Activate(const std::string& name);
@@ -44,7 +44,7 @@ class FieldTriangles {
     // Whether cars feel the tile.
     bool IsActive(const std::string& name) const {
         const auto tile = _active.find(name);
-        return tile != _active.end() && tile->second;
+        return tile != _active.end() && !tile->second.empty();
     }
 
     // Walls of a higher level than this stand.
@@ -73,8 +73,9 @@ class FieldTriangles {
     void ShowWalls(const std::string& tile);
 
     static inline std::atomic<int> _playerLevel = 99;
-    std::map<std::string, bool> _active;              // false for a tile that the grid did not have
-    std::map<std::string, std::string> _activeWalls;  // by tile
+    // By tile, what stands for it in the grid: nothing where that had no triangles of it yet.
+    std::map<std::string, std::string> _active;
+    std::map<std::string, std::string> _activeWalls;
     int _levelHandler = 0;
 };
 

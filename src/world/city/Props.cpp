@@ -22,8 +22,8 @@ using namespace Platform;
 
 namespace {
 
-// What an area's props are made of, read once. A library that cannot be read is tried again for the next
-// tile.
+// What an area's props are made of, read once. A library that cannot be read costs the tile that asks its
+// props, and is tried again for the next one.
 class Libraries {
   public:
     std::string FolderOf(const std::string& area) {
@@ -36,9 +36,11 @@ class Libraries {
         const std::scoped_lock lock(_gate);
         if (const auto known = _libraries.find(folder); known != _libraries.end()) return known->second;
         const std::string path = folder + "/q9x_xref.0m";
-        auto read = ReadOrNothing(path, [&] { return std::optional(EffectScene::LoadLibrary(path)); });
-        if (!read) return _none;
-        return _libraries[folder] = std::move(*read);
+        try {
+            return _libraries[folder] = EffectScene::LoadLibrary(path);
+        } catch (const std::exception& error) {
+            throw InvalidDataException(path + ": " + error.what());
+        }
     }
 
   private:
@@ -57,7 +59,6 @@ class Libraries {
     std::mutex _gate;
     std::optional<std::map<std::string, std::string>> _folders;
     std::map<std::string, EffectScene::Library> _libraries;
-    const EffectScene::Library _none;
 };
 Libraries& All() {
     static auto& libraries = Forever<Libraries>();
