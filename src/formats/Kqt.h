@@ -22,6 +22,8 @@ class Kqt {
     static TextureAsset Make(std::span<const std::uint8_t> bytes);
     // From either file; kept for good.
     static TextureAsset Png(const std::string& relPng);
+    // On a worker, ahead of Png: it reads the file, so that no frame waits for that.
+    static void Fetch(const std::string& relPng);
 
     // What a whole file says of itself: none for a damaged one, or one that cannot be a layer of a texture
     // array.

@@ -344,7 +344,7 @@ TEST_F(CityTest, MergesPropsAndKeepsWhatBreaksOff) {
                                         {{}, {}, {}, {}, {}, {}}, {0, 1, 2, 3, 4, 5})
                                   .Append(XrefPiece(3, 6, hull));
     StreamWriter library;
-    const SceneNode part{.Name = "part", .Class = "ReXRefObj", .Body = body};
+    const SceneNode part{.Name = "part", .Class = "ReXRefObj", .Properties = {Skin("Metal")}, .Body = body};
     library(1u).Append(SceneNode{.Name = "Post", .Children = {part}}.Written());
     Write("city_kr/q9x_xref.0m", library.Bytes);
     Write("field/kr/kr_1000_1000.kqf", Kqf(1000, 1000, {{"road", ""}}));
@@ -355,6 +355,9 @@ TEST_F(CityTest, MergesPropsAndKeepsWhatBreaksOff) {
         for (const float f : {0, -1, 0, 1, 0, 0, 0, 0, 1, 10, 20, 0, 2, 2, 2}) props(f);
     }
     Write("field/kr/kr_1000_1000.props", props.Bytes);
+    Write("city_kr/metal.png", EncodePng({1, 1, {{9, 9, 9, 255}}}));
+    Props::Prepare("kr", "kr_1000_1000");
+    Files::Delete(_folder / "city_kr/metal.png");  // the frame that shows the props does not look for it
 
     FieldTriangles field;
     _city->TileParsed().Add([&](const std::string& name, const KqfTile* tile) { field.Prepare(name, tile); });
@@ -362,7 +365,9 @@ TEST_F(CityTest, MergesPropsAndKeepsWhatBreaksOff) {
     _city->SwitchArea("kr", GameData::ToEngine(10, 10, 0));
     EXPECT_EQ(field.TriangleCount(), 3);  // two of the ground, and the post without its lamp
     const auto tile = Tile("kr_1000_1000");
-    const auto post = tile->Child("props ")->Get<MeshRenderer>()->Shape;
+    const auto shown = tile->Child("props metal")->Get<MeshRenderer>();
+    EXPECT_TRUE(shown->MainMaterial()->MainTexture());
+    const auto post = shown->Shape;
     EXPECT_EQ(post->Triangles().size(), 3u);
     EXPECT_EQ(post->Positions()[1], (Vec3{10, 0, 22}));
     ASSERT_EQ(Breakables::All().size(), 1u);

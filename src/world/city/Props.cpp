@@ -118,6 +118,10 @@ struct Surface {
     std::vector<std::uint32_t> Indices;
 };
 
+std::string PictureOf(const std::string& folder, const std::string& texture) {
+    return folder + "/" + texture + ".png";
+}
+
 std::shared_ptr<Mesh> MeshOf(const Surface& surface) {
     const auto mesh = std::make_shared<Mesh>("props " + surface.Texture);
     mesh->SetPositions(surface.Positions);
@@ -177,8 +181,11 @@ std::optional<Props::Prepared> Props::Prepare(const std::string& area, const std
             AddSurfaces(name, node, f, surfaces, prepared.Breaks);
         });
     if (!hasProps) return {};
-    for (const Surface& surface : surfaces) prepared.ByTex.emplace_back(surface.Texture, MeshOf(surface));
     prepared.Folder = Folder(area);
+    for (const Surface& surface : surfaces) {
+        prepared.ByTex.emplace_back(surface.Texture, MeshOf(surface));
+        Kqt::Fetch(PictureOf(prepared.Folder, surface.Texture));
+    }
     return prepared;
 }
 
@@ -190,12 +197,12 @@ void Props::Triangles(const std::string& area, const std::string& tile, Triangle
 
 Asset<Material> Props::Material(const std::string& folder, const std::string& tex) {
     static auto& materials = Forever<std::map<std::string, Asset<Platform::Material>>>();
-    const std::string key = folder + "/" + tex;
-    if (const auto known = materials.find(key); known != materials.end() && known->second)
+    const std::string picture = PictureOf(folder, tex);
+    if (const auto known = materials.find(picture); known != materials.end() && known->second)
         return known->second;
     const auto material = Mats::FieldCutout();
-    if (const auto texture = Kqt::Png(key + ".png")) material->SetMainTexture(texture);
-    return materials[key] = material;
+    if (const auto texture = Kqt::Png(picture)) material->SetMainTexture(texture);
+    return materials[picture] = material;
 }
 
 bool Props::Apply(const Ref<SceneObject>& root, std::optional<Prepared>& prepared, double end) {

@@ -70,11 +70,14 @@ const Looks& LooksOf(std::size_t kind) {
 
 }  // namespace
 
-void RoadEnds::AddTo(const Ref<SceneObject>& root, const std::string& area, const std::string& tile) {
+RoadEnds::Prepared RoadEnds::Prepare(const std::string& area, const std::string& tile) {
     const std::string path = "field/" + area + "/" + tile + ".roadends";
-    if (!GameData::Exists(path)) return;
-    const ByteBuffer file = GameData::Bytes(path);
-    ByteReader in(file);
+    return GameData::Exists(path) ? std::optional(GameData::Bytes(path)) : std::nullopt;
+}
+
+void RoadEnds::Apply(const Ref<SceneObject>& root, const Prepared& prepared) {
+    if (!prepared) return;
+    ByteReader in(*prepared);
     for (std::int32_t count = in.I32(); count > 0; --count) {
         const std::size_t number = in.U8();
         const int level = in.U16();

@@ -2,17 +2,26 @@
 // camera.
 #pragma once
 
+#include <optional>
 #include <string>
 
+#include "base/Bytes.h"
 #include "platform/scene/SceneObject.h"
 
 namespace Velmora::World {
 
 class RoadEnds final : public Platform::Component {
   public:
-    // Those of a tile, below it. Throws for a damaged file.
+    using Prepared = std::optional<ByteBuffer>;  // the tile's file
+
+    // On any thread. None without road ends.
+    static Prepared Prepare(const std::string& area, const std::string& tile);
+    // On the main thread, below the tile. Throws for a damaged file.
+    static void Apply(const Platform::Ref<Platform::SceneObject>& root, const Prepared& prepared);
     static void AddTo(const Platform::Ref<Platform::SceneObject>& root, const std::string& area,
-                      const std::string& tile);
+                      const std::string& tile) {
+        Apply(root, Prepare(area, tile));
+    }
 
     void Update() override;
 

@@ -14,7 +14,6 @@
 #include "formats/MeshBuild.h"
 #include "platform/core/Perf.h"
 #include "platform/drawing/MeshRenderer.h"
-#include "world/city/RoadEnds.h"
 
 namespace Velmora::World {
 
@@ -106,9 +105,7 @@ TileBuild::TileBuild(std::string area, const Key& at, const ObjectRef& city, Til
       _area(std::move(area)),
       _name(KqfTile::Name(_area, at.first, at.second)),
       _city(city),
-      _materials(materials),
-      _isZvt(!ReadsOldFiles() && GameData::Exists(PathOf(_area, _name) + ".zvt") &&
-             GameData::Exists(PathOf(_area, _name) + ".col")) {
+      _materials(materials) {
     WorkerPool& workers = WorkerPool::Shared();
     _readingExtras = workers.Run([area = _area, name = _name, at] {
         Extras extras;
@@ -116,22 +113,23 @@ TileBuild::TileBuild(std::string area, const Key& at, const ObjectRef& city, Til
         Try(at, " props", [&] { extras.Furniture = Props::Prepare(area, name); });
         return extras;
     });
-    _reading = workers.Run([area = _area, at, isZvt = _isZvt, isBatched = ArrayBatch::Enabled(), news] {
-        return Read(area, at, isZvt, isBatched, *news);
-    });
+    _reading = workers.Run([area = _area, at, isOld = ReadsOldFiles(), isBatched = ArrayBatch::Enabled(),
+                            news] { return Read(area, at, isOld, isBatched, *news); });
 }
 
 // Whoever has the ground or the walls from other files hears of the tile, too, when its surfaces cannot be
 // read.
-TileBuild::Surfaces TileBuild::Read(const std::string& area, const Key& at, bool isZvt, bool isBatched,
+TileBuild::Surfaces TileBuild::Read(const std::string& area, const Key& at, bool isOld, bool isBatched,
                                     ParsedNews& news) {
     const std::string name = KqfTile::Name(area, at.first, at.second), path = PathOf(area, name);
     Surfaces read;
     read.Signs = SignList::Of(area, name);
-    const bool hasFile = isZvt || GameData::Exists(path + ".kqf");
+    Try(at, " road ends", [&] { read.Markers = RoadEnds::Prepare(area, name); });
+    read.IsZvt = !isOld && GameData::Exists(path + ".zvt") && GameData::Exists(path + ".col");
+    const bool hasFile = read.IsZvt || GameData::Exists(path + ".kqf");
     if (hasFile)
         Try(at, "", [&] {
-            if (isZvt) {
+            if (read.IsZvt) {
                 DataStream stream = GameData::Open(path + ".zvt");
                 read.Zvt = ZvtTile::Read(stream, GameData::Path(path + ".zvt"));
             } else {
@@ -192,17 +190,17 @@ void TileBuild::FinishEmpty() {
     Log::Info("city: tile " + Text(At) + " none" + (_from.IsTold ? " (walls only)" : ""));
     if (!_from.IsTold) return;
     Tile = std::make_unique<CityTile>(_name, _city, _materials);
-    Try(At, " road ends", [&] { RoadEnds::AddTo(Tile->Root, _area, _name); });
+    Try(At, " road ends", [&] { RoadEnds::Apply(Tile->Root, _from.Markers); });
 }
 
 std::string TileBuild::Cost() const {
     const auto ms = [](double value) { return Fixed(value, 1); };
-    return fmt::format(
-               "city: tile {} {}{} main thread {} ms, worst frame {} ms ", Text(At), _isZvt ? "zvt" : "kqf",
-               _from.Plan.MergedGroups.empty()
-                   ? ""
-                   : fmt::format(" joined {} groups into {}", _from.Plan.MergedGroups.size(), _joined),
-               ms(_ms.Main), ms(_ms.Worst)) +
+    return fmt::format("city: tile {} {}{} main thread {} ms, worst frame {} ms ", Text(At),
+                       _from.IsZvt ? "zvt" : "kqf",
+                       _from.Plan.MergedGroups.empty() ? ""
+                                                       : fmt::format(" joined {} groups into {}",
+                                                                     _from.Plan.MergedGroups.size(), _joined),
+                       ms(_ms.Main), ms(_ms.Worst)) +
            fmt::format("(groups {} = mesh {} + objects {} + material {}, colliders {}, renderers {}, ",
                        ms(_ms.Groups), ms(_ms.Meshes), ms(_ms.Objects), ms(_ms.Materials), ms(_ms.Colliders),
                        ms(_ms.Renderers)) +
@@ -321,7 +319,7 @@ bool TileBuild::Plant(double end) {
 bool TileBuild::Furnish(double end) {
     if (!std::exchange(_hasRoadEnds, true)) {
         const Stopwatch roadEnds(_ms.RoadEnds);
-        Try(At, " road ends", [&] { RoadEnds::AddTo(Tile->Root, _area, _name); });
+        Try(At, " road ends", [&] { RoadEnds::Apply(Tile->Root, _from.Markers); });
     }
     const Stopwatch props(_ms.Props);
     bool isDone = true;

@@ -17,6 +17,7 @@
 #include "world/city/ArrayBatch.h"
 #include "world/city/CityTile.h"
 #include "world/city/Props.h"
+#include "world/city/RoadEnds.h"
 #include "world/city/SignList.h"
 #include "world/city/Trees.h"
 
@@ -62,6 +63,8 @@ class TileBuild {
         std::optional<ZvtTile> Zvt;
         ArrayBatch::Plan Plan;  // of the latter
         SignList Signs;
+        RoadEnds::Prepared Markers;  // at road ends
+        bool IsZvt = false;
         bool IsTold = false;  // somebody may have its ground or its walls
     };
     struct Extras {
@@ -71,7 +74,7 @@ class TileBuild {
     using ObjectRef = Platform::Ref<Platform::SceneObject>;
     using MeshAsset = Platform::Asset<Platform::Mesh>;
 
-    static Surfaces Read(const std::string& area, const Key& at, bool isZvt, bool isBatched,
+    static Surfaces Read(const std::string& area, const Key& at, bool isOld, bool isBatched,
                          ParsedNews& news);
 
     Progress Build(double end);
@@ -92,7 +95,6 @@ class TileBuild {
     const std::string _area, _name;
     const ObjectRef _city;
     TileMaterials& _materials;
-    const bool _isZvt;
     std::future<Surfaces> _reading;
     std::future<Extras> _readingExtras;
 

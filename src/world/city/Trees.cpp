@@ -22,6 +22,8 @@ using namespace Platform;
 
 namespace {
 
+constexpr const char* picture = "tree/treetex.png";  // of all trees
+
 struct Leaf {
     Vec3 Centre;
     Vec2 Size;
@@ -165,6 +167,7 @@ Trees::Prepared Trees::Prepare(const std::string& area, const std::string& tile)
         if (size > largest) throw InvalidDataException("more trees than can be");
     }
     if (size == 0) return nullptr;
+    Kqt::Fetch(picture);
     Vertices all;
     for (const Tree& tree : trees) Add(all, *tree.Of, tree.Place, tree.Scale);
     const auto mesh = std::make_shared<Mesh>("trees");
@@ -185,7 +188,7 @@ void Trees::Apply(const Ref<SceneObject>& root, const Prepared& prepared) {
         const auto base = Resources::Load<Material>("Materials/Tree");
         if (!base) return;
         const auto own = Make<Material>(*base);
-        own->SetMainTexture(Kqt::Png("tree/treetex.png"));
+        own->SetMainTexture(Kqt::Png(picture));
         look = own;
     }
     const auto object = SceneObject::Create("trees", root);
