@@ -1,5 +1,5 @@
 // What the scene keeps for all objects together: the roots, what is to be called in a frame, and what waits
-// for its release. For the sources of this room.
+// for its release. For the sources of this room, but for Guard.
 #pragma once
 
 #include <cstdint>
