@@ -11,32 +11,71 @@
 #include <climits>
 #include <cstdarg>
 #include <cstdio>
+#include <map>
 #include <mutex>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace {
 
-std::atomic<long> LeftToKill = 0;
 std::atomic<std::int64_t> Room = -1;
 std::atomic<int> ReadsToFail = 0;
 
 template <class... A> long Call(long number, A... arguments) { return syscall(number, arguments...); }
 
-// ---- New names that are not on the disk yet
+// -1 for what is no file.
+std::int64_t SizeOf(int descriptor) {
+    struct stat status;
+    return fstat(descriptor, &status) == 0 && S_ISREG(status.st_mode) ? status.st_size : -1;
+}
+
+// ---- What is not on the disk yet
 
 struct Renaming {
     std::string From, To;
     int Replaced;  // what had the name before, or -1
 };
-std::mutex RenamingsGate;
-std::vector<Renaming> Renamings;
+struct Unsynced {
+    int File = -1;  // stays open, whatever becomes of its name
+    std::vector<std::pair<off_t, off_t>> Ranges;
+};
+using FileId = std::pair<dev_t, ino_t>;
 
-void Forget(int syncedFolder) {
+std::atomic<bool> WillEnd = false;
+std::mutex Disk;  // for all below
+long LeftToKill = 0;
+std::vector<Renaming> Renamings;
+std::map<FileId, Unsynced> Writings;
+
+// Once the end is planned, changes come one after the other. The last one never lets go of the disk.
+std::unique_lock<std::mutex> TakeDisk() {
+    return WillEnd ? std::unique_lock(Disk) : std::unique_lock<std::mutex>();
+}
+
+FileId IdOf(int descriptor) {
+    struct stat status {};
+    fstat(descriptor, &status);
+    return {status.st_dev, status.st_ino};
+}
+
+void Remember(int descriptor, off_t from, off_t to) {
+    Unsynced& writings = Writings[IdOf(descriptor)];
+    if (writings.File < 0) writings.File = dup(descriptor);
+    writings.Ranges.emplace_back(from, to);
+}
+
+void ForgetWritings(int syncedFile) {
+    const auto found = Writings.find(IdOf(syncedFile));
+    if (found == Writings.end()) return;
+    close(found->second.File);
+    Writings.erase(found);
+}
+
+void ForgetRenamings(int syncedFolder) {
     char path[PATH_MAX];
     const auto link = "/proc/self/fd/" + std::to_string(syncedFolder);
     const ssize_t length = readlink(link.c_str(), path, sizeof path);
-    const std::scoped_lock lock(RenamingsGate);
     std::erase_if(Renamings, [&](const Renaming& renaming) {
         const std::string_view to = renaming.To;
         const bool isOnDisk = length > 0 && to.substr(0, to.rfind('/')) ==
@@ -46,8 +85,16 @@ void Forget(int syncedFolder) {
     });
 }
 
+void LoseWritings() {
+    for (const auto& [id, writings] : Writings)
+        for (const auto& [from, to] : writings.Ranges) {
+            const std::int64_t end = std::min<std::int64_t>(to, SizeOf(writings.File));
+            const std::string zeros(static_cast<std::size_t>(std::max<std::int64_t>(0, end - from)), '\0');
+            Call(SYS_pwrite64, writings.File, zeros.data(), zeros.size(), from);
+        }
+}
+
 void UndoRenamings() {
-    const std::scoped_lock lock(RenamingsGate);
     for (auto last = Renamings.rbegin(); last != Renamings.rend(); ++last) {
         const auto& [from, to, replaced] = *last;
         if (Call(SYS_renameat, AT_FDCWD, to.c_str(), AT_FDCWD, from.c_str()) != 0 || replaced < 0) continue;
@@ -60,35 +107,33 @@ void UndoRenamings() {
 
 // ---- The end
 
-bool IsLast() { return LeftToKill > 0 && --LeftToKill == 0; }
+bool IsLast() { return WillEnd && --LeftToKill == 0; }
 
 [[noreturn]] void End() {
+    LoseWritings();
     UndoRenamings();
     _exit(Velmora::Demo::DiskFaults::Killed);
 }
 
 template <class... A> int Change(long number, A... arguments) {
+    const auto disk = TakeDisk();
     if (IsLast()) End();
     return static_cast<int>(Call(number, arguments...));
 }
 
 int Rename(const char* from, const char* to) {
+    const auto disk = TakeDisk();
+    if (IsLast()) End();
     const auto replaced =
-        LeftToKill > 0 ? static_cast<int>(Call(SYS_openat, AT_FDCWD, to, O_RDONLY | O_CLOEXEC, 0)) : -1;
-    const int result = Change(SYS_renameat, AT_FDCWD, from, AT_FDCWD, to);
-    const std::scoped_lock lock(RenamingsGate);
-    if (result == 0 && LeftToKill > 0)
+        WillEnd ? static_cast<int>(Call(SYS_openat, AT_FDCWD, to, O_RDONLY | O_CLOEXEC, 0)) : -1;
+    const auto result = static_cast<int>(Call(SYS_renameat, AT_FDCWD, from, AT_FDCWD, to));
+    if (result == 0 && WillEnd)
         Renamings.push_back({from, to, replaced});
     else if (replaced >= 0)
         close(replaced);
     return result;
 }
 
-// -1 for what is no file.
-std::int64_t SizeOf(int descriptor) {
-    struct stat status;
-    return fstat(descriptor, &status) == 0 && S_ISREG(status.st_mode) ? status.st_size : -1;
-}
 std::int64_t SizeOf(int folder, const char* path) {
     struct stat status;
     return fstatat(folder, path, &status, 0) == 0 && S_ISREG(status.st_mode) ? status.st_size : 0;
@@ -103,6 +148,7 @@ template <class... A>
 ssize_t ChangeBytes(long number, int descriptor, off_t start, const void* bytes, size_t size, A... at) {
     const std::int64_t length = SizeOf(descriptor);
     if (length < 0) return Call(number, descriptor, bytes, size, at...);
+    const auto disk = TakeDisk();
     if (IsLast()) {
         Call(number, descriptor, bytes, size / 2, at...);
         End();
@@ -119,12 +165,17 @@ ssize_t ChangeBytes(long number, int descriptor, off_t start, const void* bytes,
             return -1;
         }
     }
-    return Call(number, descriptor, bytes, size, at...);
+    const ssize_t written = Call(number, descriptor, bytes, size, at...);
+    if (written > 0 && WillEnd) Remember(descriptor, start, start + written);
+    return written;
 }
 
 }  // namespace
 
-void Velmora::Demo::DiskFaults::KillAt(long change) { LeftToKill = change; }
+void Velmora::Demo::DiskFaults::KillAt(long change) {
+    LeftToKill = change;
+    WillEnd = change > 0;
+}
 void Velmora::Demo::DiskFaults::SetRoom(std::int64_t bytes) { Room = bytes; }
 void Velmora::Demo::DiskFaults::FailReads(int count) { ReadsToFail = count; }
 
@@ -158,8 +209,10 @@ int rename(const char* from, const char* to) noexcept {
     return Rename(from, to);
 }
 int fsync(int descriptor) {
+    const auto disk = TakeDisk();
     const auto result = static_cast<int>(Call(SYS_fsync, descriptor));
-    if (LeftToKill > 0 && SizeOf(descriptor) < 0) Forget(descriptor);
+    if (result == 0 && WillEnd)
+        SizeOf(descriptor) < 0 ? ForgetRenamings(descriptor) : ForgetWritings(descriptor);
     return result;
 }
 int unlink(const char* path) noexcept { return unlinkat(AT_FDCWD, path, 0); }

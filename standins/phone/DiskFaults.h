@@ -13,8 +13,8 @@ namespace Velmora::Demo {
 struct DiskFaults {
     static constexpr int Killed = 99;  // the exit code
 
-    // Lets the process end half-way through its n-th change from now on, as a loss of power would: files have
-    // their old names again where the folder was not synced.
+    // Lets the process end half-way through its n-th change from now on, as a loss of power would: bytes that
+    // were not synced are zeros, and files have their old names again where the folder was not synced.
     static void KillAt(long change);
     // From then on, so many bytes can be written; less than 0 is without end.
     static void SetRoom(std::int64_t bytes);
