@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <filesystem>
 
 #include "base/Errors.h"
@@ -142,19 +143,20 @@ TEST_F(DeviceLife, TakesFromTheNetworkWhatIsRight) {
                 std::this_thread::sleep_for(std::chrono::milliseconds(10));
             isSideBySide = isBigAsked.load();
         }
-        if (path.starts_with("/net/") && path.ends_with("field_kr.pak")) {
+        if (path.starts_with("/net/") && (path.ends_with("field_kr.pak") || path.ends_with("/fx.json"))) {
             ++spoilt;
             answer.Body[1000] ^= 1;
         }
     });
     Start();
     ExpectAll("after the first run");
-    EXPECT_EQ(spoilt, 1);
+    EXPECT_EQ(spoilt, 2);
     EXPECT_TRUE(isSideBySide);
     EXPECT_TRUE(Logged("cdn: field_kr.pak: wrong content (")) << End.Log;
-    EXPECT_TRUE(Logged("cdn: 3 of 3 files from the CDN (1 of 1 big, 2 of 2 small; cdn ")) << End.Log;
-    for (const std::string& request : Server.TakeRequests())
-        EXPECT_FALSE(request == "/bundle" || request == "/paks/cars.pak");
+    EXPECT_TRUE(Logged("cdn: 2 of 3 files from the CDN (1 of 1 big, 1 of 2 small; cdn ")) << End.Log;
+    const auto requests = Server.TakeRequests();
+    EXPECT_EQ(std::ranges::count(requests, "/bundle"), 1);  // for the spoilt one
+    EXPECT_EQ(std::ranges::count(requests, "/paks/cars.pak"), 0);
 }
 
 TEST_F(DeviceLife, KeepsAllFilesLooseOnAComputer) {

@@ -17,6 +17,8 @@
 #include "standins/servers/DataServer.h"
 #include "tests/data/TestPaks.h"
 #include "tests/support/CaughtLog.h"
+#include "tests/support/FreshProcess.h"
+#include "tests/support/RunUntil.h"
 
 namespace Velmora::World {
 namespace {
@@ -82,6 +84,24 @@ TEST_F(GameDataTest, ADownloadEndsWithItsObject) {
     Platform::Frame::Run(0.01);
     EXPECT_LT(Clock::Milliseconds() - start, 14'000);  // a download waits 15 seconds and more
     released.set_value();
+}
+
+TEST_F(GameDataTest, NoDownloadTakesThePlaceOfSomebodysHome) {
+    Testing::InFreshProcess([this] {
+        const std::string home = Folder / "root/home";
+        setenv("HOME", home.c_str(), 1);
+        Demo::DataServer server;
+        server.Publish({{"cars.txt", {1}}}, "one");
+        Settings::DataServerPin = server.Pin();
+        Testing::SetStartWords("-online " + server.Address());
+        const Testing::CaughtLog log;
+        ASSERT_TRUE(DataUnpack::Pending());
+        DataUnpack::Start_();
+        const std::string refusal = "root is no folder for game data: it holds " + home;
+        EXPECT_TRUE(Testing::RunUntil([&] { return log.Count(refusal) > 0; })) << log;
+        Destroy(Platform::SceneObject::Find("DataUnpack"));
+        Platform::Frame::Run(0.01);
+    });
 }
 
 TEST_F(GameDataTest, PackedFilesComeBeforeLooseOnes) {
