@@ -4,6 +4,7 @@
 
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/Forever.h"
 #include "base/Log.h"
 #include "boot/BootMusic.h"
 #include "boot/screens/IntroStage.h"
@@ -15,6 +16,7 @@
 #include "data/delivery/DataUnpack.h"
 #include "data/delivery/PassScreen.h"
 #include "platform/assets/Resources.h"
+#include "platform/device/App.h"
 
 namespace Velmora::Boot {
 
@@ -22,7 +24,16 @@ using Platform::Module, Platform::Resources;
 
 static constexpr const char* root = "Velmora.Main.GameMain";
 
-void Loader::Start() {
+// The last screen; nothing more happens.
+static void Refuse(const std::exception& error) {
+    Log::Error(fmt::format("start: {}", error.what()));
+    UI::LoadingScreen::Draw(error.what(), 0, "");
+    UI::LoadingScreen::Stay();
+}
+
+void Loader::Start() try {
+    // Two clients would write over each other's game code and data.
+    [[maybe_unused]] static const auto& lock = Forever<FolderLock>(Platform::App::DataFolder);
     World::GameData::ReloadArgs();
     World::PassScreen::Draw = [](const World::PassScreen& pass) {
         UI::LoadingScreen::Draw(pass.Title, static_cast<float>(pass.Progress), pass.Detail);
@@ -33,6 +44,8 @@ void Loader::Start() {
     World::BootMusic::Begin();
     UpdateV2::Begin();
     UI::IntroStage::Play(Later(&Loader::Go));
+} catch (const std::exception& error) {
+    Refuse(error);
 }
 
 std::function<void()> Loader::Later(void (Loader::*next)()) {
@@ -64,10 +77,7 @@ void Loader::Go() try {
     else
         StartGame();
 } catch (const std::exception& error) {
-    // The game data cannot be had, as while another client uses it.
-    Log::Error(fmt::format("start: {}", error.what()));
-    UI::LoadingScreen::Draw(error.what(), 0, "");
-    UI::LoadingScreen::Stay();
+    Refuse(error);  // the game data cannot be had
 }
 
 void Loader::StartGame() {

@@ -191,11 +191,16 @@ TEST_F(StartTest, LeavesTheLastScreenWhereNothingCanRun) {
                                "start: another client is already running with the data in "})
         InFreshProcess([&] {
             std::optional<FolderLock> otherClient;
-            if (std::string_view(reason).starts_with("start")) otherClient.emplace(Phone / "paks");
+            if (std::string_view(reason).starts_with("start")) {
+                Device::System = Device::Kind::Computer;  // has no pack store
+                otherClient.emplace(Phone.Path);
+            }
             Boot();
             Await([&] { return Said.Count(reason) == 1; });
             for (int i = 0; i < 20; ++i) Frame::Run(0.05);
             EXPECT_TRUE(SceneObject::Find("LoadingCanvas"));
+            // All that is in there is the other's.
+            EXPECT_EQ(Files::FoldersIn(Phone.Path).empty(), otherClient.has_value());
         });
 }
 
