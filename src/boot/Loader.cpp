@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/Crypto.h"
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Forever.h"
@@ -104,7 +105,11 @@ static const Module* LoadDownloaded() {
     if (!path) return nullptr;
     std::string reason = "not sealed with our key";
     try {
-        if (const auto code = CodeGuard::Open(Files::ReadAll(*path))) {
+        const ByteBuffer file = Files::ReadAll(*path);
+        // Older code has the seal, too.
+        if (ToHex(Sha256(file)) != UpdateV2::CodeSha256())
+            throw InvalidDataException("the file is not the one the signed list gives (SHA-256)");
+        if (const auto code = CodeGuard::Open(file)) {
             Log::Info(fmt::format("game code: v2 {} {}", UpdateV2::RunningCode(), *path));
             return &Module::Load(*code, root);
         }

@@ -186,6 +186,25 @@ TEST_F(StartTest, TakesTheOwnCodeWhenTheDownloadedOneDoesNotRun) {
         });
 }
 
+TEST_F(StartTest, RunsNoCodeThatTookThePlaceOfTheCheckedOne) {
+    InFreshProcess([this] {
+        const std::string id = Server.Start.Publish(Game, 42);
+        Server.Start.SetApp(R"("state":"recommended")");
+        Module::Load(Game);
+        Boot();
+        Await(GateScreen::Up);
+        ASSERT_EQ(UpdateV2::RunningCode(), id);
+        ByteBuffer older = Game;  // sealed with the same key
+        older.push_back(0);
+        Files::Replace(V2Core::CodeFile(Phone / "v2/code", id), Server.Start.Seal(older));
+        Press("btn_ghost");
+        Await(Plays);
+        EXPECT_EQ(UpdateV2::RunningCode(), "");
+        EXPECT_EQ(Said.Count("not loaded: the file is not the one the signed list gives (SHA-256)"), 1)
+            << Said;
+    });
+}
+
 TEST_F(StartTest, LeavesTheLastScreenWhereNothingCanRun) {
     for (const char* reason : {"game code: InvalidOperationException: there is no module",
                                "start: another client is already running with the data in "})

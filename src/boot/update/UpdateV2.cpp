@@ -147,6 +147,8 @@ std::optional<std::string> UpdateV2::CodeToRun() {
     return std::nullopt;
 }
 
+const std::string& UpdateV2::CodeSha256() { return The().CodeSha256; }
+
 void UpdateV2::CodeFailed(std::string_view reason) {
     Log::Warning(fmt::format("v2: code {} not loaded: {} - the app's own code", The().RunningCode, reason));
     The().RunningCode.clear();

@@ -50,8 +50,10 @@ class UpdateV2 : public Platform::Component {
     // Once; `then` runs when the box closes.
     static bool HoldRecommended(std::function<void()> then);
     static void ShowWait();
-    // The file of the downloaded game code to run; none for the app's own.
+    // The file of the downloaded game code to run; none for the app's own. Since the check another one may
+    // have taken its place: only bytes with the hash that the signed list gives may run.
     static std::optional<std::string> CodeToRun();
+    static const std::string& CodeSha256();
     static void CodeFailed(std::string_view reason);
 
     // ---- The check

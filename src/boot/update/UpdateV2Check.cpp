@@ -213,6 +213,7 @@ void UpdateV2::Check::ChooseCode(const V2Core::Answer& answer) {
     const int pruned = Prune(_codeFolder, _device, choice.Run ? std::nullopt : answer.CodeId);
     The().RunningCode = choice.Run.value_or("");
     The().CodeFile = choice.Run ? std::optional(CodeFile(_codeFolder, *choice.Run)) : std::nullopt;
+    The().CodeSha256 = choice.Run ? _index->Codes.at(*choice.Run).Sha256 : "";
     _log += fmt::format("{}; kept cur {} prev {}", choice.Why, Dash(_device.Cur), Dash(_device.Prev));
     if (pruned > 0) _log += fmt::format(", {} old set(s) removed", pruned);
 }

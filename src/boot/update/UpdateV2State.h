@@ -14,6 +14,7 @@ struct UpdateV2::State {
     int StartTimeoutSeconds = 120;
     std::vector<std::string> Switches;
     std::optional<std::string> CodeFile;
+    std::string CodeSha256;  // of that file, from the signed list
 
     // Of the check while it runs.
     std::atomic<const char*> Stage = "";
