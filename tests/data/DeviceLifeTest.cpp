@@ -37,6 +37,13 @@ struct DeviceLife : testing::Test {
     }
     void ExpectAll(const std::string& what) { ExpectAll(Device, City, what + "\n" + End.Log); }
 
+    DataServer::FileMap Kept() const {
+        DataServer::FileMap files;
+        for (const std::string& path : Files::FilesBelow(Folder / "data"))
+            files[path] = Files::ReadAll(Folder / ("data/" + path));
+        return files;
+    }
+
     void Publish(const std::string& version) { Server.Publish(City, version); }
     bool Logged(std::string_view text) const { return End.Log.find(text) != std::string::npos; }
 
@@ -123,12 +130,29 @@ TEST_F(DeviceLife, FinishesAPatchOnceItsRoomIsThere) {
     Publish("two");
     int starts = 1;
     // Each time the player makes room for a third of it.
-    for (Start({.Room = 1'400'000}); Logged("asked again next start") || Logged("FAILED"); ++starts) {
+    for (Start({.Room = 1'400'000});
+         Logged("asked again next start") || Logged("playing with the data as it is"); ++starts) {
         ASSERT_LT(starts, 4) << End.Log;
         Start({.Room = 1'400'000});
     }
     ExpectAll("after a patch in pieces");
     EXPECT_LT(Files::Size(Folder / "data/paks/cars.pak"), 4'100'000);
+}
+
+TEST_F(DeviceLife, LeavesADiskWithoutRoomForTheListAsItWas) {
+    for (int i = 0; i < 100; ++i) City[fmt::format("ui/{:0>240}.png", i)] = {};  // 25 KB of the list
+    Publish("one");
+    for (int i = 0; i < 2; ++i) Start();
+    const DataServer::FileMap before = Kept();
+    City["cars/new.kqm"] = MadeUpBytes("new", 5000);
+    Publish("two");
+    for (int i = 0; i < 2; ++i) {
+        Start({.Room = 20'000});
+        EXPECT_TRUE(Logged("No space left on device - playing with the data as it is")) << End.Log;
+        EXPECT_TRUE(Kept() == before) << End.Log;
+    }
+    Start();
+    ExpectAll("once there is room");
 }
 
 TEST_F(DeviceLife, TakesFromTheNetworkWhatIsRight) {

@@ -45,6 +45,15 @@ std::string LinesWithout(std::string_view text, const DataPathSet& paths) {
     return lines;
 }
 
+// The hash vouches for the list, so it goes before the list changes. On a full disk both stay.
+void KeepList(std::string_view lines) {
+    const std::string list = DataBundles::LocalList(), next = list + ".new";
+    Files::Replace(next, lines);
+    Files::Delete(DataBundles::LocalHash());
+    Files::Rename(next, list);
+    Files::SyncFolder(Platform::App::DataFolder);
+}
+
 // What the list's other variant of a file is called; empty where there is none.
 std::string TwinOf(const std::string& path) {
     const std::string stem = path.substr(0, path.size() - std::min<std::size_t>(path.size(), 4));
@@ -202,9 +211,7 @@ void DataPatch::RunBundles(const std::stop_token& stop) {
     const DataPathSet failed = need.empty() ? DataPathSet() : Download(need, list, *text);
     const std::int64_t downloaded = elapsed();
 
-    // The hash vouches for the list, so it goes first and comes last.
-    Files::Delete(hashFile);
-    Files::Replace(listFile, LinesWithout(*text, failed));
+    KeepList(LinesWithout(*text, failed));
     if (!failed.empty())
         Log::Warning(fmt::format("patch: {} file(s) did not come, asked again next start", failed.size()));
     if (failed.empty() && !version.empty()) try {
@@ -242,27 +249,20 @@ DataPaths DataPatch::FindChanged(const DataList& list, const std::stop_token& st
 
 // Until a file is stored, the kept list is without its line; an interrupted pass goes on from there.
 DataPathSet DataPatch::Download(const DataPaths& need, const DataList& list, const std::string& text) {
-    const std::string listFile = DataBundles::LocalList();
-    DataBundles::Saved saved;
     std::map<std::string, std::string, std::less<>> lines;
     ForEachFileLine(text, [&](std::string_view path, std::string_view line) {
         if (line.ends_with('\r')) line.remove_suffix(1);
         lines[std::string(path)] = std::string(line) + '\n';
     });
-    try {
-        Files::Delete(DataBundles::LocalHash());
-        Files::Replace(listFile, LinesWithout(text, DataPathSet(need.begin(), need.end())));
-        saved = [&](const DataPaths& paths) {
-            std::string added;
-            for (const std::string& path : paths)
-                if (const auto line = lines.find(path); line != lines.end()) added += line->second;
-            FileHandle file(listFile, FileHandle::Mode::Append);
-            file.Write({reinterpret_cast<const std::uint8_t*>(added.data()), added.size()});
-            file.Sync();
-        };
-    } catch (const IoException& error) {
-        Log::Warning(fmt::format("patch: list before the download: {}", error.what()));
-    }
+    const auto saved = [&lines](const DataPaths& paths) {
+        std::string added;
+        for (const std::string& path : paths)
+            if (const auto line = lines.find(path); line != lines.end()) added += line->second;
+        FileHandle file(DataBundles::LocalList(), FileHandle::Mode::Append);
+        file.Write({reinterpret_cast<const std::uint8_t*>(added.data()), added.size()});
+        file.Sync();
+    };
+    KeepList(LinesWithout(text, DataPathSet(need.begin(), need.end())));
     _downloaded = true;
     return _bundles->Fetch(need, list, GameData::Root(), saved);
 }
