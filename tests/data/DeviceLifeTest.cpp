@@ -155,6 +155,24 @@ TEST_F(DeviceLife, LeavesADiskWithoutRoomForTheListAsItWas) {
     ExpectAll("once there is room");
 }
 
+TEST_F(DeviceLife, LeavesNothingOfAnInterruptedFirstRun) {
+    Publish("one");
+    const std::string half = Folder / "data/paks/cars.pak.part";
+    Files::CreateFolders(Files::Parent(half));
+    // The packs cannot be had any more; later it is a patch that finds such a thing.
+    Server.SetFault([](const std::string& path, DataServer::Answer& answer) {
+        if (path == "/paks/index.txt") answer.Status = 404;
+    });
+    for (const char* moment : {"first run", "patch"}) {
+        Files::Replace(half, "half a pack");
+        Files::Replace(half + ".hash", "of its whole");
+        Start();
+        for (const std::string& name : Files::FilesIn(Device.PacksFolder()))
+            EXPECT_EQ(name.find(".part"), name.npos) << name << " after the " << moment;
+    }
+    ExpectAll("after both");
+}
+
 TEST_F(DeviceLife, TakesFromTheNetworkWhatIsRight) {
     Server.HasCdn = true;
     Publish("one");

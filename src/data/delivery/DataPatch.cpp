@@ -126,7 +126,7 @@ void DataPatch::RunDemo(const std::stop_token& stop) {
 
 void DataPatch::HealLosses() {
     try {
-        DataUnpack::DeleteReplaced();
+        DataUnpack::DeleteLeftovers();
     } catch (const IoException& error) {
         Log::Warning(fmt::format("patch: {}", error.what()));
     }

@@ -158,9 +158,10 @@ void DataUnpack::FetchAll(const std::string& host, const std::stop_token& stop) 
 // somebody's.
 static std::string ReplacedRoot() { return GameData::Root() + ".replaced-by-download"; }
 
-void DataUnpack::DeleteReplaced() {
+void DataUnpack::DeleteLeftovers() {
     Files::DeleteTree(ReplacedRoot());
     if (Platform::Device::IsPhone()) Files::DeleteTree(GameData::Root() + ".old");  // of older apps
+    if (DataPak::On()) PackDownload::DeleteParts();
 }
 
 // At every moment the data is either not ready, or whole and as the kept list says.
@@ -169,11 +170,11 @@ void DataUnpack::PutInPlace(const std::string& part, const std::string& list) {
     if (const auto unsafe = DataPak::Store().Flush(); !unsafe.empty())
         throw IoException(fmt::format("pack {} is not safe on the disk", unsafe.front()));
     const std::string root = GameData::Root();
-    DeleteReplaced();
+    DeleteLeftovers();
     if (Files::FolderExists(root)) Files::Rename(root, ReplacedRoot());
     Files::Replace(DataBundles::LocalList(), list);
     Files::Rename(part, root);
-    DeleteReplaced();
+    DeleteLeftovers();
     DataPak::Store().EnsureDirs(root);
     Log::Info(DataPak::Store().Summary());
 }

@@ -28,8 +28,8 @@ class DataUnpack : public Platform::Component {
     static bool Pending();
     // Main thread. Loads the active scene anew once the data is there.
     static void Start_();
-    // What a download has taken the place of, and could not delete yet.
-    static void DeleteReplaced();
+    // What a first run has taken the place of, and what it has begun and not needed. Once its data is there.
+    static void DeleteLeftovers();
 
     DataUnpack();
 

@@ -85,6 +85,12 @@ std::optional<DataList> PackDownload::FetchPacks(std::atomic<std::int64_t>& size
     return have;
 }
 
+void PackDownload::DeleteParts() {
+    for (const std::string& name : Files::FilesIn(DataPak::Root()))
+        if (name.ends_with(".part") || name.ends_with(".part.hash"))
+            Files::Delete(Files::Join(DataPak::Root(), name));
+}
+
 std::string PackDownload::FetchPack(const Pack& pack) {
     const PackStore& store = DataPak::Store();
     const std::string pak = store.PakPath(pack.Group), idx = store.IdxPath(pack.Group),

@@ -22,6 +22,9 @@ class PackDownload {
     // after it has tried the others. `size` gets the sum of all.
     std::optional<DataList> FetchPacks(std::atomic<std::int64_t>& size);
 
+    // What has come of packs that were not finished.
+    static void DeleteParts();
+
   private:
     struct Pack {
         std::string Group;
