@@ -194,7 +194,8 @@ void DataServer::Send(Stream& stream, const Answer& answer, std::span<const std:
                                            answer.IsGzip ? "Content-Encoding: gzip\r\n" : "", answer.Headers);
     asio::write(stream, asio::buffer(head));
     for (body = body.first(std::min(body.size(), answer.CutAt)); !body.empty();) {
-        const auto piece = body.first(std::min<std::size_t>(body.size(), 65536));
+        const auto piece = body.first(
+            std::min<std::size_t>({body.size(), 65536, static_cast<std::size_t>(100 * answer.BytesPerMs)}));
         asio::write(stream, asio::buffer(piece.data(), piece.size()));
         std::this_thread::sleep_for(
             std::chrono::milliseconds(static_cast<std::int64_t>(piece.size()) / answer.BytesPerMs));

@@ -76,7 +76,10 @@ struct DataCdnRun : testing::Test {
         setenv("SSL_CERT_FILE", (folder / "trusted.pem").c_str(), 1);
         Settings::DataServerPin = server.Pin();
         server.HasCdn = true;
-        server.Publish({{"small", ByteBuffer(100, 's')}, {"big", ByteBuffer(3'000'000, 'b')}}, "one");
+        server.Publish({{"small", ByteBuffer(100, 's')},
+                        {"middle", ByteBuffer(60'000, 'm')},
+                        {"big", ByteBuffer(3'000'000, 'b')}},
+                       "one");
         run(server, folder);
     }
     static std::string KeyOf(const std::string& name, const ByteBuffer& bytes) {
@@ -136,6 +139,23 @@ TEST_F(DataCdnRun, SaysWhatIsWrongWithAnAnswer) {
         expect({.Head = "HTTP/1.1 200 OK\r\nContent-Length: 90\r\n\r\n"}, "HTTP 200", 10);
         expect({.Status = 200, .Body = ByteBuffer(100, 's'), .CutAt = 30}, "cut short, 70 bytes missing", 0);
         EXPECT_EQ(Files::Size(file), 30);  // where the next one goes on
+    });
+}
+
+TEST_F(DataCdnRun, LeavesASlowNetwork) {
+    InOwnProcess([](Demo::DataServer& server, const Testing::TempFolder& folder) {
+        server.SetFault([](const std::string& path, Demo::DataServer::Answer& answer) {
+            if (path.starts_with("/net/")) answer.BytesPerMs = 1;
+        });
+        const Testing::CaughtLog log;
+        std::jthread other([&] {
+            EXPECT_EQ(DataCdn::Fetch(server.Address(), KeyOf("big", ByteBuffer(3'000'000, 'b')), 3'000'000,
+                                     folder / "big", {}),
+                      DataCdn::Fault);
+        });
+        EXPECT_FALSE(DataCdn::GetSmall(server.Address(), KeyOf("middle", ByteBuffer(60'000, 'm')), 60'000));
+        other.join();
+        EXPECT_EQ(log.Count(": slow ("), 2) << log;
     });
 }
 

@@ -85,6 +85,20 @@ std::string Request(const Address& address, std::string_view moreHeaders) {
         address.Authority, moreHeaders);
 }
 
+// Hands on a body of that size. A network that is too slow for it is left to itself.
+void Receive(HttpStream& stream, std::int64_t size, const HttpStream::Take& take) {
+    const std::int64_t start = Clock::Milliseconds();
+    std::int64_t done = 0;
+    const std::int64_t missing = stream.ReadPieces(size, [&](auto piece) {
+        take(piece);
+        done += static_cast<std::int64_t>(piece.size());
+        const std::int64_t elapsed = Clock::Milliseconds() - start;
+        if (elapsed > DataCdn::SlowAfterSec * 1000 && done * 1000 / elapsed < DataCdn::SlowBytesPerSec)
+            throw IoException(fmt::format("slow ({} KB/s)", done / elapsed));
+    });
+    if (missing > 0) throw IoException(fmt::format("cut short, {} bytes missing", missing));
+}
+
 // Nothing when there was no such answer.
 std::optional<std::string> AskForBase(const std::string& host, const std::stop_token& stop) {
     std::optional<HttpStream> stream;
@@ -200,13 +214,12 @@ DataCdn::Line::Answer DataCdn::Line::Ask(const std::string& key, std::int64_t si
             _stream.reset();
             return answer;
         }
-        _stream->ReadBody(length);
+        Receive(*_stream, length, [](auto) {});
     } else {
         if (head.Status() != 200) throw IoException(fmt::format("HTTP {}", head.Status()));
         if (length != size) throw IoException(fmt::format("length {}, wanted {}", length, size));
-        const std::int64_t missing = _stream->ReadPieces(
-            size, [&](auto piece) { answer.Bytes.insert(answer.Bytes.end(), piece.begin(), piece.end()); });
-        if (missing > 0) throw IoException(fmt::format("cut short, {} bytes missing", missing));
+        Receive(*_stream, size,
+                [&](auto piece) { answer.Bytes.insert(answer.Bytes.end(), piece.begin(), piece.end()); });
     }
     if (closes) _stream.reset();
     return answer;
@@ -248,17 +261,10 @@ DataCdn::Outcome DataCdn::Fetch(const std::string& host, const std::string& key,
         throw IoException(fmt::format("length {}, wanted {}", length, size - have));
 
     FileHandle target(file, FileHandle::Mode::Append);
-    const std::int64_t start = Clock::Milliseconds();
-    std::int64_t done = 0;
-    const std::int64_t missing = stream->ReadPieces(size - have, [&](auto piece) {
+    Receive(*stream, size - have, [&](auto piece) {
         target.Write(piece);
-        done += static_cast<std::int64_t>(piece.size());
         if (onBytes) onBytes(static_cast<std::int64_t>(piece.size()));
-        const std::int64_t elapsed = Clock::Milliseconds() - start;
-        if (elapsed > SlowAfterSec * 1000 && done * 1000 / elapsed < SlowBytesPerSec)
-            throw IoException(fmt::format("slow ({} KB/s)", done / elapsed));
     });
-    if (missing > 0) throw IoException(fmt::format("cut short, {} bytes missing", missing));
     return Ok;
 } catch (const std::exception& error) {
     Bad(key, error.what());
