@@ -177,9 +177,9 @@ void DataServer::Serve(Stream& stream) {
                       '-');
             const auto from = static_cast<std::size_t>(ToNumber<std::int64_t>(ends.at(0)).value());
             const auto to = static_cast<std::size_t>(ToNumber<std::int64_t>(ends.at(1)).value_or(INT64_MAX));
+            answer.Status = from < body.size() ? 206 : 416;
             body = body.subspan(std::min(from, body.size()));
             body = body.first(std::min(body.size(), to - from + 1));
-            answer.Status = 206;
         }
         Send(stream, answer, body);
         if (answer.CutAt < body.size() || head.HasLine("Connection: close")) return;

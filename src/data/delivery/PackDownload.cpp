@@ -24,6 +24,11 @@ std::string TrimmedText(const std::string& path) {
     return Files::Exists(path) ? std::string(Trim(Files::ReadText(path))) : "";
 }
 
+// The server has another pack by now, or none.
+class GoneException : public IoException {
+    using IoException::IoException;
+};
+
 }  // namespace
 
 std::vector<PackDownload::Pack> PackDownload::ParseIndex(std::string_view text) {
@@ -196,6 +201,8 @@ void PackDownload::DownloadRange(const std::string& path, std::int64_t to, const
         if (last >= 0 && have > last) tries = 0;
         try {
             return DownloadOnce(path, have, to, file);
+        } catch (const GoneException&) {
+            throw;
         } catch (const std::exception& error) {
             ThrowIfStopped(_stop);
             last = have;
@@ -212,6 +219,7 @@ void PackDownload::DownloadOnce(const std::string& path, std::int64_t from, std:
     stream.Send(fmt::format("GET {} HTTP/1.1\r\nHost: {}\r\nRange: bytes={}-{}\r\nConnection: close\r\n\r\n",
                             path, _host, from, to));
     const HttpHead head = stream.ReadHead();
+    if (head.Status() / 100 == 4) throw GoneException(std::string(head.StatusLine()));
     if (!head.Text.starts_with("HTTP/1.1 206") && !(from == 0 && head.IsOk()))
         throw IoException(std::string(head.StatusLine()));
     FileHandle target(file, FileHandle::Mode::Append);
