@@ -76,13 +76,12 @@ class Packet {
     virtual void Read(PacketReader& reader) = 0;
 };
 
+template <class T> inline constexpr bool IsLocalClass = requires { T::IsLocal; };
+
 template <class T>
 inline constexpr PacketClass ClassOf = {
     T::ClassId, T::RegisteredName, T::SimpleName,
-    [] { return std::static_pointer_cast<Packet>(std::make_shared<T>()); }, requires {T::IsLocal;
-}  // namespace Velmora::Core::Packets
-}
-;
+    [] { return std::static_pointer_cast<Packet>(std::make_shared<T>()); }, IsLocalClass<T>};
 
 // A class that reads and writes itself by hand.
 template <class T> class NamedPacket : public Packet {
