@@ -92,13 +92,14 @@ TEST_F(GameClientTest, FromLoginToDrivingAndBack) {
     EXPECT_TRUE(Logged("agent agent2@"));
 
     // States go to the agent that serves them until the relay answers.
-    Client.SendCarStatus(1, 2, 3, 0, 0);
+    Client.SendCarStatus(1, 2, 3, 1, 0);
     EXPECT_TRUE(Eventually([&] { return Server->Count<GopCarStatus>("agent2") == 1; }));
     for (const auto& [server, message] : Server->Received())
         if (message->Id() == GopCarStatus::ClassId) {
             const auto motion = CarMotion::Of(static_cast<const GopCarStatus&>(*message));
             ASSERT_TRUE(motion);
-            EXPECT_EQ(motion->Rotation[0], 1);
+            EXPECT_FLOAT_EQ(motion->Rotation[0], std::cos(0.5f));
+            EXPECT_FLOAT_EQ(motion->Rotation[3], std::sin(0.5f));
             EXPECT_EQ(motion->Flags, 0x4800A1u);
         }
 
