@@ -27,7 +27,8 @@ std::shared_ptr<ClientCore> ClientCore::Make() {
 
 ClientCore::ClientCore()
     : Executor(asio::make_strand(IoThreads::Context())),
-      Waiting(Executor, [this](const std::string& line) { Say(line); }) {}
+      Waiting(Executor, [this](const std::string& line) { Say(line); }),
+      Damaged([this](const std::string& line) { Say(line); }) {}
 
 std::shared_ptr<ClientCore> ClientCore::Hold() {
     const std::scoped_lock lock(Gate);
@@ -84,7 +85,7 @@ void ClientCore::Hook(const std::shared_ptr<Connection>& connection, Source sour
         self->Take(name, message, from);
     });
     connection->DecodeFailed.Add([self, name](Connection&, const std::string& why) {
-        self->Say(fmt::format("{}: a message stays raw: {}", name, why));
+        self->Damaged.Add(fmt::format("{}: a message stays raw: {}", name, why));
     });
     connection->Closed.Add([self, name](Connection& closed, const std::exception_ptr& error) {
         self->Say(name + " connection closed" + (error ? ": " + MessageOf(error) : ""));

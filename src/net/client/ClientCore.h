@@ -16,6 +16,7 @@
 #include "base/Queue.h"
 #include "base/Running.h"
 #include "base/TcpConnector.h"
+#include "net/client/Complaints.h"
 #include "net/client/GameClient.h"
 #include "net/client/UdpRelay.h"
 #include "net/client/Waits.h"
@@ -100,6 +101,7 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
 
     const Waits::Strand Executor;
     Waits Waiting;
+    Complaints Damaged;  // messages
     Queue<std::pair<std::string, Message>> Inbox;
     std::atomic<bool> IsAbandoned = false;  // the client itself has gone
 

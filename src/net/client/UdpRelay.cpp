@@ -27,6 +27,7 @@ UdpRelay::UdpRelay(Core::Net::Endpoint slot, std::uint32_t token, Owner owner)
     : _slot(slot),
       _token(token),
       _owner(std::move(owner)),
+      _damaged(_owner.Say),
       _strand(asio::make_strand(IoThreads::Context())),
       _socket(_strand, asio::ip::udp::endpoint(asio::ip::udp::v4(), 0)),
       _pause(_strand),
@@ -103,7 +104,7 @@ asio::awaitable<void> UdpRelay::Receive(std::shared_ptr<UdpRelay>) {
         try {
             Take(std::span(_datagram).first(size));
         } catch (const std::exception& bad) {
-            _owner.Say(fmt::format("udp datagram: {}", bad.what()));
+            _damaged.Add(fmt::format("udp datagram: {}", bad.what()));
         }
     }
 }

@@ -13,6 +13,7 @@
 #include <memory>
 #include <string>
 
+#include "net/client/Complaints.h"
 #include "net/codec/Packet.h"
 #include "net/transport/Connection.h"
 
@@ -53,6 +54,7 @@ class UdpRelay : public std::enable_shared_from_this<UdpRelay> {
     const Core::Net::Endpoint _slot;
     const std::uint32_t _token;
     const Owner _owner;
+    Complaints _damaged;  // datagrams
     asio::strand<asio::io_context::executor_type> _strand;
     asio::ip::udp::socket _socket;  // the strand's, but for its descriptor
     asio::steady_timer _pause;

@@ -55,10 +55,11 @@ class GameClientTest : public testing::Test {
     std::string Login(const std::string& password = "pass") {
         return Client.LoginAsync("127.0.0.1", Server->Port(), "user", password).get().value_or("");
     }
-    bool Logged(const std::string& text) {
+    // How many lines contain the text.
+    std::ptrdiff_t Logged(const std::string& text) {
         std::scoped_lock lock(Gate);
-        return std::ranges::any_of(Lines,
-                                   [&](const std::string& line) { return line.find(text) != line.npos; });
+        return std::ranges::count_if(Lines,
+                                     [&](const std::string& line) { return line.find(text) != line.npos; });
     }
     int Polled(const std::string& from, const std::string& text) {
         int count = 0;
@@ -367,6 +368,13 @@ TEST_F(GameClientTest, RelayedMessagesHaveNoPower) {
     EXPECT_LT(Client.ServerNow() - now, 100'000u);
     EXPECT_EQ(Client.UdpSlotPort(), port);
     EXPECT_TRUE(Client.UdpOn());
+    ASSERT_TRUE(Eventually([&] {
+        for (int i = 0; i < 20; ++i) Server->SendByRelay(RawPacket(GopCarStatus::ClassId));
+        Server->SendByRelay(GopCarStatus());
+        return Polled("udp", "GopCarStatus") > 50;
+    }));
+    EXPECT_TRUE(Logged("udp datagram: "));
+    EXPECT_LT(Logged("udp datagram: "), 100);  // nor do they fill the log
 
     auto impossible = std::make_shared<MobileUdp>();
     impossible->Port = 65536;
