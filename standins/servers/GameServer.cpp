@@ -164,7 +164,8 @@ void GameServer::State::Welcome(const std::shared_ptr<Connection>& connection, c
     connection->PacketReceived.Add(
         [self = shared_from_this(), name](Connection& from, const Message& message) {
             self->Note(name, message);
-            self->Answer(from, name, message);
+            const bool isLeft = name != "game" && self->Script.AnsweredByGame.contains(message->Id());
+            self->Answer(isLeft ? *self->Connections("game").back() : from, name, message);
         });
     {
         std::scoped_lock lock(Gate);

@@ -34,6 +34,7 @@ class GameServer {
         std::uint8_t LoginResult = 1;
         std::uint32_t LoginError = 0;
         std::set<std::uint32_t> Unanswered;         // class ids of requests without an answer
+        std::set<std::uint32_t> AnsweredByGame;     // of those that agents leave to the game server
         std::vector<std::uint32_t> ServedByAgents;  // class ids
         std::set<std::string> RefusingAgents;
     };

@@ -81,18 +81,18 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
 
     template <class T>
     Waits::Pending Expect(std::int32_t timeoutMs, const std::shared_ptr<Connection>& connection,
-                          std::function<bool(const T&)> match = nullptr) {
+                          std::function<bool(const T&)> match = nullptr, Waits::By by = Waits::By::Asked) {
         return Waiting.Begin(T::SimpleName, GameClient::TestOf<T>(std::move(match)), timeoutMs,
-                             connection.get());
+                             connection.get(), by);
     }
     template <class T> asio::awaitable<std::shared_ptr<const T>> Answer(Waits::Pending wait) {
         co_return std::static_pointer_cast<const T>(co_await Waiting.Result(std::move(wait)));
     }
-    // Of one server, and answered by it.
+    // Of one server.
     template <class T>
     asio::awaitable<std::shared_ptr<const T>> Ask(std::shared_ptr<Connection> server, Message request,
-                                                  std::int32_t timeoutMs) {
-        auto wait = Expect<T>(timeoutMs, server);
+                                                  std::int32_t timeoutMs, Waits::By by = Waits::By::Asked) {
+        auto wait = Expect<T>(timeoutMs, server, nullptr, by);
         if (server) server->Send(request);
         co_return co_await Answer<T>(std::move(wait));
     }

@@ -118,7 +118,7 @@ asio::awaitable<std::uint8_t> CreateCharacter(std::shared_ptr<ClientCore> client
     request->Name = std::move(name);
     request->F18 = type;
     const auto server = client->ConnectionFor(PqNewCharacter::ClassId);
-    const auto answer = co_await client->Ask<PrNewCharacter>(server, request, 6000);
+    const auto answer = co_await client->Ask<PrNewCharacter>(server, request, 6000, Waits::By::Any);
     if (!answer) co_return 255;
     if (answer->Result == 0) ReadCharacters(*client, answer->Characters);
     co_return answer->Result;
@@ -127,10 +127,10 @@ asio::awaitable<std::uint8_t> CreateCharacter(std::shared_ptr<ClientCore> client
 asio::awaitable<std::optional<std::string>> Select(std::shared_ptr<ClientCore> client,
                                                    std::uint32_t characterId) {
     const auto server = client->ConnectionFor(PqSelectCharacter::ClassId);
-    auto list = client->Expect<PcGameAgentList>(8000, server);
+    auto list = client->Expect<PcGameAgentList>(8000, server, nullptr, Waits::By::Any);
     auto request = std::make_shared<PqSelectCharacter>();
     request->F10 = characterId;
-    const auto answer = co_await client->Ask<PrSelectCharacter>(server, request, 8000);
+    const auto answer = co_await client->Ask<PrSelectCharacter>(server, request, 8000, Waits::By::Any);
     if (!answer) {
         // The wait for the list ends, and reports, by itself.
         co_await client->Answer<PcGameAgentList>(std::move(list));

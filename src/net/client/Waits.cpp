@@ -11,10 +11,10 @@
 namespace Velmora::Protocol::GameServer {
 
 Waits::Pending Waits::Begin(std::string_view reply, Test accepts, std::int32_t timeoutMs,
-                            const Connection* connection) {
-    auto wait = std::make_shared<Wait>(_strand, reply, std::move(accepts), timeoutMs, connection);
+                            const Connection* asked, By by) {
+    auto wait = std::make_shared<Wait>(_strand, reply, std::move(accepts), timeoutMs, asked, by);
     const std::scoped_lock lock(_gate);
-    if (_ended || (connection && !connection->IsOpen()))
+    if (_ended || (asked && !asked->IsOpen()))
         wait->HasEnded = true;
     else
         _open.push_back(wait);
@@ -77,7 +77,7 @@ template <class F> void Waits::EndWhere(F isMeant) {
 }
 
 void Waits::Lose(const Connection& connection) {
-    EndWhere([&](const Wait& wait) { return wait.From == &connection; });
+    EndWhere([&](const Wait& wait) { return wait.Asked == &connection; });
 }
 
 void Waits::End() {

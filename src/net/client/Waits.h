@@ -26,14 +26,15 @@ class Waits {
     using Strand = asio::strand<asio::io_context::executor_type>;
     struct Wait;
     using Pending = std::shared_ptr<Wait>;
+    enum class By { Asked, Any };  // whose answer counts
 
     Waits(Strand strand, std::function<void(const std::string& line)> say)
         : _strand(std::move(strand)), _say(std::move(say)) {}
 
-    // Counts from now on: begin it before the request leaves. With a connection it takes only what comes
-    // there, and ends when that closes.
+    // Counts from now on: begin it before the request leaves. It ends when the connection that is asked
+    // closes; without one any may answer.
     Pending Begin(std::string_view reply, Test accepts, std::int32_t timeoutMs,
-                  const Connection* connection = nullptr);
+                  const Connection* asked = nullptr, By by = By::Asked);
     // On the strand. Null when the time is over, the connection is lost or End was called.
     asio::awaitable<Message> Result(Pending wait);
 
@@ -58,17 +59,19 @@ class Waits {
 
 struct Waits::Wait {
     Wait(const Strand& strand, std::string_view reply, Test accepts, std::int32_t timeoutMs,
-         const Connection* from)
+         const Connection* asked, By by)
         : Reply(reply),
           Accepts(std::move(accepts)),
           TimeoutMs(timeoutMs),
-          From(from),
+          Asked(asked),
+          From(by == By::Asked ? asked : nullptr),
           Timer(strand, std::chrono::milliseconds(timeoutMs)) {}
 
     const std::string Reply;  // the class that is waited for
     const Test Accepts;
     const std::int32_t TimeoutMs;
-    const Connection* const From;
+    const Connection* const Asked;
+    const Connection* const From;  // the only one whose answer counts, or null
 
     // The strand's.
     asio::steady_timer Timer;

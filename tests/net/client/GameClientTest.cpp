@@ -227,6 +227,18 @@ TEST_F(GameClientTest, MessagesGoToTheAgentThatServesThemWhileItIsOpen) {
     EXPECT_EQ(Server->Count<GopCarStatus>("agent2"), 0);
 }
 
+TEST_F(GameClientTest, AnyServerMayAnswerForACharacter) {
+    const std::vector<std::uint32_t> served = {PqNewCharacter::ClassId, PqSelectCharacter::ClassId};
+    Serve({.AnsweredByGame = {served.begin(), served.end()}, .ServedByAgents = served});
+    ASSERT_EQ(Login(), "");
+    ASSERT_EQ(Client.SelectAsync(GameServer::Character).get(), std::nullopt);
+    EXPECT_EQ(Client.CreateCharacterAsync(u"Mali", 2).get().first, 0);
+    EXPECT_EQ(Client.SelectAsync(GameServer::OtherCharacter).get(), std::nullopt);
+    EXPECT_EQ(Client.CharacterName(), u"Somchai");
+    EXPECT_EQ(Server->Count<PqLoginAgent>("agent1"), 2);
+    EXPECT_EQ(Server->Count<PqSelectCharacter>("agent2"), 1);
+}
+
 TEST_F(GameClientTest, RequestsTakeTheFirstFittingReplyOrRunOut) {
     Serve();
     ASSERT_EQ(Login(), "");
