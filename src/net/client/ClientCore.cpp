@@ -101,6 +101,10 @@ void ClientCore::Hook(const std::shared_ptr<Connection>& connection, Source sour
         notice->Who = name;
         self->Take(name, notice, closed);
     });
+    connection->IsOwnerBehind = [client = weak_from_this()] {
+        const auto core = client.lock();
+        return core && core->IsGameBehind();
+    };
     connection->Tag = self;  // for as long as its loops run
     {
         const std::scoped_lock lock(Gate);
@@ -146,7 +150,12 @@ void ClientCore::Take(const std::string& name, const Message& message, const Con
 // Other players can send anything by the relay, so it has no power here: it shows where they are.
 void ClientCore::TakeRelayed(const Message& message) {
     if (&message->Class() == &ClassOf<GopCarStatus>) Waiting.Offer(message, nullptr);
-    Inbox.Push({"udp", message});
+    if (!IsGameBehind()) Inbox.Push({"udp", message});
+}
+
+bool ClientCore::IsGameBehind() const {
+    constexpr std::size_t most = 100'000;
+    return Inbox.Size() >= most && !IsDisposed();
 }
 
 void ClientCore::StartRelay(const MobileUdp& slot) {

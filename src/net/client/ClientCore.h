@@ -133,6 +133,8 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
   private:
     void Take(const std::string& name, const Message& message, const Connection& from);
     void TakeRelayed(const Message& message);
+    // Whether so much waits for the next Poll that others have to wait, too, or the memory would fill.
+    bool IsGameBehind() const;
     void StartRelay(const MobileUdp& slot);
 
     // With the gate held.

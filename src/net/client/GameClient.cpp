@@ -1,5 +1,6 @@
 #include "net/client/GameClient.h"
 
+#include "base/Clock.h"
 #include "base/IoThreads.h"
 #include "base/Spawn.h"
 #include "net/catalogue/Catalogue.h"
@@ -92,13 +93,15 @@ std::future<std::optional<std::string>> GameClient::SelectAsync(std::uint32_t ch
 }
 
 void GameClient::Poll(const std::function<void(const std::string&, const Message&)>& handler) {
-    const auto core = _core;  // the handler may end this client
-    while (!core->IsAbandoned) {
+    constexpr std::int64_t longest = 50;  // milliseconds
+    const auto core = _core;              // the handler may end this client
+    const std::int64_t end = Clock::Milliseconds() + longest;
+    do {
         // Off the queue before the handler sees it: when it throws, the others stay.
         const auto entry = core->Inbox.Take();
         if (!entry) return;
         handler(entry->first, entry->second);
-    }
+    } while (!core->IsAbandoned && Clock::Milliseconds() < end);
 }
 
 void GameClient::Send(Message message) { _core->Send(message); }

@@ -4,6 +4,7 @@
 
 #include <asio/read.hpp>
 #include <asio/redirect_error.hpp>
+#include <asio/steady_timer.hpp>
 #include <asio/use_awaitable.hpp>
 #include <asio/write.hpp>
 
@@ -177,12 +178,17 @@ asio::awaitable<void> Connection::Loops::Receive(std::shared_ptr<Connection> sel
     std::exception_ptr failure;
     try {
         Inflow inflow(stream->Reader);
+        asio::steady_timer pause(IoThreads::Context());
         std::uint32_t key = 0;
         while (self->IsOpen() && co_await inflow.Await(Frames::HeaderSize)) {
             if (const std::uint32_t pending = self->_pendingReceiveKey.exchange(0)) key = pending;
             const std::uint32_t length = Frames::LengthOf(inflow.Take(Frames::HeaderSize), key);
             if (!co_await inflow.Await(length)) break;
             self->PacketReceived(*self, self->Decode(Frames::Open(inflow.Take(length), key)));
+            while (self->IsOpen() && self->IsOwnerBehind()) {
+                pause.expires_after(std::chrono::milliseconds(10));
+                co_await pause.async_wait(asio::use_awaitable);
+            }
         }
     } catch (...) {
         failure = std::current_exception();

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <deque>
 #include <exception>
+#include <functional>
 #include <future>
 #include <memory>
 #include <mutex>
@@ -68,6 +69,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
     std::optional<Endpoint> Local() const { return _local; }
 
     std::any Tag;  // for the owner
+    // While it gives true nothing more is read, and the peer has to wait. Set it before the start.
+    std::function<bool()> IsOwnerBehind = [] { return false; };
 
     // In order of arrival; the next frame is read when the handlers have returned.
     Event<Connection&, const Message&> PacketReceived;

@@ -63,9 +63,13 @@ class GameClientTest : public testing::Test {
     }
     int Polled(const std::string& from, const std::string& text) {
         int count = 0;
-        Client.Poll([&](const std::string& name, const GameClient::Message& message) {
-            Inbox.emplace_back(name, message->ToString());
-        });
+        std::size_t before;
+        do {  // on a busy machine once is not enough
+            before = Inbox.size();
+            Client.Poll([&](const std::string& name, const GameClient::Message& message) {
+                Inbox.emplace_back(name, message->ToString());
+            });
+        } while (Inbox.size() != before);
         for (const auto& [name, message] : Inbox) count += name == from && message.starts_with(text);
         return count;
     }
@@ -329,6 +333,33 @@ TEST_F(GameClientTest, TheGameMayEndTheClientWhileItPolls) {
         client.reset();
     });
     EXPECT_EQ(calls, 1);
+}
+
+// However much comes, a frame ends, nothing is lost, and the memory does not fill.
+TEST_F(GameClientTest, AGameThatIsBehindGetsAllInTurn) {
+    Serve();
+    ASSERT_EQ(Login(), "");
+    constexpr std::uint32_t count = 110'000;
+    auto last =
+        Client.WaitAsync<PcDelPeer>([](const PcDelPeer& gone) { return gone.NetIds[0] == count; }, 600'000);
+    for (std::uint32_t id = 1; id <= count; ++id) {
+        auto gone = std::make_shared<PcDelPeer>();
+        gone->NetIds = {id};
+        Server->Broadcast(gone);
+    }
+    EXPECT_EQ(last.wait_for(2s), std::future_status::timeout);  // the server has to wait
+    std::uint32_t seen = 0, inOrder = 0;
+    const auto poll = [&](std::chrono::milliseconds work) {
+        Client.Poll([&](const std::string&, const GameClient::Message& message) {
+            std::this_thread::sleep_for(work);
+            if (const auto* gone = dynamic_cast<const PcDelPeer*>(message.get()))
+                inOrder += gone->NetIds[0] == ++seen;
+        });
+    };
+    poll(1ms);
+    EXPECT_LT(seen, 1000u);
+    EXPECT_TRUE(Eventually([&] { return poll(0ms), seen == count; }));
+    EXPECT_EQ(inOrder, count);
 }
 
 TEST_F(GameClientTest, ALoginHearsItsOwnConnectionAlone) {
