@@ -30,12 +30,14 @@ bool Strip(std::string_view& line, std::string_view prefix) {
 
 }  // namespace
 
-Terminal::Terminal(const std::string& logFile) : _log(logFile, FileHandle::Mode::Write) {
-    Log::SetSink([this](Log::Level level, std::string_view line) {
+Terminal::Terminal(const std::string& logFile) : _log(logFile) {
+    Log::SetSink([this](Log::Level level, std::string_view said) {
+        const std::string plain = Log::Plain(said);
+        std::string_view line = plain;
         constexpr std::string_view marks[] = {"", "warning: ", "error: "};
         std::string text = fmt::format("{}{}\n", marks[static_cast<int>(level)], line);
         if (level == Log::Level::Error) text += StackTrace();
-        _log.Write({reinterpret_cast<const std::uint8_t*>(text.data()), text.size()});
+        _log.Write(text);
         const bool isGame = Strip(line, "game: ");
         if (level == Log::Level::Error) {
             fmt::print(stderr, "{}\n", line);

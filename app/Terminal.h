@@ -5,7 +5,7 @@
 #include <optional>
 #include <string>
 
-#include "base/Files.h"
+#include "base/LogFile.h"
 
 namespace Velmora::App {
 
@@ -24,7 +24,7 @@ class Terminal {
     static bool HasGameFailed();  // it has said why it cannot go on
 
   private:
-    FileHandle _log;
+    LogFile _log;
 };
 
 }  // namespace Velmora::App

@@ -155,7 +155,7 @@ int main(int count, char** words) {
         const auto window = OpenWindow();
         if (!options.User.empty() && !window) AskPassword(options.User);
         if (!Play(options, window)) {
-            fmt::print(stderr, "The last step was: {}\nThe whole log is in {}\n",
+            fmt::print(stderr, "The last step was: {}\nThe log is in {}\n",
                        Terminal::FailedStep().value_or("none"), log);
             return 1;
         }

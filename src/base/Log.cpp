@@ -1,11 +1,13 @@
 #include "base/Log.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstdio>
 #include <mutex>
 #include <string>
 
 #include "base/Forever.h"
+#include "base/Text.h"
 
 namespace Velmora {
 
@@ -26,7 +28,7 @@ Output& TheOutput() {
 
 void Print(Log::Level level, std::string_view line) {
     constexpr const char* marks[] = {"", "warning: ", "error: "};
-    std::string text = marks[static_cast<int>(level)] + std::string(line) + '\n';
+    std::string text = marks[static_cast<int>(level)] + Log::Plain(line) + '\n';
     if (const auto trace = TheOutput().Trace.load(); trace && level == Log::Level::Error) text += trace();
     std::fwrite(text.data(), 1, text.size(), stderr);
 }
@@ -36,6 +38,19 @@ void Print(Log::Level level, std::string_view line) {
 void Log::SetSink(Sink sink) {
     const std::scoped_lock lock(TheOutput().Gate);
     TheOutput().Sink.swap(sink);
+}
+
+std::string Log::Plain(std::string_view line) {
+    std::u16string text = ToUtf16(line);
+    std::ranges::replace_if(
+        text,
+        [](char16_t unit) {
+            return unit < 0x20 || (unit >= 0x7F && unit < 0xA0) ||  // control characters
+                   (unit >= 0x2028 && unit <= 0x202E) ||            // ends of lines, directions
+                   (unit >= 0x2066 && unit <= 0x2069);              // more directions
+        },
+        u' ');
+    return ToUtf8(text);
 }
 
 void Log::SetTrace(std::string (*trace)()) { TheOutput().Trace = trace; }

@@ -19,6 +19,9 @@ class Log {
     // Takes the lines in place of the standard error stream, one at a time; an empty one gives them back. The
     // old one is not called any more on return. What a sink itself logs goes to that stream.
     static void SetSink(Sink sink);
+    // For who shows a line: it may hold other people's words, so what could steer a terminal, pass for a line
+    // of its own or turn text around becomes a blank.
+    static std::string Plain(std::string_view line);
     // Says where an error comes from, on the standard error stream.
     static void SetTrace(std::string (*trace)());
 

@@ -5,6 +5,7 @@
 #include "base/Event.h"
 #include "base/Files.h"
 #include "base/Log.h"
+#include "base/LogFile.h"
 #include "base/Numbers.h"
 #include "base/Scan.h"
 #include "base/Text.h"
@@ -185,6 +186,27 @@ TEST(Log, StandsASinkThatLogsAndFails) {
     Log::Info("two");
     EXPECT_EQ(lines, 1);
     EXPECT_EQ(testing::internal::GetCapturedStderr(), "inner one\none\ntwo\n");
+}
+
+TEST(Log, ALineStaysOneWhateverOtherPeopleSay) {
+    EXPECT_EQ(Log::Plain("Nok says: hi\r\nerror: \x1b[2J\x7f \xc2\x9b"
+                         "2J \x9b \u2028\u202e\u2066."),
+              "Nok says: hi  error:  [2J   2J \uFFFD    .");
+    EXPECT_EQ(Log::Plain("สวัสดี é 🚗"), "สวัสดี é 🚗");
+}
+
+TEST(LogFile, KeepsTheBeginningAndTheNewestLines) {
+    const Testing::TempFolder folder;
+    const std::string path = folder / "log.txt";
+    LogFile log(path, 100);
+    for (int i = 100; i < 400; ++i) {
+        log.Write(std::to_string(i) + " line\n");
+        ASSERT_LE(Files::Size(path), 400);
+    }
+    const std::string all = Files::ReadText(path);
+    EXPECT_TRUE(all.starts_with("100 line\n101 line\n")) << all;
+    EXPECT_NE(all.find("110 line\n[lines are left out here]\n3"), all.npos) << all;
+    EXPECT_TRUE(all.ends_with("398 line\n399 line\n")) << all;
 }
 
 }  // namespace
