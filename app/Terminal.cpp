@@ -44,6 +44,8 @@ Terminal::Terminal(const std::string& logFile) : _log(logFile) {
             const std::scoped_lock lock(gate);
             if (!failedStep) failedStep = lastStep;
             hasGameFailed |= isGame;
+        } else if (level == Log::Level::Warning && line.starts_with("v2: ")) {
+            fmt::print(stderr, "{}\n", line);  // why the game code that was given is not the one that runs
         } else if (isGame) {
             Step(std::string(line));
         } else if (Strip(line, "drive: ")) {
