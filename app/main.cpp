@@ -20,6 +20,8 @@
 #include "app/Terminal.h"
 #include "audio/voice/VoiceChatBridge.h"
 #include "boot/Loader.h"
+#include "physics/car/CarPhysics.h"
+#include "physics/car/FieldGrid.h"
 #include "platform/Window.h"
 #include "platform/assets/Resources.h"
 #include "platform/device/App.h"
@@ -46,6 +48,13 @@ Demo::CarImages LoadImages(const std::string& folder) {
     if (folder.empty()) return images;
     images.World = Files::ReadAll(Files::Join(folder, "world.bin"));
     images.Pages = Files::ReadAll(Files::Join(folder, "pages.bin"));
+    try {
+        Exact::FieldGrid ground;
+        const Exact::CarPhysics car(images.World, images.Pages, ground);
+    } catch (const std::exception& error) {
+        throw InvalidDataException(
+            fmt::format("The physics images in {} are damaged ({}).", folder, error.what()));
+    }
     return images;
 }
 
