@@ -26,6 +26,7 @@
 #include "platform/assets/Resources.h"
 #include "platform/device/App.h"
 #include "platform/device/Device.h"
+#include "platform/device/Host.h"
 #include "platform/device/Input.h"
 #include "platform/scene/Module.h"
 #include "standins/servers/Servers.h"
@@ -86,6 +87,12 @@ std::unique_ptr<Platform::Window> OpenWindow() try {
     return nullptr;
 }
 
+// Its display is a window, which stays one: nothing would lead back from a full screen.
+class WindowedPhone final : public Platform::Host {
+  public:
+    void SetFullScreen(bool) override {}
+};
+
 void SetUpPhone(const Options& options) {
     const std::string folder = options.Phone.empty() ? BesideTheProgram("phone") : options.Phone;
     Phone::DataFolder = Files::Join(folder, "velmora");
@@ -93,6 +100,7 @@ void SetUpPhone(const Options& options) {
     Device::System = Device::Kind::Android;
     Device::Model = "Stand-in";
     Device::MemoryMb = 6000;
+    Platform::Host::Set(std::make_unique<WindowedPhone>());
     if (options.IsFresh) Files::DeleteTree(Phone::DataFolder);
     Files::CreateFolders(Phone::DataFolder);
     if (options.Pictures.empty()) return;
