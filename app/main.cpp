@@ -159,7 +159,9 @@ std::set<std::string> ThreadsLeft() {
 }  // namespace
 
 int main(int count, char** words) {
-    for (const int signal : {SIGINT, SIGTERM}) std::signal(signal, [](int) { Phone::IsQuitting = true; });
+    const auto end = [](int) { Phone::IsQuitting = true; };
+    for (const int signal : {SIGINT, SIGTERM}) std::signal(signal, end);
+    if (std::signal(SIGHUP, end) == SIG_IGN) std::signal(SIGHUP, SIG_IGN);  // nohup outlives its terminal
     try {
         const Options options = Options::Parse(count, words);
         if (options.WantsHelp) {
