@@ -124,15 +124,17 @@ TEST_F(DeviceLife, TakesOneVersionWhileTheServerPublishesTheNext) {
 
 TEST_F(DeviceLife, LeavesAPackThatTheServerHasNoMore) {
     Publish("one");
-    std::atomic<bool> publishes = true;
+    City.erase("field/kr/2.zvt");
+    City["field/kr/1.zvt"] = MadeUpBytes("short", 100);
+    std::atomic<bool> publishes = true, hasPublished = false;
     Server.SetFault([&](const std::string& path, DataServer::Answer& answer) {
         if (path != "/paks/field_kr.pak" || !publishes.exchange(false)) return;
         answer.CutAt = 50'000;  // more than the next one has
-        City.erase("field/kr/2.zvt");
-        City["field/kr/1.zvt"] = MadeUpBytes("short", 100);
         Publish("two");
+        hasPublished = true;
     });
     Start();  // has a minute
+    ASSERT_TRUE(hasPublished);
     EXPECT_TRUE(Logged("416")) << End.Log;
     ExpectAll("after the first run");
 }

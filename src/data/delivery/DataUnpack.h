@@ -28,7 +28,8 @@ class DataUnpack : public Platform::Component {
     static bool Pending();
     // Main thread. Loads the active scene anew once the data is there.
     static void Start_();
-    // What a first run has taken the place of, and what it has begun and not needed. Once its data is there.
+    // What a first run has taken the place of, and packs that it has begun and not needed. For a device that
+    // has its data.
     static void DeleteLeftovers();
 
     DataUnpack();
