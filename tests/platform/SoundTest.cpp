@@ -163,6 +163,30 @@ TEST_F(SoundTest, ValuesThatAreNoNumbersSilenceNobodyElse) {
     EXPECT_NEAR(Hear(0.1).Left, toneStrength, 0.02f);
 }
 
+TEST_F(SoundTest, PlaysEachSampleOnce) {
+    const auto fromSilence = [](double second) {
+        return 8 * second * std::sin(880 * std::numbers::pi * second);
+    };
+    const auto data =
+        SoundData::OfFile(Testing::OggSound(0.03, fromSilence), SoundData::Format::OggVorbis, false);
+    std::vector<std::int16_t> samples(static_cast<std::size_t>(data->Frames));
+    data->Open()->Read(samples);
+    const auto source = Object()->Add<SoundSource>();
+    source->Clip = Make<SoundClip>("tone", data);
+    source->Loops = true;
+    source->Play();
+    std::size_t at = 0;
+    for (const std::size_t frames : {1, 2, 77, 4096, 480}) {
+        std::vector<float> heard(2 * frames);
+        Sound::Render(heard);
+        for (std::size_t i = 0; i < heard.size(); ++i)
+            ASSERT_EQ(heard[i], static_cast<float>(samples[(at + i / 2) % samples.size()]) / 32768)
+                << at + i / 2;
+        at += frames;
+        EXPECT_NEAR(source->Position(), static_cast<double>(at % samples.size()) / data->Rate, 1e-4);
+    }
+}
+
 TEST_F(SoundTest, NothingClicks) {
     const auto source = Object()->Add<SoundSource>(), voice = Object()->Add<SoundSource>();
     const auto fromPeakToPeak = [](double second) { return 0.5 * std::cos(880 * std::numbers::pi * second); };
@@ -255,6 +279,18 @@ TEST_F(SoundTest, NoFilterRunsAfterTheStop) {
         }
         level.reset();
     }
+}
+
+TEST_F(SoundTest, AFilterMayStopSoundsWhenItGoes) {
+    const auto source = Object()->Add<SoundSource>(), other = Object()->Add<SoundSource>();
+    for (const auto& one : {source, other}) {
+        one->Clip = Tone(1);
+        one->Play();
+    }
+    source->SetFilter(
+        [stop = std::shared_ptr<void>(nullptr, [other](void*) { other->Stop(); })](auto, int) {});
+    source->SetFilter({});
+    EXPECT_FALSE(other->IsPlaying());
 }
 
 // So many samples, or those up to the end. Waits for what comes from the disk.

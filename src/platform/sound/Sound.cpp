@@ -29,29 +29,21 @@ Asset<SoundClip> SoundClip::FromPackage(const std::string& name, std::span<const
 double SoundClip::Seconds() const { return _data ? static_cast<double>(_data->Frames) / _data->Rate : 0; }
 
 // ---- Mixing: one clip on its way to the loudspeaker. A step between two samples is heard as a click, so
-// nothing begins, changes or ends with one.
+// volumes glide, and a short slope leads to where a wave begins, and from where it breaks off.
 
 struct SoundSource::Voice {
-    // In this order, since the stream reads what the data keeps.
-    struct Decoder {
-        std::shared_ptr<const SoundData> Data;  // the clip may go while it still sounds
-        std::unique_ptr<SoundStream> Stream;
-    };
-
     Voice(std::shared_ptr<const SoundData> data, float volume, std::int64_t from = 0)
-        : OwnVolume(volume),
-          Rate(data->Rate),
+        : Data(std::move(data)),
+          OwnVolume(volume),
           Frame(from),
-          _channels(static_cast<std::size_t>(data->Channels)),
-          _ahead(framesAhead * _channels),
-          _position(from) {
-        _decoder.Stream = data->Open();
-        _decoder.Data = std::move(data);
-        if (from > 0) _decoder.Stream->Seek(from);
+          _channels(static_cast<std::size_t>(Data->Channels)),
+          _stream(Data->Open()),
+          _block(512 * _channels) {
+        if (from > 0) _stream->Seek(from);
     }
 
+    const std::shared_ptr<const SoundData> Data;  // the clip may go while it still sounds
     const float OwnVolume;
-    const int Rate;
 
     // Set by the main thread at any time.
     std::atomic<float> Left = 0, Right = 0, Pitch = 1;
@@ -60,31 +52,34 @@ struct SoundSource::Voice {
     std::atomic<bool> HasEnded = false;
     std::atomic<std::int64_t> Frame;
 
-    const std::shared_ptr<const SoundData>& Data() const { return _decoder.Data; }
-
     // All below is for whoever holds the mixer's gate.
     std::shared_ptr<const SoundSource::Filter> Change;
 
-    // Fades in the next stretch, with what it has read; neither its decoder nor its filter is used any more.
-    Decoder Leave() {
-        _isLeaving = true;
-        if (std::exchange(Change, nullptr)) {
-            _before = _after = _changed;
-            _at = _count;
-            _isThere = true;
-        }
-        if (IsSilent()) HasEnded = true;
-        return std::move(_decoder);
+    // Adds its next stretch; the last one, of a voice that is stopped, fades.
+    void AddTo(std::span<float> mix, std::vector<float>& own, float listenerVolume, bool isLast = false) {
+        own.resize(mix.size());
+        if (isLast && Change)  // the filter must not run any more
+            for (std::size_t i = 0; i < own.size(); ++i) own[i] = _changed[i % 2];
+        else
+            Play(own);
+
+        const float volume = IgnoresListener ? 1 : listenerVolume;
+        const Sides to = isLast ? Sides{} : Sides{Left * volume, Right * volume};
+        Sides now = std::exchange(_volumes, to).value_or(to);
+        const auto frames = static_cast<float>(mix.size() / 2);
+        const Sides step{(to[0] - now[0]) / frames, (to[1] - now[1]) / frames};
+        for (std::size_t i = 0; i + 1 < mix.size(); i += 2)
+            for (std::size_t side = 0; side < 2; ++side) {
+                mix[i + side] += own[i + side] * now[side];
+                now[side] += step[side];
+            }
     }
 
-    void AddTo(std::span<float> mix, std::vector<float>& own, float listenerVolume) {
-        ReadOn();
-        const float volume = IgnoresListener ? 1 : listenerVolume;
-        const Sides wanted{Left * volume, Right * volume};
-        const Sides from = _volumes.value_or(wanted), to = _isLeaving ? silence : wanted;
+  private:
+    using Sides = std::array<float, 2>;
 
-        own.resize(mix.size());
-        const double step = std::clamp(Pitch.load(), 0.0f, 16.0f) * Rate / Sound::Output.Rate;
+    void Play(std::span<float> own) {
+        const double step = std::clamp(Pitch.load(), 0.0f, 16.0f) * Data->Rate / Sound::Output.Rate;
         for (std::size_t i = 0; i + 1 < own.size(); i += 2) {
             for (; _fraction >= 1; --_fraction) Advance();
             const auto part = static_cast<float>(_fraction);
@@ -92,98 +87,60 @@ struct SoundSource::Voice {
                 own[i + side] = _before[side] + (_after[side] - _before[side]) * part;
             _fraction += step;
         }
-        if (Change) {
-            Scene::Guard("sound filter", [&] { (*Change)(own, 2); });
-            std::ranges::replace_if(
-                own, [](float sample) { return !std::isfinite(sample); }, 0.0f);
-            std::copy(own.end() - 2, own.end(), _changed.begin());
-        }
-        ReadOn();  // for a fade
-
-        const auto frames = static_cast<float>(mix.size() / 2);
-        const float left = (to[0] - from[0]) / frames, right = (to[1] - from[1]) / frames;
-        float frame = 0;
-        for (std::size_t i = 0; i + 1 < mix.size(); i += 2, ++frame) {
-            mix[i] += own[i] * (from[0] + left * frame);
-            mix[i + 1] += own[i + 1] * (from[1] + right * frame);
-        }
-        _volumes = to;
-        if (_isLeaving || (_isAtEnd && _count == 0 && IsSilent())) HasEnded = true;
+        if (_isAtEnd && !_isOnSlope) HasEnded = true;
+        if (!Change) return;
+        Scene::Guard("sound filter", [&] { (*Change)(own, 2); });
+        std::ranges::replace_if(
+            own, [](float sample) { return !std::isfinite(sample); }, 0.0f);
+        std::copy(own.end() - 2, own.end(), _changed.begin());
     }
 
-  private:
-    using Sides = std::array<float, 2>;
-    static constexpr Sides silence{};
-    static constexpr std::size_t framesAhead = 1024;
-
-    bool IsSilent() const { return !_isThere && _sinking == 0; }
-
-    // One frame on, or silence behind the last one and while the next one is not there yet. Where the wave
-    // begins or breaks off, what was heard last sinks; the clip itself fades in only in its midst.
+    // One frame on, or silence behind the last one and while the next one is not there yet.
     void Advance() {
-        constexpr int longest = 256;
-        if (_at == _count && _isThere) ReadOn();
-        const bool isThere = _at < _count;
-        Sides next = silence;
-        if (isThere) {
-            const std::int16_t* frame = &_ahead[_at++ * _channels];
-            next = {static_cast<float>(frame[0]) / 32768, static_cast<float>(frame[_channels > 1]) / 32768};
+        constexpr float steepest = 1.0f / 256;
+        if (!_isOnSlope) {
+            const bool wasThere = _count > 0;
+            if (_at == _count && !_isAtEnd) Read();
+            _isOnSlope = wasThere != (_count > 0);
+            _next = {};
+            if (_count > 0) {
+                const std::int16_t* frame = &_block[_at++ * _channels];
+                _next = {static_cast<float>(frame[0]) / 32768,
+                         static_cast<float>(frame[_channels > 1]) / 32768};
+                Frame.store(Frame.load(std::memory_order_relaxed) + 1, std::memory_order_relaxed);
+            }
         }
-        if (_isThere != isThere) {
-            _isThere = isThere;
-            _sinking = longest;
-            _last = _after;
-            _first = next;
-            _isInMidst = Frame > 0 || _at > 1;
-        }
-        _before = _after;
-        _after = next;
-        if (_sinking == 0) return;
-        const float part = static_cast<float>(_sinking--) / longest;
-        const Sides& foot = _isInMidst ? next : _first;
-        for (std::size_t side = 0; side < 2; ++side) _after[side] += (_last[side] - foot[side]) * part;
+        _before = std::exchange(_after, _next);
+        if (!_isOnSlope) return;
+        for (std::size_t side = 0; side < 2; ++side)
+            _after[side] = std::clamp(_next[side], _before[side] - steepest, _before[side] + steepest);
+        _isOnSlope = _after != _next;
     }
 
-    // Fills up what lies ahead, as far as it has come from the disk.
-    void ReadOn() {
-        const auto place = [this](std::size_t frame) {
-            return _ahead.begin() + static_cast<std::ptrdiff_t>(frame * _channels);
-        };
-        if (_at > 0) std::copy(place(_at), place(_count), _ahead.begin());
-        _count -= std::exchange(_at, 0);
-        while (_decoder.Stream && !_isAtEnd && _count < framesAhead) {
-            const auto read = _decoder.Stream->Read(std::span(place(_count), _ahead.end()));
-            if (!read) break;
-            _count += *read;
-            _position += static_cast<std::int64_t>(*read);
-            if (*read > 0) continue;
-            _isAtEnd = !Loops || _position == 0;
-            if (_isAtEnd) break;
-            _decoder.Stream->Seek(0);
-            _length = std::exchange(_position, 0);
+    void Read() {
+        auto read = _stream->Read(_block);
+        if (read == 0u && Loops) {
+            _stream->Seek(0);
+            Frame = 0;
+            read = _stream->Read(_block);
         }
-        const std::int64_t next = _position - static_cast<std::int64_t>(_count);
-        Frame = next < 0 ? next % _length + _length : next;
+        _isAtEnd = read == 0u;
+        _at = 0;
+        _count = read.value_or(0);
     }
 
-    Decoder _decoder;
     const std::size_t _channels;
-    std::vector<std::int16_t> _ahead;     // read, and still to be heard
-    std::size_t _at = 0, _count = 0;      // frames of it
-    std::int64_t _position, _length = 0;  // where the stream stands, and where its end was
-    bool _isAtEnd = false, _isLeaving = false;
-
+    const std::unique_ptr<SoundStream> _stream;
+    std::vector<std::int16_t> _block;
+    std::size_t _at = 0, _count = 0;  // frames of the block
+    bool _isAtEnd = false;
     Sides _before{}, _after{};  // what is heard lies between them
     double _fraction = 2;       // both are still to come
-    bool _isThere = false;      // the last frame, of the clip
+    bool _isOnSlope = false;    // the clip waits while a slope leads to
+    Sides _next{};              // its next frame
 
-    // Where the wave began or broke off last.
-    Sides _last{}, _first{};  // before and behind that place
-    bool _isInMidst = false;  // of the clip
-    int _sinking = 0;         // frames for which the former is still heard
-
-    Sides _changed{};               // the filter's last samples
     std::optional<Sides> _volumes;  // at the end of the last stretch
+    Sides _changed{};               // the filter's last samples
 };
 
 struct SoundSource::Mixer {
@@ -195,8 +152,8 @@ struct SoundSource::Mixer {
     // For what changes the list, or a voice in it. Returns when no filter runs.
     std::mutex Gate;
     std::vector<std::shared_ptr<Voice>> Voices;
-    std::vector<float> Own;
-    float Loudness = 1;  // at the end of the last stretch; 0 in a pause
+    std::vector<float> Own, Fading;  // the latter: of voices that were stopped, still to be heard
+    float Loudness = 1;              // at the end of the last stretch; 0 in a pause
 
     std::atomic<float> Volume = 1;
     std::atomic<bool> IsPaused = false;
@@ -204,21 +161,21 @@ struct SoundSource::Mixer {
 
     void Add(const std::shared_ptr<Voice>& voice) {
         const std::scoped_lock lock(Gate);
-        std::erase_if(Voices, [](const auto& other) { return other->HasEnded.load(); });
         Voices.push_back(voice);
     }
-    // Its decoder goes on a worker, since that may wait for the disk.
     void Remove(std::shared_ptr<Voice>& voice) {
         if (!voice) return;
-        Voice::Decoder decoder;
         {
             const std::scoped_lock lock(Gate);
-            decoder = voice->Leave();
-            if (Loudness == 0) voice->HasEnded = true;  // or its end would be heard behind the pause
+            std::erase(Voices, voice);
+            if (!voice->HasEnded && Loudness > 0) {  // in a pause it would be heard behind that
+                Fading.resize(static_cast<std::size_t>(Sound::Output.Rate / 100 * 2));
+                voice->AddTo(Fading, Own, Volume, true);
+            }
         }
-        voice.reset();
-        WorkerPool::Shared().Run(
-            [decoder = std::move(decoder)]() mutable { const auto gone = std::move(decoder); });
+        voice->Change = nullptr;  // here, since it may hold anything
+        // Its decoder may have to wait for the disk before it can go.
+        WorkerPool::Shared().Run([gone = std::move(voice)]() mutable { gone.reset(); });
     }
 };
 
@@ -232,6 +189,8 @@ void Sound::Render(std::span<float> samples) {
     // Those that have ended go on the main thread.
     for (const auto& voice : mixer.Voices)
         if (!voice->HasEnded) voice->AddTo(samples, mixer.Own, mixer.Volume);
+    const auto faded = std::ranges::transform(mixer.Fading, samples, samples.begin(), std::plus()).in1;
+    mixer.Fading.erase(mixer.Fading.begin(), faded);
     const float each = (to - from) / static_cast<float>(samples.size());
     for (std::size_t i = 0; i < samples.size(); ++i)
         samples[i] = std::clamp(samples[i], -1.0f, 1.0f) * (from + each * static_cast<float>(i));
@@ -265,12 +224,12 @@ void SoundSource::Stop() { Mixer::Get().Remove(_voice); }
 bool SoundSource::IsPlaying() const { return _voice && !_voice->HasEnded; }
 
 double SoundSource::Position() const {
-    return IsPlaying() ? static_cast<double>(_voice->Frame) / _voice->Rate : 0;
+    return IsPlaying() ? static_cast<double>(_voice->Frame) / _voice->Data->Rate : 0;
 }
 
 void SoundSource::SetPosition(double seconds) {
     if (!IsPlaying() || !std::isfinite(seconds)) return;
-    const auto data = _voice->Data();
+    const auto data = _voice->Data;
     Stop();  // fades where it was
     Begin(data, std::llround(std::clamp(seconds * data->Rate, 0.0, static_cast<double>(data->Frames))));
 }
@@ -295,8 +254,9 @@ void SoundSource::PlayOnceAt(const Vec3& place, const Asset<SoundClip>& clip, fl
 
 void SoundSource::SetFilter(Filter filter) {
     _filter = filter ? std::make_shared<const Filter>(std::move(filter)) : nullptr;
+    auto change = _filter;  // and then the one before, which goes behind the lock with what it holds
     const std::scoped_lock lock(Mixer::Get().Gate);
-    if (_voice) _voice->Change = _filter;
+    if (_voice) _voice->Change.swap(change);
 }
 
 void SoundSource::Disabled() {
