@@ -2,6 +2,7 @@
 #include "base/IoThreads.h"
 #include "base/WorkerPool.h"
 #include "platform/device/App.h"
+#include "platform/device/Preferences.h"
 #include "platform/scene/Scene.h"
 
 namespace Velmora::Platform {
@@ -9,6 +10,7 @@ namespace Velmora::Platform {
 void App::End() {
     IsQuitting = true;
     Scene::Get().DestroyAll();
+    Preferences::Finish();
     WorkerPool::Shared().Stop();
     IoThreads::Stop();
 }

@@ -1,6 +1,10 @@
 // What the app learns of its device and its package, and what it keeps between starts.
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
+#include <array>
 #include <chrono>
 #include <filesystem>
 #include <thread>
@@ -64,7 +68,30 @@ TEST(PreferencesTest, HoldWhateverTheDiskDoes) {
     std::filesystem::create_symlink("/dev/full", folder / "preferences.json.tmp");  // no room left
     Preferences::Save();
     EXPECT_EQ(Preferences::Int("volume", 1), 8);
+    Preferences::Finish();
     EXPECT_EQ(log.Take().size(), 2u);
+}
+
+TEST(PreferencesTest, AreSavedWhileTheFrameGoesOn) {
+    const Testing::TempFolder folder;
+    App::DataFolder = folder.Path;
+    // A full pipe stands for a disk that takes its time.
+    const std::string path = folder / "preferences.json", busy = path + ".tmp";
+    ASSERT_EQ(mkfifo(busy.c_str(), 0600), 0);
+    const int disk = open(busy.c_str(), O_RDWR | O_NONBLOCK);
+    std::array<char, 4096> page{};
+    while (write(disk, page.data(), page.size()) > 0) {
+    }
+    for (const int level : {1, 2}) {
+        Preferences::SetInt("level", level);
+        Preferences::Save();
+    }
+    EXPECT_FALSE(Files::Exists(path));
+    while (read(disk, page.data(), page.size()) > 0) {
+    }
+    Preferences::Finish();
+    close(disk);
+    EXPECT_EQ(Files::ReadText(path), "{\n \"level\": 2\n}");
 }
 
 TEST(InputTest, LastsForOneFrame) {

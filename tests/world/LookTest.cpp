@@ -30,6 +30,7 @@ class LookTest : public testing::Test {
         App::DataFolder = _folder / "app";
         GameData::SetRoot(_folder.Path);
     }
+    ~LookTest() override { Preferences::Finish(); }
     void Write(const std::string& path, std::string_view text) {
         Files::CreateFolders(Files::Parent(_folder / path));
         Files::Replace(_folder / path, text);

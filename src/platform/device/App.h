@@ -20,9 +20,9 @@ struct App {
     static inline std::atomic<bool> IsInBackground = false;  // as during a phone call; Time stands still
     static inline std::atomic<bool> IsQuitting = false;      // ends the program after this frame
 
-    // The last call of a program, after errors, too: destroys all objects, then stops the worker pool and the
-    // threads of sockets, so that nothing runs while the program's static objects go. The window makes it; a
-    // program without one does so itself.
+    // The last call of a program, after errors, too: destroys all objects, waits until the preferences are
+    // saved, then stops the worker pool and the threads of sockets, so that nothing runs while the program's
+    // static objects go. The window makes it; a program without one does so itself.
     static void End();
 };
 

@@ -1,5 +1,6 @@
 #include "platform/device/Preferences.h"
 
+#include <future>
 #include <nlohmann/json.hpp>
 
 #include "base/Errors.h"
@@ -13,9 +14,12 @@ namespace {
 
 using nlohmann::json;
 
+std::future<void> saving;  // the last one, which waits for the one before it
+
 std::string FilePath() { return Files::Join(App::DataFolder, "preferences.json"); }
 
 json Load() {
+    Preferences::Finish();
     const std::string path = FilePath();
     if (!Files::Exists(path)) return json::object();
     json stored = json::parse(Files::ReadText(path), nullptr, false);
@@ -62,15 +66,27 @@ void Preferences::SetText(std::string_view key, std::string_view value) {
     Values()[std::string(key)] = value;
 }
 
-void Preferences::Save() try {
-    Files::CreateFolders(App::DataFolder);
-    Files::Replace(FilePath(), Values().dump(1, ' ', false, json::error_handler_t::replace));
-} catch (const IoException& error) {
-    Log::Warning(std::string("preferences: not saved: ") + error.what());
+void Preferences::Save() {
+    auto write = [before = std::move(saving), path = FilePath(),
+                  text = Values().dump(1, ' ', false, json::error_handler_t::replace)]() mutable {
+        if (before.valid()) before.get();
+        try {
+            Files::CreateFolders(Files::Parent(path));
+            Files::Replace(path, text);
+        } catch (const IoException& error) {
+            Log::Warning(std::string("preferences: not saved: ") + error.what());
+        }
+    };
+    saving = std::async(std::launch::async, std::move(write));
+}
+
+void Preferences::Finish() {
+    if (saving.valid()) saving.wait();
 }
 
 void Preferences::Clear() {
     Values() = json::object();
+    Finish();
     Files::Delete(FilePath());
 }
 

@@ -18,8 +18,10 @@ class Preferences {
     static void SetInt(std::string_view key, int value);
     static void SetText(std::string_view key, std::string_view value);
 
-    // Brings them to the disk. Where it has no room they hold until the app ends, and a warning tells of it.
+    // Brings them to the disk while the frame goes on. Where it has no room they hold until the app ends, and
+    // a warning tells of it.
     static void Save();
+    static void Finish();  // returns when that is done
     // Forgets them all, on the disk too.
     static void Clear();
 };
