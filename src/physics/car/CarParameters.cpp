@@ -52,6 +52,10 @@ void CheckPositive(const char* name, float value) {
     if (value <= 0) throw IndexException(fmt::format("car spec: {} {} is not above 0", name, value));
 }
 
+void CheckNotNegative(const char* name, float value) {
+    if (value < 0) throw IndexException(fmt::format("car spec: {} {} is below 0", name, value));
+}
+
 std::size_t GearCount(const CarSpec& spec) {
     constexpr i64 most = std::tuple_size_v<decltype(CarSpec::Ratios)>;
     CheckRange("MinGear", spec.MinGear, spec.MaxGear - (most - 1), 1);
@@ -70,6 +74,9 @@ void CheckValues(const CarSpec& spec) {
     for (const float ratio : spec.Ratios) CheckFinite("Ratios", ratio);
     CheckPositive("Mass", spec.Mass);
     CheckPositive("TractionRadius", spec.TractionRadius);
+    CheckPositive("CA0", spec.CA0);
+    CheckNotNegative("TireMu", spec.TireMu);
+    CheckNotNegative("TireMu2", spec.TireMu2);
 }
 
 }  // namespace

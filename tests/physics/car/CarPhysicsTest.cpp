@@ -188,6 +188,9 @@ TEST(CarPhysics, RefusesSpecsThatWouldRuinTheCar) {
         {"Mass nan is not a finite number", [](CarSpec& s) { s.Mass = noNumber; }},
         {"Mass 0 is not above 0", [](CarSpec& s) { s.Mass = 0; }},
         {"TractionRadius -1 is not above 0", [](CarSpec& s) { s.TractionRadius = -1; }},
+        {"CA0 0 is not above 0", [](CarSpec& s) { s.CA0 = 0; }},
+        {"TireMu -1 is below 0", [](CarSpec& s) { s.TireMu = -1; }},
+        {"TireMu2 -1 is below 0", [](CarSpec& s) { s.TireMu2 = -1; }},
     };
     for (const auto& [text, spoil] : cases) {
         CarSpec spec = Demo::MakeCarSpec();
