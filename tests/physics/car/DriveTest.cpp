@@ -65,6 +65,9 @@ class TestDrive {
     template <class T> T Get(X86::Field<SimCar, T> field) {
         return Car.Machine().Get(X86::Ptr<SimCar>(Car.Car)->*field);
     }
+    void Set(X86::Field<X86::SimBody, X86::Vec3> field, const X86::Vec3& value) {
+        Car.Machine().Put(X86::Ptr<SimCar>(Car.Car)->*field, value);
+    }
     int Gear() { return Get(SimCar::Gear); }
     // Along the way it looks.
     float ForwardSpeed() {
@@ -212,6 +215,17 @@ TEST(Drive, IsHitByACarThatMoves) {
     EXPECT_TRUE(drive.Car.AiTouched(other));
     EXPECT_GT(drive.Car.Position(1), before + 0.1f);
     EXPECT_EQ(drive.Hash, 18326177336650387623u);
+}
+
+// In the air and on its side the forces work along other axes than on its wheels.
+TEST(Drive, LandsOnItsSide) {
+    TestDrive drive;
+    drive.Run(100, {});
+    drive.Set(X86::SimBody::LinearVelocity, {X86::F32(), X86::F32(), X86::F32(6)});
+    drive.Set(X86::SimBody::AngularVelocity, {X86::F32(), X86::F32(14), X86::F32()});
+    drive.Run(1000, {.Steer = 0.5f, .Brake = 1});
+    EXPECT_TRUE(drive.Car.OnGround());
+    EXPECT_EQ(drive.Hash, 11396752729090696170u);
 }
 
 // The state of car and wheels after every tick, as one number. It is the same for every compiler,
