@@ -140,7 +140,7 @@ struct Override {
     u32 Slot, Routine;
 };
 constexpr Override CarClass[] = {
-    {SimBody::Delete, DeleteCar},
+    {SimBody::DeleteSelf, DeleteCar},
     {SimBody::ClearTouched, ClearTouches},
     {SimBody::EnterWorld, EnterWorldWithWheels},
     {SimBody::LeaveWorld, LeaveWorldWithWheels},
@@ -154,7 +154,7 @@ constexpr Override CarClass[] = {
     {SimBody::SetUp, SetUpCar},
     {SimBody::Place, PlaceCar},
 };
-constexpr Override WheelClass[] = {{SimBody::Delete, DeleteWheel},
+constexpr Override WheelClass[] = {{SimBody::DeleteSelf, DeleteWheel},
                                    {SimBody::Integrate, MoveWheel},
                                    {SimBody::FindContacts, FindWheelContacts},
                                    {SimBody::Collide, CollideWheel}};

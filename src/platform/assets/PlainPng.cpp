@@ -78,7 +78,7 @@ bool Unfilter(int filter, const std::uint8_t* in, const std::uint8_t* above, std
                 const Pixel toLeft = Distance(up - upLeft), toUp = Distance(left - upLeft),
                             toUpLeft = Distance(left + up - upLeft - upLeft);
                 const Pixel upOrCorner = toUp <= toUpLeft ? up : upLeft;
-                const Pixel predicted = (toLeft <= toUp) & (toLeft <= toUpLeft) ? left : upOrCorner;
+                const Pixel predicted = ((toLeft <= toUp) & (toLeft <= toUpLeft)) ? left : upOrCorner;
                 left = StoreSum<Step>(out + i, Load<Step>(in + i), predicted);
                 upLeft = up;
             }

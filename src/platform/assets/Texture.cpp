@@ -67,7 +67,7 @@ std::vector<Temporary> temporaries;
 
 std::size_t Texture::Shape::BytesOfLevel(int level) const {
     const auto [edge, bytes] = BlockOf(Format);
-    auto blocks = [&, edge = edge](int length) {
+    auto blocks = [&](int length) {
         return static_cast<std::size_t>((EdgeOfLevel(length, level) + edge - 1) / edge);
     };
     return blocks(Width) * blocks(Height) * bytes;

@@ -75,7 +75,7 @@ struct SimBody {
 
     // Places in the class table. Vectors come back through an out address that the call also answers.
     enum Slot : u32 {
-        Delete = 0,
+        DeleteSelf = 0,
         Identify = 1,
         ClearTouched = 2,
         EnterWorld = 3,

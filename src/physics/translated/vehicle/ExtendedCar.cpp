@@ -32,9 +32,6 @@ struct CarVectors {
         ParamVector::Set(cpu, At(car, v), value);
     }
 };
-using Car = BodyMotion<CarVectors>;
-constexpr auto Position = CarVectors::Position, PrevPosition = CarVectors::PrevPosition,
-               Velocity = CarVectors::Velocity, Further = CarVectors::Further;
 
 // The same for one such vector by itself.
 struct OneVector {
@@ -46,6 +43,10 @@ struct OneVector {
     }
 };
 using Member = BodyMotion<OneVector>;
+
+using Car = BodyMotion<CarVectors>;
+constexpr auto Position = CarVectors::Position, PrevPosition = CarVectors::PrevPosition,
+               Velocity = CarVectors::Velocity, Further = CarVectors::Further;
 
 }  // namespace
 

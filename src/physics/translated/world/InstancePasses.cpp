@@ -11,7 +11,7 @@ struct InstanceRenderer : SceneNode {
     static constexpr Field<InstanceRenderer, Ptr<void>> OffWhileFaded{364};  // may be null
     static constexpr u32 SwitchOffset = 16;
 
-    enum Slot : u32 { Prepare = 19, Draw = 20 };  // Draw: (matrix)
+    enum Slot : u32 { Prepare = 19, DrawAt = 20 };  // DrawAt: (matrix)
 };
 
 namespace {
@@ -45,7 +45,7 @@ bool DrawInstances(Cpu& cpu, Ptr<InstanceEntry> entry, bool faded, u32 argument,
             ForgetBlending(cpu, TheStateCache);
             CallSlot(cpu, here, renderer, InstanceRenderer::Prepare);
         }
-        CallSlot(cpu, here, renderer, InstanceRenderer::Draw, matrices.Begin + i);
+        CallSlot(cpu, here, renderer, InstanceRenderer::DrawAt, matrices.Begin + i);
     }
     return begun;
 }
