@@ -1,4 +1,5 @@
 // Texts in their boxes: lines, sizes, fonts, and Thai.
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -73,11 +74,13 @@ TEST(TextTest, MarkupLeavesNoTraceInTheText) {
 }
 
 TEST(TextTest, KeepsItsLetterSpacingHoweverLongItIs) {
-    std::string line = "AVATAR";
-    const float one = Laid(line, Style(), {1e6f, 50}).Width(),
-                two = Laid("AVATAR AVATAR", Style(), {1e6f, 50}).Width();
-    for (int i = 1; i < 200; ++i) line += " AVATAR";
-    EXPECT_NEAR(Laid(line, Style(), {1e6f, 50}).Width(), one + 199 * (two - one), 0.5f);
+    for (const auto& [word, style] : {std::pair(std::string("AVATAR"), Style()), {"مرحبا", {.Size = 30}}}) {
+        std::string line = word;
+        const float one = Laid(line, style, {1e6f, 50}).Width(),
+                    two = Laid(word + " " + word, style, {1e6f, 50}).Width();
+        for (int i = 1; i < 200; ++i) line += " " + word;
+        EXPECT_NEAR(Laid(line, style, {1e6f, 50}).Width(), one + 199 * (two - one), 0.5f) << word;
+    }
 }
 
 // Whoever chats may send starts of tags, characters that no font has, or one letter with all the marks: they
@@ -95,11 +98,15 @@ TEST(TextTest, ReadsLongLinesOfAnything) {
             text += (u"ก" + std::u16string(count, u'่')).substr(0, 0xFFFF - text.size());
         return ToUtf8(text);
     };
-    std::vector<std::clock_t> plain, brackets, unknown, fewMarks, manyMarks;
+    std::string colours;
+    for (int i = 0; i < 2000; ++i) colours += fmt::format("<color=#{:06x}>x", i);
+    colours += std::string(0xFFFF - colours.size(), 'x');
+    std::vector<std::clock_t> plain, brackets, coloured, unknown, fewMarks, manyMarks;
     char16_t next = 0xE000;  // no font has these
     for (int round = 0; round < 5; ++round) {
         plain.push_back(cost(std::string(0xFFFF, 'x')));
         brackets.push_back(cost(std::string(0xFFFF, '<')));
+        coloured.push_back(cost(colours));
         fewMarks.push_back(cost(withMarks(2)));
         manyMarks.push_back(cost(withMarks(0xFFFE)));
         std::u16string different;
@@ -107,6 +114,7 @@ TEST(TextTest, ReadsLongLinesOfAnything) {
         unknown.push_back(cost(ToUtf8(different)));
     }
     EXPECT_LT(std::ranges::min(brackets), 8 * std::ranges::min(plain));
+    EXPECT_LT(std::ranges::min(coloured), 2 * std::ranges::min(plain));
     EXPECT_LT(std::ranges::min(unknown), 2 * std::ranges::min(plain));
     EXPECT_LT(std::ranges::min(manyMarks), 8 * std::ranges::min(fewMarks));
 }

@@ -90,8 +90,8 @@ const Asset<Font>& SystemFont() {
 // ---- From text to letters
 
 std::size_t TextLayout::RunOf(const Run& run) {
-    const auto found = std::ranges::find(_runs, run);
-    if (found != _runs.end()) return static_cast<std::size_t>(found - _runs.begin());
+    const auto found = std::find(_runs.rbegin(), _runs.rend(), run);  // most often it is the last one
+    if (found != _runs.rend()) return static_cast<std::size_t>(_runs.rend() - found) - 1;
     _runs.push_back(run);
     return _runs.size() - 1;
 }
@@ -142,32 +142,34 @@ std::size_t TextLayout::Shape(std::size_t first, std::size_t end, std::size_t ru
     const bool isCut = end - first > most;
     if (isCut) end = first + most - IsSecondHalf(_units[first + most]);
     hb_buffer_reset(buffer);
-    hb_buffer_add_utf16(buffer, reinterpret_cast<const std::uint16_t*>(_units.data()),
-                        static_cast<int>(_units.size()), static_cast<unsigned>(first),
-                        static_cast<int>(end - first));
+    // Nothing of what lies around it: since all goes to the right, Arabic letters would join that at the
+    // wrong end.
+    const auto units = static_cast<int>(end - first);
+    hb_buffer_add_utf16(buffer, reinterpret_cast<const std::uint16_t*>(&_units[first]), units, 0, units);
     hb_buffer_guess_segment_properties(buffer);
     hb_buffer_set_direction(buffer, HB_DIRECTION_LTR);
     hb_shape(face.Shaper, buffer, nullptr, 0);
     unsigned count = 0;
     const hb_glyph_info_t* glyphs = hb_buffer_get_glyph_infos(buffer, &count);
     const hb_glyph_position_t* places = hb_buffer_get_glyph_positions(buffer, &count);
+    const auto unitOf = [&](unsigned i) { return first + glyphs[i].cluster; };
     // The rest begins at the last place where this changes no letter.
     const auto isNewAt = [&](unsigned i) { return glyphs[i].cluster != glyphs[i - 1].cluster; };
     for (unsigned i = count; isCut && i-- > 1;)
         if (isNewAt(i) && !(hb_glyph_info_get_glyph_flags(&glyphs[i]) & HB_GLYPH_FLAG_UNSAFE_TO_BREAK)) {
-            count = i, end = glyphs[i].cluster;
+            count = i, end = unitOf(i);
             break;
         }
     const float thicker = _runs[run].IsBold ? 1.0f / 28 : 0;
     for (unsigned i = 0; i < count; ++i) {
         const auto part = [&](hb_position_t length) { return static_cast<float>(length) * face.Unit; };
         _letters.push_back({.Glyph = glyphs[i].codepoint,
-                            .Unit = glyphs[i].cluster,
+                            .Unit = unitOf(i),
                             .Run = run,
                             .Advance = places[i].x_advance ? part(places[i].x_advance) + thicker : 0,
                             .Offset = {part(places[i].x_offset), part(places[i].y_offset)},
                             .Before = i == 0 || isNewAt(i) ? Break::InWord : Break::None,
-                            .IsSpace = IsSpace(_units[glyphs[i].cluster]),
+                            .IsSpace = IsSpace(_units[unitOf(i)]),
                             .EndsLine = false});
     }
     return end;
