@@ -137,20 +137,9 @@ Ref<Button> LoginScreen::AddButton(const std::string& text, float y, std::functi
     return button;
 }
 
-// The Tab key goes from one field to the other, as a tap would.
 Steps LoginScreen::MoveByTab(Ref<TextInput> name, Ref<TextInput> password) {
-    constexpr int tab = 43;
-    const auto boxOf = [](const Ref<TextInput>& input) {
-        return input->Object()->Get<UiRect>()->Place().Pixels();
-    };
-    for (bool isInPassword = false; password; co_await NextFrame{}) {
-        if (Input::ThePointer().WentDown) isInPassword = boxOf(password).Contains(Input::ThePointer().At);
-        if (!Input::WentDown(tab)) continue;
-        const Rect box = boxOf(isInPassword ? name : password);
-        const Vec2 end{box.X + box.Width - 1, box.Y + box.Height / 2};  // the caret comes behind the text
-        Input::Press(end);
-        Input::Release(end);
-    }
+    for (; password; co_await NextFrame{})
+        if (Input::WentDown(Key::Tab)) (password->IsSelected() ? name : password)->Select();
 }
 
 }  // namespace Velmora::Main

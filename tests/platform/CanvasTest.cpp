@@ -204,6 +204,12 @@ TEST_F(CanvasTest, ClosesThePhonesKeyboardHoweverTypingEnds) {
         if (input) Destroy(input->Object());
         Frame::Run(0.1);
     }
+    const auto next = TheCanvas->NewChild("next")->Object()->Add<TextInput>();
+    next->Select();
+    Input::PressKey("x");
+    Frame::Run(0.1);
+    EXPECT_TRUE(hasKeyboard);
+    EXPECT_EQ(next->Text(), "x");
     Host::Set(std::make_unique<Host>());
 }
 

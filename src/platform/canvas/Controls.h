@@ -21,8 +21,10 @@ class EventSystem : public Component {
     void Update() override;
 
   private:
+    friend class Control;
     void Point();
     void Press(Vec2 at, const Ref<Control>& control, const Ref<ScrollView>& view);
+    void Select(const Ref<Control>& control);
     void Move(Vec2 at);
     void Release(const Ref<Control>& over);
 
@@ -45,6 +47,10 @@ class Control : public Component {
         float FadeSeconds = 0.1f;
     } Tints;
 
+    // What is typed goes there, as after a tap on it. Does nothing for one that takes no clicks.
+    void Select();
+    bool IsSelected() const { return _isSelected; }
+
     void Update() override;
 
   protected:
@@ -53,8 +59,8 @@ class Control : public Component {
     virtual void Drag(Vec2) {}  // while it is pressed
     virtual void Click() {}     // pressed, and let go over it
     virtual void Type(const std::string&) {}
-    virtual void Leave() {}  // something else was pressed
-    bool IsSelected() const { return _isSelected; }
+    virtual void Enter() {}  // it was selected
+    virtual void Leave() {}  // something else was pressed or selected
     void Unselect() { _isSelected = false; }
 
   private:
@@ -110,6 +116,7 @@ class TextInput : public Control {
     void Press(Vec2 at) override;
     void Drag(Vec2 at) override;
     void Type(const std::string& typed) override;
+    void Enter() override;
     void Leave() override;
     void StopTyping();
     std::size_t UnitAt(Vec2 at) const;

@@ -55,14 +55,25 @@ void EventSystem::Press(Vec2 at, const Ref<Control>& control, const Ref<ScrollVi
     _downAt = _lastAt = at;
     _pressed = control;
     _view = view;
+    Select(control);
+    if (!control) return;
+    control->_isPressed = true;
+    control->Press(Within(*control, at));
+}
+
+void EventSystem::Select(const Ref<Control>& control) {
     const Ref<Control> left = std::exchange(_selected, control);
     if (left && left != control && left->_isSelected) {
         left->_isSelected = false;
         Scene::Guard("leaving a control", [&] { left->Leave(); });
     }
-    if (!control) return;
-    control->_isPressed = control->_isSelected = true;
-    control->Press(Within(*control, at));
+    if (!control || _selected != control) return;  // leaving may destroy it, or select another one
+    control->_isSelected = true;
+    control->Enter();
+}
+
+void Control::Select() {
+    if (current && IsUsable && IsOn()) current->Select(this);
 }
 
 // What was pressed in a list is let go once the finger pulls the list.

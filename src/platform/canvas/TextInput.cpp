@@ -72,11 +72,10 @@ std::size_t TextInput::UnitAt(Vec2 at) const {
     return Shown->Layout(text.Box).UnitAt(text.ToUnits(own.ToPixels(at)).X - text.Box.X);
 }
 
-void TextInput::Press(Vec2 at) {
-    _caret = _selectedFrom = UnitAt(at);
-    Host::Current().ShowKeyboard(true);
-}
+void TextInput::Press(Vec2 at) { _caret = _selectedFrom = UnitAt(at); }
 void TextInput::Drag(Vec2 at) { _caret = UnitAt(at); }
+
+void TextInput::Enter() { Host::Current().ShowKeyboard(true); }
 void TextInput::Leave() {
     Host::Current().ShowKeyboard(false);
     if (Exists()) Ended(Text());  // what was destroyed tells nobody

@@ -13,7 +13,7 @@ namespace Velmora::Platform {
 // Keys go by the HID usage codes of keyboards, which name a place on the keyboard and not what it types.
 struct Key {
     static constexpr int Letter(char letter) { return 4 + letter - 'A'; }  // 'A' to 'Z'
-    static constexpr int Return = 40, Escape = 41, Space = 44;
+    static constexpr int Return = 40, Escape = 41, Tab = 43, Space = 44;
     static constexpr int Right = 79, Left = 80, Down = 81, Up = 82;
     static constexpr int LeftShift = 225, RightShift = 229;
 };
