@@ -204,7 +204,10 @@ TEST_F(CanvasTest, ClosesThePhonesKeyboardHoweverTypingEnds) {
         if (input) Destroy(input->Object());
         Frame::Run(0.1);
     }
-    const auto next = TheCanvas->NewChild("next")->Object()->Add<TextInput>();
+    const auto gone = TheCanvas->NewChild("gone")->Object()->Add<TextInput>(),
+               next = TheCanvas->NewChild("next")->Object()->Add<TextInput>();
+    gone->Select();
+    Destroy(gone->Object());
     next->Select();
     Input::PressKey("x");
     Frame::Run(0.1);

@@ -75,9 +75,16 @@ std::size_t TextInput::UnitAt(Vec2 at) const {
 void TextInput::Press(Vec2 at) { _caret = _selectedFrom = UnitAt(at); }
 void TextInput::Drag(Vec2 at) { _caret = UnitAt(at); }
 
-void TextInput::Enter() { Host::Current().ShowKeyboard(true); }
+// The input that was selected last. One that was destroyed is left at the end of the frame, and another may
+// have the keyboard by then.
+static std::uint64_t keyboardOf = 0;
+
+void TextInput::Enter() {
+    keyboardOf = Id();
+    Host::Current().ShowKeyboard(true);
+}
 void TextInput::Leave() {
-    Host::Current().ShowKeyboard(false);
+    if (keyboardOf == Id()) Host::Current().ShowKeyboard(false);
     if (Exists()) Ended(Text());  // what was destroyed tells nobody
 }
 void TextInput::StopTyping() {
