@@ -95,6 +95,7 @@ class WindowedPhone final : public Platform::Host {
 
 void SetUpPhone(const Options& options) {
     const std::string folder = options.Phone.empty() ? BesideTheProgram("phone") : options.Phone;
+    static const FolderLock lock(folder);  // another client's log and data are not ours to empty
     Phone::DataFolder = Files::Join(folder, "velmora");
     Phone::CommandLine = {"velmora"};
     Device::System = Device::Kind::Android;
