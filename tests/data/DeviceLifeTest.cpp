@@ -168,7 +168,9 @@ TEST_F(DeviceLife, LeavesADiskWithoutRoomForTheListAsItWas) {
         EXPECT_TRUE(Logged("No space left on device - playing with the data as it is")) << End.Log;
         EXPECT_TRUE(Kept() == before) << End.Log;
     }
-    Start();
+    // What a killed start has left there counts as room.
+    Files::Replace(Folder / "data/manifest2.txt.new", std::string(20'000, ' '));
+    Start({.Room = 20'000});
     ExpectAll("once there is room");
 }
 

@@ -48,6 +48,7 @@ std::string LinesWithout(std::string_view text, const DataPathSet& paths) {
 // The hash vouches for the list, so it goes before the list changes. On a full disk both stay.
 void KeepList(std::string_view lines) {
     const std::string list = DataBundles::LocalList(), next = list + ".new";
+    Files::Delete(next);  // of a start that was killed
     Files::Replace(next, lines);
     Files::Delete(DataBundles::LocalHash());
     Files::Rename(next, list);
