@@ -174,6 +174,17 @@ TEST_F(DeviceLife, LeavesADiskWithoutRoomForTheListAsItWas) {
     ExpectAll("once there is room");
 }
 
+TEST_F(DeviceLife, NeedsRoomForAPackOnlyOnce) {
+    City["sound/bgm/1.mp3"] = {};
+    for (int i = 0; i < 100; ++i) City[fmt::format("field/kr/{:0>240}.zvt", i)] = {};
+    Publish("one");
+    Start({.Room = 2'095'000, .CloseAfterMs = 1000});  // the pack fits, and its index does not
+    std::int64_t used = 0;
+    for (const auto& [path, bytes] : Kept()) used += static_cast<std::int64_t>(bytes.size());
+    Start({.Room = 2'300'000 - used});
+    ExpectAll("once there is room for the rest");
+}
+
 TEST_F(DeviceLife, LeavesNothingOfAnInterruptedFirstRun) {
     Publish("one");
     const std::string half = Folder / "data/paks/cars.pak.part";

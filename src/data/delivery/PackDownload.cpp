@@ -113,18 +113,14 @@ std::string PackDownload::FetchPack(const Pack& pack) {
     DownloadPack(pack, part);
     const Contents contents = FetchContents(pack);
 
-    // The hash comes last: without it the group counts as not there.
+    // The hash comes last: without it the group counts as not there, and its pack comes again. So whatever a
+    // full disk could refuse is written before the pack has its name.
     Files::Delete(hash);
-    Files::Delete(list);
+    Files::Replace(list, contents.List);
     FileHandle(part, FileHandle::Mode::Append).Sync();
     DataPak::Store().Install(pack.Group, part, contents.Index);
-    Files::Replace(list, contents.List);
-    Files::Replace(hash, pack.Hash);
-    try {
-        Files::Delete(partHash);
-    } catch (const IoException&) {
-        // It belongs to nothing, and the next download overwrites it.
-    }
+    Files::Rename(partHash, hash);
+    Files::SyncFolder(store.Folder());
     return contents.List;
 }
 

@@ -339,6 +339,9 @@ bool PackStore::Save(Pack& pack) {
 
 void PackStore::Install(const std::string& group, const std::string& file,
                         std::span<const std::uint8_t> index) {
+    // First, since the disk may be full: without an index the whole pack would be lost.
+    const std::string newIndex = IdxPath(group) + ".part";
+    Files::Replace(newIndex, index);
     Pack& pack = PackOf(group);
     std::scoped_lock writing(pack.WriteGate);
     {
@@ -351,7 +354,8 @@ void PackStore::Install(const std::string& group, const std::string& file,
     Files::Delete(PakPath(group) + ".new");
     Files::SyncFolder(_folder);
     Files::Rename(file, PakPath(group));
-    Files::Replace(IdxPath(group), index);
+    Files::Rename(newIndex, IdxPath(group));
+    Files::SyncFolder(_folder);
     LoadPack(pack);
 }
 
