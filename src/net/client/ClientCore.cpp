@@ -82,7 +82,7 @@ void ClientCore::Hook(const std::shared_ptr<Connection>& connection, Source sour
             from.SetReceiveKey(key);
             from.SetSendKey(key);
         }
-        self->Take(name, message, from);
+        self->Take(name, message, from, from.FrameLength());
     });
     connection->DecodeFailed.Add([self, name](Connection&, const std::string& why) {
         self->Damaged.Add(fmt::format("{}: a message stays raw: {}", name, why));
@@ -99,7 +99,7 @@ void ClientCore::Hook(const std::shared_ptr<Connection>& connection, Source sour
         }
         auto notice = std::make_shared<Disconnected>();
         notice->Who = name;
-        self->Take(name, notice, closed);
+        self->Take(name, notice, closed, 0);
     });
     connection->IsOwnerBehind = [client = weak_from_this()] {
         const auto core = client.lock();
@@ -135,7 +135,8 @@ std::shared_ptr<Connection>& ClientCore::AgentNamed(const std::string& name) {
 
 // Clock, relay, wait, inbox, in this order: a caller that has its reply may still have to look into the inbox
 // twice to see it there.
-void ClientCore::Take(const std::string& name, const Message& message, const Connection& from) {
+void ClientCore::Take(const std::string& name, const Message& message, const Connection& from,
+                      std::size_t length) {
     const auto* type = &message->Class();
     if (type == &ClassOf<PcTimeSync_GS>) {
         ServerClockOffset =
@@ -144,18 +145,24 @@ void ClientCore::Take(const std::string& name, const Message& message, const Con
     }
     if (type == &ClassOf<MobileUdp>) StartRelay(static_cast<const MobileUdp&>(*message));
     Waiting.Offer(message, &from);
-    Inbox.Push({name, message});
+    Keep(name, message, length);
 }
 
 // Other players can send anything by the relay, so it has no power here: it shows where they are.
-void ClientCore::TakeRelayed(const Message& message) {
+void ClientCore::TakeRelayed(const Message& message, std::size_t length) {
     if (&message->Class() == &ClassOf<GopCarStatus>) Waiting.Offer(message, nullptr);
-    if (!IsGameBehind()) Inbox.Push({"udp", message});
+    if (!IsGameBehind()) Keep("udp", message, length);
+}
+
+void ClientCore::Keep(const std::string& name, const Message& message, std::size_t length) {
+    constexpr std::size_t least = 300;  // bytes that any message takes
+    Unread += least + length;
+    Inbox.Push({name, message});
 }
 
 bool ClientCore::IsGameBehind() const {
-    constexpr std::size_t most = 100'000;
-    return Inbox.Size() >= most && !IsDisposed();
+    constexpr std::size_t most = 32'000'000;
+    return Unread >= most && !IsDisposed();
 }
 
 void ClientCore::StartRelay(const MobileUdp& slot) {
@@ -171,7 +178,7 @@ void ClientCore::StartRelay(const MobileUdp& slot) {
             Core::Net::Endpoint{Game->Remote()->Address, static_cast<std::uint16_t>(slot.Port)}, slot.Token,
             UdpRelay::Owner{.AccountId = [self] { return self->AccountId.load(); },
                             .Say = [self](const std::string& line) { self->Say(line); },
-                            .Deliver = [self](const Message& message) { self->TakeRelayed(message); }});
+                            .Deliver = std::bind_front(&ClientCore::TakeRelayed, self)});
         CurrentRelay = relay;
     } catch (const std::exception& error) {
         return Say(fmt::format("udp: {}", error.what()));

@@ -103,6 +103,7 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
     Waits Waiting;
     Complaints Damaged;  // messages
     Queue<std::pair<std::string, Message>> Inbox;
+    std::atomic<std::size_t> Unread = 0;    // bytes that came since the inbox was last empty
     std::atomic<bool> IsAbandoned = false;  // the client itself has gone
 
     std::atomic<std::uint32_t> AccountId = 0;
@@ -131,8 +132,9 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
     Running<ClientCore> Life;
 
   private:
-    void Take(const std::string& name, const Message& message, const Connection& from);
-    void TakeRelayed(const Message& message);
+    void Take(const std::string& name, const Message& message, const Connection& from, std::size_t length);
+    void TakeRelayed(const Message& message, std::size_t length);
+    void Keep(const std::string& name, const Message& message, std::size_t length);
     // Whether so much waits for the next Poll that others have to wait, too, or the memory would fill.
     bool IsGameBehind() const;
     void StartRelay(const MobileUdp& slot);

@@ -99,7 +99,10 @@ void GameClient::Poll(const std::function<void(const std::string&, const Message
     do {
         // Off the queue before the handler sees it: when it throws, the others stay.
         const auto entry = core->Inbox.Take();
-        if (!entry) return;
+        if (!entry) {
+            core->Unread = 0;
+            return;
+        }
         handler(entry->first, entry->second);
     } while (!core->IsAbandoned && Clock::Milliseconds() < end);
 }

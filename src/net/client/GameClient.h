@@ -112,8 +112,9 @@ class GameClient {
 
     // Hands over the messages that have arrived, with the names of their connections, on the caller's thread.
     // It ends when there are no more, or after some 50 ms: the rest comes with the next call. Messages that
-    // answered a request come here, too. What comes from "udp" is other players' word: believe it about their
-    // cars, and nothing else. The handler may end the client.
+    // answered a request come here, too. Call it also while you wait for an answer: behind very much that
+    // nobody has taken, the servers have to wait. What comes from "udp" is other players' word: believe it
+    // about their cars, and nothing else. The handler may end the client.
     void Poll(const std::function<void(const std::string& from, const Message& message)>& handler);
     // To the agent that serves the class, else to the game server. The message must not change any more.
     void Send(Message message);

@@ -122,7 +122,7 @@ void UdpRelay::Take(std::span<std::uint8_t> datagram) {
     }
     if (&message->Class() == &ClassOf<GopCarStatus> && ++_states == 1)
         _owner.Say(fmt::format("first udp state from {}", content->Sender));
-    _owner.Deliver(message);
+    _owner.Deliver(message, datagram.size());
 }
 
 }  // namespace Velmora::Protocol::GameServer

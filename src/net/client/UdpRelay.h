@@ -27,7 +27,7 @@ class UdpRelay : public std::enable_shared_from_this<UdpRelay> {
     struct Owner {
         std::function<std::uint32_t()> AccountId;
         std::function<void(const std::string&)> Say;
-        std::function<void(const std::shared_ptr<const Core::Packets::Packet>&)> Deliver;
+        std::function<void(const std::shared_ptr<const Core::Packets::Packet>&, std::size_t length)> Deliver;
     };
 
     // Opens the socket.

@@ -184,6 +184,7 @@ asio::awaitable<void> Connection::Loops::Receive(std::shared_ptr<Connection> sel
             if (const std::uint32_t pending = self->_pendingReceiveKey.exchange(0)) key = pending;
             const std::uint32_t length = Frames::LengthOf(inflow.Take(Frames::HeaderSize), key);
             if (!co_await inflow.Await(length)) break;
+            self->_frameLength = length;
             self->PacketReceived(*self, self->Decode(Frames::Open(inflow.Take(length), key)));
             while (self->IsOpen() && self->IsOwnerBehind()) {
                 pause.expires_after(std::chrono::milliseconds(10));

@@ -68,6 +68,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
     std::optional<Endpoint> Remote() const { return _remote; }
     std::optional<Endpoint> Local() const { return _local; }
 
+    // Of the frame whose message the receiving handlers have now; for them alone.
+    std::uint32_t FrameLength() const { return _frameLength; }
+
     std::any Tag;  // for the owner
     // While it gives true nothing more is read, and the peer has to wait. Set it before the start.
     std::function<bool()> IsOwnerBehind = [] { return false; };
@@ -96,6 +99,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
     std::atomic<bool> _closed = false;
     std::atomic<bool> _finishing = false;
     std::atomic<std::uint32_t> _pendingReceiveKey = 0;
+    std::uint32_t _frameLength = 0;  // the receive loop's
 
     std::mutex _gate;  // for all below
     std::shared_ptr<TcpStream> _stream;

@@ -339,27 +339,28 @@ TEST_F(GameClientTest, TheGameMayEndTheClientWhileItPolls) {
 TEST_F(GameClientTest, AGameThatIsBehindGetsAllInTurn) {
     Serve();
     ASSERT_EQ(Login(), "");
-    constexpr std::uint32_t count = 110'000;
-    auto last =
-        Client.WaitAsync<PcDelPeer>([](const PcDelPeer& gone) { return gone.NetIds[0] == count; }, 600'000);
-    for (std::uint32_t id = 1; id <= count; ++id) {
-        auto gone = std::make_shared<PcDelPeer>();
-        gone->NetIds = {id};
-        Server->Broadcast(gone);
+    for (const auto& [count, size] : {std::pair(110'000u, 1u), {400u, 30'000u}}) {  // small and large ones
+        auto last = Client.WaitAsync<PcDelPeer>(
+            [count = count](const PcDelPeer& gone) { return gone.NetIds[0] == count; }, 600'000);
+        for (std::uint32_t id = 1; id <= count; ++id) {
+            auto gone = std::make_shared<PcDelPeer>();
+            gone->NetIds.assign(size, id);
+            Server->Broadcast(gone);
+        }
+        EXPECT_EQ(last.wait_for(2s), std::future_status::timeout);  // the server has to wait
+        std::uint32_t seen = 0, inOrder = 0;
+        const auto poll = [&](std::chrono::milliseconds work) {
+            Client.Poll([&](const std::string&, const GameClient::Message& message) {
+                std::this_thread::sleep_for(work);
+                if (const auto* gone = dynamic_cast<const PcDelPeer*>(message.get()))
+                    inOrder += gone->NetIds[0] == ++seen;
+            });
+        };
+        poll(1ms);
+        EXPECT_LT(seen, 200u);
+        EXPECT_TRUE(Eventually([&] { return poll(0ms), seen == count; }));
+        EXPECT_EQ(inOrder, count);
     }
-    EXPECT_EQ(last.wait_for(2s), std::future_status::timeout);  // the server has to wait
-    std::uint32_t seen = 0, inOrder = 0;
-    const auto poll = [&](std::chrono::milliseconds work) {
-        Client.Poll([&](const std::string&, const GameClient::Message& message) {
-            std::this_thread::sleep_for(work);
-            if (const auto* gone = dynamic_cast<const PcDelPeer*>(message.get()))
-                inOrder += gone->NetIds[0] == ++seen;
-        });
-    };
-    poll(1ms);
-    EXPECT_LT(seen, 1000u);
-    EXPECT_TRUE(Eventually([&] { return poll(0ms), seen == count; }));
-    EXPECT_EQ(inOrder, count);
 }
 
 TEST_F(GameClientTest, ALoginHearsItsOwnConnectionAlone) {
