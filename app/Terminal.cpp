@@ -17,9 +17,10 @@ std::string lastStep;
 std::optional<std::string> failedStep;
 bool hasGameFailed = false;
 
-void Print(std::string_view line) {
-    fmt::print("{}\n", line);
-    std::fflush(stdout);
+// Never fails: the terminal may be gone.
+void Print(std::FILE* to, std::string_view line) {
+    std::fputs(fmt::format("{}\n", line).c_str(), to);
+    std::fflush(to);
 }
 
 bool Strip(std::string_view& line, std::string_view prefix) {
@@ -37,27 +38,27 @@ Terminal::Terminal(const std::string& logFile) : _log(logFile) {
         constexpr std::string_view marks[] = {"", "warning: ", "error: "};
         std::string text = fmt::format("{}{}\n", marks[static_cast<int>(level)], line);
         if (level == Log::Level::Error) text += StackTrace();
-        _log.Write(text);
         const bool isGame = Strip(line, "game: ");
         if (level == Log::Level::Error) {
-            fmt::print(stderr, "{}\n", line);
+            Print(stderr, line);
             const std::scoped_lock lock(gate);
             if (!failedStep) failedStep = lastStep;
             hasGameFailed |= isGame;
         } else if (level == Log::Level::Warning && line.starts_with("v2: ")) {
-            fmt::print(stderr, "{}\n", line);  // why the game code that was given is not the one that runs
+            Print(stderr, line);  // why the game code that was given is not the one that runs
         } else if (isGame) {
             Step(std::string(line));
         } else if (Strip(line, "drive: ")) {
-            Print(line);
+            Print(stdout, line);
         }
+        _log.Write(text);  // last, since it fails when the disk is full
     });
 }
 
 Terminal::~Terminal() { Log::SetSink({}); }
 
 void Terminal::Step(const std::string& line) {
-    Print(line);
+    Print(stdout, line);
     const std::scoped_lock lock(gate);
     lastStep = line;
 }
