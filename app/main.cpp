@@ -120,12 +120,13 @@ class EndKey final : public Platform::Component {
 bool Play(const Options& options, const std::unique_ptr<Platform::Window>& window) {
     const std::string logic = options.Logic.empty() ? GAME_LOGIC : options.Logic;
     const Demo::Servers servers(LoadImages(options.Images), Files::ReadAll(logic), build);
-    const std::string ownServer = fmt::format("127.0.0.1:{}", servers.Game.Port());
+    const std::string login =
+        options.Server.empty()
+            ? fmt::format("-server 127.0.0.1:{} -user guest -ownserver", servers.Game.Port())
+            : fmt::format("-server {} -user {}", options.Server, options.User);
     Resources::Put("buildstamp", std::to_string(build));
     Resources::Put("config",
-                   fmt::format("-online {} -server {} -user {} -shadows {} {}", servers.Data.Address(),
-                               options.Server.empty() ? ownServer : options.Server,
-                               options.User.empty() ? "guest" : options.User,
+                   fmt::format("-online {} {} -shadows {} {}", servers.Data.Address(), login,
                                window ? "" : fmt::format("-unattended {}", options.Seconds), options.Words));
     VoiceCore::NoPlatformAuth::Register();
     const auto program = SceneObject::Create("program");

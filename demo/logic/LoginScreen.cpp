@@ -22,10 +22,8 @@ using World::StartWords;
 // A screen is to be seen for twice as long, also when the game plays by itself.
 static constexpr double look = 0.5;
 
-// Where nobody can type, and for who is a guest at the app's own server.
-static bool GoesOnByItself() {
-    return (IsUnattended() || StartWords::After("-user") == "guest") && PlaysByItself();
-}
+// Where nobody can type, and at the app's own server.
+static bool GoesOnByItself() { return (IsUnattended() || StartWords::Has("-ownserver")) && PlaysByItself(); }
 
 void LoginScreen::Start() {
     _screen = LoginArt::Canvas("Login", 50);
@@ -43,7 +41,7 @@ void LoginScreen::Start() {
 void LoginScreen::Destroyed() {
     LoginArt::StopVideo();
     if (_screen) Destroy(_screen->Object()->Parent());
-    if (!_isDone && IsPlayedOut()) Fail("Nobody got into the game.");
+    if (!_isDone && IsPlayedOut()) Fail("The time was over before anybody got into the game.");
 }
 
 // ---- Steps
