@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "Evening.h"
+#include "base/Log.h"
 #include "base/Text.h"
 #include "car/building/CarCatalog.h"
 #include "data/GameData.h"
@@ -21,10 +22,7 @@ using World::GameData;
 
 // What a player has written, on one line that is not too long.
 static std::string Line(const std::u16string& written, std::size_t longest) {
-    std::u16string line = written.substr(0, longest);
-    std::ranges::replace_if(
-        line, [](char16_t unit) { return unit < ' ' || (unit >= 0x7F && unit < 0xA0); }, ' ');
-    return ToUtf8(line);
+    return Log::Plain(ToUtf8(written.substr(0, longest)));
 }
 
 void OtherCars::Take(const std::string& from, const Packet& message) {
@@ -40,9 +38,12 @@ void OtherCars::Take(const std::string& from, const Packet& message) {
         car->Model = World::CarCatalog::Clone(PlayerCar::Model, {0.1f, 0.65f, 0.45f, 1}, {});
         if (car->Model) car->Model->SetPosition(GameData::ToEngine(car->Place));
     } else if (const auto* chat = dynamic_cast<const GopMovChat*>(&message)) {
-        const std::string name = Line(chat->F20, 24);
-        if (Car* const car = Find(chat->V0, from)) car->Name = name;
-        Tell(name + " says: " + Line(chat->V2, 200));
+        Car* const car = Find(chat->V0, from);
+        const double now = Time::Unscaled();
+        if (!car || car->ReadUntil > now + 5) return;  // nobody reads so fast
+        car->ReadUntil = std::max(car->ReadUntil, now) + 0.5;
+        car->Name = Line(chat->F20, 24);
+        Tell(car->Name + " says: " + Line(chat->V2, 200));
     } else if (const auto* gone = dynamic_cast<const GopDelObject*>(&message)) {
         if (const auto car = _cars.find(gone->ObjectId); car != _cars.end()) {
             if (car->second.Model) Destroy(car->second.Model);
@@ -54,8 +55,13 @@ void OtherCars::Take(const std::string& from, const Packet& message) {
 // Players say where cars are; which there are, the server alone.
 OtherCars::Car* OtherCars::Find(std::uint64_t id, const std::string& from) {
     constexpr std::size_t most = 100;  // as many as the streets hold
-    const bool isNew = !_cars.contains(id);
-    return isNew && (from == "udp" || _cars.size() >= most) ? nullptr : &_cars[id];
+    if (!_cars.contains(id)) {
+        if (from == "udp") return nullptr;
+        if (_cars.size() >= most)  // who was only heard makes room
+            std::erase_if(_cars, [](const auto& car) { return !car.second.Model; });
+        if (_cars.size() >= most) return nullptr;
+    }
+    return &_cars[id];
 }
 
 std::string OtherCars::Label(const Car& car, const Vec3& from) {

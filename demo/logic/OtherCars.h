@@ -19,6 +19,7 @@ class OtherCars final : public Platform::Component {
         std::string Name;
         Platform::Vec3 Place;  // in game space, as the server told last
         float Yaw = 0;         // radians; without a turn it looks along -y
+        double ReadUntil = 0;  // when one has read what its driver said
     };
     const std::map<std::uint64_t, Car>& All() const { return _cars; }
     // Who that is, and how far from there.
