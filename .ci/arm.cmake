@@ -1,4 +1,5 @@
-# Builds for 64-bit ARM with clang; ARM_LIBRARIES names the folder that .ci/arm-libraries has filled.
+# Builds for 64-bit ARM as phones' toolchains do, with clang, its C++ library and lld; ARM_LIBRARIES names the folder
+# that .ci/arm-libraries has filled.
 set(CMAKE_SYSTEM_NAME Linux)
 set(CMAKE_SYSTEM_PROCESSOR aarch64)
 set(CMAKE_TRY_COMPILE_PLATFORM_VARIABLES ARM_LIBRARIES)
@@ -8,7 +9,10 @@ set(CMAKE_C_COMPILER_TARGET aarch64-linux-gnu)
 set(CMAKE_CXX_COMPILER_TARGET aarch64-linux-gnu)
 set(CMAKE_SYSROOT ${ARM_LIBRARIES})
 set(CMAKE_LIBRARY_ARCHITECTURE aarch64-linux-gnu)
-set(CMAKE_EXE_LINKER_FLAGS_INIT -fuse-ld=lld-19)
+set(CMAKE_CXX_FLAGS_INIT -stdlib=libc++)
+foreach(kind EXE SHARED MODULE)
+  set(CMAKE_${kind}_LINKER_FLAGS_INIT -fuse-ld=lld-19)
+endforeach()
 set(CMAKE_FIND_ROOT_PATH_MODE_PROGRAM NEVER)
 set(CMAKE_FIND_ROOT_PATH_MODE_LIBRARY ONLY)
 set(CMAKE_FIND_ROOT_PATH_MODE_INCLUDE ONLY)

@@ -1,34 +1,48 @@
-// The app's own code on a phone, next to the client's library: loads a game logic, and looks whether both
-// mean the same by what headers define.
+// The app's own code on a phone, next to the client's library: begins as the README says, loads a game logic,
+// and looks whether both mean the same by what headers define.
+#include "ReadmePhone.h"
+
 #include <cstdio>
 
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "boot/screens/GateScreen.h"
 #include "net/codec/PacketRegistry.h"
 #include "net/messages/FieldEntry.h"
-#include "platform/Frame.h"
-#include "platform/device/App.h"
+#include "platform/assets/Resources.h"
 #include "platform/scene/Module.h"
+#include "tests/support/RunUntil.h"
 
 using namespace Velmora;
-using namespace Velmora::Platform;
 
-extern "C" int RunApp(const char* gameLogic) try {
-    App::DataFolder = "/the/data/folder";
+static int Fail(const char* why) {
+    std::fprintf(stderr, "%s\n", why);
+    return 1;
+}
+
+extern "C" int TestApp(const char* gameLogic, const char* dataFolder) try {
+    Resources::Put("config", "-nointro -nobootmusic -online 127.0.0.1");
+    try {
+        RunApp(dataFolder);
+        return Fail("there is a display");
+    } catch (const NotSupportedException&) {
+        // Frames run without a window, too. The start stops at a box, since no server answers.
+    }
+    if (!Testing::RunUntil(UI::GateScreen::Up)) return Fail("the app does not start");
+
     Core::Packets::PacketRegistry::IdOf<Protocol::GameServer::PcTimeSync_GS>();
     const Module& module = Module::Load(Files::ReadAll(gameLogic));
     const auto object = SceneObject::Create("game");
     try {
         (*module.Find("GameMain"))(*object);
         Frame::Run(0.1);
-        std::fprintf(stderr, "the game logic threw nothing\n");
     } catch (const IoException& error) {
         // By its type, out of the module, with what the app had set.
-        if (error.what() == App::DataFolder) return 0;
-        std::fprintf(stderr, "thrown: %s\n", error.what());
+        if (error.what() != App::DataFolder) return Fail(error.what());
+        App::End();
+        return 0;
     }
-    return 1;
+    return Fail("the game logic threw nothing");
 } catch (const std::exception& error) {
-    std::fprintf(stderr, "%s\n", error.what());
-    return 1;
+    return Fail(error.what());
 }

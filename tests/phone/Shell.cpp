@@ -6,8 +6,9 @@
 
 int main(int, char** words) {
     void* app = dlopen(words[1], RTLD_NOW | RTLD_LOCAL);
-    const auto run = app ? reinterpret_cast<int (*)(const char*)>(dlsym(app, "RunApp")) : nullptr;
-    if (run) return run(words[2]);
+    const auto run =
+        app ? reinterpret_cast<int (*)(const char*, const char*)>(dlsym(app, "TestApp")) : nullptr;
+    if (run) return run(words[2], words[3]);
     std::fprintf(stderr, "%s\n", dlerror());
     return 1;
 }
