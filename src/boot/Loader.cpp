@@ -5,7 +5,6 @@
 #include "base/Crypto.h"
 #include "base/Errors.h"
 #include "base/Files.h"
-#include "base/Forever.h"
 #include "base/Log.h"
 #include "boot/BootMusic.h"
 #include "boot/screens/IntroStage.h"
@@ -34,7 +33,7 @@ static void Refuse(const std::exception& error) {
 
 void Loader::Start() try {
     // Two clients would write over each other's game code and data.
-    [[maybe_unused]] static const auto& lock = Forever<FolderLock>(Platform::App::DataFolder);
+    static const FolderLock lock(Platform::App::DataFolder);
     World::GameData::ReloadArgs();
     World::PassScreen::Draw = [](const World::PassScreen& pass) {
         UI::LoadingScreen::Draw(pass.Title, static_cast<float>(pass.Progress), pass.Detail);
