@@ -153,6 +153,11 @@ TEST_F(DeviceLife, FinishesAPatchOnceItsRoomIsThere) {
         Start({.Room = 1'400'000});
     }
     ExpectAll("after a patch in pieces");
+    // Nor does a file come again whose line found no room.
+    Files::Delete(Folder / "data/manifest2.hash");
+    Files::Replace(Folder / "data/manifest2.txt", std::string_view());
+    Start();
+    EXPECT_TRUE(Logged(" 0 to download")) << End.Log;
     EXPECT_LT(Files::Size(Folder / "data/paks/cars.pak"), 4'100'000);
 }
 

@@ -232,18 +232,20 @@ void DataPatch::RunBundles(const std::stop_token& stop) {
 }
 
 DataPaths DataPatch::FindChanged(const DataList& list, const std::stop_token& stop) {
-    DataPaths need;
+    DataList changed = list;
     if (const std::string file = DataBundles::LocalList(); Files::Exists(file)) {
         const DataList old = DataBundles::Parse(Files::ReadText(file));
-        for (const auto& [path, wanted] : list)
-            if (const auto kept = old.find(path); kept == old.end() || kept->second.Hash != wanted.Hash)
-                need.push_back(path);
-        return need;
+        std::erase_if(changed, [&old](const auto& line) {
+            const auto kept = old.find(line.first);
+            return kept != old.end() && kept->second.Hash == line.second.Hash;
+        });
+    } else {
+        Set<std::string>(_stage, "กำลังตรวจสอบไฟล์ในเครื่อง (ครั้งแรกเท่านั้น)");
     }
-    Set<std::string>(_stage, "กำลังตรวจสอบไฟล์ในเครื่อง (ครั้งแรกเท่านั้น)");
-    _checkTotal = static_cast<int>(list.size());
-    need = DataBundles::Verify(
-        list, GameData::Root(), [this](int done) { _checkDone = done; }, stop);
+    // On a full disk an earlier pass may have stored files, and found no room to say so.
+    _checkTotal = static_cast<int>(changed.size());
+    DataPaths need = DataBundles::Verify(
+        changed, GameData::Root(), [this](int done) { _checkDone = done; }, stop);
     _checkTotal = 0;
     return need;
 }
