@@ -406,7 +406,7 @@ TEST_F(DeviceLifeBroken, HealingOfACutPackKilledAnywhere) {
 TEST_F(DeviceLifeBroken, PatchAndMigrationOnAFullDisk) {
     PrepareForPatch();
     WorkerPool(8).ForEach(16, [&](int i) {
-        const Phone::End end = BreakAndMend({.Room = i * 4500});
+        const Phone::End end = BreakAndMend({.Room = i * 4000});
         EXPECT_NE(end.Log.find("No space left"), std::string::npos) << end.Log;
     });
 }
