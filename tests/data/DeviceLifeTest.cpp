@@ -201,6 +201,7 @@ TEST_F(DeviceLife, LeavesNothingOfAnInterruptedFirstRun) {
     for (const char* moment : {"first run", "patch"}) {
         Files::Replace(half, "half a pack");
         Files::Replace(half + ".hash", "of its whole");
+        Files::Replace(half + ".hash.tmp", "of its");
         Start();
         for (const std::string& name : Files::FilesIn(Device.PacksFolder()))
             EXPECT_EQ(name.find(".part"), name.npos) << name << " after the " << moment;

@@ -92,7 +92,7 @@ std::optional<DataList> PackDownload::FetchPacks(std::atomic<std::int64_t>& size
 
 void PackDownload::DeleteParts() {
     for (const std::string& name : Files::FilesIn(DataPak::Root()))
-        if (name.ends_with(".part") || name.ends_with(".part.hash"))
+        if (name.ends_with(".part") || name.ends_with(".part.hash") || name.ends_with(".tmp"))
             Files::Delete(Files::Join(DataPak::Root(), name));
 }
 
