@@ -39,6 +39,9 @@ class GameData {
     static std::vector<std::string> StoreIgnored();
     static void SetStoreIgnored(std::vector<std::string> sources);
 
+    // On a worker, ahead of Png: reads and decodes the file, so that no frame waits for that.
+    static void FetchPng(const std::string& path);
+
     // ---- For the main thread
 
     // The texture of a PNG file, none for a file that is missing or damaged. Every answer is kept for good.

@@ -1,7 +1,11 @@
 // The textures of the game data's PNG files.
+#include <exception>
+#include <memory>
 #include <unordered_map>
 
 #include "base/Forever.h"
+#include "base/Log.h"
+#include "base/MadeAhead.h"
 #include "data/GameData.h"
 
 namespace Velmora::World {
@@ -21,6 +25,25 @@ Cache& TheCache() {
     return cache;
 }
 
+using Picture = std::shared_ptr<Texture2D>;
+
+MadeAhead<Picture>& Fetched() {
+    static auto& pictures = Forever<MadeAhead<Picture>>();
+    return pictures;
+}
+
+// None for a file that is missing or damaged.
+Picture Read(const std::string& path, bool isLinear) {
+    if (!GameData::Exists(path)) return nullptr;
+    const auto texture = std::make_shared<Texture2D>(
+        Platform::Texture::Shape{.Levels = Platform::Texture::AllLevels, .IsLinear = isLinear});
+    if (!texture->Fill(GameData::Bytes(path))) return nullptr;
+    texture->Wrap = Platform::WrapMode::Repeat;
+    texture->Filter = Platform::FilterMode::Trilinear;
+    texture->Anisotropy = 4;
+    return texture;
+}
+
 }  // namespace
 
 GameData::TextureMap& GameData::Textures() {
@@ -28,21 +51,16 @@ GameData::TextureMap& GameData::Textures() {
     return TheCache().Textures;
 }
 
+void GameData::FetchPng(const std::string& path) try {
+    Fetched().Make(path, [&path] { return Read(path, false); });
+} catch (const std::exception& error) {
+    Log::Warning(path + ": " + error.what());
+}
+
 Asset<Texture2D> GameData::Png(const std::string& path, bool isLinear) {
     if (const auto known = Textures().find(path); known != Textures().end()) return known->second;
-    Asset<Texture2D> texture;
-    if (Exists(path)) {
-        texture = Platform::Make<Texture2D>(Platform::Texture::Shape{
-            .Width = 2, .Height = 2, .Levels = Platform::Texture::AllLevels, .IsLinear = isLinear});
-        if (texture->Fill(Bytes(path))) {
-            texture->Wrap = Platform::WrapMode::Repeat;
-            texture->Filter = Platform::FilterMode::Trilinear;
-            texture->Anisotropy = 4;
-        } else {
-            texture = nullptr;
-        }
-    }
-    return Textures()[path] = texture;
+    const auto fetched = Fetched().Take(path);
+    return Textures()[path] = Asset<Texture2D>(fetched && !isLinear ? *fetched : Read(path, isLinear));
 }
 
 Asset<Texture2D> GameData::UiPng(const std::string& name) {

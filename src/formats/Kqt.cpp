@@ -6,13 +6,12 @@
 #include <bit>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <string_view>
-#include <utility>
 
 #include "base/ByteReader.h"
 #include "base/Forever.h"
 #include "base/Log.h"
+#include "base/MadeAhead.h"
 #include "data/GameData.h"
 #include "data/StartWords.h"
 #include "formats/ReadOrNothing.h"
@@ -66,13 +65,6 @@ namespace {
 
 using Picture = std::shared_ptr<Texture2D>;
 
-Picture Repeated(Picture picture) {
-    picture->Wrap = Platform::WrapMode::Repeat;
-    picture->Filter = Platform::FilterMode::Trilinear;
-    picture->Anisotropy = 4;
-    return picture;
-}
-
 Picture Read(std::span<const std::uint8_t> bytes) {
     const auto shape = ReadHead(bytes);
     if (!shape) return nullptr;
@@ -85,24 +77,14 @@ Picture Read(std::span<const std::uint8_t> bytes) {
     texture->SetBytes(pixels);
     texture->UploadAsIs();
     texture->DropPixels();
-    return Repeated(texture);
+    texture->Wrap = Platform::WrapMode::Repeat;
+    texture->Filter = Platform::FilterMode::Trilinear;
+    texture->Anisotropy = 4;
+    return texture;
 }
 
-// From either file.
-Picture ReadFile(const std::string& relPng) {
-    if (const auto path = Kqt::For(relPng)) return Read(GameData::Bytes(*path));
-    if (!GameData::Exists(relPng)) return nullptr;
-    const auto texture = std::make_shared<Texture2D>(1, 1);
-    return texture->Fill(GameData::Bytes(relPng)) ? Repeated(texture) : nullptr;
-}
-
-// What workers have read, until Png takes it; empty from then on.
-struct FetchedPictures {
-    std::mutex Gate;
-    std::map<std::string, Picture> ByPng;
-};
-FetchedPictures& Fetched() {
-    static auto& pictures = Forever<FetchedPictures>();
+MadeAhead<Picture>& Fetched() {
+    static auto& pictures = Forever<MadeAhead<Picture>>();
     return pictures;
 }
 
@@ -114,30 +96,19 @@ Kqt::TextureAsset Kqt::Make(std::span<const std::uint8_t> bytes) {
 }
 
 void Kqt::Fetch(const std::string& relPng) {
-    {
-        const std::scoped_lock lock(Fetched().Gate);
-        if (Fetched().ByPng.contains(relPng)) return;
-    }
-    auto picture = ReadOrNothing(relPng, [&] { return ReadFile(relPng); });
-    const std::scoped_lock lock(Fetched().Gate);
-    Fetched().ByPng.try_emplace(relPng, std::move(picture));
-}
-
-static Kqt::TextureAsset TakeFetched(const std::string& relPng) {
-    const std::scoped_lock lock(Fetched().Gate);
-    return Kqt::TextureAsset(std::exchange(Fetched().ByPng[relPng], nullptr));
+    const auto path = For(relPng);
+    if (!path) return GameData::FetchPng(relPng);
+    Fetched().Make(
+        *path, [&path] { return ReadOrNothing(*path, [&path] { return Read(GameData::Bytes(*path)); }); });
 }
 
 Kqt::TextureAsset Kqt::Png(const std::string& relPng) {
     static auto& cache = Forever<std::map<std::string, TextureAsset>>();
     const auto path = For(relPng);
-    const TextureAsset fetched = TakeFetched(relPng);
-    if (!path) {
-        if (fetched) GameData::Textures().try_emplace(relPng, fetched);
-        return GameData::Png(relPng);
-    }
+    if (!path) return GameData::Png(relPng);
     if (const auto known = cache.find(*path); known != cache.end() && known->second) return known->second;
-    const TextureAsset texture = fetched ? fetched : Make(GameData::Bytes(*path));
+    const auto fetched = Fetched().Take(*path);
+    const TextureAsset texture = fetched ? TextureAsset(*fetched) : Make(GameData::Bytes(*path));
     if (texture) texture->Again = [path = *path] { return Make(GameData::Bytes(path)); };
     return cache[*path] = texture ? texture : GameData::Png(relPng);
 }
