@@ -1,11 +1,15 @@
 #include "scenes/EffectScene.h"
 
+#include <functional>
+
 #include "base/Forever.h"
 #include "base/Log.h"
+#include "base/MadeOnce.h"
 #include "base/Text.h"
 #include "data/GameData.h"
 #include "platform/core/Perf.h"
 #include "scenes/EffectReader.h"
+#include "scenes/SlicedTexture.h"
 
 namespace Velmora::World {
 
@@ -13,13 +17,13 @@ using namespace Platform;
 
 namespace {
 
-struct Known {
-    std::map<std::string, std::shared_ptr<EffectScene>> Scenes;
-    std::map<std::string, Asset<Texture2D>> Textures;
-};
-Known& Cache() {
-    static Known& known = Forever<Known>();
-    return known;
+MadeOnce<std::shared_ptr<EffectScene>>& Scenes() {
+    static auto& scenes = Forever<MadeOnce<std::shared_ptr<EffectScene>>>();
+    return scenes;
+}
+std::map<std::string, Asset<Texture2D>>& Textures() {
+    static auto& textures = Forever<std::map<std::string, Asset<Texture2D>>>();
+    return textures;
 }
 
 // The longest of all tracks, of its particles and of its children, in seconds.
@@ -56,21 +60,31 @@ std::shared_ptr<EffectScene> EffectScene::Load(const std::string& name) {
 }
 
 std::shared_ptr<EffectScene> EffectScene::LoadFile(const std::string& rel, const std::string& texDir) {
-    const auto [entry, isNew] = Cache().Scenes.try_emplace(rel);
-    if (!isNew || !GameData::Exists(rel)) return entry->second;
-    try {
-        const ByteBuffer bytes = GameData::Bytes(rel);
-        const auto scene = std::make_shared<EffectScene>();
-        scene->Root = EffectReader(bytes).ReadNode();
-        if (!scene->Root) throw InvalidDataException("no scene root");
-        scene->Name = rel;
-        scene->Length = std::max(0.3f, MaxLength(*scene->Root));
-        scene->_texDir = texDir;
-        entry->second = scene;
-    } catch (const std::exception& error) {
-        Log::Warning("effect " + rel + ": " + error.what());
-    }
-    return entry->second;
+    return Scenes().Get(rel, [&]() -> std::shared_ptr<EffectScene> {
+        if (!GameData::Exists(rel)) return nullptr;
+        try {
+            const ByteBuffer bytes = GameData::Bytes(rel);
+            auto scene = std::make_shared<EffectScene>();
+            scene->Root = EffectReader(bytes).ReadNode();
+            if (!scene->Root) throw InvalidDataException("no scene root");
+            scene->Name = rel;
+            scene->Length = std::max(0.3f, MaxLength(*scene->Root));
+            scene->_texDir = texDir;
+            return scene;
+        } catch (const std::exception& error) {
+            Log::Warning("effect " + rel + ": " + error.what());
+            return nullptr;
+        }
+    });
+}
+
+void EffectScene::Fetch(const std::string& rel, const std::string& texDir) {
+    const std::function<void(const Node&)> fetch = [&](const Node& node) {
+        if (!node.Verts.empty()) FetchTexture(node.Texture, texDir);
+        for (const FxEmitter& e : node.Emitters) SlicedTexture::Fetch(e.Texture);
+        for (const auto& child : node.Children) fetch(*child);
+    };
+    if (const auto scene = LoadFile(rel, texDir)) fetch(*scene->Root);
 }
 
 EffectScene::Library EffectScene::LoadLibrary(const std::string& rel) {
@@ -83,27 +97,41 @@ EffectScene::Library EffectScene::LoadLibrary(const std::string& rel) {
     return library;
 }
 
-int EffectScene::SceneCount() { return static_cast<int>(Cache().Scenes.size()); }
+int EffectScene::SceneCount() { return Scenes().Count(); }
 
 // ---- Textures
 
-int EffectScene::TextureCount() { return static_cast<int>(Cache().Textures.size()); }
+int EffectScene::TextureCount() { return static_cast<int>(Textures().size()); }
+
+// Where its file may be, in the order in which one looks.
+static std::vector<std::string> PathsOf(const std::string& name, const std::string& dir) {
+    std::vector<std::string> paths;
+    for (const std::string& folder : {dir, std::string("effect/relement"), std::string("effect")})
+        if (!folder.empty()) paths.push_back(folder + "/" + ToLower(name) + ".png");
+    return paths;
+}
 
 Asset<Texture2D> EffectScene::TextureIn(const std::string& name, const std::string& dir) {
     if (name.empty()) return Texture2D::White();
-    const std::string file = "/" + ToLower(name);
-    Asset<Texture2D>& texture = Cache().Textures[dir + file];
+    Asset<Texture2D>& texture = Textures()[dir + "/" + ToLower(name)];
     if (texture) return texture;
     const Perf::Span span(Perf::Load);
     Asset<Texture2D> found;
-    if (!dir.empty()) found = GameData::Png(dir + file + ".png");
-    for (const char* folder : {"effect/relement", "effect"})
-        if (!found) found = GameData::Png(folder + file + ".png");
+    for (const std::string& path : PathsOf(name, dir))
+        if (!found) found = GameData::Png(path);
     if (!found) return texture = Texture2D::White();
     texture = SingleLevel(found);
     texture->Wrap = WrapMode::Clamp;
     texture->Filter = FilterMode::Bilinear;
     return texture;
+}
+
+void EffectScene::FetchTexture(const std::string& name, const std::string& dir) {
+    if (name.empty()) return;
+    for (const std::string& path : PathsOf(name, dir)) {
+        GameData::FetchPng(path);
+        if (GameData::Exists(path)) return;
+    }
 }
 
 }  // namespace Velmora::World

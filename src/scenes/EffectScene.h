@@ -4,7 +4,8 @@
 //     if (const auto scene = EffectScene::LoadFile("skydome/day/skydome.0m", "skydome/day"))
 //         const auto player = scene->Spawn(parent, {}, 1, true);
 //
-// For the main thread, but for LoadLibrary.
+// For the main thread, but for what loads and fetches. Only what was fetched before shows without a wait for
+// its files.
 #pragma once
 
 #include <map>
@@ -36,6 +37,8 @@ class EffectScene {
     static std::shared_ptr<EffectScene> LoadFile(const std::string& rel, const std::string& texDir = "");
     // By the effect's name alone.
     static std::shared_ptr<EffectScene> Load(const std::string& name);
+    // On a worker, ahead of LoadFile and Spawn: reads the file and its pictures.
+    static void Fetch(const std::string& rel, const std::string& texDir = "");
 
     // The nodes of a file that holds many, by name without regard to case; empty for a missing one. Throws
     // for a damaged one. Any thread may ask.
@@ -45,6 +48,7 @@ class EffectScene {
     // A white one for what is missing. Looks into the folder first, then where all effects have theirs.
     static Platform::Asset<Platform::Texture2D> TextureIn(const std::string& name,
                                                           const std::string& dir = "");
+    static void FetchTexture(const std::string& name, const std::string& dir = "");  // on a worker
 
     // Puts it under the parent, and starts with the next frame.
     Platform::Ref<EffectPlayer> Spawn(const Platform::Ref<Platform::SceneObject>& parent,

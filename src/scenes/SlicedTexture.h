@@ -14,6 +14,8 @@ struct SlicedTexture {
 
     // By the texture's name, without regard to case. Every answer is kept for good. For the main thread.
     static const SlicedTexture& Of(std::string_view name);
+    // On a worker, ahead of Of: reads its files.
+    static void Fetch(std::string_view name);
 };
 
 }  // namespace Velmora::World

@@ -6,7 +6,9 @@
 #include <cstring>
 
 #include "base/Errors.h"
+#include "base/Forever.h"
 #include "base/Log.h"
+#include "base/MadeOnce.h"
 #include "base/Numbers.h"
 #include "base/Text.h"
 #include "data/GameData.h"
@@ -30,21 +32,20 @@ struct AniVol : FxDef {
 }  // namespace
 
 std::shared_ptr<const FxNodeDef> FxArchive::Load(std::string_view file) {
-    static std::map<std::string, Held<FxNodeDef>, LessIgnoringCase> cache;
-    if (const auto known = cache.find(file); known != cache.end()) return known->second;
-    Held<FxNodeDef> root;
-    for (const char* folder : {"effect/relement/", "effect/"}) {
-        const std::string path = folder + ToLower(file) + ".0m";
-        if (!GameData::Exists(path)) continue;
-        try {
-            root = FxArchive(GameData::Bytes(path)).ObjAs<FxNodeDef>();
-        } catch (const std::exception& error) {
-            Log::Info("FxPc: " + path + ": " + error.what());
+    static auto& known = Forever<MadeOnce<Held<FxNodeDef>, LessIgnoringCase>>();
+    return known.Get(file, [file]() -> Held<FxNodeDef> {
+        for (const char* folder : {"effect/relement/", "effect/"}) {
+            const std::string path = folder + ToLower(file) + ".0m";
+            if (!GameData::Exists(path)) continue;
+            try {
+                return FxArchive(GameData::Bytes(path)).ObjAs<FxNodeDef>();
+            } catch (const std::exception& error) {
+                Log::Info("FxPc: " + path + ": " + error.what());
+                break;
+            }
         }
-        break;
-    }
-    cache.emplace(file, root);
-    return root;
+        return nullptr;
+    });
 }
 
 // ---- Records

@@ -173,6 +173,7 @@ struct FxEmitterDef : FxDef {
     std::uint8_t BlendEC = 0;  // high bit: it blends; low half: the operation
     std::uint8_t SrcED = 0, DstEE = 0;
     std::string TexF0, VolF4;  // the second one has several slices, and comes first
+    const std::string& Texture() const { return VolF4.empty() ? TexF0 : VolF4; }
     float U0F8 = 0, V0FC = 0, U1100 = 0, V1104 = 0;
     struct UvKey {
         float T, U, V;
