@@ -3,13 +3,14 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <map>
 #include <vector>
 
 #include "base/Forever.h"
 #include "base/Log.h"
+#include "base/MadeOnce.h"
 #include "base/Scan.h"
 #include "base/Text.h"
+#include "base/WorkerPool.h"
 #include "data/StartWords.h"
 #include "formats/ReadOrNothing.h"
 #include "platform/assets/Resources.h"
@@ -129,10 +130,8 @@ std::string EnvPreset::ForPhase(int phase) {
 }
 
 // What is no number leaves its element as it was.
-const EnvPreset::Env& EnvPreset::Load(const std::string& name) {
-    static auto& cache = Forever<std::map<std::string, Env>>();
-    if (const auto known = cache.find(name); known != cache.end()) return known->second;
-    Env env;
+static EnvPreset::Env ReadPreset(const std::string& name) {
+    EnvPreset::Env env;
     env.Name = name;
     if (const auto text = ReadFile(name)) {
         const auto read = [&](const char* tag, auto& value, auto parse) {
@@ -150,7 +149,12 @@ const EnvPreset::Env& EnvPreset::Load(const std::string& name) {
                                        "fVeryHighLuminance", "fVeryHighLuminanceMultiply"};
         for (std::size_t i = 0; i < std::size(hdr); ++i) read(hdr[i], env.Hdr[i], NumberIn<float>);
     }
-    return cache[name] = env;
+    return env;
+}
+
+const EnvPreset::Env& EnvPreset::Load(const std::string& name) {
+    static auto& known = Forever<MadeOnce<Env>>();
+    return known.Get(name, [&name] { return ReadPreset(name); });
 }
 
 static EnvPreset::RegionFog ReadRegion(const std::string& area) {
@@ -179,9 +183,25 @@ static EnvPreset::RegionFog ReadRegion(const std::string& area) {
 }
 
 const EnvPreset::RegionFog& EnvPreset::Region(const std::string& area) {
-    static auto& cache = Forever<std::map<std::string, RegionFog>>();
-    if (const auto known = cache.find(area); known != cache.end()) return known->second;
-    return cache[area] = ReadOrNothing(PathOf(regions) + " " + area, [&] { return ReadRegion(area); });
+    static auto& known = Forever<MadeOnce<RegionFog>>();
+    return known.Get(area, [&area] {
+        return ReadOrNothing(PathOf(regions) + " " + area, [&area] { return ReadRegion(area); });
+    });
+}
+
+std::future<void> EnvPreset::Prepare(std::string name, std::string area) {
+    return WorkerPool::Shared().Run([name = std::move(name), area = std::move(area)] {
+        Region(area);
+        SkyDome::Fetch(Load(name).Sky());
+    });
+}
+
+// Days pass in the order of their phases.
+static void PrepareNext(const std::string& name, const std::string& area) {
+    constexpr int phases = 4;
+    for (int phase = 1; phase <= phases; ++phase)
+        if (EnvPreset::ForPhase(phase) == name)
+            EnvPreset::Prepare(EnvPreset::ForPhase(phase % phases + 1), area);
 }
 
 void EnvPreset::Apply(const std::string& name, const std::string& area) {
@@ -204,7 +224,7 @@ void EnvPreset::Apply(const std::string& name, const std::string& area) {
     PcLook::Refresh();
     if (const auto camera = Camera::Main()) {
         camera->ClearColour = SceneLook::FogColour;
-        SkyDome::Change(camera, env.Skydome.empty() ? "day" : env.Skydome);
+        SkyDome::Change(camera, env.Sky());
     }
     if (Bloom) {
         constexpr float dark = 0.5f;
@@ -214,6 +234,7 @@ void EnvPreset::Apply(const std::string& name, const std::string& area) {
     Log::Info(fmt::format("env {} ({}): lightmap {} weather {} fog {} ({}, {}) sky {} hdr {}", name, area,
                           Text(env.Lightmap), Text(weather), Text(SceneLook::FogColour), SceneLook::FogStart,
                           SceneLook::FogEnd, env.Skydome, fmt::join(env.Hdr, " ")));
+    PrepareNext(name, area);
 }
 
 }  // namespace Velmora::World

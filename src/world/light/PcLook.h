@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <future>
 #include <optional>
 #include <string>
 #include <utility>
@@ -30,6 +31,7 @@ class EnvPreset {
   public:
     struct Env {
         std::string Name, Skydome;
+        std::string Sky() const { return Skydome.empty() ? "day" : Skydome; }
         Platform::Colour Lightmap = Platform::Colour::White(), Weather = Platform::Colour::White();
         std::optional<Platform::Colour> Fog;
         std::optional<std::pair<float, float>> FogRange;  // start and end, in metres
@@ -43,9 +45,12 @@ class EnvPreset {
     };
 
     static std::string ForPhase(int phase);  // of the server's day
-    // Both are kept. What is missing or cannot be read is as above.
+    // Both are kept, and any thread may ask. What is missing or cannot be read is as above.
     static const Env& Load(const std::string& name);
     static const RegionFog& Region(const std::string& area);
+    // Reads in the background what Apply needs, which else lets a frame wait for the disk. Applying one phase
+    // of the day prepares the next.
+    static std::future<void> Prepare(std::string name, std::string area);
     static void Apply(const std::string& name, const std::string& area);
 
     static inline std::string Current;

@@ -15,9 +15,13 @@ namespace Velmora::World {
 
 using namespace Platform;
 
+static std::string FolderOf(const std::string& time) { return "skydome/" + time; }
+static std::string FileOf(const std::string& time) { return FolderOf(time) + "/skydome.0m"; }
+
+void SkyDome::Fetch(const std::string& time) { EffectScene::Fetch(FileOf(time), FolderOf(time)); }
+
 void SkyDome::Attach(const Ref<Camera>& camera, const std::string& time) {
-    const std::string folder = "skydome/" + time;
-    const auto scene = EffectScene::LoadFile(folder + "/skydome.0m", folder);
+    const auto scene = EffectScene::LoadFile(FileOf(time), FolderOf(time));
     const auto look = Resources::Load<Material>("Materials/SkyDome");
     if (!scene || !look) return;
     const auto sky = SceneObject::Create("Sky");

@@ -14,6 +14,8 @@ class SkyDome final : public Platform::Component {
     // In place of the one that the camera has, unless it is the same.
     static void Change(const Platform::Ref<Platform::Camera>& camera, const std::string& time);
 
+    static void Fetch(const std::string& time);  // on a worker, ahead of both
+
     void LateUpdate() override;
     void Destroyed() override { Destroy(_dome); }
 

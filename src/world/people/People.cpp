@@ -9,6 +9,7 @@
 #include "base/ByteReader.h"
 #include "base/Errors.h"
 #include "base/Forever.h"
+#include "base/MadeOnce.h"
 #include "base/Numbers.h"
 #include "base/Scan.h"
 #include "base/Text.h"
@@ -98,12 +99,15 @@ std::unique_ptr<People::Anim> ReadAnimation(const std::string& path) {
     return anim->Frames > 0 ? std::move(anim) : nullptr;  // one without frames shows nothing
 }
 
-// What was read of a kind, by name; none for a file that is missing or damaged.
-template <class T, class F> const T* Kept(const std::string& path, const std::string& name, F read) {
-    static auto& cache = Forever<std::map<std::string, std::unique_ptr<T>>>();
-    if (const auto known = cache.find(name); known != cache.end()) return known->second.get();
-    auto made = GameData::Exists(path) ? ReadOrNothing(path, [&] { return read(path); }) : nullptr;
-    return (cache[name] = std::move(made)).get();
+// What was read of a kind; none for a file that is missing or damaged.
+template <class T, class F> const T* Kept(const std::string& path, F read) {
+    static auto& known = Forever<MadeOnce<std::unique_ptr<T>>>();
+    return known
+        .Get(path,
+             [&] {
+                 return GameData::Exists(path) ? ReadOrNothing(path, [&] { return read(path); }) : nullptr;
+             })
+        .get();
 }
 
 }  // namespace
@@ -115,11 +119,11 @@ const People::Entry* People::Find(int id) {
 }
 
 const People::ModelData* People::Model(const std::string& name) {
-    return Kept<ModelData>("person/models/" + name + ".json", name, ReadModel);
+    return Kept<ModelData>("person/models/" + name + ".json", ReadModel);
 }
 
 const People::Anim* People::Animation(const std::string& name) {
-    return Kept<Anim>("person/ani/" + name + ".0m", name, ReadAnimation);
+    return Kept<Anim>("person/ani/" + name + ".0m", ReadAnimation);
 }
 
 }  // namespace Velmora::World

@@ -1,4 +1,4 @@
-// What the game data says of pedestrians: who there is, their models, and how they move. For the main thread.
+// What the game data says of pedestrians: who there is, their models, and how they move. Any thread may ask.
 #pragma once
 
 #include <cstdint>

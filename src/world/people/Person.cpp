@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/WorkerPool.h"
 #include "data/GameData.h"
 #include "formats/Mats.h"
 #include "platform/core/Perf.h"
@@ -15,6 +16,19 @@ namespace Velmora::World {
 using namespace Platform;
 
 static constexpr float glossiness = 0.15f;
+
+static std::string PictureOf(const People::Entry& entry) { return "person/tex/" + entry.Tex + ".png"; }
+static std::string NameIn(const std::string& set, const std::string& action) { return set + "_" + action; }
+
+std::future<void> Person::Prepare(int personId, std::vector<std::string> actions) {
+    return WorkerPool::Shared().Run([personId, actions = std::move(actions)] {
+        const People::Entry* entry = People::Find(personId);
+        if (!entry) return;
+        People::Model(entry->Model);
+        GameData::FetchPng(PictureOf(*entry));
+        for (const std::string& action : actions) People::Animation(NameIn(entry->Ani, action));
+    });
+}
 
 Ref<Person> Person::Make(int personId, const Ref<SceneObject>& parent) {
     const People::Entry* entry = People::Find(personId);
@@ -34,7 +48,7 @@ Ref<Person> Person::Make(int personId, const Ref<SceneObject>& parent) {
     person->_mesh->SetTriangles(model->I);
 
     const auto look = Mats::Standard();
-    look->SetMainTexture(GameData::Png("person/tex/" + entry->Tex + ".png"));
+    look->SetMainTexture(GameData::Png(PictureOf(*entry)));
     look->Set("_Glossiness", glossiness);
     const auto body = SceneObject::Create("body", object);
     body->SetLocalRotation(Quat::AngleAxis(180, Vec3::Up()));
@@ -45,7 +59,7 @@ Ref<Person> Person::Make(int personId, const Ref<SceneObject>& parent) {
 // ---- Actions
 
 const People::Anim* Person::Find(const std::string& action) const {
-    return People::Animation(_set + "_" + action);
+    return People::Animation(NameIn(_set, action));
 }
 
 bool Person::Play(const std::string& action, bool loop) {

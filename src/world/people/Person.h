@@ -1,6 +1,7 @@
 // A pedestrian: stands, walks and fades as the game logic says.
 #pragma once
 
+#include <future>
 #include <string>
 #include <vector>
 
@@ -11,6 +12,9 @@ namespace Velmora::World {
 
 class Person final : public Platform::Component {
   public:
+    // Reads in the background what such a person and these actions need. All below works without, too, but
+    // then a frame waits for the disk.
+    static std::future<void> Prepare(int personId, std::vector<std::string> actions);
     // None for one that the game data does not have.
     static Platform::Ref<Person> Make(int personId, const Platform::Ref<Platform::SceneObject>& parent);
 

@@ -7,6 +7,7 @@
 
 #include "base/Forever.h"
 #include "base/Futures.h"
+#include "base/MadeOnce.h"
 #include "base/Scan.h"
 #include "base/WorkerPool.h"
 #include "data/GameData.h"
@@ -146,13 +147,14 @@ TextureAsset Known(const Dimming& dimming) {
 // ---- Zones
 
 const std::vector<LevelZones::Zone>& LevelZones::Of(const std::string& area) {
-    static auto& maps = Forever<std::map<std::string, std::vector<Zone>>>();  // workers may still read them
-    if (const auto known = maps.find(area); known != maps.end()) return known->second;
+    static auto& maps = Forever<MadeOnce<std::vector<Zone>>>();  // workers may still read them
     const std::string path = "ui/fullmap/" + area + "/fieldlevelsetting.xml";
-    return maps[area] = ReadOrNothing(path, [&] {
-               return GameData::Exists(path) ? ReadZones(DecodeText(GameData::Bytes(path)))
-                                             : std::vector<Zone>{};
-           });
+    return maps.Get(path, [&path] {
+        return ReadOrNothing(path, [&path] {
+            return GameData::Exists(path) ? ReadZones(DecodeText(GameData::Bytes(path)))
+                                          : std::vector<Zone>{};
+        });
+    });
 }
 
 const LevelZones::Zone* LevelZones::ShownZone(const std::string& area, int level) {

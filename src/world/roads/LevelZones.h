@@ -20,7 +20,8 @@ class LevelZones {
         std::vector<Triangle> Triangles;
     };
 
-    // In the order of the area's file; none without one.
+    // In the order of the area's file; none without one. Any thread may ask, best before the first frame
+    // does.
     static const std::vector<Zone>& Of(const std::string& area);
     static const Zone* ShownZone(const std::string& area, int level);
 
