@@ -104,7 +104,7 @@ void FxBubble::Spawn(std::uint32_t now, const std::shared_ptr<Gen>& gen) {
 void FxBubble::Draw(FxRenderer& renderer) {
     constexpr int srcAlpha = 5, one = 2;
     if (_quads.Mesh())
-        renderer.DrawBuiltin(_quads.Mesh(), FxRenderer::Texture("bubble_source").Texture, srcAlpha, one, 2);
+        renderer.DrawBuiltin(_quads.Mesh(), FxRenderer::Texture(Texture).Texture, srcAlpha, one, 2);
 }
 
 }  // namespace Velmora::World::FxPcSys

@@ -45,6 +45,7 @@ class FxBubble {
     const std::vector<Item>& Live() const { return _34; }
 
     static constexpr std::size_t Max24 = 1024;
+    static constexpr const char* Texture = "bubble_source";
 
   private:
     Platform::Vec3 Wind(std::uint32_t now);

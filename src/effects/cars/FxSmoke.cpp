@@ -186,9 +186,8 @@ void FxSmoke::Fill(std::uint32_t now, const Frame& frame, const FxCam& cam) {
 
 void FxSmoke::Draw(FxRenderer& renderer) {
     constexpr int srcAlpha = 5, invSrcAlpha = 6, alphaReference = 4;
-    const char* texture = Id == Kind::BlackExhaust ? "driftsmokeblack" : "driftsmoke";
     if (_quads.Mesh())
-        renderer.DrawBuiltin(_quads.Mesh(), FxRenderer::Texture(texture).Texture, srcAlpha, invSrcAlpha,
+        renderer.DrawBuiltin(_quads.Mesh(), FxRenderer::Texture(Texture(Id)).Texture, srcAlpha, invSrcAlpha,
                              alphaReference, _road);
 }
 

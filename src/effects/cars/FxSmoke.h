@@ -21,6 +21,7 @@ using PortLookup = std::function<Drive::IFxCar::Place(int port)>;  // may find n
 class FxSmoke : public FxHandle {
   public:
     enum class Kind { Drift = 8, BlackExhaust = 9 };
+    static const char* Texture(Kind kind) { return kind == Kind::Drift ? "driftsmoke" : "driftsmokeblack"; }
 
     explicit FxSmoke(const CarRef& car) : Car(car), Id(Kind::Drift) {}
     FxSmoke(const CarRef& car, PortLookup port) : Car(car), Id(Kind::BlackExhaust), _port(std::move(port)) {}

@@ -7,6 +7,7 @@
 #include "base/Log.h"
 #include "base/Numbers.h"
 #include "base/Random.h"
+#include "base/WorkerPool.h"
 #include "data/StartWords.h"
 #include "effects/PortPoint.h"
 #include "formats/Mats.h"
@@ -57,6 +58,12 @@ const char* PortFire::Sheet(int boostType) {
         case noFlames: return nullptr;
         default: return "boostfireflame";
     }
+}
+
+std::future<void> PortFire::Prepare(int boostType) {
+    return WorkerPool::Shared().Run([sheet = Sheet(boostType)] {
+        if (sheet) EffectScene::FetchTexture(sheet);
+    });
 }
 
 Ref<PortFire> PortFire::Attach(const KnownCar& car) {

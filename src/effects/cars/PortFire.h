@@ -5,6 +5,7 @@
 //     fire->On = true;
 #pragma once
 
+#include <future>
 #include <vector>
 
 #include "effects/IFxCar.h"
@@ -25,6 +26,8 @@ class PortFire : public Platform::Component {
     void SetBoostType(int type);
     // The name of its texture; none for a boost without flames.
     static const char* Sheet(int boostType);
+    // Reads the texture in the background; without, a frame waits for the disk.
+    static std::future<void> Prepare(int boostType);
 
     // Looks for the pipes of the car's model; by itself, it does so for each new model.
     void FindPorts();

@@ -61,7 +61,7 @@ FxRenderer::PDraw FxRenderer::MakeDraw(const FxEmitterDef& d) const {
     const int operation = d.BlendEC & 15;
     const MaterialAsset state = Mat(blends, d.SrcED, d.DstEE, operation, Cull::Off, false);
     if (!state) return {};
-    const SlicedTexture& texture = Texture(d.VolF4.empty() ? d.TexF0 : d.VolF4);
+    const SlicedTexture& texture = Texture(d.Texture());
     return {.Mat = MatTex(state, texture.Texture ? texture.Texture : Texture2D::White()),
             .Depth = texture.Depth,
             .Add = blends && d.DstEE == one && (d.SrcED == srcAlpha || d.SrcED == one) && operation <= 1,

@@ -27,8 +27,8 @@ class EffectGroups {
         float SpeedFade(float kmh) const;
     };
 
-    // A group's items, or the one item of that name, in any case of letters; empty for what there is not. For
-    // the main thread.
+    // A group's items, or the one item of that name, in any case of letters; empty for what there is not. Any
+    // thread may ask.
     static std::vector<Item> Get(std::string_view name);
 };
 

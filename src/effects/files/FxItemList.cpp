@@ -3,16 +3,18 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <span>
-#include <utility>
 
 #include "base/Errors.h"
+#include "base/Forever.h"
 #include "base/Log.h"
 #include "base/Scan.h"
 #include "base/Text.h"
 #include "data/GameData.h"
 #include "effects/files/FxTags.h"
+#include "formats/ReadOrNothing.h"
 
 namespace Velmora::World::FxPcSys {
 
@@ -20,28 +22,31 @@ using Platform::Vec3;
 
 static const std::string ListPath = "effect/relement/relementeffect.xml";
 
-std::string EffectListText() {
+static std::string ReadText() {
     if (!GameData::Exists(ListPath)) return "";
     const ByteBuffer bytes = GameData::Bytes(ListPath);
     std::u16string text(bytes.size() / 2, u'\0');
     if (!text.empty()) std::memcpy(text.data(), bytes.data(), text.size() * 2);
     return WithoutComments(ToUtf8(text));
 }
+std::string EffectListText() { return ReadOrNothing(ListPath, ReadText); }
 
 void ReadEffect(std::string_view attributes, const std::function<void()>& read) {
     try {
         read();
     } catch (const InvalidDataException& error) {
-        static bool isReported = false;
-        if (!std::exchange(isReported, true))
+        static std::atomic<bool> isReported = false;
+        if (!isReported.exchange(true))
             Log::Warning(fmt::format("{}: {} in {}", ListPath, error.what(), attributes));
     }
 }
 
 const FxItemList& FxItemList::Load5E2201() {
-    static FxItemList list;
-    static bool isRead = false;
-    if (!std::exchange(isRead, true)) list.Read(EffectListText());
+    static const FxItemList& list = []() -> FxItemList& {
+        auto& read = Forever<FxItemList>();
+        read.Read(EffectListText());
+        return read;
+    }();
     return list;
 }
 

@@ -61,7 +61,7 @@ class FxItemList {
   public:
     using Item = std::shared_ptr<const FxItem>;
 
-    // The game's, read at the first call; empty without a file.
+    // The game's, read at the first call; empty without a file. Any thread may ask.
     static const FxItemList& Load5E2201();
 
     void Read(std::string_view text);

@@ -152,7 +152,7 @@ std::string DumpLayer(const FxNode& node, bool isShown, const std::string& inden
                                    isShown, node.B190, node.B191, node.DE0261());
     for (const FxEmitter& emitter : node.Emitters) {
         const FxEmitterDef& d = *emitter.D;
-        const std::string& file = d.VolF4.empty() ? d.TexF0 : d.VolF4;
+        const std::string& file = d.Texture();
         text += fmt::format("FXD {}  emitter '{}' live={} blendEC={:02x} src{} dst{} tex={} found={} uv {}",
                             indent, d.Name, emitter.LiveCount(), d.BlendEC, d.SrcED, d.DstEE,
                             file.empty() ? "-" : file, SizeOf(FxRenderer::Texture(file)),

@@ -99,6 +99,7 @@ FxInstance* FxManager::F5E28B5(const FxItemList::Item& item, const CarRef& owner
     instance->NoSeq = file != nullptr;
     instance->Owner3C = owner;
     instance->Info = info;
+    if (!file) PrepareSteps(item);
     return Add(std::move(instance), owner->Model());
 }
 
@@ -183,12 +184,14 @@ static std::shared_ptr<FxSmoke> Find(const std::vector<std::shared_ptr<FxSmoke>>
 FxManager::Handle FxManager::SmokeOf(const CarRef& car) {
     auto& smokes = I()->_smokes;
     if (const auto known = Find(smokes, car, FxSmoke::Kind::Drift)) return known;
+    PreparePicture(FxSmoke::Texture(FxSmoke::Kind::Drift));
     return smokes.emplace_back(std::make_shared<FxSmoke>(car));
 }
 
 FxManager::Handle FxManager::BlackSmokeOf(const CarRef& car, PortLookup port) {
     auto& smokes = I()->_smokes;
     if (const auto known = Find(smokes, car, FxSmoke::Kind::BlackExhaust)) return known;
+    PreparePicture(FxSmoke::Texture(FxSmoke::Kind::BlackExhaust));
     return smokes.emplace_back(std::make_shared<FxSmoke>(car, std::move(port)));
 }
 
@@ -197,6 +200,7 @@ void FxManager::SetSmoke(const Handle& handle, bool on, int level) {
 }
 
 FxManager::Handle FxManager::BubbleGenOf(const CarRef&) {
+    PreparePicture(FxBubble::Texture);
     return I()->_bubble.Gens40.emplace_back(FxBubble::NewGen());
 }
 

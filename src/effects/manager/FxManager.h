@@ -1,11 +1,14 @@
 // The newer effects: what the game logic shows on cars and at any place, and how it all plays from frame to
 // frame.
 //
+//     auto ready = FxManager::Prepare("drift_fire");    // while the game loads
+//     ...
 //     FxManager::F5E26B0("drift_fire", car, size, ports, lamp, true);
 //     FxManager::SetSmoke(FxManager::SmokeOf(car), car->Drifting(), 0);
 #pragma once
 
 #include <array>
+#include <future>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -29,6 +32,10 @@ class FxManager : public Platform::Component {
     static Platform::Ref<FxManager> I();
     // The effect clock: milliseconds since the start, and never 0.
     static std::uint32_t Now();
+
+    // Reads in the background what a group, or an archive of that name, will show. It can be shown without,
+    // too, but then a frame waits for the disk.
+    static std::future<void> Prepare(std::string groupOrFile);
 
     // ---- On a car, whose size is its width, length and height
 
@@ -75,6 +82,10 @@ class FxManager : public Platform::Component {
     const std::vector<std::unique_ptr<FxInstance>>& Live() const { return _20; }
 
   private:
+    // What will be shown a little later.
+    static void PrepareSteps(const FxItemList::Item& item);
+    static void PreparePicture(const char* texture);
+
     FxInstance* F5E28B5(const FxItemList::Item& item, const CarRef& owner,
                         const std::shared_ptr<FxOwnerInfo>& info, bool loop, const std::string* file);
     FxInstance* Anchored(const FxItemList::Item& item, const std::string& file, const Place& anchor,
