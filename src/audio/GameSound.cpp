@@ -5,10 +5,12 @@
 #include <algorithm>
 
 #include "base/Files.h"
+#include "base/Futures.h"
 #include "base/Log.h"
 #include "base/Numbers.h"
 #include "base/Random.h"
 #include "base/Text.h"
+#include "base/WorkerPool.h"
 #include "data/GameData.h"
 #include "platform/core/Perf.h"
 #include "platform/core/Time.h"
@@ -57,10 +59,11 @@ void GameSound::Load() {
     _music = Object()->Add<SoundSource>();
     _ambience = Object()->Add<SoundSource>();
     _ambience->Loops = true;
-    _fx = SoundTables::Effects();
-    _bgm = SoundTables::Music();
-    _bgn = SoundTables::Ambience();
-    if (!_fx) Log::Warning("GameSound: no sound/fx.json in the game data");
+    _tables = WorkerPool::Shared().Run([] {
+        Tables tables{SoundTables::Effects(), SoundTables::Music(), SoundTables::Ambience()};
+        if (!tables.Fx) Log::Warning("GameSound: no sound/fx.json in the game data");
+        return tables;
+    });
 }
 
 void GameSound::EnsureEar() {
@@ -76,6 +79,7 @@ void GameSound::EnsureEar() {
 void GameSound::Update() {
     static int id = -1;
     const Perf::Sample sample(id, "GameSound", Profiler::UpdateSuffix);
+    if (_isSongDue) NextSong();
     _isHeard |= _music->Position() > 0;
     if (_group && _music->Clip && !_music->IsPlaying() && App::HasFocus) {
         if (!_isHeard) _clips[_music->Clip->Name] = nullptr;  // its file is gone, or damaged since
@@ -140,7 +144,7 @@ Steps GameSound::Wait(std::string rel, WithClipAction then) {
 // ---- Music
 
 const std::vector<GameSound::Song>* GameSound::Songs() const {
-    return _group ? FindIn(_bgm, *_group) : nullptr;
+    return _group ? FindIn(Known().Bgm, *_group) : nullptr;
 }
 
 void GameSound::Music(const std::string& group) {
@@ -154,7 +158,7 @@ void GameSound::Music(const std::string& group) {
 
 void GameSound::PlayOne(const std::string& group, const std::string& file) {
     const auto self = Ensure();
-    const auto* songs = FindIn(self->_bgm, group);
+    const auto* songs = FindIn(self->Known().Bgm, group);
     const auto song =
         songs ? std::ranges::find(*songs, file, &Song::File) : std::vector<Song>::const_iterator{};
     if (!songs || song == songs->end()) return Music(group);
@@ -191,6 +195,8 @@ std::string GameSound::PathOf(const Song& song) const { return "sound/bgm/" + *_
 
 void GameSound::NextSong() {
     constexpr std::size_t mostRemembered = 64;
+    _isSongDue = !IsReady(_tables);
+    if (_isSongDue) return;
     const auto* songs = Songs();
     if (!songs || songs->empty()) return;
     std::vector<int> there;
@@ -251,18 +257,19 @@ void GameSound::PlaySong(std::size_t pick) {
             _isHeard = false;
             NowTitle = song.Title;
             NowSinger = song.Singer;
-            Log::Warning(fmt::format(
-                "sound: music '{}' playing={} len={}s listener={} vol={} paused={} fx={}", song.Title,
-                _music->IsPlaying() ? "True" : "False", Fixed(clip->Seconds(), 0),
-                _ear ? _ear->Object()->Name : "none", Listener::Volume(),
-                Listener::IsPaused() ? "True" : "False", _fx ? static_cast<int>(_fx->size()) : -1));
+            Log::Warning(
+                fmt::format("sound: music '{}' playing={} len={}s listener={} vol={} paused={} fx={}",
+                            song.Title, _music->IsPlaying() ? "True" : "False", Fixed(clip->Seconds(), 0),
+                            _ear ? _ear->Object()->Name : "none", Listener::Volume(),
+                            Listener::IsPaused() ? "True" : "False",
+                            Known().Fx ? static_cast<int>(Known().Fx->size()) : -1));
         },
         true);
 }
 
 void GameSound::Ambience(const std::optional<std::string>& group) {
     const auto self = Ensure();
-    const auto* files = group ? FindIn(self->_bgn, *group) : nullptr;
+    const auto* files = group ? FindIn(self->Known().Bgn, *group) : nullptr;
     const int wish = ++self->_ambienceWish;
     if (!files || files->empty()) return self->_ambience->Stop();
     self->WithClip(
@@ -278,7 +285,9 @@ void GameSound::Ambience(const std::optional<std::string>& group) {
 
 // ---- Effects
 
-const GameSound::Effect* GameSound::Find(const std::string& name) const { return FindIn(_fx, ToLower(name)); }
+const GameSound::Effect* GameSound::Find(const std::string& name) const {
+    return FindIn(Known().Fx, ToLower(name));
+}
 
 std::optional<std::string> GameSound::File(const Effect& effect, const SoundTables::Stage& stage) {
     if (stage.Files.empty()) return {};

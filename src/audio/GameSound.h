@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <future>
 #include <map>
 #include <memory>
 #include <optional>
@@ -75,7 +76,14 @@ class GameSound final : public Platform::Component {
     using Clip = Platform::Asset<Platform::SoundClip>;
     using WithClipAction = std::function<void(const Clip&)>;
 
+    struct Tables {
+        SoundTables::Table<Effect> Fx;
+        SoundTables::Table<std::vector<Song>> Bgm;
+        SoundTables::Table<std::vector<std::string>> Bgn;
+    };
+
     void Load();
+    const Tables& Known() const { return _tables.get(); }
     void EnsureEar();
 
     // ---- Clips: none for a file that is missing or damaged, which is not tried again
@@ -101,14 +109,13 @@ class GameSound final : public Platform::Component {
 
     std::map<std::string, Clip> _clips;
     std::set<std::string> _loading;
-    SoundTables::Table<Effect> _fx;
-    SoundTables::Table<std::vector<Song>> _bgm;
-    SoundTables::Table<std::vector<std::string>> _bgn;
+    std::shared_future<Tables> _tables;  // read beside the first frames
     Platform::Ref<Platform::SoundSource> _music, _ambience, _oneShot;
     std::optional<std::string> _group;  // none: the music has stopped
     int _song = -1, _fixed = -1;
-    bool _isHeard = false;  // the song, so far
-    int _ambienceWish = 0;  // the last one; clips that come for an older one stay silent
+    bool _isSongDue = false;  // as soon as the tables are there
+    bool _isHeard = false;    // the song, so far
+    int _ambienceWish = 0;    // the last one; clips that come for an older one stay silent
     std::vector<int> _played;
     Platform::Ref<Platform::Listener> _ear;
 };

@@ -101,8 +101,8 @@ TEST_F(GameSoundTest, DoesNotStartADamagedSongAgainAndAgain) {
 TEST_F(GameSoundTest, GoesOnWithTheDeckOfTheLastStart) {
     Preferences::SetText("bgmdeck_town", "2,x,0,2,9");
     GameSound::Music("town");
+    EXPECT_TRUE(RunUntil([] { return Preferences::Int("bgmdeck_town_last", -1) == 2; }));
     EXPECT_EQ(Preferences::Text("bgmdeck_town", ""), "0");
-    EXPECT_EQ(Preferences::Int("bgmdeck_town_last", -1), 2);
     Random::SetSource([] { return ~0u; });  // leaves a new deck in its order, but for its first card
     GameSound::SkipNext();
     EXPECT_EQ(Preferences::Text("bgmdeck_town", "-"), "");
