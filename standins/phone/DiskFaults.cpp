@@ -21,6 +21,7 @@ namespace {
 
 std::atomic<std::int64_t> Room = -1;
 std::atomic<int> ReadsToFail = 0;
+thread_local std::vector<std::string>* NamedReads = nullptr;
 
 template <class... A> long Call(long number, A... arguments) { return syscall(number, arguments...); }
 
@@ -72,14 +73,18 @@ void ForgetWritings(int syncedFile) {
     Writings.erase(found);
 }
 
-void ForgetRenamings(int syncedFolder) {
+std::string PathOf(int descriptor) {
     char path[PATH_MAX];
-    const auto link = "/proc/self/fd/" + std::to_string(syncedFolder);
+    const auto link = "/proc/self/fd/" + std::to_string(descriptor);
     const ssize_t length = readlink(link.c_str(), path, sizeof path);
-    std::erase_if(Renamings, [&](const Renaming& renaming) {
+    return {path, static_cast<std::size_t>(std::max<ssize_t>(0, length))};
+}
+
+void ForgetRenamings(int syncedFolder) {
+    const std::string path = PathOf(syncedFolder);
+    std::erase_if(Renamings, [&path](const Renaming& renaming) {
         const std::string_view to = renaming.To;
-        const bool isOnDisk = length > 0 && to.substr(0, to.rfind('/')) ==
-                                                std::string_view(path, static_cast<std::size_t>(length));
+        const bool isOnDisk = to.substr(0, to.rfind('/')) == path;
         if (isOnDisk && renaming.Replaced >= 0) close(renaming.Replaced);
         return isOnDisk;
     });
@@ -178,6 +183,7 @@ void Velmora::Demo::DiskFaults::KillAt(long change) {
 }
 void Velmora::Demo::DiskFaults::SetRoom(std::int64_t bytes) { Room = bytes; }
 void Velmora::Demo::DiskFaults::FailReads(int count) { ReadsToFail = count; }
+void Velmora::Demo::DiskFaults::NameReads(std::vector<std::string>* paths) { NamedReads = paths; }
 
 // The program's own definitions come before those of the C library.
 extern "C" {
@@ -198,6 +204,7 @@ ssize_t pwrite(int descriptor, const void* bytes, size_t size, off_t at) {
     return ChangeBytes(SYS_pwrite64, descriptor, at, bytes, size, at);
 }
 ssize_t pread(int descriptor, void* bytes, size_t size, off_t at) {
+    if (NamedReads) NamedReads->push_back(PathOf(descriptor));
     if (ReadsToFail > 0 && ReadsToFail-- > 0) {
         errno = EIO;
         return -1;

@@ -1,5 +1,5 @@
 // Faults of the disk, for the whole process: its end in the midst of a chosen change, and no room left. All
-// calls that change files are caught below the system's own code, so nothing can slip past.
+// calls that change or read files are caught below the system's own code, so nothing can slip past.
 #pragma once
 
 #include <sys/wait.h>
@@ -7,6 +7,8 @@
 
 #include <cstdint>
 #include <cstdlib>
+#include <string>
+#include <vector>
 
 namespace Velmora::Demo {
 
@@ -20,6 +22,8 @@ struct DiskFaults {
     static void SetRoom(std::int64_t bytes);
     // The next reads fail; for tests that read on one thread.
     static void FailReads(int count);
+    // Adds the path of each file that this thread reads from now on; none ends it.
+    static void NameReads(std::vector<std::string>* paths);
 };
 
 // Runs the work in a process of its own that ends at its n-th change; false when it came to its end before.

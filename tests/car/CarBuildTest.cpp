@@ -137,11 +137,7 @@ TEST_F(CarBuildTest, LosesNoMoreThanADamagedFileHolds) {
     Put("cars/wreck/body_0.0m", {reinterpret_cast<const char*>(body.data()), body.size()});
     Put("cars/wreck/hood/list.xml", "<part id='0' name='a' mesh='hood' tex=''/>");
     Put("cars/wreck/dooropen/default.xml", "<doorani door='0' start='0' open='99999999999' close='600'/>");
-    Put("wheels/pack/list.xml", "<part id='9' name='a' mesh='bent' tex=''/>");
-    Put("decals/list.xml", "<part id='5' name='Flash' tex='FLASH'/><part id='6' name='Loud' tex='FLASH'/>");
     Put("decals/loud.xml", "<custom>yes</custom><color0>255 99999999999 0 0</color0>");
-    Put("lamps/list.xml",
-        "<part id='4' name='a' mesh='Beacon' tex='Beacon'/><part id='9' name='a' mesh='Dark' tex=''/>");
     const std::vector<std::string> damaged{"cars/wreck/body_1.0m", "cars/wreck/hood/hood_0.0m",
                                            "wheels/pack/bent_2.0m", "lamps/dark_2.0m"};
     for (const std::string& file : damaged) Put(file, "no model");

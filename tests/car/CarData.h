@@ -48,6 +48,12 @@ struct CarTest : testing::Test {
             "Fire,EffectType_SetItem_Legend_X,Ice "
             "20,40\nset b Never x\nset c Half 20,41\nboost item 40 2\nboost set a 7 20,40\nboost set b 9 "
             "20,77\n");
+        // Some rows name files that a test damages.
+        Put("wheels/pack/list.xml", "<part id='9' name='a' mesh='bent' tex=''/>");
+        Put("decals/list.xml",
+            "<part id='5' name='Flash' tex='FLASH'/><part id='6' name='Loud' tex='FLASH'/>");
+        Put("lamps/list.xml",
+            "<part id='4' name='a' mesh='Beacon' tex='Beacon'/><part id='9' name='a' mesh='Dark' tex=''/>");
         Put("car_legend.txt", "#old No 20\na Hero,Star 20,40\nb Zero 0,20\nc None x\n");
     }
 };

@@ -276,7 +276,7 @@ void CarAssembly::AddMoving() {
                                 *piece.Model, piece.Material);
         parts->Add(slot, index, object, *part);
     }
-    parts->LoadTimes(_dir + "/dooropen/default.xml");
+    parts->LoadTimes(CarBuilder::DoorTimes(_dir));
     const auto& values = CarInfo::Of(_order.Car).Values;
     if (const auto door = values.find("passengerdoor"); door != values.end())
         parts->PassengerSet = ToNumber<int>(door->second).value_or(parts->PassengerSet);

@@ -5,7 +5,7 @@
 //     auto car = CarBuilder::Build(folder, paint, paint2, 0, info, parts, wheel);
 //     car.Root->SetPosition(there);
 //
-// Building works without the preparation, too, but then reads all files itself.
+// Building works without the preparation, too, but then the frame waits for all files.
 #pragma once
 
 #include <array>
@@ -14,6 +14,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -47,10 +48,21 @@ class CarBuilder {
         std::vector<std::pair<Platform::Request<Platform::Texture2D>, std::string>> Loads;
         std::vector<std::pair<std::future<std::optional<PngDecode::Image>>, std::string>> Decodes;
         std::future<void> Models;
+
+      private:
+        friend class CarBuilder;
+        struct Found {
+            std::set<std::string> Pictures;
+            std::future<void> Models;
+        };
+        void Load(Found found);
+
+        std::future<Found> _found;  // until Done has taken it
     };
-    // None without a folder. Points: also what a detailed car needs for its pipes, lamps and driver.
+    // None without a folder. Points: also what a detailed car needs for its pipes, lamps and driver. Decals:
+    // in place of the one of the parts.
     static std::unique_ptr<Prep> Prepare(const std::string& folder, int lod, const PartIds& parts, int wheel,
-                                         bool points = false);
+                                         bool points = false, std::optional<std::vector<int>> decals = {});
 
     // ---- Building. A level of detail of 0 is the finest
 
@@ -94,8 +106,9 @@ class CarBuilder {
     // The next finer one where that level has none, or was found damaged; none without any.
     static std::optional<std::string> ModelFile(const std::string& dir, const std::string& name, int lod);
     static std::vector<std::string> PartDirs(const std::string& dir);
-    static std::string Text(const std::string& rel);  // empty for a missing file
-    // The prepared one, which it hands out once, or else read now. Throws for a damaged one.
+    static const std::string& Text(const std::string& rel);  // empty for a missing file; kept for good
+    // A prepared one, which it hands out once for each preparation, or else read now. Throws for a damaged
+    // one.
     static ModelRef Model(const std::string& rel);
 
     struct Row {
@@ -147,8 +160,14 @@ class CarBuilder {
         std::string Name, Tex;  // in lower case
     };
     static std::optional<DecalFiles> DecalOf(int id);
+    static std::string Definition(const DecalFiles& decal);  // empty for one without
+
+    static constexpr const char *DriverFile = "person/driver/driver_man.0m", *DriverFolder = "person/driver";
+    static std::string DoorTimes(const std::string& dir) { return dir + "/dooropen/default.xml"; }
 
     static int IdOf(const PartIds& parts, const std::string& name);
+    static Prep::Found Find(const std::string& folder, int lod, const PartIds& parts, int wheel, bool points,
+                            const std::vector<int>& decals);
     // For the builds to come, on any thread; the full body where the body has no mounts.
     static void ReadModels(const std::vector<std::string>& files, const std::string& body,
                            const std::string& fullBody);

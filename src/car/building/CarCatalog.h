@@ -1,4 +1,5 @@
-// The cars that have a model in the game data. For the main thread.
+// The cars that have a model in the game data. Any thread may ask for them, best before the first frame does;
+// the main thread alone copies.
 #pragma once
 
 #include <string>
@@ -20,7 +21,8 @@ class CarCatalog {
     static const Entry* ById(int carId);          // the first one, or none
     static int IndexOf(std::string_view folder);  // -1 for an unknown one
 
-    // A painted copy of the car in full detail. Each folder and colour is built once; none where that failed.
+    // A painted copy of the car in full detail. Each folder and colour is built once, for which
+    // CarBuilder::Prepare(folder, 0, {}, 0) reads its files; none where that failed.
     static Platform::Ref<Platform::SceneObject> Clone(const std::string& folder,
                                                       const Platform::Colour& paint,
                                                       const Platform::Ref<Platform::SceneObject>& parent);

@@ -2,7 +2,9 @@
 #include <fmt/format.h>
 
 #include "base/Files.h"
+#include "base/Forever.h"
 #include "base/Log.h"
+#include "base/MadeOnce.h"
 #include "base/Text.h"
 #include "car/building/CarBuilder.h"
 #include "car/tables/CarFlags.h"
@@ -32,7 +34,7 @@ std::optional<Found> LastRow(const std::string& text, const std::string& pattern
 
 template <class Result, class F>
 std::optional<Result> PartRow(const std::string& partDir, int id, const char* pattern, F take) {
-    const std::string text = CarBuilder::Text(partDir + "/list.xml");
+    const std::string& text = CarBuilder::Text(partDir + "/list.xml");
     auto row = LastRow(text, fmt::format(fmt::runtime(pattern), fmt::format("~{}~", id)));
     if (!row && id != 0) row = LastRow(text, fmt::format(fmt::runtime(pattern), 0));
     return row ? std::optional<Result>(take(*row)) : std::nullopt;
@@ -40,7 +42,7 @@ std::optional<Result> PartRow(const std::string& partDir, int id, const char* pa
 
 // Plates and windows.
 std::optional<std::string> PictureIn(const std::string& list, int id) {
-    const std::string text = CarBuilder::Text(list);
+    const std::string& text = CarBuilder::Text(list);
     const auto row = FirstRow(text, "<part id='{}' name='*' tex='*'", id);
     return row ? std::optional<std::string>((*row)[1]) : std::nullopt;
 }
@@ -58,7 +60,10 @@ std::vector<std::string> CarBuilder::PartDirs(const std::string& dir) {
     return Files::FoldersIn(GameData::Path(dir));
 }
 
-std::string CarBuilder::Text(const std::string& rel) { return DecodeText(TableBytes(rel)); }
+const std::string& CarBuilder::Text(const std::string& rel) {
+    static auto& texts = Forever<MadeOnce<std::string>>();
+    return texts.Get(rel, [&rel] { return DecodeText(TableBytes(rel)); });
+}
 
 std::optional<CarBuilder::Row> CarBuilder::DefaultPart(const std::string& partDir, int id) {
     return PartRow<Row>(partDir, id, "<part id='{}' name='*' mesh='+' tex='*'", [](const Found& row) {
@@ -94,10 +99,16 @@ CarBuilder::WheelFiles CarBuilder::WheelOf(int id) {
 
 std::optional<CarBuilder::DecalFiles> CarBuilder::DecalOf(int id) {
     if (id <= 0) return {};
-    const std::string text = Text("decals/list.xml");
+    const std::string& text = Text("decals/list.xml");
     const auto row = Scan(text, fmt::format("<part id='{}' name='*' tex='*'", id));
     if (!row) return {};
     return DecalFiles{Tidy((*row)[0]), ToLower((*row)[1])};
+}
+
+std::string CarBuilder::Definition(const DecalFiles& decal) {
+    for (const std::string& name : {decal.Name, decal.Tex})
+        if (const std::string path = "decals/" + name + ".xml"; GameData::Exists(path)) return Text(path);
+    return "";
 }
 
 std::optional<PaintAtlas::Decal> CarBuilder::Decal(int id) {
@@ -109,20 +120,14 @@ std::optional<PaintAtlas::Decal> CarBuilder::Decal(int id) {
         return {};
     }
     PaintAtlas::Decal decal{PaintAtlas::CopyPx(picture), {}};
-    for (const std::string& name : {files->Name, files->Tex}) {
-        const std::string definition = "decals/" + name + ".xml";
-        if (!GameData::Exists(definition)) continue;
-        const std::string text = Text(definition);
-        if (Scan(ToLower(text), "<custom>~yes")) {
-            decal.Paints.emplace();
-            for (std::size_t k = 0; k < 3; ++k) {
-                const auto line = Scan(text, fmt::format("<color{}>~# # # #", k));
-                const auto argb = line ? IntsIn<4>(*line) : std::nullopt;
-                const auto share = [&argb](std::size_t i) { return static_cast<float>((*argb)[i]) / 255; };
-                (*decal.Paints)[k] = argb ? Colour{share(1), share(2), share(3), share(0)} : Colour::Black();
-            }
+    if (const std::string text = Definition(*files); Scan(ToLower(text), "<custom>~yes")) {
+        decal.Paints.emplace();
+        for (std::size_t k = 0; k < 3; ++k) {
+            const auto line = Scan(text, fmt::format("<color{}>~# # # #", k));
+            const auto argb = line ? IntsIn<4>(*line) : std::nullopt;
+            const auto share = [&argb](std::size_t i) { return static_cast<float>((*argb)[i]) / 255; };
+            (*decal.Paints)[k] = argb ? Colour{share(1), share(2), share(3), share(0)} : Colour::Black();
         }
-        break;
     }
     Log::Info(fmt::format("decal {} '{}' {}", id, files->Tex, decal.Paints ? "3color" : "own colours"));
     return decal;

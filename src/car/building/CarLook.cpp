@@ -183,6 +183,11 @@ CarLook CarLook::With(std::span<const std::uint32_t> items) const {
     return look;
 }
 
+std::unique_ptr<CarBuilder::Prep> CarLook::Prepare(const std::string& folder, int lod, bool points) const {
+    return CarBuilder::Prepare(folder, lod, Parts, Wheel, points,
+                               std::vector(DecalIds.begin(), DecalIds.end()));
+}
+
 CarBuilder::Built CarLook::Build(const std::string& folder, int lod, bool points) const {
     const CarInfo::Paint first = Paint ? *Paint : CarInfo::Of(folder).DefaultPaint();
     std::vector<CarBuilder::ChosenDecal> decals;

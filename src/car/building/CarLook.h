@@ -1,4 +1,5 @@
-// How a car looks, as the server describes it by the items that are fitted to it. For the main thread.
+// How a car looks, as the server describes it by the items that are fitted to it. Any thread may make one,
+// the first best not in a frame, since it reads tables; the main thread alone builds.
 #pragma once
 
 #include <array>
@@ -31,6 +32,8 @@ class CarLook {
     // This one with further items fitted.
     CarLook With(std::span<const std::uint32_t> items) const;
 
+    // As CarBuilder's; with all of its decals.
+    std::unique_ptr<CarBuilder::Prep> Prepare(const std::string& folder, int lod, bool points = false) const;
     CarBuilder::Built Build(const std::string& folder, int lod, bool points = false) const;
     std::string ToString() const;
 

@@ -14,58 +14,84 @@ namespace Velmora::World {
 
 namespace {
 
-// Read and not yet built.
-struct Parsed {
-    CarBuilder::ModelRef Model;  // or none, and why
-    std::string Error;
+// A model on its way into builds: read by whoever gets to it first.
+class Coming {
+  public:
+    int Builds = 0;  // that were prepared with it
+
+    struct Parsed {
+        CarBuilder::ModelRef Model;  // or none, and why
+        std::string Error;
+    };
+    const Parsed& Read(const std::string& rel) {
+        std::call_once(_once, [&] {
+            try {
+                _parsed.Model = std::make_shared<KqModel>(KqModel::Load(GameData::Bytes(rel)));
+            } catch (const Exception& error) {
+                _parsed.Error = rel + ": " + error.what();
+            }
+        });
+        return _parsed;
+    }
+
+  private:
+    std::once_flag _once;
+    Parsed _parsed;
 };
 struct ModelStore {
     std::mutex Gate;
-    std::unordered_map<std::string, Parsed> Ready;
-    std::set<std::string> Damaged;  // known to the main thread, which alone uses it
+    std::unordered_map<std::string, std::shared_ptr<Coming>> Prepared;
+    std::set<std::string> Damaged;  // known to whoever wanted to build with them
 };
 ModelStore& Store() {
     static ModelStore& store = Forever<ModelStore>();
     return store;
 }
 
-Parsed Read(const std::string& rel) try {
-    return {std::make_shared<KqModel>(KqModel::Load(GameData::Bytes(rel))), ""};
-} catch (const Exception& error) {
-    return {nullptr, rel + ": " + error.what()};
-}
-
 }  // namespace
+
+static bool IsDamaged(const std::string& path) {
+    const std::scoped_lock lock(Store().Gate);
+    return Store().Damaged.contains(path);
+}
 
 std::optional<std::string> CarBuilder::ModelFile(const std::string& dir, const std::string& name, int lod) {
     for (; lod >= 0; --lod)
         if (std::string path = fmt::format("{}/{}_{}.0m", dir, name, lod);
-            GameData::Exists(path) && !Store().Damaged.contains(path))
+            GameData::Exists(path) && !IsDamaged(path))
             return path;
     return {};
 }
 
+static std::shared_ptr<Coming> TakePrepared(const std::string& rel) {
+    const std::scoped_lock lock(Store().Gate);
+    const auto found = Store().Prepared.find(rel);
+    if (found == Store().Prepared.end()) return std::make_shared<Coming>();
+    const auto coming = found->second;
+    if (--coming->Builds == 0) Store().Prepared.erase(found);
+    return coming;
+}
+
 CarBuilder::ModelRef CarBuilder::Model(const std::string& rel) {
-    const auto ready = [&rel] {
-        const std::scoped_lock lock(Store().Gate);
-        return Store().Ready.extract(rel);
-    }();
-    const Parsed parsed = ready ? ready.mapped() : Read(rel);
-    if (parsed.Model) return parsed.Model;
+    const auto coming = TakePrepared(rel);
+    const auto& [model, error] = coming->Read(rel);
+    if (model) return model;
+    const std::scoped_lock lock(Store().Gate);
     Store().Damaged.insert(rel);
-    throw InvalidDataException(parsed.Error);
+    throw InvalidDataException(error);
 }
 
 void CarBuilder::ReadModels(const std::vector<std::string>& files, const std::string& body,
                             const std::string& fullBody) {
-    const auto read = [](const std::string& rel) -> ModelRef {
-        {
+    const auto read = [](const std::string& rel) {
+        const auto coming = [&rel] {
             const std::scoped_lock lock(Store().Gate);
-            if (Store().Ready.contains(rel)) return nullptr;
-        }
-        const Parsed parsed = Read(rel);
-        const std::scoped_lock lock(Store().Gate);
-        return Store().Ready.try_emplace(rel, parsed).first->second.Model;
+            auto& prepared = Store().Prepared[rel];
+            if (!prepared) prepared = std::make_shared<Coming>();
+            ++prepared->Builds;
+            return prepared;
+        }();
+        return coming->Read(rel).Model;
     };
     for (const std::string& rel : files)
         if (const auto model = read(rel); model && rel == body && model->Mounts.empty() && fullBody != body)

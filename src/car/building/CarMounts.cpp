@@ -162,7 +162,7 @@ void CarBuilder::AddLamp(const Built& b, const std::vector<ModelRef>& models, in
 void CarBuilder::AddDriver(const Built& b, const KqModel& body) {
     const auto seat = std::ranges::find(body.Mounts, int{Seat}, &std::pair<int, Vec3>::first);
     if (seat == body.Mounts.end()) return;
-    const auto scene = EffectScene::LoadFile("person/driver/driver_man.0m", "person/driver");
+    const auto scene = EffectScene::LoadFile(DriverFile, DriverFolder);
     if (!scene) return;
     const auto player = scene->Spawn(b.Root, seat->second, 1, false);
     player->SetEnabled(false);  // he sits still

@@ -1,14 +1,16 @@
 // Reads a car's models and pictures in the background, into the caches from which it is then built.
 #include <algorithm>
 #include <cstring>
-#include <set>
 
 #include "base/Futures.h"
 #include "base/Log.h"
 #include "base/Text.h"
 #include "base/WorkerPool.h"
 #include "car/building/CarBuilder.h"
+#include "car/paint/CarCubes.h"
+#include "car/tables/CarFlags.h"
 #include "data/store/DataPak.h"
+#include "scenes/EffectScene.h"
 
 namespace Velmora::World {
 
@@ -34,11 +36,12 @@ void Show(const std::string& path, const PngDecode::Image& image) {
 
 }  // namespace
 
-std::unique_ptr<CarBuilder::Prep> CarBuilder::Prepare(const std::string& folder, int lod,
-                                                      const PartIds& parts, int wheel, bool points) {
-    if (folder.empty()) return nullptr;
+// On a worker: finds what a build will ask for. Tables and small things are known from then on, models on
+// their way.
+CarBuilder::Prep::Found CarBuilder::Find(const std::string& folder, int lod, const PartIds& parts, int wheel,
+                                         bool points, const std::vector<int>& decals) {
     const auto idOf = [&parts](const std::string& part) { return IdOf(parts, part); };
-    std::vector<std::string> pictures, models;
+    std::vector<std::string> models;
     const auto addModel = [&models](const std::optional<std::string>& path) {
         if (path && std::ranges::find(models, *path) == models.end()) models.push_back(*path);
     };
@@ -50,7 +53,9 @@ std::unique_ptr<CarBuilder::Prep> CarBuilder::Prepare(const std::string& folder,
     };
 
     const std::string dir = "cars/" + folder;
-    pictures = {dir + "/" + folder + "_base.png", dir + "/" + folder + "_color.png"};
+    std::vector<std::string> pictures = CarCubes::Pictures();
+    pictures.push_back(dir + "/" + folder + "_base.png");
+    pictures.push_back(dir + "/" + folder + "_color.png");
     addLevels(dir, "body");
     for (const std::string& part : PartDirs(dir)) {
         const auto row = DefaultPart(dir + "/" + part, idOf(part));
@@ -60,7 +65,11 @@ std::unique_ptr<CarBuilder::Prep> CarBuilder::Prepare(const std::string& folder,
     }
     if (const auto plate = PlateTex(idOf("plate"))) pictures.push_back("plates/" + *plate + ".png");
     if (const auto glass = GlassPath(idOf("glass"))) pictures.push_back(*glass);
-    if (const auto decal = DecalOf(idOf("decal"))) pictures.push_back("decals/" + decal->Tex + ".png");
+    for (const int id : decals)
+        if (const auto decal = DecalOf(id)) {
+            pictures.push_back("decals/" + decal->Tex + ".png");
+            Definition(*decal);
+        }
     if (const int lamp = idOf("lamp"); lamp > 0)
         if (const auto row = DefaultPart("lamps", lamp)) {
             pictures.push_back("lamps/" + ToLower(row->Tex) + ".png");
@@ -70,23 +79,45 @@ std::unique_ptr<CarBuilder::Prep> CarBuilder::Prepare(const std::string& folder,
     pictures.push_back(wheels.Folder + "/" + wheels.Names.Tex + ".png");
     pictures.push_back("wheels/default/default.png");
     addModel(ModelFile(wheels.Folder, wheels.Names.Mesh, 2));
+    std::erase_if(pictures, [](const std::string& path) { return !GameData::Exists(path); });
 
-    auto prep = std::make_unique<Prep>();
-    for (const std::string& path : std::set(pictures.begin(), pictures.end())) {
-        if (PngCache().contains(path) || !GameData::Exists(path)) continue;
-        if (DataPak::Has(path))
-            prep->Decodes.emplace_back(
-                WorkerPool::Shared().Run([path] { return PngDecode::Decode(GameData::Bytes(path)); }), path);
-        else
-            prep->Loads.emplace_back(LoadTexture(GameData::Path(path)), path);
-    }
     const std::string body = ModelFile(dir, "body", lod).value_or(""),
                       fullBody = ModelFile(dir, "body", 0).value_or(body);
-    prep->Models = WorkerPool::Shared().Run([=] { ReadModels(models, body, fullBody); });
+    auto reading = WorkerPool::Shared().Run([=] { ReadModels(models, body, fullBody); });
+    Text(DoorTimes(dir));
+    CarInfo::Of(folder).DefaultPaint();
+    if (points || lod > 1) EffectScene::Fetch(DriverFile, DriverFolder);
+    return {{pictures.begin(), pictures.end()}, std::move(reading)};
+}
+
+std::unique_ptr<CarBuilder::Prep> CarBuilder::Prepare(const std::string& folder, int lod,
+                                                      const PartIds& parts, int wheel, bool points,
+                                                      std::optional<std::vector<int>> decals) {
+    if (folder.empty()) return nullptr;
+    CarFlags::Now();  // start words are the main thread's
+    auto prep = std::make_unique<Prep>();
+    if (!decals) decals = {IdOf(parts, "decal")};
+    prep->_found = WorkerPool::Shared().Run([=] { return Find(folder, lod, parts, wheel, points, *decals); });
     return prep;
 }
 
+void CarBuilder::Prep::Load(Found found) {
+    Models = std::move(found.Models);
+    for (const std::string& path : found.Pictures) {
+        if (PngCache().contains(path)) continue;
+        if (DataPak::Has(path))
+            Decodes.emplace_back(
+                WorkerPool::Shared().Run([path] { return PngDecode::Decode(GameData::Bytes(path)); }), path);
+        else
+            Loads.emplace_back(LoadTexture(GameData::Path(path)), path);
+    }
+}
+
 bool CarBuilder::Prep::Done() {
+    if (_found.valid()) {
+        if (!IsReady(_found)) return false;
+        Load(_found.get());
+    }
     for (; !Decodes.empty(); Decodes.pop_back()) {
         auto& [decode, path] = Decodes.back();
         if (!IsReady(decode)) return false;

@@ -8,17 +8,28 @@ namespace Velmora::World {
 
 using namespace Platform;
 
+static constexpr const char *around = "static", *sunny = "car_sun";
+static constexpr const char* faces[] = {"px", "nx", "py", "ny", "pz", "nz"};
+
+static std::string PathOf(const std::string& name, const std::string& face) {
+    return "cubemap/" + name + "_" + face + ".png";
+}
+
+std::vector<std::string> CarCubes::Pictures() {
+    std::vector<std::string> paths;
+    for (const char* name : {around, sunny})
+        for (const char* face : faces) paths.push_back(PathOf(name, face));
+    return paths;
+}
+
 CarCubes::Cube CarCubes::Load(const std::string& name) {
-    const auto picture = [&name](const std::string& face) {
-        return GameData::Png("cubemap/" + name + "_" + face + ".png");
-    };
-    const auto first = picture("px");
+    const auto first = GameData::Png(PathOf(name, faces[0]));
     if (!first) return nullptr;
     const int edge = first->Width();
     const auto cube = Make<Cubemap>(edge);
     int layer = 0;
-    for (const char* face : {"px", "nx", "py", "ny", "pz", "nz"}) {
-        const auto from = picture(face);
+    for (const char* face : faces) {
+        const auto from = GameData::Png(PathOf(name, face));
         const std::span<Colour32> into = cube->Pixels(layer++);
         if (!from || from->Width() != edge || from->Height() != edge) continue;
         const std::span<const Colour32> pixels = from->Pixels();
@@ -33,12 +44,12 @@ CarCubes::Cube CarCubes::Load(const std::string& name) {
 
 CarCubes::Cube CarCubes::Env() {
     static Cube cube;
-    return cube ? cube : cube = Load("static");
+    return cube ? cube : cube = Load(around);
 }
 
 CarCubes::Cube CarCubes::Sun() {
     static Cube cube;
-    return cube ? cube : cube = Load("car_sun");
+    return cube ? cube : cube = Load(sunny);
 }
 
 Mat4 CarCubes::SunRotation() {

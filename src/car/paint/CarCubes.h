@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "platform/assets/Material.h"
 
@@ -11,6 +12,7 @@ class CarCubes {
   public:
     using Cube = Platform::Asset<Platform::Cubemap>;  // none without its pictures
 
+    static std::vector<std::string> Pictures();  // their paths
     static Cube Env();
     static Cube Sun();
     static Platform::Mat4 SunRotation();

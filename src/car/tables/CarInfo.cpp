@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/Forever.h"
+#include "base/MadeOnce.h"
 #include "base/Text.h"
 #include "car/tables/TextTable.h"
 
@@ -48,9 +49,8 @@ CarInfo CarInfo::Read(const std::string& folder) {
 }
 
 const CarInfo& CarInfo::Of(const std::string& folder) {
-    static auto& known = Forever<std::map<std::string, CarInfo>>();
-    const auto found = known.find(folder);
-    return found != known.end() ? found->second : known.emplace(folder, Read(folder)).first->second;
+    static auto& known = Forever<MadeOnce<CarInfo>>();
+    return known.Get(folder, [&folder] { return Read(folder); });
 }
 
 float CarInfo::F(std::string_view tag, float fallback) const {

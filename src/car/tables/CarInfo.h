@@ -1,4 +1,4 @@
-// What the game data says of a car model, and the paints that cars can have. For the main thread.
+// What the game data says of a car model, and the paints that cars can have. Any thread may ask.
 #pragma once
 
 #include <map>

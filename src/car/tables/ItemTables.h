@@ -8,7 +8,7 @@
 
 namespace Velmora::World {
 
-// Read at the first use, and kept.
+// Read at the first use, and kept. Any thread may ask.
 struct ItemTables {
     struct Item {
         int Kind = 0, Value = 0;

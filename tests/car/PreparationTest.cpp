@@ -1,0 +1,93 @@
+// What the game logic has prepared is shown without a wait for the disk.
+#include <functional>
+
+#include "base/Futures.h"
+#include "car/building/CarCatalog.h"
+#include "car/building/CarLook.h"
+#include "effects/cars/PortFire.h"
+#include "effects/manager/FxManager.h"
+#include "standins/files/CityFiles.h"
+#include "standins/files/EffectTextures.h"
+#include "standins/files/PeopleFiles.h"
+#include "standins/files/SceneWriter.h"
+#include "standins/phone/DiskFaults.h"
+#include "tests/car/CarData.h"
+#include "tests/support/RunUntil.h"
+#include "world/light/PcLook.h"
+#include "world/light/SkyDome.h"
+#include "world/people/Person.h"
+
+namespace Velmora::World {
+namespace {
+
+using namespace Platform;
+using FxPcSys::FxManager;
+
+using IsDone = std::function<bool()>;
+IsDone Done(std::future<void> work) {
+    return [work = std::make_shared<std::future<void>>(std::move(work))] { return IsReady(*work); };
+}
+IsDone Done(std::unique_ptr<CarBuilder::Prep> cars) {
+    return [cars = std::shared_ptr(std::move(cars))] { return cars->Done(); };
+}
+
+void SaveSparks() {
+    Testing::FxEmitter e;
+    e.Interval = 10, e.Count = 1, e.MaxEmits = 1000, e.SizeMin = {1, 1, 1}, e.Texture = "bubble_source";
+    const Testing::SceneNode sparks{.Class = "ReParticle",
+                                    .Body = Testing::ParticleNode{.End = 5000, .Emitters = {e}}.Written()};
+    const auto lasting = Testing::StreamWriter().Zeros(12)(std::uint32_t{0}, std::uint32_t{60000}).Zeros(2);
+    const Testing::SceneNode root{.Class = "ReFx", .Body = lasting, .Children = {sparks}};
+    Files::Replace(GameData::Path("effect/sparks.0m"), root.Written().Bytes);
+}
+
+struct PreparationTest : Testing::CarTest {};
+
+TEST_F(PreparationTest, SparesFramesTheDisk) {
+    Demo::WriteCity(GameData::Root(), 0);
+    Demo::WritePeople(GameData::Root());
+    Demo::SaveCarTextures(GameData::Root());
+    SaveSparks();
+    const auto eye = SceneObject::Create("eye")->Add<Camera>();
+    Camera::SetMain(eye);
+    const auto place = SceneObject::Create("place");
+    place->SetPosition({0, 0, 5});
+    const CarLook look = CarLook().With(std::array{30u});  // a decal
+
+    const struct {
+        const char* Name;
+        std::function<IsDone()> Prepare;
+        std::function<bool()> Show;
+    } things[] = {
+        {"car", [&] { return Done(look.Prepare("roadster", 0, true)); },
+         [&] { return bool(look.Build("roadster", 0, true).Root); }},
+        {"copied car", [] { return Done(CarBuilder::Prepare("roadster", 0, {}, 0)); },
+         [] { return bool(CarCatalog::Clone("roadster", Colour::White(), {})); }},
+        {"traffic", [] { return Done(CarBuilder::PrepareAi(7, 0, 0)); },
+         [] { return CarBuilder::BuildAi(7, {}, {}, {}, 1, 0, 0).has_value(); }},
+        {"flames", [] { return Done(Drive::PortFire::Prepare(0)); },
+         [] { return bool(Drive::PortFire::Attach({})); }},
+        {"evening", [] { return Done(EnvPreset::Prepare("sunset", "kr")); },
+         [&] { return EnvPreset::Apply("sunset", "kr"), bool(eye->Object()->Get<SkyDome>()); }},
+        {"person", [] { return Done(Person::Prepare(1, {"walk"})); },
+         [] { return Person::Make(1, {})->Play("walk", true); }},
+        {"effect", [] { return Done(FxManager::Prepare("sparks")); },
+         [&] {
+             const auto sparks = FxManager::SpawnAnchored("sparks", place, {}, true, 0, 100);
+             for (int i = 0; i < 5; ++i) Frame::Run(0.05);
+             return sparks && FxManager::I()->Live().size() == 1;
+         }},
+    };
+    for (const auto& thing : things) {
+        EXPECT_TRUE(Testing::RunUntil(thing.Prepare(), 0.01)) << thing.Name;
+        std::vector<std::string> read;
+        Demo::DiskFaults::NameReads(&read);
+        EXPECT_TRUE(thing.Show()) << thing.Name;
+        Demo::DiskFaults::NameReads(nullptr);
+        for (const std::string& path : read)
+            EXPECT_FALSE(path.starts_with(GameData::Root())) << thing.Name << ": " << path;
+    }
+}
+
+}  // namespace
+}  // namespace Velmora::World
