@@ -8,9 +8,18 @@ namespace Velmora::Main {
 using namespace Platform;
 using World::GameData;
 
+static constexpr int kinds = 3;
+
+std::vector<std::future<void>> Crowd::Prepare() {
+    std::vector<std::future<void>> coming;
+    for (int kind = 1; kind <= kinds; ++kind)
+        coming.push_back(World::Person::Prepare(kind, {"walk", "stand"}));
+    return coming;
+}
+
 Crowd::Crowd(std::shared_ptr<const World::RoadNetwork> roads, const Ref<PlayerCar>& player)
     : _roads(std::move(roads)), _player(player) {
-    constexpr int count = 14, kinds = 3;
+    constexpr int count = 14;
     for (int i = 0; i < count; ++i) {
         const bool walks = i % 4 != 0;
         const auto who = World::Person::Make(1 + i % kinds, {});

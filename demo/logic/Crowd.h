@@ -1,6 +1,7 @@
 // People on the pavements round the player.
 #pragma once
 
+#include <future>
 #include <memory>
 #include <vector>
 
@@ -12,6 +13,8 @@ namespace Velmora::Main {
 
 class Crowd final : public Platform::Component {
   public:
+    // Reads beside the frames who will walk there.
+    static std::vector<std::future<void>> Prepare();
     Crowd(std::shared_ptr<const World::RoadNetwork> roads, const Platform::Ref<PlayerCar>& player);
     void Update() override;
 

@@ -2,11 +2,14 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "Crowd.h"
 #include "Evening.h"
 #include "Hud.h"
 #include "PartyVoice.h"
 #include "base/Futures.h"
+#include "base/WorkerPool.h"
 #include "boot/screens/LoadingScreen.h"
 #include "car/building/CarBuilder.h"
 #include "data/GameData.h"
@@ -21,6 +24,9 @@ using World::GameData;
 
 static constexpr const char* area = "kr";
 static constexpr Vec3 start{251.5f, 700, 0};  // in game space; the car looks south, along -y
+enum Phase { Day = 1, Sunset, Night, Sunrise };
+
+static void DrawLoading() { UI::LoadingScreen::Draw("", -1, "", "FieldGameStage"); }
 
 void Field::BuildCity() {
     World::PcLook::Apply();
@@ -40,22 +46,39 @@ void Field::BuildCity() {
     _city->LoadAround(GameData::ToEngine(start), false);
 }
 
+// All that the first frames show is read before, and beside the loading screen.
 Steps Field::Enter() {
     Tell("Entering the city");
-    BuildCity();
     _others = Object()->Add<OtherCars>();
-    _roads = std::make_shared<World::RoadNetwork>(GameData::Bytes("field/kr/traffic.0m"));
-    const auto looks = World::CarBuilder::Prepare(PlayerCar::Model, 0, {}, 0, true);
     auto entry = _client.EnterFieldAsync(GameClient::CityRegion(start.X, start.Y), start.X, start.Y, start.Z);
-    while (_city->Loading() || !looks->Done() || !IsReady(entry)) {
-        UI::LoadingScreen::Draw("", -1, "", "FieldGameStage");
+    const auto sky = World::EnvPreset::Prepare(World::EnvPreset::ForPhase(Day), area);
+    auto files = WorkerPool::Shared().Run(PlayerCar::Files::Read);
+    auto roads = WorkerPool::Shared().Run(
+        [] { return std::make_shared<const World::RoadNetwork>(GameData::Bytes("field/kr/traffic.0m")); });
+    const auto crowd = Crowd::Prepare();
+    std::vector<std::unique_ptr<World::CarBuilder::Prep>> looks;
+    looks.push_back(World::CarBuilder::Prepare(PlayerCar::Model, 0, {}, 0, true));
+    for (std::size_t i = 0; i < Traffic::Paints.size(); ++i)  // each paint is built once
+        looks.push_back(World::CarBuilder::Prepare(PlayerCar::Model, 0, {}, 0));
+    const auto isRead = [&] {
+        return IsReady(files) && IsReady(roads) && std::ranges::all_of(crowd, IsReady<std::future<void>>) &&
+               std::ranges::all_of(looks, [](const auto& look) { return look->Done(); });
+    };
+    while (!IsReady(sky)) {
+        DrawLoading();
         co_await NextFrame{};
     }
+    BuildCity();
+    while (_city->Loading() || !isRead() || !IsReady(entry)) {
+        DrawLoading();
+        co_await NextFrame{};
+    }
+    _roads = roads.get();
     if (!entry.get() || !_spec) {
         Fail(_spec ? "The server did not let the car into the city." : "The server sent no car.");
         co_return;
     }
-    _car = Object()->Add<PlayerCar>(_client, _ground, _roads, *_spec);
+    _car = Object()->Add<PlayerCar>(_client, _ground, _roads, *_spec, files.get());
     _city->Target = _car->Body();
     _traffic = Object()->Add<Traffic>(_roads, _ground, _car);
     _car->BeforeTick = [traffic = _traffic](Exact::CarPhysics& physics) { traffic->Meet(physics); };
@@ -82,7 +105,6 @@ void Field::Take(const std::string& from, const Core::Packets::Packet& message) 
 
 // Short ones, so that a player sees them all.
 Steps Field::PassDays() {
-    enum Phase { Day = 1, Sunset, Night, Sunrise };
     const double length = IsUnattended() ? 6 : 60;
     for (;;)
         for (const Phase phase : {Day, Sunset, Night, Sunrise}) {

@@ -25,6 +25,8 @@ static std::string Line(const std::u16string& written, std::size_t longest) {
     return Log::Plain(ToUtf8(written.substr(0, longest)));
 }
 
+OtherCars::OtherCars() : _looks(World::CarBuilder::Prepare(PlayerCar::Model, 0, {}, 0)) {}
+
 void OtherCars::Take(const std::string& from, const Packet& message) {
     if (const auto* state = dynamic_cast<const GopCarStatus*>(&message)) {
         Car* const car = Find(state->ObjectId, from);
@@ -34,9 +36,7 @@ void OtherCars::Take(const std::string& from, const Packet& message) {
         if (!std::isfinite(state->X + state->Y + state->Z + yaw)) return;
         car->Place = {state->X, state->Y, state->Z};
         car->Yaw = yaw;
-        if (car->Model) return;
-        car->Model = World::CarCatalog::Clone(PlayerCar::Model, {0.1f, 0.65f, 0.45f, 1}, {});
-        if (car->Model) car->Model->SetPosition(GameData::ToEngine(car->Place));
+        car->IsPlaced = true;
     } else if (const auto* chat = dynamic_cast<const GopMovChat*>(&message)) {
         Car* const car = Find(chat->V0, from);
         const double now = Time::Unscaled();
@@ -58,7 +58,7 @@ OtherCars::Car* OtherCars::Find(std::uint64_t id, const std::string& from) {
     if (!_cars.contains(id)) {
         if (from == "udp") return nullptr;
         if (_cars.size() >= most)  // who was only heard makes room
-            std::erase_if(_cars, [](const auto& car) { return !car.second.Model; });
+            std::erase_if(_cars, [](const auto& car) { return !car.second.IsPlaced; });
         if (_cars.size() >= most) return nullptr;
     }
     return &_cars[id];
@@ -68,11 +68,19 @@ std::string OtherCars::Label(const Car& car, const Vec3& from) {
     return fmt::format("{} {:.0f} m", car.Name, Length(car.Place - from));
 }
 
+void OtherCars::Show(Car& car) {
+    car.Model = World::CarCatalog::Clone(PlayerCar::Model, {0.1f, 0.65f, 0.45f, 1}, {});
+    if (car.Model) car.Model->SetPosition(GameData::ToEngine(car.Place));
+}
+
 // States come ten times a second; in between a car glides to where it was last.
 void OtherCars::Update() {
+    if (_looks && !_looks->Done()) return;
+    _looks.reset();
     constexpr float carried = 50;  // metres: nobody drives so far in between
     const float part = 1 - std::exp(-8 * Time::Delta());
     for (auto& [id, car] : _cars) {
+        if (!car.Model && car.IsPlaced) Show(car);
         if (!car.Model) continue;
         const Vec3 now = car.Model->Position(), told = GameData::ToEngine(car.Place), way = told - now;
         car.Model->SetPosition(Length(way) < carried ? now + way * part : told);

@@ -2,21 +2,26 @@
 #pragma once
 
 #include <map>
+#include <memory>
 #include <string>
 
 #include "PlayerCar.h"
+#include "car/building/CarBuilder.h"
 #include "net/codec/Packet.h"
 
 namespace Velmora::Main {
 
 class OtherCars final : public Platform::Component {
   public:
+    // Their model is read while the city loads; until then nobody is shown.
+    OtherCars();
     // With the name of the connection that it came by.
     void Take(const std::string& from, const Core::Packets::Packet& message);
 
     struct Car {
         PlayerCar::Object Model;
         std::string Name;
+        bool IsPlaced = false;
         Platform::Vec3 Place;  // in game space, as the server told last
         float Yaw = 0;         // radians; without a turn it looks along -y
         double ReadUntil = 0;  // when one has read what its driver said
@@ -32,7 +37,10 @@ class OtherCars final : public Platform::Component {
     // A new one where a message from there may bring one in, else none.
     Car* Find(std::uint64_t id, const std::string& from);
 
+    void Show(Car& car);
+
     std::map<std::uint64_t, Car> _cars;
+    std::unique_ptr<World::CarBuilder::Prep> _looks;  // until they are ready
 };
 
 }  // namespace Velmora::Main

@@ -48,14 +48,24 @@ class PlayerCar::ForEffects final : public Drive::IFxCar {
     Event<> _tookOff;
 };
 
+static constexpr const char* lightsPicture = "headlights";
+
+PlayerCar::Files PlayerCar::Files::Read() {
+    World::EffectScene::FetchTexture(lightsPicture);
+    World::EffectScene::FetchTexture(Drive::PortFire::Sheet(0));
+    return {GameData::Bytes("physics/world.bin"), GameData::Bytes("physics/pages.bin"),
+            GameData::Bytes("physics/aibody.bin")};
+}
+
 PlayerCar::PlayerCar(GameClient& client, std::shared_ptr<World::FieldTriangles> ground,
-                     std::shared_ptr<const World::RoadNetwork> roads, const Exact::CarSpec& spec)
+                     std::shared_ptr<const World::RoadNetwork> roads, const Exact::CarSpec& spec,
+                     const Files& files)
     : _client(client),
       _ground(std::move(ground)),
       _roads(std::move(roads)),
-      _physics(GameData::Bytes("physics/world.bin"), GameData::Bytes("physics/pages.bin"), _ground->Grid) {
+      _physics(files.World, files.Pages, _ground->Grid) {
     _physics.Apply(spec);
-    _physics.LoadAiTemplate(GameData::Bytes("physics/aibody.bin"));
+    _physics.LoadAiTemplate(files.AiBody);
 
     const auto built = World::CarLook().Build(Model, 0, true);
     _body = built.Root;
@@ -79,7 +89,7 @@ PlayerCar::Object PlayerCar::MakeLights() const {
     mesh->SetUv0(std::array<Vec2, 4>{{{0, 0}, {1, 0}, {1, 1}, {0, 1}}});
     mesh->SetTriangles(std::array<std::uint32_t, 12>{0, 2, 1, 0, 3, 2, 0, 1, 2, 0, 2, 3});
     const auto look = World::Mats::FxAdd();
-    look->SetMainTexture(World::EffectScene::TextureIn("headlights"));
+    look->SetMainTexture(World::EffectScene::TextureIn(lightsPicture));
     look->Set("_TintColor", World::EffectPlayer::Rest);
     const auto lights = SceneObject::Create("headlights", _body);
     const auto shown = lights->Add<MeshRenderer>(mesh, look);

@@ -28,9 +28,15 @@ class PlayerCar final : public Platform::Component {
     // Of a car's model that looks there, in game space.
     static Platform::Quat TurnedTo(const Platform::Vec3& ahead);
 
+    // What the physics start from, and what the car shows, read on any thread.
+    struct Files {
+        ByteBuffer World, Pages, AiBody;
+        static Files Read();
+    };
     // Stands where the physics frame of the ground has its origin.
     PlayerCar(GameClient& client, std::shared_ptr<World::FieldTriangles> ground,
-              std::shared_ptr<const World::RoadNetwork> roads, const Exact::CarSpec& spec);
+              std::shared_ptr<const World::RoadNetwork> roads, const Exact::CarSpec& spec,
+              const Files& files);
 
     // Whom the car may meet: asked for their places in game space, and called before each tick of the
     // physics.

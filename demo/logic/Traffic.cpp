@@ -1,7 +1,6 @@
 #include "Traffic.h"
 
 #include <algorithm>
-#include <array>
 
 #include "audio/GameSound.h"
 #include "car/building/CarCatalog.h"
@@ -20,10 +19,8 @@ static constexpr float inSight = 260;  // metres
 Traffic::Traffic(std::shared_ptr<const World::RoadNetwork> roads,
                  std::shared_ptr<World::FieldTriangles> ground, const Ref<PlayerCar>& player)
     : _roads(std::move(roads)), _ground(std::move(ground)), _player(player) {
-    constexpr std::array<Colour, 4> paints{
-        {{0.8f, 0.8f, 0.78f, 1}, {0.15f, 0.2f, 0.3f, 1}, {0.6f, 0.12f, 0.1f, 1}, {0.9f, 0.7f, 0.1f, 1}}};
     for (std::size_t i = 0; i < count; ++i) {
-        Car car{World::CarCatalog::Clone(PlayerCar::Model, paints[i % paints.size()], {}), {}};
+        Car car{World::CarCatalog::Clone(PlayerCar::Model, Paints[i % Paints.size()], {}), {}};
         Renew(car);
         _cars.push_back(std::move(car));
     }

@@ -1,6 +1,7 @@
 // The city's own cars: they keep to their ways and their distance round the player, who can bump into them.
 #pragma once
 
+#include <array>
 #include <memory>
 #include <vector>
 
@@ -11,6 +12,9 @@ namespace Velmora::Main {
 
 class Traffic final : public Platform::Component {
   public:
+    static constexpr std::array<Platform::Colour, 4> Paints{
+        {{0.8f, 0.8f, 0.78f, 1}, {0.15f, 0.2f, 0.3f, 1}, {0.6f, 0.12f, 0.1f, 1}, {0.9f, 0.7f, 0.1f, 1}}};
+
     Traffic(std::shared_ptr<const World::RoadNetwork> roads, std::shared_ptr<World::FieldTriangles> ground,
             const Platform::Ref<PlayerCar>& player);
 
