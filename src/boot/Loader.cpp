@@ -15,6 +15,7 @@
 #include "data/delivery/DataPatch.h"
 #include "data/delivery/DataUnpack.h"
 #include "data/delivery/PassScreen.h"
+#include "data/store/DataPak.h"
 #include "platform/assets/Resources.h"
 #include "platform/device/App.h"
 
@@ -35,6 +36,8 @@ void Loader::Start() try {
     // Two clients would write over each other's game code and data.
     static const FolderLock lock(Platform::App::DataFolder);
     World::GameData::ReloadArgs();
+    // While the intro plays; whoever wants the data first learns what went wrong.
+    World::DataPak::PrepareBesideFrames();
     World::PassScreen::Draw = [](const World::PassScreen& pass) {
         UI::LoadingScreen::Draw(pass.Title, static_cast<float>(pass.Progress), pass.Detail);
     };

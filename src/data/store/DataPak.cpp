@@ -1,6 +1,7 @@
 #include "data/store/DataPak.h"
 
 #include "base/Forever.h"
+#include "base/WorkerPool.h"
 #include "data/StartWords.h"
 #include "platform/device/App.h"
 #include "platform/device/Device.h"
@@ -16,6 +17,11 @@ std::string DataPak::Root() {
     static const std::string& root = Forever<std::string>(
         StartWords::After("-pakroot").value_or(Files::Join(Platform::App::DataFolder, "paks")));
     return root;
+}
+
+void DataPak::PrepareBesideFrames() {
+    On(), Root();  // start words are the main thread's
+    WorkerPool::Shared().Run(Prepare);
 }
 
 PackStore& DataPak::Store() {

@@ -16,6 +16,8 @@ class DataPak {
     // another client has its folder.
     static PackStore& Store();
     static void Prepare() { Store(); }
+    // The same on a worker.
+    static void PrepareBesideFrames();
 
     static std::optional<std::string> Group(std::string_view path) { return PackGroup(path); }
     static bool Has(std::string_view path) { return Store().Has(path); }
