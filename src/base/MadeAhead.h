@@ -1,36 +1,41 @@
-// What workers have made ahead of the one who will want it, until he takes it.
+// What workers make ahead of the one who will want it, until he takes it.
 #pragma once
 
 #include <map>
+#include <memory>
 #include <mutex>
-#include <optional>
 #include <string>
 #include <utility>
+
+#include "base/MadeOnce.h"
 
 namespace Velmora {
 
 template <class T> class MadeAhead {
   public:
-    // Does nothing for what was made or taken before. What make() throws reaches its caller, and nothing is
-    // kept.
+    // Does nothing for what was made or taken before, and waits for what another one is just making. What
+    // make() throws reaches its caller, and the next one tries again.
     template <class F> void Make(const std::string& name, F make) {
-        {
+        const auto coming = [&] {
             const std::scoped_lock lock(_gate);
-            if (_made.contains(name)) return;
-        }
-        T made = make();
-        const std::scoped_lock lock(_gate);
-        _made.try_emplace(name, std::move(made));
+            const auto [entry, isNew] = _made.try_emplace(name);
+            if (isNew) entry->second = std::make_shared<Once<T>>();
+            return entry->second;
+        }();
+        if (coming) coming->Get(make);
     }
-    // None for what nobody has made; then nobody will.
-    std::optional<T> Take(const std::string& name) {
-        const std::scoped_lock lock(_gate);
-        return std::exchange(_made[name], std::nullopt);
+    // What was made, or is just being made, and else is made now. Nobody makes it ahead again.
+    template <class F> T Take(const std::string& name, F make) {
+        const auto coming = [&] {
+            const std::scoped_lock lock(_gate);
+            return std::exchange(_made[name], nullptr);
+        }();
+        return coming ? coming->Get(make) : make();
     }
 
   private:
     std::mutex _gate;
-    std::map<std::string, std::optional<T>> _made;
+    std::map<std::string, std::shared_ptr<Once<T>>> _made;  // none for what was taken
 };
 
 }  // namespace Velmora

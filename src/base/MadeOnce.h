@@ -1,36 +1,49 @@
-// What is made of a name once, and kept for good. Any thread may ask; whoever asks for what another one is
-// just making waits for it.
+// What is made once, by whoever asks first, and kept. Any thread may ask; whoever asks for what another one
+// is just making waits for it.
 #pragma once
 
 #include <functional>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 
 namespace Velmora {
 
+template <class T> class Once {
+  public:
+    // What make() throws reaches its caller, and the next one tries again.
+    template <class F> const T& Get(F make) {
+        const std::scoped_lock lock(_gate);
+        if (!_value) _value.emplace(make());
+        return *_value;
+    }
+    // Whether Get returns at once.
+    bool IsMade() const {
+        const std::unique_lock lock(_gate, std::try_to_lock);
+        return lock && _value;
+    }
+
+  private:
+    mutable std::mutex _gate;
+    std::optional<T> _value;
+};
+
+// One of each name, for good.
+//
 // static auto& models = Forever<MadeOnce<Model>>();
 // return models.Get(name, [&] { return Read(name); });
 template <class T, class Order = std::less<>> class MadeOnce {
   public:
-    // What make() throws reaches its caller, and the next one tries again.
-    template <class F> const T& Get(std::string_view name, F make) {
-        Entry& entry = Find(name);
-        std::call_once(entry.Once, [&] { entry.Value = make(); });
-        return entry.Value;
-    }
+    template <class F> const T& Get(std::string_view name, F make) { return Find(name).Get(make); }
     int Count() const {
         const std::scoped_lock lock(_gate);
         return static_cast<int>(_entries.size());
     }
 
   private:
-    struct Entry {
-        std::once_flag Once;
-        T Value{};
-    };
-    Entry& Find(std::string_view name) {
+    Once<T>& Find(std::string_view name) {
         const std::scoped_lock lock(_gate);
         const auto known = _entries.find(name);
         return known != _entries.end() ? known->second
@@ -38,7 +51,7 @@ template <class T, class Order = std::less<>> class MadeOnce {
     }
 
     mutable std::mutex _gate;
-    std::map<std::string, Entry, Order> _entries;
+    std::map<std::string, Once<T>, Order> _entries;
 };
 
 }  // namespace Velmora

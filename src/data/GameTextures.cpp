@@ -59,8 +59,8 @@ void GameData::FetchPng(const std::string& path) try {
 
 Asset<Texture2D> GameData::Png(const std::string& path, bool isLinear) {
     if (const auto known = Textures().find(path); known != Textures().end()) return known->second;
-    const auto fetched = Fetched().Take(path);
-    return Textures()[path] = Asset<Texture2D>(fetched && !isLinear ? *fetched : Read(path, isLinear));
+    const auto read = [&path, isLinear] { return Read(path, isLinear); };
+    return Textures()[path] = Asset<Texture2D>(isLinear ? read() : Fetched().Take(path, read));
 }
 
 Asset<Texture2D> GameData::UiPng(const std::string& name) {

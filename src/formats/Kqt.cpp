@@ -107,8 +107,7 @@ Kqt::TextureAsset Kqt::Png(const std::string& relPng) {
     const auto path = For(relPng);
     if (!path) return GameData::Png(relPng);
     if (const auto known = cache.find(*path); known != cache.end() && known->second) return known->second;
-    const auto fetched = Fetched().Take(*path);
-    const TextureAsset texture = fetched ? TextureAsset(*fetched) : Make(GameData::Bytes(*path));
+    const TextureAsset texture(Fetched().Take(*path, [&path] { return Read(GameData::Bytes(*path)); }));
     if (texture) texture->Again = [path = *path] { return Make(GameData::Bytes(path)); };
     return cache[*path] = texture ? texture : GameData::Png(relPng);
 }

@@ -6,6 +6,7 @@
 #include "base/Files.h"
 #include "base/Log.h"
 #include "base/LogFile.h"
+#include "base/MadeAhead.h"
 #include "base/Numbers.h"
 #include "base/Scan.h"
 #include "base/Text.h"
@@ -142,6 +143,24 @@ TEST(WorkerPool, StopEndsWhatRunsAndDropsWhatWaits) {
     EXPECT_TRUE(ended);
     EXPECT_THROW(waiting.get(), std::future_error);
     EXPECT_THROW(pool.Run([] {}).get(), std::future_error);
+}
+
+TEST(MadeAhead, IsMadeOnceHoweverManyWantIt) {
+    WorkerPool pool(4);
+    MadeAhead<int> numbers;
+    std::atomic<int> made = 0;
+    EXPECT_THROW(numbers.Make("a", []() -> int { throw IoException("no"); }), IoException);
+    const auto make = [&made] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        return ++made;
+    };
+    pool.ForEach(4, [&](int) { numbers.Make("a", make); });
+    auto late = pool.Run([&] { numbers.Make("b", make); });
+    EXPECT_EQ(numbers.Take("a", make), 1);
+    EXPECT_EQ(numbers.Take("b", make), 2);
+    late.get();
+    numbers.Make("b", make);  // nobody would take it
+    EXPECT_EQ(made, 2);
 }
 
 // The last holder of an object may be its own handler.

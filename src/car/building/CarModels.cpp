@@ -8,35 +8,27 @@
 
 #include "base/Errors.h"
 #include "base/Forever.h"
+#include "base/MadeOnce.h"
 #include "car/building/CarBuilder.h"
 
 namespace Velmora::World {
 
 namespace {
 
-// A model on its way into builds: read by whoever gets to it first.
-class Coming {
-  public:
+struct Parsed {
+    CarBuilder::ModelRef Model;  // or none, and why
+    std::string Error;
+};
+Parsed Read(const std::string& rel) try {
+    return {std::make_shared<KqModel>(KqModel::Load(GameData::Bytes(rel))), ""};
+} catch (const Exception& error) {
+    return {nullptr, rel + ": " + error.what()};
+}
+
+// On its way into builds.
+struct Coming {
     int Builds = 0;  // that were prepared with it
-
-    struct Parsed {
-        CarBuilder::ModelRef Model;  // or none, and why
-        std::string Error;
-    };
-    const Parsed& Read(const std::string& rel) {
-        std::call_once(_once, [&] {
-            try {
-                _parsed.Model = std::make_shared<KqModel>(KqModel::Load(GameData::Bytes(rel)));
-            } catch (const Exception& error) {
-                _parsed.Error = rel + ": " + error.what();
-            }
-        });
-        return _parsed;
-    }
-
-  private:
-    std::once_flag _once;
-    Parsed _parsed;
+    Once<Parsed> Model;
 };
 struct ModelStore {
     std::mutex Gate;
@@ -74,7 +66,7 @@ static std::shared_ptr<Coming> TakePrepared(const std::string& rel) {
 
 CarBuilder::ModelRef CarBuilder::Model(const std::string& rel) {
     const auto coming = TakePrepared(rel);
-    const auto& [model, error] = coming->Read(rel);
+    const auto& [model, error] = coming->Model.Get([&rel] { return Read(rel); });
     if (model) return model;
     const std::scoped_lock lock(Store().Gate);
     Store().Damaged.insert(rel);
@@ -91,7 +83,7 @@ void CarBuilder::ReadModels(const std::vector<std::string>& files, const std::st
             ++prepared->Builds;
             return prepared;
         }();
-        return coming->Read(rel).Model;
+        return coming->Model.Get([&rel] { return Read(rel); }).Model;
     };
     for (const std::string& rel : files)
         if (const auto model = read(rel); model && rel == body && model->Mounts.empty() && fullBody != body)
