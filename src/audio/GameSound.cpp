@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "base/Files.h"
-#include "base/Futures.h"
 #include "base/Log.h"
 #include "base/Numbers.h"
 #include "base/Random.h"
@@ -59,11 +58,13 @@ void GameSound::Load() {
     _music = Object()->Add<SoundSource>();
     _ambience = Object()->Add<SoundSource>();
     _ambience->Loops = true;
-    _tables = WorkerPool::Shared().Run([] {
-        Tables tables{SoundTables::Effects(), SoundTables::Music(), SoundTables::Ambience()};
-        if (!tables.Fx) Log::Warning("GameSound: no sound/fx.json in the game data");
-        return tables;
-    });
+    WorkerPool::Shared().Run([tables = _tables] { tables->Get(Tables::Read); });
+}
+
+GameSound::Tables GameSound::Tables::Read() {
+    Tables tables{SoundTables::Effects(), SoundTables::Music(), SoundTables::Ambience()};
+    if (!tables.Fx) Log::Warning("GameSound: no sound/fx.json in the game data");
+    return tables;
 }
 
 void GameSound::EnsureEar() {
@@ -195,7 +196,7 @@ std::string GameSound::PathOf(const Song& song) const { return "sound/bgm/" + *_
 
 void GameSound::NextSong() {
     constexpr std::size_t mostRemembered = 64;
-    _isSongDue = !IsReady(_tables);
+    _isSongDue = !_tables->IsMade();
     if (_isSongDue) return;
     const auto* songs = Songs();
     if (!songs || songs->empty()) return;

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <functional>
-#include <future>
 #include <map>
 #include <memory>
 #include <optional>
@@ -12,6 +11,7 @@
 #include <vector>
 
 #include "audio/SoundTables.h"
+#include "base/MadeOnce.h"
 #include "platform/Request.h"
 #include "platform/scene/SceneObject.h"
 #include "platform/sound/Sound.h"
@@ -80,10 +80,11 @@ class GameSound final : public Platform::Component {
         SoundTables::Table<Effect> Fx;
         SoundTables::Table<std::vector<Song>> Bgm;
         SoundTables::Table<std::vector<std::string>> Bgn;
+        static Tables Read();
     };
 
     void Load();
-    const Tables& Known() const { return _tables.get(); }
+    const Tables& Known() const { return _tables->Get(Tables::Read); }
     void EnsureEar();
 
     // ---- Clips: none for a file that is missing or damaged, which is not tried again
@@ -109,7 +110,8 @@ class GameSound final : public Platform::Component {
 
     std::map<std::string, Clip> _clips;
     std::set<std::string> _loading;
-    std::shared_future<Tables> _tables;  // read beside the first frames
+    // Read beside the first frames, or by the first that cannot wait.
+    const std::shared_ptr<Once<Tables>> _tables = std::make_shared<Once<Tables>>();
     Platform::Ref<Platform::SoundSource> _music, _ambience, _oneShot;
     std::optional<std::string> _group;  // none: the music has stopped
     int _song = -1, _fixed = -1;

@@ -5,6 +5,7 @@
 
 #include "base/Files.h"
 #include "base/Random.h"
+#include "base/WorkerPool.h"
 #include "data/GameData.h"
 #include "platform/Frame.h"
 #include "platform/device/App.h"
@@ -144,6 +145,18 @@ TEST_F(GameSoundTest, StagesRunUpToTheLoopAndFade) {
     EXPECT_TRUE(RunUntil([] { return Thing::Count<SoundSource>() == 3; }));  // music, ambience, the effect
     GameSound::Ambience(std::nullopt);
     EXPECT_TRUE(RunUntil([] { return Thing::Count<SoundSource>() == 2; }));
+}
+
+TEST_F(GameSoundTest, AnswersWhileAllWorkersAreBusy) {
+    std::promise<void> answer;
+    const auto answered = answer.get_future().share();
+    std::vector<std::future<std::future_status>> works;
+    for (unsigned i = 0; i < std::max(2u, std::thread::hardware_concurrency()); ++i)
+        works.push_back(
+            WorkerPool::Shared().Run([answered] { return answered.wait_for(std::chrono::seconds(5)); }));
+    EXPECT_TRUE(GameSound::Has("engine"));
+    answer.set_value();
+    for (auto& work : works) EXPECT_EQ(work.get(), std::future_status::ready);
 }
 
 TEST_F(GameSoundTest, LeavesOutWhatIsWrongInATable) {
