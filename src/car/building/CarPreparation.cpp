@@ -53,9 +53,7 @@ CarBuilder::Prep::Found CarBuilder::Find(const std::string& folder, int lod, con
     };
 
     const std::string dir = "cars/" + folder;
-    std::vector<std::string> pictures = CarCubes::Pictures();
-    pictures.push_back(dir + "/" + folder + "_base.png");
-    pictures.push_back(dir + "/" + folder + "_color.png");
+    std::vector<std::string> pictures{dir + "/" + folder + "_base.png", dir + "/" + folder + "_color.png"};
     addLevels(dir, "body");
     for (const std::string& part : PartDirs(dir)) {
         const auto row = DefaultPart(dir + "/" + part, idOf(part));
@@ -83,7 +81,10 @@ CarBuilder::Prep::Found CarBuilder::Find(const std::string& folder, int lod, con
 
     const std::string body = ModelFile(dir, "body", lod).value_or(""),
                       fullBody = ModelFile(dir, "body", 0).value_or(body);
-    auto reading = WorkerPool::Shared().Run([=] { ReadModels(models, body, fullBody); });
+    auto reading = WorkerPool::Shared().Run([=] {
+        ReadModels(models, body, fullBody);
+        CarCubes::Fetch();
+    });
     Text(DoorTimes(dir));
     CarInfo::Of(folder).DefaultPaint();
     if (points || lod > 1) EffectScene::Fetch(DriverFile, DriverFolder);

@@ -15,11 +15,9 @@ static std::string PathOf(const std::string& name, const std::string& face) {
     return "cubemap/" + name + "_" + face + ".png";
 }
 
-std::vector<std::string> CarCubes::Pictures() {
-    std::vector<std::string> paths;
+void CarCubes::Fetch() {
     for (const char* name : {around, sunny})
-        for (const char* face : faces) paths.push_back(PathOf(name, face));
-    return paths;
+        for (const char* face : faces) GameData::FetchPng(PathOf(name, face));
 }
 
 CarCubes::Cube CarCubes::Load(const std::string& name) {

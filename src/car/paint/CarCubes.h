@@ -2,7 +2,6 @@
 #pragma once
 
 #include <string>
-#include <vector>
 
 #include "platform/assets/Material.h"
 
@@ -12,7 +11,7 @@ class CarCubes {
   public:
     using Cube = Platform::Asset<Platform::Cubemap>;  // none without its pictures
 
-    static std::vector<std::string> Pictures();  // their paths
+    static void Fetch();  // on a worker, ahead of the others: reads their pictures
     static Cube Env();
     static Cube Sun();
     static Platform::Mat4 SunRotation();
