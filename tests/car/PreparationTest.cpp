@@ -1,4 +1,6 @@
 // What the game logic has prepared is shown without a wait for the disk.
+#include <sys/resource.h>
+
 #include <functional>
 
 #include "base/Futures.h"
@@ -87,6 +89,19 @@ TEST_F(PreparationTest, SparesFramesTheDisk) {
         for (const std::string& path : read)
             EXPECT_FALSE(path.starts_with(GameData::Root())) << thing.Name << ": " << path;
     }
+}
+
+TEST_F(PreparationTest, CostsNothingWhenNoFileOpensForAMoment) {
+    rlimit limit{};
+    getrlimit(RLIMIT_NOFILE, &limit);
+    const rlimit none{0, limit.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    const auto prep = CarBuilder::Prepare("roadster", 0, {}, 0);
+    EXPECT_NO_THROW(EXPECT_TRUE(Testing::RunUntil([&] { return prep->Done(); }, 0.01)));
+    EXPECT_FALSE(CarBuilder::DefaultPart("wheels/pack", 9));
+    setrlimit(RLIMIT_NOFILE, &limit);
+    EXPECT_TRUE(CarBuilder::DefaultPart("wheels/pack", 9));
+    EXPECT_TRUE(CarBuilder::Build("roadster", {}, {}, 0).Root);
 }
 
 }  // namespace

@@ -106,7 +106,7 @@ class CarBuilder {
     // The next finer one where that level has none, or was found damaged; none without any.
     static std::optional<std::string> ModelFile(const std::string& dir, const std::string& name, int lod);
     static std::vector<std::string> PartDirs(const std::string& dir);
-    static const std::string& Text(const std::string& rel);  // empty for a missing file; kept for good
+    static const std::string& Text(const std::string& rel);  // kept for good; empty for a missing file
     // A prepared one, which it hands out once for each preparation, or else read now. Throws for a damaged
     // one.
     static ModelRef Model(const std::string& rel);

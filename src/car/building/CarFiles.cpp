@@ -60,9 +60,13 @@ std::vector<std::string> CarBuilder::PartDirs(const std::string& dir) {
     return Files::FoldersIn(GameData::Path(dir));
 }
 
-const std::string& CarBuilder::Text(const std::string& rel) {
+const std::string& CarBuilder::Text(const std::string& rel) try {
     static auto& texts = Forever<MadeOnce<std::string>>();
-    return texts.Get(rel, [&rel] { return DecodeText(TableBytes(rel)); });
+    return texts.Get(rel, [&rel] { return GameData::Exists(rel) ? DecodeText(GameData::Bytes(rel)) : ""; });
+} catch (const IoException& error) {
+    Log::Warning("cars: " + rel + ": " + error.what());
+    static const auto& none = Forever<std::string>();
+    return none;
 }
 
 std::optional<CarBuilder::Row> CarBuilder::DefaultPart(const std::string& partDir, int id) {

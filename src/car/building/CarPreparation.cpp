@@ -117,7 +117,11 @@ void CarBuilder::Prep::Load(Found found) {
 bool CarBuilder::Prep::Done() {
     if (_found.valid()) {
         if (!IsReady(_found)) return false;
-        Load(_found.get());
+        try {
+            Load(_found.get());
+        } catch (const std::exception& error) {  // the build will meet it, too
+            Log::Warning(std::string("car prep: ") + error.what());
+        }
     }
     for (; !Decodes.empty(); Decodes.pop_back()) {
         auto& [decode, path] = Decodes.back();
