@@ -181,6 +181,22 @@ TEST_F(CarBuildTest, BuildsFromWhatWasPrepared) {
     EXPECT_FALSE(CarBuilder::Prepare("", 0, {}, 0));
 }
 
+TEST_F(CarBuildTest, KeepsNoPreparedModelOnceItIsBuilt) {
+    KqModel coarse = Demo::RoadsterBody(1);
+    coarse.Mounts.clear();  // so that the fine one is wanted for two reasons
+    const std::string fineFile = "cars/bare/body_0.0m";
+    for (const auto& [file, model] :
+         {std::pair(fineFile, Demo::RoadsterBody(0)), {"cars/bare/body_1.0m", coarse}}) {
+        const ByteBuffer bytes = Demo::WriteModel(model);
+        Put(file, {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+    }
+    const auto prep = CarBuilder::Prepare("bare", 1, {}, 0);
+    EXPECT_TRUE(Testing::RunUntil([&] { return prep->Done(); }, 0.01));
+    Destroy(CarBuilder::Build("bare", red, white, 1).Root);
+    Put(fineFile, "no model");
+    EXPECT_THROW(CarBuilder::Model(fineFile), InvalidDataException);
+}
+
 TEST_F(CarBuildTest, CopiesCarsThatMoveOnTheirOwn) {
     const auto parent = SceneObject::Create("garage");
     const auto a = CarCatalog::Clone("roadster", red, parent), b = CarCatalog::Clone("roadster", red, parent);

@@ -92,15 +92,16 @@ TEST_F(PreparationTest, SparesFramesTheDisk) {
 }
 
 TEST_F(PreparationTest, CostsNothingWhenNoFileOpensForAMoment) {
+    Put("cars/unread/list.xml", "<part id='0' name='a' mesh='b' tex='c'/>");
     rlimit limit{};
     getrlimit(RLIMIT_NOFILE, &limit);
     const rlimit none{0, limit.rlim_max};
     setrlimit(RLIMIT_NOFILE, &none);
     const auto prep = CarBuilder::Prepare("roadster", 0, {}, 0);
     EXPECT_NO_THROW(EXPECT_TRUE(Testing::RunUntil([&] { return prep->Done(); }, 0.01)));
-    EXPECT_FALSE(CarBuilder::DefaultPart("wheels/pack", 9));
+    EXPECT_FALSE(CarBuilder::DefaultPart("cars/unread", 0));
     setrlimit(RLIMIT_NOFILE, &limit);
-    EXPECT_TRUE(CarBuilder::DefaultPart("wheels/pack", 9));
+    EXPECT_TRUE(CarBuilder::DefaultPart("cars/unread", 0));
     EXPECT_TRUE(CarBuilder::Build("roadster", {}, {}, 0).Root);
 }
 

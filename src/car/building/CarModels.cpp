@@ -85,9 +85,10 @@ void CarBuilder::ReadModels(const std::vector<std::string>& files, const std::st
         }();
         return coming->Model.Get([&rel] { return Read(rel); }).Model;
     };
+    bool lacksMounts = false;
     for (const std::string& rel : files)
-        if (const auto model = read(rel); model && rel == body && model->Mounts.empty() && fullBody != body)
-            read(fullBody);
+        if (const auto model = read(rel)) lacksMounts |= rel == body && model->Mounts.empty();
+    if (lacksMounts && std::ranges::find(files, fullBody) == files.end()) read(fullBody);
 }
 
 }  // namespace Velmora::World
