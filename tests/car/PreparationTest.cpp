@@ -1,6 +1,4 @@
 // What the game logic has prepared is shown without a wait for the disk.
-#include <sys/resource.h>
-
 #include <functional>
 
 #include "base/Futures.h"
@@ -91,16 +89,13 @@ TEST_F(PreparationTest, SparesFramesTheDisk) {
     }
 }
 
-TEST_F(PreparationTest, CostsNothingWhenNoFileOpensForAMoment) {
+TEST_F(PreparationTest, CostsNothingWhenNoFileIsReadForAMoment) {
     Put("cars/unread/list.xml", "<part id='0' name='a' mesh='b' tex='c'/>");
-    rlimit limit{};
-    getrlimit(RLIMIT_NOFILE, &limit);
-    const rlimit none{0, limit.rlim_max};
-    setrlimit(RLIMIT_NOFILE, &none);
+    Demo::DiskFaults::FailReads(1 << 30);
     const auto prep = CarBuilder::Prepare("roadster", 0, {}, 0);
-    EXPECT_NO_THROW(EXPECT_TRUE(Testing::RunUntil([&] { return prep->Done(); }, 0.01)));
+    EXPECT_TRUE(Testing::RunUntil([&] { return prep->Done(); }, 0.01));
     EXPECT_FALSE(CarBuilder::DefaultPart("cars/unread", 0));
-    setrlimit(RLIMIT_NOFILE, &limit);
+    Demo::DiskFaults::FailReads(0);
     EXPECT_TRUE(CarBuilder::DefaultPart("cars/unread", 0));
     EXPECT_TRUE(CarBuilder::Build("roadster", {}, {}, 0).Root);
 }

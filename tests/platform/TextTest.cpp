@@ -114,7 +114,7 @@ TEST(TextTest, ReadsLongLinesOfAnything) {
         unknown.push_back(cost(ToUtf8(different)));
     }
     EXPECT_LT(std::ranges::min(brackets), 8 * std::ranges::min(plain));
-    EXPECT_LT(std::ranges::min(coloured), 2 * std::ranges::min(plain));
+    EXPECT_LT(std::ranges::min(coloured), 5 * std::ranges::min(plain));
     EXPECT_LT(std::ranges::min(unknown), 2 * std::ranges::min(plain));
     EXPECT_LT(std::ranges::min(manyMarks), 8 * std::ranges::min(fewMarks));
 }

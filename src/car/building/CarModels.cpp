@@ -15,20 +15,14 @@ namespace Velmora::World {
 
 namespace {
 
-struct Parsed {
-    CarBuilder::ModelRef Model;  // or none, and why
-    std::string Error;
-};
-Parsed Read(const std::string& rel) try {
-    return {std::make_shared<KqModel>(KqModel::Load(GameData::Bytes(rel))), ""};
-} catch (const Exception& error) {
-    return {nullptr, rel + ": " + error.what()};
-}
-
 // On its way into builds.
 struct Coming {
     int Builds = 0;  // that were prepared with it
-    Once<Parsed> Model;
+    Once<CarBuilder::ModelRef> Model;
+
+    CarBuilder::ModelRef Read(const std::string& rel) {
+        return Model.Get([&rel] { return std::make_shared<KqModel>(KqModel::Load(GameData::Bytes(rel))); });
+    }
 };
 struct ModelStore {
     std::mutex Gate;
@@ -64,18 +58,17 @@ static std::shared_ptr<Coming> TakePrepared(const std::string& rel) {
     return coming;
 }
 
-CarBuilder::ModelRef CarBuilder::Model(const std::string& rel) {
-    const auto coming = TakePrepared(rel);
-    const auto& [model, error] = coming->Model.Get([&rel] { return Read(rel); });
-    if (model) return model;
+CarBuilder::ModelRef CarBuilder::Model(const std::string& rel) try {
+    return TakePrepared(rel)->Read(rel);
+} catch (const Exception& error) {
     const std::scoped_lock lock(Store().Gate);
     Store().Damaged.insert(rel);
-    throw InvalidDataException(error);
+    throw InvalidDataException(rel + ": " + error.what());
 }
 
 void CarBuilder::ReadModels(const std::vector<std::string>& files, const std::string& body,
                             const std::string& fullBody) {
-    const auto read = [](const std::string& rel) {
+    const auto read = [](const std::string& rel) -> ModelRef {
         const auto coming = [&rel] {
             const std::scoped_lock lock(Store().Gate);
             auto& prepared = Store().Prepared[rel];
@@ -83,7 +76,11 @@ void CarBuilder::ReadModels(const std::vector<std::string>& files, const std::st
             ++prepared->Builds;
             return prepared;
         }();
-        return coming->Model.Get([&rel] { return Read(rel); }).Model;
+        try {
+            return coming->Read(rel);
+        } catch (const Exception&) {
+            return nullptr;  // the build tries again, and tells
+        }
     };
     bool lacksMounts = false;
     for (const std::string& rel : files)
