@@ -16,10 +16,11 @@ std::future<bool> GameClient::EnterFieldAsync(std::uint32_t region, float x, flo
     request->X = x, request->Y = y, request->Z = z;
     request->Channel = ~0u;
 
-    // Any server may answer. Each gets the request once, the one that serves its class as the last.
-    auto wait = _core->Expect<PrEnterField>(8000, nullptr);
-    const auto server = _core->ConnectionFor(PqEnterField::ClassId);
+    // Any server may answer, while the game server is there. Each gets the request once, the one that serves
+    // its class as the last.
     const auto game = _core->GameConnection();
+    auto wait = _core->Expect<PrEnterField>(8000, game, nullptr, Waits::By::Any);
+    const auto server = _core->ConnectionFor(PqEnterField::ClassId);
     for (const auto& agent : _core->OpenAgents())
         if (agent != server) agent->Send(request);
     if (game && game != server) game->Send(request);

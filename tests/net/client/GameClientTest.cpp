@@ -377,10 +377,13 @@ TEST_F(GameClientTest, ALoginHearsItsOwnConnectionAlone) {
 }
 
 TEST_F(GameClientTest, ALostServerIsReportedOnce) {
-    Serve();
+    Serve({.Unanswered = {PqEnterField::ClassId}});
     ASSERT_EQ(Login(), "");
     ASSERT_EQ(Login(), "");  // replaces the first connection, whose end concerns nobody
+    auto entering = Client.EnterFieldAsync(0, 0, 0, 0);
     Server->DropConnections();
+    EXPECT_FALSE(entering.get() || Client.EnterFieldAsync(0, 0, 0, 0).get());
+    EXPECT_FALSE(Logged("within"));
     EXPECT_TRUE(Eventually([&] { return !Client.Connected(); }));
     EXPECT_TRUE(Eventually([&] { return Polled("game", "Disconnected") == 1; }));
     std::this_thread::sleep_for(50ms);
