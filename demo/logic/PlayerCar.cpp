@@ -26,7 +26,8 @@ class PlayerCar::ForEffects final : public Drive::IFxCar {
 
     Place Transform() const override { return Model(); }
     Place Model() const override { return _car ? _car->_body : Place(); }
-    Place Wheel(int i) const override { return _wheels.at(static_cast<std::size_t>(i)); }
+    // The model has one side after the other.
+    Place Wheel(int i) const override { return _wheels.at(static_cast<std::size_t>(i % 2 * 2 + i / 2)); }
     bool IsFront(int i) const override { return Wheel(i)->LocalPosition().Z < 0; }
     float WheelRadius(int) const override { return 0.33f; }
     bool Ready() const override { return static_cast<bool>(Model()); }

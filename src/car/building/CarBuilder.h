@@ -72,8 +72,8 @@ class CarBuilder {
         std::vector<MaterialAsset> Materials;
     };
     struct Built {
-        Object Root;  // the caller's, as is all below it
-        std::vector<Object> Wheels;
+        Object Root;                              // the caller's, as is all below it
+        std::vector<Object> Wheels;               // those of one side first
         std::vector<Platform::Vec3> WheelScales;  // in game space
         float WheelRadius = 0.32f;
         Platform::Bounds Bounds;    // of the body
