@@ -60,6 +60,7 @@ class FxManager : public Platform::Component {
     static Handle BlackSmokeOf(const CarRef& car, PortLookup port);
     static void SetSmoke(const Handle& smoke, bool on, int level);
     static Handle BubbleGenOf(const CarRef& car);
+    // In every frame, since the source stays where the lamp is now.
     static void SetBubble(const Handle& gen, const CarRef& car, bool on, const Place& lamp);
     static void DropBubble(const Handle& gen);
 

@@ -19,7 +19,7 @@ struct PcLook {
     static constexpr Platform::Colour SunDiffuse{0.4f, 0.4f, 0.4f, 1}, Ambient{0.6f, 0.6f, 0.6f, 1};
     static constexpr Platform::Vec3 SunDirGame{0.4619f, 0.636f, -0.6182f};  // its way, in game space
 
-    // Gives the sun that it makes.
+    // For a new scene. Gives the sun that it makes, which is the caller's.
     static Platform::Ref<Platform::Sun> Apply();
     static void Camera(const Platform::Ref<Platform::Camera>& camera);
     // All in which the time of day and the graphics level both have a say: how far one sees, and whether

@@ -23,6 +23,7 @@ class LevelZones {
     // In the order of the area's file; none without one. Any thread may ask, best before the first frame
     // does.
     static const std::vector<Zone>& Of(const std::string& area);
+    // The one that the full map shows for a level: the last one for a level above all limits.
     static const Zone* ShownZone(const std::string& area, int level);
 
     static bool InsideAllowed(const std::string& area, int level, float x, float y);
