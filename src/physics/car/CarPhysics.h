@@ -71,7 +71,8 @@ class CarPhysics {
     // Of the front wheels, to the left: 0 as they follow the driver, 1 as he holds them.
     float SteerAngle(int side);
 
-    // Builds the car anew from a spec; wheels that are not given stay as they are.
+    // Builds the car anew from a spec; wheels that are not given stay as they are. Comes before the first
+    // tick: a car without mass is lost for good.
     void Apply(const CarSpec& spec, const std::optional<WheelPoints>& mounts = {},
                const std::optional<WheelSizes>& radius = {}, const std::optional<WheelSizes>& half = {});
     // Changes the parameters of the car as it drives, but neither mass nor wheels.
