@@ -38,6 +38,7 @@ class CityStreamer final : public Platform::Component {
     using ParsedEvent = ParsedNews::Event;
     ParsedEvent& TileParsed() { return _parsed->Listeners; }
     Event<const Platform::Ref<Platform::SceneObject>&> TileReady;
+    // Left behind. Tiles that go with the streamer itself are not told.
     Event<const std::string&> TileRemoved;
 
     // Leaves the area, and builds the new one around a place before it returns.
