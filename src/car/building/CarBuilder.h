@@ -35,7 +35,8 @@ class CarBuilder {
     using MaterialAsset = Platform::Asset<Platform::Material>;
     using TextureAsset = Platform::Asset<Platform::Texture2D>;
     using ModelRef = std::shared_ptr<const KqModel>;
-    // By folder ("frontbumper") or kind ("plate"). What is missing has the number 0, the usual one.
+    // By folder ("frontbumper") or kind ("decal", "glass", "lamp", "plate"). What is missing has the number
+    // 0, the usual one.
     using PartIds = std::map<std::string, int>;
 
     // ---- Preparation
