@@ -12,6 +12,7 @@
 #include "standins/files/SceneWriter.h"
 #include "standins/files/TempFolder.h"
 #include "tests/support/CaughtLog.h"
+#include "ui/UiKit.h"
 #include "world/light/GraphicsQuality.h"
 #include "world/light/PcLook.h"
 #include "world/light/SkyDome.h"
@@ -89,6 +90,10 @@ TEST_F(LookTest, ChoosesTheLevelAfterTheDevice) {
     }
     const auto panel = GraphicsQuality::AttachButton();
     EXPECT_EQ(GraphicsQuality::AttachButton(), panel);
+    GraphicsQuality::Set(0, false);
+    panel->Toggle();
+    const auto lowest = panel->Object()->GetAll<Button>().at(0)->Object();
+    EXPECT_EQ(lowest->Get<Image>()->Tint, UI::UiKit::Accent);
     Device::System = Device::Kind::Computer;
 }
 

@@ -197,7 +197,6 @@ Ref<GraphicsQuality> GraphicsQuality::AttachButton() {
     for (int i = 0; i < 4; ++i) {
         const auto choose = [i] {
             Set(i, true);
-            _instance->Mark();
             _instance->Toggle();
         };
         const auto button = UiKit::Button(panel->Box(), Names[static_cast<std::size_t>(i)], choose,
@@ -206,12 +205,14 @@ Ref<GraphicsQuality> GraphicsQuality::AttachButton() {
                      {40 + 215 * static_cast<float>(i), 40});
         _instance->_buttons[static_cast<std::size_t>(i)] = button;
     }
-    _instance->Mark();
     _instance->_panel->SetActive(false);
     return _instance;
 }
 
-void GraphicsQuality::Toggle() { _panel->SetActive(!_panel->IsActive()); }
+void GraphicsQuality::Toggle() {
+    Mark();
+    _panel->SetActive(!_panel->IsActive());
+}
 
 void GraphicsQuality::Mark() {
     for (std::size_t i = 0; i < _buttons.size(); ++i)

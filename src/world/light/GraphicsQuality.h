@@ -47,6 +47,7 @@ class GraphicsQuality final : public Platform::Component {
 
     // ---- The panel
 
+    // Made once, and hidden until the game logic's own button toggles it.
     static Platform::Ref<GraphicsQuality> AttachButton();
     static Platform::Ref<GraphicsQuality> Instance() { return _instance; }
     void Toggle();
