@@ -54,7 +54,8 @@ class UiKit {
 
     // ---- Layout
 
-    // Over the whole screen; gives the rectangle for the content, which stays in the safe area.
+    // Over the whole screen; gives the rectangle for the content, which stays in the safe area. Its parent
+    // is the canvas: who destroys that leaves nothing behind.
     static Platform::Ref<Platform::UiRect> Canvas(std::string name, int order = 100);
     // In pixels, origin bottom-left. The word "-safearea" with left, right, bottom and top insets, on the
     // process's own command line, stands in for what the device says.
