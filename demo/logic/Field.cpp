@@ -55,13 +55,14 @@ Steps Field::Enter() {
     auto files = WorkerPool::Shared().Run(PlayerCar::Files::Read);
     auto roads = WorkerPool::Shared().Run(
         [] { return std::make_shared<const World::RoadNetwork>(GameData::Bytes("field/kr/traffic.0m")); });
-    const auto crowd = Crowd::Prepare();
+    auto shown = Crowd::Prepare();
+    shown.push_back(Drive::PortFire::Prepare(0));
     std::vector<std::unique_ptr<World::CarBuilder::Prep>> looks;
     looks.push_back(World::CarBuilder::Prepare(PlayerCar::Model, 0, {}, 0, true));
     for (std::size_t i = 0; i < Traffic::Paints.size(); ++i)  // each paint is built once
         looks.push_back(World::CarBuilder::Prepare(PlayerCar::Model, 0, {}, 0));
     const auto isRead = [&] {
-        return IsReady(files) && IsReady(roads) && std::ranges::all_of(crowd, IsReady<std::future<void>>) &&
+        return IsReady(files) && IsReady(roads) && std::ranges::all_of(shown, IsReady<std::future<void>>) &&
                std::ranges::all_of(looks, [](const auto& look) { return look->Done(); });
     };
     while (!IsReady(sky)) {

@@ -53,7 +53,6 @@ static constexpr const char* lightsPicture = "headlights";
 
 PlayerCar::Files PlayerCar::Files::Read() {
     World::EffectScene::FetchTexture(lightsPicture);
-    World::EffectScene::FetchTexture(Drive::PortFire::Sheet(0));
     return {GameData::Bytes("physics/world.bin"), GameData::Bytes("physics/pages.bin"),
             GameData::Bytes("physics/aibody.bin")};
 }

@@ -28,7 +28,7 @@ class PlayerCar final : public Platform::Component {
     // Of a car's model that looks there, in game space.
     static Platform::Quat TurnedTo(const Platform::Vec3& ahead);
 
-    // What the physics start from, and what the car shows, read on any thread.
+    // What the physics start from; Read is for a worker, and fetches the picture of the headlights, too.
     struct Files {
         ByteBuffer World, Pages, AiBody;
         static Files Read();

@@ -102,12 +102,10 @@ std::unique_ptr<People::Anim> ReadAnimation(const std::string& path) {
 // What was read of a kind; none for a file that is missing or damaged.
 template <class T, class F> const T* Kept(const std::string& path, F read) {
     static auto& known = Forever<MadeOnce<std::unique_ptr<T>>>();
-    return known
-        .Get(path,
-             [&] {
-                 return GameData::Exists(path) ? ReadOrNothing(path, [&] { return read(path); }) : nullptr;
-             })
-        .get();
+    const auto make = [&] {
+        return GameData::Exists(path) ? ReadOrNothing(path, [&] { return read(path); }) : nullptr;
+    };
+    return known.Get(path, make).get();
 }
 
 }  // namespace
