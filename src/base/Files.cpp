@@ -8,8 +8,10 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <cstring>
 #include <filesystem>
+#include <thread>
 #include <utility>
 
 #include "base/Errors.h"
@@ -32,6 +34,28 @@ void Check(const std::error_code& error, std::string_view what, const std::strin
     if (error) Fail(what, path, error.message());
 }
 
+bool MayPass(int error) {
+    return error == EIO || error == EMFILE || error == ENFILE || error == ENOMEM || error == EAGAIN;
+}
+
+// A phone's disk refuses a read now and then, and is well a moment later. call() gives less than 0 and sets
+// errno where it fails.
+template <class F> auto Patiently(F call) {
+    for (const int milliseconds : {1, 10, 50}) {
+        const auto result = call();
+        if (result >= 0 || !MayPass(errno)) return result;
+        std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+    }
+    return call();
+}
+
+// The mode and size of what has the name; the mode is 0 where there is nothing.
+struct stat StatusOf(const std::string& path) {
+    struct stat status {};
+    if (Patiently([&] { return stat(path.c_str(), &status); }) != 0) status.st_mode = 0;
+    return status;
+}
+
 // An empty name stands for the current folder.
 std::string Folder(const std::string& name) { return name.empty() ? "." : name; }
 
@@ -43,8 +67,14 @@ std::vector<std::string> List(const std::string& name,
     const std::string folder = Folder(name);
     if (!Files::FolderExists(folder)) return paths;
     std::error_code error, unknown;
-    for (Iterator it(folder, error), end; !error && it != end; it.increment(error))
-        if (((*it).*wanted)(unknown)) paths.push_back(it->path().lexically_relative(folder).generic_string());
+    Patiently([&] {
+        paths.clear();
+        for (Iterator it(folder, error), end; !error && it != end; it.increment(error))
+            if (((*it).*wanted)(unknown))
+                paths.push_back(it->path().lexically_relative(folder).generic_string());
+        errno = error.value();
+        return error ? -1 : 0;
+    });
     Check(error, "list", folder);
     std::ranges::sort(paths);
     return paths;
@@ -52,19 +82,13 @@ std::vector<std::string> List(const std::string& name,
 
 }  // namespace
 
-bool Files::Exists(const std::string& path) {
-    std::error_code error;
-    return fs::is_regular_file(path, error);
-}
+bool Files::Exists(const std::string& path) { return S_ISREG(StatusOf(path).st_mode); }
 
-bool Files::FolderExists(const std::string& path) {
-    std::error_code error;
-    return fs::is_directory(Folder(path), error);
-}
+bool Files::FolderExists(const std::string& path) { return S_ISDIR(StatusOf(Folder(path)).st_mode); }
 
 std::int64_t Files::Size(const std::string& path) {
-    struct stat status;
-    return stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode) ? status.st_size : -1;
+    const struct stat status = StatusOf(path);
+    return S_ISREG(status.st_mode) ? status.st_size : -1;
 }
 
 ByteBuffer Files::ReadAll(const std::string& path) {
@@ -150,7 +174,7 @@ FileHandle::FileHandle(const std::string& path, Mode mode) : _path(path) {
     const int flags = mode == Mode::Read    ? O_RDONLY
                       : mode == Mode::Write ? O_RDWR | O_CREAT | O_TRUNC
                                             : O_RDWR | O_CREAT;
-    _descriptor = open(path.c_str(), flags | O_CLOEXEC, 0644);
+    _descriptor = Patiently([&] { return open(path.c_str(), flags | O_CLOEXEC, 0644); });
     if (_descriptor < 0) Fail("open");
     struct stat status;
     if (fstat(_descriptor, &status) == 0 && S_ISDIR(status.st_mode)) {
@@ -183,8 +207,10 @@ std::int64_t FileHandle::Size() const {
 std::size_t FileHandle::ReadAt(std::int64_t position, std::span<std::uint8_t> into) const {
     std::size_t done = 0;
     while (done < into.size()) {
-        const ssize_t count = pread(_descriptor, into.data() + done, into.size() - done,
-                                    position + static_cast<std::int64_t>(done));
+        const ssize_t count = Patiently([&] {
+            return pread(_descriptor, into.data() + done, into.size() - done,
+                         position + static_cast<std::int64_t>(done));
+        });
         if (count == 0) break;
         if (count > 0)
             done += static_cast<std::size_t>(count);

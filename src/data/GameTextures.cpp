@@ -60,7 +60,12 @@ void GameData::FetchPng(const std::string& path) try {
 Asset<Texture2D> GameData::Png(const std::string& path, bool isLinear) {
     if (const auto known = Textures().find(path); known != Textures().end()) return known->second;
     const auto read = [&path, isLinear] { return Read(path, isLinear); };
-    return Textures()[path] = Asset<Texture2D>(isLinear ? read() : Fetched().Take(path, read));
+    try {
+        return Textures()[path] = Asset<Texture2D>(isLinear ? read() : Fetched().Take(path, read));
+    } catch (const std::exception& error) {
+        Log::Warning(path + ": " + error.what());
+        return {};
+    }
 }
 
 Asset<Texture2D> GameData::UiPng(const std::string& name) {

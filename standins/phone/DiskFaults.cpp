@@ -148,6 +148,12 @@ void GiveBack(std::int64_t bytes) {
     if (Room >= 0) Room += bytes;
 }
 
+bool IsReadRefused() {
+    if (ReadsToFail <= 0 || ReadsToFail-- <= 0) return false;
+    errno = EIO;
+    return true;
+}
+
 // As much of the bytes as there is room for.
 template <class... A>
 ssize_t ChangeBytes(long number, int descriptor, off_t start, const void* bytes, size_t size, A... at) {
@@ -194,8 +200,9 @@ int open(const char* path, int flags, ...) {
     const int mode = flags & O_CREAT ? va_arg(more, int) : 0;
     va_end(more);
     const bool changes = (flags & O_TRUNC) || ((flags & O_CREAT) && access(path, F_OK) != 0);
-    return changes ? Change(SYS_openat, AT_FDCWD, path, flags, mode)
-                   : static_cast<int>(Call(SYS_openat, AT_FDCWD, path, flags, mode));
+    if (changes) return Change(SYS_openat, AT_FDCWD, path, flags, mode);
+    if (!(flags & O_DIRECTORY) && IsReadRefused()) return -1;
+    return static_cast<int>(Call(SYS_openat, AT_FDCWD, path, flags, mode));
 }
 ssize_t write(int descriptor, const void* bytes, size_t size) {
     return ChangeBytes(SYS_write, descriptor, lseek(descriptor, 0, SEEK_CUR), bytes, size);
@@ -205,10 +212,7 @@ ssize_t pwrite(int descriptor, const void* bytes, size_t size, off_t at) {
 }
 ssize_t pread(int descriptor, void* bytes, size_t size, off_t at) {
     if (NamedReads) NamedReads->push_back(PathOf(descriptor));
-    if (ReadsToFail > 0 && ReadsToFail-- > 0) {
-        errno = EIO;
-        return -1;
-    }
+    if (IsReadRefused()) return -1;
     return Call(SYS_pread64, descriptor, bytes, size, at);
 }
 int rename(const char* from, const char* to) noexcept {

@@ -20,7 +20,7 @@ struct DiskFaults {
     static void KillAt(long change);
     // From then on, so many bytes can be written; less than 0 is without end.
     static void SetRoom(std::int64_t bytes);
-    // The next reads fail; for tests that read on one thread.
+    // So many of the next calls that open or read a file fail; for tests that read on one thread.
     static void FailReads(int count);
     // Adds the path of each file that this thread reads from now on; none ends it.
     static void NameReads(std::vector<std::string>* paths);

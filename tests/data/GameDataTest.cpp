@@ -14,6 +14,7 @@
 #include "data/delivery/DataUnpack.h"
 #include "platform/Frame.h"
 #include "platform/device/App.h"
+#include "standins/phone/DiskFaults.h"
 #include "standins/servers/DataServer.h"
 #include "tests/data/TestPaks.h"
 #include "tests/support/CaughtLog.h"
@@ -132,7 +133,7 @@ TEST_F(GameDataTest, IsReadyWithCarsAndField) {
     EXPECT_FALSE(GameData::Ready());
 }
 
-TEST_F(GameDataTest, KeepsEveryAnswerAboutATexture) {
+TEST_F(GameDataTest, KeepsWhatTheDiskSaysOfATexture) {
     // One red pixel.
     const ByteBuffer png = {0x89, 'P',  'N',  'G',  13,   10,  26,  10,  0,   0,    0,    13,   'I',  'H',
                             'D',  'R',  0,    0,    0,    1,   0,   0,   0,   1,    8,    2,    0,    0,
@@ -147,6 +148,9 @@ TEST_F(GameDataTest, KeepsEveryAnswerAboutATexture) {
     Files::Replace(GameData::Path("ui4x/fine.png"), png);
     Files::Replace(GameData::Path("ui/plain.png"), png);
     Files::Replace(GameData::Path("ui/broken.png"), "no picture");
+    Demo::DiskFaults::FailReads(4);  // for longer than a read is tried
+    EXPECT_FALSE(GameData::UiPng("plain"));
+    Demo::DiskFaults::FailReads(3);
     const auto fine = GameData::UiPng("fine"), plain = GameData::UiPng("plain"),
                other = GameData::Png("ui/fine.png", true);
     ASSERT_TRUE(fine && plain && other);

@@ -153,10 +153,10 @@ TEST(PackStore, TakesNoErrorOfTheDiskForDamage) {
         store.Write("cars/a", Content("a", 1));
         store.Flush();
     }
-    for (const int errors : {1, 2}) {
+    for (const int errors : {3, 4}) {
         DiskFaults::FailReads(errors);
         PackStore store(folder.Path);
-        EXPECT_EQ(store.Has("cars/a"), errors == 1);
+        EXPECT_EQ(store.Has("cars/a"), errors == 3);
         EXPECT_FALSE(store.HasLosses());
         // What is written now comes to what was there.
         store.Write("cars/b", Content("b", errors));

@@ -53,17 +53,15 @@ void PackStore::LoadPack(Pack& pack) {
     std::shared_ptr<FileHandle> file;
     std::int64_t length = 0;
     ByteBuffer index;
-    for (int attempt = 1; !file; ++attempt) try {
-            FinishCompaction(pack.Name);
-            index = Files::Exists(IdxPath(pack.Name)) ? Files::ReadAll(IdxPath(pack.Name)) : ByteBuffer();
-            FileHandle opened(PakPath(pack.Name), FileHandle::Mode::Append);
-            length = opened.Size();
-            file = std::make_shared<FileHandle>(std::move(opened));
-        } catch (const IoException& error) {
-            // Nothing says that its files are damaged, so they stay as they are.
-            if (attempt == 2)
-                return Log::Warning(fmt::format("pak: {}: {} - left alone", pack.Name, error.what()));
-        }
+    try {
+        FinishCompaction(pack.Name);
+        index = Files::Exists(IdxPath(pack.Name)) ? Files::ReadAll(IdxPath(pack.Name)) : ByteBuffer();
+        file = std::make_shared<FileHandle>(PakPath(pack.Name), FileHandle::Mode::Append);
+        length = file->Size();
+    } catch (const IoException& error) {
+        // Nothing says that its files are damaged, so they stay as they are.
+        return Log::Warning(fmt::format("pak: {}: {} - left alone", pack.Name, error.what()));
+    }
     try {
         std::unique_lock lock(_gate);
         // Whatever its index holds, the pack can be written to.
