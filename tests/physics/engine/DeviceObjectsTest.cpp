@@ -39,6 +39,7 @@ struct DeviceObjectsTest : testing::Test {
                 cpu.W32(object, bufferClass);
                 cpu.W32(cpu.Arg(arguments - 2), object);
                 ++Made;
+                MadeFor = cpu.ecx;
                 answer(cpu, arguments);
             };
         };
@@ -70,6 +71,7 @@ struct DeviceObjectsTest : testing::Test {
     Cpu Model;
     PcLibraries Libraries{Model};
     int Made = 0, Locks = 0;
+    u32 MadeFor = 0;  // the last one
 };
 
 TEST_F(DeviceObjectsTest, AMeshIsWrittenOnce) {
@@ -97,6 +99,7 @@ TEST_F(DeviceObjectsTest, AMeshIsWrittenOnce) {
         Model.Get(Model.Get(mesh->*IndexedMesh::IndexBuffer)->*BufferResource::DeviceBuffer).Address +
         BufferMemory;
     EXPECT_EQ(Model.R32(indices), 0x10000u);
+    EXPECT_EQ(MadeFor, Model.Get(mesh->*IndexedMesh::IndexBuffer).Address);
 
     // A managed mesh needs its sources no more.
     EXPECT_FALSE(Model.Get(v->*Vertices::Positions));

@@ -29,6 +29,16 @@ void ReleaseDeviceBuffer(Cpu& cpu, From from, Ptr<BufferResource> buffer) {
     cpu.Put(slot, {});
 }
 
+// Has the device make the buffer. As on the PC, ecx keeps the resource and not the device.
+template <class... A>
+void MakeDeviceBuffer(Cpu& cpu, From from, Ptr<BufferResource> buffer, GraphicsDevice::Slot slot,
+                      A... parameters) {
+    const Ptr<void> device = cpu.Get(TheRenderDevice->*RenderDevice::Device);
+    const u32 method = cpu.R32(cpu.R32(device.Address) + 4 * slot);
+    CallAddress(cpu, from, method, buffer, device, parameters..., buffer->*BufferResource::DeviceBuffer,
+                u32{0});
+}
+
 template <class Buffer, class F> Ptr<Handle> MakeInto(Cpu& cpu, From from, Ptr<Handle> out, F construct) {
     const auto block = New<Buffer>(cpu, from);
     const Handle object = block ? construct(block) : block;
@@ -84,8 +94,8 @@ static void StoreVertices(Cpu& cpu, Ptr<VertexBufferResource> buffer) {
         cpu.Put(buffer->*BufferResource::DeviceBuffer,
                 Ptr<void>(TakeVertexBuffer(cpu, TheResourcePool, stride, count, usage, format, pool)));
     } else {
-        CallDevice(cpu, from, GraphicsDevice::CreateVertexBuffer, stride * count, usage, format, pool,
-                   buffer->*BufferResource::DeviceBuffer, u32{0});
+        MakeDeviceBuffer(cpu, from, buffer, GraphicsDevice::CreateVertexBuffer, stride * count, usage, format,
+                         pool);
     }
     cpu.Put(buffer->*VertexBufferResource::NeedsContents, 1);
 }
@@ -104,8 +114,8 @@ static void StoreIndices(Cpu& cpu, Ptr<IndexBufferResource> buffer) {
         cpu.Put(buffer->*BufferResource::DeviceBuffer,
                 Ptr<void>(TakeIndexBuffer(cpu, TheResourcePool, count, usage, pool)));
     } else {
-        CallDevice(cpu, from, GraphicsDevice::CreateIndexBuffer, 2 * count, usage, GraphicsDevice::Indices16,
-                   pool, buffer->*BufferResource::DeviceBuffer, u32{0});
+        MakeDeviceBuffer(cpu, from, buffer, GraphicsDevice::CreateIndexBuffer, 2 * count, usage,
+                         GraphicsDevice::Indices16, pool);
     }
     cpu.Put(buffer->*IndexBufferResource::NeedsContents, 1);
 }

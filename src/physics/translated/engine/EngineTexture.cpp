@@ -24,11 +24,15 @@ static Ptr<MessageRing> ConstructRing(Cpu& cpu, Ptr<MessageRing> ring) {
 ROUTINE(00DCDA7B, Thiscall, ConstructRing)
 
 static Ptr<TextureResource> ConstructTexture(Cpu& cpu, Ptr<TextureResource> texture) {
+    const auto resource = texture->*TextureResource::Resource;
+    // The base classes' tables show while the strings are made.
+    cpu.Put(texture->*RefCounted::Class, 0x10E5C68);
     cpu.Put(texture->*RefCounted::RefCount, 0);
+    cpu.Put(resource->*DeviceResource::Class, 0x107EAA0);
     ConstructStreamState(cpu, texture->*TextureResource::Stream);
     ConstructRing(cpu, texture->*TextureResource::Messages);
     cpu.Put(texture->*RefCounted::Class, 0x10E5C60);
-    cpu.Put((texture->*TextureResource::Resource)->*DeviceResource::Class, 0x10E5C54);
+    cpu.Put(resource->*DeviceResource::Class, 0x10E5C54);
     cpu.Put((texture->*TextureResource::Stream)->*StreamState::Class, 0x10E5C44);
     Stores::Words(cpu, texture, {104, 108, 140, 144}, 0);
     cpu.Put(texture->*TextureResource::GoesToPool, 1);

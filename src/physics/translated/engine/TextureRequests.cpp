@@ -201,7 +201,9 @@ StartAnswer StartLoading(Cpu& cpu, Ptr<TextureRequest> request) {
     return answer;
 }
 
-Verdict StartRequest(Cpu& cpu, Ptr<ObjectManager> manager, Ptr<TextureRequest> request, u32 now) {
+// The request is the object's part of that type.
+Verdict StartRequest(Cpu& cpu, Ptr<ObjectManager> manager, Ptr<ManagedObject> object,
+                     Ptr<TextureRequest> request, u32 now) {
     constexpr u32 pause = 1000;
     const auto texture = TextureOf(cpu, request);
     const auto budget = manager->*Manager::Budget;
@@ -222,7 +224,7 @@ Verdict StartRequest(Cpu& cpu, Ptr<ObjectManager> manager, Ptr<TextureRequest> r
         SetLoading(cpu, texture->*TextureResource::Stream);
         cpu.Put(budget, cpu.Get(budget) - std::min(size, cpu.Get(budget)));
         report(Started, cpu.Get(budget));
-        RetireHeld(cpu, manager, request);
+        RetireHeld(cpu, manager, object);
         return {};
     }
     if (answer.WantsPause) cpu.Put(manager->*Manager::PausedUntil, now + pause);
@@ -249,8 +251,9 @@ Verdict HandleFront(Cpu& cpu, Ptr<ObjectManager> manager, Ptr<ManagedObject> obj
         });
         RetireHeld(cpu, manager, object);
     } else {
-        IfRequest(cpu, from, object,
-                  [&](Ptr<TextureRequest> request) { verdict = StartRequest(cpu, manager, request, now); });
+        IfRequest(cpu, from, object, [&](Ptr<TextureRequest> request) {
+            verdict = StartRequest(cpu, manager, object, request, now);
+        });
     }
     return verdict;
 }

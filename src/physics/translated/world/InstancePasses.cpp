@@ -82,17 +82,17 @@ void DrawOpaqueInstances(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 argument) {
 void DrawFadedInstances(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 argument) {
     ForEachDrawn(cpu, registry, [&](Ptr<InstanceEntry> entry) {
         const auto renderer = cpu.Get(entry->*InstanceEntry::Renderer);
-        const auto off = cpu.Get(renderer->*InstanceRenderer::OffWhileFaded);
+        const auto off = renderer->*InstanceRenderer::OffWhileFaded;  // which the renderer's slots may set
         u8 saved = 0;
         const bool drawn = DrawInstances(cpu, entry, true, argument, [&](F32 fade) {
-            if (off) {
-                saved = cpu.R8(off.Address + InstanceRenderer::SwitchOffset);
-                cpu.W8(off.Address + InstanceRenderer::SwitchOffset, 0);
+            if (const auto block = cpu.Get(off)) {
+                saved = cpu.R8(block.Address + InstanceRenderer::SwitchOffset);
+                cpu.W8(block.Address + InstanceRenderer::SwitchOffset, 0);
             }
             SetFaded(cpu, renderer, fade);
         });
         if (!drawn) return;
-        if (off) cpu.W8(off.Address + InstanceRenderer::SwitchOffset, saved);
+        if (const auto block = cpu.Get(off)) cpu.W8(block.Address + InstanceRenderer::SwitchOffset, saved);
         SetOpaque(cpu, renderer);
     });
 }

@@ -289,13 +289,15 @@ class TickPass {
 
     void Update(Ptr<RegistryRecord> record) {
         const auto owner = _cpu.Get(record->*RegistryRecord::Owner);
-        const F32 range = _cpu.Get(record->*RegistryRecord::Range);
-        if (_cpu.Get(DrawRange) > range)
-            _cpu.Put(record->*RegistryRecord::Band, _cpu.Get(NearRange) > range ? 1 : 2);
+        // The object's own update may move it.
+        auto isWithin = [&](Ptr<F32> range) {
+            return _cpu.Get(range) > _cpu.Get(record->*RegistryRecord::Range);
+        };
+        if (isWithin(DrawRange)) _cpu.Put(record->*RegistryRecord::Band, isWithin(NearRange) ? 1 : 2);
         CallSlot(_cpu, From{0xE69768}, owner, RegisteredObject::Update, _stamp, _argument);
         if (_cpu.Get(owner->*RegisteredObject::Extras).Count()) AppendToSideList(_cpu, SideList, owner);
         // One object may go past the most.
-        if (_cpu.Get(_registry->*ObjectRegistry::InstancingOn) && _cpu.Get(InstanceRange) > range &&
+        if (_cpu.Get(_registry->*ObjectRegistry::InstancingOn) && isWithin(InstanceRange) &&
             _cpu.Get(_registry->*ObjectRegistry::InstanceCount) < MostInstances)
             CollectInstances(owner);
     }
