@@ -96,7 +96,9 @@ class TestDrive {
 
 TEST(Drive, FallsAndComesToRest) {
     TestDrive drive;
-    drive.Run(200, {});
+    drive.Car.Machine().SetOnUnmapped([](auto at) { ADD_FAILURE() << "the images lack " << std::hex << at; });
+    for (int i = 0; i < 200; ++i) drive.Car.Tick();
+    drive.Car.Machine().SetOnUnmapped(nullptr);  // Run reads all of the car
     const float height = drive.Car.Position(2);
     EXPECT_TRUE(drive.Car.OnGround());
     EXPECT_GT(height, 0.1f);

@@ -8,12 +8,13 @@
 namespace Velmora::Exact::X86 {
 
 // The elements in place where their memory allows it, which takes no allocation; else a copy.
-template <class T> class HostArray {
+template <class T, bool IsRead = true> class HostArray {
   public:
     HostArray(Cpu& cpu, Ptr<T> first, u32 count) : _elements(cpu.Span(first, count)) {
         if (_elements || count == 0) return;
-        _copy.reserve(count);
-        for (u32 i = 0; i < count; ++i) _copy.push_back(cpu.Get(first + i));
+        _copy.resize(count);
+        if constexpr (IsRead)
+            for (u32 i = 0; i < count; ++i) _copy[i] = cpu.Get(first + i);
         _elements = _copy.data();
     }
     HostArray(const HostArray&) = delete;
@@ -31,5 +32,8 @@ template <class T> class HostArray {
     T* _elements;
     std::vector<T> _copy;
 };
+
+// Room for elements that are all written before they are read.
+template <class T> using HostRoom = HostArray<T, false>;
 
 }  // namespace Velmora::Exact::X86

@@ -87,7 +87,7 @@ void PagedMemory::SlowWrite(u32 a, const void* from, u32 size) {
 }
 
 u8* PagedMemory::HostRange(u32 a, u64 size) {
-    if (size == 0 || a + size > u64{1} << 32 || _fast != _pages) return nullptr;
+    if (size == 0 || a + size > u64{1} << 32 || _fast != _pages || _onUnmapped) return nullptr;
     const u32 first = a >> PageBits, last = static_cast<u32>((a + size - 1) >> PageBits);
     u8* start = Page(a, false);
     for (u32 page = first + 1; page <= last; ++page)

@@ -62,7 +62,7 @@ class HullMesh {
     HostArray<HullTriangle> _triangles;
     u32 _vertexCount;
     HostArray<Vec4> _vertices;
-    HostArray<PlaneTriangle> _planes;
+    HostRoom<PlaneTriangle> _planes;
     bool _hasPlanes = false;
 };
 

@@ -50,7 +50,7 @@ void CollideHullWithTerrain(Cpu& cpu, Ptr<SimBody> body, Ptr<SimShape> shape) {
     FindTerrainNear(cpu, hull, mesh);
 
     const u8 start = cpu.Get(ContactBuffer::Count);
-    HostArray<F32> heights(cpu, frame.Local<F32>(mesh.VertexCount()), mesh.VertexCount());
+    HostRoom<F32> heights(cpu, frame.Local<F32>(mesh.VertexCount()), mesh.VertexCount());
     TriangleIntersection cut;
     for (u32 i = 0; i < cpu.Get(TerrainList::Count); ++i) {
         const Ptr<TerrainTriangle> triangle = Listed(cpu, i);

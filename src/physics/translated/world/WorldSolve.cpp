@@ -76,7 +76,7 @@ class RowSolver {
           _angularA(RowArray(SimWorld::RowAngularA)),
           _linearB(RowArray(SimWorld::RowLinearB)),
           _angularB(RowArray(SimWorld::RowAngularB)),
-          _order(RowArray(SimWorld::GroupRows)),
+          _order(Paged(SimWorld::GroupRows)),
           _islands(Paged(SimWorld::RowGroup)),
           _positions(Paged(SimWorld::RowGroupSlot)) {}
 
@@ -100,7 +100,7 @@ class RowSolver {
     F32 _invStep;
     HostArray<Ptr<SimBody>> _bodyA, _bodyB;
     HostArray<Vec3> _linearA, _angularA, _linearB, _angularB;
-    HostArray<i32> _order;                 // the rows of the island
+    PagedArray<i32> _order;                // the rows of the island
     PagedArray<i32> _islands, _positions;  // of every row
     RowBody _a, _b;                        // those of the last row
 };
@@ -144,7 +144,6 @@ u32 RowSolver::Gather(i32 island) {
             _positions[row] = static_cast<i32>(n);
             _order[n++] = static_cast<i32>(row);
         }
-    _order.Store(_cpu, _cpu.Get(_world->*SimWorld::GroupRows));
     return n;
 }
 
@@ -164,7 +163,7 @@ void RowSolver::FillProblem(u32 n) {
                    Widened(_angularA[row]), Widened(_linearB[row]), Widened(_angularB[row])};
     }
     const Ptr<F32> matrixAddress = _cpu.Get(_world->*SimWorld::LcpMatrix);
-    HostArray<F32> matrix(_cpu, matrixAddress, n * n);
+    HostRoom<F32> matrix(_cpu, matrixAddress, n * n);
     for (u32 r = 0; r < n; ++r) {
         const u32 row = static_cast<u32>(_order[r]);
         if (_a.Body != _bodyA[row]) _a = RowBody(_cpu, _bodyA[row], _invStep);
