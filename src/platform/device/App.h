@@ -22,7 +22,8 @@ struct App {
 
     // The last call of a program, after errors, too: destroys all objects, waits until the preferences are
     // saved, then stops the worker pool and the threads of sockets, so that nothing runs while the program's
-    // static objects go. The window makes it; a program without one does so itself.
+    // static objects go. Nothing begins again in this process, so it must end, too. The window makes the
+    // call; a program without one does so itself.
     static void End();
 };
 
