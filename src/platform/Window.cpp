@@ -44,6 +44,7 @@ Window::Window(const std::string& title, PixelSize size) : _handles(std::make_un
     SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");
     SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");  // Input makes the first finger the pointer
     SDL_SetHint(SDL_HINT_MOUSE_TOUCH_EVENTS, "0");
+    SDL_SetHint(SDL_HINT_ORIENTATIONS, "LandscapeLeft LandscapeRight");  // of a phone; else it turns upright
     require(SDL_InitSubSystem(SDL_INIT_VIDEO) == 0);
     // SDL has drivers for when there is no display; nobody would see what they show.
     const std::string driver = SDL_GetCurrentVideoDriver();

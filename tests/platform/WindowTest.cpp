@@ -27,6 +27,7 @@ TEST(WindowTest, APhoneNeedsNoVariableThatNamesItsDisplay) {
     EXPECT_EQ(WhyNone(), "there is no display");
     platform = "Android";
     EXPECT_EQ(WhyNone(), "no window: that of a phone not available");
+    EXPECT_STREQ(SDL_GetHint(SDL_HINT_ORIENTATIONS), "LandscapeLeft LandscapeRight");  // never upright
     platform = "Linux";
     SDL_ResetHint(SDL_HINT_VIDEODRIVER);
 }
