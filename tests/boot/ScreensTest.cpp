@@ -145,6 +145,18 @@ TEST(GateScreenTest, IsOneBoxThatCatchesAllClicks) {
     Frame::Run(0.1);
 }
 
+TEST(IntroStageTest, WritesTheNameBelowTheLogoOnATablet) {
+    InFreshProcess([] {
+        Screen::Set({2048, 1536});
+        IntroStage::Play({});
+        for (int i = 0; i < 20; ++i) Frame::Run(0.1);  // until the logo has grown
+        const auto splash = SceneObject::Find("IntroSplash");
+        const Rect logo = splash->GetAll<Image>().at(0)->Box()->Place().Pixels();
+        const Rect name = splash->GetAll<Label>().at(0)->Box()->Place().Pixels();
+        EXPECT_LT(name.Y + name.Height, logo.Y);
+    });
+}
+
 TEST(IntroStageTest, TurnsOnceByItselfOrByATap) {
     InFreshProcess([] {
         int turns = 0;

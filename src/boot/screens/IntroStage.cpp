@@ -93,12 +93,12 @@ void IntroStage::BuildSplash() {
             UiKit::Fill(sweep->Box());
         }
     }
-    const auto write = [this](std::string text, float size, float alpha, float edge, Vec2 box, float y) {
+    const auto write = [this](std::string text, float size, float alpha, float anchor, Vec2 box, float y) {
         const auto label = UiKit::Label(_splashCanvas, std::move(text), size, Colour{1, 1, 1, alpha},
                                         TextAlign::MiddleCentre);
-        UiKit::Place(label->Box(), {0.5f, edge}, box, {0, y})->Pivot = {0.5f, 0.5f};
+        UiKit::Place(label->Box(), {0.5f, anchor}, box, {0, y})->Pivot = {0.5f, 0.5f};
     };
-    write("V  E  L  M  O  R  A     Z  E  L  T  A", 30, 0.8f, 1, {1200, 60}, -720);
+    write("V  E  L  M  O  R  A     Z  E  L  T  A", 30, 0.8f, 0.5f, {1200, 60}, -180);
     write("เกมนี้เหมาะสำหรับผู้เล่นอายุ 13 ปีขึ้นไป", 20, 0.4f, 0, {1400, 40}, 40);
     for (const auto& rect : _splashCanvas->Object()->GetAll<UiRect>()) rect->Object()->Layer = uiLayer;
 }
