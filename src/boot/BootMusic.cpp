@@ -60,7 +60,9 @@ std::optional<BootMusic::Song> BootMusic::Take(std::string_view rel) {
 
 void BootMusic::End() {
     isOver = true;
-    if (playing) Destroy(playing->Object());
+    if (!playing) return;
+    playing->_source->Stop();  // what is destroyed sounds on to the end of the frame
+    Destroy(playing->Object());
 }
 
 void BootMusic::Update() {

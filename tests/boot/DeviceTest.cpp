@@ -1,6 +1,9 @@
 // The music of the start, and what only some devices have.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <vector>
+
 #include "boot/BootMusic.h"
 #include "boot/DeviceBridges.h"
 #include "data/GameData.h"
@@ -10,6 +13,7 @@
 #include "platform/device/Preferences.h"
 #include "standins/files/TempFolder.h"
 #include "tests/support/FreshProcess.h"
+#include "tests/support/RunUntil.h"
 
 namespace Velmora::World {
 namespace {
@@ -23,6 +27,13 @@ void BeginMusic() {
     Frame::Run(0.1);
 }
 
+// In the next hundredth of a second.
+bool IsHeard() {
+    std::vector<float> samples(960);
+    Sound::Render(samples);
+    return std::ranges::any_of(samples, [](float sample) { return sample != 0; });
+}
+
 TEST(BootMusicTest, HandsItsSongToTheGame) {
     const Testing::TempFolder folder;
     InFreshProcess([&folder] {
@@ -30,10 +41,13 @@ TEST(BootMusicTest, HandsItsSongToTheGame) {
         Preferences::SetFloat("set_master", 20);
         BootMusic::Begin();  // with the packaged clip
         EXPECT_EQ(Listener::Volume(), 1.25f);
+        EXPECT_TRUE(Testing::RunUntil(IsHeard));
         EXPECT_FALSE(BootMusic::Take("sound/bgm/main/other.ogg"));
         const auto song = BootMusic::Take("SOUND/BGM/main/mu_bgm_org_boot.ogg");
         ASSERT_TRUE(song);
         EXPECT_GT(song->Clip->Seconds(), 20);
+        IsHeard();  // it fades
+        EXPECT_FALSE(IsHeard());
         EXPECT_FALSE(BootMusic::Take(BootMusic::Rel));
         BootMusic::Begin();
         EXPECT_FALSE(SceneObject::Find("BootMusic"));
