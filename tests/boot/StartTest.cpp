@@ -138,6 +138,7 @@ TEST_F(StartTest, StopsWithoutATrustedAnswerUntilARetrySucceeds) {
         EXPECT_NE(UpdateV2::GateStop(), "");
         for (int i = 0; i < 50; ++i) Frame::Run(0.05);
         EXPECT_EQ(Server.TakeRequests(), std::vector<std::string>{"/v2/hello"});  // nothing goes on behind it
+        EXPECT_FALSE(SceneObject::Find("DataUnpack"));
         EXPECT_EQ(Said.Count("hello answer NOT USED (no key 00000000000000a2 in the app)"), 1) << Said;
         Press("btn_primary");
         Await(GateScreen::Up);
