@@ -17,8 +17,11 @@ using namespace Velmora::Platform;
 using UI::GateScreen, UI::LoadingScreen;
 
 int main(int count, char** words) {
-    if (count < 2) return 1;
-    const std::string folder = words[1];
+    const std::string folder = count == 2 ? words[1] : "";
+    if (folder.empty() || folder.starts_with("-")) {
+        fmt::print("The screens of the start of the app.\n\n    {} FOLDER     as pictures\n", words[0]);
+        return folder == "--help" || folder == "-h" ? 0 : 1;
+    }
     Files::CreateFolders(folder);
     Screen::Set({1600, 720}, {64, 0, 1536, 720}, {1600, 720});
     const GlContext context;
