@@ -282,6 +282,21 @@ TEST_F(GlDrawingTest, ShowsTexturesAsTheyChange) {
     ExpectNear(At(3, 3), {0, 0.5f, 1});
 }
 
+TEST_F(GlDrawingTest, ShowsWhatHasOneLevelSharpAtAnyQuality) {
+    Device::MostAnisotropy = 16;
+    Quality::Filtering = Quality::Anisotropy::Forced;
+    Quality::LeastAnisotropy = 16;
+    const auto stripes = Make<Texture2D>(edge, edge);
+    for (std::size_t i = 0; i < edge * edge; i += 2) stripes->Pixels()[i] = {255, 255, 255, 255};
+    stripes->Upload();
+    const auto look = Look("Materials/FxAlpha");
+    look->SetMainTexture(stripes);
+    Cover(look);
+    ExpectNear(At(16, 16), Colour::White());
+    Quality::Filtering = Quality::Anisotropy::PerTexture;
+    Quality::LeastAnisotropy = 1;
+}
+
 TEST_F(GlDrawingTest, LightsSurfacesInTheSunAndInShadow) {
     const auto root = SceneObject::Create("root");
     const auto sun = SceneObject::Create("sun", root)->Add<Sun>();

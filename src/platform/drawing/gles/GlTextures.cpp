@@ -127,7 +127,8 @@ void GlTextures::Delete(const Entry& entry) {
 
 GlTextures::Settings GlTextures::SettingsOf(const Texture& texture) {
     int anisotropy = texture.Anisotropy;
-    if (Quality::Filtering == Quality::Anisotropy::Forced)
+    // One without smaller levels, as of a whole screen, would only be blurred.
+    if (Quality::Filtering == Quality::Anisotropy::Forced && texture.Form().Levels > 1)
         anisotropy = std::clamp(anisotropy, Quality::LeastAnisotropy, Quality::MostAnisotropy);
     return {.Wrap = texture.Wrap,
             .Filter = texture.Filter,
