@@ -281,6 +281,24 @@ TEST_F(FxManagerTest, StartsEffectsWhileItAsksForALamp) {
     for (int i = 0; i < 101; ++i) Frame::Run(0);
 }
 
+// A lookup may be the last to know its car.
+TEST_F(FxManagerTest, StartsEffectsOfACarThatEndsWithItsEffect) {
+    struct Farewell : FakeCar {
+        ~Farewell() override {
+            for (int i = 0; i < 100; ++i) FxManager::SpawnAnchored("short", Body, {}, false, 0, 0);
+        }
+    };
+    auto car = std::make_shared<Farewell>();
+    car->Body = World;
+    FxManager::F5E28B5File(
+        "", "short", car, size, [car](int) { return Place(); }, {}, false);
+    car.reset();
+    Show("all");
+    Frame::Run(0.11);
+    EXPECT_EQ(Manager()->Live().size(), 103u);
+    for (int i = 0; i < 103; ++i) Frame::Run(0.2);
+}
+
 TEST_F(FxManagerTest, TintsWindBySpeed) {
     Show("wind", true);
     const FxNode& root = *Manager()->Live().at(0)->Node4C;

@@ -44,6 +44,7 @@ void FxManager::F5DF5D2(std::uint32_t now) {
         if (!instance.IsOver(now) || NextStep(instance, now)) continue;
         // One in a frame.
         if (instance.Stub) Destroy(instance.Stub->Object());
+        const auto gone = std::move(_20[i]);  // its car may end with it, and show another one as it does
         _20.erase(_20.begin() + static_cast<std::ptrdiff_t>(i));
         break;
     }
