@@ -1,6 +1,12 @@
 // What a new car costs: the main thread builds it, a worker composes its paint.
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
+#include <chrono>
+#include <filesystem>
+#include <thread>
+
+#include "base/Files.h"
 #include "base/Log.h"
 #include "car/building/CarBuilder.h"
 #include "platform/Frame.h"
@@ -12,13 +18,46 @@ namespace {
 
 using namespace Platform;
 
-void Build(benchmark::State& state) {
+// Cars that differ by their names alone.
+constexpr int guests = 100;
+std::string Guest(int number) { return "guest" + std::to_string(number); }
+
+void UseMadeUpCars() {
     static const Testing::TempFolder data;
-    if (GameData::Root() != data.Path) {
-        Demo::WriteCars(data.Path);
-        GameData::SetRoot(data.Path);
-        Log::SetSink([](Log::Level, std::string_view) {});
+    if (GameData::Root() == data.Path) return;
+    Demo::WriteCars(data.Path);
+    for (int i = 0; i < guests; ++i) {
+        const std::string car = data / ("cars/" + Guest(i));
+        std::filesystem::copy(data / "cars/roadster", car, std::filesystem::copy_options::recursive);
+        for (const char* picture : {"_base.png", "_color.png"})
+            Files::Rename(car + "/roadster" + picture, car + "/" + Guest(i) + picture);
     }
+    GameData::SetRoot(data.Path);
+    Log::SetSink([](Log::Level, std::string_view) {});
+}
+
+// The longest frame while all of them arrive at once, and the workers are always done before the next one.
+void Arrive(benchmark::State& state) {
+    using Clock = std::chrono::steady_clock;
+    UseMadeUpCars();
+    for (auto _ : state) {  // once, since pictures are read once
+        std::vector<std::unique_ptr<CarBuilder::Prep>> cars;
+        for (int i = 0; i < guests; ++i) cars.push_back(CarBuilder::Prepare(Guest(i), 0, {}, 0));
+        std::chrono::duration<double> longest{};
+        while (!cars.empty()) {
+            std::this_thread::sleep_for(std::chrono::seconds(1));
+            const auto start = Clock::now();
+            Frame::Run(0.01);
+            std::erase_if(cars, [](const auto& car) { return car->Done(); });
+            longest = std::max<std::chrono::duration<double>>(longest, Clock::now() - start);
+        }
+        state.SetIterationTime(longest.count());
+    }
+}
+BENCHMARK(Arrive)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+void Build(benchmark::State& state) {
+    UseMadeUpCars();
     const int lod = static_cast<int>(state.range(0));
     for (auto _ : state) {
         state.PauseTiming();

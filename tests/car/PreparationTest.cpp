@@ -65,8 +65,8 @@ TEST_F(PreparationTest, SparesFramesTheDisk) {
          [] { return bool(CarCatalog::Clone("roadster", Colour::White(), {})); }},
         {"traffic", [] { return Done(CarBuilder::PrepareAi(7, 0, 0)); },
          [] { return CarBuilder::BuildAi(7, {}, {}, {}, 1, 0, 0).has_value(); }},
-        {"flames", [] { return Done(Drive::PortFire::Prepare(0)); },
-         [] { return bool(Drive::PortFire::Attach({})); }},
+        {"flames", [] { return Done(Drive::PortFire::Prepare(3)); },
+         [] { return Drive::PortFire::Attach({})->SetBoostType(3), true; }},
         {"evening", [] { return Done(EnvPreset::Prepare("sunset", "kr")); },
          [&] { return EnvPreset::Apply("sunset", "kr"), bool(eye->Object()->Get<SkyDome>()); }},
         {"person", [] { return Done(Person::Prepare(1, {"walk"})); },
@@ -87,6 +87,15 @@ TEST_F(PreparationTest, SparesFramesTheDisk) {
         for (const std::string& path : read)
             EXPECT_FALSE(path.starts_with(GameData::Root())) << thing.Name << ": " << path;
     }
+}
+
+TEST_F(PreparationTest, KeepsNoModelsForACarThatWasDropped) {
+    auto dropped = CarBuilder::Prepare("roadster", 0, {}, 0);
+    const auto built = CarBuilder::Prepare("roadster", 0, {}, 0);
+    EXPECT_TRUE(Testing::RunUntil([&] { return built->Done(); }, 0.01));
+    const std::weak_ptr<const KqModel> body = CarBuilder::Model("cars/roadster/body_0.0m");
+    dropped.reset();
+    EXPECT_TRUE(Testing::RunUntil([&] { return body.expired(); }, 0.01));
 }
 
 TEST_F(PreparationTest, CostsNothingWhenNoFileIsReadForAMoment) {

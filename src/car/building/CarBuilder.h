@@ -22,9 +22,7 @@
 #include "car/paint/PaintAtlas.h"
 #include "car/tables/CarInfo.h"
 #include "data/GameData.h"
-#include "data/PngDecode.h"
 #include "formats/KqModel.h"
-#include "platform/Request.h"
 #include "platform/drawing/MeshRenderer.h"
 
 namespace Velmora::World {
@@ -41,13 +39,14 @@ class CarBuilder {
 
     // ---- Preparation
 
+    struct WaitingModels;
     class Prep {
       public:
         // To be asked once a frame until it is.
         bool Done();
 
-        std::vector<std::pair<Platform::Request<Platform::Texture2D>, std::string>> Loads;
-        std::vector<std::pair<std::future<std::optional<PngDecode::Image>>, std::string>> Decodes;
+        // Work and path of each picture that is on its way: loose ones, and those of packs.
+        std::vector<std::pair<std::future<void>, std::string>> Loads, Decodes;
         std::future<void> Models;
 
       private:
@@ -55,10 +54,12 @@ class CarBuilder {
         struct Found {
             std::set<std::string> Pictures;
             std::future<void> Models;
+            std::shared_ptr<WaitingModels> Waiting;
         };
         void Load(Found found);
 
         std::future<Found> _found;  // until Done has taken it
+        std::shared_ptr<WaitingModels> _waiting;
     };
     // None without a folder. Points: also what a detailed car needs for its pipes, lamps and driver. Decals:
     // in place of the one of the parts.
@@ -169,9 +170,15 @@ class CarBuilder {
     static int IdOf(const PartIds& parts, const std::string& name);
     static Prep::Found Find(const std::string& folder, int lod, const PartIds& parts, int wheel, bool points,
                             const std::vector<int>& decals);
-    // For the builds to come, on any thread; the full body where the body has no mounts.
-    static void ReadModels(const std::vector<std::string>& files, const std::string& body,
-                           const std::string& fullBody);
+    // On any thread; the full body where the body has no mounts.
+    static void ReadModels(WaitingModels& waiting, const std::vector<std::string>& files,
+                           const std::string& body, const std::string& fullBody);
+};
+
+// Read for a build to come. They go with this, unless it is emptied before.
+struct CarBuilder::WaitingModels {
+    std::vector<std::string> Files;
+    ~WaitingModels();
 };
 
 }  // namespace Velmora::World

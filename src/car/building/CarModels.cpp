@@ -66,9 +66,14 @@ CarBuilder::ModelRef CarBuilder::Model(const std::string& rel) try {
     throw InvalidDataException(rel + ": " + error.what());
 }
 
-void CarBuilder::ReadModels(const std::vector<std::string>& files, const std::string& body,
-                            const std::string& fullBody) {
-    const auto read = [](const std::string& rel) -> ModelRef {
+CarBuilder::WaitingModels::~WaitingModels() {
+    for (const std::string& rel : Files) TakePrepared(rel);
+}
+
+void CarBuilder::ReadModels(WaitingModels& waiting, const std::vector<std::string>& files,
+                            const std::string& body, const std::string& fullBody) {
+    const auto read = [&waiting](const std::string& rel) -> ModelRef {
+        waiting.Files.push_back(rel);
         const auto coming = [&rel] {
             const std::scoped_lock lock(Store().Gate);
             auto& prepared = Store().Prepared[rel];

@@ -1,6 +1,5 @@
 // Reads a car's models and pictures in the background, into the caches from which it is then built.
 #include <algorithm>
-#include <cstring>
 
 #include "base/Futures.h"
 #include "base/Log.h"
@@ -15,26 +14,6 @@
 namespace Velmora::World {
 
 using namespace Platform;
-
-namespace {
-
-void Keep(const std::string& path, const Asset<Texture2D>& texture) {
-    texture->Wrap = WrapMode::Repeat;
-    texture->Filter = FilterMode::Trilinear;
-    texture->Anisotropy = 4;
-    CarBuilder::PngCache().try_emplace(path, texture);
-}
-
-void Show(const std::string& path, const PngDecode::Image& image) {
-    const auto texture = Make<Texture2D>(
-        Texture::Shape{.Width = image.Width, .Height = image.Height, .Levels = Texture::AllLevels});
-    std::memcpy(texture->Pixels().data(), image.Rgba.data(),
-                std::min(image.Rgba.size(), texture->Pixels().size_bytes()));
-    texture->Upload();
-    Keep(path, texture);
-}
-
-}  // namespace
 
 // On a worker: finds what a build will ask for. Tables and small things are known from then on, models on
 // their way.
@@ -81,14 +60,15 @@ CarBuilder::Prep::Found CarBuilder::Find(const std::string& folder, int lod, con
 
     const std::string body = ModelFile(dir, "body", lod).value_or(""),
                       fullBody = ModelFile(dir, "body", 0).value_or(body);
+    const auto waiting = std::make_shared<WaitingModels>();
     auto reading = WorkerPool::Shared().Run([=] {
-        ReadModels(models, body, fullBody);
+        ReadModels(*waiting, models, body, fullBody);
         CarCubes::Fetch();
     });
     Text(DoorTimes(dir));
     CarInfo::Of(folder).DefaultPaint();
     if (points || lod > 1) EffectScene::Fetch(DriverFile, DriverFolder);
-    return {{pictures.begin(), pictures.end()}, std::move(reading)};
+    return {{pictures.begin(), pictures.end()}, std::move(reading), waiting};
 }
 
 std::unique_ptr<CarBuilder::Prep> CarBuilder::Prepare(const std::string& folder, int lod,
@@ -104,14 +84,11 @@ std::unique_ptr<CarBuilder::Prep> CarBuilder::Prepare(const std::string& folder,
 
 void CarBuilder::Prep::Load(Found found) {
     Models = std::move(found.Models);
-    for (const std::string& path : found.Pictures) {
-        if (PngCache().contains(path)) continue;
-        if (DataPak::Has(path))
-            Decodes.emplace_back(
-                WorkerPool::Shared().Run([path] { return PngDecode::Decode(GameData::Bytes(path)); }), path);
-        else
-            Loads.emplace_back(LoadTexture(GameData::Path(path)), path);
-    }
+    _waiting = std::move(found.Waiting);
+    for (const std::string& path : found.Pictures)
+        if (!PngCache().contains(path))
+            (DataPak::Has(path) ? Decodes : Loads)
+                .emplace_back(WorkerPool::Shared().Run([path] { GameData::FetchPng(path); }), path);
 }
 
 bool CarBuilder::Prep::Done() {
@@ -123,21 +100,15 @@ bool CarBuilder::Prep::Done() {
             Log::Warning(std::string("car prep: ") + error.what());
         }
     }
-    for (; !Decodes.empty(); Decodes.pop_back()) {
-        auto& [decode, path] = Decodes.back();
-        if (!IsReady(decode)) return false;
-        try {
-            if (const auto image = decode.get()) Show(path, *image);
-        } catch (const std::exception& error) {
-            Log::Warning("car prep: " + path + ": " + error.what());
+    for (auto* pictures : {&Decodes, &Loads})
+        for (; !pictures->empty(); pictures->pop_back()) {
+            const auto& [work, path] = pictures->back();
+            if (!IsReady(work)) return false;
+            GameData::Png(path);
         }
-    }
-    for (; !Loads.empty(); Loads.pop_back()) {
-        const auto& [load, path] = Loads.back();
-        if (!load.IsDone()) return false;
-        if (const auto texture = load.Result()) Keep(path, texture);
-    }
-    return !Models.valid() || IsReady(Models);
+    if (Models.valid() && !IsReady(Models)) return false;
+    if (_waiting) _waiting->Files.clear();  // for the build
+    return true;
 }
 
 }  // namespace Velmora::World
