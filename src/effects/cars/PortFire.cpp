@@ -61,8 +61,9 @@ const char* PortFire::Sheet(int boostType) {
 }
 
 std::future<void> PortFire::Prepare(int boostType) {
-    return WorkerPool::Shared().Run([sheet = Sheet(boostType)] {
-        if (sheet) EffectScene::FetchTexture(sheet);
+    return WorkerPool::Shared().Run([boostType] {
+        for (const char* sheet : {Sheet(0), Sheet(boostType)})  // each fire begins with the usual ones
+            if (sheet) EffectScene::FetchTexture(sheet);
     });
 }
 

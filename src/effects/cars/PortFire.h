@@ -26,7 +26,7 @@ class PortFire : public Platform::Component {
     void SetBoostType(int type);
     // The name of its texture; none for a boost without flames.
     static const char* Sheet(int boostType);
-    // Reads the texture in the background; without, a frame waits for the disk.
+    // Reads in the background what such a fire shows; without, a frame waits for the disk.
     static std::future<void> Prepare(int boostType);
 
     // Looks for the pipes of the car's model; by itself, it does so for each new model.
