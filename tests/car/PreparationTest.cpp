@@ -4,6 +4,7 @@
 #include "base/Futures.h"
 #include "car/building/CarCatalog.h"
 #include "car/building/CarLook.h"
+#include "car/tables/ItemTables.h"
 #include "effects/cars/PortFire.h"
 #include "effects/manager/FxManager.h"
 #include "standins/files/CityFiles.h"
@@ -99,14 +100,30 @@ TEST_F(PreparationTest, KeepsNoModelsForACarThatWasDropped) {
 }
 
 TEST_F(PreparationTest, CostsNothingWhenNoFileIsReadForAMoment) {
-    Put("cars/unread/list.xml", "<part id='0' name='a' mesh='b' tex='c'/>");
     Demo::DiskFaults::FailReads(1 << 30);
     const auto prep = CarBuilder::Prepare("roadster", 0, {}, 0);
     EXPECT_TRUE(Testing::RunUntil([&] { return prep->Done(); }, 0.01));
-    EXPECT_FALSE(CarBuilder::DefaultPart("cars/unread", 0));
     Demo::DiskFaults::FailReads(0);
-    EXPECT_TRUE(CarBuilder::DefaultPart("cars/unread", 0));
-    EXPECT_TRUE(CarBuilder::Build("roadster", {}, {}, 0).Root);
+    const auto car = CarBuilder::Build("roadster", {}, {}, 0);
+    EXPECT_TRUE(car.Root->Child("rearlight"));
+    EXPECT_EQ(car.Wheels.size(), 4u);
+    EXPECT_FALSE(CarInfo::Of("roadster").DefaultPaints.empty());
+
+    const struct {
+        const char* Name;
+        std::function<bool()> IsThere;
+    } things[] = {
+        {"paint", [] { return CarInfo::PaintById(1).has_value(); }},
+        {"item", [] { return ItemTables::Find(10) != nullptr; }},
+        {"effects", [] { return !ItemTables::AllEffects().Sets.empty(); }},
+        {"legends", [] { return !ItemTables::LegendSets().empty(); }},
+        {"catalogue", [] { return CarCatalog::ById(7) != nullptr; }},
+        {"copy", [] { return bool(CarCatalog::Clone("roadster", {}, {})); }},
+    };
+    Demo::DiskFaults::FailReads(1 << 30);
+    for (const auto& thing : things) EXPECT_FALSE(thing.IsThere()) << thing.Name;
+    Demo::DiskFaults::FailReads(0);
+    for (const auto& thing : things) EXPECT_TRUE(Testing::RunUntil(thing.IsThere, 0.01)) << thing.Name;
 }
 
 }  // namespace

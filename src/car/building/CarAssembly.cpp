@@ -125,12 +125,16 @@ CarBuilder::Built CarAssembly::Run(const PaintAtlas& colours) try {
 }
 
 CarBuilder::ModelRef CarAssembly::Model(const Part& part, int lod) {
-    while (const auto path = CarBuilder::ModelFile(part.Folder, part.Names.Mesh, lod)) try {
+    for (; lod >= 0; --lod) {
+        const auto path = CarBuilder::ModelFile(part.Folder, part.Names.Mesh, lod);
+        if (!path) break;
+        try {
             CarBuilder::ModelRef& model = _models[*path];
             return model ? model : model = CarBuilder::Model(*path);
         } catch (const Exception& error) {
             Log::Warning(_order.Car + "/" + part.Name + ": " + error.what());
         }
+    }
     return nullptr;
 }
 

@@ -33,8 +33,8 @@ std::vector<CarCatalog::Entry> Load() {
 }  // namespace
 
 const std::vector<CarCatalog::Entry>& CarCatalog::All() {
-    static const auto& all = Forever<std::vector<Entry>>(Load());
-    return all;
+    static auto& all = Forever<ReadOnce<std::vector<Entry>>>("cars: ");
+    return all.Get("cars.txt", Load);
 }
 
 const CarCatalog::Entry* CarCatalog::ById(int carId) {
@@ -60,6 +60,9 @@ Ref<SceneObject> CarCatalog::Clone(const std::string& folder, const Colour& pain
             entry->second = root;
         } catch (const std::exception& error) {
             Log::Warning("car " + folder + ": " + error.what());
+            // One that the disk did not give may come yet.
+            if (CarBuilder::ModelFile("cars/" + folder, "body", 0)) prototypes.erase(entry);
+            return {};
         }
     if (!entry->second) return {};
     const Ref<SceneObject> copy = entry->second->Copy(parent);

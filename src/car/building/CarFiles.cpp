@@ -2,9 +2,7 @@
 #include <fmt/format.h>
 
 #include "base/Files.h"
-#include "base/Forever.h"
 #include "base/Log.h"
-#include "base/MadeOnce.h"
 #include "base/Text.h"
 #include "car/building/CarBuilder.h"
 #include "car/tables/CarFlags.h"
@@ -34,7 +32,7 @@ std::optional<Found> LastRow(const std::string& text, const std::string& pattern
 
 template <class Result, class F>
 std::optional<Result> PartRow(const std::string& partDir, int id, const char* pattern, F take) {
-    const std::string& text = CarBuilder::Text(partDir + "/list.xml");
+    const std::string& text = KnownText(partDir + "/list.xml");
     auto row = LastRow(text, fmt::format(fmt::runtime(pattern), fmt::format("~{}~", id)));
     if (!row && id != 0) row = LastRow(text, fmt::format(fmt::runtime(pattern), 0));
     return row ? std::optional<Result>(take(*row)) : std::nullopt;
@@ -42,7 +40,7 @@ std::optional<Result> PartRow(const std::string& partDir, int id, const char* pa
 
 // Plates and windows.
 std::optional<std::string> PictureIn(const std::string& list, int id) {
-    const std::string& text = CarBuilder::Text(list);
+    const std::string& text = KnownText(list);
     const auto row = FirstRow(text, "<part id='{}' name='*' tex='*'", id);
     return row ? std::optional<std::string>((*row)[1]) : std::nullopt;
 }
@@ -60,14 +58,7 @@ std::vector<std::string> CarBuilder::PartDirs(const std::string& dir) {
     return Files::FoldersIn(GameData::Path(dir));
 }
 
-const std::string& CarBuilder::Text(const std::string& rel) try {
-    static auto& texts = Forever<MadeOnce<std::string>>();
-    return texts.Get(rel, [&rel] { return GameData::Exists(rel) ? DecodeText(GameData::Bytes(rel)) : ""; });
-} catch (const IoException& error) {
-    Log::Warning("cars: " + rel + ": " + error.what());
-    static const auto& none = Forever<std::string>();
-    return none;
-}
+const std::string& CarBuilder::Text(const std::string& rel) { return KnownText(rel); }
 
 std::optional<CarBuilder::Row> CarBuilder::DefaultPart(const std::string& partDir, int id) {
     return PartRow<Row>(partDir, id, "<part id='{}' name='*' mesh='+' tex='*'", [](const Found& row) {

@@ -85,7 +85,7 @@ std::array<int, 144> OptionsOf(std::span<const std::uint8_t> block) {
 }
 
 std::optional<CarInfo::Paint> PaintOf(std::uint32_t item) {
-    const ItemTables::Item* found = item == 0 ? nullptr : ItemTables::Get().Find(item);
+    const ItemTables::Item* found = item == 0 ? nullptr : ItemTables::Find(item);
     return found && found->Kind == paintKind ? CarInfo::PaintById(found->Value) : std::nullopt;
 }
 
@@ -99,29 +99,29 @@ void CarLook::Fit(int kind, int value) {
 
 // The items are those of all slots, 0 for an empty one.
 void CarLook::Earn(std::span<const std::uint32_t> items) {
-    const ItemTables& tables = ItemTables::Get();
+    const ItemTables::Effects& effects = ItemTables::AllEffects();
     for (const std::uint32_t id : items) {
         if (id == 0) continue;
-        if (const auto names = tables.EffectsByItem.find(id); names != tables.EffectsByItem.end())
+        if (const auto names = effects.ByItem.find(id); names != effects.ByItem.end())
             for (const std::string& name : names->second) AddOnce(Effects, name);
     }
     // Of an item that is fitted twice, the first slot counts.
     for (auto id = items.begin(); id != items.end(); ++id)
-        if (const auto boost = tables.BoostByItem.find(*id);
-            *id != 0 && boost != tables.BoostByItem.end() && std::find(items.begin(), id, *id) == id)
+        if (const auto boost = effects.BoostByItem.find(*id);
+            *id != 0 && boost != effects.BoostByItem.end() && std::find(items.begin(), id, *id) == id)
             BoostType = boost->second;
     const auto isEarned = [items](const auto& set) {
         return !set.Items.empty() && std::ranges::all_of(set.Items, [items](std::uint32_t id) {
             return std::ranges::find(items, id) != items.end();
         });
     };
-    for (const auto& set : tables.BoostSets)
+    for (const auto& set : effects.BoostSets)
         if (isEarned(set)) BoostType = set.Earned;
-    for (const auto& set : tables.EffectSets)
+    for (const auto& set : effects.Sets)
         if (isEarned(set))
             for (const std::string& name : set.Earned)
                 if (!name.starts_with("EffectType_SetItem_Legend_")) AddOnce(Effects, name);
-    for (const auto& set : tables.LegendSets)
+    for (const auto& set : ItemTables::LegendSets())
         if (isEarned(set))
             for (const std::string& name : set.Earned) AddOnce(Legend, name);
 }
@@ -140,7 +140,7 @@ CarLook CarLook::FromBlock(std::span<const std::uint8_t> block) {
     look.CharLevel = CharLevelOf(block);
 
     for (int slot = 0; slot < slotCount; ++slot) {
-        const ItemTables::Item* item = ItemTables::Get().Find(items[static_cast<std::size_t>(slot)]);
+        const ItemTables::Item* item = ItemTables::Find(items[static_cast<std::size_t>(slot)]);
         if (!item || items[static_cast<std::size_t>(slot)] == 0 || (item->Value == 0 && IgnoresZero(slot)))
             continue;
         const bool isDecalSlot = slot >= firstDecal && slot < firstPaint;
@@ -171,7 +171,7 @@ CarLook CarLook::FromItems(int carId, std::span<const std::pair<int, std::uint32
 CarLook CarLook::With(std::span<const std::uint32_t> items) const {
     CarLook look = *this;
     for (const std::uint32_t id : items) {
-        const ItemTables::Item* item = ItemTables::Get().Find(id);
+        const ItemTables::Item* item = ItemTables::Find(id);
         if (!item) continue;
         if (item->Kind == paintKind) look.Paint = CarInfo::PaintById(item->Value);
         if (item->Kind == decalKind) {

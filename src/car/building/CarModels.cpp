@@ -60,6 +60,8 @@ static std::shared_ptr<Coming> TakePrepared(const std::string& rel) {
 
 CarBuilder::ModelRef CarBuilder::Model(const std::string& rel) try {
     return TakePrepared(rel)->Read(rel);
+} catch (const IoException& error) {  // the disk may give it to the next car
+    throw IoException(rel + ": " + error.what());
 } catch (const Exception& error) {
     const std::scoped_lock lock(Store().Gate);
     Store().Damaged.insert(rel);

@@ -49,6 +49,10 @@ void CarBuilder::AddWheels(Built& b, const KqModel& body, int wheelId) {
     ModelRef model;
     try {
         model = Model(*rel);
+    } catch (const IoException& error) {
+        Log::Warning(fmt::format("wheel {}: {}", wheelId, error.what()));
+        if (wheelId != 0) AddWheels(b, body, 0);
+        return;
     } catch (const Exception& error) {
         Log::Warning(fmt::format("wheel {}: {}", wheelId, error.what()));
         return AddWheels(b, body, wheelId);  // the usual ones, now that it is known

@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "audio/GameSound.h"
-#include "car/building/CarBuilder.h"
 #include "car/tables/TextTable.h"
 #include "data/GameData.h"
 #include "data/StartWords.h"
@@ -46,7 +45,7 @@ void CarParts::Add(int slot, int index, const Ref<SceneObject>& object, const Kq
 }
 
 void CarParts::LoadTimes(const std::string& rel) {
-    const std::string& text = CarBuilder::Text(rel);
+    const std::string& text = KnownText(rel);
     for (std::size_t at = 0;
          const auto found = Scan(text, at, "<doorani door='#' start='#' open='#' close='#'");) {
         const auto numbers = IntsIn<4>(*found);

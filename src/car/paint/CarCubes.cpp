@@ -1,5 +1,7 @@
 #include "car/paint/CarCubes.h"
 
+#include "base/Forever.h"
+#include "base/ReadOnce.h"
 #include "data/GameData.h"
 #include "formats/Mats.h"
 #include "world/light/PcLook.h"
@@ -20,14 +22,20 @@ void CarCubes::Fetch() {
         for (const char* face : faces) GameData::FetchPng(PathOf(name, face));
 }
 
+static Asset<Texture2D> Face(const std::string& path) {
+    const auto picture = GameData::Png(path);
+    if (!picture && !GameData::Textures().contains(path)) throw IoException("the disk does not give " + path);
+    return picture;
+}
+
 CarCubes::Cube CarCubes::Load(const std::string& name) {
-    const auto first = GameData::Png(PathOf(name, faces[0]));
+    const auto first = Face(PathOf(name, faces[0]));
     if (!first) return nullptr;
     const int edge = first->Width();
     const auto cube = Make<Cubemap>(edge);
     int layer = 0;
     for (const char* face : faces) {
-        const auto from = GameData::Png(PathOf(name, face));
+        const auto from = Face(PathOf(name, face));
         const std::span<Colour32> into = cube->Pixels(layer++);
         if (!from || from->Width() != edge || from->Height() != edge) continue;
         const std::span<const Colour32> pixels = from->Pixels();
@@ -40,15 +48,14 @@ CarCubes::Cube CarCubes::Load(const std::string& name) {
     return cube;
 }
 
-CarCubes::Cube CarCubes::Env() {
-    static Cube cube;
-    return cube ? cube : cube = Load(around);
+CarCubes::Cube CarCubes::Known(const std::string& name) {
+    static auto& cubes = Forever<ReadOnce<Cube>>("cars: cubemap ");
+    return cubes.Get(name, [&name] { return Load(name); });
 }
 
-CarCubes::Cube CarCubes::Sun() {
-    static Cube cube;
-    return cube ? cube : cube = Load(sunny);
-}
+CarCubes::Cube CarCubes::Env() { return Known(around); }
+
+CarCubes::Cube CarCubes::Sun() { return Known(sunny); }
 
 Mat4 CarCubes::SunRotation() {
     return Mat4::Placement({}, Quat::FromTo(-Normalised(PcLook::SunDirGame), Vec3::Up()), Vec3::One());

@@ -24,6 +24,7 @@ class CarCubes {
 
   private:
     static Cube Load(const std::string& name);
+    static Cube Known(const std::string& name);
 };
 
 }  // namespace Velmora::World

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "base/Forever.h"
-#include "base/MadeOnce.h"
 #include "base/Text.h"
 #include "car/tables/TextTable.h"
 
@@ -35,11 +33,9 @@ template <class F> void ForEachLeaf(std::string_view text, F use) {
 
 }  // namespace
 
-CarInfo CarInfo::Read(const std::string& folder) {
+static CarInfo ReadInfo(const std::string& path) {
     CarInfo info;
-    const ByteBuffer bytes = TableBytes("carinfo/" + folder + ".xml");
-    const std::string text = WithoutComments({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
-    ForEachLeaf(text, [&](std::string_view tag, std::string_view value) {
+    ForEachLeaf(WithoutComments(ReadText(path)), [&](std::string_view tag, std::string_view value) {
         if (tag != "paint")
             info.Values.try_emplace(std::string(tag), value);
         else if (const auto id = ToNumber<int>(value))
@@ -49,8 +45,9 @@ CarInfo CarInfo::Read(const std::string& folder) {
 }
 
 const CarInfo& CarInfo::Of(const std::string& folder) {
-    static auto& known = Forever<MadeOnce<CarInfo>>();
-    return known.Get(folder, [&folder] { return Read(folder); });
+    static auto& known = Forever<ReadOnce<CarInfo>>("cars: ");
+    const std::string path = "carinfo/" + folder + ".xml";
+    return known.Get(path, [&path] { return ReadInfo(path); });
 }
 
 float CarInfo::F(std::string_view tag, float fallback) const {
@@ -74,19 +71,16 @@ CarInfo::Paint CarInfo::DefaultPaint() const {
 }
 
 std::optional<CarInfo::Paint> CarInfo::PaintById(int id) {
-    static const auto& paints = []() -> const std::map<int, Paint>& {
-        auto& read = Forever<std::map<int, Paint>>();
-        ForEachRow("paint_ids.txt", ' ', [&read](const Fields& row) {
-            const auto number = ToNumber<int>(row[0]);
-            if (row.size() < 7 || !number) return;
-            read[*number] = {*number,
-                             NumberIn<int>(row[1]),
-                             {Share(row[2]), Share(row[3]), Share(row[4]), 1},
-                             Share(row[5]),
-                             std::string(row[6])};
-        });
-        return read;
-    }();
+    using Paints = std::map<int, Paint>;
+    const auto& paints = KnownTable<Paints>("paint_ids.txt", ' ', [](Paints& known, const Fields& row) {
+        const auto number = ToNumber<int>(row[0]);
+        if (row.size() < 7 || !number) return;
+        known[*number] = {*number,
+                          NumberIn<int>(row[1]),
+                          {Share(row[2]), Share(row[3]), Share(row[4]), 1},
+                          Share(row[5]),
+                          std::string(row[6])};
+    });
     const auto found = paints.find(id);
     return found == paints.end() ? std::nullopt : std::optional(found->second);
 }

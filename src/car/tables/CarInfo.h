@@ -31,9 +31,6 @@ class CarInfo {
     float F(std::string_view tag, float fallback) const;  // the first number of the value
     std::vector<float> Floats(std::string_view tag) const;
     Paint DefaultPaint() const;
-
-  private:
-    static CarInfo Read(const std::string& folder);
 };
 
 }  // namespace Velmora::World

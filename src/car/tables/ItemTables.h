@@ -8,31 +8,27 @@
 
 namespace Velmora::World {
 
-// Read at the first use, and kept. Any thread may ask.
+// Each read at its first use, and kept. Any thread may ask.
 struct ItemTables {
     struct Item {
         int Kind = 0, Value = 0;
     };
+    static const Item* Find(std::uint32_t id);  // or none
+
     // Earned when all of its items are fitted.
     template <class Prize> struct Set {
         Prize Earned;
         std::vector<std::uint32_t> Items;
     };
     using Names = std::vector<std::string>;
-
-    std::map<std::uint32_t, Item> Items;
-    std::map<std::uint32_t, Names> EffectsByItem;
-    std::vector<Set<Names>> EffectSets, LegendSets;
-    std::map<std::uint32_t, int> BoostByItem;
-    std::vector<Set<int>> BoostSets;
-
-    static const ItemTables& Get();
-    const Item* Find(std::uint32_t id) const;
-
-  private:
-    void ReadItems();
-    void ReadEffects();
-    void ReadLegends();
+    struct Effects {
+        std::map<std::uint32_t, Names> ByItem;
+        std::vector<Set<Names>> Sets;
+        std::map<std::uint32_t, int> BoostByItem;
+        std::vector<Set<int>> BoostSets;
+    };
+    static const Effects& AllEffects();
+    static const std::vector<Set<Names>>& LegendSets();
 };
 
 }  // namespace Velmora::World

@@ -8,16 +8,18 @@
 
 namespace Velmora::World {
 
-ByteBuffer TableBytes(const std::string& rel) try {
-    return GameData::Exists(rel) ? GameData::Bytes(rel) : ByteBuffer();
-} catch (const IoException& error) {
-    Log::Warning("cars: " + rel + ": " + error.what());
-    return {};
+std::string ReadText(const std::string& rel) {
+    return GameData::Exists(rel) ? DecodeText(GameData::Bytes(rel)) : "";
+}
+
+const std::string& KnownText(const std::string& rel) {
+    static auto& texts = Forever<ReadOnce<std::string>>("cars: ");
+    return texts.Get(rel, [&rel] { return ReadText(rel); });
 }
 
 void ForEachRow(const std::string& rel, char separator, const std::function<void(const Fields&)>& use) {
-    const ByteBuffer bytes = TableBytes(rel);
-    std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    const std::string whole = ReadText(rel);
+    std::string_view text = whole;
     if (constexpr std::string_view mark = "\xEF\xBB\xBF"; text.starts_with(mark))
         text.remove_prefix(mark.size());
     bool isDamaged = false;

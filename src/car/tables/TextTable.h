@@ -1,4 +1,4 @@
-// The game data's tables of cars, their items and paints: a row a line, in fields.
+// The texts of the game data about cars, their items and paints, among them tables: a row a line, in fields.
 #pragma once
 
 #include <array>
@@ -8,20 +8,34 @@
 #include <string_view>
 #include <vector>
 
-#include "base/Bytes.h"
 #include "base/Errors.h"
+#include "base/Forever.h"
 #include "base/Numbers.h"
+#include "base/ReadOnce.h"
 #include "base/Scan.h"
 
 namespace Velmora::World {
 
 using Fields = std::vector<std::string_view>;
 
-// Nothing for a file that is missing, or that cannot be read, which is logged.
-ByteBuffer TableBytes(const std::string& rel);
+// Empty for a missing file. Throws an IoException for one that the disk does not give, as ForEachRow does.
+std::string ReadText(const std::string& rel);
+// The same, kept for good; one that the disk does not give is empty until it does.
+const std::string& KnownText(const std::string& rel);
+
 // The rows in their order, each with one field at least. A row at which `use` throws an InvalidDataException
 // is left out; the first one is logged. White space around a row goes, but not where tabs part the fields.
 void ForEachRow(const std::string& rel, char separator, const std::function<void(const Fields&)>& use);
+
+// What add(table, row) makes of a file's rows, kept in the same way.
+template <class T, class F> const T& KnownTable(const std::string& rel, char separator, F add) {
+    static auto& tables = Forever<ReadOnce<T>>("cars: ");
+    return tables.Get(rel, [&] {
+        T table;
+        ForEachRow(rel, separator, [&](const Fields& row) { add(table, row); });
+        return table;
+    });
+}
 
 // The first so many that were captured; none where one of them is too large.
 template <std::size_t N> std::optional<std::array<int, N>> IntsIn(const Found& found) {

@@ -28,7 +28,6 @@ namespace {
 
 struct State {
     bool Off = StartWords::Has("-nobakedai");
-    std::optional<std::map<int, AiBakedCars::Row>> Index;
     std::map<std::string, std::future<AibFile>> Pending;
     std::map<std::string, std::shared_ptr<const AiBakedCars::Model>> Made;  // none where that failed
     Asset<Material> Shadow;
@@ -52,10 +51,14 @@ Coat CoatIn(std::string_view field) {
     return {{Share(parts[1]), Share(parts[2]), Share(parts[3]), 1}, Share(parts[0])};
 }
 
-void LoadIndex(std::map<int, AiBakedCars::Row>& index) {
+using Index = std::map<int, AiBakedCars::Row>;
+Index ReadIndex() {
+    Index index;
     if (Now().Off || !Device::HasTextureArrays || !Device::HasInstancing ||
-        !Resources::Load<Material>("Materials/AiCar") || !GameData::Exists(indexFile))
-        return Log::Info("ai cars: built at run time");
+        !Resources::Load<Material>("Materials/AiCar") || !GameData::Exists(indexFile)) {
+        Log::Info("ai cars: built at run time");
+        return index;
+    }
     ForEachRow(indexFile, '\t', [&index](const Fields& row) {
         if (row.size() < 9 || row[0].starts_with('#')) return;
         const auto id = ToNumber<int>(row[0]);
@@ -64,6 +67,7 @@ void LoadIndex(std::map<int, AiBakedCars::Row>& index) {
         index[*id] = {std::string(row[8]), first.Tint, CoatIn(row[3]).Tint, CoatIn(row[4]).Tint, first.Gloss};
     });
     Log::Info(fmt::format("ai cars: {} ids baked", index.size()));
+    return index;
 }
 
 // ---- From a file to what is drawn
@@ -165,10 +169,10 @@ std::shared_ptr<const AiBakedCars::Model> ModelOf(const AibFile& file) {
 }  // namespace
 
 const AiBakedCars::Row* AiBakedCars::RowOf(int carId) {
-    auto& index = Now().Index;
-    if (!index) LoadIndex(index.emplace());
-    const auto found = index->find(carId);
-    return found == index->end() ? nullptr : &found->second;
+    static auto& known = Forever<ReadOnce<Index>>("ai cars: ");
+    const Index& index = known.Get(indexFile, ReadIndex);
+    const auto found = index.find(carId);
+    return found == index.end() ? nullptr : &found->second;
 }
 
 static std::string PathOf(const AiBakedCars::Row& row) { return "ai/baked/" + row.File + ".aib"; }
@@ -202,6 +206,9 @@ std::shared_ptr<const AiBakedCars::Model> AiBakedCars::Make(const Row& row) {
     std::shared_ptr<const Model> model;
     try {
         if (IsReady(pending.mapped())) model = ModelOf(pending.mapped().get());
+    } catch (const IoException& failure) {  // the disk may give it to the next car
+        Log::Warning("ai cars: " + row.File + ": " + failure.what());
+        return nullptr;
     } catch (const std::exception& failure) {
         error = failure.what();
     }
