@@ -11,6 +11,7 @@
 #include "standins/files/FakeCar.h"
 #include "standins/files/SceneWriter.h"
 #include "standins/files/TempFolder.h"
+#include "standins/phone/DiskFaults.h"
 #include "standins/phone/HeapUse.h"
 #include "tests/support/CaughtLog.h"
 
@@ -399,6 +400,20 @@ TEST_F(FxManagerTest, SmokesAndBubbles) {
 
     FxManager::SmokeOf(nullptr);
     Manager()->OnPreCullCam(*Eye);  // asked for after the late steps of the frame
+}
+
+TEST_F(FxManagerTest, TakesNoFileForMissingThatTheDiskRefuses) {
+    struct List {
+        std::string Text;
+        void Read(std::string_view text) { Text = text; }
+    };
+    Files::Replace(Folder / "effect/bubbletest.xml", "<bubble particles='3'/>");
+    Demo::DiskFaults::FailReads(1 << 30);
+    EXPECT_EQ(FxBubble::NewGen()->N28, 7);
+    EXPECT_EQ(KnownEffectList<List>().Text, "");
+    Demo::DiskFaults::FailReads(0);
+    EXPECT_EQ(FxBubble::NewGen()->N28, 3);
+    EXPECT_NE(KnownEffectList<List>().Text, "");
 }
 
 TEST_F(FxManagerTest, AnswersDevelopers) {

@@ -7,6 +7,7 @@
 #include "base/Scan.h"
 #include "data/GameData.h"
 #include "effects/files/FxTags.h"
+#include "formats/ReadOrNothing.h"
 
 namespace Velmora::World::FxPcSys {
 
@@ -23,8 +24,8 @@ float R() { return static_cast<float>(FxMath::Rand() % 10001) * 0.0001f; }
 std::shared_ptr<FxBubble::Gen> FxBubble::NewGen() {
     const auto gen = std::make_shared<Gen>();
     const std::string path = "effect/bubbletest.xml";
-    if (!GameData::Exists(path)) return gen;
-    const std::string text = DecodeText(GameData::Bytes(path));
+    const std::string text = ReadOrNothing(
+        path, [&path] { return GameData::Exists(path) ? DecodeText(GameData::Bytes(path)) : ""; });
     const auto read = [&]<class T>(std::string_view key, T& value) {
         try {
             if (const auto found = AttributeIn(text, key)) value = NumberIn<T>(*found);

@@ -4,7 +4,6 @@
 #include <map>
 #include <utility>
 
-#include "base/Forever.h"
 #include "base/Scan.h"
 #include "base/Text.h"
 #include "effects/files/FxItemList.h"
@@ -92,11 +91,7 @@ void Lists::ReadBody(EffectGroups::Item& item, std::string_view body) {
 }  // namespace
 
 std::vector<EffectGroups::Item> EffectGroups::Get(std::string_view name) {
-    static const Lists& lists = []() -> Lists& {
-        auto& read = Forever<Lists>();
-        read.Read(EffectListText());
-        return read;
-    }();
+    const auto& lists = KnownEffectList<Lists>();
     std::vector<Item> found;
     const auto add = [&](std::string_view item) {
         if (const auto known = lists.Items.find(item); known != lists.Items.end())

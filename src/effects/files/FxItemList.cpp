@@ -8,28 +8,23 @@
 #include <span>
 
 #include "base/Errors.h"
-#include "base/Forever.h"
 #include "base/Log.h"
 #include "base/Scan.h"
 #include "base/Text.h"
 #include "data/GameData.h"
 #include "effects/files/FxTags.h"
-#include "formats/ReadOrNothing.h"
 
 namespace Velmora::World::FxPcSys {
 
 using Platform::Vec3;
 
-static const std::string ListPath = "effect/relement/relementeffect.xml";
-
-static std::string ReadText() {
-    if (!GameData::Exists(ListPath)) return "";
-    const ByteBuffer bytes = GameData::Bytes(ListPath);
+std::string EffectListText() {
+    if (!GameData::Exists(EffectListPath)) return "";
+    const ByteBuffer bytes = GameData::Bytes(EffectListPath);
     std::u16string text(bytes.size() / 2, u'\0');
     if (!text.empty()) std::memcpy(text.data(), bytes.data(), text.size() * 2);
     return WithoutComments(ToUtf8(text));
 }
-std::string EffectListText() { return ReadOrNothing(ListPath, ReadText); }
 
 void ReadEffect(std::string_view attributes, const std::function<void()>& read) {
     try {
@@ -37,18 +32,11 @@ void ReadEffect(std::string_view attributes, const std::function<void()>& read) 
     } catch (const InvalidDataException& error) {
         static std::atomic<bool> isReported = false;
         if (!isReported.exchange(true))
-            Log::Warning(fmt::format("{}: {} in {}", ListPath, error.what(), attributes));
+            Log::Warning(fmt::format("{}: {} in {}", EffectListPath, error.what(), attributes));
     }
 }
 
-const FxItemList& FxItemList::Load5E2201() {
-    static const FxItemList& list = []() -> FxItemList& {
-        auto& read = Forever<FxItemList>();
-        read.Read(EffectListText());
-        return read;
-    }();
-    return list;
-}
+const FxItemList& FxItemList::Load5E2201() { return KnownEffectList<FxItemList>(); }
 
 FxItemList::Item FxItemList::Find(std::string_view name) const {
     const auto found = _2C.find(name);

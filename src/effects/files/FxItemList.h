@@ -10,6 +10,8 @@
 #include <string_view>
 #include <vector>
 
+#include "base/Forever.h"
+#include "base/ReadOnce.h"
 #include "base/Text.h"
 #include "platform/core/Math.h"
 
@@ -76,8 +78,18 @@ class FxItemList {
     std::map<std::string, std::vector<std::string>, LessIgnoringCase> _44;
 };
 
+constexpr const char* EffectListPath = "effect/relement/relementeffect.xml";
 // The text of the game's list without its comments; empty without a file.
 std::string EffectListText();
+// What a kind of list reads from it, kept for good. Any thread may ask.
+template <class List> const List& KnownEffectList() {
+    static auto& lists = Forever<ReadOnce<List>>();
+    return lists.Get(EffectListPath, [] {
+        List list;
+        list.Read(EffectListText());
+        return list;
+    });
+}
 // Calls read(), which takes one effect of the list. One with a number that is none is left out; the log tells
 // of the first.
 void ReadEffect(std::string_view attributes, const std::function<void()>& read);
