@@ -58,13 +58,14 @@ void GameSound::Load() {
     _music = Object()->Add<SoundSource>();
     _ambience = Object()->Add<SoundSource>();
     _ambience->Loops = true;
-    WorkerPool::Shared().Run([tables = _tables] { tables->Get(Tables::Read); });
+    WorkerPool::Shared().Run([tables = _tables] { tables->Read(); });
 }
 
-GameSound::Tables GameSound::Tables::Read() {
-    Tables tables{SoundTables::Effects(), SoundTables::Music(), SoundTables::Ambience()};
-    if (!tables.Fx) Log::Warning("GameSound: no sound/fx.json in the game data");
-    return tables;
+void GameSound::Tables::Read() {
+    if (!Fx() && !GameData::Exists("sound/fx.json"))
+        Log::Warning("GameSound: no sound/fx.json in the game data");
+    Bgm(), Bgn();
+    _areRead = true;
 }
 
 void GameSound::EnsureEar() {
@@ -145,7 +146,7 @@ Steps GameSound::Wait(std::string rel, WithClipAction then) {
 // ---- Music
 
 const std::vector<GameSound::Song>* GameSound::Songs() const {
-    return _group ? FindIn(Known().Bgm, *_group) : nullptr;
+    return _group ? FindIn(_tables->Bgm(), *_group) : nullptr;
 }
 
 void GameSound::Music(const std::string& group) {
@@ -159,7 +160,7 @@ void GameSound::Music(const std::string& group) {
 
 void GameSound::PlayOne(const std::string& group, const std::string& file) {
     const auto self = Ensure();
-    const auto* songs = FindIn(self->Known().Bgm, group);
+    const auto* songs = FindIn(self->_tables->Bgm(), group);
     const auto song =
         songs ? std::ranges::find(*songs, file, &Song::File) : std::vector<Song>::const_iterator{};
     if (!songs || song == songs->end()) return Music(group);
@@ -196,7 +197,7 @@ std::string GameSound::PathOf(const Song& song) const { return "sound/bgm/" + *_
 
 void GameSound::NextSong() {
     constexpr std::size_t mostRemembered = 64;
-    _isSongDue = !_tables->IsMade();
+    _isSongDue = !_tables->AreRead() || !_tables->Bgm();
     if (_isSongDue) return;
     const auto* songs = Songs();
     if (!songs || songs->empty()) return;
@@ -263,14 +264,14 @@ void GameSound::PlaySong(std::size_t pick) {
                             song.Title, _music->IsPlaying() ? "True" : "False", Fixed(clip->Seconds(), 0),
                             _ear ? _ear->Object()->Name : "none", Listener::Volume(),
                             Listener::IsPaused() ? "True" : "False",
-                            Known().Fx ? static_cast<int>(Known().Fx->size()) : -1));
+                            _tables->Fx() ? static_cast<int>(_tables->Fx()->size()) : -1));
         },
         true);
 }
 
 void GameSound::Ambience(const std::optional<std::string>& group) {
     const auto self = Ensure();
-    const auto* files = group ? FindIn(self->Known().Bgn, *group) : nullptr;
+    const auto* files = group ? FindIn(self->_tables->Bgn(), *group) : nullptr;
     const int wish = ++self->_ambienceWish;
     if (!files || files->empty()) return self->_ambience->Stop();
     self->WithClip(
@@ -287,7 +288,7 @@ void GameSound::Ambience(const std::optional<std::string>& group) {
 // ---- Effects
 
 const GameSound::Effect* GameSound::Find(const std::string& name) const {
-    return FindIn(Known().Fx, ToLower(name));
+    return FindIn(_tables->Fx(), ToLower(name));
 }
 
 std::optional<std::string> GameSound::File(const Effect& effect, const SoundTables::Stage& stage) {

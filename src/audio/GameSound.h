@@ -2,6 +2,7 @@
 // effects by name, once or in stages on an object. For the main thread.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <map>
 #include <memory>
@@ -11,7 +12,7 @@
 #include <vector>
 
 #include "audio/SoundTables.h"
-#include "base/MadeOnce.h"
+#include "base/ReadOnce.h"
 #include "platform/Request.h"
 #include "platform/scene/SceneObject.h"
 #include "platform/sound/Sound.h"
@@ -76,15 +77,23 @@ class GameSound final : public Platform::Component {
     using Clip = Platform::Asset<Platform::SoundClip>;
     using WithClipAction = std::function<void(const Clip&)>;
 
-    struct Tables {
-        SoundTables::Table<Effect> Fx;
-        SoundTables::Table<std::vector<Song>> Bgm;
-        SoundTables::Table<std::vector<std::string>> Bgn;
-        static Tables Read();
+    // Each read beside the first frames, or by the first that cannot wait.
+    class Tables {
+      public:
+        void Read();  // all
+        bool AreRead() const { return _areRead; }
+        const auto& Fx() { return _fx.Get("sound/fx.json", SoundTables::Effects); }
+        const auto& Bgm() { return _bgm.Get("sound/bgm.json", SoundTables::Music); }
+        const auto& Bgn() { return _bgn.Get("sound/bgn.json", SoundTables::Ambience); }
+
+      private:
+        std::atomic<bool> _areRead = false;
+        ReadOnce<SoundTables::Table<Effect>> _fx{"sound: "};
+        ReadOnce<SoundTables::Table<std::vector<Song>>> _bgm{"sound: "};
+        ReadOnce<SoundTables::Table<std::vector<std::string>>> _bgn{"sound: "};
     };
 
     void Load();
-    const Tables& Known() const { return _tables->Get(Tables::Read); }
     void EnsureEar();
 
     // ---- Clips: none for a file that is missing or damaged, which is not tried again
@@ -110,12 +119,11 @@ class GameSound final : public Platform::Component {
 
     std::map<std::string, Clip> _clips;
     std::set<std::string> _loading;
-    // Read beside the first frames, or by the first that cannot wait.
-    const std::shared_ptr<Once<Tables>> _tables = std::make_shared<Once<Tables>>();
+    const std::shared_ptr<Tables> _tables = std::make_shared<Tables>();
     Platform::Ref<Platform::SoundSource> _music, _ambience, _oneShot;
     std::optional<std::string> _group;  // none: the music has stopped
     int _song = -1, _fixed = -1;
-    bool _isSongDue = false;  // as soon as the tables are there
+    bool _isSongDue = false;  // as soon as its table is there
     bool _isHeard = false;    // the song, so far
     int _ambienceWish = 0;    // the last one; clips that come for an older one stay silent
     std::vector<int> _played;

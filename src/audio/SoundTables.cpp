@@ -43,10 +43,10 @@ void from_json(const Json& json, SoundTables::Song& song) {
 
 template <class T> static SoundTables::Table<T> ReadTable(const std::string& path) {
     if (!GameData::Exists(path)) return {};
+    const ByteBuffer bytes = GameData::Bytes(path);
     std::map<std::string, T> table;
     std::string damage;
     try {
-        const ByteBuffer bytes = GameData::Bytes(path);
         // What is no text becomes a sign for that, and costs nothing else.
         const std::string json = ToUtf8(ToUtf16({reinterpret_cast<const char*>(bytes.data()), bytes.size()}));
         SoundTables::ForEachEntry(json, [&](const std::string& name, const std::string& value) {

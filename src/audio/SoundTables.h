@@ -25,7 +25,8 @@ struct SoundTables {
         bool Town = false;
     };
 
-    // By name; none without the file. What is damaged in it is left out, and logged.
+    // By name; none without the file. What is damaged in it is left out, and logged. Throws an IoException
+    // for a file that the disk does not give.
     template <class T> using Table = std::optional<std::map<std::string, T>>;
     static Table<Effect> Effects();
     static Table<std::vector<Song>> Music();

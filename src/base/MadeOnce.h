@@ -19,14 +19,9 @@ template <class T> class Once {
         if (!_value) _value.emplace(make());
         return *_value;
     }
-    // Whether Get returns at once.
-    bool IsMade() const {
-        const std::unique_lock lock(_gate, std::try_to_lock);
-        return lock && _value;
-    }
 
   private:
-    mutable std::mutex _gate;
+    std::mutex _gate;
     std::optional<T> _value;
 };
 

@@ -12,6 +12,7 @@
 #include "platform/device/Preferences.h"
 #include "standins/files/SoundFiles.h"
 #include "standins/files/TempFolder.h"
+#include "standins/phone/DiskFaults.h"
 #include "tests/support/CaughtLog.h"
 #include "tests/support/RunUntil.h"
 
@@ -82,6 +83,15 @@ TEST_F(GameSoundTest, ShufflesMusicAndSkipsWhatIsMissing) {
     EXPECT_FALSE(GameSound::CanSkip());
     GameSound::Music("lost");  // a group without a single file comes to an end
     Frame::Run(0.1);
+}
+
+TEST_F(GameSoundTest, IsHeardOnceTheDiskGivesItsTables) {
+    GameSound::NowTitle.clear();
+    Demo::DiskFaults::FailReads(1 << 30);
+    GameSound::Music("town");
+    EXPECT_FALSE(GameSound::Has("engine"));
+    Demo::DiskFaults::FailReads(0);
+    EXPECT_TRUE(RunUntil([] { return GameSound::Has("engine") && !GameSound::NowTitle.empty(); }));
 }
 
 TEST_F(GameSoundTest, DoesNotStartADamagedSongAgainAndAgain) {
