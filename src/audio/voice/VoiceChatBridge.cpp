@@ -8,7 +8,7 @@
 #include <optional>
 #include <set>
 
-#include "audio/voice/VoiceTokenQueue.h"
+#include "audio/voice/AccessTokenQueue.h"
 #include "base/Log.h"
 #include "base/Text.h"
 #include "platform/device/App.h"
@@ -37,7 +37,7 @@ struct Session {
     std::set<std::string> Joined, Joining;
     Microphone Mic = Microphone::NotAsked;
     std::set<std::string, std::less<>> Mutes;  // channel, tab, player id
-    std::shared_ptr<VoiceTokenQueue> Tokens = std::make_shared<VoiceTokenQueue>();
+    std::shared_ptr<AccessTokenQueue> Tokens = std::make_shared<AccessTokenQueue>();
 
     // What it was last told. Whatever fails is forgotten, so that the next call tells it again.
     int Mode = -1;

@@ -1,4 +1,5 @@
-// Wishes of the hosted voice chat for tokens, until the game logic has answered them. For any thread.
+// The hosted voice chat lets a player in, or into a channel, who shows it a token of the game server. Its
+// client asks for them here, and the game logic fetches them. For any thread.
 #pragma once
 
 #include <atomic>
@@ -11,7 +12,7 @@
 
 namespace Velmora::VoiceCore {
 
-class VoiceTokenQueue final : public Platform::VoiceChatTokens {
+class AccessTokenQueue final : public Platform::VoiceChatTokens {
   public:
     struct Ask {
         int Id;

@@ -1,4 +1,4 @@
-#include "audio/voice/VoiceTokenQueue.h"
+#include "audio/voice/AccessTokenQueue.h"
 
 #include "platform/core/Time.h"
 
@@ -6,13 +6,13 @@ namespace Velmora::VoiceCore {
 
 using Platform::Time;
 
-void VoiceTokenQueue::Get(const Wish& wish, Answer answer) {
+void AccessTokenQueue::Get(const Wish& wish, Answer answer) {
     const std::scoped_lock lock(_gate);
     _asks.push_back({_lastId + 1, wish, std::move(answer), Time::Real()});
     ++_lastId;
 }
 
-std::optional<VoiceTokenQueue::Ask> VoiceTokenQueue::Next() {
+std::optional<AccessTokenQueue::Ask> AccessTokenQueue::Next() {
     constexpr double longest = 20;
     std::vector<Ask> late;
     std::optional<Ask> next;
@@ -37,7 +37,7 @@ std::optional<VoiceTokenQueue::Ask> VoiceTokenQueue::Next() {
     return next;
 }
 
-void VoiceTokenQueue::Give(int id, const std::string& token) {
+void AccessTokenQueue::Give(int id, const std::string& token) {
     Answer done;
     {
         const std::scoped_lock lock(_gate);
