@@ -7,6 +7,7 @@
 #include "car/traffic/AibFile.h"
 #include "platform/assets/Texture.h"
 #include "standins/files/StreamWriter.h"
+#include "standins/phone/DiskFaults.h"
 #include "tests/car/CarData.h"
 
 namespace Velmora::World {
@@ -49,7 +50,8 @@ TEST_F(AiBakedCarsTest, MakesEachFileOnce) {
         "id\n69\ta\t0,0,0\tb\tc\td\te\tf\tvan\n70\ta\t200,255,0,0\t0,0,255,0\t0,0,0,"
         "255\tb\tc\td\tvan\r\n71\ta\t0,0,0,0\t0,0,0,0\t0,0,0,"
         "0\tb\tc\td\t"
-        "van\n72\ta\t0,0,0,0\t0,0,0,0\t0,0,0,0\tb\tc\td\tlies\nx\n73\tshort\n");
+        "van\n72\ta\t0,0,0,0\t0,0,0,0\t0,0,0,0\tb\tc\td\tlies\nx\n73\tshort\n"
+        "74\ta\t0,0,0,0\t0,0,0,0\t0,0,0,0\tb\tc\td\tgone\n");
     Put("ai/baked/van.aib", TextOf(File()));
     Put("ai/baked/lies.aib", TextOf(File(16384)));
     const auto make = [](const AiBakedCars::Row* row) {
@@ -61,6 +63,9 @@ TEST_F(AiBakedCarsTest, MakesEachFileOnce) {
     EXPECT_EQ(row->P1, (Colour{1, 0, 0, 1}));
     EXPECT_EQ(row->Gloss, 200.0f / 255);
     EXPECT_FALSE(AiBakedCars::RowOf(73));
+    Demo::DiskFaults::FailReads(1 << 30);
+    EXPECT_FALSE(make(row));
+    Demo::DiskFaults::FailReads(0);
     EXPECT_FALSE(AiBakedCars::Built(*row));
     const auto van = make(row);
     ASSERT_TRUE(van) << Said.Last();
@@ -79,6 +84,8 @@ TEST_F(AiBakedCarsTest, MakesEachFileOnce) {
     EXPECT_EQ(make(AiBakedCars::RowOf(71)), van);
     EXPECT_FALSE(make(AiBakedCars::RowOf(72)));
     EXPECT_EQ(Said.Last(), "ai cars: lies: 1 pictures of 16384 x 16384");
+    EXPECT_FALSE(make(AiBakedCars::RowOf(74)));
+    EXPECT_TRUE(AiBakedCars::Built(*AiBakedCars::RowOf(74)));
 
     const auto shadow = AiBakedCars::ShadowMaterial(Texture2D::White());
     EXPECT_EQ(AiBakedCars::ShadowMaterial(Texture2D::Black()), shadow);

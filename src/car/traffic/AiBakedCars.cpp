@@ -203,20 +203,20 @@ std::shared_ptr<const AiBakedCars::Model> AiBakedCars::Make(const Row& row) {
     const auto pending = Now().Pending.extract(row.File);
     if (!pending) throw ArgumentException("nobody has asked whether " + row.File + " is ready");
     std::string error;
+    bool mayCome = false;
     std::shared_ptr<const Model> model;
     try {
         if (IsReady(pending.mapped())) model = ModelOf(pending.mapped().get());
-    } catch (const IoException& failure) {  // the disk may give it to the next car
-        Log::Warning("ai cars: " + row.File + ": " + failure.what());
-        return nullptr;
     } catch (const std::exception& failure) {
         error = failure.what();
+        // What is there, and the disk does not give, it may give to the next car.
+        mayCome = dynamic_cast<const IoException*>(&failure) && GameData::Exists(PathOf(row));
     }
     if (model)
         LoadAgain(*model, PathOf(row));
     else
         Log::Warning("ai cars: " + row.File + ": " + error);
-    return Now().Made[row.File] = model;
+    return mayCome ? nullptr : Now().Made[row.File] = model;
 }
 
 Asset<Material> AiBakedCars::ShadowMaterial(const Asset<Texture>& tex) {

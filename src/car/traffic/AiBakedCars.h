@@ -36,7 +36,8 @@ class AiBakedCars {
     // Starts to read its file.
     static bool Ready(const Row& row);
     static bool Built(const Row& row);
-    // Once it is ready; none for a file that is missing or damaged. Every answer is kept for good.
+    // Once it is ready; none for a file that is missing or damaged. Both answers are kept for good. One that
+    // the disk does not give has none either, and may come for the next car.
     static std::shared_ptr<const Model> Make(const Row& row);
 
     // One for all cars, with the first texture that was given; none where the package has none.
