@@ -2,6 +2,7 @@
 // that another one is just reading waits for it.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <exception>
 #include <functional>
@@ -27,8 +28,8 @@ template <class T, class Order = std::less<>> class ReadOnce {
     explicit ReadOnce(std::string about = "") : _about(std::move(about)) {}
 
     // What read() gives. Where it throws, that is logged, and none stands in: for good for a damaged file.
-    // One that the disk does not give is read again by the next who asks, and then ever more rarely: it may
-    // stay away, and others ask in every frame.
+    // One that the disk does not give is read again a moment later, and then ever more rarely: it may stay
+    // away, and some ask in every frame.
     template <class F> const T& Get(std::string_view path, F read, T none = {}) {
         const auto& file = _files.Get(path, std::make_shared<File>);
         const std::scoped_lock lock(file->Gate);
@@ -38,9 +39,10 @@ template <class T, class Order = std::less<>> class ReadOnce {
             return file->Value.emplace(read());
         } catch (const IoException& error) {
             Tell(path, error);
+            constexpr std::int64_t moment = 100;
             const std::int64_t now = Clock::Milliseconds();
             if (!file->None) file->None.emplace(std::move(none)), file->Refused = now;
-            file->AskAgain = now + (now - file->Refused);
+            file->AskAgain = now + std::max(moment, now - file->Refused);
             return *file->None;
         } catch (const std::exception& error) {
             Tell(path, error);

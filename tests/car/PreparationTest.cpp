@@ -104,10 +104,12 @@ TEST_F(PreparationTest, CostsNothingWhenNoFileIsReadForAMoment) {
     const auto prep = CarBuilder::Prepare("roadster", 0, {}, 0);
     EXPECT_TRUE(Testing::RunUntil([&] { return prep->Done(); }, 0.01));
     Demo::DiskFaults::FailReads(0);
-    const auto car = CarBuilder::Build("roadster", {}, {}, 0);
-    EXPECT_TRUE(car.Root->Child("rearlight"));
-    EXPECT_EQ(car.Wheels.size(), 4u);
-    EXPECT_FALSE(CarInfo::Of("roadster").DefaultPaints.empty());
+    const auto isWhole = [] {
+        const auto car = CarBuilder::Build("roadster", {}, {}, 0);
+        return car.Root->Child("rearlight") && car.Wheels.size() == 4 &&
+               !CarInfo::Of("roadster").DefaultPaints.empty();
+    };
+    EXPECT_TRUE(Testing::RunUntil(isWhole, 0.01));
 
     const struct {
         const char* Name;

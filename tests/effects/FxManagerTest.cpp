@@ -14,6 +14,7 @@
 #include "standins/phone/DiskFaults.h"
 #include "standins/phone/HeapUse.h"
 #include "tests/support/CaughtLog.h"
+#include "tests/support/RunUntil.h"
 
 namespace Velmora::World::FxPcSys {
 namespace {
@@ -413,7 +414,7 @@ TEST_F(FxManagerTest, TakesNoFileForMissingThatTheDiskRefuses) {
     EXPECT_EQ(KnownEffectList<List>().Text, "");
     Demo::DiskFaults::FailReads(0);
     EXPECT_EQ(FxBubble::NewGen()->N28, 3);
-    EXPECT_NE(KnownEffectList<List>().Text, "");
+    EXPECT_TRUE(Testing::RunUntil([] { return !KnownEffectList<List>().Text.empty(); }));
 }
 
 TEST_F(FxManagerTest, AnswersDevelopers) {
