@@ -40,6 +40,7 @@ class CarBuilder {
     // ---- Preparation
 
     struct WaitingModels;
+    // One that goes before it was done keeps no models.
     class Prep {
       public:
         // To be asked once a frame until it is.
