@@ -8,6 +8,7 @@
 #include "base/LogFile.h"
 #include "base/MadeAhead.h"
 #include "base/Numbers.h"
+#include "base/ReadOnce.h"
 #include "base/Scan.h"
 #include "base/Text.h"
 #include "base/WorkerPool.h"
@@ -161,6 +162,22 @@ TEST(MadeAhead, IsMadeOnceHoweverManyWantIt) {
     late.get();
     numbers.Make("b", make);  // nobody would take it
     EXPECT_EQ(made, 2);
+}
+
+// A damaged file stays so; one that the disk refuses does not.
+TEST(ReadOnce, KeepsWhatAFileHolds) {
+    ReadOnce<int> files;
+    int reads = 0;
+    const auto damaged = [&]() -> int { throw InvalidDataException(std::to_string(++reads)); };
+    const auto refused = [&]() -> int { throw IoException(std::to_string(++reads)); };
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(files.Get("damaged", damaged, 7), 7);
+        EXPECT_EQ(files.Get("refused", refused, 8), 8);  // no frame after the other waits for it
+    }
+    EXPECT_EQ(reads, 2);
+    std::this_thread::sleep_for(std::chrono::milliseconds(1010));
+    EXPECT_EQ(files.Get("damaged", [] { return 1; }), 7);
+    EXPECT_EQ(files.Get("refused", [] { return 2; }), 2);
 }
 
 // The last holder of an object may be its own handler.
