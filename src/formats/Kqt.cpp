@@ -14,7 +14,6 @@
 #include "base/MadeAhead.h"
 #include "data/GameData.h"
 #include "data/StartWords.h"
-#include "formats/ReadOrNothing.h"
 #include "platform/device/Device.h"
 
 namespace Velmora::World {
@@ -95,21 +94,27 @@ Kqt::TextureAsset Kqt::Make(std::span<const std::uint8_t> bytes) {
     return TextureAsset(Read(bytes));
 }
 
-void Kqt::Fetch(const std::string& relPng) {
+void Kqt::Fetch(const std::string& relPng) try {
     const auto path = For(relPng);
     if (!path) return GameData::FetchPng(relPng);
-    Fetched().Make(
-        *path, [&path] { return ReadOrNothing(*path, [&path] { return Read(GameData::Bytes(*path)); }); });
+    Fetched().Make(*path, [&path] { return Read(GameData::Bytes(*path)); });
+} catch (const std::exception& error) {
+    Log::Warning(relPng + ": " + error.what());
 }
 
 Kqt::TextureAsset Kqt::Png(const std::string& relPng) {
     static auto& cache = Forever<std::map<std::string, TextureAsset>>();
     const auto path = For(relPng);
     if (!path) return GameData::Png(relPng);
-    if (const auto known = cache.find(*path); known != cache.end() && known->second) return known->second;
-    const TextureAsset texture(Fetched().Take(*path, [&path] { return Read(GameData::Bytes(*path)); }));
-    if (texture) texture->Again = [path = *path] { return Make(GameData::Bytes(path)); };
-    return cache[*path] = texture ? texture : GameData::Png(relPng);
+    if (const auto known = cache.find(*path); known != cache.end()) return known->second;
+    try {
+        const TextureAsset texture(Fetched().Take(*path, [&path] { return Read(GameData::Bytes(*path)); }));
+        if (texture) texture->Again = [path = *path] { return Make(GameData::Bytes(path)); };
+        return cache[*path] = texture ? texture : GameData::Png(relPng);
+    } catch (const std::exception& error) {
+        Log::Warning(*path + ": " + error.what());
+        return GameData::Png(relPng);
+    }
 }
 
 }  // namespace Velmora::World

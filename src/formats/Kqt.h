@@ -20,7 +20,7 @@ class Kqt {
     static std::optional<std::string> For(const std::string& relPng);
     // None for what is no such file.
     static TextureAsset Make(std::span<const std::uint8_t> bytes);
-    // From either file; kept for good.
+    // From either file; kept for good, unless the disk does not give it.
     static TextureAsset Png(const std::string& relPng);
     // On a worker, ahead of Png: it reads the file, so that no frame waits for that.
     static void Fetch(const std::string& relPng);

@@ -8,7 +8,7 @@
 
 namespace Velmora::World {
 
-// What read() gives, or an empty value; the caller remembers either.
+// What read() gives, or an empty value.
 template <class F> auto ReadOrNothing(const std::string& path, F read) -> decltype(read()) try {
     return read();
 } catch (const std::exception& error) {

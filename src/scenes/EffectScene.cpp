@@ -3,8 +3,7 @@
 #include <functional>
 
 #include "base/Forever.h"
-#include "base/Log.h"
-#include "base/MadeOnce.h"
+#include "base/ReadOnce.h"
 #include "base/Text.h"
 #include "data/GameData.h"
 #include "platform/core/Perf.h"
@@ -17,8 +16,8 @@ using namespace Platform;
 
 namespace {
 
-MadeOnce<std::shared_ptr<EffectScene>>& Scenes() {
-    static auto& scenes = Forever<MadeOnce<std::shared_ptr<EffectScene>>>();
+ReadOnce<std::shared_ptr<EffectScene>>& Scenes() {
+    static auto& scenes = Forever<ReadOnce<std::shared_ptr<EffectScene>>>("effect ");
     return scenes;
 }
 std::map<std::string, Asset<Texture2D>>& Textures() {
@@ -62,19 +61,14 @@ std::shared_ptr<EffectScene> EffectScene::Load(const std::string& name) {
 std::shared_ptr<EffectScene> EffectScene::LoadFile(const std::string& rel, const std::string& texDir) {
     return Scenes().Get(rel, [&]() -> std::shared_ptr<EffectScene> {
         if (!GameData::Exists(rel)) return nullptr;
-        try {
-            const ByteBuffer bytes = GameData::Bytes(rel);
-            auto scene = std::make_shared<EffectScene>();
-            scene->Root = EffectReader(bytes).ReadNode();
-            if (!scene->Root) throw InvalidDataException("no scene root");
-            scene->Name = rel;
-            scene->Length = std::max(0.3f, MaxLength(*scene->Root));
-            scene->_texDir = texDir;
-            return scene;
-        } catch (const std::exception& error) {
-            Log::Warning("effect " + rel + ": " + error.what());
-            return nullptr;
-        }
+        const ByteBuffer bytes = GameData::Bytes(rel);
+        auto scene = std::make_shared<EffectScene>();
+        scene->Root = EffectReader(bytes).ReadNode();
+        if (!scene->Root) throw InvalidDataException("no scene root");
+        scene->Name = rel;
+        scene->Length = std::max(0.3f, MaxLength(*scene->Root));
+        scene->_texDir = texDir;
+        return scene;
     });
 }
 
@@ -119,7 +113,7 @@ Asset<Texture2D> EffectScene::TextureIn(const std::string& name, const std::stri
     Asset<Texture2D> found;
     for (const std::string& path : PathsOf(name, dir))
         if (!found) found = GameData::Png(path);
-    if (!found) return texture = Texture2D::White();
+    if (!found) return Texture2D::White();
     texture = SingleLevel(found);
     texture->Wrap = WrapMode::Clamp;
     texture->Filter = FilterMode::Bilinear;

@@ -32,8 +32,8 @@ class EffectScene {
     std::map<std::string, Platform::Vec3> Cameras;  // those that were built, by the nodes' names
     float Length = 0;                               // seconds
 
-    // None for a file that is missing or damaged. Every answer is kept for good, with the texture folder of
-    // the first call.
+    // None for a file that is missing or damaged. Kept as ReadOnce does it, with the texture folder of the
+    // first call.
     static std::shared_ptr<EffectScene> LoadFile(const std::string& rel, const std::string& texDir = "");
     // By the effect's name alone.
     static std::shared_ptr<EffectScene> Load(const std::string& name);

@@ -1,12 +1,11 @@
 #include "scenes/SlicedTexture.h"
 
 #include <algorithm>
-#include <map>
 
 #include "base/Errors.h"
 #include "base/Forever.h"
-#include "base/MadeOnce.h"
 #include "base/Numbers.h"
+#include "base/ReadOnce.h"
 #include "base/Text.h"
 #include "data/GameData.h"
 
@@ -18,36 +17,34 @@ static constexpr const char* folders[] = {"effect/relement/", "effect/"};
 
 // What the text beside a picture says. Any thread may ask.
 static int SlicesIn(const std::string& path) {
-    static auto& known = Forever<MadeOnce<int>>();
-    return known.Get(path, [&path] {
+    static auto& known = Forever<ReadOnce<int>>();
+    const auto read = [&path] {
         constexpr int most = 4096;
-        try {
-            if (!GameData::Exists(path)) return 1;
-            const ByteBuffer text = GameData::Bytes(path);
-            const auto count = ToNumber<int>({reinterpret_cast<const char*>(text.data()), text.size()});
-            return std::clamp(count.value_or(1), 1, most);
-        } catch (const IoException&) {
-            return 1;
-        }
-    });
+        if (!GameData::Exists(path)) return 1;
+        const ByteBuffer text = GameData::Bytes(path);
+        const auto count = ToNumber<int>({reinterpret_cast<const char*>(text.data()), text.size()});
+        return std::clamp(count.value_or(1), 1, most);
+    };
+    return known.Get(path, read, 1);
 }
 
 const SlicedTexture& SlicedTexture::Of(std::string_view name) {
     static const SlicedTexture none;
-    static auto& textures = Forever<std::map<std::string, SlicedTexture, LessIgnoringCase>>();
+    static auto& textures = Forever<ReadOnce<SlicedTexture, LessIgnoringCase>>("effect texture ");
     if (name.empty()) return none;
-    if (const auto known = textures.find(name); known != textures.end()) return known->second;
-    SlicedTexture found;
-    for (const char* folder : folders) {
-        const std::string path = folder + ToLower(name);
-        found.Texture = GameData::Png(path + ".png");
-        if (!found.Texture) continue;
-        found.Texture->Wrap = WrapMode::Clamp;
-        found.Texture->Filter = FilterMode::Bilinear;
-        found.Depth = SlicesIn(path + ".vol");
-        break;
-    }
-    return textures.emplace(name, found).first->second;
+    return textures.Get(name, [name] {
+        for (const char* folder : folders) {
+            const std::string path = folder + ToLower(name), picture = path + ".png";
+            const auto texture = GameData::Png(picture);
+            if (texture) {
+                texture->Wrap = WrapMode::Clamp;
+                texture->Filter = FilterMode::Bilinear;
+                return SlicedTexture{texture, SlicesIn(path + ".vol")};
+            }
+            if (!GameData::Textures().contains(picture)) throw IoException("the disk does not give it");
+        }
+        return SlicedTexture();
+    });
 }
 
 void SlicedTexture::Fetch(std::string_view name) {

@@ -12,7 +12,7 @@ struct SlicedTexture {
     Platform::Asset<Platform::Texture2D> Texture;  // none where there is no such file
     int Depth = 1;                                 // slices
 
-    // By the texture's name, without regard to case. Every answer is kept for good. For the main thread.
+    // By the texture's name, without regard to case. Kept as ReadOnce does it. For the main thread.
     static const SlicedTexture& Of(std::string_view name);
     // On a worker, ahead of Of: reads its files.
     static void Fetch(std::string_view name);

@@ -103,10 +103,12 @@ TEST_F(PreparationTest, KeepsNoModelsForACarThatWasDropped) {
 
 TEST_F(PreparationTest, CostsNothingWhenNoFileIsReadForAMoment) {
     Put("cars/unread/list.xml", "<part id='0' name='a' mesh='b' tex='c'/>");
+    Put("etc/env/unread.xml", "<Skydome>day</Skydome><FogRange>1 2</FogRange>");
     Demo::DiskFaults::FailReads(1 << 30);
     const auto prep = CarBuilder::Prepare("roadster", 0, {}, 0);
     EXPECT_TRUE(Testing::RunUntil([&] { return prep->Done(); }, 0.01));
     EXPECT_FALSE(CarBuilder::DefaultPart("cars/unread", 0));
+    EXPECT_NO_THROW(EnvPreset::Apply("unread", "kr"));
     Demo::DiskFaults::FailReads(0);
     EXPECT_TRUE(Testing::RunUntil([] { return CarBuilder::DefaultPart("cars/unread", 0).has_value(); }));
     const auto car = CarBuilder::Build("roadster", {}, {}, 0);

@@ -8,8 +8,8 @@
 #include "base/Errors.h"
 #include "base/Forever.h"
 #include "base/Log.h"
-#include "base/MadeOnce.h"
 #include "base/Numbers.h"
+#include "base/ReadOnce.h"
 #include "base/Text.h"
 #include "data/GameData.h"
 
@@ -32,13 +32,14 @@ struct AniVol : FxDef {
 }  // namespace
 
 std::shared_ptr<const FxNodeDef> FxArchive::Load(std::string_view file) {
-    static auto& known = Forever<MadeOnce<Held<FxNodeDef>, LessIgnoringCase>>();
+    static auto& known = Forever<ReadOnce<Held<FxNodeDef>, LessIgnoringCase>>("FxPc: ");
     return known.Get(file, [file]() -> Held<FxNodeDef> {
         for (const char* folder : {"effect/relement/", "effect/"}) {
             const std::string path = folder + ToLower(file) + ".0m";
             if (!GameData::Exists(path)) continue;
+            const ByteBuffer bytes = GameData::Bytes(path);
             try {
-                return FxArchive(GameData::Bytes(path)).ObjAs<FxNodeDef>();
+                return FxArchive(bytes).ObjAs<FxNodeDef>();
             } catch (const std::exception& error) {
                 Log::Info("FxPc: " + path + ": " + error.what());
                 break;

@@ -14,8 +14,8 @@ namespace Velmora::World::FxPcSys {
 
 class FxArchive {
   public:
-    // The root of an effect, by its name without regard to case; none for a missing or damaged file. Every
-    // answer is kept for good. Any thread may ask.
+    // The root of an effect, by its name without regard to case; none for a missing or damaged file. Kept as
+    // ReadOnce does it. Any thread may ask.
     static std::shared_ptr<const FxNodeDef> Load(std::string_view file);
 
     // The number of a class in the files.

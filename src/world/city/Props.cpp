@@ -10,7 +10,6 @@
 #include "data/GameData.h"
 #include "formats/Kqt.h"
 #include "formats/Mats.h"
-#include "formats/ReadOrNothing.h"
 #include "platform/core/Perf.h"
 #include "platform/drawing/MeshRenderer.h"
 #include "world/city/Breakables.h"
@@ -198,30 +197,27 @@ void Props::Triangles(const std::string& area, const std::string& tile, Triangle
 Asset<Material> Props::Material(const std::string& folder, const std::string& tex) {
     static auto& materials = Forever<std::map<std::string, Asset<Platform::Material>>>();
     const std::string picture = PictureOf(folder, tex);
-    if (const auto known = materials.find(picture); known != materials.end() && known->second)
-        return known->second;
-    const auto material = Mats::FieldCutout();
-    if (const auto texture = Kqt::Png(picture)) material->SetMainTexture(texture);
-    return materials[picture] = material;
+    auto& material = materials[picture];
+    if (!material) material = Mats::FieldCutout();
+    if (!material->MainTexture())
+        if (const auto texture = Kqt::Png(picture)) material->SetMainTexture(texture);
+    return material;
 }
 
 bool Props::Apply(const Ref<SceneObject>& root, std::optional<Prepared>& prepared, double end) {
     if (!prepared) return true;
-    const auto look = [&folder = prepared->Folder](const std::string& texture) {
-        return ReadOrNothing(folder + "/" + texture, [&] { return Material(folder, texture); });
-    };
     const std::size_t breaks = prepared->Breaks.size();
     while (prepared->Built < breaks + prepared->ByTex.size()) {
         if (Perf::T() >= end) return false;
         const std::size_t next = prepared->Built++;
         if (next < breaks) {
             const Break& piece = prepared->Breaks[next];
-            if (const auto material = look(ToLower(piece.Node->Texture)))
-                Breakables::Add(root, piece.Name, *piece.Node, *piece.Part, piece.Place, material);
+            Breakables::Add(root, piece.Name, *piece.Node, *piece.Part, piece.Place,
+                            Material(prepared->Folder, ToLower(piece.Node->Texture)));
         } else {
             const auto& [texture, mesh] = prepared->ByTex[next - breaks];
-            if (const auto material = look(texture))
-                SceneObject::Create(mesh->Name, root)->Add<MeshRenderer>(Asset<Mesh>(mesh), material);
+            SceneObject::Create(mesh->Name, root)
+                ->Add<MeshRenderer>(Asset<Mesh>(mesh), Material(prepared->Folder, texture));
         }
     }
     return true;

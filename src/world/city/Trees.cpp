@@ -187,10 +187,9 @@ void Trees::Apply(const Ref<SceneObject>& root, const Prepared& prepared) {
     if (!look) {
         const auto base = Resources::Load<Material>("Materials/Tree");
         if (!base) return;
-        const auto own = Make<Material>(*base);
-        own->SetMainTexture(Kqt::Png(picture));
-        look = own;
+        look = Make<Material>(*base);
     }
+    if (!look->MainTexture()) look->SetMainTexture(Kqt::Png(picture));
     const auto object = SceneObject::Create("trees", root);
     object->Layer = 2;
     object->Add<MeshRenderer>(Asset<Mesh>(prepared), look)->CastsShadow = false;

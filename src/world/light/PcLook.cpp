@@ -7,7 +7,7 @@
 
 #include "base/Forever.h"
 #include "base/Log.h"
-#include "base/MadeOnce.h"
+#include "base/ReadOnce.h"
 #include "base/Scan.h"
 #include "base/Text.h"
 #include "base/WorkerPool.h"
@@ -153,8 +153,9 @@ static EnvPreset::Env ReadPreset(const std::string& name) {
 }
 
 const EnvPreset::Env& EnvPreset::Load(const std::string& name) {
-    static auto& known = Forever<MadeOnce<Env>>();
-    return known.Get(name, [&name] { return ReadPreset(name); });
+    static auto& known = Forever<ReadOnce<Env>>();
+    const auto read = [&name] { return ReadPreset(name); };
+    return known.Get(PathOf(name), read, {.Name = name});
 }
 
 static EnvPreset::RegionFog ReadRegion(const std::string& area) {
@@ -183,10 +184,8 @@ static EnvPreset::RegionFog ReadRegion(const std::string& area) {
 }
 
 const EnvPreset::RegionFog& EnvPreset::Region(const std::string& area) {
-    static auto& known = Forever<MadeOnce<RegionFog>>();
-    return known.Get(area, [&area] {
-        return ReadOrNothing(PathOf(regions) + " " + area, [&area] { return ReadRegion(area); });
-    });
+    static auto& known = Forever<ReadOnce<RegionFog>>();
+    return known.Get(PathOf(regions) + " " + area, [&area] { return ReadRegion(area); });
 }
 
 std::future<void> EnvPreset::Prepare(std::string name, std::string area) {

@@ -45,7 +45,8 @@ class EnvPreset {
     };
 
     static std::string ForPhase(int phase);  // of the server's day
-    // Both are kept, and any thread may ask. What is missing or cannot be read is as above.
+    // Both are kept as ReadOnce does it, and any thread may ask. What is missing or cannot be read is as
+    // above.
     static const Env& Load(const std::string& name);
     static const RegionFog& Region(const std::string& area);
     // Reads in the background what Apply needs, which else lets a frame wait for the disk. Applying one phase

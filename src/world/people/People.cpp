@@ -9,12 +9,11 @@
 #include "base/ByteReader.h"
 #include "base/Errors.h"
 #include "base/Forever.h"
-#include "base/MadeOnce.h"
 #include "base/Numbers.h"
+#include "base/ReadOnce.h"
 #include "base/Scan.h"
 #include "base/Text.h"
 #include "data/GameData.h"
-#include "formats/ReadOrNothing.h"
 
 namespace Velmora::World {
 
@@ -99,19 +98,17 @@ std::unique_ptr<People::Anim> ReadAnimation(const std::string& path) {
     return anim->Frames > 0 ? std::move(anim) : nullptr;  // one without frames shows nothing
 }
 
-// What was read of a kind; none for a file that is missing or damaged.
+// What was read of a kind; none for a file that is missing or cannot be read.
 template <class T, class F> const T* Kept(const std::string& path, F read) {
-    static auto& known = Forever<MadeOnce<std::unique_ptr<T>>>();
-    const auto make = [&] {
-        return GameData::Exists(path) ? ReadOrNothing(path, [&] { return read(path); }) : nullptr;
-    };
-    return known.Get(path, make).get();
+    static auto& known = Forever<ReadOnce<std::unique_ptr<T>>>();
+    return known.Get(path, [&] { return GameData::Exists(path) ? read(path) : nullptr; }).get();
 }
 
 }  // namespace
 
 const People::Entry* People::Find(int id) {
-    static const auto& table = Forever<std::map<int, Entry>>(ReadOrNothing("person/person.xml", ReadTable));
+    static auto& tables = Forever<ReadOnce<std::map<int, Entry>>>();
+    const auto& table = tables.Get("person/person.xml", ReadTable);
     const auto row = table.find(id);
     return row == table.end() ? nullptr : &row->second;
 }

@@ -7,11 +7,10 @@
 
 #include "base/Forever.h"
 #include "base/Futures.h"
-#include "base/MadeOnce.h"
+#include "base/ReadOnce.h"
 #include "base/Scan.h"
 #include "base/WorkerPool.h"
 #include "data/GameData.h"
-#include "formats/ReadOrNothing.h"
 
 namespace Velmora::World {
 
@@ -147,13 +146,10 @@ TextureAsset Known(const Dimming& dimming) {
 // ---- Zones
 
 const std::vector<LevelZones::Zone>& LevelZones::Of(const std::string& area) {
-    static auto& maps = Forever<MadeOnce<std::vector<Zone>>>();  // workers may still read them
+    static auto& maps = Forever<ReadOnce<std::vector<Zone>>>();  // workers may still read them
     const std::string path = "ui/fullmap/" + area + "/fieldlevelsetting.xml";
     return maps.Get(path, [&path] {
-        return ReadOrNothing(path, [&path] {
-            return GameData::Exists(path) ? ReadZones(DecodeText(GameData::Bytes(path)))
-                                          : std::vector<Zone>{};
-        });
+        return GameData::Exists(path) ? ReadZones(DecodeText(GameData::Bytes(path))) : std::vector<Zone>{};
     });
 }
 
