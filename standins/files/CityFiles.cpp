@@ -118,21 +118,21 @@ std::vector<Group> MakeTile() {
     return groups;
 }
 
-// Along those sides of a tile where the city ends.
+// Those sides of a tile where the city ends: use(from, to), from left to right as seen from the tile.
+template <class F> void ForEachEnd(int x, int y, int radius, F use) {
+    constexpr Vec2 corners[] = {{0, 0}, {0, size}, {size, size}, {size, 0}};
+    const bool isEnd[] = {x == -radius, y == radius, x == radius, y == -radius};
+    for (std::size_t i = 0; i < 4; ++i)
+        if (isEnd[i]) use(corners[i], corners[(i + 1) % 4]);
+}
+
 Group EndWall(int x, int y, int radius) {
     constexpr float height = 6, picture = 4;
-    const struct {
-        bool IsEnd;
-        Vec2 From, To;  // from left to right, as seen from the tile
-    } sides[] = {{y == -radius, {size, 0}, {0, 0}},
-                 {x == -radius, {0, 0}, {0, size}},
-                 {y == radius, {0, size}, {size, size}},
-                 {x == radius, {size, size}, {size, 0}}};
     Group wall{"pavement", "light"};
-    for (const auto& [isEnd, a, b] : sides)
-        if (isEnd)
-            wall.Shape.Quad({{{a.X, a.Y, 0}, {b.X, b.Y, 0}, {b.X, b.Y, height}, {a.X, a.Y, height}}},
-                            size / picture, height / picture);
+    ForEachEnd(x, y, radius, [&wall](const Vec2& a, const Vec2& b) {
+        wall.Shape.Quad({{{a.X, a.Y, 0}, {b.X, b.Y, 0}, {b.X, b.Y, height}, {a.X, a.Y, height}}},
+                        size / picture, height / picture);
+    });
     return wall;
 }
 
@@ -214,6 +214,23 @@ ByteBuffer PropsFile(Vec2 corner) {
         const float east = isNorthward ? 1.0f : 0.0f, south = 1 - east;
         w(east, south, 0.0f, -south, east, 0.0f, 0.0f, 0.0f, 1.0f);
         w(corner.X + at.X, corner.Y + at.Y, 0.0f, 1.0f, 1.0f, 1.0f);
+        ++count;
+    });
+    return StreamWriter()(count).Append(w).Bytes;
+}
+
+// Strips across the roads, before the walls at which they end.
+ByteBuffer RoadEndsFile(int x, int y, int radius, Vec2 corner) {
+    constexpr std::uint8_t deadEnd = 1;
+    constexpr std::uint16_t forAll = 0;
+    constexpr float distance = 2;
+    StreamWriter w;
+    int count = 0;
+    ForEachEnd(x, y, radius, [&](const Vec2& a, const Vec2& b) {
+        const Vec2 along = (b - a) * (1 / size), inward{along.Y, -along.X};
+        const Vec2 centre = corner + (a + b) * 0.5f + inward * distance;
+        const Vec2 from = centre - along * CityPlan::Kerb, to = centre + along * CityPlan::Kerb;
+        w(deadEnd, forAll, from.X, from.Y, 0.0f, to.X, to.Y, 0.0f);
         ++count;
     });
     return StreamWriter()(count).Append(w).Bytes;
@@ -369,7 +386,10 @@ void WriteCity(const std::string& folder, int radius) {
             signs += name + "\tlit@\t\n" + name + "\tlamp\t\n";
             const Vec2 corner{static_cast<float>(x) * size, static_cast<float>(y) * size};
             std::vector<Group> groups = inner;
-            if (std::max(std::abs(x), std::abs(y)) == radius) groups.push_back(EndWall(x, y, radius));
+            if (std::max(std::abs(x), std::abs(y)) == radius) {
+                groups.push_back(EndWall(x, y, radius));
+                put(tile + ".roadends", RoadEndsFile(x, y, radius, corner));
+            }
             put(tile + ".kqf", KqfFile(groups, corner));
             put(tile + ".trees", TreesFile(corner));
             put(tile + ".props", PropsFile(corner));

@@ -135,6 +135,16 @@ void PaintCity(const std::function<void(const std::string&, const Bitmap&)>& put
         const float x = (u - 0.625f) / 0.375f, y = 2 * v - 1, edge = 0.6f + 0.5f * Noise(u, v, 16);
         return Colour{0.9f, 1, 0.8f, x * x + y * y < edge * edge ? 1.0f : 0.0f} * (0.8f + 0.2f * v);
     });
+    // Arrows to the right that say that a road ends, on a red veil, and the light in them.
+    const auto isArrow = [](float u, float v) {
+        return std::abs(v - 0.5f) < 0.3f && std::fmod(u + std::abs(v - 0.5f) * 0.7f, 0.5f) < 0.2f;
+    };
+    paint("effect/roadend_dead", 128, 128, [&](float u, float v) {
+        return isArrow(u, v) ? Colour{1, 0.95f, 0.9f, 0.9f} : Colour{0.8f, 0.1f, 0.05f, 0.5f * (1 - v)};
+    });
+    paint("effect/roadend_dead_glow", 128, 128, [&](float u, float v) {
+        return isArrow(u, v) ? Colour{1, 0.4f, 0.2f, 1} : Colour{0, 0, 0, 0};
+    });
     paint("city_kr/metal", 8, 8, [](float, float) { return Grey(0.4f); });
     for (const CityTime& time : CityTimes)
         paint(std::string("skydome/") + time.Sky + "/sky", 512, 256, [&time](float u, float v) {

@@ -14,6 +14,7 @@
 #include "standins/phone/DiskFaults.h"
 #include "tests/car/CarData.h"
 #include "tests/support/RunUntil.h"
+#include "world/city/CityStreamer.h"
 #include "world/light/PcLook.h"
 #include "world/light/SkyDome.h"
 #include "world/people/Person.h"
@@ -72,6 +73,14 @@ TEST_F(PreparationTest, SparesFramesTheDisk) {
          [] { return bool(Drive::PortFire::Attach({})); }},
         {"evening", [] { return Done(EnvPreset::Prepare("sunset", "kr")); },
          [&] { return EnvPreset::Apply("sunset", "kr"), bool(eye->Object()->Get<SkyDome>()); }},
+        {"tile", [] { return [] { return true; }; },  // reads ahead by itself
+         [] {
+             const auto city = SceneObject::Create("city")->Add<CityStreamer>();
+             city->Radius = 0;
+             city->LoadAround({10, 0, 10}, false);
+             return Testing::RunUntil([&] { return !city->Loading(); }, 0.01) &&
+                    city->Object()->Child(0)->Child("roadend roadend_dead glow");
+         }},
         {"person", [] { return Done(Person::Prepare(1, {"walk"})); },
          [] { return Person::Make(1, {})->Play("walk", true); }},
         {"effect", [] { return Done(FxManager::Prepare("sparks")); },

@@ -41,7 +41,7 @@ struct Marker {
     Vec3 From, To;  // the strip's lower corners
 };
 struct State {
-    std::array<std::optional<Looks>, std::size(kinds)> ByKind;
+    std::array<Looks, std::size(kinds)> ByKind;
     std::vector<Marker> Markers;
     Ref<RoadEnds> Animator;
 };
@@ -50,8 +50,12 @@ State& All() {
     return state;
 }
 
-Asset<Material> MakeLook(const std::string& name, bool isGlow) {
-    const auto texture = GameData::Png("effect/" + name + ".png");
+std::string PictureOf(std::size_t kind, bool isGlow) {
+    return std::string("effect/") + kinds[kind].Texture + (isGlow ? "_glow" : "") + ".png";
+}
+
+Asset<Material> MakeLook(std::size_t kind, bool isGlow) {
+    const auto texture = GameData::Png(PictureOf(kind, isGlow));
     if (!texture) return nullptr;
     texture->Wrap = WrapMode::Repeat;
     const auto look = isGlow ? Mats::FxAdd() : Mats::FxAlpha();
@@ -62,17 +66,23 @@ Asset<Material> MakeLook(const std::string& name, bool isGlow) {
 }
 
 const Looks& LooksOf(std::size_t kind) {
-    auto& looks = All().ByKind[kind];
-    const std::string name = kinds[kind].Texture;
-    if (!looks) looks = Looks{MakeLook(name, false), MakeLook(name + "_glow", true)};
-    return *looks;
+    Looks& looks = All().ByKind[kind];
+    if (!looks.Base) looks.Base = MakeLook(kind, false);
+    if (!looks.Glow) looks.Glow = MakeLook(kind, true);
+    return looks;
 }
 
 }  // namespace
 
 RoadEnds::Prepared RoadEnds::Prepare(const std::string& area, const std::string& tile) {
     const std::string path = "field/" + area + "/" + tile + ".roadends";
-    return GameData::Exists(path) ? std::optional(GameData::Bytes(path)) : std::nullopt;
+    if (!GameData::Exists(path)) return {};
+    ByteBuffer file = GameData::Bytes(path);
+    constexpr std::size_t head = 4, record = 27;  // which begins with its kind
+    for (std::size_t at = head; at < file.size(); at += record)
+        if (const std::size_t kind = file[at]; kind < std::size(kinds))
+            for (const bool isGlow : {false, true}) GameData::FetchPng(PictureOf(kind, isGlow));
+    return file;
 }
 
 void RoadEnds::Apply(const Ref<SceneObject>& root, const Prepared& prepared) {
@@ -115,10 +125,10 @@ void RoadEnds::Update() {
     const Perf::Sample sample(id, "RoadEnds", Profiler::UpdateSuffix);
     const double now = Time::Now();
     const auto pulse = static_cast<float>(std::sin(std::fmod(now, 1) * std::numbers::pi));
-    for (const auto& looks : All().ByKind) {
-        if (!looks || !looks->Glow) continue;
-        looks->Glow->MainOffset = {static_cast<float>(std::fmod(now, 10) / 10), 0};
-        looks->Glow->Set("_TintColor", Colour{0.5f, 0.5f, 0.5f, (0.6f * pulse + 0.4f) * 0.5f});
+    for (const auto& [base, glow] : All().ByKind) {
+        if (!glow) continue;
+        glow->MainOffset = {static_cast<float>(std::fmod(now, 10) / 10), 0};
+        glow->Set("_TintColor", Colour{0.5f, 0.5f, 0.5f, (0.6f * pulse + 0.4f) * 0.5f});
     }
     if (now < _cullAt) return;
     _cullAt = now + 1;

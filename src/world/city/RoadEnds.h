@@ -14,7 +14,7 @@ class RoadEnds final : public Platform::Component {
   public:
     using Prepared = std::optional<ByteBuffer>;  // the tile's file
 
-    // On any thread. None without road ends.
+    // On any thread: reads their pictures, too, so that no frame waits for that. None without road ends.
     static Prepared Prepare(const std::string& area, const std::string& tile);
     // On the main thread, below the tile. Throws for a damaged file.
     static void Apply(const Platform::Ref<Platform::SceneObject>& root, const Prepared& prepared);
