@@ -243,7 +243,8 @@ TEST_F(CityTest, ReadsGroundAndWallsAgainThatCouldNotBeRead) {
         EXPECT_EQ(field.IsActive(tile), !felt.empty());
         return felt.size();
     };
-    EXPECT_EQ(visit(ground.size() - 1, walls.size()), 0u);
+    for (const std::size_t part : {std::size_t{0}, ground.size() - 1})
+        EXPECT_EQ(visit(part, walls.size()), 0u);
     EXPECT_EQ(visit(ground.size(), walls.size() - 1), 1u);
     EXPECT_EQ(visit(ground.size(), walls.size()), 3u);
     field.Deactivate(tile);

@@ -160,7 +160,8 @@ void FieldTriangles::Prepare(const std::string& name, const KqfTile* tile) {
         }
     };
     std::optional<TriangleList> stored;
-    if (GameData::Exists(path + ".col"))
+    const bool hasCol = GameData::Exists(path + ".col");
+    if (hasCol)
         add(path + ".col", [&] {
             stored = ReadCol(GameData::Bytes(path + ".col"));
             if (!stored) Log::Warning("city: " + path + ".col: no collision file");
@@ -173,7 +174,8 @@ void FieldTriangles::Prepare(const std::string& name, const KqfTile* tile) {
         add(path + ".kqf", [&] {
             if (const auto older = KqfTile::Load(GameData::Bytes(path + ".kqf"))) AddSurfaces(list, *older);
         });
-    if (hasFailed && list.Ground.empty()) return;  // nothing to drive on, and IsActive says so
+    // Nothing to drive on, and IsActive says so.
+    if (list.Ground.empty() && (hasFailed || (hasCol && !stored))) return;
     if (GameData::Exists(path + ".walls"))
         add(path + ".walls", [&] {
             const auto withLevel = std::make_shared<std::vector<Wall>>();
