@@ -71,6 +71,8 @@ TEST_F(PreparationTest, SparesFramesTheDisk) {
          [] { return Drive::PortFire::Attach({})->SetBoostType(5), true; }},
         {"flames", [] { return Done(Drive::PortFire::Prepare(0)); },
          [] { return bool(Drive::PortFire::Attach({})); }},
+        {"first sky", [] { return Done(EnvPreset::Prepare("night_kr", "kr")); },
+         [&] { return PcLook::Camera(eye), bool(eye->Object()->Get<SkyDome>()); }},
         {"evening", [] { return Done(EnvPreset::Prepare("sunset", "kr")); },
          [&] { return EnvPreset::Apply("sunset", "kr"), bool(eye->Object()->Get<SkyDome>()); }},
         {"tile", [] { return [] { return true; }; },  // reads ahead by itself

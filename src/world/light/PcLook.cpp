@@ -27,6 +27,7 @@ namespace {
 // ---- The files, which are searched for elements
 
 constexpr const char* regions = "setting";
+constexpr const char* firstSky = "day";  // of a new scene
 
 std::string PathOf(const std::string& name) { return "etc/env/" + name + ".xml"; }
 
@@ -102,7 +103,7 @@ void PcLook::Camera(const Ref<Platform::Camera>& camera) {
     EnvPreset::Bloom = camera->Object()->Add<Bloom>();
     GraphicsQuality::Init();
     Refresh(camera);
-    SkyDome::Attach(camera, "day");
+    SkyDome::Attach(camera, firstSky);
 }
 
 void PcLook::Refresh(const Ref<Platform::Camera>& camera) {
@@ -191,7 +192,7 @@ const EnvPreset::RegionFog& EnvPreset::Region(const std::string& area) {
 std::future<void> EnvPreset::Prepare(std::string name, std::string area) {
     return WorkerPool::Shared().Run([name = std::move(name), area = std::move(area)] {
         Region(area);
-        SkyDome::Fetch(Load(name).Sky());
+        for (const std::string& sky : {Load(name).Sky(), std::string(firstSky)}) SkyDome::Fetch(sky);
     });
 }
 
