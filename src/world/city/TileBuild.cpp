@@ -107,14 +107,16 @@ TileBuild::TileBuild(std::string area, const Key& at, const ObjectRef& city, Til
       _city(city),
       _materials(materials) {
     WorkerPool& workers = WorkerPool::Shared();
+    const bool isBatched = ArrayBatch::Enabled();  // before a worker asks, who may not know the start words
     _readingExtras = workers.Run([area = _area, name = _name, at] {
         Extras extras;
         Try(at, " trees", [&] { extras.Plants = Trees::Prepare(area, name); });
         Try(at, " props", [&] { extras.Furniture = Props::Prepare(area, name); });
         return extras;
     });
-    _reading = workers.Run([area = _area, at, isOld = ReadsOldFiles(), isBatched = ArrayBatch::Enabled(),
-                            news] { return Read(area, at, isOld, isBatched, *news); });
+    _reading = workers.Run([area = _area, at, isOld = ReadsOldFiles(), isBatched, news] {
+        return Read(area, at, isOld, isBatched, *news);
+    });
 }
 
 // Whoever has the ground or the walls from other files hears of the tile, too, when its surfaces cannot be
