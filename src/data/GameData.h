@@ -44,8 +44,8 @@ class GameData {
 
     // ---- For the main thread
 
-    // The texture of a PNG file, none for a file that is missing or damaged. Both answers are kept for good. A
-    // file that the disk does not give has none either, until somebody asks again.
+    // The texture of a PNG file, none for a file that is missing or damaged. Both answers are kept for good.
+    // One that the disk refuses has none until the disk gives it.
     static Platform::Asset<Platform::Texture2D> Png(const std::string& path, bool isLinear = false);
     // All of its answers. Whoever has decoded a file in the background adds it.
     using TextureMap = std::unordered_map<std::string, Platform::Asset<Platform::Texture2D>>;

@@ -1,11 +1,13 @@
 // The textures of the game data's PNG files.
 #include <exception>
 #include <memory>
+#include <optional>
 #include <unordered_map>
 
 #include "base/Forever.h"
 #include "base/Log.h"
 #include "base/MadeAhead.h"
+#include "base/ReadOnce.h"
 #include "data/GameData.h"
 
 namespace Velmora::World {
@@ -59,13 +61,12 @@ void GameData::FetchPng(const std::string& path) try {
 
 Asset<Texture2D> GameData::Png(const std::string& path, bool isLinear) {
     if (const auto known = Textures().find(path); known != Textures().end()) return known->second;
-    const auto read = [&path, isLinear] { return Read(path, isLinear); };
-    try {
-        return Textures()[path] = Asset<Texture2D>(isLinear ? read() : Fetched().Take(path, read));
-    } catch (const std::exception& error) {
-        Log::Warning(path + ": " + error.what());
-        return {};
-    }
+    static auto& answers = Forever<ReadOnce<std::optional<Asset<Texture2D>>>>();
+    const auto& answer = answers.Get(path, [&path, isLinear] {
+        const auto read = [&path, isLinear] { return Read(path, isLinear); };
+        return Asset<Texture2D>(isLinear ? read() : Fetched().Take(path, read));
+    });
+    return answer ? Textures()[path] = *answer : Asset<Texture2D>();
 }
 
 Asset<Texture2D> GameData::UiPng(const std::string& name) {

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <map>
 #include <memory>
 #include <string_view>
 
@@ -12,6 +11,7 @@
 #include "base/Forever.h"
 #include "base/Log.h"
 #include "base/MadeAhead.h"
+#include "base/ReadOnce.h"
 #include "data/GameData.h"
 #include "data/StartWords.h"
 #include "platform/device/Device.h"
@@ -103,18 +103,15 @@ void Kqt::Fetch(const std::string& relPng) try {
 }
 
 Kqt::TextureAsset Kqt::Png(const std::string& relPng) {
-    static auto& cache = Forever<std::map<std::string, TextureAsset>>();
+    static auto& known = Forever<ReadOnce<TextureAsset>>();
     const auto path = For(relPng);
     if (!path) return GameData::Png(relPng);
-    if (const auto known = cache.find(*path); known != cache.end()) return known->second;
-    try {
-        const TextureAsset texture(Fetched().Take(*path, [&path] { return Read(GameData::Bytes(*path)); }));
-        if (texture) texture->Again = [path = *path] { return Make(GameData::Bytes(path)); };
-        return cache[*path] = texture ? texture : GameData::Png(relPng);
-    } catch (const std::exception& error) {
-        Log::Warning(*path + ": " + error.what());
-        return GameData::Png(relPng);
-    }
+    const TextureAsset& texture = known.Get(*path, [&path] {
+        const TextureAsset made(Fetched().Take(*path, [&path] { return Read(GameData::Bytes(*path)); }));
+        if (made) made->Again = [path = *path] { return Make(GameData::Bytes(path)); };
+        return made;
+    });
+    return texture ? texture : GameData::Png(relPng);
 }
 
 }  // namespace Velmora::World

@@ -175,7 +175,7 @@ TEST(ReadOnce, KeepsWhatAFileHolds) {
         EXPECT_EQ(files.Get("refused", refused, 8), 8);  // no frame after the other waits for it
     }
     EXPECT_EQ(reads, 2);
-    std::this_thread::sleep_for(std::chrono::milliseconds(1010));
+    std::this_thread::sleep_for(std::chrono::milliseconds(110));
     EXPECT_EQ(files.Get("damaged", [] { return 1; }), 7);
     EXPECT_EQ(files.Get("refused", [] { return 2; }), 2);
 }

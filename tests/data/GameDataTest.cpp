@@ -150,6 +150,7 @@ TEST_F(GameDataTest, KeepsWhatTheDiskSaysOfATexture) {
     Files::Replace(GameData::Path("ui/broken.png"), "no picture");
     Demo::DiskFaults::FailReads(4);  // for longer than a read is tried
     EXPECT_FALSE(GameData::UiPng("plain"));
+    EXPECT_TRUE(Testing::RunUntil([] { return bool(GameData::UiPng("plain")); }, 0.01));
     Demo::DiskFaults::FailReads(3);
     const auto fine = GameData::UiPng("fine"), plain = GameData::UiPng("plain"),
                other = GameData::Png("ui/fine.png", true);
