@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <cstdlib>
+#include <memory>
 #include <optional>
 
 #include "Evening.h"
@@ -64,15 +65,15 @@ Steps LoginScreen::Login() {
     const char* known = std::getenv("VELMORA_PASSWORD");
     const auto user = add("Name", -150, StartWords::After("-user"), false);
     const auto password = add("Password", -254, known ? known : "", true);
-    bool wants = false;
-    const auto button = AddButton("Drive", -378, [&wants] { wants = true; });
+    const auto wants = std::make_shared<bool>();  // a button outlives this function by a frame
+    const auto button = AddButton("Drive", -378, [wants] { *wants = true; });
     Run(MoveByTab(user, password));
     co_await Seconds(look);
     TakePicture("3-login");
     co_await Seconds(look);
     for (;;) {
-        while (!wants && !Input::WentDown(Key::Return) && !GoesOnByItself()) co_await NextFrame{};
-        wants = button->IsUsable = false;
+        while (!*wants && !Input::WentDown(Key::Return) && !GoesOnByItself()) co_await NextFrame{};
+        *wants = button->IsUsable = false;
         Tell(fmt::format("Logging in to {} as {}", server, user->Text()));
         auto answer = _client.LoginAsync(server.substr(0, colon), *port, user->Text(), password->Text());
         while (!IsReady(answer)) co_await NextFrame{};
@@ -95,18 +96,18 @@ Steps LoginScreen::ChooseCharacter() {
         Fail("The account has no character.");
         co_return;
     }
-    std::optional<std::uint32_t> chosen;
+    const auto chosen = std::make_shared<std::optional<std::uint32_t>>();  // shared for the same reason
     float y = -150;
     for (const auto& character : characters) {
         AddButton(fmt::format("{}, level {}", ToUtf8(character.Name), character.Level), y,
-                  [&chosen, id = character.CharacterId] { chosen = id; });
+                  [chosen, id = character.CharacterId] { *chosen = id; });
         y -= 110;
     }
     co_await Seconds(look);
     TakePicture("4-characters");
     co_await Seconds(look);
-    while (!chosen && !GoesOnByItself()) co_await NextFrame{};
-    auto answer = _client.SelectAsync(chosen.value_or(characters[0].CharacterId));
+    while (!*chosen && !GoesOnByItself()) co_await NextFrame{};
+    auto answer = _client.SelectAsync(chosen->value_or(characters[0].CharacterId));
     while (!IsReady(answer)) co_await NextFrame{};
     if (const auto refusal = answer.get()) {
         Fail(*refusal);

@@ -1,0 +1,37 @@
+#include "demo/logic/LoginScreen.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <thread>
+
+#include "data/StartWords.h"
+#include "platform/Frame.h"
+#include "platform/assets/Resources.h"
+#include "standins/servers/GameServer.h"
+
+namespace Velmora::Main {
+namespace {
+
+using namespace Platform;
+
+// Whoever taps in every frame also taps in the one after a step has ended.
+TEST(LoginScreen, BearsAHastyFinger) {
+    const Demo::GameServer server({});
+    Resources::Put("config", fmt::format("-server 127.0.0.1:{}", server.Port()));
+    World::StartWords::ReloadArgs();
+    GameClient client;
+    const auto login = SceneObject::Create("login")->Add<LoginScreen>(client);
+    Frame::Run(0.1);
+    for (int after = 0; after < 2; after += login->IsDone()) {
+        for (const auto& button : SceneObject::Find("Login")->GetAll<Button>()) button->Clicked();
+        Frame::Run(0.1);
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    EXPECT_EQ(client.CharacterName(), u"Nok");
+    Destroy(login->Object());
+}
+
+}  // namespace
+}  // namespace Velmora::Main
