@@ -31,7 +31,8 @@ void Hud::LateUpdate() {
     _pilot->Text = _car->IsOnAutopilot() ? "The autopilot drives. Press a key to drive yourself."
                                          : "Arrows or WASD: drive    Shift: boost    Space: drift    "
                                            "E: door    H: horn    V: voice    Esc: end";
-    for (const auto& [id, car] : _others->All()) NameCar(id, car);
+    for (const auto& [id, car] : _others->All())
+        if (car.Model) NameCar(id, car);
     std::erase_if(_names, [this](const auto& name) {
         const bool isGone = !_others->All().contains(name.first);
         if (isGone) Destroy(name.second->Object());
@@ -50,7 +51,6 @@ void Hud::NameCar(std::uint64_t id, const OtherCars::Car& car) {
         label->Box()->AnchorMin = label->Box()->AnchorMax = {};
     }
     label->SetEnabled(false);
-    if (!car.Model) return;
     const Vec3 at = car.Model->PointToWorld({0, 2, 0});
     const Vec4 seen = _camera->Projection() * (_camera->ToView() * Vec4{at.X, at.Y, at.Z, 1});
     if (seen.W <= 1 || seen.W > _camera->Far) return;

@@ -11,6 +11,7 @@
 #include "car/building/CarCatalog.h"
 #include "data/GameData.h"
 #include "net/catalogue/chat/chat.h"
+#include "net/catalogue/field/field.h"
 #include "net/messages/CarStates.h"
 #include "platform/core/Time.h"
 
@@ -28,8 +29,12 @@ static std::string Line(const std::u16string& written, std::size_t longest) {
 OtherCars::OtherCars() : _looks(World::CarBuilder::Prepare(PlayerCar::Model, 0, {}, 0)) {}
 
 void OtherCars::Take(const std::string& from, const Packet& message) {
-    if (const auto* state = dynamic_cast<const GopCarStatus*>(&message)) {
-        Car* const car = Find(state->ObjectId, from);
+    if (const auto* announced = dynamic_cast<const GopNewObject*>(&message)) {
+        _cars.try_emplace(announced->V0);
+    } else if (const auto* state = dynamic_cast<const GopCarStatus*>(&message)) {
+        // Players say where cars are; which there are, the server alone.
+        if (from != "udp") _cars.try_emplace(state->ObjectId);
+        Car* const car = Find(state->ObjectId);
         if (!car) return;
         const auto motion = CarMotion::Of(*state);
         const float yaw = motion ? 2 * std::atan2(motion->Rotation[3], motion->Rotation[0]) : car->Yaw;
@@ -38,30 +43,28 @@ void OtherCars::Take(const std::string& from, const Packet& message) {
         car->Yaw = yaw;
         car->IsPlaced = true;
     } else if (const auto* chat = dynamic_cast<const GopMovChat*>(&message)) {
-        Car* const car = Find(chat->V0, from);
+        Car* const car = Find(chat->V0);
         const double now = Time::Unscaled();
         if (!car || car->ReadUntil > now + 5) return;  // nobody reads so fast
         car->ReadUntil = std::max(car->ReadUntil, now) + 0.5;
         car->Name = Line(chat->F20, 24);
         Tell(car->Name + " says: " + Line(chat->V2, 200));
     } else if (const auto* gone = dynamic_cast<const GopDelObject*>(&message)) {
-        if (const auto car = _cars.find(gone->ObjectId); car != _cars.end()) {
-            if (car->second.Model) Destroy(car->second.Model);
-            _cars.erase(car);
-        }
+        Remove(gone->ObjectId);
+    } else if (const auto* several = dynamic_cast<const GopDelObjectVec*>(&message)) {
+        for (const auto& one : several->L20) Remove(one.V0);
     }
 }
 
-// Players say where cars are; which there are, the server alone.
-OtherCars::Car* OtherCars::Find(std::uint64_t id, const std::string& from) {
-    constexpr std::size_t most = 100;  // as many as the streets hold
-    if (!_cars.contains(id)) {
-        if (from == "udp") return nullptr;
-        if (_cars.size() >= most)  // who was only heard makes room
-            std::erase_if(_cars, [](const auto& car) { return !car.second.IsPlaced; });
-        if (_cars.size() >= most) return nullptr;
-    }
-    return &_cars[id];
+OtherCars::Car* OtherCars::Find(std::uint64_t id) {
+    const auto car = _cars.find(id);
+    return car == _cars.end() ? nullptr : &car->second;
+}
+
+void OtherCars::Remove(std::uint64_t id) {
+    const Car* const car = Find(id);
+    if (car && car->Model) Destroy(car->Model);
+    _cars.erase(id);
 }
 
 std::string OtherCars::Label(const Car& car, const Vec3& from) {

@@ -34,9 +34,8 @@ class OtherCars final : public Platform::Component {
     void Destroyed() override;
 
   private:
-    // A new one where a message from there may bring one in, else none.
-    Car* Find(std::uint64_t id, const std::string& from);
-
+    Car* Find(std::uint64_t id);  // or none
+    void Remove(std::uint64_t id);
     void Show(Car& car);
 
     std::map<std::uint64_t, Car> _cars;

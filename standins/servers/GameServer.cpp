@@ -18,6 +18,7 @@
 #include "base/Spawn.h"
 #include "base/Text.h"
 #include "net/catalogue/chat/chat.h"
+#include "net/catalogue/field/field.h"
 #include "net/messages/Agents.h"
 #include "net/messages/CarStates.h"
 #include "net/messages/Characters.h"
@@ -37,6 +38,8 @@ using Core::Net::PacketCipher;
 using namespace Protocol::GameServer;
 
 namespace {
+
+constexpr std::uint64_t OtherCar = std::uint64_t{GameServer::OtherCharacter} << 16;  // as an object
 
 // Accepts connections on a port of its own.
 struct Listener {
@@ -73,8 +76,9 @@ struct GameServer::State : std::enable_shared_from_this<State> {
     void Welcome(const std::shared_ptr<Connection>& connection, const std::string& name);
     void Answer(Connection& connection, const std::string& name, const Message& message);
     PcGameAgentList AgentList() const;
+    void Introduce(Connection& connection);
     void StartRound(float x, float y);
-    GopCarStatus OtherCar();
+    GopCarStatus StateOfOther();
     void Note(const std::string& name, const Message& message) {
         std::scoped_lock lock(Gate);
         Received.emplace_back(name, message);
@@ -96,7 +100,6 @@ struct GameServer::State : std::enable_shared_from_this<State> {
     std::shared_ptr<Relay> CarRelay;
     asio::steady_timer Pulse;
     std::atomic<bool> InField = false;
-    std::atomic<bool> RelayHeard = false;
     std::atomic<std::size_t> OnRound = 0;  // where the second player is
 
     std::atomic<bool> Stopped = false;
@@ -118,10 +121,7 @@ void GameServer::State::Start() {
     for (int i = 1; i <= Script.Agents; ++i)
         Listeners.push_back(std::make_shared<Listener>("agent" + std::to_string(i)));
     CarRelay = std::make_shared<Relay>([self = weak_from_this()](const Message& message) {
-        const auto state = self.lock();
-        if (!state) return;
-        state->RelayHeard = true;
-        state->Note("udp", message);
+        if (const auto state = self.lock()) state->Note("udp", message);
     });
     CarRelay->Start(Life.Hold());
     for (const auto& listener : Listeners)
@@ -228,19 +228,13 @@ void GameServer::State::Answer(Connection& connection, const std::string& name, 
         auto spec = std::make_shared<MobileCarSpec>();
         spec->Data = Script.CarSpec;
         connection.Send(spec);
-        if (Script.OpenRelay) {
-            auto slot = std::make_shared<MobileUdp>();
-            slot->Port = CarRelay->Port();
-            slot->Token = 42;
-            connection.Send(slot);
-        }
+        auto slot = std::make_shared<MobileUdp>();
+        slot->Port = CarRelay->Port();
+        slot->Token = 42;
+        connection.Send(slot);
         connection.Send(std::make_shared<PrEnterField>());
+        if (!Script.Round.empty()) Introduce(connection);
         StartRound(entry->X, entry->Y);
-        auto greeting = std::make_shared<GopMovChat>();
-        greeting->V0 = std::uint64_t{OtherCharacter} << 16;
-        greeting->F20 = CharacterOf(OtherCharacter).Name;
-        greeting->V2 = u"Hello! Follow me.";
-        connection.Send(greeting);
         InField = true;
     } else if (dynamic_cast<const PqLeaveField*>(message.get())) {
         InField = false;
@@ -265,6 +259,19 @@ PcGameAgentList GameServer::State::AgentList() const {
     return list;
 }
 
+// Announces the second player, who says hello.
+void GameServer::State::Introduce(Connection& connection) {
+    auto announcement = std::make_shared<GopNewObject>();
+    announcement->V0 = OtherCar;
+    announcement->V1 = std::make_shared<OcParamDriver>();
+    connection.Send(announcement);
+    auto greeting = std::make_shared<GopMovChat>();
+    greeting->V0 = OtherCar;
+    greeting->F20 = CharacterOf(OtherCharacter).Name;
+    greeting->V2 = u"Hello! Follow me.";
+    connection.Send(greeting);
+}
+
 // Has the second player begin some way ahead of who enters the field there.
 void GameServer::State::StartRound(float x, float y) {
     constexpr std::ptrdiff_t ahead = 25;
@@ -273,13 +280,13 @@ void GameServer::State::StartRound(float x, float y) {
     OnRound = static_cast<std::size_t>(nearest - Script.Round.begin() + ahead);
 }
 
-GopCarStatus GameServer::State::OtherCar() {
+GopCarStatus GameServer::State::StateOfOther() {
     const std::size_t now = OnRound++;
     const auto [x, y] = Script.Round[now % Script.Round.size()];
     const auto [nextX, nextY] = Script.Round[(now + 1) % Script.Round.size()];
     const float yaw = std::atan2(nextX - x, y - nextY);  // a car that is not turned looks along -y
     GopCarStatus car;
-    car.ObjectId = std::uint64_t{OtherCharacter} << 16;
+    car.ObjectId = OtherCar;
     car.Time = static_cast<std::uint32_t>(Clock::Milliseconds());
     car.X = x, car.Y = y;
     CarMotion motion;
@@ -288,19 +295,13 @@ GopCarStatus GameServer::State::OtherCar() {
     return car;
 }
 
-// Ten states a second: by TCP until the relay has heard from the client.
+// Ten states a second, by the relay alone.
 asio::awaitable<void> GameServer::State::Beat(std::shared_ptr<State>) {
     while (!Stopped) {
         asio::error_code cancelled;
         Pulse.expires_after(std::chrono::milliseconds(100));
         co_await Pulse.async_wait(asio::redirect_error(asio::use_awaitable, cancelled));
-        if (Stopped || !InField || Script.Round.empty()) continue;
-        const GopCarStatus car = OtherCar();
-        if (RelayHeard)
-            CarRelay->Send(car, OtherCharacter);
-        else
-            for (const auto& connection : Connections("game", true))
-                connection->Send(std::make_shared<GopCarStatus>(car));
+        if (!Stopped && InField && !Script.Round.empty()) CarRelay->Send(StateOfOther(), OtherCharacter);
     }
 }
 

@@ -23,7 +23,6 @@ class GameServer {
     struct Options {
         int Agents = 2;
         ByteBuffer CarSpec;  // sent to who enters the field
-        bool OpenRelay = true;
         // Where the second player is, one place for each tenth of a second, over and over; none without him.
         using Place = std::array<float, 2>;
         std::vector<Place> Round = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};

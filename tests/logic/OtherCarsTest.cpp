@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "net/catalogue/chat/chat.h"
+#include "net/catalogue/field/field.h"
 #include "net/messages/CarStates.h"
 #include "tests/support/CaughtLog.h"
 
@@ -25,33 +26,39 @@ TEST(OtherCars, BelievesPlayersOnlyWhereCarsAre) {
     cars->Take("udp", StateOf(7, 1));
     EXPECT_TRUE(cars->All().empty());
 
-    cars->Take("game", StateOf(7, 1));
-    cars->Take("udp", StateOf(7, 2));
-    cars->Take("udp", StateOf(7, NAN));
-    ASSERT_EQ(cars->All().size(), 1u);
-    EXPECT_EQ(cars->All().at(7).Place.X, 2);
+    GopNewObject announced;
+    announced.V0 = 7;
+    cars->Take("game", announced);
+    cars->Take("game", StateOf(8, 1));  // where the relay does not get through
+    for (const std::uint64_t id : {7, 8}) {
+        cars->Take("udp", StateOf(id, 2));
+        cars->Take("udp", StateOf(id, NAN));
+        EXPECT_EQ(cars->All().at(id).Place.X, 2);
+    }
 
     GopDelObject gone;
     gone.ObjectId = 7;
     cars->Take("game", gone);
-    cars->Take("udp", StateOf(7, 3));  // was still on its way
+    GopDelObjectVec several;
+    for (const std::uint64_t id : {9, 8}) several.L20.emplace_back().V0 = id;
+    cars->Take("game", several);
+    for (const std::uint64_t id : {7, 8}) cars->Take("udp", StateOf(id, 3));  // were still on their way
     EXPECT_TRUE(cars->All().empty());
     Destroy(cars->Object());
 }
 
-TEST(OtherCars, NobodyCrowdsOrTalksTheOthersOut) {
+TEST(OtherCars, NobodyTalksTheOthersOut) {
     const Testing::CaughtLog log;
     const auto cars = Platform::SceneObject::Create("others")->Add<OtherCars>();
+    cars->Take("game", StateOf(0, 1));
     GopMovChat chat;
     chat.F20 = u"Nok\x202E\x1B";
     for (int i = 0; i < 1000; ++i) cars->Take("game", chat);
     EXPECT_GT(log.Count("Nok   says: "), 5);
     EXPECT_LT(log.Count("Nok   says: "), 50);
 
-    for (; chat.V0 < 1000; ++chat.V0) cars->Take("game", chat);
-    cars->Take("game", StateOf(7777, 1));
-    EXPECT_TRUE(cars->All().contains(7777));
-    EXPECT_LE(cars->All().size(), 100u);
+    for (; chat.V0 < 1000; ++chat.V0) cars->Take("game", chat);  // in the names of some who are not here
+    EXPECT_EQ(cars->All().size(), 1u);
     Destroy(cars->Object());
 }
 
