@@ -9,10 +9,10 @@ namespace {
 
 TEST(Terminal, KnowsThatTheGameHasFailedAlsoWhenTheDiskIsFull) {
     const Terminal terminal("/dev/full");
-    Log::Info("game: Driving");
+    Log::Info("game: Driving\x1B[2J");  // shown to a terminal it would empty it
     Log::Error("game: No fuel.");
     EXPECT_TRUE(Terminal::HasGameFailed());
-    EXPECT_EQ(Terminal::FailedStep(), "Driving");
+    EXPECT_EQ(Terminal::FailedStep(), "Driving [2J");
 }
 
 }  // namespace

@@ -339,6 +339,8 @@ TEST_F(GameClientTest, TheGameMayEndTheClientWhileItPolls) {
 TEST_F(GameClientTest, AGameThatIsBehindGetsAllInTurn) {
     Serve();
     ASSERT_EQ(Login(), "");
+    ASSERT_TRUE(Client.EnterFieldAsync(0, 0, 0, 0).get());
+    ASSERT_TRUE(Eventually([&] { return Client.UdpOn(); }));
     for (const auto& [count, size] : {std::pair(110'000u, 1u), {400u, 30'000u}}) {  // small and large ones
         auto last = Client.WaitAsync<PcDelPeer>(
             [count = count](const PcDelPeer& gone) { return gone.NetIds[0] == count; }, 600'000);
@@ -348,6 +350,9 @@ TEST_F(GameClientTest, AGameThatIsBehindGetsAllInTurn) {
             Server->Broadcast(gone);
         }
         EXPECT_EQ(last.wait_for(2s), std::future_status::timeout);  // the server has to wait
+        PcDelPeer relayed;
+        relayed.NetIds = {0};
+        Server->SendByRelay(relayed);  // and what comes from players is lost
         std::uint32_t seen = 0, inOrder = 0;
         const auto poll = [&](std::chrono::milliseconds work) {
             Client.Poll([&](const std::string&, const GameClient::Message& message) {
