@@ -12,6 +12,7 @@
 #include "base/WorkerPool.h"
 #include "boot/screens/LoadingScreen.h"
 #include "car/building/CarBuilder.h"
+#include "car/building/CarLook.h"
 #include "data/GameData.h"
 #include "net/messages/Cars.h"
 #include "platform/core/Time.h"
@@ -58,7 +59,7 @@ Steps Field::Enter() {
     auto shown = Crowd::Prepare();
     shown.push_back(Drive::PortFire::Prepare(0));
     std::vector<std::unique_ptr<World::CarBuilder::Prep>> looks;
-    looks.push_back(World::CarBuilder::Prepare(PlayerCar::Model, 0, {}, 0, true));
+    looks.push_back(World::CarLook().Prepare(PlayerCar::Model, 0, true));
     for (std::size_t i = 0; i < Traffic::Paints.size(); ++i)  // each paint is built once
         looks.push_back(World::CarBuilder::Prepare(PlayerCar::Model, 0, {}, 0));
     const auto isRead = [&] {
