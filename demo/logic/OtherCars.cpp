@@ -32,8 +32,9 @@ void OtherCars::Take(const std::string& from, const Packet& message) {
     if (const auto* announced = dynamic_cast<const GopNewObject*>(&message)) {
         _cars.try_emplace(announced->V0);
     } else if (const auto* state = dynamic_cast<const GopCarStatus*>(&message)) {
-        // Players say where cars are; which there are, the server alone.
-        if (from != "udp") _cars.try_emplace(state->ObjectId);
+        // Players say where cars are; which there are, the server alone. It may also pass on what they say.
+        constexpr std::size_t most = 100;  // as many as the streets hold
+        if (from != "udp" && _cars.size() < most) _cars.try_emplace(state->ObjectId);
         Car* const car = Find(state->ObjectId);
         if (!car) return;
         const auto motion = CarMotion::Of(*state);

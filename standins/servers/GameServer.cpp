@@ -39,7 +39,7 @@ using namespace Protocol::GameServer;
 
 namespace {
 
-constexpr std::uint64_t OtherCar = std::uint64_t{GameServer::OtherCharacter} << 16;  // as an object
+constexpr std::uint64_t OtherCar = std::uint64_t{GameServer::OtherCharacter} << 16;  // its id in the field
 
 // Accepts connections on a port of its own.
 struct Listener {

@@ -21,14 +21,18 @@ GopCarStatus StateOf(std::uint64_t id, float x) {
     return state;
 }
 
+GopNewObject Announced(std::uint64_t id) {
+    GopNewObject object;
+    object.V0 = id;
+    return object;
+}
+
 TEST(OtherCars, BelievesPlayersOnlyWhereCarsAre) {
     const auto cars = Platform::SceneObject::Create("others")->Add<OtherCars>();
     cars->Take("udp", StateOf(7, 1));
     EXPECT_TRUE(cars->All().empty());
 
-    GopNewObject announced;
-    announced.V0 = 7;
-    cars->Take("game", announced);
+    cars->Take("game", Announced(7));
     cars->Take("game", StateOf(8, 1));  // where the relay does not get through
     for (const std::uint64_t id : {7, 8}) {
         cars->Take("udp", StateOf(id, 2));
@@ -47,7 +51,7 @@ TEST(OtherCars, BelievesPlayersOnlyWhereCarsAre) {
     Destroy(cars->Object());
 }
 
-TEST(OtherCars, NobodyTalksTheOthersOut) {
+TEST(OtherCars, NobodyCrowdsOrTalksTheOthersOut) {
     const Testing::CaughtLog log;
     const auto cars = Platform::SceneObject::Create("others")->Add<OtherCars>();
     cars->Take("game", StateOf(0, 1));
@@ -59,6 +63,10 @@ TEST(OtherCars, NobodyTalksTheOthersOut) {
 
     for (; chat.V0 < 1000; ++chat.V0) cars->Take("game", chat);  // in the names of some who are not here
     EXPECT_EQ(cars->All().size(), 1u);
+    for (std::uint64_t id = 0; id < 1000; ++id) cars->Take("game", StateOf(id, 1));
+    EXPECT_EQ(cars->All().size(), 100u);
+    cars->Take("game", Announced(7777));
+    EXPECT_TRUE(cars->All().contains(7777));
     Destroy(cars->Object());
 }
 
