@@ -1,5 +1,7 @@
 #include "data/store/DataPak.h"
 
+#include <filesystem>
+
 #include "base/Forever.h"
 #include "base/WorkerPool.h"
 #include "data/StartWords.h"
@@ -24,11 +26,17 @@ void DataPak::PrepareBesideFrames() {
     WorkerPool::Shared().Run(Prepare);
 }
 
+// The app has locked its own folder, and a second lock would be refused.
+static bool IsAppFolder(const std::string& folder) {
+    std::error_code unknown;
+    return std::filesystem::equivalent(folder, Platform::App::DataFolder, unknown);
+}
+
 PackStore& DataPak::Store() {
     struct Locked {
         const std::string Folder = On() ? Root() : "";
         std::optional<FolderLock> Lock =
-            Folder.empty() ? std::nullopt : std::make_optional<FolderLock>(Folder);
+            Folder.empty() || IsAppFolder(Folder) ? std::nullopt : std::make_optional<FolderLock>(Folder);
         PackStore Store{Folder};
     };
     static Locked& locked = Forever<Locked>();
