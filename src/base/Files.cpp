@@ -4,6 +4,7 @@
 #include <fmt/format.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -160,6 +161,13 @@ std::vector<std::string> Files::FoldersIn(const std::string& folder) {
 
 std::vector<std::string> Files::FilesBelow(const std::string& folder) {
     return List<fs::recursive_directory_iterator>(folder, &fs::directory_entry::is_regular_file);
+}
+
+std::int64_t Files::FreeRoom(const std::string& folder) {
+    struct statvfs disk {};
+    if (statvfs(Folder(folder).c_str(), &disk) != 0 || disk.f_blocks == 0) return INT64_MAX;
+    return static_cast<std::int64_t>(
+        std::min<std::uint64_t>(std::uint64_t{disk.f_bavail} * disk.f_frsize, INT64_MAX));
 }
 
 std::string Files::Join(std::string_view folder, std::string_view name) {

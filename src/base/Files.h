@@ -37,6 +37,8 @@ class Files {
     static std::vector<std::string> FoldersIn(const std::string& folder);
     // Paths of all files below the folder, relative to it, with "/" between the parts; sorted.
     static std::vector<std::string> FilesBelow(const std::string& folder);
+    // How many bytes the folder's disk still takes; INT64_MAX where it does not tell.
+    static std::int64_t FreeRoom(const std::string& folder);
 
     static std::string Join(std::string_view folder, std::string_view name);
     static std::string Parent(const std::string& path);

@@ -3,6 +3,8 @@
 #include <fcntl.h>
 #include <sys/sendfile.h>
 #include <sys/stat.h>
+#include <sys/statfs.h>
+#include <sys/statvfs.h>
 #include <sys/syscall.h>
 
 #include <algorithm>
@@ -20,6 +22,7 @@
 namespace {
 
 std::atomic<std::int64_t> Room = -1;
+std::atomic<bool> IsRoomTold = true;
 std::atomic<int> ReadsToFail = 0;
 thread_local std::vector<std::string>* NamedReads = nullptr;
 
@@ -154,6 +157,14 @@ bool IsReadRefused() {
     return true;
 }
 
+bool IsForbidden(const char* path, int flags) {
+    struct stat status;
+    if ((flags & O_ACCMODE) != O_RDONLY || stat(path, &status) != 0 || (status.st_mode & S_IRUSR))
+        return false;
+    errno = EACCES;
+    return true;
+}
+
 // As much of the bytes as there is room for.
 template <class... A>
 ssize_t ChangeBytes(long number, int descriptor, off_t start, const void* bytes, size_t size, A... at) {
@@ -187,7 +198,10 @@ void Velmora::Demo::DiskFaults::KillAt(long change) {
     LeftToKill = change;
     WillEnd = change > 0;
 }
-void Velmora::Demo::DiskFaults::SetRoom(std::int64_t bytes) { Room = bytes; }
+void Velmora::Demo::DiskFaults::SetRoom(std::int64_t bytes, bool isTold) {
+    Room = bytes;
+    IsRoomTold = isTold;
+}
 void Velmora::Demo::DiskFaults::FailReads(int count) { ReadsToFail = count; }
 void Velmora::Demo::DiskFaults::NameReads(std::vector<std::string>* paths) { NamedReads = paths; }
 
@@ -199,9 +213,10 @@ int open(const char* path, int flags, ...) {
     va_start(more, flags);
     const int mode = flags & O_CREAT ? va_arg(more, int) : 0;
     va_end(more);
+    if (flags & O_TRUNC) GiveBack(SizeOf(AT_FDCWD, path));
     const bool changes = (flags & O_TRUNC) || ((flags & O_CREAT) && access(path, F_OK) != 0);
     if (changes) return Change(SYS_openat, AT_FDCWD, path, flags, mode);
-    if (!(flags & O_DIRECTORY) && IsReadRefused()) return -1;
+    if (!(flags & O_DIRECTORY) && (IsReadRefused() || IsForbidden(path, flags))) return -1;
     return static_cast<int>(Call(SYS_openat, AT_FDCWD, path, flags, mode));
 }
 ssize_t write(int descriptor, const void* bytes, size_t size) {
@@ -236,5 +251,14 @@ int mkdir(const char* path, mode_t mode) noexcept { return Change(SYS_mkdirat, A
 int ftruncate(int descriptor, off_t size) noexcept {
     GiveBack(std::max<std::int64_t>(0, SizeOf(descriptor) - size));
     return Change(SYS_ftruncate, descriptor, size);
+}
+int statvfs(const char* path, struct statvfs* disk) noexcept {
+    struct statfs real;
+    if (statfs(path, &real) != 0) return -1;
+    *disk = {};
+    disk->f_frsize = Room < 0 ? static_cast<unsigned long>(real.f_frsize) : 1;
+    disk->f_blocks = IsRoomTold ? real.f_blocks : 0;
+    disk->f_bavail = !IsRoomTold ? 0 : Room < 0 ? real.f_bavail : static_cast<fsblkcnt_t>(Room);
+    return 0;
 }
 }

@@ -1,5 +1,6 @@
 // Faults of the disk, for the whole process: its end in the midst of a chosen change, and no room left. All
-// calls that change or read files are caught below the system's own code, so nothing can slip past.
+// calls that change or read files are caught below the system's own code, so nothing can slip past. A file
+// that nobody may read is not read by the superuser either.
 #pragma once
 
 #include <sys/wait.h>
@@ -18,8 +19,8 @@ struct DiskFaults {
     // Lets the process end half-way through its n-th change from now on, as a loss of power would: bytes that
     // were not synced are zeros, and files have their old names again where the folder was not synced.
     static void KillAt(long change);
-    // From then on, so many bytes can be written; less than 0 is without end.
-    static void SetRoom(std::int64_t bytes);
+    // From then on, so many bytes can be written; less than 0 is without end. Some disks do not tell it.
+    static void SetRoom(std::int64_t bytes, bool isTold = true);
     // So many of the next calls that open or read a file fail; for tests that read on one thread.
     static void FailReads(int count);
     // Adds the path of each file that this thread reads from now on; none ends it.

@@ -55,7 +55,7 @@ int RunApp(const std::string& folder, const std::string& server, const std::stri
     Platform::Resources::Put("config", "-online " + server);
     if (start.IsShown) World::PassScreen::Draw = PrintScreen;
     Files::CreateFolders(Platform::App::DataFolder);
-    DiskFaults::SetRoom(start.Room);
+    DiskFaults::SetRoom(start.Room, start.IsRoomTold);
     DiskFaults::KillAt(start.KillAt);
 
     struct Ending {
@@ -88,10 +88,10 @@ int RunApp(const std::string& folder, const std::string& server, const std::stri
 }  // namespace
 
 std::optional<int> Phone::RunIfAsked(int count, char** words) {
-    if (count != 11 || words[1] != std::string(Mark)) return std::nullopt;
+    if (count != 12 || words[1] != std::string(Mark)) return std::nullopt;
     return RunApp(words[2], words[3], words[4],
                   {std::atol(words[5]), std::atoll(words[6]), *words[7] == '1', *words[8] == '1',
-                   *words[9] == '1', std::atoi(words[10])});
+                   *words[9] == '1', *words[10] == '1', std::atoi(words[11])});
 }
 
 Phone::End Phone::Run(const DataServer& server, const Start& start) const {
@@ -105,6 +105,7 @@ Phone::End Phone::Run(const DataServer& server, const Start& start) const {
                                       server.Pin(),
                                       std::to_string(start.KillAt),
                                       std::to_string(start.Room),
+                                      start.IsRoomTold ? "1" : "0",
                                       start.Repairs ? "1" : "0",
                                       start.IsPhone ? "1" : "0",
                                       start.IsShown ? "1" : "0",

@@ -18,6 +18,7 @@ class Phone {
     struct Start {
         long KillAt = 0;         // ends half-way through this change to the disk
         std::int64_t Room = -1;  // bytes that fit on the disk; less than 0 is without end
+        bool IsRoomTold = true;  // some disks do not say how much fits
         bool Repairs = false;
         bool IsPhone = true;    // a computer keeps all files loose
         bool IsShown = false;   // in real time, the loading screen as text on the standard output

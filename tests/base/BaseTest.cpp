@@ -96,6 +96,9 @@ TEST(Files, ReplaceLeavesTheNewBytesAndNoRemains) {
     EXPECT_THROW(Files::Replace(folder + "/a", "x"), IoException);
     EXPECT_TRUE(Files::FilesIn(folder).empty());
     EXPECT_EQ(Files::FoldersIn(folder), std::vector<std::string>{"a"});
+    EXPECT_GT(Files::FreeRoom(folder), 0);
+    EXPECT_LT(Files::FreeRoom(folder), INT64_MAX);
+    EXPECT_EQ(Files::FreeRoom("/proc"), INT64_MAX);  // does not tell
 
     FileHandle file(path, FileHandle::Mode::Append);
     const std::uint8_t more[] = {'!', '?'};

@@ -193,7 +193,7 @@ TEST(PackStore, NamesGroupsThatAFullDiskLeavesUnsafe) {
     DiskFaults::SetRoom(-1);
     Files::CreateFolders(folder / "root/cars");
     Files::Replace(folder / "root/cars/d", Content("d", 1));
-    DiskFaults::SetRoom(5000);
+    DiskFaults::SetRoom(5000, false);
     store.MigrateLoose(folder / "root");
     EXPECT_TRUE(Files::Exists(folder / "root/cars/d"));
     DiskFaults::SetRoom(-1);
@@ -235,6 +235,21 @@ TEST(PackStore, MigratesLooseFiles) {
     Files::DeleteTree(folder / "cars");
     store.EnsureDirs(folder.Path);
     EXPECT_TRUE(Files::FolderExists(folder / "cars"));
+}
+
+TEST(PackStore, MigratesThroughLittleRoom) {
+    const TempFolder folder;
+    PackStore store(folder / "paks");
+    Files::CreateFolders(folder / "cars");
+    for (int i = 0; i < 300; ++i)
+        Files::Replace(folder / ("cars/" + std::to_string(i)), Content(std::to_string(i), 1));
+    for (const auto& [room, moved] : {std::pair(12'000, 0), std::pair(100'000, 300)}) {
+        DiskFaults::SetRoom(room);
+        EXPECT_EQ(store.MigrateLoose(folder.Path), moved);
+        EXPECT_GT(Files::FreeRoom(folder.Path), room - 12'000);  // the index stays
+        EXPECT_EQ(Files::FilesIn(folder / "cars").size(), 300u - static_cast<std::size_t>(moved));
+    }
+    DiskFaults::SetRoom(-1);
 }
 
 // A pack of 80 MB with little in it; the rest is a hole.
@@ -283,6 +298,19 @@ TEST(PackStore, CompactsWhileOthersReadAndWrite) {
     const PackStore again(folder.Path);
     EXPECT_FALSE(again.Has("cars/b"));
     EXPECT_EQ(Read(again, "cars/c"), Content("cars/c", 1));
+}
+
+TEST(PackStore, CompactsWhereTheCopyHasRoom) {
+    const TempFolder folder;
+    MakeHollowPack(folder.Path, {"cars/a", "cars/b"});
+    PackStore store(folder.Path);
+    const Testing::CaughtLog log;
+    DiskFaults::SetRoom(10'000);
+    EXPECT_EQ(store.Compact(), 0);
+    EXPECT_EQ(log.Count("pak: "), 0) << log;  // it has not tried
+    DiskFaults::SetRoom(10'200);
+    EXPECT_EQ(store.Compact(), 80 << 20);
+    DiskFaults::SetRoom(-1);
 }
 
 TEST(PackStore, LeavesACutPackAlone) {

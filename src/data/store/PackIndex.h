@@ -35,6 +35,10 @@ class PackIndexWriter {
   public:
     PackIndexWriter(std::size_t count, std::int64_t dead);
     void Add(const PackIndexEntry& entry);
+    // What a file adds to an index, at most.
+    static std::int64_t LargestEntry(std::string_view path) {
+        return static_cast<std::int64_t>(path.size() + 5 + 2 * sizeof(std::int64_t));
+    }
     const ByteBuffer& Bytes() const { return _bytes; }
 
   private:

@@ -20,10 +20,14 @@ std::int64_t PackStore::Compact(const std::function<void(const std::string& grou
     constexpr std::int64_t worthwhile = 32 << 20;
     std::int64_t saved = 0;
     for (Pack* pack : Packs()) {
+        std::int64_t copy;
         {
             std::shared_lock lock(_gate);
             if (pack->Dead < worthwhile || pack->Dead * 4 < pack->Length) continue;
+            copy = pack->Length - pack->Dead;
+            for (const auto* file : pack->Files) copy += PackIndexWriter::LargestEntry(file->first);
         }
+        if (Files::FreeRoom(_folder) < copy) continue;
         if (stage) stage(pack->Name);
         std::scoped_lock writing(pack->WriteGate);
         try {
@@ -136,6 +140,21 @@ int PackStore::MigrateLoose(const std::string& root, const std::function<void(in
         bytes = 0;
     };
 
+    // All indexes together, with everything in them. None that is written beside its old one needs more.
+    std::int64_t indexes = 0;
+    for (const std::string& path : candidates) indexes += PackIndexWriter::LargestEntry(path);
+    {
+        std::shared_lock lock(_gate);
+        for (const auto& [path, entry] : _index) indexes += PackIndexWriter::LargestEntry(path);
+    }
+    // Where room is short, the batch ends early and gives back that of its loose copies. The next one must be
+    // worth its indexes.
+    const auto hasRoom = [&](std::int64_t size) {
+        if (Files::FreeRoom(_folder) - indexes >= size) return true;
+        finishBatch();
+        return Files::FreeRoom(_folder) - 2 * indexes >= size;
+    };
+
     const auto storedIsCurrent = [&](const std::string& path) {
         try {
             ByteBuffer stored;
@@ -153,9 +172,10 @@ int PackStore::MigrateLoose(const std::string& root, const std::function<void(in
             const std::string file = Files::Join(root, path);
             const std::int64_t size = Files::Size(file), stored = SizeOf(path);
             // An equal size is taken for the same file.
-            if (size != stored && !(stored >= 0 && storedIsCurrent(path)) &&
-                Write(path, Files::ReadAll(file)))
-                ++written;
+            if (size != stored && !(stored >= 0 && storedIsCurrent(path))) {
+                if (!hasRoom(size)) break;
+                if (Write(path, Files::ReadAll(file))) ++written;
+            }
             batch.push_back(path);
             bytes += size;
         } catch (const std::exception& error) {
