@@ -197,6 +197,7 @@ void DataServer::Send(Stream& stream, const Answer& answer, std::span<const std:
         const auto piece = body.first(
             std::min<std::size_t>({body.size(), 65536, static_cast<std::size_t>(100 * answer.BytesPerMs)}));
         asio::write(stream, asio::buffer(piece.data(), piece.size()));
+        _sent += static_cast<std::int64_t>(piece.size());
         std::this_thread::sleep_for(
             std::chrono::milliseconds(static_cast<std::int64_t>(piece.size()) / answer.BytesPerMs));
         body = body.subspan(piece.size());

@@ -61,6 +61,8 @@ class DataServer {
 
     // The paths asked for since the last call, reports decoded as "/perf " and their text.
     std::vector<std::string> TakeRequests();
+    // Bytes of all answers since the last call, without their heads.
+    std::int64_t TakeSent() { return _sent.exchange(0); }
 
   private:
     static std::string UnusedAddress();
@@ -83,7 +85,7 @@ class DataServer {
     Answer Manifest(const std::string& query);
     ByteBuffer Bundle(const std::string& paths);
     void Spoil(const std::string& path, Answer& answer);
-    static void Send(Stream& stream, const Answer& answer, std::span<const std::uint8_t> body);
+    void Send(Stream& stream, const Answer& answer, std::span<const std::uint8_t> body);
 
     const std::string _address;
     asio::io_context _context;
@@ -96,6 +98,8 @@ class DataServer {
     std::string _version, _list;
     Fault _fault;
     std::vector<std::string> _requests;
+
+    std::atomic<std::int64_t> _sent = 0;
 
     asio::ip::tcp::acceptor _acceptor;
     std::atomic<bool> _isStopped = false;

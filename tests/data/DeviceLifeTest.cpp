@@ -44,6 +44,19 @@ struct DeviceLife : testing::Test {
         return files;
     }
 
+    std::int64_t Used() const {
+        std::int64_t used = 0;
+        for (const std::string& path : Files::FilesBelow(Folder / "data"))
+            used += Files::Size(Folder / ("data/" + path));
+        return used;
+    }
+    // With so much room on the disk. Gives how many bytes the server has sent.
+    std::int64_t StartWithRoom(std::int64_t room, int closeAfterMs = -1) {
+        Server.TakeSent();
+        Start({.Room = room, .CloseAfterMs = closeAfterMs});
+        return Server.TakeSent();
+    }
+
     void Publish(const std::string& version) { Server.Publish(City, version); }
     bool Logged(std::string_view text) const { return End.Log.find(text) != std::string::npos; }
 
@@ -147,10 +160,11 @@ TEST_F(DeviceLife, FinishesAPatchOnceItsRoomIsThere) {
     Publish("two");
     int starts = 1;
     // Each time the player makes room for a third of it.
-    for (Start({.Room = 1'400'000});
-         Logged("asked again next start") || Logged("playing with the data as it is"); ++starts) {
+    const Phone::Start third = {.Room = 1'400'000, .IsRoomTold = false};
+    for (Start(third); Logged("asked again next start") || Logged("playing with the data as it is");
+         ++starts) {
         ASSERT_LT(starts, 4) << End.Log;
-        Start({.Room = 1'400'000});
+        Start(third);
     }
     ExpectAll("after a patch in pieces");
     // Nor does a file come again whose line found no room.
@@ -161,6 +175,52 @@ TEST_F(DeviceLife, FinishesAPatchOnceItsRoomIsThere) {
     EXPECT_LT(Files::Size(Folder / "data/paks/cars.pak"), 4'100'000);
 }
 
+TEST_F(DeviceLife, FetchesNoPatchThatFindsNoRoom) {
+    Server.HasCdn = true;
+    City["sound/bgm/2.mp3"] = MadeUpBytes("2", 2'000'000);
+    Publish("one");
+    for (int i = 0; i < 2; ++i) Start();
+    const DataServer::FileMap before = Kept();
+    City["cars/new.kqm"] = MadeUpBytes("new", 1'500'000);
+    City["cars/newer.kqm"] = MadeUpBytes("newer", 2'500'000);
+    City["sound/bgm/1.mp3"] = MadeUpBytes("as long as the old one", 2'000'000);
+    Publish("two");
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_LT(StartWithRoom(4'000'000), 10'000);
+        EXPECT_TRUE(Logged("1.9 MB of room are missing")) << End.Log;
+        EXPECT_TRUE(Kept() == before) << End.Log;
+    }
+    EXPECT_LT(StartWithRoom(6'010'000), 6'010'000);
+    ExpectAll("with room for all that is new, and for one version more of what is not");
+
+    for (const char* song : {"sound/bgm/1.mp3", "sound/bgm/2.mp3"}) City[song] = MadeUpBytes(song, 2'000'000);
+    Publish("three");
+    EXPECT_LT(StartWithRoom(2'010'000), 4'010'000);
+    ExpectAll("with room for one of the files that replace older ones");
+}
+
+TEST_F(DeviceLife, FetchesNoFirstRunThatFindsNoRoom) {
+    for (const char* group : {"cars", "lamps", "tree"})
+        City[fmt::format("{}/big", group)] = MadeUpBytes(group, 1'000'000);
+    Publish("one");
+    EXPECT_LT(StartWithRoom(5'000'000, 8000), 10'000);
+    EXPECT_EQ(Used(), 0);
+    const auto requests = Server.TakeRequests();
+    ASSERT_EQ(requests.size(), 4u);  // two lists, and a report of each try: the second asks the disk alone
+    EXPECT_TRUE(requests[3].starts_with("/perf LOG Log: firstdata Test: try 2 FAILED")) << requests[3];
+    EXPECT_NE(requests[3].find("2.0 MB of room are missing"), std::string::npos) << requests[3];
+    EXPECT_LT(StartWithRoom(7'100'000), 7'100'000);
+    ExpectAll("with room");
+
+    // A pack that replaces another needs room for itself, once the one before it has given back its own.
+    Files::Delete(Device.LooseFolder() + "/cars.txt");
+    for (const char* group : {"cars", "lamps", "tree"})
+        City[fmt::format("{}/big", group)] = MadeUpBytes(std::string("new ") + group, 1'000'000);
+    Publish("two");
+    EXPECT_LT(StartWithRoom(2'100'000), 5'200'000);
+    ExpectAll("with room for one pack more");
+}
+
 TEST_F(DeviceLife, LeavesADiskWithoutRoomForTheListAsItWas) {
     for (int i = 0; i < 100; ++i) City[fmt::format("ui/{:0>240}.png", i)] = {};  // 25 KB of the list
     Publish("one");
@@ -169,7 +229,7 @@ TEST_F(DeviceLife, LeavesADiskWithoutRoomForTheListAsItWas) {
     City["cars/new.kqm"] = MadeUpBytes("new", 5000);
     Publish("two");
     for (int i = 0; i < 2; ++i) {
-        Start({.Room = 20'000});
+        Start({.Room = 20'000, .IsRoomTold = false});
         EXPECT_TRUE(Logged("No space left on device - playing with the data as it is")) << End.Log;
         EXPECT_TRUE(Kept() == before) << End.Log;
     }
@@ -183,10 +243,9 @@ TEST_F(DeviceLife, NeedsRoomForAPackOnlyOnce) {
     City["sound/bgm/1.mp3"] = {};
     for (int i = 0; i < 100; ++i) City[fmt::format("field/kr/{:0>240}.zvt", i)] = {};
     Publish("one");
-    Start({.Room = 2'095'000, .CloseAfterMs = 1000});  // the pack fits, and its index does not
-    std::int64_t used = 0;
-    for (const auto& [path, bytes] : Kept()) used += static_cast<std::int64_t>(bytes.size());
-    Start({.Room = 2'300'000 - used});
+    // The pack fits, and its index does not.
+    Start({.Room = 2'095'000, .IsRoomTold = false, .CloseAfterMs = 1000});
+    EXPECT_LT(StartWithRoom(2'300'000 - Used()), 200'000);
     ExpectAll("once there is room for the rest");
 }
 
@@ -202,8 +261,11 @@ TEST_F(DeviceLife, LeavesNothingOfAnInterruptedFirstRun) {
         Files::Replace(half, "half a pack");
         Files::Replace(half + ".hash", "of its whole");
         Files::Replace(half + ".hash.tmp", "of its");
+        Files::CreateFolders(Device.LooseFolder() + "/sound");
+        Files::Replace(Device.LooseFolder() + "/sound/of the last version.json.part", "half a file");
+        Files::Delete(Folder / "data/manifest2.hash");
         Start();
-        for (const std::string& name : Files::FilesIn(Device.PacksFolder()))
+        for (const std::string& name : Files::FilesBelow(Folder / "data"))
             EXPECT_EQ(name.find(".part"), name.npos) << name << " after the " << moment;
     }
     ExpectAll("after both");
@@ -273,11 +335,21 @@ TEST_F(DeviceLife, HealsWhatTheDiskLost) {
     Files::Replace(Folder / "data/assets/sound/fx.json", MadeUpBytes("spoilt", 3000));
     Start({.Repairs = true});
     ExpectAll("after a repair");
+
+    City["cars/a.kqm"] = MadeUpBytes("new", 100);
+    Publish("two");
+    for (const char* name : {"data/manifest2.hash", "data/manifest2.txt"})
+        std::filesystem::permissions(Folder / name, std::filesystem::perms::none);
+    Start();
+    ExpectAll("after a patch without the list, which the disk does not give any more");
+    Start();
+    EXPECT_TRUE(Logged("up to date")) << End.Log;
 }
 
 TEST_F(DeviceLife, LivesWithFilesThatTheServerLacks) {
     Publish("one");
-    Start();
+    for (int i = 0; i < 2; ++i) Start();
+    const DataServer::FileMap old = City;
     City["cars/a.kqm"] = MadeUpBytes("new", 100);
     City["field/tex/lost.kqt"] = MadeUpBytes("new", 100);
     City["cars/wrong.kqm"] = MadeUpBytes("new", 100);
@@ -304,8 +376,13 @@ TEST_F(DeviceLife, LivesWithFilesThatTheServerLacks) {
     EXPECT_FALSE(Files::Exists(here));
     EXPECT_TRUE(Files::Exists(lost));
     Server.SetFault({});
+    // Half of a version must not pass for the one before.
+    Server.Publish(old, "one");
     Start();
-    EXPECT_TRUE(Logged("2 to download"));
+    ExpectAll(Device, old, "once the server has gone back");
+    Publish("two");
+    Start();
+    EXPECT_TRUE(Logged("3 to download"));
     EXPECT_FALSE(Files::Exists(lost));
     ExpectAll("once the server has them again");
 }
@@ -407,7 +484,7 @@ TEST_F(DeviceLifeBroken, HealingOfACutPackKilledAnywhere) {
 TEST_F(DeviceLifeBroken, PatchAndMigrationOnAFullDisk) {
     PrepareForPatch();
     WorkerPool(8).ForEach(16, [&](int i) {
-        const Phone::End end = BreakAndMend({.Room = i * 4000});
+        const Phone::End end = BreakAndMend({.Room = i * 4000, .IsRoomTold = false});
         EXPECT_NE(end.Log.find("No space left"), std::string::npos) << end.Log;
     });
 }

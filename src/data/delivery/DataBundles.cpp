@@ -275,6 +275,11 @@ int DataBundles::Order(std::string_view path) {
     return path.starts_with("field/tex/") ? 3 : 4;
 }
 
-void DataBundles::SortByOrder(DataPaths& paths) { std::ranges::stable_sort(paths, {}, Order); }
+void DataBundles::SortByOrder(DataPaths& paths) {
+    // Among equals loose files come first: they give back the room of those that they replace.
+    std::ranges::stable_sort(paths, {}, [](const std::string& path) {
+        return std::pair(Order(path), DataPak::Group(path).has_value());
+    });
+}
 
 }  // namespace Velmora::World

@@ -240,6 +240,8 @@ class FetchRun {
 
     bool TakeBigFile(const std::string& path, const std::string& part, std::atomic<std::int64_t>& counted) {
         const DataFile& file = _list.at(path);
+        // Several come at once, and a pack takes a copy of each. The data server's need less room.
+        if (Files::FreeRoom(_root) < 2 * CdnBigThreads * file.Size) return false;
         Files::CreateFolders(Files::Parent(part));
         Files::Delete(part);
         const auto count = [&](std::int64_t bytes) {

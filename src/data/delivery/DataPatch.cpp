@@ -18,6 +18,7 @@
 #include "data/StartWords.h"
 #include "data/delivery/DataLink.h"
 #include "data/delivery/DataUnpack.h"
+#include "data/delivery/NeededRoom.h"
 #include "data/store/DataPak.h"
 #include "platform/core/Time.h"
 #include "platform/device/App.h"
@@ -45,14 +46,34 @@ std::string LinesWithout(std::string_view text, const DataPathSet& paths) {
     return lines;
 }
 
+std::string NextList() { return DataBundles::LocalList() + ".new"; }
+
 // The hash vouches for the list, so it goes before the list changes. On a full disk both stay.
 void KeepList(std::string_view lines) {
-    const std::string list = DataBundles::LocalList(), next = list + ".new";
-    Files::Delete(next);  // of a start that was killed
-    Files::Replace(next, lines);
+    Files::Replace(NextList(), lines);
     Files::Delete(DataBundles::LocalHash());
-    Files::Rename(next, list);
+    Files::Rename(NextList(), DataBundles::LocalList());
     Files::SyncFolder(Platform::App::DataFolder);
+}
+
+// What a pass was writing when it was killed.
+void DeleteUnfinished() {
+    Files::Delete(NextList());
+    Files::Delete(NextList() + ".tmp");
+    if (Files::Exists(DataBundles::LocalHash())) return;  // no pass has begun to download since
+    const std::string root = GameData::Root();
+    for (const std::string& path : Files::FilesBelow(root))
+        if (path.ends_with(".part") || path.ends_with(".tmp")) Files::Delete(Files::Join(root, path));
+}
+
+// Empty where there is none, or the disk does not give it.
+std::string TextOf(const std::string& file) {
+    try {
+        return Files::Exists(file) ? Files::ReadText(file) : "";
+    } catch (const IoException& error) {
+        Log::Warning(fmt::format("patch: {}", error.what()));
+        return "";
+    }
 }
 
 // What the list's other variant of a file is called; empty where there is none.
@@ -128,6 +149,7 @@ void DataPatch::RunDemo(const std::stop_token& stop) {
 void DataPatch::HealLosses() {
     try {
         DataUnpack::DeleteLeftovers();
+        DeleteUnfinished();
     } catch (const IoException& error) {
         Log::Warning(fmt::format("patch: {}", error.what()));
     }
@@ -149,9 +171,7 @@ void DataPatch::Migrate() {
                 _checkTotal = total;
             },
             [&kept](std::string_view path, const std::string& hash) {
-                const std::string file = DataBundles::LocalList();
-                if (!kept)
-                    kept = Files::Exists(file) ? DataBundles::Parse(Files::ReadText(file)) : DataList();
+                if (!kept) kept = DataBundles::Parse(TextOf(DataBundles::LocalList()));
                 const auto listed = kept->find(path);
                 return listed != kept->end() && listed->second.Hash == hash;
             });
@@ -169,11 +189,10 @@ void DataPatch::Migrate() {
 void DataPatch::RunBundles(const std::stop_token& stop) {
     const std::int64_t start = Clock::Milliseconds();
     const auto elapsed = [start] { return Clock::Milliseconds() - start; };
-    const std::string listFile = DataBundles::LocalList(), hashFile = DataBundles::LocalHash();
-    const bool hasList = Files::Exists(listFile);
+    const std::string hashFile = DataBundles::LocalHash();
+    const bool hasList = Files::Exists(DataBundles::LocalList());
 
-    const std::string have =
-        hasList && Files::Exists(hashFile) ? std::string(Trim(Files::ReadText(hashFile))) : "";
+    const std::string have(hasList ? Trim(TextOf(hashFile)) : "");
     const auto bundles = std::make_shared<DataBundles>(_host, stop);
     const auto text = bundles->Manifest(have);
     if (!text) throw IoException("เซิร์ฟเวอร์ไม่มีรายการข้อมูล (/manifest2)");
@@ -233,8 +252,7 @@ void DataPatch::RunBundles(const std::stop_token& stop) {
 
 DataPaths DataPatch::FindChanged(const DataList& list, const std::stop_token& stop) {
     DataList changed = list;
-    if (const std::string file = DataBundles::LocalList(); Files::Exists(file)) {
-        const DataList old = DataBundles::Parse(Files::ReadText(file));
+    if (const DataList old = DataBundles::Parse(TextOf(DataBundles::LocalList())); !old.empty()) {
         std::erase_if(changed, [&old](const auto& line) {
             const auto kept = old.find(line.first);
             return kept != old.end() && kept->second.Hash == line.second.Hash;
@@ -252,6 +270,13 @@ DataPaths DataPatch::FindChanged(const DataList& list, const std::stop_token& st
 
 // Until a file is stored, the kept list is without its line; an interrupted pass goes on from there.
 DataPathSet DataPatch::Download(const DataPaths& need, const DataList& list, const std::string& text) {
+    const auto length = static_cast<std::int64_t>(text.size());
+    NeededRoom room;
+    room.Add(length, Files::Size(DataBundles::LocalList()));
+    room.AddFiles(need, list, GameData::Root());
+    room.Add(length, length);  // the list is written anew in the end
+    room.Ask(GameData::Root());
+
     std::map<std::string, std::string, std::less<>> lines;
     ForEachFileLine(text, [&](std::string_view path, std::string_view line) {
         if (line.ends_with('\r')) line.remove_suffix(1);

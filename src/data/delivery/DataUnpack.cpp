@@ -99,13 +99,14 @@ void DataUnpack::Run(const std::stop_token& stop) {
 }
 
 void DataUnpack::FetchAll(const std::string& host, const std::stop_token& stop) {
+    const std::string root = GameData::Root(), part = root + ".part";
+    _room.Ask(part);  // before the server sends its whole list again
     const auto bundles = std::make_shared<DataBundles>(host, stop);
     const auto text = bundles->Manifest("");
     if (!text) throw IoException("เซิร์ฟเวอร์ไม่มีรายการข้อมูล (/manifest2)");
     const DataList list = DataBundles::Parse(*text);
     if (list.empty()) throw InvalidDataException("empty manifest2");
 
-    const std::string root = GameData::Root(), part = root + ".part";
     RefuseForeignRoot(root);
     DataBundles::ForgetList();
     DataPak::Store().SettleLosses();
@@ -113,7 +114,17 @@ void DataUnpack::FetchAll(const std::string& host, const std::stop_token& stop) 
     Files::CreateFolders(part);
     Set<std::string>(_stage, "กำลังโหลดข้อมูลเกม (ครั้งแรกครั้งเดียว)");
 
-    const auto packs = PackDownload(host, _got, stop).FetchPacks(_size);
+    const auto roomFor = [&](const DataPaths& files) {
+        NeededRoom room;
+        room.AddFiles(files, list, part);
+        room.Add(2 * static_cast<std::int64_t>(text->size()));  // the next start writes the list anew
+        return room;
+    };
+    DataPaths loose;
+    for (const auto& [path, file] : list)
+        if (!DataPak::Group(path) && Files::Size(Files::Join(part, path)) != file.Size) loose.push_back(path);
+    _room = roomFor(loose);
+    const auto packs = PackDownload(host, _got, stop).FetchPacks(_size, _room);
     DataList rest = list;
     if (packs) {
         std::erase_if(rest, [&](const auto& file) {
@@ -148,6 +159,8 @@ void DataUnpack::FetchAll(const std::string& host, const std::stop_token& stop) 
     _report = fmt::format("{} files, {} in packs, {}, {} file by file ({} MB)", list.size(),
                           packs ? list.size() - rest.size() : 0, isResumed ? "resumed" : "fresh", need.size(),
                           megabytes);
+    _room = roomFor(need);
+    _room.Ask(part);
     if (const auto failed = bundles->Fetch(need, list, part, {}); !failed.empty())
         throw IoException(fmt::format("{} ไฟล์โหลดไม่สำเร็จ", failed.size()));
     PutInPlace(part, *text);

@@ -11,6 +11,7 @@
 
 #include "data/delivery/DataBundles.h"
 #include "data/delivery/DataLink.h"
+#include "data/delivery/NeededRoom.h"
 #include "data/delivery/PassScreen.h"
 #include "data/delivery/Speed.h"
 #include "platform/scene/SceneObject.h"
@@ -59,6 +60,7 @@ class DataUnpack : public Platform::Component {
     std::optional<std::string> _error;  // of the last try, until the next begins
     std::shared_ptr<DataBundles> _bundles;
 
+    NeededRoom _room;      // that the last try has not found
     std::string _report;   // of this try
     std::jthread _thread;  // last: ends before the rest goes
 };

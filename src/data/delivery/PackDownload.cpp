@@ -24,6 +24,8 @@ std::string TrimmedText(const std::string& path) {
     return Files::Exists(path) ? std::string(Trim(Files::ReadText(path))) : "";
 }
 
+std::string ListPath(const std::string& group) { return Files::Join(DataPak::Root(), group + ".list"); }
+
 // The server has another pack by now, or none.
 class GoneException : public IoException {
     using IoException::IoException;
@@ -42,14 +44,16 @@ std::vector<PackDownload::Pack> PackDownload::ParseIndex(std::string_view text) 
         if (!IsSafePath(group) || group.find_first_of("/\\") != group.npos || group.find("..") != group.npos)
             continue;
         if (group == "field_tex" && !hasCompressedTextures) continue;
-        packs.push_back({std::string(group), *size, std::string(Trim(fields[2])),
-                         ToNumber<std::int64_t>(fields[3]).value_or(0),
-                         ToNumber<std::int64_t>(fields[4]).value_or(0), std::string(Trim(fields[5]))});
+        const auto sizeAt = [&fields](std::size_t i) {
+            return std::clamp<std::int64_t>(ToNumber<std::int64_t>(fields[i]).value_or(0), 0, LargestFile);
+        };
+        packs.push_back({std::string(group), *size, std::string(Trim(fields[2])), sizeAt(3), sizeAt(4),
+                         std::string(Trim(fields[5]))});
     }
     return packs;
 }
 
-std::optional<DataList> PackDownload::FetchPacks(std::atomic<std::int64_t>& size) {
+std::optional<DataList> PackDownload::FetchPacks(std::atomic<std::int64_t>& size, NeededRoom& room) {
     if (!DataPak::On()) return std::nullopt;
     std::vector<Pack> packs;
     try {
@@ -61,7 +65,18 @@ std::optional<DataList> PackDownload::FetchPacks(std::atomic<std::int64_t>& size
     Files::CreateFolders(DataPak::Root());
     _got = 0;
     size = 0;
-    for (const Pack& pack : packs) size += pack.Size;
+    NeededRoom all;
+    for (const Pack& pack : packs) {
+        size += pack.Size;
+        if (IsInPlace(pack)) continue;
+        const std::string pak = DataPak::Store().PakPath(pack.Group);
+        // What has come of it counts, and what has come of another one goes first.
+        const std::int64_t part = std::max<std::int64_t>(0, Files::Size(pak + ".part"));
+        all.Add(pack.Size - part + pack.IdxSize + pack.ListSize, Files::Size(pak));
+    }
+    all.Add(room.Bytes());
+    room = all;
+    const int streams = room.Ask(DataPak::Root()) ? DataUnpack::PackStreams : 1;
 
     std::mutex gate;
     DataList have;
@@ -80,7 +95,7 @@ std::optional<DataList> PackDownload::FetchPacks(std::atomic<std::int64_t>& size
                 errors.emplace_back(error.what());
             }
     };
-    RunOnThreads({{"DataPack", std::min(DataUnpack::PackStreams, static_cast<int>(packs.size())), work}});
+    RunOnThreads({{"DataPack", std::min(streams, static_cast<int>(packs.size())), work}});
     ThrowIfStopped(_stop);
     DataPak::Store().Reload();
     Log::Info(fmt::format("data packs: {} of {} packs in place, {} files; {}", packs.size() - errors.size(),
@@ -96,14 +111,18 @@ void PackDownload::DeleteParts() {
             Files::Delete(Files::Join(DataPak::Root(), name));
 }
 
+bool PackDownload::IsInPlace(const Pack& pack) {
+    const PackStore& store = DataPak::Store();
+    return TrimmedText(store.HashPath(pack.Group)) == pack.Hash &&
+           Files::Size(store.PakPath(pack.Group)) >= pack.Size && Files::Exists(store.IdxPath(pack.Group)) &&
+           Files::Exists(ListPath(pack.Group));
+}
+
 std::string PackDownload::FetchPack(const Pack& pack) {
     const PackStore& store = DataPak::Store();
-    const std::string pak = store.PakPath(pack.Group), idx = store.IdxPath(pack.Group),
-                      hash = store.HashPath(pack.Group),
-                      list = Files::Join(store.Folder(), pack.Group + ".list"), part = pak + ".part",
-                      partHash = part + ".hash";
-    if (TrimmedText(hash) == pack.Hash && Files::Size(pak) >= pack.Size && Files::Exists(idx) &&
-        Files::Exists(list)) {
+    const std::string hash = store.HashPath(pack.Group), list = ListPath(pack.Group),
+                      part = store.PakPath(pack.Group) + ".part", partHash = part + ".hash";
+    if (IsInPlace(pack)) {
         _got += pack.Size;
         return Files::ReadText(list);
     }

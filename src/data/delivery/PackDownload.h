@@ -9,6 +9,7 @@
 #include <string>
 
 #include "data/delivery/DataBundles.h"
+#include "data/delivery/NeededRoom.h"
 
 namespace Velmora::World {
 
@@ -19,8 +20,9 @@ class PackDownload {
         : _host(std::move(host)), _got(got), _stop(std::move(stop)) {}
 
     // All files that came in packs; nothing where there are no packs to be had. Throws when a pack fails,
-    // after it has tried the others. `size` gets the sum of all.
-    std::optional<DataList> FetchPacks(std::atomic<std::int64_t>& size);
+    // after it has tried the others. `size` gets the sum of all. `room` says what is needed beside the packs:
+    // without room for it all, nothing is fetched.
+    std::optional<DataList> FetchPacks(std::atomic<std::int64_t>& size, NeededRoom& room);
 
     // What has come of packs that were not finished.
     static void DeleteParts();
@@ -35,6 +37,7 @@ class PackDownload {
     };
     static std::vector<Pack> ParseIndex(std::string_view text);
 
+    static bool IsInPlace(const Pack& pack);
     // Gives the text of the pack's file list.
     std::string FetchPack(const Pack& pack);
     void DownloadPack(const Pack& pack, const std::string& part);
