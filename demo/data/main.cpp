@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "base/Files.h"
+#include "base/Numbers.h"
 #include "standins/files/BootSong.h"
 #include "standins/files/MadeUpCity.h"
 #include "standins/phone/Phone.h"
@@ -38,7 +39,8 @@ struct Life {
         const DataServer::FileMap found = Phone.Read(City);
         std::size_t right = 0;
         for (const auto& [path, bytes] : found) right += City.at(path) == bytes;
-        fmt::print("  The phone has {} of {} files as the server has them.\n", right, City.size());
+        fmt::print("  {} MB came. The phone has {} of {} files as the server has them.\n",
+                   Megabytes(Server.TakeSent(), 1), right, City.size());
         if (end.Code == 0 && right + expectedMissing == City.size()) return;
         IsWell = false;
         fmt::print("  That is wrong. The app ended with code {} and wrote:\n{}", end.Code, end.Log);
@@ -49,6 +51,14 @@ struct Life {
 
 int main(int count, char** arguments) try {
     if (const auto code = Demo::Phone::RunIfAsked(count, arguments)) return *code;
+    if (count > 1) {
+        const std::string word = arguments[1];
+        fmt::print(
+            "The life of a phone's game data: first run, patches, repair, faults of server and disk.\n\n    "
+            "{}\n",
+            arguments[0]);
+        return word == "--help" || word == "-h" ? 0 : 1;
+    }
     std::string folder = std::filesystem::temp_directory_path() / "phone-XXXXXX";
     if (!mkdtemp(folder.data())) throw std::runtime_error("there is no place for a phone's files");
     Life life{.Folder = folder};
@@ -87,7 +97,8 @@ int main(int count, char** arguments) try {
 
     life.City["field/kr/2.zvt"] = MadeUpBytes("new", 25'000'000);
     life.Publish();
-    life.Start("Patch on a full disk: the game starts with the data that it has", {.Room = 10'000'000}, 1);
+    life.Start("Patch without room: nothing is fetched, and the game starts with the data that it has",
+               {.Room = 10'000'000}, 1);
     life.Start("There is room again");
 
     std::filesystem::remove_all(folder);
