@@ -15,7 +15,9 @@
 #include <thread>
 #include <utility>
 
+#include "base/Clock.h"
 #include "base/Errors.h"
+#include "base/WorkerPool.h"
 
 namespace Velmora {
 
@@ -39,14 +41,20 @@ bool MayPass(int error) {
     return error == EIO || error == EMFILE || error == ENFILE || error == ENOMEM || error == EAGAIN;
 }
 
+thread_local std::int64_t nextWait = 0;  // by the clock's milliseconds
+
 // A phone's disk refuses a read now and then, and is well a moment later. call() gives less than 0 and sets
-// errno where it fails.
+// errno where it fails. Workers wait for it each time. Others do so once, and not again while the disk goes
+// on like that: one of them makes the frames.
 template <class F> auto Patiently(F call) {
+    constexpr std::int64_t pause = 1000;
     for (const int milliseconds : {1, 10, 50}) {
         const auto result = call();
         if (result >= 0 || !MayPass(errno)) return result;
-        std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+        if (WorkerPool::IsWorker() || Clock::Milliseconds() >= nextWait)
+            std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
     }
+    nextWait = Clock::Milliseconds() + pause;
     return call();
 }
 

@@ -1,6 +1,6 @@
 // Files and folders of the device. Every failure throws an IoException that names the path; a read that fails
-// for a reason that may pass is tried again for some 60 ms. An empty folder name stands for the current
-// folder.
+// for a reason that may pass is tried again for some 60 ms, but not frame after frame. An empty folder name
+// stands for the current folder.
 #pragma once
 
 #include <cstdint>

@@ -22,9 +22,14 @@ static void YieldToOthers() {
 #endif
 }
 
+static thread_local bool isWorker = false;
+
+bool WorkerPool::IsWorker() { return isWorker; }
+
 WorkerPool::WorkerPool(unsigned threads) : _helpers(static_cast<int>(threads)) {
     for (unsigned i = 0; i < threads; ++i)
         _threads.push_back(StartThread("Worker", [this](const std::stop_token& stop) {
+            isWorker = true;
             YieldToOthers();
             Work(stop);
         }));

@@ -25,6 +25,8 @@ class WorkerPool {
     // The process's own pool, one thread a core, which leaves the frame its time. Whoever ends the program
     // stops it, since static objects that the work uses may go before the threads do.
     static WorkerPool& Shared();
+    // Whether this thread is one of a pool, and may wait.
+    static bool IsWorker();
 
     // Returns when what runs has ended. What waits or comes later is dropped; its futures report a broken
     // promise.

@@ -11,6 +11,7 @@
 #include "base/Clock.h"
 #include "base/Errors.h"
 #include "base/Settings.h"
+#include "base/WorkerPool.h"
 #include "data/delivery/DataUnpack.h"
 #include "platform/Frame.h"
 #include "platform/device/App.h"
@@ -131,6 +132,20 @@ TEST_F(GameDataTest, IsReadyWithCarsAndField) {
     EXPECT_TRUE(GameData::Ready());
     DataPak::Delete("field/kr/1.zvt");
     EXPECT_FALSE(GameData::Ready());
+}
+
+TEST_F(GameDataTest, HoldsUpNoFrameAfterTheOtherForADiskThatRefuses) {
+    Files::Replace(GameData::Path("cars.txt"), "x");
+    Demo::DiskFaults::FailReads(1 << 30);
+    const auto ask = [] { EXPECT_THROW(GameData::Bytes("cars.txt"), IoException); };
+    const std::int64_t start = Clock::Milliseconds();
+    for (int i = 0; i < 20; ++i) ask();
+    const std::int64_t asked = Clock::Milliseconds();
+    EXPECT_LT(asked - start, 600);  // a wait takes 61
+    WorkerPool::Shared().Run(ask).get();
+    EXPECT_GE(Clock::Milliseconds() - asked, 60);  // workers hold up none
+    Demo::DiskFaults::FailReads(3);
+    EXPECT_EQ(GameData::Bytes("cars.txt").size(), 1u);
 }
 
 TEST_F(GameDataTest, KeepsWhatTheDiskSaysOfATexture) {
