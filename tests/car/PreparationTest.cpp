@@ -142,6 +142,8 @@ TEST_F(PreparationTest, TakesNoTableForEmptyThatTheDiskRefuses) {
     };
     Demo::DiskFaults::FailReads(1 << 30);
     for (const auto& thing : things) thing.IsThere();  // not yet, unless another test has asked
+    EXPECT_FALSE(CarCatalog::Clone("roadster", {}, {}));
+    EXPECT_EQ(Said.Count("car roadster: "), 1);  // no frame after the other tries to build it
     Demo::DiskFaults::FailReads(0);
     for (const auto& thing : things) EXPECT_TRUE(Testing::RunUntil(thing.IsThere, 0.01)) << thing.Name;
 }

@@ -49,23 +49,23 @@ int CarCatalog::IndexOf(std::string_view folder) {
 
 Ref<SceneObject> CarCatalog::Clone(const std::string& folder, const Colour& paint,
                                    const Ref<SceneObject>& parent) {
-    static auto& prototypes = Forever<std::map<std::string, Ref<SceneObject>>>();
+    // By colour, then by folder.
+    static auto& prototypes = Forever<std::map<std::string, ReadOnce<Ref<SceneObject>>>>();
     const Colour32 bytes = ToBytes(paint);
-    const auto [entry, isNew] =
-        prototypes.try_emplace(fmt::format("{}/{:02X}{:02X}{:02X}", folder, bytes.R, bytes.G, bytes.B));
-    if (isNew) try {
+    const std::string colour = fmt::format("{:02X}{:02X}{:02X}", bytes.R, bytes.G, bytes.B);
+    const auto& prototype = prototypes.try_emplace(colour, "car ").first->second.Get(folder, [&] {
+        try {
             const Ref<SceneObject> root = CarBuilder::Build(folder, paint, paint, 0).Root;
             root->SetActive(false);
             root->SurviveLoads();
-            entry->second = root;
-        } catch (const std::exception& error) {
-            Log::Warning("car " + folder + ": " + error.what());
-            // One that the disk did not give may come yet.
-            if (CarBuilder::ModelFile("cars/" + folder, "body", 0)) prototypes.erase(entry);
-            return {};
+            return root;
+        } catch (const IoException& error) {
+            if (CarBuilder::ModelFile("cars/" + folder, "body", 0)) throw;  // the disk may give it yet
+            throw InvalidDataException(error.what());
         }
-    if (!entry->second) return {};
-    const Ref<SceneObject> copy = entry->second->Copy(parent);
+    });
+    if (!prototype) return {};
+    const Ref<SceneObject> copy = prototype->Copy(parent);
     copy->SetActive(true);
     return copy;
 }
