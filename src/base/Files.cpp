@@ -44,14 +44,14 @@ bool MayPass(int error) {
 thread_local std::int64_t nextWait = 0;  // by the clock's milliseconds
 
 // A phone's disk refuses a read now and then, and is well a moment later. call() gives less than 0 and sets
-// errno where it fails. Workers wait for it each time. Others do so once, and not again while the disk goes
-// on like that: one of them makes the frames.
+// errno where it fails. The thread that makes the frames waits for that once, and not again while the disk
+// goes on like that.
 template <class F> auto Patiently(F call) {
     constexpr std::int64_t pause = 1000;
     for (const int milliseconds : {1, 10, 50}) {
         const auto result = call();
         if (result >= 0 || !MayPass(errno)) return result;
-        if (WorkerPool::IsWorker() || Clock::Milliseconds() >= nextWait)
+        if (IsBesideFrames() || Clock::Milliseconds() >= nextWait)
             std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
     }
     nextWait = Clock::Milliseconds() + pause;

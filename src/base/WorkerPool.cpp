@@ -22,14 +22,9 @@ static void YieldToOthers() {
 #endif
 }
 
-static thread_local bool isWorker = false;
-
-bool WorkerPool::IsWorker() { return isWorker; }
-
 WorkerPool::WorkerPool(unsigned threads) : _helpers(static_cast<int>(threads)) {
     for (unsigned i = 0; i < threads; ++i)
         _threads.push_back(StartThread("Worker", [this](const std::stop_token& stop) {
-            isWorker = true;
             YieldToOthers();
             Work(stop);
         }));
@@ -102,8 +97,13 @@ void WorkerPool::ForEach(int count, const std::function<void(int)>& work) {
     if (round->Error) std::rethrow_exception(round->Error);
 }
 
+static thread_local bool isBesideFrames = false;
+
+bool IsBesideFrames() { return isBesideFrames; }
+
 std::jthread StartThread(const std::string& name, std::function<void(std::stop_token)> work) {
     return std::jthread([name = name.substr(0, 15), work = std::move(work)](std::stop_token stop) {
+        isBesideFrames = true;
         pthread_setname_np(pthread_self(), name.c_str());
         work(std::move(stop));
     });

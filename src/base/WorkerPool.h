@@ -25,8 +25,6 @@ class WorkerPool {
     // The process's own pool, one thread a core, which leaves the frame its time. Whoever ends the program
     // stops it, since static objects that the work uses may go before the threads do.
     static WorkerPool& Shared();
-    // Whether this thread is one of a pool, and may wait.
-    static bool IsWorker();
 
     // Returns when what runs has ended. What waits or comes later is dropped; its futures report a broken
     // promise.
@@ -58,6 +56,8 @@ class WorkerPool {
 
 // A thread that ends when its handle does: it is asked to stop, and joined.
 std::jthread StartThread(const std::string& name, std::function<void(std::stop_token)> work);
+// Whether this thread was started so, and holds up no frame when it waits.
+bool IsBesideFrames();
 
 // Runs works side by side, each on so many threads that are named by the prefix and their number, and waits
 // for all. Throws the first error.

@@ -143,7 +143,7 @@ TEST_F(GameDataTest, HoldsUpNoFrameAfterTheOtherForADiskThatRefuses) {
     const std::int64_t asked = Clock::Milliseconds();
     EXPECT_LT(asked - start, 600);  // a wait takes 61
     WorkerPool::Shared().Run(ask).get();
-    EXPECT_GE(Clock::Milliseconds() - asked, 60);  // workers hold up none
+    EXPECT_GE(Clock::Milliseconds() - asked, 60);  // which holds up none
     Demo::DiskFaults::FailReads(3);
     EXPECT_EQ(GameData::Bytes("cars.txt").size(), 1u);
 }
