@@ -7,6 +7,7 @@
 #include "base/Files.h"
 #include "data/GameData.h"
 #include "net/messages/CarStates.h"
+#include "platform/device/App.h"
 #include "standins/files/CarImages.h"
 #include "standins/files/TempFolder.h"
 #include "standins/servers/GameServer.h"
@@ -50,4 +51,8 @@ TEST(Readme, ItsCarDrivesOffInRealTime) {
         EXPECT_NEAR(state->X, 50, 1);
         EXPECT_NEAR(state->Z, 0, 1);
     }
+
+    Platform::App::IsQuitting = true;
+    Play("127.0.0.1", server.Port(), ground, {50, -20, 0});  // the app waits for it
+    Platform::App::IsQuitting = false;
 }
