@@ -349,10 +349,14 @@ TEST_F(GameClientTest, AGameThatIsBehindGetsAllInTurn) {
             gone->NetIds.assign(size, id);
             Server->Broadcast(gone);
         }
-        EXPECT_EQ(last.wait_for(2s), std::future_status::timeout);  // the server has to wait
+        while (Client.WaitAsync<PcDelPeer>(nullptr, 1000).get()) {  // until no more are read
+        }
+        EXPECT_FALSE(IsReady(last));  // the server has to wait
         PcDelPeer relayed;
         relayed.NetIds = {0};
         Server->SendByRelay(relayed);  // and what comes from players is lost
+        const int before = Client.UdpStates();
+        EXPECT_TRUE(Eventually([&] { return Client.UdpStates() > before + 1; }));  // sent after it
         std::uint32_t seen = 0, inOrder = 0;
         const auto poll = [&](std::chrono::milliseconds work) {
             Client.Poll([&](const std::string&, const GameClient::Message& message) {
