@@ -34,7 +34,8 @@ void Hud::LateUpdate() {
     for (const auto& [id, car] : _others->All())
         if (car.Model) NameCar(id, car);
     std::erase_if(_names, [this](const auto& name) {
-        const bool isGone = !_others->All().contains(name.first);
+        const auto car = _others->All().find(name.first);
+        const bool isGone = car == _others->All().end() || !car->second.Model;
         if (isGone) Destroy(name.second->Object());
         return isGone;
     });
