@@ -17,7 +17,7 @@ using Demo::DataServer, Demo::MadeUpBytes;
 namespace {
 
 struct Life {
-    DataServer Server{"127.0.0.1"};
+    DataServer Server;
     std::string Folder;
     Demo::Phone Phone{Folder};
     DataServer::FileMap City = Demo::MadeUpCity(30'000'000);
