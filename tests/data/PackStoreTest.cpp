@@ -243,11 +243,18 @@ TEST(PackStore, MigratesThroughLittleRoom) {
     Files::CreateFolders(folder / "cars");
     for (int i = 0; i < 300; ++i)
         Files::Replace(folder / ("cars/" + std::to_string(i)), Content(std::to_string(i), 1));
+    // One in front that never finds room, and one behind that needs none.
+    for (const char* name : {"field/kr/large", "tree/stored"}) {
+        Files::CreateFolders(Files::Parent(folder / name));
+        Files::Replace(folder / name, Content(name, 1, 200'000));
+    }
+    store.Write("tree/stored", Content("tree/stored", 1, 200'000));
     for (const auto& [room, moved] : {std::pair(12'000, 0), std::pair(100'000, 300)}) {
         DiskFaults::SetRoom(room);
         EXPECT_EQ(store.MigrateLoose(folder.Path), moved);
         EXPECT_GT(Files::FreeRoom(folder.Path), room - 12'000);  // the index stays
         EXPECT_EQ(Files::FilesIn(folder / "cars").size(), 300u - static_cast<std::size_t>(moved));
+        EXPECT_FALSE(Files::Exists(folder / "tree/stored"));
     }
     DiskFaults::SetRoom(-1);
 }

@@ -147,12 +147,14 @@ int PackStore::MigrateLoose(const std::string& root, const std::function<void(in
         std::shared_lock lock(_gate);
         for (const auto& [path, entry] : _index) indexes += PackIndexWriter::LargestEntry(path);
     }
-    // Where room is short, the batch ends early and gives back that of its loose copies. The next one must be
-    // worth its indexes.
+    // Where room is short, the batch ends early and gives back that of its loose copies, if that is worth its
+    // indexes.
     const auto hasRoom = [&](std::int64_t size) {
-        if (Files::FreeRoom(_folder) - indexes >= size) return true;
+        const std::int64_t room = Files::FreeRoom(_folder) - indexes;
+        if (room >= size) return true;
+        if (room + bytes < size + indexes) return false;
         finishBatch();
-        return Files::FreeRoom(_folder) - 2 * indexes >= size;
+        return Files::FreeRoom(_folder) - indexes >= size;
     };
 
     const auto storedIsCurrent = [&](const std::string& path) {
@@ -172,12 +174,12 @@ int PackStore::MigrateLoose(const std::string& root, const std::function<void(in
             const std::string file = Files::Join(root, path);
             const std::int64_t size = Files::Size(file), stored = SizeOf(path);
             // An equal size is taken for the same file.
-            if (size != stored && !(stored >= 0 && storedIsCurrent(path))) {
-                if (!hasRoom(size)) break;
-                if (Write(path, Files::ReadAll(file))) ++written;
+            const bool isStored = size == stored || (stored >= 0 && storedIsCurrent(path));
+            if (isStored || hasRoom(size)) {
+                if (!isStored && Write(path, Files::ReadAll(file))) ++written;
+                batch.push_back(path);
+                bytes += size;
             }
-            batch.push_back(path);
-            bytes += size;
         } catch (const std::exception& error) {
             Log::Warning(fmt::format("pak: {}: {}", path, error.what()));
         }
