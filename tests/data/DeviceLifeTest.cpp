@@ -250,6 +250,7 @@ TEST_F(DeviceLife, NeedsRoomForAPackOnlyOnce) {
 }
 
 TEST_F(DeviceLife, LeavesNothingOfAnInterruptedFirstRun) {
+    City["sound/is game data.tmp"] = {1};
     Publish("one");
     const std::string half = Folder / "data/paks/cars.pak.part";
     Files::CreateFolders(Files::Parent(half));
@@ -303,10 +304,12 @@ TEST_F(DeviceLife, KeepsAllFilesLooseOnAComputer) {
     Publish("one");
     Start({.IsPhone = false});
     Files::CreateFolders(Folder / "data/assets.old/of a developer");
+    Files::Replace(Folder / "data/assets/of a developer.tmp", "x");
+    Files::Delete(Folder / "data/manifest2.hash");
     City["cars/a.kqm"] = MadeUpBytes("new", 100);
     Publish("two");
     Start({.IsPhone = false});
-    EXPECT_EQ(Files::FilesBelow(Folder / "data/assets").size(), City.size());
+    EXPECT_EQ(Files::FilesBelow(Folder / "data/assets").size(), City.size() + 1);
     EXPECT_FALSE(Files::FolderExists(Folder / "data/paks"));
     EXPECT_TRUE(Files::FolderExists(Folder / "data/assets.old/of a developer"));
     ExpectAll("after a patch");

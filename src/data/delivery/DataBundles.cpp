@@ -228,6 +228,12 @@ void DataBundles::Replace(const std::string& part, const std::string& target) {
 
 // ---- Local files
 
+void DataBundles::DeleteUnfinished(const std::string& root, const DataList& list) {
+    for (const std::string& path : Files::FilesBelow(root))
+        if ((path.ends_with(".part") || path.ends_with(".tmp")) && !list.contains(path))
+            Files::Delete(Files::Join(root, path));
+}
+
 std::string DataBundles::HashOf(const std::string& file) { return ShortHashOfFile(file); }
 
 DataPaths DataBundles::Verify(const DataList& list, const std::string& root,

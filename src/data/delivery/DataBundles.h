@@ -83,6 +83,8 @@ class DataBundles {
                       const Saved& saved);
 
     static void Replace(const std::string& part, const std::string& target);
+    // Deletes what a killed download has left below the root. Listed files may have such names, too.
+    static void DeleteUnfinished(const std::string& root, const DataList& list);
     static std::string HashOf(const std::string& file);
     // The listed files that the device lacks or has otherwise.
     static DataPaths Verify(const DataList& list, const std::string& root,

@@ -56,16 +56,6 @@ void KeepList(std::string_view lines) {
     Files::SyncFolder(Platform::App::DataFolder);
 }
 
-// What a pass was writing when it was killed.
-void DeleteUnfinished() {
-    Files::Delete(NextList());
-    Files::Delete(NextList() + ".tmp");
-    if (Files::Exists(DataBundles::LocalHash())) return;  // no pass has begun to download since
-    const std::string root = GameData::Root();
-    for (const std::string& path : Files::FilesBelow(root))
-        if (path.ends_with(".part") || path.ends_with(".tmp")) Files::Delete(Files::Join(root, path));
-}
-
 // Empty where there is none, or the disk does not give it.
 std::string TextOf(const std::string& file) {
     try {
@@ -74,6 +64,18 @@ std::string TextOf(const std::string& file) {
         Log::Warning(fmt::format("patch: {}", error.what()));
         return "";
     }
+}
+
+// On a computer the root may be a developer's own folder.
+bool MayDeleteUnused() { return Platform::Device::IsPhone() || StartWords::Has("-patchdelete"); }
+
+// What a pass was writing when it was killed.
+void DeleteUnfinished() {
+    Files::Delete(NextList());
+    Files::Delete(NextList() + ".tmp");
+    // With the hash there, no pass has begun to download since.
+    if (!MayDeleteUnused() || Files::Exists(DataBundles::LocalHash())) return;
+    DataBundles::DeleteUnfinished(GameData::Root(), DataBundles::Parse(TextOf(DataBundles::LocalList())));
 }
 
 // What the list's other variant of a file is called; empty where there is none.
@@ -239,8 +241,7 @@ void DataPatch::RunBundles(const std::stop_token& stop) {
         } catch (const IoException&) {
             // The next pass compares the lists.
         }
-    const bool sweeps = (Platform::Device::IsPhone() || StartWords::Has("-patchdelete")) &&
-                        (!need.empty() || !Files::Exists(SweptMark()));
+    const bool sweeps = MayDeleteUnused() && (!need.empty() || !Files::Exists(SweptMark()));
     const int swept = sweeps ? Sweep(list, failed) : 0;
     Log::Info(fmt::format("patch: list checked and patched in {} ms", elapsed()));
     _report = fmt::format(
