@@ -178,6 +178,8 @@ std::int64_t Files::FreeRoom(const std::string& folder) {
         std::min<std::uint64_t>(std::uint64_t{disk.f_bavail} * disk.f_frsize, INT64_MAX));
 }
 
+std::uint64_t Files::DiskOf(const std::string& folder) { return StatusOf(Folder(folder)).st_dev; }
+
 std::string Files::Join(std::string_view folder, std::string_view name) {
     std::string path(folder);
     if (!path.empty() && path.back() != '/') path += '/';

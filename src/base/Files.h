@@ -40,6 +40,8 @@ class Files {
     static std::vector<std::string> FilesBelow(const std::string& folder);
     // How many bytes the folder's disk still takes; INT64_MAX where it does not tell.
     static std::int64_t FreeRoom(const std::string& folder);
+    // The same number for all folders of one disk.
+    static std::uint64_t DiskOf(const std::string& folder);
 
     static std::string Join(std::string_view folder, std::string_view name);
     static std::string Parent(const std::string& path);

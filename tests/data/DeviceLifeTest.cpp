@@ -177,13 +177,15 @@ TEST_F(DeviceLife, FinishesAPatchOnceItsRoomIsThere) {
 
 TEST_F(DeviceLife, FetchesNoPatchThatFindsNoRoom) {
     Server.HasCdn = true;
-    City["sound/bgm/2.mp3"] = MadeUpBytes("2", 2'000'000);
+    for (const char* song : {"2", "3"})
+        City[fmt::format("sound/bgm/{}.mp3", song)] = MadeUpBytes(song, 2'000'000);
     Publish("one");
     for (int i = 0; i < 2; ++i) Start();
     const DataServer::FileMap before = Kept();
     City["cars/new.kqm"] = MadeUpBytes("new", 1'500'000);
     City["cars/newer.kqm"] = MadeUpBytes("newer", 2'500'000);
     City["sound/bgm/1.mp3"] = MadeUpBytes("as long as the old one", 2'000'000);
+    City["sound/bgm/3.mp3"] = MadeUpBytes("may come last", 100);
     Publish("two");
     for (int i = 0; i < 2; ++i) {
         EXPECT_LT(StartWithRoom(4'000'000), 10'000);
@@ -212,13 +214,14 @@ TEST_F(DeviceLife, FetchesNoFirstRunThatFindsNoRoom) {
     EXPECT_LT(StartWithRoom(7'100'000), 7'100'000);
     ExpectAll("with room");
 
-    // A pack that replaces another needs room for itself, once the one before it has given back its own.
+    // Packs that replace others need no more room than these give back.
     Files::Delete(Device.LooseFolder() + "/cars.txt");
+    City["sound/bgm/1.mp3"] = {};
     for (const char* group : {"cars", "lamps", "tree"})
         City[fmt::format("{}/big", group)] = MadeUpBytes(std::string("new ") + group, 1'000'000);
     Publish("two");
-    EXPECT_LT(StartWithRoom(2'100'000), 5'200'000);
-    ExpectAll("with room for one pack more");
+    EXPECT_LT(StartWithRoom(100'000), 3'200'000);
+    ExpectAll("in place of an older version");
 }
 
 TEST_F(DeviceLife, LeavesADiskWithoutRoomForTheListAsItWas) {

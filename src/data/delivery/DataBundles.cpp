@@ -85,7 +85,7 @@ class Landing {
           _path(path),
           _target(Files::Join(root, path)),
           _isPacked(DataPak::On() && DataPak::Group(path)),
-          _inMemory(_isPacked && size <= LargestInMemory) {
+          _inMemory(_isPacked && size <= DataBundles::LargestInMemory) {
         Try([&] {
             if (_inMemory) return _bytes.reserve(static_cast<std::size_t>(size));
             Files::CreateFolders(Files::Parent(_target));
@@ -130,8 +130,6 @@ class Landing {
     }
 
   private:
-    static constexpr std::int64_t LargestInMemory = 256 << 20;
-
     std::string Part() const { return _target + ".part"; }
     template <class F> void Try(F work) {
         if (_hasFailed) return;

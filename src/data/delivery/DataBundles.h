@@ -39,6 +39,9 @@ class DataBundles {
     std::atomic<std::int64_t> Got = 0;
     std::atomic<int> Done = 0;
 
+    // A larger file of a pack lies beside it as well while it comes.
+    static constexpr std::int64_t LargestInMemory = 256 << 20;
+
     // The kept list, whose lines stand for files that are on the device, and the hash of its version, there
     // only when the list is complete.
     static std::string LocalList();

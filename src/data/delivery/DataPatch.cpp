@@ -273,10 +273,10 @@ DataPaths DataPatch::FindChanged(const DataList& list, const std::stop_token& st
 DataPathSet DataPatch::Download(const DataPaths& need, const DataList& list, const std::string& text) {
     const auto length = static_cast<std::int64_t>(text.size());
     NeededRoom room;
-    room.Add(length, Files::Size(DataBundles::LocalList()));
+    room.Add(Platform::App::DataFolder, length, Files::Size(DataBundles::LocalList()));
     room.AddFiles(need, list, GameData::Root());
-    room.Add(length, length);  // the list is written anew in the end
-    room.Ask(GameData::Root());
+    room.Add(Platform::App::DataFolder, length, length);  // the list is written anew in the end
+    room.Ask();
 
     std::map<std::string, std::string, std::less<>> lines;
     ForEachFileLine(text, [&](std::string_view path, std::string_view line) {

@@ -73,6 +73,7 @@ void DataUnpack::Run(const std::stop_token& stop) {
     const auto seconds = [start] { return (Clock::Milliseconds() - start) / 1000; };
     for (int attempt = 1;; ++attempt) {
         _report.clear();
+        if (attempt % 12 == 0) _room = {};  // a minute later the server may offer what needs less
         try {
             FetchAll(*host, stop);
             const std::string cdn = DataCdn::Summary();
@@ -100,7 +101,7 @@ void DataUnpack::Run(const std::stop_token& stop) {
 
 void DataUnpack::FetchAll(const std::string& host, const std::stop_token& stop) {
     const std::string root = GameData::Root(), part = root + ".part";
-    _room.Ask(part);  // before the server sends its whole list again
+    _room.Ask();  // before the server sends its whole list again
     const auto bundles = std::make_shared<DataBundles>(host, stop);
     const auto text = bundles->Manifest("");
     if (!text) throw IoException("เซิร์ฟเวอร์ไม่มีรายการข้อมูล (/manifest2)");
@@ -110,6 +111,7 @@ void DataUnpack::FetchAll(const std::string& host, const std::stop_token& stop) 
     RefuseForeignRoot(root);
     DataBundles::ForgetList();
     DataPak::Store().SettleLosses();
+    DataBundles::DeleteUnfinished(part, list);
     const bool isResumed = !Files::FilesBelow(part).empty() || DataPak::AnyGroup("");
     Files::CreateFolders(part);
     Set<std::string>(_stage, "กำลังโหลดข้อมูลเกม (ครั้งแรกครั้งเดียว)");
@@ -117,7 +119,8 @@ void DataUnpack::FetchAll(const std::string& host, const std::stop_token& stop) 
     const auto roomFor = [&](const DataPaths& files) {
         NeededRoom room;
         room.AddFiles(files, list, part);
-        room.Add(2 * static_cast<std::int64_t>(text->size()));  // the next start writes the list anew
+        // The next start writes the list anew.
+        room.Add(Platform::App::DataFolder, 2 * static_cast<std::int64_t>(text->size()));
         return room;
     };
     DataPaths loose;
@@ -160,7 +163,7 @@ void DataUnpack::FetchAll(const std::string& host, const std::stop_token& stop) 
                           packs ? list.size() - rest.size() : 0, isResumed ? "resumed" : "fresh", need.size(),
                           megabytes);
     _room = roomFor(need);
-    _room.Ask(part);
+    _room.Ask();
     if (const auto failed = bundles->Fetch(need, list, part, {}); !failed.empty())
         throw IoException(fmt::format("{} ไฟล์โหลดไม่สำเร็จ", failed.size()));
     PutInPlace(part, *text);

@@ -3,9 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <utility>
 
-#include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Numbers.h"
 #include "data/store/DataPak.h"
@@ -13,38 +11,53 @@
 
 namespace Velmora::World {
 
-void NeededRoom::Add(std::int64_t size, std::int64_t replaced) {
-    _taken += size;
-    _atOnce += size;
-    _most = std::max(_most, _taken);
-    _taken -= std::max<std::int64_t>(0, replaced);
+NoRoomException::NoRoomException(std::int64_t needed, std::int64_t free)
+    : IoException(fmt::format("{} MB of room are missing on the disk ({} MB needed, {} MB free)",
+                              Megabytes(needed - free, 1), Megabytes(needed, 1), Megabytes(free, 1))),
+      Missing(needed - free) {}
+
+void NeededRoom::Add(const std::string& folder, std::int64_t size, std::int64_t replaced) {
+    Disk& disk = _disks[Files::DiskOf(folder)];
+    disk.Folder = folder;
+    disk.Taken += size;
+    disk.WithOld += std::max<std::int64_t>(0, size);
+    disk.Most = std::max(disk.Most, disk.Taken);
+    disk.Taken -= std::max<std::int64_t>(0, replaced);
+}
+
+void NeededRoom::Add(const NeededRoom& next) {
+    for (const auto& [id, disk] : next._disks) Add(disk.Folder, disk.Most);
 }
 
 void NeededRoom::AddFiles(const DataPaths& paths, const DataList& list, const std::string& root) {
     constexpr std::int64_t block = 4096;  // a loose file takes whole ones
     const auto onDisk = [](std::int64_t size) { return (size + block - 1) / block * block; };
-    std::int64_t growth = 0, largest = 0;
+    std::int64_t packed = 0, growth = 0, largest = 0;
     for (const std::string& path : paths) {
         const std::int64_t size = list.at(path).Size;
         if (DataPak::On() && DataPak::Group(path)) {
-            growth += size + PackIndexWriter::LargestEntry(path);  // what it replaces stays in the pack
+            packed += size + PackIndexWriter::LargestEntry(path);  // what it replaces stays in the pack
+            if (size > DataBundles::LargestInMemory) largest = std::max(largest, size);
             continue;
         }
         const std::int64_t next = onDisk(size), old = onDisk(Files::Size(Files::Join(root, path)));
-        growth += next - old;
+        growth += std::max<std::int64_t>(0, next - old);  // one that shrinks may come last
         largest = std::max(largest, std::min(next, old));
     }
-    // Each file that is replaced is there twice for a moment.
-    const std::int64_t most = std::max<std::int64_t>(0, growth) + largest;
-    Add(most, most - growth);
+    Add(root, growth);
+    if (packed > 0) Add(DataPak::Root(), packed);
+    Add(root, largest, largest);  // each of these is there twice for a moment
 }
 
-bool NeededRoom::Ask(const std::string& folder) {
-    const std::int64_t room = Files::FreeRoom(folder);
-    if (room < _most)
-        throw IoException(fmt::format("{} MB of room are missing on the disk ({} MB needed, {} MB free)",
-                                      Megabytes(_most - room, 1), Megabytes(_most, 1), Megabytes(room, 1)));
-    return room >= std::exchange(*this, {})._atOnce;
+bool NeededRoom::Ask() {
+    bool canOldStay = true;
+    for (const auto& [id, disk] : _disks) {
+        const std::int64_t room = Files::FreeRoom(disk.Folder);
+        if (room < disk.Most) throw NoRoomException(disk.Most, room);
+        if (room < disk.WithOld) canOldStay = false;
+    }
+    _disks.clear();
+    return canOldStay;
 }
 
 }  // namespace Velmora::World

@@ -3,25 +3,38 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <string>
 
+#include "base/Errors.h"
 #include "data/delivery/DataBundles.h"
 
 namespace Velmora::World {
 
+class NoRoomException : public IoException {
+  public:
+    NoRoomException(std::int64_t needed, std::int64_t free);
+    const std::int64_t Missing;  // bytes
+};
+
 class NeededRoom {
   public:
-    // In the order in which things come. What each replaces goes once it is there.
-    void Add(std::int64_t size, std::int64_t replaced = 0);
+    // In the order in which things come into the folders; less than 0 is what goes. What each replaces goes
+    // once it is there.
+    void Add(const std::string& folder, std::int64_t size, std::int64_t replaced = 0);
+    void Add(const NeededRoom& next);
     void AddFiles(const DataPaths& paths, const DataList& list, const std::string& root);
 
-    std::int64_t Bytes() const { return _most; }
-    // Throws an IoException that says how much is missing on the folder's disk. Where there is room, nothing
-    // is needed any more; false when it is there only for one thing after the other.
-    bool Ask(const std::string& folder);
+    // Throws a NoRoomException where a disk has less. Where there is room, nothing is needed any more; false
+    // when it is there only once the old things have gone.
+    bool Ask();
 
   private:
-    std::int64_t _taken = 0, _most = 0, _atOnce = 0;
+    struct Disk {
+        std::string Folder;  // one of those on it
+        std::int64_t Taken = 0, Most = 0, WithOld = 0;
+    };
+    std::map<std::uint64_t, Disk> _disks;  // packs may have their own
 };
 
 }  // namespace Velmora::World

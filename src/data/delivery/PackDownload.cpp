@@ -65,18 +65,8 @@ std::optional<DataList> PackDownload::FetchPacks(std::atomic<std::int64_t>& size
     Files::CreateFolders(DataPak::Root());
     _got = 0;
     size = 0;
-    NeededRoom all;
-    for (const Pack& pack : packs) {
-        size += pack.Size;
-        if (IsInPlace(pack)) continue;
-        const std::string pak = DataPak::Store().PakPath(pack.Group);
-        // What has come of it counts, and what has come of another one goes first.
-        const std::int64_t part = std::max<std::int64_t>(0, Files::Size(pak + ".part"));
-        all.Add(pack.Size - part + pack.IdxSize + pack.ListSize, Files::Size(pak));
-    }
-    all.Add(room.Bytes());
-    room = all;
-    const int streams = room.Ask(DataPak::Root()) ? DataUnpack::PackStreams : 1;
+    for (const Pack& pack : packs) size += pack.Size;
+    MakeRoom(packs, room);
 
     std::mutex gate;
     DataList have;
@@ -95,7 +85,7 @@ std::optional<DataList> PackDownload::FetchPacks(std::atomic<std::int64_t>& size
                 errors.emplace_back(error.what());
             }
     };
-    RunOnThreads({{"DataPack", std::min(streams, static_cast<int>(packs.size())), work}});
+    RunOnThreads({{"DataPack", std::min(DataUnpack::PackStreams, static_cast<int>(packs.size())), work}});
     ThrowIfStopped(_stop);
     DataPak::Store().Reload();
     Log::Info(fmt::format("data packs: {} of {} packs in place, {} files; {}", packs.size() - errors.size(),
@@ -103,6 +93,27 @@ std::optional<DataList> PackDownload::FetchPacks(std::atomic<std::int64_t>& size
     if (!errors.empty())
         throw IoException(fmt::format("{} แพ็กโหลดไม่สำเร็จ ({})", errors.size(), errors.front()));
     return have;
+}
+
+void PackDownload::MakeRoom(const std::vector<Pack>& packs, NeededRoom& room) {
+    std::vector<std::string> outdated;
+    std::int64_t old = 0, missing = 0;
+    for (const Pack& pack : packs) {
+        if (IsInPlace(pack)) continue;
+        outdated.push_back(pack.Group);
+        const std::string pak = DataPak::Store().PakPath(pack.Group);
+        old += std::max<std::int64_t>(0, Files::Size(pak));
+        // What has come of it counts, and what has come of another one goes first.
+        missing += pack.Size - std::max<std::int64_t>(0, Files::Size(pak + ".part"));
+        missing += pack.IdxSize + pack.ListSize;
+    }
+    NeededRoom all;
+    all.Add(DataPak::Root(), -old);
+    all.Add(DataPak::Root(), missing);
+    all.Add(room);
+    room = all;
+    if (room.Ask()) return;
+    for (const std::string& group : outdated) DataPak::Store().Drop(group);
 }
 
 void PackDownload::DeleteParts() {

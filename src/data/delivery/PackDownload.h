@@ -38,6 +38,9 @@ class PackDownload {
     static std::vector<Pack> ParseIndex(std::string_view text);
 
     static bool IsInPlace(const Pack& pack);
+    // Throws where there is none for the packs and for what `room` says. Where it is short, those that will
+    // be replaced go first.
+    static void MakeRoom(const std::vector<Pack>& packs, NeededRoom& room);
     // Gives the text of the pack's file list.
     std::string FetchPack(const Pack& pack);
     void DownloadPack(const Pack& pack, const std::string& part);

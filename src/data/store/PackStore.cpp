@@ -342,19 +342,30 @@ void PackStore::Install(const std::string& group, const std::string& file,
     Files::Replace(newIndex, index);
     Pack& pack = PackOf(group);
     std::scoped_lock writing(pack.WriteGate);
-    {
-        std::unique_lock lock(_gate);
-        Clear(pack);
-    }
-    // The old index must be gone before the new pack takes the old one's name.
-    Files::Delete(IdxPath(group));
-    Files::Delete(IdxPath(group) + ".new");
-    Files::Delete(PakPath(group) + ".new");
-    Files::SyncFolder(_folder);
+    DropIndex(pack);
     Files::Rename(file, PakPath(group));
     Files::Rename(newIndex, IdxPath(group));
     Files::SyncFolder(_folder);
     LoadPack(pack);
+}
+
+void PackStore::Drop(const std::string& group) {
+    Pack& pack = PackOf(group);
+    std::scoped_lock writing(pack.WriteGate);
+    DropIndex(pack);
+    Files::Delete(PakPath(group));
+}
+
+// Must be gone before anything else becomes of the pack.
+void PackStore::DropIndex(Pack& pack) {
+    {
+        std::unique_lock lock(_gate);
+        Clear(pack);
+    }
+    for (const std::string& file :
+         {HashPath(pack.Name), IdxPath(pack.Name), IdxPath(pack.Name) + ".new", PakPath(pack.Name) + ".new"})
+        Files::Delete(file);
+    Files::SyncFolder(_folder);
 }
 
 // ---- Losses

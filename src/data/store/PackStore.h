@@ -67,6 +67,9 @@ class PackStore {
     // Takes a finished pack in place of a group's own. A crash on the way leaves the group empty.
     void Install(const std::string& group, const std::string& pack, std::span<const std::uint8_t> index);
 
+    // Deletes a group with all its files.
+    void Drop(const std::string& group);
+
     // Rewrites the packs in which much is dead; gives the bytes saved. Tells which group is next.
     std::int64_t Compact(const std::function<void(const std::string& group)>& stage = {});
     // Moves loose files of the root into their packs and gives the number written. Where a stored file
@@ -128,6 +131,7 @@ class PackStore {
     // With the pack's WriteGate held.
     void LoadPack(Pack& pack);
     static void CutTo(std::int64_t length, FileHandle& file);
+    void DropIndex(Pack& pack);
     bool Save(Pack& pack);
     std::int64_t CompactPack(Pack& pack);
 
