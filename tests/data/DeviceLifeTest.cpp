@@ -51,9 +51,9 @@ struct DeviceLife : testing::Test {
         return used;
     }
     // With so much room on the disk. Gives how many bytes the server has sent.
-    std::int64_t StartWithRoom(std::int64_t room, int closeAfterMs = -1) {
+    std::int64_t StartWithRoom(std::int64_t room) {
         Server.TakeSent();
-        Start({.Room = room, .CloseAfterMs = closeAfterMs});
+        Start({.Room = room});
         return Server.TakeSent();
     }
 
@@ -205,7 +205,11 @@ TEST_F(DeviceLife, FetchesNoFirstRunThatFindsNoRoom) {
     for (const char* group : {"cars", "lamps", "tree"})
         City[fmt::format("{}/big", group)] = MadeUpBytes(group, 1'000'000);
     Publish("one");
-    EXPECT_LT(StartWithRoom(5'000'000, 8000), 10'000);
+    testing::internal::CaptureStdout();
+    Start({.Room = 5'000'000, .IsShown = true, .CloseAfterMs = 8000});
+    const std::string shown = testing::internal::GetCapturedStdout();
+    EXPECT_NE(shown.find("กรุณาเพิ่มพื้นที่ว่างอีก 2 MB"), std::string::npos) << shown;
+    EXPECT_LT(Server.TakeSent(), 10'000);
     EXPECT_EQ(Used(), 0);
     const auto requests = Server.TakeRequests();
     ASSERT_EQ(requests.size(), 4u);  // two lists, and a report of each try: the second asks the disk alone

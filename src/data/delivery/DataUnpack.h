@@ -52,6 +52,7 @@ class DataUnpack : public Platform::Component {
     std::atomic<std::int64_t> _got = 0, _size = 0;
     std::atomic<int> _checkDone = 0, _checkTotal = 0;  // of the local check; a total above 0 while it runs
     std::atomic<int> _total = 0;
+    std::atomic<std::int64_t> _missingRoom = 0;  // bytes, where the last try failed for that
     std::atomic<bool> _finished = false;
     Speed _speed;
 
