@@ -56,6 +56,13 @@ struct DeviceLife : testing::Test {
         Start({.Room = room});
         return Server.TakeSent();
     }
+    // What the screen says meanwhile.
+    std::string Watch(Phone::Start start) {
+        start.IsShown = true;
+        testing::internal::CaptureStdout();
+        Start(start);
+        return testing::internal::GetCapturedStdout();
+    }
 
     void Publish(const std::string& version) { Server.Publish(City, version); }
     bool Logged(std::string_view text) const { return End.Log.find(text) != std::string::npos; }
@@ -192,6 +199,9 @@ TEST_F(DeviceLife, FetchesNoPatchThatFindsNoRoom) {
         EXPECT_TRUE(Logged("1.9 MB of room are missing")) << End.Log;
         EXPECT_TRUE(Kept() == before) << End.Log;
     }
+    const std::string shown = Watch({.Room = 4'000'000});
+    EXPECT_NE(shown.find("พื้นที่ว่างในเครื่องไม่พอ - เล่นด้วยข้อมูลเดิม  กรุณาเพิ่มพื้นที่ว่างอีก 2 MB"), std::string::npos)
+        << shown;
     EXPECT_LT(StartWithRoom(6'010'000), 6'010'000);
     ExpectAll("with room for all that is new, and for one version more of what is not");
 
@@ -205,9 +215,7 @@ TEST_F(DeviceLife, FetchesNoFirstRunThatFindsNoRoom) {
     for (const char* group : {"cars", "lamps", "tree"})
         City[fmt::format("{}/big", group)] = MadeUpBytes(group, 1'000'000);
     Publish("one");
-    testing::internal::CaptureStdout();
-    Start({.Room = 5'000'000, .IsShown = true, .CloseAfterMs = 8000});
-    const std::string shown = testing::internal::GetCapturedStdout();
+    const std::string shown = Watch({.Room = 5'000'000, .CloseAfterMs = 8000});
     EXPECT_NE(shown.find("กรุณาเพิ่มพื้นที่ว่างอีก 2 MB"), std::string::npos) << shown;
     EXPECT_LT(Server.TakeSent(), 10'000);
     EXPECT_EQ(Used(), 0);

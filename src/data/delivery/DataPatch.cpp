@@ -131,6 +131,7 @@ void DataPatch::Run(const std::stop_token& stop) {
         if (stop.stop_requested()) return;
         Log::Warning(fmt::format("patch: {} - playing with the data as it is", error.what()));
         _report += fmt::format(" | FAILED: {}", error.what());
+        if (const auto* noRoom = dynamic_cast<const NoRoomException*>(&error)) _missingRoom = noRoom->Missing;
         _failed = true;
     }
     Tidy();

@@ -58,6 +58,7 @@ class DataPatch : public Platform::Component {
     const std::string _host;
     std::function<void()> _done;
     std::atomic<bool> _finished = false, _downloaded = false, _failed = false;
+    std::atomic<std::int64_t> _missingRoom = 0;  // bytes, where it failed for that
     std::atomic<int> _phase = Asking;
     std::atomic<int> _count = 0;  // files to download, and their bytes
     std::atomic<std::int64_t> _bytes = 0;

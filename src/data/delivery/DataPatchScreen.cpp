@@ -7,6 +7,7 @@
 #include "base/Numbers.h"
 #include "data/StartWords.h"
 #include "data/delivery/DataPatch.h"
+#include "data/delivery/NeededRoom.h"
 #include "platform/core/Time.h"
 #include "platform/device/Screen.h"
 
@@ -51,7 +52,10 @@ PassScreen DataPatch::Screen() {
     const auto grouped = [](std::int64_t number) { return Grouped(static_cast<double>(number)); };
     std::scoped_lock lock(_gate);
     const std::string version = _dataVer.empty() ? "" : "ข้อมูล " + _dataVer.substr(0, 8);
-    if (_finished || _doneAt)
+    const bool hasEnded = _finished || _doneAt;
+    if (const std::int64_t missing = _missingRoom; hasEnded && missing > 0)
+        return {"พื้นที่ว่างในเครื่องไม่พอ - เล่นด้วยข้อมูลเดิม", _shown, NoRoomException::Advice(missing)};
+    if (hasEnded)
         return {_failed       ? "เชื่อมต่อเซิร์ฟเวอร์ไม่ได้ - เล่นด้วยข้อมูลเดิม"
                 : _downloaded ? "อัปเดตข้อมูลเกมเสร็จสิ้น"
                               : "ตรวจสอบไฟล์เสร็จสิ้น",

@@ -210,8 +210,7 @@ PassScreen DataUnpack::Screen() {
     std::scoped_lock lock(_gate);
     const auto grouped = [](std::int64_t number) { return Grouped(static_cast<double>(number)); };
     if (const std::int64_t missing = _missingRoom; _error && missing > 0)
-        return {"พื้นที่ว่างในเครื่องไม่พอ - กำลังลองใหม่ (โหลดต่อจากเดิม)", -1,
-                fmt::format("กรุณาเพิ่มพื้นที่ว่างอีก {} MB", grouped((missing + (1 << 20) - 1) >> 20))};
+        return {"พื้นที่ว่างในเครื่องไม่พอ - กำลังลองใหม่ (โหลดต่อจากเดิม)", -1, NoRoomException::Advice(missing)};
     if (_error) return {"การเชื่อมต่อขัดข้อง - กำลังลองใหม่ (โหลดต่อจากเดิม)", -1, "กรุณาตรวจสอบการเชื่อมต่ออินเทอร์เน็ต"};
     if (const int total = _checkTotal; total > 0)
         return {"กำลังตรวจไฟล์ที่โหลดไว้แล้ว", static_cast<double>(_checkDone) / total,

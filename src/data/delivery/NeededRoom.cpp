@@ -16,6 +16,12 @@ NoRoomException::NoRoomException(std::int64_t needed, std::int64_t free)
                               Megabytes(needed - free, 1), Megabytes(needed, 1), Megabytes(free, 1))),
       Missing(needed - free) {}
 
+std::string NoRoomException::Advice(std::int64_t missing) {
+    constexpr std::int64_t megabyte = 1 << 20;
+    const std::int64_t rounded = (missing + megabyte - 1) / megabyte;
+    return fmt::format("กรุณาเพิ่มพื้นที่ว่างอีก {} MB", Grouped(static_cast<double>(rounded)));
+}
+
 void NeededRoom::Add(const std::string& folder, std::int64_t size, std::int64_t replaced) {
     Disk& disk = _disks[Files::DiskOf(folder)];
     disk.Folder = folder;

@@ -15,6 +15,8 @@ class NoRoomException : public IoException {
   public:
     NoRoomException(std::int64_t needed, std::int64_t free);
     const std::int64_t Missing;  // bytes
+
+    static std::string Advice(std::int64_t missing);  // for the player
 };
 
 class NeededRoom {
