@@ -58,7 +58,7 @@ template <class F> auto Patiently(F call) {
     return call();
 }
 
-// The mode and size of what has the name; the mode is 0 where there is nothing.
+// The mode is 0 where nothing has the name.
 struct stat StatusOf(const std::string& path) {
     struct stat status {};
     if (Patiently([&] { return stat(path.c_str(), &status); }) != 0) status.st_mode = 0;

@@ -5,6 +5,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Forever.h"
+#include "base/Scan.h"
 #include "base/Settings.h"
 #include "data/StartWords.h"
 #include "data/store/DataPak.h"
@@ -56,6 +57,8 @@ DataStream GameData::Open(std::string_view path) {
     const std::int64_t size = file->Size();
     return DataStream(std::move(file), 0, size);
 }
+
+std::string GameData::Text(std::string_view path) { return Exists(path) ? DecodeText(Bytes(path)) : ""; }
 
 bool GameData::Ready() {
     return Files::Exists(Path("cars.txt")) &&

@@ -26,6 +26,8 @@ class GameData {
     // Both throw an IoException for a file that is not there.
     static ByteBuffer Bytes(std::string_view path);
     static DataStream Open(std::string_view path);
+    // Decoded; empty for a file that is not there.
+    static std::string Text(std::string_view path);
 
     // Whether the base data is there.
     static bool Ready();
@@ -47,7 +49,9 @@ class GameData {
     // The texture of a PNG file, none for a file that is missing or damaged. Both answers are kept for good.
     // One that the disk refuses has none until the disk gives it.
     static Platform::Asset<Platform::Texture2D> Png(const std::string& path, bool isLinear = false);
-    // All of its answers. Whoever has decoded a file in the background adds it.
+    // The same, but throws an IoException for one that the disk refuses.
+    static Platform::Asset<Platform::Texture2D> PngOrThrow(const std::string& path);
+    // All answers that are kept.
     using TextureMap = std::unordered_map<std::string, Platform::Asset<Platform::Texture2D>>;
     static TextureMap& Textures();
     // A picture of the user interface by its name, in its finest size; UiScale tells how much finer that is.

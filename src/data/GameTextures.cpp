@@ -4,6 +4,7 @@
 #include <optional>
 #include <unordered_map>
 
+#include "base/Errors.h"
 #include "base/Forever.h"
 #include "base/Log.h"
 #include "base/MadeAhead.h"
@@ -61,12 +62,19 @@ void GameData::FetchPng(const std::string& path) try {
 
 Asset<Texture2D> GameData::Png(const std::string& path, bool isLinear) {
     if (const auto known = Textures().find(path); known != Textures().end()) return known->second;
+    // None while the disk refuses a file.
     static auto& answers = Forever<ReadOnce<std::optional<Asset<Texture2D>>>>();
     const auto& answer = answers.Get(path, [&path, isLinear] {
         const auto read = [&path, isLinear] { return Read(path, isLinear); };
         return Asset<Texture2D>(isLinear ? read() : Fetched().Take(path, read));
     });
     return answer ? Textures()[path] = *answer : Asset<Texture2D>();
+}
+
+Asset<Texture2D> GameData::PngOrThrow(const std::string& path) {
+    const auto texture = Png(path);
+    if (!texture && !Textures().contains(path)) throw IoException("the disk does not give " + path);
+    return texture;
 }
 
 Asset<Texture2D> GameData::UiPng(const std::string& name) {

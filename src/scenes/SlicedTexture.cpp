@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/Errors.h"
 #include "base/Forever.h"
 #include "base/Numbers.h"
 #include "base/ReadOnce.h"
@@ -34,14 +33,12 @@ const SlicedTexture& SlicedTexture::Of(std::string_view name) {
     if (name.empty()) return none;
     return textures.Get(name, [name] {
         for (const char* folder : folders) {
-            const std::string path = folder + ToLower(name), picture = path + ".png";
-            const auto texture = GameData::Png(picture);
-            if (texture) {
-                texture->Wrap = WrapMode::Clamp;
-                texture->Filter = FilterMode::Bilinear;
-                return SlicedTexture{texture, SlicesIn(path + ".vol")};
-            }
-            if (!GameData::Textures().contains(picture)) throw IoException("the disk does not give it");
+            const std::string path = folder + ToLower(name);
+            const auto texture = GameData::PngOrThrow(path + ".png");
+            if (!texture) continue;
+            texture->Wrap = WrapMode::Clamp;
+            texture->Filter = FilterMode::Bilinear;
+            return SlicedTexture{texture, SlicesIn(path + ".vol")};
         }
         return SlicedTexture();
     });

@@ -49,7 +49,7 @@ int CarCatalog::IndexOf(std::string_view folder) {
 
 Ref<SceneObject> CarCatalog::Clone(const std::string& folder, const Colour& paint,
                                    const Ref<SceneObject>& parent) {
-    // By colour, then by folder.
+    // By colour, then by folder, which the log names.
     static auto& prototypes = Forever<std::map<std::string, ReadOnce<Ref<SceneObject>>>>();
     const Colour32 bytes = ToBytes(paint);
     const std::string colour = fmt::format("{:02X}{:02X}{:02X}", bytes.R, bytes.G, bytes.B);

@@ -51,7 +51,7 @@ void CarBuilder::AddWheels(Built& b, const KqModel& body, int wheelId) {
         model = Model(*rel);
     } catch (const IoException& error) {
         Log::Warning(fmt::format("wheel {}: {}", wheelId, error.what()));
-        if (wheelId != 0) AddWheels(b, body, 0);
+        if (wheelId != 0) AddWheels(b, body, 0);  // the disk may give its own to the next car
         return;
     } catch (const Exception& error) {
         Log::Warning(fmt::format("wheel {}: {}", wheelId, error.what()));

@@ -22,20 +22,14 @@ void CarCubes::Fetch() {
         for (const char* face : faces) GameData::FetchPng(PathOf(name, face));
 }
 
-static Asset<Texture2D> Face(const std::string& path) {
-    const auto picture = GameData::Png(path);
-    if (!picture && !GameData::Textures().contains(path)) throw IoException("the disk does not give " + path);
-    return picture;
-}
-
 CarCubes::Cube CarCubes::Load(const std::string& name) {
-    const auto first = Face(PathOf(name, faces[0]));
+    const auto first = GameData::PngOrThrow(PathOf(name, faces[0]));
     if (!first) return nullptr;
     const int edge = first->Width();
     const auto cube = Make<Cubemap>(edge);
     int layer = 0;
     for (const char* face : faces) {
-        const auto from = Face(PathOf(name, face));
+        const auto from = GameData::PngOrThrow(PathOf(name, face));
         const std::span<Colour32> into = cube->Pixels(layer++);
         if (!from || from->Width() != edge || from->Height() != edge) continue;
         const std::span<const Colour32> pixels = from->Pixels();

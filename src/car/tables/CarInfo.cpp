@@ -4,6 +4,7 @@
 
 #include "base/Text.h"
 #include "car/tables/TextTable.h"
+#include "data/GameData.h"
 
 namespace Velmora::World {
 
@@ -35,7 +36,7 @@ template <class F> void ForEachLeaf(std::string_view text, F use) {
 
 static CarInfo ReadInfo(const std::string& path) {
     CarInfo info;
-    ForEachLeaf(WithoutComments(ReadText(path)), [&](std::string_view tag, std::string_view value) {
+    ForEachLeaf(WithoutComments(GameData::Text(path)), [&](std::string_view tag, std::string_view value) {
         if (tag != "paint")
             info.Values.try_emplace(std::string(tag), value);
         else if (const auto id = ToNumber<int>(value))

@@ -8,17 +8,13 @@
 
 namespace Velmora::World {
 
-std::string ReadText(const std::string& rel) {
-    return GameData::Exists(rel) ? DecodeText(GameData::Bytes(rel)) : "";
-}
-
 const std::string& KnownText(const std::string& rel) {
     static auto& texts = Forever<ReadOnce<std::string>>("cars: ");
-    return texts.Get(rel, [&rel] { return ReadText(rel); });
+    return texts.Get(rel, [&rel] { return GameData::Text(rel); });
 }
 
 void ForEachRow(const std::string& rel, char separator, const std::function<void(const Fields&)>& use) {
-    const std::string whole = ReadText(rel);
+    const std::string whole = GameData::Text(rel);
     std::string_view text = whole;
     if (constexpr std::string_view mark = "\xEF\xBB\xBF"; text.starts_with(mark))
         text.remove_prefix(mark.size());

@@ -18,13 +18,13 @@ namespace Velmora::World {
 
 using Fields = std::vector<std::string_view>;
 
-// Empty for a missing file. Throws an IoException for one that the disk does not give, as ForEachRow does.
-std::string ReadText(const std::string& rel);
-// The same, kept for good; one that the disk does not give is empty until it does.
+// A file's text, kept for good: empty for a missing file, and for one that the disk refuses until it gives
+// it.
 const std::string& KnownText(const std::string& rel);
 
 // The rows in their order, each with one field at least. A row at which `use` throws an InvalidDataException
 // is left out; the first one is logged. White space around a row goes, but not where tabs part the fields.
+// Throws an IoException for a file that the disk refuses.
 void ForEachRow(const std::string& rel, char separator, const std::function<void(const Fields&)>& use);
 
 // What add(table, row) makes of a file's rows, kept in the same way.

@@ -281,9 +281,8 @@ int DataBundles::Order(std::string_view path) {
 
 void DataBundles::SortByOrder(DataPaths& paths) {
     // Among equals loose files come first: they give back the room of those that they replace.
-    std::ranges::stable_sort(paths, {}, [](const std::string& path) {
-        return std::pair(Order(path), DataPak::Group(path).has_value());
-    });
+    std::ranges::stable_partition(paths, [](const std::string& path) { return !DataPak::Group(path); });
+    std::ranges::stable_sort(paths, {}, Order);
 }
 
 }  // namespace Velmora::World

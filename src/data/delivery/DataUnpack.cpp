@@ -102,7 +102,6 @@ void DataUnpack::Run(const std::stop_token& stop) {
 }
 
 void DataUnpack::FetchAll(const std::string& host, const std::stop_token& stop) {
-    const std::string root = GameData::Root(), part = root + ".part";
     _room.Ask();  // before the server sends its whole list again
     const auto bundles = std::make_shared<DataBundles>(host, stop);
     const auto text = bundles->Manifest("");
@@ -110,6 +109,7 @@ void DataUnpack::FetchAll(const std::string& host, const std::stop_token& stop) 
     const DataList list = DataBundles::Parse(*text);
     if (list.empty()) throw InvalidDataException("empty manifest2");
 
+    const std::string root = GameData::Root(), part = root + ".part";
     RefuseForeignRoot(root);
     DataBundles::ForgetList();
     DataPak::Store().SettleLosses();

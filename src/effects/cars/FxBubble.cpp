@@ -24,8 +24,7 @@ float R() { return static_cast<float>(FxMath::Rand() % 10001) * 0.0001f; }
 std::shared_ptr<FxBubble::Gen> FxBubble::NewGen() {
     const auto gen = std::make_shared<Gen>();
     const std::string path = "effect/bubbletest.xml";
-    const std::string text = ReadOrNothing(
-        path, [&path] { return GameData::Exists(path) ? DecodeText(GameData::Bytes(path)) : ""; });
+    const std::string text = ReadOrNothing(path, [&path] { return GameData::Text(path); });
     const auto read = [&]<class T>(std::string_view key, T& value) {
         try {
             if (const auto found = AttributeIn(text, key)) value = NumberIn<T>(*found);

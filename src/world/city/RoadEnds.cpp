@@ -77,12 +77,9 @@ const Looks& LooksOf(std::size_t kind) {
 RoadEnds::Prepared RoadEnds::Prepare(const std::string& area, const std::string& tile) {
     const std::string path = "field/" + area + "/" + tile + ".roadends";
     if (!GameData::Exists(path)) return {};
-    ByteBuffer file = GameData::Bytes(path);
-    constexpr std::size_t head = 4, record = 27;  // which begins with its kind
-    for (std::size_t at = head; at < file.size(); at += record)
-        if (const std::size_t kind = file[at]; kind < std::size(kinds))
-            for (const bool isGlow : {false, true}) GameData::FetchPng(PictureOf(kind, isGlow));
-    return file;
+    for (std::size_t kind = 0; kind < std::size(kinds); ++kind)  // few and small, so all at once
+        for (const bool isGlow : {false, true}) GameData::FetchPng(PictureOf(kind, isGlow));
+    return GameData::Bytes(path);
 }
 
 void RoadEnds::Apply(const Ref<SceneObject>& root, const Prepared& prepared) {

@@ -93,8 +93,7 @@ class ModelLibrary {
   private:
     static std::optional<std::vector<std::string>> ReadNames() {
         std::vector<std::string> names;
-        if (!GameData::Exists("tree/tree.xml")) return names;
-        const std::string text = DecodeText(GameData::Bytes("tree/tree.xml"));
+        const std::string text = GameData::Text("tree/tree.xml");
         for (std::size_t at = 0; const auto name = Scan(text, at, "name='+'");)
             names.push_back(ToLower((*name)[0]));
         return names;

@@ -23,8 +23,7 @@ namespace {
 
 std::map<int, People::Entry> ReadTable() {
     std::map<int, People::Entry> table;
-    if (!GameData::Exists("person/person.xml")) return table;
-    const std::string text = DecodeText(GameData::Bytes("person/person.xml"));
+    const std::string text = GameData::Text("person/person.xml");
     for (std::size_t at = 0; const auto row = Scan(text, at, "<person *>");) {
         if (!(*row)[0].ends_with('/')) continue;
         const auto value = [&row](const std::string& key) {

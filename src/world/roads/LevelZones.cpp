@@ -148,9 +148,7 @@ TextureAsset Known(const Dimming& dimming) {
 const std::vector<LevelZones::Zone>& LevelZones::Of(const std::string& area) {
     static auto& maps = Forever<ReadOnce<std::vector<Zone>>>();  // workers may still read them
     const std::string path = "ui/fullmap/" + area + "/fieldlevelsetting.xml";
-    return maps.Get(path, [&path] {
-        return GameData::Exists(path) ? ReadZones(DecodeText(GameData::Bytes(path))) : std::vector<Zone>{};
-    });
+    return maps.Get(path, [&path] { return ReadZones(GameData::Text(path)); });
 }
 
 const LevelZones::Zone* LevelZones::ShownZone(const std::string& area, int level) {
