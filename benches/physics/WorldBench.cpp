@@ -15,8 +15,8 @@ Vec3 Point(double x, double y, double z) { return {F32(x), F32(y), F32(z)}; }
 // A driving car: three suspension rows to each wheel, and a contact under it.
 void SolveCar(benchmark::State& state) {
     RigidWorld world;
-    Cpu& cpu = world.Model;
-    const F32 limitless = cpu.Get(Image::NoUpperBound);
+    Cpu& cpu = world.Machine;
+    const F32 limitless = cpu.Get(Constant::NoUpperBound);
     Ptr<SimBody> car = world.Add(SimBody::Traffic, 1200);
     for (int wheel = 0; wheel < 4; ++wheel) {
         const Ptr<SimBody> body = world.Add(SimBody::Traffic, 10);
@@ -50,8 +50,8 @@ void FindHullContacts(benchmark::State& state) {
         world.AddTerrain({{Point(x, y, slope), Point(x + 10, y, 0), Point(x + 10, y + 10, 0)}}, 0x121);
         world.AddTerrain({{Point(x, y, slope), Point(x + 10, y + 10, 0), Point(x, y + 10, 0)}}, 0x121);
     }
-    for (auto _ : state) FindTerrainContacts(world.Model, box);
-    state.counters["contacts"] = world.Model.Get(ContactBuffer::Count);
+    for (auto _ : state) FindTerrainContacts(world.Machine, box);
+    state.counters["contacts"] = world.Machine.Get(ContactBuffer::Count);
 }
 BENCHMARK(FindHullContacts)->Arg(2)->Arg(50)->Arg(500);
 

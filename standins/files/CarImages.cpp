@@ -5,7 +5,7 @@
 
 #include "physics/runtime/cpu/Cpu.h"
 #include "physics/runtime/cpu/VectorMath.h"
-#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Constants.h"
 #include "physics/runtime/layout/Routines.h"
 #include "physics/runtime/layout/SimCar.h"
 #include "physics/runtime/layout/SimWorld.h"
@@ -99,7 +99,7 @@ constexpr std::array<u32, 43> BodyClass = {DeleteBody,
                                            LeaveWorld,
                                            DoNothing,
                                            UpdateDerivedState,
-                                           StepBody,
+                                           IntegrateBody,
                                            FindTerrainContacts,
                                            RespondToTerrain,
                                            FindBodyContacts,
@@ -144,7 +144,7 @@ constexpr Override CarClass[] = {
     {SimBody::ClearTouched, ClearTouches},
     {SimBody::EnterWorld, EnterWorldWithWheels},
     {SimBody::LeaveWorld, LeaveWorldWithWheels},
-    {SimBody::Step, StepVehicle},
+    {SimBody::BeginStep, StepVehicle},
     {SimBody::Integrate, MoveCar},
     {SimBody::FindContacts, FindCarContacts},
     {SimBody::RespondToTerrain, RespondCarToTerrain},
@@ -159,8 +159,8 @@ constexpr Override WheelClass[] = {{SimBody::DeleteSelf, DeleteWheel},
                                    {SimBody::FindContacts, FindWheelContacts},
                                    {SimBody::Collide, CollideWheel}};
 // Traffic is moved by its owner; before each solve its hull must follow.
-constexpr u32 TrafficClassTable = 0x10E8D00;
-constexpr Override TrafficClass[] = {{SimBody::Step, UpdateDerivedState}};
+constexpr u32 TrafficVtable = 0x10E8D00;
+constexpr Override TrafficClass[] = {{SimBody::BeginStep, UpdateDerivedState}};
 constexpr u32 CollisionClass = 0x107EA24;
 constexpr u32 CollisionRoutines[] = {FirstQuery, SecondQuery, DoNothing, TriangleQuery, SphereQuery};
 
@@ -190,20 +190,21 @@ void PutConstants(Cpu& cpu) {
     for (const auto& [address, value] : Numbers) cpu.WF32(address, value);
     cpu.Put(wheelNormalTolerance, 0.5);
     cpu.Put(leastSlide, 1e-6);
-    cpu.Put(Image::ZeroVector, {});
-    cpu.Put(Image::Up, V(0, 0, 1));
-    cpu.Put(Image::Ones, V(1, 1, 1));
-    cpu.Put(Image::ZeroMatrix, {});
-    cpu.Put(Image::Identity, Mat3{{{F32(1), F32(), F32()}, {F32(), F32(1), F32()}, {F32(), F32(), F32(1)}}});
-    cpu.Put(Image::EmptyBox, {V(1e38, 1e38, 1e38), V(-1e38, -1e38, -1e38)});
+    cpu.Put(Constant::ZeroVector, {});
+    cpu.Put(Constant::Up, V(0, 0, 1));
+    cpu.Put(Constant::Ones, V(1, 1, 1));
+    cpu.Put(Constant::ZeroMatrix, {});
+    cpu.Put(Constant::Identity,
+            Mat3{{{F32(1), F32(), F32()}, {F32(), F32(1), F32()}, {F32(), F32(), F32(1)}}});
+    cpu.Put(Constant::EmptyBox, {V(1e38, 1e38, 1e38), V(-1e38, -1e38, -1e38)});
     u32 i = 0;
-    for (const u32 next : {1, 2, 0}) cpu.Put(Image::NextAxis + i++, next);
+    for (const u32 next : {1, 2, 0}) cpu.Put(Constant::NextAxis + i++, next);
     cpu.W32(loadPose, 0xD6DA5E);
     cpu.W32(transformPoints, 0xD6DC53);
-    PutClass(cpu, SimBody::ClassTable, {});
-    PutClass(cpu, SimCar::ClassTable, CarClass);
-    PutClass(cpu, SimWheel::ClassTable, WheelClass);
-    PutClass(cpu, TrafficClassTable, TrafficClass);
+    PutClass(cpu, SimBody::Vtable, {});
+    PutClass(cpu, SimCar::Vtable, CarClass);
+    PutClass(cpu, SimWheel::Vtable, WheelClass);
+    PutClass(cpu, TrafficVtable, TrafficClass);
     for (i = 0; i < std::size(CollisionRoutines); ++i) cpu.W32(CollisionClass + 4 * i, CollisionRoutines[i]);
 }
 
@@ -222,14 +223,14 @@ void PutTypeRecords(Cpu& cpu) {
 template <class Body> void PutBody(Cpu& cpu, Ptr<Body> body, const Vec3& position) {
     cpu.esp = 0x0FF00000;
     cpu.Invoke(ConstructBody, body.Address);
-    cpu.Put(body->*SimBody::Class, Body::ClassTable);
+    cpu.Put(body->*SimBody::VtablePointer, Body::Vtable);
     cpu.Put(body->*SimBody::RefCount, 1);
     cpu.Put(body->*SimBody::World, TheWorld);
-    cpu.Put(body->*SimBody::SavedRotation, cpu.Get(Image::Identity));
-    cpu.Put(body->*SimBody::Pose, Extended(PoseOf(cpu.Get(Image::Identity), position)));
+    cpu.Put(body->*SimBody::SavedRotation, cpu.Get(Constant::Identity));
+    cpu.Put(body->*SimBody::Pose, ToMat4(PoseOf(cpu.Get(Constant::Identity), position)));
     cpu.Put(body->*SimBody::Position, position);
     cpu.Put(body->*SimBody::PrevPosition, position);
-    cpu.Put(body->*SimBody::ResponseFlag, 0);
+    cpu.Put(body->*SimBody::Bounces, 0);
     cpu.Put(body->*SimBody::Active, 1);
 }
 
@@ -263,7 +264,7 @@ void PutCar(Cpu& cpu) {
     PutShape(cpu, TheCar, shape);
     PutCarHull(cpu, shape);
     cpu.Put(TheCar->*SimBody::MaxAngularSpeed, F32(10));
-    cpu.Put(TheCar->*SimBody::ResponseValue, F32(0.1f));
+    cpu.Put(TheCar->*SimBody::Restitution, F32(0.1f));
     cpu.Put(TheCar->*SimBody::HasJoints, 1);
     cpu.Put(TheCar->*SimCar::GripFactor, F32(1));
     cpu.Put(TheCar->*SimCar::RpmScale, F32(1));
@@ -290,13 +291,13 @@ void PutCar(Cpu& cpu) {
 void PutWorld(Cpu& cpu) {
     constexpr u32 rowArrayBytes = 0x2000;
     const F32 dt(0.01f);
-    cpu.Put(TheWorld->*SimWorld::Class, SimWorld::ClassTable);
+    cpu.Put(TheWorld->*SimWorld::VtablePointer, SimWorld::Vtable);
     cpu.Put(TheWorld->*SimWorld::Dt, dt);
     cpu.Put(TheWorld->*SimWorld::InvDt, F32(1 / dt));
     cpu.Put(TheWorld->*SimWorld::FixedStep, dt);
     cpu.Put(TheWorld->*SimWorld::RowCapacity, SimWorld::MaxRows);
     u32 next = Rows;
-    for (u32 field = SimWorld::GroupRows.Offset; field <= SimWorld::LcpFrictionIndex.Offset; field += 4) {
+    for (u32 field = SimWorld::IslandRows.Offset; field <= SimWorld::LcpFrictionIndex.Offset; field += 4) {
         if (field == SimWorld::LcpMatrix.Offset) {
             cpu.W32(TheWorld.Address + field, Matrix);
         } else {
@@ -369,7 +370,7 @@ ByteBuffer WriteAiBody(Cpu& cpu) {
     const Ptr<SimBody> body(cpu.Alloc(bodySize));
     const Ptr<SimShape> shape(cpu.Alloc(SimShape::Size));
     PutBody(cpu, body, {});
-    cpu.Put(body->*SimBody::Class, TrafficClassTable);
+    cpu.Put(body->*SimBody::VtablePointer, TrafficVtable);
     cpu.Put(body->*SimBody::Kind, SimBody::Traffic);
     cpu.Put(shape->*SimShape::Kind, SimShape::ShapeKind::Hull);
     FileWriter file("KQA1");

@@ -4,19 +4,19 @@
 #include <random>
 #include <vector>
 
-#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Constants.h"
 #include "physics/translated/world/LcpSolver.h"
 
 namespace Velmora::Exact::X86 {
 
 // The numbers of the memory images that the solver reads.
 inline void PutSolverConstants(Cpu& cpu) {
-    cpu.Put(Image::One, F32(1));
-    cpu.Put(Image::Half, F32(0.5));
-    cpu.Put(Image::RootOfHalf, F32(0.70710678));
-    cpu.Put(Image::MinusOne, F32(-1));
-    cpu.Put(Image::NoUpperBound, F32(3.4028234663852886e38));
-    cpu.Put(Image::NoLowerBound, F32(-3.4028234663852886e38));
+    cpu.Put(Constant::One, F32(1));
+    cpu.Put(Constant::Half, F32(0.5));
+    cpu.Put(Constant::RootOfHalf, F32(0.70710678));
+    cpu.Put(Constant::MinusOne, F32(-1));
+    cpu.Put(Constant::NoUpperBound, F32(3.4028234663852886e38));
+    cpu.Put(Constant::NoLowerBound, F32(-3.4028234663852886e38));
 }
 
 struct ContactProblem {

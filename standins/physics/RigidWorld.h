@@ -17,26 +17,26 @@ class RigidWorld {
   public:
     static constexpr u32 Stack = 0x0FF00000, BodyClass = 0x5000, TerrainClass = 0x5200;
 
-    Cpu Model;
+    Cpu Machine;
     Ptr<SimWorld> World;
 
     RigidWorld() {
-        PutSolverConstants(Model);
-        Model.Put(Image::Two, F32(2));
-        Model.Put(Image::NextAxis, 1);
-        Model.Put(Image::NextAxis + 1, 2);
-        Model.Put(Ptr<F32>(0x107A5AC), F32(0.2));    // correction rate of body contacts
-        Model.Put(Ptr<F32>(0x10888A8), F32(0.001));  // merged contacts: least difference of normals
-        Model.Put(Ptr<F32>(0x10E8468), F32(-0.5));   // and the cosine of opposed ones
-        Model.Put(Ptr<double>(0x108A018), 1e-6);     // least squared sliding speed
-        Model.esp = Stack;
-        Model.Invoke(Routines::ConstructWorld, Model.Alloc(140));
-        World = Ptr<SimWorld>(Model.eax);
-        Model.Put(World->*SimWorld::Dt, F32(0.01));
-        Model.Put(World->*SimWorld::InvDt, F32(100));
+        PutSolverConstants(Machine);
+        Machine.Put(Constant::Two, F32(2));
+        Machine.Put(Constant::NextAxis, 1);
+        Machine.Put(Constant::NextAxis + 1, 2);
+        Machine.Put(Ptr<F32>(0x107A5AC), F32(0.2));    // correction rate of body contacts
+        Machine.Put(Ptr<F32>(0x10888A8), F32(0.001));  // merged contacts: least difference of normals
+        Machine.Put(Ptr<F32>(0x10E8468), F32(-0.5));   // and the cosine of opposed ones
+        Machine.Put(Ptr<double>(0x108A018), 1e-6);     // least squared sliding speed
+        Machine.esp = Stack;
+        Machine.Invoke(Routines::ConstructWorld, Machine.Alloc(140));
+        World = Ptr<SimWorld>(Machine.eax);
+        Machine.Put(World->*SimWorld::Dt, F32(0.01));
+        Machine.Put(World->*SimWorld::InvDt, F32(100));
 
         // Slots that act are recorded; the accessors are those of the PC program.
-        for (u32 slot = 0; slot < 43; ++slot) Model.W32(BodyClass + 4 * slot, 0x100 + slot);
+        for (u32 slot = 0; slot < 43; ++slot) Machine.W32(BodyClass + 4 * slot, 0x100 + slot);
         for (auto [slot, routine] : std::initializer_list<std::pair<u32, u32>>{
                  {SimBody::GetPosition, Routines::GetPosition},
                  {SimBody::GetLinearVelocity, Routines::GetLinearVelocity},
@@ -45,8 +45,8 @@ class RigidWorld {
                  {SimBody::MinusPosition, Routines::MinusPosition},
                  {SimBody::SpeedAlong, Routines::SpeedAlong},
                  {SimBody::VelocityTimes, Routines::VelocityTimes}})
-            Model.W32(BodyClass + 4 * slot, routine);
-        Model.OnMissingCall = [this](Cpu& cpu, u32 target) {
+            Machine.W32(BodyClass + 4 * slot, routine);
+        Machine.OnMissingCall = [this](Cpu& cpu, u32 target) {
             if (target == TriangleQuery || target == SphereQuery)
                 return ListTerrain(), cpu.Ret(target == TriangleQuery ? 16 : 12), true;
             const u32 slot = target - 0x100;
@@ -64,35 +64,35 @@ class RigidWorld {
 
     // A body of unit inertia, at rest, last in the world's list.
     Ptr<SimBody> Add(i32 kind, double mass) {
-        const Ptr<SimBody> body(Model.Alloc(616));
-        Model.Put(body->*SimBody::Class, BodyClass);
-        Model.Put(body->*SimBody::Kind, kind);
-        Model.Put(body->*SimBody::Active, 1);
-        Model.Put(body->*SimBody::Mass, F32(mass));
-        Model.Put(body->*SimBody::InvMass, F32(1 / mass));
+        const Ptr<SimBody> body(Machine.Alloc(616));
+        Machine.Put(body->*SimBody::VtablePointer, BodyClass);
+        Machine.Put(body->*SimBody::Kind, kind);
+        Machine.Put(body->*SimBody::Active, 1);
+        Machine.Put(body->*SimBody::Mass, F32(mass));
+        Machine.Put(body->*SimBody::InvMass, F32(1 / mass));
         const Mat3 identity{{{F32(1), F32(), F32()}, {F32(), F32(1), F32()}, {F32(), F32(), F32(1)}}};
-        Model.Put(body->*SimBody::Rotation, identity);
-        Model.Put(body->*SimBody::WorldInvInertia, identity);
-        const Ptr<BodyNode> node(Model.Alloc(12)), anchor = World->*SimWorld::Bodies;
-        const Ptr<BodyNode> last = Model.Get(anchor->*BodyNode::Prev);
-        Model.Put(node->*BodyNode::Body, body);
-        Model.Put(node->*BodyNode::Next, anchor);
-        Model.Put(node->*BodyNode::Prev, last);
-        Model.Put(last->*BodyNode::Next, node);
-        Model.Put(anchor->*BodyNode::Prev, node);
+        Machine.Put(body->*SimBody::Rotation, identity);
+        Machine.Put(body->*SimBody::WorldInvInertia, identity);
+        const Ptr<BodyNode> node(Machine.Alloc(12)), anchor = World->*SimWorld::Bodies;
+        const Ptr<BodyNode> last = Machine.Get(anchor->*BodyNode::Prev);
+        Machine.Put(node->*BodyNode::Body, body);
+        Machine.Put(node->*BodyNode::Next, anchor);
+        Machine.Put(node->*BodyNode::Prev, last);
+        Machine.Put(last->*BodyNode::Next, node);
+        Machine.Put(anchor->*BodyNode::Prev, node);
         _bodies.push_back(body);
         return body;
     }
 
     // Gives the body a box, and puts it there.
     void SetBox(Ptr<SimBody> body, const Vec3& half) {
-        const Ptr<SimShape> shape(Model.Alloc(SimShape::Size));
+        const Ptr<SimShape> shape(Machine.Alloc(SimShape::Size));
         const Ptr<SimHull> hull = shape->*SimShape::Hull;
-        const Ptr<Vec3> vertices(Model.Alloc(8 * 12)), normals(Model.Alloc(12 * 12));
-        const Ptr<HullTriangle> triangles(Model.Alloc(12 * 6));
+        const Ptr<Vec3> vertices(Machine.Alloc(8 * 12)), normals(Machine.Alloc(12 * 12));
+        const Ptr<HullTriangle> triangles(Machine.Alloc(12 * 6));
         for (u32 i = 0; i < 8; ++i)
-            Model.Put(vertices + i, {F32(i & 1 ? half.x : -half.x), F32(i & 2 ? half.y : -half.y),
-                                     F32(i & 4 ? half.z : -half.z)});
+            Machine.Put(vertices + i, {F32(i & 1 ? half.x : -half.x), F32(i & 2 ? half.y : -half.y),
+                                       F32(i & 4 ? half.z : -half.z)});
         u32 count = 0;
         for (const HullTriangle& t : std::initializer_list<HullTriangle>{{{0, 2, 1}},
                                                                          {{1, 2, 3}},
@@ -106,53 +106,53 @@ class RigidWorld {
                                                                          {{2, 4, 6}},
                                                                          {{1, 3, 5}},
                                                                          {{3, 7, 5}}}) {
-            auto corner = [&](int i) { return Model.Get(vertices + t.Vertices[i]); };
-            Model.Put(normals + count, Normalised(Cross(corner(1) - corner(0), corner(2) - corner(0))));
-            Model.Put(triangles + count++, t);
+            auto corner = [&](int i) { return Machine.Get(vertices + t.Vertices[i]); };
+            Machine.Put(normals + count, Normalised(Cross(corner(1) - corner(0), corner(2) - corner(0))));
+            Machine.Put(triangles + count++, t);
         }
-        Model.Put(shape->*SimShape::Kind, SimShape::ShapeKind::Hull);
-        Model.Put(hull->*SimHull::VertexCount, 8);
-        Model.Put(hull->*SimHull::Vertices, vertices);
-        Model.Put(hull->*SimHull::TriangleCount, 12);
-        Model.Put(hull->*SimHull::Triangles, triangles);
-        Model.Put(hull->*SimHull::Normals, normals);
-        Model.Put(hull->*SimHull::WorldVertices, Ptr<Vec4>(Model.Alloc(8 * 16)));
+        Machine.Put(shape->*SimShape::Kind, SimShape::ShapeKind::Hull);
+        Machine.Put(hull->*SimHull::VertexCount, 8);
+        Machine.Put(hull->*SimHull::Vertices, vertices);
+        Machine.Put(hull->*SimHull::TriangleCount, 12);
+        Machine.Put(hull->*SimHull::Triangles, triangles);
+        Machine.Put(hull->*SimHull::Normals, normals);
+        Machine.Put(hull->*SimHull::WorldVertices, Ptr<Vec4>(Machine.Alloc(8 * 16)));
         AddShape(body, shape);
     }
 
     void SetSphere(Ptr<SimBody> body, double radius) {
-        const Ptr<SimShape> shape(Model.Alloc(SimShape::Size));
-        Model.Put(shape->*SimShape::Kind, SimShape::ShapeKind::Sphere);
-        Model.Put(shape->*SimShape::Radius, F32(radius));
+        const Ptr<SimShape> shape(Machine.Alloc(SimShape::Size));
+        Machine.Put(shape->*SimShape::Kind, SimShape::ShapeKind::Sphere);
+        Machine.Put(shape->*SimShape::Radius, F32(radius));
         AddShape(body, shape);
     }
 
     // Moves the body there; its pose stays that of the step before.
     void Place(Ptr<SimBody> body, const Vec3& position, const Vec3& before) {
-        const Mat3 rotation = Model.Get(body->*SimBody::Rotation);
-        Model.Put(body->*SimBody::Position, position);
-        Model.Put(body->*SimBody::Pose, Extended(PoseOf(rotation, before)));
-        const Ptr<SimHull> hull = Model.Get(Model.Get(body->*SimBody::Shapes).Begin)->*SimShape::Hull;
-        for (u32 i = 0; i < Model.Get(hull->*SimHull::VertexCount); ++i)
-            Model.Put(Model.Get(hull->*SimHull::WorldVertices) + i,
-                      Transform(Extended(PoseOf(rotation, position)),
-                                Model.Get(Model.Get(hull->*SimHull::Vertices) + i)));
+        const Mat3 rotation = Machine.Get(body->*SimBody::Rotation);
+        Machine.Put(body->*SimBody::Position, position);
+        Machine.Put(body->*SimBody::Pose, ToMat4(PoseOf(rotation, before)));
+        const Ptr<SimHull> hull = Machine.Get(Machine.Get(body->*SimBody::Shapes).Begin)->*SimShape::Hull;
+        for (u32 i = 0; i < Machine.Get(hull->*SimHull::VertexCount); ++i)
+            Machine.Put(Machine.Get(hull->*SimHull::WorldVertices) + i,
+                        Transform(ToMat4(PoseOf(rotation, position)),
+                                  Machine.Get(Machine.Get(hull->*SimHull::Vertices) + i)));
     }
 
     // A ground triangle, found by every query.
     void AddTerrain(const Triangle& corners, u32 material) {
-        const Ptr<TerrainTriangle> triangle(Model.Alloc(TerrainTriangle::Size));
-        Model.Put((triangle->*TerrainTriangle::A).As<Triangle>(), corners);
-        Model.Put(triangle->*TerrainTriangle::Normal,
-                  Normalised(Cross(corners[1] - corners[0], corners[2] - corners[0])));
-        const Ptr<u32> word(Model.Alloc(4));
-        Model.Put(word, material);
-        Model.Put(triangle->*TerrainTriangle::Material, word);
+        const Ptr<TerrainTriangle> triangle(Machine.Alloc(TerrainTriangle::Size));
+        Machine.Put((triangle->*TerrainTriangle::A).As<Triangle>(), corners);
+        Machine.Put(triangle->*TerrainTriangle::Normal,
+                    Normalised(Cross(corners[1] - corners[0], corners[2] - corners[0])));
+        const Ptr<u32> word(Machine.Alloc(4));
+        Machine.Put(word, material);
+        Machine.Put(triangle->*TerrainTriangle::Material, word);
         _terrain.push_back(triangle);
-        Model.W32(TheCollisionWorld.Address, 0x5300);
-        Model.W32(0x5300, TerrainClass);
-        Model.W32(TerrainClass + 4 * CollisionWorld::FindNearTriangle, TriangleQuery);
-        Model.W32(TerrainClass + 4 * CollisionWorld::FindNearSphere, SphereQuery);
+        Machine.W32(TheCollisionWorld.Address, 0x5300);
+        Machine.W32(0x5300, TerrainClass);
+        Machine.W32(TerrainClass + 4 * CollisionWorld::FindNearTriangle, TriangleQuery);
+        Machine.W32(TerrainClass + 4 * CollisionWorld::FindNearSphere, SphereQuery);
     }
 
     // The calls of class-table slots so far: body, slot, other body, and ! for a set flag.
@@ -163,15 +163,15 @@ class RigidWorld {
     static constexpr u32 TriangleQuery = 0x200, SphereQuery = 0x201;
 
     void AddShape(Ptr<SimBody> body, Ptr<SimShape> shape) {
-        const Ptr<Ptr<SimShape>> place(Model.Alloc(4));
-        Model.Put(place, shape);
-        Model.Put(body->*SimBody::Shapes, {place, place + 1, place + 1});
+        const Ptr<Ptr<SimShape>> place(Machine.Alloc(4));
+        Machine.Put(place, shape);
+        Machine.Put(body->*SimBody::Shapes, {place, place + 1, place + 1});
     }
 
     void ListTerrain() {
-        if (Model.Get(TerrainList::Count)) return;
-        Model.Put(TerrainList::Count, static_cast<u16>(_terrain.size()));
-        for (u32 i = 0; i < _terrain.size(); ++i) Model.Put(TerrainList::Triangles + i, _terrain[i]);
+        if (Machine.Get(TerrainList::Count)) return;
+        Machine.Put(TerrainList::Count, static_cast<u16>(_terrain.size()));
+        for (u32 i = 0; i < _terrain.size(); ++i) Machine.Put(TerrainList::Triangles + i, _terrain[i]);
     }
 
     std::string Name(u32 body) const {

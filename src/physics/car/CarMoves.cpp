@@ -57,7 +57,7 @@ void CarMoves::CallDeCar(std::uint32_t routine, std::initializer_list<float> arg
 }
 
 float CarMoves::Speed() {
-    _p.Invoke(C().R32(C().Get(Car()->*SimBody::Class) + 4 * SimBody::Speed), _p.Car);
+    _p.Invoke(C().R32(C().Get(Car()->*SimBody::VtablePointer) + 4 * SimBody::Speed), _p.Car);
     return static_cast<float>(C().FRet);
 }
 

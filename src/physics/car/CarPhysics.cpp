@@ -92,7 +92,7 @@ bool CarPhysics::OnGround() { return _cpu.Get(SimCarPtr()->*SimCar::OnGround) !=
 
 float CarPhysics::SteerAngle(int side) {
     return static_cast<float>(
-        _cpu.Get(SimCarPtr()->*(side == 0 ? SimCar::SteerAngleLeft : SimCar::SteerAngleRight)));
+        _cpu.Get(SimCarPtr()->*(side == 0 ? SimCar::SteerAngle : SimCar::WantedSteerAngle)));
 }
 
 }  // namespace Velmora::Exact

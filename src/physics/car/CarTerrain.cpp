@@ -39,7 +39,7 @@ template <u32 Result, u32 ArgumentBytes> void Answer(Cpu& cpu) {
 
 void ClearTouched(Cpu& cpu) {
     const Ptr<SimBody> body(cpu.ecx);
-    cpu.Put(body->*SimBody::Touched, 0);
+    cpu.Put(body->*SimBody::TouchedTerrain, 0);
     cpu.Put(body->*SimBody::TouchedBody, 0);
     cpu.Ret(0);
 }
@@ -157,7 +157,7 @@ void CarPhysics::WriteRecord(Address address, const FieldTriangle& triangle) {
     auto minor = [](F32 p, F32 q, F32 r, F32 s) { return F32(F32(p * q) - F32(r * s)); };
     Vec3 normal{minor(e1.y, e2.z, e1.z, e2.y), minor(e1.z, e2.x, e1.x, e2.z), minor(e1.x, e2.y, e1.y, e2.x)};
     const F32 length =
-        Root(F32(F32(F32(normal.x * normal.x) + F32(normal.y * normal.y)) + F32(normal.z * normal.z)));
+        SquareRoot(F32(F32(F32(normal.x * normal.x) + F32(normal.y * normal.y)) + F32(normal.z * normal.z)));
     if (length > 0) normal = normal / length;
 
     _cpu.Put(record->*TerrainTriangle::A, a);

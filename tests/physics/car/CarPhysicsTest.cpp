@@ -47,16 +47,16 @@ class GivenTriangles : public IFieldTriangles {
 struct CarWorld {
     GivenTriangles Field;
     CarPhysics Car{Images().World, Images().Pages, Field};
-    Cpu& Model = Car.Machine();
+    Cpu& Machine = Car.Machine();
 
     // As the PC program asks: a sphere of radius 2 around (10, 20, 30).
     void Query() {
-        const u32 centre = Model.Alloc(12);
-        for (u32 i = 0; i < 3; ++i) Model.WF32(centre + 4 * i, 10.0f * static_cast<float>(i + 1));
+        const u32 centre = Machine.Alloc(12);
+        for (u32 i = 0; i < 3; ++i) Machine.WF32(centre + 4 * i, 10.0f * static_cast<float>(i + 1));
         Car.Invoke(Routines::SphereQuery, 0, std::array{centre, std::bit_cast<u32>(2.0f), 0u});
     }
-    u32 Listed() { return Model.Get(TerrainList::Count); }
-    Ptr<TerrainTriangle> Entry(u32 i) { return Model.Get(TerrainList::Triangles + i); }
+    u32 Listed() { return Machine.Get(TerrainList::Count); }
+    Ptr<TerrainTriangle> Entry(u32 i) { return Machine.Get(TerrainList::Triangles + i); }
 };
 
 TEST(CarPhysics, RefusesDamagedImages) {
@@ -86,12 +86,14 @@ TEST(CarPhysics, ListsTheTrianglesNearAQuery) {
     EXPECT_NE(w.Entry(2), w.Entry(3));
 
     const auto ground = w.Entry(0), wall = w.Entry(1);
-    const Vec3 normal = w.Model.Get(ground->*TerrainTriangle::Normal);
+    const Vec3 normal = w.Machine.Get(ground->*TerrainTriangle::Normal);
     EXPECT_NEAR(normal.x, -2 / std::sqrt(5), 1e-6);
     EXPECT_NEAR(normal.z, 1 / std::sqrt(5), 1e-6);
-    EXPECT_EQ(w.Model.Get(ground->*TerrainTriangle::LowestZ), 0);
-    EXPECT_EQ(w.Model.Get(ground->*TerrainTriangle::HighestZ), 2);
-    auto material = [&](auto record) { return w.Model.Get(w.Model.Get(record->*TerrainTriangle::Material)); };
+    EXPECT_EQ(w.Machine.Get(ground->*TerrainTriangle::LowestZ), 0);
+    EXPECT_EQ(w.Machine.Get(ground->*TerrainTriangle::HighestZ), 2);
+    auto material = [&](auto record) {
+        return w.Machine.Get(w.Machine.Get(record->*TerrainTriangle::Material));
+    };
     w.Car.SetWallMaterial(7);
     EXPECT_EQ(material(ground), 289u);
     EXPECT_EQ(material(wall), 7u);
@@ -99,7 +101,7 @@ TEST(CarPhysics, ListsTheTrianglesNearAQuery) {
     // The list goes on until its count is 0, and each triangle is written once.
     w.Query();
     EXPECT_EQ(w.Listed(), 4u);
-    w.Model.Put(TerrainList::Count, 0);
+    w.Machine.Put(TerrainList::Count, 0);
     w.Query();
     EXPECT_EQ(w.Listed(), 4u);
     EXPECT_EQ(w.Field.Written, 4);
@@ -111,9 +113,9 @@ TEST(CarPhysics, WritesTrianglesAnewWhenTheFrameMoves) {
     w.Query();
     w.Field.Height = 8;
     ++w.Field.Frames;
-    w.Model.Put(TerrainList::Count, 0);
+    w.Machine.Put(TerrainList::Count, 0);
     w.Query();
-    for (const u32 i : {0, 1}) EXPECT_EQ(w.Model.Get(w.Entry(i)->*TerrainTriangle::LowestZ), 8) << i;
+    for (const u32 i : {0, 1}) EXPECT_EQ(w.Machine.Get(w.Entry(i)->*TerrainTriangle::LowestZ), 8) << i;
     EXPECT_EQ(w.Field.Written, 4);
 }
 
@@ -126,7 +128,7 @@ TEST(CarPhysics, SurvivesATriangleThatFails) {
     w.Field.Broken = -1;
     w.Query();
     EXPECT_EQ(w.Listed(), 2u);
-    EXPECT_EQ(w.Model.Get(w.Entry(1)->*TerrainTriangle::HighestZ), 2);
+    EXPECT_EQ(w.Machine.Get(w.Entry(1)->*TerrainTriangle::HighestZ), 2);
 }
 
 TEST(CarPhysics, ListsAThousandTrianglesAtMost) {
@@ -134,7 +136,7 @@ TEST(CarPhysics, ListsAThousandTrianglesAtMost) {
     for (i32 id = 0; id < 1500; ++id) w.Field.Ids.push_back(id);
     w.Query();
     EXPECT_EQ(w.Listed(), 1000u);
-    EXPECT_EQ(w.Model.R32(TerrainList::Triangles.Address + 4000), 0u);
+    EXPECT_EQ(w.Machine.R32(TerrainList::Triangles.Address + 4000), 0u);
     w.Query();
     EXPECT_EQ(w.Listed(), 1000u);
 }
@@ -155,9 +157,9 @@ TEST(CarPhysics, TakesASpecAndGivesItBack) {
     EXPECT_NEAR(read.SteerPower, spec.SteerPower, 1e-5);
     read.SteerPower = spec.SteerPower;
     EXPECT_EQ(read.ToBytes(), spec.ToBytes());
-    EXPECT_EQ(w.Model.RF32(w.Car.Wheels[2] + 624), 0.4f);
+    EXPECT_EQ(w.Machine.RF32(w.Car.Wheels[2] + 624), 0.4f);
     EXPECT_NEAR(w.Car.WheelMounts()[2], raised, 1e-6);
-    EXPECT_EQ(w.Model.RF32(w.Car.Car + CarPhysics::DeCarOf(3148) + 8), spec.TireMuBase);
+    EXPECT_EQ(w.Machine.RF32(w.Car.Car + CarPhysics::DeCarOf(3148) + 8), spec.TireMuBase);
     EXPECT_THROW(CarPhysics::DeCarOf(4), ArgumentException);
 
     spec.Drag = 77;
@@ -173,8 +175,8 @@ TEST(CarPhysics, RefusesSpecsThatWouldRuinTheCar) {
     CarWorld w;
     constexpr i32 least = std::numeric_limits<i32>::min(), most = std::numeric_limits<i32>::max();
     constexpr float noNumber = std::numeric_limits<float>::quiet_NaN();
-    const u32 heap = w.Model.HeapNext;
-    const ByteBuffer before = w.Model.Read(w.Car.Car, 22'000);
+    const u32 heap = w.Machine.HeapNext;
+    const ByteBuffer before = w.Machine.Read(w.Car.Car, 22'000);
     const std::pair<const char*, void (*)(CarSpec&)> cases[] = {
         {"MaxRpm 2147483647 is outside 0 to 19999", [](CarSpec& s) { s.MaxRpm = most; }},
         {"MaxRpm 20000 is outside 0 to 19999", [](CarSpec& s) { s.MaxRpm = 20'000; }},
@@ -203,13 +205,13 @@ TEST(CarPhysics, RefusesSpecsThatWouldRuinTheCar) {
             EXPECT_EQ(e.what(), std::string("car spec: ") + text);
         }
     }
-    EXPECT_EQ(w.Model.HeapNext, heap);
-    EXPECT_EQ(w.Model.Read(w.Car.Car, 22'000), before);
+    EXPECT_EQ(w.Machine.HeapNext, heap);
+    EXPECT_EQ(w.Machine.Read(w.Car.Car, 22'000), before);
 
     // What stands in the car is read with the same care.
-    w.Model.W32(w.Car.Car + CarPhysics::DeCarOf(64) + 8, static_cast<u32>(most));
+    w.Machine.W32(w.Car.Car + CarPhysics::DeCarOf(64) + 8, static_cast<u32>(most));
     EXPECT_NO_THROW(w.Car.ReadSpec());
-    w.Model.W32(w.Car.Car + CarPhysics::DeCarOf(28) + 8, static_cast<u32>(-100));
+    w.Machine.W32(w.Car.Car + CarPhysics::DeCarOf(28) + 8, static_cast<u32>(-100));
     EXPECT_THROW(w.Car.ReadSpec(), IndexException);
 }
 
@@ -219,10 +221,10 @@ TEST(CarPhysics, LeavesOutTrianglesWithoutTheirVertices) {
     Demo::Hull hull = Demo::MakeCarHull();
     hull.Triangles[4] = 8;
     w.Car.SetHull(hull.Vertices, hull.Triangles);
-    const auto shape = w.Model.Get(w.Model.Get(Ptr<SimCar>(w.Car.Car)->*SimBody::Shapes).Begin);
+    const auto shape = w.Machine.Get(w.Machine.Get(Ptr<SimCar>(w.Car.Car)->*SimBody::Shapes).Begin);
     const auto mesh = shape->*SimShape::Hull;
-    ASSERT_EQ(w.Model.Get(mesh->*SimHull::TriangleCount), 11);
-    EXPECT_EQ(w.Model.Get(w.Model.Get(mesh->*SimHull::Triangles).As<u16>() + 3), hull.Triangles[6]);
+    ASSERT_EQ(w.Machine.Get(mesh->*SimHull::TriangleCount), 11);
+    EXPECT_EQ(w.Machine.Get(w.Machine.Get(mesh->*SimHull::Triangles).As<u16>() + 3), hull.Triangles[6]);
 
     hull.Vertices[5] = std::numeric_limits<float>::quiet_NaN();
     EXPECT_THROW(w.Car.SetHull(hull.Vertices, hull.Triangles), ArgumentException);
@@ -255,28 +257,28 @@ TEST(CarPhysics, HasOtherCarsAsBodies) {
     const std::array<Ptr<SimBody>, 2> bodies{Ptr<SimBody>(AddOtherCar(w.Car)),
                                              Ptr<SimBody>(AddOtherCar(w.Car))};
     const auto body = bodies[0];
-    const auto mesh = w.Model.Get(w.Model.Get(body->*SimBody::Shapes).Begin)->*SimShape::Hull;
-    const auto vertices = w.Model.Get(mesh->*SimHull::Vertices);
-    EXPECT_EQ(w.Model.Get(vertices).z, 0);
-    EXPECT_NEAR(w.Model.Get(vertices + 7).z, 0.7, 1e-6);
-    EXPECT_EQ(w.Model.Get(mesh->*SimHull::Bounds).low.z, 0);
-    EXPECT_EQ(w.Model.Get(body->*SimBody::World).Address, w.Car.World);
-    EXPECT_EQ(w.Model.Get(body->*SimBody::Mass), 900);
-    EXPECT_EQ(w.Model.Get(body->*SimBody::PrevPosition).z, 7);
-    EXPECT_EQ(w.Model.Get(body->*SimBody::LinearVelocity).y, 2);
+    const auto mesh = w.Machine.Get(w.Machine.Get(body->*SimBody::Shapes).Begin)->*SimShape::Hull;
+    const auto vertices = w.Machine.Get(mesh->*SimHull::Vertices);
+    EXPECT_EQ(w.Machine.Get(vertices).z, 0);
+    EXPECT_NEAR(w.Machine.Get(vertices + 7).z, 0.7, 1e-6);
+    EXPECT_EQ(w.Machine.Get(mesh->*SimHull::Bounds).low.z, 0);
+    EXPECT_EQ(w.Machine.Get(body->*SimBody::World).Address, w.Car.World);
+    EXPECT_EQ(w.Machine.Get(body->*SimBody::Mass), 900);
+    EXPECT_EQ(w.Machine.Get(body->*SimBody::PrevPosition).z, 7);
+    EXPECT_EQ(w.Machine.Get(body->*SimBody::LinearVelocity).y, 2);
 
-    const u32 references = w.Model.Get(body->*SimBody::RefCount);
+    const u32 references = w.Machine.Get(body->*SimBody::RefCount);
     for (int tick = 0; tick < 2; ++tick) {
         w.Car.BeginPairs();
         for (std::size_t i = 0; i < 33; ++i) w.Car.PairAi(bodies[i % 2].Address);
     }
     EXPECT_EQ(w.Car.PairCount(), 33);
-    EXPECT_EQ(w.Model.Get(body->*SimBody::RefCount), references + 34);
-    const auto pairs = w.Model.Get(Ptr<SimCar>(w.Car.Car)->*SimBody::Pairs);
-    for (u32 i = 0; i < 33; ++i) EXPECT_EQ(w.Model.Get(pairs.Begin + i), bodies[i % 2]) << i;
+    EXPECT_EQ(w.Machine.Get(body->*SimBody::RefCount), references + 34);
+    const auto pairs = w.Machine.Get(Ptr<SimCar>(w.Car.Car)->*SimBody::Pairs);
+    for (u32 i = 0; i < 33; ++i) EXPECT_EQ(w.Machine.Get(pairs.Begin + i), bodies[i % 2]) << i;
 
     w.Car.RemoveAiBody(body.Address);
-    EXPECT_FALSE(w.Model.Get(body->*SimBody::World));
+    EXPECT_FALSE(w.Machine.Get(body->*SimBody::World));
     EXPECT_NO_THROW(w.Car.RemoveAiBody(body.Address));
     EXPECT_NO_THROW(w.Car.RemoveAiBody(0));
 }

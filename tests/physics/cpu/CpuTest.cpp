@@ -41,7 +41,7 @@ TEST(CpuMemory, HooksSeeEveryAccessAndFirstReads) {
     EXPECT_EQ(cpu.R32(0x7000), 7u);
     cpu.RF64(0x7008);
     cpu.W8(0x7001, 1);
-    EXPECT_EQ(cpu.Span(Ptr<u32>(0x7000), 4), nullptr);
+    EXPECT_EQ(cpu.HostPointer(Ptr<u32>(0x7000), 4), nullptr);
     cpu.SetOnRead(nullptr);
     cpu.SetOnWrite(nullptr);
     EXPECT_EQ(cpu.R32(0x7000), 0x107u);

@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Constants.h"
 
 namespace Velmora::Exact::X86 {
 namespace {
@@ -11,7 +11,7 @@ namespace {
 TEST(Billboards, SpanTheirCorners) {
     Cpu cpu;
     cpu.esp = 0x0FF00000;
-    cpu.Put(Image::Half, F32(0.5));
+    cpu.Put(Constant::Half, F32(0.5));
     cpu.Put(Ptr<F32>(0x1089E98), F32(-2));
     cpu.Put(Ptr<Vec3>(0x14AF600), {F32(1), F32(), F32()});
     cpu.Put(Ptr<Vec3>(0x14AF60C), {F32(), F32(), F32(1)});

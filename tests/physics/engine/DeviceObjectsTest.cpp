@@ -43,68 +43,68 @@ struct DeviceObjectsTest : testing::Test {
                 answer(cpu, arguments);
             };
         };
-        const u32 device = Model.Alloc(4);
-        Model.W32(device, Libraries.AddClass({{GraphicsDevice::CreateTexture, make(9)},
-                                              {GraphicsDevice::CreateVertexBuffer, make(7)},
-                                              {GraphicsDevice::CreateIndexBuffer, make(7)}}));
-        Model.Put(TheRenderDevice->*RenderDevice::Device, Ptr<GraphicsDevice>(device));
+        const u32 device = Machine.Alloc(4);
+        Machine.W32(device, Libraries.AddClass({{GraphicsDevice::CreateTexture, make(9)},
+                                                {GraphicsDevice::CreateVertexBuffer, make(7)},
+                                                {GraphicsDevice::CreateIndexBuffer, make(7)}}));
+        Machine.Put(TheRenderDevice->*RenderDevice::Device, Ptr<GraphicsDevice>(device));
         // Lists are rings, also when empty.
         const auto resources = (TheRenderDevice->*RenderDevice::Resources).Address;
-        Model.W32(resources, resources);
-        Model.W32(resources + 4, resources);
+        Machine.W32(resources, resources);
+        Machine.W32(resources + 4, resources);
     }
 
     template <class T> Ptr<T> Array(std::initializer_list<T> elements) {
-        const Ptr<T> first(Model.Alloc(static_cast<u32>(elements.size() * sizeof(T))));
+        const Ptr<T> first(Machine.Alloc(static_cast<u32>(elements.size() * sizeof(T))));
         Ptr<T> at = first;
-        for (const T& element : elements) Model.Put(at, element), ++at;
+        for (const T& element : elements) Machine.Put(at, element), ++at;
         return first;
     }
 
     template <class E> void MakeQueue(Ptr<Deque> queue) {
-        const u32 map = Model.Alloc(32), block = Model.Alloc(Queue<E>::BlockSize);
-        Model.W32(map + 12, block);
+        const u32 map = Machine.Alloc(32), block = Machine.Alloc(Queue<E>::BlockSize);
+        Machine.W32(map + 12, block);
         const DequeIterator start{block, block, block + Queue<E>::BlockSize, map + 12};
-        Model.Put(queue, {start, start, map, 8});
+        Machine.Put(queue, {start, start, map, 8});
     }
 
-    Cpu Model;
-    PcLibraries Libraries{Model};
+    Cpu Machine;
+    PcLibraries Libraries{Machine};
     int Made = 0, Locks = 0;
     u32 MadeFor = 0;  // the last one
 };
 
 TEST_F(DeviceObjectsTest, AMeshIsWrittenOnce) {
     using Vertices = MeshVertexData;
-    Model.W32(0x116D5E4 + 4, 0x100);  // one set of coordinates, in the vertex format
-    const Ptr<IndexedMesh> mesh(Model.Alloc(96));
+    Machine.W32(0x116D5E4 + 4, 0x100);  // one set of coordinates, in the vertex format
+    const Ptr<IndexedMesh> mesh(Machine.Alloc(96));
     const auto v = mesh->*IndexedMesh::Vertices;
-    Model.Put(v->*Vertices::Count, 2);
-    Model.Put(v->*Vertices::Positions, Array<Vec3>({{F32(1), F32(2), F32(3)}, {F32(4), F32(5), F32(6)}}));
-    Model.Put(v->*Vertices::Colours, Array<u32>({0xA, 0xB}));
-    Model.Put(v->*Vertices::CoordinateSets, 1);
-    Model.Put(v->*Vertices::Coordinates, Array<Vec2>({{F32(7), F32(8)}, {F32(9), F32(10)}}));
-    Model.Put(mesh->*IndexedMesh::IndexCount, 3);
-    Model.Put(mesh->*IndexedMesh::Indices, Array<u16>({0, 1, 0}));
-    PrepareMesh(Model, mesh);
+    Machine.Put(v->*Vertices::Count, 2);
+    Machine.Put(v->*Vertices::Positions, Array<Vec3>({{F32(1), F32(2), F32(3)}, {F32(4), F32(5), F32(6)}}));
+    Machine.Put(v->*Vertices::Colours, Array<u32>({0xA, 0xB}));
+    Machine.Put(v->*Vertices::CoordinateSets, 1);
+    Machine.Put(v->*Vertices::Coordinates, Array<Vec2>({{F32(7), F32(8)}, {F32(9), F32(10)}}));
+    Machine.Put(mesh->*IndexedMesh::IndexCount, 3);
+    Machine.Put(mesh->*IndexedMesh::Indices, Array<u16>({0, 1, 0}));
+    PrepareMesh(Machine, mesh);
 
-    EXPECT_EQ(Model.Get(v->*Vertices::Format), 0x142u);
-    ASSERT_EQ(Model.Get(v->*Vertices::Stride), 24u);
+    EXPECT_EQ(Machine.Get(v->*Vertices::Format), 0x142u);
+    ASSERT_EQ(Machine.Get(v->*Vertices::Stride), 24u);
     const u32 data =
-        Model.Get(Model.Get(v->*Vertices::Buffer)->*BufferResource::DeviceBuffer).Address + BufferMemory;
-    EXPECT_EQ(Model.RF32(data + 24), 4);
-    EXPECT_EQ(Model.R32(data + 36), 0xBu);
-    EXPECT_EQ(Model.RF32(data + 44), 10);
+        Machine.Get(Machine.Get(v->*Vertices::Buffer)->*BufferResource::DeviceBuffer).Address + BufferMemory;
+    EXPECT_EQ(Machine.RF32(data + 24), 4);
+    EXPECT_EQ(Machine.R32(data + 36), 0xBu);
+    EXPECT_EQ(Machine.RF32(data + 44), 10);
     const u32 indices =
-        Model.Get(Model.Get(mesh->*IndexedMesh::IndexBuffer)->*BufferResource::DeviceBuffer).Address +
+        Machine.Get(Machine.Get(mesh->*IndexedMesh::IndexBuffer)->*BufferResource::DeviceBuffer).Address +
         BufferMemory;
-    EXPECT_EQ(Model.R32(indices), 0x10000u);
-    EXPECT_EQ(MadeFor, Model.Get(mesh->*IndexedMesh::IndexBuffer).Address);
+    EXPECT_EQ(Machine.R32(indices), 0x10000u);
+    EXPECT_EQ(MadeFor, Machine.Get(mesh->*IndexedMesh::IndexBuffer).Address);
 
     // A managed mesh needs its sources no more.
-    EXPECT_FALSE(Model.Get(v->*Vertices::Positions));
-    EXPECT_FALSE(Model.Get(mesh->*IndexedMesh::Indices));
-    PrepareMesh(Model, mesh);
+    EXPECT_FALSE(Machine.Get(v->*Vertices::Positions));
+    EXPECT_FALSE(Machine.Get(mesh->*IndexedMesh::Indices));
+    PrepareMesh(Machine, mesh);
     EXPECT_EQ(Made, 2);
     EXPECT_EQ(Locks, 2);
 }
@@ -112,21 +112,21 @@ TEST_F(DeviceObjectsTest, AMeshIsWrittenOnce) {
 TEST_F(DeviceObjectsTest, ThePoolGivesWhatHasLittleToSpare) {
     MakeQueue<QueuedHandle>(TheResourcePool->*ResourcePool::VertexBuffers);
     // The class record by which an entry is known.
-    const u32 entryClass = Libraries.AddClass({}), records = Model.Alloc(128);
-    Model.W32(entryClass - 4, records);
-    Model.W32(records + 16, records + 32);
-    Model.W32(records + 32 + 8, 1);
-    Model.W32(records + 32 + 12, records + 64);
-    Model.W32(records + 64, records + 80);
-    Model.W32(records + 80, 0x116D994);
-    Model.W32(records + 80 + 12, ~0u);
+    const u32 entryClass = Libraries.AddClass({}), records = Machine.Alloc(128);
+    Machine.W32(entryClass - 4, records);
+    Machine.W32(records + 16, records + 32);
+    Machine.W32(records + 32 + 8, 1);
+    Machine.W32(records + 32 + 12, records + 64);
+    Machine.W32(records + 64, records + 80);
+    Machine.W32(records + 80, 0x116D994);
+    Machine.W32(records + 80 + 12, ~0u);
     for (const u32 capacity : {900u, 899u, 700u, 599u}) {
         const Ptr<u32> entry = Array<u32>({entryClass, 0, 0, 0, 0, capacity, 32, capacity, 8, 0x112, 0});
-        Queue<QueuedHandle>::Append(Model, TheResourcePool->*ResourcePool::VertexBuffers,
+        Queue<QueuedHandle>::Append(Machine, TheResourcePool->*ResourcePool::VertexBuffers,
                                     Array<u32>({entry.Address}).Address);
     }
     auto take = [&](u32 count, u32 format = 0x112) {
-        return TakeVertexBuffer(Model, TheResourcePool, 32, count, 8, format, 0);
+        return TakeVertexBuffer(Machine, TheResourcePool, 32, count, 8, format, 0);
     };
     EXPECT_EQ(take(600), 700u);
     EXPECT_EQ(take(600), 899u);
@@ -138,29 +138,29 @@ TEST_F(DeviceObjectsTest, ThePoolGivesWhatHasLittleToSpare) {
 
 TEST_F(DeviceObjectsTest, TexturesGoToWhoNeedsThemMost) {
     constexpr u32 build = 0xE82775, lend = 0xE82CB1, sweep = 0xE82AB6, formats = 0x12AA3E0;
-    const u32 pool = Model.Alloc(272);
-    Model.W16(pool, 64);
-    Model.W16(pool + 6, 2);  // two textures of 64 points
+    const u32 pool = Machine.Alloc(272);
+    Machine.W16(pool, 64);
+    Machine.W16(pool + 6, 2);  // two textures of 64 points
     for (u32 k = 0; k < 3; ++k) {
         MakeQueue<QueuedLease>(Ptr<Deque>(pool + 24 + 40 * k));
         MakeQueue<QueuedId>(Ptr<Deque>(pool + 144 + 40 * k));
     }
-    Model.Map(formats, Model.Read(Libraries.Map(7).Address, 28));
+    Machine.Map(formats, Machine.Read(Libraries.Map(7).Address, 28));
     const auto key = Array<u32>({21});
-    Model.Put(FindOrInsert(Model, Ptr<HashTable>(formats), key), Model.Alloc(16));
-    Model.Invoke(build, pool);
+    Machine.Put(FindOrInsert(Machine, Ptr<HashTable>(formats), key), Machine.Alloc(16));
+    Machine.Invoke(build, pool);
     EXPECT_EQ(Made, 2);
 
     auto makeModel = [&](u32 priority) {
-        const Ptr<SceneModel> model(Model.Alloc(4300));
-        Model.Put(model->*RefCounted::RefCount, 5);
-        Model.Put(model->*SceneModel::Priority, priority);
+        const Ptr<SceneModel> model(Machine.Alloc(4300));
+        Machine.Put(model->*RefCounted::RefCount, 5);
+        Machine.Put(model->*SceneModel::Priority, priority);
         return model;
     };
     auto ask = [&](Ptr<SceneModel> model) {
-        const u32 out = Model.Alloc(4);
-        Model.Invoke(lend, pool, {out, model.Address, 64});
-        return Model.Get(Ptr<Handle>(out));
+        const u32 out = Machine.Alloc(4);
+        Machine.Invoke(lend, pool, {out, model.Address, 64});
+        return Machine.Get(Ptr<Handle>(out));
     };
     const auto near = makeModel(10), far = makeModel(30), between = makeModel(20);
     const Handle first = ask(near), second = ask(far);
@@ -169,8 +169,8 @@ TEST_F(DeviceObjectsTest, TexturesGoToWhoNeedsThemMost) {
     EXPECT_EQ(ask(between), second);
 
     // A model that only its lease still holds gives its texture back.
-    Model.Put(near->*RefCounted::RefCount, Model.Get(near->*SceneModel::LeaseCount));
-    Model.Invoke(sweep, pool, {1000, 1});
+    Machine.Put(near->*RefCounted::RefCount, Machine.Get(near->*SceneModel::LeaseCount));
+    Machine.Invoke(sweep, pool, {1000, 1});
     EXPECT_EQ(ask(makeModel(99)), first);
 }
 

@@ -16,39 +16,39 @@ constexpr u32 Load = 0xE8091C, Find = 0xE80F35, FindSection = 0xD64AD8, ClassReg
 struct NamedObjectTableTest : testing::Test {
     // A vector of the program.
     template <class T> VectorOf<T> Vector(const std::vector<T>& elements) {
-        const Ptr<T> first(Model.Alloc(static_cast<u32>(elements.size() * sizeof(T))));
+        const Ptr<T> first(Machine.Alloc(static_cast<u32>(elements.size() * sizeof(T))));
         Ptr<T> end = first;
-        for (const T& element : elements) Model.Put(end, element), ++end;
+        for (const T& element : elements) Machine.Put(end, element), ++end;
         return {first, end, end};
     }
 
     Ptr<PropertyNode> Node(const char16_t* kind, const char16_t* name) {
-        const Ptr<PropertyNode> node(Model.Alloc(64));
-        Model.Put(node->*PropertyNode::Name, Model.Get(Libraries.String(kind)));
-        Model.Put(node->*PropertyNode::Records,
-                  Vector<PropertyRecord>(
-                      {{Model.Get(Libraries.String(u"name")), Model.Get(Libraries.String(name))}}));
+        const Ptr<PropertyNode> node(Machine.Alloc(64));
+        Machine.Put(node->*PropertyNode::Name, Machine.Get(Libraries.String(kind)));
+        Machine.Put(node->*PropertyNode::Records,
+                    Vector<PropertyRecord>(
+                        {{Machine.Get(Libraries.String(u"name")), Machine.Get(Libraries.String(name))}}));
         return node;
     }
 
     Handle FindByName(const char16_t* name) {
-        const u32 out = Model.Alloc(4);
-        Model.Invoke(Find, Table, {out, NameHash(Model, Libraries.String(name))});
-        return Model.Get(Ptr<Handle>(out));
+        const u32 out = Machine.Alloc(4);
+        Machine.Invoke(Find, Table, {out, NameHash(Machine, Libraries.String(name))});
+        return Machine.Get(Ptr<Handle>(out));
     }
 
-    Cpu Model;
-    PcLibraries Libraries{Model};
-    const u32 Table = Model.Alloc(8);
+    Cpu Machine;
+    PcLibraries Libraries{Machine};
+    const u32 Table = Machine.Alloc(8);
 };
 
 TEST_F(NamedObjectTableTest, LoadsWhatTheDescriptionNames) {
     Libraries.Literal(0x10912C0, u"entry");
     Libraries.Literal(0x107EC90, u"name");
-    const Ptr<PropertyNode> section(Model.Alloc(64));
-    Model.Put(section->*PropertyNode::Children,
-              Vector<Ptr<PropertyNode>>(
-                  {Node(u"entry", u"wheel"), Node(u"comment", u"door"), Node(u"entry", u"lamp")}));
+    const Ptr<PropertyNode> section(Machine.Alloc(64));
+    Machine.Put(section->*PropertyNode::Children,
+                Vector<Ptr<PropertyNode>>(
+                    {Node(u"entry", u"wheel"), Node(u"comment", u"door"), Node(u"entry", u"lamp")}));
     Libraries.Serve(FindSection, [&](Cpu& cpu) {
         cpu.W32(cpu.Arg(0), section.Address);
         cpu.Ret(0);
@@ -60,54 +60,54 @@ TEST_F(NamedObjectTableTest, LoadsWhatTheDescriptionNames) {
         Libraries.AddClass({{1, [&](Cpu& cpu) {
                                  const u32 object = cpu.ecx;
                                  const auto stream =
-                                     Model.Get(Ptr<ObjectReader>(cpu.Arg(0))->*ObjectReader::Stream);
+                                     Machine.Get(Ptr<ObjectReader>(cpu.Arg(0))->*ObjectReader::Stream);
                                  CallSlot(cpu, From{0}, stream, ObjectReader::Read, object + number, u32{4});
                                  cpu.Ret(4);
                              }}});
     const auto factories = Libraries.Map(7);
-    const Ptr<u32> id(Model.Alloc(4));
-    Model.Put(id, classId);
-    Model.Put(FindOrInsert(Model, factories, id), Libraries.Add([&](Cpu& cpu) {
+    const Ptr<u32> id(Machine.Alloc(4));
+    Machine.Put(id, classId);
+    Machine.Put(FindOrInsert(Machine, factories, id), Libraries.Add([&](Cpu& cpu) {
         cpu.eax = cpu.Alloc(16);
         cpu.W32(cpu.eax, objects);
         cpu.Ret(0);
     }));
-    Model.W32(ClassRegistry + 8, factories.Address);
+    Machine.W32(ClassRegistry + 8, factories.Address);
 
     // Only the lamp has data: a new object, its class, its key and its number.
     const std::vector<u8> bytes = {0xAA, 0x47, 0xFE, 0xCA, 0, 0, 5, 0, 42, 0, 0, 0};
     std::string calls;
     u32 at = 0;
-    const u32 data = Model.Alloc(16), description = Model.Alloc(16);
-    Model.W32(data + 8, Libraries.AddClass({{ObjectReader::Open,
-                                             [&](Cpu& cpu) {
-                                                 calls += "open ";
-                                                 cpu.Ret(0);
-                                             }},
-                                            {ObjectReader::Close,
-                                             [&](Cpu& cpu) {
-                                                 calls += "close";
-                                                 cpu.Ret(0);
-                                             }},
-                                            {ObjectReader::Read, [&](Cpu& cpu) {
-                                                 cpu.Map(cpu.Arg(0),
-                                                         std::span(bytes).subspan(at, cpu.Arg(1)));
-                                                 at += cpu.Arg(1);
-                                                 cpu.Ret(8);
-                                             }}}));
-    Model.W32(description, Libraries.AddClass({{16, [&](Cpu& cpu) {
-                                                    const bool hasData =
-                                                        Libraries.Text(Ptr<u16>(cpu.Arg(1))) == "lamp";
-                                                    cpu.W32(cpu.Arg(0), hasData ? data : 0);
-                                                    cpu.Ret(16);
-                                                }}}));
-    Model.Invoke(Load, Table, {description});
+    const u32 data = Machine.Alloc(16), description = Machine.Alloc(16);
+    Machine.W32(data + 8, Libraries.AddClass({{ObjectReader::Open,
+                                               [&](Cpu& cpu) {
+                                                   calls += "open ";
+                                                   cpu.Ret(0);
+                                               }},
+                                              {ObjectReader::Close,
+                                               [&](Cpu& cpu) {
+                                                   calls += "close";
+                                                   cpu.Ret(0);
+                                               }},
+                                              {ObjectReader::Read, [&](Cpu& cpu) {
+                                                   cpu.Map(cpu.Arg(0),
+                                                           std::span(bytes).subspan(at, cpu.Arg(1)));
+                                                   at += cpu.Arg(1);
+                                                   cpu.Ret(8);
+                                               }}}));
+    Machine.W32(description, Libraries.AddClass({{16, [&](Cpu& cpu) {
+                                                      const bool hasData =
+                                                          Libraries.Text(Ptr<u16>(cpu.Arg(1))) == "lamp";
+                                                      cpu.W32(cpu.Arg(0), hasData ? data : 0);
+                                                      cpu.Ret(16);
+                                                  }}}));
+    Machine.Invoke(Load, Table, {description});
 
-    EXPECT_EQ(Model.R32(Table), 2u);
+    EXPECT_EQ(Machine.R32(Table), 2u);
     EXPECT_EQ(calls, "open close");
     const Handle lamp = FindByName(u"lamp");
     ASSERT_TRUE(lamp);
-    EXPECT_EQ(Model.R32(lamp.Address + number), 42u);
+    EXPECT_EQ(Machine.R32(lamp.Address + number), 42u);
     EXPECT_FALSE(FindByName(u"wheel"));
     EXPECT_FALSE(FindByName(u"door"));
 }

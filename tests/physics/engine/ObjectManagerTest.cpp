@@ -12,8 +12,8 @@ struct ObjectManagerTest : testing::Test {
     static constexpr u32 StartLoading = 0xDC8F6E, Construct = 0xE7F598, Update = 0xE7F6FC, Add = 0xE806F6;
 
     ObjectManagerTest() {
-        Model.W32(ObjectManager::ClassTable, 0);
-        Model.Invoke(Construct, Manager.Address);
+        Machine.W32(ObjectManager::Vtable, 0);
+        Machine.Invoke(Construct, Manager.Address);
         auto answer = [](Cpu& cpu, u32 value, u32 bytes) {
             cpu.eax = value;
             cpu.Ret(bytes);
@@ -26,14 +26,14 @@ struct ObjectManagerTest : testing::Test {
         StreamClass =
             Libraries.AddClass({{StreamState::StartLoading, [answer](Cpu& cpu) { answer(cpu, 0, 0); }}});
         // The class record by which a request is known.
-        const u32 records = Model.Alloc(128);
-        Model.W32(RequestClass - 4, records);
-        Model.W32(records + 16, records + 32);
-        Model.W32(records + 32 + 8, 1);
-        Model.W32(records + 32 + 12, records + 64);
-        Model.W32(records + 64, records + 80);
-        Model.W32(records + 80, 0x116E5C0);
-        Model.W32(records + 80 + 12, ~0u);
+        const u32 records = Machine.Alloc(128);
+        Machine.W32(RequestClass - 4, records);
+        Machine.W32(records + 16, records + 32);
+        Machine.W32(records + 32 + 8, 1);
+        Machine.W32(records + 32 + 12, records + 64);
+        Machine.W32(records + 64, records + 80);
+        Machine.W32(records + 80, 0x116E5C0);
+        Machine.W32(records + 80 + 12, ~0u);
         Libraries.Serve(StartLoading, [this, answer](Cpu& cpu) {
             const u32 texture = cpu.Arg(0);
             Started += static_cast<char>(cpu.R32(texture + 112));
@@ -41,38 +41,38 @@ struct ObjectManagerTest : testing::Test {
             answer(cpu, !Refuses, 16);
         });
         // The log only needs somewhere to write to.
-        Model.W32(Model.Get(Model.Get(Manager->*ObjectManager::Log)->*RefCounted::Class) + 4,
-                  Libraries.Add([answer](Cpu& cpu) { answer(cpu, 0, 28); }));
+        Machine.W32(Machine.Get(Machine.Get(Manager->*ObjectManager::Log)->*RefCounted::VtablePointer) + 4,
+                    Libraries.Add([answer](Cpu& cpu) { answer(cpu, 0, 28); }));
     }
 
     void Request(char name, u32 bytes, u32 priority) {
-        const Ptr<TextureRequest> request(Model.Alloc(64));
-        const Ptr<TextureResource> texture(Model.Alloc(TextureResource::Size));
-        const u32 source = Model.Alloc(16);
-        Model.Put(request->*RefCounted::Class, RequestClass);
-        Model.Put(request->*ManagedObject::State, ManagedObject::TextureToLoad);
-        Model.Put(request->*ManagedObject::Priority, priority);
-        Model.Put(request->*TextureRequest::Texture, Handle(texture));
-        Model.Put(request->*TextureRequest::Source, Handle(source));
-        Model.W32(source, SourceClass);
-        Model.W32(source + 8, bytes);
-        Model.W32(texture.Address + 112, static_cast<u32>(name));
-        Model.Put((texture->*TextureResource::Stream)->*StreamState::Class, StreamClass);
-        Model.Put(texture->*TextureResource::Name, Model.Get(Libraries.String(u"road")));
+        const Ptr<TextureRequest> request(Machine.Alloc(64));
+        const Ptr<TextureResource> texture(Machine.Alloc(TextureResource::Size));
+        const u32 source = Machine.Alloc(16);
+        Machine.Put(request->*RefCounted::VtablePointer, RequestClass);
+        Machine.Put(request->*ManagedObject::State, ManagedObject::TextureToLoad);
+        Machine.Put(request->*ManagedObject::Priority, priority);
+        Machine.Put(request->*TextureRequest::Texture, Handle(texture));
+        Machine.Put(request->*TextureRequest::Source, Handle(source));
+        Machine.W32(source, SourceClass);
+        Machine.W32(source + 8, bytes);
+        Machine.W32(texture.Address + 112, static_cast<u32>(name));
+        Machine.Put((texture->*TextureResource::Stream)->*StreamState::VtablePointer, StreamClass);
+        Machine.Put(texture->*TextureResource::Name, Machine.Get(Libraries.String(u"road")));
         for (u32 i = 0; i < MessageRing::LineCount; ++i)
-            ConstructString(Model, ((texture->*TextureResource::Messages)->*MessageRing::Lines) + i,
+            ConstructString(Machine, ((texture->*TextureResource::Messages)->*MessageRing::Lines) + i,
                             DefaultStringManager);
-        Model.Invoke(Add, Manager.Address, {request.Address});
+        Machine.Invoke(Add, Manager.Address, {request.Address});
         Last = texture;
     }
     std::string RunUntil(u32 now) {
-        Model.Invoke(Update, Manager.Address, {now});
+        Machine.Invoke(Update, Manager.Address, {now});
         return std::exchange(Started, "");
     }
 
-    Cpu Model;
-    PcLibraries Libraries{Model};
-    const Ptr<ObjectManager> Manager{Model.Alloc(96)};
+    Cpu Machine;
+    PcLibraries Libraries{Machine};
+    const Ptr<ObjectManager> Manager{Machine.Alloc(96)};
     u32 RequestClass = 0, SourceClass = 0, StreamClass = 0;
     std::string Started;
     bool Refuses = false, WantsPause = false;
@@ -81,7 +81,7 @@ struct ObjectManagerTest : testing::Test {
 
 TEST_F(ObjectManagerTest, StartsWhatTheBudgetAllows) {
     EXPECT_EQ(RunUntil(1000), "");
-    EXPECT_EQ(Model.Get(Manager->*ObjectManager::Budget), 0x100000u);
+    EXPECT_EQ(Machine.Get(Manager->*ObjectManager::Budget), 0x100000u);
     Request('c', 0x80000, 30);
     Request('a', 0x100000, 10);
     Request('b', 0x600000, 20);  // more than any budget, so it doesn't wait for one, but takes all of it
@@ -101,7 +101,7 @@ TEST_F(ObjectManagerTest, PausesWhenItIsToldTo) {
     WantsPause = false;
     EXPECT_EQ(RunUntil(2001), "b");
     const auto lines = (Last->*TextureResource::Messages)->*MessageRing::Lines;
-    EXPECT_EQ(Libraries.Text(Model.Get(lines).Text).substr(0, 1), "0");  // the time stands in front
+    EXPECT_EQ(Libraries.Text(Machine.Get(lines).Text).substr(0, 1), "0");  // the time stands in front
 }
 
 }  // namespace

@@ -20,14 +20,14 @@ struct ContainersTest : testing::Test {
 
     // The address of a value, for routines that take one.
     template <class T> Ptr<T> At(T value) {
-        Model.Put(Ptr<T>(Slot), value);
+        Machine.Put(Ptr<T>(Slot), value);
         return Ptr<T>(Slot);
     }
 
-    Cpu Model;
-    PcLibraries Libraries{Model};
+    Cpu Machine;
+    PcLibraries Libraries{Machine};
     std::mt19937 Random{7};
-    const u32 Slot = Model.Alloc(16);
+    const u32 Slot = Machine.Alloc(16);
 };
 
 // Both kinds: plain numbers and counted handles.
@@ -44,56 +44,56 @@ template <class E> struct QueueRun {
 
 TEST_F(ContainersTest, QueuesOfIds) {
     using Ids = Queue<QueuedId>;
-    const auto queue = QueueRun<QueuedId>::Make(Model);
+    const auto queue = QueueRun<QueuedId>::Make(Machine);
     std::deque<u16> wanted;
     for (int i = 0; i < 20'000; ++i) {
         const u16 id = static_cast<u16>(Random());
         const u32 what = Below(i / 5000 % 2 ? 10 : 5);  // grows, then shrinks
         if (what < 2) {
-            Ids::Append(Model, queue, At(id).Address);
+            Ids::Append(Machine, queue, At(id).Address);
             wanted.push_back(id);
         } else if (what < 4) {
-            Ids::Prepend(Model, queue, At(id).Address);
+            Ids::Prepend(Machine, queue, At(id).Address);
             wanted.push_front(id);
         } else if (!wanted.empty()) {
-            ASSERT_EQ(Model.R16(Model.Get(queue).Start.Cur), wanted.front());
-            Ids::DropFirst(Model, queue);
+            ASSERT_EQ(Machine.R16(Machine.Get(queue).Start.Cur), wanted.front());
+            Ids::DropFirst(Machine, queue);
             wanted.pop_front();
         }
-        ASSERT_EQ(Ids::Count(Model, queue), wanted.size());
+        ASSERT_EQ(Ids::Count(Machine, queue), wanted.size());
     }
-    DequeIterator at = Model.Get(queue).Start;
+    DequeIterator at = Machine.Get(queue).Start;
     for (const u16 id : wanted) {
-        ASSERT_EQ(Model.R16(at.Cur), id);
-        Ids::StepForward(Model, at);
+        ASSERT_EQ(Machine.R16(at.Cur), id);
+        Ids::StepForward(Machine, at);
     }
 }
 
 TEST_F(ContainersTest, QueuesOfHandlesEraseInTheMiddle) {
     using Handles = Queue<QueuedHandle>;
-    const auto queue = QueueRun<QueuedHandle>::Make(Model);
+    const auto queue = QueueRun<QueuedHandle>::Make(Machine);
     std::deque<u32> wanted;
     for (int i = 0; i < 3000; ++i) {
         if (wanted.size() < 100 || Below(2)) {
-            wanted.push_back(Model.Alloc(8));
-            Handles::Append(Model, queue, At(wanted.back()).Address);
+            wanted.push_back(Machine.Alloc(8));
+            Handles::Append(Machine, queue, At(wanted.back()).Address);
             continue;
         }
         const u32 index = Below(static_cast<u32>(wanted.size()));
-        DequeIterator at = Model.Get(queue).Start;
-        Handles::Advance(Model, at, static_cast<i32>(index));
-        ASSERT_EQ(Model.R32(at.Cur), wanted[index]);
-        const DequeIterator next = Handles::Erase(Model, queue, at);
+        DequeIterator at = Machine.Get(queue).Start;
+        Handles::Advance(Machine, at, static_cast<i32>(index));
+        ASSERT_EQ(Machine.R32(at.Cur), wanted[index]);
+        const DequeIterator next = Handles::Erase(Machine, queue, at);
         wanted.erase(wanted.begin() + index);
-        ASSERT_EQ(Handles::Distance(next, Model.Get(queue).Start), static_cast<i32>(index));
+        ASSERT_EQ(Handles::Distance(next, Machine.Get(queue).Start), static_cast<i32>(index));
         if (index < wanted.size()) {
-            ASSERT_EQ(Model.R32(next.Cur), wanted[index]);
+            ASSERT_EQ(Machine.R32(next.Cur), wanted[index]);
         }
     }
 }
 
 template <class Key> void RunTree(ContainersTest& test) {
-    Cpu& cpu = test.Model;
+    Cpu& cpu = test.Machine;
     const Ptr<Tree> tree(cpu.Alloc(Tree::Size));
     ConstructTree(cpu, tree);
     std::map<Key, u32> wanted;
@@ -118,68 +118,68 @@ TEST_F(ContainersTest, HashTablesGrow) {
     std::map<u32, u32> wanted;
     for (u32 i = 1; i <= 4000; ++i) {
         const u32 key = Below(2000) * 7;
-        const auto value = FindOrInsert(Model, map, At(key));
-        ASSERT_EQ(Model.Get(value), wanted[key]);
-        Model.Put(value, wanted[key] = i);
+        const auto value = FindOrInsert(Machine, map, At(key));
+        ASSERT_EQ(Machine.Get(value), wanted[key]);
+        Machine.Put(value, wanted[key] = i);
     }
-    EXPECT_EQ(Model.Get(map->*HashTable::Count), wanted.size());
-    EXPECT_LE(LoadFactor(Model, map), 1);
+    EXPECT_EQ(Machine.Get(map->*HashTable::Count), wanted.size());
+    EXPECT_LE(LoadFactor(Machine, map), 1);
     for (const auto& [key, value] : wanted) {
-        const auto node = FindInTable(Model, map, key);
+        const auto node = FindInTable(Machine, map, key);
         ASSERT_TRUE(node);
-        ASSERT_EQ(Model.Get(node->*ChainNode::Mapped), value);
+        ASSERT_EQ(Machine.Get(node->*ChainNode::Mapped), value);
     }
-    EXPECT_FALSE(FindInTable(Model, map, 3));
+    EXPECT_FALSE(FindInTable(Machine, map, 3));
 }
 
 TEST_F(ContainersTest, InstanceMapsLoseWhatIsErased) {
-    const Ptr<ObjectRegistry> registry(Model.Alloc(4400));
-    Model.Map((registry->*ObjectRegistry::Instances).Address, Model.Read(Libraries.Map(7).Address, 28));
-    const Ptr<InstanceEntry> entry(Model.Alloc(InstanceEntry::Size));
+    const Ptr<ObjectRegistry> registry(Machine.Alloc(4400));
+    Machine.Map((registry->*ObjectRegistry::Instances).Address, Machine.Read(Libraries.Map(7).Address, 28));
+    const Ptr<InstanceEntry> entry(Machine.Alloc(InstanceEntry::Size));
     std::map<u16, u32> wanted;
     for (u32 i = 1; i <= 3000; ++i) {
         const u16 model = static_cast<u16>(Below(60));
-        const auto node = FindInstances(Model, registry, model);
+        const auto node = FindInstances(Machine, registry, model);
         ASSERT_EQ(static_cast<bool>(node), wanted.contains(model));
         if (node) {
-            ASSERT_EQ(Model.Get((node->*InstanceNode::Entry)->*InstanceEntry::Uses), wanted[model]);
-            EraseInstances(Model, registry, node);
+            ASSERT_EQ(Machine.Get((node->*InstanceNode::Entry)->*InstanceEntry::Uses), wanted[model]);
+            EraseInstances(Machine, registry, node);
             wanted.erase(model);
         } else {
-            Model.Put(entry->*InstanceEntry::Uses, wanted[model] = i);
-            AddInstances(Model, registry, model, entry);
+            Machine.Put(entry->*InstanceEntry::Uses, wanted[model] = i);
+            AddInstances(Machine, registry, model, entry);
         }
     }
     std::size_t count = 0;
-    ForEachEntry(Model, registry, [&](Ptr<InstanceEntry>) { ++count; });
+    ForEachEntry(Machine, registry, [&](Ptr<InstanceEntry>) { ++count; });
     EXPECT_EQ(count, wanted.size());
 }
 
 TEST_F(ContainersTest, VectorsOfHandles) {
-    const Ptr<RawVector> vector(Model.Alloc(12));
+    const Ptr<RawVector> vector(Machine.Alloc(12));
     std::vector<u32> wanted;
     auto held = [&] {
         std::vector<u32> words;
-        for (u32 at = Model.Get(vector).Begin; at != Model.Get(vector).End; at += 4)
-            words.push_back(Model.R32(at));
+        for (u32 at = Machine.Get(vector).Begin; at != Machine.Get(vector).End; at += 4)
+            words.push_back(Machine.R32(at));
         return words;
     };
     for (int i = 0; i < 500; ++i) {
         if (wanted.empty() || Below(3)) {
-            wanted.push_back(Model.Alloc(8));
-            Append<HandleElement>(Model, vector, At(wanted.back()).Address);
-            EXPECT_EQ(Model.R32(wanted.back() + 4) >= 1, true);  // counted
+            wanted.push_back(Machine.Alloc(8));
+            Append<HandleElement>(Machine, vector, At(wanted.back()).Address);
+            EXPECT_EQ(Machine.R32(wanted.back() + 4) >= 1, true);  // counted
         } else {
             const u32 index = Below(static_cast<u32>(wanted.size()));
-            Erase<HandleElement>(Model, vector, Model.Get(vector).Begin + 4 * index);
+            Erase<HandleElement>(Machine, vector, Machine.Get(vector).Begin + 4 * index);
             wanted.erase(wanted.begin() + index);
         }
     }
     EXPECT_EQ(held(), wanted);
-    const Ptr<RawVector> other(Model.Alloc(12));
-    AssignHandles(Model, other, vector);
-    EXPECT_EQ(Model.Get(other).End - Model.Get(other).Begin, 4 * wanted.size());
-    Clear<HandleElement>(Model, vector);
+    const Ptr<RawVector> other(Machine.Alloc(12));
+    AssignHandles(Machine, other, vector);
+    EXPECT_EQ(Machine.Get(other).End - Machine.Get(other).Begin, 4 * wanted.size());
+    Clear<HandleElement>(Machine, vector);
     EXPECT_TRUE(held().empty());
 }
 

@@ -11,49 +11,51 @@ namespace Velmora::Exact::X86 {
 namespace {
 
 struct StringsTest : testing::Test {
-    std::string TextOf(Ptr<WideString> string) { return Libraries.Text(Model.Get(string).Text); }
-    i32 RefsOf(Ptr<WideString> string) { return Model.Get(HeaderOf(Model, string)->*StringHeader::RefCount); }
+    std::string TextOf(Ptr<WideString> string) { return Libraries.Text(Machine.Get(string).Text); }
+    i32 RefsOf(Ptr<WideString> string) {
+        return Machine.Get(HeaderOf(Machine, string)->*StringHeader::RefCount);
+    }
 
-    Cpu Model;
-    PcLibraries Libraries{Model};
+    Cpu Machine;
+    PcLibraries Libraries{Machine};
 };
 
 TEST_F(StringsTest, CopiesShareUntilOneWrites) {
     const auto a = Libraries.String(u"Velmora"), b = Libraries.String(u"");
-    AssignString(Model, b, a);
-    EXPECT_EQ(Model.Get(a).Text, Model.Get(b).Text);
+    AssignString(Machine, b, a);
+    EXPECT_EQ(Machine.Get(a).Text, Machine.Get(b).Text);
     EXPECT_EQ(RefsOf(a), 2);
-    AssignString(Model, b, a);
+    AssignString(Machine, b, a);
     EXPECT_EQ(RefsOf(a), 2);
 
     const auto longer = Libraries.String(u" drives through the city");
-    AssignText(Model, b, Model.Get(longer).Text, 7);
+    AssignText(Machine, b, Machine.Get(longer).Text, 7);
     EXPECT_EQ(TextOf(a), "Velmora");
     EXPECT_EQ(TextOf(b), " drives");
-    AssignText(Model, b, Model.Get(b).Text + 1, 6);  // from its own text
+    AssignText(Machine, b, Machine.Get(b).Text + 1, 6);  // from its own text
     EXPECT_EQ(TextOf(b), "drives");
 
-    const Ptr<WideString> joined(Model.Alloc(4));
-    JoinStrings(Model, joined, a, longer);
+    const Ptr<WideString> joined(Machine.Alloc(4));
+    JoinStrings(Machine, joined, a, longer);
     EXPECT_EQ(TextOf(joined), "Velmora drives through the city");
-    EmptyString(Model, joined);
+    EmptyString(Machine, joined);
     EXPECT_EQ(TextOf(joined), "");
 }
 
 TEST_F(StringsTest, KeepWithinTheirStorage) {
     const auto a = Libraries.String(u"abc");
-    SetStringLength(Model, a, 3);
-    EXPECT_THROW(SetStringLength(Model, a, 4), PcException);
-    EXPECT_THROW(SetStringLength(Model, a, -1), PcException);
-    EXPECT_EQ(CompareText(Model, a, Model.Get(Libraries.String(u"abd")).Text), -1);
-    EXPECT_EQ(CompareText(Model, a, Model.Get(Libraries.String(u"ab")).Text), 1);
-    EXPECT_EQ(CompareText(Model, a, Model.Get(Libraries.String(u"abc")).Text), 0);
+    SetStringLength(Machine, a, 3);
+    EXPECT_THROW(SetStringLength(Machine, a, 4), PcException);
+    EXPECT_THROW(SetStringLength(Machine, a, -1), PcException);
+    EXPECT_EQ(CompareText(Machine, a, Machine.Get(Libraries.String(u"abd")).Text), -1);
+    EXPECT_EQ(CompareText(Machine, a, Machine.Get(Libraries.String(u"ab")).Text), 1);
+    EXPECT_EQ(CompareText(Machine, a, Machine.Get(Libraries.String(u"abc")).Text), 0);
 }
 
 TEST_F(StringsTest, HashesNames) {
-    EXPECT_EQ(NameHash(Model, Libraries.String(u"AB")), 0x01880083u);
-    EXPECT_EQ(NameHash(Model, Libraries.String(u"")), 0u);
-    EXPECT_EQ(NameHash(Model, Libraries.String(std::u16string_view(u"\0", 1))), 1u);
+    EXPECT_EQ(NameHash(Machine, Libraries.String(u"AB")), 0x01880083u);
+    EXPECT_EQ(NameHash(Machine, Libraries.String(u"")), 0u);
+    EXPECT_EQ(NameHash(Machine, Libraries.String(std::u16string_view(u"\0", 1))), 1u);
 }
 
 TEST_F(StringsTest, ReadNumbers) {
@@ -63,7 +65,7 @@ TEST_F(StringsTest, ReadNumbers) {
         const char* Rest = "";
         bool Negative = false;
     };
-    const u32 value = Model.Alloc(4), sign = Model.Alloc(4);
+    const u32 value = Machine.Alloc(4), sign = Machine.Alloc(4);
     for (const auto& [text, wanted, rest, negative] : std::initializer_list<Case>{
              {u"  42", 42},
              {u"0x1F;", 31, ";"},
@@ -77,21 +79,21 @@ TEST_F(StringsTest, ReadNumbers) {
              {u"seven", {}},
          }) {
         const auto end =
-            ParseInteger(Model, Model.Get(Libraries.String(text)).Text, Ptr<u8>(sign), Ptr<u32>(value));
+            ParseInteger(Machine, Machine.Get(Libraries.String(text)).Text, Ptr<u8>(sign), Ptr<u32>(value));
         ASSERT_EQ(static_cast<bool>(end), wanted.has_value()) << ToUtf8(text);
         if (!wanted) continue;
-        EXPECT_EQ(Model.R32(value), *wanted) << ToUtf8(text);
+        EXPECT_EQ(Machine.R32(value), *wanted) << ToUtf8(text);
         EXPECT_EQ(Libraries.Text(end), rest);
-        EXPECT_EQ(Model.R8(sign), negative);
+        EXPECT_EQ(Machine.R8(sign), negative);
     }
 }
 
 TEST_F(StringsTest, FormatsIntoStringsOfTheirOwn) {
-    const Ptr<WideString> first(Model.Alloc(4)), second(Model.Alloc(4));
-    FormatInteger(Model, first, 4'000'000'000);
-    FormatInteger(Model, second, 7);  // takes the same stack
+    const Ptr<WideString> first(Machine.Alloc(4)), second(Machine.Alloc(4));
+    FormatInteger(Machine, first, 4'000'000'000);
+    FormatInteger(Machine, second, 7);  // takes the same stack
     EXPECT_EQ(TextOf(first), "4000000000");
-    EXPECT_EQ(Model.Get(HeaderOf(Model, first)->*StringHeader::Length), 10);
+    EXPECT_EQ(Machine.Get(HeaderOf(Machine, first)->*StringHeader::Length), 10);
 }
 
 }  // namespace

@@ -40,7 +40,7 @@ class CarObject : public testing::Test {
     // A car's body in the way, at rest, of a class that has its own routines in some places.
     Ptr<SimBody> PutInTheWay(u32 classTable, std::initializer_list<std::pair<SimBody::Slot, u32>> routines) {
         Cpu& cpu = Physics->Machine();
-        cpu.Map(classTable - 4, cpu.Read(SimBody::ClassTable - 4, 4 * 44));
+        cpu.Map(classTable - 4, cpu.Read(SimBody::Vtable - 4, 4 * 44));
         for (const auto& [slot, routine] : routines) cpu.W32(classTable + 4 * slot, routine);
         const Demo::Hull hull = Demo::MakeCarHull();
         const std::array place{0.0f, Physics->Position(1) - 10, 0.0f};
@@ -48,7 +48,7 @@ class CarObject : public testing::Test {
         Physics->LoadAiTemplate(Images.AiBody);
         const Ptr<SimBody> body(Physics->AddAiBody(300, hull.Vertices, hull.Triangles, place, rotation,
                                                    std::array{0.0f, 0.0f, 0.0f}, true));
-        cpu.Put(body->*SimBody::Class, classTable);
+        cpu.Put(body->*SimBody::VtablePointer, classTable);
         Physics->PairAi(body.Address);
         return body;
     }
@@ -102,11 +102,11 @@ TEST_F(CarObject, IsPushedByEffects) {
         int Axis, Component;
         float Least, Most;
     } effects[] = {
-        {PushRollRight, SimCar::RollPushing, 0, 2, -1, -0.7f},  // on its right wheels
-        {PushRollLeft, SimCar::RollPushing, 0, 2, 0.7f, 1},     // on its left wheels
+        {LiftRightSide, SimCar::RollPushing, 0, 2, -1, -0.7f},  // lies on its left side
+        {LiftLeftSide, SimCar::RollPushing, 0, 2, 0.7f, 1},     // lies on its right side
         {StartTurnPush, SimCar::TurnPushing, 1, 1, -1, -0.7f},  // round
-        {StartUTurnRight, SimCar::UTurning, 1, 0, -0.9f, -0.3f},
-        {StartUTurnLeft, SimCar::UTurning, 1, 0, 0.3f, 0.9f},
+        {StartUTurnLeft, SimCar::UTurning, 1, 0, -0.9f, -0.3f},
+        {StartUTurnRight, SimCar::UTurning, 1, 0, 0.3f, 0.9f},
     };
     for (const auto& effect : effects) {
         SCOPED_TRACE(effect.Start);
@@ -123,7 +123,7 @@ TEST_F(CarObject, IsPushedByEffects) {
 }
 
 TEST_F(CarObject, WakesARestingBody) {
-    const Ptr<SimBody> body = PutInTheWay(0x10E8504, {{SimBody::Step, AddForces},
+    const Ptr<SimBody> body = PutInTheWay(0x10E8504, {{SimBody::BeginStep, AddForces},
                                                       {SimBody::Integrate, MoveWhenAwake},
                                                       {SimBody::RespondToBody, RespondAndWake},
                                                       {SimBody::AfterResponse, WakeAfterResponse}});
@@ -142,7 +142,7 @@ TEST_F(CarObject, HasNoLoadOnAWheelWithoutSpring) {
     Cpu& cpu = Physics->Machine();
     const Ptr<SimWorld> world(Physics->World);
     cpu.Put(world->*SimWorld::RowCapacity, 1);
-    cpu.Put(cpu.Get(world->*SimWorld::ContactForce) - 1, F32(1e6));
+    cpu.Put(cpu.Get(world->*SimWorld::RowForce) - 1, F32(1e6));
     Drive(1);
     EXPECT_NE(cpu.Get(ValueAt(Ptr<SimCar>(Physics->Car)->*SimCar::WheelLoad, 0)), 0);
     for (i32 i = 1; i < 4; ++i)

@@ -1,7 +1,7 @@
 // The quad on the ground below a scene node.
 #include <gtest/gtest.h>
 
-#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Constants.h"
 #include "physics/translated/engine/Quads.h"
 
 namespace Velmora::Exact::X86 {
@@ -13,7 +13,7 @@ TEST(GroundQuad, IsDrawnWhileTheViewerIsNear) {
     constexpr Ptr<QuadBatch> batch{0x11A0FB0};
     Cpu cpu;
     cpu.esp = 0x0FF00000;
-    cpu.Put(Image::Half, F32(0.5));
+    cpu.Put(Constant::Half, F32(0.5));
     cpu.Put(Ptr<Pose>(0x1188FE4),
             {{{F32(1), F32(), F32(), F32()}, {F32(), F32(1), F32(), F32()}, {F32(), F32(), F32(1), F32()}}});
     cpu.Put(batch->*QuadBatch::Vertices + 2, Ptr<QuadVertex>(cpu.Alloc(4096 * sizeof(QuadVertex))));

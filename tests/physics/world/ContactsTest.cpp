@@ -71,7 +71,7 @@ TEST(TriangleIntersection, FindsTheCommonSegment) {
 // A box falls 0.1 into a ground of two triangles. Its rows stop it and push it out.
 TEST(Contacts, GroundCarriesABox) {
     RigidWorld world;
-    Cpu& cpu = world.Model;
+    Cpu& cpu = world.Machine;
     const Ptr<SimBody> box = world.Add(SimBody::Dynamic, 2);
     world.SetBox(box, Point(1, 1, 1));
     world.AddTerrain({{Point(-9, -9, 0), Point(9, -9, 0), Point(9, 9, 0)}}, 0x121);
@@ -83,7 +83,7 @@ TEST(Contacts, GroundCarriesABox) {
     cpu.Put(box->*SimBody::CorrectionSpeedMax, One);
 
     FindTerrainContacts(cpu, box);
-    EXPECT_EQ(cpu.Get(box->*SimBody::Touched), 1);
+    EXPECT_EQ(cpu.Get(box->*SimBody::TouchedTerrain), 1);
     const u32 count = cpu.Get(ContactBuffer::Count);
     ASSERT_GE(count, 4u);
     for (u32 i = 0; i < count; ++i) {
@@ -105,7 +105,7 @@ TEST(Contacts, GroundCarriesABox) {
 // A sliding body on ground whose friction has fixed bounds is braked with a force of one a contact.
 TEST(Contacts, FixedFrictionBrakes) {
     RigidWorld world;
-    Cpu& cpu = world.Model;
+    Cpu& cpu = world.Machine;
     const Ptr<SimBody> ball = world.Add(SimBody::Dynamic, 1);
     world.SetSphere(ball, 0.5);
     world.AddTerrain({{Point(-9, -9, 0), Point(9, -9, 0), Point(0, 9, 0)}}, 0x10);
@@ -127,7 +127,7 @@ TEST(Contacts, FixedFrictionBrakes) {
 
 TEST(Contacts, BoxesPushEachOtherApart) {
     RigidWorld world;
-    Cpu& cpu = world.Model;
+    Cpu& cpu = world.Machine;
     const Ptr<SimBody> a = world.Add(SimBody::Dynamic, 1), b = world.Add(SimBody::Dynamic, 3);
     for (Ptr<SimBody> body : {a, b}) {
         const double side = body == a ? -1 : 1;

@@ -11,7 +11,7 @@ namespace {
 Vec3 Point(double x, double y, double z) { return {F32(x), F32(y), F32(z)}; }
 
 struct GeometryTest : testing::Test, RigidWorld {
-    Cpu& cpu = Model;
+    Cpu& cpu = Machine;
 
     GeometryTest() {
         cpu.Put(Ptr<F32>(0x1085444), F32(1.5));  // edge bias
@@ -99,7 +99,7 @@ TEST_F(GeometryTest, Distances) {
                                    Hold(VectorOf<Vec3>{points, points + count, points + count}));
     };
     EXPECT_NEAR(toPolyline(3), 2, 1e-6);
-    EXPECT_EQ(toPolyline(1), cpu.Get(Image::NoUpperBound));
+    EXPECT_EQ(toPolyline(1), cpu.Get(Constant::NoUpperBound));
 }
 
 }  // namespace

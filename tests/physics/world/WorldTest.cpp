@@ -15,7 +15,7 @@ const Vec3 Up{F32(), F32(), F32(1)}, Down{F32(), F32(), F32(-1)};
 
 TEST(WorldSolve, BodiesCarryWhatStandsOnThem) {
     RigidWorld world;
-    Cpu& cpu = world.Model;
+    Cpu& cpu = world.Machine;
     // A lies on the ground and carries B, which carries C; D, far off, is pulled up at most by 3.
     Ptr<SimBody> bodies[4];
     for (int i = 0; i < 4; ++i) {
@@ -38,20 +38,20 @@ TEST(WorldSolve, BodiesCarryWhatStandsOnThem) {
     }
     EXPECT_EQ(cpu.Get(bodies[0]->*SimBody::Island), 1u);
     EXPECT_EQ(cpu.Get(bodies[3]->*SimBody::Island), 2u);
-    EXPECT_NEAR(cpu.Get(cpu.Get(world.World->*SimWorld::ContactForce) + 2), 68, 1e-4);
+    EXPECT_NEAR(cpu.Get(cpu.Get(world.World->*SimWorld::RowForce) + 2), 68, 1e-4);
     EXPECT_EQ(world.Calls, "A6 B6 C6 D6 A7 B7 C7 D7 ");
 }
 
 // Rows are grouped in one pass: row 1 is seen before row 2 ties it to row 0.
 TEST(WorldSolve, IslandsComeFromOnePass) {
     RigidWorld world;
-    Cpu& cpu = world.Model;
+    Cpu& cpu = world.Machine;
     Ptr<SimBody> b[4];
     for (auto& body : b) body = world.Add(SimBody::Traffic, 1);
     for (auto [first, second] : {std::pair{0, 1}, {2, 3}, {1, 2}})
         AppendRow(cpu, world.World, {.A = {b[first], Up, {}}, .B = {b[second], Down, {}}, .Hi = Limitless});
     SolveWorld(cpu, world.World);
-    const Ptr<i32> group = cpu.Get(world.World->*SimWorld::RowGroup);
+    const Ptr<i32> group = cpu.Get(world.World->*SimWorld::RowIsland);
     EXPECT_EQ(cpu.Get(group), 1);
     EXPECT_EQ(cpu.Get(group + 1), 2);
     EXPECT_EQ(cpu.Get(group + 2), 1);
@@ -61,9 +61,9 @@ TEST(WorldSolve, IslandsComeFromOnePass) {
 TEST(ConstraintRows, FullWorldRefusesMore) {
     RigidWorld world;
     const Ptr<SimBody> body = world.Add(SimBody::Dynamic, 1);
-    for (i32 i = 0; i < 512; ++i) ASSERT_EQ(AppendRow(world.Model, world.World, {.A = {body, Up, {}}}), i);
-    EXPECT_EQ(AppendRow(world.Model, world.World, {.A = {body, Up, {}}}), -1);
-    EXPECT_EQ(world.Model.Get(world.World->*SimWorld::RowsUsed), 512u);
+    for (i32 i = 0; i < 512; ++i) ASSERT_EQ(AppendRow(world.Machine, world.World, {.A = {body, Up, {}}}), i);
+    EXPECT_EQ(AppendRow(world.Machine, world.World, {.A = {body, Up, {}}}), -1);
+    EXPECT_EQ(world.Machine.Get(world.World->*SimWorld::RowsUsed), 512u);
 }
 
 TEST(WorldUpdate, RunsSlotsByKind) {
@@ -78,7 +78,7 @@ TEST(WorldUpdate, RunsSlotsByKind) {
           Case{2, 4, false, true, "A5 A8 A9 A10B A11B! B12A! "}, Case{2, 3, false, true, "A5 A8 A9 A10B A9 "},
           Case{3, 2, false, true, "B5 A10B B9 B8 B9 "}, Case{0, 6, true, true, ""}}) {
         RigidWorld world;
-        Cpu& cpu = world.Model;
+        Cpu& cpu = world.Machine;
         const Ptr<SimBody> a = world.Add(c.KindA, 1), b = world.Add(c.KindB, 1);
         cpu.Put(b->*SimBody::Paired, c.Paired);
         // The class records that a cast needs: locator, hierarchy, one base of the wanted type.

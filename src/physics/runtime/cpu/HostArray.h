@@ -10,7 +10,7 @@ namespace Velmora::Exact::X86 {
 // The elements in place where their memory allows it, which takes no allocation; else a copy.
 template <class T, bool IsRead = true> class HostArray {
   public:
-    HostArray(Cpu& cpu, Ptr<T> first, u32 count) : _elements(cpu.Span(first, count)) {
+    HostArray(Cpu& cpu, Ptr<T> first, u32 count) : _elements(cpu.HostPointer(first, count)) {
         if (_elements || count == 0) return;
         _copy.resize(count);
         if constexpr (IsRead)
@@ -34,6 +34,6 @@ template <class T, bool IsRead = true> class HostArray {
 };
 
 // Room for elements that are all written before they are read.
-template <class T> using HostRoom = HostArray<T, false>;
+template <class T> using UninitialisedHostArray = HostArray<T, false>;
 
 }  // namespace Velmora::Exact::X86

@@ -54,7 +54,7 @@ class PagedMemory {
 
     // The elements as a plain array, or null while a hook is set, at an odd address, or where their pages do
     // not lie together in host memory. Valid for the model's life.
-    template <class T> T* Span(Ptr<T> from, u32 count) {
+    template <class T> T* HostPointer(Ptr<T> from, u32 count) {
         if (from.Address % alignof(T) != 0) return nullptr;
         return reinterpret_cast<T*>(HostRange(from.Address, u64{count} * sizeof(T)));
     }

@@ -172,9 +172,9 @@ template <class R = void, class... A> R CallImport(Cpu& cpu, From from, u32 slot
 
 // Stack room for temporaries whose address goes to such a callee; a routine that passes none needs no frame.
 // Leave by hand on the normal way out: after an exception the stack stays as it was at the failing call.
-class Frame {
+class StackFrame {
   public:
-    Frame(Cpu& cpu, From routine) : _cpu(cpu), _esp(cpu.esp) {
+    StackFrame(Cpu& cpu, From routine) : _cpu(cpu), _esp(cpu.esp) {
         cpu.W32(cpu.esp -= 4, routine.ReturnAddress);
         cpu.W32(cpu.esp -= 4, cpu.ebp);
         cpu.ebp = cpu.esp;

@@ -14,10 +14,10 @@ namespace Velmora::Exact::X86 {
 inline F32 Negate(F32 a) { return std::bit_cast<F32>(std::bit_cast<u32>(a) ^ 0x80000000u); }
 
 // Clears the sign bit.
-inline F32 Magnitude(F32 a) { return std::bit_cast<F32>(std::bit_cast<u32>(a) & 0x7FFFFFFFu); }
+inline F32 Abs(F32 a) { return std::bit_cast<F32>(std::bit_cast<u32>(a) & 0x7FFFFFFFu); }
 
 // The correctly rounded single root.
-inline F32 Root(F32 a) { return F32(std::sqrt(static_cast<double>(a))); }
+inline F32 SquareRoot(F32 a) { return F32(std::sqrt(static_cast<double>(a))); }
 
 inline Vec3 operator-(const Vec3& v) { return {Negate(v.x), Negate(v.y), Negate(v.z)}; }
 inline Vec3 operator+(const Vec3& a, const Vec3& b) {
@@ -33,11 +33,11 @@ inline Vec3 operator/(const Vec3& v, double s) { return {F32(v.x / s), F32(v.y /
 inline double Dot(const Vec3& a, const Vec3& b) { return (a.x * b.x + a.y * b.y) + a.z * b.z; }
 inline double SquaredLength(const Vec3& v) { return Dot(v, v); }
 
-inline F32 Length(const Vec3& v) { return Root(F32(SquaredLength(v))); }
+inline F32 Length(const Vec3& v) { return SquareRoot(F32(SquaredLength(v))); }
 inline Vec3 Normalised(const Vec3& v) { return v / Length(v); }
 
 // By the vector's own length and a factor.
-inline Vec3 TimesLength(const Vec3& v, F32 factor) { return v * F32(Length(v) * factor); }
+inline Vec3 ScaledByLength(const Vec3& v, F32 factor) { return v * F32(Length(v) * factor); }
 
 inline Vec3 Cross(const Vec3& a, const Vec3& b) {
     return {F32(a.y * b.z - a.z * b.y), F32(a.z * b.x - a.x * b.z), F32(a.x * b.y - a.y * b.x)};
@@ -93,7 +93,7 @@ inline Vec3 Transform(const Pose& pose, const Vec3& p) {
 Pose Compose(const Pose& a, const Pose& b);
 
 // Row 3 is (0, 0, 0, 1).
-inline Mat4 Extended(const Pose& pose) {
+inline Mat4 ToMat4(const Pose& pose) {
     Mat4 out{};
     for (int r = 0; r < 3; ++r)
         for (int c = 0; c < 4; ++c) out.m[r][c] = pose.m[r][c];
@@ -129,7 +129,7 @@ inline Quat operator/(const Quat& q, double s) {
 }
 
 inline Quat Normalised(const Quat& q) {
-    return q / Root(F32(((q.w * q.w + q.x * q.x) + q.y * q.y) + q.z * q.z));
+    return q / SquareRoot(F32(((q.w * q.w + q.x * q.x) + q.y * q.y) + q.z * q.z));
 }
 
 // The Hamilton product.

@@ -35,17 +35,13 @@ inline constexpr CarParameter CarInts[] = {
 
 // The block holds SteerPower in kilometres an hour, the car in metres a second.
 inline constexpr CarParameter CarFloats[] = {
-    {2476, SimCar::Drag},          {2536, SimCar::LagTime},
-    {2548, SimCar::DriveRatio},    {3100, SimCar::TractionRadius},
-    {3112, SimCar::TireMu},        {3124, SimCar::TireMu2},
-    {3136, SimCar::TireOveract},   {3148, SimCar::TireMuBase},
-    {3160, SimCar::SteerMaxAngle}, {3172, SimCar::SteerStiff},
-    {3184, SimCar::SteerPower},    {3196, SimCar::C7C},
-    {3208, SimCar::C88},           {3220, SimCar::BrakeMu},
-    {3232, SimCar::CA0},           {3244, SimCar::CAC},
-    {3256, SimCar::SuStable},      {3268, SimCar::SuHeight},
-    {3280, SimCar::BoostPower},    {3292, SimCar::BoostOver},
-    {3304, SimCar::BoostDuration},
+    {2476, SimCar::Drag},           {2536, SimCar::LagTime},    {2548, SimCar::DriveRatio},
+    {3100, SimCar::TractionRadius}, {3112, SimCar::TireMu},     {3124, SimCar::TireMu2},
+    {3136, SimCar::TireOveract},    {3148, SimCar::TireMuBase}, {3160, SimCar::SteerMaxAngle},
+    {3172, SimCar::SteerStiff},     {3184, SimCar::SteerPower}, {3196, SimCar::SteerLag},
+    {3208, SimCar::BrakeLag},       {3220, SimCar::BrakeMu},    {3232, SimCar::SpringStiffness},
+    {3244, SimCar::SpringDamping},  {3256, SimCar::SuStable},   {3268, SimCar::SuHeight},
+    {3280, SimCar::BoostPower},     {3292, SimCar::BoostOver},  {3304, SimCar::BoostDuration},
 };
 
 }  // namespace Velmora::Exact::X86

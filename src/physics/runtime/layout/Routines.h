@@ -20,7 +20,7 @@ inline constexpr u32 FirstQuery = 0x603D80, SecondQuery = 0x603E0B, TriangleQuer
 // A body.
 inline constexpr u32 ConstructBody = 0xE5FC6D, DeleteBody = 0xE64E14, Identify = 0x622750,
                      ClearTouched = 0x622E55, EnterWorld = 0xE5FEC4, LeaveWorld = 0xE5FED8,
-                     UpdateDerivedState = 0xE621F1, StepBody = 0xE627DE, FindTerrainContacts = 0xE62F58,
+                     UpdateDerivedState = 0xE621F1, IntegrateBody = 0xE627DE, FindTerrainContacts = 0xE62F58,
                      RespondToTerrain = 0xE62FF3, FindBodyContacts = 0xE63AC4, RespondToBody = 0xE63DE6,
                      SetUpBody = 0xE64293, PlaceBody = 0xE64439, DoNothing = 0xE6428A,
                      DoNothingWithTwo = 0xE6427F;
@@ -46,8 +46,8 @@ inline constexpr u32 ConstructCar = 0xE738ED, DeleteCar = 0xE7EFDF, ClearTouches
                      MoveCar = 0xE7BCF9, FindCarContacts = 0xE7CDE4, RespondCarToTerrain = 0xE7CDF5,
                      RespondCarToBody = 0xE7D1D7, RecordBodyContacts = 0xE7D87A, AddSuspension = 0xE7DA1C,
                      SetUpCar = 0xE75079, PlaceCar = 0xE767A0, TakeOverState = 0xE76037,
-                     PushRollRight = 0xE7E8A0, PushRollLeft = 0xE7E8EA, StartTurnPush = 0xE7E930,
-                     StartUTurnRight = 0xE7E973, StartUTurnLeft = 0xE7E9E9;
+                     LiftRightSide = 0xE7E8A0, LiftLeftSide = 0xE7E8EA, StartTurnPush = 0xE7E930,
+                     StartUTurnLeft = 0xE7E973, StartUTurnRight = 0xE7E9E9;
 
 // A wheel.
 inline constexpr u32 DeleteWheel = 0xE7EFB8, MoveWheel = 0xE73099, FindWheelContacts = 0xE730E7,

@@ -16,9 +16,9 @@ struct SimBody {
         Sensor = 4
     };  // 5 is traffic, too; a sensor pushes nobody
 
-    static constexpr u32 ClassTable = 0x10E83AC;
+    static constexpr u32 Vtable = 0x10E83AC;
 
-    static constexpr Field<SimBody, u32> Class{0};
+    static constexpr Field<SimBody, u32> VtablePointer{0};
     static constexpr Field<SimBody, u32> RefCount{4};
     static constexpr Field<SimBody, VectorOf<Ptr<SimBody>>> Pairs{8};  // bodies to test against
     static constexpr Field<SimBody, u8> Paired{20};
@@ -53,19 +53,19 @@ struct SimBody {
     static constexpr Field<SimBody, u8> NoResponse{480};
     static constexpr Field<SimBody, u8> RespondsAlone{481};
     static constexpr Field<SimBody, u8> HasJoints{482};
-    static constexpr Field<SimBody, u8> ResponseFlag{483};    // bounces
-    static constexpr Field<SimBody, F32> ResponseValue{484};  // restitution
+    static constexpr Field<SimBody, u8> Bounces{483};       // bounces
+    static constexpr Field<SimBody, F32> Restitution{484};  // restitution
     static constexpr Field<SimBody, u8> BouncesOffBodies{488};
     static constexpr Field<SimBody, F32> BounceSpeedMin{492};
-    static constexpr Field<SimBody, u8> FrictionRows{496};
+    static constexpr Field<SimBody, u8> HasFriction{496};
     static constexpr Field<SimBody, F32> Friction{500};
     static constexpr Field<SimBody, u8> HasFrictionDirection{504};
     static constexpr Field<SimBody, Vec3> FrictionDirection{508};
     static constexpr Field<SimBody, u8> HasSecondFriction{520};
     static constexpr Field<SimBody, F32> SecondFriction{524};
     static constexpr Field<SimBody, VectorOf<Ptr<SimShape>>> Shapes{528};
-    static constexpr Field<SimBody, Box> Bounds{540};  // body axes
-    static constexpr Field<SimBody, u8> Touched{564};  // terrain
+    static constexpr Field<SimBody, Box> Bounds{540};         // body axes
+    static constexpr Field<SimBody, u8> TouchedTerrain{564};  // terrain
     static constexpr Field<SimBody, u8> TouchedBody{565};
     static constexpr Field<SimBody, u8> Active{566};
     static constexpr Field<SimBody, Vec3> Position{568};
@@ -82,7 +82,7 @@ struct SimBody {
         LeaveWorld = 4,
         // The first call of a tick, which moves nothing yet: a car gathers its forces, the hull of a traffic
         // body goes where its owner has put it. Integrate moves the body, after the solve.
-        Step = 5,
+        BeginStep = 5,
         UpdateDerived = 6,
         Integrate = 7,
         FindContacts = 8,
@@ -125,9 +125,9 @@ struct SimBody {
 // What a body is set up from.
 struct BodyDescription {
     static constexpr u32 Size = 28;
-    static constexpr u32 ClassTable = 0x108A928;
+    static constexpr u32 Vtable = 0x108A928;
 
-    static constexpr Field<BodyDescription, u32> Class{0};
+    static constexpr Field<BodyDescription, u32> VtablePointer{0};
     static constexpr Field<BodyDescription, u32> RefCount{4};
     static constexpr Field<BodyDescription, F32> Mass{12};
     static constexpr Field<BodyDescription, VectorOf<Ptr<SimShape>>> Shapes{16};

@@ -10,7 +10,7 @@ namespace Velmora::Exact::X86 {
 // A value of the car stands in an entry of 12 bytes. Arrays hold whole entries; for a single one the field
 // below is the value itself, 8 bytes into the entry.
 template <class T> struct Param {
-    u32 Class, Unused;
+    u32 VtablePointer, Unused;
     T Value;
 
     static constexpr Field<Param, T> ValueField{8};
@@ -32,7 +32,7 @@ struct ContactKey {
 };
 
 struct SimCar : SimBody {
-    static constexpr u32 ClassTable = 0x10E8674;
+    static constexpr u32 Vtable = 0x10E8674;
     static constexpr u32 MaxContacts = 256;
 
     // Inputs of the driver.
@@ -47,13 +47,13 @@ struct SimCar : SimBody {
     static constexpr Field<SimCar, u8> AllWheelsDown{672};      // in the last step
     static constexpr Field<SimCar, u8> OnGround{673};           // some wheel, in the last step
     static constexpr Field<SimCar, i32> EngineRpm{684};
-    static constexpr Field<SimCar, F32> RevBlendTimer{696};    // the engine still nears the wheels' speed
-    static constexpr Field<SimCar, F32> BrakeFiltered{708};    // the brake input after its lag
-    static constexpr Field<SimCar, F32> RestTimer{720};        // for how long the car has been held at rest
-    static constexpr Field<SimCar, F32> SteerAngleLeft{732};   // after its lag; gives the steering force
-    static constexpr Field<SimCar, F32> SteerAngleRight{744};  // does not grow under throttle
-    static constexpr Field<SimCar, i32> Gear{756};             // MinGear to MaxGear; 0 is neutral
-    static constexpr Field<SimCar, F32> ShiftTimer{768};       // no drive until it has run out
+    static constexpr Field<SimCar, F32> RevBlendTimer{696};     // the engine still nears the wheels' speed
+    static constexpr Field<SimCar, F32> BrakeFiltered{708};     // the brake input after its lag
+    static constexpr Field<SimCar, F32> RestTimer{720};         // for how long the car has been held at rest
+    static constexpr Field<SimCar, F32> SteerAngle{732};        // after its lag; gives the steering force
+    static constexpr Field<SimCar, F32> WantedSteerAngle{744};  // does not grow under throttle
+    static constexpr Field<SimCar, i32> Gear{756};              // MinGear to MaxGear; 0 is neutral
+    static constexpr Field<SimCar, F32> ShiftTimer{768};        // no drive until it has run out
     static constexpr Field<SimCar, u8> Boosting{772};
     static constexpr Field<SimCar, F32> BoostTimer{784};
     static constexpr Field<SimCar, IntParam> WheelContactId{788};      // 4; row of the wheel's spring, or -1
@@ -127,7 +127,7 @@ struct SimCar : SimBody {
     static constexpr Field<SimCar, F32> TurnPushTimer{17984};
     static constexpr Field<SimCar, Vec3> TurnPushAxis{17988};  // backward axis at the start
     static constexpr Field<SimCar, u8> UTurning{18000};
-    static constexpr Field<SimCar, u8> UTurnSide{18001};            // 1 turns by negative angles
+    static constexpr Field<SimCar, u8> UTurnLeft{18001};            // 1 turns by negative angles
     static constexpr Field<SimCar, Vec3> UTurnStartForward{18004};  // forward axis at the start
     static constexpr Field<SimCar, F32> UTurnDuration{18016};
     static constexpr Field<SimCar, F32> UTurnTimer{18020};
@@ -165,12 +165,12 @@ struct SimCar : SimBody {
     static constexpr Field<SimCar, F32> SteerMaxAngle{21456};  // degrees
     static constexpr Field<SimCar, F32> SteerStiff{21468};     // speed by which the angle falls to 1 / e
     static constexpr Field<SimCar, F32> SteerPower{21480};     // speed at which it falls no further
-    static constexpr Field<SimCar, F32> C7C{21492};            // steering lag
+    static constexpr Field<SimCar, F32> SteerLag{21492};       // steering lag
     static constexpr Field<SimCar, F32> TireMuBase{21504};     // scale of the steering force
-    static constexpr Field<SimCar, F32> C88{21516};            // brake lag
+    static constexpr Field<SimCar, F32> BrakeLag{21516};       // brake lag
     static constexpr Field<SimCar, F32> BrakeMu{21528};
-    static constexpr Field<SimCar, F32> CA0{21540};  // stiffness of the springs
-    static constexpr Field<SimCar, F32> CAC{21552};  // damping of the springs
+    static constexpr Field<SimCar, F32> SpringStiffness{21540};  // stiffness of the springs
+    static constexpr Field<SimCar, F32> SpringDamping{21552};    // damping of the springs
     static constexpr Field<SimCar, F32> SuStable{
         21564};  // share of a wheel's depth where its side force acts
     static constexpr Field<SimCar, F32> SuHeight{21576};  // by which the set-up lowers the mounts
@@ -199,8 +199,8 @@ struct SimCar : SimBody {
     static constexpr Field<SimCar, F32> SteerPowerBonus{21792};  // in kilometres an hour
     static constexpr Field<SimCar, F32> BrakeMuBonus{21804};
 
-    static constexpr Field<SimCar, u8> ShiftFlag{21808};  // no shifting down under throttle
-    static constexpr Field<SimCar, F32> RpmScale{21820};  // of the rev limits, below 1
+    static constexpr Field<SimCar, u8> KeepsGearUnderThrottle{21808};  // no shifting down under throttle
+    static constexpr Field<SimCar, F32> RpmScale{21820};               // of the rev limits, below 1
 };
 
 }  // namespace Velmora::Exact::X86

@@ -9,7 +9,7 @@ struct SimCar;
 
 struct SimWheel : SimBody {
     static constexpr u32 Size = 648;
-    static constexpr u32 ClassTable = 0x10E85BC;
+    static constexpr u32 Vtable = 0x10E85BC;
 
     static constexpr Field<SimWheel, Ptr<SimCar>> Car{616};
     static constexpr Field<SimWheel, u8> OnGround{620};

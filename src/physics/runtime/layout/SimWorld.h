@@ -13,10 +13,10 @@ struct BodyNode {
 };
 
 struct SimWorld {
-    static constexpr u32 ClassTable = 0x10E8478;
+    static constexpr u32 Vtable = 0x10E8478;
     static constexpr u32 MaxRows = 512;
 
-    static constexpr Field<SimWorld, u32> Class{0};
+    static constexpr Field<SimWorld, u32> VtablePointer{0};
     static constexpr Field<SimWorld, F32> Dt{4};
     static constexpr Field<SimWorld, F32> InvDt{8};
     static constexpr Field<SimWorld, F32> FixedStep{12};
@@ -26,9 +26,9 @@ struct SimWorld {
     static constexpr Field<SimWorld, u32> RowsUsed{32};
 
     // One element a row.
-    static constexpr Field<SimWorld, Ptr<i32>> GroupRows{36};
-    static constexpr Field<SimWorld, Ptr<i32>> RowGroup{40};
-    static constexpr Field<SimWorld, Ptr<i32>> RowGroupSlot{44};
+    static constexpr Field<SimWorld, Ptr<i32>> IslandRows{36};
+    static constexpr Field<SimWorld, Ptr<i32>> RowIsland{40};
+    static constexpr Field<SimWorld, Ptr<i32>> RowIslandIndex{44};
     static constexpr Field<SimWorld, Ptr<Ptr<SimBody>>> RowBodyA{48};
     static constexpr Field<SimWorld, Ptr<Ptr<SimBody>>> RowBodyB{52};  // null: the static world
     static constexpr Field<SimWorld, Ptr<Vec3>> RowLinearA{56};
@@ -40,7 +40,7 @@ struct SimWorld {
     static constexpr Field<SimWorld, Ptr<F32>> RowLo{80};
     static constexpr Field<SimWorld, Ptr<F32>> RowHi{84};
     static constexpr Field<SimWorld, Ptr<i32>> RowFrictionIndex{88};
-    static constexpr Field<SimWorld, Ptr<F32>> ContactForce{92};
+    static constexpr Field<SimWorld, Ptr<F32>> RowForce{92};
     static constexpr Field<SimWorld, Ptr<F32>> RowForceScaleA{96};
     static constexpr Field<SimWorld, Ptr<F32>> RowTorqueScaleA{100};
     static constexpr Field<SimWorld, Ptr<F32>> RowForceScaleB{104};

@@ -122,7 +122,7 @@ static void CreateBatchBuffers(Cpu& cpu, Ptr<BillboardBatch> batch) {
     constexpr u32 usage = 520, format = 322, stride = sizeof(QuadVertex);
     cpu.Put(batch->*BillboardBatch::Capacity, BillboardBatch::MostVertices);
     for (u32 i : {0, 1}) {
-        Frame frame(cpu, from);
+        StackFrame frame(cpu, from);
         const auto created = frame.Local<Handle>();
         CreateVertexBuffer(cpu, TheRenderDevice, created, stride, BillboardBatch::MostVertices, usage, format,
                            BufferResource::DefaultPool);
@@ -172,7 +172,7 @@ namespace {
 
 void SortEntries(Cpu& cpu, Ptr<BillboardBatch> batch, u32 count) {
     constexpr From from{0xE814FB};
-    Frame frame(cpu, from);
+    StackFrame frame(cpu, from);
     const Ptr<BillboardEntry> held(frame.Local<u32>(BillboardEntry::Size / 4).Address);
     cpu.Put(held->*BillboardEntry::Set, {});
     auto at = [&](i32 i) { return EntryAt(batch, static_cast<u32>(i)); };
@@ -271,7 +271,7 @@ void DrawModels(Cpu& cpu, Ptr<BillboardBatch> batch) {
     PrepareMesh(cpu, mesh);
     BindMesh(cpu, mesh);
 
-    Frame frame(cpu, Drawing);
+    StackFrame frame(cpu, Drawing);
     const auto place = frame.Local<Pose>();
     Pose pose = cpu.Get(Origin);
     const u32 vertices = cpu.Get((mesh->*IndexedMesh::Vertices)->*MeshVertexData::Count);

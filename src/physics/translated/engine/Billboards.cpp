@@ -1,7 +1,7 @@
 #include "physics/translated/engine/Billboards.h"
 
 #include "physics/runtime/cpu/VectorMath.h"
-#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Constants.h"
 
 namespace Velmora::Exact::X86 {
 
@@ -50,7 +50,7 @@ u8 Scaled(double factor, u8 channel) { return ColourByte(factor * channel); }
 void ScaleColours(Cpu& cpu, Ptr<QuadVertex> vertices, u32 count, F32 brightness) {
     double factors[Channels] = {brightness, brightness, brightness};
     if (cpu.Get(IsTinted)) {
-        const F32 scale = cpu.Get(ChannelScale), half = cpu.Get(Image::Half);
+        const F32 scale = cpu.Get(ChannelScale), half = cpu.Get(Constant::Half);
         const F32 share(cpu.Get(Tint + 2) * scale);
         const F32 rest(brightness * share + (1 - share));
         for (u32 c = 0; c < Channels; ++c)
@@ -96,7 +96,7 @@ void BuildBillboards(Cpu& cpu, Ptr<BillboardSet> set, Vec3 offset, u32 halvings,
     CallAddress(cpu, From{0xE33AE9}, copyMemory, Ptr<void>(), out, cpu.Get(set->*BillboardSet::Template),
                 vertices * u32{sizeof(QuadVertex)});
     F32 detail(1);
-    for (u32 i = halvings & 0xFFFF; i > 0; --i) detail = F32(detail * cpu.Get(Image::Half));
+    for (u32 i = halvings & 0xFFFF; i > 0; --i) detail = F32(detail * cpu.Get(Constant::Half));
 
     const u32 items = cpu.Get(set->*BillboardSet::ItemCount);
     for (u32 i = 0; i < items; ++i) {

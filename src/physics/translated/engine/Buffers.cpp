@@ -10,9 +10,9 @@ namespace {
 enum BufferSlot : u32 { Lock = 11, Unlock = 12 };
 
 void ConstructBuffer(Cpu& cpu, Ptr<BufferResource> buffer, u32 classTable, u32 resourceClass) {
-    cpu.Put(buffer->*RefCounted::Class, classTable);
+    cpu.Put(buffer->*RefCounted::VtablePointer, classTable);
     cpu.Put(buffer->*RefCounted::RefCount, 0);
-    cpu.Put((buffer->*BufferResource::Resource)->*DeviceResource::Class, resourceClass);
+    cpu.Put((buffer->*BufferResource::Resource)->*DeviceResource::VtablePointer, resourceClass);
     cpu.Put(buffer->*BufferResource::DeviceBuffer, {});
     cpu.Put(buffer->*BufferResource::Block, 0);
 }
@@ -52,7 +52,7 @@ u32 LockBuffer(Cpu& cpu, From from, Ptr<BufferResource> buffer, Ptr<u8> locked, 
                u32 flags) {
     u32 data = 0;
     if (const auto device = cpu.Get(buffer->*BufferResource::DeviceBuffer)) {
-        Frame frame(cpu, from);
+        StackFrame frame(cpu, from);
         const auto slot = frame.Local<u32>();
         cpu.Put(slot, 0);
         CallCom(cpu, from, device, Lock, offset, size, slot, flags);

@@ -40,7 +40,7 @@ static void ReadSettings(Cpu& cpu, Ptr<MaterialState> material) {
                      [&](Ptr<WideString> name) { return HasChild(cpu, settings, name); }))
         return;
 
-    Frame frame(cpu, from);
+    StackFrame frame(cpu, from);
     const auto slot = frame.Local<Ptr<PropertyNode>>();
     const auto defaultCount = frame.Local<u32>().As<u16>();
     const auto one = frame.Local<F32>();
@@ -77,7 +77,7 @@ ROUTINE(00D9545C, Thiscall, SetUpMaterial)
 Ptr<MaterialState> ConstructMaterialState(Cpu& cpu, Ptr<MaterialState> material) {
     const u32 one = 0x3F800000;
     ConstructStateBlock(cpu, material);
-    cpu.Put(material->*RefCounted::Class, 0x10E47B4);
+    cpu.Put(material->*RefCounted::VtablePointer, 0x10E47B4);
     cpu.W16(material.Address + 12, 7);
     Stores::Words(cpu, material, {16, 20, 56, 64, 68, 72, 76, 80, 348, 360, 372, 440}, 0);
     Stores::Words(cpu, material, {40, 44, 60}, 1);

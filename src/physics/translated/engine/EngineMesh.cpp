@@ -55,7 +55,7 @@ void Interleave(Cpu& cpu, Ptr<Vertices> v, u32 to) {
 
 // A new buffer's handle goes to the slot.
 template <class Buffer, class F> void CreateInto(Cpu& cpu, From from, Ptr<Ptr<Buffer>> slot, F create) {
-    Frame frame(cpu, from);
+    StackFrame frame(cpu, from);
     const auto created = frame.Local<Handle>();
     cpu.Put(created, Handle());
     create(created);

@@ -26,14 +26,14 @@ ROUTINE(00DCDA7B, Thiscall, ConstructRing)
 static Ptr<TextureResource> ConstructTexture(Cpu& cpu, Ptr<TextureResource> texture) {
     const auto resource = texture->*TextureResource::Resource;
     // The base classes' tables show while the strings are made.
-    cpu.Put(texture->*RefCounted::Class, 0x10E5C68);
+    cpu.Put(texture->*RefCounted::VtablePointer, 0x10E5C68);
     cpu.Put(texture->*RefCounted::RefCount, 0);
-    cpu.Put(resource->*DeviceResource::Class, 0x107EAA0);
+    cpu.Put(resource->*DeviceResource::VtablePointer, 0x107EAA0);
     ConstructStreamState(cpu, texture->*TextureResource::Stream);
     ConstructRing(cpu, texture->*TextureResource::Messages);
-    cpu.Put(texture->*RefCounted::Class, 0x10E5C60);
-    cpu.Put(resource->*DeviceResource::Class, 0x10E5C54);
-    cpu.Put((texture->*TextureResource::Stream)->*StreamState::Class, 0x10E5C44);
+    cpu.Put(texture->*RefCounted::VtablePointer, 0x10E5C60);
+    cpu.Put(resource->*DeviceResource::VtablePointer, 0x10E5C54);
+    cpu.Put((texture->*TextureResource::Stream)->*StreamState::VtablePointer, 0x10E5C44);
     Stores::Words(cpu, texture, {104, 108, 140, 144}, 0);
     cpu.Put(texture->*TextureResource::GoesToPool, 1);
     ConstructString(cpu, texture->*TextureResource::Name, DefaultStringManager);
@@ -112,7 +112,7 @@ void AddMessage(Cpu& cpu, Ptr<MessageRing> ring, WideString line) {
     const i32 index = cpu.Get(ring->*MessageRing::Next);
     constexpr i32 lines = MessageRing::LineCount;
     if (index >= 0 && index < lines) {
-        Frame frame(cpu, from);
+        StackFrame frame(cpu, from);
         const auto text = frame.Local<WideString>(), separator = frame.Local<WideString>(),
                    stamp = frame.Local<WideString>(), stamped = frame.Local<WideString>(),
                    whole = frame.Local<WideString>();

@@ -15,11 +15,11 @@ constexpr Ptr<u16> DefaultName{0x1073138};
 // Names the sink with a new GUID.
 static Ptr<LogSink> SetUpLogSink(Cpu& cpu, Ptr<LogSink> sink, Handle target) {
     cpu.Put(sink->*RefCounted::RefCount, 0);
-    cpu.Put(sink->*RefCounted::Class, 0x10E3BA4);
+    cpu.Put(sink->*RefCounted::VtablePointer, 0x10E3BA4);
     cpu.Put(sink->*LogSink::Target, target);
     AddReference(cpu, target);
 
-    Frame frame(cpu, From{0xD6E98E});
+    StackFrame frame(cpu, From{0xD6E98E});
     const auto guidText = frame.Local<Ptr<u8>>();
     const Ptr<u32> guid = sink->*LogSink::Guid;
     const Ptr<u16> text = sink->*LogSink::GuidText;
@@ -46,7 +46,7 @@ ROUTINE(00D6E98E, Thiscall, SetUpLogSink)
 
 Ptr<LogSink> ConstructLogSink(Cpu& cpu, Ptr<LogSink> sink) {
     SetUpLogSink(cpu, sink, Handle());
-    cpu.Put(sink->*RefCounted::Class, 0x10E40FC);
+    cpu.Put(sink->*RefCounted::VtablePointer, 0x10E40FC);
     ConstructString(cpu, sink->*LogSink::Prefix, DefaultStringManager);
     CallImport(cpu, From{0xD6FE42}, CopyTextSafely, Ptr<void>(), sink->*LogSink::Name, u32{0x3000},
                DefaultName);
@@ -55,7 +55,7 @@ Ptr<LogSink> ConstructLogSink(Cpu& cpu, Ptr<LogSink> sink) {
 ROUTINE(00D6FDC6, Thiscall, ConstructLogSink)
 
 void WriteLog(Cpu& cpu, Ptr<LogSink> sink, Ptr<u16> source, u32 flags, Ptr<u16> message) {
-    Frame frame(cpu, From{0xD6EAEC});
+    StackFrame frame(cpu, From{0xD6EAEC});
     const auto time = frame.Local<u32>(4);
     const Ptr<u32> sequence = sink->*LogSink::Sequence;
     CallImport(cpu, From{0xD6EAFF}, GetLocalTime, Ptr<void>(), time);
@@ -69,7 +69,7 @@ void WriteLog(Cpu& cpu, Ptr<LogSink> sink, Ptr<u16> source, u32 flags, Ptr<u16> 
 ROUTINE(00D6EAEC, Thiscall, WriteLog)
 
 Ptr<WideString> FullNameOf(Cpu& cpu, Ptr<LogSink> sink, Ptr<WideString> out) {
-    Frame frame(cpu, From{0xD6FF97});
+    StackFrame frame(cpu, From{0xD6FF97});
     const auto name = frame.Local<WideString>();
     const auto joined = frame.Local<WideString>();
     ConstructString(cpu, name, DefaultStringManager);

@@ -1,6 +1,6 @@
 #include "physics/translated/engine/Matrices.h"
 
-#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Constants.h"
 #include "physics/translated/lib/Boxes.h"
 
 namespace Velmora::Exact::X86 {
@@ -41,7 +41,7 @@ static Ptr<Box> EncloseInPose(Cpu& cpu, Ptr<Box> out, Ptr<Pose> pose, Ptr<Box> b
     const Box from = cpu.Get(box);
     const u32 marker = MarkerOf(from);
     if (marker == BoundlessBox || marker == EmptyBox) {
-        cpu.Put(out, cpu.Get(marker == EmptyBox ? Image::EmptyBox : boundless));
+        cpu.Put(out, cpu.Get(marker == EmptyBox ? Constant::EmptyBox : boundless));
         return out;
     }
     const Pose p = cpu.Get(pose);

@@ -69,7 +69,7 @@ namespace {
 Ptr<PropertyNode> FindSection(Cpu& cpu, Handle description) {
     constexpr u32 findSection = 0xD64AD8;
     return WithLiteral(cpu, Loading, ElementName, [&](Ptr<WideString> name) {
-        Frame frame(cpu, Loading);
+        StackFrame frame(cpu, Loading);
         const auto section = frame.Local<Ptr<PropertyNode>>();
         cpu.Put(section, {});
         AddReference(cpu, description);
@@ -99,7 +99,7 @@ void MakeEntries(Cpu& cpu, Ptr<NamedObjectTable> table, u32 count) {
 void NameEntry(Cpu& cpu, Ptr<NamedObjectEntry> entry, Ptr<PropertyNode> element) {
     const auto name = entry->*NamedObjectEntry::Name;
     WithLiteral(cpu, Loading, NameProperty, [&](Ptr<WideString> property) {
-        Frame frame(cpu, Loading);
+        StackFrame frame(cpu, Loading);
         const auto value = frame.Local<WideString>();
         AssignString(cpu, name, PropertyText(cpu, element, value, property));
         ReleaseString(cpu, Loading, cpu.Get(value).Text);
@@ -114,7 +114,7 @@ void NameEntry(Cpu& cpu, Ptr<NamedObjectEntry> entry, Ptr<PropertyNode> element)
 // The object that holds an entry's data, with a reference, or null.
 Handle OpenData(Cpu& cpu, Handle description, Ptr<WideString> name) {
     constexpr u32 kindOfData = 0x6D30, openSlot = 16;
-    Frame frame(cpu, Loading);
+    StackFrame frame(cpu, Loading);
     const auto key = frame.Local<StringAndValue>();
     const auto data = frame.Local<Handle>();
     cpu.Put(data, Handle());
@@ -131,7 +131,7 @@ void ReadEntry(Cpu& cpu, Ptr<NamedObjectEntry> entry, Handle data) {
     constexpr u32 streamPart = 8;
     const Ptr<void> stream(data.Address + streamPart);
     CallSlot(cpu, Loading, stream, ObjectReader::Open);
-    Frame frame(cpu, Loading);
+    StackFrame frame(cpu, Loading);
     const Ptr<ObjectReader> reader(frame.Local<u32>(ObjectReader::Size / 4).Address);
     const auto object = frame.Local<u32>();
     ConstructReader(cpu, reader, 1, 0);

@@ -22,7 +22,7 @@ bool IsDue(Cpu& cpu, Ptr<u32> last, Ptr<u32> interval, u32 now) {
 static Ptr<ObjectManager> ConstructManager(Cpu& cpu, Ptr<ObjectManager> manager) {
     constexpr u32 spinCount = 4000;
     ConstructEngineObject(cpu, manager);
-    cpu.Put(manager->*RefCounted::Class, Manager::ClassTable);
+    cpu.Put(manager->*RefCounted::VtablePointer, Manager::Vtable);
     cpu.Put(manager->*Manager::Requests, {});
     cpu.Put(manager->*Manager::Others, {});
     InitializeSection(cpu, manager->*Manager::Lock, spinCount);
@@ -41,7 +41,7 @@ static Ptr<ObjectManager> ConstructManager(Cpu& cpu, Ptr<ObjectManager> manager)
 ROUTINE(00E7F598, Thiscall, ConstructManager)
 
 static void DestroyManager(Cpu& cpu, Ptr<ObjectManager> manager) {
-    cpu.Put(manager->*RefCounted::Class, Manager::ClassTable);
+    cpu.Put(manager->*RefCounted::VtablePointer, Manager::Vtable);
     ReleaseReference(cpu, From{0xE7F686}, cpu.Get(manager->*Manager::Log));
     DeleteSection(cpu, manager->*Manager::Lock);
     DestroyVector(cpu, manager->*Manager::Others);

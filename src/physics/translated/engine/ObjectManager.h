@@ -29,7 +29,7 @@ struct TextureRequest : ManagedObject {
 };
 
 struct ObjectManager : EngineObject {
-    static constexpr u32 ClassTable = 0x10E87F0, Never = ~0u, MostBudget = 0x500000;
+    static constexpr u32 Vtable = 0x10E87F0, Never = ~0u, MostBudget = 0x500000;
 
     static constexpr Field<ObjectManager, VectorOf<Ptr<ManagedObject>>> Requests{12};
     static constexpr Field<ObjectManager, VectorOf<Ptr<ManagedObject>>> Others{24};

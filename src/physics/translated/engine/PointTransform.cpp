@@ -24,7 +24,7 @@ void SetUp(Cpu& cpu) {
 }  // namespace
 
 static void LoadPose(Cpu& cpu, Ptr<Pose> pose) {
-    Frame frame(cpu, From{0xD6DA5E});
+    StackFrame frame(cpu, From{0xD6DA5E});
     const auto columns = frame.Local<Mat4>();
     TransposePose(cpu, pose, columns);
     for (int i = 0; i < 4; ++i) cpu.LoadXmm(FirstColumn + i, columns.Address + 16 * static_cast<u32>(i));
@@ -35,7 +35,7 @@ ROUTINE(00D6DA5E, Cdecl, LoadPose)
 static void TransformPoints(Cpu& cpu, Ptr<Vec4> out, Ptr<Vec3> points, u32 count) {
     SetUp(cpu);
     if (count == 0) return;
-    Frame frame(cpu, From{0xD6DC53});
+    StackFrame frame(cpu, From{0xD6DC53});
     const auto block = frame.Local<Mat4>();
     for (int i = 0; i < 4; ++i) cpu.StoreXmm(FirstColumn + i, block.Address + 16 * static_cast<u32>(i));
     const auto [c] = cpu.Get(block);

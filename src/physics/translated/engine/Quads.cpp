@@ -1,7 +1,7 @@
 #include "physics/translated/engine/Quads.h"
 
 #include "physics/runtime/cpu/VectorMath.h"
-#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Constants.h"
 
 namespace Velmora::Exact::X86 {
 
@@ -21,9 +21,9 @@ void AppendQuad(Cpu& cpu, Ptr<QuadBatch> batch, u32 group, Ptr<Vec3> p0, Ptr<Vec
     if (vertices + 4 > QuadBatch::MaxVertices || indices + 6 > QuadBatch::MaxIndices) return;
 
     const Vec3 points[4] = {cpu.Get(p0), cpu.Get(p1), cpu.Get(p2), cpu.Get(p3)};
-    const Vec3 centre = (((points[0] + points[1]) + points[2]) + points[3]) * cpu.Get(Image::Quarter);
+    const Vec3 centre = (((points[0] + points[1]) + points[2]) + points[3]) * cpu.Get(Constant::Quarter);
     const Ptr<QuadVertex> vertex = cpu.Get((batch->*QuadBatch::Vertices) + group) + vertices;
-    const u8 white = ColourByte(cpu.Get(ChannelScale) * cpu.Get(Image::One));
+    const u8 white = ColourByte(cpu.Get(ChannelScale) * cpu.Get(Constant::One));
     const u8 opacity = ColourByte(cpu.Get(ChannelScale) * alpha);
     for (u32 i = 0; i < 4; ++i) {
         Vec3 corner = points[i] + (points[i] - centre);

@@ -122,7 +122,7 @@ static u32 FlagOf(Cpu& cpu, Ptr<RenderDevice> device) {
 ROUTINE(00DAFF07, Thiscall, FlagOf)
 
 void AddResource(Cpu& cpu, Ptr<RenderDevice> device, Ptr<DeviceResource> resource) {
-    Frame frame(cpu, From{0xDB0F84});
+    StackFrame frame(cpu, From{0xDB0F84});
     const auto value = frame.Local<u32>();
     cpu.Put(value, resource.Address);
     AppendToList(cpu, (device->*RenderDevice::Resources).As<ListNode>(), value);

@@ -9,7 +9,7 @@ namespace Velmora::Exact::X86 {
 
 // The part of a buffer or texture that stands in the device's list.
 struct DeviceResource {
-    static constexpr Field<DeviceResource, u32> Class{0};
+    static constexpr Field<DeviceResource, u32> VtablePointer{0};
     static constexpr Field<DeviceResource, u32> Serial{4};
 };
 

@@ -31,7 +31,7 @@ Colour ColourAt(Cpu& cpu, Ptr<u8> blueFirst, F32 alpha) {
 }
 
 void ApplyMaterial(Cpu& cpu, const DeviceMaterial& material) {
-    Frame frame(cpu, From{0xD8629C});
+    StackFrame frame(cpu, From{0xD8629C});
     const auto copy = frame.Local<DeviceMaterial>();
     cpu.Put(copy, material);
     SetMaterial(cpu, TheRenderDevice, copy);
@@ -48,7 +48,7 @@ void SwitchLights(Cpu& cpu, u16 lights, bool others) {
 
 Ptr<StateBlock> ConstructStateBlock(Cpu& cpu, Ptr<StateBlock> state) {
     ConstructEngineObject(cpu, state);
-    cpu.Put(state->*RefCounted::Class, 0x10E6848);
+    cpu.Put(state->*RefCounted::VtablePointer, 0x10E6848);
     return state;
 }
 ROUTINE(00DFCC27, Thiscall, ConstructStateBlock)
@@ -56,7 +56,7 @@ ROUTINE(00DFCC27, Thiscall, ConstructStateBlock)
 Ptr<BlendState> ConstructBlendState(Cpu& cpu, Ptr<BlendState> state) {
     constexpr u32 one = 2, zero = 1, always = 8;
     ConstructStateBlock(cpu, state);
-    cpu.Put(state->*RefCounted::Class, 0x10E4714);
+    cpu.Put(state->*RefCounted::VtablePointer, 0x10E4714);
     cpu.Put(state->*BlendState::Blending, 0);
     cpu.Put(state->*BlendState::SourceFactor, one);
     cpu.Put(state->*BlendState::DestinationFactor, zero);

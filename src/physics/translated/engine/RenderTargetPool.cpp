@@ -127,7 +127,7 @@ void MakeTextures(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 k) {
     constexpr u32 formatKey = 21;
     const u32 size = cpu.Get((pool->*RenderTargetPool::TextureSize) + k);
     for (u32 i = 0; i < cpu.Get((pool->*RenderTargetPool::Count) + k); ++i) {
-        Frame frame(cpu, from);
+        StackFrame frame(cpu, from);
         const auto key = frame.Local<u32>();
         const auto texture = frame.Local<Handle>();
         cpu.Put(key, formatKey);
@@ -146,7 +146,7 @@ void ClearQueues(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 k) {
 
 // Puts an id where the queues can read it.
 template <class F> void WithId(Cpu& cpu, u16 id, F f) {
-    Frame frame(cpu, From{0xE82775});
+    StackFrame frame(cpu, From{0xE82775});
     const auto slot = frame.Local<u32>();
     cpu.W16(slot.Address, id);
     f(slot.Address);
@@ -258,7 +258,7 @@ u16 TakeTexture(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 k, Ptr<SceneModel> ask
 void Lease(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 k, u16 id, Ptr<SceneModel> owner) {
     const auto count = owner->*SceneModel::LeaseCount;
     cpu.Put(count, cpu.Get(count) + 1);
-    Frame frame(cpu, From{0xE82CB1});
+    StackFrame frame(cpu, From{0xE82CB1});
     const auto lease = frame.Local<RenderTargetLease>();
     cpu.Put(lease, {id, 0, owner, owner->*SceneModel::Priority});
     AddReference(cpu, owner);

@@ -48,7 +48,7 @@ Ptr<PoolEntry> CastEntry(Cpu& cpu, From from, u32 element, u32 type) {
 
 // Asks the device for a new object; the creation's own arguments come first.
 template <class... A> u32 CreateOnDevice(Cpu& cpu, From from, GraphicsDevice::Slot slot, A... arguments) {
-    Frame frame(cpu, from);
+    StackFrame frame(cpu, from);
     const auto result = frame.Local<u32>();
     cpu.Put(result, 0);
     const bool failed = CallDevice<u32>(cpu, from, slot, arguments..., result, u32{0}) != 0;
@@ -71,7 +71,7 @@ template <class P, class F>
 u32 TakeBuffer(Cpu& cpu, From from, Ptr<CriticalSection> lock, Ptr<Deque> deque, u32 type, const P& wanted,
                F create) {
     EnterSection(cpu, lock);
-    Frame frame(cpu, from);
+    StackFrame frame(cpu, from);
     const auto current = frame.Local<Handle>(), best = frame.Local<Handle>();
     cpu.Put(current, {});
     cpu.Put(best, {});
@@ -103,7 +103,7 @@ u32 TakeBuffer(Cpu& cpu, From from, Ptr<CriticalSection> lock, Ptr<Deque> deque,
 
 // The bucket of a key, or null.
 Ptr<TextureBucket> BucketOf(Cpu& cpu, Ptr<ResourcePool> pool, u32 key) {
-    Frame frame(cpu, From{0xDE6D37});
+    StackFrame frame(cpu, From{0xDE6D37});
     const auto slot = frame.Local<u32>();
     cpu.Put(slot, key);
     const auto tree = pool->*ResourcePool::TextureBuckets;
@@ -142,7 +142,7 @@ u32 TakeTexture(Cpu& cpu, Ptr<ResourcePool> pool, u32 key, TextureParameters p) 
     if (!bucket) return 0;
     const auto textures = bucket->*TextureBucket::Textures;
     EnterSection(cpu, bucket->*TextureBucket::Lock);
-    Frame frame(cpu, from);
+    StackFrame frame(cpu, from);
     const auto held = frame.Local<Handle>();
     cpu.Put(held, {});
     const Deque d = cpu.Get(textures);
@@ -174,12 +174,12 @@ void GiveTextureBack(Cpu& cpu, Ptr<ResourcePool> pool, u32 key, u32 texture, Tex
     if (!bucket) return;
     const auto lock = bucket->*TextureBucket::Lock;
     EnterSection(cpu, lock);
-    Frame frame(cpu, from);
+    StackFrame frame(cpu, from);
     const auto held = frame.Local<Handle>();
     const auto entry = New<PoolEntry>(cpu, from);
     if (entry) {
         ConstructEngineObject(cpu, entry);
-        cpu.Put(entry->*RefCounted::Class, 0x10E603C);
+        cpu.Put(entry->*RefCounted::VtablePointer, 0x10E603C);
     }
     cpu.Put(held, entry);
     AddReference(cpu, entry);

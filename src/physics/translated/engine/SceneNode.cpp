@@ -9,19 +9,19 @@
 namespace Velmora::Exact::X86 {
 
 void SetClasses(Cpu& cpu, Ptr<SceneNode> node, u32 first, u32 stream, u32 draw) {
-    cpu.Put(node->*RefCounted::Class, first);
-    cpu.Put((node->*SceneNode::Stream)->*StreamState::Class, stream);
+    cpu.Put(node->*RefCounted::VtablePointer, first);
+    cpu.Put((node->*SceneNode::Stream)->*StreamState::VtablePointer, stream);
     if (draw) cpu.Put(node.As<DrawableNode>()->*DrawableNode::DrawInterface, draw);
 }
 
 void DestroyEngineObject(Cpu& cpu, Ptr<EngineObject> object) {
-    cpu.Put(object->*RefCounted::Class, RefCounted::ClassTable);
+    cpu.Put(object->*RefCounted::VtablePointer, RefCounted::Vtable);
 }
 ROUTINE(00D5E880, Thiscall, DestroyEngineObject)
 
 static Ptr<NamedObject> ConstructNamedObject(Cpu& cpu, Ptr<NamedObject> object) {
     ConstructEngineObject(cpu, object);
-    cpu.Put(object->*RefCounted::Class, 0x10AE580);
+    cpu.Put(object->*RefCounted::VtablePointer, 0x10AE580);
     ConstructString(cpu, object->*NamedObject::Name, DefaultStringManager);
     return object;
 }
@@ -153,7 +153,7 @@ u32 CollectForDrawing(Cpu& cpu, Ptr<DrawablePart> part, u32, Ptr<VectorOf<Ptr<u3
     if (!CallSlot<u32>(cpu, From{0xD9CA32}, part, SceneNode::Content)) return 0;
     CallSlot<u32>(cpu, From{0xD9CA44}, part, SceneNode::Content);
     UpdateSortKey(cpu, part);
-    Frame frame(cpu, From{0xD9CA1E});
+    StackFrame frame(cpu, From{0xD9CA1E});
     const auto interface = frame.Local<Ptr<u32>>();
     cpu.Put(interface, part->*DrawableNode::DrawInterface);
     AppendWord(cpu, queue.As<VectorOf<u32>>(), interface.As<u32>());

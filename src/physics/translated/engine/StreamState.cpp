@@ -18,7 +18,7 @@ void Change(Cpu& cpu, Ptr<StreamState> state, StreamState::Phase phase, From tak
 }  // namespace
 
 Ptr<StreamState> ConstructStreamState(Cpu& cpu, Ptr<StreamState> state) {
-    cpu.Put(state->*StreamState::Class, StreamState::ClassTable);
+    cpu.Put(state->*StreamState::VtablePointer, StreamState::Vtable);
     cpu.Put(state->*StreamState::Flag, 0);
     cpu.Put(state->*StreamState::Counter, 0);
     cpu.Put(state->*StreamState::State, StreamState::Idle);
@@ -28,7 +28,7 @@ Ptr<StreamState> ConstructStreamState(Cpu& cpu, Ptr<StreamState> state) {
 ROUTINE(00D73A19, Thiscall, ConstructStreamState)
 
 void DestroyStreamState(Cpu& cpu, Ptr<StreamState> state) {
-    cpu.Put(state->*StreamState::Class, StreamState::ClassTable);
+    cpu.Put(state->*StreamState::VtablePointer, StreamState::Vtable);
 }
 ROUTINE(00D73A57, Thiscall, DestroyStreamState)
 

@@ -9,9 +9,9 @@ struct StreamState {
     enum Phase : u8 { Idle = 0, Loading = 1, Refused = 2 };
 
     static constexpr u32 Size = 16;
-    static constexpr u32 ClassTable = 0x10E4168;
+    static constexpr u32 Vtable = 0x10E4168;
 
-    static constexpr Field<StreamState, u32> Class{0};
+    static constexpr Field<StreamState, u32> VtablePointer{0};
     static constexpr Field<StreamState, u8> Flag{4};
     static constexpr Field<StreamState, u16> Counter{6};
     static constexpr Field<StreamState, u8> State{8};

@@ -29,7 +29,7 @@ constexpr Ptr<TextureFactory> TheTextureFactory{0x1191548};
 
 template <class... V> void Log(Cpu& cpu, Ptr<ObjectManager> manager, Ptr<u16> format, V... values) {
     constexpr From from{0xE80820};
-    Frame frame(cpu, from);
+    StackFrame frame(cpu, from);
     const auto line = frame.Local<WideString>();
     const auto arguments = frame.Local<u32>(sizeof...(V) + 1);
     u32 i = 0;
@@ -41,7 +41,7 @@ template <class... V> void Log(Cpu& cpu, Ptr<ObjectManager> manager, Ptr<u16> fo
 }
 
 void Tell(Cpu& cpu, Ptr<TextureResource> texture, Ptr<u16> message) {
-    Frame frame(cpu, From{0xE7FE46});
+    StackFrame frame(cpu, From{0xE7FE46});
     const auto line = frame.Local<WideString>();
     ConstructFromCopy(cpu, line, message);
     AddMessage(cpu, texture->*TextureResource::Messages, cpu.Get(line));
@@ -97,7 +97,7 @@ ROUTINE(00E88C43, Thiscall, ComputeSortKey)
 static void AddRequest(Cpu& cpu, Ptr<ObjectManager> manager, Ptr<ManagedObject> object) {
     constexpr From from{0xE806F6};
     EnterSection(cpu, manager->*Manager::Lock);
-    Frame frame(cpu, from);
+    StackFrame frame(cpu, from);
     const auto slot = frame.Local<Handle>();
     cpu.Put(slot, Handle(object));
     Append<HandleElement>(cpu, RequestsOf(manager), slot.Address);
@@ -186,7 +186,7 @@ struct StartAnswer {
 StartAnswer StartLoading(Cpu& cpu, Ptr<TextureRequest> request) {
     constexpr u32 startLoading = 0xDC8F6E;
     constexpr From from{0xE7FE46};
-    Frame frame(cpu, from);
+    StackFrame frame(cpu, from);
     const auto pause = frame.Local<u32>();
     cpu.W8(pause.Address, 0);
     const Handle source = cpu.Get(request->*TextureRequest::Source),

@@ -51,7 +51,7 @@ Ptr<Handle> SetHandle(Cpu& cpu, Ptr<Handle> destination, Handle object) {
 ROUTINE(00E43F52, Thiscall, SetHandle)
 
 void SwapHandles(Cpu& cpu, Ptr<Handle> a, Ptr<Handle> b) {
-    Frame frame(cpu, From{0x726CE7});
+    StackFrame frame(cpu, From{0x726CE7});
     const auto held = frame.Local<Handle>();
     CopyHandle(cpu, held, a);
     AssignHandle(cpu, a, b);
@@ -73,7 +73,7 @@ ROUTINE(00E6AC59, Thiscall, DestroyHandles)
 
 Ptr<EngineObject> ConstructEngineObject(Cpu& cpu, Ptr<EngineObject> object) {
     cpu.Put(object->*RefCounted::RefCount, 0);
-    cpu.Put(object->*RefCounted::Class, EngineObject::ClassTable);
+    cpu.Put(object->*RefCounted::VtablePointer, EngineObject::Vtable);
     cpu.Put(object->*EngineObject::Word, 0);
     return object;
 }

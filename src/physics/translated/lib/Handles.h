@@ -6,15 +6,15 @@
 namespace Velmora::Exact::X86 {
 
 struct RefCounted {
-    static constexpr u32 ClassTable = 0x106DC74;
+    static constexpr u32 Vtable = 0x106DC74;
 
-    static constexpr Field<RefCounted, u32> Class{0};
+    static constexpr Field<RefCounted, u32> VtablePointer{0};
     static constexpr Field<RefCounted, u32> RefCount{4};
 };
 
 // The base of the engine's objects.
 struct EngineObject : RefCounted {
-    static constexpr u32 ClassTable = 0x106DC54;
+    static constexpr u32 Vtable = 0x106DC54;
 
     static constexpr Field<EngineObject, u32> Word{8};
 };

@@ -66,7 +66,7 @@ template <class E> struct ChainOf {
 
     static void InsertRange(Cpu& cpu, Ptr<ChainNode> list, Ptr<ChainNode> position, Ptr<ChainNode> first,
                             Ptr<ChainNode> last) {
-        Frame frame(cpu, E::Caller(0xD5E777));
+        StackFrame frame(cpu, E::Caller(0xD5E777));
         const auto copies = frame.Local<u32>().As<ChainNode>();
         ConstructFromRange(cpu, copies, first, last, 0);
         SpliceAll(cpu, list, position, copies);
@@ -174,7 +174,7 @@ template <class E> struct HashMap {
                       swap = 0x106293C, destroy = 0x1062940;
         const auto chain = map->*HashTable::Chain;
         const auto buckets = map->*HashTable::Buckets;
-        Frame frame(cpu, E::Caller(0xD5E048));
+        StackFrame frame(cpu, E::Caller(0xD5E048));
         const auto sorted = frame.Local<u32>().template As<ChainNode>();
         const auto newBuckets = frame.Local<u32>(3);
         const auto allocator = frame.Local<u32>();

@@ -93,7 +93,7 @@ ROUTINE(00D5DB12, Thiscall, WordMap::Grow)
 // Gives the address of the stored key and value.
 static Ptr<u32> InsertPair(Cpu& cpu, Ptr<HashTable> table, u32 value) {
     WordMap::Grow(cpu, table, cpu.Get(table->*HashTable::Count) + 1);
-    Frame frame(cpu, From{0xF0EF00});
+    StackFrame frame(cpu, From{0xF0EF00});
     const auto result = frame.Local<u32>(2).As<Ptr<ChainNode>>();
     const auto node = cpu.Get(WordMap::InsertUnique(cpu, table, result, value));
     frame.Leave();
@@ -103,7 +103,7 @@ ROUTINE(00F0EF00, Thiscall, InsertPair)
 
 Ptr<u32> FindOrInsert(Cpu& cpu, Ptr<HashTable> table, Ptr<u32> key) {
     if (const auto node = FindInTable(cpu, table, cpu.Get(key))) return node->*ChainNode::Mapped;
-    Frame frame(cpu, From{0x51A798});
+    StackFrame frame(cpu, From{0x51A798});
     const auto pair = frame.Local<u64>();
     cpu.Put(pair, cpu.Get(key));
     const auto stored = InsertPair(cpu, table, pair.Address);

@@ -4,7 +4,7 @@ namespace Velmora::Exact::X86 {
 
 u32 ReadLocked(Cpu& cpu, Ptr<LockedTable> table, i32 index) {
     constexpr u32 enter = 0x1062228;
-    Frame frame(cpu, From{0xD46E2B});
+    StackFrame frame(cpu, From{0xD46E2B});
     const auto holder = frame.Local<u32>(2).As<LockHolder>();
     const Ptr<CriticalSection> lock = table->*LockedTable::Lock;
     cpu.Put(holder->*LockHolder::Section, lock);

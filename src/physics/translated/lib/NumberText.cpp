@@ -95,7 +95,7 @@ Ptr<u16> ParseInteger(Cpu& cpu, Ptr<u16> text, Ptr<u8> negative, Ptr<u32> magnit
 ROUTINE(00D66607, Cdecl, ParseInteger)
 
 Ptr<u16> ParseDouble(Cpu& cpu, Ptr<u16> text, Ptr<double> out) {
-    Frame frame(cpu, From{0xD660B8});
+    StackFrame frame(cpu, From{0xD660B8});
     const auto endSlot = frame.Local<Ptr<u16>>();
     const auto value = CallImport<double>(cpu, From{0xD660CB}, TextToDouble, Ptr<void>(), text, endSlot);
     Ptr<u16> end = cpu.Get(endSlot);
@@ -110,7 +110,7 @@ Ptr<u16> ParseDouble(Cpu& cpu, Ptr<u16> text, Ptr<double> out) {
 ROUTINE(00D660B8, Cdecl, ParseDouble)
 
 Ptr<WideString> FormatInteger(Cpu& cpu, Ptr<WideString> out, u32 value) {
-    Frame frame(cpu, From{0xD65DC3});
+    StackFrame frame(cpu, From{0xD65DC3});
     const auto buffer = frame.Local<u32>(6).As<u16>();
     const auto error =
         CallImport<u32>(cpu, From{0xD65DDA}, TextOfNumber, Ptr<void>(), value, buffer, u32{12}, u32{10});
@@ -126,7 +126,7 @@ ROUTINE(00D65DC3, Cdecl, FormatInteger)
 
 Ptr<WideString> FormatText(Cpu& cpu, Ptr<WideString> out, Ptr<u16> format, Ptr<void> arguments) {
     constexpr u32 longest = 1024;
-    Frame frame(cpu, From{0xD691CC});
+    StackFrame frame(cpu, From{0xD691CC});
     const auto buffer = frame.Local<u32>((longest + 2) / 2).As<u16>();
     CallImport(cpu, From{0xD691F3}, FormatWide, Ptr<void>(), buffer, longest, format, arguments);
     cpu.Put(buffer + longest, 0);

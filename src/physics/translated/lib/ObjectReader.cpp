@@ -23,7 +23,7 @@ void RaiseStreamFailure(Cpu& cpu, From from) {
 }
 
 template <class T> T ReadValue(Cpu& cpu, From from, Ptr<ObjectReader> reader) {
-    Frame frame(cpu, from);
+    StackFrame frame(cpu, from);
     const auto place = frame.Local<T>();
     CallSlot(cpu, from, cpu.Get(reader->*ObjectReader::Stream), ObjectReader::Read, place, u32{sizeof(T)});
     const T value = cpu.Get(place);
@@ -33,7 +33,7 @@ template <class T> T ReadValue(Cpu& cpu, From from, Ptr<ObjectReader> reader) {
 
 // The place of a key's object; 0 stands there for one that was never read.
 template <class Key> Ptr<u32> ObjectOf(Cpu& cpu, From from, Ptr<ObjectReader> reader, Key key) {
-    Frame frame(cpu, from);
+    StackFrame frame(cpu, from);
     const auto place = frame.Local<Key>();
     cpu.Put(place, key);
     const auto tree = cpu.Get((reader->*ObjectReader::Trees) + (sizeof(Key) == 4 ? 2 : 0));

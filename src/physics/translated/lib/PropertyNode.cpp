@@ -3,7 +3,7 @@
 namespace Velmora::Exact::X86 {
 
 Ptr<PropertyRecord> FindRecord(Cpu& cpu, Ptr<PropertyNode> node, Ptr<WideString> name) {
-    Frame frame(cpu, From{0xD61A8E});
+    StackFrame frame(cpu, From{0xD61A8E});
     const auto copy = frame.Local<WideString>();
     const auto records = cpu.Get(node->*PropertyNode::Records);
     Ptr<PropertyRecord> found;
@@ -34,7 +34,7 @@ ROUTINE(00D61DE4, Thiscall, FindChild)
 ROUTINE(00D61E99, Thiscall, FindChild)
 
 bool HasChild(Cpu& cpu, Ptr<PropertyNode> node, Ptr<WideString> name) {
-    Frame frame(cpu, From{0xD6207A});
+    StackFrame frame(cpu, From{0xD6207A});
     const auto slot = frame.Local<Ptr<PropertyNode>>();
     const Ptr<PropertyNode> child = cpu.Get(FindChild(cpu, node, slot, name));
     ReleaseReference(cpu, From{0xD620C0}, child);

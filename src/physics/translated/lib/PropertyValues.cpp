@@ -12,7 +12,7 @@ constexpr Ptr<WideString> Empty{0x11871B0};
 
 // An unsigned number below `End`; a minus is only taken before a zero.
 template <class T> static Ptr<u16> ParseUnsigned(Cpu& cpu, Ptr<u16> text, Ptr<T> out) {
-    Frame frame(cpu, From{0xD65DFB});
+    StackFrame frame(cpu, From{0xD65DFB});
     const auto sign = frame.Local<u32>().As<u8>();
     const auto magnitude = frame.Local<u32>();
     Ptr<u16> end = ParseInteger(cpu, text, sign, magnitude);
@@ -26,7 +26,7 @@ ROUTINE(00D65DFB, Cdecl, ParseUnsigned<u32>)
 ROUTINE(00D65CB7, Cdecl, ParseUnsigned<u16>)
 
 static Ptr<u16> ParseFloat(Cpu& cpu, Ptr<u16> text, Ptr<F32> out) {
-    Frame frame(cpu, From{0xD66029});
+    StackFrame frame(cpu, From{0xD66029});
     const auto wide = frame.Local<double>();
     const Ptr<u16> end = ParseDouble(cpu, text, wide);
     if (end) cpu.Put(out, F32(cpu.Get(wide)));
@@ -62,7 +62,7 @@ template <class T>
 static bool ParseProperty(Cpu& cpu, From routine, Ptr<PropertyNode> node, Ptr<WideString> name,
                           Ptr<u16> (*parse)(Cpu&, Ptr<u16>, Ptr<T>), T& parsed) {
     if (!HasProperty(cpu, node, name)) return false;
-    Frame frame(cpu, routine);
+    StackFrame frame(cpu, routine);
     const auto value = frame.Local<T>();
     const auto text = frame.Local<WideString>();
     PropertyText(cpu, node, text, name);

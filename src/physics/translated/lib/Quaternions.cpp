@@ -1,14 +1,14 @@
 #include "physics/translated/lib/Quaternions.h"
 
 #include "physics/runtime/cpu/VectorMath.h"
-#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Constants.h"
 
 namespace Velmora::Exact::X86 {
 
 // By the trace where that is positive, else by the largest diagonal element.
 Quat QuatOf(Cpu& cpu, const Mat3& rotation) {
     const auto& m = rotation.m;
-    const F32 one = cpu.Get(Image::One), half = cpu.Get(Image::Half);
+    const F32 one = cpu.Get(Constant::One), half = cpu.Get(Constant::Half);
     const F32 trace = F32((m[0][0] + m[1][1]) + m[2][2]);
     if (trace > 0) {
         const F32 s = F32(std::sqrt(trace + one)), r = F32(half / s);
@@ -17,8 +17,8 @@ Quat QuatOf(Cpu& cpu, const Mat3& rotation) {
     }
     u32 i = m[0][0] < m[1][1] ? 1 : 0;
     if (m[i][i] < m[2][2]) i = 2;
-    const u32 j = cpu.Get(Image::NextAxis + i) % 3, k = cpu.Get(Image::NextAxis + j) % 3;
-    const F32 s = Root(F32(((m[i][i] - m[j][j]) - m[k][k]) + one)), r = F32(half / s);
+    const u32 j = cpu.Get(Constant::NextAxis + i) % 3, k = cpu.Get(Constant::NextAxis + j) % 3;
+    const F32 s = SquareRoot(F32(((m[i][i] - m[j][j]) - m[k][k]) + one)), r = F32(half / s);
     F32 axes[3];
     axes[i] = F32(s * half);
     axes[j] = F32((m[j][i] + m[i][j]) * r);
@@ -27,8 +27,8 @@ Quat QuatOf(Cpu& cpu, const Mat3& rotation) {
 }
 
 Mat3 TurnedBy(Cpu& cpu, const Quat& from, const Vec3& rate, F32 time) {
-    const Quat change = Product({F32(), rate.x, rate.y, rate.z}, from) * cpu.Get(Image::Half) * time;
-    return RotationOf(Normalised(from + change), cpu.Get(Image::Two));
+    const Quat change = Product({F32(), rate.x, rate.y, rate.z}, from) * cpu.Get(Constant::Half) * time;
+    return RotationOf(Normalised(from + change), cpu.Get(Constant::Two));
 }
 
 namespace {

@@ -153,7 +153,7 @@ ROUTINE(00821EFD, Thiscall, InsertWithHint<u32>)
 template <class Key> Ptr<u32> ValueOf(Cpu& cpu, Ptr<Tree> tree, Ptr<Key> key) {
     auto node = LowerBound(cpu, tree, key);
     if (node == Ptr<TreeNode>(tree) || cpu.Get(key) < KeyOf<Key>(cpu, node)) {
-        Frame frame(cpu, From{0x40AF5F});
+        StackFrame frame(cpu, From{0x40AF5F});
         const auto pair = frame.Local<u64>();
         cpu.Put(pair, cpu.Get(key));
         node = InsertNear(cpu, tree, node, pair.template As<Key>());

@@ -1,7 +1,7 @@
 // The entries of the PC program's math library: vectors, matrices, poses and quaternions in emulated memory.
 #include "physics/runtime/cpu/Routine.h"
 #include "physics/runtime/cpu/VectorMath.h"
-#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Constants.h"
 #include "physics/translated/lib/ParamVector.h"
 
 namespace Velmora::Exact::X86 {
@@ -74,7 +74,7 @@ ROUTINE(0054F52A, Thiscall, SquaredLengthOf)
 
 static NumberAndWord FlatLengthOf(Cpu& cpu, Ptr<Vec2> v) {
     const Vec2 p = cpu.Get(v);
-    return {Root(F32(p.x * p.x + p.y * p.y)), v.Address};
+    return {SquareRoot(F32(p.x * p.x + p.y * p.y)), v.Address};
 }
 ROUTINE(006123C3, Thiscall, FlatLengthOf)
 
@@ -122,7 +122,7 @@ static u32 ThirdColumn(Cpu& cpu, Ptr<Pose> pose, Ptr<Vec3> out) {
 ROUTINE(005C20C7, Cdecl, ThirdColumn)
 
 static Ptr<Mat4> ExtendPose(Cpu& cpu, Ptr<Mat4> m, Ptr<Pose> pose) {
-    cpu.Put(m, Extended(cpu.Get(pose)));
+    cpu.Put(m, ToMat4(cpu.Get(pose)));
     return m;
 }
 ROUTINE(005CAC01, Thiscall, ExtendPose)
@@ -140,7 +140,7 @@ static Ptr<Quat> AddInPlace(Cpu& cpu, Ptr<Quat> a, Ptr<Quat> b) {
 ROUTINE(00622AA3, Thiscall, AddInPlace)
 
 static Ptr<Mat3> StoreRotationOf(Cpu& cpu, Ptr<Quat> q, Ptr<Mat3> out) {
-    cpu.Put(out, RotationOf(cpu.Get(q), cpu.Get(Image::Two)));
+    cpu.Put(out, RotationOf(cpu.Get(q), cpu.Get(Constant::Two)));
     return out;
 }
 ROUTINE(0044A8A4, Thiscall, StoreRotationOf)

@@ -93,7 +93,7 @@ ROUTINE(004A10D8, Cdecl, Join)
 
 static Ptr<WideString> JoinTo(Cpu& cpu, From from, Ptr<WideString> out, Ptr<WideString> string, Ptr<u16> text,
                               i32 length) {
-    Frame frame(cpu, from);
+    StackFrame frame(cpu, from);
     const auto joined = frame.Local<WideString>();
     ConstructString(cpu, joined, ManagerForResult(cpu, string));
     Join(cpu, joined, cpu.Get(string).Text, cpu.Get(HeaderOf(cpu, string)->*StringHeader::Length), text,

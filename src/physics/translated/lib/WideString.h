@@ -60,7 +60,7 @@ Ptr<WideString> ConstructFromCopy(Cpu& cpu, Ptr<WideString> string, Ptr<u16> tex
 // Calls f with a string object over a literal of the images, which has no storage of its own.
 template <class F> auto WithLiteral(Cpu& cpu, From from, Ptr<u16> text, F f) {
     constexpr u32 constructFromLiteral = 0x45710D;
-    Frame frame(cpu, from);
+    StackFrame frame(cpu, from);
     const auto string = frame.Local<WideString>();
     CallAddress(cpu, from, constructFromLiteral, string, text);
     const auto result = f(string);

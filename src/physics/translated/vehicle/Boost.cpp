@@ -23,7 +23,7 @@ ROUTINE(00E7669D, Thiscall, StartTunedBoost)
 // A boost ends with its time, or when the throttle is let go.
 void CountDownBoost(const VehicleStep& step) {
     if (!step.Get(SimCar::Boosting)) return;
-    const F32 zero = step.Get(Image::Zero), time = F32(step.Get(SimCar::BoostTimer) - step.Dt);
+    const F32 zero = step.Get(Constant::Zero), time = F32(step.Get(SimCar::BoostTimer) - step.Dt);
     const bool ends = time <= zero || step.Get(SimCar::Throttle) <= zero;
     step.Set(SimCar::BoostTimer, ends ? F32() : time);
     if (ends) step.Set(SimCar::Boosting, 0);

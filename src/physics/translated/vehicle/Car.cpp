@@ -10,7 +10,7 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
-constexpr Ptr<F32> ResponseValue{0x1088944}, MaxAngularSpeed{0x1081458};
+constexpr Ptr<F32> Restitution{0x1088944}, MaxAngularSpeed{0x1081458};
 
 // Single values and arrays stand in runs of entries, with a few plain fields between them.
 void ClearEntries(Cpu& cpu, Ptr<SimCar> car) {
@@ -36,12 +36,12 @@ void ClearEntries(Cpu& cpu, Ptr<SimCar> car) {
 
 Ptr<SimCar> ConstructCar(Cpu& cpu, Ptr<SimCar> car) {
     ConstructBody(cpu, car);
-    cpu.Put(car->*SimBody::Class, SimCar::ClassTable);
+    cpu.Put(car->*SimBody::VtablePointer, SimCar::Vtable);
     ClearEntries(cpu, car);
-    for (const auto flag :
-         {SimCar::DriveCut, SimCar::Restricted, SimCar::Boosting, SimCar::Jumping, SimCar::Drifting,
-          SimCar::DriftEnding, SimCar::SuperStarting, SimCar::SuperStopping, SimCar::Sliding,
-          SimCar::AirSliding, SimCar::RollPushing, SimCar::TurnPushing, SimCar::UTurning, SimCar::ShiftFlag})
+    for (const auto flag : {SimCar::DriveCut, SimCar::Restricted, SimCar::Boosting, SimCar::Jumping,
+                            SimCar::Drifting, SimCar::DriftEnding, SimCar::SuperStarting,
+                            SimCar::SuperStopping, SimCar::Sliding, SimCar::AirSliding, SimCar::RollPushing,
+                            SimCar::TurnPushing, SimCar::UTurning, SimCar::KeepsGearUnderThrottle})
         cpu.Put(car->*flag, 0);
     for (const auto timer :
          {SimCar::SlidePhaseTimer, SimCar::SlideTimer, SimCar::AirSlidePhaseTimer, SimCar::AirSlideTimer})
@@ -49,8 +49,8 @@ Ptr<SimCar> ConstructCar(Cpu& cpu, Ptr<SimCar> car) {
     cpu.Put(car->*SimCar::GripFactor, F32(1));
     cpu.Put(car->*SimCar::RpmScale, F32(1));
     cpu.Put(car->*SimBody::HasJoints, 1);
-    cpu.Put(car->*SimBody::ResponseFlag, 0);
-    cpu.Put(car->*SimBody::ResponseValue, cpu.Get(ResponseValue));
+    cpu.Put(car->*SimBody::Bounces, 0);
+    cpu.Put(car->*SimBody::Restitution, cpu.Get(Restitution));
     cpu.Put(car->*SimBody::MaxAngularSpeed, cpu.Get(MaxAngularSpeed));
 
     for (u32 i = 0; i < 4; ++i) {
@@ -65,7 +65,7 @@ Ptr<SimCar> ConstructCar(Cpu& cpu, Ptr<SimCar> car) {
 ROUTINE(00E738ED, Thiscall, ConstructCar)
 
 void DestroyCar(Cpu& cpu, Ptr<SimCar> car) {
-    cpu.Put(car->*SimBody::Class, SimCar::ClassTable);
+    cpu.Put(car->*SimBody::VtablePointer, SimCar::Vtable);
     for (u32 i = 0; i < 4; ++i) SetHandle(cpu, (car->*SimCar::Wheels + i).As<Handle>(), {});
     DestroyBody(cpu, car);
 }

@@ -8,23 +8,23 @@
 namespace Velmora::Exact::X86 {
 
 struct CarAccess {
-    Cpu& Model;
+    Cpu& Machine;
     const Ptr<SimCar> Car;
 
-    template <class Owner, class T> T Get(Field<Owner, T> field) const { return Model.Get(Car->*field); }
+    template <class Owner, class T> T Get(Field<Owner, T> field) const { return Machine.Get(Car->*field); }
     // A constant of the images, or a field of another object.
-    template <class T> T Get(Ptr<T> from) const { return Model.Get(from); }
+    template <class T> T Get(Ptr<T> from) const { return Machine.Get(from); }
     template <class Owner, class T>
     void Set(Field<Owner, T> field, const std::type_identity_t<T>& value) const {
-        Model.Put(Car->*field, value);
+        Machine.Put(Car->*field, value);
     }
     // The entries of an array.
     template <class T> T Get(Field<SimCar, Param<T>> array, i32 i) const {
-        return Model.Get(ValueAt(Car->*array, i));
+        return Machine.Get(ValueAt(Car->*array, i));
     }
     template <class T>
     void Set(Field<SimCar, Param<T>> array, i32 i, const std::type_identity_t<T>& value) const {
-        Model.Put(ValueAt(Car->*array, i), value);
+        Machine.Put(ValueAt(Car->*array, i), value);
     }
     template <class Owner> void Add(Field<Owner, Vec3> field, const Vec3& change) const {
         Set(field, Get(field) + change);
@@ -35,7 +35,7 @@ struct CarAccess {
         return static_cast<i32>(i64{Get(rate)} * Get(SimCar::RedRpm)) / 100;
     }
 
-    Ptr<SimWheel> Wheel(i32 i) const { return Model.Get(Car->*SimCar::Wheels + static_cast<u32>(i)); }
+    Ptr<SimWheel> Wheel(i32 i) const { return Machine.Get(Car->*SimCar::Wheels + static_cast<u32>(i)); }
 
     // The body's axes in the world.
     Vec3 SideAxis() const { return Column(Get(SimBody::Rotation), 0); }

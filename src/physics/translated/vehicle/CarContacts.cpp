@@ -1,5 +1,5 @@
 // What the car makes of its contacts: constraint rows, and a record for the game.
-#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Constants.h"
 #include "physics/runtime/layout/SimWorld.h"
 #include "physics/runtime/layout/Terrain.h"
 #include "physics/translated/vehicle/CarAccess.h"
@@ -25,7 +25,7 @@ bool Record(const CarAccess& car, u32 contact, const Partner& partner) {
     const i32 count = car.Get(SimCar::ContactCount);
     const u32 n = static_cast<u32>(count);
     if (n >= SimCar::MaxContacts) return false;
-    Cpu& cpu = car.Model;
+    Cpu& cpu = car.Machine;
     const auto key = car.Car->*SimCar::ContactKeys + n;
     cpu.Put(key->*ContactKey::First, partner.FirstTag);
     cpu.Put(key->*ContactKey::Second, partner.SecondTag);
@@ -38,12 +38,12 @@ bool Record(const CarAccess& car, u32 contact, const Partner& partner) {
 }
 
 void AddTerrainRow(const CarAccess& car, u8 contact) {
-    Cpu& cpu = car.Model;
+    Cpu& cpu = car.Machine;
     const Vec3 normal = cpu.Get(ContactBuffer::Normal + contact);
     const Vec3 arm = LeverArm(cpu, car.Car, cpu.Get(ContactBuffer::Point + contact));
     const Ptr<SimWorld> world = car.Get(SimBody::World);
     const F32 depth = cpu.Get(ContactBuffer::Depth + contact), most = car.Get(SimBody::CorrectionSpeedMax);
-    const F32 inside = depth < cpu.Get(Image::Zero) ? F32() : depth;
+    const F32 inside = depth < cpu.Get(Constant::Zero) ? F32() : depth;
     const double apart = inside * car.Get(SimBody::CorrectionRate) / cpu.Get(world->*SimWorld::Dt);
     const F32 target = apart > most ? most : F32(apart);
     cpu.Put(ContactBuffer::TargetSpeed + contact, target);
@@ -52,22 +52,22 @@ void AddTerrainRow(const CarAccess& car, u8 contact) {
               {.A = {car.Car, normal, Cross(arm, normal), F32(1), ground ? F32(1) : cpu.Get(WallTorqueScale)},
                .Softness = car.Get(SimBody::ContactSoftness),
                .Target = target,
-               .Hi = cpu.Get(Image::NoUpperBound)});
+               .Hi = cpu.Get(Constant::NoUpperBound)});
 }
 
 // The depth does not matter here: bodies bounce off each other, but are not pushed apart.
 void AddBodyRow(const CarAccess& car, Ptr<SimBody> other, u8 contact) {
-    Cpu& cpu = car.Model;
+    Cpu& cpu = car.Machine;
     const PairContact pair(cpu, car.Car, other, contact, cpu.Get(UsualRestitution));
     const double bounce = -(pair.Restitution * pair.Speed);
-    cpu.Put(ContactBuffer::TargetSpeed + contact, bounce < cpu.Get(Image::Zero) ? F32() : F32(bounce));
+    cpu.Put(ContactBuffer::TargetSpeed + contact, bounce < cpu.Get(Constant::Zero) ? F32() : F32(bounce));
 
     const F32 scale = car.Get(SimBody::ForceScale), otherScale = cpu.Get(other->*SimBody::ForceScale);
     const F32 torqueScale = F32(cpu.Get(BodyTorqueScale) * scale);
     ConstraintRow row{.A = {car.Car, pair.Normal, pair.AngularA, scale, torqueScale},
                       .B = {other, -pair.Normal, pair.AngularB, otherScale, otherScale},
                       .Target = bounce > 0 ? F32(bounce) : F32(),
-                      .Hi = cpu.Get(Image::NoUpperBound)};
+                      .Hi = cpu.Get(Constant::NoUpperBound)};
     if (car.Get(SimBody::RespondsAlone) == 1) row.B = {};
     AppendRow(cpu, car.Get(SimBody::World), row);
 }

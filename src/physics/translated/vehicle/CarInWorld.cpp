@@ -8,7 +8,7 @@
 namespace Velmora::Exact::X86 {
 
 static void ClearTouches(Cpu& cpu, Ptr<SimCar> car) {
-    cpu.Put(car->*SimBody::Touched, 0);
+    cpu.Put(car->*SimBody::TouchedTerrain, 0);
     cpu.Put(car->*SimBody::TouchedBody, 0);
     cpu.Put(car->*SimCar::ContactCount, 0);
 }
@@ -46,7 +46,7 @@ namespace {
 
 void CopyVector(Cpu& cpu, Ptr<SimBody> from, SimBody::Slot get, Ptr<SimBody> to, SimBody::Slot set) {
     constexpr From here{0xE76037};
-    Frame frame(cpu, here);
+    StackFrame frame(cpu, here);
     const auto out = frame.Local<Vec3>();
     CallSlot(cpu, here, to, set, CallSlot<Ptr<Vec3>>(cpu, here, from, get, out));
     frame.Leave();
@@ -69,7 +69,7 @@ static void TakeOverState(Cpu& cpu, Ptr<SimCar> car, Ptr<SimCar> other) {
     auto copy = [&](auto... fields) { (cpu.Put(car->*fields, cpu.Get(other->*fields)), ...); };
     CopyMotion(cpu, other, car);
     copy(SimCar::EngineRpm, SimCar::RevBlendTimer, SimCar::Throttle, SimCar::Steer, SimCar::RestTimer,
-         SimCar::SteerAngleLeft, SimCar::SteerAngleRight, SimCar::Gear, SimCar::ShiftTimer, SimCar::Boosting,
+         SimCar::SteerAngle, SimCar::WantedSteerAngle, SimCar::Gear, SimCar::ShiftTimer, SimCar::Boosting,
          SimCar::BoostTimer);
     cpu.Put(car->*SimCar::BrakeFiltered, cpu.Get(other->*SimCar::Brake));
 

@@ -1,5 +1,5 @@
 // How the car moves after the constraint solve, and how its timed moves end.
-#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Constants.h"
 #include "physics/runtime/layout/SimWorld.h"
 #include "physics/translated/lib/Quaternions.h"
 #include "physics/translated/vehicle/SkillMoves.h"
@@ -10,10 +10,10 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
-constexpr Ptr<F32> JumpEndKick{0x108A624}, DriftDamping = Image::Half;
+constexpr Ptr<F32> JumpEndKick{0x108A624}, DriftDamping = Constant::Half;
 constexpr Ptr<F32> SuperStartMostPitch{0x108F924}, UTurnRate{0x10E85B4};
 constexpr Ptr<F32> FastestRise{0x108FA94};
-constexpr Ptr<F32> LeastUpright = Image::Half, TipDamping{0x107A5AC};
+constexpr Ptr<F32> LeastUpright = Constant::Half, TipDamping{0x107A5AC};
 
 class CarMotion : CarAccess {
   public:
@@ -30,7 +30,7 @@ class CarMotion : CarAccess {
 
     // The rotation that the car has from the step's beginning by its present spin. Drops any other turning.
     void TurnAgain() const {
-        Set(SimBody::Rotation, TurnedBy(Model, _before, Get(SimBody::AngularVelocity), _dt));
+        Set(SimBody::Rotation, TurnedBy(Machine, _before, Get(SimBody::AngularVelocity), _dt));
     }
     void Turn(const Mat3& by) const { Set(SimBody::Rotation, Product(by, Get(SimBody::Rotation))); }
 
@@ -61,15 +61,15 @@ void CarMotion::Drift() const {
     const double rate = _dt * Get(SimCar::DriftRateFactor);
     const F32 angle =
         F32((Get(SimCar::Gear) < 0 ? rate : -rate) * Get(SimCar::Steer) * Get(SimCar::DriftRate));
-    const Mat3 turn = RotationAbout(angle, Get(Image::Up));
+    const Mat3 turn = RotationAbout(angle, Get(Constant::Up));
     if (const F32 time = Get(SimCar::DriftTurnTimer); time > 0) {
         Turn(turn);
         const double left = time - _dt;
-        Set(SimCar::DriftTurnTimer, left < Get(Image::Zero) ? F32() : F32(left));
+        Set(SimCar::DriftTurnTimer, left < Get(Constant::Zero) ? F32() : F32(left));
         return;
     }
     const Vec3 spin = Get(SimBody::AngularVelocity) * Get(DriftDamping);
-    Detail::Tell(Model, Car, SimBody::TurnVelocity, turn);
+    Detail::Tell(Machine, Car, SimBody::TurnVelocity, turn);
     Set(SimBody::AngularVelocity, Rotate(turn, spin));
     Turn(turn);
 }
@@ -85,7 +85,7 @@ void CarMotion::HoldNoseDown() const {
 // Until its time is over, or the car has turned as far from its first direction as it gets.
 void CarMotion::MakeUTurn() const {
     const F32 angle = F32(2 * (_dt * Get(UTurnRate)));
-    Turn(RotationAbout(Get(SimCar::UTurnSide) ? Negate(angle) : angle, Get(Image::Up)));
+    Turn(RotationAbout(Get(SimCar::UTurnLeft) ? Negate(angle) : angle, Get(Constant::Up)));
     const F32 alignment = F32(Dot(-BackwardAxis(), Get(SimCar::UTurnStartForward)));
     const F32 time = F32(Get(SimCar::UTurnTimer) - _dt);
     Set(SimCar::UTurnTimer, time);
@@ -96,7 +96,7 @@ void CarMotion::MakeUTurn() const {
 // The forces of the springs.
 void CarMotion::TakeWheelLoads() const {
     const bool none = Get(SimCar::WheelContactId, 0) == -1;
-    const Ptr<F32> forces = Get(Get(SimBody::World)->*SimWorld::ContactForce);
+    const Ptr<F32> forces = Get(Get(SimBody::World)->*SimWorld::RowForce);
     for (i32 i = 0; i < 4; ++i) {
         const i32 row = none ? -1 : Get(SimCar::WheelContactId, i);
         Set(SimCar::WheelLoad, i, row == -1 ? F32() : Get(forces + static_cast<u32>(row)));
@@ -115,7 +115,7 @@ void CarMotion::KeepUpright() const {
 }
 
 void CarMotion::Run() {
-    StepBody(Model, Car);
+    IntegrateBody(Machine, Car);
     if (Get(SimCar::Drifting)) Drift();
     CountDown(SimCar::DriftEnding, SimCar::DriftEndTimer);
     if (Get(SimCar::Jumping) && RunsOut(SimCar::JumpTimer)) {
@@ -134,7 +134,7 @@ void CarMotion::Run() {
     if (Get(SimCar::UTurning)) MakeUTurn();
 
     TakeWheelLoads();
-    CallSlot(Model, From{0xE7BCF9}, Car, SimBody::LimitRise, Get(FastestRise));
+    CallSlot(Machine, From{0xE7BCF9}, Car, SimBody::LimitRise, Get(FastestRise));
     KeepUpright();
 }
 

@@ -1,6 +1,6 @@
 // Gives a car the mass, shapes, tunables and wheels of a parameter block.
 #include "physics/runtime/layout/CarParamBlock.h"
-#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Constants.h"
 #include "physics/translated/lib/Vectors.h"
 #include "physics/translated/vehicle/CarAccess.h"
 #include "physics/translated/vehicle/Wheel.h"
@@ -51,7 +51,7 @@ class CarSetUp : CarAccess {
 void CarSetUp::MeasureBounds() const {
     const Box bounds = Get(SimBody::Bounds);
     const Vec3 size = bounds.high - bounds.low;
-    const F32 half = Get(Image::Half);
+    const F32 half = Get(Constant::Half);
     Set(SimCar::BoundsSizeX, size.x);
     Set(SimCar::BoundsSizeY, size.y);
     Set(SimCar::BoundsSizeZ, size.z);
@@ -61,12 +61,12 @@ void CarSetUp::MeasureBounds() const {
 void CarSetUp::CopyParameters() const {
     constexpr u32 value = FloatParam::ValueField.Offset;
     auto copy = [this](const CarParameter& p) {
-        Model.W32(Car.Address + p.CarEntry + value, Model.R32(_block.Address + p.Id + value));
+        Machine.W32(Car.Address + p.CarEntry + value, Machine.R32(_block.Address + p.Id + value));
     };
     for (const CarParameter& parameter : CarInts) copy(parameter);
     for (const CarParameter& parameter : CarFloats) copy(parameter);
     Set(SimCar::SteerPower,
-        F32(Get(SimCar::SteerPower) * Get(Image::MetresPerKilometre) / Get(Image::SecondsPerHour)));
+        F32(Get(SimCar::SteerPower) * Get(Constant::MetresPerKilometre) / Get(Constant::SecondsPerHour)));
 }
 
 // Only what the engine's speeds and the gears use; the caller sees to it that they fit the tables.
@@ -96,8 +96,8 @@ void CarSetUp::FindDownShifts() const {
 
 // A car whose box lies towards the rear gets lower mounts in front than behind.
 void CarSetUp::SetHeights() const {
-    const F32 sag = F32(Get(SimCar::SetupMass) / Get(SimCar::CA0) / Get(Image::WeightPerMass));
-    const double difference = Get(SimCar::BoundsOffsetRatio) * sag * Get(Image::Half);
+    const F32 sag = F32(Get(SimCar::SetupMass) / Get(SimCar::SpringStiffness) / Get(Constant::WeightPerMass));
+    const double difference = Get(SimCar::BoundsOffsetRatio) * sag * Get(Constant::Half);
     Set(SimCar::SuHeightFront, F32(difference + Get(SimCar::SuHeight)));
     Set(SimCar::SuHeightRear, F32(Get(SimCar::SuHeight) - difference));
 }
@@ -105,18 +105,18 @@ void CarSetUp::SetHeights() const {
 // The wheel's own set-up gets a description with a sphere.
 Ptr<BodyDescription> CarSetUp::DescribeWheel(F32 radius) const {
     const auto description =
-        ConstructDescription(Model, Ptr<BodyDescription>(Model.Alloc(BodyDescription::Size)));
-    const auto sphere = ConstructWheelShape(Model, Ptr<SimShape>(Model.Alloc(SimShape::Size)));
-    AddReference(Model, description.As<RefCounted>());
-    AddReference(Model, sphere.As<RefCounted>());
-    Model.Put(description->*BodyDescription::Mass, Get(WheelMass));
-    Model.Put(sphere->*SimShape::Kind, SimShape::ShapeKind::Sphere);
-    Model.Put(sphere->*SimShape::Radius, radius);
+        ConstructDescription(Machine, Ptr<BodyDescription>(Machine.Alloc(BodyDescription::Size)));
+    const auto sphere = ConstructWheelShape(Machine, Ptr<SimShape>(Machine.Alloc(SimShape::Size)));
+    AddReference(Machine, description.As<RefCounted>());
+    AddReference(Machine, sphere.As<RefCounted>());
+    Machine.Put(description->*BodyDescription::Mass, Get(WheelMass));
+    Machine.Put(sphere->*SimShape::Kind, SimShape::ShapeKind::Sphere);
+    Machine.Put(sphere->*SimShape::Radius, radius);
 
-    Frame frame(Model, From{0xE75079});
+    StackFrame frame(Machine, From{0xE75079});
     const auto handle = frame.Local<Ptr<SimShape>>();
-    Model.Put(handle, sphere);
-    Append<HandleElement>(Model, Raw(description->*BodyDescription::Shapes), handle.Address);
+    Machine.Put(handle, sphere);
+    Append<HandleElement>(Machine, Raw(description->*BodyDescription::Shapes), handle.Address);
     frame.Leave();
     return description;
 }
@@ -125,20 +125,20 @@ void CarSetUp::SetUpWheel(i32 i) const {
     const Ptr<SimWheel> wheel = Wheel(i);
     const F32 height = Get(i < 2 ? SimCar::SuHeightFront : SimCar::SuHeightRear);
     const F32 radius = Get(ValueAt(_block->*CarParamBlock::WheelRadii, i));
-    Model.Put(wheel->*SimWheel::Mount,
-              Get(_block->*CarParamBlock::WheelMounts + static_cast<u32>(i)) - Vec3{F32(), F32(), height});
-    Model.Put(wheel->*SimWheel::Radius, radius);
-    Model.Put(wheel->*SimWheel::HalfWidth, Get(ValueAt(_block->*CarParamBlock::WheelHalfWidths, i)));
+    Machine.Put(wheel->*SimWheel::Mount,
+                Get(_block->*CarParamBlock::WheelMounts + static_cast<u32>(i)) - Vec3{F32(), F32(), height});
+    Machine.Put(wheel->*SimWheel::Radius, radius);
+    Machine.Put(wheel->*SimWheel::HalfWidth, Get(ValueAt(_block->*CarParamBlock::WheelHalfWidths, i)));
 
     const auto description = DescribeWheel(radius);
-    AddReference(Model, description.As<RefCounted>());  // for the argument
-    CallSlot(Model, From{0xE75079}, wheel, SimBody::SetUp, description);
-    PlaceWheel(Model, wheel, PositionOf(Model, Car), Car->*SimBody::Rotation);
+    AddReference(Machine, description.As<RefCounted>());  // for the argument
+    CallSlot(Machine, From{0xE75079}, wheel, SimBody::SetUp, description);
+    PlaceWheel(Machine, wheel, PositionOf(Machine, Car), Car->*SimBody::Rotation);
 }
 
 void CarSetUp::Run() {
-    AddReference(Model, _block.As<RefCounted>());
-    SetUpBody(Model, Car, _block);
+    AddReference(Machine, _block.As<RefCounted>());
+    SetUpBody(Machine, Car, _block);
     Set(SimCar::SetupMass, Get(SimBody::Mass));
     MeasureBounds();
     CopyParameters();

@@ -7,13 +7,13 @@ namespace Velmora::Exact::X86 {
 namespace {
 
 constexpr Ptr<F32> Gravity{0x108A7D4};
-constexpr Ptr<F32> LongestRest = Image::Quarter, RestSpeed{0x107A5AC};  // the speed squared
+constexpr Ptr<F32> LongestRest = Constant::Quarter, RestSpeed{0x107A5AC};  // the speed squared
 constexpr Ptr<F32> RollingResistance{0x1084178};
-constexpr Ptr<F32> YawDamping = Image::Three, TiltDamping{0x1084178};
+constexpr Ptr<F32> YawDamping = Constant::Three, TiltDamping{0x1084178};
 
 bool AllWheelsTouch(const VehicleStep& step) {
     for (u32 i = 0; i < 4; ++i)
-        if (!step.Model.Get(step.Wheel(i)->*SimWheel::OnGround)) return false;
+        if (!step.Machine.Get(step.Wheel(i)->*SimWheel::OnGround)) return false;
     return true;
 }
 
@@ -29,15 +29,15 @@ void AddGravity(Cpu& cpu, Ptr<SimCar> car) {
 }
 
 void HoldAtRest(const VehicleStep& step) {
-    const F32 zero = step.Get(Image::Zero), restSpeed = step.Get(RestSpeed);
+    const F32 zero = step.Get(Constant::Zero), restSpeed = step.Get(RestSpeed);
     if (step.Get(SimCar::Brake) == zero) step.Set(SimCar::RestTimer, F32());
     const F32 time = step.Get(SimCar::RestTimer);
     const bool rests = step.Get(SimCar::Throttle) == zero && time < step.Get(LongestRest) &&
                        SquaredLength(step.Get(SimBody::AngularVelocity)) < restSpeed &&
-                       SquaredSpeedOf(step.Model, step.Car) < restSpeed && AllWheelsTouch(step);
+                       SquaredSpeedOf(step.Machine, step.Car) < restSpeed && AllWheelsTouch(step);
     if (!rests) return;
-    step.Set(SimBody::AngularVelocity, step.Get(Image::ZeroVector));
-    CallSlot(step.Model, From{0xE76867}, step.Car, SimBody::SetLinearVelocity, Image::ZeroVector);
+    step.Set(SimBody::AngularVelocity, step.Get(Constant::ZeroVector));
+    CallSlot(step.Machine, From{0xE76867}, step.Car, SimBody::SetLinearVelocity, Constant::ZeroVector);
     step.Set(SimCar::RestTimer, F32(time + step.Dt));
 }
 
@@ -46,12 +46,12 @@ void SlowDown(const VehicleStep& step) {
     if (step.Get(SimCar::Gear) == 0) {
         const F32 resistance = F32(step.Get(SimBody::Mass) * step.Get(RollingResistance));
         step.Set(SimBody::ForceAccum,
-                 step.Get(SimBody::ForceAccum) - LinearVelocityTimes(step.Model, step.Car, resistance));
+                 step.Get(SimBody::ForceAccum) - LinearVelocityTimes(step.Machine, step.Car, resistance));
     }
-    if (step.Get(SimCar::Throttle) == step.Get(Image::Zero))
+    if (step.Get(SimCar::Throttle) == step.Get(Constant::Zero))
         step.Set(SimBody::ForceAccum,
                  step.Get(SimBody::ForceAccum) -
-                     LinearVelocityTimesSpeed(step.Model, step.Car, step.Get(SimCar::Drag)));
+                     LinearVelocityTimesSpeed(step.Machine, step.Car, step.Get(SimCar::Drag)));
 }
 
 void DampRotation(const VehicleStep& step) {

@@ -12,9 +12,9 @@ constexpr Ptr<F32> OverRevPerLevel{0x107A5AC};  // of a boost
 constexpr Ptr<F32> FirstCapSpeed{0x10861AC}, SecondCapSpeed{0x10E8730}, SecondCapDivisor{0x1085444};
 // How many rpm below the wanted ones give full response, and how many above them the least.
 constexpr Ptr<F32> ResponseSpan{0x1080C84}, LeastAboveLimit{0x10E872C}, LeastOutOfRange{0x108F8A0};
-constexpr Ptr<F32> TorqueFactor = Image::Three, FrontShare{0x1086F3C}, RearShare{0x1077BFC};
-constexpr Ptr<F32> RevBlendTime = Image::Half;
-constexpr Ptr<F32> RestBeforeReverse = Image::Quarter, SpeedBeforeReverse{0x10A1C28};
+constexpr Ptr<F32> TorqueFactor = Constant::Three, FrontShare{0x1086F3C}, RearShare{0x1077BFC};
+constexpr Ptr<F32> RevBlendTime = Constant::Half;
+constexpr Ptr<F32> RestBeforeReverse = Constant::Quarter, SpeedBeforeReverse{0x10A1C28};
 
 enum Traction : i32 { FrontWheels = 0, RearWheels = 1, AllWheels = 2 };
 
@@ -65,7 +65,7 @@ class Engine {
 void Engine::FindLimits() {
     i32 top = Sum(_step.Get(SimCar::MaxRpm), _step.Get(SimCar::MaxRpmBonus));
     _limit = Sum(_step.Get(SimCar::Boosting) ? BoostedLimit(top) : _red, _step.Get(SimCar::RpmBonus));
-    if (const F32 scale = _step.Get(SimCar::RpmScale); scale < _step.Get(Image::One)) {
+    if (const F32 scale = _step.Get(SimCar::RpmScale); scale < _step.Get(Constant::One)) {
         _limit = Whole(F32(_limit) * scale);
         top = Whole(F32(top) * scale);
     }
@@ -86,14 +86,14 @@ i32 Engine::BoostedLimit(i32 top) const {
                           _step.Get(SimCar::BoostOverBonus2));
     const i32 room = Difference(top, _red);
     if (!(1 < level)) return Sum(_red, Whole(room * level));
-    const double over = _red * _step.Get(OverRevPerLevel) * (level - _step.Get(Image::One));
+    const double over = _red * _step.Get(OverRevPerLevel) * (level - _step.Get(Constant::One));
     return Sum(Sum(_red, Whole(over)), room);
 }
 
 // How strongly the engine pulls, at most 1: by how far it is below the speed that the pedal asks for.
 F32 Engine::Response() const {
     const F32 maxSpeed = _step.Get(SimBody::MaxSpeed);
-    const bool tooFast = maxSpeed * maxSpeed < SquaredSpeedOf(_step.Model, _step.Car);
+    const bool tooFast = maxSpeed * maxSpeed < SquaredSpeedOf(_step.Machine, _step.Car);
     const F32 throttle = tooFast ? F32() : _step.Get(SimCar::Throttle);
     const F32 pedal = _gear < 0 ? _step.Get(SimCar::Brake) : throttle;
     const F32 wanted = F32(_idle + F32(Difference(_limit, _idle) * pedal));
@@ -105,11 +105,12 @@ F32 Engine::Response() const {
         if (const F32 least = _step.Get(LeastOutOfRange); rpm < least) rpm = least;
     } else if (_limit < _wheelRpm) {
         if (const F32 least = _step.Get(LeastAboveLimit); rpm < least) rpm = least;
-    } else if (rpm < _step.Get(Image::Zero)) {
+    } else if (rpm < _step.Get(Constant::Zero)) {
         rpm = F32();
     }
     const F32 response = F32(rpm / span);
-    return _step.Get(SimCar::Restricted) && response > 0 ? F32(response * _step.Get(Image::Half)) : response;
+    return _step.Get(SimCar::Restricted) && response > 0 ? F32(response * _step.Get(Constant::Half))
+                                                         : response;
 }
 
 void Engine::Drive(F32 response) const {
@@ -132,7 +133,7 @@ void Engine::Drive(F32 response) const {
 void Engine::Turn() const {
     const F32 blend = _step.Get(SimCar::RevBlendTimer);
     i32 rpm = _step.Get(SimCar::EngineRpm);
-    if (blend > _step.Get(Image::Zero)) {
+    if (blend > _step.Get(Constant::Zero)) {
         rpm = Whole(blend * 2 * (rpm - _wheelRpm) + _wheelRpm);
         _step.Set(SimCar::RevBlendTimer, F32(blend - _step.Dt));
     } else if (_gear != 0) {
@@ -148,7 +149,7 @@ void Engine::Turn() const {
 
 // The gear that should follow; the same where none should.
 i32 NextGear(const VehicleStep& step, i32 gear) {
-    const F32 zero = step.Get(Image::Zero);
+    const F32 zero = step.Get(Constant::Zero);
     const bool throttle = step.Get(SimCar::Throttle) > zero, brake = step.Get(SimCar::Brake) > zero;
     const i32 rpm = step.Get(SimCar::EngineRpm), margin = step.Get(SimCar::Restricted) ? 1 : 0;
     const i32 lowest = Sum(step.Get(SimCar::MinGear), margin);
@@ -168,7 +169,7 @@ i32 NextGear(const VehicleStep& step, i32 gear) {
     }
     if (!throttle) return slow ? gear - 1 : gear;
     if (gear < highest && fast) return gear + 1;
-    if (gear < 2 || step.Get(SimCar::ShiftFlag)) return gear;
+    if (gear < 2 || step.Get(SimCar::KeepsGearUnderThrottle)) return gear;
     return rpm < step.Get(SimCar::DownShiftRpm, gear - 1) ? gear - 1 : gear;
 }
 
@@ -177,7 +178,7 @@ i32 NextGear(const VehicleStep& step, i32 gear) {
 void RunEngine(VehicleStep& step) { Engine(step).Run(); }
 
 void ChooseGear(const VehicleStep& step) {
-    const F32 zero = step.Get(Image::Zero), lag = step.Get(SimCar::ShiftTimer);
+    const F32 zero = step.Get(Constant::Zero), lag = step.Get(SimCar::ShiftTimer);
     const i32 gear = step.Get(SimCar::Gear);
     if (!(lag > zero)) {
         const i32 next = NextGear(step, gear);

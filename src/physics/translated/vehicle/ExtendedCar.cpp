@@ -1,5 +1,5 @@
 // A car that keeps its position and velocity in parameter entries, and answers for them from there.
-#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Constants.h"
 #include "physics/translated/lib/NewAndDelete.h"
 #include "physics/translated/lib/ParamVector.h"
 #include "physics/translated/vehicle/Car.h"
@@ -10,7 +10,7 @@ namespace Velmora::Exact::X86 {
 namespace {
 
 struct ExtendedCar : SimCar {
-    static constexpr u32 ClassTable = 0x10E873C;
+    static constexpr u32 Vtable = 0x10E873C;
 
     static constexpr Field<ExtendedCar, ParamVector> Position{21824};
     static constexpr Field<ExtendedCar, ParamVector> PrevPosition{21860};
@@ -52,15 +52,15 @@ constexpr auto Position = CarVectors::Position, PrevPosition = CarVectors::PrevP
 
 static Ptr<ExtendedCar> ConstructExtendedCar(Cpu& cpu, Ptr<ExtendedCar> car) {
     ConstructCar(cpu, car);
-    cpu.Put(car->*SimBody::Class, ExtendedCar::ClassTable);
+    cpu.Put(car->*SimBody::VtablePointer, ExtendedCar::Vtable);
     for (const auto vector : {Position, PrevPosition, Velocity, Further})
-        CarVectors::Set(cpu, car, vector, cpu.Get(Image::ZeroVector));
+        CarVectors::Set(cpu, car, vector, cpu.Get(Constant::ZeroVector));
     return car;
 }
 ROUTINE(00E7EAC2, Thiscall, ConstructExtendedCar)
 
 static void DestroyExtendedCar(Cpu& cpu, Ptr<ExtendedCar> car) {
-    cpu.Put(car->*SimBody::Class, ExtendedCar::ClassTable);
+    cpu.Put(car->*SimBody::VtablePointer, ExtendedCar::Vtable);
     DestroyCar(cpu, car);
 }
 ROUTINE(00E7EB7B, Thiscall, DestroyExtendedCar)

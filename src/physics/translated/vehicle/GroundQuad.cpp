@@ -1,6 +1,6 @@
 // A scene node that keeps a flat quad on the ground below it while the viewer is near.
 #include "physics/runtime/cpu/VectorMath.h"
-#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Constants.h"
 #include "physics/runtime/layout/Terrain.h"
 #include "physics/translated/engine/Quads.h"
 #include "physics/translated/engine/SceneModel.h"
@@ -24,7 +24,7 @@ struct GroundQuad : RefNode {
 
 constexpr Ptr<Pose> View{0x1188FE4};
 constexpr Ptr<QuadBatch> Batch{0x11A0FB0};
-constexpr Ptr<F32> HalfSide = Image::Half, CastHeight = Image::Two, CastDirection{0x10B83CC};
+constexpr Ptr<F32> HalfSide = Constant::Half, CastHeight = Constant::Two, CastDirection{0x10B83CC};
 constexpr Ptr<F32> LeastMove{0x108F924};  // squared
 
 // From the viewer.
@@ -64,7 +64,7 @@ void Fit(Cpu& cpu, Ptr<GroundQuad> quad) {
 static Ptr<GroundQuad> ConstructGroundQuad(Cpu& cpu, Ptr<GroundQuad> quad) {
     ConstructRefNode(cpu, quad);
     SetClasses(cpu, quad, 0x10E849C, 0x10E8488, 0x10E8480);
-    cpu.Put(quad->*GroundQuad::LastFitPosition, cpu.Get(Image::ZeroVector));
+    cpu.Put(quad->*GroundQuad::LastFitPosition, cpu.Get(Constant::ZeroVector));
     cpu.Put(quad->*GroundQuad::FitValid, 0);
     cpu.Put(quad->*GroundQuad::LastFitTime, GroundQuad::Never);
     return quad;
@@ -84,7 +84,7 @@ static Ptr<GroundQuad> CreateGroundQuad(Cpu& cpu) {
 ROUTINE(00E72D3C, Cdecl, CreateGroundQuad)
 
 static u32 UpdateGroundQuad(Cpu& cpu, Ptr<GroundQuad> quad, u32 time, Ptr<VectorOf<Ptr<u32>>> queue) {
-    const Vec4 seen = Transform(Extended(cpu.Get(View)), PositionOf(cpu, quad));
+    const Vec4 seen = Transform(ToMat4(cpu.Get(View)), PositionOf(cpu, quad));
     const u32 distance = static_cast<u32>(Truncated(Negate(seen.y)));
     if (distance > UpdatedDistance) return 0;
     if (distance < DrawnDistance) {

@@ -42,10 +42,10 @@ void AddSuperStart(VehicleStep& step) {
     if (!step.Get(SimCar::SuperStarting)) return;
     const Vec3 direction =
         Normalised(Vec3{step.Forward.x, step.Forward.y, step.Get(SimCar::SuperStartPitch)});
-    const Vec3 weight = direction * step.Get(Image::WeightPerMass) * step.Get(SimBody::Mass);
+    const Vec3 weight = direction * step.Get(Constant::WeightPerMass) * step.Get(SimBody::Mass);
     const F32 ramp = F32(1 - step.Get(SimCar::SuperStartTimer));
     const Vec3 lift = weight * step.Get(SimCar::SuperStartRampForce) * ramp;
-    const F32 height = Negate(F32(step.Get(SimCar::BoundsSizeY) * step.Get(Image::One)));
+    const F32 height = Negate(F32(step.Get(SimCar::BoundsSizeY) * step.Get(Constant::One)));
     step.LongitudinalForce = step.LongitudinalForce + weight * step.Get(SimCar::SuperStartForce);
     step.LongitudinalTorque = step.LongitudinalTorque + Cross(step.Up * height, lift);
 }
@@ -64,7 +64,7 @@ void AddDrift(VehicleStep& step) {
 void SteadyAirSlide(const VehicleStep& step) {
     if (!step.Get(SimCar::AirSlideLatch)) return;
     const Vec3 spin = step.Get(SimBody::AngularVelocity);
-    const F32 whole = step.Get(Image::One), half = step.Get(Image::Half);
+    const F32 whole = step.Get(Constant::One), half = step.Get(Constant::Half);
     auto part = [&spin](const Vec3& axis, F32 share) { return axis * share * F32(Dot(axis, spin)); };
     step.Set(SimBody::AngularVelocity,
              part(step.Forward, whole) + part(step.Side, half) + part(step.Up, whole));

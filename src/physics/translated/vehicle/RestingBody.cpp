@@ -1,5 +1,5 @@
 // A body that rests until something touches it, and from then on moves as any other.
-#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Constants.h"
 #include "physics/runtime/layout/Terrain.h"
 #include "physics/translated/lib/NewAndDelete.h"
 #include "physics/translated/world/Body.h"
@@ -11,7 +11,7 @@ namespace Velmora::Exact::X86 {
 namespace {
 
 struct RestingBody : SimBody {
-    static constexpr u32 ClassTable = 0x10E8504;
+    static constexpr u32 Vtable = 0x10E8504;
 
     static constexpr Field<RestingBody, u32> Word{616};   // for whoever built it
     static constexpr Field<RestingBody, u8> Pinned{620};  // never wakes
@@ -32,15 +32,15 @@ ROUTINE(00E72F49, Thiscall, Sleep)
 static void Wake(Cpu& cpu, Ptr<RestingBody> body) {
     cpu.Put(body->*RestingBody::Resting, 0);
     cpu.Put(body->*SimBody::Kind, SimBody::Dynamic);
-    CallSlot(cpu, From{0xE72F69}, body, SimBody::SetLinearVelocity, Image::ZeroVector);
+    CallSlot(cpu, From{0xE72F69}, body, SimBody::SetLinearVelocity, Constant::ZeroVector);
     for (const auto field : {SimBody::AngularVelocity, SimBody::ForceAccum, SimBody::TorqueAccum})
-        cpu.Put(body->*field, cpu.Get(Image::ZeroVector));
+        cpu.Put(body->*field, cpu.Get(Constant::ZeroVector));
 }
 ROUTINE(00E72F69, Thiscall, Wake)
 
 static Ptr<RestingBody> ConstructRestingBody(Cpu& cpu, Ptr<RestingBody> body) {
     ConstructBody(cpu, body);
-    cpu.Put(body->*SimBody::Class, RestingBody::ClassTable);
+    cpu.Put(body->*SimBody::VtablePointer, RestingBody::Vtable);
     cpu.Put(body->*RestingBody::Pinned, 0);
     Sleep(cpu, body);
     return body;
@@ -48,7 +48,7 @@ static Ptr<RestingBody> ConstructRestingBody(Cpu& cpu, Ptr<RestingBody> body) {
 ROUTINE(00E72D6B, Thiscall, ConstructRestingBody)
 
 static void DestroyRestingBody(Cpu& cpu, Ptr<RestingBody> body) {
-    cpu.Put(body->*SimBody::Class, RestingBody::ClassTable);
+    cpu.Put(body->*SimBody::VtablePointer, RestingBody::Vtable);
     DestroyBody(cpu, body);
 }
 ROUTINE(00E72D9A, Thiscall, DestroyRestingBody)
@@ -58,7 +58,7 @@ static void AddForces(Cpu& cpu, Ptr<RestingBody> body) {
     if (cpu.Get(body->*RestingBody::Resting) || cpu.Get(body->*RestingBody::Pinned)) return;
     const F32 weight = F32(cpu.Get(Gravity) * cpu.Get(body->*SimBody::Mass));
     cpu.Put(body->*SimBody::ForceAccum, {F32(), F32(), weight});
-    cpu.Put(body->*SimBody::TorqueAccum, cpu.Get(Image::ZeroVector));
+    cpu.Put(body->*SimBody::TorqueAccum, cpu.Get(Constant::ZeroVector));
     DampBody(cpu, body);
     const Vec3 spin = cpu.Get(body->*SimBody::AngularVelocity);
     if (SquaredLength(spin) > cpu.Get(FastSpin))
@@ -67,7 +67,7 @@ static void AddForces(Cpu& cpu, Ptr<RestingBody> body) {
 ROUTINE(00E72DB4, Thiscall, AddForces)
 
 static void MoveWhenAwake(Cpu& cpu, Ptr<RestingBody> body) {
-    if (!cpu.Get(body->*RestingBody::Resting)) StepBody(cpu, body);
+    if (!cpu.Get(body->*RestingBody::Resting)) IntegrateBody(cpu, body);
 }
 ROUTINE(00E72FDF, Thiscall, MoveWhenAwake)
 

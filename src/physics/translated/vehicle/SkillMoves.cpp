@@ -2,7 +2,7 @@
 // them while they run, and MoveCar ends them.
 #include "physics/translated/vehicle/SkillMoves.h"
 
-#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Constants.h"
 #include "physics/translated/world/BodyQueries.h"
 
 namespace Velmora::Exact::X86 {
@@ -10,12 +10,12 @@ namespace Velmora::Exact::X86 {
 namespace {
 
 constexpr Ptr<F32> JumpTime{0x107A5AC}, JumpKick{0x108A718}, BackwardSlide{0x107A5AC};
-constexpr Ptr<F32> SlidePhaseTime{0x107A5AC}, SlideTime = Image::Half, SlideSpeed{0x108A00C};
-constexpr Ptr<F32> RollPushTime = Image::Three, UTurnTime{0x108F924};
+constexpr Ptr<F32> SlidePhaseTime{0x107A5AC}, SlideTime = Constant::Half, SlideSpeed{0x108A00C};
+constexpr Ptr<F32> RollPushTime = Constant::Three, UTurnTime{0x108F924};
 
 enum Direction { Left, Right };
 
-void Lift(const CarAccess& car, F32 speed) { AddVelocity(car.Model, car.Car, {F32(), F32(), speed}); }
+void Lift(const CarAccess& car, F32 speed) { AddVelocity(car.Machine, car.Car, {F32(), F32(), speed}); }
 
 }  // namespace
 
@@ -97,7 +97,7 @@ template <Direction D> static void AirSlide(Cpu& cpu, Ptr<SimCar> self) {
     car.Set(SimCar::AirSlideTimer, car.Get(SimCar::AirSlideTime));
     car.Set(SimCar::AirSlideLeft, D == Left);
     car.Set(SimCar::AirSlideLatch, 1);
-    auto sided = [&car](F32 value) { return D == Left ? value : F32(car.Get(Image::MinusOne) * value); };
+    auto sided = [&car](F32 value) { return D == Left ? value : F32(car.Get(Constant::MinusOne) * value); };
     const Vec3 left = Normalised(Cross(car.BackwardAxis(), {F32(), F32(), F32(1)}));
     AddVelocity(cpu, self, left * sided(car.Get(SimCar::AirSlidePush)));
     car.Set(SimBody::AngularVelocity, car.BackwardAxis() * sided(car.Get(SimCar::AirSlideRoll)));
@@ -109,7 +109,7 @@ template <Direction D> static void StartRollPush(Cpu& cpu, Ptr<SimCar> self) {
     const CarAccess car{cpu, self};
     car.Set(SimCar::RollPushing, 1);
     car.Set(SimCar::RollPushTimer, car.Get(RollPushTime));
-    car.Set(SimCar::RollPushArm, {D == Left ? F32(1) : car.Get(Image::MinusOne), F32(), F32()});
+    car.Set(SimCar::RollPushArm, {D == Left ? F32(1) : car.Get(Constant::MinusOne), F32(), F32()});
 }
 ROUTINE(00E7E8EA, Thiscall, StartRollPush<Left>)
 ROUTINE(00E7E8A0, Thiscall, StartRollPush<Right>)
@@ -125,7 +125,7 @@ ROUTINE(00E7E930, Thiscall, StartTurnPush)
 template <u8 Side> static void StartUTurn(Cpu& cpu, Ptr<SimCar> self) {
     const CarAccess car{cpu, self};
     car.Set(SimCar::UTurning, 1);
-    car.Set(SimCar::UTurnSide, Side);
+    car.Set(SimCar::UTurnLeft, Side);
     car.Set(SimCar::UTurnAlignment, F32(1));
     car.Set(SimCar::UTurnStartForward, -car.BackwardAxis());
     car.Set(SimCar::UTurnDuration, car.Get(UTurnTime));

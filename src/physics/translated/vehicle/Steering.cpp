@@ -9,40 +9,41 @@ namespace {
 
 constexpr Ptr<F32> RadiansPerDegree{0x10E8734}, LeastLag{0x10888A8};
 constexpr Ptr<F32> FastLeftwards{0x1084178}, FastRightwards{0x108A574};  // sideways speeds
-constexpr Ptr<F32> ReverseFactor = Image::MinusOne;
+constexpr Ptr<F32> ReverseFactor = Constant::MinusOne;
 
 // The angle that the driver asks for, smaller at speed.
 F32 WantedAngle(const VehicleStep& step) {
     const F32 full =
         F32(step.Get(SimCar::SteerMaxAngle) * step.Get(RadiansPerDegree) * step.Get(SimCar::Steer));
     const F32 stiffness = step.Get(SimCar::SteerStiff);
-    if (stiffness == step.Get(Image::Zero)) return full;
+    if (stiffness == step.Get(Constant::Zero)) return full;
     const F32 bonus = step.Get(SimCar::SteerPowerBonus);
-    const F32 fastest = F32(bonus * step.Get(Image::MetresPerKilometre) / step.Get(Image::SecondsPerHour) +
-                            step.Get(SimCar::SteerPower));
-    const F32 speed = Magnitude(step.ForwardSpeed);
+    const F32 fastest =
+        F32(bonus * step.Get(Constant::MetresPerKilometre) / step.Get(Constant::SecondsPerHour) +
+            step.Get(SimCar::SteerPower));
+    const F32 speed = Abs(step.ForwardSpeed);
     return F32(full * F32(std::exp(-(speed > fastest ? fastest : speed) / stiffness)));
 }
 
 // Under throttle the angle does not grow.
 F32 HeldAngle(const VehicleStep& step, F32 wanted) {
-    const F32 zero = step.Get(Image::Zero), held = step.Get(SimCar::SteerAngleRight);
+    const F32 zero = step.Get(Constant::Zero), held = step.Get(SimCar::WantedSteerAngle);
     const bool sameSide = (wanted > 0 && held > zero) || (wanted < 0 && held < zero);
-    const bool hold = step.Get(SimCar::Throttle) > zero && sameSide && Magnitude(held) < Magnitude(wanted);
+    const bool hold = step.Get(SimCar::Throttle) > zero && sameSide && Abs(held) < Abs(wanted);
     return hold ? held : wanted;
 }
 
 // Follows the wanted angle with a lag, but starts from the middle when it changes sides, and at once where
 // that catches a sliding car.
 F32 LaggingAngle(const VehicleStep& step, F32 wanted) {
-    const F32 zero = step.Get(Image::Zero), steer = step.Get(SimCar::Steer);
+    const F32 zero = step.Get(Constant::Zero), steer = step.Get(SimCar::Steer);
     const bool catches = (step.SideSpeed > step.Get(FastLeftwards) && steer >= zero && step.YawRate < 0) ||
                          (step.SideSpeed < step.Get(FastRightwards) && steer <= zero && step.YawRate > 0);
     if (catches) return wanted;
-    const F32 angle = step.Get(SimCar::SteerAngleLeft);
+    const F32 angle = step.Get(SimCar::SteerAngle);
     const bool sameSide = wanted > 0 ? angle >= zero : wanted < 0 && angle <= zero;
     if (!sameSide) return F32();
-    const F32 lag = step.Get(SimCar::C7C);
+    const F32 lag = step.Get(SimCar::SteerLag);
     if (!(lag > step.Get(LeastLag))) return wanted;
     return F32(angle + F32((wanted - angle) * step.Dt / lag));
 }
@@ -51,24 +52,24 @@ F32 LaggingAngle(const VehicleStep& step, F32 wanted) {
 
 void SetSteeringAngles(const VehicleStep& step) {
     const F32 angle = HeldAngle(step, WantedAngle(step));
-    step.Set(SimCar::SteerAngleRight, angle);
-    step.Set(SimCar::SteerAngleLeft, LaggingAngle(step, angle));
+    step.Set(SimCar::WantedSteerAngle, angle);
+    step.Set(SimCar::SteerAngle, LaggingAngle(step, angle));
 }
 
 void AddSteeringForce(VehicleStep& step) {
-    Cpu& cpu = step.Model;
+    Cpu& cpu = step.Machine;
     const Ptr<SimWheel> left = step.Wheel(0), right = step.Wheel(1);
     const bool grips = cpu.Get(left->*SimWheel::OnGround) || cpu.Get(right->*SimWheel::OnGround);
     if (!grips || step.Get(SimCar::Drifting)) return;
 
     const Vec3 backward = -step.Forward;
-    const Vec3 across = Normalised(Cross(backward, step.Get(Image::Up)));
+    const Vec3 across = Normalised(Cross(backward, step.Get(Constant::Up)));
     const Vec3 upward = Normalised(Cross(across, backward));
     const F32 direction = step.Get(SimCar::Gear) < 0 ? step.Get(ReverseFactor) : F32(1);
     const F32 force = F32((step.Get(SimCar::TireMuBase) + step.Get(SimCar::TireMuBonus)) * step.Weight() *
-                          step.Get(SimCar::SteerAngleLeft) * direction);
+                          step.Get(SimCar::SteerAngle) * direction);
     const F32 mounts = F32(cpu.Get(left->*SimWheel::Mount).y + cpu.Get(right->*SimWheel::Mount).y);
-    const F32 arm = F32(-(mounts * step.Get(Image::Half)));
+    const F32 arm = F32(-(mounts * step.Get(Constant::Half)));
     step.LateralForce = step.LateralForce + across * force;
     step.LateralTorque = step.LateralTorque + upward * force * arm;
 }

@@ -1,5 +1,5 @@
 // The springs that hold the wheels under the car, as constraint rows.
-#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Constants.h"
 #include "physics/runtime/layout/SimWorld.h"
 #include "physics/translated/vehicle/CarAccess.h"
 #include "physics/translated/world/BodyQueries.h"
@@ -21,21 +21,21 @@ class Suspension : CarAccess {
 
     // Along the car's up axis a spring with its damper, and across it two stiff rows.
     void AddWheel(i32 i) const {
-        const F32 dt = Get(_world->*SimWorld::Dt), stiffness = Get(SimCar::CA0);
-        const F32 softness = F32(1 / (dt * stiffness + Get(SimCar::CAC)));
+        const F32 dt = Get(_world->*SimWorld::Dt), stiffness = Get(SimCar::SpringStiffness);
+        const F32 softness = F32(1 / (dt * stiffness + Get(SimCar::SpringDamping)));
         const F32 correction = F32(Get(CrossCorrection) / dt);
         const Ptr<SimWheel> wheel = Wheel(i);
         const Vec3 arm = Rotate(Get(SimBody::Rotation), Get(wheel->*SimWheel::Mount));
-        const Vec3 mount = PositionOf(Model, Car) + arm;
-        const Vec3 displacement = PositionOf(Model, wheel) - mount;
+        const Vec3 mount = PositionOf(Machine, Car) + arm;
+        const Vec3 displacement = PositionOf(Machine, wheel) - mount;
         auto hold = [&](const Vec3& axis, F32 soft, F32 factor) {
-            return AppendRow(Model, _world,
+            return AppendRow(Machine, _world,
                              {.A = {Car, axis, Cross(arm, axis)},
-                              .B = {wheel, -axis, Get(Image::ZeroVector)},
+                              .B = {wheel, -axis, Get(Constant::ZeroVector)},
                               .Softness = soft,
                               .Target = F32(F32(Dot(axis, displacement)) * factor),
-                              .Lo = Get(Image::NoLowerBound),
-                              .Hi = Get(Image::NoUpperBound)});
+                              .Lo = Get(Constant::NoLowerBound),
+                              .Hi = Get(Constant::NoUpperBound)});
         };
         const i32 spring = hold(_up, softness, F32(stiffness * softness));
         hold(_across.First, Get(CrossSoftness), correction);

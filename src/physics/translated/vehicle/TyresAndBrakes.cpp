@@ -10,16 +10,16 @@ constexpr Ptr<F32> LeastBrakeLag{0x10888A8}, LeastBrakingSpeed{0x107F940};
 constexpr Ptr<F32> CorneringSpeed{0x1084178}, LeastCornering{0x107A5AC};
 constexpr Ptr<F32> LoadSamples{0x1080CF4}, AirSlideLoad{0x108A07C};
 constexpr Ptr<F32> GripBonusAlong{0x1089DDC}, DriftGrip{0x107A5AC}, SuperStopGrip{0x107A5AC};
-constexpr Ptr<F32> SuperStopRamp = Image::Two;
+constexpr Ptr<F32> SuperStopRamp = Constant::Two;
 constexpr Ptr<F32> LeastSlipSpeed{0x1084178}, LateralTorqueShare{0x107A5AC};
 
 // The grip across the car is less while it moves sideways more than ahead.
 F32 Cornering(const VehicleStep& step) {
-    const F32 ahead = Magnitude(step.ForwardSpeed), sideways = Magnitude(step.SideSpeed);
+    const F32 ahead = Abs(step.ForwardSpeed), sideways = Abs(step.SideSpeed);
     const F32 speed = F32(std::sqrt(sideways * sideways + ahead * ahead)), least = step.Get(LeastCornering);
     if (!(speed > step.Get(CorneringSpeed) && sideways > least && ahead > least)) return F32(1);
-    const double part = ahead / sideways * step.Get(Image::Half);
-    const F32 cornering = part > step.Get(Image::One) ? F32(1) : F32(part);
+    const double part = ahead / sideways * step.Get(Constant::Half);
+    const F32 cornering = part > step.Get(Constant::One) ? F32(1) : F32(part);
     return cornering < least ? least : cornering;
 }
 
@@ -51,7 +51,7 @@ class Tyre {
 // Notes whether the wheel carries the car. False where it gives no force at all.
 bool Tyre::FindTouch(bool airSlide) {
     _touches = _step.Get(_step.Wheel(_i)->*SimWheel::OnGround) &&
-               _step.Get(SimCar::WheelLoad, _i) >= _step.Get(Image::Zero);
+               _step.Get(SimCar::WheelLoad, _i) >= _step.Get(Constant::Zero);
     if (_touches)
         _step.Set(SimCar::OnGround, 1);
     else
@@ -88,7 +88,7 @@ void Tyre::FindGrip(F32 cornering) {
 }
 
 Vec3 Tyre::Drive() const {
-    F32 force = F32(_step.Get(Image::Half) * (_i < 2 ? _step.FrontDrive : _step.RearDrive));
+    F32 force = F32(_step.Get(Constant::Half) * (_i < 2 ? _step.FrontDrive : _step.RearDrive));
     if (_step.Get(SimCar::Boosting)) {
         const F32 power = F32(_step.Get(SimCar::BoostPowerActive) + _step.Get(SimCar::BoostPowerBonus));
         force = F32((power + _step.Get(SimCar::BoostPowerBonus2)) * force);
@@ -105,8 +105,8 @@ Vec3 Tyre::Brake() const {
 // Grows while its timer runs down.
 Vec3 Tyre::SuperStop() const {
     const double ramp = _step.Get(SuperStopRamp) - _step.Get(SimCar::SuperStopTimer) * 2;
-    F32 share = ramp > _step.Get(Image::One) ? F32(1) : F32(ramp);
-    if (share < _step.Get(Image::Zero)) share = F32();
+    F32 share = ramp > _step.Get(Constant::One) ? F32(1) : F32(ramp);
+    if (share < _step.Get(Constant::Zero)) share = F32();
     return _step.Forward * F32(_step.Get(SimCar::Brake) * share * _halfLoad) * _gripAlong;
 }
 
@@ -133,11 +133,11 @@ Vec3 Tyre::PointOfLateralForce(const Vec3& arm) const {
 }
 
 void Tyre::AddForces(F32 cornering, bool airSlide) {
-    Cpu& cpu = _step.Model;
+    Cpu& cpu = _step.Machine;
     _step.Set(SimCar::WheelSlip, _i, F32());
     if (!FindTouch(airSlide)) return;
 
-    const double weight = _step.Weight(), halfWeight = weight * _step.Get(Image::Half);
+    const double weight = _step.Weight(), halfWeight = weight * _step.Get(Constant::Half);
     const F32 load = airSlide ? F32(weight * _step.Get(AirSlideLoad)) : AverageLoad();
     _load = weight < load ? F32(weight) : load;
     _halfLoad = halfWeight < load ? F32(halfWeight) : load;
@@ -146,12 +146,12 @@ void Tyre::AddForces(F32 cornering, bool airSlide) {
     const Vec3 arm = LeverArm(cpu, _step.Car, PositionOf(cpu, _step.Wheel(_i)));
     const Vec3 turning = Cross(_step.Get(SimBody::AngularVelocity), arm);
     const Vec3 velocity = LinearVelocityOf(cpu, _step.Car) + turning;
-    const F32 ahead = Magnitude(_step.ForwardSpeed), leastAhead = _step.Get(LeastSlipSpeed);
+    const F32 ahead = Abs(_step.ForwardSpeed), leastAhead = _step.Get(LeastSlipSpeed);
     const F32 slip = F32(Dot(_step.Side, velocity) / (ahead < leastAhead ? leastAhead : ahead));
     _step.Set(SimCar::WheelSlip, _i, slip);
 
     Vec3 along{};
-    if (_touches && _step.Get(SimCar::ShiftTimer) == _step.Get(Image::Zero)) along = along + Drive();
+    if (_touches && _step.Get(SimCar::ShiftTimer) == _step.Get(Constant::Zero)) along = along + Drive();
     const bool brakes = _touches && _step.ForwardSpeed > _step.Get(LeastBrakingSpeed);
     const bool superStop = _step.Get(SimCar::SuperStopping);
     if (brakes && superStop && _i < 2) {
@@ -166,7 +166,7 @@ void Tyre::AddForces(F32 cornering, bool airSlide) {
     }
 
     Vec3 across = Lateral(slip);
-    if (airSlide && across.z > _step.Get(Image::Zero)) across.z = F32();
+    if (airSlide && across.z > _step.Get(Constant::Zero)) across.z = F32();
     const Vec3 acrossTorque = Cross(PointOfLateralForce(arm), across);
     _step.LateralForce = _step.LateralForce + across;
     _step.LateralTorque = _step.LateralTorque + acrossTorque * _step.Get(LateralTorqueShare);
@@ -177,7 +177,7 @@ void Tyre::AddForces(F32 cornering, bool airSlide) {
 }  // namespace
 
 void FilterBrake(const VehicleStep& step) {
-    const F32 brake = step.Get(SimCar::Brake), lag = step.Get(SimCar::C88);
+    const F32 brake = step.Get(SimCar::Brake), lag = step.Get(SimCar::BrakeLag);
     F32 filtered = step.Get(SimCar::BrakeFiltered);
     if (step.Get(SimCar::Gear) < 0)
         filtered = F32();
@@ -194,7 +194,7 @@ void AddWheelForces(VehicleStep& step) {
     step.Set(SimCar::OnGround, 0);
     if (step.Get(SimCar::DriveCut)) step.FrontDrive = step.RearDrive = F32();
     step.LateralForce = step.LateralTorque = step.LongitudinalForce = step.LongitudinalTorque =
-        step.Get(Image::ZeroVector);
+        step.Get(Constant::ZeroVector);
     const bool airSlide = step.Get(SimCar::AirSlideLatch);
     for (i32 i = 0; i < 4; ++i) Tyre(step, i).AddForces(cornering, airSlide);
 

@@ -4,7 +4,7 @@
 // fields as the stages before it left them. What they share beside those fields stands in VehicleStep.
 #pragma once
 
-#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Constants.h"
 #include "physics/translated/vehicle/CarAccess.h"
 
 namespace Velmora::Exact::X86 {
@@ -13,7 +13,7 @@ struct VehicleStep : CarAccess {
     VehicleStep(Cpu& cpu, Ptr<SimCar> car);
 
     // Not rounded.
-    double Weight() const { return Get(Image::WeightPerMass) * Get(SimBody::Mass); }
+    double Weight() const { return Get(Constant::WeightPerMass) * Get(SimBody::Mass); }
 
     const F32 Dt;
 

@@ -1,6 +1,6 @@
 #include "physics/translated/vehicle/Wheel.h"
 
-#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Constants.h"
 #include "physics/translated/lib/NewAndDelete.h"
 #include "physics/translated/world/Body.h"
 #include "physics/translated/world/BodyQueries.h"
@@ -15,18 +15,18 @@ constexpr Ptr<F32> CorrectionSpeedMax{0x1081458}, CorrectionRate{0x107A5AC};
 
 Ptr<SimWheel> ConstructWheel(Cpu& cpu, Ptr<SimWheel> wheel) {
     ConstructBody(cpu, wheel);
-    cpu.Put(wheel->*SimBody::Class, SimWheel::ClassTable);
-    cpu.Put(wheel->*SimBody::ResponseFlag, 0);
+    cpu.Put(wheel->*SimBody::VtablePointer, SimWheel::Vtable);
+    cpu.Put(wheel->*SimBody::Bounces, 0);
     cpu.Put(wheel->*SimBody::CorrectionSpeedMax, cpu.Get(CorrectionSpeedMax));
     cpu.Put(wheel->*SimBody::CorrectionRate, cpu.Get(CorrectionRate));
     cpu.Put(wheel->*SimBody::ContactSoftness, F32());
-    cpu.Put(wheel->*SimBody::FrictionRows, 0);
+    cpu.Put(wheel->*SimBody::HasFriction, 0);
     return wheel;
 }
 ROUTINE(00E73025, Thiscall, ConstructWheel)
 
 static void DestroyWheel(Cpu& cpu, Ptr<SimWheel> wheel) {
-    cpu.Put(wheel->*SimBody::Class, SimWheel::ClassTable);
+    cpu.Put(wheel->*SimBody::VtablePointer, SimWheel::Vtable);
     DestroyBody(cpu, wheel);
 }
 ROUTINE(00E7307F, Thiscall, DestroyWheel)
@@ -34,7 +34,7 @@ ROUTINE(00E7EFB8, Thiscall, DeleteObject<DestroyWheel>)
 
 void PlaceWheel(Cpu& cpu, Ptr<SimWheel> wheel, const Vec3& position, Ptr<Mat3> rotation) {
     const Vec3 mount = Rotate(cpu.Get(rotation), cpu.Get(wheel->*SimWheel::Mount));
-    Frame frame(cpu, From{0});
+    StackFrame frame(cpu, From{0});
     const auto place = frame.Local<Vec3>();
     cpu.Put(place, position + mount);
     CallSlot(cpu, From{0}, wheel, SimBody::Place, place, rotation);
@@ -43,9 +43,9 @@ void PlaceWheel(Cpu& cpu, Ptr<SimWheel> wheel, const Vec3& position, Ptr<Mat3> r
 
 // Only the linear motion is the wheel's own.
 static void MoveWheel(Cpu& cpu, Ptr<SimWheel> wheel) {
-    cpu.Put(wheel->*SimBody::TorqueAccum, cpu.Get(Image::ZeroVector));
-    cpu.Put(wheel->*SimBody::ConstraintTorque, cpu.Get(Image::ZeroVector));
-    StepBody(cpu, wheel);
+    cpu.Put(wheel->*SimBody::TorqueAccum, cpu.Get(Constant::ZeroVector));
+    cpu.Put(wheel->*SimBody::ConstraintTorque, cpu.Get(Constant::ZeroVector));
+    IntegrateBody(cpu, wheel);
     cpu.Put(wheel->*SimBody::Rotation, cpu.Get(cpu.Get(wheel->*SimWheel::Car)->*SimBody::Rotation));
 }
 ROUTINE(00E73099, Thiscall, MoveWheel)

@@ -1,5 +1,5 @@
 // Finds where a wheel touches the terrain, and makes of the contacts what a tyre can take.
-#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Constants.h"
 #include "physics/runtime/layout/SimCar.h"
 #include "physics/runtime/layout/Terrain.h"
 #include "physics/translated/world/BodyQueries.h"
@@ -11,7 +11,7 @@ namespace {
 
 constexpr Ptr<F32> DivergingNormals{0x10E8668};  // cosine
 constexpr Ptr<double> NormalTolerance{0x10A2068};
-constexpr Ptr<F32> ForeAndAftFactor{0x1081458}, PullPerSpeed{0x1088944}, StrongestPull = Image::One;
+constexpr Ptr<F32> ForeAndAftFactor{0x1081458}, PullPerSpeed{0x1088944}, StrongestPull = Constant::One;
 
 void CopyContact(Cpu& cpu, u8 to, u8 from) {
     auto copy = [&](auto array) { cpu.Put(array + to, cpu.Get(array + from)); };
@@ -55,7 +55,7 @@ void WheelContacts::DropDiverging(u8 contact) const {
     for (u8 other = contact + 1; other < _cpu.Get(ContactBuffer::Count); ++other) {
         if (!(Dot(normal, _cpu.Get(ContactBuffer::Normal + other)) < _cpu.Get(DivergingNormals))) continue;
         const Vec3 fromCar = PositionMinus(_cpu, _wheel, PositionOf(_cpu, _car));
-        if (Dot(fromCar, normal) > _cpu.Get(Image::Zero)) CopyContact(_cpu, contact, other);
+        if (Dot(fromCar, normal) > _cpu.Get(Constant::Zero)) CopyContact(_cpu, contact, other);
         RemoveContact(_cpu, other);
         return;
     }
@@ -65,15 +65,14 @@ void WheelContacts::DropDiverging(u8 contact) const {
 void WheelContacts::StraightenNormal(u8 contact) const {
     const Vec3 rear = Column(_rotation, 1), normal = _cpu.Get(ContactBuffer::Normal + contact);
     const F32 along = F32(Dot(normal, rear));
-    if (!(Magnitude(along) > _cpu.Get(NormalTolerance))) return;
+    if (!(Abs(along) > _cpu.Get(NormalTolerance))) return;
     _cpu.Put(ContactBuffer::Normal + contact, Normalised(normal + rear * along * _cpu.Get(ForeAndAftFactor)));
 }
 
 // Moves a contact with a wall towards the height of the wheel's centre, the more the faster the car is.
 void WheelContacts::PullToWheel(u8 contact, const Vec3& arm) const {
     const Vec3 up = Column(_rotation, 2);
-    if (!(Magnitude(F32(Dot(_cpu.Get(ContactBuffer::Normal + contact), up))) < _cpu.Get(NormalTolerance)))
-        return;
+    if (!(Abs(F32(Dot(_cpu.Get(ContactBuffer::Normal + contact), up))) < _cpu.Get(NormalTolerance))) return;
     const double wanted = SpeedOf(_cpu, _car) * _cpu.Get(PullPerSpeed);
     const F32 pull = wanted > _cpu.Get(StrongestPull) ? F32(1) : F32(wanted);
     const Vec3 height = up * F32(Dot(arm, up));
@@ -87,7 +86,7 @@ void WheelContacts::Run() {
     for (u8 i = 0; i < _cpu.Get(ContactBuffer::Count);) {
         DropDiverging(i);
         const Vec3 arm = LeverArm(_cpu, _wheel, _cpu.Get(ContactBuffer::Point + i));
-        if (_cpu.Get(_wheel->*SimWheel::HalfWidth) < Magnitude(F32(Dot(Column(_rotation, 0), arm)))) {
+        if (_cpu.Get(_wheel->*SimWheel::HalfWidth) < Abs(F32(Dot(Column(_rotation, 0), arm)))) {
             RemoveContact(_cpu, i);
             continue;
         }

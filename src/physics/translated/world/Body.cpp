@@ -1,6 +1,6 @@
 #include "physics/translated/world/Body.h"
 
-#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Constants.h"
 #include "physics/translated/engine/Stores.h"
 #include "physics/translated/lib/Boxes.h"
 #include "physics/translated/lib/NewAndDelete.h"
@@ -57,7 +57,7 @@ ROUTINE(00E64B0C, Thiscall, Motion::Add<Velocity>)
 ROUTINE(00E64B56, Thiscall, Motion::LimitRise)
 
 static Ptr<Vec3> VelocityTimesSpeed(Cpu& cpu, Ptr<SimBody> body, Ptr<Vec3> out, F32 factor) {
-    cpu.Put(out, TimesLength(cpu.Get(body->*SimBody::LinearVelocity), factor));
+    cpu.Put(out, ScaledByLength(cpu.Get(body->*SimBody::LinearVelocity), factor));
     return out;
 }
 ROUTINE(00E64A69, Thiscall, VelocityTimesSpeed)
@@ -76,25 +76,25 @@ ROUTINE(00E6427F, Thiscall, DoNothingWithTwo)
 
 static Ptr<SimBody> ConstructNode(Cpu& cpu, Ptr<SimBody> node) {
     cpu.Put(node->*SimBody::RefCount, 0);
-    cpu.Put(node->*SimBody::Class, NodeClass);
+    cpu.Put(node->*SimBody::VtablePointer, NodeClass);
     return node;
 }
 ROUTINE(00E64DEC, Thiscall, ConstructNode)
 
 Ptr<SimBody> ConstructBody(Cpu& cpu, Ptr<SimBody> body) {
     ConstructNode(cpu, body);
-    cpu.Put(body->*SimBody::Class, SimBody::ClassTable);
+    cpu.Put(body->*SimBody::VtablePointer, SimBody::Vtable);
     cpu.Put(body->*SimBody::Pairs, {});
     cpu.Put(body->*SimBody::Shapes, {});
     Stores::Words(cpu, body, {24, 32, 36}, 0);
 
-    const Vec3 zero = cpu.Get(Image::ZeroVector), ones = cpu.Get(Image::Ones);
+    const Vec3 zero = cpu.Get(Constant::ZeroVector), ones = cpu.Get(Constant::Ones);
     for (const auto field : {SimBody::Position, SimBody::LinearVelocity, SimBody::AngularVelocity,
                              SimBody::ForceAccum, SimBody::TorqueAccum, SimBody::Gravity})
         cpu.Put(body->*field, zero);
     cpu.Put(body->*SimBody::LinearFactors, ones);
     cpu.Put(body->*SimBody::AngularFactors, ones);
-    cpu.Put(body->*SimBody::Rotation, cpu.Get(Image::Identity));
+    cpu.Put(body->*SimBody::Rotation, cpu.Get(Constant::Identity));
 
     const F32 one(1), bound = cpu.Get(SpeedBound);
     cpu.Put(body->*SimBody::ForceScale, one);
@@ -104,11 +104,11 @@ Ptr<SimBody> ConstructBody(Cpu& cpu, Ptr<SimBody> body) {
     cpu.Put(body->*SimBody::CorrectionRate, cpu.Get(CorrectionRate));
     cpu.Put(body->*SimBody::ContactSoftness, F32());
     cpu.Put(body->*SimBody::Kind, SimBody::Dynamic);
-    cpu.Put(body->*SimBody::ResponseFlag, 1);
-    cpu.Put(body->*SimBody::ResponseValue, cpu.Get(Restitution));
+    cpu.Put(body->*SimBody::Bounces, 1);
+    cpu.Put(body->*SimBody::Restitution, cpu.Get(Restitution));
     cpu.Put(body->*SimBody::BounceSpeedMin, F32());
     for (const auto flag : {SimBody::NoResponse, SimBody::RespondsAlone, SimBody::HasJoints,
-                            SimBody::BouncesOffBodies, SimBody::FrictionRows, SimBody::HasFrictionDirection,
+                            SimBody::BouncesOffBodies, SimBody::HasFriction, SimBody::HasFrictionDirection,
                             SimBody::HasSecondFriction, SimBody::TouchedBody, SimBody::Active})
         cpu.Put(body->*flag, 0);
     return body;
@@ -116,14 +116,14 @@ Ptr<SimBody> ConstructBody(Cpu& cpu, Ptr<SimBody> body) {
 ROUTINE(00E5FC6D, Thiscall, ConstructBody)
 
 static void DestroyPairs(Cpu& cpu, Ptr<SimBody> object) {
-    cpu.Put(object->*SimBody::Class, PairOwnerClass);
+    cpu.Put(object->*SimBody::VtablePointer, PairOwnerClass);
     Destroy<HandleElement>(cpu, Raw(object->*SimBody::Pairs));
-    cpu.Put(object->*SimBody::Class, RootClass);
+    cpu.Put(object->*SimBody::VtablePointer, RootClass);
 }
 
 // The shapes and the paired bodies live on.
 Ptr<SimBody> DestroyBody(Cpu& cpu, Ptr<SimBody> body) {
-    cpu.Put(body->*SimBody::Class, SimBody::ClassTable);
+    cpu.Put(body->*SimBody::VtablePointer, SimBody::Vtable);
     Destroy<HandleElement>(cpu, Raw(body->*SimBody::Shapes));
     DestroyPairs(cpu, body);
     return body;
@@ -175,7 +175,7 @@ template <class F> void ForEachShape(Cpu& cpu, Ptr<SimBody> body, F f) {
 }  // namespace
 
 static void ComputeBounds(Cpu& cpu, Ptr<SimBody> body) {
-    Box bounds = cpu.Get(Image::EmptyBox);
+    Box bounds = cpu.Get(Constant::EmptyBox);
     ForEachShape(cpu, body, [&](Ptr<SimShape> shape) {
         switch (cpu.Get(shape->*SimShape::Kind)) {
             case SimShape::ShapeKind::Hull: {
@@ -185,7 +185,7 @@ static void ComputeBounds(Cpu& cpu, Ptr<SimBody> body) {
                 break;
             }
             case SimShape::ShapeKind::Sphere: {
-                const Vec3 corner = cpu.Get(Image::Ones);
+                const Vec3 corner = cpu.Get(Constant::Ones);
                 const F32 radius = cpu.Get(shape->*SimShape::Radius);
                 Grow(bounds, corner * radius);
                 Grow(bounds, -corner * radius);
@@ -200,7 +200,7 @@ ROUTINE(00E644A1, Thiscall, ComputeBounds)
 // Without shapes.
 Ptr<BodyDescription> ConstructDescription(Cpu& cpu, Ptr<BodyDescription> description) {
     ConstructEngineObject(cpu, description.As<EngineObject>());
-    cpu.Put(description->*BodyDescription::Class, BodyDescription::ClassTable);
+    cpu.Put(description->*BodyDescription::VtablePointer, BodyDescription::Vtable);
     cpu.Put(description->*BodyDescription::Shapes, {});
     return description;
 }
@@ -215,7 +215,7 @@ void SetUpBody(Cpu& cpu, Ptr<SimBody> body, Ptr<BodyDescription> description) {
 
     F32 total;
     ForEachShape(cpu, body, [&](Ptr<SimShape> shape) { total = F32(VolumeOf(cpu, shape) + total); });
-    Mat3 inertia = cpu.Get(Image::ZeroMatrix);
+    Mat3 inertia = cpu.Get(Constant::ZeroMatrix);
     ForEachShape(cpu, body, [&](Ptr<SimShape> shape) {
         inertia = inertia + InertiaOf(cpu, shape, F32(VolumeOf(cpu, shape) * mass / total));
     });
@@ -230,8 +230,8 @@ void PlaceBody(Cpu& cpu, Ptr<SimBody> body, Ptr<Vec3> position, Ptr<Mat3> rotati
     constexpr From from{0xE64439};
     CallSlot(cpu, from, body, SimBody::SetPosition, position);
     cpu.Put(body->*SimBody::Rotation, cpu.Get(rotation));
-    CallSlot(cpu, from, body, SimBody::SetLinearVelocity, Image::ZeroVector);
-    cpu.Put(body->*SimBody::AngularVelocity, cpu.Get(Image::ZeroVector));
+    CallSlot(cpu, from, body, SimBody::SetLinearVelocity, Constant::ZeroVector);
+    cpu.Put(body->*SimBody::AngularVelocity, cpu.Get(Constant::ZeroVector));
     CallSlot(cpu, from, body, SimBody::SavePosition);
     cpu.Put(body->*SimBody::SavedRotation, cpu.Get(body->*SimBody::Rotation));
 }

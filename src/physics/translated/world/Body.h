@@ -20,7 +20,7 @@ void PlaceBody(Cpu& cpu, Ptr<SimBody> body, Ptr<Vec3> position, Ptr<Mat3> rotati
 u32 UpdateDerivedState(Cpu& cpu, Ptr<SimBody> body);
 
 // One step of the body, from the forces of the solve.
-void StepBody(Cpu& cpu, Ptr<SimBody> body);
+void IntegrateBody(Cpu& cpu, Ptr<SimBody> body);
 void DampBody(Cpu& cpu, Ptr<SimBody> body);
 
 // Volume, and inertia tensor for a mass.

@@ -1,5 +1,5 @@
 // The contacts between the shapes of two bodies.
-#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Constants.h"
 #include "physics/translated/world/BodyQueries.h"
 #include "physics/translated/world/Contacts.h"
 #include "physics/translated/world/HullMesh.h"
@@ -35,7 +35,7 @@ void AskForPositions(Cpu& cpu, Ptr<SimBody> a, Ptr<SimBody> b) {
 
 void CollideHulls(Cpu& cpu, Ptr<SimBody> a, Ptr<SimShape> shapeA, Ptr<SimBody> b, Ptr<SimShape> shapeB) {
     const Ptr<SimHull> hullA = shapeA->*SimShape::Hull, hullB = shapeB->*SimShape::Hull;
-    Frame frame(cpu, From{0xE61442});
+    StackFrame frame(cpu, From{0xE61442});
     HullMesh meshA(cpu, frame, hullA), meshB(cpu, frame, hullB);
     AskForPositions(cpu, a, b);
     const Vec3 centre = PositionOf(cpu, a);
@@ -43,7 +43,7 @@ void CollideHulls(Cpu& cpu, Ptr<SimBody> a, Ptr<SimShape> shapeA, Ptr<SimBody> b
     auto along = [&](const HullMesh& mesh, u32 vertex) {
         return F32(Dot(axis, mesh.Vertex(vertex) - centre));
     };
-    F32 farthestA = cpu.Get(Image::NoLowerBound), nearestB = cpu.Get(Image::NoUpperBound);
+    F32 farthestA = cpu.Get(Constant::NoLowerBound), nearestB = cpu.Get(Constant::NoUpperBound);
     for (u32 v = 0; v < cpu.Get(hullA->*SimHull::VertexCount); ++v)
         if (const F32 distance = along(meshA, v); distance > farthestA) farthestA = distance;
     for (u32 v = 0; v < cpu.Get(hullB->*SimHull::VertexCount); ++v)
@@ -60,7 +60,7 @@ void CollideHulls(Cpu& cpu, Ptr<SimBody> a, Ptr<SimShape> shapeA, Ptr<SimBody> b
         const PlaneTriangle& triangle = meshA[candidatesA.Triangles[i]];
         for (u32 j = 0; j < candidatesB.Count; ++j) {
             const u32 other = candidatesB.Triangles[j];
-            cut.Test(triangle, meshB[other], cpu.Get(Image::Zero));
+            cut.Test(triangle, meshB[other], cpu.Get(Constant::Zero));
             if (!cut.Hit) continue;
             cut.ChooseEnds();
             const Vec3 normal =
@@ -89,7 +89,7 @@ void CollideSphereWithHull(Cpu& cpu, Ptr<SimBody> centreOf, Ptr<SimShape> sphere
             triangle.Corners[corner] = PositionPlus(
                 cpu, body,
                 Rotate(cpu.Get(body->*SimBody::Rotation), cpu.Get(vertices + indices.Vertices[corner])));
-        hit.Test(triangle, centre, radius, cpu.Get(Image::Two), cpu.Get(Image::NoUpperBound));
+        hit.Test(triangle, centre, radius, cpu.Get(Constant::Two), cpu.Get(Constant::NoUpperBound));
         if (!hit.Hit) continue;
         cpu.Put(ContactBuffer::Material + cpu.Get(ContactBuffer::Count), 0);
         AddContact(cpu, hit.Point, cpu.Get(cpu.Get(hull->*SimHull::Normals) + t), hit.Depth);

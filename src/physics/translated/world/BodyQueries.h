@@ -12,13 +12,13 @@ namespace Velmora::Exact::X86 {
 namespace Detail {
 
 inline bool HasPlain(Cpu& cpu, Ptr<SimBody> body, SimBody::Slot slot, u32 plain) {
-    return cpu.R32(cpu.Get(body->*SimBody::Class) + 4 * slot) == plain;
+    return cpu.R32(cpu.Get(body->*SimBody::VtablePointer) + 4 * slot) == plain;
 }
 
 // Calls an accessor that writes its answer through its first argument; points go by address.
 template <class... A>
 Vec3 AskForVector(Cpu& cpu, Ptr<SimBody> body, SimBody::Slot slot, const A&... arguments) {
-    Frame frame(cpu, From{0});
+    StackFrame frame(cpu, From{0});
     const Ptr<Vec3> out = frame.Local<Vec3>();
     [[maybe_unused]] auto pass = [&]<class T>(const T& argument) {
         if constexpr (std::is_same_v<T, Vec3>) {
@@ -39,7 +39,7 @@ Vec3 AskForVector(Cpu& cpu, Ptr<SimBody> body, SimBody::Slot slot, const A&... a
 // Calls one that takes the address of a vector or matrix.
 template <class R = void, class T>
 R Tell(Cpu& cpu, Ptr<SimBody> body, SimBody::Slot slot, const T& argument) {
-    Frame frame(cpu, From{0});
+    StackFrame frame(cpu, From{0});
     const Ptr<T> copy = frame.Local<T>();
     cpu.Put(copy, argument);
     if constexpr (std::is_void_v<R>) {
@@ -85,7 +85,7 @@ inline Vec3 LinearVelocityTimes(Cpu& cpu, Ptr<SimBody> body, F32 factor) {
 // Times speed and factor.
 inline Vec3 LinearVelocityTimesSpeed(Cpu& cpu, Ptr<SimBody> body, F32 factor) {
     if (Detail::HasPlain(cpu, body, SimBody::VelocityTimesSpeed, Routines::VelocityTimesSpeed))
-        return TimesLength(cpu.Get(body->*SimBody::LinearVelocity), factor);
+        return ScaledByLength(cpu.Get(body->*SimBody::LinearVelocity), factor);
     return Detail::AskForVector(cpu, body, SimBody::VelocityTimesSpeed, factor);
 }
 

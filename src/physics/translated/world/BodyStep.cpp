@@ -1,5 +1,5 @@
 // The motion of one body: its step, its damping, and what follows from its rotation.
-#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Constants.h"
 #include "physics/runtime/layout/SimWorld.h"
 #include "physics/runtime/layout/Terrain.h"
 #include "physics/translated/lib/Quaternions.h"
@@ -12,7 +12,7 @@ namespace Velmora::Exact::X86 {
 namespace {
 
 // Together they make the step second-order: the way is that of three new velocities less an old one, halved.
-constexpr Ptr<F32> Three = Image::Three, Half = Image::Half;
+constexpr Ptr<F32> Three = Constant::Three, Half = Constant::Half;
 constexpr Ptr<F32> SpeedTolerance{0x1088904}, AngularDamping{0x108426C};
 
 F32 Advanced(F32 value, F32 before, F32 three, F32 half) { return F32((three * value - before) * half); }
@@ -24,11 +24,11 @@ Vec3 LimitLength(const Vec3& v, F32 most) {
 
 }  // namespace
 
-void StepBody(Cpu& cpu, Ptr<SimBody> body) {
+void IntegrateBody(Cpu& cpu, Ptr<SimBody> body) {
     const F32 dt = cpu.Get(cpu.Get(body->*SimBody::World)->*SimWorld::Dt);
     const F32 three = cpu.Get(Three), half = cpu.Get(Half);
     const Mat3 rotation = cpu.Get(body->*SimBody::Rotation);
-    cpu.Put(body->*SimBody::Pose, Extended(PoseOf(rotation, PositionOf(cpu, body))));
+    cpu.Put(body->*SimBody::Pose, ToMat4(PoseOf(rotation, PositionOf(cpu, body))));
 
     const Vec3 oldVelocity = CopyOfLinearVelocity(cpu, body);
     const Vec3 oldSpin = cpu.Get(body->*SimBody::AngularVelocity);
@@ -43,7 +43,7 @@ void StepBody(Cpu& cpu, Ptr<SimBody> body) {
     Vec3 spin = oldSpin + (turn + brace) * dt;
     cpu.Put(body->*SimBody::AngularVelocity, spin);
 
-    if (!cpu.Get(body->*SimBody::Touched)) AddVelocity(cpu, body, GravityOf(cpu, body));
+    if (!cpu.Get(body->*SimBody::TouchedTerrain)) AddVelocity(cpu, body, GravityOf(cpu, body));
     const F32 maxSpeed = cpu.Get(body->*SimBody::MaxSpeed);
     if (SquaredSpeedOf(cpu, body) > (maxSpeed * maxSpeed) * cpu.Get(SpeedTolerance))
         CallSlot(cpu, From{0xE627DE}, body, SimBody::SetSpeed, maxSpeed);
@@ -56,9 +56,9 @@ void StepBody(Cpu& cpu, Ptr<SimBody> body) {
     const Quat rate{F32(), Advanced(spin.x, oldSpin.x, three, half), Advanced(spin.y, oldSpin.y, three, half),
                     Advanced(spin.z, oldSpin.z, three, half)};
     const Quat change = (Product(rate, orientation) * half) * dt;
-    cpu.Put(body->*SimBody::Rotation, RotationOf(Normalised(orientation + change), cpu.Get(Image::Two)));
+    cpu.Put(body->*SimBody::Rotation, RotationOf(Normalised(orientation + change), cpu.Get(Constant::Two)));
 }
-ROUTINE(00E627DE, Thiscall, StepBody)
+ROUTINE(00E627DE, Thiscall, IntegrateBody)
 
 void DampBody(Cpu& cpu, Ptr<SimBody> body) {
     const auto force = body->*SimBody::ForceAccum, torque = body->*SimBody::TorqueAccum;
@@ -85,7 +85,7 @@ bool IsInWorld(Cpu& cpu, const Vec3& p) {
 
 void TransformHull(Cpu& cpu, Ptr<SimBody> body, Ptr<SimHull> hull) {
     constexpr From from{0xE621F1};
-    Frame frame(cpu, from);
+    StackFrame frame(cpu, from);
     const auto pose = frame.Local<Pose>();
     cpu.Put(pose, PoseOf(cpu.Get(body->*SimBody::Rotation), PositionOf(cpu, body)));
     CallAddress(cpu, From{0xE6260C}, cpu.Get(LoadPoseRoutine), Ptr<void>(), pose);
@@ -115,10 +115,10 @@ u32 UpdateDerivedState(Cpu& cpu, Ptr<SimBody> body) {
         const auto shape = cpu.Get(at);
         if (cpu.Get(shape->*SimShape::Kind) != SimShape::ShapeKind::Hull) continue;
         const bool isInWorld = IsInWorld(cpu, PositionOf(cpu, body));
-        if (!isInWorld) CallSlot(cpu, From{0xE6251E}, body, SimBody::SetPosition, Image::ZeroVector);
+        if (!isInWorld) CallSlot(cpu, From{0xE6251E}, body, SimBody::SetPosition, Constant::ZeroVector);
         const F32 axis(SquaredLength(Column(cpu.Get(body->*SimBody::Rotation), 1)));
         if (!isInWorld || !IsWithin(axis, cpu.Get(LeastAxis), cpu.Get(LongestAxis))) {
-            cpu.Put(body->*SimBody::Rotation, cpu.Get(Image::Identity));
+            cpu.Put(body->*SimBody::Rotation, cpu.Get(Constant::Identity));
             cpu.Put(body->*SimBody::Active, 0);
             return body.Address;
         }
@@ -136,7 +136,7 @@ struct SettlingBody : SimBody {
 };
 
 constexpr Ptr<F32> BrakeFactor{0x1084268}, LeastUpward{0x108A7D0}, Weight{0x108A7D4},
-    RestSpeed = Image::One, RestSpin = Image::Quarter;
+    RestSpeed = Constant::One, RestSpin = Constant::Quarter;
 
 }  // namespace
 
@@ -171,11 +171,11 @@ ROUTINE(0061D722, Thiscall, BrakeSettling)
 
 // What moves slowly enough stops.
 static void StepSettling(Cpu& cpu, Ptr<SettlingBody> body) {
-    StepBody(cpu, body);
+    IntegrateBody(cpu, body);
     if (SquaredSpeedOf(cpu, body) <= cpu.Get(RestSpeed))
-        CallSlot(cpu, From{0x61DAF5}, body, SimBody::SetLinearVelocity, Image::ZeroVector);
+        CallSlot(cpu, From{0x61DAF5}, body, SimBody::SetLinearVelocity, Constant::ZeroVector);
     const auto spin = body->*SimBody::AngularVelocity;
-    if (SquaredLength(cpu.Get(spin)) <= cpu.Get(RestSpin)) cpu.Put(spin, cpu.Get(Image::ZeroVector));
+    if (SquaredLength(cpu.Get(spin)) <= cpu.Get(RestSpin)) cpu.Put(spin, cpu.Get(Constant::ZeroVector));
 }
 ROUTINE(0061DAF5, Thiscall, StepSettling)
 

@@ -22,13 +22,13 @@ struct OrientedBox {
 bool ApartOnAllAxes(const OrientedBox& a, const OrientedBox& b) {
     Mat3 turn = Product(Transposed(a.Rotation), b.Rotation);  // |axis i of a . axis j of b|
     for (auto& row : turn.m)
-        for (F32& element : row) element = Magnitude(element);
+        for (F32& element : row) element = Abs(element);
     const auto& r = turn.m;
     const Vec3 between = b.Centre - a.Centre;
     const F32 along[3] = {F32(Dot(between, Column(a.Rotation, 0))), F32(Dot(between, Column(a.Rotation, 1))),
                           F32(Dot(between, Column(a.Rotation, 2)))};
 
-    auto overlap = [](F32 reachA, F32 reachB, F32 distance) { return reachA + reachB > Magnitude(distance); };
+    auto overlap = [](F32 reachA, F32 reachB, F32 distance) { return reachA + reachB > Abs(distance); };
     for (int i = 0; i < 3; ++i) {
         const F32 reach = F32(b.Half[0] * r[i][0] + b.Half[1] * r[i][1] + b.Half[2] * r[i][2]);
         if (overlap(a.Half[i], reach, along[i])) return false;

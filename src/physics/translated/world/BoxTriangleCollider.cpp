@@ -1,7 +1,7 @@
 #include "physics/translated/world/BoxTriangleCollider.h"
 
 #include "physics/runtime/cpu/VectorMath.h"
-#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Constants.h"
 
 namespace Velmora::Exact::X86 {
 
@@ -75,7 +75,7 @@ bool BoxTriangleCollider::TestEdge(Cpu& cpu, F32 at0, F32 at1, F32 reach, const 
 bool BoxTriangleCollider::FindBestAxis(Cpu& cpu) {
     BestAxis = 0;
     ExitAxis = -1;
-    BestDepth = cpu.Get(Image::NoUpperBound);
+    BestDepth = cpu.Get(Constant::NoUpperBound);
     Edge[0] = Vert[1] - Vert[0];
     Edge[1] = Vert[2] - Vert[0];
     Edge[2] = Edge[1] - Edge[0];
@@ -83,7 +83,7 @@ bool BoxTriangleCollider::FindBestAxis(Cpu& cpu) {
 
     const Vec3 offset = Vert[0] - BoxPos;
     const Vec3 axes[3] = {Column(BoxRot, 0), Column(BoxRot, 1), Column(BoxRot, 2)};
-    auto along = [](const Vec3& a, const Vec3& b) { return Magnitude(F32(Dot(a, b))); };
+    auto along = [](const Vec3& a, const Vec3& b) { return Abs(F32(Dot(a, b))); };
     auto separates = [this](bool overlap, i32 number) {
         if (!overlap) ExitAxis = number;
         return !overlap;
@@ -204,7 +204,7 @@ void BoxTriangleCollider::AddTriangleFaceContacts() {
     const Vec3 normal = -BestNormal;
     const Vec3 turned = Rotate(Transposed(BoxRot), normal);
     const F32 r[3] = {turned.x, turned.y, turned.z};
-    const F32 a0 = Magnitude(r[0]), a1 = Magnitude(r[1]), a2 = Magnitude(r[2]);
+    const F32 a0 = Abs(r[0]), a1 = Abs(r[1]), a2 = Abs(r[2]);
     const int face = a1 > a0 ? (a1 > a2 ? 1 : 2) : (a0 > a2 ? 0 : 2);
     const int side0 = face == 0 ? 1 : 0, side1 = face == 2 ? 1 : 2;
 
@@ -246,7 +246,8 @@ void BoxTriangleCollider::AddEdgeContact(Cpu& cpu) {
     Vec3 onBox = BoxPos;
     for (int i = 0; i < 3; ++i) {
         const Vec3 axis = Column(BoxRot, i);
-        const F32 side = Dot(BestNormal, axis) > cpu.Get(Image::Zero) ? F32(1) : cpu.Get(Image::MinusOne);
+        const F32 side =
+            Dot(BestNormal, axis) > cpu.Get(Constant::Zero) ? F32(1) : cpu.Get(Constant::MinusOne);
         onBox = onBox + axis * F32(side * HalfSize[i]);
     }
     const int edge = (BestAxis - 5) % 3;
@@ -255,7 +256,7 @@ void BoxTriangleCollider::AddEdgeContact(Cpu& cpu) {
     const ClosestSteps steps(onBox, alongBox, onTriangle, alongTriangle);
     onBox = onBox + alongBox * steps.A;
     onTriangle = onTriangle + alongTriangle * steps.B;
-    AddContact((onBox + onTriangle) * cpu.Get(Image::Half), BestDepth);
+    AddContact((onBox + onTriangle) * cpu.Get(Constant::Half), BestDepth);
 }
 
 namespace {

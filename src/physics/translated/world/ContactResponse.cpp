@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Constants.h"
 #include "physics/runtime/layout/Terrain.h"
 #include "physics/translated/world/BodyQueries.h"
 
@@ -10,9 +10,9 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
-constexpr Ptr<F32> BodyCorrectionRate{0x107A5AC}, BodyCorrectionMax = Image::One,
-                                                  UsualRestitution = Image::Half;
-constexpr Ptr<F32> FixedFrictionLow = Image::MinusOne, SlowSliding{0x10888A8};
+constexpr Ptr<F32> BodyCorrectionRate{0x107A5AC}, BodyCorrectionMax = Constant::One,
+                                                  UsualRestitution = Constant::Half;
+constexpr Ptr<F32> FixedFrictionLow = Constant::MinusOne, SlowSliding{0x10888A8};
 constexpr Ptr<double> SlowestSliding{0x108A018};  // both squared
 
 // Contacts with a material of this class get friction with fixed bounds.
@@ -20,7 +20,7 @@ constexpr u8 FixedFriction = 1;
 
 F32 DepthOf(Cpu& cpu, u8 contact) {
     const F32 depth = cpu.Get(ContactBuffer::Depth + contact);
-    return depth < cpu.Get(Image::Zero) ? F32() : depth;
+    return depth < cpu.Get(Constant::Zero) ? F32() : depth;
 }
 
 F32 StepOf(Cpu& cpu, Ptr<SimBody> body) { return cpu.Get(cpu.Get(body->*SimBody::World)->*SimWorld::Dt); }
@@ -53,7 +53,7 @@ class TerrainContact {
 
     void AddRows() {
         AddNormalRow();
-        if (Get(SimBody::FrictionRows))
+        if (Get(SimBody::HasFriction))
             AddFriction();
         else if (_cpu.Get(ContactBuffer::Material + _contact) == FixedFriction)
             AddFixedFriction();
@@ -69,15 +69,15 @@ class TerrainContact {
         const double apart = DepthOf(_cpu, _contact) * Get(SimBody::CorrectionRate) / StepOf(_cpu, _body);
         const F32 most = Get(SimBody::CorrectionSpeedMax);
         F32 target = apart > most ? most : F32(apart);
-        if (Get(SimBody::ResponseFlag))
-            target = TargetSpeed(_cpu, _contact, Get(SimBody::ResponseValue), speed, target);
+        if (Get(SimBody::Bounces))
+            target = TargetSpeed(_cpu, _contact, Get(SimBody::Restitution), speed, target);
         else
             _cpu.Put(ContactBuffer::TargetSpeed + _contact, target);
         _normalRow = AppendRow(_cpu, Get(SimBody::World),
                                {.A = {_body, _normal, angular},
                                 .Softness = Get(SimBody::ContactSoftness),
                                 .Target = target,
-                                .Hi = _cpu.Get(Image::NoUpperBound)});
+                                .Hi = _cpu.Get(Constant::NoUpperBound)});
     }
 
     // The body's velocity at the contact.
@@ -139,8 +139,8 @@ PairContact::PairContact(Cpu& cpu, Ptr<SimBody> a, Ptr<SimBody> b, u8 contact, F
 
     bool any = false;
     for (Ptr<SimBody> body : {b, a}) {
-        if (!cpu.Get(body->*SimBody::BouncesOffBodies) || !cpu.Get(body->*SimBody::ResponseFlag)) continue;
-        const F32 restitution = cpu.Get(body->*SimBody::ResponseValue);
+        if (!cpu.Get(body->*SimBody::BouncesOffBodies) || !cpu.Get(body->*SimBody::Bounces)) continue;
+        const F32 restitution = cpu.Get(body->*SimBody::Restitution);
         Restitution = any ? F32(Restitution + restitution) : body == a ? F32(0 + restitution) : restitution;
         const F32 least = Negate(cpu.Get(body->*SimBody::BounceSpeedMin));
         if (!(Speed < least)) Speed = least;
@@ -161,7 +161,7 @@ void RespondToContact(Cpu& cpu, Ptr<SimBody> a, Ptr<SimBody> b, u8 contact) {
     ConstraintRow row{.A = {a, pair.Normal, pair.AngularA, scaleA, scaleA},
                       .B = {b, -pair.Normal, pair.AngularB, scaleB, scaleB},
                       .Target = target,
-                      .Hi = cpu.Get(Image::NoUpperBound)};
+                      .Hi = cpu.Get(Constant::NoUpperBound)};
     if (cpu.Get(a->*SimBody::RespondsAlone) == 1) {
         row.A.TorqueScale = F32(rate * scaleA);
         row.B = {};
@@ -172,12 +172,12 @@ void RespondToContact(Cpu& cpu, Ptr<SimBody> a, Ptr<SimBody> b, u8 contact) {
 }  // namespace
 
 Directions Perpendicular(Cpu& cpu, const Vec3& n) {
-    if (!(Magnitude(n.z) > cpu.Get(Image::RootOfHalf))) {
-        const F32 a = F32(n.x * n.x + n.y * n.y), k = F32(1 / Root(a));
+    if (!(Abs(n.z) > cpu.Get(Constant::RootOfHalf))) {
+        const F32 a = F32(n.x * n.x + n.y * n.y), k = F32(1 / SquareRoot(a));
         const Vec3 p{F32(-(n.y * k)), F32(k * n.x), F32()};
         return {p, {F32(-(n.z * p.y)), F32(n.z * p.x), F32(k * a)}};
     }
-    const F32 a = F32(n.y * n.y + n.z * n.z), k = F32(1 / Root(a));
+    const F32 a = F32(n.y * n.y + n.z * n.z), k = F32(1 / SquareRoot(a));
     const Vec3 p{F32(), F32(-(n.z * k)), F32(k * n.y)};
     return {p, {F32(k * a), F32(-(n.x * p.z)), F32(n.x * p.y)}};
 }

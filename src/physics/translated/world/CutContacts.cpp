@@ -1,5 +1,5 @@
 // Turns the cut of a hull's triangle through an obstacle into a contact.
-#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Constants.h"
 #include "physics/translated/world/BodyQueries.h"
 #include "physics/translated/world/Contacts.h"
 
@@ -34,7 +34,7 @@ void LineHit::Test(Cpu& cpu, const Triangle& triangle, const Vec3& origin, const
     if (u < 0 || u > 1) return;
     const Vec3 q = Cross(s, edge1);
     const F32 v = F32(Dot(direction, q) * inverse);
-    if (v < 0 || u + v > cpu.Get(Image::One)) return;
+    if (v < 0 || u + v > cpu.Get(Constant::One)) return;
     Along = F32(Dot(edge2, q) * inverse);
     Hit = anywhere || (Along >= 0 && Along <= 1);
 }
@@ -45,12 +45,12 @@ bool WentThrough(Cpu& cpu, const Vec3& point, const Vec3& corner, const Vec3& mo
     const double least = cpu.Get(LeastDepth);
     F32 below = F32(Dot(point - corner, obstacle.Normal));
     if (!(below >= least)) return false;
-    const F32 moved = Magnitude(F32(Dot(motion, obstacle.Normal)));
+    const F32 moved = Abs(F32(Dot(motion, obstacle.Normal)));
     if (below == least) {
         const F32 graze = cpu.Get(DepthOfGraze);
         below = moved > graze ? graze : moved;
     }
-    if (moved < cpu.Get(SmallMotion) && cpu.Get(Image::Two) * moved > below) below = moved;
+    if (moved < cpu.Get(SmallMotion) && cpu.Get(Constant::Two) * moved > below) below = moved;
     if (!(below > least) || !(moved >= below)) return false;
     LineHit hit;
     hit.Test(cpu, obstacle.Corners, corner, obstacle.Normal, true);
@@ -62,7 +62,7 @@ bool WentThrough(Cpu& cpu, const Vec3& point, const Vec3& corner, const Vec3& mo
 
 void AddCut(Cpu& cpu, Ptr<SimBody> body, const Vec3& a, const Vec3& b, const Triangle& triangle,
             const Triangle& before, const Obstacle& obstacle) {
-    const F32 half = cpu.Get(Image::Half);
+    const F32 half = cpu.Get(Constant::Half);
     const Vec3 middle = (a + b) * half;
     PositionOf(cpu, body);  // not used, but a class may answer by a routine of its own
     bool found = false;
@@ -106,7 +106,7 @@ void PutContact(Cpu& cpu, u8 i, const Contact& contact) {
 
 // `isOneOf(contact, earlier, number of the earlier)` says whether one place is enough for two others.
 template <class F> void DropRepeated(Cpu& cpu, u8 first, F isOneOf) {
-    constexpr Ptr<F32> PointsApart = Image::Half, NormalsApart{0x10888A8};
+    constexpr Ptr<F32> PointsApart = Constant::Half, NormalsApart{0x10888A8};
     u8 kept = first;
     auto isKnown = [&](const Contact& contact) {
         for (u8 j = first; j < kept; ++j) {

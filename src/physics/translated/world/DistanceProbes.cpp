@@ -1,20 +1,20 @@
 // Distances between points, segments and polylines: on the map, where heights don't count, and in space.
 #include "physics/runtime/cpu/Routine.h"
 #include "physics/runtime/cpu/VectorMath.h"
-#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Constants.h"
 #include "physics/runtime/layout/SimBody.h"
 
 namespace Velmora::Exact::X86 {
 
 namespace {
 
-constexpr Ptr<F32> BeyondEnd = Image::Zero, Farthest = Image::NoUpperBound, EndTolerance{0x1089E58};
+constexpr Ptr<F32> BeyondEnd = Constant::Zero, Farthest = Constant::NoUpperBound, EndTolerance{0x1089E58};
 
 struct ProbeSegment {
     Vec3 P0, P1;
 };
 
-F32 FlatLength(double x, double y) { return Root(F32(x * x + y * y)); }
+F32 FlatLength(double x, double y) { return SquareRoot(F32(x * x + y * y)); }
 
 // a x + b y = c
 struct Line {
@@ -24,7 +24,7 @@ struct Line {
         : a(Negate(F32(s.P1.y - s.P0.y))), b(F32(s.P1.x - s.P0.x)), c(F32(a * s.P0.x + b * s.P0.y)) {}
 };
 
-double MeanHeight(Cpu& cpu, const ProbeSegment& s) { return (s.P0.z + s.P1.z) / cpu.Get(Image::Two); }
+double MeanHeight(Cpu& cpu, const ProbeSegment& s) { return (s.P0.z + s.P1.z) / cpu.Get(Constant::Two); }
 
 // Whether a point of the segment's line lies between its ends, or close to one.
 bool Spans(Cpu& cpu, const ProbeSegment& s, const Vec3& p) {
@@ -44,7 +44,7 @@ F32 Distance(Cpu&, Vec3 p, Vec3 q) { return Length(p - q); }
 
 F32 FlatLineDistance(Cpu&, Vec3 p, ProbeSegment s) {
     const Line line(s);
-    return F32(Magnitude(F32(line.b * p.y + line.a * p.x - line.c)) / FlatLength(line.b, line.a));
+    return F32(Abs(F32(line.b * p.y + line.a * p.x - line.c)) / FlatLength(line.b, line.a));
 }
 
 F32 LineDistance(Cpu&, Vec3 p, ProbeSegment s) { return Length(Cross(p - s.P0, Normalised(s.P1 - s.P0))); }
@@ -71,7 +71,7 @@ Low8 FindCrossing(Cpu& cpu, ProbeSegment s1, ProbeSegment s2, Ptr<Vec3> out) {
     const F32 height1 = F32(MeanHeight(cpu, s1));
     const Vec3 crossing{F32((l2.b * l1.c - l1.b * l2.c) / determinant),
                         F32((l1.a * l2.c - l2.a * l1.c) / determinant),
-                        F32((MeanHeight(cpu, s2) + height1) / cpu.Get(Image::Two))};
+                        F32((MeanHeight(cpu, s2) + height1) / cpu.Get(Constant::Two))};
     cpu.Put(out, crossing);
     return {Spans(cpu, s1, crossing) && Spans(cpu, s2, crossing)};
 }
@@ -88,7 +88,7 @@ F32 PolylineDistance(Cpu& cpu, Vec3 p, Ptr<VectorOf<Vec3>> polyline) {
 }
 
 F32 SegmentPairDistance(Cpu& cpu, ProbeSegment s1, ProbeSegment s2) {
-    Frame frame(cpu, From{0xE68620});
+    StackFrame frame(cpu, From{0xE68620});
     const Low8 cross = FindCrossing(cpu, s1, s2, frame.Local<Vec3>());
     frame.Leave();
     if (cross) return F32();

@@ -13,7 +13,7 @@ namespace Velmora::Exact::X86 {
 class HullMesh {
   public:
     // Takes room for the planes of the triangles from the frame.
-    HullMesh(Cpu& cpu, Frame& frame, Ptr<SimHull> hull)
+    HullMesh(Cpu& cpu, StackFrame& frame, Ptr<SimHull> hull)
         : _cpu(cpu),
           _hull(hull),
           _triangles(cpu, cpu.Get(hull->*SimHull::Triangles), TriangleCount()),
@@ -62,7 +62,7 @@ class HullMesh {
     HostArray<HullTriangle> _triangles;
     u32 _vertexCount;
     HostArray<Vec4> _vertices;
-    HostRoom<PlaneTriangle> _planes;
+    UninitialisedHostArray<PlaneTriangle> _planes;
     bool _hasPlanes = false;
 };
 

@@ -81,7 +81,7 @@ static void ClearMap(Cpu& cpu, Ptr<HashTable> map) {
     const auto chain = map->*HashTable::Chain;
     const auto buckets = map->*HashTable::Buckets;
     Chain::EraseAfter(cpu, chain, chain, {});
-    Frame frame(cpu, from);
+    StackFrame frame(cpu, from);
     const auto zero = frame.Local<u32>();
     cpu.Put(zero, 0);
     CallImport(cpu, from, assign, buckets, Buckets::Size(cpu, from, buckets), zero);
@@ -100,7 +100,7 @@ Ptr<InstanceNode> FindInstances(Cpu& cpu, Ptr<ObjectRegistry> registry, u16 mode
 
 void AddInstances(Cpu& cpu, Ptr<ObjectRegistry> registry, u16 model, Ptr<InstanceEntry> entry) {
     const auto map = registry->*ObjectRegistry::Instances;
-    Frame frame(cpu, From{0xE6A9BB});
+    StackFrame frame(cpu, From{0xE6A9BB});
     const u32 pair = frame.Local<u32>(1 + InstanceEntry::Size / 4).Address;
     const auto inserted = frame.Local<u64>().As<Ptr<ChainNode>>();
     cpu.W16(pair, model);

@@ -105,7 +105,7 @@ Ptr<InstanceEntry> ConstructEntry(Cpu& cpu, Ptr<InstanceEntry> entry) {
 }
 
 void AddModel(Cpu& cpu, Ptr<ObjectRegistry> registry, u16 model, Ptr<InstanceRenderer> renderer) {
-    Frame frame(cpu, From{0xE6A9BB});
+    StackFrame frame(cpu, From{0xE6A9BB});
     const Ptr<InstanceEntry> entry(frame.Local<u32>(InstanceEntry::Size / 4).Address);
     ConstructEntry(cpu, entry);
     cpu.Put(entry->*InstanceEntry::Renderer, renderer);

@@ -8,19 +8,19 @@
 #pragma once
 
 #include "physics/runtime/cpu/VectorMath.h"
-#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Constants.h"
 
 namespace Velmora::Exact::X86::Lcp {
 
 // The images' numbers that the solver reads.
 struct Constants {
     explicit Constants(Cpu& cpu)
-        : One(cpu.Get(Image::One)),
-          Half(cpu.Get(Image::Half)),
-          RootOfHalf(cpu.Get(Image::RootOfHalf)),
-          MinusOne(cpu.Get(Image::MinusOne)),
-          NoLowerBound(cpu.Get(Image::NoLowerBound)),
-          NoUpperBound(cpu.Get(Image::NoUpperBound)) {}
+        : One(cpu.Get(Constant::One)),
+          Half(cpu.Get(Constant::Half)),
+          RootOfHalf(cpu.Get(Constant::RootOfHalf)),
+          MinusOne(cpu.Get(Constant::MinusOne)),
+          NoLowerBound(cpu.Get(Constant::NoLowerBound)),
+          NoUpperBound(cpu.Get(Constant::NoUpperBound)) {}
 
     F32 One, Half, RootOfHalf, MinusOne, NoLowerBound, NoUpperBound;
 };

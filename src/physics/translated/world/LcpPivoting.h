@@ -314,7 +314,7 @@ template <class View> void Solve<View>::SetFrictionBounds(i32 i) {
     for (i32 k = 0; k < _s.RowCount; ++k) _dw[_s.Permutation[k]] = _s.X[k];
     for (i32 k = i; k < _s.RowCount; ++k) {
         const F32 normal = _dw[_s.Friction[k]];
-        const F32 bound = normal == 0 ? F32() : Magnitude(F32(_s.Hi[k] * normal));
+        const F32 bound = normal == 0 ? F32() : Abs(F32(_s.Hi[k] * normal));
         _s.Hi[k] = bound;
         _s.Lo[k] = normal == 0 ? bound : Negate(bound);
     }

@@ -13,9 +13,9 @@ using Ints = PagedArray<i32>;
 
 // The solver's state where the PC program keeps it.
 struct LcpState {
-    static constexpr u32 ClassTable = 0x10E8BC8;
+    static constexpr u32 Vtable = 0x10E8BC8;
 
-    u32 Class = ClassTable;
+    u32 VtablePointer = Vtable;
     i32 RowCount, RowStride, UnboundedCount = 0;
     Ptr<Ptr<F32>> RowPointers;
     Ptr<F32> Matrix{}, Solution{}, Rhs{}, Slack{}, Lo{}, Hi{};
@@ -96,7 +96,7 @@ Ptr<LcpState> ConstructState(Cpu& cpu, Ptr<LcpState> self, i32 rows, i32 unbound
     return self;
 }
 
-void DestroyState(Cpu& cpu, Ptr<LcpState> self) { cpu.Put(self.As<u32>(), LcpState::ClassTable); }
+void DestroyState(Cpu& cpu, Ptr<LcpState> self) { cpu.Put(self.As<u32>(), LcpState::Vtable); }
 
 void JoinClamped(Cpu& cpu, Ptr<LcpState> self, i32 i) {
     Change(cpu, self, [i](State& state) { state.JoinClamped(i); });

@@ -24,7 +24,7 @@ std::optional<Lcp::Problem<Lcp::HostView>> OnHost(Cpu& cpu, const LcpSolver& p) 
     if (p.RowCount <= 0 || p.RowCount > static_cast<i32>(SimWorld::MaxRows) || p.UnboundedCount < 0)
         return {};
     const u32 n = static_cast<u32>(p.RowCount);
-    auto span = [&](auto array, u32 count) { return cpu.Span(array, count); };
+    auto span = [&](auto array, u32 count) { return cpu.HostPointer(array, count); };
     const Lcp::Problem<Lcp::HostView> host{
         p.RowCount,     span(p.Matrix, n * n), span(p.Solution, n),
         span(p.Rhs, n), span(p.Slack, n),      p.UnboundedCount,
@@ -43,7 +43,7 @@ void SolveLcp(Cpu& cpu, LcpSolver& p) {
     const Lcp::Constants images(cpu);
     if (auto host = OnHost(cpu, p)) {
         const u32 bytes = static_cast<u32>(Lcp::Solve<Lcp::HostView>::Workspace(p.RowCount));
-        if (u8* free = cpu.Span(Ptr<u8>((cpu.esp - bytes) & ~7u), bytes)) {
+        if (u8* free = cpu.HostPointer(Ptr<u8>((cpu.esp - bytes) & ~7u), bytes)) {
             Run(*host, {free}, images);
             p.UnboundedCount = host->UnboundedCount;
             return;
@@ -84,7 +84,7 @@ Ptr<LcpSolver> ConstructAndSolve(Cpu& cpu, Ptr<LcpSolver> self, i32 rows, Ptr<F3
 }
 ROUTINE(00E8DBF6, Thiscall, ConstructAndSolve)
 
-void DestroyLcpSolver(Cpu& cpu, Ptr<LcpSolver> self) { cpu.Put(self.As<u32>(), LcpSolver::ClassTable); }
+void DestroyLcpSolver(Cpu& cpu, Ptr<LcpSolver> self) { cpu.Put(self.As<u32>(), LcpSolver::Vtable); }
 ROUTINE(00E8DC66, Thiscall, DestroyLcpSolver)
 
 }  // namespace Velmora::Exact::X86

@@ -9,9 +9,9 @@ namespace Velmora::Exact::X86 {
 // A problem as it stands in emulated memory. Only the lower triangle of the matrix counts; its rows lie
 // RowCount elements apart.
 struct LcpSolver {
-    static constexpr u32 ClassTable = 0x10E8BD0;
+    static constexpr u32 Vtable = 0x10E8BD0;
 
-    u32 Class = ClassTable;
+    u32 VtablePointer = Vtable;
     i32 RowCount;
     Ptr<F32> Matrix, Solution, Rhs, Slack;
     i32 UnboundedCount;

@@ -18,7 +18,7 @@ constexpr Ptr<F32> DrawRange{0x1188838}, NearRange{0x1084B5C}, InstanceRange{0x1
 
 // Calls f with the address of a copy of the value.
 template <class T, class F> void ByAddress(Cpu& cpu, const T& value, F f) {
-    Frame frame(cpu, From{0xE68DD4});
+    StackFrame frame(cpu, From{0xE68DD4});
     const Ptr<T> at = frame.Local<T>();
     cpu.Put(at, value);
     f(at);
@@ -97,7 +97,7 @@ template <class Buffer> Ptr<Ptr<Buffer>> MakePool(Cpu& cpu, u32 count) {
 // Stores the buffer that `create` makes into a handle.
 template <class Buffer, class F> void CreateBuffer(Cpu& cpu, Ptr<Ptr<Buffer>> place, F create) {
     constexpr From from{0xE68DD4};
-    Frame frame(cpu, from);
+    StackFrame frame(cpu, from);
     const auto created = frame.Local<Handle>();
     cpu.Put(created, Handle());
     create(created);
@@ -310,7 +310,7 @@ class TickPass {
             const auto node = FindInstances(_cpu, _registry, static_cast<u16>(BoneLink(_cpu, owner, bone)));
             if (!node) continue;
             const auto entry = node->*InstanceNode::Entry;
-            Frame frame(_cpu, From{0xE69768});
+            StackFrame frame(_cpu, From{0xE69768});
             const auto matrix = frame.Local<Pose>();
             BonePlace(_cpu, owner, matrix, bone);
             Append<PoseElement>(_cpu, Raw(entry->*InstanceEntry::Matrices), matrix.Address);

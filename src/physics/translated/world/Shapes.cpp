@@ -1,7 +1,7 @@
 // Collision shapes: their volume and inertia, and the making of hulls.
 #include <algorithm>
 
-#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Constants.h"
 #include "physics/translated/lib/Boxes.h"
 #include "physics/translated/lib/NewAndDelete.h"
 #include "physics/translated/lib/PropertyValues.h"
@@ -15,12 +15,12 @@ constexpr Ptr<F32> SphereFactor{0x1080CF4}, Pi{0x10E83A4};
 
 // The moment of a box about an axis, from its other two edges.
 F32 BoxMoment(Cpu& cpu, F32 a, F32 b, F32 mass) {
-    const F32 quarter = cpu.Get(Image::Quarter), three = cpu.Get(Image::Three);
+    const F32 quarter = cpu.Get(Constant::Quarter), three = cpu.Get(Constant::Three);
     return F32(((a * a) * quarter + (b * b) * quarter) * mass / three);
 }
 
 Mat3 BoxInertia(Cpu& cpu, const Box& box, F32 mass) {
-    const Vec3 e = box.high - box.low, c = (box.high + box.low) * cpu.Get(Image::Half);
+    const Vec3 e = box.high - box.low, c = (box.high + box.low) * cpu.Get(Constant::Half);
     auto moment = [&](F32 ea, F32 eb, F32 ca, F32 cb) {
         return F32(BoxMoment(cpu, ea, eb, mass) + F32((ca * ca + cb * cb) * mass));
     };
@@ -43,7 +43,7 @@ F32 VolumeOf(Cpu& cpu, Ptr<SimShape> shape) {
         }
         case SimShape::ShapeKind::Sphere: {
             const F32 radius = cpu.Get(shape->*SimShape::Radius);
-            return F32((cpu.Get(SphereFactor) * radius) * cpu.Get(Pi) / cpu.Get(Image::Three));
+            return F32((cpu.Get(SphereFactor) * radius) * cpu.Get(Pi) / cpu.Get(Constant::Three));
         }
     }
     return F32();
@@ -56,11 +56,11 @@ Mat3 InertiaOf(Cpu& cpu, Ptr<SimShape> shape, F32 mass) {
             return BoxInertia(cpu, cpu.Get((shape->*SimShape::Hull)->*SimHull::Bounds), mass);
         case SimShape::ShapeKind::Sphere: {
             const F32 radius = cpu.Get(shape->*SimShape::Radius);
-            const F32 moment((mass * cpu.Get(Image::Half)) * F32(radius * radius));
+            const F32 moment((mass * cpu.Get(Constant::Half)) * F32(radius * radius));
             return {{{moment, F32(), F32()}, {F32(), moment, F32()}, {F32(), F32(), moment}}};
         }
     }
-    return cpu.Get(Image::ZeroMatrix);
+    return cpu.Get(Constant::ZeroMatrix);
 }
 
 static Ptr<Mat3> StoreInertiaOf(Cpu& cpu, Ptr<SimShape> shape, Ptr<Mat3> out, F32 mass) {
@@ -78,7 +78,7 @@ u32 FinishHull(Cpu& cpu, Ptr<SimHull> hull) {
         auto corner = [&](int k) { return cpu.Get(vertices + t.Vertices[k]); };
         cpu.Put(normals + i, Normalised(Cross(corner(1) - corner(0), corner(2) - corner(0))));
     }
-    Box bounds = cpu.Get(Image::EmptyBox);
+    Box bounds = cpu.Get(Constant::EmptyBox);
     const u32 count = cpu.Get(hull->*SimHull::VertexCount);
     for (u32 i = 0; i < count; ++i) Grow(bounds, cpu.Get(vertices + i));
     cpu.Put(hull->*SimHull::Bounds, bounds);
@@ -101,7 +101,7 @@ bool IsNamed(Cpu& cpu, Ptr<PropertyNode> node, Ptr<u16> name) {
 // Calls f with a property's name and a zero as its default.
 template <class T, class F> auto ReadProperty(Cpu& cpu, Ptr<u16> name, F f) {
     return WithLiteral(cpu, Building, name, [&](Ptr<WideString> string) {
-        Frame frame(cpu, Building);
+        StackFrame frame(cpu, Building);
         const auto zero = frame.Local<u32>();
         cpu.Put(zero, 0);
         const auto value = f(string, zero.As<T>());
@@ -124,9 +124,9 @@ u32 ReadNumber(Cpu& cpu, Ptr<PropertyNode> node) {
 
 Vec3 ReadPosition(Cpu& cpu, Ptr<PropertyNode> node) {
     return WithLiteral(cpu, Building, PositionName, [&](Ptr<WideString> string) {
-        Frame frame(cpu, Building);
+        StackFrame frame(cpu, Building);
         const auto out = frame.Local<Vec3>();
-        const Vec3 position = cpu.Get(PropertyVector(cpu, node, out, string, Image::ZeroVector));
+        const Vec3 position = cpu.Get(PropertyVector(cpu, node, out, string, Constant::ZeroVector));
         frame.Leave();
         return position;
     });

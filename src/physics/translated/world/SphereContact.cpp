@@ -1,7 +1,7 @@
 #include "physics/translated/world/SphereContact.h"
 
 #include "physics/runtime/cpu/VectorMath.h"
-#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Constants.h"
 
 namespace Velmora::Exact::X86 {
 
@@ -46,7 +46,7 @@ Nearest FindNearest(const Triangle& triangle, const Vec3& centre, F32 two, F32 f
         return inside(s, F32(1 - s));
     };
 
-    const F32 area = Magnitude(F32(a00 * a11 - a01 * a01));
+    const F32 area = Abs(F32(a00 * a11 - a01 * a01));
     const F32 s = F32(a01 * b1 - a11 * b0), t = F32(a01 * b0 - a00 * b1);
     if (s + t <= area) {
         if (!(s < 0) && !(t < 0)) {
@@ -81,9 +81,9 @@ Nearest FindNearest(const Triangle& triangle, const Vec3& centre, F32 two, F32 f
 void SphereHit::Test(const Triangle& triangle, const Vec3& centre, F32 radius, F32 two, F32 far) {
     Hit = 0;
     const Nearest nearest = FindNearest(triangle, centre, two, far);
-    const F32 distance = Magnitude(nearest.Distance);
+    const F32 distance = Abs(nearest.Distance);
     if (!(radius * radius > distance)) return;
-    Depth = F32(radius - Root(distance));
+    Depth = F32(radius - SquareRoot(distance));
     const F32 w = F32((1 - nearest.s) - nearest.t);
     Point = (triangle[0] * w + triangle[1] * nearest.s) + triangle[2] * nearest.t;
     Hit = 1;
@@ -94,8 +94,8 @@ namespace {
 void TestSphere(Cpu& cpu, Ptr<SphereHit> record, Ptr<Vec3> a, Ptr<Vec3> b, Ptr<Vec3> c, Ptr<Vec3> centre,
                 F32 radius) {
     SphereHit hit = cpu.Get(record);
-    hit.Test({{cpu.Get(a), cpu.Get(b), cpu.Get(c)}}, cpu.Get(centre), radius, cpu.Get(Image::Two),
-             cpu.Get(Image::NoUpperBound));
+    hit.Test({{cpu.Get(a), cpu.Get(b), cpu.Get(c)}}, cpu.Get(centre), radius, cpu.Get(Constant::Two),
+             cpu.Get(Constant::NoUpperBound));
     cpu.Put(record, hit);
 }
 

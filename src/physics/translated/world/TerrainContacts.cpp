@@ -1,5 +1,5 @@
 // The contacts of a body's shapes with the terrain.
-#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Constants.h"
 #include "physics/translated/world/BodyQueries.h"
 #include "physics/translated/world/Contacts.h"
 #include "physics/translated/world/HullMesh.h"
@@ -45,12 +45,12 @@ void FindTerrainNear(Cpu& cpu, Ptr<SimHull> hull, const HullMesh& mesh) {
 
 void CollideHullWithTerrain(Cpu& cpu, Ptr<SimBody> body, Ptr<SimShape> shape) {
     const Ptr<SimHull> hull = shape->*SimShape::Hull;
-    Frame frame(cpu, From{0xE60602});
+    StackFrame frame(cpu, From{0xE60602});
     HullMesh mesh(cpu, frame, hull);
     FindTerrainNear(cpu, hull, mesh);
 
     const u8 start = cpu.Get(ContactBuffer::Count);
-    HostRoom<F32> heights(cpu, frame.Local<F32>(mesh.VertexCount()), mesh.VertexCount());
+    UninitialisedHostArray<F32> heights(cpu, frame.Local<F32>(mesh.VertexCount()), mesh.VertexCount());
     TriangleIntersection cut;
     for (u32 i = 0; i < cpu.Get(TerrainList::Count); ++i) {
         const Ptr<TerrainTriangle> triangle = Listed(cpu, i);
@@ -70,7 +70,7 @@ void CollideHullWithTerrain(Cpu& cpu, Ptr<SimBody> body, Ptr<SimShape> shape) {
             const auto& v = mesh.Indices(t).Vertices;
             const F32 p = heights[v[0]], q = heights[v[1]], r = heights[v[2]];
             if ((p > 0 && q > 0 && r > 0) || (p < 0 && q < 0 && r < 0)) continue;
-            cut.Test(mesh[t], plane, cpu.Get(Image::Zero));
+            cut.Test(mesh[t], plane, cpu.Get(Constant::Zero));
             if (!cut.Hit) continue;
             cut.ChooseEnds();
             AddCut(cpu, body, cut.Ends[0], cut.Ends[1], mesh[t], mesh.Posed(t, cpu.Get(body->*SimBody::Pose)),
@@ -91,7 +91,7 @@ void CollideSphereWithTerrain(Cpu& cpu, Ptr<SimBody> body, Ptr<SimShape> sphere)
     cpu.Put(TerrainList::Count, 0);
     const auto terrain = cpu.Get(TheCollisionWorld);
     if (!terrain) return;
-    Frame frame(cpu, From{0xE61294});
+    StackFrame frame(cpu, From{0xE61294});
     const Ptr<Vec3> centreAddress = frame.Local<Vec3>();
     cpu.Put(centreAddress, centre);
     CallSlot(cpu, From{0xE61294}, terrain, CollisionWorld::FindNearSphere, centreAddress, radius, u32{0});
@@ -101,7 +101,8 @@ void CollideSphereWithTerrain(Cpu& cpu, Ptr<SimBody> body, Ptr<SimShape> sphere)
     SphereHit hit;
     for (u32 i = 0; i < cpu.Get(TerrainList::Count); ++i) {
         const Ptr<TerrainTriangle> triangle = Listed(cpu, i);
-        hit.Test(CornersOf(cpu, triangle), centre, radius, cpu.Get(Image::Two), cpu.Get(Image::NoUpperBound));
+        hit.Test(CornersOf(cpu, triangle), centre, radius, cpu.Get(Constant::Two),
+                 cpu.Get(Constant::NoUpperBound));
         if (!hit.Hit) continue;
         cpu.Put(ContactBuffer::Material + cpu.Get(ContactBuffer::Count), MaterialClass(cpu, triangle));
         AddContact(cpu, hit.Point, cpu.Get(triangle->*TerrainTriangle::Normal), hit.Depth);
@@ -119,7 +120,7 @@ void FindTerrainContacts(Cpu& cpu, Ptr<SimBody> body) {
             case SimShape::ShapeKind::Sphere: CollideSphereWithTerrain(cpu, body, shape); break;
         }
     }
-    if (cpu.Get(ContactBuffer::Count)) cpu.Put(body->*SimBody::Touched, 1);
+    if (cpu.Get(ContactBuffer::Count)) cpu.Put(body->*SimBody::TouchedTerrain, 1);
 }
 ROUTINE(00E62F58, Thiscall, FindTerrainContacts)
 ROUTINE(005FC396, Cdecl, ClearTerrainFlags)

@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "physics/runtime/cpu/VectorMath.h"
-#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Constants.h"
 
 namespace Velmora::Exact::X86 {
 
@@ -55,10 +55,10 @@ struct Distances {
 F32 Component(const Vec3& v, int axis) { return axis == 0 ? v.x : axis == 1 ? v.y : v.z; }
 
 int LargestAxis(const Vec3& v) {
-    F32 most = Magnitude(v.x);
+    F32 most = Abs(v.x);
     int axis = 0;
-    if (Magnitude(v.y) > most) most = Magnitude(v.y), axis = 1;
-    return Magnitude(v.z) > most ? 2 : axis;
+    if (Abs(v.y) > most) most = Abs(v.y), axis = 1;
+    return Abs(v.z) > most ? 2 : axis;
 }
 
 }  // namespace
@@ -119,7 +119,8 @@ Ptr<TriangleIntersection> TestTriangles(Cpu& cpu, Ptr<TriangleIntersection> reco
                                         Ptr<Vec3> u2) {
     TriangleIntersection intersection = cpu.Get(record);
     intersection.Test(PlaneTriangle(Triangle{{cpu.Get(v0), cpu.Get(v1), cpu.Get(v2)}}),
-                      PlaneTriangle(Triangle{{cpu.Get(u0), cpu.Get(u1), cpu.Get(u2)}}), cpu.Get(Image::Zero));
+                      PlaneTriangle(Triangle{{cpu.Get(u0), cpu.Get(u1), cpu.Get(u2)}}),
+                      cpu.Get(Constant::Zero));
     cpu.Put(record, intersection);
     return record;
 }
@@ -150,7 +151,7 @@ Low8 CutTriangle(Cpu& cpu, Ptr<void> record, Ptr<Vec3> v0, Ptr<Vec3> v1, Ptr<Vec
         CrossFromLoneCorner(cpu, record, a, b, c, pa, pb, pc, da, db, dc, along0, along1, point0, point1);
         return Low8{0};
     };
-    switch (LoneCorner(d0, d1, d2, d0d1, d0d2, cpu.Get(Image::Zero))) {
+    switch (LoneCorner(d0, d1, d2, d0d1, d0d2, cpu.Get(Constant::Zero))) {
         case 0: return cross(v0, v1, v2, p0, p1, p2, d0, d1, d2);
         case 1: return cross(v1, v0, v2, p1, p0, p2, d1, d0, d2);
         case 2: return cross(v2, v0, v1, p2, p0, p1, d2, d0, d1);

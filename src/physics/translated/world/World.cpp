@@ -1,7 +1,7 @@
 #include "physics/translated/world/World.h"
 
 #include "physics/runtime/cpu/VectorMath.h"
-#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Constants.h"
 #include "physics/runtime/layout/Terrain.h"
 #include "physics/translated/lib/Lists.h"
 #include "physics/translated/lib/Quaternions.h"
@@ -21,13 +21,13 @@ Ptr<ListNode> BodyList(Ptr<SimWorld> world) { return (world->*SimWorld::Bodies).
 
 Ptr<SimWorld> ConstructWorld(Cpu& cpu, Ptr<SimWorld> world) {
     const Ptr<BodyNode> anchor = world->*SimWorld::Bodies;
-    cpu.Put(world->*SimWorld::Class, SimWorld::ClassTable);
+    cpu.Put(world->*SimWorld::VtablePointer, SimWorld::Vtable);
     cpu.Put(anchor->*BodyNode::Next, anchor);
     cpu.Put(anchor->*BodyNode::Prev, anchor);
     cpu.Put(world->*SimWorld::FixedStep, cpu.Get(FixedStep));
     cpu.Put(world->*SimWorld::RowCapacity, SimWorld::MaxRows);
     cpu.Put(world->*SimWorld::RowsUsed, 0);
-    for (u32 offset = SimWorld::GroupRows.Offset; offset <= SimWorld::LcpFrictionIndex.Offset; offset += 4) {
+    for (u32 offset = SimWorld::IslandRows.Offset; offset <= SimWorld::LcpFrictionIndex.Offset; offset += 4) {
         const bool vectors = offset >= SimWorld::RowLinearA.Offset && offset <= SimWorld::RowAngularB.Offset;
         const u32 elements =
             SimWorld::MaxRows * (offset == SimWorld::LcpMatrix.Offset ? SimWorld::MaxRows : 1);
@@ -39,7 +39,7 @@ Ptr<SimWorld> ConstructWorld(Cpu& cpu, Ptr<SimWorld> world) {
 ROUTINE(00E652C9, Thiscall, ConstructWorld)
 
 void DestroyWorld(Cpu& cpu, Ptr<SimWorld> world) {
-    cpu.Put(world->*SimWorld::Class, SimWorld::ClassTable);
+    cpu.Put(world->*SimWorld::VtablePointer, SimWorld::Vtable);
     ClearHandleList(cpu, BodyList(world));
 }
 ROUTINE(00E65974, Thiscall, DestroyWorld)
@@ -52,7 +52,7 @@ Ptr<SimWorld> DeleteWorld(Cpu& cpu, Ptr<SimWorld> world, u32 /*flags*/) {
 ROUTINE(00E68118, Thiscall, DeleteWorld)
 
 bool AddBody(Cpu& cpu, Ptr<SimWorld> world, Ptr<SimBody> body) {
-    Frame frame(cpu, From{0xE65B33});
+    StackFrame frame(cpu, From{0xE65B33});
     const auto handle = frame.Local<Handle>();
     cpu.Put(handle, body.As<RefCounted>());
     AppendHandleToList(cpu, BodyList(world), handle);
@@ -107,7 +107,7 @@ void CollideWithPairs(Cpu& cpu, Ptr<SimBody> body) {
     const auto pairs = body->*SimBody::Pairs;
     const u32 count = cpu.Get(pairs).Count();
     if (count == 0) return;
-    Frame frame(cpu, From{0xE65C62});
+    StackFrame frame(cpu, From{0xE65C62});
     const Ptr<Ptr<SimBody>> out = frame.Local<Ptr<SimBody>>();
     for (u32 i = 0; i < count; ++i) {
         const Ptr<SimBody> other = cpu.Get(CastPair(cpu, out, cpu.Get(pairs).Begin + i));
@@ -128,7 +128,7 @@ void UpdateWorld(Cpu& cpu, Ptr<SimWorld> world) {
     ForEachBody(cpu, world, [&](Ptr<SimBody> body) {
         const i32 kind = cpu.Get(body->*SimBody::Kind);
         const bool paired = kind >= 1 && kind <= 5 && cpu.Get(body->*SimBody::Paired);
-        if (kind == SimBody::Dynamic || paired) CallSlot(cpu, here, body, SimBody::Step);
+        if (kind == SimBody::Dynamic || paired) CallSlot(cpu, here, body, SimBody::BeginStep);
     });
     ForEachBody(cpu, world, [&](Ptr<SimBody> body) {
         if (!body || !cpu.Get(body->*SimBody::Active)) return;

@@ -3,7 +3,7 @@
 
 #include "physics/runtime/cpu/HostArray.h"
 #include "physics/runtime/cpu/PagedArray.h"
-#include "physics/runtime/layout/Image.h"
+#include "physics/runtime/layout/Constants.h"
 #include "physics/translated/world/BodyQueries.h"
 #include "physics/translated/world/LcpSolver.h"
 #include "physics/translated/world/World.h"
@@ -76,9 +76,9 @@ class RowSolver {
           _angularA(RowArray(SimWorld::RowAngularA)),
           _linearB(RowArray(SimWorld::RowLinearB)),
           _angularB(RowArray(SimWorld::RowAngularB)),
-          _order(Paged(SimWorld::GroupRows)),
-          _islands(Paged(SimWorld::RowGroup)),
-          _positions(Paged(SimWorld::RowGroupSlot)) {}
+          _order(Paged(SimWorld::IslandRows)),
+          _islands(Paged(SimWorld::RowIsland)),
+          _positions(Paged(SimWorld::RowIslandIndex)) {}
 
     void Run();
 
@@ -163,7 +163,7 @@ void RowSolver::FillProblem(u32 n) {
                    Widened(_angularA[row]), Widened(_linearB[row]), Widened(_angularB[row])};
     }
     const Ptr<F32> matrixAddress = _cpu.Get(_world->*SimWorld::LcpMatrix);
-    HostRoom<F32> matrix(_cpu, matrixAddress, n * n);
+    UninitialisedHostArray<F32> matrix(_cpu, matrixAddress, n * n);
     for (u32 r = 0; r < n; ++r) {
         const u32 row = static_cast<u32>(_order[r]);
         if (_a.Body != _bodyA[row]) _a = RowBody(_cpu, _bodyA[row], _invStep);
@@ -197,7 +197,7 @@ void RowSolver::FillProblem(u32 n) {
 }
 
 void RowSolver::ApplyForces(u32 n) {
-    const auto solution = Paged(SimWorld::LcpSolution), rowForce = Paged(SimWorld::ContactForce);
+    const auto solution = Paged(SimWorld::LcpSolution), rowForce = Paged(SimWorld::RowForce);
     auto push = [this](Ptr<SimBody> body, const Vec3& linear, const Vec3& angular, F32 force, F32 forceScale,
                        F32 torqueScale) {
         auto add = [this](Ptr<Vec3> sum, const Vec3& change) { _cpu.Put(sum, _cpu.Get(sum) + change); };
@@ -220,7 +220,7 @@ void RowSolver::ApplyForces(u32 n) {
 }  // namespace
 
 u32 SolveWorld(Cpu& cpu, Ptr<SimWorld> world) {
-    const Vec3 zero = cpu.Get(Image::ZeroVector);
+    const Vec3 zero = cpu.Get(Constant::ZeroVector);
     ForEachBody(cpu, world, [&](Ptr<SimBody> body) {
         cpu.Put(body->*SimBody::Island, 0);
         cpu.Put(body->*SimBody::ConstraintForce, zero);

@@ -5,7 +5,7 @@
 
 #include "physics/runtime/cpu/Ptr.h"
 
-namespace Velmora::Exact::X86::Image {
+namespace Velmora::Exact::X86::Constant {
 
 inline constexpr Ptr<F32> Zero{0x106E1AC};
 inline constexpr Ptr<F32> Two{0x1072ECC};
@@ -28,4 +28,4 @@ inline constexpr Ptr<Mat3> ZeroMatrix{0x12A9940};
 inline constexpr Ptr<Mat3> Identity{0x12A9964};
 inline constexpr Ptr<Box> EmptyBox{0x12A9A68};
 
-}  // namespace Velmora::Exact::X86::Image
+}  // namespace Velmora::Exact::X86::Constant
