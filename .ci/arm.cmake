@@ -1,5 +1,5 @@
-# Builds for 64-bit ARM as phones' toolchains do, with clang, its C++ library and lld; ARM_LIBRARIES names the folder
-# that .ci/arm-libraries has filled.
+# A toolchain for 64-bit ARM like those of phones: clang, libc++ and lld. ARM_LIBRARIES is the folder that
+# .ci/arm-libraries has filled.
 set(CMAKE_SYSTEM_NAME Linux)
 set(CMAKE_SYSTEM_PROCESSOR aarch64)
 set(CMAKE_TRY_COMPILE_PLATFORM_VARIABLES ARM_LIBRARIES)

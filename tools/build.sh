@@ -1,8 +1,8 @@
-# Shared by ./run, ./test and ./bench: installs what is missing and builds. To be sourced.
+# Functions for ./run, ./test and ./bench, which source this file: they install missing packages and build.
 
 root=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
 
-# install_packages [LIST]
+# install_packages [LIST]: installs the Debian packages of a list that are missing, by default those in packages.txt.
 install_packages() {
     local missing
     missing=$(comm -23 <(sort "${1:-$root/tools/packages.txt}") \
@@ -16,21 +16,22 @@ install_packages() {
     "${sudo[@]}" env DEBIAN_FRONTEND=noninteractive apt-get -qq install -y --no-install-recommends $missing >/dev/null
 }
 
-# Shows what a command says only when it fails.
+# quietly COMMAND...: runs a command and shows its output only if it fails.
 quietly() {
     local said
     said=$("$@" 2>&1) || { grep -v '^\[' <<<"$said" | tail -n 60; exit 1; }
 }
 
-# build FOLDER [TARGET...]; SANITIZE names the sanitizers to build with, OPTIMISATION the flags.
+# build FOLDER [TARGET...]: configures the build folder if it is new, then builds the targets, or everything.
+# The variables SANITIZE and OPTIMISATION choose sanitizers and optimisation flags.
 build() {
     local folder=$1 quiet=quietly
     shift
     install_packages
     if [ ! -f "$folder/build.ninja" ]; then
-        echo "Building, which takes some minutes the first time"
+        echo "Building, which takes several minutes the first time"
         quietly cmake -S "$root" -B "$folder" -G Ninja -DWARNINGS_AS_ERRORS=ON "-DSANITIZE=${SANITIZE:-}" "-DOPTIMISATION=${OPTIMISATION:--O2}"
     fi
-    [ -t 1 ] && quiet=  # on a terminal its progress is one line
+    [ -t 1 ] && quiet=  # on a terminal, ninja shows its progress in one line
     $quiet cmake --build "$folder" ${1:+--target "$@"}
 }

@@ -1,6 +1,6 @@
-# Helpers that turn a folder into a library, a test program or a benchmark.
+# Functions that turn a folder into a library, a test program or a benchmark.
 
-# sources_of(result folder): all sources below the folder; none is a mistake.
+# sources_of(RESULT FOLDER): sets RESULT to all sources below a folder. A folder without sources is an error.
 function(sources_of result folder)
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${folder}/*.cpp)
   if(NOT sources)
@@ -9,28 +9,28 @@ function(sources_of result folder)
   set(${result} ${sources} PARENT_SCOPE)
 endfunction()
 
-# room(name USES library...): one library from all sources below the folder of that name.
-function(room name)
-  cmake_parse_arguments(ROOM "" "" "USES" ${ARGN})
+# client_library(NAME USES LIBRARY...): makes one library of all sources below the folder NAME.
+function(client_library name)
+  cmake_parse_arguments(LIBRARY "" "" "USES" ${ARGN})
   sources_of(sources ${name})
   add_library(${name} STATIC ${sources})
   target_include_directories(${name} PUBLIC ${PROJECT_SOURCE_DIR}/src)
-  target_link_libraries(${name} PUBLIC ${ROOM_USES})
-  set_property(GLOBAL APPEND PROPERTY ROOMS ${name})
+  target_link_libraries(${name} PUBLIC ${LIBRARY_USES})
+  set_property(GLOBAL APPEND PROPERTY CLIENT_LIBRARIES ${name})
 endfunction()
 
-# holds_all_rooms(target): has them whole, for a game logic that is loaded later. Out of the libraries the linker
-# would take only what the target itself uses.
-function(holds_all_rooms target)
-  get_property(rooms GLOBAL PROPERTY ROOMS)
-  foreach(room ${rooms})
-    target_sources(${target} PRIVATE $<TARGET_OBJECTS:${room}>)
+# contains_whole_client(TARGET): links all client libraries completely, because a game logic that is loaded at run time
+# may call any function. Otherwise the linker would only include what the target itself uses.
+function(contains_whole_client target)
+  get_property(libraries GLOBAL PROPERTY CLIENT_LIBRARIES)
+  foreach(library ${libraries})
+    target_sources(${target} PRIVATE $<TARGET_OBJECTS:${library}>)
   endforeach()
-  target_link_libraries(${target} PRIVATE ${rooms})
+  target_link_libraries(${target} PRIVATE ${libraries})
   set_target_properties(${target} PROPERTIES ENABLE_EXPORTS ON)
 endfunction()
 
-# stand_in(name source... USES library...): something made up that lies outside the system.
+# stand_in(NAME SOURCE... USES LIBRARY...): makes a library that imitates something outside the system.
 function(stand_in name)
   cmake_parse_arguments(STANDIN "" "" "USES" ${ARGN})
   add_library(${name} STATIC ${STANDIN_UNPARSED_ARGUMENTS})
@@ -38,8 +38,8 @@ function(stand_in name)
   target_link_libraries(${name} PUBLIC ${STANDIN_USES})
 endfunction()
 
-# room_tests(folder library...): one GoogleTest program from the folder, each of its tests known to ctest.
-function(room_tests folder)
+# test_program(FOLDER LIBRARY...): makes one GoogleTest program of a folder, and registers each of its tests with CTest.
+function(test_program folder)
   sources_of(sources ${folder})
   string(REPLACE "/" "_" name ${folder})
   add_executable(test_${name} ${sources})
@@ -49,8 +49,8 @@ function(room_tests folder)
   gtest_discover_tests(test_${name} TEST_PREFIX ${folder}/ DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 300)
 endfunction()
 
-# room_bench(folder library...): one Google Benchmark program from the folder.
-function(room_bench folder)
+# benchmark_program(FOLDER LIBRARY...): makes one Google Benchmark program of a folder.
+function(benchmark_program folder)
   sources_of(sources ${folder})
   add_executable(bench_${folder} ${sources})
   target_include_directories(bench_${folder} PRIVATE ${PROJECT_SOURCE_DIR})
