@@ -14,11 +14,11 @@ using namespace X86;
 
 namespace {
 
-// A move as the PC program knows it.
+// A skill move of the PC program.
 struct Skill {
     int Id;
-    int NeedSp;
-    float P[4] = {};  // what its routine takes
+    int NeedSp;                // skill points that the move costs
+    float Parameters[4] = {};  // values whose meaning depends on the move, see its function below
 };
 
 constexpr Skill SlowSuperStart{1, 10, {4, 20, 1, 4}};
@@ -29,12 +29,14 @@ constexpr Skill SuperStopSkill{6, 15, {1}};
 constexpr Skill GroundJump{7, 10, {10}};
 constexpr Skill AirJump{8, 10, {10}};
 constexpr Skill ThirdJump{15, 15, {10}};
-// One after the other to the same side.
+// A slide to the same side during the last one is the next in the list.
 constexpr Skill GroundSlides[] = {{9, 7}, {12, 15}, {13, 15}, {14, 15}};
 constexpr Skill AirSlides[] = {{17, 10}, {18, 15}};
 
-constexpr float BoostBonus[] = {0, 0, 0.12f, 0.25f, 0.39f, 0.54f};  // by level
+constexpr float BoostBonus[] = {0, 0, 0.12f, 0.25f, 0.39f, 0.54f};  // index: level of the boost
 
+// Addresses of the routines that start and end the moves (physics/translated/vehicle/SkillMoves.cpp and
+// Boost.cpp).
 enum Routine : u32 {
     StartJump = 0xE7DE38,
     StartDrift = 0xE7E07C,
@@ -53,12 +55,13 @@ enum Routine : u32 {
 void CarMoves::CallDeCar(std::uint32_t routine, std::initializer_list<float> arguments) {
     std::vector<u32> words;
     for (const float argument : arguments) words.push_back(std::bit_cast<u32>(argument));
-    _p.Invoke(routine, _p.Car, words);
+    _physics.Invoke(routine, _physics.Car, words);
 }
 
 float CarMoves::Speed() {
-    _p.Invoke(C().R32(C().Get(Car()->*SimBody::VtablePointer) + 4 * SimBody::Speed), _p.Car);
-    return static_cast<float>(C().FRet);
+    _physics.Invoke(Machine().R32(Machine().Get(Car()->*SimBody::VtablePointer) + 4 * SimBody::Speed),
+                    _physics.Car);
+    return static_cast<float>(Machine().FRet);
 }
 
 bool CarMoves::Refuse(std::string why) {
@@ -82,14 +85,14 @@ void CarMoves::Update() {
     constexpr int tickMs = 10, chainMs = 1200;
     _now += tickMs;
     RecoverSp();
-    const bool onGround = _p.OnGround();
+    const bool onGround = _physics.OnGround();
     if (onGround && !_wasOnGround) _jumps = 0;
     _wasOnGround = onGround;
 
     if (_boosting) {
-        if (C().Get(Car()->*SimCar::Boosting)) return;
+        if (Machine().Get(Car()->*SimCar::Boosting)) return;
         EndBoost();
-        if (_boosting) return;  // a handler started the next one
+        if (_boosting) return;  // A handler of Performed has started the next boost.
     }
     if (_chain && _boostEnd >= 0 && _now - _boostEnd >= chainMs) {
         _chain = false;
@@ -98,7 +101,8 @@ void CarMoves::Update() {
     }
 }
 
-// Time beyond ten points is lost.
+// Adds at most ten skill points per call. If more time has passed, for example because SpRecoverMs was
+// reduced, it is lost.
 void CarMoves::RecoverSp() {
     constexpr int slowerInBoost = 1700, mostAtOnce = 10;
     if (_spClock < 0 || Sp >= SpMax) {
@@ -114,44 +118,47 @@ void CarMoves::RecoverSp() {
 
 void CarMoves::EndBoost() {
     _boostEnd = _chain ? _now : -1;
-    C().Put(Car()->*SimCar::BoostDuration, F32(_savedDuration));
-    C().Put(Car()->*SimCar::BoostPower, F32(_savedPower));
-    C().Put(Car()->*SimCar::BoostOver, F32(_savedOver));
+    Machine().Put(Car()->*SimCar::BoostDuration, F32(_savedDuration));
+    Machine().Put(Car()->*SimCar::BoostPower, F32(_savedPower));
+    Machine().Put(Car()->*SimCar::BoostOver, F32(_savedOver));
     _boosting = false;
     Performed("boostend");
 }
 
 bool CarMoves::Jump() {
-    if (C().Get(Car()->*SimCar::Jumping)) return Refuse("jump: still jumping");
+    if (Machine().Get(Car()->*SimCar::Jumping)) return Refuse("jump: still jumping");
     const Skill* skill = &GroundJump;
     const char* event = "jump";
-    if (!_p.OnGround()) {
-        if (_jumps < 2)
-            skill = &AirJump, event = "airjump";
-        else if (_jumps == 2 && !Flipping)
-            skill = &ThirdJump, event = "jump3";
-        else
+    if (!_physics.OnGround()) {
+        if (_jumps < 2) {
+            skill = &AirJump;
+            event = "airjump";
+        } else if (_jumps == 2 && !Flipping) {
+            skill = &ThirdJump;
+            event = "jump3";
+        } else {
             return Refuse("jump: no more in the air");
+        }
     }
     if (!Pay(skill->NeedSp, "jump")) return false;
     ++_jumps;
-    C().Put(Car()->*SimCar::JumpStrength, F32(skill->P[0]));
+    Machine().Put(Car()->*SimCar::JumpStrength, F32(skill->Parameters[0]));
     CallDeCar(StartJump);
     return Done(event, fmt::format("jump (skill {})", skill->Id));
 }
 
 bool CarMoves::DriftStart(bool left) {
     if (_drifting) return false;
-    const Skill& skill = _p.OnGround() ? GroundDrift : AirDrift;
+    const Skill& skill = _physics.OnGround() ? GroundDrift : AirDrift;
     if (!Pay(skill.NeedSp, "drift")) return false;
     const auto car = Car();
-    C().Put(car->*SimCar::DriftTurnTime, F32(0.3f));
-    C().Put(car->*SimCar::DriftFactorMin, F32(1));
-    C().Put(car->*SimCar::DriftFactorMax, F32(3));
-    C().Put(car->*SimCar::DriftSpeedScale, F32(skill.P[0]));
-    C().Put(car->*SimCar::DriftRate, F32(skill.P[1]));
-    C().Put(car->*SimCar::DriftEndTime, F32(0.5f));
-    C().Put(car->*SimCar::DriftLeft, left);
+    Machine().Put(car->*SimCar::DriftTurnTime, F32(0.3f));
+    Machine().Put(car->*SimCar::DriftFactorMin, F32(1));
+    Machine().Put(car->*SimCar::DriftFactorMax, F32(3));
+    Machine().Put(car->*SimCar::DriftSpeedScale, F32(skill.Parameters[0]));
+    Machine().Put(car->*SimCar::DriftRate, F32(skill.Parameters[1]));
+    Machine().Put(car->*SimCar::DriftEndTime, F32(0.5f));
+    Machine().Put(car->*SimCar::DriftLeft, left);
     CallDeCar(StartDrift);
     _drifting = true;
     _driftStart = _now;
@@ -166,11 +173,11 @@ void CarMoves::DriftEnd() {
     Performed("driftend");
 }
 
-bool CarMoves::Slide(bool left) { return _p.OnGround() ? SlideOnGround(left) : SlideInAir(left); }
+bool CarMoves::Slide(bool left) { return _physics.OnGround() ? SlideOnGround(left) : SlideInAir(left); }
 
 bool CarMoves::SlideOnGround(bool left) {
     const bool continues =
-        C().Get(Car()->*SimCar::Sliding) && (C().Get(Car()->*SimCar::SlideLeft) == 1) == left;
+        Machine().Get(Car()->*SimCar::Sliding) && (Machine().Get(Car()->*SimCar::SlideLeft) == 1) == left;
     const std::size_t step = continues ? _slideStep + 1 : 0;
     if (step >= std::size(GroundSlides)) return Refuse("slide: skill 0 not available");
     const Skill& skill = GroundSlides[step];
@@ -183,54 +190,56 @@ bool CarMoves::SlideOnGround(bool left) {
 bool CarMoves::SlideInAir(bool left) {
     const auto car = Car();
     const bool continues =
-        C().Get(car->*SimCar::AirSliding) && (C().Get(car->*SimCar::AirSlideLeft) == 1) == left;
+        Machine().Get(car->*SimCar::AirSliding) && (Machine().Get(car->*SimCar::AirSlideLeft) == 1) == left;
     const std::size_t step = continues ? _airSlideStep + 1 : 0;
     if (step >= std::size(AirSlides)) return Refuse("air slide: skill 20 not available");
     const Skill& skill = AirSlides[step];
     if (!Pay(skill.NeedSp, "air slide")) return false;
     _airSlideStep = step;
-    C().Put(car->*SimCar::AirSlidePhaseTime, F32(0.1f));
-    C().Put(car->*SimCar::AirSlideTime, F32(0.5f));
-    C().Put(car->*SimCar::AirSlidePush, F32(15));
-    C().Put(car->*SimCar::AirSlideRoll, F32(0.04f));
+    Machine().Put(car->*SimCar::AirSlidePhaseTime, F32(0.1f));
+    Machine().Put(car->*SimCar::AirSlideTime, F32(0.5f));
+    Machine().Put(car->*SimCar::AirSlidePush, F32(15));
+    Machine().Put(car->*SimCar::AirSlideRoll, F32(0.04f));
     CallDeCar(left ? AirSlideLeft : AirSlideRight);
     return Done(left ? "airslideL" : "airslideR", fmt::format("air slide (skill {})", skill.Id));
 }
 
 bool CarMoves::SuperStart() {
-    constexpr auto afterDriftMs = static_cast<std::int64_t>(DriftSuperStart.P[1] * 1000);
+    constexpr auto afterDriftMs = static_cast<std::int64_t>(DriftSuperStart.Parameters[1] * 1000);
     constexpr std::int64_t shortestDriftMs = 500;
-    if (!_p.OnGround()) return Refuse("super start: in the air (skill 3 not learned)");
-    const bool isSlow = Speed() < SlowSuperStart.P[1];
+    if (!_physics.OnGround()) return Refuse("super start: in the air (skill 3 not learned)");
+    const bool isSlow = Speed() < SlowSuperStart.Parameters[1];
     if (!isSlow && (_now - _driftEnd > afterDriftMs || _driftEnd - _driftStart <= shortestDriftMs))
         return Refuse("super start: too fast");
     const Skill& skill = isSlow ? SlowSuperStart : DriftSuperStart;
     if (!Pay(skill.NeedSp, "super start")) return false;
     const auto car = Car();
-    C().Put(car->*SimCar::SuperStartForce, F32(skill.P[0]));
-    C().Put(car->*SimCar::SuperStartRampForce, F32(skill.P[3]));
-    C().Put(car->*SimCar::SuperStartLift, F32(0));
-    C().Put(car->*SimCar::SuperStartTime, F32(skill.P[2]));
+    Machine().Put(car->*SimCar::SuperStartForce, F32(skill.Parameters[0]));
+    Machine().Put(car->*SimCar::SuperStartRampForce, F32(skill.Parameters[3]));
+    Machine().Put(car->*SimCar::SuperStartLift, F32(0));
+    Machine().Put(car->*SimCar::SuperStartTime, F32(skill.Parameters[2]));
     CallDeCar(StartSuperStart);
     return Done("superstart", fmt::format("super start (skill {})", skill.Id));
 }
 
 bool CarMoves::SuperStop() {
     if (!Pay(SuperStopSkill.NeedSp, "super stop")) return false;
-    C().Put(Car()->*SimCar::SuperStopForce, F32(SuperStopSkill.P[0]));
+    Machine().Put(Car()->*SimCar::SuperStopForce, F32(SuperStopSkill.Parameters[0]));
     CallDeCar(StartSuperStop);
     return Done("superstop", "super stop (skill 6)");
 }
 
-// One that follows soon after another is stronger.
 bool CarMoves::Boost() {
     if (_boosting) return Refuse("boost: already boosting");
-    if (!(_p.Throttle() > 0)) return Refuse("boost: needs throttle");
-    const int need = std::max(20, BoostNeedSp), spend = std::max(10, BoostSpentSp);
+    if (!(_physics.Throttle() > 0)) return Refuse("boost: needs throttle");
+    const int need = std::max(20, BoostNeedSp);
+    const int spend = std::max(10, BoostSpentSp);
     if (Sp < need) return Refuse(fmt::format("boost: not enough SP ({} / {})", Sp, need));
     Sp -= std::min(spend, Sp);
 
-    auto value = [this](Field<SimCar, F32> field) { return static_cast<float>(C().Get(Car()->*field)); };
+    auto value = [this](Field<SimCar, F32> field) {
+        return static_cast<float>(Machine().Get(Car()->*field));
+    };
     _savedDuration = value(SimCar::BoostDuration);
     _savedPower = value(SimCar::BoostPower);
     _savedOver = value(SimCar::BoostOver);

@@ -1,5 +1,5 @@
-// The skill moves of a car: jumps, drifts, slides, super start and stop, and boosts. Each costs skill points,
-// which come back over time.
+// The skill moves of a car: jumps, drifts, slides, super start, super stop and boosts. They cost skill points
+// (SP), which recover over time.
 #pragma once
 
 #include <cstdint>
@@ -11,28 +11,30 @@
 
 namespace Velmora::Exact {
 
-// Belongs to the thread that steps the car. A move gives true when it was made; `Last` says what came of it.
+// Use it on the thread that calls CarPhysics::Tick. The functions for moves return true if the car does the
+// move. `Last` says which move it was, or why it was not possible.
 class CarMoves {
   public:
-    explicit CarMoves(CarPhysics& physics) : _p(physics) {}
+    explicit CarMoves(CarPhysics& physics) : _physics(physics) {}
 
     int Sp = 177;
     int SpMax = 177;
-    int SpRecoverMs = 300;  // for one point
-    int BoostNeedSp = 50;   // at least 20 count
-    int BoostSpentSp = 35;  // at least 10 count
+    int SpRecoverMs = 300;  // time in which one skill point recovers
+    int BoostNeedSp = 50;   // skill points that a boost needs; values below 20 count as 20
+    int BoostSpentSp = 35;  // skill points that a boost spends; values below 10 count as 10
     int BoostMaxLevel = 5;
-    bool Flipping = false;  // no third jump meanwhile
+    bool Flipping = false;  // set by the game logic; prevents a third jump in the air
     std::string Last;
-    // Gets the name of every move made: "jump", "airjump", "jump3", "drift", "driftend", "slideL", "slideR",
-    // "airslideL", "airslideR", "superstart", "superstop", "boost", "boostend".
+    // Called for each move that begins or ends, with its name: "jump", "airjump", "jump3", "drift",
+    // "driftend", "slideL", "slideR", "airslideL", "airslideR", "superstart", "superstop", "boost",
+    // "boostend".
     Event<const std::string&> Performed;
 
     bool Drifting() const { return _drifting; }
     bool Boosting() const { return _boosting; }
     int BoostLevel() const { return _boostLevel; }
 
-    // Once after every tick of the car.
+    // Call it once after each CarPhysics::Tick.
     void Update();
 
     bool Jump();
@@ -43,12 +45,12 @@ class CarMoves {
     bool SuperStop();
     bool Boost();
 
-    // In metres a second.
+    // Returns the speed of the car in metres per second.
     float Speed();
 
   private:
-    X86::Cpu& C() { return _p.Machine(); }
-    X86::Ptr<X86::SimCar> Car() const { return X86::Ptr<X86::SimCar>(_p.Car); }
+    X86::Cpu& Machine() { return _physics.Machine(); }
+    X86::Ptr<X86::SimCar> Car() const { return X86::Ptr<X86::SimCar>(_physics.Car); }
     void CallDeCar(std::uint32_t routine, std::initializer_list<float> arguments = {});
     bool Refuse(std::string why);
     bool Pay(int cost, const char* what);
@@ -59,22 +61,24 @@ class CarMoves {
     bool SlideOnGround(bool left);
     bool SlideInAir(bool left);
 
-    CarPhysics& _p;
-    std::int64_t _now = 0;  // in milliseconds, as all times here
-    std::int64_t _spClock = -1;
-    int _jumps = 0;              // since the car was last on the ground
-    std::size_t _slideStep = 0;  // of the chain of slides to one side
+    CarPhysics& _physics;
+    // All times are in milliseconds of simulated time.
+    std::int64_t _now = 0;
+    std::int64_t _spClock = -1;  // when the last skill point recovered; -1 before the first Update
+    int _jumps = 0;              // number of jumps since the car was last on the ground
+    std::size_t _slideStep = 0;  // index of the last slide in a series of slides to the same side
     std::size_t _airSlideStep = 0;
     bool _wasOnGround = true;
     std::int64_t _driftStart = -100'000, _driftEnd = -100'000;
     bool _drifting = false;
 
     bool _boosting = false;
+    // A boost that starts soon after the last one has a higher level. _chain is true while this is possible.
     int _boostLevel = 1;
     int _nextLevel = 1;
     bool _chain = false;
     std::int64_t _boostEnd = -1;
-    float _savedDuration = 0, _savedPower = 0, _savedOver = 0;
+    float _savedDuration = 0, _savedPower = 0, _savedOver = 0;  // parameters of the car before the boost
 };
 
 }  // namespace Velmora::Exact

@@ -1,4 +1,5 @@
-// How a car spec gets into the emulated car, and out of it again.
+// Writes the parameters of a car and its collision hull to the emulated car, and reads the parameters from
+// there.
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -15,13 +16,13 @@ using namespace X86;
 
 namespace {
 
-constexpr i32 MostRpm = 19'999;            // there is a torque for every 100
-constexpr float KilometresPerHour = 3.6f;  // to a metre a second
+constexpr i32 MostRpm = 19'999;            // The torque curve has 200 values, one per 100 rpm.
+constexpr float KilometresPerHour = 3.6f;  // one metre per second in km/h
 
-// The value of an entry.
+// Returns the address of the value in an entry (Param).
 template <class T> Ptr<T> ValueIn(u32 entry) { return Ptr<T>(entry + Param<T>::ValueField.Offset); }
 
-// Writes every parameter into the entry that `entryOf` gives for it.
+// Writes each parameter to the entry at the address that entryOf(parameter) returns.
 template <class F> void PutParameters(Cpu& cpu, const CarSpec& spec, F entryOf) {
     for (const auto& p : CarSpec::Ints()) cpu.Put(ValueIn<i32>(entryOf(p)), spec.*p.Value);
     for (const auto& p : CarSpec::Floats()) cpu.Put(ValueIn<F32>(entryOf(p)), F32(spec.*p.Value));
@@ -62,8 +63,9 @@ std::size_t GearCount(const CarSpec& spec) {
     return static_cast<std::size_t>(std::max<i64>(0, i64{spec.MaxGear} - spec.MinGear + 1));
 }
 
-// Specs come from a server. The car's set-up copies torque and ratios by these numbers without a look at its
-// tables, and a car whose state is once no number never recovers.
+// Throws for values that would damage the emulated car; specs come from a server. The car's set-up copies
+// torque and ratios without checking that the numbers of rpm and gears fit its tables, and a car whose state
+// has become NaN never recovers.
 void CheckValues(const CarSpec& spec) {
     CheckRange("IdleRpm", spec.IdleRpm, 0, MostRpm);
     CheckRange("MaxRpm", spec.MaxRpm, 0, MostRpm);
@@ -162,48 +164,50 @@ WheelPoints CarPhysics::WheelMounts() {
     return points;
 }
 
-// A triangle without its vertices would reach over half the world, and make each tick a hundred times slower.
-static std::vector<u16> TrianglesWithVertices(std::span<const u16> tris, std::size_t vertices) {
+// Returns the triangles without those that have an invalid vertex index. The emulated program would read any
+// memory as their vertices: such a triangle can be as large as half the world, and makes each tick a hundred
+// times slower.
+static std::vector<u16> ValidTriangles(std::span<const u16> triangles, std::size_t vertexCount) {
     std::vector<u16> kept;
-    for (std::size_t i = 0; i + 2 < tris.size(); i += 3)
-        if (std::ranges::all_of(tris.subspan(i, 3), [&](u16 vertex) { return vertex < vertices; }))
-            kept.insert(kept.end(), {tris[i], tris[i + 1], tris[i + 2]});
-    if (const std::size_t left = tris.size() / 3 - kept.size() / 3)
+    for (std::size_t i = 0; i + 2 < triangles.size(); i += 3)
+        if (std::ranges::all_of(triangles.subspan(i, 3), [&](u16 vertex) { return vertex < vertexCount; }))
+            kept.insert(kept.end(), {triangles[i], triangles[i + 1], triangles[i + 2]});
+    if (const std::size_t left = triangles.size() / 3 - kept.size() / 3)
         Log::Warning(
             fmt::format("hull: left out {} of {} triangles, which name vertices that it does not have", left,
-                        tris.size() / 3));
+                        triangles.size() / 3));
     return kept;
 }
 
-void CarPhysics::BuildMesh(Ptr<SimShape> shape, std::span<const float> verts,
-                           std::span<const std::uint16_t> givenTris) {
-    const std::size_t vertices = verts.size() / 3;
-    const auto tris = TrianglesWithVertices(givenTris, vertices);
-    const std::size_t triangles = tris.size() / 3;
-    if (vertices > 0xFFFF || triangles > 0xFFFF)
-        throw ArgumentException(fmt::format("a hull of {} vertices and {} triangles", vertices, triangles));
-    if (!std::ranges::all_of(verts, [](float c) { return std::isfinite(c); }))
+void CarPhysics::BuildHull(Ptr<SimShape> shape, std::span<const float> vertices,
+                           std::span<const std::uint16_t> triangles) {
+    const std::vector<u16> indices = ValidTriangles(triangles, vertices.size() / 3);
+    if (vertices.size() / 3 > 0xFFFF || indices.size() / 3 > 0xFFFF)
+        throw ArgumentException(
+            fmt::format("a hull of {} vertices and {} triangles", vertices.size() / 3, indices.size() / 3));
+    if (!std::ranges::all_of(vertices, [](float c) { return std::isfinite(c); }))
         throw ArgumentException("a hull with a vertex that is not a finite number");
-    const auto nv = static_cast<u32>(vertices), nt = static_cast<u32>(triangles);
-    const Ptr<F32> vertexArray(_cpu.Alloc(nv * 12));
-    const Ptr<u16> indexArray(_cpu.Alloc(nt * 6));
-    const Ptr<Vec3> normals(_cpu.Alloc(nt * 12));
-    const Ptr<Vec4> worldVertices(_cpu.Alloc(nv * 16));
-    for (u32 i = 0; i < 3 * nv; ++i) _cpu.Put(vertexArray + i, F32(verts[i]));
-    for (u32 i = 0; i < 3 * nt; ++i) _cpu.Put(indexArray + i, tris[i]);
+    const u32 vertexCount = static_cast<u32>(vertices.size() / 3);
+    const u32 triangleCount = static_cast<u32>(indices.size() / 3);
+    const Ptr<F32> vertexArray(_cpu.Alloc(vertexCount * 12));
+    const Ptr<u16> indexArray(_cpu.Alloc(triangleCount * 6));
+    const Ptr<Vec3> normals(_cpu.Alloc(triangleCount * 12));
+    const Ptr<Vec4> worldVertices(_cpu.Alloc(vertexCount * 16));
+    for (u32 i = 0; i < 3 * vertexCount; ++i) _cpu.Put(vertexArray + i, F32(vertices[i]));
+    for (u32 i = 0; i < 3 * triangleCount; ++i) _cpu.Put(indexArray + i, indices[i]);
 
     const auto hull = shape->*SimShape::Hull;
-    _cpu.Put(hull->*SimHull::VertexCount, static_cast<u16>(nv));
+    _cpu.Put(hull->*SimHull::VertexCount, static_cast<u16>(vertexCount));
     _cpu.Put(hull->*SimHull::Vertices, vertexArray.As<Vec3>());
-    _cpu.Put(hull->*SimHull::TriangleCount, static_cast<u16>(nt));
+    _cpu.Put(hull->*SimHull::TriangleCount, static_cast<u16>(triangleCount));
     _cpu.Put(hull->*SimHull::Triangles, indexArray.As<HullTriangle>());
     _cpu.Put(hull->*SimHull::Normals, normals);
     _cpu.Put(hull->*SimHull::WorldVertices, worldVertices);
     Invoke(Routines::FinishHull, hull.Address);
 }
 
-void CarPhysics::SetHull(std::span<const float> verts, std::span<const std::uint16_t> tris) {
-    BuildMesh(_cpu.Get(_cpu.Get(SimCarPtr()->*SimBody::Shapes).Begin), verts, tris);
+void CarPhysics::SetHull(std::span<const float> vertices, std::span<const std::uint16_t> triangles) {
+    BuildHull(_cpu.Get(_cpu.Get(SimCarPtr()->*SimBody::Shapes).Begin), vertices, triangles);
 }
 
 }  // namespace Velmora::Exact

@@ -15,7 +15,8 @@ using namespace X86;
 
 namespace {
 
-// The file's name is the text of the error when it is another kind of file.
+// Returns a reader behind the file's magic number. Other code depends on the text of the error, the file's
+// name.
 ByteReader OpenImage(std::span<const u8> file, std::string_view magic, const char* name) {
     ByteReader reader(file);
     if (!std::ranges::equal(reader.Take(magic.size()), magic)) throw InvalidDataException(name);

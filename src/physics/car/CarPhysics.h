@@ -1,13 +1,13 @@
-// One car world: a processor model of its own, filled from memory images of the PC program, in which one car
-// drives over the terrain that a source supplies.
+// Simulates one car with exactly the results of the PC game. Each CarPhysics has an emulated processor of its
+// own, whose memory is filled from two memory images of the PC program. The car drives on the terrain of an
+// IFieldTriangles.
 //
-// Each tick: set Steer, Throttle and Brake; Tick(); then read what is wanted. One thread at a time steps a
-// car world; several live side by side.
+// For each tick of 10 ms: call SetSteer, SetThrottle and SetBrake, then Tick, then read the state of the car.
+// Use each CarPhysics from one thread at a time; different ones can run on different threads.
 //
-// All places are in the physics frame: metres, z up, x and y as on a map. FieldGrid converts them to the
-// game's. A body that is not turned looks along -y and has its left at +x; the car's origin is that of its
-// model, so the mounts of the wheels are given as they stand in it. Angles are in radians. `DrivenCar` shows
-// all this.
+// All positions are in physics space: in metres, with z up, and x and y as on a map. FieldGrid converts them
+// to game space. A body without rotation points along -y, and its left side is at +x. The car's origin is the
+// origin of its 3D model. Angles are in radians. `DrivenCar` in src/car/ shows how to use all this.
 #pragma once
 
 #include <array>
@@ -31,28 +31,34 @@ struct SimWorld;
 
 namespace Velmora::Exact {
 
-// The mount points, radii and half widths of the four wheels.
+// WheelPoints are the positions (x, y, z) of the four wheels on the car, WheelSizes their radii or half
+// widths.
 using WheelPoints = std::array<float, 12>;
 using WheelSizes = std::array<float, 4>;
 
 class CarPhysics {
   public:
-    using Address = std::uint32_t;  // in the car world's memory
+    using Address = std::uint32_t;  // an address in the emulated memory
 
     static constexpr float TickSeconds = 0.01f;
 
-    // The terrain source must outlive the car world.
+    // CarPhysics.cpp
+    // `worldBin` and `pagesBin` are the contents of the memory images world.bin and pages.bin, and are not
+    // needed later. `field` must exist as long as this object.
     CarPhysics(std::span<const std::uint8_t> worldBin, std::span<const std::uint8_t> pagesBin,
                IFieldTriangles& field);
     CarPhysics(const CarPhysics&) = delete;
     CarPhysics& operator=(const CarPhysics&) = delete;
 
     X86::Cpu& Machine() { return _cpu; }
+    // The emulated objects: a SimWorld, a SimCar and its SimWheels. The first two wheels are in front. To
+    // find out which wheel is on the left, see WheelMounts.
     Address World = 0;
     Address Car = 0;
-    std::array<Address, 4> Wheels{};  // the front ones first; WheelMounts tells the sides
+    std::array<Address, 4> Wheels{};
 
-    // The driver's inputs: -1 (right) to 1 (left), and 0 to 1.
+    // The driver's inputs. Steer goes from -1 (right) to 1 (left), the others from 0 to 1. Values outside are
+    // clamped.
     float Steer();
     void SetSteer(float steer);
     float Throttle();
@@ -62,67 +68,85 @@ class CarPhysics {
 
     void Tick();
 
+    // Position and Pose return the state before the movement of the last tick, as in the PC game.
+    //
+    // Returns the car's x, y or z for the axis 0, 1 or 2.
     float Position(int axis);
-    // Rotation and translation as three rows of four, of the car, a wheel or a traffic body; the columns are
-    // its left, backward, up and place. Of the state before the last tick's movement. Wheels turn with the
-    // car alone: they neither steer nor roll.
+    // Writes the pose of the car, a wheel or a traffic body as three rows of four numbers. The columns are
+    // its left, backward and up axes, and its position. Wheels have the rotation of the car: they neither
+    // steer nor roll.
     void Pose(Address body, std::span<float, 12> m12);
     bool OnGround();
-    // Of the front wheels, to the left: 0 as they follow the driver, 1 as he holds them.
+    // Returns a steering angle of the front wheels; positive angles turn left. Side 0 is the angle that turns
+    // the car, any other side the angle that it follows with a lag.
     float SteerAngle(int side);
 
-    // Builds the car anew from a spec; wheels that are not given stay as they are. Comes before the first
-    // tick: a car without mass is lost for good.
+    // CarPhysics.cpp
+    // Calls a routine of the PC program on an object in this car's emulated memory, on a fresh stack.
+    void Invoke(Address routine, Address object, std::span<const std::uint32_t> arguments = {});
+
+    // CarParameters.cpp
+    // Sets up the car from a spec. The wheels keep their positions, radii and half widths if none are given.
+    // Call it before the first tick: a car without mass gets invalid positions and never recovers.
     void Apply(const CarSpec& spec, const std::optional<WheelPoints>& mounts = {},
                const std::optional<WheelSizes>& radius = {}, const std::optional<WheelSizes>& half = {});
-    // Changes the parameters of the car as it drives, but neither mass nor wheels.
+    // Changes the parameters while the car drives, except for its mass.
     void SetParams(const CarSpec& spec);
     CarSpec ReadSpec();
     WheelPoints WheelMounts();
-    // A collision hull for the car's body: three floats a vertex, three vertices a triangle.
-    void SetHull(std::span<const float> verts, std::span<const std::uint16_t> tris);
-    // The entry of the car that holds a parameter.
+    // Replaces the collision hull of the car's body. Each vertex has three floats, each triangle three vertex
+    // indices.
+    void SetHull(std::span<const float> vertices, std::span<const std::uint16_t> triangles);
+    // Returns the offset of a parameter's entry (X86::Param) in the emulated car. `param` is its
+    // SpecParameter::Id.
     static Address DeCarOf(std::uint32_t param);
 
-    // What walls are made of.
+    // CarTerrain.cpp
+    // Sets the PC program's flags for the material of walls, 513 at first. Bit 8 means ground, bit 4 a
+    // surface with fixed friction.
     void SetWallMaterial(std::uint32_t word);
 
-    // Other cars near this one, as bodies that the caller moves. Before each tick: SetAiPose for all of them,
-    // BeginPairs, then PairAi for those that the car may touch.
+    // TrafficBodies.cpp
+    // Other cars near this one are bodies that the caller moves. Before each tick, call SetAiPose for each of
+    // them, BeginPairs once, and PairAi for those that are close enough to touch the car.
+    //
+    // Loads the contents of aibody.bin, from which traffic bodies are made.
     void LoadAiTemplate(std::span<const std::uint8_t> aibodyBin);
-    // Gives 0 when no template is loaded. With `lift` the hull stands on its reference point.
-    Address AddAiBody(float mass, std::span<const float> verts, std::span<const std::uint16_t> tris,
-                      std::span<const float, 3> pos, std::span<const float, 9> rot9,
-                      std::span<const float, 3> vel, bool lift);
-    void SetAiPose(Address body, std::span<const float, 3> pos, std::span<const float, 9> rot9,
-                   std::span<const float, 3> vel);
+    // Returns the new body, or 0 if no template is loaded. `rotation` has three rows; its columns are the
+    // left, backward and up axes. With `lift`, the hull is flattened at the bottom and moved until it stands
+    // on `position`.
+    Address AddAiBody(float mass, std::span<const float> vertices, std::span<const std::uint16_t> triangles,
+                      std::span<const float, 3> position, std::span<const float, 9> rotation,
+                      std::span<const float, 3> velocity, bool lift);
+    void SetAiPose(Address body, std::span<const float, 3> position, std::span<const float, 9> rotation,
+                   std::span<const float, 3> velocity);
     void BeginPairs();
     void PairAi(Address body);
     int PairCount();
+    // Returns whether the body has touched another one since ClearAiTouch.
     bool AiTouched(Address body);
     void ClearAiTouch(Address body);
+    // Removes the body from the world. Its emulated memory is not freed.
     void RemoveAiBody(Address body);
 
-    // Calls a routine of the PC program on an object of this car world, on a fresh stack.
-    void Invoke(Address routine, Address object, std::span<const std::uint32_t> arguments = {});
-
   private:
-    // Ids of triangles; quick to empty when few are in it.
+    // A set of triangle ids. Clear takes time for each id in the set, not for the highest possible id.
     class IdSet {
       public:
-        bool Add(std::int32_t id);  // false when it was there
+        bool Add(std::int32_t id);  // Returns false if the set already has the id.
         bool Contains(std::int32_t id) const;
         void Clear();
 
       private:
-        std::vector<bool> _near;
-        std::unordered_set<std::int32_t> _far;
-        std::vector<std::int32_t> _added;
+        std::vector<bool> _low;                  // by id, for ids below FirstHighId
+        std::unordered_set<std::int32_t> _high;  // the other ids
+        std::vector<std::int32_t> _added;        // all ids, in the order in which they were added
     };
 
     X86::Ptr<X86::SimCar> SimCarPtr() const;
     X86::Ptr<X86::SimWheel> WheelPtr(std::size_t i) const;
 
+    // CarTerrain.cpp
     void InstallTerrain();
     static void RegisterHelpers();
     static void TriangleQuery(X86::Cpu& cpu);
@@ -132,18 +156,22 @@ class CarPhysics {
     Address RecordAddress(std::int32_t id);
     void WriteRecord(Address record, const FieldTriangle& triangle);
 
-    void BuildMesh(X86::Ptr<X86::SimShape> shape, std::span<const float> verts,
-                   std::span<const std::uint16_t> tris);
+    // CarParameters.cpp
+    void BuildHull(X86::Ptr<X86::SimShape> shape, std::span<const float> vertices,
+                   std::span<const std::uint16_t> triangles);
+    // TrafficBodies.cpp
     void LiftHull(X86::Ptr<X86::SimShape> shape);
 
     X86::Cpu _cpu;
     IFieldTriangles& _field;
-    IdSet _written;  // triangles that have their record
-    std::unordered_map<std::int32_t, Address> _farRecords;
-    std::uint32_t _frameCount = 0;   // of the field when the records were written
-    std::vector<std::int32_t> _ids;  // of one query
-    IdSet _listed;                   // in the current list
-    ByteBuffer _aiBody, _aiShape;    // empty until loaded
+    // The emulated program reads triangles from records in its memory, which are written when they are first
+    // needed.
+    IdSet _written;                                          // triangles whose records are up to date
+    std::unordered_map<std::int32_t, Address> _highRecords;  // the records of ids from FirstHighId on
+    std::uint32_t _frameCount = 0;   // the field's FrameCount for which the records were written
+    std::vector<std::int32_t> _ids;  // result of the current query
+    IdSet _listed;                   // triangles in the emulated program's current list
+    ByteBuffer _aiBody, _aiShape;    // templates for traffic bodies, empty until they are loaded
 };
 
 }  // namespace Velmora::Exact

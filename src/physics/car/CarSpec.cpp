@@ -22,7 +22,7 @@ template <class T> struct NamedField {
 #define FIELD(name) \
     { #name, &CarSpec::name }
 
-// In the order of the PC program's own tables of parameters.
+// In the same order as X86::CarInts and X86::CarFloats, which Join combines with these names.
 constexpr NamedField<std::int32_t> IntFields[] = {
     FIELD(IdleRpm), FIELD(BaseRpm),   FIELD(RedRpm),      FIELD(MaxRpm),   FIELD(MinGear),
     FIELD(MaxGear), FIELD(UpRpmRate), FIELD(DownRpmRate), FIELD(Traction),
@@ -46,7 +46,7 @@ constexpr auto Join(const X86::CarParameter (&parameters)[N], const NamedField<T
 constexpr auto IntTable = Join(X86::CarInts, IntFields);
 constexpr auto FloatTable = Join(X86::CarFloats, FloatFields);
 
-// Visits the stored values in the order of the byte form; all but SpMax, which older forms lack.
+// Calls f for each value in the order of the bytes, except for SpMax, which is missing in older specs.
 template <class Spec, class F> void ForEachStored(Spec& spec, F f) {
     f(spec.Mass);
     for (const auto& parameter : IntTable) f(spec.*parameter.Value);

@@ -1,5 +1,5 @@
 // The parameters of a car: engine, gears, tyres, steering, brakes, suspension and boost. The game server
-// sends them in their byte form.
+// sends them as bytes, which FromBytes reads.
 #pragma once
 
 #include <array>
@@ -13,63 +13,66 @@ namespace Velmora::Exact {
 
 struct CarSpec;
 
-// A field that is a parameter of the PC program.
+// A field of CarSpec that is also a parameter of the PC program.
 template <class T> struct SpecParameter {
     const char* Name;
-    std::uint32_t Id;        // its number there
-    std::uint32_t CarEntry;  // where the emulated car keeps it
+    std::uint32_t Id;        // the parameter's number in the PC program
+    std::uint32_t CarEntry;  // offset of its entry in the emulated car (SimCar)
     T CarSpec::*Value;
 };
 
+// Most fields are explained at the fields of SimCar with the same names (physics/runtime/layout/SimCar.h).
 struct CarSpec {
     float Mass = 1300;  // kg
     std::int32_t IdleRpm = 500;
     std::int32_t BaseRpm = 700;
     std::int32_t RedRpm = 6908;
     std::int32_t MaxRpm = 7978;
-    std::array<float, 200> Torque{};  // one every 100 rpm
+    std::array<float, 200> Torque{};  // torque curve, one value per 100 rpm
     float Drag = 0.4f;
-    std::int32_t MinGear = -1;  // negative: reverse
+    std::int32_t MinGear = -1;  // negative gears are reverse gears
     std::int32_t MaxGear = 7;
     std::int32_t UpRpmRate = 90;
     std::int32_t DownRpmRate = 30;
-    float LagTime = 0.2f;
+    float LagTime = 0.2f;  // length of a gear change in seconds
     float DriveRatio = 4.38f;
-    std::array<float, 32> Ratios{};  // from MinGear on
-    std::int32_t Traction = 1;
+    std::array<float, 32> Ratios{};  // the gear ratios, the first for MinGear
+    std::int32_t Traction = 1;       // driven wheels: 0 front, 1 rear, 2 all
     float TractionRadius = 0.27f;
-    float TireMu = 7.875f;
-    float TireMu2 = 19.6875f;
+    float TireMu = 7.875f;     // lateral grip
+    float TireMu2 = 19.6875f;  // longitudinal grip
     float TireOveract = 0;
     float TireMuBase = 7.875f;
     float SteerMaxAngle = 25;
     float SteerStiff = 31;
-    float SteerPower = 132;  // km/h
-    float C7C = 0;
-    float C88 = 0.5f;
+    float SteerPower = 132;  // in km/h
+    float C7C = 0;           // lag of the steering in seconds
+    float C88 = 0.5f;        // lag of the brakes in seconds
     float BrakeMu = 0.102f;
-    float CA0 = 600;
-    float CAC = 30;
+    float CA0 = 600;  // stiffness of the springs
+    float CAC = 30;   // damping of the springs
     float SuStable = 0;
     float SuHeight = 0.12f;
     float BoostPower = 3.01f;
     float BoostOver = 2.3f;
     float BoostDuration = 3.6f;
-    std::int32_t BoostNeedSp = 50;
-    std::int32_t BoostSpentSp = 30;
+    // Skill points (SP). The game logic passes them on to CarMoves.
+    std::int32_t BoostNeedSp = 50;   // needed to start a boost
+    std::int32_t BoostSpentSp = 30;  // spent by a boost
     std::int32_t SpMaxBonus = 0;
     std::int32_t SpMax = 0;
 
-    // In the order of the byte form.
+    // The parameters that are integers and those that are floats, each in the order of the bytes.
     static std::span<const SpecParameter<std::int32_t>> Ints();
     static std::span<const SpecParameter<float>> Floats();
 
     ByteBuffer ToBytes() const;
     static CarSpec FromBytes(std::span<const std::uint8_t> data);
 
-    // A curve that falls from the full torque at idle speed to 0.7 of it at the highest.
+    // Sets Torque to a line that falls from almost the full torque at IdleRpm to 0.7 of it at MaxRpm.
     void SetTorque(float torque);
-    // The first ratio serves the reverse gears, too, the last one all gears above.
+    // Sets Ratios from the ratios of the forward gears. Reverse gears get the negative first ratio, and gears
+    // for which there is no ratio get the last one.
     void SetRatios(std::span<const float> forward);
 
     std::string ToString() const;

@@ -1,5 +1,5 @@
-// How a car world gets its ground: the PC program's terrain queries are answered from the terrain source, as
-// a list of records in emulated memory.
+// Connects the terrain of a CarPhysics (IFieldTriangles) with the emulated program. When the program asks for
+// triangles, it gets a list of records in its memory.
 #include <algorithm>
 #include <limits>
 
@@ -16,9 +16,10 @@ using namespace X86;
 namespace {
 
 constexpr u32 RecordPool = 0x50000000, MaterialGround = 0x4FFFF000, MaterialWall = 0x4FFFF010;
-// Records of these and later ids would reach the emulated heap, so they lie on it.
-constexpr i32 FirstFarId = 0x800000;
-constexpr u32 ListMax = 1000;
+// Records of lower ids have fixed addresses, starting at RecordPool. Those from this id on would overlap with
+// the emulated heap, so they are allocated there.
+constexpr i32 FirstHighId = 0x800000;
+constexpr u32 ListMax = 1000;  // capacity of TerrainList
 
 CarPhysics& OwnerOf(Cpu& cpu) {
     CarPhysics* const* owner = std::any_cast<CarPhysics*>(&cpu.Owner);
@@ -32,7 +33,7 @@ FieldPoint PointAt(Cpu& cpu, u32 address) {
 
 Vec3 VecOf(const FieldPoint& p) { return {F32(p.X), F32(p.Y), F32(p.Z)}; }
 
-template <u32 Result, u32 ArgumentBytes> void Answer(Cpu& cpu) {
+template <u32 Result, u32 ArgumentBytes> void ReturnResult(Cpu& cpu) {
     cpu.eax = Result;
     cpu.Ret(ArgumentBytes);
 }
@@ -48,12 +49,12 @@ void ClearTouched(Cpu& cpu) {
 
 bool CarPhysics::IdSet::Add(std::int32_t id) {
     const auto i = static_cast<std::size_t>(id);
-    if (id >= FirstFarId) {
-        if (!_far.insert(id).second) return false;
+    if (id >= FirstHighId) {
+        if (!_high.insert(id).second) return false;
     } else {
-        if (i >= _near.size()) _near.resize(std::max<std::size_t>(i + 1, 2 * _near.size()));
-        if (_near[i]) return false;
-        _near[i] = true;
+        if (i >= _low.size()) _low.resize(std::max<std::size_t>(i + 1, 2 * _low.size()));
+        if (_low[i]) return false;
+        _low[i] = true;
     }
     _added.push_back(id);
     return true;
@@ -61,36 +62,37 @@ bool CarPhysics::IdSet::Add(std::int32_t id) {
 
 bool CarPhysics::IdSet::Contains(std::int32_t id) const {
     const auto i = static_cast<std::size_t>(id);
-    return id >= FirstFarId ? _far.contains(id) : i < _near.size() && _near[i];
+    return id >= FirstHighId ? _high.contains(id) : i < _low.size() && _low[i];
 }
 
 void CarPhysics::IdSet::Clear() {
     for (const std::int32_t id : _added)
-        if (id < FirstFarId) _near[static_cast<std::size_t>(id)] = false;
-    _far.clear();
+        if (id < FirstHighId) _low[static_cast<std::size_t>(id)] = false;
+    _high.clear();
     _added.clear();
 }
 
 void CarPhysics::InstallTerrain() {
     constexpr Ptr<CollisionWorld> object{0x118C940};
-    constexpr u32 classTable = 0x107EA24;  // in the page image
+    constexpr u32 vtable = 0x107EA24;  // supplied by pages.bin
     RegisterHelpers();
     _cpu.Put(TheCollisionWorld, object);
-    _cpu.W32(object.Address, classTable);
+    _cpu.W32(object.Address, vtable);
     _cpu.W32(MaterialGround, 289);
     SetWallMaterial(513);
 }
 
 void CarPhysics::SetWallMaterial(std::uint32_t word) { _cpu.W32(MaterialWall, word); }
 
-// The table of helpers is the process's: what they need comes from the model that calls them.
+// Replaces the PC program's terrain queries. All emulated processors share the helpers, which find their
+// CarPhysics by Cpu::Owner.
 void CarPhysics::RegisterHelpers() {
     [[maybe_unused]] static const bool once = [] {
         Cpu::AddHelper(Routines::TriangleQuery, TriangleQuery);
         Cpu::AddHelper(Routines::SphereQuery, SphereQuery);
-        Cpu::AddHelper(Routines::FirstQuery, Answer<0, 36>);
-        Cpu::AddHelper(Routines::SecondQuery, Answer<0, 72>);
-        Cpu::AddHelper(Routines::Identify, Answer<3, 0>);
+        Cpu::AddHelper(Routines::FirstQuery, ReturnResult<0, 36>);
+        Cpu::AddHelper(Routines::SecondQuery, ReturnResult<0, 72>);
+        Cpu::AddHelper(Routines::Identify, ReturnResult<3, 0>);
         Cpu::AddHelper(Routines::ClearTouched, ClearTouched);
         return true;
     }();
@@ -105,17 +107,18 @@ void CarPhysics::TriangleQuery(Cpu& cpu) {
         box.Max = {std::max(box.Max.X, p.X), std::max(box.Max.Y, p.Y), std::max(box.Max.Z, p.Z)};
     }
     OwnerOf(cpu).Append(box);
-    Answer<0, 16>(cpu);
+    ReturnResult<0, 16>(cpu);
 }
 
 void CarPhysics::SphereQuery(Cpu& cpu) {
     const FieldPoint c = PointAt(cpu, cpu.Arg(0));
     const float r = cpu.ArgF(1);
     OwnerOf(cpu).Append({{c.X - r, c.Y - r, c.Z - r}, {c.X + r, c.Y + r, c.Z + r}});
-    Answer<0, 12>(cpu);
+    ReturnResult<0, 12>(cpu);
 }
 
-// A list goes on until the PC program sets its count to 0.
+// Adds the triangles that may touch the box to the emulated program's list. The program starts a new list by
+// setting the count to 0.
 void CarPhysics::Append(const FieldBox& box) {
     _ids.clear();
     _field.Overlap(box, _ids);
@@ -134,8 +137,8 @@ void CarPhysics::Append(const FieldBox& box) {
 }
 
 CarPhysics::Address CarPhysics::RecordAddress(std::int32_t id) {
-    if (id < FirstFarId) return RecordPool + TerrainTriangle::Size * static_cast<u32>(id);
-    Address& record = _farRecords[id];
+    if (id < FirstHighId) return RecordPool + TerrainTriangle::Size * static_cast<u32>(id);
+    Address& record = _highRecords[id];
     if (!record) record = _cpu.Alloc(TerrainTriangle::Size);
     return record;
 }
@@ -153,7 +156,7 @@ void CarPhysics::WriteRecord(Address address, const FieldTriangle& triangle) {
     const Ptr<TerrainTriangle> record(address);
     const Vec3 a = VecOf(triangle.A), b = VecOf(triangle.B), c = VecOf(triangle.C);
     const Vec3 e1 = b - a, e2 = c - a;
-    // Unlike the PC program's own cross product and length, each operation here is a single one.
+    // Do not use Cross and Length here: this calculation rounds after each single operation, and they do not.
     auto minor = [](F32 p, F32 q, F32 r, F32 s) { return F32(F32(p * q) - F32(r * s)); };
     Vec3 normal{minor(e1.y, e2.z, e1.z, e2.y), minor(e1.z, e2.x, e1.x, e2.z), minor(e1.x, e2.y, e1.y, e2.x)};
     const F32 length =

@@ -1,4 +1,4 @@
-// Measures how fast a car can go: full throttle and one boost after the other on an endless plain.
+// Measures a car's top speed: it drives on a large plain with full throttle and one boost after the other.
 #pragma once
 
 #include <functional>
@@ -11,7 +11,7 @@ namespace Velmora::Exact {
 
 class CarTopSpeed {
   public:
-    // A level square of 400 by 400 cells of 10 m, two triangles each, around a point.
+    // A horizontal square of N by N cells around a point. Each cell has a side of S metres and two triangles.
     class FlatField : public IFieldTriangles {
       public:
         static constexpr int S = 10, N = 400;
@@ -22,13 +22,15 @@ class CarTopSpeed {
         FieldTriangle Triangle(std::int32_t id) override;
 
       private:
-        float _x, _y, _z;  // the corner with the smallest coordinates
+        float _x, _y, _z;  // the corner with the smallest x and y
     };
 
-    // Gets the number of the tick, the speed, and the height above the plain, once a second.
+    // Called once per simulated second, with the number of the tick, the speed, and the height above the
+    // plain.
     using Trace = std::function<void(int tick, float speed, float height)>;
 
-    // In metres a second.
+    // Simulates the given number of seconds, and returns the highest speed in metres per second. Stops early
+    // if the car falls off the plain.
     static float Measure(std::span<const std::uint8_t> worldBin, std::span<const std::uint8_t> pagesBin,
                          const CarSpec& spec, int seconds, const Trace& trace = {});
 };

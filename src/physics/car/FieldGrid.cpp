@@ -13,7 +13,7 @@ namespace Velmora::Exact {
 
 namespace {
 
-constexpr float Farthest = std::numeric_limits<float>::max();
+constexpr float Farthest = std::numeric_limits<float>::max();  // the result of BoxQuery for an empty box
 
 void Extend(FieldBox& box, const FieldPoint& p) {
     box.Min = {std::min(box.Min.X, p.X), std::min(box.Min.Y, p.Y), std::min(box.Min.Z, p.Z)};
@@ -36,7 +36,7 @@ bool Misses(const FieldBox& a, const FieldBox& b) {
 std::int32_t FieldGrid::Floor(float f) {
     constexpr float limit = 0x1p31f;
     if (!(f > -limit && f < limit)) return X86::ToI32(f);
-    const auto cut = static_cast<std::int32_t>(f);  // without a call of the maths library
+    const auto cut = static_cast<std::int32_t>(f);  // faster than std::floor
     return cut - (f < static_cast<float>(cut));
 }
 
@@ -46,18 +46,21 @@ FieldGrid::CellRange FieldGrid::CellsOf(const FieldBox& box) {
 }
 
 FieldPoint FieldGrid::Tile::Corner(std::int32_t triangle, int corner) const {
-    const float* at = &V[9 * static_cast<std::size_t>(triangle) + 3 * static_cast<std::size_t>(corner)];
-    return {at[0], at[1], at[2]};
+    const float* point =
+        &Corners[9 * static_cast<std::size_t>(triangle) + 3 * static_cast<std::size_t>(corner)];
+    return {point[0], point[1], point[2]};
 }
 
-// Counts in 64 bits before it takes any memory: tile data comes from outside.
+// Sorts the triangles into cells. Checks their number before allocating memory, because the data comes from
+// files.
 void FieldGrid::Tile::Index() {
     constexpr std::int64_t mostCells = 1 << 22, mostItems = 1 << 24;
     if (Count() == 0) return;
     auto refuse = [this](const char* why) {
         throw InvalidDataException(fmt::format("field tile {}: {}", Name, why));
     };
-    if (!std::ranges::all_of(V, [](float c) { return std::isfinite(c); })) refuse("a corner is not finite");
+    if (!std::ranges::all_of(Corners, [](float c) { return std::isfinite(c); }))
+        refuse("a corner is not finite");
 
     Extents.reserve(Ground.size());
     for (std::int32_t t = 0; t < Count(); ++t)
@@ -69,7 +72,8 @@ void FieldGrid::Tile::Index() {
         const CellRange c = CellsOf(extent);
         all = {std::min(all.X0, c.X0), std::max(all.X1, c.X1), std::min(all.Y0, c.Y0),
                std::max(all.Y1, c.Y1)};
-        // Each factor is below 2^33, so a single triangle may exceed 64 bits.
+        // For a single triangle, the product can be up to 2^66, which is too large for 64 bits but not for a
+        // double.
         const double cells = (double{1} + c.X1 - c.X0) * (double{1} + c.Y1 - c.Y0);
         if (cells > mostItems || (items += static_cast<std::int64_t>(cells)) > mostItems)
             refuse("its triangles cover too many cells");
@@ -77,38 +81,41 @@ void FieldGrid::Tile::Index() {
     const std::int64_t width = std::int64_t{1} + all.X1 - all.X0, height = std::int64_t{1} + all.Y1 - all.Y0;
     if (width > mostCells || height > mostCells || width * height > mostCells) refuse("too many cells");
 
-    CX0 = all.X0, CY0 = all.Y0;
-    W = static_cast<std::int32_t>(width), H = static_cast<std::int32_t>(height);
-    Start.assign(static_cast<std::size_t>(width * height) + 1, 0);
+    FirstX = all.X0;
+    FirstY = all.Y0;
+    Width = static_cast<std::int32_t>(width);
+    Height = static_cast<std::int32_t>(height);
+    CellStart.assign(static_cast<std::size_t>(width * height) + 1, 0);
     auto forEachCell = [this](auto f) {
         for (std::int32_t t = 0; t < Count(); ++t) {
             const CellRange c = CellsOf(Extents[static_cast<std::size_t>(t)]);
-            for (std::int64_t x = c.X0; x <= c.X1; ++x)  // X1 may be the largest 32-bit number
+            for (std::int64_t x = c.X0; x <= c.X1;
+                 ++x)  // 64 bits, because X1 can be the largest 32-bit number
                 for (std::int64_t y = c.Y0; y <= c.Y1; ++y)
-                    f(static_cast<std::size_t>(x - CX0) * static_cast<std::size_t>(H) +
-                          static_cast<std::size_t>(y - CY0),
+                    f(static_cast<std::size_t>(x - FirstX) * static_cast<std::size_t>(Height) +
+                          static_cast<std::size_t>(y - FirstY),
                       t);
         }
     };
-    forEachCell([this](std::size_t k, std::int32_t) { ++Start[k + 1]; });
-    for (std::size_t k = 1; k < Start.size(); ++k) Start[k] += Start[k - 1];
-    Items.resize(static_cast<std::size_t>(Start.back()));
-    std::vector<std::int32_t> cursor = Start;
+    forEachCell([this](std::size_t k, std::int32_t) { ++CellStart[k + 1]; });
+    for (std::size_t k = 1; k < CellStart.size(); ++k) CellStart[k] += CellStart[k - 1];
+    Items.resize(static_cast<std::size_t>(CellStart.back()));
+    std::vector<std::int32_t> cursor = CellStart;
     forEachCell([&](std::size_t k, std::int32_t t) { Items[static_cast<std::size_t>(cursor[k]++)] = t; });
 }
 
-void FieldGrid::Add(const std::string& name, std::vector<float> v, std::vector<bool> ground) {
+void FieldGrid::Add(const std::string& name, std::vector<float> corners, std::vector<bool> ground) {
     if (Has(name)) return;
-    if (v.size() != 9 * ground.size())
-        throw IndexException(
-            fmt::format("field tile {}: {} triangles have {} coordinates", name, ground.size(), v.size()));
+    if (corners.size() != 9 * ground.size())
+        throw IndexException(fmt::format("field tile {}: {} triangles have {} coordinates", name,
+                                         ground.size(), corners.size()));
     auto tile = std::make_shared<Tile>();
     tile->Name = name;
-    tile->V = std::move(v);
+    tile->Corners = std::move(corners);
     tile->Ground = std::move(ground);
     tile->Index();
 
-    const std::scoped_lock lock(_lock);
+    const std::scoped_lock lock(_mutex);
     if (_byName.contains(name)) return;
     const std::int64_t next = std::int64_t{_next} + tile->Count();
     if (next > std::numeric_limits<std::int32_t>::max())
@@ -120,7 +127,7 @@ void FieldGrid::Add(const std::string& name, std::vector<float> v, std::vector<b
 }
 
 FieldGrid::TilePointer FieldGrid::Find(const std::string& name) const {
-    const std::scoped_lock lock(_lock);
+    const std::scoped_lock lock(_mutex);
     const auto found = _byName.find(name);
     return found == _byName.end() ? nullptr : found->second;
 }
@@ -141,15 +148,15 @@ void FieldGrid::Deactivate(const std::string& name) {
 
 void FieldGrid::Publish() {
     std::shared_ptr<const TileList> list = std::make_shared<TileList>(_active);
-    const std::scoped_lock lock(_lock);
+    const std::scoped_lock lock(_mutex);
     _published.swap(list);
     _publishedNumber.fetch_add(1, std::memory_order_release);
 }
 
-// Takes the lock only when something has changed.
+// Returns the active tiles. Only locks the mutex if they have changed.
 const FieldGrid::TileList& FieldGrid::ActiveNow() {
     if (_activeNumber != _publishedNumber.load(std::memory_order_acquire)) {
-        const std::scoped_lock lock(_lock);
+        const std::scoped_lock lock(_mutex);
         _activeNow = _published;
         _activeNumber = _publishedNumber;
     }
@@ -178,21 +185,24 @@ FieldPoint FieldGrid::DirToGame(const FieldPoint& d) const {
     return {_cos * d.X - _sin * d.Y, _sin * d.X + _cos * d.Y, d.Z};
 }
 
-// Column by column; a triangle comes once for each of its cells.
+// Calls f for each triangle in the cells. A triangle that is in several cells is passed several times.
 template <class F> void FieldGrid::ForEachItem(const Tile& tile, const CellRange& cells, F f) {
-    const std::int32_t x0 = std::max(cells.X0, tile.CX0), x1 = std::min(cells.X1, tile.CX0 + (tile.W - 1));
-    const std::int32_t y0 = std::max(cells.Y0, tile.CY0), y1 = std::min(cells.Y1, tile.CY0 + (tile.H - 1));
+    const std::int32_t x0 = std::max(cells.X0, tile.FirstX),
+                       x1 = std::min(cells.X1, tile.FirstX + (tile.Width - 1));
+    const std::int32_t y0 = std::max(cells.Y0, tile.FirstY),
+                       y1 = std::min(cells.Y1, tile.FirstY + (tile.Height - 1));
     if (y0 > y1) return;
     for (std::int64_t x = x0; x <= x1; ++x) {
-        // The cells of a column lie together.
-        const auto column = static_cast<std::size_t>(x - tile.CX0) * static_cast<std::size_t>(tile.H);
-        const auto first = tile.Start[column + static_cast<std::size_t>(y0 - tile.CY0)];
-        const auto last = tile.Start[column + static_cast<std::size_t>(y1 - tile.CY0) + 1];
+        // The cells of a column are contiguous.
+        const auto column = static_cast<std::size_t>(x - tile.FirstX) * static_cast<std::size_t>(tile.Height);
+        const auto first = tile.CellStart[column + static_cast<std::size_t>(y0 - tile.FirstY)];
+        const auto last = tile.CellStart[column + static_cast<std::size_t>(y1 - tile.FirstY) + 1];
         for (auto i = first; i < last; ++i) f(tile.Items[static_cast<std::size_t>(i)]);
     }
 }
 
-// Rounding keeps the order of numbers, so the outermost products give the same bits as the outermost corners.
+// Returns the bounding box in game space of a box in physics space. It has the same bits as the bounding box
+// of the eight converted corners, because rounding never changes the order of two numbers.
 FieldBox FieldGrid::BoxInGame(const FieldBox& box) const {
     const float x0 = box.Min.X - _from.X, x1 = box.Max.X - _from.X;
     const float y0 = box.Min.Y - _from.Y, y1 = box.Max.Y - _from.Y;
@@ -208,18 +218,18 @@ FieldBox FieldGrid::BoxInGame(const FieldBox& box) const {
 void FieldGrid::Overlap(const FieldBox& box, std::vector<std::int32_t>& ids) {
     const FieldBox game = BoxInGame(box);
     const auto known = static_cast<std::size_t>(TriangleCount());
-    if (_seen.size() < known) _seen.resize(std::max(known, 2 * _seen.size()));
-    if (++_stamp == std::numeric_limits<std::int32_t>::max()) {
-        std::ranges::fill(_seen, 0);
-        _stamp = 1;
+    if (_lastQuery.size() < known) _lastQuery.resize(std::max(known, 2 * _lastQuery.size()));
+    if (++_query == std::numeric_limits<std::int32_t>::max()) {
+        std::ranges::fill(_lastQuery, 0);
+        _query = 1;
     }
     const CellRange cells = CellsOf(game);
     for (const TilePointer& tile : ActiveNow())
         ForEachItem(*tile, cells, [&](std::int32_t t) {
             const std::int32_t id = tile->First + t;
             const auto i = static_cast<std::size_t>(id);
-            if (i >= _seen.size() || _seen[i] == _stamp) return;
-            _seen[i] = _stamp;
+            if (i >= _lastQuery.size() || _lastQuery[i] == _query) return;
+            _lastQuery[i] = _query;
             if (!Misses(tile->Extents[static_cast<std::size_t>(t)], game)) ids.push_back(id);
         });
 }
@@ -227,11 +237,11 @@ void FieldGrid::Overlap(const FieldBox& box, std::vector<std::int32_t>& ids) {
 FieldGrid::TilePointer FieldGrid::Owner(std::int32_t id) {
     for (const TilePointer& tile : ActiveNow())
         if (tile->First <= id && id < tile->First + tile->Count()) return tile;
-    const std::scoped_lock lock(_lock);
+    const std::scoped_lock lock(_mutex);
     const auto after = std::ranges::upper_bound(_byFirst, id, {}, &Tile::First);
-    // Tiles without triangles share their first id with the next one.
-    for (auto at = after; at != _byFirst.begin();)
-        if (const TilePointer& tile = *--at; tile->Count())
+    // A tile without triangles has the same first id as the next tile, and is skipped.
+    for (auto iterator = after; iterator != _byFirst.begin();)
+        if (const TilePointer& tile = *--iterator; tile->Count())
             return id < tile->First + tile->Count() ? tile : nullptr;
     return nullptr;
 }
@@ -246,12 +256,12 @@ FieldTriangle FieldGrid::Triangle(std::int32_t id) {
 
 namespace {
 
-// A polygon in the box's own coordinates: to the side, forward, up.
+// A polygon that is cut at the faces of a box. X points to the right of the box, Y forwards and Z upwards.
 class ClipPolygon {
   public:
     ClipPolygon(std::initializer_list<FieldPoint> points) { std::ranges::copy(points, _points); }
 
-    // Keeps what lies on the side of `bound` that `sign` says.
+    // Keeps the part whose coordinate on the axis is at most `bound` (sign 1), or at least `bound` (sign -1).
     void Clip(float FieldPoint::*axis, float bound, float sign) {
         FieldPoint kept[Most];
         int count = 0;

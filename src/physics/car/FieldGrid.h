@@ -1,5 +1,5 @@
-// The terrain of the car physics in the city: named tiles of triangles in game coordinates, each indexed by a
-// grid of cells. Only active tiles answer queries.
+// The terrain of the car physics in the city. It consists of tiles with names, whose triangles are in game
+// space. Only active tiles can be driven on.
 #pragma once
 
 #include <atomic>
@@ -13,33 +13,36 @@
 
 namespace Velmora::Exact {
 
-// Tiles may be added from any thread. Activate and Deactivate belong to one thread, queries and SetFrame to
-// the one that steps the physics.
+// Call Add, Has and TriangleCount from any thread, Activate and Deactivate always from the same thread, and
+// the other functions from the physics thread: the one that calls CarPhysics::Tick.
 class FieldGrid : public IFieldTriangles {
   public:
-    static constexpr float Cell = 4;  // metres
+    static constexpr float Cell = 4;  // size in metres of the cells by which each tile finds its triangles
 
-    // `v` holds nine floats a triangle, `ground` says which are ground. A name that is taken keeps its tile.
-    // Refuses coordinates that are not finite or spread over too many cells.
-    void Add(const std::string& name, std::vector<float> v, std::vector<bool> ground);
+    // Adds a tile. `corners` has nine floats for each triangle, `ground` is false for walls. Does nothing if
+    // there is already a tile with that name. Throws if a coordinate is not finite, or if the triangles cover
+    // too many cells.
+    void Add(const std::string& name, std::vector<float> corners, std::vector<bool> ground);
     bool Has(const std::string& name) const;
     int TriangleCount() const { return _next.load(std::memory_order_acquire); }
 
     void Activate(const std::string& name);
     void Deactivate(const std::string& name);
 
-    // The physics point `from` lies at the game point `to`, and the physics frame is turned by the yaw.
+    // Places physics space in game space: its point `from` is at the game point `to`, and it is turned by the
+    // yaw.
     void SetFrame(const FieldPoint& from, const FieldPoint& to, float yawRadians);
     FieldPoint ToGame(const FieldPoint& p) const;
     FieldPoint ToPhysics(const FieldPoint& g) const;
-    FieldPoint DirToGame(const FieldPoint& d) const;
+    FieldPoint DirToGame(const FieldPoint& d) const;  // converts a direction
 
     void Overlap(const FieldBox& box, std::vector<std::int32_t>& ids) override;
     FieldTriangle Triangle(std::int32_t id) override;
     std::uint32_t FrameCount() const override { return _frames; }
 
-    // How far a box can slide in a direction before it meets a triangle; the largest float when it meets
-    // none. In game coordinates; the origin is the middle of the box's rear face.
+    // Returns how far it is from `origin` to the nearest triangle in a box, measured along `direction`. The
+    // box begins at `origin`, the centre of its rear face, is `len` long, and twice `halfW` wide and `halfH`
+    // high. All is in game space. Returns the largest float if the box has no triangles.
     float BoxQuery(const FieldPoint& origin, const FieldPoint& direction, float halfW, float halfH, float len,
                    bool skipGround);
 
@@ -51,12 +54,15 @@ class FieldGrid : public IFieldTriangles {
     struct Tile {
         std::string Name;
         std::int32_t First = 0;  // id of the first triangle
-        std::vector<float> V;
+        std::vector<float> Corners;
         std::vector<bool> Ground;
-        std::vector<FieldBox> Extents;                // of the triangles
-        std::int32_t CX0 = 0, CY0 = 0, W = 0, H = 0;  // the cells it covers
-        std::vector<std::int32_t> Start{0};           // by cell, column by column: where its items begin
-        std::vector<std::int32_t> Items;              // triangles, from 0
+        std::vector<FieldBox> Extents;  // one bounding box per triangle
+        // The tile covers Width by Height cells, and the first one has the coordinates FirstX and FirstY. The
+        // triangles of cell i are the Items from CellStart[i] up to CellStart[i + 1]. Cells are numbered
+        // column by column.
+        std::int32_t FirstX = 0, FirstY = 0, Width = 0, Height = 0;
+        std::vector<std::int32_t> CellStart{0};
+        std::vector<std::int32_t> Items;
 
         std::int32_t Count() const { return static_cast<std::int32_t>(Ground.size()); }
         FieldPoint Corner(std::int32_t triangle, int corner) const;
@@ -75,20 +81,21 @@ class FieldGrid : public IFieldTriangles {
     const TileList& ActiveNow();
     TilePointer Owner(std::int32_t id);
 
-    mutable std::mutex _lock;  // the tiles, and the list that Publish hands over
+    mutable std::mutex _mutex;  // protects _byName, _byFirst, _next and _published
     std::map<std::string, TilePointer> _byName;
-    TileList _byFirst;
-    std::atomic<std::int32_t> _next = 0;
+    TileList _byFirst;                    // all tiles, in the order of their ids
+    std::atomic<std::int32_t> _next = 0;  // the next free triangle id
 
-    TileList _active;
+    TileList _active;  // only for the thread that calls Activate and Deactivate
+    // A copy of _active for the physics thread, and a number that changes with it.
     std::shared_ptr<const TileList> _published = std::make_shared<TileList>();
     std::atomic<std::uint32_t> _publishedNumber = 0;
 
-    // Of the thread that asks.
+    // Only for the physics thread: its copy of _published, and data of the current query.
     std::shared_ptr<const TileList> _activeNow = _published;
     std::uint32_t _activeNumber = 0;
-    std::vector<std::int32_t> _seen;  // by id: the last query that met it
-    std::int32_t _stamp = 0;
+    std::vector<std::int32_t> _lastQuery;  // by triangle id: number of the last query that found the triangle
+    std::int32_t _query = 0;               // number of the current query
 
     FieldPoint _from, _to;
     float _cos = 1, _sin = 0;

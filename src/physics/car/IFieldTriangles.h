@@ -1,4 +1,5 @@
-// Where the car physics gets its terrain from: triangles in the physics frame (metres, z up).
+// The interface through which the car physics gets its terrain: triangles in physics space (in metres, with z
+// up).
 #pragma once
 
 #include <cstdint>
@@ -16,20 +17,22 @@ struct FieldBox {
 
 struct FieldTriangle {
     FieldPoint A, B, C;
-    bool Ground = true;  // else a wall
+    bool Ground = true;  // false for a wall
 };
 
-// Asked synchronously by the thread that steps a car. An id is not negative, and names the same triangle as
-// long as a car world uses the source.
+// CarPhysics::Tick calls these functions on its own thread. Ids must not be negative, and an id must mean the
+// same triangle as long as a CarPhysics uses this object.
 class IFieldTriangles {
   public:
     virtual ~IFieldTriangles() = default;
 
-    // Appends the ids of all triangles that may meet the box. Too many do no harm, nor do doubles.
+    // Appends the ids of all triangles that may touch the box. Ids of other triangles and repeated ids do no
+    // harm.
     virtual void Overlap(const FieldBox& box, std::vector<std::int32_t>& ids) = 0;
     virtual FieldTriangle Triangle(std::int32_t id) = 0;
 
-    // Changes whenever the physics frame moves, and with it the corners of every triangle.
+    // Must return another number after the corners of the triangles have changed, as they do when physics
+    // space is moved in the game's world. The car physics then reads them again.
     virtual std::uint32_t FrameCount() const { return 0; }
 };
 

@@ -1,4 +1,4 @@
-// Other cars near this one: bodies that the game moves and this car can hit.
+// Other cars near the player's car: bodies that the game logic moves, and with which the car can collide.
 #include <algorithm>
 
 #include "base/ByteReader.h"
@@ -12,7 +12,7 @@ using namespace X86;
 
 namespace {
 
-constexpr u32 SmallestBody = 616;  // what a body's own fields take
+constexpr u32 SmallestBody = 616;  // size of the fields of SimBody
 
 void PutAll(Cpu& cpu, Ptr<void> to, std::span<const float> values) {
     for (u32 i = 0; i < values.size(); ++i) cpu.Put(Ptr<F32>(to.Address) + i, F32(values[i]));
@@ -28,16 +28,17 @@ void CarPhysics::LoadAiTemplate(std::span<const std::uint8_t> aibodyBin) {
     if (bodySize < static_cast<i32>(SmallestBody) || shapeSize < 0 ||
         shapeSize > static_cast<i32>(SimShape::Size))
         throw InvalidDataException("aibody.bin");
-    const auto body = reader.Take(static_cast<u64>(bodySize)),
-               shape = reader.Take(static_cast<u64>(shapeSize));
+    const auto body = reader.Take(static_cast<u64>(bodySize));
+    const auto shape = reader.Take(static_cast<u64>(shapeSize));
     _aiBody.assign(body.begin(), body.end());
     _aiShape.assign(shape.begin(), shape.end());
 }
 
-CarPhysics::Address CarPhysics::AddAiBody(float mass, std::span<const float> verts,
-                                          std::span<const std::uint16_t> tris, std::span<const float, 3> pos,
-                                          std::span<const float, 9> rot9, std::span<const float, 3> vel,
-                                          bool lift) {
+CarPhysics::Address CarPhysics::AddAiBody(float mass, std::span<const float> vertices,
+                                          std::span<const std::uint16_t> triangles,
+                                          std::span<const float, 3> position,
+                                          std::span<const float, 9> rotation,
+                                          std::span<const float, 3> velocity, bool lift) {
     if (_aiBody.empty()) return 0;
     const Ptr<SimBody> body(_cpu.Alloc(static_cast<u32>(_aiBody.size())));
     _cpu.Map(body.Address, _aiBody);
@@ -46,7 +47,7 @@ CarPhysics::Address CarPhysics::AddAiBody(float mass, std::span<const float> ver
     const Ptr<SimShape> shape(_cpu.Alloc(SimShape::Size));
     _cpu.Map(shape.Address, _aiShape);
     _cpu.Put(shape->*SimShape::RefCount, 1);
-    BuildMesh(shape, verts, tris);
+    BuildHull(shape, vertices, triangles);
 
     constexpr u32 listSize = 12, descriptionSize = 32;
     const Ptr<Ptr<SimShape>> list(_cpu.Alloc(listSize));
@@ -59,13 +60,14 @@ CarPhysics::Address CarPhysics::AddAiBody(float mass, std::span<const float> ver
     const u32 setUp[] = {description.Address}, add[] = {body.Address};
     Invoke(Routines::SetUpBody, body.Address, setUp);
     if (lift) LiftHull(shape);
-    SetAiPose(body.Address, pos, rot9, vel);
+    SetAiPose(body.Address, position, rotation, velocity);
     Invoke(Routines::UpdateDerivedState, body.Address);
     Invoke(Routines::AddBody, World, add);
     return body.Address;
 }
 
-// Flattens the hull's lowest band onto z = 0, and lowers the rest with it.
+// Moves the hull up or down until its lowest point is at z = 0. The vertices up to 0.2 m above that get z =
+// 0, too.
 void CarPhysics::LiftHull(Ptr<SimShape> shape) {
     constexpr float band = 0.2f;
     const auto hull = shape->*SimShape::Hull;
@@ -81,14 +83,14 @@ void CarPhysics::LiftHull(Ptr<SimShape> shape) {
     _cpu.Put(hull->*SimHull::Bounds, bounds);
 }
 
-void CarPhysics::SetAiPose(Address address, std::span<const float, 3> pos, std::span<const float, 9> rot9,
-                           std::span<const float, 3> vel) {
+void CarPhysics::SetAiPose(Address address, std::span<const float, 3> position,
+                           std::span<const float, 9> rotation, std::span<const float, 3> velocity) {
     const Ptr<SimBody> body(address);
-    PutAll(_cpu, body->*SimBody::Rotation, rot9);
-    PutAll(_cpu, body->*SimBody::SavedRotation, rot9);
-    PutAll(_cpu, body->*SimBody::Position, pos);
-    PutAll(_cpu, body->*SimBody::PrevPosition, pos);
-    PutAll(_cpu, body->*SimBody::LinearVelocity, vel);
+    PutAll(_cpu, body->*SimBody::Rotation, rotation);
+    PutAll(_cpu, body->*SimBody::SavedRotation, rotation);
+    PutAll(_cpu, body->*SimBody::Position, position);
+    PutAll(_cpu, body->*SimBody::PrevPosition, position);
+    PutAll(_cpu, body->*SimBody::LinearVelocity, velocity);
     _cpu.Put(body->*SimBody::AngularVelocity, {});
 }
 
@@ -103,8 +105,9 @@ void CarPhysics::PairAi(Address address) {
     const auto pairs = SimCarPtr()->*SimBody::Pairs;
     auto vector = _cpu.Get(pairs);
     if (vector.End.Address + 4 > vector.Capacity.Address) {
-        const u32 used = vector.Count(), room = (vector.Capacity.Address - vector.Begin.Address) / 4;
-        const u32 larger = std::max(16u, 2 * room);
+        const u32 used = vector.Count();
+        const u32 capacity = (vector.Capacity.Address - vector.Begin.Address) / 4;
+        const u32 larger = std::max(16u, 2 * capacity);
         const Ptr<Ptr<SimBody>> copy(_cpu.Alloc(4 * larger));
         for (u32 i = 0; i < used; ++i) _cpu.Put(copy + i, _cpu.Get(vector.Begin + i));
         vector = {copy, copy + used, copy + larger};

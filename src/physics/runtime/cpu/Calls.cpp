@@ -1,4 +1,4 @@
-// How the model finds what lies behind a PC address.
+// Finds the translated routine or the helper for an address of the PC program, and calls it.
 #include <fmt/format.h>
 
 #include <array>
@@ -26,20 +26,22 @@ constexpr Routine Routines[] = {
 static_assert(std::size(Routines) == 707);
 
 constexpr u32 TableBits = 11;
-constexpr u32 Slot(u32 address) { return address * 0x9E3779B1u >> (32 - TableBits); }
+constexpr u32 HashOf(u32 address) { return address * 0x9E3779B1u >> (32 - TableBits); }
 
-// Open addressing: an entry stands at its slot or in the next free one after it.
+// A hash table of the routines with open addressing: a routine is stored at the index HashOf(its address), or
+// at the next free one.
 constexpr auto Table = [] {
     std::array<Routine, 1u << TableBits> table{};
     for (const Routine& routine : Routines) {
-        u32 i = Slot(routine.Address);
+        u32 i = HashOf(routine.Address);
         while (table[i].Address) i = (i + 1) % table.size();
         table[i] = routine;
     }
     return table;
 }();
 
-// Host engines may run their threads with other rounding; the model's results depend on the standard one.
+// While an object of this class exists, the thread rounds floating-point numbers to nearest and keeps
+// denormals. The app's threads can have other settings, with which the physics would give other results.
 class StandardArithmetic {
   public:
     StandardArithmetic() : _isStandard(IsStandard()) {
@@ -54,10 +56,11 @@ class StandardArithmetic {
     StandardArithmetic& operator=(const StandardArithmetic&) = delete;
 
   private:
-    // On x86 a look costs little, and saving and setting much.
+    // On x86, checking the settings is much faster than saving and changing them.
     static bool IsStandard() {
 #ifdef __SSE2__
-        constexpr unsigned standard = 0x1F80, flags = 0x3F;  // the flags only tell what happened
+        constexpr unsigned standard = 0x1F80,
+                           flags = 0x3F;  // The flags record exceptions, and do not matter here.
         return (_mm_getcsr() & ~flags) == standard;
 #else
         return false;
@@ -74,7 +77,7 @@ MissingCallException::MissingCallException(u32 target)
     : Exception(fmt::format("call to 0x{:08X}: not recompiled and no helper", target)), Target(target) {}
 
 bool Cpu::CallTranslated(u32 target) {
-    for (u32 i = Slot(target); Table[i].Address; i = (i + 1) % Table.size()) {
+    for (u32 i = HashOf(target); Table[i].Address; i = (i + 1) % Table.size()) {
         if (Table[i].Address != target) continue;
         (this->*Table[i].Run)();
         return true;

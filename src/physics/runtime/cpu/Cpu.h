@@ -1,6 +1,6 @@
-// The processor model on which the PC game's own physics routines run: a 32-bit x86 without an instruction
-// decoder. Each routine of the PC program that the physics needs stands here as an operation F_ + its
-// address.
+// The emulated processor on which the PC game's own physics routines run: the registers, flags and calls of a
+// 32-bit x86. It does not decode instructions: each routine of the PC program that the physics needs was
+// translated to C++, and is the member function F_ + its address in the PC program.
 #pragma once
 
 #include <any>
@@ -17,28 +17,32 @@ namespace Velmora::Exact::X86 {
 
 class Cpu;
 
-// Stands in for a PC routine: does its work on the model, and returns by Ret.
+// A C++ function that replaces a routine of the PC program: it reads its arguments with Arg, does the work on
+// the emulated processor, and returns with Ret.
 using Helper = void (*)(Cpu&);
 
-// A call that no routine, helper or handler serves.
+// Thrown for a call to an address that has no translated routine and no helper, unless OnMissingCall handles
+// it.
 class MissingCallException : public Exception {
   public:
     explicit MissingCallException(u32 target);
-    const u32 Target;
+    const u32 Target;  // the address that was called
 };
 
-// One thread at a time. The model expects the host's floating point to round to nearest with denormals on;
-// Invoke sees to that.
+// Use it from one thread at a time. Results are only right while the host's floating-point unit rounds to
+// nearest and keeps denormals; Invoke ensures this for the routines that it calls.
 class Cpu : public PagedMemory {
   public:
     u32 eax = 0, ebx = 0, ecx = 0, edx = 0, esi = 0, edi = 0, ebp = 0, esp = 0;
-    std::map<u32, i64> Prof;  // for the caller's own counts
+    std::map<u32, i64> Prof;  // for counters of the game logic; nothing here uses it
     bool CF = false, ZF = false, SF = false, OF = false, PF = false, DF = false;
-    std::any Owner;  // who drives this model
-    u32 HeapNext = 0x70000000;
-    u32 TickCount = 0;  // what the timer imports answer
+    std::any Owner;             // the CarPhysics that this processor belongs to
+    u32 HeapNext = 0x70000000;  // next free address of the emulated heap
+    u32 TickCount = 0;          // the time in milliseconds that the PC program's timer functions return
 
-    // Integer operations of 8, 16 or 32 bits.
+    // IntegerOperations.cpp. Arithmetic on numbers of 8, 16 or 32 bits, which sets the flags as the x86 does.
+    // The functions whose names end in 1 use eax and edx as the x86's forms with one operand, and only
+    // support 32 bits.
     u32 SetLogic(u32 r, int bits);
     u32 Add(u32 a, u32 b, int bits);
     u32 Adc(u32 a, u32 b, int bits);
@@ -62,56 +66,68 @@ class Cpu : public PagedMemory {
     void Movs(int size, bool rep);
     void Stos(int size, bool rep);
 
-    // A zero-filled block of the emulated heap, which never frees.
+    // Allocates a zero-filled block on the emulated heap. Blocks are never freed.
     u32 Alloc(u32 size);
-    // What the program's node allocator makes of a size: a multiple of 8. One too large for that stays, for
-    // Alloc to refuse.
+    // Rounds a size up to a multiple of 8, as the PC program's node allocator does. A size too close to 4 GiB
+    // is returned unchanged; Alloc throws for it.
     static constexpr u32 NodeSize(u32 size) { return size > ~7u ? size : (size + 7) & ~7u; }
 
-    // The x87 stack serves only the helpers that take or give values on it; routines answer in FRet.
+    // FloatingPoint.cpp. Translated routines return floating-point numbers in FRet. The x87 register stack is
+    // only used by the helpers of PC routines whose argument or result is on it.
     double FRet = 0;
-    u32 Pc = 0;  // when set, the first value that is not finite is noted below
+    // Set Pc to any address but 0 to find out where a NaN or an infinity comes from. The first one that
+    // reaches the x87 stack copies Pc to FirstBadPc and the return addresses on the emulated stack to
+    // FirstBadChain.
+    u32 Pc = 0;
     u32 FirstBadPc = 0;
     std::string FirstBadChain;
     void FPush(double v);
     void FPop();
     double ST(i32 i) const;
     void SetST(i32 i, double v);
-    i32 FDepth() const { return _top; }
-    void FClear() { _top = 0; }
+    i32 FDepth() const { return _depth; }
+    void FClear() { _depth = 0; }
     void FCom(double a, double b);
     u32 FStatus() const;
+    // Stores v as an integer of `size` bytes, rounded to the nearest; halves go to the even neighbour.
     void FistpValue(u32 a, int size, double v);
     void Fistp(u32 a, int size);
 
-    // Registers xmm0 to xmm7 of four lanes.
+    // FloatingPoint.cpp. The SSE registers xmm0 to xmm7, each with four floats. `op` is one of + - * /.
     void LoadXmm(int r, u32 a);
     void StoreXmm(int r, u32 a);
     void CopyXmm(int d, int s);
     void XmmOp(int d, int s, char op);
     void Shufps(int d, int s, int imm);
 
-    // Calls by PC address. Arguments and return address are already pushed.
+    // Calls.cpp, Imports.cpp. Call calls the routine at an address of the PC program, CallImport a function
+    // that the PC program imports from a system library. The caller has already pushed the arguments and the
+    // return address.
     void Call(u32 target);
     void CallImport(u32 slot);
-    // Entry from host code: pushes the arguments and a return sentinel, then calls.
+    // Calls a routine from ordinary C++ code: pushes the arguments and a return address that is never used.
     void Invoke(u32 target, u32 thisPtr, std::span<const u32> args);
     void Invoke(u32 target, u32 thisPtr, std::initializer_list<u32> args = {}) {
         Invoke(target, thisPtr, std::span(args.begin(), args.size()));
     }
 
-    // For helpers: the stack arguments at entry, and the return with the bytes to remove.
+    // For helpers: Arg and ArgF read the stack argument with index i. Ret returns to the caller and removes
+    // that many bytes of arguments from the stack.
     u32 Arg(u32 i) { return R32(esp + 4 + 4 * i); }
     float ArgF(u32 i) { return RF32(esp + 4 + 4 * i); }
     void Ret(u32 argBytes) { esp += 4 + argBytes; }
 
-    // For all models, and without a lock: to be called before the first car drives.
+    // Helpers.cpp, Imports.cpp. All emulated processors share these tables, without a lock: add helpers
+    // before the first one runs.
     static void AddHelper(u32 address, Helper helper) { Helpers()[address] = helper; }
     static std::unordered_map<u32, Helper>& Helpers();
     static const std::unordered_map<u32, const char*>& ImportNames();
-    // Asked for what nothing else serves; true when it did the work, pops included.
+    // Called for an address that has neither a translated routine nor a helper. It may do the work of the
+    // missing routine, must then also return with Ret, and returns true; if it returns false, the call
+    // throws.
     std::function<bool(Cpu&, u32 target)> OnMissingCall;
 
+    // The translated routines. Their code is in physics/translated/.
 #define ROUTINE_ADDRESS(address) void F_##address();
 #include "physics/runtime/cpu/Routines.def"
 #undef ROUTINE_ADDRESS
@@ -120,24 +136,25 @@ class Cpu : public PagedMemory {
     static u32 Mask(int bits) { return bits == 32 ? ~0u : (1u << bits) - 1; }
     static bool Sign(u32 v, int bits) { return v >> (bits - 1) & 1; }
     static bool Parity(u32 v) { return !(std::popcount(v & 0xFF) & 1); }
-    void SZP(u32 r, int bits);
-    void CheckBad(double v);
+    void SetSignZeroParity(u32 r, int bits);
+    void RecordFirstBad(double v);
     float X(int r, int i) const { return std::bit_cast<float>(_xmm[r * 4 + i]); }
     void SetX(int r, int i, float f) { _xmm[r * 4 + i] = std::bit_cast<u32>(f); }
     bool CallTranslated(u32 target);
     void MissingCall(u32 target);
 
     double _st[8] = {};
-    i32 _top = 0;   // depth
-    i32 _base = 0;  // slot of ST(0)
-    u16 _sw = 0;
+    i32 _depth = 0;  // number of values on the x87 stack
+    i32 _base = 0;   // index of ST(0) in _st
+    u16 _status = 0;
     u32 _xmm[32] = {};
 };
 
-// The one conversion of numbers to integers, for a value that is already integral.
+// Converts a whole number to an integer. Numbers that are too large or too small give the nearest integer,
+// NaN gives 0, and infinities give the smallest integer.
 i32 ToI32(double v);
 i64 ToI64(double v);
-// The PC program's cut to an integer, towards zero. It takes the low half where it wants 32 bits.
+// Rounds towards zero, as the PC program does. For a 32-bit integer it uses the low half of the result.
 inline i64 Truncated(double v) { return ToI64(std::trunc(v)); }
 
 }  // namespace Velmora::Exact::X86

@@ -1,4 +1,4 @@
-// The x87 stack with its status word, the SSE registers, and the conversion of numbers to integers.
+// The emulated floating-point units (x87 and SSE), and the conversion of numbers to integers.
 #include <cmath>
 #include <limits>
 
@@ -15,7 +15,7 @@ constexpr u16 C0 = 0x100, C2 = 0x400, C3 = 0x4000;
 template <class I> I Convert(double v) {
     if (std::isnan(v)) return 0;
     if (std::isinf(v)) return std::numeric_limits<I>::min();
-    // The upper end is a power of two, which the double holds exactly.
+    // `end` is one more than the largest integer. Unlike that integer, it is exact as a double.
     const double end = std::ldexp(1.0, std::numeric_limits<I>::digits);
     if (v >= end) return std::numeric_limits<I>::max();
     if (v < -end) return std::numeric_limits<I>::min();
@@ -28,41 +28,41 @@ i32 ToI32(double v) { return Convert<i32>(v); }
 i64 ToI64(double v) { return Convert<i64>(v); }
 
 void Cpu::FPush(double v) {
-    if (Pc) CheckBad(v);
-    if (_top == 8) throw InvalidOperationException("x87 stack overflow");
-    ++_top;
+    if (Pc) RecordFirstBad(v);
+    if (_depth == 8) throw InvalidOperationException("x87 stack overflow");
+    ++_depth;
     _base = (_base - 1) & 7;
     _st[_base] = v;
 }
 
 void Cpu::FPop() {
-    if (_top == 0) throw InvalidOperationException("x87 stack underflow");
-    --_top;
+    if (_depth == 0) throw InvalidOperationException("x87 stack underflow");
+    --_depth;
     _base = (_base + 1) & 7;
 }
 
 double Cpu::ST(i32 i) const {
-    if (i < 0 || i >= _top) throw InvalidOperationException(fmt::format("x87 st({}) empty", i));
+    if (i < 0 || i >= _depth) throw InvalidOperationException(fmt::format("x87 st({}) empty", i));
     return _st[(_base + i) & 7];
 }
 
 void Cpu::SetST(i32 i, double v) {
-    if (i < 0 || i >= _top) throw InvalidOperationException(fmt::format("x87 st({}) empty", i));
-    if (Pc) CheckBad(v);
+    if (i < 0 || i >= _depth) throw InvalidOperationException(fmt::format("x87 st({}) empty", i));
+    if (Pc) RecordFirstBad(v);
     _st[(_base + i) & 7] = v;
 }
 
 void Cpu::FCom(double a, double b) {
-    _sw &= static_cast<u16>(~(C0 | C2 | C3));
+    _status &= static_cast<u16>(~(C0 | C2 | C3));
     if (std::isunordered(a, b))
-        _sw |= C0 | C2 | C3;
+        _status |= C0 | C2 | C3;
     else if (a < b)
-        _sw |= C0;
+        _status |= C0;
     else if (a == b)
-        _sw |= C3;
+        _status |= C3;
 }
 
-u32 Cpu::FStatus() const { return (_sw & 0xC7FFu) | static_cast<u32>(-_top & 7) << 11; }
+u32 Cpu::FStatus() const { return (_status & 0xC7FFu) | static_cast<u32>(-_depth & 7) << 11; }
 
 void Cpu::FistpValue(u32 a, int size, double v) {
     const double rounded = std::nearbyint(v);
@@ -79,8 +79,9 @@ void Cpu::Fistp(u32 a, int size) {
     FPop();
 }
 
-// Notes the first value that is not finite, with the return addresses of the frames above it.
-void Cpu::CheckBad(double v) {
+// Remembers where the first value that is not finite was calculated, and the return addresses on the emulated
+// stack.
+void Cpu::RecordFirstBad(double v) {
     if (FirstBadPc || std::isfinite(v)) return;
     FirstBadPc = Pc;
     FirstBadChain.clear();

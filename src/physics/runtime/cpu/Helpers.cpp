@@ -1,4 +1,5 @@
-// Host routines that stand in for PC routines: the run-time library and small members of small classes.
+// Helpers for small routines of the PC program that are called by address: its run-time library and simple
+// accessors.
 #include <cmath>
 
 #include "physics/runtime/cpu/Cpu.h"
@@ -14,7 +15,7 @@ void ReturnThis(Cpu& cpu) {
     cpu.Ret(0);
 }
 
-// Releases a reference; objects of the emulated program are never freed.
+// Stands for releasing a reference to an object. Emulated objects are never freed, so there is nothing to do.
 void ReleaseObject(Cpu& cpu) {
     cpu.eax = 1;
     cpu.Ret(0);
@@ -32,7 +33,7 @@ void SetWord(Cpu& cpu) {
     cpu.Ret(4);
 }
 
-// A small value object keeps its value at +8.
+// The functions named after a value are accessors of small objects that store it at offset 8.
 void GetValue(Cpu& cpu) {
     cpu.eax = cpu.R32(cpu.ecx + 8);
     cpu.Ret(0);
@@ -77,7 +78,7 @@ void FillMemory(Cpu& cpu) {
     cpu.Ret(0);
 }
 
-// Walks the class records that the PC compiler left before each class table.
+// Reads the type information (RTTI) whose address the PC compiler stored in front of each vtable.
 void DynamicCast(Cpu& cpu) {
     const u32 object = cpu.Arg(0), wanted = cpu.Arg(3);
     cpu.eax = 0;
@@ -97,7 +98,7 @@ void DynamicCast(Cpu& cpu) {
     cpu.Ret(0);
 }
 
-// Reserves eax bytes of stack below the return address.
+// Reserves eax bytes on the stack, and removes the return address.
 void ProbeStack(Cpu& cpu) { cpu.esp += 4 - cpu.eax; }
 
 void TruncateToInteger(Cpu& cpu) {

@@ -1,4 +1,4 @@
-// Emulated arrays on the host, for routines that go over them often.
+// Fast access to arrays in emulated memory, for routines that read or write the elements many times.
 #pragma once
 
 #include <vector>
@@ -7,7 +7,8 @@
 
 namespace Velmora::Exact::X86 {
 
-// The elements in place where their memory allows it, which takes no allocation; else a copy.
+// Uses the elements directly in emulated memory if PagedMemory::HostPointer allows it, otherwise a copy of
+// them. Call Store after changing elements.
 template <class T, bool IsRead = true> class HostArray {
   public:
     HostArray(Cpu& cpu, Ptr<T> first, u32 count) : _elements(cpu.HostPointer(first, count)) {
@@ -23,7 +24,7 @@ template <class T, bool IsRead = true> class HostArray {
     T& operator[](u32 i) { return _elements[i]; }
     const T& operator[](u32 i) const { return _elements[i]; }
 
-    // Puts back what was changed. Nothing to do where the elements are in place.
+    // Writes a copy back to emulated memory. Does nothing if the elements were used directly.
     void Store(Cpu& cpu, Ptr<T> first) const {
         for (u32 i = 0; i < _copy.size(); ++i) cpu.Put(first + i, _copy[i]);
     }
@@ -33,7 +34,7 @@ template <class T, bool IsRead = true> class HostArray {
     std::vector<T> _copy;
 };
 
-// Room for elements that are all written before they are read.
+// A HostArray that does not read the old elements. Write each element before reading it.
 template <class T> using UninitialisedHostArray = HostArray<T, false>;
 
 }  // namespace Velmora::Exact::X86

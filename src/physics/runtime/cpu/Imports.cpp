@@ -1,5 +1,5 @@
-// The functions that the PC program imports from outside: their names, and the few that the model serves
-// itself.
+// The functions that the PC program imports from system libraries. Some are implemented here; calls to the
+// others go to Cpu::OnMissingCall.
 #include <cmath>
 
 #include "physics/runtime/cpu/Cpu.h"
@@ -9,9 +9,9 @@ namespace Velmora::Exact::X86 {
 namespace {
 
 struct Import {
-    u32 Slot;
+    u32 Slot;  // address at which the PC program stores the address of the function
     const char* Name;
-    Helper Serve = nullptr;
+    Helper Run = nullptr;
 };
 
 void AddTo(Cpu& cpu, u32 change) {
@@ -21,7 +21,7 @@ void AddTo(Cpu& cpu, u32 change) {
     cpu.Ret(4);
 }
 
-void AnswerTickCount(Cpu& cpu) {
+void GetTickCount(Cpu& cpu) {
     cpu.eax = cpu.TickCount;
     cpu.Ret(0);
 }
@@ -33,7 +33,7 @@ void MoveMemory(Cpu& cpu) {
     cpu.Ret(0);
 }
 
-template <bool (*Test)(double)> void AnswerTest(Cpu& cpu) {
+template <bool (*Test)(double)> void TestDouble(Cpu& cpu) {
     cpu.eax = Test(cpu.RF64(cpu.esp + 4));
     cpu.Ret(0);
 }
@@ -41,7 +41,7 @@ template <bool (*Test)(double)> void AnswerTest(Cpu& cpu) {
 bool IsNan(double v) { return std::isnan(v); }
 bool IsFinite(double v) { return std::isfinite(v); }
 
-// The size comes by address and goes back rounded up to 8.
+// The argument is the address of the size, which is rounded up to a multiple of 8 there.
 void AllocateNode(Cpu& cpu) {
     const u32 size = Cpu::NodeSize(cpu.R32(cpu.Arg(0)));
     cpu.W32(cpu.Arg(0), size);
@@ -53,7 +53,7 @@ void FreeNode(Cpu& cpu) { cpu.Ret(0); }
 
 constexpr Import Imports[] = {
     {0x10620D0, "GetLocalTime"},
-    {0x1062180, "GetTickCount", AnswerTickCount},
+    {0x1062180, "GetTickCount", GetTickCount},
     {0x10621B0, "InterlockedExchange"},
     {0x10621B4, "LoadResource"},
     {0x10621B8, "LockResource"},
@@ -71,8 +71,8 @@ constexpr Import Imports[] = {
     {0x10622B0, "memcpy_s"},
     {0x10622B4, "memmove_s"},
     {0x10622BC, "memmove", MoveMemory},
-    {0x1062350, "_isnan", AnswerTest<IsNan>},
-    {0x1062374, "_finite", AnswerTest<IsFinite>},
+    {0x1062350, "_isnan", TestDouble<IsNan>},
+    {0x1062374, "_finite", TestDouble<IsFinite>},
     {0x1062380, "_vsnwprintf"},
     {0x10625E0, "wcscpy_s"},
     {0x10625FC, "iswdigit"},
@@ -83,7 +83,7 @@ constexpr Import Imports[] = {
     {0x106265C, "RpcStringFreeA"},
     {0x1062660, "UuidToStringA"},
     {0x1062664, "UuidCreate"},
-    {0x106277C, "timeGetTime", AnswerTickCount},
+    {0x106277C, "timeGetTime", GetTickCount},
     {0x106291C, "vector of list nodes: assign"},
     {0x1062924, "vector of list nodes: element access, read-only"},
     {0x1062928, "vector of list nodes: begin, read-only"},
@@ -124,7 +124,7 @@ const std::unordered_map<u32, const char*>& Cpu::ImportNames() {
 
 void Cpu::CallImport(u32 slot) {
     const Import* import = Find(slot);
-    if (import && import->Serve) return import->Serve(*this);
+    if (import && import->Run) return import->Run(*this);
     MissingCall(slot);
 }
 

@@ -1,4 +1,4 @@
-// Integer arithmetic of the processor model with its flags, string moves and the emulated heap.
+// The emulated processor's integer arithmetic with its flags, its string instructions, and the emulated heap.
 #include <algorithm>
 
 #include "physics/runtime/cpu/Cpu.h"
@@ -13,7 +13,7 @@ void Need32Bits(const char* operation, int bits) {
 
 }  // namespace
 
-void Cpu::SZP(u32 r, int bits) {
+void Cpu::SetSignZeroParity(u32 r, int bits) {
     r &= Mask(bits);
     ZF = r == 0;
     SF = Sign(r, bits);
@@ -22,7 +22,7 @@ void Cpu::SZP(u32 r, int bits) {
 
 u32 Cpu::SetLogic(u32 r, int bits) {
     CF = OF = false;
-    SZP(r, bits);
+    SetSignZeroParity(r, bits);
     return r & Mask(bits);
 }
 
@@ -32,12 +32,13 @@ u32 Cpu::Add(u32 a, u32 b, int bits) {
 }
 
 u32 Cpu::Adc(u32 a, u32 b, int bits) {
-    a &= Mask(bits), b &= Mask(bits);
+    a &= Mask(bits);
+    b &= Mask(bits);
     const u64 sum = u64{a} + b + CF;
     const u32 r = static_cast<u32>(sum) & Mask(bits);
     CF = sum > Mask(bits);
     OF = Sign(a, bits) == Sign(b, bits) && Sign(r, bits) != Sign(a, bits);
-    SZP(r, bits);
+    SetSignZeroParity(r, bits);
     return r;
 }
 
@@ -47,11 +48,12 @@ u32 Cpu::Sub(u32 a, u32 b, int bits) {
 }
 
 u32 Cpu::Sbb(u32 a, u32 b, int bits) {
-    a &= Mask(bits), b &= Mask(bits);
+    a &= Mask(bits);
+    b &= Mask(bits);
     const u32 r = (a - b - CF) & Mask(bits);
     CF = a < u64{b} + CF;
     OF = Sign(a, bits) != Sign(b, bits) && Sign(r, bits) != Sign(a, bits);
-    SZP(r, bits);
+    SetSignZeroParity(r, bits);
     return r;
 }
 
@@ -78,7 +80,7 @@ u32 Cpu::Shl(u32 a, u32 n, int bits) {
     const u64 shifted = u64{a} << n;
     const u32 r = static_cast<u32>(shifted) & Mask(bits);
     CF = shifted >> bits & 1;
-    SZP(r, bits);
+    SetSignZeroParity(r, bits);
     OF = CF != Sign(r, bits);
     return r;
 }
@@ -88,7 +90,7 @@ u32 Cpu::Shr(u32 a, u32 n, int bits) {
     n &= 31;
     if (n == 0) return a;
     CF = a >> (n - 1) & 1;
-    SZP(a >> n, bits);
+    SetSignZeroParity(a >> n, bits);
     OF = Sign(a, bits);
     return a >> n;
 }
@@ -101,7 +103,7 @@ u32 Cpu::Sar(u32 a, u32 n, int bits) {
                                : static_cast<std::int8_t>(a);
     CF = v >> (n - 1) & 1;
     const u32 r = static_cast<u32>(v >> n) & Mask(bits);
-    SZP(r, bits);
+    SetSignZeroParity(r, bits);
     OF = false;
     return r;
 }
@@ -110,7 +112,7 @@ u32 Cpu::Imul(u32 a, u32 b) {
     const i64 product = i64{static_cast<i32>(a)} * static_cast<i32>(b);
     const i32 r = static_cast<i32>(product);
     CF = OF = product != r;
-    SZP(static_cast<u32>(r), 32);
+    SetSignZeroParity(static_cast<u32>(r), 32);
     return static_cast<u32>(r);
 }
 
@@ -142,7 +144,7 @@ void Cpu::Idiv1(u32 b, int bits) {
     Need32Bits("idiv r/m", bits);
     const i64 n = static_cast<i64>(u64{edx} << 32 | eax);
     const i32 d = static_cast<i32>(b);
-    // The one quotient that a signed 64-bit number cannot hold stays the dividend.
+    // Dividing the smallest integer by -1 would overflow; the result is the dividend.
     const i64 wide = d == 0 ? 0 : d == -1 ? static_cast<i64>(0 - static_cast<u64>(n)) : n / d;
     const u32 quotient = static_cast<u32>(wide);
     edx = eax - quotient * b;

@@ -1,4 +1,5 @@
-// An array in emulated memory that reads as a plain one: a template that works on T* works on PagedArray<T>.
+// An array in emulated memory that can be used like a pointer to its first element: templates written for T*
+// also work with PagedArray<T>.
 #pragma once
 
 #include "physics/runtime/cpu/Cpu.h"
@@ -6,7 +7,7 @@
 namespace Velmora::Exact::X86 {
 
 template <class T> class PagedArray {
-    // Elements that are arrays themselves stand in memory as addresses.
+    // An element that is itself a PagedArray is stored as its address.
     static constexpr bool IsArray = requires(T array) { array.Address(); };
     static constexpr u32 ElementSize = IsArray ? 4 : sizeof(T);
 

@@ -1,4 +1,4 @@
-// Typed addresses and fields of the emulated program.
+// Typed addresses in emulated memory, and the fields of the structures stored there.
 #pragma once
 
 #include <type_traits>
@@ -13,7 +13,7 @@ template <class T> struct Ptr {
 
     constexpr Ptr() = default;
     constexpr explicit Ptr(u32 address) : Address(address) {}
-    // An object is where its base class is.
+    // Converts to the address of the base class, which is the same.
     template <class D>
     requires(!std::is_same_v<D, T> &&
              (std::is_void_v<T> || std::is_base_of_v<T, D>)) constexpr Ptr(Ptr<D> derived)
@@ -26,7 +26,7 @@ template <class T> struct Ptr {
     constexpr Ptr operator-(u32 count) const { return Ptr(Address - count * static_cast<u32>(sizeof(T))); }
     constexpr Ptr& operator++() { return *this = *this + 1; }
 
-    // The same address as another type; for what the program itself treats as several.
+    // The same address with another type, for data that the PC program itself uses as several types.
     template <class U> constexpr Ptr<U> As() const { return Ptr<U>(Address); }
 };
 

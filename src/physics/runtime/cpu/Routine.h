@@ -1,21 +1,24 @@
-// Makes the entry point of a translated routine from its C++ signature, and calls what lies behind an
+// Connects translated routines, which are ordinary C++ functions, with the calling conventions of the PC
+// program: ROUTINE makes a routine callable by its address, and CallAddress, CallSlot and CallImport call by
 // address.
 //
-// A routine is an ordinary function on typed addresses; other routines call it directly:
+// A routine works on typed addresses. Other routines call it directly:
 //
-//     // Cross product; out may be a or b.
+//     // Stores the cross product of a and b in out, which may be the same vector as a or b.
 //     Ptr<Vec3> CrossProduct(Cpu& cpu, Ptr<Vec3> out, Ptr<Vec3> a, Ptr<Vec3> b) {
 //         cpu.Put(out, Cross(cpu.Get(a), cpu.Get(b)));
 //         return out;
 //     }
 //     ROUTINE(00559638, Cdecl, CrossProduct)
 //
-// ROUTINE defines Cpu::F_00559638, through which class tables and host code reach it: `this` (Thiscall) and
-// the stack arguments are read by the parameter types, the result goes where its type says, and the right
-// number of bytes is popped. A routine never touches esp, ebx, esi or edi itself.
+// ROUTINE defines Cpu::F_00559638, which is called for the address 0x559638. It reads the arguments from the
+// emulated stack, calls CrossProduct, stores the result in a register, and removes the return address and,
+// depending on the convention, the arguments from the stack.
 //
-// Parameter types: Ptr<T>, integers, bool, F32 (4 bytes), double and 64-bit integers (8 bytes), and records
-// by value. Results: void leaves eax as it was; F32 and double go to FRet; Low8 sets only al.
+// Parameters can be Ptr<T>, integers, bool, F32, double, and structures passed by value. The first parameter
+// of a Thiscall routine is its object. Results can be of the same types, except structures: F32 and double
+// are returned in FRet, all others in eax, or in edx and eax if they have 64 bits. See also ByteInAl and
+// FRetAndEax.
 #pragma once
 
 #include <cassert>
@@ -26,59 +29,63 @@
 
 namespace Velmora::Exact::X86 {
 
-// A truth value or byte in al; the upper bits of eax keep what they held.
-struct Low8 {
+// The result type of a routine that returns a byte in al, the low byte of eax, and leaves the other bytes
+// unchanged.
+struct ByteInAl {
     u8 Value;
     constexpr operator u8() const { return Value; }
 };
 
-// A number in FRet and a word in eax.
-struct NumberAndWord {
-    double Number;
-    u32 Word;
+// The result type of a routine that returns a number in FRet and also sets eax.
+struct FRetAndEax {
+    double FRet;
+    u32 Eax;
 };
 
-// Where the callee removes its arguments; Thiscall takes its first parameter in ecx.
+// The calling convention of a routine. With Stdcall and Thiscall, the routine itself removes its arguments
+// from the stack; with Cdecl, the caller does. Thiscall passes the first parameter, the object, in ecx.
 enum class Convention { Cdecl, Stdcall, Thiscall };
 
 namespace Detail {
 
 template <class T> inline constexpr u32 StackBytes = (sizeof(T) + 3) & ~3u;
 
-template <class T> T ReadArgument(Cpu& cpu, u32 at) {
+template <class T> T ReadArgument(Cpu& cpu, u32 address) {
     if constexpr (std::is_same_v<T, bool>)
-        return cpu.R8(at) != 0;
+        return cpu.R8(address) != 0;
     else
-        return cpu.Get(Ptr<T>(at));
+        return cpu.Get(Ptr<T>(address));
 }
 
-template <class T> void WriteArgument(Cpu& cpu, u32 at, T value) {
+template <class T> void WriteArgument(Cpu& cpu, u32 address, T value) {
     if constexpr (sizeof(T) < 4)
-        cpu.W32(at, static_cast<u32>(value));
+        cpu.W32(address, static_cast<u32>(value));
     else
-        cpu.Put(Ptr<T>(at), value);
+        cpu.Put(Ptr<T>(address), value);
 }
 
 template <class R> void SetResult(Cpu& cpu, const R& result) {
-    if constexpr (std::is_same_v<R, Low8>)
+    if constexpr (std::is_same_v<R, ByteInAl>)
         cpu.eax = (cpu.eax & ~0xFFu) | result.Value;
-    else if constexpr (std::is_same_v<R, NumberAndWord>)
-        cpu.FRet = result.Number, cpu.eax = result.Word;
-    else if constexpr (std::is_same_v<R, F32> || std::is_floating_point_v<R>)
+    else if constexpr (std::is_same_v<R, FRetAndEax>) {
+        cpu.FRet = result.FRet;
+        cpu.eax = result.Eax;
+    } else if constexpr (std::is_same_v<R, F32> || std::is_floating_point_v<R>)
         cpu.FRet = result;
-    else if constexpr (std::is_integral_v<R> && sizeof(R) == 8)
-        cpu.eax = static_cast<u32>(result), cpu.edx = static_cast<u32>(static_cast<u64>(result) >> 32);
-    else if constexpr (std::is_integral_v<R>)
+    else if constexpr (std::is_integral_v<R> && sizeof(R) == 8) {
+        cpu.eax = static_cast<u32>(result);
+        cpu.edx = static_cast<u32>(static_cast<u64>(result) >> 32);
+    } else if constexpr (std::is_integral_v<R>)
         cpu.eax = static_cast<u32>(result);
     else
         cpu.eax = result.Address;
 }
 
-template <class R> R TakeResult(Cpu& cpu) {
+template <class R> R ReadResult(Cpu& cpu) {
     if constexpr (std::is_void_v<R>)
         return;
-    else if constexpr (std::is_same_v<R, Low8>)
-        return Low8{static_cast<u8>(cpu.eax)};
+    else if constexpr (std::is_same_v<R, ByteInAl>)
+        return ByteInAl{static_cast<u8>(cpu.eax)};
     else if constexpr (std::is_same_v<R, bool>)
         return (cpu.eax & 0xFF) != 0;
     else if constexpr (std::is_same_v<R, F32>)
@@ -93,13 +100,14 @@ template <class R> R TakeResult(Cpu& cpu) {
         return R(cpu.eax);
 }
 
-// Reads the parameters in order from where the first one stands.
-template <class... P> std::tuple<P...> ReadArguments(Cpu& cpu, u32 at) {
-    [[maybe_unused]] auto next = [&at](u32 size) { return std::exchange(at, at + size); };
+// Reads all arguments from the emulated stack. The first one is at `address`.
+template <class... P> std::tuple<P...> ReadArguments(Cpu& cpu, u32 address) {
+    [[maybe_unused]] auto next = [&address](u32 size) { return std::exchange(address, address + size); };
     return std::tuple<P...>{ReadArgument<P>(cpu, next(StackBytes<P>))...};
 }
 
-template <class R, class F, class Tuple> void Run(Cpu& cpu, F function, Tuple&& arguments) {
+// Calls the C++ function and stores its result.
+template <class R, class F, class Tuple> void CallFunction(Cpu& cpu, F function, Tuple&& arguments) {
     auto call = [&](auto... a) { return function(cpu, a...); };
     if constexpr (std::is_void_v<R>)
         std::apply(call, arguments);
@@ -107,71 +115,78 @@ template <class R, class F, class Tuple> void Run(Cpu& cpu, F function, Tuple&& 
         SetResult(cpu, std::apply(call, arguments));
 }
 
-template <Convention C, class R, class... P> void Enter(Cpu& cpu, R (*function)(Cpu&, P...)) {
+// Does what ROUTINE promises: reads the arguments, calls the function, and returns to the caller on the
+// emulated stack.
+template <Convention C, class R, class... P> void RunRoutine(Cpu& cpu, R (*function)(Cpu&, P...)) {
     static_assert(C != Convention::Thiscall);
-    Run<R>(cpu, function, ReadArguments<P...>(cpu, cpu.esp + 4));
+    CallFunction<R>(cpu, function, ReadArguments<P...>(cpu, cpu.esp + 4));
     cpu.esp += 4 + (C == Convention::Cdecl ? 0 : (StackBytes<P> + ... + 0));
 }
 
 template <Convention C, class R, class T, class... P>
-requires(C == Convention::Thiscall) void Enter(Cpu& cpu, R (*function)(Cpu&, Ptr<T>, P...)) {
-    Run<R>(cpu, function, std::tuple_cat(std::tuple(Ptr<T>(cpu.ecx)), ReadArguments<P...>(cpu, cpu.esp + 4)));
+requires(C == Convention::Thiscall) void RunRoutine(Cpu& cpu, R (*function)(Cpu&, Ptr<T>, P...)) {
+    CallFunction<R>(cpu, function,
+                    std::tuple_cat(std::tuple(Ptr<T>(cpu.ecx)), ReadArguments<P...>(cpu, cpu.esp + 4)));
     cpu.esp += 4 + (StackBytes<P> + ... + 0);
 }
 
 }  // namespace Detail
 
 #define ROUTINE(address, convention, function) \
-    void Cpu::F_##address() { Detail::Enter<Convention::convention>(*this, &function); }
+    void Cpu::F_##address() { Detail::RunRoutine<Convention::convention>(*this, &function); }
 
-// The return address of a call out of a routine: data that only hooks and stack walks see. Where the PC
-// address is not known, the routine's own.
+// The return address that a translated routine pushes when it calls by address. Only hooks and
+// Cpu::FirstBadChain read it. If the address of the call in the PC program is unknown, use that of the
+// calling routine, or 0 in shared functions.
 struct From {
     u32 ReturnAddress;
 };
 
 namespace Detail {
 
-// Pushes arguments and return address, and leaves esp as it was, whatever the callee removed. After an
-// exception the model stands as it did at the failing call.
-template <class R, class Enter, class... A>
-R CallWith(Cpu& cpu, From from, Ptr<void> self, Enter enter, A... a) {
+// Pushes the arguments and the return address, and calls `call`. Afterwards esp has its old value, whether
+// the callee has removed the arguments or not. If the call throws, the registers stay as they were at that
+// moment.
+template <class R, class Call, class... A>
+R CallWithArguments(Cpu& cpu, From from, Ptr<void> self, Call call, A... a) {
     const u32 esp = cpu.esp;
-    u32 at = esp - (StackBytes<A> + ... + 0);
-    cpu.esp = at - 4;
-    (WriteArgument(cpu, std::exchange(at, at + StackBytes<A>), a), ...);
+    u32 address = esp - (StackBytes<A> + ... + 0);
+    cpu.esp = address - 4;
+    (WriteArgument(cpu, std::exchange(address, address + StackBytes<A>), a), ...);
     cpu.W32(cpu.esp, from.ReturnAddress);
     cpu.ecx = self.Address;
-    enter();
-#ifndef __OPTIMIZE__  // as one of CI's builds is
-    // The callee removed all arguments or none; else it takes others than it was given.
+    call();
+#ifndef __OPTIMIZE__  // true in one of CI's builds
+    // The callee must have removed all arguments or none. Otherwise it expects other arguments than these.
     assert(cpu.esp == esp || cpu.esp == esp - (StackBytes<A> + ... + 0));
 #endif
     cpu.esp = esp;
-    return TakeResult<R>(cpu);
+    return ReadResult<R>(cpu);
 }
 
 }  // namespace Detail
 
-// Calls a PC address with the full convention.
+// Calls the routine at an address of the PC program. `self` is the object of a Thiscall routine, otherwise
+// Ptr<void>().
 template <class R = void, class... A> R CallAddress(Cpu& cpu, From from, u32 target, Ptr<void> self, A... a) {
-    return Detail::CallWith<R>(
+    return Detail::CallWithArguments<R>(
         cpu, from, self, [&] { cpu.Call(target); }, a...);
 }
 
-// Calls a routine through the object's class table, whose address is the object's first word.
+// Calls the function in a slot of the object's vtable.
 template <class R = void, class... A> R CallSlot(Cpu& cpu, From from, Ptr<void> object, u32 slot, A... a) {
     return CallAddress<R>(cpu, from, cpu.R32(cpu.R32(object.Address) + 4 * slot), object, a...);
 }
 
-// Calls a function that the PC program imports. `self` is for members; pass Ptr<void>() else.
+// Calls a function that the PC program imports from a system library. `slot` is the address of the import.
+// `self` is the object if it is a member function, otherwise Ptr<void>().
 template <class R = void, class... A> R CallImport(Cpu& cpu, From from, u32 slot, Ptr<void> self, A... a) {
-    return Detail::CallWith<R>(
+    return Detail::CallWithArguments<R>(
         cpu, from, self, [&] { cpu.CallImport(slot); }, a...);
 }
 
-// Stack room for temporaries whose address goes to such a callee; a routine that passes none needs no frame.
-// Leave by hand on the normal way out: after an exception the stack stays as it was at the failing call.
+// Space on the emulated stack for local variables whose addresses are passed to a callee. Call Leave before
+// returning. There is no destructor that does this, because the stack must stay unchanged after an exception.
 class StackFrame {
   public:
     StackFrame(Cpu& cpu, From routine) : _cpu(cpu), _esp(cpu.esp) {
@@ -180,6 +195,7 @@ class StackFrame {
         cpu.ebp = cpu.esp;
     }
 
+    // Returns the address of `count` uninitialised variables.
     template <class T> Ptr<T> Local(u32 count = 1) {
         return Ptr<T>(_cpu.esp -= Detail::StackBytes<T> * count);
     }

@@ -1,4 +1,4 @@
-// Value types of the emulated program: what stands in its memory, copied bit for bit.
+// The types of the values in emulated memory. They have the same bits there as in C++.
 #pragma once
 
 #include <cfloat>
@@ -15,16 +15,17 @@ using i16 = std::int16_t;
 using i32 = std::int32_t;
 using i64 = std::int64_t;
 
-// What is computed in a wider type than its own would drive differently.
+// The physics would give other results if the compiler calculated with more precision than the types have.
 static_assert(FLT_EVAL_METHOD == 0);
 
-// As the PC's processor adds: past the largest number it begins anew.
+// The sum of two integers, with defined overflow: it wraps around, as on the PC.
 constexpr i32 WrappingSum(i32 a, i32 b) {
     return static_cast<i32>(static_cast<u32>(a) + static_cast<u32>(b));
 }
 
-// A number of single precision. It takes part in every expression as a double, so nothing is rounded by the
-// way: making an F32 is the one visible rounding point. F32(a + b) of two F32 is the exact single sum.
+// A number with single precision. In expressions it is converted to double, so no intermediate result is
+// rounded to single precision: that only happens where an F32 is constructed. For example, F32(a + b * c)
+// rounds once.
 class F32 {
   public:
     constexpr F32() = default;
@@ -43,7 +44,7 @@ struct Vec3 {
     F32 x, y, z;
 };
 
-// Scalar part first.
+// A quaternion; w is its scalar part.
 struct Quat {
     F32 w, x, y, z;
 };
@@ -52,12 +53,12 @@ struct Vec4 {
     F32 x, y, z, w;
 };
 
-// Row-major; m[r][c] stands at byte 12r + 4c.
+// m[r][c] is the element in row r and column c.
 struct Mat3 {
     F32 m[3][3];
 };
 
-// Rotation with the translation in column 3; three rows of 16 bytes.
+// A rotation in the first three columns, and a position in the last one.
 struct Pose {
     F32 m[3][4];
 };
@@ -66,7 +67,7 @@ struct Mat4 {
     F32 m[4][4];
 };
 
-// Lower and upper corner.
+// An axis-aligned box, given by the corners with the lowest and the highest coordinates.
 struct Box {
     Vec3 low, high;
 };

@@ -4,7 +4,7 @@ namespace Velmora::Exact::X86 {
 
 Mat3 Inverse(const Mat3& in) {
     const auto& m = in.m;
-    // The 2x2 determinant of two rows and two columns.
+    // The determinant of the four elements in the rows r0 and r1 and the columns c0 and c1.
     auto minor = [&m](int r0, int c0, int r1, int c1) {
         return F32(m[r0][c0] * m[r1][c1] - m[r0][c1] * m[r1][c0]);
     };
@@ -29,7 +29,7 @@ Pose Compose(const Pose& a, const Pose& b) {
     return out;
 }
 
-// The 3x3 minor of m without one row and one column, not rounded.
+// The determinant of m without one row and one column. It is not rounded to single precision.
 static double Minor(const Mat4& m, int row, int column) {
     const int r0 = row == 0, r1 = row <= 1 ? 2 : 1, r2 = row <= 2 ? 3 : 2;
     const int c0 = column == 0, c1 = column <= 1 ? 2 : 1, c2 = column <= 2 ? 3 : 2;

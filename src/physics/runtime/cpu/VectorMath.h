@@ -1,6 +1,6 @@
-// Exact arithmetic on vectors, matrices and quaternions: each rounding of the PC game's math library, once.
-// An operator or function on whole vectors rounds each component once, as the PC's single operations do; sums
-// of products are formed in double, left to right.
+// Arithmetic on vectors, matrices and quaternions that gives the same bits as the PC program. Each component
+// of a result is rounded to single precision once. Sums of products are calculated with double precision, in
+// the order written here: do not reorder them.
 #pragma once
 
 #include <bit>
@@ -10,13 +10,12 @@
 
 namespace Velmora::Exact::X86 {
 
-// Flips the sign bit, also of zero and NaN.
+// Changes the sign, even of zero and NaN.
 inline F32 Negate(F32 a) { return std::bit_cast<F32>(std::bit_cast<u32>(a) ^ 0x80000000u); }
 
-// Clears the sign bit.
+// The absolute value.
 inline F32 Abs(F32 a) { return std::bit_cast<F32>(std::bit_cast<u32>(a) & 0x7FFFFFFFu); }
 
-// The correctly rounded single root.
 inline F32 SquareRoot(F32 a) { return F32(std::sqrt(static_cast<double>(a))); }
 
 inline Vec3 operator-(const Vec3& v) { return {Negate(v.x), Negate(v.y), Negate(v.z)}; }
@@ -29,14 +28,14 @@ inline Vec3 operator-(const Vec3& a, const Vec3& b) {
 inline Vec3 operator*(const Vec3& v, double s) { return {F32(v.x * s), F32(v.y * s), F32(v.z * s)}; }
 inline Vec3 operator/(const Vec3& v, double s) { return {F32(v.x / s), F32(v.y / s), F32(v.z / s)}; }
 
-// Not rounded.
+// The dot product and the squared length are not rounded to single precision.
 inline double Dot(const Vec3& a, const Vec3& b) { return (a.x * b.x + a.y * b.y) + a.z * b.z; }
 inline double SquaredLength(const Vec3& v) { return Dot(v, v); }
 
 inline F32 Length(const Vec3& v) { return SquareRoot(F32(SquaredLength(v))); }
 inline Vec3 Normalised(const Vec3& v) { return v / Length(v); }
 
-// By the vector's own length and a factor.
+// Multiplies a vector by its own length and a factor.
 inline Vec3 ScaledByLength(const Vec3& v, F32 factor) { return v * F32(Length(v) * factor); }
 
 inline Vec3 Cross(const Vec3& a, const Vec3& b) {
@@ -72,14 +71,14 @@ inline Mat3 operator+(const Mat3& a, const Mat3& b) {
     return out;
 }
 
-// By the adjugate and the rounded reciprocal of the determinant.
+// Calculates the inverse from the cofactors and the reciprocal of the determinant, which is rounded first.
 Mat3 Inverse(const Mat3& m);
 
-inline Pose PoseOf(const Mat3& rotation, const Vec3& t) {
+inline Pose PoseOf(const Mat3& rotation, const Vec3& position) {
     const auto& m = rotation.m;
-    return {{{m[0][0], m[0][1], m[0][2], t.x},
-             {m[1][0], m[1][1], m[1][2], t.y},
-             {m[2][0], m[2][1], m[2][2], t.z}}};
+    return {{{m[0][0], m[0][1], m[0][2], position.x},
+             {m[1][0], m[1][1], m[1][2], position.y},
+             {m[2][0], m[2][1], m[2][2], position.z}}};
 }
 
 inline Vec3 Transform(const Pose& pose, const Vec3& p) {
@@ -89,10 +88,10 @@ inline Vec3 Transform(const Pose& pose, const Vec3& p) {
     return {row(0), row(1), row(2)};
 }
 
-// a after b.
+// The pose that applies b first and then a.
 Pose Compose(const Pose& a, const Pose& b);
 
-// Row 3 is (0, 0, 0, 1).
+// Adds the row (0, 0, 0, 1).
 inline Mat4 ToMat4(const Pose& pose) {
     Mat4 out{};
     for (int r = 0; r < 3; ++r)
@@ -135,10 +134,11 @@ inline Quat Normalised(const Quat& q) {
 // The Hamilton product.
 Quat Product(const Quat& a, const Quat& b);
 
-// `two` is the factor that the images hold for it.
+// The rotation matrix of a unit quaternion. `two` is the number 2, which the PC program reads from its
+// memory.
 Mat3 RotationOf(const Quat& q, F32 two);
 
-// Turns by minus the angle about the axis, which is taken as it is.
+// A rotation by minus the angle about the axis, which must have the length 1.
 Mat3 RotationAbout(F32 angle, const Vec3& axis);
 
 }  // namespace Velmora::Exact::X86

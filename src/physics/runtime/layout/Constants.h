@@ -1,6 +1,6 @@
-// Constants that the memory images hold and several routines read, by the value that the formulas give them.
-// They are read afresh at every use. A constant that one file alone uses is named at the top of that file, by
-// its role.
+// Addresses of constants in the PC program's memory that several files use. Routines read a constant again
+// each time, as the PC program does, because the memory images could contain other values than the names say.
+// Constants that only one file uses are defined at its beginning and named after their purpose.
 #pragma once
 
 #include "physics/runtime/cpu/Ptr.h"
@@ -17,10 +17,10 @@ inline constexpr Ptr<F32> One{0x10910F8};
 inline constexpr Ptr<F32> NoUpperBound{0x1084444};
 inline constexpr Ptr<F32> NoLowerBound{0x10E846C};
 inline constexpr Ptr<F32> RootOfHalf{0x10E8470};
-inline constexpr Ptr<F32> WeightPerMass{0x10E8724};
+inline constexpr Ptr<F32> WeightPerMass{0x10E8724};  // acceleration of gravity, positive
 inline constexpr Ptr<F32> MetresPerKilometre{0x1084268};
 inline constexpr Ptr<F32> SecondsPerHour{0x1084830};
-inline constexpr Ptr<u32> NextAxis{0x116CC70};  // 1, 2, 0
+inline constexpr Ptr<u32> NextAxis{0x116CC70};  // for the axes 0, 1 and 2: 1, 2 and 0
 inline constexpr Ptr<Vec3> ZeroVector{0x11A9218};
 inline constexpr Ptr<Vec3> Up{0x11A923C};
 inline constexpr Ptr<Vec3> Ones{0x11A9248};

@@ -1,6 +1,6 @@
-// PC addresses of the routines that are called by address: out of class tables, by the car's interface, by
-// tests and by made-up images. They have the names of the functions in translated/, which ROUTINE ties to
-// them.
+// Addresses in the PC program of the routines that are called by address: through vtables, by the classes in
+// physics/car/, by tests and by the stand-in memory images. Search for an address in physics/translated/ to
+// find the C++ function.
 #pragma once
 
 #include "physics/runtime/cpu/Values.h"
@@ -9,15 +9,15 @@ namespace Velmora::Exact::X86::Routines {
 
 inline constexpr u32 CrossProduct = 0x559638;
 
-// The world.
+// Rigid-body world.
 inline constexpr u32 ConstructWorld = 0xE652C9, AddBody = 0xE65B33, RemoveBody = 0xE65B7E,
                      UpdateWorld = 0xE65C62, SolveWorld = 0xE660B9, FinishHull = 0xE64BEC;
 
-// Queries of the ground; only the last two find anything.
+// Terrain queries. CarTerrain.cpp replaces them; the first two never find anything.
 inline constexpr u32 FirstQuery = 0x603D80, SecondQuery = 0x603E0B, TriangleQuery = 0x602CEA,
                      SphereQuery = 0x603210;
 
-// A body.
+// Rigid body. CarTerrain.cpp replaces Identify and ClearTouched.
 inline constexpr u32 ConstructBody = 0xE5FC6D, DeleteBody = 0xE64E14, Identify = 0x622750,
                      ClearTouched = 0x622E55, EnterWorld = 0xE5FEC4, LeaveWorld = 0xE5FED8,
                      UpdateDerivedState = 0xE621F1, IntegrateBody = 0xE627DE, FindTerrainContacts = 0xE62F58,
@@ -25,7 +25,7 @@ inline constexpr u32 ConstructBody = 0xE5FC6D, DeleteBody = 0xE64E14, Identify =
                      SetUpBody = 0xE64293, PlaceBody = 0xE64439, DoNothing = 0xE6428A,
                      DoNothingWithTwo = 0xE6427F;
 
-// Its position and velocity.
+// Position and velocity of a body.
 inline constexpr u32 CopyPosition = 0xE646BA, GetPosition = 0xE64606, CopyPrevPosition = 0xE646D8,
                      GetPrevPosition = 0xE64642, CopyLinearVelocity = 0xE646F6, GetLinearVelocity = 0xE6467E,
                      SetPosition = 0xE64714, SetPrevPosition = 0xE64732, RestorePosition = 0xE64750,
@@ -36,11 +36,11 @@ inline constexpr u32 CopyPosition = 0xE646BA, GetPosition = 0xE64606, CopyPrevPo
                      TurnVelocity = 0xE64AD5, AddVelocity = 0xE64B0C, LimitRise = 0xE64B56,
                      SetSpeed = 0xE64B80, GetGravity = 0x622E90;
 
-// A body that rests until it is touched.
+// Body that rests until something touches it.
 inline constexpr u32 Sleep = 0xE72F49, AddForces = 0xE72DB4, MoveWhenAwake = 0xE72FDF,
                      RespondAndWake = 0xE72EA5, WakeAfterResponse = 0xE72EF7;
 
-// The car.
+// Car.
 inline constexpr u32 ConstructCar = 0xE738ED, DeleteCar = 0xE7EFDF, ClearTouches = 0xE74E2E,
                      EnterWorldWithWheels = 0xE74E61, LeaveWorldWithWheels = 0xE74F6D, StepVehicle = 0xE76867,
                      MoveCar = 0xE7BCF9, FindCarContacts = 0xE7CDE4, RespondCarToTerrain = 0xE7CDF5,
@@ -49,15 +49,15 @@ inline constexpr u32 ConstructCar = 0xE738ED, DeleteCar = 0xE7EFDF, ClearTouches
                      LiftRightSide = 0xE7E8A0, LiftLeftSide = 0xE7E8EA, StartTurnPush = 0xE7E930,
                      StartUTurnLeft = 0xE7E973, StartUTurnRight = 0xE7E9E9;
 
-// A wheel.
+// Wheel.
 inline constexpr u32 DeleteWheel = 0xE7EFB8, MoveWheel = 0xE73099, FindWheelContacts = 0xE730E7,
                      CollideWheel = 0xE738E2;
 
-// Geometry and steps of the solver.
+// Geometry, and parts of the constraint solver.
 inline constexpr u32 CollideBoxWithTriangle = 0xE6DC90, TestBoxPair = 0xE6BFE0, FlatDistance = 0xE68337,
                      DistanceInSpace = 0xE6894F, SegmentPairDistance = 0xE68620, PolylineDistance = 0xE68510,
                      Factorise = 0xE8B95C, RemoveFactorRow = 0xE8C936, SolveFactorised = 0xE8C49F;
 
-inline constexpr u32 RunTickPass = 0xE69768;  // of the object registry
+inline constexpr u32 RunTickPass = 0xE69768;  // runs the registered objects of one kind in each tick
 
 }  // namespace Velmora::Exact::X86::Routines

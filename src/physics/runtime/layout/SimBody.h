@@ -1,4 +1,5 @@
-// A rigid body of the emulated program: the base of the car, its wheels, traffic and resting bodies.
+// A rigid body as the PC program stores it. The car, its wheels, traffic and resting objects are all built on
+// it.
 #pragma once
 
 #include "physics/runtime/layout/SimShape.h"
@@ -9,120 +10,140 @@ namespace Velmora::Exact::X86 {
 struct SimWorld;
 
 struct SimBody {
+    // The PC program also has a kind 5: its owner moves it as traffic, but its contacts are handled as those
+    // of dynamic bodies.
     enum BodyKind : i32 {
         Resting = 1,
         Dynamic = 2,
-        Traffic = 3,
-        Sensor = 4
-    };  // 5 is traffic, too; a sensor pushes nobody
+        Traffic = 3,  // moved by its owner; other bodies collide with it as with terrain
+        Sensor = 4    // only reports its contacts: neither body is pushed
+    };
 
     static constexpr u32 Vtable = 0x10E83AC;
 
     static constexpr Field<SimBody, u32> VtablePointer{0};
     static constexpr Field<SimBody, u32> RefCount{4};
-    static constexpr Field<SimBody, VectorOf<Ptr<SimBody>>> Pairs{8};  // bodies to test against
-    static constexpr Field<SimBody, u8> Paired{20};
+    static constexpr Field<SimBody, VectorOf<Ptr<SimBody>>> Pairs{
+        8};                                          // the bodies that may collide with this one
+    static constexpr Field<SimBody, u8> Paired{20};  // 1 if the body was added to another one's Pairs
     static constexpr Field<SimBody, Ptr<SimWorld>> World{24};
-    static constexpr Field<SimBody, u32> FirstTag{32};  // both noted with the car's contacts
+    static constexpr Field<SimBody, u32> FirstTag{
+        32};  // The tags identify the body in a car's list of contacts.
     static constexpr Field<SimBody, u32> SecondTag{36};
-    static constexpr Field<SimBody, u32> Island{40};
+    static constexpr Field<SimBody, u32> Island{40};  // number of the group of connected bodies, see SimWorld
     static constexpr Field<SimBody, F32> Mass{44};
-    static constexpr Field<SimBody, Mat3> Inertia{48};   // body axes
-    static constexpr Field<SimBody, Mat3> Rotation{84};  // columns: side, backward, up
+    static constexpr Field<SimBody, Mat3> Inertia{48};  // in body axes
+    static constexpr Field<SimBody, Mat3> Rotation{
+        84};  // The columns are the body's left, backward and up axes.
     static constexpr Field<SimBody, Vec3> AngularVelocity{120};
-    static constexpr Field<SimBody, Vec3> ForceAccum{132};
-    static constexpr Field<SimBody, Vec3> TorqueAccum{144};
+    static constexpr Field<SimBody, Vec3> ForceAccum{
+        132};  // sum of the forces in this step, without constraints
+    static constexpr Field<SimBody, Vec3> TorqueAccum{
+        144};  // sum of the torques in this step, without constraints
     static constexpr Field<SimBody, F32> MaxSpeed{156};
     static constexpr Field<SimBody, F32> MaxAngularSpeed{160};
     static constexpr Field<SimBody, Mat3> SavedRotation{164};
-    static constexpr Field<SimBody, Mat4> Pose{200};  // lags one tick behind Position and Rotation
+    static constexpr Field<SimBody, Mat4> Pose{
+        200};  // rotation and position before the movement of the last step
     static constexpr Field<SimBody, Vec3> ConstraintForce{264};
     static constexpr Field<SimBody, Vec3> ConstraintTorque{276};
-    static constexpr Field<SimBody, Vec3> LinearFactors{288};
-    static constexpr Field<SimBody, Vec3> AngularFactors{300};
-    static constexpr Field<SimBody, F32> ForceScale{312};
+    static constexpr Field<SimBody, Vec3> LinearFactors{
+        288};  // effect of constraint forces along each world axis
+    static constexpr Field<SimBody, Vec3> AngularFactors{
+        300};  // effect of constraint torques about each body axis
+    static constexpr Field<SimBody, F32> ForceScale{
+        312};  // factor of the forces from contacts with other bodies
     static constexpr Field<SimBody, F32> InvMass{316};
-    static constexpr Field<SimBody, Mat3> InvInertia{320};  // body axes
+    static constexpr Field<SimBody, Mat3> InvInertia{320};  // in body axes
     static constexpr Field<SimBody, Mat3> WorldInvInertia{356};
-    static constexpr Field<SimBody, Mat3> LinearInvMass{392};            // with the linear factors
-    static constexpr Field<SimBody, Mat3> FactoredWorldInvInertia{428};  // with the angular factors
-    static constexpr Field<SimBody, F32> CorrectionSpeedMax{464};
-    static constexpr Field<SimBody, F32> CorrectionRate{468};
-    static constexpr Field<SimBody, F32> ContactSoftness{472};
+    static constexpr Field<SimBody, Mat3> LinearInvMass{392};  // InvMass times LinearFactors
+    static constexpr Field<SimBody, Mat3> FactoredWorldInvInertia{
+        428};  // WorldInvInertia with AngularFactors
+    static constexpr Field<SimBody, F32> CorrectionSpeedMax{
+        464};  // highest speed at which terrain pushes the body out
+    static constexpr Field<SimBody, F32> CorrectionRate{468};  // share of the penetration removed in one step
+    static constexpr Field<SimBody, F32> ContactSoftness{472};  // of contacts with terrain; 0 is rigid
     static constexpr Field<SimBody, i32> Kind{476};
-    static constexpr Field<SimBody, u8> NoResponse{480};
-    static constexpr Field<SimBody, u8> RespondsAlone{481};
+    static constexpr Field<SimBody, u8> NoResponse{480};     // 1 to ignore contacts with other bodies
+    static constexpr Field<SimBody, u8> RespondsAlone{481};  // 1 if its contacts do not push the other body
     static constexpr Field<SimBody, u8> HasJoints{482};
-    static constexpr Field<SimBody, u8> Bounces{483};       // bounces
-    static constexpr Field<SimBody, F32> Restitution{484};  // restitution
-    static constexpr Field<SimBody, u8> BouncesOffBodies{488};
-    static constexpr Field<SimBody, F32> BounceSpeedMin{492};
+    static constexpr Field<SimBody, u8> Bounces{483};
+    static constexpr Field<SimBody, F32> Restitution{484};
+    static constexpr Field<SimBody, u8> BouncesOffBodies{488};  // only counts if Bounces is set, too
+    static constexpr Field<SimBody, F32> BounceSpeedMin{
+        492};  // A slower approach bounces as if it had this speed.
     static constexpr Field<SimBody, u8> HasFriction{496};
     static constexpr Field<SimBody, F32> Friction{500};
-    static constexpr Field<SimBody, u8> HasFrictionDirection{504};
+    static constexpr Field<SimBody, u8> HasFrictionDirection{
+        504};  // 0 for friction along and across the sliding
     static constexpr Field<SimBody, Vec3> FrictionDirection{508};
-    static constexpr Field<SimBody, u8> HasSecondFriction{520};
+    static constexpr Field<SimBody, u8> HasSecondFriction{
+        520};  // 1 for friction across FrictionDirection, too
     static constexpr Field<SimBody, F32> SecondFriction{524};
     static constexpr Field<SimBody, VectorOf<Ptr<SimShape>>> Shapes{528};
-    static constexpr Field<SimBody, Box> Bounds{540};         // body axes
-    static constexpr Field<SimBody, u8> TouchedTerrain{564};  // terrain
+    static constexpr Field<SimBody, Box> Bounds{540};  // of all shapes, in body axes
+    static constexpr Field<SimBody, u8> TouchedTerrain{564};
     static constexpr Field<SimBody, u8> TouchedBody{565};
-    static constexpr Field<SimBody, u8> Active{566};
+    static constexpr Field<SimBody, u8> Active{
+        566};  // 0 if the body is ignored, such as after falling out of the world
     static constexpr Field<SimBody, Vec3> Position{568};
     static constexpr Field<SimBody, Vec3> PrevPosition{580};
     static constexpr Field<SimBody, Vec3> LinearVelocity{592};
-    static constexpr Field<SimBody, Vec3> Gravity{604};  // added to the velocity in each step without contact
+    static constexpr Field<SimBody, Vec3> Gravity{
+        604};  // change of velocity in each step without terrain contact
 
-    // Places in the class table. Vectors come back through an out address that the call also answers.
+    // The slots of the vtable, with the arguments of each function in parentheses. Functions with the
+    // argument `out` write their result, a vector, to that address.
     enum Slot : u32 {
         DeleteSelf = 0,
-        Identify = 1,
+        Identify = 1,  // Returns a number for the class, which a car stores with its contacts.
         ClearTouched = 2,
-        EnterWorld = 3,
-        LeaveWorld = 4,
-        // The first call of a tick, which moves nothing yet: a car gathers its forces, the hull of a traffic
-        // body goes where its owner has put it. Integrate moves the body, after the solve.
+        EnterWorld = 3,  // (world)
+        LeaveWorld = 4,  // (world)
+        // The first call of a step. A car adds up its forces, and the hull of a traffic body moves to where
+        // its owner has put the body. Nothing else moves before Integrate, which follows after the
+        // constraints are solved.
         BeginStep = 5,
         UpdateDerived = 6,
         Integrate = 7,
-        FindContacts = 8,
+        FindContacts = 8,  // finds the contacts with terrain
         RespondToTerrain = 9,
-        Collide = 10,        // (other)
-        RespondToBody = 11,  // (other, flag)
-        AfterResponse = 12,  // (first, flag)
+        Collide = 10,        // (other) finds the contacts with another body
+        RespondToBody = 11,  // (other, isSensor) isSensor: one of the two is a sensor
+        AfterResponse = 12,  // (other, isSensor) called on the other body after RespondToBody
         AddJoints = 13,
         SetUp = 14,         // (description)
         Place = 15,         // (position, rotation)
-        CopyPosition = 16,  // (out); answers nothing
+        CopyPosition = 16,  // (out) returns nothing
         GetPosition = 17,   // (out)
         CopyPrevPosition = 18,
         GetPrevPosition = 19,
         CopyLinearVelocity = 20,
         GetLinearVelocity = 21,
-        SetPosition = 22,  // (vector)
-        SetPrevPosition = 23,
-        RestorePosition = 24,
-        SavePosition = 25,
-        Move = 26,          // (displacement)
-        PositionPlus = 27,  // (out, vector)
-        PositionMinus = 28,
-        MinusPosition = 29,
-        Advance = 30,  // (time)
+        SetPosition = 22,      // (vector)
+        SetPrevPosition = 23,  // (vector)
+        RestorePosition = 24,  // copies PrevPosition to Position
+        SavePosition = 25,     // copies Position to PrevPosition
+        Move = 26,             // (displacement)
+        PositionPlus = 27,     // (out, vector)
+        PositionMinus = 28,    // (out, vector)
+        MinusPosition = 29,    // (out, vector) the vector minus the position
+        Advance = 30,          // (time) moves the body by its velocity
         SetLinearVelocity = 31,
-        Speed = 32,               // FRet
-        SquaredSpeed = 33,        // FRet
-        SpeedAlong = 34,          // (direction); FRet
+        Speed = 32,
+        SquaredSpeed = 33,
+        SpeedAlong = 34,          // (direction)
         VelocityTimes = 35,       // (out, factor)
-        VelocityTimesSpeed = 36,  // (out, factor)
+        VelocityTimesSpeed = 36,  // (out, factor) the velocity times its length and the factor
         TurnVelocity = 37,        // (matrix)
         AddVelocity = 38,         // (vector)
-        LimitRise = 39,           // (speed)
-        SetSpeed = 40,            // (speed)
+        LimitRise = 39,           // (speed) limits the upward speed
+        SetSpeed = 40,            // (speed) keeps the direction
         GetGravity = 42,          // (out)
     };
 };
 
-// What a body is set up from.
+// The mass and shapes that a body is set up from.
 struct BodyDescription {
     static constexpr u32 Size = 28;
     static constexpr u32 Vtable = 0x108A928;

@@ -1,23 +1,22 @@
-// A collision shape of the emulated program: a triangle hull or a sphere.
+// A collision shape as the PC program stores it: a hull of triangles or a sphere.
 #pragma once
 
 #include "physics/runtime/cpu/Ptr.h"
 
 namespace Velmora::Exact::X86 {
 
-// Three vertex indices.
 struct HullTriangle {
     u16 Vertices[3];
 };
 
-// The hull's part of a shape; several routines take its address.
+// The part of a shape that describes its hull. Several routines expect its address instead of the shape's.
 struct SimHull {
     static constexpr Field<SimHull, u16> VertexCount{0};
-    static constexpr Field<SimHull, Ptr<Vec3>> Vertices{4};  // body axes
+    static constexpr Field<SimHull, Ptr<Vec3>> Vertices{4};  // in body axes
     static constexpr Field<SimHull, u16> TriangleCount{8};
     static constexpr Field<SimHull, Ptr<HullTriangle>> Triangles{12};
-    static constexpr Field<SimHull, Ptr<Vec3>> Normals{16};  // one a triangle
-    static constexpr Field<SimHull, Box> Bounds{20};         // body axes
+    static constexpr Field<SimHull, Ptr<Vec3>> Normals{16};  // one per triangle, in body axes
+    static constexpr Field<SimHull, Box> Bounds{20};         // in body axes
     static constexpr Field<SimHull, Ptr<Vec4>> WorldVertices{44};
 };
 

@@ -1,4 +1,4 @@
-// A wheel of a car: a rigid body of its own.
+// A wheel of a car as the PC program stores it: a rigid body of its own, which springs connect to the car.
 #pragma once
 
 #include "physics/runtime/layout/SimBody.h"
@@ -15,7 +15,7 @@ struct SimWheel : SimBody {
     static constexpr Field<SimWheel, u8> OnGround{620};
     static constexpr Field<SimWheel, F32> Radius{624};
     static constexpr Field<SimWheel, F32> HalfWidth{628};
-    static constexpr Field<SimWheel, Vec3> Mount{632};  // in the car's axes
+    static constexpr Field<SimWheel, Vec3> Mount{632};  // position on the car, in its body axes
 };
 
 }  // namespace Velmora::Exact::X86

@@ -1,5 +1,9 @@
-// The rigid-body world of the emulated program: its bodies, and the constraint rows of one step in parallel
-// arrays.
+// The rigid-body world as the PC program stores it: the bodies, and the constraints between them in the
+// current step.
+//
+// A constraint row limits the motion of one or two bodies in one direction. Bodies that are connected by rows
+// form an island. The solver handles one island after the other, each as a linear complementarity problem
+// (LCP).
 #pragma once
 
 #include "physics/runtime/layout/SimBody.h"
@@ -17,36 +21,43 @@ struct SimWorld {
     static constexpr u32 MaxRows = 512;
 
     static constexpr Field<SimWorld, u32> VtablePointer{0};
-    static constexpr Field<SimWorld, F32> Dt{4};
+    static constexpr Field<SimWorld, F32> Dt{4};  // length of the current step in seconds
     static constexpr Field<SimWorld, F32> InvDt{8};
+    // AdvanceWorld divides the elapsed time into steps of this length, and keeps the rest for the next call.
     static constexpr Field<SimWorld, F32> FixedStep{12};
     static constexpr Field<SimWorld, F32> StepRemainder{16};
-    static constexpr Field<SimWorld, BodyNode> Bodies{20};  // anchor of the ring, without a body
+    static constexpr Field<SimWorld, BodyNode> Bodies{20};  // head of a circular list; has no body itself
     static constexpr Field<SimWorld, u32> RowCapacity{28};
     static constexpr Field<SimWorld, u32> RowsUsed{32};
 
-    // One element a row.
-    static constexpr Field<SimWorld, Ptr<i32>> IslandRows{36};
-    static constexpr Field<SimWorld, Ptr<i32>> RowIsland{40};
-    static constexpr Field<SimWorld, Ptr<i32>> RowIslandIndex{44};
+    // Arrays with one element per row. A is the first body of a row, B the second.
+    static constexpr Field<SimWorld, Ptr<i32>> IslandRows{36};  // the rows of the island that is being solved
+    static constexpr Field<SimWorld, Ptr<i32>> RowIsland{40};   // number of the row's island
+    static constexpr Field<SimWorld, Ptr<i32>> RowIslandIndex{44};  // index of the row in IslandRows
     static constexpr Field<SimWorld, Ptr<Ptr<SimBody>>> RowBodyA{48};
-    static constexpr Field<SimWorld, Ptr<Ptr<SimBody>>> RowBodyB{52};  // null: the static world
-    static constexpr Field<SimWorld, Ptr<Vec3>> RowLinearA{56};
+    static constexpr Field<SimWorld, Ptr<Ptr<SimBody>>> RowBodyB{
+        52};  // 0 if the row connects A with the terrain
+    static constexpr Field<SimWorld, Ptr<Vec3>> RowLinearA{
+        56};  // The row's speed is the sum of Linear * velocity and Angular * spin.
     static constexpr Field<SimWorld, Ptr<Vec3>> RowAngularA{60};
     static constexpr Field<SimWorld, Ptr<Vec3>> RowLinearB{64};
     static constexpr Field<SimWorld, Ptr<Vec3>> RowAngularB{68};
-    static constexpr Field<SimWorld, Ptr<F32>> RowSoftness{72};
-    static constexpr Field<SimWorld, Ptr<F32>> RowTarget{76};
-    static constexpr Field<SimWorld, Ptr<F32>> RowLo{80};
+    static constexpr Field<SimWorld, Ptr<F32>> RowSoftness{72};  // 0 is rigid
+    static constexpr Field<SimWorld, Ptr<F32>> RowTarget{
+        76};  // the speed that the row should have after the step
+    static constexpr Field<SimWorld, Ptr<F32>> RowLo{80};  // least and greatest force of the row
     static constexpr Field<SimWorld, Ptr<F32>> RowHi{84};
-    static constexpr Field<SimWorld, Ptr<i32>> RowFrictionIndex{88};
-    static constexpr Field<SimWorld, Ptr<F32>> RowForce{92};
-    static constexpr Field<SimWorld, Ptr<F32>> RowForceScaleA{96};
+    static constexpr Field<SimWorld, Ptr<i32>> RowFrictionIndex{
+        88};                                                  // the row whose force scales Lo and Hi, or -1
+    static constexpr Field<SimWorld, Ptr<F32>> RowForce{92};  // the solver's result
+    static constexpr Field<SimWorld, Ptr<F32>> RowForceScaleA{
+        96};  // factors of the force and the torque on each body
     static constexpr Field<SimWorld, Ptr<F32>> RowTorqueScaleA{100};
     static constexpr Field<SimWorld, Ptr<F32>> RowForceScaleB{104};
     static constexpr Field<SimWorld, Ptr<F32>> RowTorqueScaleB{108};
 
-    // The problem of the group being solved; the matrix has as many columns as the group has rows.
+    // The linear complementarity problem of the island that is being solved. The matrix has one row and one
+    // column for each row of the island.
     static constexpr Field<SimWorld, Ptr<F32>> LcpMatrix{112};
     static constexpr Field<SimWorld, Ptr<F32>> LcpRhs{116};
     static constexpr Field<SimWorld, Ptr<F32>> LcpSolution{120};

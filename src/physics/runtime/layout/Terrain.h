@@ -1,4 +1,5 @@
-// The terrain triangles and contacts that the emulated program keeps at fixed addresses.
+// The terrain triangles near a body and the contacts with them, which the PC program stores at fixed
+// addresses.
 #pragma once
 
 #include "physics/runtime/cpu/Ptr.h"
@@ -18,25 +19,25 @@ struct TerrainTriangle {
     static constexpr Field<TerrainTriangle, Ptr<u32>> Material{60};
 };
 
-// Answers queries by adding the triangles that it finds to the list below. Null when there is no terrain.
+// The PC program's interface to the terrain. Queries add the triangles that they find to TerrainList.
 struct CollisionWorld {
     enum Slot : u32 {
-        FindNearTriangle = 3,  // (corner, corner, corner, unused)
+        FindNearTriangle = 3,  // (first corner, second corner, third corner, unused)
         FindNearSphere = 4,    // (centre, radius, unused)
     };
 };
 inline constexpr Ptr<Ptr<CollisionWorld>> TheCollisionWorld{0x1197D00};
 
-// The triangles that the last query found.
+// The triangles found by all queries since Count was last set to 0.
 namespace TerrainList {
 inline constexpr Ptr<u16> Count{0x14B2908};
 inline constexpr Ptr<Ptr<TerrainTriangle>> Triangles{0x14AFA28};
 }  // namespace TerrainList
 
-// The contacts of the pass that ran last: of one body against the terrain, or of one pair. The count wraps at
-// 256.
+// The contacts that were found last: those of one body with the terrain, or of two bodies with each other.
+// After 255, Count continues with 0.
 namespace ContactBuffer {
-inline constexpr Ptr<F32> TargetSpeed{0x14B2950};
+inline constexpr Ptr<F32> TargetSpeed{0x14B2950};  // speed at which the contact should separate
 inline constexpr Ptr<u8> Material{0x14B2D50};
 inline constexpr Ptr<F32> Depth{0x14B2E50};
 inline constexpr Ptr<u8> Count{0x14B3250};

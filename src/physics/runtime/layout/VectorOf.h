@@ -1,11 +1,11 @@
-// Vectors of the emulated program.
+// Dynamic arrays as the PC program stores them.
 #pragma once
 
 #include "physics/runtime/cpu/Ptr.h"
 
 namespace Velmora::Exact::X86 {
 
-// The PC program's vector record: first element, end of the used ones, end of the storage.
+// The address of the first element, the end of the elements, and the end of the allocated memory.
 template <class T> struct VectorOf {
     Ptr<T> Begin, End, Capacity;
 

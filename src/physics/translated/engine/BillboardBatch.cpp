@@ -91,7 +91,7 @@ static void AddBillboard(Cpu& cpu, Ptr<BillboardBatch> batch, Ptr<BillboardEntry
 }
 ROUTINE(00E820CE, Thiscall, AddBillboard)
 
-static Low8 SetUpBatch(Cpu& cpu, Ptr<BillboardBatch> batch) {
+static ByteInAl SetUpBatch(Cpu& cpu, Ptr<BillboardBatch> batch) {
     cpu.Put(batch->*BillboardBatch::LastPulse, BillboardBatch::Never);
     cpu.Put(batch->*BillboardBatch::Collects, 0);
     ClearEntries(cpu, batch);

@@ -31,7 +31,7 @@ Ptr<NamedObjectEntry> EntryAt(Cpu& cpu, Ptr<NamedObjectTable> table, u32 i) {
 
 }  // namespace
 
-static Low8 StartTable(Cpu& cpu, Ptr<NamedObjectTable> table) {
+static ByteInAl StartTable(Cpu& cpu, Ptr<NamedObjectTable> table) {
     cpu.Put(table->*NamedObjectTable::Count, 0);
     cpu.Put(table->*NamedObjectTable::Entries, {});
     cpu.Put(IsReady, 1);

@@ -67,7 +67,7 @@ Ptr<BlendState> ConstructBlendState(Cpu& cpu, Ptr<BlendState> state) {
 }
 ROUTINE(00D857BD, Thiscall, ConstructBlendState)
 
-Low8 SameBlending(Cpu& cpu, Ptr<BlendState> state, Ptr<BlendState> other) {
+ByteInAl SameBlending(Cpu& cpu, Ptr<BlendState> state, Ptr<BlendState> other) {
     auto same = [&](auto field) { return cpu.Get(state->*field) == cpu.Get(other->*field); };
     return {same(BlendState::Blending) &&
             (!cpu.Get(state->*BlendState::Blending) ||
@@ -78,7 +78,7 @@ Low8 SameBlending(Cpu& cpu, Ptr<BlendState> state, Ptr<BlendState> other) {
 }
 ROUTINE(00D85A13, Thiscall, SameBlending)
 
-Low8 SameState16(Cpu& cpu, Ptr<StateBlock> state, Ptr<StateBlock> other) {
+ByteInAl SameState16(Cpu& cpu, Ptr<StateBlock> state, Ptr<StateBlock> other) {
     auto word = [&](u32 offset) {
         return cpu.R32(state.Address + offset) == cpu.R32(other.Address + offset);
     };
@@ -90,7 +90,7 @@ Low8 SameState16(Cpu& cpu, Ptr<StateBlock> state, Ptr<StateBlock> other) {
 }
 ROUTINE(00D85EA0, Thiscall, SameState16)
 
-Low8 SameLighting(Cpu& cpu, Ptr<LightingState> state, Ptr<LightingState> other) {
+ByteInAl SameLighting(Cpu& cpu, Ptr<LightingState> state, Ptr<LightingState> other) {
     auto same = [&](auto field) { return cpu.Get(state->*field) == cpu.Get(other->*field); };
     auto sameWord = [&](Field<LightingState, u8> colour) {
         return cpu.Get((state->*colour).As<u32>()) == cpu.Get((other->*colour).As<u32>());

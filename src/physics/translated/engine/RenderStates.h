@@ -64,9 +64,9 @@ Ptr<BlendState> ConstructBlendState(Cpu& cpu, Ptr<BlendState> state);
 Ptr<MaterialState> ConstructMaterialState(Cpu& cpu, Ptr<MaterialState> material);
 void UpdateMaterial(Cpu& cpu, Ptr<MaterialState> material, u32 time);
 
-Low8 SameBlending(Cpu& cpu, Ptr<BlendState> state, Ptr<BlendState> other);
-Low8 SameState16(Cpu& cpu, Ptr<StateBlock> state, Ptr<StateBlock> other);
-Low8 SameLighting(Cpu& cpu, Ptr<LightingState> state, Ptr<LightingState> other);
+ByteInAl SameBlending(Cpu& cpu, Ptr<BlendState> state, Ptr<BlendState> other);
+ByteInAl SameState16(Cpu& cpu, Ptr<StateBlock> state, Ptr<StateBlock> other);
+ByteInAl SameLighting(Cpu& cpu, Ptr<LightingState> state, Ptr<LightingState> other);
 void ApplyLighting(Cpu& cpu, Ptr<LightingState> state);
 // Hands the state to one of the render device's own methods.
 template <u32 Slot> u32 ApplyState(Cpu& cpu, Ptr<StateBlock> state);

@@ -73,7 +73,7 @@ template <class F> void IfRequest(Cpu& cpu, From from, Ptr<ManagedObject> object
 }
 
 bool IsFinished(Cpu& cpu, From from, Ptr<ManagedObject> object) {
-    return CallSlot<Low8>(cpu, from, object, ManagedObject::IsFinished) != 0;
+    return CallSlot<ByteInAl>(cpu, from, object, ManagedObject::IsFinished) != 0;
 }
 
 Ptr<RawVector> RequestsOf(Ptr<ObjectManager> manager) { return Raw(manager->*Manager::Requests); }
@@ -195,7 +195,7 @@ StartAnswer StartLoading(Cpu& cpu, Ptr<TextureRequest> request) {
     AddReference(cpu, texture);
     const u32 flag = (request.Address & ~0xFFu) | cpu.Get(request->*TextureRequest::Flag);
     const auto started =
-        CallAddress<Low8>(cpu, from, startLoading, TheTextureFactory, texture, source, flag, pause);
+        CallAddress<ByteInAl>(cpu, from, startLoading, TheTextureFactory, texture, source, flag, pause);
     const StartAnswer answer{started != 0, cpu.R8(pause.Address) != 0};
     frame.Leave();
     return answer;

@@ -42,7 +42,7 @@ bool HasChild(Cpu& cpu, Ptr<PropertyNode> node, Ptr<WideString> name) {
     return static_cast<bool>(child);
 }
 
-static Low8 AnswerHasChild(Cpu& cpu, Ptr<PropertyNode> node, Ptr<WideString> name) {
+static ByteInAl AnswerHasChild(Cpu& cpu, Ptr<PropertyNode> node, Ptr<WideString> name) {
     return {HasChild(cpu, node, name)};
 }
 ROUTINE(00D6207A, Thiscall, AnswerHasChild)

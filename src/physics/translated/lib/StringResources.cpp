@@ -73,7 +73,7 @@ static u32 LoadString(Cpu& cpu, Ptr<WideString> string, u32 module, u32 id) {
 }
 ROUTINE(00457334, Thiscall, LoadString)
 
-Low8 LoadIfResource(Cpu& cpu, Ptr<WideString> string, u32 address) {
+ByteInAl LoadIfResource(Cpu& cpu, Ptr<WideString> string, u32 address) {
     if (!address || address >> 16) return {0};
     if (const u32 module = ModuleWith(cpu, address, 0)) LoadString(cpu, string, module, address);
     return {1};

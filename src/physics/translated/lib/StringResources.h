@@ -6,6 +6,6 @@
 namespace Velmora::Exact::X86 {
 
 // An address below 65536 is the number of a text; then it is loaded, if there is one, and the answer is 1.
-Low8 LoadIfResource(Cpu& cpu, Ptr<WideString> string, u32 address);
+ByteInAl LoadIfResource(Cpu& cpu, Ptr<WideString> string, u32 address);
 
 }  // namespace Velmora::Exact::X86

@@ -66,19 +66,19 @@ static Ptr<Vec3> NegateInto(Cpu& cpu, Ptr<Vec3> v, Ptr<Vec3> out) {
 }
 ROUTINE(0051F4C0, Thiscall, NegateInto)
 
-static NumberAndWord LengthOf(Cpu& cpu, Ptr<Vec3> v) { return {Length(cpu.Get(v)), v.Address}; }
+static FRetAndEax LengthOf(Cpu& cpu, Ptr<Vec3> v) { return {Length(cpu.Get(v)), v.Address}; }
 ROUTINE(0051F50A, Thiscall, LengthOf)
 
-static NumberAndWord SquaredLengthOf(Cpu& cpu, Ptr<Vec3> v) { return {SquaredLength(cpu.Get(v)), v.Address}; }
+static FRetAndEax SquaredLengthOf(Cpu& cpu, Ptr<Vec3> v) { return {SquaredLength(cpu.Get(v)), v.Address}; }
 ROUTINE(0054F52A, Thiscall, SquaredLengthOf)
 
-static NumberAndWord FlatLengthOf(Cpu& cpu, Ptr<Vec2> v) {
+static FRetAndEax FlatLengthOf(Cpu& cpu, Ptr<Vec2> v) {
     const Vec2 p = cpu.Get(v);
     return {SquareRoot(F32(p.x * p.x + p.y * p.y)), v.Address};
 }
 ROUTINE(006123C3, Thiscall, FlatLengthOf)
 
-static NumberAndWord NormaliseInPlace(Cpu& cpu, Ptr<Vec3> v) {
+static FRetAndEax NormaliseInPlace(Cpu& cpu, Ptr<Vec3> v) {
     const Vec3 old = cpu.Get(v);
     const F32 length = Length(old);
     cpu.Put(v, old / length);

@@ -302,18 +302,18 @@ void AddColliderContacts(Cpu& cpu, Ptr<BoxTriangleCollider> self) {
     On(cpu, self, [&](BoxTriangleCollider& c) { c.AddContacts(cpu); });
 }
 
-Low8 TestNormalAxis(Cpu& cpu, Ptr<BoxTriangleCollider> self, F32 at, F32 reach, Vec3 axis, i32 number) {
+ByteInAl TestNormalAxis(Cpu& cpu, Ptr<BoxTriangleCollider> self, F32 at, F32 reach, Vec3 axis, i32 number) {
     return {On(cpu, self, [&](BoxTriangleCollider& c) { return c.TestNormal(at, reach, axis, number); })};
 }
 
-Low8 TestFaceAxis(Cpu& cpu, Ptr<BoxTriangleCollider> self, F32 at0, F32 at1, F32 at2, F32 reach,
-                  F32 /*slope*/, Vec3 axis, i32 number) {
+ByteInAl TestFaceAxis(Cpu& cpu, Ptr<BoxTriangleCollider> self, F32 at0, F32 at1, F32 at2, F32 reach,
+                      F32 /*slope*/, Vec3 axis, i32 number) {
     return {On(cpu, self,
                [&](BoxTriangleCollider& c) { return c.TestFace(at0, at1, at2, reach, axis, number); })};
 }
 
-Low8 TestEdgeAxis(Cpu& cpu, Ptr<BoxTriangleCollider> self, F32 at0, F32 at1, F32 reach, F32 /*slope*/,
-                  Vec3 axis, i32 number) {
+ByteInAl TestEdgeAxis(Cpu& cpu, Ptr<BoxTriangleCollider> self, F32 at0, F32 at1, F32 reach, F32 /*slope*/,
+                      Vec3 axis, i32 number) {
     return {On(cpu, self,
                [&](BoxTriangleCollider& c) { return c.TestEdge(cpu, at0, at1, reach, axis, number); })};
 }
@@ -330,8 +330,8 @@ void ClipToPlane(Cpu& cpu, Ptr<void> /*self*/, Ptr<Vec3> in, i32 count, Ptr<Vec3
         });
 }
 
-Low8 FindClosestSteps(Cpu& cpu, Ptr<void> /*self*/, Ptr<Vec3> a, Ptr<Vec3> alongA, Ptr<Vec3> b,
-                      Ptr<Vec3> alongB, Ptr<F32> stepA, Ptr<F32> stepB) {
+ByteInAl FindClosestSteps(Cpu& cpu, Ptr<void> /*self*/, Ptr<Vec3> a, Ptr<Vec3> alongA, Ptr<Vec3> b,
+                          Ptr<Vec3> alongB, Ptr<F32> stepA, Ptr<F32> stepB) {
     const ClosestSteps steps(cpu.Get(a), cpu.Get(alongA), cpu.Get(b), cpu.Get(alongB));
     cpu.Put(stepA, steps.A);
     cpu.Put(stepB, steps.B);

@@ -157,8 +157,8 @@ Ptr<LineHit> TestLine(Cpu& cpu, Ptr<LineHit> record, Ptr<Vec3> v0, Ptr<Vec3> v1,
     return record;
 }
 
-Low8 TestCorner(Cpu& cpu, Ptr<Vec3> point, Ptr<Vec3> corner, Ptr<Vec3> motion, Ptr<Vec3> normal,
-                Ptr<Triangle> obstacle, Ptr<F32> out) {
+ByteInAl TestCorner(Cpu& cpu, Ptr<Vec3> point, Ptr<Vec3> corner, Ptr<Vec3> motion, Ptr<Vec3> normal,
+                    Ptr<Triangle> obstacle, Ptr<F32> out) {
     F32 depth;
     if (!WentThrough(cpu, cpu.Get(point), cpu.Get(corner), cpu.Get(motion),
                      {cpu.Get(obstacle), cpu.Get(normal)}, depth))

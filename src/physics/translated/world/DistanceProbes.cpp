@@ -50,7 +50,7 @@ F32 FlatLineDistance(Cpu&, Vec3 p, ProbeSegment s) {
 F32 LineDistance(Cpu&, Vec3 p, ProbeSegment s) { return Length(Cross(p - s.P0, Normalised(s.P1 - s.P0))); }
 
 // Whether the point lies beside the segment, not beyond an end.
-template <bool Flat> Low8 LiesBeside(Cpu& cpu, Vec3 p, ProbeSegment s) {
+template <bool Flat> ByteInAl LiesBeside(Cpu& cpu, Vec3 p, ProbeSegment s) {
     if constexpr (Flat) p.z = s.P0.z = s.P1.z = F32();
     const F32 beyond = cpu.Get(BeyondEnd);
     return {!(Dot(p - s.P0, s.P1 - s.P0) < beyond) && !(Dot(p - s.P1, s.P0 - s.P1) < beyond)};
@@ -64,7 +64,7 @@ template <bool Flat> F32 SegmentDistance(Cpu& cpu, Vec3 p, ProbeSegment s) {
 }
 
 // The point where two segments cross on the map, at their middle height; nothing is written when parallel.
-Low8 FindCrossing(Cpu& cpu, ProbeSegment s1, ProbeSegment s2, Ptr<Vec3> out) {
+ByteInAl FindCrossing(Cpu& cpu, ProbeSegment s1, ProbeSegment s2, Ptr<Vec3> out) {
     const Line l1(s1), l2(s2);
     const F32 determinant = F32(l1.a * l2.b - l1.b * l2.a);
     if (determinant == 0) return {0};
@@ -89,7 +89,7 @@ F32 PolylineDistance(Cpu& cpu, Vec3 p, Ptr<VectorOf<Vec3>> polyline) {
 
 F32 SegmentPairDistance(Cpu& cpu, ProbeSegment s1, ProbeSegment s2) {
     StackFrame frame(cpu, From{0xE68620});
-    const Low8 cross = FindCrossing(cpu, s1, s2, frame.Local<Vec3>());
+    const ByteInAl cross = FindCrossing(cpu, s1, s2, frame.Local<Vec3>());
     frame.Leave();
     if (cross) return F32();
     auto lesser = [](F32 a, F32 b) { return a < b ? a : b; };
@@ -123,7 +123,7 @@ double CrossingX(Cpu& cpu, Ptr<ProbeSegment> self, F32 y) {
     return (line.c - line.b * y) / line.a;
 }
 
-Low8 SameSegment(Cpu& cpu, Ptr<ProbeSegment> self, Ptr<ProbeSegment> other) {
+ByteInAl SameSegment(Cpu& cpu, Ptr<ProbeSegment> self, Ptr<ProbeSegment> other) {
     const ProbeSegment a = cpu.Get(self), b = cpu.Get(other);
     auto same = [](const Vec3& p, const Vec3& q) { return p.x == q.x && p.y == q.y && p.z == q.z; };
     return {same(a.P0, b.P0) && same(a.P1, b.P1)};
@@ -136,7 +136,7 @@ F32 FlatSegmentLength(Cpu& cpu, Ptr<ProbeSegment> self) {
 
 double GetMeanHeight(Cpu& cpu, Ptr<ProbeSegment> self) { return MeanHeight(cpu, cpu.Get(self)); }
 
-Low8 SegmentSpans(Cpu& cpu, Ptr<ProbeSegment> self, Vec3 p) { return {Spans(cpu, cpu.Get(self), p)}; }
+ByteInAl SegmentSpans(Cpu& cpu, Ptr<ProbeSegment> self, Vec3 p) { return {Spans(cpu, cpu.Get(self), p)}; }
 
 }  // namespace
 

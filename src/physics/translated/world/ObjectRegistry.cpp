@@ -358,7 +358,7 @@ Ptr<BufferHolder> TakePair(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 stamp, Pt
     return best;
 }
 
-Low8 Acquire(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 stamp, Ptr<RegistryRecord> record, u8 level) {
+ByteInAl Acquire(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 stamp, Ptr<RegistryRecord> record, u8 level) {
     return {AcquireBuffers(cpu, registry, stamp, record, level)};
 }
 

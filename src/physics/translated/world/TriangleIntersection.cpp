@@ -144,18 +144,18 @@ void CrossFromLoneCorner(Cpu& cpu, Ptr<void> /*record*/, Ptr<Vec3> a, Ptr<Vec3> 
 }
 
 // Answers 1 when the triangle lies in the other's plane.
-Low8 CutTriangle(Cpu& cpu, Ptr<void> record, Ptr<Vec3> v0, Ptr<Vec3> v1, Ptr<Vec3> v2, F32 p0, F32 p1, F32 p2,
-                 F32 d0, F32 d1, F32 d2, F32 d0d1, F32 d0d2, Ptr<F32> along0, Ptr<F32> along1,
-                 Ptr<Vec3> point0, Ptr<Vec3> point1) {
+ByteInAl CutTriangle(Cpu& cpu, Ptr<void> record, Ptr<Vec3> v0, Ptr<Vec3> v1, Ptr<Vec3> v2, F32 p0, F32 p1,
+                     F32 p2, F32 d0, F32 d1, F32 d2, F32 d0d1, F32 d0d2, Ptr<F32> along0, Ptr<F32> along1,
+                     Ptr<Vec3> point0, Ptr<Vec3> point1) {
     auto cross = [&](Ptr<Vec3> a, Ptr<Vec3> b, Ptr<Vec3> c, F32 pa, F32 pb, F32 pc, F32 da, F32 db, F32 dc) {
         CrossFromLoneCorner(cpu, record, a, b, c, pa, pb, pc, da, db, dc, along0, along1, point0, point1);
-        return Low8{0};
+        return ByteInAl{0};
     };
     switch (LoneCorner(d0, d1, d2, d0d1, d0d2, cpu.Get(Constant::Zero))) {
         case 0: return cross(v0, v1, v2, p0, p1, p2, d0, d1, d2);
         case 1: return cross(v1, v0, v2, p1, p0, p2, d1, d0, d2);
         case 2: return cross(v2, v0, v1, p2, p0, p1, d2, d0, d1);
-        default: return Low8{1};
+        default: return ByteInAl{1};
     }
 }
 
