@@ -16,12 +16,12 @@ void SolveEmulated(benchmark::State& state) {
     cpu.esp = 0x0FF00000;
     const i32 rows = static_cast<i32>(state.range(0));
     const ContactProblem given(rows, Unbounded(rows));
-    const LcpSolver problem = given.PutInto(cpu, 0x70000000);
+    const LcpProblem problem = given.PutInto(cpu, 0x70000000);
     const u32 bytes = problem.FrictionIndex.Address + 4 * static_cast<u32>(rows) - problem.Matrix.Address;
     const ByteBuffer original = cpu.Read(problem.Matrix.Address, static_cast<i32>(bytes));
     for (auto _ : state) {
         cpu.Map(problem.Matrix.Address, original);
-        LcpSolver solver = problem;
+        LcpProblem solver = problem;
         SolveLcp(cpu, solver);
     }
 }

@@ -60,7 +60,7 @@ struct ContactProblem {
     }
 
     // Writes the arrays one after the other from `at` on.
-    LcpSolver PutInto(Cpu& cpu, u32 at) const {
+    LcpProblem PutInto(Cpu& cpu, u32 at) const {
         auto put = [&]<class T>(const std::vector<T>& array) {
             const Ptr<T> start(at);
             for (const T& element : array) cpu.Put(Ptr<T>(std::exchange(at, at + 4)), element);

@@ -126,7 +126,7 @@ TEST_F(DeviceObjectsTest, ThePoolGivesWhatHasLittleToSpare) {
                                     Array<u32>({entry.Address}).Address);
     }
     auto take = [&](u32 count, u32 format = 0x112) {
-        return TakeVertexBuffer(Machine, TheResourcePool, 32, count, 8, format, 0);
+        return AcquireVertexBuffer(Machine, TheResourcePool, 32, count, 8, format, 0);
     };
     EXPECT_EQ(take(600), 700u);
     EXPECT_EQ(take(600), 899u);

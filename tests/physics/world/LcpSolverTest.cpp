@@ -28,7 +28,7 @@ TEST_F(LcpSolverTest, SolvesToTheBitThroughPagesAndOnPlainArrays) {
                           Case{63, 0, 1325495792}, Case{90, 5, 2897912939}}) {
         const ContactProblem given(c.Rows, c.Unbounded);
         for (bool hooked : {false, true}) {
-            LcpSolver problem = given.PutInto(cpu, Arrays);
+            LcpProblem problem = given.PutInto(cpu, Arrays);
             if (hooked) cpu.SetOnWrite([](u32, i32) {});
             SolveLcp(cpu, problem);
             cpu.SetOnWrite(nullptr);
@@ -61,7 +61,7 @@ TEST_F(LcpSolverTest, FactorRowsLeaveCleanly) {
     const ContactProblem given(n);
     const u32 rowPointers = 0x1000, chosen = 0x1100, diagonal = 0x1200, rhs = 0x1300, factor = 0x2000;
     for (u32 removed : {0u, 4u, 8u}) {
-        const LcpSolver problem = given.PutInto(cpu, Arrays);
+        const LcpProblem problem = given.PutInto(cpu, Arrays);
         given.PutInto(cpu, factor);
         for (u32 i = 0; i < n; ++i) {
             cpu.W32(rowPointers + 4 * i, (problem.Matrix + i * n).Address);

@@ -2,9 +2,9 @@
 // those with the lowest keys, and draws that until the next is built.
 #include "physics/translated/engine/Billboards.h"
 #include "physics/translated/engine/EngineMesh.h"
+#include "physics/translated/engine/RawFields.h"
 #include "physics/translated/engine/RenderStateCache.h"
 #include "physics/translated/engine/SceneNode.h"
-#include "physics/translated/engine/Stores.h"
 #include "physics/translated/lib/NewAndDelete.h"
 #include "physics/translated/lib/RangeSort.h"
 
@@ -77,8 +77,7 @@ static Ptr<BillboardEntry> CopyBillboard(Cpu& cpu, Ptr<BillboardEntry> entry, Pt
     AssignHandle(cpu, (entry->*BillboardEntry::Set).As<Handle>(),
                  (source->*BillboardEntry::Set).As<Handle>());
     cpu.Put(entry->*BillboardEntry::Halvings, cpu.Get(source->*BillboardEntry::Halvings));
-    Stores::Copy(cpu, entry, BillboardEntry::SortKey.Offset, source.Address + BillboardEntry::SortKey.Offset,
-                 2);
+    CopyWords(cpu, entry, BillboardEntry::SortKey.Offset, source.Address + BillboardEntry::SortKey.Offset, 2);
     return entry;
 }
 ROUTINE(00E82130, Thiscall, CopyBillboard)

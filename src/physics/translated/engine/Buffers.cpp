@@ -92,7 +92,7 @@ static void StoreVertices(Cpu& cpu, Ptr<VertexBufferResource> buffer) {
     } else if (IsPooling(cpu)) {
         ReleaseDeviceBuffer(cpu, from, buffer);
         cpu.Put(buffer->*BufferResource::DeviceBuffer,
-                Ptr<void>(TakeVertexBuffer(cpu, TheResourcePool, stride, count, usage, format, pool)));
+                Ptr<void>(AcquireVertexBuffer(cpu, TheResourcePool, stride, count, usage, format, pool)));
     } else {
         MakeDeviceBuffer(cpu, from, buffer, GraphicsDevice::CreateVertexBuffer, stride * count, usage, format,
                          pool);
@@ -112,7 +112,7 @@ static void StoreIndices(Cpu& cpu, Ptr<IndexBufferResource> buffer) {
     } else if (IsPooling(cpu)) {
         ReleaseDeviceBuffer(cpu, from, buffer);
         cpu.Put(buffer->*BufferResource::DeviceBuffer,
-                Ptr<void>(TakeIndexBuffer(cpu, TheResourcePool, count, usage, pool)));
+                Ptr<void>(AcquireIndexBuffer(cpu, TheResourcePool, count, usage, pool)));
     } else {
         MakeDeviceBuffer(cpu, from, buffer, GraphicsDevice::CreateIndexBuffer, 2 * count, usage,
                          GraphicsDevice::Indices16, pool);

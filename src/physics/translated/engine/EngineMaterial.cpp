@@ -1,6 +1,6 @@
 // The texture-bearing state of a scene node: its construction, its settings, and its change over time.
+#include "physics/translated/engine/RawFields.h"
 #include "physics/translated/engine/RenderStates.h"
-#include "physics/translated/engine/Stores.h"
 #include "physics/translated/lib/PropertyNode.h"
 #include "physics/translated/lib/PropertyValues.h"
 
@@ -79,21 +79,21 @@ Ptr<MaterialState> ConstructMaterialState(Cpu& cpu, Ptr<MaterialState> material)
     ConstructStateBlock(cpu, material);
     cpu.Put(material->*RefCounted::VtablePointer, 0x10E47B4);
     cpu.W16(material.Address + 12, 7);
-    Stores::Words(cpu, material, {16, 20, 56, 64, 68, 72, 76, 80, 348, 360, 372, 440}, 0);
-    Stores::Words(cpu, material, {40, 44, 60}, 1);
-    Stores::Words(cpu, material, {48, 52}, 2);
-    Stores::Words(cpu, material, {344, 352, 356, 364, 464}, one);
-    Stores::Bytes(cpu, material, {24, 25, 26, 84, 376, 420, 421, 444}, 0);
-    Stores::Bytes(cpu, material, {368, 536}, 1);
-    Stores::Copy(cpu, material, 28, 0x11A9218, 3);
-    Stores::Copy(cpu, material, 380, 0x11A92B8, 1);
+    SetWords(cpu, material, {16, 20, 56, 64, 68, 72, 76, 80, 348, 360, 372, 440}, 0);
+    SetWords(cpu, material, {40, 44, 60}, 1);
+    SetWords(cpu, material, {48, 52}, 2);
+    SetWords(cpu, material, {344, 352, 356, 364, 464}, one);
+    SetBytes(cpu, material, {24, 25, 26, 84, 376, 420, 421, 444}, 0);
+    SetBytes(cpu, material, {368, 536}, 1);
+    CopyWords(cpu, material, 28, 0x11A9218, 3);
+    CopyWords(cpu, material, 380, 0x11A92B8, 1);
     cpu.Put(material->*MaterialState::UpdateCount, 0);
     cpu.Put(material->*MaterialState::Rate, cpu.Get(TimeUnit));
-    Stores::Copy(cpu, material, 472, 0x12A9A28, 16);
-    for (const u32 offset : {388, 404, 424}) Stores::Copy(cpu, material, offset, 0x11A9254, 4);
+    CopyWords(cpu, material, 472, 0x12A9A28, 16);
+    for (const u32 offset : {388, 404, 424}) CopyWords(cpu, material, offset, 0x11A9254, 4);
     SetUpMaterial(cpu, material);
-    Stores::Copy(cpu, material, 380, 0x12AA2D4, 1);
-    Stores::Bytes(cpu, material, {384}, 0);
+    CopyWords(cpu, material, 380, 0x12AA2D4, 1);
+    SetBytes(cpu, material, {384}, 0);
     return material;
 }
 ROUTINE(00D86F89, Thiscall, ConstructMaterialState)

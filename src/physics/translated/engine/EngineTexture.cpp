@@ -1,7 +1,7 @@
 #include "physics/translated/engine/EngineTexture.h"
 
 #include "physics/translated/engine/Buffers.h"
-#include "physics/translated/engine/Stores.h"
+#include "physics/translated/engine/RawFields.h"
 #include "physics/translated/lib/NewAndDelete.h"
 #include "physics/translated/lib/NumberText.h"
 
@@ -34,7 +34,7 @@ static Ptr<TextureResource> ConstructTexture(Cpu& cpu, Ptr<TextureResource> text
     cpu.Put(texture->*RefCounted::VtablePointer, 0x10E5C60);
     cpu.Put(resource->*DeviceResource::VtablePointer, 0x10E5C54);
     cpu.Put((texture->*TextureResource::Stream)->*StreamState::VtablePointer, 0x10E5C44);
-    Stores::Words(cpu, texture, {104, 108, 140, 144}, 0);
+    SetWords(cpu, texture, {104, 108, 140, 144}, 0);
     cpu.Put(texture->*TextureResource::GoesToPool, 1);
     ConstructString(cpu, texture->*TextureResource::Name, DefaultStringManager);
     return texture;
@@ -45,7 +45,7 @@ static void MakeDeviceTexture(Cpu& cpu, Ptr<TextureResource> texture) {
     const auto slot = texture->*TextureResource::Texture;
     const TextureParameters p = cpu.Get(texture->*TextureResource::Parameters);
     if (IsPooling(cpu)) {
-        cpu.Put(slot, Ptr<void>(TakeTexture(cpu, TheResourcePool, 0, p)));
+        cpu.Put(slot, Ptr<void>(AcquireTexture(cpu, TheResourcePool, 0, p)));
         return;
     }
     const u32 failure = CallDevice<u32>(cpu, From{0xDCC7DD}, GraphicsDevice::CreateTexture, p.Width, p.Height,
@@ -62,8 +62,7 @@ static void ReleaseDeviceTexture(Cpu& cpu, Ptr<TextureResource> texture) {
     const auto held = cpu.Get(slot);
     if (!held) return;
     if (cpu.Get(texture->*TextureResource::GoesToPool) && IsPooling(cpu))
-        GiveTextureBack(cpu, TheResourcePool, 0, held.Address,
-                        cpu.Get(texture->*TextureResource::Parameters));
+        ReturnTexture(cpu, TheResourcePool, 0, held.Address, cpu.Get(texture->*TextureResource::Parameters));
     else
         CallCom(cpu, From{0xDCC8B8}, held, GraphicsObject::Release);
     cpu.Put(slot, {});

@@ -1,8 +1,8 @@
 #include "physics/translated/engine/ObjectManager.h"
 
+#include "physics/translated/engine/RawFields.h"
 #include "physics/translated/engine/RenderDevice.h"
 #include "physics/translated/engine/SceneNode.h"
-#include "physics/translated/engine/Stores.h"
 #include "physics/translated/lib/NewAndDelete.h"
 #include "physics/translated/lib/Vectors.h"
 

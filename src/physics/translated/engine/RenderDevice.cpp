@@ -1,7 +1,7 @@
 #include "physics/translated/engine/RenderDevice.h"
 
 #include "physics/translated/engine/Matrices.h"
-#include "physics/translated/engine/Stores.h"
+#include "physics/translated/engine/RawFields.h"
 #include "physics/translated/lib/Lists.h"
 
 namespace Velmora::Exact::X86 {
@@ -90,7 +90,7 @@ void SetRenderState(Cpu& cpu, Ptr<RenderDevice> device, u32 state, u32 value) {
 ROUTINE(00DB0258, Thiscall, SetRenderState)
 
 void SetMaterial(Cpu& cpu, Ptr<RenderDevice> device, Ptr<void> material) {
-    Stores::Copy(cpu, device, RenderDevice::Material.Offset, material.Address, 17);
+    CopyWords(cpu, device, RenderDevice::Material.Offset, material.Address, 17);
     CallDevice(cpu, From{0xDB1941}, GraphicsDevice::SetMaterial, material);
 }
 ROUTINE(00DB1902, Thiscall, SetMaterial)

@@ -1,7 +1,7 @@
 #include "physics/translated/engine/RenderStates.h"
 
+#include "physics/translated/engine/RawFields.h"
 #include "physics/translated/engine/RenderDevice.h"
-#include "physics/translated/engine/Stores.h"
 
 namespace Velmora::Exact::X86 {
 

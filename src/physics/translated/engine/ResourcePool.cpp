@@ -115,8 +115,8 @@ Ptr<TextureBucket> BucketOf(Cpu& cpu, Ptr<ResourcePool> pool, u32 key) {
 
 }  // namespace
 
-u32 TakeVertexBuffer(Cpu& cpu, Ptr<ResourcePool> pool, u32 stride, u32 count, u32 usage, u32 format,
-                     u32 kind) {
+u32 AcquireVertexBuffer(Cpu& cpu, Ptr<ResourcePool> pool, u32 stride, u32 count, u32 usage, u32 format,
+                        u32 kind) {
     constexpr From from{0xDE64B8};
     return TakeBuffer(cpu, from, pool->*ResourcePool::VertexLock, pool->*ResourcePool::VertexBuffers,
                       VertexType, VertexParameters{stride, count, usage, format, kind}, [&] {
@@ -124,9 +124,9 @@ u32 TakeVertexBuffer(Cpu& cpu, Ptr<ResourcePool> pool, u32 stride, u32 count, u3
                                                 usage, format, kind);
                       });
 }
-ROUTINE(00DE64B8, Thiscall, TakeVertexBuffer)
+ROUTINE(00DE64B8, Thiscall, AcquireVertexBuffer)
 
-u32 TakeIndexBuffer(Cpu& cpu, Ptr<ResourcePool> pool, u32 count, u32 usage, u32 kind) {
+u32 AcquireIndexBuffer(Cpu& cpu, Ptr<ResourcePool> pool, u32 count, u32 usage, u32 kind) {
     constexpr From from{0xDE6911};
     return TakeBuffer(cpu, from, pool->*ResourcePool::IndexLock, pool->*ResourcePool::IndexBuffers, IndexType,
                       IndexParameters{count, usage, kind}, [&] {
@@ -134,9 +134,9 @@ u32 TakeIndexBuffer(Cpu& cpu, Ptr<ResourcePool> pool, u32 count, u32 usage, u32 
                                                 usage, GraphicsDevice::Indices16, kind);
                       });
 }
-ROUTINE(00DE6911, Thiscall, TakeIndexBuffer)
+ROUTINE(00DE6911, Thiscall, AcquireIndexBuffer)
 
-u32 TakeTexture(Cpu& cpu, Ptr<ResourcePool> pool, u32 key, TextureParameters p) {
+u32 AcquireTexture(Cpu& cpu, Ptr<ResourcePool> pool, u32 key, TextureParameters p) {
     constexpr From from{0xDE6D37};
     const auto bucket = BucketOf(cpu, pool, key);
     if (!bucket) return 0;
@@ -165,9 +165,9 @@ u32 TakeTexture(Cpu& cpu, Ptr<ResourcePool> pool, u32 key, TextureParameters p) 
     LeaveSection(cpu, bucket->*TextureBucket::Lock);
     return texture;
 }
-ROUTINE(00DE6D37, Thiscall, TakeTexture)
+ROUTINE(00DE6D37, Thiscall, AcquireTexture)
 
-void GiveTextureBack(Cpu& cpu, Ptr<ResourcePool> pool, u32 key, u32 texture, TextureParameters parameters) {
+void ReturnTexture(Cpu& cpu, Ptr<ResourcePool> pool, u32 key, u32 texture, TextureParameters parameters) {
     constexpr From from{0xDE6FB5};
     constexpr u32 notPooled = ~0u;
     const auto bucket = BucketOf(cpu, pool, key);
@@ -199,7 +199,7 @@ void GiveTextureBack(Cpu& cpu, Ptr<ResourcePool> pool, u32 key, u32 texture, Tex
     frame.Leave();
     LeaveSection(cpu, lock);
 }
-ROUTINE(00DE6FB5, Thiscall, GiveTextureBack)
+ROUTINE(00DE6FB5, Thiscall, ReturnTexture)
 
 // A handle on the element as its own type, or on nothing.
 template <u32 Type> static Ptr<Handle> CastHandle(Cpu& cpu, Ptr<Handle> out, Ptr<Handle> source) {

@@ -25,10 +25,10 @@ struct TextureParameters {
 };
 
 // Each gives a device object, pooled or new, or 0.
-u32 TakeVertexBuffer(Cpu& cpu, Ptr<ResourcePool> pool, u32 stride, u32 count, u32 usage, u32 format,
-                     u32 kind);
-u32 TakeIndexBuffer(Cpu& cpu, Ptr<ResourcePool> pool, u32 count, u32 usage, u32 kind);
-u32 TakeTexture(Cpu& cpu, Ptr<ResourcePool> pool, u32 key, TextureParameters parameters);
-void GiveTextureBack(Cpu& cpu, Ptr<ResourcePool> pool, u32 key, u32 texture, TextureParameters parameters);
+u32 AcquireVertexBuffer(Cpu& cpu, Ptr<ResourcePool> pool, u32 stride, u32 count, u32 usage, u32 format,
+                        u32 kind);
+u32 AcquireIndexBuffer(Cpu& cpu, Ptr<ResourcePool> pool, u32 count, u32 usage, u32 kind);
+u32 AcquireTexture(Cpu& cpu, Ptr<ResourcePool> pool, u32 key, TextureParameters parameters);
+void ReturnTexture(Cpu& cpu, Ptr<ResourcePool> pool, u32 key, u32 texture, TextureParameters parameters);
 
 }  // namespace Velmora::Exact::X86

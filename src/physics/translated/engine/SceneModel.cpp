@@ -6,12 +6,13 @@
 
 namespace Velmora::Exact::X86 {
 
-u32 AskHeld(Cpu& cpu, Ptr<Handle> handle, u32 first, Vec3 a, Vec3 b, u32 eighth, u32 ninth) {
-    const Handle object = cpu.Get(handle);
-    if (!object) return handle.Address & ~0xFFu;
-    return CallSlot<u32>(cpu, From{0xE2F5DB}, object, 0, first, a, b, eighth, ninth);
+u32 CastRay(Cpu& cpu, Ptr<Handle> collisionWorld, u32 hit, Vec3 start, Vec3 direction, u32 one, u32 zero) {
+    constexpr u32 castSlot = 0;
+    const Handle object = cpu.Get(collisionWorld);
+    if (!object) return collisionWorld.Address & ~0xFFu;
+    return CallSlot<u32>(cpu, From{0xE2F5DB}, object, castSlot, hit, start, direction, one, zero);
 }
-ROUTINE(00E2F5DB, Thiscall, AskHeld)
+ROUTINE(00E2F5DB, Thiscall, CastRay)
 
 u32 BoneCount(Cpu& cpu, Ptr<SceneModel> model) {
     return (model.Address & ~0xFFu) | cpu.Get(model->*SceneModel::BoneCount);

@@ -38,8 +38,10 @@ inline Ptr<SceneModel::Level> LevelOf(Ptr<SceneModel> model, u32 level) {
     return Ptr<SceneModel::Level>((model->*SceneModel::Levels).Address + SceneModel::Level::Size * level);
 }
 
-// Asks the held object's first method with the nine words that it was given.
-u32 AskHeld(Cpu& cpu, Ptr<Handle> handle, u32 first, Vec3 a, Vec3 b, u32 eighth, u32 ninth);
+// Asks the collision world that the handle holds where a ray meets the ground. `hit` is the address of the
+// point that the collision world may write. The last two arguments are passed on; their meaning is unknown.
+// The low byte of the result is 0 without a collision world, else the collision world's result.
+u32 CastRay(Cpu& cpu, Ptr<Handle> collisionWorld, u32 hit, Vec3 start, Vec3 direction, u32 one, u32 zero);
 
 u32 BoneCount(Cpu& cpu, Ptr<SceneModel> model);
 // In the low byte.

@@ -2,8 +2,8 @@
 
 #include <cmath>
 
+#include "physics/translated/engine/RawFields.h"
 #include "physics/translated/engine/RenderStates.h"
-#include "physics/translated/engine/Stores.h"
 #include "physics/translated/lib/Vectors.h"
 
 namespace Velmora::Exact::X86 {
@@ -28,7 +28,7 @@ static Ptr<NamedObject> ConstructNamedObject(Cpu& cpu, Ptr<NamedObject> object) 
 ROUTINE(00D6C238, Thiscall, ConstructNamedObject)
 
 static void ClearStates(Cpu& cpu, Ptr<Ptr<void>> states) {
-    Stores::Words(cpu, states, {0, 4, 8, 12, 16, 20, 24}, 0);
+    SetWords(cpu, states, {0, 4, 8, 12, 16, 20, 24}, 0);
 }
 ROUTINE(00D9BAE1, Thiscall, ClearStates)
 
@@ -39,13 +39,13 @@ static Ptr<SceneNode> ConstructSceneNode(Cpu& cpu, Ptr<SceneNode> node) {
     cpu.Put(node->*SceneNode::Children, {});
     for (u32 i = 0; i < 12; ++i) cpu.Put((node->*SceneNode::Handles) + i, Handle());
     ClearStates(cpu, node->*SceneNode::States);
-    Stores::Copy(cpu, node, 44, 0x12A9AC8, 15);
-    Stores::Copy(cpu, node, 104, 0x12A9A68, 6);
-    Stores::Copy(cpu, node, 132, 0x12A9A68, 6);
-    Stores::Words(cpu, node, {156, 212, 380, 392}, 0);
-    Stores::Words(cpu, node, {376, 388}, 1);
-    Stores::Bytes(cpu, node, {128, 397}, 0);
-    Stores::Bytes(cpu, node, {160, 372, 373, 384, 396, 398}, 1);
+    CopyWords(cpu, node, 44, 0x12A9AC8, 15);
+    CopyWords(cpu, node, 104, 0x12A9A68, 6);
+    CopyWords(cpu, node, 132, 0x12A9A68, 6);
+    SetWords(cpu, node, {156, 212, 380, 392}, 0);
+    SetWords(cpu, node, {376, 388}, 1);
+    SetBytes(cpu, node, {128, 397}, 0);
+    SetBytes(cpu, node, {160, 372, 373, 384, 396, 398}, 1);
     return node;
 }
 ROUTINE(00D96530, Thiscall, ConstructSceneNode)
@@ -84,7 +84,7 @@ static Ptr<DrawableNode> ConstructDrawableNode(Cpu& cpu, Ptr<DrawableNode> node)
     SetClasses(cpu, node, 0x10E68A4, 0x10E6894, 0x10E688C);
     cpu.Put(node->*DrawableNode::SortValue, F32());
     cpu.Put(node->*DrawableNode::SortLayer, 0);
-    Stores::Copy(cpu, node, 416, 0x1084178, 1);
+    CopyWords(cpu, node, 416, 0x1084178, 1);
     return node;
 }
 ROUTINE(00DFE444, Thiscall, ConstructDrawableNode)
@@ -98,9 +98,9 @@ ROUTINE(00DFE4B1, Thiscall, DestroyDrawableNode)
 static Ptr<DrawablePart> ConstructDrawablePart(Cpu& cpu, Ptr<DrawablePart> part) {
     ConstructDrawableNode(cpu, part);
     SetClasses(cpu, part, 0x10E4F34, 0x10E4F24, 0x10E4F1C);
-    Stores::Bytes(cpu, part, {432}, 0xFF);
-    Stores::Bytes(cpu, part, {433, 434}, 0);
-    Stores::Words(cpu, part, {436}, 0);
+    SetBytes(cpu, part, {432}, 0xFF);
+    SetBytes(cpu, part, {433, 434}, 0);
+    SetWords(cpu, part, {436}, 0);
     return part;
 }
 ROUTINE(00D9C990, Thiscall, ConstructDrawablePart)

@@ -1,6 +1,6 @@
 #include "physics/translated/vehicle/Car.h"
 
-#include "physics/translated/engine/Stores.h"
+#include "physics/translated/engine/RawFields.h"
 #include "physics/translated/lib/Handles.h"
 #include "physics/translated/lib/NewAndDelete.h"
 #include "physics/translated/vehicle/Wheel.h"

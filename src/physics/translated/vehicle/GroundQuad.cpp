@@ -55,7 +55,7 @@ void Fit(Cpu& cpu, Ptr<GroundQuad> quad) {
     const Vec3 starts[] = {
         {left, back, height}, {right, back, height}, {right, front, height}, {left, front, height}};
     for (u32 i = 0; i < 4; ++i)
-        AskHeld(cpu, TheCollisionWorld.As<Handle>(), (corners + i).Address, starts[i],
+        CastRay(cpu, TheCollisionWorld.As<Handle>(), (corners + i).Address, starts[i],
                 {F32(), F32(), cpu.Get(CastDirection)}, 1, 0);
 }
 

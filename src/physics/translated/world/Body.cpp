@@ -1,7 +1,7 @@
 #include "physics/translated/world/Body.h"
 
 #include "physics/runtime/layout/Constants.h"
-#include "physics/translated/engine/Stores.h"
+#include "physics/translated/engine/RawFields.h"
 #include "physics/translated/lib/Boxes.h"
 #include "physics/translated/lib/NewAndDelete.h"
 #include "physics/translated/lib/Vectors.h"
@@ -86,7 +86,7 @@ Ptr<SimBody> ConstructBody(Cpu& cpu, Ptr<SimBody> body) {
     cpu.Put(body->*SimBody::VtablePointer, SimBody::Vtable);
     cpu.Put(body->*SimBody::Pairs, {});
     cpu.Put(body->*SimBody::Shapes, {});
-    Stores::Words(cpu, body, {24, 32, 36}, 0);
+    SetWords(cpu, body, {24, 32, 36}, 0);
 
     const Vec3 zero = cpu.Get(Constant::ZeroVector), ones = cpu.Get(Constant::Ones);
     for (const auto field : {SimBody::Position, SimBody::LinearVelocity, SimBody::AngularVelocity,

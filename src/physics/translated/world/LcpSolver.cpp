@@ -20,7 +20,7 @@ template <class View> void Run(Lcp::Problem<View>& p, View view, const Lcp::Cons
 }
 
 // The problem on plain host arrays, where its memory allows that and every index in it is sound.
-std::optional<Lcp::Problem<Lcp::HostView>> OnHost(Cpu& cpu, const LcpSolver& p) {
+std::optional<Lcp::Problem<Lcp::HostView>> OnHost(Cpu& cpu, const LcpProblem& p) {
     if (p.RowCount <= 0 || p.RowCount > static_cast<i32>(SimWorld::MaxRows) || p.UnboundedCount < 0)
         return {};
     const u32 n = static_cast<u32>(p.RowCount);
@@ -39,7 +39,7 @@ std::optional<Lcp::Problem<Lcp::HostView>> OnHost(Cpu& cpu, const LcpSolver& p) 
 
 }  // namespace
 
-void SolveLcp(Cpu& cpu, LcpSolver& p) {
+void SolveLcp(Cpu& cpu, LcpProblem& p) {
     const Lcp::Constants images(cpu);
     if (auto host = OnHost(cpu, p)) {
         const u32 bytes = static_cast<u32>(Lcp::Solve<Lcp::HostView>::Workspace(p.RowCount));
@@ -59,32 +59,32 @@ void SolveLcp(Cpu& cpu, LcpSolver& p) {
 }
 
 // The two forms of the entry: with the problem already in the object, and with its parts as arguments.
-void SolveInPlace(Cpu& cpu, Ptr<LcpSolver> self) {
-    LcpSolver problem = cpu.Get(self);
+void SolveInPlace(Cpu& cpu, Ptr<LcpProblem> self) {
+    LcpProblem problem = cpu.Get(self);
     SolveLcp(cpu, problem);
     cpu.Put(self, problem);
 }
 ROUTINE(00E8DC78, Thiscall, SolveInPlace)
 
-Ptr<LcpSolver> ConstructAndSolve(Cpu& cpu, Ptr<LcpSolver> self, i32 rows, Ptr<F32> matrix, Ptr<F32> solution,
-                                 Ptr<F32> rhs, Ptr<F32> slack, i32 unbounded, Ptr<F32> lo, Ptr<F32> hi,
-                                 Ptr<i32> friction) {
-    LcpSolver problem{.RowCount = rows,
-                      .Matrix = matrix,
-                      .Solution = solution,
-                      .Rhs = rhs,
-                      .Slack = slack,
-                      .UnboundedCount = unbounded,
-                      .Lo = lo,
-                      .Hi = hi,
-                      .FrictionIndex = friction};
+Ptr<LcpProblem> ConstructAndSolve(Cpu& cpu, Ptr<LcpProblem> self, i32 rows, Ptr<F32> matrix,
+                                  Ptr<F32> solution, Ptr<F32> rhs, Ptr<F32> slack, i32 unbounded, Ptr<F32> lo,
+                                  Ptr<F32> hi, Ptr<i32> friction) {
+    LcpProblem problem{.RowCount = rows,
+                       .Matrix = matrix,
+                       .Solution = solution,
+                       .Rhs = rhs,
+                       .Slack = slack,
+                       .UnboundedCount = unbounded,
+                       .Lo = lo,
+                       .Hi = hi,
+                       .FrictionIndex = friction};
     SolveLcp(cpu, problem);
     cpu.Put(self, problem);
     return self;
 }
 ROUTINE(00E8DBF6, Thiscall, ConstructAndSolve)
 
-void DestroyLcpSolver(Cpu& cpu, Ptr<LcpSolver> self) { cpu.Put(self.As<u32>(), LcpSolver::Vtable); }
-ROUTINE(00E8DC66, Thiscall, DestroyLcpSolver)
+void DestroyLcpProblem(Cpu& cpu, Ptr<LcpProblem> self) { cpu.Put(self.As<u32>(), LcpProblem::Vtable); }
+ROUTINE(00E8DC66, Thiscall, DestroyLcpProblem)
 
 }  // namespace Velmora::Exact::X86

@@ -8,7 +8,7 @@ namespace Velmora::Exact::X86 {
 
 // A problem as it stands in emulated memory. Only the lower triangle of the matrix counts; its rows lie
 // RowCount elements apart.
-struct LcpSolver {
+struct LcpProblem {
     static constexpr u32 Vtable = 0x10E8BD0;
 
     u32 VtablePointer = Vtable;
@@ -18,10 +18,10 @@ struct LcpSolver {
     Ptr<F32> Lo, Hi;
     Ptr<i32> FrictionIndex;
 };
-static_assert(sizeof(LcpSolver) == 40);
+static_assert(sizeof(LcpProblem) == 40);
 
 // Fills Solution and Slack, and leaves the other arrays permuted and overwritten. Counts the leading rows
 // without bounds that it found in UnboundedCount.
-void SolveLcp(Cpu& cpu, LcpSolver& problem);
+void SolveLcp(Cpu& cpu, LcpProblem& problem);
 
 }  // namespace Velmora::Exact::X86

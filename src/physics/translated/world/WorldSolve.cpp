@@ -112,15 +112,15 @@ void RowSolver::Run() {
         const u32 n = Gather(island);
         left -= n;
         FillProblem(n);
-        LcpSolver problem{.RowCount = static_cast<i32>(n),
-                          .Matrix = _cpu.Get(_world->*SimWorld::LcpMatrix),
-                          .Solution = _cpu.Get(_world->*SimWorld::LcpSolution),
-                          .Rhs = _cpu.Get(_world->*SimWorld::LcpRhs),
-                          .Slack = _cpu.Get(_world->*SimWorld::LcpSlack),
-                          .UnboundedCount = 0,
-                          .Lo = _cpu.Get(_world->*SimWorld::LcpLo),
-                          .Hi = _cpu.Get(_world->*SimWorld::LcpHi),
-                          .FrictionIndex = _cpu.Get(_world->*SimWorld::LcpFrictionIndex)};
+        LcpProblem problem{.RowCount = static_cast<i32>(n),
+                           .Matrix = _cpu.Get(_world->*SimWorld::LcpMatrix),
+                           .Solution = _cpu.Get(_world->*SimWorld::LcpSolution),
+                           .Rhs = _cpu.Get(_world->*SimWorld::LcpRhs),
+                           .Slack = _cpu.Get(_world->*SimWorld::LcpSlack),
+                           .UnboundedCount = 0,
+                           .Lo = _cpu.Get(_world->*SimWorld::LcpLo),
+                           .Hi = _cpu.Get(_world->*SimWorld::LcpHi),
+                           .FrictionIndex = _cpu.Get(_world->*SimWorld::LcpFrictionIndex)};
         SolveLcp(_cpu, problem);
         ApplyForces(n);
     }
