@@ -46,7 +46,7 @@ class PcLibraries {
     void Serve(u32 address, std::function<void(Cpu&)> function) { _functions[address] = std::move(function); }
 
     // A class table of such functions, at a place of its own.
-    u32 AddClass(std::initializer_list<std::pair<u32, std::function<void(Cpu&)>>> slots) {
+    u32 AddVtable(std::initializer_list<std::pair<u32, std::function<void(Cpu&)>>> slots) {
         const u32 table = _cpu.Alloc(4 * 64);
         for (const auto& [slot, function] : slots) _cpu.W32(table + 4 * slot, Add(function));
         return table;
@@ -237,20 +237,21 @@ class PcLibraries {
     void ServeStrings() {
         const auto empty = AllocateText(0);
         _cpu.Put(empty->*StringHeader::RefCount, 2);  // never written to
-        _cpu.W32(DefaultStringManager.Address,
-                 AddClass({{StringManager::Allocate,
-                            [this](Cpu& cpu) { Finish(cpu, AllocateText(cpu.Arg(0)).Address, 8); }},
-                           {StringManager::Reallocate,
-                            [this](Cpu& cpu) {
-                                const Ptr<StringHeader> old(cpu.Arg(0)), grown = AllocateText(cpu.Arg(1));
-                                const i32 length = cpu.Get(old->*StringHeader::Length);
-                                cpu.Put(grown->*StringHeader::Length, length);
-                                cpu.Map(StringHeader::TextOf(grown).Address,
-                                        cpu.Read(StringHeader::TextOf(old).Address, 2 * length + 2));
-                                Finish(cpu, grown.Address, 12);
-                            }},
-                           {StringManager::EmptyString, [empty](Cpu& cpu) { Finish(cpu, empty.Address, 0); }},
-                           {StringManager::Clone, [](Cpu& cpu) { Finish(cpu, cpu.ecx, 0); }}}));
+        _cpu.W32(
+            DefaultStringManager.Address,
+            AddVtable({{StringManager::Allocate,
+                        [this](Cpu& cpu) { Finish(cpu, AllocateText(cpu.Arg(0)).Address, 8); }},
+                       {StringManager::Reallocate,
+                        [this](Cpu& cpu) {
+                            const Ptr<StringHeader> old(cpu.Arg(0)), grown = AllocateText(cpu.Arg(1));
+                            const i32 length = cpu.Get(old->*StringHeader::Length);
+                            cpu.Put(grown->*StringHeader::Length, length);
+                            cpu.Map(StringHeader::TextOf(grown).Address,
+                                    cpu.Read(StringHeader::TextOf(old).Address, 2 * length + 2));
+                            Finish(cpu, grown.Address, 12);
+                        }},
+                       {StringManager::EmptyString, [empty](Cpu& cpu) { Finish(cpu, empty.Address, 0); }},
+                       {StringManager::Clone, [](Cpu& cpu) { Finish(cpu, cpu.ecx, 0); }}}));
         // 8-bit text: the code page, and its conversion; without a place for it, the length.
         _cpu.W32(0x116BEC4, Add([](Cpu& cpu) { Finish(cpu, 0, 0); }));
         _cpu.W32(0x11870C0, Add([](Cpu& cpu) {

@@ -25,13 +25,13 @@ struct DeviceObjectsTest : testing::Test {
             cpu.eax = 0;
             cpu.Ret(4 * arguments);
         };
-        const u32 bufferClass = Libraries.AddClass({{11,
-                                                     [this, answer](Cpu& cpu) {  // lock
-                                                         ++Locks;
-                                                         cpu.W32(cpu.Arg(3), cpu.Arg(0) + BufferMemory);
-                                                         answer(cpu, 5);
-                                                     }},
-                                                    {12, [answer](Cpu& cpu) { answer(cpu, 1); }}});
+        const u32 bufferClass = Libraries.AddVtable({{11,
+                                                      [this, answer](Cpu& cpu) {  // lock
+                                                          ++Locks;
+                                                          cpu.W32(cpu.Arg(3), cpu.Arg(0) + BufferMemory);
+                                                          answer(cpu, 5);
+                                                      }},
+                                                     {12, [answer](Cpu& cpu) { answer(cpu, 1); }}});
         // Makes a buffer or texture and stores it where the argument before the last says.
         auto make = [this, answer, bufferClass](u32 arguments) {
             return [=, this](Cpu& cpu) {
@@ -44,9 +44,9 @@ struct DeviceObjectsTest : testing::Test {
             };
         };
         const u32 device = Machine.Alloc(4);
-        Machine.W32(device, Libraries.AddClass({{GraphicsDevice::CreateTexture, make(9)},
-                                                {GraphicsDevice::CreateVertexBuffer, make(7)},
-                                                {GraphicsDevice::CreateIndexBuffer, make(7)}}));
+        Machine.W32(device, Libraries.AddVtable({{GraphicsDevice::CreateTexture, make(9)},
+                                                 {GraphicsDevice::CreateVertexBuffer, make(7)},
+                                                 {GraphicsDevice::CreateIndexBuffer, make(7)}}));
         Machine.Put(TheRenderDevice->*RenderDevice::Device, Ptr<GraphicsDevice>(device));
         // Lists are rings, also when empty.
         const auto resources = (TheRenderDevice->*RenderDevice::Resources).Address;
@@ -112,7 +112,7 @@ TEST_F(DeviceObjectsTest, AMeshIsWrittenOnce) {
 TEST_F(DeviceObjectsTest, ThePoolGivesWhatHasLittleToSpare) {
     MakeQueue<QueuedHandle>(TheResourcePool->*ResourcePool::VertexBuffers);
     // The class record by which an entry is known.
-    const u32 entryClass = Libraries.AddClass({}), records = Machine.Alloc(128);
+    const u32 entryClass = Libraries.AddVtable({}), records = Machine.Alloc(128);
     Machine.W32(entryClass - 4, records);
     Machine.W32(records + 16, records + 32);
     Machine.W32(records + 32 + 8, 1);
@@ -147,7 +147,7 @@ TEST_F(DeviceObjectsTest, TexturesGoToWhoNeedsThemMost) {
     }
     Machine.Map(formats, Machine.Read(Libraries.Map(7).Address, 28));
     const auto key = Array<u32>({21});
-    Machine.Put(FindOrInsert(Machine, Ptr<HashTable>(formats), key), Machine.Alloc(16));
+    Machine.Put(FindOrInsertInTable(Machine, Ptr<HashTable>(formats), key), Machine.Alloc(16));
     Machine.Invoke(build, pool);
     EXPECT_EQ(Made, 2);
 

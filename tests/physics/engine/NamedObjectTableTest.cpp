@@ -57,17 +57,17 @@ TEST_F(NamedObjectTableTest, LoadsWhatTheDescriptionNames) {
     // A class of objects that read a number of their own, known to the program by its id.
     constexpr u32 classId = 0xCAFE, number = 8;
     const auto objects =
-        Libraries.AddClass({{1, [&](Cpu& cpu) {
-                                 const u32 object = cpu.ecx;
-                                 const auto stream =
-                                     Machine.Get(Ptr<ObjectReader>(cpu.Arg(0))->*ObjectReader::Stream);
-                                 CallSlot(cpu, From{0}, stream, ObjectReader::Read, object + number, u32{4});
-                                 cpu.Ret(4);
-                             }}});
+        Libraries.AddVtable({{1, [&](Cpu& cpu) {
+                                  const u32 object = cpu.ecx;
+                                  const auto stream =
+                                      Machine.Get(Ptr<ObjectReader>(cpu.Arg(0))->*ObjectReader::Stream);
+                                  CallSlot(cpu, From{0}, stream, ObjectReader::Read, object + number, u32{4});
+                                  cpu.Ret(4);
+                              }}});
     const auto factories = Libraries.Map(7);
     const Ptr<u32> id(Machine.Alloc(4));
     Machine.Put(id, classId);
-    Machine.Put(FindOrInsert(Machine, factories, id), Libraries.Add([&](Cpu& cpu) {
+    Machine.Put(FindOrInsertInTable(Machine, factories, id), Libraries.Add([&](Cpu& cpu) {
         cpu.eax = cpu.Alloc(16);
         cpu.W32(cpu.eax, objects);
         cpu.Ret(0);
@@ -79,28 +79,28 @@ TEST_F(NamedObjectTableTest, LoadsWhatTheDescriptionNames) {
     std::string calls;
     u32 at = 0;
     const u32 data = Machine.Alloc(16), description = Machine.Alloc(16);
-    Machine.W32(data + 8, Libraries.AddClass({{ObjectReader::Open,
-                                               [&](Cpu& cpu) {
-                                                   calls += "open ";
-                                                   cpu.Ret(0);
-                                               }},
-                                              {ObjectReader::Close,
-                                               [&](Cpu& cpu) {
-                                                   calls += "close";
-                                                   cpu.Ret(0);
-                                               }},
-                                              {ObjectReader::Read, [&](Cpu& cpu) {
-                                                   cpu.Map(cpu.Arg(0),
-                                                           std::span(bytes).subspan(at, cpu.Arg(1)));
-                                                   at += cpu.Arg(1);
-                                                   cpu.Ret(8);
-                                               }}}));
-    Machine.W32(description, Libraries.AddClass({{16, [&](Cpu& cpu) {
-                                                      const bool hasData =
-                                                          Libraries.Text(Ptr<u16>(cpu.Arg(1))) == "lamp";
-                                                      cpu.W32(cpu.Arg(0), hasData ? data : 0);
-                                                      cpu.Ret(16);
-                                                  }}}));
+    Machine.W32(data + 8, Libraries.AddVtable({{ObjectReader::Open,
+                                                [&](Cpu& cpu) {
+                                                    calls += "open ";
+                                                    cpu.Ret(0);
+                                                }},
+                                               {ObjectReader::Close,
+                                                [&](Cpu& cpu) {
+                                                    calls += "close";
+                                                    cpu.Ret(0);
+                                                }},
+                                               {ObjectReader::Read, [&](Cpu& cpu) {
+                                                    cpu.Map(cpu.Arg(0),
+                                                            std::span(bytes).subspan(at, cpu.Arg(1)));
+                                                    at += cpu.Arg(1);
+                                                    cpu.Ret(8);
+                                                }}}));
+    Machine.W32(description, Libraries.AddVtable({{16, [&](Cpu& cpu) {
+                                                       const bool hasData =
+                                                           Libraries.Text(Ptr<u16>(cpu.Arg(1))) == "lamp";
+                                                       cpu.W32(cpu.Arg(0), hasData ? data : 0);
+                                                       cpu.Ret(16);
+                                                   }}}));
     Machine.Invoke(Load, Table, {description});
 
     EXPECT_EQ(Machine.R32(Table), 2u);

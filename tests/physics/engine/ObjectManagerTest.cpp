@@ -19,12 +19,12 @@ struct ObjectManagerTest : testing::Test {
             cpu.Ret(bytes);
         };
         // Requests say whether they are done by their word 48, sources how large they are by their word 8.
-        RequestClass = Libraries.AddClass(
+        RequestClass = Libraries.AddVtable(
             {{ManagedObject::IsFinished, [answer](Cpu& cpu) { answer(cpu, cpu.R32(cpu.ecx + 48), 0); }}});
-        SourceClass = Libraries.AddClass(
+        SourceClass = Libraries.AddVtable(
             {{TextureRequest::ByteCount, [answer](Cpu& cpu) { answer(cpu, cpu.R32(cpu.ecx + 8), 0); }}});
         StreamClass =
-            Libraries.AddClass({{StreamState::StartLoading, [answer](Cpu& cpu) { answer(cpu, 0, 0); }}});
+            Libraries.AddVtable({{StreamState::StartLoading, [answer](Cpu& cpu) { answer(cpu, 0, 0); }}});
         // The class record by which a request is known.
         const u32 records = Machine.Alloc(128);
         Machine.W32(RequestClass - 4, records);

@@ -99,7 +99,7 @@ template <class Key> void RunTree(ContainersTest& test) {
     std::map<Key, u32> wanted;
     for (u32 i = 1; i <= 3000; ++i) {
         const Key key = static_cast<Key>(test.Below(500) * 131);
-        const auto value = ValueOf<Key>(cpu, tree, test.At(key));
+        const auto value = FindOrInsertInTree<Key>(cpu, tree, test.At(key));
         ASSERT_EQ(cpu.Get(value), wanted[key]);
         cpu.Put(value, wanted[key] = i);
         ASSERT_EQ(cpu.Get(tree->*Tree::Count), wanted.size());
@@ -118,7 +118,7 @@ TEST_F(ContainersTest, HashTablesGrow) {
     std::map<u32, u32> wanted;
     for (u32 i = 1; i <= 4000; ++i) {
         const u32 key = Below(2000) * 7;
-        const auto value = FindOrInsert(Machine, map, At(key));
+        const auto value = FindOrInsertInTable(Machine, map, At(key));
         ASSERT_EQ(Machine.Get(value), wanted[key]);
         Machine.Put(value, wanted[key] = i);
     }
@@ -127,7 +127,7 @@ TEST_F(ContainersTest, HashTablesGrow) {
     for (const auto& [key, value] : wanted) {
         const auto node = FindInTable(Machine, map, key);
         ASSERT_TRUE(node);
-        ASSERT_EQ(Machine.Get(node->*ChainNode::Mapped), value);
+        ASSERT_EQ(Machine.Get(node->*ChainNode::Value), value);
     }
     EXPECT_FALSE(FindInTable(Machine, map, 3));
 }

@@ -38,17 +38,17 @@ class CarObject : public testing::Test {
     }
 
     // A car's body in the way, at rest, of a class that has its own routines in some places.
-    Ptr<SimBody> PutInTheWay(u32 classTable, std::initializer_list<std::pair<SimBody::Slot, u32>> routines) {
+    Ptr<SimBody> PutInTheWay(u32 vtable, std::initializer_list<std::pair<SimBody::Slot, u32>> routines) {
         Cpu& cpu = Physics->Machine();
-        cpu.Map(classTable - 4, cpu.Read(SimBody::Vtable - 4, 4 * 44));
-        for (const auto& [slot, routine] : routines) cpu.W32(classTable + 4 * slot, routine);
+        cpu.Map(vtable - 4, cpu.Read(SimBody::Vtable - 4, 4 * 44));
+        for (const auto& [slot, routine] : routines) cpu.W32(vtable + 4 * slot, routine);
         const Demo::Hull hull = Demo::MakeCarHull();
         const std::array place{0.0f, Physics->Position(1) - 10, 0.0f};
         const std::array<float, 9> rotation{1, 0, 0, 0, 1, 0, 0, 0, 1};
         Physics->LoadAiTemplate(Images.AiBody);
         const Ptr<SimBody> body(Physics->AddAiBody(300, hull.Vertices, hull.Triangles, place, rotation,
                                                    std::array{0.0f, 0.0f, 0.0f}, true));
-        cpu.Put(body->*SimBody::VtablePointer, classTable);
+        cpu.Put(body->*SimBody::VtablePointer, vtable);
         Physics->PairAi(body.Address);
         return body;
     }

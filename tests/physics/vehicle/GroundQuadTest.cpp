@@ -8,7 +8,7 @@ namespace Velmora::Exact::X86 {
 namespace {
 
 TEST(GroundQuad, IsDrawnWhileTheViewerIsNear) {
-    constexpr u32 update = 0xE72767, classTable = 0x10E849C, content = 0x100;
+    constexpr u32 update = 0xE72767, vtable = 0x10E849C, content = 0x100;
     constexpr u32 place = 264, lastFit = 448, corners = 468;
     constexpr Ptr<QuadBatch> batch{0x11A0FB0};
     Cpu cpu;
@@ -19,7 +19,7 @@ TEST(GroundQuad, IsDrawnWhileTheViewerIsNear) {
     cpu.Put(batch->*QuadBatch::Vertices + 2, Ptr<QuadVertex>(cpu.Alloc(4096 * sizeof(QuadVertex))));
     cpu.Put(batch->*QuadBatch::Indices + 2, Ptr<u16>(cpu.Alloc(8192 * 2)));
     int updates = 0;
-    cpu.W32(classTable + 4 * 18, content);
+    cpu.W32(vtable + 4 * 18, content);
     cpu.OnMissingCall = [&](Cpu& c, u32 target) {
         updates += target == content;
         c.eax = 0;
@@ -27,7 +27,7 @@ TEST(GroundQuad, IsDrawnWhileTheViewerIsNear) {
         return target == content;
     };
     const u32 quad = cpu.Alloc(520);
-    cpu.W32(quad, classTable);
+    cpu.W32(quad, vtable);
     cpu.W32(quad + lastFit, ~0u);
 
     const struct {

@@ -9,8 +9,8 @@ namespace {
 
 enum BufferSlot : u32 { Lock = 11, Unlock = 12 };
 
-void ConstructBuffer(Cpu& cpu, Ptr<BufferResource> buffer, u32 classTable, u32 resourceClass) {
-    cpu.Put(buffer->*RefCounted::VtablePointer, classTable);
+void ConstructBuffer(Cpu& cpu, Ptr<BufferResource> buffer, u32 vtable, u32 resourceClass) {
+    cpu.Put(buffer->*RefCounted::VtablePointer, vtable);
     cpu.Put(buffer->*RefCounted::RefCount, 0);
     cpu.Put((buffer->*BufferResource::Resource)->*DeviceResource::VtablePointer, resourceClass);
     cpu.Put(buffer->*BufferResource::DeviceBuffer, {});

@@ -187,16 +187,16 @@ template <class Buffer> void TakeOver(Cpu& cpu, From from, Ptr<Ptr<Buffer>> slot
 
 }  // namespace
 
-void ShareVertices(Cpu& cpu, Ptr<MeshVertexData> v, Handle buffer, u32 value, u8 freeSources) {
+void ShareVertexBuffer(Cpu& cpu, Ptr<MeshVertexData> v, Handle buffer, u32 value, u8 freeSources) {
     DropVertices(cpu, v, freeSources);
     cpu.Put(v->*Vertices::Kind, Vertices::Shared);
     TakeOver(cpu, From{0xDBF12F}, v->*Vertices::Buffer, buffer);
     cpu.Put(v->*Vertices::Value, value);
 }
-ROUTINE(00DBF12F, Thiscall, ShareVertices)
+ROUTINE(00DBF12F, Thiscall, ShareVertexBuffer)
 
-void UseVertices(Cpu& cpu, Ptr<MeshVertexData> v, u32 data, u32 format, u32 stride, u32 value,
-                 u8 freeSources) {
+void UseCallersVertices(Cpu& cpu, Ptr<MeshVertexData> v, u32 data, u32 format, u32 stride, u32 value,
+                        u8 freeSources) {
     DropVertices(cpu, v, freeSources);
     cpu.Put(v->*Vertices::Kind, Vertices::CallersMemory);
     cpu.Put(v->*Vertices::CallersVertices, data);
@@ -204,22 +204,22 @@ void UseVertices(Cpu& cpu, Ptr<MeshVertexData> v, u32 data, u32 format, u32 stri
     cpu.Put(v->*Vertices::Stride, stride);
     cpu.Put(v->*Vertices::Value, value);
 }
-ROUTINE(00DBF215, Thiscall, UseVertices)
+ROUTINE(00DBF215, Thiscall, UseCallersVertices)
 
-void ShareIndices(Cpu& cpu, Ptr<IndexedMesh> mesh, Handle buffer, u32 value, u8 freeSource) {
+void ShareIndexBuffer(Cpu& cpu, Ptr<IndexedMesh> mesh, Handle buffer, u32 value, u8 freeSource) {
     FreeIndices(cpu, mesh, freeSource);
     cpu.Put((mesh->*IndexedMesh::Vertices)->*Vertices::Kind, Vertices::Shared);
     TakeOver(cpu, From{0xDD93E2}, mesh->*IndexedMesh::IndexBuffer, buffer);
     cpu.Put(mesh->*IndexedMesh::IndexValue, value);
 }
-ROUTINE(00DD93E2, Thiscall, ShareIndices)
+ROUTINE(00DD93E2, Thiscall, ShareIndexBuffer)
 
-void UseIndices(Cpu& cpu, Ptr<IndexedMesh> mesh, u32 data, u32 value, u8 freeSource) {
+void UseCallersIndices(Cpu& cpu, Ptr<IndexedMesh> mesh, u32 data, u32 value, u8 freeSource) {
     FreeIndices(cpu, mesh, freeSource);
     cpu.Put((mesh->*IndexedMesh::Vertices)->*Vertices::Kind, Vertices::CallersMemory);
     cpu.Put(mesh->*IndexedMesh::CallersIndices, data);
     cpu.Put(mesh->*IndexedMesh::IndexValue, value);
 }
-ROUTINE(00DD9463, Thiscall, UseIndices)
+ROUTINE(00DD9463, Thiscall, UseCallersIndices)
 
 }  // namespace Velmora::Exact::X86

@@ -47,10 +47,10 @@ void PrepareMesh(Cpu& cpu, Ptr<IndexedMesh> mesh);
 void BindMesh(Cpu& cpu, Ptr<IndexedMesh> mesh);
 
 // Sources from elsewhere in place of the mesh's own. A handle comes with a reference, which is taken over.
-void ShareVertices(Cpu& cpu, Ptr<MeshVertexData> vertices, Handle buffer, u32 value, u8 freeSources);
-void UseVertices(Cpu& cpu, Ptr<MeshVertexData> vertices, u32 data, u32 format, u32 stride, u32 value,
-                 u8 freeSources);
-void ShareIndices(Cpu& cpu, Ptr<IndexedMesh> mesh, Handle buffer, u32 value, u8 freeSource);
-void UseIndices(Cpu& cpu, Ptr<IndexedMesh> mesh, u32 data, u32 value, u8 freeSource);
+void ShareVertexBuffer(Cpu& cpu, Ptr<MeshVertexData> vertices, Handle buffer, u32 value, u8 freeSources);
+void UseCallersVertices(Cpu& cpu, Ptr<MeshVertexData> vertices, u32 data, u32 format, u32 stride, u32 value,
+                        u8 freeSources);
+void ShareIndexBuffer(Cpu& cpu, Ptr<IndexedMesh> mesh, Handle buffer, u32 value, u8 freeSource);
+void UseCallersIndices(Cpu& cpu, Ptr<IndexedMesh> mesh, u32 data, u32 value, u8 freeSource);
 
 }  // namespace Velmora::Exact::X86

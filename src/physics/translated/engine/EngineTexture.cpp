@@ -102,12 +102,12 @@ Ptr<Handle> CreateTexture(Cpu& cpu, Ptr<void>, Ptr<Handle> out, u32 width, u32 h
 }
 ROUTINE(00DC8D45, Thiscall, CreateTexture)
 
-u32 TimeStamp(Cpu& cpu, From from) { return CallAddress<u32>(cpu, from, cpu.Get(ClockRoutine), Ptr<void>()); }
+u32 ReadClock(Cpu& cpu, From from) { return CallAddress<u32>(cpu, from, cpu.Get(ClockRoutine), Ptr<void>()); }
 
 void AddMessage(Cpu& cpu, Ptr<MessageRing> ring, WideString line) {
     constexpr From from{0xDCDAD0};
     const auto lock = ring->*MessageRing::SpinLock;
-    TakeSpinLock(cpu, from, lock);
+    AcquireSpinLock(cpu, from, lock);
     const i32 index = cpu.Get(ring->*MessageRing::Next);
     constexpr i32 lines = MessageRing::LineCount;
     if (index >= 0 && index < lines) {
@@ -117,7 +117,7 @@ void AddMessage(Cpu& cpu, Ptr<MessageRing> ring, WideString line) {
                    whole = frame.Local<WideString>();
         cpu.Put(text, line);
         ConstructFromText8(cpu, separator, Separator);
-        FormatInteger(cpu, stamp, TimeStamp(cpu, from));
+        FormatInteger(cpu, stamp, ReadClock(cpu, from));
         JoinStrings(cpu, stamped, stamp, separator);
         JoinStrings(cpu, whole, stamped, text);
         AssignString(cpu, (ring->*MessageRing::Lines) + static_cast<u32>(index), whole);
@@ -126,7 +126,7 @@ void AddMessage(Cpu& cpu, Ptr<MessageRing> ring, WideString line) {
         frame.Leave();
     }
     cpu.Put(ring->*MessageRing::Next, static_cast<i32>(static_cast<u32>(index) + 1) % lines);
-    FreeSpinLock(cpu, from, lock);
+    ReleaseSpinLock(cpu, from, lock);
     ReleaseString(cpu, from, line.Text);
 }
 ROUTINE(00DCDAD0, Thiscall, AddMessage)

@@ -41,7 +41,7 @@ Ptr<Handle> CreateTexture(Cpu& cpu, Ptr<void>, Ptr<Handle> out, u32 width, u32 h
                           Ptr<PixelFormat> format, u32 pool);
 
 // The time on the PC program's clock.
-u32 TimeStamp(Cpu& cpu, From from);
+u32 ReadClock(Cpu& cpu, From from);
 // Takes over the line.
 void AddMessage(Cpu& cpu, Ptr<MessageRing> ring, WideString line);
 

@@ -131,7 +131,7 @@ void MakeTextures(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 k) {
         const auto key = frame.Local<u32>();
         const auto texture = frame.Local<Handle>();
         cpu.Put(key, formatKey);
-        const Ptr<PixelFormat> format(cpu.Get(FindOrInsert(cpu, PixelFormats, key)));
+        const Ptr<PixelFormat> format(cpu.Get(FindOrInsertInTable(cpu, PixelFormats, key)));
         CreateTexture(cpu, TheTextureFactory, texture, size, size, 1, 1, format, 0);
         AssignHandle(cpu, cpu.Get((pool->*RenderTargetPool::Textures) + k) + i, texture);
         ReleaseReference(cpu, from, cpu.Get(texture));

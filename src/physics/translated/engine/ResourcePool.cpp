@@ -110,7 +110,7 @@ Ptr<TextureBucket> BucketOf(Cpu& cpu, Ptr<ResourcePool> pool, u32 key) {
     const auto node = FindInTree(cpu, tree, slot);
     frame.Leave();
     return node == Ptr<TreeNode>(tree) ? Ptr<TextureBucket>()
-                                       : Ptr<TextureBucket>(cpu.Get(node->*TreeNode::Mapped));
+                                       : Ptr<TextureBucket>(cpu.Get(node->*TreeNode::Value));
 }
 
 }  // namespace

@@ -65,10 +65,10 @@ void SharePart(Cpu& cpu, Ptr<RefNode> part, Handle vertices, u32 firstVertex, Ha
                u32 firstIndex) {
     AddReference(cpu, vertices);
     WithMesh(cpu, part, [&](Ptr<IndexedMesh> mesh) {
-        ShareVertices(cpu, mesh->*IndexedMesh::Vertices, vertices, firstVertex, 1);
+        ShareVertexBuffer(cpu, mesh->*IndexedMesh::Vertices, vertices, firstVertex, 1);
     });
     AddReference(cpu, indices);
-    WithMesh(cpu, part, [&](Ptr<IndexedMesh> mesh) { ShareIndices(cpu, mesh, indices, firstIndex, 1); });
+    WithMesh(cpu, part, [&](Ptr<IndexedMesh> mesh) { ShareIndexBuffer(cpu, mesh, indices, firstIndex, 1); });
 }
 
 }  // namespace
@@ -107,12 +107,13 @@ void UseOwnMemory(Cpu& cpu, Ptr<SceneModel> model, u32 k) {
     ForEachPart(cpu, level, [&](Ptr<RefNode> part, u32 i) {
         SetKind(cpu, part, MeshVertexData::CallersMemory);
         WithMesh(cpu, part, [&](Ptr<IndexedMesh> mesh) {
-            UseVertices(cpu, mesh->*IndexedMesh::Vertices, cpu.Get(level->*SceneModel::Level::Vertices),
-                        format, stride, cpu.Get((level->*SceneModel::Level::FirstVertices) + i), 1);
+            UseCallersVertices(cpu, mesh->*IndexedMesh::Vertices,
+                               cpu.Get(level->*SceneModel::Level::Vertices), format, stride,
+                               cpu.Get((level->*SceneModel::Level::FirstVertices) + i), 1);
         });
         WithMesh(cpu, part, [&](Ptr<IndexedMesh> mesh) {
-            UseIndices(cpu, mesh, cpu.Get(level->*SceneModel::Level::Indices),
-                       cpu.Get((level->*SceneModel::Level::FirstIndices) + i), 0);
+            UseCallersIndices(cpu, mesh, cpu.Get(level->*SceneModel::Level::Indices),
+                              cpu.Get((level->*SceneModel::Level::FirstIndices) + i), 0);
         });
         cpu.Put(part->*RefNode::Flag, 0);
     });

@@ -8,11 +8,11 @@ namespace {
 
 void Change(Cpu& cpu, Ptr<StreamState> state, StreamState::Phase phase, From taking, From freeing) {
     const Ptr<u32> lock = state->*StreamState::SpinLock;
-    TakeSpinLock(cpu, taking, lock);
+    AcquireSpinLock(cpu, taking, lock);
     cpu.Put(state->*StreamState::Flag, 0);
     cpu.Put(state->*StreamState::State, phase);
     cpu.Put(state->*StreamState::Counter, 0);
-    FreeSpinLock(cpu, freeing, lock);
+    ReleaseSpinLock(cpu, freeing, lock);
 }
 
 }  // namespace

@@ -106,7 +106,7 @@ static void AddRequest(Cpu& cpu, Ptr<ObjectManager> manager, Ptr<ManagedObject> 
         const auto texture = TextureOf(cpu, request);
         Tell(cpu, texture, Added.Message);
         const u32 name = NameOf(cpu, texture);
-        Log(cpu, manager, Added.Format, TimeStamp(cpu, from), name);
+        Log(cpu, manager, Added.Format, ReadClock(cpu, from), name);
     });
     LeaveSection(cpu, manager->*Manager::Lock);
     ReleaseReference(cpu, from, object);
@@ -265,7 +265,7 @@ void StartRequests(Cpu& cpu, Ptr<ObjectManager> manager, u32 now) {
     const auto list = manager->*Manager::Requests;
     EnterSection(cpu, manager->*Manager::Lock);
     const u32 count = cpu.Get(list).Count();
-    Log(cpu, manager, StartPassBegins, TimeStamp(cpu, from), count);
+    Log(cpu, manager, StartPassBegins, ReadClock(cpu, from), count);
     Ptr<ManagedObject> object;  // held to the end of its turn, the last one until the lock is free
     for (bool goesOn = true; goesOn && cpu.Get(list).Count();) {
         const auto front = cpu.Get(list).Begin;

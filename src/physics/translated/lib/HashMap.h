@@ -31,7 +31,7 @@ template <class E> struct ChainOf {
     }
 
     // Drops the nodes between the two; gives the second.
-    static Ptr<ChainNode> EraseAfter(Cpu& cpu, Ptr<void>, Ptr<ChainNode> before, Ptr<ChainNode> last) {
+    static Ptr<ChainNode> EraseBetween(Cpu& cpu, Ptr<void>, Ptr<ChainNode> before, Ptr<ChainNode> last) {
         for (auto node = Next(cpu, before); node != last;) {
             const auto next = Next(cpu, node);
             E::Destroy(cpu, ElementOf(node));
@@ -70,7 +70,7 @@ template <class E> struct ChainOf {
         const auto copies = frame.Local<u32>().As<ChainNode>();
         ConstructFromRange(cpu, copies, first, last, 0);
         SpliceAll(cpu, list, position, copies);
-        EraseAfter(cpu, copies, copies, {});
+        EraseBetween(cpu, copies, copies, {});
         frame.Leave();
     }
     static void InsertTaggedRange(Cpu& cpu, Ptr<ChainNode> list, Ptr<ChainNode> position,
@@ -217,7 +217,7 @@ template <class E> struct HashMap {
 
     // Gives the node after the erased one.
     static Ptr<ChainNode> EraseNext(Cpu& cpu, Ptr<ChainNode> list, Ptr<ChainNode> before) {
-        return Chain::EraseAfter(cpu, list, before, Chain::Next(cpu, Chain::Next(cpu, before)));
+        return Chain::EraseBetween(cpu, list, before, Chain::Next(cpu, Chain::Next(cpu, before)));
     }
 
     // A node that is not in its bucket stays. The map never shrinks.

@@ -101,8 +101,8 @@ static Ptr<u32> InsertPair(Cpu& cpu, Ptr<HashTable> table, u32 value) {
 }
 ROUTINE(00F0EF00, Thiscall, InsertPair)
 
-Ptr<u32> FindOrInsert(Cpu& cpu, Ptr<HashTable> table, Ptr<u32> key) {
-    if (const auto node = FindInTable(cpu, table, cpu.Get(key))) return node->*ChainNode::Mapped;
+Ptr<u32> FindOrInsertInTable(Cpu& cpu, Ptr<HashTable> table, Ptr<u32> key) {
+    if (const auto node = FindInTable(cpu, table, cpu.Get(key))) return node->*ChainNode::Value;
     StackFrame frame(cpu, From{0x51A798});
     const auto pair = frame.Local<u64>();
     cpu.Put(pair, cpu.Get(key));
@@ -110,7 +110,7 @@ Ptr<u32> FindOrInsert(Cpu& cpu, Ptr<HashTable> table, Ptr<u32> key) {
     frame.Leave();
     return stored + 1;
 }
-ROUTINE(0051A798, Thiscall, FindOrInsert)
+ROUTINE(0051A798, Thiscall, FindOrInsertInTable)
 
 static Ptr<ChainNode> ConstructChain(Cpu& cpu, Ptr<ChainNode> list, u32) {
     cpu.Put(list->*ChainNode::Next, {});
@@ -134,7 +134,7 @@ static Ptr<ChainNode> ConstructFromRange(Cpu& cpu, Ptr<ChainNode> list, Ptr<Chai
     return WordChain::ConstructFromRange(cpu, list, first, last, allocator);
 }
 ROUTINE(005BAA62, Thiscall, ConstructFromRange)
-ROUTINE(0051A957, Thiscall, WordChain::EraseAfter)
+ROUTINE(0051A957, Thiscall, WordChain::EraseBetween)
 ROUTINE(0053C249, Thiscall, WordChain::MakeNode)
 ROUTINE(005BAABD, Thiscall, WordChain::InsertCopies)
 ROUTINE(00D5E7DA, Thiscall, WordChain::SpliceAll)

@@ -29,7 +29,7 @@ constexpr u32 BucketOf(u32 key, u32 buckets) { return buckets ? key % buckets : 
 // The key's node, or null.
 Ptr<ChainNode> FindInTable(Cpu& cpu, Ptr<HashTable> table, u32 key);
 // The place of the key's value; a new key gets the value 0.
-Ptr<u32> FindOrInsert(Cpu& cpu, Ptr<HashTable> table, Ptr<u32> key);
+Ptr<u32> FindOrInsertInTable(Cpu& cpu, Ptr<HashTable> table, Ptr<u32> key);
 double LoadFactor(Cpu& cpu, Ptr<HashTable> table);
 // The node before a bucket's run. The index goes down to the first bucket that shares the run's place.
 Ptr<ChainNode> NodeBefore(Cpu& cpu, Ptr<ChainNode> chain, Ptr<u32> buckets, u32& index);

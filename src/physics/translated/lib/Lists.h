@@ -27,7 +27,7 @@ void ClearHandleList(Cpu& cpu, Ptr<ListNode> list);
 struct ChainNode {
     static constexpr Field<ChainNode, Ptr<ChainNode>> Next{0};
     static constexpr Field<ChainNode, u32> Key{4};
-    static constexpr Field<ChainNode, u32> Mapped{8};
+    static constexpr Field<ChainNode, u32> Value{8};
 };
 
 }  // namespace Velmora::Exact::X86

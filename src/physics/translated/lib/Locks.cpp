@@ -9,12 +9,12 @@ constexpr u32 InitializeWithSpinCount = 0x10621E0, DeleteImport = 0x106221C, Ent
 
 }  // namespace
 
-void TakeSpinLock(Cpu& cpu, From from, Ptr<u32> lock) {
+void AcquireSpinLock(Cpu& cpu, From from, Ptr<u32> lock) {
     while (CallImport<u32>(cpu, from, InterlockedExchange, Ptr<void>(), lock, u32{1}) != 0) {
     }
 }
 
-void FreeSpinLock(Cpu& cpu, From from, Ptr<u32> lock) {
+void ReleaseSpinLock(Cpu& cpu, From from, Ptr<u32> lock) {
     CallImport(cpu, from, InterlockedExchange, Ptr<void>(), lock, u32{0});
 }
 

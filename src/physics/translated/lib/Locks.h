@@ -23,8 +23,8 @@ void EnterSection(Cpu& cpu, Ptr<CriticalSection> section);
 void LeaveSection(Cpu& cpu, Ptr<CriticalSection> section);
 
 // A word that is 1 while somebody holds it.
-void TakeSpinLock(Cpu& cpu, From from, Ptr<u32> lock);
-void FreeSpinLock(Cpu& cpu, From from, Ptr<u32> lock);
+void AcquireSpinLock(Cpu& cpu, From from, Ptr<u32> lock);
+void ReleaseSpinLock(Cpu& cpu, From from, Ptr<u32> lock);
 
 void ReleaseHolder(Cpu& cpu, Ptr<LockHolder> holder);
 

@@ -37,7 +37,7 @@ template <class Key> Ptr<u32> ObjectOf(Cpu& cpu, From from, Ptr<ObjectReader> re
     const auto place = frame.Local<Key>();
     cpu.Put(place, key);
     const auto tree = cpu.Get((reader->*ObjectReader::Trees) + (sizeof(Key) == 4 ? 2 : 0));
-    const auto value = ValueOf(cpu, tree, place);
+    const auto value = FindOrInsertInTree(cpu, tree, place);
     frame.Leave();
     return value;
 }
@@ -48,7 +48,7 @@ template <class Key> Ptr<u32> ObjectOf(Cpu& cpu, From from, Ptr<ObjectReader> re
 static u32 CreateObject(Cpu& cpu, Ptr<ClassRegistry> classes, u32 number) {
     const auto node = FindInTable(cpu, cpu.Get(classes->*ClassRegistry::Factories), number);
     if (!node) return 0;
-    return CallAddress<u32>(cpu, From{0xD5D4B0}, cpu.Get(node->*ChainNode::Mapped), Ptr<void>());
+    return CallAddress<u32>(cpu, From{0xD5D4B0}, cpu.Get(node->*ChainNode::Value), Ptr<void>());
 }
 ROUTINE(00D5D4B0, Thiscall, CreateObject)
 

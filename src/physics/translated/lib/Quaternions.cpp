@@ -26,7 +26,7 @@ Quat QuatOf(Cpu& cpu, const Mat3& rotation) {
     return {F32((m[k][j] - m[j][k]) * r), axes[0], axes[1], axes[2]};
 }
 
-Mat3 TurnedBy(Cpu& cpu, const Quat& from, const Vec3& rate, F32 time) {
+Mat3 RotationAfter(Cpu& cpu, const Quat& from, const Vec3& rate, F32 time) {
     const Quat change = Product({F32(), rate.x, rate.y, rate.z}, from) * cpu.Get(Constant::Half) * time;
     return RotationOf(Normalised(from + change), cpu.Get(Constant::Two));
 }

@@ -9,6 +9,6 @@ namespace Velmora::Exact::X86 {
 Quat QuatOf(Cpu& cpu, const Mat3& rotation);
 
 // The rotation that turning at a rate from there reaches after a time.
-Mat3 TurnedBy(Cpu& cpu, const Quat& from, const Vec3& rate, F32 time);
+Mat3 RotationAfter(Cpu& cpu, const Quat& from, const Vec3& rate, F32 time);
 
 }  // namespace Velmora::Exact::X86

@@ -28,7 +28,7 @@ Ptr<TreeNode> Neighbour(Cpu& cpu, u32 import, Ptr<TreeNode> node) {
 template <class Key> static Ptr<TreeNode> MakeTreeNode(Cpu& cpu, Ptr<Tree> tree, Ptr<Key> pair) {
     const Ptr<TreeNode> node(AllocateElements<24>(cpu, tree, 1));
     cpu.Put((node->*TreeNode::Key).As<Key>(), cpu.Get(pair));
-    cpu.Put(node->*TreeNode::Mapped, cpu.R32(pair.Address + 4));
+    cpu.Put(node->*TreeNode::Value, cpu.R32(pair.Address + 4));
     return node;
 }
 ROUTINE(004B71A0, Thiscall, MakeTreeNode<u16>)
@@ -150,7 +150,7 @@ static Ptr<Ptr<TreeNode>> InsertWithHint(Cpu& cpu, Ptr<Tree> tree, Ptr<Ptr<TreeN
 ROUTINE(0040B03A, Thiscall, InsertWithHint<u16>)
 ROUTINE(00821EFD, Thiscall, InsertWithHint<u32>)
 
-template <class Key> Ptr<u32> ValueOf(Cpu& cpu, Ptr<Tree> tree, Ptr<Key> key) {
+template <class Key> Ptr<u32> FindOrInsertInTree(Cpu& cpu, Ptr<Tree> tree, Ptr<Key> key) {
     auto node = LowerBound(cpu, tree, key);
     if (node == Ptr<TreeNode>(tree) || cpu.Get(key) < KeyOf<Key>(cpu, node)) {
         StackFrame frame(cpu, From{0x40AF5F});
@@ -159,12 +159,12 @@ template <class Key> Ptr<u32> ValueOf(Cpu& cpu, Ptr<Tree> tree, Ptr<Key> key) {
         node = InsertNear(cpu, tree, node, pair.template As<Key>());
         frame.Leave();
     }
-    return node->*TreeNode::Mapped;
+    return node->*TreeNode::Value;
 }
-ROUTINE(0040AF5F, Thiscall, ValueOf<u16>)
-ROUTINE(00821E12, Thiscall, ValueOf<u32>)
-template Ptr<u32> ValueOf(Cpu&, Ptr<Tree>, Ptr<u16>);
-template Ptr<u32> ValueOf(Cpu&, Ptr<Tree>, Ptr<u32>);
+ROUTINE(0040AF5F, Thiscall, FindOrInsertInTree<u16>)
+ROUTINE(00821E12, Thiscall, FindOrInsertInTree<u32>)
+template Ptr<u32> FindOrInsertInTree(Cpu&, Ptr<Tree>, Ptr<u16>);
+template Ptr<u32> FindOrInsertInTree(Cpu&, Ptr<Tree>, Ptr<u32>);
 
 Ptr<TreeNode> FindInTree(Cpu& cpu, Ptr<Tree> tree, Ptr<u32> key) {
     const auto node = LowerBound(cpu, tree, key);

@@ -11,7 +11,7 @@ struct TreeNode {
     static constexpr Field<TreeNode, Ptr<TreeNode>> Left{8};
     static constexpr Field<TreeNode, Ptr<TreeNode>> Right{12};
     static constexpr Field<TreeNode, u32> Key{16};
-    static constexpr Field<TreeNode, u32> Mapped{20};
+    static constexpr Field<TreeNode, u32> Value{20};
 };
 
 // The tree is its own header node, which stands for the end: its parent is the root, left and right the ends.
@@ -21,7 +21,7 @@ struct Tree : TreeNode {
 };
 
 // The place of the key's value; a new key gets the value 0.
-template <class Key> Ptr<u32> ValueOf(Cpu& cpu, Ptr<Tree> tree, Ptr<Key> key);
+template <class Key> Ptr<u32> FindOrInsertInTree(Cpu& cpu, Ptr<Tree> tree, Ptr<Key> key);
 // The key's node, or the tree itself.
 Ptr<TreeNode> FindInTree(Cpu& cpu, Ptr<Tree> tree, Ptr<u32> key);
 Ptr<Tree> ConstructTree(Cpu& cpu, Ptr<Tree> tree);

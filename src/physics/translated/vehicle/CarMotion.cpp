@@ -30,7 +30,7 @@ class CarMotion : CarAccess {
 
     // The rotation that the car has from the step's beginning by its present spin. Drops any other turning.
     void TurnAgain() const {
-        Set(SimBody::Rotation, TurnedBy(Machine, _before, Get(SimBody::AngularVelocity), _dt));
+        Set(SimBody::Rotation, RotationAfter(Machine, _before, Get(SimBody::AngularVelocity), _dt));
     }
     void Turn(const Mat3& by) const { Set(SimBody::Rotation, Product(by, Get(SimBody::Rotation))); }
 

@@ -55,7 +55,7 @@ static u32 CopyPair(Cpu& cpu, u32 to, u32 from) {
 }
 ROUTINE(00E6BA86, Cdecl, CopyPair)
 
-ROUTINE(0063D699, Thiscall, Chain::EraseAfter)
+ROUTINE(0063D699, Thiscall, Chain::EraseBetween)
 ROUTINE(00E6BAC4, Thiscall, Chain::Splice)
 ROUTINE(00E6BCDA, Thiscall, Chain::InsertRange)
 ROUTINE(00E6BD16, Thiscall, Chain::InsertRange)
@@ -80,7 +80,7 @@ static void ClearMap(Cpu& cpu, Ptr<HashTable> map) {
     constexpr u32 assign = 0x106291C;
     const auto chain = map->*HashTable::Chain;
     const auto buckets = map->*HashTable::Buckets;
-    Chain::EraseAfter(cpu, chain, chain, {});
+    Chain::EraseBetween(cpu, chain, chain, {});
     StackFrame frame(cpu, from);
     const auto zero = frame.Local<u32>();
     cpu.Put(zero, 0);

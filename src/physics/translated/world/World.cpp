@@ -172,7 +172,7 @@ void Interpolate(Cpu& cpu, Ptr<SimWorld> world, Ptr<SimBody> body, F32 time) {
     SetStep(cpu, world, time);
     CallSlot(cpu, here, body, SimBody::Advance, time);
     cpu.Put(body->*SimBody::Rotation,
-            TurnedBy(cpu, QuatOf(cpu, rotation), cpu.Get(body->*SimBody::AngularVelocity), time));
+            RotationAfter(cpu, QuatOf(cpu, rotation), cpu.Get(body->*SimBody::AngularVelocity), time));
 }
 
 }  // namespace
