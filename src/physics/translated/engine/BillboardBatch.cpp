@@ -1,5 +1,5 @@
-// Draws many billboard sets at once: collects them at most ten times a second, builds one vertex buffer from
-// those with the lowest keys, and draws that until the next is built.
+// Draws many billboard sets with one draw call. At most ten times a second, the batch collects sets anew and
+// builds a vertex buffer from those with the lowest sort keys. In between, it draws the last buffer again.
 #include "physics/translated/engine/Billboards.h"
 #include "physics/translated/engine/EngineMesh.h"
 #include "physics/translated/engine/RawFields.h"
@@ -12,12 +12,13 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
+// A billboard set, and where and how to draw it.
 struct BillboardEntry {
     static constexpr u32 Size = 28;
 
     static constexpr Field<BillboardEntry, Vec3> Position{0};
     static constexpr Field<BillboardEntry, Ptr<BillboardSet>> Set{12};  // a handle
-    static constexpr Field<BillboardEntry, u16> Halvings{16};
+    static constexpr Field<BillboardEntry, u16> Halvings{16};           // of the texture coordinates
     static constexpr Field<BillboardEntry, u32> SortKey{20};
     static constexpr Field<BillboardEntry, F32> Brightness{24};
 };
@@ -28,25 +29,29 @@ struct BillboardBatch {
 
     static constexpr Field<BillboardBatch, BillboardEntry> Entries{8};
     static constexpr Field<BillboardBatch, u16> EntryCount{28008};
-    static constexpr Field<BillboardBatch, u32> LastPulse{28012};
-    static constexpr Field<BillboardBatch, u8> Collects{28016};
-    static constexpr Field<BillboardBatch, u32> VertexCount{28020};  // of the last build
-    static constexpr Field<BillboardBatch, u32> Capacity{28024};
-    static constexpr Field<BillboardBatch, Ptr<VertexBufferResource>> Buffers{28028};  // two, in turn
-    static constexpr Field<BillboardBatch, u16> LastBuffer{28036};
-    static constexpr Field<BillboardBatch, Ptr<QuadVertex>> Block{28040};
+    static constexpr Field<BillboardBatch, u32> LastPulse{28012};    // when the last collection began, in ms
+    static constexpr Field<BillboardBatch, u8> Collects{28016};      // whether entries can be added now
+    static constexpr Field<BillboardBatch, u32> VertexCount{28020};  // in the buffer that was built last
+    static constexpr Field<BillboardBatch, u32> Capacity{28024};     // in vertices, of each buffer
+    static constexpr Field<BillboardBatch, Ptr<VertexBufferResource>> Buffers{28028};  // two, filled in turn
+    static constexpr Field<BillboardBatch, u16> LastBuffer{28036};  // index of the buffer filled last
+    static constexpr Field<BillboardBatch, Ptr<QuadVertex>> Vertices{
+        28040};  // built here, then copied to a buffer
     static constexpr Field<BillboardBatch, Ptr<MaterialState>> Material{28044};
     static constexpr Field<BillboardBatch, Ptr<BlendState>> Blend{28048};
-    static constexpr Field<BillboardBatch, Ptr<RefNode>> Model{28052};  // drawn for each entry instead
+    // In ModelMode, this mesh is drawn at the position of each entry.
+    static constexpr Field<BillboardBatch, Ptr<RefNode>> Model{28052};
     static constexpr Field<BillboardBatch, Ptr<MaterialState>> ModelMaterial{28056};
 };
 
-constexpr u16 DrawsModels = 1;  // as a mode
+constexpr u16 ModelMode = 1;  // a value of Mode: draw a 3D model in place of each billboard set
 constexpr Ptr<u16> Mode{0x1188758};
-constexpr Ptr<u8> ModeEnabled{0x118876C}, IsReady{0x14B4A6E};
+constexpr Ptr<u8> ModeEnabled{0x118876C};  // a byte for each mode
+constexpr Ptr<u8> IsReady{0x14B4A6E};
 constexpr Ptr<Pose> Origin{0x12A99B8};
 
-// Shared state objects by kind.
+// Where the memory images hold handles to shared state objects, by the field of RenderStateCache that they
+// are for. Most of these are arrays.
 constexpr Ptr<Ptr<StateBlock>> States12{0x1188664}, States16{0x1188674}, ModelLighting{0x1188688},
     BatchLighting{0x1188684 + 4 * 7}, State28{0x11886CC}, States32{0x11886D8};
 
@@ -56,18 +61,20 @@ Ptr<BillboardEntry> EntryAt(Ptr<BillboardBatch> batch, u32 i) {
     return Ptr<BillboardEntry>((batch->*BillboardBatch::Entries).Address + BillboardEntry::Size * i);
 }
 
-template <class T> void Clear(Cpu& cpu, Ptr<Ptr<T>> handle) {
+template <class T> void ClearHandle(Cpu& cpu, Ptr<Ptr<T>> handle) {
     SetHandle(cpu, handle.template As<Handle>(), Handle());
 }
 
 void ClearEntries(Cpu& cpu, Ptr<BillboardBatch> batch) {
-    for (u32 i = 0; i < BillboardBatch::MostEntries; ++i) Clear(cpu, EntryAt(batch, i)->*BillboardEntry::Set);
+    for (u32 i = 0; i < BillboardBatch::MostEntries; ++i)
+        ClearHandle(cpu, EntryAt(batch, i)->*BillboardEntry::Set);
     cpu.Put(batch->*BillboardBatch::EntryCount, 0);
 }
 
-template <class State, class F> void CreateState(Cpu& cpu, Ptr<Ptr<State>> slot, F construct) {
+// Creates a state object and stores a handle to it.
+template <class State, class F> void CreateState(Cpu& cpu, Ptr<Ptr<State>> handle, F construct) {
     const auto block = New<State>(cpu, From{0xE81004});
-    SetHandle(cpu, slot.template As<Handle>(), block ? Handle(construct(cpu, block)) : Handle());
+    SetHandle(cpu, handle.template As<Handle>(), block ? Handle(construct(cpu, block)) : Handle());
 }
 
 }  // namespace
@@ -82,6 +89,7 @@ static Ptr<BillboardEntry> CopyBillboard(Cpu& cpu, Ptr<BillboardEntry> entry, Pt
 }
 ROUTINE(00E82130, Thiscall, CopyBillboard)
 
+// Adds a copy of the entry if the batch collects now and is not full.
 static void AddBillboard(Cpu& cpu, Ptr<BillboardBatch> batch, Ptr<BillboardEntry> entry) {
     const auto count = batch->*BillboardBatch::EntryCount;
     if (!cpu.Get(batch->*BillboardBatch::Collects) || cpu.Get(count) >= BillboardBatch::MostEntries) return;
@@ -95,12 +103,12 @@ static ByteInAl SetUpBatch(Cpu& cpu, Ptr<BillboardBatch> batch) {
     cpu.Put(batch->*BillboardBatch::Collects, 0);
     ClearEntries(cpu, batch);
     cpu.Put(batch->*BillboardBatch::Capacity, 0);
-    for (u32 i : {0, 1}) Clear(cpu, (batch->*BillboardBatch::Buffers) + i);
+    for (u32 i : {0, 1}) ClearHandle(cpu, (batch->*BillboardBatch::Buffers) + i);
     cpu.Put(batch->*BillboardBatch::LastBuffer, BillboardBatch::NoBuffer);
-    cpu.Put(batch->*BillboardBatch::Block, {});
-    for (const auto slot : {batch->*BillboardBatch::Material, batch->*BillboardBatch::ModelMaterial}) {
-        CreateState(cpu, slot, ConstructMaterialState);
-        cpu.Put(cpu.Get(slot)->*MaterialState::SettingsRead, 1);
+    cpu.Put(batch->*BillboardBatch::Vertices, {});
+    for (const auto handle : {batch->*BillboardBatch::Material, batch->*BillboardBatch::ModelMaterial}) {
+        CreateState(cpu, handle, ConstructMaterialState);
+        cpu.Put(cpu.Get(handle)->*MaterialState::SettingsRead, 1);
     }
     CreateState(cpu, batch->*BillboardBatch::Blend, ConstructBlendState);
     const auto blend = cpu.Get(batch->*BillboardBatch::Blend);
@@ -110,7 +118,7 @@ static ByteInAl SetUpBatch(Cpu& cpu, Ptr<BillboardBatch> batch) {
     cpu.Put(blend->*BlendState::AlphaTest, 1);
     cpu.Put(blend->*BlendState::AlphaComparison, 5);
     cpu.Put(blend->*BlendState::AlphaReference, 180);
-    Clear(cpu, batch->*BillboardBatch::Model);
+    ClearHandle(cpu, batch->*BillboardBatch::Model);
     cpu.Put(IsReady, 1);
     return {1};
 }
@@ -129,21 +137,21 @@ static void CreateBatchBuffers(Cpu& cpu, Ptr<BillboardBatch> batch) {
         ReleaseReference(cpu, from, cpu.Get(created));
         frame.Leave();
     }
-    cpu.Put(batch->*BillboardBatch::Block,
+    cpu.Put(batch->*BillboardBatch::Vertices,
             NewArray<QuadVertex>(cpu, from, BillboardBatch::MostVertices * stride));
 }
 ROUTINE(00E81267, Thiscall, CreateBatchBuffers)
 
 static void ReleaseBatch(Cpu& cpu, Ptr<BillboardBatch> batch) {
-    for (u32 i : {0, 1}) Clear(cpu, (batch->*BillboardBatch::Buffers) + i);
-    const auto block = batch->*BillboardBatch::Block;
-    if (cpu.Get(block)) DeleteArray(cpu, From{0xE81374}, cpu.Get(block));
-    cpu.Put(block, {});
+    for (u32 i : {0, 1}) ClearHandle(cpu, (batch->*BillboardBatch::Buffers) + i);
+    const auto vertices = batch->*BillboardBatch::Vertices;
+    if (cpu.Get(vertices)) DeleteArray(cpu, From{0xE81374}, cpu.Get(vertices));
+    cpu.Put(vertices, {});
     ClearEntries(cpu, batch);
-    Clear(cpu, batch->*BillboardBatch::Material);
-    Clear(cpu, batch->*BillboardBatch::Blend);
-    Clear(cpu, batch->*BillboardBatch::Model);
-    Clear(cpu, batch->*BillboardBatch::ModelMaterial);
+    ClearHandle(cpu, batch->*BillboardBatch::Material);
+    ClearHandle(cpu, batch->*BillboardBatch::Blend);
+    ClearHandle(cpu, batch->*BillboardBatch::Model);
+    ClearHandle(cpu, batch->*BillboardBatch::ModelMaterial);
 }
 ROUTINE(00E81374, Thiscall, ReleaseBatch)
 
@@ -153,17 +161,18 @@ static void ShutBatchDown(Cpu& cpu, Ptr<BillboardBatch> batch) {
 }
 ROUTINE(00E8124F, Thiscall, ShutBatchDown)
 
-// Opens the collection when it is time for another.
+// Starts a new collection if the last one began at least 100 ms ago. In ModelMode, every call starts one.
 static void PulseBatch(Cpu& cpu, Ptr<BillboardBatch> batch, u32 now) {
     constexpr u32 pause = 100;
     if (!IsEnabled(cpu)) return;
     const auto last = batch->*BillboardBatch::LastPulse;
-    const bool isModels = cpu.Get(Mode) == DrawsModels;
-    const bool collects = isModels || cpu.Get(last) == BillboardBatch::Never || now - cpu.Get(last) >= pause;
+    const bool isModelMode = cpu.Get(Mode) == ModelMode;
+    const bool collects =
+        isModelMode || cpu.Get(last) == BillboardBatch::Never || now - cpu.Get(last) >= pause;
     cpu.Put(batch->*BillboardBatch::Collects, collects);
     if (!collects) return;
     cpu.Put(batch->*BillboardBatch::EntryCount, 0);
-    if (!isModels) cpu.Put(last, now);
+    if (!isModelMode) cpu.Put(last, now);
 }
 ROUTINE(00E81468, Thiscall, PulseBatch)
 
@@ -172,17 +181,17 @@ namespace {
 void SortEntries(Cpu& cpu, Ptr<BillboardBatch> batch, u32 count) {
     constexpr From from{0xE814FB};
     StackFrame frame(cpu, from);
-    const Ptr<BillboardEntry> held(frame.Local<u32>(BillboardEntry::Size / 4).Address);
-    cpu.Put(held->*BillboardEntry::Set, {});
-    auto at = [&](i32 i) { return EntryAt(batch, static_cast<u32>(i)); };
+    const Ptr<BillboardEntry> temporary(frame.Local<u32>(BillboardEntry::Size / 4).Address);
+    cpu.Put(temporary->*BillboardEntry::Set, {});
+    auto entry = [&](i32 i) { return EntryAt(batch, static_cast<u32>(i)); };
     SortRange(
-        0, static_cast<i32>(count) - 1, [&](i32 i) { return cpu.Get(at(i)->*BillboardEntry::SortKey); },
+        0, static_cast<i32>(count) - 1, [&](i32 i) { return cpu.Get(entry(i)->*BillboardEntry::SortKey); },
         [&](i32 i, i32 j) {
-            CopyBillboard(cpu, held, at(i));
-            CopyBillboard(cpu, at(i), at(j));
-            CopyBillboard(cpu, at(j), held);
+            CopyBillboard(cpu, temporary, entry(i));
+            CopyBillboard(cpu, entry(i), entry(j));
+            CopyBillboard(cpu, entry(j), temporary);
         });
-    ReleaseReference(cpu, from, cpu.Get((held->*BillboardEntry::Set).As<Handle>()));
+    ReleaseReference(cpu, from, cpu.Get((temporary->*BillboardEntry::Set).As<Handle>()));
     frame.Leave();
 }
 
@@ -192,12 +201,14 @@ u32 VerticesOf(Cpu& cpu, Ptr<BillboardEntry> entry) {
 
 }  // namespace
 
-static void BuildBatch(Cpu& cpu, Ptr<BillboardBatch> batch, u32, u32) {
+// Ends the collection, and builds the next vertex buffer from its entries. An entry that no longer fits is
+// left out, together with all after it.
+static void BuildBatch(Cpu& cpu, Ptr<BillboardBatch> batch, u32 /*unused*/, u32 /*unused*/) {
     constexpr u32 copyMemory = 0xD5BAB2, discardOnLock = 0x2000;
     const auto collects = batch->*BillboardBatch::Collects;
     if (!IsEnabled(cpu) || !cpu.Get(collects)) return;
     cpu.Put(collects, 0);
-    if (cpu.Get(Mode) == DrawsModels) return;
+    if (cpu.Get(Mode) == ModelMode) return;
     const auto total = batch->*BillboardBatch::VertexCount;
     cpu.Put(total, 0);
     const u32 count = cpu.Get(batch->*BillboardBatch::EntryCount);
@@ -213,8 +224,8 @@ static void BuildBatch(Cpu& cpu, Ptr<BillboardBatch> batch, u32, u32) {
     cpu.Put(total, vertices);
 
     ComputeBillboardAxes(cpu);
-    const auto block = cpu.Get(batch->*BillboardBatch::Block);
-    auto out = block;
+    const auto firstVertex = cpu.Get(batch->*BillboardBatch::Vertices);
+    auto out = firstVertex;
     for (u32 i = 0; i < entries; ++i) {
         const auto entry = EntryAt(batch, i);
         BuildBillboards(cpu, cpu.Get(entry->*BillboardEntry::Set), cpu.Get(entry->*BillboardEntry::Position),
@@ -227,7 +238,7 @@ static void BuildBatch(Cpu& cpu, Ptr<BillboardBatch> batch, u32, u32) {
     const u32 next = cpu.Get(last) == BillboardBatch::NoBuffer ? 0 : 1u - cpu.Get(last);
     const auto buffer = cpu.Get((batch->*BillboardBatch::Buffers) + next);
     if (const u32 data = LockVertices(cpu, buffer, 0, vertices, discardOnLock)) {
-        CallAddress(cpu, From{0xE814FB}, copyMemory, Ptr<void>(), data, block,
+        CallAddress(cpu, From{0xE814FB}, copyMemory, Ptr<void>(), data, firstVertex,
                     vertices * u32{sizeof(QuadVertex)});
         UnlockVertices(cpu, buffer);
     }
@@ -240,9 +251,9 @@ namespace {
 constexpr From Drawing{0xE81B26};
 constexpr u32 TriangleList = 4;
 
-// Applies the state whose handle stands at the place.
-template <class State, class F> void SetShared(Cpu& cpu, Ptr<Ptr<StateBlock>> place, F set) {
-    const Ptr<State> state(cpu.Get(place).Address);
+// Applies a shared state object with one of the functions of RenderStateCache.h.
+template <class State, class F> void SetShared(Cpu& cpu, Ptr<Ptr<StateBlock>> handle, F set) {
+    const Ptr<State> state(cpu.Get(handle).Address);
     AddReference(cpu, state);
     set(cpu, TheStateCache, state);
     ReleaseReference(cpu, Drawing, state);
@@ -260,6 +271,7 @@ void SetStates(Cpu& cpu, Ptr<BillboardBatch> batch, Ptr<Ptr<StateBlock>> lightin
     CallAddress(cpu, Drawing, setMaterial, TheStateCache, material);
 }
 
+// Draws the model at the position of each near entry.
 void DrawModels(Cpu& cpu, Ptr<BillboardBatch> batch) {
     constexpr u32 farthestKey = 200;
     const auto model = cpu.Get(batch->*BillboardBatch::Model);
@@ -271,7 +283,7 @@ void DrawModels(Cpu& cpu, Ptr<BillboardBatch> batch) {
     BindMesh(cpu, mesh);
 
     StackFrame frame(cpu, Drawing);
-    const auto place = frame.Local<Pose>();
+    const auto world = frame.Local<Pose>();
     Pose pose = cpu.Get(Origin);
     const u32 vertices = cpu.Get((mesh->*IndexedMesh::Vertices)->*MeshVertexData::Count);
     const u32 triangles = cpu.Get(mesh->*IndexedMesh::IndexCount) / 3u;
@@ -279,9 +291,11 @@ void DrawModels(Cpu& cpu, Ptr<BillboardBatch> batch) {
         const auto entry = EntryAt(batch, i);
         if (cpu.Get(entry->*BillboardEntry::SortKey) > farthestKey) continue;
         const Vec3 position = cpu.Get(entry->*BillboardEntry::Position);
-        pose.m[0][3] = position.x, pose.m[1][3] = position.y, pose.m[2][3] = position.z;
-        cpu.Put(place, pose);
-        SetWorld(cpu, TheRenderDevice, place);
+        pose.m[0][3] = position.x;
+        pose.m[1][3] = position.y;
+        pose.m[2][3] = position.z;
+        cpu.Put(world, pose);
+        SetWorld(cpu, TheRenderDevice, world);
         DrawIndexed(cpu, TheRenderDevice, TriangleList, 0, 0, vertices, 0, triangles);
     }
     frame.Leave();
@@ -290,9 +304,9 @@ void DrawModels(Cpu& cpu, Ptr<BillboardBatch> batch) {
 
 }  // namespace
 
-static void DrawBatch(Cpu& cpu, Ptr<BillboardBatch> batch, u32) {
+static void DrawBatch(Cpu& cpu, Ptr<BillboardBatch> batch, u32 /*unused*/) {
     if (!IsEnabled(cpu)) return;
-    if (cpu.Get(Mode) == DrawsModels) return DrawModels(cpu, batch);
+    if (cpu.Get(Mode) == ModelMode) return DrawModels(cpu, batch);
     const u32 vertices = cpu.Get(batch->*BillboardBatch::VertexCount);
     if (vertices == 0) return;
     SetWorld(cpu, TheRenderDevice, Origin);

@@ -7,11 +7,14 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
-constexpr Ptr<Vec3> FirstAxis{0x14AF600}, SecondAxis{0x14AF60C};
-constexpr Ptr<Pose> View{0x1188E90}, Template{0x12A99B8};
-constexpr Ptr<F32> LeastLength{0x1088854}, OppositeCorner{0x1089E98}, ChannelScale{0x10E47A0};
+constexpr Ptr<Vec3> WidthAxis{0x14AF600}, HeightAxis{0x14AF60C};
+constexpr Ptr<Pose> View{0x1188E90}, InitialPose{0x12A99B8};
+constexpr Ptr<F32> LeastLength{0x1088854}, ChannelScale{0x10E47A0};
+constexpr Ptr<F32> ToOppositeCorner{
+    0x1089E98};  // -2: the way from one corner to the opposite one, in half sizes
 constexpr Ptr<u8> IsTinted{0x118881C}, Tint{0x1188820};
 
+// One billboard of a set.
 struct BillboardItem {
     static constexpr u32 Size = 56;
 
@@ -19,34 +22,39 @@ struct BillboardItem {
     F32 HalfWidth, HalfHeight;
 };
 
-constexpr u32 QuadCorners = 6, Channels = 3;
+constexpr u32 VerticesPerQuad = 6, Channels = 3;
 
 Vec3 Column(const Pose& pose, int i) { return {pose.m[0][i], pose.m[1][i], pose.m[2][i]}; }
 void SetColumn(Pose& pose, int i, const Vec3& v) {
-    pose.m[0][i] = v.x, pose.m[1][i] = v.y, pose.m[2][i] = v.z;
+    pose.m[0][i] = v.x;
+    pose.m[1][i] = v.y;
+    pose.m[2][i] = v.z;
 }
 
-// Two triangles that share the diagonal from the first corner to the third.
-void BuildQuad(Cpu& cpu, const BillboardItem& item, const Vec3& offset, Vec3 (&corners)[QuadCorners]) {
-    const Vec3 first = cpu.Get(FirstAxis), second = cpu.Get(SecondAxis);
-    const F32 opposite = cpu.Get(OppositeCorner);
+// Computes the vertices of a quad: two triangles that share the diagonal from the top left to the bottom
+// right corner.
+void BuildQuad(Cpu& cpu, const BillboardItem& item, const Vec3& offset, Vec3 (&vertices)[VerticesPerQuad]) {
+    const Vec3 across = cpu.Get(WidthAxis), up = cpu.Get(HeightAxis);
+    const F32 opposite = cpu.Get(ToOppositeCorner);
     auto along = [](const Vec3& axis, double length, const Vec3& from) {
         return Vec3{F32(length * axis.x + from.x), F32(length * axis.y + from.y),
                     F32(length * axis.z + from.z)};
     };
-    const F32 width(item.HalfWidth * opposite), height(item.HalfHeight * opposite);
-    const Vec3 right = along(second, item.HalfHeight, along(first, item.HalfWidth, item.Position + offset));
-    const Vec3 left = along(first, width, right);
-    const Vec3 below = along(second, height, right);
-    corners[0] = corners[3] = left;
-    corners[1] = right;
-    corners[2] = corners[4] = below;
-    corners[5] = along(second, height, left);
+    const F32 width(item.HalfWidth * opposite);
+    const F32 height(item.HalfHeight * opposite);
+    const Vec3 topRight = along(up, item.HalfHeight, along(across, item.HalfWidth, item.Position + offset));
+    const Vec3 topLeft = along(across, width, topRight);
+    const Vec3 bottomRight = along(up, height, topRight);
+    vertices[0] = vertices[3] = topLeft;
+    vertices[1] = topRight;
+    vertices[2] = vertices[4] = bottomRight;
+    vertices[5] = along(up, height, topLeft);
 }
 
 u8 Scaled(double factor, u8 channel) { return ColourByte(factor * channel); }
 
-// A tint takes the place of the brightness as far as its own third channel goes.
+// Multiplies the colours by the brightness. While the PC program has a tint, the colours are also multiplied
+// by it, and the brightness counts only as far as the tint's third channel says.
 void ScaleColours(Cpu& cpu, Ptr<QuadVertex> vertices, u32 count, F32 brightness) {
     double factors[Channels] = {brightness, brightness, brightness};
     if (cpu.Get(IsTinted)) {
@@ -70,22 +78,24 @@ void ScaleColours(Cpu& cpu, Ptr<QuadVertex> vertices, u32 count, F32 brightness)
 void ComputeBillboardAxes(Cpu& cpu) {
     const Pose view = cpu.Get(View);
     const Vec3 side = -Column(view, 0), up = Column(view, 1), forward = Column(view, 2);
-    Pose frame = cpu.Get(Template);
+    Pose pose = cpu.Get(InitialPose);
     const F32 length(std::sqrt(static_cast<double>(F32(forward.z * forward.z + side.z * side.z))));
     if (cpu.Get(LeastLength) < length) {
-        const F32 inverse(1 / length), p(forward.z * inverse), q = Negate(F32(side.z * inverse));
-        auto turned = [](double a, const Vec3& u, double b, const Vec3& v) {
+        const F32 inverse(1 / length);
+        const F32 p(forward.z * inverse);
+        const F32 q = Negate(F32(side.z * inverse));
+        auto combine = [](double a, const Vec3& u, double b, const Vec3& v) {
             return Vec3{F32(a * u.x + b * v.x), F32(a * u.y + b * v.y), F32(a * u.z + b * v.z)};
         };
-        SetColumn(frame, 0, turned(p, forward, -q, side));
-        SetColumn(frame, 1, -turned(p, side, q, forward));
+        SetColumn(pose, 0, combine(p, forward, -q, side));
+        SetColumn(pose, 1, -combine(p, side, q, forward));
     } else {
-        SetColumn(frame, 0, side);
-        SetColumn(frame, 1, forward);
+        SetColumn(pose, 0, side);
+        SetColumn(pose, 1, forward);
     }
-    SetColumn(frame, 2, -up);
-    cpu.Put(FirstAxis, Transform(frame, Vec3{F32(0), F32(1), F32(0)}));
-    cpu.Put(SecondAxis, Transform(frame, Vec3{F32(1), F32(0), F32(0)}));
+    SetColumn(pose, 2, -up);
+    cpu.Put(WidthAxis, Transform(pose, Vec3{F32(0), F32(1), F32(0)}));
+    cpu.Put(HeightAxis, Transform(pose, Vec3{F32(1), F32(0), F32(0)}));
 }
 ROUTINE(00E3427A, Cdecl, ComputeBillboardAxes)
 
@@ -95,26 +105,26 @@ void BuildBillboards(Cpu& cpu, Ptr<BillboardSet> set, Vec3 offset, u32 halvings,
     const u32 vertices = cpu.Get(set->*BillboardSet::VertexCount);
     CallAddress(cpu, From{0xE33AE9}, copyMemory, Ptr<void>(), out, cpu.Get(set->*BillboardSet::Template),
                 vertices * u32{sizeof(QuadVertex)});
-    F32 detail(1);
-    for (u32 i = halvings & 0xFFFF; i > 0; --i) detail = F32(detail * cpu.Get(Constant::Half));
+    F32 textureScale(1);
+    for (u32 i = halvings & 0xFFFF; i > 0; --i) textureScale = F32(textureScale * cpu.Get(Constant::Half));
 
     const u32 items = cpu.Get(set->*BillboardSet::ItemCount);
     for (u32 i = 0; i < items; ++i) {
-        Vec3 corners[QuadCorners];
+        Vec3 corners[VerticesPerQuad];
         BuildQuad(cpu,
                   cpu.Get(Ptr<BillboardItem>(cpu.Get(set->*BillboardSet::Items) + BillboardItem::Size * i)),
                   offset, corners);
-        for (u32 corner = 0; corner < QuadCorners; ++corner) {
-            const auto vertex = out + (QuadCorners * i + corner);
+        for (u32 corner = 0; corner < VerticesPerQuad; ++corner) {
+            const auto vertex = out + (VerticesPerQuad * i + corner);
             const QuadVertex old = cpu.Get(vertex);
             QuadVertex built = old;
             built.Position = corners[corner];
-            built.U = F32(detail * old.U);
-            built.V = F32(detail * old.V);
+            built.U = F32(textureScale * old.U);
+            built.V = F32(textureScale * old.V);
             cpu.Put(vertex, built);
         }
     }
-    for (u32 i = QuadCorners * items; i < vertices; ++i) {
+    for (u32 i = VerticesPerQuad * items; i < vertices; ++i) {
         const Ptr<Vec3> position((out + i).Address);
         cpu.Put(position, cpu.Get(position) + offset);
     }

@@ -1,11 +1,12 @@
-// Sets of quads that face the viewer.
+// Billboards: quads that face the viewer. They are drawn in sets.
 #pragma once
 
 #include "physics/translated/engine/Quads.h"
 
 namespace Velmora::Exact::X86 {
 
-// A vertex array to copy, and the quads at its start by place and size.
+// A vertex array, and the positions and sizes of the billboards in it. The vertices of the billboards come
+// first, six for each. Others may follow; they are only moved.
 struct BillboardSet {
     static constexpr Field<BillboardSet, u32> VertexCount{12};
     static constexpr Field<BillboardSet, Ptr<QuadVertex>> Template{16};
@@ -13,9 +14,11 @@ struct BillboardSet {
     static constexpr Field<BillboardSet, u32> Items{24};
 };
 
-// The sides of all quads, for the viewer's place.
+// Computes the directions in which billboards extend, from the camera's current pose. BuildBillboards uses
+// them.
 void ComputeBillboardAxes(Cpu& cpu);
-// Writes the set's vertices, moved by the offset; `halvings` makes the texture finer.
+// Writes the set's vertices to `out`, moved by `offset`. The texture coordinates of the billboards are halved
+// `halvings` times; only the lower 16 bits of this number count.
 void BuildBillboards(Cpu& cpu, Ptr<BillboardSet> set, Vec3 offset, u32 halvings, F32 brightness,
                      Ptr<QuadVertex> out);
 

@@ -7,14 +7,14 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
-enum BufferSlot : u32 { Lock = 11, Unlock = 12 };
+enum BufferSlot : u32 { Lock = 11, Unlock = 12 };  // of the graphics device's buffers
 
-void ConstructBuffer(Cpu& cpu, Ptr<BufferResource> buffer, u32 vtable, u32 resourceClass) {
+void ConstructBuffer(Cpu& cpu, Ptr<BufferResource> buffer, u32 vtable, u32 resourceVtable) {
     cpu.Put(buffer->*RefCounted::VtablePointer, vtable);
     cpu.Put(buffer->*RefCounted::RefCount, 0);
-    cpu.Put((buffer->*BufferResource::Resource)->*DeviceResource::VtablePointer, resourceClass);
+    cpu.Put((buffer->*BufferResource::Resource)->*DeviceResource::VtablePointer, resourceVtable);
     cpu.Put(buffer->*BufferResource::DeviceBuffer, {});
-    cpu.Put(buffer->*BufferResource::Block, 0);
+    cpu.Put(buffer->*BufferResource::Memory, 0);
 }
 
 void JoinDeviceList(Cpu& cpu, Ptr<BufferResource> buffer, u32 pool) {
@@ -22,24 +22,25 @@ void JoinDeviceList(Cpu& cpu, Ptr<BufferResource> buffer, u32 pool) {
         AddResource(cpu, TheRenderDevice, buffer->*BufferResource::Resource);
 }
 
-// The old device buffer gives way to a pooled one.
 void ReleaseDeviceBuffer(Cpu& cpu, From from, Ptr<BufferResource> buffer) {
     const auto slot = buffer->*BufferResource::DeviceBuffer;
     if (const auto old = cpu.Get(slot)) CallCom(cpu, from, old, GraphicsObject::Release);
     cpu.Put(slot, {});
 }
 
-// Has the device make the buffer. As on the PC, ecx keeps the resource and not the device.
+// Lets the graphics device create the buffer. The PC code leaves the BufferResource in ecx during this call,
+// not the device.
 template <class... A>
-void MakeDeviceBuffer(Cpu& cpu, From from, Ptr<BufferResource> buffer, GraphicsDevice::Slot slot,
-                      A... parameters) {
+void CreateDeviceBuffer(Cpu& cpu, From from, Ptr<BufferResource> buffer, GraphicsDevice::Slot slot,
+                        A... parameters) {
     const Ptr<void> device = cpu.Get(TheRenderDevice->*RenderDevice::Device);
     const u32 method = cpu.R32(cpu.R32(device.Address) + 4 * slot);
     CallAddress(cpu, from, method, buffer, device, parameters..., buffer->*BufferResource::DeviceBuffer,
                 u32{0});
 }
 
-template <class Buffer, class F> Ptr<Handle> MakeInto(Cpu& cpu, From from, Ptr<Handle> out, F construct) {
+// Allocates an object, constructs it, and stores a handle to it at `out`.
+template <class Buffer, class F> Ptr<Handle> CreateObject(Cpu& cpu, From from, Ptr<Handle> out, F construct) {
     const auto block = New<Buffer>(cpu, from);
     const Handle object = block ? construct(block) : block;
     cpu.Put(out, object);
@@ -47,19 +48,20 @@ template <class Buffer, class F> Ptr<Handle> MakeInto(Cpu& cpu, From from, Ptr<H
     return out;
 }
 
-// Offset and size are in bytes.
+// Returns the address of the data at `offset`, and sets the byte `locked`; returns 0 on failure. Offset and
+// size are in bytes.
 u32 LockBuffer(Cpu& cpu, From from, Ptr<BufferResource> buffer, Ptr<u8> locked, u32 offset, u32 size,
                u32 flags) {
     u32 data = 0;
     if (const auto device = cpu.Get(buffer->*BufferResource::DeviceBuffer)) {
         StackFrame frame(cpu, from);
-        const auto slot = frame.Local<u32>();
-        cpu.Put(slot, 0);
-        CallCom(cpu, from, device, Lock, offset, size, slot, flags);
-        data = cpu.Get(slot);
+        const auto dataAddress = frame.Local<u32>();
+        cpu.Put(dataAddress, 0);
+        CallCom(cpu, from, device, Lock, offset, size, dataAddress, flags);
+        data = cpu.Get(dataAddress);
         frame.Leave();
     } else {
-        data = cpu.Get(buffer->*BufferResource::Block) + offset;
+        data = cpu.Get(buffer->*BufferResource::Memory) + offset;
     }
     if (data) cpu.Put(locked, 1);
     return data;
@@ -79,47 +81,48 @@ bool IsPooling(Cpu& cpu) {
     return cpu.R8(allowed) && cpu.R8(poolSwitch);
 }
 
-static void StoreVertices(Cpu& cpu, Ptr<VertexBufferResource> buffer) {
+// Creates the buffer's storage from its parameters.
+static void CreateVertexStorage(Cpu& cpu, Ptr<VertexBufferResource> buffer) {
     constexpr From from{0xE067E8};
     auto value = [&](Field<VertexBufferResource, u32> field) { return cpu.Get(buffer->*field); };
     const u32 stride = value(VertexBufferResource::Stride), count = value(VertexBufferResource::Count),
               usage = value(VertexBufferResource::Usage), format = value(VertexBufferResource::Format),
               pool = value(VertexBufferResource::PoolKind);
     if (pool == BufferResource::PlainMemory) {
-        const auto block = buffer->*BufferResource::Block;
-        if (cpu.Get(block)) DeleteArray(cpu, from, Ptr<void>(cpu.Get(block)));
-        cpu.Put(block, NewArray(cpu, from, stride * count).Address);
+        const auto memory = buffer->*BufferResource::Memory;
+        if (cpu.Get(memory)) DeleteArray(cpu, from, Ptr<void>(cpu.Get(memory)));
+        cpu.Put(memory, NewArray(cpu, from, stride * count).Address);
     } else if (IsPooling(cpu)) {
         ReleaseDeviceBuffer(cpu, from, buffer);
         cpu.Put(buffer->*BufferResource::DeviceBuffer,
                 Ptr<void>(AcquireVertexBuffer(cpu, TheResourcePool, stride, count, usage, format, pool)));
     } else {
-        MakeDeviceBuffer(cpu, from, buffer, GraphicsDevice::CreateVertexBuffer, stride * count, usage, format,
-                         pool);
+        CreateDeviceBuffer(cpu, from, buffer, GraphicsDevice::CreateVertexBuffer, stride * count, usage,
+                           format, pool);
     }
     cpu.Put(buffer->*VertexBufferResource::NeedsContents, 1);
 }
-ROUTINE(00E067E8, Thiscall, StoreVertices)
+ROUTINE(00E067E8, Thiscall, CreateVertexStorage)
 
-static void StoreIndices(Cpu& cpu, Ptr<IndexBufferResource> buffer) {
+static void CreateIndexStorage(Cpu& cpu, Ptr<IndexBufferResource> buffer) {
     constexpr From from{0xE0634D};
     const u32 count = cpu.Get(buffer->*IndexBufferResource::Count),
               usage = cpu.Get(buffer->*IndexBufferResource::Usage),
               pool = cpu.Get(buffer->*IndexBufferResource::PoolKind);
     if (pool == BufferResource::PlainMemory) {
         const u32 size = count > 0x7FFFFFFF ? ~0u : 2 * count;
-        cpu.Put(buffer->*BufferResource::Block, NewArray(cpu, from, size).Address);
+        cpu.Put(buffer->*BufferResource::Memory, NewArray(cpu, from, size).Address);
     } else if (IsPooling(cpu)) {
         ReleaseDeviceBuffer(cpu, from, buffer);
         cpu.Put(buffer->*BufferResource::DeviceBuffer,
                 Ptr<void>(AcquireIndexBuffer(cpu, TheResourcePool, count, usage, pool)));
     } else {
-        MakeDeviceBuffer(cpu, from, buffer, GraphicsDevice::CreateIndexBuffer, 2 * count, usage,
-                         GraphicsDevice::Indices16, pool);
+        CreateDeviceBuffer(cpu, from, buffer, GraphicsDevice::CreateIndexBuffer, 2 * count, usage,
+                           GraphicsDevice::Indices16, pool);
     }
     cpu.Put(buffer->*IndexBufferResource::NeedsContents, 1);
 }
-ROUTINE(00E0634D, Thiscall, StoreIndices)
+ROUTINE(00E0634D, Thiscall, CreateIndexStorage)
 
 static Ptr<VertexBufferResource> ConstructVertexBuffer(Cpu& cpu, Ptr<VertexBufferResource> buffer, u32 stride,
                                                        u32 count, u32 usage, u32 format, u32 pool) {
@@ -132,7 +135,7 @@ static Ptr<VertexBufferResource> ConstructVertexBuffer(Cpu& cpu, Ptr<VertexBuffe
     cpu.Put(buffer->*VertexBufferResource::Locked, 0);
     cpu.Put(buffer->*VertexBufferResource::NeedsContents, 1);
     JoinDeviceList(cpu, buffer, pool);
-    StoreVertices(cpu, buffer);
+    CreateVertexStorage(cpu, buffer);
     return buffer;
 }
 ROUTINE(00E065C6, Thiscall, ConstructVertexBuffer)
@@ -146,21 +149,21 @@ static Ptr<IndexBufferResource> ConstructIndexBuffer(Cpu& cpu, Ptr<IndexBufferRe
     cpu.Put(buffer->*IndexBufferResource::Locked, 0);
     cpu.Put(buffer->*IndexBufferResource::NeedsContents, 1);
     JoinDeviceList(cpu, buffer, pool);
-    StoreIndices(cpu, buffer);
+    CreateIndexStorage(cpu, buffer);
     return buffer;
 }
 ROUTINE(00E061E4, Thiscall, ConstructIndexBuffer)
 
 Ptr<Handle> CreateVertexBuffer(Cpu& cpu, Ptr<void>, Ptr<Handle> out, u32 stride, u32 count, u32 usage,
                                u32 format, u32 pool) {
-    return MakeInto<VertexBufferResource>(cpu, From{0xDB082B}, out, [&](Ptr<VertexBufferResource> block) {
+    return CreateObject<VertexBufferResource>(cpu, From{0xDB082B}, out, [&](Ptr<VertexBufferResource> block) {
         return ConstructVertexBuffer(cpu, block, stride, count, usage, format, pool);
     });
 }
 ROUTINE(00DB082B, Thiscall, CreateVertexBuffer)
 
 Ptr<Handle> CreateIndexBuffer(Cpu& cpu, Ptr<void>, Ptr<Handle> out, u32 count, u32 usage, u32 pool) {
-    return MakeInto<IndexBufferResource>(cpu, From{0xDB0896}, out, [&](Ptr<IndexBufferResource> block) {
+    return CreateObject<IndexBufferResource>(cpu, From{0xDB0896}, out, [&](Ptr<IndexBufferResource> block) {
         return ConstructIndexBuffer(cpu, block, count, usage, pool);
     });
 }

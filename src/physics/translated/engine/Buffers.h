@@ -1,5 +1,5 @@
-// Vertex and index buffers of the engine: their parameters, their storage on the device or the heap, and
-// their lock.
+// The engine's vertex and index buffers. The data is in a buffer of the graphics device or in plain memory,
+// and can be written while the buffer is locked.
 #pragma once
 
 #include "physics/translated/engine/RenderDevice.h"
@@ -8,23 +8,25 @@
 namespace Velmora::Exact::X86 {
 
 struct BufferResource : RefCounted {
+    // Where the data is stored. The graphics device defines the first two.
     enum Pool : u32 { DefaultPool = 0, ManagedPool = 1, PlainMemory = 3 };
 
     static constexpr Field<BufferResource, DeviceResource> Resource{8};
-    static constexpr Field<BufferResource, Ptr<void>> DeviceBuffer{16};
-    static constexpr Field<BufferResource, u32> Block{20};  // instead of a device buffer
+    static constexpr Field<BufferResource, Ptr<void>> DeviceBuffer{16};  // null in the pool PlainMemory
+    static constexpr Field<BufferResource, u32> Memory{20};  // the data in the pool PlainMemory, else 0
 };
 
 struct VertexBufferResource : BufferResource {
     static constexpr u32 Size = 52;
 
-    static constexpr Field<VertexBufferResource, u32> Stride{24};
+    static constexpr Field<VertexBufferResource, u32> Stride{24};  // bytes per vertex
     static constexpr Field<VertexBufferResource, u32> Count{28};
     static constexpr Field<VertexBufferResource, u32> Usage{32};
     static constexpr Field<VertexBufferResource, u32> Format{36};
     static constexpr Field<VertexBufferResource, u32> PoolKind{40};
     static constexpr Field<VertexBufferResource, u8> Locked{44};
-    static constexpr Field<VertexBufferResource, u8> NeedsContents{45};
+    static constexpr Field<VertexBufferResource, u8> NeedsContents{
+        45};  // until the owner has written the data
 };
 
 struct IndexBufferResource : BufferResource {
@@ -34,15 +36,17 @@ struct IndexBufferResource : BufferResource {
     static constexpr Field<IndexBufferResource, u32> Usage{28};
     static constexpr Field<IndexBufferResource, u32> PoolKind{32};
     static constexpr Field<IndexBufferResource, u8> Locked{36};
-    static constexpr Field<IndexBufferResource, u8> NeedsContents{37};
+    static constexpr Field<IndexBufferResource, u8> NeedsContents{
+        37};  // until the owner has written the data
 };
 
-// Make a buffer into a handle that held nothing.
+// Both create a buffer and store a handle to it at `out`, which must not hold a handle yet.
 Ptr<Handle> CreateVertexBuffer(Cpu& cpu, Ptr<void>, Ptr<Handle> out, u32 stride, u32 count, u32 usage,
                                u32 format, u32 pool);
 Ptr<Handle> CreateIndexBuffer(Cpu& cpu, Ptr<void>, Ptr<Handle> out, u32 count, u32 usage, u32 pool);
 
-// The address of the data, or 0.
+// LockVertices and LockIndices return the address of the element `first`, or 0 on failure. Offsets and counts
+// are in vertices or indices; with two zeros, the whole buffer is locked.
 u32 LockVertices(Cpu& cpu, Ptr<VertexBufferResource> buffer, u32 first, u32 count, u32 flags);
 void UnlockVertices(Cpu& cpu, Ptr<VertexBufferResource> buffer);
 void BindVertices(Cpu& cpu, Ptr<VertexBufferResource> buffer);
@@ -50,7 +54,8 @@ u32 LockIndices(Cpu& cpu, Ptr<IndexBufferResource> buffer, u32 first, u32 count,
 void UnlockIndices(Cpu& cpu, Ptr<IndexBufferResource> buffer);
 void BindIndices(Cpu& cpu, Ptr<IndexBufferResource> buffer);
 
-// Released device objects are kept in a pool while both of these are set.
+// Whether the device buffers and textures come from the ResourcePool, which keeps released ones for later
+// use.
 bool IsPooling(Cpu& cpu);
 
 }  // namespace Velmora::Exact::X86

@@ -1,4 +1,5 @@
-// The texture-bearing state of a scene node: its construction, its settings, and its change over time.
+// The functions of MaterialState, which holds the textures of a scene node: construction, settings, and
+// animation.
 #include "physics/translated/engine/RawFields.h"
 #include "physics/translated/engine/RenderStates.h"
 #include "physics/translated/lib/PropertyNode.h"
@@ -11,11 +12,12 @@ namespace {
 constexpr Ptr<u16> ChildName{0x10912CC}, CountName{0x1091260}, Setting464Name{0x108CDD0}, RateName{0x10E4C44},
     ScaleName{0x10B9630};
 constexpr Ptr<F32> TimeUnit{0x108BE40};
-constexpr u8 SettingsFromProperties = 5;
+constexpr u8 SettingsFromProperties = 5;  // a value of MaterialState::SettingsKind
 
 }  // namespace
 
-// The PC code shifts a 64-bit value by 24, which the model has no instruction for.
+// Always ends in a NotSupportedException: the PC code shifts a 64-bit number left by 24 bits, and the
+// emulated processor supports such shifts only from 32 bits on.
 static void UpdateMaterialKey(Cpu& cpu, Ptr<MaterialState> material) {
     cpu.eax = cpu.Get(material->*MaterialState::KeySource) & 0xFFFFFF;
     cpu.edx = 0;
@@ -25,13 +27,14 @@ static void UpdateMaterialKey(Cpu& cpu, Ptr<MaterialState> material) {
 }
 ROUTINE(00D954FA, Thiscall, UpdateMaterialKey)
 
-static void NoteTextures(Cpu& cpu, Ptr<MaterialState> material) {
+static void UpdateHasAllTextures(Cpu& cpu, Ptr<MaterialState> material) {
     bool all = true;
     for (u32 i = 0; i < 5; ++i) all = all && cpu.Get((material->*MaterialState::Textures) + i);
     cpu.Put(material->*MaterialState::HasAllTextures, all);
 }
-ROUTINE(00D9547D, Thiscall, NoteTextures)
+ROUTINE(00D9547D, Thiscall, UpdateHasAllTextures)
 
+// Reads how the material changes over time, if its property tree says so.
 static void ReadSettings(Cpu& cpu, Ptr<MaterialState> material) {
     constexpr From from{0xD93691};
     const Ptr<PropertyNode> settings = cpu.Get(material->*MaterialState::Settings);
@@ -41,26 +44,26 @@ static void ReadSettings(Cpu& cpu, Ptr<MaterialState> material) {
         return;
 
     StackFrame frame(cpu, from);
-    const auto slot = frame.Local<Ptr<PropertyNode>>();
+    const auto found = frame.Local<Ptr<PropertyNode>>();
     const auto defaultCount = frame.Local<u32>().As<u16>();
     const auto one = frame.Local<F32>();
     cpu.Put(defaultCount, 2);
     cpu.Put(one, F32(1));
     WithLiteral(cpu, From{0xD93754}, ChildName,
-                [&](Ptr<WideString> name) { return FindChild(cpu, settings, slot, name); });
-    const Ptr<PropertyNode> child = cpu.Get(slot);
+                [&](Ptr<WideString> name) { return FindChild(cpu, settings, found, name); });
+    const Ptr<PropertyNode> child = cpu.Get(found);
     const u32 count = WithLiteral(cpu, From{0xD93797}, CountName, [&](Ptr<WideString> name) {
         return PropertyU16(cpu, child, name, defaultCount);
     });
     cpu.Put(material->*MaterialState::UpdateCount, static_cast<u16>(count));
-    auto number = [&](Field<MaterialState, F32> field, From at, Ptr<u16> literal) {
-        cpu.Put(material->*field, WithLiteral(cpu, at, literal, [&](Ptr<WideString> name) {
+    auto readNumber = [&](Field<MaterialState, F32> field, From caller, Ptr<u16> literal) {
+        cpu.Put(material->*field, WithLiteral(cpu, caller, literal, [&](Ptr<WideString> name) {
                     return PropertyFloat(cpu, child, name, one);
                 }));
     };
-    number(MaterialState::Setting464, From{0xD937DD}, Setting464Name);
-    number(MaterialState::Rate, From{0xD93828}, RateName);
-    number(MaterialState::Scale, From{0xD93879}, ScaleName);
+    readNumber(MaterialState::Setting464, From{0xD937DD}, Setting464Name);
+    readNumber(MaterialState::Rate, From{0xD93828}, RateName);
+    readNumber(MaterialState::Scale, From{0xD93879}, ScaleName);
     cpu.Put(material->*MaterialState::SettingsRead, 1);
     ReleaseReference(cpu, From{0xD938DC}, child);
     frame.Leave();
@@ -69,13 +72,13 @@ ROUTINE(00D93691, Thiscall, ReadSettings)
 
 static void SetUpMaterial(Cpu& cpu, Ptr<MaterialState> material) {
     UpdateMaterialKey(cpu, material);
-    NoteTextures(cpu, material);
+    UpdateHasAllTextures(cpu, material);
     ReadSettings(cpu, material);
 }
 ROUTINE(00D9545C, Thiscall, SetUpMaterial)
 
 Ptr<MaterialState> ConstructMaterialState(Cpu& cpu, Ptr<MaterialState> material) {
-    const u32 one = 0x3F800000;
+    const u32 one = 0x3F800000;  // 1.0 as a float
     ConstructStateBlock(cpu, material);
     cpu.Put(material->*RefCounted::VtablePointer, 0x10E47B4);
     cpu.W16(material.Address + 12, 7);
@@ -99,7 +102,7 @@ Ptr<MaterialState> ConstructMaterialState(Cpu& cpu, Ptr<MaterialState> material)
 ROUTINE(00D86F89, Thiscall, ConstructMaterialState)
 
 void UpdateMaterial(Cpu& cpu, Ptr<MaterialState> material, u32 time) {
-    constexpr u32 advance = 5;  // in the class tables of textures and controllers
+    constexpr u32 advance = 5;  // slot of textures and controllers
     constexpr Field<RefCounted, F32> controlledValue{72};
     if (cpu.Get(material->*MaterialState::HasAllTextures))
         for (u32 i = 0; i < 5; ++i)

@@ -7,35 +7,43 @@ namespace Velmora::Exact::X86 {
 namespace {
 
 constexpr u32 WriteOnly = 8, DynamicUsage = 0x200, DiscardOnLock = 0x2000;
-constexpr Ptr<u32> CoordinateSetBits{0x116D5E4};
+constexpr Ptr<u32> CoordinateSetBits{
+    0x116D5E4};  // bits of the vertex format, by the number of texture coordinates
 
 using Vertices = MeshVertexData;
 
-template <class T> void FreeSource(Cpu& cpu, Ptr<Ptr<T>> source) {
+template <class T> void FreeSourceArray(Cpu& cpu, Ptr<Ptr<T>> source) {
     const Ptr<T> array = cpu.Get(source);
     if (!array) return;
     DeleteArray(cpu, From{0xDBE963}, array);
     cpu.Put(source, {});
 }
 
-void FreeVertices(Cpu& cpu, Ptr<Vertices> v) {
-    FreeSource(cpu, v->*Vertices::Positions);
-    FreeSource(cpu, v->*Vertices::Normals);
-    FreeSource(cpu, v->*Vertices::Colours);
-    FreeSource(cpu, v->*Vertices::Coordinates);
+void FreeVertexSources(Cpu& cpu, Ptr<Vertices> v) {
+    FreeSourceArray(cpu, v->*Vertices::Positions);
+    FreeSourceArray(cpu, v->*Vertices::Normals);
+    FreeSourceArray(cpu, v->*Vertices::Colours);
+    FreeSourceArray(cpu, v->*Vertices::Coordinates);
 }
 
 void ComputeFormat(Cpu& cpu, Ptr<Vertices> v) {
     constexpr u32 position = 2, normal = 0x10, colour = 0x40;
     const u32 sets = cpu.Get(v->*Vertices::CoordinateSets);
-    u32 stride = 12 + 8 * sets, format = position | cpu.Get(CoordinateSetBits + sets);
-    if (cpu.Get(v->*Vertices::Normals)) stride += 12, format |= normal;
-    if (cpu.Get(v->*Vertices::Colours)) stride += 4, format |= colour;
+    u32 stride = 12 + 8 * sets;
+    u32 format = position | cpu.Get(CoordinateSetBits + sets);
+    if (cpu.Get(v->*Vertices::Normals)) {
+        stride += 12;
+        format |= normal;
+    }
+    if (cpu.Get(v->*Vertices::Colours)) {
+        stride += 4;
+        format |= colour;
+    }
     cpu.Put(v->*Vertices::Format, format);
     cpu.Put(v->*Vertices::Stride, stride);
 }
 
-// Position, normal, colour and coordinates of each vertex in turn.
+// Writes vertex after vertex, each with its position, normal, colour and texture coordinates.
 void Interleave(Cpu& cpu, Ptr<Vertices> v, u32 to) {
     const auto positions = cpu.Get(v->*Vertices::Positions), normals = cpu.Get(v->*Vertices::Normals);
     const auto colours = cpu.Get(v->*Vertices::Colours);
@@ -53,22 +61,23 @@ void Interleave(Cpu& cpu, Ptr<Vertices> v, u32 to) {
     }
 }
 
-// A new buffer's handle goes to the slot.
-template <class Buffer, class F> void CreateInto(Cpu& cpu, From from, Ptr<Ptr<Buffer>> slot, F create) {
+// Calls create(out) to create a buffer, and stores a handle to it.
+template <class Buffer, class F> void CreateInto(Cpu& cpu, From from, Ptr<Ptr<Buffer>> handle, F create) {
     StackFrame frame(cpu, from);
     const auto created = frame.Local<Handle>();
     cpu.Put(created, Handle());
     create(created);
-    AssignHandle(cpu, slot.template As<Handle>(), created);
+    AssignHandle(cpu, handle.template As<Handle>(), created);
     ReleaseReference(cpu, from, cpu.Get(created));
     frame.Leave();
 }
 
-// Whether the buffer is to be written now; then its marks are cleared.
-template <class Buffer, class T> bool TakeChange(Cpu& cpu, Ptr<Buffer> buffer, Ptr<T> changed) {
+// Clears the marks that the buffer must be written. Returns false if there were none, or if the buffer has no
+// memory.
+template <class Buffer, class T> bool ClearChangeMarks(Cpu& cpu, Ptr<Buffer> buffer, Ptr<T> changed) {
     const auto needsContents = buffer->*Buffer::NeedsContents;
     if (!cpu.Get(changed) && !cpu.Get(needsContents)) return false;
-    if (!cpu.Get(buffer->*BufferResource::DeviceBuffer) && !cpu.Get(buffer->*BufferResource::Block))
+    if (!cpu.Get(buffer->*BufferResource::DeviceBuffer) && !cpu.Get(buffer->*BufferResource::Memory))
         return false;
     cpu.Put(changed, 0);
     cpu.Put(needsContents, 0);
@@ -77,13 +86,13 @@ template <class Buffer, class T> bool TakeChange(Cpu& cpu, Ptr<Buffer> buffer, P
 
 u32 LockFlags(u32 kind) { return kind == Vertices::Dynamic ? DiscardOnLock : 0; }
 
-bool DropsSources(Cpu& cpu, Ptr<Vertices> v) {
+bool FreesSourcesOnceWritten(Cpu& cpu, Ptr<Vertices> v) {
     return cpu.Get(v->*Vertices::Kind) == Vertices::Managed && !cpu.Get(v->*Vertices::KeepsSources);
 }
 
-void FreeIndices(Cpu& cpu, Ptr<IndexedMesh> mesh, u8 wanted) {
-    if (wanted && !cpu.Get((mesh->*IndexedMesh::Vertices)->*Vertices::KeepsSources))
-        FreeSource(cpu, mesh->*IndexedMesh::Indices);
+void FreeIndicesUnlessKept(Cpu& cpu, Ptr<IndexedMesh> mesh) {
+    if (!cpu.Get((mesh->*IndexedMesh::Vertices)->*Vertices::KeepsSources))
+        FreeSourceArray(cpu, mesh->*IndexedMesh::Indices);
 }
 
 }  // namespace
@@ -111,16 +120,16 @@ static void PrepareVertices(Cpu& cpu, Ptr<MeshVertexData> v) {
         });
     }
     const auto buffer = cpu.Get(slot);
-    if (!buffer || !TakeChange(cpu, buffer, v->*Vertices::Changed)) return;
+    if (!buffer || !ClearChangeMarks(cpu, buffer, v->*Vertices::Changed)) return;
     const u32 data = LockVertices(cpu, buffer, 0, 0, LockFlags(kind));
     if (!data) return;
     Interleave(cpu, v, data);
     UnlockVertices(cpu, buffer);
-    if (DropsSources(cpu, v)) FreeVertices(cpu, v);
+    if (FreesSourcesOnceWritten(cpu, v)) FreeVertexSources(cpu, v);
 }
 ROUTINE(00DBE963, Thiscall, PrepareVertices)
 
-// Without a vertex buffer there is none for the indices either.
+// Creates no index buffer if there is no vertex buffer.
 void PrepareMesh(Cpu& cpu, Ptr<IndexedMesh> mesh) {
     constexpr From from{0xDD90D8};
     const auto vertices = mesh->*IndexedMesh::Vertices;
@@ -132,6 +141,7 @@ void PrepareMesh(Cpu& cpu, Ptr<IndexedMesh> mesh) {
     const u32 count = cpu.Get(mesh->*IndexedMesh::IndexCount);
     if (!cpu.Get(slot)) {
         if (!vertexBuffer) return;
+        // The PC code reads the two parameters through copies of the handle, and each copy counts.
         AddReference(cpu, vertexBuffer);
         AddReference(cpu, vertexBuffer);
         const u32 pool = cpu.Get(vertexBuffer->*VertexBufferResource::PoolKind);
@@ -143,13 +153,13 @@ void PrepareMesh(Cpu& cpu, Ptr<IndexedMesh> mesh) {
         ReleaseReference(cpu, from, vertexBuffer);
     }
     const auto buffer = cpu.Get(slot);
-    if (!buffer || !TakeChange(cpu, buffer, mesh->*IndexedMesh::Changed)) return;
+    if (!buffer || !ClearChangeMarks(cpu, buffer, mesh->*IndexedMesh::Changed)) return;
     const Ptr<u16> data(LockIndices(cpu, buffer, 0, 0, LockFlags(kind)));
     if (!data) return;
     const auto indices = cpu.Get(mesh->*IndexedMesh::Indices);
     for (u32 i = 0; i < count; ++i) cpu.Put(data + i, cpu.Get(indices + i));
     UnlockIndices(cpu, buffer);
-    if (DropsSources(cpu, vertices)) FreeSource(cpu, mesh->*IndexedMesh::Indices);
+    if (FreesSourcesOnceWritten(cpu, vertices)) FreeSourceArray(cpu, mesh->*IndexedMesh::Indices);
 }
 ROUTINE(00DD90D8, Thiscall, PrepareMesh)
 
@@ -175,50 +185,50 @@ ROUTINE(00DD938B, Thiscall, BindMesh)
 
 namespace {
 
-void DropVertices(Cpu& cpu, Ptr<MeshVertexData> v, u8 wanted) {
-    if (wanted && !cpu.Get(v->*Vertices::KeepsSources)) FreeVertices(cpu, v);
+void FreeVerticesUnlessKept(Cpu& cpu, Ptr<MeshVertexData> v) {
+    if (!cpu.Get(v->*Vertices::KeepsSources)) FreeVertexSources(cpu, v);
 }
 
-// The slot gets a reference of its own, and the one that came with the handle is dropped.
-template <class Buffer> void TakeOver(Cpu& cpu, From from, Ptr<Ptr<Buffer>> slot, Handle buffer) {
-    SetHandle(cpu, slot.template As<Handle>(), buffer);
+// Stores a handle to the buffer, and releases the reference that the caller has passed with it.
+template <class Buffer> void TakeOverBuffer(Cpu& cpu, From from, Ptr<Ptr<Buffer>> handle, Handle buffer) {
+    SetHandle(cpu, handle.template As<Handle>(), buffer);
     ReleaseReference(cpu, from, buffer);
 }
 
 }  // namespace
 
-void ShareVertexBuffer(Cpu& cpu, Ptr<MeshVertexData> v, Handle buffer, u32 value, u8 freeSources) {
-    DropVertices(cpu, v, freeSources);
+void ShareVertexBuffer(Cpu& cpu, Ptr<MeshVertexData> v, Handle buffer, u32 firstVertex, u8 freeSources) {
+    if (freeSources) FreeVerticesUnlessKept(cpu, v);
     cpu.Put(v->*Vertices::Kind, Vertices::Shared);
-    TakeOver(cpu, From{0xDBF12F}, v->*Vertices::Buffer, buffer);
-    cpu.Put(v->*Vertices::Value, value);
+    TakeOverBuffer(cpu, From{0xDBF12F}, v->*Vertices::Buffer, buffer);
+    cpu.Put(v->*Vertices::FirstVertex, firstVertex);
 }
 ROUTINE(00DBF12F, Thiscall, ShareVertexBuffer)
 
-void UseCallersVertices(Cpu& cpu, Ptr<MeshVertexData> v, u32 data, u32 format, u32 stride, u32 value,
+void UseCallersVertices(Cpu& cpu, Ptr<MeshVertexData> v, u32 data, u32 format, u32 stride, u32 firstVertex,
                         u8 freeSources) {
-    DropVertices(cpu, v, freeSources);
+    if (freeSources) FreeVerticesUnlessKept(cpu, v);
     cpu.Put(v->*Vertices::Kind, Vertices::CallersMemory);
     cpu.Put(v->*Vertices::CallersVertices, data);
     cpu.Put(v->*Vertices::Format, format);
     cpu.Put(v->*Vertices::Stride, stride);
-    cpu.Put(v->*Vertices::Value, value);
+    cpu.Put(v->*Vertices::FirstVertex, firstVertex);
 }
 ROUTINE(00DBF215, Thiscall, UseCallersVertices)
 
-void ShareIndexBuffer(Cpu& cpu, Ptr<IndexedMesh> mesh, Handle buffer, u32 value, u8 freeSource) {
-    FreeIndices(cpu, mesh, freeSource);
+void ShareIndexBuffer(Cpu& cpu, Ptr<IndexedMesh> mesh, Handle buffer, u32 firstIndex, u8 freeSource) {
+    if (freeSource) FreeIndicesUnlessKept(cpu, mesh);
     cpu.Put((mesh->*IndexedMesh::Vertices)->*Vertices::Kind, Vertices::Shared);
-    TakeOver(cpu, From{0xDD93E2}, mesh->*IndexedMesh::IndexBuffer, buffer);
-    cpu.Put(mesh->*IndexedMesh::IndexValue, value);
+    TakeOverBuffer(cpu, From{0xDD93E2}, mesh->*IndexedMesh::IndexBuffer, buffer);
+    cpu.Put(mesh->*IndexedMesh::FirstIndex, firstIndex);
 }
 ROUTINE(00DD93E2, Thiscall, ShareIndexBuffer)
 
-void UseCallersIndices(Cpu& cpu, Ptr<IndexedMesh> mesh, u32 data, u32 value, u8 freeSource) {
-    FreeIndices(cpu, mesh, freeSource);
+void UseCallersIndices(Cpu& cpu, Ptr<IndexedMesh> mesh, u32 data, u32 firstIndex, u8 freeSource) {
+    if (freeSource) FreeIndicesUnlessKept(cpu, mesh);
     cpu.Put((mesh->*IndexedMesh::Vertices)->*Vertices::Kind, Vertices::CallersMemory);
     cpu.Put(mesh->*IndexedMesh::CallersIndices, data);
-    cpu.Put(mesh->*IndexedMesh::IndexValue, value);
+    cpu.Put(mesh->*IndexedMesh::FirstIndex, firstIndex);
 }
 ROUTINE(00DD9463, Thiscall, UseCallersIndices)
 

@@ -1,4 +1,5 @@
-// Meshes: source arrays of vertices and indices, and the device buffers that are made from them.
+// The engine's meshes. A mesh has its vertices and indices in separate source arrays, and writes them into
+// buffers from which the graphics device draws.
 #pragma once
 
 #include "physics/translated/engine/Buffers.h"
@@ -7,16 +8,17 @@ namespace Velmora::Exact::X86 {
 
 struct MeshVertexData {
     enum BufferKind : u32 {
-        Managed = 0,      // the sources go after the first fill
-        DefaultPool = 1,  // and every unknown kind
-        Dynamic = 2,
-        Shared = 3,  // buffers of another mesh
-        PlainMemory = 4,
-        CallersMemory = 5,
+        Managed = 0,      // device buffer in the managed pool; the source arrays are freed once it is filled
+        DefaultPool = 1,  // device buffer in the default pool; values above 5 mean the same
+        Dynamic = 2,      // device buffer for vertices that change often
+        Shared = 3,       // buffer that belongs to someone else
+        PlainMemory = 4,  // no buffer, but a block of memory with all vertices
+        CallersMemory = 5,  // the same, but the memory belongs to the caller
     };
 
     static constexpr Field<MeshVertexData, u32> Format{0};
-    static constexpr Field<MeshVertexData, u32> Stride{4};  // 0 until the format is known
+    static constexpr Field<MeshVertexData, u32> Stride{
+        4};  // bytes per vertex; 0 until the format is computed
     static constexpr Field<MeshVertexData, u16> Count{8};
     static constexpr Field<MeshVertexData, Ptr<Vec3>> Positions{12};
     static constexpr Field<MeshVertexData, Ptr<Vec3>> Normals{16};
@@ -25,11 +27,11 @@ struct MeshVertexData {
     static constexpr Field<MeshVertexData, Ptr<Vec2>> Coordinates{28};  // one set after the other
     static constexpr Field<MeshVertexData, u32> Kind{32};
     static constexpr Field<MeshVertexData, Ptr<VertexBufferResource>> Buffer{36};
-    static constexpr Field<MeshVertexData, u32> Interleaved{40};
-    static constexpr Field<MeshVertexData, u32> CallersVertices{44};
-    static constexpr Field<MeshVertexData, u32> Value{48};  // given with a foreign source
-    static constexpr Field<MeshVertexData, u32> Changed{52};
-    static constexpr Field<MeshVertexData, u8> KeepsSources{56};
+    static constexpr Field<MeshVertexData, u32> Interleaved{40};      // the block of the kind PlainMemory
+    static constexpr Field<MeshVertexData, u32> CallersVertices{44};  // the memory of the kind CallersMemory
+    static constexpr Field<MeshVertexData, u32> FirstVertex{48};      // index in shared or caller's vertices
+    static constexpr Field<MeshVertexData, u32> Changed{52};          // the buffer has to be written again
+    static constexpr Field<MeshVertexData, u8> KeepsSources{56};      // source arrays are never freed
 };
 
 struct IndexedMesh : RefCounted {
@@ -39,18 +41,22 @@ struct IndexedMesh : RefCounted {
     static constexpr Field<IndexedMesh, u32> CallersIndices{76};
     static constexpr Field<IndexedMesh, u8> Changed{80};
     static constexpr Field<IndexedMesh, Ptr<IndexBufferResource>> IndexBuffer{84};
-    static constexpr Field<IndexedMesh, u32> IndexValue{88};
+    static constexpr Field<IndexedMesh, u32> FirstIndex{88};  // in shared or caller's indices
 };
 
-// Fills the device buffers where that is due.
+// Creates the mesh's buffers if necessary, and writes them if they are new or the mesh has changed.
 void PrepareMesh(Cpu& cpu, Ptr<IndexedMesh> mesh);
+// Makes the graphics device draw from the mesh's buffers.
 void BindMesh(Cpu& cpu, Ptr<IndexedMesh> mesh);
 
-// Sources from elsewhere in place of the mesh's own. A handle comes with a reference, which is taken over.
-void ShareVertexBuffer(Cpu& cpu, Ptr<MeshVertexData> vertices, Handle buffer, u32 value, u8 freeSources);
-void UseCallersVertices(Cpu& cpu, Ptr<MeshVertexData> vertices, u32 data, u32 format, u32 stride, u32 value,
-                        u8 freeSources);
-void ShareIndexBuffer(Cpu& cpu, Ptr<IndexedMesh> mesh, Handle buffer, u32 value, u8 freeSource);
-void UseCallersIndices(Cpu& cpu, Ptr<IndexedMesh> mesh, u32 data, u32 value, u8 freeSource);
+// These make a mesh use vertices or indices that do not belong to it: a shared buffer, or the caller's
+// memory. They take over the caller's reference to a buffer. If the last argument is 1, the mesh's own source
+// arrays are freed, unless it keeps them.
+void ShareVertexBuffer(Cpu& cpu, Ptr<MeshVertexData> vertices, Handle buffer, u32 firstVertex,
+                       u8 freeSources);
+void UseCallersVertices(Cpu& cpu, Ptr<MeshVertexData> vertices, u32 data, u32 format, u32 stride,
+                        u32 firstVertex, u8 freeSources);
+void ShareIndexBuffer(Cpu& cpu, Ptr<IndexedMesh> mesh, Handle buffer, u32 firstIndex, u8 freeSource);
+void UseCallersIndices(Cpu& cpu, Ptr<IndexedMesh> mesh, u32 data, u32 firstIndex, u8 freeSource);
 
 }  // namespace Velmora::Exact::X86

@@ -25,7 +25,8 @@ ROUTINE(00DCDA7B, Thiscall, ConstructRing)
 
 static Ptr<TextureResource> ConstructTexture(Cpu& cpu, Ptr<TextureResource> texture) {
     const auto resource = texture->*TextureResource::Resource;
-    // The base classes' tables show while the strings are made.
+    // As in every C++ constructor, the object has the vtables of its base classes while its members are
+    // constructed.
     cpu.Put(texture->*RefCounted::VtablePointer, 0x10E5C68);
     cpu.Put(texture->*RefCounted::RefCount, 0);
     cpu.Put(resource->*DeviceResource::VtablePointer, 0x107EAA0);
@@ -35,13 +36,13 @@ static Ptr<TextureResource> ConstructTexture(Cpu& cpu, Ptr<TextureResource> text
     cpu.Put(resource->*DeviceResource::VtablePointer, 0x10E5C54);
     cpu.Put((texture->*TextureResource::Stream)->*StreamState::VtablePointer, 0x10E5C44);
     SetWords(cpu, texture, {104, 108, 140, 144}, 0);
-    cpu.Put(texture->*TextureResource::GoesToPool, 1);
+    cpu.Put(texture->*TextureResource::ReturnsToPool, 1);
     ConstructString(cpu, texture->*TextureResource::Name, DefaultStringManager);
     return texture;
 }
 ROUTINE(00DCC455, Thiscall, ConstructTexture)
 
-static void MakeDeviceTexture(Cpu& cpu, Ptr<TextureResource> texture) {
+static void CreateDeviceTexture(Cpu& cpu, Ptr<TextureResource> texture) {
     const auto slot = texture->*TextureResource::Texture;
     const TextureParameters p = cpu.Get(texture->*TextureResource::Parameters);
     if (IsPooling(cpu)) {
@@ -55,13 +56,13 @@ static void MakeDeviceTexture(Cpu& cpu, Ptr<TextureResource> texture) {
         cpu.Put(slot, {});
     }
 }
-ROUTINE(00DCC7DD, Thiscall, MakeDeviceTexture)
+ROUTINE(00DCC7DD, Thiscall, CreateDeviceTexture)
 
 static void ReleaseDeviceTexture(Cpu& cpu, Ptr<TextureResource> texture) {
     const auto slot = texture->*TextureResource::Texture;
     const auto held = cpu.Get(slot);
     if (!held) return;
-    if (cpu.Get(texture->*TextureResource::GoesToPool) && IsPooling(cpu))
+    if (cpu.Get(texture->*TextureResource::ReturnsToPool) && IsPooling(cpu))
         ReturnTexture(cpu, TheResourcePool, 0, held.Address, cpu.Get(texture->*TextureResource::Parameters));
     else
         CallCom(cpu, From{0xDCC8B8}, held, GraphicsObject::Release);
@@ -69,8 +70,9 @@ static void ReleaseDeviceTexture(Cpu& cpu, Ptr<TextureResource> texture) {
 }
 ROUTINE(00DCC8B8, Thiscall, ReleaseDeviceTexture)
 
-// Whether the texture stands in the device's list goes by the new pool here, not by the old one.
-static void Create(Cpu& cpu, Ptr<TextureResource> texture, TextureParameters parameters) {
+// Replaces the device texture, if there is one, by a new one with these parameters. As in the PC code, the
+// new pool also decides whether the old texture is removed from the device's list.
+static void ReplaceDeviceTexture(Cpu& cpu, Ptr<TextureResource> texture, TextureParameters parameters) {
     const auto state = texture->*TextureResource::State;
     const auto resource = texture->*TextureResource::Resource;
     const bool isListed = parameters.Pool == BufferResource::DefaultPool;
@@ -80,12 +82,12 @@ static void Create(Cpu& cpu, Ptr<TextureResource> texture, TextureParameters par
         cpu.Put(state, TextureResource::Empty);
     }
     cpu.Put(texture->*TextureResource::Parameters, parameters);
-    MakeDeviceTexture(cpu, texture);
+    CreateDeviceTexture(cpu, texture);
     if (!cpu.Get(texture->*TextureResource::Texture)) return;
     if (isListed) AddResource(cpu, TheRenderDevice, resource);
     cpu.Put(state, TextureResource::HasTexture);
 }
-ROUTINE(00DCC67C, Thiscall, Create)
+ROUTINE(00DCC67C, Thiscall, ReplaceDeviceTexture)
 
 Ptr<Handle> CreateTexture(Cpu& cpu, Ptr<void>, Ptr<Handle> out, u32 width, u32 height, u32 levels, u32 usage,
                           Ptr<PixelFormat> format, u32 pool) {
@@ -93,8 +95,9 @@ Ptr<Handle> CreateTexture(Cpu& cpu, Ptr<void>, Ptr<Handle> out, u32 width, u32 h
     const auto texture = New<TextureResource>(cpu, from);
     if (texture) ConstructTexture(cpu, texture);
     AddReference(cpu, texture);
-    Create(cpu, texture, {width, height, levels, usage, cpu.Get(format->*PixelFormat::Code), pool});
-    cpu.Put(texture->*TextureResource::GoesToPool, 0);
+    ReplaceDeviceTexture(cpu, texture,
+                         {width, height, levels, usage, cpu.Get(format->*PixelFormat::Code), pool});
+    cpu.Put(texture->*TextureResource::ReturnsToPool, 0);
     cpu.Put(out, Handle(texture));
     AddReference(cpu, texture);
     ReleaseReference(cpu, from, texture);
@@ -112,16 +115,18 @@ void AddMessage(Cpu& cpu, Ptr<MessageRing> ring, WideString line) {
     constexpr i32 lines = MessageRing::LineCount;
     if (index >= 0 && index < lines) {
         StackFrame frame(cpu, from);
-        const auto text = frame.Local<WideString>(), separator = frame.Local<WideString>(),
-                   stamp = frame.Local<WideString>(), stamped = frame.Local<WideString>(),
-                   whole = frame.Local<WideString>();
+        const auto text = frame.Local<WideString>();
+        const auto separator = frame.Local<WideString>();
+        const auto time = frame.Local<WideString>();
+        const auto prefix = frame.Local<WideString>();
+        const auto whole = frame.Local<WideString>();
         cpu.Put(text, line);
         ConstructFromText8(cpu, separator, Separator);
-        FormatInteger(cpu, stamp, ReadClock(cpu, from));
-        JoinStrings(cpu, stamped, stamp, separator);
-        JoinStrings(cpu, whole, stamped, text);
+        FormatInteger(cpu, time, ReadClock(cpu, from));
+        JoinStrings(cpu, prefix, time, separator);
+        JoinStrings(cpu, whole, prefix, text);
         AssignString(cpu, (ring->*MessageRing::Lines) + static_cast<u32>(index), whole);
-        for (const auto temporary : {whole, stamped, stamp, separator})
+        for (const auto temporary : {whole, prefix, time, separator})
             ReleaseString(cpu, from, cpu.Get(temporary).Text);
         frame.Leave();
     }

@@ -1,4 +1,4 @@
-// Textures of the engine, and the last messages about each of them.
+// The engine's textures. Each texture keeps the last log lines about itself.
 #pragma once
 
 #include "physics/translated/engine/RenderDevice.h"
@@ -8,13 +8,13 @@
 
 namespace Velmora::Exact::X86 {
 
-// A ring of lines, each behind the time at which it came.
+// The last 16 log lines, each starting with its time. A new line replaces the oldest one.
 struct MessageRing {
     static constexpr u32 LineCount = 16;
 
     static constexpr Field<MessageRing, WideString> Lines{0};
     static constexpr Field<MessageRing, u32> SpinLock{64};
-    static constexpr Field<MessageRing, i32> Next{68};
+    static constexpr Field<MessageRing, i32> Next{68};  // index of the line to replace next
 };
 
 struct TextureResource : RefCounted {
@@ -28,21 +28,22 @@ struct TextureResource : RefCounted {
     static constexpr Field<TextureResource, u32> State{104};
     static constexpr Field<TextureResource, Ptr<void>> Texture{108};
     static constexpr Field<TextureResource, TextureParameters> Parameters{112};
-    static constexpr Field<TextureResource, u8> GoesToPool{136};  // when released
+    static constexpr Field<TextureResource, u8> ReturnsToPool{136};  // else the device texture is released
     static constexpr Field<TextureResource, WideString> Name{148};
 };
 
-// An entry of the engine's map of pixel formats.
+// A value in the engine's map of pixel formats.
 struct PixelFormat {
     static constexpr Field<PixelFormat, u32> Code{8};
 };
 
+// Creates a texture and stores a handle to it at `out`, which must not hold a handle yet.
 Ptr<Handle> CreateTexture(Cpu& cpu, Ptr<void>, Ptr<Handle> out, u32 width, u32 height, u32 levels, u32 usage,
                           Ptr<PixelFormat> format, u32 pool);
 
-// The time on the PC program's clock.
+// Returns the time on the PC program's clock.
 u32 ReadClock(Cpu& cpu, From from);
-// Takes over the line.
+// Adds a line, and takes over the caller's reference to its text.
 void AddMessage(Cpu& cpu, Ptr<MessageRing> ring, WideString line);
 
 }  // namespace Velmora::Exact::X86

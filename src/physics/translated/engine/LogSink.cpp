@@ -12,7 +12,7 @@ constexpr Ptr<u16> DefaultName{0x1073138};
 
 }  // namespace
 
-// Names the sink with a new GUID.
+// Constructs the sink's base class, and gives the sink a new GUID.
 static Ptr<LogSink> SetUpLogSink(Cpu& cpu, Ptr<LogSink> sink, Handle target) {
     cpu.Put(sink->*RefCounted::RefCount, 0);
     cpu.Put(sink->*RefCounted::VtablePointer, 0x10E3BA4);

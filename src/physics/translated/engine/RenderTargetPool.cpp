@@ -35,7 +35,7 @@ struct QueuedLease {
 };
 
 using Leases = Queue<QueuedLease>;
-using Entries = QueueEntries<QueuedLease>;
+using Entries = QueueRoutines<QueuedLease>;
 using Ids = Queue<QueuedId>;
 
 Ptr<RenderTargetLease> ConstructLease(Cpu& cpu, Ptr<RenderTargetLease> lease, Ptr<RenderTargetLease> source) {

@@ -4,12 +4,12 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
-// A queue of three words an element, whose elements other rooms know.
+// An element of three words. The functions that are translated here never copy or destroy one.
 struct QueuedTriple {
     static constexpr u32 Size = 12, PerBlock = 10;
 };
 
-using Handles = QueueEntries<QueuedHandle>;
+using Handles = QueueRoutines<QueuedHandle>;
 
 }  // namespace
 
@@ -36,23 +36,26 @@ ROUTINE(00E8334C, Thiscall, Queue<QueuedId>::Prepend)
 ROUTINE(00E836DF, Thiscall, Queue<QueuedId>::PrependIntoNewBlock)
 ROUTINE(00E6B01C, Thiscall, Queue<QueuedId>::DropFirst)
 ROUTINE(00E6AE8C, Thiscall, Queue<QueuedId>::Clear)
-ROUTINE(00E6AE50, Thiscall, QueueEntries<QueuedId>::Distance)
+ROUTINE(00E6AE50, Thiscall, QueueRoutines<QueuedId>::Distance)
 ROUTINE(00502021, Thiscall, Queue<QueuedTriple>::DropFirst)
 ROUTINE(005020A6, Thiscall, Queue<QueuedTriple>::ReserveAtBack)
 ROUTINE(00502135, Thiscall, Queue<QueuedTriple>::RebuildMap)
 
-static u32 CopyEntriesForward(Cpu& cpu, u32 first, u32 last, u32 result, u32) {
+// Copies the memory from `first` to before `last` to `result`, also if the ranges overlap. Returns the end of
+// the copy.
+static u32 CopyRange(Cpu& cpu, u32 first, u32 last, u32 result, u32 /*tag*/) {
     if (last != first) cpu.Map(result, cpu.Read(first, static_cast<i32>(last - first)));
     return result + (last - first);
 }
-ROUTINE(00635513, Cdecl, CopyEntriesForward)
+ROUTINE(00635513, Cdecl, CopyRange)
 
-static u32 CopyEntriesBackward(Cpu& cpu, u32 first, u32 last, u32 resultEnd, u32) {
+// Copies the memory from `first` to before `last` so that the copy ends at `resultEnd`. Returns the start of
+// the copy.
+static u32 CopyRangeBefore(Cpu& cpu, u32 first, u32 last, u32 resultEnd, u32 /*tag*/) {
     const i32 bytes = static_cast<i32>(last - first);
     if (bytes <= 0) return resultEnd;
-    return CopyEntriesForward(cpu, first, last, resultEnd - static_cast<u32>(bytes), 0) -
-           static_cast<u32>(bytes);
+    return CopyRange(cpu, first, last, resultEnd - static_cast<u32>(bytes), 0) - static_cast<u32>(bytes);
 }
-ROUTINE(00F2B901, Cdecl, CopyEntriesBackward)
+ROUTINE(00F2B901, Cdecl, CopyRangeBefore)
 
 }  // namespace Velmora::Exact::X86

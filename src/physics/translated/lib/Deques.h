@@ -1,5 +1,5 @@
-// The PC program's double-ended queues: blocks of a fixed number of elements, reached through a map of their
-// addresses. The last block always has room for one more element.
+// The PC program's double-ended queues. The elements are stored in blocks of equal size, and an array that is
+// called the map holds the addresses of the blocks. The last block always has room for one more element.
 #pragma once
 
 #include "physics/translated/lib/NodeAllocator.h"
@@ -8,75 +8,83 @@
 namespace Velmora::Exact::X86 {
 
 struct DequeIterator {
-    u32 Cur, First, Last;  // element, and the bounds of its block
-    u32 Node;              // the block's entry in the map
+    u32 Cur;          // address of the element
+    u32 First, Last;  // start and end of its block
+    u32 Node;         // address of the block's entry in the map
 };
 
 struct Deque {
-    DequeIterator Start, Finish;
-    u32 Map, MapSize;
+    DequeIterator Start, Finish;  // the first element, and the end of the last one
+    u32 Map, MapSize;             // the size counts entries
 
     bool IsEmpty() const { return Start.Cur == Finish.Cur; }
 };
 
-// What a queue holds: size, number in a block, and how an element is copied, assigned and destroyed.
+// Kinds of elements for Queue<E>: their size, the number in a block, and how one is copied into raw memory,
+// assigned and destroyed.
 struct QueuedHandle : HandleElement {
     static constexpr u32 PerBlock = 32;
     static void Assign(Cpu& cpu, u32 to, u32 from) { AssignHandle(cpu, Ptr<Handle>(to), Ptr<Handle>(from)); }
 };
 
-// A number of 16 bits, as buffers and textures have.
+// A 16-bit id, for example of a texture in a pool.
 struct QueuedId {
     static constexpr u32 Size = 2, PerBlock = 64;
     static void Copy(Cpu& cpu, u32 to, u32 from) { cpu.W16(to, cpu.R16(from)); }
     static void Destroy(Cpu&, u32) {}
 };
 
+// The functions of a Deque whose elements are of kind E. Elements are passed by their address.
 template <class E> struct Queue {
     static constexpr u32 BlockSize = E::Size * E::PerBlock;
 
-    // In so many bytes, which may count backwards.
-    static u32 Elements(u32 bytes) {
+    // The number of elements in a distance of so many bytes, which may be negative.
+    static u32 ElementsIn(u32 bytes) {
         return static_cast<u32>(static_cast<i32>(bytes) / static_cast<i32>(E::Size));
     }
 
-    static void EnterBlock(Cpu& cpu, DequeIterator& at, u32 node) {
-        at.Node = node;
-        at.First = cpu.R32(node);
-        at.Last = at.First + BlockSize;
+    // Moves an iterator to the block of this map entry. The caller sets Cur.
+    static void EnterBlock(Cpu& cpu, DequeIterator& position, u32 node) {
+        position.Node = node;
+        position.First = cpu.R32(node);
+        position.Last = position.First + BlockSize;
     }
 
-    static void StepForward(Cpu& cpu, DequeIterator& at) {
-        at.Cur += E::Size;
-        if (at.Cur != at.Last) return;
-        EnterBlock(cpu, at, at.Node + 4);
-        at.Cur = at.First;
+    static void StepForward(Cpu& cpu, DequeIterator& position) {
+        position.Cur += E::Size;
+        if (position.Cur != position.Last) return;
+        EnterBlock(cpu, position, position.Node + 4);
+        position.Cur = position.First;
     }
 
-    static void StepBack(Cpu& cpu, DequeIterator& at) {
-        if (at.Cur == at.First) {
-            EnterBlock(cpu, at, at.Node - 4);
-            at.Cur = at.Last;
+    static void StepBack(Cpu& cpu, DequeIterator& position) {
+        if (position.Cur == position.First) {
+            EnterBlock(cpu, position, position.Node - 4);
+            position.Cur = position.Last;
         }
-        at.Cur -= E::Size;
+        position.Cur -= E::Size;
     }
 
-    // Elements from b to a. As everywhere on emulated words, sums begin anew past the end.
+    // The number of elements from b to a, in 32-bit arithmetic that wraps around.
     static i32 Distance(const DequeIterator& a, const DequeIterator& b) {
         const u32 blocks = static_cast<u32>(static_cast<i32>(a.Node - b.Node) >> 2);
-        return static_cast<i32>((blocks - 1) * E::PerBlock + Elements(a.Cur - a.First) +
-                                Elements(b.Last - b.Cur));
+        return static_cast<i32>((blocks - 1) * E::PerBlock + ElementsIn(a.Cur - a.First) +
+                                ElementsIn(b.Last - b.Cur));
     }
 
-    static void Advance(Cpu& cpu, DequeIterator& at, i32 count) {
+    // Moves an iterator by `count` elements, which may be negative.
+    static void Advance(Cpu& cpu, DequeIterator& position, i32 count) {
         constexpr i32 perBlock = E::PerBlock;
-        const i32 offset = static_cast<i32>(static_cast<u32>(count) + Elements(at.Cur - at.First));
-        const i32 block = offset >= 0 ? offset / perBlock : ~(~offset / perBlock);
-        if (block != 0) EnterBlock(cpu, at, at.Node + 4 * static_cast<u32>(block));
-        at.Cur = at.First + E::Size * (static_cast<u32>(offset) - static_cast<u32>(block) * E::PerBlock);
+        const i32 offset =
+            static_cast<i32>(static_cast<u32>(count) + ElementsIn(position.Cur - position.First));
+        const i32 block = offset >= 0 ? offset / perBlock : ~(~offset / perBlock);  // rounded down
+        if (block != 0) EnterBlock(cpu, position, position.Node + 4 * static_cast<u32>(block));
+        position.Cur =
+            position.First + E::Size * (static_cast<u32>(offset) - static_cast<u32>(block) * E::PerBlock);
     }
 
-    // Assigns a range so that it ends at `result`, the last element first.
+    // Assigns the elements from `first` to before `last` to the range that ends at `result`, the last element
+    // first. Returns the start of that range.
     static DequeIterator CopyBackward(Cpu& cpu, DequeIterator first, DequeIterator last,
                                       DequeIterator result) {
         for (i32 left = Distance(last, first); left > 0; --left) {
@@ -87,6 +95,8 @@ template <class E> struct Queue {
         return result;
     }
 
+    // Assigns the elements from `first` to before `last` to the range that starts at `result`. Returns the
+    // end of that range.
     static DequeIterator CopyForward(Cpu& cpu, DequeIterator first, DequeIterator last,
                                      DequeIterator result) {
         for (i32 left = Distance(last, first); left > 0; --left) {
@@ -97,10 +107,12 @@ template <class E> struct Queue {
         return result;
     }
 
-    // Makes room for more blocks in the map: in the middle of it, or in a larger one.
+    // Makes room in the map for this many more blocks at one end: moves the used entries to the middle of the
+    // map, or to a larger one.
     static void RebuildMap(Cpu& cpu, Ptr<Deque> deque, u32 blocks, u8 atFront) {
         Deque d = cpu.Get(deque);
-        const u32 old = (d.Finish.Node - d.Start.Node) / 4 + 1, wanted = old + blocks;
+        const u32 old = (d.Finish.Node - d.Start.Node) / 4 + 1;
+        const u32 wanted = old + blocks;
         const ByteBuffer entries = cpu.Read(d.Start.Node, static_cast<i32>(4 * old));
         if (d.MapSize <= 2 * wanted) {
             d.MapSize += std::max(d.MapSize, blocks) + 2;
@@ -113,12 +125,13 @@ template <class E> struct Queue {
         cpu.Put(deque, d);
     }
 
+    // Makes sure that the map has room for this many more blocks after the last one.
     static void ReserveAtBack(Cpu& cpu, Ptr<Deque> deque, u32 blocks) {
         const Deque d = cpu.Get(deque);
         if (blocks + 1 > d.MapSize - (d.Finish.Node - d.Map) / 4) RebuildMap(cpu, deque, blocks, 0);
     }
 
-    // The element fills the last block, so the next one is opened.
+    // Appends the element that fills the last block, and adds the next block.
     static void AppendIntoNewBlock(Cpu& cpu, Ptr<Deque> deque, u32 value) {
         ReserveAtBack(cpu, deque, 1);
         Deque d = cpu.Get(deque);
@@ -137,6 +150,7 @@ template <class E> struct Queue {
         cpu.Put(deque, d);
     }
 
+    // Adds a block before the first one, and stores the element at its end.
     static void PrependIntoNewBlock(Cpu& cpu, Ptr<Deque> deque, u32 value) {
         if (cpu.Get(deque).Start.Node - cpu.Get(deque).Map < 4) RebuildMap(cpu, deque, 1, 1);
         Deque d = cpu.Get(deque);
@@ -155,7 +169,8 @@ template <class E> struct Queue {
         cpu.Put(deque, d);
     }
 
-    // The first block stays. The elements of the blocks in the middle go first.
+    // Destroys all elements and keeps the first block for new ones. As in the PC program, the elements of the
+    // blocks in the middle are destroyed first.
     static void Clear(Cpu& cpu, Ptr<Deque> deque) {
         Deque d = cpu.Get(deque);
         auto destroy = [&cpu](u32 first, u32 last) {
@@ -175,13 +190,14 @@ template <class E> struct Queue {
         return static_cast<u32>(Distance(d.Finish, d.Start));
     }
 
-    // Destroys nothing.
+    // Removes the first element without destroying it.
     static void DropFirst(Cpu& cpu, Ptr<Deque> deque) {
         Deque d = cpu.Get(deque);
         StepForward(cpu, d.Start);
         cpu.Put(deque, d);
     }
 
+    // Removes the last element without destroying it, for a queue whose last block is empty.
     static void LeaveLastBlock(Cpu& cpu, Ptr<Deque> deque) {
         Deque d = cpu.Get(deque);
         EnterBlock(cpu, d.Finish, d.Finish.Node - 4);
@@ -189,6 +205,7 @@ template <class E> struct Queue {
         cpu.Put(deque, d);
     }
 
+    // Removes and destroys the last element.
     static void RemoveLast(Cpu& cpu, Ptr<Deque> deque) {
         Deque d = cpu.Get(deque);
         StepBack(cpu, d.Finish);
@@ -196,7 +213,8 @@ template <class E> struct Queue {
         E::Destroy(cpu, d.Finish.Cur);
     }
 
-    // Moves the shorter side over the element; gives the one that followed it.
+    // Removes an element by moving the shorter side of the queue over it. Returns the element that followed
+    // it.
     static DequeIterator Erase(Cpu& cpu, Ptr<Deque> deque, DequeIterator position) {
         const Deque d = cpu.Get(deque);
         DequeIterator next = position;
@@ -216,31 +234,34 @@ template <class E> struct Queue {
     }
 };
 
-// The entries of a queue's operations: iterators by address, results through an out address.
-template <class E> struct QueueEntries {
+// Functions of Queue<E> in the form that the PC program calls: iterators are passed by address, and resulting
+// iterators are stored at `out`.
+template <class E> struct QueueRoutines {
     using Q = Queue<E>;
 
+    // Returns the new element's address, or the iterator's if it has entered another block. This is what the
+    // PC code leaves in eax.
     static u32 StepForward(Cpu& cpu, Ptr<DequeIterator> iterator) {
-        DequeIterator at = cpu.Get(iterator);
-        const u32 node = at.Node;
-        Q::StepForward(cpu, at);
-        cpu.Put(iterator, at);
-        return at.Node == node ? at.Cur : iterator.Address;
+        DequeIterator position = cpu.Get(iterator);
+        const u32 node = position.Node;
+        Q::StepForward(cpu, position);
+        cpu.Put(iterator, position);
+        return position.Node == node ? position.Cur : iterator.Address;
     }
     static u32 StepBack(Cpu& cpu, Ptr<DequeIterator> iterator) {
-        DequeIterator at = cpu.Get(iterator);
-        Q::StepBack(cpu, at);
-        cpu.Put(iterator, at);
-        return at.Cur;
+        DequeIterator position = cpu.Get(iterator);
+        Q::StepBack(cpu, position);
+        cpu.Put(iterator, position);
+        return position.Cur;
     }
     static i32 Distance(Cpu& cpu, Ptr<DequeIterator> a, Ptr<DequeIterator> b) {
         return Q::Distance(cpu.Get(a), cpu.Get(b));
     }
     static u32 Advance(Cpu& cpu, Ptr<DequeIterator> iterator, i32 count) {
-        DequeIterator at = cpu.Get(iterator);
-        Q::Advance(cpu, at, count);
-        cpu.Put(iterator, at);
-        return at.Cur;
+        DequeIterator position = cpu.Get(iterator);
+        Q::Advance(cpu, position, count);
+        cpu.Put(iterator, position);
+        return position.Cur;
     }
     static Ptr<DequeIterator> CopyBackward(Cpu& cpu, Ptr<DequeIterator> out, DequeIterator first,
                                            DequeIterator last, DequeIterator result) {
@@ -257,8 +278,9 @@ template <class E> struct QueueEntries {
         cpu.Put(out, Q::Erase(cpu, deque, position));
         return out;
     }
+    // The PC program's overload with a tag that nobody reads.
     static Ptr<DequeIterator> EraseTagged(Cpu& cpu, Ptr<Deque> deque, Ptr<DequeIterator> out,
-                                          DequeIterator position, u32) {
+                                          DequeIterator position, u32 /*tag*/) {
         return Erase(cpu, deque, out, position);
     }
 };

@@ -30,7 +30,7 @@ ROUTINE(0051A762, Thiscall, CopyHandle)
 
 namespace {
 
-Ptr<Handle> Replace(Cpu& cpu, From from, Ptr<Handle> destination, Handle object) {
+Ptr<Handle> ReplaceHandle(Cpu& cpu, From from, Ptr<Handle> destination, Handle object) {
     AddReference(cpu, object);
     const Handle old = cpu.Get(destination);
     cpu.Put(destination, object);
@@ -41,12 +41,12 @@ Ptr<Handle> Replace(Cpu& cpu, From from, Ptr<Handle> destination, Handle object)
 }  // namespace
 
 Ptr<Handle> AssignHandle(Cpu& cpu, Ptr<Handle> destination, Ptr<Handle> source) {
-    return Replace(cpu, From{0xC14BFC}, destination, cpu.Get(source));
+    return ReplaceHandle(cpu, From{0xC14BFC}, destination, cpu.Get(source));
 }
 ROUTINE(00C14BFC, Thiscall, AssignHandle)
 
 Ptr<Handle> SetHandle(Cpu& cpu, Ptr<Handle> destination, Handle object) {
-    return Replace(cpu, From{0xE43F52}, destination, object);
+    return ReplaceHandle(cpu, From{0xE43F52}, destination, object);
 }
 ROUTINE(00E43F52, Thiscall, SetHandle)
 
@@ -74,7 +74,7 @@ ROUTINE(00E6AC59, Thiscall, DestroyHandles)
 Ptr<EngineObject> ConstructEngineObject(Cpu& cpu, Ptr<EngineObject> object) {
     cpu.Put(object->*RefCounted::RefCount, 0);
     cpu.Put(object->*RefCounted::VtablePointer, EngineObject::Vtable);
-    cpu.Put(object->*EngineObject::Word, 0);
+    cpu.Put(object->*EngineObject::Word8, 0);
     return object;
 }
 ROUTINE(00D5E848, Thiscall, ConstructEngineObject)

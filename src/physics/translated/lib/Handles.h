@@ -1,10 +1,11 @@
-// Reference-counted objects of the emulated program and the one-word handles that hold them.
+// Reference-counted objects of the PC program, and handles to them.
 #pragma once
 
 #include "physics/runtime/cpu/Routine.h"
 
 namespace Velmora::Exact::X86 {
 
+// The part that all counted objects start with.
 struct RefCounted {
     static constexpr u32 Vtable = 0x106DC74;
 
@@ -12,26 +13,32 @@ struct RefCounted {
     static constexpr Field<RefCounted, u32> RefCount{4};
 };
 
-// The base of the engine's objects.
+// The base class of the engine's objects.
 struct EngineObject : RefCounted {
     static constexpr u32 Vtable = 0x106DC54;
 
-    static constexpr Field<EngineObject, u32> Word{8};
+    static constexpr Field<EngineObject, u32> Word8{8};  // always 0
 };
 
+// The address of a counted object, or null. In emulated memory, a handle is one word that owns a reference.
 using Handle = Ptr<RefCounted>;
 
+// Does nothing for a null handle.
 void AddReference(Cpu& cpu, Handle object);
-// Asks the PC program's release routine, which the model answers without freeing anything: counts only grow.
+// Calls the PC program's release routine. Under emulation it neither frees the object nor lowers its count:
+// reference counts only grow. Does nothing for a null handle.
 void ReleaseReference(Cpu& cpu, From from, Handle object);
 
+// Stores a copy of a handle in memory that holds none yet.
 Ptr<Handle> CopyHandle(Cpu& cpu, Ptr<Handle> destination, Ptr<Handle> source);
+// Both replace the handle at `destination` and release the object that it held.
 Ptr<Handle> SetHandle(Cpu& cpu, Ptr<Handle> destination, Handle object);
 Ptr<Handle> AssignHandle(Cpu& cpu, Ptr<Handle> destination, Ptr<Handle> source);
 void SwapHandles(Cpu& cpu, Ptr<Handle> a, Ptr<Handle> b);
 
-// Drops a handle, or an array of them behind its count; gives the address of its storage.
 enum DestroyFlags : u32 { FreeStorage = 1, DestroyArray = 2 };
+// Releases a handle, or an array of handles whose length is stored before it. Returns the address of the
+// storage.
 u32 DestroyHandles(Cpu& cpu, Ptr<Handle> handles, u32 flags);
 
 Ptr<EngineObject> ConstructEngineObject(Cpu& cpu, Ptr<EngineObject> object);

@@ -1,9 +1,9 @@
-// How the PC program's hash maps work, whatever they hold: one chain of nodes, and a vector that marks where
-// the run of each bucket begins.
+// The functions of the PC program's hash maps, as templates over the kind of element E. HashTables.h
+// describes how a map is stored.
 //
-// An element is a key with its value. Its description says the key's type, the size of a node, how the
-// element is copied and destroyed, and which return address stands for a call (the PC code exists once for
-// each kind).
+// An element is a key with its value. E tells the type of the key, the size of a node, and how an element is
+// copied and destroyed. The PC program has a copy of each function for each kind of element, so E::Caller
+// chooses the return address that a call pushes.
 #pragma once
 
 #include <algorithm>
@@ -14,6 +14,7 @@
 
 namespace Velmora::Exact::X86 {
 
+// The functions of a singly linked list. A list is passed by the node before its first one.
 template <class E> struct ChainOf {
     static Ptr<ChainNode> Next(Cpu& cpu, Ptr<ChainNode> node) { return cpu.Get(node->*ChainNode::Next); }
 
@@ -30,7 +31,7 @@ template <class E> struct ChainOf {
         cpu.Put(position->*ChainNode::Next, node);
     }
 
-    // Drops the nodes between the two; gives the second.
+    // Removes the nodes between `before` and `last`, and returns `last`. Null means the end of the list.
     static Ptr<ChainNode> EraseBetween(Cpu& cpu, Ptr<void>, Ptr<ChainNode> before, Ptr<ChainNode> last) {
         for (auto node = Next(cpu, before); node != last;) {
             const auto next = Next(cpu, node);
@@ -41,7 +42,7 @@ template <class E> struct ChainOf {
         return last;
     }
 
-    // Copies keep the order of the source.
+    // Inserts copies of the elements from `first` to before `last` after `position`, in the same order.
     static void InsertCopies(Cpu& cpu, Ptr<ChainNode> list, Ptr<ChainNode> position, Ptr<ChainNode> first,
                              Ptr<ChainNode> last) {
         for (; first != last; first = Next(cpu, first)) {
@@ -51,6 +52,7 @@ template <class E> struct ChainOf {
         }
     }
 
+    // Constructs a list with copies of the elements from `first` to before `last`.
     static Ptr<ChainNode> ConstructFromRange(Cpu& cpu, Ptr<ChainNode> list, Ptr<ChainNode> first,
                                              Ptr<ChainNode> last, u32 /*allocator*/) {
         cpu.Put(list->*ChainNode::Next, {});
@@ -58,12 +60,13 @@ template <class E> struct ChainOf {
         return list;
     }
 
-    // Moves all nodes of another list behind the position.
+    // Moves all nodes of another list to the place after `position`.
     static void SpliceAll(Cpu& cpu, Ptr<ChainNode>, Ptr<ChainNode> position, Ptr<ChainNode> other) {
         constexpr u32 spliceAfter = 0x10629C4;
         CallImport(cpu, E::Caller(0xD5E7FB), spliceAfter, Ptr<void>(), position, other);
     }
 
+    // Does the same as InsertCopies, but makes the copies in a list of their own first.
     static void InsertRange(Cpu& cpu, Ptr<ChainNode> list, Ptr<ChainNode> position, Ptr<ChainNode> first,
                             Ptr<ChainNode> last) {
         StackFrame frame(cpu, E::Caller(0xD5E777));
@@ -73,12 +76,13 @@ template <class E> struct ChainOf {
         EraseBetween(cpu, copies, copies, {});
         frame.Leave();
     }
+    // The PC program's overload with a tag that nobody reads.
     static void InsertTaggedRange(Cpu& cpu, Ptr<ChainNode> list, Ptr<ChainNode> position,
-                                  Ptr<ChainNode> first, Ptr<ChainNode> last, u32) {
+                                  Ptr<ChainNode> first, Ptr<ChainNode> last, u32 /*tag*/) {
         InsertRange(cpu, list, position, first, last);
     }
 
-    // Moves a run of nodes behind the position.
+    // Moves the nodes after `beforeFirst`, up to and including `last`, to the place after `position`.
     static void Splice(Cpu& cpu, Ptr<ChainNode>, Ptr<ChainNode> position, Ptr<ChainNode>,
                        Ptr<ChainNode> beforeFirst, Ptr<ChainNode> last) {
         constexpr u32 spliceAfter = 0x106292C;
@@ -99,7 +103,7 @@ template <class E> struct HashMap {
         return Buckets::Size(cpu, from, map->*HashTable::Buckets) - 1;
     }
 
-    // The key's node, or null.
+    // Returns the node with this key, or null.
     static Ptr<ChainNode> Find(Cpu& cpu, Ptr<HashTable> map, Key key) {
         const auto buckets = map->*HashTable::Buckets;
         const u32 bucket = BucketOf(key, BucketCount(cpu, E::Caller(0xD5E605), map));
@@ -109,40 +113,44 @@ template <class E> struct HashMap {
         return node != last ? node : Ptr<ChainNode>();
     }
 
+    // Find in the form that the PC program calls: stores the node at `out`.
     static Ptr<Ptr<ChainNode>> FindInto(Cpu& cpu, Ptr<HashTable> map, Ptr<Ptr<ChainNode>> out, Ptr<Key> key) {
         cpu.Put(out, Find(cpu, map, cpu.Get(key)));
         return out;
     }
 
-    // Sets the entries of a run of buckets, the last one included.
-    static void SetEntries(Cpu& cpu, Ptr<u32> buckets, u32 first, u32 last, Ptr<ChainNode> node) {
+    // Makes the buckets from `first` up to and including `last` begin with this node.
+    static void SetFirstNodes(Cpu& cpu, Ptr<u32> buckets, u32 first, u32 last, Ptr<ChainNode> node) {
         auto entry = Buckets::Begin(cpu, E::Caller(0xD5E20B), buckets) + first;
         const auto end = Buckets::Begin(cpu, E::Caller(0xD5E221), buckets) + last + 1;
         for (; entry != end; ++entry) cpu.Put(entry, node);
     }
 
-    static void Count(Cpu& cpu, Ptr<HashTable> map, i32 more) {
-        cpu.Put(map->*HashTable::Count, cpu.Get(map->*HashTable::Count) + static_cast<u32>(more));
+    static void AddToCount(Cpu& cpu, Ptr<HashTable> map, i32 change) {
+        cpu.Put(map->*HashTable::Count, cpu.Get(map->*HashTable::Count) + static_cast<u32>(change));
     }
 
-    // All buckets that shared the empty run's place now begin with the new node.
+    // Inserts an element into an empty bucket. Empty buckets directly before it pointed to the same following
+    // node, and now have to point to the new one.
     static Ptr<ChainNode> InsertIntoEmpty(Cpu& cpu, Ptr<HashTable> map, u32 bucket, u32 element) {
         const auto buckets = map->*HashTable::Buckets;
         u32 first = bucket;
         const auto before = NodeBefore(cpu, map->*HashTable::Chain, buckets, first);
         const auto node = Chain::MakeNode(cpu, map, element);
         Chain::LinkAfter(cpu, before, node);
-        SetEntries(cpu, buckets, first, bucket, node);
-        Count(cpu, map, 1);
+        SetFirstNodes(cpu, buckets, first, bucket, node);
+        AddToCount(cpu, map, 1);
         return cpu.Get(Buckets::Entry(cpu, E::Caller(0x587AAB), buckets, bucket));
     }
+    // InsertIntoEmpty in the form that the PC program calls: stores the node at `out`.
     static Ptr<Ptr<ChainNode>> InsertIntoEmptyBucket(Cpu& cpu, Ptr<HashTable> map, Ptr<Ptr<ChainNode>> out,
                                                      u32 bucket, u32 element) {
         cpu.Put(out, InsertIntoEmpty(cpu, map, bucket, element));
         return out;
     }
 
-    // Without growing the map. Gives the node, and whether it is new at the word behind.
+    // Inserts the element unless its key is present, without growing the map. Stores the key's node at `out`,
+    // and in the byte after it whether the element was inserted.
     static Ptr<Ptr<ChainNode>> InsertUnique(Cpu& cpu, Ptr<HashTable> map, Ptr<Ptr<ChainNode>> out,
                                             u32 element) {
         const From from = E::Caller(0x56F159);
@@ -157,18 +165,18 @@ template <class E> struct HashMap {
         if (first == last) {
             node = InsertIntoEmpty(cpu, map, bucket, element);
         } else if (inserted) {
-            // Second in its bucket, so the entry stays.
+            // The new node becomes the second one of its bucket, so that the bucket's first node stays.
             const auto before = cpu.Get(Buckets::Entry(cpu, from, buckets, bucket));
             node = Chain::MakeNode(cpu, map, element);
             Chain::LinkAfter(cpu, before, node);
-            Count(cpu, map, 1);
+            AddToCount(cpu, map, 1);
         }
         cpu.Put(out, node);
         cpu.W8(out.Address + 4, inserted);
         return out;
     }
 
-    // Spreads all elements over so many buckets; runs of equal keys stay together.
+    // Distributes all elements over a new number of buckets. Neighbours with equal keys stay together.
     static void Rehash(Cpu& cpu, Ptr<HashTable> map, u32 bucketCount) {
         constexpr u32 getAllocator = 0x1062930, construct = 0x1062934, destroyAllocator = 0x1062938,
                       swap = 0x106293C, destroy = 0x1062940;
@@ -195,7 +203,7 @@ template <class E> struct HashMap {
             u32 shared = bucket;
             const auto before = NodeBefore(cpu, sorted, newBuckets, shared);
             Chain::Splice(cpu, sorted, before, chain, chain, last);
-            SetEntries(cpu, newBuckets, shared, bucket, first);
+            SetFirstNodes(cpu, newBuckets, shared, bucket, first);
         }
         cpu.Put(chain->*ChainNode::Next, Chain::Next(cpu, sorted));
         cpu.Put(sorted->*ChainNode::Next, {});
@@ -204,7 +212,7 @@ template <class E> struct HashMap {
         frame.Leave();
     }
 
-    // Makes room for so many elements under the greatest load.
+    // Adds buckets if so many elements would exceed the maximum load factor.
     static void Grow(Cpu& cpu, Ptr<HashTable> map, u32 elements) {
         constexpr u32 nextPrime = 0x1062948;
         const double buckets = BucketCount(cpu, E::Caller(0xD5DB27), map);
@@ -215,12 +223,12 @@ template <class E> struct HashMap {
         Rehash(cpu, map, CallImport<u32>(cpu, E::Caller(0xD5DBCE), nextPrime, Ptr<void>(), wanted));
     }
 
-    // Gives the node after the erased one.
+    // Removes the node after `before`, and returns the one that followed it.
     static Ptr<ChainNode> EraseNext(Cpu& cpu, Ptr<ChainNode> list, Ptr<ChainNode> before) {
         return Chain::EraseBetween(cpu, list, before, Chain::Next(cpu, Chain::Next(cpu, before)));
     }
 
-    // A node that is not in its bucket stays. The map never shrinks.
+    // Removes a node, unless it is missing in the bucket of its key. The number of buckets never shrinks.
     static void Erase(Cpu& cpu, Ptr<HashTable> map, Ptr<ChainNode> node) {
         const From from = E::Caller(0xE6B33A);
         const auto chain = map->*HashTable::Chain;
@@ -230,15 +238,18 @@ template <class E> struct HashMap {
         if (before == node) {
             u32 first = bucket;
             before = NodeBefore(cpu, chain, buckets, first);
-            SetEntries(cpu, buckets, first, bucket, EraseNext(cpu, chain, before));
+            SetFirstNodes(cpu, buckets, first, bucket, EraseNext(cpu, chain, before));
         } else {
             const auto last = cpu.Get(Buckets::Entry(cpu, from, buckets, bucket + 1));
             auto next = before;
-            while (next != last && next != node) before = next, next = Chain::Next(cpu, next);
+            while (next != last && next != node) {
+                before = next;
+                next = Chain::Next(cpu, next);
+            }
             if (next == last) return;
             EraseNext(cpu, chain, before);
         }
-        Count(cpu, map, -1);
+        AddToCount(cpu, map, -1);
     }
 };
 

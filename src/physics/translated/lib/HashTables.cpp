@@ -1,4 +1,3 @@
-// The PC program's map from words to words, and what its other maps share with it.
 #include "physics/translated/lib/HashMap.h"
 
 namespace Velmora::Exact::X86 {
@@ -8,7 +7,7 @@ namespace {
 constexpr u32 SizeImport = 0x106294C, ConstEntryImport = 0x1062924, EntryImport = 0x1062950,
               BeginImport = 0x1062944, ConstBeginImport = 0x1062928;
 
-// A word with a word as its key.
+// The element of a map from words to words.
 struct WordPair {
     using Key = u32;
     static constexpr u32 NodeSize = 12;
@@ -90,12 +89,13 @@ ROUTINE(0056F159, Thiscall, WordMap::InsertUnique)
 ROUTINE(00D5E048, Thiscall, WordMap::Rehash)
 ROUTINE(00D5DB12, Thiscall, WordMap::Grow)
 
-// Gives the address of the stored key and value.
-static Ptr<u32> InsertPair(Cpu& cpu, Ptr<HashTable> table, u32 value) {
+// Inserts the key and value at address `pair` unless the key is present. Returns the address of the pair in
+// the map.
+static Ptr<u32> InsertPair(Cpu& cpu, Ptr<HashTable> table, u32 pair) {
     WordMap::Grow(cpu, table, cpu.Get(table->*HashTable::Count) + 1);
     StackFrame frame(cpu, From{0xF0EF00});
     const auto result = frame.Local<u32>(2).As<Ptr<ChainNode>>();
-    const auto node = cpu.Get(WordMap::InsertUnique(cpu, table, result, value));
+    const auto node = cpu.Get(WordMap::InsertUnique(cpu, table, result, pair));
     frame.Leave();
     return node->*ChainNode::Key;
 }
@@ -112,25 +112,25 @@ Ptr<u32> FindOrInsertInTable(Cpu& cpu, Ptr<HashTable> table, Ptr<u32> key) {
 }
 ROUTINE(0051A798, Thiscall, FindOrInsertInTable)
 
-static Ptr<ChainNode> ConstructChain(Cpu& cpu, Ptr<ChainNode> list, u32) {
+static Ptr<ChainNode> ConstructChain(Cpu& cpu, Ptr<ChainNode> list, u32 /*allocator*/) {
     cpu.Put(list->*ChainNode::Next, {});
     return list;
 }
 ROUTINE(00DA1CF6, Thiscall, ConstructChain)
 
-// The end of a chain.
+// Stores the iterator that marks the end of any list: null.
 static Ptr<u32> EndOfChain(Cpu& cpu, Ptr<void>, Ptr<u32> out) {
     cpu.Put(out, 0);
     return out;
 }
 ROUTINE(00DA85EF, Thiscall, EndOfChain)
 
-// An allocator has no contents to copy.
+// Copies an allocator. It has no contents, so nothing is stored.
 static u32 CopyAllocator(Cpu&, Ptr<void>, u32 out) { return out; }
 ROUTINE(00DA343E, Thiscall, CopyAllocator)
 
 static Ptr<ChainNode> ConstructFromRange(Cpu& cpu, Ptr<ChainNode> list, Ptr<ChainNode> first,
-                                         Ptr<ChainNode> last, u32 allocator, u32) {
+                                         Ptr<ChainNode> last, u32 allocator, u32 /*tag*/) {
     return WordChain::ConstructFromRange(cpu, list, first, last, allocator);
 }
 ROUTINE(005BAA62, Thiscall, ConstructFromRange)

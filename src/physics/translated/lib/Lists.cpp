@@ -31,7 +31,8 @@ void ClearHandleList(Cpu& cpu, Ptr<ListNode> list) {
 ROUTINE(004E3AFC, Thiscall, ClearHandleList)
 
 Ptr<ListNode> Unlink(Cpu& cpu, Ptr<ListNode> node) {
-    const auto next = cpu.Get(node->*ListNode::Next), previous = cpu.Get(node->*ListNode::Prev);
+    const auto next = cpu.Get(node->*ListNode::Next);
+    const auto previous = cpu.Get(node->*ListNode::Prev);
     cpu.Put(previous->*ListNode::Next, next);
     cpu.Put(next->*ListNode::Prev, previous);
     return next;
@@ -51,6 +52,7 @@ static Ptr<Ptr<ListNode>> EraseNode(Cpu& cpu, Ptr<ListNode>, Ptr<Ptr<ListNode>> 
 ROUTINE(00A7500E, Thiscall, EraseNode<EraseHandleNode>)
 ROUTINE(00DB2D27, Thiscall, EraseNode<Unlink>)
 
+// Links a new node before `position`.
 static Ptr<ListNode> Link(Cpu& cpu, Ptr<ListNode> node, Ptr<ListNode> position) {
     const auto previous = cpu.Get(position->*ListNode::Prev);
     cpu.Put(node->*ListNode::Next, position);
@@ -60,7 +62,7 @@ static Ptr<ListNode> Link(Cpu& cpu, Ptr<ListNode> node, Ptr<ListNode> position) 
     return node;
 }
 
-static Ptr<ListNode> LinkBefore(Cpu& cpu, Ptr<ListNode> list, Ptr<ListNode> position, Ptr<u32> value) {
+static Ptr<ListNode> InsertBefore(Cpu& cpu, Ptr<ListNode> list, Ptr<ListNode> position, Ptr<u32> value) {
     const Ptr<ListNode> node(AllocateElements<12>(cpu, list, 1));
     cpu.Put(node->*ListNode::Value, cpu.Get(value));
     return Link(cpu, node, position);
@@ -68,12 +70,12 @@ static Ptr<ListNode> LinkBefore(Cpu& cpu, Ptr<ListNode> list, Ptr<ListNode> posi
 
 static Ptr<Ptr<ListNode>> InsertNode(Cpu& cpu, Ptr<ListNode> list, Ptr<Ptr<ListNode>> out,
                                      Ptr<ListNode> position, Ptr<u32> value) {
-    cpu.Put(out, LinkBefore(cpu, list, position, value));
+    cpu.Put(out, InsertBefore(cpu, list, position, value));
     return out;
 }
 ROUTINE(005B6045, Thiscall, InsertNode)
 
-void AppendToList(Cpu& cpu, Ptr<ListNode> list, Ptr<u32> value) { LinkBefore(cpu, list, list, value); }
+void AppendToList(Cpu& cpu, Ptr<ListNode> list, Ptr<u32> value) { InsertBefore(cpu, list, list, value); }
 ROUTINE(005B5E4D, Thiscall, AppendToList)
 
 Ptr<ListNode> FindNode(Cpu& cpu, Ptr<ListNode> first, Ptr<ListNode> last, u32 value) {
@@ -97,7 +99,7 @@ static u32 ListDistance(Cpu& cpu, Ptr<Ptr<ListNode>> first, Ptr<Ptr<ListNode>> l
 }
 ROUTINE(00E68198, Cdecl, ListDistance)
 
-// Not yet linked.
+// Creates a node with a copy of the handle. The caller links it into the list.
 static Ptr<ListNode> MakeHandleNode(Cpu& cpu, Ptr<ListNode> list, Ptr<Handle> handle) {
     const Ptr<ListNode> node(AllocateElements<12>(cpu, list, 1));
     CopyHandle(cpu, (node->*ListNode::Value).As<Handle>(), handle);

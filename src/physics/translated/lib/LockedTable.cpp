@@ -2,7 +2,7 @@
 
 namespace Velmora::Exact::X86 {
 
-u32 ReadLocked(Cpu& cpu, Ptr<LockedTable> table, i32 index) {
+u32 ReadUnderLock(Cpu& cpu, Ptr<LockedTable> table, i32 index) {
     constexpr u32 enter = 0x1062228;
     StackFrame frame(cpu, From{0xD46E2B});
     const auto holder = frame.Local<u32>(2).As<LockHolder>();
@@ -22,6 +22,6 @@ u32 ReadLocked(Cpu& cpu, Ptr<LockedTable> table, i32 index) {
     frame.Leave();
     return word;
 }
-ROUTINE(00D46E2B, Thiscall, ReadLocked)
+ROUTINE(00D46E2B, Thiscall, ReadUnderLock)
 
 }  // namespace Velmora::Exact::X86

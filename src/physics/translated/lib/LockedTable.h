@@ -1,4 +1,4 @@
-// A table of words that is read under its own lock.
+// A table of words with a lock of its own.
 #pragma once
 
 #include "physics/translated/lib/Locks.h"
@@ -7,12 +7,12 @@
 namespace Velmora::Exact::X86 {
 
 struct LockedTable {
-    static constexpr Field<LockedTable, u32> WordAtEnd{8};  // stands for the index after the last
+    static constexpr Field<LockedTable, u32> WordAtEnd{8};  // the result for the index after the last word
     static constexpr Field<LockedTable, CriticalSection> Lock{24};
     static constexpr Field<LockedTable, CheckedArray> Words{48};
 };
 
-// 0 outside the table.
-u32 ReadLocked(Cpu& cpu, Ptr<LockedTable> table, i32 index);
+// Reads a word while holding the table's lock. Returns 0 for an index outside the table.
+u32 ReadUnderLock(Cpu& cpu, Ptr<LockedTable> table, i32 index);
 
 }  // namespace Velmora::Exact::X86

@@ -1,5 +1,5 @@
-// The PC program's locks: critical sections of the operating system, which the model leaves to the caller's
-// hook.
+// The PC program's locks. They call functions of the operating system that the emulated processor does not
+// provide, so the owner of the Cpu must serve these calls in Cpu::OnMissingCall.
 #pragma once
 
 #include "physics/runtime/cpu/Routine.h"
@@ -8,10 +8,10 @@ namespace Velmora::Exact::X86 {
 
 struct CriticalSection {
     static constexpr u32 Size = 24;
-    static constexpr Field<CriticalSection, u32> DebugInfo{0};  // set while initialised
+    static constexpr Field<CriticalSection, u32> DebugInfo{0};  // not 0 while the section is initialised
 };
 
-// Holds a section until released.
+// Remembers which critical section a routine has entered, until ReleaseHolder leaves it.
 struct LockHolder {
     static constexpr Field<LockHolder, Ptr<CriticalSection>> Section{0};
     static constexpr Field<LockHolder, u8> Held{4};
@@ -21,11 +21,11 @@ Ptr<CriticalSection> InitializeSection(Cpu& cpu, Ptr<CriticalSection> section, u
 void DeleteSection(Cpu& cpu, Ptr<CriticalSection> section);
 void EnterSection(Cpu& cpu, Ptr<CriticalSection> section);
 void LeaveSection(Cpu& cpu, Ptr<CriticalSection> section);
+// Leaves the holder's section, unless it has been left already.
+void ReleaseHolder(Cpu& cpu, Ptr<LockHolder> holder);
 
-// A word that is 1 while somebody holds it.
+// A spin lock is a word that is 1 while the lock is held.
 void AcquireSpinLock(Cpu& cpu, From from, Ptr<u32> lock);
 void ReleaseSpinLock(Cpu& cpu, From from, Ptr<u32> lock);
-
-void ReleaseHolder(Cpu& cpu, Ptr<LockHolder> holder);
 
 }  // namespace Velmora::Exact::X86

@@ -1,5 +1,5 @@
-// The PC program's operators new and delete. The model answers both itself: blocks come zeroed, and none is
-// given back.
+// The PC program's operators new and delete. Under emulation, new returns blocks filled with zeros, and
+// delete frees nothing.
 #pragma once
 
 #include "physics/runtime/cpu/Routine.h"
@@ -15,7 +15,7 @@ inline void Delete(Cpu& cpu, From from, Ptr<void> object) {
     CallAddress(cpu, from, operatorDelete, Ptr<void>(), object);
 }
 
-// The size is in bytes.
+// `size` is the size of the whole array in bytes.
 template <class T = void> Ptr<T> NewArray(Cpu& cpu, From from, u32 size) {
     constexpr u32 operatorNew = 0xD467EC;
     return CallAddress<Ptr<T>>(cpu, from, operatorNew, Ptr<void>(), size);
@@ -30,8 +30,8 @@ template <class F> struct DestructorTraits;
 template <class R, class T> struct DestructorTraits<R (*)(Cpu&, Ptr<T>)> { using Object = T; };
 }  // namespace Detail
 
-// The deleting destructor that a class table holds: hands back the memory when the lowest bit of the flags is
-// set.
+// The deleting destructor that is in a class's vtable. It also deletes the memory if the lowest bit of
+// `flags` is set.
 template <auto* Destructor, class Object = typename Detail::DestructorTraits<decltype(Destructor)>::Object>
 Ptr<Object> DeleteObject(Cpu& cpu, Ptr<Object> object, u32 flags) {
     Destructor(cpu, object);

@@ -9,15 +9,16 @@ void CheckCount(Cpu& cpu, u32 count, u32 largest) {
     CallImport(cpu, From{0xD7A31C}, exit, Ptr<void>(), u32{1});
 }
 
-// The program's allocators that take a word more than they read.
-template <u32 Size> static u32 AllocateWithHint(Cpu& cpu, Ptr<void> allocator, u32 count, u32) {
+// AllocateElements with one more argument, which the PC program does not read either.
+template <u32 Size> static u32 AllocateWithHint(Cpu& cpu, Ptr<void> allocator, u32 count, u32 /*hint*/) {
     return AllocateElements<Size>(cpu, allocator, count);
 }
 
-// Writes back how many elements the block holds.
-template <u32 Size> static u32 AllocateCounted(Cpu& cpu, Ptr<void>, u32 count, Ptr<u32> held) {
+// Also stores at `capacity` how many elements fit into the block, unless the count is 0.
+template <u32 Size>
+static u32 AllocateCounted(Cpu& cpu, Ptr<void> /*allocator*/, u32 count, Ptr<u32> capacity) {
     const Storage storage = AllocateStorage<Size>(cpu, count);
-    if (count) cpu.Put(held, (storage.End - storage.Begin) / Size);
+    if (count) cpu.Put(capacity, (storage.End - storage.Begin) / Size);
     return storage.Begin;
 }
 

@@ -1,21 +1,24 @@
-// Storage for the PC program's containers. Blocks come zeroed from the emulated heap and are never given
-// back, so the containers' own release steps are left out: the program's deallocator does nothing here.
+// Memory for the PC program's containers. Blocks come from the emulated heap, filled with zeros, and are
+// never freed. The translated containers therefore skip the steps that free memory.
 #pragma once
 
 #include "physics/runtime/cpu/Routine.h"
 
 namespace Velmora::Exact::X86 {
 
-// Ends the program with its own message when the block would not fit the address space.
+// If `count` exceeds the largest possible one, prints the PC program's out-of-memory message and calls its
+// exit().
 void CheckCount(Cpu& cpu, u32 count, u32 largest);
 
-// Room for so many elements of one size; 0 for none. The allocator object is not looked at.
-template <u32 Size> u32 AllocateElements(Cpu& cpu, Ptr<void>, u32 count) {
+// Returns the address of a block for `count` elements, or 0 if the count is 0. The allocator object is not
+// read.
+template <u32 Size> u32 AllocateElements(Cpu& cpu, Ptr<void> /*allocator*/, u32 count) {
     CheckCount(cpu, count, 0xFFFFFFFF / Size);
     return count ? cpu.Alloc(Cpu::NodeSize(count * Size)) : 0;
 }
 
-// A block that was asked for so many elements, and the end of those that its rounded size holds.
+// A block for elements. The allocator rounds sizes up, so the block may hold more elements than were asked
+// for: End is the end of the last one that fits.
 struct Storage {
     u32 Begin, End;
 };

@@ -8,20 +8,23 @@ constexpr u32 IsSpace = 0x1062624, IsDigit = 0x10625FC, TextOfNumber = 0x1062618
               ErrorNumber = 0x106260C, FormatWide = 0x1062380;
 constexpr i32 RangeError = 34;
 
-// The PC code loads only the low half of the register that held the text's address.
-bool Is(Cpu& cpu, From from, u32 test, Ptr<u16> at) {
-    return CallImport<u32>(cpu, from, test, Ptr<void>(), (at.Address & 0xFFFF0000) | cpu.Get(at)) != 0;
+// Calls one of the C library's character tests, such as iswspace. As in the PC code, the character is only in
+// the lower half of the argument; the upper half is left over from the text's address.
+bool TestCharacter(Cpu& cpu, From from, u32 test, Ptr<u16> position) {
+    return CallImport<u32>(cpu, from, test, Ptr<void>(),
+                           (position.Address & 0xFFFF0000) | cpu.Get(position)) != 0;
 }
 
-// Adds a digit; false when the sum shows that it has wrapped around.
-bool Append(u32& value, u32 base, u32 digit) {
+// Appends a digit to a number. Returns false if that does not make the number larger, because it no longer
+// fits into 32 bits. As on the PC, this test misses some numbers that are too large.
+bool AppendDigit(u32& value, u32 base, u32 digit) {
     const u32 next = value * base + digit;
     if (value != 0 && next <= value) return false;
     value = next;
     return true;
 }
 
-// 16 for a character that is no hexadecimal digit.
+// The value of a hexadecimal digit, or 16 for any other character.
 u32 HexDigit(u16 c) {
     if (c >= '0' && c <= '9') return c - '0';
     if (c >= 'a' && c <= 'f') return c - 'a' + 10;
@@ -29,76 +32,77 @@ u32 HexDigit(u16 c) {
     return 16;
 }
 
-// What stands in front of the digits is gone. Gives the end, or null.
-Ptr<u16> ParseHexadecimal(Cpu& cpu, Ptr<u16> at, u32& value) {
-    const Ptr<u16> first = at;
-    for (u32 digit; (digit = HexDigit(cpu.Get(at))) < 16; ++at)
-        if (!Append(value, 16, digit)) return {};
-    return at == first ? Ptr<u16>() : at;
+// These three parse the digits after the sign and prefix. They return the end of the number, or null.
+Ptr<u16> ParseHexadecimal(Cpu& cpu, Ptr<u16> position, u32& value) {
+    const Ptr<u16> first = position;
+    for (u32 digit; (digit = HexDigit(cpu.Get(position))) < 16; ++position)
+        if (!AppendDigit(value, 16, digit)) return {};
+    return position == first ? Ptr<u16>() : position;
 }
 
-Ptr<u16> ParseOctal(Cpu& cpu, Ptr<u16> at, u32& value) {
-    for (u16 c; (c = cpu.Get(at)) >= '0' && c <= '7'; ++at)
-        if (!Append(value, 8, c - '0')) return {};
-    return at;
+Ptr<u16> ParseOctal(Cpu& cpu, Ptr<u16> position, u32& value) {
+    for (u16 c; (c = cpu.Get(position)) >= '0' && c <= '7'; ++position)
+        if (!AppendDigit(value, 8, c - '0')) return {};
+    return position;
 }
 
-Ptr<u16> ParseDecimal(Cpu& cpu, Ptr<u16> at, u32& value) {
-    const Ptr<u16> first = at;
+Ptr<u16> ParseDecimal(Cpu& cpu, Ptr<u16> position, u32& value) {
+    const Ptr<u16> first = position;
     while (true) {
-        const u16 c = cpu.Get(at);
+        const u16 c = cpu.Get(position);
         if (c == '.') {
-            // The fraction, and whatever hangs on it, is skipped.
-            while (cpu.Get(at) && !Is(cpu, From{0xD6676E}, IsSpace, at)) ++at;
-            return at;
+            // Skip the fraction, and everything else up to the next white space.
+            while (cpu.Get(position) && !TestCharacter(cpu, From{0xD6676E}, IsSpace, position)) ++position;
+            return position;
         }
-        if (!Is(cpu, From{0xD66792}, IsDigit, at)) return at == first ? Ptr<u16>() : at;
-        if (!Append(value, 10, c - '0')) return {};
-        ++at;
+        if (!TestCharacter(cpu, From{0xD66792}, IsDigit, position))
+            return position == first ? Ptr<u16>() : position;
+        if (!AppendDigit(value, 10, c - '0')) return {};
+        ++position;
     }
 }
 
 }  // namespace
 
 Ptr<u16> SkipWhiteSpace(Cpu& cpu, Ptr<u16> text) {
-    while (text && cpu.Get(text) && Is(cpu, From{0xD658DC}, IsSpace, text)) ++text;
+    while (text && cpu.Get(text) && TestCharacter(cpu, From{0xD658DC}, IsSpace, text)) ++text;
     return text;
 }
 ROUTINE(00D658DC, Cdecl, SkipWhiteSpace)
 
-Ptr<u16> SkipSeparator(Cpu& cpu, Ptr<u16> text) {
-    if (!text || !Is(cpu, From{0xD65930}, IsSpace, text)) return {};
+Ptr<u16> SkipRequiredSpace(Cpu& cpu, Ptr<u16> text) {
+    if (!text || !TestCharacter(cpu, From{0xD65930}, IsSpace, text)) return {};
     do ++text;
-    while (cpu.Get(text) && Is(cpu, From{0xD65964}, IsSpace, text));
+    while (cpu.Get(text) && TestCharacter(cpu, From{0xD65964}, IsSpace, text));
     return text;
 }
-ROUTINE(00D65916, Cdecl, SkipSeparator)
+ROUTINE(00D65916, Cdecl, SkipRequiredSpace)
 
 Ptr<u16> ParseInteger(Cpu& cpu, Ptr<u16> text, Ptr<u8> negative, Ptr<u32> magnitude) {
-    Ptr<u16> at = SkipWhiteSpace(cpu, text);
-    if (!cpu.Get(at)) return {};
-    if (cpu.Get(at) == '+' && !cpu.Get(++at)) return {};
-    const bool minus = cpu.Get(at) == '-';
+    Ptr<u16> position = SkipWhiteSpace(cpu, text);
+    if (!cpu.Get(position)) return {};
+    if (cpu.Get(position) == '+' && !cpu.Get(++position)) return {};
+    const bool minus = cpu.Get(position) == '-';
     cpu.Put(negative, minus);
-    if (minus && !cpu.Get(++at)) return {};
+    if (minus && !cpu.Get(++position)) return {};
 
     u32 value = 0;
-    if (cpu.Get(at) != '0')
-        at = ParseDecimal(cpu, at, value);
-    else if (cpu.Get(at + 1) == 'x')
-        at = ParseHexadecimal(cpu, at + 2, value);
+    if (cpu.Get(position) != '0')
+        position = ParseDecimal(cpu, position, value);
+    else if (cpu.Get(position + 1) == 'x')
+        position = ParseHexadecimal(cpu, position + 2, value);
     else
-        at = ParseOctal(cpu, at + 1, value);
-    if (at) cpu.Put(magnitude, value);
-    return at;
+        position = ParseOctal(cpu, position + 1, value);
+    if (position) cpu.Put(magnitude, value);
+    return position;
 }
 ROUTINE(00D66607, Cdecl, ParseInteger)
 
 Ptr<u16> ParseDouble(Cpu& cpu, Ptr<u16> text, Ptr<double> out) {
     StackFrame frame(cpu, From{0xD660B8});
-    const auto endSlot = frame.Local<Ptr<u16>>();
-    const auto value = CallImport<double>(cpu, From{0xD660CB}, TextToDouble, Ptr<void>(), text, endSlot);
-    Ptr<u16> end = cpu.Get(endSlot);
+    const auto endAddress = frame.Local<Ptr<u16>>();
+    const auto value = CallImport<double>(cpu, From{0xD660CB}, TextToDouble, Ptr<void>(), text, endAddress);
+    Ptr<u16> end = cpu.Get(endAddress);
     if (end == text) end = {};
     if (end && value == 0 &&
         cpu.Get(CallImport<Ptr<i32>>(cpu, From{0xD660EA}, ErrorNumber, Ptr<void>())) == RangeError)
@@ -114,7 +118,7 @@ Ptr<WideString> FormatInteger(Cpu& cpu, Ptr<WideString> out, u32 value) {
     const auto buffer = frame.Local<u32>(6).As<u16>();
     const auto error =
         CallImport<u32>(cpu, From{0xD65DDA}, TextOfNumber, Ptr<void>(), value, buffer, u32{12}, u32{10});
-    // The buffer goes with this frame, so the string gets a text of its own.
+    // The buffer is on the stack, so the string gets its own copy of the text.
     if (error)
         cpu.Put(out, {});
     else
@@ -135,7 +139,7 @@ Ptr<WideString> FormatText(Cpu& cpu, Ptr<WideString> out, Ptr<u16> format, Ptr<v
     return out;
 }
 
-// The format's arguments follow it on the stack.
+// FormatText for the PC program, which pushes the arguments after the format.
 void Cpu::F_00D691CC() {
     eax = FormatText(*this, Ptr<WideString>(Arg(0)), Ptr<u16>(Arg(1)), Ptr<void>(esp + 12)).Address;
     Ret(0);

@@ -1,21 +1,23 @@
-// Numbers in UTF-16 texts. Every parser gives the address after the number, or null where there is none.
+// Reads and writes numbers in UTF-16 texts. Every parser returns the address after the number, or null if the
+// text does not start with a valid number.
 #pragma once
 
 #include "physics/translated/lib/WideString.h"
 
 namespace Velmora::Exact::X86 {
 
-// The first character after leading white space; null where the text does not begin with any.
-Ptr<u16> SkipSeparator(Cpu& cpu, Ptr<u16> text);
-// The first character that is not white space.
+// Returns the address of the first character that is not white space.
 Ptr<u16> SkipWhiteSpace(Cpu& cpu, Ptr<u16> text);
+// Does the same, but returns null if the text does not start with white space.
+Ptr<u16> SkipRequiredSpace(Cpu& cpu, Ptr<u16> text);
 
-// Decimal, octal or hexadecimal; the sign goes to a byte of its own.
+// Parses a decimal, octal (0...) or hexadecimal (0x...) number after optional white space. Stores its
+// absolute value at `magnitude`, and 1 at `negative` if there is a minus sign, else 0.
 Ptr<u16> ParseInteger(Cpu& cpu, Ptr<u16> text, Ptr<u8> negative, Ptr<u32> magnitude);
 Ptr<u16> ParseDouble(Cpu& cpu, Ptr<u16> text, Ptr<double> out);
 
 Ptr<WideString> FormatInteger(Cpu& cpu, Ptr<WideString> out, u32 value);
-// Like printf, from arguments that stand in emulated memory; at most 1024 characters.
+// Formats a text like printf, with arguments in emulated memory. The result has at most 1024 characters.
 Ptr<WideString> FormatText(Cpu& cpu, Ptr<WideString> out, Ptr<u16> format, Ptr<void> arguments);
 
 }  // namespace Velmora::Exact::X86

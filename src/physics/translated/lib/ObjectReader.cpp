@@ -7,16 +7,19 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
+// The tag of each object in a stream with keys. After KnownObject comes only the key of an object that was
+// read earlier.
 enum Tag : u16 { NewObject = 0x47AA, KnownObject = 0x47BB };
 enum ObjectSlot : u32 { Load = 1 };
 
-// The program's classes by their numbers, each with the routine that makes an object.
+// Maps the ids of the PC program's classes to the routines that create their objects.
 struct ClassRegistry {
     static constexpr Field<ClassRegistry, Ptr<HashTable>> Factories{8};
 };
 constexpr Ptr<ClassRegistry> TheClasses{0x1187148};
 
-// Ends the translated call: a handler may not come back.
+// Raises the PC program's exception for a damaged stream. If a handler lets the program continue, the caller
+// must return without reading on.
 void RaiseStreamFailure(Cpu& cpu, From from) {
     constexpr u32 raiseException = 0x10621C0, code = 0xE0001101;
     CallImport(cpu, from, raiseException, Ptr<void>(), code, u32{0}, u32{0}, u32{0});
@@ -24,29 +27,30 @@ void RaiseStreamFailure(Cpu& cpu, From from) {
 
 template <class T> T ReadValue(Cpu& cpu, From from, Ptr<ObjectReader> reader) {
     StackFrame frame(cpu, from);
-    const auto place = frame.Local<T>();
-    CallSlot(cpu, from, cpu.Get(reader->*ObjectReader::Stream), ObjectReader::Read, place, u32{sizeof(T)});
-    const T value = cpu.Get(place);
+    const auto buffer = frame.Local<T>();
+    CallSlot(cpu, from, cpu.Get(reader->*ObjectReader::Stream), ObjectReader::Read, buffer, u32{sizeof(T)});
+    const T value = cpu.Get(buffer);
     frame.Leave();
     return value;
 }
 
-// The place of a key's object; 0 stands there for one that was never read.
+// Returns where the reader stores the address of the object with this key. The address is 0 if the object has
+// not been read yet.
 template <class Key> Ptr<u32> ObjectOf(Cpu& cpu, From from, Ptr<ObjectReader> reader, Key key) {
     StackFrame frame(cpu, from);
-    const auto place = frame.Local<Key>();
-    cpu.Put(place, key);
+    const auto keyAddress = frame.Local<Key>();
+    cpu.Put(keyAddress, key);
     const auto tree = cpu.Get((reader->*ObjectReader::Trees) + (sizeof(Key) == 4 ? 2 : 0));
-    const auto value = FindOrInsertInTree(cpu, tree, place);
+    const auto value = FindOrInsertInTree(cpu, tree, keyAddress);
     frame.Leave();
     return value;
 }
 
 }  // namespace
 
-// 0 for an unknown class.
-static u32 CreateObject(Cpu& cpu, Ptr<ClassRegistry> classes, u32 number) {
-    const auto node = FindInTable(cpu, cpu.Get(classes->*ClassRegistry::Factories), number);
+// Returns 0 for an unknown class.
+static u32 CreateObject(Cpu& cpu, Ptr<ClassRegistry> classes, u32 classId) {
+    const auto node = FindInTable(cpu, cpu.Get(classes->*ClassRegistry::Factories), classId);
     if (!node) return 0;
     return CallAddress<u32>(cpu, From{0xD5D4B0}, cpu.Get(node->*ChainNode::Value), Ptr<void>());
 }
@@ -56,9 +60,9 @@ template <class Key> static void ReadKeyedObject(Cpu& cpu, Ptr<ObjectReader> rea
     constexpr From from{sizeof(Key) == 2 ? 0x40BADDu : 0x40BBBAu};
     switch (ReadValue<u16>(cpu, from, reader)) {
         case NewObject: {
-            const u32 number = ReadValue<u32>(cpu, from, reader);
+            const u32 classId = ReadValue<u32>(cpu, from, reader);
             const Key key = ReadValue<Key>(cpu, from, reader);
-            const u32 object = CreateObject(cpu, TheClasses, number);
+            const u32 object = CreateObject(cpu, TheClasses, classId);
             cpu.Put(out, object);
             if (!object) return RaiseStreamFailure(cpu, from);
             cpu.Put(ObjectOf(cpu, from, reader, key), object);
@@ -74,6 +78,7 @@ template <class Key> static void ReadKeyedObject(Cpu& cpu, Ptr<ObjectReader> rea
 ROUTINE(0040BADD, Cdecl, ReadKeyedObject<u16>)
 ROUTINE(0040BBBA, Cdecl, ReadKeyedObject<u32>)
 
+// Reads an object without a key.
 static Ptr<ObjectReader> ReadPlainObject(Cpu& cpu, Ptr<ObjectReader> reader, Ptr<u32> out) {
     constexpr From from{0x40BC99};
     const u32 object = CreateObject(cpu, TheClasses, ReadValue<u32>(cpu, from, reader));
@@ -97,7 +102,7 @@ void ReadObject(Cpu& cpu, Ptr<ObjectReader> reader, Ptr<u32> out) {
 }
 ROUTINE(0040BA87, Cdecl, ReadObject)
 
-// Adler-32, going on from a start value.
+// Continues an Adler-32 checksum from a start value.
 static u32 Checksum(Cpu& cpu, u32 start, u32 buffer, u32 length) {
     constexpr u32 base = 65521;
     if (!buffer && length != 1) return 1;

@@ -1,4 +1,5 @@
-// Objects that the PC program reads from its streams: each names its class and then loads itself.
+// Reads objects from the PC program's streams. The stream names the class of each object; the object then
+// loads itself.
 #pragma once
 
 #include "physics/translated/lib/TreeMaps.h"
@@ -6,24 +7,29 @@
 
 namespace Velmora::Exact::X86 {
 
-// What a stream is read with. Objects that were read are found again by their keys, which have 16 or 32 bits;
-// a reader without trees takes no keys.
+// Reads from one stream. The stream may refer to earlier objects by their keys, which have 16 or 32 bits. A
+// reader without trees reads streams whose objects have no keys.
 struct ObjectReader {
     static constexpr u32 Size = 20;
 
-    static constexpr Field<ObjectReader, Ptr<Tree>> Trees{0};  // a pair for each kind of key
+    // Four trees: two for 16-bit keys, and two for 32-bit keys. The first of each pair finds objects by their
+    // keys.
+    static constexpr Field<ObjectReader, Ptr<Tree>> Trees{0};
     static constexpr Field<ObjectReader, Ptr<void>> Stream{16};
 
     enum StreamSlot : u32 { Open = 0, Close = 1, Read = 5 };
 };
 
+// Does not set the stream. `makesTrees` creates the trees for one size of keys: 32 bits with `hasLongKeys`,
+// else 16.
 Ptr<ObjectReader> ConstructReader(Cpu& cpu, Ptr<ObjectReader> reader, u8 makesTrees, u8 hasLongKeys);
+// Also closes the stream.
 void DestroyReader(Cpu& cpu, Ptr<ObjectReader> reader);
 
-// Stores the next object's address.
+// Reads the next object, and stores its address at `out`.
 void ReadObject(Cpu& cpu, Ptr<ObjectReader> reader, Ptr<u32> out);
 
-// Goes over the two bytes of each character; 0 only for no text.
+// A checksum of the name's characters. Only an empty name has the hash 0.
 u32 NameHash(Cpu& cpu, Ptr<WideString> name);
 
 }  // namespace Velmora::Exact::X86

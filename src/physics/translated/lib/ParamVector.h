@@ -1,4 +1,4 @@
-// A vector as three parameter entries: each has its value in its third word.
+// A vector that the PC program stores as three parameter objects of 12 bytes, one for each component.
 #pragma once
 
 #include "physics/runtime/cpu/Cpu.h"

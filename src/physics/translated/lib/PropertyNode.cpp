@@ -20,8 +20,8 @@ ROUTINE(00D61A8E, Thiscall, FindRecord)
 Ptr<Ptr<PropertyNode>> FindChild(Cpu& cpu, Ptr<PropertyNode> node, Ptr<Ptr<PropertyNode>> out,
                                  Ptr<WideString> name) {
     const auto children = cpu.Get(node->*PropertyNode::Children);
-    for (auto at = children.Begin; at != children.End; ++at) {
-        const Ptr<PropertyNode> child = cpu.Get(at);
+    for (auto entry = children.Begin; entry != children.End; ++entry) {
+        const Ptr<PropertyNode> child = cpu.Get(entry);
         if (CompareText(cpu, child->*PropertyNode::Name, cpu.Get(name).Text) != 0) continue;
         cpu.Put(out, child);
         AddReference(cpu, child);
@@ -35,17 +35,18 @@ ROUTINE(00D61E99, Thiscall, FindChild)
 
 bool HasChild(Cpu& cpu, Ptr<PropertyNode> node, Ptr<WideString> name) {
     StackFrame frame(cpu, From{0xD6207A});
-    const auto slot = frame.Local<Ptr<PropertyNode>>();
-    const Ptr<PropertyNode> child = cpu.Get(FindChild(cpu, node, slot, name));
+    const auto found = frame.Local<Ptr<PropertyNode>>();
+    const Ptr<PropertyNode> child = cpu.Get(FindChild(cpu, node, found, name));
     ReleaseReference(cpu, From{0xD620C0}, child);
     frame.Leave();
     return static_cast<bool>(child);
 }
 
-static ByteInAl AnswerHasChild(Cpu& cpu, Ptr<PropertyNode> node, Ptr<WideString> name) {
+// HasChild for the PC program, which expects the result only in al.
+static ByteInAl HasChildInAl(Cpu& cpu, Ptr<PropertyNode> node, Ptr<WideString> name) {
     return {HasChild(cpu, node, name)};
 }
-ROUTINE(00D6207A, Thiscall, AnswerHasChild)
+ROUTINE(00D6207A, Thiscall, HasChildInAl)
 
 Ptr<VectorOf<Ptr<PropertyNode>>> ChildrenOf(Cpu&, Ptr<PropertyNode> node) {
     return node->*PropertyNode::Children;

@@ -1,4 +1,5 @@
-// The tree of named nodes with text properties from which the PC program reads its settings.
+// The PC program reads its settings from a tree of named nodes. Each node has properties, which are pairs of
+// texts.
 #pragma once
 
 #include "physics/runtime/layout/SimBody.h"
@@ -7,6 +8,7 @@
 
 namespace Velmora::Exact::X86 {
 
+// A property of a node.
 struct PropertyRecord {
     WideString Name, Value;
 };
@@ -22,14 +24,15 @@ struct StringAndValue {
     u32 Value;
 };
 
-// The first of that name, or null.
+// Returns the node's first property with this name, or null.
 Ptr<PropertyRecord> FindRecord(Cpu& cpu, Ptr<PropertyNode> node, Ptr<WideString> name);
-// The first child of that name, with a reference, or null.
+// Stores the node's first child with this name at `out`, with a reference of its own, or null if there is
+// none.
 Ptr<Ptr<PropertyNode>> FindChild(Cpu& cpu, Ptr<PropertyNode> node, Ptr<Ptr<PropertyNode>> out,
                                  Ptr<WideString> name);
 bool HasChild(Cpu& cpu, Ptr<PropertyNode> node, Ptr<WideString> name);
 Ptr<VectorOf<Ptr<PropertyNode>>> ChildrenOf(Cpu& cpu, Ptr<PropertyNode> node);
-// Takes over the string.
+// Constructs the pair, and takes over the caller's reference to the string with this text.
 Ptr<StringAndValue> ConstructStringAndValue(Cpu& cpu, Ptr<StringAndValue> pair, Ptr<u16> text, u32 value);
 
 }  // namespace Velmora::Exact::X86

@@ -10,7 +10,7 @@ constexpr Ptr<WideString> Empty{0x11871B0};
 
 }  // namespace
 
-// An unsigned number below `End`; a minus is only taken before a zero.
+// Parses a number that fits into T. A minus sign is only valid before a zero.
 template <class T> static Ptr<u16> ParseUnsigned(Cpu& cpu, Ptr<u16> text, Ptr<T> out) {
     StackFrame frame(cpu, From{0xD65DFB});
     const auto sign = frame.Local<u32>().As<u8>();
@@ -35,11 +35,11 @@ static Ptr<u16> ParseFloat(Cpu& cpu, Ptr<u16> text, Ptr<F32> out) {
 }
 ROUTINE(00D66029, Cdecl, ParseFloat)
 
-// Three numbers with white space between them.
+// Parses three numbers with white space between them.
 static Ptr<u16> ParseVector(Cpu& cpu, Ptr<u16> text, Ptr<Vec3> out) {
     const Ptr<F32> component = out.As<F32>();
     for (u32 i = 0; i < 2; ++i) {
-        text = SkipSeparator(cpu, ParseFloat(cpu, text, component + i));
+        text = SkipRequiredSpace(cpu, ParseFloat(cpu, text, component + i));
         if (!text) return text;
     }
     return ParseFloat(cpu, text, component + 2);
@@ -57,7 +57,8 @@ Ptr<WideString> PropertyText(Cpu& cpu, Ptr<PropertyNode> node, Ptr<WideString> o
 }
 ROUTINE(00D61B39, Thiscall, PropertyText)
 
-// Parses the value's text into `parsed`; true when nothing but white space is left after the number.
+// Parses a property. Returns false and leaves `parsed` unchanged if the property is missing, or if anything
+// but white space follows the value.
 template <class T>
 static bool ParseProperty(Cpu& cpu, From routine, Ptr<PropertyNode> node, Ptr<WideString> name,
                           Ptr<u16> (*parse)(Cpu&, Ptr<u16>, Ptr<T>), T& parsed) {
@@ -68,10 +69,10 @@ static bool ParseProperty(Cpu& cpu, From routine, Ptr<PropertyNode> node, Ptr<Wi
     PropertyText(cpu, node, text, name);
     const Ptr<u16> end = parse(cpu, cpu.Get(text).Text, value);
     ReleaseString(cpu, routine, cpu.Get(text).Text);
-    const bool clean = end && cpu.Get(SkipWhiteSpace(cpu, end)) == 0;
-    if (clean) parsed = cpu.Get(value);
+    const bool isValid = end && cpu.Get(SkipWhiteSpace(cpu, end)) == 0;
+    if (isValid) parsed = cpu.Get(value);
     frame.Leave();
-    return clean;
+    return isValid;
 }
 
 u32 PropertyU32(Cpu& cpu, Ptr<PropertyNode> node, Ptr<WideString> name, Ptr<u32> fallback) {
@@ -81,7 +82,8 @@ u32 PropertyU32(Cpu& cpu, Ptr<PropertyNode> node, Ptr<WideString> name, Ptr<u32>
 }
 ROUTINE(0048A567, Thiscall, PropertyU32)
 
-// The PC code loads a default into the lower half of the register that holds its address.
+// The fallback is returned with the upper half of its own address, because the PC code loads only the lower
+// half of the register that holds this address.
 u32 PropertyU16(Cpu& cpu, Ptr<PropertyNode> node, Ptr<WideString> name, Ptr<u16> fallback) {
     u16 value;
     if (ParseProperty(cpu, From{0x4EE06E}, node, name, ParseUnsigned<u16>, value)) return value;

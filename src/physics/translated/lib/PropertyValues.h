@@ -1,12 +1,12 @@
-// Properties of a node as typed values. An absent property, or a text that is no clean number, gives the
-// default.
+// Reads the properties of a PropertyNode as numbers and vectors. The functions return `fallback` if the
+// property is missing, or if its text is anything else than such a value.
 #pragma once
 
 #include "physics/translated/lib/PropertyNode.h"
 
 namespace Velmora::Exact::X86 {
 
-// A copy of the value's text, empty where there is none.
+// Stores a copy of the property's text at `out`, or an empty string if the property is missing.
 Ptr<WideString> PropertyText(Cpu& cpu, Ptr<PropertyNode> node, Ptr<WideString> out, Ptr<WideString> name);
 
 u32 PropertyU32(Cpu& cpu, Ptr<PropertyNode> node, Ptr<WideString> name, Ptr<u32> fallback);

@@ -5,20 +5,24 @@
 
 namespace Velmora::Exact::X86 {
 
-// By the trace where that is positive, else by the largest diagonal element.
+// First computes a component that is not close to 0, because the others are divided by it: w if the trace is
+// positive, otherwise the component of the largest diagonal element.
 Quat QuatOf(Cpu& cpu, const Mat3& rotation) {
     const auto& m = rotation.m;
     const F32 one = cpu.Get(Constant::One), half = cpu.Get(Constant::Half);
     const F32 trace = F32((m[0][0] + m[1][1]) + m[2][2]);
     if (trace > 0) {
-        const F32 s = F32(std::sqrt(trace + one)), r = F32(half / s);
+        const F32 s = F32(std::sqrt(trace + one));
+        const F32 r = F32(half / s);
         return {F32(s * half), F32((m[2][1] - m[1][2]) * r), F32((m[0][2] - m[2][0]) * r),
                 F32((m[1][0] - m[0][1]) * r)};
     }
     u32 i = m[0][0] < m[1][1] ? 1 : 0;
     if (m[i][i] < m[2][2]) i = 2;
-    const u32 j = cpu.Get(Constant::NextAxis + i) % 3, k = cpu.Get(Constant::NextAxis + j) % 3;
-    const F32 s = SquareRoot(F32(((m[i][i] - m[j][j]) - m[k][k]) + one)), r = F32(half / s);
+    const u32 j = cpu.Get(Constant::NextAxis + i) % 3;
+    const u32 k = cpu.Get(Constant::NextAxis + j) % 3;
+    const F32 s = SquareRoot(F32(((m[i][i] - m[j][j]) - m[k][k]) + one));
+    const F32 r = F32(half / s);
     F32 axes[3];
     axes[i] = F32(s * half);
     axes[j] = F32((m[j][i] + m[i][j]) * r);
@@ -26,9 +30,10 @@ Quat QuatOf(Cpu& cpu, const Mat3& rotation) {
     return {F32((m[k][j] - m[j][k]) * r), axes[0], axes[1], axes[2]};
 }
 
-Mat3 RotationAfter(Cpu& cpu, const Quat& from, const Vec3& rate, F32 time) {
-    const Quat change = Product({F32(), rate.x, rate.y, rate.z}, from) * cpu.Get(Constant::Half) * time;
-    return RotationOf(Normalised(from + change), cpu.Get(Constant::Two));
+Mat3 RotationAfter(Cpu& cpu, const Quat& start, const Vec3& angularVelocity, F32 time) {
+    const Quat turn{F32(), angularVelocity.x, angularVelocity.y, angularVelocity.z};
+    const Quat change = Product(turn, start) * cpu.Get(Constant::Half) * time;
+    return RotationOf(Normalised(start + change), cpu.Get(Constant::Two));
 }
 
 namespace {

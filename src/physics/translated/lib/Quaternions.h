@@ -1,14 +1,15 @@
-// Body orientations between their matrix and quaternion forms.
+// Converts rotations between matrices and quaternions, and turns them over time.
 #pragma once
 
 #include "physics/runtime/cpu/Routine.h"
 
 namespace Velmora::Exact::X86 {
 
-// The quaternion of a rotation, with the images' constants.
+// `cpu` supplies constants from the memory images.
 Quat QuatOf(Cpu& cpu, const Mat3& rotation);
 
-// The rotation that turning at a rate from there reaches after a time.
-Mat3 RotationAfter(Cpu& cpu, const Quat& from, const Vec3& rate, F32 time);
+// The rotation of a body that has turned from `start` with this angular velocity, in radians per second, for
+// `time` seconds.
+Mat3 RotationAfter(Cpu& cpu, const Quat& start, const Vec3& angularVelocity, F32 time);
 
 }  // namespace Velmora::Exact::X86

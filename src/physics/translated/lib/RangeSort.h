@@ -1,11 +1,13 @@
-// The PC program's quicksort. Equal keys end in an order of its own, which others rely on.
+// The PC program's quicksort. Other results depend on the order in which it leaves elements with equal keys,
+// so std::sort cannot replace it.
 #pragma once
 
 #include "physics/runtime/cpu/Values.h"
 
 namespace Velmora::Exact::X86 {
 
-// Sorts the elements `low` to `high` ascending by key(i); exchange(i, j) exchanges two.
+// Sorts the elements from index `low` up to and including `high` by ascending key. key(i) returns an
+// element's key, and exchange(i, j) swaps two elements.
 template <class Key, class Exchange> void SortRange(i32 low, i32 high, Key key, Exchange exchange) {
     while (low < high) {
         exchange((low + high) / 2, high);

@@ -1,5 +1,6 @@
-// The PC compiler's own run-time routines: 64-bit arithmetic, the aligned stack probe and a bounds-tested
-// index. Those that work on single registers stand here as bare entries.
+// The PC compiler's own run-time routines: array access with a bounds check, 64-bit arithmetic, and the
+// allocation of large stack frames. Those that pass values in particular registers are written as members of
+// Cpu.
 #include "physics/translated/lib/RuntimeSupport.h"
 
 namespace Velmora::Exact::X86 {
@@ -22,16 +23,21 @@ Ptr<u32> ElementAt(Cpu& cpu, Ptr<CheckedArray> array, i32 index) {
 }
 ROUTINE(00D46D43, Thiscall, ElementAt)
 
-// 64-bit unsigned division of the first two stack words by the next two; only divisors below 2^32.
+// Divides the unsigned 64-bit number in the first two arguments by the one in the next two. Returns the
+// quotient in edx and eax. Divisors of 2^32 and more are not supported.
 void Cpu::F_00D5BAE0() {
     const u32 low = Arg(0), high = Arg(1), divisor = Arg(2), divisorHigh = Arg(3);
     if (divisorHigh) {
         W32(esp -= 4, ebx);
         W32(esp -= 4, esi);
-        ecx = divisorHigh >> 1, ebx = divisor, edx = high, eax = low;
+        ecx = divisorHigh >> 1;
+        ebx = divisor;
+        edx = high;
+        eax = low;
         throw NotSupportedException("0xd5bb12: rcr ebx, 1 (rcr)");
     }
-    eax = high, edx = 0;
+    eax = high;
+    edx = 0;
     Div1(divisor, 32);
     const u32 quotientHigh = eax;
     eax = low;
@@ -40,7 +46,7 @@ void Cpu::F_00D5BAE0() {
     Ret(16);
 }
 
-// Shifts edx:eax left by cl; only counts from 32 on.
+// Shifts the 64-bit number in edx and eax left by cl. Counts below 32 are not supported.
 void Cpu::F_00D5BD80() {
     const u32 count = ecx & 0xFF;
     if (count < 32) throw NotSupportedException("0xd5bd8a: shld edx, eax, cl (shld)");
@@ -54,8 +60,8 @@ void Cpu::F_00D5BD80() {
     Ret(0);
 }
 
-// Reserves eax bytes of stack, and as many more as end at a multiple of 16. A jump, not a call, to the plain
-// probe.
+// Reserves eax bytes of stack, and a few more so that the stack pointer ends at a multiple of 16. The PC code
+// jumps to ProbeStack instead of calling it, so there is no return address to push.
 void Cpu::F_00D5BC50() {
     W32(esp - 4, ecx);
     const u32 grown = eax + ((esp + 4 - eax) & 15);

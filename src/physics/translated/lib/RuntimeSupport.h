@@ -1,4 +1,4 @@
-// The PC compiler's run-time routines that other routines call by name.
+// Array access with a bounds check, as the PC compiler generates it.
 #pragma once
 
 #include "physics/runtime/cpu/Routine.h"
@@ -10,7 +10,7 @@ struct CheckedArray {
     static constexpr Field<CheckedArray, i32> Count{4};
 };
 
-// The address of an element; an index outside the array raises the PC program's exception.
+// Returns the address of an element. An index outside the array raises the PC program's exception.
 Ptr<u32> ElementAt(Cpu& cpu, Ptr<CheckedArray> array, i32 index);
 
 }  // namespace Velmora::Exact::X86

@@ -1,10 +1,10 @@
-// Constructors and stores too small for a file of their own.
+// Translated routines that are too small for a file of their own.
 #include "physics/runtime/cpu/VectorMath.h"
 #include "physics/translated/lib/Handles.h"
 
 namespace Velmora::Exact::X86 {
 
-// A pair of words 8 bytes into its object, as contact keys are.
+// Constructs an object that holds a pair of words, such as the key of a contact, and sets both words to 0.
 static Ptr<void> ConstructPair(Cpu& cpu, Ptr<void> pair) {
     constexpr u32 constructBase = 0xD6C72C, setPair = 0x5B8620;
     CallAddress(cpu, From{0x4B5C5A}, constructBase, pair);
@@ -31,10 +31,10 @@ static Ptr<Mat4> Transpose(Cpu& cpu, Ptr<Mat4> out, Ptr<Mat4> m) {
 }
 ROUTINE(0099B1F5, Cdecl, Transpose)
 
-static Ptr<u32> StoreSecond(Cpu& cpu, Ptr<u32> word, u32, u32 value) {
+static Ptr<u32> StoreSecondArgument(Cpu& cpu, Ptr<u32> word, u32, u32 value) {
     cpu.Put(word, value);
     return word;
 }
-ROUTINE(00C14F8C, Thiscall, StoreSecond)
+ROUTINE(00C14F8C, Thiscall, StoreSecondArgument)
 
 }  // namespace Velmora::Exact::X86

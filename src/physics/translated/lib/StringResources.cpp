@@ -6,14 +6,17 @@ namespace Velmora::Exact::X86 {
 
 constexpr u32 LoadResource = 0x10621B4, LockResource = 0x10621B8, SizeofResource = 0x10621BC,
               CopySafely = 0x10622B0;
-constexpr u32 StringTable = 6;  // type of resource
-// Routines of the images that find a resource, with and without a language.
+constexpr u32 StringTable = 6;  // the type of these resources
+// Where the memory images hold the addresses of two routines that find a resource: in one language, or in
+// any.
 constexpr Ptr<u32> FindInLanguage{0x1187084}, Find{0x1187088};
 constexpr Ptr<LockedTable> Modules{0x11A8D84};
 
-// Sixteen texts make a block, each a count and its units.
+// The id of the resource that contains a text. Each resource is a block of 16 texts. A text is stored as its
+// length, followed by its characters.
 constexpr u32 BlockOf(u32 id) { return ((id >> 4) + 1) & 0xFFFF; }
 
+// Returns the address of a text's length, or null if the text is missing or empty.
 static Ptr<u16> EntryInBlock(Cpu& cpu, u32 module, u32 resource, u32 id) {
     constexpr From from{0x457298};
     const auto loaded = CallImport<u32>(cpu, from, LoadResource, Ptr<void>(), module, resource);
@@ -40,15 +43,16 @@ static Ptr<u16> Entry(Cpu& cpu, u32 module, u32 id) {
 }
 ROUTINE(00457419, Cdecl, Entry)
 
+// Returns the first module that has this text, or 0.
 static u32 ModuleWith(Cpu& cpu, u32 id, u32 language) {
     for (i32 i = 0;; ++i) {
-        const u32 module = ReadLocked(cpu, Modules, i);
+        const u32 module = ReadUnderLock(cpu, Modules, i);
         if (!module || EntryInLanguage(cpu, module, id, language)) return module;
     }
 }
 ROUTINE(004571EB, Cdecl, ModuleWith)
 
-// Turns an error number of the C library into the string's own errors.
+// Raises the string's exception for an error number of the C library.
 static u32 CheckCopied(Cpu& cpu, u32 error) {
     constexpr u32 outOfMemory = 12, invalid = 22, range = 34, truncated = 80;
     if (error == outOfMemory)
@@ -61,6 +65,7 @@ static u32 CheckCopied(Cpu& cpu, u32 error) {
 }
 ROUTINE(004573C6, Cdecl, CheckCopied)
 
+// Returns 0 if the module does not have the text.
 static u32 LoadString(Cpu& cpu, Ptr<WideString> string, u32 module, u32 id) {
     const Ptr<u16> entry = Entry(cpu, module, id);
     if (!entry) return 0;

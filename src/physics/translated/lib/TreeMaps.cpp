@@ -17,6 +17,7 @@ template <class Key> Key KeyOf(Cpu& cpu, Ptr<TreeNode> node) {
     return cpu.Get((node->*TreeNode::Key).As<Key>());
 }
 
+// The next (Increment) or previous node (Decrement) in the order of the keys.
 Ptr<TreeNode> Neighbour(Cpu& cpu, u32 import, Ptr<TreeNode> node) {
     return CallImport<Ptr<TreeNode>>(cpu, From{import == Increment ? 0x40B03Au : 0x40B583u}, import,
                                      Ptr<void>(), node);
@@ -24,7 +25,7 @@ Ptr<TreeNode> Neighbour(Cpu& cpu, u32 import, Ptr<TreeNode> node) {
 
 }  // namespace
 
-// From a key and its value, 4 bytes behind it.
+// Creates a node from a key and its value, which follows 4 bytes after the start of the key.
 template <class Key> static Ptr<TreeNode> MakeTreeNode(Cpu& cpu, Ptr<Tree> tree, Ptr<Key> pair) {
     const Ptr<TreeNode> node(AllocateElements<24>(cpu, tree, 1));
     cpu.Put((node->*TreeNode::Key).As<Key>(), cpu.Get(pair));
@@ -34,7 +35,7 @@ template <class Key> static Ptr<TreeNode> MakeTreeNode(Cpu& cpu, Ptr<Tree> tree,
 ROUTINE(004B71A0, Thiscall, MakeTreeNode<u16>)
 ROUTINE(0040B75C, Thiscall, MakeTreeNode<u32>)
 
-// The first node whose key is not less.
+// Returns the first node whose key is not less than `key`, or the tree itself.
 template <class Key> static Ptr<TreeNode> LowerBound(Cpu& cpu, Ptr<Tree> tree, Ptr<Key> key) {
     const Key wanted = cpu.Get(key);
     Ptr<TreeNode> found = tree;
@@ -48,6 +49,8 @@ template <class Key> static Ptr<TreeNode> LowerBound(Cpu& cpu, Ptr<Tree> tree, P
 ROUTINE(0040B700, Thiscall, LowerBound<u16>)
 ROUTINE(0040B7B4, Thiscall, LowerBound<u32>)
 
+// Creates a node and links it below `parent`: on the left if `leftHint` is not null, on the right if
+// `rightHint` is not null, and otherwise on the side that the keys give.
 template <class Key>
 static Ptr<TreeNode> Link(Cpu& cpu, Ptr<Tree> tree, Ptr<TreeNode> parent, Ptr<Key> pair,
                           Ptr<TreeNode> leftHint, Ptr<TreeNode> rightHint) {
@@ -78,6 +81,7 @@ static Ptr<Ptr<TreeNode>> LinkNode(Cpu& cpu, Ptr<Tree> tree, Ptr<Ptr<TreeNode>> 
 ROUTINE(0040B491, Thiscall, LinkNode<u16>)
 ROUTINE(00DE7895, Thiscall, LinkNode<u32>)
 
+// Inserts the pair unless its key is present.
 template <class Key> static InsertResult Insert(Cpu& cpu, Ptr<Tree> tree, Ptr<Key> pair) {
     const Key key = cpu.Get(pair);
     Ptr<TreeNode> parent = tree;
@@ -96,6 +100,7 @@ template <class Key> static InsertResult Insert(Cpu& cpu, Ptr<Tree> tree, Ptr<Ke
     return {before, 0};
 }
 
+// Insert for the PC program: stores the node at `out`, and in the byte after it whether the node is new.
 template <class Key>
 static Ptr<Ptr<TreeNode>> InsertNode(Cpu& cpu, Ptr<Tree> tree, Ptr<Ptr<TreeNode>> out, Ptr<Key> pair) {
     const InsertResult result = Insert(cpu, tree, pair);
@@ -106,13 +111,14 @@ static Ptr<Ptr<TreeNode>> InsertNode(Cpu& cpu, Ptr<Tree> tree, Ptr<Ptr<TreeNode>
 ROUTINE(0040B583, Thiscall, InsertNode<u16>)
 ROUTINE(00DE755D, Thiscall, InsertNode<u32>)
 
-// The new node stands where a wrong hint is not worse than none.
+// Inserts the pair unless its key is present, and returns the key's node. This is fast if the key belongs
+// directly before or after the node `hint`. Otherwise it searches from the root, like Insert.
 template <class Key>
 static Ptr<TreeNode> InsertNear(Cpu& cpu, Ptr<Tree> tree, Ptr<TreeNode> hint, Ptr<Key> pair) {
     const Key key = cpu.Get(pair);
     const Ptr<TreeNode> header = tree;
     auto right = [&](Ptr<TreeNode> node) { return cpu.Get(node->*TreeNode::Right); };
-    // Between two neighbours, whichever of them has room.
+    // Links the new node between two neighbours, below the one that has no child on that side.
     auto linkBetween = [&](Ptr<TreeNode> before, Ptr<TreeNode> after) {
         return right(before) ? Link(cpu, tree, after, pair, after, {})
                              : Link(cpu, tree, before, pair, {}, before);
@@ -172,15 +178,17 @@ Ptr<TreeNode> FindInTree(Cpu& cpu, Ptr<Tree> tree, Ptr<u32> key) {
 }
 ROUTINE(0055C22F, Thiscall, FindInTree)
 
-static void LeaveNodes(Cpu& cpu, Ptr<Tree> tree) {
+// Empties the tree without destroying its nodes.
+static void DetachNodes(Cpu& cpu, Ptr<Tree> tree) {
     cpu.Put(tree->*TreeNode::Parent, {});
     cpu.Put(tree->*TreeNode::Left, tree);
     cpu.Put(tree->*TreeNode::Right, tree);
 }
 
-static Ptr<Tree> ConstructTreeHeader(Cpu& cpu, Ptr<Tree> tree, u32) {
+// Constructs an empty tree except for its count.
+static Ptr<Tree> ConstructTreeHeader(Cpu& cpu, Ptr<Tree> tree, u32 /*allocator*/) {
     cpu.W32(tree.Address, 0);
-    LeaveNodes(cpu, tree);
+    DetachNodes(cpu, tree);
     return tree;
 }
 ROUTINE(004FC751, Thiscall, ConstructTreeHeader)
@@ -192,13 +200,13 @@ Ptr<Tree> ConstructTree(Cpu& cpu, Ptr<Tree> tree) {
 }
 ROUTINE(00C71507, Thiscall, ConstructTree)
 
-// Nodes have nothing to destroy and are not given back.
+// Does nothing: nodes need no destruction, and memory is never freed.
 static void ReleaseSubtree(Cpu&, Ptr<Tree>, Ptr<TreeNode>) {}
 ROUTINE(00DF5971, Thiscall, ReleaseSubtree)
 
 void ClearTree(Cpu& cpu, Ptr<Tree> tree) {
     if (!cpu.Get(tree->*Tree::Count)) return;
-    LeaveNodes(cpu, tree);
+    DetachNodes(cpu, tree);
     cpu.Put(tree->*Tree::Count, 0);
 }
 ROUTINE(00DF585D, Thiscall, ClearTree)

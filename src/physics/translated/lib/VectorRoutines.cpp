@@ -1,4 +1,5 @@
-// The entries of the PC program's math library: vectors, matrices, poses and quaternions in emulated memory.
+// The routines of the PC program's math library: vectors, matrices, poses and quaternions in emulated memory.
+// The arithmetic itself is in VectorMath.h.
 #include "physics/runtime/cpu/Routine.h"
 #include "physics/runtime/cpu/VectorMath.h"
 #include "physics/runtime/layout/Constants.h"
@@ -8,7 +9,7 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
-// An entry that stores what a function on values gives: its arguments are addresses, numbers go by value.
+// How a routine gets an argument of type T: records by their address, numbers by value.
 template <class T> struct Passed {
     using Type = Ptr<T>;
     static T Get(Cpu& cpu, Ptr<T> address) { return cpu.Get(address); }
@@ -18,6 +19,7 @@ template <> struct Passed<F32> {
     static F32 Get(Cpu&, F32 value) { return value; }
 };
 
+// Turns a function F on values into a routine, Stored<F>::To, which stores the result of F at `out`.
 template <auto* F> struct Stored;
 template <class R, class... A, R (*F)(A...)> struct Stored<F> {
     static Ptr<R> To(Cpu& cpu, Ptr<R> out, typename Passed<std::remove_cvref_t<A>>::Type... in) {
@@ -26,6 +28,7 @@ template <class R, class... A, R (*F)(A...)> struct Stored<F> {
     }
 };
 
+// Names for the operators and overloads that Stored needs.
 Vec3 Sum(Vec3 a, Vec3 b) { return a + b; }
 Vec3 Difference(Vec3 a, Vec3 b) { return a - b; }
 Vec3 Quotient(Vec3 v, F32 s) { return v / s; }
@@ -86,19 +89,14 @@ static FRetAndEax NormaliseInPlace(Cpu& cpu, Ptr<Vec3> v) {
 }
 ROUTINE(0054F559, Thiscall, NormaliseInPlace)
 
-// One word after the other, also where the places overlap.
+// Copies word by word from the front. If the ranges overlap, later words may be overwritten before they are
+// read.
 template <u32 Words> static Ptr<u32> CopyTo(Cpu& cpu, Ptr<u32> destination, Ptr<u32> source) {
     for (u32 i = 0; i < Words; ++i) cpu.Put(destination + i, cpu.Get(source + i));
     return destination;
 }
 ROUTINE(005594B3, Thiscall, CopyTo<3>)
 ROUTINE(004EEB6D, Thiscall, CopyTo<6>)
-
-static Ptr<Vec3> ClearVector3(Cpu& cpu, Ptr<Vec3> v, u32) {
-    cpu.Put(v, {});
-    return v;
-}
-ROUTINE(005E94F7, Thiscall, ClearVector3)
 
 static Ptr<Vec3> ColumnOf(Cpu& cpu, Ptr<Mat3> m, Ptr<Vec3> out, u32 i) {
     const Ptr<F32> first = m.As<F32>() + i;
@@ -113,7 +111,7 @@ static Ptr<Pose> MakePose(Cpu& cpu, Ptr<Pose> pose, Ptr<Mat3> rotation, Ptr<Vec3
 }
 ROUTINE(005BBBE5, Thiscall, MakePose)
 
-// Leaves the size of a row less one word in eax.
+// Returns 8, which the PC code happens to leave in eax.
 static u32 ThirdColumn(Cpu& cpu, Ptr<Pose> pose, Ptr<Vec3> out) {
     const Pose p = cpu.Get(pose);
     cpu.Put(out, {p.m[0][2], p.m[1][2], p.m[2][2]});

@@ -14,7 +14,7 @@ template <class Element> i32 CountOf(u32 first, u32 last) {
 
 }  // namespace
 
-// Copies elements up to `last` into raw storage; gives the place after the last copy.
+// Copies the elements from `first` to before `last` into raw memory at `to`. Returns the end of the copies.
 template <class Element> static u32 CopyElements(Cpu& cpu, u32 first, u32 last, u32 to) {
     for (i32 left = CountOf<Element>(first, last); left > 0; --left, first += Element::Size) {
         if (to) Element::Copy(cpu, to, first);
@@ -26,6 +26,7 @@ ROUTINE(00EF416F, Cdecl, CopyElements<HandleElement>)
 ROUTINE(00F20A1E, Cdecl, CopyElements<HandleElement>)
 ROUTINE(00C15F75, Cdecl, CopyElements<HandleElement>)
 
+// Copies one element `count` times into raw memory. Returns the end of the copies.
 template <class Element> static u32 FillElements(Cpu& cpu, u32 first, i32 count, u32 value) {
     const u32 end = first + static_cast<u32>(count) * Element::Size;
     for (; count > 0; --count, first += Element::Size)
@@ -39,9 +40,9 @@ template <class Element> static void DestroyForward(Cpu& cpu, u32 first, u32 las
 }
 ROUTINE(006557C2, Cdecl, DestroyForward<HandleElement>)
 
-// From the last element before `from` down to `to`.
-template <class Element> static void DestroyBackward(Cpu& cpu, u32 from, u32 to) {
-    while (from != to) Element::Destroy(cpu, from -= Element::Size);
+// Destroys the elements from `first` to before `last`, the last one first.
+template <class Element> static void DestroyBackward(Cpu& cpu, u32 last, u32 first) {
+    while (last != first) Element::Destroy(cpu, last -= Element::Size);
 }
 ROUTINE(00B444C0, Cdecl, DestroyBackward<HandleElement>)
 ROUTINE(00B44872, Cdecl, DestroyBackward<HandleElement>)
@@ -51,7 +52,7 @@ template <class Element> void Destroy(Cpu& cpu, Ptr<RawVector> vector) {
     const RawVector v = cpu.Get(vector);
     if constexpr (std::is_same_v<Element, HandleElement>) DestroyBackward<Element>(cpu, v.End, v.Begin);
 }
-// Destruction and the release of storage are one here, for nothing is released.
+// Some of these PC routines also free the storage. Under emulation, memory is never freed.
 ROUTINE(004D7ACC, Thiscall, Destroy<PairElement>)
 ROUTINE(00DF6462, Thiscall, Destroy<WordElement>)
 ROUTINE(0042D2C3, Thiscall, Destroy<PoseElement>)
@@ -60,18 +61,20 @@ ROUTINE(004EF9CE, Thiscall, Destroy<WordElement>)
 ROUTINE(00E57582, Thiscall, Destroy<PoseElement>)
 ROUTINE(005EB8FB, Thiscall, Destroy<HandleElement>)
 
-static void LeaveStorage(Cpu&, Ptr<RawVector>) {}
-ROUTINE(00DF24AE, Thiscall, LeaveStorage)
-ROUTINE(004E7402, Thiscall, LeaveStorage)
+// Does nothing, because memory is never freed.
+static void FreeVectorStorage(Cpu&, Ptr<RawVector>) {}
+ROUTINE(00DF24AE, Thiscall, FreeVectorStorage)
+ROUTINE(004E7402, Thiscall, FreeVectorStorage)
 
-// Plain elements need no destruction.
-static void LeaveElements(Cpu&, u32, u32) {}
-ROUTINE(00652A5B, Cdecl, LeaveElements)
+// Does nothing, because plain elements need no destruction.
+static void DestroyPlainElements(Cpu&, u32 /*first*/, u32 /*last*/) {}
+ROUTINE(00652A5B, Cdecl, DestroyPlainElements)
 
-// Inserts copies of a value into a vector that is too small for them.
+// Inserts `count` copies of an element into a vector that is too small for them, and so gets new storage.
+// `atEnd` says that no element follows `position`.
 template <class Element>
-static Ptr<RawVector> InsertGrowing(Cpu& cpu, Ptr<RawVector> vector, u32 position, u32 value, u32, u32 count,
-                                    u32 atEnd) {
+static Ptr<RawVector> InsertGrowing(Cpu& cpu, Ptr<RawVector> vector, u32 position, u32 value, u32 /*tag*/,
+                                    u32 count, u32 atEnd) {
     const RawVector old = cpu.Get(vector);
     const u32 size = CountOf<Element>(old.Begin, old.End);
     const Storage fresh = AllocateStorage<Element::Size>(cpu, size + std::max(size, count));
@@ -104,8 +107,10 @@ ROUTINE(0080D786, Thiscall, Append<PairElement>)
 ROUTINE(00E2F775, Thiscall, Append<PoseElement>)
 ROUTINE(00DC0958, Thiscall, Append<HandleElement>)
 
-// Moves what follows down over the range, and destroys what is left behind.
-template <class Element> static u32 EraseRange(Cpu& cpu, Ptr<RawVector> vector, u32 first, u32 last, u32) {
+// Removes the elements from `first` to before `last`: moves the following ones down, and destroys what
+// remains after them. Returns `first`.
+template <class Element>
+static u32 EraseRange(Cpu& cpu, Ptr<RawVector> vector, u32 first, u32 last, u32 /*tag*/) {
     RawVector v = cpu.Get(vector);
     u32 end = first;
     if constexpr (std::is_same_v<Element, HandleElement>) {
@@ -138,17 +143,25 @@ template <class Element> void Clear(Cpu& cpu, Ptr<RawVector> vector) {
 ROUTINE(004D59F8, Thiscall, Clear<WordElement>)
 ROUTINE(00686C77, Thiscall, Clear<HandleElement>)
 
-template <class Element> static Ptr<RawVector> Reserve(Cpu& cpu, Ptr<RawVector> vector, u32 count, u32) {
+static Ptr<RawVector> ConstructEmpty(Cpu& cpu, Ptr<RawVector> vector, u32 /*allocator*/) {
+    cpu.Put(vector, {});
+    return vector;
+}
+ROUTINE(005E94F7, Thiscall, ConstructEmpty)
+
+// Constructs an empty vector with storage for `count` elements.
+template <class Element>
+static Ptr<RawVector> ConstructWithCapacity(Cpu& cpu, Ptr<RawVector> vector, u32 count, u32 /*allocator*/) {
     const Storage storage = AllocateStorage<Element::Size>(cpu, count);
     cpu.Put(vector, {storage.Begin, storage.Begin, storage.End});
     return vector;
 }
-ROUTINE(005E9522, Thiscall, Reserve<WordElement>)
-ROUTINE(004EEC47, Thiscall, Reserve<PoseElement>)
+ROUTINE(005E9522, Thiscall, ConstructWithCapacity<WordElement>)
+ROUTINE(004EEC47, Thiscall, ConstructWithCapacity<PoseElement>)
 
 template <class Element> Ptr<RawVector> CopyVector(Cpu& cpu, Ptr<RawVector> vector, Ptr<RawVector> source) {
     const RawVector from = cpu.Get(source);
-    Reserve<Element>(cpu, vector, CountOf<Element>(from.Begin, from.End), 0);
+    ConstructWithCapacity<Element>(cpu, vector, CountOf<Element>(from.Begin, from.End), 0);
     RawVector v = cpu.Get(vector);
     v.End = CopyElements<Element>(cpu, from.Begin, from.End, v.Begin);
     cpu.Put(vector, v);
@@ -163,7 +176,8 @@ static Storage CopyHandles(Cpu& cpu, u32 count, u32 first, u32 last) {
     return storage;
 }
 
-// Writes back how many handles there is room for.
+// Copies handles into new storage for at least `count` of them, and returns its address. Stores at `count`
+// how many handles fit into it.
 static u32 AllocateAndCopy(Cpu& cpu, Ptr<RawVector>, Ptr<u32> count, u32 first, u32 last) {
     const Storage storage = CopyHandles(cpu, cpu.Get(count), first, last);
     cpu.Put(count, (storage.End - storage.Begin) / HandleElement::Size);
@@ -202,7 +216,7 @@ static Ptr<u32> EndOf(Cpu& cpu, Ptr<RawVector> vector, Ptr<u32> out) {
 }
 ROUTINE(00CC5B60, Thiscall, EndOf)
 
-// For the routines that call these directly.
+// Other files use these.
 template void Append<WordElement>(Cpu&, Ptr<RawVector>, u32);
 template void Append<PairElement>(Cpu&, Ptr<RawVector>, u32);
 template void Append<PoseElement>(Cpu&, Ptr<RawVector>, u32);

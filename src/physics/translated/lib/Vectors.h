@@ -1,4 +1,5 @@
-// The PC program's growing arrays, of words, pairs, matrices and handles.
+// The PC program's vectors: arrays that grow. Each function exists for the kinds of elements that are
+// described below.
 #pragma once
 
 #include "physics/runtime/layout/SimBody.h"
@@ -6,12 +7,13 @@
 
 namespace Velmora::Exact::X86 {
 
-// A vector whose elements only the routine knows.
+// A vector without the type of its elements: the addresses of the first element, of the end of the last one,
+// and of the end of the storage.
 struct RawVector {
     u32 Begin, End, Capacity;
 };
 
-// What the elements of a vector are: their size, and how one is copied and destroyed.
+// Kinds of elements: their size, and how one is copied into raw memory and destroyed.
 struct WordElement {
     static constexpr u32 Size = 4;
     static void Copy(Cpu& cpu, u32 to, u32 from) { cpu.W32(to, cpu.R32(from)); }
@@ -30,21 +32,25 @@ struct PoseElement {
 struct HandleElement {
     static constexpr u32 Size = 4;
     static void Copy(Cpu& cpu, u32 to, u32 from) { CopyHandle(cpu, Ptr<Handle>(to), Ptr<Handle>(from)); }
-    static void Destroy(Cpu& cpu, u32 at) { ReleaseReference(cpu, From{0xDC09F9}, Handle(cpu.R32(at))); }
+    static void Destroy(Cpu& cpu, u32 element) {
+        ReleaseReference(cpu, From{0xDC09F9}, Handle(cpu.R32(element)));
+    }
 };
 
 template <class T> Ptr<RawVector> Raw(Ptr<VectorOf<T>> vector) { return vector.template As<RawVector>(); }
 
-// Appends the element at an address.
+// Appends a copy of the element at address `value`.
 template <class Element> void Append(Cpu& cpu, Ptr<RawVector> vector, u32 value);
-// Keeps the storage.
+// Removes all elements and keeps the storage.
 template <class Element> void Clear(Cpu& cpu, Ptr<RawVector> vector);
+// Destroys the elements at the end of the vector's life. The vector itself is not changed.
 template <class Element> void Destroy(Cpu& cpu, Ptr<RawVector> vector);
-// Moves the following elements down; gives the position.
+// Removes the element at address `position`, moves the following ones down, and returns `position`. Nobody
+// reads the tag.
 template <class Element> u32 Erase(Cpu& cpu, Ptr<RawVector> vector, u32 position, u32 tag = 0);
-// Makes a new vector of copies.
+// Constructs a vector with copies of the source's elements.
 template <class Element> Ptr<RawVector> CopyVector(Cpu& cpu, Ptr<RawVector> vector, Ptr<RawVector> source);
-// Takes over another vector's handles.
+// Replaces the handles of an existing vector by copies of the source's handles.
 Ptr<RawVector> AssignHandles(Cpu& cpu, Ptr<RawVector> vector, Ptr<RawVector> source);
 
 inline void AppendWord(Cpu& cpu, Ptr<VectorOf<u32>> vector, Ptr<u32> value) {

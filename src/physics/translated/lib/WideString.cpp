@@ -8,9 +8,11 @@ namespace Velmora::Exact::X86 {
 
 constexpr u32 RaiseException = 0x10621C0, CopySafely = 0x10622B0, MoveSafely = 0x10622B4,
               ReleaseRoutine = 0x40C245;
-// Routines of the images: the code page of 8-bit text, and its conversion.
+// Where the memory images hold the addresses of two routines: one returns the code page of 8-bit text, the
+// other converts such text to UTF-16.
 constexpr Ptr<u32> CodePageRoutine{0x116BEC4}, ConversionRoutine{0x11870C0};
 
+// Copies UTF-16 units with the imported function CopySafely or, for ranges that may overlap, MoveSafely.
 static void CopyUnits(Cpu& cpu, From from, u32 import, Ptr<u16> to, Ptr<u16> source, i32 count) {
     const u32 size = 2 * static_cast<u32>(count);
     CallImport(cpu, from, import, Ptr<void>(), to, size, source, size);
@@ -23,7 +25,7 @@ static Ptr<StringManager> CloneManager(Cpu& cpu, From from, Ptr<StringHeader> he
                                         StringManager::Clone);
 }
 
-// Fresh storage from the header's own kind of manager, with the text of the old one as far as it fits.
+// Allocates new storage and copies the old text into it, as far as it fits.
 static Ptr<StringHeader> CopyStorage(Cpu& cpu, From from, Ptr<StringManager> manager, Ptr<StringHeader> old,
                                      i32 capacity) {
     const auto fresh =
@@ -39,7 +41,8 @@ static Ptr<StringHeader> CopyStorage(Cpu& cpu, From from, Ptr<StringManager> man
     return fresh;
 }
 
-static void MakePrivate(Cpu& cpu, Ptr<WideString> string, i32 capacity) {
+// Gives a string that shares its storage a copy of its own.
+static void MakeUnshared(Cpu& cpu, Ptr<WideString> string, i32 capacity) {
     constexpr From from{0x40C5AC};
     const auto old = HeaderOf(cpu, string);
     const auto fresh = CopyStorage(cpu, from, CloneManager(cpu, from, old), old, capacity);
@@ -47,8 +50,10 @@ static void MakePrivate(Cpu& cpu, Ptr<WideString> string, i32 capacity) {
     ReleaseString(cpu, from, StringHeader::TextOf(old));
     cpu.Put(string, {StringHeader::TextOf(fresh)});
 }
-ROUTINE(0040C5AC, Thiscall, MakePrivate)
+ROUTINE(0040C5AC, Thiscall, MakeUnshared)
 
+// Reallocates the storage. Raises the out-of-memory exception if the new capacity is not larger than the old
+// one.
 static void GrowString(Cpu& cpu, Ptr<WideString> string, i32 capacity) {
     const auto header = HeaderOf(cpu, string);
     if (cpu.Get(header->*StringHeader::Capacity) >= capacity || capacity <= 0) return RaiseOutOfMemory(cpu);
@@ -60,16 +65,19 @@ static void GrowString(Cpu& cpu, Ptr<WideString> string, i32 capacity) {
 }
 ROUTINE(0040C658, Thiscall, GrowString)
 
+// Gives the string storage of its own with room for `length` units. Storage that grows becomes larger than
+// needed.
 static void PrepareWrite(Cpu& cpu, Ptr<WideString> string, i32 length) {
     const auto header = HeaderOf(cpu, string);
     length = std::max(length, cpu.Get(header->*StringHeader::Length));
-    if (cpu.Get(header->*StringHeader::RefCount) > 1) return MakePrivate(cpu, string, length);
+    if (cpu.Get(header->*StringHeader::RefCount) > 1) return MakeUnshared(cpu, string, length);
     const i32 capacity = cpu.Get(header->*StringHeader::Capacity);
     if (capacity < length)
         GrowString(cpu, string, std::max(WrappingSum(capacity, std::min(capacity, 1024)), length));
 }
 ROUTINE(0040C3E7, Thiscall, PrepareWrite)
 
+// The manager for a string that is made from this one.
 static Ptr<StringManager> ManagerForResult(Cpu& cpu, Ptr<WideString> string) {
     constexpr From from{0x4482FE};
     const auto manager = cpu.Get(HeaderOf(cpu, string)->*StringHeader::Manager);
@@ -104,6 +112,7 @@ static Ptr<WideString> JoinTo(Cpu& cpu, From from, Ptr<WideString> out, Ptr<Wide
     return out;
 }
 
+// The length that an 8-bit text will have as UTF-16.
 static i32 LengthOfText8(Cpu& cpu, Ptr<u8> text) {
     constexpr From from{0x49043D};
     const auto codePage = CallAddress<u32>(cpu, from, cpu.Get(CodePageRoutine), Ptr<void>());
@@ -139,7 +148,7 @@ Ptr<u16> WritableText(Cpu& cpu, Ptr<WideString> string, i32 length) {
     const auto header = HeaderOf(cpu, string);
     const u32 refs = static_cast<u32>(cpu.Get(header->*StringHeader::RefCount));
     const u32 capacity = static_cast<u32>(cpu.Get(header->*StringHeader::Capacity));
-    // Shared, or too short.
+    // True if the storage is shared (refs above 1) or too small.
     if (static_cast<i32>((1 - refs) | (capacity - static_cast<u32>(length))) < 0)
         PrepareWrite(cpu, string, length);
     return cpu.Get(string).Text;
@@ -227,7 +236,7 @@ void AssignText(Cpu& cpu, Ptr<WideString> string, Ptr<u16> text, i32 count) {
     const auto length = static_cast<u32>(cpu.Get(HeaderOf(cpu, string)->*StringHeader::Length));
     const u32 offset = static_cast<u32>(static_cast<i32>(text.Address - cpu.Get(string).Text.Address) >> 1);
     const Ptr<u16> to = WritableText(cpu, string, count);
-    // A piece of the string's own text moves with its storage.
+    // If the text is a part of the string's own text, it may have moved together with the storage.
     if (offset <= length)
         CopyUnits(cpu, from, MoveSafely, to, to + offset, count);
     else

@@ -1,12 +1,13 @@
-// The PC program's reference-counted UTF-16 string: one word that holds the address of the text, with a
-// header just before it. Storage comes from a string manager in the memory images; copies share it until one
-// of them writes.
+// The PC program's UTF-16 strings. A string is one word: the address of its text, which follows a header.
+// Copies of a string share their storage until one of them is changed. The memory images contain the string
+// managers that allocate storage.
 #pragma once
 
 #include "physics/runtime/cpu/Routine.h"
 
 namespace Velmora::Exact::X86 {
 
+// Allocates storage for strings. Only its vtable is used here.
 struct StringManager {
     enum Slot : u32 { Allocate = 0, Free = 1, Reallocate = 2, EmptyString = 3, Clone = 4 };
 };
@@ -15,15 +16,14 @@ struct StringHeader {
     static constexpr u32 Size = 16;
 
     static constexpr Field<StringHeader, Ptr<StringManager>> Manager{0};
-    static constexpr Field<StringHeader, i32> Length{4};  // in units, without the terminator
-    static constexpr Field<StringHeader, i32> Capacity{8};
-    static constexpr Field<StringHeader, i32> RefCount{12};  // above 1 when shared, below 0 when locked
+    static constexpr Field<StringHeader, i32> Length{4};     // in UTF-16 units, without the final 0
+    static constexpr Field<StringHeader, i32> Capacity{8};   // the greatest possible length
+    static constexpr Field<StringHeader, i32> RefCount{12};  // above 1: shared; below 0: must not be shared
 
     static constexpr Ptr<u16> TextOf(Ptr<StringHeader> header) { return Ptr<u16>(header.Address + Size); }
     static constexpr Ptr<StringHeader> Of(Ptr<u16> text) { return Ptr<StringHeader>(text.Address - Size); }
 };
 
-// A string object.
 struct WideString {
     Ptr<u16> Text;
 };
@@ -34,30 +34,38 @@ inline Ptr<StringHeader> HeaderOf(Cpu& cpu, Ptr<WideString> string) {
     return StringHeader::Of(cpu.Get(string).Text);
 }
 
+// Constructs an empty string.
 Ptr<WideString> ConstructString(Cpu& cpu, Ptr<WideString> string, Ptr<StringManager> manager);
 Ptr<WideString> AssignString(Cpu& cpu, Ptr<WideString> string, Ptr<WideString> source);
+// Assigns `count` UTF-16 units. They may be a part of the string's own text.
 void AssignText(Cpu& cpu, Ptr<WideString> string, Ptr<u16> text, i32 count);
 void EmptyString(Cpu& cpu, Ptr<WideString> string);
+// Makes sure that the string does not share its storage and has room for `length` units, and returns its
+// text. Call SetStringLength after writing to it.
 Ptr<u16> WritableText(Cpu& cpu, Ptr<WideString> string, i32 length);
 void SetStringLength(Cpu& cpu, Ptr<WideString> string, i32 length);
-// The header that a copy of a string is to use.
+// Returns the header for a copy of a string: the same one with another reference, or a new one if the storage
+// cannot be shared.
 Ptr<StringHeader> ShareHeader(Cpu& cpu, Ptr<StringHeader> header);
-// A copy of the string object at `string`.
+// Constructs a copy of the string that has this text.
 Ptr<WideString> CopyString(Cpu& cpu, Ptr<WideString> out, Ptr<u16> text);
-// Drops a reference, which frees nothing.
+// Calls the PC program's release routine for the string with this text. Under emulation it does nothing.
 void ReleaseString(Cpu& cpu, From from, Ptr<u16> text);
-// 0 when equal, else the order of the first difference.
+// Returns 0 if the texts are equal, -1 if the string comes before `text`, and 1 if it comes after it.
 i32 CompareText(Cpu& cpu, Ptr<WideString> string, Ptr<u16> text);
+// Both construct a string from two texts, one after the other.
 Ptr<WideString> JoinText(Cpu& cpu, Ptr<WideString> out, Ptr<WideString> string, Ptr<u16> text);
 Ptr<WideString> JoinStrings(Cpu& cpu, Ptr<WideString> out, Ptr<WideString> first, Ptr<WideString> second);
-// From 8-bit text, or from a string table of the program's resources when the address is a small number.
+// Constructs a string from 8-bit text. An address below 65536 is the id of a text in the PC program's
+// resources.
 Ptr<WideString> ConstructFromText8(Cpu& cpu, Ptr<WideString> string, Ptr<u8> text);
 
-// A string of its own, made from a text that may be gone soon or has no header, as literals of the images
-// have none.
+// Constructs a string with its own copy of a text. The text needs no header and may be overwritten
+// afterwards.
 Ptr<WideString> ConstructFromCopy(Cpu& cpu, Ptr<WideString> string, Ptr<u16> text);
 
-// Calls f with a string object over a literal of the images, which has no storage of its own.
+// Calls f with a temporary string that points directly to a literal in the memory images. A literal has no
+// header, so f may only read the text.
 template <class F> auto WithLiteral(Cpu& cpu, From from, Ptr<u16> text, F f) {
     constexpr u32 constructFromLiteral = 0x45710D;
     StackFrame frame(cpu, from);
@@ -69,11 +77,11 @@ template <class F> auto WithLiteral(Cpu& cpu, From from, Ptr<u16> text, F f) {
     return result;
 }
 
-// Units before the first 0; 0 for no text.
+// Returns the number of units before the first 0, or 0 for a null address.
 i32 LengthOfText(Cpu& cpu, Ptr<u16> text);
 
 enum class StringError : u32 { InvalidArgument = 0x80070057, Failure = 0x80004005, OutOfMemory = 0x8007000E };
-// Raises the PC program's exception; comes back only when a handler says so.
+// Raises the PC program's exception. Returns only if a handler lets the program continue.
 void RaiseStringError(Cpu& cpu, StringError error);
 
 }  // namespace Velmora::Exact::X86
