@@ -1,5 +1,5 @@
-// What a car costs each tick: alone, among eight others that it touches, and in eight worlds on eight
-// threads. And the steps on which all of it stands.
+// Measures a tick of the car physics: for one car, for a car that touches eight others, and for eight cars on
+// eight threads. Also measures single operations of the emulated processor.
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
@@ -18,7 +18,7 @@ const Demo::CarImages& Images() {
     return images;
 }
 
-// A car in its third second, which drives in circles on the ground that there is.
+// A car that has been driving in circles for three seconds.
 struct DrivingCar {
     DrivingCar() {
         Car.Apply(Demo::MakeCarSpec());
@@ -30,8 +30,14 @@ struct DrivingCar {
         Car.Tick();
     }
 
-    Exact::FieldGrid Grid;
-    CarPhysics Car{Images().World, Images().Pages, (Demo::AddGround(Grid, false), Grid)};
+    FieldGrid Grid;
+    CarPhysics Car{Images().World, Images().Pages, GridWithGround()};
+
+  private:
+    FieldGrid& GridWithGround() {
+        Demo::AddGround(Grid, false);
+        return Grid;
+    }
 };
 
 void DriveATick(benchmark::State& state) {
@@ -40,7 +46,7 @@ void DriveATick(benchmark::State& state) {
 }
 BENCHMARK(DriveATick)->Unit(benchmark::kMicrosecond)->MinTime(1);
 
-// The others stand so close around the car that every pair makes contacts.
+// The other cars are so close that each one touches the car.
 void DriveATickInACrowd(benchmark::State& state) {
     DrivingCar driving;
     CarPhysics& car = driving.Car;
@@ -71,20 +77,20 @@ void DriveATickInACrowd(benchmark::State& state) {
 }
 BENCHMARK(DriveATickInACrowd)->Unit(benchmark::kMicrosecond);
 
-// One world a thread; the ticks of all together.
-void DriveWorldsSideBySide(benchmark::State& state) {
+// One car per thread. Items per second are the ticks of all threads.
+void DriveOnSeveralThreads(benchmark::State& state) {
     DrivingCar driving;
     for (auto _ : state) driving.Tick();
     state.SetItemsProcessed(state.iterations());
 }
-BENCHMARK(DriveWorldsSideBySide)->Threads(1)->Threads(8)->Unit(benchmark::kMicrosecond)->UseRealTime();
+BENCHMARK(DriveOnSeveralThreads)->Threads(1)->Threads(8)->Unit(benchmark::kMicrosecond)->UseRealTime();
 
-void BuildACarWorld(benchmark::State& state) {
+void CreateCarPhysics(benchmark::State& state) {
     FieldGrid grid;
     Demo::AddGround(grid, false);
     for (auto _ : state) CarPhysics car(Images().World, Images().Pages, grid);
 }
-BENCHMARK(BuildACarWorld)->Unit(benchmark::kMicrosecond);
+BENCHMARK(CreateCarPhysics)->Unit(benchmark::kMicrosecond);
 
 void ReadAndWriteAWord(benchmark::State& state) {
     X86::Cpu cpu;
@@ -96,7 +102,7 @@ void ReadAndWriteAWord(benchmark::State& state) {
 }
 BENCHMARK(ReadAndWriteAWord);
 
-// A cross product through its address.
+// Calls the cross product by its address.
 void CallARoutineByAddress(benchmark::State& state) {
     X86::Cpu cpu;
     cpu.esp = 0x0FF00000;

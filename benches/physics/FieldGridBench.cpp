@@ -1,4 +1,5 @@
-// What a wheel's terrain query costs in a city: 49 active tiles of 100 m with 5,000 triangles each.
+// Measures the terrain queries of the car physics in a city with 49 active tiles, each with 5,000 triangles
+// on 100 x 100 m.
 #include <benchmark/benchmark.h>
 
 #include "physics/car/FieldGrid.h"
@@ -13,7 +14,8 @@ std::vector<float> TileAt(float x0, float y0) {
     std::vector<float> v;
     for (int i = 0; i < Side; ++i)
         for (int j = 0; j < Side; ++j) {
-            const float x = x0 + Step * static_cast<float>(i), y = y0 + Step * static_cast<float>(j);
+            const float x = x0 + Step * static_cast<float>(i);
+            const float y = y0 + Step * static_cast<float>(j);
             v.insert(v.end(), {x, y, 0, x + Step, y, 0, x + Step, y + Step, 0});
             v.insert(v.end(), {x, y, 0, x + Step, y + Step, 0, x, y + Step, 0});
         }
@@ -31,7 +33,7 @@ void FillCity(FieldGrid& grid) {
     }
 }
 
-void AskForAWheel(benchmark::State& state) {
+void QueryAroundAWheel(benchmark::State& state) {
     FieldGrid grid;
     FillCity(grid);
     std::vector<std::int32_t> ids;
@@ -43,7 +45,7 @@ void AskForAWheel(benchmark::State& state) {
         benchmark::DoNotOptimize(ids.data());
     }
 }
-BENCHMARK(AskForAWheel);
+BENCHMARK(QueryAroundAWheel);
 
 void AddATile(benchmark::State& state) {
     const std::vector<float> v = TileAt(0, 0);

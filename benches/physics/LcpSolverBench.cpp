@@ -1,4 +1,4 @@
-// The constraint solver on the arrays of an emulated world, against the same code on plain arrays.
+// Measures the constraint solver, once in emulated memory and once on ordinary arrays.
 #include <benchmark/benchmark.h>
 
 #include "physics/translated/world/LcpPivoting.h"
@@ -7,7 +7,8 @@
 namespace Velmora::Exact::X86 {
 namespace {
 
-// 16 rows are a driving car: 12 of suspension, one a wheel.
+// Returns how many of the rows have no bounds. 16 rows stand for a driving car: 12 for its suspension, which
+// are unbounded, and one contact per wheel.
 i32 Unbounded(i32 rows) { return rows == 16 ? 12 : 0; }
 
 void SolveEmulated(benchmark::State& state) {

@@ -1,4 +1,5 @@
-// The parts of a world step that grow with the contacts: the solve, and a hull on much ground.
+// Measures two parts of a step of the rigid-body world that take longer if there are more contacts: solving
+// the constraints, and finding the contacts of a hull with the terrain.
 #include <benchmark/benchmark.h>
 
 #include <cmath>
@@ -12,7 +13,8 @@ namespace {
 
 Vec3 Point(double x, double y, double z) { return {F32(x), F32(y), F32(z)}; }
 
-// A driving car: three suspension rows to each wheel, and a contact under it.
+// Solves the constraints of a driving car: three rows for the suspension of each wheel, and one for its
+// contact.
 void SolveCar(benchmark::State& state) {
     RigidWorld world;
     Cpu& cpu = world.Machine;
@@ -38,7 +40,7 @@ void SolveCar(benchmark::State& state) {
 }
 BENCHMARK(SolveCar);
 
-// A box of 12 triangles that lies on one triangle of the ground, with so many more listed.
+// Finds the contacts of a box of 12 triangles with the terrain, for different numbers of terrain triangles.
 void FindHullContacts(benchmark::State& state) {
     RigidWorld world;
     const Ptr<SimBody> box = world.Add(SimBody::Dynamic, 1200);
@@ -46,7 +48,9 @@ void FindHullContacts(benchmark::State& state) {
     world.Place(box, Point(3, 3, 0.55), Point(3, 3, 0.6));
     const int side = static_cast<int>(std::sqrt(static_cast<double>(state.range(0)) / 2));
     for (int i = 0; i < side * side; ++i) {
-        const double x = 10 * (i % side), y = 10 * (i / side), slope = 0.01 * i;
+        const double x = 10 * (i % side);
+        const double y = 10 * (i / side);
+        const double slope = 0.01 * i;
         world.AddTerrain({{Point(x, y, slope), Point(x + 10, y, 0), Point(x + 10, y + 10, 0)}}, 0x121);
         world.AddTerrain({{Point(x, y, slope), Point(x + 10, y + 10, 0), Point(x, y + 10, 0)}}, 0x121);
     }

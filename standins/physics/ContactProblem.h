@@ -1,4 +1,5 @@
-// Made-up constraint problems, the same on every machine: rows between random pairs of bodies.
+// Constraint problems for tests and benchmarks of the solver. Their rows connect random pairs of bodies, but
+// are the same on every machine.
 #pragma once
 
 #include <random>
@@ -9,7 +10,7 @@
 
 namespace Velmora::Exact::X86 {
 
-// The numbers of the memory images that the solver reads.
+// Writes the constants that the solver reads from the PC program's memory.
 inline void PutSolverConstants(Cpu& cpu) {
     cpu.Put(Constant::One, F32(1));
     cpu.Put(Constant::Half, F32(0.5));
@@ -23,7 +24,8 @@ struct ContactProblem {
     std::vector<F32> Matrix, Solution, Rhs, Slack, Lo, Hi;
     std::vector<i32> Friction;
 
-    // The first rows have no bounds; the rest are contacts of a normal row and two friction rows each.
+    // The first `unbounded` rows have no bounds. The others are contacts with three rows each: one along the
+    // normal, and two for friction.
     explicit ContactProblem(i32 rows, i32 unbounded = 0)
         : Matrix(static_cast<std::size_t>(rows * rows)),
           Solution(static_cast<std::size_t>(rows)),
@@ -32,7 +34,8 @@ struct ContactProblem {
           Lo(Solution),
           Hi(Solution),
           Friction(Solution.size(), -1) {
-        const std::size_t n = Solution.size(), bodies = n / 4 + 2;
+        const std::size_t n = Solution.size();
+        const std::size_t bodies = n / 4 + 2;
         std::mt19937 random(static_cast<u32>(rows));
         auto number = [&random] { return random() / 2147483648.0 - 1; };
         std::vector<double> terms(n * bodies * 6);
@@ -59,11 +62,11 @@ struct ContactProblem {
             }
     }
 
-    // Writes the arrays one after the other from `at` on.
-    LcpProblem PutInto(Cpu& cpu, u32 at) const {
+    // Copies the arrays to emulated memory, one after the other from `address` on.
+    LcpProblem PutInto(Cpu& cpu, u32 address) const {
         auto put = [&]<class T>(const std::vector<T>& array) {
-            const Ptr<T> start(at);
-            for (const T& element : array) cpu.Put(Ptr<T>(std::exchange(at, at + 4)), element);
+            const Ptr<T> start(address);
+            for (const T& element : array) cpu.Put(Ptr<T>(std::exchange(address, address + 4)), element);
             return start;
         };
         return {.RowCount = static_cast<i32>(Solution.size()),

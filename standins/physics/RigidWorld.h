@@ -1,4 +1,4 @@
-// A made-up world with plain bodies, for tests of single steps.
+// A rigid-body world with simple bodies, for tests and benchmarks of single steps of the physics.
 #pragma once
 
 #include <string>
@@ -15,7 +15,7 @@ namespace Velmora::Exact::X86 {
 
 class RigidWorld {
   public:
-    static constexpr u32 Stack = 0x0FF00000, BodyClass = 0x5000, TerrainClass = 0x5200;
+    static constexpr u32 Stack = 0x0FF00000, BodyVtable = 0x5000, TerrainVtable = 0x5200;
 
     Cpu Machine;
     Ptr<SimWorld> World;
@@ -26,8 +26,8 @@ class RigidWorld {
         Machine.Put(Constant::NextAxis, 1);
         Machine.Put(Constant::NextAxis + 1, 2);
         Machine.Put(Ptr<F32>(0x107A5AC), F32(0.2));    // correction rate of body contacts
-        Machine.Put(Ptr<F32>(0x10888A8), F32(0.001));  // merged contacts: least difference of normals
-        Machine.Put(Ptr<F32>(0x10E8468), F32(-0.5));   // and the cosine of opposed ones
+        Machine.Put(Ptr<F32>(0x10888A8), F32(0.001));  // for merging contacts: least difference of normals
+        Machine.Put(Ptr<F32>(0x10E8468), F32(-0.5));   // for merging contacts: cosine of opposed normals
         Machine.Put(Ptr<double>(0x108A018), 1e-6);     // least squared sliding speed
         Machine.esp = Stack;
         Machine.Invoke(Routines::ConstructWorld, Machine.Alloc(140));
@@ -35,8 +35,9 @@ class RigidWorld {
         Machine.Put(World->*SimWorld::Dt, F32(0.01));
         Machine.Put(World->*SimWorld::InvDt, F32(100));
 
-        // Slots that act are recorded; the accessors are those of the PC program.
-        for (u32 slot = 0; slot < 43; ++slot) Machine.W32(BodyClass + 4 * slot, 0x100 + slot);
+        // The vtable of the bodies: accessors are the routines of the PC program, calls of the other slots
+        // are recorded in Calls.
+        for (u32 slot = 0; slot < 43; ++slot) Machine.W32(BodyVtable + 4 * slot, 0x100 + slot);
         for (auto [slot, routine] : std::initializer_list<std::pair<u32, u32>>{
                  {SimBody::GetPosition, Routines::GetPosition},
                  {SimBody::GetLinearVelocity, Routines::GetLinearVelocity},
@@ -45,10 +46,13 @@ class RigidWorld {
                  {SimBody::MinusPosition, Routines::MinusPosition},
                  {SimBody::SpeedAlong, Routines::SpeedAlong},
                  {SimBody::VelocityTimes, Routines::VelocityTimes}})
-            Machine.W32(BodyClass + 4 * slot, routine);
+            Machine.W32(BodyVtable + 4 * slot, routine);
         Machine.OnMissingCall = [this](Cpu& cpu, u32 target) {
-            if (target == TriangleQuery || target == SphereQuery)
-                return ListTerrain(), cpu.Ret(target == TriangleQuery ? 16 : 12), true;
+            if (target == TriangleQuery || target == SphereQuery) {
+                ListTerrain();
+                cpu.Ret(target == TriangleQuery ? 16 : 12);
+                return true;
+            }
             const u32 slot = target - 0x100;
             if (slot >= 43) return false;
             const bool pair = slot == SimBody::RespondToBody || slot == SimBody::AfterResponse;
@@ -62,10 +66,10 @@ class RigidWorld {
         };
     }
 
-    // A body of unit inertia, at rest, last in the world's list.
+    // Adds a body at rest to the world, with the identity as its inertia.
     Ptr<SimBody> Add(i32 kind, double mass) {
         const Ptr<SimBody> body(Machine.Alloc(616));
-        Machine.Put(body->*SimBody::VtablePointer, BodyClass);
+        Machine.Put(body->*SimBody::VtablePointer, BodyVtable);
         Machine.Put(body->*SimBody::Kind, kind);
         Machine.Put(body->*SimBody::Active, 1);
         Machine.Put(body->*SimBody::Mass, F32(mass));
@@ -73,7 +77,8 @@ class RigidWorld {
         const Mat3 identity{{{F32(1), F32(), F32()}, {F32(), F32(1), F32()}, {F32(), F32(), F32(1)}}};
         Machine.Put(body->*SimBody::Rotation, identity);
         Machine.Put(body->*SimBody::WorldInvInertia, identity);
-        const Ptr<BodyNode> node(Machine.Alloc(12)), anchor = World->*SimWorld::Bodies;
+        const Ptr<BodyNode> node(Machine.Alloc(12));
+        const Ptr<BodyNode> anchor = World->*SimWorld::Bodies;
         const Ptr<BodyNode> last = Machine.Get(anchor->*BodyNode::Prev);
         Machine.Put(node->*BodyNode::Body, body);
         Machine.Put(node->*BodyNode::Next, anchor);
@@ -84,11 +89,12 @@ class RigidWorld {
         return body;
     }
 
-    // Gives the body a box, and puts it there.
+    // Gives the body a box as its hull. `half` is half the size of the box.
     void SetBox(Ptr<SimBody> body, const Vec3& half) {
         const Ptr<SimShape> shape(Machine.Alloc(SimShape::Size));
         const Ptr<SimHull> hull = shape->*SimShape::Hull;
-        const Ptr<Vec3> vertices(Machine.Alloc(8 * 12)), normals(Machine.Alloc(12 * 12));
+        const Ptr<Vec3> vertices(Machine.Alloc(8 * 12));
+        const Ptr<Vec3> normals(Machine.Alloc(12 * 12));
         const Ptr<HullTriangle> triangles(Machine.Alloc(12 * 6));
         for (u32 i = 0; i < 8; ++i)
             Machine.Put(vertices + i, {F32(i & 1 ? half.x : -half.x), F32(i & 2 ? half.y : -half.y),
@@ -127,7 +133,7 @@ class RigidWorld {
         AddShape(body, shape);
     }
 
-    // Moves the body there; its pose stays that of the step before.
+    // Places a body with a hull at `position`. `before` is its position in the last step, which Pose keeps.
     void Place(Ptr<SimBody> body, const Vec3& position, const Vec3& before) {
         const Mat3 rotation = Machine.Get(body->*SimBody::Rotation);
         Machine.Put(body->*SimBody::Position, position);
@@ -139,7 +145,7 @@ class RigidWorld {
                                   Machine.Get(Machine.Get(hull->*SimHull::Vertices) + i)));
     }
 
-    // A ground triangle, found by every query.
+    // Adds a terrain triangle, which all queries will find.
     void AddTerrain(const Triangle& corners, u32 material) {
         const Ptr<TerrainTriangle> triangle(Machine.Alloc(TerrainTriangle::Size));
         Machine.Put((triangle->*TerrainTriangle::A).As<Triangle>(), corners);
@@ -150,22 +156,23 @@ class RigidWorld {
         Machine.Put(triangle->*TerrainTriangle::Material, word);
         _terrain.push_back(triangle);
         Machine.W32(TheCollisionWorld.Address, 0x5300);
-        Machine.W32(0x5300, TerrainClass);
-        Machine.W32(TerrainClass + 4 * CollisionWorld::FindNearTriangle, TriangleQuery);
-        Machine.W32(TerrainClass + 4 * CollisionWorld::FindNearSphere, SphereQuery);
+        Machine.W32(0x5300, TerrainVtable);
+        Machine.W32(TerrainVtable + 4 * CollisionWorld::FindNearTriangle, TriangleQuery);
+        Machine.W32(TerrainVtable + 4 * CollisionWorld::FindNearSphere, SphereQuery);
     }
 
-    // The calls of class-table slots so far: body, slot, other body, and ! for a set flag.
+    // The recorded calls of vtable slots, separated by spaces. Each has the letter of the body, the number of
+    // the slot, the letter of the other body if there is one, and ! if one of the two is a sensor.
     std::string Calls;
-    std::function<void(u32 slot)> OnSlot;
+    std::function<void(u32 slot)> OnSlot;  // called for each recorded slot, if it is set
 
   private:
     static constexpr u32 TriangleQuery = 0x200, SphereQuery = 0x201;
 
     void AddShape(Ptr<SimBody> body, Ptr<SimShape> shape) {
-        const Ptr<Ptr<SimShape>> place(Machine.Alloc(4));
-        Machine.Put(place, shape);
-        Machine.Put(body->*SimBody::Shapes, {place, place + 1, place + 1});
+        const Ptr<Ptr<SimShape>> list(Machine.Alloc(4));
+        Machine.Put(list, shape);
+        Machine.Put(body->*SimBody::Shapes, {list, list + 1, list + 1});
     }
 
     void ListTerrain() {

@@ -29,11 +29,11 @@ constexpr Skill SuperStopSkill{6, 15, {1}};
 constexpr Skill GroundJump{7, 10, {10}};
 constexpr Skill AirJump{8, 10, {10}};
 constexpr Skill ThirdJump{15, 15, {10}};
-// A slide to the same side during the last one is the next in the list.
+// The slides of a series. A slide that starts during the last one, to the same side, is the next in the list.
 constexpr Skill GroundSlides[] = {{9, 7}, {12, 15}, {13, 15}, {14, 15}};
 constexpr Skill AirSlides[] = {{17, 10}, {18, 15}};
 
-constexpr float BoostBonus[] = {0, 0, 0.12f, 0.25f, 0.39f, 0.54f};  // index: level of the boost
+constexpr float BoostBonus[] = {0, 0, 0.12f, 0.25f, 0.39f, 0.54f};  // added to power and rev limit, by level
 
 // Addresses of the routines that start and end the moves (physics/translated/vehicle/SkillMoves.cpp and
 // Boost.cpp).
@@ -101,8 +101,7 @@ void CarMoves::Update() {
     }
 }
 
-// Adds at most ten skill points per call. If more time has passed, for example because SpRecoverMs was
-// reduced, it is lost.
+// Adds at most ten skill points per call. If there was time for more, they are lost.
 void CarMoves::RecoverSp() {
     constexpr int slowerInBoost = 1700, mostAtOnce = 10;
     if (_spClock < 0 || Sp >= SpMax) {

@@ -64,7 +64,7 @@ class CarMoves {
     CarPhysics& _physics;
     // All times are in milliseconds of simulated time.
     std::int64_t _now = 0;
-    std::int64_t _spClock = -1;  // when the last skill point recovered; -1 before the first Update
+    std::int64_t _spClock = -1;  // the next skill point is counted from this time; -1 before the first Update
     int _jumps = 0;              // number of jumps since the car was last on the ground
     std::size_t _slideStep = 0;  // index of the last slide in a series of slides to the same side
     std::size_t _airSlideStep = 0;

@@ -1,5 +1,4 @@
-// Writes the parameters of a car and its collision hull to the emulated car, and reads the parameters from
-// there.
+// Writes parameters and collision hulls to the emulated car, and reads its parameters.
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -142,7 +141,8 @@ CarSpec CarPhysics::ReadSpec() {
     for (const auto& p : CarSpec::Floats())
         spec.*p.Value = static_cast<float>(_cpu.Get(ValueIn<F32>(Car + p.CarEntry)));
     spec.SteerPower = static_cast<float>(_cpu.Get(car->*SimCar::SteerPower)) * KilometresPerHour;
-    const i32 first = spec.IdleRpm / 100, last = std::min(spec.MaxRpm / 100, 199);
+    const i32 first = spec.IdleRpm / 100;
+    const i32 last = std::min(spec.MaxRpm / 100, 199);
     if (first <= last) CheckRange("IdleRpm", spec.IdleRpm, 0, MostRpm);
     for (i32 i = first; i <= last; ++i)
         spec.Torque[static_cast<std::size_t>(i)] =

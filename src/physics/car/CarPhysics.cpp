@@ -15,8 +15,8 @@ using namespace X86;
 
 namespace {
 
-// Returns a reader behind the file's magic number. Other code depends on the text of the error, the file's
-// name.
+// Checks the first bytes of a file, and returns a reader for the rest. Other code depends on the text of the
+// exception, which is the name of the file.
 ByteReader OpenImage(std::span<const u8> file, std::string_view magic, const char* name) {
     ByteReader reader(file);
     if (!std::ranges::equal(reader.Take(magic.size()), magic)) throw InvalidDataException(name);

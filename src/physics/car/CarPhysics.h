@@ -43,6 +43,7 @@ class CarPhysics {
     static constexpr float TickSeconds = 0.01f;
 
     // CarPhysics.cpp
+    //
     // `worldBin` and `pagesBin` are the contents of the memory images world.bin and pages.bin, and are not
     // needed later. `field` must exist as long as this object.
     CarPhysics(std::span<const std::uint8_t> worldBin, std::span<const std::uint8_t> pagesBin,
@@ -68,24 +69,24 @@ class CarPhysics {
 
     void Tick();
 
-    // Position and Pose return the state before the movement of the last tick, as in the PC game.
-    //
-    // Returns the car's x, y or z for the axis 0, 1 or 2.
+    // Returns the car's x, y or z for the axis 0, 1 or 2. As in the PC game, this is the position before the
+    // movement of the last tick. The same is true for Pose.
     float Position(int axis);
     // Writes the pose of the car, a wheel or a traffic body as three rows of four numbers. The columns are
     // its left, backward and up axes, and its position. Wheels have the rotation of the car: they neither
     // steer nor roll.
     void Pose(Address body, std::span<float, 12> m12);
     bool OnGround();
-    // Returns a steering angle of the front wheels; positive angles turn left. Side 0 is the angle that turns
-    // the car, any other side the angle that it follows with a lag.
+    // Returns the angle of both front wheels; positive angles turn left. Side 0 gives the present angle, any
+    // other side the angle that it is approaching.
     float SteerAngle(int side);
 
-    // CarPhysics.cpp
-    // Calls a routine of the PC program on an object in this car's emulated memory, on a fresh stack.
+    // Calls a routine of the PC program on an object in emulated memory. The emulated stack is empty at the
+    // start.
     void Invoke(Address routine, Address object, std::span<const std::uint32_t> arguments = {});
 
     // CarParameters.cpp
+    //
     // Sets up the car from a spec. The wheels keep their positions, radii and half widths if none are given.
     // Call it before the first tick: a car without mass gets invalid positions and never recovers.
     void Apply(const CarSpec& spec, const std::optional<WheelPoints>& mounts = {},
@@ -102,15 +103,17 @@ class CarPhysics {
     static Address DeCarOf(std::uint32_t param);
 
     // CarTerrain.cpp
+    //
     // Sets the PC program's flags for the material of walls, 513 at first. Bit 8 means ground, bit 4 a
     // surface with fixed friction.
     void SetWallMaterial(std::uint32_t word);
 
     // TrafficBodies.cpp
+    //
     // Other cars near this one are bodies that the caller moves. Before each tick, call SetAiPose for each of
     // them, BeginPairs once, and PairAi for those that are close enough to touch the car.
-    //
-    // Loads the contents of aibody.bin, from which traffic bodies are made.
+
+    // Loads the contents of aibody.bin, the template for these bodies.
     void LoadAiTemplate(std::span<const std::uint8_t> aibodyBin);
     // Returns the new body, or 0 if no template is loaded. `rotation` has three rows; its columns are the
     // left, backward and up axes. With `lift`, the hull is flattened at the bottom and moved until it stands
@@ -130,7 +133,7 @@ class CarPhysics {
     void RemoveAiBody(Address body);
 
   private:
-    // A set of triangle ids. Clear takes time for each id in the set, not for the highest possible id.
+    // A set of triangle ids that can be cleared quickly if it has few ids.
     class IdSet {
       public:
         bool Add(std::int32_t id);  // Returns false if the set already has the id.

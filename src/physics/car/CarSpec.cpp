@@ -22,7 +22,8 @@ template <class T> struct NamedField {
 #define FIELD(name) \
     { #name, &CarSpec::name }
 
-// In the same order as X86::CarInts and X86::CarFloats, which Join combines with these names.
+// The names are in the same order as the entries of X86::CarInts and X86::CarFloats, with which Join combines
+// them.
 constexpr NamedField<std::int32_t> IntFields[] = {
     FIELD(IdleRpm), FIELD(BaseRpm),   FIELD(RedRpm),      FIELD(MaxRpm),   FIELD(MinGear),
     FIELD(MaxGear), FIELD(UpRpmRate), FIELD(DownRpmRate), FIELD(Traction),
@@ -85,7 +86,8 @@ CarSpec CarSpec::FromBytes(std::span<const std::uint8_t> data) {
 }
 
 void CarSpec::SetTorque(float torque) {
-    const std::int32_t low = std::max(1, IdleRpm / 100), high = MaxRpm / 100;
+    const std::int32_t low = std::max(1, IdleRpm / 100);
+    const std::int32_t high = MaxRpm / 100;
     for (std::int32_t i = 0; i < static_cast<std::int32_t>(Torque.size()); ++i) {
         const double t = torque;
         Torque[static_cast<std::size_t>(i)] =

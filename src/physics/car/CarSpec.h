@@ -21,7 +21,8 @@ template <class T> struct SpecParameter {
     T CarSpec::*Value;
 };
 
-// Most fields are explained at the fields of SimCar with the same names (physics/runtime/layout/SimCar.h).
+// Most fields have the same names as those of SimCar, where they are explained
+// (physics/runtime/layout/SimCar.h).
 struct CarSpec {
     float Mass = 1300;  // kg
     std::int32_t IdleRpm = 500;
@@ -62,7 +63,7 @@ struct CarSpec {
     std::int32_t SpMaxBonus = 0;
     std::int32_t SpMax = 0;
 
-    // The parameters that are integers and those that are floats, each in the order of the bytes.
+    // The fields that are parameters of the PC program, in the order in which ToBytes writes them.
     static std::span<const SpecParameter<std::int32_t>> Ints();
     static std::span<const SpecParameter<float>> Floats();
 
@@ -71,8 +72,8 @@ struct CarSpec {
 
     // Sets Torque to a line that falls from almost the full torque at IdleRpm to 0.7 of it at MaxRpm.
     void SetTorque(float torque);
-    // Sets Ratios from the ratios of the forward gears. Reverse gears get the negative first ratio, and gears
-    // for which there is no ratio get the last one.
+    // Sets Ratios from the ratios of the forward gears. Reverse gears get the negative first ratio. If there
+    // are more gears than ratios, the highest gears get the last ratio.
     void SetRatios(std::span<const float> forward);
 
     std::string ToString() const;

@@ -84,8 +84,8 @@ void CarPhysics::InstallTerrain() {
 
 void CarPhysics::SetWallMaterial(std::uint32_t word) { _cpu.W32(MaterialWall, word); }
 
-// Replaces the PC program's terrain queries. All emulated processors share the helpers, which find their
-// CarPhysics by Cpu::Owner.
+// Replaces the terrain queries of the PC program, and two short functions of bodies. All emulated processors
+// share these helpers, which find their CarPhysics by Cpu::Owner.
 void CarPhysics::RegisterHelpers() {
     [[maybe_unused]] static const bool once = [] {
         Cpu::AddHelper(Routines::TriangleQuery, TriangleQuery);
@@ -154,8 +154,11 @@ CarPhysics::Address CarPhysics::RecordOf(std::int32_t id) {
 
 void CarPhysics::WriteRecord(Address address, const FieldTriangle& triangle) {
     const Ptr<TerrainTriangle> record(address);
-    const Vec3 a = VecOf(triangle.A), b = VecOf(triangle.B), c = VecOf(triangle.C);
-    const Vec3 e1 = b - a, e2 = c - a;
+    const Vec3 a = VecOf(triangle.A);
+    const Vec3 b = VecOf(triangle.B);
+    const Vec3 c = VecOf(triangle.C);
+    const Vec3 e1 = b - a;
+    const Vec3 e2 = c - a;
     // Do not use Cross and Length here: this calculation rounds after each single operation, and they do not.
     auto minor = [](F32 p, F32 q, F32 r, F32 s) { return F32(F32(p * q) - F32(r * s)); };
     Vec3 normal{minor(e1.y, e2.z, e1.z, e2.y), minor(e1.z, e2.x, e1.x, e2.z), minor(e1.x, e2.y, e1.y, e2.x)};

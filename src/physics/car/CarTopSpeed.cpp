@@ -10,7 +10,8 @@ namespace Velmora::Exact {
 void CarTopSpeed::FlatField::Overlap(const FieldBox& box, std::vector<std::int32_t>& ids) {
     if (_z < box.Min.Z || box.Max.Z < _z) return;
     auto cell = [](float offset) { return X86::ToI32(std::floor(offset / S)); };
-    const int i1 = std::min(N - 1, cell(box.Max.X - _x)), j1 = std::min(N - 1, cell(box.Max.Y - _y));
+    const int i1 = std::min(N - 1, cell(box.Max.X - _x));
+    const int j1 = std::min(N - 1, cell(box.Max.Y - _y));
     const int j0 = std::max(0, cell(box.Min.Y - _y));
     for (int i = std::max(0, cell(box.Min.X - _x)); i <= i1; ++i)
         for (int j = j0; j <= j1; ++j)
@@ -18,9 +19,12 @@ void CarTopSpeed::FlatField::Overlap(const FieldBox& box, std::vector<std::int32
 }
 
 FieldTriangle CarTopSpeed::FlatField::Triangle(std::int32_t id) {
-    const int i = id / (2 * N), j = id / 2 - N * i;
-    const float x0 = static_cast<float>(i * S) + _x, y0 = static_cast<float>(j * S) + _y;
-    const float x1 = x0 + S, y1 = y0 + S;
+    const int i = id / (2 * N);
+    const int j = id / 2 - N * i;
+    const float x0 = static_cast<float>(i * S) + _x;
+    const float y0 = static_cast<float>(j * S) + _y;
+    const float x1 = x0 + S;
+    const float y1 = y0 + S;
     const FieldPoint near{x0, y0, _z}, far{x1, y1, _z};
     if (id % 2 == 0) return {near, {x1, y0, _z}, far, true};
     return {near, far, {x0, y1, _z}, true};
@@ -28,7 +32,7 @@ FieldTriangle CarTopSpeed::FlatField::Triangle(std::int32_t id) {
 
 float CarTopSpeed::Measure(std::span<const std::uint8_t> worldBin, std::span<const std::uint8_t> pagesBin,
                            const CarSpec& spec, int seconds, const Trace& trace) {
-    constexpr float height = 0.3875f;  // of the car's origin above the ground in the memory images
+    constexpr float height = 0.3875f;  // of the car's origin above the ground, in the memory images
     constexpr int ticksPerSecond = 100, firstBoost = 50, plenty = 10'000;
 
     FlatField nowhere(0, 0, -1'000'000);

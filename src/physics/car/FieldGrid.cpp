@@ -54,7 +54,8 @@ FieldPoint FieldGrid::Tile::Corner(std::int32_t triangle, int corner) const {
 // Sorts the triangles into cells. Checks their number before allocating memory, because the data comes from
 // files.
 void FieldGrid::Tile::Index() {
-    constexpr std::int64_t mostCells = 1 << 22, mostItems = 1 << 24;
+    constexpr std::int64_t mostCells = 1 << 22;
+    constexpr std::int64_t mostItems = 1 << 24;
     if (Count() == 0) return;
     auto refuse = [this](const char* why) {
         throw InvalidDataException(fmt::format("field tile {}: {}", Name, why));
@@ -78,7 +79,8 @@ void FieldGrid::Tile::Index() {
         if (cells > mostItems || (items += static_cast<std::int64_t>(cells)) > mostItems)
             refuse("its triangles cover too many cells");
     }
-    const std::int64_t width = std::int64_t{1} + all.X1 - all.X0, height = std::int64_t{1} + all.Y1 - all.Y0;
+    const std::int64_t width = std::int64_t{1} + all.X1 - all.X0;
+    const std::int64_t height = std::int64_t{1} + all.Y1 - all.Y0;
     if (width > mostCells || height > mostCells || width * height > mostCells) refuse("too many cells");
 
     FirstX = all.X0;
@@ -172,12 +174,14 @@ void FieldGrid::SetFrame(const FieldPoint& from, const FieldPoint& to, float yaw
 }
 
 FieldPoint FieldGrid::ToGame(const FieldPoint& p) const {
-    const float x = p.X - _from.X, y = p.Y - _from.Y;
+    const float x = p.X - _from.X;
+    const float y = p.Y - _from.Y;
     return {_to.X + (x * _cos - y * _sin), _to.Y + (x * _sin + y * _cos), (p.Z - _from.Z) + _to.Z};
 }
 
 FieldPoint FieldGrid::ToPhysics(const FieldPoint& g) const {
-    const float x = g.X - _to.X, y = g.Y - _to.Y;
+    const float x = g.X - _to.X;
+    const float y = g.Y - _to.Y;
     return {_from.X + (x * _cos + y * _sin), _from.Y + (y * _cos - x * _sin), (g.Z - _to.Z) + _from.Z};
 }
 
@@ -187,10 +191,10 @@ FieldPoint FieldGrid::DirToGame(const FieldPoint& d) const {
 
 // Calls f for each triangle in the cells. A triangle that is in several cells is passed several times.
 template <class F> void FieldGrid::ForEachItem(const Tile& tile, const CellRange& cells, F f) {
-    const std::int32_t x0 = std::max(cells.X0, tile.FirstX),
-                       x1 = std::min(cells.X1, tile.FirstX + (tile.Width - 1));
-    const std::int32_t y0 = std::max(cells.Y0, tile.FirstY),
-                       y1 = std::min(cells.Y1, tile.FirstY + (tile.Height - 1));
+    const std::int32_t x0 = std::max(cells.X0, tile.FirstX);
+    const std::int32_t x1 = std::min(cells.X1, tile.FirstX + (tile.Width - 1));
+    const std::int32_t y0 = std::max(cells.Y0, tile.FirstY);
+    const std::int32_t y1 = std::min(cells.Y1, tile.FirstY + (tile.Height - 1));
     if (y0 > y1) return;
     for (std::int64_t x = x0; x <= x1; ++x) {
         // The cells of a column are contiguous.
@@ -204,8 +208,10 @@ template <class F> void FieldGrid::ForEachItem(const Tile& tile, const CellRange
 // Returns the bounding box in game space of a box in physics space. It has the same bits as the bounding box
 // of the eight converted corners, because rounding never changes the order of two numbers.
 FieldBox FieldGrid::BoxInGame(const FieldBox& box) const {
-    const float x0 = box.Min.X - _from.X, x1 = box.Max.X - _from.X;
-    const float y0 = box.Min.Y - _from.Y, y1 = box.Max.Y - _from.Y;
+    const float x0 = box.Min.X - _from.X;
+    const float x1 = box.Max.X - _from.X;
+    const float y0 = box.Min.Y - _from.Y;
+    const float y1 = box.Max.Y - _from.Y;
     const auto [lowXCos, highXCos] = std::minmax({x0 * _cos, x1 * _cos});
     const auto [lowXSin, highXSin] = std::minmax({x0 * _sin, x1 * _sin});
     const auto [lowYCos, highYCos] = std::minmax({y0 * _cos, y1 * _cos});
@@ -267,7 +273,8 @@ class ClipPolygon {
         int count = 0;
         auto isInside = [&](const FieldPoint& p) { return sign * (p.*axis) <= sign * bound; };
         for (int i = 0; i < _count; ++i) {
-            const FieldPoint &p = _points[i], &next = _points[(i + 1) % _count];
+            const FieldPoint& p = _points[i];
+            const FieldPoint& next = _points[(i + 1) % _count];
             if (isInside(p) && count < Most) kept[count++] = p;
             if (isInside(p) == isInside(next) || count == Most) continue;
             const float t = (bound - p.*axis) / (next.*axis - p.*axis);
@@ -305,7 +312,9 @@ float FieldGrid::BoxQuery(const FieldPoint& o, const FieldPoint& direction, floa
 
     FieldBox swept{{Farthest, Farthest, Farthest}, {-Farthest, -Farthest, -Farthest}};
     for (int i = 0; i < 8; ++i) {
-        const float e = i < 4 ? -halfH : halfH, l = i & 2 ? len : 0, w = i & 1 ? halfW : -halfW;
+        const float e = i < 4 ? -halfH : halfH;
+        const float l = i & 2 ? len : 0;
+        const float w = i & 1 ? halfW : -halfW;
         Extend(swept, {u.X * e + (f.X * l + (s.X * w + o.X)), u.Y * e + (f.Y * l + (s.Y * w + o.Y)),
                        u.Z * e + (f.Z * l + (w * 0 + o.Z))});
     }

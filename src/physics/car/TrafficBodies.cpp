@@ -24,7 +24,8 @@ void CarPhysics::LoadAiTemplate(std::span<const std::uint8_t> aibodyBin) {
     ByteReader reader(aibodyBin);
     constexpr std::string_view magic = "KQA1";
     if (!std::ranges::equal(reader.Take(magic.size()), magic)) throw InvalidDataException("aibody.bin");
-    const i32 bodySize = reader.I32(), shapeSize = reader.I32();
+    const i32 bodySize = reader.I32();
+    const i32 shapeSize = reader.I32();
     if (bodySize < static_cast<i32>(SmallestBody) || shapeSize < 0 ||
         shapeSize > static_cast<i32>(SimShape::Size))
         throw InvalidDataException("aibody.bin");
@@ -66,8 +67,8 @@ CarPhysics::Address CarPhysics::AddAiBody(float mass, std::span<const float> ver
     return body.Address;
 }
 
-// Moves the hull up or down until its lowest point is at z = 0. The vertices up to 0.2 m above that get z =
-// 0, too.
+// Moves the hull up or down until its lowest point has the height 0. Flattens it there: vertices up to 0.2 m
+// higher get the height 0, too.
 void CarPhysics::LiftHull(Ptr<SimShape> shape) {
     constexpr float band = 0.2f;
     const auto hull = shape->*SimShape::Hull;

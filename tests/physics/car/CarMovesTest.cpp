@@ -1,4 +1,4 @@
-// When a car may make which skill move, what it costs, and how boosts build on one another.
+// Tests when a car can do a skill move, what the move costs, and how the level of boosts rises.
 #include "physics/car/CarMoves.h"
 
 #include <fmt/format.h>
@@ -13,7 +13,7 @@ namespace {
 
 using namespace X86;
 
-// A car that does not tick: the test says what state it is in.
+// The car does not tick. The tests write the state of the emulated car that they need.
 class CarMovesTest : public testing::Test {
   protected:
     CarMovesTest() {
@@ -43,14 +43,17 @@ class CarMovesTest : public testing::Test {
     std::string Events;
 };
 
-TEST_F(CarMovesTest, JumpsThreeTimesUntilItLands) {
+TEST_F(CarMovesTest, JumpsUpToThreeTimesBeforeItLands) {
     EXPECT_TRUE(Moves.Jump());
     EXPECT_EQ(Moves.Sp, 167);
     EXPECT_EQ(Moves.Last, "jump (skill 7)");
     EXPECT_FALSE(Moves.Jump());
     EXPECT_EQ(Moves.Last, "jump: still jumping");
 
-    auto jumpAgain = [&] { return Set(SimCar::Jumping, 0), Moves.Jump(); };
+    auto jumpAgain = [&] {
+        Set(SimCar::Jumping, 0);
+        return Moves.Jump();
+    };
     Set(SimCar::OnGround, 0);
     Moves.Update();
     EXPECT_TRUE(jumpAgain());
@@ -73,7 +76,7 @@ TEST_F(CarMovesTest, JumpsThreeTimesUntilItLands) {
     EXPECT_EQ(Moves.Last, "jump: not enough SP (5 / 10)");
 }
 
-TEST_F(CarMovesTest, SlidesInChainsToOneSide) {
+TEST_F(CarMovesTest, SlidesRepeatedlyToTheSameSideWithRisingCost) {
     std::string skills;
     auto slide = [&](bool left) {
         Moves.Sp = 100;
@@ -91,7 +94,7 @@ TEST_F(CarMovesTest, SlidesInChainsToOneSide) {
     EXPECT_EQ(skills, "17):10 18):15 20 not available:0 17):10 ");
 }
 
-TEST_F(CarMovesTest, StartsFastOnlyAfterARealDrift) {
+TEST_F(CarMovesTest, AllowsASuperStartAtSpeedOnlySoonAfterALongDrift) {
     SetSpeed(19);
     EXPECT_TRUE(Moves.SuperStart());
     EXPECT_EQ(Moves.Last, "super start (skill 1)");
@@ -114,11 +117,11 @@ TEST_F(CarMovesTest, StartsFastOnlyAfterARealDrift) {
     EXPECT_FALSE(Moves.SuperStart());
 }
 
-TEST_F(CarMovesTest, GetsPointsBackOverTime) {
+TEST_F(CarMovesTest, RecoversSkillPointsOverTime) {
     Moves.Sp = 100;
     Wait(300);
     EXPECT_EQ(Moves.Sp, 100);
-    Wait(10);  // the first update started the clock
+    Wait(10);  // The time counts from the first update on.
     EXPECT_EQ(Moves.Sp, 101);
     Moves.SpRecoverMs = 1;
     Wait(10);
@@ -128,11 +131,17 @@ TEST_F(CarMovesTest, GetsPointsBackOverTime) {
     EXPECT_EQ(Moves.Sp, 111);
 }
 
-TEST_F(CarMovesTest, BoostsHigherInAChain) {
+TEST_F(CarMovesTest, RaisesTheLevelOfBoostsThatFollowSoon) {
     const F32 power = Get(SimCar::BoostPower), duration = Get(SimCar::BoostDuration);
     Set(SimCar::BoostDurationBonus, F32(1));
-    auto end = [&] { Set(SimCar::Boosting, 0), Moves.Update(); };
-    auto boost = [&] { return Moves.Sp = 177, Moves.Boost(); };
+    auto end = [&] {
+        Set(SimCar::Boosting, 0);
+        Moves.Update();
+    };
+    auto boost = [&] {
+        Moves.Sp = 177;
+        return Moves.Boost();
+    };
 
     EXPECT_TRUE(boost());
     EXPECT_EQ(Moves.Sp, 142);
@@ -172,7 +181,7 @@ TEST_F(CarMovesTest, BoostsHigherInAChain) {
     EXPECT_EQ(Moves.Last, "boost: needs throttle");
 }
 
-TEST(CarTopSpeed, DrivesOnATiledPlain) {
+TEST(CarTopSpeed, FindsTheTrianglesOfItsPlain) {
     CarTopSpeed::FlatField plain(0, 0, 5);
     std::vector<i32> ids;
     plain.Overlap({{-1, -1, 6}, {1, 1, 7}}, ids);

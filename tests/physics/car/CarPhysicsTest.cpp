@@ -1,4 +1,4 @@
-// A car world as its owner sees it: images, terrain, parameters and other cars.
+// Tests the interface of the car physics: memory images, terrain, parameters and other cars.
 #include "physics/car/CarPhysics.h"
 #include "physics/runtime/layout/Routines.h"
 
@@ -22,7 +22,7 @@ const Demo::CarImages& Images() {
     return images;
 }
 
-// Answers every query with the ids that a test gives, and knows the triangles of all.
+// Returns the ids that a test has set for each query. Any id has a triangle, except for Broken.
 class GivenTriangles : public IFieldTriangles {
   public:
     void Overlap(const FieldBox& box, std::vector<i32>& ids) override {
@@ -49,7 +49,7 @@ struct CarWorld {
     CarPhysics Car{Images().World, Images().Pages, Field};
     Cpu& Machine = Car.Machine();
 
-    // As the PC program asks: a sphere of radius 2 around (10, 20, 30).
+    // Asks for the triangles near a sphere, as the PC program does. Its centre is (10, 20, 30), its radius 2.
     void Query() {
         const u32 centre = Machine.Alloc(12);
         for (u32 i = 0; i < 3; ++i) Machine.WF32(centre + 4 * i, 10.0f * static_cast<float>(i + 1));
@@ -59,7 +59,7 @@ struct CarWorld {
     Ptr<TerrainTriangle> Entry(u32 i) { return Machine.Get(TerrainList::Triangles + i); }
 };
 
-TEST(CarPhysics, RefusesDamagedImages) {
+TEST(CarPhysics, ThrowsForDamagedMemoryImages) {
     GivenTriangles field;
     const auto& [world, pages, aiBody] = Images();
     EXPECT_NO_THROW(CarPhysics(world, pages, field));
@@ -67,7 +67,7 @@ TEST(CarPhysics, RefusesDamagedImages) {
     EXPECT_THROW(CarPhysics(std::span(world).first(world.size() - 1), pages, field), EndOfDataException);
     EXPECT_THROW(CarPhysics(std::span(world).first(3), pages, field), EndOfDataException);
     try {
-        CarPhysics(pages, world, field);  // the wrong way round
+        CarPhysics(pages, world, field);  // in the wrong order
         ADD_FAILURE();
     } catch (const InvalidDataException& e) {
         EXPECT_STREQ(e.what(), "pages.bin");
@@ -82,10 +82,11 @@ TEST(CarPhysics, ListsTheTrianglesNearAQuery) {
     EXPECT_EQ(w.Field.Asked.Max.Z, 32);
     ASSERT_EQ(w.Listed(), 4u);
     EXPECT_EQ(w.Entry(0).Address, 0x50000000u + 4 * 64);
-    EXPECT_GE(w.Entry(2).Address, 0x70000000u);  // there is no room for it among the others
+    EXPECT_GE(w.Entry(2).Address, 0x70000000u);  // High ids have their records on the emulated heap.
     EXPECT_NE(w.Entry(2), w.Entry(3));
 
-    const auto ground = w.Entry(0), wall = w.Entry(1);
+    const auto ground = w.Entry(0);
+    const auto wall = w.Entry(1);
     const Vec3 normal = w.Machine.Get(ground->*TerrainTriangle::Normal);
     EXPECT_NEAR(normal.x, -2 / std::sqrt(5), 1e-6);
     EXPECT_NEAR(normal.z, 1 / std::sqrt(5), 1e-6);
@@ -98,7 +99,7 @@ TEST(CarPhysics, ListsTheTrianglesNearAQuery) {
     EXPECT_EQ(material(ground), 289u);
     EXPECT_EQ(material(wall), 7u);
 
-    // The list goes on until its count is 0, and each triangle is written once.
+    // The list stays until its count is set to 0, and each triangle is written only once.
     w.Query();
     EXPECT_EQ(w.Listed(), 4u);
     w.Machine.Put(TerrainList::Count, 0);
@@ -107,7 +108,7 @@ TEST(CarPhysics, ListsTheTrianglesNearAQuery) {
     EXPECT_EQ(w.Field.Written, 4);
 }
 
-TEST(CarPhysics, WritesTrianglesAnewWhenTheFrameMoves) {
+TEST(CarPhysics, ReadsTrianglesAgainAfterFrameCountHasChanged) {
     CarWorld w;
     w.Field.Ids = {3, 0x800000};
     w.Query();
@@ -119,7 +120,7 @@ TEST(CarPhysics, WritesTrianglesAnewWhenTheFrameMoves) {
     EXPECT_EQ(w.Field.Written, 4);
 }
 
-TEST(CarPhysics, SurvivesATriangleThatFails) {
+TEST(CarPhysics, ContinuesAfterATriangleThatThrows) {
     CarWorld w;
     w.Field.Ids = {1, 2};
     w.Field.Broken = 2;
@@ -141,10 +142,10 @@ TEST(CarPhysics, ListsAThousandTrianglesAtMost) {
     EXPECT_EQ(w.Listed(), 1000u);
 }
 
-TEST(CarPhysics, TakesASpecAndGivesItBack) {
+TEST(CarPhysics, ReadsBackTheSpecThatItApplied) {
     CarWorld w;
     CarSpec spec = Demo::MakeCarSpec();
-    // Each parameter another value, so that none can stand in another's place.
+    // Each parameter gets a different value, so that the test notices if two are swapped.
     float value = 1;
     for (const auto& p : CarSpec::Floats()) spec.*p.Value = value += 0.5f;
     spec.Mass = 1500;
@@ -169,11 +170,12 @@ TEST(CarPhysics, TakesASpecAndGivesItBack) {
     EXPECT_EQ(w.Car.ReadSpec().Mass, 1500);
 }
 
-// Specs come from the server. The car's set-up copies its tables by their numbers, and a car that is once no
-// number stays so.
-TEST(CarPhysics, RefusesSpecsThatWouldRuinTheCar) {
+// Specs come from the server. Without these checks, the set-up would write outside of the car's tables, or
+// the car's position would become NaN and stay so.
+TEST(CarPhysics, RefusesSpecsThatWouldDamageTheCar) {
     CarWorld w;
-    constexpr i32 least = std::numeric_limits<i32>::min(), most = std::numeric_limits<i32>::max();
+    constexpr i32 least = std::numeric_limits<i32>::min();
+    constexpr i32 most = std::numeric_limits<i32>::max();
     constexpr float noNumber = std::numeric_limits<float>::quiet_NaN();
     const u32 heap = w.Machine.HeapNext;
     const ByteBuffer before = w.Machine.Read(w.Car.Car, 22'000);
@@ -208,15 +210,15 @@ TEST(CarPhysics, RefusesSpecsThatWouldRuinTheCar) {
     EXPECT_EQ(w.Machine.HeapNext, heap);
     EXPECT_EQ(w.Machine.Read(w.Car.Car, 22'000), before);
 
-    // What stands in the car is read with the same care.
+    // ReadSpec checks the values in the emulated car, too.
     w.Machine.W32(w.Car.Car + CarPhysics::DeCarOf(64) + 8, static_cast<u32>(most));
     EXPECT_NO_THROW(w.Car.ReadSpec());
     w.Machine.W32(w.Car.Car + CarPhysics::DeCarOf(28) + 8, static_cast<u32>(-100));
     EXPECT_THROW(w.Car.ReadSpec(), IndexException);
 }
 
-// Such a hull would reach over half the world, and each tick take a hundred times as long.
-TEST(CarPhysics, LeavesOutTrianglesWithoutTheirVertices) {
+// Such a triangle could be as large as half the world, and would make each tick a hundred times slower.
+TEST(CarPhysics, SkipsHullTrianglesWithInvalidVertices) {
     CarWorld w;
     Demo::Hull hull = Demo::MakeCarHull();
     hull.Triangles[4] = 8;
@@ -230,14 +232,15 @@ TEST(CarPhysics, LeavesOutTrianglesWithoutTheirVertices) {
     EXPECT_THROW(w.Car.SetHull(hull.Vertices, hull.Triangles), ArgumentException);
 }
 
-// A box from 0.2 to 0.9 m above its reference point, lifted to stand on it.
+// Adds a body whose hull is a box from 0.2 to 0.9 m above the body's position. It is lifted, so it begins at
+// 0.
 u32 AddOtherCar(CarPhysics& car) {
     const Demo::Hull hull = Demo::MakeCarHull();
     return car.AddAiBody(900, hull.Vertices, hull.Triangles, std::array{5.0f, 6.0f, 7.0f},
                          std::array<float, 9>{1, 0, 0, 0, 1, 0, 0, 0, 1}, std::array{1.0f, 2.0f, 3.0f}, true);
 }
 
-TEST(CarPhysics, RefusesDamagedTemplatesAndKeepsTheLastOne) {
+TEST(CarPhysics, KeepsTheLastBodyTemplateIfANewOneIsDamaged) {
     CarWorld w;
     const ByteBuffer& good = Images().AiBody;
     EXPECT_EQ(AddOtherCar(w.Car), 0u);
@@ -251,7 +254,7 @@ TEST(CarPhysics, RefusesDamagedTemplatesAndKeepsTheLastOne) {
     EXPECT_NE(AddOtherCar(w.Car), 0u);
 }
 
-TEST(CarPhysics, HasOtherCarsAsBodies) {
+TEST(CarPhysics, AddsPairsAndRemovesOtherCars) {
     CarWorld w;
     w.Car.LoadAiTemplate(Images().AiBody);
     const std::array<Ptr<SimBody>, 2> bodies{Ptr<SimBody>(AddOtherCar(w.Car)),

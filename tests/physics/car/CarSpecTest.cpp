@@ -1,4 +1,4 @@
-// The byte form in which the server sends a car.
+// Tests the bytes in which the server sends the parameters of a car.
 #include "physics/car/CarSpec.h"
 
 #include <gtest/gtest.h>
@@ -9,7 +9,7 @@
 namespace Velmora::Exact {
 namespace {
 
-TEST(CarSpec, StandsInItsByteForm) {
+TEST(CarSpec, WritesItsFieldsAtTheirOffsets) {
     const ByteBuffer bytes = CarSpec().ToBytes();
     ASSERT_EQ(bytes.size(), 1072u);
     for (const auto& [offset, value] : {std::pair{0, 1}, {8, 500}, {24, -1}, {40, 1}, {1056, 50}, {1060, 30}})
@@ -26,14 +26,14 @@ TEST(CarSpec, ReadsWhatItWrote) {
     spec.SpMax = 7;
     const ByteBuffer bytes = spec.ToBytes();
     EXPECT_EQ(CarSpec::FromBytes(bytes).ToBytes(), bytes);
-    EXPECT_EQ(CarSpec::FromBytes(std::span(bytes).first(1069)).SpMax, 0);  // an older form ends before it
+    EXPECT_EQ(CarSpec::FromBytes(std::span(bytes).first(1069)).SpMax, 0);  // Older specs end before SpMax.
     EXPECT_THROW(CarSpec::FromBytes(std::span(bytes).first(1067)), EndOfDataException);
     ByteBuffer newer = bytes;
     newer[0] = 2;
     EXPECT_THROW(CarSpec::FromBytes(newer), InvalidDataException);
 }
 
-TEST(CarSpec, MakesCurvesAndRatios) {
+TEST(CarSpec, FillsTorqueCurveAndGearRatios) {
     CarSpec spec;
     spec.SetTorque(200);
     EXPECT_EQ(spec.Torque[4], 0);

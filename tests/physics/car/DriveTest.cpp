@@ -1,4 +1,5 @@
-// A whole car in a made-up world: it must drive as a car does, and to the same bits everywhere.
+// Tests complete drives with a stand-in car. It must drive as a car does, and with the same bits on every
+// machine.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -24,7 +25,7 @@ struct Inputs {
 };
 
 class TestDrive {
-    FieldGrid _grid;  // before the car that drives on it
+    FieldGrid _grid;  // declared before Car, which uses it
 
   public:
     explicit TestDrive(bool ramp = false) : Car(Images().World, Images().Pages, Ground(ramp)), Moves(Car) {
@@ -32,7 +33,7 @@ class TestDrive {
         Moves.Sp = Moves.SpMax = 10'000;
     }
 
-    // So many hundredths of a second.
+    // Drives for a number of ticks, and adds the state after each one to Hash.
     void Run(int ticks, const Inputs& inputs) {
         for (int i = 0; i < ticks; ++i) {
             Car.SetSteer(inputs.Steer);
@@ -45,16 +46,20 @@ class TestDrive {
         }
     }
 
-    // Four walls around the car, so far from it.
+    // Puts four walls around the car, at the given distance from it.
     void Enclose(float distance) {
-        const float x = Car.Position(0), y = Car.Position(1), low = Car.Position(2) - 5, high = low + 10;
+        const float x = Car.Position(0);
+        const float y = Car.Position(1);
+        const float low = Car.Position(2) - 5;
+        const float high = low + 10;
         const float corners[][2] = {{x - distance, y - distance},
                                     {x + distance, y - distance},
                                     {x + distance, y + distance},
                                     {x - distance, y + distance}};
         std::vector<float> v;
         for (std::size_t i = 0; i < 4; ++i) {
-            const auto &b = corners[i], &a = corners[(i + 1) % 4];  // they face the car
+            const auto& b = corners[i];
+            const auto& a = corners[(i + 1) % 4];  // This order makes the walls face the car.
             v.insert(v.end(), {a[0], a[1], low, b[0], b[1], low, b[0], b[1], high});
             v.insert(v.end(), {a[0], a[1], low, b[0], b[1], high, a[0], a[1], high});
         }
@@ -69,7 +74,7 @@ class TestDrive {
         Car.Machine().Put(X86::Ptr<SimCar>(Car.Car)->*field, value);
     }
     int Gear() { return Get(SimCar::Gear); }
-    // Along the way it looks.
+    // The car's speed in the direction in which it points.
     float ForwardSpeed() {
         float pose[12];
         Car.Pose(Car.Car, pose);
@@ -96,9 +101,10 @@ class TestDrive {
 
 TEST(Drive, FallsAndComesToRest) {
     TestDrive drive;
-    drive.Car.Machine().SetOnUnmapped([](auto at) { ADD_FAILURE() << "the images lack " << std::hex << at; });
+    drive.Car.Machine().SetOnUnmapped(
+        [](auto address) { ADD_FAILURE() << "the memory images have no page for " << std::hex << address; });
     for (int i = 0; i < 200; ++i) drive.Car.Tick();
-    drive.Car.Machine().SetOnUnmapped(nullptr);  // Run reads all of the car
+    drive.Car.Machine().SetOnUnmapped(nullptr);  // Run reads all of the car, even unused pages.
     const float height = drive.Car.Position(2);
     EXPECT_TRUE(drive.Car.OnGround());
     EXPECT_GT(height, 0.1f);
@@ -122,9 +128,9 @@ TEST(Drive, ShiftsTurnsBrakesAndReverses) {
 
     const float before = drive.Car.Position(0);
     drive.Run(150, {.Steer = 1});
-    EXPECT_GT(drive.Car.Position(0), before + 3);  // to the left of a car that drives along -y
+    EXPECT_GT(drive.Car.Position(0), before + 3);  // The car drives along -y, so +x is left.
     drive.Run(700, {.Brake = 1});
-    EXPECT_LT(drive.ForwardSpeed(), 0);  // the brake becomes the accelerator of the reverse gear
+    EXPECT_LT(drive.ForwardSpeed(), 0);  // In reverse gear, the brake accelerates.
     EXPECT_EQ(drive.Gear(), -1);
 }
 
@@ -135,7 +141,7 @@ TEST(Drive, ClimbsARamp) {
     EXPECT_TRUE(drive.Car.OnGround());
 }
 
-TEST(Drive, MakesEverySkillMove) {
+TEST(Drive, DoesEachSkillMove) {
     TestDrive drive;
     CarMoves& moves = drive.Moves;
     drive.Run(100, {});
@@ -170,7 +176,7 @@ TEST(Drive, MakesEverySkillMove) {
     EXPECT_EQ(drive.Hash, 18269028589629111507u);
 }
 
-TEST(Drive, BumpsIntoAnotherCar) {
+TEST(Drive, IsStoppedByAnotherCar) {
     TestDrive drive;
     drive.Run(100, {});
     const Demo::Hull hull = Demo::MakeCarHull();
@@ -188,7 +194,7 @@ TEST(Drive, BumpsIntoAnotherCar) {
         touched = touched || drive.Car.AiTouched(other);
     }
     EXPECT_TRUE(touched);
-    EXPECT_GT(drive.Car.Position(1), -15);  // it did not get through
+    EXPECT_GT(drive.Car.Position(1), -15);  // It did not pass through the other car.
     drive.Car.RemoveAiBody(other);
     drive.Car.BeginPairs();
     drive.Run(500, {.Throttle = 1});
@@ -196,7 +202,7 @@ TEST(Drive, BumpsIntoAnotherCar) {
     EXPECT_EQ(drive.Hash, 2191405947659368402u);
 }
 
-// The other car's hull must come along with it.
+// The hull of the other car must move with its body.
 TEST(Drive, IsHitByACarThatMoves) {
     TestDrive drive;
     drive.Run(100, {});
@@ -219,7 +225,7 @@ TEST(Drive, IsHitByACarThatMoves) {
     EXPECT_EQ(drive.Hash, 18326177336650387623u);
 }
 
-// In the air and on its side the forces work along other axes than on its wheels.
+// In the air and on its side, the forces act along other axes than while the car stands on its wheels.
 TEST(Drive, LandsOnItsSide) {
     TestDrive drive;
     drive.Run(100, {});
@@ -230,9 +236,10 @@ TEST(Drive, LandsOnItsSide) {
     EXPECT_EQ(drive.Hash, 11396752729090696170u);
 }
 
-// The state of car and wheels after every tick, as one number. It is the same for every compiler,
-// optimisation and processor; a change of it changes the game.
-TEST(Drive, GivesTheSameBits) {
+// The hashes contain the state of the car and its wheels after each tick. They must be the same for every
+// compiler, optimisation and processor. If one changes, the game has changed: correct the code, not the
+// number.
+TEST(Drive, GivesTheSameBitsOnEveryMachine) {
     TestDrive drive(true);
     drive.Run(50, {});
     drive.Run(600, {.Steer = 0.02f, .Throttle = 1});
@@ -247,8 +254,9 @@ TEST(Drive, GivesTheSameBits) {
     EXPECT_TRUE(std::isfinite(drive.Car.Position(0)));
     EXPECT_EQ(drive.Hash, 15940726938429532200u);
 
-    // And along walls.
-    const float x = drive.Car.Position(0), y = drive.Car.Position(1);
+    // The same along walls.
+    const float x = drive.Car.Position(0);
+    const float y = drive.Car.Position(1);
     drive.Enclose(12);
     drive.Run(400, {.Steer = 0.1f, .Throttle = 1});
     drive.Run(200, {.Steer = -0.3f, .Brake = 1});
@@ -257,7 +265,7 @@ TEST(Drive, GivesTheSameBits) {
     EXPECT_EQ(drive.Hash, 18351517506245657904u);
 }
 
-TEST(CarTopSpeed, DrivesFlatOut) {
+TEST(CarTopSpeed, MeasuresAPlausibleSpeed) {
     int traces = 0;
     const float best = CarTopSpeed::Measure(Images().World, Images().Pages, Demo::MakeCarSpec(), 10,
                                             [&](int, float, float height) {

@@ -1,4 +1,4 @@
-// The city's terrain for the physics: what queries find, and what hostile tiles come to.
+// Tests the terrain of the car physics: queries, coordinates, damaged tiles and threads.
 #include "physics/car/FieldGrid.h"
 
 #include <gtest/gtest.h>
@@ -25,35 +25,36 @@ constexpr FieldBox Around(float x, float y, float half) {
 
 const std::vector<float> SmallTriangle = {0, 0, 0, 4, 0, 0, 0, 4, 0};
 
-TEST(FieldGrid, OnlyActiveTilesAnswer) {
+TEST(FieldGrid, FindsTrianglesOfActiveTilesOnly) {
     FieldGrid grid;
     grid.Add("first", SmallTriangle, {true});
     grid.Add("empty", {}, {});
     std::vector<float> second = SmallTriangle;
     for (std::size_t i = 0; i < second.size(); i += 3) second[i] += 1;
     grid.Add("second", second, {false});
-    grid.Add("second", SmallTriangle, {true});  // the name is taken
+    grid.Add("second", SmallTriangle, {true});  // ignored, because the name is in use
     EXPECT_EQ(grid.TriangleCount(), 2);
 
     EXPECT_EQ(IdsIn(grid, Around(2, 1, 10)), (std::vector<std::int32_t>{}));
     grid.Activate("second");
     grid.Activate("first");
-    grid.Activate("nobody");
+    grid.Activate("unknown");
     EXPECT_EQ(IdsIn(grid, Around(2, 1, 10)), (std::vector<std::int32_t>{1, 0}));  // in order of activation
     EXPECT_EQ(IdsIn(grid, Around(4.5f, 0.2f, 0.2f)), (std::vector<std::int32_t>{1}));
     grid.Deactivate("second");
     EXPECT_EQ(IdsIn(grid, Around(2, 1, 10)), (std::vector<std::int32_t>{0}));
-    EXPECT_FALSE(grid.Triangle(1).Ground);  // still known
+    EXPECT_FALSE(grid.Triangle(1).Ground);  // Triangles of inactive tiles can still be read.
     EXPECT_THROW(grid.Triangle(2), IndexException);
     EXPECT_THROW(grid.Triangle(-1), IndexException);
 }
 
-TEST(FieldGrid, TurnsAndMovesTheFrame) {
+TEST(FieldGrid, ConvertsBetweenPhysicsSpaceAndGameSpace) {
     FieldGrid grid;
     grid.Add("tile", {100, 201, 5, 104, 201, 5, 100, 205, 5}, {true});
     grid.Activate("tile");
     grid.SetFrame({0, 0, 0}, {100, 200, 5}, std::numbers::pi_v<float> / 2);
-    const FieldPoint game = grid.ToGame({1, 0, 0}), back = grid.ToPhysics(game);
+    const FieldPoint game = grid.ToGame({1, 0, 0});
+    const FieldPoint back = grid.ToPhysics(game);
     EXPECT_NEAR(game.X, 100, 1e-4);
     EXPECT_NEAR(game.Y, 201, 1e-4);
     EXPECT_NEAR(back.X, 1, 1e-4);
@@ -63,7 +64,7 @@ TEST(FieldGrid, TurnsAndMovesTheFrame) {
     EXPECT_EQ(grid.FrameCount(), 1u);
 }
 
-TEST(FieldGrid, SlidesABoxUpToAWall) {
+TEST(FieldGrid, MeasuresTheDistanceFromABoxToAWall) {
     FieldGrid grid;
     grid.Add("wall", {5, -5, 0, 5, 5, 0, 5, 0, 5}, {false});
     grid.Add("floor", {0, -5, 0.5f, 20, 0, 0.5f, 0, 5, 0.5f}, {true});
@@ -80,8 +81,8 @@ TEST(FieldGrid, SlidesABoxUpToAWall) {
         EXPECT_EQ(slide(direction, len, true), farthest);
 }
 
-// Tile data is downloaded.
-TEST(FieldGrid, RefusesTilesThatWouldTakeAllMemory) {
+// Tiles come from downloaded files, which can be damaged.
+TEST(FieldGrid, RefusesTilesThatWouldNeedTooMuchMemory) {
     FieldGrid grid;
     const float infinite = std::numeric_limits<float>::infinity();
     EXPECT_THROW(grid.Add("stray", {0, 0, 0, 1e9f, 0, 0, 0, 1e9f, 0}, {true}), InvalidDataException);
@@ -99,8 +100,8 @@ TEST(FieldGrid, RefusesTilesThatWouldTakeAllMemory) {
     EXPECT_EQ(IdsIn(grid, {{0, 0, 0}, {most, most, most}}), (std::vector<std::int32_t>{0}));
 }
 
-// Workers add tiles, the game activates them, and the physics asks, all at once.
-TEST(FieldGrid, AnswersWhileItGrows) {
+// Several threads add tiles while one activates them and another one queries the grid.
+TEST(FieldGrid, CanBeQueriedWhileOtherThreadsChangeIt) {
     constexpr int workers = 3, tilesEach = 200;
     FieldGrid grid;
     std::vector<std::jthread> threads;

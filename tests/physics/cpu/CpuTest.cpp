@@ -1,4 +1,4 @@
-// The processor model: memory across page ends and hooks, flags, division, calls.
+// Tests of the emulated processor: its memory, flags, number conversions and calls.
 #include "physics/runtime/cpu/Cpu.h"
 
 #include <gtest/gtest.h>
@@ -10,21 +10,21 @@
 namespace Velmora::Exact::X86 {
 namespace {
 
-TEST(CpuMemory, ValuesStraddlePageEnds) {
+TEST(CpuMemory, ReadsAndWritesValuesAcrossPages) {
     Cpu cpu;
     const u8 bytes[] = {0x11, 0x22, 0x33, 0x44, 0x55, 0x66, 0x77, 0x88};
-    for (u32 at : {0x1FFCu, 0x1FFDu, 0x1FFEu, 0x1FFFu, 0xFFFFFEu, 0xFFFFFFFEu}) {
-        cpu.Map(at, bytes);
-        EXPECT_EQ(cpu.R32(at), 0x44332211u);
-        EXPECT_EQ(cpu.RI64(at), static_cast<i64>(0x8877665544332211));
-        EXPECT_EQ(cpu.Read(at, 8), ByteBuffer(bytes, bytes + 8));
+    for (u32 address : {0x1FFCu, 0x1FFDu, 0x1FFEu, 0x1FFFu, 0xFFFFFEu, 0xFFFFFFFEu}) {
+        cpu.Map(address, bytes);
+        EXPECT_EQ(cpu.R32(address), 0x44332211u);
+        EXPECT_EQ(cpu.RI64(address), static_cast<i64>(0x8877665544332211));
+        EXPECT_EQ(cpu.Read(address, 8), ByteBuffer(bytes, bytes + 8));
     }
     cpu.W16(0x2FFF, 0xABCD);
     EXPECT_EQ(cpu.R8(0x2FFF), 0xCDu);
     EXPECT_EQ(cpu.R8(0x3000), 0xABu);
 }
 
-TEST(CpuMemory, HooksSeeEveryAccessAndFirstReads) {
+TEST(CpuMemory, CallsItsHooksForEachAccessAndForFirstReads) {
     Cpu cpu;
     std::vector<std::pair<u32, i32>> reads, writes;
     std::vector<u32> unmapped;
@@ -49,11 +49,11 @@ TEST(CpuMemory, HooksSeeEveryAccessAndFirstReads) {
     EXPECT_EQ(writes, (std::vector<std::pair<u32, i32>>{{0x7001, 1}}));
 }
 
-TEST(CpuMemory, SuppliedPageIsTheBufferItself) {
+TEST(CpuMemory, UsesASuppliedBufferWithoutCopyingIt) {
     Cpu cpu;
     auto page = std::make_shared<ByteBuffer>(4096);
     (*page)[5] = 9;
-    cpu.PageSource = [&](u32 at) { return at == 0x4000 ? page : nullptr; };
+    cpu.PageSource = [&](u32 address) { return address == 0x4000 ? page : nullptr; };
     EXPECT_EQ(cpu.R8(0x4005), 9u);
     cpu.W8(0x4006, 3);
     EXPECT_EQ((*page)[6], 3);
@@ -62,7 +62,7 @@ TEST(CpuMemory, SuppliedPageIsTheBufferItself) {
     EXPECT_THROW(cpu.R8(0xA000), ArgumentException);
 }
 
-TEST(CpuHeap, RefusesWhatWouldWrapAround) {
+TEST(CpuHeap, ThrowsIfABlockWouldExceedTheAddresses) {
     Cpu cpu;
     EXPECT_EQ(cpu.Alloc(20), 0x70000000u);
     EXPECT_EQ(cpu.Alloc(0), 0x70000020u);
@@ -72,7 +72,7 @@ TEST(CpuHeap, RefusesWhatWouldWrapAround) {
     EXPECT_EQ(cpu.HeapNext, next);
 }
 
-TEST(CpuIntegers, FlagsAndDivision) {
+TEST(CpuIntegers, SetsFlagsAndDividesAsTheX86) {
     Cpu cpu;
     EXPECT_EQ(cpu.Add(0xFF, 1, 8), 0u);
     EXPECT_TRUE(cpu.CF && cpu.ZF && cpu.PF && !cpu.OF && !cpu.SF);
@@ -106,7 +106,7 @@ TEST(CpuIntegers, FlagsAndDivision) {
     }
 }
 
-TEST(CpuFloats, StackFaultsAndConversions) {
+TEST(CpuFloats, ThrowsForStackFaultsAndConvertsOutOfRangeNumbers) {
     Cpu cpu;
     cpu.FPush(1);
     cpu.FPush(2);
@@ -128,7 +128,7 @@ TEST(CpuFloats, StackFaultsAndConversions) {
     }
 }
 
-TEST(CpuCalls, OrderOfDispatchAndConvention) {
+TEST(CpuCalls, PassesArgumentsToTheMissingCallHandler) {
     Cpu cpu;
     cpu.esp = 0x0FF00000;
     try {
@@ -139,9 +139,9 @@ TEST(CpuCalls, OrderOfDispatchAndConvention) {
         EXPECT_STREQ(e.what(), "call to 0x00001234: not recompiled and no helper");
     }
     cpu.esp = 0x0FF00000;
-    cpu.OnMissingCall = [](Cpu& model, u32 target) {
-        model.eax = model.ecx + model.Arg(0) * 10 + model.Arg(1) * 100;
-        model.Ret(8);
+    cpu.OnMissingCall = [](Cpu& callee, u32 target) {
+        callee.eax = callee.ecx + callee.Arg(0) * 10 + callee.Arg(1) * 100;
+        callee.Ret(8);
         return target == 0x1234;
     };
     cpu.Invoke(0x1234, 7, {1, 2});

@@ -1,4 +1,4 @@
-// What the car's routines do that the driver's inputs and skill moves do not reach.
+// Tests the routines of the car that neither the driver's inputs nor skill moves use.
 #include <gtest/gtest.h>
 
 #include "physics/car/CarPhysics.h"
@@ -14,7 +14,7 @@ namespace {
 using namespace Routines;
 constexpr u32 CarSize = 21824;
 
-// In full drive towards -y.
+// The car drives towards -y with full throttle.
 class CarObject : public testing::Test {
   protected:
     CarObject() {
@@ -37,7 +37,8 @@ class CarObject : public testing::Test {
         Physics->Invoke(routine, object, std::span(arguments.begin(), arguments.size()));
     }
 
-    // A car's body in the way, at rest, of a class that has its own routines in some places.
+    // Puts a body 10 m in front of the car. Its vtable is a copy of SimBody's with other routines in some
+    // slots.
     Ptr<SimBody> PutInTheWay(u32 vtable, std::initializer_list<std::pair<SimBody::Slot, u32>> routines) {
         Cpu& cpu = Physics->Machine();
         cpu.Map(vtable - 4, cpu.Read(SimBody::Vtable - 4, 4 * 44));
@@ -67,13 +68,14 @@ class CarObject : public testing::Test {
     FieldGrid _ground;
 };
 
-TEST_F(CarObject, GoesOnInANewCar) {
+TEST_F(CarObject, ContinuesAfterItsStateWasCopiedToANewCar) {
     Drive(100);
     const float expected = Physics->Position(1);
     Start();
 
     Cpu& cpu = Physics->Machine();
-    const u32 old = Physics->Car, twin = cpu.Alloc(CarSize);
+    const u32 old = Physics->Car;
+    const u32 twin = cpu.Alloc(CarSize);
     Invoke(ConstructCar, twin);
     cpu.Put(Ptr<SimBody>(twin)->*SimBody::Shapes, Get(SimBody::Shapes));
     const WheelPoints mounts = Physics->WheelMounts();
@@ -90,21 +92,22 @@ TEST_F(CarObject, GoesOnInANewCar) {
     Invoke(AddBody, Physics->World, {twin});
     Invoke(TakeOverState, twin, {old});
     Drive(100);
-    EXPECT_NEAR(Physics->Position(1), expected, 0.1);  // its wheels touch the ground one step later
+    EXPECT_NEAR(Physics->Position(1), expected,
+                0.1);  // The wheels of the new car touch the ground one step later.
     EXPECT_EQ(cpu.Get(Ptr<SimBody>(old)->*SimBody::World), Ptr<SimWorld>());
 }
 
-TEST_F(CarObject, IsPushedByEffects) {
-    // Where an axis of the car points after a second, and that the effect ends.
+TEST_F(CarObject, IsTurnedAndRolledOverByEffects) {
+    // The effect must change one component of one axis of the car within a second, and end later.
     const struct {
         u32 Start;
         Field<SimCar, u8> Running;
         int Axis, Component;
         float Least, Most;
     } effects[] = {
-        {LiftRightSide, SimCar::RollPushing, 0, 2, -1, -0.7f},  // lies on its left side
-        {LiftLeftSide, SimCar::RollPushing, 0, 2, 0.7f, 1},     // lies on its right side
-        {StartTurnPush, SimCar::TurnPushing, 1, 1, -1, -0.7f},  // round
+        {LiftRightSide, SimCar::RollPushing, 0, 2, -1, -0.7f},  // It lies on its left side.
+        {LiftLeftSide, SimCar::RollPushing, 0, 2, 0.7f, 1},     // It lies on its right side.
+        {StartTurnPush, SimCar::TurnPushing, 1, 1, -1, -0.7f},  // It has turned round.
         {StartUTurnLeft, SimCar::UTurning, 1, 0, -0.9f, -0.3f},
         {StartUTurnRight, SimCar::UTurning, 1, 0, 0.3f, 0.9f},
     };
@@ -137,8 +140,8 @@ TEST_F(CarObject, WakesARestingBody) {
     EXPECT_LT(Get(body, SimBody::Position).y, place.y - 2);
 }
 
-// Room for the spring of the first wheel only.
-TEST_F(CarObject, HasNoLoadOnAWheelWithoutSpring) {
+// With a capacity of one constraint row, only the first wheel gets a spring.
+TEST_F(CarObject, HasNoLoadOnWheelsWithoutSpring) {
     Cpu& cpu = Physics->Machine();
     const Ptr<SimWorld> world(Physics->World);
     cpu.Put(world->*SimWorld::RowCapacity, 1);

@@ -1,4 +1,4 @@
-// A car that keeps its motion in parameter entries answers as a plain body does.
+// Tests that the variant of the car that stores its position and velocity in entries behaves like a SimBody.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -9,14 +9,14 @@
 namespace Velmora::Exact::X86 {
 namespace {
 
-TEST(ExtendedCar, AnswersAsABodyDoes) {
+TEST(ExtendedCar, MovesLikeAnOrdinaryBody) {
     constexpr u32 body = 0x10000, car = 0x20000, out = 0x30000, input = 0x30100;
     enum Arguments { None, Vector, Out, OutVector, Number, OutNumber };
     const struct {
         u32 Body, Car;
         Arguments Takes;
     } routines[] = {
-        // These give both their motion.
+        // Give both objects the same position and velocity.
         {Routines::SetPosition, 0xE7ECDB, Vector},
         {Routines::SetPrevPosition, 0xE7ECF9, Vector},
         {Routines::SetLinearVelocity, 0xE7EE07, Vector},
@@ -36,7 +36,7 @@ TEST(ExtendedCar, AnswersAsABodyDoes) {
         {Routines::SquaredSpeed, 0xE7EE3E, None},
         {Routines::SpeedAlong, 0xE7EE57, Vector},
         {Routines::VelocityTimes, 0xE7EE75, OutNumber},
-        {Routines::TurnVelocity, 0xE7EF11, Vector},  // a matrix, of which the vector is the first row
+        {Routines::TurnVelocity, 0xE7EF11, Vector},  // The argument is a matrix that begins with the vector.
         {Routines::AddVelocity, 0xE7EF2F, Vector},
         {Routines::LimitRise, 0xE7EF4D, Number},
         {Routines::SavePosition, 0xE7ED39, None},

@@ -1,4 +1,4 @@
-// The quad on the ground below a scene node.
+// Tests the scene node that draws a square on the ground.
 #include <gtest/gtest.h>
 
 #include "physics/runtime/layout/Constants.h"
@@ -7,7 +7,7 @@
 namespace Velmora::Exact::X86 {
 namespace {
 
-TEST(GroundQuad, IsDrawnWhileTheViewerIsNear) {
+TEST(GroundQuad, IsDrawnWhileTheCameraIsNear) {
     constexpr u32 update = 0xE72767, vtable = 0x10E849C, content = 0x100;
     constexpr u32 place = 264, lastFit = 448, corners = 468;
     constexpr Ptr<QuadBatch> batch{0x11A0FB0};
@@ -33,12 +33,12 @@ TEST(GroundQuad, IsDrawnWhileTheViewerIsNear) {
     const struct {
         u32 Time;
         float Distance, X;
-        float QuadX;  // none without a quad
+        float QuadX;  // 0 if no square is drawn
         int Quads, Updates;
     } steps[] = {{1000, 501, 7, 0, 0, 0},
                  {1000, 500, 7, 0, 0, 1},
                  {1000, 99, 7, 7, 1, 2},
-                 {1150, 99, 9, 7, 2, 3},  // fits it anew after more than 200 only
+                 {1150, 99, 9, 7, 2, 3},  // It only follows the node after more than 200.
                  {1201, 99, 9, 9, 3, 4}};
     for (const auto& step : steps) {
         SCOPED_TRACE(step.Time + step.Distance);

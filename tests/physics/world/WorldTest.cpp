@@ -83,7 +83,7 @@ TEST(WorldUpdate, RunsSlotsByKind) {
         cpu.Put(b->*SimBody::Paired, c.Paired);
         // The class records that a cast needs: locator, hierarchy, one base of the wanted type.
         const u32 records = 0x6000;
-        cpu.W32(RigidWorld::BodyClass - 4, records);
+        cpu.W32(RigidWorld::BodyVtable - 4, records);
         cpu.W32(records + 16, records + 32);
         cpu.W32(records + 40, 1);
         cpu.W32(records + 44, records + 64);

@@ -40,9 +40,11 @@ class Cpu : public PagedMemory {
     u32 HeapNext = 0x70000000;  // next free address of the emulated heap
     u32 TickCount = 0;          // the time in milliseconds that the PC program's timer functions return
 
-    // IntegerOperations.cpp. Arithmetic on numbers of 8, 16 or 32 bits, which sets the flags as the x86 does.
-    // The functions whose names end in 1 use eax and edx as the x86's forms with one operand, and only
-    // support 32 bits.
+    // IntegerOperations.cpp
+    //
+    // Arithmetic on numbers of 8, 16 or 32 bits, which sets the flags as the x86 does. The functions whose
+    // names end in 1 are the x86's instructions with one operand: they use eax and edx, too, and only support
+    // 32 bits.
     u32 SetLogic(u32 r, int bits);
     u32 Add(u32 a, u32 b, int bits);
     u32 Adc(u32 a, u32 b, int bits);
@@ -72,8 +74,10 @@ class Cpu : public PagedMemory {
     // is returned unchanged; Alloc throws for it.
     static constexpr u32 NodeSize(u32 size) { return size > ~7u ? size : (size + 7) & ~7u; }
 
-    // FloatingPoint.cpp. Translated routines return floating-point numbers in FRet. The x87 register stack is
-    // only used by the helpers of PC routines whose argument or result is on it.
+    // FloatingPoint.cpp
+    //
+    // Translated routines return floating-point numbers in FRet. Only some helpers use the emulated x87
+    // register stack, for arguments and results that the PC program passes there.
     double FRet = 0;
     // Set Pc to any address but 0 to find out where a NaN or an infinity comes from. The first one that
     // reaches the x87 stack copies Pc to FirstBadPc and the return addresses on the emulated stack to
@@ -93,16 +97,17 @@ class Cpu : public PagedMemory {
     void FistpValue(u32 a, int size, double v);
     void Fistp(u32 a, int size);
 
-    // FloatingPoint.cpp. The SSE registers xmm0 to xmm7, each with four floats. `op` is one of + - * /.
+    // The SSE registers xmm0 to xmm7, each with four floats. `op` is one of + - * /.
     void LoadXmm(int r, u32 a);
     void StoreXmm(int r, u32 a);
     void CopyXmm(int d, int s);
     void XmmOp(int d, int s, char op);
     void Shufps(int d, int s, int imm);
 
-    // Calls.cpp, Imports.cpp. Call calls the routine at an address of the PC program, CallImport a function
-    // that the PC program imports from a system library. The caller has already pushed the arguments and the
-    // return address.
+    // Calls.cpp, Imports.cpp
+    //
+    // Call calls the routine at an address of the PC program, CallImport a function that the PC program
+    // imports from a system library. The caller has already pushed the arguments and the return address.
     void Call(u32 target);
     void CallImport(u32 slot);
     // Calls a routine from ordinary C++ code: pushes the arguments and a return address that is never used.
@@ -117,14 +122,16 @@ class Cpu : public PagedMemory {
     float ArgF(u32 i) { return RF32(esp + 4 + 4 * i); }
     void Ret(u32 argBytes) { esp += 4 + argBytes; }
 
-    // Helpers.cpp, Imports.cpp. All emulated processors share these tables, without a lock: add helpers
-    // before the first one runs.
+    // Helpers.cpp, Imports.cpp
+    //
+    // All emulated processors share these tables, without a lock: add helpers before the first processor
+    // runs.
     static void AddHelper(u32 address, Helper helper) { Helpers()[address] = helper; }
     static std::unordered_map<u32, Helper>& Helpers();
     static const std::unordered_map<u32, const char*>& ImportNames();
-    // Called for an address that has neither a translated routine nor a helper. It may do the work of the
-    // missing routine, must then also return with Ret, and returns true; if it returns false, the call
-    // throws.
+    // Called for an address that has neither a translated routine nor a helper. It can do the work of the
+    // missing routine, return to the caller with Ret, and return true. If it returns false,
+    // MissingCallException is thrown.
     std::function<bool(Cpu&, u32 target)> OnMissingCall;
 
     // The translated routines. Their code is in physics/translated/.

@@ -84,8 +84,10 @@ void DynamicCast(Cpu& cpu) {
     cpu.eax = 0;
     if (object) {
         const u32 locator = cpu.R32(cpu.R32(object) - 4);
-        const u32 offset = cpu.R32(locator + 4), hierarchy = cpu.R32(locator + 16);
-        const u32 count = cpu.R32(hierarchy + 8), bases = cpu.R32(hierarchy + 12);
+        const u32 offset = cpu.R32(locator + 4);
+        const u32 hierarchy = cpu.R32(locator + 16);
+        const u32 count = cpu.R32(hierarchy + 8);
+        const u32 bases = cpu.R32(hierarchy + 12);
         for (u32 k = 0; k < count; ++k) {
             const u32 base = cpu.R32(bases + 4 * k);
             if (cpu.R32(base) != wanted) continue;

@@ -30,17 +30,19 @@ class PagedMemory {
     PagedMemory(const PagedMemory&) = delete;
     PagedMemory& operator=(const PagedMemory&) = delete;
 
-    u32 R8(u32 a) { return Load<u8>(a); }
-    u32 R16(u32 a) { return Load<u16>(a); }
-    u32 R32(u32 a) { return Load<u32>(a); }
-    i64 RI64(u32 a) { return Load<i64>(a); }
-    float RF32(u32 a) { return Load<float>(a); }
-    double RF64(u32 a) { return Load<double>(a); }
-    void W8(u32 a, u32 v) { Store(a, static_cast<u8>(v)); }
-    void W16(u32 a, u32 v) { Store(a, static_cast<u16>(v)); }
-    void W32(u32 a, u32 v) { Store(a, v); }
-    void WF32(u32 a, float v) { Store(a, v); }
-    void WF64(u32 a, double v) { Store(a, v); }
+    // Read (R) or write (W) a value at an address: an unsigned integer of 8, 16 or 32 bits, a signed one of
+    // 64 bits (I64), or a floating-point number (F32, F64).
+    u32 R8(u32 address) { return Load<u8>(address); }
+    u32 R16(u32 address) { return Load<u16>(address); }
+    u32 R32(u32 address) { return Load<u32>(address); }
+    i64 RI64(u32 address) { return Load<i64>(address); }
+    float RF32(u32 address) { return Load<float>(address); }
+    double RF64(u32 address) { return Load<double>(address); }
+    void W8(u32 address, u32 v) { Store(address, static_cast<u8>(v)); }
+    void W16(u32 address, u32 v) { Store(address, static_cast<u16>(v)); }
+    void W32(u32 address, u32 v) { Store(address, v); }
+    void WF32(u32 address, float v) { Store(address, v); }
+    void WF64(u32 address, double v) { Store(address, v); }
 
     // Read and write a value of any type that can be copied byte by byte.
     template <class T> T Get(Ptr<T> from) { return Load<T>(from.Address); }
@@ -48,11 +50,11 @@ class PagedMemory {
 
     // Copies the bytes, or `count` of them from `offset` on, into emulated memory. A negative count means all
     // that follow.
-    void Map(u32 a, std::span<const u8> bytes);
-    void Map(u32 a, std::span<const u8> bytes, i32 offset, i32 count);
-    ByteBuffer Read(u32 a, i32 count);
-    void Fill(u32 a, u8 value, u32 count);
-    bool IsMapped(u32 a) const { return _pages[a >> PageBits] != nullptr; }
+    void Map(u32 address, std::span<const u8> bytes);
+    void Map(u32 address, std::span<const u8> bytes, i32 offset, i32 count);
+    ByteBuffer Read(u32 address, i32 count);
+    void Fill(u32 address, u8 value, u32 count);
+    bool IsMapped(u32 address) const { return _pages[address >> PageBits] != nullptr; }
 
     // Returns an ordinary pointer to the elements, valid as long as this object. Returns nullptr if there are
     // no elements, a hook is set, the address is not aligned for T, or the pages are not contiguous in host
@@ -91,41 +93,41 @@ class PagedMemory {
         }
     }
 
-    template <class T> T Load(u32 a) {
-        const u8* page = _fast[a >> PageBits];
-        if (!page || (a & PageMask) > PageSize - sizeof(T)) [[unlikely]]
-            return LoadSlowly<T>(a);
+    template <class T> T Load(u32 address) {
+        const u8* page = _fast[address >> PageBits];
+        if (!page || (address & PageMask) > PageSize - sizeof(T)) [[unlikely]]
+            return LoadSlowly<T>(address);
         T value;
-        CopyWords<T>(&value, page + (a & PageMask));
+        CopyWords<T>(&value, page + (address & PageMask));
         return value;
     }
-    template <class T> void Store(u32 a, const T& value) {
-        u8* page = _fast[a >> PageBits];
-        if (!page || (a & PageMask) > PageSize - sizeof(T)) [[unlikely]]
-            return StoreSlowly<T>(a, value);
-        CopyWords<T>(page + (a & PageMask), &value);
+    template <class T> void Store(u32 address, const T& value) {
+        u8* page = _fast[address >> PageBits];
+        if (!page || (address & PageMask) > PageSize - sizeof(T)) [[unlikely]]
+            return StoreSlowly<T>(address, value);
+        CopyWords<T>(page + (address & PageMask), &value);
     }
 
-    template <class T> [[gnu::noinline, gnu::cold]] T LoadSlowly(u32 a) {
+    template <class T> [[gnu::noinline, gnu::cold]] T LoadSlowly(u32 address) {
         T value;
-        SlowRead(a, &value, sizeof value);
+        SlowRead(address, &value, sizeof value);
         return value;
     }
-    template <class T> [[gnu::noinline, gnu::cold]] void StoreSlowly(u32 a, T value) {
-        SlowWrite(a, &value, sizeof value);
+    template <class T> [[gnu::noinline, gnu::cold]] void StoreSlowly(u32 address, T value) {
+        SlowWrite(address, &value, sizeof value);
     }
 
     // Handle accesses that call a hook, need a new page or cross the end of a page.
-    void SlowRead(u32 a, void* to, u32 size);
-    void SlowWrite(u32 a, const void* from, u32 size);
-    u8 RawR8(u32 a) { return Page(a, false)[a & PageMask]; }
-    void RawW8(u32 a, u8 v) { Page(a, true)[a & PageMask] = v; }
-    u8* Page(u32 a, bool write);
-    u8* HostRange(u32 a, u64 size);
+    void SlowRead(u32 address, void* to, u32 size);
+    void SlowWrite(u32 address, const void* from, u32 size);
+    u8 RawR8(u32 address) { return Page(address, false)[address & PageMask]; }
+    void RawW8(u32 address, u8 v) { Page(address, true)[address & PageMask] = v; }
+    u8* Page(u32 address, bool write);
+    u8* HostRange(u32 address, u64 size);
     void SetHooked();
 
-    // The pages of each 16 MiB region of addresses are contiguous in host memory, which the operating system
-    // only provides when they are used.
+    // The pages of each region of 16 MiB are contiguous in host memory. The operating system only allocates
+    // those that are used.
     static constexpr u32 RegionBits = 24;
 
     u8** _pages;  // the page at index (address >> 12); nullptr if it has not been used yet

@@ -31,8 +31,12 @@ Pose Compose(const Pose& a, const Pose& b) {
 
 // The determinant of m without one row and one column. It is not rounded to single precision.
 static double Minor(const Mat4& m, int row, int column) {
-    const int r0 = row == 0, r1 = row <= 1 ? 2 : 1, r2 = row <= 2 ? 3 : 2;
-    const int c0 = column == 0, c1 = column <= 1 ? 2 : 1, c2 = column <= 2 ? 3 : 2;
+    const int r0 = row == 0;
+    const int r1 = row <= 1 ? 2 : 1;
+    const int r2 = row <= 2 ? 3 : 2;
+    const int c0 = column == 0;
+    const int c1 = column <= 1 ? 2 : 1;
+    const int c2 = column <= 2 ? 3 : 2;
     auto pair = [&](int x, int y) { return m.m[r1][x] * m.m[r2][y] - m.m[r2][x] * m.m[r1][y]; };
     return (pair(c1, c2) * m.m[r0][c0] - pair(c0, c2) * m.m[r0][c1]) + pair(c0, c1) * m.m[r0][c2];
 }
@@ -61,21 +65,36 @@ Quat Product(const Quat& a, const Quat& b) {
 }
 
 Mat3 RotationOf(const Quat& q, F32 two) {
-    const F32 tx = F32(two * q.x), ty = F32(two * q.y), tz = F32(two * q.z);
-    const F32 wx = F32(tx * q.w), wy = F32(ty * q.w), wz = F32(tz * q.w);
-    const F32 xx = F32(tx * q.x), xy = F32(ty * q.x), xz = F32(tz * q.x);
-    const F32 yy = F32(ty * q.y), yz = F32(tz * q.y), zz = F32(tz * q.z);
+    const F32 tx = F32(two * q.x);
+    const F32 ty = F32(two * q.y);
+    const F32 tz = F32(two * q.z);
+    const F32 wx = F32(tx * q.w);
+    const F32 wy = F32(ty * q.w);
+    const F32 wz = F32(tz * q.w);
+    const F32 xx = F32(tx * q.x);
+    const F32 xy = F32(ty * q.x);
+    const F32 xz = F32(tz * q.x);
+    const F32 yy = F32(ty * q.y);
+    const F32 yz = F32(tz * q.y);
+    const F32 zz = F32(tz * q.z);
     return {{{F32(1 - (yy + zz)), F32(xy - wz), F32(wy + xz)},
              {F32(wz + xy), F32(1 - (xx + zz)), F32(yz - wx)},
              {F32(xz - wy), F32(wx + yz), F32(1 - (xx + yy))}}};
 }
 
 Mat3 RotationAbout(F32 angle, const Vec3& a) {
-    const F32 c = F32(std::cos(static_cast<double>(angle))), s = F32(std::sin(static_cast<double>(angle)));
+    const F32 c = F32(std::cos(static_cast<double>(angle)));
+    const F32 s = F32(std::sin(static_cast<double>(angle)));
     const F32 t = F32(1 - c);
-    const F32 xx = F32(a.x * a.x), yy = F32(a.y * a.y), zz = F32(a.z * a.z);
-    const F32 xy = F32((a.x * a.y) * t), xz = F32((a.x * a.z) * t), yz = F32((a.y * a.z) * t);
-    const F32 sx = F32(s * a.x), sy = F32(s * a.y), sz = F32(s * a.z);
+    const F32 xx = F32(a.x * a.x);
+    const F32 yy = F32(a.y * a.y);
+    const F32 zz = F32(a.z * a.z);
+    const F32 xy = F32((a.x * a.y) * t);
+    const F32 xz = F32((a.x * a.z) * t);
+    const F32 yz = F32((a.y * a.z) * t);
+    const F32 sx = F32(s * a.x);
+    const F32 sy = F32(s * a.y);
+    const F32 sz = F32(s * a.z);
     return {{{F32(t * xx + c), F32(sz + xy), F32(xz - sy)},
              {F32(xy - sz), F32(t * yy + c), F32(sx + yz)},
              {F32(sy + xz), F32(yz - sx), F32(t * zz + c)}}};

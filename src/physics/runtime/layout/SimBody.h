@@ -1,5 +1,4 @@
-// A rigid body as the PC program stores it. The car, its wheels, traffic and resting objects are all built on
-// it.
+// A rigid body as the PC program stores it: the base of the car, its wheels, traffic and resting objects.
 #pragma once
 
 #include "physics/runtime/layout/SimShape.h"
@@ -23,74 +22,76 @@ struct SimBody {
 
     static constexpr Field<SimBody, u32> VtablePointer{0};
     static constexpr Field<SimBody, u32> RefCount{4};
-    static constexpr Field<SimBody, VectorOf<Ptr<SimBody>>> Pairs{
-        8};                                          // the bodies that may collide with this one
+    // The bodies that may collide with this one.
+    static constexpr Field<SimBody, VectorOf<Ptr<SimBody>>> Pairs{8};
     static constexpr Field<SimBody, u8> Paired{20};  // 1 if the body was added to another one's Pairs
     static constexpr Field<SimBody, Ptr<SimWorld>> World{24};
-    static constexpr Field<SimBody, u32> FirstTag{
-        32};  // The tags identify the body in a car's list of contacts.
+    // The tags identify the body in a car's list of contacts.
+    static constexpr Field<SimBody, u32> FirstTag{32};
     static constexpr Field<SimBody, u32> SecondTag{36};
     static constexpr Field<SimBody, u32> Island{40};  // number of the group of connected bodies, see SimWorld
     static constexpr Field<SimBody, F32> Mass{44};
     static constexpr Field<SimBody, Mat3> Inertia{48};  // in body axes
-    static constexpr Field<SimBody, Mat3> Rotation{
-        84};  // The columns are the body's left, backward and up axes.
+    // The columns are the body's left, backward and up axes.
+    static constexpr Field<SimBody, Mat3> Rotation{84};
     static constexpr Field<SimBody, Vec3> AngularVelocity{120};
-    static constexpr Field<SimBody, Vec3> ForceAccum{
-        132};  // sum of the forces in this step, without constraints
-    static constexpr Field<SimBody, Vec3> TorqueAccum{
-        144};  // sum of the torques in this step, without constraints
+    // Sum of the forces in this step, without constraints.
+    static constexpr Field<SimBody, Vec3> ForceAccum{132};
+    // Sum of the torques in this step, without constraints.
+    static constexpr Field<SimBody, Vec3> TorqueAccum{144};
     static constexpr Field<SimBody, F32> MaxSpeed{156};
     static constexpr Field<SimBody, F32> MaxAngularSpeed{160};
-    static constexpr Field<SimBody, Mat3> SavedRotation{164};
-    static constexpr Field<SimBody, Mat4> Pose{
-        200};  // rotation and position before the movement of the last step
+    static constexpr Field<SimBody, Mat3> SavedRotation{164};  // the rotation that belongs to PrevPosition
+    // Rotation and position before the movement of the last step.
+    static constexpr Field<SimBody, Mat4> Pose{200};
     static constexpr Field<SimBody, Vec3> ConstraintForce{264};
     static constexpr Field<SimBody, Vec3> ConstraintTorque{276};
-    static constexpr Field<SimBody, Vec3> LinearFactors{
-        288};  // effect of constraint forces along each world axis
-    static constexpr Field<SimBody, Vec3> AngularFactors{
-        300};  // effect of constraint torques about each body axis
-    static constexpr Field<SimBody, F32> ForceScale{
-        312};  // factor of the forces from contacts with other bodies
+    // Factors of the constraint forces along the x, y and z axes of the world.
+    static constexpr Field<SimBody, Vec3> LinearFactors{288};
+    // Factors of the constraint torques about the body's own axes.
+    static constexpr Field<SimBody, Vec3> AngularFactors{300};
+    // Factor of the forces that contacts with other bodies have on this one.
+    static constexpr Field<SimBody, F32> ForceScale{312};
     static constexpr Field<SimBody, F32> InvMass{316};
     static constexpr Field<SimBody, Mat3> InvInertia{320};  // in body axes
     static constexpr Field<SimBody, Mat3> WorldInvInertia{356};
     static constexpr Field<SimBody, Mat3> LinearInvMass{392};  // InvMass times LinearFactors
-    static constexpr Field<SimBody, Mat3> FactoredWorldInvInertia{
-        428};  // WorldInvInertia with AngularFactors
-    static constexpr Field<SimBody, F32> CorrectionSpeedMax{
-        464};  // highest speed at which terrain pushes the body out
-    static constexpr Field<SimBody, F32> CorrectionRate{468};  // share of the penetration removed in one step
-    static constexpr Field<SimBody, F32> ContactSoftness{472};  // of contacts with terrain; 0 is rigid
+    // WorldInvInertia, multiplied by AngularFactors.
+    static constexpr Field<SimBody, Mat3> FactoredWorldInvInertia{428};
+    // Highest speed at which a contact pushes the body out of the terrain.
+    static constexpr Field<SimBody, F32> CorrectionSpeedMax{464};
+    // Share of the body's depth in the terrain that a contact corrects in one step.
+    static constexpr Field<SimBody, F32> CorrectionRate{468};
+    // Softness of contacts with terrain; 0 is rigid.
+    static constexpr Field<SimBody, F32> ContactSoftness{472};
     static constexpr Field<SimBody, i32> Kind{476};
     static constexpr Field<SimBody, u8> NoResponse{480};     // 1 to ignore contacts with other bodies
     static constexpr Field<SimBody, u8> RespondsAlone{481};  // 1 if its contacts do not push the other body
-    static constexpr Field<SimBody, u8> HasJoints{482};
+    static constexpr Field<SimBody, u8> HasJoints{482};      // 1 to call AddJoints in each step
     static constexpr Field<SimBody, u8> Bounces{483};
     static constexpr Field<SimBody, F32> Restitution{484};
     static constexpr Field<SimBody, u8> BouncesOffBodies{488};  // only counts if Bounces is set, too
-    static constexpr Field<SimBody, F32> BounceSpeedMin{
-        492};  // A slower approach bounces as if it had this speed.
+    // A slower approach bounces as if it had this speed.
+    static constexpr Field<SimBody, F32> BounceSpeedMin{492};
     static constexpr Field<SimBody, u8> HasFriction{496};
     static constexpr Field<SimBody, F32> Friction{500};
-    static constexpr Field<SimBody, u8> HasFrictionDirection{
-        504};  // 0 for friction along and across the sliding
+    // 1 if friction acts along FrictionDirection, 0 if it acts in all directions.
+    static constexpr Field<SimBody, u8> HasFrictionDirection{504};
     static constexpr Field<SimBody, Vec3> FrictionDirection{508};
-    static constexpr Field<SimBody, u8> HasSecondFriction{
-        520};  // 1 for friction across FrictionDirection, too
+    // 1 if friction also acts at right angles to FrictionDirection.
+    static constexpr Field<SimBody, u8> HasSecondFriction{520};
     static constexpr Field<SimBody, F32> SecondFriction{524};
     static constexpr Field<SimBody, VectorOf<Ptr<SimShape>>> Shapes{528};
     static constexpr Field<SimBody, Box> Bounds{540};  // of all shapes, in body axes
     static constexpr Field<SimBody, u8> TouchedTerrain{564};
     static constexpr Field<SimBody, u8> TouchedBody{565};
-    static constexpr Field<SimBody, u8> Active{
-        566};  // 0 if the body is ignored, such as after falling out of the world
+    // 0 if the body is ignored, for example because it has fallen out of the world.
+    static constexpr Field<SimBody, u8> Active{566};
     static constexpr Field<SimBody, Vec3> Position{568};
     static constexpr Field<SimBody, Vec3> PrevPosition{580};
     static constexpr Field<SimBody, Vec3> LinearVelocity{592};
-    static constexpr Field<SimBody, Vec3> Gravity{
-        604};  // change of velocity in each step without terrain contact
+    // Change of velocity in each step without terrain contact.
+    static constexpr Field<SimBody, Vec3> Gravity{604};
 
     // The slots of the vtable, with the arguments of each function in parentheses. Functions with the
     // argument `out` write their result, a vector, to that address.

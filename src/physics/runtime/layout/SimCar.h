@@ -8,9 +8,9 @@
 
 namespace Velmora::Exact::X86 {
 
-// Most values of the car are wrapped in such an entry of 12 bytes. The fields below that are arrays of
-// entries have the type Field<SimCar, FloatParam> or IntParam; for single entries, the field is the address
-// of the Value itself.
+// An entry of 12 bytes, in which the car stores most of its values. Among the fields below, those of the
+// types FloatParam and IntParam are arrays of entries. For single entries, the field is the Value in the
+// entry.
 template <class T> struct Param {
     u32 VtablePointer, Unused;
     T Value;
@@ -42,36 +42,37 @@ struct SimCar : SimBody {
     static constexpr Field<SimCar, F32> Throttle{636};  // from 0 to 1
     static constexpr Field<SimCar, F32> Brake{648};  // from 0 to 1; in a reverse gear this is the accelerator
     static constexpr Field<SimCar, u8> DriveCut{652};  // 1 to cut the engine's force and to brake fully
-    static constexpr Field<SimCar, u8> Restricted{
-        653};  // 1 to halve the engine's force and to exclude the outermost gears
+    // 1 to halve the engine's force and to exclude the outermost gears.
+    static constexpr Field<SimCar, u8> Restricted{653};
 
     // The state of engine, steering and wheels, which continues from step to step.
     static constexpr Field<SimCar, Ptr<SimWheel>> Wheels{656};  // 4 wheels, those in front first
-    static constexpr Field<SimCar, u8> AllWheelsDown{
-        672};                                          // 1 if all wheels carried the car in the last step
+    // 1 if all wheels carried the car in the last step.
+    static constexpr Field<SimCar, u8> AllWheelsDown{672};
     static constexpr Field<SimCar, u8> OnGround{673};  // 1 if a wheel carried the car in the last step
     static constexpr Field<SimCar, i32> EngineRpm{684};
-    static constexpr Field<SimCar, F32> RevBlendTimer{
-        696};  // time left of the engine's adaptation to a new gear
+    // Time left in which the engine's rpm adapts to a new gear.
+    static constexpr Field<SimCar, F32> RevBlendTimer{696};
     static constexpr Field<SimCar, F32> BrakeFiltered{708};  // the brake input after its lag
-    static constexpr Field<SimCar, F32> RestTimer{
-        720};  // how long the car has been held at rest with the brake
+    // How long the car has been held at rest with the brake.
+    static constexpr Field<SimCar, F32> RestTimer{720};
     // The angle of the front wheels that turns the car. It follows WantedSteerAngle with a lag.
     static constexpr Field<SimCar, F32> SteerAngle{732};
     static constexpr Field<SimCar, F32> WantedSteerAngle{744};
-    static constexpr Field<SimCar, i32> Gear{
-        756};  // from MinGear to MaxGear; negative gears are reverse, 0 is neutral
-    static constexpr Field<SimCar, F32> ShiftTimer{
-        768};  // time left of a gear change, during which the engine gives no force
+    // From MinGear to MaxGear; negative gears are reverse, 0 is neutral.
+    static constexpr Field<SimCar, i32> Gear{756};
+    // Time left of a gear change, during which the engine gives no force.
+    static constexpr Field<SimCar, F32> ShiftTimer{768};
     static constexpr Field<SimCar, u8> Boosting{772};
     static constexpr Field<SimCar, F32> BoostTimer{784};
-    static constexpr Field<SimCar, IntParam> WheelContactId{
-        788};  // 4 indices of the springs' constraint rows, or -1
-    static constexpr Field<SimCar, FloatParam> WheelLoad{836};  // 4 forces of the springs
-    static constexpr Field<SimCar, FloatParam> WheelLoadHistory{
-        884};  // 4 loads of each wheel, the oldest first
-    static constexpr Field<SimCar, FloatParam> WheelSlip{
-        1076};  // for each of 4 wheels: sideways speed over forward speed
+    // For each of 4 wheels: the index of the constraint row of its spring, or -1.
+    static constexpr Field<SimCar, IntParam> WheelContactId{788};
+    // For each of 4 wheels: the force of its spring.
+    static constexpr Field<SimCar, FloatParam> WheelLoad{836};
+    // For each of 4 wheels: its loads in the last 4 steps, the oldest first.
+    static constexpr Field<SimCar, FloatParam> WheelLoadHistory{884};
+    // For each of 4 wheels: sideways speed over forward speed.
+    static constexpr Field<SimCar, FloatParam> WheelSlip{1076};
     static constexpr Field<SimCar, F32> GripFactor{1132};  // factor of the lateral grip
 
     // The contacts since the last ClearTouched: ContactCount elements in each of these arrays.
@@ -79,35 +80,35 @@ struct SimCar : SimBody {
     static constexpr Field<SimCar, ContactKey> ContactKeys{1152};
     static constexpr Field<SimCar, Vec3> ContactPoint{5248};
     static constexpr Field<SimCar, Vec3> ContactNormal{8320};
-    static constexpr Field<SimCar, FloatParam> ContactSpeed{
-        11392};  // speed at which the contact pushes the car away
-    static constexpr Field<SimCar, IntParam> ContactOther{
-        14464};  // result of the other body's Identify; 0 for terrain
+    // Speed at which the contact should push the car away.
+    static constexpr Field<SimCar, FloatParam> ContactSpeed{11392};
+    // Result of the other body's Identify; 0 for terrain.
+    static constexpr Field<SimCar, IntParam> ContactOther{14464};
     static constexpr Field<SimCar, u8> ContactFlag{17536};  // 1 if one of the two bodies is a sensor
 
     // Jump.
     static constexpr Field<SimCar, u8> Jumping{17792};
     static constexpr Field<SimCar, F32> JumpTimer{17796};
-    static constexpr Field<SimCar, F32> JumpStrength{
-        17800};  // upward speed; the jump's pitch rates are proportional to it
-    static constexpr Field<SimCar, u8> JumpLatch{
-        17804};  // 1 from the start of a jump until the car has landed
+    // Upward speed; the jump's pitch rates are proportional to it.
+    static constexpr Field<SimCar, F32> JumpStrength{17800};
+    // 1 from the start of a jump until the car has landed.
+    static constexpr Field<SimCar, u8> JumpLatch{17804};
 
     // Drift. In the first phase the car turns but keeps its direction of travel; then this turns, too. When
     // the drift ends, the grip returns gradually.
     static constexpr Field<SimCar, u8> Drifting{17808};
     static constexpr Field<SimCar, F32> DriftTurnTimer{17812};  // time left of the first phase
-    static constexpr Field<SimCar, F32> DriftRateFactor{
-        17816};  // factor of the turning rate, smaller for a faster car
+    // Factor of the turning rate, smaller for a faster car.
+    static constexpr Field<SimCar, F32> DriftRateFactor{17816};
     static constexpr Field<SimCar, u8> DriftEnding{17820};
     static constexpr Field<SimCar, F32> DriftEndTimer{17824};
     static constexpr Field<SimCar, F32> DriftTurnTime{17828};   // length of the first phase
     static constexpr Field<SimCar, F32> DriftFactorMin{17832};  // lower bound of DriftRateFactor
     static constexpr Field<SimCar, F32> DriftFactorMax{17836};  // DriftRateFactor of a car that stands still
-    static constexpr Field<SimCar, F32> DriftSpeedScale{
-        17840};  // a car faster by this speed has a DriftRateFactor smaller by 1
-    static constexpr Field<SimCar, F32> DriftRate{
-        17844};  // factor of the turning rate and of the drift's side force
+    // Speed at which DriftRateFactor is 1 less than DriftFactorMax.
+    static constexpr Field<SimCar, F32> DriftSpeedScale{17840};
+    // Factor of the turning rate and of the drift's side force.
+    static constexpr Field<SimCar, F32> DriftRate{17844};
     static constexpr Field<SimCar, F32> DriftEndTime{17848};  // time in which the grip returns
     static constexpr Field<SimCar, u8> DriftLeft{17852};
 
@@ -116,8 +117,8 @@ struct SimCar : SimBody {
     static constexpr Field<SimCar, F32> SuperStartTimer{17860};
     static constexpr Field<SimCar, F32> SuperStartPitch{17864};  // z of the forward axis at the start
     static constexpr Field<SimCar, F32> SuperStartForce{17868};  // force of the push, in weights of the car
-    static constexpr Field<SimCar, F32> SuperStartRampForce{
-        17872};  // growing force that lifts the nose, in weights of the car
+    // Growing force that lifts the nose, in weights of the car.
+    static constexpr Field<SimCar, F32> SuperStartRampForce{17872};
     static constexpr Field<SimCar, F32> SuperStartLift{17876};  // upward speed at the start
     static constexpr Field<SimCar, F32> SuperStartTime{17880};
     static constexpr Field<SimCar, u8> SuperStopping{17884};
@@ -139,14 +140,14 @@ struct SimCar : SimBody {
     static constexpr Field<SimCar, F32> AirSlideTime{17944};
     static constexpr Field<SimCar, F32> AirSlidePush{17948};  // sideways speed that an air slide adds
     static constexpr Field<SimCar, F32> AirSlideRoll{17952};  // roll rate during an air slide
-    static constexpr Field<SimCar, u8> AirSlideLatch{
-        17956};  // 1 from the start of an air slide until the car has landed
+    // 1 from the start of an air slide until the car has landed.
+    static constexpr Field<SimCar, u8> AirSlideLatch{17956};
 
     // Effects of the PC game on a car: a push that rolls it over, a push that turns it round, and a U-turn.
     static constexpr Field<SimCar, u8> RollPushing{17960};
     static constexpr Field<SimCar, F32> RollPushTimer{17964};
-    static constexpr Field<SimCar, Vec3> RollPushArm{
-        17968};  // the point that is pushed upwards, in body axes
+    // The point that is pushed upwards, in body axes.
+    static constexpr Field<SimCar, Vec3> RollPushArm{17968};
     static constexpr Field<SimCar, u8> TurnPushing{17980};
     static constexpr Field<SimCar, F32> TurnPushTimer{17984};
     static constexpr Field<SimCar, Vec3> TurnPushAxis{17988};  // the backward axis at the start
@@ -193,13 +194,13 @@ struct SimCar : SimBody {
     // way.
     static constexpr Field<SimCar, F32> TireOveract{21444};
     static constexpr Field<SimCar, F32> SteerMaxAngle{21456};  // in degrees
-    static constexpr Field<SimCar, F32> SteerStiff{
-        21468};  // speed at which the steering angle has fallen to 1/e
-    static constexpr Field<SimCar, F32> SteerPower{
-        21480};  // speed above which the steering angle falls no further
+    // Speed at which the steering angle has fallen to 1/e.
+    static constexpr Field<SimCar, F32> SteerStiff{21468};
+    // Speed above which the steering angle falls no further.
+    static constexpr Field<SimCar, F32> SteerPower{21480};
     static constexpr Field<SimCar, F32> SteerLag{21492};  // time constant with which SteerAngle follows
-    static constexpr Field<SimCar, F32> TireMuBase{
-        21504};  // factor of the force by which steering turns the car
+    // Factor of the force by which steering turns the car.
+    static constexpr Field<SimCar, F32> TireMuBase{21504};
     static constexpr Field<SimCar, F32> BrakeLag{21516};  // time constant with which the brakes engage
     static constexpr Field<SimCar, F32> BrakeMu{21528};   // factor of the brake force
     static constexpr Field<SimCar, F32> SpringStiffness{21540};
@@ -207,16 +208,16 @@ struct SimCar : SimBody {
     // Where the lateral force of a tyre acts: 0 is the height of the car's origin, 1 that of the wheel's
     // centre.
     static constexpr Field<SimCar, F32> SuStable{21564};
-    static constexpr Field<SimCar, F32> SuHeight{
-        21576};  // how much lower than specified the wheels are mounted
+    // How much lower than specified the wheels are mounted.
+    static constexpr Field<SimCar, F32> SuHeight{21576};
     // SuHeight with a correction for a body that is not centred between the wheels.
     static constexpr Field<SimCar, F32> SuHeightFront{21588};
     static constexpr Field<SimCar, F32> SuHeightRear{21600};
 
     // The parameters of a boost, and the values of the running boost.
     static constexpr Field<SimCar, F32> BoostPower{21612};  // factor of the engine's force
-    static constexpr Field<SimCar, F32> BoostOver{
-        21624};  // raises the rev limit: from RedRpm at 0 to MaxRpm at 1, and above
+    // Raises the rev limit: from RedRpm at 0 to MaxRpm at 1, and above.
+    static constexpr Field<SimCar, F32> BoostOver{21624};
     static constexpr Field<SimCar, F32> BoostDuration{21636};
     static constexpr Field<SimCar, F32> BoostPowerActive{21648};
     static constexpr Field<SimCar, F32> BoostOverActive{21660};
@@ -235,8 +236,8 @@ struct SimCar : SimBody {
     static constexpr Field<SimCar, F32> SteerPowerBonus{21792};  // in km/h, unlike SteerPower
     static constexpr Field<SimCar, F32> BrakeMuBonus{21804};
 
-    static constexpr Field<SimCar, u8> KeepsGearUnderThrottle{
-        21808};                                           // 1 to shift down only without throttle
+    // 1 to shift down only without throttle.
+    static constexpr Field<SimCar, u8> KeepsGearUnderThrottle{21808};
     static constexpr Field<SimCar, F32> RpmScale{21820};  // factor of the rev limits; only used below 1
 };
 

@@ -35,23 +35,24 @@ struct SimWorld {
     static constexpr Field<SimWorld, Ptr<i32>> RowIsland{40};   // number of the row's island
     static constexpr Field<SimWorld, Ptr<i32>> RowIslandIndex{44};  // index of the row in IslandRows
     static constexpr Field<SimWorld, Ptr<Ptr<SimBody>>> RowBodyA{48};
-    static constexpr Field<SimWorld, Ptr<Ptr<SimBody>>> RowBodyB{
-        52};  // 0 if the row connects A with the terrain
-    static constexpr Field<SimWorld, Ptr<Vec3>> RowLinearA{
-        56};  // The row's speed is the sum of Linear * velocity and Angular * spin.
+    // 0 if the row connects A with the terrain.
+    static constexpr Field<SimWorld, Ptr<Ptr<SimBody>>> RowBodyB{52};
+    // The row's speed is the sum of Linear * velocity and Angular * spin.
+    static constexpr Field<SimWorld, Ptr<Vec3>> RowLinearA{56};
     static constexpr Field<SimWorld, Ptr<Vec3>> RowAngularA{60};
     static constexpr Field<SimWorld, Ptr<Vec3>> RowLinearB{64};
     static constexpr Field<SimWorld, Ptr<Vec3>> RowAngularB{68};
     static constexpr Field<SimWorld, Ptr<F32>> RowSoftness{72};  // 0 is rigid
-    static constexpr Field<SimWorld, Ptr<F32>> RowTarget{
-        76};  // the speed that the row should have after the step
-    static constexpr Field<SimWorld, Ptr<F32>> RowLo{80};  // least and greatest force of the row
+    // The speed that the row should have after the step.
+    static constexpr Field<SimWorld, Ptr<F32>> RowTarget{76};
+    // The least and the greatest force of the row.
+    static constexpr Field<SimWorld, Ptr<F32>> RowLo{80};
     static constexpr Field<SimWorld, Ptr<F32>> RowHi{84};
-    static constexpr Field<SimWorld, Ptr<i32>> RowFrictionIndex{
-        88};                                                  // the row whose force scales Lo and Hi, or -1
+    // The row whose force scales Lo and Hi, or -1.
+    static constexpr Field<SimWorld, Ptr<i32>> RowFrictionIndex{88};
     static constexpr Field<SimWorld, Ptr<F32>> RowForce{92};  // the solver's result
-    static constexpr Field<SimWorld, Ptr<F32>> RowForceScaleA{
-        96};  // factors of the force and the torque on each body
+    // Factors of the force and the torque on each body.
+    static constexpr Field<SimWorld, Ptr<F32>> RowForceScaleA{96};
     static constexpr Field<SimWorld, Ptr<F32>> RowTorqueScaleA{100};
     static constexpr Field<SimWorld, Ptr<F32>> RowForceScaleB{104};
     static constexpr Field<SimWorld, Ptr<F32>> RowTorqueScaleB{108};

@@ -26,7 +26,7 @@ struct CollisionWorld {
         FindNearSphere = 4,    // (centre, radius, unused)
     };
 };
-inline constexpr Ptr<Ptr<CollisionWorld>> TheCollisionWorld{0x1197D00};
+inline constexpr Ptr<Ptr<CollisionWorld>> TheCollisionWorld{0x1197D00};  // null if there is no terrain
 
 // The triangles found by all queries since Count was last set to 0.
 namespace TerrainList {

@@ -12,7 +12,8 @@ namespace {
 
 constexpr Ptr<F32> Restitution{0x1088944}, MaxAngularSpeed{0x1081458};
 
-// Single values and arrays stand in runs of entries, with a few plain fields between them.
+// Sets the values of all entries (Param) of the car to 0. The entries form several runs, with other fields in
+// between.
 void ClearEntries(Cpu& cpu, Ptr<SimCar> car) {
     struct {
         u32 First, Count;

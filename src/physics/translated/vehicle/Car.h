@@ -1,4 +1,4 @@
-// The car as an object.
+// Creates and destroys the emulated car.
 #pragma once
 
 #include "physics/runtime/cpu/Routine.h"
@@ -6,7 +6,7 @@
 
 namespace Velmora::Exact::X86 {
 
-// With four new wheels, and without tuning.
+// Initialises a car with four new wheels. Its parameters are 0 until SetUpCar (CarSetUp.cpp) has run.
 Ptr<SimCar> ConstructCar(Cpu& cpu, Ptr<SimCar> car);
 void DestroyCar(Cpu& cpu, Ptr<SimCar> car);
 

@@ -1,4 +1,4 @@
-// Reads and writes the fields of one car.
+// Short functions to read and write the fields of an emulated car.
 #pragma once
 
 #include "physics/runtime/cpu/Routine.h"
@@ -12,13 +12,13 @@ struct CarAccess {
     const Ptr<SimCar> Car;
 
     template <class Owner, class T> T Get(Field<Owner, T> field) const { return Machine.Get(Car->*field); }
-    // A constant of the images, or a field of another object.
+    // Reads from any other address, for example a constant of the PC program.
     template <class T> T Get(Ptr<T> from) const { return Machine.Get(from); }
     template <class Owner, class T>
     void Set(Field<Owner, T> field, const std::type_identity_t<T>& value) const {
         Machine.Put(Car->*field, value);
     }
-    // The entries of an array.
+    // Read and write the value of an entry in an array.
     template <class T> T Get(Field<SimCar, Param<T>> array, i32 i) const {
         return Machine.Get(ValueAt(Car->*array, i));
     }
@@ -30,15 +30,15 @@ struct CarAccess {
         Set(field, Get(field) + change);
     }
 
-    // At a share of RedRpm, in percent.
+    // Converts a field that is a percentage of RedRpm to rpm.
     i32 ShiftRpm(Field<SimCar, i32> rate) const {
         return static_cast<i32>(i64{Get(rate)} * Get(SimCar::RedRpm)) / 100;
     }
 
     Ptr<SimWheel> Wheel(i32 i) const { return Machine.Get(Car->*SimCar::Wheels + static_cast<u32>(i)); }
 
-    // The body's axes in the world.
-    Vec3 SideAxis() const { return Column(Get(SimBody::Rotation), 0); }
+    // The car's axes in physics space.
+    Vec3 LeftAxis() const { return Column(Get(SimBody::Rotation), 0); }
     Vec3 BackwardAxis() const { return Column(Get(SimBody::Rotation), 1); }
     Vec3 UpAxis() const { return Column(Get(SimBody::Rotation), 2); }
 };

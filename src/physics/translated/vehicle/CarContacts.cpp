@@ -1,4 +1,4 @@
-// What the car makes of its contacts: constraint rows, and a record for the game.
+// Responds to the car's contacts: makes constraint rows of them, and lists them in the car for the game.
 #include "physics/runtime/layout/Constants.h"
 #include "physics/runtime/layout/SimWorld.h"
 #include "physics/runtime/layout/Terrain.h"
@@ -14,14 +14,14 @@ namespace {
 constexpr Ptr<F32> WallTorqueScale{0x107A5AC}, BodyTorqueScale{0x107A5AC}, UsualRestitution{0x107A5AC};
 constexpr u8 GroundMaterial = 2;
 
-// What the record says about the other side of a contact.
+// Identifies what the car has touched, for ContactKeys and ContactOther.
 struct Partner {
     u32 FirstTag, SecondTag;
     i32 Identity;
 };
 
-// False when the car's record is full.
-bool Record(const CarAccess& car, u32 contact, const Partner& partner) {
+// Appends a contact to the car's list. Returns false if the list is full.
+bool ListContact(const CarAccess& car, u32 contact, const Partner& partner) {
     const i32 count = car.Get(SimCar::ContactCount);
     const u32 n = static_cast<u32>(count);
     if (n >= SimCar::MaxContacts) return false;
@@ -37,12 +37,14 @@ bool Record(const CarAccess& car, u32 contact, const Partner& partner) {
     return true;
 }
 
+// Makes the constraint row of a contact with terrain. It also pushes the car out of the terrain.
 void AddTerrainRow(const CarAccess& car, u8 contact) {
     Cpu& cpu = car.Machine;
     const Vec3 normal = cpu.Get(ContactBuffer::Normal + contact);
     const Vec3 arm = LeverArm(cpu, car.Car, cpu.Get(ContactBuffer::Point + contact));
     const Ptr<SimWorld> world = car.Get(SimBody::World);
-    const F32 depth = cpu.Get(ContactBuffer::Depth + contact), most = car.Get(SimBody::CorrectionSpeedMax);
+    const F32 depth = cpu.Get(ContactBuffer::Depth + contact);
+    const F32 most = car.Get(SimBody::CorrectionSpeedMax);
     const F32 inside = depth < cpu.Get(Constant::Zero) ? F32() : depth;
     const double apart = inside * car.Get(SimBody::CorrectionRate) / cpu.Get(world->*SimWorld::Dt);
     const F32 target = apart > most ? most : F32(apart);
@@ -55,7 +57,8 @@ void AddTerrainRow(const CarAccess& car, u8 contact) {
                .Hi = cpu.Get(Constant::NoUpperBound)});
 }
 
-// The depth does not matter here: bodies bounce off each other, but are not pushed apart.
+// Makes the constraint row of a contact with another body. The two bounce off each other, but if they
+// overlap, they are not pushed apart.
 void AddBodyRow(const CarAccess& car, Ptr<SimBody> other, u8 contact) {
     Cpu& cpu = car.Machine;
     const PairContact pair(cpu, car.Car, other, contact, cpu.Get(UsualRestitution));
@@ -81,26 +84,26 @@ static void RespondCarToTerrain(Cpu& cpu, Ptr<SimCar> self) {
     const CarAccess car{cpu, self};
     for (u8 i = 0; i < cpu.Get(ContactBuffer::Count); ++i) AddTerrainRow(car, i);
     for (u32 i = 0; i < cpu.Get(ContactBuffer::Count); ++i)
-        if (!Record(car, i, {cpu.Get(ContactBuffer::Material + i), 0, 0})) break;
+        if (!ListContact(car, i, {cpu.Get(ContactBuffer::Material + i), 0, 0})) break;
 }
 ROUTINE(00E7CDF5, Thiscall, RespondCarToTerrain)
 
-// The flag is set when either body is of kind 4.
-static void RecordBodyContacts(Cpu& cpu, Ptr<SimCar> self, Ptr<SimBody> other, u8 flag) {
+// Lists the contacts with another body. `isSensor` is not 0 if one of the two bodies is a sensor.
+static void RecordBodyContacts(Cpu& cpu, Ptr<SimCar> self, Ptr<SimBody> other, u8 isSensor) {
     const CarAccess car{cpu, self};
     const Partner partner{cpu.Get(other->*SimBody::FirstTag), cpu.Get(other->*SimBody::SecondTag),
                           CallSlot<i32>(cpu, From{0xE7D87A}, other, SimBody::Identify)};
     for (u32 i = 0; i < cpu.Get(ContactBuffer::Count); ++i) {
-        const u32 place = static_cast<u32>(car.Get(SimCar::ContactCount));
-        if (!Record(car, i, partner)) break;
-        cpu.Put(self->*SimCar::ContactFlag + place, flag);
+        const u32 index = static_cast<u32>(car.Get(SimCar::ContactCount));
+        if (!ListContact(car, i, partner)) break;
+        cpu.Put(self->*SimCar::ContactFlag + index, isSensor);
     }
 }
 ROUTINE(00E7D87A, Thiscall, RecordBodyContacts)
 
-static void RespondCarToBody(Cpu& cpu, Ptr<SimCar> self, Ptr<SimBody> other, u8 flag) {
-    RecordBodyContacts(cpu, self, other, flag);
-    if (flag) return;
+static void RespondCarToBody(Cpu& cpu, Ptr<SimCar> self, Ptr<SimBody> other, u8 isSensor) {
+    RecordBodyContacts(cpu, self, other, isSensor);
+    if (isSensor) return;
     for (u8 i = 0; i < cpu.Get(ContactBuffer::Count); ++i) AddBodyRow({cpu, self}, other, i);
 }
 ROUTINE(00E7D1D7, Thiscall, RespondCarToBody)

@@ -1,4 +1,4 @@
-// How the car and its wheels join a world together, leave it, and are placed in it.
+// Adds a car and its wheels to the world, removes them, places them, and copies the motion of another car.
 #include "physics/translated/lib/Handles.h"
 #include "physics/translated/vehicle/CarAccess.h"
 #include "physics/translated/vehicle/Wheel.h"
@@ -18,7 +18,7 @@ static void ForEachWheel(Cpu& cpu, Ptr<SimCar> car, Ptr<SimWorld> world,
                          bool (*function)(Cpu&, Ptr<SimWorld>, Ptr<SimBody>)) {
     for (u32 i = 0; i < 4; ++i) {
         const Ptr<SimWheel> wheel = cpu.Get(car->*SimCar::Wheels + i);
-        AddReference(cpu, wheel.As<RefCounted>());  // for the argument
+        AddReference(cpu, wheel.As<RefCounted>());  // The PC program counts the argument as a reference.
         function(cpu, world, wheel);
     }
 }
@@ -44,6 +44,7 @@ ROUTINE(00E767A0, Thiscall, PlaceCar)
 
 namespace {
 
+// Copies a vector of a body, which the PC program reads and writes through the vtable.
 void CopyVector(Cpu& cpu, Ptr<SimBody> from, SimBody::Slot get, Ptr<SimBody> to, SimBody::Slot set) {
     constexpr From here{0xE76037};
     StackFrame frame(cpu, here);
@@ -64,7 +65,8 @@ void CopyMotion(Cpu& cpu, Ptr<SimBody> from, Ptr<SimBody> to) {
 
 }  // namespace
 
-// The car goes on where another one is. Its tuning, brake input, contacts and moves stay its own.
+// Continues the motion of another car: copies its position, velocities, wheels, engine, steering and boost.
+// The car keeps its own parameters, brake input, contacts and skill moves.
 static void TakeOverState(Cpu& cpu, Ptr<SimCar> car, Ptr<SimCar> other) {
     auto copy = [&](auto... fields) { (cpu.Put(car->*fields, cpu.Get(other->*fields)), ...); };
     CopyMotion(cpu, other, car);

@@ -1,4 +1,5 @@
-// How the car moves after the constraint solve, and how its timed moves end.
+// Moves the car after the constraints are solved. Then applies the moves that turn it, and ends those whose
+// time is over.
 #include "physics/runtime/layout/Constants.h"
 #include "physics/runtime/layout/SimWorld.h"
 #include "physics/translated/lib/Quaternions.h"
@@ -28,8 +29,9 @@ class CarMotion : CarAccess {
     bool RunsOut(Field<SimCar, F32> timer) const;
     void CountDown(Field<SimCar, u8> state, Field<SimCar, F32> timer) const;
 
-    // The rotation that the car has from the step's beginning by its present spin. Drops any other turning.
-    void TurnAgain() const {
+    // Recalculates the rotation after a change of the angular velocity. Starts from the rotation before the
+    // step, so everything else that has turned the car in this step is undone.
+    void RecalculateRotation() const {
         Set(SimBody::Rotation, RotationAfter(Machine, _before, Get(SimBody::AngularVelocity), _dt));
     }
     void Turn(const Mat3& by) const { Set(SimBody::Rotation, Product(by, Get(SimBody::Rotation))); }
@@ -38,14 +40,14 @@ class CarMotion : CarAccess {
     void EndJump() const;
     void HoldNoseDown() const;
     void MakeUTurn() const;
-    void TakeWheelLoads() const;
+    void ReadWheelLoads() const;
     void KeepUpright() const;
 
     const F32 _dt;
     const Quat _before;
 };
 
-// Takes the step off a timer; true when that was the last of it.
+// Subtracts the length of the step from a timer. Returns true if the timer has run out.
 bool CarMotion::RunsOut(Field<SimCar, F32> timer) const {
     const F32 time = Get(timer);
     const bool goesOn = _dt < time;
@@ -53,10 +55,12 @@ bool CarMotion::RunsOut(Field<SimCar, F32> timer) const {
     return !goesOn;
 }
 
+// Ends a move when its timer has run out.
 void CarMotion::CountDown(Field<SimCar, u8> state, Field<SimCar, F32> timer) const {
     if (Get(state) && RunsOut(timer)) Set(state, 0);
 }
 
+// Turns the car during a drift. After the first phase, its velocity turns with it.
 void CarMotion::Drift() const {
     const double rate = _dt * Get(SimCar::DriftRateFactor);
     const F32 angle =
@@ -74,15 +78,17 @@ void CarMotion::Drift() const {
     Turn(turn);
 }
 
-// A car that starts too steeply keeps its nose where it is.
+// Stops the pitching of the car when its nose has risen too far during a super start.
 void CarMotion::HoldNoseDown() const {
-    const Vec3 up = UpAxis(), forward = -BackwardAxis(), spin = Get(SimBody::AngularVelocity);
+    const Vec3 up = UpAxis();
+    const Vec3 forward = -BackwardAxis();
+    const Vec3 spin = Get(SimBody::AngularVelocity);
     if (!(Get(SimCar::SuperStartPitch) + Get(SuperStartMostPitch) < forward.z)) return;
     Set(SimBody::AngularVelocity, up * F32(Dot(spin, up)) + forward * F32(Dot(spin, forward)));
-    TurnAgain();
+    RecalculateRotation();
 }
 
-// Until its time is over, or the car has turned as far from its first direction as it gets.
+// Turns the car until its time is over, or until it begins to turn back towards its first direction.
 void CarMotion::MakeUTurn() const {
     const F32 angle = F32(2 * (_dt * Get(UTurnRate)));
     Turn(RotationAbout(Get(SimCar::UTurnLeft) ? Negate(angle) : angle, Get(Constant::Up)));
@@ -93,8 +99,8 @@ void CarMotion::MakeUTurn() const {
     Set(SimCar::UTurnAlignment, alignment);
 }
 
-// The forces of the springs.
-void CarMotion::TakeWheelLoads() const {
+// Copies the forces of the springs from the solver's result to WheelLoad.
+void CarMotion::ReadWheelLoads() const {
     const bool none = Get(SimCar::WheelContactId, 0) == -1;
     const Ptr<F32> forces = Get(Get(SimBody::World)->*SimWorld::RowForce);
     for (i32 i = 0; i < 4; ++i) {
@@ -103,14 +109,15 @@ void CarMotion::TakeWheelLoads() const {
     }
 }
 
-// Damps the tilting of a car that lies on its side, and stops it where that is not enough.
+// Keeps the car from tipping over: reduces its pitch and roll rates up to three times, and stops them if it
+// still tips too far.
 void CarMotion::KeepUpright() const {
     const F32 least = Get(LeastUpright), damping = Get(TipDamping);
-    for (int pass = 0; pass < 4 && UpAxis().z < least; ++pass) {
-        auto damped = [&](F32 rate) { return pass < 3 ? F32(rate * damping) : F32(); };
+    for (int attempt = 0; attempt < 4 && UpAxis().z < least; ++attempt) {
+        auto damped = [&](F32 rate) { return attempt < 3 ? F32(rate * damping) : F32(); };
         const Vec3 spin = Get(SimBody::AngularVelocity);
         Set(SimBody::AngularVelocity, {damped(spin.x), damped(spin.y), spin.z});
-        TurnAgain();
+        RecalculateRotation();
     }
 }
 
@@ -133,7 +140,7 @@ void CarMotion::Run() {
     CountDown(SimCar::AirSliding, SimCar::AirSlideTimer);
     if (Get(SimCar::UTurning)) MakeUTurn();
 
-    TakeWheelLoads();
+    ReadWheelLoads();
     CallSlot(Machine, From{0xE7BCF9}, Car, SimBody::LimitRise, Get(FastestRise));
     KeepUpright();
 }

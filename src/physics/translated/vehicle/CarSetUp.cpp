@@ -1,4 +1,4 @@
-// Gives a car the mass, shapes, tunables and wheels of a parameter block.
+// Sets up a car from a block of parameters: its mass, shapes, engine, gears and wheels.
 #include "physics/runtime/layout/CarParamBlock.h"
 #include "physics/runtime/layout/Constants.h"
 #include "physics/translated/lib/Vectors.h"
@@ -11,14 +11,14 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
-constexpr u32 WheelShapeClass = 0x108A8FC;
+constexpr u32 WheelShapeVtable = 0x108A8FC;
 constexpr Ptr<F32> WheelMass{0x1081458}, DownShiftFactor{0x1077BF8};
 
 }  // namespace
 
 static Ptr<SimShape> ConstructWheelShape(Cpu& cpu, Ptr<SimShape> shape) {
     ConstructEngineObject(cpu, shape.As<EngineObject>());
-    cpu.W32(shape.Address, WheelShapeClass);
+    cpu.W32(shape.Address, WheelShapeVtable);
     const Ptr<SimHull> hull = shape->*SimShape::Hull;
     cpu.Put(hull->*SimHull::Vertices, {});
     cpu.Put(hull->*SimHull::Triangles, {});
@@ -69,7 +69,8 @@ void CarSetUp::CopyParameters() const {
         F32(Get(SimCar::SteerPower) * Get(Constant::MetresPerKilometre) / Get(Constant::SecondsPerHour)));
 }
 
-// Only what the engine's speeds and the gears use; the caller sees to it that they fit the tables.
+// Copies the torque curve between IdleRpm and MaxRpm, and the ratios of the car's gears. CarPhysics::Apply
+// has checked that they fit into the arrays.
 void CarSetUp::CopyTables() const {
     auto copy = [this](Field<SimCar, FloatParam> to, Field<CarParamBlock, FloatParam> from, i64 first,
                        i64 last) {
@@ -82,19 +83,22 @@ void CarSetUp::CopyTables() const {
     copy(SimCar::Ratios, CarParamBlock::Ratios, 0, i64{Get(SimCar::MaxGear)} - Get(SimCar::MinGear));
 }
 
-// A gear's value is a little less than what the engine turns right after shifting up from it.
+// Calculates DownShiftRpm. Entry n is the rpm below which the car shifts from gear n + 1 down to n: a little
+// less than the rpm right after shifting up from n.
 void CarSetUp::FindDownShifts() const {
     const i32 lowest = Get(SimCar::MinGear);
     const F32 upShift = F32(static_cast<u32>(ShiftRpm(SimCar::UpRpmRate)));
     Set(SimCar::DownShiftRpm, 0, 0);
     for (i32 gear = 1; gear < Get(SimCar::MaxGear); ++gear) {
-        const F32 ratio = Get(SimCar::Ratios, gear - lowest), next = Get(SimCar::Ratios, gear + 1 - lowest);
+        const F32 ratio = Get(SimCar::Ratios, gear - lowest);
+        const F32 next = Get(SimCar::Ratios, gear + 1 - lowest);
         const double after = next / ratio * upShift * Get(DownShiftFactor);
         Set(SimCar::DownShiftRpm, gear, static_cast<i32>(Truncated(after)));
     }
 }
 
-// A car whose box lies towards the rear gets lower mounts in front than behind.
+// Calculates how much lower the wheels are mounted. If the bounding box extends further to the rear than to
+// the front, the front wheels are lower than the rear wheels.
 void CarSetUp::SetHeights() const {
     const F32 sag = F32(Get(SimCar::SetupMass) / Get(SimCar::SpringStiffness) / Get(Constant::WeightPerMass));
     const double difference = Get(SimCar::BoundsOffsetRatio) * sag * Get(Constant::Half);
@@ -102,7 +106,7 @@ void CarSetUp::SetHeights() const {
     Set(SimCar::SuHeightRear, F32(Get(SimCar::SuHeight) - difference));
 }
 
-// The wheel's own set-up gets a description with a sphere.
+// Returns the description from which a wheel is set up as a body: its mass, and a sphere as its shape.
 Ptr<BodyDescription> CarSetUp::DescribeWheel(F32 radius) const {
     const auto description =
         ConstructDescription(Machine, Ptr<BodyDescription>(Machine.Alloc(BodyDescription::Size)));
@@ -131,7 +135,8 @@ void CarSetUp::SetUpWheel(i32 i) const {
     Machine.Put(wheel->*SimWheel::HalfWidth, Get(ValueAt(_block->*CarParamBlock::WheelHalfWidths, i)));
 
     const auto description = DescribeWheel(radius);
-    AddReference(Machine, description.As<RefCounted>());  // for the argument
+    AddReference(Machine,
+                 description.As<RefCounted>());  // The PC program counts the argument as a reference.
     CallSlot(Machine, From{0xE75079}, wheel, SimBody::SetUp, description);
     PlaceWheel(Machine, wheel, PositionOf(Machine, Car), Car->*SimBody::Rotation);
 }

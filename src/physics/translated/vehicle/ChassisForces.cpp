@@ -1,4 +1,5 @@
-// What acts on the car as a whole: gravity, the hold at rest, drag and the damping of its rotation.
+// The forces on the car as a whole: gravity, drag and the damping of its rotation. Also holds a car that is
+// almost at rest.
 #include "physics/translated/vehicle/VehicleStep.h"
 #include "physics/translated/world/BodyQueries.h"
 
@@ -7,7 +8,8 @@ namespace Velmora::Exact::X86 {
 namespace {
 
 constexpr Ptr<F32> Gravity{0x108A7D4};
-constexpr Ptr<F32> LongestRest = Constant::Quarter, RestSpeed{0x107A5AC};  // the speed squared
+constexpr Ptr<F32> LongestRest = Constant::Quarter;  // seconds
+constexpr Ptr<F32> RestSpeed{0x107A5AC};             // square of a speed
 constexpr Ptr<F32> RollingResistance{0x1084178};
 constexpr Ptr<F32> YawDamping = Constant::Three, TiltDamping{0x1084178};
 
@@ -19,6 +21,7 @@ bool AllWheelsTouch(const VehicleStep& step) {
 
 }  // namespace
 
+// Adds the weights of the car and its wheels to their forces.
 void AddGravity(Cpu& cpu, Ptr<SimCar> car) {
     auto pull = [&cpu](Ptr<SimBody> body) {
         const Vec3 weight = Vec3{F32(), F32(), cpu.Get(Gravity)} * cpu.Get(body->*SimBody::Mass);
@@ -28,6 +31,8 @@ void AddGravity(Cpu& cpu, Ptr<SimCar> car) {
     for (u32 i = 0; i < 4; ++i) pull(cpu.Get(car->*SimCar::Wheels + i));
 }
 
+// Stops a car that moves very slowly, stands on all wheels and has no throttle. With the brake pressed, this
+// ends after a while, so that the car can reverse.
 void HoldAtRest(const VehicleStep& step) {
     const F32 zero = step.Get(Constant::Zero), restSpeed = step.Get(RestSpeed);
     if (step.Get(SimCar::Brake) == zero) step.Set(SimCar::RestTimer, F32());
@@ -41,7 +46,8 @@ void HoldAtRest(const VehicleStep& step) {
     step.Set(SimCar::RestTimer, F32(time + step.Dt));
 }
 
-void SlowDown(const VehicleStep& step) {
+// Adds rolling resistance in neutral gear, and air drag if the throttle is released.
+void AddDrag(const VehicleStep& step) {
     if (!step.Get(SimCar::OnGround)) return;
     if (step.Get(SimCar::Gear) == 0) {
         const F32 resistance = F32(step.Get(SimBody::Mass) * step.Get(RollingResistance));
@@ -59,7 +65,7 @@ void DampRotation(const VehicleStep& step) {
     auto about = [&spin](const Vec3& axis, F32 damping) { return axis * damping * F32(Dot(axis, spin)); };
     const F32 tilt = step.Get(TiltDamping);
     const Vec3 damping =
-        about(step.Up, step.Get(YawDamping)) + (about(step.Side, tilt) + about(step.Forward, tilt));
+        about(step.Up, step.Get(YawDamping)) + (about(step.Left, tilt) + about(step.Forward, tilt));
     step.Set(SimBody::TorqueAccum, step.Get(SimBody::TorqueAccum) - damping);
 }
 

@@ -1,4 +1,4 @@
-// The engine's speed and the force that it gives to each axle, and how a gear is chosen.
+// Calculates the engine's speed and its force on each axle, and changes the gears.
 #include "physics/translated/vehicle/VehicleStep.h"
 #include "physics/translated/world/BodyQueries.h"
 
@@ -7,10 +7,14 @@ namespace Velmora::Exact::X86 {
 namespace {
 
 constexpr Ptr<F32> Pi{0x108B3F0}, SecondsPerMinute{0x108A008};
-constexpr Ptr<F32> OverRevPerLevel{0x107A5AC};  // of a boost
-// From these speeds on a gear allows less rpm than the engine could turn.
+// The share by which a boost raises the rev limit, for each 1 by which its BoostOver exceeds 1.
+constexpr Ptr<F32> OverRevPerLevel{0x107A5AC};
+// If the engine could drive the car faster than these speeds in the current gear, its highest rpm is reduced.
 constexpr Ptr<F32> FirstCapSpeed{0x10861AC}, SecondCapSpeed{0x10E8730}, SecondCapDivisor{0x1085444};
-// How many rpm below the wanted ones give full response, and how many above them the least.
+// The engine's response depends on how many rpm are missing to the rpm that the pedal asks for. If
+// ResponseSpan or more are missing, the response is full. If the engine turns too fast, the number is
+// negative, but limited: to LeastAboveLimit above the rev limit, and to LeastOutOfRange above the highest rpm
+// or when the wheels turn backwards.
 constexpr Ptr<F32> ResponseSpan{0x1080C84}, LeastAboveLimit{0x10E872C}, LeastOutOfRange{0x108F8A0};
 constexpr Ptr<F32> TorqueFactor = Constant::Three, FrontShare{0x1086F3C}, RearShare{0x1077BFC};
 constexpr Ptr<F32> RevBlendTime = Constant::Half;
@@ -18,11 +22,10 @@ constexpr Ptr<F32> RestBeforeReverse = Constant::Quarter, SpeedBeforeReverse{0x1
 
 enum Traction : i32 { FrontWheels = 0, RearWheels = 1, AllWheels = 2 };
 
-i32 Whole(double value) { return static_cast<i32>(Truncated(value)); }
+i32 Truncate(double value) { return static_cast<i32>(Truncated(value)); }
 
-// Integers wrap around as the PC's do.
-i32 Sum(i32 a, i32 b) { return static_cast<i32>(i64{a} + b); }
-i32 Difference(i32 a, i32 b) { return static_cast<i32>(i64{a} - b); }
+// a - b, with defined overflow: it wraps around, as on the PC.
+i32 WrappingDifference(i32 a, i32 b) { return static_cast<i32>(i64{a} - b); }
 
 class Engine {
   public:
@@ -30,20 +33,22 @@ class Engine {
         : _step(step),
           _gear(step.Get(SimCar::Gear)),
           _idle(step.Get(SimCar::IdleRpm)),
-          _red(Sum(step.Get(SimCar::RedRpm), step.Get(SimCar::RedRpmBonus))),
+          _red(WrappingSum(step.Get(SimCar::RedRpm), step.Get(SimCar::RedRpmBonus))),
           _ratio(F32(step.Get(SimCar::DriveRatio) * GearRatio())),
           _wheelRpm(F32(RpmAt(step.ForwardSpeed))) {}
 
     void Run() {
         FindLimits();
-        Drive(Response());
-        Turn();
+        SetAxleForces(Response());
+        UpdateRpm();
     }
 
   private:
-    F32 GearRatio() const { return _step.Get(SimCar::Ratios, Difference(_gear, _step.Get(SimCar::MinGear))); }
+    F32 GearRatio() const {
+        return _step.Get(SimCar::Ratios, WrappingDifference(_gear, _step.Get(SimCar::MinGear)));
+    }
 
-    // What the engine turns at a speed of the car.
+    // The engine's rpm at a speed of the car in the current gear.
     double RpmAt(F32 speed) const {
         const double turns = speed / (_step.Get(SimCar::TractionRadius) * 2 * _step.Get(Pi));
         return turns * _step.Get(SecondsPerMinute) * _ratio;
@@ -52,22 +57,22 @@ class Engine {
     void FindLimits();
     i32 BoostedLimit(i32 top) const;
     F32 Response() const;
-    void Drive(F32 response) const;
-    void Turn() const;
+    void SetAxleForces(F32 response) const;
+    void UpdateRpm() const;
 
     VehicleStep& _step;
     const i32 _gear, _idle, _red;
     const F32 _ratio, _wheelRpm;
-    i32 _limit = 0;  // the engine pulls up to there,
-    i32 _cap = 0;    // and turns up to there
+    i32 _limit = 0;  // rev limit, up to which the engine gives force
+    i32 _cap = 0;    // highest rpm that the engine can reach
 };
 
 void Engine::FindLimits() {
-    i32 top = Sum(_step.Get(SimCar::MaxRpm), _step.Get(SimCar::MaxRpmBonus));
-    _limit = Sum(_step.Get(SimCar::Boosting) ? BoostedLimit(top) : _red, _step.Get(SimCar::RpmBonus));
+    i32 top = WrappingSum(_step.Get(SimCar::MaxRpm), _step.Get(SimCar::MaxRpmBonus));
+    _limit = WrappingSum(_step.Get(SimCar::Boosting) ? BoostedLimit(top) : _red, _step.Get(SimCar::RpmBonus));
     if (const F32 scale = _step.Get(SimCar::RpmScale); scale < _step.Get(Constant::One)) {
-        _limit = Whole(F32(_limit) * scale);
-        top = Whole(F32(top) * scale);
+        _limit = Truncate(F32(_limit) * scale);
+        top = Truncate(F32(top) * scale);
     }
     _cap = top > _limit ? top : _limit;
 
@@ -75,28 +80,28 @@ void Engine::FindLimits() {
         _cap = cap;
         if (_limit >= cap) _limit = cap;
     };
-    if (const i32 rpm = Whole(RpmAt(_step.Get(FirstCapSpeed))); rpm > 0 && rpm < _cap)
+    if (const i32 rpm = Truncate(RpmAt(_step.Get(FirstCapSpeed))); rpm > 0 && rpm < _cap)
         lower((_cap - rpm) / 2 + rpm);
-    if (const i32 rpm = Whole(RpmAt(_step.Get(SecondCapSpeed))); rpm > 0 && rpm < _cap)
-        lower(Whole((_cap - rpm) / _step.Get(SecondCapDivisor) + rpm));
+    if (const i32 rpm = Truncate(RpmAt(_step.Get(SecondCapSpeed))); rpm > 0 && rpm < _cap)
+        lower(Truncate((_cap - rpm) / _step.Get(SecondCapDivisor) + rpm));
 }
 
 i32 Engine::BoostedLimit(i32 top) const {
     const F32 level = F32(F32(_step.Get(SimCar::BoostOverActive) + _step.Get(SimCar::BoostOverBonus)) +
                           _step.Get(SimCar::BoostOverBonus2));
-    const i32 room = Difference(top, _red);
-    if (!(1 < level)) return Sum(_red, Whole(room * level));
+    const i32 room = WrappingDifference(top, _red);
+    if (!(1 < level)) return WrappingSum(_red, Truncate(room * level));
     const double over = _red * _step.Get(OverRevPerLevel) * (level - _step.Get(Constant::One));
-    return Sum(Sum(_red, Whole(over)), room);
+    return WrappingSum(WrappingSum(_red, Truncate(over)), room);
 }
 
-// How strongly the engine pulls, at most 1: by how far it is below the speed that the pedal asks for.
+// Returns the share of the torque that the engine gives. It is 1 at most, and negative if the engine brakes.
 F32 Engine::Response() const {
     const F32 maxSpeed = _step.Get(SimBody::MaxSpeed);
     const bool tooFast = maxSpeed * maxSpeed < SquaredSpeedOf(_step.Machine, _step.Car);
     const F32 throttle = tooFast ? F32() : _step.Get(SimCar::Throttle);
     const F32 pedal = _gear < 0 ? _step.Get(SimCar::Brake) : throttle;
-    const F32 wanted = F32(_idle + F32(Difference(_limit, _idle) * pedal));
+    const F32 wanted = F32(_idle + F32(WrappingDifference(_limit, _idle) * pedal));
 
     const F32 span = _step.Get(ResponseSpan);
     const double missing = wanted - _wheelRpm;
@@ -113,9 +118,11 @@ F32 Engine::Response() const {
                                                          : response;
 }
 
-void Engine::Drive(F32 response) const {
+// Calculates the forces on the axles from the torque curve and the response.
+void Engine::SetAxleForces(F32 response) const {
     const i32 turns = _step.Get(SimCar::EngineRpm), most = _step.Get(SimCar::MaxRpm);
-    const i32 below = most >= turns ? turns : most, rpm = _idle <= below ? below : _idle;
+    const i32 below = most >= turns ? turns : most;
+    const i32 rpm = _idle <= below ? below : _idle;
     const F32 torque = _step.Get(SimCar::Torque, rpm / 100);
     const double pull =
         (torque + _step.Get(SimCar::TorqueBonus)) * _step.Get(TorqueFactor) * _ratio * response;
@@ -130,45 +137,49 @@ void Engine::Drive(F32 response) const {
                                               : F32();
 }
 
-void Engine::Turn() const {
+// In gear, the engine turns with the wheels. In neutral gear, it follows the throttle.
+void Engine::UpdateRpm() const {
     const F32 blend = _step.Get(SimCar::RevBlendTimer);
     i32 rpm = _step.Get(SimCar::EngineRpm);
     if (blend > _step.Get(Constant::Zero)) {
-        rpm = Whole(blend * 2 * (rpm - _wheelRpm) + _wheelRpm);
+        rpm = Truncate(blend * 2 * (rpm - _wheelRpm) + _wheelRpm);
         _step.Set(SimCar::RevBlendTimer, F32(blend - _step.Dt));
     } else if (_gear != 0) {
-        rpm = Whole(_wheelRpm);
+        rpm = Truncate(_wheelRpm);
     } else {
         const F32 throttle = _step.Get(SimCar::Throttle), idle = F32(_idle), red = F32(_red);
         const F32 wanted = idle * throttle < red ? idle : F32(throttle * red);
-        rpm = Sum(rpm, Whole((wanted - rpm) * _step.Dt));
+        rpm = WrappingSum(rpm, Truncate((wanted - rpm) * _step.Dt));
     }
     if (_cap < rpm) rpm = _cap;
     _step.Set(SimCar::EngineRpm, _idle <= rpm ? rpm : _idle);
 }
 
-// The gear that should follow; the same where none should.
+// Returns the gear to shift to, or the current gear if the car should not shift.
 i32 NextGear(const VehicleStep& step, i32 gear) {
     const F32 zero = step.Get(Constant::Zero);
-    const bool throttle = step.Get(SimCar::Throttle) > zero, brake = step.Get(SimCar::Brake) > zero;
-    const i32 rpm = step.Get(SimCar::EngineRpm), margin = step.Get(SimCar::Restricted) ? 1 : 0;
-    const i32 lowest = Sum(step.Get(SimCar::MinGear), margin);
-    const i32 highest = Difference(step.Get(SimCar::MaxGear), margin);
-    const bool fast = rpm > step.ShiftRpm(SimCar::UpRpmRate), slow = rpm < step.ShiftRpm(SimCar::DownRpmRate);
+    const bool hasThrottle = step.Get(SimCar::Throttle) > zero;
+    const bool hasBrake = step.Get(SimCar::Brake) > zero;
+    const i32 rpm = step.Get(SimCar::EngineRpm);
+    const i32 margin = step.Get(SimCar::Restricted) ? 1 : 0;
+    const i32 lowest = WrappingSum(step.Get(SimCar::MinGear), margin);
+    const i32 highest = WrappingDifference(step.Get(SimCar::MaxGear), margin);
+    const bool isFast = rpm > step.ShiftRpm(SimCar::UpRpmRate);
+    const bool isSlow = rpm < step.ShiftRpm(SimCar::DownRpmRate);
 
     if (gear < 0) {
-        if (brake) return gear > lowest && fast ? gear - 1 : gear;
-        if (throttle) return 1;
-        return slow ? gear + 1 : gear;
+        if (hasBrake) return gear > lowest && isFast ? gear - 1 : gear;
+        if (hasThrottle) return 1;
+        return isSlow ? gear + 1 : gear;
     }
     if (gear == 0) {
-        if (throttle) return 1;
-        const bool stands = step.Get(SimCar::RestTimer) > step.Get(RestBeforeReverse) ||
-                            step.ForwardSpeed < step.Get(SpeedBeforeReverse);
-        return brake && stands ? -1 : 0;
+        if (hasThrottle) return 1;
+        const bool canReverse = step.Get(SimCar::RestTimer) > step.Get(RestBeforeReverse) ||
+                                step.ForwardSpeed < step.Get(SpeedBeforeReverse);
+        return hasBrake && canReverse ? -1 : 0;
     }
-    if (!throttle) return slow ? gear - 1 : gear;
-    if (gear < highest && fast) return gear + 1;
+    if (!hasThrottle) return isSlow ? gear - 1 : gear;
+    if (gear < highest && isFast) return gear + 1;
     if (gear < 2 || step.Get(SimCar::KeepsGearUnderThrottle)) return gear;
     return rpm < step.Get(SimCar::DownShiftRpm, gear - 1) ? gear - 1 : gear;
 }
@@ -194,7 +205,7 @@ void ChooseGear(const VehicleStep& step) {
     }
 }
 
-// Holds the gear for the time of a change, and lets the engine near the wheels' speed.
+// Shifts to a gear, and starts the timers of a gear change.
 static void EngageGear(Cpu& cpu, Ptr<SimCar> car, i32 gear) {
     cpu.Put(car->*SimCar::Gear, gear);
     cpu.Put(car->*SimCar::ShiftTimer, cpu.Get(car->*SimCar::LagTime));

@@ -1,4 +1,5 @@
-// A car that keeps its position and velocity in parameter entries, and answers for them from there.
+// A variant of the car that stores its position and velocity in entries (ParamVector), not in the fields of
+// SimBody.
 #include "physics/runtime/layout/Constants.h"
 #include "physics/translated/lib/NewAndDelete.h"
 #include "physics/translated/lib/ParamVector.h"
@@ -15,7 +16,7 @@ struct ExtendedCar : SimCar {
     static constexpr Field<ExtendedCar, ParamVector> Position{21824};
     static constexpr Field<ExtendedCar, ParamVector> PrevPosition{21860};
     static constexpr Field<ExtendedCar, ParamVector> Velocity{21896};
-    static constexpr Field<ExtendedCar, ParamVector> Further{21932};
+    static constexpr Field<ExtendedCar, ParamVector> Further{21932};  // Nothing here uses this vector.
 };
 
 struct CarVectors {
@@ -33,7 +34,7 @@ struct CarVectors {
     }
 };
 
-// The same for one such vector by itself.
+// For the functions below that work on a single vector: it is both the position and the velocity.
 struct OneVector {
     using Object = ParamVector;
     enum Vector : u32 { Position, Velocity };
@@ -91,7 +92,7 @@ ROUTINE(00E7EF11, Thiscall, Car::TurnVelocity)
 ROUTINE(00E7EF2F, Thiscall, Car::Add<Velocity>)
 ROUTINE(00E7EF4D, Thiscall, Car::LimitRise)
 
-// Rounds otherwise than a plain body does.
+// Rounds differently from the function of SimBody, which multiplies the length by the factor first.
 static Ptr<Vec3> VelocityTimesSpeed(Cpu& cpu, Ptr<ExtendedCar> car, Ptr<Vec3> out, F32 factor) {
     const Vec3 velocity = CarVectors::Get(cpu, car, Velocity);
     cpu.Put(out, velocity * Length(velocity) * factor);
@@ -99,7 +100,7 @@ static Ptr<Vec3> VelocityTimesSpeed(Cpu& cpu, Ptr<ExtendedCar> car, Ptr<Vec3> ou
 }
 ROUTINE(00E7EE9D, Thiscall, VelocityTimesSpeed)
 
-// This class keeps its speed.
+// SetSpeed has no effect on this class.
 static void IgnoreSpeed(Cpu&, Ptr<ExtendedCar>, F32) {}
 ROUTINE(00E7EF92, Thiscall, IgnoreSpeed)
 

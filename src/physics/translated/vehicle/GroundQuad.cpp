@@ -1,4 +1,4 @@
-// A scene node that keeps a flat quad on the ground below it while the viewer is near.
+// A scene node that draws a square on the ground below it while the camera is near.
 #include "physics/runtime/cpu/VectorMath.h"
 #include "physics/runtime/layout/Constants.h"
 #include "physics/runtime/layout/Terrain.h"
@@ -19,29 +19,30 @@ struct GroundQuad : RefNode {
     static constexpr Field<GroundQuad, u32> LastFitTime{448};
     static constexpr Field<GroundQuad, Vec3> LastFitPosition{452};
     static constexpr Field<GroundQuad, u8> FitValid{464};
-    static constexpr Field<GroundQuad, Vec3> Corners{468};  // 4
+    static constexpr Field<GroundQuad, Vec3> Corners{468};  // 4 points
 };
 
 constexpr Ptr<Pose> View{0x1188FE4};
 constexpr Ptr<QuadBatch> Batch{0x11A0FB0};
 constexpr Ptr<F32> HalfSide = Constant::Half, CastHeight = Constant::Two, CastDirection{0x10B83CC};
-constexpr Ptr<F32> LeastMove{0x108F924};  // squared
+constexpr Ptr<F32> LeastMove{0x108F924};  // square of a distance
 
-// From the viewer.
+// Distances from the camera up to which the square is drawn and the node is updated.
 constexpr u32 DrawnDistance = 100, UpdatedDistance = 500;
-constexpr u32 FitInterval = 200;
+constexpr u32 FitInterval = 200;  // least time between two searches for the ground
 
 Vec3 PositionOf(Cpu& cpu, Ptr<GroundQuad> quad) {
     const Pose place = cpu.Get(quad->*GroundQuad::Place);
     return {place.m[0][3], place.m[1][3], place.m[2][3]};
 }
 
-// Lays the quad on the ground, unless the node has hardly moved since.
-void Fit(Cpu& cpu, Ptr<GroundQuad> quad) {
+// Finds the ground below the four corners. Does nothing if the node has hardly moved since the last search.
+void FitToGround(Cpu& cpu, Ptr<GroundQuad> quad) {
     const Vec3 centre = Transform(cpu.Get(quad->*GroundQuad::Place), Vec3{});
     if (cpu.Get(quad->*GroundQuad::FitValid) == 1) {
         const Vec3 last = cpu.Get(quad->*GroundQuad::LastFitPosition);
-        const F32 dx = F32(centre.x - last.x), dy = F32(centre.y - last.y);
+        const F32 dx = F32(centre.x - last.x);
+        const F32 dy = F32(centre.y - last.y);
         if (!(dx * dx + dy * dy > cpu.Get(LeastMove))) return;
     }
     cpu.Put(quad->*GroundQuad::LastFitPosition, centre);
@@ -49,9 +50,12 @@ void Fit(Cpu& cpu, Ptr<GroundQuad> quad) {
     const Ptr<Vec3> corners = quad->*GroundQuad::Corners;
     for (u32 i = 0; i < 4; ++i) cpu.Put(corners + i, centre);
 
-    const F32 half = cpu.Get(HalfSide), height = F32(centre.z + cpu.Get(CastHeight));
-    const F32 left = F32(centre.x - half), right = F32(centre.x + half);
-    const F32 back = F32(centre.y - half), front = F32(centre.y + half);
+    const F32 half = cpu.Get(HalfSide);
+    const F32 height = F32(centre.z + cpu.Get(CastHeight));
+    const F32 left = F32(centre.x - half);
+    const F32 right = F32(centre.x + half);
+    const F32 back = F32(centre.y - half);
+    const F32 front = F32(centre.y + half);
     const Vec3 starts[] = {
         {left, back, height}, {right, back, height}, {right, front, height}, {left, front, height}};
     for (u32 i = 0; i < 4; ++i)
@@ -91,7 +95,7 @@ static u32 UpdateGroundQuad(Cpu& cpu, Ptr<GroundQuad> quad, u32 time, Ptr<Vector
         const u32 last = cpu.Get(quad->*GroundQuad::LastFitTime);
         if (last == GroundQuad::Never || time - last > FitInterval) {
             cpu.Put(quad->*GroundQuad::LastFitTime, time);
-            Fit(cpu, quad);
+            FitToGround(cpu, quad);
         }
         const Ptr<Vec3> corners = quad->*GroundQuad::Corners;
         if (cpu.Get(quad->*GroundQuad::FitValid) == 1)

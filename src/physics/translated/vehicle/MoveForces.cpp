@@ -1,4 +1,4 @@
-// What running skill moves and effects do to the car in a step.
+// The forces of the skill moves and effects that are running.
 #include "physics/translated/vehicle/VehicleStep.h"
 
 namespace Velmora::Exact::X86 {
@@ -13,8 +13,8 @@ Vec3 Upwards(double force) { return {F32(), F32(), F32(force)}; }
 
 }  // namespace
 
-// A weight on a side of the car; only its torque acts.
-void PushRoll(const VehicleStep& step) {
+// Pushes one side of the car upwards. Only the torque of this force is added.
+void AddRollPush(const VehicleStep& step) {
     if (!step.Get(SimCar::RollPushing)) return;
     const Vec3 arm = Rotate(step.Get(SimBody::Rotation), step.Get(SimCar::RollPushArm));
     step.Add(SimBody::TorqueAccum, Cross(arm, Upwards(step.Weight() * step.Get(RollPushWeights))));
@@ -23,8 +23,9 @@ void PushRoll(const VehicleStep& step) {
     if (!(time > 0)) step.Set(SimCar::RollPushing, 0);
 }
 
-// Turns the car; past a right angle the push goes with its spin.
-void PushTurn(const VehicleStep& step) {
+// Turns the car round. Once it has turned by more than a right angle, the torque follows the direction of its
+// rotation.
+void AddTurnPush(const VehicleStep& step) {
     if (!step.Get(SimCar::TurnPushing)) return;
     const Vec3 axis = step.Get(SimCar::TurnPushAxis);
     if (F32(Dot(axis, step.Forward)) < 0) {
@@ -37,7 +38,7 @@ void PushTurn(const VehicleStep& step) {
     }
 }
 
-// Pushes the car where it pointed at the start, and lifts its nose.
+// Pushes the car forwards, at the pitch that it had at the start of the move, and lifts its nose.
 void AddSuperStart(VehicleStep& step) {
     if (!step.Get(SimCar::SuperStarting)) return;
     const Vec3 direction =
@@ -50,6 +51,7 @@ void AddSuperStart(VehicleStep& step) {
     step.LongitudinalTorque = step.LongitudinalTorque + Cross(step.Up * height, lift);
 }
 
+// Adds the side force and the torque of a drift, in proportion to speed and steering.
 void AddDrift(VehicleStep& step) {
     if (!step.Get(SimCar::Drifting) || !step.Get(SimCar::OnGround)) return;
     const F32 size = F32(step.Get(DriftForce) * step.Get(SimBody::Mass) * step.ForwardSpeed *
@@ -60,14 +62,14 @@ void AddDrift(VehicleStep& step) {
     step.LateralForce = (step.LateralForce - Rotate(rotation, Upwards(size))) * scale;
 }
 
-// During an air slide the car tilts less and less.
-void SteadyAirSlide(const VehicleStep& step) {
+// Halves the car's pitch rate in every step of an air slide.
+void DampPitchInAirSlide(const VehicleStep& step) {
     if (!step.Get(SimCar::AirSlideLatch)) return;
     const Vec3 spin = step.Get(SimBody::AngularVelocity);
     const F32 whole = step.Get(Constant::One), half = step.Get(Constant::Half);
     auto part = [&spin](const Vec3& axis, F32 share) { return axis * share * F32(Dot(axis, spin)); };
     step.Set(SimBody::AngularVelocity,
-             part(step.Forward, whole) + part(step.Side, half) + part(step.Up, whole));
+             part(step.Forward, whole) + part(step.Left, half) + part(step.Up, whole));
 }
 
 void ClearMoveLatches(const VehicleStep& step) {

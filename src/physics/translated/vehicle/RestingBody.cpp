@@ -1,4 +1,4 @@
-// A body that rests until something touches it, and from then on moves as any other.
+// A body that stays at rest until something touches it, and then moves like any other body.
 #include "physics/runtime/layout/Constants.h"
 #include "physics/runtime/layout/Terrain.h"
 #include "physics/translated/lib/NewAndDelete.h"
@@ -13,13 +13,13 @@ namespace {
 struct RestingBody : SimBody {
     static constexpr u32 Vtable = 0x10E8504;
 
-    static constexpr Field<RestingBody, u32> Word{616};   // for whoever built it
-    static constexpr Field<RestingBody, u8> Pinned{620};  // never wakes
+    static constexpr Field<RestingBody, u32> Word{616};   // free for use by the creator of the body
+    static constexpr Field<RestingBody, u8> Pinned{620};  // 1 if the body never moves
     static constexpr Field<RestingBody, u8> Resting{621};
 };
 
 constexpr Ptr<F32> Gravity{0x10E85B0};
-constexpr Ptr<F32> FastSpin{0x108E7C0}, SpinLimit{0x1084178};  // the first squared
+constexpr Ptr<F32> FastSpin{0x108E7C0}, SpinLimit{0x1084178};  // FastSpin is the square of an angular speed.
 
 }  // namespace
 
@@ -54,6 +54,7 @@ static void DestroyRestingBody(Cpu& cpu, Ptr<RestingBody> body) {
 ROUTINE(00E72D9A, Thiscall, DestroyRestingBody)
 ROUTINE(00E72FFE, Thiscall, DeleteObject<DestroyRestingBody>)
 
+// Sets the forces of a body that is awake, and limits its angular speed.
 static void AddForces(Cpu& cpu, Ptr<RestingBody> body) {
     if (cpu.Get(body->*RestingBody::Resting) || cpu.Get(body->*RestingBody::Pinned)) return;
     const F32 weight = F32(cpu.Get(Gravity) * cpu.Get(body->*SimBody::Mass));
@@ -77,15 +78,15 @@ static void WakeWhenTouched(Cpu& cpu, Ptr<RestingBody> body) {
         Wake(cpu, body);
 }
 
-static void RespondAndWake(Cpu& cpu, Ptr<RestingBody> body, Ptr<SimBody> other, u8 skip) {
-    if (skip) return;
-    RespondToBody(cpu, body, other, skip);
+static void RespondAndWake(Cpu& cpu, Ptr<RestingBody> body, Ptr<SimBody> other, u8 isSensor) {
+    if (isSensor) return;
+    RespondToBody(cpu, body, other, isSensor);
     WakeWhenTouched(cpu, body);
 }
 ROUTINE(00E72EA5, Thiscall, RespondAndWake)
 
-static void WakeAfterResponse(Cpu& cpu, Ptr<RestingBody> body, Ptr<SimBody> /*other*/, u8 skip) {
-    if (!skip) WakeWhenTouched(cpu, body);
+static void WakeAfterResponse(Cpu& cpu, Ptr<RestingBody> body, Ptr<SimBody> /*other*/, u8 isSensor) {
+    if (!isSensor) WakeWhenTouched(cpu, body);
 }
 ROUTINE(00E72EF7, Thiscall, WakeAfterResponse)
 

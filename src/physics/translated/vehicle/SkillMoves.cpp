@@ -1,5 +1,6 @@
-// How skill moves and effects begin. The game has written their parameters into the car; StepVehicle applies
-// them while they run, and MoveCar ends them.
+// Starts the skill moves of a car, and the effects that the PC game has on it. The caller has written the
+// parameters of the move to the car. While it runs, StepVehicle (MoveForces.cpp) and MoveCar (CarMotion.cpp)
+// move the car.
 #include "physics/translated/vehicle/SkillMoves.h"
 
 #include "physics/runtime/layout/Constants.h"
@@ -20,7 +21,7 @@ void Lift(const CarAccess& car, F32 speed) { AddVelocity(car.Machine, car.Car, {
 }  // namespace
 
 void KickPitch(const CarAccess& car, F32 factor) {
-    car.Add(SimBody::AngularVelocity, car.SideAxis() * car.Get(SimCar::JumpStrength) * factor);
+    car.Add(SimBody::AngularVelocity, car.LeftAxis() * car.Get(SimCar::JumpStrength) * factor);
 }
 
 static void Jump(Cpu& cpu, Ptr<SimCar> self) {
@@ -31,13 +32,14 @@ static void Jump(Cpu& cpu, Ptr<SimCar> self) {
     car.Set(SimCar::JumpTimer, car.Get(JumpTime));
     car.Set(SimCar::JumpLatch, 1);
 
+    // Takes back the push of a slide that points backwards.
     const Vec3 push = car.Get(SimCar::SlidePush);
     const F32 backward = F32(Dot(Normalised(push), Normalised(car.BackwardAxis())));
     if (car.Get(SimCar::Sliding) && car.Get(BackwardSlide) < backward) AddVelocity(cpu, self, -push);
 }
 ROUTINE(00E7DE38, Thiscall, Jump)
 
-// A faster car turns more slowly.
+// Starts a drift. The faster the car is, the more slowly it will turn.
 static void StartDrift(Cpu& cpu, Ptr<SimCar> self) {
     const CarAccess car{cpu, self};
     car.Set(SimCar::Drifting, 1);
@@ -74,14 +76,14 @@ static void SuperStop(Cpu& cpu, Ptr<SimCar> car) {
 }
 ROUTINE(00E7E22B, Thiscall, SuperStop)
 
-// Pushes the car to the side and rolls it about its long axis.
+// Pushes the car to one side, and makes it roll.
 template <Direction D> static void Slide(Cpu& cpu, Ptr<SimCar> self) {
     const CarAccess car{cpu, self};
     car.Set(SimCar::Sliding, 1);
     car.Set(SimCar::SlidePhaseTimer, car.Get(SlidePhaseTime));
     car.Set(SimCar::SlideTimer, car.Get(SlideTime));
     car.Set(SimCar::SlideLeft, D == Left);
-    const Vec3 push = (D == Left ? car.SideAxis() : -car.SideAxis()) * car.Get(SlideSpeed);
+    const Vec3 push = (D == Left ? car.LeftAxis() : -car.LeftAxis()) * car.Get(SlideSpeed);
     car.Set(SimCar::SlidePush, push);
     AddVelocity(cpu, self, push);
     const Vec3 roll = car.BackwardAxis() * 2;
@@ -105,6 +107,7 @@ template <Direction D> static void AirSlide(Cpu& cpu, Ptr<SimCar> self) {
 ROUTINE(00E7E4F6, Thiscall, AirSlide<Left>)
 ROUTINE(00E7E6C7, Thiscall, AirSlide<Right>)
 
+// Starts to push one side of the car upwards, so that it rolls over.
 template <Direction D> static void StartRollPush(Cpu& cpu, Ptr<SimCar> self) {
     const CarAccess car{cpu, self};
     car.Set(SimCar::RollPushing, 1);
@@ -114,6 +117,7 @@ template <Direction D> static void StartRollPush(Cpu& cpu, Ptr<SimCar> self) {
 ROUTINE(00E7E8EA, Thiscall, StartRollPush<Left>)
 ROUTINE(00E7E8A0, Thiscall, StartRollPush<Right>)
 
+// Starts to turn the car round by a push.
 static void StartTurnPush(Cpu& cpu, Ptr<SimCar> self) {
     const CarAccess car{cpu, self};
     car.Set(SimCar::TurnPushing, 1);
@@ -122,19 +126,19 @@ static void StartTurnPush(Cpu& cpu, Ptr<SimCar> self) {
 }
 ROUTINE(00E7E930, Thiscall, StartTurnPush)
 
-template <u8 Side> static void StartUTurn(Cpu& cpu, Ptr<SimCar> self) {
+template <Direction D> static void StartUTurn(Cpu& cpu, Ptr<SimCar> self) {
     const CarAccess car{cpu, self};
     car.Set(SimCar::UTurning, 1);
-    car.Set(SimCar::UTurnLeft, Side);
+    car.Set(SimCar::UTurnLeft, D == Left);
     car.Set(SimCar::UTurnAlignment, F32(1));
     car.Set(SimCar::UTurnStartForward, -car.BackwardAxis());
     car.Set(SimCar::UTurnDuration, car.Get(UTurnTime));
     car.Set(SimCar::UTurnTimer, car.Get(UTurnTime));
 }
-ROUTINE(00E7E973, Thiscall, StartUTurn<1>)
-ROUTINE(00E7E9E9, Thiscall, StartUTurn<0>)
+ROUTINE(00E7E973, Thiscall, StartUTurn<Left>)
+ROUTINE(00E7E9E9, Thiscall, StartUTurn<Right>)
 
-// Of the car and its wheels.
+// Limits the speed of the car and its wheels.
 static void SetMaxSpeed(Cpu& cpu, Ptr<SimCar> car, F32 speed) {
     cpu.Put(car->*SimBody::MaxSpeed, speed);
     for (u32 i = 0; i < 4; ++i)

@@ -1,11 +1,11 @@
-// The skill moves of a car.
+// What the start and the end of a jump have in common. The skill moves are in SkillMoves.cpp.
 #pragma once
 
 #include "physics/translated/vehicle/CarAccess.h"
 
 namespace Velmora::Exact::X86 {
 
-// A jump turns the car about its side axis when it begins, and back when it ends.
+// Changes the car's pitch rate in proportion to the strength of the jump.
 void KickPitch(const CarAccess& car, F32 factor);
 
 }  // namespace Velmora::Exact::X86

@@ -1,4 +1,4 @@
-// How far the front wheels turn, and the force by which they turn the car.
+// Calculates the angle of the front wheels, and the force by which they turn the car.
 #include <cmath>
 
 #include "physics/translated/vehicle/VehicleStep.h"
@@ -8,10 +8,11 @@ namespace Velmora::Exact::X86 {
 namespace {
 
 constexpr Ptr<F32> RadiansPerDegree{0x10E8734}, LeastLag{0x10888A8};
-constexpr Ptr<F32> FastLeftwards{0x1084178}, FastRightwards{0x108A574};  // sideways speeds
+// Speeds to the left; the second is negative.
+constexpr Ptr<F32> FastLeftwards{0x1084178}, FastRightwards{0x108A574};
 constexpr Ptr<F32> ReverseFactor = Constant::MinusOne;
 
-// The angle that the driver asks for, smaller at speed.
+// Returns the angle for the driver's input. It is smaller at higher speeds.
 F32 WantedAngle(const VehicleStep& step) {
     const F32 full =
         F32(step.Get(SimCar::SteerMaxAngle) * step.Get(RadiansPerDegree) * step.Get(SimCar::Steer));
@@ -25,7 +26,7 @@ F32 WantedAngle(const VehicleStep& step) {
     return F32(full * F32(std::exp(-(speed > fastest ? fastest : speed) / stiffness)));
 }
 
-// Under throttle the angle does not grow.
+// Returns the wanted angle. Under throttle, it can become smaller or change sides, but not grow.
 F32 HeldAngle(const VehicleStep& step, F32 wanted) {
     const F32 zero = step.Get(Constant::Zero), held = step.Get(SimCar::WantedSteerAngle);
     const bool sameSide = (wanted > 0 && held > zero) || (wanted < 0 && held < zero);
@@ -33,13 +34,14 @@ F32 HeldAngle(const VehicleStep& step, F32 wanted) {
     return hold ? held : wanted;
 }
 
-// Follows the wanted angle with a lag, but starts from the middle when it changes sides, and at once where
-// that catches a sliding car.
+// Returns the new angle of the wheels, which follows the wanted angle with a lag. When it changes sides, it
+// starts from 0. When the driver steers against a slide, there is no lag.
 F32 LaggingAngle(const VehicleStep& step, F32 wanted) {
     const F32 zero = step.Get(Constant::Zero), steer = step.Get(SimCar::Steer);
-    const bool catches = (step.SideSpeed > step.Get(FastLeftwards) && steer >= zero && step.YawRate < 0) ||
-                         (step.SideSpeed < step.Get(FastRightwards) && steer <= zero && step.YawRate > 0);
-    if (catches) return wanted;
+    const bool countersSlide =
+        (step.LeftSpeed > step.Get(FastLeftwards) && steer >= zero && step.YawRate < 0) ||
+        (step.LeftSpeed < step.Get(FastRightwards) && steer <= zero && step.YawRate > 0);
+    if (countersSlide) return wanted;
     const F32 angle = step.Get(SimCar::SteerAngle);
     const bool sameSide = wanted > 0 ? angle >= zero : wanted < 0 && angle <= zero;
     if (!sameSide) return F32();
@@ -58,8 +60,9 @@ void SetSteeringAngles(const VehicleStep& step) {
 
 void AddSteeringForce(VehicleStep& step) {
     Cpu& cpu = step.Machine;
-    const Ptr<SimWheel> left = step.Wheel(0), right = step.Wheel(1);
-    const bool grips = cpu.Get(left->*SimWheel::OnGround) || cpu.Get(right->*SimWheel::OnGround);
+    const Ptr<SimWheel> firstFront = step.Wheel(0);
+    const Ptr<SimWheel> secondFront = step.Wheel(1);
+    const bool grips = cpu.Get(firstFront->*SimWheel::OnGround) || cpu.Get(secondFront->*SimWheel::OnGround);
     if (!grips || step.Get(SimCar::Drifting)) return;
 
     const Vec3 backward = -step.Forward;
@@ -68,7 +71,8 @@ void AddSteeringForce(VehicleStep& step) {
     const F32 direction = step.Get(SimCar::Gear) < 0 ? step.Get(ReverseFactor) : F32(1);
     const F32 force = F32((step.Get(SimCar::TireMuBase) + step.Get(SimCar::TireMuBonus)) * step.Weight() *
                           step.Get(SimCar::SteerAngle) * direction);
-    const F32 mounts = F32(cpu.Get(left->*SimWheel::Mount).y + cpu.Get(right->*SimWheel::Mount).y);
+    const F32 mounts =
+        F32(cpu.Get(firstFront->*SimWheel::Mount).y + cpu.Get(secondFront->*SimWheel::Mount).y);
     const F32 arm = F32(-(mounts * step.Get(Constant::Half)));
     step.LateralForce = step.LateralForce + across * force;
     step.LateralTorque = step.LateralTorque + upward * force * arm;

@@ -1,4 +1,4 @@
-// The springs that hold the wheels under the car, as constraint rows.
+// Makes the constraint rows that connect the wheels with the car.
 #include "physics/runtime/layout/Constants.h"
 #include "physics/runtime/layout/SimWorld.h"
 #include "physics/translated/vehicle/CarAccess.h"
@@ -19,7 +19,8 @@ class Suspension : CarAccess {
           _up(Rotate(Get(SimBody::Rotation), {F32(), F32(), F32(1)})),
           _across(Perpendicular(cpu, _up)) {}
 
-    // Along the car's up axis a spring with its damper, and across it two stiff rows.
+    // Connects a wheel with its mount: by a spring and a damper along the car's up axis, and almost rigidly
+    // across it.
     void AddWheel(i32 i) const {
         const F32 dt = Get(_world->*SimWorld::Dt), stiffness = Get(SimCar::SpringStiffness);
         const F32 softness = F32(1 / (dt * stiffness + Get(SimCar::SpringDamping)));

@@ -1,4 +1,5 @@
-// The forces between wheels and ground: drive and brakes along the car, grip across it.
+// Calculates the forces between the wheels and the ground: engine and brakes act along the car, the lateral
+// grip across it.
 #include "physics/translated/vehicle/VehicleStep.h"
 #include "physics/translated/world/BodyQueries.h"
 
@@ -13,27 +14,30 @@ constexpr Ptr<F32> GripBonusAlong{0x1089DDC}, DriftGrip{0x107A5AC}, SuperStopGri
 constexpr Ptr<F32> SuperStopRamp = Constant::Two;
 constexpr Ptr<F32> LeastSlipSpeed{0x1084178}, LateralTorqueShare{0x107A5AC};
 
-// The grip across the car is less while it moves sideways more than ahead.
-F32 Cornering(const VehicleStep& step) {
-    const F32 ahead = Abs(step.ForwardSpeed), sideways = Abs(step.SideSpeed);
-    const F32 speed = F32(std::sqrt(sideways * sideways + ahead * ahead)), least = step.Get(LeastCornering);
+// Returns the factor of the lateral grip. It is below 1 while the car slides sideways at more than half its
+// forward speed.
+F32 SlidingGrip(const VehicleStep& step) {
+    const F32 ahead = Abs(step.ForwardSpeed);
+    const F32 sideways = Abs(step.LeftSpeed);
+    const F32 speed = F32(std::sqrt(sideways * sideways + ahead * ahead));
+    const F32 least = step.Get(LeastCornering);
     if (!(speed > step.Get(CorneringSpeed) && sideways > least && ahead > least)) return F32(1);
     const double part = ahead / sideways * step.Get(Constant::Half);
-    const F32 cornering = part > step.Get(Constant::One) ? F32(1) : F32(part);
-    return cornering < least ? least : cornering;
+    const F32 slidingGrip = part > step.Get(Constant::One) ? F32(1) : F32(part);
+    return slidingGrip < least ? least : slidingGrip;
 }
 
-// One wheel on its way through the step.
+// Calculates the forces of one wheel.
 class Tyre {
   public:
     Tyre(VehicleStep& step, i32 wheel) : _step(step), _i(wheel) {}
 
-    void AddForces(F32 cornering, bool airSlide);
+    void AddForces(F32 slidingGrip, bool airSlide);
 
   private:
     bool FindTouch(bool airSlide);
     F32 AverageLoad() const;
-    void FindGrip(F32 cornering);
+    void FindGrip(F32 slidingGrip);
     Vec3 Drive() const;
     Vec3 Brake() const;
     Vec3 SuperStop() const;
@@ -44,11 +48,11 @@ class Tyre {
     VehicleStep& _step;
     const i32 _i;
     bool _touches = false;
-    F32 _load, _halfLoad;  // at most the car's weight, and half of it
+    F32 _load, _halfLoad;  // the load of the wheel, limited to the weight of the car and to half of it
     F32 _gripAlong, _gripAcross;
 };
 
-// Notes whether the wheel carries the car. False where it gives no force at all.
+// Finds out whether the wheel carries the car. Returns false if the wheel has no forces in this step.
 bool Tyre::FindTouch(bool airSlide) {
     _touches = _step.Get(_step.Wheel(_i)->*SimWheel::OnGround) &&
                _step.Get(SimCar::WheelLoad, _i) >= _step.Get(Constant::Zero);
@@ -59,9 +63,10 @@ bool Tyre::FindTouch(bool airSlide) {
     return _touches || airSlide;
 }
 
-// Over the last four steps.
+// Returns the average load of the wheel over the last four steps.
 F32 Tyre::AverageLoad() const {
-    const i32 first = 4 * _i, last = first + 3;
+    const i32 first = 4 * _i;
+    const i32 last = first + 3;
     for (i32 j = first; j < last; ++j)
         _step.Set(SimCar::WheelLoadHistory, j, _step.Get(SimCar::WheelLoadHistory, j + 1));
     _step.Set(SimCar::WheelLoadHistory, last, _step.Get(SimCar::WheelLoad, _i));
@@ -72,7 +77,7 @@ F32 Tyre::AverageLoad() const {
     return average;
 }
 
-void Tyre::FindGrip(F32 cornering) {
+void Tyre::FindGrip(F32 slidingGrip) {
     const F32 bonus = _step.Get(SimCar::TireMuBonus), drifting = _step.Get(DriftGrip);
     _gripAlong = F32(bonus * _step.Get(GripBonusAlong) + _step.Get(SimCar::TireMu2));
     _gripAcross = F32(bonus + _step.Get(SimCar::TireMu));
@@ -83,7 +88,7 @@ void Tyre::FindGrip(F32 cornering) {
         const F32 passed = F32((time - _step.Get(SimCar::DriftEndTimer)) / time);
         for (F32* grip : {&_gripAlong, &_gripAcross}) *grip = F32((*grip - drifting) * passed + drifting);
     } else {
-        _gripAcross = F32(_step.Get(SimCar::GripFactor) * cornering * _gripAcross);
+        _gripAcross = F32(_step.Get(SimCar::GripFactor) * slidingGrip * _gripAcross);
     }
 }
 
@@ -102,7 +107,7 @@ Vec3 Tyre::Brake() const {
     return _step.Forward * F32(grip * (_step.Get(SimCar::BrakeFiltered) * _load)) * _gripAlong;
 }
 
-// Grows while its timer runs down.
+// The brake force of a super stop. It grows while the timer of the move runs down.
 Vec3 Tyre::SuperStop() const {
     const double ramp = _step.Get(SuperStopRamp) - _step.Get(SimCar::SuperStopTimer) * 2;
     F32 share = ramp > _step.Get(Constant::One) ? F32(1) : F32(ramp);
@@ -111,7 +116,8 @@ Vec3 Tyre::SuperStop() const {
 }
 
 Vec3 Tyre::LimitedToGrip(const Vec3& force) const {
-    const F32 most = F32(_load * _gripAlong), least = F32(-(_halfLoad * _gripAcross));
+    const F32 most = F32(_load * _gripAlong);
+    const F32 least = F32(-(_halfLoad * _gripAcross));
     const F32 along = F32(Dot(_step.Forward, force));
     Vec3 limited = force;
     if (along > most) limited = limited * F32(most / along);
@@ -122,32 +128,35 @@ Vec3 Tyre::LimitedToGrip(const Vec3& force) const {
 Vec3 Tyre::Lateral(F32 slip) const {
     const bool slides = (_step.Get(SimCar::Sliding) && _step.Get(SimCar::SlidePhaseTimer) > 0) ||
                         (_step.Get(SimCar::AirSliding) && _step.Get(SimCar::AirSlidePhaseTimer) > 0);
-    return _step.Side * F32(-(_halfLoad * slip)) * (slides ? F32() : _gripAcross);
+    return _step.Left * F32(-(_halfLoad * slip)) * (slides ? F32() : _gripAcross);
 }
 
-// Nearer to the height of the car's centre than the wheel is.
+// Returns the point where the lateral force acts, relative to the car's position. SuStable determines its
+// height.
 Vec3 Tyre::PointOfLateralForce(const Vec3& arm) const {
     const F32 height = F32(_step.Get(SimCar::SuStable) * F32(Dot(_step.Up, arm)));
-    return _step.Forward * F32(Dot(_step.Forward, arm)) + _step.Side * F32(Dot(_step.Side, arm)) +
+    return _step.Forward * F32(Dot(_step.Forward, arm)) + _step.Left * F32(Dot(_step.Left, arm)) +
            _step.Up * height;
 }
 
-void Tyre::AddForces(F32 cornering, bool airSlide) {
+void Tyre::AddForces(F32 slidingGrip, bool airSlide) {
     Cpu& cpu = _step.Machine;
     _step.Set(SimCar::WheelSlip, _i, F32());
     if (!FindTouch(airSlide)) return;
 
-    const double weight = _step.Weight(), halfWeight = weight * _step.Get(Constant::Half);
+    const double weight = _step.Weight();
+    const double halfWeight = weight * _step.Get(Constant::Half);
     const F32 load = airSlide ? F32(weight * _step.Get(AirSlideLoad)) : AverageLoad();
     _load = weight < load ? F32(weight) : load;
     _halfLoad = halfWeight < load ? F32(halfWeight) : load;
-    FindGrip(cornering);
+    FindGrip(slidingGrip);
 
     const Vec3 arm = LeverArm(cpu, _step.Car, PositionOf(cpu, _step.Wheel(_i)));
     const Vec3 turning = Cross(_step.Get(SimBody::AngularVelocity), arm);
     const Vec3 velocity = LinearVelocityOf(cpu, _step.Car) + turning;
-    const F32 ahead = Abs(_step.ForwardSpeed), leastAhead = _step.Get(LeastSlipSpeed);
-    const F32 slip = F32(Dot(_step.Side, velocity) / (ahead < leastAhead ? leastAhead : ahead));
+    const F32 ahead = Abs(_step.ForwardSpeed);
+    const F32 leastAhead = _step.Get(LeastSlipSpeed);
+    const F32 slip = F32(Dot(_step.Left, velocity) / (ahead < leastAhead ? leastAhead : ahead));
     _step.Set(SimCar::WheelSlip, _i, slip);
 
     Vec3 along{};
@@ -155,7 +164,7 @@ void Tyre::AddForces(F32 cornering, bool airSlide) {
     const bool brakes = _touches && _step.ForwardSpeed > _step.Get(LeastBrakingSpeed);
     const bool superStop = _step.Get(SimCar::SuperStopping);
     if (brakes && superStop && _i < 2) {
-        // Once within the grip, and once beyond it.
+        // One part of the force is limited to the grip, the other is not.
         const Vec3 stop = SuperStop();
         const F32 grip = _step.Get(SuperStopGrip);
         _gripAcross = F32(_gripAcross * grip);
@@ -176,6 +185,7 @@ void Tyre::AddForces(F32 cornering, bool airSlide) {
 
 }  // namespace
 
+// Lets the brakes engage with a lag. They release immediately.
 void FilterBrake(const VehicleStep& step) {
     const F32 brake = step.Get(SimCar::Brake), lag = step.Get(SimCar::BrakeLag);
     F32 filtered = step.Get(SimCar::BrakeFiltered);
@@ -189,14 +199,14 @@ void FilterBrake(const VehicleStep& step) {
 }
 
 void AddWheelForces(VehicleStep& step) {
-    const F32 cornering = Cornering(step);
+    const F32 slidingGrip = SlidingGrip(step);
     step.Set(SimCar::AllWheelsDown, 1);
     step.Set(SimCar::OnGround, 0);
     if (step.Get(SimCar::DriveCut)) step.FrontDrive = step.RearDrive = F32();
     step.LateralForce = step.LateralTorque = step.LongitudinalForce = step.LongitudinalTorque =
         step.Get(Constant::ZeroVector);
     const bool airSlide = step.Get(SimCar::AirSlideLatch);
-    for (i32 i = 0; i < 4; ++i) Tyre(step, i).AddForces(cornering, airSlide);
+    for (i32 i = 0; i < 4; ++i) Tyre(step, i).AddForces(slidingGrip, airSlide);
 
     if (!step.Get(SimCar::OnGround)) return;
     const Vec3 turning = step.Get(SimBody::AngularVelocity) * step.Get(SimBody::Mass);

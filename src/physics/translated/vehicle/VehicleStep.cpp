@@ -11,9 +11,9 @@ VehicleStep::VehicleStep(Cpu& cpu, Ptr<SimCar> car)
       Dt(cpu.Get(Get(SimBody::World)->*SimWorld::Dt)),
       Up(UpAxis()),
       Forward(-BackwardAxis()),
-      Side(SideAxis()),
+      Left(LeftAxis()),
       ForwardSpeed(SpeedAlong(cpu, car, Forward)),
-      SideSpeed(SpeedAlong(cpu, car, Side)),
+      LeftSpeed(SpeedAlong(cpu, car, Left)),
       YawRate(Dot(Up, Get(SimBody::AngularVelocity))) {}
 
 void StepVehicle(Cpu& cpu, Ptr<SimCar> car) {
@@ -26,8 +26,8 @@ void StepVehicle(Cpu& cpu, Ptr<SimCar> car) {
     SetSteeringAngles(step);
     RunEngine(step);
     AddWheelForces(step);
-    PushRoll(step);
-    PushTurn(step);
+    AddRollPush(step);
+    AddTurnPush(step);
     AddSuperStart(step);
     AddSteeringForce(step);
     AddDrift(step);
@@ -36,8 +36,8 @@ void StepVehicle(Cpu& cpu, Ptr<SimCar> car) {
     step.Add(SimBody::ForceAccum, step.LateralForce + step.LongitudinalForce);
     step.Add(SimBody::TorqueAccum, step.LateralTorque + step.LongitudinalTorque);
 
-    SlowDown(step);
-    SteadyAirSlide(step);
+    AddDrag(step);
+    DampPitchInAirSlide(step);
     DampRotation(step);
     ClearMoveLatches(step);
 }

@@ -1,7 +1,7 @@
-// The car's driving model: once a tick, the driver's inputs and the state of the car become forces.
+// Calculates the forces on the car in each tick, from the driver's inputs and the state of the car.
 //
-// StepVehicle in VehicleStep.cpp runs the stages, and their order is part of the result: each sees the car's
-// fields as the stages before it left them. What they share beside those fields stands in VehicleStep.
+// StepVehicle calls the functions below one after the other. Their order matters, because each one uses
+// fields of the car that the earlier ones have changed. VehicleStep holds the other values that they share.
 #pragma once
 
 #include "physics/runtime/layout/Constants.h"
@@ -12,18 +12,19 @@ namespace Velmora::Exact::X86 {
 struct VehicleStep : CarAccess {
     VehicleStep(Cpu& cpu, Ptr<SimCar> car);
 
-    // Not rounded.
+    // The car's weight as a force. It is not rounded to single precision.
     double Weight() const { return Get(Constant::WeightPerMass) * Get(SimBody::Mass); }
 
-    const F32 Dt;
+    const F32 Dt;  // length of the step in seconds
 
-    // At the start of the step.
-    const Vec3 Up, Forward, Side;
-    const F32 ForwardSpeed, SideSpeed, YawRate;
+    // The car's axes and motion at the start of the step. Positive yaw rates turn the car to the left.
+    const Vec3 Up, Forward, Left;
+    const F32 ForwardSpeed, LeftSpeed, YawRate;
 
-    F32 FrontDrive, RearDrive;  // forces of the engine, each on two wheels
+    F32 FrontDrive, RearDrive;  // the engine's force on each axle
 
-    // What acts on the car across and along it, with its torques.
+    // The sums of the forces across and along the car, and of their torques. StepVehicle adds them to the
+    // body.
     Vec3 LateralForce, LateralTorque, LongitudinalForce, LongitudinalTorque;
 };
 
@@ -32,7 +33,7 @@ void StepVehicle(Cpu& cpu, Ptr<SimCar> car);
 // ChassisForces.cpp
 void AddGravity(Cpu& cpu, Ptr<SimCar> car);
 void HoldAtRest(const VehicleStep& step);
-void SlowDown(const VehicleStep& step);
+void AddDrag(const VehicleStep& step);
 void DampRotation(const VehicleStep& step);
 
 // Steering.cpp
@@ -51,11 +52,11 @@ void AddWheelForces(VehicleStep& step);
 void CountDownBoost(const VehicleStep& step);
 
 // MoveForces.cpp
-void PushRoll(const VehicleStep& step);
-void PushTurn(const VehicleStep& step);
+void AddRollPush(const VehicleStep& step);
+void AddTurnPush(const VehicleStep& step);
 void AddSuperStart(VehicleStep& step);
 void AddDrift(VehicleStep& step);
-void SteadyAirSlide(const VehicleStep& step);
+void DampPitchInAirSlide(const VehicleStep& step);
 void ClearMoveLatches(const VehicleStep& step);
 
 }  // namespace Velmora::Exact::X86

@@ -35,13 +35,13 @@ ROUTINE(00E7EFB8, Thiscall, DeleteObject<DestroyWheel>)
 void PlaceWheel(Cpu& cpu, Ptr<SimWheel> wheel, const Vec3& position, Ptr<Mat3> rotation) {
     const Vec3 mount = Rotate(cpu.Get(rotation), cpu.Get(wheel->*SimWheel::Mount));
     StackFrame frame(cpu, From{0});
-    const auto place = frame.Local<Vec3>();
-    cpu.Put(place, position + mount);
-    CallSlot(cpu, From{0}, wheel, SimBody::Place, place, rotation);
+    const auto target = frame.Local<Vec3>();
+    cpu.Put(target, position + mount);
+    CallSlot(cpu, From{0}, wheel, SimBody::Place, target, rotation);
     frame.Leave();
 }
 
-// Only the linear motion is the wheel's own.
+// Moves the wheel as any other body, but gives it the rotation of the car.
 static void MoveWheel(Cpu& cpu, Ptr<SimWheel> wheel) {
     cpu.Put(wheel->*SimBody::TorqueAccum, cpu.Get(Constant::ZeroVector));
     cpu.Put(wheel->*SimBody::ConstraintTorque, cpu.Get(Constant::ZeroVector));

@@ -1,4 +1,4 @@
-// The wheels of a car: bodies of their own, which keep the car's rotation.
+// Creates and places the wheels of a car. They are bodies of their own, with the rotation of the car.
 #pragma once
 
 #include "physics/runtime/cpu/Routine.h"
@@ -8,7 +8,7 @@ namespace Velmora::Exact::X86 {
 
 Ptr<SimWheel> ConstructWheel(Cpu& cpu, Ptr<SimWheel> wheel);
 
-// Puts the wheel where its mount is on a car of that position and rotation.
+// Places the wheel at its mount on a car with the given position and rotation.
 void PlaceWheel(Cpu& cpu, Ptr<SimWheel> wheel, const Vec3& position, Ptr<Mat3> rotation);
 
 }  // namespace Velmora::Exact::X86

@@ -1,4 +1,5 @@
-// Finds where a wheel touches the terrain, and makes of the contacts what a tyre can take.
+// Finds the contacts of a wheel with the terrain, and corrects or removes those that would disturb the car's
+// motion.
 #include "physics/runtime/layout/Constants.h"
 #include "physics/runtime/layout/SimCar.h"
 #include "physics/runtime/layout/Terrain.h"
@@ -9,9 +10,9 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
-constexpr Ptr<F32> DivergingNormals{0x10E8668};  // cosine
+constexpr Ptr<F32> DivergingNormals{0x10E8668};  // cosine of the angle between two normals
 constexpr Ptr<double> NormalTolerance{0x10A2068};
-constexpr Ptr<F32> ForeAndAftFactor{0x1081458}, PullPerSpeed{0x1088944}, StrongestPull = Constant::One;
+constexpr Ptr<F32> ForeAndAftFactor{0x1081458}, MovePerSpeed{0x1088944}, LongestMove = Constant::One;
 
 void CopyContact(Cpu& cpu, u8 to, u8 from) {
     auto copy = [&](auto array) { cpu.Put(array + to, cpu.Get(array + from)); };
@@ -40,7 +41,7 @@ class WheelContacts {
   private:
     void DropDiverging(u8 contact) const;
     void StraightenNormal(u8 contact) const;
-    void PullToWheel(u8 contact, const Vec3& arm) const;
+    void MoveToCentreHeight(u8 contact, const Vec3& arm) const;
 
     Cpu& _cpu;
     const Ptr<SimWheel> _wheel;
@@ -48,8 +49,8 @@ class WheelContacts {
     const Mat3 _rotation;
 };
 
-// Of two contacts that face apart only one stays: the later one where the earlier one pushes the wheel away
-// from the car.
+// If another contact faces a very different direction, removes one of the two: this one if it pushes the
+// wheel away from the car, otherwise the other one.
 void WheelContacts::DropDiverging(u8 contact) const {
     const Vec3 normal = _cpu.Get(ContactBuffer::Normal + contact);
     for (u8 other = contact + 1; other < _cpu.Get(ContactBuffer::Count); ++other) {
@@ -61,23 +62,25 @@ void WheelContacts::DropDiverging(u8 contact) const {
     }
 }
 
-// Adds to the part of the normal that points along the car.
+// If a normal points partly forwards or backwards, turns it further in that direction.
 void WheelContacts::StraightenNormal(u8 contact) const {
-    const Vec3 rear = Column(_rotation, 1), normal = _cpu.Get(ContactBuffer::Normal + contact);
+    const Vec3 rear = Column(_rotation, 1);
+    const Vec3 normal = _cpu.Get(ContactBuffer::Normal + contact);
     const F32 along = F32(Dot(normal, rear));
     if (!(Abs(along) > _cpu.Get(NormalTolerance))) return;
     _cpu.Put(ContactBuffer::Normal + contact, Normalised(normal + rear * along * _cpu.Get(ForeAndAftFactor)));
 }
 
-// Moves a contact with a wall towards the height of the wheel's centre, the more the faster the car is.
-void WheelContacts::PullToWheel(u8 contact, const Vec3& arm) const {
+// Moves a contact with a wall towards the height of the wheel's centre. The faster the car is, the further it
+// moves.
+void WheelContacts::MoveToCentreHeight(u8 contact, const Vec3& arm) const {
     const Vec3 up = Column(_rotation, 2);
     if (!(Abs(F32(Dot(_cpu.Get(ContactBuffer::Normal + contact), up))) < _cpu.Get(NormalTolerance))) return;
-    const double wanted = SpeedOf(_cpu, _car) * _cpu.Get(PullPerSpeed);
-    const F32 pull = wanted > _cpu.Get(StrongestPull) ? F32(1) : F32(wanted);
+    const double wanted = SpeedOf(_cpu, _car) * _cpu.Get(MovePerSpeed);
+    const F32 share = wanted > _cpu.Get(LongestMove) ? F32(1) : F32(wanted);
     const Vec3 height = up * F32(Dot(arm, up));
     const auto point = ContactBuffer::Point + contact;
-    _cpu.Put(point, _cpu.Get(point) - height * _cpu.Get(_car->*SimCar::TireOveract) * pull);
+    _cpu.Put(point, _cpu.Get(point) - height * _cpu.Get(_car->*SimCar::TireOveract) * share);
 }
 
 void WheelContacts::Run() {
@@ -91,7 +94,7 @@ void WheelContacts::Run() {
             continue;
         }
         StraightenNormal(i);
-        PullToWheel(i, arm);
+        MoveToCentreHeight(i, arm);
         ++i;
     }
 }
