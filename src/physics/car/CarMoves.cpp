@@ -52,7 +52,7 @@ enum Routine : u32 {
 
 }  // namespace
 
-void CarMoves::CallDeCar(std::uint32_t routine, std::initializer_list<float> arguments) {
+void CarMoves::CallCarRoutine(std::uint32_t routine, std::initializer_list<float> arguments) {
     std::vector<u32> words;
     for (const float argument : arguments) words.push_back(std::bit_cast<u32>(argument));
     _physics.Invoke(routine, _physics.Car, words);
@@ -69,7 +69,7 @@ bool CarMoves::Refuse(std::string why) {
     return false;
 }
 
-bool CarMoves::Done(const char* event, std::string what) {
+bool CarMoves::Report(const char* event, std::string what) {
     Performed(event);
     Last = std::move(what);
     return true;
@@ -142,8 +142,8 @@ bool CarMoves::Jump() {
     if (!Pay(skill->NeedSp, "jump")) return false;
     ++_jumps;
     Machine().Put(Car()->*SimCar::JumpStrength, F32(skill->Parameters[0]));
-    CallDeCar(StartJump);
-    return Done(event, fmt::format("jump (skill {})", skill->Id));
+    CallCarRoutine(StartJump);
+    return Report(event, fmt::format("jump (skill {})", skill->Id));
 }
 
 bool CarMoves::DriftStart(bool left) {
@@ -158,15 +158,15 @@ bool CarMoves::DriftStart(bool left) {
     Machine().Put(car->*SimCar::DriftRate, F32(skill.Parameters[1]));
     Machine().Put(car->*SimCar::DriftEndTime, F32(0.5f));
     Machine().Put(car->*SimCar::DriftLeft, left);
-    CallDeCar(StartDrift);
+    CallCarRoutine(StartDrift);
     _drifting = true;
     _driftStart = _now;
-    return Done("drift", fmt::format("drift (skill {})", skill.Id));
+    return Report("drift", fmt::format("drift (skill {})", skill.Id));
 }
 
 void CarMoves::DriftEnd() {
     if (!_drifting) return;
-    CallDeCar(EndDrift);
+    CallCarRoutine(EndDrift);
     _drifting = false;
     _driftEnd = _now;
     Performed("driftend");
@@ -182,8 +182,8 @@ bool CarMoves::SlideOnGround(bool left) {
     const Skill& skill = GroundSlides[step];
     if (!Pay(skill.NeedSp, "slide")) return false;
     _slideStep = step;
-    CallDeCar(left ? SlideLeft : SlideRight);
-    return Done(left ? "slideL" : "slideR", fmt::format("side slide (skill {})", skill.Id));
+    CallCarRoutine(left ? SlideLeft : SlideRight);
+    return Report(left ? "slideL" : "slideR", fmt::format("side slide (skill {})", skill.Id));
 }
 
 bool CarMoves::SlideInAir(bool left) {
@@ -199,8 +199,8 @@ bool CarMoves::SlideInAir(bool left) {
     Machine().Put(car->*SimCar::AirSlideTime, F32(0.5f));
     Machine().Put(car->*SimCar::AirSlidePush, F32(15));
     Machine().Put(car->*SimCar::AirSlideRoll, F32(0.04f));
-    CallDeCar(left ? AirSlideLeft : AirSlideRight);
-    return Done(left ? "airslideL" : "airslideR", fmt::format("air slide (skill {})", skill.Id));
+    CallCarRoutine(left ? AirSlideLeft : AirSlideRight);
+    return Report(left ? "airslideL" : "airslideR", fmt::format("air slide (skill {})", skill.Id));
 }
 
 bool CarMoves::SuperStart() {
@@ -217,15 +217,15 @@ bool CarMoves::SuperStart() {
     Machine().Put(car->*SimCar::SuperStartRampForce, F32(skill.Parameters[3]));
     Machine().Put(car->*SimCar::SuperStartLift, F32(0));
     Machine().Put(car->*SimCar::SuperStartTime, F32(skill.Parameters[2]));
-    CallDeCar(StartSuperStart);
-    return Done("superstart", fmt::format("super start (skill {})", skill.Id));
+    CallCarRoutine(StartSuperStart);
+    return Report("superstart", fmt::format("super start (skill {})", skill.Id));
 }
 
 bool CarMoves::SuperStop() {
     if (!Pay(SuperStopSkill.NeedSp, "super stop")) return false;
     Machine().Put(Car()->*SimCar::SuperStopForce, F32(SuperStopSkill.Parameters[0]));
-    CallDeCar(StartSuperStop);
-    return Done("superstop", "super stop (skill 6)");
+    CallCarRoutine(StartSuperStop);
+    return Report("superstop", "super stop (skill 6)");
 }
 
 bool CarMoves::Boost() {
@@ -246,10 +246,10 @@ bool CarMoves::Boost() {
     _chain = true;
     if (_nextLevel < BoostMaxLevel) ++_nextLevel;
     const float bonus = BoostBonus[std::clamp(_boostLevel, 0, 5)];
-    CallDeCar(StartBoost,
-              {bonus + _savedPower, bonus + _savedOver, _savedDuration + value(SimCar::BoostDurationBonus)});
+    CallCarRoutine(StartBoost, {bonus + _savedPower, bonus + _savedOver,
+                                _savedDuration + value(SimCar::BoostDurationBonus)});
     _boosting = true;
-    return Done("boost", fmt::format("boost level {}", _boostLevel));
+    return Report("boost", fmt::format("boost level {}", _boostLevel));
 }
 
 }  // namespace Velmora::Exact

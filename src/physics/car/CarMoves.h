@@ -12,7 +12,8 @@
 namespace Velmora::Exact {
 
 // Use it on the thread that calls CarPhysics::Tick. The functions for moves return true if the car does the
-// move. `Last` says which move it was, or why it was not possible.
+// move. `Last` says which move it was, or why it was not possible; a second DriftStart during a drift leaves
+// it unchanged.
 class CarMoves {
   public:
     explicit CarMoves(CarPhysics& physics) : _physics(physics) {}
@@ -51,10 +52,14 @@ class CarMoves {
   private:
     X86::Cpu& Machine() { return _physics.Machine(); }
     X86::Ptr<X86::SimCar> Car() const { return X86::Ptr<X86::SimCar>(_physics.Car); }
-    void CallDeCar(std::uint32_t routine, std::initializer_list<float> arguments = {});
+    // Calls a routine of the PC program on the emulated car.
+    void CallCarRoutine(std::uint32_t routine, std::initializer_list<float> arguments = {});
+    // Stores the reason in Last, and returns false.
     bool Refuse(std::string why);
+    // Spends skill points. Returns false if there are not enough.
     bool Pay(int cost, const char* what);
-    bool Done(const char* event, std::string what);
+    // Calls Performed with the event, stores the text in Last, and returns true.
+    bool Report(const char* event, std::string what);
 
     void RecoverSp();
     void EndBoost();

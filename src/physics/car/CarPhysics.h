@@ -152,9 +152,12 @@ class CarPhysics {
     // CarTerrain.cpp
     void InstallTerrain();
     static void RegisterHelpers();
+    // Helpers that replace the PC program's queries for the triangles near a triangle or a sphere.
     static void TriangleQuery(X86::Cpu& cpu);
     static void SphereQuery(X86::Cpu& cpu);
-    void Append(const FieldBox& box);
+    // Adds the triangles that may touch the box to the emulated program's list.
+    void ListTriangles(const FieldBox& box);
+    // Returns the record of a triangle, and writes it first if necessary.
     Address RecordOf(std::int32_t id);
     Address RecordAddress(std::int32_t id);
     void WriteRecord(Address record, const FieldTriangle& triangle);

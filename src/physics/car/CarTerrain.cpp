@@ -106,20 +106,19 @@ void CarPhysics::TriangleQuery(Cpu& cpu) {
         box.Min = {std::min(box.Min.X, p.X), std::min(box.Min.Y, p.Y), std::min(box.Min.Z, p.Z)};
         box.Max = {std::max(box.Max.X, p.X), std::max(box.Max.Y, p.Y), std::max(box.Max.Z, p.Z)};
     }
-    OwnerOf(cpu).Append(box);
+    OwnerOf(cpu).ListTriangles(box);
     ReturnResult<0, 16>(cpu);
 }
 
 void CarPhysics::SphereQuery(Cpu& cpu) {
     const FieldPoint c = PointAt(cpu, cpu.Arg(0));
     const float r = cpu.ArgF(1);
-    OwnerOf(cpu).Append({{c.X - r, c.Y - r, c.Z - r}, {c.X + r, c.Y + r, c.Z + r}});
+    OwnerOf(cpu).ListTriangles({{c.X - r, c.Y - r, c.Z - r}, {c.X + r, c.Y + r, c.Z + r}});
     ReturnResult<0, 12>(cpu);
 }
 
-// Adds the triangles that may touch the box to the emulated program's list. The program starts a new list by
-// setting the count to 0.
-void CarPhysics::Append(const FieldBox& box) {
+// The emulated program starts a new list by setting the count to 0.
+void CarPhysics::ListTriangles(const FieldBox& box) {
     _ids.clear();
     _field.Overlap(box, _ids);
     u32 count = _cpu.Get(TerrainList::Count);

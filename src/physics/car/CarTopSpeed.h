@@ -30,7 +30,7 @@ class CarTopSpeed {
     using Trace = std::function<void(int tick, float speed, float height)>;
 
     // Simulates the given number of seconds, and returns the highest speed in metres per second. Stops early
-    // if the car falls off the plain.
+    // if the car is more than 2 m above or below the plain.
     static float Measure(std::span<const std::uint8_t> worldBin, std::span<const std::uint8_t> pagesBin,
                          const CarSpec& spec, int seconds, const Trace& trace = {});
 };

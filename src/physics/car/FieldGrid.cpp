@@ -53,7 +53,7 @@ FieldPoint FieldGrid::Tile::Corner(std::int32_t triangle, int corner) const {
 
 // Sorts the triangles into cells. Checks their number before allocating memory, because the data comes from
 // files.
-void FieldGrid::Tile::Index() {
+void FieldGrid::Tile::SortIntoCells() {
     constexpr std::int64_t mostCells = 1 << 22;
     constexpr std::int64_t mostItems = 1 << 24;
     if (Count() == 0) return;
@@ -115,7 +115,7 @@ void FieldGrid::Add(const std::string& name, std::vector<float> corners, std::ve
     tile->Name = name;
     tile->Corners = std::move(corners);
     tile->Ground = std::move(ground);
-    tile->Index();
+    tile->SortIntoCells();
 
     const std::scoped_lock lock(_mutex);
     if (_byName.contains(name)) return;
@@ -156,13 +156,13 @@ void FieldGrid::Publish() {
 }
 
 // Returns the active tiles. Only locks the mutex if they have changed.
-const FieldGrid::TileList& FieldGrid::ActiveNow() {
-    if (_activeNumber != _publishedNumber.load(std::memory_order_acquire)) {
+const FieldGrid::TileList& FieldGrid::ActiveTiles() {
+    if (_seenNumber != _publishedNumber.load(std::memory_order_acquire)) {
         const std::scoped_lock lock(_mutex);
-        _activeNow = _published;
-        _activeNumber = _publishedNumber;
+        _seenTiles = _published;
+        _seenNumber = _publishedNumber;
     }
-    return *_activeNow;
+    return *_seenTiles;
 }
 
 void FieldGrid::SetFrame(const FieldPoint& from, const FieldPoint& to, float yawRadians) {
@@ -230,7 +230,7 @@ void FieldGrid::Overlap(const FieldBox& box, std::vector<std::int32_t>& ids) {
         _query = 1;
     }
     const CellRange cells = CellsOf(game);
-    for (const TilePointer& tile : ActiveNow())
+    for (const TilePointer& tile : ActiveTiles())
         ForEachItem(*tile, cells, [&](std::int32_t t) {
             const std::int32_t id = tile->First + t;
             const auto i = static_cast<std::size_t>(id);
@@ -240,8 +240,8 @@ void FieldGrid::Overlap(const FieldBox& box, std::vector<std::int32_t>& ids) {
         });
 }
 
-FieldGrid::TilePointer FieldGrid::Owner(std::int32_t id) {
-    for (const TilePointer& tile : ActiveNow())
+FieldGrid::TilePointer FieldGrid::TileOf(std::int32_t id) {
+    for (const TilePointer& tile : ActiveTiles())
         if (tile->First <= id && id < tile->First + tile->Count()) return tile;
     const std::scoped_lock lock(_mutex);
     const auto after = std::ranges::upper_bound(_byFirst, id, {}, &Tile::First);
@@ -253,7 +253,7 @@ FieldGrid::TilePointer FieldGrid::Owner(std::int32_t id) {
 }
 
 FieldTriangle FieldGrid::Triangle(std::int32_t id) {
-    const TilePointer tile = id < 0 ? nullptr : Owner(id);
+    const TilePointer tile = id < 0 ? nullptr : TileOf(id);
     if (!tile) throw IndexException(fmt::format("field triangle {}", id));
     const std::int32_t t = id - tile->First;
     return {ToPhysics(tile->Corner(t, 0)), ToPhysics(tile->Corner(t, 1)), ToPhysics(tile->Corner(t, 2)),
@@ -325,7 +325,7 @@ float FieldGrid::BoxQuery(const FieldPoint& o, const FieldPoint& direction, floa
 
     float nearest = Farthest;
     const CellRange cells = CellsOf(swept);
-    for (const TilePointer& tile : ActiveNow())
+    for (const TilePointer& tile : ActiveTiles())
         ForEachItem(*tile, cells, [&](std::int32_t t) {
             const auto n = static_cast<std::size_t>(t);
             if ((skipGround && tile->Ground[n]) || Misses(tile->Extents[n], swept)) return;

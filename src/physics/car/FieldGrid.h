@@ -66,7 +66,7 @@ class FieldGrid : public IFieldTriangles {
 
         std::int32_t Count() const { return static_cast<std::int32_t>(Ground.size()); }
         FieldPoint Corner(std::int32_t triangle, int corner) const;
-        void Index();
+        void SortIntoCells();
     };
     using TilePointer = std::shared_ptr<const Tile>;
     using TileList = std::vector<TilePointer>;
@@ -77,9 +77,9 @@ class FieldGrid : public IFieldTriangles {
     template <class F> static void ForEachItem(const Tile& tile, const CellRange& cells, F f);
 
     TilePointer Find(const std::string& name) const;
-    void Publish();
-    const TileList& ActiveNow();
-    TilePointer Owner(std::int32_t id);
+    void Publish();  // makes a change of _active visible to the physics thread
+    const TileList& ActiveTiles();
+    TilePointer TileOf(std::int32_t id);  // returns the tile that has the triangle, or nullptr
 
     mutable std::mutex _mutex;  // protects _byName, _byFirst, _next and _published
     std::map<std::string, TilePointer> _byName;
@@ -92,8 +92,8 @@ class FieldGrid : public IFieldTriangles {
     std::atomic<std::uint32_t> _publishedNumber = 0;
 
     // Only for the physics thread: its copy of _published, and data of the current query.
-    std::shared_ptr<const TileList> _activeNow = _published;
-    std::uint32_t _activeNumber = 0;
+    std::shared_ptr<const TileList> _seenTiles = _published;
+    std::uint32_t _seenNumber = 0;
     std::vector<std::int32_t> _lastQuery;  // by triangle id: number of the last query that found the triangle
     std::int32_t _query = 0;               // number of the current query
 

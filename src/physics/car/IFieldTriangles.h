@@ -20,8 +20,8 @@ struct FieldTriangle {
     bool Ground = true;  // false for a wall
 };
 
-// CarPhysics::Tick calls these functions on its own thread. Ids must not be negative, and an id must mean the
-// same triangle as long as a CarPhysics uses this object.
+// CarPhysics::Tick calls these functions on the thread of its caller. Ids must not be negative, and an id
+// must mean the same triangle as long as a CarPhysics uses this object.
 class IFieldTriangles {
   public:
     virtual ~IFieldTriangles() = default;

@@ -42,9 +42,9 @@ class Cpu : public PagedMemory {
 
     // IntegerOperations.cpp
     //
-    // Arithmetic on numbers of 8, 16 or 32 bits, which sets the flags as the x86 does. The functions whose
-    // names end in 1 are the x86's instructions with one operand: they use eax and edx, too, and only support
-    // 32 bits.
+    // Instructions of the x86, with its names and its effects on the flags. The numbers have 8, 16 or 32
+    // bits. The functions whose names end in 1 are the variants with one operand: they use eax and edx, too,
+    // and only support 32 bits.
     u32 SetLogic(u32 r, int bits);
     u32 Add(u32 a, u32 b, int bits);
     u32 Adc(u32 a, u32 b, int bits);
@@ -65,6 +65,8 @@ class Cpu : public PagedMemory {
     void Mul1(u32 b, int bits);
     void Div1(u32 b, int bits);
     void Idiv1(u32 b, int bits);
+    // Copy memory from esi to edi, or fill it with eax: one element of `size` bytes or, with `rep`, ecx
+    // elements.
     void Movs(int size, bool rep);
     void Stos(int size, bool rep);
 
@@ -85,19 +87,22 @@ class Cpu : public PagedMemory {
     u32 Pc = 0;
     u32 FirstBadPc = 0;
     std::string FirstBadChain;
+
+    // The x87 register stack. ST(0) is the top value, ST(1) the one below it.
     void FPush(double v);
     void FPop();
     double ST(i32 i) const;
     void SetST(i32 i, double v);
-    i32 FDepth() const { return _depth; }
-    void FClear() { _depth = 0; }
-    void FCom(double a, double b);
-    u32 FStatus() const;
+    i32 FDepth() const { return _depth; }  // number of values on the stack
+    void FClear() { _depth = 0; }          // removes all values
+    void FCom(double a, double b);         // compares two numbers, and sets flags in the status word
+    u32 FStatus() const;                   // the status word
     // Stores v as an integer of `size` bytes, rounded to the nearest; halves go to the even neighbour.
     void FistpValue(u32 a, int size, double v);
     void Fistp(u32 a, int size);
 
-    // The SSE registers xmm0 to xmm7, each with four floats. `op` is one of + - * /.
+    // The SSE registers xmm0 to xmm7, each with four floats. XmmOp combines the floats of two registers by
+    // `op`: '+', '-', '*' or '/'.
     void LoadXmm(int r, u32 a);
     void StoreXmm(int r, u32 a);
     void CopyXmm(int d, int s);
@@ -145,8 +150,9 @@ class Cpu : public PagedMemory {
     static bool Parity(u32 v) { return !(std::popcount(v & 0xFF) & 1); }
     void SetSignZeroParity(u32 r, int bits);
     void RecordFirstBad(double v);
-    float X(int r, int i) const { return std::bit_cast<float>(_xmm[r * 4 + i]); }
-    void SetX(int r, int i, float f) { _xmm[r * 4 + i] = std::bit_cast<u32>(f); }
+    // Read and write one of the four floats in an SSE register.
+    float Lane(int r, int i) const { return std::bit_cast<float>(_xmm[r * 4 + i]); }
+    void SetLane(int r, int i, float f) { _xmm[r * 4 + i] = std::bit_cast<u32>(f); }
     bool CallTranslated(u32 target);
     void MissingCall(u32 target);
 

@@ -106,9 +106,9 @@ void Cpu::CopyXmm(int d, int s) {
 
 void Cpu::XmmOp(int d, int s, char op) {
     for (int i = 0; i < 4; ++i) {
-        const float a = X(d, i);
-        const float b = X(s, i);
-        SetX(d, i, op == '*' ? a * b : op == '+' ? a + b : op == '-' ? a - b : a / b);
+        const float a = Lane(d, i);
+        const float b = Lane(s, i);
+        SetLane(d, i, op == '*' ? a * b : op == '+' ? a + b : op == '-' ? a - b : a / b);
     }
 }
 
