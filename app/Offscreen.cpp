@@ -31,7 +31,7 @@ void RunOffscreen(double seconds, bool takesPictures) {
     using Clock = std::chrono::steady_clock;
     constexpr std::chrono::milliseconds frame(16);
     constexpr std::chrono::seconds longestStart(180);
-    Screen::Set({1280, 720});
+    Screen::SetDisplay({1280, 720});
     setenv("SDL_AUDIODRIVER", "dummy", 1);  // all is played, and nothing heard
     const Speaker speaker;
     std::optional<GlContext> context;

@@ -25,7 +25,7 @@ static constexpr PixelSize size{1280, 720};
 static void Draw(const Exhibit& exhibit, const std::string& folder, const std::string& path) {
     constexpr double frame = 1 / 60.0;
     const GlContext context;
-    Screen::Set(size);
+    Screen::SetDisplay(size);
     exhibit.Build(folder);
     for (double passed = 0; passed < exhibit.Seconds; passed += frame) Frame::Run(frame);
     while (!exhibit.IsReady()) {  // for files; the scene stands still
@@ -33,7 +33,7 @@ static void Draw(const Exhibit& exhibit, const std::string& folder, const std::s
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     Drawing::Set(std::make_unique<GlDrawing>());
-    Device::MostSamples = 4, Device::MostAnisotropy = 8;  // a single picture may take its time
+    Device::MaxSamples = 4, Device::MaxAnisotropy = 8;  // a single picture may take its time
     Screen::Capture(path);
     for (int i = 0; i < 2; ++i) Frame::Run(frame);
     App::End();

@@ -17,7 +17,7 @@ namespace {
 void DrawMeshes(benchmark::State& state) {
     static const GlContext context;
     MainThread::Claim();
-    Screen::Set({8, 8});
+    Screen::SetDisplay({8, 8});
     Drawing::Set(std::make_unique<GlDrawing>());
     const auto world = SceneObject::Create("world");
     world->Add<Camera>();
@@ -49,7 +49,7 @@ BENCHMARK(DrawMeshes)
 void GrowingText(benchmark::State& state) {
     static const GlContext context;
     MainThread::Claim();
-    Screen::Set({1920, 1080});
+    Screen::SetDisplay({1920, 1080});
     Drawing::Set(std::make_unique<GlDrawing>());
     const auto canvas = SceneObject::Create("title")->Add<Canvas>();
     const auto text = canvas->NewChild("text");

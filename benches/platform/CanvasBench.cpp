@@ -12,7 +12,7 @@ namespace {
 // 200 elements, half of them texts, of which so many change in each frame.
 void CanvasOf200Elements(benchmark::State& state) {
     MainThread::Claim();
-    Screen::Set({1920, 1080});
+    Screen::SetDisplay({1920, 1080});
     const auto canvas = SceneObject::Create("menu")->Add<Canvas>();
     std::vector<Ref<Label>> labels;
     for (int i = 0; i < 100; ++i) {

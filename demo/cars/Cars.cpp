@@ -8,6 +8,7 @@
 #include "demo/Show.h"
 #include "platform/core/Time.h"
 #include "platform/drawing/Camera.h"
+#include "platform/drawing/Quality.h"
 #include "standins/files/MadeUpCars.h"
 #include "standins/showcase/Shapes.h"
 #include "world/light/PcLook.h"
@@ -30,7 +31,7 @@ class Turntable : public Component {
 class Doorman : public Component {
   public:
     void Start() override {
-        Run([this]() -> Steps {
+        RunCoroutine([this]() -> Coroutine {
             const auto parts = CarParts::Of(Object());
             for (bool open = true;; open = !open) {
                 for (int i = 0; i < parts->Count(); ++i) {

@@ -28,10 +28,10 @@ class Chase : public Component {
 
 class Days : public Component {
   public:
-    void Start() override { Run(Pass()); }
+    void Start() override { RunCoroutine(Pass()); }
 
   private:
-    static Steps Pass() {
+    static Coroutine Pass() {
         for (int phase = 1;; phase = phase % 4 + 1) {
             World::EnvPreset::Apply(World::EnvPreset::ForPhase(phase), "kr");
             co_await Seconds(20);

@@ -48,7 +48,7 @@ void Field::BuildCity() {
 }
 
 // All that the first frames show is read before, and beside the loading screen.
-Steps Field::Enter() {
+Coroutine Field::Enter() {
     Tell("Entering the city");
     _others = Object()->Add<OtherCars>();
     auto entry = _client.EnterFieldAsync(GameClient::CityRegion(start.X, start.Y), start.X, start.Y, start.Z);
@@ -94,8 +94,8 @@ Steps Field::Enter() {
     Object()->Add<Hud>(_car, _others, _camera);
     Object()->Add<PartyVoice>();
     Tell("Driving");
-    Run(PassDays());
-    Run(TellOfDrive());
+    RunCoroutine(PassDays());
+    RunCoroutine(TellOfDrive());
 }
 
 void Field::Take(const std::string& from, const Core::Packets::Packet& message) {
@@ -106,7 +106,7 @@ void Field::Take(const std::string& from, const Core::Packets::Packet& message) 
 }
 
 // Short ones, so that a player sees them all.
-Steps Field::PassDays() {
+Coroutine Field::PassDays() {
     const double length = IsUnattended() ? 6 : 60;
     for (;;)
         for (const Phase phase : {Day, Sunset, Night, Sunrise}) {
@@ -120,7 +120,7 @@ Steps Field::PassDays() {
 }
 
 // A line a second for who cannot see it.
-Steps Field::TellOfDrive() {
+Coroutine Field::TellOfDrive() {
     for (;;) {
         co_await Seconds(1);
         _driven = _car->Driven();
@@ -151,7 +151,7 @@ void Field::LateUpdate() {
     eye->SetRotation(Quat::LookRotation(at + Vec3::Up() * 1.2f - eye->Position()));
 }
 
-void Field::Destroyed() {
+void Field::OnDestroyed() {
     if (_city) Destroy(_city->Object());
     if (_camera) Destroy(_camera->Object());
     _client.LeaveField();

@@ -20,15 +20,15 @@ class Field final : public Platform::Component {
     // With the name of the connection that it came by.
     void Take(const std::string& from, const Core::Packets::Packet& message);
 
-    void Start() override { Run(Enter()); }
+    void Start() override { RunCoroutine(Enter()); }
     void LateUpdate() override;
-    void Destroyed() override;
+    void OnDestroyed() override;
 
   private:
-    Platform::Steps Enter();
+    Platform::Coroutine Enter();
     void BuildCity();
-    Platform::Steps PassDays();
-    Platform::Steps TellOfDrive();
+    Platform::Coroutine PassDays();
+    Platform::Coroutine TellOfDrive();
 
     GameClient& _client;
     std::shared_ptr<World::FieldTriangles> _ground = std::make_shared<World::FieldTriangles>();

@@ -24,10 +24,10 @@ void GameMain::Start() {
         _song->Play();
         _song->SetPosition(song->Seconds);
     }
-    Run(Play());
+    RunCoroutine(Play());
 }
 
-Steps GameMain::Play() {
+Coroutine GameMain::Play() {
     const auto login = SceneObject::Create("login")->Add<LoginScreen>(_client);
     while (!login->IsDone()) co_await NextFrame{};
     Destroy(login->Object());

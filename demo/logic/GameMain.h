@@ -12,7 +12,7 @@ class GameMain final : public Platform::Component {
     void Update() override;
 
   private:
-    Platform::Steps Play();
+    Platform::Coroutine Play();
 
     GameClient _client;
     Platform::Ref<Platform::SoundSource> _song;  // of the start

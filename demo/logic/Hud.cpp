@@ -20,7 +20,7 @@ Hud::Hud(const Ref<PlayerCar>& car, const Ref<OtherCars>& others, const Ref<Came
     _pilot->Edge = Graphic::Outline{};
 }
 
-void Hud::Destroyed() {
+void Hud::OnDestroyed() {
     if (_screen) Destroy(_screen->Object()->Parent());
 }
 
@@ -53,11 +53,11 @@ void Hud::NameCar(std::uint64_t id, const OtherCars::Car& car) {
     }
     label->SetEnabled(false);
     const Vec3 at = car.Model->PointToWorld({0, 2, 0});
-    const Vec4 seen = _camera->Projection() * (_camera->ToView() * Vec4{at.X, at.Y, at.Z, 1});
+    const Vec4 seen = _camera->Projection() * (_camera->WorldToView() * Vec4{at.X, at.Y, at.Z, 1});
     if (seen.W <= 1 || seen.W > _camera->Far) return;
     label->SetEnabled(true);
     label->Text = OtherCars::Label(car, _car->Place());
-    const UiPlace place = _screen->Place();
+    const UiPlacement place = _screen->Placement();
     const auto [width, height] = Screen::Size();
     label->Box()->Position = place.ToUnits({(seen.X / seen.W + 1) / 2 * static_cast<float>(width),
                                             (seen.Y / seen.W + 1) / 2 * static_cast<float>(height)}) -

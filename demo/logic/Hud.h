@@ -17,7 +17,7 @@ class Hud final : public Platform::Component {
 
     static constexpr int LateOrder = 100;  // after the camera
     void LateUpdate() override;
-    void Destroyed() override;
+    void OnDestroyed() override;
 
   private:
     void NameCar(std::uint64_t id, const OtherCars::Car& car);

@@ -31,23 +31,23 @@ void LoginScreen::Start() {
     const auto canvas = _screen->Object()->Parent();
     const auto background = UiKit::Panel(canvas->Get<UiRect>(), Colour::White(), 0, "Background");
     UiKit::Fill(background->Box());
-    background->Object()->SetPlace(0);
+    background->Object()->SetSiblingIndex(0);
     LoginArt::ShowBackground(background);
     LoginArt::Shade(background->Box());
     LoginArt::PlayVideo();
     LoginArt::Brand(_screen, LoginArt::Margin());
-    Run(Login());
+    RunCoroutine(Login());
 }
 
-void LoginScreen::Destroyed() {
+void LoginScreen::OnDestroyed() {
     LoginArt::StopVideo();
     if (_screen) Destroy(_screen->Object()->Parent());
     if (!_isDone && IsPlayedOut()) Fail("The time was over before anybody got into the game.");
 }
 
-// ---- Steps
+// ---- Coroutine
 
-Steps LoginScreen::Login() {
+Coroutine LoginScreen::Login() {
     const std::string server = StartWords::After("-server").value_or("");
     const auto colon = server.rfind(':');
     const auto port = colon == server.npos ? std::nullopt : ToNumber<int>(server.substr(colon + 1));
@@ -67,7 +67,7 @@ Steps LoginScreen::Login() {
     const auto password = add("Password", -254, known ? known : "", true);
     const auto wants = std::make_shared<bool>();  // a button outlives this function by a frame
     const auto button = AddButton("Drive", -378, [wants] { *wants = true; });
-    Run(MoveByTab(user, password));
+    RunCoroutine(MoveByTab(user, password));
     co_await Seconds(look);
     TakePicture("3-login");
     co_await Seconds(look);
@@ -86,10 +86,10 @@ Steps LoginScreen::Login() {
         _message->Text = *refusal;  // and the player may try again
         button->IsUsable = true;
     }
-    Run(ChooseCharacter());
+    RunCoroutine(ChooseCharacter());
 }
 
-Steps LoginScreen::ChooseCharacter() {
+Coroutine LoginScreen::ChooseCharacter() {
     NewPanel("Who drives?");
     const auto& characters = _client.Characters();
     if (characters.empty()) {
@@ -136,7 +136,7 @@ Ref<Button> LoginScreen::AddButton(const std::string& text, float y, std::functi
     return button;
 }
 
-Steps LoginScreen::MoveByTab(Ref<TextInput> name, Ref<TextInput> password) {
+Coroutine LoginScreen::MoveByTab(Ref<TextInput> name, Ref<TextInput> password) {
     for (; password; co_await NextFrame{})
         if (Input::WentDown(Key::Tab)) (password->IsSelected() ? name : password)->Select();
 }

@@ -17,16 +17,16 @@ class LoginScreen final : public Platform::Component {
     bool IsDone() const { return _isDone; }
 
     void Start() override;
-    void Destroyed() override;
+    void OnDestroyed() override;
 
   private:
-    Platform::Steps Login();
-    Platform::Steps ChooseCharacter();
+    Platform::Coroutine Login();
+    Platform::Coroutine ChooseCharacter();
     // An empty one in place of the last.
     Platform::Ref<Platform::UiRect> NewPanel(const std::string& title);
     Platform::Ref<Platform::Button> AddButton(const std::string& text, float y, std::function<void()> click);
-    Platform::Steps MoveByTab(Platform::Ref<Platform::TextInput> name,
-                              Platform::Ref<Platform::TextInput> password);
+    Platform::Coroutine MoveByTab(Platform::Ref<Platform::TextInput> name,
+                                  Platform::Ref<Platform::TextInput> password);
 
     GameClient& _client;
     Platform::Ref<Platform::UiRect> _screen, _panel;

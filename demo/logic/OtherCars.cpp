@@ -93,7 +93,7 @@ void OtherCars::Update() {
     }
 }
 
-void OtherCars::Destroyed() {
+void OtherCars::OnDestroyed() {
     for (auto& [id, car] : _cars)
         if (car.Model) Destroy(car.Model);
 }

@@ -31,7 +31,7 @@ class OtherCars final : public Platform::Component {
     static std::string Label(const Car& car, const Platform::Vec3& from);
 
     void Update() override;
-    void Destroyed() override;
+    void OnDestroyed() override;
 
   private:
     Car* Find(std::uint64_t id);  // or none

@@ -21,7 +21,7 @@ void PartyVoice::Update() {
         _output->Talker(self, true)->Push(frame.Seq, frame.Sample, frame.Flags, frame.Data, 0, frame.Length);
 }
 
-void PartyVoice::Destroyed() {
+void PartyVoice::OnDestroyed() {
     if (_output) _output->Close();
 }
 

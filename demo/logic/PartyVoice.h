@@ -11,7 +11,7 @@ class PartyVoice final : public Platform::Component {
   public:
     void Start() override;
     void Update() override;  // speaks while V is held
-    void Destroyed() override;
+    void OnDestroyed() override;
 
   private:
     VoiceCore::VoiceSender _sender{16000, 5};

@@ -98,7 +98,7 @@ PlayerCar::Object PlayerCar::MakeLights() const {
     return lights;
 }
 
-void PlayerCar::Destroyed() {
+void PlayerCar::OnDestroyed() {
     GameSound::End(_engine);
     if (_flames) Destroy(_flames->Object());
     if (_body) Destroy(_body);

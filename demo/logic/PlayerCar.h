@@ -53,7 +53,7 @@ class PlayerCar final : public Platform::Component {
     void SetLights(bool on) { _lights->SetActive(on); }
 
     void Update() override;
-    void Destroyed() override;
+    void OnDestroyed() override;
 
   private:
     class ForEffects;

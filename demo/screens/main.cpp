@@ -23,7 +23,7 @@ int main(int count, char** words) {
         return folder == "--help" || folder == "-h" ? 0 : 1;
     }
     Files::CreateFolders(folder);
-    Screen::Set({1600, 720}, {64, 0, 1536, 720}, {1600, 720});
+    Screen::SetDisplay({1600, 720}, {64, 0, 1536, 720}, {1600, 720});
     const GlContext context;
     Drawing::Set(std::make_unique<GlDrawing>());
     const auto take = [&](const char* name) {

@@ -108,7 +108,7 @@ void GameSound::LateUpdate() {
 void GameSound::StartLoading(const std::string& rel, bool stream) {
     if (!IsMissing(rel) && _loading.insert(rel).second) {
         const std::string path = GameData::Path(rel);
-        Run(LoadClip(rel, LoadSound(path, stream), path));
+        RunCoroutine(LoadClip(rel, LoadSound(path, stream), path));
     }
 }
 
@@ -119,7 +119,7 @@ bool GameSound::IsMissing(const std::string& rel) {
     return true;
 }
 
-Steps GameSound::LoadClip(std::string rel, Request<SoundClip> request, std::string path) {
+Coroutine GameSound::LoadClip(std::string rel, Request<SoundClip> request, std::string path) {
     while (!request.IsDone()) co_await NextFrame();
     const Clip clip = request.Result();
     const bool sounds = clip && clip->Seconds() > 0;
@@ -135,10 +135,10 @@ void GameSound::WithClip(const std::string& rel, WithClipAction then, bool strea
     if (const auto clip = _clips.find(rel); clip != _clips.end())
         then(Clip(clip->second));
     else
-        Run(Wait(rel, std::move(then)));
+        RunCoroutine(Wait(rel, std::move(then)));
 }
 
-Steps GameSound::Wait(std::string rel, WithClipAction then) {
+Coroutine GameSound::Wait(std::string rel, WithClipAction then) {
     while (!_clips.contains(rel)) co_await NextFrame();
     then(Clip(_clips[rel]));
 }
@@ -340,11 +340,11 @@ std::shared_ptr<GameSound::Loop> GameSound::Begin(const std::string& name, const
     if (!on || !effect || effect->Stages.empty()) return nullptr;
     const auto loop = std::make_shared<Loop>(Loop{on->Add<SoundSource>(), *effect});
     loop->SetVolume(volume);
-    loop->Run = self->Run(self->Stages(loop));
+    loop->Run = self->RunCoroutine(self->Stages(loop));
     return loop;
 }
 
-Steps GameSound::Stages(std::shared_ptr<Loop> loop) {
+Coroutine GameSound::Stages(std::shared_ptr<Loop> loop) {
     for (const auto& stage : loop->E.Stages) {
         if (loop->Ended || stage.Idx >= 0 || stage.Fadeout > 0) co_return;
         const auto file = File(loop->E, stage);
@@ -367,10 +367,10 @@ void GameSound::End(const std::shared_ptr<Loop>& loop) {
     float time = 0;
     for (const auto& stage : loop->E.Stages)
         if (stage.Fadeout > 0) time = stage.Fadeout;
-    Instance->Run(Instance->Fade(loop->Src, time));
+    Instance->RunCoroutine(Instance->Fade(loop->Src, time));
 }
 
-Steps GameSound::Fade(Ref<SoundSource> source, float time) {
+Coroutine GameSound::Fade(Ref<SoundSource> source, float time) {
     const float volume = source ? source->Volume : 0;
     for (float t = 0; t < time && source; t += Time::Delta()) {
         source->Volume = volume * (1 - t / time);

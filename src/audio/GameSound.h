@@ -58,7 +58,7 @@ class GameSound final : public Platform::Component {
         Platform::Ref<Platform::SoundSource> Src;
         Effect E;
         bool Ended = false;
-        Platform::Ref<Platform::Routine> Run;
+        Platform::Ref<Platform::RunningCoroutine> Run;
 
         bool Playing() const { return Src && !Ended; }
         void SetVolume(float value);
@@ -100,10 +100,10 @@ class GameSound final : public Platform::Component {
 
     void StartLoading(const std::string& rel, bool stream);
     bool IsMissing(const std::string& rel);
-    Platform::Steps LoadClip(std::string rel, Platform::Request<Platform::SoundClip> request,
-                             std::string path);
+    Platform::Coroutine LoadClip(std::string rel, Platform::Request<Platform::SoundClip> request,
+                                 std::string path);
     void WithClip(const std::string& rel, WithClipAction then, bool stream);
-    Platform::Steps Wait(std::string rel, WithClipAction then);
+    Platform::Coroutine Wait(std::string rel, WithClipAction then);
 
     const std::vector<Song>* Songs() const;  // of the chosen group
     std::string PathOf(const Song& song) const;
@@ -114,8 +114,8 @@ class GameSound final : public Platform::Component {
     const Effect* Find(const std::string& name) const;
     static std::optional<std::string> File(const Effect& effect, const SoundTables::Stage& stage);
     void OneShot(const Clip& clip, float volume);
-    Platform::Steps Stages(std::shared_ptr<Loop> loop);
-    Platform::Steps Fade(Platform::Ref<Platform::SoundSource> source, float time);
+    Platform::Coroutine Stages(std::shared_ptr<Loop> loop);
+    Platform::Coroutine Fade(Platform::Ref<Platform::SoundSource> source, float time);
 
     std::map<std::string, Clip> _clips;
     std::set<std::string> _loading;

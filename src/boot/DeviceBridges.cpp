@@ -24,8 +24,8 @@ bool IosKeys::Connected() {
 
 void IosKeys::Poll() {
     static std::uint64_t lastPoll = ~std::uint64_t{0};
-    if (lastPoll == Platform::Time::Frame()) return;
-    lastPoll = Platform::Time::Frame();
+    if (lastPoll == Platform::Time::FrameNumber()) return;
+    lastPoll = Platform::Time::FrameNumber();
     State[3] = static_cast<std::int32_t>(lastPoll);
     State[1] = Available();
     State[4] += Available();

@@ -57,7 +57,7 @@ std::function<void()> Loader::Later(void (Loader::*next)()) {
     };
 }
 
-Platform::Steps Loader::WaitFor(void (Loader::*next)()) {
+Platform::Coroutine Loader::WaitFor(void (Loader::*next)()) {
     if (!UpdateV2::Done()) UpdateV2::ShowWait();
     while (!UpdateV2::Done()) co_await Platform::NextFrame{};
     (this->*next)();
@@ -66,7 +66,7 @@ Platform::Steps Loader::WaitFor(void (Loader::*next)()) {
 void Loader::Go() try {
     using World::DataPatch, World::DataUnpack;
     const auto waitAgain = [loader = Platform::Ref<Loader>(this)] {
-        if (loader) loader->Run(loader->WaitFor(&Loader::Go));
+        if (loader) loader->RunCoroutine(loader->WaitFor(&Loader::Go));
     };
     if (!UpdateV2::Done())
         waitAgain();
@@ -85,13 +85,13 @@ void Loader::Go() try {
 
 void Loader::StartGame() {
     if (!UpdateV2::Done()) {
-        Run(WaitFor(&Loader::StartGame));
+        RunCoroutine(WaitFor(&Loader::StartGame));
         return;
     }
     if (UpdateV2::HoldRequired()) return;
     try {
         const Module& game = LoadGame();
-        const Module::Type* type = game.Find(root);
+        const Module::ComponentFactory* type = game.Find(root);
         if (!type) throw InvalidDataException(fmt::format("{} {} has no {}", game.Name, game.Version, root));
         Log::Info(fmt::format("game code: {} {} -> {}", game.Name, game.Version, root));
         (*type)(*Object());
@@ -123,7 +123,7 @@ static const Module* LoadDownloaded() {
 }
 
 const Module& Loader::LoadGame() {
-    for (const std::string& name : Resources::Below("hot/aot"))
+    for (const std::string& name : Resources::NamesBelow("hot/aot"))
         if (const int result = Module::AddMetadata(Resources::Bytes(name).value()); result != 0)
             Log::Warning(fmt::format("aot metadata {}: {}", name, result));
     if (const Module* downloaded = LoadDownloaded()) return *downloaded;

@@ -21,7 +21,7 @@ class Loader : public Platform::Component {
     static const Platform::Module& LoadGame();
 
   private:
-    Platform::Steps WaitFor(void (Loader::*next)());
+    Platform::Coroutine WaitFor(void (Loader::*next)());
     // For callbacks that may come when the boot scene is gone.
     std::function<void()> Later(void (Loader::*next)());
 };

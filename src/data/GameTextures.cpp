@@ -40,7 +40,7 @@ Picture Read(const std::string& path, bool isLinear) {
     if (!GameData::Exists(path)) return nullptr;
     const auto texture = std::make_shared<Texture2D>(
         Platform::Texture::Shape{.Levels = Platform::Texture::AllLevels, .IsLinear = isLinear});
-    if (!texture->Fill(GameData::Bytes(path))) return nullptr;
+    if (!texture->LoadPng(GameData::Bytes(path))) return nullptr;
     texture->Wrap = Platform::WrapMode::Repeat;
     texture->Filter = Platform::FilterMode::Trilinear;
     texture->Anisotropy = 4;

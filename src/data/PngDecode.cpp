@@ -7,7 +7,7 @@ namespace Velmora::World {
 using Platform::PlainPng;
 
 std::int32_t PngDecode::Be(std::span<const std::uint8_t> bytes, std::size_t position) {
-    return PlainPng::Number(bytes, position);
+    return PlainPng::ReadInt32(bytes, position);
 }
 
 std::optional<PngDecode::Image> PngDecode::Decode(std::span<const std::uint8_t> png) try {

@@ -108,7 +108,7 @@ Kqt::TextureAsset Kqt::Png(const std::string& relPng) {
     if (!path) return GameData::Png(relPng);
     const TextureAsset& texture = known.Get(*path, [&path] {
         const TextureAsset made(Fetched().Take(*path, [&path] { return Read(GameData::Bytes(*path)); }));
-        if (made) made->Again = [path = *path] { return Make(GameData::Bytes(path)); };
+        if (made) made->Recreate = [path = *path] { return Make(GameData::Bytes(path)); };
         return made;
     });
     return texture ? texture : GameData::Png(relPng);

@@ -10,7 +10,7 @@ namespace Velmora::Platform {
 void App::End() {
     IsQuitting = true;
     Scene::Get().DestroyAll();
-    Preferences::Finish();
+    Preferences::WaitUntilSaved();
     WorkerPool::Shared().Stop();
     IoThreads::Stop();
 }

@@ -60,7 +60,7 @@ void RunPosted() {
         const std::scoped_lock lock(Posted().Gate);
         work.swap(Posted().Waiting);
     }
-    for (const auto& function : work) Scene::Guard("posted work", function);
+    for (const auto& function : work) Scene::CallAndLogErrors("posted work", function);
 }
 
 }  // namespace
@@ -69,17 +69,17 @@ double Time::Now() { return clocks.Now; }
 float Time::Delta() { return clocks.Delta; }
 double Time::Unscaled() { return clocks.Unscaled; }
 float Time::UnscaledDelta() { return clocks.UnscaledDelta; }
-std::uint64_t Time::Frame() { return clocks.Frame; }
+std::uint64_t Time::FrameNumber() { return clocks.Frame; }
 float Time::Scale() { return clocks.Scale; }
 void Time::SetScale(float scale) { clocks.Scale = scale; }
 bool Time::IsPaused() { return clocks.Paused; }
 void Time::SetPaused(bool paused) { clocks.Paused = paused; }
 
-std::int64_t Time::Ticks() {
+std::int64_t Time::RealNanoseconds() {
     const std::int64_t held = heldTicks;
     return held < 0 ? RunningTicks() : held;
 }
-double Time::Real() { return static_cast<double>(Ticks()) / TicksPerSecond; }
+double Time::Real() { return static_cast<double>(RealNanoseconds()) / NanosecondsPerSecond; }
 
 void Frame::Post(std::function<void()> work) {
     const std::scoped_lock lock(Posted().Gate);
@@ -118,7 +118,7 @@ void Frame::Run() {
 }
 
 void Frame::Run(double seconds) {
-    heldTicks = Time::Ticks() + std::llround(seconds * Time::TicksPerSecond);
+    heldTicks = Time::RealNanoseconds() + std::llround(seconds * Time::NanosecondsPerSecond);
     RunFrame(seconds);
 }
 

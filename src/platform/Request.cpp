@@ -62,22 +62,23 @@ static Bitmap ReadPicture(const std::string& path) {
     return std::move(*picture);
 }
 
-static Asset<Texture2D> MakeTexture(const std::string& path, const TextureLoading& loading,
+static Asset<Texture2D> MakeTexture(const std::string& path, const TextureLoadOptions& loading,
                                     const Bitmap& picture) {
-    const auto texture = Make<Texture2D>(Texture::Shape{.Width = picture.Width,
-                                                        .Height = picture.Height,
-                                                        .Levels = loading.HasLevels ? Texture::AllLevels : 1,
-                                                        .IsLinear = loading.IsLinear});
+    const auto texture =
+        Make<Texture2D>(Texture::Shape{.Width = picture.Width,
+                                       .Height = picture.Height,
+                                       .Levels = loading.HasMipLevels ? Texture::AllLevels : 1,
+                                       .IsLinear = loading.IsLinear});
     texture->Name = path;
     std::ranges::copy(picture.Pixels, texture->Pixels().begin());
     texture->Upload();
     if (loading.IsReadable) return texture;
     texture->DropPixels();
-    texture->Again = [path, loading] { return MakeTexture(path, loading, ReadPicture(path)); };
+    texture->Recreate = [path, loading] { return MakeTexture(path, loading, ReadPicture(path)); };
     return texture;
 }
 
-Request<Texture2D> LoadTexture(const std::string& path, const TextureLoading& loading) {
+Request<Texture2D> LoadTexture(const std::string& path, const TextureLoadOptions& loading) {
     return Request<Texture2D>(Start(path, [path, loading]() -> MakeAsset {
         return [path, loading, picture = std::make_shared<Bitmap>(ReadPicture(path))] {
             return MakeTexture(path, loading, *picture);
@@ -108,7 +109,7 @@ std::vector<std::string> HeldRequests::Paths() const {
     return paths;
 }
 
-void HeldRequests::LetGo(std::string_view path) {
+void HeldRequests::Release(std::string_view path) {
     const auto found = std::ranges::find(*held, path, [](const auto& ready) { return ready.Request->Path; });
     if (found == held->end()) throw InvalidOperationException("no such request is ready");
     const auto ready = std::move(*found);

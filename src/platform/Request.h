@@ -38,12 +38,12 @@ template <class T> class Request {
     std::shared_ptr<const RequestState> _state;
 };
 
-struct TextureLoading {
-    bool HasLevels = true;  // the smaller ones, too
+struct TextureLoadOptions {
+    bool HasMipLevels = true;  // the smaller ones, too
     bool IsReadable = true;
     bool IsLinear = false;
 };
-Request<Texture2D> LoadTexture(const std::string& path, const TextureLoading& loading = {});
+Request<Texture2D> LoadTexture(const std::string& path, const TextureLoadOptions& loading = {});
 
 // MP3 when the name ends in ".mp3", else Ogg Vorbis. A streamed one is read and decoded while it plays.
 Request<SoundClip> LoadSound(const std::string& path, bool isStreamed);
@@ -57,7 +57,7 @@ class HeldRequests {
     HeldRequests& operator=(const HeldRequests&) = delete;
 
     std::vector<std::string> Paths() const;
-    void LetGo(std::string_view path);
+    void Release(std::string_view path);
 };
 
 }  // namespace Velmora::Platform

@@ -73,7 +73,7 @@ void Window::TakeSize() {
     SDL_GL_GetDrawableSize(_handles->Window, &size.Width, &size.Height);
     SDL_DisplayMode display{};
     SDL_GetDesktopDisplayMode(0, &display);
-    Screen::Set(size, Host::Current().SafeArea(size), {display.w, display.h});
+    Screen::SetDisplay(size, Host::Current().SafeArea(size), {display.w, display.h});
 }
 
 int Window::FingerNumber(std::int64_t id) {

@@ -123,7 +123,7 @@ void EffectPlayer::MoveTexture(Part& part, float t) {
 void EffectPlayer::SetTint(Part& part, float t) const {
     const EffectTrack& keys = part.Node->AlphaKeys;
     const float alpha = keys ? std::clamp(keys->At(t).X, 0.0f, 1.0f) : 1;
-    if (FxLog() && Time::Frame() % 20 == 0 && FxLogMatch(File + "/" + part.T->Name))
+    if (FxLog() && Time::FrameNumber() % 20 == 0 && FxLogMatch(File + "/" + part.T->Name))
         Log::Info(fmt::format("FXLOG {} t={} alpha={} keys={} scale={}", part.T->Name, Fixed(t, 2),
                               Fixed(alpha, 2), keys ? keys->T.size() : 0, Fixed(part.T->WorldScale().X, 2)));
     const Colour tint{Rest.R, Rest.G, Rest.B, alpha * Rest.A * Fade};
@@ -136,7 +136,7 @@ void EffectPlayer::SetTint(Part& part, float t) const {
 }
 
 void EffectPlayer::Retarget(const CopyMap& copies) {
-    for (Part& part : Parts) copies.Turn(part.T), copies.Turn(part.R);
+    for (Part& part : Parts) copies.Redirect(part.T), copies.Redirect(part.R);
 }
 
 }  // namespace Velmora::World

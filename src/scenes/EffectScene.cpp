@@ -42,7 +42,7 @@ float MaxLength(const EffectNode& node) {
 
 // One level is enough for effects, and keeps them sharp.
 Asset<Texture2D> SingleLevel(const Asset<Texture2D>& texture) {
-    if (texture->Form().Levels == 1 || !texture->IsReadable()) return texture;
+    if (texture->GetShape().Levels == 1 || !texture->IsReadable()) return texture;
     const auto single = Make<Texture2D>(texture->Width(), texture->Height());
     single->Name = texture->Name;
     std::ranges::copy(texture->Pixels(), single->Pixels().begin());

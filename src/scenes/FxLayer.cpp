@@ -27,7 +27,7 @@ Asset<Texture2D> FxLayer::Texture(const std::string& name, int& depth) {
     return known.Texture ? known.Texture : Texture2D::White();
 }
 
-void FxLayer::Woken() {
+void FxLayer::OnFirstActive() {
     for (const FxEmitter& e : _node->Emitters) {
         Em em{.E = &e, .Next = static_cast<float>(_node->LayerStart)};
         em.Mesh = Make<Mesh>("fx emitter");
@@ -53,7 +53,7 @@ void FxLayer::SetShown(bool shown) {
         if (em.Shown) em.Shown->SetActive(shown);
 }
 
-void FxLayer::Destroyed() {
+void FxLayer::OnDestroyed() {
     for (const Em& em : _ems) Destroy(em.Shown);
 }
 
@@ -166,7 +166,7 @@ void FxLayer::AddQuad(const Em& em, const FxParticle& p, const View& view) {
         way = p.Vel + engine(e.Accel * s);
     } else {
         const Vec3 accel = e.Homing && flags.PcShapes && e.Accel.X <= 0 ? Vec3{} : e.Accel;
-        at = view.ToWorld.Point(engine(p.Start + p.Vel * s + accel * (0.5f * s * s) + e.Offset));
+        at = view.ToWorld.TransformPoint(engine(p.Start + p.Vel * s + accel * (0.5f * s * s) + e.Offset));
         way = view.Rotation * engine(p.Vel + accel * s);
     }
     const float depth = Dot(view.Forward, at - view.Eye);

@@ -30,12 +30,12 @@ class FxLayer : public Platform::Component {
 
     void Restart();
 
-    void Woken() override;
-    void Enabled() override { SetShown(true); }
-    void Disabled() override { SetShown(false); }
-    void Destroyed() override;
+    void OnFirstActive() override;
+    void OnEnabled() override { SetShown(true); }
+    void OnDisabled() override { SetShown(false); }
+    void OnDestroyed() override;
     void LateUpdate() override;
-    void Retarget(const Platform::CopyMap& copies) override { copies.Turn(Player); }
+    void Retarget(const Platform::CopyMap& copies) override { copies.Redirect(Player); }
 
   private:
     struct Em {

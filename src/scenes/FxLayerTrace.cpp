@@ -53,7 +53,7 @@ std::string FxLayer::Describe(const Em& em) const {
     text += fmt::format(" colourKeys=[{}] alphaKeys=[{}] start=#{:08X}..#{:08X}", Keys(e.Color),
                         Keys(e.Alpha), e.Color0, e.Color1);
     text += fmt::format(" blend={:02X}/src{}/dst{} mat={} tex={}/{}{}", e.Blend, e.Src, e.Dst,
-                        em.Mat->ShaderOf()->Name, e.Texture, em.Depth, em.VolLerp ? " vol-lerp" : "");
+                        em.Mat->GetShader()->Name, e.Texture, em.Depth, em.VolLerp ? " vol-lerp" : "");
     text +=
         fmt::format(" shape={}/axis{} size={} inner={} dirFromShape={} dir={} cone={} speed={}+{} accel={}",
                     e.Shape, e.ShapeAxis, Text(e.ShapeSize), Text(e.ShapeInner), Text(e.DirFromShape),
@@ -73,7 +73,7 @@ void FxLayer::Trace(Em& em, const View& view, bool isEmitting) const {
         Log::Info(fmt::format("FXCOUNT {} t={} mark={} live={} emits={} layerA={} size0={}", em.Tag,
                               Fixed(view.T, 0), marks[em.LogMark], live.size(), em.Emits,
                               Fixed(view.Tint.A, 2), Fixed(live.empty() ? 0 : view.Scale * live[0].W, 3)));
-    if (Time::Frame() % 20 != 0) return;
+    if (Time::FrameNumber() % 20 != 0) return;
     Log::Info(
         fmt::format("FXLOG layer {} t={} emitting={} live={} emits={} next={} tex={}/{} world={}/{} "
                     "layerA={} scale={} pos={}",

@@ -22,7 +22,7 @@ Sprite UiKit::Round(int radius) {
             return White(r - std::hypot(beyond(column), beyond(row)) + 0.5f);
         });
     }
-    return {.Picture = picture, .Border = static_cast<float>(radius) + 1};
+    return {.Texture = picture, .Border = static_cast<float>(radius) + 1};
 }
 
 // Distances from the edges of shapes in a square from -1 to 1, negative inside.
@@ -59,7 +59,7 @@ Sprite UiKit::Shape(std::string_view kind) {
             },
             Texture::AllLevels);
     }
-    return {.Picture = picture};
+    return {.Texture = picture};
 }
 
 Asset<Texture2D> UiKit::Gradient(const Colour& top, const Colour& bottom) {

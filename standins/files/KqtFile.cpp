@@ -53,12 +53,12 @@ std::array<std::uint8_t, 16> Block(const std::array<Pixel, 16>& pixels) {
 
 ByteBuffer WriteKqt(const Bitmap& picture) {
     Texture2D texture(1, 1);
-    texture.Fill(picture);
+    texture.SetImage(picture);
     Testing::StreamWriter w;
     w('K', 'Q', 'T', '1', static_cast<std::uint16_t>(texture.Width()),
       static_cast<std::uint16_t>(texture.Height()), static_cast<int>(TextureFormat::Astc4x4),
-      static_cast<std::uint8_t>(texture.Form().Levels));
-    for (int level = 0; level < texture.Form().Levels; ++level) {
+      static_cast<std::uint8_t>(texture.GetShape().Levels));
+    for (int level = 0; level < texture.GetShape().Levels; ++level) {
         const int width = std::max(texture.Width() >> level, 1),
                   height = std::max(texture.Height() >> level, 1);
         const auto bytes = texture.Level(0, level);

@@ -34,7 +34,7 @@ Ref<Image> Rounded(const Ref<UiRect>& rect, const Colour& tint) {
         return Colour{1, 1, 1, std::clamp(24.5f - distance, 0.0f, 1.0f)};
     });
     const auto image = rect->Object()->Add<Image>();
-    image->Shown = {.Picture = corners, .Border = 25};
+    image->Shown = {.Texture = corners, .Border = 25};
     image->Tint = tint;
     return image;
 }
@@ -79,7 +79,7 @@ void AddList(const Ref<UiRect>& panel) {
 
 class Progress : public Component {
   public:
-    void Gui() override {
+    void DrawGui() override {
         const auto [width, height] = Screen::Size();
         const auto w = static_cast<float>(width), h = static_cast<float>(height);
         Gui::Fill({0.62f * w, 0.03f * h, 0.35f * w, 0.09f * h}, card);

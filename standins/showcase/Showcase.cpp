@@ -6,8 +6,9 @@
 #include "platform/assets/Resources.h"
 #include "platform/core/Time.h"
 #include "platform/drawing/Camera.h"
-#include "platform/drawing/Look.h"
 #include "platform/drawing/MeshRenderer.h"
+#include "platform/drawing/Quality.h"
+#include "platform/drawing/SceneEnvironment.h"
 #include "platform/sound/Sound.h"
 #include "standins/showcase/Car.h"
 #include "standins/showcase/Menu.h"
@@ -43,10 +44,10 @@ void LightUp() {
     sun->Shadows = ShadowKind::Soft;
     sun->ShadowStrength = 0.7f;
     Sun::OfScene = sun;
-    SceneLook::Ambient = {0.42f, 0.46f, 0.55f, 1};
-    SceneLook::HasFog = true;
-    SceneLook::FogColour = {0.76f, 0.82f, 0.88f, 1};
-    SceneLook::FogStart = 15, SceneLook::FogEnd = 110;
+    SceneEnvironment::Ambient = {0.42f, 0.46f, 0.55f, 1};
+    SceneEnvironment::HasFog = true;
+    SceneEnvironment::FogColour = {0.76f, 0.82f, 0.88f, 1};
+    SceneEnvironment::FogStart = 15, SceneEnvironment::FogEnd = 110;
     Quality::ShadowCascades = 2;
     Quality::ShadowResolution = Quality::Resolution::High;
     Quality::ShadowDistance = 40;
@@ -218,7 +219,7 @@ void BuildShowcase() {
     const auto camera = SceneObject::Create("camera", world)->Add<Camera>();
     camera->Object()->SetPosition({-1.6f, 1.9f, 0});
     camera->Object()->SetRotation(Quat::LookRotation({0.13f, -0.17f, 1}));
-    camera->ClearColour = SceneLook::FogColour;
+    camera->ClearColour = SceneEnvironment::FogColour;
     Camera::SetMain(camera);
     camera->Object()->Add<Listener>();
     world->Add<Smoke>(camera, car);

@@ -79,7 +79,7 @@ TEST(LoadingScreenTest, ShowsWhileItIsDrawn) {
 }
 
 TEST(LoginArtTest, ShowsThePictureWhereTheVideoFails) {
-    Screen::Set({2400, 1080});
+    Screen::SetDisplay({2400, 1080});
     const Rect cover = LoginArt::CoverUv(Make<Texture2D>(1920, 1080));
     EXPECT_NEAR(cover.Y, 0.1f, 0.001f);
     EXPECT_NEAR(cover.Height, 0.8f, 0.001f);
@@ -91,29 +91,29 @@ TEST(LoginArtTest, ShowsThePictureWhereTheVideoFails) {
     LoginArt::PlayVideo();
     EXPECT_TRUE(SceneObject::Find("LoginVideo"));
     EXPECT_TRUE(Testing::RunUntil([] { return !SceneObject::Find("LoginVideo"); }));
-    EXPECT_EQ(image->Shown.Picture, LoginArt::Bg());
+    EXPECT_EQ(image->Shown.Texture, LoginArt::Bg());
     Destroy(canvas->Object()->Parent());
     LoginArt::StopVideo();
 }
 
 TEST(LoginArtTest, ShowsTheFilmOnceItRuns) {
-    Screen::Set({2400, 1080});
+    Screen::SetDisplay({2400, 1080});
     Resources::Restore();
     const auto canvas = LoginArt::Canvas("art", 1);
     const auto image = UiKit::Panel(canvas, Colour::White());
     LoginArt::ShowBackground(image);
-    EXPECT_EQ(image->Shown.Picture, LoginArt::Bg());
+    EXPECT_EQ(image->Shown.Texture, LoginArt::Bg());
     LoginArt::PlayVideo();
-    EXPECT_TRUE(Testing::RunUntil([&] { return image->Shown.Picture != LoginArt::Bg(); }));
-    EXPECT_TRUE(image->Shown.Picture.As<RenderTexture>());
-    EXPECT_GT(image->Shown.Picture->Width(), 1000);
+    EXPECT_TRUE(Testing::RunUntil([&] { return image->Shown.Texture != LoginArt::Bg(); }));
+    EXPECT_TRUE(image->Shown.Texture.As<RenderTexture>());
+    EXPECT_GT(image->Shown.Texture->Width(), 1000);
     LoginArt::StopVideo();
-    EXPECT_EQ(image->Shown.Picture, LoginArt::Bg());
+    EXPECT_EQ(image->Shown.Texture, LoginArt::Bg());
     Destroy(canvas->Object()->Parent());
 }
 
 TEST(GateScreenTest, IsOneBoxThatCatchesAllClicks) {
-    Screen::Set({2400, 1080});
+    Screen::SetDisplay({2400, 1080});
     int under = 0, yes = 0, no = 0;
     const auto below = UiKit::Canvas("below");
     UiKit::Fill(UiKit::Button(below, "", [&] { ++under; })->Object()->Get<UiRect>());
@@ -147,12 +147,12 @@ TEST(GateScreenTest, IsOneBoxThatCatchesAllClicks) {
 
 TEST(IntroStageTest, WritesTheNameBelowTheLogoOnATablet) {
     InFreshProcess([] {
-        Screen::Set({2048, 1536});
+        Screen::SetDisplay({2048, 1536});
         IntroStage::Play({});
         for (int i = 0; i < 20; ++i) Frame::Run(0.1);  // until the logo has grown
         const auto splash = SceneObject::Find("IntroSplash");
-        const Rect logo = splash->GetAll<Image>().at(0)->Box()->Place().Pixels();
-        const Rect name = splash->GetAll<Label>().at(0)->Box()->Place().Pixels();
+        const Rect logo = splash->GetAll<Image>().at(0)->Box()->Placement().Pixels();
+        const Rect name = splash->GetAll<Label>().at(0)->Box()->Placement().Pixels();
         EXPECT_LT(name.Y + name.Height, logo.Y);
     });
 }

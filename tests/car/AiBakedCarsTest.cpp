@@ -74,10 +74,10 @@ TEST_F(AiBakedCarsTest, MakesEachFileOnce) {
     EXPECT_FALSE(van->NearGlass);
     EXPECT_EQ(van->NearBody->VertexCount(), 3);
     EXPECT_EQ(van->NearBody->Box, BoundsOf({0, 5, 0}, {2, 5, 0}));
-    const auto atlas = van->Body->Get("_AtlasArr").Picture;
-    EXPECT_EQ(atlas->Form().Levels, 2);
+    const auto atlas = van->Body->Get("_AtlasArr").Texture;
+    EXPECT_EQ(atlas->GetShape().Levels, 2);
     EXPECT_EQ(atlas->Level(0, 1)[3], 4);
-    EXPECT_EQ(van->Glass->Get("_AtlasArr").Picture, atlas);
+    EXPECT_EQ(van->Glass->Get("_AtlasArr").Texture, atlas);
     EXPECT_EQ(van->Glass->Get("_SunDir").Vector(), van->Body->Get("_SunDir").Vector());
 
     EXPECT_TRUE(AiBakedCars::Built(*AiBakedCars::RowOf(71)));

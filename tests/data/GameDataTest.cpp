@@ -176,7 +176,7 @@ TEST_F(GameDataTest, KeepsWhatTheDiskSaysOfATexture) {
     EXPECT_EQ(GameData::UiScale({}), 1);
     EXPECT_EQ(fine->Wrap, Platform::WrapMode::Clamp);
     EXPECT_EQ(other->Wrap, Platform::WrapMode::Repeat);
-    EXPECT_TRUE(other->Form().IsLinear);
+    EXPECT_TRUE(other->GetShape().IsLinear);
     EXPECT_TRUE(GameData::UiPng("fine") == fine);
     EXPECT_FALSE(GameData::UiPng("broken"));
 }

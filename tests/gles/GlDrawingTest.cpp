@@ -13,8 +13,9 @@
 #include "platform/canvas/Graphic.h"
 #include "platform/device/App.h"
 #include "platform/device/Device.h"
-#include "platform/drawing/Look.h"
 #include "platform/drawing/MeshRenderer.h"
+#include "platform/drawing/Quality.h"
+#include "platform/drawing/SceneEnvironment.h"
 #include "platform/drawing/gles/GlContext.h"
 #include "standins/phone/HeapUse.h"
 #include "standins/showcase/Shapes.h"
@@ -44,13 +45,13 @@ struct GlDrawingTest : testing::Test {
             KeepDriver();
         }
         MainThread::Claim();
-        Screen::Set({edge, edge});
+        Screen::SetDisplay({edge, edge});
         auto drawing = std::make_unique<GlDrawing>();
         Gl = drawing.get();
         Drawing::Set(std::move(drawing));
         Eye = SceneObject::Create("eye")->Add<Camera>();
-        Eye->IsFlat = true;
-        Eye->FlatHalfHeight = 1;
+        Eye->IsOrthographic = true;
+        Eye->OrthographicHalfHeight = 1;
         Eye->Object()->SetLocalPosition({0, 0, -5});
     }
     ~GlDrawingTest() override {
@@ -87,7 +88,7 @@ struct GlDrawingTest : testing::Test {
     }
     Colour At(int x, int y) {
         Frame::Run(0.1);
-        return Gl->Pixel(x, y);
+        return Gl->ReadPixel(x, y);
     }
     static void ExpectNear(const Colour& a, const Colour& b) {
         EXPECT_TRUE(std::abs(a.R - b.R) + std::abs(a.G - b.G) + std::abs(a.B - b.B) < 0.02f)
@@ -105,7 +106,7 @@ struct GlDrawingTest : testing::Test {
 
 // Afterwards no first draw waits for a compiler.
 TEST_F(GlDrawingTest, PreparesEveryPackagedMaterial) {
-    std::vector<std::string> names = Resources::Below("Materials");
+    std::vector<std::string> names = Resources::NamesBelow("Materials");
     names.insert(names.end(), {"Velmora/FxMesh", "LogoSweep"});
     EXPECT_EQ(names.size(), 19u);
     Gl->Prepare(Look("LogoSweep"));
@@ -114,7 +115,7 @@ TEST_F(GlDrawingTest, PreparesEveryPackagedMaterial) {
     EXPECT_GE(linked, 19);
     for (const std::string& name : names) {
         const auto look = Look(name);
-        for (int pass = 0; pass < look->ShaderOf()->Passes; ++pass) Gl->Copy(nullptr, nullptr, look, pass);
+        for (int pass = 0; pass < look->GetShader()->Passes; ++pass) Gl->Copy(nullptr, nullptr, look, pass);
         if (name.find("Field") != name.npos) look->SetKeyword("_KQ_ARRAY", true);
         Gl->Copy(nullptr, nullptr, look, 0);
     }
@@ -174,10 +175,10 @@ TEST_F(GlDrawingTest, GivesEachMeshOfADrawItsOwnValues) {
     block.Set("_UvV", std::vector<Vec4>{{0, 1, 0, 0}, {0, 1, 0, 0}, {0, -1, 1, 0}});
     Cover(look, block, {quarter(-0.5f, -0.5f), quarter(0.5f, -0.5f), quarter(0.5f, 0.5f)});
     ExpectNear(At(2, 2), {1, 1, 1});
-    ExpectNear(Gl->Pixel(13, 13), {0, 0, 1});
-    ExpectNear(Gl->Pixel(18, 2), {0.5f, 0.5f, 0.5f});
-    ExpectNear(Gl->Pixel(18, 18), {1, 0, 0});  // upside down
-    ExpectNear(Gl->Pixel(2, 30), {0, 0, 0});
+    ExpectNear(Gl->ReadPixel(13, 13), {0, 0, 1});
+    ExpectNear(Gl->ReadPixel(18, 2), {0.5f, 0.5f, 0.5f});
+    ExpectNear(Gl->ReadPixel(18, 18), {1, 0, 0});  // upside down
+    ExpectNear(Gl->ReadPixel(2, 30), {0, 0, 0});
 }
 
 TEST_F(GlDrawingTest, DrawsEqualMeshesTogetherWhereTheyStand) {
@@ -192,8 +193,8 @@ TEST_F(GlDrawingTest, DrawsEqualMeshesTogetherWhereTheyStand) {
         object->Add<MeshRenderer>(Square, look);
     }
     ExpectNear(At(2, 30), {0, 1, 0});
-    ExpectNear(Gl->Pixel(30, 2), {0, 1, 0});
-    ExpectNear(Gl->Pixel(2, 2), {0, 0, 0});
+    ExpectNear(Gl->ReadPixel(30, 2), {0, 1, 0});
+    ExpectNear(Gl->ReadPixel(2, 2), {0, 0, 0});
     Destroy(root);
 }
 
@@ -205,7 +206,7 @@ TEST_F(GlDrawingTest, ShowsAllAgainAfterTheContextWasLost) {
     };
     const auto look = Look("Materials/FxAlpha"), other = Look("Materials/FxAlpha");
     const auto picture = make();
-    picture->Again = make;
+    picture->Recreate = make;
     look->SetMainTexture(picture);
     other->SetMainTexture(Plain({0, 1, 0, 1}));
     Cover(look);
@@ -218,7 +219,7 @@ TEST_F(GlDrawingTest, ShowsAllAgainAfterTheContextWasLost) {
     Gl = drawing.get();
     Drawing::Replace(std::move(drawing));
     ExpectNear(At(3, 3), {1, 0, 0});
-    ExpectNear(Gl->Pixel(28, 3), {0, 1, 0});
+    ExpectNear(Gl->ReadPixel(28, 3), {0, 1, 0});
 }
 
 // A phone holds a city in little memory.
@@ -262,7 +263,7 @@ TEST_F(GlDrawingTest, ShowsTexturesAsTheyChange) {
     Drawing::SetResting(true);
     Frame::Run(0.1);
     Drawing::SetResting(false);
-    ExpectNear(Gl->Pixel(3, 3), {1, 0, 0});  // undrawn
+    ExpectNear(Gl->ReadPixel(3, 3), {1, 0, 0});  // undrawn
     look->SetMainTexture(picture);
     ExpectNear(At(3, 3), {1, 0, 0});
     picture->Resize({.Width = 2, .Height = 2});
@@ -283,9 +284,9 @@ TEST_F(GlDrawingTest, ShowsTexturesAsTheyChange) {
 }
 
 TEST_F(GlDrawingTest, ShowsWhatHasOneLevelSharpAtAnyQuality) {
-    Device::MostAnisotropy = 16;
+    Device::MaxAnisotropy = 16;
     Quality::Filtering = Quality::Anisotropy::Forced;
-    Quality::LeastAnisotropy = 16;
+    Quality::MinAnisotropy = 16;
     const auto stripes = Make<Texture2D>(edge, edge);
     for (std::size_t i = 0; i < edge * edge; i += 2) stripes->Pixels()[i] = {255, 255, 255, 255};
     stripes->Upload();
@@ -294,7 +295,7 @@ TEST_F(GlDrawingTest, ShowsWhatHasOneLevelSharpAtAnyQuality) {
     Cover(look);
     ExpectNear(At(16, 16), Colour::White());
     Quality::Filtering = Quality::Anisotropy::PerTexture;
-    Quality::LeastAnisotropy = 1;
+    Quality::MinAnisotropy = 1;
 }
 
 TEST_F(GlDrawingTest, LightsSurfacesInTheSunAndInShadow) {
@@ -302,7 +303,7 @@ TEST_F(GlDrawingTest, LightsSurfacesInTheSunAndInShadow) {
     const auto sun = SceneObject::Create("sun", root)->Add<Sun>();
     sun->Tint = {0.5f, 0.5f, 0.5f};
     Sun::OfScene = sun;
-    SceneLook::Ambient = {0.25f, 0, 0};
+    SceneEnvironment::Ambient = {0.25f, 0, 0};
     const auto look = Look("Materials/Standard");
     const auto wall = SceneObject::Create("wall", root)->Add<MeshRenderer>(Square, look);
     ExpectNear(At(16, 16), {0.75f, 0.5f, 0.5f});
@@ -315,23 +316,23 @@ TEST_F(GlDrawingTest, LightsSurfacesInTheSunAndInShadow) {
     Eye->LayerMask = ~(1u << 3);
     sun->Shadows = ShadowKind::Hard;
     ExpectNear(At(16, 16), {0.25f, 0, 0});
-    ExpectNear(Gl->Pixel(3, 3), {0.75f, 0.5f, 0.5f});
+    ExpectNear(Gl->ReadPixel(3, 3), {0.75f, 0.5f, 0.5f});
     wall->ReceivesShadow = false;
     ExpectNear(At(16, 16), {0.75f, 0.5f, 0.5f});
 
-    SceneLook::HasFog = true;
-    SceneLook::FogColour = {0, 0, 1};
-    SceneLook::FogStart = 0, SceneLook::FogEnd = 10;
+    SceneEnvironment::HasFog = true;
+    SceneEnvironment::FogColour = {0, 0, 1};
+    SceneEnvironment::FogStart = 0, SceneEnvironment::FogEnd = 10;
     ExpectNear(At(16, 16), {0.375f, 0.25f, 0.75f});
-    SceneLook::HasFog = false;
-    SceneLook::Ambient = Colour::Black();
+    SceneEnvironment::HasFog = false;
+    SceneEnvironment::Ambient = Colour::Black();
     Destroy(root);
 }
 
 TEST_F(GlDrawingTest, MirrorsTheSkyInWhatIsGlossy) {
-    SceneLook::Sky =
+    SceneEnvironment::Sky =
         Make<Material>(Make<Shader>("green", "pixel\nvec4 Pixel() { return vec4(0, 1, 0, 1); }"));
-    SceneLook::Ambient = Colour::White();
+    SceneEnvironment::Ambient = Colour::White();
     const auto look = Look("Materials/Standard");
     look->SetMainColour(Colour::Black());
     look->Set("_Glossiness", 1);
@@ -340,7 +341,7 @@ TEST_F(GlDrawingTest, MirrorsTheSkyInWhatIsGlossy) {
     const Colour seen = At(16, 16);
     EXPECT_GT(seen.G, 0.4f);
     EXPECT_EQ(seen.R, 0);
-    SceneLook::Sky = {}, SceneLook::Ambient = Colour::Black();
+    SceneEnvironment::Sky = {}, SceneEnvironment::Ambient = Colour::Black();
 }
 
 TEST_F(GlDrawingTest, PassesPicturesThroughBloom) {
@@ -360,9 +361,9 @@ TEST_F(GlDrawingTest, PassesPicturesThroughBloom) {
                               {0.5f, 0, 0.75f}, {1.25f, 0.625f, 2.5f}, {1, 0.5f, 2},     {0.5f, 0.25f, 1}};
     for (int pass = 0; pass < 8; ++pass) {
         Gl->Copy(source, target, look, pass);
-        EXPECT_EQ(Gl->Now().Format, TextureFormat::HalfRgba);
+        EXPECT_EQ(Gl->CurrentTarget().Format, TextureFormat::HalfRgba);
         SCOPED_TRACE(pass);
-        ExpectNear(Gl->Pixel(9, 9), results[pass]);
+        ExpectNear(Gl->ReadPixel(9, 9), results[pass]);
     }
 }
 
@@ -403,10 +404,10 @@ TEST_F(GlDrawingTest, DrawsCanvasesInPixels) {
     const std::vector<CanvasDraw> draws{{{}, {}, {0, 0, 10, 32}, 0, 6}};
     Gl->BeginScreen();
     Gl->DrawCanvas({vertices, indices, draws});
-    ExpectNear(Gl->Pixel(4, 8), {1, 0, 0});
-    ExpectNear(Gl->Pixel(9, 15), {1, 0, 0});
+    ExpectNear(Gl->ReadPixel(4, 8), {1, 0, 0});
+    ExpectNear(Gl->ReadPixel(9, 15), {1, 0, 0});
     for (const auto& [x, y] : {std::pair{3, 8}, {4, 7}, {10, 8}, {4, 16}})
-        ExpectNear(Gl->Pixel(x, y), {0, 0, 0});
+        ExpectNear(Gl->ReadPixel(x, y), {0, 0, 0});
 }
 
 // The same picture as when somebody looked at it. A new one is left beside the test when it differs.
@@ -422,12 +423,12 @@ TEST_F(GlDrawingTest, DrawsCanvasesUprightAndWithinTheirWindows) {
     corner->AnchorMin = corner->AnchorMax = corner->Pivot = {0, 1};
     quarter->AnchorMin = quarter->AnchorMax = quarter->Pivot = {0, 0};
     quarter->Size = corner->Size = {1, 1};
-    quarter->IsWindow = true;
+    quarter->ClipsChildren = true;
     wide->Size = {2, 2};
     corner->Object()->Add<Image>()->Tint = {1, 0, 0, 1};
     wide->Object()->Add<Image>()->Tint = {0, 1, 0, 1};
     quarter->NewChild("view")->Size = {1, 1};
-    quarter->Object()->Child("view")->Add<Image>()->Shown = {.Picture = Eye->Target};
+    quarter->Object()->Child("view")->Add<Image>()->Shown = {.Texture = Eye->Target};
     ExpectNear(At(edge / 8, edge * 3 / 8), {1, 0, 0, 1});
     ExpectNear(At(edge / 8, edge / 8), {0, 0, 0, 1});
     ExpectNear(At(edge * 5 / 8, edge / 8), {0, 0, 0, 1});  // cut off
@@ -436,8 +437,8 @@ TEST_F(GlDrawingTest, DrawsCanvasesUprightAndWithinTheirWindows) {
 
 TEST_F(GlDrawingTest, DrawsTheShowcase) {
     Destroy(Eye->Object());
-    Screen::Set({320, 180});
-    Device::MostSamples = 4;
+    Screen::SetDisplay({320, 180});
+    Device::MaxSamples = 4;
     Demo::BuildShowcase();
     for (int i = 0; i < 2; ++i) Frame::Run(0.1);
     const Bitmap drawn = Gl->Screenshot();

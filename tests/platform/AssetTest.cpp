@@ -87,14 +87,14 @@ TEST(TextureTest, TakesPngFilesBottomRowFirst) {
     Bitmap picture{2, 2, {{1, 2, 3, 4}, {5, 6, 7, 8}, {9, 10, 11, 12}, {13, 14, 15, 16}}};
     ByteBuffer file = EncodePng(picture);
     const auto texture = Make<Texture2D>(1, 1);
-    ASSERT_TRUE(texture->Fill(file));
+    ASSERT_TRUE(texture->LoadPng(file));
     EXPECT_TRUE(std::ranges::equal(texture->Pixels(), picture.Pixels));
-    EXPECT_EQ(texture->Form().Levels, 2);
+    EXPECT_EQ(texture->GetShape().Levels, 2);
     EXPECT_EQ(texture->Level(0, 1)[0], 7);  // the mean of 1, 5, 9 and 13
 
     for (std::size_t size = 0; size < file.size() - 16;
          ++size)  // the last check sum and the end may be missing
-        EXPECT_FALSE(texture->Fill(std::span(file).first(size))) << size;
+        EXPECT_FALSE(texture->LoadPng(std::span(file).first(size))) << size;
     EXPECT_EQ(texture->Width(), 2);
 }
 
@@ -138,7 +138,7 @@ TEST(TextureTest, GrowsInPlaceAfterItsPixelsWereDropped) {
     EXPECT_THROW(atlas->Pixels(), InvalidOperationException);
     atlas->Resize({.Width = 512, .Height = 512, .Levels = Texture::AllLevels});
     EXPECT_EQ(atlas->Pixels().size(), 512u * 512);
-    EXPECT_EQ(atlas->Form().Levels, 10);
+    EXPECT_EQ(atlas->GetShape().Levels, 10);
 }
 
 // ---- Materials

@@ -22,7 +22,7 @@ namespace {
 class CanvasTest : public testing::Test {
   protected:
     CanvasTest() {
-        Screen::Set({1000, 500});
+        Screen::SetDisplay({1000, 500});
         TheCanvas->Reference = {500, 250};
     }
     ~CanvasTest() override {
@@ -56,14 +56,14 @@ class CanvasTest : public testing::Test {
 
 TEST_F(CanvasTest, PlacesRectanglesByAnchorsOffsetsAndScale) {
     const auto corner = Panel(TheCanvas, {1, 0}, {100, 50}, {-10, 20})->Box();
-    EXPECT_EQ(corner->Place().Pixels(), (Rect{780, 40, 200, 100}));
+    EXPECT_EQ(corner->Placement().Pixels(), (Rect{780, 40, 200, 100}));
 
     const auto filling = corner->NewChild("filling");
     filling->AnchorMin = {0, 0}, filling->AnchorMax = {1, 1};
     filling->SetOffsets({5, 5}, {-15, -5});
-    EXPECT_EQ(filling->Place().Pixels(), (Rect{790, 50, 160, 80}));
+    EXPECT_EQ(filling->Placement().Pixels(), (Rect{790, 50, 160, 80}));
     filling->Object()->SetLocalScale({0.5f, 0.5f, 1});  // about its middle
-    EXPECT_EQ(filling->Place().Pixels(), (Rect{830, 70, 80, 40}));
+    EXPECT_EQ(filling->Placement().Pixels(), (Rect{830, 70, 80, 40}));
 
     TheCanvas->Reference = {1920, 1080}, TheCanvas->Match = 0.6f;
     EXPECT_NEAR(TheCanvas->Scale(), std::pow(1000 / 1920.0, 0.4) * std::pow(500 / 1080.0, 0.6), 1e-5);
@@ -80,8 +80,8 @@ TEST_F(CanvasTest, GivesClicksToTheTopmostThatCatchesThem) {
     EXPECT_EQ(std::pair(low, high), std::pair(0, 1));
     Input::Press({500, 250});
     Frame::Run(0.1);
-    EXPECT_LT(cover->TintNow().R, 0.8f);  // pressed looks darker
-    Input::Release({420, 250});           // let go elsewhere
+    EXPECT_LT(cover->CurrentTint().R, 0.8f);  // pressed looks darker
+    Input::Release({420, 250});               // let go elsewhere
     Frame::Run(0.1);
     EXPECT_EQ(std::pair(low, high), std::pair(0, 1));
     button->IsUsable = false;
@@ -116,8 +116,8 @@ TEST_F(CanvasTest, ListsStackScrollAndClip) {
     const auto low = Panel(content, {0.5f, 1}, {1, 80});
     ButtonOn(low, last);
     Frame::Run(0.1);
-    EXPECT_EQ(top->Box()->Place().Pixels(), (Rect{300, 230, 400, 120}));
-    EXPECT_EQ(low->Box()->Place().Pixels(), (Rect{300, 50, 400, 160}));
+    EXPECT_EQ(top->Box()->Placement().Pixels(), (Rect{300, 230, 400, 120}));
+    EXPECT_EQ(low->Box()->Placement().Pixels(), (Rect{300, 50, 400, 160}));
     Tap({500, 100});  // on the lower one, but below the view
     EXPECT_EQ(last, 0);
 
@@ -129,7 +129,7 @@ TEST_F(CanvasTest, ListsStackScrollAndClip) {
     Frame::Run(0.1);
     EXPECT_EQ(first, 0);  // was pulled, not pressed
     for (int i = 0; i < 30; ++i) Frame::Run(0.1);
-    EXPECT_EQ(low->Box()->Place().Pixels(), (Rect{300, 150, 400, 160}));
+    EXPECT_EQ(low->Box()->Placement().Pixels(), (Rect{300, 150, 400, 160}));
     Tap({500, 160});
     EXPECT_EQ(last, 1);
 }
@@ -230,10 +230,10 @@ class Recorder : public Drawing {
 class Needle : public Graphic {
   public:
     float Height = 0;
-    void Fill(UiShape& into) override {
-        const auto a = into.Vertex({0, 0}, {}, {}), b = into.Vertex({0, Height}, {}, {}),
-                   c = into.Vertex({1, 0}, {}, {});
-        into.Triangle(a, b, c);
+    void AddTriangles(UiMesh& into) override {
+        const auto a = into.AddVertex({0, 0}, {}, {}), b = into.AddVertex({0, Height}, {}, {}),
+                   c = into.AddVertex({1, 0}, {}, {});
+        into.AddTriangle(a, b, c);
     }
 };
 
@@ -248,7 +248,7 @@ TEST_F(CanvasTest, DrawsShapesAsTheyAreInThisFrame) {
     Frame::Run(0.1);
     ASSERT_EQ(Recorder::Vertices.size(), 3u);
     EXPECT_EQ(Recorder::Vertices[1].At, (Vec2{500, 270}));
-    EXPECT_EQ(Recorder::Draws[0].Picture, Texture2D::White());
+    EXPECT_EQ(Recorder::Draws[0].Texture, Texture2D::White());
     needle->Edge.emplace();
     Frame::Run(0.1);
     EXPECT_EQ(Recorder::Vertices.size(), 15u);
@@ -261,7 +261,7 @@ TEST_F(CanvasTest, DrawsShapesAsTheyAreInThisFrame) {
 TEST_F(CanvasTest, WhatIsDrawnMayFailOrDestroyWhatItLiesOn) {
     struct Bomb : Graphic {
         Ref<Thing> Target;
-        void Fill(UiShape&) override { Destroy(Target); }
+        void AddTriangles(UiMesh&) override { Destroy(Target); }
     };
     struct Failing : UiRect {
         void Arrange() override { throw InvalidOperationException("no order"); }
@@ -293,7 +293,7 @@ TEST_F(CanvasTest, WhatIsDrawnMayFailOrDestroyWhatItLiesOn) {
 TEST_F(CanvasTest, StretchesAllButTheBorderOfAnImage) {
     Drawing::Set(std::make_unique<Recorder>());
     const auto image = Panel(TheCanvas, {0, 0}, {100, 50});
-    image->Shown = {.Picture = Make<Texture2D>(40, 40), .Border = 10};
+    image->Shown = {.Texture = Make<Texture2D>(40, 40), .Border = 10};
     Frame::Run(0.1);
     ASSERT_EQ(Recorder::Vertices.size(), 36u);  // three rows of three
     const CanvasVertex &corner = Recorder::Vertices[2], &end = Recorder::Vertices[34];
@@ -334,7 +334,7 @@ TEST_F(CanvasTest, LettersShareAFewTexturesAndWaitForRoom) {
     const int others = 2;  // black and white
     EXPECT_LE(Thing::Count<Texture2D>(), 4 + others);
 
-    Screen::Set({100'000, 500});
+    Screen::SetDisplay({100'000, 500});
     TheCanvas->Reference = {100'000, 500};
     label->Box()->Size = {100'000, 500};
     label->Style.Size = 400;
@@ -365,7 +365,7 @@ TEST_F(CanvasTest, DrawsOfATextWhatShows) {
 class Banner : public Component {
   public:
     int Presses = 0;
-    void Gui() override {
+    void DrawGui() override {
         Gui::Depth = -150;
         Gui::Fill({10, 10, 100, 50}, Colour::Black());
         Presses += Gui::Button({20, 20, 50, 30}, "ยกเลิก", {});

@@ -29,7 +29,7 @@ TEST(ResourcesTest, GivesWhatIsPackagedByName) {
     Resources::Put("hot/aot/b", "two");
     Resources::Put("hot/aot/a", "one");
     Resources::Put("hot/aotx", "no");
-    EXPECT_EQ(Resources::Below("hot/aot"), (std::vector<std::string>{"hot/aot/a", "hot/aot/b"}));
+    EXPECT_EQ(Resources::NamesBelow("hot/aot"), (std::vector<std::string>{"hot/aot/a", "hot/aot/b"}));
     EXPECT_EQ(Resources::Text("hot/aot/b"), "two");
     Resources::Remove("hot/aot/b");
     EXPECT_FALSE(Resources::Text("hot/aot/b"));
@@ -68,7 +68,7 @@ TEST(PreferencesTest, HoldWhateverTheDiskDoes) {
     std::filesystem::create_symlink("/dev/full", folder / "preferences.json.tmp");  // no room left
     Preferences::Save();
     EXPECT_EQ(Preferences::Int("volume", 1), 8);
-    Preferences::Finish();
+    Preferences::WaitUntilSaved();
     EXPECT_EQ(log.Take().size(), 2u);
 }
 
@@ -89,7 +89,7 @@ TEST(PreferencesTest, AreSavedWhileTheFrameGoesOn) {
     EXPECT_FALSE(Files::Exists(path));
     while (read(disk, page.data(), page.size()) > 0) {
     }
-    Preferences::Finish();
+    Preferences::WaitUntilSaved();
     close(disk);
     EXPECT_EQ(Files::ReadText(path), "{\n \"level\": 2\n}");
 }
@@ -98,10 +98,10 @@ TEST(InputTest, LastsForOneFrame) {
     Input::Press({10, 20});
     EXPECT_FALSE(Input::IsTapped());
     Frame::Run(0.1);
-    EXPECT_TRUE(Input::IsTapped() && Input::ThePointer().WentDown);
+    EXPECT_TRUE(Input::IsTapped() && Input::CurrentPointer().WentDown);
     Input::Release({10, 20});
     Frame::Run(0.1);
-    EXPECT_TRUE(!Input::IsTapped() && Input::ThePointer().WentUp && !Input::ThePointer().IsDown);
+    EXPECT_TRUE(!Input::IsTapped() && Input::CurrentPointer().WentUp && !Input::CurrentPointer().IsDown);
     Input::PressKey("x");
     Frame::Run(0.1);
     EXPECT_TRUE(Input::IsTapped());
@@ -129,8 +129,8 @@ TEST(InputTest, HoldsKeysAndFingers) {
     EXPECT_TRUE(Input::IsDown(left) && !Input::WentDown(left));
     ASSERT_EQ(Input::Touches().size(), 2u);
     EXPECT_TRUE(Input::Touches()[0].WentUp && !Input::Touches()[0].IsDown);
-    EXPECT_TRUE(Input::Touches()[1].IsDown && Input::Touches()[1].At.X == 600);
-    EXPECT_EQ(Input::ThePointer().At.X, 10);
+    EXPECT_TRUE(Input::Touches()[1].IsDown && Input::Touches()[1].Position.X == 600);
+    EXPECT_EQ(Input::CurrentPointer().Position.X, 10);
     Input::ReleaseKeys();
     Input::Release({600, 20}, 1);
     Frame::Run(0.1);
@@ -162,7 +162,7 @@ TEST(TimeTest, CountsOnlyWhatThePlayerSees) {
 }
 
 TEST(ScreenTest, KeepsItsSafeAreaInProportion) {
-    Screen::Set({1000, 500}, {100, 0, 800, 500}, {2000, 1000});
+    Screen::SetDisplay({1000, 500}, {100, 0, 800, 500}, {2000, 1000});
     Screen::SetRenderSize({500, 250}, true);
     EXPECT_EQ(Screen::Size(), (PixelSize{500, 250}));
     EXPECT_EQ(Screen::SafeArea(), (Rect{50, 0, 400, 250}));
@@ -170,21 +170,22 @@ TEST(ScreenTest, KeepsItsSafeAreaInProportion) {
 }
 
 TEST(ScreenTest, KeepsTheRenderSizeThroughEventsOfTheDisplay) {
-    Screen::Set({1000, 500});
+    Screen::SetDisplay({1000, 500});
     Screen::SetRenderSize({500, 250}, true);
-    Screen::Set({1000, 500}, {100, 0, 900, 500}, {1000, 500});  // turned upside down: the notch is elsewhere
+    Screen::SetDisplay({1000, 500}, {100, 0, 900, 500},
+                       {1000, 500});  // turned upside down: the notch is elsewhere
     EXPECT_EQ(Screen::Size(), (PixelSize{500, 250}));
     EXPECT_EQ(Screen::SafeArea(), (Rect{50, 0, 450, 250}));
-    Screen::Set({500, 1000}, {0, 0, 500, 900}, {500, 1000});
+    Screen::SetDisplay({500, 1000}, {0, 0, 500, 900}, {500, 1000});
     EXPECT_EQ(Screen::Size(), (PixelSize{250, 500}));
-    Screen::Set({0, 0}, {}, {500, 1000});  // a window that is put away
+    Screen::SetDisplay({0, 0}, {}, {500, 1000});  // a window that is put away
     EXPECT_EQ(Screen::SafeArea(), (Rect{0, 0, 250, 450}));
     Screen::SetRenderSize({500, 250}, true);  // for the display that a turn of the phone will give
-    Screen::Set({1000, 500}, {0, 0, 1000, 500}, {1000, 500});
+    Screen::SetDisplay({1000, 500}, {0, 0, 1000, 500}, {1000, 500});
     EXPECT_EQ(Screen::Size(), (PixelSize{500, 250}));
     Screen::SetRenderSize({}, true);
     EXPECT_EQ(Screen::Size(), (PixelSize{1000, 500}));
-    Screen::Set({1280, 720});
+    Screen::SetDisplay({1280, 720});
 }
 
 TEST(HostTest, RefusesWhatThisSystemLacks) {

@@ -4,8 +4,9 @@
 #include <gtest/gtest.h>
 
 #include "platform/Frame.h"
-#include "platform/drawing/Look.h"
 #include "platform/drawing/MeshRenderer.h"
+#include "platform/drawing/Quality.h"
+#include "platform/drawing/SceneEnvironment.h"
 
 namespace Velmora::Platform {
 namespace {
@@ -83,7 +84,7 @@ TEST_F(DrawingTest, DrawsWhatTheCameraSeesInOrder) {
     Eye->Object()->SetLocalRotation(Quat::AngleAxis(180, Vec3::Up()));
     EXPECT_EQ(Draw(), "eye>screen behind; end");
     near->SetEnabled(false);
-    Eye->IsFlat = true;
+    Eye->IsOrthographic = true;
     Eye->Object()->SetLocalRotation({});
     Eye->Object()->SetLocalPosition({5.5f, 0, 0});
     EXPECT_EQ(Draw(), "eye>screen smoke mist; end");
@@ -110,7 +111,7 @@ TEST_F(DrawingTest, RunsCommandsFilledBeforeCulling) {
 
 struct Through : PostEffect {
     void Apply(const Asset<RenderTexture>& source, const Asset<RenderTexture>& target) override {
-        EXPECT_EQ(source->Form().Format, TextureFormat::HalfRgba);
+        EXPECT_EQ(source->GetShape().Format, TextureFormat::HalfRgba);
         Drawing::Current().Copy(source, target);
     }
 };

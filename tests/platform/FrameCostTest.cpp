@@ -30,7 +30,7 @@ TEST(FrameCostTest, TakesNoMemoryWhileNothingChanges) {
         object->SetLocalPosition({0, 0, static_cast<float>(i)});
         object->Add<MeshRenderer>(mesh, look);
         if (i % 10 == 0)
-            object->Add<Turning>()->Run([]() -> Steps {
+            object->Add<Turning>()->RunCoroutine([]() -> Coroutine {
                 for (;;) co_await NextFrame();
             });
     }

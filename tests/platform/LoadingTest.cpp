@@ -37,14 +37,14 @@ TEST(Requests, GiveTheAssetOrSayWhyNot) {
         const auto picture = LoadTexture(png, {.IsReadable = false});
         const auto sound = LoadSound(ogg, true);
         RunUntil([&] { return held.Paths().size() == 2; });
-        held.LetGo(ogg);
+        held.Release(ogg);
         EXPECT_TRUE(sound.IsDone());
         EXPECT_NEAR(sound.Result()->Seconds(), 0.1, 1e-3);
         EXPECT_FALSE(picture.IsDone());
-        held.LetGo(png);
+        held.Release(png);
         ASSERT_TRUE(picture.Result());
         EXPECT_EQ(picture.Result()->Width(), 2);
-        EXPECT_EQ(picture.Result()->Form().Levels, 2);
+        EXPECT_EQ(picture.Result()->GetShape().Levels, 2);
         EXPECT_FALSE(picture.Result()->IsReadable());
     }
     const auto damaged = LoadSound(text, false);
@@ -74,14 +74,14 @@ TEST(Download, ReachesTheFileOrLeavesNone) {
     answer("HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nbytes");
     wait(whole);
     EXPECT_EQ(whole.Error(), "");
-    EXPECT_EQ(whole.Answer(), 200);
+    EXPECT_EQ(whole.StatusCode(), 200);
     EXPECT_EQ(whole.Received(), 5);
     EXPECT_EQ(Files::ReadText(path), "bytes");
 
     Download refused(address, path);
     answer("HTTP/1.1 404 Not Found\r\nContent-Length: 4\r\n\r\ngone");
     wait(refused);
-    EXPECT_EQ(refused.Answer(), 404);
+    EXPECT_EQ(refused.StatusCode(), 404);
     EXPECT_NE(refused.Error(), "");
 
     Download cut(address, path);

@@ -23,13 +23,13 @@ struct Witness : Component {
         events += Name + what + ' ';
         Then(what);
     }
-    void Woken() override { Note('w'); }
-    void Enabled() override { Note('e'); }
-    void Disabled() override { Note('d'); }
+    void OnFirstActive() override { Note('w'); }
+    void OnEnabled() override { Note('e'); }
+    void OnDisabled() override { Note('d'); }
     void Start() override { Note('s'); }
     void Update() override { Note('u'); }
     void LateUpdate() override { Note('l'); }
-    void Destroyed() override { Note('x'); }
+    void OnDestroyed() override { Note('x'); }
 };
 
 struct Last : Component {
@@ -45,7 +45,8 @@ struct SceneTest : testing::Test {
     ~SceneTest() override {
         for (const auto& object : _made) Destroy(object);
         Frame::Run(0);
-        EXPECT_EQ(Thing::Count<SceneObject>() + Thing::Count<Component>() + Thing::Count<Routine>(), 0);
+        EXPECT_EQ(Thing::Count<SceneObject>() + Thing::Count<Component>() + Thing::Count<RunningCoroutine>(),
+                  0);
     }
 
     Ref<SceneObject> Make(const std::string& name, const Ref<SceneObject>& parent = {}) {
@@ -119,11 +120,11 @@ TEST_F(SceneTest, AnErrorStopsNobodyElse) {
     EXPECT_EQ(log.Take(), std::vector<std::string>{"Update: flat tyre, 3 times more"});
 }
 
-TEST_F(SceneTest, RoutinesRestAndEndWithTheirComponent) {
+TEST_F(SceneTest, CoroutinesRestAndEndWithTheirComponent) {
     const auto car = Make("car");
     const auto a = Watch(car, "a");
     Take();
-    auto steps = [](int& count) -> Steps {
+    auto steps = [](int& count) -> Coroutine {
         for (;;) {
             ++count;
             co_await Seconds(0.25);
@@ -132,8 +133,8 @@ TEST_F(SceneTest, RoutinesRestAndEndWithTheirComponent) {
         }
     };
     int count = 0, stopped = 0;
-    a->Run(steps(count));
-    const auto second = a->Run(steps(stopped));
+    a->RunCoroutine(steps(count));
+    const auto second = a->RunCoroutine(steps(stopped));
     EXPECT_EQ(count, 1);
     Destroy(second);
     for (int i = 0; i < 3; ++i) Frame::Run(0.1);
@@ -150,12 +151,12 @@ TEST_F(SceneTest, RoutinesRestAndEndWithTheirComponent) {
     EXPECT_EQ(stopped, 1);
 }
 
-TEST_F(SceneTest, ARoutineHasOneStretchAFrame) {
+TEST_F(SceneTest, ACoroutineHasOneStretchAFrame) {
     const auto a = Watch(Make("car"), "a");
     int stretches = 0;
     a->Then = [&](char what) {
         if (what != 's') return;
-        a->Run([&stretches]() -> Steps {
+        a->RunCoroutine([&stretches]() -> Coroutine {
             for (;; co_await NextFrame()) ++stretches;
         });
     };
@@ -195,8 +196,8 @@ TEST_F(SceneTest, StepsMayAddTurnOffAndDestroy) {
     EXPECT_EQ(Take(), "cu nu cl nl bd bx ");
     // One that turns itself off as it wakes is never on.
     struct Shy : Component {
-        void Woken() override { SetEnabled(false); }
-        void Enabled() override { events += "on "; }
+        void OnFirstActive() override { SetEnabled(false); }
+        void OnEnabled() override { events += "on "; }
     };
     EXPECT_FALSE(car->Add<Shy>()->IsOn());
     EXPECT_EQ(Take(), "");
@@ -204,7 +205,7 @@ TEST_F(SceneTest, StepsMayAddTurnOffAndDestroy) {
 
 struct Follower : Component {
     Ref<SceneObject> Target;
-    void Retarget(const CopyMap& map) override { map.Turn(Target); }
+    void Retarget(const CopyMap& map) override { map.Redirect(Target); }
 };
 
 TEST_F(SceneTest, CopiesTreesWithTheirReferences) {

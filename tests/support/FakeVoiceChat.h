@@ -26,7 +26,7 @@ struct FakeParticipant final : Platform::VoiceChatParticipant {
     bool IsSelf() const override { return Self; }
     bool IsSpeaking() const override { return Speaks; }
     bool IsMuted() const override { return Muted; }
-    void MuteHere(bool muted) override { Muted = muted; }
+    void MuteLocally(bool muted) override { Muted = muted; }
 };
 
 class FakeVoiceChat final : public Platform::VoiceChatClient {

@@ -13,16 +13,16 @@ namespace {
 using namespace Platform;
 
 int AlphaAt(const Sprite& sprite, int column, int row) {
-    return sprite.Picture->Pixels()[static_cast<std::size_t>(row * sprite.Picture->Width() + column)].A;
+    return sprite.Texture->Pixels()[static_cast<std::size_t>(row * sprite.Texture->Width() + column)].A;
 }
 
 TEST(UiKitTest, DrawsItsShapes) {
     const Sprite corners = UiKit::Round(28);
-    EXPECT_EQ(corners.Picture->Width(), 60);
+    EXPECT_EQ(corners.Texture->Width(), 60);
     EXPECT_EQ(corners.Border, 29);
     EXPECT_EQ(AlphaAt(corners, 0, 0), 0);
     EXPECT_EQ(AlphaAt(corners, 30, 30), 255);
-    EXPECT_EQ(UiKit::Round(28).Picture, corners.Picture);
+    EXPECT_EQ(UiKit::Round(28).Texture, corners.Texture);
 
     const Sprite ring = UiKit::Shape("ring");
     EXPECT_EQ(AlphaAt(ring, 64, 64), 0);
@@ -34,7 +34,7 @@ TEST(UiKitTest, DrawsItsShapes) {
     EXPECT_EQ(AlphaAt(down, 30, 96), 255);
     EXPECT_EQ(AlphaAt(UiKit::Shape("right"), 86, 64), 255);
     EXPECT_EQ(AlphaAt(UiKit::Shape("left"), 42, 64), 255);
-    for (const Colour32& texel : UiKit::Shape("other").Picture->Pixels()) ASSERT_EQ(texel.A, 0);
+    for (const Colour32& texel : UiKit::Shape("other").Texture->Pixels()) ASSERT_EQ(texel.A, 0);
 }
 
 TEST(UiKitTest, WritesReadableTextsOnButtons) {
@@ -48,7 +48,7 @@ TEST(UiKitTest, WritesReadableTextsOnButtons) {
 
 struct UiKitScreen : testing::Test {
     UiKitScreen() {
-        Screen::Set({1920, 1080}, {100, 0, 1720, 1080}, {1920, 1080});
+        Screen::SetDisplay({1920, 1080}, {100, 0, 1720, 1080}, {1920, 1080});
         Safe = UiKit::Canvas("test");
         Frame::Run(0.1);
     }
@@ -68,12 +68,12 @@ struct UiKitScreen : testing::Test {
 };
 
 TEST_F(UiKitScreen, KeepsContentInTheSafeArea) {
-    const auto first = Safe->Place().Pixels();
+    const auto first = Safe->Placement().Pixels();
     EXPECT_NEAR(first.X, 100, 0.01f);
     EXPECT_NEAR(first.Width, 1720, 0.01f);
-    Screen::Set({1000, 500}, {0, 20, 1000, 480}, {1000, 500});
+    Screen::SetDisplay({1000, 500}, {0, 20, 1000, 480}, {1000, 500});
     Frame::Run(0.1);
-    const auto now = Safe->Place().Pixels();
+    const auto now = Safe->Placement().Pixels();
     EXPECT_NEAR(now.Y, 20, 0.01f);
     EXPECT_NEAR(now.Width, 1000, 0.01f);
 }
@@ -82,7 +82,7 @@ TEST(UiKitDeathTest, TakesTheSafeAreaFromTheCommandLine) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");  // a process that has not read its command line yet
     const auto ask = [] {
         App::CommandLine = {"game", "-safearea", "10", "x", "30", "40"};
-        Screen::Set({1000, 500});
+        Screen::SetDisplay({1000, 500});
         return UiKit::SafeArea() == Platform::Rect{10, 30, 990, 430} ? 0 : 1;
     };
     EXPECT_EXIT(std::exit(ask()), testing::ExitedWithCode(0), "");

@@ -166,7 +166,7 @@ TEST_F(CityTest, JoinsSurfacesThatDifferInTheirPicture) {
     EXPECT_EQ(joined->Shape->Uv0()[6], (Vec3{0.25f, 0.5f, 0}));
     EXPECT_EQ(joined->Shape->Triangles(), (std::vector<std::uint32_t>{0, 1, 2, 3, 4, 5, 6, 7, 8}));
     EXPECT_TRUE(joined->MainMaterial()->HasKeyword("_KQ_ARRAY"));
-    EXPECT_EQ(joined->MainMaterial()->Get("_MainArr").Picture->Form().Layers, 2);
+    EXPECT_EQ(joined->MainMaterial()->Get("_MainArr").Texture->GetShape().Layers, 2);
     EXPECT_EQ(tile->Child("sign")->Get<MeshRenderer>()->MainMaterial()->Get("_KqSign").Float(), 1);
     RunUntilLoaded();
 }

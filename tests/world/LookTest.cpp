@@ -9,6 +9,7 @@
 #include "platform/device/Preferences.h"
 #include "platform/device/Screen.h"
 #include "platform/drawing/Drawing.h"
+#include "platform/drawing/Quality.h"
 #include "standins/files/SceneWriter.h"
 #include "standins/files/TempFolder.h"
 #include "tests/support/CaughtLog.h"
@@ -31,7 +32,7 @@ class LookTest : public testing::Test {
         App::DataFolder = _folder / "app";
         GameData::SetRoot(_folder.Path);
     }
-    ~LookTest() override { Preferences::Finish(); }
+    ~LookTest() override { Preferences::WaitUntilSaved(); }
     void Write(const std::string& path, std::string_view text) {
         Files::CreateFolders(Files::Parent(_folder / path));
         Files::Replace(_folder / path, text);
@@ -68,7 +69,7 @@ TEST_F(LookTest, ChoosesTheLevelAfterTheDevice) {
     EXPECT_TRUE(GraphicsQuality::WeakPhone());
     Device::GraphicsName = "Adreno (TM) 650";
     EXPECT_FALSE(GraphicsQuality::WeakPhone());
-    Screen::Set({1080, 2400}, {0, 0, 1080, 2400}, {1080, 2400});
+    Screen::SetDisplay({1080, 2400}, {0, 0, 1080, 2400}, {1080, 2400});
     GraphicsQuality::Init();
     EXPECT_EQ(GraphicsQuality::Level(), 1);
     GraphicsQuality::Set(0, true);
@@ -123,8 +124,8 @@ TEST_F(LookTest, FollowsTheTimeOfDay) {
     ASSERT_TRUE(camera->Object()->Get<SkyDome>());
     const float view = GraphicsQuality::ViewFactor();
     EnvPreset::Apply(EnvPreset::ForPhase(3), "kr");
-    EXPECT_EQ(SceneLook::FogColour, (Colour{1, 0, 0, 1}));  // the region's
-    EXPECT_EQ(SceneLook::FogEnd, 900 * view);
+    EXPECT_EQ(SceneEnvironment::FogColour, (Colour{1, 0, 0, 1}));  // the region's
+    EXPECT_EQ(SceneEnvironment::FogEnd, 900 * view);
     EXPECT_EQ(camera->Far, 900 * view + 50);
     EXPECT_FLOAT_EQ(sun->Tint.R, 0.08f);
     EXPECT_TRUE(EnvPreset::Bloom->Active);
@@ -137,7 +138,7 @@ TEST_F(LookTest, FollowsTheTimeOfDay) {
     EXPECT_EQ(night->Position(), (Vec3{7, 8, 9}));
     EnvPreset::Apply("day", "kr");
     EXPECT_FALSE(night);
-    EXPECT_EQ(SceneLook::FogColour, PcLook::FogColor);
+    EXPECT_EQ(SceneEnvironment::FogColour, PcLook::FogColor);
     EXPECT_FALSE(EnvPreset::Bloom->Active);
     EXPECT_EQ(EnvPreset::Region("jp").Preset, "x");
     EXPECT_FALSE(EnvPreset::Region("jp").Fog);
@@ -165,8 +166,8 @@ TEST_F(LookTest, SkyFogAndViewBelongTogether) {
     const auto expect = [](const Ref<Camera>& camera, float fogStart, float fogEnd, float far,
                            bool hasBloom) {
         Frame::Run(0.1);
-        EXPECT_EQ(SceneLook::FogStart, fogStart);
-        EXPECT_EQ(SceneLook::FogEnd, fogEnd);
+        EXPECT_EQ(SceneEnvironment::FogStart, fogStart);
+        EXPECT_EQ(SceneEnvironment::FogEnd, fogEnd);
         EXPECT_EQ(camera->Far, far);
         EXPECT_NEAR(SceneObject::Find("Sky")->LocalScale().X, 0.8f * far / 500, 1e-3f);
         EXPECT_EQ(EnvPreset::Bloom->IsEnabled(), hasBloom);

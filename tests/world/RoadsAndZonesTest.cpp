@@ -137,13 +137,13 @@ TEST(LevelZones, HoldsLowLevelsWithinTheirTriangles) {
         LevelZones::Pump();
     }
     EXPECT_TRUE(second->IsEnabled());
-    EXPECT_EQ(first->Shown.Picture, second->Shown.Picture);
-    EXPECT_NE(first->Shown.Picture, Asset<Texture>(map));
+    EXPECT_EQ(first->Shown.Texture, second->Shown.Texture);
+    EXPECT_NE(first->Shown.Texture, Asset<Texture>(map));
     const auto dimmed = LevelZones::Mask("kr", 20, map, 0, 0, 100);
-    EXPECT_EQ(dimmed, first->Shown.Picture);
+    EXPECT_EQ(dimmed, first->Shown.Texture);
     // It comes again from its source, without a copy of its own.
     std::ranges::fill(map->Pixels(), Colour32{10, 10, 10, 255});
-    const auto again = dimmed->Again();
+    const auto again = dimmed->Recreate();
     EXPECT_EQ(again->Level(0, 0).front(), 10);
     EXPECT_EQ(again->Level(0, 0).back(), 255);
     EXPECT_EQ(again->Level(0, 0)[15 * 4], 3);   // the last pixel lies outside

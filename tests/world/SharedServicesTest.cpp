@@ -27,10 +27,10 @@ TEST(Mats, CopiesBasesAndSharesEffectMeshes) {
     EXPECT_EQ(value(Mats::FxMesh(5, 2, true, true, texture), "_Mask"), 14);
 
     const auto own = Mats::Fx(0x83, 5, 6);
-    EXPECT_EQ(own->ShaderOf()->Name, Resources::Load<Material>("Materials/Fx")->ShaderOf()->Name);
+    EXPECT_EQ(own->GetShader()->Name, Resources::Load<Material>("Materials/Fx")->GetShader()->Name);
     EXPECT_EQ(value(own, "_Op"), 2);
     EXPECT_EQ(value(own, "_FogBlack"), 0);
-    EXPECT_EQ(Mats::Fx(1, 5, 2)->ShaderOf()->Name, Mats::FxAdd()->ShaderOf()->Name);
+    EXPECT_EQ(Mats::Fx(1, 5, 2)->GetShader()->Name, Mats::FxAdd()->GetShader()->Name);
     EXPECT_EQ(Mats::D3dBlend(7), 1);
     Mats::DstAlphaRaw() = true;
     EXPECT_EQ(Mats::D3dBlend(7), 7);
@@ -73,7 +73,7 @@ TEST(Perf, SumsByFrameAndCallsTheHooks) {
     Perf::Add(Perf::Npc, 9);
     EXPECT_EQ(Perf::LastText(), " phys=0 ticks=0 stream=2.5 fx=0 main=0 load=0 ui=0 npc=0");
     EXPECT_EQ(Perf::Engine(), "");
-    Profiler::Set(Profiler::Updates, 3'100'000);
+    Profiler::Record(Profiler::Updates, 3'100'000);
     EXPECT_EQ(Perf::Engine(), " Updates=3 Updates=3");
 }
 

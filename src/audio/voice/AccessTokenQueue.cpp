@@ -6,9 +6,9 @@ namespace Velmora::VoiceCore {
 
 using Platform::Time;
 
-void AccessTokenQueue::Get(const Wish& wish, Answer answer) {
+void AccessTokenQueue::Get(const TokenRequest& request, Answer answer) {
     const std::scoped_lock lock(_gate);
-    _asks.push_back({_lastId + 1, wish, std::move(answer), Time::Real()});
+    _asks.push_back({_lastId + 1, request, std::move(answer), Time::Real()});
     ++_lastId;
 }
 

@@ -16,12 +16,12 @@ class AccessTokenQueue final : public Platform::VoiceChatTokens {
   public:
     struct Ask {
         int Id;
-        Wish Of;
+        TokenRequest Request;
         Answer Done;
         double At;  // seconds since the start of the app
     };
 
-    void Get(const Wish& wish, Answer answer) override;
+    void Get(const TokenRequest& request, Answer answer) override;
 
     // Hands the oldest one out; those that have been out for too long have failed.
     std::optional<Ask> Next();

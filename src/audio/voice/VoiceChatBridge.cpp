@@ -122,7 +122,7 @@ void ApplyMute(VoiceChatParticipant& participant) {
         told != session.Applied.end() && told->second == isWanted)
         return;
     session.Applied.erase(key);
-    participant.MuteHere(isWanted);
+    participant.MuteLocally(isWanted);
     session.Applied[key] = isWanted;
 }
 
@@ -500,7 +500,7 @@ void VoiceChatBridge::AskMic() {
 std::string VoiceChatBridge::NextTokenAsk() {
     const auto ask = session.Tokens->Next();
     if (!ask) return "";
-    const auto& wish = ask->Of;
+    const auto& wish = ask->Request;
     return fmt::format("{}\t{}\t{}\t{}\t{}", ask->Id, wish.Action, wish.FromUser, wish.Channel,
                        wish.TargetUser);
 }

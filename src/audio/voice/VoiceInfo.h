@@ -16,8 +16,8 @@ struct VoiceInfo {
     static constexpr int PlayFrame = 960;
     static constexpr bool MicCompiled = false;
 
-    static std::int64_t Now() { return Platform::Time::Ticks(); }
-    static constexpr std::int64_t TicksPerSecond = Platform::Time::TicksPerSecond;
+    static std::int64_t Now() { return Platform::Time::RealNanoseconds(); }
+    static constexpr std::int64_t TicksPerSecond = Platform::Time::NanosecondsPerSecond;
     static double Ms(std::int64_t ticks) { return static_cast<double>(ticks) * 1000 / TicksPerSecond; }
 };
 

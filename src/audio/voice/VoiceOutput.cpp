@@ -32,7 +32,7 @@ void VoiceOutput::Close() {
     StopRecord();  // may fail
 }
 
-void VoiceOutput::Destroyed() {
+void VoiceOutput::OnDestroyed() {
     if (_src) _src->SetFilter({});  // when this component alone goes
     StopRecord();
 }

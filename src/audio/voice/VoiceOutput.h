@@ -39,7 +39,7 @@ class VoiceOutput final : public Platform::Component {
     std::atomic<std::int64_t> Callbacks = 0, CallbackTicks = 0, MaxCallbackTicks = 0, SamplesOut = 0;
 
     void Update() override;
-    void Destroyed() override;
+    void OnDestroyed() override;
 
     // The sound thread's part: overwrites the samples of all channels.
     void Fill(std::span<float> data, int channels);

@@ -35,12 +35,12 @@ void AddBackground(const Ref<UiRect>& canvas) {
     auto picture = LoginArt::BgBlur();
     if (!picture) picture = LoginArt::Bg();
     const auto background = UiKit::Panel(canvas, picture ? Colour::White() : LoginArt::Night, 0, "Bg");
-    background->Shown = {.Picture = picture, .Part = LoginArt::CoverUv(picture)};
+    background->Shown = {.Texture = picture, .Part = LoginArt::CoverUv(picture)};
     const auto shade = UiKit::Panel(canvas, {0, 0, 0, 0.55f}, 0, "Shade");
     int place = 0;
     for (const auto& image : {background, shade}) {
         UiKit::Fill(image->Box());
-        image->Object()->SetPlace(static_cast<std::size_t>(place++));
+        image->Object()->SetSiblingIndex(static_cast<std::size_t>(place++));
     }
 }
 
@@ -48,7 +48,7 @@ void AddLogo(const Ref<UiRect>& safe, float panelHeight) {
     const auto picture = LoginArt::Logo();
     if (!picture) return;
     const auto logo = UiKit::Panel(safe, Colour::White(), 0, "Logo");
-    logo->Shown.Picture = picture;
+    logo->Shown.Texture = picture;
     const float aspect = static_cast<float>(picture->Width()) /
                          static_cast<float>(picture->Height() < 2 ? 1 : picture->Height());
     UiKit::Place(logo->Box(), middle, {132 * aspect, 132}, {0, panelHeight / 2 + 72});

@@ -19,7 +19,7 @@ template <class F> Sprite Kept(const std::string& name, F make) {
     static auto& kept = Forever<std::map<std::string, Asset<Texture2D>>>();
     auto& picture = kept[name];
     if (!picture) picture = make();
-    return {.Picture = picture};
+    return {.Texture = picture};
 }
 
 Asset<Texture2D> Badge(bool isRing) {

@@ -10,8 +10,8 @@ namespace Velmora::UI {
 
 using namespace Platform;
 
-void IntroMesh::Fill(UiShape& into) {
-    into.Use(Texture);
+void IntroMesh::AddTriangles(UiMesh& into) {
+    into.SetTexture(Texture);
     if (Draw) Draw(into);
 }
 
@@ -55,7 +55,7 @@ IntroStage::Pose IntroStage::TilePose(const Tile& tile, float u) const {
     return pose;
 }
 
-void IntroStage::DrawTiles(UiShape& into) const {
+void IntroStage::DrawTiles(UiMesh& into) const {
     const auto u = static_cast<float>(Time::Real() - _flipStart);
     for (const Tile& tile : _all) {
         const Pose pose = TilePose(tile, u);
@@ -63,37 +63,36 @@ void IntroStage::DrawTiles(UiShape& into) const {
         const float light = std::min(pose.Brightness, 1.0f);
         const Colour32 tint = ToBytes({light, light, light, pose.Alpha});
         const float right = tile.Uv.X + tile.Uv.Width, top = tile.Uv.Y + tile.Uv.Height;
-        const std::uint32_t first = into.Vertex(pose.Corners[0], {tile.Uv.X, tile.Uv.Y}, tint);
-        into.Vertex(pose.Corners[1], {tile.Uv.X, top}, tint);
-        into.Vertex(pose.Corners[2], {right, top}, tint);
-        into.Vertex(pose.Corners[3], {right, tile.Uv.Y}, tint);
-        into.Triangle(first, first + 1, first + 2);
-        into.Triangle(first, first + 2, first + 3);
+        const std::uint32_t first = into.AddVertex(pose.Corners[0], {tile.Uv.X, tile.Uv.Y}, tint);
+        into.AddVertex(pose.Corners[1], {tile.Uv.X, top}, tint);
+        into.AddVertex(pose.Corners[2], {right, top}, tint);
+        into.AddVertex(pose.Corners[3], {right, tile.Uv.Y}, tint);
+        into.AddTriangle(first, first + 1, first + 2);
+        into.AddTriangle(first, first + 2, first + 3);
     }
 }
 
 // ---- Lines
 
-static void DrawLine(UiShape& into, Vec2 a, Vec2 b, float width, const Colour& colour) {
+static void DrawLine(UiMesh& into, Vec2 a, Vec2 b, float width, const Colour& colour) {
     const float x = b.X - a.X, y = b.Y - a.Y, length = std::hypot(x, y);
     if (length * length < 0.01f) return;
     const float nx = -y / length * width / 2, ny = x / length * width / 2;
     const Colour32 tint = ToBytes(colour);
-    const std::uint32_t first = into.Vertex({a.X - nx, a.Y - ny}, {}, tint);
-    into.Vertex({a.X + nx, a.Y + ny}, {}, tint);
-    into.Vertex({b.X + nx, b.Y + ny}, {}, tint);
-    into.Vertex({b.X - nx, b.Y - ny}, {}, tint);
-    into.Triangle(first, first + 1, first + 2);
-    into.Triangle(first, first + 2, first + 3);
+    const std::uint32_t first = into.AddVertex({a.X - nx, a.Y - ny}, {}, tint);
+    into.AddVertex({a.X + nx, a.Y + ny}, {}, tint);
+    into.AddVertex({b.X + nx, b.Y + ny}, {}, tint);
+    into.AddVertex({b.X - nx, b.Y - ny}, {}, tint);
+    into.AddTriangle(first, first + 1, first + 2);
+    into.AddTriangle(first, first + 2, first + 3);
 }
 
-static void DrawGlow(UiShape& into, Vec2 a, Vec2 b, float glowWidth, float coreWidth, float glow,
-                     float core) {
+static void DrawGlow(UiMesh& into, Vec2 a, Vec2 b, float glowWidth, float coreWidth, float glow, float core) {
     DrawLine(into, a, b, glowWidth, {0.55f, 0.75f, 1, glow});
     DrawLine(into, a, b, coreWidth, {1, 1, 1, core});
 }
 
-void IntroStage::DrawEdges(UiShape& into) const {
+void IntroStage::DrawEdges(UiMesh& into) const {
     const auto u = static_cast<float>(Time::Real() - _flipStart);
     for (const Tile& tile : _all) {
         const Pose pose = TilePose(tile, u);
@@ -107,7 +106,7 @@ void IntroStage::DrawEdges(UiShape& into) const {
     }
 }
 
-void IntroStage::DrawLines(UiShape& into) {
+void IntroStage::DrawLines(UiMesh& into) {
     const double now = Time::Real();
     const float seen = _flipStart < 0
                            ? std::clamp((static_cast<float>(now - _t0) - 1.1f) / 0.3f, 0.0f, 1.0f)

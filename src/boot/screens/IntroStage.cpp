@@ -54,9 +54,9 @@ void IntroStage::BuildOverlay() {
     add("Tiles", _tiles);
     add("Edges", _edges);
     add("Lines", _lines);
-    _tiles->Draw = [this](UiShape& into) { DrawTiles(into); };
-    _edges->Draw = [this](UiShape& into) { DrawEdges(into); };
-    _lines->Draw = [this](UiShape& into) { DrawLines(into); };
+    _tiles->Draw = [this](UiMesh& into) { DrawTiles(into); };
+    _edges->Draw = [this](UiMesh& into) { DrawEdges(into); };
+    _lines->Draw = [this](UiMesh& into) { DrawLines(into); };
     _tiles->Object()->SetActive(false);
     _edges->Object()->SetActive(false);
 }
@@ -65,12 +65,12 @@ void IntroStage::BuildOverlay() {
 void IntroStage::BuildSplash() {
     const auto [width, height] = Screen::Size();
     _camera = SceneObject::Create("IntroCamera", Object())->Add<Camera>();
-    _camera->IsFlat = true;
+    _camera->IsOrthographic = true;
     _camera->LayerMask = 1u << uiLayer;
     _camera->Depth = -50;
     _camera->Target =
         Make<RenderTexture>(std::max(width, 16), std::max(height, 16), TextureFormat::Rgba8, true);
-    _splash->Shown.Picture = _camera->Target;
+    _splash->Shown.Texture = _camera->Target;
 
     _splashCanvas = SceneObject::Create("IntroSplash", Object())->Add<Canvas>();
     _splashCanvas->SeenBy = _camera;
@@ -82,14 +82,14 @@ void IntroStage::BuildSplash() {
                    pictureHeight = static_cast<float>(picture->Height());
         const float logoWidth = pictureWidth > 2 * pictureHeight ? 820 : 300;
         _logo = UiKit::Panel(_splashCanvas, {1, 1, 1, 0}, 0, "Logo");
-        _logo->Shown.Picture = picture;
+        _logo->Shown.Texture = picture;
         UiKit::Place(_logo->Box(), {0.5f, 0.5f}, {logoWidth, logoWidth * pictureHeight / pictureWidth},
                      {0, 40});
         if (const auto shader = Resources::Load<Shader>("LogoSweep")) {
             _sweep = Make<Material>(shader);
             const auto sweep = UiKit::Panel(_logo->Box(), Colour::White(), 0, "Sweep");
-            sweep->Shown.Picture = picture;
-            sweep->Look = _sweep;
+            sweep->Shown.Texture = picture;
+            sweep->Material = _sweep;
             UiKit::Fill(sweep->Box());
         }
     }

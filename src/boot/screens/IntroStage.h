@@ -14,11 +14,11 @@ namespace Velmora::UI {
 // A shape that a function draws anew in every frame.
 class IntroMesh : public Platform::Graphic {
   public:
-    std::function<void(Platform::UiShape& into)> Draw;
+    std::function<void(Platform::UiMesh& into)> Draw;
     Platform::Asset<Platform::Texture> Texture;  // white when there is none
 
     IntroMesh() { CatchesClicks = false; }
-    void Fill(Platform::UiShape& into) override;
+    void AddTriangles(Platform::UiMesh& into) override;
 };
 
 class IntroStage : public Platform::Component {
@@ -62,9 +62,9 @@ class IntroStage : public Platform::Component {
     void BeginFlip(double now);
 
     Pose TilePose(const Tile& tile, float u) const;
-    void DrawTiles(Platform::UiShape& into) const;
-    void DrawEdges(Platform::UiShape& into) const;
-    void DrawLines(Platform::UiShape& into);
+    void DrawTiles(Platform::UiMesh& into) const;
+    void DrawEdges(Platform::UiMesh& into) const;
+    void DrawLines(Platform::UiMesh& into);
 
     std::function<void()> _atTurn;
     double _t0 = 0, _flipStart = -1;

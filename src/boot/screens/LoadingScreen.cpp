@@ -62,7 +62,7 @@ class LoadingScreen::Keeper : public Component {
         if (!screen.Root || !screen.Root->IsActive()) return;
         const double now = Time::Real();
         // On a slow device a single frame may take longer than that.
-        if (now - screen.LastDraw > 0.35 && Time::Frame() > screen.LastFrame + 1)
+        if (now - screen.LastDraw > 0.35 && Time::FrameNumber() > screen.LastFrame + 1)
             return screen.Root->SetActive(false);
         Drawing::Current().PrepareNext();
         float from = 0;
@@ -85,7 +85,7 @@ class LoadingScreen::Keeper : public Component {
         screen.Root->SurviveLoads();
 
         const auto background = UiKit::Panel(screen.Root->Get<UiRect>(), LoginArt::Night, 0, "Background");
-        background->Object()->SetPlace(0);
+        background->Object()->SetSiblingIndex(0);
         UiKit::Fill(background->Box());
         screen.Picture = UiKit::Panel(background->Box(), LoginArt::Night, 0, "Picture");
         screen.Picture->CatchesClicks = false;
@@ -130,7 +130,7 @@ void LoadingScreen::Draw(std::string_view title, float progress, std::string_vie
         screen.Progress = 0;
     }
     screen.LastDraw = now;
-    screen.LastFrame = Time::Frame();
+    screen.LastFrame = Time::FrameNumber();
     if (!screen.Root) Keeper::Build();
     if (!screen.Root->IsActive()) {
         screen.Root->SetActive(true);
@@ -138,13 +138,13 @@ void LoadingScreen::Draw(std::string_view title, float progress, std::string_vie
     }
 
     if (stage.empty()) {
-        if (!screen.HasVideo || !screen.Picture->Shown.Picture) {
+        if (!screen.HasVideo || !screen.Picture->Shown.Texture) {
             LoginArt::ShowBackground(screen.Picture);
             if (!std::exchange(screen.HasVideo, true)) LoginArt::PlayVideo();
         }
-    } else if (!screen.Picture->Shown.Picture) {
+    } else if (!screen.Picture->Shown.Texture) {
         const auto picture = LoginArt::Bg();
-        screen.Picture->Shown = {.Picture = picture, .Part = LoginArt::CoverUv(picture)};
+        screen.Picture->Shown = {.Texture = picture, .Part = LoginArt::CoverUv(picture)};
         screen.Picture->Tint = picture ? Colour::White() : LoginArt::Night;
     }
 

@@ -72,7 +72,7 @@ Asset<Texture2D> LoginArt::AlphaRamp(std::initializer_list<Stop> stops, bool acr
 void LoginArt::Shade(const Ref<UiRect>& bg) {
     const auto add = [&bg](std::initializer_list<Stop> stops, bool across) {
         const auto shade = UiKit::Fill(UiKit::Rect("Shade", bg))->Object()->Add<Image>();
-        shade->Shown.Picture = AlphaRamp(stops, across);
+        shade->Shown.Texture = AlphaRamp(stops, across);
         shade->Tint = Night;
         shade->CatchesClicks = false;
     };
@@ -95,7 +95,7 @@ static Sprite Outline(int radius) {
             return White(std::clamp(r - s + 0.5f, 0.0f, 1.0f) * std::clamp(s - r + 2.5f, 0.0f, 1.0f));
         });
     }
-    return {.Picture = picture, .Border = static_cast<float>(radius)};
+    return {.Texture = picture, .Border = static_cast<float>(radius)};
 }
 
 Ref<Image> LoginArt::Ring(const Ref<UiRect>& box, int radius, const Colour& colour) {
@@ -110,8 +110,8 @@ Ref<Image> LoginArt::Icon(const Ref<UiRect>& parent, std::string_view name, floa
                           const Colour& colour) {
     const auto icon = UiKit::Rect("Icon", parent)->Object()->Add<Image>();
     icon->Box()->Size = {size, size};
-    icon->Shown.Picture = Tex(name);
-    icon->Tint = icon->Shown.Picture ? colour : Colour::Clear();
+    icon->Shown.Texture = Tex(name);
+    icon->Tint = icon->Shown.Texture ? colour : Colour::Clear();
     icon->CatchesClicks = false;
     return icon;
 }
@@ -130,7 +130,7 @@ void LoginArt::Brand(const Ref<UiRect>& rect, float margin) {
     const float width = picture ? 64 * Aspect(picture->Width(), picture->Height()) : 64;
     if (picture) {
         const auto logo = UiKit::Rect("Logo", rect)->Object()->Add<Image>();
-        logo->Shown.Picture = picture;
+        logo->Shown.Texture = picture;
         logo->CatchesClicks = false;
         UiKit::Place(logo->Box(), corner, {width, 64}, {margin, -72});
     }
@@ -171,7 +171,7 @@ struct Background {
         Asset<Texture> picture = LoginArt::Bg();
         if (IsRunning && Picture) picture = Picture;
         for (const Ref<Image>& image : Shows) {
-            image->Shown = {.Picture = picture, .Part = LoginArt::CoverUv(picture)};
+            image->Shown = {.Texture = picture, .Part = LoginArt::CoverUv(picture)};
             image->Tint = picture ? Colour::White() : LoginArt::Night;
         }
     }

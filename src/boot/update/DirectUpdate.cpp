@@ -87,7 +87,7 @@ void DirectUpdate::Update() {
 void DirectUpdate::CheckDownload() {
     const auto download = std::move(_download);
     if (!download->Error().empty())
-        return Fail(fmt::format("failed {} {}", download->Answer(), download->Error()),
+        return Fail(fmt::format("failed {} {}", download->StatusCode(), download->Error()),
                     "ดาวน์โหลดไม่สำเร็จ ลองกดอัปเดตอีกครั้งภายหลัง");
     if (const std::int64_t size = Files::Size(ApkPath()); size != _package.Size)
         return Fail(fmt::format("size {}, the server says {}", size, _package.Size),
@@ -142,7 +142,7 @@ void DirectUpdate::Finish(const std::string& result, std::string status, double 
         }
 }
 
-void DirectUpdate::Gui() {
+void DirectUpdate::DrawGui() {
     if (!_download && !_hash.valid() && Time::Real() > _hideAt) return;
     UI::UiKit::GuiFont();
     Platform::Gui::Depth = -150;

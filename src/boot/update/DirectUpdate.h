@@ -32,7 +32,7 @@ class DirectUpdate : public Platform::Component {
     DirectUpdate(Package package, Result done);
 
     void Update() override;
-    void Gui() override;
+    void DrawGui() override;
 
   private:
     void CheckDownload();

@@ -75,7 +75,7 @@ class UpdateV2 : public Platform::Component {
     static void CleanOldCode(const Ctx& context, std::string& log);
 
     void Update() override;
-    void Gui() override;
+    void DrawGui() override;
 
   private:
     class Check;

@@ -35,7 +35,7 @@ void UpdateV2::Update() {
     if (state.Again) state.Again();
 }
 
-void UpdateV2::Gui() {
+void UpdateV2::DrawGui() {
     const State& state = The();
     if (GateScreen::Up() || state.RequiredIsUp || state.RecommendedIsUp || !state.ShowsWait || state.Done)
         return;

@@ -189,7 +189,7 @@ void CarAssembly::MakePaint(PaintAtlas from, const PaintAtlas& colours) {
     const auto atlas = Make<Texture2D>(1, 1);
     atlas->Pixels()[0] = ToBytes(from.Paints[0]);
     atlas->Upload();
-    atlas->Again = [order = _order, colours] {
+    atlas->Recreate = [order = _order, colours] {
         const auto again = Make<Texture2D>(1, 1);
         PaintAtlas paint = CarAssembly(order).Gathered(colours);
         CarBuilder::ComposeNow(again, paint);
@@ -214,7 +214,7 @@ void CarAssembly::MakeGlass() {
     _looks->Glass->SetMainTexture(sheet);
     _looks->Glass->SetMainColour(Colour::White());
     if (const MaterialAsset glass = CarBuilder::PartGlass(sheet)) {
-        glass->Name = glass->ShaderOf()->Name;
+        glass->Name = glass->GetShader()->Name;
         _looks->Glass = glass;
     }
 }

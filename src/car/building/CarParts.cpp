@@ -68,7 +68,7 @@ template <class F> void CarParts::ForEachPiece(F use) {
 
 void CarParts::Retarget(const CopyMap& copies) {
     ForEachPiece([&copies](Piece& piece) {
-        copies.Turn(piece.T);
+        copies.Redirect(piece.T);
         piece.Run = {};
     });
 }
@@ -137,11 +137,11 @@ void CarParts::TurnAll(Pieces& pieces, bool& state, bool on) {
 
 float CarParts::Move(Piece& piece, float from, float to, bool isClosing) {
     Destroy(piece.Run);
-    piece.Run = Run(Motion(piece, from, to, isClosing));
+    piece.Run = RunCoroutine(Motion(piece, from, to, isClosing));
     return std::abs(to - from);
 }
 
-Steps CarParts::Motion(Piece& piece, float from, float to, bool isClosing) {
+Coroutine CarParts::Motion(Piece& piece, float from, float to, bool isClosing) {
     const auto pose = [&piece](float t) { return piece.Keys->RotAt(t) * piece.Rest; };
     const float span = std::abs(to - from);
     for (float t = 0; t < span && piece.T; t += Time::Delta()) {
@@ -152,10 +152,10 @@ Steps CarParts::Motion(Piece& piece, float from, float to, bool isClosing) {
 }
 
 void CarParts::Start() {
-    if (StartWords::Has("-dooropen")) Run(OpenAll());
+    if (StartWords::Has("-dooropen")) RunCoroutine(OpenAll());
 }
 
-Steps CarParts::OpenAll() {
+Coroutine CarParts::OpenAll() {
     co_await Seconds(2);
     for (const auto& [number, piece] : _doors) SetDoor(number, true);
 }

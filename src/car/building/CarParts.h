@@ -29,7 +29,7 @@ class CarParts final : public Platform::Component {
         Platform::Quat Rest;                           // goes before every turn
         float Start = 0, Open = 1.166f, Close = 0.5f;  // seconds
         bool On = false;
-        Platform::Ref<Platform::Routine> Run;  // while it moves
+        Platform::Ref<Platform::RunningCoroutine> Run;  // while it moves
     };
 
     // ---- For whoever builds the car
@@ -85,8 +85,8 @@ class CarParts final : public Platform::Component {
     template <class F> void ForEachPiece(F use);
     void TurnAll(Pieces& pieces, bool& state, bool on);
     float Move(Piece& piece, float from, float to, bool isClosing);
-    static Platform::Steps Motion(Piece& piece, float from, float to, bool isClosing);
-    Platform::Steps OpenAll();
+    static Platform::Coroutine Motion(Piece& piece, float from, float to, bool isClosing);
+    Platform::Coroutine OpenAll();
 
     std::map<int, Piece> _doors;
     Pieces _roof, _head, _aero;

@@ -168,7 +168,7 @@ Asset<Texture2D> PaintAtlas::Sheet(const Asset<Texture2D>& picture, int x, int y
     Asset<Texture2D>& sheet = sheets[{picture.Id(), x, y}];
     if (sheet) return sheet;
     sheet = MakeSheet(picture, x, y);
-    sheet->Again = [=] { return MakeSheet(picture, x, y); };
+    sheet->Recreate = [=] { return MakeSheet(picture, x, y); };
     return sheet;
 }
 

@@ -104,7 +104,7 @@ Asset<Texture> ReadArray(ByteReader& in, const Texture::Shape& shape) {
         throw InvalidDataException(
             fmt::format("{} pictures of {} x {}", shape.Layers, shape.Width, shape.Height));
     auto array = Make<TextureArray>(shape);
-    if (array->Form().Levels != shape.Levels)
+    if (array->GetShape().Levels != shape.Levels)
         throw InvalidDataException(
             fmt::format("{} levels for {} x {}", shape.Levels, shape.Width, shape.Height));
     for (int layer = 0; layer < shape.Layers; ++layer)
@@ -162,7 +162,7 @@ std::shared_ptr<const AiBakedCars::Model> ModelOf(const AibFile& file) {
     for (const Property property : {Property("_SunDir"), Property("_SunRot")})
         model->Glass->Set(property, model->Body->Get(property).Numbers);
     for (const Property property : {Property("_EnvCube"), Property("_SunCube"), Property("_AtlasArr")})
-        if (const auto picture = model->Body->Get(property).Picture) model->Glass->Set(property, picture);
+        if (const auto picture = model->Body->Get(property).Texture) model->Glass->Set(property, picture);
     return model;
 }
 
@@ -193,9 +193,9 @@ static void LoadAgain(const AiBakedCars::Model& model, const std::string& path) 
     using Model = AiBakedCars::Model;
     const auto again = [path] { return ModelOf(AibFile::Parse(GameData::Bytes(path))); };
     for (const auto mesh : {&Model::NearBody, &Model::NearGlass, &Model::FarBody, &Model::FarGlass})
-        if (model.*mesh) (model.*mesh)->Again = [again, mesh] { return (*again()).*mesh; };
+        if (model.*mesh) (model.*mesh)->Recreate = [again, mesh] { return (*again()).*mesh; };
     for (const Property name : {Property("_AtlasArr"), Property("_PartArr")})
-        model.Body->Get(name).Picture->Again = [again, name] { return again()->Body->Get(name).Picture; };
+        model.Body->Get(name).Texture->Recreate = [again, name] { return again()->Body->Get(name).Texture; };
 }
 
 std::shared_ptr<const AiBakedCars::Model> AiBakedCars::Make(const Row& row) {

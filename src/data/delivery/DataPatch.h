@@ -33,7 +33,7 @@ class DataPatch : public Platform::Component {
     explicit DataPatch(std::function<void()> done);
 
     void Update() override;
-    void Gui() override { PassScreen::Draw(Screen()); }
+    void DrawGui() override { PassScreen::Draw(Screen()); }
     PassScreen Screen();
 
   private:

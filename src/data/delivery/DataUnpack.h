@@ -36,7 +36,7 @@ class DataUnpack : public Platform::Component {
     DataUnpack();
 
     void Update() override;
-    void Gui() override { PassScreen::Draw(Screen()); }
+    void DrawGui() override { PassScreen::Draw(Screen()); }
     PassScreen Screen();
 
   private:

@@ -125,7 +125,7 @@ void PortFire::LateUpdate() {
     std::erase_if(_live, [now](const P& p) { return now - p.Born >= LifeMs; });
     Emit(now);
     Draw(now);
-    if (EffectPlayer::FxLog() && Time::Frame() % 30 == 0) Trace();
+    if (EffectPlayer::FxLog() && Time::FrameNumber() % 30 == 0) Trace();
 }
 
 void PortFire::Emit(double now) {

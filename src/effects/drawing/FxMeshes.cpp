@@ -108,7 +108,7 @@ void FxRenderer::DrawMeshes() {
 }
 
 void FxRenderer::DrawCollected() {
-    if (TheWords().Reports && Time::Frame() % 300 == 0)
+    if (TheWords().Reports && Time::FrameNumber() % 300 == 0)
         Log::Info(
             fmt::format("fxpc draws: meshes {} particles {} list54 {}", _draw.size(), _quads, List54.size()));
     // What is scaled to nothing.

@@ -16,7 +16,7 @@
 #include "formats/Mats.h"
 #include "formats/effects/FxArchive.h"
 #include "platform/drawing/Drawing.h"
-#include "platform/drawing/Look.h"
+#include "platform/drawing/Quality.h"
 
 namespace Velmora::World::FxPcSys {
 
@@ -294,7 +294,7 @@ struct Probe {
 void Probe::Read(const Camera& camera) {
     if (Camera::Main().Id() != camera.Id()) return;
     try {
-        const Drawing::Target target = Drawing::Current().Now();
+        const Drawing::Target target = Drawing::Current().CurrentTarget();
         const auto [width, height] = target.Size;
         Format = target.IsScreen
                      ? "backbuffer"
@@ -306,7 +306,7 @@ void Probe::Read(const Camera& camera) {
             const float last = static_cast<float>(std::max(size, 1) - 1);
             return static_cast<int>(std::clamp(part * static_cast<float>(size), 0.0f, last));
         };
-        const Colour c = Drawing::Current().Pixel(pixel(at.X, width), pixel(at.Y, height));
+        const Colour c = Drawing::Current().ReadPixel(pixel(at.X, width), pixel(at.Y, height));
         Answer = fmt::format("probe {} target {} allowHDR {} rgba {}", Row(std::array{at.X, at.Y}, 3), Format,
                              NameOf(camera.IsHdr), Row(std::array{c.R, c.G, c.B, c.A}, 3));
     } catch (const std::exception& error) {
@@ -331,8 +331,8 @@ std::string SetHdr(const std::string* word) {
     if (!camera) return "no camera";
     if (word) camera->IsHdr = *word == "1";
     return fmt::format("allowHDR {} msaa {} allowMSAA {} target {} lastActive {}", NameOf(camera->IsHdr),
-                       Quality::Samples, NameOf(camera->MaySample),
-                       camera->Target ? NameOf(camera->Target->Form().Format) : "screen",
+                       Quality::Samples, NameOf(camera->AllowsMultisampling),
+                       camera->Target ? NameOf(camera->Target->GetShape().Format) : "screen",
                        Probe::Get().Format);
 }
 

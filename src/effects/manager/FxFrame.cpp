@@ -132,7 +132,7 @@ void FxManager::OnPreCullCam(Camera& camera) {
     const std::uint32_t now = Now();
     _r.BeginFrame(camera);
     const float dt = Time::Delta();
-    const Planes planes = camera.Planes();
+    const Planes planes = camera.FrustumPlanes();
     ForEachIn(_20, [&](FxInstance& instance) {
         if (instance.UpdatePrs2C) instance.UpdateAttach(dt);
         instance.Node4C->UpdateD97CF6(now, _r.Cam);

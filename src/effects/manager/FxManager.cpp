@@ -22,7 +22,7 @@ Ref<FxManager> FxManager::I() {
     return manager;
 }
 
-void FxManager::Destroyed() {
+void FxManager::OnDestroyed() {
     Camera::PreCull().Remove(_onPreCull);
     _r.Release();
 }

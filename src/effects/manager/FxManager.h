@@ -78,7 +78,7 @@ class FxManager : public Platform::Component {
     static constexpr int LateOrder = 5000;
     void LateUpdate() override;
     void OnPreCullCam(Platform::Camera& camera);
-    void Destroyed() override;
+    void OnDestroyed() override;
 
     const std::vector<std::unique_ptr<FxInstance>>& Live() const { return _20; }
 
@@ -94,7 +94,7 @@ class FxManager : public Platform::Component {
     FxInstance* Add(std::unique_ptr<FxInstance> instance, const Place& parent);
 
     // Does what asks the game logic about one car: what that throws costs this effect alone.
-    template <class F> static void Ask(F use) { Platform::Scene::Guard("effect", use); }
+    template <class F> static void Ask(F use) { Platform::Scene::CallAndLogErrors("effect", use); }
     // Calls use(one) for each, also for those that the game logic adds when it is asked for something
     // meanwhile.
     template <class List, class F> static void ForEachIn(const List& list, F use) {

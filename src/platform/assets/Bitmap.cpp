@@ -58,7 +58,7 @@ bool Decode(png_struct* png, png_info* info, Reader* reader, Bitmap* picture, st
 // None for what is better left to libpng: other kinds, and files that seem damaged.
 std::optional<Bitmap> DecodePlain(std::span<const std::uint8_t> file) try {
     const auto png = PlainPng::Open(file);
-    if (!png || png->HasClearColour() || std::max(png->Width(), png->Height()) > Largest) return {};
+    if (!png || png->HasTransparentColour() || std::max(png->Width(), png->Height()) > Largest) return {};
     Bitmap picture{png->Width(), png->Height(), {}};
     picture.Pixels.resize(static_cast<std::size_t>(picture.Width) * static_cast<std::size_t>(picture.Height));
     const std::span bytes(reinterpret_cast<std::uint8_t*>(picture.Pixels.data()), 4 * picture.Pixels.size());

@@ -58,7 +58,7 @@ class Material : public AssetThing {
     bool IsInstanced = false;  // asks for equal meshes to be drawn together
     Vec2 MainOffset;           // of the main texture
 
-    const Asset<Shader>& ShaderOf() const { return _shader; }
+    const Asset<Shader>& GetShader() const { return _shader; }
 
     // True for what the shader names; setting anything else does nothing.
     bool Has(Property property) const { return _shader && _shader->Has(property); }
@@ -66,10 +66,10 @@ class Material : public AssetThing {
         if (Has(property)) _values.Set(property, value);
     }
     PropertyValue Get(Property property) const;
-    const PropertyValues& Own() const { return _values; }  // without the shader's
+    const PropertyValues& OwnValues() const { return _values; }  // without the shader's
 
     void SetMainTexture(const Asset<Texture>& texture) { Set(MainTextureName(), texture); }
-    Asset<Texture> MainTexture() const { return Get(MainTextureName()).Picture; }
+    Asset<Texture> MainTexture() const { return Get(MainTextureName()).Texture; }
     void SetMainColour(const Colour& colour) { Set(MainColourName(), colour); }
     Colour MainColour() const { return Get(MainColourName()).Colour(); }
 

@@ -108,8 +108,8 @@ void Mesh::FreeBuffers() {
 }
 
 void Mesh::Restore() {
-    if (_isKept || !_indices.empty() || !Again) return;
-    const Asset<Mesh> again = Again();
+    if (_isKept || !_indices.empty() || !Recreate) return;
+    const Asset<Mesh> again = Recreate();
     if (!again || again->_indices.empty())
         throw InvalidDataException("the data of " + Name + " do not come again");
     _buffers = std::move(again->_buffers);

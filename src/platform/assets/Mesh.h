@@ -76,7 +76,7 @@ class Mesh : public AssetThing {
     // Frees the memory once what draws has taken the data. Not for meshes that get a collider.
     void DropData() { _isKept = false; }
     // The same as for textures.
-    std::function<Asset<Mesh>()> Again;
+    std::function<Asset<Mesh>()> Recreate;
     void Restore();
 
     // ---- To read back. Empty for a field that is missing.

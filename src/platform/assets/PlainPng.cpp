@@ -128,7 +128,7 @@ void ToRgba(const std::uint8_t* row, std::size_t width, int colour, int bits, co
 
 }  // namespace
 
-std::int32_t PlainPng::Number(Bytes bytes, std::size_t position) {
+std::int32_t PlainPng::ReadInt32(Bytes bytes, std::size_t position) {
     if (position > bytes.size() || bytes.size() - position < 4) throw IndexException("no four bytes there");
     return static_cast<std::int32_t>(std::uint32_t{bytes[position]} << 24 |
                                      std::uint32_t{bytes[position + 1]} << 16 |
@@ -143,15 +143,15 @@ std::optional<PlainPng> PlainPng::Open(Bytes file) {
     int interlace = 0;
     png._compressed.reserve(file.size());
     for (std::size_t at = 8; at + 8 <= file.size();) {
-        const std::int32_t length = Number(file, at);
+        const std::int32_t length = ReadInt32(file, at);
         const std::string_view type(reinterpret_cast<const char*>(&file[at + 4]), 4);
         at += 8;
         if (length < 0 || static_cast<std::size_t>(length) > file.size() - at) return std::nullopt;
         const Bytes data = file.subspan(at, static_cast<std::size_t>(length));
         if (type == "IHDR") {
             if (file.size() - at < 13) throw IndexException("PNG header cut short");
-            png._width = Number(file, at);
-            png._height = Number(file, at + 4);
+            png._width = ReadInt32(file, at);
+            png._height = ReadInt32(file, at + 4);
             png._depth = file[at + 8];
             png._colour = file[at + 9];
             interlace = file[at + 12];
@@ -179,7 +179,7 @@ std::optional<PlainPng> PlainPng::Open(Bytes file) {
     return png;
 }
 
-bool PlainPng::HasClearColour() const { return _colour != Palette && !_transparency.empty(); }
+bool PlainPng::HasTransparentColour() const { return _colour != Palette && !_transparency.empty(); }
 
 std::size_t PlainPng::RowLength() const {
     return (static_cast<std::size_t>(_width) * static_cast<std::size_t>(Channels(_colour) * _depth) + 7) / 8;
@@ -198,7 +198,7 @@ bool PlainPng::Decode(std::span<std::uint8_t> rgba, CheckSum checkSum) const {
     if (InflateInto(Bytes(_compressed).subspan(2), {rows.get(), size}) < size) return false;
     if (checkSum == CheckSum::Compared &&
         static_cast<std::int32_t>(libdeflate_adler32(1, rows.get(), size)) !=
-            Number(_compressed, _compressed.size() - 4))
+            ReadInt32(_compressed, _compressed.size() - 4))
         return false;
 
     const auto unfilter =

@@ -19,7 +19,7 @@ class PlainPng {
     int Width() const { return _width; }
     int Height() const { return _height; }
     // The file names a colour that stands for nothing there; here it stays as it is.
-    bool HasClearColour() const;
+    bool HasTransparentColour() const;
 
     enum class CheckSum { Ignored, Compared };
     // Into 4 bytes a pixel, the bottom row first. False for damaged data; throws an InvalidDataException
@@ -27,7 +27,7 @@ class PlainPng {
     bool Decode(std::span<std::uint8_t> rgba, CheckSum checkSum) const;
 
     // The signed number that stands there in four bytes, as everywhere in these files.
-    static std::int32_t Number(std::span<const std::uint8_t> bytes, std::size_t position);
+    static std::int32_t ReadInt32(std::span<const std::uint8_t> bytes, std::size_t position);
 
   private:
     PlainPng() = default;

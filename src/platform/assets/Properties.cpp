@@ -41,7 +41,7 @@ const std::string& Property::Name() const {
     return names.All[static_cast<std::size_t>(_number)];
 }
 
-const Asset<Texture> PropertyValue::NoPicture;
+const Asset<Texture> PropertyValue::NoTexture;
 
 Colour PropertyValue::Colour() const {
     const Vec4 v = Vector();
@@ -78,7 +78,7 @@ void PropertyValues::Set(Property property, const Mat4& value) {
 }
 
 void PropertyValues::Set(Property property, const Asset<Texture>& texture) {
-    Own(property).Picture = texture;
+    Own(property).Texture = texture;
 }
 
 void PropertyValues::Clear() {

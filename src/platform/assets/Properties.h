@@ -26,10 +26,10 @@ class Property {
 
 // Good until somebody changes the values that it comes from. What is missing reads as zero or no texture.
 struct PropertyValue {
-    static const Asset<Texture> NoPicture;
+    static const Asset<Platform::Texture> NoTexture;
 
     std::span<const Vec4> Numbers;
-    const Asset<Texture>& Picture = NoPicture;
+    const Asset<Platform::Texture>& Texture = NoTexture;
     bool IsSet = false;
 
     Vec4 Vector() const { return Numbers.empty() ? Vec4{} : Numbers[0]; }
@@ -54,14 +54,14 @@ class PropertyValues {
     PropertyValue Get(Property property) const {
         const Entry* entry = Find(property);
         if (!entry) return {};
-        return {{_numbers.data() + entry->First, entry->Count}, entry->Picture, true};
+        return {{_numbers.data() + entry->First, entry->Count}, entry->Texture, true};
     }
 
   private:
     struct Entry {
         Property Name;
         std::size_t First = 0, Count = 0;  // in _numbers
-        Asset<Texture> Picture;
+        Asset<Platform::Texture> Texture;
     };
     const Entry* Find(Property property) const {
         for (const Entry& entry : _entries)

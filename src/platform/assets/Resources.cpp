@@ -59,7 +59,7 @@ std::optional<std::string> Resources::Text(std::string_view name) {
     return std::string(bytes->begin(), bytes->end());
 }
 
-std::vector<std::string> Resources::Below(std::string_view folder) {
+std::vector<std::string> Resources::NamesBelow(std::string_view folder) {
     const std::string start = std::string(folder) + '/';
     std::set<std::string> names;
     const Package& package = ThePackage();

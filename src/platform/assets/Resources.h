@@ -30,7 +30,7 @@ class Resources {
     static std::optional<std::string> Text(std::string_view name);
     static std::optional<ByteBuffer> Bytes(std::string_view name);
     // Names of all that lie below the folder, sorted.
-    static std::vector<std::string> Below(std::string_view folder);
+    static std::vector<std::string> NamesBelow(std::string_view folder);
 
     // A picture, material, shader, font, sound or video. The same one every time, until it is destroyed.
     template <class T> static Asset<T> Load(std::string_view name) {

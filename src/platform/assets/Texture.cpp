@@ -145,8 +145,8 @@ void Texture::PixelsTaken() {
 }
 
 void Texture::Restore() {
-    if (_isReadable || !_bytes.empty() || !Again) return;
-    const Asset<Texture> again = Again();
+    if (_isReadable || !_bytes.empty() || !Recreate) return;
+    const Asset<Texture> again = Recreate();
     if (!again || again->_bytes.empty())
         throw InvalidDataException("the pixels of " + Name + " do not come again");
     _shape = again->_shape;
@@ -170,28 +170,28 @@ const Asset<Texture2D>& Texture2D::Black() {
 
 Asset<Texture2D> Texture2D::FromPackage(const std::string& name, std::span<const std::uint8_t> file) {
     const auto texture = Make<Texture2D>(1, 1);
-    if (!texture->Fill(file)) throw InvalidDataException("no picture: " + name);
+    if (!texture->LoadPng(file)) throw InvalidDataException("no picture: " + name);
     texture->Name = name;
     return texture;
 }
 
-bool Texture2D::Fill(std::span<const std::uint8_t> file) {
+bool Texture2D::LoadPng(std::span<const std::uint8_t> file) {
     const auto picture = DecodePng(file);
-    if (picture) Fill(*picture);
+    if (picture) SetImage(*picture);
     return picture.has_value();
 }
 
-void Texture2D::Fill(const Bitmap& picture) {
+void Texture2D::SetImage(const Bitmap& image) {
     Reshape(
-        {.Width = picture.Width, .Height = picture.Height, .Levels = AllLevels, .IsLinear = Form().IsLinear});
-    std::ranges::copy(picture.Pixels, Pixels().begin());
+        {.Width = image.Width, .Height = image.Height, .Levels = AllLevels, .IsLinear = GetShape().IsLinear});
+    std::ranges::copy(image.Pixels, Pixels().begin());
     Upload();
 }
 
 void Texture2D::SetBytes(std::span<const std::uint8_t> bytes) {
-    if (bytes.size() != Form().BytesPerLayer())
+    if (bytes.size() != GetShape().BytesPerLayer())
         throw ArgumentException(std::to_string(bytes.size()) + " bytes for " + Name + " of " +
-                                std::to_string(Form().BytesPerLayer()));
+                                std::to_string(GetShape().BytesPerLayer()));
     std::ranges::copy(bytes, LevelBytes(0, 0).data());
 }
 
@@ -204,7 +204,7 @@ void TextureArray::SetLevel(int layer, int level, std::span<const std::uint8_t> 
 Asset<RenderTexture> RenderTexture::Temporary(int width, int height, TextureFormat format) {
     for (auto& [target, wasUsed] : temporaries)
         if (target && target.IsHeldOnce() && target->Width() == width && target->Height() == height &&
-            target->Form().Format == format) {
+            target->GetShape().Format == format) {
             wasUsed = true;
             return target;
         }
@@ -213,7 +213,7 @@ Asset<RenderTexture> RenderTexture::Temporary(int width, int height, TextureForm
 
 void RenderTexture::Show(const Bitmap& picture) {
     const Shape shape{.Width = picture.Width, .Height = picture.Height};
-    if (!IsReadable() || Form() != shape) Reshape(shape);
+    if (!IsReadable() || GetShape() != shape) Reshape(shape);
     std::ranges::copy(picture.Pixels, Pixels().begin());
     UploadAsIs();
 }

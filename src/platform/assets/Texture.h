@@ -51,7 +51,7 @@ class Texture : public AssetThing {
     int Anisotropy = 1;
     float MipBias = 0;
 
-    const Shape& Form() const { return _shape; }
+    const Shape& GetShape() const { return _shape; }
     int Width() const { return _shape.Width; }
     int Height() const { return _shape.Height; }
 
@@ -68,7 +68,7 @@ class Texture : public AssetThing {
     bool IsReadable() const { return _isReadable; }
     // Makes the same texture once more. Whoever drops its pixels sets this, since a phone may lose all that
     // it draws with while the player is elsewhere.
-    std::function<Asset<Texture>()> Again;
+    std::function<Asset<Texture>()> Recreate;
     // For whoever makes the drawing anew: brings back dropped pixels, or throws where nobody can.
     void Restore();
 
@@ -108,8 +108,8 @@ class Texture2D : public Texture {
 
     // Size and content of a picture, with all levels, uploaded. False for a file that is refused, which
     // changes nothing.
-    bool Fill(std::span<const std::uint8_t> file);
-    void Fill(const Bitmap& picture);
+    bool LoadPng(std::span<const std::uint8_t> file);
+    void SetImage(const Bitmap& image);
     // Bytes of all levels; throws for any other count.
     void SetBytes(std::span<const std::uint8_t> bytes);
     // Materials go on showing it.

@@ -6,7 +6,7 @@
 
 namespace Velmora::Platform {
 
-Rect UiPlace::Pixels() const {
+Rect UiPlacement::Pixels() const {
     const Vec2 low = ToPixels({Box.X, Box.Y});
     return {low.X, low.Y, Box.Width * Scale.X, Box.Height * Scale.Y};
 }
@@ -16,7 +16,7 @@ void UiRect::SetOffsets(Vec2 lowerLeft, Vec2 upperRight) {
     Position = lowerLeft + Size * Pivot;
 }
 
-UiPlace UiRect::PlaceIn(const UiPlace& parent) const {
+UiPlacement UiRect::PlacementIn(const UiPlacement& parent) const {
     const Vec2 whole{parent.Box.Width, parent.Box.Height};
     const Vec2 low = Vec2{parent.Box.X, parent.Box.Y} + AnchorMin * whole;
     const Vec2 span = (AnchorMax - AnchorMin) * whole, size = span + Size;
@@ -26,11 +26,11 @@ UiPlace UiRect::PlaceIn(const UiPlace& parent) const {
             .Box = {-Pivot.X * size.X, -Pivot.Y * size.Y, size.X, size.Y}};
 }
 
-UiPlace UiRect::Place() const {
+UiPlacement UiRect::Placement() const {
     const Ref<SceneObject> parent = Object()->Parent();
     const Ref<UiRect> above = parent ? parent->Get<UiRect>() : nullptr;
     if (!above) throw InvalidOperationException(Object()->Name + " lies on no canvas");
-    return PlaceIn(above->Place());
+    return PlacementIn(above->Placement());
 }
 
 Vec2 Canvas::TargetSize() const {
@@ -43,13 +43,13 @@ float Canvas::Scale() const {
     return std::exp2((1 - Match) * std::log2(size.X / Reference.X) + Match * std::log2(size.Y / Reference.Y));
 }
 
-UiPlace Canvas::Place() const {
+UiPlacement Canvas::Placement() const {
     const Vec2 size = TargetSize();
     const float scale = Scale();
     return {.Scale = {scale, scale}, .Box = {0, 0, size.X / scale, size.Y / scale}};
 }
 
-void Canvas::Enabled() { UiPainter::Get().Canvases.push_back(this); }
-void Canvas::Disabled() { std::erase(UiPainter::Get().Canvases, this); }
+void Canvas::OnEnabled() { UiPainter::Get().Canvases.push_back(this); }
+void Canvas::OnDisabled() { std::erase(UiPainter::Get().Canvases, this); }
 
 }  // namespace Velmora::Platform

@@ -14,11 +14,11 @@
 namespace Velmora::Platform {
 
 // Where a rectangle came to lie.
-struct UiPlace {
+struct UiPlacement {
     Vec2 Pivot;  // in pixels, origin bottom-left
     Vec2 Scale;  // pixels to a unit
     Rect Box;    // in units from the pivot
-    bool operator==(const UiPlace&) const = default;
+    bool operator==(const UiPlacement&) const = default;
 
     Vec2 ToPixels(Vec2 at) const { return Pivot + at * Scale; }
     Vec2 ToUnits(Vec2 pixel) const { return {(pixel.X - Pivot.X) / Scale.X, (pixel.Y - Pivot.Y) / Scale.Y}; }
@@ -30,10 +30,10 @@ class UiRect : public Component {
   public:
     // The part of the parent that it spans: (0, 0) is the lower left corner, (1, 1) the upper right one.
     Vec2 AnchorMin{0.5f, 0.5f}, AnchorMax{0.5f, 0.5f};
-    Vec2 Pivot{0.5f, 0.5f};  // the point of its own that Position moves
-    Vec2 Position;           // from the same point of what it spans
-    Vec2 Size{100, 100};     // beyond what it spans
-    bool IsWindow = false;   // what it holds shows within it alone
+    Vec2 Pivot{0.5f, 0.5f};      // the point of its own that Position moves
+    Vec2 Position;               // from the same point of what it spans
+    Vec2 Size{100, 100};         // beyond what it spans
+    bool ClipsChildren = false;  // what it holds shows within it alone
 
     // Distances of its lower left and upper right corners from those of what it spans.
     void SetOffsets(Vec2 lowerLeft, Vec2 upperRight);
@@ -42,8 +42,8 @@ class UiRect : public Component {
         return SceneObject::Create(std::move(name), Object())->Add<T>();
     }
 
-    virtual UiPlace Place() const;
-    UiPlace PlaceIn(const UiPlace& parent) const;
+    virtual UiPlacement Placement() const;
+    UiPlacement PlacementIn(const UiPlacement& parent) const;
 
     // Brings what it holds in order, right before it is drawn.
     virtual void Arrange() {}
@@ -60,9 +60,9 @@ class Canvas : public UiRect {
     float Match = 0;
     float Scale() const;  // pixels to a unit
 
-    UiPlace Place() const override;
-    void Enabled() override;
-    void Disabled() override;
+    UiPlacement Placement() const override;
+    void OnEnabled() override;
+    void OnDisabled() override;
 
   private:
     Vec2 TargetSize() const;

@@ -38,7 +38,7 @@ void Toggle::Click() {
 // ---- Lists
 
 float ScrollView::Overshoot() const {
-    const float room = std::max(0.0f, Content->Place().Box.Height - Place().Box.Height);
+    const float room = std::max(0.0f, Content->Placement().Box.Height - Placement().Box.Height);
     return Content->Position.Y - std::clamp(Content->Position.Y, 0.0f, room);
 }
 
@@ -69,7 +69,7 @@ void Column::Arrange() {
         const Ref<SceneObject> object = Object()->Child(i);
         const Ref<UiRect> child = object->Get<UiRect>();
         if (!child || !object->IsActive()) continue;
-        Scene::Guard("Arrange", [&] { child->Arrange(); });
+        Scene::CallAndLogErrors("Arrange", [&] { child->Arrange(); });
         if (!child) continue;
         child->AnchorMin = {0, 1}, child->AnchorMax = {1, 1};
         child->Size.X = 0;

@@ -17,7 +17,7 @@ class EventSystem : public Component {
     // The one of the app, or none.
     static Ref<EventSystem> Current();
 
-    void Enabled() override;
+    void OnEnabled() override;
     void Update() override;
 
   private:
@@ -112,7 +112,7 @@ class TextInput : public Control {
     class Caret;
     void Start() override;
     void Update() override;
-    void Disabled() override { StopTyping(); }
+    void OnDisabled() override { StopTyping(); }
     void Press(Vec2 at) override;
     void Drag(Vec2 at) override;
     void Type(const std::string& typed) override;
@@ -131,7 +131,7 @@ class TextInput : public Control {
 // Shows a part of its content, which the player pulls up and down. It gives way at the ends and springs back.
 class ScrollView : public UiRect {
   public:
-    ScrollView() { IsWindow = true; }
+    ScrollView() { ClipsChildren = true; }
 
     Ref<UiRect> Content;    // hangs at the top
     float Sensitivity = 1;  // units for a turn of the wheel

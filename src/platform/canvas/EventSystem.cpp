@@ -19,25 +19,27 @@ template <class T> Ref<T> Nearest(const Ref<Graphic>& graphic) {
 }
 
 Vec2 Within(const Component& control, Vec2 pixel) {
-    return control.Object()->Get<UiRect>()->Place().ToUnits(pixel);
+    return control.Object()->Get<UiRect>()->Placement().ToUnits(pixel);
 }
 
 }  // namespace
 
 Ref<EventSystem> EventSystem::Current() { return current; }
-void EventSystem::Enabled() { current = this; }
+void EventSystem::OnEnabled() { current = this; }
 
 void EventSystem::Update() {
-    const Input::Pointer& pointer = Input::ThePointer();
-    const bool isResting = pointer.At == _lastAt && !pointer.IsDown && !pointer.WentUp && pointer.Scroll == 0;
+    const Input::Pointer& pointer = Input::CurrentPointer();
+    const bool isResting =
+        pointer.Position == _lastAt && !pointer.IsDown && !pointer.WentUp && pointer.Scroll == 0;
     if (!isResting) Point();
     if (_selected && _selected->_isSelected && !Input::Typed().empty())
-        Scene::Guard("typing", [&] { _selected->Type(Input::Typed()); });
+        Scene::CallAndLogErrors("typing", [&] { _selected->Type(Input::Typed()); });
 }
 
 void EventSystem::Point() {
-    const Input::Pointer& pointer = Input::ThePointer();
-    const Ref<Graphic> under = Gui::IsButtonAt(pointer.At) ? nullptr : UiPainter::Get().At(pointer.At);
+    const Input::Pointer& pointer = Input::CurrentPointer();
+    const Ref<Graphic> under =
+        Gui::IsButtonAt(pointer.Position) ? nullptr : UiPainter::Get().At(pointer.Position);
     const Ref<ScrollView> view = Nearest<ScrollView>(under);
     Ref<Control> over = Nearest<Control>(under);
     if (over && !(over->IsUsable && over->IsOn())) over = {};
@@ -45,8 +47,8 @@ void EventSystem::Point() {
     if (_over) _over->_isUnder = false;
     if (over) over->_isUnder = true;
     _over = over;
-    if (pointer.WentDown) Press(pointer.At, over, view);
-    Move(pointer.At);
+    if (pointer.WentDown) Press(pointer.Position, over, view);
+    Move(pointer.Position);
     if (pointer.WentUp) Release(over);
     if (view && pointer.Scroll != 0) view->Pull(-pointer.Scroll * view->Sensitivity);
 }
@@ -65,7 +67,7 @@ void EventSystem::Select(const Ref<Control>& control) {
     const Ref<Control> left = std::exchange(_selected, control);
     if (left && left != control && left->_isSelected) {
         left->_isSelected = false;
-        Scene::Guard("leaving a control", [&] { left->Leave(); });
+        Scene::CallAndLogErrors("leaving a control", [&] { left->Leave(); });
     }
     if (!control || _selected != control) return;  // leaving may destroy it, or select another one
     control->_isSelected = true;
@@ -81,7 +83,7 @@ void EventSystem::Move(Vec2 at) {
     constexpr float slack = 12;  // pixels
     if (_view && (_view->_isHeld || std::abs(at.Y - _downAt.Y) > slack)) {
         _view->_isHeld = true;
-        _view->Pull((at.Y - _lastAt.Y) / _view->Place().Scale.Y);
+        _view->Pull((at.Y - _lastAt.Y) / _view->Placement().Scale.Y);
         if (_pressed) _pressed->_isPressed = false;
         _pressed = {};
     }
@@ -95,7 +97,7 @@ void EventSystem::Release(const Ref<Control>& over) {
     const Ref<Control> pressed = std::exchange(_pressed, {});
     if (!pressed) return;
     pressed->_isPressed = false;
-    if (pressed == over) Scene::Guard("click", [&] { pressed->Click(); });
+    if (pressed == over) Scene::CallAndLogErrors("click", [&] { pressed->Click(); });
 }
 
 }  // namespace Velmora::Platform

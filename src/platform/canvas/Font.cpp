@@ -149,7 +149,7 @@ Asset<Font> Open(const FcPattern* found) {
 const std::vector<Asset<Font>>& PackagedFonts() {
     static const auto fonts = [] {
         std::vector<Asset<Font>> found;
-        for (const std::string& name : Resources::Below("Fonts")) try {
+        for (const std::string& name : Resources::NamesBelow("Fonts")) try {
                 found.push_back(Resources::Load<Font>(name));
             } catch (const InvalidDataException&) {
                 // The fonts' licence lies beside them.

@@ -24,17 +24,17 @@ const GlyphAtlas::Glyph* GlyphAtlas::Find(const Font& font, std::uint32_t glyph,
     const GlyphKey key{font.Id(), glyph, size, isBold, isItalic};
     auto found = _glyphs.find(key);
     if (found == _glyphs.end()) {
-        if (_fullIn == Time::Frame()) return nullptr;
+        if (_fullIn == Time::FrameNumber()) return nullptr;
         const std::optional<Glyph> drawn = Draw(font, key);  // which may make others go
         if (!drawn) return nullptr;
         found = _glyphs.emplace(key, *drawn).first;
     }
-    if (found->second.Box.Width > 0) _pages[found->second.Page].LastUse = Time::Frame();
+    if (found->second.Box.Width > 0) _pages[found->second.Page].LastUse = Time::FrameNumber();
     return &found->second;
 }
 
 const Asset<Texture2D>& GlyphAtlas::Page(std::size_t number) {
-    _pages[number].LastUse = Time::Frame();
+    _pages[number].LastUse = Time::FrameNumber();
     return _pages[number].Picture;
 }
 
@@ -49,9 +49,9 @@ std::optional<std::size_t> GlyphAtlas::PageFor(int width, int height) {
     for (std::size_t i = 0; i < _pages.size(); ++i)
         if (MakeRoom(_pages[i], width, height)) return i;
     const auto oldest = std::ranges::min_element(_pages, {}, &Sheet::LastUse);
-    const bool areAllUsed = oldest == _pages.end() || oldest->LastUse == Time::Frame();
+    const bool areAllUsed = oldest == _pages.end() || oldest->LastUse == Time::FrameNumber();
     if (areAllUsed && _pages.size() == most) {
-        _fullIn = Time::Frame();
+        _fullIn = Time::FrameNumber();
         return {};
     }
     if (areAllUsed || _pages.size() < many) {

@@ -11,36 +11,37 @@ namespace Velmora::Platform {
 
 // ---- Shapes
 
-void UiShape::Use(const Asset<Texture>& picture) {
-    if (picture && _next.Picture == picture) return;
-    if (picture)
-        _next.Picture = picture;
+void UiMesh::SetTexture(const Asset<Texture>& texture) {
+    if (texture && _next.Texture == texture) return;
+    if (texture)
+        _next.Texture = texture;
     else
-        _next.Picture = Texture2D::White();
+        _next.Texture = Texture2D::White();
     _isNew = true;
 }
 
-std::uint32_t UiShape::Vertex(Vec2 at, Vec2 uv, Colour32 tint) {
+std::uint32_t UiMesh::AddVertex(Vec2 at, Vec2 uv, Colour32 tint) {
     _vertices.push_back({_place.ToPixels(at), tint, uv});
     return static_cast<std::uint32_t>(_vertices.size() - 1);
 }
 
-void UiShape::BeginDraw() {
+void UiMesh::BeginDraw() {
     if (!std::exchange(_isNew, false)) return;
     const CanvasDraw* last = _draws.empty() ? nullptr : &_draws.back();
-    if (last && last->Picture == _next.Picture && last->Look == _next.Look && last->Clip == _next.Clip)
+    if (last && last->Texture == _next.Texture && last->Material == _next.Material &&
+        last->Clip == _next.Clip)
         return;
     _draws.push_back(_next);
     _draws.back().FirstIndex = _indices.size();
 }
 
-void UiShape::Triangle(std::uint32_t a, std::uint32_t b, std::uint32_t c) {
+void UiMesh::AddTriangle(std::uint32_t a, std::uint32_t b, std::uint32_t c) {
     BeginDraw();
     _indices.insert(_indices.end(), {a, b, c});
     _draws.back().IndexCount += 3;
 }
 
-void UiShape::Quads(std::span<const CanvasVertex> corners) {
+void UiMesh::AddQuads(std::span<const CanvasVertex> corners) {
     if (corners.empty()) return;
     BeginDraw();
     auto first = static_cast<std::uint32_t>(_vertices.size());
@@ -57,7 +58,7 @@ void UiShape::Quads(std::span<const CanvasVertex> corners) {
     _draws.back().IndexCount += count;
 }
 
-void UiShape::Quad(const Rect& at, const Rect& uv, Colour32 tint) {
+void UiMesh::AddQuad(const Rect& at, const Rect& uv, Colour32 tint) {
     const Vec2 low = _place.ToPixels({at.X, at.Y}),
                high = _place.ToPixels({at.X + at.Width, at.Y + at.Height});
     const float u = uv.X + uv.Width, v = uv.Y + uv.Height;
@@ -65,10 +66,10 @@ void UiShape::Quad(const Rect& at, const Rect& uv, Colour32 tint) {
                                                {{low.X, high.Y}, tint, {uv.X, v}},
                                                {high, tint, {u, v}},
                                                {{high.X, low.Y}, tint, {u, uv.Y}}}};
-    Quads(corners);
+    AddQuads(corners);
 }
 
-void UiShape::Append(const UiShape& other, Vec2 offset, const Colour* tint) {
+void UiMesh::Append(const UiMesh& other, Vec2 offset, const Colour* tint) {
     const auto first = static_cast<std::uint32_t>(_vertices.size());
     for (CanvasVertex vertex : other._vertices) {
         vertex.At = vertex.At + offset;
@@ -76,7 +77,7 @@ void UiShape::Append(const UiShape& other, Vec2 offset, const Colour* tint) {
         _vertices.push_back(vertex);
     }
     for (const CanvasDraw& draw : other._draws) {
-        _next = {.Picture = draw.Picture, .Look = draw.Look, .Clip = draw.Clip};
+        _next = {.Texture = draw.Texture, .Material = draw.Material, .Clip = draw.Clip};
         _isNew = true;
         BeginDraw();
         for (std::size_t i = 0; i < draw.IndexCount; ++i)
@@ -87,11 +88,11 @@ void UiShape::Append(const UiShape& other, Vec2 offset, const Colour* tint) {
 
 // ---- Images
 
-void Image::Fill(UiShape& into) {
-    const Rect& box = into.Place().Box;
-    const Colour32 tint = ToBytes(TintNow());
-    into.Use(Shown.Picture);
-    if (!Shown.Picture || Shown.Border <= 0) return into.Quad(box, Shown.Part, tint);
+void Image::AddTriangles(UiMesh& into) {
+    const Rect& box = into.Placement().Box;
+    const Colour32 tint = ToBytes(CurrentTint());
+    into.SetTexture(Shown.Texture);
+    if (!Shown.Texture || Shown.Border <= 0) return into.AddQuad(box, Shown.Part, tint);
 
     // Where three columns, or rows, begin and end: on the canvas and in the texture.
     const auto cut = [&](float start, float length, float uv, float uvLength, int texels) {
@@ -103,15 +104,15 @@ void Image::Fill(UiShape& into) {
                                     {start + length, uv + uvLength}}};
     };
     const Rect& part = Shown.Part;
-    const auto columns = cut(box.X, box.Width, part.X, part.Width, Shown.Picture->Width());
-    const auto rows = cut(box.Y, box.Height, part.Y, part.Height, Shown.Picture->Height());
+    const auto columns = cut(box.X, box.Width, part.X, part.Width, Shown.Texture->Width());
+    const auto rows = cut(box.Y, box.Height, part.Y, part.Height, Shown.Texture->Height());
     for (std::size_t y = 0; y < 3; ++y)
         for (std::size_t x = 0; x < 3; ++x) {
             const Vec2 size{columns[x + 1].X - columns[x].X, rows[y + 1].X - rows[y].X};
             if (size.X <= 0 || size.Y <= 0) continue;
-            into.Quad({columns[x].X, rows[y].X, size.X, size.Y},
-                      {columns[x].Y, rows[y].Y, columns[x + 1].Y - columns[x].Y, rows[y + 1].Y - rows[y].Y},
-                      tint);
+            into.AddQuad(
+                {columns[x].X, rows[y].X, size.X, size.Y},
+                {columns[x].Y, rows[y].Y, columns[x + 1].Y - columns[x].Y, rows[y + 1].Y - rows[y].Y}, tint);
         }
 }
 
@@ -125,10 +126,10 @@ const TextLayout& Label::Layout(const Rect& box) const {
     return *_layout;
 }
 
-void Label::Fill(UiShape& into) {
+void Label::AddTriangles(UiMesh& into) {
     if (Text.empty()) return;
-    Layout(into.Place().Box);
-    _layout->Fill(into, into.Place().Box, TintNow());
+    Layout(into.Placement().Box);
+    _layout->AddTriangles(into, into.Placement().Box, CurrentTint());
 }
 
 }  // namespace Velmora::Platform

@@ -15,31 +15,31 @@ namespace Velmora::Platform {
 class TextLayout;
 
 // Takes the triangles of a graphic. Lengths are in units of the canvas from the pivot of the rectangle.
-class UiShape {
+class UiMesh {
   public:
-    const UiPlace& Place() const { return _place; }
+    const UiPlacement& Placement() const { return _place; }
     const Rect& Clip() const { return _next.Clip; }  // what shows, in pixels
 
     // For the triangles that follow; white when there is none.
-    void Use(const Asset<Texture>& picture);
+    void SetTexture(const Asset<Texture>& texture);
     // Gives its number.
-    std::uint32_t Vertex(Vec2 at, Vec2 uv, Colour32 tint);
-    void Triangle(std::uint32_t a, std::uint32_t b, std::uint32_t c);
-    void Quad(const Rect& at, const Rect& uv, Colour32 tint);
+    std::uint32_t AddVertex(Vec2 at, Vec2 uv, Colour32 tint);
+    void AddTriangle(std::uint32_t a, std::uint32_t b, std::uint32_t c);
+    void AddQuad(const Rect& at, const Rect& uv, Colour32 tint);
     // Corners in pixels, four each, clockwise from the lower left one.
-    void Quads(std::span<const CanvasVertex> corners);
+    void AddQuads(std::span<const CanvasVertex> corners);
 
   private:
     friend class UiPainter;
     void BeginDraw();
     // All of another shape, moved by so many pixels, and in one colour where one is given.
-    void Append(const UiShape& other, Vec2 offset, const Colour* tint);
+    void Append(const UiMesh& other, Vec2 offset, const Colour* tint);
     void Clear() { _vertices.clear(), _indices.clear(), _draws.clear(); }
 
     std::vector<CanvasVertex> _vertices;
     std::vector<std::uint32_t> _indices;
     std::vector<CanvasDraw> _draws;
-    UiPlace _place;
+    UiPlacement _place;
     CanvasDraw _next;    // what the next triangle needs
     bool _isNew = true;  // the last draw may lack it
 };
@@ -48,7 +48,7 @@ class Graphic : public Component {
   public:
     Colour Tint;
     bool CatchesClicks = true;
-    Asset<Material> Look;  // none for the plain one
+    Asset<Platform::Material> Material;  // none for the plain one
 
     // Drawn around it, at the offset to all four sides.
     struct Outline {
@@ -60,16 +60,16 @@ class Graphic : public Component {
     Ref<UiRect> Box() const { return Object()->Get<UiRect>(); }
 
     // Called in every frame in which it shows.
-    virtual void Fill(UiShape& into) = 0;
+    virtual void AddTriangles(UiMesh& into) = 0;
 
     // How a control shows what state it is in.
     Colour State;
-    Colour TintNow() const { return Tint * State; }
+    Colour CurrentTint() const { return Tint * State; }
 };
 
 // A texture or a part of it. The border, in texels, keeps its size when the rest is stretched.
 struct Sprite {
-    Asset<Texture> Picture;  // white when there is none
+    Asset<Platform::Texture> Texture;  // white when there is none
     float Border = 0;
     Rect Part{0, 0, 1, 1};
 };
@@ -77,7 +77,7 @@ struct Sprite {
 class Image : public Graphic {
   public:
     Sprite Shown;
-    void Fill(UiShape& into) override;
+    void AddTriangles(UiMesh& into) override;
 };
 
 class Label : public Graphic {
@@ -88,7 +88,7 @@ class Label : public Graphic {
     std::string Text;
     TextStyle Style;
 
-    void Fill(UiShape& into) override;
+    void AddTriangles(UiMesh& into) override;
     // As it stands in such a rectangle; for the sources of this room.
     const TextLayout& Layout(const Rect& box) const;
 

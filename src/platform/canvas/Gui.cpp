@@ -19,7 +19,7 @@ struct State {
     Vec2 DownAt{-1, -1};         // where the pointer went down
 };
 
-State& Now() {
+State& CurrentState() {
     static State state;
     return state;
 }
@@ -29,16 +29,17 @@ Vec2 Turned(Vec2 pixel) { return {pixel.X, static_cast<float>(Screen::Size().Hei
 
 void Add(const Rect& at, const Colour& tint, std::string_view text = {}, const TextStyle& style = {},
          bool isButton = false) {
-    Gui::Item& item = Now().Items.emplace_back(at, tint, std::string(text), style, isButton, Gui::Depth);
-    if (!item.Style.Face) item.Style.Face = Now().Face;
+    Gui::Item& item =
+        CurrentState().Items.emplace_back(at, tint, std::string(text), style, isButton, Gui::Depth);
+    if (!item.Style.Face) item.Style.Face = CurrentState().Face;
 }
 
 }  // namespace
 
-void Gui::SetFont(const Asset<Font>& font) { Now().Face = font; }
-Asset<Font> Gui::CurrentFont() { return Now().Face; }
-const std::vector<Gui::Item>& Gui::Drawn() { return Now().Items; }
-void Gui::Press(std::string text) { Now().Asked = std::move(text); }
+void Gui::SetFont(const Asset<Font>& font) { CurrentState().Face = font; }
+Asset<Font> Gui::CurrentFont() { return CurrentState().Face; }
+const std::vector<Gui::Item>& Gui::Drawn() { return CurrentState().Items; }
+void Gui::Press(std::string text) { CurrentState().Asked = std::move(text); }
 
 void Gui::Fill(const Rect& at, const Colour& colour) { Add(at, colour); }
 
@@ -47,24 +48,24 @@ void Gui::Text(const Rect& at, std::string_view text, const TextStyle& style, co
 }
 
 bool Gui::Button(const Rect& at, std::string_view text, const TextStyle& style) {
-    const Input::Pointer& pointer = Input::ThePointer();
-    const bool isHit = at.Contains(Turned(pointer.At)) && at.Contains(Turned(Now().DownAt));
+    const Input::Pointer& pointer = Input::CurrentPointer();
+    const bool isHit = at.Contains(Turned(pointer.Position)) && at.Contains(Turned(CurrentState().DownAt));
     const float light = isHit && pointer.IsDown ? 0.12f : 0.25f;
     Add(at, {light, light, light, 0.9f});
     Add(at, Colour::White(), text, style, true);
-    Now().Items.back().Style.Align = TextAlign::MiddleCentre;
-    if (!text.empty() && Now().Pressed == text) return Now().Pressed.clear(), true;
+    CurrentState().Items.back().Style.Align = TextAlign::MiddleCentre;
+    if (!text.empty() && CurrentState().Pressed == text) return CurrentState().Pressed.clear(), true;
     return isHit && pointer.WentUp;
 }
 
 void Gui::Run() {
-    State& now = Now();
+    State& now = CurrentState();
     now.Items.clear();
     now.Pressed = std::exchange(now.Asked, {});
-    if (Input::ThePointer().WentDown) now.DownAt = Input::ThePointer().At;
+    if (Input::CurrentPointer().WentDown) now.DownAt = Input::CurrentPointer().Position;
     Scene::Get().RunGui([] { Depth = 0; });
     std::ranges::stable_sort(now.Items, std::greater(), &Item::Depth);
-    if (!Input::ThePointer().IsDown) now.DownAt = {-1, -1};
+    if (!Input::CurrentPointer().IsDown) now.DownAt = {-1, -1};
 }
 
 bool Gui::IsButtonAt(Vec2 pixel) {

@@ -15,23 +15,23 @@ class TextInput::Caret : public Graphic {
   public:
     explicit Caret(TextInput* input) : _input(input) { CatchesClicks = false; }
 
-    void Fill(UiShape& into) override {
+    void AddTriangles(UiMesh& into) override {
         if (!_input || !_input->IsSelected() || !_input->Shown) return;
         constexpr float width = 2;
-        const Rect& box = into.Place().Box;
+        const Rect& box = into.Placement().Box;
         const TextLayout& layout = _input->Shown->Layout(box);
         const float height = std::min(box.Height, layout.Size() * 1.3f),
                     low = box.Y + (box.Height - height) / 2;
         const auto [from, to] = std::minmax(_input->_caret, _input->_selectedFrom);
         if (from != to) {
             const float left = layout.EdgeAt(from);
-            into.Quad({box.X + left, low, layout.EdgeAt(to) - left, height}, {},
-                      ToBytes(_input->SelectionTint));
+            into.AddQuad({box.X + left, low, layout.EdgeAt(to) - left, height}, {},
+                         ToBytes(_input->SelectionTint));
         }
         const bool isLit = std::fmod(Time::Unscaled(), 1.0) < 0.5;
         if (isLit)
-            into.Quad({box.X + layout.EdgeAt(_input->_caret), low, width, height}, {},
-                      ToBytes(_input->CaretTint));
+            into.AddQuad({box.X + layout.EdgeAt(_input->_caret), low, width, height}, {},
+                         ToBytes(_input->CaretTint));
     }
 
   private:
@@ -57,10 +57,10 @@ void TextInput::Show() {
     if (!Shown) return;
     Shown->Text = ToUtf8(Mask ? std::u16string(_text.size(), Mask) : _text);
     Shown->Style.HasMarkup = Shown->Style.Wraps = false;
-    Shown->Box()->IsWindow = true;
+    Shown->Box()->ClipsChildren = true;
     if (!_align) _align = Shown->Style.Align;
     // What is too long shows its end, where the player types.
-    const Rect box = Shown->Box()->Place().Box;
+    const Rect box = Shown->Box()->Placement().Box;
     const int row = static_cast<int>(*_align) / 3;
     Shown->Style.Align =
         Shown->Layout(box).Width() > box.Width ? static_cast<TextAlign>(3 * row + 2) : *_align;
@@ -68,7 +68,7 @@ void TextInput::Show() {
 
 std::size_t TextInput::UnitAt(Vec2 at) const {
     if (!Shown) return 0;
-    const UiPlace text = Shown->Box()->Place(), own = Object()->Get<UiRect>()->Place();
+    const UiPlacement text = Shown->Box()->Placement(), own = Object()->Get<UiRect>()->Placement();
     return Shown->Layout(text.Box).UnitAt(text.ToUnits(own.ToPixels(at)).X - text.Box.X);
 }
 

@@ -286,23 +286,23 @@ std::size_t TextLayout::UnitAt(float at) const {
     return _units.size();
 }
 
-void TextLayout::Fill(UiShape& into, const Rect& box, const Colour& tint) {
-    const float pixels = _size * into.Place().Scale.Y;
+void TextLayout::AddTriangles(UiMesh& into, const Rect& box, const Colour& tint) {
+    const float pixels = _size * into.Placement().Scale.Y;
     if (!(pixels > 0.5f)) return;  // too small to be seen
     GlyphAtlas& atlas = GlyphAtlas::Get();
-    const Drawn wanted{into.Place(), into.Clip(), box, tint, atlas.Age()};
+    const Drawn wanted{into.Placement(), into.Clip(), box, tint, atlas.Age()};
     if (_drawn != wanted || _isGrowing || !_isWhole) {
-        _isGrowing = pixels != _pixels && _drawnIn + 1 == Time::Frame();
+        _isGrowing = pixels != _pixels && _drawnIn + 1 == Time::FrameNumber();
         _pixels = pixels;
-        PlaceLetters(into.Place(), into.Clip(), box, tint);
+        PlaceLetters(into.Placement(), into.Clip(), box, tint);
         _drawn = wanted;
         _drawn.AtlasAge = atlas.Age();
     }
-    _drawnIn = Time::Frame();
+    _drawnIn = Time::FrameNumber();
     std::size_t first = 0;
     for (const Part& part : _parts) {
-        into.Use(atlas.Page(part.Page));
-        into.Quads(std::span(_corners).subspan(first, part.End - first));
+        into.SetTexture(atlas.Page(part.Page));
+        into.AddQuads(std::span(_corners).subspan(first, part.End - first));
         first = part.End;
     }
 }
@@ -313,7 +313,8 @@ static bool MayShow(Vec2 start, Vec2 reach, const Rect& clip) {
            start.Y + reach.Y > clip.Y && start.Y - reach.Y < clip.Y + clip.Height;
 }
 
-void TextLayout::PlaceLetters(const UiPlace& place, const Rect& clip, const Rect& box, const Colour& tint) {
+void TextLayout::PlaceLetters(const UiPlacement& place, const Rect& clip, const Rect& box,
+                              const Colour& tint) {
     _corners.clear(), _parts.clear();
     _isWhole = true;
     // While a text grows or shrinks, its letters come in steps of size, so that few have to be drawn anew.

@@ -23,7 +23,7 @@ class TextLayout {
     float EdgeAt(std::size_t unit) const;
     std::size_t UnitAt(float x) const;
 
-    void Fill(UiShape& into, const Rect& box, const Colour& tint);
+    void AddTriangles(UiMesh& into, const Rect& box, const Colour& tint);
 
   private:
     // All lengths of letters are in parts of the font's size.
@@ -55,7 +55,7 @@ class TextLayout {
     bool BreakLines(float size);
     float Height(float size) const;
     float Start(const Line& line) const;
-    void PlaceLetters(const UiPlace& place, const Rect& clip, const Rect& box, const Colour& tint);
+    void PlaceLetters(const UiPlacement& place, const Rect& clip, const Rect& box, const Colour& tint);
     void AddLetter(const GlyphAtlas::Glyph& glyph, Vec2 at, Vec2 stretch, const Colour& tint);
 
     std::string _text;
@@ -73,7 +73,7 @@ class TextLayout {
 
     // The letters as they were drawn last, in pixels; good as long as all of this is the same.
     struct Drawn {
-        UiPlace Place;
+        UiPlacement Place;
         Rect Clip, Box;
         Colour Tint;
         int AtlasAge = -1;

@@ -29,8 +29,8 @@ UiPainter::UiPainter() {
 // ---- The tree
 
 template <class F>
-void UiPainter::Visit(SceneObject& object, const UiPlace& place, const Rect& clip, F& visit) {
-    object.Each<Graphic>([&](Graphic& graphic) {
+void UiPainter::Visit(SceneObject& object, const UiPlacement& place, const Rect& clip, F& visit) {
+    object.ForEachComponent<Graphic>([&](Graphic& graphic) {
         if (graphic.IsOn()) visit(graphic, place, clip);
     });
     for (std::size_t i = 0; i < object.ChildCount(); ++i) {
@@ -38,10 +38,10 @@ void UiPainter::Visit(SceneObject& object, const UiPlace& place, const Rect& cli
         if (!child || !child->IsActive()) continue;  // what is drawn may destroy anything
         const Ref<UiRect> rect = child->Get<UiRect>();
         if (!rect || dynamic_cast<Canvas*>(&*rect)) continue;
-        Scene::Guard("Arrange", [&] { rect->Arrange(); });
+        Scene::CallAndLogErrors("Arrange", [&] { rect->Arrange(); });
         if (!rect) continue;
-        const UiPlace below = rect->PlaceIn(place);
-        Visit(*child, below, rect->IsWindow ? Common(clip, below.Pixels()) : clip, visit);
+        const UiPlacement below = rect->PlacementIn(place);
+        Visit(*child, below, rect->ClipsChildren ? Common(clip, below.Pixels()) : clip, visit);
     }
 }
 
@@ -51,14 +51,14 @@ template <class F> void UiPainter::Visit(const Camera* seenBy, F visit) {
     for (std::size_t i = 0; i < Canvases.size(); ++i) {  // a visit may add some
         const Canvas& canvas = *Canvases[i];
         if (!canvas.Exists() || canvas.SeenBy.Id() != (seenBy ? seenBy->Id() : 0)) continue;
-        const UiPlace place = canvas.Place();
+        const UiPlacement place = canvas.Placement();
         Visit(*canvas.Object(), place, place.Pixels(), visit);
     }
 }
 
 Ref<Graphic> UiPainter::At(Vec2 pixel) {
     Ref<Graphic> found;
-    Visit(nullptr, [&](Graphic& graphic, const UiPlace& place, const Rect& clip) {
+    Visit(nullptr, [&](Graphic& graphic, const UiPlacement& place, const Rect& clip) {
         if (graphic.CatchesClicks && Common(place.Pixels(), clip).Contains(pixel)) found = &graphic;
     });
     return found;
@@ -66,13 +66,13 @@ Ref<Graphic> UiPainter::At(Vec2 pixel) {
 
 // ---- Drawing
 
-void UiPainter::Fill(Graphic& graphic, const UiPlace& place, const Rect& clip) {
+void UiPainter::Fill(Graphic& graphic, const UiPlacement& place, const Rect& clip) {
     const std::optional<Graphic::Outline> edge = graphic.Edge;  // it may change while it is drawn
-    UiShape& shape = edge ? _edged : _shape;
+    UiMesh& shape = edge ? _edged : _shape;
     shape._place = place;
-    shape._next = {.Look = graphic.Look, .Clip = clip};
-    shape.Use({});  // until it says otherwise
-    Scene::Guard("graphic", [&] { graphic.Fill(shape); });
+    shape._next = {.Material = graphic.Material, .Clip = clip};
+    shape.SetTexture({});  // until it says otherwise
+    Scene::CallAndLogErrors("graphic", [&] { graphic.AddTriangles(shape); });
     if (!edge) return;
     const Vec2 offset = edge->Offset * place.Scale;
     for (const Vec2 side : {Vec2{1, 1}, Vec2{1, -1}, Vec2{-1, 1}, Vec2{-1, -1}})
@@ -110,11 +110,11 @@ void UiPainter::FillGui() {
     for (const Gui::Item& item : Gui::Drawn()) {
         const Rect box{item.At.X, whole.Height - item.At.Y - item.At.Height, item.At.Width, item.At.Height};
         if (item.Text.empty()) {
-            _shape.Use({});
-            _shape.Quad(box, {}, ToBytes(item.Tint));
+            _shape.SetTexture({});
+            _shape.AddQuad(box, {}, ToBytes(item.Tint));
         } else {
             layout.Set(item.Text, item.Style, {box.Width, box.Height});
-            layout.Fill(_shape, box, item.Tint);
+            layout.AddTriangles(_shape, box, item.Tint);
         }
     }
 }

@@ -22,17 +22,17 @@ class UiPainter {
   private:
     UiPainter();
 
-    // Calls visit(Graphic&, const UiPlace&, const Rect& clip) from the lowest to the topmost one.
+    // Calls visit(Graphic&, const UiPlacement&, const Rect& clip) from the lowest to the topmost one.
     template <class F>
-    static void Visit(SceneObject& object, const UiPlace& place, const Rect& clip, F& visit);
+    static void Visit(SceneObject& object, const UiPlacement& place, const Rect& clip, F& visit);
     // The same for the canvases that a camera sees, or those on the screen.
     template <class F> void Visit(const Camera* seenBy, F visit);
-    void Fill(Graphic& graphic, const UiPlace& place, const Rect& clip);
+    void Fill(Graphic& graphic, const UiPlacement& place, const Rect& clip);
     void FillGui();
     void Send();
 
-    UiShape _shape;
-    UiShape _edged;  // a graphic that gets an outline
+    UiMesh _shape;
+    UiMesh _edged;  // a graphic that gets an outline
 };
 
 }  // namespace Velmora::Platform

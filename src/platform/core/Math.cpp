@@ -88,15 +88,15 @@ Mat4 Mat4::Perspective(float verticalDegrees, float aspect, float near, float fa
         {f / aspect, 0, 0, 0, 0, f, 0, 0, 0, 0, (far + near) / depth, 1, 0, 0, -2 * far * near / depth, 0}};
 }
 
-Mat4 Mat4::Flat(float left, float right, float bottom, float top, float near, float far) {
+Mat4 Mat4::Orthographic(float left, float right, float bottom, float top, float near, float far) {
     const float w = right - left, h = top - bottom, d = far - near;
     return {{2 / w, 0, 0, 0, 0, 2 / h, 0, 0, 0, 0, 2 / d, 0, -(right + left) / w, -(top + bottom) / h,
              -(far + near) / d, 1}};
 }
 
-Vec3 Mat4::Point(const Vec3& p) const { return Vector(p) + Translation(); }
+Vec3 Mat4::TransformPoint(const Vec3& p) const { return TransformVector(p) + Translation(); }
 
-Vec3 Mat4::Vector(const Vec3& v) const {
+Vec3 Mat4::TransformVector(const Vec3& v) const {
     return {M[0] * v.X + M[4] * v.Y + M[8] * v.Z, M[1] * v.X + M[5] * v.Y + M[9] * v.Z,
             M[2] * v.X + M[6] * v.Y + M[10] * v.Z};
 }
@@ -153,13 +153,13 @@ Bounds Joined(const Bounds& a, const Bounds& b) {
                     {std::max(to.X, high.X), std::max(to.Y, high.Y), std::max(to.Z, high.Z)});
 }
 
-Bounds Moved(const Mat4& placement, const Bounds& box) {
+Bounds Transformed(const Mat4& placement, const Bounds& box) {
     const auto& m = placement.M;
     auto half = [&](std::size_t r) {
         return std::abs(m[r]) * box.Half.X + std::abs(m[r + 4]) * box.Half.Y +
                std::abs(m[r + 8]) * box.Half.Z;
     };
-    return {placement.Point(box.Centre), {half(0), half(1), half(2)}};
+    return {placement.TransformPoint(box.Centre), {half(0), half(1), half(2)}};
 }
 
 bool IsInFront(const std::array<Plane, 6>& planes, const Bounds& box) {

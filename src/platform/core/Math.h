@@ -98,11 +98,11 @@ struct Mat4 {
 
     static Mat4 Placement(const Vec3& position, const Quat& rotation, const Vec3& scale);
     static Mat4 Perspective(float verticalDegrees, float aspect, float near, float far);
-    static Mat4 Flat(float left, float right, float bottom, float top, float near, float far);
+    static Mat4 Orthographic(float left, float right, float bottom, float top, float near, float far);
 
     float At(int row, int column) const { return M[static_cast<std::size_t>(4 * column + row)]; }
-    Vec3 Point(const Vec3& p) const;   // with the translation, without a perspective division
-    Vec3 Vector(const Vec3& v) const;  // without the translation
+    Vec3 TransformPoint(const Vec3& p) const;   // with the translation, without a perspective division
+    Vec3 TransformVector(const Vec3& v) const;  // without the translation
     Vec3 Translation() const { return {M[12], M[13], M[14]}; }
     float Determinant() const;  // of a placement: below zero where it mirrors
 };
@@ -122,7 +122,7 @@ Bounds BoundsOf(const Vec3& low, const Vec3& high);
 // The box around both.
 Bounds Joined(const Bounds& a, const Bounds& b);
 // The box around a box in a placement.
-Bounds Moved(const Mat4& placement, const Bounds& box);
+Bounds Transformed(const Mat4& placement, const Bounds& box);
 
 // Points with Normal · p + Distance >= 0 lie in front.
 struct Plane {

@@ -36,7 +36,7 @@ double Perf::T() {
 }
 
 void Perf::Add(int what, double ms) {
-    if (std::exchange(frameOfNow, Platform::Time::Frame()) != frameOfNow) Last = std::exchange(Now, {});
+    if (std::exchange(frameOfNow, Platform::Time::FrameNumber()) != frameOfNow) Last = std::exchange(Now, {});
     if (what >= 0 && what < Count) Now[static_cast<std::size_t>(what)] += ms;
 }
 

@@ -19,7 +19,7 @@ Profiler::Stage Profiler::Last(std::string_view stage) {
     return found == stages.end() ? Stage{} : Stage{true, found->second};
 }
 
-void Profiler::Set(std::string_view stage, std::int64_t nanoseconds) {
+void Profiler::Record(std::string_view stage, std::int64_t nanoseconds) {
     const auto found = std::ranges::find(stages, stage, [](const auto& entry) { return entry.first; });
     if (found == stages.end())
         stages.emplace_back(stage, nanoseconds);

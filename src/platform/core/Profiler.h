@@ -16,7 +16,7 @@ class Profiler {
         std::int64_t Nanoseconds = 0;
     };
     static Stage Last(std::string_view stage);
-    static void Set(std::string_view stage, std::int64_t nanoseconds);
+    static void Record(std::string_view stage, std::int64_t nanoseconds);
 
     // The stages that a frame measures, in its order.
     static constexpr std::string_view Frame = "Frame", Updates = "Updates", LateUpdates = "LateUpdates",
@@ -26,7 +26,7 @@ class Profiler {
     template <class F> static void Measure(std::string_view stage, F work) {
         const std::int64_t start = Now();
         work();
-        Set(stage, Now() - start);
+        Record(stage, Now() - start);
     }
 
     // Samples of a component are named after its class and the step that they time: "SkyDome.Late".

@@ -12,7 +12,7 @@ class Time {
     static float Delta();  // length of this frame
     static double Unscaled();
     static float UnscaledDelta();
-    static std::uint64_t Frame();  // number of this frame
+    static std::uint64_t FrameNumber();  // number of this frame
 
     static float Scale();
     static void SetScale(float scale);
@@ -21,8 +21,8 @@ class Time {
 
     // For any thread: seconds since the start, and the fine clock behind it.
     static double Real();
-    static std::int64_t Ticks();
-    static constexpr std::int64_t TicksPerSecond = 1'000'000'000;
+    static std::int64_t RealNanoseconds();
+    static constexpr std::int64_t NanosecondsPerSecond = 1'000'000'000;
 };
 
 }  // namespace Velmora::Platform

@@ -23,7 +23,7 @@ struct Device {
     static inline bool HasTextureArrays = true;
     static inline bool HasInstancing = true;
     static inline bool HasHalfFloatTargets = true;
-    static inline int MostSamples = 4, MostAnisotropy = 16;  // 0 and 1 where no graphics chip draws
+    static inline int MaxSamples = 4, MaxAnisotropy = 16;  // 0 and 1 where no graphics chip draws
 };
 
 }  // namespace Velmora::Platform

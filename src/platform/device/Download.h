@@ -19,7 +19,7 @@ class Download {
     std::int64_t Received() const { return _received; }  // bytes so far
     bool IsDone() const { return _isDone; }
     // Once it is done: the server's code, 0 without an answer; and why it failed, empty when it did not.
-    int Answer() const { return _answer; }
+    int StatusCode() const { return _answer; }
     const std::string& Error() const { return _error; }
 
     // Deletes what has come. Returns when the file is no longer in use.

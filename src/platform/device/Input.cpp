@@ -20,12 +20,12 @@ State now, coming;
 bool IsKey(int key) { return key >= 0 && key < 256; }
 
 void Press(Input::Touch& touch, Vec2 at) {
-    touch.At = at;
+    touch.Position = at;
     touch.IsDown = touch.WentDown = true;
 }
 
 void Release(Input::Touch& touch, Vec2 at) {
-    touch.At = at;
+    touch.Position = at;
     touch.WentUp |= touch.IsDown;
     touch.IsDown = false;
 }
@@ -41,7 +41,7 @@ bool Input::IsTapped() { return now.IsTapped; }
 bool Input::IsDown(int key) { return IsKey(key) && now.Keys[static_cast<std::size_t>(key)]; }
 bool Input::WentDown(int key) { return IsKey(key) && now.KeysWentDown[static_cast<std::size_t>(key)]; }
 const std::vector<Input::Touch>& Input::Touches() { return now.Touches; }
-const Input::Pointer& Input::ThePointer() { return now.Pointer; }
+const Input::Pointer& Input::CurrentPointer() { return now.Pointer; }
 const std::string& Input::Typed() { return now.Typed; }
 
 void Input::Press(Vec2 at, int finger) {
@@ -52,8 +52,8 @@ void Input::Press(Vec2 at, int finger) {
 }
 
 void Input::Move(Vec2 at, int finger) {
-    if (Touch* touch = Find(finger)) touch->At = at;
-    if (finger == 0) coming.Pointer.At = at;
+    if (Touch* touch = Find(finger)) touch->Position = at;
+    if (finger == 0) coming.Pointer.Position = at;
 }
 
 void Input::Release(Vec2 at, int finger) {

@@ -29,7 +29,7 @@ class Input {
     // A finger on the screen; pixels, origin bottom-left.
     struct Touch {
         int Finger = 0;  // its number for as long as it stays down
-        Vec2 At;
+        Vec2 Position;
         bool IsDown = false;
         bool WentDown = false, WentUp = false;  // in this frame
     };
@@ -40,7 +40,7 @@ class Input {
     struct Pointer : Touch {
         float Scroll = 0;  // turns of the wheel in this frame, up is positive
     };
-    static const Pointer& ThePointer();
+    static const Pointer& CurrentPointer();
     // UTF-8, as typed in this frame; "\b" deletes, "\n" ends the line.
     static const std::string& Typed();
 

@@ -19,7 +19,7 @@ std::future<void> saving;  // the last one, which waits for the one before it
 std::string FilePath() { return Files::Join(App::DataFolder, "preferences.json"); }
 
 json Load() {
-    Preferences::Finish();
+    Preferences::WaitUntilSaved();
     const std::string path = FilePath();
     if (!Files::Exists(path)) return json::object();
     json stored = json::parse(Files::ReadText(path), nullptr, false);
@@ -80,13 +80,13 @@ void Preferences::Save() {
     saving = std::async(std::launch::async, std::move(write));
 }
 
-void Preferences::Finish() {
+void Preferences::WaitUntilSaved() {
     if (saving.valid()) saving.wait();
 }
 
 void Preferences::Clear() {
     Values() = json::object();
-    Finish();
+    WaitUntilSaved();
     Files::Delete(FilePath());
 }
 

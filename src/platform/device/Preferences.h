@@ -21,7 +21,7 @@ class Preferences {
     // Brings them to the disk while the frame goes on. Where it has no room they hold until the app ends, and
     // a warning tells of it.
     static void Save();
-    static void Finish();  // returns when that is done
+    static void WaitUntilSaved();  // returns when that is done
     // Forgets them all, on the disk too.
     static void Clear();
 };

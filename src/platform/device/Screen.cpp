@@ -67,13 +67,13 @@ std::string Screen::TakeCapture() {
     return std::exchange(TheDisplay().Capture, {});
 }
 
-void Screen::Set(PixelSize size) {
-    Set(size, Whole(size), size);
+void Screen::SetDisplay(PixelSize size) {
+    SetDisplay(size, Whole(size), size);
     std::scoped_lock lock(TheDisplay().Gate);
     TheDisplay().Asked = {};
 }
 
-void Screen::Set(PixelSize size, const Rect& safeArea, PixelSize nativeSize) {
+void Screen::SetDisplay(PixelSize size, const Rect& safeArea, PixelSize nativeSize) {
     if (!HasArea(size)) return;
     Display& display = TheDisplay();
     std::scoped_lock lock(display.Gate);

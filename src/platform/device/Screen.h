@@ -32,9 +32,9 @@ class Screen {
 
     // For what opens the window: what the display is now. A size without area, such as that of a window that
     // is put away, changes nothing.
-    static void Set(PixelSize size, const Rect& safeArea, PixelSize nativeSize);
+    static void SetDisplay(PixelSize size, const Rect& safeArea, PixelSize nativeSize);
     // For tests and pictures: a display of that size, all of it safe, drawn as it is.
-    static void Set(PixelSize size);
+    static void SetDisplay(PixelSize size);
 };
 
 }  // namespace Velmora::Platform

@@ -11,8 +11,8 @@ Ref<Camera> Camera::Main() {
 
 void Camera::SetMain(const Ref<Camera>& camera) { SceneDrawing::Get().Main = camera; }
 
-void Camera::Enabled() { SceneDrawing::Get().Cameras.push_back(this); }
-void Camera::Disabled() { std::erase(SceneDrawing::Get().Cameras, this); }
+void Camera::OnEnabled() { SceneDrawing::Get().Cameras.push_back(this); }
+void Camera::OnDisabled() { std::erase(SceneDrawing::Get().Cameras, this); }
 
 Event<Camera&>& Camera::PreCull() {
     static Event<Camera&> event;
@@ -28,7 +28,7 @@ PixelSize Camera::TargetSize() const {
     return Target ? PixelSize{Target->Width(), Target->Height()} : Screen::Size();
 }
 
-Mat4 Camera::ToView() const {
+Mat4 Camera::WorldToView() const {
     const Ref<SceneObject> object = Object();
     return Inverse(Mat4::Placement(object->Position(), object->Rotation(), Vec3::One()));
 }
@@ -36,14 +36,14 @@ Mat4 Camera::ToView() const {
 Mat4 Camera::Projection() const {
     const PixelSize size = TargetSize();
     const float aspect = static_cast<float>(size.Width) / static_cast<float>(std::max(size.Height, 1));
-    if (!IsFlat) return Mat4::Perspective(FieldOfView, aspect, Near, Far);
-    const float h = FlatHalfHeight, w = h * aspect;
-    return Mat4::Flat(-w, w, -h, h, Near, Far);
+    if (!IsOrthographic) return Mat4::Perspective(FieldOfView, aspect, Near, Far);
+    const float h = OrthographicHalfHeight, w = h * aspect;
+    return Mat4::Orthographic(-w, w, -h, h, Near, Far);
 }
 
 // A point is inside where -w <= x, y, z <= w, each of which is one plane.
-std::array<Plane, 6> Camera::Planes() const {
-    const Mat4 m = Projection() * ToView();
+std::array<Plane, 6> Camera::FrustumPlanes() const {
+    const Mat4 m = Projection() * WorldToView();
     std::array<Plane, 6> planes;
     for (int i = 0; i < 6; ++i) {
         const int row = i / 2;

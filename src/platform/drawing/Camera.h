@@ -19,32 +19,32 @@ class Camera final : public Component {
     static Ref<Camera> Main();
     static void SetMain(const Ref<Camera>& camera);
 
-    float FieldOfView = 60;  // vertical, in degrees
-    bool IsFlat = false;     // without perspective; then it sees twice this height
-    float FlatHalfHeight = 5;
+    float FieldOfView = 60;       // vertical, in degrees
+    bool IsOrthographic = false;  // without perspective; then it sees twice this height
+    float OrthographicHalfHeight = 5;
     float Near = 0.3f, Far = 1000;
     Colour ClearColour = Colour::Black();
     unsigned LayerMask = std::numeric_limits<unsigned>::max();  // bit n: sees objects of layer n
     int Depth = 0;                                              // cameras draw by rising numbers
     Asset<RenderTexture> Target;                                // none is the screen
     bool IsHdr = false;
-    bool MaySample = true;  // as often as the quality says
+    bool AllowsMultisampling = true;  // as often as the quality says
 
     // Run each frame after the blended draws of the scene.
     std::vector<std::shared_ptr<CommandBuffer>> AfterBlended;
 
     PixelSize TargetSize() const;
-    Mat4 ToView() const;
+    Mat4 WorldToView() const;
     Mat4 Projection() const;
     // Left, right, bottom, top, near, far.
-    std::array<Plane, 6> Planes() const;
+    std::array<Plane, 6> FrustumPlanes() const;
 
     // Before any camera looks for what it sees, and after it has drawn.
     static Event<Camera&>& PreCull();
     static Event<Camera&>& PostRender();
 
-    void Enabled() override;
-    void Disabled() override;
+    void OnEnabled() override;
+    void OnDisabled() override;
 };
 
 // On the object of a camera: makes the picture that is shown from the one that was drawn.

@@ -16,7 +16,7 @@ class CommandBuffer {
     struct Command {
         Asset<Mesh> Shape;
         std::size_t SubMesh = 0;
-        Asset<Material> Look;
+        Asset<Platform::Material> Material;
         int Pass = 0;
         std::vector<Mat4> Places;  // more than one: values of the block may have one for each
         PropertyBlock Block;
@@ -26,11 +26,11 @@ class CommandBuffer {
     std::string Name;
 
     void Clear();
-    void Draw(const Asset<Mesh>& shape, std::size_t subMesh, const Asset<Material>& look, int pass,
+    void Draw(const Asset<Mesh>& shape, std::size_t subMesh, const Asset<Material>& material, int pass,
               const Mat4& place, const PropertyBlock& block = {}) {
-        Draw(shape, subMesh, look, pass, std::span(&place, 1), block);
+        Draw(shape, subMesh, material, pass, std::span(&place, 1), block);
     }
-    void Draw(const Asset<Mesh>& shape, std::size_t subMesh, const Asset<Material>& look, int pass,
+    void Draw(const Asset<Mesh>& shape, std::size_t subMesh, const Asset<Material>& material, int pass,
               std::span<const Mat4> places, const PropertyBlock& block);
 
     std::span<const Command> Recorded() const { return {_commands.data(), _count}; }

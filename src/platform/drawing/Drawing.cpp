@@ -24,26 +24,27 @@ void Drawing::Set(std::unique_ptr<Drawing> drawing) { TheDrawing() = std::move(d
 void Drawing::Replace(std::unique_ptr<Drawing> drawing) {
     Set(std::move(drawing));
     for (const auto& texture : Thing::Existing<Texture>())
-        Scene::Guard("texture", [&] { texture->Restore(); });
-    for (const auto& mesh : Thing::Existing<Mesh>()) Scene::Guard("mesh", [&] { mesh->Restore(); });
+        Scene::CallAndLogErrors("texture", [&] { texture->Restore(); });
+    for (const auto& mesh : Thing::Existing<Mesh>())
+        Scene::CallAndLogErrors("mesh", [&] { mesh->Restore(); });
 }
 
 void Drawing::SetResting(bool rests) { isResting = rests; }
 
 void Drawing::PrepareNext() {
     static const std::vector<std::string> names = [] {
-        std::vector<std::string> found = Resources::Below("Materials");
-        std::ranges::copy(Resources::Below("Velmora"), std::back_inserter(found));
+        std::vector<std::string> found = Resources::NamesBelow("Materials");
+        std::ranges::copy(Resources::NamesBelow("Velmora"), std::back_inserter(found));
         return found;
     }();
     if (_prepared < names.size())
-        Scene::Guard("material", [&] { Prepare(Resources::Load<Material>(names[_prepared++])); });
+        Scene::CallAndLogErrors("material", [&] { Prepare(Resources::Load<Material>(names[_prepared++])); });
 }
 
 void Drawing::Prepare(const Asset<Material>&) {}
 void Drawing::Copy(const Asset<RenderTexture>&, const Asset<RenderTexture>&, const Asset<Material>&, int) {}
-Drawing::Target Drawing::Now() { return {.Size = Screen::Size()}; }
-Colour Drawing::Pixel(int, int) { return Colour::Clear(); }
+Drawing::Target Drawing::CurrentTarget() { return {.Size = Screen::Size()}; }
+Colour Drawing::ReadPixel(int, int) { return Colour::Clear(); }
 void Drawing::Begin(const Camera&, const Asset<RenderTexture>&, std::span<const MeshDraw>) {}
 void Drawing::DrawMeshes(std::span<const MeshDraw>) {}
 void Drawing::DrawCanvas(const CanvasPicture&) {}

@@ -14,7 +14,7 @@ namespace Velmora::Platform {
 struct MeshDraw {
     Mesh* Shape;
     std::size_t SubMesh;
-    const Material* Look;
+    const Platform::Material* Material;
     int Pass;
     std::span<const Mat4> Places;
     const PropertyBlock* Block;  // or none
@@ -29,8 +29,8 @@ struct CanvasVertex {
 
 // Triangles of one texture and material, cut off outside of a rectangle.
 struct CanvasDraw {
-    Asset<Texture> Picture;
-    Asset<Material> Look;  // none for the plain one
+    Asset<Platform::Texture> Texture;
+    Asset<Platform::Material> Material;  // none for the plain one
     Rect Clip;
     std::size_t FirstIndex, IndexCount;
 };
@@ -56,7 +56,7 @@ class Drawing {
     // Over the whole target; none is the screen. A material gets the source as its main texture; a pass that
     // it lacks copies.
     virtual void Copy(const Asset<RenderTexture>& source, const Asset<RenderTexture>& target,
-                      const Asset<Material>& look = {}, int pass = 0);
+                      const Asset<Material>& material = {}, int pass = 0);
 
     struct Target {
         bool IsScreen = true;
@@ -65,13 +65,13 @@ class Drawing {
         int Samples = 1;
     };
     // What is being drawn to, and one pixel of it.
-    virtual Target Now();
-    virtual Colour Pixel(int x, int y);
+    virtual Target CurrentTarget();
+    virtual Colour ReadPixel(int x, int y);
 
     // The next of the packaged materials gets ready, so that its first draw takes no longer than others.
     // Whoever has time, as the loading screen, calls it once a frame.
     void PrepareNext();
-    virtual void Prepare(const Asset<Material>& look);
+    virtual void Prepare(const Asset<Material>& material);
 
     // ---- For the frame
 

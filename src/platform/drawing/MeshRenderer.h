@@ -27,8 +27,8 @@ class MeshRenderer final : public Component {
     // Some camera saw it in the last frame that was drawn.
     bool WasVisible() const;
 
-    void Enabled() override;
-    void Disabled() override;
+    void OnEnabled() override;
+    void OnDisabled() override;
 
   private:
     friend class SceneDrawing;

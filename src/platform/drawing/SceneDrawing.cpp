@@ -7,7 +7,8 @@
 
 #include "platform/core/Time.h"
 #include "platform/device/Device.h"
-#include "platform/drawing/Look.h"
+#include "platform/drawing/Quality.h"
+#include "platform/drawing/SceneEnvironment.h"
 #include "platform/scene/Scene.h"
 
 namespace Velmora::Platform {
@@ -29,15 +30,15 @@ void SceneDrawing::DrawCameras() {
         std::ranges::stable_sort(Cameras, {}, &Camera::Depth);
     _cameras.assign(Cameras.begin(), Cameras.end());  // a callback may add some or turn them off
     for (const Ref<Camera>& camera : _cameras)
-        if (camera && camera->IsOn()) Scene::Guard("camera", [&] { DrawCamera(*camera); });
+        if (camera && camera->IsOn()) Scene::CallAndLogErrors("camera", [&] { DrawCamera(*camera); });
 }
 
 void SceneDrawing::DrawCamera(Camera& camera) {
-    Scene::Guard("before culling", [&] { Camera::PreCull()(camera); });
+    Scene::CallAndLogErrors("before culling", [&] { Camera::PreCull()(camera); });
     Gather(camera);
     GatherCasters(camera);
     _effects.clear();
-    camera.Object()->Each<PostEffect>([&](PostEffect& effect) {
+    camera.Object()->ForEachComponent<PostEffect>([&](PostEffect& effect) {
         if (effect.IsOn()) _effects.emplace_back(&effect);
     });
 
@@ -48,7 +49,7 @@ void SceneDrawing::DrawCamera(Camera& camera) {
     for (std::size_t i = 0; i < camera.AfterBlended.size(); ++i) DrawCommands(*camera.AfterBlended[i]);
     if (Canvases) Canvases(camera);
     if (!_effects.empty()) ApplyEffects(camera, picture);
-    Scene::Guard("after a camera", [&] { Camera::PostRender()(camera); });
+    Scene::CallAndLogErrors("after a camera", [&] { Camera::PostRender()(camera); });
 }
 
 Asset<RenderTexture> SceneDrawing::NewSource(const Camera& camera) {
@@ -64,7 +65,7 @@ void SceneDrawing::ApplyEffects(const Camera& camera, Asset<RenderTexture> sourc
         const Asset<RenderTexture> target = i + 1 < _effects.size() ? NewSource(camera) : camera.Target;
         bool isDone = false;
         if (_effects[i])
-            Scene::Guard("post-effect", [&] {
+            Scene::CallAndLogErrors("post-effect", [&] {
                 _effects[i]->Apply(source, target);
                 isDone = true;
             });
@@ -81,11 +82,11 @@ void SceneDrawing::Add(std::vector<MeshDraw>& list, const MeshRenderer& renderer
     const auto& materials = renderer.Materials;
     for (std::size_t i = 0; i < shape.SubMeshes().size(); ++i) {
         if (materials.empty() || (materials.size() > 1 && i >= materials.size())) return;
-        const Asset<Material>& look = materials[materials.size() > 1 ? i : 0];
-        if (!look) continue;
+        const Asset<Material>& material = materials[materials.size() > 1 ? i : 0];
+        if (!material) continue;
         list.push_back({.Shape = &shape,
                         .SubMesh = i,
-                        .Look = &*look,
+                        .Material = &*material,
                         .Places = place,
                         .Block = renderer.Block ? &*renderer.Block : nullptr,
                         .ReceivesShadow = renderer.ReceivesShadow});
@@ -102,17 +103,17 @@ static std::uint32_t Rising(float number) {
 // that stand together are drawn together. What is blended comes strictly from far to near.
 SceneDrawing::Key SceneDrawing::KeyOf(const MeshDraw& draw, float distance, std::size_t number) {
     constexpr int lastSolid = 2500;
-    const int order = draw.Look->Order;
+    const int order = draw.Material->Order;
     const auto first = static_cast<std::uint64_t>(std::clamp(order, -0x8000, 0x7FFF) + 0x8000) << 48;
     if (order > lastSolid) return {first, Rising(-distance), number};
     const std::uint64_t range = Rising(distance) >> 24;  // each reaches four times as far
     constexpr std::uint64_t lookBits = (1ull << 40) - 1;
-    return {first | range << 40 | (draw.Look->Id() & lookBits), draw.Shape->Id() << 32 | Rising(distance),
+    return {first | range << 40 | (draw.Material->Id() & lookBits), draw.Shape->Id() << 32 | Rising(distance),
             number};
 }
 
 void SceneDrawing::Gather(const Camera& camera) {
-    const std::array<Plane, 6> planes = camera.Planes();
+    const std::array<Plane, 6> planes = camera.FrustumPlanes();
     const Ref<SceneObject> eye = camera.Object();
     const Vec3 position = eye->Position(), forward = eye->Forward();
     _found.clear();
@@ -121,11 +122,11 @@ void SceneDrawing::Gather(const Camera& camera) {
         if (!renderer || !renderer->Exists() || !renderer->Shape) continue;
         const SceneObject& object = *renderer->Object();
         if (!(camera.LayerMask >> object.Layer & 1)) continue;
-        const Bounds box = Moved(object.ToWorld(), renderer->Shape->Box);
+        const Bounds box = Transformed(object.ToWorld(), renderer->Shape->Box);
         if (!IsInFront(planes, box)) continue;
         const float distance = Dot(box.Centre - position, forward);
         if (std::isnan(distance)) continue;  // it stands nowhere
-        renderer->_seenIn = Time::Frame() + 1;
+        renderer->_seenIn = Time::FrameNumber() + 1;
         const std::size_t first = _found.size();
         Add(_found, *renderer);
         for (std::size_t i = first; i < _found.size(); ++i) _keys.push_back(KeyOf(_found[i], distance, i));
@@ -148,28 +149,30 @@ void SceneDrawing::GatherCasters(const Camera& camera) {
             Add(_casters, *renderer);
     }
     constexpr int lastCaster = 2400;  // what is blended throws no shadow
-    std::erase_if(_casters, [](const MeshDraw& draw) { return draw.Look->Order > lastCaster; });
+    std::erase_if(_casters, [](const MeshDraw& draw) { return draw.Material->Order > lastCaster; });
 }
 
 void SceneDrawing::DrawCommands(const CommandBuffer& buffer) {
     _found.clear();
     for (const CommandBuffer::Command& command : buffer.Recorded())
-        if (command.Shape && command.Look && command.SubMesh < command.Shape->SubMeshes().size())
-            _found.push_back({&*command.Shape, command.SubMesh, &*command.Look, command.Pass, command.Places,
-                              &command.Block, false});
+        if (command.Shape && command.Material && command.SubMesh < command.Shape->SubMeshes().size())
+            _found.push_back({&*command.Shape, command.SubMesh, &*command.Material, command.Pass,
+                              command.Places, &command.Block, false});
     Drawing::Current().DrawMeshes(_found);
 }
 
 // ---- Renderers
 
-Bounds MeshRenderer::WorldBox() const { return Shape ? Moved(Object()->ToWorld(), Shape->Box) : Bounds{}; }
-bool MeshRenderer::WasVisible() const { return _seenIn > 0 && _seenIn >= Time::Frame(); }
-void MeshRenderer::Enabled() {
+Bounds MeshRenderer::WorldBox() const {
+    return Shape ? Transformed(Object()->ToWorld(), Shape->Box) : Bounds{};
+}
+bool MeshRenderer::WasVisible() const { return _seenIn > 0 && _seenIn >= Time::FrameNumber(); }
+void MeshRenderer::OnEnabled() {
     auto& renderers = SceneDrawing::Get().Renderers;
     _place = renderers.size();
     renderers.push_back(this);
 }
-void MeshRenderer::Disabled() {
+void MeshRenderer::OnDisabled() {
     SceneDrawing::Get().Renderers[_place] = nullptr;
     SceneDrawing::Get().HasGaps = true;
 }

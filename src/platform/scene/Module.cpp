@@ -24,7 +24,7 @@ std::vector<std::unique_ptr<Module>>& Modules() {
 
 }  // namespace
 
-const Module::Type* Module::Find(std::string_view fullName) const {
+const Module::ComponentFactory* Module::Find(std::string_view fullName) const {
     const auto type = _types.find(fullName);
     return type == _types.end() ? nullptr : &type->second;
 }

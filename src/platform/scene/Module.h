@@ -29,11 +29,11 @@ class Module {
     std::string Name, Version;
 
     // Adds a component of the type to an object.
-    using Type = std::function<Ref<Component>(SceneObject& object)>;
+    using ComponentFactory = std::function<Ref<Component>(SceneObject& object)>;
     template <std::derived_from<Component> T> void Add(std::string fullName) {
         _types[std::move(fullName)] = [](SceneObject& object) -> Ref<Component> { return object.Add<T>(); };
     }
-    const Type* Find(std::string_view fullName) const;  // or none
+    const ComponentFactory* Find(std::string_view fullName) const;  // or none
 
     using Entry = void(Module&);
     // From the bytes of a shared object, which no path and no folder is searched for. It stays for the life
@@ -51,7 +51,7 @@ class Module {
     static int AddMetadata(std::span<const std::uint8_t>) { return 0; }
 
   private:
-    std::map<std::string, Type, std::less<>> _types;
+    std::map<std::string, ComponentFactory, std::less<>> _types;
 };
 
 }  // namespace Velmora::Platform

@@ -60,7 +60,7 @@ void Scene::TakeAdded() {
 template <class F> void Scene::Step(const std::vector<Component*>& list, const char* what, F call) {
     for (Component* component : list)
         if (component->Exists() && component->_on && component->_started)
-            Guard(what, [&] { call(*component); });
+            CallAndLogErrors(what, [&] { call(*component); });
 }
 
 // One that is off waits until it is on.
@@ -69,7 +69,7 @@ void Scene::RunStarts() {
     for (Component* component : _starting) {
         if (!component->Exists() || !component->_on) continue;
         component->_started = true;
-        Guard("Start", [&] { component->Start(); });
+        CallAndLogErrors("Start", [&] { component->Start(); });
     }
     std::erase_if(_starting,
                   [](const Component* component) { return component->_started || !component->Exists(); });
@@ -86,7 +86,7 @@ void Scene::RunLateUpdates() {
 void Scene::RunGui(const std::function<void()>& before) {
     Step(_drawing, "Gui", [&](Component& component) {
         before();
-        component.Gui();
+        component.DrawGui();
     });
 }
 
@@ -109,9 +109,9 @@ void Scene::RunRoutines() {
 void Scene::End(Component& component) {
     if (component._on) {
         component._on = false;
-        Guard("Disabled", [&] { component.Disabled(); });
+        CallAndLogErrors("OnDisabled", [&] { component.OnDisabled(); });
     }
-    if (component._woken) Guard("Destroyed", [&] { component.Destroyed(); });
+    if (component._woken) CallAndLogErrors("OnDestroyed", [&] { component.OnDestroyed(); });
     component._routines.clear();
 }
 
@@ -160,7 +160,7 @@ void Scene::LoadPending() {
         std::ranges::stable_partition(Roots, [](const auto& object) { return object->_survives; });
     BuryRoots(Roots.size() - gone.size());
     Release();
-    Guard("scene", Builders[static_cast<std::size_t>(Active)]);
+    CallAndLogErrors("scene", Builders[static_cast<std::size_t>(Active)]);
 }
 
 void Scene::DestroyAll() {

@@ -16,7 +16,7 @@ class Scene {
     static Scene& Get();
 
     // Calls a component's functions; an error is logged and stays here.
-    template <class F> static void Guard(const char* what, F call) {
+    template <class F> static void CallAndLogErrors(const char* what, F call) {
         try {
             call();
         } catch (const std::exception& error) {

@@ -17,21 +17,22 @@ void Component::SetEnabled(bool enabled) {
     if (_object) _object->UpdateComponent(*this);
 }
 
-Ref<Routine> Component::Run(Steps steps, std::shared_ptr<void> keeps) {
+Ref<RunningCoroutine> Component::RunCoroutine(Coroutine steps, std::shared_ptr<void> keeps) {
     MainThread::Check();
     Scene& scene = Scene::Get();
     auto& running = scene.WithRoutines;
     if (std::ranges::find(running, this) == running.end()) running.push_back(this);
-    const auto routine = std::make_shared<Routine>(std::move(steps), std::move(keeps), scene.FramesBegun);
+    const auto routine =
+        std::make_shared<RunningCoroutine>(std::move(steps), std::move(keeps), scene.FramesBegun);
     _routines.push_back(routine);
     routine->Continue();
     return routine.get();
 }
 
-void Routine::Continue() {
+void RunningCoroutine::Continue() {
     if (_isRunning) return;  // it waits for what it is in the middle of
     _isRunning = true;
-    Scene::Guard("routine", [this] { _steps.Resume(); });
+    Scene::CallAndLogErrors("routine", [this] { _steps.Resume(); });
     _isRunning = false;
     if (_steps.IsDone()) Bury();
 }
@@ -94,7 +95,7 @@ void SceneObject::SetParent(const Ref<SceneObject>& parent) {
     UpdateActive();
 }
 
-void SceneObject::SetPlace(std::size_t n) {
+void SceneObject::SetSiblingIndex(std::size_t n) {
     std::unique_ptr<SceneObject> self = Detach();
     auto& siblings = Siblings();
     siblings.insert(siblings.begin() + static_cast<std::ptrdiff_t>(std::min(n, siblings.size())),
@@ -124,16 +125,16 @@ void SceneObject::UpdateActive() {
 void SceneObject::UpdateComponent(Component& component) {
     if (_inTree && !component._woken) {
         component._woken = true;
-        Scene::Guard("Woken", [&] { component.Woken(); });
+        Scene::CallAndLogErrors("OnFirstActive", [&] { component.OnFirstActive(); });
         if (!component.Exists()) return;
     }
     const bool on = component._enabled && _inTree;
     if (on == component._on) return;
     component._on = on;
     if (on)
-        Scene::Guard("Enabled", [&] { component.Enabled(); });
+        Scene::CallAndLogErrors("OnEnabled", [&] { component.OnEnabled(); });
     else
-        Scene::Guard("Disabled", [&] { component.Disabled(); });
+        Scene::CallAndLogErrors("OnDisabled", [&] { component.OnDisabled(); });
 }
 
 void SceneObject::Attach(std::unique_ptr<Component> component, const Traits& traits) {

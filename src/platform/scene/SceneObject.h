@@ -24,7 +24,7 @@
 
 #include "platform/core/Math.h"
 #include "platform/core/Thing.h"
-#include "platform/scene/Steps.h"
+#include "platform/scene/Coroutine.h"
 
 namespace Velmora::Platform {
 
@@ -34,7 +34,7 @@ class SceneObject;
 // From a thing to the copy that stands in its place.
 class CopyMap {
   public:
-    template <class T> void Turn(Ref<T>& reference) const {
+    template <class T> void Redirect(Ref<T>& reference) const {
         if (!reference) return;
         if (const auto copy = _copies.find(reference.Id()); copy != _copies.end())
             reference = Ref<T>(static_cast<T*>(copy->second));
@@ -75,22 +75,22 @@ class Component : public Thing {
     bool IsOn() const { return _on; }
 
     // Runs the routine up to its first wait, and from then on once a frame, while the component is on.
-    Ref<Routine> Run(Steps steps) { return Run(std::move(steps), nullptr); }
+    Ref<RunningCoroutine> RunCoroutine(Coroutine steps) { return RunCoroutine(std::move(steps), nullptr); }
     // The same for a lambda, which is kept with all that it has captured.
-    template <std::invocable F> Ref<Routine> Run(F function) {
+    template <std::invocable F> Ref<RunningCoroutine> RunCoroutine(F function) {
         const auto kept = std::make_shared<F>(std::move(function));
-        return Run((*kept)(), kept);
+        return RunCoroutine((*kept)(), kept);
     }
 
     // In this order: Woken once when its object is first active, Enabled, Start before the first step.
-    virtual void Woken() {}
-    virtual void Enabled() {}
-    virtual void Disabled() {}
+    virtual void OnFirstActive() {}
+    virtual void OnEnabled() {}
+    virtual void OnDisabled() {}
     virtual void Start() {}
-    virtual void Update() {}      // once a frame
-    virtual void LateUpdate() {}  // after all of these; a static constexpr int LateOrder sorts them
-    virtual void Gui() {}         // with the functions of Gui.h, over all else
-    virtual void Destroyed() {}   // its object is gone by then
+    virtual void Update() {}       // once a frame
+    virtual void LateUpdate() {}   // after all of these; a static constexpr int LateOrder sorts them
+    virtual void DrawGui() {}      // with the functions of Gui.h, over all else
+    virtual void OnDestroyed() {}  // its object is gone by then
 
     // After a copy of a whole tree: turns references into the tree to the copies.
     virtual void Retarget(const CopyMap&) {}
@@ -103,14 +103,14 @@ class Component : public Thing {
     friend class Scene;
     friend class SceneObject;
     void Die() override;
-    Ref<Routine> Run(Steps steps, std::shared_ptr<void> keeps);
+    Ref<RunningCoroutine> RunCoroutine(Coroutine steps, std::shared_ptr<void> keeps);
 
     SceneObject* _object = nullptr;
     bool _enabled = true, _on = false, _woken = false, _started = false;
     unsigned _steps = 0;  // which of the calls the class overrides
     int _lateOrder = 0;
     Component* (*_copy)(const Component&) = nullptr;
-    std::vector<std::shared_ptr<Routine>> _routines;
+    std::vector<std::shared_ptr<RunningCoroutine>> _routines;
 };
 
 class SceneObject : public Thing {
@@ -128,7 +128,7 @@ class SceneObject : public Thing {
     // Keeps the local placement.
     void SetParent(const Ref<SceneObject>& parent);
     // Makes it the n-th child of its parent; the canvas draws the first one at the bottom.
-    void SetPlace(std::size_t n);
+    void SetSiblingIndex(std::size_t n);
     std::size_t ChildCount() const { return _children.size(); }
     Ref<SceneObject> Child(std::size_t i) const { return _children.at(i).get(); }
     Ref<SceneObject> Child(std::string_view name) const;
@@ -154,7 +154,7 @@ class SceneObject : public Thing {
         return {};
     }
     // Calls use(T&) for all of that type on this object alone; it may add and destroy others.
-    template <class T, class F> void Each(F use) const {
+    template <class T, class F> void ForEachComponent(F use) const {
         for (std::size_t i = 0; i < _components.size(); ++i)
             if (T* found = CastTo<T>(_components[i].get()); found && found->Exists()) use(*found);
     }
@@ -188,10 +188,10 @@ class SceneObject : public Thing {
     Vec3 WorldScale() const;  // with its signs
 
     const Mat4& ToWorld() const;
-    Vec3 PointToWorld(const Vec3& p) const { return ToWorld().Point(p); }
-    Vec3 VectorToWorld(const Vec3& v) const { return ToWorld().Vector(v); }
+    Vec3 PointToWorld(const Vec3& p) const { return ToWorld().TransformPoint(p); }
+    Vec3 VectorToWorld(const Vec3& v) const { return ToWorld().TransformVector(v); }
     Vec3 DirectionToWorld(const Vec3& d) const { return Rotation() * d; }
-    Vec3 PointToLocal(const Vec3& p) const { return Inverse(ToWorld()).Point(p); }
+    Vec3 PointToLocal(const Vec3& p) const { return Inverse(ToWorld()).TransformPoint(p); }
     Vec3 DirectionToLocal(const Vec3& d) const { return Inverse(Rotation()) * d; }
 
     // What the class of a component needs; Add finds it out.

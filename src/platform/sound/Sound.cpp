@@ -89,7 +89,7 @@ struct SoundSource::Voice {
         }
         if (_isAtEnd && !_isOnSlope) HasEnded = true;
         if (!Change) return;
-        Scene::Guard("sound filter", [&] { (*Change)(own, 2); });
+        Scene::CallAndLogErrors("sound filter", [&] { (*Change)(own, 2); });
         std::ranges::replace_if(
             own, [](float sample) { return !std::isfinite(sample); }, 0.0f);
         std::copy(own.end() - 2, own.end(), _changed.begin());
@@ -259,7 +259,7 @@ void SoundSource::SetFilter(Filter filter) {
     if (_voice) _voice->Change.swap(change);
 }
 
-void SoundSource::Disabled() {
+void SoundSource::OnDisabled() {
     Stop();
     for (auto& voice : _once) Mixer::Get().Remove(voice);
     _once.clear();
@@ -319,7 +319,7 @@ void Listener::SetVolume(float volume) {
 bool Listener::IsPaused() { return SoundSource::Mixer::Get().IsPaused; }
 void Listener::SetPaused(bool paused) { SoundSource::Mixer::Get().IsPaused = paused; }
 
-void Listener::Enabled() { SoundSource::Mixer::Get().Listeners.push_back(this); }
-void Listener::Disabled() { std::erase(SoundSource::Mixer::Get().Listeners, this); }
+void Listener::OnEnabled() { SoundSource::Mixer::Get().Listeners.push_back(this); }
+void Listener::OnDisabled() { std::erase(SoundSource::Mixer::Get().Listeners, this); }
 
 }  // namespace Velmora::Platform

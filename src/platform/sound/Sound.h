@@ -62,7 +62,7 @@ class SoundSource final : public Component {
     using Filter = std::function<void(std::span<float> samples, int channels)>;
     void SetFilter(Filter filter);
 
-    void Disabled() override;
+    void OnDisabled() override;
     void LateUpdate() override;
     static constexpr int LateOrder = 1'000'000;  // after all that may still move it
 
@@ -89,8 +89,8 @@ class Listener final : public Component {
     static bool IsPaused();
     static void SetPaused(bool paused);
 
-    void Enabled() override;
-    void Disabled() override;
+    void OnEnabled() override;
+    void OnDisabled() override;
 };
 
 class Sound {

@@ -38,7 +38,7 @@ class VoiceChatParticipant {
     virtual bool IsSelf() const = 0;
     virtual bool IsSpeaking() const = 0;
     virtual bool IsMuted() const = 0;
-    virtual void MuteHere(bool muted) = 0;
+    virtual void MuteLocally(bool muted) = 0;
 
     Event<> SpeechDetected, MuteChanged;
 };
@@ -46,7 +46,7 @@ class VoiceChatParticipant {
 // Gives the service the tokens with which it lets a player in.
 class VoiceChatTokens {
   public:
-    struct Wish {
+    struct TokenRequest {
         std::string Issuer;
         double SecondsValid = 0;
         std::string TargetUser, Action, Channel, FromUser, Realm;
@@ -55,7 +55,7 @@ class VoiceChatTokens {
     using Answer = std::function<void(const std::string& token, const std::string& error)>;
 
     virtual ~VoiceChatTokens() = default;
-    virtual void Get(const Wish& wish, Answer answer) = 0;  // from any thread
+    virtual void Get(const TokenRequest& request, Answer answer) = 0;  // from any thread
 };
 
 class VoiceChatClient {

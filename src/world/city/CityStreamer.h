@@ -52,7 +52,7 @@ class CityStreamer final : public Platform::Component {
 
     void Update() override;
     // Before anything that goes in the same frame is freed.
-    void Destroyed() override { _parsed->End(); }
+    void OnDestroyed() override { _parsed->End(); }
 
   private:
     using Key = TileBuild::Key;

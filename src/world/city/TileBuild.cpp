@@ -258,11 +258,12 @@ void TileBuild::BuildMerged(ArrayBatch::Merged& merged) {
     try {
         mesh = ArrayBatch::MakeMesh(merged);
         array = ArrayBatch::MakeArray(merged);
-        array->Again = [layers =
-                            ArrayBatch::Merged{.Picture = merged.Picture, .Names = merged.Names}]() mutable {
-            for (const std::string& name : layers.Names) layers.Slices.push_back(TextureFile(name).value());
-            return ArrayBatch::MakeArray(layers);
-        };
+        array->Recreate =
+            [layers = ArrayBatch::Merged{.Picture = merged.Picture, .Names = merged.Names}]() mutable {
+                for (const std::string& name : layers.Names)
+                    layers.Slices.push_back(TextureFile(name).value());
+                return ArrayBatch::MakeArray(layers);
+            };
     } catch (const std::exception& error) {
         Log::Warning(fmt::format("city: tile {} joined group {}: {} - the array way off", Text(At), first,
                                  error.what()));

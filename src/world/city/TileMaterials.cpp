@@ -104,7 +104,7 @@ void TileMaterials::Start(const std::string& name, bool isPng) {
     _loads.push_back({name, isPng, WorkerPool::Shared().Run([name, isPng]() -> File {
                           if (!isPng) return GameData::Bytes(PathOf(name + ".kqt"));
                           auto picture = std::make_shared<Texture2D>(1, 1);
-                          if (!picture->Fill(GameData::Bytes(PathOf(name + ".png"))))
+                          if (!picture->LoadPng(GameData::Bytes(PathOf(name + ".png"))))
                               throw InvalidDataException("no PNG file");
                           return picture;
                       })});
@@ -135,10 +135,10 @@ void TileMaterials::Finish(Load& load) {
             picture = Kqt::Make(std::get<ByteBuffer>(file));
         }
         if (picture)
-            picture->Again = [name = load.Name, isPng = load.IsPng] {
+            picture->Recreate = [name = load.Name, isPng = load.IsPng] {
                 if (!isPng) return Kqt::Make(GameData::Bytes(PathOf(name + ".kqt")));
                 const auto again = Make<Texture2D>(1, 1);
-                again->Fill(GameData::Bytes(PathOf(name + ".png")));
+                again->LoadPng(GameData::Bytes(PathOf(name + ".png")));
                 return again;
             };
     } catch (const std::exception& error) {

@@ -46,7 +46,7 @@ void Bloom::Apply(const Target& source, const Target& target) {
             return;
         }
         _look = Make<Material>(*base);
-        _hasChain = _look->ShaderOf()->Passes > plainPasses;
+        _hasChain = _look->GetShader()->Passes > plainPasses;
     }
     _look->Set("_Exposure", Exposure);
     if (!_hasChain) return ApplyPlain(source, target);
@@ -57,7 +57,7 @@ void Bloom::Apply(const Target& source, const Target& target) {
 
 // To the right and back up, so that the result stands where the source was.
 void Bloom::Blur(const Target& from, const Target& to, int pass, float distance) {
-    const auto between = Temporary(to->Width(), to->Height(), to->Form().Format);
+    const auto between = Temporary(to->Width(), to->Height(), to->GetShape().Format);
     _look->Set("_Dir", Vec4{distance, 0, 0, 0});
     Drawing::Current().Copy(from, between, _look, pass);
     _look->Set("_Dir", Vec4{0, distance, 0, 0});
@@ -67,8 +67,8 @@ void Bloom::Blur(const Target& from, const Target& to, int pass, float distance)
 void Bloom::ApplyPlain(const Target& source, const Target& target) {
     _look->Set("_Threshold", Threshold);
     _look->Set("_Intensity", Intensity);
-    const auto glow =
-        Temporary(std::max(source->Width() / 4, 1), std::max(source->Height() / 4, 1), source->Form().Format);
+    const auto glow = Temporary(std::max(source->Width() / 4, 1), std::max(source->Height() / 4, 1),
+                                source->GetShape().Format);
     Drawing::Current().Copy(source, glow, _look, 0);
     for (const float distance : {1.0f, 2.0f}) Blur(glow, glow, 1, distance);
     _look->Set("_Bloom", Asset<Texture>(glow));
@@ -81,7 +81,7 @@ void Bloom::ApplyChain(const Target& source, const Target& target) {
     _look->Set("_HighMul", HighMul);
     _look->Set("_VeryHigh", VeryHigh);
     _look->Set("_VeryHighMul", VeryHighMul);
-    const auto format = Device::HasHalfFloatTargets ? TextureFormat::HalfRgba : source->Form().Format;
+    const auto format = Device::HasHalfFloatTargets ? TextureFormat::HalfRgba : source->GetShape().Format;
     const auto square = [format](int size) { return Temporary(size, size, format); };
 
     const auto small = square(Size);

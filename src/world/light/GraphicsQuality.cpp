@@ -12,6 +12,7 @@
 #include "platform/device/Device.h"
 #include "platform/device/Preferences.h"
 #include "platform/device/Screen.h"
+#include "platform/drawing/Quality.h"
 #include "ui/UiKit.h"
 #include "world/light/PcLook.h"
 
@@ -123,8 +124,8 @@ void GraphicsQuality::Refresh() {
     Quality::Samples = values.Samples;
     Quality::Filtering =
         values.LeastAnisotropy ? Quality::Anisotropy::Forced : Quality::Anisotropy::PerTexture;
-    Quality::LeastAnisotropy = std::max(values.LeastAnisotropy, 1);
-    Quality::MostAnisotropy = 16;
+    Quality::MinAnisotropy = std::max(values.LeastAnisotropy, 1);
+    Quality::MaxAnisotropy = 16;
     if (_autoTrim > 0) ApplyTrim();
     PcLook::Refresh();
     ApplyResolution();

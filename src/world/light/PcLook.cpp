@@ -15,6 +15,7 @@
 #include "formats/ReadOrNothing.h"
 #include "platform/assets/Resources.h"
 #include "platform/device/Device.h"
+#include "platform/drawing/Quality.h"
 #include "world/light/GraphicsQuality.h"
 #include "world/light/SkyDome.h"
 
@@ -78,11 +79,12 @@ void SetGlobalTints(const Colour& lightmap, const Colour& weather) {
 // ---- At first
 
 Ref<Sun> PcLook::Apply() {
-    SceneLook::Ambient = Ambient;
-    SceneLook::HasFog = true;
-    SceneLook::FogColour = FogColor;
+    SceneEnvironment::Ambient = Ambient;
+    SceneEnvironment::HasFog = true;
+    SceneEnvironment::FogColour = FogColor;
     fogRange = {FogStart, FogEnd};
-    if (const auto sky = Resources::Load<Material>("Materials/Sky")) SceneLook::Sky = Make<Material>(*sky);
+    if (const auto sky = Resources::Load<Material>("Materials/Sky"))
+        SceneEnvironment::Sky = Make<Material>(*sky);
 
     const auto sun = SceneObject::Create("Sun")->Add<Sun>();
     sun->Tint = SunDiffuse;
@@ -108,10 +110,10 @@ void PcLook::Camera(const Ref<Platform::Camera>& camera) {
 
 void PcLook::Refresh(const Ref<Platform::Camera>& camera) {
     const float view = GraphicsQuality::ViewFactor();
-    SceneLook::FogStart = fogRange.first * view;
-    SceneLook::FogEnd = fogRange.second * view;
+    SceneEnvironment::FogStart = fogRange.first * view;
+    SceneEnvironment::FogEnd = fogRange.second * view;
     if (camera) {
-        camera->Far = std::max(SceneLook::FogEnd, FogEnd * view) + 50;
+        camera->Far = std::max(SceneEnvironment::FogEnd, FogEnd * view) + 50;
         camera->IsHdr = GraphicsQuality::HasBloom();
     }
     if (!EnvPreset::Bloom) return;
@@ -212,18 +214,18 @@ void EnvPreset::Apply(const std::string& name, const std::string& area) {
     const Colour weather = isCustom ? env.Weather : Colour::White();
     SetGlobalTints(isCustom ? env.Lightmap : Colour::White(), weather);
 
-    SceneLook::HasFog = true;
-    SceneLook::FogColour = PcLook::FogColor;
+    SceneEnvironment::HasFog = true;
+    SceneEnvironment::FogColour = PcLook::FogColor;
     fogRange = {PcLook::FogStart, PcLook::FogEnd};
     if (isCustom) {
-        SceneLook::FogColour = env.Fog.value_or(region.Fog.value_or(PcLook::FogColor));
+        SceneEnvironment::FogColour = env.Fog.value_or(region.Fog.value_or(PcLook::FogColor));
         fogRange = env.FogRange.value_or(region.FogRange.value_or(fogRange));
     }
-    SceneLook::Ambient = weather * PcLook::Ambient;
+    SceneEnvironment::Ambient = weather * PcLook::Ambient;
     if (Sun) Sun->Tint = weather * PcLook::SunDiffuse;
     PcLook::Refresh();
     if (const auto camera = Camera::Main()) {
-        camera->ClearColour = SceneLook::FogColour;
+        camera->ClearColour = SceneEnvironment::FogColour;
         SkyDome::Change(camera, env.Sky());
     }
     if (Bloom) {
@@ -232,8 +234,9 @@ void EnvPreset::Apply(const std::string& name, const std::string& area) {
         Bloom->Active = isCustom && 0.299f * weather.R + 0.587f * weather.G + 0.114f * weather.B < dark;
     }
     Log::Info(fmt::format("env {} ({}): lightmap {} weather {} fog {} ({}, {}) sky {} hdr {}", name, area,
-                          Text(env.Lightmap), Text(weather), Text(SceneLook::FogColour), SceneLook::FogStart,
-                          SceneLook::FogEnd, env.Skydome, fmt::join(env.Hdr, " ")));
+                          Text(env.Lightmap), Text(weather), Text(SceneEnvironment::FogColour),
+                          SceneEnvironment::FogStart, SceneEnvironment::FogEnd, env.Skydome,
+                          fmt::join(env.Hdr, " ")));
     PrepareNext(name, area);
 }
 

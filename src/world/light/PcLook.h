@@ -8,7 +8,7 @@
 #include <utility>
 
 #include "data/GameData.h"
-#include "platform/drawing/Look.h"
+#include "platform/drawing/SceneEnvironment.h"
 #include "world/light/Bloom.h"
 
 namespace Velmora::World {

@@ -17,7 +17,7 @@ class SkyDome final : public Platform::Component {
     static void Fetch(const std::string& time);  // on a worker, ahead of both
 
     void LateUpdate() override;
-    void Destroyed() override { Destroy(_dome); }
+    void OnDestroyed() override { Destroy(_dome); }
 
   private:
     void Follow();

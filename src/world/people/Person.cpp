@@ -160,10 +160,10 @@ void Person::Skin() {
     for (std::size_t i = 0; i < _out.size(); ++i) {
         const auto& skin = _m->Vw[i];
         const Vec3& v = _m->V[i];
-        Vec3 at =
-            (moves(skin.First) ? _bm[static_cast<std::size_t>(skin.First)].Point(v) : v) * skin.FirstWeight;
+        Vec3 at = (moves(skin.First) ? _bm[static_cast<std::size_t>(skin.First)].TransformPoint(v) : v) *
+                  skin.FirstWeight;
         if (moves(skin.Second))
-            at = at + _bm[static_cast<std::size_t>(skin.Second)].Point(v) * skin.SecondWeight;
+            at = at + _bm[static_cast<std::size_t>(skin.Second)].TransformPoint(v) * skin.SecondWeight;
         _out[i] = GameData::ToEngine(at);
     }
 }

@@ -89,7 +89,7 @@ bool Dim(std::span<Colour32> pixels, int width, int height, const LevelZones::Zo
 
 // None for a picture that cannot be read.
 std::vector<Colour32> PixelsOf(const TextureAsset& tex) {
-    if (!tex->IsReadable() || tex->Form().Format != TextureFormat::Rgba8) return {};
+    if (!tex->IsReadable() || tex->GetShape().Format != TextureFormat::Rgba8) return {};
     const auto pixels = tex->Pixels();
     return {pixels.begin(), pixels.end()};
 }
@@ -120,7 +120,7 @@ struct Dimming {
         std::ranges::copy(pixels, result->Pixels().begin());
         result->UploadAsIs();
         result->DropPixels();
-        result->Again = [own = *this] {
+        result->Recreate = [own = *this] {
             const auto again = own.Work()();
             return again.empty() ? nullptr : own.Finish(again);
         };
@@ -198,12 +198,12 @@ void LevelZones::MaskInto(const Ref<Image>& image, const std::string& area, int 
     // It no longer waits for the map that it was to show before.
     for (Job& job : running)
         if (std::erase(job.Images, image)) image->SetEnabled(true);
-    image->Shown.Picture = tex;
+    image->Shown.Texture = tex;
     const Zone* zone = tex ? ShownZone(area, level) : nullptr;
     if (!zone) return;
     const Dimming dimming{tex, zone, {x0, y0, span}};
     if (const auto known = Known(dimming)) {
-        image->Shown.Picture = known;
+        image->Shown.Texture = known;
         return;
     }
     image->SetEnabled(false);
@@ -230,8 +230,8 @@ void LevelZones::Pump() {
     }
     masked[job.Of.Key()] = result;
     for (const auto& image : job.Images) {
-        if (!image || image->Shown.Picture != source) continue;
-        image->Shown.Picture = result;
+        if (!image || image->Shown.Texture != source) continue;
+        image->Shown.Texture = result;
         image->SetEnabled(true);
     }
 }

@@ -12,7 +12,8 @@
 #include "base/Files.h"
 #include "base/Log.h"
 #include "platform/device/Device.h"
-#include "platform/drawing/Look.h"
+#include "platform/drawing/Quality.h"
+#include "platform/drawing/SceneEnvironment.h"
 
 namespace Velmora::Platform {
 
@@ -73,12 +74,12 @@ GlDrawing::GlDrawing()
     Device::GraphicsName = text(GL_RENDERER);
     Device::HasAstc = has("GL_KHR_texture_compression_astc_ldr");
     Device::HasHalfFloatTargets = has("GL_EXT_color_buffer_float") || has("GL_EXT_color_buffer_half_float");
-    glGetIntegerv(GL_MAX_SAMPLES, &Device::MostSamples);
-    Device::MostAnisotropy = 1;
+    glGetIntegerv(GL_MAX_SAMPLES, &Device::MaxSamples);
+    Device::MaxAnisotropy = 1;
     if (has("GL_EXT_texture_filter_anisotropic"))
-        glGetIntegerv(GL_MAX_TEXTURE_MAX_ANISOTROPY_EXT, &Device::MostAnisotropy);
+        glGetIntegerv(GL_MAX_TEXTURE_MAX_ANISOTROPY_EXT, &Device::MaxAnisotropy);
     if (IsSoftware(Device::GraphicsName)) {
-        Device::MostSamples = 0, Device::MostAnisotropy = 1;
+        Device::MaxSamples = 0, Device::MaxAnisotropy = 1;
         KeepFreedMemory();
     }
 
@@ -101,7 +102,7 @@ GlDrawing::GlDrawing()
     for (GLuint field = 0; field < VertexFields; ++field) glVertexAttrib4f(field, 0, 0, 0, 0);
     glVertexAttrib4f(static_cast<GLuint>(VertexField::Colour), 1, 1, 1, 1);
     ShapeCanvas();
-    for (const Asset<Material>& look : {_plainCanvas, _copy}) _programs.Find(*look, 0);
+    for (const Asset<Material>& material : {_plainCanvas, _copy}) _programs.Find(*material, 0);
     _targets.DrawTo({});
     SendFrame();
     glBindBufferBase(GL_UNIFORM_BUFFER, GlPrograms::FrameBlock, _frameBuffer);
@@ -117,15 +118,15 @@ GlDrawing::~GlDrawing() {
 
 // ---- Where it draws to
 
-Drawing::Target GlDrawing::Now() {
-    const GlTargets::Surface& now = _targets.Now();
+Drawing::Target GlDrawing::CurrentTarget() {
+    const GlTargets::Surface& now = _targets.Current();
     return {_targets.IsScreen(), now.Size, now.Format, std::max(1, now.Samples)};
 }
 
-Colour GlDrawing::Pixel(int x, int y) {
+Colour GlDrawing::ReadPixel(int x, int y) {
     _targets.Finish();
     std::array<float, 4> pixel{};
-    if (_targets.Now().Format == TextureFormat::HalfRgba) {
+    if (_targets.Current().Format == TextureFormat::HalfRgba) {
         glReadPixels(x, y, 1, 1, GL_RGBA, GL_FLOAT, pixel.data());
     } else {
         std::array<std::uint8_t, 4> bytes{};
@@ -145,12 +146,12 @@ void GlDrawing::SendFrame() {
 
 // Once for each sky.
 void GlDrawing::DrawSky() {
-    if (!SceneLook::Sky) return _textures.Bind(GlPrograms::SkyUnit, GL_TEXTURE_2D, Texture2D::Black());
-    if (std::exchange(_skyLook, SceneLook::Sky.Id()) != SceneLook::Sky.Id()) {
+    if (!SceneEnvironment::Sky) return _textures.Bind(GlPrograms::SkyUnit, GL_TEXTURE_2D, Texture2D::Black());
+    if (std::exchange(_skyLook, SceneEnvironment::Sky.Id()) != SceneEnvironment::Sky.Id()) {
         _sky = Make<RenderTexture>(1, 32);
         _sky->Wrap = WrapMode::Clamp;
         _targets.DrawTo(_sky);
-        DrawFull({}, *SceneLook::Sky, 0);
+        DrawFull({}, *SceneEnvironment::Sky, 0);
     }
     _textures.Bind(GlPrograms::SkyUnit, GL_TEXTURE_2D, _sky);
 }
@@ -165,20 +166,21 @@ void GlDrawing::Begin(const Camera& camera, const Asset<RenderTexture>& target,
     _frame.CameraForward = With(eye->Forward());
     _frame.CameraRight = With(eye->Right());
     _frame.CameraUp = With(eye->Up());
-    _frame.Ambient = With(SceneLook::Ambient);
+    _frame.Ambient = With(SceneEnvironment::Ambient);
     if (const Ref<Sun>& sun = Sun::OfScene; sun && sun->IsOn()) {
         _frame.SunColour = With(Vec3{sun->Tint.R, sun->Tint.G, sun->Tint.B} * sun->Intensity);
         _frame.ToSun = With(-sun->Object()->Forward());
     }
-    _frame.FogColour = With(SceneLook::FogColour);
-    _frame.FogRange = {SceneLook::FogStart, SceneLook::FogEnd, SceneLook::HasFog ? 1.0f : 0.0f, 0};
+    _frame.FogColour = With(SceneEnvironment::FogColour);
+    _frame.FogRange = {SceneEnvironment::FogStart, SceneEnvironment::FogEnd,
+                       SceneEnvironment::HasFog ? 1.0f : 0.0f, 0};
     DrawShadows(camera, casters);
 
-    _targets.DrawTo(target, camera.MaySample ? std::min(Quality::Samples, Device::MostSamples) : 0);
+    _targets.DrawTo(target, camera.AllowsMultisampling ? std::min(Quality::Samples, Device::MaxSamples) : 0);
     _isScreenFilled |= !target;
     glEnable(GL_DEPTH_TEST);
     Clear(camera.ClearColour);
-    _frame.ViewProjection = camera.Projection() * camera.ToView();
+    _frame.ViewProjection = camera.Projection() * camera.WorldToView();
     SendFrame();
 }
 
@@ -190,7 +192,7 @@ void GlDrawing::Set(const GlState& state) {
 
 // Nothing but mesh and place differs.
 bool GlDrawing::Batch::LooksLike(const Batch& other) const {
-    return Draw->Look == other.Draw->Look && Draw->Pass == other.Draw->Pass && !Draw->Block &&
+    return Draw->Material == other.Draw->Material && Draw->Pass == other.Draw->Pass && !Draw->Block &&
            !other.Draw->Block && Draw->ReceivesShadow == other.Draw->ReceivesShadow &&
            IsMirrored == other.IsMirrored;
 }
@@ -203,7 +205,7 @@ void GlDrawing::DrawMeshes(std::span<const MeshDraw> draws) {
         const Batch* last = _batches.empty() ? nullptr : &_batches.back();
         Batch batch{.Draw = &draw, .IsMirrored = draw.Places[0].Determinant() < 0};
         const bool looksSame = last && batch.LooksLike(*last);
-        batch.Program = looksSame ? last->Program : _programs.Find(*draw.Look, draw.Pass);
+        batch.Program = looksSame ? last->Program : _programs.Find(*draw.Material, draw.Pass);
         if (!batch.Program) continue;
         if (!looksSame || draw.Shape != last->Draw->Shape || draw.SubMesh != last->Draw->SubMesh)
             _batches.push_back(batch);
@@ -239,7 +241,7 @@ void GlDrawing::AddPlaces(const MeshDraw& draw) {
         const auto columns = std::bit_cast<std::array<Vec4, 4>>(draw.Places[i]);
         _rows.insert(_rows.end(), columns.begin(), columns.end());
         for (const Property property : own) {
-            const PropertyValue value = GlPrograms::ValueOf(*draw.Look, draw.Block, property);
+            const PropertyValue value = GlPrograms::ValueOf(*draw.Material, draw.Block, property);
             _rows.push_back(i < value.Numbers.size() ? value.Numbers[i] : value.Vector());
         }
     }
@@ -247,9 +249,9 @@ void GlDrawing::AddPlaces(const MeshDraw& draw) {
 
 void GlDrawing::Use(const Batch& batch) {
     const MeshDraw& draw = *batch.Draw;
-    _programs.Use(*batch.Program, *draw.Look, draw.Block);
+    _programs.Use(*batch.Program, *draw.Material, draw.Block);
     glUniform1f(batch.Program->ReceivesShadow, draw.ReceivesShadow ? 1 : 0);
-    GlState state = GlPrograms::StateOf(*batch.Program, *draw.Look, draw.Block);
+    GlState state = GlPrograms::StateOf(*batch.Program, *draw.Material, draw.Block);
     state.IsMirrored = batch.IsMirrored;
     Set(state);
 }
@@ -266,12 +268,12 @@ void GlDrawing::DrawBatch(const Batch& batch) {
 
 // ---- Pictures
 
-void GlDrawing::DrawFull(const Asset<Texture>& picture, const Material& look, int pass) {
-    GlProgram* program = _programs.Find(look, pass);
+void GlDrawing::DrawFull(const Asset<Texture>& picture, const Material& material, int pass) {
+    GlProgram* program = _programs.Find(material, pass);
     if (!program) return;
     _frame = {};
     SendFrame();
-    _programs.Use(*program, look, nullptr, picture);
+    _programs.Use(*program, material, nullptr, picture);
     const GlMeshes::Range range = _meshes.Bind(*_full, 0);
     Set({.Cull = 0});
     glDisable(GL_DEPTH_TEST);
@@ -281,17 +283,17 @@ void GlDrawing::DrawFull(const Asset<Texture>& picture, const Material& look, in
 }
 
 void GlDrawing::Copy(const Asset<RenderTexture>& source, const Asset<RenderTexture>& target,
-                     const Asset<Material>& look, int pass) {
+                     const Asset<Material>& material, int pass) {
     _targets.DrawTo(target);
     _isScreenFilled |= !target;
-    const bool hasPass = look && look->ShaderOf() && pass < look->ShaderOf()->Passes;
-    DrawFull(source, hasPass ? *look : *_copy, hasPass ? pass : 0);
+    const bool hasPass = material && material->GetShader() && pass < material->GetShader()->Passes;
+    DrawFull(source, hasPass ? *material : *_copy, hasPass ? pass : 0);
 }
 
 // Devices compile at the first draw, and anew for each kind of target.
 void GlDrawing::Prepare(const Asset<Material>& packaged) {
-    const auto look = Make<Material>(*packaged);
-    std::vector<std::string> keywords = look->ShaderOf()->Keywords();
+    const auto material = Make<Material>(*packaged);
+    std::vector<std::string> keywords = material->GetShader()->Keywords();
     keywords.emplace_back();  // none of them
     const Mat4 place;
     _frame = {};
@@ -301,12 +303,13 @@ void GlDrawing::Prepare(const Asset<Material>& packaged) {
         glEnable(GL_DEPTH_TEST);
         SendFrame();
         for (const std::string& keyword : keywords) {
-            if (!keyword.empty()) look->SetKeyword(keyword, true);
-            for (int pass = 0; pass < look->ShaderOf()->Passes; ++pass) {
-                const MeshDraw draw{.Shape = &*_full, .Look = &*look, .Pass = pass, .Places = {&place, 1}};
+            if (!keyword.empty()) material->SetKeyword(keyword, true);
+            for (int pass = 0; pass < material->GetShader()->Passes; ++pass) {
+                const MeshDraw draw{
+                    .Shape = &*_full, .Material = &*material, .Pass = pass, .Places = {&place, 1}};
                 DrawMeshes({&draw, 1});
             }
-            if (!keyword.empty()) look->SetKeyword(keyword, false);
+            if (!keyword.empty()) material->SetKeyword(keyword, false);
         }
     }
     _targets.DrawTo({});
@@ -329,9 +332,9 @@ void GlDrawing::ShapeCanvas() {
 
 void GlDrawing::DrawCanvas(const CanvasPicture& picture) {
     _targets.Finish();
-    const auto [w, h] = _targets.Now().Size;
+    const auto [w, h] = _targets.Current().Size;
     _frame = {};
-    _frame.ViewProjection = Mat4::Flat(0, static_cast<float>(w), 0, static_cast<float>(h), -1, 1);
+    _frame.ViewProjection = Mat4::Orthographic(0, static_cast<float>(w), 0, static_cast<float>(h), -1, 1);
     SendFrame();
     _meshes.Bind(_canvasArray);
     glBindBuffer(GL_ARRAY_BUFFER, _canvasVertices);
@@ -343,11 +346,11 @@ void GlDrawing::DrawCanvas(const CanvasPicture& picture) {
     glDisable(GL_DEPTH_TEST);
     glEnable(GL_SCISSOR_TEST);
     for (const CanvasDraw& draw : picture.Draws) {
-        const Material& look = draw.Look ? *draw.Look : *_plainCanvas;
-        GlProgram* program = _programs.Find(look, 0);
+        const Material& material = draw.Material ? *draw.Material : *_plainCanvas;
+        GlProgram* program = _programs.Find(material, 0);
         if (!program) continue;
-        _programs.Use(*program, look, nullptr, draw.Picture);
-        GlState state = GlPrograms::StateOf(*program, look, nullptr);
+        _programs.Use(*program, material, nullptr, draw.Texture);
+        GlState state = GlPrograms::StateOf(*program, material, nullptr);
         state.Covers = true, state.Cull = 0;
         Set(state);
         const auto edge = [](float at) { return static_cast<GLint>(std::lround(at)); };
@@ -390,7 +393,7 @@ void GlDrawing::EndFrame() {
 
 Bitmap GlDrawing::Screenshot() {
     _targets.DrawTo({});
-    const PixelSize size = _targets.Now().Size;
+    const PixelSize size = _targets.Current().Size;
     Bitmap picture{size.Width, size.Height, {}};
     picture.Pixels.resize(static_cast<std::size_t>(picture.Width) * static_cast<std::size_t>(picture.Height));
     glReadPixels(0, 0, picture.Width, picture.Height, GL_RGBA, GL_UNSIGNED_BYTE, picture.Pixels.data());
@@ -401,7 +404,7 @@ Bitmap GlDrawing::Screenshot() {
 void GlDrawing::Present(PixelSize window) {
     _targets.DrawTo({});
     _targets.Finish();
-    const PixelSize size = _targets.Now().Size;
+    const PixelSize size = _targets.Current().Size;
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
     glBlitFramebuffer(0, 0, size.Width, size.Height, 0, 0, window.Width, window.Height, GL_COLOR_BUFFER_BIT,
                       GL_LINEAR);

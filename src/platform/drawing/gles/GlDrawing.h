@@ -20,11 +20,11 @@ class GlDrawing : public Drawing {
     ~GlDrawing() override;
 
     void Copy(const Asset<RenderTexture>& source, const Asset<RenderTexture>& target,
-              const Asset<Material>& look, int pass) override;
-    Target Now() override;
-    Colour Pixel(int x, int y) override;
+              const Asset<Material>& material, int pass) override;
+    Target CurrentTarget() override;
+    Colour ReadPixel(int x, int y) override;
 
-    void Prepare(const Asset<Material>& look) override;
+    void Prepare(const Asset<Material>& material) override;
 
     void Begin(const Camera& camera, const Asset<RenderTexture>& target,
                std::span<const MeshDraw> casters) override;
@@ -57,7 +57,7 @@ class GlDrawing : public Drawing {
     void DrawShadows(const Camera& camera, std::span<const MeshDraw> casters);
     void SendFrame();
     void Clear(const Colour& colour);
-    void DrawFull(const Asset<Texture>& picture, const Material& look, int pass);
+    void DrawFull(const Asset<Texture>& picture, const Material& material, int pass);
     void ShapeCanvas();
 
     GlTextures _textures;

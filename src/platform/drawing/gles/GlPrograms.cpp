@@ -269,25 +269,25 @@ GlProgram& GlPrograms::Build(const Shader& shader, int pass, const std::vector<s
     return program;
 }
 
-GlState GlPrograms::StateOf(const GlProgram& program, const Material& look, const PropertyBlock* block) {
+GlState GlPrograms::StateOf(const GlProgram& program, const Material& material, const PropertyBlock* block) {
     if (program.State) return *program.State;
-    return GlState::Of([&](Property property) { return ValueOf(look, block, property); });
+    return GlState::Of([&](Property property) { return ValueOf(material, block, property); });
 }
 
-PropertyValue GlPrograms::ValueOf(const Material& look, const PropertyBlock* block, Property property) {
+PropertyValue GlPrograms::ValueOf(const Material& material, const PropertyBlock* block, Property property) {
     if (block)
         if (const PropertyValue own = block->Get(property); own.IsSet) return own;
-    return look.Get(property);
+    return material.Get(property);
 }
 
-GlProgram* GlPrograms::Find(const Material& look, int pass) {
-    if (!look.ShaderOf()) return nullptr;
-    GlProgram*& program = _programs[{look.ShaderOf().Id(), pass, look.KeywordSet()}];
-    if (!program) program = &Build(*look.ShaderOf(), pass, look.Keywords());
+GlProgram* GlPrograms::Find(const Material& material, int pass) {
+    if (!material.GetShader()) return nullptr;
+    GlProgram*& program = _programs[{material.GetShader().Id(), pass, material.KeywordSet()}];
+    if (!program) program = &Build(*material.GetShader(), pass, material.Keywords());
     return program->Name ? program : nullptr;
 }
 
-void GlPrograms::Use(GlProgram& program, const Material& look, const PropertyBlock* block,
+void GlPrograms::Use(GlProgram& program, const Material& material, const PropertyBlock* block,
                      const Asset<Texture>& picture) {
     if (_used != &program) glUseProgram(program.Name);
     _used = &program;
@@ -295,13 +295,13 @@ void GlPrograms::Use(GlProgram& program, const Material& look, const PropertyBlo
     for (GlProgram::Slot& slot : program.Slots) {
         const PropertyValue own = slot.As == Shader::Kind::Global  ? Material::Global().Get(slot.Name)
                                   : block && block->Has(slot.Name) ? block->Get(slot.Name)
-                                                                   : look.Own().Get(slot.Name);
+                                                                   : material.OwnValues().Get(slot.Name);
         if (slot.Unit >= 0) {
             const bool isMain = slot.Name == MainTexture();
-            const Asset<Texture>& shown = isMain && picture ? picture : own.Picture;
+            const Asset<Texture>& shown = isMain && picture ? picture : own.Texture;
             _textures.Bind(slot.Unit, KindOf(slot.As), shown);
             if (isMain)
-                glUniform3f(program.MainOffset, look.MainOffset.X, look.MainOffset.Y,
+                glUniform3f(program.MainOffset, material.MainOffset.X, material.MainOffset.Y,
                             shown ? shown->MipBias : 0);
         } else if (own.IsSet || !slot.HasDefault) {
             Send(slot, own.IsSet ? own : PropertyValue{slot.Default});

@@ -58,13 +58,13 @@ class GlPrograms {
     ~GlPrograms();
 
     // The material's program; none when it cannot be compiled, which is logged once.
-    GlProgram* Find(const Material& look, int pass);
+    GlProgram* Find(const Material& material, int pass);
     // Uses it with the material's values; those of the block go before them, and the picture before the main
     // texture.
-    void Use(GlProgram& program, const Material& look, const PropertyBlock* block,
+    void Use(GlProgram& program, const Material& material, const PropertyBlock* block,
              const Asset<Texture>& picture = {});
-    static GlState StateOf(const GlProgram& program, const Material& look, const PropertyBlock* block);
-    static PropertyValue ValueOf(const Material& look, const PropertyBlock* block, Property property);
+    static GlState StateOf(const GlProgram& program, const Material& material, const PropertyBlock* block);
+    static PropertyValue ValueOf(const Material& material, const PropertyBlock* block, Property property);
 
   private:
     GlProgram& Build(const Shader& shader, int pass, const std::vector<std::string>& keywords);

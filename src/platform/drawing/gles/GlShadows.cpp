@@ -1,7 +1,8 @@
 // The shadow maps of the sun: one layer for each cascade, which cover the view farther and farther away.
 #include <algorithm>
 
-#include "platform/drawing/Look.h"
+#include "platform/drawing/Quality.h"
+#include "platform/drawing/SceneEnvironment.h"
 #include "platform/drawing/gles/GlDrawing.h"
 
 namespace Velmora::Platform {
@@ -55,12 +56,13 @@ void GlDrawing::DrawShadows(const Camera& camera, std::span<const MeshDraw> cast
         const Mat4 toSun = Inverse(Mat4::Placement({}, sun.Object()->Rotation(), Vec3::One()));
         // In whole texels, so that edges stand still while the camera moves.
         const float texel = 2 * radius / static_cast<float>(size.Width);
-        Vec3 middle = toSun.Point(centre);
+        Vec3 middle = toSun.TransformPoint(centre);
         middle.X = std::floor(middle.X / texel) * texel, middle.Y = std::floor(middle.Y / texel) * texel;
         constexpr float behind = 300;  // what stands far towards the sun throws shadows, too
-        const Mat4 project = Mat4::Flat(middle.X - radius, middle.X + radius, middle.Y - radius,
-                                        middle.Y + radius, middle.Z - radius - behind, middle.Z + radius) *
-                             toSun;
+        const Mat4 project =
+            Mat4::Orthographic(middle.X - radius, middle.X + radius, middle.Y - radius, middle.Y + radius,
+                               middle.Z - radius - behind, middle.Z + radius) *
+            toSun;
         Mat4 lift;
         lift.M[14] = -2 * sun.ShadowBias / (2 * radius + behind);
         toShadow[i] = halved * lift * project;

@@ -45,7 +45,7 @@ GlTargets::Surface GlTargets::SurfaceOf(const Asset<RenderTexture>& target) {
         _screen = Make<RenderTexture>(Screen::Size().Width, Screen::Size().Height);
     RenderTexture& texture = target ? *target : *_screen;
     const PixelSize size{texture.Width(), texture.Height()};
-    const TextureFormat format = texture.Form().Format;
+    const TextureFormat format = texture.GetShape().Format;
     auto& [who, frame] = _frames[texture.Id()];
     if (!frame) {
         who = &texture;

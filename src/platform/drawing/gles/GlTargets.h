@@ -24,7 +24,7 @@ class GlTargets {
         TextureFormat Format = TextureFormat::Rgba8;
         int Samples = 0;
     };
-    const Surface& Now() const { return _now; }
+    const Surface& Current() const { return _now; }
     bool IsScreen() const { return _isScreen; }
 
     // Draws there from now on; no target is the screen.

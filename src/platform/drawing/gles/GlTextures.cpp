@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "platform/device/Device.h"
-#include "platform/drawing/Look.h"
+#include "platform/drawing/Quality.h"
 
 namespace Velmora::Platform {
 
@@ -36,7 +36,7 @@ GLenum KindOf(const Texture& texture) {
 
 // One level of one layer; null bytes only make room.
 void Send(GLenum kind, const Texture& texture, int layer, int level, const void* bytes) {
-    const Texture::Shape& form = texture.Form();
+    const Texture::Shape& form = texture.GetShape();
     const auto [internal, pixels, type] = FormatOf(form.Format);
     const GLsizei w = std::max(1, form.Width >> level), h = std::max(1, form.Height >> level);
     const auto size = static_cast<GLsizei>(form.BytesOfLevel(level));
@@ -56,7 +56,7 @@ void Send(GLenum kind, const Texture& texture, int layer, int level, const void*
 }
 
 void SendRows(GLuint name, const Texture& texture, int first, int count) {
-    const Texture::Shape& form = texture.Form();
+    const Texture::Shape& form = texture.GetShape();
     const auto [internal, pixels, type] = FormatOf(form.Format);
     const std::size_t bytesPerRow = form.BytesOfLevel(0) / static_cast<std::size_t>(form.Height);
     glBindTexture(GL_TEXTURE_2D, name);
@@ -95,7 +95,7 @@ GlTextures::~GlTextures() {
 GlTextures::Entry& GlTextures::Take(Texture& texture) {
     Entry& entry = _entries[texture.Id()];
     if (entry.Uploads == texture.Uploads()) return entry;
-    const Texture::Shape& form = texture.Form();
+    const Texture::Shape& form = texture.GetShape();
     const auto [first, end] = texture.NewRows();
     glActiveTexture(GL_TEXTURE0 + TakingUnit);
     if (entry.Name && entry.Form == form && end - first < form.Height) {
@@ -128,12 +128,12 @@ void GlTextures::Delete(const Entry& entry) {
 GlTextures::Settings GlTextures::SettingsOf(const Texture& texture) {
     int anisotropy = texture.Anisotropy;
     // One without smaller levels, as of a whole screen, would only be blurred.
-    if (Quality::Filtering == Quality::Anisotropy::Forced && texture.Form().Levels > 1)
-        anisotropy = std::clamp(anisotropy, Quality::LeastAnisotropy, Quality::MostAnisotropy);
+    if (Quality::Filtering == Quality::Anisotropy::Forced && texture.GetShape().Levels > 1)
+        anisotropy = std::clamp(anisotropy, Quality::MinAnisotropy, Quality::MaxAnisotropy);
     return {.Wrap = texture.Wrap,
             .Filter = texture.Filter,
-            .Anisotropy = std::clamp(anisotropy, 1, Device::MostAnisotropy),
-            .SkippedLevels = std::clamp(Quality::SkippedMipLevels, 0, texture.Form().Levels - 1)};
+            .Anisotropy = std::clamp(anisotropy, 1, Device::MaxAnisotropy),
+            .SkippedLevels = std::clamp(Quality::SkippedMipLevels, 0, texture.GetShape().Levels - 1)};
 }
 
 // To the one that is bound.
@@ -151,7 +151,7 @@ void GlTextures::Give(const Settings& settings, GLenum kind, int levels) {
     glTexParameteri(kind, GL_TEXTURE_MIN_FILTER, smaller);
     glTexParameteri(kind, GL_TEXTURE_MAG_FILTER, isSharp ? GL_NEAREST : GL_LINEAR);
     glTexParameteri(kind, GL_TEXTURE_BASE_LEVEL, settings.SkippedLevels);
-    if (Device::MostAnisotropy > 1) glTexParameteri(kind, GL_TEXTURE_MAX_ANISOTROPY_EXT, settings.Anisotropy);
+    if (Device::MaxAnisotropy > 1) glTexParameteri(kind, GL_TEXTURE_MAX_ANISOTROPY_EXT, settings.Anisotropy);
 }
 
 void GlTextures::Bind(int unit, GLenum kind, const Asset<Texture>& texture) {

@@ -1,15 +1,15 @@
-#include "platform/scene/Steps.h"
+#include "platform/scene/Coroutine.h"
 
 #include "platform/core/Time.h"
 
 namespace Velmora::Platform {
 
-std::suspend_always Steps::promise_type::await_transform(Seconds seconds) {
+std::suspend_always Coroutine::promise_type::await_transform(Seconds seconds) {
     Until = Time::Now() + seconds.Count;
     return {};
 }
 
-void Steps::Resume() {
+void Coroutine::Resume() {
     if (IsDone() || Time::Now() < _handle.promise().Until) return;
     _handle.resume();
     if (const auto error = std::exchange(_handle.promise().Error, {})) std::rethrow_exception(error);

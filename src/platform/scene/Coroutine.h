@@ -1,13 +1,13 @@
 // Work that spreads over frames, written as one function:
 //
-//     Steps Blink() {
+//     Coroutine Blink() {
 //         for (;;) {
 //             _lamp->SetEnabled(!_lamp->IsEnabled());
 //             co_await Seconds(0.5);
 //         }
 //     }
 //
-//     Run(Blink());  // in a component
+//     RunCoroutine(Blink());  // in a component
 #pragma once
 
 #include <coroutine>
@@ -28,13 +28,15 @@ struct Seconds {
 };
 
 // What a routine's function gives.
-class Steps {
+class Coroutine {
   public:
     struct promise_type {
         double Until = 0;  // game time before which it rests
         std::exception_ptr Error;
 
-        Steps get_return_object() { return Steps(std::coroutine_handle<promise_type>::from_promise(*this)); }
+        Coroutine get_return_object() {
+            return Coroutine(std::coroutine_handle<promise_type>::from_promise(*this));
+        }
         std::suspend_always initial_suspend() noexcept { return {}; }
         std::suspend_always final_suspend() noexcept { return {}; }
         std::suspend_always await_transform(NextFrame) noexcept { return {}; }
@@ -43,12 +45,12 @@ class Steps {
         void unhandled_exception() noexcept { Error = std::current_exception(); }
     };
 
-    Steps(Steps&& other) noexcept : _handle(std::exchange(other._handle, {})) {}
-    Steps& operator=(Steps&& other) noexcept {
+    Coroutine(Coroutine&& other) noexcept : _handle(std::exchange(other._handle, {})) {}
+    Coroutine& operator=(Coroutine&& other) noexcept {
         std::swap(_handle, other._handle);
         return *this;
     }
-    ~Steps() {
+    ~Coroutine() {
         if (_handle) _handle.destroy();
     }
 
@@ -57,14 +59,14 @@ class Steps {
     void Resume();
 
   private:
-    explicit Steps(std::coroutine_handle<promise_type> handle) : _handle(handle) {}
+    explicit Coroutine(std::coroutine_handle<promise_type> handle) : _handle(handle) {}
     std::coroutine_handle<promise_type> _handle;
 };
 
 // A running routine. It ends with its component, or when it is destroyed.
-class Routine : public Thing {
+class RunningCoroutine : public Thing {
   public:
-    Routine(Steps steps, std::shared_ptr<void> keeps, std::uint64_t frame)
+    RunningCoroutine(Coroutine steps, std::shared_ptr<void> keeps, std::uint64_t frame)
         : _keeps(std::move(keeps)), _steps(std::move(steps)), _firstFrame(frame) {}
 
   private:
@@ -74,7 +76,7 @@ class Routine : public Thing {
     void Continue();
 
     std::shared_ptr<void> _keeps;
-    Steps _steps;
+    Coroutine _steps;
     const std::uint64_t _firstFrame;
     bool _isRunning = false;
 };
