@@ -1,4 +1,5 @@
-// How much work the renderer spends on shadows, textures and multisampling. It reads these values in every frame.
+// How much work the renderer spends on shadows, textures and multisampling. It reads these values in every
+// frame.
 #pragma once
 
 namespace Velmora::Platform {
