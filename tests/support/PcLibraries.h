@@ -1,5 +1,6 @@
-// The libraries that the emulated PC program calls, as far as its own routines need them: containers,
-// strings, locks and the C run-time. For tests only; the product serves none of them.
+// Implements the libraries that the emulated PC program calls, as far as its routines need them: containers,
+// strings, locks and the C library. Only tests have these functions; in the client, a call to one of them
+// throws.
 #pragma once
 
 #include <cwctype>
@@ -7,6 +8,7 @@
 #include <map>
 #include <stdexcept>
 #include <string>
+#include <utility>
 
 #include "base/Text.h"
 #include "physics/translated/lib/HashTables.h"
@@ -16,12 +18,13 @@
 
 namespace Velmora::Exact::X86 {
 
-// The program raised an exception of its own.
+// Thrown if the PC program raises one of its own exceptions.
 struct PcException : std::runtime_error {
     explicit PcException(u32 code) : std::runtime_error("raised " + std::to_string(code)), Code(code) {}
     u32 Code;
 };
 
+// Attaches these libraries to an emulated processor. Must live as long as the processor runs.
 class PcLibraries {
   public:
     explicit PcLibraries(Cpu& cpu) : _cpu(cpu) {
@@ -38,21 +41,22 @@ class PcLibraries {
         };
     }
 
-    // A function of the program that a test stands in for; it returns by Ret.
+    // Adds a function to the PC program and returns its address. The function must end with Cpu::Ret.
     u32 Add(std::function<void(Cpu&)> function) {
         _functions[_nextAddress] = std::move(function);
         return _nextAddress++;
     }
+    // Implements the function at an address of the PC program, or behind one of its imports.
     void Serve(u32 address, std::function<void(Cpu&)> function) { _functions[address] = std::move(function); }
 
-    // A class table of such functions, at a place of its own.
+    // Creates a vtable in which these slots have functions, and returns its address.
     u32 AddVtable(std::initializer_list<std::pair<u32, std::function<void(Cpu&)>>> slots) {
         const u32 table = _cpu.Alloc(4 * 64);
         for (const auto& [slot, function] : slots) _cpu.W32(table + 4 * slot, Add(function));
         return table;
     }
 
-    // A string object with its own storage.
+    // Constructs a string with its own storage.
     Ptr<WideString> String(std::u16string_view text) {
         const Ptr<WideString> string(_cpu.Alloc(4));
         const auto header = AllocateText(static_cast<u32>(text.size()));
@@ -62,19 +66,22 @@ class PcLibraries {
         _cpu.Put(string, {StringHeader::TextOf(header)});
         return string;
     }
-    // The text at an address, as UTF-8.
+    // Returns the text at an address as UTF-8.
     std::string Text(Ptr<u16> text) {
         std::u16string units;
         for (; _cpu.Get(text); ++text) units += static_cast<char16_t>(_cpu.Get(text));
         return ToUtf8(units);
     }
-    // Puts a text without storage of its own there, as literals of the images are.
+    // Writes a text without a string header, like the literals in the memory images.
     void Literal(u32 address, std::u16string_view text) {
-        for (const char16_t unit : text) _cpu.W16(address, unit), address += 2;
+        for (const char16_t unit : text) {
+            _cpu.W16(address, unit);
+            address += 2;
+        }
         _cpu.W16(address, 0);
     }
 
-    // An empty hash map, as the images hold them.
+    // Creates an empty hash map.
     Ptr<HashTable> Map(u32 buckets) {
         const Ptr<HashTable> map(_cpu.Alloc(28));
         const u32 entries = 4 * buckets + 4, block = _cpu.Alloc(entries);
@@ -83,11 +90,11 @@ class PcLibraries {
         return map;
     }
 
-    u32 Now = 0;  // on the program's clock
+    u32 Now = 0;  // the time on the PC program's clock
 
   private:
-    static void Finish(Cpu& cpu, u32 answer, u32 argumentBytes) {
-        cpu.eax = answer;
+    static void Finish(Cpu& cpu, u32 result, u32 argumentBytes) {
+        cpu.eax = result;
         cpu.Ret(argumentBytes);
     }
 
@@ -127,7 +134,7 @@ class PcLibraries {
             Finish(cpu, static_cast<u32>(text.size()), 0);
         });
         Serve(0x10620D0, [](Cpu& cpu) { Finish(cpu, 0, 4); });  // GetLocalTime
-        // Unique numbers and their texts.
+        // UuidCreate, UuidToStringA and RpcStringFreeA. All ids have an empty text.
         Serve(0x1062664, [](Cpu& cpu) { Finish(cpu, 0, 4); });
         Serve(0x1062660, [](Cpu& cpu) {
             cpu.W32(cpu.Arg(1), cpu.Alloc(40));
@@ -141,7 +148,7 @@ class PcLibraries {
         _cpu.W32(0x11A9730, Add([this](Cpu& cpu) { Finish(cpu, Now, 0); }));
     }
 
-    // Vectors of words: first, end, end of storage.
+    // The functions of the vectors in hash maps (HashTable::Buckets), and of their linked lists.
     void ServeNodeVectors() {
         auto make = [](Cpu& cpu, u32 vector, u32 count, u32 value) {
             const u32 block = cpu.Alloc(4 * count);
@@ -166,9 +173,9 @@ class PcLibraries {
             Serve(destructor, [](Cpu& cpu) { Finish(cpu, 0, 0); });
         Serve(0x106293C, [](Cpu& cpu) {
             for (const u32 offset : {0u, 4u, 8u}) {
-                const u32 held = cpu.R32(cpu.ecx + offset);
+                const u32 own = cpu.R32(cpu.ecx + offset);
                 cpu.W32(cpu.ecx + offset, cpu.R32(cpu.Arg(0) + offset));
-                cpu.W32(cpu.Arg(0) + offset, held);
+                cpu.W32(cpu.Arg(0) + offset, own);
             }
             Finish(cpu, 0, 4);
         });
@@ -185,7 +192,7 @@ class PcLibraries {
             cpu.W32(position, first);
             Finish(cpu, 0, 0);
         });
-        Serve(0x10629C4, [](Cpu& cpu) {  // the same with a whole list
+        Serve(0x10629C4, [](Cpu& cpu) {  // splice after: position, and the list whose nodes move there
             const u32 position = cpu.Arg(0), list = cpu.Arg(1);
             u32 last = list;
             while (cpu.R32(last)) last = cpu.R32(last);
@@ -198,13 +205,16 @@ class PcLibraries {
         });
     }
 
-    // Steps between the nodes of a tree. Instead of balancing, every node is marked: the header is not.
+    // The functions that find the next and previous node of a tree. The tree is never balanced; the function
+    // for it only marks each new node with a 1 in its first byte, so that the other two can tell nodes from
+    // the tree object.
     void ServeTrees() {
         Serve(0x10629B4, [](Cpu& cpu) {
             cpu.W8(cpu.Arg(0), 1);
             Finish(cpu, 0, 0);
         });
         using Link = Field<TreeNode, Ptr<TreeNode>>;
+        // The next node goes there = right, back = left; the previous one the other way round.
         auto step = [](Link there, Link back) {
             return [=](Cpu& cpu) {
                 Ptr<TreeNode> node(cpu.Arg(0));
@@ -216,7 +226,7 @@ class PcLibraries {
                 } else {
                     auto above = next(node, TreeNode::Parent);
                     while (cpu.R8(above.Address) && node == next(above, there))
-                        node = above, above = next(above, TreeNode::Parent);
+                        node = std::exchange(above, next(above, TreeNode::Parent));
                     node = above;
                 }
                 Finish(cpu, node.Address, 0);
@@ -236,7 +246,7 @@ class PcLibraries {
 
     void ServeStrings() {
         const auto empty = AllocateText(0);
-        _cpu.Put(empty->*StringHeader::RefCount, 2);  // never written to
+        _cpu.Put(empty->*StringHeader::RefCount, 2);  // shared, so that no string writes to it
         _cpu.W32(
             DefaultStringManager.Address,
             AddVtable({{StringManager::Allocate,
@@ -252,13 +262,14 @@ class PcLibraries {
                         }},
                        {StringManager::EmptyString, [empty](Cpu& cpu) { Finish(cpu, empty.Address, 0); }},
                        {StringManager::Clone, [](Cpu& cpu) { Finish(cpu, cpu.ecx, 0); }}}));
-        // 8-bit text: the code page, and its conversion; without a place for it, the length.
+        // Two routines for 8-bit text: the first returns its code page, the second converts it to UTF-16.
+        // Without a destination, the second only returns the length.
         _cpu.W32(0x116BEC4, Add([](Cpu& cpu) { Finish(cpu, 0, 0); }));
         _cpu.W32(0x11870C0, Add([](Cpu& cpu) {
                      u32 length = 0;
                      for (const u32 text = cpu.Arg(2); cpu.R8(text + length); ++length)
                          if (cpu.Arg(4)) cpu.W16(cpu.Arg(4) + 2 * length, cpu.R8(text + length));
-                     Finish(cpu, length + 1, 24);  // with its end
+                     Finish(cpu, length + 1, 24);  // the length counts the final 0
                  }));
     }
 

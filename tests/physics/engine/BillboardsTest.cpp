@@ -1,4 +1,4 @@
-// Quads that face the viewer, as a set writes them.
+// The vertices of a set of billboards.
 #include "physics/translated/engine/Billboards.h"
 
 #include <gtest/gtest.h>
@@ -8,13 +8,13 @@
 namespace Velmora::Exact::X86 {
 namespace {
 
-TEST(Billboards, SpanTheirCorners) {
+TEST(Billboards, EachItemBecomesAQuadAndOtherVerticesOnlyMove) {
     Cpu cpu;
     cpu.esp = 0x0FF00000;
     cpu.Put(Constant::Half, F32(0.5));
-    cpu.Put(Ptr<F32>(0x1089E98), F32(-2));
-    cpu.Put(Ptr<Vec3>(0x14AF600), {F32(1), F32(), F32()});
-    cpu.Put(Ptr<Vec3>(0x14AF60C), {F32(), F32(), F32(1)});
+    cpu.Put(Ptr<F32>(0x1089E98), F32(-2));  // from a corner to the opposite one, in half sizes
+    cpu.Put(Ptr<Vec3>(0x14AF600), {F32(1), F32(), F32()});  // the direction of the width
+    cpu.Put(Ptr<Vec3>(0x14AF60C), {F32(), F32(), F32(1)});  // the direction of the height
 
     const Ptr<BillboardSet> set(cpu.Alloc(32));
     const Ptr<QuadVertex> source(cpu.Alloc(7 * sizeof(QuadVertex))), out(cpu.Alloc(7 * sizeof(QuadVertex)));
@@ -34,7 +34,7 @@ TEST(Billboards, SpanTheirCorners) {
         EXPECT_EQ(vertex.Position.x, 11 + corners[i][0]) << i;
         EXPECT_EQ(vertex.Position.y, 20) << i;
         EXPECT_EQ(vertex.Position.z, 30 + corners[i][1]) << i;
-        EXPECT_EQ(vertex.U, 0.5);  // halved once: the upper half of the count does not matter
+        EXPECT_EQ(vertex.U, 0.5);  // halved once: only the lower 16 bits of 0x30001 count
         EXPECT_EQ(vertex.Colour[0], 100);
         EXPECT_EQ(vertex.Colour[3], 9);
     }

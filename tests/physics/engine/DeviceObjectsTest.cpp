@@ -1,5 +1,5 @@
-// What the engine makes on its drawing device: meshes, buffers that it uses again, and textures that it
-// lends.
+// The objects that the engine creates on the graphics device: the buffers of meshes, pooled buffers, and
+// textures that are lent to models.
 #include <gtest/gtest.h>
 
 #include "physics/translated/engine/EngineMesh.h"
@@ -11,36 +11,36 @@
 namespace Velmora::Exact::X86 {
 namespace {
 
-// As the pool's leases are laid out.
+// The size of a lease in the render target pool.
 struct QueuedLease {
     static constexpr u32 Size = 12, PerBlock = 10;
 };
 
-// A device whose buffers are plain memory.
+// Provides a graphics device whose buffers are blocks of emulated memory.
 struct DeviceObjectsTest : testing::Test {
-    static constexpr u32 BufferMemory = 8;
+    static constexpr u32 BufferMemory = 8;  // offset of the data in a buffer object
 
     DeviceObjectsTest() {
-        auto answer = [](Cpu& cpu, u32 arguments) {
+        auto succeed = [](Cpu& cpu, u32 arguments) {
             cpu.eax = 0;
             cpu.Ret(4 * arguments);
         };
-        const u32 bufferClass = Libraries.AddVtable({{11,
-                                                      [this, answer](Cpu& cpu) {  // lock
-                                                          ++Locks;
-                                                          cpu.W32(cpu.Arg(3), cpu.Arg(0) + BufferMemory);
-                                                          answer(cpu, 5);
-                                                      }},
-                                                     {12, [answer](Cpu& cpu) { answer(cpu, 1); }}});
-        // Makes a buffer or texture and stores it where the argument before the last says.
-        auto make = [this, answer, bufferClass](u32 arguments) {
+        const u32 bufferVtable = Libraries.AddVtable({{11,
+                                                       [this, succeed](Cpu& cpu) {  // lock
+                                                           ++Locks;
+                                                           cpu.W32(cpu.Arg(3), cpu.Arg(0) + BufferMemory);
+                                                           succeed(cpu, 5);
+                                                       }},
+                                                      {12, [succeed](Cpu& cpu) { succeed(cpu, 1); }}});
+        // Creates a buffer or texture, and stores its address where the last argument but one points to.
+        auto make = [this, succeed, bufferVtable](u32 arguments) {
             return [=, this](Cpu& cpu) {
                 const u32 object = cpu.Alloc(4096);
-                cpu.W32(object, bufferClass);
+                cpu.W32(object, bufferVtable);
                 cpu.W32(cpu.Arg(arguments - 2), object);
                 ++Made;
                 MadeFor = cpu.ecx;
-                answer(cpu, arguments);
+                succeed(cpu, arguments);
             };
         };
         const u32 device = Machine.Alloc(4);
@@ -48,7 +48,7 @@ struct DeviceObjectsTest : testing::Test {
                                                  {GraphicsDevice::CreateVertexBuffer, make(7)},
                                                  {GraphicsDevice::CreateIndexBuffer, make(7)}}));
         Machine.Put(TheRenderDevice->*RenderDevice::Device, Ptr<GraphicsDevice>(device));
-        // Lists are rings, also when empty.
+        // An empty list is a ring that consists only of its header.
         const auto resources = (TheRenderDevice->*RenderDevice::Resources).Address;
         Machine.W32(resources, resources);
         Machine.W32(resources + 4, resources);
@@ -56,8 +56,11 @@ struct DeviceObjectsTest : testing::Test {
 
     template <class T> Ptr<T> Array(std::initializer_list<T> elements) {
         const Ptr<T> first(Machine.Alloc(static_cast<u32>(elements.size() * sizeof(T))));
-        Ptr<T> at = first;
-        for (const T& element : elements) Machine.Put(at, element), ++at;
+        Ptr<T> next = first;
+        for (const T& element : elements) {
+            Machine.Put(next, element);
+            ++next;
+        }
         return first;
     }
 
@@ -71,12 +74,12 @@ struct DeviceObjectsTest : testing::Test {
     Cpu Machine;
     PcLibraries Libraries{Machine};
     int Made = 0, Locks = 0;
-    u32 MadeFor = 0;  // the last one
+    u32 MadeFor = 0;  // the value of ecx when the last object was made
 };
 
-TEST_F(DeviceObjectsTest, AMeshIsWrittenOnce) {
+TEST_F(DeviceObjectsTest, WritesAnUnchangedMeshOnlyOnce) {
     using Vertices = MeshVertexData;
-    Machine.W32(0x116D5E4 + 4, 0x100);  // one set of coordinates, in the vertex format
+    Machine.W32(0x116D5E4 + 4, 0x100);  // the bits for one set of texture coordinates in the vertex format
     const Ptr<IndexedMesh> mesh(Machine.Alloc(96));
     const auto v = mesh->*IndexedMesh::Vertices;
     Machine.Put(v->*Vertices::Count, 2);
@@ -101,7 +104,7 @@ TEST_F(DeviceObjectsTest, AMeshIsWrittenOnce) {
     EXPECT_EQ(Machine.R32(indices), 0x10000u);
     EXPECT_EQ(MadeFor, Machine.Get(mesh->*IndexedMesh::IndexBuffer).Address);
 
-    // A managed mesh needs its sources no more.
+    // A managed mesh frees its source arrays once its buffers are written.
     EXPECT_FALSE(Machine.Get(v->*Vertices::Positions));
     EXPECT_FALSE(Machine.Get(mesh->*IndexedMesh::Indices));
     PrepareMesh(Machine, mesh);
@@ -109,9 +112,9 @@ TEST_F(DeviceObjectsTest, AMeshIsWrittenOnce) {
     EXPECT_EQ(Locks, 2);
 }
 
-TEST_F(DeviceObjectsTest, ThePoolGivesWhatHasLittleToSpare) {
+TEST_F(DeviceObjectsTest, ReusesPooledBuffersThatAreOnlySlightlyTooLarge) {
     MakeQueue<QueuedHandle>(TheResourcePool->*ResourcePool::VertexBuffers);
-    // The class record by which an entry is known.
+    // The type information (RTTI) of a pool entry, for the PC program's dynamic_cast.
     const u32 entryClass = Libraries.AddVtable({}), records = Machine.Alloc(128);
     Machine.W32(entryClass - 4, records);
     Machine.W32(records + 16, records + 32);
@@ -130,17 +133,17 @@ TEST_F(DeviceObjectsTest, ThePoolGivesWhatHasLittleToSpare) {
     };
     EXPECT_EQ(take(600), 700u);
     EXPECT_EQ(take(600), 899u);
-    EXPECT_GT(take(600), 0x70000000u);  // 300 are too many to spare
-    EXPECT_GT(take(599, 2), 0x70000000u);
+    EXPECT_GT(take(600), 0x70000000u);     // a new buffer: the one for 900 is too large
+    EXPECT_GT(take(599, 2), 0x70000000u);  // a new buffer, because the vertex format differs
     EXPECT_EQ(take(599), 599u);
     EXPECT_EQ(Made, 2);
 }
 
-TEST_F(DeviceObjectsTest, TexturesGoToWhoNeedsThemMost) {
+TEST_F(DeviceObjectsTest, LendsTexturesToTheModelsWithTheLowestPriorityNumber) {
     constexpr u32 build = 0xE82775, lend = 0xE82CB1, sweep = 0xE82AB6, formats = 0x12AA3E0;
     const u32 pool = Machine.Alloc(272);
     Machine.W16(pool, 64);
-    Machine.W16(pool + 6, 2);  // two textures of 64 points
+    Machine.W16(pool + 6, 2);  // two textures of 64 x 64 pixels
     for (u32 k = 0; k < 3; ++k) {
         MakeQueue<QueuedLease>(Ptr<Deque>(pool + 24 + 40 * k));
         MakeQueue<QueuedId>(Ptr<Deque>(pool + 144 + 40 * k));
@@ -168,7 +171,7 @@ TEST_F(DeviceObjectsTest, TexturesGoToWhoNeedsThemMost) {
     EXPECT_FALSE(ask(makeModel(30)));
     EXPECT_EQ(ask(between), second);
 
-    // A model that only its lease still holds gives its texture back.
+    // The sweep takes the texture back from a model to which only its lease still refers.
     Machine.Put(near->*RefCounted::RefCount, Machine.Get(near->*SceneModel::LeaseCount));
     Machine.Invoke(sweep, pool, {1000, 1});
     EXPECT_EQ(ask(makeModel(99)), first);

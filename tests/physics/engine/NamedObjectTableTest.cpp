@@ -1,5 +1,4 @@
-// A description names objects, and its data brings them: all the way from the text to the object's own
-// loading.
+// Loads a table of named objects from a description and its data streams.
 #include <gtest/gtest.h>
 
 #include <vector>
@@ -14,14 +13,18 @@ namespace {
 constexpr u32 Load = 0xE8091C, Find = 0xE80F35, FindSection = 0xD64AD8, ClassRegistry = 0x1187148;
 
 struct NamedObjectTableTest : testing::Test {
-    // A vector of the program.
+    // Stores elements in emulated memory, as a vector of the PC program.
     template <class T> VectorOf<T> Vector(const std::vector<T>& elements) {
         const Ptr<T> first(Machine.Alloc(static_cast<u32>(elements.size() * sizeof(T))));
         Ptr<T> end = first;
-        for (const T& element : elements) Machine.Put(end, element), ++end;
+        for (const T& element : elements) {
+            Machine.Put(end, element);
+            ++end;
+        }
         return {first, end, end};
     }
 
+    // A node of the description, with the property "name".
     Ptr<PropertyNode> Node(const char16_t* kind, const char16_t* name) {
         const Ptr<PropertyNode> node(Machine.Alloc(64));
         Machine.Put(node->*PropertyNode::Name, Machine.Get(Libraries.String(kind)));
@@ -42,7 +45,7 @@ struct NamedObjectTableTest : testing::Test {
     const u32 Table = Machine.Alloc(8);
 };
 
-TEST_F(NamedObjectTableTest, LoadsWhatTheDescriptionNames) {
+TEST_F(NamedObjectTableTest, LoadsTheNamedEntriesThatHaveData) {
     Libraries.Literal(0x10912C0, u"entry");
     Libraries.Literal(0x107EC90, u"name");
     const Ptr<PropertyNode> section(Machine.Alloc(64));
@@ -54,7 +57,7 @@ TEST_F(NamedObjectTableTest, LoadsWhatTheDescriptionNames) {
         cpu.Ret(0);
     });
 
-    // A class of objects that read a number of their own, known to the program by its id.
+    // A class whose objects read one number from the stream, registered with the PC program under its id.
     constexpr u32 classId = 0xCAFE, number = 8;
     const auto objects =
         Libraries.AddVtable({{1, [&](Cpu& cpu) {
@@ -74,10 +77,10 @@ TEST_F(NamedObjectTableTest, LoadsWhatTheDescriptionNames) {
     }));
     Machine.W32(ClassRegistry + 8, factories.Address);
 
-    // Only the lamp has data: a new object, its class, its key and its number.
+    // Only the lamp has data. The stream contains the tag of a new object, its class, its key and its number.
     const std::vector<u8> bytes = {0xAA, 0x47, 0xFE, 0xCA, 0, 0, 5, 0, 42, 0, 0, 0};
     std::string calls;
-    u32 at = 0;
+    u32 offset = 0;
     const u32 data = Machine.Alloc(16), description = Machine.Alloc(16);
     Machine.W32(data + 8, Libraries.AddVtable({{ObjectReader::Open,
                                                 [&](Cpu& cpu) {
@@ -91,8 +94,8 @@ TEST_F(NamedObjectTableTest, LoadsWhatTheDescriptionNames) {
                                                 }},
                                                {ObjectReader::Read, [&](Cpu& cpu) {
                                                     cpu.Map(cpu.Arg(0),
-                                                            std::span(bytes).subspan(at, cpu.Arg(1)));
-                                                    at += cpu.Arg(1);
+                                                            std::span(bytes).subspan(offset, cpu.Arg(1)));
+                                                    offset += cpu.Arg(1);
                                                     cpu.Ret(8);
                                                 }}}));
     Machine.W32(description, Libraries.AddVtable({{16, [&](Cpu& cpu) {

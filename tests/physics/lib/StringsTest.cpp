@@ -1,4 +1,4 @@
-// The PC program's strings: shared until one of them writes, and never longer than their storage.
+// The PC program's strings and its conversions between numbers and texts.
 #include <gtest/gtest.h>
 
 #include <optional>
@@ -20,7 +20,7 @@ struct StringsTest : testing::Test {
     PcLibraries Libraries{Machine};
 };
 
-TEST_F(StringsTest, CopiesShareUntilOneWrites) {
+TEST_F(StringsTest, CopiesShareTheirTextUntilOneIsChanged) {
     const auto a = Libraries.String(u"Velmora"), b = Libraries.String(u"");
     AssignString(Machine, b, a);
     EXPECT_EQ(Machine.Get(a).Text, Machine.Get(b).Text);
@@ -32,7 +32,7 @@ TEST_F(StringsTest, CopiesShareUntilOneWrites) {
     AssignText(Machine, b, Machine.Get(longer).Text, 7);
     EXPECT_EQ(TextOf(a), "Velmora");
     EXPECT_EQ(TextOf(b), " drives");
-    AssignText(Machine, b, Machine.Get(b).Text + 1, 6);  // from its own text
+    AssignText(Machine, b, Machine.Get(b).Text + 1, 6);  // a part of its own text
     EXPECT_EQ(TextOf(b), "drives");
 
     const Ptr<WideString> joined(Machine.Alloc(4));
@@ -42,23 +42,27 @@ TEST_F(StringsTest, CopiesShareUntilOneWrites) {
     EXPECT_EQ(TextOf(joined), "");
 }
 
-TEST_F(StringsTest, KeepWithinTheirStorage) {
+TEST_F(StringsTest, RefusesLengthsBeyondTheStorage) {
     const auto a = Libraries.String(u"abc");
     SetStringLength(Machine, a, 3);
     EXPECT_THROW(SetStringLength(Machine, a, 4), PcException);
     EXPECT_THROW(SetStringLength(Machine, a, -1), PcException);
+}
+
+TEST_F(StringsTest, ComparesTextsByTheirFirstDifference) {
+    const auto a = Libraries.String(u"abc");
     EXPECT_EQ(CompareText(Machine, a, Machine.Get(Libraries.String(u"abd")).Text), -1);
     EXPECT_EQ(CompareText(Machine, a, Machine.Get(Libraries.String(u"ab")).Text), 1);
     EXPECT_EQ(CompareText(Machine, a, Machine.Get(Libraries.String(u"abc")).Text), 0);
 }
 
-TEST_F(StringsTest, HashesNames) {
+TEST_F(StringsTest, OnlyTheEmptyNameHasTheHashZero) {
     EXPECT_EQ(NameHash(Machine, Libraries.String(u"AB")), 0x01880083u);
     EXPECT_EQ(NameHash(Machine, Libraries.String(u"")), 0u);
     EXPECT_EQ(NameHash(Machine, Libraries.String(std::u16string_view(u"\0", 1))), 1u);
 }
 
-TEST_F(StringsTest, ReadNumbers) {
+TEST_F(StringsTest, ParsesIntegersLikeThePcProgram) {
     struct Case {
         const char16_t* Text;
         std::optional<u32> Value;
@@ -88,10 +92,10 @@ TEST_F(StringsTest, ReadNumbers) {
     }
 }
 
-TEST_F(StringsTest, FormatsIntoStringsOfTheirOwn) {
+TEST_F(StringsTest, FormattedNumbersSurviveTheNextCall) {
     const Ptr<WideString> first(Machine.Alloc(4)), second(Machine.Alloc(4));
     FormatInteger(Machine, first, 4'000'000'000);
-    FormatInteger(Machine, second, 7);  // takes the same stack
+    FormatInteger(Machine, second, 7);  // overwrites the stack that the first call used
     EXPECT_EQ(TextOf(first), "4000000000");
     EXPECT_EQ(Machine.Get(HeaderOf(Machine, first)->*StringHeader::Length), 10);
 }
