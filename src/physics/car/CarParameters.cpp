@@ -56,6 +56,7 @@ void CheckNotNegative(const char* name, float value) {
     if (value < 0) throw IndexException(fmt::format("car spec: {} {} is below 0", name, value));
 }
 
+// Returns the number of gears, including neutral and reverse. Throws if there are more than Ratios can hold.
 std::size_t GearCount(const CarSpec& spec) {
     constexpr i64 most = std::tuple_size_v<decltype(CarSpec::Ratios)>;
     CheckRange("MinGear", spec.MinGear, spec.MaxGear - (most - 1), 1);

@@ -33,6 +33,7 @@ bool Misses(const FieldBox& a, const FieldBox& b) {
 
 }  // namespace
 
+// Rounds down. Numbers outside of the range of integers give the nearest integer.
 std::int32_t FieldGrid::Floor(float f) {
     constexpr float limit = 0x1p31f;
     if (!(f > -limit && f < limit)) return X86::ToI32(f);
@@ -91,8 +92,8 @@ void FieldGrid::Tile::SortIntoCells() {
     auto forEachCell = [this](auto f) {
         for (std::int32_t t = 0; t < Count(); ++t) {
             const CellRange c = CellsOf(Extents[static_cast<std::size_t>(t)]);
-            for (std::int64_t x = c.X0; x <= c.X1;
-                 ++x)  // 64 bits, because X1 can be the largest 32-bit number
+            // 64 bits, because X1 and Y1 can be the largest 32-bit number.
+            for (std::int64_t x = c.X0; x <= c.X1; ++x)
                 for (std::int64_t y = c.Y0; y <= c.Y1; ++y)
                     f(static_cast<std::size_t>(x - FirstX) * static_cast<std::size_t>(Height) +
                           static_cast<std::size_t>(y - FirstY),
@@ -300,27 +301,31 @@ float Dot(const FieldPoint& a, const FieldPoint& b) { return a.X * b.X + a.Y * b
 
 }  // namespace
 
-float FieldGrid::BoxQuery(const FieldPoint& o, const FieldPoint& direction, float halfW, float halfH,
+float FieldGrid::BoxQuery(const FieldPoint& origin, const FieldPoint& direction, float halfW, float halfH,
                           float len, bool skipGround) {
     constexpr float shortest = 1e-6f;
     const float length = std::sqrt(Dot(direction, direction));
     if (!(length >= shortest) || !(len > 0)) return Farthest;
-    const FieldPoint f{direction.X / length, direction.Y / length, direction.Z / length};
-    const float flat = std::sqrt(f.Y * f.Y + f.X * f.X);
-    const FieldPoint s = flat < shortest ? FieldPoint{1, 0, 0} : FieldPoint{f.Y / flat, -f.X / flat, 0};
-    const FieldPoint u{f.Z * s.Y - f.Y * 0, f.X * 0 - f.Z * s.X, f.Y * s.X - f.X * s.Y};
+    const FieldPoint forward{direction.X / length, direction.Y / length, direction.Z / length};
+    const float flat = std::sqrt(forward.Y * forward.Y + forward.X * forward.X);
+    const FieldPoint right =
+        flat < shortest ? FieldPoint{1, 0, 0} : FieldPoint{forward.Y / flat, -forward.X / flat, 0};
+    // The cross product of `right` and `forward`, with 0 for right.Z.
+    const FieldPoint up{forward.Z * right.Y - forward.Y * 0, forward.X * 0 - forward.Z * right.X,
+                        forward.Y * right.X - forward.X * right.Y};
 
     FieldBox swept{{Farthest, Farthest, Farthest}, {-Farthest, -Farthest, -Farthest}};
     for (int i = 0; i < 8; ++i) {
-        const float e = i < 4 ? -halfH : halfH;
-        const float l = i & 2 ? len : 0;
-        const float w = i & 1 ? halfW : -halfW;
-        Extend(swept, {u.X * e + (f.X * l + (s.X * w + o.X)), u.Y * e + (f.Y * l + (s.Y * w + o.Y)),
-                       u.Z * e + (f.Z * l + (w * 0 + o.Z))});
+        const float upwards = i < 4 ? -halfH : halfH;
+        const float ahead = i & 2 ? len : 0;
+        const float sideways = i & 1 ? halfW : -halfW;
+        Extend(swept, {up.X * upwards + (forward.X * ahead + (right.X * sideways + origin.X)),
+                       up.Y * upwards + (forward.Y * ahead + (right.Y * sideways + origin.Y)),
+                       up.Z * upwards + (forward.Z * ahead + (sideways * 0 + origin.Z))});
     }
     auto inBox = [&](const FieldPoint& p) {
-        const FieldPoint r{p.X - o.X, p.Y - o.Y, p.Z - o.Z};
-        return FieldPoint{Dot(s, r), Dot(f, r), Dot(u, r)};
+        const FieldPoint r{p.X - origin.X, p.Y - origin.Y, p.Z - origin.Z};
+        return FieldPoint{Dot(right, r), Dot(forward, r), Dot(up, r)};
     };
 
     float nearest = Farthest;

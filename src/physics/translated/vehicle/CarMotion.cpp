@@ -37,14 +37,13 @@ class CarMotion : CarAccess {
     void Turn(const Mat3& by) const { Set(SimBody::Rotation, Product(by, Get(SimBody::Rotation))); }
 
     void Drift() const;
-    void EndJump() const;
     void HoldNoseDown() const;
     void MakeUTurn() const;
     void ReadWheelLoads() const;
     void KeepUpright() const;
 
     const F32 _dt;
-    const Quat _before;
+    const Quat _before;  // the rotation at the start of the step
 };
 
 // Subtracts the length of the step from a timer. Returns true if the timer has run out.

@@ -67,6 +67,7 @@ class Engine {
     i32 _cap = 0;    // highest rpm that the engine can reach
 };
 
+// Calculates the rev limit and the highest rpm, which depend on boost, bonuses and gear.
 void Engine::FindLimits() {
     i32 top = WrappingSum(_step.Get(SimCar::MaxRpm), _step.Get(SimCar::MaxRpmBonus));
     _limit = WrappingSum(_step.Get(SimCar::Boosting) ? BoostedLimit(top) : _red, _step.Get(SimCar::RpmBonus));
@@ -86,6 +87,7 @@ void Engine::FindLimits() {
         lower(Truncate((_cap - rpm) / _step.Get(SecondCapDivisor) + rpm));
 }
 
+// Returns the rev limit during a boost. `top` is the highest rpm without boost.
 i32 Engine::BoostedLimit(i32 top) const {
     const F32 level = F32(F32(_step.Get(SimCar::BoostOverActive) + _step.Get(SimCar::BoostOverBonus)) +
                           _step.Get(SimCar::BoostOverBonus2));
@@ -120,9 +122,9 @@ F32 Engine::Response() const {
 
 // Calculates the forces on the axles from the torque curve and the response.
 void Engine::SetAxleForces(F32 response) const {
-    const i32 turns = _step.Get(SimCar::EngineRpm), most = _step.Get(SimCar::MaxRpm);
-    const i32 below = most >= turns ? turns : most;
-    const i32 rpm = _idle <= below ? below : _idle;
+    const i32 present = _step.Get(SimCar::EngineRpm), most = _step.Get(SimCar::MaxRpm);
+    const i32 limited = most >= present ? present : most;
+    const i32 rpm = _idle <= limited ? limited : _idle;
     const F32 torque = _step.Get(SimCar::Torque, rpm / 100);
     const double pull =
         (torque + _step.Get(SimCar::TorqueBonus)) * _step.Get(TorqueFactor) * _ratio * response;
@@ -188,6 +190,8 @@ i32 NextGear(const VehicleStep& step, i32 gear) {
 
 void RunEngine(VehicleStep& step) { Engine(step).Run(); }
 
+// Shifts if the rpm require it. While a gear change is going on, the car can only shift further down, without
+// throttle.
 void ChooseGear(const VehicleStep& step) {
     const F32 zero = step.Get(Constant::Zero), lag = step.Get(SimCar::ShiftTimer);
     const i32 gear = step.Get(SimCar::Gear);

@@ -8,7 +8,7 @@ namespace Velmora::Exact::X86 {
 namespace {
 
 constexpr Ptr<F32> LeastBrakeLag{0x10888A8}, LeastBrakingSpeed{0x107F940};
-constexpr Ptr<F32> CorneringSpeed{0x1084178}, LeastCornering{0x107A5AC};
+constexpr Ptr<F32> SlidingSpeed{0x1084178}, LeastSlidingGrip{0x107A5AC};
 constexpr Ptr<F32> LoadSamples{0x1080CF4}, AirSlideLoad{0x108A07C};
 constexpr Ptr<F32> GripBonusAlong{0x1089DDC}, DriftGrip{0x107A5AC}, SuperStopGrip{0x107A5AC};
 constexpr Ptr<F32> SuperStopRamp = Constant::Two;
@@ -20,8 +20,8 @@ F32 SlidingGrip(const VehicleStep& step) {
     const F32 ahead = Abs(step.ForwardSpeed);
     const F32 sideways = Abs(step.LeftSpeed);
     const F32 speed = F32(std::sqrt(sideways * sideways + ahead * ahead));
-    const F32 least = step.Get(LeastCornering);
-    if (!(speed > step.Get(CorneringSpeed) && sideways > least && ahead > least)) return F32(1);
+    const F32 least = step.Get(LeastSlidingGrip);
+    if (!(speed > step.Get(SlidingSpeed) && sideways > least && ahead > least)) return F32(1);
     const double part = ahead / sideways * step.Get(Constant::Half);
     const F32 slidingGrip = part > step.Get(Constant::One) ? F32(1) : F32(part);
     return slidingGrip < least ? least : slidingGrip;
@@ -30,7 +30,7 @@ F32 SlidingGrip(const VehicleStep& step) {
 // Calculates the forces of one wheel.
 class Tyre {
   public:
-    Tyre(VehicleStep& step, i32 wheel) : _step(step), _i(wheel) {}
+    Tyre(VehicleStep& step, i32 wheel) : _step(step), _wheel(wheel) {}
 
     void AddForces(F32 slidingGrip, bool airSlide);
 
@@ -46,7 +46,7 @@ class Tyre {
     Vec3 PointOfLateralForce(const Vec3& arm) const;
 
     VehicleStep& _step;
-    const i32 _i;
+    const i32 _wheel;  // index of the wheel
     bool _touches = false;
     F32 _load, _halfLoad;  // the load of the wheel, limited to the weight of the car and to half of it
     F32 _gripAlong, _gripAcross;
@@ -54,8 +54,8 @@ class Tyre {
 
 // Finds out whether the wheel carries the car. Returns false if the wheel has no forces in this step.
 bool Tyre::FindTouch(bool airSlide) {
-    _touches = _step.Get(_step.Wheel(_i)->*SimWheel::OnGround) &&
-               _step.Get(SimCar::WheelLoad, _i) >= _step.Get(Constant::Zero);
+    _touches = _step.Get(_step.Wheel(_wheel)->*SimWheel::OnGround) &&
+               _step.Get(SimCar::WheelLoad, _wheel) >= _step.Get(Constant::Zero);
     if (_touches)
         _step.Set(SimCar::OnGround, 1);
     else
@@ -65,18 +65,19 @@ bool Tyre::FindTouch(bool airSlide) {
 
 // Returns the average load of the wheel over the last four steps.
 F32 Tyre::AverageLoad() const {
-    const i32 first = 4 * _i;
+    const i32 first = 4 * _wheel;
     const i32 last = first + 3;
     for (i32 j = first; j < last; ++j)
         _step.Set(SimCar::WheelLoadHistory, j, _step.Get(SimCar::WheelLoadHistory, j + 1));
-    _step.Set(SimCar::WheelLoadHistory, last, _step.Get(SimCar::WheelLoad, _i));
+    _step.Set(SimCar::WheelLoadHistory, last, _step.Get(SimCar::WheelLoad, _wheel));
     F32 sum;
     for (i32 j = first; j <= last; ++j) sum = F32(sum + _step.Get(SimCar::WheelLoadHistory, j));
     const F32 average = F32(sum / _step.Get(LoadSamples));
-    _step.Set(SimCar::WheelLoad, _i, average);
+    _step.Set(SimCar::WheelLoad, _wheel, average);
     return average;
 }
 
+// Calculates the grip along and across the car. Drifts reduce both.
 void Tyre::FindGrip(F32 slidingGrip) {
     const F32 bonus = _step.Get(SimCar::TireMuBonus), drifting = _step.Get(DriftGrip);
     _gripAlong = F32(bonus * _step.Get(GripBonusAlong) + _step.Get(SimCar::TireMu2));
@@ -93,7 +94,7 @@ void Tyre::FindGrip(F32 slidingGrip) {
 }
 
 Vec3 Tyre::Drive() const {
-    F32 force = F32(_step.Get(Constant::Half) * (_i < 2 ? _step.FrontDrive : _step.RearDrive));
+    F32 force = F32(_step.Get(Constant::Half) * (_wheel < 2 ? _step.FrontDrive : _step.RearDrive));
     if (_step.Get(SimCar::Boosting)) {
         const F32 power = F32(_step.Get(SimCar::BoostPowerActive) + _step.Get(SimCar::BoostPowerBonus));
         force = F32((power + _step.Get(SimCar::BoostPowerBonus2)) * force);
@@ -115,6 +116,7 @@ Vec3 Tyre::SuperStop() const {
     return _step.Forward * F32(_step.Get(SimCar::Brake) * share * _halfLoad) * _gripAlong;
 }
 
+// Returns a force along the car, reduced to what the tyre can transmit.
 Vec3 Tyre::LimitedToGrip(const Vec3& force) const {
     const F32 most = F32(_load * _gripAlong);
     const F32 least = F32(-(_halfLoad * _gripAcross));
@@ -125,6 +127,7 @@ Vec3 Tyre::LimitedToGrip(const Vec3& force) const {
     return limited;
 }
 
+// Returns the force that acts against the sideways motion of the wheel.
 Vec3 Tyre::Lateral(F32 slip) const {
     const bool slides = (_step.Get(SimCar::Sliding) && _step.Get(SimCar::SlidePhaseTimer) > 0) ||
                         (_step.Get(SimCar::AirSliding) && _step.Get(SimCar::AirSlidePhaseTimer) > 0);
@@ -141,7 +144,7 @@ Vec3 Tyre::PointOfLateralForce(const Vec3& arm) const {
 
 void Tyre::AddForces(F32 slidingGrip, bool airSlide) {
     Cpu& cpu = _step.Machine;
-    _step.Set(SimCar::WheelSlip, _i, F32());
+    _step.Set(SimCar::WheelSlip, _wheel, F32());
     if (!FindTouch(airSlide)) return;
 
     const double weight = _step.Weight();
@@ -151,19 +154,19 @@ void Tyre::AddForces(F32 slidingGrip, bool airSlide) {
     _halfLoad = halfWeight < load ? F32(halfWeight) : load;
     FindGrip(slidingGrip);
 
-    const Vec3 arm = LeverArm(cpu, _step.Car, PositionOf(cpu, _step.Wheel(_i)));
+    const Vec3 arm = LeverArm(cpu, _step.Car, PositionOf(cpu, _step.Wheel(_wheel)));
     const Vec3 turning = Cross(_step.Get(SimBody::AngularVelocity), arm);
     const Vec3 velocity = LinearVelocityOf(cpu, _step.Car) + turning;
     const F32 ahead = Abs(_step.ForwardSpeed);
     const F32 leastAhead = _step.Get(LeastSlipSpeed);
     const F32 slip = F32(Dot(_step.Left, velocity) / (ahead < leastAhead ? leastAhead : ahead));
-    _step.Set(SimCar::WheelSlip, _i, slip);
+    _step.Set(SimCar::WheelSlip, _wheel, slip);
 
     Vec3 along{};
     if (_touches && _step.Get(SimCar::ShiftTimer) == _step.Get(Constant::Zero)) along = along + Drive();
     const bool brakes = _touches && _step.ForwardSpeed > _step.Get(LeastBrakingSpeed);
     const bool superStop = _step.Get(SimCar::SuperStopping);
-    if (brakes && superStop && _i < 2) {
+    if (brakes && superStop && _wheel < 2) {
         // One part of the force is limited to the grip, the other is not.
         const Vec3 stop = SuperStop();
         const F32 grip = _step.Get(SuperStopGrip);

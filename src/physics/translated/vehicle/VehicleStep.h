@@ -23,8 +23,7 @@ struct VehicleStep : CarAccess {
 
     F32 FrontDrive, RearDrive;  // the engine's force on each axle
 
-    // The sums of the forces across and along the car, and of their torques. StepVehicle adds them to the
-    // body.
+    // The sums of the forces across and along the car, and their torques. StepVehicle adds them to the body.
     Vec3 LateralForce, LateralTorque, LongitudinalForce, LongitudinalTorque;
 };
 
