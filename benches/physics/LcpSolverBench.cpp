@@ -35,13 +35,14 @@ void SolvePlain(benchmark::State& state) {
     const i32 rows = static_cast<i32>(state.range(0));
     const ContactProblem given(rows, Unbounded(rows));
     ContactProblem p = given;
-    std::vector<u64> workspace(Lcp::Solve<Lcp::HostView>::Workspace(rows) / 8 + 1);
+    std::vector<u64> workspace(Lcp::PivotingSolver<Lcp::HostView>::WorkspaceBytes(rows) / 8 + 1);
     for (auto _ : state) {
         p = given;
         Lcp::Problem<Lcp::HostView> problem{rows,         p.Matrix.data(), p.Solution.data(),
                                             p.Rhs.data(), p.Slack.data(),  0,
                                             p.Lo.data(),  p.Hi.data(),     p.Friction.data()};
-        Lcp::Solve<Lcp::HostView>(problem, {reinterpret_cast<u8*>(workspace.data())}, images).Run();
+        Lcp::PivotingSolver<Lcp::HostView>(problem, {reinterpret_cast<u8*>(workspace.data())}, images)
+            .Solve();
         benchmark::DoNotOptimize(p.Solution.data());
     }
 }

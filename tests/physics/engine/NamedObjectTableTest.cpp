@@ -81,7 +81,8 @@ TEST_F(NamedObjectTableTest, LoadsTheNamedEntriesThatHaveData) {
     const std::vector<u8> bytes = {0xAA, 0x47, 0xFE, 0xCA, 0, 0, 5, 0, 42, 0, 0, 0};
     std::string calls;
     u32 offset = 0;
-    const u32 data = Machine.Alloc(16), description = Machine.Alloc(16);
+    const u32 data = Machine.Alloc(16);
+    const u32 description = Machine.Alloc(16);
     Machine.W32(data + 8, Libraries.AddVtable({{ObjectReader::Open,
                                                 [&](Cpu& cpu) {
                                                     calls += "open ";

@@ -128,7 +128,8 @@ TEST(Contacts, FixedFrictionBrakes) {
 TEST(Contacts, BoxesPushEachOtherApart) {
     RigidWorld world;
     Cpu& cpu = world.Machine;
-    const Ptr<SimBody> a = world.Add(SimBody::Dynamic, 1), b = world.Add(SimBody::Dynamic, 3);
+    const Ptr<SimBody> a = world.Add(SimBody::Dynamic, 1);
+    const Ptr<SimBody> b = world.Add(SimBody::Dynamic, 3);
     for (Ptr<SimBody> body : {a, b}) {
         const double side = body == a ? -1 : 1;
         world.SetBox(body, Point(1, 1, 1));
@@ -143,7 +144,8 @@ TEST(Contacts, BoxesPushEachOtherApart) {
     EXPECT_EQ(cpu.Get(a->*SimBody::TouchedBody) + cpu.Get(b->*SimBody::TouchedBody), 2);
     RespondToBody(cpu, a, b, 0);
     SolveWorld(cpu, world.World);
-    const Vec3 forceA = cpu.Get(a->*SimBody::ConstraintForce), forceB = cpu.Get(b->*SimBody::ConstraintForce);
+    const Vec3 forceA = cpu.Get(a->*SimBody::ConstraintForce);
+    const Vec3 forceB = cpu.Get(b->*SimBody::ConstraintForce);
     EXPECT_LT(forceA.x, -1000);
     EXPECT_LT(Length(forceA + forceB), 0.01);
 }

@@ -47,7 +47,8 @@ TEST_F(GeometryTest, BoxTouchesTriangle) {
                1,
                0.064214}}) {
         const Ptr<BoxTriangleCollider> at(cpu.Alloc(sizeof(BoxTriangleCollider)));
-        const auto half = Hold(Point(1, 1, 1)), centre = Hold(Point(0, 0, c.Height));
+        const auto half = Hold(Point(1, 1, 1));
+        const auto centre = Hold(Point(0, 0, c.Height));
         const Ptr<Vec3> corners = Hold(c.Other).As<Vec3>();
         CallAddress(cpu, From{0}, Routines::CollideBoxWithTriangle, at, corners, corners + 1, corners + 2,
                     half, centre, Turned(c.Angle));
@@ -64,7 +65,8 @@ TEST_F(GeometryTest, BoxTouchesTriangle) {
 }
 
 TEST_F(GeometryTest, BoxesApartOnAllAxes) {
-    const auto origin = Hold(Point(0, 0, 0)), half = Hold(Point(1, 1, 1));
+    const auto origin = Hold(Point(0, 0, 0));
+    const auto half = Hold(Point(1, 1, 1));
     for (auto [other, apart] : {std::pair{Point(9, 9, 9), 1}, {Point(9, 0, 0), 0}, {Point(1, 1, 1), 0}}) {
         const auto result = Hold(u8{7});
         CallAddress(cpu, From{0}, Routines::TestBoxPair, result, origin, Turned(0), half, Hold(other),

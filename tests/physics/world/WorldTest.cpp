@@ -79,7 +79,8 @@ TEST(WorldUpdate, RunsSlotsByKind) {
           Case{3, 2, false, true, "B5 A10B B9 B8 B9 "}, Case{0, 6, true, true, ""}}) {
         RigidWorld world;
         Cpu& cpu = world.Machine;
-        const Ptr<SimBody> a = world.Add(c.KindA, 1), b = world.Add(c.KindB, 1);
+        const Ptr<SimBody> a = world.Add(c.KindA, 1);
+        const Ptr<SimBody> b = world.Add(c.KindB, 1);
         cpu.Put(b->*SimBody::Paired, c.Paired);
         // The class records that a cast needs: locator, hierarchy, one base of the wanted type.
         const u32 records = 0x6000;

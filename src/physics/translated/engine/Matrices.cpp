@@ -35,8 +35,9 @@ static Ptr<Mat4> DivideMatrix(Cpu& cpu, Ptr<Mat4> out, Ptr<Mat4> m, F32 divisor)
 }
 ROUTINE(00D7393A, Cdecl, DivideMatrix)
 
-// The box around a box in a pose.
-static Ptr<Box> EncloseInPose(Cpu& cpu, Ptr<Box> out, Ptr<Pose> pose, Ptr<Box> box) {
+// Stores the axis-aligned box that encloses another box after a pose was applied to it. An empty or a
+// boundless box stays so.
+static Ptr<Box> TransformBox(Cpu& cpu, Ptr<Box> out, Ptr<Pose> pose, Ptr<Box> box) {
     constexpr Ptr<Box> boundless{0x12A9AB0};
     const Box from = cpu.Get(box);
     const u32 marker = MarkerOf(from);
@@ -63,6 +64,6 @@ static Ptr<Box> EncloseInPose(Cpu& cpu, Ptr<Box> out, Ptr<Pose> pose, Ptr<Box> b
     cpu.Put(out, extent);
     return out;
 }
-ROUTINE(00D78014, Cdecl, EncloseInPose)
+ROUTINE(00D78014, Cdecl, TransformBox)
 
 }  // namespace Velmora::Exact::X86

@@ -1,4 +1,5 @@
-// Objects that a description lists by name, found again by the hash of the name.
+// A table of objects with names. Loading it reads the names from a description and the objects from their
+// data; an object is found by the hash of its name.
 #include "physics/translated/lib/NewAndDelete.h"
 #include "physics/translated/lib/ObjectReader.h"
 #include "physics/translated/lib/PropertyValues.h"
@@ -21,6 +22,8 @@ struct NamedObjectTable {
 };
 
 constexpr Ptr<u8> IsReady{0x14B4A6D};
+// The name of the description's section, of each element in it, and of the property with the name of an
+// object.
 constexpr Ptr<u16> ElementName{0x10912C0}, NameProperty{0x107EC90};
 constexpr From Loading{0xE8091C};
 
@@ -49,6 +52,7 @@ static Ptr<NamedObjectEntry> ConstructNamedEntry(Cpu& cpu, Ptr<NamedObjectEntry>
 }
 ROUTINE(00E80FDA, Thiscall, ConstructNamedEntry)
 
+// Stores the object whose name has this hash, with a reference added, or null.
 static Ptr<Handle> FindNamedObject(Cpu& cpu, Ptr<NamedObjectTable> table, Ptr<Handle> out, u32 hash) {
     Handle object;
     for (u32 i = 0; i < cpu.Get(table->*NamedObjectTable::Count); ++i) {
@@ -65,7 +69,7 @@ ROUTINE(00E80F35, Thiscall, FindNamedObject)
 
 namespace {
 
-// The section's node, with a reference, or null.
+// Returns the section of the description that lists the objects, with a reference added, or null.
 Ptr<PropertyNode> FindSection(Cpu& cpu, Handle description) {
     constexpr u32 findSection = 0xD64AD8;
     return WithLiteral(cpu, Loading, ElementName, [&](Ptr<WideString> name) {
@@ -80,14 +84,14 @@ Ptr<PropertyNode> FindSection(Cpu& cpu, Handle description) {
     });
 }
 
-// Calls f for each child that is an element.
+// Calls f for each child of the section that describes an object.
 template <class F> void ForEachElement(Cpu& cpu, Ptr<PropertyNode> section, F f) {
     const auto children = ChildrenOf(cpu, section);
     for (auto child = cpu.Get(children).Begin; child != cpu.Get(children).End; ++child)
         if (CompareText(cpu, cpu.Get(child)->*PropertyNode::Name, ElementName) == 0) f(cpu.Get(child));
 }
 
-void MakeEntries(Cpu& cpu, Ptr<NamedObjectTable> table, u32 count) {
+void AllocateEntries(Cpu& cpu, Ptr<NamedObjectTable> table, u32 count) {
     const u64 size = u64{count} * NamedObjectEntry::Size + 4;
     const u32 block = NewArray(cpu, Loading, static_cast<u32>(std::min<u64>(size, 0xFFFFFFFF))).Address;
     cpu.Put(table->*NamedObjectTable::Entries, Ptr<NamedObjectEntry>(block ? block + 4 : 0));
@@ -96,6 +100,7 @@ void MakeEntries(Cpu& cpu, Ptr<NamedObjectTable> table, u32 count) {
     for (u32 i = 0; i < count; ++i) ConstructNamedEntry(cpu, EntryAt(cpu, table, i));
 }
 
+// Sets the name of an entry and the hash of that name. An object without a name gets the name of its element.
 void NameEntry(Cpu& cpu, Ptr<NamedObjectEntry> entry, Ptr<PropertyNode> element) {
     const auto name = entry->*NamedObjectEntry::Name;
     WithLiteral(cpu, Loading, NameProperty, [&](Ptr<WideString> property) {
@@ -111,22 +116,24 @@ void NameEntry(Cpu& cpu, Ptr<NamedObjectEntry> entry, Ptr<PropertyNode> element)
     cpu.Put(entry->*NamedObjectEntry::Hash, NameHash(cpu, name));
 }
 
-// The object that holds an entry's data, with a reference, or null.
-Handle OpenData(Cpu& cpu, Handle description, Ptr<WideString> name) {
-    constexpr u32 kindOfData = 0x6D30, openSlot = 16;
+// Asks the description for the data of an object. Returns it with a reference added, or null if there is
+// none.
+Handle FindData(Cpu& cpu, Handle description, Ptr<WideString> name) {
+    constexpr u32 kindOfData = 0x6D30, findSlot = 16;
     StackFrame frame(cpu, Loading);
     const auto key = frame.Local<StringAndValue>();
     const auto data = frame.Local<Handle>();
     cpu.Put(data, Handle());
     const auto copy = ShareHeader(cpu, HeaderOf(cpu, name));
     ConstructStringAndValue(cpu, key, StringHeader::TextOf(copy), kindOfData);
-    CallSlot(cpu, Loading, description, openSlot, data, cpu.Get(key), u32{1});
+    CallSlot(cpu, Loading, description, findSlot, data, cpu.Get(key), u32{1});
     ReleaseString(cpu, Loading, cpu.Get(key).Text.Text);
-    const Handle opened = cpu.Get(data);
+    const Handle found = cpu.Get(data);
     frame.Leave();
-    return opened;
+    return found;
 }
 
+// Reads the object of an entry from its data.
 void ReadEntry(Cpu& cpu, Ptr<NamedObjectEntry> entry, Handle data) {
     constexpr u32 streamPart = 8;
     const Ptr<void> stream(data.Address + streamPart);
@@ -147,12 +154,12 @@ void LoadSection(Cpu& cpu, Ptr<NamedObjectTable> table, Handle description, Ptr<
     ForEachElement(cpu, section, [&](Ptr<PropertyNode>) { ++count; });
     cpu.Put(table->*NamedObjectTable::Count, count);
     if (count == 0) return;
-    MakeEntries(cpu, table, count);
+    AllocateEntries(cpu, table, count);
     ForEachElement(cpu, section,
                    [&](Ptr<PropertyNode> element) { NameEntry(cpu, EntryAt(cpu, table, i++), element); });
     for (i = 0; i < cpu.Get(table->*NamedObjectTable::Count); ++i) {
         const auto entry = EntryAt(cpu, table, i);
-        const Handle data = OpenData(cpu, description, entry->*NamedObjectEntry::Name);
+        const Handle data = FindData(cpu, description, entry->*NamedObjectEntry::Name);
         if (data) ReadEntry(cpu, entry, data);
         ReleaseReference(cpu, Loading, data);
     }
@@ -160,7 +167,8 @@ void LoadSection(Cpu& cpu, Ptr<NamedObjectTable> table, Handle description, Ptr<
 
 }  // namespace
 
-// Takes over the description's reference. Entries that the table held are not released.
+// Replaces the contents of the table. The old entries are not released. Releases the caller's reference to
+// the description.
 static void LoadTable(Cpu& cpu, Ptr<NamedObjectTable> table, Handle description) {
     if (const auto section = FindSection(cpu, description)) {
         LoadSection(cpu, table, description, section);

@@ -1,6 +1,5 @@
 #include "physics/translated/engine/ObjectManager.h"
 
-#include "physics/translated/engine/RawFields.h"
 #include "physics/translated/engine/RenderDevice.h"
 #include "physics/translated/engine/SceneNode.h"
 #include "physics/translated/lib/NewAndDelete.h"
@@ -12,7 +11,7 @@ namespace {
 
 using Manager = ObjectManager;
 
-// Whether so much time has passed since the last run.
+// Whether the interval has passed since the last time, or there was no last time.
 bool IsDue(Cpu& cpu, Ptr<u32> last, Ptr<u32> interval, u32 now) {
     return cpu.Get(last) == Manager::Never || now - cpu.Get(last) > cpu.Get(interval);
 }
@@ -51,9 +50,10 @@ static void DestroyManager(Cpu& cpu, Ptr<ObjectManager> manager) {
 ROUTINE(00E7F686, Thiscall, DestroyManager)
 ROUTINE(00E8086D, Thiscall, DeleteObject<DestroyManager>)
 
+// Starts and retires requests if their intervals have passed. `now` is a time in milliseconds.
 static void UpdateManager(Cpu& cpu, Ptr<ObjectManager> manager, u32 now) {
     constexpr u32 budgetWhenIdle = 0x100000, firstElapsed = 1000;
-    if (cpu.Get(TheRenderDevice->*RenderDevice::Flag)) return;
+    if (cpu.Get(TheRenderDevice->*RenderDevice::SuspendsLoading)) return;
     const auto requests = manager->*Manager::Requests;
 
     const auto lastRetire = manager->*Manager::LastRetire;
@@ -72,7 +72,7 @@ static void UpdateManager(Cpu& cpu, Ptr<ObjectManager> manager, u32 now) {
     const u32 elapsed = cpu.Get(lastStart) == Manager::Never ? firstElapsed : now - cpu.Get(lastStart);
     const auto earned = static_cast<u32>(u64{elapsed} * cpu.Get(manager->*Manager::BytesPerSecond) / 1000);
     const auto budget = manager->*Manager::Budget;
-    cpu.Put(budget, std::min(cpu.Get(budget) + earned, Manager::MostBudget));
+    cpu.Put(budget, std::min(cpu.Get(budget) + earned, Manager::MaxBudget));
     cpu.Put(lastStart, now);
     if (cpu.Get(requests).Count())
         StartRequests(cpu, manager, now);

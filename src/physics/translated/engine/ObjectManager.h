@@ -1,4 +1,5 @@
-// The engine's queue of textures to load, worked off by priority as fast as a budget of bytes allows.
+// The engine's queue of textures to load. They are loaded in the order of their priorities, and only as fast
+// as a budget of bytes per second allows.
 #pragma once
 
 #include "physics/runtime/layout/SimBody.h"
@@ -8,47 +9,53 @@
 
 namespace Velmora::Exact::X86 {
 
+// An element of the queue.
 struct ManagedObject : RefCounted {
     enum Phase : u8 { TextureToLoad = 3 };  // the object is a TextureRequest
 
     static constexpr Field<ManagedObject, u8> State{12};
-    static constexpr Field<ManagedObject, u32> SortKey{16};
+    static constexpr Field<ManagedObject, u32> SortKey{16};  // the lowest one is loaded first
     static constexpr Field<ManagedObject, u32> Priority{20};
-    static constexpr Field<ManagedObject, Ptr<void>> Parent{24};  // its word 12 adds to the priority
+    // An object whose 4-byte word at offset 12 is added to Priority to give SortKey, or null.
+    static constexpr Field<ManagedObject, Ptr<void>> Parent{24};
 
-    enum Slot : u32 { IsFinished = 5 };
+    enum Slot : u32 { IsFinished = 5 };  // returns whether the object can leave the queue
 };
 
 struct TextureRequest : ManagedObject {
     static constexpr Field<TextureRequest, Handle> Texture{28};
     static constexpr Field<TextureRequest, Handle> Source{36};
-    static constexpr Field<TextureRequest, Ptr<void>> Link{40};  // its word 4 is cleared at the end
-    static constexpr Field<TextureRequest, u8> Flag{44};
+    // An object whose 4-byte word at offset 4 is cleared when the request leaves the queue, or null.
+    static constexpr Field<TextureRequest, Ptr<void>> Link{40};
+    static constexpr Field<TextureRequest, u8> Flag{44};  // passed on to the texture factory
 
-    enum SourceSlot : u32 { ByteCount = 3 };
+    enum SourceSlot : u32 { ByteCount = 3 };  // returns how many bytes will be loaded
 };
 
 struct ObjectManager : EngineObject {
-    static constexpr u32 Vtable = 0x10E87F0, Never = ~0u, MostBudget = 0x500000;
+    static constexpr u32 Vtable = 0x10E87F0, Never = ~0u, MaxBudget = 0x500000;
 
     static constexpr Field<ObjectManager, VectorOf<Ptr<ManagedObject>>> Requests{12};
-    static constexpr Field<ObjectManager, VectorOf<Ptr<ManagedObject>>> Others{24};
+    static constexpr Field<ObjectManager, VectorOf<Ptr<ManagedObject>>> Others{24};  // always empty here
     static constexpr Field<ObjectManager, CriticalSection> Lock{36};
-    static constexpr Field<ObjectManager, u32> LastStart{60};  // times are in milliseconds
+
+    // Times are in milliseconds. Requests are started and retired in intervals of their own.
+    static constexpr Field<ObjectManager, u32> LastStart{60};
     static constexpr Field<ObjectManager, u32> StartInterval{64};
     static constexpr Field<ObjectManager, u32> LastRetire{68};
     static constexpr Field<ObjectManager, u32> RetireInterval{72};
-    static constexpr Field<ObjectManager, u32> Budget{76};  // bytes that may be loaded now
+
+    static constexpr Field<ObjectManager, u32> Budget{76};  // how many bytes may be loaded now
     static constexpr Field<ObjectManager, u32> BytesPerSecond{80};
-    static constexpr Field<ObjectManager, u32> PausedUntil{84};
+    static constexpr Field<ObjectManager, u32> PausedUntil{84};  // a time, or Never if loading is not paused
     static constexpr Field<ObjectManager, Ptr<LogSink>> Log{88};
 };
 
 void WriteManagerLog(Cpu& cpu, Ptr<ObjectManager> manager, Ptr<u16> text);
 
-// Takes finished requests out and sorts the others.
+// Removes the finished requests from the queue, and sorts the others by SortKey.
 void RetireRequests(Cpu& cpu, Ptr<ObjectManager> manager);
-// Starts requests from the front while the budget allows.
+// Starts to load the first requests of the queue, as long as the budget allows.
 void StartRequests(Cpu& cpu, Ptr<ObjectManager> manager, u32 now);
 
 }  // namespace Velmora::Exact::X86

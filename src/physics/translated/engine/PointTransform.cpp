@@ -1,18 +1,20 @@
-// Transforms arrays of points by a matrix that one routine leaves in four registers for the other.
+// Transforms arrays of points. LoadPose loads a matrix into registers of the emulated processor, and
+// TransformPoints, which is called next, multiplies the points by it.
 #include "physics/translated/engine/Matrices.h"
 
 namespace Velmora::Exact::X86 {
 
 namespace {
 
-constexpr int FirstColumn = 4;  // registers 4 to 7 hold the columns
+constexpr int FirstColumn = 4;  // registers xmm4 to xmm7 hold the columns of the matrix
 
-// The routine's static blocks, which it reaches through addresses that it sets on its first call.
+// Static variables of TransformPoints: a copy of the last point and of its result, and the addresses of these
+// copies. The first call sets the addresses.
 constexpr Ptr<u32> SetUpFlags{0x11A98F4};
 constexpr Ptr<Ptr<Vec4>> InputAddress{0x11A98F0}, OutputAddress{0x11A98D0};
 constexpr Ptr<Vec4> Input{0x11A98E0}, Output{0x11A98C0};
 
-void SetUp(Cpu& cpu) {
+void SetAddressesOnce(Cpu& cpu) {
     constexpr u32 inputIsSet = 2, outputIsSet = 8, all = 15;
     const u32 flags = cpu.Get(SetUpFlags);
     if (flags == all) return;
@@ -33,7 +35,7 @@ static void LoadPose(Cpu& cpu, Ptr<Pose> pose) {
 ROUTINE(00D6DA5E, Cdecl, LoadPose)
 
 static void TransformPoints(Cpu& cpu, Ptr<Vec4> out, Ptr<Vec3> points, u32 count) {
-    SetUp(cpu);
+    SetAddressesOnce(cpu);
     if (count == 0) return;
     StackFrame frame(cpu, From{0xD6DC53});
     const auto block = frame.Local<Mat4>();
@@ -54,7 +56,8 @@ static void TransformPoints(Cpu& cpu, Ptr<Vec4> out, Ptr<Vec3> points, u32 count
     cpu.Put(Input.As<Vec3>(), p);
     cpu.Put(output, {r[0], r[1], r[2], r[3]});
 
-    // What the last point leaves in the working registers.
+    // Set registers xmm0 to xmm2 to the intermediate results of the last point, as the PC routine leaves
+    // them.
     auto load = [&](int xmm, const F32(&lanes)[4]) {
         cpu.Put(block.As<Vec4>(), {lanes[0], lanes[1], lanes[2], lanes[3]});
         cpu.LoadXmm(xmm, block.Address);

@@ -1,4 +1,4 @@
-// Textured, coloured quads that the engine draws in batches.
+// Quads (four-cornered surfaces) with a texture and colours, which the engine collects and draws together.
 #pragma once
 
 #include "physics/runtime/cpu/Routine.h"
@@ -7,14 +7,15 @@ namespace Velmora::Exact::X86 {
 
 struct QuadVertex {
     Vec3 Position;
-    u8 Colour[4];  // alpha last
+    u8 Colour[4];  // the last byte is alpha
     F32 U, V;
 };
 
-// Low byte of a number cut to an integer, as the PC code stores colour channels.
+// Converts a colour channel to a byte like the PC program: the low byte of the number without its fraction.
 inline u8 ColourByte(double channel) { return static_cast<u8>(Truncated(channel)); }
 
-// Vertices and indices by group; a group that is full takes no more quads.
+// The vertices and indices of the collected quads. Each field is an array with one element for each group of
+// quads.
 struct QuadBatch {
     static constexpr u32 MaxVertices = 4096, MaxIndices = 8192;
 
@@ -24,6 +25,8 @@ struct QuadBatch {
     static constexpr Field<QuadBatch, Ptr<u16>> Indices{44};
 };
 
+// Adds a quad to a group: twice as large as the points say, slightly above them, white and with this opacity.
+// Does nothing if the group is full.
 void AppendQuad(Cpu& cpu, Ptr<QuadBatch> batch, u32 group, Ptr<Vec3> p0, Ptr<Vec3> p1, Ptr<Vec3> p2,
                 Ptr<Vec3> p3, F32 alpha);
 

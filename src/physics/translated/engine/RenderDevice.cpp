@@ -10,7 +10,8 @@ namespace {
 
 constexpr Ptr<u32> SerialCounter{0x12AA348};
 
-// Objects that may stop a draw, one for each mode.
+// Objects that are asked before each draw call, and can prevent it. The current mode decides which of them is
+// asked.
 struct DrawModeHooks {
     static constexpr Field<DrawModeHooks, u32> Mode{8};
 
@@ -18,18 +19,19 @@ struct DrawModeHooks {
 };
 constexpr Ptr<DrawModeHooks> TheHooks{0x118B580};
 
-void Count(Cpu& cpu, Ptr<u32> counter, u32 more = 1) { cpu.Put(counter, cpu.Get(counter) + more); }
+void Count(Cpu& cpu, Ptr<u32> counter, u32 number = 1) { cpu.Put(counter, cpu.Get(counter) + number); }
 
-// Null where the mode has none.
+// Returns the object for the current mode, or null if there is none.
 Ptr<void> HookFor(Cpu& cpu, Ptr<DrawModeHooks> hooks) {
-    constexpr u32 places[] = {0, 16, 20, 20, 44, 24, 48};
+    constexpr u32 offsets[] = {0, 16, 20, 20, 44, 24, 48};
     const u32 mode = cpu.Get(hooks->*DrawModeHooks::Mode);
-    if (mode == 0 || mode >= std::size(places)) return {};
-    return Ptr<void>(cpu.R32(hooks.Address + places[mode]));
+    if (mode == 0 || mode >= std::size(offsets)) return {};
+    return Ptr<void>(cpu.R32(hooks.Address + offsets[mode]));
 }
 
 }  // namespace
 
+// The low byte of the result says whether to draw.
 static u32 BeforeDraw(Cpu& cpu, Ptr<DrawModeHooks> hooks) {
     const u32 mode = cpu.Get(hooks->*DrawModeHooks::Mode);
     const Ptr<void> hook = HookFor(cpu, hooks);
@@ -50,7 +52,8 @@ ROUTINE(00DB491B, Thiscall, AfterDraw)
 
 namespace {
 
-template <class F> void CountedDraw(Cpu& cpu, Ptr<RenderDevice> device, u32 primitives, F draw) {
+// Calls draw, unless the hooks prevent it. Counts the draw call in both cases.
+template <class F> void DrawAndCount(Cpu& cpu, Ptr<RenderDevice> device, u32 primitives, F draw) {
     if (BeforeDraw(cpu, TheHooks) & 0xFF) {
         draw();
         AfterDraw(cpu, TheHooks);
@@ -65,7 +68,7 @@ template <class F> void CountedDraw(Cpu& cpu, Ptr<RenderDevice> device, u32 prim
 
 void DrawIndexed(Cpu& cpu, Ptr<RenderDevice> device, u32 type, u32 baseVertex, u32 firstVertex, u32 vertices,
                  u32 firstIndex, u32 primitives) {
-    CountedDraw(cpu, device, primitives, [&] {
+    DrawAndCount(cpu, device, primitives, [&] {
         CallDevice(cpu, From{0xDB0005}, GraphicsDevice::DrawIndexedPrimitive, type, baseVertex, firstVertex,
                    vertices, firstIndex, primitives);
     });
@@ -73,7 +76,7 @@ void DrawIndexed(Cpu& cpu, Ptr<RenderDevice> device, u32 type, u32 baseVertex, u
 ROUTINE(00DB0005, Thiscall, DrawIndexed)
 
 void Draw(Cpu& cpu, Ptr<RenderDevice> device, u32 type, u32 firstVertex, u32 primitives) {
-    CountedDraw(cpu, device, primitives, [&] {
+    DrawAndCount(cpu, device, primitives, [&] {
         CallDevice(cpu, From{0xDB0090}, GraphicsDevice::DrawPrimitive, type, firstVertex, primitives);
     });
 }
@@ -116,10 +119,11 @@ void SetVertexFormat(Cpu& cpu, Ptr<RenderDevice> device, u32 format) {
 }
 ROUTINE(00DB1AD0, Thiscall, SetVertexFormat)
 
-static u32 FlagOf(Cpu& cpu, Ptr<RenderDevice> device) {
-    return (device.Address & ~0xFFu) | cpu.Get(device->*RenderDevice::Flag);
+// The low byte of the result is the flag SuspendsLoading.
+static u32 SuspendsLoading(Cpu& cpu, Ptr<RenderDevice> device) {
+    return (device.Address & ~0xFFu) | cpu.Get(device->*RenderDevice::SuspendsLoading);
 }
-ROUTINE(00DAFF07, Thiscall, FlagOf)
+ROUTINE(00DAFF07, Thiscall, SuspendsLoading)
 
 void AddResource(Cpu& cpu, Ptr<RenderDevice> device, Ptr<DeviceResource> resource) {
     StackFrame frame(cpu, From{0xDB0F84});

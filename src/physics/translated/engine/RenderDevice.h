@@ -1,19 +1,19 @@
-// The engine's drawing device: counted draw calls, cached settings, and the list of what must be made anew
-// with it. The Direct3D device behind it is reached through its class table and is not part of the emulated
-// program.
+// The engine's render device. It passes draw calls and settings on to the Direct3D device, counts them, and
+// skips settings that change nothing. The Direct3D device itself is not part of the emulated program: its
+// functions are called through its vtable.
 #pragma once
 
 #include "physics/runtime/cpu/Routine.h"
 
 namespace Velmora::Exact::X86 {
 
-// The part of a buffer or texture that stands in the device's list.
+// The part of a buffer or texture that RenderDevice::Resources refers to.
 struct DeviceResource {
     static constexpr Field<DeviceResource, u32> VtablePointer{0};
-    static constexpr Field<DeviceResource, u32> Serial{4};
+    static constexpr Field<DeviceResource, u32> Serial{4};  // a number that no other resource has
 };
 
-// The Direct3D device, and what the buffers and textures that it makes have in common.
+// The Direct3D device.
 struct GraphicsDevice {
     enum Slot : u32 {
         CreateTexture = 23,
@@ -31,35 +31,47 @@ struct GraphicsDevice {
     };
     enum Format : u32 { Indices16 = 101 };
 };
+
+// A buffer or texture that the Direct3D device has created.
 struct GraphicsObject {
     enum Slot : u32 { Release = 2 };
 };
 
 struct RenderDevice {
+    // The numbers of draw calls and of drawn primitives, each in two counters that always count alike.
     static constexpr Field<RenderDevice, u32> DrawsA{4};
     static constexpr Field<RenderDevice, u32> PrimitivesA{8};
     static constexpr Field<RenderDevice, u32> DrawsB{92};
     static constexpr Field<RenderDevice, u32> PrimitivesB{96};
+
+    // How often a render state was set, and how often that changed its value.
     static constexpr Field<RenderDevice, u32> StateRequests{156};
     static constexpr Field<RenderDevice, u32> StateChanges{160};
-    static constexpr Field<RenderDevice, u32> Material{164};  // 17 words
-    static constexpr Field<RenderDevice, u32> Resources{256};
+
+    static constexpr Field<RenderDevice, u32> Material{164};  // the current material, 68 bytes
+    static constexpr Field<RenderDevice, u32> Resources{
+        256};  // head of the circular list of all buffers and textures
     static constexpr Field<RenderDevice, Ptr<GraphicsDevice>> Device{268};
-    static constexpr Field<RenderDevice, u8> Flag{328};
-    static constexpr Field<RenderDevice, Pose> World{532};
-    static constexpr Field<RenderDevice, Mat4> DeviceWorld{876};
+    static constexpr Field<RenderDevice, u8> SuspendsLoading{
+        328};                                               // 1 while ObjectManager must not load textures
+    static constexpr Field<RenderDevice, Pose> World{532};  // transforms model space to world space
+    static constexpr Field<RenderDevice, Mat4> DeviceWorld{
+        876};  // the same, transposed as the device needs it
     static constexpr Field<RenderDevice, u16> LightCount{1260};
-    static constexpr Field<RenderDevice, u32> States{1264};
+    static constexpr Field<RenderDevice, u32> States{1264};  // the value of each render state
     static constexpr Field<RenderDevice, u32> VertexFormat{7252};
-    static constexpr Field<RenderDevice, u8> Lights{7308};  // five
+    static constexpr Field<RenderDevice, u8> Lights{
+        7308};  // for each of the first five lights, 1 if it is on
 };
 
 inline constexpr Ptr<RenderDevice> TheRenderDevice{0x1188D40};
 
-// A method of a COM object, which takes the object as its first argument.
+// Calls a function of a COM object, which needs the object as its first argument.
 template <class R = void, class... A> R CallCom(Cpu& cpu, From from, Ptr<void> object, u32 slot, A... a) {
     return CallSlot<R>(cpu, from, object, slot, object, a...);
 }
+
+// Calls a function of the Direct3D device.
 template <class R = void, class... A> R CallDevice(Cpu& cpu, From from, GraphicsDevice::Slot slot, A... a) {
     return CallCom<R>(cpu, from, cpu.Get(TheRenderDevice->*RenderDevice::Device), slot, a...);
 }
@@ -67,12 +79,17 @@ template <class R = void, class... A> R CallDevice(Cpu& cpu, From from, Graphics
 void SetRenderState(Cpu& cpu, Ptr<RenderDevice> device, u32 state, u32 value);
 void SetMaterial(Cpu& cpu, Ptr<RenderDevice> device, Ptr<void> material);
 void EnableLight(Cpu& cpu, Ptr<RenderDevice> device, u16 light, u8 enable);
+
+// Sets the transform from model space to world space for the next draw calls.
 void SetWorld(Cpu& cpu, Ptr<RenderDevice> device, Ptr<Pose> world);
 void SetVertexFormat(Cpu& cpu, Ptr<RenderDevice> device, u32 format);
+
+// `type` is the device's number for a kind of primitives, such as triangles.
 void DrawIndexed(Cpu& cpu, Ptr<RenderDevice> device, u32 type, u32 baseVertex, u32 firstVertex, u32 vertices,
                  u32 firstIndex, u32 primitives);
 void Draw(Cpu& cpu, Ptr<RenderDevice> device, u32 type, u32 firstVertex, u32 primitives);
 
+// Adds a buffer or texture to the list, or removes it.
 void AddResource(Cpu& cpu, Ptr<RenderDevice> device, Ptr<DeviceResource> resource);
 void RemoveResource(Cpu& cpu, Ptr<RenderDevice> device, Ptr<DeviceResource> resource);
 

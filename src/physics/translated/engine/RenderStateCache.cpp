@@ -4,13 +4,13 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
-// The low byte of the answer says whether the state was applied.
+// Applies a state object unless it is the current one or same(current) is true.
 template <class State, class Same, class Apply>
-u32 SetCached(Cpu& cpu, Ptr<Ptr<State>> slot, Ptr<State> state, Same same, Apply apply) {
-    const Ptr<State> current = cpu.Get(slot);
+u32 SetCached(Cpu& cpu, Ptr<Ptr<State>> field, Ptr<State> state, Same same, Apply apply) {
+    const Ptr<State> current = cpu.Get(field);
     if (current && current == state) return current.Address & ~0xFFu;
     if (current && same(current)) return 0;
-    cpu.Put(slot, state);
+    cpu.Put(field, state);
     apply();
     return (cpu.eax & ~0xFFu) | 1;
 }
@@ -66,7 +66,8 @@ u32 SetState32(Cpu& cpu, Ptr<RenderStateCache> cache, Ptr<StateBlock> state) {
     return SetCached(
         cpu, cache->*RenderStateCache::State32, state,
         [&](Ptr<StateBlock> current) {
-            const auto a = current->*StateBlock::Value, b = state->*StateBlock::Value;
+            const auto a = current->*StateBlock::Value;
+            const auto b = state->*StateBlock::Value;
             return cpu.Get(a) == cpu.Get(b) && cpu.Get((a + 1).As<u8>()) == cpu.Get((b + 1).As<u8>());
         },
         [&] { ApplyState<1>(cpu, state); });

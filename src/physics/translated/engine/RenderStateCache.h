@@ -1,5 +1,6 @@
-// The current state object of each kind; a new one that would change nothing is not applied. Kinds without a
-// known name are called by their place in the cache.
+// Remembers the current state object of each kind, so that a new object that would change nothing is not
+// applied. If it is not known what a kind of state objects does, its name has the offset in the cache, such
+// as State12.
 #pragma once
 
 #include "physics/translated/engine/RenderStates.h"
@@ -18,6 +19,8 @@ struct RenderStateCache {
 
 inline constexpr Ptr<RenderStateCache> TheStateCache{0x1191570};
 
+// Each function applies a state object if it differs from the current one. The low byte of the result is 1 if
+// it was applied.
 u32 SetBlending(Cpu& cpu, Ptr<RenderStateCache> cache, Ptr<BlendState> state);
 u32 SetState12(Cpu& cpu, Ptr<RenderStateCache> cache, Ptr<StateBlock> state);
 u32 SetState16(Cpu& cpu, Ptr<RenderStateCache> cache, Ptr<StateBlock> state);
@@ -25,7 +28,7 @@ u32 SetLighting(Cpu& cpu, Ptr<RenderStateCache> cache, Ptr<LightingState> state)
 u32 SetState28(Cpu& cpu, Ptr<RenderStateCache> cache, Ptr<StateBlock> state);
 u32 SetState32(Cpu& cpu, Ptr<RenderStateCache> cache, Ptr<StateBlock> state);
 
-// The next state of that kind is applied whatever it is.
+// Forgets the current state object of a kind, so that the next one is always applied.
 void ForgetBlending(Cpu& cpu, Ptr<RenderStateCache> cache);
 void ForgetState24(Cpu& cpu, Ptr<RenderStateCache> cache);
 

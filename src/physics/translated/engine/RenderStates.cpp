@@ -1,26 +1,26 @@
 #include "physics/translated/engine/RenderStates.h"
 
-#include "physics/translated/engine/RawFields.h"
 #include "physics/translated/engine/RenderDevice.h"
 
 namespace Velmora::Exact::X86 {
 
 namespace {
 
-constexpr u32 LightingSwitch = 137;  // the device's number of it
+constexpr u32 LightingSwitch = 137;  // the device's number for the render state that turns lighting on
 constexpr Ptr<F32> ChannelScales{0x116D214}, FullChannel{0x1077B90};
-constexpr Ptr<u8> LitAnyway{0x1188854};
+constexpr Ptr<u8> LitAnyway{0x1188854};  // overrides LightingState::Unlit if it is not 0
 
 struct Colour {
     F32 Red, Green, Blue, Alpha;
 };
 
-// As the device takes it.
+// A material in the layout of the Direct3D device.
 struct DeviceMaterial {
     Colour Diffuse, Ambient, Specular, Emissive;
     F32 Power;
 };
 
+// Multiplies each channel by its factor in ChannelScales.
 Colour Scaled(Cpu& cpu, double red, double green, double blue, F32 alpha) {
     auto channel = [&](double level, u32 i) { return F32(level * cpu.Get(ChannelScales + i)); };
     return {channel(red, 0), channel(green, 1), channel(blue, 2), alpha};
@@ -38,7 +38,7 @@ void ApplyMaterial(Cpu& cpu, const DeviceMaterial& material) {
     frame.Leave();
 }
 
-// The light that the state names on or off, and all others the other way round.
+// Turns either all lights but the first on (`others`), or only the first.
 void SwitchLights(Cpu& cpu, u16 lights, bool others) {
     EnableLight(cpu, TheRenderDevice, 0, !others);
     for (u16 i = 1; i < lights; ++i) EnableLight(cpu, TheRenderDevice, i, others);

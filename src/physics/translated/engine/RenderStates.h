@@ -1,4 +1,5 @@
-// Shared objects that say how a scene node is drawn.
+// State objects that describe how a scene node is drawn: blending, lighting and material. Several nodes can
+// share one.
 #pragma once
 
 #include "physics/translated/lib/Handles.h"
@@ -8,7 +9,7 @@ namespace Velmora::Exact::X86 {
 struct PropertyNode;
 
 struct StateBlock : EngineObject {
-    static constexpr Field<StateBlock, u32> Value{12};  // a mode or flag of every kind
+    static constexpr Field<StateBlock, u32> Value{12};  // a mode or a flag, depending on the class
 };
 
 struct BlendState : StateBlock {
@@ -22,7 +23,7 @@ struct BlendState : StateBlock {
     static constexpr Field<BlendState, u8> AlphaReference{32};
 };
 
-// Colours are bytes in the order blue, green, red.
+// A colour has three bytes: blue, green and red.
 struct LightingState : StateBlock {
     static constexpr Field<LightingState, u8> Ambient{16};
     static constexpr Field<LightingState, u8> Diffuse{20};
@@ -31,26 +32,34 @@ struct LightingState : StateBlock {
     static constexpr Field<LightingState, F32> Number32{32};
     static constexpr Field<LightingState, u8> Byte36{36};
     static constexpr Field<LightingState, u8> Emissive{40};
-    static constexpr Field<LightingState, u8> OtherLights{60};  // light 0 off and the others on
-    static constexpr Field<LightingState, u8> ConstantEmissive{61};
-    static constexpr Field<LightingState, u8> Unlit{62};
+    static constexpr Field<LightingState, u8> OtherLights{
+        60};  // 0: only the first light is on; 1: all others are on
+    static constexpr Field<LightingState, u8> ConstantEmissive{61};  // 1: emits white if no lights are used
+    static constexpr Field<LightingState, u8> Unlit{62};             // 1: usually drawn without lights
 };
 
+// The textures of a node, and how they change over time.
 struct MaterialState : StateBlock {
     static constexpr u32 Size = 544;
 
     static constexpr Field<MaterialState, Handle> Held{16};
-    static constexpr Field<MaterialState, u32> KeySource{20};
+    static constexpr Field<MaterialState, u32> KeySource{20};  // SortKey is computed from this
     static constexpr Field<MaterialState, u8> SettingsRead{24};
     static constexpr Field<MaterialState, u8> SettingsKind{26};
-    static constexpr Field<MaterialState, Handle> Textures{64};  // five
+    static constexpr Field<MaterialState, Handle> Textures{64};  // array of five
+
+    // Weight, which says how strongly the material shows, is OwnFactor times the value of Controller, or
+    // times BaseWeight if Controller is null.
     static constexpr Field<MaterialState, F32> BaseWeight{344};
     static constexpr Field<MaterialState, Handle> Controller{348};
     static constexpr Field<MaterialState, F32> Weight{352};
     static constexpr Field<MaterialState, F32> OwnFactor{356};
+
     static constexpr Field<MaterialState, Ptr<PropertyNode>> Settings{440};
     static constexpr Field<MaterialState, u8> HasAllTextures{445};
     static constexpr Field<MaterialState, u64> SortKey{448};
+
+    // Unless UpdateCount is 0, Matrix scales by Scale, and shifts in proportion to Rate and the time.
     static constexpr Field<MaterialState, u16> UpdateCount{456};
     static constexpr Field<MaterialState, F32> Rate{460};
     static constexpr Field<MaterialState, F32> Setting464{464};
@@ -60,15 +69,23 @@ struct MaterialState : StateBlock {
 
 Ptr<StateBlock> ConstructStateBlock(Cpu& cpu, Ptr<StateBlock> state);
 Ptr<BlendState> ConstructBlendState(Cpu& cpu, Ptr<BlendState> state);
-// Ends in a NotSupportedException, since its sort key needs an instruction that the model has not.
+
+// Always throws a NotSupportedException: the sort key needs an instruction that the emulated processor does
+// not have.
 Ptr<MaterialState> ConstructMaterialState(Cpu& cpu, Ptr<MaterialState> material);
+
+// Updates the textures, the weight and the matrix for a time.
 void UpdateMaterial(Cpu& cpu, Ptr<MaterialState> material, u32 time);
 
+// Each returns 1 if two state objects have the same effect.
 ByteInAl SameBlending(Cpu& cpu, Ptr<BlendState> state, Ptr<BlendState> other);
 ByteInAl SameState16(Cpu& cpu, Ptr<StateBlock> state, Ptr<StateBlock> other);
 ByteInAl SameLighting(Cpu& cpu, Ptr<LightingState> state, Ptr<LightingState> other);
+
+// Sets the lights and the colours of the render device.
 void ApplyLighting(Cpu& cpu, Ptr<LightingState> state);
-// Hands the state to one of the render device's own methods.
+
+// Passes the state object to the function in this slot of the render device.
 template <u32 Slot> u32 ApplyState(Cpu& cpu, Ptr<StateBlock> state);
 
 }  // namespace Velmora::Exact::X86

@@ -1,4 +1,6 @@
-// Textures of three sizes that models are drawn to, lent to the models that want them most.
+// Lends render targets, which are textures that a model is drawn to. There are three sizes (levels). If all
+// textures of a size are lent, a model with a lower priority number gets the texture of the one with the
+// highest.
 #include "physics/translated/engine/EngineTexture.h"
 #include "physics/translated/engine/SceneModel.h"
 #include "physics/translated/lib/Deques.h"
@@ -9,12 +11,14 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
+// One lent texture.
 struct RenderTargetLease {
-    u16 Texture, Unused;
-    Ptr<SceneModel> Owner;  // a handle
-    Ptr<u32> Priority;      // the owner's
+    u16 Texture, Unused;    // Texture is an index in RenderTargetPool::Textures
+    Ptr<SceneModel> Owner;  // counts as a reference
+    Ptr<u32> Priority;      // address of the owner's priority
 };
 
+// Describes a lease as an element of Queue.
 struct QueuedLease {
     static constexpr u32 Size = 12, PerBlock = 10;
     static constexpr u32 Owner = 4;
@@ -29,8 +33,8 @@ struct QueuedLease {
         AssignHandle(cpu, Ptr<Handle>(to + Owner), Ptr<Handle>(from + Owner));
         cpu.W32(to + 8, cpu.R32(from + 8));
     }
-    static void Destroy(Cpu& cpu, u32 at) {
-        ReleaseReference(cpu, From{0x4E7F72}, Handle(cpu.R32(at + Owner)));
+    static void Destroy(Cpu& cpu, u32 lease) {
+        ReleaseReference(cpu, From{0x4E7F72}, Handle(cpu.R32(lease + Owner)));
     }
 };
 
@@ -43,9 +47,11 @@ Ptr<RenderTargetLease> ConstructLease(Cpu& cpu, Ptr<RenderTargetLease> lease, Pt
     return lease;
 }
 
-// Answers the iterator itself where the block has changed.
+// Advances an iterator. Returns the address of the new element, or, if that is in another block, the address
+// of the iterator.
 u32 AdvanceLease(Cpu& cpu, Ptr<DequeIterator> iterator, i32 count) {
-    const u32 node = cpu.Get(iterator).Node, element = Entries::Advance(cpu, iterator, count);
+    const u32 node = cpu.Get(iterator).Node;
+    const u32 element = Entries::Advance(cpu, iterator, count);
     return cpu.Get(iterator).Node == node ? element : iterator.Address;
 }
 
@@ -68,7 +74,7 @@ ROUTINE(00E8392A, Thiscall, Leases::LeaveLastBlock)
 ROUTINE(00E834FF, Thiscall, Leases::Clear)
 ROUTINE(00E83313, Thiscall, Entries::Erase)
 ROUTINE(00E833AD, Thiscall, Entries::EraseTagged)
-// The caller removes the tags that some of these take.
+// The PC program has several versions of these functions, some with additional arguments that nothing reads.
 ROUTINE(00E8399D, Cdecl, Entries::CopyBackward)
 ROUTINE(00E83A51, Cdecl, Entries::CopyBackward)
 ROUTINE(00E83AF1, Cdecl, Entries::CopyBackward)
@@ -81,15 +87,17 @@ namespace {
 struct RenderTargetPool {
     static constexpr u32 LevelCount = 3, Never = ~0u;
 
-    // By level.
-    static constexpr Field<RenderTargetPool, u16> TextureSize{0};
-    static constexpr Field<RenderTargetPool, u16> Count{6};
-    static constexpr Field<RenderTargetPool, Ptr<Handle>> Textures{12};  // behind their count
-    static constexpr Field<RenderTargetPool, Deque> Lent{24};
-    static constexpr Field<RenderTargetPool, Deque> Free{144};
+    // Arrays with one element for each level.
+    static constexpr Field<RenderTargetPool, u16> TextureSize{0};  // width and height in pixels
+    static constexpr Field<RenderTargetPool, u16> Count{6};        // number of textures
+    static constexpr Field<RenderTargetPool, Ptr<Handle>> Textures{
+        12};                                                    // the word before this array holds its length
+    static constexpr Field<RenderTargetPool, Deque> Lent{24};   // of RenderTargetLease
+    static constexpr Field<RenderTargetPool, Deque> Free{144};  // the indices of the free textures
 
-    static constexpr Field<RenderTargetPool, u32> LastSweep{264};
-    static constexpr Field<RenderTargetPool, u8> SweepIsDue{268};
+    static constexpr Field<RenderTargetPool, u32> LastSweep{264};  // a time in milliseconds, or Never
+    static constexpr Field<RenderTargetPool, u8> SweepIsDue{
+        268};  // 1: the next call of SweepPool does not wait
 };
 
 constexpr Ptr<u16> Options{0x118B280};
@@ -98,13 +106,13 @@ constexpr Ptr<u8> IsReady{0x14B4A6F};
 constexpr Ptr<void> TheTextureFactory{0x1191548};
 constexpr Ptr<HashTable> PixelFormats{0x12AA3E0};
 
-// Textures and models that nobody but the pool and its lease holds may be taken back.
 u32 ReferencesOf(Cpu& cpu, Handle object) { return cpu.Get(object->*RefCounted::RefCount); }
 
 template <class F> void ForEachLevel(F f) {
     for (u32 k = 0; k < RenderTargetPool::LevelCount; ++k) f(k);
 }
 
+// Sets the size and the number of the textures of each level.
 void SetLevels(Cpu& cpu, Ptr<RenderTargetPool> pool, std::initializer_list<u16> sizes,
                std::initializer_list<u16> counts) {
     ForEachLevel([&](u32 k) {
@@ -114,7 +122,7 @@ void SetLevels(Cpu& cpu, Ptr<RenderTargetPool> pool, std::initializer_list<u16> 
     });
 }
 
-void DropTextures(Cpu& cpu, Ptr<RenderTargetPool> pool) {
+void DestroyTextures(Cpu& cpu, Ptr<RenderTargetPool> pool) {
     ForEachLevel([&](u32 k) {
         const auto textures = (pool->*RenderTargetPool::Textures) + k;
         if (const auto array = cpu.Get(textures)) DestroyHandles(cpu, array, DestroyArray | FreeStorage);
@@ -122,7 +130,7 @@ void DropTextures(Cpu& cpu, Ptr<RenderTargetPool> pool) {
     });
 }
 
-void MakeTextures(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 k) {
+void CreateTextures(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 k) {
     constexpr From from{0xE82775};
     constexpr u32 formatKey = 21;
     const u32 size = cpu.Get((pool->*RenderTargetPool::TextureSize) + k);
@@ -144,20 +152,21 @@ void ClearQueues(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 k) {
     Ids::Clear(cpu, (pool->*RenderTargetPool::Free) + k);
 }
 
-// Puts an id where the queues can read it.
-template <class F> void WithId(Cpu& cpu, u16 id, F f) {
+// Calls f with the address of a copy of the id on the emulated stack, because the queues read elements from
+// memory.
+template <class F> void WithAddressOf(Cpu& cpu, u16 id, F f) {
     StackFrame frame(cpu, From{0xE82775});
-    const auto slot = frame.Local<u32>();
-    cpu.W16(slot.Address, id);
-    f(slot.Address);
+    const auto copy = frame.Local<u32>();
+    cpu.W16(copy.Address, id);
+    f(copy.Address);
     frame.Leave();
 }
 
 }  // namespace
 
-// All textures of all levels are free afterwards.
+// Creates the textures of all levels. All of them are free afterwards.
 static void BuildPool(Cpu& cpu, Ptr<RenderTargetPool> pool) {
-    DropTextures(cpu, pool);
+    DestroyTextures(cpu, pool);
     ForEachLevel([&](u32 k) {
         const u32 count = cpu.Get((pool->*RenderTargetPool::Count) + k);
         const u32 block = NewArray(cpu, From{0xE82775}, 4 * count + 4).Address;
@@ -166,16 +175,17 @@ static void BuildPool(Cpu& cpu, Ptr<RenderTargetPool> pool) {
         for (u32 i = 1; i <= count; ++i) cpu.W32(block + 4 * i, 0);
         cpu.Put((pool->*RenderTargetPool::Textures) + k, Ptr<Handle>(block + 4));
     });
-    ForEachLevel([&](u32 k) { MakeTextures(cpu, pool, k); });
+    ForEachLevel([&](u32 k) { CreateTextures(cpu, pool, k); });
     ForEachLevel([&](u32 k) {
         ClearQueues(cpu, pool, k);
         const auto free = (pool->*RenderTargetPool::Free) + k;
         for (u16 id = 0; id < cpu.Get((pool->*RenderTargetPool::Count) + k); ++id)
-            WithId(cpu, id, [&](u32 at) { Ids::Append(cpu, free, at); });
+            WithAddressOf(cpu, id, [&](u32 address) { Ids::Append(cpu, free, address); });
     });
 }
 ROUTINE(00E82775, Thiscall, BuildPool)
 
+// Chooses the sizes and numbers of the textures from the program's options, and creates them.
 static void ConfigurePool(Cpu& cpu, Ptr<RenderTargetPool> pool) {
     constexpr u16 fixedLayout = 1, noMiddleLevel = 8;
     constexpr u16 counts[][2] = {{32, 14}, {28, 12}, {24, 10}, {20, 8}, {16, 6}};
@@ -195,7 +205,7 @@ ROUTINE(00E825B8, Thiscall, ConfigurePool)
 
 static void ReleasePool(Cpu& cpu, Ptr<RenderTargetPool> pool) {
     ForEachLevel([&](u32 k) { ClearQueues(cpu, pool, k); });
-    DropTextures(cpu, pool);
+    DestroyTextures(cpu, pool);
 }
 ROUTINE(00E82A16, Thiscall, ReleasePool)
 
@@ -219,28 +229,32 @@ Handle TextureOf(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 k, u16 id) {
     return cpu.Get(cpu.Get((pool->*RenderTargetPool::Textures) + k) + id);
 }
 
-// The lease of the owner who wants its texture least. One whose owner or texture nobody else holds goes
-// before all others, the last of them first.
+// Finds the lease to end if another model needs a texture: the last one whose owner or texture is not used by
+// anything else, or, if there is none, the one whose owner has the highest priority number.
 struct WeakestLease {
-    DequeIterator At{};
-    u32 Priority = 0;
+    DequeIterator Iterator{};
+    u32 Priority = 0;  // the owner's number; ~0 if the owner or the texture is not used
 
     WeakestLease(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 k) {
         const auto lent = (pool->*RenderTargetPool::Lent) + k;
-        DequeIterator at = cpu.Get(lent).Start;
-        for (; at.Cur != cpu.Get(lent).Finish.Cur; Leases::StepForward(cpu, at)) {
-            const auto lease = cpu.Get(Ptr<RenderTargetLease>(at.Cur));
-            const bool isLeft = ReferencesOf(cpu, lease.Owner) == 1 ||
-                                ReferencesOf(cpu, TextureOf(cpu, pool, k, lease.Texture)) == 1;
-            const u32 priority = isLeft ? ~0u : cpu.Get(lease.Priority);
-            if (isLeft || priority > Priority) At = at, Priority = priority;
+        DequeIterator iterator = cpu.Get(lent).Start;
+        for (; iterator.Cur != cpu.Get(lent).Finish.Cur; Leases::StepForward(cpu, iterator)) {
+            const auto lease = cpu.Get(Ptr<RenderTargetLease>(iterator.Cur));
+            const bool isUnused = ReferencesOf(cpu, lease.Owner) == 1 ||
+                                  ReferencesOf(cpu, TextureOf(cpu, pool, k, lease.Texture)) == 1;
+            const u32 priority = isUnused ? ~0u : cpu.Get(lease.Priority);
+            if (!isUnused && priority <= Priority) continue;
+            Iterator = iterator;
+            Priority = priority;
         }
     }
 };
 
 constexpr u16 NoTexture = 0xFFFF;
 
-u16 TakeTexture(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 k, Ptr<SceneModel> asker) {
+// Returns the index of a free texture, or of one that was taken from another model. Returns NoTexture if all
+// other models have lower priority numbers than the borrower.
+u16 FindAvailableTexture(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 k, Ptr<SceneModel> borrower) {
     const auto free = (pool->*RenderTargetPool::Free) + k;
     if (Ids::Count(cpu, free) != 0) {
         const u16 id = cpu.R16(cpu.Get(free).Start.Cur);
@@ -248,14 +262,15 @@ u16 TakeTexture(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 k, Ptr<SceneModel> ask
         return id;
     }
     const WeakestLease weakest(cpu, pool, k);
-    if (weakest.Priority == 0 || weakest.Priority <= cpu.Get(asker->*SceneModel::Priority)) return NoTexture;
-    const auto lease = cpu.Get(Ptr<RenderTargetLease>(weakest.At.Cur));
-    TakeTargetAway(cpu, lease.Owner, TextureOf(cpu, pool, k, lease.Texture));
-    Leases::Erase(cpu, (pool->*RenderTargetPool::Lent) + k, weakest.At);
+    if (weakest.Priority == 0 || weakest.Priority <= cpu.Get(borrower->*SceneModel::Priority))
+        return NoTexture;
+    const auto lease = cpu.Get(Ptr<RenderTargetLease>(weakest.Iterator.Cur));
+    RemoveTarget(cpu, lease.Owner, TextureOf(cpu, pool, k, lease.Texture));
+    Leases::Erase(cpu, (pool->*RenderTargetPool::Lent) + k, weakest.Iterator);
     return lease.Texture;
 }
 
-void Lease(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 k, u16 id, Ptr<SceneModel> owner) {
+void AddLease(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 k, u16 id, Ptr<SceneModel> owner) {
     const auto count = owner->*SceneModel::LeaseCount;
     cpu.Put(count, cpu.Get(count) + 1);
     StackFrame frame(cpu, From{0xE82CB1});
@@ -269,7 +284,8 @@ void Lease(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 k, u16 id, Ptr<SceneModel> 
 
 }  // namespace
 
-// Takes back what is no longer used, at most twice a second unless forced.
+// Ends the leases whose owner or texture is not used by anything else. Does this at most twice a second,
+// unless `force` is set.
 static void SweepPool(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 now, u8 force) {
     constexpr u32 pause = 500;
     const auto due = pool->*RenderTargetPool::SweepIsDue;
@@ -282,33 +298,34 @@ static void SweepPool(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 now, u8 force) {
     cpu.Put(last, now);
     ForEachLevel([&](u32 k) {
         const auto lent = (pool->*RenderTargetPool::Lent) + k;
-        DequeIterator at = cpu.Get(lent).Start;
-        while (at.Cur != cpu.Get(lent).Finish.Cur) {
-            const auto lease = cpu.Get(Ptr<RenderTargetLease>(at.Cur));
+        DequeIterator iterator = cpu.Get(lent).Start;
+        while (iterator.Cur != cpu.Get(lent).Finish.Cur) {
+            const auto lease = cpu.Get(Ptr<RenderTargetLease>(iterator.Cur));
             const auto leases = lease.Owner->*SceneModel::LeaseCount;
             if (ReferencesOf(cpu, lease.Owner) != cpu.Get(leases) &&
                 ReferencesOf(cpu, TextureOf(cpu, pool, k, lease.Texture)) != 1) {
-                Leases::StepForward(cpu, at);
+                Leases::StepForward(cpu, iterator);
                 continue;
             }
-            Ids::Prepend(cpu, (pool->*RenderTargetPool::Free) + k, at.Cur);
+            Ids::Prepend(cpu, (pool->*RenderTargetPool::Free) + k, iterator.Cur);
             cpu.Put(leases, cpu.Get(leases) - 1);
-            at = Leases::Erase(cpu, lent, at);
+            iterator = Leases::Erase(cpu, lent, iterator);
         }
     });
 }
 ROUTINE(00E82AB6, Thiscall, SweepPool)
 
-// Takes over the owner's reference; gives nothing when no texture of that size can be had.
+// Stores a texture of this size for the owner, with a reference added, or null if none is available. Releases
+// the caller's reference to the owner.
 static Ptr<Handle> LendTexture(Cpu& cpu, Ptr<RenderTargetPool> pool, Ptr<Handle> out, Ptr<SceneModel> owner,
                                u16 size) {
     u32 k = 0;
     while (k < RenderTargetPool::LevelCount && cpu.Get((pool->*RenderTargetPool::TextureSize) + k) != size)
         ++k;
-    const u16 id = k < RenderTargetPool::LevelCount ? TakeTexture(cpu, pool, k, owner) : NoTexture;
+    const u16 id = k < RenderTargetPool::LevelCount ? FindAvailableTexture(cpu, pool, k, owner) : NoTexture;
     Handle texture;
     if (id != NoTexture) {
-        Lease(cpu, pool, k, id, owner);
+        AddLease(cpu, pool, k, id, owner);
         texture = TextureOf(cpu, pool, k, id);
         AddReference(cpu, texture);
     }

@@ -8,19 +8,22 @@ namespace Velmora::Exact::X86 {
 namespace {
 
 constexpr u32 DynamicCast = 0xD5BACC;
+// Type information (RTTI) of the pool's entries, for DynamicCast.
 constexpr u32 EntryType = 0x116D970, VertexType = 0x116D994, IndexType = 0x116D9C0, TextureType = 0x116D9E8;
 
+// A device object in the pool.
 struct PoolEntry : EngineObject {
     static constexpr u32 Size = 48;
 
     static constexpr Field<PoolEntry, u32> Stamp{12};
     static constexpr Field<PoolEntry, u8> IsDefaultPool{16};
-    static constexpr Field<PoolEntry, u32> Object{20};  // of the device
+    static constexpr Field<PoolEntry, u32> Object{20};  // the device buffer or texture
 
     enum Slot : u32 { Dispose = 5 };
 };
 
-// Parameters of the pooled kinds; all but the capacity must match.
+// The arguments with which a pooled buffer was created. A buffer can be used again if all of them but the
+// capacity are equal to the wanted ones, and the capacity is sufficient.
 struct VertexParameters {
     u32 Stride, Capacity, Usage, Format, Pool;
 };
@@ -41,12 +44,13 @@ struct TextureBucket {
     static constexpr Field<TextureBucket, Deque> Textures{24};
 };
 
-Ptr<PoolEntry> CastEntry(Cpu& cpu, From from, u32 element, u32 type) {
-    return CallAddress<Ptr<PoolEntry>>(cpu, from, DynamicCast, Ptr<void>(), cpu.R32(element), u32{0},
+// Returns the entry behind a handle if it has this type, or null.
+Ptr<PoolEntry> CastEntry(Cpu& cpu, From from, u32 handle, u32 type) {
+    return CallAddress<Ptr<PoolEntry>>(cpu, from, DynamicCast, Ptr<void>(), cpu.R32(handle), u32{0},
                                        EntryType, type, u32{0});
 }
 
-// Asks the device for a new object; the creation's own arguments come first.
+// Creates an object with a function of the Direct3D device. Returns its address, or 0 if the device failed.
 template <class... A> u32 CreateOnDevice(Cpu& cpu, From from, GraphicsDevice::Slot slot, A... arguments) {
     StackFrame frame(cpu, from);
     const auto result = frame.Local<u32>();
@@ -57,39 +61,44 @@ template <class... A> u32 CreateOnDevice(Cpu& cpu, From from, GraphicsDevice::Sl
     return object;
 }
 
-// Holds the element as its own type. The cast's own handle comes and goes.
-Ptr<PoolEntry> Hold(Cpu& cpu, From from, Ptr<Handle> holder, u32 element, u32 type) {
-    const auto entry = CastEntry(cpu, from, element, type);
+// Casts the entry behind a handle to its type, and stores it in `holder` with a reference added. The second
+// reference, which is released at once, is that of a temporary handle in the PC program.
+Ptr<PoolEntry> CastAndHold(Cpu& cpu, From from, Ptr<Handle> holder, u32 handle, u32 type) {
+    const auto entry = CastEntry(cpu, from, handle, type);
     AddReference(cpu, entry);
     SetHandle(cpu, holder, entry);
     ReleaseReference(cpu, from, entry);
     return entry;
 }
 
-// The pooled buffer with the least room to spare, when that is little enough; else what `create` gives.
+// Removes the smallest sufficient buffer from the pool and returns it. If there is none, or if it is much too
+// large, returns the result of `create` instead.
 template <class P, class F>
-u32 TakeBuffer(Cpu& cpu, From from, Ptr<CriticalSection> lock, Ptr<Deque> deque, u32 type, const P& wanted,
-               F create) {
+u32 AcquireBuffer(Cpu& cpu, From from, Ptr<CriticalSection> lock, Ptr<Deque> deque, u32 type, const P& wanted,
+                  F create) {
     EnterSection(cpu, lock);
     StackFrame frame(cpu, from);
-    const auto current = frame.Local<Handle>(), best = frame.Local<Handle>();
+    const auto current = frame.Local<Handle>();
+    const auto best = frame.Local<Handle>();
     cpu.Put(current, {});
     cpu.Put(best, {});
     const Deque d = cpu.Get(deque);
-    DequeIterator bestAt{};
+    DequeIterator bestIterator{};
     u32 leastSpare = ~0u;
-    for (DequeIterator at = d.Start; at.Cur != d.Finish.Cur; Queue<QueuedHandle>::StepForward(cpu, at)) {
-        const auto entry = Hold(cpu, from, current, at.Cur, type);
+    for (DequeIterator iterator = d.Start; iterator.Cur != d.Finish.Cur;
+         Queue<QueuedHandle>::StepForward(cpu, iterator)) {
+        const auto entry = CastAndHold(cpu, from, current, iterator.Cur, type);
         const P offered = cpu.Get(entry->*Parameters<P>);
         if (!Matches(offered, wanted) || offered.Capacity < wanted.Capacity) continue;
         const u32 spare = offered.Capacity - wanted.Capacity;
         if (cpu.Get(best) && spare >= leastSpare) continue;
         AssignHandle(cpu, best, current);
-        bestAt = at, leastSpare = spare;
+        bestIterator = iterator;
+        leastSpare = spare;
     }
     u32 buffer = 0;
     if (cpu.Get(best) && leastSpare < std::max(wanted.Capacity / 3, 300u)) {
-        Queue<QueuedHandle>::Erase(cpu, deque, bestAt);
+        Queue<QueuedHandle>::Erase(cpu, deque, bestIterator);
         buffer = cpu.Get(cpu.Get(best.As<Ptr<PoolEntry>>())->*PoolEntry::Object);
     } else {
         buffer = create();
@@ -101,13 +110,13 @@ u32 TakeBuffer(Cpu& cpu, From from, Ptr<CriticalSection> lock, Ptr<Deque> deque,
     return buffer;
 }
 
-// The bucket of a key, or null.
+// Returns the bucket with this key, or null.
 Ptr<TextureBucket> BucketOf(Cpu& cpu, Ptr<ResourcePool> pool, u32 key) {
     StackFrame frame(cpu, From{0xDE6D37});
-    const auto slot = frame.Local<u32>();
-    cpu.Put(slot, key);
+    const auto keyAddress = frame.Local<u32>();
+    cpu.Put(keyAddress, key);
     const auto tree = pool->*ResourcePool::TextureBuckets;
-    const auto node = FindInTree(cpu, tree, slot);
+    const auto node = FindInTree(cpu, tree, keyAddress);
     frame.Leave();
     return node == Ptr<TreeNode>(tree) ? Ptr<TextureBucket>()
                                        : Ptr<TextureBucket>(cpu.Get(node->*TreeNode::Value));
@@ -118,21 +127,21 @@ Ptr<TextureBucket> BucketOf(Cpu& cpu, Ptr<ResourcePool> pool, u32 key) {
 u32 AcquireVertexBuffer(Cpu& cpu, Ptr<ResourcePool> pool, u32 stride, u32 count, u32 usage, u32 format,
                         u32 kind) {
     constexpr From from{0xDE64B8};
-    return TakeBuffer(cpu, from, pool->*ResourcePool::VertexLock, pool->*ResourcePool::VertexBuffers,
-                      VertexType, VertexParameters{stride, count, usage, format, kind}, [&] {
-                          return CreateOnDevice(cpu, from, GraphicsDevice::CreateVertexBuffer, stride * count,
-                                                usage, format, kind);
-                      });
+    return AcquireBuffer(cpu, from, pool->*ResourcePool::VertexLock, pool->*ResourcePool::VertexBuffers,
+                         VertexType, VertexParameters{stride, count, usage, format, kind}, [&] {
+                             return CreateOnDevice(cpu, from, GraphicsDevice::CreateVertexBuffer,
+                                                   stride * count, usage, format, kind);
+                         });
 }
 ROUTINE(00DE64B8, Thiscall, AcquireVertexBuffer)
 
 u32 AcquireIndexBuffer(Cpu& cpu, Ptr<ResourcePool> pool, u32 count, u32 usage, u32 kind) {
     constexpr From from{0xDE6911};
-    return TakeBuffer(cpu, from, pool->*ResourcePool::IndexLock, pool->*ResourcePool::IndexBuffers, IndexType,
-                      IndexParameters{count, usage, kind}, [&] {
-                          return CreateOnDevice(cpu, from, GraphicsDevice::CreateIndexBuffer, 2 * count,
-                                                usage, GraphicsDevice::Indices16, kind);
-                      });
+    return AcquireBuffer(cpu, from, pool->*ResourcePool::IndexLock, pool->*ResourcePool::IndexBuffers,
+                         IndexType, IndexParameters{count, usage, kind}, [&] {
+                             return CreateOnDevice(cpu, from, GraphicsDevice::CreateIndexBuffer, 2 * count,
+                                                   usage, GraphicsDevice::Indices16, kind);
+                         });
 }
 ROUTINE(00DE6911, Thiscall, AcquireIndexBuffer)
 
@@ -146,15 +155,15 @@ u32 AcquireTexture(Cpu& cpu, Ptr<ResourcePool> pool, u32 key, TextureParameters 
     const auto held = frame.Local<Handle>();
     cpu.Put(held, {});
     const Deque d = cpu.Get(textures);
-    DequeIterator at = d.Start;
+    DequeIterator iterator = d.Start;
     Ptr<PoolEntry> entry;
-    for (; at.Cur != d.Finish.Cur; Queue<QueuedHandle>::StepForward(cpu, at)) {
-        entry = Hold(cpu, from, held, at.Cur, TextureType);
+    for (; iterator.Cur != d.Finish.Cur; Queue<QueuedHandle>::StepForward(cpu, iterator)) {
+        entry = CastAndHold(cpu, from, held, iterator.Cur, TextureType);
         if (cpu.Get(entry->*Parameters<TextureParameters>) == p) break;
     }
     u32 texture = 0;
-    if (at.Cur != d.Finish.Cur) {
-        Queue<QueuedHandle>::Erase(cpu, textures, at);
+    if (iterator.Cur != d.Finish.Cur) {
+        Queue<QueuedHandle>::Erase(cpu, textures, iterator);
         texture = cpu.Get(entry->*PoolEntry::Object);
     } else {
         texture = CreateOnDevice(cpu, from, GraphicsDevice::CreateTexture, p.Width, p.Height, p.Levels,
@@ -191,7 +200,7 @@ void ReturnTexture(Cpu& cpu, Ptr<ResourcePool> pool, u32 key, u32 texture, Textu
     if (stamp == notPooled) {
         CallSlot(cpu, from, entry, PoolEntry::Dispose);
     } else {
-        AddReference(cpu, entry);  // for the argument
+        AddReference(cpu, entry);  // of the handle that the PC program passes to Append
         Queue<QueuedHandle>::Append(cpu, bucket->*TextureBucket::Textures, held.Address);
         ReleaseReference(cpu, from, entry);
     }
@@ -201,7 +210,7 @@ void ReturnTexture(Cpu& cpu, Ptr<ResourcePool> pool, u32 key, u32 texture, Textu
 }
 ROUTINE(00DE6FB5, Thiscall, ReturnTexture)
 
-// A handle on the element as its own type, or on nothing.
+// Stores the entry behind a handle if it has this type, with a reference added, or null.
 template <u32 Type> static Ptr<Handle> CastHandle(Cpu& cpu, Ptr<Handle> out, Ptr<Handle> source) {
     const Handle entry = CastEntry(cpu, From{0xDE76D0}, source.Address, Type);
     cpu.Put(out, entry);

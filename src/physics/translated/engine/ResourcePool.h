@@ -1,4 +1,4 @@
-// Device buffers and textures that were released and wait to be used again.
+// Keeps device buffers and textures that are no longer needed, so that they can be used again.
 #pragma once
 
 #include "physics/translated/lib/Deques.h"
@@ -12,23 +12,30 @@ struct ResourcePool {
     static constexpr Field<ResourcePool, Deque> VertexBuffers{32};
     static constexpr Field<ResourcePool, CriticalSection> IndexLock{80};
     static constexpr Field<ResourcePool, Deque> IndexBuffers{104};
-    static constexpr Field<ResourcePool, Tree> TextureBuckets{152};
-    static constexpr Field<ResourcePool, u32> Stamp{176};  // all bits set: textures are not pooled
+    static constexpr Field<ResourcePool, Tree> TextureBuckets{
+        152};  // maps keys to buckets, which hold textures
+
+    // A number that is stored with each returned texture. If all its bits are set, textures are not kept.
+    static constexpr Field<ResourcePool, u32> Stamp{176};
 };
 
 inline constexpr Ptr<ResourcePool> TheResourcePool{0x11A71E0};
 
-// What a texture is created with.
+// The arguments with which the device creates a texture.
 struct TextureParameters {
     u32 Width, Height, Levels, Usage, Format, Pool;
     bool operator==(const TextureParameters&) const = default;
 };
 
-// Each gives a device object, pooled or new, or 0.
+// Each returns the address of a device object, from the pool or newly created, or 0 if the device cannot
+// create it. `kind` is the device's number for the memory in which a buffer is created. `key` selects a
+// bucket of textures.
 u32 AcquireVertexBuffer(Cpu& cpu, Ptr<ResourcePool> pool, u32 stride, u32 count, u32 usage, u32 format,
                         u32 kind);
 u32 AcquireIndexBuffer(Cpu& cpu, Ptr<ResourcePool> pool, u32 count, u32 usage, u32 kind);
 u32 AcquireTexture(Cpu& cpu, Ptr<ResourcePool> pool, u32 key, TextureParameters parameters);
+
+// Puts a texture into the pool. Does nothing if there is no bucket with this key.
 void ReturnTexture(Cpu& cpu, Ptr<ResourcePool> pool, u32 key, u32 texture, TextureParameters parameters);
 
 }  // namespace Velmora::Exact::X86

@@ -19,35 +19,36 @@ u32 BoneCount(Cpu& cpu, Ptr<SceneModel> model) {
 }
 ROUTINE(00E26FA6, Thiscall, BoneCount)
 
-u32 BoneLink(Cpu& cpu, Ptr<SceneModel> model, u8 bone) {
-    return cpu.Get((model->*SceneModel::BoneLinks) + bone);
+u32 ModelAtBone(Cpu& cpu, Ptr<SceneModel> model, u8 bone) {
+    return cpu.Get((model->*SceneModel::BoneModels) + bone);
 }
-ROUTINE(00E27047, Thiscall, BoneLink)
+ROUTINE(00E27047, Thiscall, ModelAtBone)
 
-// The first bone needs no link.
+// The first bone always counts, even if no model is drawn there.
 u32 HasBone(Cpu& cpu, Ptr<SceneModel> model, u8 bone) {
     if (bone >= cpu.Get(model->*SceneModel::BoneCount)) return 0;
     if (bone == 0) return 1;
-    const u32 link = BoneLink(cpu, model, bone);
-    return link ? (link & 0xFF00) | 1 : 0;
+    const u32 drawnModel = ModelAtBone(cpu, model, bone);
+    return drawnModel ? (drawnModel & 0xFF00) | 1 : 0;
 }
 ROUTINE(00E27001, Thiscall, HasBone)
 
-Ptr<Pose> BonePlace(Cpu& cpu, Ptr<SceneModel> model, Ptr<Pose> out, u8 bone) {
-    cpu.Put(out, Compose(cpu.Get(model->*SceneModel::Place), cpu.Get((model->*SceneModel::Bones) + bone)));
+Ptr<Pose> WorldPoseOfBone(Cpu& cpu, Ptr<SceneModel> model, Ptr<Pose> out, u8 bone) {
+    cpu.Put(out,
+            Compose(cpu.Get(model->*SceneModel::WorldPose), cpu.Get((model->*SceneModel::Bones) + bone)));
     return out;
 }
-ROUTINE(00E27061, Thiscall, BonePlace)
+ROUTINE(00E27061, Thiscall, WorldPoseOfBone)
 
 namespace {
 
-// Calls f(node, i) for the parts that a level has.
+// Calls f(part, index of the part) for each part of a level that is not null.
 template <class F> void ForEachPart(Cpu& cpu, Ptr<SceneModel::Level> level, F f) {
     for (u32 i = 0; i < SceneModel::PartCount; ++i)
         if (const auto node = cpu.Get((level->*SceneModel::Level::Parts) + i)) f(node, i);
 }
 
-// Calls f with the part's mesh, which is held meanwhile.
+// Calls f with the mesh of a part. A reference keeps the mesh alive during the call.
 template <class F> void WithMesh(Cpu& cpu, Ptr<RefNode> part, F f) {
     const Ptr<IndexedMesh> mesh(cpu.Get(part->*RefNode::Held).Address);
     AddReference(cpu, mesh);
@@ -61,8 +62,9 @@ void SetKind(Cpu& cpu, Ptr<RefNode> part, u32 kind) {
     });
 }
 
-void SharePart(Cpu& cpu, Ptr<RefNode> part, Handle vertices, u32 firstVertex, Handle indices,
-               u32 firstIndex) {
+// Makes a part use buffers of which it adds references, or none if the handles are null.
+void UseBuffers(Cpu& cpu, Ptr<RefNode> part, Handle vertices, u32 firstVertex, Handle indices,
+                u32 firstIndex) {
     AddReference(cpu, vertices);
     WithMesh(cpu, part, [&](Ptr<IndexedMesh> mesh) {
         ShareVertexBuffer(cpu, mesh->*IndexedMesh::Vertices, vertices, firstVertex, 1);
@@ -80,8 +82,8 @@ void UseSharedBuffers(Cpu& cpu, Ptr<SceneModel> model, u32 k, Handle vertices, u
     cpu.Put((model->*SceneModel::SharesBuffers) + k, 1);
     ForEachPart(cpu, level, [&](Ptr<RefNode> part, u32 i) {
         SetKind(cpu, part, MeshVertexData::Shared);
-        SharePart(cpu, part, vertices, firstVertex + cpu.Get((level->*SceneModel::Level::FirstVertices) + i),
-                  indices, firstIndex + cpu.Get((level->*SceneModel::Level::FirstIndices) + i));
+        UseBuffers(cpu, part, vertices, firstVertex + cpu.Get((level->*SceneModel::Level::FirstVertices) + i),
+                   indices, firstIndex + cpu.Get((level->*SceneModel::Level::FirstIndices) + i));
         cpu.Put(part->*RefNode::Flag, 0);
     });
     ReleaseReference(cpu, from, vertices);
@@ -89,20 +91,20 @@ void UseSharedBuffers(Cpu& cpu, Ptr<SceneModel> model, u32 k, Handle vertices, u
 }
 ROUTINE(00E2B80B, Thiscall, UseSharedBuffers)
 
-void DropSharedBuffers(Cpu& cpu, Ptr<SceneModel> model, u32 k) {
+void ReleaseSharedBuffers(Cpu& cpu, Ptr<SceneModel> model, u32 k) {
     const auto shares = (model->*SceneModel::SharesBuffers) + k;
     if (static_cast<i32>(k) >= static_cast<i32>(SceneModel::LevelCount) || !cpu.Get(shares)) return;
     cpu.Put(shares, 0);
     ForEachPart(cpu, LevelOf(model, k), [&](Ptr<RefNode> part, u32) {
-        SharePart(cpu, part, {}, 0, {}, 0);
+        UseBuffers(cpu, part, {}, 0, {}, 0);
         cpu.Put(part->*RefNode::Flag, 1);
     });
 }
-ROUTINE(00E2BCDC, Thiscall, DropSharedBuffers)
+ROUTINE(00E2BCDC, Thiscall, ReleaseSharedBuffers)
 
 void UseOwnMemory(Cpu& cpu, Ptr<SceneModel> model, u32 k) {
     constexpr u32 format = 0x112, stride = 32;
-    DropSharedBuffers(cpu, model, k);
+    ReleaseSharedBuffers(cpu, model, k);
     const auto level = LevelOf(model, k);
     ForEachPart(cpu, level, [&](Ptr<RefNode> part, u32 i) {
         SetKind(cpu, part, MeshVertexData::CallersMemory);
@@ -120,15 +122,15 @@ void UseOwnMemory(Cpu& cpu, Ptr<SceneModel> model, u32 k) {
 }
 ROUTINE(00E2BAB6, Thiscall, UseOwnMemory)
 
-void TakeTargetAway(Cpu& cpu, Ptr<SceneModel> model, Handle target) {
+void RemoveTarget(Cpu& cpu, Ptr<SceneModel> model, Handle target) {
     const auto drawn = model->*SceneModel::DrawnLevel;
     for (u32 k = 0; k < SceneModel::LevelCount; ++k) {
-        const auto slot = LevelOf(model, k)->*SceneModel::Level::Target;
-        if (!cpu.Get(slot) || cpu.Get(slot) != target) continue;
-        SetHandle(cpu, slot, Handle());
+        const auto levelTarget = LevelOf(model, k)->*SceneModel::Level::Target;
+        if (!cpu.Get(levelTarget) || cpu.Get(levelTarget) != target) continue;
+        SetHandle(cpu, levelTarget, Handle());
         if (k == cpu.Get(drawn)) cpu.Put(drawn, SceneModel::NoLevel);
     }
 }
-ROUTINE(00E2BEBC, Thiscall, TakeTargetAway)
+ROUTINE(00E2BEBC, Thiscall, RemoveTarget)
 
 }  // namespace Velmora::Exact::X86

@@ -1,4 +1,5 @@
-// A model of the scene: its place, its bones, and three levels of detail of six mesh parts each.
+// A model in the scene, with a pose, bones, and three levels of detail, each of which has up to six parts
+// with a mesh.
 #pragma once
 
 #include "physics/translated/lib/Handles.h"
@@ -10,28 +11,31 @@ struct RefNode;
 struct SceneModel : RefCounted {
     static constexpr u32 LevelCount = 3, PartCount = 6, NoLevel = 255;
 
+    // One level of detail. Its parts share one array of vertices and one array of indices.
     struct Level {
         static constexpr u32 Size = 400;
 
-        static constexpr Field<Level, Ptr<RefNode>> Parts{16};  // each may be null
+        static constexpr Field<Level, Ptr<RefNode>> Parts{16};  // array of PartCount; elements can be null
         static constexpr Field<Level, u16> VertexCount{40};
-        static constexpr Field<Level, u32> Vertices{44};  // 32 bytes each
+        static constexpr Field<Level, u32> Vertices{44};  // address of the vertices, 32 bytes each
         static constexpr Field<Level, u16> IndexCount{48};
-        static constexpr Field<Level, u32> Indices{52};        // 2 bytes each
-        static constexpr Field<Level, u16> FirstVertices{56};  // by part
-        static constexpr Field<Level, u16> FirstIndices{68};
-        static constexpr Field<Level, Handle> Target{84};  // a texture that the level is drawn to
+        static constexpr Field<Level, u32> Indices{52};        // address of the indices, 2 bytes each
+        static constexpr Field<Level, u16> FirstVertices{56};  // for each part, where its vertices start
+        static constexpr Field<Level, u16> FirstIndices{68};   // for each part, where its indices start
+        static constexpr Field<Level, Handle> Target{84};  // a texture that the level is drawn to, or null
     };
 
-    static constexpr Field<SceneModel, Pose> Place{264};
-    static constexpr Field<SceneModel, u32> DrawnLevel{416};
-    static constexpr Field<SceneModel, Level> Levels{444};
+    static constexpr Field<SceneModel, Pose> WorldPose{264};
+    static constexpr Field<SceneModel, u32> DrawnLevel{416};  // a level whose Target is in use, or NoLevel
+    static constexpr Field<SceneModel, Level> Levels{444};    // array of LevelCount
     static constexpr Field<SceneModel, u8> BoneCount{2750};
-    static constexpr Field<SceneModel, Pose> Bones{2752};
-    static constexpr Field<SceneModel, u16> BoneLinks{3136};
-    static constexpr Field<SceneModel, u8> SharesBuffers{4146};  // by level
-    static constexpr Field<SceneModel, u32> Priority{4168};
-    static constexpr Field<SceneModel, u32> LeaseCount{4172};  // of render targets
+    static constexpr Field<SceneModel, Pose> Bones{2752};  // for each bone, its pose in the model
+    static constexpr Field<SceneModel, u16> BoneModels{
+        3136};  // for each bone, the id of the model drawn there, or 0
+    static constexpr Field<SceneModel, u8> SharesBuffers{
+        4146};                                               // for each level, 1 while it uses shared buffers
+    static constexpr Field<SceneModel, u32> Priority{4168};  // objects with a lower number come first
+    static constexpr Field<SceneModel, u32> LeaseCount{4172};  // number of borrowed render targets
 };
 
 inline Ptr<SceneModel::Level> LevelOf(Ptr<SceneModel> model, u32 level) {
@@ -43,18 +47,30 @@ inline Ptr<SceneModel::Level> LevelOf(Ptr<SceneModel> model, u32 level) {
 // The low byte of the result is 0 without a collision world, else the collision world's result.
 u32 CastRay(Cpu& cpu, Ptr<Handle> collisionWorld, u32 hit, Vec3 start, Vec3 direction, u32 one, u32 zero);
 
+// Only the low byte of these two results is valid.
 u32 BoneCount(Cpu& cpu, Ptr<SceneModel> model);
-// In the low byte.
-u32 HasBone(Cpu& cpu, Ptr<SceneModel> model, u8 bone);
-u32 BoneLink(Cpu& cpu, Ptr<SceneModel> model, u8 bone);
-Ptr<Pose> BonePlace(Cpu& cpu, Ptr<SceneModel> model, Ptr<Pose> out, u8 bone);
+u32 HasBone(Cpu& cpu, Ptr<SceneModel> model,
+            u8 bone);  // 0 if there is no such bone, or if no model is drawn there
 
-// Draws a level from shared buffers, whose handles come with a reference.
+// The id of the model that is drawn at a bone, or 0.
+u32 ModelAtBone(Cpu& cpu, Ptr<SceneModel> model, u8 bone);
+
+// Stores the pose of a bone in world space.
+Ptr<Pose> WorldPoseOfBone(Cpu& cpu, Ptr<SceneModel> model, Ptr<Pose> out, u8 bone);
+
+// The following functions decide from where a level of detail takes its vertices and indices.
+
+// Uses buffers that other meshes use, too. Releases the caller's references to them.
 void UseSharedBuffers(Cpu& cpu, Ptr<SceneModel> model, u32 level, Handle vertices, u32 firstVertex,
                       Handle indices, u32 firstIndex);
-// Draws a level from its own memory.
+
+// Uses the level's own arrays in memory.
 void UseOwnMemory(Cpu& cpu, Ptr<SceneModel> model, u32 level);
-void DropSharedBuffers(Cpu& cpu, Ptr<SceneModel> model, u32 level);
-void TakeTargetAway(Cpu& cpu, Ptr<SceneModel> model, Handle target);
+
+// Stops using shared buffers. The level then has no vertices.
+void ReleaseSharedBuffers(Cpu& cpu, Ptr<SceneModel> model, u32 level);
+
+// Removes a render target from all levels that use it.
+void RemoveTarget(Cpu& cpu, Ptr<SceneModel> model, Handle target);
 
 }  // namespace Velmora::Exact::X86

@@ -8,8 +8,8 @@
 
 namespace Velmora::Exact::X86 {
 
-void SetClasses(Cpu& cpu, Ptr<SceneNode> node, u32 first, u32 stream, u32 draw) {
-    cpu.Put(node->*RefCounted::VtablePointer, first);
+void SetVtables(Cpu& cpu, Ptr<SceneNode> node, u32 own, u32 stream, u32 draw) {
+    cpu.Put(node->*RefCounted::VtablePointer, own);
     cpu.Put((node->*SceneNode::Stream)->*StreamState::VtablePointer, stream);
     if (draw) cpu.Put(node.As<DrawableNode>()->*DrawableNode::DrawInterface, draw);
 }
@@ -35,7 +35,7 @@ ROUTINE(00D9BAE1, Thiscall, ClearStates)
 static Ptr<SceneNode> ConstructSceneNode(Cpu& cpu, Ptr<SceneNode> node) {
     ConstructNamedObject(cpu, node);
     ConstructStreamState(cpu, node->*SceneNode::Stream);
-    SetClasses(cpu, node, 0x10E4E4C, 0x10E4E3C);
+    SetVtables(cpu, node, 0x10E4E4C, 0x10E4E3C);
     cpu.Put(node->*SceneNode::Children, {});
     for (u32 i = 0; i < 12; ++i) cpu.Put((node->*SceneNode::Handles) + i, Handle());
     ClearStates(cpu, node->*SceneNode::States);
@@ -51,10 +51,10 @@ static Ptr<SceneNode> ConstructSceneNode(Cpu& cpu, Ptr<SceneNode> node) {
 ROUTINE(00D96530, Thiscall, ConstructSceneNode)
 
 static void SetOwner(Cpu& cpu, Ptr<SceneNode> node, Ptr<SceneNode> owner) {
-    const auto slot = node->*SceneNode::Owner;
-    if (owner == cpu.Get(slot)) return;
-    if (cpu.Get(slot)) CallSlot(cpu, From{0xD9B3A3}, node, SceneNode::LosingOwner);
-    cpu.Put(slot, owner);
+    const auto current = node->*SceneNode::Owner;
+    if (owner == cpu.Get(current)) return;
+    if (cpu.Get(current)) CallSlot(cpu, From{0xD9B3A3}, node, SceneNode::LosingOwner);
+    cpu.Put(current, owner);
     if (owner) CallSlot(cpu, From{0xD9B3C6}, node, SceneNode::GotOwner);
 }
 ROUTINE(00D9B375, Thiscall, SetOwner)
@@ -62,13 +62,14 @@ ROUTINE(00D9B375, Thiscall, SetOwner)
 static void DropChildren(Cpu& cpu, Ptr<SceneNode> node) {
     const auto children = node->*SceneNode::Children;
     if (cpu.Get(children).Count() == 0) return;
-    for (auto at = cpu.Get(children).Begin; at != cpu.Get(children).End; ++at) SetOwner(cpu, cpu.Get(at), {});
+    for (auto child = cpu.Get(children).Begin; child != cpu.Get(children).End; ++child)
+        SetOwner(cpu, cpu.Get(child), {});
     ClearVector(cpu, children);
 }
 ROUTINE(00D9B4B6, Thiscall, DropChildren)
 
 static void DestroySceneNode(Cpu& cpu, Ptr<SceneNode> node) {
-    SetClasses(cpu, node, 0x10E4E4C, 0x10E4E3C);
+    SetVtables(cpu, node, 0x10E4E4C, 0x10E4E3C);
     DropChildren(cpu, node);
     for (u32 i = 12; i-- > 0;)
         ReleaseReference(cpu, From{0xD96721}, cpu.Get((node->*SceneNode::Handles) + i));
@@ -81,7 +82,7 @@ ROUTINE(00D96721, Thiscall, DestroySceneNode)
 
 static Ptr<DrawableNode> ConstructDrawableNode(Cpu& cpu, Ptr<DrawableNode> node) {
     ConstructSceneNode(cpu, node);
-    SetClasses(cpu, node, 0x10E68A4, 0x10E6894, 0x10E688C);
+    SetVtables(cpu, node, 0x10E68A4, 0x10E6894, 0x10E688C);
     cpu.Put(node->*DrawableNode::SortValue, F32());
     cpu.Put(node->*DrawableNode::SortLayer, 0);
     CopyWords(cpu, node, 416, 0x1084178, 1);
@@ -90,14 +91,14 @@ static Ptr<DrawableNode> ConstructDrawableNode(Cpu& cpu, Ptr<DrawableNode> node)
 ROUTINE(00DFE444, Thiscall, ConstructDrawableNode)
 
 static void DestroyDrawableNode(Cpu& cpu, Ptr<DrawableNode> node) {
-    SetClasses(cpu, node, 0x10E68A4, 0x10E6894, 0x10E688C);
+    SetVtables(cpu, node, 0x10E68A4, 0x10E6894, 0x10E688C);
     DestroySceneNode(cpu, node);
 }
 ROUTINE(00DFE4B1, Thiscall, DestroyDrawableNode)
 
 static Ptr<DrawablePart> ConstructDrawablePart(Cpu& cpu, Ptr<DrawablePart> part) {
     ConstructDrawableNode(cpu, part);
-    SetClasses(cpu, part, 0x10E4F34, 0x10E4F24, 0x10E4F1C);
+    SetVtables(cpu, part, 0x10E4F34, 0x10E4F24, 0x10E4F1C);
     SetBytes(cpu, part, {432}, 0xFF);
     SetBytes(cpu, part, {433, 434}, 0);
     SetWords(cpu, part, {436}, 0);
@@ -106,14 +107,14 @@ static Ptr<DrawablePart> ConstructDrawablePart(Cpu& cpu, Ptr<DrawablePart> part)
 ROUTINE(00D9C990, Thiscall, ConstructDrawablePart)
 
 static void DestroyDrawablePart(Cpu& cpu, Ptr<DrawablePart> part) {
-    SetClasses(cpu, part, 0x10E4F34, 0x10E4F24, 0x10E4F1C);
+    SetVtables(cpu, part, 0x10E4F34, 0x10E4F24, 0x10E4F1C);
     DestroyDrawableNode(cpu, part);
 }
 ROUTINE(00D9C9ED, Thiscall, DestroyDrawablePart)
 
 Ptr<RefNode> ConstructRefNode(Cpu& cpu, Ptr<RefNode> node) {
     ConstructDrawablePart(cpu, node);
-    SetClasses(cpu, node, 0x10E4F9C, 0x10E4F8C, 0x10E4F84);
+    SetVtables(cpu, node, 0x10E4F9C, 0x10E4F8C, 0x10E4F84);
     cpu.Put(node->*RefNode::Held, Handle());
     cpu.Put(node->*RefNode::Flag, 1);
     return node;
@@ -126,7 +127,7 @@ void DestroyRefNode(Cpu& cpu, Ptr<RefNode> node) {
 }
 ROUTINE(00D9DFBB, Thiscall, DestroyRefNode)
 
-// Flags and key by which the node is sorted for drawing.
+// Copies values of the state objects to the node, and computes its sort key from them.
 static void UpdateSortKey(Cpu& cpu, Ptr<DrawableNode> node) {
     const Ptr<StateBlock> state(cpu.Get(node->*SceneNode::States).Address);
     const Ptr<MaterialState> material = cpu.Get(node->*SceneNode::Material);
@@ -145,9 +146,9 @@ static void UpdateSortKey(Cpu& cpu, Ptr<DrawableNode> node) {
 }
 ROUTINE(00DFE5F8, Thiscall, UpdateSortKey)
 
-// A routine that does nothing with its one argument.
-static void TakeArgument(Cpu&, Ptr<void>, u32) {}
-ROUTINE(00DBE958, Thiscall, TakeArgument)
+// Does nothing; a vtable needs a function with one argument here.
+static void IgnoreArgument(Cpu&, Ptr<void>, u32) {}
+ROUTINE(00DBE958, Thiscall, IgnoreArgument)
 
 u32 CollectForDrawing(Cpu& cpu, Ptr<DrawablePart> part, u32, Ptr<VectorOf<Ptr<u32>>> queue) {
     if (!CallSlot<u32>(cpu, From{0xD9CA32}, part, SceneNode::Content)) return 0;

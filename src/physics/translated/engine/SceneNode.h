@@ -1,4 +1,4 @@
-// The nodes of the engine's scene, from which the car model's parts derive.
+// The nodes of the engine's scene. The parts of the PC program's car model are derived from them.
 #pragma once
 
 #include "physics/runtime/layout/SimBody.h"
@@ -17,16 +17,24 @@ struct NamedObject : EngineObject {
 struct SceneNode : NamedObject {
     static constexpr Field<SceneNode, StreamState> Stream{16};
     static constexpr Field<SceneNode, VectorOf<Ptr<SceneNode>>> Children{32};
-    static constexpr Field<SceneNode, Handle> Handles{164};  // twelve
+    static constexpr Field<SceneNode, Handle> Handles{164};  // array of twelve; their meaning is unknown
     static constexpr Field<SceneNode, Ptr<SceneNode>> Owner{212};
-    static constexpr Field<SceneNode, Ptr<void>> States{340};  // seven render state objects
+    static constexpr Field<SceneNode, Ptr<void>> States{
+        340};  // array of seven state objects; see RenderStates.h
     static constexpr Field<SceneNode, Ptr<MaterialState>> Material{356};
 
-    enum Slot : u32 { GotOwner = 16, LosingOwner = 17, Content = 18 };
+    enum Slot : u32 {
+        GotOwner = 16,     // called after Owner was set
+        LosingOwner = 17,  // called before Owner changes
+        Content = 18,      // returns what the node draws, or 0
+    };
 };
 
 struct DrawableNode : SceneNode {
-    static constexpr Field<DrawableNode, u32> DrawInterface{400};  // what is queued for drawing
+    // A second vtable pointer. Its address stands for the node in the queue for drawing.
+    static constexpr Field<DrawableNode, u32> DrawInterface{400};
+
+    // Copies of some values of the state objects, and the key by which the queue is sorted.
     static constexpr Field<DrawableNode, u8> StateFlag{408};
     static constexpr Field<DrawableNode, u8> HasMaterialHandle{409};
     static constexpr Field<DrawableNode, u8> HasMatrixUpdate{410};
@@ -37,19 +45,22 @@ struct DrawableNode : SceneNode {
 
 struct DrawablePart : DrawableNode {};
 
-// A part that holds one handle: a mesh in a scene model.
+// A part that refers to another object. In a SceneModel, this object is the part's mesh.
 struct RefNode : DrawablePart {
     static constexpr Field<RefNode, Handle> Held{440};
-    static constexpr Field<RefNode, u8> Flag{444};
+    static constexpr Field<RefNode, u8> Flag{444};  // in a SceneModel, 1 if the mesh has no vertices to draw
 };
 
 void DestroyEngineObject(Cpu& cpu, Ptr<EngineObject> object);
-// Class tables of the node, its stream state and its draw interface.
-void SetClasses(Cpu& cpu, Ptr<SceneNode> node, u32 first, u32 stream, u32 draw = 0);
+
+// Sets the vtables of the node, of its stream state, and of its draw interface. Leaves the last one unchanged
+// if it is 0.
+void SetVtables(Cpu& cpu, Ptr<SceneNode> node, u32 own, u32 stream, u32 draw = 0);
+
 Ptr<RefNode> ConstructRefNode(Cpu& cpu, Ptr<RefNode> node);
 void DestroyRefNode(Cpu& cpu, Ptr<RefNode> node);
 
-// Queues the part's draw interface when it has something to draw.
+// Appends the part's draw interface to the queue if the part has something to draw. Returns 0.
 u32 CollectForDrawing(Cpu& cpu, Ptr<DrawablePart> part, u32 time, Ptr<VectorOf<Ptr<u32>>> queue);
 
 }  // namespace Velmora::Exact::X86

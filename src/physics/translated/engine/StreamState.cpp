@@ -6,7 +6,7 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
-void Change(Cpu& cpu, Ptr<StreamState> state, StreamState::Phase phase, From taking, From freeing) {
+void SetPhase(Cpu& cpu, Ptr<StreamState> state, StreamState::Phase phase, From taking, From freeing) {
     const Ptr<u32> lock = state->*StreamState::SpinLock;
     AcquireSpinLock(cpu, taking, lock);
     cpu.Put(state->*StreamState::Flag, 0);
@@ -33,13 +33,13 @@ void DestroyStreamState(Cpu& cpu, Ptr<StreamState> state) {
 ROUTINE(00D73A57, Thiscall, DestroyStreamState)
 
 void SetLoading(Cpu& cpu, Ptr<StreamState> state) {
-    Change(cpu, state, StreamState::Loading, From{0xD73D57}, From{0xD73D93});
+    SetPhase(cpu, state, StreamState::Loading, From{0xD73D57}, From{0xD73D93});
     CallSlot(cpu, From{0xD73D9E}, state, StreamState::StartLoading);
 }
 ROUTINE(00D73D2E, Thiscall, SetLoading)
 
 void SetRefused(Cpu& cpu, Ptr<StreamState> state) {
-    Change(cpu, state, StreamState::Refused, From{0xD73DC9}, From{0xD73E05});
+    SetPhase(cpu, state, StreamState::Refused, From{0xD73DC9}, From{0xD73E05});
 }
 ROUTINE(00D73DA0, Thiscall, SetRefused)
 

@@ -1,4 +1,4 @@
-// How far the loading of a scene node or texture has come, guarded by a spin lock.
+// The state of loading a scene node or a texture. A spin lock protects it.
 #pragma once
 
 #include "physics/runtime/cpu/Routine.h"
@@ -17,11 +17,13 @@ struct StreamState {
     static constexpr Field<StreamState, u8> State{8};
     static constexpr Field<StreamState, u32> SpinLock{12};
 
-    enum Slot : u32 { StartLoading = 2 };
+    enum Slot : u32 { StartLoading = 2 };  // called when the phase has become Loading
 };
 
 Ptr<StreamState> ConstructStreamState(Cpu& cpu, Ptr<StreamState> state);
 void DestroyStreamState(Cpu& cpu, Ptr<StreamState> state);
+
+// Each changes the phase and resets the other fields.
 void SetLoading(Cpu& cpu, Ptr<StreamState> state);
 void SetRefused(Cpu& cpu, Ptr<StreamState> state);
 

@@ -1,5 +1,5 @@
-// How the object manager adds, sorts, starts and retires its requests. Each step leaves a message with the
-// texture and, mostly, a line in the log.
+// How the object manager adds, sorts, starts and retires its requests. Each step adds a message to the
+// texture, and most steps also write a line to the log.
 #include "physics/translated/engine/ObjectManager.h"
 #include "physics/translated/lib/NumberText.h"
 #include "physics/translated/lib/RangeSort.h"
@@ -9,7 +9,7 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
-// The texts of a step: the message, and the format of the log line.
+// The texts of a step, in emulated memory: the texture's message, and the format of the log line.
 struct Step {
     Ptr<u16> Message, Format;
 };
@@ -27,6 +27,7 @@ using Manager = ObjectManager;
 struct TextureFactory {};
 constexpr Ptr<TextureFactory> TheTextureFactory{0x1191548};
 
+// Writes a line to the manager's log.
 template <class... V> void Log(Cpu& cpu, Ptr<ObjectManager> manager, Ptr<u16> format, V... values) {
     constexpr From from{0xE80820};
     StackFrame frame(cpu, from);
@@ -40,7 +41,7 @@ template <class... V> void Log(Cpu& cpu, Ptr<ObjectManager> manager, Ptr<u16> fo
     frame.Leave();
 }
 
-void Tell(Cpu& cpu, Ptr<TextureResource> texture, Ptr<u16> message) {
+void AddMessageTo(Cpu& cpu, Ptr<TextureResource> texture, Ptr<u16> message) {
     StackFrame frame(cpu, From{0xE7FE46});
     const auto line = frame.Local<WideString>();
     ConstructFromCopy(cpu, line, message);
@@ -56,7 +57,8 @@ Ptr<TextureResource> TextureOf(Cpu& cpu, Ptr<TextureRequest> request) {
     return Ptr<TextureResource>(cpu.Get(request->*TextureRequest::Texture).Address);
 }
 
-Ptr<TextureRequest> Cast(Cpu& cpu, From from, Handle object) {
+// Returns the object as a TextureRequest with a reference added, or null if it is of another class.
+Ptr<TextureRequest> CastToRequest(Cpu& cpu, From from, Handle object) {
     constexpr u32 dynamicCast = 0xD5BACC, managedType = 0x116E598, requestType = 0x116E5C0;
     const auto request = CallAddress<Ptr<TextureRequest>>(cpu, from, dynamicCast, Ptr<void>(), object, u32{0},
                                                           managedType, requestType, u32{0});
@@ -64,10 +66,10 @@ Ptr<TextureRequest> Cast(Cpu& cpu, From from, Handle object) {
     return request;
 }
 
-// Calls f with the request that the object is, if it is one.
+// Calls f with the object if it is a TextureRequest.
 template <class F> void IfRequest(Cpu& cpu, From from, Ptr<ManagedObject> object, F f) {
     if (cpu.Get(object->*ManagedObject::State) != ManagedObject::TextureToLoad) return;
-    const auto request = Cast(cpu, from, object);
+    const auto request = CastToRequest(cpu, from, object);
     if (request) f(request);
     ReleaseReference(cpu, from, request);
 }
@@ -80,11 +82,11 @@ Ptr<RawVector> RequestsOf(Ptr<ObjectManager> manager) { return Raw(manager->*Man
 
 }  // namespace
 
-static Ptr<Handle> CastToRequest(Cpu& cpu, Ptr<Handle> out, Ptr<Handle> object) {
-    cpu.Put(out, Handle(Cast(cpu, From{0xE80894}, cpu.Get(object))));
+static Ptr<Handle> StoreRequest(Cpu& cpu, Ptr<Handle> out, Ptr<Handle> object) {
+    cpu.Put(out, Handle(CastToRequest(cpu, From{0xE80894}, cpu.Get(object))));
     return out;
 }
-ROUTINE(00E80894, Cdecl, CastToRequest)
+ROUTINE(00E80894, Cdecl, StoreRequest)
 
 static void ComputeSortKey(Cpu& cpu, Ptr<ManagedObject> object) {
     const auto parent = cpu.Get(object->*ManagedObject::Parent);
@@ -93,18 +95,18 @@ static void ComputeSortKey(Cpu& cpu, Ptr<ManagedObject> object) {
 }
 ROUTINE(00E88C43, Thiscall, ComputeSortKey)
 
-// Takes over the reference.
+// Adds an object to the queue. Releases the caller's reference to it.
 static void AddRequest(Cpu& cpu, Ptr<ObjectManager> manager, Ptr<ManagedObject> object) {
     constexpr From from{0xE806F6};
     EnterSection(cpu, manager->*Manager::Lock);
     StackFrame frame(cpu, from);
-    const auto slot = frame.Local<Handle>();
-    cpu.Put(slot, Handle(object));
-    Append<HandleElement>(cpu, RequestsOf(manager), slot.Address);
+    const auto handle = frame.Local<Handle>();
+    cpu.Put(handle, Handle(object));
+    Append<HandleElement>(cpu, RequestsOf(manager), handle.Address);
     frame.Leave();
     IfRequest(cpu, from, object, [&](Ptr<TextureRequest> request) {
         const auto texture = TextureOf(cpu, request);
-        Tell(cpu, texture, Added.Message);
+        AddMessageTo(cpu, texture, Added.Message);
         const u32 name = NameOf(cpu, texture);
         Log(cpu, manager, Added.Format, ReadClock(cpu, from), name);
     });
@@ -113,11 +115,12 @@ static void AddRequest(Cpu& cpu, Ptr<ObjectManager> manager, Ptr<ManagedObject> 
 }
 ROUTINE(00E806F6, Thiscall, AddRequest)
 
-// Takes over the reference.
+// Ends a request that leaves the queue: it no longer refers to its texture. Releases the caller's reference
+// to the object.
 static void Retire(Cpu& cpu, Ptr<ObjectManager>, Ptr<ManagedObject> object) {
     constexpr From from{0xE7FD88};
     IfRequest(cpu, from, object, [&](Ptr<TextureRequest> request) {
-        if (const auto texture = TextureOf(cpu, request)) Tell(cpu, texture, Retired);
+        if (const auto texture = TextureOf(cpu, request)) AddMessageTo(cpu, texture, Retired);
         SetHandle(cpu, request->*TextureRequest::Texture, Handle());
         const auto link = cpu.Get(request->*TextureRequest::Link);
         if (!link) return;
@@ -130,18 +133,19 @@ ROUTINE(00E7FD88, Thiscall, Retire)
 
 namespace {
 
-void RetireHeld(Cpu& cpu, Ptr<ObjectManager> manager, Ptr<ManagedObject> object) {
+// Retires an object to which the caller keeps its reference.
+void RetireAndKeep(Cpu& cpu, Ptr<ObjectManager> manager, Ptr<ManagedObject> object) {
     AddReference(cpu, object);
     Retire(cpu, manager, object);
 }
 
 void SortRequests(Cpu& cpu, Ptr<ObjectManager> manager) {
     const auto list = cpu.Get(manager->*Manager::Requests);
-    auto at = [&](i32 i) { return list.Begin + static_cast<u32>(i); };
+    auto element = [&](i32 i) { return list.Begin + static_cast<u32>(i); };
     SortRange(
         0, static_cast<i32>(list.Count()) - 1,
-        [&](i32 i) { return cpu.Get(cpu.Get(at(i))->*ManagedObject::SortKey); },
-        [&](i32 i, i32 j) { SwapHandles(cpu, at(i).As<Handle>(), at(j).As<Handle>()); });
+        [&](i32 i) { return cpu.Get(cpu.Get(element(i))->*ManagedObject::SortKey); },
+        [&](i32 i, i32 j) { SwapHandles(cpu, element(i).As<Handle>(), element(j).As<Handle>()); });
 }
 
 }  // namespace
@@ -151,21 +155,21 @@ void RetireRequests(Cpu& cpu, Ptr<ObjectManager> manager) {
     const auto list = manager->*Manager::Requests;
     EnterSection(cpu, manager->*Manager::Lock);
     WriteManagerLog(cpu, manager, RetirePassBegins);
-    for (auto at = cpu.Get(list).Begin; at != cpu.Get(list).End;) {
-        const auto object = cpu.Get(at);
+    for (auto element = cpu.Get(list).Begin; element != cpu.Get(list).End;) {
+        const auto object = cpu.Get(element);
         if (!IsFinished(cpu, from, object)) {
             ComputeSortKey(cpu, object);
-            ++at;
+            ++element;
             continue;
         }
         IfRequest(cpu, from, object, [&](Ptr<TextureRequest> request) {
             const auto texture = TextureOf(cpu, request);
             if (!texture) return;
-            Tell(cpu, texture, FoundFinished.Message);
+            AddMessageTo(cpu, texture, FoundFinished.Message);
             Log(cpu, manager, FoundFinished.Format, NameOf(cpu, texture));
         });
-        RetireHeld(cpu, manager, object);
-        at = Ptr<Ptr<ManagedObject>>(Erase<HandleElement>(cpu, RequestsOf(manager), at.Address));
+        RetireAndKeep(cpu, manager, object);
+        element = Ptr<Ptr<ManagedObject>>(Erase<HandleElement>(cpu, RequestsOf(manager), element.Address));
     }
     if (cpu.Get(list).Count() >= 2) SortRequests(cpu, manager);
     LeaveSection(cpu, manager->*Manager::Lock);
@@ -174,36 +178,38 @@ ROUTINE(00E7F83B, Thiscall, RetireRequests)
 
 namespace {
 
-// What becomes of the front of the list.
-struct Verdict {
-    bool Removes = true, EndsPass = false;
+// What StartRequests does after it has handled the first object of the queue.
+struct Decision {
+    bool RemoveFirst = true, Stop = false;
 };
 
-struct StartAnswer {
+// The result of the texture factory: it can refuse a request, and can ask for a pause.
+struct StartResult {
     bool IsStarted, WantsPause;
 };
 
-StartAnswer StartLoading(Cpu& cpu, Ptr<TextureRequest> request) {
+StartResult StartLoading(Cpu& cpu, Ptr<TextureRequest> request) {
     constexpr u32 startLoading = 0xDC8F6E;
     constexpr From from{0xE7FE46};
     StackFrame frame(cpu, from);
     const auto pause = frame.Local<u32>();
     cpu.W8(pause.Address, 0);
-    const Handle source = cpu.Get(request->*TextureRequest::Source),
-                 texture = cpu.Get(request->*TextureRequest::Texture);
+    const Handle source = cpu.Get(request->*TextureRequest::Source);
+    const Handle texture = cpu.Get(request->*TextureRequest::Texture);
     AddReference(cpu, source);
     AddReference(cpu, texture);
     const u32 flag = (request.Address & ~0xFFu) | cpu.Get(request->*TextureRequest::Flag);
     const auto started =
         CallAddress<ByteInAl>(cpu, from, startLoading, TheTextureFactory, texture, source, flag, pause);
-    const StartAnswer answer{started != 0, cpu.R8(pause.Address) != 0};
+    const StartResult result{started != 0, cpu.R8(pause.Address) != 0};
     frame.Leave();
-    return answer;
+    return result;
 }
 
-// The request is the object's part of that type.
-Verdict StartRequest(Cpu& cpu, Ptr<ObjectManager> manager, Ptr<ManagedObject> object,
-                     Ptr<TextureRequest> request, u32 now) {
+// Starts to load a texture if the budget allows it. `object` and `request` are the same object, before and
+// after the cast.
+Decision StartRequest(Cpu& cpu, Ptr<ObjectManager> manager, Ptr<ManagedObject> object,
+                      Ptr<TextureRequest> request, u32 now) {
     constexpr u32 pause = 1000;
     const auto texture = TextureOf(cpu, request);
     const auto budget = manager->*Manager::Budget;
@@ -212,25 +218,25 @@ Verdict StartRequest(Cpu& cpu, Ptr<ObjectManager> manager, Ptr<ManagedObject> ob
     };
     const u32 size = CallSlot<u32>(cpu, From{0xE7FE46}, cpu.Get(request->*TextureRequest::Source),
                                    TextureRequest::ByteCount);
-    // What is larger than every budget starts at once.
-    if (cpu.Get(budget) < size && size < Manager::MostBudget) {
-        Tell(cpu, texture, Waits.Message);
+    // A texture that is too large for any budget starts immediately.
+    if (cpu.Get(budget) < size && size < Manager::MaxBudget) {
+        AddMessageTo(cpu, texture, Waits.Message);
         report(Waits);
-        return {.Removes = false, .EndsPass = true};
+        return {.RemoveFirst = false, .Stop = true};
     }
-    const StartAnswer answer = StartLoading(cpu, request);
-    if (answer.IsStarted) {
-        Tell(cpu, texture, Started.Message);
+    const StartResult result = StartLoading(cpu, request);
+    if (result.IsStarted) {
+        AddMessageTo(cpu, texture, Started.Message);
         SetLoading(cpu, texture->*TextureResource::Stream);
         cpu.Put(budget, cpu.Get(budget) - std::min(size, cpu.Get(budget)));
         report(Started, cpu.Get(budget));
-        RetireHeld(cpu, manager, object);
+        RetireAndKeep(cpu, manager, object);
         return {};
     }
-    if (answer.WantsPause) cpu.Put(manager->*Manager::PausedUntil, now + pause);
-    Tell(cpu, texture, answer.WantsPause ? RefusedWithPause.Message : Refused.Message);
+    if (result.WantsPause) cpu.Put(manager->*Manager::PausedUntil, now + pause);
+    AddMessageTo(cpu, texture, result.WantsPause ? RefusedWithPause.Message : Refused.Message);
     SetRefused(cpu, texture->*TextureResource::Stream);
-    if (answer.WantsPause) {
+    if (result.WantsPause) {
         report(RefusedWithPause);
     } else {
         const auto name =
@@ -238,24 +244,24 @@ Verdict StartRequest(Cpu& cpu, Ptr<ObjectManager> manager, Ptr<ManagedObject> ob
         Log(cpu, manager, Refused.Format, name.Address);
         ReleaseString(cpu, From{0xE7FE46}, name);
     }
-    return {.EndsPass = answer.WantsPause};
+    return {.Stop = result.WantsPause};
 }
 
-Verdict HandleFront(Cpu& cpu, Ptr<ObjectManager> manager, Ptr<ManagedObject> object, u32 now) {
+Decision HandleFirst(Cpu& cpu, Ptr<ObjectManager> manager, Ptr<ManagedObject> object, u32 now) {
     constexpr From from{0xE7FE46};
-    Verdict verdict;
+    Decision decision;
     if (IsFinished(cpu, from, object)) {
         IfRequest(cpu, from, object, [&](Ptr<TextureRequest> request) {
-            Tell(cpu, TextureOf(cpu, request), Finished.Message);
+            AddMessageTo(cpu, TextureOf(cpu, request), Finished.Message);
             Log(cpu, manager, Finished.Format);
         });
-        RetireHeld(cpu, manager, object);
+        RetireAndKeep(cpu, manager, object);
     } else {
         IfRequest(cpu, from, object, [&](Ptr<TextureRequest> request) {
-            verdict = StartRequest(cpu, manager, object, request, now);
+            decision = StartRequest(cpu, manager, object, request, now);
         });
     }
-    return verdict;
+    return decision;
 }
 
 }  // namespace
@@ -266,16 +272,18 @@ void StartRequests(Cpu& cpu, Ptr<ObjectManager> manager, u32 now) {
     EnterSection(cpu, manager->*Manager::Lock);
     const u32 count = cpu.Get(list).Count();
     Log(cpu, manager, StartPassBegins, ReadClock(cpu, from), count);
-    Ptr<ManagedObject> object;  // held to the end of its turn, the last one until the lock is free
-    for (bool goesOn = true; goesOn && cpu.Get(list).Count();) {
-        const auto front = cpu.Get(list).Begin;
-        const auto previous = std::exchange(object, cpu.Get(front));
+    // The current object. Its reference is released only when the next object follows, or after the lock is
+    // released.
+    Ptr<ManagedObject> object;
+    for (bool stop = false; !stop && cpu.Get(list).Count();) {
+        const auto first = cpu.Get(list).Begin;
+        const auto previous = std::exchange(object, cpu.Get(first));
         AddReference(cpu, object);
         ReleaseReference(cpu, from, previous);
-        const Verdict verdict =
-            object ? HandleFront(cpu, manager, object, now) : Verdict{.Removes = true, .EndsPass = true};
-        if (verdict.Removes) Erase<HandleElement>(cpu, RequestsOf(manager), front.Address);
-        goesOn = !verdict.EndsPass;
+        const Decision decision =
+            object ? HandleFirst(cpu, manager, object, now) : Decision{.RemoveFirst = true, .Stop = true};
+        if (decision.RemoveFirst) Erase<HandleElement>(cpu, RequestsOf(manager), first.Address);
+        stop = decision.Stop;
     }
     LeaveSection(cpu, manager->*Manager::Lock);
     ReleaseReference(cpu, from, object);

@@ -72,7 +72,7 @@ void CarMotion::Drift() const {
         return;
     }
     const Vec3 spin = Get(SimBody::AngularVelocity) * Get(DriftDamping);
-    Detail::Tell(Machine, Car, SimBody::TurnVelocity, turn);
+    RotateVelocity(Machine, Car, turn);
     Set(SimBody::AngularVelocity, Rotate(turn, spin));
     Turn(turn);
 }

@@ -67,7 +67,7 @@ void FitToGround(Cpu& cpu, Ptr<GroundQuad> quad) {
 
 static Ptr<GroundQuad> ConstructGroundQuad(Cpu& cpu, Ptr<GroundQuad> quad) {
     ConstructRefNode(cpu, quad);
-    SetClasses(cpu, quad, 0x10E849C, 0x10E8488, 0x10E8480);
+    SetVtables(cpu, quad, 0x10E849C, 0x10E8488, 0x10E8480);
     cpu.Put(quad->*GroundQuad::LastFitPosition, cpu.Get(Constant::ZeroVector));
     cpu.Put(quad->*GroundQuad::FitValid, 0);
     cpu.Put(quad->*GroundQuad::LastFitTime, GroundQuad::Never);
@@ -76,7 +76,7 @@ static Ptr<GroundQuad> ConstructGroundQuad(Cpu& cpu, Ptr<GroundQuad> quad) {
 ROUTINE(00E726AF, Thiscall, ConstructGroundQuad)
 
 static void DestroyGroundQuad(Cpu& cpu, Ptr<GroundQuad> quad) {
-    SetClasses(cpu, quad, 0x10E849C, 0x10E8488, 0x10E8480);
+    SetVtables(cpu, quad, 0x10E849C, 0x10E8488, 0x10E8480);
     DestroyRefNode(cpu, quad);
 }
 ROUTINE(00E72734, Thiscall, DestroyGroundQuad)

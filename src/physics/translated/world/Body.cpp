@@ -11,11 +11,12 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
-constexpr u32 RootClass = 0x106DC74, NodeClass = 0x10E8464, PairOwnerClass = 0x10E845C;
+// Vtables of the base classes, which an object has while it is constructed or destroyed.
+constexpr u32 RootVtable = 0x106DC74, NodeVtable = 0x10E8464, PairOwnerVtable = 0x10E845C;
 constexpr Ptr<F32> SpeedBound{0x10861AC}, CorrectionRate{0x108426C}, Restitution{0x107F940};
 
-// The body's own vectors.
-struct PlainMotion {
+// For BodyMotion: a plain body has a field for each of its vectors.
+struct PlainStorage {
     using Object = SimBody;
     enum Vector : u32 {
         Position = SimBody::Position.Offset,
@@ -26,9 +27,9 @@ struct PlainMotion {
     static Vec3 Get(Cpu& cpu, Ptr<SimBody> body, Vector v) { return cpu.Get(At(body, v)); }
     static void Set(Cpu& cpu, Ptr<SimBody> body, Vector v, const Vec3& value) { cpu.Put(At(body, v), value); }
 };
-using Motion = BodyMotion<PlainMotion>;
-constexpr auto Position = PlainMotion::Position, PrevPosition = PlainMotion::PrevPosition,
-               Velocity = PlainMotion::Velocity;
+using Motion = BodyMotion<PlainStorage>;
+constexpr auto Position = PlainStorage::Position, PrevPosition = PlainStorage::PrevPosition,
+               Velocity = PlainStorage::Velocity;
 
 }  // namespace
 
@@ -68,7 +69,8 @@ static void SetSpeed(Cpu& cpu, Ptr<SimBody> body, F32 speed) {
 }
 ROUTINE(00E64B80, Thiscall, SetSpeed)
 
-// What class-table places hold that a class does not use.
+// Fill vtable slots for which a class has nothing to do. Their addresses differ because the number of
+// arguments does.
 static void DoNothing(Cpu&, Ptr<void>) {}
 static void DoNothingWithTwo(Cpu&, Ptr<void>, u32, u32) {}
 ROUTINE(00E6428A, Thiscall, DoNothing)
@@ -76,7 +78,7 @@ ROUTINE(00E6427F, Thiscall, DoNothingWithTwo)
 
 static Ptr<SimBody> ConstructNode(Cpu& cpu, Ptr<SimBody> node) {
     cpu.Put(node->*SimBody::RefCount, 0);
-    cpu.Put(node->*SimBody::VtablePointer, NodeClass);
+    cpu.Put(node->*SimBody::VtablePointer, NodeVtable);
     return node;
 }
 ROUTINE(00E64DEC, Thiscall, ConstructNode)
@@ -88,7 +90,8 @@ Ptr<SimBody> ConstructBody(Cpu& cpu, Ptr<SimBody> body) {
     cpu.Put(body->*SimBody::Shapes, {});
     SetWords(cpu, body, {24, 32, 36}, 0);
 
-    const Vec3 zero = cpu.Get(Constant::ZeroVector), ones = cpu.Get(Constant::Ones);
+    const Vec3 zero = cpu.Get(Constant::ZeroVector);
+    const Vec3 ones = cpu.Get(Constant::Ones);
     for (const auto field : {SimBody::Position, SimBody::LinearVelocity, SimBody::AngularVelocity,
                              SimBody::ForceAccum, SimBody::TorqueAccum, SimBody::Gravity})
         cpu.Put(body->*field, zero);
@@ -96,7 +99,8 @@ Ptr<SimBody> ConstructBody(Cpu& cpu, Ptr<SimBody> body) {
     cpu.Put(body->*SimBody::AngularFactors, ones);
     cpu.Put(body->*SimBody::Rotation, cpu.Get(Constant::Identity));
 
-    const F32 one(1), bound = cpu.Get(SpeedBound);
+    const F32 one(1);
+    const F32 bound = cpu.Get(SpeedBound);
     cpu.Put(body->*SimBody::ForceScale, one);
     cpu.Put(body->*SimBody::MaxSpeed, bound);
     cpu.Put(body->*SimBody::MaxAngularSpeed, bound);
@@ -116,12 +120,12 @@ Ptr<SimBody> ConstructBody(Cpu& cpu, Ptr<SimBody> body) {
 ROUTINE(00E5FC6D, Thiscall, ConstructBody)
 
 static void DestroyPairs(Cpu& cpu, Ptr<SimBody> object) {
-    cpu.Put(object->*SimBody::VtablePointer, PairOwnerClass);
+    cpu.Put(object->*SimBody::VtablePointer, PairOwnerVtable);
     Destroy<HandleElement>(cpu, Raw(object->*SimBody::Pairs));
-    cpu.Put(object->*SimBody::VtablePointer, RootClass);
+    cpu.Put(object->*SimBody::VtablePointer, RootVtable);
 }
 
-// The shapes and the paired bodies live on.
+// Releases the body's references to its shapes and to the bodies that it was paired with.
 Ptr<SimBody> DestroyBody(Cpu& cpu, Ptr<SimBody> body) {
     cpu.Put(body->*SimBody::VtablePointer, SimBody::Vtable);
     Destroy<HandleElement>(cpu, Raw(body->*SimBody::Shapes));
@@ -169,7 +173,7 @@ namespace {
 
 template <class F> void ForEachShape(Cpu& cpu, Ptr<SimBody> body, F f) {
     const auto shapes = body->*SimBody::Shapes;
-    for (auto at = cpu.Get(shapes).Begin; at != cpu.Get(shapes).End; ++at) f(cpu.Get(at));
+    for (auto element = cpu.Get(shapes).Begin; element != cpu.Get(shapes).End; ++element) f(cpu.Get(element));
 }
 
 }  // namespace
@@ -197,7 +201,6 @@ static void ComputeBounds(Cpu& cpu, Ptr<SimBody> body) {
 }
 ROUTINE(00E644A1, Thiscall, ComputeBounds)
 
-// Without shapes.
 Ptr<BodyDescription> ConstructDescription(Cpu& cpu, Ptr<BodyDescription> description) {
     ConstructEngineObject(cpu, description.As<EngineObject>());
     cpu.Put(description->*BodyDescription::VtablePointer, BodyDescription::Vtable);
@@ -206,7 +209,7 @@ Ptr<BodyDescription> ConstructDescription(Cpu& cpu, Ptr<BodyDescription> descrip
 }
 ROUTINE(006420DD, Thiscall, ConstructDescription)
 
-// The mass goes to the shapes by their volumes.
+// Distributes the mass over the shapes in proportion to their volumes.
 void SetUpBody(Cpu& cpu, Ptr<SimBody> body, Ptr<BodyDescription> description) {
     const F32 mass = cpu.Get(description->*BodyDescription::Mass);
     cpu.Put(body->*SimBody::Mass, mass);

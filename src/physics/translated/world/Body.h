@@ -1,4 +1,4 @@
-// The rigid body's own routines.
+// The routines that every rigid body of the PC program has, and the mass properties of collision shapes.
 #pragma once
 
 #include "physics/runtime/cpu/Routine.h"
@@ -6,27 +6,51 @@
 
 namespace Velmora::Exact::X86 {
 
+// ---- Body.cpp: construction, set-up and placing
+
 Ptr<SimBody> ConstructBody(Cpu& cpu, Ptr<SimBody> body);
 Ptr<SimBody> DestroyBody(Cpu& cpu, Ptr<SimBody> body);
+
+// Stores the world to which the body now belongs, or removes it from the body. AddBody and RemoveBody keep
+// the world's own list.
 Ptr<SimBody> EnterWorld(Cpu& cpu, Ptr<SimBody> body, Ptr<SimWorld> world);
 Ptr<SimBody> LeaveWorld(Cpu& cpu, Ptr<SimBody> body, u32 unused = 0);
 
 Ptr<BodyDescription> ConstructDescription(Cpu& cpu, Ptr<BodyDescription> description);
-// Takes over mass and shapes, and computes what follows from them.
+
+// Gives the body the mass and the shapes of a description, and computes its bounds and its inertia. Releases
+// the caller's reference to the description.
 void SetUpBody(Cpu& cpu, Ptr<SimBody> body, Ptr<BodyDescription> description);
-// At rest.
+
+// Moves the body to a position and rotation, where it is at rest.
 void PlaceBody(Cpu& cpu, Ptr<SimBody> body, Ptr<Vec3> position, Ptr<Mat3> rotation);
-// What follows from the body's rotation. A body that is out of this world is switched off instead.
+
+// ---- BodyStep.cpp: motion
+
+// Computes the inverse mass and inertia in world space, and the vertices of the hulls in world space, from
+// the body's position and rotation. If one of these is invalid, resets it and makes the body inactive. The
+// result is what the PC routine leaves in eax; no caller needs it.
 u32 UpdateDerivedState(Cpu& cpu, Ptr<SimBody> body);
 
-// One step of the body, from the forces of the solve.
+// Moves the body by one step, from its accumulated forces, the solver's constraint forces and, if it does not
+// touch the terrain, gravity.
 void IntegrateBody(Cpu& cpu, Ptr<SimBody> body);
+
+// Adds damping forces, which grow with the linear and the angular velocity, to the accumulated force and
+// torque.
 void DampBody(Cpu& cpu, Ptr<SimBody> body);
 
-// Volume, and inertia tensor for a mass.
+// ---- Shapes.cpp: collision shapes
+
+// The volume that decides the shape's share of the body's mass. For a hull, it is the volume of the bounding
+// box.
 F32 VolumeOf(Cpu& cpu, Ptr<SimShape> shape);
+
+// The inertia tensor of the shape with this mass, in body axes. A hull counts as its bounding box.
 Mat3 InertiaOf(Cpu& cpu, Ptr<SimShape> shape, F32 mass);
-// Normals and bounds from vertices and triangles; gives the number of vertices.
+
+// Computes the normals and the bounds of a hull from its vertices and triangles. Returns the number of
+// vertices.
 u32 FinishHull(Cpu& cpu, Ptr<SimHull> hull);
 
 }  // namespace Velmora::Exact::X86

@@ -1,4 +1,4 @@
-// The contacts between the shapes of two bodies.
+// Finds the contacts between the shapes of two bodies.
 #include "physics/runtime/layout/Constants.h"
 #include "physics/translated/world/BodyQueries.h"
 #include "physics/translated/world/Contacts.h"
@@ -9,41 +9,45 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
-// The triangles of a hull that reach into the other, told by how far the vertices lie along one axis.
+// The triangles of one hull that may touch the other hull. The PC program ignores triangles for which it has
+// no space.
 class Candidates {
   public:
-    // The PC program has room for no more.
-    static constexpr u32 Most = 85;
+    static constexpr u32 Capacity = 85;
 
     u32 Count = 0;
-    u32 Triangles[Most];
+    u32 Triangles[Capacity];
 
-    // `reaches` tells it of a vertex.
+    // Finds the triangles of which `reaches(vertex)` holds for at least one vertex.
     template <class Reaches> void Find(const HullMesh& mesh, Reaches reaches) {
-        for (u32 t = 0; t < mesh.TriangleCount() && Count < Most; ++t) {
+        for (u32 t = 0; t < mesh.TriangleCount() && Count < Capacity; ++t) {
             const auto& v = mesh.Indices(t).Vertices;
             if (reaches(v[0]) || reaches(v[1]) || reaches(v[2])) Triangles[Count++] = t;
         }
     }
 };
 
-// The PC program makes boxes of them that it never looks at; a class may answer by a routine of its own.
-void AskForPositions(Cpu& cpu, Ptr<SimBody> a, Ptr<SimBody> b) {
+// Calls the bodies' accessors for their positions, as the PC program does, which does not use the results. A
+// class may have an accessor with side effects.
+void CallPositionAccessors(Cpu& cpu, Ptr<SimBody> a, Ptr<SimBody> b) {
     PositionOf(cpu, a);
     PositionOf(cpu, b);
 }
 
+// Only triangles that overlap along the line between the bodies are compared.
 void CollideHulls(Cpu& cpu, Ptr<SimBody> a, Ptr<SimShape> shapeA, Ptr<SimBody> b, Ptr<SimShape> shapeB) {
-    const Ptr<SimHull> hullA = shapeA->*SimShape::Hull, hullB = shapeB->*SimShape::Hull;
+    const Ptr<SimHull> hullA = shapeA->*SimShape::Hull;
+    const Ptr<SimHull> hullB = shapeB->*SimShape::Hull;
     StackFrame frame(cpu, From{0xE61442});
     HullMesh meshA(cpu, frame, hullA), meshB(cpu, frame, hullB);
-    AskForPositions(cpu, a, b);
+    CallPositionAccessors(cpu, a, b);
     const Vec3 centre = PositionOf(cpu, a);
     const Vec3 axis = PositionMinus(cpu, b, centre);
     auto along = [&](const HullMesh& mesh, u32 vertex) {
         return F32(Dot(axis, mesh.Vertex(vertex) - centre));
     };
-    F32 farthestA = cpu.Get(Constant::NoLowerBound), nearestB = cpu.Get(Constant::NoUpperBound);
+    F32 farthestA = cpu.Get(Constant::NoLowerBound);
+    F32 nearestB = cpu.Get(Constant::NoUpperBound);
     for (u32 v = 0; v < cpu.Get(hullA->*SimHull::VertexCount); ++v)
         if (const F32 distance = along(meshA, v); distance > farthestA) farthestA = distance;
     for (u32 v = 0; v < cpu.Get(hullB->*SimHull::VertexCount); ++v)
@@ -65,15 +69,17 @@ void CollideHulls(Cpu& cpu, Ptr<SimBody> a, Ptr<SimShape> shapeA, Ptr<SimBody> b
             cut.ChooseEnds();
             const Vec3 normal =
                 Rotate(cpu.Get(b->*SimBody::Rotation), cpu.Get(cpu.Get(hullB->*SimHull::Normals) + other));
-            // The PC program takes the earlier place of triangle i, not of the candidate.
-            AddCut(cpu, a, cut.Ends[0], cut.Ends[1], triangle, meshA.Posed(i, pose), {meshB[other], normal});
+            // A mistake of the PC program: the corners before this step are those of triangle i, not of
+            // candidate i.
+            AddCutContact(cpu, a, cut.Ends[0], cut.Ends[1], triangle, meshA.Posed(i, pose),
+                          {meshB[other], normal});
         }
     }
     frame.Leave();
     MergeBodyContacts(cpu, first);
 }
 
-// The sphere stands where `centreOf` says.
+// The sphere's centre is the position of the body `centreOf`, which is not always the body with the sphere.
 void CollideSphereWithHull(Cpu& cpu, Ptr<SimBody> centreOf, Ptr<SimShape> sphere, Ptr<SimBody> body,
                            Ptr<SimShape> shape) {
     const F32 radius = cpu.Get(sphere->*SimShape::Radius);
@@ -98,7 +104,8 @@ void CollideSphereWithHull(Cpu& cpu, Ptr<SimBody> centreOf, Ptr<SimShape> sphere
 
 void CollideShapes(Cpu& cpu, Ptr<SimBody> a, Ptr<SimShape> shapeA, Ptr<SimBody> b, Ptr<SimShape> shapeB) {
     using enum SimShape::ShapeKind;
-    const auto kindA = cpu.Get(shapeA->*SimShape::Kind), kindB = cpu.Get(shapeB->*SimShape::Kind);
+    const auto kindA = cpu.Get(shapeA->*SimShape::Kind);
+    const auto kindB = cpu.Get(shapeB->*SimShape::Kind);
     if (kindA == Hull && kindB == Hull) {
         CollideHulls(cpu, a, shapeA, b, shapeB);
     } else if (kindA == Hull && kindB == Sphere) {
@@ -115,8 +122,9 @@ void CollideShapes(Cpu& cpu, Ptr<SimBody> a, Ptr<SimShape> shapeA, Ptr<SimBody> 
 
 void FindBodyContacts(Cpu& cpu, Ptr<SimBody> body, Ptr<SimBody> other) {
     cpu.Put(ContactBuffer::Count, 0);
-    AskForPositions(cpu, body, other);
-    const auto shapes = cpu.Get(body->*SimBody::Shapes), otherShapes = cpu.Get(other->*SimBody::Shapes);
+    CallPositionAccessors(cpu, body, other);
+    const auto shapes = cpu.Get(body->*SimBody::Shapes);
+    const auto otherShapes = cpu.Get(other->*SimBody::Shapes);
     for (auto a = shapes.Begin; a != shapes.End; ++a)
         for (auto b = otherShapes.Begin; b != otherShapes.End; ++b)
             CollideShapes(cpu, body, cpu.Get(a), other, cpu.Get(b));
@@ -138,7 +146,7 @@ void SphereAgainstHull(Cpu& cpu, Ptr<SimBody> self, Ptr<SimBody> /*sphereBody*/,
     CollideSphereWithHull(cpu, self, sphere, body, hull);
 }
 
-// Spheres pass through each other.
+// Does nothing: two spheres have no contacts.
 void SphereAgainstSphere(Cpu&, Ptr<SimBody>, Ptr<SimBody>, Ptr<SimShape>, Ptr<SimBody>, Ptr<SimShape>) {}
 
 }  // namespace

@@ -1,6 +1,7 @@
-// How a body answers for its position and linear velocity, wherever its class keeps them.
+// The PC program's routines for the position and the linear velocity of a body, as templates: every class of
+// bodies has its own copy of them in its vtable, because the classes store these vectors in different ways.
 //
-// `S` says what the object is and how each of its vectors is read and written:
+// `Storage` describes one class: the type of its objects, and how to read and write their vectors.
 //     using Object = ...;
 //     enum Vector { Position, PrevPosition, Velocity };
 //     static Vec3 Get(Cpu&, Ptr<Object>, Vector);
@@ -12,57 +13,66 @@
 
 namespace Velmora::Exact::X86 {
 
-template <class S> struct BodyMotion {
-    using Body = Ptr<typename S::Object>;
-    using Vector = typename S::Vector;
+template <class Storage> struct BodyMotion {
+    using Body = Ptr<typename Storage::Object>;
+    using Vector = typename Storage::Vector;
 
-    // As the class table has them: the first kind answers the out address, the second nothing.
+    // Get and Copy both store a vector at the address `out`. Only Get also returns that address.
     template <Vector V> static Ptr<Vec3> Get(Cpu& cpu, Body body, Ptr<Vec3> out) {
-        cpu.Put(out, S::Get(cpu, body, V));
+        cpu.Put(out, Storage::Get(cpu, body, V));
         return out;
     }
     template <Vector V> static void Copy(Cpu& cpu, Body body, Ptr<Vec3> out) { Get<V>(cpu, body, out); }
     template <Vector V> static void Set(Cpu& cpu, Body body, Ptr<Vec3> value) {
-        S::Set(cpu, body, V, cpu.Get(value));
+        Storage::Set(cpu, body, V, cpu.Get(value));
     }
     template <Vector To, Vector From> static void Assign(Cpu& cpu, Body body) {
-        S::Set(cpu, body, To, S::Get(cpu, body, From));
+        Storage::Set(cpu, body, To, Storage::Get(cpu, body, From));
     }
     template <Vector V> static void Add(Cpu& cpu, Body body, Ptr<Vec3> value) {
-        S::Set(cpu, body, V, S::Get(cpu, body, V) + cpu.Get(value));
+        Storage::Set(cpu, body, V, Storage::Get(cpu, body, V) + cpu.Get(value));
     }
 
+    // Stores position + v.
     static void PositionPlus(Cpu& cpu, Body body, Ptr<Vec3> out, Ptr<Vec3> v) {
-        cpu.Put(out, S::Get(cpu, body, S::Position) + cpu.Get(v));
+        cpu.Put(out, Storage::Get(cpu, body, Storage::Position) + cpu.Get(v));
     }
+    // Stores position - v.
     static void PositionMinus(Cpu& cpu, Body body, Ptr<Vec3> out, Ptr<Vec3> v) {
-        cpu.Put(out, S::Get(cpu, body, S::Position) - cpu.Get(v));
+        cpu.Put(out, Storage::Get(cpu, body, Storage::Position) - cpu.Get(v));
     }
+    // Stores v - position.
     static void MinusPosition(Cpu& cpu, Body body, Ptr<Vec3> out, Ptr<Vec3> v) {
-        cpu.Put(out, cpu.Get(v) - S::Get(cpu, body, S::Position));
+        cpu.Put(out, cpu.Get(v) - Storage::Get(cpu, body, Storage::Position));
     }
+    // Moves the body along its linear velocity for a time in seconds.
     static void Advance(Cpu& cpu, Body body, F32 time) {
-        S::Set(cpu, body, S::Position,
-               S::Get(cpu, body, S::Velocity) * time + S::Get(cpu, body, S::Position));
+        Storage::Set(
+            cpu, body, Storage::Position,
+            Storage::Get(cpu, body, Storage::Velocity) * time + Storage::Get(cpu, body, Storage::Position));
     }
 
-    static F32 Speed(Cpu& cpu, Body body) { return Length(S::Get(cpu, body, S::Velocity)); }
-    static double SquaredSpeed(Cpu& cpu, Body body) { return SquaredLength(S::Get(cpu, body, S::Velocity)); }
+    static F32 Speed(Cpu& cpu, Body body) { return Length(Storage::Get(cpu, body, Storage::Velocity)); }
+    static double SquaredSpeed(Cpu& cpu, Body body) {
+        return SquaredLength(Storage::Get(cpu, body, Storage::Velocity));
+    }
     static double SpeedAlong(Cpu& cpu, Body body, Ptr<Vec3> direction) {
-        return Dot(cpu.Get(direction), S::Get(cpu, body, S::Velocity));
+        return Dot(cpu.Get(direction), Storage::Get(cpu, body, Storage::Velocity));
     }
     static Ptr<Vec3> VelocityTimes(Cpu& cpu, Body body, Ptr<Vec3> out, F32 factor) {
-        cpu.Put(out, S::Get(cpu, body, S::Velocity) * factor);
+        cpu.Put(out, Storage::Get(cpu, body, Storage::Velocity) * factor);
         return out;
     }
     static void TurnVelocity(Cpu& cpu, Body body, Ptr<Mat3> rotation) {
-        S::Set(cpu, body, S::Velocity, Rotate(cpu.Get(rotation), S::Get(cpu, body, S::Velocity)));
+        Storage::Set(cpu, body, Storage::Velocity,
+                     Rotate(cpu.Get(rotation), Storage::Get(cpu, body, Storage::Velocity)));
     }
+    // Reduces the upward part of the linear velocity to `speed` if it is greater.
     static void LimitRise(Cpu& cpu, Body body, F32 speed) {
-        Vec3 velocity = S::Get(cpu, body, S::Velocity);
+        Vec3 velocity = Storage::Get(cpu, body, Storage::Velocity);
         if (!(speed < velocity.z)) return;
         velocity.z = speed;
-        S::Set(cpu, body, S::Velocity, velocity);
+        Storage::Set(cpu, body, Storage::Velocity, velocity);
     }
 };
 

@@ -1,5 +1,6 @@
-// What a body answers, and how it is moved, through its class table. Nearly every class has the plain
-// accessors, which are done in place here; any other is called.
+// Reads and changes a body's position and velocity through its vtable. Nearly all bodies have the PC
+// program's plain accessors there; their work is done directly here. If the vtable holds another routine,
+// that routine is called.
 #pragma once
 
 #include "physics/runtime/cpu/Routine.h"
@@ -11,13 +12,15 @@ namespace Velmora::Exact::X86 {
 
 namespace Detail {
 
-inline bool HasPlain(Cpu& cpu, Ptr<SimBody> body, SimBody::Slot slot, u32 plain) {
-    return cpu.R32(cpu.Get(body->*SimBody::VtablePointer) + 4 * slot) == plain;
+// Whether the slot of the body's vtable holds the plain accessor with this address.
+inline bool HasPlain(Cpu& cpu, Ptr<SimBody> body, SimBody::Slot slot, u32 accessor) {
+    return cpu.R32(cpu.Get(body->*SimBody::VtablePointer) + 4 * slot) == accessor;
 }
 
-// Calls an accessor that writes its answer through its first argument; points go by address.
+// Calls an accessor that stores its result at the address in its first argument. Passes vectors by address,
+// and other arguments by value.
 template <class... A>
-Vec3 AskForVector(Cpu& cpu, Ptr<SimBody> body, SimBody::Slot slot, const A&... arguments) {
+Vec3 CallForVector(Cpu& cpu, Ptr<SimBody> body, SimBody::Slot slot, const A&... arguments) {
     StackFrame frame(cpu, From{0});
     const Ptr<Vec3> out = frame.Local<Vec3>();
     [[maybe_unused]] auto pass = [&]<class T>(const T& argument) {
@@ -31,14 +34,14 @@ Vec3 AskForVector(Cpu& cpu, Ptr<SimBody> body, SimBody::Slot slot, const A&... a
     };
     const std::tuple passed{pass(arguments)...};
     std::apply([&](auto... a) { CallSlot(cpu, From{0}, body, slot, out, a...); }, passed);
-    const Vec3 answer = cpu.Get(out);
+    const Vec3 result = cpu.Get(out);
     frame.Leave();
-    return answer;
+    return result;
 }
 
-// Calls one that takes the address of a vector or matrix.
+// Calls an accessor whose only argument is the address of a vector or matrix.
 template <class R = void, class T>
-R Tell(Cpu& cpu, Ptr<SimBody> body, SimBody::Slot slot, const T& argument) {
+R CallWithAddress(Cpu& cpu, Ptr<SimBody> body, SimBody::Slot slot, const T& argument) {
     StackFrame frame(cpu, From{0});
     const Ptr<T> copy = frame.Local<T>();
     cpu.Put(copy, argument);
@@ -46,80 +49,80 @@ R Tell(Cpu& cpu, Ptr<SimBody> body, SimBody::Slot slot, const T& argument) {
         CallSlot(cpu, From{0}, body, slot, copy);
         frame.Leave();
     } else {
-        const R answer = CallSlot<R>(cpu, From{0}, body, slot, copy);
+        const R result = CallSlot<R>(cpu, From{0}, body, slot, copy);
         frame.Leave();
-        return answer;
+        return result;
     }
 }
 
-inline void AddTo(Cpu& cpu, Ptr<Vec3> vector, const Vec3& more) { cpu.Put(vector, cpu.Get(vector) + more); }
+inline void AddTo(Cpu& cpu, Ptr<Vec3> sum, const Vec3& summand) { cpu.Put(sum, cpu.Get(sum) + summand); }
 
 }  // namespace Detail
 
-// The body's reference point.
+// The origin of the body's axes, in world space.
 inline Vec3 PositionOf(Cpu& cpu, Ptr<SimBody> body) {
     if (Detail::HasPlain(cpu, body, SimBody::GetPosition, Routines::GetPosition))
         return cpu.Get(body->*SimBody::Position);
-    return Detail::AskForVector(cpu, body, SimBody::GetPosition);
+    return Detail::CallForVector(cpu, body, SimBody::GetPosition);
 }
 
-// The same from another place of the class table.
+// Returns the same as PositionOf, but through the slot CopyPosition, as some PC routines do.
 inline Vec3 CopyOfPosition(Cpu& cpu, Ptr<SimBody> body) {
     if (Detail::HasPlain(cpu, body, SimBody::CopyPosition, Routines::CopyPosition))
         return cpu.Get(body->*SimBody::Position);
-    return Detail::AskForVector(cpu, body, SimBody::CopyPosition);
+    return Detail::CallForVector(cpu, body, SimBody::CopyPosition);
 }
 
 inline Vec3 LinearVelocityOf(Cpu& cpu, Ptr<SimBody> body) {
     if (Detail::HasPlain(cpu, body, SimBody::GetLinearVelocity, Routines::GetLinearVelocity))
         return cpu.Get(body->*SimBody::LinearVelocity);
-    return Detail::AskForVector(cpu, body, SimBody::GetLinearVelocity);
+    return Detail::CallForVector(cpu, body, SimBody::GetLinearVelocity);
 }
 
 inline Vec3 LinearVelocityTimes(Cpu& cpu, Ptr<SimBody> body, F32 factor) {
     if (Detail::HasPlain(cpu, body, SimBody::VelocityTimes, Routines::VelocityTimes))
         return cpu.Get(body->*SimBody::LinearVelocity) * factor;
-    return Detail::AskForVector(cpu, body, SimBody::VelocityTimes, factor);
+    return Detail::CallForVector(cpu, body, SimBody::VelocityTimes, factor);
 }
 
-// Times speed and factor.
+// The linear velocity times its own length and times a factor.
 inline Vec3 LinearVelocityTimesSpeed(Cpu& cpu, Ptr<SimBody> body, F32 factor) {
     if (Detail::HasPlain(cpu, body, SimBody::VelocityTimesSpeed, Routines::VelocityTimesSpeed))
         return ScaledByLength(cpu.Get(body->*SimBody::LinearVelocity), factor);
-    return Detail::AskForVector(cpu, body, SimBody::VelocityTimesSpeed, factor);
+    return Detail::CallForVector(cpu, body, SimBody::VelocityTimesSpeed, factor);
 }
 
 inline Vec3 PositionPlus(Cpu& cpu, Ptr<SimBody> body, const Vec3& offset) {
     if (Detail::HasPlain(cpu, body, SimBody::PositionPlus, Routines::PositionPlus))
         return cpu.Get(body->*SimBody::Position) + offset;
-    return Detail::AskForVector(cpu, body, SimBody::PositionPlus, offset);
+    return Detail::CallForVector(cpu, body, SimBody::PositionPlus, offset);
 }
 
 inline Vec3 PositionMinus(Cpu& cpu, Ptr<SimBody> body, const Vec3& point) {
     if (Detail::HasPlain(cpu, body, SimBody::PositionMinus, Routines::PositionMinus))
         return cpu.Get(body->*SimBody::Position) - point;
-    return Detail::AskForVector(cpu, body, SimBody::PositionMinus, point);
+    return Detail::CallForVector(cpu, body, SimBody::PositionMinus, point);
 }
 
-// From the body's position to the point.
+// The vector from the body's position to a point.
 inline Vec3 LeverArm(Cpu& cpu, Ptr<SimBody> body, const Vec3& point) {
     if (Detail::HasPlain(cpu, body, SimBody::MinusPosition, Routines::MinusPosition))
         return point - cpu.Get(body->*SimBody::Position);
-    return Detail::AskForVector(cpu, body, SimBody::MinusPosition, point);
+    return Detail::CallForVector(cpu, body, SimBody::MinusPosition, point);
 }
 
-// The linear velocity along the direction, not rounded.
+// The scalar product of a direction and the linear velocity, as an unrounded double.
 inline double SpeedAlong(Cpu& cpu, Ptr<SimBody> body, const Vec3& direction) {
     if (Detail::HasPlain(cpu, body, SimBody::SpeedAlong, Routines::SpeedAlong))
         return Dot(direction, cpu.Get(body->*SimBody::LinearVelocity));
-    return Detail::Tell<double>(cpu, body, SimBody::SpeedAlong, direction);
+    return Detail::CallWithAddress<double>(cpu, body, SimBody::SpeedAlong, direction);
 }
 
-// The linear velocity from another place of the class table.
+// Returns the same as LinearVelocityOf, but through the slot CopyLinearVelocity, as some PC routines do.
 inline Vec3 CopyOfLinearVelocity(Cpu& cpu, Ptr<SimBody> body) {
     if (Detail::HasPlain(cpu, body, SimBody::CopyLinearVelocity, Routines::CopyLinearVelocity))
         return cpu.Get(body->*SimBody::LinearVelocity);
-    return Detail::AskForVector(cpu, body, SimBody::CopyLinearVelocity);
+    return Detail::CallForVector(cpu, body, SimBody::CopyLinearVelocity);
 }
 
 inline F32 SpeedOf(Cpu& cpu, Ptr<SimBody> body) {
@@ -128,31 +131,39 @@ inline F32 SpeedOf(Cpu& cpu, Ptr<SimBody> body) {
     return CallSlot<F32>(cpu, From{0}, body, SimBody::Speed);
 }
 
-// Not rounded.
+// The square of the body's speed, as an unrounded double.
 inline double SquaredSpeedOf(Cpu& cpu, Ptr<SimBody> body) {
     if (Detail::HasPlain(cpu, body, SimBody::SquaredSpeed, Routines::SquaredSpeed))
         return SquaredLength(cpu.Get(body->*SimBody::LinearVelocity));
     return CallSlot<double>(cpu, From{0}, body, SimBody::SquaredSpeed);
 }
 
+// The change of velocity that gravity causes in one step.
 inline Vec3 GravityOf(Cpu& cpu, Ptr<SimBody> body) {
     if (Detail::HasPlain(cpu, body, SimBody::GetGravity, Routines::GetGravity))
         return cpu.Get(body->*SimBody::Gravity);
-    return Detail::AskForVector(cpu, body, SimBody::GetGravity);
+    return Detail::CallForVector(cpu, body, SimBody::GetGravity);
 }
 
+// Adds a displacement to the body's position.
 inline void MoveBody(Cpu& cpu, Ptr<SimBody> body, const Vec3& displacement) {
     if (Detail::HasPlain(cpu, body, SimBody::Move, Routines::Move))
         Detail::AddTo(cpu, body->*SimBody::Position, displacement);
     else
-        Detail::Tell(cpu, body, SimBody::Move, displacement);
+        Detail::CallWithAddress(cpu, body, SimBody::Move, displacement);
 }
 
+// Rotates the body's linear velocity.
+inline void RotateVelocity(Cpu& cpu, Ptr<SimBody> body, const Mat3& rotation) {
+    Detail::CallWithAddress(cpu, body, SimBody::TurnVelocity, rotation);
+}
+
+// Adds a change to the body's linear velocity.
 inline void AddVelocity(Cpu& cpu, Ptr<SimBody> body, const Vec3& velocity) {
     if (Detail::HasPlain(cpu, body, SimBody::AddVelocity, Routines::AddVelocity))
         Detail::AddTo(cpu, body->*SimBody::LinearVelocity, velocity);
     else
-        Detail::Tell(cpu, body, SimBody::AddVelocity, velocity);
+        Detail::CallWithAddress(cpu, body, SimBody::AddVelocity, velocity);
 }
 
 }  // namespace Velmora::Exact::X86

@@ -9,13 +9,14 @@ namespace {
 
 constexpr Ptr<F32> EdgeBias{0x1085444};
 
-F32 Least(F32 a, F32 b) { return a < b ? a : b; }
-F32 Most(F32 a, F32 b) { return b < a ? a : b; }
+F32 Smaller(F32 a, F32 b) { return a < b ? a : b; }
+F32 Greater(F32 a, F32 b) { return b < a ? a : b; }
 
-// How far box and triangle overlap along an axis, which turns to the side of the lesser overlap; negative
-// where they don't.
-F32 Overlap(F32 least, F32 most, F32 reach, Vec3& axis) {
-    const F32 low = F32(reach - least), high = F32(most + reach);
+// Returns how far the box, from -reach to reach, overlaps the triangle, from `first` to `last`, along an
+// axis, or -1 if they are apart. Reverses the axis if the overlap is smaller at the box's lower end.
+F32 Overlap(F32 first, F32 last, F32 reach, Vec3& axis) {
+    const F32 low = F32(reach - first);
+    const F32 high = F32(last + reach);
     if (low < 0 || high < 0) return F32(-1);
     if (!(high < low)) return low;
     axis = -axis;
@@ -24,41 +25,42 @@ F32 Overlap(F32 least, F32 most, F32 reach, Vec3& axis) {
 
 }  // namespace
 
-void BoxTriangleCollider::Run(Cpu& cpu) {
+void BoxTriangleCollider::FindContacts(Cpu& cpu) {
     if (FindBestAxis(cpu) && BestAxis != 0) AddContacts(cpu);
 }
 
-// Among equal depths the first axis stays.
-void BoxTriangleCollider::KeepIfLess(F32 depth, const Vec3& normal, i32 number) {
+void BoxTriangleCollider::StoreIfLess(F32 depth, const Vec3& normal, i32 number) {
     if (!(depth < BestDepth)) return;
     BestNormal = normal;
     BestAxis = number;
     BestDepth = depth;
 }
 
-bool BoxTriangleCollider::TestNormal(F32 at, F32 reach, const Vec3& axis, i32 number) {
-    const F32 depth = F32(reach + at);
+// Only a box on the side to which the normal points can be separated.
+bool BoxTriangleCollider::TestNormal(F32 p, F32 reach, const Vec3& axis, i32 number) {
+    const F32 depth = F32(reach + p);
     if (depth < 0) return false;
     if (const F32 length = Length(axis); length > 0) {
         const F32 inverse = F32(1 / length);
-        KeepIfLess(F32(depth * inverse), -axis * inverse, number);
+        StoreIfLess(F32(depth * inverse), -axis * inverse, number);
     }
     return true;
 }
 
-bool BoxTriangleCollider::TestFace(F32 at0, F32 at1, F32 at2, F32 reach, const Vec3& axis, i32 number) {
+bool BoxTriangleCollider::TestFace(F32 p0, F32 p1, F32 p2, F32 reach, const Vec3& axis, i32 number) {
     Vec3 normal = axis;
-    const F32 depth = Overlap(Least(at0, Least(at1, at2)), Most(at0, Most(at1, at2)), reach, normal);
+    const F32 depth = Overlap(Smaller(p0, Smaller(p1, p2)), Greater(p0, Greater(p1, p2)), reach, normal);
     if (depth < 0) return false;
-    KeepIfLess(depth, normal, number);
+    StoreIfLess(depth, normal, number);
     return true;
 }
 
-// An edge has to be better by the images' factor.
-bool BoxTriangleCollider::TestEdge(Cpu& cpu, F32 at0, F32 at1, F32 reach, const Vec3& axis, i32 number) {
+// An edge becomes the best axis only if its overlap, multiplied by EdgeBias, is still less than the least
+// one.
+bool BoxTriangleCollider::TestEdge(Cpu& cpu, F32 p0, F32 p1, F32 reach, const Vec3& axis, i32 number) {
     Vec3 normal = axis;
-    const bool ordered = at0 < at1;
-    F32 depth = Overlap(ordered ? at0 : at1, ordered ? at1 : at0, reach, normal);
+    const bool ordered = p0 < p1;
+    F32 depth = Overlap(ordered ? p0 : p1, ordered ? p1 : p0, reach, normal);
     if (depth < 0) return false;
     if (const F32 length = Length(normal); length > 0) {
         const F32 inverse = F32(1 / length);
@@ -94,21 +96,23 @@ bool BoxTriangleCollider::FindBestAxis(Cpu& cpu) {
     if (separates(TestNormal(F32(Dot(TriNormal, offset)), reach, TriNormal, 1), 1)) return false;
 
     for (i32 i = 0; i < 3; ++i) {
-        const F32 at = F32(Dot(axes[i], offset));
-        const F32 at1 = F32(Dot(axes[i], Edge[0]) + at), at2 = F32(Dot(axes[i], Edge[1]) + at);
-        if (separates(TestFace(at, at1, at2, HalfSize[i], axes[i], 2 + i), 2 + i)) return false;
+        const F32 p0 = F32(Dot(axes[i], offset));
+        const F32 p1 = F32(Dot(axes[i], Edge[0]) + p0);
+        const F32 p2 = F32(Dot(axes[i], Edge[1]) + p0);
+        if (separates(TestFace(p0, p1, p2, HalfSize[i], axes[i], 2 + i), 2 + i)) return false;
     }
     for (i32 i = 0; i < 3; ++i) {
-        const int m = i == 0 ? 1 : 0, n = i == 2 ? 1 : 2;
+        const int m = i == 0 ? 1 : 0;
+        const int n = i == 2 ? 1 : 2;
         for (i32 j = 0; j < 3; ++j) {
             const Vec3 axis = Cross(axes[i], Edge[j]);
-            const F32 at = F32(Dot(axis, offset));
+            const F32 p0 = F32(Dot(axis, offset));
             const double height = Dot(axes[i], TriNormal);
             const F32 edgeReach =
                 F32(along(axes[n], Edge[j]) * HalfSize[m] + HalfSize[n] * along(axes[m], Edge[j]));
             const i32 number = 5 + 3 * i + j;
-            const F32 other = F32(j == 0 ? height + at : at - height);
-            if (separates(TestEdge(cpu, at, other, edgeReach, axis, number), number)) return false;
+            const F32 p1 = F32(j == 0 ? height + p0 : p0 - height);
+            if (separates(TestEdge(cpu, p0, p1, edgeReach, axis, number), number)) return false;
         }
     }
     return true;
@@ -116,7 +120,7 @@ bool BoxTriangleCollider::FindBestAxis(Cpu& cpu) {
 
 namespace {
 
-// What lies on the inner side: normal . point + w >= 0.
+// A plane that cuts polygons. The part where Normal . point + w >= 0 remains.
 struct Plane {
     Vec3 Normal;
     F32 w;
@@ -124,18 +128,21 @@ struct Plane {
     F32 Distance(const Vec3& p) const { return F32(Dot(Normal, p) + w); }
 };
 
-// Calls keep for each corner of the part of a polygon that lies inside the plane.
+// Clips a polygon by a plane: calls keep for each corner of the part that remains.
 template <class Corner, class Keep>
 void ClipPolygon(i32 count, Corner corner, const Plane& plane, Keep keep) {
     for (i32 i = 0, last = count - 1; i < count; last = i++) {
-        const Vec3 a = corner(last), b = corner(i);
-        const F32 da = plane.Distance(a), db = plane.Distance(b);
+        const Vec3 a = corner(last);
+        const Vec3 b = corner(i);
+        const F32 da = plane.Distance(a);
+        const F32 db = plane.Distance(b);
         if (da >= 0) keep(a);
         if ((da > 0 && db < 0) || (da < 0 && db > 0)) keep(a - (a - b) * da / F32(da - db));
     }
 }
 
-// Convex polygons stay far below this.
+// A convex polygon. Nine corners are enough: each clipping adds at most one, and a rectangle is clipped four
+// times, a triangle five times.
 class Polygon {
   public:
     Polygon(std::initializer_list<Vec3> corners) {
@@ -161,7 +168,8 @@ class Polygon {
     i32 _count = 0;
 };
 
-// Where two lines of unit directions are closest, in steps along them; at their starts when parallel.
+// The points where two lines come closest to each other, as distances A and B from their starting points. The
+// directions must have unit length. If the lines are parallel, both distances are 0 and Found is false.
 struct ClosestSteps {
     F32 A, B;
     bool Found = false;
@@ -169,7 +177,8 @@ struct ClosestSteps {
     ClosestSteps(const Vec3& a, const Vec3& alongA, const Vec3& b, const Vec3& alongB) {
         const Vec3 between = b - a;
         const F32 cosine = F32(Dot(alongA, alongB));
-        const F32 qa = F32(Dot(alongA, between)), qb = Negate(F32(Dot(alongB, between)));
+        const F32 qa = F32(Dot(alongA, between));
+        const F32 qb = Negate(F32(Dot(alongB, between)));
         const F32 sine = F32(1 - cosine * cosine);
         if (!(sine > 0)) return;
         const F32 inverse = F32(1 / sine);
@@ -199,18 +208,24 @@ void BoxTriangleCollider::AddContacts(Cpu& cpu) {
         AddEdgeContact(cpu);
 }
 
-// Clips the box's face that looks at the triangle by the prism over the triangle.
+// Clips the box face that is turned towards the triangle to the triangle's outline. Each corner that remains
+// is a contact.
 void BoxTriangleCollider::AddTriangleFaceContacts() {
     const Vec3 normal = -BestNormal;
     const Vec3 turned = Rotate(Transposed(BoxRot), normal);
     const F32 r[3] = {turned.x, turned.y, turned.z};
-    const F32 a0 = Abs(r[0]), a1 = Abs(r[1]), a2 = Abs(r[2]);
+    const F32 a0 = Abs(r[0]);
+    const F32 a1 = Abs(r[1]);
+    const F32 a2 = Abs(r[2]);
     const int face = a1 > a0 ? (a1 > a2 ? 1 : 2) : (a0 > a2 ? 0 : 2);
-    const int side0 = face == 0 ? 1 : 0, side1 = face == 2 ? 1 : 2;
+    const int side0 = face == 0 ? 1 : 0;
+    const int side1 = face == 2 ? 1 : 2;
 
-    const Vec3 out = Column(BoxRot, face) * HalfSize[face], centre = BoxPos - Vert[0];
+    const Vec3 out = Column(BoxRot, face) * HalfSize[face];
+    const Vec3 centre = BoxPos - Vert[0];
     const Vec3 middle = r[face] > 0 ? centre - out : centre + out;
-    const Vec3 u = Column(BoxRot, side0) * HalfSize[side0], w = Column(BoxRot, side1) * HalfSize[side1];
+    const Vec3 u = Column(BoxRot, side0) * HalfSize[side0];
+    const Vec3 w = Column(BoxRot, side1) * HalfSize[side1];
     Polygon polygon{(middle + u) - w, (middle - u) - w, (middle - u) + w, (middle + u) + w};
 
     auto inwards = [this](int from, int to) { return Normalised(Cross(TriNormal, Vert[to] - Vert[from])); };
@@ -225,9 +240,11 @@ void BoxTriangleCollider::AddTriangleFaceContacts() {
     }
 }
 
-// Clips the triangle by the box.
+// Clips the triangle to the box. Each corner that remains is a contact.
 void BoxTriangleCollider::AddBoxFaceContacts() {
-    const int face = BestAxis - 2, side0 = face == 0 ? 1 : 0, side1 = face == 2 ? 1 : 2;
+    const int face = BestAxis - 2;
+    const int side0 = face == 0 ? 1 : 0;
+    const int side1 = face == 2 ? 1 : 2;
     Polygon polygon{Vert[0] - BoxPos, Vert[1] - BoxPos, Vert[2] - BoxPos};
     polygon.Clip({-BestNormal, HalfSize[face]});
     for (int side : {side0, side1}) {
@@ -241,7 +258,7 @@ void BoxTriangleCollider::AddBoxFaceContacts() {
     }
 }
 
-// One contact midway between an edge of each.
+// Adds one contact, midway between an edge of the box and an edge of the triangle.
 void BoxTriangleCollider::AddEdgeContact(Cpu& cpu) {
     Vec3 onBox = BoxPos;
     for (int i = 0; i < 3; ++i) {
@@ -252,7 +269,8 @@ void BoxTriangleCollider::AddEdgeContact(Cpu& cpu) {
     }
     const int edge = (BestAxis - 5) % 3;
     Vec3 onTriangle = Vert[edge == 0 ? 0 : 3 - edge];
-    const Vec3 alongTriangle = Normalised(Edge[edge]), alongBox = Column(BoxRot, (BestAxis - 5) / 3);
+    const Vec3 alongTriangle = Normalised(Edge[edge]);
+    const Vec3 alongBox = Column(BoxRot, (BestAxis - 5) / 3);
     const ClosestSteps steps(onBox, alongBox, onTriangle, alongTriangle);
     onBox = onBox + alongBox * steps.A;
     onTriangle = onTriangle + alongTriangle * steps.B;
@@ -261,8 +279,8 @@ void BoxTriangleCollider::AddEdgeContact(Cpu& cpu) {
 
 namespace {
 
-// Runs a step on the collider in emulated memory.
-template <class Step> auto On(Cpu& cpu, Ptr<BoxTriangleCollider> self, Step step) {
+// Calls a member function of a collider that is in emulated memory, by way of a copy.
+template <class Step> auto WithCollider(Cpu& cpu, Ptr<BoxTriangleCollider> self, Step step) {
     BoxTriangleCollider collider = cpu.Get(self);
     if constexpr (std::is_void_v<decltype(step(collider))>) {
         step(collider);
@@ -277,45 +295,49 @@ template <class Step> auto On(Cpu& cpu, Ptr<BoxTriangleCollider> self, Step step
 Ptr<BoxTriangleCollider> CollideBoxWithTriangle(Cpu& cpu, Ptr<BoxTriangleCollider> self, Ptr<Vec3> v0,
                                                 Ptr<Vec3> v1, Ptr<Vec3> v2, Ptr<Vec3> half, Ptr<Vec3> centre,
                                                 Ptr<Mat3> rotation) {
-    On(cpu, self, [&](BoxTriangleCollider& c) {
+    WithCollider(cpu, self, [&](BoxTriangleCollider& c) {
         const Vec3 h = cpu.Get(half);
         c.ContactCount = c.BestAxis = c.ExitAxis = 0;
         c.Vert = {{cpu.Get(v0), cpu.Get(v1), cpu.Get(v2)}};
-        c.HalfSize[0] = h.x, c.HalfSize[1] = h.y, c.HalfSize[2] = h.z;
+        c.HalfSize[0] = h.x;
+        c.HalfSize[1] = h.y;
+        c.HalfSize[2] = h.z;
         c.BoxPos = cpu.Get(centre);
         c.BoxRot = cpu.Get(rotation);
-        c.Run(cpu);
+        c.FindContacts(cpu);
     });
     return self;
 }
 
-void RunCollider(Cpu& cpu, Ptr<BoxTriangleCollider> self) {
-    On(cpu, self, [&](BoxTriangleCollider& c) { c.Run(cpu); });
+void FindColliderContacts(Cpu& cpu, Ptr<BoxTriangleCollider> self) {
+    WithCollider(cpu, self, [&](BoxTriangleCollider& c) { c.FindContacts(cpu); });
 }
 
 u32 FindBestAxis(Cpu& cpu, Ptr<BoxTriangleCollider> self) {
-    return On(cpu, self, [&](BoxTriangleCollider& c) { return c.FindBestAxis(cpu); }) ? 1
-                                                                                      : self.Address & ~0xFFu;
+    return WithCollider(cpu, self, [&](BoxTriangleCollider& c) { return c.FindBestAxis(cpu); })
+               ? 1
+               : self.Address & ~0xFFu;
 }
 
 void AddColliderContacts(Cpu& cpu, Ptr<BoxTriangleCollider> self) {
-    On(cpu, self, [&](BoxTriangleCollider& c) { c.AddContacts(cpu); });
+    WithCollider(cpu, self, [&](BoxTriangleCollider& c) { c.AddContacts(cpu); });
 }
 
-ByteInAl TestNormalAxis(Cpu& cpu, Ptr<BoxTriangleCollider> self, F32 at, F32 reach, Vec3 axis, i32 number) {
-    return {On(cpu, self, [&](BoxTriangleCollider& c) { return c.TestNormal(at, reach, axis, number); })};
+ByteInAl TestNormalAxis(Cpu& cpu, Ptr<BoxTriangleCollider> self, F32 p, F32 reach, Vec3 axis, i32 number) {
+    return {WithCollider(cpu, self,
+                         [&](BoxTriangleCollider& c) { return c.TestNormal(p, reach, axis, number); })};
 }
 
-ByteInAl TestFaceAxis(Cpu& cpu, Ptr<BoxTriangleCollider> self, F32 at0, F32 at1, F32 at2, F32 reach,
+ByteInAl TestFaceAxis(Cpu& cpu, Ptr<BoxTriangleCollider> self, F32 p0, F32 p1, F32 p2, F32 reach,
                       F32 /*slope*/, Vec3 axis, i32 number) {
-    return {On(cpu, self,
-               [&](BoxTriangleCollider& c) { return c.TestFace(at0, at1, at2, reach, axis, number); })};
+    return {WithCollider(
+        cpu, self, [&](BoxTriangleCollider& c) { return c.TestFace(p0, p1, p2, reach, axis, number); })};
 }
 
-ByteInAl TestEdgeAxis(Cpu& cpu, Ptr<BoxTriangleCollider> self, F32 at0, F32 at1, F32 reach, F32 /*slope*/,
+ByteInAl TestEdgeAxis(Cpu& cpu, Ptr<BoxTriangleCollider> self, F32 p0, F32 p1, F32 reach, F32 /*slope*/,
                       Vec3 axis, i32 number) {
-    return {On(cpu, self,
-               [&](BoxTriangleCollider& c) { return c.TestEdge(cpu, at0, at1, reach, axis, number); })};
+    return {WithCollider(
+        cpu, self, [&](BoxTriangleCollider& c) { return c.TestEdge(cpu, p0, p1, reach, axis, number); })};
 }
 
 void ClipToPlane(Cpu& cpu, Ptr<void> /*self*/, Ptr<Vec3> in, i32 count, Ptr<Vec3> out, Ptr<i32> outCount,
@@ -324,9 +346,9 @@ void ClipToPlane(Cpu& cpu, Ptr<void> /*self*/, Ptr<Vec3> in, i32 count, Ptr<Vec3
     ClipPolygon(
         count, [&](i32 i) { return cpu.Get(in + static_cast<u32>(i)); }, cpu.Get(plane),
         [&](const Vec3& point) {
-            const i32 place = cpu.Get(outCount);
-            cpu.Put(out + static_cast<u32>(place), point);
-            cpu.Put(outCount, place + 1);
+            const i32 index = cpu.Get(outCount);
+            cpu.Put(out + static_cast<u32>(index), point);
+            cpu.Put(outCount, index + 1);
         });
 }
 
@@ -339,7 +361,8 @@ ByteInAl FindClosestSteps(Cpu& cpu, Ptr<void> /*self*/, Ptr<Vec3> a, Ptr<Vec3> a
 }
 
 double DotOfFour(Cpu& cpu, Ptr<Vec4> a, Ptr<Vec4> b) {
-    const Vec4 v = cpu.Get(a), w = cpu.Get(b);
+    const Vec4 v = cpu.Get(a);
+    const Vec4 w = cpu.Get(b);
     return ((v.x * w.x + v.y * w.y) + v.z * w.z) + v.w * w.w;
 }
 
@@ -351,7 +374,7 @@ void DoNothing(Cpu&, Ptr<void>) {}
 
 ROUTINE(00E6DC90, Thiscall, CollideBoxWithTriangle)
 ROUTINE(00E6DD92, Thiscall, DoNothing)
-ROUTINE(00E7222D, Thiscall, RunCollider)
+ROUTINE(00E7222D, Thiscall, FindColliderContacts)
 ROUTINE(00E6E11D, Thiscall, FindBestAxis)
 ROUTINE(00E70022, Thiscall, AddColliderContacts)
 ROUTINE(00E6DD9B, Thiscall, TestNormalAxis)

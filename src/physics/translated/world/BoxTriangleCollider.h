@@ -1,12 +1,13 @@
-// Contacts of an oriented box with one triangle: the axis along which they overlap least, and the points
-// where they touch along it.
+// Finds the contacts of an oriented box with a triangle: first the axis along which the two overlap least,
+// then the contact points for that axis.
 #pragma once
 
 #include "physics/translated/world/TriangleIntersection.h"
 
 namespace Velmora::Exact::X86 {
 
-// Stands in emulated memory as it is here. One construction is one test.
+// The PC program's object, laid out as in emulated memory. Its constructor (CollideBoxWithTriangle) does all
+// the work.
 struct BoxTriangleCollider {
     static constexpr i32 MaxContacts = 16;
 
@@ -20,28 +21,35 @@ struct BoxTriangleCollider {
     Vec3 Edge[3];
     Vec3 TriNormal;  // not normalised
     Vec3 BestNormal;
-    i32 BestAxis;  // 0 none, 1 the triangle's normal, 2 to 4 the box's axes, from 5 on one of them x an edge
-    i32 ExitAxis;  // the one that separates box and triangle, or -1
-    F32 BestDepth;
+    // The number of the axis along which box and triangle overlap least: 0 for none, 1 for the triangle's
+    // normal, 2 to 4 for the box's axes, and 5 + 3 * i + j for the cross product of the box's axis i and the
+    // triangle's edge j.
+    i32 BestAxis;
+    i32 ExitAxis;   // the number of the axis that separates box and triangle, or -1
+    F32 BestDepth;  // the overlap along BestAxis
 
-    void Run(Cpu& cpu);
+    void FindContacts(Cpu& cpu);
 
-    // False when an axis separates box and triangle.
+    // Sets BestAxis, BestNormal and BestDepth. Returns false if an axis separates box and triangle.
     bool FindBestAxis(Cpu& cpu);
+
+    // Adds the contacts that belong to BestAxis.
     void AddContacts(Cpu& cpu);
 
-    // Along one axis: the box reaches `reach` to both sides of its centre, the triangle's corners lie at the
-    // other numbers. False when that separates them.
-    bool TestNormal(F32 at, F32 reach, const Vec3& axis, i32 number);
-    bool TestFace(F32 at0, F32 at1, F32 at2, F32 reach, const Vec3& axis, i32 number);
-    bool TestEdge(Cpu& cpu, F32 at0, F32 at1, F32 reach, const Vec3& axis, i32 number);
+    // Each function tests one kind of axis, and stores it as the best one if the overlap along it is less
+    // than before. They return false if the axis separates box and triangle. The box extends `reach` to both
+    // sides of its centre; p, p0, p1 and p2 are the positions of the triangle's corners along the axis,
+    // measured from the same centre.
+    bool TestNormal(F32 p, F32 reach, const Vec3& axis, i32 number);
+    bool TestFace(F32 p0, F32 p1, F32 p2, F32 reach, const Vec3& axis, i32 number);
+    bool TestEdge(Cpu& cpu, F32 p0, F32 p1, F32 reach, const Vec3& axis, i32 number);
 
   private:
     void AddTriangleFaceContacts();
     void AddBoxFaceContacts();
     void AddEdgeContact(Cpu& cpu);
     void AddContact(const Vec3& point, F32 depth);
-    void KeepIfLess(F32 depth, const Vec3& normal, i32 number);
+    void StoreIfLess(F32 depth, const Vec3& normal, i32 number);
 };
 static_assert(sizeof(BoxTriangleCollider) == 620);
 

@@ -1,4 +1,4 @@
-// The constraint rows of one step of the world: each holds back the motion of one or two bodies along one
+// Adds constraint rows to the world for the current step. A row limits the motion of one or two bodies in one
 // direction.
 #pragma once
 
@@ -10,18 +10,20 @@ namespace Velmora::Exact::X86 {
 struct ConstraintRow {
     struct Side {
         Ptr<SimBody> Body;
-        Vec3 Linear{}, Angular{};  // what the row takes of the body's velocities
+        // The row's speed is Linear . velocity + Angular . spin, summed over both bodies. The solver's force
+        // acts on the body along the same vectors, multiplied by the scales.
+        Vec3 Linear{}, Angular{};
         F32 ForceScale = F32(1), TorqueScale = F32(1);
     };
 
-    Side A{}, B{};  // a B without a body is the static world
-    F32 Softness{};
-    F32 Target{};  // speed along the row after the step
-    F32 Lo{}, Hi{};
-    i32 FrictionIndex = -1;  // the row whose solution scales the bounds
+    Side A{}, B{};           // if B has no body, the row connects A with the terrain
+    F32 Softness{};          // 0 is rigid
+    F32 Target{};            // the speed that the row should have after the step
+    F32 Lo{}, Hi{};          // least and greatest force
+    i32 FrictionIndex = -1;  // the row whose force scales Lo and Hi, or -1 for constant limits
 };
 
-// The number of the new row, or -1 when the world has no room for it.
+// Returns the index of the new row, or -1 if the world has no space for another one.
 i32 AppendRow(Cpu& cpu, Ptr<SimWorld> world, const ConstraintRow& row);
 
 }  // namespace Velmora::Exact::X86

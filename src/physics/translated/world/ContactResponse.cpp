@@ -10,12 +10,18 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
-constexpr Ptr<F32> BodyCorrectionRate{0x107A5AC}, BodyCorrectionMax = Constant::One,
-                                                  UsualRestitution = Constant::Half;
-constexpr Ptr<F32> FixedFrictionLow = Constant::MinusOne, SlowSliding{0x10888A8};
-constexpr Ptr<double> SlowestSliding{0x108A018};  // both squared
+// For contacts between bodies. Contacts with terrain use the body's own values.
+constexpr Ptr<F32> CorrectionRate{0x107A5AC}, CorrectionSpeedMax = Constant::One;
+constexpr Ptr<F32> UsualRestitution = Constant::Half;
 
-// Contacts with a material of this class get friction with fixed bounds.
+constexpr Ptr<F32> FixedFrictionLow = Constant::MinusOne;
+
+// Squared speeds below which a body does not slide: on a material with fixed friction, and otherwise.
+constexpr Ptr<F32> SlowestFixedSliding{0x10888A8};
+constexpr Ptr<double> SlowestSliding{0x108A018};
+
+// The material class of terrain on which every body has the same friction, from -1 to 1 times the normal
+// force.
 constexpr u8 FixedFriction = 1;
 
 F32 DepthOf(Cpu& cpu, u8 contact) {
@@ -23,24 +29,27 @@ F32 DepthOf(Cpu& cpu, u8 contact) {
     return depth < cpu.Get(Constant::Zero) ? F32() : depth;
 }
 
-F32 StepOf(Cpu& cpu, Ptr<SimBody> body) { return cpu.Get(cpu.Get(body->*SimBody::World)->*SimWorld::Dt); }
+F32 StepTime(Cpu& cpu, Ptr<SimBody> body) { return cpu.Get(cpu.Get(body->*SimBody::World)->*SimWorld::Dt); }
 
-// The larger of the speed that a bounce needs and the one that takes the bodies apart.
-F32 TargetSpeed(Cpu& cpu, u8 contact, F32 restitution, F32 speed, F32 correction) {
+// Returns the speed at which a contact should separate, and stores it in ContactBuffer: that of a bounce, but
+// at least the correction speed, which removes the penetration.
+F32 ChooseTargetSpeed(Cpu& cpu, u8 contact, F32 restitution, F32 speed, F32 correction) {
     const double bounce = -(restitution * speed);
     const F32 target = bounce > correction ? F32(bounce) : correction;
     cpu.Put(ContactBuffer::TargetSpeed + contact, target);
     return target;
 }
 
-// Two directions in the plane of a contact, the first along the sliding; none where that is too slow.
-std::optional<Directions> AlongSliding(const Vec3& normal, const Vec3& velocity, double slowest) {
+// Returns the direction of a velocity in the plane of a contact, and the direction perpendicular to it in
+// that plane. Returns nothing if the velocity in the plane is too small.
+std::optional<Directions> SlidingDirections(const Vec3& normal, const Vec3& velocity, double slowest) {
     const Vec3 sliding = velocity - normal * F32(Dot(normal, velocity));
     if (SquaredLength(sliding) < slowest) return {};
     const Vec3 first = Normalised(sliding);
     return Directions{first, Normalised(Cross(normal, first))};
 }
 
+// Adds the rows for one contact of a body with the terrain.
 class TerrainContact {
   public:
     TerrainContact(Cpu& cpu, Ptr<SimBody> body, u8 contact)
@@ -66,11 +75,12 @@ class TerrainContact {
         const Vec3 angular = Cross(_arm, _normal);
         const F32 turning = F32(Dot(angular, Get(SimBody::AngularVelocity)));
         const F32 speed = F32(SpeedAlong(_cpu, _body, _normal) + turning);
-        const double apart = DepthOf(_cpu, _contact) * Get(SimBody::CorrectionRate) / StepOf(_cpu, _body);
-        const F32 most = Get(SimBody::CorrectionSpeedMax);
-        F32 target = apart > most ? most : F32(apart);
+        const double correction =
+            DepthOf(_cpu, _contact) * Get(SimBody::CorrectionRate) / StepTime(_cpu, _body);
+        const F32 maxCorrection = Get(SimBody::CorrectionSpeedMax);
+        F32 target = correction > maxCorrection ? maxCorrection : F32(correction);
         if (Get(SimBody::Bounces))
-            target = TargetSpeed(_cpu, _contact, Get(SimBody::Restitution), speed, target);
+            target = ChooseTargetSpeed(_cpu, _contact, Get(SimBody::Restitution), speed, target);
         else
             _cpu.Put(ContactBuffer::TargetSpeed + _contact, target);
         _normalRow = AppendRow(_cpu, Get(SimBody::World),
@@ -80,7 +90,7 @@ class TerrainContact {
                                 .Hi = _cpu.Get(Constant::NoUpperBound)});
     }
 
-    // The body's velocity at the contact.
+    // The velocity of the body's point at the contact.
     Vec3 Velocity() const {
         const Vec3 arm = _point - PositionOf(_cpu, _body);
         const Vec3 linear = LinearVelocityOf(_cpu, _body);
@@ -90,7 +100,7 @@ class TerrainContact {
     void AddFriction() {
         const bool fixedDirection = Get(SimBody::HasFrictionDirection);
         const Vec3 along = fixedDirection ? Get(SimBody::FrictionDirection) : Velocity();
-        auto directions = AlongSliding(_normal, along, _cpu.Get(SlowestSliding));
+        auto directions = SlidingDirections(_normal, along, _cpu.Get(SlowestSliding));
         if (!directions) {
             if (fixedDirection) return;
             directions = Perpendicular(_cpu, _normal);
@@ -103,7 +113,7 @@ class TerrainContact {
     }
 
     void AddFixedFriction() {
-        auto directions = AlongSliding(_normal, Velocity(), _cpu.Get(SlowSliding));
+        auto directions = SlidingDirections(_normal, Velocity(), _cpu.Get(SlowestFixedSliding));
         if (!directions) directions = Perpendicular(_cpu, _normal);
         for (const Vec3& direction : {directions->First, directions->Second})
             AddFrictionRow(direction, _cpu.Get(FixedFrictionLow), F32(1));
@@ -128,8 +138,10 @@ class TerrainContact {
 
 PairContact::PairContact(Cpu& cpu, Ptr<SimBody> a, Ptr<SimBody> b, u8 contact, F32 usualRestitution)
     : Normal(cpu.Get(ContactBuffer::Normal + contact)), Restitution(usualRestitution) {
-    const Vec3 point = cpu.Get(ContactBuffer::Point + contact), against = -Normal;
-    const Vec3 armA = LeverArm(cpu, a, point), armB = LeverArm(cpu, b, point);
+    const Vec3 point = cpu.Get(ContactBuffer::Point + contact);
+    const Vec3 against = -Normal;
+    const Vec3 armA = LeverArm(cpu, a, point);
+    const Vec3 armB = LeverArm(cpu, b, point);
     AngularA = Cross(armA, Normal);
     AngularB = Cross(armB, against);
     const F32 turningA = F32(Dot(AngularA, cpu.Get(a->*SimBody::AngularVelocity)));
@@ -142,8 +154,8 @@ PairContact::PairContact(Cpu& cpu, Ptr<SimBody> a, Ptr<SimBody> b, u8 contact, F
         if (!cpu.Get(body->*SimBody::BouncesOffBodies) || !cpu.Get(body->*SimBody::Bounces)) continue;
         const F32 restitution = cpu.Get(body->*SimBody::Restitution);
         Restitution = any ? F32(Restitution + restitution) : body == a ? F32(0 + restitution) : restitution;
-        const F32 least = Negate(cpu.Get(body->*SimBody::BounceSpeedMin));
-        if (!(Speed < least)) Speed = least;
+        const F32 slowestApproach = Negate(cpu.Get(body->*SimBody::BounceSpeedMin));
+        if (!(Speed < slowestApproach)) Speed = slowestApproach;
         any = true;
     }
 }
@@ -152,12 +164,13 @@ namespace {
 
 void RespondToContact(Cpu& cpu, Ptr<SimBody> a, Ptr<SimBody> b, u8 contact) {
     const PairContact pair(cpu, a, b, contact, cpu.Get(UsualRestitution));
-    const F32 rate = cpu.Get(BodyCorrectionRate);
-    const double apart = DepthOf(cpu, contact) * rate / StepOf(cpu, a);
-    const F32 correction = apart > cpu.Get(BodyCorrectionMax) ? F32(1) : F32(apart);
-    const F32 target = TargetSpeed(cpu, contact, pair.Restitution, pair.Speed, correction);
+    const F32 rate = cpu.Get(CorrectionRate);
+    const double wanted = DepthOf(cpu, contact) * rate / StepTime(cpu, a);
+    const F32 correction = wanted > cpu.Get(CorrectionSpeedMax) ? F32(1) : F32(wanted);
+    const F32 target = ChooseTargetSpeed(cpu, contact, pair.Restitution, pair.Speed, correction);
 
-    const F32 scaleA = cpu.Get(a->*SimBody::ForceScale), scaleB = cpu.Get(b->*SimBody::ForceScale);
+    const F32 scaleA = cpu.Get(a->*SimBody::ForceScale);
+    const F32 scaleB = cpu.Get(b->*SimBody::ForceScale);
     ConstraintRow row{.A = {a, pair.Normal, pair.AngularA, scaleA, scaleA},
                       .B = {b, -pair.Normal, pair.AngularB, scaleB, scaleB},
                       .Target = target,
@@ -173,11 +186,13 @@ void RespondToContact(Cpu& cpu, Ptr<SimBody> a, Ptr<SimBody> b, u8 contact) {
 
 Directions Perpendicular(Cpu& cpu, const Vec3& n) {
     if (!(Abs(n.z) > cpu.Get(Constant::RootOfHalf))) {
-        const F32 a = F32(n.x * n.x + n.y * n.y), k = F32(1 / SquareRoot(a));
+        const F32 a = F32(n.x * n.x + n.y * n.y);
+        const F32 k = F32(1 / SquareRoot(a));
         const Vec3 p{F32(-(n.y * k)), F32(k * n.x), F32()};
         return {p, {F32(-(n.z * p.y)), F32(n.z * p.x), F32(k * a)}};
     }
-    const F32 a = F32(n.y * n.y + n.z * n.z), k = F32(1 / SquareRoot(a));
+    const F32 a = F32(n.y * n.y + n.z * n.z);
+    const F32 k = F32(1 / SquareRoot(a));
     const Vec3 p{F32(), F32(-(n.z * k)), F32(k * n.y)};
     return {p, {F32(k * a), F32(-(n.x * p.z)), F32(n.x * p.y)}};
 }
@@ -188,8 +203,8 @@ void RespondToTerrain(Cpu& cpu, Ptr<SimBody> body) {
 }
 ROUTINE(00E62FF3, Thiscall, RespondToTerrain)
 
-void RespondToBody(Cpu& cpu, Ptr<SimBody> body, Ptr<SimBody> other, u8 skip) {
-    if (skip) return;
+void RespondToBody(Cpu& cpu, Ptr<SimBody> body, Ptr<SimBody> other, u8 isSensor) {
+    if (isSensor) return;
     for (u8 contact = 0; contact < cpu.Get(ContactBuffer::Count); ++contact)
         RespondToContact(cpu, body, other, contact);
 }

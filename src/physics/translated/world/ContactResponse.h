@@ -1,4 +1,4 @@
-// Turns the contacts of the last pass into constraint rows.
+// Adds constraint rows to the world for the contacts in ContactBuffer.
 #pragma once
 
 #include "physics/runtime/cpu/VectorMath.h"
@@ -11,22 +11,26 @@ struct Directions {
     Vec3 First, Second;
 };
 
-// Two directions at right angles to a unit normal and to each other.
+// Returns two unit directions that are perpendicular to a unit normal and to each other.
 Directions Perpendicular(Cpu& cpu, const Vec3& normal);
 
-// A contact of two bodies: how it acts on both, and how they meet there.
+// The values that a constraint row needs for a contact between two bodies.
 struct PairContact {
+    // `contact` is an index of ContactBuffer.
     PairContact(Cpu& cpu, Ptr<SimBody> a, Ptr<SimBody> b, u8 contact, F32 usualRestitution);
 
-    Vec3 Normal;              // towards a
-    Vec3 AngularA, AngularB;  // parts of the bodies' spins, for the normal and for its opposite
-    F32 Restitution;          // the usual one where neither body bounces
-    F32 Speed;                // negative when they approach; at most what bouncing bodies bounce with
+    Vec3 Normal;              // from b towards a
+    Vec3 AngularA, AngularB;  // ConstraintRow::Side::Angular of both bodies
+    F32 Restitution;  // the sum for the bodies that bounce off others, or usualRestitution if none does
+    // The speed at which the bodies separate along the normal; negative if they approach. For a body that
+    // bounces off others, an approach slower than its BounceSpeedMin counts as one at that speed.
+    F32 Speed;
 };
 
+// Adds rows for the contacts of the body with the terrain.
 void RespondToTerrain(Cpu& cpu, Ptr<SimBody> body);
 
-// Does nothing when `skip` is set.
-void RespondToBody(Cpu& cpu, Ptr<SimBody> body, Ptr<SimBody> other, u8 skip);
+// Adds rows for the contacts between two bodies, unless one of them is a sensor.
+void RespondToBody(Cpu& cpu, Ptr<SimBody> body, Ptr<SimBody> other, u8 isSensor);
 
 }  // namespace Velmora::Exact::X86

@@ -1,4 +1,4 @@
-// The contacts between one body and the terrain, or between two bodies.
+// Finds the contacts of a body with the terrain or with another body, and stores them in ContactBuffer.
 #pragma once
 
 #include "physics/runtime/layout/SimBody.h"
@@ -7,6 +7,7 @@
 
 namespace Velmora::Exact::X86 {
 
+// Appends a contact to ContactBuffer. The caller sets its material.
 inline void AddContact(Cpu& cpu, const Vec3& point, const Vec3& normal, F32 depth) {
     const u8 i = cpu.Get(ContactBuffer::Count);
     cpu.Put(ContactBuffer::Point + i, point);
@@ -15,29 +16,33 @@ inline void AddContact(Cpu& cpu, const Vec3& point, const Vec3& normal, F32 dept
     cpu.Put(ContactBuffer::Count, static_cast<u8>(i + 1));
 }
 
-// What lies in the way of a hull's triangle.
+// A triangle of the terrain, or of another body's hull, that a triangle of the moving hull may cut.
 struct Obstacle {
     Triangle Corners;
     Vec3 Normal;
 };
 
-// Adds the one contact of a hull's triangle that cuts an obstacle in the segment from `a` to `b`: at the
-// corners that went through it in this step, else in the middle of the segment. `before` is the triangle
-// where it was at the start of the step.
-void AddCut(Cpu& cpu, Ptr<SimBody> body, const Vec3& a, const Vec3& b, const Triangle& triangle,
-            const Triangle& before, const Obstacle& obstacle);
+// Adds the contact of a hull's triangle that cuts an obstacle along the segment from `a` to `b`. The contact
+// lies at the corners of the triangle that passed through the obstacle in this step, or, if none did, in the
+// middle of the segment. `before` is the triangle in its previous position.
+void AddCutContact(Cpu& cpu, Ptr<SimBody> body, const Vec3& a, const Vec3& b, const Triangle& triangle,
+                   const Triangle& before, const Obstacle& obstacle);
 
-// Drop contacts from number `first` on that nearly repeat an earlier one. With the terrain, of two that face
-// each other the one stays that pushes towards the body's own position; bodies have no materials.
+// Each removes contacts that are nearly equal to an earlier one, among those from index `first` on. If the
+// normals of two terrain contacts are opposed, only the one that points towards the body's position remains.
+// Contacts between bodies get the material 0.
 void MergeTerrainContacts(Cpu& cpu, u8 first, Ptr<SimBody> body);
 void MergeBodyContacts(Cpu& cpu, u8 first);
 
-// The body against the terrain: all its shapes, or one. Sets the body's touch byte.
+// Replaces ContactBuffer by the contacts of all the body's shapes with the terrain. Sets TouchedTerrain if
+// there are any.
 void FindTerrainContacts(Cpu& cpu, Ptr<SimBody> body);
+
+// Each appends the contacts of one shape with the terrain to ContactBuffer.
 void CollideHullWithTerrain(Cpu& cpu, Ptr<SimBody> body, Ptr<SimShape> hull);
 void CollideSphereWithTerrain(Cpu& cpu, Ptr<SimBody> body, Ptr<SimShape> sphere);
 
-// The body against another. Sets the touch bytes of both.
+// Replaces ContactBuffer by the contacts between two bodies. Sets TouchedBody of both if there are any.
 void FindBodyContacts(Cpu& cpu, Ptr<SimBody> body, Ptr<SimBody> other);
 
 }  // namespace Velmora::Exact::X86

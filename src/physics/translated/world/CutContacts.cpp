@@ -1,4 +1,5 @@
-// Turns the cut of a hull's triangle through an obstacle into a contact.
+// Turns the cut of a hull's triangle through an obstacle into a contact, and merges contacts that are nearly
+// equal.
 #include "physics/runtime/layout/Constants.h"
 #include "physics/translated/world/BodyQueries.h"
 #include "physics/translated/world/Contacts.h"
@@ -7,24 +8,31 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
-constexpr Ptr<F32> ParallelLow{0x108A078}, DepthOfGraze{0x10E83A0}, DepthWithoutCorner{0x10888A8};
-constexpr Ptr<double> ParallelHigh{0x108A070}, LeastDepth{0x1087188}, SmallMotion{0x10E8398};
+// A line is parallel to a triangle if the determinant is between these two limits.
+constexpr Ptr<F32> ParallelLow{0x108A078};
+constexpr Ptr<double> ParallelHigh{0x108A070};
 
-// The record in which the PC program keeps where a line meets a triangle.
+// For the depth of a contact: the greatest for a corner exactly at the obstacle, and that of a cut without
+// any corner.
+constexpr Ptr<F32> GrazingDepth{0x10E83A0}, DepthWithoutCorner{0x10888A8};
+constexpr Ptr<double> LeastDepth{0x1087188}, SmallMotion{0x10E8398};
+
+// The PC program's object for the intersection of a line with a triangle.
 struct LineHit {
     u8 Hit = 0;
     u8 Unused[3] = {};
-    F32 Along;
+    F32 Along;  // the intersection is origin + direction * Along
 
-    void Test(Cpu& cpu, const Triangle& triangle, const Vec3& origin, const Vec3& direction, bool anywhere);
+    void Test(Cpu& cpu, const Triangle& triangle, const Vec3& origin, const Vec3& direction, bool wholeLine);
 };
 static_assert(sizeof(LineHit) == 8);
 
-// `anywhere` takes the whole line, else only the part from the origin to origin + direction counts.
+// Unless `wholeLine` is set, only the segment from the origin to origin + direction counts.
 void LineHit::Test(Cpu& cpu, const Triangle& triangle, const Vec3& origin, const Vec3& direction,
-                   bool anywhere) {
+                   bool wholeLine) {
     Hit = 0;
-    const Vec3 edge1 = triangle[1] - triangle[0], edge2 = triangle[2] - triangle[0];
+    const Vec3 edge1 = triangle[1] - triangle[0];
+    const Vec3 edge2 = triangle[2] - triangle[0];
     const Vec3 p = Cross(direction, edge2);
     const F32 determinant = F32(Dot(edge1, p));
     if (cpu.Get(ParallelLow) < determinant && determinant < cpu.Get(ParallelHigh)) return;
@@ -36,18 +44,19 @@ void LineHit::Test(Cpu& cpu, const Triangle& triangle, const Vec3& origin, const
     const F32 v = F32(Dot(direction, q) * inverse);
     if (v < 0 || u + v > cpu.Get(Constant::One)) return;
     Along = F32(Dot(edge2, q) * inverse);
-    Hit = anywhere || (Along >= 0 && Along <= 1);
+    Hit = wholeLine || (Along >= 0 && Along <= 1);
 }
 
-// Whether a corner went through the obstacle: `point` lies in the cut, `motion` is the corner's of this step.
-bool WentThrough(Cpu& cpu, const Vec3& point, const Vec3& corner, const Vec3& motion,
-                 const Obstacle& obstacle, F32& depth) {
+// Whether a corner of the hull passed through the obstacle in this step, in which it moved by `motion`.
+// `point` is a point in the obstacle. If so, sets `depth` to the corner's distance behind the obstacle.
+bool PassedThrough(Cpu& cpu, const Vec3& point, const Vec3& corner, const Vec3& motion,
+                   const Obstacle& obstacle, F32& depth) {
     const double least = cpu.Get(LeastDepth);
     F32 below = F32(Dot(point - corner, obstacle.Normal));
     if (!(below >= least)) return false;
     const F32 moved = Abs(F32(Dot(motion, obstacle.Normal)));
     if (below == least) {
-        const F32 graze = cpu.Get(DepthOfGraze);
+        const F32 graze = cpu.Get(GrazingDepth);
         below = moved > graze ? graze : moved;
     }
     if (moved < cpu.Get(SmallMotion) && cpu.Get(Constant::Two) * moved > below) below = moved;
@@ -60,16 +69,17 @@ bool WentThrough(Cpu& cpu, const Vec3& point, const Vec3& corner, const Vec3& mo
 
 }  // namespace
 
-void AddCut(Cpu& cpu, Ptr<SimBody> body, const Vec3& a, const Vec3& b, const Triangle& triangle,
-            const Triangle& before, const Obstacle& obstacle) {
+void AddCutContact(Cpu& cpu, Ptr<SimBody> body, const Vec3& a, const Vec3& b, const Triangle& triangle,
+                   const Triangle& before, const Obstacle& obstacle) {
     const F32 half = cpu.Get(Constant::Half);
     const Vec3 middle = (a + b) * half;
-    PositionOf(cpu, body);  // not used, but a class may answer by a routine of its own
+    PositionOf(cpu,
+               body);  // The PC program does not use the result, but an accessor could have side effects.
     bool found = false;
     for (int i = 0; i < 3; ++i) {
         F32 depth;
         const Vec3& corner = triangle[i];
-        if (!WentThrough(cpu, middle, corner, corner - before[i], obstacle, depth)) continue;
+        if (!PassedThrough(cpu, middle, corner, corner - before[i], obstacle, depth)) continue;
         if (!found) {
             AddContact(cpu, corner, obstacle.Normal, depth);
             found = true;
@@ -104,17 +114,19 @@ void PutContact(Cpu& cpu, u8 i, const Contact& contact) {
     cpu.Put(ContactBuffer::Material + i, contact.Material);
 }
 
-// `isOneOf(contact, earlier, number of the earlier)` says whether one place is enough for two others.
-template <class F> void DropRepeated(Cpu& cpu, u8 first, F isOneOf) {
-    constexpr Ptr<F32> PointsApart = Constant::Half, NormalsApart{0x10888A8};
+// Removes each contact from index `first` on that is nearly equal to an earlier one, or for which
+// isMerged(contact, earlier, index of the earlier) is true. isMerged may replace the earlier contact.
+template <class F> void RemoveRepeated(Cpu& cpu, u8 first, F isMerged) {
+    // Contacts are nearly equal if both squared distances are less than these.
+    constexpr Ptr<F32> BetweenPoints = Constant::Half, BetweenNormals{0x10888A8};
     u8 kept = first;
     auto isKnown = [&](const Contact& contact) {
         for (u8 j = first; j < kept; ++j) {
             const Contact earlier = GetContact(cpu, j);
-            if (SquaredLength(contact.Point - earlier.Point) < cpu.Get(PointsApart) &&
-                SquaredLength(contact.Normal - earlier.Normal) < cpu.Get(NormalsApart))
+            if (SquaredLength(contact.Point - earlier.Point) < cpu.Get(BetweenPoints) &&
+                SquaredLength(contact.Normal - earlier.Normal) < cpu.Get(BetweenNormals))
                 return true;
-            if (isOneOf(contact, earlier, j)) return true;
+            if (isMerged(contact, earlier, j)) return true;
         }
         return false;
     };
@@ -127,14 +139,14 @@ template <class F> void DropRepeated(Cpu& cpu, u8 first, F isOneOf) {
 }  // namespace
 
 void MergeTerrainContacts(Cpu& cpu, u8 first, Ptr<SimBody> body) {
-    constexpr Ptr<F32> Opposed{0x10E8468};
-    DropRepeated(cpu, first, [&](Contact contact, const Contact& earlier, u8 place) {
-        if (!(Dot(contact.Normal, earlier.Normal) < cpu.Get(Opposed))) return false;
+    constexpr Ptr<F32> OpposedCosine{0x10E8468};
+    RemoveRepeated(cpu, first, [&](Contact contact, const Contact& earlier, u8 index) {
+        if (!(Dot(contact.Normal, earlier.Normal) < cpu.Get(OpposedCosine))) return false;
         const F32 side = F32(Dot(contact.Point - PositionOf(cpu, body), contact.Normal));
         const F32 earlierSide = F32(Dot(earlier.Point - PositionOf(cpu, body), earlier.Normal));
         if (side < 0 && earlierSide > 0) {
             contact.Material = std::max(contact.Material, earlier.Material);
-            PutContact(cpu, place, contact);
+            PutContact(cpu, index, contact);
             return true;
         }
         return side > 0 && earlierSide < 0;
@@ -142,17 +154,17 @@ void MergeTerrainContacts(Cpu& cpu, u8 first, Ptr<SimBody> body) {
 }
 
 void MergeBodyContacts(Cpu& cpu, u8 first) {
-    DropRepeated(cpu, first, [](auto&&...) { return false; });
+    RemoveRepeated(cpu, first, [](auto&&...) { return false; });
     for (u8 i = first; i < cpu.Get(ContactBuffer::Count); ++i) cpu.Put(ContactBuffer::Material + i, 0);
 }
 
 namespace {
 
 Ptr<LineHit> TestLine(Cpu& cpu, Ptr<LineHit> record, Ptr<Vec3> v0, Ptr<Vec3> v1, Ptr<Vec3> v2,
-                      Ptr<Vec3> origin, Ptr<Vec3> direction, u8 anywhere) {
+                      Ptr<Vec3> origin, Ptr<Vec3> direction, u8 wholeLine) {
     LineHit hit = cpu.Get(record);
     hit.Test(cpu, {{cpu.Get(v0), cpu.Get(v1), cpu.Get(v2)}}, cpu.Get(origin), cpu.Get(direction),
-             anywhere != 0);
+             wholeLine != 0);
     cpu.Put(record, hit);
     return record;
 }
@@ -160,8 +172,8 @@ Ptr<LineHit> TestLine(Cpu& cpu, Ptr<LineHit> record, Ptr<Vec3> v0, Ptr<Vec3> v1,
 ByteInAl TestCorner(Cpu& cpu, Ptr<Vec3> point, Ptr<Vec3> corner, Ptr<Vec3> motion, Ptr<Vec3> normal,
                     Ptr<Triangle> obstacle, Ptr<F32> out) {
     F32 depth;
-    if (!WentThrough(cpu, cpu.Get(point), cpu.Get(corner), cpu.Get(motion),
-                     {cpu.Get(obstacle), cpu.Get(normal)}, depth))
+    if (!PassedThrough(cpu, cpu.Get(point), cpu.Get(corner), cpu.Get(motion),
+                       {cpu.Get(obstacle), cpu.Get(normal)}, depth))
         return {0};
     cpu.Put(out, depth);
     return {1};
@@ -170,8 +182,8 @@ ByteInAl TestCorner(Cpu& cpu, Ptr<Vec3> point, Ptr<Vec3> corner, Ptr<Vec3> motio
 void ProbeTriangle(Cpu& cpu, Ptr<SimBody> body, Ptr<Vec3> a, Ptr<Vec3> b, Ptr<Triangle> triangle,
                    Ptr<Triangle> before, Ptr<Vec3> /*normal*/, Ptr<Triangle> obstacle,
                    Ptr<Vec3> obstacleNormal) {
-    AddCut(cpu, body, cpu.Get(a), cpu.Get(b), cpu.Get(triangle), cpu.Get(before),
-           {cpu.Get(obstacle), cpu.Get(obstacleNormal)});
+    AddCutContact(cpu, body, cpu.Get(a), cpu.Get(b), cpu.Get(triangle), cpu.Get(before),
+                  {cpu.Get(obstacle), cpu.Get(obstacleNormal)});
 }
 
 }  // namespace

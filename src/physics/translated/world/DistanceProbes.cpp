@@ -1,4 +1,5 @@
-// Distances between points, segments and polylines: on the map, where heights don't count, and in space.
+// Distances between points, segments and polylines: in space, or on the map ("flat"), where heights are
+// ignored.
 #include "physics/runtime/cpu/Routine.h"
 #include "physics/runtime/cpu/VectorMath.h"
 #include "physics/runtime/layout/Constants.h"
@@ -8,7 +9,8 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
-constexpr Ptr<F32> BeyondEnd = Constant::Zero, Farthest = Constant::NoUpperBound, EndTolerance{0x1089E58};
+// Points that are this close to an end of a segment count as points of the segment.
+constexpr Ptr<F32> EndTolerance{0x1089E58};
 
 struct ProbeSegment {
     Vec3 P0, P1;
@@ -16,7 +18,7 @@ struct ProbeSegment {
 
 F32 FlatLength(double x, double y) { return SquareRoot(F32(x * x + y * y)); }
 
-// a x + b y = c
+// The line a x + b y = c through a segment on the map.
 struct Line {
     F32 a, b, c;
 
@@ -26,7 +28,8 @@ struct Line {
 
 double MeanHeight(Cpu& cpu, const ProbeSegment& s) { return (s.P0.z + s.P1.z) / cpu.Get(Constant::Two); }
 
-// Whether a point of the segment's line lies between its ends, or close to one.
+// Whether a point of the segment's line is between the segment's ends, or close to one of them. Heights are
+// ignored.
 bool Spans(Cpu& cpu, const ProbeSegment& s, const Vec3& p) {
     auto between = [](F32 a, F32 b, F32 v) { return (a < b ? a : b) <= v && v <= (b < a ? a : b); };
     if (between(s.P0.x, s.P1.x, p.x) && between(s.P0.y, s.P1.y, p.y)) return true;
@@ -36,7 +39,8 @@ bool Spans(Cpu& cpu, const ProbeSegment& s, const Vec3& p) {
 }
 
 F32 FlatDistance(Cpu&, Vec3 p, Vec3 q) {
-    const F32 dx = F32(p.x - q.x), dy = F32(p.y - q.y);
+    const F32 dx = F32(p.x - q.x);
+    const F32 dy = F32(p.y - q.y);
     return F32(std::sqrt(dx * dx + dy * dy));
 }
 
@@ -49,21 +53,23 @@ F32 FlatLineDistance(Cpu&, Vec3 p, ProbeSegment s) {
 
 F32 LineDistance(Cpu&, Vec3 p, ProbeSegment s) { return Length(Cross(p - s.P0, Normalised(s.P1 - s.P0))); }
 
-// Whether the point lies beside the segment, not beyond an end.
+// Whether the point of the segment's line that is nearest to p belongs to the segment.
 template <bool Flat> ByteInAl LiesBeside(Cpu& cpu, Vec3 p, ProbeSegment s) {
     if constexpr (Flat) p.z = s.P0.z = s.P1.z = F32();
-    const F32 beyond = cpu.Get(BeyondEnd);
-    return {!(Dot(p - s.P0, s.P1 - s.P0) < beyond) && !(Dot(p - s.P1, s.P0 - s.P1) < beyond)};
+    const F32 zero = cpu.Get(Constant::Zero);
+    return {!(Dot(p - s.P0, s.P1 - s.P0) < zero) && !(Dot(p - s.P1, s.P0 - s.P1) < zero)};
 }
 
 template <bool Flat> F32 SegmentDistance(Cpu& cpu, Vec3 p, ProbeSegment s) {
     if (LiesBeside<Flat>(cpu, p, s)) return (Flat ? FlatLineDistance : LineDistance)(cpu, p, s);
     const auto distance = Flat ? FlatDistance : Distance;
-    const F32 toP0 = distance(cpu, p, s.P0), toP1 = distance(cpu, p, s.P1);
+    const F32 toP0 = distance(cpu, p, s.P0);
+    const F32 toP1 = distance(cpu, p, s.P1);
     return toP1 > toP0 ? toP0 : toP1;
 }
 
-// The point where two segments cross on the map, at their middle height; nothing is written when parallel.
+// Stores the point where the lines of two segments cross on the map, at the mean height of the segments,
+// unless they are parallel. Returns whether the segments themselves cross.
 ByteInAl FindCrossing(Cpu& cpu, ProbeSegment s1, ProbeSegment s2, Ptr<Vec3> out) {
     const Line l1(s1), l2(s2);
     const F32 determinant = F32(l1.a * l2.b - l1.b * l2.a);
@@ -76,8 +82,10 @@ ByteInAl FindCrossing(Cpu& cpu, ProbeSegment s1, ProbeSegment s2, Ptr<Vec3> out)
     return {Spans(cpu, s1, crossing) && Spans(cpu, s2, crossing)};
 }
 
+// The distance on the map to the nearest segment of a polyline, or NoUpperBound if it has less than two
+// points.
 F32 PolylineDistance(Cpu& cpu, Vec3 p, Ptr<VectorOf<Vec3>> polyline) {
-    F32 least = cpu.Get(Farthest);
+    F32 least = cpu.Get(Constant::NoUpperBound);
     const auto [begin, end, capacity] = cpu.Get(polyline);
     const u32 count = static_cast<u32>(static_cast<i32>(end.Address - begin.Address) / 12);
     for (u32 i = 1; i < count; ++i) {
@@ -109,22 +117,24 @@ void GetLine(Cpu& cpu, Ptr<ProbeSegment> self, Ptr<F32> a, Ptr<F32> b, Ptr<F32> 
     cpu.Put(c, line.c);
 }
 
-u32 AnswerSelf(Cpu&, Ptr<void> self) { return self.Address; }
+u32 ReturnSelf(Cpu&, Ptr<void> self) { return self.Address; }
 
+// Stores a vector on the map that is perpendicular to the segment.
 Ptr<Vec3> GetPerpendicular(Cpu& cpu, Ptr<ProbeSegment> self, Ptr<Vec3> out) {
     const Line line(cpu.Get(self));
     cpu.Put(out, {line.a, line.b, F32()});
     return out;
 }
 
-// Where the segment's line crosses a y.
-double CrossingX(Cpu& cpu, Ptr<ProbeSegment> self, F32 y) {
+// The x coordinate at which the segment's line has the given y coordinate.
+double XAt(Cpu& cpu, Ptr<ProbeSegment> self, F32 y) {
     const Line line(cpu.Get(self));
     return (line.c - line.b * y) / line.a;
 }
 
 ByteInAl SameSegment(Cpu& cpu, Ptr<ProbeSegment> self, Ptr<ProbeSegment> other) {
-    const ProbeSegment a = cpu.Get(self), b = cpu.Get(other);
+    const ProbeSegment a = cpu.Get(self);
+    const ProbeSegment b = cpu.Get(other);
     auto same = [](const Vec3& p, const Vec3& q) { return p.x == q.x && p.y == q.y && p.z == q.z; };
     return {same(a.P0, b.P0) && same(a.P1, b.P1)};
 }
@@ -141,9 +151,9 @@ ByteInAl SegmentSpans(Cpu& cpu, Ptr<ProbeSegment> self, Vec3 p) { return {Spans(
 }  // namespace
 
 ROUTINE(00E82191, Thiscall, ConstructSegment)
-ROUTINE(00E82185, Thiscall, AnswerSelf)
+ROUTINE(00E82185, Thiscall, ReturnSelf)
 ROUTINE(00E821E5, Thiscall, GetPerpendicular)
-ROUTINE(00E821B8, Thiscall, CrossingX)
+ROUTINE(00E821B8, Thiscall, XAt)
 ROUTINE(00E82273, Thiscall, SameSegment)
 ROUTINE(00E8233A, Thiscall, FlatSegmentLength)
 ROUTINE(00E8222E, Thiscall, GetLine)

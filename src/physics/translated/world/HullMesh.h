@@ -1,4 +1,4 @@
-// A hull's triangles on the host, for the passes that go over them often.
+// Gives collision detection fast access to the triangles of a hull, which it reads many times.
 #pragma once
 
 #include <algorithm>
@@ -12,7 +12,7 @@ namespace Velmora::Exact::X86 {
 
 class HullMesh {
   public:
-    // Takes room for the planes of the triangles from the frame.
+    // Uses memory of the stack frame for the planes, until the frame is left.
     HullMesh(Cpu& cpu, StackFrame& frame, Ptr<SimHull> hull)
         : _cpu(cpu),
           _hull(hull),
@@ -24,11 +24,12 @@ class HullMesh {
     u32 TriangleCount() const { return _cpu.Get(_hull->*SimHull::TriangleCount); }
     const HullTriangle& Indices(u32 triangle) const { return _triangles[triangle]; }
 
-    // The hull's vertices, and any further one that a triangle names.
+    // The number of vertices: that of the hull, or more if a triangle refers to a later vertex.
     u32 VertexCount() const { return _vertexCount; }
     Vec3 Vertex(u32 i) const { return {_vertices[i].x, _vertices[i].y, _vertices[i].z}; }
 
-    // In the world. Made at the first need: most hulls touch nothing.
+    // The triangle with its plane, in world space. The first call computes the planes of all triangles,
+    // because most hulls touch nothing and need none.
     const PlaneTriangle& operator[](u32 triangle) {
         if (!_hasPlanes)
             for (u32 t = 0; t < TriangleCount(); ++t) {
@@ -39,7 +40,7 @@ class HullMesh {
         return _planes[triangle];
     }
 
-    // The triangle in the body's axes under a pose.
+    // The triangle in world space if the body has this pose.
     Triangle Posed(u32 triangle, const Mat4& pose) const {
         auto corner = [&](u16 vertex) {
             const Vec4 p = Transform(pose, _cpu.Get(_cpu.Get(_hull->*SimHull::Vertices) + vertex));

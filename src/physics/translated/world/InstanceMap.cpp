@@ -1,4 +1,4 @@
-// The map from model ids to the instances of each model.
+// The registry's hash map from the id of a model to its InstanceEntry.
 #include "physics/translated/lib/HashMap.h"
 #include "physics/translated/lib/Vectors.h"
 #include "physics/translated/world/ObjectRegistry.h"
@@ -7,7 +7,7 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
-// A model's id with its entry.
+// Describes the elements of the map for HashMap: the id of a model, followed by its entry.
 struct InstancePair {
     using Key = u16;
     static constexpr u32 NodeSize = 40;

@@ -1,31 +1,38 @@
-// The instances of shared models: references to a model, and the two passes that draw what a tick collected.
+// Draws the instances that the registry collected in a tick, in two render passes: the opaque ones and the
+// fading ones. Also keeps count of the uses of each model.
 #include "physics/translated/engine/RenderStateCache.h"
 #include "physics/translated/engine/SceneNode.h"
 #include "physics/translated/world/ObjectRegistry.h"
 
 namespace Velmora::Exact::X86 {
 
-// The node that draws a model.
+// The scene node that draws a model.
 struct InstanceRenderer : SceneNode {
     static constexpr Field<InstanceRenderer, Ptr<BlendState>> Blend{340};
-    static constexpr Field<InstanceRenderer, Ptr<void>> OffWhileFaded{364};  // may be null
+
+    // A state object that is switched off while fading instances are drawn, or null. The byte at SwitchOffset
+    // is its switch.
+    static constexpr Field<InstanceRenderer, Ptr<void>> OffWhileFaded{364};
     static constexpr u32 SwitchOffset = 16;
 
-    enum Slot : u32 { Prepare = 19, DrawAt = 20 };  // DrawAt: (matrix)
+    enum Slot : u32 {
+        Prepare = 19,
+        DrawAt = 20,  // (matrix)
+    };
 };
 
 namespace {
 
-constexpr u32 SourceAlpha = 5, InverseSourceAlpha = 6;
+constexpr u32 SourceAlpha = 5, InverseSourceAlpha = 6;  // the device's numbers for blend factors
 
-// Calls f for the entry of each model when there are instances.
-template <class F> void ForEachDrawn(Cpu& cpu, Ptr<ObjectRegistry> registry, F f) {
+// Calls f for the entry of each model, unless instancing is off or no instances were collected.
+template <class F> void ForEachModelToDraw(Cpu& cpu, Ptr<ObjectRegistry> registry, F f) {
     if (cpu.Get(registry->*ObjectRegistry::InstancingOn) && cpu.Get(registry->*ObjectRegistry::InstanceCount))
         ForEachEntry(cpu, registry, f);
 }
 
-// Draws the instances that stand fully or those that fade, and says whether there were any. All that fade are
-// drawn with the fade of the first.
+// Draws the opaque or the fading instances of a model, and returns whether there were any. Calls begin with
+// the opacity of the first one before it is drawn; all others are drawn with the same opacity.
 template <class Begin>
 bool DrawInstances(Cpu& cpu, Ptr<InstanceEntry> entry, bool faded, u32 argument, Begin begin) {
     const From here{faded ? 0xE6A6B5u : 0xE6A4D6u};
@@ -73,16 +80,17 @@ void SetFaded(Cpu& cpu, Ptr<InstanceRenderer> renderer, F32 fade) {
 }
 
 void DrawOpaqueInstances(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 argument) {
-    ForEachDrawn(cpu, registry, [&](Ptr<InstanceEntry> entry) {
+    ForEachModelToDraw(cpu, registry, [&](Ptr<InstanceEntry> entry) {
         const auto renderer = cpu.Get(entry->*InstanceEntry::Renderer);
         DrawInstances(cpu, entry, false, argument, [&](F32) { SetOpaque(cpu, renderer); });
     });
 }
 
 void DrawFadedInstances(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 argument) {
-    ForEachDrawn(cpu, registry, [&](Ptr<InstanceEntry> entry) {
+    ForEachModelToDraw(cpu, registry, [&](Ptr<InstanceEntry> entry) {
         const auto renderer = cpu.Get(entry->*InstanceEntry::Renderer);
-        const auto off = renderer->*InstanceRenderer::OffWhileFaded;  // which the renderer's slots may set
+        const auto off =
+            renderer->*InstanceRenderer::OffWhileFaded;  // The renderer's functions may change this field.
         u8 saved = 0;
         const bool drawn = DrawInstances(cpu, entry, true, argument, [&](F32 fade) {
             if (const auto block = cpu.Get(off)) {
@@ -116,9 +124,9 @@ void AddModel(Cpu& cpu, Ptr<ObjectRegistry> registry, u16 model, Ptr<InstanceRen
     frame.Leave();
 }
 
-// Takes a reference to a model, or drops one when the renderer is null; the last one removes the entry. Takes
-// over the renderer's reference.
-void ReferToModel(Cpu& cpu, Ptr<ObjectRegistry> registry, u16 model, Ptr<InstanceRenderer> renderer) {
+// Counts one more use of a model, or one less if `renderer` is null. The last use removes the model's entry.
+// Releases the caller's reference to the renderer.
+void CountModelUse(Cpu& cpu, Ptr<ObjectRegistry> registry, u16 model, Ptr<InstanceRenderer> renderer) {
     if (const auto node = FindInstances(cpu, registry, model)) {
         const auto uses = (node->*InstanceNode::Entry)->*InstanceEntry::Uses;
         cpu.Put(uses, renderer ? cpu.Get(uses) + 1 : cpu.Get(uses) - 1);
@@ -129,8 +137,9 @@ void ReferToModel(Cpu& cpu, Ptr<ObjectRegistry> registry, u16 model, Ptr<Instanc
     ReleaseReference(cpu, From{0xE6A9BB}, renderer.As<RefCounted>());
 }
 
-Ptr<Ptr<InstanceRenderer>> LookUpModel(Cpu& cpu, Ptr<ObjectRegistry> registry, Ptr<Ptr<InstanceRenderer>> out,
-                                       u16 model) {
+// Stores the renderer of a model with a reference added, or null.
+Ptr<Ptr<InstanceRenderer>> FindRenderer(Cpu& cpu, Ptr<ObjectRegistry> registry,
+                                        Ptr<Ptr<InstanceRenderer>> out, u16 model) {
     const auto node = FindInstances(cpu, registry, model);
     const auto renderer =
         node ? cpu.Get((node->*InstanceNode::Entry)->*InstanceEntry::Renderer) : Ptr<InstanceRenderer>();
@@ -143,8 +152,8 @@ Ptr<Ptr<InstanceRenderer>> LookUpModel(Cpu& cpu, Ptr<ObjectRegistry> registry, P
 
 ROUTINE(00E6A4D6, Thiscall, DrawOpaqueInstances)
 ROUTINE(00E6A6B5, Thiscall, DrawFadedInstances)
-ROUTINE(00E6A9BB, Thiscall, ReferToModel)
-ROUTINE(00E6AB7A, Thiscall, LookUpModel)
+ROUTINE(00E6A9BB, Thiscall, CountModelUse)
+ROUTINE(00E6AB7A, Thiscall, FindRenderer)
 ROUTINE(00E6ACFF, Thiscall, ConstructEntry)
 
 }  // namespace Velmora::Exact::X86

@@ -1,10 +1,14 @@
-// The numeric kernels of the constraint solver: the factorisation A = L D Lt of a symmetric matrix, solving
-// with it, and taking rows out of it. L is the strict lower triangle of a matrix with `stride` elements a row
-// and ones on its diagonal; d holds the reciprocals of D.
+// The numeric kernels of the constraint solver. They factorise a symmetric matrix A into L D Lt, solve
+// equations with these factors, and update the factors when a row is removed. (Lt is the transpose of L.)
 //
-// The order of the operations, the blocks of two and four rows and each rounding are part of the result.
-// Floats is F32* or PagedArray<F32>. Places in a matrix are counted in 64 bits: emulated memory may name any
-// size.
+// L has ones on its diagonal, which are not stored. Its other elements are in the lower triangle of an array
+// with `stride` elements in each row. The array d holds 1 / D.
+//
+// The results must have the same bits as on the PC. Do not change the order of the operations, the blocks of
+// two and four rows, or where a value is rounded.
+//
+// Floats is F32* or PagedArray<F32>. Strides have 64 bits, because a routine can be called with any 32-bit
+// number of rows.
 #pragma once
 
 #include "physics/runtime/cpu/VectorMath.h"
@@ -12,7 +16,7 @@
 
 namespace Velmora::Exact::X86::Lcp {
 
-// The images' numbers that the solver reads.
+// The constants in emulated memory that the solver needs.
 struct Constants {
     explicit Constants(Cpu& cpu)
         : One(cpu.Get(Constant::One)),
@@ -25,7 +29,7 @@ struct Constants {
     F32 One, Half, RootOfHalf, MinusOne, NoLowerBound, NoUpperBound;
 };
 
-// Also serves moves to a lower address.
+// Copies from the first element to the last, so that an array can also be moved to a lower address.
 template <class Array> void Copy(Array from, i32 count, Array to) {
     for (i32 i = 0; i < count; ++i) to[i] = from[i];
 }
@@ -36,7 +40,8 @@ template <class Array> void Exchange(Array array, i32 i, i32 j) {
     array[j] = held;
 }
 
-// The products of four rows with a vector, side by side: each sum has to wait for its own last step only.
+// The products of four rows with a vector. The four sums grow together, because the processor can then add to
+// all of them at the same time.
 template <class Floats> struct RowSums {
     F32 s0, s1, s2, s3;
 
@@ -51,17 +56,23 @@ template <class Floats> struct RowSums {
     }
 };
 
-// Solves L X = B in place.
+// Solves L x = b, and stores x in b.
 template <class Floats> void SolveLower(Floats l, Floats b, i32 n, i64 stride) {
     i32 i = 0;
     for (; i + 4 <= n; i += 4) {
-        const Floats l0 = l + i * stride, l1 = l0 + stride, l2 = l1 + stride, l3 = l2 + stride;
+        const Floats l0 = l + i * stride;
+        const Floats l1 = l0 + stride;
+        const Floats l2 = l1 + stride;
+        const Floats l3 = l2 + stride;
         const auto [s0, s1, s2, s3] = RowSums<Floats>(l0, l1, l2, l3, b, i);
         const F32 x0 = F32(b[i] - s0);
         const F32 x1 = F32(b[i + 1] - s1 - l1[i] * x0);
         const F32 x2 = F32(b[i + 2] - s2 - l2[i] * x0 - l2[i + 1] * x1);
         const F32 x3 = F32(b[i + 3] - s3 - l3[i] * x0 - l3[i + 1] * x1 - l3[i + 2] * x2);
-        b[i] = x0, b[i + 1] = x1, b[i + 2] = x2, b[i + 3] = x3;
+        b[i] = x0;
+        b[i + 1] = x1;
+        b[i + 2] = x2;
+        b[i + 3] = x3;
     }
     for (; i < n; ++i) {
         const Floats row = l + i * stride;
@@ -71,7 +82,8 @@ template <class Floats> void SolveLower(Floats l, Floats b, i32 n, i64 stride) {
     }
 }
 
-// Solves Lt X = B in place, from the last row up; products are rounded before they are added.
+// Solves Lt x = b from the last row to the first, and stores x in b. Each product is rounded before it is
+// added.
 template <class Floats> void SolveLowerTransposed(Floats l, Floats b, i32 n, i64 stride) {
     i32 i = n - 1;
     for (; i >= 3; i -= 4) {
@@ -84,12 +96,17 @@ template <class Floats> void SolveLowerTransposed(Floats l, Floats b, i32 n, i64
             s2 = F32(s2 + F32(row[-2] * x));
             s3 = F32(s3 + F32(row[-3] * x));
         }
-        const Floats l0 = l + (i * stride + i), l1 = l0 + -stride, l2 = l1 + -stride;
+        const Floats l0 = l + (i * stride + i);
+        const Floats l1 = l0 + -stride;
+        const Floats l2 = l1 + -stride;
         const F32 x0 = F32(b[i] - s0);
         const F32 x1 = F32(b[i - 1] - s1 - l0[-1] * x0);
         const F32 x2 = F32(b[i - 2] - s2 - l0[-2] * x0 - l1[-2] * x1);
         const F32 x3 = F32(b[i - 3] - s3 - l0[-3] * x0 - l1[-3] * x1 - l2[-3] * x2);
-        b[i] = x0, b[i - 1] = x1, b[i - 2] = x2, b[i - 3] = x3;
+        b[i] = x0;
+        b[i - 1] = x1;
+        b[i - 2] = x2;
+        b[i - 3] = x3;
     }
     for (; i >= 0; --i) {
         F32 sum;
@@ -98,17 +115,19 @@ template <class Floats> void SolveLowerTransposed(Floats l, Floats b, i32 n, i64
     }
 }
 
-// Solves L D Lt x = b in place.
+// Solves L D Lt x = b, and stores x in b.
 template <class Floats> void SolveFactorised(Floats l, Floats d, Floats b, i32 n, i64 stride) {
     SolveLower(l, b, n, stride);
     for (i32 i = 0; i < n; ++i) b[i] = F32(b[i] * d[i]);
     SolveLowerTransposed(l, b, n, stride);
 }
 
-// Solves L X = B in place for an even n, in blocks of two rows; products are rounded before they are added.
+// Solves L x = b for an even n, in blocks of two rows, and stores x in b. Unlike in SolveLower, each product
+// is rounded before it is added.
 template <class Floats> void SolveLowerByPairs(Floats l, Floats b, i32 n, i64 stride) {
     for (i32 i = 0; i < n; i += 2) {
-        const Floats l0 = l + i * stride, l1 = l0 + stride;
+        const Floats l0 = l + i * stride;
+        const Floats l1 = l0 + stride;
         F32 s0, s1;
         for (i32 j = 0; j < i; ++j) {
             const F32 x = b[j];
@@ -121,11 +140,12 @@ template <class Floats> void SolveLowerByPairs(Floats l, Floats b, i32 n, i64 st
     }
 }
 
-// The same for two columns, the second `stride` after the first.
+// Does the same as SolveLowerByPairs for two vectors: b, and the one that starts `stride` elements later.
 template <class Floats> void SolveLowerByPairsTwice(Floats l, Floats b, i32 n, i64 stride) {
     const Floats c = b + stride;
     for (i32 i = 0; i < n; i += 2) {
-        const Floats l0 = l + i * stride, l1 = l0 + stride;
+        const Floats l0 = l + i * stride;
+        const Floats l1 = l0 + stride;
         F32 s0, s1, t0, t1;
         for (i32 j = 0; j < i; ++j) {
             const F32 x = b[j], y = c[j], p0 = l0[j], p1 = l1[j];
@@ -134,29 +154,36 @@ template <class Floats> void SolveLowerByPairsTwice(Floats l, Floats b, i32 n, i
             s1 = F32(s1 + F32(p1 * x));
             t1 = F32(t1 + F32(p1 * y));
         }
-        const F32 x0 = F32(b[i] - s0), y0 = F32(c[i] - t0);
-        b[i] = x0, c[i] = y0;
+        const F32 x0 = F32(b[i] - s0);
+        const F32 y0 = F32(c[i] - t0);
+        b[i] = x0;
+        c[i] = y0;
         b[i + 1] = F32(b[i + 1] - s1 - l1[i] * x0);
         c[i + 1] = F32(c[i + 1] - t1 - l1[i] * y0);
     }
 }
 
-// Puts L into the strict lower triangle of a, and fills d.
+// Factorises the matrix a, and stores L in its lower triangle and 1 / D in d.
 template <class Floats> void Factorise(Floats a, Floats d, i32 n, i64 stride) {
     i32 i = 0;
     for (; i + 2 <= n; i += 2) {
-        const Floats l0 = a + i * stride, l1 = l0 + stride;
+        const Floats l0 = a + i * stride;
+        const Floats l1 = l0 + stride;
         SolveLowerByPairsTwice(a, l0, i, stride);
         F32 s00, s10, s11;
         for (i32 j = 0; j < i; ++j) {
-            const F32 p0 = l0[j], p1 = l1[j], q0 = F32(p0 * d[j]), q1 = F32(p1 * d[j]);
-            l0[j] = q0, l1[j] = q1;
+            const F32 p0 = l0[j], p1 = l1[j];
+            const F32 q0 = F32(p0 * d[j]);
+            const F32 q1 = F32(p1 * d[j]);
+            l0[j] = q0;
+            l1[j] = q1;
             s00 = F32(s00 + F32(p0 * q0));
             s10 = F32(s10 + F32(p1 * q0));
             s11 = F32(s11 + F32(p1 * q1));
         }
         d[i] = F32(1 / F32(l0[i] - s00));
-        const F32 p = F32(l1[i] - s10), q = F32(p * d[i]);
+        const F32 p = F32(l1[i] - s10);
+        const F32 q = F32(p * d[i]);
         d[i + 1] = F32(1 / (F32(l1[i + 1] - s11) - F32(p * q + 0)));
         l1[i] = q;
     }
@@ -165,7 +192,8 @@ template <class Floats> void Factorise(Floats a, Floats d, i32 n, i64 stride) {
         SolveLowerByPairs(a, row, i, stride);
         F32 sum;
         for (i32 j = 0; j < i; ++j) {
-            const F32 p = row[j], q = F32(p * d[j]);
+            const F32 p = row[j];
+            const F32 q = F32(p * d[j]);
             row[j] = q;
             sum = F32(sum + F32(p * q));
         }
@@ -173,12 +201,15 @@ template <class Floats> void Factorise(Floats a, Floats d, i32 n, i64 stride) {
     }
 }
 
-// Makes the factorisation that of the matrix with a added to its first row and column. The first row of the
-// result is left as it was: the caller removes it. `spare` has room for 2n elements.
+// Updates L and d for the matrix whose first row and first column grow by a. Leaves the first column of L and
+// the first element of d unchanged, because the caller removes them. `spare` is working memory for 2 * n
+// elements.
 template <class Floats>
-void AddFirstRow(Floats l, Floats d, Floats a, i32 n, i64 stride, Floats spare, const Constants& k) {
+void AddToFirstRowAndColumn(Floats l, Floats d, Floats a, i32 n, i64 stride, Floats spare,
+                            const Constants& k) {
     if (n < 2) return;
-    const Floats v = spare, w = spare + n;
+    const Floats v = spare;
+    const Floats w = spare + n;
     for (i32 j = 1; j < n; ++j) v[j] = w[j] = F32(a[j] * k.RootOfHalf);
     const F32 v0 = F32((k.Half * a[0] + k.One) * k.RootOfHalf);
     const F32 w0 = F32((k.Half * a[0] - k.One) * k.RootOfHalf);
@@ -190,9 +221,11 @@ void AddFirstRow(Floats l, Floats d, Floats a, i32 n, i64 stride, Floats spare, 
         const F32 gamma = F32(v0 * scaled);
         alphaW = F32(alphaW - w0 * w0 * F32(scaled * alphaV));
         alphaV = next;
-        const F32 fromV = F32(1 - w0 * gamma), fromL = F32(w0 * gamma * v0 - w0);
+        const F32 fromV = F32(1 - w0 * gamma);
+        const F32 fromL = F32(w0 * gamma * v0 - w0);
         for (i32 p = 1; p < n; ++p) {
-            const F32 old = v[p], element = (l + p * stride)[0];
+            const F32 old = v[p];
+            const F32 element = (l + p * stride)[0];
             v[p] = F32(old - v0 * element);
             w[p] = F32(fromV * old + fromL * element);
         }
@@ -222,7 +255,7 @@ void AddFirstRow(Floats l, Floats d, Floats a, i32 n, i64 stride, Floats spare, 
     }
 }
 
-// Removes row and column r of an n x n matrix.
+// Removes row r and column r of an n x n matrix.
 template <class Floats> void RemoveRowAndColumn(Floats a, i32 n, i64 stride, i32 r) {
     if (r >= n - 1) return;
     const i32 after = n - r - 1;
@@ -233,15 +266,18 @@ template <class Floats> void RemoveRowAndColumn(Floats a, i32 n, i64 stride, i32
     }
 }
 
-// Removes row r from the factorisation of the m x m matrix that consists of the rows and columns `chosen` of
-// a symmetric one. `spare` has room for 3m elements.
+// Updates l and d when a row and column are removed from the factorised matrix. This m x m matrix consists of
+// the rows and columns of a larger symmetric matrix whose indices are in `chosen`; r is an index in `chosen`.
+// `rows` has the rows of the larger matrix, of which only the lower triangle is read. `spare` is working
+// memory for 3 * m elements.
 template <class Rows, class Ints, class Floats>
 void RemoveFactorRow(Rows rows, Ints chosen, Floats l, Floats d, i32 m, i32 r, i64 stride, Floats spare,
                      const Constants& k) {
     if (r == m - 1) return;
     auto symmetric = [rows](i32 u, i32 v) -> F32 { return u > v ? rows[u][v] : rows[v][u]; };
     const i32 below = m - r;
-    const Floats a = spare, scaled = spare + below;
+    const Floats a = spare;
+    const Floats scaled = spare + below;
     for (i32 i = 0; i < r; ++i) scaled[i] = F32((l + r * stride)[i] / d[i]);
     for (i32 i = 0; i < below; ++i) {
         const Floats row = l + (r + i) * stride;
@@ -255,7 +291,7 @@ void RemoveFactorRow(Rows rows, Ints chosen, Floats l, Floats d, i32 m, i32 r, i
         a[i] = F32(sum - element);
     }
     a[0] = F32(a[0] + k.One);
-    AddFirstRow(l + (r * stride + r), d + r, a, below, stride, spare + below, k);
+    AddToFirstRowAndColumn(l + (r * stride + r), d + r, a, below, stride, spare + below, k);
     RemoveRowAndColumn(l, m, stride, r);
     Copy(d + (r + 1), below - 1, d + r);
 }

@@ -1,8 +1,11 @@
-// The pivoting of the constraint solver: finds x and w with A x = b + w where each w is 0 while its x lies
-// between its bounds, and only pushes x against a bound it has reached.
+// The pivoting method with which the constraint solver solves a linear complementarity problem: it finds x
+// and w with A x = b + w, where each x is between its bounds, and its w is 0 unless x is at a bound. At the
+// lower bound, w is positive or 0, at the upper bound negative or 0. (x is the force of a constraint row, w
+// the speed that remains.)
 //
-// Positions are driven one after the other. Those done form two sets: first the clamped ones, whose w is held
-// at 0 and whose block of A is factorised, then those at a bound. All arrays are permuted in place.
+// The solver handles one variable after the other. The arrays are reordered in place, so that they always
+// start with the free variables, whose w is 0 and whose part of A is factorised, followed by the variables at
+// a bound, and then by those that are still to be handled.
 #pragma once
 
 #include "physics/runtime/cpu/PagedArray.h"
@@ -10,16 +13,18 @@
 
 namespace Velmora::Exact::X86::Lcp {
 
-// Where a problem's arrays lie, and where the solver takes its own from: plain host memory or emulated.
+// The solver works on arrays in host memory (HostView), which is fast, or in emulated memory (PagedView),
+// which always works. A view has the types of the arrays, and allocates the solver's own arrays one after the
+// other.
 struct HostView {
     using Floats = F32*;
     using Ints = i32*;
     using Rows = F32**;
-    u8* Free;
+    u8* NextFree;
 
-    template <class Array> Array Take(i64 count) {
-        return reinterpret_cast<Array>(
-            std::exchange(Free, Free + static_cast<std::size_t>(count) * sizeof(std::iter_value_t<Array>)));
+    template <class Array> Array Allocate(i64 count) {
+        return reinterpret_cast<Array>(std::exchange(
+            NextFree, NextFree + static_cast<std::size_t>(count) * sizeof(std::iter_value_t<Array>)));
     }
 };
 
@@ -28,73 +33,88 @@ struct PagedView {
     using Ints = PagedArray<i32>;
     using Rows = PagedArray<Floats>;
     Cpu& Memory;
-    u32 Free;
+    u32 NextFree;
 
-    template <class Array> Array Take(i64 count) {
-        return {Memory, std::exchange(Free, Free + 4 * static_cast<u32>(count))};
+    template <class Array> Array Allocate(i64 count) {
+        return {Memory, std::exchange(NextFree, NextFree + 4 * static_cast<u32>(count))};
     }
 };
 
+// See LcpProblem.
 template <class View> struct Problem {
     i32 RowCount;
     typename View::Floats Matrix, Solution, Rhs, Slack;
-    i32 UnboundedCount;  // leading rows that have no bounds
+    i32 UnboundedCount;
     typename View::Floats Lo, Hi;
-    // The row whose solution scales the bounds, negative for none. May be null.
     typename View::Ints FrictionIndex;
 };
 
+// The variables and the two sets. An index i or j is that of a variable in its current order.
 template <class View> struct State {
     using Floats = typename View::Floats;
     using Ints = typename View::Ints;
 
     i32 RowCount;
-    i64 RowStride;
-    i32 UnboundedCount;
-    typename View::Rows A;
+    i64 RowStride;          // from one row of Matrix and Factor to the next, in elements
+    i32 UnboundedCount;     // the variables without bounds; they come first, and are always free
+    typename View::Rows A;  // the address of each row of Matrix; only the lower triangle is valid
     Floats Matrix, X, B, W, Lo, Hi;
-    Floats Factor, InvDiag;  // of the clamped block
-    Floats Dell, Ell;  // the row that would join the factor next, before and after the scaling by InvDiag
+    Floats Factor, InvDiag;  // L and 1 / D of the free variables' part of A
+    // The row that L gets if the current variable becomes free: multiplied by D, and as it is.
+    Floats NewRowTimesD, NewRow;
     Floats Scratch;
-    Ints AtHigh;  // by position at a bound: which
-    Ints Friction;
-    Ints Permutation;  // the caller's row at each position
-    Ints ClampedMap;   // the position behind each row of the factor
-    i32 ClampedCount, AtBoundCount;
-    Floats Spare;  // 3n elements for the kernels
-    Constants Images;
+    Ints AtHigh;           // for each variable at a bound: 1 at the upper bound, 0 at the lower one
+    Ints Friction;         // see LcpProblem::FrictionIndex
+    Ints Permutation;      // for each variable, its row in the caller's problem
+    Ints FactorVariables;  // for each row of Factor, its variable
+    i32 FreeCount, AtBoundCount;
+    Floats Spare;  // working memory of 3 * RowCount elements for the kernels
+    Constants PcConstants;
 
-    // Takes the rows without bounds into the clamped set for good, and moves those with friction to the end.
+    // Moves the variables without bounds to the front, those with friction to the end, and solves for the
+    // former. They stay free from then on.
     void Prepare();
 
-    void JoinBound(i32 i, i32 high) {
+    // Adds variable i, which follows directly after both sets, to the variables at a bound.
+    void AppendAtBound(i32 i, i32 high) {
         AtHigh[i] = high;
         ++AtBoundCount;
     }
-    // Dell and Ell are those of position i.
-    void JoinClamped(i32 i);
-    void MoveToClamped(i32 i);
+
+    // Adds variable i, for which NewRow must have been computed, to the free variables.
+    void AppendFree(i32 i);
+
+    // Moves a variable from one set to the other.
+    void MoveToFree(i32 i);
     void MoveToBound(i32 i);
 
-    // Fills Dell and Ell for position i, and in `a` the change of the clamped x when that of i grows or
-    // falls.
-    void SolveDirection(Floats a, i32 i, bool up, bool onlyTransfer);
+    // Computes NewRow for variable i. Unless onlyNewRow is set, also computes in `dx` how much x of each free
+    // variable changes if x of variable i increases (`up`) or decreases by 1.
+    void ComputeDirection(Floats dx, i32 i, bool up, bool onlyNewRow);
 
-    // Products with the matrix, over one of the sets.
-    F32 TimesClamped(i32 i, Floats q) const { return TimesRange(i, q, 0, ClampedCount); }
-    F32 TimesAtBound(i32 i, Floats q) const {
-        return TimesRange(i, q, ClampedCount, ClampedCount + AtBoundCount);
+    // The product of row i of A and a vector, over the variables of one set.
+    F32 RowTimesFree(i32 i, Floats q) const { return RowTimesRange(i, q, 0, FreeCount); }
+    F32 RowTimesAtBound(i32 i, Floats q) const {
+        return RowTimesRange(i, q, FreeCount, FreeCount + AtBoundCount);
     }
-    void SetAtBound(Floats p, Floats q) const;
-    void AddRowAtBound(Floats p, i32 i, bool add) const;
-    void AddAtBound(Floats p, F32 s, Floats q) const;
 
-    void ExchangeRowsAndColumns(i32 i, i32 j, bool fast) const;
-    void ExchangePositions(i32 i, i32 j, bool fast) const;
-    void Unpermute() const;
+    // These three set the elements of p for the variables at a bound:
+    void MultiplyAtBound(Floats p, Floats q) const;             // p = A q, over the free variables
+    void AddMatrixRowAtBound(Floats p, i32 i, bool add) const;  // p += row i of A, or p -= row i of A
+    void AddScaledAtBound(Floats p, F32 s, Floats q) const;     // p += s q
+
+    // Exchanges two rows and the same two columns of A, where i < j. With swapPointers, only the addresses of
+    // the rows are exchanged, not their contents.
+    void ExchangeRowsAndColumns(i32 i, i32 j, bool swapPointers) const;
+
+    // Exchanges two variables in all arrays.
+    void ExchangeVariables(i32 i, i32 j, bool swapPointers) const;
+
+    // Puts x and w back into the order of the caller's rows.
+    void RestoreOrder() const;
 
   private:
-    F32 TimesRange(i32 i, Floats q, i32 from, i32 to) const {
+    F32 RowTimesRange(i32 i, Floats q, i32 from, i32 to) const {
         const Floats row = A[i];
         F32 sum;
         for (i32 j = from; j < to; ++j) sum = F32(row[j] * q[j] + sum);
@@ -108,105 +128,104 @@ template <class View> void State<View>::Prepare() {
         A[k] = Matrix + k * RowStride;
         Permutation[k] = k;
     }
-    ClampedCount = AtBoundCount = 0;
+    FreeCount = AtBoundCount = 0;
     for (i32 k = UnboundedCount; k < RowCount; ++k) {
         if (Friction && Friction[k] >= 0) continue;
-        if (Lo[k] == Images.NoLowerBound && Hi[k] == Images.NoUpperBound)
-            ExchangePositions(UnboundedCount++, k, false);
+        if (Lo[k] == PcConstants.NoLowerBound && Hi[k] == PcConstants.NoUpperBound)
+            ExchangeVariables(UnboundedCount++, k, false);
     }
     if (UnboundedCount > 0) {
         for (i32 k = 0; k < UnboundedCount; ++k) {
             Copy(Floats(A[k]), k + 1, Factor + k * RowStride);
             X[k] = B[k];
             W[k] = F32();
-            ClampedMap[k] = k;
+            FactorVariables[k] = k;
         }
         Factorise(Factor, InvDiag, UnboundedCount, RowStride);
         SolveFactorised(Factor, InvDiag, X, UnboundedCount, RowStride);
-        ClampedCount = UnboundedCount;
+        FreeCount = UnboundedCount;
     }
     if (!Friction) return;
     i32 end = RowCount;
     for (i32 k = RowCount - 1; k >= UnboundedCount; --k)
-        if (Friction[k] >= 0) ExchangePositions(k, --end, true);
+        if (Friction[k] >= 0) ExchangeVariables(k, --end, true);
 }
 
-template <class View> void State<View>::JoinClamped(i32 i) {
-    const i32 n = ClampedCount;
+template <class View> void State<View>::AppendFree(i32 i) {
+    const i32 n = FreeCount;
     F32 sum;
     const Floats row = Factor + n * RowStride;
     for (i32 j = 0; j < n; ++j) {
-        row[j] = Ell[j];
-        sum = F32(Ell[j] * Dell[j] + sum);
+        row[j] = NewRow[j];
+        sum = F32(NewRow[j] * NewRowTimesD[j] + sum);
     }
     InvDiag[n] = F32(1 / (A[i][i] - sum));
-    ExchangePositions(n, i, true);
-    ClampedMap[n] = n;
-    ++ClampedCount;
+    ExchangeVariables(n, i, true);
+    FactorVariables[n] = n;
+    ++FreeCount;
 }
 
-template <class View> void State<View>::MoveToClamped(i32 i) {
-    SolveDirection({}, i, true, true);
-    JoinClamped(i);
+template <class View> void State<View>::MoveToFree(i32 i) {
+    ComputeDirection({}, i, true, true);
+    AppendFree(i);
     --AtBoundCount;
 }
 
 template <class View> void State<View>::MoveToBound(i32 i) {
-    const i32 last = ClampedCount - 1;
+    const i32 last = FreeCount - 1;
     for (i32 j = 0; j <= last; ++j) {
-        if (ClampedMap[j] != i) continue;
-        RemoveFactorRow(A, ClampedMap, Factor, InvDiag, ClampedCount, j, RowStride, Spare, Images);
+        if (FactorVariables[j] != i) continue;
+        RemoveFactorRow(A, FactorVariables, Factor, InvDiag, FreeCount, j, RowStride, Spare, PcConstants);
         for (i32 k = 0; k <= last; ++k) {
-            if (ClampedMap[k] != last) continue;
-            ClampedMap[k] = ClampedMap[j];
-            Copy(ClampedMap + (j + 1), last - j, ClampedMap + j);
+            if (FactorVariables[k] != last) continue;
+            FactorVariables[k] = FactorVariables[j];
+            Copy(FactorVariables + (j + 1), last - j, FactorVariables + j);
             break;
         }
         break;
     }
-    ExchangePositions(i, last, true);
-    --ClampedCount;
+    ExchangeVariables(i, last, true);
+    --FreeCount;
     ++AtBoundCount;
 }
 
-template <class View> void State<View>::SolveDirection(Floats a, i32 i, bool up, bool onlyTransfer) {
-    const i32 n = ClampedCount;
+template <class View> void State<View>::ComputeDirection(Floats dx, i32 i, bool up, bool onlyNewRow) {
+    const i32 n = FreeCount;
     if (n <= 0) return;
     const Floats row = A[i];
-    for (i32 j = 0; j < n; ++j) Dell[j] = row[ClampedMap[j]];
-    SolveLower(Factor, Dell, n, RowStride);
-    for (i32 j = 0; j < n; ++j) Ell[j] = F32(Dell[j] * InvDiag[j]);
-    if (onlyTransfer) return;
-    Copy(Ell, n, Scratch);
+    for (i32 j = 0; j < n; ++j) NewRowTimesD[j] = row[FactorVariables[j]];
+    SolveLower(Factor, NewRowTimesD, n, RowStride);
+    for (i32 j = 0; j < n; ++j) NewRow[j] = F32(NewRowTimesD[j] * InvDiag[j]);
+    if (onlyNewRow) return;
+    Copy(NewRow, n, Scratch);
     SolveLowerTransposed(Factor, Scratch, n, RowStride);
-    for (i32 j = 0; j < n; ++j) a[ClampedMap[j]] = up ? Negate(Scratch[j]) : F32(Scratch[j]);
+    for (i32 j = 0; j < n; ++j) dx[FactorVariables[j]] = up ? Negate(Scratch[j]) : F32(Scratch[j]);
 }
 
-// p = A q
-template <class View> void State<View>::SetAtBound(Floats p, Floats q) const {
-    const i32 end = ClampedCount + AtBoundCount;
-    i32 k = ClampedCount;
+template <class View> void State<View>::MultiplyAtBound(Floats p, Floats q) const {
+    const i32 end = FreeCount + AtBoundCount;
+    i32 k = FreeCount;
     for (; k + 4 <= end; k += 4) {
-        const RowSums<Floats> sums(A[k], A[k + 1], A[k + 2], A[k + 3], q, ClampedCount);
-        p[k] = sums.s0, p[k + 1] = sums.s1, p[k + 2] = sums.s2, p[k + 3] = sums.s3;
+        const RowSums<Floats> sums(A[k], A[k + 1], A[k + 2], A[k + 3], q, FreeCount);
+        p[k] = sums.s0;
+        p[k + 1] = sums.s1;
+        p[k + 2] = sums.s2;
+        p[k + 3] = sums.s3;
     }
-    for (; k < end; ++k) p[k] = TimesClamped(k, q);
+    for (; k < end; ++k) p[k] = RowTimesFree(k, q);
 }
 
-// p += row i of A, or p -= it
-template <class View> void State<View>::AddRowAtBound(Floats p, i32 i, bool add) const {
+template <class View> void State<View>::AddMatrixRowAtBound(Floats p, i32 i, bool add) const {
     const Floats row = A[i];
-    for (i32 k = ClampedCount; k < ClampedCount + AtBoundCount; ++k)
+    for (i32 k = FreeCount; k < FreeCount + AtBoundCount; ++k)
         p[k] = add ? F32(p[k] + row[k]) : F32(p[k] - row[k]);
 }
 
-// p += s q
-template <class View> void State<View>::AddAtBound(Floats p, F32 s, Floats q) const {
-    for (i32 k = ClampedCount; k < ClampedCount + AtBoundCount; ++k) p[k] = F32(s * q[k] + p[k]);
+template <class View> void State<View>::AddScaledAtBound(Floats p, F32 s, Floats q) const {
+    for (i32 k = FreeCount; k < FreeCount + AtBoundCount; ++k) p[k] = F32(s * q[k] + p[k]);
 }
 
-// Of the lower triangle, for i < j. Fast exchanges the row pointers, else the rows' contents move.
-template <class View> void State<View>::ExchangeRowsAndColumns(i32 i, i32 j, bool fast) const {
+template <class View> void State<View>::ExchangeRowsAndColumns(i32 i, i32 j, bool swapPointers) const {
     const Floats upper = A[i], lower = A[j];
     for (i32 k = i + 1; k < j; ++k) {
         upper[k] = A[k][i];
@@ -215,7 +234,7 @@ template <class View> void State<View>::ExchangeRowsAndColumns(i32 i, i32 j, boo
     upper[j] = upper[i];
     upper[i] = lower[i];
     lower[i] = lower[j];
-    if (fast) {
+    if (swapPointers) {
         Exchange(A, i, j);
     } else {
         for (i32 k = 0; k < RowCount; ++k) {
@@ -227,90 +246,102 @@ template <class View> void State<View>::ExchangeRowsAndColumns(i32 i, i32 j, boo
     for (i32 k = j + 1; k < RowCount; ++k) Exchange(Floats(A[k]), i, j);
 }
 
-template <class View> void State<View>::ExchangePositions(i32 i, i32 j, bool fast) const {
+template <class View> void State<View>::ExchangeVariables(i32 i, i32 j, bool swapPointers) const {
     if (i == j) return;
-    ExchangeRowsAndColumns(i, j, fast);
+    ExchangeRowsAndColumns(i, j, swapPointers);
     for (const Floats& array : {X, B, W, Lo, Hi}) Exchange(array, i, j);
     Exchange(Permutation, i, j);
     Exchange(AtHigh, i, j);
     if (Friction) Exchange(Friction, i, j);
 }
 
-template <class View> void State<View>::Unpermute() const {
+template <class View> void State<View>::RestoreOrder() const {
     for (const Floats& array : {X, W}) {
         Copy(array, RowCount, Spare);
         for (i32 j = 0; j < RowCount; ++j) array[Permutation[j]] = Spare[j];
     }
 }
 
-// What one solve keeps besides: the direction in which x and w move while a position is driven.
-template <class View> class Solve {
+// Solves one problem: construct it, then call Solve once.
+template <class View> class PivotingSolver {
   public:
     using Floats = typename View::Floats;
     using Ints = typename View::Ints;
 
-    // Bytes that the solve takes from its view.
-    static u64 Workspace(i32 n) {
+    // The number of bytes that the solver allocates from its view for a problem with n rows.
+    static u64 WorkspaceBytes(i32 n) {
         const u64 rows = static_cast<u64>(n);
         return rows * (4 * (rows + 11) + sizeof(std::iter_value_t<typename View::Rows>));
     }
 
-    // `problem` keeps the count of unbounded rows that the solve found.
-    Solve(Problem<View>& problem, View view, const Constants& images);
-    void Run();
+    // Sets problem.UnboundedCount to the number of variables without bounds.
+    PivotingSolver(Problem<View>& problem, View view, const Constants& images);
+    void Solve();
 
   private:
-    // What ends a step of the driven position.
-    enum class Limit { NoSlack, OwnLow, OwnHigh, Released, ClampedLow, ClampedHigh };
+    // What ends a step in which x of the current variable changes.
+    enum class Limit {
+        SlackIsZero,      // its w becomes 0
+        OwnLow,           // it reaches its lower bound
+        OwnHigh,          // it reaches its upper bound
+        LeavesBound,      // w of a variable at a bound becomes 0
+        FreeReachesLow,   // a free variable reaches its lower bound
+        FreeReachesHigh,  // a free variable reaches its upper bound
+    };
 
     void SetFrictionBounds(i32 i);
-    bool Drive(i32 i);
-    bool Push(i32 i);
+
+    // Puts variable i into one of the two sets. Returns false if the solver cannot go on.
+    bool InsertVariable(i32 i);
+
+    // Changes x of variable i step by step, until the variable can be put into one of the sets. Other
+    // variables may change sets in between.
+    bool DriveVariable(i32 i);
 
     State<View> _s;
-    Floats _dx, _dw;
+    Floats _dx, _dw;  // the changes of x and w while x of the current variable changes by 1
     bool _frictionSet = false;
 };
 
 template <class View>
-Solve<View>::Solve(Problem<View>& problem, View view, const Constants& images)
+PivotingSolver<View>::PivotingSolver(Problem<View>& problem, View view, const Constants& images)
     : _s{.RowCount = problem.RowCount,
          .RowStride = problem.RowCount,
          .UnboundedCount = problem.UnboundedCount,
-         .A = view.template Take<typename View::Rows>(problem.RowCount),
+         .A = view.template Allocate<typename View::Rows>(problem.RowCount),
          .Matrix = problem.Matrix,
          .X = problem.Solution,
          .B = problem.Rhs,
          .W = problem.Slack,
          .Lo = problem.Lo,
          .Hi = problem.Hi,
-         .Factor = view.template Take<Floats>(i64{problem.RowCount} * problem.RowCount),
-         .InvDiag = view.template Take<Floats>(problem.RowCount),
-         .Dell = view.template Take<Floats>(problem.RowCount),
-         .Ell = view.template Take<Floats>(problem.RowCount),
-         .Scratch = view.template Take<Floats>(problem.RowCount),
-         .AtHigh = view.template Take<Ints>(problem.RowCount),
+         .Factor = view.template Allocate<Floats>(i64{problem.RowCount} * problem.RowCount),
+         .InvDiag = view.template Allocate<Floats>(problem.RowCount),
+         .NewRowTimesD = view.template Allocate<Floats>(problem.RowCount),
+         .NewRow = view.template Allocate<Floats>(problem.RowCount),
+         .Scratch = view.template Allocate<Floats>(problem.RowCount),
+         .AtHigh = view.template Allocate<Ints>(problem.RowCount),
          .Friction = problem.FrictionIndex,
-         .Permutation = view.template Take<Ints>(problem.RowCount),
-         .ClampedMap = view.template Take<Ints>(problem.RowCount),
-         .ClampedCount = 0,
+         .Permutation = view.template Allocate<Ints>(problem.RowCount),
+         .FactorVariables = view.template Allocate<Ints>(problem.RowCount),
+         .FreeCount = 0,
          .AtBoundCount = 0,
-         .Spare = view.template Take<Floats>(i64{3} * problem.RowCount),
-         .Images = images},
-      _dx(view.template Take<Floats>(problem.RowCount)),
+         .Spare = view.template Allocate<Floats>(i64{3} * problem.RowCount),
+         .PcConstants = images},
+      _dx(view.template Allocate<Floats>(problem.RowCount)),
       _dw(_s.Scratch) {
     _s.Prepare();
     problem.UnboundedCount = _s.UnboundedCount;
 }
 
-template <class View> void Solve<View>::Run() {
-    for (i32 i = _s.UnboundedCount; i < _s.RowCount && Drive(i); ++i) {
+template <class View> void PivotingSolver<View>::Solve() {
+    for (i32 i = _s.UnboundedCount; i < _s.RowCount && InsertVariable(i); ++i) {
     }
-    _s.Unpermute();
+    _s.RestoreOrder();
 }
 
-// The bounds of all rows with friction, from the solution so far. They stand at the end, from i on.
-template <class View> void Solve<View>::SetFrictionBounds(i32 i) {
+// Computes the bounds of all variables with friction, which start at index i, from the solution found so far.
+template <class View> void PivotingSolver<View>::SetFrictionBounds(i32 i) {
     for (i32 k = 0; k < _s.RowCount; ++k) _dw[_s.Permutation[k]] = _s.X[k];
     for (i32 k = i; k < _s.RowCount; ++k) {
         const F32 normal = _dw[_s.Friction[k]];
@@ -321,55 +352,58 @@ template <class View> void Solve<View>::SetFrictionBounds(i32 i) {
     _frictionSet = true;
 }
 
-// False when the solve makes no more progress.
-template <class View> bool Solve<View>::Drive(i32 i) {
+template <class View> bool PivotingSolver<View>::InsertVariable(i32 i) {
     if (!_frictionSet && _s.Friction && _s.Friction[i] >= 0) SetFrictionBounds(i);
-    const F32 slack = F32(_s.TimesClamped(i, _s.X) + _s.TimesAtBound(i, _s.X) - _s.B[i]);
+    const F32 slack = F32(_s.RowTimesFree(i, _s.X) + _s.RowTimesAtBound(i, _s.X) - _s.B[i]);
     _s.W[i] = slack;
     if (_s.Lo[i] == 0 && slack >= 0) {
-        _s.JoinBound(i, 0);
+        _s.AppendAtBound(i, 0);
     } else if (_s.Hi[i] == 0 && slack <= 0) {
-        _s.JoinBound(i, 1);
+        _s.AppendAtBound(i, 1);
     } else if (slack == 0) {
-        _s.SolveDirection(_dx, i, true, true);
-        _s.JoinClamped(i);
+        _s.ComputeDirection(_dx, i, true, true);
+        _s.AppendFree(i);
     } else {
-        return Push(i);
+        return DriveVariable(i);
     }
     return true;
 }
 
-template <class View> bool Solve<View>::Push(i32 i) {
+template <class View> bool PivotingSolver<View>::DriveVariable(i32 i) {
     const Floats x = _s.X, w = _s.W, lo = _s.Lo, hi = _s.Hi;
     for (;;) {
         const bool up = w[i] <= 0;
-        const F32 direction = up ? F32(1) : _s.Images.MinusOne;
-        _s.SolveDirection(_dx, i, up, false);
-        _s.SetAtBound(_dw, _dx);
-        _s.AddRowAtBound(_dw, i, up);
+        const F32 direction = up ? F32(1) : _s.PcConstants.MinusOne;
+        _s.ComputeDirection(_dx, i, up, false);
+        _s.MultiplyAtBound(_dw, _dx);
+        _s.AddMatrixRowAtBound(_dw, i, up);
         const F32 diagonal = _s.A[i][i];
-        _dw[i] = F32(_s.TimesClamped(i, _dx) + diagonal * direction);
+        _dw[i] = F32(_s.RowTimesFree(i, _dx) + diagonal * direction);
 
-        // The longest step that keeps all positions valid; among equal ones the first found.
-        Limit limit = Limit::NoSlack;
-        i32 at = 0;
+        // Find the longest step that keeps all variables valid. If several limits allow the same step, the
+        // first one counts.
+        Limit limit = Limit::SlackIsZero;
+        i32 limiting = 0;
         F32 step = F32(-w[i] / _dw[i]);
-        auto shorten = [&](double length, Limit reason, i32 position) {
+        auto shorten = [&](double length, Limit reason, i32 variable) {
             const F32 candidate = F32(length);
-            if (candidate < step) step = candidate, limit = reason, at = position;
+            if (!(candidate < step)) return;
+            step = candidate;
+            limit = reason;
+            limiting = variable;
         };
-        if (up && hi[i] < _s.Images.NoUpperBound) shorten((hi[i] - x[i]) / direction, Limit::OwnHigh, i);
-        if (!up && lo[i] > _s.Images.NoLowerBound) shorten((lo[i] - x[i]) / direction, Limit::OwnLow, i);
-        for (i32 j = _s.ClampedCount; j < _s.ClampedCount + _s.AtBoundCount; ++j) {
+        if (up && hi[i] < _s.PcConstants.NoUpperBound) shorten((hi[i] - x[i]) / direction, Limit::OwnHigh, i);
+        if (!up && lo[i] > _s.PcConstants.NoLowerBound) shorten((lo[i] - x[i]) / direction, Limit::OwnLow, i);
+        for (i32 j = _s.FreeCount; j < _s.FreeCount + _s.AtBoundCount; ++j) {
             if (!(_s.AtHigh[j] ? _dw[j] > 0 : _dw[j] < 0)) continue;
             if (lo[j] == 0 && hi[j] == 0) continue;
-            shorten(-w[j] / _dw[j], Limit::Released, j);
+            shorten(-w[j] / _dw[j], Limit::LeavesBound, j);
         }
-        for (i32 j = _s.UnboundedCount; j < _s.ClampedCount; ++j) {
-            if (_dx[j] < 0 && lo[j] > _s.Images.NoLowerBound)
-                shorten((lo[j] - x[j]) / _dx[j], Limit::ClampedLow, j);
-            if (_dx[j] > 0 && hi[j] < _s.Images.NoUpperBound)
-                shorten((hi[j] - x[j]) / _dx[j], Limit::ClampedHigh, j);
+        for (i32 j = _s.UnboundedCount; j < _s.FreeCount; ++j) {
+            if (_dx[j] < 0 && lo[j] > _s.PcConstants.NoLowerBound)
+                shorten((lo[j] - x[j]) / _dx[j], Limit::FreeReachesLow, j);
+            if (_dx[j] > 0 && hi[j] < _s.PcConstants.NoUpperBound)
+                shorten((hi[j] - x[j]) / _dx[j], Limit::FreeReachesHigh, j);
         }
 
         if (step <= 0) {
@@ -377,28 +411,37 @@ template <class View> bool Solve<View>::Push(i32 i) {
                 for (i32 k = i; k < _s.RowCount; ++k) x[k] = w[k] = F32();
             return false;
         }
-        for (i32 k = 0; k < _s.ClampedCount; ++k) x[k] = F32(step * _dx[k] + x[k]);
+        for (i32 k = 0; k < _s.FreeCount; ++k) x[k] = F32(step * _dx[k] + x[k]);
         x[i] = F32(step * direction + x[i]);
-        _s.AddAtBound(w, step, _dw);
+        _s.AddScaledAtBound(w, step, _dw);
         w[i] = F32(step * _dw[i] + w[i]);
 
         switch (limit) {
-            case Limit::NoSlack: w[i] = F32(); return _s.JoinClamped(i), true;
-            case Limit::OwnLow: x[i] = lo[i]; return _s.JoinBound(i, 0), true;
-            case Limit::OwnHigh: x[i] = hi[i]; return _s.JoinBound(i, 1), true;
-            case Limit::Released:
-                w[at] = F32();
-                _s.MoveToClamped(at);
+            case Limit::SlackIsZero:
+                w[i] = F32();
+                _s.AppendFree(i);
+                return true;
+            case Limit::OwnLow:
+                x[i] = lo[i];
+                _s.AppendAtBound(i, 0);
+                return true;
+            case Limit::OwnHigh:
+                x[i] = hi[i];
+                _s.AppendAtBound(i, 1);
+                return true;
+            case Limit::LeavesBound:
+                w[limiting] = F32();
+                _s.MoveToFree(limiting);
                 break;
-            case Limit::ClampedLow:
-                x[at] = lo[at];
-                _s.AtHigh[at] = 0;
-                _s.MoveToBound(at);
+            case Limit::FreeReachesLow:
+                x[limiting] = lo[limiting];
+                _s.AtHigh[limiting] = 0;
+                _s.MoveToBound(limiting);
                 break;
-            case Limit::ClampedHigh:
-                x[at] = hi[at];
-                _s.AtHigh[at] = 1;
-                _s.MoveToBound(at);
+            case Limit::FreeReachesHigh:
+                x[limiting] = hi[limiting];
+                _s.AtHigh[limiting] = 1;
+                _s.MoveToBound(limiting);
                 break;
         }
     }

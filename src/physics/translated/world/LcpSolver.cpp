@@ -10,25 +10,32 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
-template <class View> void Run(Lcp::Problem<View>& p, View view, const Lcp::Constants& images) {
+// A problem without any bounds needs no pivoting: it is a system of linear equations.
+template <class View> void Solve(Lcp::Problem<View>& p, View view, const Lcp::Constants& images) {
     const i32 n = p.RowCount;
-    if (p.UnboundedCount < n) return Lcp::Solve<View>(p, view, images).Run();
+    if (p.UnboundedCount < n) return Lcp::PivotingSolver<View>(p, view, images).Solve();
     Lcp::Factorise(p.Matrix, p.Slack, n, n);
     Lcp::SolveFactorised(p.Matrix, p.Slack, p.Rhs, n, n);
     Lcp::Copy(p.Rhs, n, p.Solution);
     for (i32 i = 0; i < n; ++i) p.Slack[i] = F32();
 }
 
-// The problem on plain host arrays, where its memory allows that and every index in it is sound.
-std::optional<Lcp::Problem<Lcp::HostView>> OnHost(Cpu& cpu, const LcpProblem& p) {
+// Returns the problem with host pointers to its arrays. Returns nothing if an array has no host pointer, or
+// if a size or an index is invalid: PagedView handles these cases like the PC program.
+std::optional<Lcp::Problem<Lcp::HostView>> WithHostPointers(Cpu& cpu, const LcpProblem& p) {
     if (p.RowCount <= 0 || p.RowCount > static_cast<i32>(SimWorld::MaxRows) || p.UnboundedCount < 0)
         return {};
     const u32 n = static_cast<u32>(p.RowCount);
-    auto span = [&](auto array, u32 count) { return cpu.HostPointer(array, count); };
-    const Lcp::Problem<Lcp::HostView> host{
-        p.RowCount,     span(p.Matrix, n * n), span(p.Solution, n),
-        span(p.Rhs, n), span(p.Slack, n),      p.UnboundedCount,
-        span(p.Lo, n),  span(p.Hi, n),         p.FrictionIndex ? span(p.FrictionIndex, n) : nullptr};
+    auto hostPointer = [&](auto array, u32 count) { return cpu.HostPointer(array, count); };
+    const Lcp::Problem<Lcp::HostView> host{p.RowCount,
+                                           hostPointer(p.Matrix, n * n),
+                                           hostPointer(p.Solution, n),
+                                           hostPointer(p.Rhs, n),
+                                           hostPointer(p.Slack, n),
+                                           p.UnboundedCount,
+                                           hostPointer(p.Lo, n),
+                                           hostPointer(p.Hi, n),
+                                           p.FrictionIndex ? hostPointer(p.FrictionIndex, n) : nullptr};
     if (!host.Matrix || !host.Solution || !host.Rhs || !host.Slack || !host.Lo || !host.Hi) return {};
     if (!p.FrictionIndex) return host;
     if (!host.FrictionIndex || std::any_of(host.FrictionIndex, host.FrictionIndex + n,
@@ -41,24 +48,25 @@ std::optional<Lcp::Problem<Lcp::HostView>> OnHost(Cpu& cpu, const LcpProblem& p)
 
 void SolveLcp(Cpu& cpu, LcpProblem& p) {
     const Lcp::Constants images(cpu);
-    if (auto host = OnHost(cpu, p)) {
-        const u32 bytes = static_cast<u32>(Lcp::Solve<Lcp::HostView>::Workspace(p.RowCount));
+    if (auto host = WithHostPointers(cpu, p)) {
+        const u32 bytes = static_cast<u32>(Lcp::PivotingSolver<Lcp::HostView>::WorkspaceBytes(p.RowCount));
         if (u8* free = cpu.HostPointer(Ptr<u8>((cpu.esp - bytes) & ~7u), bytes)) {
-            Run(*host, {free}, images);
+            Solve(*host, {free}, images);
             p.UnboundedCount = host->UnboundedCount;
             return;
         }
     }
-    const u32 bytes = static_cast<u32>(Lcp::Solve<Lcp::PagedView>::Workspace(p.RowCount));
+    const u32 bytes = static_cast<u32>(Lcp::PivotingSolver<Lcp::PagedView>::WorkspaceBytes(p.RowCount));
     auto paged = [&](auto array) { return PagedArray(cpu, array); };
     Lcp::Problem<Lcp::PagedView> problem{p.RowCount,   paged(p.Matrix), paged(p.Solution),
                                          paged(p.Rhs), paged(p.Slack),  p.UnboundedCount,
                                          paged(p.Lo),  paged(p.Hi),     paged(p.FrictionIndex)};
-    Run(problem, {cpu, cpu.esp - bytes}, images);
+    Solve(problem, {cpu, cpu.esp - bytes}, images);
     p.UnboundedCount = problem.UnboundedCount;
 }
 
-// The two forms of the entry: with the problem already in the object, and with its parts as arguments.
+// The PC program calls the solver in two ways: with a problem that is already in the object (SolveInPlace),
+// or with the parts of the problem as arguments (ConstructAndSolve).
 void SolveInPlace(Cpu& cpu, Ptr<LcpProblem> self) {
     LcpProblem problem = cpu.Get(self);
     SolveLcp(cpu, problem);

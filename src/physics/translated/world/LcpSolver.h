@@ -1,27 +1,29 @@
-// The constraint solver of the rigid-body world: a linear complementarity problem with bounds, in which the
-// bounds of a friction row follow the solution of its normal row.
+// Solves the linear complementarity problem (LCP) of an island: finds the forces of its constraint rows,
+// which are limited by bounds. The bounds of a friction row are proportional to the force of its normal row.
 #pragma once
 
 #include "physics/runtime/cpu/Routine.h"
 
 namespace Velmora::Exact::X86 {
 
-// A problem as it stands in emulated memory. Only the lower triangle of the matrix counts; its rows lie
-// RowCount elements apart.
+// A problem as the PC program stores it: find a solution x and a slack w with Matrix x = Rhs + w, where each
+// x is between Lo and Hi, and w is 0 unless x is at one of them. Only the lower triangle of the matrix is
+// read. All arrays have one element for each row of the matrix.
 struct LcpProblem {
     static constexpr u32 Vtable = 0x10E8BD0;
 
     u32 VtablePointer = Vtable;
     i32 RowCount;
     Ptr<F32> Matrix, Solution, Rhs, Slack;
-    i32 UnboundedCount;
+    i32 UnboundedCount;  // the first rows, as far as they are known to have no bounds
     Ptr<F32> Lo, Hi;
-    Ptr<i32> FrictionIndex;
+    Ptr<i32> FrictionIndex;  // the row whose solution scales Lo and Hi, or -1. The address may be 0 for no
+                             // friction.
 };
 static_assert(sizeof(LcpProblem) == 40);
 
-// Fills Solution and Slack, and leaves the other arrays permuted and overwritten. Counts the leading rows
-// without bounds that it found in UnboundedCount.
+// Fills Solution and Slack. The other arrays are reordered and overwritten. Sets UnboundedCount to the number
+// of all rows without bounds.
 void SolveLcp(Cpu& cpu, LcpProblem& problem);
 
 }  // namespace Velmora::Exact::X86

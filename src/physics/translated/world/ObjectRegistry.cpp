@@ -10,18 +10,19 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
-constexpr u32 Classes = RegisteredObject::ClassCount, MostInstances = 128, DiscardOnLock = 0x2000;
+constexpr u32 LevelCount = RegisteredObject::LevelCount, MaxInstances = 128;
+constexpr u32 DiscardOnLock = 0x2000;  // the device's flag for a buffer whose old contents are not needed
 constexpr Ptr<u8> RegistryStarted{0x14B4A58}, SideListStarted{0x14B4A72}, ModeEnabled{0x1188760};
 constexpr Ptr<u16> ModeIndex{0x1188758}, OptionBits{0x118B280};
 constexpr Ptr<u32> BudgetScale{0x118B284};
 constexpr Ptr<F32> DrawRange{0x1188838}, NearRange{0x1084B5C}, InstanceRange{0x10861AC};
 
-// Calls f with the address of a copy of the value.
-template <class T, class F> void ByAddress(Cpu& cpu, const T& value, F f) {
+// Calls f with the address of a copy of the value on the emulated stack.
+template <class T, class F> void WithAddressOf(Cpu& cpu, const T& value, F f) {
     StackFrame frame(cpu, From{0xE68DD4});
-    const Ptr<T> at = frame.Local<T>();
-    cpu.Put(at, value);
-    f(at);
+    const Ptr<T> copy = frame.Local<T>();
+    cpu.Put(copy, value);
+    f(copy);
     frame.Leave();
 }
 
@@ -34,17 +35,18 @@ Ptr<VectorOf<BufferHolder>> Holders(Ptr<ObjectRegistry> registry, u32 level) {
 }
 
 template <class Element, class T> void AppendValue(Cpu& cpu, Ptr<VectorOf<T>> vector, const T& value) {
-    ByAddress(cpu, value, [&](Ptr<T> at) { Append<Element>(cpu, Raw(vector), at.Address); });
+    WithAddressOf(cpu, value, [&](Ptr<T> copy) { Append<Element>(cpu, Raw(vector), copy.Address); });
 }
 
 void PushFreeId(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 level, u16 id) {
-    ByAddress(cpu, id,
-              [&](Ptr<u16> at) { Queue<QueuedId>::Append(cpu, FreeIds(registry, level), at.Address); });
+    WithAddressOf(cpu, id, [&](Ptr<u16> copy) {
+        Queue<QueuedId>::Append(cpu, FreeIds(registry, level), copy.Address);
+    });
 }
 
 void ClearBudget(Cpu& cpu, Ptr<ObjectRegistry> registry) {
-    for (u32 i = 0; i < Classes; ++i) cpu.Put((registry->*ObjectRegistry::ClassCounters) + i, 0);
-    for (u32 i = 0; i < ObjectRegistry::BudgetRows * Classes; ++i)
+    for (u32 i = 0; i < LevelCount; ++i) cpu.Put((registry->*ObjectRegistry::LevelCounters) + i, 0);
+    for (u32 i = 0; i < ObjectRegistry::BudgetRows * LevelCount; ++i)
         cpu.Put((registry->*ObjectRegistry::BudgetTable) + i, 0);
 }
 
@@ -58,12 +60,15 @@ F32 ScaleOfBudget(Cpu& cpu) {
     }
 }
 
-// How many objects may have each detail class, by the options.
+// Sets how many objects may have each level of detail. This depends on the program's options.
 void SetBudget(Cpu& cpu, Ptr<ObjectRegistry> registry) {
     const Ptr<u16> table = registry->*ObjectRegistry::BudgetTable;
     auto setRow = [&](u32 row, std::initializer_list<u16> budget) {
-        Ptr<u16> at = table + row * Classes;
-        for (u16 count : budget) cpu.Put(at, count), ++at;
+        Ptr<u16> element = table + row * LevelCount;
+        for (u16 count : budget) {
+            cpu.Put(element, count);
+            ++element;
+        }
     };
     const u16 options = cpu.Get(OptionBits);
     if (options & 1) {
@@ -79,29 +84,29 @@ void SetBudget(Cpu& cpu, Ptr<ObjectRegistry> registry) {
         if (scale != 1)
             for (u32 row = 0; row < ObjectRegistry::BudgetRows; ++row)
                 for (u32 level : {0, 1}) {
-                    const Ptr<u16> budget = table + (row * Classes + level);
+                    const Ptr<u16> budget = table + (row * LevelCount + level);
                     cpu.Put(budget, static_cast<u16>(Truncated(cpu.Get(budget) * scale)));
                 }
     }
     if (options & 8)
-        for (u32 row : {0, 1, 4, 5}) cpu.Put(table + (row * Classes + 1), 0);
+        for (u32 row : {0, 1, 4, 5}) cpu.Put(table + (row * LevelCount + 1), 0);
 }
 
-// An array of references behind its count.
-template <class Buffer> Ptr<Ptr<Buffer>> MakePool(Cpu& cpu, u32 count) {
+// Allocates an array of null handles. The word before the array holds its length.
+template <class Buffer> Ptr<Ptr<Buffer>> AllocatePool(Cpu& cpu, u32 count) {
     const u32 block = cpu.Alloc(4 * count + 4);
     cpu.W32(block, count);
     return Ptr<Ptr<Buffer>>(block + 4);
 }
 
-// Stores the buffer that `create` makes into a handle.
-template <class Buffer, class F> void CreateBuffer(Cpu& cpu, Ptr<Ptr<Buffer>> place, F create) {
+// Calls create, which makes a buffer, and stores the buffer in an element of a pool.
+template <class Buffer, class F> void CreateBuffer(Cpu& cpu, Ptr<Ptr<Buffer>> element, F create) {
     constexpr From from{0xE68DD4};
     StackFrame frame(cpu, from);
     const auto created = frame.Local<Handle>();
     cpu.Put(created, Handle());
     create(created);
-    AssignHandle(cpu, place.template As<Handle>(), created);
+    AssignHandle(cpu, element.template As<Handle>(), created);
     ReleaseReference(cpu, from, cpu.Get(created));
     frame.Leave();
 }
@@ -131,15 +136,15 @@ u32 StartRegistry(Cpu& cpu, Ptr<ObjectRegistry> registry) {
     return 1;
 }
 
-template <class Buffer> void DestroyPool(Cpu& cpu, Ptr<Ptr<Ptr<Buffer>>> slot) {
-    if (const auto pool = cpu.Get(slot))
+template <class Buffer> void DestroyPool(Cpu& cpu, Ptr<Ptr<Ptr<Buffer>>> poolField) {
+    if (const auto pool = cpu.Get(poolField))
         DestroyHandles(cpu, pool.template As<Handle>(), DestroyArray | FreeStorage);
-    cpu.Put(slot, {});
+    cpu.Put(poolField, {});
 }
 
 void ReleasePools(Cpu& cpu, Ptr<ObjectRegistry> registry) {
     if (cpu.Get(registry->*ObjectRegistry::VertexPools))
-        for (u32 level = 0; level < Classes; ++level) {
+        for (u32 level = 0; level < LevelCount; ++level) {
             const auto vertices = (registry->*ObjectRegistry::VertexPools) + level;
             const auto indices = (registry->*ObjectRegistry::IndexPools) + level;
             for (u32 i = 0; i < cpu.Get((registry->*ObjectRegistry::PoolSize) + level); ++i) {
@@ -162,21 +167,22 @@ void StopRegistry(Cpu& cpu, Ptr<ObjectRegistry> registry) {
 }
 
 void SetUpPools(Cpu& cpu, Ptr<ObjectRegistry> registry) {
-    constexpr u16 Vertices[Classes] = {2048, 4096, 8192}, Indices[Classes] = {8192, 14336, 37628};
+    constexpr u16 Vertices[LevelCount] = {2048, 4096, 8192};
+    constexpr u16 Indices[LevelCount] = {8192, 14336, 37628};
     constexpr u32 Usage = 0x208, VertexSize = 32, VertexFormat = 0x112;
 
     SetBudget(cpu, registry);
-    for (u32 level = 0; level < Classes; ++level) {
+    for (u32 level = 0; level < LevelCount; ++level) {
         const u32 budget = cpu.Get((registry->*ObjectRegistry::BudgetTable) + level);
         const u32 count = level < 2 ? 2 * budget : budget;
         cpu.Put((registry->*ObjectRegistry::PoolSize) + level, count);
         cpu.Put((registry->*ObjectRegistry::VertexCapacity) + level, Vertices[level]);
         cpu.Put((registry->*ObjectRegistry::IndexCapacity) + level, Indices[level]);
     }
-    for (u32 level = 0; level < Classes; ++level) {
+    for (u32 level = 0; level < LevelCount; ++level) {
         const u32 count = cpu.Get((registry->*ObjectRegistry::PoolSize) + level);
-        const auto vertexPool = MakePool<VertexBufferResource>(cpu, count);
-        const auto indexPool = MakePool<IndexBufferResource>(cpu, count);
+        const auto vertexPool = AllocatePool<VertexBufferResource>(cpu, count);
+        const auto indexPool = AllocatePool<IndexBufferResource>(cpu, count);
         cpu.Put((registry->*ObjectRegistry::VertexPools) + level, vertexPool);
         cpu.Put((registry->*ObjectRegistry::IndexPools) + level, indexPool);
         for (u32 i = 0; i < count; ++i) {
@@ -197,7 +203,7 @@ void SetUpPools(Cpu& cpu, Ptr<ObjectRegistry> registry) {
 void ResetRegistry(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 /*unused*/) {
     cpu.Put(registry->*ObjectRegistry::RecordCount, 0);
     cpu.Put(registry->*ObjectRegistry::ModeIndex, cpu.Get(ModeIndex));
-    for (u32 i = 0; i < Classes; ++i) cpu.Put((registry->*ObjectRegistry::ClassCounters) + i, 0);
+    for (u32 i = 0; i < LevelCount; ++i) cpu.Put((registry->*ObjectRegistry::LevelCounters) + i, 0);
     ClearSideList(cpu, SideList);
     cpu.Put(registry->*ObjectRegistry::InstanceCount, 0);
     ForEachEntry(cpu, registry, [&](Ptr<InstanceEntry> entry) {
@@ -206,7 +212,8 @@ void ResetRegistry(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 /*unused*/) {
     });
 }
 
-// The pass of every tick.
+// The work of one tick: chooses the objects to draw and their levels of detail, updates them, and collects
+// their instances.
 class TickPass {
   public:
     TickPass(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 stamp, u32 argument)
@@ -226,7 +233,7 @@ class TickPass {
                 _cpu.Put((record->*RegistryRecord::Stamps) + level, _stamp - 1);
         }
         ClearList(_cpu, (_registry->*ObjectRegistry::DrawList).As<ListNode>());
-        for (u32 i = 0; i < _count; ++i) List(Record(i));
+        for (u32 i = 0; i < _count; ++i) AddToDrawList(Record(i));
 
         const auto anchor = _registry->*ObjectRegistry::DrawList;
         for (auto node = _cpu.Get(anchor->*RecordNode::Next); node != anchor;
@@ -253,25 +260,27 @@ class TickPass {
                     _cpu.Get(Record(static_cast<u32>(i))->*RegistryRecord::Owner)->*SceneModel::Priority);
             },
             [this](i32 i, i32 j) {
-                const auto a = Records() + static_cast<u32>(i), b = Records() + static_cast<u32>(j);
+                const auto a = Records() + static_cast<u32>(i);
+                const auto b = Records() + static_cast<u32>(j);
                 const auto held = _cpu.Get(a);
                 _cpu.Put(a, _cpu.Get(b));
                 _cpu.Put(b, held);
             });
     }
 
-    // Lists the record when its object takes its detail class or, unless that is fixed, a lower one.
-    void List(Ptr<RegistryRecord> record) {
-        constexpr u32 takesLevel = 0xE24A54;
+    // Adds the record to the draw list if its object accepts the wanted level of detail or, unless that is
+    // fixed, a lower one.
+    void AddToDrawList(Ptr<RegistryRecord> record) {
+        constexpr u32 acceptsLevel = 0xE24A54;
         const u32 wanted = _cpu.Get(record->*RegistryRecord::Level);
         const auto owner = _cpu.Get(record->*RegistryRecord::Owner);
         _cpu.Put(record->*RegistryRecord::LevelCopy, wanted);
         _cpu.Put(record->*RegistryRecord::BoundLevel, wanted);
         const u8 level = WantedLevel(record);
-        u32 taken = level;
-        while (!CallAddress<bool>(_cpu, From{0xE69768}, takesLevel, owner, taken))
-            if (taken-- == 0 || _cpu.Get(record->*RegistryRecord::FixedLevel)) return;
-        _cpu.Put(record->*RegistryRecord::AcceptedLevel, taken);
+        u32 accepted = level;
+        while (!CallAddress<bool>(_cpu, From{0xE69768}, acceptsLevel, owner, accepted))
+            if (accepted-- == 0 || _cpu.Get(record->*RegistryRecord::FixedLevel)) return;
+        _cpu.Put(record->*RegistryRecord::AcceptedLevel, accepted);
 
         if (_cpu.Get((record->*RegistryRecord::Pooled) + level)) {
             _cpu.Put(record->*RegistryRecord::BoundLevel, level);
@@ -282,23 +291,23 @@ class TickPass {
             if (!acquired) UseOwnMemory(_cpu, owner, level);
         }
         _cpu.Put(record->*RegistryRecord::Listed, 1);
-        ByAddress(_cpu, record.Address, [&](Ptr<u32> at) {
-            AppendToList(_cpu, (_registry->*ObjectRegistry::DrawList).As<ListNode>(), at);
+        WithAddressOf(_cpu, record.Address, [&](Ptr<u32> copy) {
+            AppendToList(_cpu, (_registry->*ObjectRegistry::DrawList).As<ListNode>(), copy);
         });
     }
 
     void Update(Ptr<RegistryRecord> record) {
         const auto owner = _cpu.Get(record->*RegistryRecord::Owner);
-        // The object's own update may move it.
+        // Reads Range at each call, because the object's Update may change it.
         auto isWithin = [&](Ptr<F32> range) {
             return _cpu.Get(range) > _cpu.Get(record->*RegistryRecord::Range);
         };
         if (isWithin(DrawRange)) _cpu.Put(record->*RegistryRecord::Band, isWithin(NearRange) ? 1 : 2);
         CallSlot(_cpu, From{0xE69768}, owner, RegisteredObject::Update, _stamp, _argument);
         if (_cpu.Get(owner->*RegisteredObject::Extras).Count()) AppendToSideList(_cpu, SideList, owner);
-        // One object may go past the most.
+        // The limit is checked only before each object, so the last one may exceed it.
         if (_cpu.Get(_registry->*ObjectRegistry::InstancingOn) && isWithin(InstanceRange) &&
-            _cpu.Get(_registry->*ObjectRegistry::InstanceCount) < MostInstances)
+            _cpu.Get(_registry->*ObjectRegistry::InstanceCount) < MaxInstances)
             CollectInstances(owner);
     }
 
@@ -307,12 +316,13 @@ class TickPass {
         for (u32 i = 0; i < bones; ++i) {
             const u8 bone = static_cast<u8>(i);
             if (!(HasBone(_cpu, owner, bone) & 0xFF)) continue;
-            const auto node = FindInstances(_cpu, _registry, static_cast<u16>(BoneLink(_cpu, owner, bone)));
+            const auto node =
+                FindInstances(_cpu, _registry, static_cast<u16>(ModelAtBone(_cpu, owner, bone)));
             if (!node) continue;
             const auto entry = node->*InstanceNode::Entry;
             StackFrame frame(_cpu, From{0xE69768});
             const auto matrix = frame.Local<Pose>();
-            BonePlace(_cpu, owner, matrix, bone);
+            WorldPoseOfBone(_cpu, owner, matrix, bone);
             Append<PoseElement>(_cpu, Raw(entry->*InstanceEntry::Matrices), matrix.Address);
             frame.Leave();
             const F32 fade = _cpu.Get(owner->*RegisteredObject::Fade);
@@ -331,8 +341,9 @@ void RunTickPass(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 stamp, u32 argument
     TickPass(cpu, registry, stamp, argument).Run();
 }
 
-// Takes a free pair, else the one that was used longest ago; null when all are in use.
-Ptr<BufferHolder> TakePair(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 stamp, Ptr<RegistryRecord> record,
+// Lends a free pair of buffers to the record's object, or else the pair that was used longest ago. Returns
+// null if all of them were used in this tick.
+Ptr<BufferHolder> LendPair(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 stamp, Ptr<RegistryRecord> record,
                            u8 level) {
     const auto free = FreeIds(registry, level);
     const auto holders = Holders(registry, level);
@@ -347,12 +358,15 @@ Ptr<BufferHolder> TakePair(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 stamp, Pt
     const auto [begin, end, capacity] = cpu.Get(holders);
     for (auto holder = begin; holder != end; ++holder) {
         const u32 used = cpu.Get((cpu.Get(holder).Record->*RegistryRecord::Stamps) + level);
-        if (used < oldest) oldest = used, best = holder;
+        if (used < oldest) {
+            oldest = used;
+            best = holder;
+        }
     }
     if (oldest >= stamp || !best || !cpu.Get(best).Record) return {};
     BufferHolder holder = cpu.Get(best);
     if (const auto owner = cpu.Get(holder.Record->*RegistryRecord::Owner))
-        DropSharedBuffers(cpu, owner, level);
+        ReleaseSharedBuffers(cpu, owner, level);
     holder.Record = record;
     cpu.Put(best, holder);
     return best;
@@ -363,7 +377,7 @@ ByteInAl Acquire(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 stamp, Ptr<Registry
 }
 
 void ReleaseBuffers(Cpu& cpu, Ptr<ObjectRegistry> registry, Ptr<RegistryRecord> record) {
-    for (u32 level = 0; level < Classes; ++level) {
+    for (u32 level = 0; level < LevelCount; ++level) {
         const auto pooled = (record->*RegistryRecord::Pooled) + level;
         if (!cpu.Get(pooled)) continue;
         const auto holders = Holders(registry, level);
@@ -378,6 +392,7 @@ void ReleaseBuffers(Cpu& cpu, Ptr<ObjectRegistry> registry, Ptr<RegistryRecord> 
     }
 }
 
+// Calls another routine for the side list, which is not translated.
 void ForwardToSideList(Cpu& cpu, Ptr<void>, Ptr<RegisteredObject> object) {
     constexpr u32 addToSideList = 0xE8EC24;
     CallAddress(cpu, From{0xE6A9A3}, addToSideList, SideList, object);
@@ -386,16 +401,16 @@ void ForwardToSideList(Cpu& cpu, Ptr<void>, Ptr<RegisteredObject> object) {
 }  // namespace
 
 bool AcquireBuffers(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 stamp, Ptr<RegistryRecord> record, u8 k) {
-    const auto holder = TakePair(cpu, registry, stamp, record, k);
+    const auto holder = LendPair(cpu, registry, stamp, record, k);
     if (!holder) return false;
     const u32 id = cpu.Get(holder).Id;
     const auto owner = cpu.Get(record->*RegistryRecord::Owner);
     const auto level = LevelOf(owner, k);
-    auto least = [&](auto count, auto capacities) {
+    auto smaller = [&](auto count, auto capacities) {
         return u32{std::min(cpu.Get(level->*count), cpu.Get((registry->*capacities) + k))};
     };
-    const u32 vertexCount = least(SceneModel::Level::VertexCount, ObjectRegistry::VertexCapacity);
-    const u32 indexCount = least(SceneModel::Level::IndexCount, ObjectRegistry::IndexCapacity);
+    const u32 vertexCount = smaller(SceneModel::Level::VertexCount, ObjectRegistry::VertexCapacity);
+    const u32 indexCount = smaller(SceneModel::Level::IndexCount, ObjectRegistry::IndexCapacity);
     const auto vertices = cpu.Get(cpu.Get((registry->*ObjectRegistry::VertexPools) + k) + id);
     const auto indices = cpu.Get(cpu.Get((registry->*ObjectRegistry::IndexPools) + k) + id);
 

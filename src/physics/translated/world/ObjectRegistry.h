@@ -1,5 +1,6 @@
-// The registry of drawable scene objects: it lends the nearest ones pooled vertex and index buffers, and
-// collects instances of shared models.
+// The PC program's registry of drawable scene objects. In every tick, it lends vertex and index buffers from
+// its pools to the objects with the lowest priority numbers, and collects the poses of models that are drawn
+// several times (instances).
 #pragma once
 
 #include "physics/runtime/cpu/Routine.h"
@@ -14,50 +15,56 @@ namespace Velmora::Exact::X86 {
 struct RegistryRecord;
 
 struct RegisteredObject : SceneModel {
-    static constexpr u32 ClassCount = LevelCount;  // of detail, 0 the coarsest
-
     static constexpr Field<RegisteredObject, RegistryRecord> Record{4104};
-    static constexpr Field<RegisteredObject, VectorOf<u32>> Extras{4184};
-    static constexpr Field<RegisteredObject, F32> Fade{4196};
+    static constexpr Field<RegisteredObject, VectorOf<u32>> Extras{4184};  // further content; see SideList
+    static constexpr Field<RegisteredObject, F32> Fade{
+        4196};  // opacity of its instances is the square of this
 
-    enum Slot : u32 { Update = 6 };  // (tick stamp, argument of the pass)
+    enum Slot : u32 { Update = 6 };  // (number of the tick, argument of RunTickPass)
 };
 
+// What the registry stores about an object. Level 0 is the coarsest level of detail.
 struct RegistryRecord {
     static constexpr Field<RegistryRecord, Ptr<RegisteredObject>> Owner{0};
-    static constexpr Field<RegistryRecord, u32> Level{8};  // the wanted detail class
-    static constexpr Field<RegistryRecord, u8> FixedLevel{12};
-    static constexpr Field<RegistryRecord, u32> BoundLevel{16};
+    static constexpr Field<RegistryRecord, u32> Level{8};  // the wanted level of detail
+    static constexpr Field<RegistryRecord, u8> FixedLevel{
+        12};  // 1 if the object must not be drawn at a lower level
+    static constexpr Field<RegistryRecord, u32> BoundLevel{
+        16};  // both are copies of Level from the last tick
     static constexpr Field<RegistryRecord, u32> LevelCopy{20};
-    static constexpr Field<RegistryRecord, u32> AcceptedLevel{24};
-    static constexpr Field<RegistryRecord, F32> Range{28};
-    static constexpr Field<RegistryRecord, u8> Listed{40};
-    static constexpr Field<RegistryRecord, u8> Band{41};
-    static constexpr Field<RegistryRecord, u8> Pooled{42};   // by class: a pair of buffers is lent
-    static constexpr Field<RegistryRecord, u32> Stamps{48};  // by class: the tick of its last use
+    static constexpr Field<RegistryRecord, u32> AcceptedLevel{24};  // the level that the object agreed to
+    static constexpr Field<RegistryRecord, F32> Range{
+        28};  // compared with the limits for drawing and instances
+    static constexpr Field<RegistryRecord, u8> Listed{40};  // 1 if the object is drawn in this tick
+    static constexpr Field<RegistryRecord, u8> Band{41};    // 1 for a near object, 2 for a far one
+
+    // Arrays with one element for each level of detail.
+    static constexpr Field<RegistryRecord, u8> Pooled{42};   // 1 while the object has borrowed buffers
+    static constexpr Field<RegistryRecord, u32> Stamps{48};  // the tick in which these buffers were used last
 };
 
 struct InstanceRenderer;
 
-// The instances of one model.
+// A model that is drawn several times, with the instances that were collected in this tick.
 struct InstanceEntry {
     static constexpr u32 Size = 32;
     static constexpr Field<InstanceEntry, Ptr<InstanceRenderer>> Renderer{0};
-    static constexpr Field<InstanceEntry, u32> Uses{4};
-    static constexpr Field<InstanceEntry, VectorOf<Pose>> Matrices{8};
-    static constexpr Field<InstanceEntry, VectorOf<F32>> Fades{20};
+    static constexpr Field<InstanceEntry, u32> Uses{
+        4};  // how many objects need the model; at 0, the entry is removed
+    static constexpr Field<InstanceEntry, VectorOf<Pose>> Matrices{8};  // of each instance, in world space
+    static constexpr Field<InstanceEntry, VectorOf<F32>> Fades{20};  // of each instance: its opacity, 0 to 1
 };
 
-// The map from model ids to entries; its elements form a list.
+// An element of the hash map ObjectRegistry::Instances. All elements form a linked list.
 struct InstanceNode {
     static constexpr Field<InstanceNode, Ptr<InstanceNode>> Next{0};
     static constexpr Field<InstanceNode, u16> Model{4};
     static constexpr Field<InstanceNode, InstanceEntry> Entry{8};
 };
 
-// A pair of buffers lent to an object.
+// A vertex buffer and an index buffer that are lent to an object.
 struct BufferHolder {
-    u16 Id;
+    u16 Id;  // the index of both in their pools
     u16 Unused;
     Ptr<RegistryRecord> Record;
 };
@@ -70,47 +77,59 @@ struct RecordNode {
 struct ObjectRegistry {
     static constexpr u32 BudgetRows = 6;
 
-    static constexpr Field<ObjectRegistry, Ptr<RegistryRecord>> Records{8};
+    static constexpr Field<ObjectRegistry, Ptr<RegistryRecord>> Records{8};  // array of up to 1000
     static constexpr Field<ObjectRegistry, u16> RecordCount{4008};
 
-    // By detail class.
-    static constexpr Field<ObjectRegistry, u32> PoolSize{4012};
-    static constexpr Field<ObjectRegistry, u16> VertexCapacity{4024};
+    // Arrays with one element for each level of detail.
+    static constexpr Field<ObjectRegistry, u32> PoolSize{4012};        // number of buffers in each pool
+    static constexpr Field<ObjectRegistry, u16> VertexCapacity{4024};  // vertices in each buffer
     static constexpr Field<ObjectRegistry, Ptr<Ptr<VertexBufferResource>>> VertexPools{4032};
     static constexpr Field<ObjectRegistry, u16> IndexCapacity{4044};
     static constexpr Field<ObjectRegistry, Ptr<Ptr<IndexBufferResource>>> IndexPools{4052};
     static constexpr Field<ObjectRegistry, VectorOf<BufferHolder>> Holders{4064};
     static constexpr Field<ObjectRegistry, Deque> FreeIds{4100};
 
-    static constexpr Field<ObjectRegistry, RecordNode> DrawList{4220};  // anchor of a ring
+    // The objects to draw in this tick: the head of a circular list, without a record.
+    static constexpr Field<ObjectRegistry, RecordNode> DrawList{4220};
     static constexpr Field<ObjectRegistry, u16> ModeIndex{4228};
-    static constexpr Field<ObjectRegistry, u16> ClassCounters{4230};
-    static constexpr Field<ObjectRegistry, u16> BudgetTable{4236};  // 6 rows by class; row 0 sizes the pools
+    static constexpr Field<ObjectRegistry, u16> LevelCounters{4230};  // only ever cleared here
+
+    // BudgetRows rows with a number of objects for each level of detail. Only row 0 is used here: it decides
+    // PoolSize.
+    static constexpr Field<ObjectRegistry, u16> BudgetTable{4236};
+
     static constexpr Field<ObjectRegistry, u8> InstancingOn{4272};
     static constexpr Field<ObjectRegistry, HashTable> Instances{4276};
-    static constexpr Field<ObjectRegistry, u16> InstanceCount{4304};
+    static constexpr Field<ObjectRegistry, u16> InstanceCount{4304};  // of all models, in this tick
 };
 
-// The objects that bring further content.
+// The objects of this tick whose Extras are not empty.
 inline constexpr Ptr<VectorOf<Ptr<RegisteredObject>>> SideList{0x14B4A5C};
 
 Ptr<InstanceEntry> CopyEntry(Cpu& cpu, Ptr<InstanceEntry> entry, Ptr<InstanceEntry> from);
 void DestroyEntry(Cpu& cpu, Ptr<InstanceEntry> entry);
 
-// The entry of a model, or null.
+// Returns the map element of a model, or null.
 Ptr<InstanceNode> FindInstances(Cpu& cpu, Ptr<ObjectRegistry> registry, u16 model);
+
+// Adds a copy of the entry for a model that has none yet.
 void AddInstances(Cpu& cpu, Ptr<ObjectRegistry> registry, u16 model, Ptr<InstanceEntry> entry);
 void EraseInstances(Cpu& cpu, Ptr<ObjectRegistry> registry, Ptr<InstanceNode> node);
+
+// Calls f for the entry of each model.
 template <class F> void ForEachEntry(Cpu& cpu, Ptr<ObjectRegistry> registry, F f) {
     const auto map = registry->*ObjectRegistry::Instances;
     for (Ptr<InstanceNode> node(cpu.Get((map->*HashTable::Chain)->*ChainNode::Next).Address); node;
          node = cpu.Get(node->*InstanceNode::Next))
         f(node->*InstanceNode::Entry);
 }
+
+// Removes the entries of all models.
 void ClearInstances(Cpu& cpu, Ptr<ObjectRegistry> registry);
 
-// Lends an object a pair of buffers of a detail class, if need be from the one that used its pair longest
-// ago.
+// Lends an object a vertex buffer and an index buffer for a level of detail, and fills them. If none are
+// free, takes them from the object that used its own longest ago. Returns false if all of them were used in
+// this tick, `stamp`, or cannot be locked.
 bool AcquireBuffers(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 stamp, Ptr<RegistryRecord> record, u8 level);
 
 }  // namespace Velmora::Exact::X86

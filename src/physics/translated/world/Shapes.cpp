@@ -1,4 +1,4 @@
-// Collision shapes: their volume and inertia, and the making of hulls.
+// Collision shapes: their volume and inertia, and the construction of hulls from a description.
 #include <algorithm>
 
 #include "physics/runtime/layout/Constants.h"
@@ -13,19 +13,24 @@ namespace {
 
 constexpr Ptr<F32> SphereFactor{0x1080CF4}, Pi{0x10E83A4};
 
-// The moment of a box about an axis, from its other two edges.
+// The moment of inertia of a box about one of its axes. a and b are its sizes along the other two axes.
 F32 BoxMoment(Cpu& cpu, F32 a, F32 b, F32 mass) {
-    const F32 quarter = cpu.Get(Constant::Quarter), three = cpu.Get(Constant::Three);
+    const F32 quarter = cpu.Get(Constant::Quarter);
+    const F32 three = cpu.Get(Constant::Three);
     return F32(((a * a) * quarter + (b * b) * quarter) * mass / three);
 }
 
+// The inertia tensor of a box about the origin of the body's axes.
 Mat3 BoxInertia(Cpu& cpu, const Box& box, F32 mass) {
-    const Vec3 e = box.high - box.low, c = (box.high + box.low) * cpu.Get(Constant::Half);
+    const Vec3 e = box.high - box.low;
+    const Vec3 c = (box.high + box.low) * cpu.Get(Constant::Half);
     auto moment = [&](F32 ea, F32 eb, F32 ca, F32 cb) {
         return F32(BoxMoment(cpu, ea, eb, mass) + F32((ca * ca + cb * cb) * mass));
     };
     auto product = [&](F32 ca, F32 cb) { return Negate(F32(ca * cb * mass)); };
-    const F32 xy = product(c.x, c.y), xz = product(c.x, c.z), yz = product(c.y, c.z);
+    const F32 xy = product(c.x, c.y);
+    const F32 xz = product(c.x, c.z);
+    const F32 yz = product(c.y, c.z);
     return {{{moment(e.y, e.z, c.y, c.z), xy, xz},
              {xy, moment(e.x, e.z, c.x, c.z), yz},
              {xz, yz, moment(e.x, e.y, c.x, c.y)}}};
@@ -33,7 +38,7 @@ Mat3 BoxInertia(Cpu& cpu, const Box& box, F32 mass) {
 
 }  // namespace
 
-// A sphere's goes by its radius, not by the cube of it.
+// The PC program's volume of a sphere is proportional to its radius, not to the cube of the radius.
 F32 VolumeOf(Cpu& cpu, Ptr<SimShape> shape) {
     switch (cpu.Get(shape->*SimShape::Kind)) {
         case SimShape::ShapeKind::Hull: {
@@ -88,7 +93,8 @@ ROUTINE(00E64BEC, Thiscall, FinishHull)
 
 namespace {
 
-// A hull as text: vertices and triangles by number.
+// The names in the description of a hull, which is a tree of properties: counts of vertices and triangles,
+// and a child for each vertex and each triangle.
 constexpr Ptr<u16> HullType{0x107F060}, VertexName{0x108B9CC}, TriangleName{0x108B9C0}, NumberName{0x108B9BC},
     PositionName{0x107F958};
 constexpr Ptr<u16> CornerNames[] = {Ptr<u16>(0x108B9B4), Ptr<u16>(0x108B9AC), Ptr<u16>(0x108B9A4)};
@@ -98,7 +104,7 @@ bool IsNamed(Cpu& cpu, Ptr<PropertyNode> node, Ptr<u16> name) {
     return CompareText(cpu, node->*PropertyNode::Name, name) == 0;
 }
 
-// Calls f with a property's name and a zero as its default.
+// Calls f with the name of a property and the address of its default value, 0.
 template <class T, class F> auto ReadProperty(Cpu& cpu, Ptr<u16> name, F f) {
     return WithLiteral(cpu, Building, name, [&](Ptr<WideString> string) {
         StackFrame frame(cpu, Building);
@@ -150,8 +156,8 @@ void BuildHull(Cpu& cpu, Ptr<SimHull> hull, Ptr<PropertyNode> definition, const 
     cpu.Put(hull->*SimHull::WorldVertices, MakeArray<Vec4>(cpu, vertexCount));
 
     const auto children = definition->*PropertyNode::Children;
-    for (auto at = cpu.Get(children).Begin; at != cpu.Get(children).End; ++at) {
-        const auto child = cpu.Get(at);
+    for (auto element = cpu.Get(children).Begin; element != cpu.Get(children).End; ++element) {
+        const auto child = cpu.Get(element);
         if (IsNamed(cpu, child, VertexName)) {
             const u32 i = ReadNumber(cpu, child);
             if (i < vertexCount) cpu.Put(vertices + i, ReadPosition(cpu, child) + offset);
@@ -160,9 +166,9 @@ void BuildHull(Cpu& cpu, Ptr<SimHull> hull, Ptr<PropertyNode> definition, const 
             if (i >= triangleCount) continue;
             HullTriangle triangle;
             for (int k = 0; k < 3; ++k) triangle.Vertices[k] = ReadU16(cpu, child, CornerNames[k]);
-            const bool isWhole =
+            const bool isValid =
                 std::ranges::all_of(triangle.Vertices, [&](u16 v) { return v < vertexCount; });
-            if (isWhole) cpu.Put(triangles + i, triangle);
+            if (isValid) cpu.Put(triangles + i, triangle);
         }
     }
     for (u32 i = 0; i < vertexCount; ++i) cpu.Put(vertices + i, Rotate(rotation, cpu.Get(vertices + i)));
@@ -171,7 +177,8 @@ void BuildHull(Cpu& cpu, Ptr<SimHull> hull, Ptr<PropertyNode> definition, const 
 
 }  // namespace
 
-// Takes over the definition's reference. What names a vertex or triangle beyond the counts is left out.
+// Gives the shape a hull if the definition describes one. Skips children with a vertex or triangle number
+// that is too high. Releases the caller's reference to the definition.
 static void BuildShape(Cpu& cpu, Ptr<SimShape> shape, Ptr<PropertyNode> definition, Vec3 offset,
                        Ptr<Mat3> rotation) {
     if (IsNamed(cpu, definition, HullType)) {

@@ -7,18 +7,23 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
-// A point of the triangle, s along its first edge and t along its second, and its squared distance.
+// A point of the triangle: corner 0 + s * edge 0 + t * edge 1.
 struct Nearest {
-    F32 s, t, Distance;
+    F32 s, t, SquaredDistance;
 };
 
-// The squared distance is a quadratic function of s and t; its least value lies inside the triangle, on an
-// edge or at a corner, by the region in which the least value of the whole plane lies.
+// Finds the triangle's nearest point to the centre. The squared distance is a quadratic function of s and t.
+// Where its minimum over the whole plane lies, relative to the triangle, decides whether the nearest point is
+// inside the triangle, on an edge or at a corner.
 Nearest FindNearest(const Triangle& triangle, const Vec3& centre, F32 two, F32 far) {
-    const Vec3 edge0 = triangle[1] - triangle[0], edge1 = triangle[2] - triangle[0];
+    const Vec3 edge0 = triangle[1] - triangle[0];
+    const Vec3 edge1 = triangle[2] - triangle[0];
     const Vec3 difference = triangle[0] - centre;
-    const F32 a00 = F32(SquaredLength(edge0)), a01 = F32(Dot(edge0, edge1)), a11 = F32(SquaredLength(edge1));
-    const F32 b0 = F32(Dot(difference, edge0)), b1 = F32(Dot(difference, edge1));
+    const F32 a00 = F32(SquaredLength(edge0));
+    const F32 a01 = F32(Dot(edge0, edge1));
+    const F32 a11 = F32(SquaredLength(edge1));
+    const F32 b0 = F32(Dot(difference, edge0));
+    const F32 b1 = F32(Dot(difference, edge1));
     const F32 c = F32(SquaredLength(difference));
     const F32 zero, one = F32(1);
 
@@ -38,7 +43,8 @@ Nearest FindNearest(const Triangle& triangle, const Vec3& centre, F32 two, F32 f
         const F32 t = F32(-b1 / a11);
         return {zero, t, F32(b1 * t + c)};
     };
-    // On the edge between corners 1 and 2, by a numerator for the part of the way to corner 1.
+    // A point on the edge between corners 1 and 2. numerator / opposite is its distance from corner 2, where
+    // 1 is the length of the edge.
     const F32 opposite = F32((a00 - two * a01) + a11);
     auto onOpposite = [&](F32 numerator) -> Nearest {
         if (numerator >= opposite) return corner1();
@@ -47,7 +53,8 @@ Nearest FindNearest(const Triangle& triangle, const Vec3& centre, F32 two, F32 f
     };
 
     const F32 area = Abs(F32(a00 * a11 - a01 * a01));
-    const F32 s = F32(a01 * b1 - a11 * b0), t = F32(a01 * b0 - a00 * b1);
+    const F32 s = F32(a01 * b1 - a11 * b0);
+    const F32 t = F32(a01 * b0 - a00 * b1);
     if (s + t <= area) {
         if (!(s < 0) && !(t < 0)) {
             if (area == 0) return {zero, zero, far};
@@ -58,17 +65,19 @@ Nearest FindNearest(const Triangle& triangle, const Vec3& centre, F32 two, F32 f
         return !(b1 >= 0) && -b1 >= a11 ? corner2() : onEdge1();
     }
     if (s < 0) {
-        const F32 before = F32(a01 + b0), after = F32(a11 + b1);
+        const F32 before = F32(a01 + b0);
+        const F32 after = F32(a11 + b1);
         if (before < after) return onOpposite(F32(after - before));
         return after <= 0 ? corner2() : onEdge1();
     }
     if (t < 0) {
-        const F32 before = F32(a01 + b1), after = F32(a00 + b0);
+        const F32 before = F32(a01 + b1);
+        const F32 after = F32(a00 + b0);
         if (before < after) {
             const F32 numerator = F32(after - before);
             if (numerator >= opposite) return corner2();
-            const F32 way = F32(numerator / opposite);
-            return inside(F32(1 - way), way);
+            const F32 fraction = F32(numerator / opposite);
+            return inside(F32(1 - fraction), fraction);
         }
         return after <= 0 ? corner1() : onEdge0();
     }
@@ -81,9 +90,9 @@ Nearest FindNearest(const Triangle& triangle, const Vec3& centre, F32 two, F32 f
 void SphereHit::Test(const Triangle& triangle, const Vec3& centre, F32 radius, F32 two, F32 far) {
     Hit = 0;
     const Nearest nearest = FindNearest(triangle, centre, two, far);
-    const F32 distance = Abs(nearest.Distance);
-    if (!(radius * radius > distance)) return;
-    Depth = F32(radius - SquareRoot(distance));
+    const F32 squaredDistance = Abs(nearest.SquaredDistance);
+    if (!(radius * radius > squaredDistance)) return;
+    Depth = F32(radius - SquareRoot(squaredDistance));
     const F32 w = F32((1 - nearest.s) - nearest.t);
     Point = (triangle[0] * w + triangle[1] * nearest.s) + triangle[2] * nearest.t;
     Hit = 1;

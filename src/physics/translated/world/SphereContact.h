@@ -1,18 +1,19 @@
-// Whether a sphere touches a triangle.
+// Tests whether a sphere touches a triangle.
 #pragma once
 
 #include "physics/translated/world/TriangleIntersection.h"
 
 namespace Velmora::Exact::X86 {
 
-// The record in which the PC program keeps the answer.
+// The PC program's object for this test.
 struct SphereHit {
     u8 Hit = 0;
     u8 Unused[3] = {};
     F32 Depth;
-    Vec3 Point;  // of the triangle, closest to the centre
+    Vec3 Point;  // the triangle's nearest point to the sphere's centre
 
-    // `two` and `far`, the squared distance of a triangle without area, are the images' numbers.
+    // `two` is Constant::Two. `far`, Constant::NoUpperBound, is the squared distance that a triangle without
+    // an area has.
     void Test(const Triangle& triangle, const Vec3& centre, F32 radius, F32 two, F32 far);
 };
 static_assert(sizeof(SphereHit) == 20);

@@ -1,4 +1,4 @@
-// The contacts of a body's shapes with the terrain.
+// Finds the contacts of a body's shapes with the terrain.
 #include "physics/runtime/layout/Constants.h"
 #include "physics/translated/world/BodyQueries.h"
 #include "physics/translated/world/Contacts.h"
@@ -9,7 +9,7 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
-// How contacts with a material are answered: 1 selects friction with fixed bounds.
+// The material class of a terrain triangle: 0, 1 or 2. Class 1 has the same friction for every body.
 u8 MaterialClass(Cpu& cpu, Ptr<TerrainTriangle> triangle) {
     const Ptr<u32> material = cpu.Get(triangle->*TerrainTriangle::Material);
     if (!material) return 0;
@@ -17,7 +17,7 @@ u8 MaterialClass(Cpu& cpu, Ptr<TerrainTriangle> triangle) {
     return word & 0x100 ? 2 : word >> 4 & 1;
 }
 
-Ptr<TerrainTriangle> Listed(Cpu& cpu, u32 i) { return cpu.Get(TerrainList::Triangles + i); }
+Ptr<TerrainTriangle> ListedTriangle(Cpu& cpu, u32 i) { return cpu.Get(TerrainList::Triangles + i); }
 
 Triangle CornersOf(Cpu& cpu, Ptr<TerrainTriangle> triangle) {
     return cpu.Get((triangle->*TerrainTriangle::A).As<Triangle>());
@@ -25,10 +25,10 @@ Triangle CornersOf(Cpu& cpu, Ptr<TerrainTriangle> triangle) {
 
 void ClearTerrainFlags(Cpu& cpu) {
     const u16 count = cpu.Get(TerrainList::Count);
-    for (u16 i = 0; i < count; ++i) cpu.Put(Listed(cpu, i)->*TerrainTriangle::Flag, 0);
+    for (u16 i = 0; i < count; ++i) cpu.Put(ListedTriangle(cpu, i)->*TerrainTriangle::Flag, 0);
 }
 
-// Lists the terrain triangles near each triangle of the hull.
+// Fills TerrainList with the terrain triangles near the hull's triangles.
 void FindTerrainNear(Cpu& cpu, Ptr<SimHull> hull, const HullMesh& mesh) {
     cpu.Put(TerrainList::Count, 0);
     const Ptr<Vec4> vertices = cpu.Get(hull->*SimHull::WorldVertices);
@@ -53,9 +53,9 @@ void CollideHullWithTerrain(Cpu& cpu, Ptr<SimBody> body, Ptr<SimShape> shape) {
     UninitialisedHostArray<F32> heights(cpu, frame.Local<F32>(mesh.VertexCount()), mesh.VertexCount());
     TriangleIntersection cut;
     for (u32 i = 0; i < cpu.Get(TerrainList::Count); ++i) {
-        const Ptr<TerrainTriangle> triangle = Listed(cpu, i);
+        const Ptr<TerrainTriangle> triangle = ListedTriangle(cpu, i);
         const Obstacle ground{CornersOf(cpu, triangle), cpu.Get(triangle->*TerrainTriangle::Normal)};
-        // Most hulls lie wholly on one side of most triangles.
+        // Skip the triangle early if the whole hull is on one side of it, which is usually the case.
         bool above = true, below = true;
         for (u32 v = 0; v < mesh.VertexCount(); ++v) {
             heights[v] = F32(Dot(ground.Normal, mesh.Vertex(v) - ground.Corners[0]));
@@ -73,8 +73,8 @@ void CollideHullWithTerrain(Cpu& cpu, Ptr<SimBody> body, Ptr<SimShape> shape) {
             cut.Test(mesh[t], plane, cpu.Get(Constant::Zero));
             if (!cut.Hit) continue;
             cut.ChooseEnds();
-            AddCut(cpu, body, cut.Ends[0], cut.Ends[1], mesh[t], mesh.Posed(t, cpu.Get(body->*SimBody::Pose)),
-                   ground);
+            AddCutContact(cpu, body, cut.Ends[0], cut.Ends[1], mesh[t],
+                          mesh.Posed(t, cpu.Get(body->*SimBody::Pose)), ground);
         }
         const u8 material = MaterialClass(cpu, triangle);
         for (u8 k = first; k < cpu.Get(ContactBuffer::Count); ++k)
@@ -100,7 +100,7 @@ void CollideSphereWithTerrain(Cpu& cpu, Ptr<SimBody> body, Ptr<SimShape> sphere)
 
     SphereHit hit;
     for (u32 i = 0; i < cpu.Get(TerrainList::Count); ++i) {
-        const Ptr<TerrainTriangle> triangle = Listed(cpu, i);
+        const Ptr<TerrainTriangle> triangle = ListedTriangle(cpu, i);
         hit.Test(CornersOf(cpu, triangle), centre, radius, cpu.Get(Constant::Two),
                  cpu.Get(Constant::NoUpperBound));
         if (!hit.Hit) continue;
@@ -113,8 +113,8 @@ ROUTINE(00E61294, Thiscall, CollideSphereWithTerrain)
 void FindTerrainContacts(Cpu& cpu, Ptr<SimBody> body) {
     cpu.Put(ContactBuffer::Count, 0);
     const auto shapes = body->*SimBody::Shapes;
-    for (Ptr<Ptr<SimShape>> at = cpu.Get(shapes).Begin; at != cpu.Get(shapes).End; ++at) {
-        const Ptr<SimShape> shape = cpu.Get(at);
+    for (Ptr<Ptr<SimShape>> element = cpu.Get(shapes).Begin; element != cpu.Get(shapes).End; ++element) {
+        const Ptr<SimShape> shape = cpu.Get(element);
         switch (cpu.Get(shape->*SimShape::Kind)) {
             case SimShape::ShapeKind::Hull: CollideHullWithTerrain(cpu, body, shape); break;
             case SimShape::ShapeKind::Sphere: CollideSphereWithTerrain(cpu, body, shape); break;

@@ -9,25 +9,25 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
-// A corner, its place along the line in which the planes meet, and its distance from the other plane.
 struct Corner {
     Vec3 Point;
-    F32 Along, Distance;
+    F32 Along;     // position along the line in which the planes meet
+    F32 Distance;  // signed distance from the other triangle's plane
 };
 
+// The point where an edge meets the other triangle's plane.
 struct Crossing {
     F32 Along;
     Vec3 Point;
 };
 
-// Where the edge from a to b goes through the other plane.
 Crossing CrossEdge(const Corner& a, const Corner& b) {
-    const F32 part = F32(a.Distance / (a.Distance - b.Distance));
-    return {F32((b.Along - a.Along) * part + a.Along), a.Point + (b.Point - a.Point) * part};
+    const F32 fraction = F32(a.Distance / (a.Distance - b.Distance));
+    return {F32((b.Along - a.Along) * fraction + a.Along), a.Point + (b.Point - a.Point) * fraction};
 }
 
-// The corner that lies alone on its side of the other plane, or -1 when all lie in it. The products are those
-// of the first distance with the second and the third.
+// Returns the index of the corner that is alone on its side of the other triangle's plane, or -1 if all
+// corners lie in that plane. d0, d1 and d2 are the corners' distances from it, d0d1 and d0d2 their products.
 int LoneCorner(F32 d0, F32 d1, F32 d2, F32 d0d1, F32 d0d2, F32 zero) {
     if (d0d1 > 0) return 2;
     if (d0d2 > 0) return 1;
@@ -37,7 +37,7 @@ int LoneCorner(F32 d0, F32 d1, F32 d2, F32 d0d1, F32 d0d2, F32 zero) {
     return -1;
 }
 
-// A triangle's distances from the other's plane.
+// The signed distances of a triangle's corners from a plane, multiplied by the length of the plane's normal.
 struct Distances {
     F32 d0, d1, d2, d0d1, d0d2;
 
@@ -55,10 +55,8 @@ struct Distances {
 F32 Component(const Vec3& v, int axis) { return axis == 0 ? v.x : axis == 1 ? v.y : v.z; }
 
 int LargestAxis(const Vec3& v) {
-    F32 most = Abs(v.x);
-    int axis = 0;
-    if (Abs(v.y) > most) most = Abs(v.y), axis = 1;
-    return Abs(v.z) > most ? 2 : axis;
+    const int axis = Abs(v.y) > Abs(v.x) ? 1 : 0;
+    return Abs(v.z) > Abs(Component(v, axis)) ? 2 : axis;
 }
 
 }  // namespace
@@ -100,7 +98,7 @@ void TriangleIntersection::Test(const PlaneTriangle& first, const PlaneTriangle&
 }
 
 void TriangleIntersection::ChooseEnds() {
-    // The sorted ends of a triangle's interval.
+    // The points at the start and at the end of a triangle's interval.
     auto low = [this](int which) { return Points[which][Swapped[which] != 0]; };
     auto high = [this](int which) { return Points[which][Swapped[which] == 0]; };
     if (!(Intervals[0][0] > Intervals[1][0])) {
@@ -143,7 +141,7 @@ void CrossFromLoneCorner(Cpu& cpu, Ptr<void> /*record*/, Ptr<Vec3> a, Ptr<Vec3> 
     cpu.Put(point1, second.Point);
 }
 
-// Answers 1 when the triangle lies in the other's plane.
+// Finds the interval that a triangle covers. Returns 1 if it lies in the other triangle's plane, else 0.
 ByteInAl CutTriangle(Cpu& cpu, Ptr<void> record, Ptr<Vec3> v0, Ptr<Vec3> v1, Ptr<Vec3> v2, F32 p0, F32 p1,
                      F32 p2, F32 d0, F32 d1, F32 d2, F32 d0d1, F32 d0d2, Ptr<F32> along0, Ptr<F32> along1,
                      Ptr<Vec3> point0, Ptr<Vec3> point1) {

@@ -44,7 +44,7 @@ void DestroyWorld(Cpu& cpu, Ptr<SimWorld> world) {
 }
 ROUTINE(00E65974, Thiscall, DestroyWorld)
 
-// Memory is never freed, whatever the flags ask for.
+// Does not free the world's memory, whatever the flags say: emulated memory is never freed.
 Ptr<SimWorld> DeleteWorld(Cpu& cpu, Ptr<SimWorld> world, u32 /*flags*/) {
     DestroyWorld(cpu, world);
     return world;
@@ -74,7 +74,8 @@ bool RemoveBody(Cpu& cpu, Ptr<SimWorld> world, Ptr<SimBody> body) {
 }
 ROUTINE(00E65B7E, Thiscall, RemoveBody)
 
-// Gives the body behind an entry of a pair vector with a reference added, or null when it is none.
+// Stores the body that an element of a Pairs vector refers to, and adds a reference to it. Stores null if the
+// object is not a body.
 Ptr<Ptr<SimBody>> CastPair(Cpu& cpu, Ptr<Ptr<SimBody>> out, Ptr<Ptr<SimBody>> entry) {
     const auto body = CallAddress<Ptr<SimBody>>(cpu, From{0xE6813F}, DynamicCast, Ptr<void>(), cpu.Get(entry),
                                                 u32{0}, NodeType, BodyType, u32{0});
@@ -86,10 +87,12 @@ ROUTINE(00E6813F, Cdecl, CastPair)
 
 namespace {
 
-// The pair's contacts stand in the shared buffer: makes constraint rows of them.
+// Adds constraint rows for the contacts between two bodies, which are in ContactBuffer. A traffic body counts
+// as terrain: it pushes the other body, but is not pushed itself.
 void RespondToPair(Cpu& cpu, Ptr<SimBody> body, Ptr<SimBody> other) {
     const From here{0xE65C62};
-    const i32 kind = cpu.Get(body->*SimBody::Kind), otherKind = cpu.Get(other->*SimBody::Kind);
+    const i32 kind = cpu.Get(body->*SimBody::Kind);
+    const i32 otherKind = cpu.Get(other->*SimBody::Kind);
     if (kind == SimBody::Traffic) {
         for (u32 i = 0; i < cpu.Get(ContactBuffer::Count); ++i)
             cpu.Put(ContactBuffer::Normal + i, -cpu.Get(ContactBuffer::Normal + i));
@@ -142,6 +145,7 @@ void UpdateWorld(Cpu& cpu, Ptr<SimWorld> world) {
 }
 ROUTINE(00E65C62, Thiscall, UpdateWorld)
 
+// Removes all pairs of bodies that were to be tested against each other.
 void ResetPairs(Cpu& cpu, Ptr<SimWorld> world) {
     ForEachBody(cpu, world, [&](Ptr<SimBody> body) {
         ClearVector(cpu, body->*SimBody::Pairs);
@@ -150,11 +154,12 @@ void ResetPairs(Cpu& cpu, Ptr<SimWorld> world) {
 }
 ROUTINE(00E67CA2, Thiscall, ResetPairs)
 
-void PrepareStep(Cpu& cpu, Ptr<SimWorld> world) {
+// Clears the flags with which the bodies mark their contacts.
+void ClearTouchFlags(Cpu& cpu, Ptr<SimWorld> world) {
     ForEachBody(cpu, world,
                 [&](Ptr<SimBody> body) { CallSlot(cpu, From{0xE67D46}, body, SimBody::ClearTouched); });
 }
-ROUTINE(00E67D46, Thiscall, PrepareStep)
+ROUTINE(00E67D46, Thiscall, ClearTouchFlags)
 
 namespace {
 
@@ -163,8 +168,9 @@ void SetStep(Cpu& cpu, Ptr<SimWorld> world, F32 step) {
     cpu.Put(world->*SimWorld::InvDt, F32(1 / step));
 }
 
-// Shows the body where it will be after the time left over from the last whole step.
-void Interpolate(Cpu& cpu, Ptr<SimWorld> world, Ptr<SimBody> body, F32 time) {
+// Moves the body ahead by the time that is left after the last whole step. Its position and rotation are
+// saved first, and AdvanceWorld restores them before the next step.
+void Extrapolate(Cpu& cpu, Ptr<SimWorld> world, Ptr<SimBody> body, F32 time) {
     const From here{0xE67DD7};
     CallSlot(cpu, here, body, SimBody::SavePosition);
     const Mat3 rotation = cpu.Get(body->*SimBody::Rotation);
@@ -177,9 +183,10 @@ void Interpolate(Cpu& cpu, Ptr<SimWorld> world, Ptr<SimBody> body, F32 time) {
 
 }  // namespace
 
-// Steps the world by whole fixed steps and carries the rest of the time over to the next call.
+// Advances the world by as many fixed steps as fit into the elapsed time, and keeps the rest for the next
+// call.
 void AdvanceWorld(Cpu& cpu, Ptr<SimWorld> world, F32 elapsed) {
-    PrepareStep(cpu, world);
+    ClearTouchFlags(cpu, world);
     if (cpu.Get(world->*SimWorld::StepRemainder) > 0)
         ForEachBody(cpu, world, [&](Ptr<SimBody> body) {
             CallSlot(cpu, From{0xE67DD7}, body, SimBody::RestorePosition);
@@ -193,7 +200,7 @@ void AdvanceWorld(Cpu& cpu, Ptr<SimWorld> world, F32 elapsed) {
         time = F32(time - cpu.Get(world->*SimWorld::FixedStep));
     }
     cpu.Put(world->*SimWorld::StepRemainder, time);
-    ForEachBody(cpu, world, [&](Ptr<SimBody> body) { Interpolate(cpu, world, body, time); });
+    ForEachBody(cpu, world, [&](Ptr<SimBody> body) { Extrapolate(cpu, world, body, time); });
 }
 ROUTINE(00E67DD7, Thiscall, AdvanceWorld)
 

@@ -1,4 +1,4 @@
-// The rigid-body world: its bodies, and the two halves of every step.
+// The rigid-body world of the PC program: the list of its bodies, and the two halves of a step.
 #pragma once
 
 #include "physics/runtime/cpu/Routine.h"
@@ -14,13 +14,15 @@ template <class F> void ForEachBody(Cpu& cpu, Ptr<SimWorld> world, F f) {
         f(cpu.Get(node->*BodyNode::Body));
 }
 
-// The first half of a step: the bodies collect forces, find contacts and add constraint rows.
+// The first half of a step: the bodies collect their forces, find their contacts and add constraint rows.
 void UpdateWorld(Cpu& cpu, Ptr<SimWorld> world);
 
-// The second half: solves the constraint rows and lets the bodies move. Answers 0.
+// The second half of a step: solves the constraint rows and moves the bodies. Returns 0.
 u32 SolveWorld(Cpu& cpu, Ptr<SimWorld> world);
 
+// Adds a body to the end of the list, and tells it so through its vtable. Returns true.
 bool AddBody(Cpu& cpu, Ptr<SimWorld> world, Ptr<SimBody> body);
+// Removes a body, and tells it so through its vtable. Returns false if the body is not in this world.
 bool RemoveBody(Cpu& cpu, Ptr<SimWorld> world, Ptr<SimBody> body);
 
 }  // namespace Velmora::Exact::X86

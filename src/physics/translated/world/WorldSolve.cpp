@@ -1,4 +1,5 @@
-// The second half of a step: groups the constraint rows into islands, solves each, and lets the bodies move.
+// The second half of a world step: groups the constraint rows into islands, solves each island, and moves the
+// bodies.
 #include <cmath>
 
 #include "physics/runtime/cpu/HostArray.h"
@@ -12,19 +13,20 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
-constexpr Ptr<F32> AddedSoftness{0x1088854};
+constexpr Ptr<F32> AddedSoftness{0x1088854};  // added to the softness of every row
 
 bool MovesByItself(Cpu& cpu, Ptr<SimBody> body) {
     const i32 kind = cpu.Get(body->*SimBody::Kind);
     return kind == SimBody::Resting || kind == SimBody::Dynamic;
 }
 
-// What a body contributes to its rows, all of which it answers alike.
+// The values of a body that all its rows need.
 struct RowBody {
     Ptr<SimBody> Body;
     F32 InvMass;
     Mat3 InvInertia;
-    Vec3 Linear, Angular;  // what its velocities would become without constraints, in steps
+    Vec3 Linear,
+        Angular;  // the velocities that it would have after the step without constraints, divided by the step
 
     RowBody() = default;
     RowBody(Cpu& cpu, Ptr<SimBody> body, F32 invStep)
@@ -32,12 +34,12 @@ struct RowBody {
           InvMass(cpu.Get(body->*SimBody::InvMass)),
           InvInertia(cpu.Get(body->*SimBody::WorldInvInertia)),
           Linear(cpu.Get(body->*SimBody::ForceAccum) * InvMass + LinearVelocityTimes(cpu, body, invStep)),
-          // The torque takes the inverse mass, too.
+          // The PC program multiplies the torque by the inverse mass, too, not by the inverse inertia.
           Angular(cpu.Get(body->*SimBody::TorqueAccum) * InvMass +
                   cpu.Get(body->*SimBody::AngularVelocity) * invStep) {}
 };
 
-// As doubles: the matrix needs each row's numbers once for every row.
+// A Vec3 converted to doubles once, because filling the matrix reads each row's vectors many times.
 struct WideVec {
     double x, y, z;
 };
@@ -49,7 +51,7 @@ struct MatrixRow {
     WideVec LinearA, AngularA, LinearB, AngularB;
 };
 
-// How a body moves for a unit of a row's force.
+// The acceleration of a body for a force of 1 in a row.
 struct Response {
     WideVec Linear, Angular;
 
@@ -57,6 +59,7 @@ struct Response {
         : Linear(Widened(linear * body.InvMass)),
           Angular(Widened(Rotate(Transposed(body.InvInertia), angular))) {}
 
+    // Returns `element` plus this acceleration's share along another row's vectors.
     F32 AddedTo(F32 element, const WideVec& linear, const WideVec& angular) const {
         return F32((Dot(Angular, angular) + F32(Dot(Linear, linear))) + element);
     }
@@ -78,7 +81,7 @@ class RowSolver {
           _angularB(RowArray(SimWorld::RowAngularB)),
           _order(Paged(SimWorld::IslandRows)),
           _islands(Paged(SimWorld::RowIsland)),
-          _positions(Paged(SimWorld::RowIslandIndex)) {}
+          _indices(Paged(SimWorld::RowIslandIndex)) {}
 
     void Run();
 
@@ -90,7 +93,7 @@ class RowSolver {
         return {_cpu, _cpu.Get(_world->*array)};
     }
 
-    u32 Gather(i32 island);
+    u32 CollectRows(i32 island);
     void FillProblem(u32 n);
     void ApplyForces(u32 n);
 
@@ -100,17 +103,18 @@ class RowSolver {
     F32 _invStep;
     HostArray<Ptr<SimBody>> _bodyA, _bodyB;
     HostArray<Vec3> _linearA, _angularA, _linearB, _angularB;
-    PagedArray<i32> _order;                // the rows of the island
-    PagedArray<i32> _islands, _positions;  // of every row
-    RowBody _a, _b;                        // those of the last row
+    PagedArray<i32> _order;    // the rows of the current island
+    PagedArray<i32> _islands;  // for each row, the number of its island, or 0 if it has none yet
+    PagedArray<i32> _indices;  // for each row, its index in _order
+    RowBody _a, _b;            // the bodies of the row that was handled last; the next row often has the same
 };
 
 void RowSolver::Run() {
     for (u32 row = 0; row < _rows; ++row) _islands[row] = 0;
-    u32 left = _rows;
-    for (i32 island = 1; left > 0; ++island) {
-        const u32 n = Gather(island);
-        left -= n;
+    u32 remaining = _rows;
+    for (i32 island = 1; remaining > 0; ++island) {
+        const u32 n = CollectRows(island);
+        remaining -= n;
         FillProblem(n);
         LcpProblem problem{.RowCount = static_cast<i32>(n),
                            .Matrix = _cpu.Get(_world->*SimWorld::LcpMatrix),
@@ -126,9 +130,10 @@ void RowSolver::Run() {
     }
 }
 
-// Finds the rows of an island and gives their number. One pass over the rows of two bodies and one over the
-// others, each in order: a row that only a later row ties to the island stays for another.
-u32 RowSolver::Gather(i32 island) {
+// Finds the rows of an island, and returns their number. The PC program goes over the rows only once, first
+// those of two bodies, then the others. A row that is connected to the island only by a later row therefore
+// goes to another island.
+u32 RowSolver::CollectRows(i32 island) {
     u32 n = 0;
     auto holds = [&](Ptr<SimBody> body) {
         return _cpu.Get(body->*SimBody::Island) == static_cast<u32>(island);
@@ -141,17 +146,21 @@ u32 RowSolver::Gather(i32 island) {
             _islands[row] = island;
             _cpu.Put(a->*SimBody::Island, island);
             if (pairs) _cpu.Put(b->*SimBody::Island, island);
-            _positions[row] = static_cast<i32>(n);
+            _indices[row] = static_cast<i32>(n);
             _order[n++] = static_cast<i32>(row);
         }
     return n;
 }
 
 void RowSolver::FillProblem(u32 n) {
-    const auto softness = Paged(SimWorld::RowSoftness), target = Paged(SimWorld::RowTarget);
-    const auto rowLo = Paged(SimWorld::RowLo), rowHi = Paged(SimWorld::RowHi);
+    const auto softness = Paged(SimWorld::RowSoftness);
+    const auto target = Paged(SimWorld::RowTarget);
+    const auto rowLo = Paged(SimWorld::RowLo);
+    const auto rowHi = Paged(SimWorld::RowHi);
     const auto rowFriction = Paged(SimWorld::RowFrictionIndex);
-    const auto rhs = Paged(SimWorld::LcpRhs), lo = Paged(SimWorld::LcpLo), hi = Paged(SimWorld::LcpHi);
+    const auto rhs = Paged(SimWorld::LcpRhs);
+    const auto lo = Paged(SimWorld::LcpLo);
+    const auto hi = Paged(SimWorld::LcpHi);
     const auto friction = Paged(SimWorld::LcpFrictionIndex);
     const F32 addedSoftness = _cpu.Get(AddedSoftness);
     const i32 capacity = static_cast<i32>(_cpu.Get(_world->*SimWorld::RowCapacity));
@@ -191,21 +200,24 @@ void RowSolver::FillProblem(u32 n) {
         lo[r] = rowLo[row];
         hi[r] = rowHi[row];
         const i32 normal = rowFriction[row];
-        friction[r] = normal < 0 || normal >= capacity ? -1 : static_cast<i32>(_positions[normal]);
+        friction[r] = normal < 0 || normal >= capacity ? -1 : static_cast<i32>(_indices[normal]);
     }
     matrix.Store(_cpu, matrixAddress);
 }
 
 void RowSolver::ApplyForces(u32 n) {
-    const auto solution = Paged(SimWorld::LcpSolution), rowForce = Paged(SimWorld::RowForce);
+    const auto solution = Paged(SimWorld::LcpSolution);
+    const auto rowForce = Paged(SimWorld::RowForce);
     auto push = [this](Ptr<SimBody> body, const Vec3& linear, const Vec3& angular, F32 force, F32 forceScale,
                        F32 torqueScale) {
         auto add = [this](Ptr<Vec3> sum, const Vec3& change) { _cpu.Put(sum, _cpu.Get(sum) + change); };
         add(body->*SimBody::ConstraintForce, linear * force * forceScale);
         add(body->*SimBody::ConstraintTorque, angular * force * torqueScale);
     };
-    const auto forceScaleA = Paged(SimWorld::RowForceScaleA), torqueScaleA = Paged(SimWorld::RowTorqueScaleA);
-    const auto forceScaleB = Paged(SimWorld::RowForceScaleB), torqueScaleB = Paged(SimWorld::RowTorqueScaleB);
+    const auto forceScaleA = Paged(SimWorld::RowForceScaleA);
+    const auto torqueScaleA = Paged(SimWorld::RowTorqueScaleA);
+    const auto forceScaleB = Paged(SimWorld::RowForceScaleB);
+    const auto torqueScaleB = Paged(SimWorld::RowTorqueScaleB);
     for (u32 i = 0; i < n; ++i) {
         const F32 force = solution[i];
         if (std::isnan(static_cast<double>(force))) continue;
@@ -227,7 +239,7 @@ u32 SolveWorld(Cpu& cpu, Ptr<SimWorld> world) {
         cpu.Put(body->*SimBody::ConstraintTorque, zero);
         if (MovesByItself(cpu, body)) CallSlot(cpu, From{0xE661DE}, body, SimBody::UpdateDerived);
     });
-    // The world's arrays hold no more rows than that.
+    // The arrays have no space for more rows than MaxRows.
     if (const u32 rows = std::min(cpu.Get(world->*SimWorld::RowsUsed), SimWorld::MaxRows))
         RowSolver(cpu, world, rows).Run();
     ForEachBody(cpu, world, [&](Ptr<SimBody> body) {
