@@ -115,8 +115,8 @@ TEST_F(DeviceObjectsTest, WritesAnUnchangedMeshOnlyOnce) {
 TEST_F(DeviceObjectsTest, ReusesPooledBuffersThatAreOnlySlightlyTooLarge) {
     MakeQueue<QueuedHandle>(TheResourcePool->*ResourcePool::VertexBuffers);
     // The type information (RTTI) of a pool entry, for the PC program's dynamic_cast.
-    const u32 entryClass = Libraries.AddVtable({}), records = Machine.Alloc(128);
-    Machine.W32(entryClass - 4, records);
+    const u32 entryVtable = Libraries.AddVtable({}), records = Machine.Alloc(128);
+    Machine.W32(entryVtable - 4, records);
     Machine.W32(records + 16, records + 32);
     Machine.W32(records + 32 + 8, 1);
     Machine.W32(records + 32 + 12, records + 64);
@@ -124,7 +124,7 @@ TEST_F(DeviceObjectsTest, ReusesPooledBuffersThatAreOnlySlightlyTooLarge) {
     Machine.W32(records + 80, 0x116D994);
     Machine.W32(records + 80 + 12, ~0u);
     for (const u32 capacity : {900u, 899u, 700u, 599u}) {
-        const Ptr<u32> entry = Array<u32>({entryClass, 0, 0, 0, 0, capacity, 32, capacity, 8, 0x112, 0});
+        const Ptr<u32> entry = Array<u32>({entryVtable, 0, 0, 0, 0, capacity, 32, capacity, 8, 0x112, 0});
         Queue<QueuedHandle>::Append(Machine, TheResourcePool->*ResourcePool::VertexBuffers,
                                     Array<u32>({entry.Address}).Address);
     }

@@ -88,8 +88,8 @@ TEST_F(ObjectManagerTest, StartsTexturesByPriorityWithinTheBudget) {
     EXPECT_EQ(Machine.Get(Manager->*ObjectManager::Budget), 0x100000u);
     Request('c', 0x80000, 30);
     Request('a', 0x100000, 10);
-    Request('b', 0x600000,
-            20);  // exceeds the largest budget, so it starts without waiting, and uses up the budget
+    // Exceeds the largest budget, so it starts without waiting, and uses up the whole budget.
+    Request('b', 0x600000, 20);
     EXPECT_EQ(UpdateAt(1301), "ab");
     Request('d', 0x400000, 1);
     EXPECT_EQ(UpdateAt(1332), "");    // the budget is too small

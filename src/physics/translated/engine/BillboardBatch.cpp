@@ -18,7 +18,7 @@ struct BillboardEntry {
 
     static constexpr Field<BillboardEntry, Vec3> Position{0};
     static constexpr Field<BillboardEntry, Ptr<BillboardSet>> Set{12};  // a handle
-    static constexpr Field<BillboardEntry, u16> Halvings{16};           // of the texture coordinates
+    static constexpr Field<BillboardEntry, u16> Halvings{16};  // how often to halve the texture coordinates
     static constexpr Field<BillboardEntry, u32> SortKey{20};
     static constexpr Field<BillboardEntry, F32> Brightness{24};
 };
@@ -31,12 +31,12 @@ struct BillboardBatch {
     static constexpr Field<BillboardBatch, u16> EntryCount{28008};
     static constexpr Field<BillboardBatch, u32> LastPulse{28012};    // when the last collection began, in ms
     static constexpr Field<BillboardBatch, u8> Collects{28016};      // whether entries can be added now
-    static constexpr Field<BillboardBatch, u32> VertexCount{28020};  // in the buffer that was built last
-    static constexpr Field<BillboardBatch, u32> Capacity{28024};     // in vertices, of each buffer
+    static constexpr Field<BillboardBatch, u32> VertexCount{28020};  // of the buffer that was filled last
+    static constexpr Field<BillboardBatch, u32> Capacity{28024};  // number of vertices that fit into a buffer
     static constexpr Field<BillboardBatch, Ptr<VertexBufferResource>> Buffers{28028};  // two, filled in turn
     static constexpr Field<BillboardBatch, u16> LastBuffer{28036};  // index of the buffer filled last
-    static constexpr Field<BillboardBatch, Ptr<QuadVertex>> Vertices{
-        28040};  // built here, then copied to a buffer
+    // Memory in which the vertices are built before they are copied to a buffer.
+    static constexpr Field<BillboardBatch, Ptr<QuadVertex>> Vertices{28040};
     static constexpr Field<BillboardBatch, Ptr<MaterialState>> Material{28044};
     static constexpr Field<BillboardBatch, Ptr<BlendState>> Blend{28048};
     // In ModelMode, this mesh is drawn at the position of each entry.
@@ -46,12 +46,12 @@ struct BillboardBatch {
 
 constexpr u16 ModelMode = 1;  // a value of Mode: draw a 3D model in place of each billboard set
 constexpr Ptr<u16> Mode{0x1188758};
-constexpr Ptr<u8> ModeEnabled{0x118876C};  // a byte for each mode
+constexpr Ptr<u8> ModeEnabled{0x118876C};  // one byte for each mode
 constexpr Ptr<u8> IsReady{0x14B4A6E};
 constexpr Ptr<Pose> Origin{0x12A99B8};
 
-// Where the memory images hold handles to shared state objects, by the field of RenderStateCache that they
-// are for. Most of these are arrays.
+// Shared state objects: the memory images hold handles to them at these addresses. The numbers in the names
+// are those of the fields in RenderStateCache. Names in the plural are arrays.
 constexpr Ptr<Ptr<StateBlock>> States12{0x1188664}, States16{0x1188674}, ModelLighting{0x1188688},
     BatchLighting{0x1188684 + 4 * 7}, State28{0x11886CC}, States32{0x11886D8};
 
@@ -201,8 +201,8 @@ u32 VerticesOf(Cpu& cpu, Ptr<BillboardEntry> entry) {
 
 }  // namespace
 
-// Ends the collection, and builds the next vertex buffer from its entries. An entry that no longer fits is
-// left out, together with all after it.
+// Ends the collection, and builds the next vertex buffer from its entries. If an entry does not fit, it is
+// skipped together with all entries after it.
 static void BuildBatch(Cpu& cpu, Ptr<BillboardBatch> batch, u32 /*unused*/, u32 /*unused*/) {
     constexpr u32 copyMemory = 0xD5BAB2, discardOnLock = 0x2000;
     const auto collects = batch->*BillboardBatch::Collects;
@@ -259,6 +259,7 @@ template <class State, class F> void SetShared(Cpu& cpu, Ptr<Ptr<StateBlock>> ha
     ReleaseReference(cpu, Drawing, state);
 }
 
+// Applies everything that decides how the batch is drawn.
 void SetStates(Cpu& cpu, Ptr<BillboardBatch> batch, Ptr<Ptr<StateBlock>> lighting,
                Ptr<MaterialState> material) {
     constexpr u32 setMaterial = 0xDC844B;
@@ -271,7 +272,7 @@ void SetStates(Cpu& cpu, Ptr<BillboardBatch> batch, Ptr<Ptr<StateBlock>> lightin
     CallAddress(cpu, Drawing, setMaterial, TheStateCache, material);
 }
 
-// Draws the model at the position of each near entry.
+// Draws the model at the position of each entry whose sort key is low enough.
 void DrawModels(Cpu& cpu, Ptr<BillboardBatch> batch) {
     constexpr u32 farthestKey = 200;
     const auto model = cpu.Get(batch->*BillboardBatch::Model);

@@ -10,8 +10,7 @@ namespace {
 constexpr Ptr<Vec3> WidthAxis{0x14AF600}, HeightAxis{0x14AF60C};
 constexpr Ptr<Pose> View{0x1188E90}, InitialPose{0x12A99B8};
 constexpr Ptr<F32> LeastLength{0x1088854}, ChannelScale{0x10E47A0};
-constexpr Ptr<F32> ToOppositeCorner{
-    0x1089E98};  // -2: the way from one corner to the opposite one, in half sizes
+constexpr Ptr<F32> ToOppositeCorner{0x1089E98};  // -2: distance between two corners, in half sizes
 constexpr Ptr<u8> IsTinted{0x118881C}, Tint{0x1188820};
 
 // One billboard of a set.
@@ -53,8 +52,9 @@ void BuildQuad(Cpu& cpu, const BillboardItem& item, const Vec3& offset, Vec3 (&v
 
 u8 Scaled(double factor, u8 channel) { return ColourByte(factor * channel); }
 
-// Multiplies the colours by the brightness. While the PC program has a tint, the colours are also multiplied
-// by it, and the brightness counts only as far as the tint's third channel says.
+// Multiplies the colours by the brightness. If the PC program has set a tint, the colours are also multiplied
+// by the tint, and the brightness has less effect: the lower the tint's third channel, the closer
+// the brightness gets to 1.
 void ScaleColours(Cpu& cpu, Ptr<QuadVertex> vertices, u32 count, F32 brightness) {
     double factors[Channels] = {brightness, brightness, brightness};
     if (cpu.Get(IsTinted)) {

@@ -1,4 +1,4 @@
-// Billboards: quads that face the viewer. They are drawn in sets.
+// Billboards are quads that face the viewer. They are built and drawn in sets.
 #pragma once
 
 #include "physics/translated/engine/Quads.h"
@@ -14,8 +14,8 @@ struct BillboardSet {
     static constexpr Field<BillboardSet, u32> Items{24};
 };
 
-// Computes the directions in which billboards extend, from the camera's current pose. BuildBillboards uses
-// them.
+// Computes the directions in which billboards have their width and height, from the current pose of the
+// camera. Call this before BuildBillboards.
 void ComputeBillboardAxes(Cpu& cpu);
 // Writes the set's vertices to `out`, moved by `offset`. The texture coordinates of the billboards are halved
 // `halvings` times; only the lower 16 bits of this number count.

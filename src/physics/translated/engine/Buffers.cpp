@@ -7,7 +7,7 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
-enum BufferSlot : u32 { Lock = 11, Unlock = 12 };  // of the graphics device's buffers
+enum BufferSlot : u32 { Lock = 11, Unlock = 12 };  // in the vtable of a device buffer
 
 void ConstructBuffer(Cpu& cpu, Ptr<BufferResource> buffer, u32 vtable, u32 resourceVtable) {
     cpu.Put(buffer->*RefCounted::VtablePointer, vtable);
@@ -81,7 +81,7 @@ bool IsPooling(Cpu& cpu) {
     return cpu.R8(allowed) && cpu.R8(poolSwitch);
 }
 
-// Creates the buffer's storage from its parameters.
+// Creates the device buffer, or the block of plain memory, that holds the vertices.
 static void CreateVertexStorage(Cpu& cpu, Ptr<VertexBufferResource> buffer) {
     constexpr From from{0xE067E8};
     auto value = [&](Field<VertexBufferResource, u32> field) { return cpu.Get(buffer->*field); };
@@ -104,6 +104,7 @@ static void CreateVertexStorage(Cpu& cpu, Ptr<VertexBufferResource> buffer) {
 }
 ROUTINE(00E067E8, Thiscall, CreateVertexStorage)
 
+// Creates the device buffer, or the block of plain memory, that holds the indices.
 static void CreateIndexStorage(Cpu& cpu, Ptr<IndexBufferResource> buffer) {
     constexpr From from{0xE0634D};
     const u32 count = cpu.Get(buffer->*IndexBufferResource::Count),

@@ -25,8 +25,8 @@ struct VertexBufferResource : BufferResource {
     static constexpr Field<VertexBufferResource, u32> Format{36};
     static constexpr Field<VertexBufferResource, u32> PoolKind{40};
     static constexpr Field<VertexBufferResource, u8> Locked{44};
-    static constexpr Field<VertexBufferResource, u8> NeedsContents{
-        45};  // until the owner has written the data
+    // 1 until the owner has written the data.
+    static constexpr Field<VertexBufferResource, u8> NeedsContents{45};
 };
 
 struct IndexBufferResource : BufferResource {
@@ -36,17 +36,18 @@ struct IndexBufferResource : BufferResource {
     static constexpr Field<IndexBufferResource, u32> Usage{28};
     static constexpr Field<IndexBufferResource, u32> PoolKind{32};
     static constexpr Field<IndexBufferResource, u8> Locked{36};
-    static constexpr Field<IndexBufferResource, u8> NeedsContents{
-        37};  // until the owner has written the data
+    // 1 until the owner has written the data.
+    static constexpr Field<IndexBufferResource, u8> NeedsContents{37};
 };
 
-// Both create a buffer and store a handle to it at `out`, which must not hold a handle yet.
+// CreateVertexBuffer and CreateIndexBuffer store a handle to the new buffer at `out`, which must not hold a
+// handle yet.
 Ptr<Handle> CreateVertexBuffer(Cpu& cpu, Ptr<void>, Ptr<Handle> out, u32 stride, u32 count, u32 usage,
                                u32 format, u32 pool);
 Ptr<Handle> CreateIndexBuffer(Cpu& cpu, Ptr<void>, Ptr<Handle> out, u32 count, u32 usage, u32 pool);
 
-// LockVertices and LockIndices return the address of the element `first`, or 0 on failure. Offsets and counts
-// are in vertices or indices; with two zeros, the whole buffer is locked.
+// LockVertices and LockIndices lock a part of the buffer for writing, and return the address of its first
+// element, or 0 on failure. If `first` and `count` are 0, they lock the whole buffer.
 u32 LockVertices(Cpu& cpu, Ptr<VertexBufferResource> buffer, u32 first, u32 count, u32 flags);
 void UnlockVertices(Cpu& cpu, Ptr<VertexBufferResource> buffer);
 void BindVertices(Cpu& cpu, Ptr<VertexBufferResource> buffer);

@@ -34,7 +34,7 @@ static void UpdateHasAllTextures(Cpu& cpu, Ptr<MaterialState> material) {
 }
 ROUTINE(00D9547D, Thiscall, UpdateHasAllTextures)
 
-// Reads how the material changes over time, if its property tree says so.
+// Reads the values for UpdateMaterial from the material's property tree, if it has one with such values.
 static void ReadSettings(Cpu& cpu, Ptr<MaterialState> material) {
     constexpr From from{0xD93691};
     const Ptr<PropertyNode> settings = cpu.Get(material->*MaterialState::Settings);
@@ -102,7 +102,7 @@ Ptr<MaterialState> ConstructMaterialState(Cpu& cpu, Ptr<MaterialState> material)
 ROUTINE(00D86F89, Thiscall, ConstructMaterialState)
 
 void UpdateMaterial(Cpu& cpu, Ptr<MaterialState> material, u32 time) {
-    constexpr u32 advance = 5;  // slot of textures and controllers
+    constexpr u32 advance = 5;  // slot in the vtables of textures and controllers
     constexpr Field<RefCounted, F32> controlledValue{72};
     if (cpu.Get(material->*MaterialState::HasAllTextures))
         for (u32 i = 0; i < 5; ++i)

@@ -7,8 +7,8 @@ namespace Velmora::Exact::X86 {
 namespace {
 
 constexpr u32 WriteOnly = 8, DynamicUsage = 0x200, DiscardOnLock = 0x2000;
-constexpr Ptr<u32> CoordinateSetBits{
-    0x116D5E4};  // bits of the vertex format, by the number of texture coordinates
+// The bits of the vertex format for each number of texture coordinate sets.
+constexpr Ptr<u32> CoordinateSetBits{0x116D5E4};
 
 using Vertices = MeshVertexData;
 
@@ -72,8 +72,8 @@ template <class Buffer, class F> void CreateInto(Cpu& cpu, From from, Ptr<Ptr<Bu
     frame.Leave();
 }
 
-// Clears the marks that the buffer must be written. Returns false if there were none, or if the buffer has no
-// memory.
+// Clears the two marks that say that the buffer must be written. Returns false if neither was set, or if the
+// buffer has no memory.
 template <class Buffer, class T> bool ClearChangeMarks(Cpu& cpu, Ptr<Buffer> buffer, Ptr<T> changed) {
     const auto needsContents = buffer->*Buffer::NeedsContents;
     if (!cpu.Get(changed) && !cpu.Get(needsContents)) return false;
@@ -141,7 +141,7 @@ void PrepareMesh(Cpu& cpu, Ptr<IndexedMesh> mesh) {
     const u32 count = cpu.Get(mesh->*IndexedMesh::IndexCount);
     if (!cpu.Get(slot)) {
         if (!vertexBuffer) return;
-        // The PC code reads the two parameters through copies of the handle, and each copy counts.
+        // The PC code copies the handle to read the pool, and again to read the usage. Each copy is counted.
         AddReference(cpu, vertexBuffer);
         AddReference(cpu, vertexBuffer);
         const u32 pool = cpu.Get(vertexBuffer->*VertexBufferResource::PoolKind);
@@ -189,7 +189,7 @@ void FreeVerticesUnlessKept(Cpu& cpu, Ptr<MeshVertexData> v) {
     if (!cpu.Get(v->*Vertices::KeepsSources)) FreeVertexSources(cpu, v);
 }
 
-// Stores a handle to the buffer, and releases the reference that the caller has passed with it.
+// Stores a handle to the buffer, and takes over the caller's reference to it.
 template <class Buffer> void TakeOverBuffer(Cpu& cpu, From from, Ptr<Ptr<Buffer>> handle, Handle buffer) {
     SetHandle(cpu, handle.template As<Handle>(), buffer);
     ReleaseReference(cpu, from, buffer);

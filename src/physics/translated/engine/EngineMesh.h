@@ -11,14 +11,14 @@ struct MeshVertexData {
         Managed = 0,      // device buffer in the managed pool; the source arrays are freed once it is filled
         DefaultPool = 1,  // device buffer in the default pool; values above 5 mean the same
         Dynamic = 2,      // device buffer for vertices that change often
-        Shared = 3,       // buffer that belongs to someone else
+        Shared = 3,       // a buffer that several meshes use
         PlainMemory = 4,  // no buffer, but a block of memory with all vertices
-        CallersMemory = 5,  // the same, but the memory belongs to the caller
+        CallersMemory = 5,  // memory of the caller of UseCallersVertices
     };
 
     static constexpr Field<MeshVertexData, u32> Format{0};
-    static constexpr Field<MeshVertexData, u32> Stride{
-        4};  // bytes per vertex; 0 until the format is computed
+    // Bytes per vertex, or 0 until the format is computed.
+    static constexpr Field<MeshVertexData, u32> Stride{4};
     static constexpr Field<MeshVertexData, u16> Count{8};
     static constexpr Field<MeshVertexData, Ptr<Vec3>> Positions{12};
     static constexpr Field<MeshVertexData, Ptr<Vec3>> Normals{16};
@@ -27,11 +27,12 @@ struct MeshVertexData {
     static constexpr Field<MeshVertexData, Ptr<Vec2>> Coordinates{28};  // one set after the other
     static constexpr Field<MeshVertexData, u32> Kind{32};
     static constexpr Field<MeshVertexData, Ptr<VertexBufferResource>> Buffer{36};
-    static constexpr Field<MeshVertexData, u32> Interleaved{40};      // the block of the kind PlainMemory
-    static constexpr Field<MeshVertexData, u32> CallersVertices{44};  // the memory of the kind CallersMemory
-    static constexpr Field<MeshVertexData, u32> FirstVertex{48};      // index in shared or caller's vertices
-    static constexpr Field<MeshVertexData, u32> Changed{52};          // the buffer has to be written again
-    static constexpr Field<MeshVertexData, u8> KeepsSources{56};      // source arrays are never freed
+    static constexpr Field<MeshVertexData, u32> Interleaved{40};      // only for the kind PlainMemory
+    static constexpr Field<MeshVertexData, u32> CallersVertices{44};  // only for the kind CallersMemory
+    static constexpr Field<MeshVertexData, u32> FirstVertex{
+        48};                                                  // if the vertices are shared or the caller's
+    static constexpr Field<MeshVertexData, u32> Changed{52};  // not 0: the buffer has to be written again
+    static constexpr Field<MeshVertexData, u8> KeepsSources{56};  // 1: the source arrays are never freed
 };
 
 struct IndexedMesh : RefCounted {
@@ -41,7 +42,7 @@ struct IndexedMesh : RefCounted {
     static constexpr Field<IndexedMesh, u32> CallersIndices{76};
     static constexpr Field<IndexedMesh, u8> Changed{80};
     static constexpr Field<IndexedMesh, Ptr<IndexBufferResource>> IndexBuffer{84};
-    static constexpr Field<IndexedMesh, u32> FirstIndex{88};  // in shared or caller's indices
+    static constexpr Field<IndexedMesh, u32> FirstIndex{88};  // if the indices are shared or the caller's
 };
 
 // Creates the mesh's buffers if necessary, and writes them if they are new or the mesh has changed.
@@ -49,9 +50,9 @@ void PrepareMesh(Cpu& cpu, Ptr<IndexedMesh> mesh);
 // Makes the graphics device draw from the mesh's buffers.
 void BindMesh(Cpu& cpu, Ptr<IndexedMesh> mesh);
 
-// These make a mesh use vertices or indices that do not belong to it: a shared buffer, or the caller's
-// memory. They take over the caller's reference to a buffer. If the last argument is 1, the mesh's own source
-// arrays are freed, unless it keeps them.
+// The next four functions make a mesh use vertices or indices that do not belong to it: a shared buffer, to
+// which they take over the caller's reference, or memory of the caller. If the last argument is 1, they free
+// the mesh's own source arrays, unless KeepsSources is set.
 void ShareVertexBuffer(Cpu& cpu, Ptr<MeshVertexData> vertices, Handle buffer, u32 firstVertex,
                        u8 freeSources);
 void UseCallersVertices(Cpu& cpu, Ptr<MeshVertexData> vertices, u32 data, u32 format, u32 stride,

@@ -28,7 +28,8 @@ struct TextureResource : RefCounted {
     static constexpr Field<TextureResource, u32> State{104};
     static constexpr Field<TextureResource, Ptr<void>> Texture{108};
     static constexpr Field<TextureResource, TextureParameters> Parameters{112};
-    static constexpr Field<TextureResource, u8> ReturnsToPool{136};  // else the device texture is released
+    // 1: a device texture that is no longer needed returns to the pool. 0: it is released.
+    static constexpr Field<TextureResource, u8> ReturnsToPool{136};
     static constexpr Field<TextureResource, WideString> Name{148};
 };
 

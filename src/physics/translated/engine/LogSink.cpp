@@ -7,7 +7,7 @@ namespace {
 constexpr u32 CreateGuid = 0x1062664, GuidToText = 0x1062660, FreeGuidText = 0x106265C,
               InitializeLock = 0x1062220, GetLocalTime = 0x10620D0, EnterLock = 0x1062228,
               LeaveLock = 0x1062224, CopyTextSafely = 0x10625E0;
-constexpr Ptr<u32> ConversionRoutine{0x11870C0};  // 8-bit text to UTF-16
+constexpr Ptr<u32> ConversionRoutine{0x11870C0};  // converts 8-bit text to UTF-16
 constexpr Ptr<u16> DefaultName{0x1073138};
 
 }  // namespace

@@ -4,7 +4,8 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
-// An element of three words. The functions that are translated here never copy or destroy one.
+// Another kind of elements for Queue<E>: three words. The functions used here never copy or destroy such an
+// element.
 struct QueuedTriple {
     static constexpr u32 Size = 12, PerBlock = 10;
 };
@@ -24,14 +25,14 @@ ROUTINE(00DE7838, Cdecl, Handles::CopyForward)
 ROUTINE(00DE73AB, Thiscall, Handles::Erase)
 ROUTINE(00DE740B, Thiscall, Handles::EraseTagged)
 ROUTINE(00AAB538, Thiscall, Queue<QueuedHandle>::Append)
-ROUTINE(00AAB793, Thiscall, Queue<QueuedHandle>::AppendIntoNewBlock)
+ROUTINE(00AAB793, Thiscall, Queue<QueuedHandle>::AppendAndAddBlock)
 ROUTINE(004C45D7, Thiscall, Queue<QueuedHandle>::DropFirst)
 ROUTINE(00AAB5BA, Thiscall, Queue<QueuedHandle>::RemoveLast)
 ROUTINE(00AAB84E, Thiscall, Queue<QueuedHandle>::LeaveLastBlock)
 ROUTINE(006352BB, Thiscall, Queue<QueuedHandle>::ReserveAtBack)
 ROUTINE(006352F2, Thiscall, Queue<QueuedHandle>::RebuildMap)
 ROUTINE(00E6AD5D, Thiscall, Queue<QueuedId>::Append)
-ROUTINE(00E6AF7C, Thiscall, Queue<QueuedId>::AppendIntoNewBlock)
+ROUTINE(00E6AF7C, Thiscall, Queue<QueuedId>::AppendAndAddBlock)
 ROUTINE(00E8334C, Thiscall, Queue<QueuedId>::Prepend)
 ROUTINE(00E836DF, Thiscall, Queue<QueuedId>::PrependIntoNewBlock)
 ROUTINE(00E6B01C, Thiscall, Queue<QueuedId>::DropFirst)
@@ -41,16 +42,15 @@ ROUTINE(00502021, Thiscall, Queue<QueuedTriple>::DropFirst)
 ROUTINE(005020A6, Thiscall, Queue<QueuedTriple>::ReserveAtBack)
 ROUTINE(00502135, Thiscall, Queue<QueuedTriple>::RebuildMap)
 
-// Copies the memory from `first` to before `last` to `result`, also if the ranges overlap. Returns the end of
-// the copy.
+// Copies the memory range [first, last) to `result`, also if the two ranges overlap. Returns the end of the
+// copy.
 static u32 CopyRange(Cpu& cpu, u32 first, u32 last, u32 result, u32 /*tag*/) {
     if (last != first) cpu.Map(result, cpu.Read(first, static_cast<i32>(last - first)));
     return result + (last - first);
 }
 ROUTINE(00635513, Cdecl, CopyRange)
 
-// Copies the memory from `first` to before `last` so that the copy ends at `resultEnd`. Returns the start of
-// the copy.
+// Copies the memory range [first, last) so that the copy ends at `resultEnd`. Returns the start of the copy.
 static u32 CopyRangeBefore(Cpu& cpu, u32 first, u32 last, u32 resultEnd, u32 /*tag*/) {
     const i32 bytes = static_cast<i32>(last - first);
     if (bytes <= 0) return resultEnd;

@@ -15,7 +15,7 @@ struct DequeIterator {
 
 struct Deque {
     DequeIterator Start, Finish;  // the first element, and the end of the last one
-    u32 Map, MapSize;             // the size counts entries
+    u32 Map, MapSize;             // the map's address, and its number of entries
 
     bool IsEmpty() const { return Start.Cur == Finish.Cur; }
 };
@@ -83,8 +83,8 @@ template <class E> struct Queue {
             position.First + E::Size * (static_cast<u32>(offset) - static_cast<u32>(block) * E::PerBlock);
     }
 
-    // Assigns the elements from `first` to before `last` to the range that ends at `result`, the last element
-    // first. Returns the start of that range.
+    // Assigns the elements [first, last) to the range that ends at `result`, the last element first. Returns
+    // the start of that range.
     static DequeIterator CopyBackward(Cpu& cpu, DequeIterator first, DequeIterator last,
                                       DequeIterator result) {
         for (i32 left = Distance(last, first); left > 0; --left) {
@@ -95,8 +95,7 @@ template <class E> struct Queue {
         return result;
     }
 
-    // Assigns the elements from `first` to before `last` to the range that starts at `result`. Returns the
-    // end of that range.
+    // Assigns the elements [first, last) to the range that starts at `result`. Returns the end of that range.
     static DequeIterator CopyForward(Cpu& cpu, DequeIterator first, DequeIterator last,
                                      DequeIterator result) {
         for (i32 left = Distance(last, first); left > 0; --left) {
@@ -107,8 +106,8 @@ template <class E> struct Queue {
         return result;
     }
 
-    // Makes room in the map for this many more blocks at one end: moves the used entries to the middle of the
-    // map, or to a larger one.
+    // Makes room in the map for `blocks` more blocks at one end: moves the used entries to the middle of the
+    // map, or to a larger map.
     static void RebuildMap(Cpu& cpu, Ptr<Deque> deque, u32 blocks, u8 atFront) {
         Deque d = cpu.Get(deque);
         const u32 old = (d.Finish.Node - d.Start.Node) / 4 + 1;
@@ -125,14 +124,14 @@ template <class E> struct Queue {
         cpu.Put(deque, d);
     }
 
-    // Makes sure that the map has room for this many more blocks after the last one.
+    // Makes sure that the map has room for `blocks` more blocks after the last one.
     static void ReserveAtBack(Cpu& cpu, Ptr<Deque> deque, u32 blocks) {
         const Deque d = cpu.Get(deque);
         if (blocks + 1 > d.MapSize - (d.Finish.Node - d.Map) / 4) RebuildMap(cpu, deque, blocks, 0);
     }
 
     // Appends the element that fills the last block, and adds the next block.
-    static void AppendIntoNewBlock(Cpu& cpu, Ptr<Deque> deque, u32 value) {
+    static void AppendAndAddBlock(Cpu& cpu, Ptr<Deque> deque, u32 value) {
         ReserveAtBack(cpu, deque, 1);
         Deque d = cpu.Get(deque);
         cpu.W32(d.Finish.Node + 4, AllocateElements<E::Size>(cpu, deque, E::PerBlock));
@@ -144,7 +143,7 @@ template <class E> struct Queue {
 
     static void Append(Cpu& cpu, Ptr<Deque> deque, u32 value) {
         Deque d = cpu.Get(deque);
-        if (d.Finish.Cur == d.Finish.Last - E::Size) return AppendIntoNewBlock(cpu, deque, value);
+        if (d.Finish.Cur == d.Finish.Last - E::Size) return AppendAndAddBlock(cpu, deque, value);
         if (d.Finish.Cur) E::Copy(cpu, d.Finish.Cur, value);
         d.Finish.Cur += E::Size;
         cpu.Put(deque, d);

@@ -31,14 +31,14 @@ void ReleaseReference(Cpu& cpu, From from, Handle object);
 
 // Stores a copy of a handle in memory that holds none yet.
 Ptr<Handle> CopyHandle(Cpu& cpu, Ptr<Handle> destination, Ptr<Handle> source);
-// Both replace the handle at `destination` and release the object that it held.
+// SetHandle and AssignHandle replace the handle at `destination`, and release the object that it referred to.
 Ptr<Handle> SetHandle(Cpu& cpu, Ptr<Handle> destination, Handle object);
 Ptr<Handle> AssignHandle(Cpu& cpu, Ptr<Handle> destination, Ptr<Handle> source);
 void SwapHandles(Cpu& cpu, Ptr<Handle> a, Ptr<Handle> b);
 
 enum DestroyFlags : u32 { FreeStorage = 1, DestroyArray = 2 };
-// Releases a handle, or an array of handles whose length is stored before it. Returns the address of the
-// storage.
+// Releases a handle, or with DestroyArray an array of handles, whose length is stored before it. Returns the
+// address of the storage.
 u32 DestroyHandles(Cpu& cpu, Ptr<Handle> handles, u32 flags);
 
 Ptr<EngineObject> ConstructEngineObject(Cpu& cpu, Ptr<EngineObject> object);

@@ -3,7 +3,7 @@
 //
 // An element is a key with its value. E tells the type of the key, the size of a node, and how an element is
 // copied and destroyed. The PC program has a copy of each function for each kind of element, so E::Caller
-// chooses the return address that a call pushes.
+// also tells which return address a call pushes (see From in Routine.h).
 #pragma once
 
 #include <algorithm>
@@ -31,7 +31,8 @@ template <class E> struct ChainOf {
         cpu.Put(position->*ChainNode::Next, node);
     }
 
-    // Removes the nodes between `before` and `last`, and returns `last`. Null means the end of the list.
+    // Removes the nodes between `before` and `last`, and returns `last`. If `last` is null, removes all nodes
+    // after `before`.
     static Ptr<ChainNode> EraseBetween(Cpu& cpu, Ptr<void>, Ptr<ChainNode> before, Ptr<ChainNode> last) {
         for (auto node = Next(cpu, before); node != last;) {
             const auto next = Next(cpu, node);
@@ -42,7 +43,7 @@ template <class E> struct ChainOf {
         return last;
     }
 
-    // Inserts copies of the elements from `first` to before `last` after `position`, in the same order.
+    // Inserts copies of the elements [first, last) after `position`, in the same order.
     static void InsertCopies(Cpu& cpu, Ptr<ChainNode> list, Ptr<ChainNode> position, Ptr<ChainNode> first,
                              Ptr<ChainNode> last) {
         for (; first != last; first = Next(cpu, first)) {
@@ -52,7 +53,7 @@ template <class E> struct ChainOf {
         }
     }
 
-    // Constructs a list with copies of the elements from `first` to before `last`.
+    // Constructs a list with copies of the elements [first, last).
     static Ptr<ChainNode> ConstructFromRange(Cpu& cpu, Ptr<ChainNode> list, Ptr<ChainNode> first,
                                              Ptr<ChainNode> last, u32 /*allocator*/) {
         cpu.Put(list->*ChainNode::Next, {});
@@ -66,7 +67,7 @@ template <class E> struct ChainOf {
         CallImport(cpu, E::Caller(0xD5E7FB), spliceAfter, Ptr<void>(), position, other);
     }
 
-    // Does the same as InsertCopies, but makes the copies in a list of their own first.
+    // Does the same as InsertCopies, but first makes the copies in a temporary list.
     static void InsertRange(Cpu& cpu, Ptr<ChainNode> list, Ptr<ChainNode> position, Ptr<ChainNode> first,
                             Ptr<ChainNode> last) {
         StackFrame frame(cpu, E::Caller(0xD5E777));
@@ -212,7 +213,7 @@ template <class E> struct HashMap {
         frame.Leave();
     }
 
-    // Adds buckets if so many elements would exceed the maximum load factor.
+    // Adds buckets if the map would exceed its maximum load factor with this number of elements.
     static void Grow(Cpu& cpu, Ptr<HashTable> map, u32 elements) {
         constexpr u32 nextPrime = 0x1062948;
         const double buckets = BucketCount(cpu, E::Caller(0xD5DB27), map);

@@ -54,6 +54,8 @@ Ptr<ChainNode> NodeBefore(Cpu& cpu, Ptr<ChainNode> chain, Ptr<u32> buckets, u32&
     return node;
 }
 
+// NodeBefore in the form that the PC program calls: stores the node at `out`, and reads and changes the index
+// at address `index`.
 static Ptr<Ptr<ChainNode>> FindNodeBefore(Cpu& cpu, Ptr<Ptr<ChainNode>> out, Ptr<ChainNode> chain,
                                           Ptr<u32> buckets, Ptr<u32> index) {
     u32 bucket = cpu.Get(index);

@@ -44,6 +44,7 @@ Ptr<ListNode> EraseHandleNode(Cpu& cpu, Ptr<ListNode> node) {
     return next;
 }
 
+// Removes a node with the function Remove, and stores the next node at `out`.
 template <auto* Remove>
 static Ptr<Ptr<ListNode>> EraseNode(Cpu& cpu, Ptr<ListNode>, Ptr<Ptr<ListNode>> out, Ptr<ListNode> node) {
     cpu.Put(out, Remove(cpu, node));

@@ -15,7 +15,7 @@ struct ListNode {
 
 void AppendToList(Cpu& cpu, Ptr<ListNode> list, Ptr<u32> value);
 Ptr<ListNode> AppendHandleToList(Cpu& cpu, Ptr<ListNode> list, Ptr<Handle> handle);
-// Returns the first node with this value from `first` to before `last`, or `last` if there is none.
+// Returns the first node in [first, last) that has this value, or `last` if there is none.
 Ptr<ListNode> FindNode(Cpu& cpu, Ptr<ListNode> first, Ptr<ListNode> last, u32 value);
 // Removes a node from its list, and returns the next one.
 Ptr<ListNode> Unlink(Cpu& cpu, Ptr<ListNode> node);

@@ -7,7 +7,8 @@
 namespace Velmora::Exact::X86 {
 
 struct LockedTable {
-    static constexpr Field<LockedTable, u32> WordAtEnd{8};  // the result for the index after the last word
+    // What ReadUnderLock returns for the index after the last word.
+    static constexpr Field<LockedTable, u32> WordAtEnd{8};
     static constexpr Field<LockedTable, CriticalSection> Lock{24};
     static constexpr Field<LockedTable, CheckedArray> Words{48};
 };

@@ -32,7 +32,8 @@ u32 HexDigit(u16 c) {
     return 16;
 }
 
-// These three parse the digits after the sign and prefix. They return the end of the number, or null.
+// ParseHexadecimal, ParseOctal and ParseDecimal parse the digits after a sign and prefix. They return the end
+// of the number, or null.
 Ptr<u16> ParseHexadecimal(Cpu& cpu, Ptr<u16> position, u32& value) {
     const Ptr<u16> first = position;
     for (u32 digit; (digit = HexDigit(cpu.Get(position))) < 16; ++position)

@@ -8,7 +8,8 @@ namespace Velmora::Exact::X86 {
 
 // Returns the address of the first character that is not white space.
 Ptr<u16> SkipWhiteSpace(Cpu& cpu, Ptr<u16> text);
-// Does the same, but returns null if the text does not start with white space.
+// Returns the address of the first character after leading white space, or null if the text does not start
+// with any.
 Ptr<u16> SkipRequiredSpace(Cpu& cpu, Ptr<u16> text);
 
 // Parses a decimal, octal (0...) or hexadecimal (0x...) number after optional white space. Stores its

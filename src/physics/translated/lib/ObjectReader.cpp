@@ -48,7 +48,7 @@ template <class Key> Ptr<u32> ObjectOf(Cpu& cpu, From from, Ptr<ObjectReader> re
 
 }  // namespace
 
-// Returns 0 for an unknown class.
+// Creates an object of a class. Returns 0 if the class is unknown.
 static u32 CreateObject(Cpu& cpu, Ptr<ClassRegistry> classes, u32 classId) {
     const auto node = FindInTable(cpu, cpu.Get(classes->*ClassRegistry::Factories), classId);
     if (!node) return 0;

@@ -20,10 +20,10 @@ struct ObjectReader {
     enum StreamSlot : u32 { Open = 0, Close = 1, Read = 5 };
 };
 
-// Does not set the stream. `makesTrees` creates the trees for one size of keys: 32 bits with `hasLongKeys`,
-// else 16.
+// Constructs a reader without a stream, which the caller must set. If `makesTrees` is 1, the reader gets
+// trees for keys of 32 bits (`hasLongKeys`) or 16 bits.
 Ptr<ObjectReader> ConstructReader(Cpu& cpu, Ptr<ObjectReader> reader, u8 makesTrees, u8 hasLongKeys);
-// Also closes the stream.
+// Closes the stream and deletes the reader's trees.
 void DestroyReader(Cpu& cpu, Ptr<ObjectReader> reader);
 
 // Reads the next object, and stores its address at `out`.

@@ -26,8 +26,7 @@ struct StringAndValue {
 
 // Returns the node's first property with this name, or null.
 Ptr<PropertyRecord> FindRecord(Cpu& cpu, Ptr<PropertyNode> node, Ptr<WideString> name);
-// Stores the node's first child with this name at `out`, with a reference of its own, or null if there is
-// none.
+// Stores a handle to the node's first child with this name at `out`, or null if there is none.
 Ptr<Ptr<PropertyNode>> FindChild(Cpu& cpu, Ptr<PropertyNode> node, Ptr<Ptr<PropertyNode>> out,
                                  Ptr<WideString> name);
 bool HasChild(Cpu& cpu, Ptr<PropertyNode> node, Ptr<WideString> name);

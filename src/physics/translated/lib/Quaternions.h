@@ -5,7 +5,7 @@
 
 namespace Velmora::Exact::X86 {
 
-// `cpu` supplies constants from the memory images.
+// Converts a rotation matrix to a quaternion, with constants from the memory images.
 Quat QuatOf(Cpu& cpu, const Mat3& rotation);
 
 // The rotation of a body that has turned from `start` with this angular velocity, in radians per second, for

@@ -1,5 +1,5 @@
 // The PC compiler's own run-time routines: array access with a bounds check, 64-bit arithmetic, and the
-// allocation of large stack frames. Those that pass values in particular registers are written as members of
+// allocation of large stack frames. Routines that use registers in their own way are written as members of
 // Cpu.
 #include "physics/translated/lib/RuntimeSupport.h"
 

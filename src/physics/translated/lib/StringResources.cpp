@@ -52,7 +52,8 @@ static u32 ModuleWith(Cpu& cpu, u32 id, u32 language) {
 }
 ROUTINE(004571EB, Cdecl, ModuleWith)
 
-// Raises the string's exception for an error number of the C library.
+// Checks the result of a copy function of the C library. Raises the matching exception of the string if it
+// has failed.
 static u32 CheckCopied(Cpu& cpu, u32 error) {
     constexpr u32 outOfMemory = 12, invalid = 22, range = 34, truncated = 80;
     if (error == outOfMemory)
@@ -65,7 +66,7 @@ static u32 CheckCopied(Cpu& cpu, u32 error) {
 }
 ROUTINE(004573C6, Cdecl, CheckCopied)
 
-// Returns 0 if the module does not have the text.
+// Loads a text of this module into the string. Returns 0 if the module does not have the text, else 1.
 static u32 LoadString(Cpu& cpu, Ptr<WideString> string, u32 module, u32 id) {
     const Ptr<u16> entry = Entry(cpu, module, id);
     if (!entry) return 0;

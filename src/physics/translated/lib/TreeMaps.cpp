@@ -72,6 +72,7 @@ static Ptr<TreeNode> Link(Cpu& cpu, Ptr<Tree> tree, Ptr<TreeNode> parent, Ptr<Ke
     return node;
 }
 
+// Link for the PC program: stores the node at `out`.
 template <class Key>
 static Ptr<Ptr<TreeNode>> LinkNode(Cpu& cpu, Ptr<Tree> tree, Ptr<Ptr<TreeNode>> out, Ptr<TreeNode> parent,
                                    Ptr<Key> pair, Ptr<TreeNode> leftHint, Ptr<TreeNode> rightHint) {
@@ -147,6 +148,7 @@ static Ptr<TreeNode> InsertNear(Cpu& cpu, Ptr<Tree> tree, Ptr<TreeNode> hint, Pt
     return !less && !greater ? hint : Insert(cpu, tree, pair).Node;
 }
 
+// InsertNear for the PC program: stores the node at `out`.
 template <class Key>
 static Ptr<Ptr<TreeNode>> InsertWithHint(Cpu& cpu, Ptr<Tree> tree, Ptr<Ptr<TreeNode>> out, Ptr<TreeNode> hint,
                                          Ptr<Key> pair) {

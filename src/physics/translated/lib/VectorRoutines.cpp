@@ -28,7 +28,8 @@ template <class R, class... A, R (*F)(A...)> struct Stored<F> {
     }
 };
 
-// Names for the operators and overloads that Stored needs.
+// Stored needs a function with a name of its own, so each of these calls an operator or an overloaded
+// function.
 Vec3 Sum(Vec3 a, Vec3 b) { return a + b; }
 Vec3 Difference(Vec3 a, Vec3 b) { return a - b; }
 Vec3 Quotient(Vec3 v, F32 s) { return v / s; }

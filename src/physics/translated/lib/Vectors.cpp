@@ -14,7 +14,7 @@ template <class Element> i32 CountOf(u32 first, u32 last) {
 
 }  // namespace
 
-// Copies the elements from `first` to before `last` into raw memory at `to`. Returns the end of the copies.
+// Copies the elements [first, last) into raw memory at `to`. Returns the end of the copies.
 template <class Element> static u32 CopyElements(Cpu& cpu, u32 first, u32 last, u32 to) {
     for (i32 left = CountOf<Element>(first, last); left > 0; --left, first += Element::Size) {
         if (to) Element::Copy(cpu, to, first);
@@ -40,7 +40,7 @@ template <class Element> static void DestroyForward(Cpu& cpu, u32 first, u32 las
 }
 ROUTINE(006557C2, Cdecl, DestroyForward<HandleElement>)
 
-// Destroys the elements from `first` to before `last`, the last one first.
+// Destroys the elements [first, last), the last one first.
 template <class Element> static void DestroyBackward(Cpu& cpu, u32 last, u32 first) {
     while (last != first) Element::Destroy(cpu, last -= Element::Size);
 }
@@ -107,8 +107,8 @@ ROUTINE(0080D786, Thiscall, Append<PairElement>)
 ROUTINE(00E2F775, Thiscall, Append<PoseElement>)
 ROUTINE(00DC0958, Thiscall, Append<HandleElement>)
 
-// Removes the elements from `first` to before `last`: moves the following ones down, and destroys what
-// remains after them. Returns `first`.
+// Removes the elements [first, last): moves the following ones down, and destroys what remains after them.
+// Returns `first`.
 template <class Element>
 static u32 EraseRange(Cpu& cpu, Ptr<RawVector> vector, u32 first, u32 last, u32 /*tag*/) {
     RawVector v = cpu.Get(vector);
@@ -216,7 +216,7 @@ static Ptr<u32> EndOf(Cpu& cpu, Ptr<RawVector> vector, Ptr<u32> out) {
 }
 ROUTINE(00CC5B60, Thiscall, EndOf)
 
-// Other files use these.
+// The instances that other files use.
 template void Append<WordElement>(Cpu&, Ptr<RawVector>, u32);
 template void Append<PairElement>(Cpu&, Ptr<RawVector>, u32);
 template void Append<PoseElement>(Cpu&, Ptr<RawVector>, u32);

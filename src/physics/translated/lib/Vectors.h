@@ -43,7 +43,7 @@ template <class T> Ptr<RawVector> Raw(Ptr<VectorOf<T>> vector) { return vector.t
 template <class Element> void Append(Cpu& cpu, Ptr<RawVector> vector, u32 value);
 // Removes all elements and keeps the storage.
 template <class Element> void Clear(Cpu& cpu, Ptr<RawVector> vector);
-// Destroys the elements at the end of the vector's life. The vector itself is not changed.
+// Destroys the elements, but leaves their addresses in the vector object: do not use it afterwards.
 template <class Element> void Destroy(Cpu& cpu, Ptr<RawVector> vector);
 // Removes the element at address `position`, moves the following ones down, and returns `position`. Nobody
 // reads the tag.

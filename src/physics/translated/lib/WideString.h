@@ -53,7 +53,7 @@ Ptr<WideString> CopyString(Cpu& cpu, Ptr<WideString> out, Ptr<u16> text);
 void ReleaseString(Cpu& cpu, From from, Ptr<u16> text);
 // Returns 0 if the texts are equal, -1 if the string comes before `text`, and 1 if it comes after it.
 i32 CompareText(Cpu& cpu, Ptr<WideString> string, Ptr<u16> text);
-// Both construct a string from two texts, one after the other.
+// JoinText and JoinStrings construct a string that consists of two texts.
 Ptr<WideString> JoinText(Cpu& cpu, Ptr<WideString> out, Ptr<WideString> string, Ptr<u16> text);
 Ptr<WideString> JoinStrings(Cpu& cpu, Ptr<WideString> out, Ptr<WideString> first, Ptr<WideString> second);
 // Constructs a string from 8-bit text. An address below 65536 is the id of a text in the PC program's
