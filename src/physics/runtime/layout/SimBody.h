@@ -93,54 +93,54 @@ struct SimBody {
     // Change of velocity in each step without terrain contact.
     static constexpr Field<SimBody, Vec3> Gravity{604};
 
-    // The slots of the vtable, with the arguments of each function in parentheses. Functions with the
-    // argument `out` write their result, a vector, to that address.
+    // The slots of the vtable. Functions with the argument `out` write their result, a vector, to that
+    // address.
     enum Slot : u32 {
         DeleteSelf = 0,
-        Identify = 1,  // Returns a number for the class, which a car stores with its contacts.
+        Identify = 1,  // returns a number for the class, which a car stores with its contacts
         ClearTouched = 2,
-        EnterWorld = 3,  // (world)
-        LeaveWorld = 4,  // (world)
+        EnterWorld = 3,  // argument: world
+        LeaveWorld = 4,  // argument: world
         // The first call of a step. A car adds up its forces, and the hull of a traffic body moves to where
         // its owner has put the body. Nothing else moves before Integrate, which follows after the
         // constraints are solved.
         BeginStep = 5,
-        UpdateDerived = 6,
+        UpdateDerived = 6,  // updates the values that depend on the rotation
         Integrate = 7,
         FindContacts = 8,  // finds the contacts with terrain
         RespondToTerrain = 9,
-        Collide = 10,        // (other) finds the contacts with another body
-        RespondToBody = 11,  // (other, isSensor) isSensor: one of the two is a sensor
-        AfterResponse = 12,  // (other, isSensor) called on the other body after RespondToBody
+        Collide = 10,        // finds the contacts with another body; argument: other
+        RespondToBody = 11,  // arguments: other, isSensor (one of the two is a sensor)
+        AfterResponse = 12,  // called on the other body after RespondToBody; arguments: other, isSensor
         AddJoints = 13,
-        SetUp = 14,         // (description)
-        Place = 15,         // (position, rotation)
-        CopyPosition = 16,  // (out) returns nothing
-        GetPosition = 17,   // (out)
+        SetUp = 14,         // argument: description
+        Place = 15,         // arguments: position, rotation
+        CopyPosition = 16,  // returns nothing; argument: out
+        GetPosition = 17,   // argument: out
         CopyPrevPosition = 18,
         GetPrevPosition = 19,
         CopyLinearVelocity = 20,
         GetLinearVelocity = 21,
-        SetPosition = 22,      // (vector)
-        SetPrevPosition = 23,  // (vector)
+        SetPosition = 22,      // argument: vector
+        SetPrevPosition = 23,  // argument: vector
         RestorePosition = 24,  // copies PrevPosition to Position
         SavePosition = 25,     // copies Position to PrevPosition
-        Move = 26,             // (displacement)
-        PositionPlus = 27,     // (out, vector)
-        PositionMinus = 28,    // (out, vector)
-        MinusPosition = 29,    // (out, vector) the vector minus the position
-        Advance = 30,          // (time) moves the body by its velocity
+        Move = 26,             // argument: displacement
+        PositionPlus = 27,     // arguments: out, vector
+        PositionMinus = 28,    // arguments: out, vector
+        MinusPosition = 29,    // the vector minus the position; arguments: out, vector
+        Advance = 30,          // moves the body by its velocity; argument: time
         SetLinearVelocity = 31,
         Speed = 32,
         SquaredSpeed = 33,
-        SpeedAlong = 34,          // (direction)
-        VelocityTimes = 35,       // (out, factor)
-        VelocityTimesSpeed = 36,  // (out, factor) the velocity times its length and the factor
-        TurnVelocity = 37,        // (matrix)
-        AddVelocity = 38,         // (vector)
-        LimitRise = 39,           // (speed) limits the upward speed
-        SetSpeed = 40,            // (speed) keeps the direction
-        GetGravity = 42,          // (out)
+        SpeedAlong = 34,          // argument: direction
+        VelocityTimes = 35,       // arguments: out, factor
+        VelocityTimesSpeed = 36,  // the velocity times its length and the factor; arguments: out, factor
+        TurnVelocity = 37,        // argument: matrix
+        AddVelocity = 38,         // argument: vector
+        LimitRise = 39,           // limits the upward speed; argument: speed
+        SetSpeed = 40,            // keeps the direction; argument: speed
+        GetGravity = 42,          // argument: out
     };
 };
 

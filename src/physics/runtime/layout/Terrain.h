@@ -22,8 +22,8 @@ struct TerrainTriangle {
 // The PC program's interface to the terrain. Queries add the triangles that they find to TerrainList.
 struct CollisionWorld {
     enum Slot : u32 {
-        FindNearTriangle = 3,  // (first corner, second corner, third corner, unused)
-        FindNearSphere = 4,    // (centre, radius, unused)
+        FindNearTriangle = 3,  // arguments: the three corners, and an unused one
+        FindNearSphere = 4,    // arguments: centre, radius, and an unused one
     };
 };
 inline constexpr Ptr<Ptr<CollisionWorld>> TheCollisionWorld{0x1197D00};  // null if there is no terrain
