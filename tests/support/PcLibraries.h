@@ -84,7 +84,8 @@ class PcLibraries {
     // Creates an empty hash map.
     Ptr<HashTable> Map(u32 buckets) {
         const Ptr<HashTable> map(_cpu.Alloc(28));
-        const u32 entries = 4 * buckets + 4, block = _cpu.Alloc(entries);
+        const u32 entries = 4 * buckets + 4;  // their size in bytes
+        const u32 block = _cpu.Alloc(entries);
         _cpu.Put((map->*HashTable::Buckets).As<RawVector>(), {block, block + entries, block + entries});
         _cpu.Put(map->*HashTable::MaxLoad, F32(1));
         return map;
@@ -126,10 +127,10 @@ class PcLibraries {
         Serve(0x1062380, [this](Cpu& cpu) {  // _vsnwprintf: the format, then every argument as a number
             std::string text = Text(Ptr<u16>(cpu.Arg(2)));
             u32 arguments = cpu.Arg(3);
-            for (std::size_t at; (at = text.find('%')) != std::string::npos; arguments += 4)
-                text.replace(at, 2,
-                             text[at + 1] == 's' ? Text(Ptr<u16>(cpu.R32(arguments)))
-                                                 : std::to_string(cpu.R32(arguments)));
+            for (std::size_t start; (start = text.find('%')) != std::string::npos; arguments += 4)
+                text.replace(start, 2,
+                             text[start + 1] == 's' ? Text(Ptr<u16>(cpu.R32(arguments)))
+                                                    : std::to_string(cpu.R32(arguments)));
             Literal(cpu.Arg(0), ToUtf16(text));
             Finish(cpu, static_cast<u32>(text.size()), 0);
         });

@@ -64,8 +64,10 @@ struct DeviceObjectsTest : testing::Test {
         return first;
     }
 
+    // Makes an empty queue. Its map has 8 entries, and its first block is in the middle of them.
     template <class E> void MakeQueue(Ptr<Deque> queue) {
-        const u32 map = Machine.Alloc(32), block = Machine.Alloc(Queue<E>::BlockSize);
+        const u32 map = Machine.Alloc(32);
+        const u32 block = Machine.Alloc(Queue<E>::BlockSize);
         Machine.W32(map + 12, block);
         const DequeIterator start{block, block, block + Queue<E>::BlockSize, map + 12};
         Machine.Put(queue, {start, start, map, 8});
@@ -115,7 +117,8 @@ TEST_F(DeviceObjectsTest, WritesAnUnchangedMeshOnlyOnce) {
 TEST_F(DeviceObjectsTest, ReusesPooledBuffersThatAreOnlySlightlyTooLarge) {
     MakeQueue<QueuedHandle>(TheResourcePool->*ResourcePool::VertexBuffers);
     // The type information (RTTI) of a pool entry, for the PC program's dynamic_cast.
-    const u32 entryVtable = Libraries.AddVtable({}), records = Machine.Alloc(128);
+    const u32 entryVtable = Libraries.AddVtable({});
+    const u32 records = Machine.Alloc(128);
     Machine.W32(entryVtable - 4, records);
     Machine.W32(records + 16, records + 32);
     Machine.W32(records + 32 + 8, 1);
@@ -166,7 +169,8 @@ TEST_F(DeviceObjectsTest, LendsTexturesToTheModelsWithTheLowestPriorityNumber) {
         return Machine.Get(Ptr<Handle>(out));
     };
     const auto near = makeModel(10), far = makeModel(30), between = makeModel(20);
-    const Handle first = ask(near), second = ask(far);
+    const Handle first = ask(near);
+    const Handle second = ask(far);
     EXPECT_TRUE(first && second && first != second);
     EXPECT_FALSE(ask(makeModel(30)));
     EXPECT_EQ(ask(between), second);

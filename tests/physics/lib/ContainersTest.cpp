@@ -35,7 +35,8 @@ struct ContainersTest : testing::Test {
 // Creates an empty queue. Its map has 8 entries, and its first block is in the middle of them.
 template <class E> Ptr<Deque> MakeQueue(Cpu& cpu) {
     const Ptr<Deque> queue(cpu.Alloc(40));
-    const u32 map = cpu.Alloc(32), block = cpu.Alloc(Queue<E>::BlockSize);
+    const u32 map = cpu.Alloc(32);
+    const u32 block = cpu.Alloc(Queue<E>::BlockSize);
     cpu.W32(map + 12, block);
     const DequeIterator start{block, block, block + Queue<E>::BlockSize, map + 12};
     cpu.Put(queue, {start, start, map, 8});

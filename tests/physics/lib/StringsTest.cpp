@@ -21,7 +21,8 @@ struct StringsTest : testing::Test {
 };
 
 TEST_F(StringsTest, CopiesShareTheirTextUntilOneIsChanged) {
-    const auto a = Libraries.String(u"Velmora"), b = Libraries.String(u"");
+    const auto a = Libraries.String(u"Velmora");
+    const auto b = Libraries.String(u"");
     AssignString(Machine, b, a);
     EXPECT_EQ(Machine.Get(a).Text, Machine.Get(b).Text);
     EXPECT_EQ(RefsOf(a), 2);

@@ -77,7 +77,9 @@ void ScaleColours(Cpu& cpu, Ptr<QuadVertex> vertices, u32 count, F32 brightness)
 
 void ComputeBillboardAxes(Cpu& cpu) {
     const Pose view = cpu.Get(View);
-    const Vec3 side = -Column(view, 0), up = Column(view, 1), forward = Column(view, 2);
+    const Vec3 side = -Column(view, 0);
+    const Vec3 up = Column(view, 1);
+    const Vec3 forward = Column(view, 2);
     Pose pose = cpu.Get(InitialPose);
     const F32 length(std::sqrt(static_cast<double>(F32(forward.z * forward.z + side.z * side.z))));
     if (cpu.Get(LeastLength) < length) {

@@ -50,9 +50,11 @@ Ptr<Handle> CreateIndexBuffer(Cpu& cpu, Ptr<void>, Ptr<Handle> out, u32 count, u
 // element, or 0 on failure. If `first` and `count` are 0, they lock the whole buffer.
 u32 LockVertices(Cpu& cpu, Ptr<VertexBufferResource> buffer, u32 first, u32 count, u32 flags);
 void UnlockVertices(Cpu& cpu, Ptr<VertexBufferResource> buffer);
+// Makes the graphics device draw with the vertices of this buffer.
 void BindVertices(Cpu& cpu, Ptr<VertexBufferResource> buffer);
 u32 LockIndices(Cpu& cpu, Ptr<IndexBufferResource> buffer, u32 first, u32 count, u32 flags);
 void UnlockIndices(Cpu& cpu, Ptr<IndexBufferResource> buffer);
+// Makes the graphics device draw with the indices of this buffer.
 void BindIndices(Cpu& cpu, Ptr<IndexBufferResource> buffer);
 
 // Whether the device buffers and textures come from the ResourcePool, which keeps released ones for later

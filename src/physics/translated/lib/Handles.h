@@ -5,7 +5,7 @@
 
 namespace Velmora::Exact::X86 {
 
-// The part that all counted objects start with.
+// The fields with which every reference-counted object starts.
 struct RefCounted {
     static constexpr u32 Vtable = 0x106DC74;
 

@@ -61,7 +61,7 @@ template <class E> struct ChainOf {
         return list;
     }
 
-    // Moves all nodes of another list to the place after `position`.
+    // Moves all nodes of another list, so that they follow `position`.
     static void SpliceAll(Cpu& cpu, Ptr<ChainNode>, Ptr<ChainNode> position, Ptr<ChainNode> other) {
         constexpr u32 spliceAfter = 0x10629C4;
         CallImport(cpu, E::Caller(0xD5E7FB), spliceAfter, Ptr<void>(), position, other);
@@ -77,13 +77,13 @@ template <class E> struct ChainOf {
         EraseBetween(cpu, copies, copies, {});
         frame.Leave();
     }
-    // The PC program's overload with a tag that nobody reads.
+    // Does the same as InsertRange: the PC program has an overload with a tag that nobody reads.
     static void InsertTaggedRange(Cpu& cpu, Ptr<ChainNode> list, Ptr<ChainNode> position,
                                   Ptr<ChainNode> first, Ptr<ChainNode> last, u32 /*tag*/) {
         InsertRange(cpu, list, position, first, last);
     }
 
-    // Moves the nodes after `beforeFirst`, up to and including `last`, to the place after `position`.
+    // Moves the nodes after `beforeFirst`, up to and including `last`, so that they follow `position`.
     static void Splice(Cpu& cpu, Ptr<ChainNode>, Ptr<ChainNode> position, Ptr<ChainNode>,
                        Ptr<ChainNode> beforeFirst, Ptr<ChainNode> last) {
         constexpr u32 spliceAfter = 0x106292C;
@@ -229,7 +229,8 @@ template <class E> struct HashMap {
         return Chain::EraseBetween(cpu, list, before, Chain::Next(cpu, Chain::Next(cpu, before)));
     }
 
-    // Removes a node, unless it is missing in the bucket of its key. The number of buckets never shrinks.
+    // Removes a node. Does nothing if the bucket of its key does not contain it. The number of buckets never
+    // shrinks.
     static void Erase(Cpu& cpu, Ptr<HashTable> map, Ptr<ChainNode> node) {
         const From from = E::Caller(0xE6B33A);
         const auto chain = map->*HashTable::Chain;

@@ -22,6 +22,7 @@ struct HashTable {
 namespace Buckets {
 // The number of entries. The number of buckets is one less.
 u32 Size(Cpu& cpu, From from, Ptr<u32> buckets);
+// Entry and ConstEntry return the address of an entry. The PC program imports one function for each.
 Ptr<Ptr<ChainNode>> Entry(Cpu& cpu, From from, Ptr<u32> buckets, u32 index);
 Ptr<Ptr<ChainNode>> ConstEntry(Cpu& cpu, From from, Ptr<u32> buckets, u32 index);
 Ptr<Ptr<ChainNode>> Begin(Cpu& cpu, From from, Ptr<u32> buckets);

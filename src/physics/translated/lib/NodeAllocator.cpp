@@ -14,7 +14,8 @@ template <u32 Size> static u32 AllocateWithHint(Cpu& cpu, Ptr<void> allocator, u
     return AllocateElements<Size>(cpu, allocator, count);
 }
 
-// Also stores at `capacity` how many elements fit into the block, unless the count is 0.
+// Allocates a block for `count` elements. Unless the count is 0, stores at `capacity` how many elements fit
+// into it.
 template <u32 Size>
 static u32 AllocateCounted(Cpu& cpu, Ptr<void> /*allocator*/, u32 count, Ptr<u32> capacity) {
     const Storage storage = AllocateStorage<Size>(cpu, count);

@@ -12,7 +12,8 @@ template <class Key, class Exchange> void SortRange(i32 low, i32 high, Key key, 
     while (low < high) {
         exchange((low + high) / 2, high);
         const auto pivot = key(high);
-        i32 i = low - 1, j = high;
+        i32 i = low - 1;
+        i32 j = high;
         for (;;) {
             do ++i;
             while (key(i) < pivot);
