@@ -260,7 +260,7 @@ enum : unsigned { Start = 1, Update = 2, Late = 4, Gui = 8 };
 
 template <class T> SceneObject::Traits SceneObject::Traits::Of() {
     constexpr bool updates = OVERRIDES(Update), late = OVERRIDES(LateUpdate), starts = OVERRIDES(Start),
-                   draws = OVERRIDES(Gui);
+                   draws = OVERRIDES(DrawGui);
     Traits traits{(updates ? StepKinds::Update : 0u) | (late ? StepKinds::Late : 0u) |
                       (starts ? StepKinds::Start : 0u) | (draws ? StepKinds::Gui : 0u),
                   0, nullptr};
