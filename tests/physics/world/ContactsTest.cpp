@@ -125,6 +125,28 @@ TEST(Contacts, FixedFrictionBrakes) {
     EXPECT_NEAR(force.x, -10, 1e-4);  // the bound follows the normal force
 }
 
+// The PC program looks for the normals at a fixed address, 64 entries after the first contact.
+TEST(Contacts, SettlingBodyReadsTheNormalsWhereThePcProgramDoes) {
+    constexpr u32 MeasureSupport = 0x61D682, Support = 616;
+    RigidWorld world;
+    Cpu& cpu = world.Machine;
+    cpu.Put(Ptr<F32>(0x108A7D0),
+            F32(0.7));  // least cosine between a supporting normal and the body's up axis
+    const Ptr<SimBody> ball = world.Add(SimBody::Dynamic, 1);
+    world.SetSphere(ball, 0.5);
+    world.AddTerrain({{Point(-9, -9, 0), Point(9, -9, 0), Point(0, 9, 0)}}, 0);
+    cpu.Put(ball->*SimBody::Position, Point(0, 0, 0.45));
+    const Ptr<SimBody> body(cpu.Alloc(Support + 4));  // Add allocates no space for Support
+    cpu.Map(body.Address, cpu.Read(ball.Address, Support));
+
+    cpu.Invoke(MeasureSupport, body.Address);
+    ASSERT_EQ(cpu.Get(ContactBuffer::Count), 1);
+    EXPECT_EQ(cpu.RF32(body.Address + Support), 0);
+    cpu.Put(Ptr<Vec3>(0x14B4158), Point(0, 0, 1));
+    cpu.Invoke(MeasureSupport, body.Address);
+    EXPECT_EQ(cpu.RF32(body.Address + Support), 0.5);
+}
+
 TEST(Contacts, BoxesPushEachOtherApart) {
     RigidWorld world;
     Cpu& cpu = world.Machine;
