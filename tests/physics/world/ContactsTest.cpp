@@ -1,4 +1,4 @@
-// Contacts between shapes, and what they do to the bodies.
+// Tests how contacts between shapes are found, and which forces they cause.
 #include "physics/translated/world/Contacts.h"
 
 #include <gtest/gtest.h>
@@ -16,7 +16,7 @@ const F32 Zero, One = F32(1), Two = F32(2), Far = F32(1e30);
 
 Vec3 Point(double x, double y, double z) { return {F32(x), F32(y), F32(z)}; }
 
-TEST(SphereContact, FindsTheNearestPointOfTheTriangle) {
+TEST(SphereContact, IsAtTheTrianglesNearestPoint) {
     std::mt19937 random(1);
     auto number = [&random] { return random() / 2147483648.0 - 1; };
     auto point = [&] { return Point(number(), number(), number()); };
@@ -39,7 +39,7 @@ TEST(SphereContact, FindsTheNearestPointOfTheTriangle) {
     }
 }
 
-TEST(TriangleIntersection, FindsTheCommonSegment) {
+TEST(TriangleIntersection, HasTheEndsOfTheCommonSegment) {
     const Triangle ground{{Point(0, 0, 0), Point(4, 0, 0), Point(0, 4, 0)}};
     struct Case {
         Triangle Other;
@@ -47,7 +47,8 @@ TEST(TriangleIntersection, FindsTheCommonSegment) {
         Vec3 Ends[2];
     };
     for (const Case& c :
-         {// Through the inside, over an edge, beside it, touching with a corner, above, and in the plane.
+         {// The other triangle cuts the ground inside, cuts it across an edge, passes beside it, touches it
+          // with a corner, is above it, and lies in its plane.
           Case{
               {{Point(1, 1, 1), Point(1, 1, -1), Point(2, 1, -1)}}, true, {Point(1, 1, 0), Point(1.5, 1, 0)}},
           Case{{{Point(1, 1, 1), Point(1, 1, -1), Point(9, 1, -1)}}, true, {Point(1, 1, 0), Point(3, 1, 0)}},
@@ -68,8 +69,8 @@ TEST(TriangleIntersection, FindsTheCommonSegment) {
     }
 }
 
-// A box falls 0.1 into a ground of two triangles. Its rows stop it and push it out.
-TEST(Contacts, GroundCarriesABox) {
+// The box has already fallen 0.1 m into the ground, which consists of two triangles.
+TEST(Contacts, GroundStopsAFallingBoxAndPushesItOut) {
     RigidWorld world;
     Cpu& cpu = world.Machine;
     const Ptr<SimBody> box = world.Add(SimBody::Dynamic, 2);
@@ -96,14 +97,15 @@ TEST(Contacts, GroundCarriesABox) {
     RespondToTerrain(cpu, box);
     EXPECT_EQ(cpu.Get(world.World->*SimWorld::RowsUsed), count);
     SolveWorld(cpu, world.World);
-    // 2 kg from -15 to +1 in a hundredth of a second, and its weight.
+    // The force that changes the velocity of 2 kg from -15 to +1 m/s in 0.01 s, and carries the weight of 20
+    // N.
     const Vec3 force = cpu.Get(box->*SimBody::ConstraintForce);
     EXPECT_NEAR(force.z, 2 * 16 * 100 + 20, 25);
     EXPECT_EQ(force.x, 0);
 }
 
-// A sliding body on ground whose friction has fixed bounds is braked with a force of one a contact.
-TEST(Contacts, FixedFrictionBrakes) {
+// On terrain of material class 1, the friction is at most as large as the normal force.
+TEST(Contacts, FixedFrictionSlowsASlidingBall) {
     RigidWorld world;
     Cpu& cpu = world.Machine;
     const Ptr<SimBody> ball = world.Add(SimBody::Dynamic, 1);
@@ -122,16 +124,15 @@ TEST(Contacts, FixedFrictionBrakes) {
     SolveWorld(cpu, world.World);
     const Vec3 force = cpu.Get(ball->*SimBody::ConstraintForce);
     EXPECT_NEAR(force.z, 10, 1e-4);
-    EXPECT_NEAR(force.x, -10, 1e-4);  // the bound follows the normal force
+    EXPECT_NEAR(force.x, -10, 1e-4);
 }
 
-// The PC program looks for the normals at a fixed address, 64 entries after the first contact.
+// The PC program reads the normals at a fixed address, 64 entries after that of the first contact.
 TEST(Contacts, SettlingBodyReadsTheNormalsWhereThePcProgramDoes) {
     constexpr u32 MeasureSupport = 0x61D682, Support = 616;
     RigidWorld world;
     Cpu& cpu = world.Machine;
-    cpu.Put(Ptr<F32>(0x108A7D0),
-            F32(0.7));  // least cosine between a supporting normal and the body's up axis
+    cpu.Put(Ptr<F32>(0x108A7D0), F32(0.7));  // the least cosine for a supporting normal
     const Ptr<SimBody> ball = world.Add(SimBody::Dynamic, 1);
     world.SetSphere(ball, 0.5);
     world.AddTerrain({{Point(-9, -9, 0), Point(9, -9, 0), Point(0, 9, 0)}}, 0);

@@ -1,4 +1,5 @@
-// The geometry that the class tables of the images reach by address: box and triangle, box pairs, distances.
+// Tests geometry routines that only the PC program's memory images call, by address: contacts of a box with a
+// triangle, pairs of boxes, and distances.
 #include <gtest/gtest.h>
 
 #include "physics/runtime/layout/Routines.h"
@@ -14,19 +15,20 @@ struct GeometryTest : testing::Test, RigidWorld {
     Cpu& cpu = Machine;
 
     GeometryTest() {
-        cpu.Put(Ptr<F32>(0x1085444), F32(1.5));  // edge bias
-        cpu.Put(Ptr<F32>(0x1089E58), F32(0.1));  // end tolerance
+        cpu.Put(Ptr<F32>(0x1085444), F32(1.5));  // BoxTriangleCollider's EdgeBias
+        cpu.Put(Ptr<F32>(0x1089E58), F32(0.1));  // EndTolerance of the distance routines
     }
-    template <class T> Ptr<T> Hold(const T& value) {
-        const Ptr<T> at(cpu.Alloc(sizeof(T)));
-        cpu.Put(at, value);
-        return at;
+    // Copies a value to emulated memory.
+    template <class T> Ptr<T> Store(const T& value) {
+        const Ptr<T> copy(cpu.Alloc(sizeof(T)));
+        cpu.Put(copy, value);
+        return copy;
     }
-    // Turned about x, so that an edge lies on top where the angle is an eighth.
-    Ptr<Mat3> Turned(double angle) { return Hold(RotationAbout(F32(angle), Point(1, 0, 0))); }
+    // A rotation about the x axis. With an angle of 45 degrees, a box has an edge at the top.
+    Ptr<Mat3> RotationAboutX(double angle) { return Store(RotationAbout(F32(angle), Point(1, 0, 0))); }
 };
 
-TEST_F(GeometryTest, BoxTouchesTriangle) {
+TEST_F(GeometryTest, BoxAndTriangleTouchAlongTheAxisOfLeastOverlap) {
     const Triangle ground{{Point(-9, -9, 0), Point(9, -9, 0), Point(0, 9, 0)}};
     struct Case {
         double Height, Angle;
@@ -35,7 +37,8 @@ TEST_F(GeometryTest, BoxTouchesTriangle) {
         double Deepest;
     };
     for (const Case& c :
-         {// A face in the ground, above it, a corner in a face, and two edges.
+         {// A box standing in the ground, a box above it, a triangle's corner inside a face of the box, and
+          // two edges that cross.
           Case{0.9, 0, ground, 1, 1, -1, 4, 0.1}, Case{1.1, 0, ground, 0, 0, 1, 0, 0},
           Case{0, 0, {{Point(0.1, 0, 0.9), Point(0.3, 0, 2), Point(-0.3, 0, 2)}}, 4, 4, -1, 3, 0.1},
           Case{0,
@@ -47,11 +50,11 @@ TEST_F(GeometryTest, BoxTouchesTriangle) {
                1,
                0.064214}}) {
         const Ptr<BoxTriangleCollider> at(cpu.Alloc(sizeof(BoxTriangleCollider)));
-        const auto half = Hold(Point(1, 1, 1));
-        const auto centre = Hold(Point(0, 0, c.Height));
-        const Ptr<Vec3> corners = Hold(c.Other).As<Vec3>();
+        const auto half = Store(Point(1, 1, 1));
+        const auto centre = Store(Point(0, 0, c.Height));
+        const Ptr<Vec3> corners = Store(c.Other).As<Vec3>();
         CallAddress(cpu, From{0}, Routines::CollideBoxWithTriangle, at, corners, corners + 1, corners + 2,
-                    half, centre, Turned(c.Angle));
+                    half, centre, RotationAboutX(c.Angle));
         const BoxTriangleCollider result = cpu.Get(at);
         EXPECT_GE(result.BestAxis, c.FirstAxis);
         EXPECT_LE(result.BestAxis, c.LastAxis);
@@ -64,18 +67,18 @@ TEST_F(GeometryTest, BoxTouchesTriangle) {
     }
 }
 
-TEST_F(GeometryTest, BoxesApartOnAllAxes) {
-    const auto origin = Hold(Point(0, 0, 0));
-    const auto half = Hold(Point(1, 1, 1));
+TEST_F(GeometryTest, BoxesAreApartOnlyIfAllAxesSeparateThem) {
+    const auto origin = Store(Point(0, 0, 0));
+    const auto half = Store(Point(1, 1, 1));
     for (auto [other, apart] : {std::pair{Point(9, 9, 9), 1}, {Point(9, 0, 0), 0}, {Point(1, 1, 1), 0}}) {
-        const auto result = Hold(u8{7});
-        CallAddress(cpu, From{0}, Routines::TestBoxPair, result, origin, Turned(0), half, Hold(other),
-                    Turned(0), half);
+        const auto result = Store(u8{7});
+        CallAddress(cpu, From{0}, Routines::TestBoxPair, result, origin, RotationAboutX(0), half,
+                    Store(other), RotationAboutX(0), half);
         EXPECT_EQ(cpu.Get(result), apart);
     }
 }
 
-TEST_F(GeometryTest, Distances) {
+TEST_F(GeometryTest, DistancesToSegmentsAndPolylines) {
     struct Segment {
         Vec3 P0, P1;
     };
@@ -95,10 +98,10 @@ TEST_F(GeometryTest, Distances) {
     EXPECT_EQ(between({Point(1, -1, 0), Point(1, 1, 0)}), 0);
     EXPECT_NEAR(between({Point(1, 2, 0), Point(3, 2, 0)}), 2, 1e-6);
 
-    const Ptr<Vec3> points = Hold(Triangle{{Point(0, 9, 0), Point(0, 2, 0), Point(9, 2, 0)}}).As<Vec3>();
+    const Ptr<Vec3> points = Store(Triangle{{Point(0, 9, 0), Point(0, 2, 0), Point(9, 2, 0)}}).As<Vec3>();
     auto toPolyline = [&](u32 count) {
         return CallAddress<double>(cpu, From{0}, Routines::PolylineDistance, Ptr<void>(), Point(5, 0, 0),
-                                   Hold(VectorOf<Vec3>{points, points + count, points + count}));
+                                   Store(VectorOf<Vec3>{points, points + count, points + count}));
     };
     EXPECT_NEAR(toPolyline(3), 2, 1e-6);
     EXPECT_EQ(toPolyline(1), cpu.Get(Constant::NoUpperBound));

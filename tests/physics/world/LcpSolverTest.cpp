@@ -1,4 +1,4 @@
-// The constraint solver: sound solutions, and the same bits everywhere.
+// Tests that the constraint solver finds valid solutions, and the same bits on every machine.
 #include "physics/runtime/layout/Routines.h"
 #include "physics/translated/world/LcpSolver.h"
 
@@ -19,7 +19,8 @@ struct LcpSolverTest : testing::Test {
     Cpu cpu;
 };
 
-TEST_F(LcpSolverTest, SolvesToTheBitThroughPagesAndOnPlainArrays) {
+// A hook for write accesses makes the solver use PagedView instead of HostView.
+TEST_F(LcpSolverTest, FindsTheSameValidSolutionInHostAndEmulatedMemory) {
     struct Case {
         i32 Rows, Unbounded;
         u32 Hash;
@@ -55,8 +56,7 @@ TEST_F(LcpSolverTest, SolvesToTheBitThroughPagesAndOnPlainArrays) {
     }
 }
 
-// A row taken out of a factorisation leaves that of the smaller matrix.
-TEST_F(LcpSolverTest, FactorRowsLeaveCleanly) {
+TEST_F(LcpSolverTest, RemovingARowLeavesTheFactorsOfTheSmallerMatrix) {
     constexpr u32 n = 9;
     const ContactProblem given(n);
     const u32 rowPointers = 0x1000, chosen = 0x1100, diagonal = 0x1200, rhs = 0x1300, factor = 0x2000;

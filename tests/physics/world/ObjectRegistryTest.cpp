@@ -1,4 +1,4 @@
-// The registry of drawable objects: which ones a tick lists, and in which order.
+// Tests which objects the registry of drawable objects updates in a tick, and in which order.
 #include "physics/runtime/layout/Routines.h"
 #include "physics/translated/world/ObjectRegistry.h"
 
@@ -11,8 +11,7 @@
 namespace Velmora::Exact::X86 {
 namespace {
 
-// Equal keys end in an order of the sort's own.
-TEST(RangeSort, KeepsThePcOrder) {
+TEST(RangeSort, OrdersEqualKeysLikeThePcProgram) {
     using Elements = std::vector<std::pair<int, char>>;
     for (auto [elements, order] :
          {std::pair<Elements, std::string>{{{5, 'A'}, {3, 'B'}, {9, 'C'}, {3, 'D'}}, "DBAC"},
@@ -27,27 +26,28 @@ TEST(RangeSort, KeepsThePcOrder) {
     }
 }
 
-TEST(ObjectRegistry, ListsObjectsByKeyAndDetail) {
-    constexpr u32 Class = 0x5000, Update = 0x100, TakesLevel = 0xE24A54;
+TEST(ObjectRegistry, UpdatesObjectsThatAcceptALevelOfDetailByPriority) {
+    constexpr u32 Vtable = 0x5000, Update = 0x100, AcceptsLevel = 0xE24A54;
     Cpu cpu;
     cpu.esp = 0x0FF00000;
-    cpu.W32(Class + 4 * RegisteredObject::Update, Update);
-    cpu.W8(0x1188760, 1);  // the mode is on
+    cpu.W32(Vtable + 4 * RegisteredObject::Update, Update);
+    cpu.W8(0x1188760, 1);  // the registry is enabled in mode 0
     const Ptr<ObjectRegistry> registry(cpu.Alloc(4400));
     const auto records = (registry->*ObjectRegistry::Records).As<Ptr<RegistryRecord>>();
 
-    // A to F with their keys. E takes no class at all; F would take a lower one, but its own is fixed.
-    const u32 keys[] = {5, 3, 9, 3, 1, 2};
+    // The priorities of the objects A to F. All want level 2. Only A accepts it; B, C, D and F accept level
+    // 0, but F has a fixed level. E accepts none.
+    const u32 priorities[] = {5, 3, 9, 3, 1, 2};
     std::vector<Ptr<RegisteredObject>> objects;
-    for (u32 key : keys) {
+    for (u32 priority : priorities) {
         const Ptr<RegisteredObject> object(cpu.Alloc(4300));
-        cpu.W32(object.Address, Class);
-        cpu.Put(object->*SceneModel::Priority, key);
+        cpu.W32(object.Address, Vtable);
+        cpu.Put(object->*SceneModel::Priority, priority);
         const auto record = object->*RegisteredObject::Record;
         cpu.Put(record->*RegistryRecord::Owner, object);
         cpu.Put(record->*RegistryRecord::Level, 2);
         cpu.Put((record->*RegistryRecord::Pooled) + 2, 1);
-        cpu.Put(record->*RegistryRecord::FixedLevel, key == 2);
+        cpu.Put(record->*RegistryRecord::FixedLevel, priority == 2);
         cpu.Put(records + static_cast<u32>(objects.size()), record);
         objects.push_back(object);
     }
@@ -61,11 +61,11 @@ TEST(ObjectRegistry, ListsObjectsByKeyAndDetail) {
             updated += name;
             EXPECT_EQ(cpu.Arg(0), 70u);
             cpu.Ret(8);
-        } else if (target == TakesLevel) {
+        } else if (target == AcceptsLevel) {
             cpu.eax = name != 'E' && (name == 'A' || cpu.Arg(0) == 0);
             cpu.Ret(4);
         }
-        return target == Update || target == TakesLevel;
+        return target == Update || target == AcceptsLevel;
     };
     cpu.Invoke(Routines::RunTickPass, registry.Address, {70, 0});
 

@@ -1,4 +1,5 @@
-// The two halves of a world step: which routines of the bodies run, and what the constraint rows do to them.
+// Tests the two halves of a world step: which functions of the bodies are called, and which forces the
+// constraint rows cause.
 #include "physics/translated/world/World.h"
 
 #include <gtest/gtest.h>
@@ -13,10 +14,11 @@ namespace {
 const F32 Limitless = F32(3.4028234663852886e38);
 const Vec3 Up{F32(), F32(), F32(1)}, Down{F32(), F32(), F32(-1)};
 
-TEST(WorldSolve, BodiesCarryWhatStandsOnThem) {
+TEST(WorldSolve, LowerBodiesCarryTheWeightOfUpperOnes) {
     RigidWorld world;
     Cpu& cpu = world.Machine;
-    // A lies on the ground and carries B, which carries C; D, far off, is pulled up at most by 3.
+    // A lies on the ground and carries B, which carries C. D is alone; a row pushes it up with a force of at
+    // most 3.
     Ptr<SimBody> bodies[4];
     for (int i = 0; i < 4; ++i) {
         bodies[i] = world.Add(SimBody::Dynamic, i + 1);
@@ -42,8 +44,9 @@ TEST(WorldSolve, BodiesCarryWhatStandsOnThem) {
     EXPECT_EQ(world.Calls, "A6 B6 C6 D6 A7 B7 C7 D7 ");
 }
 
-// Rows are grouped in one pass: row 1 is seen before row 2 ties it to row 0.
-TEST(WorldSolve, IslandsComeFromOnePass) {
+// The PC program goes over the rows only once, and finds row 2, which connects rows 0 and 1, too late for
+// row 1.
+TEST(WorldSolve, RowsThatOnlyALaterRowConnectAreSeparateIslands) {
     RigidWorld world;
     Cpu& cpu = world.Machine;
     Ptr<SimBody> b[4];
@@ -58,7 +61,7 @@ TEST(WorldSolve, IslandsComeFromOnePass) {
     EXPECT_EQ(world.Calls, "");
 }
 
-TEST(ConstraintRows, FullWorldRefusesMore) {
+TEST(ConstraintRows, AWorldHasAtMost512Rows) {
     RigidWorld world;
     const Ptr<SimBody> body = world.Add(SimBody::Dynamic, 1);
     for (i32 i = 0; i < 512; ++i) ASSERT_EQ(AppendRow(world.Machine, world.World, {.A = {body, Up, {}}}), i);
@@ -66,11 +69,11 @@ TEST(ConstraintRows, FullWorldRefusesMore) {
     EXPECT_EQ(world.Machine.Get(world.World->*SimWorld::RowsUsed), 512u);
 }
 
-TEST(WorldUpdate, RunsSlotsByKind) {
+TEST(WorldUpdate, CallsTheFunctionsThatTheKindsOfTheBodiesNeed) {
     struct Case {
         i32 KindA, KindB;
         bool Paired, Contacts;
-        const char* Calls;
+        const char* Calls;  // see RigidWorld::Calls
     };
     for (const Case& c :
          {Case{2, 2, false, true, "A5 B5 A8 A9 A10B A11B B12A B8 B9 "},
@@ -82,15 +85,15 @@ TEST(WorldUpdate, RunsSlotsByKind) {
         const Ptr<SimBody> a = world.Add(c.KindA, 1);
         const Ptr<SimBody> b = world.Add(c.KindB, 1);
         cpu.Put(b->*SimBody::Paired, c.Paired);
-        // The class records that a cast needs: locator, hierarchy, one base of the wanted type.
-        const u32 records = 0x6000;
-        cpu.W32(RigidWorld::BodyVtable - 4, records);
-        cpu.W32(records + 16, records + 32);
-        cpu.W32(records + 40, 1);
-        cpu.W32(records + 44, records + 64);
-        cpu.W32(records + 64, records + 80);
-        cpu.W32(records + 80, 0x1163A7C);
-        cpu.W32(records + 92, ~0u);
+        // The type information (RTTI) from which a cast sees that B is a body.
+        const u32 typeInfo = 0x6000;
+        cpu.W32(RigidWorld::BodyVtable - 4, typeInfo);
+        cpu.W32(typeInfo + 16, typeInfo + 32);
+        cpu.W32(typeInfo + 40, 1);
+        cpu.W32(typeInfo + 44, typeInfo + 64);
+        cpu.W32(typeInfo + 64, typeInfo + 80);
+        cpu.W32(typeInfo + 80, 0x1163A7C);
+        cpu.W32(typeInfo + 92, ~0u);
         const u32 pairs = cpu.Alloc(4);
         cpu.W32(pairs, b.Address);
         cpu.Put(a->*SimBody::Pairs, {Ptr<Ptr<SimBody>>(pairs), Ptr<Ptr<SimBody>>(pairs + 4), {}});

@@ -58,6 +58,6 @@ inline constexpr u32 CollideBoxWithTriangle = 0xE6DC90, TestBoxPair = 0xE6BFE0, 
                      DistanceInSpace = 0xE6894F, SegmentPairDistance = 0xE68620, PolylineDistance = 0xE68510,
                      Factorise = 0xE8B95C, RemoveFactorRow = 0xE8C936, SolveFactorised = 0xE8C49F;
 
-inline constexpr u32 RunTickPass = 0xE69768;  // runs the registered objects of one kind in each tick
+inline constexpr u32 RunTickPass = 0xE69768;  // ObjectRegistry: updates the objects in each tick
 
 }  // namespace Velmora::Exact::X86::Routines

@@ -11,7 +11,7 @@ namespace Velmora::Exact::X86 {
 
 // An element of the queue.
 struct ManagedObject : RefCounted {
-    enum Phase : u8 { TextureToLoad = 3 };  // the object is a TextureRequest
+    enum Phase : u8 { TextureToLoad = 3 };  // in this phase, the object is a TextureRequest
 
     static constexpr Field<ManagedObject, u8> State{12};
     static constexpr Field<ManagedObject, u32> SortKey{16};  // the lowest one is loaded first
@@ -36,10 +36,10 @@ struct ObjectManager : EngineObject {
     static constexpr u32 Vtable = 0x10E87F0, Never = ~0u, MaxBudget = 0x500000;
 
     static constexpr Field<ObjectManager, VectorOf<Ptr<ManagedObject>>> Requests{12};
-    static constexpr Field<ObjectManager, VectorOf<Ptr<ManagedObject>>> Others{24};  // always empty here
+    static constexpr Field<ObjectManager, VectorOf<Ptr<ManagedObject>>> Others{24};  // not used
     static constexpr Field<ObjectManager, CriticalSection> Lock{36};
 
-    // Times are in milliseconds. Requests are started and retired in intervals of their own.
+    // When requests were last started and retired, and the intervals between that, in milliseconds.
     static constexpr Field<ObjectManager, u32> LastStart{60};
     static constexpr Field<ObjectManager, u32> StartInterval{64};
     static constexpr Field<ObjectManager, u32> LastRetire{68};

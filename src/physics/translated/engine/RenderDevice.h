@@ -48,20 +48,16 @@ struct RenderDevice {
     static constexpr Field<RenderDevice, u32> StateRequests{156};
     static constexpr Field<RenderDevice, u32> StateChanges{160};
 
-    static constexpr Field<RenderDevice, u32> Material{164};  // the current material, 68 bytes
-    static constexpr Field<RenderDevice, u32> Resources{
-        256};  // head of the circular list of all buffers and textures
+    static constexpr Field<RenderDevice, u32> Material{164};   // the current material, 68 bytes
+    static constexpr Field<RenderDevice, u32> Resources{256};  // circular list of all buffers and textures
     static constexpr Field<RenderDevice, Ptr<GraphicsDevice>> Device{268};
-    static constexpr Field<RenderDevice, u8> SuspendsLoading{
-        328};                                               // 1 while ObjectManager must not load textures
-    static constexpr Field<RenderDevice, Pose> World{532};  // transforms model space to world space
-    static constexpr Field<RenderDevice, Mat4> DeviceWorld{
-        876};  // the same, transposed as the device needs it
+    static constexpr Field<RenderDevice, u8> SuspendsLoading{328};  // 1 while no textures may be loaded
+    static constexpr Field<RenderDevice, Pose> World{532};          // transforms model space to world space
+    static constexpr Field<RenderDevice, Mat4> DeviceWorld{876};    // World, transposed for the device
     static constexpr Field<RenderDevice, u16> LightCount{1260};
     static constexpr Field<RenderDevice, u32> States{1264};  // the value of each render state
     static constexpr Field<RenderDevice, u32> VertexFormat{7252};
-    static constexpr Field<RenderDevice, u8> Lights{
-        7308};  // for each of the first five lights, 1 if it is on
+    static constexpr Field<RenderDevice, u8> Lights{7308};  // whether each of the first five lights is on
 };
 
 inline constexpr Ptr<RenderDevice> TheRenderDevice{0x1188D40};

@@ -32,10 +32,9 @@ struct LightingState : StateBlock {
     static constexpr Field<LightingState, F32> Number32{32};
     static constexpr Field<LightingState, u8> Byte36{36};
     static constexpr Field<LightingState, u8> Emissive{40};
-    static constexpr Field<LightingState, u8> OtherLights{
-        60};  // 0: only the first light is on; 1: all others are on
+    static constexpr Field<LightingState, u8> OtherLights{60};       // 0: first light on; 1: all others on
     static constexpr Field<LightingState, u8> ConstantEmissive{61};  // 1: emits white if no lights are used
-    static constexpr Field<LightingState, u8> Unlit{62};             // 1: usually drawn without lights
+    static constexpr Field<LightingState, u8> Unlit{62};             // 1: no lights, unless LitAnyway is set
 };
 
 // The textures of a node, and how they change over time.

@@ -14,7 +14,7 @@ namespace {
 // One lent texture.
 struct RenderTargetLease {
     u16 Texture, Unused;    // Texture is an index in RenderTargetPool::Textures
-    Ptr<SceneModel> Owner;  // counts as a reference
+    Ptr<SceneModel> Owner;  // the model that has the texture; this is a reference
     Ptr<u32> Priority;      // address of the owner's priority
 };
 
@@ -88,16 +88,14 @@ struct RenderTargetPool {
     static constexpr u32 LevelCount = 3, Never = ~0u;
 
     // Arrays with one element for each level.
-    static constexpr Field<RenderTargetPool, u16> TextureSize{0};  // width and height in pixels
-    static constexpr Field<RenderTargetPool, u16> Count{6};        // number of textures
-    static constexpr Field<RenderTargetPool, Ptr<Handle>> Textures{
-        12};                                                    // the word before this array holds its length
-    static constexpr Field<RenderTargetPool, Deque> Lent{24};   // of RenderTargetLease
-    static constexpr Field<RenderTargetPool, Deque> Free{144};  // the indices of the free textures
+    static constexpr Field<RenderTargetPool, u16> TextureSize{0};        // width and height in pixels
+    static constexpr Field<RenderTargetPool, u16> Count{6};              // number of textures
+    static constexpr Field<RenderTargetPool, Ptr<Handle>> Textures{12};  // its length is in the word before
+    static constexpr Field<RenderTargetPool, Deque> Lent{24};            // queue of RenderTargetLease
+    static constexpr Field<RenderTargetPool, Deque> Free{144};  // queue of the indices of free textures
 
     static constexpr Field<RenderTargetPool, u32> LastSweep{264};  // a time in milliseconds, or Never
-    static constexpr Field<RenderTargetPool, u8> SweepIsDue{
-        268};  // 1: the next call of SweepPool does not wait
+    static constexpr Field<RenderTargetPool, u8> SweepIsDue{268};  // 1: SweepPool does not wait next time
 };
 
 constexpr Ptr<u16> Options{0x118B280};

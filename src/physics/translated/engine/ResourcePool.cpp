@@ -200,7 +200,7 @@ void ReturnTexture(Cpu& cpu, Ptr<ResourcePool> pool, u32 key, u32 texture, Textu
     if (stamp == notPooled) {
         CallSlot(cpu, from, entry, PoolEntry::Dispose);
     } else {
-        AddReference(cpu, entry);  // of the handle that the PC program passes to Append
+        AddReference(cpu, entry);  // for the handle that the PC program passes to Append
         Queue<QueuedHandle>::Append(cpu, bucket->*TextureBucket::Textures, held.Address);
         ReleaseReference(cpu, from, entry);
     }

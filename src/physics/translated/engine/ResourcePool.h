@@ -12,8 +12,7 @@ struct ResourcePool {
     static constexpr Field<ResourcePool, Deque> VertexBuffers{32};
     static constexpr Field<ResourcePool, CriticalSection> IndexLock{80};
     static constexpr Field<ResourcePool, Deque> IndexBuffers{104};
-    static constexpr Field<ResourcePool, Tree> TextureBuckets{
-        152};  // maps keys to buckets, which hold textures
+    static constexpr Field<ResourcePool, Tree> TextureBuckets{152};  // map of keys to buckets of textures
 
     // A number that is stored with each returned texture. If all its bits are set, textures are not kept.
     static constexpr Field<ResourcePool, u32> Stamp{176};

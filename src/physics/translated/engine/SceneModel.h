@@ -29,13 +29,11 @@ struct SceneModel : RefCounted {
     static constexpr Field<SceneModel, u32> DrawnLevel{416};  // a level whose Target is in use, or NoLevel
     static constexpr Field<SceneModel, Level> Levels{444};    // array of LevelCount
     static constexpr Field<SceneModel, u8> BoneCount{2750};
-    static constexpr Field<SceneModel, Pose> Bones{2752};  // for each bone, its pose in the model
-    static constexpr Field<SceneModel, u16> BoneModels{
-        3136};  // for each bone, the id of the model drawn there, or 0
-    static constexpr Field<SceneModel, u8> SharesBuffers{
-        4146};                                               // for each level, 1 while it uses shared buffers
-    static constexpr Field<SceneModel, u32> Priority{4168};  // objects with a lower number come first
-    static constexpr Field<SceneModel, u32> LeaseCount{4172};  // number of borrowed render targets
+    static constexpr Field<SceneModel, Pose> Bones{2752};        // pose of each bone in the model
+    static constexpr Field<SceneModel, u16> BoneModels{3136};    // id of the model drawn at each bone, or 0
+    static constexpr Field<SceneModel, u8> SharesBuffers{4146};  // 1 for each level with shared buffers
+    static constexpr Field<SceneModel, u32> Priority{4168};      // objects with a lower number come first
+    static constexpr Field<SceneModel, u32> LeaseCount{4172};    // number of borrowed render targets
 };
 
 inline Ptr<SceneModel::Level> LevelOf(Ptr<SceneModel> model, u32 level) {
@@ -47,10 +45,12 @@ inline Ptr<SceneModel::Level> LevelOf(Ptr<SceneModel> model, u32 level) {
 // The low byte of the result is 0 without a collision world, else the collision world's result.
 u32 CastRay(Cpu& cpu, Ptr<Handle> collisionWorld, u32 hit, Vec3 start, Vec3 direction, u32 one, u32 zero);
 
-// Only the low byte of these two results is valid.
+// The number of bones. Only the low byte of the result is valid.
 u32 BoneCount(Cpu& cpu, Ptr<SceneModel> model);
-u32 HasBone(Cpu& cpu, Ptr<SceneModel> model,
-            u8 bone);  // 0 if there is no such bone, or if no model is drawn there
+
+// Whether the model has a bone with this index, and another model is drawn there. Only the low byte of the
+// result is valid.
+u32 HasBone(Cpu& cpu, Ptr<SceneModel> model, u8 bone);
 
 // The id of the model that is drawn at a bone, or 0.
 u32 ModelAtBone(Cpu& cpu, Ptr<SceneModel> model, u8 bone);

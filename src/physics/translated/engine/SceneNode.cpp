@@ -146,7 +146,7 @@ static void UpdateSortKey(Cpu& cpu, Ptr<DrawableNode> node) {
 }
 ROUTINE(00DFE5F8, Thiscall, UpdateSortKey)
 
-// Does nothing; a vtable needs a function with one argument here.
+// Fills a vtable slot for a function with one argument that has nothing to do.
 static void IgnoreArgument(Cpu&, Ptr<void>, u32) {}
 ROUTINE(00DBE958, Thiscall, IgnoreArgument)
 

@@ -19,8 +19,7 @@ struct SceneNode : NamedObject {
     static constexpr Field<SceneNode, VectorOf<Ptr<SceneNode>>> Children{32};
     static constexpr Field<SceneNode, Handle> Handles{164};  // array of twelve; their meaning is unknown
     static constexpr Field<SceneNode, Ptr<SceneNode>> Owner{212};
-    static constexpr Field<SceneNode, Ptr<void>> States{
-        340};  // array of seven state objects; see RenderStates.h
+    static constexpr Field<SceneNode, Ptr<void>> States{340};  // seven state objects (RenderStates.h)
     static constexpr Field<SceneNode, Ptr<MaterialState>> Material{356};
 
     enum Slot : u32 {

@@ -133,7 +133,7 @@ ROUTINE(00E7FD88, Thiscall, Retire)
 
 namespace {
 
-// Retires an object to which the caller keeps its reference.
+// Does the same as Retire, but the caller keeps its reference.
 void RetireAndKeep(Cpu& cpu, Ptr<ObjectManager> manager, Ptr<ManagedObject> object) {
     AddReference(cpu, object);
     Retire(cpu, manager, object);

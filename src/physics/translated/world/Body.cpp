@@ -15,7 +15,7 @@ namespace {
 constexpr u32 RootVtable = 0x106DC74, NodeVtable = 0x10E8464, PairOwnerVtable = 0x10E845C;
 constexpr Ptr<F32> SpeedBound{0x10861AC}, CorrectionRate{0x108426C}, Restitution{0x107F940};
 
-// For BodyMotion: a plain body has a field for each of its vectors.
+// Tells BodyMotion where a plain body stores its vectors: in fields of its own.
 struct PlainStorage {
     using Object = SimBody;
     enum Vector : u32 {
@@ -69,8 +69,8 @@ static void SetSpeed(Cpu& cpu, Ptr<SimBody> body, F32 speed) {
 }
 ROUTINE(00E64B80, Thiscall, SetSpeed)
 
-// Fill vtable slots for which a class has nothing to do. Their addresses differ because the number of
-// arguments does.
+// These functions fill the slots of a vtable that a class does not need. There is one for each number of
+// arguments.
 static void DoNothing(Cpu&, Ptr<void>) {}
 static void DoNothingWithTwo(Cpu&, Ptr<void>, u32, u32) {}
 ROUTINE(00E6428A, Thiscall, DoNothing)

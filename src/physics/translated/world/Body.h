@@ -11,8 +11,8 @@ namespace Velmora::Exact::X86 {
 Ptr<SimBody> ConstructBody(Cpu& cpu, Ptr<SimBody> body);
 Ptr<SimBody> DestroyBody(Cpu& cpu, Ptr<SimBody> body);
 
-// Stores the world to which the body now belongs, or removes it from the body. AddBody and RemoveBody keep
-// the world's own list.
+// Set the body's field World: to this world, or to null. Only AddBody and RemoveBody change the world's list
+// of bodies.
 Ptr<SimBody> EnterWorld(Cpu& cpu, Ptr<SimBody> body, Ptr<SimWorld> world);
 Ptr<SimBody> LeaveWorld(Cpu& cpu, Ptr<SimBody> body, u32 unused = 0);
 
@@ -28,8 +28,8 @@ void PlaceBody(Cpu& cpu, Ptr<SimBody> body, Ptr<Vec3> position, Ptr<Mat3> rotati
 // ---- BodyStep.cpp: motion
 
 // Computes the inverse mass and inertia in world space, and the vertices of the hulls in world space, from
-// the body's position and rotation. If one of these is invalid, resets it and makes the body inactive. The
-// result is what the PC routine leaves in eax; no caller needs it.
+// the position and the rotation. If these are invalid, for example because the body fell out of the world,
+// they are reset and the body becomes inactive. The result has no meaning.
 u32 UpdateDerivedState(Cpu& cpu, Ptr<SimBody> body);
 
 // Moves the body by one step, from its accumulated forces, the solver's constraint forces and, if it does not

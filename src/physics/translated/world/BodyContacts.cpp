@@ -27,8 +27,8 @@ class Candidates {
     }
 };
 
-// Calls the bodies' accessors for their positions, as the PC program does, which does not use the results. A
-// class may have an accessor with side effects.
+// Calls the position accessors of both bodies and ignores the results. The PC program does this, too, and the
+// accessor of a class could have side effects.
 void CallPositionAccessors(Cpu& cpu, Ptr<SimBody> a, Ptr<SimBody> b) {
     PositionOf(cpu, a);
     PositionOf(cpu, b);
@@ -69,8 +69,8 @@ void CollideHulls(Cpu& cpu, Ptr<SimBody> a, Ptr<SimShape> shapeA, Ptr<SimBody> b
             cut.ChooseEnds();
             const Vec3 normal =
                 Rotate(cpu.Get(b->*SimBody::Rotation), cpu.Get(cpu.Get(hullB->*SimHull::Normals) + other));
-            // A mistake of the PC program: the corners before this step are those of triangle i, not of
-            // candidate i.
+            // Like the PC program, this passes the previous corners of triangle i, although those of
+            // candidate i would be correct.
             AddCutContact(cpu, a, cut.Ends[0], cut.Ends[1], triangle, meshA.Posed(i, pose),
                           {meshB[other], normal});
         }
@@ -146,7 +146,7 @@ void SphereAgainstHull(Cpu& cpu, Ptr<SimBody> self, Ptr<SimBody> /*sphereBody*/,
     CollideSphereWithHull(cpu, self, sphere, body, hull);
 }
 
-// Does nothing: two spheres have no contacts.
+// Does nothing, so spheres pass through each other.
 void SphereAgainstSphere(Cpu&, Ptr<SimBody>, Ptr<SimBody>, Ptr<SimShape>, Ptr<SimBody>, Ptr<SimShape>) {}
 
 }  // namespace

@@ -13,8 +13,8 @@ namespace {
 
 constexpr Ptr<F32> SpeedTolerance{0x1088904}, AngularDamping{0x108426C};
 
-// Position and rotation advance by the two-step Adams-Bashforth method: at the rate (3 * new - old) / 2,
-// where `now` and `before` are the velocities after and before this step.
+// Position and rotation advance by the two-step Adams-Bashforth method, at the rate (3 * now - before) / 2.
+// These are the velocities after and before this step.
 F32 StepRate(F32 now, F32 before, F32 three, F32 half) { return F32((three * now - before) * half); }
 
 Vec3 LimitLength(const Vec3& v, F32 limit) {
@@ -76,8 +76,8 @@ namespace {
 constexpr Ptr<F32> LowestZ{0x1099100}, HighestZ{0x108BFD8};
 // Limits for the squared length of a rotation's second column, which should be 1.
 constexpr Ptr<F32> ShortestAxis{0x1089EC8}, LongestAxis{0x108A5B4};
-// The memory images hold the addresses of these two routines here, and may name others than LoadPose and
-// TransformPoints.
+// Here the memory images hold the addresses of two routines, such as LoadPose and TransformPoints: one loads
+// a pose, and the other transforms points by it.
 constexpr Ptr<u32> LoadPoseRoutine{0x11A9774}, TransformPointsRoutine{0x11A9768};
 
 Mat3 Diagonal(F32 a, F32 b, F32 c) { return {{{a, F32(), F32()}, {F32(), b, F32()}, {F32(), F32(), c}}}; }

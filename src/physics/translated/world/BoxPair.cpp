@@ -11,7 +11,7 @@ namespace {
 struct OrientedBox {
     Vec3 Centre;
     Mat3 Rotation;     // its columns are the box's axes
-    F32 HalfSizes[3];  // along these axes
+    F32 HalfSizes[3];  // half the size along each axis
 
     OrientedBox(Cpu& cpu, Ptr<Vec3> centre, Ptr<Mat3> rotation, Ptr<Vec3> halfSizes)
         : Centre(cpu.Get(centre)), Rotation(cpu.Get(rotation)) {

@@ -279,7 +279,7 @@ void BoxTriangleCollider::AddEdgeContact(Cpu& cpu) {
 
 namespace {
 
-// Calls a member function of a collider that is in emulated memory, by way of a copy.
+// Copies a collider from emulated memory, calls step with the copy, and stores it again.
 template <class Step> auto WithCollider(Cpu& cpu, Ptr<BoxTriangleCollider> self, Step step) {
     BoxTriangleCollider collider = cpu.Get(self);
     if constexpr (std::is_void_v<decltype(step(collider))>) {

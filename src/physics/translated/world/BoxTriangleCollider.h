@@ -19,7 +19,7 @@ struct BoxTriangleCollider {
     Vec3 BoxPos;
     Mat3 BoxRot;  // its columns are the box's axes
     Vec3 Edge[3];
-    Vec3 TriNormal;  // not normalised
+    Vec3 TriNormal;  // the triangle's normal, of any length
     Vec3 BestNormal;
     // The number of the axis along which box and triangle overlap least: 0 for none, 1 for the triangle's
     // normal, 2 to 4 for the box's axes, and 5 + 3 * i + j for the cross product of the box's axis i and the
@@ -37,9 +37,9 @@ struct BoxTriangleCollider {
     void AddContacts(Cpu& cpu);
 
     // Each function tests one kind of axis, and stores it as the best one if the overlap along it is less
-    // than before. They return false if the axis separates box and triangle. The box extends `reach` to both
-    // sides of its centre; p, p0, p1 and p2 are the positions of the triangle's corners along the axis,
-    // measured from the same centre.
+    // than along the axes before. They return false if the axis separates box and triangle. The box extends
+    // `reach` to both sides of its centre; p, p0, p1 and p2 are the positions of the triangle's corners along
+    // the axis, measured from the same centre.
     bool TestNormal(F32 p, F32 reach, const Vec3& axis, i32 number);
     bool TestFace(F32 p0, F32 p1, F32 p2, F32 reach, const Vec3& axis, i32 number);
     bool TestEdge(Cpu& cpu, F32 p0, F32 p1, F32 reach, const Vec3& axis, i32 number);

@@ -10,13 +10,15 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
-// For contacts between bodies. Contacts with terrain use the body's own values.
+// How quickly the penetration of two bodies is removed. For contacts with terrain, the body has fields of the
+// same names.
 constexpr Ptr<F32> CorrectionRate{0x107A5AC}, CorrectionSpeedMax = Constant::One;
 constexpr Ptr<F32> UsualRestitution = Constant::Half;
 
 constexpr Ptr<F32> FixedFrictionLow = Constant::MinusOne;
 
-// Squared speeds below which a body does not slide: on a material with fixed friction, and otherwise.
+// The squared speeds below which a body counts as not sliding. The first one is for materials with fixed
+// friction.
 constexpr Ptr<F32> SlowestFixedSliding{0x10888A8};
 constexpr Ptr<double> SlowestSliding{0x108A018};
 

@@ -12,10 +12,17 @@ namespace {
 constexpr Ptr<F32> ParallelLow{0x108A078};
 constexpr Ptr<double> ParallelHigh{0x108A070};
 
-// For the depth of a contact: the greatest for a corner exactly at the obstacle, and that of a cut without
-// any corner.
-constexpr Ptr<F32> GrazingDepth{0x10E83A0}, DepthWithoutCorner{0x10888A8};
-constexpr Ptr<double> LeastDepth{0x1087188}, SmallMotion{0x10E8398};
+// A corner that is less than LeastDepth behind the obstacle does not count. If it is exactly that far behind,
+// its depth is the distance that it moved, but at most GrazingDepth.
+constexpr Ptr<double> LeastDepth{0x1087188};
+constexpr Ptr<F32> GrazingDepth{0x10E83A0};
+
+// If a corner moved less than SmallMotion, but more than half its depth, its depth is the distance that it
+// moved.
+constexpr Ptr<double> SmallMotion{0x10E8398};
+
+// The depth of a contact if no corner passed through the obstacle.
+constexpr Ptr<F32> DepthWithoutCorner{0x10888A8};
 
 // The PC program's object for the intersection of a line with a triangle.
 struct LineHit {
@@ -73,8 +80,7 @@ void AddCutContact(Cpu& cpu, Ptr<SimBody> body, const Vec3& a, const Vec3& b, co
                    const Triangle& before, const Obstacle& obstacle) {
     const F32 half = cpu.Get(Constant::Half);
     const Vec3 middle = (a + b) * half;
-    PositionOf(cpu,
-               body);  // The PC program does not use the result, but an accessor could have side effects.
+    PositionOf(cpu, body);  // for possible side effects of the accessor, like the PC program
     bool found = false;
     for (int i = 0; i < 3; ++i) {
         F32 depth;

@@ -12,7 +12,7 @@ namespace Velmora::Exact::X86 {
 
 class HullMesh {
   public:
-    // Uses memory of the stack frame for the planes, until the frame is left.
+    // Allocates memory for the planes in `frame`. Do not leave this frame while the object is used.
     HullMesh(Cpu& cpu, StackFrame& frame, Ptr<SimHull> hull)
         : _cpu(cpu),
           _hull(hull),

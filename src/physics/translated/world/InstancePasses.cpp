@@ -17,7 +17,7 @@ struct InstanceRenderer : SceneNode {
 
     enum Slot : u32 {
         Prepare = 19,
-        DrawAt = 20,  // (matrix)
+        DrawAt = 20,  // (pose) draws the model once
     };
 };
 
@@ -89,8 +89,8 @@ void DrawOpaqueInstances(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 argument) {
 void DrawFadedInstances(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 argument) {
     ForEachModelToDraw(cpu, registry, [&](Ptr<InstanceEntry> entry) {
         const auto renderer = cpu.Get(entry->*InstanceEntry::Renderer);
-        const auto off =
-            renderer->*InstanceRenderer::OffWhileFaded;  // The renderer's functions may change this field.
+        // Read the field each time, because the renderer's functions may change it.
+        const auto off = renderer->*InstanceRenderer::OffWhileFaded;
         u8 saved = 0;
         const bool drawn = DrawInstances(cpu, entry, true, argument, [&](F32 fade) {
             if (const auto block = cpu.Get(off)) {

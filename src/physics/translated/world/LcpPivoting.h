@@ -40,7 +40,7 @@ struct PagedView {
     }
 };
 
-// See LcpProblem.
+// The fields of LcpProblem, with the types of a view.
 template <class View> struct Problem {
     i32 RowCount;
     typename View::Floats Matrix, Solution, Rhs, Slack;
@@ -49,14 +49,15 @@ template <class View> struct Problem {
     typename View::Ints FrictionIndex;
 };
 
-// The variables and the two sets. An index i or j is that of a variable in its current order.
+// The variables in their current order, and the two sets. The parameters i and j of its functions are indices
+// of variables.
 template <class View> struct State {
     using Floats = typename View::Floats;
     using Ints = typename View::Ints;
 
     i32 RowCount;
     i64 RowStride;          // from one row of Matrix and Factor to the next, in elements
-    i32 UnboundedCount;     // the variables without bounds; they come first, and are always free
+    i32 UnboundedCount;     // number of variables without bounds; they come first, and are always free
     typename View::Rows A;  // the address of each row of Matrix; only the lower triangle is valid
     Floats Matrix, X, B, W, Lo, Hi;
     Floats Factor, InvDiag;  // L and 1 / D of the free variables' part of A
@@ -279,7 +280,7 @@ template <class View> class PivotingSolver {
     void Solve();
 
   private:
-    // What ends a step in which x of the current variable changes.
+    // The possible reasons for the end of a step in which x of the current variable changes.
     enum class Limit {
         SlackIsZero,      // its w becomes 0
         OwnLow,           // it reaches its lower bound

@@ -17,8 +17,10 @@ struct LcpProblem {
     Ptr<F32> Matrix, Solution, Rhs, Slack;
     i32 UnboundedCount;  // the first rows, as far as they are known to have no bounds
     Ptr<F32> Lo, Hi;
-    Ptr<i32> FrictionIndex;  // the row whose solution scales Lo and Hi, or -1. The address may be 0 for no
-                             // friction.
+
+    // For each row, the index of the row whose solution scales Lo and Hi, or -1. This address is 0 if there
+    // is no friction.
+    Ptr<i32> FrictionIndex;
 };
 static_assert(sizeof(LcpProblem) == 40);
 

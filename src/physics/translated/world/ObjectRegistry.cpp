@@ -305,7 +305,7 @@ class TickPass {
         if (isWithin(DrawRange)) _cpu.Put(record->*RegistryRecord::Band, isWithin(NearRange) ? 1 : 2);
         CallSlot(_cpu, From{0xE69768}, owner, RegisteredObject::Update, _stamp, _argument);
         if (_cpu.Get(owner->*RegisteredObject::Extras).Count()) AppendToSideList(_cpu, SideList, owner);
-        // The limit is checked only before each object, so the last one may exceed it.
+        // The limit is checked only once for each object, so the instances of the last one may exceed it.
         if (_cpu.Get(_registry->*ObjectRegistry::InstancingOn) && isWithin(InstanceRange) &&
             _cpu.Get(_registry->*ObjectRegistry::InstanceCount) < MaxInstances)
             CollectInstances(owner);
@@ -392,7 +392,7 @@ void ReleaseBuffers(Cpu& cpu, Ptr<ObjectRegistry> registry, Ptr<RegistryRecord> 
     }
 }
 
-// Calls another routine for the side list, which is not translated.
+// Passes the object to a routine that is not translated. Only Cpu::OnMissingCall can handle this call.
 void ForwardToSideList(Cpu& cpu, Ptr<void>, Ptr<RegisteredObject> object) {
     constexpr u32 addToSideList = 0xE8EC24;
     CallAddress(cpu, From{0xE6A9A3}, addToSideList, SideList, object);

@@ -16,25 +16,24 @@ struct RegistryRecord;
 
 struct RegisteredObject : SceneModel {
     static constexpr Field<RegisteredObject, RegistryRecord> Record{4104};
-    static constexpr Field<RegisteredObject, VectorOf<u32>> Extras{4184};  // further content; see SideList
-    static constexpr Field<RegisteredObject, F32> Fade{
-        4196};  // opacity of its instances is the square of this
+    static constexpr Field<RegisteredObject, VectorOf<u32>> Extras{4184};  // unknown content; see SideList
+    static constexpr Field<RegisteredObject, F32> Fade{4196};  // square root of its instances' opacity
 
-    enum Slot : u32 { Update = 6 };  // (number of the tick, argument of RunTickPass)
+    enum Slot : u32 {
+        Update =
+            6,  // (number of the tick, argument of RunTickPass) called in each tick if the object is drawn
+    };
 };
 
 // What the registry stores about an object. Level 0 is the coarsest level of detail.
 struct RegistryRecord {
     static constexpr Field<RegistryRecord, Ptr<RegisteredObject>> Owner{0};
-    static constexpr Field<RegistryRecord, u32> Level{8};  // the wanted level of detail
-    static constexpr Field<RegistryRecord, u8> FixedLevel{
-        12};  // 1 if the object must not be drawn at a lower level
-    static constexpr Field<RegistryRecord, u32> BoundLevel{
-        16};  // both are copies of Level from the last tick
-    static constexpr Field<RegistryRecord, u32> LevelCopy{20};
+    static constexpr Field<RegistryRecord, u32> Level{8};           // the wanted level of detail
+    static constexpr Field<RegistryRecord, u8> FixedLevel{12};      // 1 to allow no lower level than Level
+    static constexpr Field<RegistryRecord, u32> BoundLevel{16};     // a copy of Level from the last tick
+    static constexpr Field<RegistryRecord, u32> LevelCopy{20};      // another copy of Level
     static constexpr Field<RegistryRecord, u32> AcceptedLevel{24};  // the level that the object agreed to
-    static constexpr Field<RegistryRecord, F32> Range{
-        28};  // compared with the limits for drawing and instances
+    static constexpr Field<RegistryRecord, F32> Range{28};  // distance, compared with the drawing limits
     static constexpr Field<RegistryRecord, u8> Listed{40};  // 1 if the object is drawn in this tick
     static constexpr Field<RegistryRecord, u8> Band{41};    // 1 for a near object, 2 for a far one
 
@@ -49,10 +48,9 @@ struct InstanceRenderer;
 struct InstanceEntry {
     static constexpr u32 Size = 32;
     static constexpr Field<InstanceEntry, Ptr<InstanceRenderer>> Renderer{0};
-    static constexpr Field<InstanceEntry, u32> Uses{
-        4};  // how many objects need the model; at 0, the entry is removed
-    static constexpr Field<InstanceEntry, VectorOf<Pose>> Matrices{8};  // of each instance, in world space
-    static constexpr Field<InstanceEntry, VectorOf<F32>> Fades{20};  // of each instance: its opacity, 0 to 1
+    static constexpr Field<InstanceEntry, u32> Uses{4};  // number of objects that use the model
+    static constexpr Field<InstanceEntry, VectorOf<Pose>> Matrices{8};  // the pose of each instance
+    static constexpr Field<InstanceEntry, VectorOf<F32>> Fades{20};  // the opacity of each instance, 0 to 1
 };
 
 // An element of the hash map ObjectRegistry::Instances. All elements form a linked list.
@@ -64,7 +62,7 @@ struct InstanceNode {
 
 // A vertex buffer and an index buffer that are lent to an object.
 struct BufferHolder {
-    u16 Id;  // the index of both in their pools
+    u16 Id;  // the index of both buffers in their pools
     u16 Unused;
     Ptr<RegistryRecord> Record;
 };
@@ -92,7 +90,7 @@ struct ObjectRegistry {
     // The objects to draw in this tick: the head of a circular list, without a record.
     static constexpr Field<ObjectRegistry, RecordNode> DrawList{4220};
     static constexpr Field<ObjectRegistry, u16> ModeIndex{4228};
-    static constexpr Field<ObjectRegistry, u16> LevelCounters{4230};  // only ever cleared here
+    static constexpr Field<ObjectRegistry, u16> LevelCounters{4230};  // always 0 here
 
     // BudgetRows rows with a number of objects for each level of detail. Only row 0 is used here: it decides
     // PoolSize.
@@ -100,7 +98,7 @@ struct ObjectRegistry {
 
     static constexpr Field<ObjectRegistry, u8> InstancingOn{4272};
     static constexpr Field<ObjectRegistry, HashTable> Instances{4276};
-    static constexpr Field<ObjectRegistry, u16> InstanceCount{4304};  // of all models, in this tick
+    static constexpr Field<ObjectRegistry, u16> InstanceCount{4304};  // number of instances of all models
 };
 
 // The objects of this tick whose Extras are not empty.

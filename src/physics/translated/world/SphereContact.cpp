@@ -43,9 +43,9 @@ Nearest FindNearest(const Triangle& triangle, const Vec3& centre, F32 two, F32 f
         const F32 t = F32(-b1 / a11);
         return {zero, t, F32(b1 * t + c)};
     };
-    // A point on the edge between corners 1 and 2. numerator / opposite is its distance from corner 2, where
-    // 1 is the length of the edge.
+    // The squared length of the edge between corners 1 and 2.
     const F32 opposite = F32((a00 - two * a01) + a11);
+    // A point on this edge. numerator / opposite is 0 at corner 2 and 1 at corner 1.
     auto onOpposite = [&](F32 numerator) -> Nearest {
         if (numerator >= opposite) return corner1();
         const F32 s = F32(numerator / opposite);

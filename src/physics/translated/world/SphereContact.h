@@ -12,8 +12,8 @@ struct SphereHit {
     F32 Depth;
     Vec3 Point;  // the triangle's nearest point to the sphere's centre
 
-    // `two` is Constant::Two. `far`, Constant::NoUpperBound, is the squared distance that a triangle without
-    // an area has.
+    // Pass Constant::Two as `two`, and Constant::NoUpperBound as `far`, the squared distance of a triangle
+    // without an area.
     void Test(const Triangle& triangle, const Vec3& centre, F32 radius, F32 two, F32 far);
 };
 static_assert(sizeof(SphereHit) == 20);

@@ -13,7 +13,7 @@ struct Triangle {
 
 // A triangle and its plane: the points with Normal . point + Offset = 0.
 struct PlaneTriangle : Triangle {
-    Vec3 Normal;  // not normalised
+    Vec3 Normal;  // of any length
     F32 Offset;
 
     PlaneTriangle() = default;

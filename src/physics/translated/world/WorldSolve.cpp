@@ -25,8 +25,10 @@ struct RowBody {
     Ptr<SimBody> Body;
     F32 InvMass;
     Mat3 InvInertia;
-    Vec3 Linear,
-        Angular;  // the velocities that it would have after the step without constraints, divided by the step
+
+    // The velocities that the body would have after the step without constraints, divided by the length of
+    // the step.
+    Vec3 Linear, Angular;
 
     RowBody() = default;
     RowBody(Cpu& cpu, Ptr<SimBody> body, F32 invStep)
@@ -51,7 +53,7 @@ struct MatrixRow {
     WideVec LinearA, AngularA, LinearB, AngularB;
 };
 
-// The acceleration of a body for a force of 1 in a row.
+// How a body accelerates if a row pushes it with a force of 1.
 struct Response {
     WideVec Linear, Angular;
 
@@ -59,7 +61,7 @@ struct Response {
         : Linear(Widened(linear * body.InvMass)),
           Angular(Widened(Rotate(Transposed(body.InvInertia), angular))) {}
 
-    // Returns `element` plus this acceleration's share along another row's vectors.
+    // Adds this acceleration, measured along the vectors of another row, to an element of the matrix.
     F32 AddedTo(F32 element, const WideVec& linear, const WideVec& angular) const {
         return F32((Dot(Angular, angular) + F32(Dot(Linear, linear))) + element);
     }
