@@ -15,7 +15,7 @@ using namespace X86;
 
 namespace {
 
-constexpr i32 MostRpm = 19'999;            // The torque curve has 200 values, one per 100 rpm.
+constexpr i32 MostRpm = 19'999;            // end of the torque curve, which has 200 values, one per 100 rpm
 constexpr float KilometresPerHour = 3.6f;  // one metre per second in km/h
 
 // Returns the address of the value in an entry (Param).

@@ -121,8 +121,10 @@ class CarPhysics {
     Address AddAiBody(float mass, std::span<const float> vertices, std::span<const std::uint16_t> triangles,
                       std::span<const float, 3> position, std::span<const float, 9> rotation,
                       std::span<const float, 3> velocity, bool lift);
+    // Places a body and sets its velocity. The arguments have the same meanings as for AddAiBody.
     void SetAiPose(Address body, std::span<const float, 3> position, std::span<const float, 9> rotation,
                    std::span<const float, 3> velocity);
+    // PairAi lets the car collide with a body until the next BeginPairs, which removes all pairs.
     void BeginPairs();
     void PairAi(Address body);
     int PairCount();

@@ -23,7 +23,7 @@ constexpr u32 ListMax = 1000;  // capacity of TerrainList
 
 CarPhysics& OwnerOf(Cpu& cpu) {
     CarPhysics* const* owner = std::any_cast<CarPhysics*>(&cpu.Owner);
-    if (!owner || !*owner) throw InvalidOperationException("the processor model has no car world");
+    if (!owner || !*owner) throw InvalidOperationException("the emulated processor belongs to no CarPhysics");
     return **owner;
 }
 

@@ -104,7 +104,7 @@ TEST(Drive, FallsAndComesToRest) {
     drive.Car.Machine().SetOnUnmapped(
         [](auto address) { ADD_FAILURE() << "the memory images have no page for " << std::hex << address; });
     for (int i = 0; i < 200; ++i) drive.Car.Tick();
-    drive.Car.Machine().SetOnUnmapped(nullptr);  // Run reads all of the car, even unused pages.
+    drive.Car.Machine().SetOnUnmapped(nullptr);  // Run also reads pages that the images do not have.
     const float height = drive.Car.Position(2);
     EXPECT_TRUE(drive.Car.OnGround());
     EXPECT_GT(height, 0.1f);
@@ -254,7 +254,7 @@ TEST(Drive, GivesTheSameBitsOnEveryMachine) {
     EXPECT_TRUE(std::isfinite(drive.Car.Position(0)));
     EXPECT_EQ(drive.Hash, 15940726938429532200u);
 
-    // The same along walls.
+    // Now the car drives along walls.
     const float x = drive.Car.Position(0);
     const float y = drive.Car.Position(1);
     drive.Enclose(12);

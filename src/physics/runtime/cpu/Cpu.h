@@ -99,7 +99,7 @@ class Cpu : public PagedMemory {
     u32 FStatus() const;                   // the status word
     // Stores v as an integer of `size` bytes, rounded to the nearest; halves go to the even neighbour.
     void FistpValue(u32 a, int size, double v);
-    void Fistp(u32 a, int size);
+    void Fistp(u32 a, int size);  // stores ST(0) in this way, and removes it from the stack
 
     // The SSE registers xmm0 to xmm7, each with four floats. XmmOp combines the floats of two registers by
     // `op`: '+', '-', '*' or '/'.
@@ -153,8 +153,8 @@ class Cpu : public PagedMemory {
     // Read and write one of the four floats in an SSE register.
     float Lane(int r, int i) const { return std::bit_cast<float>(_xmm[r * 4 + i]); }
     void SetLane(int r, int i, float f) { _xmm[r * 4 + i] = std::bit_cast<u32>(f); }
-    bool CallTranslated(u32 target);
-    void MissingCall(u32 target);
+    bool CallTranslated(u32 target);  // returns false if there is no translated routine at the address
+    void MissingCall(u32 target);     // calls OnMissingCall, or throws
 
     double _st[8] = {};
     i32 _depth = 0;  // number of values on the x87 stack

@@ -33,7 +33,8 @@ void SetWord(Cpu& cpu) {
     cpu.Ret(4);
 }
 
-// The functions named after a value are accessors of small objects that store it at offset 8.
+// GetValue, SetValue, ClearValue and PushFloatValue are accessors of small objects that store a value at
+// offset 8.
 void GetValue(Cpu& cpu) {
     cpu.eax = cpu.R32(cpu.ecx + 8);
     cpu.Ret(0);

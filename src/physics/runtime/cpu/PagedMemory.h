@@ -66,8 +66,7 @@ class PagedMemory {
 
     PageSupplier PageSource;  // called when a page is used for the first time, if it is set
 
-    // A hook that is called when a page that PageSource does not supply is used for the first time, by a
-    // read.
+    // A hook that is called when the first use of a page is a read, unless PageSource supplies the page.
     const std::function<void(u32)>& OnUnmapped() const { return _onUnmapped; }
     void SetOnUnmapped(std::function<void(u32)> hook) { _onUnmapped = std::move(hook); }
     // Hooks that are called before each read or write. A value whose size is a multiple of 4 counts as

@@ -13,7 +13,7 @@ template <class T> struct Ptr {
 
     constexpr Ptr() = default;
     constexpr explicit Ptr(u32 address) : Address(address) {}
-    // Converts to the address of the base class, which is the same.
+    // Converts the address of an object to that of its base class, which has the same value.
     template <class D>
     requires(!std::is_same_v<D, T> &&
              (std::is_void_v<T> || std::is_base_of_v<T, D>)) constexpr Ptr(Ptr<D> derived)
