@@ -37,7 +37,7 @@ struct LightingState : StateBlock {
     static constexpr Field<LightingState, u8> Unlit{62};             // 1: no lights, unless LitAnyway is set
 };
 
-// The textures of a node, and how they change over time.
+// The textures of a node, and how they change over time. The functions are in EngineMaterial.cpp.
 struct MaterialState : StateBlock {
     static constexpr u32 Size = 544;
 
