@@ -80,13 +80,16 @@ void EnableLight(Cpu& cpu, Ptr<RenderDevice> device, u16 light, u8 enable);
 void SetWorld(Cpu& cpu, Ptr<RenderDevice> device, Ptr<Pose> world);
 void SetVertexFormat(Cpu& cpu, Ptr<RenderDevice> device, u32 format);
 
-// `type` is the device's number for a kind of primitives, such as triangles.
+// Draws primitives with the current vertex and index buffers. `type` is the device's number for their kind,
+// such as triangles.
 void DrawIndexed(Cpu& cpu, Ptr<RenderDevice> device, u32 type, u32 baseVertex, u32 firstVertex, u32 vertices,
                  u32 firstIndex, u32 primitives);
+// Draws primitives whose vertices are used in their order, without indices.
 void Draw(Cpu& cpu, Ptr<RenderDevice> device, u32 type, u32 firstVertex, u32 primitives);
 
-// Adds a buffer or texture to the list, or removes it.
+// Adds a buffer or texture to the device's list, and gives it a serial number.
 void AddResource(Cpu& cpu, Ptr<RenderDevice> device, Ptr<DeviceResource> resource);
+// Removes a buffer or texture from the device's list.
 void RemoveResource(Cpu& cpu, Ptr<RenderDevice> device, Ptr<DeviceResource> resource);
 
 }  // namespace Velmora::Exact::X86

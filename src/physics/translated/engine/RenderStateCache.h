@@ -19,17 +19,24 @@ struct RenderStateCache {
 
 inline constexpr Ptr<RenderStateCache> TheStateCache{0x1191570};
 
-// Each function applies a state object if it differs from the current one. The low byte of the result is 1 if
-// it was applied.
+// Applies a blending state, unless it has the same effect as the current one. The low byte of the result is 1
+// if it was applied; the following functions return the same.
 u32 SetBlending(Cpu& cpu, Ptr<RenderStateCache> cache, Ptr<BlendState> state);
+
+// Applies a state object of an unknown kind, which the cache stores at offset 12.
 u32 SetState12(Cpu& cpu, Ptr<RenderStateCache> cache, Ptr<StateBlock> state);
+// Applies a state object of an unknown kind, which the cache stores at offset 16.
 u32 SetState16(Cpu& cpu, Ptr<RenderStateCache> cache, Ptr<StateBlock> state);
+// Applies a lighting state, unless it has the same effect as the current one.
 u32 SetLighting(Cpu& cpu, Ptr<RenderStateCache> cache, Ptr<LightingState> state);
+// Applies a state object of an unknown kind, which the cache stores at offset 28.
 u32 SetState28(Cpu& cpu, Ptr<RenderStateCache> cache, Ptr<StateBlock> state);
+// Applies a state object of an unknown kind, which the cache stores at offset 32.
 u32 SetState32(Cpu& cpu, Ptr<RenderStateCache> cache, Ptr<StateBlock> state);
 
-// Forgets the current state object of a kind, so that the next one is always applied.
+// Forgets the current blending state, so that the next one is always applied.
 void ForgetBlending(Cpu& cpu, Ptr<RenderStateCache> cache);
+// Forgets the current state object at offset 24, whose kind is unknown.
 void ForgetState24(Cpu& cpu, Ptr<RenderStateCache> cache);
 
 }  // namespace Velmora::Exact::X86

@@ -76,7 +76,8 @@ Ptr<MaterialState> ConstructMaterialState(Cpu& cpu, Ptr<MaterialState> material)
 // Updates the textures, the weight and the matrix for a time.
 void UpdateMaterial(Cpu& cpu, Ptr<MaterialState> material, u32 time);
 
-// Each returns 1 if two state objects have the same effect.
+// Returns 1 if both blending states have the same effect. SameState16 and SameLighting do this for other
+// kinds.
 ByteInAl SameBlending(Cpu& cpu, Ptr<BlendState> state, Ptr<BlendState> other);
 ByteInAl SameState16(Cpu& cpu, Ptr<StateBlock> state, Ptr<StateBlock> other);
 ByteInAl SameLighting(Cpu& cpu, Ptr<LightingState> state, Ptr<LightingState> other);

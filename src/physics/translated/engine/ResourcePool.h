@@ -26,12 +26,14 @@ struct TextureParameters {
     bool operator==(const TextureParameters&) const = default;
 };
 
-// Each returns the address of a device object, from the pool or newly created, or 0 if the device cannot
-// create it. `kind` is the device's number for the memory in which a buffer is created. `key` selects a
-// bucket of textures.
+// Returns the address of a vertex buffer of the device: one from the pool, or a new one, or 0 if the device
+// cannot create it. `kind` is the device's number for the memory in which the buffer is created.
 u32 AcquireVertexBuffer(Cpu& cpu, Ptr<ResourcePool> pool, u32 stride, u32 count, u32 usage, u32 format,
                         u32 kind);
+// Returns the address of an index buffer, which is found or created like a vertex buffer.
 u32 AcquireIndexBuffer(Cpu& cpu, Ptr<ResourcePool> pool, u32 count, u32 usage, u32 kind);
+// Returns the address of a texture with these parameters, from the bucket with this key or newly created.
+// Returns 0 if there is no such bucket, or if the device cannot create the texture.
 u32 AcquireTexture(Cpu& cpu, Ptr<ResourcePool> pool, u32 key, TextureParameters parameters);
 
 // Puts a texture into the pool. Does nothing if there is no bucket with this key.

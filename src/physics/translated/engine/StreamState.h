@@ -23,8 +23,9 @@ struct StreamState {
 Ptr<StreamState> ConstructStreamState(Cpu& cpu, Ptr<StreamState> state);
 void DestroyStreamState(Cpu& cpu, Ptr<StreamState> state);
 
-// Each changes the phase and resets the other fields.
+// Changes the phase to Loading, and calls StartLoading.
 void SetLoading(Cpu& cpu, Ptr<StreamState> state);
+// Changes the phase to Refused.
 void SetRefused(Cpu& cpu, Ptr<StreamState> state);
 
 }  // namespace Velmora::Exact::X86

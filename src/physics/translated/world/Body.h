@@ -11,9 +11,9 @@ namespace Velmora::Exact::X86 {
 Ptr<SimBody> ConstructBody(Cpu& cpu, Ptr<SimBody> body);
 Ptr<SimBody> DestroyBody(Cpu& cpu, Ptr<SimBody> body);
 
-// Set the body's field World: to this world, or to null. Only AddBody and RemoveBody change the world's list
-// of bodies.
+// Stores in the body to which world it belongs. Only AddBody changes the world's list of bodies.
 Ptr<SimBody> EnterWorld(Cpu& cpu, Ptr<SimBody> body, Ptr<SimWorld> world);
+// Stores in the body that it belongs to no world. Only RemoveBody changes the world's list of bodies.
 Ptr<SimBody> LeaveWorld(Cpu& cpu, Ptr<SimBody> body, u32 unused = 0);
 
 Ptr<BodyDescription> ConstructDescription(Cpu& cpu, Ptr<BodyDescription> description);

@@ -17,11 +17,13 @@ template <class Storage> struct BodyMotion {
     using Body = Ptr<typename Storage::Object>;
     using Vector = typename Storage::Vector;
 
-    // Get and Copy both store a vector at the address `out`. Only Get also returns that address.
+    // Stores one of the body's vectors at the address `out`, and returns that address.
     template <Vector V> static Ptr<Vec3> Get(Cpu& cpu, Body body, Ptr<Vec3> out) {
         cpu.Put(out, Storage::Get(cpu, body, V));
         return out;
     }
+
+    // Stores one of the body's vectors at the address `out`, and returns nothing.
     template <Vector V> static void Copy(Cpu& cpu, Body body, Ptr<Vec3> out) { Get<V>(cpu, body, out); }
     template <Vector V> static void Set(Cpu& cpu, Body body, Ptr<Vec3> value) {
         Storage::Set(cpu, body, V, cpu.Get(value));

@@ -28,6 +28,7 @@ struct BoxTriangleCollider {
     i32 ExitAxis;   // the number of the axis that separates box and triangle, or -1
     F32 BestDepth;  // the overlap along BestAxis
 
+    // Finds the best axis, and adds the contacts that belong to it.
     void FindContacts(Cpu& cpu);
 
     // Sets BestAxis, BestNormal and BestDepth. Returns false if an axis separates box and triangle.
@@ -36,12 +37,17 @@ struct BoxTriangleCollider {
     // Adds the contacts that belong to BestAxis.
     void AddContacts(Cpu& cpu);
 
-    // Each function tests one kind of axis, and stores it as the best one if the overlap along it is less
-    // than along the axes before. They return false if the axis separates box and triangle. The box extends
-    // `reach` to both sides of its centre; p, p0, p1 and p2 are the positions of the triangle's corners along
-    // the axis, measured from the same centre.
+    // Tests the triangle's normal as an axis. Returns false if it separates box and triangle. Otherwise, if
+    // the overlap along it is less than along the axes before, stores it as the best axis. The box extends
+    // `reach` to both sides of its centre, and the triangle is at the position p along the axis, measured
+    // from the same centre.
     bool TestNormal(F32 p, F32 reach, const Vec3& axis, i32 number);
+
+    // Tests an axis of the box in the same way. p0, p1 and p2 are the positions of the triangle's corners.
     bool TestFace(F32 p0, F32 p1, F32 p2, F32 reach, const Vec3& axis, i32 number);
+
+    // Tests the cross product of an axis of the box and an edge of the triangle in the same way. p0 and p1
+    // are the lowest and the highest position of the triangle, in any order.
     bool TestEdge(Cpu& cpu, F32 p0, F32 p1, F32 reach, const Vec3& axis, i32 number);
 
   private:

@@ -28,18 +28,22 @@ struct Obstacle {
 void AddCutContact(Cpu& cpu, Ptr<SimBody> body, const Vec3& a, const Vec3& b, const Triangle& triangle,
                    const Triangle& before, const Obstacle& obstacle);
 
-// Each removes contacts that are nearly equal to an earlier one, among those from index `first` on. If the
-// normals of two terrain contacts are opposed, only the one that points towards the body's position remains.
-// Contacts between bodies get the material 0.
+// Removes terrain contacts that are nearly equal to an earlier one, among those from index `first` on. If the
+// normals of two contacts are opposed, only the one that points towards the body's position remains.
 void MergeTerrainContacts(Cpu& cpu, u8 first, Ptr<SimBody> body);
+
+// Removes contacts between two bodies that are nearly equal to an earlier one, among those from index `first`
+// on. The others get the material 0.
 void MergeBodyContacts(Cpu& cpu, u8 first);
 
 // Replaces ContactBuffer by the contacts of all the body's shapes with the terrain. Sets TouchedTerrain if
 // there are any.
 void FindTerrainContacts(Cpu& cpu, Ptr<SimBody> body);
 
-// Each appends the contacts of one shape with the terrain to ContactBuffer.
+// Appends the contacts of a hull with the terrain to ContactBuffer.
 void CollideHullWithTerrain(Cpu& cpu, Ptr<SimBody> body, Ptr<SimShape> hull);
+
+// Appends the contacts of a sphere with the terrain to ContactBuffer.
 void CollideSphereWithTerrain(Cpu& cpu, Ptr<SimBody> body, Ptr<SimShape> sphere);
 
 // Replaces ContactBuffer by the contacts between two bodies. Sets TouchedBody of both if there are any.

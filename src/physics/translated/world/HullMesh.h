@@ -26,6 +26,8 @@ class HullMesh {
 
     // The number of vertices: that of the hull, or more if a triangle refers to a later vertex.
     u32 VertexCount() const { return _vertexCount; }
+
+    // The position of a vertex in world space.
     Vec3 Vertex(u32 i) const { return {_vertices[i].x, _vertices[i].y, _vertices[i].z}; }
 
     // The triangle with its plane, in world space. The first call computes the planes of all triangles,

@@ -85,8 +85,10 @@ template <class View> struct State {
     // Adds variable i, for which NewRow must have been computed, to the free variables.
     void AppendFree(i32 i);
 
-    // Moves a variable from one set to the other.
+    // Moves variable i from the variables at a bound to the free ones.
     void MoveToFree(i32 i);
+
+    // Moves variable i from the free variables to those at a bound.
     void MoveToBound(i32 i);
 
     // Computes NewRow for variable i. Unless onlyNewRow is set, also computes in `dx` how much x of each free
