@@ -107,47 +107,47 @@ constexpr Ptr<HashTable> PixelFormats{0x12AA3E0};
 u32 ReferencesOf(Cpu& cpu, Handle object) { return cpu.Get(object->*RefCounted::RefCount); }
 
 template <class F> void ForEachLevel(F f) {
-    for (u32 k = 0; k < RenderTargetPool::LevelCount; ++k) f(k);
+    for (u32 level = 0; level < RenderTargetPool::LevelCount; ++level) f(level);
 }
 
 // Sets the size and the number of the textures of each level.
 void SetLevels(Cpu& cpu, Ptr<RenderTargetPool> pool, std::initializer_list<u16> sizes,
                std::initializer_list<u16> counts) {
-    ForEachLevel([&](u32 k) {
-        cpu.Put((pool->*RenderTargetPool::TextureSize) + k, sizes.begin()[k]);
-        cpu.Put((pool->*RenderTargetPool::Count) + k, counts.begin()[k]);
-        cpu.Put((pool->*RenderTargetPool::Textures) + k, {});
+    ForEachLevel([&](u32 level) {
+        cpu.Put((pool->*RenderTargetPool::TextureSize) + level, sizes.begin()[level]);
+        cpu.Put((pool->*RenderTargetPool::Count) + level, counts.begin()[level]);
+        cpu.Put((pool->*RenderTargetPool::Textures) + level, {});
     });
 }
 
 void DestroyTextures(Cpu& cpu, Ptr<RenderTargetPool> pool) {
-    ForEachLevel([&](u32 k) {
-        const auto textures = (pool->*RenderTargetPool::Textures) + k;
+    ForEachLevel([&](u32 level) {
+        const auto textures = (pool->*RenderTargetPool::Textures) + level;
         if (const auto array = cpu.Get(textures)) DestroyHandles(cpu, array, DestroyArray | FreeStorage);
         cpu.Put(textures, {});
     });
 }
 
-void CreateTextures(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 k) {
+void CreateTextures(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 level) {
     constexpr From from{0xE82775};
     constexpr u32 formatKey = 21;
-    const u32 size = cpu.Get((pool->*RenderTargetPool::TextureSize) + k);
-    for (u32 i = 0; i < cpu.Get((pool->*RenderTargetPool::Count) + k); ++i) {
+    const u32 size = cpu.Get((pool->*RenderTargetPool::TextureSize) + level);
+    for (u32 i = 0; i < cpu.Get((pool->*RenderTargetPool::Count) + level); ++i) {
         StackFrame frame(cpu, from);
         const auto key = frame.Local<u32>();
         const auto texture = frame.Local<Handle>();
         cpu.Put(key, formatKey);
         const Ptr<PixelFormat> format(cpu.Get(FindOrInsertInTable(cpu, PixelFormats, key)));
         CreateTexture(cpu, TheTextureFactory, texture, size, size, 1, 1, format, 0);
-        AssignHandle(cpu, cpu.Get((pool->*RenderTargetPool::Textures) + k) + i, texture);
+        AssignHandle(cpu, cpu.Get((pool->*RenderTargetPool::Textures) + level) + i, texture);
         ReleaseReference(cpu, from, cpu.Get(texture));
         frame.Leave();
     }
 }
 
-void ClearQueues(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 k) {
-    Leases::Clear(cpu, (pool->*RenderTargetPool::Lent) + k);
-    Ids::Clear(cpu, (pool->*RenderTargetPool::Free) + k);
+void ClearQueues(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 level) {
+    Leases::Clear(cpu, (pool->*RenderTargetPool::Lent) + level);
+    Ids::Clear(cpu, (pool->*RenderTargetPool::Free) + level);
 }
 
 // Calls f with the address of a copy of the id on the emulated stack, because the queues read elements from
@@ -165,19 +165,19 @@ template <class F> void WithAddressOf(Cpu& cpu, u16 id, F f) {
 // Creates the textures of all levels. All of them are free afterwards.
 static void BuildPool(Cpu& cpu, Ptr<RenderTargetPool> pool) {
     DestroyTextures(cpu, pool);
-    ForEachLevel([&](u32 k) {
-        const u32 count = cpu.Get((pool->*RenderTargetPool::Count) + k);
+    ForEachLevel([&](u32 level) {
+        const u32 count = cpu.Get((pool->*RenderTargetPool::Count) + level);
         const u32 block = NewArray(cpu, From{0xE82775}, 4 * count + 4).Address;
         if (!block) return;
         cpu.W32(block, count);
         for (u32 i = 1; i <= count; ++i) cpu.W32(block + 4 * i, 0);
-        cpu.Put((pool->*RenderTargetPool::Textures) + k, Ptr<Handle>(block + 4));
+        cpu.Put((pool->*RenderTargetPool::Textures) + level, Ptr<Handle>(block + 4));
     });
-    ForEachLevel([&](u32 k) { CreateTextures(cpu, pool, k); });
-    ForEachLevel([&](u32 k) {
-        ClearQueues(cpu, pool, k);
-        const auto free = (pool->*RenderTargetPool::Free) + k;
-        for (u16 id = 0; id < cpu.Get((pool->*RenderTargetPool::Count) + k); ++id)
+    ForEachLevel([&](u32 level) { CreateTextures(cpu, pool, level); });
+    ForEachLevel([&](u32 level) {
+        ClearQueues(cpu, pool, level);
+        const auto free = (pool->*RenderTargetPool::Free) + level;
+        for (u16 id = 0; id < cpu.Get((pool->*RenderTargetPool::Count) + level); ++id)
             WithAddressOf(cpu, id, [&](u32 address) { Ids::Append(cpu, free, address); });
     });
 }
@@ -202,7 +202,7 @@ static void ConfigurePool(Cpu& cpu, Ptr<RenderTargetPool> pool) {
 ROUTINE(00E825B8, Thiscall, ConfigurePool)
 
 static void ReleasePool(Cpu& cpu, Ptr<RenderTargetPool> pool) {
-    ForEachLevel([&](u32 k) { ClearQueues(cpu, pool, k); });
+    ForEachLevel([&](u32 level) { ClearQueues(cpu, pool, level); });
     DestroyTextures(cpu, pool);
 }
 ROUTINE(00E82A16, Thiscall, ReleasePool)
@@ -223,8 +223,8 @@ ROUTINE(00E8257A, Thiscall, StartPool)
 
 namespace {
 
-Handle TextureOf(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 k, u16 id) {
-    return cpu.Get(cpu.Get((pool->*RenderTargetPool::Textures) + k) + id);
+Handle TextureOf(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 level, u16 id) {
+    return cpu.Get(cpu.Get((pool->*RenderTargetPool::Textures) + level) + id);
 }
 
 // Finds the lease to end if another model needs a texture: the last one whose owner or texture is not used by
@@ -233,13 +233,13 @@ struct WeakestLease {
     DequeIterator Iterator{};
     u32 Priority = 0;  // the owner's number; ~0 if the owner or the texture is not used
 
-    WeakestLease(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 k) {
-        const auto lent = (pool->*RenderTargetPool::Lent) + k;
+    WeakestLease(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 level) {
+        const auto lent = (pool->*RenderTargetPool::Lent) + level;
         DequeIterator iterator = cpu.Get(lent).Start;
         for (; iterator.Cur != cpu.Get(lent).Finish.Cur; Leases::StepForward(cpu, iterator)) {
             const auto lease = cpu.Get(Ptr<RenderTargetLease>(iterator.Cur));
             const bool isUnused = ReferencesOf(cpu, lease.Owner) == 1 ||
-                                  ReferencesOf(cpu, TextureOf(cpu, pool, k, lease.Texture)) == 1;
+                                  ReferencesOf(cpu, TextureOf(cpu, pool, level, lease.Texture)) == 1;
             const u32 priority = isUnused ? ~0u : cpu.Get(lease.Priority);
             if (!isUnused && priority <= Priority) continue;
             Iterator = iterator;
@@ -252,30 +252,30 @@ constexpr u16 NoTexture = 0xFFFF;
 
 // Returns the index of a free texture, or of one that was taken from another model. Returns NoTexture if all
 // other models have lower priority numbers than the borrower.
-u16 FindAvailableTexture(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 k, Ptr<SceneModel> borrower) {
-    const auto free = (pool->*RenderTargetPool::Free) + k;
+u16 FindAvailableTexture(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 level, Ptr<SceneModel> borrower) {
+    const auto free = (pool->*RenderTargetPool::Free) + level;
     if (Ids::Count(cpu, free) != 0) {
         const u16 id = cpu.R16(cpu.Get(free).Start.Cur);
         Ids::DropFirst(cpu, free);
         return id;
     }
-    const WeakestLease weakest(cpu, pool, k);
+    const WeakestLease weakest(cpu, pool, level);
     if (weakest.Priority == 0 || weakest.Priority <= cpu.Get(borrower->*SceneModel::Priority))
         return NoTexture;
     const auto lease = cpu.Get(Ptr<RenderTargetLease>(weakest.Iterator.Cur));
-    RemoveTarget(cpu, lease.Owner, TextureOf(cpu, pool, k, lease.Texture));
-    Leases::Erase(cpu, (pool->*RenderTargetPool::Lent) + k, weakest.Iterator);
+    RemoveTarget(cpu, lease.Owner, TextureOf(cpu, pool, level, lease.Texture));
+    Leases::Erase(cpu, (pool->*RenderTargetPool::Lent) + level, weakest.Iterator);
     return lease.Texture;
 }
 
-void AddLease(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 k, u16 id, Ptr<SceneModel> owner) {
+void AddLease(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 level, u16 id, Ptr<SceneModel> owner) {
     const auto count = owner->*SceneModel::LeaseCount;
     cpu.Put(count, cpu.Get(count) + 1);
     StackFrame frame(cpu, From{0xE82CB1});
     const auto lease = frame.Local<RenderTargetLease>();
     cpu.Put(lease, {id, 0, owner, owner->*SceneModel::Priority});
     AddReference(cpu, owner);
-    Leases::Append(cpu, (pool->*RenderTargetPool::Lent) + k, lease.Address);
+    Leases::Append(cpu, (pool->*RenderTargetPool::Lent) + level, lease.Address);
     QueuedLease::Destroy(cpu, lease.Address);
     frame.Leave();
 }
@@ -294,18 +294,18 @@ static void SweepPool(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 now, u8 force) {
         return;
     if (!cpu.Get(pool->*RenderTargetPool::Textures)) return;
     cpu.Put(last, now);
-    ForEachLevel([&](u32 k) {
-        const auto lent = (pool->*RenderTargetPool::Lent) + k;
+    ForEachLevel([&](u32 level) {
+        const auto lent = (pool->*RenderTargetPool::Lent) + level;
         DequeIterator iterator = cpu.Get(lent).Start;
         while (iterator.Cur != cpu.Get(lent).Finish.Cur) {
             const auto lease = cpu.Get(Ptr<RenderTargetLease>(iterator.Cur));
             const auto leases = lease.Owner->*SceneModel::LeaseCount;
             if (ReferencesOf(cpu, lease.Owner) != cpu.Get(leases) &&
-                ReferencesOf(cpu, TextureOf(cpu, pool, k, lease.Texture)) != 1) {
+                ReferencesOf(cpu, TextureOf(cpu, pool, level, lease.Texture)) != 1) {
                 Leases::StepForward(cpu, iterator);
                 continue;
             }
-            Ids::Prepend(cpu, (pool->*RenderTargetPool::Free) + k, iterator.Cur);
+            Ids::Prepend(cpu, (pool->*RenderTargetPool::Free) + level, iterator.Cur);
             cpu.Put(leases, cpu.Get(leases) - 1);
             iterator = Leases::Erase(cpu, lent, iterator);
         }
@@ -317,14 +317,16 @@ ROUTINE(00E82AB6, Thiscall, SweepPool)
 // the caller's reference to the owner.
 static Ptr<Handle> LendTexture(Cpu& cpu, Ptr<RenderTargetPool> pool, Ptr<Handle> out, Ptr<SceneModel> owner,
                                u16 size) {
-    u32 k = 0;
-    while (k < RenderTargetPool::LevelCount && cpu.Get((pool->*RenderTargetPool::TextureSize) + k) != size)
-        ++k;
-    const u16 id = k < RenderTargetPool::LevelCount ? FindAvailableTexture(cpu, pool, k, owner) : NoTexture;
+    u32 level = 0;
+    while (level < RenderTargetPool::LevelCount &&
+           cpu.Get((pool->*RenderTargetPool::TextureSize) + level) != size)
+        ++level;
+    const u16 id =
+        level < RenderTargetPool::LevelCount ? FindAvailableTexture(cpu, pool, level, owner) : NoTexture;
     Handle texture;
     if (id != NoTexture) {
-        AddLease(cpu, pool, k, id, owner);
-        texture = TextureOf(cpu, pool, k, id);
+        AddLease(cpu, pool, level, id, owner);
+        texture = TextureOf(cpu, pool, level, id);
         AddReference(cpu, texture);
     }
     cpu.Put(out, texture);

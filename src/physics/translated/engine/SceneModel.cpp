@@ -75,15 +75,16 @@ void UseBuffers(Cpu& cpu, Ptr<RefNode> part, Handle vertices, u32 firstVertex, H
 
 }  // namespace
 
-void UseSharedBuffers(Cpu& cpu, Ptr<SceneModel> model, u32 k, Handle vertices, u32 firstVertex,
+void UseSharedBuffers(Cpu& cpu, Ptr<SceneModel> model, u32 level, Handle vertices, u32 firstVertex,
                       Handle indices, u32 firstIndex) {
     constexpr From from{0xE2B80B};
-    const auto level = LevelOf(model, k);
-    cpu.Put((model->*SceneModel::SharesBuffers) + k, 1);
-    ForEachPart(cpu, level, [&](Ptr<RefNode> part, u32 i) {
+    const auto levelData = LevelOf(model, level);
+    cpu.Put((model->*SceneModel::SharesBuffers) + level, 1);
+    ForEachPart(cpu, levelData, [&](Ptr<RefNode> part, u32 i) {
         SetKind(cpu, part, MeshVertexData::Shared);
-        UseBuffers(cpu, part, vertices, firstVertex + cpu.Get((level->*SceneModel::Level::FirstVertices) + i),
-                   indices, firstIndex + cpu.Get((level->*SceneModel::Level::FirstIndices) + i));
+        UseBuffers(cpu, part, vertices,
+                   firstVertex + cpu.Get((levelData->*SceneModel::Level::FirstVertices) + i), indices,
+                   firstIndex + cpu.Get((levelData->*SceneModel::Level::FirstIndices) + i));
         cpu.Put(part->*RefNode::Flag, 0);
     });
     ReleaseReference(cpu, from, vertices);
@@ -91,31 +92,31 @@ void UseSharedBuffers(Cpu& cpu, Ptr<SceneModel> model, u32 k, Handle vertices, u
 }
 ROUTINE(00E2B80B, Thiscall, UseSharedBuffers)
 
-void ReleaseSharedBuffers(Cpu& cpu, Ptr<SceneModel> model, u32 k) {
-    const auto shares = (model->*SceneModel::SharesBuffers) + k;
-    if (static_cast<i32>(k) >= static_cast<i32>(SceneModel::LevelCount) || !cpu.Get(shares)) return;
+void ReleaseSharedBuffers(Cpu& cpu, Ptr<SceneModel> model, u32 level) {
+    const auto shares = (model->*SceneModel::SharesBuffers) + level;
+    if (static_cast<i32>(level) >= static_cast<i32>(SceneModel::LevelCount) || !cpu.Get(shares)) return;
     cpu.Put(shares, 0);
-    ForEachPart(cpu, LevelOf(model, k), [&](Ptr<RefNode> part, u32) {
+    ForEachPart(cpu, LevelOf(model, level), [&](Ptr<RefNode> part, u32) {
         UseBuffers(cpu, part, {}, 0, {}, 0);
         cpu.Put(part->*RefNode::Flag, 1);
     });
 }
 ROUTINE(00E2BCDC, Thiscall, ReleaseSharedBuffers)
 
-void UseOwnMemory(Cpu& cpu, Ptr<SceneModel> model, u32 k) {
+void UseOwnMemory(Cpu& cpu, Ptr<SceneModel> model, u32 level) {
     constexpr u32 format = 0x112, stride = 32;
-    ReleaseSharedBuffers(cpu, model, k);
-    const auto level = LevelOf(model, k);
-    ForEachPart(cpu, level, [&](Ptr<RefNode> part, u32 i) {
+    ReleaseSharedBuffers(cpu, model, level);
+    const auto levelData = LevelOf(model, level);
+    ForEachPart(cpu, levelData, [&](Ptr<RefNode> part, u32 i) {
         SetKind(cpu, part, MeshVertexData::CallersMemory);
         WithMesh(cpu, part, [&](Ptr<IndexedMesh> mesh) {
             UseCallersVertices(cpu, mesh->*IndexedMesh::Vertices,
-                               cpu.Get(level->*SceneModel::Level::Vertices), format, stride,
-                               cpu.Get((level->*SceneModel::Level::FirstVertices) + i), 1);
+                               cpu.Get(levelData->*SceneModel::Level::Vertices), format, stride,
+                               cpu.Get((levelData->*SceneModel::Level::FirstVertices) + i), 1);
         });
         WithMesh(cpu, part, [&](Ptr<IndexedMesh> mesh) {
-            UseCallersIndices(cpu, mesh, cpu.Get(level->*SceneModel::Level::Indices),
-                              cpu.Get((level->*SceneModel::Level::FirstIndices) + i), 0);
+            UseCallersIndices(cpu, mesh, cpu.Get(levelData->*SceneModel::Level::Indices),
+                              cpu.Get((levelData->*SceneModel::Level::FirstIndices) + i), 0);
         });
         cpu.Put(part->*RefNode::Flag, 0);
     });
@@ -124,11 +125,11 @@ ROUTINE(00E2BAB6, Thiscall, UseOwnMemory)
 
 void RemoveTarget(Cpu& cpu, Ptr<SceneModel> model, Handle target) {
     const auto drawn = model->*SceneModel::DrawnLevel;
-    for (u32 k = 0; k < SceneModel::LevelCount; ++k) {
-        const auto levelTarget = LevelOf(model, k)->*SceneModel::Level::Target;
+    for (u32 level = 0; level < SceneModel::LevelCount; ++level) {
+        const auto levelTarget = LevelOf(model, level)->*SceneModel::Level::Target;
         if (!cpu.Get(levelTarget) || cpu.Get(levelTarget) != target) continue;
         SetHandle(cpu, levelTarget, Handle());
-        if (k == cpu.Get(drawn)) cpu.Put(drawn, SceneModel::NoLevel);
+        if (level == cpu.Get(drawn)) cpu.Put(drawn, SceneModel::NoLevel);
     }
 }
 ROUTINE(00E2BEBC, Thiscall, RemoveTarget)

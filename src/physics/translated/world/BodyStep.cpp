@@ -140,7 +140,7 @@ namespace {
 // A body that comes to rest on the terrain. The more contacts support it from below, the stronger its motion
 // is damped.
 struct SettlingBody : SimBody {
-    static constexpr Field<SettlingBody, F32> Support{616};  // 0.5 for each supporting normal
+    static constexpr Field<SettlingBody, F32> Support{616};  // 0.5 for each normal that points up
 };
 
 constexpr Ptr<F32> ForceFactor{0x1084268}, WeightPerMass{0x108A7D4};

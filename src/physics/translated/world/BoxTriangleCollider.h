@@ -43,10 +43,10 @@ struct BoxTriangleCollider {
     // from the same centre.
     bool TestNormal(F32 p, F32 reach, const Vec3& axis, i32 number);
 
-    // Tests an axis of the box in the same way. p0, p1 and p2 are the positions of the triangle's corners.
+    // Tests an axis of the box like TestNormal. p0, p1 and p2 are the positions of the triangle's corners.
     bool TestFace(F32 p0, F32 p1, F32 p2, F32 reach, const Vec3& axis, i32 number);
 
-    // Tests the cross product of an axis of the box and an edge of the triangle in the same way. p0 and p1
+    // Tests the cross product of an axis of the box and an edge of the triangle like TestNormal. p0 and p1
     // are the lowest and the highest position of the triangle, in any order.
     bool TestEdge(Cpu& cpu, F32 p0, F32 p1, F32 reach, const Vec3& axis, i32 number);
 

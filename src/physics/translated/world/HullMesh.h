@@ -42,7 +42,7 @@ class HullMesh {
         return _planes[triangle];
     }
 
-    // The triangle in world space if the body has this pose.
+    // The triangle in world space, for a body with this pose.
     Triangle Posed(u32 triangle, const Mat4& pose) const {
         auto corner = [&](u16 vertex) {
             const Vec4 p = Transform(pose, _cpu.Get(_cpu.Get(_hull->*SimHull::Vertices) + vertex));

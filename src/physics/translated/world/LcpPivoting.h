@@ -61,7 +61,7 @@ template <class View> struct State {
     typename View::Rows A;  // the address of each row of Matrix; only the lower triangle is valid
     Floats Matrix, X, B, W, Lo, Hi;
     Floats Factor, InvDiag;  // L and 1 / D of the free variables' part of A
-    // The row that L gets if the current variable becomes free: multiplied by D, and as it is.
+    // The new row of L if the current variable becomes free: once multiplied by D, and once not.
     Floats NewRowTimesD, NewRow;
     Floats Scratch;
     Ints AtHigh;           // for each variable at a bound: 1 at the upper bound, 0 at the lower one
@@ -76,7 +76,7 @@ template <class View> struct State {
     // former. They stay free from then on.
     void Prepare();
 
-    // Adds variable i, which follows directly after both sets, to the variables at a bound.
+    // Adds variable i, which must directly follow the two sets, to the variables at a bound.
     void AppendAtBound(i32 i, i32 high) {
         AtHigh[i] = high;
         ++AtBoundCount;
@@ -284,9 +284,9 @@ template <class View> class PivotingSolver {
   private:
     // The possible reasons for the end of a step in which x of the current variable changes.
     enum class Limit {
-        SlackIsZero,      // its w becomes 0
-        OwnLow,           // it reaches its lower bound
-        OwnHigh,          // it reaches its upper bound
+        SlackIsZero,      // w of the current variable becomes 0
+        OwnLow,           // the current variable reaches its lower bound
+        OwnHigh,          // the current variable reaches its upper bound
         LeavesBound,      // w of a variable at a bound becomes 0
         FreeReachesLow,   // a free variable reaches its lower bound
         FreeReachesHigh,  // a free variable reaches its upper bound

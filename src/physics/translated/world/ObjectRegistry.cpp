@@ -400,36 +400,36 @@ void ForwardToSideList(Cpu& cpu, Ptr<void>, Ptr<RegisteredObject> object) {
 
 }  // namespace
 
-bool AcquireBuffers(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 stamp, Ptr<RegistryRecord> record, u8 k) {
-    const auto holder = LendPair(cpu, registry, stamp, record, k);
+bool AcquireBuffers(Cpu& cpu, Ptr<ObjectRegistry> registry, u32 stamp, Ptr<RegistryRecord> record, u8 level) {
+    const auto holder = LendPair(cpu, registry, stamp, record, level);
     if (!holder) return false;
     const u32 id = cpu.Get(holder).Id;
     const auto owner = cpu.Get(record->*RegistryRecord::Owner);
-    const auto level = LevelOf(owner, k);
+    const auto levelData = LevelOf(owner, level);
     auto smaller = [&](auto count, auto capacities) {
-        return u32{std::min(cpu.Get(level->*count), cpu.Get((registry->*capacities) + k))};
+        return u32{std::min(cpu.Get(levelData->*count), cpu.Get((registry->*capacities) + level))};
     };
     const u32 vertexCount = smaller(SceneModel::Level::VertexCount, ObjectRegistry::VertexCapacity);
     const u32 indexCount = smaller(SceneModel::Level::IndexCount, ObjectRegistry::IndexCapacity);
-    const auto vertices = cpu.Get(cpu.Get((registry->*ObjectRegistry::VertexPools) + k) + id);
-    const auto indices = cpu.Get(cpu.Get((registry->*ObjectRegistry::IndexPools) + k) + id);
+    const auto vertices = cpu.Get(cpu.Get((registry->*ObjectRegistry::VertexPools) + level) + id);
+    const auto indices = cpu.Get(cpu.Get((registry->*ObjectRegistry::IndexPools) + level) + id);
 
     const u32 toVertices = LockVertices(cpu, vertices, 0, vertexCount, DiscardOnLock);
     const u32 toIndices = LockIndices(cpu, indices, 0, indexCount, DiscardOnLock);
     const bool locked = toVertices && toIndices;
     if (locked) {
         auto copy = [&](u32 to, auto from, u32 bytes) {
-            cpu.Map(to, cpu.Read(cpu.Get(level->*from), static_cast<i32>(bytes)));
+            cpu.Map(to, cpu.Read(cpu.Get(levelData->*from), static_cast<i32>(bytes)));
         };
         copy(toVertices, SceneModel::Level::Vertices, vertexCount * 32);
         copy(toIndices, SceneModel::Level::Indices, indexCount * 2);
         AddReference(cpu, vertices);
         AddReference(cpu, indices);
-        UseSharedBuffers(cpu, owner, k, vertices, 0, indices, 0);
+        UseSharedBuffers(cpu, owner, level, vertices, 0, indices, 0);
     }
     UnlockVertices(cpu, vertices);
     UnlockIndices(cpu, indices);
-    if (locked) cpu.Put((record->*RegistryRecord::Stamps) + k, stamp);
+    if (locked) cpu.Put((record->*RegistryRecord::Stamps) + level, stamp);
     return locked;
 }
 
