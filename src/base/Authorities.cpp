@@ -34,8 +34,10 @@ const std::string& TrustedAuthorities() {
         const char* chosen = std::getenv("SSL_CERT_FILE");
         for (const std::string path :
              {chosen ? chosen : "", "/etc/ssl/certs/ca-certificates.crt", "/etc/pki/tls/certs/ca-bundle.crt",
-              "/apex/com.android.conscrypt/cacerts", "/system/etc/security/cacerts"})
+              "/apex/com.android.conscrypt/cacerts", "/system/etc/security/cacerts"}) {
+            if (path.empty()) continue;  // would list the current folder
             if (std::string found = ReadCertificates(path); !found.empty()) return found;
+        }
         Log::Warning("this device has no list of certificate authorities: no server will be trusted by one");
         return std::string();
     }());

@@ -5,6 +5,7 @@
 
 #include <asio/write.hpp>
 #include <cstdlib>
+#include <filesystem>
 
 #include "base/Errors.h"
 #include "base/Files.h"
@@ -84,6 +85,17 @@ TEST(NetStreamDeathTest, TrustsWhomTheSystemTrusts) {
         setenv("SSL_CERT_FILE", file.c_str(), 1);
         EXPECT_TRUE(Accepts(known, "data.example"));
         EXPECT_FALSE(Accepts(known, "other.example"));
+        EXPECT_FALSE(Accepts(stranger, "data.example"));
+    });
+}
+
+TEST(NetStreamDeathTest, TrustsNoCertificateInTheCurrentFolder) {
+    Testing::InFreshProcess([] {
+        TlsServer stranger(Echo);
+        const Testing::TempFolder folder;
+        Files::Replace(folder / "stranger.pem", stranger.Certificate());
+        unsetenv("SSL_CERT_FILE");
+        std::filesystem::current_path(folder.Path);
         EXPECT_FALSE(Accepts(stranger, "data.example"));
     });
 }
