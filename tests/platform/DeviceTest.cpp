@@ -19,7 +19,9 @@
 #include "platform/device/Preferences.h"
 #include "platform/device/Screen.h"
 #include "standins/files/TempFolder.h"
+#include "standins/phone/DiskFaults.h"
 #include "tests/support/CaughtLog.h"
+#include "tests/support/RunUntil.h"
 
 namespace Velmora::Platform {
 namespace {
@@ -70,6 +72,20 @@ TEST(PreferencesTest, HoldWhateverTheDiskDoes) {
     EXPECT_EQ(Preferences::Int("volume", 1), 8);
     Preferences::WaitUntilSaved();
     EXPECT_EQ(log.Take().size(), 2u);
+}
+
+TEST(PreferencesTest, AreKeptWhileTheDiskCannotReadThem) {
+    const Testing::TempFolder folder;
+    App::DataFolder = folder.Path;
+    Files::Replace(folder / "preferences.json", R"({"level": 3, "volume": 1})");
+    Demo::DiskFaults::FailReads(1 << 30);
+    EXPECT_EQ(Preferences::Int("level", 7), 7);
+    Preferences::SetInt("volume", 8);
+    Preferences::Save();
+    Preferences::WaitUntilSaved();
+    Demo::DiskFaults::FailReads(0);
+    EXPECT_TRUE(Testing::RunUntil([] { return Preferences::Int("level", 7) == 3; }, 0.01));
+    EXPECT_EQ(Preferences::Int("volume", 1), 8);
 }
 
 TEST(PreferencesTest, AreSavedWhileTheFrameGoesOn) {

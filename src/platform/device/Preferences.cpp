@@ -3,6 +3,7 @@
 #include <future>
 #include <nlohmann/json.hpp>
 
+#include "base/Clock.h"
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Log.h"
@@ -18,7 +19,7 @@ std::future<void> saving;  // the last one, which waits for the one before it
 
 std::string FilePath() { return Files::Join(App::DataFolder, "preferences.json"); }
 
-json Load() {
+json ReadFile() {
     Preferences::WaitUntilSaved();
     const std::string path = FilePath();
     if (!Files::Exists(path)) return json::object();
@@ -28,12 +29,32 @@ json Load() {
     return json::object();
 }
 
-json& Values() {
-    static std::string folder;
-    static json values;
-    if (values.is_null() || folder != App::DataFolder) folder = App::DataFolder, values = Load();
-    return values;
+struct Kept {
+    std::string Folder;  // whose file it is
+    json Values = json::object();
+    bool IsRead = false;           // before that, Values has only what was set in the meantime
+    std::int64_t ReadAgainAt = 0;  // by the clock's milliseconds
+};
+
+// Reads the file before the first use. If the disk cannot read it, the game goes on without it, and a use one
+// second later tries again.
+Kept& Current() {
+    static Kept kept;
+    if (kept.Folder != App::DataFolder) kept = {.Folder = App::DataFolder};
+    if (kept.IsRead || Clock::Milliseconds() < kept.ReadAgainAt) return kept;
+    try {
+        json values = ReadFile();
+        values.update(kept.Values);
+        kept.Values = std::move(values);
+        kept.IsRead = true;
+    } catch (const IoException& error) {
+        Log::Warning(std::string("preferences: ") + error.what());
+        kept.ReadAgainAt = Clock::Milliseconds() + 1000;
+    }
+    return kept;
 }
+
+json& Values() { return Current().Values; }
 
 const json* Find(std::string_view key) {
     const json& values = Values();
@@ -67,6 +88,10 @@ void Preferences::SetText(std::string_view key, std::string_view value) {
 }
 
 void Preferences::Save() {
+    if (!Current().IsRead) {
+        Log::Warning("preferences: not saved, to keep those that could not be read");
+        return;
+    }
     auto write = [before = std::move(saving), path = FilePath(),
                   text = Values().dump(1, ' ', false, json::error_handler_t::replace)]() mutable {
         if (before.valid()) before.get();
@@ -85,7 +110,7 @@ void Preferences::WaitUntilSaved() {
 }
 
 void Preferences::Clear() {
-    Values() = json::object();
+    Current() = {.Folder = App::DataFolder, .IsRead = true};
     WaitUntilSaved();
     Files::Delete(FilePath());
 }
