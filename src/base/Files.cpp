@@ -12,6 +12,7 @@
 #include <chrono>
 #include <cstring>
 #include <filesystem>
+#include <optional>
 #include <thread>
 #include <utility>
 
@@ -58,11 +59,20 @@ template <class F> auto Patiently(F call) {
     return call();
 }
 
-// The mode is 0 where nothing has the name.
-struct stat StatusOf(const std::string& path) {
+// The status of a file or folder; its mode is 0 if nothing has this name. Returns nullopt if the disk does
+// not answer, even after some retries.
+std::optional<struct stat> StatusOf(const std::string& path) {
     struct stat status {};
-    if (Patiently([&] { return stat(path.c_str(), &status); }) != 0) status.st_mode = 0;
+    const bool isFound = Patiently([&] { return stat(path.c_str(), &status); }) == 0;
+    if (!isFound && MayPass(errno)) return std::nullopt;
+    if (!isFound) status.st_mode = 0;
     return status;
+}
+
+struct stat StatusOrThrow(const std::string& path) {
+    const auto status = StatusOf(path);
+    if (!status) Fail("look up", path);
+    return *status;
 }
 
 // An empty name stands for the current folder.
@@ -74,16 +84,19 @@ std::vector<std::string> List(const std::string& name,
                               bool (fs::directory_entry::*wanted)(std::error_code&) const) {
     std::vector<std::string> paths;
     const std::string folder = Folder(name);
-    if (!Files::FolderExists(folder)) return paths;
     std::error_code error, unknown;
+    bool isMissing = false;
     Patiently([&] {
         paths.clear();
-        for (Iterator it(folder, error), end; !error && it != end; it.increment(error))
+        Iterator it(folder, error);
+        isMissing = error == std::errc::no_such_file_or_directory || error == std::errc::not_a_directory;
+        for (const Iterator end; !error && it != end; it.increment(error))
             if (((*it).*wanted)(unknown))
                 paths.push_back(it->path().lexically_relative(folder).generic_string());
         errno = error.value();
         return error ? -1 : 0;
     });
+    if (isMissing) return {};
     Check(error, "list", folder);
     std::ranges::sort(paths);
     return paths;
@@ -91,12 +104,18 @@ std::vector<std::string> List(const std::string& name,
 
 }  // namespace
 
-bool Files::Exists(const std::string& path) { return S_ISREG(StatusOf(path).st_mode); }
+bool Files::Exists(const std::string& path) {
+    const auto status = StatusOf(path);
+    return !status || S_ISREG(status->st_mode);
+}
 
-bool Files::FolderExists(const std::string& path) { return S_ISDIR(StatusOf(Folder(path)).st_mode); }
+bool Files::FolderExists(const std::string& path) {
+    const auto status = StatusOf(Folder(path));
+    return !status || S_ISDIR(status->st_mode);
+}
 
 std::int64_t Files::Size(const std::string& path) {
-    const struct stat status = StatusOf(path);
+    const struct stat status = StatusOrThrow(path);
     return S_ISREG(status.st_mode) ? status.st_size : -1;
 }
 
@@ -178,7 +197,7 @@ std::int64_t Files::FreeRoom(const std::string& folder) {
         std::min<std::uint64_t>(std::uint64_t{disk.f_bavail} * disk.f_frsize, INT64_MAX));
 }
 
-std::uint64_t Files::DiskOf(const std::string& folder) { return StatusOf(Folder(folder)).st_dev; }
+std::uint64_t Files::DiskOf(const std::string& folder) { return StatusOrThrow(Folder(folder)).st_dev; }
 
 std::string Files::Join(std::string_view folder, std::string_view name) {
     std::string path(folder);

@@ -15,9 +15,12 @@ namespace Velmora {
 
 class Files {
   public:
-    static bool Exists(const std::string& path);  // a regular file
+    // Whether there is a regular file, or a folder, with this name. Both also return true if the disk does
+    // not answer: a file must not count as missing because of that. Reading it then throws.
+    static bool Exists(const std::string& path);
     static bool FolderExists(const std::string& path);
-    static std::int64_t Size(const std::string& path);  // -1 where there is no file
+    // Returns -1 if there is no such file. Throws if the disk does not answer.
+    static std::int64_t Size(const std::string& path);
     static ByteBuffer ReadAll(const std::string& path);
     static std::string ReadText(const std::string& path);
 

@@ -48,7 +48,7 @@ std::vector<std::string> StartWords::StoreArgs() {
     try {
         std::istringstream config(Platform::Resources::Text("config").value_or(""));
         for (std::string word; config >> word;) words.push_back(word);
-        if (Files::Exists(Files::Join(Platform::App::DataFolder, "config.txt")))
+        if (Files::Size(Files::Join(Platform::App::DataFolder, "config.txt")) >= 0)
             ignored.push_back("config.txt (not read)");
     } catch (const Platform::WrongThreadException&) {
         return words;  // the next to ask tries again

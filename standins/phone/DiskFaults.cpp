@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <climits>
 #include <cstdarg>
 #include <cstdio>
@@ -24,6 +25,7 @@ namespace {
 std::atomic<std::int64_t> Room = -1;
 std::atomic<bool> IsRoomTold = true;
 std::atomic<int> ReadsToFail = 0;
+std::atomic<std::chrono::steady_clock::time_point> LookUpsFailUntil;
 thread_local std::vector<std::string>* NamedReads = nullptr;
 
 template <class... A> long Call(long number, A... arguments) { return syscall(number, arguments...); }
@@ -159,7 +161,8 @@ bool IsReadRefused() {
 
 bool IsForbidden(const char* path, int flags) {
     struct stat status;
-    if ((flags & O_ACCMODE) != O_RDONLY || stat(path, &status) != 0 || (status.st_mode & S_IRUSR))
+    if ((flags & O_ACCMODE) != O_RDONLY || fstatat(AT_FDCWD, path, &status, 0) != 0 ||
+        (status.st_mode & S_IRUSR))
         return false;
     errno = EACCES;
     return true;
@@ -203,6 +206,9 @@ void Velmora::Demo::DiskFaults::SetRoom(std::int64_t bytes, bool isTold) {
     IsRoomTold = isTold;
 }
 void Velmora::Demo::DiskFaults::FailReads(int count) { ReadsToFail = count; }
+void Velmora::Demo::DiskFaults::FailLookUps(std::int64_t milliseconds) {
+    LookUpsFailUntil = std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds);
+}
 void Velmora::Demo::DiskFaults::NameReads(std::vector<std::string>* paths) { NamedReads = paths; }
 
 // The program's own definitions come before those of the C library.
@@ -229,6 +235,13 @@ ssize_t pread(int descriptor, void* bytes, size_t size, off_t at) {
     if (NamedReads) NamedReads->push_back(PathOf(descriptor));
     if (IsReadRefused()) return -1;
     return Call(SYS_pread64, descriptor, bytes, size, at);
+}
+int stat(const char* path, struct stat* status) noexcept {
+    if (std::chrono::steady_clock::now() < LookUpsFailUntil.load()) {
+        errno = EIO;
+        return -1;
+    }
+    return fstatat(AT_FDCWD, path, status, 0);
 }
 int rename(const char* from, const char* to) noexcept {
     GiveBack(SizeOf(AT_FDCWD, to));

@@ -23,6 +23,9 @@ struct DiskFaults {
     static void SetRoom(std::int64_t bytes, bool isTold = true);
     // So many of the next calls that open or read a file fail; for tests that read on one thread.
     static void FailReads(int count);
+    // For this many milliseconds from now on, stat fails with an I/O error: the disk does not say whether a
+    // file or folder exists.
+    static void FailLookUps(std::int64_t milliseconds);
     // Adds the path of each file that this thread reads from now on; none ends it.
     static void NameReads(std::vector<std::string>* paths);
 };

@@ -57,6 +57,7 @@ int RunApp(const std::string& folder, const std::string& server, const std::stri
     Files::CreateFolders(Platform::App::DataFolder);
     DiskFaults::SetRoom(start.Room, start.IsRoomTold);
     DiskFaults::KillAt(start.KillAt);
+    DiskFaults::FailLookUps(start.FailLookUpsMs);
 
     struct Ending {
         ~Ending() { Platform::App::End(); }
@@ -88,10 +89,10 @@ int RunApp(const std::string& folder, const std::string& server, const std::stri
 }  // namespace
 
 std::optional<int> Phone::RunIfAsked(int count, char** words) {
-    if (count != 12 || words[1] != std::string(Mark)) return std::nullopt;
+    if (count != 13 || words[1] != std::string(Mark)) return std::nullopt;
     return RunApp(words[2], words[3], words[4],
                   {std::atol(words[5]), std::atoll(words[6]), *words[7] == '1', *words[8] == '1',
-                   *words[9] == '1', *words[10] == '1', std::atoi(words[11])});
+                   *words[9] == '1', *words[10] == '1', std::atoi(words[11]), std::atoi(words[12])});
 }
 
 Phone::End Phone::Run(const DataServer& server, const Start& start) const {
@@ -109,7 +110,8 @@ Phone::End Phone::Run(const DataServer& server, const Start& start) const {
                                       start.Repairs ? "1" : "0",
                                       start.IsPhone ? "1" : "0",
                                       start.IsShown ? "1" : "0",
-                                      std::to_string(start.CloseAfterMs)};
+                                      std::to_string(start.CloseAfterMs),
+                                      std::to_string(start.FailLookUpsMs)};
     std::vector<char*> arguments;
     for (std::string& word : words) arguments.push_back(word.data());
     arguments.push_back(nullptr);

@@ -23,6 +23,7 @@ class Phone {
         bool IsPhone = true;    // a computer keeps all files loose
         bool IsShown = false;   // in real time, the loading screen as text on the standard output
         int CloseAfterMs = -1;  // the player has enough; less than 0 is never
+        int FailLookUpsMs = 0;  // for so long, the disk does not say which files exist
     };
     struct End {
         int Code = 0;

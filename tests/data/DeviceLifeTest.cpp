@@ -364,6 +364,25 @@ TEST_F(DeviceLife, HealsWhatTheDiskLost) {
     EXPECT_TRUE(Logged("up to date")) << End.Log;
 }
 
+// A first run would drop the packs that a patch has changed, to make room for new ones.
+TEST_F(DeviceLife, KeepsTheGameWhenTheDiskDoesNotSayWhatExists) {
+    City["sound/bgm/1.mp3"] = {};
+    City["cars/big"] = MadeUpBytes("big", 1'000'000);
+    Publish("one");
+    Start();
+    City["cars/a.kqm"] = MadeUpBytes("new", 20'000);
+    Publish("two");
+    Start();
+    Server.SetFault([](const std::string& path, DataServer::Answer& answer) {
+        if (path.ends_with(".pak")) answer.Status = 404;
+    });
+    for (const int milliseconds : {100, 60'000}) {
+        Start({.Room = 500'000, .CloseAfterMs = 8000, .FailLookUpsMs = milliseconds});
+        EXPECT_TRUE(Logged("pak: 4 packs, 7 files")) << End.Log;  // for this start, too
+        ExpectAll(fmt::format("after {} ms without an answer", milliseconds));
+    }
+}
+
 TEST_F(DeviceLife, LivesWithFilesThatTheServerLacks) {
     Publish("one");
     for (int i = 0; i < 2; ++i) Start();

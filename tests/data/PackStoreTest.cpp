@@ -219,6 +219,9 @@ TEST(PackStore, MigratesLooseFiles) {
     loose("ui/grown", Content("ui", 1, 60));
     store.Write("ui/patched", Content("ui", 2, 40));
     store.Write("ui/grown", Content("ui", 2, 40));
+    DiskFaults::FailLookUps(60'000);  // must not cost any of the files
+    EXPECT_EQ(store.MigrateLoose(folder.Path), 0);
+    DiskFaults::FailLookUps(0);
     std::vector<int> reported;
     const int written = store.MigrateLoose(
         folder.Path, [&](int done, int) { reported.push_back(done); },

@@ -89,7 +89,13 @@ void DirectUpdate::CheckDownload() {
     if (!download->Error().empty())
         return Fail(fmt::format("failed {} {}", download->StatusCode(), download->Error()),
                     "ดาวน์โหลดไม่สำเร็จ ลองกดอัปเดตอีกครั้งภายหลัง");
-    if (const std::int64_t size = Files::Size(ApkPath()); size != _package.Size)
+    std::int64_t size = -1;
+    try {
+        size = Files::Size(ApkPath());
+    } catch (const IoException& error) {
+        Log::Warning(fmt::format("direct update: {}", error.what()));
+    }
+    if (size != _package.Size)
         return Fail(fmt::format("size {}, the server says {}", size, _package.Size),
                     "ไฟล์ที่ดาวน์โหลดไม่ครบ ลองกดอัปเดตอีกครั้งภายหลัง");
     _status = "กำลังตรวจไฟล์";

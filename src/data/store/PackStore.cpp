@@ -32,7 +32,7 @@ void PackStore::Load() {
     try {
         Files::CreateFolders(_folder);
     } catch (const IoException& error) {
-        return Log::Warning(fmt::format("pak: {}", error.what()));
+        Log::Warning(fmt::format("pak: {}", error.what()));  // the folder may exist all the same
     }
     std::set<std::string> groups;
     for (const std::string& name : Files::FilesIn(_folder))
@@ -86,14 +86,18 @@ void PackStore::CutTo(std::int64_t length, FileHandle& file) {
 }
 
 // A compaction that was interrupted has either changed nothing yet, or lacks only the new name of its index.
+// FilesIn throws if the disk does not say which of the two it is; Exists would guess, and the wrong index
+// would damage all files of the pack.
 void PackStore::FinishCompaction(const std::string& group) const {
-    const std::string pack = PakPath(group) + ".new", index = IdxPath(group) + ".new";
-    if (Files::Exists(pack)) {
-        Files::Delete(index);
+    const std::string pack = group + ".pak.new", index = group + ".idx.new";
+    const std::vector<std::string> names = Files::FilesIn(_folder);
+    const auto has = [&names](const std::string& name) { return std::ranges::binary_search(names, name); };
+    if (has(pack)) {
+        Files::Delete(Files::Join(_folder, index));
         Files::SyncFolder(_folder);
-        Files::Delete(pack);
-    } else if (Files::Exists(index)) {
-        Files::Rename(index, IdxPath(group));
+        Files::Delete(Files::Join(_folder, pack));
+    } else if (has(index)) {
+        Files::Rename(Files::Join(_folder, index), IdxPath(group));
     }
 }
 
@@ -246,7 +250,7 @@ bool PackStore::Write(std::string_view path, std::span<const std::uint8_t> bytes
     std::scoped_lock writing(pack.WriteGate);
     if (!pack.File) {
         // A pack without an index would look like one that lost it.
-        if (!Files::Exists(PakPath(pack.Name)))
+        if (Files::Size(PakPath(pack.Name)) < 0)
             Files::Replace(IdxPath(pack.Name), PackIndexWriter(0, 0).Bytes());
         LoadPack(pack);
         if (!pack.File) throw IoException(fmt::format("pack {} cannot be opened", pack.Name));

@@ -68,14 +68,15 @@ struct Markup {
 // The dictionary comes with the app, since phones have none. The library reads it from a file alone; where
 // the package is no folder, it is copied out of it once.
 ThBrk* ReadThaiWords() {
-    std::string path = Files::Join(App::ResourceFolder, "Thai/thbrk.tri");
-    if (!Files::Exists(path)) try {
-            path = Files::Join(App::DataFolder, "thbrk.tri");
-            const ByteBuffer packaged = Resources::Bytes("Thai/thbrk").value_or(ByteBuffer());
-            if (Files::Size(path) != std::ssize(packaged)) Files::Replace(path, packaged);
-        } catch (const IoException& error) {
-            Log::Warning(std::string("Thai words: ") + error.what());
-        }
+    const std::string packagedPath = Files::Join(App::ResourceFolder, "Thai/thbrk.tri");
+    if (ThBrk* words = th_brk_new(packagedPath.c_str())) return words;
+    const std::string path = Files::Join(App::DataFolder, "thbrk.tri");
+    try {
+        const ByteBuffer packaged = Resources::Bytes("Thai/thbrk").value_or(ByteBuffer());
+        if (Files::Size(path) != std::ssize(packaged)) Files::Replace(path, packaged);
+    } catch (const IoException& error) {
+        Log::Warning(std::string("Thai words: ") + error.what());
+    }
     ThBrk* words = th_brk_new(path.c_str());
     return words ? words : th_brk_new(nullptr);
 }

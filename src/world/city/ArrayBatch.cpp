@@ -5,6 +5,7 @@
 #include <tuple>
 #include <utility>
 
+#include "base/Errors.h"
 #include "base/Log.h"
 #include "data/GameData.h"
 #include "data/StartWords.h"
@@ -60,10 +61,21 @@ void Append(ArrayBatch::Merged& merged, const ZvtTile& tile, const ZvtTile::Grou
 
 }  // namespace
 
+// The file switches batching off by being there, whatever it contains. It usually is not, so a disk that does
+// not answer counts as "no".
+static bool HasSwitchOffFile() {
+    try {
+        GameData::Open("config/noarray.txt");
+        return true;
+    } catch (const IoException&) {
+        return false;
+    }
+}
+
 bool ArrayBatch::Enabled() {
     static const bool isOn = [] {
         const bool on = Kqt::Supported() && Device::HasTextureArrays && !StartWords::Has("-noarray") &&
-                        !GameData::Exists("config/noarray.txt");
+                        !HasSwitchOffFile();
         Log::Info(std::string("city: texture-array batching ") + (on ? "on" : "off"));
         return on;
     }();
