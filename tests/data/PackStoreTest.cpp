@@ -153,13 +153,14 @@ TEST(PackStore, TakesNoErrorOfTheDiskForDamage) {
         store.Write("cars/a", Content("a", 1));
         store.Flush();
     }
-    for (const int errors : {3, 4}) {
+    for (const auto& [errors, isWritten] : {std::pair(3, true), std::pair(4, true), std::pair(4, false)}) {
         DiskFaults::FailReads(errors);
         PackStore store(folder.Path);
         EXPECT_EQ(store.Has("cars/a"), errors == 3);
         EXPECT_FALSE(store.HasLosses());
-        // What is written now comes to what was there.
-        store.Write("cars/b", Content("b", errors));
+        // A write adds to the files that were there, and LoadUnread brings them back.
+        if (isWritten) store.Write("cars/b", Content("b", errors));
+        store.LoadUnread();
         store.Flush();
         EXPECT_EQ(Read(store, "cars/a"), Content("a", 1));
     }

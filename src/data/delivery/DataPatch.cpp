@@ -156,6 +156,7 @@ void DataPatch::HealLosses() {
     } catch (const IoException& error) {
         Log::Warning(fmt::format("patch: {}", error.what()));
     }
+    DataPak::Store().LoadUnread();
     if (!DataPak::Store().HasLosses()) return;
     DataBundles::ForgetList();
     DataPak::Store().SettleLosses();

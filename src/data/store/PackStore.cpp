@@ -60,6 +60,7 @@ void PackStore::LoadPack(Pack& pack) {
         length = file->Size();
     } catch (const IoException& error) {
         // Nothing says that its files are damaged, so they stay as they are.
+        pack.IsUnread = true;
         return Log::Warning(fmt::format("pak: {}: {} - left alone", pack.Name, error.what()));
     }
     try {
@@ -74,6 +75,13 @@ void PackStore::LoadPack(Pack& pack) {
                                         pack.Name, error.what()));
     }
     if (pack.Length < length) CutTo(pack.Length, *file);
+}
+
+void PackStore::LoadUnread() {
+    for (Pack* pack : Packs()) {
+        std::scoped_lock writing(pack->WriteGate);
+        if (pack->IsUnread) LoadPack(*pack);
+    }
 }
 
 // Gives room back. Where the disk refuses that, the next write goes over the rest.
@@ -183,7 +191,7 @@ void PackStore::Clear(Pack& pack) {
     pack.File.reset();
     pack.Length = pack.Dead = 0;
     pack.Saved = pack.Changes;
-    pack.SyncFailed = false;
+    pack.SyncFailed = pack.IsUnread = false;
 }
 
 // ---- Reading

@@ -59,6 +59,10 @@ class PackStore {
 
     // ---- Upkeep
 
+    // Loads the packs that the disk could not read when the store was opened. Until then their files are
+    // missing.
+    void LoadUnread();
+
     // Brings packs and indexes to the disk, and names the groups that are not safe there.
     Groups Flush();
     void FlushEvery(std::int64_t milliseconds);
@@ -111,6 +115,7 @@ class PackStore {
         std::vector<Index::value_type*> Files;
         std::uint64_t Changes = 0, Saved = 0;  // the index on the disk knows the first Saved changes
         bool SyncFailed = false;               // the disk lost bytes, and nobody knows which
+        bool IsUnread = false;                 // the disk could not read it when it was loaded
     };
     struct Found {
         std::shared_ptr<const FileHandle> File;
