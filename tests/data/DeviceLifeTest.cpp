@@ -9,6 +9,7 @@
 #include "base/Errors.h"
 #include "base/Random.h"
 #include "base/WorkerPool.h"
+#include "data/delivery/DataBundles.h"
 #include "data/store/PackStore.h"
 #include "standins/files/MadeUpCity.h"
 #include "standins/files/TempFolder.h"
@@ -209,6 +210,20 @@ TEST_F(DeviceLife, FetchesNoPatchThatFindsNoRoom) {
     Publish("three");
     EXPECT_LT(StartWithRoom(2'010'000), 4'010'000);
     ExpectAll("with room for one of the files that replace older ones");
+}
+
+TEST_F(DeviceLife, HashesAllFilesOnlyOnceForAPatchThatDoesNotFit) {
+    Publish("one");
+    Start();
+    Files::Delete(Folder / "data/manifest2.txt");  // as after a repair
+    const std::size_t inPlace = City.size();
+    City["cars/new.kqm"] = MadeUpBytes("new", 1'500'000);
+    Publish("two");
+    Start({.Room = 1'000'000});
+    EXPECT_TRUE(Logged("of room are missing")) << End.Log;
+    const DataList kept = DataBundles::Parse(Files::ReadText(Folder / "data/manifest2.txt"));
+    EXPECT_EQ(kept.size(), inPlace);
+    EXPECT_FALSE(kept.contains("cars/new.kqm"));
 }
 
 TEST_F(DeviceLife, FetchesNoFirstRunThatFindsNoRoom) {

@@ -66,6 +66,17 @@ std::string TextOf(const std::string& file) {
     }
 }
 
+// Saves the list if the device has none, so that the next start need not hash all files again. An existing
+// list stays as it is.
+void KeepFirstList(std::string_view lines) {
+    if (!DataBundles::Parse(TextOf(DataBundles::LocalList())).empty()) return;
+    try {
+        KeepList(lines);
+    } catch (const IoException& error) {
+        Log::Warning(fmt::format("patch: {}", error.what()));
+    }
+}
+
 // On a computer the root may be a developer's own folder.
 bool MayDeleteUnused() { return Platform::Device::IsPhone() || StartWords::Has("-patchdelete"); }
 
@@ -278,7 +289,13 @@ DataPathSet DataPatch::Download(const DataPaths& need, const DataList& list, con
     room.Add(Platform::App::DataFolder, length, Files::Size(DataBundles::LocalList()));
     room.AddFiles(need, list, GameData::Root());
     room.Add(Platform::App::DataFolder, length, length);  // the list is written anew in the end
-    room.Ask();
+    const std::string linesInPlace = LinesWithout(text, DataPathSet(need.begin(), need.end()));
+    try {
+        room.Ask();
+    } catch (const NoRoomException&) {
+        KeepFirstList(linesInPlace);
+        throw;
+    }
 
     std::map<std::string, std::string, std::less<>> lines;
     ForEachFileLine(text, [&](std::string_view path, std::string_view line) {
@@ -293,7 +310,7 @@ DataPathSet DataPatch::Download(const DataPaths& need, const DataList& list, con
         file.Write({reinterpret_cast<const std::uint8_t*>(added.data()), added.size()});
         file.Sync();
     };
-    KeepList(LinesWithout(text, DataPathSet(need.begin(), need.end())));
+    KeepList(linesInPlace);
     _downloaded = true;
     return _bundles->Fetch(need, list, GameData::Root(), saved);
 }
