@@ -1,5 +1,6 @@
 #include "data/delivery/NeededRoom.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include "standins/phone/DiskFaults.h"
@@ -23,6 +24,9 @@ TEST(NeededRoom, IsAskedForWhereThingsCome) {
     };
     EXPECT_FALSE(hasRoom(15'000, {10'000}, folder.Path));
     EXPECT_TRUE(hasRoom(15'000, {10'000}, "/proc"));  // another disk, without end
+    // The pack's new index lies next to the old one for a moment.
+    for (int i = 0; i < 100; ++i) DataPak::Write(fmt::format("cars/{:0>200}", i), {});
+    EXPECT_FALSE(hasRoom(15'000, {10'000}, "/proc"));
     // A packed file that is too large for the memory lies beside its pack while it comes.
     EXPECT_FALSE(hasRoom(800 << 20, {300 << 20}, folder.Path));
     EXPECT_TRUE(hasRoom(901 << 20, {300 << 20}, folder.Path));

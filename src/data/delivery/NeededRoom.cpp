@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <set>
 
 #include "base/Files.h"
 #include "base/Numbers.h"
@@ -39,9 +40,11 @@ void NeededRoom::AddFiles(const DataPaths& paths, const DataList& list, const st
     constexpr std::int64_t block = 4096;  // a loose file takes whole ones
     const auto onDisk = [](std::int64_t size) { return (size + block - 1) / block * block; };
     std::int64_t packed = 0, growth = 0, largest = 0;
+    std::set<std::string> groups;
     for (const std::string& path : paths) {
         const std::int64_t size = list.at(path).Size;
-        if (DataPak::On() && DataPak::Group(path)) {
+        if (const auto group = DataPak::Group(path); DataPak::On() && group) {
+            groups.insert(*group);
             packed += size + PackIndexWriter::LargestEntry(path);  // what it replaces stays in the pack
             if (size > DataBundles::LargestInMemory) largest = std::max(largest, size);
             continue;
@@ -52,6 +55,12 @@ void NeededRoom::AddFiles(const DataPaths& paths, const DataList& list, const st
     }
     Add(root, growth);
     if (packed > 0) Add(DataPak::Root(), packed);
+    // The new index of a pack is written next to the old one. Its new entries are already counted above.
+    for (const std::string& group : groups) {
+        std::int64_t oldIndex = 0;
+        for (const std::string& name : DataPak::Names(group)) oldIndex += PackIndexWriter::LargestEntry(name);
+        Add(DataPak::Root(), oldIndex, oldIndex);
+    }
     Add(root, largest, largest);  // each of these is there twice for a moment
 }
 
