@@ -130,10 +130,10 @@ TEST_F(DataCdnRun, SaysWhatIsWrongWithAnAnswer) {
             });
             Files::Replace(file, std::string(static_cast<std::size_t>(have), 's'));
             EXPECT_EQ(DataCdn::Fetch(server.Address(), key, 100, file, {}), DataCdn::Fault);
-            EXPECT_TRUE(log.Last().starts_with(fmt::format("cdn: {}: {} - from our server", key, why)))
-                << log.Last();
+            EXPECT_EQ(log.Count(fmt::format("cdn: {}: {} - from our server", key, why)), 1) << log;
             DataCdn::Good();
         };
+        expect({.Head = "HTTP/1.1 200 OK\r\n"}, "closed", 0);
         expect({.Status = 500}, "HTTP 500", 0);
         expect({.Status = 200, .Body = ByteBuffer(101)}, "length 101, wanted 100", 0);
         expect({.Head = "HTTP/1.1 200 OK\r\nContent-Length: 90\r\n\r\n"}, "HTTP 200", 10);

@@ -79,6 +79,9 @@ std::unique_ptr<HttpStream> Connect(const Address& address, const std::stop_toke
     return std::make_unique<HttpStream>(std::move(*stream));
 }
 
+// The log names a connection that ends too early with this exact text.
+constexpr HttpLimits HeadLimits{.Closed = "closed"};
+
 std::string Request(const Address& address, std::string_view moreHeaders) {
     return fmt::format(
         "GET {} HTTP/1.1\r\nHost: {}\r\nUser-Agent: VMZ\r\nAccept-Encoding: identity\r\n{}\r\n", address.Path,
@@ -99,20 +102,23 @@ void Receive(HttpStream& stream, std::int64_t size, const HttpStream::Take& take
     if (missing > 0) throw IoException(fmt::format("cut short, {} bytes missing", missing));
 }
 
-// Nothing when there was no such answer.
+// Returns nothing if the data server cannot be reached in time or does not name a network. Throws if it can
+// be reached and the connection fails later, also if it stays silent.
 std::optional<std::string> AskForBase(const std::string& host, const std::stop_token& stop) {
-    std::optional<HttpStream> stream;
+    std::optional<NetStream> connection;
     try {
-        stream.emplace(DataLink::Open(host, {6000, 6000, 6000}, stop));
+        connection = NetStream::Connect(host, DataLink::Port, {6000, 6000, 6000}, stop);
     } catch (const TimeoutException&) {
         return std::nullopt;
     }
-    stream->Send(fmt::format("GET /cdnbase HTTP/1.1\r\nHost: {}\r\nConnection: close\r\n\r\n", host));
-    const HttpHead head = stream->ReadHead();
+    connection->StartTls(host, DataLink::Check);
+    HttpStream stream(std::move(*connection));
+    stream.Send(fmt::format("GET /cdnbase HTTP/1.1\r\nHost: {}\r\nConnection: close\r\n\r\n", host));
+    const HttpHead head = stream.ReadHead(HeadLimits);
     const std::int64_t length = head.First("Content-Length").value_or(-1);
     if (!head.IsOk() || length < 1 || length > 300) return std::nullopt;
     std::string text;
-    stream->ReadPieces(length, [&text](auto piece) { text.append(piece.begin(), piece.end()); });
+    stream.ReadPieces(length, [&text](auto piece) { text.append(piece.begin(), piece.end()); });
     return DataCdn::Clean(text);
 }
 
@@ -201,7 +207,7 @@ DataCdn::Line::Answer DataCdn::Line::Ask(const std::string& key, std::int64_t si
     const Address address = ParseAddress(url).value();
     if (!_stream) _stream = Connect(address, _stop);
     _stream->Send(Request(address, "Connection: keep-alive\r\n"));
-    const HttpHead head = _stream->ReadHead();
+    const HttpHead head = _stream->ReadHead(HeadLimits);
     const std::int64_t length = head.First("Content-Length").value_or(-1);
     const bool closes = head.HasLine("Connection: close");
 
@@ -251,7 +257,7 @@ DataCdn::Outcome DataCdn::Fetch(const std::string& host, const std::string& key,
     const auto stream = Connect(address, stop);
     const std::string range = have > 0 ? fmt::format("Range: bytes={}-\r\n", have) : "";
     stream->Send(Request(address, range + "Connection: close\r\n"));
-    const HttpHead head = stream->ReadHead();
+    const HttpHead head = stream->ReadHead(HeadLimits);
     if (head.Status() == 404) {
         ++TheState().Misses;
         return Miss;
