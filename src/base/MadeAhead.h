@@ -7,14 +7,15 @@
 #include <string>
 #include <utility>
 
-#include "base/MadeOnce.h"
+#include "base/Once.h"
 
 namespace Velmora {
 
 template <class T> class MadeAhead {
   public:
-    // Does nothing for what was made or taken before, and waits for what another one is just making. What
-    // make() throws reaches its caller, and the next one tries again.
+    // Does nothing for what was made or taken before, and waits for what another thread is just making. If
+    // make() throws, this call and those that waited for it throw the same exception, and a later one tries
+    // again.
     template <class F> void Make(const std::string& name, F make) {
         const auto coming = [&] {
             const std::scoped_lock lock(_gate);

@@ -1,12 +1,20 @@
-// What files hold, each read by whoever asks for it first, and kept. Any thread may ask; whoever asks for one
-// that another one is just reading waits for it.
+// Keeps what was made from files, such as models and tables. The first caller who needs a file reads it;
+// other threads that need the same file wait for that.
+//
+//     const Model* FindModel(const std::string& path) {
+//         static auto& models = Forever<ReadOnce<std::unique_ptr<Model>>>("models: ");
+//         return models.Get(path, [&path] { return ParseModel(GameData::Bytes(path)); }).get();
+//     }
+//
+// The function that reads must not catch the errors of the disk: only an IoException tells ReadOnce to try
+// the file again later. After any other exception the file counts as damaged until the app is restarted.
 #pragma once
 
 #include <algorithm>
 #include <cstdint>
 #include <exception>
 #include <functional>
-#include <memory>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -16,54 +24,65 @@
 #include "base/Clock.h"
 #include "base/Errors.h"
 #include "base/Log.h"
-#include "base/MadeOnce.h"
 
 namespace Velmora {
 
-// static auto& models = Forever<ReadOnce<Model>>();
-// return models.Get(path, [&] { return ReadModel(path); });
 template <class T, class Order = std::less<>> class ReadOnce {
   public:
-    // Its lines in the log begin so.
-    explicit ReadOnce(std::string about = "") : _about(std::move(about)) {}
+    // Each warning in the log starts with this prefix.
+    explicit ReadOnce(std::string logPrefix = "") : _logPrefix(std::move(logPrefix)) {}
 
-    // What read() gives. Where it throws, that is logged, and none stands in: for good for a damaged file.
-    // One that the disk does not give is read again a moment later, and then ever more rarely: it may stay
-    // away, and some ask in every frame.
+    // Returns the result of read(), which is called only if there is none yet. If read() throws, the error is
+    // logged and `none` is returned. After an IoException, calls return `none` for 100 ms before one of them
+    // reads again, and then for longer and longer, because some callers ask in every frame.
     template <class F> const T& Get(std::string_view path, F read, T none = {}) {
-        const auto& file = _files.Get(path, std::make_shared<File>);
-        const std::scoped_lock lock(file->Gate);
-        if (file->Value) return *file->Value;
-        if (file->None && Clock::Milliseconds() < file->AskAgain) return *file->None;
+        File& file = Find(path);
+        const std::scoped_lock lock(file.Mutex);
+        if (file.Value) return *file.Value;
+        if (file.None && Clock::Milliseconds() < file.NextReadAt) return *file.None;
         try {
-            return file->Value.emplace(read());
+            return file.Value.emplace(read());
         } catch (const IoException& error) {
-            Tell(path, error);
-            constexpr std::int64_t moment = 100;
+            LogError(path, error);
+            constexpr std::int64_t shortestPause = 100;
             const std::int64_t now = Clock::Milliseconds();
-            if (!file->None) file->None.emplace(std::move(none)), file->Refused = now;
-            file->AskAgain = now + std::max(moment, now - file->Refused);
-            return *file->None;
+            if (!file.None) {
+                file.None.emplace(std::move(none));
+                file.FirstFailureAt = now;
+            }
+            file.NextReadAt = now + std::max(shortestPause, now - file.FirstFailureAt);
+            return *file.None;
         } catch (const std::exception& error) {
-            Tell(path, error);
-            return file->Value.emplace(std::move(none));
+            LogError(path, error);
+            return file.Value.emplace(std::move(none));
         }
     }
-    int Count() const { return _files.Count(); }
+    // The number of files that were asked for, including damaged and missing ones.
+    int Count() const {
+        const std::scoped_lock lock(_mutex);
+        return static_cast<int>(_files.size());
+    }
 
   private:
     struct File {
-        std::mutex Gate;
+        std::mutex Mutex;
         std::optional<T> Value, None;
-        std::int64_t Refused = 0, AskAgain = 0;  // since and until when
+        std::int64_t FirstFailureAt = 0, NextReadAt = 0;  // by the clock's milliseconds
     };
 
-    void Tell(std::string_view path, const std::exception& error) const {
-        Log::Warning(_about + std::string(path) + ": " + error.what());
+    File& Find(std::string_view path) {
+        const std::scoped_lock lock(_mutex);
+        const auto known = _files.find(path);
+        return known != _files.end() ? known->second : _files.try_emplace(std::string(path)).first->second;
     }
 
-    const std::string _about;
-    MadeOnce<std::shared_ptr<File>, Order> _files;
+    void LogError(std::string_view path, const std::exception& error) const {
+        Log::Warning(_logPrefix + std::string(path) + ": " + error.what());
+    }
+
+    const std::string _logPrefix;
+    mutable std::mutex _mutex;
+    std::map<std::string, File, Order> _files;
 };
 
 }  // namespace Velmora

@@ -1,6 +1,8 @@
 // Text, number formats, files, the worker pool and events.
 #include <gtest/gtest.h>
 
+#include <latch>
+
 #include "base/Errors.h"
 #include "base/Event.h"
 #include "base/Files.h"
@@ -153,7 +155,17 @@ TEST(MadeAhead, IsMadeOnceHoweverManyWantIt) {
     WorkerPool pool(4);
     MadeAhead<int> numbers;
     std::atomic<int> made = 0;
-    EXPECT_THROW(numbers.Make("a", []() -> int { throw IoException("no"); }), IoException);
+    std::latch callers(4);
+    std::atomic<int> failures = 0;
+    const auto fail = [&]() -> int {
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        throw IoException(std::to_string(++failures));
+    };
+    pool.ForEach(4, [&](int) {
+        callers.arrive_and_wait();
+        EXPECT_THROW(numbers.Make("a", fail), IoException);
+    });
+    EXPECT_LT(failures, 4);  // who waits for a failure does not repeat it
     const auto make = [&made] {
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
         return ++made;

@@ -8,7 +8,7 @@
 
 #include "base/Errors.h"
 #include "base/Forever.h"
-#include "base/MadeOnce.h"
+#include "base/Once.h"
 #include "car/building/CarBuilder.h"
 
 namespace Velmora::World {
