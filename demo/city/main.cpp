@@ -5,6 +5,7 @@
 #include "platform/assets/Resources.h"
 #include "standins/files/CityFiles.h"
 #include "world/city/CityStreamer.h"
+#include "world/light/EnvPreset.h"
 #include "world/light/PcLook.h"
 
 using namespace Velmora;

@@ -16,6 +16,7 @@
 #include "data/GameData.h"
 #include "net/messages/Cars.h"
 #include "platform/core/Time.h"
+#include "world/light/EnvPreset.h"
 #include "world/light/PcLook.h"
 
 namespace Velmora::Main {

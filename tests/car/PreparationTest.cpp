@@ -15,6 +15,7 @@
 #include "tests/car/CarData.h"
 #include "tests/support/RunUntil.h"
 #include "world/city/CityStreamer.h"
+#include "world/light/EnvPreset.h"
 #include "world/light/PcLook.h"
 #include "world/light/SkyDome.h"
 #include "world/people/Person.h"

@@ -14,6 +14,7 @@
 #include "standins/files/TempFolder.h"
 #include "tests/support/CaughtLog.h"
 #include "ui/UiKit.h"
+#include "world/light/EnvPreset.h"
 #include "world/light/GraphicsQuality.h"
 #include "world/light/PcLook.h"
 #include "world/light/SkyDome.h"

@@ -14,6 +14,7 @@
 #include "platform/device/Screen.h"
 #include "platform/drawing/Quality.h"
 #include "ui/UiKit.h"
+#include "world/light/EnvPreset.h"
 #include "world/light/PcLook.h"
 
 namespace Velmora::World {

@@ -1,21 +1,13 @@
 #include "world/light/PcLook.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
-#include <vector>
 
-#include "base/Forever.h"
-#include "base/Log.h"
-#include "base/ReadOnce.h"
-#include "base/Scan.h"
-#include "base/Text.h"
-#include "base/WorkerPool.h"
+#include "data/GameData.h"
 #include "data/StartWords.h"
-#include "formats/ReadOrNothing.h"
 #include "platform/assets/Resources.h"
 #include "platform/device/Device.h"
 #include "platform/drawing/Quality.h"
+#include "world/light/EnvPreset.h"
 #include "world/light/GraphicsQuality.h"
 #include "world/light/SkyDome.h"
 
@@ -23,66 +15,16 @@ namespace Velmora::World {
 
 using namespace Platform;
 
-namespace {
-
-// ---- The files, which are searched for elements
-
-constexpr const char* regions = "setting";
-constexpr const char* firstSky = "day";  // of a new scene
-
-std::string PathOf(const std::string& name) { return "etc/env/" + name + ".xml"; }
-
-std::optional<std::string> ReadFile(const std::string& name) {
-    const std::string path = PathOf(name);
-    if (!GameData::Exists(path)) return {};
-    return DecodeText(GameData::Bytes(path));
-}
-
-std::optional<std::string_view> Element(std::string_view text, const std::string& tag) {
-    const auto found = Scan(text, "<" + tag + ">*</" + tag + ">");
-    if (!found) return {};
-    return Trim((*found)[0]);
-}
-
-std::vector<float> Numbers(std::string_view text) {
-    std::vector<float> numbers;
-    for (const std::string_view word : Words(text)) numbers.push_back(NumberIn<float>(word));
-    return numbers;
-}
-
-// Alpha, red, green and blue, up to 255.
-Colour ColourOf(std::string_view text) {
-    const auto n = Numbers(text);
-    return n.size() < 4 ? Colour::White() : Colour{n[1] / 255, n[2] / 255, n[3] / 255, 1};
-}
-
-std::optional<std::pair<float, float>> RangeOf(std::string_view text) {
-    const auto n = Numbers(text);
-    if (n.size() < 2) return {};
-    return std::pair(n[0], n[1]);
-}
-
-std::string Text(const Colour& c) {
-    return fmt::format("({:.3f}, {:.3f}, {:.3f}, {:.3f})", c.R, c.G, c.B, c.A);
-}
-
-// The last preset's, before the graphics level shortens the view.
-std::pair<float, float> fogRange(PcLook::FogStart, PcLook::FogEnd);
-
-void SetGlobalTints(const Colour& lightmap, const Colour& weather) {
+void PcLook::SetTints(const Colour& lightmap, const Colour& weather) {
     Material::Global().Set("_KqEnvLightmap", lightmap);
     Material::Global().Set("_KqEnvWeather", weather);
 }
-
-}  // namespace
-
-// ---- At first
 
 Ref<Sun> PcLook::Apply() {
     SceneEnvironment::Ambient = Ambient;
     SceneEnvironment::HasFog = true;
     SceneEnvironment::FogColour = FogColor;
-    fogRange = {FogStart, FogEnd};
+    FogRange = {FogStart, FogEnd};
     if (const auto sky = Resources::Load<Material>("Materials/Sky"))
         SceneEnvironment::Sky = Make<Material>(*sky);
 
@@ -95,7 +37,7 @@ Ref<Sun> PcLook::Apply() {
     Quality::ShadowCascades = Device::IsPhone() ? 1 : 4;
     Quality::ShadowDistance = Device::IsPhone() ? 30 : 90;
     Sun::OfScene = EnvPreset::Sun = sun;
-    SetGlobalTints(Colour::White(), Colour::White());
+    SetTints(Colour::White(), Colour::White());
     GraphicsQuality::Refresh();
     return sun;
 }
@@ -105,13 +47,13 @@ void PcLook::Camera(const Ref<Platform::Camera>& camera) {
     EnvPreset::Bloom = camera->Object()->Add<Bloom>();
     GraphicsQuality::Init();
     Refresh(camera);
-    SkyDome::Attach(camera, firstSky);
+    SkyDome::Attach(camera, FirstSky);
 }
 
 void PcLook::Refresh(const Ref<Platform::Camera>& camera) {
     const float view = GraphicsQuality::ViewFactor();
-    SceneEnvironment::FogStart = fogRange.first * view;
-    SceneEnvironment::FogEnd = fogRange.second * view;
+    SceneEnvironment::FogStart = FogRange.first * view;
+    SceneEnvironment::FogEnd = FogRange.second * view;
     if (camera) {
         camera->Far = std::max(SceneEnvironment::FogEnd, FogEnd * view) + 50;
         camera->IsHdr = GraphicsQuality::HasBloom();
@@ -119,125 +61,6 @@ void PcLook::Refresh(const Ref<Platform::Camera>& camera) {
     if (!EnvPreset::Bloom) return;
     const auto word = StartWords::After("-bloom");
     EnvPreset::Bloom->SetEnabled(word ? *word != "0" : GraphicsQuality::HasBloom());
-}
-
-// ---- By time of day
-
-std::string EnvPreset::ForPhase(int phase) {
-    switch (phase) {
-        case 2: return "sunset";
-        case 3: return "night_kr";
-        case 4: return "sunrise";
-        default: return "day";
-    }
-}
-
-// What is no number leaves its element as it was.
-static EnvPreset::Env ReadPreset(const std::string& name) {
-    EnvPreset::Env env;
-    env.Name = name;
-    if (const auto text = ReadFile(name)) {
-        const auto read = [&](const char* tag, auto& value, auto parse) {
-            const auto element = Element(*text, tag);
-            if (!element) return;
-            ReadOrNothing(PathOf(name) + " " + tag, [&] { return value = parse(*element), true; });
-        };
-        read("Skydome", env.Skydome, [](auto value) { return std::string(value); });
-        read("LightmapColor", env.Lightmap, ColourOf);
-        read("WeatherColor", env.Weather, ColourOf);
-        read("FogColor", env.Fog, ColourOf);
-        read("FogRange", env.FogRange, RangeOf);
-        read("fExposure", env.Exposure, NumberIn<float>);
-        constexpr const char* hdr[] = {"fExposure", "fHighLuminance", "fHighLuminanceMultiply",
-                                       "fVeryHighLuminance", "fVeryHighLuminanceMultiply"};
-        for (std::size_t i = 0; i < std::size(hdr); ++i) read(hdr[i], env.Hdr[i], NumberIn<float>);
-    }
-    return env;
-}
-
-const EnvPreset::Env& EnvPreset::Load(const std::string& name) {
-    static auto& known = Forever<ReadOnce<Env>>();
-    const auto read = [&name] { return ReadPreset(name); };
-    return known.Get(PathOf(name), read, {.Name = name});
-}
-
-static EnvPreset::RegionFog ReadRegion(const std::string& area) {
-    EnvPreset::RegionFog region;
-    const auto text = ReadFile(regions);
-    if (!text) return region;
-    std::string_view body = *text;
-    for (std::size_t at = 0;;) {
-        const auto name = Scan(*text, at, "<region name='*'>");
-        if (!name) return region;
-        if ((*name)[0] != area) continue;
-        const std::size_t end = text->find("</region>", at);
-        if (end == text->npos) return region;
-        body = body.substr(at, end - at);
-        break;
-    }
-    if (const auto preset = Element(body, "env")) region.Preset = *preset;
-    if (const auto fog = Scan(body, "<fog color='*' range='*'")) {
-        const Colour colour = ColourOf((*fog)[0]);
-        if (colour.R + colour.G + colour.B > 0) {
-            region.Fog = colour;
-            region.FogRange = RangeOf((*fog)[1]);
-        }
-    }
-    return region;
-}
-
-const EnvPreset::RegionFog& EnvPreset::Region(const std::string& area) {
-    static auto& known = Forever<ReadOnce<RegionFog>>();
-    return known.Get(PathOf(regions) + " " + area, [&area] { return ReadRegion(area); });
-}
-
-std::future<void> EnvPreset::Prepare(std::string name, std::string area) {
-    return WorkerPool::Shared().Run([name = std::move(name), area = std::move(area)] {
-        Region(area);
-        for (const std::string& sky : {Load(name).Sky(), std::string(firstSky)}) SkyDome::Fetch(sky);
-    });
-}
-
-// Days pass in the order of their phases.
-static void PrepareNext(const std::string& name, const std::string& area) {
-    constexpr int phases = 4;
-    for (int phase = 1; phase <= phases; ++phase)
-        if (EnvPreset::ForPhase(phase) == name)
-            EnvPreset::Prepare(EnvPreset::ForPhase(phase % phases + 1), area);
-}
-
-void EnvPreset::Apply(const std::string& name, const std::string& area) {
-    Current = name;
-    const Env& env = Load(name);
-    const RegionFog& region = Region(area);
-    const bool isCustom = env.Name != "day" && env.Name != "default";
-    const Colour weather = isCustom ? env.Weather : Colour::White();
-    SetGlobalTints(isCustom ? env.Lightmap : Colour::White(), weather);
-
-    SceneEnvironment::HasFog = true;
-    SceneEnvironment::FogColour = PcLook::FogColor;
-    fogRange = {PcLook::FogStart, PcLook::FogEnd};
-    if (isCustom) {
-        SceneEnvironment::FogColour = env.Fog.value_or(region.Fog.value_or(PcLook::FogColor));
-        fogRange = env.FogRange.value_or(region.FogRange.value_or(fogRange));
-    }
-    SceneEnvironment::Ambient = weather * PcLook::Ambient;
-    if (Sun) Sun->Tint = weather * PcLook::SunDiffuse;
-    PcLook::Refresh();
-    if (const auto camera = Camera::Main()) {
-        camera->ClearColour = SceneEnvironment::FogColour;
-        SkyDome::Change(camera, env.Sky());
-    }
-    if (Bloom) {
-        constexpr float dark = 0.5f;
-        Bloom->SetHdr(isCustom ? env.Hdr : Env().Hdr);
-        Bloom->Active = isCustom && 0.299f * weather.R + 0.587f * weather.G + 0.114f * weather.B < dark;
-    }
-    Log::Info(fmt::format("env {} ({}): lightmap {} weather {} fog {} ({}, {}) sky {} hdr {}", name, area,
-                          Text(env.Lightmap), Text(weather), Text(SceneEnvironment::FogColour),
-                          SceneEnvironment::FogStart, SceneEnvironment::FogEnd, env.Skydome,
-                          fmt::join(env.Hdr, " ")));
-    PrepareNext(name, area);
 }
 
 }  // namespace Velmora::World
