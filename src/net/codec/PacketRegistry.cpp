@@ -2,9 +2,9 @@
 
 #include <fmt/format.h>
 
-#include <atomic>
 #include <mutex>
-#include <vector>
+#include <shared_mutex>
+#include <unordered_map>
 
 #include "base/Forever.h"
 
@@ -14,54 +14,9 @@ using Serialization::PacketFormatException;
 
 namespace {
 
-// Open addressing in a table that only grows. Readers probe without a lock; a table that has become too small
-// stays alive for those who still read it.
-class ClassTable {
-  public:
-    // `size` is a power of two.
-    explicit ClassTable(std::size_t size) : _slots(size) {}
-
-    const PacketClass* Find(std::uint32_t id) const {
-        for (std::size_t i = Home(id);; i = Next(i)) {
-            const PacketClass* type = _slots[i].load(std::memory_order_acquire);
-            if (!type || type->Id == id) return type;
-        }
-    }
-
-    void Add(const PacketClass& type) {
-        std::size_t i = Home(type.Id);
-        while (_slots[i].load(std::memory_order_relaxed)) i = Next(i);
-        _slots[i].store(&type, std::memory_order_release);
-        ++_count;
-    }
-
-    bool HasRoom() const { return 2 * _count < _slots.size(); }
-
-    std::unique_ptr<ClassTable> Enlarged() const {
-        auto larger = std::make_unique<ClassTable>(2 * _slots.size());
-        for (const auto& slot : _slots)
-            if (const PacketClass* type = slot) larger->Add(*type);
-        return larger;
-    }
-
-  private:
-    std::size_t Home(std::uint32_t id) const { return (id * 0x9E3779B1u >> 8) & (_slots.size() - 1); }
-    std::size_t Next(std::size_t slot) const { return (slot + 1) & (_slots.size() - 1); }
-
-    std::vector<std::atomic<const PacketClass*>> _slots;
-    std::size_t _count = 0;
-};
-
 struct Registry {
-    std::mutex Gate;  // for changes
-    std::vector<std::unique_ptr<ClassTable>> Tables;
-    std::atomic<ClassTable*> Current;
-
-    Registry() { Publish(std::make_unique<ClassTable>(4096)); }
-    void Publish(std::unique_ptr<ClassTable> table) {
-        Current.store(table.get(), std::memory_order_release);
-        Tables.push_back(std::move(table));
-    }
+    std::shared_mutex Mutex;
+    std::unordered_map<std::uint32_t, const PacketClass*> Classes;  // by class id
 };
 
 Registry& TheRegistry() {
@@ -90,23 +45,19 @@ void PacketRegistry::RegisterAssembly(std::span<const PacketClass* const> classe
 
 void PacketRegistry::Register(const PacketClass& type) {
     Registry& registry = TheRegistry();
-    std::scoped_lock lock(registry.Gate);
-    ClassTable* table = registry.Current;
-    if (const PacketClass* holder = table->Find(type.Id)) {
-        if (holder == &type) return;
+    const std::unique_lock lock(registry.Mutex);
+    const auto [entry, isNew] = registry.Classes.try_emplace(type.Id, &type);
+    if (!isNew && entry->second != &type)
         throw InvalidOperationException(
-            fmt::format("packet id clash {} vs {}", type.Name, holder->SimpleName));
-    }
-    if (!table->HasRoom()) {
-        registry.Publish(table->Enlarged());
-        table = registry.Current;
-    }
-    table->Add(type);
+            fmt::format("packet id clash {} vs {}", type.Name, entry->second->SimpleName));
     type.IsRegistered = true;
 }
 
 const PacketClass* PacketRegistry::Find(std::uint32_t id) {
-    return TheRegistry().Current.load(std::memory_order_acquire)->Find(id);
+    Registry& registry = TheRegistry();
+    const std::shared_lock lock(registry.Mutex);
+    const auto entry = registry.Classes.find(id);
+    return entry == registry.Classes.end() ? nullptr : entry->second;
 }
 
 std::shared_ptr<Packet> PacketRegistry::Create(std::uint32_t id) {

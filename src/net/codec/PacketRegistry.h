@@ -8,14 +8,14 @@
 
 namespace Velmora::Core::Packets {
 
-// Any thread may call any operation. Look-ups take no lock.
+// Any thread may call any function.
 class PacketRegistry {
   public:
     static constexpr std::uint32_t HashName(std::string_view name) { return Packets::HashName(name); }
 
     // Adds every class of a library's table.
     static void RegisterAssembly(std::span<const PacketClass* const> classes);
-    // Fails when another class holds the id.
+    // Throws an InvalidOperationException if another class has the same id.
     static void Register(const PacketClass& type);
 
     // Registers the class when nobody has.

@@ -1,6 +1,12 @@
 // The wire codec and the registry: exact failure texts, and input that wants to do harm.
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <latch>
+#include <thread>
+#include <vector>
+
+#include "base/Forever.h"
 #include "net/codec/Fields.h"
 #include "net/codec/PacketRegistry.h"
 
@@ -164,6 +170,27 @@ TEST(Registry, IdsNamesAndClashes) {
     const auto raw = PacketRegistry::Deserialize(unknown);
     EXPECT_EQ(raw->ToString(), "Raw(0xdeadbeef, 3 bytes)");
     EXPECT_EQ(PacketRegistry::Serialize(*raw), unknown);
+}
+
+// The first message of a class registers the class while other threads decode what they have received.
+TEST(Registry, FindsClassesWhileOtherThreadsRegisterMore) {
+    static auto& classes = Forever<std::vector<Core::Packets::PacketClass>>(20000);
+    for (std::uint32_t i = 0; i < classes.size(); ++i) classes[i].Id = i + 1;
+    std::atomic<int> missing = 0;
+    std::latch start(2);
+    const auto registerEveryOther = [&](std::size_t first) {
+        start.arrive_and_wait();
+        for (std::size_t i = first; i < classes.size(); i += 2) {
+            PacketRegistry::Register(classes[i]);
+            if (PacketRegistry::Find(classes[first].Id) != &classes[first]) ++missing;
+        }
+    };
+    std::thread even([&] { registerEveryOther(0); });
+    registerEveryOther(1);
+    even.join();
+    for (const auto& type : classes)
+        if (PacketRegistry::Find(type.Id) != &type) ++missing;
+    EXPECT_EQ(missing, 0);
 }
 
 }  // namespace
