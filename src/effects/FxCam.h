@@ -1,4 +1,4 @@
-// The camera as the newer effects see it: in game space.
+// The camera of the newer effects, in game space.
 #pragma once
 
 #include "effects/FxMath.h"
@@ -8,14 +8,17 @@ namespace Velmora::World::FxPcSys {
 
 class FxCam {
   public:
-    Platform::Vec3 Eye, Right, Up, Fwd;
-    Mat34 View{};  // to (left, backward, up) of it
+    Platform::Vec3 Eye, Right, Up, Forward;
+    Mat34 View{};  // transforms points to (left, backward, up), as seen from the eye
 
-    void Set(const Platform::Camera& camera);
+    // Copies position and axes from a camera of the scene.
+    void CopyFrom(const Platform::Camera& camera);
 
-    // Between game and engine space.
-    static Platform::Vec3 G(const Platform::Vec3& u) { return {u.X, u.Z, u.Y}; }
-    static Platform::Vec3 U(const Platform::Vec3& g) { return {g.X, g.Z, g.Y}; }
+    // Convert vectors between engine space and game space.
+    static Platform::Vec3 ToGame(const Platform::Vec3& inEngine) {
+        return {inEngine.X, inEngine.Z, inEngine.Y};
+    }
+    static Platform::Vec3 ToEngine(const Platform::Vec3& inGame) { return {inGame.X, inGame.Z, inGame.Y}; }
 };
 
 }  // namespace Velmora::World::FxPcSys

@@ -1,5 +1,5 @@
-// The arithmetic of the newer effects, which must give what the PC game gives: game space, single precision,
-// sums in this order. The functions bear the numbers of the PC game's own.
+// The arithmetic of the newer effects. Its results must be those of the PC game, so it works in game space
+// and in single precision, and adds in a fixed order.
 #pragma once
 
 #include <array>
@@ -9,7 +9,7 @@
 
 namespace Velmora::World::FxPcSys {
 
-// Row by row, for columns: M * v. A product applies its second factor first.
+// Matrices are stored row by row and multiply column vectors: M * v. The product A * B applies B first.
 using Mat33 = std::array<float, 9>;
 using Mat34 = std::array<float, 12>;  // the last column is the translation
 
@@ -17,19 +17,24 @@ class FxMath {
   public:
     using Vec3 = Platform::Vec3;
 
-    static Vec3 F5C1F44(const Mat34& m, const Vec3& point);
-    static Vec3 F5C4AA3(const Mat33& r, const Vec3& v);
-    static Mat33 F5B56A2(const Mat33& a, const Mat33& b);
-    static Mat34 F630A5F(const Mat34& a, const Mat34& b);
-    // Rotation, translation and scale as one.
-    static Mat34 F741850(const Mat33& r, const Vec3& t, const Vec3& s);
-    // Of a unit quaternion.
-    static Mat33 F44A8A4(float w, float x, float y, float z);
-    static Mat33 RotX(float radians);
+    // (PC game: F5C1F44)
+    static Vec3 TransformPoint(const Mat34& transform, const Vec3& point);
+    // (PC game: F5C4AA3)
+    static Vec3 Rotate(const Mat33& rotation, const Vec3& vector);
+    // Returns a * b (PC game: F5B56A2).
+    static Mat33 Product(const Mat33& a, const Mat33& b);
+    // Returns a * b (PC game: F630A5F).
+    static Mat34 Product(const Mat34& a, const Mat34& b);
+    // Returns the transform that scales first, then rotates, then translates (PC game: F741850).
+    static Mat34 Compose(const Mat33& rotation, const Vec3& translation, const Vec3& scale);
+    // The quaternion must have a length of 1 (PC game: F44A8A4).
+    static Mat33 RotationFromQuaternion(float w, float x, float y, float z);
+    static Mat33 RotationAboutX(float radians);
 
-    // To the nearest integer, halves to even. What is too large, or no number, gives the lowest one.
-    static std::int64_t Ftol(double v);
-    // 0 to 32767.
+    // Rounds to the nearest integer, halves to the even one. Returns the lowest integer for NaN and for
+    // values that are out of range.
+    static std::int64_t RoundHalfToEven(double value);
+    // Returns a random number from 0 to 32767.
     static int Rand();
 };
 

@@ -1,4 +1,4 @@
-// What a car offers to the effects. The game logic implements it on its cars.
+// A car as the effects see it. The game logic implements this interface for its cars.
 #pragma once
 
 #include <memory>
@@ -9,43 +9,47 @@
 
 namespace Velmora::Drive {
 
-// Effects know a car by this object and ask it anew in every frame, on the main thread. They don't keep it
-// alive: once it has been freed, the car is gone. Right is x, up y, forward z; engine units and seconds.
+// The effects call these functions in every frame, on the main thread. They do not keep the object alive:
+// when the game logic destroys it, its effects end. Vectors are in engine space (x right, y up, z forward),
+// and speeds are in units per second.
 class IFxCar {
   public:
     using Place = Platform::Ref<Platform::SceneObject>;
 
     virtual ~IFxCar() = default;
 
-    virtual Place Transform() const = 0;
-    // The visible model, in whose frame all effects stand. None, or a destroyed one, means that the car is
-    // gone.
+    virtual Place Transform() const = 0;  // the root object; the effects do not use it
+    // The visible model, in whose space all effects of the car are placed. Null or a destroyed object means
+    // that the car is gone.
     virtual Place Model() const = 0;
 
-    // ---- Wheels 0 to 3; the odd ones are on the other side
+    // ---- Wheels 0 to 3. Wheels 1 and 3 are on the other side, where effects are mirrored
 
-    virtual Place Wheel(int i) const = 0;  // or none
+    virtual Place Wheel(int i) const = 0;  // null if there is no such wheel
     virtual bool IsFront(int i) const = 0;
     virtual float WheelRadius(int i) const = 0;
 
-    virtual bool Ready() const = 0;
-    virtual bool OnGround() const = 0;
+    // ---- State
+
+    virtual bool Ready() const = 0;     // while false, the exhaust flames (PortFire) do not change
+    virtual bool OnGround() const = 0;  // not used by the effects
     virtual float SpeedKmh() const = 0;
     virtual Platform::Vec3 Velocity() const = 0;
-    virtual bool Boosting() const = 0;
-    virtual int BoostLevel() const = 0;
-    virtual bool Drifting() const = 0;
+    virtual bool Boosting() const = 0;   // not used by the effects
+    virtual int BoostLevel() const = 0;  // not used by the effects
+    virtual bool Drifting() const = 0;   // not used by the effects
 
-    // ---- For others: the effects listen to none of these, and they may stay silent
+    // ---- Events. The effects do not use them, so they need not be raised
 
-    virtual Event<const std::string&>& MovePerformed() = 0;  // with the move's name
+    virtual Event<const std::string&>& MovePerformed() = 0;  // with the name of the move
     virtual Event<float>& Landed() = 0;
     virtual Event<>& TookOff() = 0;
 };
 
-// A car as effects hold it, so that it may keep its effects itself.
+// How effects refer to a car without keeping it alive. Otherwise a car that owns its effects would never be
+// destroyed.
 using KnownCar = std::weak_ptr<const IFxCar>;
-// None for a car that is gone.
+// Returns null if the car is gone.
 inline IFxCar::Place ModelOf(const KnownCar& car) {
     const auto known = car.lock();
     return known ? known->Model() : IFxCar::Place();

@@ -1,5 +1,5 @@
-// Marks an exhaust pipe of a car model. Flames and black smoke come out along its z axis, as cars look along
-// -z.
+// Marks an exhaust pipe of a car's model. Flames and black smoke come out along the z axis of its scene
+// object, which points backwards on a car.
 #pragma once
 
 #include "platform/scene/SceneObject.h"
@@ -8,7 +8,7 @@ namespace Velmora::World {
 
 class PortPoint : public Platform::Component {
   public:
-    float Scale = 1;  // the pipe's size
+    float Scale = 1;  // the size of the pipe; black smoke and the flames of boost type 0 grow with it
 };
 
 }  // namespace Velmora::World

@@ -21,11 +21,11 @@ EffectKeys KeysOf(const FxTrack& from) {
     constexpr std::uint32_t tangents = 0, steps = 3;
     EffectKeys track;
     track.Step = from.Row == 0 && from.Type == steps;
-    if (from.Row == 0 && from.Type == tangents) track.TanIn = from.A, track.TanOut = from.B;
+    if (from.Row == 0 && from.Type == tangents) track.TanIn = from.InSlopes, track.TanOut = from.OutSlopes;
     const std::size_t parts = from.Row == 0 ? 1 : static_cast<std::size_t>(from.Row) + 2;
-    for (std::size_t i = 0; i < from.N(); ++i) {
-        const auto value = [&](std::size_t part) { return part < parts ? from.V[i * parts + part] : 0; };
-        track.T.push_back(Seconds(from.T[i]));
+    for (std::size_t i = 0; i < from.Count(); ++i) {
+        const auto value = [&](std::size_t part) { return part < parts ? from.Values[i * parts + part] : 0; };
+        track.T.push_back(Seconds(from.Times[i]));
         track.V.push_back({value(0), value(1), value(2), value(3)});
     }
     return track;
@@ -53,18 +53,18 @@ EffectKeys KeysOfAxes(const FxTrack& from, const Vec3& otherwise) {
     return track;
 }
 
-template <class Curve, class F> Curve CurveOf(const FxKeys8& keys, F value) {
+template <class Curve, class F> Curve CurveOf(const FxKeyList& keys, F value) {
     Curve curve;
-    for (std::size_t i = 0; i < keys.N(); ++i) {
-        curve.T.push_back(static_cast<int>(keys.T[i]));
-        curve.V.push_back(value(keys.V[i]));
+    for (std::size_t i = 0; i < keys.Count(); ++i) {
+        curve.T.push_back(static_cast<int>(keys.Times[i]));
+        curve.V.push_back(value(keys.Values[i]));
     }
     return curve;
 }
-FxCurve CurveOf(const FxKeys8& keys) {
+FxCurve CurveOf(const FxKeyList& keys) {
     return CurveOf<FxCurve>(keys, [](std::uint32_t bits) { return std::bit_cast<float>(bits); });
 }
-FxColorCurve ColoursOf(const FxKeys8& keys) { return CurveOf<FxColorCurve>(keys, ColourOf); }
+FxColorCurve ColoursOf(const FxKeyList& keys) { return CurveOf<FxColorCurve>(keys, ColourOf); }
 
 // ---- Particles
 
@@ -72,49 +72,50 @@ World::FxEmitter EmitterOf(const FxEmitterDef& d) {
     const auto number = [](std::uint32_t value) { return static_cast<int>(value); };
     World::FxEmitter e;
     e.Name = d.Name;
-    e.Life = number(d.Life10), e.LifeRand = number(d.LifeRand14);
-    e.Interval = number(d.Int18), e.IntervalRand = number(d.IntRand1C);
-    e.Count = number(d.Count20), e.MaxEmits = number(d.MaxEmit24);
-    e.World = d.World28;
-    e.Shape = d.Shape29 & 15, e.ShapeAxis = d.Shape29 >> 4;
-    e.ShapeSize = d.Size2C, e.ShapeInner = d.In38, e.Offset = d.Offset44;
-    e.DirFromShape = d.DirShape50, e.Dir = d.Dir54, e.Cone = d.Cone60;
-    e.SpeedMin = d.Speed64, e.SpeedRand = d.SpeedR68;
-    e.SizeMin = d.SizeMin6C, e.SizeRand = d.SizeR78;
-    e.CurveW = CurveOf(d.W84), e.CurveH = CurveOf(d.H90), e.CurveS = CurveOf(d.S9C);
-    e.RotMin = d.RotA8, e.RotRand = d.RotRAC, e.RotSpdMin = d.SpinB0, e.RotSpdRand = d.SpinRB4;
-    e.NegRot = d.NegB8;
-    e.Accel = d.AccBC, e.Homing = d.HomingC8;
-    e.Color0 = d.ColCC, e.Color1 = d.ColD0;
-    e.Color = ColoursOf(d.ColD4), e.Alpha = CurveOf(d.AlphaE0);
-    e.Blend = d.BlendEC, e.Src = d.SrcED, e.Dst = d.DstEE;
+    e.Life = number(d.Life), e.LifeRand = number(d.LifeRandom);
+    e.Interval = number(d.Interval), e.IntervalRand = number(d.IntervalRandom);
+    e.Count = number(d.Count), e.MaxEmits = number(d.MostEmissions);
+    e.World = d.StaysInWorld;
+    e.Shape = static_cast<int>(d.Shape), e.ShapeAxis = d.AxisOrder;
+    e.ShapeSize = d.ShapeSize, e.ShapeInner = d.ShapeInner, e.Offset = d.Offset;
+    e.DirFromShape = d.FliesOutwards, e.Dir = d.Direction, e.Cone = d.Cone;
+    e.SpeedMin = d.Speed, e.SpeedRand = d.SpeedRandom;
+    e.SizeMin = d.Size, e.SizeRand = d.SizeRandom;
+    e.CurveW = CurveOf(d.WidthKeys), e.CurveH = CurveOf(d.HeightKeys), e.CurveS = CurveOf(d.SizeKeys);
+    e.RotMin = d.Angle, e.RotRand = d.AngleRandom, e.RotSpdMin = d.Spin, e.RotSpdRand = d.SpinRandom;
+    e.NegRot = d.ReversedTurns;
+    e.Accel = d.Acceleration, e.Homing = d.IsHoming;
+    e.Color0 = d.Colour0, e.Color1 = d.Colour1;
+    e.Color = ColoursOf(d.ColourKeys), e.Alpha = CurveOf(d.AlphaKeys);
+    e.Blend = d.Blend, e.Src = d.SourceFactor, e.Dst = d.DestinationFactor;
     e.Additive = e.Dst == 2;
-    e.Texture = d.TexF0.empty() ? d.VolF4 : d.TexF0;
-    e.HasAni = d.HasAni118;
-    e.AniMin = d.Ani0C, e.AniRand = d.AniR10, e.AniSpdMin = d.Spd14, e.AniSpdRand = d.SpdR18;
-    e.AniNeg = d.Neg1C;
-    e.Align = d.Align11C, e.Pivot = d.Pivot11D, e.ExtraVel = d.Extra120;
+    e.Texture = d.PlainTexture.empty() ? d.VolumeTexture : d.PlainTexture;
+    e.HasAni = d.HasSliceAnimation;
+    e.AniMin = d.SliceStart, e.AniRand = d.SliceStartRandom, e.AniSpdMin = d.SliceSpeed,
+    e.AniSpdRand = d.SliceSpeedRandom;
+    e.AniNeg = d.ReversedSlices;
+    e.Align = d.Alignment, e.Pivot = d.Pivot, e.ExtraVel = d.Scatter;
     return e;
 }
 
 void SetParticles(const FxLayerDef& d, EffectNode& node) {
-    node.LayerStart = static_cast<int>(d.S19C), node.LayerEnd = static_cast<int>(d.E1A0);
-    node.LayerWorld = d.World1BC;
-    node.LayerColor = ColoursOf(d.Col1A4), node.LayerAlpha = CurveOf(d.Alpha1B0);
-    for (const auto& emitter : d.Emitters1C0) node.Emitters.push_back(EmitterOf(*emitter));
+    node.LayerStart = static_cast<int>(d.EmitsFrom), node.LayerEnd = static_cast<int>(d.EmitsUntil);
+    node.LayerWorld = d.StaysInWorld;
+    node.LayerColor = ColoursOf(d.ColourKeys), node.LayerAlpha = CurveOf(d.AlphaKeys);
+    for (const auto& emitter : d.Emitters) node.Emitters.push_back(EmitterOf(*emitter));
 }
 
 // ---- Geometry
 
 void SetTriangles(const FxTriData& d, EffectNode& node) {
-    node.Verts = d.Pos, node.Colors = d.Col;
+    node.Verts = d.Positions, node.Colors = d.Colours;
     node.Uv = d.Uv, node.Uv2 = d.Uv2;
-    node.Idx.assign(d.Idx.begin(), d.Idx.end());
+    node.Idx.assign(d.Indices.begin(), d.Indices.end());
 }
 
 XrefPart PartOf(const FxXrefDef::Part& d) {
     XrefPart part;
-    part.First = d.First, part.End = d.End, part.M = d.M;
+    part.First = d.First, part.End = d.End, part.M = d.Pose;
     if (!d.Area) return part;
     constexpr std::string_view collision = "XRefCol";
     const AreaNode& area = d.Area->Root;
@@ -127,7 +128,7 @@ XrefPart PartOf(const FxXrefDef::Part& d) {
 // ---- Nodes
 
 std::shared_ptr<const EffectNode> EffectReader::ReadNode() {
-    const auto definition = std::dynamic_pointer_cast<const FxNodeDef>(_file.Obj());
+    const auto definition = std::dynamic_pointer_cast<const FxNodeDef>(_file.ReadObject());
     return definition ? NodeOf(*definition) : nullptr;
 }
 
@@ -136,21 +137,21 @@ std::shared_ptr<const EffectNode> EffectReader::NodeOf(const FxNodeDef& d) {
     node->Name = d.Name;
     node->Class = "Relement";
     for (const auto& child : d.Children) node->Children.push_back(NodeOf(*child));
-    const auto& r = d.R2C;
+    const auto& r = d.Rotation;
     node->X = {r[0], r[1], r[2]}, node->Y = {r[3], r[4], r[5]}, node->Z = {r[6], r[7], r[8]};
-    node->Pos = d.T50, node->Scale = d.S5C;
+    node->Pos = d.Position, node->Scale = d.Scale;
     for (const auto& property : d.Properties) Apply(*property, *node);
 
     if (const auto* shape = dynamic_cast<const FxShapeDef*>(&d)) {
         node->Class = "ReTriList";
-        if (shape->Tri) SetTriangles(*shape->Tri, *node);
+        if (shape->Triangles) SetTriangles(*shape->Triangles, *node);
     }
     if (const auto* xref = dynamic_cast<const FxXrefDef*>(&d))
         for (const auto& part : xref->Parts) node->XrefParts.push_back(PartOf(part));
     if (const auto* billboard = dynamic_cast<const FxBillboardDef*>(&d)) {
         node->Class = "ReBillboard";
         node->Billboard = true;
-        node->BillboardMode = billboard->Mode190;
+        node->BillboardMode = billboard->Mode;
     }
     if (const auto* layer = dynamic_cast<const FxLayerDef*>(&d)) {
         node->Class = "ReParticle";
@@ -158,7 +159,7 @@ std::shared_ptr<const EffectNode> EffectReader::NodeOf(const FxNodeDef& d) {
     }
     if (const auto* effect = dynamic_cast<const FxFxDef*>(&d)) {
         node->Class = "ReFx";
-        node->FxLength = static_cast<float>(effect->Length1C8);
+        node->FxLength = static_cast<float>(effect->Length);
     }
     if (const auto* camera = dynamic_cast<const FxCameraDef*>(&d)) {
         node->Class = "ReCamera";
@@ -173,32 +174,33 @@ void EffectReader::Apply(const FxDef& property, EffectNode& node) {
         if (const EffectTrack track = TrackOf(controller)) node.AlphaKeys = track;
     };
     if (const auto* blend = dynamic_cast<const FxAlphaDef*>(&property)) {
-        node.Src = static_cast<int>(blend->Src10), node.Dst = static_cast<int>(blend->Dst14);
+        node.Src = static_cast<int>(blend->SourceFactor),
+        node.Dst = static_cast<int>(blend->DestinationFactor);
         node.Additive = node.Dst == 2;
     } else if (const auto* back = dynamic_cast<const FxBackDef*>(&property)) {
         node.TwoSided = true;
-        node.BackMode = static_cast<int>(back->Mode0C);
+        node.BackMode = static_cast<int>(back->Mode);
     } else if (const auto* texture = dynamic_cast<const FxTexDef*>(&property)) {
         node.Texture = texture->File;
         node.Textures.push_back(texture->File);
-        fade(texture->Alpha15C.get());
+        fade(texture->Alpha.get());
         std::array<EffectTrack, 5> uv;
-        std::ranges::transform(texture->Uv40, uv.begin(),
+        std::ranges::transform(texture->Uv, uv.begin(),
                                [this](const auto& slot) { return TrackOf(slot.get()); });
         if (std::ranges::find(uv, nullptr) == uv.end()) node.UvKeys = uv;
     } else if (const auto* placement = dynamic_cast<const FxPrsDef*>(&property)) {
-        node.PosKeys = TrackOf(placement->Pos40, node.Pos);
-        node.RotKeys = TrackOf(placement->Rot44);
-        node.SclKeys = TrackOf(placement->Scl48, node.Scale);
+        node.PosKeys = TrackOf(placement->Position, node.Pos);
+        node.RotKeys = TrackOf(placement->Rotation);
+        node.SclKeys = TrackOf(placement->Scale, node.Scale);
     } else if (const auto* alpha = dynamic_cast<const FxFloatDef*>(&property)) {
         fade(alpha);
     } else if (const auto* material = dynamic_cast<const FxMtlDef*>(&property)) {
-        for (const auto& slot : material->Ctl) fade(slot.get());
+        for (const auto& slot : material->Controllers) fade(slot.get());
     } else if (const auto* visibility = dynamic_cast<const FxVisDef*>(&property)) {
         node.Vis.clear();
         if (const auto& keys = visibility->Keys)
-            for (std::size_t i = 0; i < keys->T.size(); ++i)
-                node.Vis.emplace_back(Seconds(keys->T[i]), keys->On[i] != 0);
+            for (std::size_t i = 0; i < keys->Times.size(); ++i)
+                node.Vis.emplace_back(Seconds(keys->Times[i]), keys->Shown[i] != 0);
     }
 }
 

@@ -26,7 +26,7 @@ class EffectReader {
     // Axes without keys have the value that is given for them.
     EffectTrack TrackOf(const Track& track, const Platform::Vec3& otherwise = {});
     EffectTrack TrackOf(const FxPcSys::FxFloatDef* controller) {
-        return controller ? TrackOf(controller->Keys40) : nullptr;
+        return controller ? TrackOf(controller->Keys) : nullptr;
     }
 
     FxPcSys::FxArchive _file;

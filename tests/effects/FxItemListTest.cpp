@@ -1,4 +1,4 @@
-// The list of the newer effects, where it is damaged.
+// Damaged lists of the newer effects.
 #include "effects/files/FxItemList.h"
 
 #include <gtest/gtest.h>
@@ -10,7 +10,7 @@
 namespace Velmora::World::FxPcSys {
 namespace {
 
-TEST(FxItemListTest, LeavesOutWhatHasABadNumberAndSaysSoOnce) {
+TEST(FxItemListTest, SkipsItemsWithABadNumberAndLogsOnlyTheFirst) {
     const Testing::CaughtLog log;
     FxItemList list;
     list.Read(R"(<effectItem name="a" fileName="a" posOffset="1 2 x"/><effectItem name="b" fileName="b"/>
@@ -20,12 +20,12 @@ TEST(FxItemListTest, LeavesOutWhatHasABadNumberAndSaysSoOnce) {
     EXPECT_EQ(log.Count("name=\"a\""), 1) << log.Last();
 }
 
-TEST(FxItemListTest, ReadsALongListWithoutEndTagsAtOnce) {
+TEST(FxItemListTest, ReadsALongListWithoutEndTagsQuickly) {
     std::string text;
     while (text.size() < 1'000'000) text += "<effectItem name='a'>";
     const std::clock_t start = std::clock();
     FxItemList().Read(text + "<effectItem name='b'/>");
-    EXPECT_LT(std::clock() - start, 3 * CLOCKS_PER_SEC);  // of processor time
+    EXPECT_LT(std::clock() - start, 3 * CLOCKS_PER_SEC);  // processor time
 }
 
 }  // namespace

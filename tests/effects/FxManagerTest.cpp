@@ -1,4 +1,4 @@
-// The newer effects as the game logic shows them, on cars and elsewhere.
+// The newer effects through the functions that game logics call.
 #include "effects/manager/FxManager.h"
 
 #include <gtest/gtest.h>
@@ -22,9 +22,10 @@ namespace {
 using namespace Platform;
 using namespace Testing;
 
-constexpr Vec3 size{1.6999348f, 4.125952f, 0.9793223f};  // of the car for which effects are made
+// The size of the car for which all effects were made.
+constexpr Vec3 ModelSize{1.6999348f, 4.125952f, 0.9793223f};
 
-constexpr const char* list = R"(<!-- <effectItem name="hidden" fileName="long"/> -->
+constexpr const char* EffectList = R"(<!-- <effectItem name="hidden" fileName="long"/> -->
 <preset name="equipLamp" attatchType="kAttatchLamp" loop="true" posOffset=" 1  2 3 "/>
 <effectItem name="Once" fileName="short"><seq fileName="unused"/><seq fileName="short" next="2"/>
     <seq fileName="long"/></effectItem>
@@ -42,7 +43,7 @@ constexpr const char* list = R"(<!-- <effectItem name="hidden" fileName="long"/>
 <effectGroup name="lit"><item name="lamp"/><item name="always"/></effectGroup>
 <equipffect partName="x" fileName="long"/>)";
 
-StreamWriter FxBody(std::uint32_t length) {
+StreamWriter EffectBody(std::uint32_t length) {
     return StreamWriter().Zeros(12)(std::uint32_t{0}, length).Zeros(2);
 }
 
@@ -53,9 +54,16 @@ SceneNode Square(std::string name, std::vector<StreamWriter> properties) {
             .Body = Triangles({{0, 0, 0}, {1, 0, 0}, {1, 0, 1}}, {{0, 0}, {1, 0}, {1, 1}}, {0, 1, 2, 0})};
 }
 
-SceneNode Sparks(int dst, std::string texture) {
+constexpr int AddsLight = 2, CoversOthers = 6;  // destination factors for blending
+
+SceneNode Sparks(int destinationFactor, std::string texture) {
     Testing::FxEmitter e;
-    e.Life = 1000, e.Interval = 10, e.Count = 1, e.MaxEmits = 1000, e.Dst = dst, e.SizeMin = {1, 1, 1};
+    e.Life = 1000;
+    e.Interval = 10;
+    e.Count = 1;
+    e.MaxEmits = 1000;
+    e.Dst = destinationFactor;
+    e.SizeMin = {1, 1, 1};
     e.Texture = std::move(texture);
     return {.Class = "ReParticle", .Body = ParticleNode{.End = 5000, .Emitters = {e}}.Written()};
 }
@@ -65,14 +73,14 @@ struct FxManagerTest : testing::Test {
         MainThread::Claim();
         GameData::SetRoot(Folder.Path);
         Files::CreateFolders(Folder / "effect/relement");
-        const std::u16string text = ToUtf16(list);
+        const std::u16string text = ToUtf16(EffectList);
         Files::Replace(Folder / "effect/relement/relementeffect.xml",
                        {reinterpret_cast<const std::uint8_t*>(text.data()), text.size() * 2});
-        Save("short", {.Class = "ReFx", .Body = FxBody(100)});
-        Save("long", {.Class = "ReFx", .Body = FxBody(60000)});
+        Save("short", {.Class = "ReFx", .Body = EffectBody(100)});
+        Save("long", {.Class = "ReFx", .Body = EffectBody(60000)});
         Save("wind",
              {.Class = "ReFx",
-              .Body = FxBody(100),
+              .Body = EffectBody(100),
               .Children = {Square("regend_wind_obj07_Geom", {}), Square("regend_wind_obj13_Geom", {})}});
 
         World = SceneObject::Create("world");
@@ -96,10 +104,25 @@ struct FxManagerTest : testing::Test {
         Files::Replace(Folder / ("effect/" + name + ".0m"), root.Written().Bytes);
     }
     static Ref<FxManager> Manager() { return FxManager::I(); }
-    auto Show(std::string_view group, bool loop = false) {
-        return FxManager::F5E26B0(group, Car, size, {}, {}, loop);
+    static const std::vector<std::unique_ptr<FxInstance>>& Playing() { return Manager()->Live(); }
+
+    // The prescribed functions with names that say what they do.
+    enum Times { Once, Repeatedly };
+    static auto ShowGroupOn(const CarRef& car, std::string_view group, FxManager::LampLookup findLamp = {}) {
+        return FxManager::F5E26B0(group, car, ModelSize, {}, std::move(findLamp), false);
     }
-    std::span<const CommandBuffer::Command> Drawn() {
+    auto ShowGroup(std::string_view group, Times times = Once) {
+        return FxManager::F5E26B0(group, Car, ModelSize, {}, {}, times == Repeatedly);
+    }
+    static auto ShowFileOn(const CarRef& car, std::string_view file, Times times, std::string_view item = "",
+                           PortLookup findPipe = {}) {
+        return FxManager::F5E28B5File(item, file, car, ModelSize, std::move(findPipe), {},
+                                      times == Repeatedly);
+    }
+    static void SetEffectLevel(int level) { FxManager::EffectLevel119094C = level; }
+
+    // Runs a frame and returns what it has drawn.
+    std::span<const CommandBuffer::Command> DrawFrame() {
         Frame::Run(0.01);
         return Eye->AfterBlended.at(0)->Recorded();
     }
@@ -110,19 +133,22 @@ struct FxManagerTest : testing::Test {
     std::shared_ptr<FakeCar> Car;
 };
 
-TEST_F(FxManagerTest, ShowsGroupsAndReusesWhatRepeats) {
-    const auto first = Show("ALL"), second = Show("all");
+TEST_F(FxManagerTest, DoesNotStartARepeatingEffectTwice) {
+    const auto first = ShowGroup("ALL");
+    const auto second = ShowGroup("all");
     ASSERT_EQ(first.size(), 3u);
     EXPECT_NE(first[0], second[0]);
     EXPECT_EQ(first[1], second[1]);
-    EXPECT_EQ(Show("all", true)[2], first[2]);
-    const auto file = FxManager::F5E28B5File("always", "short", Car, size, {}, {}, true);
+    EXPECT_EQ(ShowGroup("all", Repeatedly)[2], first[2]);
+    const auto file = ShowFileOn(Car, "short", Repeatedly, "always");
     EXPECT_NE(file, first[1]);
-    EXPECT_EQ(FxManager::F5E28B5File("always", "short", Car, size, {}, {}, true), file);
-    EXPECT_FALSE(FxManager::F5E28B5File("", "nowhere", Car, size, {}, {}, true));
-    EXPECT_EQ(Show("Equip_Lamp_x").size(), 1u);
-    EXPECT_TRUE(Show("none").empty());
+    EXPECT_EQ(ShowFileOn(Car, "short", Repeatedly, "always"), file);
+    EXPECT_FALSE(ShowFileOn(Car, "nowhere", Repeatedly));
+    EXPECT_EQ(ShowGroup("Equip_Lamp_x").size(), 1u);
+    EXPECT_TRUE(ShowGroup("none").empty());
+}
 
+TEST_F(FxManagerTest, GivesGameLogicsTheListOfEffects) {
     const auto items = EffectGroups::Get("all");
     ASSERT_EQ(items.size(), 3u);
     EXPECT_EQ(items[0].Seq.size(), 3u);
@@ -131,79 +157,81 @@ TEST_F(FxManagerTest, ShowsGroupsAndReusesWhatRepeats) {
     EXPECT_NEAR(EffectGroups::Get("wind")[0].SpeedFade(150), 0.25f, 1e-6f);
 }
 
-TEST_F(FxManagerTest, GoesThroughItsStepsAndEndsOneInAFrame) {
-    const auto players = Show("all");
-    const auto& live = Manager()->Live();
-    ASSERT_EQ(live.size(), 3u);
+TEST_F(FxManagerTest, ShowsTheStepsOfAnItemAndEndsOneEffectPerFrame) {
+    const auto players = ShowGroup("all");
+    ASSERT_EQ(Playing().size(), 3u);
     Frame::Run(0.11);
-    EXPECT_EQ(live[0]->Len38, 100u);
-    EXPECT_EQ(live[0]->Seq30, 2u);
+    EXPECT_EQ(Playing()[0]->Length, 100u);
+    EXPECT_EQ(Playing()[0]->NextStep, 2u);
     Frame::Run(0.11);
-    EXPECT_EQ(live[0]->Len38, 60000u);
-    // Without their car all end, however long they are.
-    const Ref<SceneObject> stub = players[2]->Object();
+    EXPECT_EQ(Playing()[0]->Length, 60000u);
+    const Ref<SceneObject> playerObject = players[2]->Object();
     Destroy(Car->Body);
     for (std::size_t left = 3; left-- > 0;) {
         Frame::Run(0.01);
-        EXPECT_EQ(live.size(), left);
+        EXPECT_EQ(Playing().size(), left);
     }
-    EXPECT_FALSE(stub);
+    EXPECT_FALSE(playerObject);
 }
 
-TEST_F(FxManagerTest, RepeatsOneThatAlreadyPlaysOnce) {
-    const auto once = Show("wheels");
-    EXPECT_EQ(Show("wheels", true), once);
-    for (const auto& instance : Manager()->Live()) EXPECT_TRUE(instance->Loop11 && instance->Node4C->B1BF);
+TEST_F(FxManagerTest, RepeatsAnEffectThatWasStartedOnce) {
+    const auto once = ShowGroup("wheels");
+    EXPECT_EQ(ShowGroup("wheels", Repeatedly), once);
+    for (const auto& instance : Playing()) EXPECT_TRUE(instance->Repeats && instance->Root->Repeats);
 }
 
-TEST_F(FxManagerTest, EndsWithItsPlayer) {
+TEST_F(FxManagerTest, EndsAnEffectWhosePlayerIsDestroyed) {
     const auto player = FxManager::SpawnAnchored("long", World, {1, 2, 3}, true, 7, 500);
     ASSERT_TRUE(player);
     World->SetLocalPosition({5, 0, 0});
     Frame::Run(0.01);
-    const FxInstance& instance = *Manager()->Live().at(0);
-    EXPECT_EQ(instance.Node4C->T50, (Vec3{6, 2, 3}));
-    EXPECT_GE(instance.Node4C->T1C0, 500u);
+    const FxInstance& instance = *Playing().at(0);
+    EXPECT_EQ(instance.Root->Position, (Vec3{6, 2, 3}));
+    EXPECT_GE(instance.Root->EffectTime, 500u);
     Destroy(player->Object());
     Frame::Run(0.01);
-    EXPECT_TRUE(Manager()->Live().empty());
+    EXPECT_TRUE(Playing().empty());
 }
+
+// ---- Positions on the car
 
 TEST_F(FxManagerTest, PlacesEffectsByTheCarAndItsSize) {
     Car->Body->SetLocalPosition({10, 0, 0});
     Car->Body->SetLocalRotation(Quat::LookRotation({1, 1, 0}, {-1, 1, 0}));
     FxManager::F5E26B0("all", Car, {3.4f, 4, 2}, {}, {}, false);
     Frame::Run(0.01);
-    const auto& live = Manager()->Live();
-    const FxNode& body = *live.at(1)->Node4C;
-    EXPECT_NEAR(body.S5C.Z, 2.0000768f, 1e-6f);
-    EXPECT_NEAR(live[1]->Off40.Z, 2.0413554f, 1e-6f);
-    EXPECT_NEAR(body.R2C[1], 1, 1e-6f);  // level, though the car climbs
-    EXPECT_NEAR(body.R2C[8], 1, 1e-6f);
-    const FxNode& wheel = *live[2]->Node4C;
-    const Vec3 at = FxCam::G(Car->Wheels[3]->Position());
-    EXPECT_LT(Length(wheel.T50 - at), 1e-5f);
-    EXPECT_NEAR(wheel.R2C[3], 1.3f, 1e-5f);  // mirrored, to the right of the car
+    const FxNode& onBody = *Playing().at(1)->Root;
+    EXPECT_NEAR(onBody.Scale.Z, 2.0000768f, 1e-6f);
+    EXPECT_NEAR(Playing()[1]->Offset.Z, 2.0413554f, 1e-6f);
+    EXPECT_NEAR(onBody.Rotation[1], 1, 1e-6f);  // level, although the car climbs
+    EXPECT_NEAR(onBody.Rotation[8], 1, 1e-6f);
+    const FxNode& onWheel = *Playing()[2]->Root;
+    const Vec3 wheel = FxCam::ToGame(Car->Wheels[3]->Position());
+    EXPECT_LT(Length(onWheel.Position - wheel), 1e-5f);
+    EXPECT_NEAR(onWheel.Rotation[3], 1.3f, 1e-5f);  // mirrored: its x axis points to the left of the car
+
     Car->Body->SetLocalRotation(Quat::LookRotation({0, -1, 0}, {1, 0, 0}));
     Car->Wheels[3] = nullptr;
     Frame::Run(0.01);
-    EXPECT_EQ(body.R2C[4], 1);  // no heading in a dive
-    EXPECT_FALSE(wheel.A0);
+    EXPECT_EQ(onBody.Rotation[4], 1);  // a car that points straight down has no heading
+    EXPECT_FALSE(onWheel.IsActive);
 }
 
-TEST_F(FxManagerTest, RollsWithTheWheels) {
-    Show("wheels");
+TEST_F(FxManagerTest, TurnsEffectsWithTheWheels) {
+    ShowGroup("wheels");
     Car->Speed = {0, 0, 10};
     Frame::Run(0.05);
     float angle = 0;
-    for (const auto& instance : Manager()->Live()) {
-        angle += 1;  // 0.5 units, as far as the radius, for each of those that were asked for together
-        EXPECT_NEAR(instance->Node4C->R2C[4], std::cos(angle), 1e-5f);
-        EXPECT_EQ(instance->Node4C->R2C[0], instance->ItemC->Name == "left" ? 1 : -1);
+    for (const auto& instance : Playing()) {
+        angle += 1;  // 0.5 units at a radius of 0.5, and each effect of the group adds to the same angle
+        EXPECT_NEAR(instance->Root->Rotation[4], std::cos(angle), 1e-5f);
+        EXPECT_EQ(instance->Root->Rotation[0], instance->Item->Name == "left" ? 1 : -1);
     }
 }
 
-TEST_F(FxManagerTest, LetsCarsGoThatKeepTheirEffects) {
+// ---- Cars that disappear or throw exceptions
+
+TEST_F(FxManagerTest, DoesNotKeepCarsAliveThatOwnTheirEffects) {
     struct Owner : FakeCar {
         FxManager::Handle Smoke, Bubbles;
     };
@@ -213,24 +241,24 @@ TEST_F(FxManagerTest, LetsCarsGoThatKeepTheirEffects) {
     car->Smoke = FxManager::SmokeOf(car);
     const auto bubbles = car->Bubbles = FxManager::BubbleGenOf(car);
     FxManager::SetBubble(bubbles, car, true, Car->Wheels[0]);
-    FxManager::F5E28B5File("", "long", car, size, {}, {}, true);
+    ShowFileOn(car, "long", Repeatedly);
     car.reset();
     EXPECT_TRUE(known.expired());
     Frame::Run(0.01);
-    EXPECT_TRUE(Manager()->Live().empty());
-    EXPECT_FALSE(std::dynamic_pointer_cast<FxBubble::Gen>(bubbles)->OnC);
+    EXPECT_TRUE(Playing().empty());
+    EXPECT_FALSE(std::dynamic_pointer_cast<FxBubble::Emitter>(bubbles)->IsOn);
     FxManager::DropBubble(bubbles);
-    // One whose lookup of its pipes knows it goes with its model.
-    const auto burning = std::make_shared<Owner>();
-    burning->Body = SceneObject::Create("model", World);
-    burning->Smoke = FxManager::BlackSmokeOf(burning, [burning](int) { return Place(); });
-    Destroy(burning->Body);
+
+    // The function that finds the pipes owns the car. It is released when the car's model is gone.
+    const auto smoking = std::make_shared<Owner>();
+    smoking->Body = SceneObject::Create("model", World);
+    smoking->Smoke = FxManager::BlackSmokeOf(smoking, [smoking](int) { return Place(); });
+    Destroy(smoking->Body);
     Frame::Run(0.01);
-    EXPECT_EQ(burning.use_count(), 1);
+    EXPECT_EQ(smoking.use_count(), 1);
 }
 
-// Whatever one car's answers throw, the others keep their effects, and what is gone is released.
-TEST_F(FxManagerTest, LosesTheEffectsOfAFaultyCarAlone) {
+TEST_F(FxManagerTest, HidesOnlyTheEffectsOfACarThatThrows) {
     struct Faulty : FakeCar {
         bool IsFaulty = false;
         Place Model() const override {
@@ -238,53 +266,51 @@ TEST_F(FxManagerTest, LosesTheEffectsOfAFaultyCarAlone) {
             return Body;
         }
     };
-    Save("lasting", {.Class = "ReFx", .Body = FxBody(60000), .Children = {Square("part", {})}});
+    Save("lasting", {.Class = "ReFx", .Body = EffectBody(60000), .Children = {Square("part", {})}});
     std::array<std::shared_ptr<Faulty>, 4> cars;
     std::vector<FxManager::Handle> smokes, bubbles;
     for (auto& car : cars) {
         car = std::make_shared<Faulty>();
         car->Body = SceneObject::Create("model", World);
         car->Wheels = Car->Wheels;
-        FxManager::F5E28B5File("", "lasting", car, size, {}, {}, true);
+        ShowFileOn(car, "lasting", Repeatedly);
         FxManager::SetSmoke(smokes.emplace_back(FxManager::SmokeOf(car)), true, 0);
         FxManager::SetBubble(bubbles.emplace_back(FxManager::BubbleGenOf(car)), car, true, Car->Wheels[0]);
     }
     for (int i = 0; i < 3; ++i) Frame::Run(0.5);
-    EXPECT_EQ(Drawn().size(), 9u);  // all bubbles at once
+    EXPECT_EQ(DrawFrame().size(), 9u);  // for each car an effect and smoke, and one draw for all bubbles
     cars[0]->IsFaulty = cars[3]->IsFaulty = true;
     Destroy(cars[1]->Body);
-    EXPECT_EQ(Drawn().size(), 3u);
+    EXPECT_EQ(DrawFrame().size(), 3u);
     EXPECT_EQ(smokes[1].use_count(), 1);
     cars[0]->IsFaulty = cars[3]->IsFaulty = false;
-    EXPECT_EQ(Drawn().size(), 7u);
-    for (const auto& gen : bubbles) FxManager::DropBubble(gen);
-    for (int i = 0; i < 3; ++i) Frame::Run(1);  // until their bubbles have burst
+    EXPECT_EQ(DrawFrame().size(), 7u);
+    for (const auto& emitter : bubbles) FxManager::DropBubble(emitter);
+    for (int i = 0; i < 3; ++i) Frame::Run(1);  // until all bubbles have burst
 }
 
-// A group goes on without what its lamp has failed for.
-TEST_F(FxManagerTest, ShowsTheRestOfAGroupWhoseLampFails) {
-    const auto lamp = []() -> Place { throw InvalidOperationException("no lamp"); };
-    EXPECT_EQ(FxManager::F5E26B0("lit", Car, size, {}, lamp, false).size(), 1u);
-    EXPECT_EQ(Car->Body->ChildCount(), 5u);  // four wheels, and its player
+TEST_F(FxManagerTest, ShowsTheRestOfAGroupIfTheLampCannotBeFound) {
+    const auto findLamp = []() -> Place { throw InvalidOperationException("no lamp"); };
+    EXPECT_EQ(ShowGroupOn(Car, "lit", findLamp).size(), 1u);
+    EXPECT_EQ(Car->Body->ChildCount(), 5u);  // four wheels, and one player
 }
 
-TEST_F(FxManagerTest, StartsEffectsWhileItAsksForALamp) {
+TEST_F(FxManagerTest, AllowsNewEffectsWhileItAsksForALamp) {
     int left = 0;
-    const auto lamp = [&] {
+    const auto findLamp = [&] {
         for (; left > 0; --left) FxManager::SpawnAnchored("long", World, {}, false, 0, 0);
         return Place();
     };
-    FxManager::F5E26B0("Equip_Lamp_x", Car, size, {}, lamp, false);
+    ShowGroupOn(Car, "Equip_Lamp_x", findLamp);
     left = 100;
     Frame::Run(0.01);
-    EXPECT_EQ(Manager()->Live().size(), 101u);
-    for (const auto& instance : Manager()->Live())
-        if (instance->Stub) Destroy(instance->Stub->Object());
+    EXPECT_EQ(Playing().size(), 101u);
+    for (const auto& instance : Playing())
+        if (instance->Player) Destroy(instance->Player->Object());
     for (int i = 0; i < 101; ++i) Frame::Run(0);
 }
 
-// A lookup may be the last to know its car.
-TEST_F(FxManagerTest, StartsEffectsOfACarThatEndsWithItsEffect) {
+TEST_F(FxManagerTest, AllowsNewEffectsWhileACarIsDestroyedWithItsLastEffect) {
     struct Farewell : FakeCar {
         ~Farewell() override {
             for (int i = 0; i < 100; ++i) FxManager::SpawnAnchored("short", Body, {}, false, 0, 0);
@@ -292,69 +318,74 @@ TEST_F(FxManagerTest, StartsEffectsOfACarThatEndsWithItsEffect) {
     };
     auto car = std::make_shared<Farewell>();
     car->Body = World;
-    FxManager::F5E28B5File(
-        "", "short", car, size, [car](int) { return Place(); }, {}, false);
+    ShowFileOn(car, "short", Once, "", [car](int) { return Place(); });  // owns the car
     car.reset();
-    Show("all");
+    ShowGroup("all");
     Frame::Run(0.11);
-    EXPECT_EQ(Manager()->Live().size(), 103u);
+    EXPECT_EQ(Playing().size(), 103u);
     for (int i = 0; i < 103; ++i) Frame::Run(0.2);
 }
 
+// ---- Tints and the effect level
+
 TEST_F(FxManagerTest, TintsWindBySpeed) {
-    Show("wind", true);
-    const FxNode& root = *Manager()->Live().at(0)->Node4C;
-    const auto tint = [&](float kmh) {
+    ShowGroup("wind", Repeatedly);
+    const FxNode& root = *Playing().at(0)->Root;
+    const auto tintAt = [&](float kmh) {
         Car->Kmh = kmh;
         Frame::Run(0.01);
         EXPECT_FALSE(root.Children[1]->HasSpeedTint);
-        return root.Children[0]->Tint17C;
+        return root.Children[0]->SpeedTint;
     };
-    EXPECT_EQ(tint(0), 0xFFFF0000u);
-    EXPECT_EQ(tint(25), 0xBE4000BFu);  // its alpha of 1.75 wraps
-    EXPECT_EQ(tint(100), 0x800000FFu);
-    EXPECT_EQ(Drawn().size(), 2u);
-    tint(300);  // without any alpha
-    EXPECT_TRUE(Drawn().empty());
+    EXPECT_EQ(tintAt(0), 0xFFFF0000u);
+    EXPECT_EQ(tintAt(25), 0xBE4000BFu);  // the alpha of 1.75 does not fit into its byte
+    EXPECT_EQ(tintAt(100), 0x800000FFu);
+    EXPECT_EQ(DrawFrame().size(), 2u);
+    tintAt(300);  // with an alpha of 0
+    EXPECT_TRUE(DrawFrame().empty());
 }
 
-TEST_F(FxManagerTest, ShowsEffectsAgainThatTheLevelHadHidden) {
-    Save("lasting", {.Class = "ReFx", .Body = FxBody(60000), .Children = {Square("part", {})}});
-    FxManager::F5E28B5File("", "lasting", Car, size, {}, {}, false);
+TEST_F(FxManagerTest, ShowsEffectsAgainWhenTheLevelNoLongerHidesThem) {
+    Save("lasting", {.Class = "ReFx", .Body = EffectBody(60000), .Children = {Square("part", {})}});
+    ShowFileOn(Car, "lasting", Once);
     for (const int level : {0, 3, 0}) {
-        FxManager::EffectLevel119094C = level;
-        EXPECT_EQ(Drawn().size(), level == 0 ? 1u : 0u);
+        SetEffectLevel(level);
+        EXPECT_EQ(DrawFrame().size(), level == 0 ? 1u : 0u);
     }
 }
 
-TEST_F(FxManagerTest, DrawsInAsFewStepsAsTheOrderAllows) {
-    const auto add = Blend(5, 2), mix = Blend(5, 6);
-    SceneNode root{.Class = "ReFx", .Body = FxBody(60000), .Children = {Square("part", {add})}};
+// ---- Drawing
+
+TEST_F(FxManagerTest, JoinsDrawsAsFarAsTheirOrderAllows) {
+    const auto additive = Blend(5, AddsLight), covering = Blend(5, CoversOthers);
+    SceneNode root{.Class = "ReFx", .Body = EffectBody(60000), .Children = {Square("part", {additive})}};
     SceneNode same = root.Children[0];
-    same.Body =
-        StreamWriter().Zeros(12)(std::uint16_t{0x27BB}, std::uint16_t{5});  // the first one's triangles
+    // Refers to the triangles of the first node.
+    same.Body = StreamWriter().Zeros(12)(std::uint16_t{0x27BB}, std::uint16_t{5});
     root.Children.insert(root.Children.end(), 599, same);
-    root.Children.insert(root.Children.end(), {Square("glass", {mix}), same, same});
-    root.Children.insert(root.Children.end(), {Sparks(2, ""), Sparks(2, ""), Sparks(6, ""), Sparks(2, "")});
+    root.Children.insert(root.Children.end(), {Square("glass", {covering}), same, same});
+    root.Children.insert(root.Children.end(), {Sparks(AddsLight, ""), Sparks(AddsLight, ""),
+                                               Sparks(CoversOthers, ""), Sparks(AddsLight, "")});
     Save("many", root);
     ASSERT_TRUE(FxManager::SpawnAnchored("many", World, {}, false, 0, 100));
-    std::vector<std::size_t> places;
+    std::vector<std::size_t> meshes;
     std::vector<int> indices;
-    for (const auto& command : Drawn()) {
-        places.push_back(command.Places.size());
+    for (const auto& command : DrawFrame()) {
+        meshes.push_back(command.Places.size());
         indices.push_back(command.Shape->SubMeshes().at(command.SubMesh).IndexCount);
     }
-    EXPECT_EQ(places, (std::vector<std::size_t>{500, 100, 1, 2, 1, 1, 1}));
+    EXPECT_EQ(meshes, (std::vector<std::size_t>{500, 100, 1, 2, 1, 1, 1}));
     EXPECT_EQ(indices, (std::vector<int>{3, 3, 3, 3, 144, 72, 72}));
     FxRenderer::TestSkip = {"GLASS", "#part"};
-    EXPECT_EQ(Drawn().size(), 3u);
+    EXPECT_EQ(DrawFrame().size(), 3u);
     FxRenderer::TestSkip.clear();
 }
 
-TEST_F(FxManagerTest, TakesNoMemoryFromFrameToFrame) {
-    SceneNode root{
-        .Class = "ReFx", .Body = FxBody(60000), .Children = {Sparks(2, "a long name of a texture")}};
-    root.Children.push_back(Square("part", {Blend(5, 2), Skin("a long name of a texture")}));
+TEST_F(FxManagerTest, AllocatesNoMemoryInASteadyFrame) {
+    // The name is too long to fit into a std::string without an allocation.
+    const std::string texture = "a long name of a texture";
+    SceneNode root{.Class = "ReFx", .Body = EffectBody(60000), .Children = {Sparks(AddsLight, texture)}};
+    root.Children.push_back(Square("part", {Blend(5, AddsLight), Skin(texture)}));
     Save("steady", root);
     FxManager::SpawnAnchored("steady", World, {}, false, 0, 0);
     for (int i = 0; i < 120; ++i) Frame::Run(0.01);
@@ -363,18 +394,20 @@ TEST_F(FxManagerTest, TakesNoMemoryFromFrameToFrame) {
     EXPECT_EQ(Testing::HeapUse::Allocations, before);
 }
 
-TEST_F(FxManagerTest, SmokesAndBubbles) {
+// ---- Smoke and bubbles
+
+TEST_F(FxManagerTest, SmokesFromTheRearWheelsAndBlowsBubblesAtLowSpeed) {
     const auto smoke = FxManager::SmokeOf(Car);
     EXPECT_EQ(FxManager::SmokeOf(Car), smoke);
-    const auto& particles = std::dynamic_pointer_cast<FxSmoke>(smoke)->Live();
+    const auto& particles = std::dynamic_pointer_cast<FxSmoke>(smoke)->Particles();
     FxManager::SetSmoke(smoke, true, -5);
     for (int i = 0; i < 2; ++i) Frame::Run(0.02);
     EXPECT_TRUE(particles.empty());
     Frame::Run(1);
     EXPECT_EQ(particles.size(), 32u);  // of both rear wheels
-    EXPECT_EQ(particles[0].p7 - particles[1].p7, 62u);
-    EXPECT_EQ(Drawn().size(), 1u);
-    // Back in sight after a minute: nothing older than its life.
+    EXPECT_EQ(particles[0].BornAt - particles[1].BornAt, 62u);
+    EXPECT_EQ(DrawFrame().size(), 1u);
+    // A car that comes back into view after a minute has no more particles than live at the same time.
     Car->Body->SetLocalPosition({0, 0, 100});
     for (int i = 0; i < 60; ++i) Frame::Run(1);
     EXPECT_TRUE(particles.empty());
@@ -382,45 +415,48 @@ TEST_F(FxManagerTest, SmokesAndBubbles) {
     Frame::Run(0.01);
     EXPECT_EQ(particles.size(), 66u);
 
-    const auto gen = FxManager::BubbleGenOf(Car);
-    const auto& source = *std::dynamic_pointer_cast<FxBubble::Gen>(gen);
-    Car->Kmh = source.Limit30;
-    FxManager::SetBubble(gen, Car, true, Car->Wheels[0]);
-    EXPECT_FALSE(source.OnC);
+    const auto bubbles = FxManager::BubbleGenOf(Car);
+    const auto& emitter = *std::dynamic_pointer_cast<FxBubble::Emitter>(bubbles);
+    Car->Kmh = emitter.SpeedLimit;
+    FxManager::SetBubble(bubbles, Car, true, Car->Wheels[0]);
+    EXPECT_FALSE(emitter.IsOn);
     Car->Kmh = 20;
-    FxManager::SetBubble(gen, Car, true, Car->Wheels[0]);
-    FxManager::SetBubble(smoke, Car, true, Car->Wheels[0]);
+    FxManager::SetBubble(bubbles, Car, true, Car->Wheels[0]);
+    FxManager::SetBubble(smoke, Car, true, Car->Wheels[0]);  // a wrong handle has no effect
     Frame::Run(0.01);
-    EXPECT_EQ(source.Alive2C, 7);
-    EXPECT_EQ(Drawn().size(), 2u);
-    FxManager::DropBubble(gen);
+    EXPECT_EQ(emitter.LiveBubbles, 7);
+    EXPECT_EQ(DrawFrame().size(), 2u);
+    FxManager::DropBubble(bubbles);
     FxManager::SetSmoke(smoke, false, 0);
     for (int i = 0; i < 5; ++i) Frame::Run(1);
-    EXPECT_EQ(source.Alive2C, 0);
+    EXPECT_EQ(emitter.LiveBubbles, 0);
     EXPECT_TRUE(particles.empty());
 
+    // Smoke without a car may be drawn before a LateUpdate removes it.
     FxManager::SmokeOf(nullptr);
-    Manager()->OnPreCullCam(*Eye);  // asked for after the late steps of the frame
+    Manager()->OnPreCullCam(*Eye);
 }
 
-TEST_F(FxManagerTest, TakesNoFileForMissingThatTheDiskRefuses) {
+// ---- Files and diagnostics
+
+TEST_F(FxManagerTest, ReadsFilesAgainThatTheDiskCouldNotRead) {
     struct List {
         std::string Text;
         void Read(std::string_view text) { Text = text; }
     };
     Files::Replace(Folder / "effect/bubbletest.xml", "<bubble particles='3'/>");
     Demo::DiskFaults::FailReads(1 << 30);
-    EXPECT_EQ(FxBubble::NewGen()->N28, 7);
+    EXPECT_EQ(FxBubble::NewEmitter()->BubbleCount, 7);
     EXPECT_EQ(KnownEffectList<List>().Text, "");
     Demo::DiskFaults::FailReads(0);
-    EXPECT_EQ(FxBubble::NewGen()->N28, 3);
+    EXPECT_EQ(FxBubble::NewEmitter()->BubbleCount, 3);
     EXPECT_TRUE(Testing::RunUntil([] { return !KnownEffectList<List>().Text.empty(); }));
 }
 
-TEST_F(FxManagerTest, AnswersDevelopers) {
-    Show("all");
+TEST_F(FxManagerTest, RunsConsoleCommands) {
+    ShowGroup("all");
     const Testing::CaughtLog log;
-    Manager()->Live()[0]->Node4C->S5C = {-0.0001f, 1, -0.0f};
+    Playing()[0]->Root->Scale = {-0.0001f, 1, -0.0f};
     EXPECT_EQ(FxManager::TestCmd({"fx"}), "instances 3");
     EXPECT_EQ(log.Count("FXD inst item=always file=long"), 1);
     EXPECT_EQ(log.Count("rootScl 0.000 1.000 0.000"), 1);

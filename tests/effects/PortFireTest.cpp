@@ -1,3 +1,4 @@
+// The flames from the exhaust pipes.
 #include "effects/cars/PortFire.h"
 
 #include <gtest/gtest.h>
@@ -31,19 +32,23 @@ struct PortFireTest : testing::Test {
         Frame::Run(0);
     }
 
-    Ref<SceneObject> Model(const std::vector<Vec3>& ports) const {
+    Ref<SceneObject> Model(const std::vector<Vec3>& pipes) const {
         const auto model = SceneObject::Create("model", Root);
-        for (const Vec3& at : ports) {
-            const auto port = SceneObject::Create("port", model);
-            port->SetLocalPosition(at);
-            port->Add<World::PortPoint>()->Scale = 0.1f;
+        for (const Vec3& position : pipes) {
+            const auto pipe = SceneObject::Create("port", model);
+            pipe->SetLocalPosition(position);
+            pipe->Add<World::PortPoint>()->Scale = 0.1f;
         }
         return model;
     }
     Mesh& Flames() const { return *Fire->Object()->Get<MeshRenderer>()->Shape; }
-    int Count() const { return Flames().VertexCount() / 4; }
+    int FlameCount() const { return Flames().VertexCount() / 4; }
+    Vec3 FirstFlame() const {
+        const auto corners = Flames().Positions();
+        return (corners.at(0) + corners.at(2)) * 0.5f;
+    }
 
-    Testing::CaughtLog Said;
+    Testing::CaughtLog Log;
     Ref<SceneObject> Root = SceneObject::Create("world");
     std::shared_ptr<FakeCar> Car = std::make_shared<FakeCar>();
     Ref<PortFire> Fire = PortFire::Attach(Car);
@@ -51,68 +56,69 @@ struct PortFireTest : testing::Test {
 
 TEST_F(PortFireTest, BurnsAtEveryPipeWhileTheCarBoosts) {
     Frame::Run(0.1);
-    EXPECT_EQ(Said.Last(), "port fire: 2 pipes, first at (0.25, 1.00, 2.00) size 0.10");
-    EXPECT_EQ(Count(), 0);
+    EXPECT_EQ(Log.Last(), "port fire: 2 pipes, first at (0.25, 1.00, 2.00) size 0.10");
+    EXPECT_EQ(FlameCount(), 0);
     Frame::Run(0.0801);
-    EXPECT_EQ(Count(), 20);  // one each 8 ms
-    const auto newest = [&] {
-        const auto at = Flames().Positions();
-        return (at.at(0) + at.at(2)) * 0.5f;
-    };
-    EXPECT_LT(Length(newest() - Vec3{0.25f, 1, 2}), 1e-4f);
+    EXPECT_EQ(FlameCount(), 20);                                 // one every 8 ms from each pipe
+    EXPECT_LT(Length(FirstFlame() - Vec3{0.25f, 1, 2}), 1e-4f);  // just created
     Car->Body->SetLocalPosition({0, 5, 0});
     Frame::Run(0);
-    EXPECT_LT(Length(newest() - Vec3{0.25f, 6, 2}), 1e-4f);  // they go with the car
-    for (const Vec3& at : Flames().Positions()) EXPECT_TRUE(at.Z > 1.8f && at.Z < 2.9f) << at.Z;
+    EXPECT_LT(Length(FirstFlame() - Vec3{0.25f, 6, 2}), 1e-4f);  // flames move with the car
+    for (const Vec3& corner : Flames().Positions())
+        EXPECT_TRUE(corner.Z > 1.8f && corner.Z < 2.9f) << corner.Z;
 
     Fire->On = false;
     Frame::Run(0.15);
-    EXPECT_GT(Count(), 0);
+    EXPECT_GT(FlameCount(), 0);
     Frame::Run(0.1);
-    EXPECT_EQ(Count(), 0);
+    EXPECT_EQ(FlameCount(), 0);
 
     Fire->On = true;
     Frame::Run(0.01);
-    Frame::Run(3);  // after a long frame only what still lives
-    EXPECT_EQ(Count(), 50);
+    Frame::Run(3);  // flames whose life is already over are not created
+    EXPECT_EQ(FlameCount(), 50);
 }
 
-TEST_F(PortFireTest, FollowsTheCarsModelAndState) {
+TEST_F(PortFireTest, FindsThePipesOfANewModelAndWaitsForTheCar) {
     Frame::Run(0.1);
     Frame::Run(0.1);
     Destroy(Car->Body);
     Car->Body = Model({{}});
     Frame::Run(0.1);
-    EXPECT_EQ(Said.Last(), "port fire: 1 pipes, first at (0.00, 0.00, 0.00) size 0.10");
-    EXPECT_EQ(Count(), 0);
+    EXPECT_EQ(Log.Last(), "port fire: 1 pipes, first at (0.00, 0.00, 0.00) size 0.10");
+    EXPECT_EQ(FlameCount(), 0);
     Frame::Run(0.1001);
-    EXPECT_EQ(Count(), 12);
+    EXPECT_EQ(FlameCount(), 12);
     Car->IsReady = false;
     Frame::Run(1);
-    EXPECT_EQ(Count(), 12);
-    Car->IsReady = true;
-    for (const int quiet : {0, 1}) {
-        World::GraphicsQuality::Set(quiet ? 3 : 0, false);
-        Fire->SetBoostType(quiet ? 7 : 0);
+    EXPECT_EQ(FlameCount(), 12);
+}
+
+TEST_F(PortFireTest, DoesNotBurnAtTheLowestGraphicsLevelOrWithABoostWithoutFlames) {
+    struct Case {
+        int GraphicsLevel, BoostType;
+    };
+    for (const auto& [level, boostType] : {Case{0, 0}, Case{3, 7}}) {
+        World::GraphicsQuality::Set(level, false);
+        Fire->SetBoostType(boostType);
         Frame::Run(0.3);
         Frame::Run(0.1);
-        EXPECT_EQ(Count(), 0);
+        EXPECT_EQ(FlameCount(), 0);
     }
 }
 
-TEST_F(PortFireTest, BeginsOtherBoostsWithAPulse) {
+TEST_F(PortFireTest, StartsTypedBoostsWithAPulseOfLargerFlames) {
     Fire->SetBoostType(3);
     const auto size = [&] {
-        const auto at = Flames().Positions();
-        return Length(at.at(0) - at.at(1)) / 2;
+        const auto corners = Flames().Positions();
+        return Length(corners.at(0) - corners.at(1)) / 2;
     };
     Frame::Run(0.1);
     Frame::Run(0.05);
     EXPECT_TRUE(size() >= 0.75f * 0.69f && size() < 0.75f * 1.31f);
     Frame::Run(0.25);
     EXPECT_TRUE(size() >= 0.3f * 0.69f && size() < 0.3f * 1.31f);
-    const auto at = Flames().Positions();
-    EXPECT_NEAR((at[0].Z + at[2].Z) / 2, 2.5f, 1e-4f);  // half a unit from the pipe
+    EXPECT_NEAR(FirstFlame().Z, 2.5f, 1e-4f);  // half a unit from the pipe
 }
 
 }  // namespace

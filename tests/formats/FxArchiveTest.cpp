@@ -1,4 +1,4 @@
-// Files of effects.
+// Reads files of effects and scenes, including damaged ones.
 #include "formats/effects/FxArchive.h"
 
 #include <gtest/gtest.h>
@@ -15,11 +15,17 @@ namespace {
 using namespace Platform;
 using namespace Testing;
 
-TEST(FxArchiveTest, ReadsNodesWithAllTheyHave) {
+TEST(FxArchiveTest, ReadsNodesWithPropertiesTrianglesAndEmitters) {
     Testing::FxEmitter emitter;
-    emitter.Name = "sparks", emitter.Life = 700, emitter.Texture = "Spark", emitter.HasAni = true;
-    emitter.AniSpdMin = 8, emitter.Pivot = 7, emitter.ExtraVel = 0.5f, emitter.Alpha = {{0, 1000}, {1, 0}};
-    const StreamWriter moving = Floats({{0, {0}}, {500, {2}}});
+    emitter.Name = "sparks";
+    emitter.Life = 700;
+    emitter.Texture = "Spark";
+    emitter.HasAni = true;
+    emitter.AniSpdMin = 8;
+    emitter.Pivot = 7;
+    emitter.ExtraVel = 0.5f;
+    emitter.Alpha = {{0, 1000}, {1, 0}};
+    const StreamWriter values = Floats({{0, {0}}, {500, {2}}});
     const SceneNode root{
         .Name = "root",
         .Class = "ReFx",
@@ -33,7 +39,7 @@ TEST(FxArchiveTest, ReadsNodesWithAllTheyHave) {
         .Body = StreamWriter().Zeros(12)(std::uint32_t{1}, std::uint32_t{3000}, true, false),
         .Children = {{.Name = "ring",
                       .Class = "ReTriList",
-                      .Properties = {Skin("Glow", {moving, {}, {}, {}, moving}, moving),
+                      .Properties = {Skin("Glow", {values, {}, {}, {}, values}, values),
                                      Visible({{0, true}, {9, false}})},
                       .Body = Triangles({{1, 2, 3}}, {{4, 5}}, {0, 0, 0})},
                      {.Name = "layer",
@@ -41,39 +47,39 @@ TEST(FxArchiveTest, ReadsNodesWithAllTheyHave) {
                       .Body = ParticleNode{.Start = 200, .End = 800, .Emitters = {emitter}}.Written()}}};
     StreamWriter file = root.Written();
     FxArchive archive(file.Bytes);
-    const auto effect = std::dynamic_pointer_cast<const FxFxDef>(archive.Obj());
+    const auto effect = std::dynamic_pointer_cast<const FxFxDef>(archive.ReadObject());
     ASSERT_TRUE(effect);
-    EXPECT_EQ(effect->Length1C8, 3000u);
-    EXPECT_TRUE(effect->BA0 && effect->B1BE && effect->Layers1B8);
-    EXPECT_EQ(effect->Alpha->Dst14, 2u);
-    EXPECT_EQ(effect->Back->Mode0C, 3u);
-    EXPECT_EQ(effect->PrsA8->Pos40->V, (std::vector<float>{1, 2, 3}));
-    EXPECT_EQ(effect->PrsA8->Rot44->Axes.at(2).D, std::vector<float>{4});
+    EXPECT_EQ(effect->Length, 3000u);
+    EXPECT_TRUE(effect->IsActive && effect->OutlivesLength && effect->WaitsForParticles);
+    EXPECT_EQ(effect->Alpha->DestinationFactor, 2u);
+    EXPECT_EQ(effect->BackFaces->Mode, 3u);
+    EXPECT_EQ(effect->Placement->Position->Values, (std::vector<float>{1, 2, 3}));
+    EXPECT_EQ(effect->Placement->Rotation->Axes.at(2).OutHandles, std::vector<float>{4});
 
     const auto ring = std::dynamic_pointer_cast<const FxTriDef>(effect->Children.at(0));
-    EXPECT_EQ(ring->TexC0->File, "Glow");
-    EXPECT_TRUE(ring->TexC0->Uv40[0] && !ring->TexC0->Uv40[1] && ring->TexC0->Uv40[4]);
-    EXPECT_EQ(ring->TexC0->Alpha15C->Keys40->V, (std::vector<float>{0, 2}));
-    EXPECT_EQ(ring->VisA4->Keys->T, (std::vector<std::uint32_t>{0, 9}));
-    EXPECT_EQ(ring->Tri->Pos.at(0), (Vec3{1, 2, 3}));
-    EXPECT_EQ(ring->Tri->Uv.at(0), (Vec2{4, 5}));
+    EXPECT_EQ(ring->Texture->File, "Glow");
+    EXPECT_TRUE(ring->Texture->Uv[0] && !ring->Texture->Uv[1] && ring->Texture->Uv[4]);
+    EXPECT_EQ(ring->Texture->Alpha->Keys->Values, (std::vector<float>{0, 2}));
+    EXPECT_EQ(ring->Visibility->Keys->Times, (std::vector<std::uint32_t>{0, 9}));
+    EXPECT_EQ(ring->Triangles->Positions.at(0), (Vec3{1, 2, 3}));
+    EXPECT_EQ(ring->Triangles->Uv.at(0), (Vec2{4, 5}));
 
     const auto layer = std::dynamic_pointer_cast<const FxLayerDef>(effect->Children.at(1));
-    EXPECT_EQ(layer->E1A0, 800u);
-    const FxEmitterDef& read = *layer->Emitters1C0.at(0);
+    EXPECT_EQ(layer->EmitsUntil, 800u);
+    const FxEmitterDef& read = *layer->Emitters.at(0);
     EXPECT_EQ(read.Name, "sparks");
-    EXPECT_EQ(read.TexF0, "Spark");
-    EXPECT_EQ(read.Spd14, 8);
-    EXPECT_EQ(read.Pivot11D, 7);
-    EXPECT_EQ(read.Extra120, 0.5f);
-    EXPECT_EQ(read.AlphaE0.N(), 2u);
+    EXPECT_EQ(read.PlainTexture, "Spark");
+    EXPECT_EQ(read.SliceSpeed, 8);
+    EXPECT_EQ(read.Pivot, 7);
+    EXPECT_EQ(read.Scatter, 0.5f);
+    EXPECT_EQ(read.AlphaKeys.Count(), 2u);
 }
 
-TEST(FxArchiveTest, SaysWhatItCannotRead) {
+TEST(FxArchiveTest, NamesWhatIsWrongWithADamagedFile) {
     const auto controller = [](const StreamWriter& keys) {
         return StreamWriter().Object("FloatTontroller", 1).Append(Clock()).Inline(2).Append(keys);
     };
-    // Each node names the one before twice: 2^40 nodes from some kilobytes.
+    // Each node contains the previous one twice: 2^40 nodes in a few kilobytes.
     StreamWriter nested = SceneNode().Written();
     for (std::uint16_t i = 1; i < 40; ++i) {
         StreamWriter next;
@@ -84,7 +90,7 @@ TEST(FxArchiveTest, SaysWhatItCannotRead) {
     StreamWriter crowd;
     crowd(0, 100, false).Zeros(6)(std::uint32_t{4097}).Append(Emitter({}));
     for (int i = 0; i < 4096; ++i) crowd(std::uint16_t{0x47BB}, std::uint16_t{1});
-    // The same two million bytes of remarks for each of many nodes.
+    // 130 nodes that refer to the same two megabytes of text.
     const auto remarks = [](const StreamWriter& record) {
         return SceneNode{.Class = "ReFx", .Body = StreamWriter().Zeros(21)(true).Append(record)};
     };
@@ -103,7 +109,7 @@ TEST(FxArchiveTest, SaysWhatItCannotRead) {
     };
     for (const auto& [file, complaint] : cases) {
         try {
-            FxArchive(file.Bytes).Obj();
+            FxArchive(file.Bytes).ReadObject();
             ADD_FAILURE() << complaint;
         } catch (const Exception& error) {
             EXPECT_EQ(error.what(), complaint);
@@ -111,43 +117,45 @@ TEST(FxArchiveTest, SaysWhatItCannotRead) {
     }
 }
 
-TEST(FxArchiveTest, TakesNoTrackOfAnotherKind) {
-    // Places by the track of a single value that came before.
-    const StreamWriter places =
+TEST(FxArchiveTest, IgnoresAReferenceToATrackOfAnotherKind) {
+    // The track of positions is a reference to an earlier track of floats.
+    const StreamWriter placement =
         StreamWriter()
             .Object("PRSTontroller", 3)
             .Append(Clock())(true, std::uint16_t{0x27BB}, std::uint16_t{2}, false, false)
             .Zeros(24);
-    const StreamWriter file = SceneNode{.Properties = {Floats({{0, {1}}}), places}}.Written();
-    const auto node = std::dynamic_pointer_cast<const FxNodeDef>(FxArchive(file.Bytes).Obj());
-    ASSERT_TRUE(node && node->FloatSlot && node->PrsA8);
-    EXPECT_FALSE(node->PrsA8->Pos40);
+    const StreamWriter file = SceneNode{.Properties = {Floats({{0, {1}}}), placement}}.Written();
+    const auto node = std::dynamic_pointer_cast<const FxNodeDef>(FxArchive(file.Bytes).ReadObject());
+    ASSERT_TRUE(node && node->Fade && node->Placement);
+    EXPECT_FALSE(node->Placement->Position);
 }
 
-// Both runtimes read the same bytes, each by its own rules.
 TEST(FxArchiveTest, ReadsScenesLessStrictlyThanEffects) {
-    const StreamWriter places = StreamWriter()
-                                    .Object("PRSTontroller", 1)
-                                    .Append(Clock())(true, std::uint16_t{0x1234}, std::uint16_t{3})
-                                    .Append(Track(1, {{0, {1, 2, 3}}}, 16))(false, false)
-                                    .Zeros(24);
-    FxArchive scene(places.Bytes, FxArchive::Kind::Scene);
-    const auto placed = std::dynamic_pointer_cast<const FxPrsDef>(scene.Obj());
-    ASSERT_TRUE(placed && placed->Pos40);
-    EXPECT_EQ(placed->Pos40->V, (std::vector<float>{1, 2, 3}));
-    EXPECT_THROW(FxArchive(places.Bytes).Obj(), InvalidDataException);
+    // The record of the positions has an unknown tag.
+    const StreamWriter placement = StreamWriter()
+                                       .Object("PRSTontroller", 1)
+                                       .Append(Clock())(true, std::uint16_t{0x1234}, std::uint16_t{3})
+                                       .Append(Track(1, {{0, {1, 2, 3}}}, 16))(false, false)
+                                       .Zeros(24);
+    FxArchive scene(placement.Bytes, FxArchive::Kind::Scene);
+    const auto fromScene = std::dynamic_pointer_cast<const FxPrsDef>(scene.ReadObject());
+    ASSERT_TRUE(fromScene && fromScene->Position);
+    EXPECT_EQ(fromScene->Position->Values, (std::vector<float>{1, 2, 3}));
+    EXPECT_THROW(FxArchive(placement.Bytes).ReadObject(), InvalidDataException);
 
     StreamWriter emitter = Emitter({});
-    emitter.Bytes.resize(emitter.Bytes.size() - 21);  // from its version, "1", on
+    // Replaces the version "1" and all that follows it.
+    emitter.Bytes.resize(emitter.Bytes.size() - 21);
     emitter.Text(" +01").Zeros(8)(std::uint8_t{4}, false, 0.5f, false);
     for (const auto& [kind, extra] :
          {std::pair(FxArchive::Kind::Scene, 0.5f), std::pair(FxArchive::Kind::Effect, 0.0f)}) {
-        const auto read = std::dynamic_pointer_cast<const FxEmitterDef>(FxArchive(emitter.Bytes, kind).Obj());
-        EXPECT_EQ(read->Extra120, extra);
+        const auto read =
+            std::dynamic_pointer_cast<const FxEmitterDef>(FxArchive(emitter.Bytes, kind).ReadObject());
+        EXPECT_EQ(read->Scatter, extra);
     }
 }
 
-TEST(FxArchiveTest, LooksIntoTwoFoldersAndRemembers) {
+TEST(FxArchiveTest, LoadsFromTwoFoldersAndKeepsTheResult) {
     MainThread::Claim();
     const TempFolder folder;
     GameData::SetRoot(folder.Path);

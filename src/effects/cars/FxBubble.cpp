@@ -13,98 +13,107 @@ namespace Velmora::World::FxPcSys {
 
 using namespace Platform;
 
-namespace {
+// Returns a random number from 0 to 1.
+static float RandomPart() { return static_cast<float>(FxMath::Rand() % 10001) * 0.0001f; }
 
-constexpr std::uint8_t Burst = 3;
-
-float R() { return static_cast<float>(FxMath::Rand() % 10001) * 0.0001f; }
-
-}  // namespace
-
-std::shared_ptr<FxBubble::Gen> FxBubble::NewGen() {
-    const auto gen = std::make_shared<Gen>();
+std::shared_ptr<FxBubble::Emitter> FxBubble::NewEmitter() {
+    const auto emitter = std::make_shared<Emitter>();
     const std::string path = "effect/bubbletest.xml";
     const std::string text = ReadOrNothing(path, [&path] { return GameData::Text(path); });
     const auto read = [&]<class T>(std::string_view key, T& value) {
         try {
             if (const auto found = AttributeIn(text, key)) value = NumberIn<T>(*found);
         } catch (const InvalidDataException&) {
-            // It keeps its value.
+            // The value stays at its default.
         }
     };
-    read("particles", gen->N28);
-    read("durationMax", gen->Dur44), read("durationMin", gen->Dur40);
-    read("scaleMin", gen->Scl4C), read("scaleMax", gen->Scl50);
-    read("speedLimit", gen->Limit30);
-    read("windRatio", gen->Wind34), read("randomRatio", gen->Rand38);
-    return gen;
+    read("particles", emitter->BubbleCount);
+    read("durationMax", emitter->LongestLife);
+    read("durationMin", emitter->ShortestLife);
+    read("scaleMin", emitter->SmallestRadius);
+    read("scaleMax", emitter->LargestRadius);
+    read("speedLimit", emitter->SpeedLimit);
+    read("windRatio", emitter->WindFactor);
+    read("randomRatio", emitter->DriftFactor);
+    return emitter;
 }
 
-// Each wind fades into the next one.
-Vec3 FxBubble::Wind(std::uint32_t now) {
-    if (_84 + _88 < now) {
-        _84 = now;
-        _64[0] = _64[1];
-        _88 = static_cast<std::uint32_t>(FxMath::Rand() % 5000 + 2500);
-        const float angle = R() * 6.283185f;
-        _64[1] = {std::sin(angle), std::cos(angle),
-                  static_cast<float>(FxMath::Rand() % 10001) * 0.0002f - 0.5f};
+// Chooses a new wind from time to time, which slowly replaces the previous one, and returns the mix of both.
+Vec3 FxBubble::UpdateWind(std::uint32_t now) {
+    if (_windChangedAt + _windChangeTime < now) {
+        _windChangedAt = now;
+        _winds[0] = _winds[1];
+        _windChangeTime = static_cast<std::uint32_t>(FxMath::Rand() % 5000 + 2500);
+        const float angle = RandomPart() * 6.283185f;
+        _winds[1] = {std::sin(angle), std::cos(angle),
+                     static_cast<float>(FxMath::Rand() % 10001) * 0.0002f - 0.5f};
     }
-    const float f = _88 ? static_cast<float>(static_cast<double>(now - _84) / _88) : 1;
-    return _64[0] * (1 - f) + _64[1] * f;
+    const double sinceChange = now - _windChangedAt;
+    const float part = _windChangeTime ? static_cast<float>(sinceChange / _windChangeTime) : 1;
+    return _winds[0] * (1 - part) + _winds[1] * part;
 }
 
-void FxBubble::F5C2DD0(std::uint32_t now, const FxCam& cam) {
-    const float dt = _30 ? static_cast<float>(now - _30) * 0.001f : 0;
-    _30 = now;
-    std::erase_if(_34, [now](const Item& bubble) {
-        const bool isGone = bubble.T3C + bubble.L40 < now;
-        if (isGone) --bubble.G44->Alive2C;
-        return isGone;
+void FxBubble::Update(std::uint32_t now, const FxCam& camera) {
+    const float seconds = _updatedAt ? static_cast<float>(now - _updatedAt) * 0.001f : 0;
+    _updatedAt = now;
+    std::erase_if(_bubbles, [now](const Bubble& bubble) {
+        const bool isOver = bubble.BornAt + bubble.Life < now;
+        if (isOver) --bubble.By->LiveBubbles;
+        return isOver;
     });
 
-    const Vec3 wind = Wind(now);
-    const float damping = std::min(dt, 0.005f);  // so that a long frame doesn't stop them
-    for (Item& bubble : _34) {
-        const Vec3 v = bubble.V18;
+    const Vec3 wind = UpdateWind(now);
+    const float damping = std::min(seconds, 0.005f);  // limited, or a long frame would stop the bubbles
+    for (Bubble& bubble : _bubbles) {
+        const Vec3 v = bubble.Velocity;
         const float speed = Length(v);
         Vec3 drift = Cross(v, Vec3::One());
-        if (speed > 0) drift = Quat::AngleAxis(R() * 360, v * (1 / speed)) * drift;
-        const Vec3 pull = wind * bubble.S30 * bubble.G44->Wind34 + Vec3{0, 0, -0.4f};
-        bubble.V18 = (v + pull * dt) * (1 - damping) + drift * damping * bubble.G44->Rand38;
-        bubble.PC = bubble.PC + bubble.V18 * dt;
-        constexpr std::uint32_t burstMs = 50;
-        if (bubble.T3C + bubble.L40 - now < burstMs) bubble.F34 = Burst;
+        if (speed > 0) drift = Quat::AngleAxis(RandomPart() * 360, v * (1 / speed)) * drift;
+        const Vec3 pull = wind * bubble.Radius * bubble.By->WindFactor + Vec3{0, 0, -0.4f};
+        bubble.Velocity = (v + pull * seconds) * (1 - damping) + drift * damping * bubble.By->DriftFactor;
+        bubble.Position = bubble.Position + bubble.Velocity * seconds;
+        constexpr std::uint32_t burstTime = 50;
+        constexpr std::uint8_t burstImage = 3;
+        if (bubble.BornAt + bubble.Life - now < burstTime) bubble.Image = burstImage;
     }
 
-    for (const auto& gen : Gens40)
-        if (gen->OnC) Spawn(now, gen);
+    for (const auto& emitter : Emitters)
+        if (emitter->IsOn) AddMissingBubbles(now, emitter);
 
-    _quads.Begin(FxCam::U(cam.Right), FxCam::U(cam.Up));
-    for (const Item& bubble : _34)
-        _quads.Add(FxCam::U(bubble.PC), bubble.S30, {static_cast<float>(bubble.F34) * 0.25f, 0, 0.25f, 1});
+    _quads.Begin(FxCam::ToEngine(camera.Right), FxCam::ToEngine(camera.Up));
+    for (const Bubble& bubble : _bubbles)
+        _quads.Add(FxCam::ToEngine(bubble.Position), bubble.Radius,
+                   {static_cast<float>(bubble.Image) * 0.25f, 0, 0.25f, 1});
     _quads.End();
 }
 
-// As many as are missing; they end one after the other.
-void FxBubble::Spawn(std::uint32_t now, const std::shared_ptr<Gen>& gen) {
-    const std::int64_t missing = std::int64_t{gen->N28} - gen->Alive2C;
-    for (std::int64_t i = 0; i < missing && _34.size() < Max24; ++i) {
-        const auto shortest = static_cast<float>(gen->Dur40), longest = static_cast<float>(gen->Dur44);
-        const auto life = static_cast<std::int64_t>(std::max(0.0f, R() * (longest - shortest) + shortest));
-        Item bubble{.PC = gen->P10, .V18 = gen->V1C * 3.5f, .T3C = now, .G44 = gen};
-        bubble.L40 = static_cast<std::uint32_t>(life - life / missing * i);
-        bubble.S30 = (gen->Scl50 - gen->Scl4C) * R() + gen->Scl4C;
-        bubble.F34 = static_cast<std::uint8_t>(FxMath::Rand() % 3);
-        _34.push_back(std::move(bubble));
-        ++gen->Alive2C;
+// Gives the bubbles lives of different lengths, so that they do not all burst at once.
+void FxBubble::AddMissingBubbles(std::uint32_t now, const std::shared_ptr<Emitter>& emitter) {
+    constexpr std::size_t mostBubbles = 1024;  // of all emitters
+    const std::int64_t missing = std::int64_t{emitter->BubbleCount} - emitter->LiveBubbles;
+    for (std::int64_t i = 0; i < missing && _bubbles.size() < mostBubbles; ++i) {
+        const auto shortest = static_cast<float>(emitter->ShortestLife);
+        const auto longest = static_cast<float>(emitter->LongestLife);
+        const auto life =
+            static_cast<std::int64_t>(std::max(0.0f, RandomPart() * (longest - shortest) + shortest));
+        Bubble bubble{.Position = emitter->Position,
+                      .Velocity = emitter->Velocity * 3.5f,
+                      .BornAt = now,
+                      .By = emitter};
+        bubble.Life = static_cast<std::uint32_t>(life - life / missing * i);
+        bubble.Radius =
+            (emitter->LargestRadius - emitter->SmallestRadius) * RandomPart() + emitter->SmallestRadius;
+        bubble.Image = static_cast<std::uint8_t>(FxMath::Rand() % 3);
+        _bubbles.push_back(std::move(bubble));
+        ++emitter->LiveBubbles;
     }
 }
 
 void FxBubble::Draw(FxRenderer& renderer) {
-    constexpr int srcAlpha = 5, one = 2;
+    constexpr float alphaReference = 2;
     if (_quads.Mesh())
-        renderer.DrawBuiltin(_quads.Mesh(), FxRenderer::Texture(Texture).Texture, srcAlpha, one, 2);
+        renderer.DrawQuads(_quads.Mesh(), FxRenderer::Texture(TextureName).Texture, FxRenderer::SourceAlpha,
+                           FxRenderer::One, alphaReference);
 }
 
 }  // namespace Velmora::World::FxPcSys

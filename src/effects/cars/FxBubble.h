@@ -1,4 +1,4 @@
-// Bubbles that slow cars blow from their lamps.
+// The bubbles that slow cars blow from their lamps. One object holds those of all cars.
 #pragma once
 
 #include <array>
@@ -13,48 +13,56 @@
 
 namespace Velmora::World::FxPcSys {
 
-// Places and velocities are in game space, times in milliseconds of the effect clock. For the main thread.
+// Positions and velocities are in game space, times in milliseconds on the effect clock. Main thread only.
+// "(PC game: 10)" gives the offset of a field in the PC program's object.
 class FxBubble {
   public:
-    struct Gen : FxHandle {
-        bool OnC = false;
+    // A lamp that blows bubbles.
+    struct Emitter : FxHandle {
+        bool IsOn = false;  // (PC game: 0C)
         Drive::KnownCar Car;
-        Platform::Vec3 P10, V1C;  // where, and how fast
-        int N28 = 7;              // bubbles at a time
-        int Alive2C = 0;
-        float Limit30 = 100;  // km/h of the car, from which on it blows none
-        float Wind34 = 10, Rand38 = 1;
-        int Dur40 = 800, Dur44 = 2000;     // lives
-        float Scl4C = 0.2f, Scl50 = 0.4f;  // half sizes
+        Platform::Vec3 Position;  // (PC game: 10)
+        Platform::Vec3 Velocity;  // new bubbles are 3.5 times as fast (PC game: 1C)
+        int BubbleCount = 7;      // the number of live bubbles to maintain (PC game: 28)
+        int LiveBubbles = 0;      // (PC game: 2C)
+        float SpeedLimit = 100;   // from this speed of the car on, in km/h, it blows no bubbles (PC game: 30)
+        float WindFactor = 10;    // (PC game: 34)
+        float DriftFactor = 1;    // how much bubbles drift aside at random (PC game: 38)
+        int ShortestLife = 800;   // (PC game: 40)
+        int LongestLife = 2000;   // (PC game: 44)
+        float SmallestRadius = 0.2f;  // (PC game: 4C)
+        float LargestRadius = 0.4f;   // (PC game: 50)
     };
-    // With the values of the game data.
-    static std::shared_ptr<Gen> NewGen();
+    // Returns an emitter with the settings of the game data. The caller adds it to Emitters.
+    static std::shared_ptr<Emitter> NewEmitter();
 
-    std::vector<std::shared_ptr<Gen>> Gens40;
+    std::vector<std::shared_ptr<Emitter>> Emitters;  // (PC game: 40)
 
-    void F5C2DD0(std::uint32_t now, const FxCam& cam);
+    // Creates, moves and removes bubbles. Call it once per frame, before Draw (PC game: F5C2DD0).
+    void Update(std::uint32_t now, const FxCam& camera);
     void Draw(FxRenderer& renderer);
 
-    struct Item {
-        Platform::Vec3 PC, V18;
-        float S30 = 0;                   // half size
-        std::uint8_t F34 = 0;            // picture 0 to 2, and 3 once it bursts
-        std::uint32_t T3C = 0, L40 = 0;  // birth and life
-        std::shared_ptr<Gen> G44;
-    };
-    const std::vector<Item>& Live() const { return _34; }
-
-    static constexpr std::size_t Max24 = 1024;
-    static constexpr const char* Texture = "bubble_source";
+    static constexpr const char* TextureName = "bubble_source";
 
   private:
-    Platform::Vec3 Wind(std::uint32_t now);
-    void Spawn(std::uint32_t now, const std::shared_ptr<Gen>& gen);
+    struct Bubble {
+        Platform::Vec3 Position;      // (PC game: 0C)
+        Platform::Vec3 Velocity;      // (PC game: 18)
+        float Radius = 0;             // (PC game: 30)
+        std::uint8_t Image = 0;       // in the texture: 0 to 2, or 3 when it bursts (PC game: 34)
+        std::uint32_t BornAt = 0;     // (PC game: 3C)
+        std::uint32_t Life = 0;       // (PC game: 40)
+        std::shared_ptr<Emitter> By;  // (PC game: 44)
+    };
 
-    std::vector<Item> _34;
-    std::uint32_t _30 = 0;              // last step
-    std::uint32_t _84 = 0, _88 = 0;     // when the wind last changed, and how long it takes
-    std::array<Platform::Vec3, 2> _64;  // the wind before and from then on
+    Platform::Vec3 UpdateWind(std::uint32_t now);
+    void AddMissingBubbles(std::uint32_t now, const std::shared_ptr<Emitter>& emitter);
+
+    std::vector<Bubble> _bubbles;          // (PC game: 34)
+    std::uint32_t _updatedAt = 0;          // (PC game: 30)
+    std::array<Platform::Vec3, 2> _winds;  // the previous wind, and the one that replaces it (PC game: 64)
+    std::uint32_t _windChangedAt = 0;      // (PC game: 84)
+    std::uint32_t _windChangeTime = 0;     // until the new wind has replaced the previous one (PC game: 88)
     FxQuads _quads{"FxPc bubble"};
 };
 

@@ -1,4 +1,4 @@
-// What the game logic holds of a smoke or a source of bubbles, without knowing which.
+// The base of all objects that FxManager returns as opaque handles: smoke, and emitters of bubbles.
 #pragma once
 
 namespace Velmora::World::FxPcSys {

@@ -4,8 +4,8 @@ namespace Velmora::World::FxPcSys {
 
 using namespace Platform;
 
-Vec3 E0C2D(int type, const Vec3& r) {
-    switch (type) {
+Vec3 ScaleFor(int scaleType, const Vec3& r) {
+    switch (scaleType) {
         case 0: return Vec3::One();
         case 1: return {r.X, 1, 1};
         case 2: return {1, r.Y, 1};
@@ -14,90 +14,102 @@ Vec3 E0C2D(int type, const Vec3& r) {
         case 5: return {r.X, 1, r.Z};
         case 6: return {1, r.Y, r.Z};
         case 8: return {r.X, r.X, r.X};
-        case 9: return {r.X, r.Y, r.Y};  // as the PC game has it
+        case 9: return {r.X, r.Y, r.Y};  // not (Y, Y, Y): the PC game does the same
         case 10: return {r.Z, r.Z, r.Z};
         default: return r;
     }
 }
 
-Vec3 E0A86(int type, const Vec3& d) {
-    if (type > 7) return d;
-    return {type & 1 ? d.X : 0, type & 2 ? d.Y : 0, type & 4 ? d.Z : 0};
+Vec3 OffsetFor(int positionType, const Vec3& d) {
+    if (positionType > 7) return d;
+    return {positionType & 1 ? d.X : 0, positionType & 2 ? d.Y : 0, positionType & 4 ? d.Z : 0};
 }
 
-Mat33 FrameOf(const SceneObject& object) {
-    const Vec3 x = FxCam::G(object.Right()), y = FxCam::G(object.Forward()), z = FxCam::G(object.Up());
+Mat33 AxesOf(const SceneObject& object) {
+    const Vec3 x = FxCam::ToGame(object.Right());
+    const Vec3 y = FxCam::ToGame(object.Forward());
+    const Vec3 z = FxCam::ToGame(object.Up());
     return {x.X, y.X, z.X, x.Y, y.Y, z.Y, x.Z, y.Z, z.Z};
 }
 
-static Vec3 PositionOf(const SceneObject& object) { return FxCam::G(object.Position()); }
+static Vec3 PositionOf(const SceneObject& object) { return FxCam::ToGame(object.Position()); }
 
-// The axes that an effect takes of those of its car or anchor.
-static Mat33 DDC49(int rotationType, const Mat33& frame) {
-    constexpr int none = 0, heading = 4;
-    if (rotationType == none) return {1, 0, 0, 0, 1, 0, 0, 0, 1};
-    if (rotationType != heading) return frame;
-    Vec3 forward{frame[1], frame[4], 0};
-    const float length = Length(forward);
-    // Straight up or down there is none.
-    forward = frame[7] == 1 || length <= 1e-5f ? Vec3{0, 1, 0} : forward * (1 / length);
-    return {forward.Y, forward.X, 0, -forward.X, forward.Y, 0, 0, 0, 1};
+// Returns the axes of an effect, given those of its car or anchor (PC game: DDC49).
+static Mat33 EffectAxes(int rotationType, const Mat33& axes) {
+    constexpr int worldAxes = 0, headingOnly = 4;
+    if (rotationType == worldAxes) return {1, 0, 0, 0, 1, 0, 0, 0, 1};
+    if (rotationType != headingOnly) return axes;
+    Vec3 heading{axes[1], axes[4], 0};
+    const float length = Length(heading);
+    const bool isVertical = axes[7] == 1 || length <= 1e-5f;
+    heading = isVertical ? Vec3{0, 1, 0} : heading * (1 / length);
+    return {heading.Y, heading.X, 0, -heading.X, heading.Y, 0, 0, 0, 1};
 }
 
-void FxInstance::UpdateAttach(float dt) {
-    const auto car = Owner3C.lock();
+void FxInstance::UpdatePlacement(float seconds) {
+    const auto car = Car.lock();
     const Place body = Body();
-    if (!body) return void(Node4C->A0 = false);
-    if (car && Attach10 == FxItem::Body) return OnBody(*body);
-    Node4C->A0 = body->IsActiveInTree();
-    if (!car) return OnBody(*body);
-    if (!Node4C->A0) return;
-    if (Attach10 <= FxItem::Wheel3) return OnWheel(*car, *body, dt);
-    if (Attach10 == FxItem::Lamp) return OnLamp(*body);
-    if (Attach10 == FxItem::Port0 || Attach10 == FxItem::Port1) OnPort(*body);
+    if (!body) {
+        Root->IsActive = false;
+        return;
+    }
+    if (car && AttachedTo == FxItem::Body) return PlaceOnBody(*body);
+    Root->IsActive = body->IsActiveInTree();
+    if (!car) return PlaceOnBody(*body);
+    if (!Root->IsActive) return;
+    if (AttachedTo <= FxItem::Wheel3) return PlaceOnWheel(*car, *body, seconds);
+    if (AttachedTo == FxItem::Lamp) return PlaceOnLamp(*body);
+    if (AttachedTo == FxItem::Port0 || AttachedTo == FxItem::Port1) PlaceOnPipe(*body);
 }
 
-void FxInstance::OnBody(const SceneObject& body) {
-    const Mat33 frame = FrameOf(body);
-    Node4C->R2C = DDC49(ItemC->Rot22, frame);
-    Node4C->T50 = PositionOf(body) + FxMath::F5C4AA3(frame, Off40);
+void FxInstance::PlaceOnBody(const SceneObject& body) {
+    const Mat33 axes = AxesOf(body);
+    Root->Rotation = EffectAxes(Item->RotationType, axes);
+    Root->Position = PositionOf(body) + FxMath::Rotate(axes, Offset);
 }
 
-void FxInstance::OnWheel(const Drive::IFxCar& car, const SceneObject& model, float dt) {
-    struct Side {
+void FxInstance::PlaceOnWheel(const Drive::IFxCar& car, const SceneObject& model, float seconds) {
+    struct Mount {
         int Wheel;
         bool Rolls;
-        float Width;  // below 0 mirrored
+        float Width;  // a factor; negative values mirror the effect
     };
-    static constexpr Side sides[] = {{0, true, 1},   {0, false, 1},    {1, true, -1},
-                                     {1, false, -1}, {2, false, 1.3f}, {3, false, -1.3f}};
-    const Side& side = sides[Attach10 - FxItem::Wheel0];
-    const Place wheel = car.Wheel(side.Wheel);
-    if (!wheel) return void(Node4C->A0 = false);
-    Mat33 turn = FxMath::RotX(0);
-    if (side.Rolls) {
-        const float radius = car.WheelRadius(side.Wheel);
-        if (radius > 0.01f) Info->Roll += Dot(car.Velocity(), model.Forward()) * dt / radius;
-        turn = FxMath::RotX(Info->Roll);
+    // In the order of FxItem::Attach.
+    static constexpr Mount mounts[] = {{0, true, 1},   {0, false, 1},    {1, true, -1},
+                                       {1, false, -1}, {2, false, 1.3f}, {3, false, -1.3f}};
+    const Mount& mount = mounts[AttachedTo - FxItem::Wheel0];
+    const Place wheel = car.Wheel(mount.Wheel);
+    if (!wheel) {
+        Root->IsActive = false;
+        return;
     }
-    turn[0] = side.Width;
-    const Mat33 frame = FrameOf(model);
-    Node4C->R2C = FxMath::F5B56A2(frame, turn);
-    Node4C->T50 = PositionOf(*wheel) + FxMath::F5C4AA3(frame, Off40);
+    Mat33 turn = FxMath::RotationAboutX(0);
+    if (mount.Rolls) {
+        const float radius = car.WheelRadius(mount.Wheel);
+        if (radius > 0.01f) Info->WheelRoll += Dot(car.Velocity(), model.Forward()) * seconds / radius;
+        turn = FxMath::RotationAboutX(Info->WheelRoll);
+    }
+    turn[0] = mount.Width;
+    const Mat33 axes = AxesOf(model);
+    Root->Rotation = FxMath::Product(axes, turn);
+    Root->Position = PositionOf(*wheel) + FxMath::Rotate(axes, Offset);
 }
 
-void FxInstance::OnLamp(const SceneObject& model) {
-    const Place lamp = Info->Lamp ? Info->Lamp() : Place();
-    if (!lamp) return OnBody(model);
-    Node4C->R2C = FrameOf(*lamp);
-    Node4C->T50 = PositionOf(*lamp) + FxMath::F5C4AA3(FrameOf(model), Off40);
+void FxInstance::PlaceOnLamp(const SceneObject& model) {
+    const Place lamp = Info->FindLamp ? Info->FindLamp() : Place();
+    if (!lamp) return PlaceOnBody(model);
+    Root->Rotation = AxesOf(*lamp);
+    Root->Position = PositionOf(*lamp) + FxMath::Rotate(AxesOf(model), Offset);
 }
 
-void FxInstance::OnPort(const SceneObject& model) {
-    const Place port = Info->Port ? Info->Port(Attach10 - FxItem::Port0) : Place();
-    if (!port) return void(Node4C->A0 = false);
-    Node4C->R2C = FrameOf(model);
-    Node4C->T50 = PositionOf(*port);
+void FxInstance::PlaceOnPipe(const SceneObject& model) {
+    const Place pipe = Info->FindPipe ? Info->FindPipe(AttachedTo - FxItem::Port0) : Place();
+    if (!pipe) {
+        Root->IsActive = false;
+        return;
+    }
+    Root->Rotation = AxesOf(model);
+    Root->Position = PositionOf(*pipe);
 }
 
 }  // namespace Velmora::World::FxPcSys

@@ -1,4 +1,4 @@
-// One effect that plays on a car, or at any place of the scene.
+// One playing effect of the newer effects, with its place on a car or at any other scene object.
 #pragma once
 
 #include <cstdint>
@@ -15,62 +15,68 @@ namespace Velmora::World::FxPcSys {
 
 using Place = Platform::Ref<Platform::SceneObject>;
 
-// What all effects of one request know of their car. Lookups may find nothing, or be none.
+// What the effects of one request know of their car.
 struct FxOwnerInfo {
-    Platform::Vec3 Size98;  // of the car: width, length, height
-    PortLookup Port;
-    std::function<Place()> Lamp;
-    float Roll = 0;  // with the wheels, radians; each effect that rolls adds to it, as on the PC
+    Platform::Vec3 CarSize;           // width, length and height (PC game: 98)
+    PortLookup FindPipe;              // may be empty
+    std::function<Place()> FindLamp;  // returns null if the car has no lamp; may be empty
+    // The angle of the wheels in radians. As in the PC game, each effect on a rolling wheel adds to it in
+    // every frame, so with two such effects it grows twice as fast.
+    float WheelRoll = 0;
 };
 
-// Times are milliseconds of the effect clock, and wrap.
+// Times are milliseconds on the effect clock and wrap around. "(PC game: 30)" gives the offset of a field in
+// the PC program's object.
 struct FxInstance {
-    FxItemList::Item ItemC;
-    std::unique_ptr<FxNode> Node4C;
-    std::uint8_t Attach10 = FxItem::Body;
-    bool Loop11 = false;
-    bool UpdatePrs2C = true;
-    std::uint32_t Seq30 = 1;  // step that follows
-    std::uint32_t Start34 = 0, Len38 = 0;
-    Platform::Vec3 Off40;
-    bool NoSeq = false;        // no steps follow
-    bool IsTurnedOff = false;  // by the effect level, and comes back with it
+    FxItemList::Item Item;         // (PC game: 0C)
+    std::string File;              // the effect that it shows
+    std::unique_ptr<FxNode> Root;  // (PC game: 4C)
+    bool Repeats = false;          // (PC game: 11)
+    std::uint32_t StartedAt = 0;   // (PC game: 34)
+    std::uint32_t Length = 0;      // (PC game: 38)
 
-    // On a car, or at an anchor.
-    Drive::KnownCar Owner3C;
-    std::shared_ptr<FxOwnerInfo> Info;
-    bool AnchorSet = false;
+    bool HasSteps = true;        // whether the steps of its item follow
+    std::uint32_t NextStep = 1;  // index in FxItem::Steps (PC game: 30)
+
+    // Where it is: on a car, or at an anchor.
+    Drive::KnownCar Car;                     // (PC game: 3C)
+    std::shared_ptr<FxOwnerInfo> Info;       // null at an anchor
+    std::uint8_t AttachedTo = FxItem::Body;  // the part of the car (PC game: 10)
+    bool IsAnchored = false;
     Place Anchor;
+    Platform::Vec3 Offset;          // in the axes of the car or the anchor (PC game: 40)
+    bool IsPlacedEachFrame = true;  // (PC game: 2C)
 
-    Platform::Ref<EffectPlayer> Stub;  // whoever destroys it ends the effect
-    std::string LogTag;                // the archive that it shows
-    std::size_t LogMark = 0;           // next of the times at which it is traced
+    // An empty player that stands for this effect in the scene. Destroying its object ends the effect.
+    Platform::Ref<EffectPlayer> Player;
+    bool IsHiddenByLevel = false;   // FxManager::EffectLevel119094C hides it
+    std::size_t NextTraceMark = 0;  // the index of the next age at which TraceInstances logs it
 
-    // The car's model, or the anchor; none once that is gone.
-    Place Body() const { return AnchorSet ? Anchor : ModelOf(Owner3C); }
-    bool Gone() const { return !Body(); }
-    bool IsOver(std::uint32_t now) const { return !Loop11 && now >= Start34 + Len38; }
+    // Returns the car's model or the anchor, or null if that has been destroyed.
+    Place Body() const { return IsAnchored ? Anchor : ModelOf(Car); }
+    bool IsOver(std::uint32_t now) const { return !Repeats && now >= StartedAt + Length; }
 
     void Repeat() {
-        Loop11 = true;
-        Node4C->SetCycleD9A82A(0);
+        Repeats = true;
+        Root->SetCycle(FxCycle::Repeat);
     }
 
-    // Puts it where its item wants it; the frame's seconds turn the wheels.
-    void UpdateAttach(float dt);
+    // Moves the effect to its part of the car, or to its anchor. `seconds` is the length of the frame.
+    void UpdatePlacement(float seconds);
 
   private:
-    void OnWheel(const Drive::IFxCar& car, const Platform::SceneObject& model, float dt);
-    void OnLamp(const Platform::SceneObject& model);
-    void OnPort(const Platform::SceneObject& model);
-    void OnBody(const Platform::SceneObject& body);
+    void PlaceOnWheel(const Drive::IFxCar& car, const Platform::SceneObject& model, float seconds);
+    void PlaceOnLamp(const Platform::SceneObject& model);
+    void PlaceOnPipe(const Platform::SceneObject& model);
+    void PlaceOnBody(const Platform::SceneObject& body);
 };
 
-// By the type and how much larger than the authors' car this one is.
-Platform::Vec3 E0C2D(int scaleType, const Platform::Vec3& ratio);
-Platform::Vec3 E0A86(int positionType, const Platform::Vec3& difference);
+// Return the scale and the offset of an effect on a car that is larger or smaller than the one for which the
+// effects were made. The types are those of FxItem (PC game: E0C2D, E0A86).
+Platform::Vec3 ScaleFor(int scaleType, const Platform::Vec3& sizeRatio);
+Platform::Vec3 OffsetFor(int positionType, const Platform::Vec3& sizeDifference);
 
-// Right, forward and up of an object as columns, in game space.
-Mat33 FrameOf(const Platform::SceneObject& object);
+// Returns the right, forward and up axes of an object in game space, as the columns of a matrix.
+Mat33 AxesOf(const Platform::SceneObject& object);
 
 }  // namespace Velmora::World::FxPcSys

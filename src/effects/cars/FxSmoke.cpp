@@ -10,185 +10,216 @@ using namespace Platform;
 
 namespace {
 
-constexpr std::uint32_t Life38 = 2000, StartDelay8C = 10, Fade90 = 1000;  // ms
-constexpr std::uint32_t Frames32 = 64, PerRow34 = 8;                      // pictures of the texture
-constexpr float Range58 = 50;  // a source farther in front of the camera spawns nothing
+constexpr std::uint32_t ParticleLife = 2000, StartDelay = 10, FadeTime = 1000;  // milliseconds
+constexpr std::uint32_t Images = 64, ImagesPerRow = 8;                          // in the texture
+constexpr float FarthestEmitter = 50;  // emitters that are farther in front of the camera do not emit
 
-// 1, more or less by up to a part.
-float R200(float part) { return static_cast<float>(FxMath::Rand() % 200) / 100 * part + 1 - part; }
-float Thousandth() { return static_cast<float>(FxMath::Rand() % 1000) / 1000; }
+// Returns a random factor from 1 - spread to almost 1 + spread.
+float RandomFactor(float spread) {
+    return static_cast<float>(FxMath::Rand() % 200) / 100 * spread + 1 - spread;
+}
+// Returns a random number from 0 to 0.999.
+float RandomPart() { return static_cast<float>(FxMath::Rand() % 1000) / 1000; }
 
-float InFront(const FxCam& cam, const Vec3& p) { return Dot(p - cam.Eye, cam.Fwd); }
+float DepthOf(const Vec3& position, const FxCam& camera) {
+    return Dot(position - camera.Eye, camera.Forward);
+}
 
 }  // namespace
 
-void FxSmoke::Set(bool on, int level) {
-    _flag1DC = on;
-    _level = std::clamp(level, 0, 2);
+void FxSmoke::Set(bool isOn, int thinness) {
+    _isWanted = isOn;
+    _thinness = std::clamp(thinness, 0, 2);
 }
 
-std::uint32_t FxSmoke::Int3C() const { return static_cast<std::uint32_t>(_level) * 120 + 60; }
+std::uint32_t FxSmoke::EmissionInterval() const { return static_cast<std::uint32_t>(_thinness) * 120 + 60; }
 
-void FxSmoke::F5C86F2(std::uint32_t now, const FxCam& cam) {
-    _quads.Begin(FxCam::U(cam.Right), FxCam::U(cam.Up));  // before the car, which may fail, is asked
+void FxSmoke::Update(std::uint32_t now, const FxCam& camera) {
+    // Removes the squares of the last frame before the game logic's car is asked for anything, because that
+    // may throw an exception.
+    _quads.Begin(FxCam::ToEngine(camera.Right), FxCam::ToEngine(camera.Up));
     const auto car = Car.lock();
     const auto model = car ? car->Model() : nullptr;
     if (!model) return;
-    const Frame frame{FxCam::G(model->Right()), FxCam::G(model->Forward()), FxCam::G(model->Up()),
-                      FxCam::G(model->Position())};
-    FindRoad(*car, model->Up());
-    _nSrc = 0;
+    const CarPose pose{FxCam::ToGame(model->Right()), FxCam::ToGame(model->Forward()),
+                       FxCam::ToGame(model->Up()), FxCam::ToGame(model->Position())};
+    FindGround(*car, model->Up());
+    _emitterCount = 0;
     if (Id == Kind::BlackExhaust)
-        FindPorts(frame);
+        PutEmittersAtPipes(pose);
     else
-        FindWheels(*car, frame);
-    const Vec3 trail = frame.ToCar(FxCam::G(car->Velocity())) * (-1.0f / 50);
-    for (std::size_t i = 0; i < _nSrc; ++i) {
-        _src[i].A64 = trail;
-        _src[i].P50 = frame.Position + frame.ToGame(_src[i].P10);
+        PutEmittersAtRearWheels(*car, pose);
+    const Vec3 headwind = pose.ToCar(FxCam::ToGame(car->Velocity())) * (-1.0f / 50);
+    for (std::size_t i = 0; i < _emitterCount; ++i) {
+        _emitters[i].Headwind = headwind;
+        _emitters[i].WorldPosition = pose.Position + pose.ToGame(_emitters[i].Position);
     }
-    Switch(now, _flag1DC && model->IsActiveInTree());
-    std::erase_if(_6C, [now](const P& particle) { return now - particle.p7 >= Life38; });
-    Spawn(now, cam);
-    Fill(now, frame, cam);
+    UpdateEmitterStates(now, _isWanted && model->IsActiveInTree());
+    std::erase_if(_particles, [now](const Particle& p) { return now - p.BornAt >= ParticleLife; });
+    EmitParticles(now, camera);
+    MoveParticles(now, pose, camera);
 }
 
-// The plane on which the wheels stand: it would cut the smoke off in a hard line.
-void FxSmoke::FindRoad(const Drive::IFxCar& car, const Vec3& up) {
-    constexpr float fade = 0.6f;  // units above it
-    for (int wheel = 0; wheel < 4; ++wheel)
-        if (const auto place = car.Wheel(wheel)) {
-            const Vec3 normal = up * (1 / fade), ground = place->Position() - up * car.WheelRadius(wheel);
-            _road = {normal.X, normal.Y, normal.Z, -Dot(normal, ground)};
+void FxSmoke::Release() {
+    _quads.Release();
+    _findPipe = nullptr;
+}
+
+// Finds the plane on which the wheels stand. The shader fades the smoke above it, which otherwise would end
+// at the ground in a hard line.
+void FxSmoke::FindGround(const Drive::IFxCar& car, const Vec3& up) {
+    constexpr float fadeHeight = 0.6f;
+    for (int i = 0; i < 4; ++i)
+        if (const auto wheel = car.Wheel(i)) {
+            const Vec3 normal = up * (1 / fadeHeight);
+            const Vec3 ground = wheel->Position() - up * car.WheelRadius(i);
+            _ground = {normal.X, normal.Y, normal.Z, -Dot(normal, ground)};
             return;
         }
 }
 
-// ---- Sources
+// ---- Emitters
 
-void FxSmoke::FindPorts(const Frame& frame) {
-    for (int port = 0; port < 4 && _port; ++port) {
-        const auto place = _port(port);
-        if (!place) return;
-        const auto marker = place->Get<PortPoint>();
-        Src& source = _src[_nSrc++];
-        source.P10 = frame.ToCar(FxCam::G(place->Position()) - frame.Position) + Vec3{0, 0.8f, 0.2f};
-        source.D1C = frame.ToCar(FxCam::G(place->Forward())) * (marker ? marker->Scale : 1);
-        source.S5C = 2;
+void FxSmoke::PutEmittersAtPipes(const CarPose& pose) {
+    for (int i = 0; i < 4 && _findPipe; ++i) {
+        const auto pipe = _findPipe(i);
+        if (!pipe) return;
+        const auto marker = pipe->Get<PortPoint>();
+        Emitter& emitter = _emitters[_emitterCount++];
+        emitter.Position = pose.ToCar(FxCam::ToGame(pipe->Position()) - pose.Position) + Vec3{0, 0.8f, 0.2f};
+        emitter.Velocity = pose.ToCar(FxCam::ToGame(pipe->Forward())) * (marker ? marker->Scale : 1);
+        emitter.BaseSize = 2;
     }
 }
 
-void FxSmoke::FindWheels(const Drive::IFxCar& car, const Frame& frame) {
-    for (int wheel = 0; wheel < 4 && _nSrc < 2; ++wheel) {
-        if (car.IsFront(wheel)) continue;
-        if (const auto place = car.Wheel(wheel))
-            _src[_nSrc++].P10 = frame.ToCar(FxCam::G(place->Position()) - frame.Position);
+void FxSmoke::PutEmittersAtRearWheels(const Drive::IFxCar& car, const CarPose& pose) {
+    for (int i = 0; i < 4 && _emitterCount < 2; ++i) {
+        if (car.IsFront(i)) continue;
+        if (const auto wheel = car.Wheel(i))
+            _emitters[_emitterCount++].Position =
+                pose.ToCar(FxCam::ToGame(wheel->Position()) - pose.Position);
     }
 }
 
-// A fade that is turned round goes back from where it had come to.
-static std::uint32_t TurnedRound(std::uint32_t now, std::uint32_t start) {
-    return now - (Fade90 - std::min(now - start, Fade90));
+// Returns the start of the opposite fade if a fade is reversed now: a fade-in that has run for 400 ms is
+// reversed as if the fade-out had already run for 600 ms.
+static std::uint32_t StartOfReversedFade(std::uint32_t now, std::uint32_t start) {
+    return now - (FadeTime - std::min(now - start, FadeTime));
 }
 
-void FxSmoke::CA952(std::uint32_t now, Src& source) {
-    source.T28 = NotYet;
-    if (source.St70 != State::Off && source.St70 != State::FadingOut) return;
-    source.T74 = source.St70 == State::Off ? now : TurnedRound(now, source.T74);
-    source.St70 = State::Starting;
+void FxSmoke::SwitchOn(std::uint32_t now, Emitter& emitter) {
+    emitter.LastEmission = NotYet;
+    if (emitter.CurrentState == State::Off)
+        emitter.StateSince = now;
+    else if (emitter.CurrentState == State::FadingOut)
+        emitter.StateSince = StartOfReversedFade(now, emitter.StateSince);
+    else
+        return;
+    emitter.CurrentState = State::Starting;
 }
 
-void FxSmoke::CA9F2(std::uint32_t now, Src& source) {
-    switch (source.St70) {
-        case State::Starting: source.St70 = State::Off, source.T74 = now; break;
-        case State::FadingIn:
-            source.St70 = State::FadingOut, source.T74 = TurnedRound(now, source.T74);
+void FxSmoke::SwitchOff(std::uint32_t now, Emitter& emitter) {
+    switch (emitter.CurrentState) {
+        case State::Starting:
+            emitter.CurrentState = State::Off;
+            emitter.StateSince = now;
             break;
-        case State::On: source.St70 = State::FadingOut, source.T74 = now; break;
+        case State::FadingIn:
+            emitter.CurrentState = State::FadingOut;
+            emitter.StateSince = StartOfReversedFade(now, emitter.StateSince);
+            break;
+        case State::On:
+            emitter.CurrentState = State::FadingOut;
+            emitter.StateSince = now;
+            break;
         default: break;
     }
 }
 
-void FxSmoke::Advance(std::uint32_t now, Src& source) {
-    const std::uint32_t since = now - source.T74;
-    const auto after = [&](std::uint32_t ms, State next) {
-        if (since > ms) source.St70 = next, source.T74 = now;
+void FxSmoke::AdvanceState(std::uint32_t now, Emitter& emitter) {
+    const std::uint32_t since = now - emitter.StateSince;
+    const auto changeAfter = [&](std::uint32_t milliseconds, State next) {
+        if (since <= milliseconds) return;
+        emitter.CurrentState = next;
+        emitter.StateSince = now;
     };
-    switch (source.St70) {
-        case State::Starting: after(StartDelay8C, State::FadingIn); break;
-        case State::FadingIn: after(Fade90, State::On); break;
-        case State::FadingOut: after(Fade90, State::Off); break;
+    switch (emitter.CurrentState) {
+        case State::Starting: changeAfter(StartDelay, State::FadingIn); break;
+        case State::FadingIn: changeAfter(FadeTime, State::On); break;
+        case State::FadingOut: changeAfter(FadeTime, State::Off); break;
         default: break;
     }
 }
 
-void FxSmoke::Switch(std::uint32_t now, bool on) {
-    const auto sources = std::span(_src).first(_nSrc);
-    if (on != _flag1DE)
-        for (Src& source : sources) on ? CA952(now, source) : CA9F2(now, source);
-    _flag1DE |= on;
-    if (!sources.empty() && sources[0].St70 == State::Off) _flag1DE = false;
-    for (Src& source : sources) Advance(now, source);
+void FxSmoke::UpdateEmitterStates(std::uint32_t now, bool isOn) {
+    const auto emitters = std::span(_emitters).first(_emitterCount);
+    if (isOn != _areEmittersOn)
+        for (Emitter& emitter : emitters) isOn ? SwitchOn(now, emitter) : SwitchOff(now, emitter);
+    _areEmittersOn |= isOn;
+    if (!emitters.empty() && emitters[0].CurrentState == State::Off) _areEmittersOn = false;
+    for (Emitter& emitter : emitters) AdvanceState(now, emitter);
 }
 
 // ---- Particles
 
-void FxSmoke::Spawn(std::uint32_t now, const FxCam& cam) {
-    for (std::size_t i = 0; i < _nSrc; ++i) {
-        Src& source = _src[i];
-        if (source.St70 == State::Off || source.St70 == State::Starting) continue;
-        if (InFront(cam, source.P50) > Range58) continue;
-        if (source.T28 == NotYet) source.T28 = now;
-        // What was due earlier is gone by now.
-        const std::uint32_t since = std::min(now - source.T28, Life38 - 1);
-        const auto room = static_cast<std::uint32_t>(Max28 - _6C.size());
-        const std::uint32_t count = std::min(since / Int3C(), room);
+void FxSmoke::EmitParticles(std::uint32_t now, const FxCam& camera) {
+    for (std::size_t i = 0; i < _emitterCount; ++i) {
+        Emitter& emitter = _emitters[i];
+        if (emitter.CurrentState == State::Off || emitter.CurrentState == State::Starting) continue;
+        if (DepthOf(emitter.WorldPosition, camera) > FarthestEmitter) continue;
+        if (emitter.LastEmission == NotYet) emitter.LastEmission = now;
+        // Particles older than their lifetime have already disappeared, so none are created for that time.
+        const std::uint32_t since = std::min(now - emitter.LastEmission, ParticleLife - 1);
+        const auto most = static_cast<std::uint32_t>(MostParticles - _particles.size());
+        const std::uint32_t count = std::min(since / EmissionInterval(), most);
         if (count == 0) continue;
         for (std::uint32_t k = 0; k < count; ++k) {
-            _6C.push_back(Born(i));
-            _6C.back().p7 = now - k * (since / count);
+            _particles.push_back(NewParticle(i));
+            _particles.back().BornAt = now - k * (since / count);
         }
-        source.T28 = now;
+        emitter.LastEmission = now;
     }
 }
 
-FxSmoke::P FxSmoke::Born(std::size_t number) const {
-    const Src& source = _src[number];
-    P particle{.p11 = source.P10, .Source = number};
-    particle.p11.Y += (static_cast<float>(FxMath::Rand() % 200) / 100 - 1) * 0.2f;
-    particle.p11.Z -= 0.5f;
-    const Vec3 velocity = source.D1C * R200(0.3f);
-    particle.pD = source.S5C * R200(0.5f);
-    const float tilt = 0.1f * 57.29578f * Thousandth(), spin = 360 * Thousandth();
-    particle.p9 =
-        Quat::AngleAxis(spin, Normalised(source.D1C)) * (Quat::AngleAxis(tilt, {0, 0, 1}) * velocity);
+FxSmoke::Particle FxSmoke::NewParticle(std::size_t emitterIndex) const {
+    const Emitter& emitter = _emitters[emitterIndex];
+    Particle particle{.Position = emitter.Position, .EmitterIndex = emitterIndex};
+    particle.Position.Y += (static_cast<float>(FxMath::Rand() % 200) / 100 - 1) * 0.2f;
+    particle.Position.Z -= 0.5f;
+    const Vec3 velocity = emitter.Velocity * RandomFactor(0.3f);
+    particle.BaseSize = emitter.BaseSize * RandomFactor(0.5f);
+    const float tilt = 0.1f * 57.29578f * RandomPart();  // degrees
+    const float spin = 360 * RandomPart();
+    particle.Velocity =
+        Quat::AngleAxis(spin, Normalised(emitter.Velocity)) * (Quat::AngleAxis(tilt, {0, 0, 1}) * velocity);
     return particle;
 }
 
-void FxSmoke::Fill(std::uint32_t now, const Frame& frame, const FxCam& cam) {
-    for (P& particle : _6C) {
-        const std::uint32_t ms = now - particle.p7;
-        const float age = static_cast<float>(ms) / 1000, before = particle.p10;
-        particle.p10 = age;
-        particle.p11 = particle.p11 + particle.p9 * (age - before) +
-                       _src[particle.Source].A64 * (8 * (age * age - before * before));
-        const float size = (0.8f * age + 0.2f) * particle.pD;
-        const Vec3 centre = frame.Position + frame.ToGame(particle.p11);
-        if (3 * size + 1 > InFront(cam, centre)) continue;
-        const std::uint32_t picture = ms * Frames32 / Life38;
-        constexpr float edge = 1.0f / PerRow34;
-        _quads.Add(FxCam::U(centre), size,
-                   {static_cast<float>(picture % PerRow34) * edge,
-                    1 - static_cast<float>(picture / PerRow34 + 1) * edge, edge, edge});
+void FxSmoke::MoveParticles(std::uint32_t now, const CarPose& pose, const FxCam& camera) {
+    for (Particle& particle : _particles) {
+        const std::uint32_t milliseconds = now - particle.BornAt;
+        const float age = static_cast<float>(milliseconds) / 1000;
+        const float before = particle.Age;
+        particle.Age = age;
+        particle.Position = particle.Position + particle.Velocity * (age - before) +
+                            _emitters[particle.EmitterIndex].Headwind * (8 * (age * age - before * before));
+        const float size = (0.8f * age + 0.2f) * particle.BaseSize;
+        const Vec3 centre = pose.Position + pose.ToGame(particle.Position);
+        if (3 * size + 1 > DepthOf(centre, camera)) continue;  // too close to the camera
+        const std::uint32_t image = milliseconds * Images / ParticleLife;
+        constexpr float edge = 1.0f / ImagesPerRow;
+        _quads.Add(FxCam::ToEngine(centre), size,
+                   {static_cast<float>(image % ImagesPerRow) * edge,
+                    1 - static_cast<float>(image / ImagesPerRow + 1) * edge, edge, edge});
     }
     _quads.End();
 }
 
 void FxSmoke::Draw(FxRenderer& renderer) {
-    constexpr int srcAlpha = 5, invSrcAlpha = 6, alphaReference = 4;
+    constexpr float alphaReference = 4;
     if (_quads.Mesh())
-        renderer.DrawBuiltin(_quads.Mesh(), FxRenderer::Texture(Texture(Id)).Texture, srcAlpha, invSrcAlpha,
-                             alphaReference, _road);
+        renderer.DrawQuads(_quads.Mesh(), FxRenderer::Texture(TextureName(Id)).Texture,
+                           FxRenderer::SourceAlpha, FxRenderer::InverseSourceAlpha, alphaReference, _ground);
 }
 
 }  // namespace Velmora::World::FxPcSys

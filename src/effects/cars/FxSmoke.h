@@ -1,4 +1,4 @@
-// Smoke of one car: from the tyres of a drift, or black from its exhaust.
+// The smoke of one car: from its rear tyres when it drifts, or black smoke from its exhaust pipes.
 #pragma once
 
 #include <array>
@@ -15,53 +15,64 @@
 namespace Velmora::World::FxPcSys {
 
 using CarRef = std::shared_ptr<Drive::IFxCar>;
-using PortLookup = std::function<Drive::IFxCar::Place(int port)>;  // may find none, or be none
+// Returns the scene object of an exhaust pipe by its number from 0, or null if the car has no such pipe. The
+// function itself may be empty.
+using PortLookup = std::function<Drive::IFxCar::Place(int port)>;
 
-// Particles live in the car's frame (right, forward, up), and so go with it. For the main thread.
+// Positions and velocities of particles are in the car's axes (right, forward, up), so the particles move
+// with the car. Main thread only.
 class FxSmoke : public FxHandle {
   public:
-    enum class Kind { Drift = 8, BlackExhaust = 9 };
-    static const char* Texture(Kind kind) { return kind == Kind::Drift ? "driftsmoke" : "driftsmokeblack"; }
+    enum class Kind { Drift = 8, BlackExhaust = 9 };  // the numbers of the PC game
+    static const char* TextureName(Kind kind) {
+        return kind == Kind::Drift ? "driftsmoke" : "driftsmokeblack";
+    }
 
+    // Smoke from the tyres.
     explicit FxSmoke(const CarRef& car) : Car(car), Id(Kind::Drift) {}
-    FxSmoke(const CarRef& car, PortLookup port) : Car(car), Id(Kind::BlackExhaust), _port(std::move(port)) {}
+    // Black smoke from the exhaust pipes.
+    FxSmoke(const CarRef& car, PortLookup findPipe)
+        : Car(car), Id(Kind::BlackExhaust), _findPipe(std::move(findPipe)) {}
 
     const Drive::KnownCar Car;
     const Kind Id;
 
-    // The level goes from 0, the thickest, to 2.
-    void Set(bool on, int level);
-    std::uint32_t Int3C() const;  // ms from one particle of a source to the next
-
-    void F5C86F2(std::uint32_t now, const FxCam& cam);
+    // Switches the smoke on or off. `thinness` goes from 0, the thickest smoke, to 2.
+    void Set(bool isOn, int thinness);
+    // Creates, moves and removes particles. Call it once per frame, before Draw (PC game: F5C86F2).
+    void Update(std::uint32_t now, const FxCam& camera);
     void Draw(FxRenderer& renderer);
-    // For good: its lookup of ports may keep the car that keeps this.
-    void Release() { _quads.Release(), _port = nullptr; }
+    // Frees the mesh and the function that finds the pipes. Call it when the car is gone: that function may
+    // own the car, and the car this smoke, so that otherwise neither would ever be freed.
+    void Release();
 
-    struct P {
-        Platform::Vec3 p11, p9;  // where, and how fast
-        std::uint32_t p7 = 0;    // birth
-        float pD = 0;            // size at first
-        float p10 = 0;           // seconds old at the last step
-        std::size_t Source = 0;
+    struct Particle {
+        Platform::Vec3 Position;   // (PC game: p11)
+        Platform::Vec3 Velocity;   // units per second (PC game: p9)
+        std::uint32_t BornAt = 0;  // milliseconds on the effect clock (PC game: p7)
+        float BaseSize = 0;        // half an edge at an age of one second (PC game: pD)
+        float Age = 0;             // seconds, as of the last update (PC game: p10)
+        std::size_t EmitterIndex = 0;
     };
-    const std::vector<P>& Live() const { return _6C; }
+    const std::vector<Particle>& Particles() const { return _particles; }
 
-    static constexpr std::size_t Max28 = 1024;
+    static constexpr std::size_t MostParticles = 1024;
 
   private:
     enum class State { Off, Starting, FadingIn, On, FadingOut };
-    struct Src {
-        State St70 = State::Off;
-        std::uint32_t T74 = 0;       // when that began
-        std::uint32_t T28 = NotYet;  // last birth
-        Platform::Vec3 P10, D1C{0, 1, 1};
-        Platform::Vec3 P50;  // in the world, game space
-        Platform::Vec3 A64;
-        float S5C = 1.2f;
+    // A rear wheel or an exhaust pipe. Times are milliseconds on the effect clock.
+    struct Emitter {
+        State CurrentState = State::Off;      // (PC game: 70)
+        std::uint32_t StateSince = 0;         // (PC game: 74)
+        std::uint32_t LastEmission = NotYet;  // (PC game: 28)
+        Platform::Vec3 Position;              // in the car's axes (PC game: 10)
+        Platform::Vec3 Velocity{0, 1, 1};     // of new particles, before random changes (PC game: 1C)
+        Platform::Vec3 WorldPosition;         // in game space (PC game: 50)
+        Platform::Vec3 Headwind;  // 1/16 of the acceleration that driving gives to particles (PC game: 64)
+        float BaseSize = 1.2f;    // of new particles, before random changes (PC game: 5C)
     };
-    // The car's model in game space.
-    struct Frame {
+    // The position and the axes of the car's model in game space.
+    struct CarPose {
         Platform::Vec3 Right, Forward, Up, Position;
         Platform::Vec3 ToGame(const Platform::Vec3& v) const {
             return Right * v.X + Forward * v.Y + Up * v.Z;
@@ -72,25 +83,30 @@ class FxSmoke : public FxHandle {
     };
     static constexpr std::uint32_t NotYet = 0xFFFFFFFF;
 
-    void FindPorts(const Frame& frame);
-    void FindRoad(const Drive::IFxCar& car, const Platform::Vec3& up);
-    void FindWheels(const Drive::IFxCar& car, const Frame& frame);
-    void Switch(std::uint32_t now, bool on);
-    static void CA952(std::uint32_t now, Src& source);
-    static void CA9F2(std::uint32_t now, Src& source);
-    static void Advance(std::uint32_t now, Src& source);
-    void Spawn(std::uint32_t now, const FxCam& cam);
-    P Born(std::size_t source) const;
-    void Fill(std::uint32_t now, const Frame& frame, const FxCam& cam);
+    // Milliseconds from one particle of an emitter to the next (PC game: 3C).
+    std::uint32_t EmissionInterval() const;
+    void FindGround(const Drive::IFxCar& car, const Platform::Vec3& up);
+    void PutEmittersAtPipes(const CarPose& pose);
+    void PutEmittersAtRearWheels(const Drive::IFxCar& car, const CarPose& pose);
+    void UpdateEmitterStates(std::uint32_t now, bool isOn);
+    // (PC game: CA952)
+    static void SwitchOn(std::uint32_t now, Emitter& emitter);
+    // (PC game: CA9F2)
+    static void SwitchOff(std::uint32_t now, Emitter& emitter);
+    static void AdvanceState(std::uint32_t now, Emitter& emitter);
+    void EmitParticles(std::uint32_t now, const FxCam& camera);
+    Particle NewParticle(std::size_t emitterIndex) const;
+    // Also builds the mesh of the particles that the camera can see.
+    void MoveParticles(std::uint32_t now, const CarPose& pose, const FxCam& camera);
 
-    PortLookup _port;
-    std::array<Src, 4> _src;
-    std::size_t _nSrc = 0;
-    std::vector<P> _6C;
-    bool _flag1DC = false;  // wanted
-    bool _flag1DE = false;  // its sources are on
-    int _level = 0;
-    Platform::Vec4 _road = FxRenderer::NoFloor;
+    PortLookup _findPipe;
+    std::array<Emitter, 4> _emitters;
+    std::size_t _emitterCount = 0;
+    std::vector<Particle> _particles;  // (PC game: 6C)
+    bool _isWanted = false;            // the caller switched the smoke on (PC game: 1DC)
+    bool _areEmittersOn = false;       // (PC game: 1DE)
+    int _thinness = 0;
+    Platform::Vec4 _ground = FxRenderer::NoGround;  // the plane below the car
     FxQuads _quads{"FxPc smoke"};
 };
 

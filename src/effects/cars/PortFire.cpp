@@ -24,20 +24,24 @@ using World::EffectPlayer, World::EffectScene, World::StartWords;
 
 namespace {
 
-constexpr double LifeMs = 200;  // of a sprite
-constexpr std::size_t MaxParticles = 2048;
-constexpr int Frames = 64, PerRow = 8;  // of the texture
-constexpr float SpeedRand = 0.3f, SizeRand = 0.3f;
-constexpr float Cone = 0.2f;  // radians to each side of the pipe's axis
-// All but the first type begin with a moment of larger and slower flames.
-constexpr double TypedPulseMs = 100;
-constexpr float TypedSize = 0.3f, PulseSize = 0.75f, TypedPulse = 2.5f;
-constexpr float Type3Shift = 0.5f;  // along the pipe
+constexpr double FlameLife = 200;  // milliseconds
+constexpr std::size_t MostFlames = 2048;
+constexpr int Images = 64, ImagesPerRow = 8;  // in the texture
+constexpr float SpeedSpread = 0.3f, SizeSpread = 0.3f;
+constexpr float Cone = 0.2f;  // radians from the axis of the pipe to the edge of the cone
+// Flames of all types but 0 start with a short pulse, in which they are larger and slower.
+constexpr double PulseTime = 100;  // milliseconds
+constexpr float PulseSize = 0.75f, SizeAfterPulse = 0.3f, SpeedFactorAfterPulse = 2.5f;
+constexpr float Type3Shift = 0.5f;  // distance of flames of type 3 from the pipe
 
-constexpr int noFlames = 7;
+constexpr int noFlames = 7;  // a boost type
 
-// 1, more or less.
-float Rand(float spread) { return static_cast<float>(Random::Below(200)) / 100 * spread + 1 - spread; }
+// Returns a random factor from 1 - spread to almost 1 + spread.
+float RandomFactor(float spread) {
+    return static_cast<float>(Random::Below(200)) / 100 * spread + 1 - spread;
+}
+// Returns a random number from 0 to 0.999.
+float RandomPart() { return static_cast<float>(Random::Below(1000)) / 1000; }
 
 float SpeedFor(float size) { return std::clamp(size * 35, 3.0f, 6.0f); }
 
@@ -62,7 +66,7 @@ const char* PortFire::Sheet(int boostType) {
 
 std::future<void> PortFire::Prepare(int boostType) {
     return WorkerPool::Shared().Run([boostType] {
-        for (const char* sheet : {Sheet(0), Sheet(boostType)})  // each fire begins with the usual ones
+        for (const char* sheet : {Sheet(0), Sheet(boostType)})  // Attach always needs the first one
             if (sheet) EffectScene::FetchTexture(sheet);
     });
 }
@@ -71,35 +75,35 @@ Ref<PortFire> PortFire::Attach(const KnownCar& car) {
     const auto object = SceneObject::Create("PortFire");
     object->Layer = EffectPlayer::Layer;
     const auto fire = object->Add<PortFire>(car);
-    const auto renderer = object->Add<MeshRenderer>(fire->_mesh, fire->_mat);
+    const auto renderer = object->Add<MeshRenderer>(fire->_mesh, fire->_material);
     renderer->CastsShadow = renderer->ReceivesShadow = false;
     return fire;
 }
 
 PortFire::PortFire(KnownCar car)
-    : _car(std::move(car)), _mesh(Make<Mesh>("port fire")), _mat(World::Mats::FxAdd()) {
+    : _car(std::move(car)), _mesh(Make<Mesh>("port fire")), _material(World::Mats::FxAdd()) {
     _mesh->IsDynamic = true;
-    _mat->SetMainTexture(EffectScene::TextureIn(Sheet(0)));
-    _mat->Set("_TintColor", EffectPlayer::Rest);
+    _material->SetMainTexture(EffectScene::TextureIn(Sheet(0)));
+    _material->Set("_TintColor", EffectPlayer::Rest);
 }
 
 void PortFire::SetBoostType(int type) {
     if (type == _type) return;
     _type = type;
-    if (const char* sheet = Sheet(type)) _mat->SetMainTexture(EffectScene::TextureIn(sheet));
+    if (const char* sheet = Sheet(type)) _material->SetMainTexture(EffectScene::TextureIn(sheet));
 }
 
 void PortFire::FindPorts() {
     _model = ModelOf(_car);
-    _ports.clear();
-    _live.clear();
+    _pipes.clear();
+    _flames.clear();
     if (!_model) return;
     for (const auto& point : _model->GetAll<World::PortPoint>())
-        _ports.push_back({point->Object(), point->Scale, -1});
-    std::string text = fmt::format("port fire: {} pipes", _ports.size());
-    if (!_ports.empty())
-        text += fmt::format(", first at {} size {}", Text(_model->PointToLocal(_ports[0].Pipe->Position())),
-                            Fixed(_ports[0].Scale, 2));
+        _pipes.push_back({point->Object(), point->Scale, -1});
+    std::string text = fmt::format("port fire: {} pipes", _pipes.size());
+    if (!_pipes.empty())
+        text += fmt::format(", first at {} size {}", Text(_model->PointToLocal(_pipes[0].Object->Position())),
+                            Fixed(_pipes[0].Scale, 2));
     Log::Info(text);
 }
 
@@ -110,75 +114,78 @@ void PortFire::LateUpdate() {
     if (car && !car->Ready()) return;
     if (_model != (car ? car->Model() : nullptr)) {
         FindPorts();
-        _idle = false;
+        _isIdle = false;
     }
     if (!On) _onSince = -1;
-    if (!On && _live.empty()) {
-        if (_idle) return;
-        _idle = true;
-        for (Port& port : _ports) port.Last = -1;
-        return Draw(0);
+    if (!On && _flames.empty()) {
+        if (_isIdle) return;
+        _isIdle = true;
+        for (Pipe& pipe : _pipes) pipe.EmittedUntil = -1;
+        return BuildMesh(0);
     }
-    _idle = false;
+    _isIdle = false;
     const double now = Time::Now() * 1000;
     if (On && _onSince < 0) _onSince = now;
-    std::erase_if(_live, [now](const P& p) { return now - p.Born >= LifeMs; });
+    std::erase_if(_flames, [now](const Flame& flame) { return now - flame.BornAt >= FlameLife; });
     Emit(now);
-    Draw(now);
+    BuildMesh(now);
     if (EffectPlayer::FxLog() && Time::FrameNumber() % 30 == 0) Trace();
 }
 
 void PortFire::Emit(double now) {
-    static const bool typedOld = StartWords::Has("-portfireold");
+    static const bool allLikeType0 = StartWords::Has("-portfireold");
     const int level = World::GraphicsQuality::Level();
     const bool burns = On && level >= 1 && _type != noFlames;
     const double interval = 8 + 5 * (3 - std::min(level, 3));
-    const bool isOld = _type == 0 || typedOld, isPulse = now - _onSince < TypedPulseMs;
-    const float typedSize = isPulse ? PulseSize : TypedSize;
-    const float typedSpeed = (isPulse ? 1 : TypedPulse) * SpeedFor(typedSize);
+    const bool isLikeType0 = _type == 0 || allLikeType0;
+    const bool isPulse = now - _onSince < PulseTime;
+    const float typedSize = isPulse ? PulseSize : SizeAfterPulse;
+    const float typedSpeed = (isPulse ? 1 : SpeedFactorAfterPulse) * SpeedFor(typedSize);
 
-    std::size_t budget = MaxParticles - _live.size();
-    for (std::size_t n = 0; n < _ports.size(); ++n) {
-        Port& port = _ports[n];
-        if (!burns || !port.Pipe) {
-            port.Last = -1;
+    std::size_t mostNew = MostFlames - _flames.size();
+    for (std::size_t n = 0; n < _pipes.size(); ++n) {
+        Pipe& pipe = _pipes[n];
+        if (!burns || !pipe.Object) {
+            pipe.EmittedUntil = -1;
             continue;
         }
-        if (port.Last < 0) port.Last = now;
-        const double passed = now - port.Last;
-        const auto count = std::min(static_cast<std::size_t>(passed / interval), budget);
+        if (pipe.EmittedUntil < 0) pipe.EmittedUntil = now;
+        const double passed = now - pipe.EmittedUntil;
+        const auto count = std::min(static_cast<std::size_t>(passed / interval), mostNew);
         if (count == 0) continue;
-        budget -= count;
-        const float size = isOld ? port.Scale : typedSize, speed = isOld ? SpeedFor(port.Scale) : typedSpeed;
+        mostNew -= count;
+        const float size = isLikeType0 ? pipe.Scale : typedSize;
+        const float speed = isLikeType0 ? SpeedFor(pipe.Scale) : typedSpeed;
         for (std::size_t i = 0; i < count; ++i) {
-            const double born = now - passed / static_cast<double>(count) * static_cast<double>(i);
-            if (now - born >= LifeMs) break;  // after a long frame
-            const float length = Rand(SpeedRand);
-            const auto part = [] { return static_cast<float>(Random::Below(1000)) / 1000; };
-            const Vec3 axis = Quat::AngleAxis(part() * 360, Vec3::Forward()) * Vec3::Right();
-            const Vec3 way = Quat::AngleAxis(part() * Cone / Radians(1), axis) * Vec3{0, 0, length};
-            _live.push_back({n, born, way * speed, size * Rand(SizeRand)});
+            const double bornAt = now - passed / static_cast<double>(count) * static_cast<double>(i);
+            if (now - bornAt >= FlameLife)
+                break;  // after a long frame, this one and the rest are already over
+            const float length = RandomFactor(SpeedSpread);
+            const Vec3 axis = Quat::AngleAxis(RandomPart() * 360, Vec3::Forward()) * Vec3::Right();
+            const Vec3 direction =
+                Quat::AngleAxis(RandomPart() * Cone / Radians(1), axis) * Vec3{0, 0, length};
+            _flames.push_back({n, bornAt, direction * speed, size * RandomFactor(SizeSpread)});
         }
-        port.Last = now;
+        pipe.EmittedUntil = now;
     }
 }
 
-void PortFire::Draw(double now) {
-    static const bool type3Old = StartWords::Has("-portfire3old");
+void PortFire::BuildMesh(double now) {
+    static const bool isType3Unshifted = StartWords::Has("-portfire3old");
     const auto camera = Camera::Main();
-    const Quat turn = camera ? camera->Object()->Rotation() : Quat();
-    _quads.Begin(turn * Vec3::Right(), turn * Vec3::Up());
-    const Vec3 shift{0, 0, _type == 3 && !type3Old ? Type3Shift : 0};
-    for (const P& p : _live) {
-        const auto& pipe = _ports[p.Port].Pipe;
+    const Quat rotation = camera ? camera->Object()->Rotation() : Quat();
+    _quads.Begin(rotation * Vec3::Right(), rotation * Vec3::Up());
+    const Vec3 shift{0, 0, _type == 3 && !isType3Unshifted ? Type3Shift : 0};
+    for (const Flame& flame : _flames) {
+        const auto& pipe = _pipes[flame.PipeIndex].Object;
         if (!pipe || !camera) continue;
-        const double age = now - p.Born;
-        const int frame = std::clamp(static_cast<int>(age * Frames / LifeMs), 0, Frames - 1);
-        constexpr float step = 1.0f / PerRow;
-        // The first row is the top one.
-        _quads.Add(pipe->PointToWorld(p.Vel * static_cast<float>(age * 0.001) + shift), p.Size,
-                   {static_cast<float>(frame % PerRow) * step,
-                    1 - static_cast<float>(frame / PerRow + 1) * step, step, step});
+        const double age = now - flame.BornAt;
+        const int image = std::clamp(static_cast<int>(age * Images / FlameLife), 0, Images - 1);
+        constexpr float edge = 1.0f / ImagesPerRow;
+        _quads.Add(pipe->PointToWorld(flame.Velocity * static_cast<float>(age * 0.001) + shift),
+                   flame.HalfSize,
+                   {static_cast<float>(image % ImagesPerRow) * edge,
+                    1 - static_cast<float>(image / ImagesPerRow + 1) * edge, edge, edge});
     }
     _quads.End(*_mesh);
     if (const auto corners = _quads.Corners(); !corners.empty())
@@ -188,13 +195,13 @@ void PortFire::Draw(double now) {
 void PortFire::Trace() const {
     const auto camera = Camera::Main();
     const auto object = Object();
-    const auto pipe = _ports.empty() ? nullptr : _ports[0].Pipe;
+    const auto pipe = _pipes.empty() ? nullptr : _pipes[0].Object;
     const int level = World::GraphicsQuality::Level();
     const auto corners = _quads.Corners();
     Log::Info(fmt::format(
         "FXLOG port fire on={} q={} live={} verts={} v0={} pipe={} cam={} goPos={} layer={} "
         "active={} rend={}",
-        Text(On), level < 1 ? 3 : 3 - std::min(level, 3), _live.size(), corners.size(),
+        Text(On), level < 1 ? 3 : 3 - std::min(level, 3), _flames.size(), corners.size(),
         corners.empty() ? "-" : Text(corners[0]), pipe ? Text(pipe->Position()) : "-",
         camera ? Text(camera->Object()->Position()) : "-", Text(object->Position()), object->Layer,
         Text(object->IsActiveInTree()), Text(object->Get<MeshRenderer>()->WasVisible())));

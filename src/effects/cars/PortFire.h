@@ -1,4 +1,4 @@
-// The flames out of a car's exhaust pipes while it boosts: small sprites that stay with the pipes.
+// The flames from a car's exhaust pipes while it boosts: small squares that move with the pipes.
 //
 //     const auto fire = PortFire::Attach(car);
 //     fire->SetBoostType(3);
@@ -16,51 +16,55 @@ namespace Velmora::Drive {
 
 class PortFire : public Platform::Component {
   public:
-    // On an object of its own, which the caller destroys in the end.
+    // Creates the flames of a car, with a scene object of their own. The caller destroys this object when the
+    // car is gone.
     static Platform::Ref<PortFire> Attach(const KnownCar& car);
     explicit PortFire(KnownCar car);
 
-    bool On = false;
+    bool On = false;  // the car boosts
 
+    // The kind of boost, which decides how the flames look.
     int BoostType() const { return _type; }
     void SetBoostType(int type);
-    // The name of its texture; none for a boost without flames.
+    // Returns the name of the flames' texture, or null for a boost without flames.
     static const char* Sheet(int boostType);
-    // Reads in the background what such a fire shows; without, a frame waits for the disk.
+    // Loads the textures for a boost type on a worker thread. Without this, Attach and SetBoostType wait for
+    // the disk.
     static std::future<void> Prepare(int boostType);
 
-    // Looks for the pipes of the car's model; by itself, it does so for each new model.
+    // Finds the exhaust pipes of the car's model. This happens automatically when the car gets another model.
     void FindPorts();
 
     void LateUpdate() override;
 
   private:
-    struct Port {
-        Platform::Ref<Platform::SceneObject> Pipe;
+    // Times are in milliseconds of the game's clock.
+    struct Pipe {
+        Platform::Ref<Platform::SceneObject> Object;
         float Scale;
-        double Last;  // until when it has emitted, in ms; -1 while it doesn't
+        double EmittedUntil;  // -1 if it does not burn
     };
-    struct P {
-        std::size_t Port;
-        double Born;
-        Platform::Vec3 Vel;  // in the pipe's frame, units a second
-        float Size;          // half an edge
+    struct Flame {
+        std::size_t PipeIndex;
+        double BornAt;
+        Platform::Vec3 Velocity;  // units per second in the space of the pipe
+        float HalfSize;
     };
 
     void Emit(double now);
-    void Draw(double now);
+    void BuildMesh(double now);
     void Trace() const;
 
     KnownCar _car;
-    Platform::Ref<Platform::SceneObject> _model;  // whose pipes are known
-    std::vector<Port> _ports;
-    std::vector<P> _live;  // the oldest first
-    bool _idle = false;
+    Platform::Ref<Platform::SceneObject> _model;  // the model to which _pipes belong
+    std::vector<Pipe> _pipes;
+    std::vector<Flame> _flames;
+    bool _isIdle = false;  // nothing burns and the mesh is empty
     double _onSince = -1;
     int _type = 0;
 
     Platform::Asset<Platform::Mesh> _mesh;
-    Platform::Asset<Platform::Material> _mat;
+    Platform::Asset<Platform::Material> _material;
     World::FxPcSys::FxQuads _quads;
 };
 

@@ -1,4 +1,4 @@
-// Which draws may run as one.
+// Joins draws that can run together.
 #pragma once
 
 #include <algorithm>
@@ -7,21 +7,23 @@
 
 namespace Velmora::World::FxPcSys {
 
-// Calls use(group) for draws of the same key in a row. What is only added needs no order, so neighbours of
-// that kind are sorted by their keys first; all else stays alone and in its place.
+// Calls use(group) for groups of successive draws with the same key, and removes all draws. The result of
+// additive draws does not depend on their order, so successive ones are first sorted by key. All other draws
+// stay in their order, each in a group of its own.
 template <class Draw, class Key, class Use> void ForEachGroup(std::vector<Draw>& draws, Key key, Use use) {
-    for (auto at = draws.begin(); at != draws.end();) {
-        if (!at->Add) {
-            use(std::span<const Draw>(at, 1));
-            ++at;
+    for (auto first = draws.begin(); first != draws.end();) {
+        if (!first->IsAdditive) {
+            use(std::span<const Draw>(first, 1));
+            ++first;
             continue;
         }
-        const auto end = std::find_if(at, draws.end(), [](const Draw& draw) { return !draw.Add; });
-        std::ranges::sort(at, end, {}, key);
-        while (at != end) {
-            const auto next = std::find_if(at, end, [&](const Draw& draw) { return key(draw) != key(*at); });
-            use(std::span<const Draw>(at, next));
-            at = next;
+        const auto end = std::find_if(first, draws.end(), [](const Draw& draw) { return !draw.IsAdditive; });
+        std::ranges::sort(first, end, {}, key);
+        while (first != end) {
+            const auto next =
+                std::find_if(first, end, [&](const Draw& draw) { return key(draw) != key(*first); });
+            use(std::span<const Draw>(first, next));
+            first = next;
         }
     }
     draws.clear();

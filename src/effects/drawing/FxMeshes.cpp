@@ -1,4 +1,4 @@
-// The renderer's meshes: each node's triangles with what it and its parents say about how they are drawn.
+// The meshes of the renderer: the triangles of nodes, drawn as the node and its parents define.
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -18,34 +18,33 @@ using namespace Platform;
 
 namespace {
 
-struct Words {
-    bool IsDim = StartWords::Has("-fxmeshtf50");
-    bool TintSetsAlpha = StartWords::Has("-speedalphaold");
-    bool Reports = StartWords::Has("-perfreport");
-    bool Instances = Device::HasInstancing && !StartWords::Has("-nofxinst");
+struct Switches {
+    bool AreMeshesDim = StartWords::Has("-fxmeshtf50");
+    bool SpeedTintSetsAlpha = StartWords::Has("-speedalphaold");
+    bool LogsDraws = StartWords::Has("-perfreport");
+    bool UsesInstancing = Device::HasInstancing && !StartWords::Has("-nofxinst");
+
+    static const Switches& Get() {
+        static const Switches switches;
+        return switches;
+    }
 };
-const Words& TheWords() {
-    static const Words words;
-    return words;
-}
 
-constexpr std::size_t MaxInst = 500;
-constexpr int one = 2, srcAlpha = 5, invSrcAlpha = 6;  // blend factors
-
-// The node itself or the nearest one above it that has such a definition.
-template <class T>
-const FxNode* Nearest(const FxNode& node, std::shared_ptr<const T> FxNodeDef::*definition) {
+// Returns the closest node that has a certain property, starting with the node itself and going up to the
+// root, or null.
+template <class T> const FxNode* Nearest(const FxNode& node, std::shared_ptr<const T> FxNodeDef::*property) {
     const FxNode* holder = &node;
-    while (holder && !((*holder->D).*definition)) holder = holder->Parent;
+    while (holder && !((*holder->Definition).*property)) holder = holder->Parent;
     return holder;
 }
 
+// The rows of the matrix that transforms texture coordinates.
 struct UvRows {
     Vec4 U{1, 0, 0, 0}, V{0, -1, 1, 0};
 };
-UvRows UvMatrixV(const FxNode& node) {
-    if (!std::ranges::all_of(node.Uv40, [](const auto& slot) { return slot.has_value(); })) return {};
-    const auto value = [&](std::size_t i) { return node.Uv40[i]->V48; };
+UvRows UvRowsOf(const FxNode& node) {
+    if (!std::ranges::all_of(node.Uv, [](const auto& slot) { return slot.has_value(); })) return {};
+    const auto value = [&](std::size_t i) { return node.Uv[i]->Value; };
     const float uo = value(0), vo = value(1), su = value(2), sv = value(3);
     const float c = std::cos(value(4)), s = std::sin(value(4));
     return {{su * c, -(s * sv), (su * ((-0.5f - uo) * c) + 0.5f) - sv * ((-0.5f - vo) * s), 0},
@@ -57,97 +56,112 @@ Mat4 ToEngine(const Mat34& m) {
 }
 
 Vec4 TintOf(const FxNode& node, const FxNode* textureNode) {
-    const bool hasAlpha = textureNode && textureNode->Alpha15C;
-    const float alpha = hasAlpha ? std::clamp(textureNode->Alpha15C->V48, 0.0f, 1.0f) : 1;
-    const float grey = TheWords().IsDim ? 80.0f / 255 : 1;
+    const bool hasAlpha = textureNode && textureNode->Alpha;
+    const float alpha = hasAlpha ? std::clamp(textureNode->Alpha->Value, 0.0f, 1.0f) : 1;
+    const float grey = Switches::Get().AreMeshesDim ? 80.0f / 255 : 1;
     Vec4 tint{grey, grey, grey, alpha};
     if (node.HasSpeedTint) {
-        const auto part = [&](int bit) { return static_cast<float>(node.Tint17C >> bit & 255) / 255; };
-        tint = {part(16), part(8), part(0), hasAlpha && !TheWords().TintSetsAlpha ? alpha : node.Tint158};
+        const auto part = [&](int bit) { return static_cast<float>(node.SpeedTint >> bit & 255) / 255; };
+        const bool keepsAlpha = hasAlpha && !Switches::Get().SpeedTintSetsAlpha;
+        tint = {part(16), part(8), part(0), keepsAlpha ? alpha : node.SpeedTintAlpha};
     }
     if (FxRenderer::TestTf >= 0) tint.X = tint.Y = tint.Z = FxRenderer::TestTf / 255;
     return tint;
 }
 
-}  // namespace
-
-std::optional<FxRenderer::MeshDraw> FxRenderer::DrawOf(const FxNode& node, const MeshAsset& mesh) const {
-    const FxNode *alphaNode = Nearest(node, &FxNodeDef::Alpha), *backNode = Nearest(node, &FxNodeDef::Back),
-                 *depthNode = Nearest(node, &FxNodeDef::ZBuf),
-                 *textureNode = Nearest(node, &FxNodeDef::TexC0);
-    const FxAlphaDef* alpha = alphaNode ? alphaNode->D->Alpha.get() : nullptr;
-    const bool blends = !alpha || alpha->Blend0C;
-    const int src = alpha ? static_cast<int>(alpha->Src10) : srcAlpha,
-              dst = alpha ? static_cast<int>(alpha->Dst14) : invSrcAlpha;
-    constexpr std::uint32_t frontOnly = 3;
-    const Cull cull = backNode && backNode->D->Back->Mode0C == frontOnly ? Cull::Back : Cull::Off;
-    const bool writesDepth = depthNode && depthNode->Parent && depthNode->D->ZBuf->Write10;
-    const MaterialAsset state = Mat(blends, src, dst, 1, cull, writesDepth);
-    if (!state) return std::nullopt;
-
-    const auto texture = textureNode ? Texture(textureNode->D->TexC0->File).Texture : nullptr;
-    const UvRows uv = UvMatrixV(textureNode ? *textureNode : node);
-    const float reference = alpha && alpha->Test18 ? static_cast<float>(alpha->Ref20) / 255 : -1;
-    return MeshDraw{.M = mesh,
-                    .W = ToEngine(node.W108),
-                    .Mat = MatTex(state, texture ? texture : Texture2D::White()),
-                    .Tint = TintOf(node, textureNode),
-                    .AlphaReference = reference,
-                    .U = uv.U,
-                    .V = uv.V,
-                    .Add = blends && dst == one && (src == srcAlpha || src == one) && cull == Cull::Off &&
-                           reference < 0 && !writesDepth};
-}
-
-void FxRenderer::DrawMeshes() {
-    for (const ShownMesh& shown : Meshes) {
-        if (Skipped(shown.Node->D->Name) || Skipped("#mesh")) continue;
-        if (auto draw = DrawOf(*shown.Node, shown.Mesh)) _draw.push_back(std::move(*draw));
-    }
-    DrawCollected();
-}
-
-void FxRenderer::DrawCollected() {
-    if (TheWords().Reports && Time::FrameNumber() % 300 == 0)
-        Log::Info(
-            fmt::format("fxpc draws: meshes {} particles {} list54 {}", _draw.size(), _quads, List54.size()));
-    // What is scaled to nothing.
-    std::erase_if(_draw, [](const MeshDraw& draw) { return std::abs(draw.W.Determinant()) < 1e-7f; });
-    ForEachGroup(
-        _draw,
-        [](const MeshDraw& draw) { return std::tuple(draw.Mat.Id(), draw.M.Id(), draw.W.Determinant() < 0); },
-        [this](std::span<const MeshDraw> group) { DrawGroup(group); });
-}
-
-bool FxRenderer::InstOk(int vertices) {
-    switch (InstFilter) {
+// Returns whether FxRenderer::InstFilter allows to draw equal meshes of this size together.
+bool MayBeDrawnTogether(int vertexCount) {
+    switch (FxRenderer::InstFilter) {
         case -1: return true;
-        case 1: return vertices <= 8;
-        case 2: return vertices > 8 && vertices <= 100;
-        case 3: return vertices > 100;
+        case 1: return vertexCount <= 8;
+        case 2: return vertexCount > 8 && vertexCount <= 100;
+        case 3: return vertexCount > 100;
         default: return false;
     }
 }
 
-// All of one material and mesh.
-void FxRenderer::DrawGroup(std::span<const MeshDraw> group) {
-    const bool together = TheWords().Instances && InstOk(group[0].M->VertexCount());
-    const std::size_t atOnce = together ? MaxInst : 1;
-    for (; !group.empty(); group = group.subspan(std::min(atOnce, group.size())))
-        Inst(group.first(std::min(atOnce, group.size())));
+}  // namespace
+
+std::optional<FxRenderer::MeshDraw> FxRenderer::DrawFor(const FxNode& node, const MeshAsset& mesh) const {
+    const FxNode* alphaNode = Nearest(node, &FxNodeDef::Alpha);
+    const FxNode* backNode = Nearest(node, &FxNodeDef::BackFaces);
+    const FxNode* depthNode = Nearest(node, &FxNodeDef::Depth);
+    const FxNode* textureNode = Nearest(node, &FxNodeDef::Texture);
+
+    const FxAlphaDef* alpha = alphaNode ? alphaNode->Definition->Alpha.get() : nullptr;
+    const bool blends = !alpha || alpha->Blends;
+    const int source = alpha ? static_cast<int>(alpha->SourceFactor) : SourceAlpha;
+    const int destination = alpha ? static_cast<int>(alpha->DestinationFactor) : InverseSourceAlpha;
+    constexpr std::uint32_t cullsBackFaces = 3;
+    const Cull cull =
+        backNode && backNode->Definition->BackFaces->Mode == cullsBackFaces ? Cull::Back : Cull::Off;
+    // On the root of an effect, the property is ignored.
+    const bool writesDepth = depthNode && depthNode->Parent && depthNode->Definition->Depth->WritesDepth;
+    const MaterialAsset state = StateMaterial(blends, source, destination, 1, cull, writesDepth);
+    if (!state) return std::nullopt;
+
+    const auto texture = textureNode ? Texture(textureNode->Definition->Texture->File).Texture : nullptr;
+    const UvRows uv = UvRowsOf(textureNode ? *textureNode : node);
+    const float alphaReference =
+        alpha && alpha->TestsAlpha ? static_cast<float>(alpha->AlphaReference) / 255 : -1;
+    const bool isAdditive = blends && destination == One && (source == SourceAlpha || source == One) &&
+                            cull == Cull::Off && alphaReference < 0 && !writesDepth;
+    return MeshDraw{.Mesh = mesh,
+                    .ToWorld = ToEngine(node.ToWorld),
+                    .Material = TexturedMaterial(state, texture ? texture : Texture2D::White()),
+                    .Tint = TintOf(node, textureNode),
+                    .AlphaReference = alphaReference,
+                    .UvRowU = uv.U,
+                    .UvRowV = uv.V,
+                    .IsAdditive = isAdditive};
 }
 
-void FxRenderer::Inst(std::span<const MeshDraw> group) {
-    _im.clear(), _itf.clear(), _iu.clear(), _iv.clear();
-    for (const MeshDraw& draw : group) {
-        _im.push_back(draw.W);
-        _itf.push_back(draw.Tint);
-        _iu.push_back(draw.U), _iv.push_back(draw.V);
+void FxRenderer::DrawMeshes() {
+    for (const ShownMesh& shown : Meshes) {
+        if (IsSkipped(shown.Node->Definition->Name) || IsSkipped("#mesh")) continue;
+        if (auto draw = DrawFor(*shown.Node, shown.Mesh)) _meshDraws.push_back(std::move(*draw));
     }
-    _mpb.Set(TF, std::span<const Vec4>(_itf));
-    _mpb.Set(UvU, std::span<const Vec4>(_iu));
-    _mpb.Set(UvV, std::span<const Vec4>(_iv));
-    Record(group[0].M, 0, group[0].Mat, _im, 0, group[0].AlphaReference);
+    if (Switches::Get().LogsDraws && Time::FrameNumber() % 300 == 0)
+        Log::Info(fmt::format("fxpc draws: meshes {} particles {} list54 {}", _meshDraws.size(), _quadCount,
+                              ParticleLayers.size()));
+    // Removes meshes that are scaled to nothing.
+    std::erase_if(_meshDraws,
+                  [](const MeshDraw& draw) { return std::abs(draw.ToWorld.Determinant()) < 1e-7f; });
+    ForEachGroup(
+        _meshDraws,
+        [](const MeshDraw& draw) {
+            const bool isMirrored = draw.ToWorld.Determinant() < 0;
+            return std::tuple(draw.Material.Id(), draw.Mesh.Id(), isMirrored);
+        },
+        [this](std::span<const MeshDraw> group) { DrawGroup(group); });
+}
+
+// Draws nodes with the same mesh and the same material.
+void FxRenderer::DrawGroup(std::span<const MeshDraw> group) {
+    constexpr std::size_t mostTogether = 500;
+    const bool together = Switches::Get().UsesInstancing && MayBeDrawnTogether(group[0].Mesh->VertexCount());
+    while (!group.empty()) {
+        const std::size_t count = std::min(together ? mostTogether : 1, group.size());
+        DrawTogether(group.first(count));
+        group = group.subspan(count);
+    }
+}
+
+void FxRenderer::DrawTogether(std::span<const MeshDraw> draws) {
+    _matrices.clear();
+    _tints.clear();
+    _uvRowsU.clear();
+    _uvRowsV.clear();
+    for (const MeshDraw& draw : draws) {
+        _matrices.push_back(draw.ToWorld);
+        _tints.push_back(draw.Tint);
+        _uvRowsU.push_back(draw.UvRowU);
+        _uvRowsV.push_back(draw.UvRowV);
+    }
+    _inputs.Set(Input::Tint, std::span<const Vec4>(_tints));
+    _inputs.Set(Input::UvRowU, std::span<const Vec4>(_uvRowsU));
+    _inputs.Set(Input::UvRowV, std::span<const Vec4>(_uvRowsV));
+    Record(draws[0].Mesh, 0, draws[0].Material, _matrices, 0, draws[0].AlphaReference);
 }
 
 }  // namespace Velmora::World::FxPcSys

@@ -1,4 +1,4 @@
-// Upright squares that face the camera, made anew in every frame. All places are in engine space.
+// A mesh of squares that face the camera, built anew in each frame. All positions are in engine space.
 #pragma once
 
 #include <cstdint>
@@ -12,18 +12,21 @@ namespace Velmora::World::FxPcSys {
 
 class FxQuads {
   public:
-    // Names the mesh that it makes itself.
+    // `name` is the name of the mesh that End() creates.
     explicit FxQuads(std::string name = "") : _name(std::move(name)) {}
 
-    // With the camera's axes.
+    // Removes all squares. New ones face a camera with these axes.
     void Begin(const Platform::Vec3& right, const Platform::Vec3& up);
     void Add(const Platform::Vec3& centre, float halfSize, const Platform::Rect& partOfTexture);
-    // Into its own mesh, or always into the same other one.
+    // Write the squares into a mesh: into this object's own one, or into another one, which must be the same
+    // in each frame.
     void End();
     void End(Platform::Mesh& mesh);
 
-    std::span<const Platform::Vec3> Corners() const { return _v; }
-    // None without any squares. Lives as long as this, or until it is released.
+    // Returns the four corners of each square.
+    std::span<const Platform::Vec3> Corners() const { return _corners; }
+    // Returns this object's own mesh, or null if there are no squares. The mesh lives as long as this object,
+    // or until Release().
     const Platform::Asset<Platform::Mesh>& Mesh() const { return _uv.empty() ? _none : _mesh; }
     void Release();
 
@@ -32,10 +35,11 @@ class FxQuads {
 
     std::string _name;
     Platform::Asset<Platform::Mesh> _mesh;
-    Platform::Vec3 _rising, _falling;  // from the centre to the corners right of it, for a half size of 1
-    std::vector<Platform::Vec3> _v;
+    // From the centre of a square to its upper right and lower right corner, if its half size is 1.
+    Platform::Vec3 _toUpperRight, _toLowerRight;
+    std::vector<Platform::Vec3> _corners;
     std::vector<Platform::Vec2> _uv;
-    std::vector<std::uint32_t> _idx;
+    std::vector<std::uint32_t> _indices;  // of the mesh; written again only if the number of squares changes
 };
 
 }  // namespace Velmora::World::FxPcSys

@@ -1,5 +1,6 @@
-// Draws all newer effects by one command buffer, which runs on the main camera after the blended draws of the
-// scene: first the meshes of their nodes, then smoke and bubbles, then all particles as one mesh.
+// Draws all newer effects. Each frame it records one command buffer, which the main camera runs after the
+// transparent objects of the scene: first the meshes of the nodes, then smoke and bubbles, then all particles
+// as one mesh.
 #pragma once
 
 #include <cstdint>
@@ -17,8 +18,8 @@
 
 namespace Velmora::World::FxPcSys {
 
-// For the main thread. Blend factors and operations are those of Direct3D 9; Mats::DstAlphaRaw says what the
-// alpha of what is there counts for.
+// Main thread only. Blend factors and operations are those of Direct3D 9. Unless Mats::DstAlphaRaw is set,
+// the alpha of the destination counts as 1.
 class FxRenderer {
   public:
     using MaterialAsset = Platform::Asset<Platform::Material>;
@@ -29,109 +30,127 @@ class FxRenderer {
     FxRenderer(const FxRenderer&) = delete;
     FxRenderer& operator=(const FxRenderer&) = delete;
 
-    // ---- A frame, in this order. In between its caller fills the lists, and adds its own draws after
-    // DrawMeshes
+    // ---- Each frame, in this order (FxRenderer.cpp, FxParticles.cpp and FxMeshes.cpp)
 
     void BeginFrame(Platform::Camera& camera);
-    void FillDED75B();
-    void DrawMeshes();
-    void DrawBuiltin(const MeshAsset& mesh, const Platform::Asset<Platform::Texture>& texture, int src,
-                     int dst, float alphaReference, const Platform::Vec4& floor = NoFloor);
-    void PassDEF8C2();
 
+    // The meshes and particles of this frame. The caller fills both lists after BeginFrame.
     struct ShownMesh {
         const FxNode* Node;
         MeshAsset Mesh;
     };
-    std::vector<FxNode*> List54;  // layers with particles to show
     std::vector<ShownMesh> Meshes;
-    FxCam Cam;
+    std::vector<FxNode*> ParticleLayers;  // (PC game: 54)
 
-    // Takes its draws from the camera.
+    // Updates the particles and writes them into one mesh (PC game: DED75B).
+    void FillParticles();
+    void DrawMeshes();
+    // Draws the mesh of an FxQuads: smoke or bubbles. Pixels are not drawn if their alpha is below
+    // alphaReference / 255. They fade in above the plane `ground`, which is in engine space: from 0 on it to
+    // where the plane's equation gives 1.
+    void DrawQuads(const MeshAsset& mesh, const Platform::Asset<Platform::Texture>& texture, int source,
+                   int destination, float alphaReference, const Platform::Vec4& ground = NoGround);
+    // Draws what FillParticles has written (PC game: DEF8C2).
+    void DrawParticles();
+
+    FxCam Cam;  // the camera of this frame
+
+    // Removes the command buffer from the camera.
     void Release();
 
-    static constexpr int Ring = 8012;  // particles that a frame can show
-    // A plane in engine space; what is drawn fades in from it to where it gives 1.
-    static constexpr Platform::Vec4 NoFloor{0, 0, 0, 1};
-    // The box of a mesh that cameras must not leave out by themselves.
-    static constexpr Platform::Bounds Everywhere{{}, {50000, 50000, 50000}};
+    // ---- For all newer effects
 
-    // ---- Shared by all
-
-    static const SlicedTexture& Texture(std::string_view name) { return SlicedTexture::Of(name); }
-
+    static constexpr Platform::Vec4 NoGround{0, 0, 0, 1};
+    // Bounds so large that no camera culls the mesh.
+    static constexpr Platform::Bounds NeverCulled{{}, {50000, 50000, 50000}};
+    enum BlendFactor { One = 2, SourceAlpha = 5, InverseSourceAlpha = 6 };
     enum class Cull { Off, Front, Back };
-    static MaterialAsset Mat(bool blendOn, int src, int dst, int op, Cull cull, bool writesDepth);
-    static int D3dOp(int o);
+
+    // Returns a texture without an image if there is no file of that name.
+    static const SlicedTexture& Texture(std::string_view name) { return SlicedTexture::Of(name); }
 
     // ---- Switches for developers
 
-    static inline std::vector<std::string> TestSkip;  // leaves out what has one of these in its name
-    static inline float TestTf = -1;                  // brightness of all meshes, of 255
-    // Meshes of which many are drawn at once: 1 small, 2 middling, 3 large ones, -1 all.
+    // Nodes and emitters whose names contain one of these texts are not drawn. "#mesh" and "#part" stand for
+    // all meshes and all particles.
+    static inline std::vector<std::string> TestSkip;
+    static inline float TestTf = -1;  // if not negative, the brightness of all meshes, up to 255
+    // Which equal meshes are drawn together: 1 small ones, 2 medium ones, 3 large ones, -1 all, other values
+    // none.
     static inline int InstFilter = 1;
-    static bool Skipped(std::string_view name);
 
   private:
-    struct Vtx {
-        Platform::Vec3 P;
-        Platform::Colour32 C;
+    static constexpr int MostParticles = 8012;  // in a frame
+
+    struct Vertex {
+        Platform::Vec3 Position;
+        Platform::Colour32 Colour;
         Platform::Vec3 Uvw;
     };
     // Particles that are drawn together.
-    struct PDraw {
-        MaterialAsset Mat;
-        int Depth;
-        bool Add;  // by adding, in any order
-        int Quad0, Quads;
+    struct ParticleDraw {
+        MaterialAsset Material;
+        int Slices;  // of the texture
+        bool IsAdditive;
+        int FirstQuad, QuadCount;
         std::size_t SubMesh;
     };
     struct MeshDraw {
-        MeshAsset M;
-        Platform::Mat4 W;
-        MaterialAsset Mat;
+        MeshAsset Mesh;
+        Platform::Mat4 ToWorld;
+        MaterialAsset Material;
         Platform::Vec4 Tint;
-        float AlphaReference;
-        Platform::Vec4 U, V;
-        bool Add;
+        float AlphaReference;  // pixels with a lower alpha are not drawn
+        Platform::Vec4 UvRowU, UvRowV;
+        bool IsAdditive;
     };
-    // What the shader takes for each draw: the colour that all is multiplied with, the slices of the texture
-    // or 0, the alpha below which nothing is drawn, and the rows that transform texture coordinates.
-    static inline const Platform::Property MainTex{"_MainTex"}, TF{"_TF"}, VolDepth{"_VolDepth"},
-        ARef{"_ARef"}, Floor{"_Floor"}, UvU{"_UvU"}, UvV{"_UvV"};
+    // The shader's inputs for each draw.
+    struct Input {
+        static inline const Platform::Property MainTexture{"_MainTex"};
+        static inline const Platform::Property Tint{"_TF"};          // multiplied with the texture's colour
+        static inline const Platform::Property Slices{"_VolDepth"};  // 0 if the texture has only one
+        static inline const Platform::Property AlphaReference{"_ARef"};
+        static inline const Platform::Property Ground{"_Floor"};  // see DrawQuads
+        // The rows of the matrix that transforms texture coordinates.
+        static inline const Platform::Property UvRowU{"_UvU"}, UvRowV{"_UvV"};
+    };
 
-    static MaterialAsset MatTex(const MaterialAsset& state,
-                                const Platform::Asset<Platform::Texture>& texture);
-
-    PDraw MakeDraw(const FxEmitterDef& emitter) const;
-    void AddQuad(const FxP& p, const FxEmitterDef& emitter, std::uint32_t layerTime);
-    void MergeRanges();
-    void Output(std::span<const PDraw> ranges);
-    void Upload();
-
-    std::optional<MeshDraw> DrawOf(const FxNode& node, const MeshAsset& mesh) const;
-    void DrawCollected();
-    void DrawGroup(std::span<const MeshDraw> group);
-    void Inst(std::span<const MeshDraw> group);
-    static bool InstOk(int vertexCount);
-
+    // Returns a material for these render states, or null if the app has no shader for it. Callers share it.
+    static MaterialAsset StateMaterial(bool blends, int source, int destination, int operation, Cull cull,
+                                       bool writesDepth);
+    static MaterialAsset TexturedMaterial(const MaterialAsset& state,
+                                          const Platform::Asset<Platform::Texture>& texture);
+    static bool IsSkipped(std::string_view name);
+    // Adds a draw to the command buffer, with the inputs that are set in _inputs, and clears these.
     void Record(const MeshAsset& mesh, std::size_t subMesh, const MaterialAsset& material,
-                std::span<const Platform::Mat4> places, int depth, float alphaReference);
+                std::span<const Platform::Mat4> toWorld, int slices, float alphaReference);
 
-    std::shared_ptr<Platform::CommandBuffer> _cb;
-    Platform::Ref<Platform::Camera> _cam;
-    Platform::PropertyBlock _mpb;
+    ParticleDraw DrawFor(const FxEmitterDef& emitter) const;
+    void AddQuad(const FxEmitter::Particle& particle, const FxEmitterDef& emitter, std::uint32_t layerTime);
+    void JoinParticleDraws();
+    void AddParticleDraw(std::span<const ParticleDraw> group);
+    void UploadParticles();
 
-    MeshAsset _mesh;
-    std::vector<Vtx> _v;  // four for each particle
-    int _quads = 0;
-    std::vector<std::uint32_t> _idx;
-    std::vector<Platform::SubMesh> _subs;
-    std::vector<PDraw> _ranges, _pdraw;
+    std::optional<MeshDraw> DrawFor(const FxNode& node, const MeshAsset& mesh) const;
+    void DrawGroup(std::span<const MeshDraw> group);
+    void DrawTogether(std::span<const MeshDraw> draws);
 
-    std::vector<MeshDraw> _draw;
-    std::vector<Platform::Mat4> _im;
-    std::vector<Platform::Vec4> _itf, _iu, _iv;
+    std::shared_ptr<Platform::CommandBuffer> _commands;
+    Platform::Ref<Platform::Camera> _camera;
+    Platform::PropertyBlock _inputs;
+
+    MeshAsset _particleMesh;
+    std::vector<Vertex> _vertices;  // four for each particle
+    int _quadCount = 0;
+    std::vector<std::uint32_t> _indices;
+    std::vector<Platform::SubMesh> _subMeshes;
+    std::vector<ParticleDraw> _emitterDraws;   // one for each emitter
+    std::vector<ParticleDraw> _particleDraws;  // the same particles in fewer draws
+
+    std::vector<MeshDraw> _meshDraws;
+    // The values of the meshes that are drawn together.
+    std::vector<Platform::Mat4> _matrices;
+    std::vector<Platform::Vec4> _tints, _uvRowsU, _uvRowsV;
 };
 
 }  // namespace Velmora::World::FxPcSys

@@ -15,6 +15,7 @@ using namespace FxPcSys;
 
 namespace {
 
+// All items and groups of the game's list.
 struct Lists {
     std::map<std::string, EffectGroups::Item, LessIgnoringCase> Items;
     std::map<std::string, std::vector<std::string>, LessIgnoringCase> Groups;
@@ -24,10 +25,11 @@ struct Lists {
     static void ReadBody(EffectGroups::Item& item, std::string_view body);
 };
 
+// Accepts any attribute whose name ends in `name`.
 std::optional<std::string_view> Attr(std::string_view attributes, std::string_view name) {
     return AttributeIn(attributes, name, Match::Ending);
 }
-// The value of an attribute that comes first.
+// Returns the value of an attribute only if it is the first one.
 std::optional<std::string_view> FirstAttribute(std::string_view attributes, std::string_view name) {
     return attributes.starts_with(name) ? AttributeIn(attributes, name) : std::nullopt;
 }
@@ -35,22 +37,22 @@ bool Loops(std::string_view attributes) { return Attr(attributes, "loop").value_
 
 void Lists::Read(std::string_view text) {
     Elements tags(text, "effectItem");
-    while (const auto attributes = tags.Next()) ReadEffect(*attributes, [&] { ReadItem(*attributes); });
+    while (const auto attributes = tags.Next()) ReadOrSkip(*attributes, [&] { ReadItem(*attributes); });
 
-    Elements items(text, "effectItem");
-    while (const auto attributes = items.Next()) {
+    Elements elements(text, "effectItem");
+    while (const auto attributes = elements.Next()) {
         const auto name = Attr(*attributes, "name");
-        const auto body = name ? items.Body() : std::nullopt;
+        const auto body = name ? elements.Body() : std::nullopt;
         if (!body) continue;
         if (const auto item = Items.find(*name); item != Items.end())
-            ReadEffect(*attributes, [&] { ReadBody(item->second, *body); });
+            ReadOrSkip(*attributes, [&] { ReadBody(item->second, *body); });
     }
 
     Elements groups(text, "effectGroup");
     while (const auto attributes = groups.Next()) {
         const auto name = FirstAttribute(*attributes, "name");
-        const bool isAlone = name && name->end() + 1 == attributes->end();
-        const auto body = isAlone ? groups.Body() : std::nullopt;
+        const bool isOnlyAttribute = name && name->end() + 1 == attributes->end();
+        const auto body = isOnlyAttribute ? groups.Body() : std::nullopt;
         if (!body) continue;
         std::vector<std::string> names;
         Elements members(*body, "item", true);
@@ -63,7 +65,8 @@ void Lists::Read(std::string_view text) {
 }
 
 void Lists::ReadItem(std::string_view attributes) {
-    const auto name = Attr(attributes, "name"), file = Attr(attributes, "fileName");
+    const auto name = Attr(attributes, "name");
+    const auto file = Attr(attributes, "fileName");
     if (!name || !file) return;
     EffectGroups::Item item{.Name = std::string(*name), .File = std::string(*file)};
     item.Attach = Attr(attributes, "attatchType").value_or("");
@@ -79,10 +82,11 @@ void Lists::ReadBody(EffectGroups::Item& item, std::string_view body) {
     while (const auto step = steps.Next())
         if (const auto file = Attr(*step, "fileName")) item.Seq.emplace_back(*file, Loops(*step));
     while (const auto row = rows.Next()) {
-        const auto speed = FirstAttribute(*row, "s"), v = AttributeIn(*row, "v");
-        if (!speed || !v) continue;
-        const auto pieces = Words(*v);
-        const auto part = [&](std::size_t i) { return i < pieces.size() ? NumberIn<float>(pieces[i]) : 0; };
+        const auto speed = FirstAttribute(*row, "s");
+        const auto colour = AttributeIn(*row, "v");
+        if (!speed || !colour) continue;
+        const auto parts = Words(*colour);
+        const auto part = [&](std::size_t i) { return i < parts.size() ? NumberIn<float>(parts[i]) : 0; };
         item.Speed.emplace_back(NumberIn<float>(*speed),
                                 Platform::Colour{part(0), part(1), part(2), part(3)});
     }

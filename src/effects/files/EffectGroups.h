@@ -1,5 +1,5 @@
-// The same list of effects as the older effect scenes see it: simpler, and for the game logic to show by
-// itself.
+// The list of effects (FxItemList.h) in a simpler form, for game logics that show its files as older effect
+// scenes.
 #pragma once
 
 #include <optional>
@@ -16,19 +16,19 @@ class EffectGroups {
   public:
     struct Item {
         std::string Name, File;
-        std::string Attach;                  // as written, or empty
-        std::optional<std::string> RotType;  // as written
-        Platform::Vec3 Offset;               // game space
+        std::string Attach;                  // the part of the car, as the file names it; may be empty
+        std::optional<std::string> RotType;  // as the file names it
+        Platform::Vec3 Offset;               // in game space
         bool Loop = false;
-        std::vector<std::pair<std::string, bool>> Seq;          // files that follow, and whether they repeat
-        std::vector<std::pair<float, Platform::Colour>> Speed;  // km/h, ascending
+        std::vector<std::pair<std::string, bool>> Seq;  // the files that follow, and whether they repeat
+        std::vector<std::pair<float, Platform::Colour>> Speed;  // colours by speed in km/h, ascending
 
-        // Its alpha at a speed.
+        // Returns the alpha at a speed of the car.
         float SpeedFade(float kmh) const;
     };
 
-    // A group's items, or the one item of that name, in any case of letters; empty for what there is not. Any
-    // thread may ask.
+    // Returns the items of a group, or else the single item of that name, or else nothing. Names are
+    // case-insensitive. Any thread may call this.
     static std::vector<Item> Get(std::string_view name);
 };
 

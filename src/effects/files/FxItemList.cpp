@@ -26,7 +26,7 @@ std::string EffectListText() {
     return WithoutComments(ToUtf8(text));
 }
 
-void ReadEffect(std::string_view attributes, const std::function<void()>& read) {
+void ReadOrSkip(std::string_view attributes, const std::function<void()>& read) {
     try {
         read();
     } catch (const InvalidDataException& error) {
@@ -36,24 +36,24 @@ void ReadEffect(std::string_view attributes, const std::function<void()>& read) 
     }
 }
 
-const FxItemList& FxItemList::Load5E2201() { return KnownEffectList<FxItemList>(); }
+const FxItemList& FxItemList::OfGame() { return KnownEffectList<FxItemList>(); }
 
 FxItemList::Item FxItemList::Find(std::string_view name) const {
-    const auto found = _2C.find(name);
-    return found == _2C.end() ? nullptr : found->second;
+    const auto found = _items.find(name);
+    return found == _items.end() ? nullptr : found->second;
 }
 const std::vector<std::string>* FxItemList::Group(std::string_view name) const {
-    const auto found = _44.find(name);
-    return found == _44.end() ? nullptr : &found->second;
+    const auto found = _groups.find(name);
+    return found == _groups.end() ? nullptr : &found->second;
 }
 
-// ---- Reading
+// ---- Parsing
 
 namespace {
 
 using Presets = std::map<std::string, FxItem, LessIgnoringCase>;
 
-// The names of types, by their numbers from 1 on.
+// The names of the types in the file. The first one of each list has the number 1.
 constexpr std::string_view Attaches[] = {"kAttatchWheel0",  "kAttatchWheel0n",   "kAttatchWheel1",
                                          "kAttatchWheel1n", "kAttatchWheel2",    "kAttatchWheel3",
                                          "kAttatchLamp",    "kAttatchPlate",     "kAttatchPort0",
@@ -66,44 +66,48 @@ constexpr std::string_view Scales[] = {"kSclType_X11", "kSclType_1Y1", "kSclType
                                        "kSclType_X1Z", "kSclType_1YZ", "kSclType_XYZ", "kSclType_XXX",
                                        "kSclType_YYY", "kSclType_ZZZ"};
 
+// Returns an empty text if there is no such attribute.
 std::string_view Attr(std::string_view attributes, std::string_view name) {
     return AttributeIn(attributes, name).value_or("");
 }
 
+// Returns the number of the type that an attribute names, or 0 if it is missing or unknown.
 std::uint8_t TypeOf(std::span<const std::string_view> names, std::string_view attributes,
-                    std::string_view name) {
-    const std::string_view type = Attr(attributes, name);
+                    std::string_view attribute) {
+    const std::string_view type = Attr(attributes, attribute);
     const auto found = std::ranges::find(names, type);
     return type.empty() || found == names.end() ? 0 : static_cast<std::uint8_t>(found - names.begin() + 1);
 }
 
-FxItem E0EFD(std::string_view attributes, std::string_view body, const Presets& presets) {
+// An item with a preset takes everything but its name and file from the preset (PC game: E0EFD).
+FxItem ReadItem(std::string_view attributes, std::string_view body, const Presets& presets) {
     FxItem item;
     const auto presetName = AttributeIn(attributes, "preset");
     const auto preset = presetName ? presets.find(*presetName) : presets.end();
     if (preset != presets.end()) item = preset->second;
-    item.Name = Attr(attributes, "name"), item.File30 = Attr(attributes, "fileName");
+    item.Name = Attr(attributes, "name");
+    item.File = Attr(attributes, "fileName");
     if (preset != presets.end()) return item;
 
-    item.Attach10 = TypeOf(Attaches, attributes, "attatchType");
-    item.Pos21 = TypeOf(Positions, attributes, "posType");
-    item.Rot22 = TypeOf(Rotations, attributes, "rotType");
-    item.Scl23 = TypeOf(Scales, attributes, "sclType");
-    item.Loop11 = Attr(attributes, "loop") == "true";
-    item.UpdatePrs20 = Attr(attributes, "updatePRS") != "false";
+    item.AttachedTo = TypeOf(Attaches, attributes, "attatchType");
+    item.PositionType = TypeOf(Positions, attributes, "posType");
+    item.RotationType = TypeOf(Rotations, attributes, "rotType");
+    item.ScaleType = TypeOf(Scales, attributes, "sclType");
+    item.Repeats = Attr(attributes, "loop") == "true";
+    item.IsPlacedEachFrame = Attr(attributes, "updatePRS") != "false";
     if (const auto offset = Words(Attr(attributes, "posOffset")); offset.size() == 3)
-        item.Off24 = {NumberIn<float>(offset[0]), NumberIn<float>(offset[1]), NumberIn<float>(offset[2])};
+        item.Offset = {NumberIn<float>(offset[0]), NumberIn<float>(offset[1]), NumberIn<float>(offset[2])};
 
     Elements steps(body, "seq"), rows(body, "val");
     while (const auto step = steps.Next()) {
         const auto next = AttributeIn(*step, "next");
-        item.Seq34.push_back({std::string(Attr(*step, "fileName")),
+        item.Steps.push_back({std::string(Attr(*step, "fileName")),
                               next ? NumberIn<unsigned>(*next) : FxItem::End, Attr(*step, "loop") == "true"});
     }
     while (const auto row = rows.Next()) {
         const auto v = Words(Attr(*row, "v"));
         if (v.size() != 4) continue;
-        item.Speed14.push_back(
+        item.SpeedRows.push_back(
             {NumberIn<float>(AttributeIn(*row, "s").value_or("0")),
              {NumberIn<float>(v[0]), NumberIn<float>(v[1]), NumberIn<float>(v[2]), NumberIn<float>(v[3])}});
     }
@@ -116,17 +120,17 @@ void FxItemList::Read(std::string_view text) {
     Presets presets;
     Elements presetTags(text, "preset");
     while (const auto attributes = presetTags.Next())
-        ReadEffect(*attributes, [&] {
-            FxItem preset = E0EFD(*attributes, "", {});
+        ReadOrSkip(*attributes, [&] {
+            FxItem preset = ReadItem(*attributes, "", {});
             presets.insert_or_assign(preset.Name, std::move(preset));
         });
 
     Elements items(text, "effectItem");
     while (const auto attributes = items.Next())
         if (const auto body = items.Body(); body && AttributeIn(*attributes, "name"))
-            ReadEffect(*attributes, [&] {
-                auto item = std::make_shared<FxItem>(E0EFD(*attributes, *body, presets));
-                _2C.insert_or_assign(item->Name, item);
+            ReadOrSkip(*attributes, [&] {
+                auto item = std::make_shared<FxItem>(ReadItem(*attributes, *body, presets));
+                _items.insert_or_assign(item->Name, item);
             });
 
     Elements groups(text, "effectGroup");
@@ -139,20 +143,25 @@ void FxItemList::Read(std::string_view text) {
         while (const auto member = members.Next())
             if (const auto known = AttributeIn(*member, "name", Match::EndingInAnyCase))
                 names.emplace_back(*known);
-        _44.insert_or_assign(std::string(*name), std::move(names));
+        _groups.insert_or_assign(std::string(*name), std::move(names));
     }
 
+    // For each lamp that a car can be equipped with: an item like the preset "equipLamp", and a group of the
+    // same name.
     const auto lamp = presets.find("equipLamp");
     Elements lamps(text, "equipffect", true);
     while (const auto attributes = lamps.Next()) {
-        const auto part = AttributeIn(*attributes, "partName"), file = AttributeIn(*attributes, "fileName");
+        const auto part = AttributeIn(*attributes, "partName");
+        const auto file = AttributeIn(*attributes, "fileName");
         if (!part || !file || lamp == presets.end()) continue;
         auto item = std::make_shared<FxItem>(lamp->second);
-        item->Name = "Equip_Lamp_" + std::string(*part), item->File30 = *file;
-        item->UpdatePrs20 = true;
-        item->Speed14.clear(), item->Seq34.clear();
-        _2C.insert_or_assign(item->Name, item);
-        _44.insert_or_assign(item->Name, std::vector{item->Name});
+        item->Name = "Equip_Lamp_" + std::string(*part);
+        item->File = *file;
+        item->IsPlacedEachFrame = true;
+        item->SpeedRows.clear();
+        item->Steps.clear();
+        _items.insert_or_assign(item->Name, item);
+        _groups.insert_or_assign(item->Name, std::vector{item->Name});
     }
 }
 

@@ -1,4 +1,5 @@
-// The effects that cars can have: which archive each shows, where on the car, and what follows it.
+// The list of the effects that cars can have: which file each one shows, on which part of the car, and what
+// follows it.
 #pragma once
 
 #include <array>
@@ -17,10 +18,13 @@
 
 namespace Velmora::World::FxPcSys {
 
+// "(PC game: 10)" gives the offset of a field in the PC program's object.
 struct FxItem {
+    // The parts of a car that can carry an effect. Only effects on Wheel0 and Wheel1 roll with the wheel.
+    // Effects on Plate, HeadLight and RearLight are not placed at all.
     enum Attach : std::uint8_t {
         Body,
-        Wheel0,  // the first two also without rolling
+        Wheel0,
         Wheel0Still,
         Wheel1,
         Wheel1Still,
@@ -28,60 +32,67 @@ struct FxItem {
         Wheel3,
         Lamp,
         Plate,
-        Port0,
+        Port0,  // an exhaust pipe
         Port1,
         HeadLight,
         RearLight
     };
 
-    std::string Name, File30;
-    std::uint8_t Attach10 = Body;
-    bool Loop11 = false;
-    bool UpdatePrs20 = true;  // placed in every frame, else once
-    std::uint8_t Pos21 = 0;   // axes along which it moves with the car's size: 1 x, 2 y, 4 z
-    int Rot22 = 0;            // 0 the world's axes, 4 the car's heading, others all of its rotation
-    std::uint8_t Scl23 = 0;   // how it grows with the car
-    Platform::Vec3 Off24;     // right, forward, up
+    std::string Name;
+    std::string File;                // (PC game: 30)
+    std::uint8_t AttachedTo = Body;  // (PC game: 10)
+    bool Repeats = false;            // (PC game: 11)
+    bool IsPlacedEachFrame = true;   // if not, it stays where it started (PC game: 20)
+    std::uint8_t PositionType =
+        0;                 // the axes along which the car's size moves it: 1 x, 2 y, 4 z (PC game: 21)
+    int RotationType = 0;  // 0: the world's axes, 4: the car's heading, others: the car's axes (PC game: 22)
+    std::uint8_t ScaleType = 0;  // how the size of the car scales it: see ScaleFor (PC game: 23)
+    Platform::Vec3 Offset;       // right, forward, up (PC game: 24)
 
     struct SpeedRow {
         float Kmh;
         Platform::Colour Tint;
     };
-    std::vector<SpeedRow> Speed14;  // by rising speed
+    std::vector<SpeedRow> SpeedRows;  // its colour by the speed of the car, ascending (PC game: 14)
 
     static constexpr std::uint32_t End = 0xFFFFFFFF;
     struct Step {
         std::string File;
-        std::uint32_t Next = End;  // step after this one
-        bool Loop = false;
+        std::uint32_t Next = End;  // the index of the following step
+        bool Repeats = false;
     };
-    std::vector<Step> Seq34;  // the second one follows the item's own file
+    // The files that follow. After the item's own file comes the second step, not the first (PC game: 34).
+    std::vector<Step> Steps;
 };
 
-// Found in any case of letters.
+// Names are case-insensitive.
 class FxItemList {
   public:
     using Item = std::shared_ptr<const FxItem>;
 
-    // The game's, read at the first call; empty without a file. Any thread may ask.
-    static const FxItemList& Load5E2201();
+    // Returns the list of the game data, which is empty if there is no file. Any thread may call this
+    // (PC game: Load5E2201).
+    static const FxItemList& OfGame();
 
+    // Adds the items and groups of a file's text.
     void Read(std::string_view text);
 
-    Item Find(std::string_view name) const;  // or none
-    // Names of a group's items; none for an unknown group.
+    // Returns null if there is no such item.
+    Item Find(std::string_view name) const;
+    // Returns the names of a group's items, or null if there is no such group.
     const std::vector<std::string>* Group(std::string_view name) const;
-    const std::map<std::string, Item, LessIgnoringCase>& All() const { return _2C; }
+    const std::map<std::string, Item, LessIgnoringCase>& All() const { return _items; }
 
   private:
-    std::map<std::string, Item, LessIgnoringCase> _2C;
-    std::map<std::string, std::vector<std::string>, LessIgnoringCase> _44;
+    std::map<std::string, Item, LessIgnoringCase> _items;                       // (PC game: 2C)
+    std::map<std::string, std::vector<std::string>, LessIgnoringCase> _groups;  // (PC game: 44)
 };
 
 constexpr const char* EffectListPath = "effect/relement/relementeffect.xml";
-// The text of the game's list without its comments; empty without a file.
+// Returns the text of the game's list without its comments, or an empty text if there is no file.
 std::string EffectListText();
-// What a kind of list reads from it, kept for good. Any thread may ask.
+// Returns the game's list as an object of type List, whose function Read parses the text. The list is read
+// once and then kept. Any thread may call this.
 template <class List> const List& KnownEffectList() {
     static auto& lists = Forever<ReadOnce<List>>();
     return lists.Get(EffectListPath, [] {
@@ -90,8 +101,8 @@ template <class List> const List& KnownEffectList() {
         return list;
     });
 }
-// Calls read(), which takes one effect of the list. One with a number that is none is left out; the log tells
-// of the first.
-void ReadEffect(std::string_view attributes, const std::function<void()>& read);
+// Calls read(), which parses one item of the list. If it throws because something is not a number, the item
+// is skipped; the first time, that is logged with the item's attributes.
+void ReadOrSkip(std::string_view attributes, const std::function<void()>& read);
 
 }  // namespace Velmora::World::FxPcSys

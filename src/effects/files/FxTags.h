@@ -1,4 +1,5 @@
-// Elements and attributes of the effects' text files, which are found as texts, without a parser.
+// Finds elements and attributes in the text files of the effects. These are not valid XML, so they are
+// searched as plain text, without a parser.
 #pragma once
 
 #include <cstddef>
@@ -7,37 +8,40 @@
 
 namespace Velmora::World::FxPcSys {
 
+// Which attributes AttributeIn accepts.
 enum class Match {
-    Whole,            // the name alone
-    Ending,           // longer names that end so, too, with a value that isn't empty
-    EndingInAnyCase,  // the same without regard to case
+    Whole,            // those with exactly this name
+    Ending,           // those whose name ends like this and whose value is not empty
+    EndingInAnyCase,  // like Ending, but case-insensitive
 };
 
-// The value of the first such attribute anywhere in a text.
+// Returns the value of the first matching attribute anywhere in a text.
 std::optional<std::string_view> AttributeIn(std::string_view text, std::string_view name,
                                             Match match = Match::Whole);
 
-// Goes through the elements of one name that have attributes.
+// Iterates over the elements of one name. Elements without attributes are skipped.
 //
 //     Elements items(text, "item");
 //     while (const auto attributes = items.Next()) ...
 class Elements {
   public:
-    Elements(std::string_view text, std::string_view name, bool inAnyCase = false)
-        : _text(text), _name(name), _inAnyCase(inAnyCase) {}
+    Elements(std::string_view text, std::string_view name, bool isCaseInsensitive = false)
+        : _text(text), _name(name), _isCaseInsensitive(isCaseInsensitive) {}
 
-    // The attributes of the next one, or none after the last.
+    // Returns the attributes of the next element, or no value if there are no more.
     std::optional<std::string_view> Next();
-    // What stands between that one's tags, behind which the next one is looked for: nothing in an element of
-    // one tag, none where the end tag is missing.
+    // Returns the text between the tags of the current element, which is empty for <a/>, or no value if the
+    // end tag is missing. Next then continues after this element, so it does not return elements inside of
+    // it.
     std::optional<std::string_view> Body();
 
   private:
     std::string_view _text, _name;
-    bool _inAnyCase;
-    std::size_t _at = 0;
+    bool _isCaseInsensitive;
+    std::size_t _position = 0;
     bool _hasBody = false;
-    bool _hasEnds = true;  // so that a text without end tags is searched for them only once
+    // False after the first search in vain, so that long texts are not searched again and again.
+    bool _mayHaveEndTags = true;
 };
 
 }  // namespace Velmora::World::FxPcSys

@@ -1,4 +1,4 @@
-// What the game logic asks of the effects.
+// The functions with which game logics show effects.
 #include "effects/manager/FxManager.h"
 
 #include <algorithm>
@@ -24,152 +24,157 @@ Ref<FxManager> FxManager::I() {
 
 void FxManager::OnDestroyed() {
     Camera::PreCull().Remove(_onPreCull);
-    _r.Release();
+    _renderer.Release();
 }
 
 std::uint32_t FxManager::Now() {
     return static_cast<std::uint32_t>(static_cast<std::uint64_t>(Time::Now() * 1000)) + 1;
 }
 
-// ---- On a car
+// ---- Effects on a car
 
-std::vector<FxManager::Player> FxManager::F5E26B0(std::string_view group, const CarRef& owner,
-                                                  const Vec3& size, PortLookup port, LampLookup lamp,
-                                                  bool loop) {
+std::vector<FxManager::Player> FxManager::F5E26B0(std::string_view group, const CarRef& car,
+                                                  const Vec3& carSize, PortLookup findPipe,
+                                                  LampLookup findLamp, bool repeats) {
     std::vector<Player> players;
-    const FxItemList& list = FxItemList::Load5E2201();
+    const FxItemList& list = FxItemList::OfGame();
     const auto* names = list.Group(group);
-    if (!owner || !names) return players;
-    const auto info = std::make_shared<FxOwnerInfo>(FxOwnerInfo{size, std::move(port), std::move(lamp)});
+    if (!car || !names) return players;
+    const auto info =
+        std::make_shared<FxOwnerInfo>(FxOwnerInfo{carSize, std::move(findPipe), std::move(findLamp)});
     for (const std::string& name : *names)
         if (const auto item = list.Find(name))
-            Ask([&] {
-                if (const FxInstance* instance = I()->F5E28B5(item, owner, info, loop, nullptr))
-                    players.push_back(instance->Stub);
+            Guarded([&] {
+                if (const FxInstance* instance = I()->ShowOnCar(item, car, info, repeats, nullptr))
+                    players.push_back(instance->Player);
             });
     return players;
 }
 
-FxManager::Player FxManager::F5E28B5File(std::string_view itemName, std::string_view file,
-                                         const CarRef& owner, const Vec3& size, PortLookup port,
-                                         LampLookup lamp, bool loop) {
-    const FxItemList& list = FxItemList::Load5E2201();
-    if (!owner || file.empty()) return {};
-    const std::string shown(file);
+FxManager::Player FxManager::F5E28B5File(std::string_view itemName, std::string_view file, const CarRef& car,
+                                         const Vec3& carSize, PortLookup findPipe, LampLookup findLamp,
+                                         bool repeats) {
+    const FxItemList& list = FxItemList::OfGame();
+    if (!car || file.empty()) return {};
+    const std::string shownFile(file);
     auto item = list.Find(itemName);
     if (!item) {
-        const auto bare = std::make_shared<FxItem>();
-        bare->Name = itemName.empty() ? file : itemName, bare->File30 = file;
-        item = bare;
+        const auto newItem = std::make_shared<FxItem>();
+        newItem->Name = itemName.empty() ? file : itemName;
+        newItem->File = file;
+        item = newItem;
     }
-    const auto info = std::make_shared<FxOwnerInfo>(FxOwnerInfo{size, std::move(port), std::move(lamp)});
-    const FxInstance* instance = I()->F5E28B5(item, owner, info, loop, &shown);
-    return instance ? instance->Stub : Player();
+    const auto info =
+        std::make_shared<FxOwnerInfo>(FxOwnerInfo{carSize, std::move(findPipe), std::move(findLamp)});
+    const FxInstance* instance = I()->ShowOnCar(item, car, info, repeats, &shownFile);
+    return instance ? instance->Player : Player();
 }
 
-// With a file it shows that one, and no steps follow.
-FxInstance* FxManager::F5E28B5(const FxItemList::Item& item, const CarRef& owner,
-                               const std::shared_ptr<FxOwnerInfo>& info, bool loop, const std::string* file) {
-    loop |= item->Loop11;
-    if (loop)
-        for (const auto& known : _20)
-            if (known->ItemC == item && known->Owner3C.lock() == owner && known->Stub &&
-                known->NoSeq == !!file && (!file || known->LogTag == *file)) {
+FxInstance* FxManager::ShowOnCar(const FxItemList::Item& item, const CarRef& car,
+                                 const std::shared_ptr<FxOwnerInfo>& info, bool repeats,
+                                 const std::string* file) {
+    repeats |= item->Repeats;
+    const bool hasSteps = !file;
+    if (repeats)
+        for (const auto& known : _instances)
+            if (known->Item == item && known->Car.lock() == car && known->Player &&
+                known->HasSteps == hasSteps && (!file || known->File == *file)) {
                 known->Repeat();
                 return known.get();
             }
     auto instance = std::make_unique<FxInstance>();
-    instance->LogTag = file ? *file : item->File30;
-    const auto definition = FxArchive::Load(instance->LogTag);
+    instance->File = file ? *file : item->File;
+    const auto definition = FxArchive::Load(instance->File);
     if (!definition) return nullptr;
-    instance->Node4C = std::make_unique<FxNode>(definition);
-    instance->Start34 = Now();
-    if (loop) instance->Node4C->SetCycleD9A82A(0);
-    instance->Node4C->Start(instance->Start34);
+    instance->Root = std::make_unique<FxNode>(definition);
+    instance->StartedAt = Now();
+    if (repeats) instance->Root->SetCycle(FxCycle::Repeat);
+    instance->Root->Start(instance->StartedAt);
 
-    // The car for which all effects were made.
-    constexpr Vec3 model{1.6999348f, 4.125952f, 0.9793223f};
-    const Vec3& size = info->Size98;
-    instance->Node4C->S5C = E0C2D(item->Scl23, {size.X / model.X, size.Y / model.Y, size.Z / model.Z});
-    instance->Off40 = E0A86(item->Pos21, (size - model) * Vec3{0.5f, 0.5f, 2}) + item->Off24;
-    instance->ItemC = item;
-    instance->Attach10 = item->Attach10;
-    instance->UpdatePrs2C = item->UpdatePrs20;
-    instance->Loop11 = loop;
-    instance->NoSeq = file != nullptr;
-    instance->Owner3C = owner;
+    // The size of the car for which all effects were made.
+    constexpr Vec3 modelSize{1.6999348f, 4.125952f, 0.9793223f};
+    const Vec3& size = info->CarSize;
+    const Vec3 ratio{size.X / modelSize.X, size.Y / modelSize.Y, size.Z / modelSize.Z};
+    instance->Root->Scale = ScaleFor(item->ScaleType, ratio);
+    instance->Offset = OffsetFor(item->PositionType, (size - modelSize) * Vec3{0.5f, 0.5f, 2}) + item->Offset;
+    instance->Item = item;
+    instance->AttachedTo = item->AttachedTo;
+    instance->IsPlacedEachFrame = item->IsPlacedEachFrame;
+    instance->Repeats = repeats;
+    instance->HasSteps = hasSteps;
+    instance->Car = car;
     instance->Info = info;
-    if (!file) PrepareSteps(item);
-    return Add(std::move(instance), owner->Model());
+    if (hasSteps) PrepareSteps(item);
+    return AddInstance(std::move(instance), car->Model());
 }
 
-// The player shows nothing itself: it stands for the effect in the scene.
-FxInstance* FxManager::Add(std::unique_ptr<FxInstance> instance, const Place& parent) {
-    instance->UpdateAttach(0);
-    const auto object = SceneObject::Create("fxpc " + instance->ItemC->Name, parent);
+FxInstance* FxManager::AddInstance(std::unique_ptr<FxInstance> instance, const Place& parent) {
+    instance->UpdatePlacement(0);
+    const auto object = SceneObject::Create("fxpc " + instance->Item->Name, parent);
     object->Layer = EffectPlayer::Layer;
-    instance->Stub = object->Add<EffectPlayer>();
-    instance->Stub->Loop = true;
-    instance->Stub->Length = 1e9f;
-    instance->Stub->File = instance->LogTag;
-    instance->Len38 = instance->Node4C->DDCDAC();
-    return _20.emplace_back(std::move(instance)).get();
+    instance->Player = object->Add<EffectPlayer>();
+    instance->Player->Loop = true;
+    instance->Player->Length = 1e9f;
+    instance->Player->File = instance->File;
+    instance->Length = instance->Root->TotalLength();
+    return _instances.emplace_back(std::move(instance)).get();
 }
 
-// ---- At any object
+// ---- Effects at any scene object
 
 FxManager::Player FxManager::SpawnAnchored(std::string_view file, const Place& anchor, const Vec3& offset,
-                                           bool loop, int rotationType, std::uint32_t startMs) {
+                                           bool repeats, int rotationType, std::uint32_t startMs) {
     if (!anchor || file.empty()) return {};
     const auto item = std::make_shared<FxItem>();
-    item->Name = item->File30 = file;
-    item->Off24 = offset;
-    item->Rot22 = rotationType;
-    item->Loop11 = loop;
-    const FxInstance* instance = I()->Anchored(item, item->File30, anchor, loop, startMs);
-    return instance ? instance->Stub : Player();
+    item->Name = file;
+    item->File = file;
+    item->Offset = offset;
+    item->RotationType = rotationType;
+    item->Repeats = repeats;
+    const FxInstance* instance = I()->ShowAtAnchor(item, anchor, repeats, startMs);
+    return instance ? instance->Player : Player();
 }
 
 std::vector<FxManager::Player> FxManager::ShowGroupAnchored(std::string_view group, const Place& anchor,
-                                                            bool loop, std::uint32_t startMs) {
+                                                            bool repeats, std::uint32_t startMs) {
     std::vector<Player> players;
-    const FxItemList& list = FxItemList::Load5E2201();
+    const FxItemList& list = FxItemList::OfGame();
     const auto* names = list.Group(group);
     if (!anchor || !names) return players;
     for (const std::string& name : *names)
         if (const auto item = list.Find(name))
             if (const FxInstance* instance =
-                    I()->Anchored(item, item->File30, anchor, loop || item->Loop11, startMs))
-                players.push_back(instance->Stub);
+                    I()->ShowAtAnchor(item, anchor, repeats || item->Repeats, startMs))
+                players.push_back(instance->Player);
     return players;
 }
 
-FxInstance* FxManager::Anchored(const FxItemList::Item& item, const std::string& file, const Place& anchor,
-                                bool loop, std::uint32_t startMs) {
-    if (loop)
-        for (const auto& known : _20)
-            if (known->ItemC == item && known->AnchorSet && known->Anchor == anchor && known->Stub) {
+FxInstance* FxManager::ShowAtAnchor(const FxItemList::Item& item, const Place& anchor, bool repeats,
+                                    std::uint32_t startMs) {
+    if (repeats)
+        for (const auto& known : _instances)
+            if (known->Item == item && known->IsAnchored && known->Anchor == anchor && known->Player) {
                 known->Repeat();
                 return known.get();
             }
-    const auto definition = FxArchive::Load(file);
+    const auto definition = FxArchive::Load(item->File);
     if (!definition) return nullptr;
     auto instance = std::make_unique<FxInstance>();
-    instance->Node4C = std::make_unique<FxNode>(definition);
+    instance->Root = std::make_unique<FxNode>(definition);
     const std::uint32_t now = Now();
-    if (loop) instance->Node4C->SetCycleD9A82A(0);
-    instance->Node4C->StartAt(now, startMs);
-    instance->Node4C->S5C = Vec3::One();
-    instance->Start34 = now - startMs;
-    instance->ItemC = item;
-    instance->UpdatePrs2C = item->UpdatePrs20;
-    instance->Loop11 = loop;
-    instance->Off40 = item->Off24;
-    instance->NoSeq = true;
-    instance->AnchorSet = true;
+    if (repeats) instance->Root->SetCycle(FxCycle::Repeat);
+    instance->Root->StartAt(now, startMs);
+    instance->Root->Scale = Vec3::One();
+    instance->StartedAt = now - startMs;
+    instance->Item = item;
+    instance->IsPlacedEachFrame = item->IsPlacedEachFrame;
+    instance->Repeats = repeats;
+    instance->Offset = item->Offset;
+    instance->HasSteps = false;
+    instance->IsAnchored = true;
     instance->Anchor = anchor;
-    instance->LogTag = file;
-    return Add(std::move(instance), anchor);
+    instance->File = item->File;
+    return AddInstance(std::move(instance), anchor);
 }
 
 // ---- Smoke and bubbles
@@ -184,42 +189,43 @@ static std::shared_ptr<FxSmoke> Find(const std::vector<std::shared_ptr<FxSmoke>>
 FxManager::Handle FxManager::SmokeOf(const CarRef& car) {
     auto& smokes = I()->_smokes;
     if (const auto known = Find(smokes, car, FxSmoke::Kind::Drift)) return known;
-    PreparePicture(FxSmoke::Texture(FxSmoke::Kind::Drift));
+    PrepareTexture(FxSmoke::TextureName(FxSmoke::Kind::Drift));
     return smokes.emplace_back(std::make_shared<FxSmoke>(car));
 }
 
-FxManager::Handle FxManager::BlackSmokeOf(const CarRef& car, PortLookup port) {
+FxManager::Handle FxManager::BlackSmokeOf(const CarRef& car, PortLookup findPipe) {
     auto& smokes = I()->_smokes;
     if (const auto known = Find(smokes, car, FxSmoke::Kind::BlackExhaust)) return known;
-    PreparePicture(FxSmoke::Texture(FxSmoke::Kind::BlackExhaust));
-    return smokes.emplace_back(std::make_shared<FxSmoke>(car, std::move(port)));
+    PrepareTexture(FxSmoke::TextureName(FxSmoke::Kind::BlackExhaust));
+    return smokes.emplace_back(std::make_shared<FxSmoke>(car, std::move(findPipe)));
 }
 
-void FxManager::SetSmoke(const Handle& handle, bool on, int level) {
-    if (const auto smoke = std::dynamic_pointer_cast<FxSmoke>(handle)) smoke->Set(on, level);
+void FxManager::SetSmoke(const Handle& handle, bool isOn, int thinness) {
+    if (const auto smoke = std::dynamic_pointer_cast<FxSmoke>(handle)) smoke->Set(isOn, thinness);
 }
 
 FxManager::Handle FxManager::BubbleGenOf(const CarRef&) {
-    PreparePicture(FxBubble::Texture);
-    return I()->_bubble.Gens40.emplace_back(FxBubble::NewGen());
+    PrepareTexture(FxBubble::TextureName);
+    return I()->_bubbles.Emitters.emplace_back(FxBubble::NewEmitter());
 }
 
-void FxManager::SetBubble(const Handle& handle, const CarRef& car, bool on, const Place& lamp) {
-    const auto gen = std::dynamic_pointer_cast<FxBubble::Gen>(handle);
-    if (!gen) return;
-    gen->Car = car;
+void FxManager::SetBubble(const Handle& handle, const CarRef& car, bool isOn, const Place& lamp) {
+    const auto emitter = std::dynamic_pointer_cast<FxBubble::Emitter>(handle);
+    if (!emitter) return;
+    emitter->Car = car;
     const Place model = car ? car->Model() : Place();
-    gen->OnC = on && model && lamp && model->IsActiveInTree() && car->SpeedKmh() < gen->Limit30;
+    emitter->IsOn = isOn && model && lamp && model->IsActiveInTree() && car->SpeedKmh() < emitter->SpeedLimit;
     if (!model || !lamp) return;
-    gen->P10 = FxCam::G(lamp->Position() + lamp->Forward() * -0.58f + lamp->Up() * 0.42f);
-    gen->V1C = Vec3{0, 0, 1} - FxCam::G(model->Forward()) * 3;
+    // Above and behind the lamp; the bubbles fly upwards and backwards.
+    emitter->Position = FxCam::ToGame(lamp->Position() + lamp->Forward() * -0.58f + lamp->Up() * 0.42f);
+    emitter->Velocity = Vec3{0, 0, 1} - FxCam::ToGame(model->Forward()) * 3;
 }
 
 void FxManager::DropBubble(const Handle& handle) {
-    const auto gen = std::dynamic_pointer_cast<FxBubble::Gen>(handle);
-    if (!gen) return;
-    gen->OnC = false;
-    std::erase(I()->_bubble.Gens40, gen);
+    const auto emitter = std::dynamic_pointer_cast<FxBubble::Emitter>(handle);
+    if (!emitter) return;
+    emitter->IsOn = false;
+    std::erase(I()->_bubbles.Emitters, emitter);
 }
 
 }  // namespace Velmora::World::FxPcSys

@@ -1,9 +1,9 @@
-// The newer effects: what the game logic shows on cars and at any place, and how it all plays from frame to
-// frame.
+// The newer effects, as game logics use them: effects on cars and at any scene object, smoke, and bubbles.
+// Also updates and draws them in each frame.
 //
 //     auto ready = FxManager::Prepare("drift_fire");    // while the game loads
 //     ...
-//     FxManager::F5E26B0("drift_fire", car, size, ports, lamp, true);
+//     FxManager::F5E26B0("drift_fire", car, size, findPipe, findLamp, true);
 //     FxManager::SetSmoke(FxManager::SmokeOf(car), car->Drifting(), 0);
 #pragma once
 
@@ -20,103 +20,135 @@
 
 namespace Velmora::World::FxPcSys {
 
-// For the main thread. Names are found in any case of letters. What it asks of the game logic in a frame,
-// like the lookups of ports and lamps, may itself show effects.
+// Main thread only. Names of groups, items and files are case-insensitive. The functions that the game logic
+// passes, such as those that find exhaust pipes and lamps, are called in each frame and may show effects
+// themselves.
 class FxManager : public Platform::Component {
   public:
-    using Player = Platform::Ref<EffectPlayer>;  // destroy its object to end the effect
+    // Stands for an effect in the scene. Destroy its object to end the effect.
+    using Player = Platform::Ref<EffectPlayer>;
+    // Returns the scene object of the lamp, or null if the car has none. The function itself may be empty.
     using LampLookup = std::function<Place()>;
     using Handle = std::shared_ptr<FxHandle>;
 
-    // Made at the first call, for good.
+    // Returns the only manager. The first call creates it; it exists until the app ends.
     static Platform::Ref<FxManager> I();
-    // The effect clock: milliseconds since the start, and never 0.
+    // Returns the time on the effect clock: milliseconds since the start of the app. Never 0.
     static std::uint32_t Now();
 
-    // Reads in the background what a group, or an archive of that name, will show. It can be shown without,
-    // too, but then a frame waits for the disk.
+    // Loads all files of a group, or of the effect file of that name, on a worker thread. Effects can be
+    // shown without this, but then a frame waits for the disk (FxPreparation.cpp).
     static std::future<void> Prepare(std::string groupOrFile);
 
-    // ---- On a car, whose size is its width, length and height
+    // ---- Effects on a car (FxManager.cpp). The size of the car is its width, length and height
 
-    // All effects of a group. One that repeats and plays there already goes on.
-    static std::vector<Player> F5E26B0(std::string_view group, const CarRef& owner,
-                                       const Platform::Vec3& size, PortLookup port, LampLookup lamp,
-                                       bool loop);
-    // An archive in the place of an item, or on the body; none without the file.
-    static Player F5E28B5File(std::string_view itemName, std::string_view file, const CarRef& owner,
-                              const Platform::Vec3& size, PortLookup port, LampLookup lamp, bool loop);
+    // Shows all effects of a group on a car, and returns their players. If an effect is to
+    // repeat and already plays on the car, it is not started again: it continues, and repeats from now on.
+    static std::vector<Player> F5E26B0(std::string_view group, const CarRef& car,
+                                       const Platform::Vec3& carSize, PortLookup findPipe,
+                                       LampLookup findLamp, bool repeats);
+    // Shows one effect file on the part of the car that an item of the list names, or on the body if there is
+    // no such item. Returns null if the file cannot be loaded.
+    static Player F5E28B5File(std::string_view itemName, std::string_view file, const CarRef& car,
+                              const Platform::Vec3& carSize, PortLookup findPipe, LampLookup findLamp,
+                              bool repeats);
 
-    // ---- At any object, so many milliseconds into their time already
+    // ---- Effects at any scene object (FxManager.cpp), starting `startMs` milliseconds into their time
 
+    // Shows one effect file. The offset is in game space; for the rotation type, see FxItem. Returns null if
+    // the file cannot be loaded.
     static Player SpawnAnchored(std::string_view file, const Place& anchor, const Platform::Vec3& offset,
-                                bool loop, int rotationType, std::uint32_t startMs);
-    static std::vector<Player> ShowGroupAnchored(std::string_view group, const Place& anchor, bool loop,
+                                bool repeats, int rotationType, std::uint32_t startMs);
+    static std::vector<Player> ShowGroupAnchored(std::string_view group, const Place& anchor, bool repeats,
                                                  std::uint32_t startMs);
 
-    // ---- Smoke and bubbles of a car. One smoke of a kind for each; a source of bubbles for each call
+    // ---- Smoke and bubbles of a car (FxManager.cpp)
 
+    // Return the smoke of the car's tyres, or the black smoke of its exhaust pipes. The first call creates
+    // it, switched off.
     static Handle SmokeOf(const CarRef& car);
-    static Handle BlackSmokeOf(const CarRef& car, PortLookup port);
-    static void SetSmoke(const Handle& smoke, bool on, int level);
+    static Handle BlackSmokeOf(const CarRef& car, PortLookup findPipe);
+    // `thinness` goes from 0, the thickest smoke, to 2.
+    static void SetSmoke(const Handle& smoke, bool isOn, int thinness);
+    // Each call creates another emitter of bubbles, switched off. SetBubble connects it to a car.
     static Handle BubbleGenOf(const CarRef& car);
-    // In every frame, since the source stays where the lamp is now.
-    static void SetBubble(const Handle& gen, const CarRef& car, bool on, const Place& lamp);
-    static void DropBubble(const Handle& gen);
+    // Switches an emitter of bubbles on or off and moves it to the lamp. Call this in each frame; the emitter
+    // does not follow the lamp by itself.
+    static void SetBubble(const Handle& emitter, const CarRef& car, bool isOn, const Place& lamp);
+    // Removes an emitter of bubbles. Its last bubbles live on.
+    static void DropBubble(const Handle& emitter);
 
-    // As the game logic sets it: 3 hides the effects on the bodies of cars, and tints no others by speed.
+    // The effect level, which the game logic sets. 3 hides the effects on the bodies of cars and those that
+    // are placed only once, and stops the tints by speed. Other values have no effect.
     static inline int EffectLevel119094C = 0;
 
-    // ---- For developers
+    // ---- For developers (FxDiagnostics.cpp)
 
-    static inline float SpeedTestKmh = -1;  // from 0 on in place of the speed of all cars
-    // Words of the console, of which the first is the command's own name. Gives its answer.
+    // If not negative, this replaces the speed of all cars in the tints by speed.
+    static inline float SpeedTestKmh = -1;
+    // Runs a command of the game's console and returns its output. The first word is the name of the command
+    // itself.
     static std::string TestCmd(const std::vector<std::string>& words);
 
-    // ---- Each frame
+    // ---- Each frame (FxFrame.cpp)
 
     static constexpr int LateOrder = 5000;
+    // Ends effects that are over, or shows their next step.
     void LateUpdate() override;
+    // Places, updates and draws all effects, if this is the main camera.
     void OnPreCullCam(Platform::Camera& camera);
     void OnDestroyed() override;
 
-    const std::vector<std::unique_ptr<FxInstance>>& Live() const { return _20; }
+    const std::vector<std::unique_ptr<FxInstance>>& Live() const { return _instances; }
 
   private:
-    // What will be shown a little later.
+    // ---- Loading on a worker thread (FxPreparation.cpp)
+
     static void PrepareSteps(const FxItemList::Item& item);
-    static void PreparePicture(const char* texture);
+    static void PrepareTexture(const char* name);
 
-    FxInstance* F5E28B5(const FxItemList::Item& item, const CarRef& owner,
-                        const std::shared_ptr<FxOwnerInfo>& info, bool loop, const std::string* file);
-    FxInstance* Anchored(const FxItemList::Item& item, const std::string& file, const Place& anchor,
-                         bool loop, std::uint32_t startMs);
-    FxInstance* Add(std::unique_ptr<FxInstance> instance, const Place& parent);
+    // ---- New effects (FxManager.cpp)
 
-    // Does what asks the game logic about one car: what that throws costs this effect alone.
-    template <class F> static void Ask(F use) { Platform::Scene::CallAndLogErrors("effect", use); }
-    // Calls use(one) for each, also for those that the game logic adds when it is asked for something
-    // meanwhile.
-    template <class List, class F> static void ForEachIn(const List& list, F use) {
-        for (std::size_t i = 0; i < list.size(); ++i) Ask([&] { use(*list[i]); });
+    // Shows the item's file and its steps, or only another file if `file` is not null (PC game: F5E28B5).
+    FxInstance* ShowOnCar(const FxItemList::Item& item, const CarRef& car,
+                          const std::shared_ptr<FxOwnerInfo>& info, bool repeats, const std::string* file);
+    FxInstance* ShowAtAnchor(const FxItemList::Item& item, const Place& anchor, bool repeats,
+                             std::uint32_t startMs);
+    FxInstance* AddInstance(std::unique_ptr<FxInstance> instance, const Place& parent);
+
+    // ---- Each frame (FxFrame.cpp)
+
+    // Calls use() and logs what it throws. If a function of the game logic throws, the other effects go on.
+    template <class F> static void Guarded(F use) { Platform::Scene::CallAndLogErrors("effect", use); }
+    // Calls Guarded with use(element) for each element, including those that are added during the calls.
+    template <class List, class F> static void ForEachGuarded(const List& list, F use) {
+        for (std::size_t i = 0; i < list.size(); ++i) Guarded([&] { use(*list[i]); });
     }
 
-    void F5DF5D2(std::uint32_t now);
-    bool NextStep(FxInstance& instance, std::uint32_t now);
-    void SpeedSensitive(FxInstance& instance);
+    // (PC game: F5DF5D2)
+    void EndOrContinueInstances(std::uint32_t now);
+    // Returns false if there is no further step or its file cannot be loaded.
+    bool ShowNextStep(FxInstance& instance, std::uint32_t now);
+    void ApplyEffectLevel();
+    void TintBySpeed(FxInstance& instance);
 
     using Planes = std::array<Platform::Plane, 6>;
-    void D98807(FxNode& node, std::uint32_t now, const Planes& planes);
-    void DE0F5D(FxNode& node, std::uint32_t now, const Planes& planes);
+    // Add the visible meshes and particle layers of a node, and of all nodes below it, to the renderer's
+    // lists (PC game: D98807, DE0F5D).
+    void CollectNode(FxNode& node, std::uint32_t now, const Planes& planes);
+    void CollectParticleLayers(FxNode& effect, std::uint32_t now, const Planes& planes);
 
-    void LogMarks(std::uint32_t now);
-    std::string Dump() const;
+    // ---- For developers (FxDiagnostics.cpp)
 
-    std::vector<std::unique_ptr<FxInstance>> _20;
+    // Logs the state of each effect when it reaches certain ages.
+    void TraceInstances(std::uint32_t now);
+    std::string LogInstances() const;
+
+    std::vector<std::unique_ptr<FxInstance>> _instances;  // (PC game: 20)
     std::vector<std::shared_ptr<FxSmoke>> _smokes;
-    FxRenderer _r;
-    FxBubble _bubble;
-    int _onPreCull = 0;
+    FxRenderer _renderer;
+    FxBubble _bubbles;
+    int _onPreCull = 0;  // the number of the camera callback
 };
 
 }  // namespace Velmora::World::FxPcSys

@@ -1,4 +1,4 @@
-// Reads in the background what effects will show.
+// Loads the files of effects on worker threads, before they are shown.
 #include "base/WorkerPool.h"
 #include "effects/manager/FxManager.h"
 #include "formats/effects/FxArchive.h"
@@ -8,43 +8,43 @@ namespace Velmora::World::FxPcSys {
 
 namespace {
 
-void FetchPictures(const FxNodeDef& node) {
-    if (node.TexC0) SlicedTexture::Fetch(node.TexC0->File);
+void FetchTextures(const FxNodeDef& node) {
+    if (node.Texture) SlicedTexture::Fetch(node.Texture->File);
     if (const auto* layer = dynamic_cast<const FxLayerDef*>(&node))
-        for (const auto& emitter : layer->Emitters1C0) SlicedTexture::Fetch(emitter->Texture());
-    for (const auto& child : node.Children) FetchPictures(*child);
+        for (const auto& emitter : layer->Emitters) SlicedTexture::Fetch(emitter->Texture());
+    for (const auto& child : node.Children) FetchTextures(*child);
 }
 
 void FetchFile(std::string_view file) {
-    if (const auto root = FxArchive::Load(file)) FetchPictures(*root);
+    if (const auto root = FxArchive::Load(file)) FetchTextures(*root);
 }
 
 void FetchSteps(const FxItem& item) {
-    for (const FxItem::Step& step : item.Seq34) FetchFile(step.File);
+    for (const FxItem::Step& step : item.Steps) FetchFile(step.File);
 }
 
 }  // namespace
 
 std::future<void> FxManager::Prepare(std::string groupOrFile) {
     return WorkerPool::Shared().Run([name = std::move(groupOrFile)] {
-        const FxItemList& list = FxItemList::Load5E2201();
-        const auto* items = list.Group(name);
-        if (!items) return FetchFile(name);
-        for (const std::string& each : *items) {
-            const auto item = list.Find(each);
+        const FxItemList& list = FxItemList::OfGame();
+        const auto* itemNames = list.Group(name);
+        if (!itemNames) return FetchFile(name);
+        for (const std::string& itemName : *itemNames) {
+            const auto item = list.Find(itemName);
             if (!item) continue;
-            FetchFile(item->File30);
+            FetchFile(item->File);
             FetchSteps(*item);
         }
     });
 }
 
 void FxManager::PrepareSteps(const FxItemList::Item& item) {
-    if (!item->Seq34.empty()) WorkerPool::Shared().Run([item] { FetchSteps(*item); });
+    if (!item->Steps.empty()) WorkerPool::Shared().Run([item] { FetchSteps(*item); });
 }
 
-void FxManager::PreparePicture(const char* texture) {
-    WorkerPool::Shared().Run([texture] { SlicedTexture::Fetch(texture); });
+void FxManager::PrepareTexture(const char* name) {
+    WorkerPool::Shared().Run([name] { SlicedTexture::Fetch(name); });
 }
 
 }  // namespace Velmora::World::FxPcSys

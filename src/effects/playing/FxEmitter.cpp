@@ -16,315 +16,352 @@ namespace {
 
 constexpr float Pi = 3.141592f, TwoPi = 6.283185f;
 
-float Fraction(int r) { return static_cast<float>(r % 10001) * 0.0001f; }
-float R() { return Fraction(FxMath::Rand()); }
-int Sign(int negatives, int of) { return FxMath::Rand() % of < negatives ? -1 : 1; }
+// Converts a result of FxMath::Rand() to a number from 0 to 1.
+float ToPart(int random) { return static_cast<float>(random % 10001) * 0.0001f; }
+float RandomPart() { return ToPart(FxMath::Rand()); }
+// Returns -1 with a probability of negatives / all, otherwise 1.
+float RandomSign(int negatives, int all) { return FxMath::Rand() % all < negatives ? -1.0f : 1.0f; }
 
 Vec3 Unit(const Vec3& v) {
     const float length = Platform::Length(v);
     return length > 0 ? Vec3{v.X / length, v.Y / length, v.Z / length} : v;
 }
 
-Vec3 Direction(const Mat34& m, const Vec3& v) { return FxMath::F5C1F44(m, v) - Vec3{m[3], m[7], m[11]}; }
-
-// About the z axis and down from it.
-Vec3 OnSphere(float around, float down) {
-    return {std::sin(around) * std::sin(down), std::cos(around) * std::sin(down), std::cos(down)};
+Vec3 TransformDirection(const Mat34& m, const Vec3& direction) {
+    return FxMath::TransformPoint(m, direction) - Vec3{m[3], m[7], m[11]};
 }
 
-// A number of points, from a float of the file.
-int AtLeast(int least, float count) {
-    return static_cast<int>(std::clamp<std::int64_t>(FxMath::Ftol(count), least, 1'000'000'000));
+// Returns a point of the unit sphere, from its angle around the z axis and its angle from the upper pole.
+Vec3 OnUnitSphere(float around, float fromPole) {
+    return {std::sin(around) * std::sin(fromPole), std::cos(around) * std::sin(fromPole), std::cos(fromPole)};
 }
 
-// The points of a lattice with so many around.
-std::int64_t OnSphere(int around) { return std::int64_t{around} * (around / 2 - 1) + 2; }
+// Converts a count that the file stores as a float.
+int ToCount(float count, int least) {
+    return static_cast<int>(std::clamp<std::int64_t>(FxMath::RoundHalfToEven(count), least, 1'000'000'000));
+}
 
-enum { Ellipsoid, BoxShell, Ring, Lattice, Grid };
+// Returns the number of points on one sphere of a lattice: two poles, and rings of `around` points between
+// them.
+std::int64_t PointsPerSphere(int around) { return std::int64_t{around} * (around / 2 - 1) + 2; }
 
-void SetAxes(FxP& p, const Mat34& m) {
-    p.p1C = Unit(Direction(m, {1, 0, 0}));
-    p.p1F = Unit(Direction(m, {0, 1, 0}));
-    p.p22 = Unit(Direction(m, {0, 0, 1}));
+void SetAxes(FxEmitter::Particle& particle, const Mat34& toWorld) {
+    particle.AxisX = Unit(TransformDirection(toWorld, {1, 0, 0}));
+    particle.AxisY = Unit(TransformDirection(toWorld, {0, 1, 0}));
+    particle.AxisZ = Unit(TransformDirection(toWorld, {0, 0, 1}));
 }
 
 }  // namespace
 
-std::vector<std::unique_ptr<FxP>>& FxEmitter::Pool() {
-    static auto& pool = Forever<std::vector<std::unique_ptr<FxP>>>();
+std::vector<std::unique_ptr<FxEmitter::Particle>>& FxEmitter::Pool() {
+    static auto& pool = Forever<std::vector<std::unique_ptr<Particle>>>();
     return pool;
 }
 
-void FxEmitter::E0EA46() {
-    _next = _emitted = 0;
-    _170 = 0;
-    _used = 0;
-    std::ranges::move(_live, std::back_inserter(Pool()));
-    _live.clear();
+void FxEmitter::Reset() {
+    _nextEmission = 0;
+    _emissions = 0;
+    _cellsLeftOrNextPoint = 0;
+    _usedCells = 0;
+    std::ranges::move(_particles, std::back_inserter(Pool()));
+    _particles.clear();
     _drawn.clear();
 }
 
-// ---- Birth
+// ---- Where particles start
 
-Vec3 FxEmitter::E0EA7B() {
-    float a = R(), b = R(), c = R();
-    if (!D->Strat11E) return {a, b, c};
-    if (_170 == 0 || ~_used == 0) _used = 0, _170 = 64;
-    int n = FxMath::Rand() % _170-- % std::popcount(~_used), cell = 0;
-    while (_used >> cell & 1 || n-- > 0) ++cell;
-    _used |= std::uint64_t{1} << cell;
-    const auto within = [](float x, int part) {
-        return (x - 0.5f) * 0.25f + 0.125f + static_cast<float>(part) * 0.25f;
+Vec3 FxEmitter::ThreeRandoms() {
+    const float a = RandomPart();
+    const float b = RandomPart();
+    const float c = RandomPart();
+    if (!Definition->SpreadsEvenly) return {a, b, c};
+    if (_cellsLeftOrNextPoint == 0 || ~_usedCells == 0) {
+        _usedCells = 0;
+        _cellsLeftOrNextPoint = 64;
+    }
+    int unusedToSkip = FxMath::Rand() % _cellsLeftOrNextPoint-- % std::popcount(~_usedCells);
+    int cell = 0;
+    while (_usedCells >> cell & 1 || unusedToSkip-- > 0) ++cell;
+    _usedCells |= std::uint64_t{1} << cell;
+    const auto within = [](float part, int quarter) {
+        return (part - 0.5f) * 0.25f + 0.125f + static_cast<float>(quarter) * 0.25f;
     };
     return {within(a, cell >> 4), within(b, cell >> 2 & 3), within(c, cell & 3)};
 }
 
-// Of its ring, lattice or grid: as many as the counter can tell apart.
-int FxEmitter::Points() const {
-    constexpr double most = 256;
-    const auto& [x, y, z] = D->In38;
+int FxEmitter::PointCount() const {
+    constexpr double most = 256;  // the counter has 8 bits
+    const auto& [x, y, z] = Definition->ShapeInner;
     double points = 1;
-    switch (D->Shape29 & 15) {
-        case Ring: points = AtLeast(1, x); break;
-        case Lattice: points = OnSphere(AtLeast(4, x)) * static_cast<double>(AtLeast(1, z)); break;
-        case Grid: points = static_cast<double>(AtLeast(1, x)) * AtLeast(1, y) * AtLeast(1, z); break;
+    switch (Definition->Shape) {
+        case FxEmitterShape::Ring: points = ToCount(x, 1); break;
+        case FxEmitterShape::Lattice:
+            points = PointsPerSphere(ToCount(x, 4)) * static_cast<double>(ToCount(z, 1));
+            break;
+        case FxEmitterShape::Grid:
+            points = static_cast<double>(ToCount(x, 1)) * ToCount(y, 1) * ToCount(z, 1);
+            break;
         default: break;
     }
     return static_cast<int>(std::min(points, most));
 }
 
-// After the last one the first.
 int FxEmitter::NextPoint() {
-    if (_170 >= Points()) _170 = 0;
-    return _170++;
+    if (_cellsLeftOrNextPoint >= PointCount()) _cellsLeftOrNextPoint = 0;
+    return _cellsLeftOrNextPoint++;
 }
 
-// As if so many particles had been born.
-void FxEmitter::SkipPoints(std::uint32_t births) {
-    const int shape = D->Shape29 & 15;
-    if (shape < Ring || shape > Grid || births == 0 || (D->Strat11E && D->Extra120 != 0)) return;
-    const auto points = static_cast<std::uint64_t>(Points());
-    const std::uint64_t from = _170 >= points ? 0 : _170;
-    _170 = static_cast<std::uint8_t>((from + births - 1) % points + 1);
+void FxEmitter::SkipPoints(std::uint32_t count) {
+    const FxEmitterShape shape = Definition->Shape;
+    if (shape < FxEmitterShape::Ring || shape > FxEmitterShape::Grid || count == 0) return;
+    if (Definition->SpreadsEvenly && Definition->Scatter != 0) return;  // it stays at its first point
+    const auto points = static_cast<std::uint64_t>(PointCount());
+    const std::uint64_t from = _cellsLeftOrNextPoint >= points ? 0 : _cellsLeftOrNextPoint;
+    _cellsLeftOrNextPoint = static_cast<std::uint8_t>((from + count - 1) % points + 1);
 }
 
-FxEmitter::Born FxEmitter::InShape() {
-    const Vec3 &size = D->Size2C, &inner = D->In38;
-    switch (D->Shape29 & 15) {
-        case Ellipsoid: {
-            const auto [a, b, c] = E0EA7B();
-            const Vec3 u = OnSphere(TwoPi * c, Pi * b);
-            return {size * u * (inner.X + (1 - inner.X) * a), u};
+FxEmitter::Start FxEmitter::StartInShape() {
+    const Vec3 &size = Definition->ShapeSize, &inner = Definition->ShapeInner;
+    switch (Definition->Shape) {
+        case FxEmitterShape::Ellipsoid: {
+            const auto [a, b, c] = ThreeRandoms();
+            const Vec3 outwards = OnUnitSphere(TwoPi * c, Pi * b);
+            return {size * outwards * (inner.X + (1 - inner.X) * a), outwards};
         }
-        case BoxShell: {
-            const auto [a, b, c] = E0EA7B();
-            const int r = FxMath::Rand();
-            const auto along = [r](float from, float to, float part, int bit) {
-                const float at = from + (to - from) * part;
-                return r >> bit & 1 ? -at : at;
+        case FxEmitterShape::BoxShell: {
+            const auto [a, b, c] = ThreeRandoms();
+            const int signs = FxMath::Rand();
+            const auto along = [signs](float from, float to, float part, int bit) {
+                const float distance = from + (to - from) * part;
+                return signs >> bit & 1 ? -distance : distance;
             };
             const Vec3 p{along(inner.X, size.X, a, 0), along(inner.Y, size.Y, b, 1),
                          along(inner.Z, size.Z, c, 2)};
             return {p, p};
         }
-        case Ring: {
-            const int n = AtLeast(1, inner.X);
-            const float angle = static_cast<float>(NextPoint()) * TwoPi / static_cast<float>(n);
-            const Vec3 u{std::sin(angle), std::cos(angle), 0};
-            return {size * u, u};
+        case FxEmitterShape::Ring: {
+            const int points = ToCount(inner.X, 1);
+            const float angle = static_cast<float>(NextPoint()) * TwoPi / static_cast<float>(points);
+            const Vec3 outwards{std::sin(angle), std::cos(angle), 0};
+            return {size * outwards, outwards};
         }
-        case Lattice: {  // of spheres within one another
-            const int n = AtLeast(4, inner.X), shells = AtLeast(1, inner.Z);
-            const std::int64_t each = OnSphere(n);
-            const int k = NextPoint();
-            const auto shell = static_cast<float>(k / each);
-            const int point = static_cast<int>(k % each), q = point - 2;
-            Vec3 u{0, 0, point == 0 ? 1.0f : -1.0f};
-            if (q >= 0)
-                u = OnSphere(static_cast<float>(q % n) * TwoPi / static_cast<float>(n),
-                             static_cast<float>(q / n + 1) * Pi / static_cast<float>(n / 2));
-            const Vec3 p = size * u;
-            return {p * ((shell + 1) / static_cast<float>(shells)), p};
+        case FxEmitterShape::Lattice: {
+            const int around = ToCount(inner.X, 4);
+            const int spheres = ToCount(inner.Z, 1);
+            const std::int64_t perSphere = PointsPerSphere(around);
+            const int next = NextPoint();
+            const auto sphere = static_cast<float>(next / perSphere);
+            const int point = static_cast<int>(next % perSphere);  // the poles are points 0 and 1
+            Vec3 onSphere{0, 0, point == 0 ? 1.0f : -1.0f};
+            if (const int q = point - 2; q >= 0)
+                onSphere =
+                    OnUnitSphere(static_cast<float>(q % around) * TwoPi / static_cast<float>(around),
+                                 static_cast<float>(q / around + 1) * Pi / static_cast<float>(around / 2));
+            const Vec3 p = size * onSphere;
+            return {p * ((sphere + 1) / static_cast<float>(spheres)), p};
         }
-        case Grid: {  // a single point lies in the middle
-            const int nx = AtLeast(1, inner.X), ny = AtLeast(1, inner.Y), nz = AtLeast(1, inner.Z);
-            const int k = NextPoint();
+        case FxEmitterShape::Grid: {
+            const int nx = ToCount(inner.X, 1);
+            const int ny = ToCount(inner.Y, 1);
+            const int nz = ToCount(inner.Z, 1);
+            const int point = NextPoint();
             const auto along = [](int i, int n, float length) {
                 return n == 1 ? 0 : (static_cast<float>(i) / static_cast<float>(n - 1) - 0.5f) * length;
             };
-            const Vec3 p{along(k % nx, nx, size.X), along(k / nx % ny, ny, size.Y),
-                         along(k / nx / ny % nz, nz, size.Z)};
+            const Vec3 p{along(point % nx, nx, size.X), along(point / nx % ny, ny, size.Y),
+                         along(point / nx / ny % nz, nz, size.Z)};
             return {p, p};
         }
         default: return {};
     }
 }
 
-Vec3 FxEmitter::Velocity(const Vec3& direction) const {
-    const int r1 = FxMath::Rand(), r2 = FxMath::Rand(), r3 = FxMath::Rand();
-    const float speed = Fraction(r3) * D->SpeedR68 + D->Speed64;
-    if (D->DirShape50) return direction * speed;
-    const float around = Fraction(r1) * TwoPi, aside = Fraction(r2) * D->Cone60;
-    const Vec3& axis = D->Dir54;
+// ---- New particles
+
+Vec3 FxEmitter::RandomVelocity(const Vec3& outwards) const {
+    const int r1 = FxMath::Rand();
+    const int r2 = FxMath::Rand();
+    const int r3 = FxMath::Rand();
+    const float speed = ToPart(r3) * Definition->SpeedRandom + Definition->Speed;
+    if (Definition->FliesOutwards) return outwards * speed;
+    const float around = ToPart(r1) * TwoPi;
+    const float aside = ToPart(r2) * Definition->Cone;
+    const Vec3& axis = Definition->Direction;
     const Vec3 w = Cross(std::abs(axis.Y) > 0.95f ? Vec3{0, 0, 1} : Vec3{0, 1, 0}, axis);
     return (axis * std::cos(aside) + Cross(w, axis) * (std::cos(around) * std::sin(aside)) +
             w * (std::sin(around) * std::sin(aside))) *
            speed;
 }
 
-std::unique_ptr<FxP> FxEmitter::E0ED56(std::uint32_t t) {
-    std::unique_ptr<FxP> taken;
+std::unique_ptr<FxEmitter::Particle> FxEmitter::NewParticle(std::uint32_t bornAt) {
+    std::unique_ptr<Particle> particle;
     if (Pool().empty()) {
-        taken = std::make_unique<FxP>();
+        particle = std::make_unique<Particle>();
     } else {
-        taken = std::move(Pool().back());
+        particle = std::move(Pool().back());
         Pool().pop_back();
     }
-    FxP& p = *taken;
+    const FxEmitterDef& d = *Definition;
+    Particle& p = *particle;
     p = {};
-    p.p0 = p.p2 = t;
-    p.p1 = t + D->Life10;
-    if (D->LifeRand14) p.p1 += static_cast<std::uint32_t>(FxMath::Rand()) % D->LifeRand14;
+    p.BornAt = p.UpdatedAt = bornAt;
+    p.DiesAt = bornAt + d.Life;
+    if (d.LifeRandom) p.DiesAt += static_cast<std::uint32_t>(FxMath::Rand()) % d.LifeRandom;
 
-    auto [place, direction] = InShape();
-    direction = Unit(direction);
-    const auto turn = [order = D->Shape29 >> 4](const Vec3& v) {
-        return order == 1 ? Vec3{v.Y, v.Z, v.X} : order == 2 ? Vec3{v.Z, v.X, v.Y} : v;
+    const Start start = StartInShape();
+    const auto reorderAxes = [&d](const Vec3& v) {
+        return d.AxisOrder == 1 ? Vec3{v.Y, v.Z, v.X} : d.AxisOrder == 2 ? Vec3{v.Z, v.X, v.Y} : v;
     };
-    p.p7 = turn(place);
-    if (D->Extra120 != 0) {
-        const auto [a, b, c] = E0EA7B();
-        p.p7 = p.p7 + OnSphere(TwoPi * c, Pi * b) * (D->Extra120 * a);
+    p.BirthPosition = reorderAxes(start.Position);
+    if (d.Scatter != 0) {
+        const auto [a, b, c] = ThreeRandoms();
+        p.BirthPosition = p.BirthPosition + OnUnitSphere(TwoPi * c, Pi * b) * (d.Scatter * a);
     }
-    p.p11 = Velocity(turn(direction));
+    p.BirthVelocity = RandomVelocity(reorderAxes(Unit(start.Direction)));
 
-    const float width = R() * D->SizeR78.X + D->SizeMin6C.X, height = R() * D->SizeR78.Y + D->SizeMin6C.Y,
-                factor = R() * D->SizeR78.Z + D->SizeMin6C.Z;
-    p.pA = p.pC = width * factor;
-    p.pB = p.pD = height * factor;
+    const float width = RandomPart() * d.SizeRandom.X + d.Size.X;
+    const float height = RandomPart() * d.SizeRandom.Y + d.Size.Y;
+    const float factor = RandomPart() * d.SizeRandom.Z + d.Size.Z;
+    p.Width = p.BaseWidth = width * factor;
+    p.Height = p.BaseHeight = height * factor;
 
-    const auto turning = static_cast<float>(Sign(D->NegB8, 9999));
-    p.p15 = turning * (R() * D->RotRAC + D->RotA8);
-    p.p16 = turning * (R() * D->SpinRB4 + D->SpinB0);
-    p.p17 = FxKeysEval::E16893(D->ColCC, D->ColD0, R());
-    if (D->HasAni118) {
-        const auto running = static_cast<float>(Sign(D->Neg1C, 1000));
-        p.p1A = running * (R() * D->AniR10 + D->Ani0C);
-        p.p1B = running * (R() * D->SpdR18 + D->Spd14);
+    const float turnSign = RandomSign(d.ReversedTurns, 9999);
+    p.BirthAngle = turnSign * (RandomPart() * d.AngleRandom + d.Angle);
+    p.Spin = turnSign * (RandomPart() * d.SpinRandom + d.Spin);
+    p.Colour = FxKeysEval::MixColours(d.Colour0, d.Colour1, RandomPart());
+    if (d.HasSliceAnimation) {
+        const float sliceSign = RandomSign(d.ReversedSlices, 1000);
+        p.SliceStart = sliceSign * (RandomPart() * d.SliceStartRandom + d.SliceStart);
+        p.SliceSpeed = sliceSign * (RandomPart() * d.SliceSpeedRandom + d.SliceSpeed);
     }
-    return taken;
+    return particle;
 }
 
 // ---- Emission
 
-std::uint32_t FxEmitter::E0EA09(std::uint32_t t) const {
-    t += D->Int18;
-    if (D->IntRand1C == 0) return t;
-    const auto r = static_cast<std::uint32_t>(FxMath::Rand());
-    return t + (D->IntRand1C == 0xFFFFFFFF ? r : r % (D->IntRand1C + 1));
+std::uint32_t FxEmitter::NextEmissionAfter(std::uint32_t time) const {
+    time += Definition->Interval;
+    if (Definition->IntervalRandom == 0) return time;
+    const auto random = static_cast<std::uint32_t>(FxMath::Rand());
+    return time +
+           (Definition->IntervalRandom == 0xFFFFFFFF ? random : random % (Definition->IntervalRandom + 1));
 }
 
-void FxEmitter::E1243A(std::uint32_t t, bool world, const Mat34& m, float scale) {
-    // With an interval of 0 time never gets ahead, and particles without a life never fill the emitter: what
-    // is too much for one frame waits for the next.
+void FxEmitter::Emit(std::uint32_t time, bool layerStaysInWorld, const Mat34& toWorld, float scale) {
+    // Without this limit the loop might not end: with an interval of 0, _nextEmission never gets past `time`,
+    // and particles that die at birth never fill the emitter. The remaining emissions follow in the next
+    // frames.
     std::size_t work = 0;
-    while (_next <= t && _emitted < D->MaxEmit24 && work < MostLive) {
-        work += Emit(t, world && D->World28, m, scale);
-        const std::uint32_t next = E0EA09(_next);
-        work += next == _next;
-        _next = next;
-        ++_emitted;
+    while (_nextEmission <= time && _emissions < Definition->MostEmissions && work < MostParticles) {
+        work += EmitOnce(time, layerStaysInWorld && Definition->StaysInWorld, toWorld, scale);
+        const std::uint32_t next = NextEmissionAfter(_nextEmission);
+        work += next == _nextEmission;
+        _nextEmission = next;
+        ++_emissions;
     }
 }
 
-std::size_t FxEmitter::Emit(std::uint32_t t, bool world, const Mat34& m, float scale) {
-    // Those that have lived while nobody looked.
-    if (std::uint64_t{_next} + D->Life10 + D->LifeRand14 <= t) return SkipPoints(D->Count20), 0;
-    if (D->Count20 > MostLive - _live.size()) DropDead(t);
-    const std::size_t births = std::min<std::size_t>(D->Count20, MostLive - _live.size());
+std::size_t FxEmitter::EmitOnce(std::uint32_t time, bool staysInWorld, const Mat34& toWorld, float scale) {
+    const FxEmitterDef& d = *Definition;
+    // All particles of this emission would already be dead.
+    if (std::uint64_t{_nextEmission} + d.Life + d.LifeRandom <= time) {
+        SkipPoints(d.Count);
+        return 0;
+    }
+    if (d.Count > MostParticles - _particles.size()) RemoveDead(time);
+    const std::size_t births = std::min<std::size_t>(d.Count, MostParticles - _particles.size());
     for (std::size_t left = births; left > 0; --left) {
-        std::unique_ptr<FxP> p = E0ED56(_next);
-        if (p->p1 <= t) {
+        std::unique_ptr<Particle> p = NewParticle(_nextEmission);
+        if (p->DiesAt <= time) {
             Pool().push_back(std::move(p));
             continue;
         }
-        if (world) {
-            p->p7 = FxMath::F5C1F44(m, p->p7 + D->Offset44);
-            p->p11 = Direction(m, p->p11);
-            p->pC *= scale, p->pD *= scale;
-            SetAxes(*p, m);
+        if (staysInWorld) {
+            p->BirthPosition = FxMath::TransformPoint(toWorld, p->BirthPosition + d.Offset);
+            p->BirthVelocity = TransformDirection(toWorld, p->BirthVelocity);
+            p->BaseWidth *= scale;
+            p->BaseHeight *= scale;
+            SetAxes(*p, toWorld);
         }
-        p->p4 = p->p7, p->pE = p->p11, p->p14 = p->p15;
-        const auto after =
-            std::ranges::upper_bound(_live, p->p1, {}, [](const auto& one) { return one->p1; });
-        _live.insert(after, std::move(p));
+        p->Position = p->BirthPosition;
+        p->Velocity = p->BirthVelocity;
+        p->Angle = p->BirthAngle;
+        const auto after = std::ranges::upper_bound(_particles, p->DiesAt, {},
+                                                    [](const auto& other) { return other->DiesAt; });
+        _particles.insert(after, std::move(p));
     }
     return births;
 }
 
 // ---- Life
 
-void FxEmitter::Sizes(FxP& p, std::uint32_t life) const {
-    const auto at = [life](const FxKeys8& keys) {
-        return keys.T.empty() ? 1 : FxKeysEval::DE0B6B(keys, life);
+void FxEmitter::UpdateSize(Particle& particle, std::uint32_t age) const {
+    const auto factor = [age](const FxKeyList& keys) {
+        return keys.Times.empty() ? 1 : FxKeysEval::FloatAt(keys, age);
     };
-    const float both = at(D->S9C);
-    p.pA = at(D->W84) * both * p.pC;
-    p.pB = at(D->H90) * both * p.pD;
+    const float both = factor(Definition->SizeKeys);
+    particle.Width = factor(Definition->WidthKeys) * both * particle.BaseWidth;
+    particle.Height = factor(Definition->HeightKeys) * both * particle.BaseHeight;
 }
 
-// Turns the picture to where it flies to on the screen.
-void FxEmitter::AlignAngle(FxP& p, const Vec3& v) const {
-    const float length = std::sqrt(v.X * v.X + v.Z * v.Z);
+void FxEmitter::TurnToFlight(Particle& particle, const Vec3& velocity) const {
+    const float length = std::sqrt(velocity.X * velocity.X + velocity.Z * velocity.Z);
     if (!(length > 0.001f)) return;
-    const float angle = std::acos(v.Z / length);
-    p.p14 += v.X / length < 0 ? -angle : angle;
-    if (D->Align11C == 7) p.p14 += 1.570796f;
+    const float angle = std::acos(velocity.Z / length);
+    particle.Angle += velocity.X / length < 0 ? -angle : angle;
+    if (Definition->Alignment == 7) particle.Angle += 1.570796f;
 }
 
-void FxEmitter::DropDead(std::uint32_t t) {
-    const auto alive = std::ranges::find_if(_live, [t](const auto& p) { return p->p1 >= t; });
-    std::move(_live.begin(), alive, std::back_inserter(Pool()));
-    _live.erase(_live.begin(), alive);
+void FxEmitter::RemoveDead(std::uint32_t time) {
+    const auto alive = std::ranges::find_if(_particles, [time](const auto& p) { return p->DiesAt >= time; });
+    std::move(_particles.begin(), alive, std::back_inserter(Pool()));
+    _particles.erase(_particles.begin(), alive);
 }
 
-void FxEmitter::E1086F(std::uint32_t t, bool layerWorld, const Mat34& m, float scale, const Mat34& view) {
-    DropDead(t);
-    const bool world = layerWorld && D->World28;
-    const Mat34 toView = world ? view : FxMath::F630A5F(view, m);
-    const Vec3 centre{m[3], m[7], m[11]};
-    FxP axes;
-    SetAxes(axes, m);
+void FxEmitter::Update(std::uint32_t time, bool layerStaysInWorld, const Mat34& toWorld, float scale,
+                       const Mat34& view) {
+    RemoveDead(time);
+    const FxEmitterDef& d = *Definition;
+    const bool staysInWorld = layerStaysInWorld && d.StaysInWorld;
+    const Mat34 velocityToView = staysInWorld ? view : FxMath::Product(view, toWorld);
+    const Vec3 home{toWorld[3], toWorld[7], toWorld[11]};
+    Particle layer;
+    SetAxes(layer, toWorld);
     _drawn.clear();
-    for (const auto& one : _live) {
-        FxP& p = *one;
-        const float age = static_cast<float>(t - p.p0) * 0.001f;
-        const std::uint32_t life = p.p1 == p.p0 ? 0 : (t - p.p0) * 1000 / (p.p1 - p.p0);
-        p.p14 = age * p.p16 + p.p15;
-        const float since = static_cast<float>(t - p.p2) * 0.001f;
-        p.p2 = t;
-        if (!D->HomingC8) {
-            p.pE = p.p11 + D->AccBC * age;
-            p.p4 = p.p7 + p.p11 * age + D->AccBC * (0.5f * age * age);
-        } else if (world) {
-            p.p4 = p.p7 + p.pE * since;
-            p.pE = p.pE + Unit(centre - p.p4) * (D->AccBC.X * since);
-            p.p7 = p.p4;
+    for (const auto& particle : _particles) {
+        Particle& p = *particle;
+        const float age = static_cast<float>(time - p.BornAt) * 0.001f;
+        const std::uint32_t partOfLife =
+            p.DiesAt == p.BornAt ? 0 : (time - p.BornAt) * 1000 / (p.DiesAt - p.BornAt);
+        p.Angle = age * p.Spin + p.BirthAngle;
+        const float sinceUpdate = static_cast<float>(time - p.UpdatedAt) * 0.001f;
+        p.UpdatedAt = time;
+        if (!d.IsHoming) {
+            p.Velocity = p.BirthVelocity + d.Acceleration * age;
+            p.Position = p.BirthPosition + p.BirthVelocity * age + d.Acceleration * (0.5f * age * age);
+        } else if (staysInWorld) {
+            p.Position = p.BirthPosition + p.Velocity * sinceUpdate;
+            p.Velocity = p.Velocity + Unit(home - p.Position) * (d.Acceleration.X * sinceUpdate);
+            p.BirthPosition = p.Position;
         } else {
-            p.p4 = p.p7 + p.p11 * age;
+            p.Position = p.BirthPosition + p.BirthVelocity * age;
         }
-        Sizes(p, life);
-        if (!world) {
-            p.p4 = FxMath::F5C1F44(m, p.p4 + D->Offset44);
-            p.pA *= scale, p.pB *= scale;
-            p.p1C = axes.p1C, p.p1F = axes.p1F, p.p22 = axes.p22;
+        UpdateSize(p, partOfLife);
+        if (!staysInWorld) {
+            p.Position = FxMath::TransformPoint(toWorld, p.Position + d.Offset);
+            p.Width *= scale;
+            p.Height *= scale;
+            p.AxisX = layer.AxisX;
+            p.AxisY = layer.AxisY;
+            p.AxisZ = layer.AxisZ;
         }
-        if (D->Align11C == 6 || D->Align11C == 7) AlignAngle(p, Direction(toView, p.pE));
+        if (d.Alignment == 6 || d.Alignment == 7)
+            TurnToFlight(p, TransformDirection(velocityToView, p.Velocity));
 
-        p.p3 = -(view[4] * p.p4.X + view[5] * p.p4.Y + view[6] * p.p4.Z + view[7]);
+        p.Depth = -(view[4] * p.Position.X + view[5] * p.Position.Y + view[6] * p.Position.Z + view[7]);
         constexpr float farthest = 1000;
-        if (p.p3 >= 0 && p.p3 <= farthest)
-            _drawn.insert(std::ranges::upper_bound(_drawn, p.p3, std::greater(), &FxP::p3), &p);
+        if (p.Depth >= 0 && p.Depth <= farthest)
+            _drawn.insert(std::ranges::upper_bound(_drawn, p.Depth, std::greater(), &Particle::Depth), &p);
     }
 }
 

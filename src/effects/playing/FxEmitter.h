@@ -1,5 +1,4 @@
-// Particles of one emitter: born by its schedule, moved, sized and coloured over their life, and sorted for
-// the renderer.
+// Creates and moves the particles of one emitter in the newer effects, and sorts them for the renderer.
 #pragma once
 
 #include <cstdint>
@@ -11,77 +10,95 @@
 
 namespace Velmora::World::FxPcSys {
 
-// Times are milliseconds of the layer's clock, all places in game space.
-struct FxP {
-    using Vec3 = Platform::Vec3;
-
-    std::uint32_t p0, p1, p2;  // birth, death, last update
-    float p3;                  // distance in front of the camera
-    Vec3 p4;                   // where it is
-    Vec3 p7;                   // where it was born; where it was last, when it homes in the world
-    float pA, pB, pC, pD;      // width and height, now and at first
-    Vec3 pE, p11;              // velocity, now and at first
-    float p14, p15, p16;       // angle now and at first, radians, and its change per second
-    std::uint32_t p17;         // colour, 0xAARRGGBB
-    float p1A, p1B;            // where it starts in its texture's slices, and how fast it runs through them
-    Vec3 p1C, p1F, p22;        // the emitter's axes, of length 1
-};
-
-// For the main thread. The definition must outlive it.
+// Times are milliseconds on the clock of the particle layer; all coordinates are in game space. Main thread
+// only. The definition must outlive the emitter.
 class FxEmitter {
   public:
-    explicit FxEmitter(const FxEmitterDef& def) : D(&def) {}
+    explicit FxEmitter(const FxEmitterDef& definition) : Definition(&definition) {}
     FxEmitter(FxEmitter&&) = default;
-    ~FxEmitter() { E0EA46(); }
+    ~FxEmitter() { Reset(); }
 
-    const FxEmitterDef* D;
+    const FxEmitterDef* Definition;
 
-    std::size_t LiveCount() const { return _live.size(); }
-    std::uint32_t Emitted() const { return _emitted; }
-    std::uint32_t Next() const { return _next; }
-    const std::vector<std::unique_ptr<FxP>>& Live() const { return _live; }  // by their deaths
-    const std::vector<const FxP*>& Drawn() const { return _drawn; }          // the farthest first
+    struct Particle {
+        using Vec3 = Platform::Vec3;
 
-    // Starts anew, without particles.
-    void E0EA46();
-    // Emits what is due at a time. The matrix is that of the layer, the scale its own x scale; particles stay
-    // where they are in the world when both the layer and the emitter want it.
-    void E1243A(std::uint32_t t, bool world, const Mat34& m, float scale);
-    // Moves all particles to a time, and sorts out what the camera sees of them.
-    void E1086F(std::uint32_t t, bool world, const Mat34& m, float scale, const Mat34& view);
+        std::uint32_t BornAt, DiesAt, UpdatedAt;  // (PC game: p0, p1, p2)
+        float Depth;                              // distance in front of the camera (PC game: p3)
+        Vec3 Position;                            // in the world (PC game: p4)
+        // Where it was born: in the world if it stays there, else in the space of the layer. If it homes in
+        // the world, its position at the last update (PC game: p7).
+        Vec3 BirthPosition;
+        float Width, Height;            // (PC game: pA, pB)
+        float BaseWidth, BaseHeight;    // before the keys change them (PC game: pC, pD)
+        Vec3 Velocity, BirthVelocity;   // units per second (PC game: pE, p11)
+        float Angle, BirthAngle, Spin;  // radians, and radians per second (PC game: p14, p15, p16)
+        std::uint32_t Colour;           // 0xAARRGGBB (PC game: p17)
+        float SliceStart, SliceSpeed;   // see FxEmitterDef (PC game: p1A, p1B)
+        Vec3 AxisX, AxisY, AxisZ;       // the layer's axes, with a length of 1 (PC game: p1C, p1F, p22)
+    };
+    const std::vector<std::unique_ptr<Particle>>& Particles() const { return _particles; }
+    // The particles that the camera can see, the farthest first.
+    const std::vector<const Particle*>& Drawn() const { return _drawn; }
 
-    // The emission that follows one at a time.
-    std::uint32_t E0EA09(std::uint32_t t) const;
-    // Three random numbers from 0 to 1, spread evenly if the emitter says so.
-    Platform::Vec3 E0EA7B();
+    std::size_t LiveCount() const { return _particles.size(); }
+    std::uint32_t Emissions() const { return _emissions; }        // the number of emissions so far
+    std::uint32_t NextEmission() const { return _nextEmission; }  // its time
 
-    // More than a frame can show. What is born beyond them only counts.
-    static constexpr std::size_t MostLive = 8192;
+    // Removes all particles and starts the schedule again at 0 (PC game: E0EA46).
+    void Reset();
+    // Creates the particles that are due up to `time`. `toWorld` is the matrix of the layer, `scale` its x
+    // scale. Particles stay in the world, instead of moving with the layer, if both layer and emitter want it
+    // (PC game: E1243A).
+    void Emit(std::uint32_t time, bool layerStaysInWorld, const Mat34& toWorld, float scale);
+    // Removes dead particles, moves the others, and lists those that the camera can see (PC game: E1086F).
+    void Update(std::uint32_t time, bool layerStaysInWorld, const Mat34& toWorld, float scale,
+                const Mat34& view);
+
+    // Returns three random numbers from 0 to 1. If the emitter spreads evenly, 64 successive results fall
+    // into the 64 cells of a 4 x 4 x 4 grid, one into each (PC game: E0EA7B).
+    Platform::Vec3 ThreeRandoms();
+
+    // The most live particles of an emitter, more than a frame can show. Further ones are not created, but
+    // their emissions count.
+    static constexpr std::size_t MostParticles = 8192;
 
   private:
-    struct Born {
-        Platform::Vec3 Place, Direction;
+    struct Start {
+        Platform::Vec3 Position, Direction;
     };
-    std::unique_ptr<FxP> E0ED56(std::uint32_t t);
-    Born InShape();
-    int Points() const;
+
+    // Returns the time of the emission after one at `time` (PC game: E0EA09).
+    std::uint32_t NextEmissionAfter(std::uint32_t time) const;
+    // Creates the particles of one emission and returns their number.
+    std::size_t EmitOnce(std::uint32_t time, bool staysInWorld, const Mat34& toWorld, float scale);
+    // (PC game: E0ED56)
+    std::unique_ptr<Particle> NewParticle(std::uint32_t bornAt);
+    Start StartInShape();
+    Platform::Vec3 RandomVelocity(const Platform::Vec3& outwards) const;
+
+    // Rings, lattices and grids place their particles on a fixed number of points, one after the other.
+    int PointCount() const;
     int NextPoint();
-    void SkipPoints(std::uint32_t births);
-    void DropDead(std::uint32_t t);
-    Platform::Vec3 Velocity(const Platform::Vec3& direction) const;
-    std::size_t Emit(std::uint32_t t, bool world, const Mat34& m, float scale);  // gives the births
-    void Sizes(FxP& p, std::uint32_t life) const;
-    void AlignAngle(FxP& p, const Platform::Vec3& v) const;
+    void SkipPoints(std::uint32_t count);
 
-    static std::vector<std::unique_ptr<FxP>>& Pool();
+    void RemoveDead(std::uint32_t time);
+    // Sets width and height for an age in thousandths of the life.
+    void UpdateSize(Particle& particle, std::uint32_t age) const;
+    // Turns a particle to where it flies on the screen. The velocity is in the axes of the camera.
+    void TurnToFlight(Particle& particle, const Platform::Vec3& velocity) const;
 
-    std::uint32_t _next = 0, _emitted = 0;
-    std::vector<std::unique_ptr<FxP>> _live;
-    std::vector<const FxP*> _drawn;
-    std::uint64_t _used = 0;  // cells of the even spread
-    // How many of these are free, and also which point comes next of a ring, lattice or grid: so rings with
-    // both stand still, as on the PC.
-    std::uint8_t _170 = 0;
+    // Removed particles, which all emitters use again to save allocations.
+    static std::vector<std::unique_ptr<Particle>>& Pool();
+
+    std::uint32_t _nextEmission = 0;                    // (PC game: 12C)
+    std::uint32_t _emissions = 0;                       // (PC game: 130)
+    std::vector<std::unique_ptr<Particle>> _particles;  // by time of death (PC game: 134)
+    std::vector<const Particle*> _drawn;                // (PC game: 15C)
+    std::uint64_t _usedCells = 0;  // one bit for each cell of ThreeRandoms (PC game: 168, 16C)
+    // The number of unused cells, and also the index of the next point. An emitter that needs both always
+    // stays at its first point, as in the PC game (PC game: 170).
+    std::uint8_t _cellsLeftOrNextPoint = 0;
 };
 
 }  // namespace Velmora::World::FxPcSys

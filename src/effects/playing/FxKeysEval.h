@@ -1,4 +1,5 @@
-// Time and value of the controllers: where a controller stands on its own clock, and what its keys say there.
+// How controllers change values over time: FxCtlTime computes the time of a controller from the effect clock,
+// FxKeysEval the value that its keys give at a time.
 #pragma once
 
 #include <array>
@@ -9,48 +10,51 @@
 
 namespace Velmora::World::FxPcSys {
 
-// All times are milliseconds and wrap. 0 on the effect clock means that something has not begun.
+// The clock of a controller. All times are in milliseconds and wrap around. "(PC game: 24)" gives the offset
+// of a field in the PC program's object.
 struct FxCtlTime {
-    std::uint32_t T24 = 0;  // the controller's own time, by which its keys are read
-    std::uint32_t T2C = 0;  // of its start
-    std::uint32_t T38 = 0;  // cycles that had passed at the last update
-    std::uint8_t B3C = 0;   // runs backwards
-    std::uint8_t B3D = 0;   // started
-    std::uint32_t Cycle10 = 0;
+    std::uint32_t LocalTime = 0;  // the time at which to read the controller's keys (PC game: 24)
+    std::uint32_t StartedAt = 0;  // on the effect clock; 0 if it has not started (PC game: 2C)
+    std::uint32_t Cycles = 0;     // completed runs through the time range at the last update (PC game: 38)
+    bool IsReversed = false;      // runs backwards (PC game: 3C)
+    bool IsStarted = false;       // by Start, not just by the first update (PC game: 3D)
+    FxCycle Cycle = FxCycle::Repeat;  // (PC game: 10)
 
-    void StartD84A24(std::uint32_t now);
-    void D84A66(const FxCtlDef& def, std::uint32_t now);
-    std::uint32_t D84AD4(const FxCtlDef& def, std::uint32_t now);
-    static std::uint32_t Span(const FxCtlDef& def, double f);
+    // (PC game: D84A24)
+    void Start(std::uint32_t now);
+    // Sets LocalTime for a time on the effect clock (PC game: D84A66).
+    void Update(const FxCtlDef& def, std::uint32_t now);
+    // Returns the length of the controller's time range, multiplied by a factor.
+    static std::uint32_t Span(const FxCtlDef& def, double factor);
+
+  private:
+    // (PC game: D84AD4)
+    std::uint32_t LocalTimeAt(const FxCtlDef& def, std::uint32_t now);
 };
 
-// A cursor is the index of the key before the last time that was asked for; it is the caller's, starts at 0,
-// and only makes the next search short. A time before the first key gives that key's value, a track without
-// keys 0. An axis without keys keeps the value that is given for it.
+// Reads values from keys. Times before the first key yield the value of the first key.
 class FxKeysEval {
   public:
+    // ---- Tracks. A cursor belongs to the caller and starts at 0; it only makes the next search shorter
+
     using Cursors = std::array<std::uint32_t, 3>;
 
-    static float D7E369(std::uint32_t t, const FxTrack& track, std::uint32_t& cursor);
-    static Platform::Vec3 D80F94(std::uint32_t t, const FxTrack& track, Cursors& cursors,
-                                 const Platform::Vec3& otherwise);
-    static Mat33 D80994(std::uint32_t t, const FxTrack& track, Cursors& cursors);
+    // Returns 0 if the track has no keys (PC game: D7E369).
+    static float SampleFloat(std::uint32_t time, const FxTrack& track, std::uint32_t& cursor);
+    // Axes without keys keep their value from `otherwise` (PC game: D80F94).
+    static Platform::Vec3 SampleVector(std::uint32_t time, const FxTrack& track, Cursors& cursors,
+                                       const Platform::Vec3& otherwise);
+    // The track must consist of the three Euler angles in radians (PC game: D80994).
+    static Mat33 SampleRotation(std::uint32_t time, const FxTrack& track, Cursors& cursors);
 
-    // Between two keys with slopes and handles, at a part of the way.
-    static float D7EA60(float p, const FxTrack& track, std::size_t a, std::size_t b);
-    // How high a handle reaches.
-    static float D7EA05(float slope, float length, float dt);
-    static float Frac(std::uint32_t t, std::uint32_t t0, std::uint32_t t1);
+    // ---- Lists of keys over a particle's life
 
-    // ---- Key lists
-
-    static constexpr int None = 0xFFFF;
-    // The last key that is not after the time, or None for an empty list.
-    static int DEFCCA(const FxKeys8& list, std::uint32_t t);
-    static float DE0B6B(const FxKeys8& list, std::uint32_t t);
-    static std::uint32_t DE0AA0(const FxKeys8& list, std::uint32_t t, std::uint32_t fallback);
-    // Each of the four bytes by itself.
-    static std::uint32_t E16893(std::uint32_t c0, std::uint32_t c1, float s);
+    // Returns 0 if the list is empty (PC game: DE0B6B).
+    static float FloatAt(const FxKeyList& list, std::uint32_t time);
+    // Returns `fallback` if the list is empty (PC game: DE0AA0).
+    static std::uint32_t ColourAt(const FxKeyList& list, std::uint32_t time, std::uint32_t fallback);
+    // Blends two colours byte by byte: `part` is 0 for the first one, 1 for the second (PC game: E16893).
+    static std::uint32_t MixColours(std::uint32_t first, std::uint32_t second, float part);
 };
 
 }  // namespace Velmora::World::FxPcSys

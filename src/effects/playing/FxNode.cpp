@@ -7,192 +7,202 @@ namespace Velmora::World::FxPcSys {
 
 using Platform::Vec3;
 
-void FxFloatRt::Start(std::uint32_t now) {
-    Time.StartD84A24(now);
-    _cur = 0;
+void FxFloatController::Start(std::uint32_t now) {
+    _time.Start(now);
+    _cursor = 0;
 }
 
-void FxFloatRt::Update(std::uint32_t now) {
-    Time.D84A66(*D, now);
-    V48 = FxKeysEval::D7E369(Time.T24, *D->Keys40, _cur);
+void FxFloatController::Update(std::uint32_t now) {
+    _time.Update(*_definition, now);
+    Value = FxKeysEval::SampleFloat(_time.LocalTime, *_definition->Keys, _cursor);
 }
 
-// ---- Making
+// ---- Construction
 
-// A live controller for one of the file that has keys.
-static void Fill(std::optional<FxFloatRt>& slot, const std::shared_ptr<const FxFloatDef>& definition) {
-    if (definition && definition->Keys40) slot.emplace(*definition);
+// Creates a controller if the definition exists and has keys.
+static void Create(std::optional<FxFloatController>& slot,
+                   const std::shared_ptr<const FxFloatDef>& definition) {
+    if (definition && definition->Keys) slot.emplace(*definition);
 }
 template <std::size_t N>
-static void Fill(std::array<std::optional<FxFloatRt>, N>& slots,
-                 const std::array<std::shared_ptr<const FxFloatDef>, N>& definitions) {
-    for (std::size_t i = 0; i < N; ++i) Fill(slots[i], definitions[i]);
+static void Create(std::array<std::optional<FxFloatController>, N>& slots,
+                   const std::array<std::shared_ptr<const FxFloatDef>, N>& definitions) {
+    for (std::size_t i = 0; i < N; ++i) Create(slots[i], definitions[i]);
 }
 
-FxNode::FxNode(std::shared_ptr<const FxNodeDef> d, FxNode* parent)
-    : D(std::move(d)),
+FxNode::FxNode(std::shared_ptr<const FxNodeDef> definition, FxNode* parent)
+    : Definition(std::move(definition)),
       Parent(parent),
-      R2C(D->R2C),
-      T50(D->T50),
-      S5C(D->S5C),
-      A0(D->BA0 != 0),
-      FxD(dynamic_cast<const FxFxDef*>(D.get())),
-      LayerD(dynamic_cast<const FxLayerDef*>(D.get())),
-      _shape(dynamic_cast<const FxShapeDef*>(D.get())),
-      _billboard(dynamic_cast<const FxBillboardDef*>(D.get())) {
-    if (D->PrsA8) _prs.Cycle10 = D->PrsA8->Cycle10;
-    if (D->VisA4) _vis.Cycle10 = D->VisA4->Cycle10;
-    if (D->TexC0) {
-        Fill(Uv40, D->TexC0->Uv40);
-        Fill(Alpha15C, D->TexC0->Alpha15C);
+      Rotation(Definition->Rotation),
+      Position(Definition->Position),
+      Scale(Definition->Scale),
+      IsActive(Definition->IsActive != 0),
+      EffectDefinition(dynamic_cast<const FxFxDef*>(Definition.get())),
+      LayerDefinition(dynamic_cast<const FxLayerDef*>(Definition.get())),
+      _shape(dynamic_cast<const FxShapeDef*>(Definition.get())),
+      _billboard(dynamic_cast<const FxBillboardDef*>(Definition.get())) {
+    if (Definition->Placement) _placementTime.Cycle = Definition->Placement->Cycle;
+    if (Definition->Visibility) _visibilityTime.Cycle = Definition->Visibility->Cycle;
+    if (Definition->Texture) {
+        Create(Uv, Definition->Texture->Uv);
+        Create(Alpha, Definition->Texture->Alpha);
     }
-    if (D->Mtl) Fill(MtlCtl.emplace(), D->Mtl->Ctl);
-    if (FxD) {
-        IsFx = true;
-        Len1C8 = FxD->Length1C8;
-        B1BE = FxD->B1BE;
+    if (Definition->Material) Create(MaterialValues.emplace(), Definition->Material->Controllers);
+    if (EffectDefinition) {
+        EffectLength = EffectDefinition->Length;
+        OutlivesLength = EffectDefinition->OutlivesLength != 0;
     }
-    if (LayerD)
-        for (const auto& emitter : LayerD->Emitters1C0) Emitters.emplace_back(*emitter);
-    for (const auto& child : D->Children) Children.push_back(std::make_unique<FxNode>(child, this));
+    if (LayerDefinition)
+        for (const auto& emitter : LayerDefinition->Emitters) Emitters.emplace_back(*emitter);
+    for (const auto& child : Definition->Children) Children.push_back(std::make_unique<FxNode>(child, this));
 }
 
 template <class F> void FxNode::ForEachFloat(F use) {
-    for (auto& slot : Uv40)
+    for (auto& slot : Uv)
         if (slot) use(*slot);
-    if (Alpha15C) use(*Alpha15C);
-    if (!MtlCtl) return;
-    for (auto& slot : *MtlCtl)
+    if (Alpha) use(*Alpha);
+    if (!MaterialValues) return;
+    for (auto& slot : *MaterialValues)
         if (slot) use(*slot);
 }
 
-std::uint32_t FxNode::DDCDAC() const {
-    std::uint32_t longest = Len1C8;
-    const auto add = [&](const FxCtlDef* c) {
-        if (c) longest = std::max(longest, FxCtlTime::Span(*c, c->Freq14));
+std::uint32_t FxNode::TotalLength() const {
+    std::uint32_t longest = EffectLength;
+    const auto include = [&](const FxCtlDef* controller) {
+        if (controller) longest = std::max(longest, FxCtlTime::Span(*controller, controller->Frequency));
     };
-    add(D->PrsA8.get()), add(D->VisA4.get());
-    if (D->TexC0) {
-        for (const auto& slot : D->TexC0->Uv40) add(slot.get());
-        add(D->TexC0->Alpha15C.get());
+    include(Definition->Placement.get());
+    include(Definition->Visibility.get());
+    if (Definition->Texture) {
+        for (const auto& slot : Definition->Texture->Uv) include(slot.get());
+        include(Definition->Texture->Alpha.get());
     }
-    if (D->Mtl)
-        for (const auto& slot : D->Mtl->Ctl) add(slot.get());
-    for (const auto& child : Children) longest = std::max(longest, child->DDCDAC());
+    if (Definition->Material)
+        for (const auto& slot : Definition->Material->Controllers) include(slot.get());
+    for (const auto& child : Children) longest = std::max(longest, child->TotalLength());
     return longest;
 }
 
-void FxNode::SetCycleD9A82A(std::uint32_t cycle) {
-    _prs.Cycle10 = _vis.Cycle10 = cycle;
-    ForEachFloat([cycle](FxFloatRt& controller) { controller.Time.Cycle10 = cycle; });
-    if (IsFx) B1BF = cycle == 0;
-    for (const auto& child : Children) child->SetCycleD9A82A(cycle);
+void FxNode::SetCycle(FxCycle cycle) {
+    _placementTime.Cycle = cycle;
+    _visibilityTime.Cycle = cycle;
+    ForEachFloat([cycle](FxFloatController& controller) { controller.SetCycle(cycle); });
+    if (EffectDefinition) Repeats = cycle == FxCycle::Repeat;
+    for (const auto& child : Children) child->SetCycle(cycle);
 }
 
-// ---- Starting
+// ---- Start
 
 void FxNode::RestartControllers(std::uint32_t now) {
-    _prs.StartD84A24(now), _vis.StartD84A24(now);
-    _c40 = _c44 = _c48 = {};
-    _visCur = 0;
-    ForEachFloat([now](FxFloatRt& controller) { controller.Start(now); });
+    _placementTime.Start(now);
+    _visibilityTime.Start(now);
+    _positionCursors = _rotationCursors = _scaleCursors = {};
+    _visibilityKey = 0;
+    ForEachFloat([now](FxFloatController& controller) { controller.Start(now); });
 }
 
 void FxNode::Start(std::uint32_t now) {
     RestartControllers(now);
-    if (IsFx) DE12AA(now, 0);
+    if (EffectDefinition) RestartEffect(now, 0);
     for (const auto& child : Children) child->Start(now);
 }
 
-void FxNode::StartAt(std::uint32_t now, std::uint32_t offsetMs) {
+void FxNode::StartAt(std::uint32_t now, std::uint32_t offset) {
     Start(now);
-    if (offsetMs == 0) return;
+    if (offset == 0) return;
     ForEach([&](FxNode& node) {
-        if (node.IsFx) node.DE12AA(now, offsetMs);
+        if (node.EffectDefinition) node.RestartEffect(now, offset);
     });
 }
 
-void FxNode::DE12AA(std::uint32_t now, std::uint32_t offsetMs) {
-    T1C0 = offsetMs;
-    T1C4 = now - offsetMs;
+void FxNode::RestartEffect(std::uint32_t now, std::uint32_t offset) {
+    EffectTime = offset;
+    EffectStart = now - offset;
     for (const auto& child : Children) {
-        if (!child->LayerD) continue;
-        child->T198 = NotYet;
-        for (FxEmitter& emitter : child->Emitters) emitter.E0EA46();
+        if (!child->LayerDefinition) continue;
+        child->HasEmittedLast = false;
+        for (FxEmitter& emitter : child->Emitters) emitter.Reset();
     }
 }
 
 // ---- Each frame
 
-void FxNode::UpdateD97CF6(std::uint32_t now, const FxCam& cam) {
-    if (const FxPrsDef* prs = D->PrsA8.get()) {
-        _prs.D84A66(*prs, now);
-        if (prs->Pos40) T50 = FxKeysEval::D80F94(_prs.T24, *prs->Pos40, _c40, T50);
-        if (prs->Rot44) R2C = FxKeysEval::D80994(_prs.T24, *prs->Rot44, _c44);
-        if (prs->Scl48) S5C = FxKeysEval::D80F94(_prs.T24, *prs->Scl48, _c48, S5C);
+void FxNode::Update(std::uint32_t now, const FxCam& camera) {
+    if (const FxPrsDef* placement = Definition->Placement.get()) {
+        _placementTime.Update(*placement, now);
+        const std::uint32_t time = _placementTime.LocalTime;
+        if (placement->Position)
+            Position = FxKeysEval::SampleVector(time, *placement->Position, _positionCursors, Position);
+        if (placement->Rotation)
+            Rotation = FxKeysEval::SampleRotation(time, *placement->Rotation, _rotationCursors);
+        if (placement->Scale) Scale = FxKeysEval::SampleVector(time, *placement->Scale, _scaleCursors, Scale);
     }
-    D8 = FxMath::F741850(R2C, T50, S5C);
-    W108 = Parent ? FxMath::F630A5F(Parent->W108, D8) : D8;
-    if (_billboard) D9C008(_billboard->Mode190, cam);
-    ForEachFloat([now](FxFloatRt& controller) { controller.Update(now); });
+    ToParent = FxMath::Compose(Rotation, Position, Scale);
+    ToWorld = Parent ? FxMath::Product(Parent->ToWorld, ToParent) : ToParent;
+    if (_billboard) FaceCamera(_billboard->Mode, camera);
+    ForEachFloat([now](FxFloatController& controller) { controller.Update(now); });
     UpdateVisibility(now);
-    for (const auto& child : Children) child->UpdateD97CF6(now, cam);
+    for (const auto& child : Children) child->Update(now, camera);
 }
 
 void FxNode::UpdateVisibility(std::uint32_t now) {
-    if (!D->VisA4 || !D->VisA4->Keys || D->VisA4->Keys->T.empty()) return;
-    const FxVisKeys& keys = *D->VisA4->Keys;
-    _vis.D84A66(*D->VisA4, now);
-    if (_vis.T24 < keys.T[_visCur]) _visCur = 0;
-    while (_visCur + 1 < keys.T.size() && keys.T[_visCur + 1] <= _vis.T24) ++_visCur;
-    VisOn = keys.On[_visCur] != 0;
+    const FxVisDef* visibility = Definition->Visibility.get();
+    if (!visibility || !visibility->Keys || visibility->Keys->Times.empty()) return;
+    const FxVisKeys& keys = *visibility->Keys;
+    _visibilityTime.Update(*visibility, now);
+    const std::uint32_t time = _visibilityTime.LocalTime;
+    if (time < keys.Times[_visibilityKey]) _visibilityKey = 0;
+    while (_visibilityKey + 1 < keys.Times.size() && keys.Times[_visibilityKey + 1] <= time) ++_visibilityKey;
+    IsVisible = keys.Shown[_visibilityKey] != 0;
 }
 
-bool FxNode::AnyAlive() const {
+bool FxNode::HasParticles() const {
     return std::ranges::any_of(Emitters, [](const FxEmitter& emitter) { return emitter.LiveCount() > 0; });
 }
 
-bool FxNode::DE0E10(std::uint32_t now) {
-    if (T1C4 == 0) T1C4 = now;
+bool FxNode::AdvanceEffect(std::uint32_t now) {
+    if (EffectStart == 0) EffectStart = now;
     if (B1BC) {
-        T1C4 = now - T1C0;
-        RestartControllers(T1C4);
+        EffectStart = now - EffectTime;
+        RestartControllers(EffectStart);
     } else {
-        T1C0 = now - T1C4;
+        EffectTime = now - EffectStart;
     }
-    if (Len1C8 >= T1C0) return true;
-    if (Len1C8 != 0 && B1BF) {
-        DE12AA(now, T1C0 % Len1C8);
+    if (EffectLength >= EffectTime) return true;
+    if (EffectLength != 0 && Repeats) {
+        RestartEffect(now, EffectTime % EffectLength);
         return true;
     }
-    if (B1BE) return true;
-    if (B1BD) return false;
-    if (FxD->Layers1B8 && (Children.empty() || !Children[0]->AnyAlive())) B1BD = 1;
-    return !B1BD;
+    if (OutlivesLength) return true;
+    if (HasEnded) return false;
+    if (EffectDefinition->WaitsForParticles && (Children.empty() || !Children[0]->HasParticles()))
+        HasEnded = true;
+    return !HasEnded;
 }
 
-void FxNode::E0DAF3(std::uint32_t t) {
-    T194 = t - LayerD->S19C;
-    B190 = B191 = t >= LayerD->S19C;
-    if (!B191 || t <= LayerD->E1A0) return;
-    if (LayerD->Stop1BE) {
-        B190 = B191 = false;
-    } else if (LayerD->Keep1BD) {
+void FxNode::SetEffectTime(std::uint32_t effectTime) {
+    const FxLayerDef& layer = *LayerDefinition;
+    LayerTime = effectTime - layer.EmitsFrom;
+    Emits = ShowsParticles = effectTime >= layer.EmitsFrom;
+    if (!ShowsParticles || effectTime <= layer.EmitsUntil) return;
+    if (layer.DisappearsAtEnd) {
+        Emits = ShowsParticles = false;
+    } else if (layer.KeepsEmitting) {
         return;
-    } else if (T198 == NotYet && LayerD->E1A0 >= LayerD->S19C) {
-        // What is due until its end, once more.
-        T198 = T194;
-        T194 = LayerD->E1A0 - LayerD->S19C;
+    } else if (!HasEmittedLast && layer.EmitsUntil >= layer.EmitsFrom) {
+        // Creates the particles that were still due between the last frame and the end.
+        HasEmittedLast = true;
+        LayerTime = layer.EmitsUntil - layer.EmitsFrom;
     } else {
-        B190 = false;
+        Emits = false;
     }
 }
 
-void FxNode::DE0171(const Mat34& view) {
-    const bool world = LayerD->World1BC != 0;
+void FxNode::UpdateParticles(const Mat34& view) {
+    const bool staysInWorld = LayerDefinition->StaysInWorld != 0;
     for (FxEmitter& emitter : Emitters) {
-        if (B190) emitter.E1243A(T194, world, W108, S5C.X);
-        emitter.E1086F(T194, world, W108, S5C.X, view);
+        if (Emits) emitter.Emit(LayerTime, staysInWorld, ToWorld, Scale.X);
+        emitter.Update(LayerTime, staysInWorld, ToWorld, Scale.X, view);
     }
 }
 
@@ -201,89 +211,101 @@ void FxNode::DE0171(const Mat34& view) {
 namespace {
 
 struct Axes {
-    Vec3 A, U, R;  // towards the eye or away from it, up, right
+    Vec3 Backward, Up, Right;
 };
 
-// The right-handed turn of v about a unit axis.
-Vec3 Rodrigues(const Vec3& v, const Vec3& k, float angle) {
+// Rotates v about a unit axis, by the right-hand rule.
+Vec3 RotateAbout(const Vec3& axis, float angle, const Vec3& v) {
     const float c = std::cos(angle), s = std::sin(angle);
-    const float g = (1 - c) * Dot(v, k);
-    return {(v.X * c + s * (k.Y * v.Z - k.Z * v.Y)) + k.X * g,
-            (v.Y * c + s * (k.Z * v.X - k.X * v.Z)) + k.Y * g,
-            (v.Z * c + s * (k.X * v.Y - k.Y * v.X)) + k.Z * g};
+    const float g = (1 - c) * Dot(v, axis);
+    return {(v.X * c + s * (axis.Y * v.Z - axis.Z * v.Y)) + axis.X * g,
+            (v.Y * c + s * (axis.Z * v.X - axis.X * v.Z)) + axis.Y * g,
+            (v.Z * c + s * (axis.X * v.Y - axis.Y * v.X)) + axis.Z * g};
 }
 
-// The way from p to the camera's eye, with the camera's up and right turned as far the other way: so it is on
-// the PC, for which the effects were made. None when the eye is too close.
-std::optional<Axes> D9BE71(const Vec3& p, const FxCam& cam) {
-    const Axes facing{-cam.Fwd, cam.Up, cam.Right};
-    Vec3 d = cam.Eye - p;
-    const float length = Length(d);
-    if (length < 0.01f) return std::nullopt;
-    d = {d.X / length, d.Y / length, d.Z / length};
-    const float k = Dot(d, facing.A);
-    if (k > 0.999999f) return facing;
-    const Vec3 n = Cross(d, facing.A);
-    const float nl = Length(n);
-    if (!(nl > 0)) return Axes{d, facing.U, facing.R};
-    const Vec3 axis{n.X / nl, n.Y / nl, n.Z / nl};
-    // Rounding may leave a little more than a half turn has.
-    const float angle = std::acos(std::max(k, -1.0f));
-    return Axes{d, Rodrigues(facing.U, axis, angle), Rodrigues(facing.R, axis, angle)};
+// Returns the camera's axes, turned so that Backward points from `position` to the eye, or nothing if the eye
+// is too close. Up and Right turn in the opposite direction, which skews the axes. The PC game does the same,
+// and its effects were made to look right with that (PC game: D9BE71).
+std::optional<Axes> AxesTowardsEye(const Vec3& position, const FxCam& camera) {
+    const Axes facing{-camera.Forward, camera.Up, camera.Right};
+    Vec3 toEye = camera.Eye - position;
+    const float distance = Length(toEye);
+    if (distance < 0.01f) return std::nullopt;
+    toEye = {toEye.X / distance, toEye.Y / distance, toEye.Z / distance};
+    const float cosine = Dot(toEye, facing.Backward);
+    if (cosine > 0.999999f) return facing;
+    const Vec3 normal = Cross(toEye, facing.Backward);
+    const float length = Length(normal);
+    if (!(length > 0)) return Axes{toEye, facing.Up, facing.Right};
+    const Vec3 axis{normal.X / length, normal.Y / length, normal.Z / length};
+    const float angle = std::acos(std::max(cosine, -1.0f));  // rounding may leave it just below -1
+    return Axes{toEye, RotateAbout(axis, angle, facing.Up), RotateAbout(axis, angle, facing.Right)};
 }
 
-Mat34 Columns(const Vec3& x, const Vec3& y, const Vec3& z) {
+Mat34 FromColumns(const Vec3& x, const Vec3& y, const Vec3& z) {
     return {x.X, y.X, z.X, 0, x.Y, y.Y, z.Y, 0, x.Z, y.Z, z.Z, 0};
 }
 
 }  // namespace
 
-// Turns the node in its own axes.
-void FxNode::D9C008(int mode, const FxCam& cam) {
-    enum { Facing = 1, FacingEye, AboutY, Away, AwayFromEye };
-    if (mode < Facing || mode > AwayFromEye) return;
-    const Vec3 p{W108[3], W108[7], W108[11]};
+void FxNode::FaceCamera(int mode, const FxCam& camera) {
+    enum {
+        Facing = 1,  // parallel to the screen
+        FacingEye,
+        AboutY,  // towards the eye, but only by turning about its own y axis
+        Away,    // parallel to the screen, seen from behind
+        FacingEyeMirrored
+    };
+    if (mode < Facing || mode > FacingEyeMirrored) return;
+    const Vec3 position{ToWorld[3], ToWorld[7], ToWorld[11]};
     std::array<Vec3, 3> axes;
     std::array<float, 3> lengths;
     for (std::size_t i = 0; i < 3; ++i) {
-        const Vec3 column{W108[i], W108[i + 4], W108[i + 8]};
+        const Vec3 column{ToWorld[i], ToWorld[i + 4], ToWorld[i + 8]};
         lengths[i] = Length(column);
         if (lengths[i] == 0) return;
         axes[i] = {column.X / lengths[i], column.Y / lengths[i], column.Z / lengths[i]};
     }
-    const auto local = [&](const Vec3& v) { return Vec3{Dot(v, axes[0]), Dot(v, axes[1]), Dot(v, axes[2])}; };
+    const auto toLocal = [&](const Vec3& v) {
+        return Vec3{Dot(v, axes[0]), Dot(v, axes[1]), Dot(v, axes[2])};
+    };
 
     if (mode == AboutY) {
-        const Vec3 e = local(cam.Eye - p);
-        const float x = e.X / lengths[0], z = e.Z / lengths[2], h = std::sqrt(x * x + z * z);
-        if (h < 1e-12f) return;
-        float angle = std::acos(std::clamp(x * (1 / h), -1.0f, 1.0f));
+        const Vec3 eye = toLocal(camera.Eye - position);
+        const float x = eye.X / lengths[0];
+        const float z = eye.Z / lengths[2];
+        const float distance = std::sqrt(x * x + z * z);
+        if (distance < 1e-12f) return;
+        float angle = std::acos(std::clamp(x * (1 / distance), -1.0f, 1.0f));
         if (z >= 0) angle = -angle;
         angle += 1.570796f;
         const float c = std::cos(angle), s = std::sin(angle);
-        W108 = FxMath::F630A5F(W108, {c, 0, s, 0, 0, 1, 0, 0, -s, 0, c, 0});
+        ToWorld = FxMath::Product(ToWorld, {c, 0, s, 0, 0, 1, 0, 0, -s, 0, c, 0});
         return;
     }
 
-    std::optional<Axes> seen;
-    if (mode == FacingEye || mode == AwayFromEye)
-        seen = D9BE71(p, cam);
+    std::optional<Axes> wanted;
+    if (mode == FacingEye || mode == FacingEyeMirrored)
+        wanted = AxesTowardsEye(position, camera);
     else
-        seen = Axes{mode == Facing ? -cam.Fwd : cam.Fwd, cam.Up, cam.Right};
-    if (!seen) return;
-    const Vec3 a = local(seen->A), u = local(seen->U), r = local(seen->R);
-    const float h = std::sqrt(u.Z * u.Z + r.Z * r.Z);
+        wanted = Axes{mode == Facing ? -camera.Forward : camera.Forward, camera.Up, camera.Right};
+    if (!wanted) return;
+    const Vec3 backward = toLocal(wanted->Backward);
+    const Vec3 up = toLocal(wanted->Up);
+    const Vec3 right = toLocal(wanted->Right);
+    const float h = std::sqrt(up.Z * up.Z + right.Z * right.Z);
     Mat34 turn;
-    if (mode == Away || mode == AwayFromEye) {
-        turn = Columns(-r, u, -a);
+    if (mode == Away || mode == FacingEyeMirrored) {
+        turn = FromColumns(-right, up, -backward);
     } else if (h <= 0.000001f) {
-        turn = Columns(r, u, -a);
+        turn = FromColumns(right, up, -backward);
     } else {
-        // Its own z axis stays upright on the screen.
-        const float c = u.Z / h, s = -(r.Z / h);
-        turn = Columns(u * c - r * s, -(u * s + r * c), -a);
+        // Keeps the node's own z axis upright on the screen.
+        const float c = up.Z / h;
+        const float s = -(right.Z / h);
+        turn = FromColumns(up * c - right * s, -(up * s + right * c), -backward);
     }
-    W108 = FxMath::F630A5F(W108, turn);
+    ToWorld = FxMath::Product(ToWorld, turn);
 }
 
 }  // namespace Velmora::World::FxPcSys

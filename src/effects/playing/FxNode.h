@@ -1,5 +1,5 @@
-// A playing effect: a tree of nodes, each of which turns the effect clock into its place, its texture's
-// values, and for a layer of particles into the time in which it emits.
+// The nodes of a playing effect. In each frame, every node computes its position, its texture's values and
+// its visibility from the effect clock; particle layers also update their emitters.
 #pragma once
 
 #include <array>
@@ -15,109 +15,120 @@
 
 namespace Velmora::World::FxPcSys {
 
-// A controller of one value.
-class FxFloatRt {
+// Changes one number over time. The definition must have keys.
+class FxFloatController {
   public:
-    explicit FxFloatRt(const FxFloatDef& def) : D(&def) { Time.Cycle10 = def.Cycle10; }
+    explicit FxFloatController(const FxFloatDef& definition) : _definition(&definition) {
+        _time.Cycle = definition.Cycle;
+    }
 
-    const FxFloatDef* D;
-    FxCtlTime Time;
-    float V48 = 0;  // as last updated
+    float Value = 0;  // as of the last update (PC game: 48)
 
     void Start(std::uint32_t now);
     void Update(std::uint32_t now);
+    void SetCycle(FxCycle cycle) { _time.Cycle = cycle; }
 
   private:
-    std::uint32_t _cur = 0;
+    const FxFloatDef* _definition;
+    FxCtlTime _time;
+    std::uint32_t _cursor = 0;
 };
 
-// Times are milliseconds of the effect clock, and wrap. For the main thread.
+// Times are milliseconds on the effect clock and wrap around; coordinates are in game space. Main thread
+// only. "(PC game: 2C)" gives the offset of a field in the PC program's object.
 class FxNode {
   public:
-    explicit FxNode(std::shared_ptr<const FxNodeDef> d, FxNode* parent = nullptr);
+    // Also creates the nodes below it.
+    explicit FxNode(std::shared_ptr<const FxNodeDef> definition, FxNode* parent = nullptr);
     FxNode(const FxNode&) = delete;
     FxNode& operator=(const FxNode&) = delete;
 
-    const std::shared_ptr<const FxNodeDef> D;
+    const std::shared_ptr<const FxNodeDef> Definition;
     FxNode* const Parent;
     std::vector<std::unique_ptr<FxNode>> Children;
 
-    Mat33 R2C;
-    Platform::Vec3 T50, S5C;
-    Mat34 D8{}, W108{};  // in its parent, and in the world
-    bool A0;             // without it nothing of it and below it is shown
-    bool VisOn = true;   // by its visibility keys
+    Mat33 Rotation;           // (PC game: 2C)
+    Platform::Vec3 Position;  // (PC game: 50)
+    Platform::Vec3 Scale;     // (PC game: 5C)
+    Mat34 ToParent{};         // Rotation, Position and Scale as one matrix (PC game: D8)
+    Mat34 ToWorld{};          // (PC game: 108)
+    bool IsActive;            // if not, neither this node nor those below it are shown (PC game: A0)
+    bool IsVisible = true;    // set by its visibility keys; if not, it is hidden with all nodes below it
 
-    std::array<std::optional<FxFloatRt>, 5> Uv40;  // offset u and v, tiling u and v, angle
-    std::optional<FxFloatRt> Alpha15C;
-    std::optional<std::array<std::optional<FxFloatRt>, 4>> MtlCtl;
+    // Offset u and v, tiling u and v, and the angle of the texture (PC game: 40).
+    std::array<std::optional<FxFloatController>, 5> Uv;
+    std::optional<FxFloatController> Alpha;  // of the texture (PC game: 15C)
+    std::optional<std::array<std::optional<FxFloatController>, 4>> MaterialValues;
 
+    // The colour that the car's speed gives to this node.
     bool HasSpeedTint = false;
-    float Tint158 = 0;          // its alpha
-    std::uint32_t Tint17C = 0;  // 0xAARRGGBB
+    float SpeedTintAlpha = 0;     // (PC game: 158)
+    std::uint32_t SpeedTint = 0;  // 0xAARRGGBB (PC game: 17C)
 
-    // ---- Of an effect, which times the layers right below it
+    // ---- Effects: nodes that time the particle layers right below them
 
-    bool IsFx = false;
-    std::uint32_t T1C0 = 0, T1C4 = 0;  // time since its start, and when that was
-    std::uint32_t Len1C8 = 0;
-    std::uint8_t B1BC = 0;  // holds its time
-    std::uint8_t B1BD = 0;  // has ended with its particles
-    std::uint8_t B1BE = 0;  // lives on past its length
-    std::uint8_t B1BF = 0;  // repeats
-    const FxFxDef* FxD = nullptr;
+    const FxFxDef* EffectDefinition = nullptr;  // null if this node is no effect
+    std::uint32_t EffectTime = 0;               // since the start of the effect (PC game: 1C0)
+    std::uint32_t EffectStart = 0;              // (PC game: 1C4)
+    std::uint32_t EffectLength = 0;             // (PC game: 1C8)
+    std::uint8_t B1BC = 0;                      // while a game logic sets it, the effect's time stands still
+    bool HasEnded = false;                      // (PC game: 1BD)
+    bool OutlivesLength = false;                // if set, it does not end by itself (PC game: 1BE)
+    bool Repeats = false;                       // (PC game: 1BF)
 
-    // ---- Of a layer of particles
+    // ---- Particle layers
 
-    const FxLayerDef* LayerD = nullptr;
-    bool B190 = false, B191 = false;  // emits; has particles to show
-    std::uint32_t T194 = 0;           // since it began to emit
-    std::uint32_t T198 = NotYet;      // the same when it ended
+    const FxLayerDef* LayerDefinition = nullptr;  // null if this node is no particle layer
+    bool Emits = false;                           // creates particles in this frame (PC game: 190)
+    bool ShowsParticles = false;                  // (PC game: 191)
+    std::uint32_t LayerTime = 0;                  // since the layer began to emit (PC game: 194)
+    bool HasEmittedLast = false;                  // the last emission, at the end of its time (PC game: 198)
     std::vector<FxEmitter> Emitters;
 
-    // ---- For all of the tree
+    // ---- For this node and all below it
 
-    std::uint32_t DDCDAC() const;  // its length
-    void SetCycleD9A82A(std::uint32_t cycle);
+    // Returns the length of the longest effect or controller (PC game: DDCDAC).
+    std::uint32_t TotalLength() const;
+    // Overrides the cycles of all controllers. FxCycle::Repeat also repeats all effects (PC game: D9A82A).
+    void SetCycle(FxCycle cycle);
     void Start(std::uint32_t now);
-    // With its particles so far into their time already.
-    void StartAt(std::uint32_t now, std::uint32_t offsetMs);
-    void UpdateD97CF6(std::uint32_t now, const FxCam& cam);
-
-    // ---- For this node
-
-    // Moves an effect's time on; false once it has ended.
-    bool DE0E10(std::uint32_t now);
-    // A layer's state at a time of its effect.
-    void E0DAF3(std::uint32_t t);
-    // Moves a layer's particles on.
-    void DE0171(const Mat34& view);
-    std::uint32_t DE0261() const { return 0xFFFFFFFF; }
-
-    // The triangles that it shows, or none.
-    const FxTriData* Triangles() const { return _shape ? _shape->Tri.get() : nullptr; }
-    bool IsShape() const { return _shape != nullptr; }
-
-    // Calls use(node) for this node and all below it, parents first.
+    // Like Start, but all effects are already `offset` into their time.
+    void StartAt(std::uint32_t now, std::uint32_t offset);
+    // Updates everything but the particles (PC game: D97CF6).
+    void Update(std::uint32_t now, const FxCam& camera);
+    // Calls use(node), parents first.
     template <class F> void ForEach(F use) {
         use(*this);
         for (const auto& child : Children) child->ForEach(use);
     }
 
-  private:
-    static constexpr std::uint32_t NotYet = 0xFFFFFFFF;
+    // ---- For this node alone
 
-    // Calls use(controller) for each that there is.
+    // Advances the time of an effect. Returns false when it has ended (PC game: DE0E10).
+    bool AdvanceEffect(std::uint32_t now);
+    // Tells a particle layer the time of its effect, which decides whether it emits (PC game: E0DAF3).
+    void SetEffectTime(std::uint32_t effectTime);
+    // Creates, moves and removes the particles of a layer (PC game: DE0171).
+    void UpdateParticles(const Mat34& view);
+
+    // Returns the triangles that this node shows, or null.
+    const FxTriData* Triangles() const { return _shape ? _shape->Triangles.get() : nullptr; }
+    bool IsShape() const { return _shape != nullptr; }
+
+  private:
+    // Calls use(controller) for all controllers of numbers.
     template <class F> void ForEachFloat(F use);
-    void DE12AA(std::uint32_t now, std::uint32_t offsetMs);
+    // Starts an effect again, `offset` into its time and without particles (PC game: DE12AA).
+    void RestartEffect(std::uint32_t now, std::uint32_t offset);
     void RestartControllers(std::uint32_t now);
     void UpdateVisibility(std::uint32_t now);
-    void D9C008(int mode, const FxCam& cam);
-    bool AnyAlive() const;
+    // Turns a billboard in its own axes towards the camera (PC game: D9C008).
+    void FaceCamera(int mode, const FxCam& camera);
+    bool HasParticles() const;
 
-    FxCtlTime _prs, _vis;
-    FxKeysEval::Cursors _c40{}, _c44{}, _c48{};
-    std::uint32_t _visCur = 0;
+    FxCtlTime _placementTime, _visibilityTime;
+    FxKeysEval::Cursors _positionCursors{}, _rotationCursors{}, _scaleCursors{};
+    std::size_t _visibilityKey = 0;  // the index of the key that is in force
     const FxShapeDef* _shape;
     const FxBillboardDef* _billboard;
 };

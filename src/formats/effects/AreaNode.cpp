@@ -2,15 +2,15 @@
 
 namespace Velmora::World {
 
-const std::string* AreaNode::Get(std::string_view k) const {
+const std::string* AreaNode::Get(std::string_view name) const {
     for (const auto& [key, value] : Props)
-        if (key == k) return &value;
+        if (key == name) return &value;
     return nullptr;
 }
 
-const AreaNode* AreaNode::Sub(std::string_view a) const {
+const AreaNode* AreaNode::Sub(std::string_view name) const {
     for (const AreaNode& sub : Subs)
-        if (sub.A == a) return &sub;
+        if (sub.A == name) return &sub;
     return nullptr;
 }
 

@@ -1,4 +1,5 @@
-// A text tree within the files of effects and scenes.
+// A tree of texts inside the files of effects and scenes, such as the description of how a breakable part
+// collides.
 #pragma once
 
 #include <string>
@@ -9,12 +10,15 @@
 namespace Velmora::World {
 
 struct AreaNode {
-    std::string A, B;
-    std::vector<std::pair<std::string, std::string>> Props;
+    std::string A;                                           // the name
+    std::string B;                                           // in emitters, the version of their layout
+    std::vector<std::pair<std::string, std::string>> Props;  // names and values
     std::vector<AreaNode> Subs;
 
-    const std::string* Get(std::string_view k) const;  // the first of that name, or none
-    const AreaNode* Sub(std::string_view a) const;
+    // Returns the value of the first property of that name, or null.
+    const std::string* Get(std::string_view name) const;
+    // Returns the first of Subs with that name, or null.
+    const AreaNode* Sub(std::string_view name) const;
 };
 
 }  // namespace Velmora::World

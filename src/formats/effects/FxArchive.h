@@ -1,5 +1,6 @@
-// Reads the files of effects and scenes: object streams of nodes. What stands in each class's body is told
-// here alone, for both runtimes.
+// Reads the files of effects and scenes (".0m"), which are object streams of nodes, into the definitions of
+// FxDefs.h. The layout of each class is written down only here; the newer effects and the older scenes share
+// it.
 #pragma once
 
 #include <map>
@@ -14,71 +15,77 @@ namespace Velmora::World::FxPcSys {
 
 class FxArchive {
   public:
-    // The root of an effect, by its name without regard to case; none for a missing or damaged file. Kept as
-    // ReadOnce does it. Any thread may ask.
+    // Returns the root of an effect, whose name is case-insensitive, or null if its file is missing, damaged
+    // or cannot be read for now. ReadOnce keeps the result. Any thread may call this.
     static std::shared_ptr<const FxNodeDef> Load(std::string_view file);
 
-    // The number of a class in the files.
-    static constexpr std::uint32_t Adler(std::string_view name) { return ObjectStream::ClassId(name); }
-
-    // Scenes don't share whole objects, triangles and tracks of placements: a reference to one gives nothing.
-    // Their rotations may be quaternions, and pieces may break off.
+    // In a scene, references to whole objects, triangles and placement tracks yield nothing. Only scenes may
+    // contain quaternions and parts that break off.
     enum class Kind { Effect, Scene };
     explicit FxArchive(std::span<const std::uint8_t> bytes, Kind kind = Kind::Effect)
-        : _r(bytes), _isScene(kind == Kind::Scene) {}
-    // The next object, or none for a reference to one that there is not. Throws for damaged bytes.
-    std::shared_ptr<const FxDef> Obj();
-    // A number between objects.
-    std::uint32_t U32() { return _r.U32(); }
-
-    // Bytes of a key, or ObjectStream::Compound.
-    static int KeySize(int row, std::uint32_t type) { return ObjectStream::KeySize(row, type); }
-    // Fills the track from its keys, which start here.
-    void Keys(FxTrack& track, int row, std::uint32_t type, std::uint32_t n);
+        : _stream(bytes), _isScene(kind == Kind::Scene) {}
+    // Reads the next object. Returns null for a reference to an object that does not exist. Throws if the
+    // bytes are damaged.
+    std::shared_ptr<const FxDef> ReadObject();
+    // Reads a number between two objects.
+    std::uint32_t U32() { return _stream.U32(); }
 
   private:
     template <class T> using Held = std::shared_ptr<const T>;
 
-    Held<FxDef> Body(std::uint32_t classId);
-    template <class T> Held<T> ObjAs() { return std::dynamic_pointer_cast<const T>(Obj()); }
-    template <class T> Held<T> ObjIfSet() { return _r.U8() ? ObjAs<T>() : nullptr; }
-    // A record within a body, which a later one may name if it is shared.
-    template <class T, class F> Held<T> Ref16(F read, bool isShared = true);
+    // ---- Objects and records
 
-    void Grow(FxNodeDef& node, std::uint64_t by) const;
-    void Rel(FxNodeDef& node);
-    void Keep(FxNodeDef& node, const Held<FxDef>& property);
-    void Tri9CBAA(FxShapeDef& node);
-    Held<FxDef> Xref();
-    Held<FxDef> Fx16CC();
-    Held<FxDef> Layer391();
-    Held<FxDef> Cam();
-    Held<FxDef> EmitterE12F17();
-    Held<FxDef> Tex938DE();
-    Held<FxDef> Mtl8698E();
-    Held<FxDef> FloatA549();
-    Held<FxDef> PrsB7E1();
-    Held<FxDef> Vis();
-    void Base(FxCtlDef& controller);
-    void TriDD955B(FxTriData& data);
-    FxKeys8 Arr8();
-    Held<FxTrack> Track(int row);
-    std::string TexName();
-    Held<FxAreaDef> Area();
+    Held<FxDef> ReadBody(std::uint32_t classId);
+    // Reads an object and returns null if it has another type.
+    template <class T> Held<T> ReadObjectAs() { return std::dynamic_pointer_cast<const T>(ReadObject()); }
+    // Reads a flag, and an object if the flag is set.
+    template <class T> Held<T> ReadObjectIfSet() { return _stream.U8() ? ReadObjectAs<T>() : nullptr; }
+    // Reads a record inside the body of an object by calling read(record). If it is shared, later records may
+    // refer to it. Returns null for a reference to a record that does not exist or has another type.
+    template <class T, class F> Held<T> ReadRecord(F read, bool isShared = true);
+
+    // ---- The bodies of the classes
+
+    void ReadNode(FxNodeDef& node);
+    void KeepProperty(FxNodeDef& node, const Held<FxDef>& property);
+    // Counts more nodes or emitters below a node. Throws if an effect has too many.
+    void AddToTree(FxNodeDef& node, std::uint64_t count) const;
+    void ReadShape(FxShapeDef& node);     // (PC game: 9CBAA)
+    void ReadTriangles(FxTriData& data);  // (PC game: DD955B)
+    Held<FxDef> ReadXref();               // triangles with parts that can break off
+    Held<FxDef> ReadEffect();             // (PC game: 16CC)
+    Held<FxDef> ReadLayer();              // (PC game: 391)
+    Held<FxDef> ReadCamera();
+    Held<FxDef> ReadEmitter();                  // (PC game: E12F17)
+    Held<FxDef> ReadTexture();                  // (PC game: 938DE)
+    Held<FxDef> ReadMaterial();                 // (PC game: 8698E)
+    void ReadController(FxCtlDef& controller);  // the part that all controllers have in common
+    Held<FxDef> ReadFloatController();          // (PC game: A549)
+    Held<FxDef> ReadPlacement();                // (PC game: B7E1)
+    Held<FxDef> ReadVisibility();
+
+    // ---- Parts of bodies
+
+    // Returns null if the track has no keys or its values are of another kind than `row` (FxTrack::Row).
+    Held<FxTrack> ReadTrack(int row);
+    void ReadKeys(FxTrack& track, int row, std::uint32_t type, std::uint32_t count);
+    FxKeyList ReadKeyList();
+    std::string ReadTextureName();
+    Held<FxAreaDef> ReadArea();
+    AreaNode ReadAreaTree();
     void SkipArea() {
-        if (_r.U8()) Area();
+        if (_stream.U8()) ReadArea();
     }
-    AreaNode AreaTree();
 
     struct Record {
         Held<FxDef> Body;
-        std::size_t Size;  // in the file
+        std::size_t Size;  // bytes in the file
     };
-    ObjectStream _r;
+    ObjectStream _stream;
     const bool _isScene;
-    std::map<std::uint16_t, Held<FxDef>> _objs;
-    std::map<std::uint16_t, Record> _refs;
-    std::uint64_t _named = 0;  // bytes of all records that were named again
+    std::map<std::uint16_t, Held<FxDef>> _objects;  // by their keys in the file
+    std::map<std::uint16_t, Record> _records;       // the shared ones, by their keys in the file
+    std::uint64_t _repeatedBytes = 0;               // the sizes of all records that were referred to
 };
 
 }  // namespace Velmora::World::FxPcSys

@@ -1,6 +1,7 @@
-// What the files of effects and scenes hold: a tree of nodes with their properties, controllers and particle
-// emitters, all in game space. The newer effects play it as it is; the older scenes make their own nodes of
-// it.
+// Definitions of effects and scenes as their files contain them: a tree of nodes with properties, controllers
+// and particle emitters, all in game space. The newer effects play these definitions directly; the older
+// scenes make nodes of their own from them. "(PC game: 2C)" gives the offset of a field in the PC program's
+// object.
 #pragma once
 
 #include <algorithm>
@@ -25,71 +26,85 @@ struct FxAreaDef : FxDef {
 
 // ---- Keys
 
+// The keys of an animation. A compound track has no keys of its own, but a track of floats for each axis.
 struct FxTrack : FxDef {
-    int Row = 0;  // 0 floats, 1 vectors, 2 rotations
-    std::uint32_t Type = 0;
-    std::vector<std::uint32_t> T;  // ms, ascending
-    std::vector<float> V;          // one for each key, three in row 1, four in row 2
-    std::vector<float> A, B;       // slopes into and out of a key, types 0 and 6
-    std::vector<float> C, D;       // lengths of the handles on both sides, type 6
-    std::vector<FxTrack> Axes;     // x, y and z of a compound track, which has no keys
+    int Row = 0;             // the kind of its values: 0 floats, 1 vectors, 2 rotations
+    std::uint32_t Type = 0;  // how a value changes from key to key; FxKeysEval.cpp names the numbers
+    std::vector<std::uint32_t> Times;          // milliseconds, ascending
+    std::vector<float> Values;                 // per key one float, three for a vector, four for a rotation
+    std::vector<float> InSlopes, OutSlopes;    // before and after each key; only for floats of types 0 and 6
+    std::vector<float> InHandles, OutHandles;  // their lengths as parts of the segment; only for type 6
+    std::vector<FxTrack> Axes;                 // x, y and z of a compound track
 
-    std::size_t N() const { return T.size(); }
-    bool HasKeys() const { return N() > 0 || std::ranges::any_of(Axes, &FxTrack::HasKeys); }
+    std::size_t Count() const { return Times.size(); }
+    bool HasKeys() const { return Count() > 0 || std::ranges::any_of(Axes, &FxTrack::HasKeys); }
 };
 
-// Over a particle's life in thousandths; values are colours, or the bits of floats.
-struct FxKeys8 {
-    std::vector<std::uint32_t> T, V;
+// Keys over the life of a particle.
+struct FxKeyList {
+    std::vector<std::uint32_t> Times;   // thousandths of the life, ascending
+    std::vector<std::uint32_t> Values;  // colours (0xAARRGGBB) or the bits of floats
 
-    std::size_t N() const { return T.size(); }
+    std::size_t Count() const { return Times.size(); }
 };
 
-// ---- Controllers
+// ---- Controllers, which change values of a node over time
+
+// What a controller does when its time range is over. Other values in a file stop it at the start of the
+// range.
+enum class FxCycle : std::uint32_t { Repeat, PingPong, Once };
 
 struct FxCtlDef : FxDef {
-    std::uint32_t Cycle10 = 0;  // 0 repeats, 1 goes to and fro, 2 runs once
-    float Freq14 = 1;
-    std::uint32_t Phase18 = 0, Begin1C = 0, End20 = 0;  // ms
+    FxCycle Cycle = FxCycle::Repeat;  // (PC game: 10)
+    float Frequency = 1;              // a factor for its clock and its time range (PC game: 14)
+    std::uint32_t Phase = 0;          // milliseconds by which its time is ahead (PC game: 18)
+    std::uint32_t Begin = 0;          // start of the time range in milliseconds (PC game: 1C)
+    std::uint32_t End = 0;            // end of the time range in milliseconds (PC game: 20)
 };
 struct FxFloatDef : FxCtlDef {
-    std::shared_ptr<const FxTrack> Keys40;  // this and all that follow may be missing
+    std::shared_ptr<const FxTrack> Keys;  // null if there are none (PC game: 40)
 };
+// Moves, turns and scales a node. Each track may be null.
 struct FxPrsDef : FxCtlDef {
-    std::shared_ptr<const FxTrack> Pos40, Rot44, Scl48;
+    std::shared_ptr<const FxTrack> Position;  // (PC game: 40)
+    std::shared_ptr<const FxTrack> Rotation;  // (PC game: 44)
+    std::shared_ptr<const FxTrack> Scale;     // (PC game: 48)
 };
 struct FxVisKeys : FxDef {
-    std::vector<std::uint32_t> T;
-    std::vector<std::uint8_t> On;
+    std::vector<std::uint32_t> Times;  // milliseconds, ascending
+    std::vector<std::uint8_t> Shown;   // for each time, whether the node is visible from then on
 };
 struct FxVisDef : FxCtlDef {
-    std::shared_ptr<const FxVisKeys> Keys;
+    std::shared_ptr<const FxVisKeys> Keys;  // may be null
 };
 
-// ---- Properties. Blend factors and operations are those of Direct3D 9
+// ---- Properties. Blend factors, blend operations and compare functions are those of Direct3D 9
 
 struct FxAlphaDef : FxDef {
-    std::uint8_t Blend0C = 0;
-    std::uint32_t Src10 = 0, Dst14 = 0;
-    std::uint8_t Test18 = 0;
-    std::uint32_t Func1C = 0;
-    std::uint8_t Ref20 = 0;
+    std::uint8_t Blends = 0;              // (PC game: 0C)
+    std::uint32_t SourceFactor = 0;       // (PC game: 10)
+    std::uint32_t DestinationFactor = 0;  // (PC game: 14)
+    std::uint8_t TestsAlpha = 0;          // whether pixels below AlphaReference are not drawn (PC game: 18)
+    std::uint32_t CompareFunction = 0;    // not used (PC game: 1C)
+    std::uint8_t AlphaReference = 0;      // 255 stands for an alpha of 1 (PC game: 20)
 };
 struct FxBackDef : FxDef {
-    std::uint32_t Mode0C = 0;  // 3 leaves out back faces
+    std::uint32_t Mode = 0;  // 3 culls back faces, all others show both sides (PC game: 0C)
 };
 struct FxZBufDef : FxDef {
-    std::uint32_t Func0C = 0;
-    std::uint8_t Write10 = 0;
+    std::uint32_t CompareFunction = 0;  // not used (PC game: 0C)
+    std::uint8_t WritesDepth = 0;       // (PC game: 10)
 };
 struct FxMtlDef : FxDef {
-    std::array<std::shared_ptr<const FxFloatDef>, 4> Ctl;
+    // Scenes fade their nodes by these. The newer effects only show them to developers. Any may be null.
+    std::array<std::shared_ptr<const FxFloatDef>, 4> Controllers;
 };
 struct FxTexDef : FxDef {
     std::string File;
-    // Offset u and v, tiling u and v, angle in radians.
-    std::array<std::shared_ptr<const FxFloatDef>, 5> Uv40;
-    std::shared_ptr<const FxFloatDef> Alpha15C;
+    // Offset u and v, tiling u and v, and an angle in radians. Used only if none of them is null
+    // (PC game: 40).
+    std::array<std::shared_ptr<const FxFloatDef>, 5> Uv;
+    std::shared_ptr<const FxFloatDef> Alpha;  // may be null (PC game: 15C)
 };
 
 // ---- Nodes
@@ -97,106 +112,169 @@ struct FxTexDef : FxDef {
 struct FxNodeDef : FxDef {
     std::string Name;
     std::vector<std::shared_ptr<const FxNodeDef>> Children;
-    std::array<float, 9> R2C{1, 0, 0, 0, 1, 0, 0, 0, 1};
-    Platform::Vec3 T50, S5C{1, 1, 1};
-    Platform::Vec3 Box68, Box74;  // low and high corner, in its own space
-    std::uint8_t B80 = 0;
-    std::uint8_t BA0 = 0;  // shown from the start
-    std::shared_ptr<const FxPrsDef> PrsA8;
-    std::shared_ptr<const FxVisDef> VisA4;
-    std::shared_ptr<const FxTexDef> TexC0;
-    std::shared_ptr<const FxAlphaDef> Alpha;
-    std::shared_ptr<const FxBackDef> Back;
-    std::shared_ptr<const FxZBufDef> ZBuf;
-    std::shared_ptr<const FxMtlDef> Mtl;
-    std::shared_ptr<const FxFloatDef> FloatSlot;
-    std::vector<std::shared_ptr<const FxDef>>
-        Properties;  // all of these and earlier ones of their kinds, in order
+    std::array<float, 9> Rotation{1, 0, 0, 0, 1, 0, 0, 0, 1};  // row by row (PC game: 2C)
+    Platform::Vec3 Position;                                   // in its parent (PC game: 50)
+    Platform::Vec3 Scale{1, 1, 1};                             // (PC game: 5C)
+    Platform::Vec3 BoxLow;      // the low corner of its bounding box, in its own space (PC game: 68)
+    Platform::Vec3 BoxHigh;     // the high corner (PC game: 74)
+    std::uint8_t IsActive = 0;  // whether it is shown from the start (PC game: A0)
 
-    std::uint64_t TreeSize = 1;  // nodes and emitters of a tree that is made from it
+    // The last property of each kind, or null.
+    std::shared_ptr<const FxPrsDef> Placement;   // (PC game: A8)
+    std::shared_ptr<const FxVisDef> Visibility;  // (PC game: A4)
+    std::shared_ptr<const FxTexDef> Texture;     // (PC game: C0)
+    std::shared_ptr<const FxAlphaDef> Alpha;
+    std::shared_ptr<const FxBackDef> BackFaces;
+    std::shared_ptr<const FxZBufDef> Depth;
+    std::shared_ptr<const FxMtlDef> Material;
+    std::shared_ptr<const FxFloatDef> Fade;  // only scenes use it
+
+    // All its properties in the order of the file, with those that a later one of the same kind has replaced.
+    std::vector<std::shared_ptr<const FxDef>> Properties;
+
+    std::uint64_t TreeSize = 1;  // the number of nodes and emitters from this node down
 };
 
 struct FxTriData : FxDef {
-    std::vector<Platform::Vec3> Pos;
-    std::vector<std::uint32_t> Col;
+    std::vector<Platform::Vec3> Positions;
+    std::vector<std::uint32_t> Colours;
     std::vector<Platform::Vec2> Uv, Uv2;
-    std::vector<std::uint16_t> Idx;
-    mutable Platform::Asset<Platform::Mesh> Mesh;  // made by the first who shows it, on the main thread
+    std::vector<std::uint16_t> Indices;
+    // Null until one of the newer effects first shows these triangles. Main thread only.
+    mutable Platform::Asset<Platform::Mesh> Mesh;
 };
-// Nodes that show triangles.
+// Base of the nodes that can show triangles.
 struct FxShapeDef : FxNodeDef {
-    std::shared_ptr<const FxTriData> Tri;
+    std::shared_ptr<const FxTriData> Triangles;  // may be null
 };
 struct FxTriDef : FxShapeDef {};
-// Triangles of which some break off. Only scenes have them.
+// Triangles of which some parts can break off. Only scenes have them.
 struct FxXrefDef : FxShapeDef {
     struct Part {
-        std::uint16_t First = 0, End = 0;  // its range of the indices
-        std::array<float, 12> M{};         // three rows: a rotation's, then the translation
-        std::shared_ptr<const FxAreaDef> Area;
+        std::uint16_t First = 0, End = 0;       // its range of the indices
+        std::array<float, 12> Pose{};           // a rotation, row by row, and then a translation
+        std::shared_ptr<const FxAreaDef> Area;  // how it collides; may be null
     };
     std::vector<Part> Parts;
 };
 struct FxBillboardDef : FxShapeDef {
-    std::int32_t Mode190 = 0;  // how it faces the camera
+    std::int32_t Mode = 0;  // how it turns towards the camera (FxNode::FaceCamera) (PC game: 190)
 };
 
 struct FxCameraDef : FxNodeDef {
     Platform::Vec3 Values;
 };
 
+// An effect: times the particle layers right below it.
 struct FxFxDef : FxNodeDef {
-    std::uint32_t Layers1B8 = 0;  // not 0: ends only once its particles are gone
-    std::uint32_t Length1C8 = 0;  // ms
-    std::uint8_t B1BE = 0;        // lives on past its length
+    std::uint32_t WaitsForParticles =
+        0;                     // if not 0, it ends after Length, once its particles are gone (PC game: 1B8)
+    std::uint32_t Length = 0;  // milliseconds (PC game: 1C8)
+    std::uint8_t OutlivesLength = 0;  // if not 0, it does not end by itself (PC game: 1BE)
 };
 
+// The figure in or on which an emitter creates its particles. ShapeSize and ShapeInner describe it.
+enum class FxEmitterShape : std::uint8_t {
+    Ellipsoid,  // ShapeInner.X is the part of the radius that stays empty
+    BoxShell,   // between the half sizes ShapeInner and ShapeSize
+    Ring,       // ShapeInner.X points, used in turn
+    Lattice,    // ShapeInner.Z spheres inside each other; each has rings of ShapeInner.X points, used in turn
+    Grid,       // ShapeInner.X by Y by Z points, used in turn
+    Point,      // the centre; higher values mean the same
+};
+
+// An emitter of particles. Times are in milliseconds. The fields that end in Random say how much may be added
+// at random: a particle lives from Life to Life + LifeRandom.
 struct FxEmitterDef : FxDef {
     std::string Name;
-    std::uint32_t Life10 = 0, LifeRand14 = 0;  // ms, as all times; "Rand" and "R" are random extras
-    std::uint32_t Int18 = 0, IntRand1C = 0;
-    std::uint32_t Count20 = 0, MaxEmit24 = 0;  // particles at a time, and how many times
-    std::uint8_t World28 = 0;
-    std::uint8_t Shape29 = 0;  // low half the shape, high half the order of its axes
-    Platform::Vec3 Size2C, In38, Offset44;
-    std::uint8_t DirShape50 = 0;  // away from the shape, else in a cone about Dir54
-    Platform::Vec3 Dir54;
-    float Cone60 = 0, Speed64 = 0, SpeedR68 = 0;
-    Platform::Vec3 SizeMin6C, SizeR78;  // width, height, and a factor for both
-    FxKeys8 W84, H90, S9C;
-    float RotA8 = 0, RotRAC = 0, SpinB0 = 0, SpinRB4 = 0;  // radians, and those per second
-    std::uint16_t NegB8 = 0;                               // of 9,999 that turn the other way
-    Platform::Vec3 AccBC;
-    std::uint8_t HomingC8 = 0;
-    std::uint32_t ColCC = 0, ColD0 = 0;  // a particle's colour lies between them
-    FxKeys8 ColD4, AlphaE0;
-    std::uint8_t BlendEC = 0;  // high bit: it blends; low half: the operation
-    std::uint8_t SrcED = 0, DstEE = 0;
-    std::string TexF0, VolF4;  // the second one has several slices, and comes first
-    const std::string& Texture() const { return VolF4.empty() ? TexF0 : VolF4; }
-    float U0F8 = 0, V0FC = 0, U1100 = 0, V1104 = 0;
+
+    // ---- Emission
+
+    std::uint32_t Life = 0;            // of a particle (PC game: 10)
+    std::uint32_t LifeRandom = 0;      // (PC game: 14)
+    std::uint32_t Interval = 0;        // from one emission to the next (PC game: 18)
+    std::uint32_t IntervalRandom = 0;  // (PC game: 1C)
+    std::uint32_t Count = 0;           // particles per emission (PC game: 20)
+    std::uint32_t MostEmissions = 0;   // (PC game: 24)
+
+    // ---- Start of its particles
+
+    // Whether its particles stay in the world instead of moving with the node. The layer must want it, too
+    // (PC game: 28).
+    std::uint8_t StaysInWorld = 0;
+    FxEmitterShape Shape = FxEmitterShape::Ellipsoid;  // (PC game: 29)
+    std::uint8_t AxisOrder = 0;      // of the shape. 1: y, z, x; 2: z, x, y; others: x, y, z (PC game: 29)
+    Platform::Vec3 ShapeSize;        // (PC game: 2C)
+    Platform::Vec3 ShapeInner;       // (PC game: 38)
+    Platform::Vec3 Offset;           // (PC game: 44)
+    std::uint8_t SpreadsEvenly = 0;  // spreads random positions over 4 x 4 x 4 cells (PC game: 11E)
+    float Scatter = 0;  // the longest random shift of a position, in any direction (PC game: 120)
+
+    // ---- Movement
+
+    std::uint8_t FliesOutwards = 0;  // or, if 0, in a cone about Direction (PC game: 50)
+    Platform::Vec3 Direction;        // (PC game: 54)
+    float Cone = 0;                  // radians from its axis to its edge (PC game: 60)
+    float Speed = 0;                 // units per second (PC game: 64)
+    float SpeedRandom = 0;           // (PC game: 68)
+    Platform::Vec3 Acceleration;     // if IsHoming, only X is used, towards the node (PC game: BC)
+    std::uint8_t IsHoming = 0;       // (PC game: C8)
+
+    // ---- Size and rotation
+
+    Platform::Vec3 Size;               // width, height, and a factor for both (PC game: 6C)
+    Platform::Vec3 SizeRandom;         // (PC game: 78)
+    FxKeyList WidthKeys;               // factors (PC game: 84)
+    FxKeyList HeightKeys;              // factors (PC game: 90)
+    FxKeyList SizeKeys;                // factors for width and height (PC game: 9C)
+    float Angle = 0, AngleRandom = 0;  // radians (PC game: A8, AC)
+    float Spin = 0, SpinRandom = 0;    // radians per second (PC game: B0, B4)
+    std::uint16_t ReversedTurns = 0;   // of 9,999 particles, those that turn the other way (PC game: B8)
+
+    // ---- Appearance
+
+    std::uint32_t Colour0 = 0, Colour1 = 0;  // each particle gets a random mix of both (PC game: CC, D0)
+    FxKeyList ColourKeys;                    // multiplied with that colour (PC game: D4)
+    FxKeyList AlphaKeys;                     // replace its alpha (PC game: E0)
+    std::uint8_t Blend = 0;         // highest bit: it blends; low half: the blend operation (PC game: EC)
+    std::uint8_t SourceFactor = 0;  // (PC game: ED)
+    std::uint8_t DestinationFactor = 0;  // (PC game: EE)
+    std::string PlainTexture;            // (PC game: F0)
+    std::string VolumeTexture;           // one with several slices, which comes first (PC game: F4)
+    const std::string& Texture() const { return VolumeTexture.empty() ? PlainTexture : VolumeTexture; }
+    // The part of the texture that it shows (PC game: F8, FC, 100, 104).
+    float UvLeft = 0, UvTop = 0, UvRight = 0, UvBottom = 0;
     struct UvKey {
-        float T, U, V;
+        float Time, U, V;
     };
-    std::vector<UvKey> Uv108;
-    // Where in its slices a particle starts, and how fast it runs through them.
-    bool HasAni118 = false;
-    float Ani0C = 0, AniR10 = 0, Spd14 = 0, SpdR18 = 0;
-    std::uint16_t Neg1C = 0;  // of 1,000
-    std::uint8_t Align11C = 0;
-    std::uint8_t Pivot11D = 4;  // on a grid of 3 x 3; 4 is the middle
-    std::uint8_t Strat11E = 0;  // random places spread evenly
-    float Extra120 = 0;
-    bool HasSeq114 = false, HasObj128 = false;  // one with the second draws nothing
+    std::vector<UvKey> UvKeys;  // move that part during the life, which lasts from 0 to 1000 (PC game: 108)
+
+    // The slice of the texture that a particle shows: SliceStart at its birth, SliceStart + SliceSpeed at its
+    // death.
+    bool HasSliceAnimation = false;              // (PC game: 118)
+    float SliceStart = 0, SliceStartRandom = 0;  // (PC game: 0C, 10)
+    float SliceSpeed = 0, SliceSpeedRandom = 0;  // (PC game: 14, 18)
+    std::uint16_t ReversedSlices = 0;  // of 1,000 particles, those with both values negative (PC game: 1C)
+
+    // How a particle is turned. 0: towards the camera. 1 and 2: the same, but its width or height depends on
+    // the camera's direction. 3, 4 and 5: parallel to the y-z, z-x or x-y plane of the node. 6: along its
+    // flight, as seen on the screen. 7: across its flight (PC game: 11C).
+    std::uint8_t Alignment = 0;
+    std::uint8_t Pivot = 4;           // its position within its square, on a grid of 3 x 3 (PC game: 11D)
+    bool HasTextureSequence = false;  // not used (PC game: 114)
+    bool HasObject = false;  // an object of unknown purpose; emitters with one draw nothing (PC game: 128)
 };
 
+// A layer of particles. Its times are milliseconds since the start of its effect.
 struct FxLayerDef : FxNodeDef {
-    std::uint32_t S19C = 0, E1A0 = 0;  // emits from, to, in ms of the effect
-    std::uint8_t World1BC = 0;
-    std::uint8_t Keep1BD = 0;  // emits past its end
-    std::uint8_t Stop1BE = 0;  // or is gone then
-    FxKeys8 Col1A4, Alpha1B0;
-    std::vector<std::shared_ptr<const FxEmitterDef>> Emitters1C0;
+    std::uint32_t EmitsFrom = 0;       // (PC game: 19C)
+    std::uint32_t EmitsUntil = 0;      // (PC game: 1A0)
+    std::uint8_t StaysInWorld = 0;     // see FxEmitterDef::StaysInWorld (PC game: 1BC)
+    std::uint8_t KeepsEmitting = 0;    // even after EmitsUntil (PC game: 1BD)
+    std::uint8_t DisappearsAtEnd = 0;  // with all particles, at EmitsUntil (PC game: 1BE)
+    FxKeyList ColourKeys;              // only scenes use them (PC game: 1A4)
+    FxKeyList AlphaKeys;               // only scenes use them (PC game: 1B0)
+    std::vector<std::shared_ptr<const FxEmitterDef>> Emitters;  // (PC game: 1C0)
 };
 
 }  // namespace Velmora::World::FxPcSys
