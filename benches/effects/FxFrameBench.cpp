@@ -1,4 +1,4 @@
-// A frame of the newer effects: what it takes besides drawing, and what of that from the heap.
+// Measures a frame of the newer effects without drawing: its time, and how often it allocates memory.
 #include <benchmark/benchmark.h>
 
 #include "base/Files.h"
@@ -16,16 +16,29 @@ namespace {
 using namespace Platform;
 using namespace Testing;
 
-SceneNode Sparks(int dst) {
+constexpr int AddsLight = 2, CoversOthers = 6;  // destination factors for blending
+
+SceneNode Sparks(int destinationFactor) {
     Testing::FxEmitter e;
-    e.Life = 1000, e.Interval = 10, e.Count = 1, e.MaxEmits = 1'000'000, e.Dst = dst;
-    e.Shape = 2, e.ShapeInner = {9, 0, 0}, e.ShapeSize = {1, 1, 0}, e.SpeedMin = 1, e.Cone = 0.4f;
-    e.SizeMin = {0.3f, 0.3f, 1}, e.CurveS = {{0, 1000}, {1, 0.2f}}, e.Alpha = {{0, 1000}, {1, 0}};
-    e.Texture = "a texture that there is not";
+    e.Life = 1000;
+    e.Interval = 10;
+    e.Count = 1;
+    e.MaxEmits = 1'000'000;
+    e.Dst = destinationFactor;
+    e.Shape = static_cast<int>(FxEmitterShape::Ring);
+    e.ShapeInner = {9, 0, 0};
+    e.ShapeSize = {1, 1, 0};
+    e.SpeedMin = 1;
+    e.Cone = 0.4f;
+    e.SizeMin = {0.3f, 0.3f, 1};
+    e.CurveS = {{0, 1000}, {1, 0.2f}};
+    e.Alpha = {{0, 1000}, {1, 0}};
+    e.Texture = "a missing texture";
     return {.Class = "ReParticle", .Body = ParticleNode{.End = 1'000'000'000, .Emitters = {e}}.Written()};
 }
 
-// So many effects with 300 particles and ten meshes each, and the smoke and the bubbles of a car.
+// The argument is the number of effects, each with 300 particles and ten meshes. There are also smoke and
+// bubbles of a car.
 void FrameOfEffects(benchmark::State& state) {
     MainThread::Claim();
     const TempFolder folder;
@@ -34,11 +47,11 @@ void FrameOfEffects(benchmark::State& state) {
     const StreamWriter turn = Floats({{0, {0}}, {1000, {6}}});
     SceneNode root{.Class = "ReFx",
                    .Body = StreamWriter().Zeros(12)(std::uint32_t{0}, std::uint32_t{1'000'000'000}).Zeros(2),
-                   .Children = {Sparks(2), Sparks(6), Sparks(2)}};
+                   .Children = {Sparks(AddsLight), Sparks(CoversOthers), Sparks(AddsLight)}};
     for (int i = 0; i < 10; ++i)
         root.Children.push_back(
             {.Class = "ReTriList",
-             .Properties = {Blend(5, 2), Skin("", {turn, turn, turn, turn, turn})},
+             .Properties = {Blend(5, AddsLight), Skin("", {turn, turn, turn, turn, turn})},
              .Body = Triangles({{0, 0, 0}, {1, 0, 0}, {1, 0, 1}}, {{}, {}, {}}, {0, 1, 2})});
     Files::Replace(folder / "effect/sparks.0m", root.Written().Bytes);
 

@@ -1,4 +1,4 @@
-// What playing effect scenes costs in each frame, outside of drawing.
+// Measures a frame of the older effect scenes without drawing.
 #include <benchmark/benchmark.h>
 
 #include "platform/Frame.h"
@@ -18,8 +18,13 @@ void ParticlesOfAFrame(benchmark::State& state) {
     const auto node = std::make_shared<EffectNode>();
     node->LayerEnd = 1'000'000'000;
     FxEmitter& e = node->Emitters.emplace_back();
-    e.Count = 10, e.Interval = 100, e.Life = 1000, e.MaxEmits = 1'000'000'000;
-    e.ShapeSize = {5, 5, 5}, e.Offset = {0, 20, 0}, e.SizeMin = {1, 1, 1};
+    e.Count = 10;
+    e.Interval = 100;
+    e.Life = 1000;
+    e.MaxEmits = 1'000'000'000;
+    e.ShapeSize = {5, 5, 5};
+    e.Offset = {0, 20, 0};
+    e.SizeMin = {1, 1, 1};
     e.CurveS = {{0, 500, 1000}, {0, 1, 0}};
     e.Color = {{0, 1000}, {{1, 1, 0, 1}, {1, 0, 0, 0}}};
     for (int i = 0; i < 20; ++i) {
@@ -35,7 +40,7 @@ void ParticlesOfAFrame(benchmark::State& state) {
 }
 BENCHMARK(ParticlesOfAFrame)->Unit(benchmark::kMicrosecond);
 
-// 50 scenes of 10 parts that move, turn and fade.
+// 50 scenes with 10 parts each, which move, turn and fade.
 void PartsOfAFrame(benchmark::State& state) {
     MainThread::Claim();
     const auto world = SceneObject::Create("world");

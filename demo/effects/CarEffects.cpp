@@ -1,5 +1,5 @@
-// The newer effects on a drifting car: a ring of light around it, sparks from a wheel, smoke of the tyres and
-// the exhaust, and bubbles.
+// Shows the newer effects on a drifting car: a ring of light around it, sparks from a wheel, smoke from the
+// tyres and from the exhaust pipe, and bubbles.
 #include <cmath>
 #include <numbers>
 
@@ -22,7 +22,7 @@ using World::GameData, World::FxPcSys::FxManager;
 
 namespace {
 
-constexpr float circle = 2 * std::numbers::pi_v<float>;
+constexpr float fullTurn = 2 * std::numbers::pi_v<float>;  // radians
 
 // ---- Textures
 
@@ -34,14 +34,14 @@ void PaintTextures() {
     SaveTexture(GameData::Root(), "band", 128, [](float u, float v) {
         const float edge = 1 - std::abs(2 * v - 1);
         return Colour{0.3f + 0.7f * edge, 0.8f, 1,
-                      edge * (0.3f + 0.7f * std::pow(std::sin(3 * circle * u), 2.0f))};
+                      edge * (0.3f + 0.7f * std::pow(std::sin(3 * fullTurn * u), 2.0f))};
     });
     SaveCarTextures(GameData::Root());
 }
 
-// ---- Archives, in game space: x right, y forward, z up
+// ---- Effect files, in game space: x right, y forward, z up
 
-StreamWriter FxBody() { return StreamWriter().Zeros(12)(std::uint32_t{0}, std::uint32_t{4000}).Zeros(2); }
+constexpr std::uint32_t length = 4000;  // milliseconds until the effects repeat
 
 SceneNode Ring() {
     constexpr std::uint16_t steps = 48;
@@ -49,37 +49,55 @@ SceneNode Ring() {
     std::vector<Vec2> uv;
     std::vector<std::uint16_t> triangles;
     for (std::uint16_t i = 0; i <= steps; ++i) {
-        const float part = static_cast<float>(i) / steps, x = std::cos(circle * part),
-                    y = std::sin(circle * part);
+        const float part = static_cast<float>(i) / steps;
+        const float x = std::cos(fullTurn * part);
+        const float y = std::sin(fullTurn * part);
         corners.insert(corners.end(), {{1.7f * x, 3 * y, 0.25f}, {1.9f * x, 3.3f * y, 0.75f}});
         uv.insert(uv.end(), {{2 * part, 0}, {2 * part, 1}});
         const auto first = static_cast<std::uint16_t>(2 * i);
         for (const int corner : {0, 1, 3, 0, 3, 2})
             if (i < steps) triangles.push_back(static_cast<std::uint16_t>(first + corner));
     }
-    const StreamWriter zero = Floats({{0, {0}}}), one = Floats({{0, {1}}}),
-                       run = Floats({{0, {0}}, {1000, {1}}});
+    const StreamWriter zero = Floats({{0, {0}}});
+    const StreamWriter one = Floats({{0, {1}}});
+    const StreamWriter shift = Floats({{0, {0}}, {1000, {1}}});
     return {.Name = "ring",
             .Class = "ReTriList",
-            .Properties = {Blend(5, 2), Skin("band", {run, zero, one, one, zero})},
+            .Properties = {Blend(5, 2), Skin("band", {shift, zero, one, one, zero})},
             .Body = Triangles(corners, uv, triangles)};
 }
 
 SceneNode Sparks() {
     World::FxEmitter e;
     e.Name = "sparks";
-    e.Life = 500, e.LifeRand = 300, e.Interval = 12, e.Count = 2, e.MaxEmits = 10000, e.World = true;
-    e.Dir = {0, -0.8f, 0.6f}, e.SpeedMin = 4, e.SpeedRand = 3, e.Cone = 0.35f, e.Accel = {0, 0, -9};
-    e.SizeMin = {0.05f, 0.4f, 1}, e.Align = 6;
-    e.Color0 = 0xFFFFE080, e.Color1 = 0xFFFF7010, e.Alpha = {{0, 600, 1000}, {1, 1, 0}};
-    e.Dst = 2, e.Texture = "glow";
+    e.Life = 500;
+    e.LifeRand = 300;
+    e.Interval = 12;
+    e.Count = 2;
+    e.MaxEmits = 10000;
+    e.World = true;
+    e.Dir = {0, -0.8f, 0.6f};
+    e.SpeedMin = 4;
+    e.SpeedRand = 3;
+    e.Cone = 0.35f;
+    e.Accel = {0, 0, -9};
+    e.SizeMin = {0.05f, 0.4f, 1};
+    constexpr int alongFlight = 6;
+    e.Align = alongFlight;
+    e.Color0 = 0xFFFFE080;
+    e.Color1 = 0xFFFF7010;
+    e.Alpha = {{0, 600, 1000}, {1, 1, 0}};
+    constexpr int addsLight = 2;
+    e.Dst = addsLight;
+    e.Texture = "glow";
     return {.Name = "sparks",
             .Class = "ReParticle",
-            .Body = ParticleNode{.End = 4000, .IsInWorld = true, .Emitters = {e}}.Written()};
+            .Body = ParticleNode{.End = length, .IsInWorld = true, .Emitters = {e}}.Written()};
 }
 
 void SaveEffect(const char* name, const SceneNode& part) {
-    const SceneNode root{.Name = name, .Class = "ReFx", .Body = FxBody(), .Children = {part}};
+    const StreamWriter body = StreamWriter().Zeros(12)(std::uint32_t{0}, length).Zeros(2);
+    const SceneNode root{.Name = name, .Class = "ReFx", .Body = body, .Children = {part}};
     Files::Replace(GameData::Path(std::string("effect/") + name + ".0m"), root.Written().Bytes);
 }
 
@@ -117,19 +135,21 @@ static void BuildScene(const std::string& folder) {
     SaveList();
 
     BuildShowcase();
-    // Its menu and its own smoke make room.
+    // Hides the menu and the smoke of the showcase.
     SceneObject::Find("menu")->SetActive(false);
     Camera::Main()->AfterBlended.clear();
-    static const auto car = DriftingCar();  // effects don't keep their cars
-    const auto port = SceneObject::Create("port", car->Body),
-               lamp = SceneObject::Create("lamp place", car->Body);
-    port->SetLocalPosition({0.5f, 0.35f, -2.1f});
-    port->SetLocalRotation(Quat::AngleAxis(180, Vec3::Up()));
+    static const auto car = DriftingCar();  // static, because effects do not keep cars alive
+    const auto pipe = SceneObject::Create("port", car->Body);
+    pipe->SetLocalPosition({0.5f, 0.35f, -2.1f});
+    pipe->SetLocalRotation(Quat::AngleAxis(180, Vec3::Up()));
+    const auto lamp = SceneObject::Create("lamp place", car->Body);
     lamp->SetLocalPosition({0, 1.2f, 1});
-    const auto ports = [port](int i) { return i == 0 ? port : Ref<SceneObject>(); };
-    FxManager::F5E26B0("show", car, {1.8f, 4.2f, 1.4f}, ports, {}, true);
+    const auto findPipe = [pipe](int i) { return i == 0 ? pipe : Ref<SceneObject>(); };
+    constexpr Vec3 carSize{1.8f, 4.2f, 1.4f};
+    // Shows all effects of the group "show" on the car, and repeats them.
+    FxManager::F5E26B0("show", car, carSize, findPipe, {}, true);
     FxManager::SetSmoke(FxManager::SmokeOf(car), true, 0);
-    FxManager::SetSmoke(FxManager::BlackSmokeOf(car, ports), true, 0);
+    FxManager::SetSmoke(FxManager::BlackSmokeOf(car, findPipe), true, 0);
     FxManager::SetBubble(FxManager::BubbleGenOf(car), car, true, lamp);
 }
 
