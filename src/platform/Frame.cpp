@@ -37,9 +37,9 @@ struct Clocks {
 Clocks clocks;
 
 // The fine clock where frames of a given length move it on; -1 while it runs by itself.
-std::atomic<std::int64_t> heldTicks = -1;
+std::atomic<std::int64_t> heldNanoseconds = -1;
 
-std::int64_t RunningTicks() {
+std::int64_t RunningNanoseconds() {
     static const auto start = std::chrono::steady_clock::now();
     return std::chrono::nanoseconds(std::chrono::steady_clock::now() - start).count();
 }
@@ -76,8 +76,8 @@ bool Time::IsPaused() { return clocks.Paused; }
 void Time::SetPaused(bool paused) { clocks.Paused = paused; }
 
 std::int64_t Time::RealNanoseconds() {
-    const std::int64_t held = heldTicks;
-    return held < 0 ? RunningTicks() : held;
+    const std::int64_t held = heldNanoseconds;
+    return held < 0 ? RunningNanoseconds() : held;
 }
 double Time::Real() { return static_cast<double>(RealNanoseconds()) / NanosecondsPerSecond; }
 
@@ -95,7 +95,7 @@ static void RunFrame(double seconds) {
     RunPosted();
     scene.RunStarts();
     Profiler::Measure(Profiler::Updates, [&] { scene.RunUpdates(); });
-    scene.RunRoutines();
+    scene.RunCoroutines();
     scene.RunStarts();  // what these have made has its late step in this frame
     Profiler::Measure(Profiler::LateUpdates, [&] { scene.RunLateUpdates(); });
     Profiler::Measure(Profiler::Cameras, [&] { SceneDrawing::Get().DrawCameras(); });
@@ -103,7 +103,7 @@ static void RunFrame(double seconds) {
     Profiler::Measure(Profiler::Gui, [&] { UiPainter::Get().DrawScreen(); });
     Profiler::Measure(Profiler::Presenting, [&] { Drawing::Current().EndFrame(); });
     RenderTexture::EndFrame();
-    Profiler::Measure(Profiler::Release, [&] { scene.Release(); });
+    Profiler::Measure(Profiler::Release, [&] { scene.ReleaseDestroyed(); });
     scene.LoadPending();
     ++clocks.Frame;
 }
@@ -111,14 +111,14 @@ static void RunFrame(double seconds) {
 // A stop of the whole app counts as one short frame, not as time that the game has missed.
 void Frame::Run() {
     constexpr double longest = 0.333;
-    heldTicks = -1;
+    heldNanoseconds = -1;
     const double now = Time::Real(), last = clocks.LastReal < 0 ? now : clocks.LastReal;
     clocks.LastReal = now;
     Profiler::Measure(Profiler::Frame, [&] { RunFrame(std::min(now - last, longest)); });
 }
 
 void Frame::Run(double seconds) {
-    heldTicks = Time::RealNanoseconds() + std::llround(seconds * Time::NanosecondsPerSecond);
+    heldNanoseconds = Time::RealNanoseconds() + std::llround(seconds * Time::NanosecondsPerSecond);
     RunFrame(seconds);
 }
 

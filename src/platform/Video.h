@@ -23,7 +23,7 @@ class VideoClip : public AssetThing {
     std::shared_ptr<const ByteBuffer> File;
 
   private:
-    void Free() override { File = {}; }
+    void FreeData() override { File = {}; }
 };
 
 class VideoPlayer final : public Component {

@@ -37,7 +37,7 @@ class Shader : public AssetThing {
     const std::string& PixelCode() const { return _pixelCode; }
 
   private:
-    void Free() override { _vertexCode.clear(), _pixelCode.clear(); }
+    void FreeData() override { _vertexCode.clear(), _pixelCode.clear(); }
     void ReadLine(std::string_view line);
 
     std::vector<Declared> _declared;
@@ -85,7 +85,7 @@ class Material : public AssetThing {
   private:
     static Property MainTextureName();
     static Property MainColourName();
-    void Free() override { _values = PropertyValues(); }
+    void FreeData() override { _values = PropertyValues(); }
 
     Asset<Shader> _shader;
     PropertyValues _values;

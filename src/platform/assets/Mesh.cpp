@@ -96,7 +96,7 @@ void Mesh::DataTaken() {
     if (!_isKept) FreeBuffers();
 }
 
-void Mesh::Free() {
+void Mesh::FreeData() {
     Clear();
     FreeBuffers();
 }

@@ -105,7 +105,7 @@ class Mesh : public AssetThing {
     void DataTaken();
 
   private:
-    void Free() override;
+    void FreeData() override;
 
     template <class T> void SetField(VertexPart part, std::span<const T> values) {
         SetField(part, values.size(), std::as_bytes(values));

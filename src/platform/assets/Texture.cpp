@@ -203,7 +203,7 @@ void TextureArray::SetLevel(int layer, int level, std::span<const std::uint8_t> 
 
 Asset<RenderTexture> RenderTexture::Temporary(int width, int height, TextureFormat format) {
     for (auto& [target, wasUsed] : temporaries)
-        if (target && target.IsHeldOnce() && target->Width() == width && target->Height() == height &&
+        if (target && target.HasOneOwner() && target->Width() == width && target->Height() == height &&
             target->GetShape().Format == format) {
             wasUsed = true;
             return target;
@@ -220,7 +220,7 @@ void RenderTexture::Show(const Bitmap& picture) {
 
 void RenderTexture::EndFrame() {
     std::erase_if(temporaries, [](Platform::Temporary& one) {
-        if (!one.Target.IsHeldOnce()) Destroy(one.Target);
+        if (!one.Target.HasOneOwner()) Destroy(one.Target);
         return !one.Target || !std::exchange(one.WasUsed, false);
     });
 }

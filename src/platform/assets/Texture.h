@@ -89,7 +89,7 @@ class Texture : public AssetThing {
     std::span<std::uint8_t> LevelBytes(int layer, int level);
 
   private:
-    void Free() override { _bytes = ByteBuffer(); }
+    void FreeData() override { _bytes = ByteBuffer(); }
 
     Shape _shape;
     ByteBuffer _bytes;  // layer by layer, in each the largest level first

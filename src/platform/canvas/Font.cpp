@@ -54,7 +54,7 @@ FontFace::~FontFace() {
 Font::Font(std::string name, ByteBuffer file, int number)
     : Name(std::move(name)), _face(std::make_unique<FontFace>(std::move(file), number)) {}
 Font::~Font() = default;
-void Font::Free() { _face.reset(); }
+void Font::FreeData() { _face.reset(); }
 
 Asset<Font> Font::FromPackage(const std::string& name, std::span<const std::uint8_t> file) {
     return Make<Font>(name, ByteBuffer(file.begin(), file.end()));

@@ -32,7 +32,7 @@ class Font : public AssetThing {
     const FontFace& Face() const { return *_face; }
 
   private:
-    void Free() override;
+    void FreeData() override;
 
     std::unique_ptr<FontFace> _face;
 };

@@ -2,25 +2,27 @@
 
 namespace Velmora::Platform {
 
-std::uint8_t ToByte(float share) {
-    return static_cast<std::uint8_t>(std::lrint(std::clamp(share, 0.0f, 1.0f) * 255));
+std::uint8_t ToByte(float value) {
+    return static_cast<std::uint8_t>(std::lrint(std::clamp(value, 0.0f, 1.0f) * 255));
 }
 Colour32 ToBytes(const Colour& c) { return {ToByte(c.R), ToByte(c.G), ToByte(c.B), ToByte(c.A)}; }
 
 Quat Quat::AngleAxis(float degrees, const Vec3& axis) {
     const Vec3 unit = Normalised(axis);
     if (unit == Vec3{}) return {};
-    const float half = Radians(degrees) / 2, s = std::sin(half);
+    const float half = Radians(degrees) / 2;
+    const float s = std::sin(half);
     return {unit.X * s, unit.Y * s, unit.Z * s, std::cos(half)};
 }
 
 Quat Quat::LookRotation(const Vec3& forward, const Vec3& up) {
     const Vec3 z = Normalised(forward);
     if (z == Vec3{}) return {};
-    Vec3 x = Normalised(Cross(up, z));
+    const Vec3 x = Normalised(Cross(up, z));
     if (x == Vec3{}) return FromTo(Vec3::Forward(), z);
     const Vec3 y = Cross(z, x);
-    // From the largest of the four components, so nothing is lost.
+    // Converts the matrix with the columns x, y and z. Starts with the largest component of the result,
+    // because dividing by a small one would lose precision.
     const float m00 = x.X, m11 = y.Y, m22 = z.Z;
     if (m00 + m11 + m22 > 0) {
         const float s = 2 * std::sqrt(1 + m00 + m11 + m22);
@@ -52,8 +54,10 @@ Quat Quat::Slerp(const Quat& a, const Quat& b, float t) {
     cosine *= sign;
     float ka = 1 - t, kb = t;
     if (cosine < 0.9995f) {
-        const float angle = std::acos(cosine), s = std::sin(angle);
-        ka = std::sin(ka * angle) / s, kb = std::sin(kb * angle) / s;
+        const float angle = std::acos(cosine);
+        const float s = std::sin(angle);
+        ka = std::sin(ka * angle) / s;
+        kb = std::sin(kb * angle) / s;
     }
     kb *= sign;
     return Normalised(
@@ -66,7 +70,8 @@ Quat operator*(const Quat& a, const Quat& b) {
 }
 
 Vec3 operator*(const Quat& q, const Vec3& v) {
-    const Vec3 axis{q.X, q.Y, q.Z}, t = Cross(axis, v) * 2;
+    const Vec3 axis{q.X, q.Y, q.Z};
+    const Vec3 t = Cross(axis, v) * 2;
     return v + t * q.W + Cross(axis, t);
 }
 
@@ -76,14 +81,15 @@ Quat Normalised(const Quat& q) {
 }
 
 Mat4 Mat4::Placement(const Vec3& position, const Quat& rotation, const Vec3& scale) {
-    const Vec3 x = rotation * Vec3{scale.X, 0, 0}, y = rotation * Vec3{0, scale.Y, 0},
-               z = rotation * Vec3{0, 0, scale.Z};
+    const Vec3 x = rotation * Vec3{scale.X, 0, 0};
+    const Vec3 y = rotation * Vec3{0, scale.Y, 0};
+    const Vec3 z = rotation * Vec3{0, 0, scale.Z};
     return {{x.X, x.Y, x.Z, 0, y.X, y.Y, y.Z, 0, z.X, z.Y, z.Z, 0, position.X, position.Y, position.Z, 1}};
 }
 
-// From a camera that looks along +z to OpenGL's clip space.
 Mat4 Mat4::Perspective(float verticalDegrees, float aspect, float near, float far) {
-    const float f = 1 / std::tan(Radians(verticalDegrees) / 2), depth = far - near;
+    const float f = 1 / std::tan(Radians(verticalDegrees) / 2);
+    const float depth = far - near;
     return {
         {f / aspect, 0, 0, 0, 0, f, 0, 0, 0, 0, (far + near) / depth, 1, 0, 0, -2 * far * near / depth, 0}};
 }
@@ -121,7 +127,7 @@ Vec4 operator*(const Mat4& m, const Vec4& v) {
     return {row(0), row(1), row(2), row(3)};
 }
 
-// By elimination with the largest pivot; a matrix without an inverse gives the identity.
+// Gauss-Jordan elimination with partial pivoting.
 Mat4 Inverse(const Mat4& m) {
     float rows[4][8];
     for (int r = 0; r < 4; ++r)

@@ -1,5 +1,5 @@
-// Vectors, rotations and matrices of the engine side. Space is left-handed: x right, y up, z forward.
-// Everything is single precision; a * b applies b first.
+// Vectors, rotations and matrices in engine space, which is left-handed: x points right, y up, z forward. All
+// numbers have single precision. The product a * b of two rotations or matrices applies b first.
 #pragma once
 
 #include <algorithm>
@@ -45,12 +45,13 @@ constexpr Vec3 Cross(const Vec3& a, const Vec3& b) {
     return {a.Y * b.Z - a.Z * b.Y, a.Z * b.X - a.X * b.Z, a.X * b.Y - a.Y * b.X};
 }
 inline float Length(const Vec3& a) { return std::sqrt(Dot(a, a)); }
-// Zero stays zero.
+// The vector with length 1. Zero stays zero.
 inline Vec3 Normalised(const Vec3& a) {
     const float length = Length(a);
     return length > 1e-30f ? a * (1 / length) : Vec3{};
 }
 
+// The parts are from 0 to 1; light and HDR colours may be brighter.
 struct Colour {
     float R = 1, G = 1, B = 1, A = 1;
     bool operator==(const Colour&) const = default;
@@ -62,6 +63,7 @@ struct Colour {
 constexpr Colour operator*(const Colour& a, const Colour& b) {
     return {a.R * b.R, a.G * b.G, a.B * b.B, a.A * b.A};
 }
+// Returns a for t = 0, b for t = 1, and the colours between them otherwise.
 constexpr Colour Mix(const Colour& a, const Colour& b, float t) {
     return {a.R + (b.R - a.R) * t, a.G + (b.G - a.G) * t, a.B + (b.B - a.B) * t, a.A + (b.A - a.A) * t};
 }
@@ -70,20 +72,24 @@ struct Colour32 {
     std::uint8_t R = 255, G = 255, B = 255, A = 255;
     bool operator==(const Colour32&) const = default;
 };
-std::uint8_t ToByte(float share);  // of 1, from 0 to 255; halves go to the even number
+// Converts a number from 0 to 1 into a byte from 0 to 255. Clamps other numbers; rounds halves to the nearest
+// even byte.
+std::uint8_t ToByte(float value);
 Colour32 ToBytes(const Colour& colour);
 
+// A rotation.
 struct Quat {
     float X = 0, Y = 0, Z = 0, W = 1;
     bool operator==(const Quat&) const = default;
 
-    // No turn about a zero axis.
+    // The rotation about an axis. A positive angle about Vec3::Up() turns to the right. Returns no rotation
+    // if the axis is zero.
     static Quat AngleAxis(float degrees, const Vec3& axis);
-    // Turns forward onto the first direction, and up towards the second.
+    // Rotates Vec3::Forward() to `forward`, and Vec3::Up() as close to `up` as possible.
     static Quat LookRotation(const Vec3& forward, const Vec3& up = Vec3::Up());
-    // The shortest turn; half a turn about x between opposite directions.
+    // The shortest rotation from one direction to another.
     static Quat FromTo(const Vec3& from, const Vec3& to);
-    // The shorter way.
+    // Interpolates along the shorter path from a (t = 0) to b (t = 1).
     static Quat Slerp(const Quat& a, const Quat& b, float t);
 };
 Quat operator*(const Quat& a, const Quat& b);
@@ -91,26 +97,30 @@ Vec3 operator*(const Quat& q, const Vec3& v);
 constexpr Quat Inverse(const Quat& q) { return {-q.X, -q.Y, -q.Z, q.W}; }
 Quat Normalised(const Quat& q);
 
-// Column-major, as the renderer takes it: M[4 * column + row].
+// A matrix in the layout that OpenGL expects: M[4 * column + row].
 struct Mat4 {
     std::array<float, 16> M{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
     bool operator==(const Mat4&) const = default;
 
+    // Scales, then rotates, then moves.
     static Mat4 Placement(const Vec3& position, const Quat& rotation, const Vec3& scale);
+    // Both projections map what a camera sees along +z to OpenGL's clip space. The aspect is width / height.
     static Mat4 Perspective(float verticalDegrees, float aspect, float near, float far);
     static Mat4 Orthographic(float left, float right, float bottom, float top, float near, float far);
 
     float At(int row, int column) const { return M[static_cast<std::size_t>(4 * column + row)]; }
-    Vec3 TransformPoint(const Vec3& p) const;   // with the translation, without a perspective division
-    Vec3 TransformVector(const Vec3& v) const;  // without the translation
+    Vec3 TransformPoint(const Vec3& p) const;   // does not divide by w, so do not use it with a perspective
+    Vec3 TransformVector(const Vec3& v) const;  // ignores the translation
     Vec3 Translation() const { return {M[12], M[13], M[14]}; }
-    float Determinant() const;  // of a placement: below zero where it mirrors
+    // The determinant of the upper left 3 x 3 matrix. It is negative if the matrix mirrors.
+    float Determinant() const;
 };
 Mat4 operator*(const Mat4& a, const Mat4& b);
 Vec4 operator*(const Mat4& m, const Vec4& v);
+// Returns the identity for a matrix that has no inverse.
 Mat4 Inverse(const Mat4& m);
 
-// A box by its centre and half its edges.
+// A box with edges along the axes. `Half` is half of its size in each direction.
 struct Bounds {
     Vec3 Centre, Half;
     bool operator==(const Bounds&) const = default;
@@ -119,19 +129,22 @@ struct Bounds {
     Vec3 Max() const { return Centre + Half; }
 };
 Bounds BoundsOf(const Vec3& low, const Vec3& high);
-// The box around both.
+// The smallest box that contains both boxes.
 Bounds Joined(const Bounds& a, const Bounds& b);
-// The box around a box in a placement.
+// The smallest box along the axes that contains `box` after the matrix has moved it.
 Bounds Transformed(const Mat4& placement, const Bounds& box);
 
-// Points with Normal · p + Distance >= 0 lie in front.
+// A point p is in front of the plane if Normal · p + Distance >= 0.
 struct Plane {
     Vec3 Normal;
     float Distance = 0;
 };
+// Whether no plane has the whole box behind it. With the planes of a camera, a box that returns false is
+// invisible.
 bool IsInFront(const std::array<Plane, 6>& planes, const Bounds& box);
 
-// Origin bottom-left unless said otherwise.
+// A rectangle. (X, Y) is the lower left corner, except in Gui.h, where y points down and it is the upper left
+// corner.
 struct Rect {
     float X = 0, Y = 0, Width = 0, Height = 0;
     bool operator==(const Rect&) const = default;

@@ -20,13 +20,15 @@ std::function<void(int, double, std::int64_t)> Perf::NamedAdd;
 
 namespace {
 
-std::uint64_t frameOfNow = ~std::uint64_t{0};
+std::uint64_t frameOfNow = ~std::uint64_t{0};  // the frame that the times in Perf::Now belong to
 
+// Since the last call of MemoryText.
 struct {
-    std::int64_t Grown = 0, HeapLast = -1;
+    std::int64_t GrownBytes = 0;
+    std::int64_t HeapBytesInLastFrame = -1;
     int Frames = 0;
 } memory;
-bool looksAtEngine = false;
+bool hasEngineBeenCalled = false;
 
 }  // namespace
 
@@ -53,14 +55,15 @@ Perf::Sample::~Sample() noexcept(false) {
     try {
         NEnd(_id, _id < 0 ? std::string(_component) + std::string(_step) : "", _mark);
     } catch (...) {
-        if (std::uncaught_exceptions() == _errors) throw;
+        if (std::uncaught_exceptions() == _exceptionsAtStart) throw;
     }
 }
 
 void Perf::CountFrame() {
     const std::int64_t heap = Profiler::HeapBytes();
-    if (memory.HeapLast >= 0) memory.Grown += std::max<std::int64_t>(0, heap - memory.HeapLast);
-    memory.HeapLast = heap;
+    if (memory.HeapBytesInLastFrame >= 0)
+        memory.GrownBytes += std::max<std::int64_t>(0, heap - memory.HeapBytesInLastFrame);
+    memory.HeapBytesInLastFrame = heap;
     ++memory.Frames;
 }
 
@@ -71,16 +74,18 @@ std::string Perf::LastText() {
     return text;
 }
 
-// This heap frees what is no longer used at once, so there are no collections to count.
+// "gcs" is the number of garbage collections. It is always 0, because C++ has none; readers of the log expect
+// it.
 std::string Perf::MemoryText(float seconds) {
-    const double kilobytes = static_cast<double>(std::exchange(memory.Grown, 0)) / 1024;
+    const double kilobytes = static_cast<double>(std::exchange(memory.GrownBytes, 0)) / 1024;
     const int frames = std::exchange(memory.Frames, 0);
     return fmt::format("alloc={}KB/s ({}KB/f) gcs=0", Fixed(kilobytes / std::max(0.1f, seconds), 0),
                        Fixed(frames ? kilobytes / frames : 0, 1));
 }
 
 std::string Perf::Engine() {
-    // The steps of components stand twice, as they always have in this list.
+    // Updates is in this list twice; readers of the log expect both entries. This build does not measure the
+    // stages that are plain texts here, so they never appear.
     constexpr std::string_view markers[] = {
         Profiler::Frame,       "PresentWait",    "RenderThreadWait",  Profiler::Presenting,
         Profiler::Cameras,     "FixedPhysics",   "PhysicsSimulation", "HeapCollection",
@@ -89,10 +94,10 @@ std::string Perf::Engine() {
         "GraphicsCommands",    "SemaphoreWait",  "Canvases",          "UiEvents",
         "CanvasBatches",       "CanvasOverlays", Profiler::Gui,       Profiler::Updates};
     std::string text;
-    if (!std::exchange(looksAtEngine, true)) return text;
-    constexpr std::int64_t worthTelling = 2'000'000;
+    if (!std::exchange(hasEngineBeenCalled, true)) return text;
+    constexpr std::int64_t leastNanoseconds = 2'000'000;
     for (const auto marker : markers)
-        if (const auto stage = Profiler::Last(marker); stage.IsValid && stage.Nanoseconds > worthTelling)
+        if (const auto stage = Profiler::Last(marker); stage.IsValid && stage.Nanoseconds > leastNanoseconds)
             text += fmt::format(" {}={}", marker, Fixed(static_cast<double>(stage.Nanoseconds) / 1e6, 0));
     return text;
 }

@@ -1,6 +1,6 @@
-// Where the game's time goes: totals of a few kinds of work, and samples of single components for whoever has
-// installed the hooks. What the frame itself measures, stage by stage, stands in Profiler. For the main
-// thread.
+// Measures where the time of a frame goes. It adds up the time of eight kinds of work, and reports how long
+// single components took to hooks that the game logic installs. (Profiler measures the stages of the frame
+// itself.) Main thread only.
 #pragma once
 
 #include <array>
@@ -16,14 +16,17 @@ namespace Velmora::World {
 
 class Perf {
   public:
-    // ---- Milliseconds of this frame by kind
+    // ---- Time for each kind of work
 
     enum : int { Phys, Ticks, Stream, Fx, Cam, Load, Ui, Npc, Count };
-    static void Add(int what, double ms);
-    static std::array<double, Count> Now, Last;  // this frame's, and the last one's with any
-    static double T();                           // on a clock that runs through the frame
+    static void Add(int what, double ms);  // ignores unknown kinds
+    // Milliseconds for each kind of work: of the current frame, and of the frame before it. Frames in which
+    // nothing was added do not count.
+    static std::array<double, Count> Now, Last;
+    static double
+    T();  // milliseconds since the first call; unlike the game's clocks, it also runs within a frame
 
-    // Adds the time until its end.
+    // Adds the time from its construction to its destruction.
     class Span {
       public:
         explicit Span(int what) : _what(what), _start(T()) {}
@@ -36,43 +39,52 @@ class Perf {
         double _start;
     };
 
-    // ---- Named samples. Without hooks they cost next to nothing
+    // ---- Named samples. They cost next to nothing until the game logic installs both hooks.
 
+    // Hook: returns the id for the name of a sample, such as "SkyDome.Late".
     static std::function<int(const std::string& name)> NamedId;
+    // Hook: receives the duration of a sample and the number of bytes by which the heap has grown.
     static std::function<void(int id, double ms, std::int64_t heapBytes)> NamedAdd;
 
+    // The start of a sample: T() and the bytes in use on the heap. Zeros if there is no hook.
     struct NMark {
         double T = 0;
         std::int64_t Heap = 0;
     };
     static NMark NBegin();
-    // The id stays with the caller: -1 until the name has one.
+    // Reports a sample. The caller keeps the id in a static variable, at first -1, so that the name is looked
+    // up only once.
     static void NEnd(int& id, std::string_view name, const NMark& mark);
 
-    // A component's step, from here to the end of the block:
+    // Measures a component's work until the end of the block:
     //     static int id = -1;
     //     const Perf::Sample sample(id, "SkyDome", Profiler::LateSuffix);
     class Sample {
       public:
         Sample(int& id, std::string_view component, std::string_view step)
             : _id(id), _component(component), _step(step), _mark(NBegin()) {}
-        ~Sample() noexcept(false);  // passes on what a hook throws, unless another error is on its way
+        ~Sample() noexcept(
+            false);  // throws what a hook throws, unless the block was left by another exception
         Sample(const Sample&) = delete;
         Sample& operator=(const Sample&) = delete;
 
       private:
         int& _id;
         std::string_view _component, _step;
-        int _errors = std::uncaught_exceptions();
+        int _exceptionsAtStart = std::uncaught_exceptions();
         NMark _mark;
     };
 
     // ---- Texts for developers
 
-    static void CountFrame();  // once a frame
+    // Notes how much the heap has grown. Call it once in each frame.
+    static void CountFrame();
+    // The times in Last, such as " phys=0 ticks=0 stream=2.5 ...".
     static std::string LastText();
-    static std::string MemoryText(float seconds);  // since the last call
-    static std::string Engine();                   // stages of more than 2 ms; the first call starts to look
+    // How fast the heap has grown since the last call. `seconds` is the time since then.
+    static std::string MemoryText(float seconds);
+    // The stages of the last frame that took more than 2 ms, such as " Updates=3". The first call returns "".
+    static std::string Engine();
 };
 
 }  // namespace Velmora::World

@@ -1,5 +1,5 @@
-// The time that each stage of a frame took, and the memory in use. A game logic that brings a profiler of its
-// own finds the hooks for it in Perf.
+// Measures how long each stage of a frame takes, and how much memory is in use. (A game logic with a profiler
+// of its own connects it to the hooks in Perf.) Main thread only, except HeapBytes.
 #pragma once
 
 #include <chrono>
@@ -10,7 +10,7 @@ namespace Velmora::Platform {
 
 class Profiler {
   public:
-    // A stage of the last frame. One that this build does not measure is not valid.
+    // The duration of a stage in the last frame. It is not valid if this build does not measure the stage.
     struct Stage {
         bool IsValid = false;
         std::int64_t Nanoseconds = 0;
@@ -18,7 +18,8 @@ class Profiler {
     static Stage Last(std::string_view stage);
     static void Record(std::string_view stage, std::int64_t nanoseconds);
 
-    // The stages that a frame measures, in its order.
+    // The stages that are measured. `Frame` is the whole frame; the others follow in the order in which they
+    // run.
     static constexpr std::string_view Frame = "Frame", Updates = "Updates", LateUpdates = "LateUpdates",
                                       Cameras = "Cameras", Gui = "Gui", Presenting = "Presenting",
                                       Release = "Release";
@@ -29,13 +30,14 @@ class Profiler {
         Record(stage, Now() - start);
     }
 
-    // Samples of a component are named after its class and the step that they time: "SkyDome.Late".
+    // The name of a component's sample in Perf is its class name and one of these, such as "SkyDome.Late".
     static constexpr std::string_view UpdateSuffix = ".Update", LateSuffix = ".Late";
 
-    static std::int64_t HeapBytes();  // in use; for any thread
+    static std::int64_t HeapBytes();  // the memory in use on the heap; any thread may call it
 
   private:
-    // The clock of the machine: that of the frames stands still while tests hold it.
+    // Nanoseconds on the machine's clock. Time::RealNanoseconds would not work here, because it stands still
+    // within the frames of a test.
     static std::int64_t Now() {
         return std::chrono::nanoseconds(std::chrono::steady_clock::now().time_since_epoch()).count();
     }

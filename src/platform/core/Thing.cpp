@@ -8,17 +8,17 @@ namespace Velmora::Platform {
 
 void MainThread::Fail() { throw WrongThreadException("only the main thread may do this"); }
 
-void FailGone(bool wasThere) {
-    throw GoneException(wasThere ? "used after it was destroyed" : "nothing there");
+void ThrowGone(bool wasDestroyed) {
+    throw GoneException(wasDestroyed ? "used after it was destroyed" : "nothing there");
 }
 
 struct Thing::Registry {
-    std::mutex Gate;
-    std::deque<Life> Lives;
-    std::vector<Life*> Free;
+    std::mutex Mutex;
+    std::deque<Slot> Slots;
+    std::vector<Slot*> FreeSlots;
     std::uint64_t LastId = 0;
 
-    // Never goes away: static objects may hold assets.
+    // Is never destroyed, because static objects may still hold assets when the program ends.
     static Registry& Get() {
         static Registry& registry = *std::make_unique<Registry>().release();
         return registry;
@@ -27,37 +27,37 @@ struct Thing::Registry {
 
 Thing::Thing() {
     Registry& registry = Registry::Get();
-    std::scoped_lock lock(registry.Gate);
-    if (registry.Free.empty()) {
-        _life = &registry.Lives.emplace_back();
+    std::scoped_lock lock(registry.Mutex);
+    if (registry.FreeSlots.empty()) {
+        _slot = &registry.Slots.emplace_back();
     } else {
-        _life = registry.Free.back();
-        registry.Free.pop_back();
+        _slot = registry.FreeSlots.back();
+        registry.FreeSlots.pop_back();
     }
-    _life->Who = this;
-    _life->Id = _id = ++registry.LastId;
+    _slot->Occupant = this;
+    _slot->Id = _id = ++registry.LastId;
 }
 
-Thing::~Thing() { Bury(); }
+Thing::~Thing() { MarkDestroyed(); }
 
-void Thing::Bury() {
+void Thing::MarkDestroyed() {
     Registry& registry = Registry::Get();
-    std::scoped_lock lock(registry.Gate);
-    if (_life->Id != _id) return;
-    _life->Id = 0;
-    registry.Free.push_back(_life);
+    std::scoped_lock lock(registry.Mutex);
+    if (_slot->Id != _id) return;
+    _slot->Id = 0;
+    registry.FreeSlots.push_back(_slot);
 }
 
 void Thing::ForEach(const std::function<void(Thing*)>& visit) {
     Registry& registry = Registry::Get();
-    std::scoped_lock lock(registry.Gate);
-    for (Life& life : registry.Lives)
-        if (life.Id != 0) visit(life.Who);
+    std::scoped_lock lock(registry.Mutex);
+    for (Slot& slot : registry.Slots)
+        if (slot.Id != 0) visit(slot.Occupant);
 }
 
 void Destroy(const Ref<Thing>& thing) {
     MainThread::Check();
-    if (thing) thing->Die();
+    if (thing) thing->DestroyNow();
 }
 
 }  // namespace Velmora::Platform

@@ -1,5 +1,5 @@
-// What scene objects, components and assets have in common, and the handles through which everybody holds
-// them.
+// The base class of scene objects, components and assets, and the handles that refer to them: a Ref does not
+// keep a thing alive, an Asset does.
 #pragma once
 
 #include <atomic>
@@ -13,27 +13,29 @@
 
 namespace Velmora::Platform {
 
-// A destroyed thing was used.
+// Thrown if somebody uses an empty reference, or a thing that was destroyed.
 class GoneException : public Exception {
   public:
     using Exception::Exception;
 };
 
-// A call that belongs to the main thread came from another one.
+// Thrown if another thread calls a function that only the main thread may call.
 class WrongThreadException : public Exception {
   public:
     using Exception::Exception;
 };
 
-// The main thread is the one that first touched the layer, or the last that claimed to be it.
+// The main thread is the first thread that uses this layer, until another one calls Claim.
 class MainThread {
   public:
     static void Claim() { _main = &_here; }
+    // Whether the caller runs on the main thread.
     static bool IsThis() {
         const char* main = _main.load(std::memory_order_relaxed);
         if (!main) Claim();
         return !main || main == &_here;
     }
+    // Throws a WrongThreadException on any other thread.
     static void Check() {
         if (!IsThis()) [[unlikely]]
             Fail();
@@ -42,7 +44,8 @@ class MainThread {
   private:
     [[noreturn]] static void Fail();
 
-    static inline thread_local char _here = 0;  // its address tells the threads apart
+    static inline thread_local char _here =
+        0;  // has another address on each thread, which identifies the thread
     static inline std::atomic<const char*> _main = nullptr;
 };
 
@@ -54,10 +57,11 @@ class Thing {
     virtual ~Thing();
     Thing& operator=(const Thing&) = delete;
 
-    // Never given out again.
+    // Unique: no other thing ever gets the same number.
     std::uint64_t Id() const { return _id; }
-    bool Exists() const { return _life->Id == _id; }
+    bool Exists() const { return _slot->Id == _id; }
 
+    // All things of type T that exist, or of types derived from it.
     template <class T> static std::vector<Ref<T>> Existing() {
         std::vector<Ref<T>> all;
         ForEach([&](Thing* thing) {
@@ -65,7 +69,7 @@ class Thing {
         });
         return all;
     }
-    // How many things of that type exist, for tests.
+    // The number of things of type T that exist. Tests use it to find leaks.
     template <class T> static int Count() {
         int count = 0;
         ForEach([&](Thing* thing) { count += dynamic_cast<T*>(thing) != nullptr; });
@@ -74,84 +78,89 @@ class Thing {
 
   protected:
     Thing();
-    // A copy is a thing of its own.
-    Thing(const Thing&) : Thing() {}
-    // From now on all handles know that it is gone.
-    void Bury();
+    Thing(const Thing&) : Thing() {}  // a copy gets an id of its own
+    // From now on, Exists() is false, and so are all handles to this thing.
+    void MarkDestroyed();
 
   private:
     template <class T> friend class Ref;
     friend void Destroy(const Ref<Thing>& thing);
 
-    // Buries it, and sees to the release of what it has.
-    virtual void Die() = 0;
+    // Does the work of Destroy(): calls MarkDestroyed, and has the memory released now or at the end of the
+    // frame.
+    virtual void DestroyNow() = 0;
 
-    // Where handles look. It never goes away: once its thing is gone it serves another one.
-    struct Life {
-        std::atomic<std::uint64_t> Id;  // 0 without a thing
-        Thing* Who;
+    // Tells handles whether a thing still exists: it does as long as its slot has its id. A slot is never
+    // freed, because handles may outlive the thing; a later thing uses it again.
+    struct Slot {
+        std::atomic<std::uint64_t> Id;  // 0 while the slot is unused
+        Thing* Occupant;
     };
     struct Registry;
     static void ForEach(const std::function<void(Thing*)>& visit);
 
-    Life* _life;
+    Slot* _slot;
     std::uint64_t _id;
 };
 
-[[noreturn]] void FailGone(bool wasThere);
+// Throws a GoneException for the use of a destroyed thing, or of an empty handle.
+[[noreturn]] void ThrowGone(bool wasDestroyed);
 
-// Knows a thing without keeping it alive. Using one whose thing is gone throws; as a condition it says
-// whether the thing still exists.
+// Refers to a thing without keeping it alive. `if (reference)` checks whether the thing still exists; using
+// one that does not throws a GoneException.
 template <class T> class Ref {
   public:
     Ref() = default;
     Ref(std::nullptr_t) {}
     Ref(T* thing) : _thing(thing) {
-        if (thing) _life = thing->_life, _id = thing->_id;
+        if (!thing) return;
+        _slot = thing->_slot;
+        _id = thing->_id;
     }
     template <std::derived_from<T> D>
-    Ref(const Ref<D>& other) : _thing(other._thing), _life(other._life), _id(other._id) {}
+    Ref(const Ref<D>& other) : _thing(other._thing), _slot(other._slot), _id(other._id) {}
     template <std::derived_from<T> D> Ref(const Asset<D>& asset) : Ref(asset._thing.get()) {}
 
-    explicit operator bool() const { return _life && _life->Id == _id; }
+    explicit operator bool() const { return _slot && _slot->Id == _id; }
     T* operator->() const { return &**this; }
     T& operator*() const {
         MainThread::Check();
         if (!*this) [[unlikely]]
-            FailGone(_id != 0);
+            ThrowGone(_id != 0);
         return *_thing;
     }
-    // Null for an empty one alone; for what may be left out, but not be gone.
+    // Returns nullptr for an empty reference, but throws if the thing was destroyed. For optional parameters.
     T* OrNull() const { return _id == 0 ? nullptr : &**this; }
-    // All that are empty or gone are equal.
+    // References without an existing thing, be they empty or not, are equal to each other.
     bool operator==(const Ref& other) const { return *this ? _id == other._id : !other; }
     std::uint64_t Id() const { return _id; }
 
   private:
     template <class> friend class Ref;
     T* _thing = nullptr;
-    const Thing::Life* _life = nullptr;
+    const Thing::Slot* _slot = nullptr;
     std::uint64_t _id = 0;
 };
 
-// An object with its components and all below it, a single component, or an asset: gone at once for
-// everybody. Last calls of components and the release of their memory follow at the end of the frame. Does
-// nothing when the thing is gone already.
+// Destroys an object with all its components and children, a single component, or an asset. No handle can use
+// them from now on. At the end of the frame, components get their last callbacks and their memory is
+// released. Does nothing if the thing does not exist.
 void Destroy(const Ref<Thing>& thing);
 
-// A mesh, texture, material, clip or font: lives while somebody holds it or until it is destroyed, whichever
-// comes first.
+// The base class of meshes, textures, materials, clips and fonts. An asset exists until no Asset handle holds
+// it any more, or until Destroy().
 class AssetThing : public Thing {
   private:
-    void Die() override {
-        Bury();
-        Free();
+    void DestroyNow() override {
+        MarkDestroyed();
+        FreeData();
     }
-    // Lets go of its data; somebody may hold the empty shell for long.
-    virtual void Free() = 0;
+    // Frees the memory of the asset's content. Called by Destroy, because handles may keep the object itself
+    // for long.
+    virtual void FreeData() = 0;
 };
 
-// Holds an asset. One that was destroyed counts as none.
+// Holds an asset and keeps it alive. A handle to a destroyed asset behaves like an empty one.
 template <class T> class Asset {
   public:
     Asset() = default;
@@ -164,14 +173,14 @@ template <class T> class Asset {
     T& operator*() const {
         MainThread::Check();
         if (!*this) [[unlikely]]
-            FailGone(_thing != nullptr);
+            ThrowGone(_thing != nullptr);
         return *_thing;
     }
     bool operator==(const Asset& other) const { return *this ? _thing == other._thing : !other; }
     std::uint64_t Id() const { return _thing ? _thing->Id() : 0; }
-    bool IsHeldOnce() const { return _thing.use_count() == 1; }
+    bool HasOneOwner() const { return _thing.use_count() == 1; }
 
-    // The same asset as what it is more exactly, or none.
+    // The same asset as a more specific type, or an empty handle if it has another type.
     template <class D> Asset<D> As() const { return Asset<D>(std::dynamic_pointer_cast<D>(_thing)); }
 
   private:

@@ -1,5 +1,5 @@
-// The clocks of a frame. Game time follows the game's speed, the unscaled clock does not; both stand still
-// while the game is paused or the app in the background.
+// The clocks of the game. Except RealNanoseconds and Real, they only advance between two frames, and stand
+// still while the game is paused or the app is in the background. Main thread only, except where noted.
 #pragma once
 
 #include <cstdint>
@@ -8,18 +8,21 @@ namespace Velmora::Platform {
 
 class Time {
   public:
+    // Game time in seconds. It follows the speed that SetScale sets.
     static double Now();
-    static float Delta();  // length of this frame
+    static float Delta();  // the game time that this frame adds, in seconds
+    // The same without the influence of SetScale.
     static double Unscaled();
     static float UnscaledDelta();
-    static std::uint64_t FrameNumber();  // number of this frame
+    static std::uint64_t FrameNumber();  // the number of frames before this one
 
     static float Scale();
-    static void SetScale(float scale);
+    static void SetScale(float scale);  // the speed of game time; 1 is real time
     static bool IsPaused();
     static void SetPaused(bool paused);
 
-    // For any thread: seconds since the start, and the fine clock behind it.
+    // The time since the start of the app, in seconds and in nanoseconds. It never stands still, except in
+    // frames of a test (see Frame::Run). Any thread may call these.
     static double Real();
     static std::int64_t RealNanoseconds();
     static constexpr std::int64_t NanosecondsPerSecond = 1'000'000'000;

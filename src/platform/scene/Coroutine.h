@@ -1,4 +1,5 @@
-// Work that spreads over frames, written as one function:
+// Coroutines: functions that run over several frames, and wait with co_await for the next frame or for some
+// seconds:
 //
 //     Coroutine Blink() {
 //         for (;;) {
@@ -19,20 +20,20 @@
 
 namespace Velmora::Platform {
 
-// Waits for the next frame.
+// `co_await NextFrame()` continues in the next frame.
 struct NextFrame {};
-// Waits for so much game time.
+// `co_await Seconds(0.5)` continues in the first frame after that much game time.
 struct Seconds {
     explicit Seconds(double count) : Count(count) {}
     double Count;
 };
 
-// What a routine's function gives.
+// The return type of such a function. Component::RunCoroutine runs it.
 class Coroutine {
   public:
     struct promise_type {
-        double Until = 0;  // game time before which it rests
-        std::exception_ptr Error;
+        double Until = 0;          // the game time at which the function continues
+        std::exception_ptr Error;  // what the function has thrown
 
         Coroutine get_return_object() {
             return Coroutine(std::coroutine_handle<promise_type>::from_promise(*this));
@@ -55,7 +56,8 @@ class Coroutine {
     }
 
     bool IsDone() const { return !_handle || _handle.done(); }
-    // Goes on to the next wait, if its time has come. Rethrows what the function throws, which ends it.
+    // Runs the function up to its next co_await, unless it is still waiting for its time. An exception ends
+    // the function and is thrown to the caller.
     void Resume();
 
   private:
@@ -63,21 +65,23 @@ class Coroutine {
     std::coroutine_handle<promise_type> _handle;
 };
 
-// A running routine. It ends with its component, or when it is destroyed.
+// A coroutine that a component runs. It exists until the function returns, the component is destroyed, or
+// somebody calls Destroy on it.
 class RunningCoroutine : public Thing {
   public:
-    RunningCoroutine(Coroutine steps, std::shared_ptr<void> keeps, std::uint64_t frame)
-        : _keeps(std::move(keeps)), _steps(std::move(steps)), _firstFrame(frame) {}
+    // Keeps `captures` alive as long as the coroutine; it may be null.
+    RunningCoroutine(Coroutine coroutine, std::shared_ptr<void> captures, std::uint64_t frame)
+        : _captures(std::move(captures)), _coroutine(std::move(coroutine)), _firstFrame(frame) {}
 
   private:
     friend class Component;
     friend class Scene;
-    void Die() override { Bury(); }
+    void DestroyNow() override { MarkDestroyed(); }
     void Continue();
 
-    std::shared_ptr<void> _keeps;
-    Coroutine _steps;
-    const std::uint64_t _firstFrame;
+    std::shared_ptr<void> _captures;
+    Coroutine _coroutine;
+    const std::uint64_t _firstFrame;  // Scene::FramesBegun when it started
     bool _isRunning = false;
 };
 

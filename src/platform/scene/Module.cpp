@@ -16,7 +16,7 @@ namespace Velmora::Platform {
 
 namespace {
 
-// Never released: their components may live until the last static object dies.
+// The modules are never deleted, because static objects may hold their components until the process ends.
 std::vector<std::unique_ptr<Module>>& Modules() {
     static auto& modules = *new std::vector<std::unique_ptr<Module>>;
     return modules;
@@ -25,8 +25,8 @@ std::vector<std::unique_ptr<Module>>& Modules() {
 }  // namespace
 
 const Module::ComponentFactory* Module::Find(std::string_view fullName) const {
-    const auto type = _types.find(fullName);
-    return type == _types.end() ? nullptr : &type->second;
+    const auto factory = _factories.find(fullName);
+    return factory == _factories.end() ? nullptr : &factory->second;
 }
 
 const Module& Module::Register(Entry entry) {
@@ -36,24 +36,25 @@ const Module& Module::Register(Entry entry) {
     return *Modules().emplace_back(std::move(module));
 }
 
-#ifdef __linux__  // Android, too
+#ifdef __linux__  // this includes Android
 
-// On a phone the client is a library itself, and whoever has loaded it may have kept its names to himself.
-static void ShareOwnNames() {
+// Lets modules find the functions of the client. On a phone the client is a library itself, and the app may
+// have loaded it without making its symbols visible to others.
+static void MakeOwnSymbolsVisible() {
     Dl_info self;
-    if (dladdr(reinterpret_cast<void*>(&ShareOwnNames), &self) && self.dli_fname)
+    if (dladdr(reinterpret_cast<void*>(&MakeOwnSymbolsVisible), &self) && self.dli_fname)
         dlopen(self.dli_fname, RTLD_NOW | RTLD_GLOBAL | RTLD_NOLOAD);
 }
 
-const Module& Module::Load(std::span<const std::uint8_t> sharedObject, std::string_view wanted) {
-    // A file without a name: there is none that somebody could put another one in the place of. It stays open
-    // with its module, since the loader tells modules apart by this path: the same bytes loaded again are
-    // another module, with statics of its own.
+const Module& Module::Load(std::span<const std::uint8_t> sharedObject, std::string_view requiredType) {
+    // Writes the bytes into a file in memory that has no name, so that nobody can replace it before it is
+    // loaded. The file stays open as long as the module: the system's loader identifies libraries by their
+    // path, and would take the next module for this one if it got the same path.
     const int file = memfd_create("module", MFD_CLOEXEC);
     if (file < 0) throw IoException("no memory for a module");
     const std::string path = "/proc/self/fd/" + std::to_string(file);
     FileHandle(path, FileHandle::Mode::Write).Write(sharedObject);
-    ShareOwnNames();
+    MakeOwnSymbolsVisible();
     void* const library = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
     if (!library) {
         close(file);
@@ -66,10 +67,10 @@ const Module& Module::Load(std::span<const std::uint8_t> sharedObject, std::stri
         throw InvalidDataException("the module does not say what is in it");
     }
     const Module& module = Register(entry);
-    if (wanted.empty() || module.Find(wanted)) return module;
-    // Its code stays in memory, since it may have left things that are called later.
+    if (requiredType.empty() || module.Find(requiredType)) return module;
+    // The library stays loaded, because its code may already have registered functions that are called later.
     Modules().pop_back();
-    throw InvalidDataException("the module has no " + std::string(wanted));
+    throw InvalidDataException("the module has no " + std::string(requiredType));
 }
 
 #else

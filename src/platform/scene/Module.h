@@ -1,5 +1,5 @@
-// Code that the app loads while it runs, such as the game logic: components by the full names of their types.
-// A module is a shared object with one function that says what is in it:
+// Modules: code that the app loads while it runs, such as the game logic. A module is a shared object (.so)
+// with one function, which registers the module's components under the full names of their types:
 //
 //     extern "C" void VelmoraModule(Velmora::Platform::Module& module) {
 //         module.Name = "GameLogic";
@@ -7,10 +7,10 @@
 //         module.Add<GameMain>("Velmora.Main.GameMain");
 //     }
 //
-// It finds the functions that it calls in the program, which must have been linked with all rooms whole
-// (holds_all_rooms in cmake/Rooms.cmake).
+// A module calls functions of the program that loads it. That program must therefore contain the client
+// libraries completely (contains_whole_client in cmake/Targets.cmake).
 //
-// For the main thread.
+// Main thread only.
 #pragma once
 
 #include <functional>
@@ -28,30 +28,35 @@ class Module {
   public:
     std::string Name, Version;
 
-    // Adds a component of the type to an object.
+    // Creates a component of one type and adds it to the object.
     using ComponentFactory = std::function<Ref<Component>(SceneObject& object)>;
+    // Registers the component type T.
     template <std::derived_from<Component> T> void Add(std::string fullName) {
-        _types[std::move(fullName)] = [](SceneObject& object) -> Ref<Component> { return object.Add<T>(); };
+        _factories[std::move(fullName)] = [](SceneObject& object) -> Ref<Component> {
+            return object.Add<T>();
+        };
     }
-    const ComponentFactory* Find(std::string_view fullName) const;  // or none
+    const ComponentFactory* Find(std::string_view fullName) const;  // nullptr if the type is not registered
 
+    // The type of the function VelmoraModule above.
     using Entry = void(Module&);
-    // From the bytes of a shared object, which no path and no folder is searched for. It stays for the life
-    // of the process. Throws when the system refuses it, when it does not say what is in it, or when it lacks
-    // the type that is wanted of it; it then counts as never loaded. An iPhone refuses them all: there the
-    // game logic is linked into the app and registered.
-    static const Module& Load(std::span<const std::uint8_t> sharedObject, std::string_view wanted = {});
-    // One that is linked into the app.
+    // Loads the bytes of a shared object, which stays loaded until the process ends. Throws if the system
+    // cannot load it, if it has no function VelmoraModule, or if it does not register `requiredType`; Get()
+    // and Loaded() then do not know the module. iPhones never load modules: there, the game logic is linked
+    // into the app, and Register is used instead.
+    static const Module& Load(std::span<const std::uint8_t> sharedObject, std::string_view requiredType = {});
+    // Adds a module that is linked into the app.
     static const Module& Register(Entry entry);
-    // Loaded or registered before; throws when there is none of that name.
+    // Returns the module of that name. Throws if none was loaded or registered.
     static const Module& Get(std::string_view name);
-    static std::vector<const Module*> Loaded();
+    static std::vector<const Module*> Loaded();  // registered modules, too
 
-    // What code compiled ahead of time needs to know of others. Nothing here: gives 0, for success.
+    // Loads metadata for code that was compiled ahead of time. This build needs none: the function does
+    // nothing, and returns 0 for success.
     static int AddMetadata(std::span<const std::uint8_t>) { return 0; }
 
   private:
-    std::map<std::string, ComponentFactory, std::less<>> _types;
+    std::map<std::string, ComponentFactory, std::less<>> _factories;
 };
 
 }  // namespace Velmora::Platform

@@ -15,15 +15,16 @@ Scene& Scene::Get() {
     return scene;
 }
 
-// What fails in every frame is told once, and then counted.
+// Logs an error when it first occurs. While it goes on, logs every ten seconds how often it has occurred
+// since.
 void Scene::Report(const char* what, const char* error) {
     struct Failure {
-        double Last = 0, Told = 0;
-        int Since = 0;  // it was told
+        double Last = 0, LastLogged = 0;  // seconds, as Time::Real
+        int Unlogged = 0;
     };
     static thread_local std::map<std::string, Failure> failures;
-    constexpr std::size_t most = 100;
-    if (failures.size() >= most) failures.clear();
+    constexpr std::size_t mostFailures = 100;
+    if (failures.size() >= mostFailures) failures.clear();
     constexpr double pause = 10;
     const std::string line = std::string(what) + ": " + error;
     const double now = Time::Real();
@@ -32,119 +33,123 @@ void Scene::Report(const char* what, const char* error) {
     if (isNew || now - std::exchange(failure.Last, now) > pause) {
         failure = {now, now, 0};
         Log::Error(line);
-    } else if (++failure.Since; now - failure.Told > pause) {
-        Log::Warning(line + ", " + std::to_string(std::exchange(failure.Since, 0)) + " times more");
-        failure.Told = now;
+        return;
     }
+    ++failure.Unlogged;
+    if (now - failure.LastLogged <= pause) return;
+    Log::Warning(line + ", " + std::to_string(std::exchange(failure.Unlogged, 0)) + " times more");
+    failure.LastLogged = now;
 }
 
 void Scene::Add(Component& component) {
-    component._started = !(component._steps & StepKinds::Start);
+    component._isStarted = !(component._overridden & Callbacks::Start);
     _added.push_back(&component);
 }
 
-// Late steps stand by their order, equal ones in order of creation.
-void Scene::TakeAdded() {
+// Adds new components to the lists of those that are called in each frame. The list for LateUpdate is sorted
+// by LateOrder; all others are in order of creation.
+void Scene::AddToCallLists() {
     for (Component* component : std::exchange(_added, {})) {
-        const unsigned steps = component->_steps;
-        if (steps & StepKinds::Start) _starting.push_back(component);
-        if (steps & StepKinds::Update) _updating.push_back(component);
-        if (steps & StepKinds::Gui) _drawing.push_back(component);
-        if (steps & StepKinds::Late)
+        const unsigned overridden = component->_overridden;
+        if (overridden & Callbacks::Start) _starting.push_back(component);
+        if (overridden & Callbacks::Update) _updating.push_back(component);
+        if (overridden & Callbacks::Gui) _withGui.push_back(component);
+        if (overridden & Callbacks::Late)
             _late.insert(std::ranges::upper_bound(_late, component->_lateOrder, {}, &Component::_lateOrder),
                          component);
     }
 }
 
-// What is added meanwhile has its turn in the next frame; what is destroyed stays in the list until its end.
-template <class F> void Scene::Step(const std::vector<Component*>& list, const char* what, F call) {
+// Calls a function for each component that is on. The list does not change meanwhile: new components join it
+// later (AddToCallLists), and destroyed ones stay in it until the end of the frame.
+template <class F> void Scene::CallEach(const std::vector<Component*>& list, const char* what, F call) {
     for (Component* component : list)
-        if (component->Exists() && component->_on && component->_started)
+        if (component->Exists() && component->_isOn && component->_isStarted)
             CallAndLogErrors(what, [&] { call(*component); });
 }
 
-// One that is off waits until it is on.
+// Components that are off stay in the list until they are on.
 void Scene::RunStarts() {
-    TakeAdded();
+    AddToCallLists();
     for (Component* component : _starting) {
-        if (!component->Exists() || !component->_on) continue;
-        component->_started = true;
+        if (!component->Exists() || !component->_isOn) continue;
+        component->_isStarted = true;
         CallAndLogErrors("Start", [&] { component->Start(); });
     }
     std::erase_if(_starting,
-                  [](const Component* component) { return component->_started || !component->Exists(); });
+                  [](const Component* component) { return component->_isStarted || !component->Exists(); });
 }
 
 void Scene::RunUpdates() {
-    Step(_updating, "Update", [](Component& component) { component.Update(); });
+    CallEach(_updating, "Update", [](Component& component) { component.Update(); });
 }
 
 void Scene::RunLateUpdates() {
-    Step(_late, "LateUpdate", [](Component& component) { component.LateUpdate(); });
+    CallEach(_late, "LateUpdate", [](Component& component) { component.LateUpdate(); });
 }
 
-void Scene::RunGui(const std::function<void()>& before) {
-    Step(_drawing, "Gui", [&](Component& component) {
-        before();
+void Scene::RunGui(const std::function<void()>& beforeEach) {
+    CallEach(_withGui, "DrawGui", [&](Component& component) {
+        beforeEach();
         component.DrawGui();
     });
 }
 
-void Scene::RunRoutines() {
-    for (std::size_t i = 0; i < WithRoutines.size(); ++i) {
-        Component& component = *WithRoutines[i];
-        if (!component.Exists() || !component._on) continue;
-        // One may start others. Those that began in this frame have had their stretch of it.
-        for (std::size_t k = 0; k < component._routines.size() && component.Exists(); ++k)
-            if (const auto routine = component._routines[k];
-                routine->Exists() && routine->_firstFrame != FramesBegun)
-                routine->Continue();
-        std::erase_if(component._routines, [](const auto& routine) { return !routine->Exists(); });
+void Scene::RunCoroutines() {
+    for (std::size_t i = 0; i < WithCoroutines.size(); ++i) {
+        Component& component = *WithCoroutines[i];
+        if (!component.Exists() || !component._isOn) continue;
+        // A coroutine may start others. Those that started in this frame have already run up to their first
+        // co_await.
+        for (std::size_t k = 0; k < component._coroutines.size() && component.Exists(); ++k)
+            if (const auto coroutine = component._coroutines[k];
+                coroutine->Exists() && coroutine->_firstFrame != FramesBegun)
+                coroutine->Continue();
+        std::erase_if(component._coroutines, [](const auto& coroutine) { return !coroutine->Exists(); });
     }
-    std::erase_if(WithRoutines, [](const Component* component) {
-        return !component->Exists() || component->_routines.empty();
+    std::erase_if(WithCoroutines, [](const Component* component) {
+        return !component->Exists() || component->_coroutines.empty();
     });
 }
 
-void Scene::End(Component& component) {
-    if (component._on) {
-        component._on = false;
+void Scene::SendLastCalls(Component& component) {
+    if (component._isOn) {
+        component._isOn = false;
         CallAndLogErrors("OnDisabled", [&] { component.OnDisabled(); });
     }
-    if (component._woken) CallAndLogErrors("OnDestroyed", [&] { component.OnDestroyed(); });
-    component._routines.clear();
+    if (component._wasActive) CallAndLogErrors("OnDestroyed", [&] { component.OnDestroyed(); });
+    component._coroutines.clear();
 }
 
-void Scene::EndTree(SceneObject& object) {
-    for (const auto& component : object._components) End(*component);
-    for (const auto& child : object._children) EndTree(*child);
+void Scene::SendLastCallsToTree(SceneObject& object) {
+    for (const auto& component : object._components) SendLastCalls(*component);
+    for (const auto& child : object._children) SendLastCallsToTree(*child);
 }
 
-// Nothing that is about to be freed may stand in a list.
-void Scene::Forget() {
-    for (auto* list : {&_added, &_starting, &_updating, &_late, &_drawing, &WithRoutines})
+void Scene::RemoveDestroyedFromLists() {
+    for (auto* list : {&_added, &_starting, &_updating, &_late, &_withGui, &WithCoroutines})
         std::erase_if(*list, [](const Component* component) { return !component->Exists(); });
 }
 
-void Scene::Release() {
-    if (BuriedObjects.empty() && BuriedComponents.empty()) return;
+void Scene::ReleaseDestroyed() {
+    if (DestroyedObjects.empty() && DestroyedComponents.empty()) return;
     std::vector<std::unique_ptr<SceneObject>> objects;
     std::vector<std::unique_ptr<Component>> components;
-    while (!BuriedObjects.empty() || !BuriedComponents.empty()) {
+    while (!DestroyedObjects.empty() || !DestroyedComponents.empty()) {
         const std::size_t firstObject = objects.size(), firstComponent = components.size();
-        std::ranges::move(std::exchange(BuriedObjects, {}), std::back_inserter(objects));
-        std::ranges::move(std::exchange(BuriedComponents, {}), std::back_inserter(components));
-        for (std::size_t i = firstComponent; i < components.size(); ++i) End(*components[i]);
-        for (std::size_t i = firstObject; i < objects.size(); ++i) EndTree(*objects[i]);
+        std::ranges::move(std::exchange(DestroyedObjects, {}), std::back_inserter(objects));
+        std::ranges::move(std::exchange(DestroyedComponents, {}), std::back_inserter(components));
+        for (std::size_t i = firstComponent; i < components.size(); ++i) SendLastCalls(*components[i]);
+        for (std::size_t i = firstObject; i < objects.size(); ++i) SendLastCallsToTree(*objects[i]);
     }
-    Forget();
+    RemoveDestroyedFromLists();
 }
 
-// All at once, since there may be very many.
-void Scene::BuryRoots(std::size_t first) {
+// Faster than calling Destroy for each object, which would search the list of roots every time.
+void Scene::DestroyRoots(std::size_t first) {
     for (std::size_t i = first; i < Roots.size(); ++i) {
-        Roots[i]->BuryTree();
-        BuriedObjects.push_back(std::move(Roots[i]));
+        Roots[i]->MarkTreeDestroyed();
+        DestroyedObjects.push_back(std::move(Roots[i]));
     }
     Roots.resize(first);
 }
@@ -155,20 +160,21 @@ void Scene::LoadPending() {
     std::vector<SceneObject*> old;
     for (const auto& object : Roots) old.push_back(object.get());
     for (SceneObject* object : old)
-        if (object->Exists() && !object->_survives) object->SaveSurvivors();
+        if (object->Exists() && !object->_survivesLoads) object->DetachSurvivors();
     const auto gone =
-        std::ranges::stable_partition(Roots, [](const auto& object) { return object->_survives; });
-    BuryRoots(Roots.size() - gone.size());
-    Release();
+        std::ranges::stable_partition(Roots, [](const auto& object) { return object->_survivesLoads; });
+    DestroyRoots(Roots.size() - gone.size());
+    ReleaseDestroyed();
     CallAndLogErrors("scene", Builders[static_cast<std::size_t>(Active)]);
 }
 
 void Scene::DestroyAll() {
     Pending = -1;
-    // Last calls may make objects, but not for ever.
-    for (int round = 0; round < 10 && !Roots.empty(); ++round) {
-        BuryRoots(0);
-        Release();
+    // OnDestroyed may create new objects, so this takes several rounds. The limit avoids an endless loop.
+    constexpr int mostRounds = 10;
+    for (int round = 0; round < mostRounds && !Roots.empty(); ++round) {
+        DestroyRoots(0);
+        ReleaseDestroyed();
     }
 }
 

@@ -1,5 +1,6 @@
-// What the scene keeps for all objects together: the roots, what is to be called in a frame, and what waits
-// for its release. For the sources of this room, but for Guard.
+// The state that all objects of the scene share: the root objects, the lists of components to call in each
+// frame, and the destroyed things whose memory is not released yet. Only the engine layer uses this class,
+// except CallAndLogErrors, which anyone may use.
 #pragma once
 
 #include <cstdint>
@@ -15,7 +16,8 @@ class Scene {
   public:
     static Scene& Get();
 
-    // Calls a component's functions; an error is logged and stays here.
+    // Calls a function and logs its exceptions as "what: error". If the same error comes again and again,
+    // most repetitions are only counted.
     template <class F> static void CallAndLogErrors(const char* what, F call) {
         try {
             call();
@@ -27,39 +29,46 @@ class Scene {
     }
 
     void Add(Component& component);
+    // Each of these functions runs one stage of a frame. Frame::Run calls them.
     void RunStarts();
     void RunUpdates();
-    void RunRoutines();
+    void RunCoroutines();
     void RunLateUpdates();
-    // Calls `before` ahead of each component.
-    void RunGui(const std::function<void()>& before);
-    // Last calls and memory of what was destroyed, and of what these calls destroy.
-    void Release();
+    void RunGui(const std::function<void()>& beforeEach);
+    // Sends the last callbacks to everything that was destroyed, and releases its memory. This includes
+    // things that these callbacks destroy.
+    void ReleaseDestroyed();
+    // Loads the scene that Scenes::Load has chosen, if any.
     void LoadPending();
-    // For the end of the app: all objects, also those that survive loads.
+    // Destroys all objects, even those that survive loads. For the end of the app.
     void DestroyAll();
 
     std::vector<std::unique_ptr<SceneObject>> Roots;
-    std::vector<std::unique_ptr<SceneObject>> BuriedObjects;
-    std::vector<std::unique_ptr<Component>> BuriedComponents;
-    std::vector<Component*> WithRoutines;
-    std::uint64_t FramesBegun = 0;  // what happens between two frames belongs to the first
+    std::vector<std::unique_ptr<SceneObject>> DestroyedObjects;
+    std::vector<std::unique_ptr<Component>> DestroyedComponents;
+    std::vector<Component*> WithCoroutines;
+    std::uint64_t FramesBegun = 0;
 
-    std::vector<std::function<void()>> Builders;  // of the numbered scenes
+    std::vector<std::function<void()>>
+        Builders;  // the functions given to Scenes::Add; the index is the scene's number
     int Active = 0;
-    int Pending = -1;
+    int Pending = -1;  // the number of the scene to load at the end of the frame, or -1
 
   private:
     static void Report(const char* what, const char* error);
-    template <class F> static void Step(const std::vector<Component*>& list, const char* what, F call);
-    void TakeAdded();
-    void End(Component& component);
-    void EndTree(SceneObject& object);
-    void Forget();
-    void BuryRoots(std::size_t first);  // from that one on
+    template <class F> static void CallEach(const std::vector<Component*>& list, const char* what, F call);
+    void AddToCallLists();
+    // Calls OnDisabled and OnDestroyed, if they are due, and ends the coroutines.
+    void SendLastCalls(Component& component);
+    void SendLastCallsToTree(SceneObject& object);
+    void RemoveDestroyedFromLists();
+    void DestroyRoots(std::size_t first);  // the root objects from this index on
 
-    std::vector<Component*> _added, _starting, _updating, _late,
-        _drawing;  // gone ones leave at the end of the frame
+    // Components that are not in the lists below yet.
+    std::vector<Component*> _added;
+    // Components whose Start has not been called yet, and those that override Update, LateUpdate and DrawGui.
+    // Destroyed components stay in these lists until the end of the frame.
+    std::vector<Component*> _starting, _updating, _late, _withGui;
 };
 
 }  // namespace Velmora::Platform

@@ -13,28 +13,28 @@ Ref<SceneObject> Component::Object() const { return _object; }
 void Component::SetEnabled(bool enabled) {
     MainThread::Check();
     if (!Exists()) throw GoneException("used after it was destroyed");
-    _enabled = enabled;
+    _isEnabled = enabled;
     if (_object) _object->UpdateComponent(*this);
 }
 
-Ref<RunningCoroutine> Component::RunCoroutine(Coroutine steps, std::shared_ptr<void> keeps) {
+Ref<RunningCoroutine> Component::RunCoroutine(Coroutine coroutine, std::shared_ptr<void> captures) {
     MainThread::Check();
     Scene& scene = Scene::Get();
-    auto& running = scene.WithRoutines;
+    auto& running = scene.WithCoroutines;
     if (std::ranges::find(running, this) == running.end()) running.push_back(this);
-    const auto routine =
-        std::make_shared<RunningCoroutine>(std::move(steps), std::move(keeps), scene.FramesBegun);
-    _routines.push_back(routine);
-    routine->Continue();
-    return routine.get();
+    const auto started =
+        std::make_shared<RunningCoroutine>(std::move(coroutine), std::move(captures), scene.FramesBegun);
+    _coroutines.push_back(started);
+    started->Continue();
+    return started.get();
 }
 
 void RunningCoroutine::Continue() {
-    if (_isRunning) return;  // it waits for what it is in the middle of
+    if (_isRunning) return;  // the coroutine itself has caused this call, for example by running a frame
     _isRunning = true;
-    Scene::CallAndLogErrors("routine", [this] { _steps.Resume(); });
+    Scene::CallAndLogErrors("coroutine", [this] { _coroutine.Resume(); });
     _isRunning = false;
-    if (_steps.IsDone()) Bury();
+    if (_coroutine.IsDone()) MarkDestroyed();
 }
 
 // ---- Objects
@@ -44,7 +44,7 @@ Ref<SceneObject> SceneObject::Create(std::string name, const Ref<SceneObject>& p
     auto made = std::make_unique<SceneObject>(std::move(name));
     SceneObject* object = made.get();
     object->_parent = parent.OrNull();
-    object->_inTree = !parent || parent->_inTree;
+    object->_isActiveInTree = !parent || parent->_isActiveInTree;
     object->Siblings().push_back(std::move(made));
     return object;
 }
@@ -55,9 +55,9 @@ std::vector<std::unique_ptr<SceneObject>>& SceneObject::Siblings() const {
 
 std::unique_ptr<SceneObject> SceneObject::Detach() {
     auto& siblings = Siblings();
-    const auto place = std::ranges::find(siblings, this, &std::unique_ptr<SceneObject>::get);
-    std::unique_ptr<SceneObject> self = std::move(*place);
-    siblings.erase(place);
+    const auto entry = std::ranges::find(siblings, this, &std::unique_ptr<SceneObject>::get);
+    std::unique_ptr<SceneObject> self = std::move(*entry);
+    siblings.erase(entry);
     return self;
 }
 
@@ -91,7 +91,7 @@ void SceneObject::SetParent(const Ref<SceneObject>& parent) {
     std::unique_ptr<SceneObject> self = Detach();
     _parent = newParent;
     Siblings().push_back(std::move(self));
-    Moved();
+    InvalidateToWorld();
     UpdateActive();
 }
 
@@ -103,15 +103,17 @@ void SceneObject::SetSiblingIndex(std::size_t n) {
 }
 
 void SceneObject::SetActive(bool active) {
-    _active = active;
+    _isActive = active;
     UpdateActive();
 }
 
-// Tells components whose state changes. Their calls may change the tree, so only what still exists is told.
+// Updates _isActiveInTree here and below, and sends the callbacks that follow from it. These callbacks may
+// change the tree and destroy parts of it, so this works on copies of the lists, and skips what no longer
+// exists.
 void SceneObject::UpdateActive() {
-    const bool inTree = _active && (!_parent || _parent->_inTree);
-    if (inTree == _inTree) return;
-    _inTree = inTree;
+    const bool inTree = _isActive && (!_parent || _parent->_isActiveInTree);
+    if (inTree == _isActiveInTree) return;
+    _isActiveInTree = inTree;
     std::vector<Ref<Component>> components;
     for (const auto& component : _components) components.emplace_back(component.get());
     std::vector<Ref<SceneObject>> children;
@@ -123,14 +125,14 @@ void SceneObject::UpdateActive() {
 }
 
 void SceneObject::UpdateComponent(Component& component) {
-    if (_inTree && !component._woken) {
-        component._woken = true;
+    if (_isActiveInTree && !component._wasActive) {
+        component._wasActive = true;
         Scene::CallAndLogErrors("OnFirstActive", [&] { component.OnFirstActive(); });
         if (!component.Exists()) return;
     }
-    const bool on = component._enabled && _inTree;
-    if (on == component._on) return;
-    component._on = on;
+    const bool on = component._isEnabled && _isActiveInTree;
+    if (on == component._isOn) return;
+    component._isOn = on;
     if (on)
         Scene::CallAndLogErrors("OnEnabled", [&] { component.OnEnabled(); });
     else
@@ -142,7 +144,7 @@ void SceneObject::Attach(std::unique_ptr<Component> component, const Traits& tra
     if (!Exists()) throw GoneException("used after it was destroyed");
     Component& added = *component;
     added._object = this;
-    added._steps = traits.Steps;
+    added._overridden = traits.Overridden;
     added._lateOrder = traits.LateOrder;
     added._copy = traits.Copy;
     _components.push_back(std::move(component));
@@ -152,32 +154,31 @@ void SceneObject::Attach(std::unique_ptr<Component> component, const Traits& tra
 
 // ---- Destruction
 
-void SceneObject::BuryTree() {
-    for (const auto& component : _components) component->Bury();
-    for (const auto& child : _children) child->BuryTree();
-    Bury();
+void SceneObject::MarkTreeDestroyed() {
+    for (const auto& component : _components) component->MarkDestroyed();
+    for (const auto& child : _children) child->MarkTreeDestroyed();
+    MarkDestroyed();
 }
 
-void SceneObject::Die() {
-    BuryTree();
-    Scene::Get().BuriedObjects.push_back(Detach());
+void SceneObject::DestroyNow() {
+    MarkTreeDestroyed();
+    Scene::Get().DestroyedObjects.push_back(Detach());
 }
 
-// A survivor below one that goes becomes an object without a parent.
-void SceneObject::SaveSurvivors() {
+void SceneObject::DetachSurvivors() {
     for (std::size_t i = _children.size(); i-- > 0;)
-        if (_children[i]->_survives)
+        if (_children[i]->_survivesLoads)
             _children[i]->SetParent({});
         else
-            _children[i]->SaveSurvivors();
+            _children[i]->DetachSurvivors();
 }
 
-void Component::Die() {
-    Bury();
+void Component::DestroyNow() {
+    MarkDestroyed();
     auto& siblings = _object->_components;
-    const auto place = std::ranges::find(siblings, this, &std::unique_ptr<Component>::get);
-    Scene::Get().BuriedComponents.push_back(std::move(*place));
-    siblings.erase(place);
+    const auto entry = std::ranges::find(siblings, this, &std::unique_ptr<Component>::get);
+    Scene::Get().DestroyedComponents.push_back(std::move(*entry));
+    siblings.erase(entry);
 }
 
 // ---- Copies
@@ -186,9 +187,11 @@ std::unique_ptr<SceneObject> SceneObject::CopyTree(CopyMap& map) const {
     auto copy = std::make_unique<SceneObject>(Name);
     map._copies[Id()] = copy.get();
     copy->Layer = Layer;
-    copy->_active = _active;
-    copy->_inTree = false;  // until it has its place
-    copy->_position = _position, copy->_rotation = _rotation, copy->_scale = _scale;
+    copy->_isActive = _isActive;
+    copy->_isActiveInTree = false;  // Copy() changes this when the copy has its parent
+    copy->_position = _position;
+    copy->_rotation = _rotation;
+    copy->_scale = _scale;
     for (const auto& component : _components) {
         if (!component->_copy) throw NotSupportedException("a component of " + Name + " can't be copied");
         std::unique_ptr<Component> twin(component->_copy(*component));
@@ -207,51 +210,51 @@ Ref<SceneObject> SceneObject::Copy(const Ref<SceneObject>& parent) {
     SceneObject* const newParent = parent.OrNull();
     CopyMap map;
     std::unique_ptr<SceneObject> tree = CopyTree(map);
-    tree->ForEach([&](Component& component) { component.Retarget(map); });
-    // Nobody knew of it until here, where nothing can fail any more.
+    tree->ForEachInTree([&](Component& component) { component.Retarget(map); });
+    // The copy joins the scene only now, so that nothing is left behind if one of the calls above throws.
     SceneObject* copy = tree.get();
     copy->_parent = newParent;
     copy->Siblings().push_back(std::move(tree));
-    copy->ForEach([](Component& component) { Scene::Get().Add(component); });
+    copy->ForEachInTree([](Component& component) { Scene::Get().Add(component); });
     copy->UpdateActive();
     return copy;
 }
 
 Component::Component(const Component& other)
     : Thing(other),
-      _enabled(other._enabled),
-      _steps(other._steps),
+      _isEnabled(other._isEnabled),
+      _overridden(other._overridden),
       _lateOrder(other._lateOrder),
       _copy(other._copy) {}
 
-// ---- Place
+// ---- Position, rotation and scale
 
-void SceneObject::Moved() {
-    if (!_isCurrent) return;  // then nothing below is current
-    _isCurrent = false;
-    for (const auto& child : _children) child->Moved();
+void SceneObject::InvalidateToWorld() {
+    if (!_isToWorldValid) return;  // the matrices of all objects below are invalid, too
+    _isToWorldValid = false;
+    for (const auto& child : _children) child->InvalidateToWorld();
 }
 
 const Mat4& SceneObject::ToWorld() const {
-    if (!_isCurrent) {
+    if (!_isToWorldValid) {
         _toWorld = Mat4::Placement(_position, _rotation, _scale);
         if (_parent) _toWorld = _parent->ToWorld() * _toWorld;
-        _isCurrent = true;
+        _isToWorldValid = true;
     }
     return _toWorld;
 }
 
 void SceneObject::SetLocalPosition(const Vec3& position) {
     _position = position;
-    Moved();
+    InvalidateToWorld();
 }
 void SceneObject::SetLocalRotation(const Quat& rotation) {
     _rotation = rotation;
-    Moved();
+    InvalidateToWorld();
 }
 void SceneObject::SetLocalScale(const Vec3& scale) {
     _scale = scale;
-    Moved();
+    InvalidateToWorld();
 }
 
 Quat SceneObject::Rotation() const { return _parent ? _parent->Rotation() * _rotation : _rotation; }

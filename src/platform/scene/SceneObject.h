@@ -1,4 +1,5 @@
-// The scene: a tree of objects with a place in space, and the components that make them do things.
+// The scene: a tree of objects with position, rotation and scale, and the components that make them do
+// things:
 //
 //     class Spin : public Component {
 //       public:
@@ -10,6 +11,8 @@
 //
 //     auto wheel = SceneObject::Create("wheel", car);
 //     wheel->Add<Spin>()->DegreesPerSecond = 720;
+//
+// Main thread only.
 #pragma once
 
 #include <array>
@@ -31,9 +34,10 @@ namespace Velmora::Platform {
 class Scene;
 class SceneObject;
 
-// From a thing to the copy that stands in its place.
+// Finds the copies of the objects and components of a tree that SceneObject::Copy has copied.
 class CopyMap {
   public:
+    // If the reference is to something in the original tree, changes it to the copy.
     template <class T> void Redirect(Ref<T>& reference) const {
         if (!reference) return;
         if (const auto copy = _copies.find(reference.Id()); copy != _copies.end())
@@ -42,57 +46,69 @@ class CopyMap {
 
   private:
     friend class SceneObject;
-    std::map<std::uint64_t, Thing*> _copies;
+    std::map<std::uint64_t, Thing*> _copies;  // by the id of the original
 };
 
-// The thing as a T, or none. A dynamic_cast compares names; the answer for a class is kept.
+// Does the same as dynamic_cast<T*>(thing), but remembers the result for each class, because dynamic_cast is
+// slow.
 template <class T> T* CastTo(Thing* thing) {
-    struct Answer {
+    struct Result {
         const std::type_info* Class;
         std::ptrdiff_t Offset;
     };
     constexpr std::ptrdiff_t none = std::numeric_limits<std::ptrdiff_t>::min();
-    static std::array<Answer, 64> answers{};
+    static std::array<Result, 64> results{};
     const std::type_info* type = &typeid(*thing);
     char* start = reinterpret_cast<char*>(thing);
-    Answer& answer =
-        answers[reinterpret_cast<std::uintptr_t>(type) / alignof(std::type_info) % answers.size()];
-    if (answer.Class != type) {
+    Result& result =
+        results[reinterpret_cast<std::uintptr_t>(type) / alignof(std::type_info) % results.size()];
+    if (result.Class != type) {
         T* found = dynamic_cast<T*>(thing);
-        answer = {type, found ? reinterpret_cast<char*>(found) - start : none};
+        result = {type, found ? reinterpret_cast<char*>(found) - start : none};
     }
-    return answer.Offset == none ? nullptr : reinterpret_cast<T*>(start + answer.Offset);
+    return result.Offset == none ? nullptr : reinterpret_cast<T*>(start + result.Offset);
 }
 
-// Part of an object. Override what is needed; a component that is off, or whose object is inactive, gets no
-// call but Destroyed. An error out of a call is logged, and the component is called again in the next frame.
+// A part of a SceneObject that makes it do something. Derive from it and override the callbacks that you
+// need. If a callback throws, the error is logged, and everything else goes on.
 class Component : public Thing {
   public:
     Ref<SceneObject> Object() const;
-    bool IsEnabled() const { return _enabled; }
+    bool IsEnabled() const { return _isEnabled; }
     void SetEnabled(bool enabled);
-    // On, and its object active with all above it.
-    bool IsOn() const { return _on; }
+    // Whether the component works: it is enabled, and its object and all objects above it are active.
+    bool IsOn() const { return _isOn; }
 
-    // Runs the routine up to its first wait, and from then on once a frame, while the component is on.
-    Ref<RunningCoroutine> RunCoroutine(Coroutine steps) { return RunCoroutine(std::move(steps), nullptr); }
-    // The same for a lambda, which is kept with all that it has captured.
+    // Runs a coroutine (see Coroutine.h): up to its first co_await immediately, then once in each frame,
+    // while the component is on.
+    Ref<RunningCoroutine> RunCoroutine(Coroutine coroutine) {
+        return RunCoroutine(std::move(coroutine), nullptr);
+    }
+    // Does the same for a lambda that is a coroutine. Its captures live as long as the coroutine.
     template <std::invocable F> Ref<RunningCoroutine> RunCoroutine(F function) {
         const auto kept = std::make_shared<F>(std::move(function));
         return RunCoroutine((*kept)(), kept);
     }
 
-    // In this order: Woken once when its object is first active, Enabled, Start before the first step.
-    virtual void OnFirstActive() {}
-    virtual void OnEnabled() {}
-    virtual void OnDisabled() {}
-    virtual void Start() {}
-    virtual void Update() {}       // once a frame
-    virtual void LateUpdate() {}   // after all of these; a static constexpr int LateOrder sorts them
-    virtual void DrawGui() {}      // with the functions of Gui.h, over all else
-    virtual void OnDestroyed() {}  // its object is gone by then
+    // ---- Callbacks, in the order in which they first come
 
-    // After a copy of a whole tree: turns references into the tree to the copies.
+    // Called once, when the object is active for the first time, even if the component itself is disabled.
+    virtual void OnFirstActive() {}
+    virtual void OnEnabled() {}   // IsOn() has become true
+    virtual void OnDisabled() {}  // IsOn() has become false
+    // These four are only called while IsOn() is true: Start once, the others in every frame after that.
+    virtual void Start() {}
+    virtual void Update() {}
+    // Called after all updates and coroutines of the frame. A component type with a `static constexpr int
+    // LateOrder` has its turn after those with lower numbers; the default is 0.
+    virtual void LateUpdate() {}
+    virtual void DrawGui() {}  // draws over everything else with the functions of Gui.h
+    // Called at the end of the frame in which the component was destroyed, if OnFirstActive was called. Its
+    // object may not exist any more.
+    virtual void OnDestroyed() {}
+
+    // Called on each component of a copied tree. Use CopyMap::Redirect for each reference that may point into
+    // the tree.
     virtual void Retarget(const CopyMap&) {}
 
   protected:
@@ -102,42 +118,49 @@ class Component : public Thing {
   private:
     friend class Scene;
     friend class SceneObject;
-    void Die() override;
-    Ref<RunningCoroutine> RunCoroutine(Coroutine steps, std::shared_ptr<void> keeps);
+    void DestroyNow() override;
+    Ref<RunningCoroutine> RunCoroutine(Coroutine coroutine, std::shared_ptr<void> captures);
 
     SceneObject* _object = nullptr;
-    bool _enabled = true, _on = false, _woken = false, _started = false;
-    unsigned _steps = 0;  // which of the calls the class overrides
+    bool _isEnabled = true, _isOn = false;
+    bool _wasActive = false;   // OnFirstActive has been called
+    bool _isStarted = false;   // Start has been called, or the class does not override it
+    unsigned _overridden = 0;  // the callbacks that the class overrides: a combination of Callbacks
     int _lateOrder = 0;
-    Component* (*_copy)(const Component&) = nullptr;
-    std::vector<std::shared_ptr<RunningCoroutine>> _routines;
+    Component* (*_copy)(const Component&) = nullptr;  // nullptr if the class cannot be copied
+    std::vector<std::shared_ptr<RunningCoroutine>> _coroutines;
 };
 
+// An object of the scene. Objects without a parent are the roots of the scene.
 class SceneObject : public Thing {
   public:
     static Ref<SceneObject> Create(std::string name = "", const Ref<SceneObject>& parent = {});
-    // Any active object of that name.
+    // Returns an active object of that name, or an empty reference.
     static Ref<SceneObject> Find(std::string_view name);
-    // This object's whole tree once more; components are copied, assets shared.
+    // Copies this object with all its components and children, and puts the copy below `parent`. Assets are
+    // not copied, but shared. Throws if one of the components cannot be copied.
     Ref<SceneObject> Copy(const Ref<SceneObject>& parent);
 
     std::string Name;
-    int Layer = 0;
+    int Layer = 0;  // 0 to 31; cameras draw some layers only (Camera::LayerMask)
 
     Ref<SceneObject> Parent() const { return _parent; }
-    // Keeps the local placement.
+    // Moves this object below another one, or makes it a root. Position, rotation and scale relative to the
+    // parent stay as they are.
     void SetParent(const Ref<SceneObject>& parent);
-    // Makes it the n-th child of its parent; the canvas draws the first one at the bottom.
-    void SetSiblingIndex(std::size_t n);
+    // Changes the order of the parent's children. On a canvas, child 0 is drawn first, below all others.
+    void SetSiblingIndex(std::size_t index);
     std::size_t ChildCount() const { return _children.size(); }
     Ref<SceneObject> Child(std::size_t i) const { return _children.at(i).get(); }
+    // Returns the first child of that name, or an empty reference.
     Ref<SceneObject> Child(std::string_view name) const;
 
-    bool IsActive() const { return _active; }        // its own flag
-    bool IsActiveInTree() const { return _inTree; }  // with all above it
+    // What SetActive has set. The object works only if all objects above it are active, too (IsActiveInTree).
+    bool IsActive() const { return _isActive; }
+    bool IsActiveInTree() const { return _isActiveInTree; }
     void SetActive(bool active);
-    // A load of another scene leaves it, and all below it.
-    void SurviveLoads() { _survives = true; }
+    // Keeps this object and all below it when another scene is loaded.
+    void SurviveLoads() { _survivesLoads = true; }
 
     // ---- Components
 
@@ -147,28 +170,30 @@ class SceneObject : public Thing {
         Attach(std::move(component), Traits::Of<T>());
         return added;
     }
-    // The first of that type, or none.
+    // Returns this object's first component of type T, or an empty reference.
     template <class T> Ref<T> Get() const {
         for (const auto& component : _components)
             if (T* found = CastTo<T>(component.get()); found && component->Exists()) return found;
         return {};
     }
-    // Calls use(T&) for all of that type on this object alone; it may add and destroy others.
+    // Calls use(T&) for each component of type T on this object, but not on its children. `use` may add and
+    // destroy components.
     template <class T, class F> void ForEachComponent(F use) const {
         for (std::size_t i = 0; i < _components.size(); ++i)
             if (T* found = CastTo<T>(_components[i].get()); found && found->Exists()) use(*found);
     }
-    // On this object and below it, parents before children.
+    // Returns the components of type T on this object and all below it, parents before children.
     template <class T> std::vector<Ref<T>> GetAll(bool inactiveToo = true) const {
         std::vector<Ref<T>> found;
-        ForEach([&](Component& component) {
+        ForEachInTree([&](Component& component) {
             if (!inactiveToo && !component.Object()->IsActiveInTree()) return;
             if (T* match = CastTo<T>(&component)) found.emplace_back(match);
         });
         return found;
     }
 
-    // ---- Place
+    // ---- Position, rotation and scale. "Local" means relative to the parent; all other values are in world
+    // space.
 
     const Vec3& LocalPosition() const { return _position; }
     const Quat& LocalRotation() const { return _rotation; }
@@ -181,12 +206,15 @@ class SceneObject : public Thing {
     Quat Rotation() const;
     void SetPosition(const Vec3& position);
     void SetRotation(const Quat& rotation);
+    // Rotates about the object's own axes.
     void Rotate(const Quat& rotation) { SetLocalRotation(_rotation * rotation); }
     Vec3 Right() const { return Rotation() * Vec3::Right(); }
     Vec3 Up() const { return Rotation() * Vec3::Up(); }
     Vec3 Forward() const { return Rotation() * Vec3::Forward(); }
-    Vec3 WorldScale() const;  // with its signs
+    Vec3 WorldScale() const;  // the product of the scales from the root to here, with their signs
 
+    // Positions and directions between this object's own space and world space. Vectors change their length
+    // with the scale, directions do not.
     const Mat4& ToWorld() const;
     Vec3 PointToWorld(const Vec3& p) const { return ToWorld().TransformPoint(p); }
     Vec3 VectorToWorld(const Vec3& v) const { return ToWorld().TransformVector(v); }
@@ -194,75 +222,80 @@ class SceneObject : public Thing {
     Vec3 PointToLocal(const Vec3& p) const { return Inverse(ToWorld()).TransformPoint(p); }
     Vec3 DirectionToLocal(const Vec3& d) const { return Inverse(Rotation()) * d; }
 
-    // What the class of a component needs; Add finds it out.
+    // What the scene has to know about a component's class. Add<T> determines it at compile time.
     struct Traits {
-        unsigned Steps;
-        int LateOrder;
-        Component* (*Copy)(const Component&);
+        unsigned Overridden;                   // a combination of Callbacks
+        int LateOrder;                         // see Component::LateUpdate
+        Component* (*Copy)(const Component&);  // nullptr if the class cannot be copied
 
         template <class T> static Traits Of();
     };
-    void Attach(std::unique_ptr<Component> component, const Traits& traits);
+    void Attach(std::unique_ptr<Component> component, const Traits& traits);  // used by Add
 
-    SceneObject* FindBelow(std::string_view name) const;
-    // For Create.
-    explicit SceneObject(std::string name) : Name(std::move(name)) {}
+    SceneObject* FindBelow(std::string_view name) const;               // used by Find
+    explicit SceneObject(std::string name) : Name(std::move(name)) {}  // use Create instead
 
   private:
     friend class Scene;
     friend class Component;
-    void Die() override;
+    void DestroyNow() override;
 
-    template <class F> void ForEach(F f) const {
+    // Calls f for each component of this object and of all below it.
+    template <class F> void ForEachInTree(F f) const {
         for (const auto& component : _components)
             if (component->Exists()) f(*component);
-        for (const auto& child : _children) child->ForEach(f);
+        for (const auto& child : _children) child->ForEachInTree(f);
     }
-    std::vector<std::unique_ptr<SceneObject>>& Siblings() const;
-    std::unique_ptr<SceneObject> Detach();
+    std::vector<std::unique_ptr<SceneObject>>& Siblings() const;  // the list that owns this object
+    std::unique_ptr<SceneObject> Detach();                        // removes this object from that list
     std::unique_ptr<SceneObject> CopyTree(CopyMap& map) const;
-    void BuryTree();
-    void SaveSurvivors();
+    void MarkTreeDestroyed();
+    // Makes the objects below this one that survive loads roots of the scene.
+    void DetachSurvivors();
     void UpdateActive();
+    // Updates Component::IsOn and sends the callbacks that follow from it.
     void UpdateComponent(Component& component);
-    void Moved();
+    // Marks _toWorld as outdated, here and in all objects below.
+    void InvalidateToWorld();
 
     SceneObject* _parent = nullptr;
     std::vector<std::unique_ptr<SceneObject>> _children;
     std::vector<std::unique_ptr<Component>> _components;
-    bool _active = true, _inTree = true, _survives = false;
+    bool _isActive = true, _isActiveInTree = true, _survivesLoads = false;
 
     Vec3 _position, _scale = Vec3::One();
     Quat _rotation;
     mutable Mat4 _toWorld;
-    mutable bool _isCurrent = false;
+    mutable bool _isToWorldValid = false;
 };
 
-// The numbered scenes of the app. A load destroys all objects but the survivors, and then builds the new
-// scene.
+// The scenes of the app. Each is a function that creates the objects of the scene.
 class Scenes {
   public:
-    static int Add(std::function<void()> build);  // gives its number
-    static int Active();
-    static void Load(int number);  // at the end of the frame
+    // Returns the number of the new scene.
+    static int Add(std::function<void()> build);
+    static int Active();  // the number of the scene that was loaded last
+    // At the end of this frame, destroys all objects except those with SurviveLoads, and builds the scene.
+    static void Load(int number);
 };
 
-// ---- How Add knows what a class overrides
+// ---- How Add<T> determines which callbacks T overrides
 
-namespace StepKinds {
+namespace Callbacks {
 enum : unsigned { Start = 1, Update = 2, Late = 4, Gui = 8 };
 }
 
-// A member that T inherits still belongs to Component. One that is private or has overloads cannot be asked
-// for; then T has its own.
+// Whether T overrides a function of Component. If T only inherits it, &T::member points to a member of
+// Component. If T's own function is private or overloaded, the expression does not compile, which also means
+// that T overrides it.
 #define OVERRIDES(member) \
     (!requires { requires std::is_same_v<decltype(&T::member), void (Component::*)()>; })
 
 template <class T> SceneObject::Traits SceneObject::Traits::Of() {
     constexpr bool updates = OVERRIDES(Update), late = OVERRIDES(LateUpdate), starts = OVERRIDES(Start),
                    draws = OVERRIDES(DrawGui);
-    Traits traits{(updates ? StepKinds::Update : 0u) | (late ? StepKinds::Late : 0u) |
-                      (starts ? StepKinds::Start : 0u) | (draws ? StepKinds::Gui : 0u),
+    Traits traits{(updates ? Callbacks::Update : 0u) | (late ? Callbacks::Late : 0u) |
+                      (starts ? Callbacks::Start : 0u) | (draws ? Callbacks::Gui : 0u),
                   0, nullptr};
     if constexpr (requires { T::LateOrder; }) traits.LateOrder = T::LateOrder;
     if constexpr (std::is_copy_constructible_v<T>)

@@ -28,7 +28,7 @@ class SoundClip : public AssetThing {
     const std::shared_ptr<const SoundData>& Data() const { return _data; }
 
   private:
-    void Free() override { _data.reset(); }
+    void FreeData() override { _data.reset(); }
     std::shared_ptr<const SoundData> _data;
 };
 
