@@ -93,7 +93,7 @@ TEST_F(CarBuildTest, ShowsEachPieceInItsMaterial) {
     EXPECT_TRUE(Testing::RunUntil([&] { return paint->Width() == 512; }, 0.01));
     constexpr Colour32 stripe{255, 255, 255, 178};
     EXPECT_EQ(PixelOf(*paint, Demo::Roadster::StripeRow, 0), stripe);
-    paint->PixelsTaken();
+    paint->OnPixelsCopied();
     EXPECT_FALSE(PixelOf(*paint, 0, 0));
     paint->Restore();  // after the phone has lost them
     EXPECT_EQ(PixelOf(*paint, Demo::Roadster::StripeRow, 0), stripe);

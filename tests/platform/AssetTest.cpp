@@ -134,7 +134,7 @@ TEST(TextureTest, KnowsTheBytesOfItsFormat) {
 TEST(TextureTest, GrowsInPlaceAfterItsPixelsWereDropped) {
     const auto atlas = Make<Texture2D>(1, 1);
     atlas->DropPixels();
-    atlas->PixelsTaken();
+    atlas->OnPixelsCopied();
     EXPECT_THROW(atlas->Pixels(), InvalidOperationException);
     atlas->Resize({.Width = 512, .Height = 512, .Levels = Texture::AllLevels});
     EXPECT_EQ(atlas->Pixels().size(), 512u * 512);

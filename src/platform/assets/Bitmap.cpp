@@ -12,8 +12,9 @@ namespace Velmora::Platform {
 
 namespace {
 
-constexpr int Largest = 16384;
+constexpr int LargestEdge = 16384;
 
+// The part of a file that libpng has not read yet.
 struct Reader {
     std::span<const std::uint8_t> Rest;
 
@@ -28,14 +29,15 @@ struct Reader {
 void Fail(png_struct* png, const char*) { png_longjmp(png, 1); }
 void Ignore(png_struct*, const char*) {}
 
-// An error jumps out of libpng, so nothing in here may need a destructor. Colours stay as they are stored,
-// whatever gamma the file names.
-bool Decode(png_struct* png, png_info* info, Reader* reader, Bitmap* picture, std::vector<png_byte*>* rows) {
+// On an error, libpng leaves this function with longjmp, which skips destructors. So it must not have any
+// local variable with a destructor. The gamma of the file is ignored: colours stay as they are stored.
+bool Decode(png_struct* png, png_info* info, Reader* reader, Bitmap* image, std::vector<png_byte*>* rows) {
     if (setjmp(png_jmpbuf(png))) return false;
     png_set_read_fn(png, reader, Reader::Read);
-    png_set_user_limits(png, Largest, Largest);
+    png_set_user_limits(png, LargestEdge, LargestEdge);
     png_read_info(png, info);
-    constexpr std::size_t mostExpansion = 1032;  // deflate cannot do more
+    constexpr std::size_t mostExpansion =
+        1032;  // the highest compression ratio of deflate; more means a damaged header
     if (png_get_rowbytes(png, info) * png_get_image_height(png, info) / mostExpansion > reader->Rest.size())
         return false;
     png_set_expand(png);
@@ -45,25 +47,27 @@ bool Decode(png_struct* png, png_info* info, Reader* reader, Bitmap* picture, st
     png_set_interlace_handling(png);
     png_read_update_info(png, info);
     const png_uint_32 width = png_get_image_width(png, info), height = png_get_image_height(png, info);
-    picture->Width = static_cast<int>(width), picture->Height = static_cast<int>(height);
-    picture->Pixels.resize(std::size_t{width} * height);
+    image->Width = static_cast<int>(width);
+    image->Height = static_cast<int>(height);
+    image->Pixels.resize(std::size_t{width} * height);
     rows->resize(height);
     for (png_uint_32 i = 0; i < height; ++i)
-        (*rows)[i] = reinterpret_cast<png_byte*>(&picture->Pixels[std::size_t{width} * (height - 1 - i)]);
+        (*rows)[i] = reinterpret_cast<png_byte*>(&image->Pixels[std::size_t{width} * (height - 1 - i)]);
     png_read_image(png, rows->data());
     png_read_end(png, nullptr);
     return true;
 }
 
-// None for what is better left to libpng: other kinds, and files that seem damaged.
+// Returns no image for files that libpng has to decode: those of a kind that PlainPng does not support, and
+// those that seem damaged.
 std::optional<Bitmap> DecodePlain(std::span<const std::uint8_t> file) try {
     const auto png = PlainPng::Open(file);
-    if (!png || png->HasTransparentColour() || std::max(png->Width(), png->Height()) > Largest) return {};
-    Bitmap picture{png->Width(), png->Height(), {}};
-    picture.Pixels.resize(static_cast<std::size_t>(picture.Width) * static_cast<std::size_t>(picture.Height));
-    const std::span bytes(reinterpret_cast<std::uint8_t*>(picture.Pixels.data()), 4 * picture.Pixels.size());
+    if (!png || png->HasTransparentColour() || std::max(png->Width(), png->Height()) > LargestEdge) return {};
+    Bitmap image{png->Width(), png->Height(), {}};
+    image.Pixels.resize(static_cast<std::size_t>(image.Width) * static_cast<std::size_t>(image.Height));
+    const std::span bytes(reinterpret_cast<std::uint8_t*>(image.Pixels.data()), 4 * image.Pixels.size());
     if (!png->Decode(bytes, PlainPng::CheckSum::Compared)) return {};
-    return picture;
+    return image;
 } catch (const Exception&) {
     return {};
 }
@@ -74,33 +78,32 @@ std::optional<Bitmap> DecodeByLibPng(std::span<const std::uint8_t> file) {
     if (!png) throw OutOfMemoryException("no memory for a picture");
     png_info* info = png_create_info_struct(png);
     Reader reader{file};
-    Bitmap picture;
+    Bitmap image;
     std::vector<png_byte*> rows;
-    const bool isWhole = info && Decode(png, info, &reader, &picture, &rows);
+    const bool isWhole = info && Decode(png, info, &reader, &image, &rows);
     png_destroy_read_struct(&png, &info, nullptr);
     if (!isWhole) return {};
-    return picture;
+    return image;
 }
 
 }  // namespace
 
 std::optional<Bitmap> DecodePng(std::span<const std::uint8_t> file) {
-    if (auto picture = DecodePlain(file)) return picture;
+    if (auto image = DecodePlain(file)) return image;
     return DecodeByLibPng(file);
 }
 
-ByteBuffer EncodePng(const Bitmap& picture) {
-    png_image image{};
-    image.version = PNG_IMAGE_VERSION;
-    image.width = static_cast<png_uint_32>(picture.Width);
-    image.height = static_cast<png_uint_32>(picture.Height);
-    image.format = PNG_FORMAT_RGBA;
-    png_alloc_size_t size = PNG_IMAGE_PNG_SIZE_MAX(image);
+ByteBuffer EncodePng(const Bitmap& image) {
+    png_image png{};
+    png.version = PNG_IMAGE_VERSION;
+    png.width = static_cast<png_uint_32>(image.Width);
+    png.height = static_cast<png_uint_32>(image.Height);
+    png.format = PNG_FORMAT_RGBA;
+    png_alloc_size_t size = PNG_IMAGE_PNG_SIZE_MAX(png);
     ByteBuffer file(size);
-    // A negative stride: the last row of the memory is the top one.
-    if (!png_image_write_to_memory(&image, file.data(), &size, 0, picture.Pixels.data(), -4 * picture.Width,
-                                   nullptr))
-        throw InvalidOperationException(std::string("cannot write a picture: ") + image.message);
+    const int stride = -4 * image.Width;  // negative, because the top row is the last one in memory
+    if (!png_image_write_to_memory(&png, file.data(), &size, 0, image.Pixels.data(), stride, nullptr))
+        throw InvalidOperationException(std::string("cannot write a picture: ") + png.message);
     file.resize(size);
     return file;
 }

@@ -1,4 +1,4 @@
-// Pixels in memory, and PNG files. Any thread may use them.
+// Images in main memory, and the conversion from and to PNG files. Any thread may use them.
 #pragma once
 
 #include <cstdint>
@@ -12,14 +12,14 @@
 
 namespace Velmora::Platform {
 
-// Row by row, the bottom row first.
+// An image. Its pixels are stored row by row, beginning with the bottom row.
 struct Bitmap {
     int Width = 0, Height = 0;
     std::vector<Colour32> Pixels;
 };
 
-// None for what is no whole PNG file.
+// Returns no image if the file is damaged or not a PNG file.
 std::optional<Bitmap> DecodePng(std::span<const std::uint8_t> file);
-ByteBuffer EncodePng(const Bitmap& picture);
+ByteBuffer EncodePng(const Bitmap& image);
 
 }  // namespace Velmora::Platform

@@ -11,10 +11,15 @@ namespace Velmora::Platform {
 
 // ---- Shaders
 
-// First lines that declare, each of a word, a name and perhaps a value: "order 3000", "passes 7", "include
-// Shaders/Cars", "keyword _ARRAY" and all kinds of properties, as in "float _Cull 2" or "texture _MainTex".
-// Then the code, after the line "vertex" for the vertices if it has any, and after the line "pixel" for the
-// pixels. "//" opens a comment.
+// The text begins with declarations, one in each line:
+//     order 3000               the initial Material::Order
+//     passes 7                 the number of passes
+//     include Shaders/Cars     puts the text of another packaged file in front of the pixel shader
+//     keyword _ARRAY           a keyword that the code tests
+//     float _Cull 2            a property and its default value; instead of "float", any other kind of
+//     property texture _MainTex         the same, without a default value
+// After them come a line "vertex" with the code of the vertex shader, which may be missing, and a line
+// "pixel" with the code of the pixel shader. "//" begins a comment.
 Shader::Shader(std::string name, std::string_view text) : Name(std::move(name)) {
     while (!text.empty()) {
         const std::size_t end = text.find('\n');
@@ -54,15 +59,15 @@ void Shader::ReadLine(std::string_view line) {
     }
     static constexpr std::string_view kinds[] = {"fixed", "float", "vector",   "matrix", "texture",
                                                  "array", "cube",  "instance", "global"};
-    const auto as = std::ranges::find(kinds, kind);
-    if (!words || as == std::end(kinds))
+    const auto known = std::ranges::find(kinds, kind);
+    if (!words || known == std::end(kinds))
         throw InvalidDataException("shader " + Name + ": " + std::string(line));
     Vec4 value;
     float* const numbers[] = {&value.X, &value.Y, &value.Z, &value.W};
     int count = 0;
     while (count < 4 && words >> *numbers[count]) ++count;
     if (count > 0) _defaults.Set(Property(name), value);
-    _declared.push_back({Property(name), static_cast<Kind>(as - std::begin(kinds)), count});
+    _declared.push_back({Property(name), static_cast<Kind>(known - std::begin(kinds)), count});
 }
 
 bool Shader::Has(Property property) const {

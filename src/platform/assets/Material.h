@@ -1,5 +1,5 @@
-// Materials and their shaders. A shader is a file of the package; it names its properties, and materials take
-// values for these alone.
+// Materials and their shaders. A shader is a packaged text file that contains its code and declares its
+// properties (Material.cpp explains the format). A material has a shader and values for these properties.
 #pragma once
 
 #include <string>
@@ -12,27 +12,32 @@ namespace Velmora::Platform {
 
 class Shader : public AssetThing {
   public:
-    // Throws an InvalidDataException for a text that is none.
+    // Throws an InvalidDataException if the text is not a shader.
     Shader(std::string name, std::string_view text);
     static Asset<Shader> FromPackage(const std::string& name, std::span<const std::uint8_t> file);
 
     std::string Name;
-    int Order = 1000;  // of drawing, unless the material says otherwise
-    int Passes = 1;
+    int Order = 1000;  // the initial Material::Order
+    int Passes = 1;    // how many variants of its code a caller can choose from with the number of a pass
 
+    // Whether materials can have a value for the property.
     bool Has(Property property) const;
     PropertyValue Default(Property property) const { return _defaults.Get(property); }
 
-    // For what draws. Fixed values are constants of the shader, instance values may differ for each mesh of a
-    // draw, global ones are the same for all materials.
+    // ---- For the renderer
+
+    // A Fixed value is a constant of the shader. An Instance value can differ between the meshes of one draw.
+    // A Global value is the same for all materials (Material::Global).
     enum class Kind { Fixed, Float, Vector, Matrix, Texture, Array, Cube, Instance, Global };
     struct Declared {
         Property Name;
         Kind As;
-        int Numbers;  // that its first value has
+        int Numbers;  // the number of components of its default value: 0 to 4
     };
     const std::vector<Declared>& Declarations() const { return _declared; }
-    const std::vector<std::string>& Keywords() const { return _keywords; }  // that its code asks for
+    const std::vector<std::string>& Keywords() const {
+        return _keywords;
+    }  // those that the code can test with #ifdef
     const std::string& VertexCode() const { return _vertexCode; }
     const std::string& PixelCode() const { return _pixelCode; }
 
@@ -46,7 +51,7 @@ class Shader : public AssetThing {
     std::string _vertexCode, _pixelCode;
 };
 
-// Copied, it keeps the shader and gets values of its own: Make<Material>(*base).
+// To get a variant of a material, copy it with Make<Material>(*base) and change the values of the copy.
 class Material : public AssetThing {
   public:
     explicit Material(const Asset<Shader>& shader)
@@ -54,32 +59,35 @@ class Material : public AssetThing {
     static Asset<Material> FromPackage(const std::string& name, std::span<const std::uint8_t> file);
 
     std::string Name;
-    int Order;                 // draws run by rising numbers: 1000 solid, 2000 cut out, 3000 blended
-    bool IsInstanced = false;  // asks for equal meshes to be drawn together
-    Vec2 MainOffset;           // of the main texture
+    int Order;  // lower numbers are drawn first: 1000 for solid, 2000 for cut-out, 3000 for blended materials
+    bool IsInstanced = false;  // lets the renderer draw equal meshes with this material in one call
+    Vec2 MainOffset;           // added to the texture coordinates of the main texture
 
     const Asset<Shader>& GetShader() const { return _shader; }
 
-    // True for what the shader names; setting anything else does nothing.
+    // Whether the shader declares the property. Set ignores all other properties.
     bool Has(Property property) const { return _shader && _shader->Has(property); }
     template <class T> void Set(Property property, const T& value) {
         if (Has(property)) _values.Set(property, value);
     }
-    PropertyValue Get(Property property) const;
-    const PropertyValues& OwnValues() const { return _values; }  // without the shader's
+    PropertyValue Get(Property property) const;  // the material's value, or else the shader's default
+    const PropertyValues& OwnValues() const {
+        return _values;
+    }  // those that were set, without the shader's defaults
 
     void SetMainTexture(const Asset<Texture>& texture) { Set(MainTextureName(), texture); }
     Asset<Texture> MainTexture() const { return Get(MainTextureName()).Texture; }
     void SetMainColour(const Colour& colour) { Set(MainColourName(), colour); }
     Colour MainColour() const { return Get(MainColourName()).Colour(); }
 
+    // Keywords choose variants of the shader's code.
     void SetKeyword(std::string_view keyword, bool on);
     bool HasKeyword(std::string_view keyword) const;
     const std::vector<std::string>& Keywords() const { return _keywords; }
-    // The same for materials with the same keywords; 0 without any.
+    // A number that identifies this combination of keywords; 0 if there are none.
     int KeywordSet() const { return _keywordSet; }
 
-    // Values for all draws.
+    // The values that all shaders share.
     static PropertyValues& Global();
 
   private:

@@ -15,19 +15,19 @@ void Mesh::Clear() {
     _subMeshes.clear();
 }
 
-// ---- Field by field
+// ---- Filling the mesh field by field
 
 void Mesh::SetField(VertexPart part, std::size_t count, std::span<const std::byte> bytes) {
     ++_changes;
-    const auto number = static_cast<std::size_t>(part.Field);
+    const auto buffer = static_cast<std::size_t>(part.Field);
     const auto* from = reinterpret_cast<const std::uint8_t*>(bytes.data());
-    _buffers[number].assign(from, from + bytes.size());
+    _buffers[buffer].assign(from, from + bytes.size());
     std::erase_if(_columns, [&](const Column& column) { return column.Part.Field == part.Field; });
-    _columns.push_back({part, number, 0, part.Size()});
+    _columns.push_back({part, buffer, 0, part.Size()});
     if (part.Field == VertexField::Position) _vertexCount = static_cast<int>(count);
 }
 
-// The triangles of all sub-meshes stand one after the other.
+// The indices of all sub-meshes are stored one after the other, so those of later sub-meshes move.
 void Mesh::SetTriangles(std::span<const std::uint32_t> indices, std::size_t subMesh) {
     if (_indexBytes != 4)
         throw InvalidOperationException("clear the mesh before its triangles are set one by one");
@@ -35,21 +35,21 @@ void Mesh::SetTriangles(std::span<const std::uint32_t> indices, std::size_t subM
     while (_subMeshes.size() <= subMesh)
         _subMeshes.push_back({.IndexStart = static_cast<int>(_indices.size() / 4)});
     SubMesh& own = _subMeshes[subMesh];
-    const int grows = static_cast<int>(indices.size()) - own.IndexCount;
+    const int growth = static_cast<int>(indices.size()) - own.IndexCount;
     const auto end = _indices.begin() + 4 * (own.IndexStart + own.IndexCount);
-    if (grows > 0)
-        _indices.insert(end, static_cast<std::size_t>(4 * grows), 0);
+    if (growth > 0)
+        _indices.insert(end, static_cast<std::size_t>(4 * growth), 0);
     else
-        _indices.erase(end + 4 * grows, end);
+        _indices.erase(end + 4 * growth, end);
     if (!indices.empty())
         std::memcpy(&_indices[static_cast<std::size_t>(4 * own.IndexStart)], indices.data(),
                     indices.size_bytes());
-    own.IndexCount += grows;
+    own.IndexCount += growth;
     own.VertexCount = _vertexCount;
-    for (std::size_t i = subMesh + 1; i < _subMeshes.size(); ++i) _subMeshes[i].IndexStart += grows;
+    for (std::size_t i = subMesh + 1; i < _subMeshes.size(); ++i) _subMeshes[i].IndexStart += growth;
 }
 
-// ---- As whole buffers
+// ---- Filling the mesh with whole buffers
 
 void Mesh::SetVertexLayout(int vertexCount, std::span<const VertexPart> layout) {
     ++_changes;
@@ -92,7 +92,7 @@ void Mesh::SetSubMeshes(std::span<const SubMesh> subMeshes) {
     _subMeshes.assign(subMeshes.begin(), subMeshes.end());
 }
 
-void Mesh::DataTaken() {
+void Mesh::OnDataCopied() {
     if (!_isKept) FreeBuffers();
 }
 
@@ -101,24 +101,25 @@ void Mesh::FreeData() {
     FreeBuffers();
 }
 
-// An empty list in their place would keep the memory.
 void Mesh::FreeBuffers() {
+    // Not clear(), which would keep the memory.
     for (ByteBuffer& buffer : _buffers) buffer = ByteBuffer();
     _indices = ByteBuffer();
 }
 
 void Mesh::Restore() {
     if (_isKept || !_indices.empty() || !Recreate) return;
-    const Asset<Mesh> again = Recreate();
-    if (!again || again->_indices.empty())
+    const Asset<Mesh> copy = Recreate();
+    if (!copy || copy->_indices.empty())
         throw InvalidDataException("the data of " + Name + " do not come again");
-    _buffers = std::move(again->_buffers);
-    _indices = std::move(again->_indices);
+    _buffers = std::move(copy->_buffers);
+    _indices = std::move(copy->_indices);
     ++_changes;
 }
 
-// ---- To read back
+// ---- Reading the mesh
 
+// Returns nullptr if the field does not have a value for every vertex.
 const Mesh::Column* Mesh::Find(VertexField field) const {
     const auto column = std::ranges::find(_columns, field, [](const Column& c) { return c.Part.Field; });
     if (column == _columns.end() || _vertexCount == 0) return nullptr;
@@ -161,7 +162,8 @@ std::uint32_t Mesh::IndexAt(std::size_t i) const {
                             : LoadLittle<std::uint32_t>(&_indices[4 * i]);
 }
 
-// Calls use(a, b, c) for every triangle whose indices and vertices are there.
+// Calls use(a, b, c) with the vertex numbers of each triangle, except for triangles whose indices or vertices
+// are missing.
 template <class F> void Mesh::ForEachTriangle(std::size_t subMesh, F use) const {
     if (subMesh >= _subMeshes.size()) return;
     const SubMesh& own = _subMeshes[subMesh];
@@ -190,7 +192,7 @@ void Mesh::AddTriangles(std::vector<std::uint32_t>& vertices, std::size_t subMes
     ForEachTriangle(subMesh, [&](auto... corners) { (vertices.push_back(corners), ...); });
 }
 
-// ---- What follows from the data
+// ---- Computing normals and bounds
 
 void Mesh::ComputeNormals() {
     const std::vector<Vec3> positions = Positions();

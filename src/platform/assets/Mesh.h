@@ -1,5 +1,6 @@
-// Meshes: vertices and triangles, set field by field, or copied from a file as whole interleaved buffers.
-// Indices may come unchecked: whatever uses them leaves out the triangles that name a missing vertex.
+// Meshes: vertices and triangles. A mesh is filled either field by field (positions, normals, ...), or with
+// interleaved buffers as they are stored in game files. Indices are not checked when they are set: everything
+// that reads them skips triangles with vertices that do not exist.
 #pragma once
 
 #include <array>
@@ -19,7 +20,8 @@ namespace Velmora::Platform {
 enum class VertexField { Position, Normal, Colour, Uv0, Uv1 };
 constexpr unsigned VertexFields = 5;
 
-// One field of an interleaved vertex: so many floats, or bytes that stand for 0 to 1.
+// How one field of a vertex is stored: as `Count` floats, or as `Count` bytes whose values 0 to 255 mean 0
+// to 1.
 struct VertexPart {
     VertexField Field;
     int Count;
@@ -28,6 +30,7 @@ struct VertexPart {
     std::size_t Size() const { return static_cast<std::size_t>(Count) * (IsBytes ? 1 : 4); }
 };
 
+// A range of triangles that is drawn with a material of its own.
 struct SubMesh {
     int IndexStart = 0, IndexCount = 0;
     int BaseVertex = 0;  // added to each index
@@ -40,14 +43,14 @@ class Mesh : public AssetThing {
     explicit Mesh(std::string name = "") : Name(std::move(name)) {}
 
     std::string Name;
-    Bounds Box;              // decides whether cameras see it; set by its maker or by ComputeBounds
-    bool IsDynamic = false;  // rewritten often
+    Bounds Box;  // cameras draw the mesh if they see this box; set it yourself or with ComputeBounds
+    bool IsDynamic = false;  // tells the renderer that the mesh changes often
 
     int VertexCount() const { return _vertexCount; }
     void Clear();
 
-    // ---- Field by field. There are as many vertices as positions; a field with fewer values counts as
-    // missing.
+    // ---- To fill the mesh field by field. The number of positions is the number of vertices. Other fields
+    // with fewer values are ignored.
 
     void SetPositions(std::span<const Vec3> values) { SetField({VertexField::Position, 3}, values); }
     void SetNormals(std::span<const Vec3> values) { SetField({VertexField::Normal, 3}, values); }
@@ -56,30 +59,34 @@ class Mesh : public AssetThing {
     void SetUv0(std::span<const Vec2> values) { SetField({VertexField::Uv0, 2}, values); }
     void SetUv0(std::span<const Vec3> values) { SetField({VertexField::Uv0, 3}, values); }
     void SetUv1(std::span<const Vec2> values) { SetField({VertexField::Uv1, 2}, values); }
-    // Sub-meshes before it that have no triangles yet are empty.
+    // Three indices for each triangle. Missing sub-meshes before this one are added as empty ones.
     void SetTriangles(std::span<const std::uint32_t> indices, std::size_t subMesh = 0);
 
-    void ComputeNormals();
-    void ComputeBounds();
+    void ComputeNormals();  // smooth normals, from the positions and triangles
+    void ComputeBounds();   // sets Box
 
-    // ---- As whole buffers
+    // ---- To fill the mesh with whole buffers. First set the layouts, which determine the size of the
+    // buffers.
 
     void SetVertexLayout(int vertexCount, std::span<const VertexPart> layout);
     void WriteVertices(std::size_t offset, std::span<const std::uint8_t> bytes);
-    void SetIndexLayout(int indexCount, int bytesEach);  // 2 or 4; keeps what fits
+    // An index has 2 or 4 bytes. Keeps the indices that are there, as far as they fit.
+    void SetIndexLayout(int indexCount, int bytesEach);
     void WriteIndices(std::size_t offset, std::span<const std::uint8_t> bytes);
     void SetSubMeshes(std::span<const SubMesh> subMeshes);
     void SetSubMeshes(std::initializer_list<SubMesh> subMeshes) {
         SetSubMeshes(std::span(subMeshes.begin(), subMeshes.size()));
     }
 
-    // Frees the memory once what draws has taken the data. Not for meshes that get a collider.
+    // Frees the main memory as soon as the renderer has copied the data. The mesh can then not be read any
+    // more, so do not use this for meshes with a MeshCollider.
     void DropData() { _isKept = false; }
-    // The same as for textures.
+    // Makes the same mesh again. Set this on meshes whose data is dropped: a phone may take away the graphics
+    // memory while another app is in front. Restore then calls this function to bring the data back.
     std::function<Asset<Mesh>()> Recreate;
     void Restore();
 
-    // ---- To read back. Empty for a field that is missing.
+    // ---- To read the mesh. The results are empty if the mesh lacks the field.
 
     std::vector<Vec3> Positions() const { return Read<Vec3>(VertexField::Position); }
     std::vector<Vec3> Normals() const { return Read<Vec3>(VertexField::Normal); }
@@ -87,22 +94,24 @@ class Mesh : public AssetThing {
     std::vector<Vec3> Uv0() const { return Read<Vec3>(VertexField::Uv0); }
     std::vector<Vec2> Uv1() const { return Read<Vec2>(VertexField::Uv1); }
     const std::vector<SubMesh>& SubMeshes() const { return _subMeshes; }
-    // Vertices of the sound triangles, three each.
+    // Three vertex numbers for each valid triangle.
     std::vector<std::uint32_t> Triangles(std::size_t subMesh = 0) const;
+    // Does the same, but appends them to `vertices`.
     void AddTriangles(std::vector<std::uint32_t>& vertices, std::size_t subMesh) const;
 
-    // ---- For what draws
+    // ---- For the renderer
 
+    // Where a field of the vertices is stored: in which buffer, at which offset, and how many bytes apart.
     struct Column {
         VertexPart Part;
         std::size_t Buffer, Offset, Stride;
     };
-    std::vector<Column> Columns() const;  // without missing ones
+    std::vector<Column> Columns() const;  // the fields that have a value for every vertex
     std::span<const std::uint8_t> Vertices(std::size_t buffer) const { return _buffers.at(buffer); }
     std::span<const std::uint8_t> Indices() const { return _indices; }
     int IndexBytes() const { return _indexBytes; }
-    int Changes() const { return _changes; }  // grows whenever its data must be taken anew
-    void DataTaken();
+    int Changes() const { return _changes; }  // grows whenever the renderer must copy the data again
+    void OnDataCopied();  // to be called after the renderer has copied the data; see DropData
 
   private:
     void FreeData() override;
@@ -117,7 +126,8 @@ class Mesh : public AssetThing {
     std::uint32_t IndexAt(std::size_t i) const;
     template <class F> void ForEachTriangle(std::size_t subMesh, F use) const;
 
-    static constexpr std::size_t Interleaved = VertexFields;  // the buffer behind those of the single fields
+    // There is one buffer for each field, and after them one for interleaved vertices.
+    static constexpr std::size_t Interleaved = VertexFields;
 
     int _vertexCount = 0;
     std::array<ByteBuffer, Interleaved + 1> _buffers;

@@ -23,17 +23,19 @@ int Channels(int colour) {
     return colour < 7 ? channels[static_cast<std::size_t>(colour)] : 0;
 }
 
-// The channels of one pixel side by side: filters depend on the pixel before, so this is all that can be done
-// at once.
+// The channels of one pixel, which are processed together. More is not possible at once, because most filters
+// need the result for the pixel to the left.
 using Pixel = std::int16_t __attribute__((vector_size(8)));
 using PixelBytes = std::uint8_t __attribute__((vector_size(4)));
 
+// `Step` is the number of bytes of a pixel.
 template <int Step> Pixel Load(const std::uint8_t* from) {
     PixelBytes bytes{};
     std::memcpy(&bytes, from, Step);
     return __builtin_convertvector(bytes, Pixel);
 }
 
+// Stores a + b, each channel modulo 256, and returns it.
 template <int Step> Pixel StoreSum(std::uint8_t* to, Pixel a, Pixel b) {
     const Pixel sum = (a + b) & 0xFF;
     const PixelBytes bytes = __builtin_convertvector(sum, PixelBytes);
@@ -56,7 +58,8 @@ void AddAbove(const std::uint8_t* in, const std::uint8_t* above, std::uint8_t* o
     for (; i < length; ++i) out[i] = static_cast<std::uint8_t>(in[i] + above[i]);
 }
 
-// Undoes the filter of one row, also in its place. False for a filter that does not exist.
+// Undoes the filter of one row. `out` may be the same memory as `in`. Returns false if there is no such
+// filter.
 template <int Step>
 bool Unfilter(int filter, const std::uint8_t* in, const std::uint8_t* above, std::uint8_t* out,
               std::size_t length) {
@@ -87,6 +90,7 @@ bool Unfilter(int filter, const std::uint8_t* in, const std::uint8_t* above, std
     }
 }
 
+// The function for pixels of n bytes is at index n - 1.
 constexpr std::array Unfilters = {Unfilter<1>, Unfilter<2>, Unfilter<3>, Unfilter<4>};
 
 using Colours = std::array<std::array<std::uint8_t, 4>, 256>;
@@ -100,7 +104,7 @@ Colours PaletteColours(Bytes rgb, Bytes alpha) {
     return colours;
 }
 
-// One row to four bytes a pixel.
+// Converts one row to four bytes for each pixel.
 void ToRgba(const std::uint8_t* row, std::size_t width, int colour, int bits, const Colours& palette,
             std::uint8_t* out) {
     const auto depth = static_cast<std::size_t>(bits);
@@ -142,19 +146,19 @@ std::optional<PlainPng> PlainPng::Open(Bytes file) {
     PlainPng png;
     int interlace = 0;
     png._compressed.reserve(file.size());
-    for (std::size_t at = 8; at + 8 <= file.size();) {
-        const std::int32_t length = ReadInt32(file, at);
-        const std::string_view type(reinterpret_cast<const char*>(&file[at + 4]), 4);
-        at += 8;
-        if (length < 0 || static_cast<std::size_t>(length) > file.size() - at) return std::nullopt;
-        const Bytes data = file.subspan(at, static_cast<std::size_t>(length));
+    for (std::size_t offset = 8; offset + 8 <= file.size();) {
+        const std::int32_t length = ReadInt32(file, offset);
+        const std::string_view type(reinterpret_cast<const char*>(&file[offset + 4]), 4);
+        offset += 8;
+        if (length < 0 || static_cast<std::size_t>(length) > file.size() - offset) return std::nullopt;
+        const Bytes data = file.subspan(offset, static_cast<std::size_t>(length));
         if (type == "IHDR") {
-            if (file.size() - at < 13) throw IndexException("PNG header cut short");
-            png._width = ReadInt32(file, at);
-            png._height = ReadInt32(file, at + 4);
-            png._depth = file[at + 8];
-            png._colour = file[at + 9];
-            interlace = file[at + 12];
+            if (file.size() - offset < 13) throw IndexException("PNG header cut short");
+            png._width = ReadInt32(file, offset);
+            png._height = ReadInt32(file, offset + 4);
+            png._depth = file[offset + 8];
+            png._colour = file[offset + 9];
+            interlace = file[offset + 12];
         } else if (type == "PLTE") {
             png._palette = data;
         } else if (type == "tRNS") {
@@ -164,7 +168,7 @@ std::optional<PlainPng> PlainPng::Open(Bytes file) {
         } else if (type == "IEND") {
             break;
         }
-        at += data.size() + 4;  // past the check sum
+        offset += data.size() + 4;  // past the checksum
     }
     if (png._width < 1 || png._height < 1 || interlace != 0 || png._compressed.size() < 2)
         return std::nullopt;
@@ -172,7 +176,8 @@ std::optional<PlainPng> PlainPng::Open(Bytes file) {
     const bool isPalette = colour == Palette && !png._palette.empty();
     if (Channels(colour) == 0 || (colour == Palette && !isPalette)) return std::nullopt;
     if (bits != 8 && !(isPalette && (bits == 4 || bits == 2 || bits == 1))) return std::nullopt;
-    constexpr std::size_t mostExpansion = 1032;  // deflate cannot do more
+    constexpr std::size_t mostExpansion =
+        1032;  // the highest compression ratio of deflate; more means a damaged header
     if (png.FilteredSize() / mostExpansion > png._compressed.size()) return std::nullopt;
     if (std::int64_t{4} * png._width * png._height > INT32_MAX)
         throw OutOfMemoryException("picture too large");
@@ -186,15 +191,18 @@ std::size_t PlainPng::RowLength() const {
 }
 
 std::size_t PlainPng::FilteredSize() const {
-    return (RowLength() + 1) * static_cast<std::size_t>(_height);  // each row behind the number of its filter
+    return (RowLength() + 1) *
+           static_cast<std::size_t>(_height);  // one byte before each row is the number of its filter
 }
 
 bool PlainPng::Decode(std::span<std::uint8_t> rgba, CheckSum checkSum) const {
-    const std::size_t size = FilteredSize(), length = RowLength(), width = static_cast<std::size_t>(_width);
+    const std::size_t size = FilteredSize();
+    const std::size_t length = RowLength();
+    const auto width = static_cast<std::size_t>(_width);
     if (rgba.size() != 4 * width * static_cast<std::size_t>(_height))
         throw ArgumentException("no room for just this picture");
     const auto rows = std::make_unique_for_overwrite<std::uint8_t[]>(size);
-    // Past the zlib header, which nobody needs.
+    // Skips the two bytes of the zlib header.
     if (InflateInto(Bytes(_compressed).subspan(2), {rows.get(), size}) < size) return false;
     if (checkSum == CheckSum::Compared &&
         static_cast<std::int32_t>(libdeflate_adler32(1, rows.get(), size)) !=

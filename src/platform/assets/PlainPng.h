@@ -1,5 +1,5 @@
-// PNG files of the kind that the game's pictures are, decoded in half the time that libpng takes: 8 bits a
-// channel, palettes also of 1, 2 and 4 bits, no interlacing. For any thread.
+// A decoder for the kind of PNG files that the game uses, twice as fast as libpng. It supports 8 bits for
+// each channel, palettes with 1, 2, 4 or 8 bits for each pixel, and no interlacing. Any thread may use it.
 #pragma once
 
 #include <cstdint>
@@ -12,30 +12,31 @@ namespace Velmora::Platform {
 
 class PlainPng {
   public:
-    // None for a file of another kind and for most damaged ones; throws for a header that is cut short and
-    // for pictures of 2 GB. The file has to stay until the picture is decoded.
+    // Returns nothing if the file is of another kind or obviously damaged. Throws if the header is cut short,
+    // or if the image would need 2 GB or more. The file must stay in memory until Decode has returned.
     static std::optional<PlainPng> Open(std::span<const std::uint8_t> file);
 
     int Width() const { return _width; }
     int Height() const { return _height; }
-    // The file names a colour that stands for nothing there; here it stays as it is.
+    // Whether the file declares that pixels of one colour are transparent. Decode ignores this: the pixels
+    // are opaque.
     bool HasTransparentColour() const;
 
     enum class CheckSum { Ignored, Compared };
-    // Into 4 bytes a pixel, the bottom row first. False for damaged data; throws an InvalidDataException
-    // where the damage shows only as it is unpacked.
+    // Writes 4 bytes for each pixel, beginning with the bottom row; `rgba` must have exactly the right size.
+    // If the data is damaged, returns false, or throws an InvalidDataException if it cannot be decompressed.
     bool Decode(std::span<std::uint8_t> rgba, CheckSum checkSum) const;
 
-    // The signed number that stands there in four bytes, as everywhere in these files.
+    // Reads a big-endian number, as PNG files use them.
     static std::int32_t ReadInt32(std::span<const std::uint8_t> bytes, std::size_t position);
 
   private:
     PlainPng() = default;
-    std::size_t RowLength() const;
-    std::size_t FilteredSize() const;
+    std::size_t RowLength() const;     // the bytes of one row
+    std::size_t FilteredSize() const;  // the size of the decompressed data
 
     std::int32_t _width = 0, _height = 0;
-    int _depth = 0, _colour = 0;
+    int _depth = 0, _colour = 0;  // bits for each channel or palette index, and the ColourType
     std::span<const std::uint8_t> _palette, _transparency;
     ByteBuffer _compressed;
 };

@@ -11,8 +11,9 @@ namespace Velmora::Platform {
 
 namespace {
 
+// All names that were converted to numbers. The number of a name is its index in All.
 struct Names {
-    std::mutex Gate;
+    std::mutex Mutex;
     std::deque<std::string> All;
     std::map<std::string_view, int> Numbers;
 
@@ -26,7 +27,7 @@ struct Names {
 
 Property::Property(std::string_view name) {
     Names& names = Names::Get();
-    std::scoped_lock lock(names.Gate);
+    std::scoped_lock lock(names.Mutex);
     if (const auto known = names.Numbers.find(name); known != names.Numbers.end()) {
         _number = known->second;
         return;
@@ -37,7 +38,7 @@ Property::Property(std::string_view name) {
 
 const std::string& Property::Name() const {
     Names& names = Names::Get();
-    std::scoped_lock lock(names.Gate);
+    std::scoped_lock lock(names.Mutex);
     return names.All[static_cast<std::size_t>(_number)];
 }
 
@@ -53,20 +54,21 @@ Mat4 PropertyValue::Matrix() const {
     return std::bit_cast<Mat4>(std::array{Numbers[0], Numbers[1], Numbers[2], Numbers[3]});
 }
 
-PropertyValues::Entry& PropertyValues::Own(Property property) {
+PropertyValues::Entry& PropertyValues::FindOrAdd(Property property) {
     if (const Entry* entry = Find(property)) return const_cast<Entry&>(*entry);
     return _entries.emplace_back(Entry{property});
 }
 
 void PropertyValues::Set(Property property, std::span<const Vec4> values) {
-    Entry& entry = Own(property);
+    Entry& entry = FindOrAdd(property);
     if (entry.Count != values.size()) {
-        // Values of another length move to the end.
+        // The length has changed: removes the old numbers and appends the new ones.
         const auto first = _numbers.begin() + static_cast<std::ptrdiff_t>(entry.First);
         _numbers.erase(first, first + static_cast<std::ptrdiff_t>(entry.Count));
         for (Entry& other : _entries)
             if (other.First > entry.First) other.First -= entry.Count;
-        entry.First = _numbers.size(), entry.Count = values.size();
+        entry.First = _numbers.size();
+        entry.Count = values.size();
         _numbers.resize(_numbers.size() + values.size());
     }
     std::ranges::copy(values, _numbers.begin() + static_cast<std::ptrdiff_t>(entry.First));
@@ -78,7 +80,7 @@ void PropertyValues::Set(Property property, const Mat4& value) {
 }
 
 void PropertyValues::Set(Property property, const Asset<Texture>& texture) {
-    Own(property).Texture = texture;
+    FindOrAdd(property).Texture = texture;
 }
 
 void PropertyValues::Clear() {

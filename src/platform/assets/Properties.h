@@ -1,4 +1,4 @@
-// Values that shaders read: of a material, of a single draw, or of all draws together.
+// The values that shaders read. They belong to a material, to a single draw, or to all draws together.
 #pragma once
 
 #include <span>
@@ -11,7 +11,8 @@
 
 namespace Velmora::Platform {
 
-// The name of a value. What is used often keeps it in a static constant, which spares the look-up.
+// The name of a value, converted to a number. The conversion takes a look-up, so code that runs often should
+// keep the Property in a static constant.
 class Property {
   public:
     Property(std::string_view name);
@@ -24,7 +25,8 @@ class Property {
     int _number;
 };
 
-// Good until somebody changes the values that it comes from. What is missing reads as zero or no texture.
+// A value, read from PropertyValues, and valid until these change. If it is not set, it is zero and has no
+// texture.
 struct PropertyValue {
     static const Asset<Platform::Texture> NoTexture;
 
@@ -46,7 +48,7 @@ class PropertyValues {
         Set(property, Vec4{value.R, value.G, value.B, value.A});
     }
     void Set(Property property, const Mat4& value);
-    void Set(Property property, std::span<const Vec4> values);  // a value for each instance of a draw
+    void Set(Property property, std::span<const Vec4> values);  // one value for each mesh of a draw
     void Set(Property property, const Asset<Texture>& texture);
     void Clear();
 
@@ -60,7 +62,7 @@ class PropertyValues {
   private:
     struct Entry {
         Property Name;
-        std::size_t First = 0, Count = 0;  // in _numbers
+        std::size_t First = 0, Count = 0;  // the range in _numbers
         Asset<Platform::Texture> Texture;
     };
     const Entry* Find(Property property) const {
@@ -68,14 +70,14 @@ class PropertyValues {
             if (entry.Name == property) return &entry;
         return nullptr;
     }
-    Entry& Own(Property property);
+    Entry& FindOrAdd(Property property);
 
     std::vector<Entry> _entries;
     std::vector<Vec4> _numbers;
 };
 
-// Overrides a material's values for one renderer or one draw. Whoever takes it copies it, so one serves many
-// draws.
+// Values that override those of the material for one MeshRenderer or one draw. They are copied, so you can
+// change a block and use it again for the next draw.
 using PropertyBlock = PropertyValues;
 
 }  // namespace Velmora::Platform

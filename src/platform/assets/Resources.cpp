@@ -16,8 +16,8 @@ std::unique_ptr<PackagedFiles>& TheFiles() {
 }
 
 struct Package {
-    std::map<std::string, std::string, std::less<>> Paths;  // by name, in the order of listing
-    std::map<std::string, std::string, std::less<>> Put;    // bytes that tests have put there
+    std::map<std::string, std::string, std::less<>> Paths;  // with extensions, by name
+    std::map<std::string, std::string, std::less<>> Put;    // contents set by Resources::Put, by name
     std::map<std::string, Asset<AssetThing>, std::less<>> Loaded;
 
     Package() {

@@ -1,5 +1,6 @@
-// What is packaged with the app: by name, without the ending of the file; none when there is no such thing.
-// For the main thread.
+// The files that are packaged with the app. They are found by their path without the extension:
+// "Materials/Sky" for Materials/Sky.shader. Functions return nothing if there is no such file. Main thread
+// only.
 #pragma once
 
 #include <memory>
@@ -13,26 +14,27 @@
 
 namespace Velmora::Platform {
 
-// The files of the package. These are a computer's, below App::ResourceFolder; a phone, whose packages are no
-// folders, has its own.
+// Reads the packaged files. This class reads them from App::ResourceFolder. On a phone, the package is not a
+// folder, so the phone's shell derives its own class (Resources::SetFiles).
 class PackagedFiles {
   public:
     virtual ~PackagedFiles() = default;
-    virtual std::vector<std::string> List();  // their paths, with "/" between the parts and with endings
+    virtual std::vector<std::string> List();  // the paths of all files, with "/" and with extensions
     virtual ByteBuffer Read(const std::string& path);
 };
 
 class Resources {
   public:
-    // For a phone's shell, before anything is asked for.
+    // For the shell of a phone. Call it before any other function of this class.
     static void SetFiles(std::unique_ptr<PackagedFiles> files);
 
     static std::optional<std::string> Text(std::string_view name);
     static std::optional<ByteBuffer> Bytes(std::string_view name);
-    // Names of all that lie below the folder, sorted.
+    // The sorted names of all files in the folder and its subfolders.
     static std::vector<std::string> NamesBelow(std::string_view folder);
 
-    // A picture, material, shader, font, sound or video. The same one every time, until it is destroyed.
+    // Loads a texture, material, shader, font, sound or video. Further calls return the same asset until it
+    // is destroyed.
     template <class T> static Asset<T> Load(std::string_view name) {
         if (Asset<T> kept = Kept(name).As<T>()) return kept;
         const auto bytes = Bytes(name);
@@ -44,12 +46,11 @@ class Resources {
 
     // ---- For tests
 
-    // In place of a packaged file, or one more.
+    // Replaces or adds a packaged file.
     static void Put(std::string_view name, std::string_view bytes);
     static void Put(std::string_view name, const Asset<AssetThing>& asset) { Keep(name, asset); }
-    // As if it had never been packaged.
     static void Remove(std::string_view name);
-    // Everything as it was packaged.
+    // Undoes all changes by Put and Remove.
     static void Restore();
 
   private:

@@ -8,10 +8,10 @@ namespace Velmora::Platform {
 
 namespace {
 
-// Edge and bytes of a block of pixels; none for a format that is not in the list.
+// Texture formats store square blocks of pixels.
 struct Block {
-    int Edge;
-    std::size_t Bytes;
+    int Edge;           // the width and height in pixels
+    std::size_t Bytes;  // 0 if the format does not exist
 };
 
 Block BlockOf(TextureFormat format) {
@@ -30,7 +30,8 @@ Block BlockOf(TextureFormat format) {
 
 int EdgeOfLevel(int edge, int level) { return std::max(1, edge >> level); }
 
-// Each pixel is the mean of those that it stands for; of an odd edge the last one is left out.
+// Computes the next smaller mip level: each of its pixels is the mean of four. If the width or height is odd,
+// the last column or row is ignored.
 void Shrink(std::span<const Colour32> from, int width, int height, std::span<Colour32> into) {
     const int w = EdgeOfLevel(width, 1), h = EdgeOfLevel(height, 1);
     const int right = width > 1, above = height > 1 ? width : 0;
@@ -57,7 +58,7 @@ Asset<Texture2D> Plain(const char* name, Colour32 colour) {
 
 struct Temporary {
     Asset<RenderTexture> Target;
-    bool WasUsed;  // in this frame
+    bool WasUsedInThisFrame;
 };
 std::vector<Temporary> temporaries;
 
@@ -134,27 +135,28 @@ void Texture::Upload() {
 void Texture::UploadAsIs() { UploadRows(0, Height()); }
 
 void Texture::UploadRows(int first, int count) {
-    const bool isNone = _newRows.First == _newRows.End;
-    _newRows = {isNone ? first : std::min(_newRows.First, first), std::max(_newRows.End, first + count)};
+    const bool isEmpty = _uncopiedRows.First == _uncopiedRows.End;
+    _uncopiedRows = {isEmpty ? first : std::min(_uncopiedRows.First, first),
+                     std::max(_uncopiedRows.End, first + count)};
     ++_uploads;
 }
 
-void Texture::PixelsTaken() {
-    _newRows = {};
-    if (!_isReadable) _bytes = ByteBuffer();  // an empty list would keep the memory
+void Texture::OnPixelsCopied() {
+    _uncopiedRows = {};
+    if (!_isReadable) _bytes = ByteBuffer();  // not clear(), which would keep the memory
 }
 
 void Texture::Restore() {
     if (_isReadable || !_bytes.empty() || !Recreate) return;
-    const Asset<Texture> again = Recreate();
-    if (!again || again->_bytes.empty())
+    const Asset<Texture> copy = Recreate();
+    if (!copy || copy->_bytes.empty())
         throw InvalidDataException("the pixels of " + Name + " do not come again");
-    _shape = again->_shape;
-    _bytes = std::move(again->_bytes);
+    _shape = copy->_shape;
+    _bytes = std::move(copy->_bytes);
     UploadAsIs();
 }
 
-// ---- Kinds of textures
+// ---- Types of textures
 
 const Asset<Texture2D>& Texture2D::White() {
     static Asset<Texture2D> white;
@@ -176,9 +178,9 @@ Asset<Texture2D> Texture2D::FromPackage(const std::string& name, std::span<const
 }
 
 bool Texture2D::LoadPng(std::span<const std::uint8_t> file) {
-    const auto picture = DecodePng(file);
-    if (picture) SetImage(*picture);
-    return picture.has_value();
+    const auto image = DecodePng(file);
+    if (image) SetImage(*image);
+    return image.has_value();
 }
 
 void Texture2D::SetImage(const Bitmap& image) {
@@ -211,17 +213,17 @@ Asset<RenderTexture> RenderTexture::Temporary(int width, int height, TextureForm
     return temporaries.emplace_back(Make<RenderTexture>(width, height, format), true).Target;
 }
 
-void RenderTexture::Show(const Bitmap& picture) {
-    const Shape shape{.Width = picture.Width, .Height = picture.Height};
+void RenderTexture::Show(const Bitmap& image) {
+    const Shape shape{.Width = image.Width, .Height = image.Height};
     if (!IsReadable() || GetShape() != shape) Reshape(shape);
-    std::ranges::copy(picture.Pixels, Pixels().begin());
+    std::ranges::copy(image.Pixels, Pixels().begin());
     UploadAsIs();
 }
 
 void RenderTexture::EndFrame() {
-    std::erase_if(temporaries, [](Platform::Temporary& one) {
-        if (!one.Target.HasOneOwner()) Destroy(one.Target);
-        return !one.Target || !std::exchange(one.WasUsed, false);
+    std::erase_if(temporaries, [](Platform::Temporary& temporary) {
+        if (!temporary.Target.HasOneOwner()) Destroy(temporary.Target);
+        return !temporary.Target || !std::exchange(temporary.WasUsedInThisFrame, false);
     });
 }
 

@@ -1,5 +1,5 @@
-// Textures: what materials and the canvas show. They keep their pixels on the processor's side; what draws
-// takes them after each upload. The first row of a texture is the bottom one.
+// Textures, which materials and the canvas show. A texture keeps its pixels in main memory, where the game
+// can change them; after each upload, the renderer copies them. The first row of a texture is the bottom row.
 #pragma once
 
 #include <cstdint>
@@ -14,7 +14,7 @@
 
 namespace Velmora::Platform {
 
-// The numbers of the ASTC formats are those of the texture files.
+// Texture files contain the numbers of the ASTC formats, so these must not change.
 enum class TextureFormat {
     Rgba8 = 0,
     HalfRgba = 1,
@@ -30,17 +30,18 @@ enum class FilterMode { Point, Bilinear, Trilinear };
 
 class Texture : public AssetThing {
   public:
-    static constexpr int AllLevels = 0;  // down to a single pixel
+    static constexpr int AllLevels = 0;  // for Shape::Levels: mip levels down to a single pixel
 
+    // The size and format of a texture.
     struct Shape {
         int Width = 1, Height = 1;
         TextureFormat Format = TextureFormat::Rgba8;
-        int Levels = 1;
+        int Levels = 1;  // the number of mip levels
         int Layers = 1;
-        bool IsLinear = false;  // holds no colours
+        bool IsLinear = false;  // contains numbers that are not colours, such as normals
         bool operator==(const Shape&) const = default;
 
-        // Of one layer with all its levels; 0 for a format that is none of the list.
+        // The size of one layer with all its mip levels, or 0 if the format does not exist.
         std::size_t BytesPerLayer() const;
         std::size_t BytesOfLevel(int level) const;
     };
@@ -55,47 +56,51 @@ class Texture : public AssetThing {
     int Width() const { return _shape.Width; }
     int Height() const { return _shape.Height; }
 
-    // The first level of a layer, to read and to write; an upload shows what was written. Throws where the
-    // pixels are no longer readable or not RGBA8.
+    // The pixels of a layer's largest mip level. You can read and change them; call Upload to show the
+    // changes. Throws if the format is not Rgba8, or after DropPixels.
     std::span<Colour32> Pixels(int layer = 0);
 
-    void Upload();      // builds the smaller levels from the first
-    void UploadAsIs();  // with the levels as they were set
-    // Shows some rows alone; for a texture with a single layer and level.
+    void Upload();      // computes the smaller mip levels, and has the renderer copy the pixels
+    void UploadAsIs();  // does not compute the smaller mip levels
+    // Has the renderer copy only some rows. For textures with a single layer and mip level.
     void UploadRows(int first, int count);
-    // Makes it unreadable, and saves the memory once what draws has taken the pixels.
+    // Frees the main memory as soon as the renderer has copied the pixels. They cannot be read any more.
     void DropPixels() { _isReadable = false; }
     bool IsReadable() const { return _isReadable; }
-    // Makes the same texture once more. Whoever drops its pixels sets this, since a phone may lose all that
-    // it draws with while the player is elsewhere.
+    // Makes the same texture again. Set this on textures whose pixels are dropped: a phone may take away the
+    // graphics memory while another app is in front.
     std::function<Asset<Texture>()> Recreate;
-    // For whoever makes the drawing anew: brings back dropped pixels, or throws where nobody can.
+    // Brings dropped pixels back with Recreate, if it is set. Called when there is a new renderer
+    // (Drawing::Replace).
     void Restore();
 
-    // For what draws, and for tests: grows with every upload.
-    int Uploads() const { return _uploads; }
-    // Those that what draws has not taken yet.
+    // ---- For the renderer
+
+    int UploadCount() const { return _uploads; }
+    // The rows that were uploaded, but not copied by the renderer yet.
     struct Rows {
         int First = 0, End = 0;
     };
-    Rows NewRows() const { return _newRows; }
-    std::span<const std::uint8_t> Level(int layer, int level) const;
-    void PixelsTaken();
+    Rows UncopiedRows() const { return _uncopiedRows; }
+    std::span<const std::uint8_t> Level(int layer, int level) const;  // empty if the pixels were dropped
+    void OnPixelsCopied();                                            // to be called after copying the pixels
 
   protected:
-    // Throws for a format that is none of the list.
+    // Without pixels, the texture has no main memory: only the renderer knows its content. Throws if the
+    // format does not exist.
     explicit Texture(const Shape& shape, bool hasPixels = true) { Reshape(shape, hasPixels); }
-    void Reshape(const Shape& shape, bool hasPixels = true);  // all bytes zero
+    // Changes size and format. All bytes are zero afterwards.
+    void Reshape(const Shape& shape, bool hasPixels = true);
     std::span<std::uint8_t> LevelBytes(int layer, int level);
 
   private:
     void FreeData() override { _bytes = ByteBuffer(); }
 
     Shape _shape;
-    ByteBuffer _bytes;  // layer by layer, in each the largest level first
+    ByteBuffer _bytes;  // one layer after the other; each begins with its largest mip level
     bool _isReadable = true;
     int _uploads = 0;
-    Rows _newRows;
+    Rows _uncopiedRows;
 };
 
 class Texture2D : public Texture {
@@ -106,39 +111,43 @@ class Texture2D : public Texture {
     static const Asset<Texture2D>& White();
     static const Asset<Texture2D>& Black();
 
-    // Size and content of a picture, with all levels, uploaded. False for a file that is refused, which
-    // changes nothing.
+    // Both functions replace the size and the pixels by those of an image, compute all mip levels, and upload
+    // the texture. LoadPng returns false and changes nothing if the file is damaged or not a PNG file.
     bool LoadPng(std::span<const std::uint8_t> file);
     void SetImage(const Bitmap& image);
-    // Bytes of all levels; throws for any other count.
+    // Copies the bytes of all mip levels, without an upload. Throws if there are more or fewer bytes than the
+    // texture has.
     void SetBytes(std::span<const std::uint8_t> bytes);
-    // Materials go on showing it.
+    // Changes size and format. Materials that use the texture keep it.
     void Resize(const Shape& shape) { Reshape(shape); }
 };
 
 class TextureArray : public Texture {
   public:
     explicit TextureArray(const Shape& shape) : Texture(shape) {}
-    // Takes as many bytes as the level has from the start of those given.
+    // Copies the bytes of one mip level. `bytes` may be longer than necessary, but not shorter.
     void SetLevel(int layer, int level, std::span<const std::uint8_t> bytes);
 };
 
-// Its layers are the faces +x, -x, +y, -y, +z, -z; the first row of a face is the top one.
+// A texture of six square faces. Its layers are the faces +x, -x, +y, -y, +z, -z. Unlike in other textures,
+// the first row of a face is its top row.
 class Cubemap : public Texture {
   public:
     explicit Cubemap(int edge) : Texture({.Width = edge, .Height = edge, .Layers = 6}) {}
 };
 
-// Drawn to by a camera or a post-effect; its pixels are with what draws.
+// A texture that a camera or a post-effect draws into. Its pixels are only in graphics memory, except after
+// Show.
 class RenderTexture : public Texture {
   public:
     RenderTexture(int width, int height, TextureFormat format = TextureFormat::Rgba8, bool hasDepth = false)
         : Texture({.Width = width, .Height = height, .Format = format}, false), HasDepth(hasDepth) {}
-    // For this frame at most; free for others once nobody holds it.
+    // Returns a texture to use in this frame. At the end of the frame it is destroyed if a handle still holds
+    // it. Textures that no handle holds are used again for the next calls.
     static Asset<RenderTexture> Temporary(int width, int height, TextureFormat format = TextureFormat::Rgba8);
     static void EndFrame();
-    // Its size and content in place of what was drawn, for pictures that come from elsewhere.
-    void Show(const Bitmap& picture);
+    // Replaces size and content by an image that was not drawn by the renderer, such as a frame of a video.
+    void Show(const Bitmap& image);
 
     const bool HasDepth;
 };

@@ -20,10 +20,12 @@ namespace Velmora::Platform {
 
 namespace {
 
-// These libraries bring some hundred others along, which take a tenth of a second to load. Only who plays a
-// video waits for that.
+// The functions of libavcodec and its sister libraries. They are loaded when the first video is played, not
+// at the start of the app, because they depend on about a hundred other libraries, and loading all of them
+// takes a tenth of a second.
 class Libraries {
-    // Each also finds the functions of the libraries that it uses.
+    // With these two handles, dlsym also finds the functions of the libraries that they depend on, such as
+    // libavcodec.
     void* const _handles[2] = {Open("libavformat.so." AV_STRINGIFY(LIBAVFORMAT_VERSION_MAJOR)),
                                Open("libswscale.so." AV_STRINGIFY(LIBSWSCALE_VERSION_MAJOR))};
 
@@ -67,7 +69,7 @@ class Libraries {
     }
 
   private:
-    Libraries() { av_log_set_level(AV_LOG_QUIET); }  // its errors come as results
+    Libraries() { av_log_set_level(AV_LOG_QUIET); }  // Decoder::Check reports the errors
 
     static void* Open(const char* name) {
         void* handle = dlopen(name, RTLD_LAZY | RTLD_LOCAL);
@@ -88,14 +90,14 @@ class Libraries {
 struct VideoFile::Decoder {
     const Libraries& Av = Libraries::Get();
     std::shared_ptr<const ByteBuffer> File;
-    std::size_t At = 0;
+    std::size_t Offset = 0;  // of the next byte to read from File
     AVIOContext* Input = nullptr;
     AVFormatContext* Format = nullptr;
     AVCodecContext* Codec = nullptr;
     AVPacket* Packet = nullptr;
     AVFrame* Frame = nullptr;
     SwsContext* Scaler = nullptr;
-    int Stream = 0;
+    int Stream = 0;  // the index of the video stream in the file
 
     Decoder() = default;
     ~Decoder() {
@@ -110,7 +112,7 @@ struct VideoFile::Decoder {
     Decoder(const Decoder&) = delete;
     Decoder& operator=(const Decoder&) = delete;
 
-    // Gives the result of a call, or throws for one that says what went wrong.
+    // Returns the result of a library function, or throws an exception if it is an error code.
     int Check(int result) const {
         if (result >= 0) return result;
         char text[AV_ERROR_MAX_STRING_SIZE] = "";
@@ -118,11 +120,12 @@ struct VideoFile::Decoder {
         throw InvalidDataException(std::string("video: ") + text);
     }
 
-    static int Read(void* decoder, std::uint8_t* into, int room) {
+    // Callbacks with which libavformat reads the file from main memory.
+    static int Read(void* decoder, std::uint8_t* into, int size) {
         auto& self = *static_cast<Decoder*>(decoder);
-        const std::size_t count = std::min(static_cast<std::size_t>(room), self.File->size() - self.At);
-        std::copy_n(self.File->data() + self.At, count, into);
-        self.At += count;
+        const std::size_t count = std::min(static_cast<std::size_t>(size), self.File->size() - self.Offset);
+        std::copy_n(self.File->data() + self.Offset, count, into);
+        self.Offset += count;
         return count ? static_cast<int>(count) : AVERROR_EOF;
     }
 
@@ -131,7 +134,7 @@ struct VideoFile::Decoder {
         const auto size = static_cast<std::int64_t>(self.File->size());
         if (from & AVSEEK_SIZE) return size;
         if ((from & ~AVSEEK_FORCE) != SEEK_SET || to < 0 || to > size) return -1;
-        self.At = static_cast<std::size_t>(to);
+        self.Offset = static_cast<std::size_t>(to);
         return to;
     }
 
@@ -152,38 +155,41 @@ struct VideoFile::Decoder {
         Frame = Av.av_frame_alloc();
     }
 
-    // Brings the next picture into the frame; false at the end.
+    // Decodes the next frame into Frame. Returns false at the end.
     bool Next() {
         for (;;) {
             const int result = Av.avcodec_receive_frame(Codec, Frame);
             if (result == AVERROR_EOF) return false;
-            if (result != AVERROR(EAGAIN)) return Check(result), true;
+            if (result != AVERROR(EAGAIN)) {
+                Check(result);
+                return true;
+            }
             const int read = Av.av_read_frame(Format, Packet);
             if (read != AVERROR_EOF) Check(read);
             if (read == AVERROR_EOF)
-                Check(Av.avcodec_send_packet(Codec, nullptr));  // what it still holds back
+                Check(Av.avcodec_send_packet(Codec, nullptr));  // makes the decoder output its last frames
             else if (Packet->stream_index == Stream)
                 Check(Av.avcodec_send_packet(Codec, Packet));
             Av.av_packet_unref(Packet);
         }
     }
 
-    void Convert(Bitmap& picture) {
+    // Converts Frame to RGBA.
+    void Convert(Bitmap& image) {
         const int width = Frame->width, height = Frame->height;
         Scaler =
             Av.sws_getCachedContext(Scaler, width, height, static_cast<AVPixelFormat>(Frame->format), width,
                                     height, AV_PIX_FMT_RGBA, SWS_BILINEAR, nullptr, nullptr, nullptr);
         if (!Scaler) throw NotSupportedException("video: unknown kind of pixels");
-        constexpr int plain = 1 << 16;  // contrast and saturation as they are
+        constexpr int unchanged = 1 << 16;  // contrast and saturation are fixed-point numbers, and this is 1
         Av.sws_setColorspaceDetails(Scaler, Av.sws_getCoefficients(Frame->colorspace),
                                     Frame->color_range == AVCOL_RANGE_JPEG,
-                                    Av.sws_getCoefficients(SWS_CS_DEFAULT), 1, 0, plain, plain);
-        picture.Width = width, picture.Height = height;
-        picture.Pixels.resize(static_cast<std::size_t>(width) * static_cast<std::size_t>(height));
-        // From the last row, which is the top one, upwards.
-        const int pitch = -4 * width;
-        auto* const top =
-            reinterpret_cast<std::uint8_t*>(picture.Pixels.data() + picture.Pixels.size() - width);
+                                    Av.sws_getCoefficients(SWS_CS_DEFAULT), 1, 0, unchanged, unchanged);
+        image.Width = width;
+        image.Height = height;
+        image.Pixels.resize(static_cast<std::size_t>(width) * static_cast<std::size_t>(height));
+        const int pitch = -4 * width;  // negative, because the top row is the last one in memory
+        auto* const top = reinterpret_cast<std::uint8_t*>(image.Pixels.data() + image.Pixels.size() - width);
         Av.sws_scale(Scaler, Frame->data, Frame->linesize, 0, height, &top, &pitch);
     }
 };
@@ -194,12 +200,12 @@ VideoFile::VideoFile(std::shared_ptr<const ByteBuffer> file) : _decoder(std::mak
     _decoder->Open();
 }
 
-bool VideoFile::Read(Bitmap& picture, double& at) {
+bool VideoFile::Read(Bitmap& image, double& time) {
     if (!_decoder->Next()) return false;
-    _decoder->Convert(picture);
+    _decoder->Convert(image);
     const AVStream& stream = *_decoder->Format->streams[_decoder->Stream];
     const std::int64_t start = stream.start_time == AV_NOPTS_VALUE ? 0 : stream.start_time;
-    at = static_cast<double>(_decoder->Frame->best_effort_timestamp - start) * av_q2d(stream.time_base);
+    time = static_cast<double>(_decoder->Frame->best_effort_timestamp - start) * av_q2d(stream.time_base);
     return true;
 }
 
@@ -212,6 +218,7 @@ void VideoFile::Rewind() {
 
 #else
 
+// Without the headers of libavcodec, the app is built without video.
 namespace Velmora::Platform {
 
 struct VideoFile::Decoder {};

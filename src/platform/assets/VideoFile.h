@@ -1,5 +1,5 @@
-// The pictures of a video file, one after the other, by libavcodec, where it is installed. For one thread at
-// a time.
+// Decodes the frames of a video file one after the other, with libavcodec, if that is installed. Only one
+// thread at a time may use a VideoFile.
 #pragma once
 
 #include <memory>
@@ -11,14 +11,15 @@ namespace Velmora::Platform {
 
 class VideoFile {
   public:
-    // Throws a NotSupportedException without libavcodec, or for what it does not know, and an
-    // InvalidDataException for a file that is no video.
+    // Throws a NotSupportedException if libavcodec is not installed or does not support the video, and an
+    // InvalidDataException if the file is not a video.
     explicit VideoFile(std::shared_ptr<const ByteBuffer> file);
     ~VideoFile();
 
-    // The next picture, and how many seconds after the first one it is shown; false at the end.
-    bool Read(Bitmap& picture, double& at);
-    void Rewind();
+    // Decodes the next frame. `time` is the moment at which it is due, in seconds after the start of the
+    // video. Returns false at the end.
+    bool Read(Bitmap& image, double& time);
+    void Rewind();  // continues with the first frame
 
   private:
     struct Decoder;

@@ -55,7 +55,7 @@ void GlMeshes::Take(Entry& entry, Mesh& mesh) {
     }
     TakeIndices(entry, mesh);
     entry.Changes = mesh.Changes();
-    mesh.DataTaken();
+    mesh.OnDataCopied();
 }
 
 // With the base vertex in them and without triangles that name missing vertices, in 16 bits where these do.

@@ -94,17 +94,17 @@ GlTextures::~GlTextures() {
 
 GlTextures::Entry& GlTextures::Take(Texture& texture) {
     Entry& entry = _entries[texture.Id()];
-    if (entry.Uploads == texture.Uploads()) return entry;
+    if (entry.Uploads == texture.UploadCount()) return entry;
     const Texture::Shape& form = texture.GetShape();
-    const auto [first, end] = texture.NewRows();
+    const auto [first, end] = texture.UncopiedRows();
     glActiveTexture(GL_TEXTURE0 + TakingUnit);
     if (entry.Name && entry.Form == form && end - first < form.Height) {
         SendRows(entry.Name, texture, first, end - first);
-        entry.Uploads = texture.Uploads();
+        entry.Uploads = texture.UploadCount();
     } else {
         // A new texture each time: the size may have changed.
         Delete(entry);
-        entry = {.Kind = KindOf(texture), .Who = &texture, .Form = form, .Uploads = texture.Uploads()};
+        entry = {.Kind = KindOf(texture), .Who = &texture, .Form = form, .Uploads = texture.UploadCount()};
         glGenTextures(1, &entry.Name);
         glBindTexture(entry.Kind, entry.Name);
         if (entry.Kind == GL_TEXTURE_2D_ARRAY)
@@ -115,7 +115,7 @@ GlTextures::Entry& GlTextures::Take(Texture& texture) {
                 Send(entry.Kind, texture, layer, level, texture.Level(layer, level).data());
         glTexParameteri(entry.Kind, GL_TEXTURE_MAX_LEVEL, form.Levels - 1);
     }
-    texture.PixelsTaken();
+    texture.OnPixelsCopied();
     return entry;
 }
 
