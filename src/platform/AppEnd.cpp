@@ -1,4 +1,5 @@
-// Here, and not beside the rest of App, since the scene stands above the device.
+// App::End. It is not in device/App.cpp, because it needs the scene, which the device folder must not depend
+// on.
 #include "base/IoThreads.h"
 #include "base/WorkerPool.h"
 #include "platform/device/App.h"

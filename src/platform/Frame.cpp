@@ -24,7 +24,7 @@ struct Clocks {
     float Delta = 0, UnscaledDelta = 0, Scale = 1;
     bool Paused = false;
     std::uint64_t Frame = 0;
-    double LastReal = -1;  // when the last frame began
+    double LastReal = -1;  // Time::Real() at the start of the last frame
 
     void Advance(double seconds) {
         if (Paused || App::IsInBackground) seconds = 0;
@@ -36,7 +36,8 @@ struct Clocks {
 };
 Clocks clocks;
 
-// The fine clock where frames of a given length move it on; -1 while it runs by itself.
+// The time that Time::RealNanoseconds returns while a test calls Frame::Run(seconds); -1 while the clock runs
+// by itself.
 std::atomic<std::int64_t> heldNanoseconds = -1;
 
 std::int64_t RunningNanoseconds() {
@@ -45,10 +46,10 @@ std::int64_t RunningNanoseconds() {
 }
 
 struct PostedWork {
-    std::mutex Gate;
+    std::mutex Mutex;
     std::vector<std::function<void()>> Waiting;
 };
-// Never goes away: threads may still post while the process ends.
+// Is never destroyed, because threads may still post work when the process ends.
 PostedWork& Posted() {
     static PostedWork& posted = *std::make_unique<PostedWork>().release();
     return posted;
@@ -57,7 +58,7 @@ PostedWork& Posted() {
 void RunPosted() {
     std::vector<std::function<void()>> work;
     {
-        const std::scoped_lock lock(Posted().Gate);
+        const std::scoped_lock lock(Posted().Mutex);
         work.swap(Posted().Waiting);
     }
     for (const auto& function : work) Scene::CallAndLogErrors("posted work", function);
@@ -76,13 +77,13 @@ bool Time::IsPaused() { return clocks.Paused; }
 void Time::SetPaused(bool paused) { clocks.Paused = paused; }
 
 std::int64_t Time::RealNanoseconds() {
-    const std::int64_t held = heldNanoseconds;
+    const std::int64_t held = heldNanoseconds;  // read only once, because another thread may change it
     return held < 0 ? RunningNanoseconds() : held;
 }
 double Time::Real() { return static_cast<double>(RealNanoseconds()) / NanosecondsPerSecond; }
 
 void Frame::Post(std::function<void()> work) {
-    const std::scoped_lock lock(Posted().Gate);
+    const std::scoped_lock lock(Posted().Mutex);
     Posted().Waiting.push_back(std::move(work));
 }
 
@@ -96,7 +97,7 @@ static void RunFrame(double seconds) {
     scene.RunStarts();
     Profiler::Measure(Profiler::Updates, [&] { scene.RunUpdates(); });
     scene.RunCoroutines();
-    scene.RunStarts();  // what these have made has its late step in this frame
+    scene.RunStarts();  // so that components that were just created get their first LateUpdate in this frame
     Profiler::Measure(Profiler::LateUpdates, [&] { scene.RunLateUpdates(); });
     Profiler::Measure(Profiler::Cameras, [&] { SceneDrawing::Get().DrawCameras(); });
     Drawing::Current().BeginScreen();
@@ -108,11 +109,11 @@ static void RunFrame(double seconds) {
     ++clocks.Frame;
 }
 
-// A stop of the whole app counts as one short frame, not as time that the game has missed.
 void Frame::Run() {
-    constexpr double longest = 0.333;
+    constexpr double longest = 0.333;  // after a long interruption, the game continues where it was
     heldNanoseconds = -1;
-    const double now = Time::Real(), last = clocks.LastReal < 0 ? now : clocks.LastReal;
+    const double now = Time::Real();
+    const double last = clocks.LastReal < 0 ? now : clocks.LastReal;
     clocks.LastReal = now;
     Profiler::Measure(Profiler::Frame, [&] { RunFrame(std::min(now - last, longest)); });
 }

@@ -1,5 +1,5 @@
-// One frame of the app, in its fixed order: clocks and input; posted work; starts, steps and routines; late
-// steps; cameras; canvases and immediate GUI; release of what was destroyed, and loads of scenes.
+// The main loop's frame: updates clocks, input and components, draws the scene and the user interface, and
+// releases what was destroyed. README.md lists the steps in their order.
 #pragma once
 
 #include <functional>
@@ -8,12 +8,12 @@ namespace Velmora::Platform {
 
 class Frame {
   public:
-    // As long as it took since the last one.
+    // Runs one frame. The clocks advance by the time since the last frame.
     static void Run();
-    // Of a given length, for tests. All clocks stand still between such frames.
+    // Runs one frame for a test. The clocks advance by this time, and stand still until the next frame.
     static void Run(double seconds);
 
-    // From any thread: runs on the main thread at the start of the next frame.
+    // Calls a function on the main thread at the start of the next frame. Any thread may post work.
     static void Post(std::function<void()> work);
 };
 

@@ -13,24 +13,28 @@ namespace Velmora::Platform {
 
 namespace {
 
-using MakeAsset = std::function<Asset<AssetThing>()>;  // on the main thread
+// The second part of the work: creates the asset on the main thread.
+using MakeAsset = std::function<Asset<AssetThing>()>;
 
+// A request whose work on the worker thread is complete.
 struct Ready {
     std::shared_ptr<RequestState> Request;
     MakeAsset Make;
 
     void Deliver() const {
         try {
-            if (Request.use_count() > 1 && Make) Request->Result = Make();  // somebody still waits for it
+            const bool isStillWanted = Request.use_count() > 1;
+            if (isStillWanted && Make) Request->Result = Make();
         } catch (const std::exception& failure) {
             Request->Error = failure.what();
         }
         Request->IsDone = true;
     }
 };
-std::optional<std::vector<Ready>> held;
+std::optional<std::vector<Ready>> held;  // has a value while a HeldRequests exists
 
-// Has a worker read the file and do the heavy part, which gives what makes the asset.
+// Calls `work` on a worker thread, where it reads and decodes the file. The function that it returns is then
+// called on the main thread.
 std::shared_ptr<const RequestState> Start(const std::string& path, std::function<MakeAsset()> work) {
     MainThread::Check();
     auto request = std::make_shared<RequestState>();
@@ -56,32 +60,32 @@ std::shared_ptr<const RequestState> Start(const std::string& path, std::function
 
 }  // namespace
 
-static Bitmap ReadPicture(const std::string& path) {
-    auto picture = DecodePng(Files::ReadAll(path));
-    if (!picture) throw InvalidDataException("no PNG file");
-    return std::move(*picture);
+static Bitmap ReadPng(const std::string& path) {
+    auto image = DecodePng(Files::ReadAll(path));
+    if (!image) throw InvalidDataException("no PNG file");
+    return std::move(*image);
 }
 
-static Asset<Texture2D> MakeTexture(const std::string& path, const TextureLoadOptions& loading,
-                                    const Bitmap& picture) {
+static Asset<Texture2D> MakeTexture(const std::string& path, const TextureLoadOptions& options,
+                                    const Bitmap& image) {
     const auto texture =
-        Make<Texture2D>(Texture::Shape{.Width = picture.Width,
-                                       .Height = picture.Height,
-                                       .Levels = loading.HasMipLevels ? Texture::AllLevels : 1,
-                                       .IsLinear = loading.IsLinear});
+        Make<Texture2D>(Texture::Shape{.Width = image.Width,
+                                       .Height = image.Height,
+                                       .Levels = options.HasMipLevels ? Texture::AllLevels : 1,
+                                       .IsLinear = options.IsLinear});
     texture->Name = path;
-    std::ranges::copy(picture.Pixels, texture->Pixels().begin());
+    std::ranges::copy(image.Pixels, texture->Pixels().begin());
     texture->Upload();
-    if (loading.IsReadable) return texture;
+    if (options.IsReadable) return texture;
     texture->DropPixels();
-    texture->Recreate = [path, loading] { return MakeTexture(path, loading, ReadPicture(path)); };
+    texture->Recreate = [path, options] { return MakeTexture(path, options, ReadPng(path)); };
     return texture;
 }
 
-Request<Texture2D> LoadTexture(const std::string& path, const TextureLoadOptions& loading) {
-    return Request<Texture2D>(Start(path, [path, loading]() -> MakeAsset {
-        return [path, loading, picture = std::make_shared<Bitmap>(ReadPicture(path))] {
-            return MakeTexture(path, loading, *picture);
+Request<Texture2D> LoadTexture(const std::string& path, const TextureLoadOptions& options) {
+    return Request<Texture2D>(Start(path, [path, options]() -> MakeAsset {
+        return [path, options, image = std::make_shared<Bitmap>(ReadPng(path))] {
+            return MakeTexture(path, options, *image);
         };
     }));
 }
@@ -89,8 +93,8 @@ Request<Texture2D> LoadTexture(const std::string& path, const TextureLoadOptions
 Request<SoundClip> LoadSound(const std::string& path, bool isStreamed) {
     const auto format = path.ends_with(".mp3") ? SoundData::Format::Mp3 : SoundData::Format::OggVorbis;
     return Request<SoundClip>(Start(path, [path, format, isStreamed]() -> MakeAsset {
-        auto data = isStreamed ? SoundData::OnDisk(path, format)
-                               : SoundData::OfFile(Files::ReadAll(path), format, false);
+        auto data = isStreamed ? SoundData::FromDisk(path, format)
+                               : SoundData::FromMemory(Files::ReadAll(path), format, false);
         return [path, data = std::move(data)] { return Make<SoundClip>(path, data); };
     }));
 }

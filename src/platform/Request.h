@@ -1,5 +1,5 @@
-// Files that are read and decoded off the main thread. A request starts at once and is asked in later frames
-// whether it is done; letting go of it releases it.
+// Loads textures and sounds on worker threads. Loading starts immediately; check in later frames whether the
+// request is done. If the Request is destroyed before that, the result is dropped. Main thread only.
 //
 //     Request<SoundClip> song = LoadSound(path, true);
 //     ...
@@ -16,6 +16,7 @@
 
 namespace Velmora::Platform {
 
+// What the copies of a Request share.
 struct RequestState {
     std::string Path;
     bool IsDone = false;
@@ -30,33 +31,36 @@ template <class T> class Request {
 
     explicit operator bool() const { return _state != nullptr; }
     bool IsDone() const { return _state && _state->IsDone; }
-    // None before the end, and after a failure, of which the error tells.
+    // Empty until the request is done, and after an error.
     Asset<T> Result() const { return _state ? _state->Result.template As<T>() : nullptr; }
-    std::string Error() const { return _state ? _state->Error : ""; }
+    std::string Error() const { return _state ? _state->Error : ""; }  // empty after a success
 
   private:
     std::shared_ptr<const RequestState> _state;
 };
 
 struct TextureLoadOptions {
-    bool HasMipLevels = true;  // the smaller ones, too
-    bool IsReadable = true;
-    bool IsLinear = false;
+    bool HasMipLevels = true;
+    bool IsReadable = true;  // keeps the pixels in main memory (see Texture::DropPixels)
+    bool IsLinear = false;   // the pixels are not colours
 };
+// Loads a PNG file.
 Request<Texture2D> LoadTexture(const std::string& path, const TextureLoadOptions& loading = {});
 
-// MP3 when the name ends in ".mp3", else Ogg Vorbis. A streamed one is read and decoded while it plays.
+// Loads an MP3 file if the path ends in ".mp3", and an Ogg Vorbis file otherwise. A streamed sound is read
+// and decoded while it plays.
 Request<SoundClip> LoadSound(const std::string& path, bool isStreamed);
 
-// For tests: requests that are ready wait until they are let go, in any order.
+// For tests: while this object exists, requests are not done until the test releases them, which it can do in
+// any order.
 class HeldRequests {
   public:
     HeldRequests();
-    ~HeldRequests();  // lets go of all
+    ~HeldRequests();  // releases all
     HeldRequests(const HeldRequests&) = delete;
     HeldRequests& operator=(const HeldRequests&) = delete;
 
-    std::vector<std::string> Paths() const;
+    std::vector<std::string> Paths() const;  // the files that are loaded and wait for their release
     void Release(std::string_view path);
 };
 

@@ -19,21 +19,22 @@ namespace Velmora::Platform {
 
 namespace {
 
-// An MP4 file tells the size of its picture in the header of a track: two numbers in 16.16 fixed point,
-// behind dates that are longer in its second version. A sound track tells 0.
+// An MP4 file contains the size of its video in the header of a track ("tkhd"), as two 16.16 fixed-point
+// numbers. In version 1 of the header, they are 12 bytes later than in version 0, because the dates before
+// them are longer. Sound tracks have the size 0.
 std::optional<PixelSize> SizeOfMp4(std::span<const std::uint8_t> file) {
     constexpr std::string_view header = "tkhd";
-    constexpr std::ptrdiff_t version = 4, width = 80, longer = 12;
-    for (auto at = file.begin();; ++at) {
-        at = std::search(at, file.end(), header.begin(), header.end());
-        if (file.end() - at < width + longer + 8) return {};
-        const auto size = at + width + (at[version] == 1 ? longer : 0);
+    constexpr std::ptrdiff_t version = 4, width = 80, longerDates = 12;
+    for (auto track = file.begin();; ++track) {
+        track = std::search(track, file.end(), header.begin(), header.end());
+        if (file.end() - track < width + longerDates + 8) return {};
+        const auto size = track + width + (track[version] == 1 ? longerDates : 0);
         if (const int pixels = size[0] << 8 | size[1]) return PixelSize{pixels, size[4] << 8 | size[5]};
     }
 }
 
-// A WebM file is a tree of elements, each with a name and a length, which are as long as their first bits
-// say.
+// A WebM file is a tree of elements. Each begins with a name and a length, two numbers whose first bits
+// contain the number of their bytes.
 std::optional<PixelSize> SizeOfWebm(std::span<const std::uint8_t> file) {
     enum : std::uint64_t {
         Segment = 0x18538067,
@@ -43,24 +44,26 @@ std::optional<PixelSize> SizeOfWebm(std::span<const std::uint8_t> file) {
         Width = 0xB0,
         Height = 0xBA
     };
-    const auto take = [&file](std::size_t count) {
+    const auto readNumber = [&file](std::size_t count) {
         std::uint64_t number = 0;
         for (const std::uint8_t byte : file.first(std::min(count, file.size()))) number = number << 8 | byte;
         file = file.subspan(std::min(count, file.size()));
         return number;
     };
-    const auto bytesOfNext = [&file] {
+    const auto bytesOfNextNumber = [&file] {
         return file.empty() ? 1u : 1u + static_cast<unsigned>(std::countl_zero(file[0]));
     };
     PixelSize size;
     while (!file.empty()) {
-        const std::uint64_t name = take(bytesOfNext());
-        const unsigned bytes = bytesOfNext();
-        const std::uint64_t length = take(bytes) & ~(std::uint64_t{1} << 7 * bytes);
-        if (name == Segment || name == Tracks || name == Track || name == Video) continue;  // into it
+        const std::uint64_t name = readNumber(bytesOfNextNumber());
+        const unsigned bytes = bytesOfNextNumber();
+        const std::uint64_t length = readNumber(bytes) & ~(std::uint64_t{1} << 7 * bytes);
+        // Continues with the elements inside these.
+        if (name == Segment || name == Tracks || name == Track || name == Video) continue;
         const auto content = file.first(std::min<std::uint64_t>(length, file.size()));
         if (name == Width || name == Height) {
-            (name == Width ? size.Width : size.Height) = static_cast<int>(take(content.size()) & 0xFFFF);
+            (name == Width ? size.Width : size.Height) =
+                static_cast<int>(readNumber(content.size()) & 0xFFFF);
             if (size.Width && size.Height) return size;
         } else {
             file = file.subspan(content.size());
@@ -82,85 +85,94 @@ Asset<VideoClip> VideoClip::FromPackage(const std::string& name, std::span<const
 
 // ---- Playing
 
-// What a worker decodes ahead of the player.
-struct VideoPlayer::Film {
-    struct Shot {
+// A video that is playing. A worker thread decodes its frames shortly before they are shown.
+struct VideoPlayer::Playback {
+    struct VideoFrame {
         Bitmap Image;
-        double At = 0;  // seconds on the player's clock, which runs on when the clip begins again
+        double Time = 0;  // when it is due, compared with VideoPlayer::_time
     };
-    static constexpr std::size_t Ahead = 4;
+    static constexpr std::size_t FramesAhead = 4;
 
-    Film(std::shared_ptr<const ByteBuffer> file, bool loops) : File(std::move(file)), Loops(loops) {}
+    Playback(std::shared_ptr<const ByteBuffer> file, bool loops) : File(std::move(file)), Loops(loops) {}
 
-    // Runs on a worker, until enough shots wait or the player has let go of the film.
-    static void Decode(const std::shared_ptr<Film>& film) {
+    // Runs on a worker thread, until enough frames are decoded or the player has stopped.
+    static void Decode(const std::shared_ptr<Playback>& playback) {
         std::string error;
         try {
-            while (film.use_count() > 1 && film->ReadShot()) {
+            while (playback.use_count() > 1 && playback->DecodeFrame()) {
             }
         } catch (const std::exception& failure) {
             error = failure.what();
         }
-        const std::scoped_lock lock(film->Gate);
-        film->Error = error;
-        film->IsDecoding = false;
+        const std::scoped_lock lock(playback->Mutex);
+        playback->Error = error;
+        playback->IsDecoding = false;
     }
 
-    bool ReadShot() {
+    // Returns whether more frames should be decoded now.
+    bool DecodeFrame() {
         if (!Reader) Reader.emplace(File);
-        Shot shot;
-        bool isRead = Reader->Read(shot.Image, shot.At);
+        VideoFrame frame;
+        bool isRead = Reader->Read(frame.Image, frame.Time);
         if (!isRead && Loops) {
             Start = End;
             Reader->Rewind();
-            isRead = Reader->Read(shot.Image, shot.At);
+            isRead = Reader->Read(frame.Image, frame.Time);
         }
         if (!isRead && End == 0) throw InvalidDataException("video: no pictures");
-        const std::scoped_lock lock(Gate);
+        const std::scoped_lock lock(Mutex);
         HasEnded = !isRead;
         if (HasEnded) return false;
         constexpr double shortest = 0.01;
-        shot.At += Start;
-        End = shot.At + std::max(shot.At - Last, shortest);  // the last one stays as long as the one before
-        Last = shot.At;
-        Shots.push_back(std::move(shot));
-        return Shots.size() < Ahead;
+        frame.Time += Start;
+        // The last frame of the clip is shown as long as the one before it.
+        End = frame.Time + std::max(frame.Time - Last, shortest);
+        Last = frame.Time;
+        Frames.push_back(std::move(frame));
+        return Frames.size() < FramesAhead;
     }
 
     const std::shared_ptr<const ByteBuffer> File;
     const bool Loops;
 
-    // Of the worker.
+    // Only the worker thread uses these.
     std::optional<VideoFile> Reader;
-    double Start = 0, Last = 0, End = 0;
+    double Start = 0;  // when the current run through the clip began
+    double Last = 0;   // when the last decoded frame is due
+    double End = 0;    // when that frame is over
 
-    std::mutex Gate;  // of all that follows
-    std::deque<Shot> Shots;
+    std::mutex Mutex;  // protects the fields below
+    std::deque<VideoFrame> Frames;
     std::string Error;
     bool IsDecoding = false, HasEnded = false;
 };
 
 void VideoPlayer::Play() {
-    _film = std::make_shared<Film>(Clip ? Clip->File : nullptr, Loops);
+    _playback = std::make_shared<Playback>(Clip ? Clip->File : nullptr, Loops);
     _time = 0;
     _isStarted = false;
 }
 
 void VideoPlayer::Update() {
-    if (!_film) return;
-    std::optional<Film::Shot> due;
+    if (!_playback) return;
+    std::optional<Playback::VideoFrame> due;
     std::string error;
     bool isOver = false;
     {
-        const std::scoped_lock lock(_film->Gate);
-        auto& shots = _film->Shots;
-        if (_isStarted && !shots.empty()) _time += Time::UnscaledDelta();  // else it waits for the worker
-        for (; !shots.empty() && shots.front().At <= _time; shots.pop_front()) due = std::move(shots.front());
-        error = _film->Error;
-        isOver = shots.empty() && (_film->HasEnded || !error.empty());
-        if (!_film->HasEnded && error.empty() && !_film->IsDecoding && shots.size() <= Film::Ahead / 2) {
-            _film->IsDecoding = true;
-            WorkerPool::Shared().Run([film = _film] { Film::Decode(film); });
+        const std::scoped_lock lock(_playback->Mutex);
+        auto& frames = _playback->Frames;
+        // The time stands still while the worker thread has not decoded the next frame.
+        if (_isStarted && !frames.empty()) _time += Time::UnscaledDelta();
+        while (!frames.empty() && frames.front().Time <= _time) {
+            due = std::move(frames.front());
+            frames.pop_front();
+        }
+        error = _playback->Error;
+        isOver = frames.empty() && (_playback->HasEnded || !error.empty());
+        if (!_playback->HasEnded && error.empty() && !_playback->IsDecoding &&
+            frames.size() <= Playback::FramesAhead / 2) {
+            _playback->IsDecoding = true;
+            WorkerPool::Shared().Run([playback = _playback] { Playback::Decode(playback); });
         }
     }
     if (isOver) Stop();

@@ -1,5 +1,5 @@
-// Video clips, and what plays them into a texture, without their sound. Where a clip cannot be played, its
-// player says why, and whoever shows the video puts a picture in its place.
+// Video clips, and the component that plays them into a texture, without their sound. If a clip cannot be
+// played, the player reports it (VideoPlayer::Failed), so that you can show an image instead.
 #pragma once
 
 #include <memory>
@@ -15,7 +15,7 @@ class VideoClip : public AssetThing {
   public:
     VideoClip(std::string name, int width, int height)
         : Name(std::move(name)), Width(width), Height(height) {}
-    // An MP4 or WebM file.
+    // Accepts MP4 and WebM files.
     static Asset<VideoClip> FromPackage(const std::string& name, std::span<const std::uint8_t> file);
 
     std::string Name;
@@ -32,24 +32,24 @@ class VideoPlayer final : public Component {
     VideoPlayer(const VideoPlayer&) = delete;
 
     Asset<VideoClip> Clip;
-    Asset<RenderTexture> Target;  // takes the size of the clip's pictures
+    Asset<RenderTexture> Target;  // gets the size of the video's frames
     bool Loops = false;
 
-    // Both on the main thread, in a later frame: the first picture is in the target; or why there is none.
-    Event<> Started;
-    Event<const std::string&> Failed;
+    // Both events come on the main thread, in a frame after Play().
+    Event<> Started;                   // the first frame of the video is in the target
+    Event<const std::string&> Failed;  // the video stops because of this error
 
-    void Play();  // from the start
-    void Stop() { _film = {}; }
-    bool IsPlaying() const { return _film != nullptr; }
+    void Play();  // starts at the beginning
+    void Stop() { _playback = {}; }
+    bool IsPlaying() const { return _playback != nullptr; }
 
     void Update() override;
 
   private:
-    struct Film;
-    std::shared_ptr<Film> _film;  // shared with the worker that decodes it
-    double _time = 0;
-    bool _isStarted = false;
+    struct Playback;
+    std::shared_ptr<Playback> _playback;  // shared with the worker thread that decodes the video
+    double _time = 0;         // the position in seconds; it does not return to 0 when the clip loops
+    bool _isStarted = false;  // the first frame has been shown
 };
 
 }  // namespace Velmora::Platform

@@ -28,12 +28,12 @@ struct Window::Handles {
     }
 };
 
-// A phone always has one. On a desktop its variables name it; what SDL looks for without them would complain
-// by itself.
+// Phones always have a display. On Linux, environment variables name it. This is checked first, because
+// without a display, libraries that SDL uses would print errors.
 static bool HasDisplay() {
-    const auto names = [](const char* variable) { return SDL_getenv(variable) != nullptr; };
-    return std::string_view(SDL_GetPlatform()) != "Linux" || names("DISPLAY") || names("WAYLAND_DISPLAY") ||
-           names("SDL_VIDEODRIVER");
+    const auto isSet = [](const char* variable) { return SDL_getenv(variable) != nullptr; };
+    return std::string_view(SDL_GetPlatform()) != "Linux" || isSet("DISPLAY") || isSet("WAYLAND_DISPLAY") ||
+           isSet("SDL_VIDEODRIVER");
 }
 
 Window::Window(const std::string& title, PixelSize size) : _handles(std::make_unique<Handles>()) {
@@ -42,11 +42,12 @@ Window::Window(const std::string& title, PixelSize size) : _handles(std::make_un
     };
     if (!HasDisplay()) throw NotSupportedException("there is no display");
     SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");
-    SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");  // Input makes the first finger the pointer
+    // SDL does not have to report fingers as a mouse and the other way round, because Input does that.
+    SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");
     SDL_SetHint(SDL_HINT_MOUSE_TOUCH_EVENTS, "0");
-    SDL_SetHint(SDL_HINT_ORIENTATIONS, "LandscapeLeft LandscapeRight");  // of a phone; else it turns upright
+    SDL_SetHint(SDL_HINT_ORIENTATIONS, "LandscapeLeft LandscapeRight");  // a phone shows no portrait format
     require(SDL_InitSubSystem(SDL_INIT_VIDEO) == 0);
-    // SDL has drivers for when there is no display; nobody would see what they show.
+    // Without a display, SDL may choose a driver that shows nothing.
     const std::string driver = SDL_GetCurrentVideoDriver();
     if (driver == "offscreen" || driver == "dummy") throw NotSupportedException("there is no display");
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
@@ -59,7 +60,7 @@ Window::Window(const std::string& title, PixelSize size) : _handles(std::make_un
     _handles->Context = SDL_GL_CreateContext(_handles->Window);
     require(_handles->Context);
     SDL_GL_SetSwapInterval(1);
-    TakeSize();
+    UpdateSize();
     auto drawing = std::make_unique<GlDrawing>();
     _drawing = drawing.get();
     Drawing::Set(std::move(drawing));
@@ -68,7 +69,7 @@ Window::Window(const std::string& title, PixelSize size) : _handles(std::make_un
 
 Window::~Window() { Drawing::Set(std::make_unique<Drawing>()); }
 
-void Window::TakeSize() {
+void Window::UpdateSize() {
     PixelSize size;
     SDL_GL_GetDrawableSize(_handles->Window, &size.Width, &size.Height);
     SDL_DisplayMode display{};
@@ -77,16 +78,16 @@ void Window::TakeSize() {
 }
 
 int Window::FingerNumber(std::int64_t id) {
-    auto place = std::ranges::find(_fingers, std::optional(id));
-    if (place == _fingers.end()) place = std::ranges::find(_fingers, std::optional<std::int64_t>());
-    if (place == _fingers.end()) place = _fingers.emplace(place);
-    *place = id;
-    return static_cast<int>(place - _fingers.begin());
+    auto entry = std::ranges::find(_fingers, std::optional(id));
+    if (entry == _fingers.end()) entry = std::ranges::find(_fingers, std::optional<std::int64_t>());
+    if (entry == _fingers.end()) entry = _fingers.emplace(entry);
+    *entry = id;
+    return static_cast<int>(entry - _fingers.begin());
 }
 
-void Window::TakeEvents() {
-    // From the window's points, counted from the top, to the pixels that the app draws.
-    const auto place = [this](int x, int y) {
+void Window::HandleEvents() {
+    // Converts a position in the window, whose y points down, to pixels of the image that the app draws.
+    const auto mousePosition = [this](int x, int y) {
         int width = 1, height = 1;
         SDL_GetWindowSize(_handles->Window, &width, &height);
         const PixelSize size = Screen::Size();
@@ -96,32 +97,32 @@ void Window::TakeEvents() {
                                                   static_cast<float>(size.Height) /
                                                   static_cast<float>(height)};
     };
-    const auto touched = [](const SDL_TouchFingerEvent& finger) {
+    const auto fingerPosition = [](const SDL_TouchFingerEvent& finger) {
         const PixelSize size = Screen::Size();
         return Vec2{finger.x * static_cast<float>(size.Width),
                     (1 - finger.y) * static_cast<float>(size.Height)};
     };
     for (SDL_Event event; SDL_PollEvent(&event);) switch (event.type) {
             case SDL_QUIT: App::IsQuitting = true; break;
-            case SDL_MOUSEMOTION: Input::Move(place(event.motion.x, event.motion.y)); break;
+            case SDL_MOUSEMOTION: Input::Move(mousePosition(event.motion.x, event.motion.y)); break;
             case SDL_MOUSEBUTTONDOWN:
                 if (event.button.button == SDL_BUTTON_LEFT)
-                    Input::Press(place(event.button.x, event.button.y));
+                    Input::Press(mousePosition(event.button.x, event.button.y));
                 break;
             case SDL_MOUSEBUTTONUP:
                 if (event.button.button == SDL_BUTTON_LEFT)
-                    Input::Release(place(event.button.x, event.button.y));
+                    Input::Release(mousePosition(event.button.x, event.button.y));
                 break;
             case SDL_MOUSEWHEEL: Input::Scroll(event.wheel.preciseY); break;
             case SDL_FINGERDOWN:
-                Input::Press(touched(event.tfinger), FingerNumber(event.tfinger.fingerId));
+                Input::Press(fingerPosition(event.tfinger), FingerNumber(event.tfinger.fingerId));
                 break;
             case SDL_FINGERMOTION:
-                Input::Move(touched(event.tfinger), FingerNumber(event.tfinger.fingerId));
+                Input::Move(fingerPosition(event.tfinger), FingerNumber(event.tfinger.fingerId));
                 break;
             case SDL_FINGERUP: {
                 const int finger = FingerNumber(event.tfinger.fingerId);
-                Input::Release(touched(event.tfinger), finger);
+                Input::Release(fingerPosition(event.tfinger), finger);
                 _fingers[static_cast<std::size_t>(finger)].reset();
                 break;
             }
@@ -135,8 +136,9 @@ void Window::TakeEvents() {
             }
             case SDL_KEYUP: Input::ReleaseKey(event.key.keysym.scancode); break;
             case SDL_RENDER_DEVICE_RESET: {
-                // A phone has taken the context away, and SDL has made another. The old drawing goes first,
-                // so that it frees none of the new one's things.
+                // A phone has taken away the graphics context, and SDL has created a new one. The old
+                // renderer must be destroyed before the new one exists. Otherwise it would free objects of
+                // the new one, because these get the same numbers.
                 _handles->Context = SDL_GL_GetCurrentContext();
                 Drawing::Set(std::make_unique<Drawing>());
                 auto drawing = std::make_unique<GlDrawing>();
@@ -146,9 +148,10 @@ void Window::TakeEvents() {
             }
             case SDL_APP_WILLENTERBACKGROUND: App::IsInBackground = true; break;
             case SDL_APP_DIDENTERFOREGROUND: App::IsInBackground = false; break;
-            case SDL_DISPLAYEVENT: TakeSize(); break;  // half a turn moves the notch and leaves the size
+            // A phone that is turned by 180 degrees keeps its size, but the notch moves to the other side.
+            case SDL_DISPLAYEVENT: UpdateSize(); break;
             case SDL_WINDOWEVENT:
-                if (event.window.event == SDL_WINDOWEVENT_SIZE_CHANGED) TakeSize();
+                if (event.window.event == SDL_WINDOWEVENT_SIZE_CHANGED) UpdateSize();
                 if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED) App::HasFocus = true;
                 if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) {
                     App::HasFocus = false;
@@ -160,11 +163,12 @@ void Window::TakeEvents() {
 }
 
 void Window::Run() {
+    // Calls App::End even if a frame throws.
     struct End {
         ~End() { App::End(); }
-    } const end;  // after errors, too
+    } const end;
     while (!App::IsQuitting) {
-        TakeEvents();
+        HandleEvents();
         Frame::Run();
         PixelSize size;
         SDL_GL_GetDrawableSize(_handles->Window, &size.Width, &size.Height);

@@ -1,5 +1,5 @@
-// A window on this computer, in which the app draws and hears of its mouse and keys, and the loudspeaker
-// beside it.
+// The window or the phone's display: draws the app there with OpenGL ES, reports its input events, and plays
+// the sound.
 #pragma once
 
 #include <cstdint>
@@ -16,24 +16,25 @@ class GlDrawing;
 
 class Window {
   public:
-    // Draws in it from now on. Throws a NotSupportedException where there is no display.
+    // Opens the window. From now on, everything is drawn there. Throws a NotSupportedException if there is no
+    // display.
     Window(const std::string& title, PixelSize size);
     ~Window();
 
-    // Runs frames, as many as the display shows, until the window is closed or the app quits; then ends the
-    // app.
+    // Runs one frame for each refresh of the display, until the window is closed or App::IsQuitting is set.
+    // Then calls App::End.
     void Run();
 
   private:
-    void TakeEvents();
-    void TakeSize();
-    // The number that a finger has for Input as long as it is down; the lowest that is free for a new one.
+    void HandleEvents();
+    void UpdateSize();
+    // Converts SDL's id of a finger to the number that Input uses. A new finger gets the lowest free number.
     int FingerNumber(std::int64_t id);
 
     struct Handles;
     std::unique_ptr<Handles> _handles;
-    GlDrawing* _drawing;  // owned by the layer
-    std::vector<std::optional<std::int64_t>> _fingers;
+    GlDrawing* _drawing;                                // owned by Drawing::Set
+    std::vector<std::optional<std::int64_t>> _fingers;  // SDL's ids; the index is the number that Input uses
 };
 
 }  // namespace Velmora::Platform

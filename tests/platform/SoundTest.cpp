@@ -168,7 +168,7 @@ TEST_F(SoundTest, PlaysEachSampleOnce) {
         return 8 * second * std::sin(880 * std::numbers::pi * second);
     };
     const auto data =
-        SoundData::OfFile(Testing::OggSound(0.03, fromSilence), SoundData::Format::OggVorbis, false);
+        SoundData::FromMemory(Testing::OggSound(0.03, fromSilence), SoundData::Format::OggVorbis, false);
     std::vector<std::int16_t> samples(static_cast<std::size_t>(data->Frames));
     data->Open()->Read(samples);
     const auto source = Object()->Add<SoundSource>();
@@ -315,10 +315,10 @@ TEST(SoundFile, StreamsWhatItWouldDecodeAtOnce) {
     for (const auto& [file, format, frames] :
          {std::tuple{Testing::OggTone(3), OggVorbis, 144'000}, {Testing::SilentMp3(100), Mp3, 100 * 1152}}) {
         Files::Replace(path, file);
-        const auto whole = SoundData::OfFile(file, format, false);
+        const auto whole = SoundData::FromMemory(file, format, false);
         const auto all = Take(*whole->Open(), 200'000);
         EXPECT_EQ(all.size(), static_cast<std::size_t>(frames));
-        for (const auto& data : {SoundData::OfFile(file, format, true), SoundData::OnDisk(path, format)}) {
+        for (const auto& data : {SoundData::FromMemory(file, format, true), SoundData::FromDisk(path, format)}) {
             EXPECT_EQ(data->Frames, frames);
             const auto streamed = data->Open();
             EXPECT_EQ(Take(*streamed, 200'000), all);
@@ -331,9 +331,9 @@ TEST(SoundFile, StreamsWhatItWouldDecodeAtOnce) {
         }
     }
     const ByteBuffer noise(5000, 77);
-    EXPECT_THROW(SoundData::OfFile(noise, OggVorbis, true), InvalidDataException);
-    EXPECT_THROW(SoundData::OfFile(noise, Mp3, false), InvalidDataException);
-    EXPECT_THROW(SoundData::OfFile({}, Mp3, false), InvalidDataException);
+    EXPECT_THROW(SoundData::FromMemory(noise, OggVorbis, true), InvalidDataException);
+    EXPECT_THROW(SoundData::FromMemory(noise, Mp3, false), InvalidDataException);
+    EXPECT_THROW(SoundData::FromMemory({}, Mp3, false), InvalidDataException);
 }
 
 // Behind a right checksum, so that the decoder sees it: it refuses the file at the first sample only.
@@ -345,7 +345,7 @@ TEST(SoundFile, IsSilentWhereTheCodesAreDamaged) {
     file[codes + 480] = 0xFF;
     ogg_page page{&file[head], static_cast<long>(body - head), &file[body], static_cast<long>(end - body)};
     ogg_page_checksum_set(&page);
-    const auto stream = SoundData::OfFile(file, SoundData::Format::OggVorbis, true)->Open();
+    const auto stream = SoundData::FromMemory(file, SoundData::Format::OggVorbis, true)->Open();
     for (int run = 0; run < 3; ++run) {
         EXPECT_TRUE(Take(*stream, 100).empty());
         stream->Seek(0);
@@ -357,7 +357,7 @@ TEST_F(SoundTest, KeepsNoSongInMemory) {
     const std::string path = folder / "song.ogg";
     Files::Replace(path, Testing::OggTone(0.5));
     const auto source = Object()->Add<SoundSource>();
-    source->Clip = Make<SoundClip>("song", SoundData::OnDisk(path, SoundData::Format::OggVorbis));
+    source->Clip = Make<SoundClip>("song", SoundData::FromDisk(path, SoundData::Format::OggVorbis));
     const auto playToTheEnd = [&source] {
         source->Play();
         float heard = 0;

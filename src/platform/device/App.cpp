@@ -4,7 +4,8 @@
 
 namespace Velmora::Platform {
 
-// Beside the program, wherever that was copied to, or else where it was built.
+// Returns the folder "resources" beside the program, or the one in the source tree if the program has no such
+// folder.
 static std::string FindResources() {
     std::error_code error;
     const auto beside = std::filesystem::read_symlink("/proc/self/exe", error).replace_filename("resources");

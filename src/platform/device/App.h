@@ -1,4 +1,5 @@
-// The app itself: what it is called, where it keeps its files, whether it goes on. Any thread may ask.
+// Facts about the app: its version, its folders, and whether it is in front, in the background or about to
+// quit. Any thread may read them.
 #pragma once
 
 #include <atomic>
@@ -8,22 +9,26 @@
 namespace Velmora::Platform {
 
 struct App {
-    // Filled in before any thread starts.
+    // The program sets these before it starts any thread.
     static inline std::string Version = "1.0";
     static inline std::string PlatformName = "Linux";
-    static inline std::string DataFolder;  // the app's own, which stays between starts
-    static std::string ResourceFolder;     // what is packaged with the app: "resources" beside the program
+    static inline std::string DataFolder;  // where the app stores its files from one start to the next
+    static std::string
+        ResourceFolder;  // contains the packaged files; initially "resources" beside the program
     static inline std::vector<std::string> CommandLine;
-    static inline bool HasSignInPackage = false;
+    static inline bool HasSignInPackage = false;  // whether the phone signs the player in to online services
 
     static inline std::atomic<bool> HasFocus = true;
-    static inline std::atomic<bool> IsInBackground = false;  // as during a phone call; Time stands still
-    static inline std::atomic<bool> IsQuitting = false;      // ends the program after this frame
+    static inline std::atomic<bool> IsInBackground =
+        false;  // for example during a phone call; game time stands still
+    static inline std::atomic<bool> IsQuitting =
+        false;  // if this is set, the program ends after the current frame
 
-    // The last call of a program, after errors, too: destroys all objects, waits until the preferences are
-    // saved, then stops the worker pool and the threads of sockets, so that nothing runs while the program's
-    // static objects go. Nothing begins again in this process, so it must end, too. The window makes the
-    // call; a program without one does so itself.
+    // Shuts the app down, and must be the last call of the program, even after an error. Destroys all
+    // objects, waits until the preferences are saved, and stops all worker and network threads, so that none
+    // of them uses static objects while these are destroyed. After that, the process has to end, because
+    // nothing can be started again. Window::Run makes this call; a program without a window must make it
+    // itself.
     static void End();
 };
 

@@ -1,5 +1,5 @@
-// The phone or computer that the app runs on. Whoever starts the app fills in what is not known by itself,
-// before any thread starts.
+// Facts about the phone or computer that the app runs on. The phone's shell sets those that the app cannot
+// find out, before it starts any thread.
 #pragma once
 
 #include <string>
@@ -12,18 +12,19 @@ struct Device {
     static inline Kind System = Kind::Computer;
     static bool IsPhone() { return System != Kind::Computer; }
 
-    static std::string Model;  // of a phone; empty when it cannot be read
+    static std::string Model;  // the phone's model; empty on a computer, and if it cannot be read
     static int MemoryMb;
 
-    static inline std::string FontFolder;  // of the phone, whose fonts nothing else lists
+    // The folder with the phone's fonts. On a computer, Fontconfig finds them.
+    static inline std::string FontFolder;
 
-    // What draws, and what it can do.
+    // The graphics chip and its abilities. The renderer sets these.
     static inline std::string GraphicsName;
-    static inline bool HasAstc = true;  // in blocks of 4 x 4 and of 6 x 6
+    static inline bool HasAstc = true;  // supports ASTC textures with blocks of 4 x 4 and of 6 x 6 pixels
     static inline bool HasTextureArrays = true;
     static inline bool HasInstancing = true;
     static inline bool HasHalfFloatTargets = true;
-    static inline int MaxSamples = 4, MaxAnisotropy = 16;  // 0 and 1 where no graphics chip draws
+    static inline int MaxSamples = 4, MaxAnisotropy = 16;  // 0 and 1 if the processor has to draw
 };
 
 }  // namespace Velmora::Platform

@@ -17,8 +17,8 @@ struct Target {
     FileHandle File;
     std::atomic<std::int64_t>& Received;
 
-    // Gives less than count for a failure.
-    static std::size_t Take(char* bytes, std::size_t, std::size_t count, Target* target) try {
+    // Writes what curl has received. Any result other than `count` makes curl abort the download.
+    static std::size_t Write(char* bytes, std::size_t, std::size_t count, Target* target) try {
         target->File.Write({reinterpret_cast<const std::uint8_t*>(bytes), count});
         target->Received += static_cast<std::int64_t>(count);
         return count;
@@ -58,7 +58,7 @@ void Download::Run(const std::stop_token& stop) {
     curl_blob certificates{const_cast<char*>(authorities.data()), authorities.size(), CURL_BLOB_NOCOPY};
     curl_easy_setopt(get, CURLOPT_CAINFO_BLOB, &certificates);
     curl_easy_setopt(get, CURLOPT_CAPATH, nullptr);
-    curl_easy_setopt(get, CURLOPT_WRITEFUNCTION, &Target::Take);
+    curl_easy_setopt(get, CURLOPT_WRITEFUNCTION, &Target::Write);
     curl_easy_setopt(get, CURLOPT_WRITEDATA, &target);
     curl_multi_add_handle(requests.get(), get);
 
@@ -72,9 +72,9 @@ void Download::Run(const std::stop_token& stop) {
     int left = 0;
     if (const CURLMsg* end = curl_multi_info_read(requests.get(), &left))
         _error = end->data.result == CURLE_OK ? "" : curl_easy_strerror(end->data.result);
-    long answer = 0;
-    curl_easy_getinfo(get, CURLINFO_RESPONSE_CODE, &answer);
-    _answer = static_cast<int>(answer);
+    long statusCode = 0;
+    curl_easy_getinfo(get, CURLINFO_RESPONSE_CODE, &statusCode);
+    _statusCode = static_cast<int>(statusCode);
     curl_multi_remove_handle(requests.get(), get);
 }
 
@@ -82,11 +82,11 @@ void Download::Abort() {
     if (_isDone) return;
     _thread.request_stop();
     _thread.join();
-    if (_error.empty()) return;  // it was just done
+    if (_error.empty()) return;  // the download was completed before the thread noticed the request to stop
     try {
         Files::Delete(_path);
     } catch (const IoException&) {
-        // Nobody reads it, and the destructor must not throw.
+        // The incomplete file does no harm, and the destructor, which calls this function, must not throw.
     }
 }
 

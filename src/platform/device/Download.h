@@ -1,5 +1,5 @@
-// Gets an address into a file, off the main thread and for as long as it takes. Letting go of a running
-// download ends it.
+// Downloads a web address into a file, on a thread of its own. Destroying a Download that is still running
+// aborts it.
 #pragma once
 
 #include <atomic>
@@ -16,13 +16,15 @@ class Download {
     Download(const Download&) = delete;
     Download& operator=(const Download&) = delete;
 
-    std::int64_t Received() const { return _received; }  // bytes so far
+    std::int64_t Received() const { return _received; }  // the number of bytes
     bool IsDone() const { return _isDone; }
-    // Once it is done: the server's code, 0 without an answer; and why it failed, empty when it did not.
-    int StatusCode() const { return _answer; }
+    // Only valid once IsDone() is true: the HTTP status code, or 0 if there was no response.
+    int StatusCode() const { return _statusCode; }
+    // Only valid once IsDone() is true: the reason for a failure, or an empty text after a success.
     const std::string& Error() const { return _error; }
 
-    // Deletes what has come. Returns when the file is no longer in use.
+    // Stops the download, waits for its thread, and deletes the incomplete file. Does nothing if the download
+    // is done.
     void Abort();
 
   private:
@@ -31,9 +33,9 @@ class Download {
     const std::string _address, _path;
     std::atomic<std::int64_t> _received = 0;
     std::atomic<bool> _isDone = false;
-    int _answer = 0;
+    int _statusCode = 0;
     std::string _error;
-    std::jthread _thread;  // last: it uses all of these
+    std::jthread _thread;  // must be the last field, because the thread uses all others
 };
 
 }  // namespace Velmora::Platform

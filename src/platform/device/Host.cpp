@@ -21,7 +21,7 @@ Host& Host::Current() { return *TheHost(); }
 void Host::Set(std::unique_ptr<Host> host) { TheHost() = std::move(host); }
 
 void Host::OpenAddress(const std::string& address) {
-    // The system's opener would also start programs for files.
+    // SDL_OpenURL would also open files, and start the programs that belong to them.
     if (!address.starts_with("https://") && !address.starts_with("http://"))
         throw ArgumentException("not a web address: " + address);
     if (SDL_OpenURL(address.c_str()) != 0) throw IoException("cannot open " + address);

@@ -1,6 +1,5 @@
-// What only the operating system around the app can do for it. This one is a computer's; the phone's own is
-// derived from it and put in its place at the start, and a test's by a test. All calls are for the main
-// thread.
+// Functions that need the operating system. This class implements them for a computer; the shell of a phone
+// derives its own class from it, and installs it with Host::Set at the start. Main thread only.
 #pragma once
 
 #include <functional>
@@ -12,7 +11,11 @@
 
 namespace Velmora::Platform {
 
-enum class Permission { Granted, Denied, DeniedForGood };
+enum class Permission {
+    Granted,
+    Denied,
+    DeniedPermanently
+};  // DeniedPermanently: the system will not ask the player again
 
 class Host {
   public:
@@ -20,26 +23,29 @@ class Host {
     static void Set(std::unique_ptr<Host> host);
     virtual ~Host() = default;
 
-    // In the browser or the store. Throws when nothing can open it.
+    // Opens a web address in the browser or in the app store. Throws if that is not possible.
     virtual void OpenAddress(const std::string& address);
-    virtual void SetFullScreen(bool on);  // of the window, if there is one
-    virtual void KeepAwake();
-    virtual void ShowKeyboard(bool show);  // of a phone; what is typed arrives as Input
-    // What notches and rounded corners leave of a display of that size; origin bottom-left.
+    virtual void SetFullScreen(bool on);  // does nothing without a window
+    virtual void KeepAwake();             // keeps the display from switching off
+    // Shows or hides a phone's keyboard. The typed text arrives as Input::Typed.
+    virtual void ShowKeyboard(bool show);
+    // The part of a display of that size that notches and rounded corners do not cover.
     virtual Rect SafeArea(PixelSize display);
 
+    // Whether the app may use the microphone.
     virtual bool MayRecord() { return true; }
-    // Gives exactly one answer.
+    // Asks the player for that permission, and calls `answer` exactly once.
     virtual void AskToRecord(std::function<void(Permission)> answer) { answer(Permission::Granted); }
 
-    // Updates of the app on Android, by static methods of the app's own Java classes. All of them throw
-    // elsewhere, and there when the call fails.
+    // ---- Updates of the app on Android. These functions call static methods of the app's Java classes. They
+    // throw if the call fails, and on all other systems.
 
-    // com.vmzqa.gate.KqGate.update(boolean immediate)
+    // Calls com.vmzqa.gate.KqGate.update(boolean immediate), which updates the app from the app store.
     virtual void UpdateFromStore(bool immediate);
-    // com.vmzqa.gate.KqGate.updateState(): "", "started", "none", or a text that begins with "fail".
+    // Calls com.vmzqa.gate.KqGate.updateState(). It returns "", "started", "none", or a text that begins with
+    // "fail".
     virtual std::optional<std::string> StoreUpdateState();
-    // com.velmora.update.ApkInstall.install(the current activity), which finds "update.apk" in
+    // Calls com.velmora.update.ApkInstall.install(the current activity), which installs "update.apk" from
     // App::DataFolder.
     virtual void InstallDownloadedApp();
 };

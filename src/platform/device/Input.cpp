@@ -15,82 +15,83 @@ struct State {
     bool IsTapped = false;
 };
 
-State now, coming;
+State current;  // what the game sees in this frame
+State next;     // what was reported for the next frame
 
 bool IsKey(int key) { return key >= 0 && key < 256; }
 
-void Press(Input::Touch& touch, Vec2 at) {
-    touch.Position = at;
+void Press(Input::Touch& touch, Vec2 position) {
+    touch.Position = position;
     touch.IsDown = touch.WentDown = true;
 }
 
-void Release(Input::Touch& touch, Vec2 at) {
-    touch.Position = at;
+void Release(Input::Touch& touch, Vec2 position) {
+    touch.Position = position;
     touch.WentUp |= touch.IsDown;
     touch.IsDown = false;
 }
 
 Input::Touch* Find(int finger) {
-    const auto found = std::ranges::find(coming.Touches, finger, &Input::Touch::Finger);
-    return found == coming.Touches.end() ? nullptr : &*found;
+    const auto found = std::ranges::find(next.Touches, finger, &Input::Touch::Finger);
+    return found == next.Touches.end() ? nullptr : &*found;
 }
 
 }  // namespace
 
-bool Input::IsTapped() { return now.IsTapped; }
-bool Input::IsDown(int key) { return IsKey(key) && now.Keys[static_cast<std::size_t>(key)]; }
-bool Input::WentDown(int key) { return IsKey(key) && now.KeysWentDown[static_cast<std::size_t>(key)]; }
-const std::vector<Input::Touch>& Input::Touches() { return now.Touches; }
-const Input::Pointer& Input::CurrentPointer() { return now.Pointer; }
-const std::string& Input::Typed() { return now.Typed; }
+bool Input::IsTapped() { return current.IsTapped; }
+bool Input::IsDown(int key) { return IsKey(key) && current.Keys[static_cast<std::size_t>(key)]; }
+bool Input::WentDown(int key) { return IsKey(key) && current.KeysWentDown[static_cast<std::size_t>(key)]; }
+const std::vector<Input::Touch>& Input::Touches() { return current.Touches; }
+const Input::Pointer& Input::CurrentPointer() { return current.Pointer; }
+const std::string& Input::Typed() { return current.Typed; }
 
-void Input::Press(Vec2 at, int finger) {
-    if (!Find(finger)) coming.Touches.push_back({.Finger = finger});
-    Platform::Press(*Find(finger), at);
-    if (finger == 0) Platform::Press(coming.Pointer, at);
-    coming.IsTapped = true;
+void Input::Press(Vec2 position, int finger) {
+    if (!Find(finger)) next.Touches.push_back({.Finger = finger});
+    Platform::Press(*Find(finger), position);
+    if (finger == 0) Platform::Press(next.Pointer, position);
+    next.IsTapped = true;
 }
 
-void Input::Move(Vec2 at, int finger) {
-    if (Touch* touch = Find(finger)) touch->Position = at;
-    if (finger == 0) coming.Pointer.Position = at;
+void Input::Move(Vec2 position, int finger) {
+    if (Touch* touch = Find(finger)) touch->Position = position;
+    if (finger == 0) next.Pointer.Position = position;
 }
 
-void Input::Release(Vec2 at, int finger) {
-    if (Touch* touch = Find(finger)) Platform::Release(*touch, at);
-    if (finger == 0) Platform::Release(coming.Pointer, at);
+void Input::Release(Vec2 position, int finger) {
+    if (Touch* touch = Find(finger)) Platform::Release(*touch, position);
+    if (finger == 0) Platform::Release(next.Pointer, position);
 }
 
-void Input::Scroll(float turns) { coming.Pointer.Scroll += turns; }
+void Input::Scroll(float steps) { next.Pointer.Scroll += steps; }
 
 void Input::PressKey(std::string_view typed) {
-    coming.IsTapped = true;
-    coming.Typed += typed;
+    next.IsTapped = true;
+    next.Typed += typed;
 }
 
 void Input::HoldKey(int key) {
-    coming.IsTapped = true;
+    next.IsTapped = true;
     if (!IsKey(key)) return;
     const auto index = static_cast<std::size_t>(key);
-    coming.KeysWentDown[index] = coming.KeysWentDown[index] || !coming.Keys[index];
-    coming.Keys[index] = true;
+    next.KeysWentDown[index] = next.KeysWentDown[index] || !next.Keys[index];
+    next.Keys[index] = true;
 }
 
 void Input::ReleaseKey(int key) {
-    if (IsKey(key)) coming.Keys[static_cast<std::size_t>(key)] = false;
+    if (IsKey(key)) next.Keys[static_cast<std::size_t>(key)] = false;
 }
 
-void Input::ReleaseKeys() { coming.Keys.reset(); }
+void Input::ReleaseKeys() { next.Keys.reset(); }
 
 void Input::NextFrame() {
-    now = coming;
-    coming.IsTapped = false;
-    coming.KeysWentDown.reset();
-    coming.Typed.clear();
-    coming.Pointer.Scroll = 0;
-    coming.Pointer.WentDown = coming.Pointer.WentUp = false;
-    std::erase_if(coming.Touches, [](const Touch& touch) { return !touch.IsDown; });
-    for (Touch& touch : coming.Touches) touch.WentDown = touch.WentUp = false;
+    current = next;
+    next.IsTapped = false;
+    next.KeysWentDown.reset();
+    next.Typed.clear();
+    next.Pointer.Scroll = 0;
+    next.Pointer.WentDown = next.Pointer.WentUp = false;
+    std::erase_if(next.Touches, [](const Touch& touch) { return !touch.IsDown; });
+    for (Touch& touch : next.Touches) touch.WentDown = touch.WentUp = false;
 }
 
 }  // namespace Velmora::Platform

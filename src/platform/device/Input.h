@@ -1,5 +1,6 @@
-// What the player's fingers, mouse and keys do. What opens the window reports it, or a test; everybody sees
-// it from the next frame on.
+// What the player does with fingers, mouse and keyboard. The window (or a test) reports events, and the game
+// sees them from the next frame on. Positions are in pixels, counted from the lower left corner of the
+// screen. Main thread only.
 #pragma once
 
 #include <string>
@@ -10,7 +11,8 @@
 
 namespace Velmora::Platform {
 
-// Keys go by the HID usage codes of keyboards, which name a place on the keyboard and not what it types.
+// The keys of a keyboard have HID usage codes. A code identifies the position of a key, not the character on
+// it.
 struct Key {
     static constexpr int Letter(char letter) { return 4 + letter - 'A'; }  // 'A' to 'Z'
     static constexpr int Return = 40, Escape = 41, Tab = 43, Space = 44;
@@ -20,41 +22,45 @@ struct Key {
 
 class Input {
   public:
-    // In this frame a finger, the primary mouse button or any key went down.
+    // Whether a finger, the left mouse button or any key went down in this frame.
     static bool IsTapped();
 
-    static bool IsDown(int key);    // held
-    static bool WentDown(int key);  // in this frame, even if it was let go again
+    static bool IsDown(int key);    // whether the key is held down
+    static bool WentDown(int key);  // whether it went down in this frame, even if it has been released since
 
-    // A finger on the screen; pixels, origin bottom-left.
+    // A finger on the screen.
     struct Touch {
-        int Finger = 0;  // its number for as long as it stays down
+        int Finger = 0;  // a number that identifies the finger until it is lifted
         Vec2 Position;
         bool IsDown = false;
         bool WentDown = false, WentUp = false;  // in this frame
     };
-    // All fingers that are down or went up in this frame; the mouse is finger 0 while its button is down.
+    // All fingers that are down or were lifted in this frame. The mouse counts as finger 0 while its button
+    // is down.
     static const std::vector<Touch>& Touches();
 
-    // Finger 0 or the mouse, which has a place when it is up, too. The user interface follows this one.
+    // Finger 0 or the mouse, which the user interface follows. It always has a position.
     struct Pointer : Touch {
-        float Scroll = 0;  // turns of the wheel in this frame, up is positive
+        float Scroll = 0;  // the steps of the mouse wheel in this frame; up is positive
     };
     static const Pointer& CurrentPointer();
-    // UTF-8, as typed in this frame; "\b" deletes, "\n" ends the line.
+    // The text that was typed in this frame, in UTF-8. "\b" is the backspace key, "\n" the return key.
     static const std::string& Typed();
 
-    // ---- Reports
+    // ---- To report events. The first three are for a finger or the mouse.
 
-    static void Press(Vec2 at, int finger = 0);
-    static void Move(Vec2 at, int finger = 0);
-    static void Release(Vec2 at, int finger = 0);
-    static void Scroll(float turns);
+    static void Press(Vec2 position, int finger = 0);
+    static void Move(Vec2 position, int finger = 0);
+    static void Release(Vec2 position, int finger = 0);
+    static void Scroll(float steps);
+    // Reports typed text. HoldKey and ReleaseKey report that a key went down and up.
     static void PressKey(std::string_view typed = "");
     static void HoldKey(int key);
     static void ReleaseKey(int key);
-    static void ReleaseKeys();  // all of them, since nobody hears of keys without the focus
-    // Lets the frame see what was reported since the last one.
+    // Releases all keys. Call it when the window loses the focus, because it will not hear about released
+    // keys then.
+    static void ReleaseKeys();
+    // Makes the events that were reported since the last frame visible. Frame::Run calls it.
     static void NextFrame();
 };
 

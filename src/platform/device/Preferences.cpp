@@ -15,7 +15,7 @@ namespace {
 
 using nlohmann::json;
 
-std::future<void> saving;  // the last one, which waits for the one before it
+std::future<void> saving;  // the last call of Save; its thread first waits for the call before it
 
 std::string FilePath() { return Files::Join(App::DataFolder, "preferences.json"); }
 

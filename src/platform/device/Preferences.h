@@ -1,4 +1,4 @@
-// What the player chose, kept between starts. For the main thread.
+// Settings that are kept from one start of the app to the next. Main thread only.
 #pragma once
 
 #include <string>
@@ -9,7 +9,7 @@ namespace Velmora::Platform {
 class Preferences {
   public:
     static bool Has(std::string_view key);
-    // The value kept under the key if it is of that type, else the other one.
+    // These return the value of the key, or `otherwise` if there is none of that type.
     static float Float(std::string_view key, float otherwise);
     static int Int(std::string_view key, int otherwise);
     static std::string Text(std::string_view key, std::string_view otherwise);
@@ -18,11 +18,11 @@ class Preferences {
     static void SetInt(std::string_view key, int value);
     static void SetText(std::string_view key, std::string_view value);
 
-    // Brings them to the disk while the frame goes on. Where it has no room they hold until the app ends, and
-    // a warning tells of it.
+    // Writes all preferences to the disk, on another thread. If the disk is full, logs a warning; the
+    // preferences then stay valid only until the app ends.
     static void Save();
-    static void WaitUntilSaved();  // returns when that is done
-    // Forgets them all, on the disk too.
+    static void WaitUntilSaved();
+    // Deletes all preferences, on the disk, too.
     static void Clear();
 };
 

@@ -13,13 +13,13 @@ namespace {
 bool HasArea(PixelSize size) { return size.Width > 0 && size.Height > 0; }
 
 struct Display {
-    std::mutex Gate;
+    std::mutex Mutex;
     PixelSize Size{1280, 720}, Native{1280, 720};
     Rect Safe{0, 0, 1280, 720};
-    PixelSize Asked;  // by the game, whatever the display is; without area: none
-    std::string Capture;
+    PixelSize RenderSize;     // given to SetRenderSize; {0, 0} means the size of the display
+    std::string CapturePath;  // given to Capture
 
-    PixelSize Drawn() const { return HasArea(Asked) ? Asked : Size; }
+    PixelSize ImageSize() const { return HasArea(RenderSize) ? RenderSize : Size; }
 };
 
 Display& TheDisplay() {
@@ -28,7 +28,7 @@ Display& TheDisplay() {
 }
 
 template <class F> auto Read(F read) {
-    std::scoped_lock lock(TheDisplay().Gate);
+    std::scoped_lock lock(TheDisplay().Mutex);
     return std::invoke(read, TheDisplay());
 }
 
@@ -36,21 +36,23 @@ Rect Whole(PixelSize size) { return {0, 0, static_cast<float>(size.Width), stati
 
 }  // namespace
 
-PixelSize Screen::Size() { return Read(&Display::Drawn); }
+PixelSize Screen::Size() { return Read(&Display::ImageSize); }
 PixelSize Screen::NativeSize() { return Read(&Display::Native); }
 
 Rect Screen::SafeArea() {
     return Read([](const Display& display) {
-        const Rect whole = Whole(display.Size), drawn = Whole(display.Drawn()), &safe = display.Safe;
-        const float x = drawn.Width / whole.Width, y = drawn.Height / whole.Height;
+        const PixelSize image = display.ImageSize();
+        const float x = static_cast<float>(image.Width) / static_cast<float>(display.Size.Width);
+        const float y = static_cast<float>(image.Height) / static_cast<float>(display.Size.Height);
+        const Rect& safe = display.Safe;
         return Rect{safe.X * x, safe.Y * y, safe.Width * x, safe.Height * y};
     });
 }
 
 void Screen::SetRenderSize(PixelSize size, bool fullScreen) {
     {
-        std::scoped_lock lock(TheDisplay().Gate);
-        TheDisplay().Asked = size;
+        std::scoped_lock lock(TheDisplay().Mutex);
+        TheDisplay().RenderSize = size;
     }
     Host::Current().SetFullScreen(fullScreen);
 }
@@ -58,28 +60,31 @@ void Screen::SetRenderSize(PixelSize size, bool fullScreen) {
 void Screen::KeepAwake() { Host::Current().KeepAwake(); }
 
 void Screen::Capture(std::string path) {
-    std::scoped_lock lock(TheDisplay().Gate);
-    TheDisplay().Capture = std::move(path);
+    std::scoped_lock lock(TheDisplay().Mutex);
+    TheDisplay().CapturePath = std::move(path);
 }
 
 std::string Screen::TakeCapture() {
-    std::scoped_lock lock(TheDisplay().Gate);
-    return std::exchange(TheDisplay().Capture, {});
+    std::scoped_lock lock(TheDisplay().Mutex);
+    return std::exchange(TheDisplay().CapturePath, {});
 }
 
 void Screen::SetDisplay(PixelSize size) {
     SetDisplay(size, Whole(size), size);
-    std::scoped_lock lock(TheDisplay().Gate);
-    TheDisplay().Asked = {};
+    std::scoped_lock lock(TheDisplay().Mutex);
+    TheDisplay().RenderSize = {};
 }
 
 void Screen::SetDisplay(PixelSize size, const Rect& safeArea, PixelSize nativeSize) {
     if (!HasArea(size)) return;
     Display& display = TheDisplay();
-    std::scoped_lock lock(display.Gate);
-    const bool isTurned = (size.Width > size.Height) != (display.Asked.Width > display.Asked.Height);
-    if (isTurned) std::swap(display.Asked.Width, display.Asked.Height);
-    display.Size = size, display.Safe = safeArea, display.Native = nativeSize;
+    std::scoped_lock lock(display.Mutex);
+    const bool isTurned =
+        (size.Width > size.Height) != (display.RenderSize.Width > display.RenderSize.Height);
+    if (isTurned) std::swap(display.RenderSize.Width, display.RenderSize.Height);
+    display.Size = size;
+    display.Safe = safeArea;
+    display.Native = nativeSize;
 }
 
 }  // namespace Velmora::Platform

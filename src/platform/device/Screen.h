@@ -1,4 +1,4 @@
-// What the app draws on, in pixels. Any thread may ask.
+// The size and the usable area of the screen, in pixels. Any thread may read them.
 #pragma once
 
 #include <string>
@@ -14,26 +14,28 @@ struct PixelSize {
 
 class Screen {
   public:
+    // The size of the image that the app draws: that of SetRenderSize, or else of the window or display.
     static PixelSize Size();
-    // Without notches and rounded corners; origin bottom-left.
+    // The part of that image that notches and rounded corners do not cover.
     static Rect SafeArea();
-    // Of the main display, whatever size the app draws in.
+    // The size of the main display, which may be larger than the window.
     static PixelSize NativeSize();
 
-    // For the main thread: draws in that size from the next frame on, stretched over the display. Stays when
-    // the display changes, and turns with it; a size without area asks for the display's own.
+    // Draws images of that size from the next frame on, and stretches them over the display. Width and height
+    // are swapped when the phone is turned. {0, 0} returns to the size of the display. Main thread only.
     static void SetRenderSize(PixelSize size, bool fullScreen);
-    // Keeps the display from going to sleep for as long as the app runs.
+    // Keeps the display from switching off as long as the app runs. Main thread only.
     static void KeepAwake();
-    // Writes the picture of this frame to a PNG file once it is drawn.
+    // Saves a screenshot of this frame as a PNG file after it has been drawn.
     static void Capture(std::string path);
-    // For what draws: the file that is asked for, once; empty when there is none.
+    // For the renderer: returns the path given to Capture, and forgets it. Empty if there is no such request.
     static std::string TakeCapture();
 
-    // For what opens the window: what the display is now. A size without area, such as that of a window that
-    // is put away, changes nothing.
+    // Reports the size of the window or display, its safe area, and the size of the main display. The window
+    // calls this after each change. A size of 0, such as that of a minimised window, is ignored.
     static void SetDisplay(PixelSize size, const Rect& safeArea, PixelSize nativeSize);
-    // For tests and pictures: a display of that size, all of it safe, drawn as it is.
+    // Simulates a display of that size without notches, and undoes SetRenderSize. For tests, and for programs
+    // without a window.
     static void SetDisplay(PixelSize size);
 };
 

@@ -1,5 +1,5 @@
-// A sound that is decoded while it plays, on a thread of its own and ahead of its listener, who never waits
-// for the disk. Behind the end it goes on with the start, so that a loop has no gap.
+// Decodes a sound on a thread of its own while it plays, some blocks ahead, so that the sound thread never
+// waits for the disk. After the end of the sound it continues with the start, so that a loop has no gap.
 #pragma once
 
 #include <array>
@@ -17,7 +17,8 @@ namespace Velmora::Platform {
 class ReadAhead final : public SoundStream {
   public:
     using Opener = std::function<std::unique_ptr<SoundStream>()>;
-    // What cannot be opened is logged under the name, and ends at once.
+    // Calls `open` on the new thread. If it throws, the error is logged with `name`, and the sound ends
+    // immediately.
     ReadAhead(std::string name, int channels, Opener open);
     ~ReadAhead() override;
 
@@ -25,37 +26,40 @@ class ReadAhead final : public SoundStream {
     void Seek(std::int64_t frame) override;
 
   private:
-    // Each Seek begins a new run; blocks of older ones are passed over.
-    struct Run {
+    // Seek requests have numbers. Blocks that were decoded for an earlier request are skipped.
+    struct SeekRequest {
         int Number = 0;
-        std::int64_t From = 0;
+        std::int64_t Frame = 0;
     };
     struct Block {
         std::vector<std::int16_t> Samples;
-        std::size_t Length = 0;  // 0 stands for the end
-        int Run = 0;
+        std::size_t Length = 0;  // the number of samples; 0 marks the end of the sound
+        int SeekNumber = 0;
     };
 
-    void Fill(const std::stop_token& stop);
-    Run Wanted() const;
-    Block& At(unsigned number) { return _blocks[number % _blocks.size()]; }
-    void Pass(unsigned next);
+    void ReadBlocks(const std::stop_token& stop);  // runs on the thread
+    SeekRequest LastSeek() const;
+    Block& BlockAt(unsigned number) { return _blocks[number % _blocks.size()]; }
+    void SetPlayedBlocks(unsigned next);
 
     const std::string _name;
     const Opener _open;
     const std::size_t _channels;
-    std::array<Block, 8> _blocks;                   // used in turn
-    std::atomic<unsigned> _filled = 0, _heard = 0;  // counts of blocks; what lies between is ready
+    std::array<Block, 8> _blocks;  // a ring buffer
+    // The numbers of blocks that were decoded and played since the beginning. Those in between are ready to
+    // be played.
+    std::atomic<unsigned> _filledBlocks = 0, _playedBlocks = 0;
     std::atomic<bool> _hasFailed = false;
-    mutable std::mutex _gate;  // held for a moment only
-    Run _run;
+    mutable std::mutex
+        _mutex;  // protects _lastSeek; never locked for long, because the sound thread waits for it
+    SeekRequest _lastSeek;
 
-    // Of the listener.
-    std::size_t _at = 0;  // in the block that is heard
-    int _number = 0;
-    bool _isAtStart = true;
+    // Used only by the caller of Read and Seek.
+    std::size_t _blockPosition = 0;  // the next sample in the block that is playing
+    int _seekNumber = 0;             // of the last SeekRequest
+    bool _isAtStart = true;          // the next block is the start of the sound
 
-    std::jthread _thread;  // the last one, since it uses all the others
+    std::jthread _thread;  // must be the last field, because the thread uses all others
 };
 
 }  // namespace Velmora::Platform

@@ -22,15 +22,16 @@ Asset<SoundClip> SoundClip::FromPackage(const std::string& name, std::span<const
     constexpr std::string_view ogg = "OggS";
     const bool isOgg = file.size() >= ogg.size() && std::equal(ogg.begin(), ogg.end(), file.begin());
     return Make<SoundClip>(
-        name, SoundData::OfFile(ByteBuffer(file.begin(), file.end()),
-                                isOgg ? SoundData::Format::OggVorbis : SoundData::Format::Mp3, true));
+        name, SoundData::FromMemory(ByteBuffer(file.begin(), file.end()),
+                                    isOgg ? SoundData::Format::OggVorbis : SoundData::Format::Mp3, true));
 }
 
 double SoundClip::Seconds() const { return _data ? static_cast<double>(_data->Frames) / _data->Rate : 0; }
 
-// ---- Mixing: one clip on its way to the loudspeaker. A step between two samples is heard as a click, so
-// volumes glide, and a short slope leads to where a wave begins, and from where it breaks off.
+// ---- Mixing
 
+// One clip that is playing. A jump between two samples would be heard as a click. Therefore volumes change
+// gradually, and a clip that begins, pauses or ends in the middle of a wave gets a short ramp.
 struct SoundSource::Voice {
     Voice(std::shared_ptr<const SoundData> data, float volume, std::int64_t from = 0)
         : Data(std::move(data)),
@@ -42,32 +43,34 @@ struct SoundSource::Voice {
         if (from > 0) _stream->Seek(from);
     }
 
-    const std::shared_ptr<const SoundData> Data;  // the clip may go while it still sounds
+    const std::shared_ptr<const SoundData>
+        Data;  // shared, because the clip may be destroyed while it is playing
     const float OwnVolume;
 
-    // Set by the main thread at any time.
+    // The main thread sets these at any time.
     std::atomic<float> Left = 0, Right = 0, Pitch = 1;
     std::atomic<bool> Loops = false, IgnoresListener = false;
-    // Told to it.
+    // The main thread reads these.
     std::atomic<bool> HasEnded = false;
-    std::atomic<std::int64_t> Frame;
+    std::atomic<std::int64_t> Frame;  // the position in the clip
 
-    // All below is for whoever holds the mixer's gate.
-    std::shared_ptr<const SoundSource::Filter> Change;
+    // Everything below may only be used while Mixer::Mutex is locked.
+    std::shared_ptr<const SoundSource::Filter> OwnFilter;
 
-    // Adds its next stretch; the last one, of a voice that is stopped, fades.
-    void AddTo(std::span<float> mix, std::vector<float>& own, float listenerVolume, bool isLast = false) {
+    // Adds the next samples of this voice to the mix. `own` is memory for them. If the voice has been
+    // stopped, they fade out.
+    void AddTo(std::span<float> mix, std::vector<float>& own, float listenerVolume, bool fadesOut = false) {
         own.resize(mix.size());
-        if (isLast && Change)  // the filter must not run any more
-            for (std::size_t i = 0; i < own.size(); ++i) own[i] = _changed[i % 2];
+        if (fadesOut && OwnFilter)  // the filter must not run any more, so its last samples are held
+            for (std::size_t i = 0; i < own.size(); ++i) own[i] = _lastFiltered[i % 2];
         else
             Play(own);
 
         const float volume = IgnoresListener ? 1 : listenerVolume;
-        const Sides to = isLast ? Sides{} : Sides{Left * volume, Right * volume};
-        Sides now = std::exchange(_volumes, to).value_or(to);
+        const Stereo to = fadesOut ? Stereo{} : Stereo{Left * volume, Right * volume};
+        Stereo now = std::exchange(_volumes, to).value_or(to);
         const auto frames = static_cast<float>(mix.size() / 2);
-        const Sides step{(to[0] - now[0]) / frames, (to[1] - now[1]) / frames};
+        const Stereo step{(to[0] - now[0]) / frames, (to[1] - now[1]) / frames};
         for (std::size_t i = 0; i + 1 < mix.size(); i += 2)
             for (std::size_t side = 0; side < 2; ++side) {
                 mix[i + side] += own[i + side] * now[side];
@@ -76,8 +79,9 @@ struct SoundSource::Voice {
     }
 
   private:
-    using Sides = std::array<float, 2>;
+    using Stereo = std::array<float, 2>;
 
+    // Computes the next samples, with the pitch and the filter, but without the volumes.
     void Play(std::span<float> own) {
         const double step = std::clamp(Pitch.load(), 0.0f, 16.0f) * Data->Rate / Sound::Output.Rate;
         for (std::size_t i = 0; i + 1 < own.size(); i += 2) {
@@ -87,36 +91,39 @@ struct SoundSource::Voice {
                 own[i + side] = _before[side] + (_after[side] - _before[side]) * part;
             _fraction += step;
         }
-        if (_isAtEnd && !_isOnSlope) HasEnded = true;
-        if (!Change) return;
-        Scene::CallAndLogErrors("sound filter", [&] { (*Change)(own, 2); });
+        if (_isAtEnd && !_isOnRamp) HasEnded = true;
+        if (!OwnFilter) return;
+        Scene::CallAndLogErrors("sound filter", [&] { (*OwnFilter)(own, 2); });
         std::ranges::replace_if(
             own, [](float sample) { return !std::isfinite(sample); }, 0.0f);
-        std::copy(own.end() - 2, own.end(), _changed.begin());
+        std::copy(own.end() - 2, own.end(), _lastFiltered.begin());
     }
 
-    // One frame on, or silence behind the last one and while the next one is not there yet.
+    // Goes to the next frame of the clip. There is silence after the end, and while the disk has not
+    // delivered the next frame yet. Between sound and silence, a ramp takes some steps; the clip waits until
+    // it is complete.
     void Advance() {
-        constexpr float steepest = 1.0f / 256;
-        if (!_isOnSlope) {
-            const bool wasThere = _count > 0;
-            if (_at == _count && !_isAtEnd) Read();
-            _isOnSlope = wasThere != (_count > 0);
+        constexpr float largestStep = 1.0f / 256;
+        if (!_isOnRamp) {
+            const bool hadSound = _blockLength > 0;
+            if (_blockPosition == _blockLength && !_isAtEnd) Read();
+            _isOnRamp = hadSound != (_blockLength > 0);
             _next = {};
-            if (_count > 0) {
-                const std::int16_t* frame = &_block[_at++ * _channels];
+            if (_blockLength > 0) {
+                const std::int16_t* frame = &_block[_blockPosition++ * _channels];
                 _next = {static_cast<float>(frame[0]) / 32768,
                          static_cast<float>(frame[_channels > 1]) / 32768};
                 Frame.store(Frame.load(std::memory_order_relaxed) + 1, std::memory_order_relaxed);
             }
         }
         _before = std::exchange(_after, _next);
-        if (!_isOnSlope) return;
+        if (!_isOnRamp) return;
         for (std::size_t side = 0; side < 2; ++side)
-            _after[side] = std::clamp(_next[side], _before[side] - steepest, _before[side] + steepest);
-        _isOnSlope = _after != _next;
+            _after[side] = std::clamp(_next[side], _before[side] - largestStep, _before[side] + largestStep);
+        _isOnRamp = _after != _next;
     }
 
+    // Reads the next block of the clip. It is empty if there is none at the moment.
     void Read() {
         auto read = _stream->Read(_block);
         if (read == 0u && Loops) {
@@ -125,56 +132,61 @@ struct SoundSource::Voice {
             read = _stream->Read(_block);
         }
         _isAtEnd = read == 0u;
-        _at = 0;
-        _count = read.value_or(0);
+        _blockPosition = 0;
+        _blockLength = read.value_or(0);
     }
 
     const std::size_t _channels;
     const std::unique_ptr<SoundStream> _stream;
     std::vector<std::int16_t> _block;
-    std::size_t _at = 0, _count = 0;  // frames of the block
+    std::size_t _blockPosition = 0, _blockLength = 0;  // in frames
     bool _isAtEnd = false;
-    Sides _before{}, _after{};  // what is heard lies between them
-    double _fraction = 2;       // both are still to come
-    bool _isOnSlope = false;    // the clip waits while a slope leads to
-    Sides _next{};              // its next frame
+    // Samples are interpolated between two frames of the clip. The fraction is the position between them; a
+    // value of 1 or more means that the next frames must be read first, here both.
+    Stereo _before{}, _after{};
+    double _fraction = 2;
+    bool _isOnRamp = false;
+    Stereo _next{};  // the frame of the clip that the ramp leads to
 
-    std::optional<Sides> _volumes;  // at the end of the last stretch
-    Sides _changed{};               // the filter's last samples
+    std::optional<Stereo> _volumes;  // with which AddTo has ended
+    Stereo _lastFiltered{};          // the last frame that the filter has returned
 };
 
 struct SoundSource::Mixer {
     static Mixer& Get() {
-        static auto& mixer = Forever<Mixer>();  // the sound thread may outlive static objects
+        static auto& mixer =
+            Forever<Mixer>();  // the sound thread may still run when static objects are destroyed
         return mixer;
     }
 
-    // For what changes the list, or a voice in it. Returns when no filter runs.
-    std::mutex Gate;
+    // Protects the fields below and the voices. No filter is running while another thread has locked it.
+    std::mutex Mutex;
     std::vector<std::shared_ptr<Voice>> Voices;
-    std::vector<float> Own, Fading;  // the latter: of voices that were stopped, still to be heard
-    float Loudness = 1;              // at the end of the last stretch; 0 in a pause
+    std::vector<float> Own;     // memory for Voice::AddTo
+    std::vector<float> Fading;  // the fading ends of stopped voices, which Render has not mixed yet
+    float Gain = 1;             // with which the last call of Render has ended; 0 in a pause
 
     std::atomic<float> Volume = 1;
     std::atomic<bool> IsPaused = false;
-    std::vector<Listener*> Listeners;  // those that are on
+    std::vector<Listener*> Listeners;  // those that are enabled; main thread only
 
     void Add(const std::shared_ptr<Voice>& voice) {
-        const std::scoped_lock lock(Gate);
+        const std::scoped_lock lock(Mutex);
         Voices.push_back(voice);
     }
     void Remove(std::shared_ptr<Voice>& voice) {
         if (!voice) return;
         {
-            const std::scoped_lock lock(Gate);
+            const std::scoped_lock lock(Mutex);
             std::erase(Voices, voice);
-            if (!voice->HasEnded && Loudness > 0) {  // in a pause it would be heard behind that
+            if (!voice->HasEnded &&
+                Gain > 0) {  // if it is stopped in a pause, it must not be heard after the pause
                 Fading.resize(static_cast<std::size_t>(Sound::Output.Rate / 100 * 2));
                 voice->AddTo(Fading, Own, Volume, true);
             }
         }
-        voice->Change = nullptr;  // here, since it may hold anything
-        // Its decoder may have to wait for the disk before it can go.
+        voice->OwnFilter = nullptr;  // the filter's captures may have to be destroyed on the main thread
+        // On a worker thread, because the destructor of the decoder may have to wait for the disk.
         WorkerPool::Shared().Run([gone = std::move(voice)]() mutable { gone.reset(); });
     }
 };
@@ -182,18 +194,18 @@ struct SoundSource::Mixer {
 void Sound::Render(std::span<float> samples) {
     auto& mixer = SoundSource::Mixer::Get();
     std::ranges::fill(samples, 0.0f);
-    const std::scoped_lock lock(mixer.Gate);
-    const float from = mixer.Loudness, to = mixer.IsPaused ? 0 : 1;
-    mixer.Loudness = to;
+    const std::scoped_lock lock(mixer.Mutex);
+    const float from = mixer.Gain, to = mixer.IsPaused ? 0 : 1;
+    mixer.Gain = to;
     if (samples.empty() || (from == 0 && to == 0)) return;
-    // Those that have ended go on the main thread.
+    // The main thread removes the voices that have ended (UpdateVoices).
     for (const auto& voice : mixer.Voices)
         if (!voice->HasEnded) voice->AddTo(samples, mixer.Own, mixer.Volume);
     const auto faded = std::ranges::transform(mixer.Fading, samples, samples.begin(), std::plus()).in1;
     mixer.Fading.erase(mixer.Fading.begin(), faded);
-    const float each = (to - from) / static_cast<float>(samples.size());
+    const float step = (to - from) / static_cast<float>(samples.size());
     for (std::size_t i = 0; i < samples.size(); ++i)
-        samples[i] = std::clamp(samples[i], -1.0f, 1.0f) * (from + each * static_cast<float>(i));
+        samples[i] = std::clamp(samples[i], -1.0f, 1.0f) * (from + step * static_cast<float>(i));
 }
 
 // ---- Sources
@@ -209,13 +221,13 @@ SoundSource::SoundSource(const SoundSource& other)
 
 void SoundSource::Play() {
     Stop();
-    if (IsOn() && Clip) Begin(Clip->Data(), 0);
+    if (IsOn() && Clip) StartVoice(Clip->Data(), 0);
 }
 
-void SoundSource::Begin(std::shared_ptr<const SoundData> data, std::int64_t frame) {
+void SoundSource::StartVoice(std::shared_ptr<const SoundData> data, std::int64_t frame) {
     _voice = std::make_shared<Voice>(std::move(data), 1.0f, frame);
-    _voice->Change = _filter;
-    Refresh();
+    _voice->OwnFilter = _filter;
+    UpdateVoices();
     Mixer::Get().Add(_voice);
 }
 
@@ -230,61 +242,62 @@ double SoundSource::Position() const {
 void SoundSource::SetPosition(double seconds) {
     if (!IsPlaying() || !std::isfinite(seconds)) return;
     const auto data = _voice->Data;
-    Stop();  // fades where it was
-    Begin(data, std::llround(std::clamp(seconds * data->Rate, 0.0, static_cast<double>(data->Frames))));
+    Stop();  // fades out at the old position
+    StartVoice(data, std::llround(std::clamp(seconds * data->Rate, 0.0, static_cast<double>(data->Frames))));
 }
 
 void SoundSource::PlayOnce(const Asset<SoundClip>& clip, float volume) {
     if (!IsOn() || !clip) return;
-    _once.push_back(std::make_shared<Voice>(clip->Data(), volume));
-    Refresh();
-    Mixer::Get().Add(_once.back());
+    _onceVoices.push_back(std::make_shared<Voice>(clip->Data(), volume));
+    UpdateVoices();
+    Mixer::Get().Add(_onceVoices.back());
 }
 
-void SoundSource::PlayOnceAt(const Vec3& place, const Asset<SoundClip>& clip, float volume) {
+void SoundSource::PlayOnceAt(const Vec3& position, const Asset<SoundClip>& clip, float volume) {
     const auto object = SceneObject::Create("sound");
-    object->SetPosition(place);
+    object->SetPosition(position);
     const auto source = object->Add<SoundSource>();
     source->Clip = clip;
     source->Volume = volume;
     source->IsInSpace = true;
-    source->_goesWithSound = true;
+    source->_destroysObjectAtEnd = true;
     source->Play();
 }
 
 void SoundSource::SetFilter(Filter filter) {
     _filter = filter ? std::make_shared<const Filter>(std::move(filter)) : nullptr;
-    auto change = _filter;  // and then the one before, which goes behind the lock with what it holds
-    const std::scoped_lock lock(Mixer::Get().Gate);
-    if (_voice) _voice->Change.swap(change);
+    auto filterToRelease = _filter;  // after the swap it is the old filter, which is released after the mutex
+    const std::scoped_lock lock(Mixer::Get().Mutex);
+    if (_voice) _voice->OwnFilter.swap(filterToRelease);
 }
 
 void SoundSource::OnDisabled() {
     Stop();
-    for (auto& voice : _once) Mixer::Get().Remove(voice);
-    _once.clear();
+    for (auto& voice : _onceVoices) Mixer::Get().Remove(voice);
+    _onceVoices.clear();
 }
 
 void SoundSource::LateUpdate() {
-    if (_goesWithSound && !IsPlaying()) return Destroy(Object());
-    Refresh();
+    if (_destroysObjectAtEnd && !IsPlaying()) return Destroy(Object());
+    UpdateVoices();
 }
 
-// As loud as it is up to one metre away, and then weaker with the distance; the ear on the far side hears
-// less.
-void SoundSource::Refresh() {
+// A source in space has its full volume up to a distance of 1 m. Beyond that, the volume is inversely
+// proportional to the distance. The channel on the far side is quieter.
+void SoundSource::UpdateVoices() {
     float left = Volume, right = Volume;
     if (const auto listener = IsInSpace ? Listener::Find() : nullptr) {
         const SceneObject& ear = *listener->Object();
-        const Vec3 way = Object()->Position() - ear.Position();
-        const float distance = Length(way);
-        const float side = distance > 0 ? ear.DirectionToLocal(way).X / distance : 0;
+        const Vec3 toSource = Object()->Position() - ear.Position();
+        const float distance = Length(toSource);
+        const float side =
+            distance > 0 ? ear.DirectionToLocal(toSource).X / distance : 0;  // -1 is left, 1 right
         const float volume = Volume / std::max(distance, 1.0f);
         left = volume * std::sqrt(std::clamp(1 - side, 0.0f, 1.0f));
         right = volume * std::sqrt(std::clamp(1 + side, 0.0f, 1.0f));
     }
     const auto set = [&](Voice& voice) {
-        // What is no number stays as it was: it would spread to all that is heard.
+        // Ignores infinite values and NaN, which would spoil the sound of all voices.
         const auto put = [](std::atomic<float>& field, float value) {
             if (std::isfinite(value)) field = value;
         };
@@ -301,8 +314,8 @@ void SoundSource::Refresh() {
             set(*voice);
     };
     refresh(_voice);
-    for (auto& voice : _once) refresh(voice);
-    std::erase(_once, nullptr);
+    for (auto& voice : _onceVoices) refresh(voice);
+    std::erase(_onceVoices, nullptr);
 }
 
 // ---- Listener

@@ -1,9 +1,11 @@
-// Sound: clips, the sources that play them, and the listener. All is mixed here; whoever has a loudspeaker
-// fetches the mix (Speaker.h), and so does a test.
+// Sound: clips, sources that play them, the listener, and the mixer. Speaker.h plays the result on the
+// loudspeaker.
 //
 //     auto horn = car->Add<SoundSource>();
 //     horn->Clip = Resources::Load<SoundClip>("horn");
 //     horn->Play();
+//
+// Main thread only, except Sound::Render.
 #pragma once
 
 #include <functional>
@@ -17,6 +19,7 @@
 
 namespace Velmora::Platform {
 
+// A sound or a piece of music.
 class SoundClip : public AssetThing {
   public:
     SoundClip(std::string name, std::shared_ptr<const SoundData> data)
@@ -32,59 +35,63 @@ class SoundClip : public AssetThing {
     std::shared_ptr<const SoundData> _data;
 };
 
-// Plays a clip while it is on; one that is off, or whose object is inactive, keeps silent. What is set here
-// is heard from this frame on, the clip with the next Play.
+// Plays clips. It is silent while the component is disabled or its object is inactive. Changes of the fields
+// are heard from this frame on, but a new Clip only after the next Play().
 class SoundSource final : public Component {
   public:
     Asset<SoundClip> Clip;
     bool Loops = false;
     float Volume = 1;
-    float Pitch = 1;               // 2 is an octave higher, and twice as fast
-    bool IsInSpace = false;        // heard from where its object is
-    bool IgnoresListener = false;  // and the volume set there
+    float Pitch = 1;               // 2 plays twice as fast and one octave higher
+    bool IsInSpace = false;        // distance and direction from the listener change the volume
+    bool IgnoresListener = false;  // Listener::SetVolume does not change the volume
 
     SoundSource() = default;
     SoundSource(const SoundSource& other);
 
-    void Play();  // from the start
+    void Play();  // starts at the beginning of the clip
     void Stop();
-    bool IsPlaying() const;  // until the end of a clip that does not loop
-    // In seconds, of what is playing.
+    bool IsPlaying() const;
+    // The position in the clip that is playing, in seconds. Both do nothing if none is playing.
     double Position() const;
     void SetPosition(double seconds);
 
-    // Once and beside all else that it plays; IsPlaying does not tell about it.
+    // Plays a clip in addition to Clip. Stop, IsPlaying and Position ignore it.
     void PlayOnce(const Asset<SoundClip>& clip, float volume = 1);
-    static void PlayOnceAt(const Vec3& place, const Asset<SoundClip>& clip, float volume = 1);
+    // Plays a clip at a position in space, with an object that is created for it and destroyed at the end.
+    static void PlayOnceAt(const Vec3& position, const Asset<SoundClip>& clip, float volume = 1);
 
-    // Gets the sound of the clip, on the sound thread, and may overwrite it: the samples of all channels side
-    // by side. It no longer runs when Stop or a new SetFilter has returned, nor once its object is released.
+    // A function that can change the sound of Clip before it is mixed. It runs on the sound thread, and gets
+    // the samples of both channels alternately. After Stop or another SetFilter has returned, it is not
+    // running and will not be called again.
     using Filter = std::function<void(std::span<float> samples, int channels)>;
     void SetFilter(Filter filter);
 
     void OnDisabled() override;
     void LateUpdate() override;
-    static constexpr int LateOrder = 1'000'000;  // after all that may still move it
+    static constexpr int LateOrder = 1'000'000;  // after all components that may still move the object
 
   private:
     struct Voice;
     struct Mixer;
     friend class Sound;
     friend class Listener;
-    void Begin(std::shared_ptr<const SoundData> data, std::int64_t frame);
-    void Refresh();
+    void StartVoice(std::shared_ptr<const SoundData> data, std::int64_t frame);
+    void UpdateVoices();  // hands volume, pitch and so on to the mixer, and removes voices that have ended
 
-    std::shared_ptr<Voice> _voice;  // plays Clip
-    std::vector<std::shared_ptr<Voice>> _once;
+    std::shared_ptr<Voice> _voice;                    // plays Clip
+    std::vector<std::shared_ptr<Voice>> _onceVoices;  // play the clips given to PlayOnce
     std::shared_ptr<const Filter> _filter;
-    bool _goesWithSound = false;  // with its object
+    bool _destroysObjectAtEnd = false;
 };
 
-// Where sound in space is heard from: at the first one that is on.
+// The ear of the player, for sources with IsInSpace. If there are several, the one that was enabled first
+// counts.
 class Listener final : public Component {
   public:
-    static Ref<Listener> Find();
-    static float Volume();  // 0 to 1.25
+    static Ref<Listener> Find();  // the one that counts, or an empty reference
+    // The volume and the pause of all sounds. They do not need a listener in the scene.
+    static float Volume();
     static void SetVolume(float volume);
     static bool IsPaused();
     static void SetPaused(bool paused);
@@ -95,15 +102,17 @@ class Listener final : public Component {
 
 class Sound {
   public:
-    // What plays the mix; whoever opens it says so here, before anything plays.
+    // The format in which the loudspeaker plays. The code that opens the loudspeaker sets it before any sound
+    // plays.
     struct Device {
-        int Rate = 48000;
-        int BufferLength = 1024;  // frames
+        int Rate = 48000;         // sample frames in a second; a frame has one sample for each channel
+        int BufferLength = 1024;  // sample frames
         int Buffers = 2;
     };
     static Device Output;
 
-    // The next stretch of the mix, left and right side by side. From any one thread.
+    // Mixes the next samples of all sounds, for the left and the right channel alternately. One thread at a
+    // time may call this, usually the sound thread.
     static void Render(std::span<float> samples);
 };
 

@@ -16,40 +16,41 @@ namespace Velmora::Platform {
 
 namespace {
 
-// A file as the decoders want to read it: in memory, which others keep, or on the disk.
+// The file that a decoder reads. It is on the disk, or in memory that must outlive this object.
 class SourceFile {
   public:
     explicit SourceFile(std::span<const std::uint8_t> bytes) : _bytes(bytes), _size(std::ssize(bytes)) {}
     explicit SourceFile(const std::string& path) : _disk(path, FileHandle::Mode::Read), _size(_disk.Size()) {}
 
-    std::int64_t Position() const { return _at; }
+    std::int64_t Position() const { return _position; }
     std::size_t Read(void* into, std::size_t count) {
-        count = std::min(count, static_cast<std::size_t>(_size - _at));
+        count = std::min(count, static_cast<std::size_t>(_size - _position));
         if (_disk)
             count = ReadDisk({static_cast<std::uint8_t*>(into), count});
         else if (count)
-            std::memcpy(into, _bytes.data() + _at, count);
-        _at += static_cast<std::int64_t>(count);
+            std::memcpy(into, _bytes.data() + _position, count);
+        _position += static_cast<std::int64_t>(count);
         return count;
     }
     std::int64_t Seek(std::int64_t offset, int from) {
-        const std::int64_t base = from == SEEK_SET ? 0 : from == SEEK_CUR ? _at : _size;
+        const std::int64_t base = from == SEEK_SET ? 0 : from == SEEK_CUR ? _position : _size;
         if (offset < -base || offset > _size - base) return -1;
-        return _at = base + offset;
+        return _position = base + offset;
     }
 
   private:
-    // Decoders ask for few bytes at a time, and a slow disk takes as long for many. No exception may pass
-    // through them: what cannot be read ends the sound.
+    // Reads the file in pieces of 64 KB, because decoders ask for a few bytes at a time, and a slow disk
+    // needs as long for them as for many. After an error, the decoder gets no more data, which ends the
+    // sound. It does not get an exception, because the decoders are C libraries.
     std::size_t ReadDisk(std::span<std::uint8_t> into) try {
         constexpr std::size_t pieceSize = 64 * 1024;
-        if (_at < _pieceAt || _at >= _pieceAt + std::ssize(_piece)) {
+        if (_position < _pieceOffset || _position >= _pieceOffset + std::ssize(_piece)) {
             ByteBuffer piece(pieceSize);
-            piece.resize(_disk.ReadAt(_at, piece));
+            piece.resize(_disk.ReadAt(_position, piece));
             _piece = std::move(piece);
-            _pieceAt = _at;
+            _pieceOffset = _position;
         }
-        const auto rest = std::span(_piece).subspan(static_cast<std::size_t>(_at - _pieceAt));
+        const auto rest = std::span(_piece).subspan(static_cast<std::size_t>(_position - _pieceOffset));
         const std::size_t count = std::min(into.size(), rest.size());
         std::copy_n(rest.begin(), count, into.begin());
         return count;
@@ -60,16 +61,16 @@ class SourceFile {
 
     std::span<const std::uint8_t> _bytes;
     FileHandle _disk;
-    std::int64_t _size, _at = 0;
-    ByteBuffer _piece;  // what was read last, and where it lies
-    std::int64_t _pieceAt = 0;
+    std::int64_t _size, _position = 0;
+    ByteBuffer _piece;              // the piece of the file that was read last
+    std::int64_t _pieceOffset = 0;  // its offset in the file
 };
 
-[[noreturn]] void Refuse(const char* kind) {
+[[noreturn]] void ThrowNotA(const char* kind) {
     throw InvalidDataException(std::string("no ") + kind + " file");
 }
 
-// ---- Decoders: each opens a file, says what it holds, and reads it
+// ---- Decoders. Describe() fills in the length and format of the sound.
 
 class Mp3Stream final : public SoundStream {
   public:
@@ -89,8 +90,8 @@ class Mp3Stream final : public SoundStream {
         int encoding = 0;
         if (mpg123_open_handle(Decoder(), &_file) != MPG123_OK ||
             mpg123_getformat(Decoder(), &rate, &_channels, &encoding) != MPG123_OK)
-            Refuse("MP3");
-        // From here to the end, whatever later parts of the file say.
+            ThrowNotA("MP3");
+        // Keeps this output format to the end, even if later parts of the file have another.
         mpg123_format_none(Decoder());
         mpg123_format(Decoder(), rate, _channels, MPG123_ENC_SIGNED_16);
         _rate = static_cast<int>(rate);
@@ -135,7 +136,7 @@ class VorbisStream final : public SoundStream {
             },
             nullptr,
             [](void* from) { return static_cast<long>(static_cast<SourceFile*>(from)->Position()); }};
-        if (ov_open_callbacks(&_file, &_decoder, nullptr, 0, callbacks) != 0) Refuse("Ogg Vorbis");
+        if (ov_open_callbacks(&_file, &_decoder, nullptr, 0, callbacks) != 0) ThrowNotA("Ogg Vorbis");
         _channels = ov_info(&_decoder, 0)->channels;
     }
     ~VorbisStream() override { ov_clear(&_decoder); }
@@ -149,25 +150,25 @@ class VorbisStream final : public SoundStream {
         data.Frames = std::max<std::int64_t>(0, ov_pcm_total(&_decoder, -1));
     }
     std::optional<std::size_t> Read(std::span<std::int16_t> samples) override {
-        if (_hasRefused) return 0;
+        if (_isBroken) return 0;
         long bytes = 0;
         do {
             int part = 0;
             bytes = ov_read(&_decoder, reinterpret_cast<char*>(samples.data()),
                             static_cast<int>(samples.size_bytes()), 0, 2, 1, &part);
-        } while (bytes == OV_HOLE);  // a damaged stretch
-        _hasRefused = bytes == OV_EBADLINK;
+        } while (bytes == OV_HOLE);  // skips damaged parts
+        _isBroken = bytes == OV_EBADLINK;
         return static_cast<std::size_t>(std::max(bytes, 0l)) / 2 / static_cast<std::size_t>(_channels);
     }
     void Seek(std::int64_t frame) override {
-        if (!_hasRefused) _hasRefused = ov_pcm_seek(&_decoder, frame) == OV_EBADLINK;
+        if (!_isBroken) _isBroken = ov_pcm_seek(&_decoder, frame) == OV_EBADLINK;
     }
 
   private:
     SourceFile _file;
     OggVorbis_File _decoder{};
     int _channels = 0;
-    bool _hasRefused = false;  // what the heads say; the decoder crashes when it is asked once more
+    bool _isBroken = false;  // the decoder has found invalid headers, and would crash if it were called again
 };
 
 class SampleStream final : public SoundStream {
@@ -176,22 +177,23 @@ class SampleStream final : public SoundStream {
         : _samples(samples), _channels(static_cast<std::size_t>(channels)) {}
 
     std::optional<std::size_t> Read(std::span<std::int16_t> samples) override {
-        const std::size_t count = std::min(samples.size() / _channels * _channels, _samples.size() - _at);
-        std::ranges::copy(_samples.subspan(_at, count), samples.begin());
-        _at += count;
+        const std::size_t count =
+            std::min(samples.size() / _channels * _channels, _samples.size() - _position);
+        std::ranges::copy(_samples.subspan(_position, count), samples.begin());
+        _position += count;
         return count / _channels;
     }
     void Seek(std::int64_t frame) override {
-        _at =
+        _position =
             std::min(static_cast<std::size_t>(std::max<std::int64_t>(frame, 0)) * _channels, _samples.size());
     }
 
   private:
     std::span<const std::int16_t> _samples;
-    std::size_t _channels, _at = 0;
+    std::size_t _channels, _position = 0;
 };
 
-// ---- What a clip keeps
+// ---- Types of sound data
 
 struct Samples final : SoundData {
     std::vector<std::int16_t> All;
@@ -223,6 +225,7 @@ template <class Stream> struct FileOnDisk final : SoundData {
     const std::string Path;
 };
 
+// Kind is FileInMemory or FileOnDisk; `from` is the file's content or path.
 template <template <class> class Kind, class From>
 std::shared_ptr<const SoundData> DataOf(From from, SoundData::Format format) {
     std::shared_ptr<const SoundData> data;
@@ -230,7 +233,7 @@ std::shared_ptr<const SoundData> DataOf(From from, SoundData::Format format) {
         data = std::make_shared<Kind<Mp3Stream>>(std::move(from));
     else
         data = std::make_shared<Kind<VorbisStream>>(std::move(from));
-    // The mixer walks through every frame: a rate out of a damaged head would hold up the sound thread.
+    // The mixer reads every frame, so the absurdly high rate of a damaged file would block the sound thread.
     constexpr int highestRate = 192'000;
     if (data->Rate > highestRate) throw InvalidDataException("no such sample rate");
     return data;
@@ -253,12 +256,12 @@ std::shared_ptr<const SoundData> Decoded(const SoundData& file) {
 
 }  // namespace
 
-std::shared_ptr<const SoundData> SoundData::OfFile(ByteBuffer file, Format format, bool isStreamed) {
+std::shared_ptr<const SoundData> SoundData::FromMemory(ByteBuffer file, Format format, bool isStreamed) {
     auto encoded = DataOf<FileInMemory>(std::move(file), format);
     return isStreamed ? encoded : Decoded(*encoded);
 }
 
-std::shared_ptr<const SoundData> SoundData::OnDisk(const std::string& path, Format format) {
+std::shared_ptr<const SoundData> SoundData::FromDisk(const std::string& path, Format format) {
     return DataOf<FileOnDisk>(path, format);
 }
 

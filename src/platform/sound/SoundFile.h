@@ -1,5 +1,5 @@
-// The samples of a sound, out of an MP3 or Ogg Vorbis file: decoded at once, or piece by piece while it
-// plays. Any thread may use them.
+// Reads the samples of MP3 and Ogg Vorbis files: either the whole sound at once, or piece by piece while it
+// plays. A frame has one sample for each channel. Any thread may use these classes.
 #pragma once
 
 #include <cstdint>
@@ -13,31 +13,34 @@
 
 namespace Velmora::Platform {
 
-// One run through a sound, for one listener at a time.
+// Reads a sound from its start to its end. Only one thread at a time may use a stream.
 class SoundStream {
   public:
     virtual ~SoundStream() = default;
-    // Fills in whole frames, the samples of all channels side by side, and says how many; 0 at the end, none
-    // while the next ones are still on their way from the disk.
+    // Reads the next frames and returns their number: 0 at the end of the sound, and no value if the disk has
+    // not delivered them yet.
     virtual std::optional<std::size_t> Read(std::span<std::int16_t> samples) = 0;
     virtual void Seek(std::int64_t frame) = 0;
 };
 
+// A sound that can be played any number of times, by several streams at once.
 class SoundData {
   public:
     enum class Format { Mp3, OggVorbis };
 
-    // Each throws an InvalidDataException for a file of another kind. Decoded as a whole, or while it plays.
-    static std::shared_ptr<const SoundData> OfFile(ByteBuffer file, Format format, bool isStreamed);
-    // Keeps nothing of the file in memory but what is about to be heard.
-    static std::shared_ptr<const SoundData> OnDisk(const std::string& path, Format format);
+    // Uses the content of a file. A streamed sound is decoded while it plays, any other one immediately.
+    // Throws an InvalidDataException if the file has another format.
+    static std::shared_ptr<const SoundData> FromMemory(ByteBuffer file, Format format, bool isStreamed);
+    // Reads and decodes a file while it plays, so that it needs little memory. Throws an InvalidDataException
+    // if the file has another format.
+    static std::shared_ptr<const SoundData> FromDisk(const std::string& path, Format format);
     static std::shared_ptr<const SoundData> Silence(std::int64_t frames, int channels, int rate);
 
     virtual ~SoundData() = default;
     virtual std::unique_ptr<SoundStream> Open() const = 0;
 
     int Channels = 1;
-    int Rate = 48000;  // frames a second
+    int Rate = 48000;  // frames in a second
     std::int64_t Frames = 0;
 };
 

@@ -1,5 +1,6 @@
-// The loudspeaker of the device: plays the mix for as long as it exists. Without one time still passes, so
-// that every song comes to its end.
+// Plays the mix of all sounds (Sound::Render) on the device's loudspeaker, as long as this object exists. If
+// there is no loudspeaker, the sounds are still mixed at the same speed, because the game waits for the end
+// of some of them.
 #pragma once
 
 #include <cstdint>

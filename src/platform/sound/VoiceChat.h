@@ -1,5 +1,6 @@
-// The hosted voice-chat service, as its client package and the services core below it offer it to the app. A
-// phone brings its own package in behind these interfaces. All calls and events are for the main thread.
+// Interfaces to a hosted voice-chat service. The service comes as a client package for phones, on top of a
+// services core that signs the player in. The phone's shell implements these interfaces with that package.
+// Main thread only, except where noted.
 #pragma once
 
 #include <functional>
@@ -14,7 +15,7 @@
 
 namespace Velmora::Platform {
 
-// What the packages report, with the name that the error's type has there.
+// An error from the package. `Type` is the name of the error's type in the package.
 class VoiceChatException : public Exception {
   public:
     VoiceChatException(std::string type, const std::string& message,
@@ -23,10 +24,10 @@ class VoiceChatException : public Exception {
 
     std::string Type;
     std::vector<VoiceChatException> Inner;
-    bool IsAggregate;  // stands for all of its inner errors
+    bool IsAggregate;  // this error only groups its inner errors
 };
 
-// Called once when something that takes time has ended; with its error, or none.
+// Called once, when an operation has ended. `error` is nullptr if it succeeded.
 using VoiceChatDone = std::function<void(const VoiceChatException* error)>;
 
 class VoiceChatParticipant {
@@ -35,32 +36,34 @@ class VoiceChatParticipant {
     virtual std::string Channel() const = 0;
     virtual std::string PlayerId() const = 0;
     virtual std::string DisplayName() const = 0;
-    virtual bool IsSelf() const = 0;
+    virtual bool IsSelf() const = 0;  // the player of this device
     virtual bool IsSpeaking() const = 0;
     virtual bool IsMuted() const = 0;
-    virtual void MuteLocally(bool muted) = 0;
+    virtual void MuteLocally(bool muted) = 0;  // for the player of this device only
 
     Event<> SpeechDetected, MuteChanged;
 };
 
-// Gives the service the tokens with which it lets a player in.
+// Provides the access tokens that the service asks for. Any thread may call it.
 class VoiceChatTokens {
   public:
+    // What the player wants to do with the token, such as joining a channel.
     struct TokenRequest {
         std::string Issuer;
         double SecondsValid = 0;
         std::string TargetUser, Action, Channel, FromUser, Realm;
     };
-    // Called once, from any thread: with the token, or an empty one and why there is none.
+    // Called once, on any thread, with the token, or with an empty token and the reason.
     using Answer = std::function<void(const std::string& token, const std::string& error)>;
 
     virtual ~VoiceChatTokens() = default;
-    virtual void Get(const TokenRequest& request, Answer answer) = 0;  // from any thread
+    virtual void Get(const TokenRequest& request, Answer answer) = 0;
 };
 
 class VoiceChatClient {
   public:
     enum class Transmission { None, OneChannel, AllChannels };
+    // How the volume of a positional channel depends on the distance between players.
     struct Positional {
         int AudibleDistance, ConversationalDistance;
         float FadeIntensity;
@@ -75,13 +78,13 @@ class VoiceChatClient {
 
     virtual void SetTokens(std::shared_ptr<VoiceChatTokens> tokens) = 0;
     virtual void Initialize(const std::string& logLevel, VoiceChatDone done) = 0;
-    // The others' states arrive as they change.
     virtual void Login(const std::string& playerId, const std::string& displayName, VoiceChatDone done) = 0;
     virtual void Logout(VoiceChatDone done) = 0;
     virtual bool IsLoggedIn() const = 0;
     virtual std::string PlayerId() const = 0;
 
-    // Channels carry sound only.
+    // Joins a channel for speech, without text chat. In a positional channel, players hear those who are near
+    // them.
     virtual void JoinGroup(const std::string& channel, VoiceChatDone done) = 0;
     virtual void JoinPositional(const std::string& channel, const Positional& properties,
                                 VoiceChatDone done) = 0;
@@ -91,6 +94,7 @@ class VoiceChatClient {
     virtual std::vector<std::string> TransmittingChannels() const = 0;
 
     virtual void SetTransmission(Transmission mode, const std::string& channel, VoiceChatDone done) = 0;
+    // Speech detection: the client only sends while it detects speech.
     virtual void DisableAutomaticDetection(VoiceChatDone done) = 0;
     virtual void SetDetection(int hangoverMs, int noiseFloor, int sensitivity, VoiceChatDone done) = 0;
     virtual void Set3DPosition(const std::string& channel, const Vec3& speaker, const Vec3& listener,
@@ -101,9 +105,9 @@ class VoiceChatClient {
     virtual void SetInputVolume(int volume) = 0;
     virtual void SetOutputVolume(int volume) = 0;
     virtual std::vector<std::string> InputDevices() const = 0;
-    virtual std::string ActiveInputDevice() const = 0;  // empty without one
+    virtual std::string ActiveInputDevice() const = 0;  // empty if there is none
     virtual void SelectInputDevice(const std::string& name, VoiceChatDone done) = 0;
-    // A WAV file in place of the microphone.
+    // Sends the sound of a WAV file instead of the microphone's.
     virtual void StartInjection(const std::string& wavPath) = 0;
     virtual void StopInjection() = 0;
 
@@ -112,8 +116,8 @@ class VoiceChatClient {
     Event<> LoggedOut, Recovering, Recovered, RecoveryFailed;
 };
 
-// What the sign-in package of the platform would tell the services, and the app tells in its place: each of
-// them, or that there is none.
+// The identity of the player for the services core. The app provides it if the phone has no sign-in package
+// that would (App::HasSignInPackage). Each value may be missing.
 class ServicesIdentity {
   public:
     virtual ~ServicesIdentity() = default;
@@ -130,14 +134,14 @@ class ServicesCore {
     };
 
     virtual ~ServicesCore() = default;
-    virtual std::string VoiceChatPackage() const = 0;  // its name
+    virtual std::string VoiceChatPackage() const = 0;  // the name of the package, for the log
     virtual State InitializationState() const = 0;
     virtual void Initialize(const Credentials& voiceChat, VoiceChatDone done) = 0;
     virtual void Register(std::shared_ptr<ServicesIdentity> identity) = 0;
-    // None before the services are initialised, or without the package.
+    // Returns nullptr before the services are initialised, and if there is no voice-chat package.
     virtual std::shared_ptr<VoiceChatClient> VoiceChat() const = 0;
 
-    // The one of this device; none where there is none.
+    // The services core of this device, or nullptr if it has none. The phone's shell sets it.
     static inline std::shared_ptr<ServicesCore> Current;
 };
 

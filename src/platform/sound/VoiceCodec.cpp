@@ -44,20 +44,21 @@ VoiceDecoder::VoiceDecoder() {
     Check(error);
 }
 
-void VoiceDecoder::Run(std::span<const std::uint8_t> packet, std::span<float, Samples> samples, bool isLost) {
+void VoiceDecoder::DecodeInto(std::span<const std::uint8_t> packet, std::span<float, Samples> samples,
+                              bool isLost) {
     const int count =
         Check(opus_decode_float(_decoder.get(), packet.empty() ? nullptr : packet.data(),
                                 static_cast<opus_int32>(packet.size()), samples.data(), Samples, isLost));
-    std::fill(samples.begin() + count, samples.end(), 0.0f);  // a shorter packet than ours
+    std::fill(samples.begin() + count, samples.end(), 0.0f);  // the packet may be shorter than 20 ms
 }
 
 void VoiceDecoder::Decode(std::span<const std::uint8_t> packet, std::span<float, Samples> samples) {
     if (packet.empty()) throw InvalidDataException("opus: empty packet");
-    Run(packet, samples, false);
+    DecodeInto(packet, samples, false);
 }
 void VoiceDecoder::DecodeLost(std::span<const std::uint8_t> next, std::span<float, Samples> samples) {
-    Run(next, samples, true);
+    DecodeInto(next, samples, true);
 }
-void VoiceDecoder::Conceal(std::span<float, Samples> samples) { Run({}, samples, false); }
+void VoiceDecoder::Conceal(std::span<float, Samples> samples) { DecodeInto({}, samples, false); }
 
 }  // namespace Velmora::Platform

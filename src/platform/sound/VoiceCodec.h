@@ -1,4 +1,5 @@
-// Speech as Opus packets, 20 ms each. A packet that cannot be made or read is an InvalidDataException.
+// Encodes and decodes speech with Opus, in packets of 20 ms. All functions throw an InvalidDataException if
+// Opus reports an error.
 #pragma once
 
 #include <cstdint>
@@ -10,13 +11,13 @@ struct OpusDecoder;
 
 namespace Velmora::Platform {
 
-// From one channel of 16 kHz, made to survive the loss of every tenth packet.
+// Encodes one channel with 16,000 samples a second. The packets contain enough redundancy for a loss of 10 %.
 class VoiceEncoder {
   public:
-    static constexpr int Samples = 320;  // in a packet
+    static constexpr int Samples = 320;  // the number of samples in a packet
 
     VoiceEncoder(int bitsPerSecond, int complexity);
-    // Gives the length of the packet.
+    // Writes a packet and returns its length.
     std::size_t Encode(std::span<const std::int16_t, Samples> samples, std::span<std::uint8_t> packet);
 
   private:
@@ -26,23 +27,23 @@ class VoiceEncoder {
     std::unique_ptr<OpusEncoder, Closer> _encoder;
 };
 
-// To one channel of 48 kHz.
+// Decodes packets to one channel with 48,000 samples a second.
 class VoiceDecoder {
   public:
-    static constexpr int Samples = 960;
+    static constexpr int Samples = 960;  // the number of samples in a packet
 
     VoiceDecoder();
     void Decode(std::span<const std::uint8_t> packet, std::span<float, Samples> samples);
-    // The lost packet before this one, from what this one tells about it.
+    // Replaces a lost packet, using the redundancy in the packet after it.
     void DecodeLost(std::span<const std::uint8_t> next, std::span<float, Samples> samples);
-    // A lost packet of which nothing is known.
+    // Replaces a lost packet by a continuation of the speech before it.
     void Conceal(std::span<float, Samples> samples);
 
   private:
     struct Closer {
         void operator()(OpusDecoder* decoder) const;
     };
-    void Run(std::span<const std::uint8_t> packet, std::span<float, Samples> samples, bool isLost);
+    void DecodeInto(std::span<const std::uint8_t> packet, std::span<float, Samples> samples, bool isLost);
     std::unique_ptr<OpusDecoder, Closer> _decoder;
 };
 
