@@ -264,6 +264,8 @@ TEST_F(SceneTest, PlacesThingsInTheWorld) {
     EXPECT_THROW(car->SetParent(car), InvalidOperationException);
     expectNear(Quat::LookRotation({0, 0, -1}) * Vec3::Forward(), {0, 0, -1});
     expectNear(Quat::FromTo({1, 0, 0}, {0, 1, 0}) * Vec3::Right(), {0, 1, 0});
+    for (const Vec3& direction : {Vec3{1, 0, 0}, Vec3{0, 0, 1}, Vec3{0.6f, 0.8f, 0}})
+        expectNear(Quat::FromTo(direction, -direction) * direction, -direction);
 }
 
 TEST_F(SceneTest, LoadsLeaveTheSurvivors) {

@@ -43,7 +43,12 @@ Quat Quat::LookRotation(const Vec3& forward, const Vec3& up) {
 Quat Quat::FromTo(const Vec3& from, const Vec3& to) {
     const Vec3 a = Normalised(from), b = Normalised(to);
     const float cosine = Dot(a, b);
-    if (cosine < -0.999999f) return {1, 0, 0, 0};
+    if (cosine < -0.999999f) {
+        // Half a turn about an axis that is perpendicular to both: x, if possible.
+        Vec3 axis = Normalised(Vec3::Right() - a * a.X);
+        if (std::abs(a.X) > 0.999999f) axis = Vec3::Up();
+        return {axis.X, axis.Y, axis.Z, 0};
+    }
     const Vec3 axis = Cross(a, b);
     return Normalised(Quat{axis.X, axis.Y, axis.Z, 1 + cosine});
 }
