@@ -30,14 +30,14 @@ json ReadFile() {
 }
 
 struct Kept {
-    std::string Folder;  // whose file it is
+    std::string Folder;  // App::DataFolder when the file was read
     json Values = json::object();
-    bool IsRead = false;           // before that, Values has only what was set in the meantime
-    std::int64_t ReadAgainAt = 0;  // by the clock's milliseconds
+    bool IsRead = false;  // if the file has not been read yet, Values only contains what was set since
+    std::int64_t ReadAgainAt = 0;  // when to try again, as Clock::Milliseconds
 };
 
-// Reads the file before the first use. If the disk cannot read it, the game goes on without it, and a use one
-// second later tries again.
+// Reads the file before the first use. If the disk cannot read it for now, the app continues without it, and
+// tries again at the next use after one second.
 Kept& Current() {
     static Kept kept;
     if (kept.Folder != App::DataFolder) kept = {.Folder = App::DataFolder};

@@ -18,8 +18,8 @@ class Preferences {
     static void SetInt(std::string_view key, int value);
     static void SetText(std::string_view key, std::string_view value);
 
-    // Writes all preferences to the disk, on another thread. If the disk is full, logs a warning; the
-    // preferences then stay valid only until the app ends.
+    // Writes all preferences to the disk, on another thread. If the disk is full, or if it has not been able
+    // to read the old preferences yet, logs a warning; the changes are then lost when the app ends.
     static void Save();
     static void WaitUntilSaved();
     // Deletes all preferences, on the disk, too.
