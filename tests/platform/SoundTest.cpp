@@ -318,7 +318,8 @@ TEST(SoundFile, StreamsWhatItWouldDecodeAtOnce) {
         const auto whole = SoundData::FromMemory(file, format, false);
         const auto all = Take(*whole->Open(), 200'000);
         EXPECT_EQ(all.size(), static_cast<std::size_t>(frames));
-        for (const auto& data : {SoundData::FromMemory(file, format, true), SoundData::FromDisk(path, format)}) {
+        for (const auto& data :
+             {SoundData::FromMemory(file, format, true), SoundData::FromDisk(path, format)}) {
             EXPECT_EQ(data->Frames, frames);
             const auto streamed = data->Open();
             EXPECT_EQ(Take(*streamed, 200'000), all);
