@@ -149,8 +149,8 @@ SceneNode Smoke() {
 
 StreamWriter Fire() { return SceneNode{.Name = "fire", .Children = {Smoke(), Flames(), Sparks()}}.Written(); }
 
-// The fireplace without the fire. It repeats every four seconds and ends as it begins, so that this cannot be
-// seen.
+// The fireplace without the fire. It repeats every four seconds and ends as it begins, so that nobody
+// notices.
 StreamWriter Fireplace() {
     const StreamWriter zero = Floats({{0, {0}}});
     const StreamWriter one = Floats({{0, {1}}});

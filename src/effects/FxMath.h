@@ -17,9 +17,9 @@ class FxMath {
   public:
     using Vec3 = Platform::Vec3;
 
-    // (PC game: F5C1F44)
+    // Applies a transform to a point (PC game: F5C1F44).
     static Vec3 TransformPoint(const Mat34& transform, const Vec3& point);
-    // (PC game: F5C4AA3)
+    // Applies a rotation to a vector (PC game: F5C4AA3).
     static Vec3 Rotate(const Mat33& rotation, const Vec3& vector);
     // Returns a * b (PC game: F5B56A2).
     static Mat33 Product(const Mat33& a, const Mat33& b);
@@ -27,7 +27,7 @@ class FxMath {
     static Mat34 Product(const Mat34& a, const Mat34& b);
     // Returns the transform that scales first, then rotates, then translates (PC game: F741850).
     static Mat34 Compose(const Mat33& rotation, const Vec3& translation, const Vec3& scale);
-    // The quaternion must have a length of 1 (PC game: F44A8A4).
+    // Converts a quaternion, whose length must be 1, to a matrix (PC game: F44A8A4).
     static Mat33 RotationFromQuaternion(float w, float x, float y, float z);
     static Mat33 RotationAboutX(float radians);
 

@@ -14,7 +14,7 @@ namespace {
 using Platform::Vec3;
 
 constexpr Mat34 AtOrigin{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0};
-// Of a camera at the origin that looks along y.
+// The view matrix of a camera at the origin that looks along y.
 constexpr Mat34 View{-1, 0, 0, 0, 0, -1, 0, 0, 0, 0, 1, 0};
 
 // Two particles each 100 ms, three times. They live for a second.

@@ -58,7 +58,7 @@ void FxBubble::Update(std::uint32_t now, const FxCam& camera) {
     _updatedAt = now;
     std::erase_if(_bubbles, [now](const Bubble& bubble) {
         const bool isOver = bubble.BornAt + bubble.Life < now;
-        if (isOver) --bubble.By->LiveBubbles;
+        if (isOver) --bubble.CreatedBy->LiveBubbles;
         return isOver;
     });
 
@@ -69,8 +69,9 @@ void FxBubble::Update(std::uint32_t now, const FxCam& camera) {
         const float speed = Length(v);
         Vec3 drift = Cross(v, Vec3::One());
         if (speed > 0) drift = Quat::AngleAxis(RandomPart() * 360, v * (1 / speed)) * drift;
-        const Vec3 pull = wind * bubble.Radius * bubble.By->WindFactor + Vec3{0, 0, -0.4f};
-        bubble.Velocity = (v + pull * seconds) * (1 - damping) + drift * damping * bubble.By->DriftFactor;
+        const Vec3 pull = wind * bubble.Radius * bubble.CreatedBy->WindFactor + Vec3{0, 0, -0.4f};
+        bubble.Velocity =
+            (v + pull * seconds) * (1 - damping) + drift * damping * bubble.CreatedBy->DriftFactor;
         bubble.Position = bubble.Position + bubble.Velocity * seconds;
         constexpr std::uint32_t burstTime = 50;
         constexpr std::uint8_t burstImage = 3;
@@ -99,7 +100,7 @@ void FxBubble::AddMissingBubbles(std::uint32_t now, const std::shared_ptr<Emitte
         Bubble bubble{.Position = emitter->Position,
                       .Velocity = emitter->Velocity * 3.5f,
                       .BornAt = now,
-                      .By = emitter};
+                      .CreatedBy = emitter};
         bubble.Life = static_cast<std::uint32_t>(life - life / missing * i);
         bubble.Radius =
             (emitter->LargestRadius - emitter->SmallestRadius) * RandomPart() + emitter->SmallestRadius;

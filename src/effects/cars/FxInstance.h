@@ -28,24 +28,24 @@ struct FxOwnerInfo {
 // Times are milliseconds on the effect clock and wrap around. "(PC game: 30)" gives the offset of a field in
 // the PC program's object.
 struct FxInstance {
-    FxItemList::Item Item;         // (PC game: 0C)
+    FxItemList::Item Item;         // the item of the list from which it was made (PC game: 0C)
     std::string File;              // the effect that it shows
-    std::unique_ptr<FxNode> Root;  // (PC game: 4C)
-    bool Repeats = false;          // (PC game: 11)
-    std::uint32_t StartedAt = 0;   // (PC game: 34)
-    std::uint32_t Length = 0;      // (PC game: 38)
+    std::unique_ptr<FxNode> Root;  // the root of its nodes (PC game: 4C)
+    bool Repeats = false;          // if set, it does not end by itself (PC game: 11)
+    std::uint32_t StartedAt = 0;   // the start of the current file (PC game: 34)
+    std::uint32_t Length = 0;      // of the current file (PC game: 38)
 
     bool HasSteps = true;        // whether the steps of its item follow
     std::uint32_t NextStep = 1;  // index in FxItem::Steps (PC game: 30)
 
     // Where it is: on a car, or at an anchor.
-    Drive::KnownCar Car;                     // (PC game: 3C)
+    Drive::KnownCar Car;                     // empty at an anchor (PC game: 3C)
     std::shared_ptr<FxOwnerInfo> Info;       // null at an anchor
     std::uint8_t AttachedTo = FxItem::Body;  // the part of the car (PC game: 10)
     bool IsAnchored = false;
     Place Anchor;
     Platform::Vec3 Offset;          // in the axes of the car or the anchor (PC game: 40)
-    bool IsPlacedEachFrame = true;  // (PC game: 2C)
+    bool IsPlacedEachFrame = true;  // if not, it stays where it started (PC game: 2C)
 
     // An empty player that stands for this effect in the scene. Destroying its object ends the effect.
     Platform::Ref<EffectPlayer> Player;

@@ -47,7 +47,7 @@ class FxSmoke : public FxHandle {
     void Release();
 
     struct Particle {
-        Platform::Vec3 Position;   // (PC game: p11)
+        Platform::Vec3 Position;   // in the car's axes (PC game: p11)
         Platform::Vec3 Velocity;   // units per second (PC game: p9)
         std::uint32_t BornAt = 0;  // milliseconds on the effect clock (PC game: p7)
         float BaseSize = 0;        // half an edge at an age of one second (PC game: pD)
@@ -62,9 +62,9 @@ class FxSmoke : public FxHandle {
     enum class State { Off, Starting, FadingIn, On, FadingOut };
     // A rear wheel or an exhaust pipe. Times are milliseconds on the effect clock.
     struct Emitter {
-        State CurrentState = State::Off;      // (PC game: 70)
-        std::uint32_t StateSince = 0;         // (PC game: 74)
-        std::uint32_t LastEmission = NotYet;  // (PC game: 28)
+        State CurrentState = State::Off;      // whether it emits particles (PC game: 70)
+        std::uint32_t StateSince = 0;         // when the current state began (PC game: 74)
+        std::uint32_t LastEmission = NotYet;  // when it last created particles (PC game: 28)
         Platform::Vec3 Position;              // in the car's axes (PC game: 10)
         Platform::Vec3 Velocity{0, 1, 1};     // of new particles, before random changes (PC game: 1C)
         Platform::Vec3 WorldPosition;         // in game space (PC game: 50)
@@ -86,13 +86,15 @@ class FxSmoke : public FxHandle {
     // Milliseconds from one particle of an emitter to the next (PC game: 3C).
     std::uint32_t EmissionInterval() const;
     void FindGround(const Drive::IFxCar& car, const Platform::Vec3& up);
+    // Set _emitters and _emitterCount.
     void PutEmittersAtPipes(const CarPose& pose);
     void PutEmittersAtRearWheels(const Drive::IFxCar& car, const CarPose& pose);
     void UpdateEmitterStates(std::uint32_t now, bool isOn);
-    // (PC game: CA952)
+    // Switches an emitter on (PC game: CA952).
     static void SwitchOn(std::uint32_t now, Emitter& emitter);
-    // (PC game: CA9F2)
+    // Switches an emitter off (PC game: CA9F2).
     static void SwitchOff(std::uint32_t now, Emitter& emitter);
+    // Changes the state of an emitter when its time is over.
     static void AdvanceState(std::uint32_t now, Emitter& emitter);
     void EmitParticles(std::uint32_t now, const FxCam& camera);
     Particle NewParticle(std::size_t emitterIndex) const;
@@ -102,9 +104,9 @@ class FxSmoke : public FxHandle {
     PortLookup _findPipe;
     std::array<Emitter, 4> _emitters;
     std::size_t _emitterCount = 0;
-    std::vector<Particle> _particles;  // (PC game: 6C)
+    std::vector<Particle> _particles;  // of all emitters (PC game: 6C)
     bool _isWanted = false;            // the caller switched the smoke on (PC game: 1DC)
-    bool _areEmittersOn = false;       // (PC game: 1DE)
+    bool _areEmittersOn = false;       // whether the emitters have been switched on (PC game: 1DE)
     int _thinness = 0;
     Platform::Vec4 _ground = FxRenderer::NoGround;  // the plane below the car
     FxQuads _quads{"FxPc smoke"};

@@ -40,14 +40,14 @@ class FxRenderer {
         MeshAsset Mesh;
     };
     std::vector<ShownMesh> Meshes;
-    std::vector<FxNode*> ParticleLayers;  // (PC game: 54)
+    std::vector<FxNode*> ParticleLayers;  // nodes with emitters (PC game: 54)
 
     // Updates the particles and writes them into one mesh (PC game: DED75B).
     void FillParticles();
     void DrawMeshes();
     // Draws the mesh of an FxQuads: smoke or bubbles. Pixels are not drawn if their alpha is below
-    // alphaReference / 255. They fade in above the plane `ground`, which is in engine space: from 0 on it to
-    // where the plane's equation gives 1.
+    // alphaReference / 255. They fade in above the plane `ground` (in engine space): their alpha is
+    // multiplied with the value of its equation, from 0 to 1.
     void DrawQuads(const MeshAsset& mesh, const Platform::Asset<Platform::Texture>& texture, int source,
                    int destination, float alphaReference, const Platform::Vec4& ground = NoGround);
     // Draws what FillParticles has written (PC game: DEF8C2).
@@ -110,7 +110,7 @@ class FxRenderer {
         static inline const Platform::Property Tint{"_TF"};          // multiplied with the texture's colour
         static inline const Platform::Property Slices{"_VolDepth"};  // 0 if the texture has only one
         static inline const Platform::Property AlphaReference{"_ARef"};
-        static inline const Platform::Property Ground{"_Floor"};  // see DrawQuads
+        static inline const Platform::Property Ground{"_Floor"};  // the plane above which pixels fade in
         // The rows of the matrix that transforms texture coordinates.
         static inline const Platform::Property UvRowU{"_UvU"}, UvRowV{"_UvV"};
     };

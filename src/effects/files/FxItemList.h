@@ -39,9 +39,9 @@ struct FxItem {
     };
 
     std::string Name;
-    std::string File;                // (PC game: 30)
-    std::uint8_t AttachedTo = Body;  // (PC game: 10)
-    bool Repeats = false;            // (PC game: 11)
+    std::string File;                // the effect that it shows (PC game: 30)
+    std::uint8_t AttachedTo = Body;  // the part of the car that carries it (PC game: 10)
+    bool Repeats = false;            // if set, it does not end by itself (PC game: 11)
     bool IsPlacedEachFrame = true;   // if not, it stays where it started (PC game: 20)
     std::uint8_t PositionType =
         0;                 // the axes along which the car's size moves it: 1 x, 2 y, 4 z (PC game: 21)
@@ -74,7 +74,7 @@ class FxItemList {
     // (PC game: Load5E2201).
     static const FxItemList& OfGame();
 
-    // Adds the items and groups of a file's text.
+    // Parses the text of a list, and adds its items and groups.
     void Read(std::string_view text);
 
     // Returns null if there is no such item.
@@ -84,8 +84,9 @@ class FxItemList {
     const std::map<std::string, Item, LessIgnoringCase>& All() const { return _items; }
 
   private:
-    std::map<std::string, Item, LessIgnoringCase> _items;                       // (PC game: 2C)
-    std::map<std::string, std::vector<std::string>, LessIgnoringCase> _groups;  // (PC game: 44)
+    std::map<std::string, Item, LessIgnoringCase> _items;  // by name (PC game: 2C)
+    // By the name of a group, the names of its items (PC game: 44).
+    std::map<std::string, std::vector<std::string>, LessIgnoringCase> _groups;
 };
 
 constexpr const char* EffectListPath = "effect/relement/relementeffect.xml";

@@ -99,6 +99,7 @@ class FxManager : public Platform::Component {
     void OnPreCullCam(Platform::Camera& camera);
     void OnDestroyed() override;
 
+    // Returns all playing effects, the oldest first.
     const std::vector<std::unique_ptr<FxInstance>>& Live() const { return _instances; }
 
   private:
@@ -125,7 +126,7 @@ class FxManager : public Platform::Component {
         for (std::size_t i = 0; i < list.size(); ++i) Guarded([&] { use(*list[i]); });
     }
 
-    // (PC game: F5DF5D2)
+    // Ends effects whose time is over, or shows their next step (PC game: F5DF5D2).
     void EndOrContinueInstances(std::uint32_t now);
     // Returns false if there is no further step or its file cannot be loaded.
     bool ShowNextStep(FxInstance& instance, std::uint32_t now);
@@ -144,7 +145,7 @@ class FxManager : public Platform::Component {
     void TraceInstances(std::uint32_t now);
     std::string LogInstances() const;
 
-    std::vector<std::unique_ptr<FxInstance>> _instances;  // (PC game: 20)
+    std::vector<std::unique_ptr<FxInstance>> _instances;  // all playing effects (PC game: 20)
     std::vector<std::shared_ptr<FxSmoke>> _smokes;
     FxRenderer _renderer;
     FxBubble _bubbles;

@@ -23,13 +23,13 @@ class FxEmitter {
     struct Particle {
         using Vec3 = Platform::Vec3;
 
-        std::uint32_t BornAt, DiesAt, UpdatedAt;  // (PC game: p0, p1, p2)
+        std::uint32_t BornAt, DiesAt, UpdatedAt;  // on the clock of the layer (PC game: p0, p1, p2)
         float Depth;                              // distance in front of the camera (PC game: p3)
         Vec3 Position;                            // in the world (PC game: p4)
         // Where it was born: in the world if it stays there, else in the space of the layer. If it homes in
         // the world, its position at the last update (PC game: p7).
         Vec3 BirthPosition;
-        float Width, Height;            // (PC game: pA, pB)
+        float Width, Height;            // as of the last update (PC game: pA, pB)
         float BaseWidth, BaseHeight;    // before the keys change them (PC game: pC, pD)
         Vec3 Velocity, BirthVelocity;   // units per second (PC game: pE, p11)
         float Angle, BirthAngle, Spin;  // radians, and radians per second (PC game: p14, p15, p16)
@@ -43,7 +43,7 @@ class FxEmitter {
 
     std::size_t LiveCount() const { return _particles.size(); }
     std::uint32_t Emissions() const { return _emissions; }        // the number of emissions so far
-    std::uint32_t NextEmission() const { return _nextEmission; }  // its time
+    std::uint32_t NextEmission() const { return _nextEmission; }  // the time of the next one
 
     // Removes all particles and starts the schedule again at 0 (PC game: E0EA46).
     void Reset();
@@ -72,8 +72,9 @@ class FxEmitter {
     std::uint32_t NextEmissionAfter(std::uint32_t time) const;
     // Creates the particles of one emission and returns their number.
     std::size_t EmitOnce(std::uint32_t time, bool staysInWorld, const Mat34& toWorld, float scale);
-    // (PC game: E0ED56)
+    // Creates a particle in the space of the layer, with random values (PC game: E0ED56).
     std::unique_ptr<Particle> NewParticle(std::uint32_t bornAt);
+    // Returns where the next particle starts, and its direction away from the shape.
     Start StartInShape();
     Platform::Vec3 RandomVelocity(const Platform::Vec3& outwards) const;
 
@@ -91,11 +92,11 @@ class FxEmitter {
     // Removed particles, which all emitters use again to save allocations.
     static std::vector<std::unique_ptr<Particle>>& Pool();
 
-    std::uint32_t _nextEmission = 0;                    // (PC game: 12C)
-    std::uint32_t _emissions = 0;                       // (PC game: 130)
+    std::uint32_t _nextEmission = 0;                    // the time of the next emission (PC game: 12C)
+    std::uint32_t _emissions = 0;                       // the number of emissions so far (PC game: 130)
     std::vector<std::unique_ptr<Particle>> _particles;  // by time of death (PC game: 134)
-    std::vector<const Particle*> _drawn;                // (PC game: 15C)
-    std::uint64_t _usedCells = 0;  // one bit for each cell of ThreeRandoms (PC game: 168, 16C)
+    std::vector<const Particle*> _drawn;  // what the camera can see, the farthest first (PC game: 15C)
+    std::uint64_t _usedCells = 0;         // one bit for each cell of ThreeRandoms (PC game: 168, 16C)
     // The number of unused cells, and also the index of the next point. An emitter that needs both always
     // stays at its first point, as in the PC game (PC game: 170).
     std::uint8_t _cellsLeftOrNextPoint = 0;

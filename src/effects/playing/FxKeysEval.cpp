@@ -95,7 +95,8 @@ float BezierValue(const FxTrack& track, const Segment& segment) {
     const float h1 = 3 * (t0 + dt * track.OutHandles[a]);
     const float h2 = 3 * (t1 + (t0 - t1) * track.InHandles[b]);
     const float target = t0 + dt * part;
-    // Time is a curve over the parameter m, too. A bisection finds the m that belongs to the wanted time.
+    // The curve depends on a parameter m from 0 to 1. A bisection finds the m at which the curve reaches the
+    // wanted time.
     float m = 0.5f, step = 0.25f;
     for (int i = 0; i < 8; ++i, step /= 2) {
         const float o = 1 - m;

@@ -18,9 +18,9 @@ struct FxCtlTime {
     std::uint32_t Cycles = 0;     // completed runs through the time range at the last update (PC game: 38)
     bool IsReversed = false;      // runs backwards (PC game: 3C)
     bool IsStarted = false;       // by Start, not just by the first update (PC game: 3D)
-    FxCycle Cycle = FxCycle::Repeat;  // (PC game: 10)
+    FxCycle Cycle = FxCycle::Repeat;  // what it does at the end of the time range (PC game: 10)
 
-    // (PC game: D84A24)
+    // Starts the clock at a time on the effect clock (PC game: D84A24).
     void Start(std::uint32_t now);
     // Sets LocalTime for a time on the effect clock (PC game: D84A66).
     void Update(const FxCtlDef& def, std::uint32_t now);
@@ -28,7 +28,7 @@ struct FxCtlTime {
     static std::uint32_t Span(const FxCtlDef& def, double factor);
 
   private:
-    // (PC game: D84AD4)
+    // Returns LocalTime for a time on the effect clock (PC game: D84AD4).
     std::uint32_t LocalTimeAt(const FxCtlDef& def, std::uint32_t now);
 };
 

@@ -47,11 +47,11 @@ class FxNode {
     FxNode* const Parent;
     std::vector<std::unique_ptr<FxNode>> Children;
 
-    Mat33 Rotation;           // (PC game: 2C)
-    Platform::Vec3 Position;  // (PC game: 50)
-    Platform::Vec3 Scale;     // (PC game: 5C)
+    Mat33 Rotation;           // relative to its parent (PC game: 2C)
+    Platform::Vec3 Position;  // relative to its parent (PC game: 50)
+    Platform::Vec3 Scale;     // relative to its parent (PC game: 5C)
     Mat34 ToParent{};         // Rotation, Position and Scale as one matrix (PC game: D8)
-    Mat34 ToWorld{};          // (PC game: 108)
+    Mat34 ToWorld{};          // from its own space to the world (PC game: 108)
     bool IsActive;            // if not, neither this node nor those below it are shown (PC game: A0)
     bool IsVisible = true;    // set by its visibility keys; if not, it is hidden with all nodes below it
 
@@ -62,27 +62,27 @@ class FxNode {
 
     // The colour that the car's speed gives to this node.
     bool HasSpeedTint = false;
-    float SpeedTintAlpha = 0;     // (PC game: 158)
+    float SpeedTintAlpha = 0;     // may be above 1, unlike that of SpeedTint (PC game: 158)
     std::uint32_t SpeedTint = 0;  // 0xAARRGGBB (PC game: 17C)
 
     // ---- Effects: nodes that time the particle layers right below them
 
     const FxFxDef* EffectDefinition = nullptr;  // null if this node is no effect
     std::uint32_t EffectTime = 0;               // since the start of the effect (PC game: 1C0)
-    std::uint32_t EffectStart = 0;              // (PC game: 1C4)
-    std::uint32_t EffectLength = 0;             // (PC game: 1C8)
+    std::uint32_t EffectStart = 0;              // the time at which it started (PC game: 1C4)
+    std::uint32_t EffectLength = 0;             // until it ends or repeats (PC game: 1C8)
     std::uint8_t B1BC = 0;                      // while a game logic sets it, the effect's time stands still
-    bool HasEnded = false;                      // (PC game: 1BD)
+    bool HasEnded = false;                      // with its last particle (PC game: 1BD)
     bool OutlivesLength = false;                // if set, it does not end by itself (PC game: 1BE)
-    bool Repeats = false;                       // (PC game: 1BF)
+    bool Repeats = false;                       // starts again after EffectLength (PC game: 1BF)
 
     // ---- Particle layers
 
     const FxLayerDef* LayerDefinition = nullptr;  // null if this node is no particle layer
     bool Emits = false;                           // creates particles in this frame (PC game: 190)
-    bool ShowsParticles = false;                  // (PC game: 191)
+    bool ShowsParticles = false;                  // updates and draws particles in this frame (PC game: 191)
     std::uint32_t LayerTime = 0;                  // since the layer began to emit (PC game: 194)
-    bool HasEmittedLast = false;                  // the last emission, at the end of its time (PC game: 198)
+    bool HasEmittedLast = false;  // whether the last emission, at EmitsUntil, is done (PC game: 198)
     std::vector<FxEmitter> Emitters;
 
     // ---- For this node and all below it

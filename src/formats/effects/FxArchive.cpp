@@ -469,7 +469,9 @@ std::shared_ptr<const FxTrack> FxArchive::ReadTrack(int row) {
     Held<FxTrack> track;
     if (!_isScene || row == 0) {
         track = ReadRecord<FxTrack>(read);
-    } else {  // scenes accept any tag but a reference before the track of a placement
+    } else {
+        // In scenes, tracks of positions, rotations and scales may begin with any tag, and references yield
+        // nothing.
         const std::uint16_t tag = _stream.U16();
         _stream.Skip(2);
         if (tag == recordReference) return nullptr;

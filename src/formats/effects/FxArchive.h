@@ -44,24 +44,25 @@ class FxArchive {
     // refer to it. Returns null for a reference to a record that does not exist or has another type.
     template <class T, class F> Held<T> ReadRecord(F read, bool isShared = true);
 
-    // ---- The bodies of the classes
+    // ---- The bodies of the classes. Each function reads one kind of object
 
     void ReadNode(FxNodeDef& node);
+    // Stores a property in the field of its kind, and in FxNodeDef::Properties.
     void KeepProperty(FxNodeDef& node, const Held<FxDef>& property);
     // Counts more nodes or emitters below a node. Throws if an effect has too many.
     void AddToTree(FxNodeDef& node, std::uint64_t count) const;
-    void ReadShape(FxShapeDef& node);     // (PC game: 9CBAA)
-    void ReadTriangles(FxTriData& data);  // (PC game: DD955B)
+    void ReadShape(FxShapeDef& node);     // a node with triangles (PC game: 9CBAA)
+    void ReadTriangles(FxTriData& data);  // the triangles alone (PC game: DD955B)
     Held<FxDef> ReadXref();               // triangles with parts that can break off
-    Held<FxDef> ReadEffect();             // (PC game: 16CC)
-    Held<FxDef> ReadLayer();              // (PC game: 391)
+    Held<FxDef> ReadEffect();             // an FxFxDef (PC game: 16CC)
+    Held<FxDef> ReadLayer();              // an FxLayerDef (PC game: 391)
     Held<FxDef> ReadCamera();
-    Held<FxDef> ReadEmitter();                  // (PC game: E12F17)
-    Held<FxDef> ReadTexture();                  // (PC game: 938DE)
-    Held<FxDef> ReadMaterial();                 // (PC game: 8698E)
+    Held<FxDef> ReadEmitter();                  // an FxEmitterDef (PC game: E12F17)
+    Held<FxDef> ReadTexture();                  // an FxTexDef (PC game: 938DE)
+    Held<FxDef> ReadMaterial();                 // an FxMtlDef (PC game: 8698E)
     void ReadController(FxCtlDef& controller);  // the part that all controllers have in common
-    Held<FxDef> ReadFloatController();          // (PC game: A549)
-    Held<FxDef> ReadPlacement();                // (PC game: B7E1)
+    Held<FxDef> ReadFloatController();          // an FxFloatDef (PC game: A549)
+    Held<FxDef> ReadPlacement();                // an FxPrsDef (PC game: B7E1)
     Held<FxDef> ReadVisibility();
 
     // ---- Parts of bodies
@@ -71,8 +72,10 @@ class FxArchive {
     void ReadKeys(FxTrack& track, int row, std::uint32_t type, std::uint32_t count);
     FxKeyList ReadKeyList();
     std::string ReadTextureName();
+    // Reads a record with a tree of texts.
     Held<FxAreaDef> ReadArea();
     AreaNode ReadAreaTree();
+    // Reads a flag, and a tree of texts that nothing uses if the flag is set.
     void SkipArea() {
         if (_stream.U8()) ReadArea();
     }

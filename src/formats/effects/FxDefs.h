@@ -55,7 +55,7 @@ struct FxKeyList {
 enum class FxCycle : std::uint32_t { Repeat, PingPong, Once };
 
 struct FxCtlDef : FxDef {
-    FxCycle Cycle = FxCycle::Repeat;  // (PC game: 10)
+    FxCycle Cycle = FxCycle::Repeat;  // what it does at the end of its time range (PC game: 10)
     float Frequency = 1;              // a factor for its clock and its time range (PC game: 14)
     std::uint32_t Phase = 0;          // milliseconds by which its time is ahead (PC game: 18)
     std::uint32_t Begin = 0;          // start of the time range in milliseconds (PC game: 1C)
@@ -66,9 +66,10 @@ struct FxFloatDef : FxCtlDef {
 };
 // Moves, turns and scales a node. Each track may be null.
 struct FxPrsDef : FxCtlDef {
-    std::shared_ptr<const FxTrack> Position;  // (PC game: 40)
-    std::shared_ptr<const FxTrack> Rotation;  // (PC game: 44)
-    std::shared_ptr<const FxTrack> Scale;     // (PC game: 48)
+    std::shared_ptr<const FxTrack> Position;  // vectors (PC game: 40)
+    // Euler angles in radians or, in scenes, also quaternions (PC game: 44).
+    std::shared_ptr<const FxTrack> Rotation;
+    std::shared_ptr<const FxTrack> Scale;  // vectors (PC game: 48)
 };
 struct FxVisKeys : FxDef {
     std::vector<std::uint32_t> Times;  // milliseconds, ascending
@@ -81,9 +82,9 @@ struct FxVisDef : FxCtlDef {
 // ---- Properties. Blend factors, blend operations and compare functions are those of Direct3D 9
 
 struct FxAlphaDef : FxDef {
-    std::uint8_t Blends = 0;              // (PC game: 0C)
-    std::uint32_t SourceFactor = 0;       // (PC game: 10)
-    std::uint32_t DestinationFactor = 0;  // (PC game: 14)
+    std::uint8_t Blends = 0;              // if 0, the node covers what is behind it (PC game: 0C)
+    std::uint32_t SourceFactor = 0;       // for the node's colour (PC game: 10)
+    std::uint32_t DestinationFactor = 0;  // for the colour behind it (PC game: 14)
     std::uint8_t TestsAlpha = 0;          // whether pixels below AlphaReference are not drawn (PC game: 18)
     std::uint32_t CompareFunction = 0;    // not used (PC game: 1C)
     std::uint8_t AlphaReference = 0;      // 255 stands for an alpha of 1 (PC game: 20)
@@ -93,7 +94,7 @@ struct FxBackDef : FxDef {
 };
 struct FxZBufDef : FxDef {
     std::uint32_t CompareFunction = 0;  // not used (PC game: 0C)
-    std::uint8_t WritesDepth = 0;       // (PC game: 10)
+    std::uint8_t WritesDepth = 0;       // whether the node hides what is drawn later behind it (PC game: 10)
 };
 struct FxMtlDef : FxDef {
     // Scenes fade their nodes by these. The newer effects only show them to developers. Any may be null.
@@ -114,15 +115,16 @@ struct FxNodeDef : FxDef {
     std::vector<std::shared_ptr<const FxNodeDef>> Children;
     std::array<float, 9> Rotation{1, 0, 0, 0, 1, 0, 0, 0, 1};  // row by row (PC game: 2C)
     Platform::Vec3 Position;                                   // in its parent (PC game: 50)
-    Platform::Vec3 Scale{1, 1, 1};                             // (PC game: 5C)
+    Platform::Vec3 Scale{1, 1, 1};                             // along its own axes (PC game: 5C)
     Platform::Vec3 BoxLow;      // the low corner of its bounding box, in its own space (PC game: 68)
     Platform::Vec3 BoxHigh;     // the high corner (PC game: 74)
     std::uint8_t IsActive = 0;  // whether it is shown from the start (PC game: A0)
 
-    // The last property of each kind, or null.
-    std::shared_ptr<const FxPrsDef> Placement;   // (PC game: A8)
-    std::shared_ptr<const FxVisDef> Visibility;  // (PC game: A4)
-    std::shared_ptr<const FxTexDef> Texture;     // (PC game: C0)
+    // The last property of each kind, or null. In the newer effects, Texture, Alpha, BackFaces and Depth also
+    // apply to the nodes below this one, unless these have their own.
+    std::shared_ptr<const FxPrsDef> Placement;   // moves, turns and scales the node (PC game: A8)
+    std::shared_ptr<const FxVisDef> Visibility;  // shows and hides it (PC game: A4)
+    std::shared_ptr<const FxTexDef> Texture;     // the image on its triangles (PC game: C0)
     std::shared_ptr<const FxAlphaDef> Alpha;
     std::shared_ptr<const FxBackDef> BackFaces;
     std::shared_ptr<const FxZBufDef> Depth;
@@ -165,7 +167,7 @@ struct FxCameraDef : FxNodeDef {
     Platform::Vec3 Values;
 };
 
-// An effect: times the particle layers right below it.
+// An effect. Its time decides when the particle layers right below it emit.
 struct FxFxDef : FxNodeDef {
     std::uint32_t WaitsForParticles =
         0;                     // if not 0, it ends after Length, once its particles are gone (PC game: 1B8)
@@ -195,30 +197,30 @@ struct FxEmitterDef : FxDef {
     std::uint32_t Interval = 0;        // from one emission to the next (PC game: 18)
     std::uint32_t IntervalRandom = 0;  // (PC game: 1C)
     std::uint32_t Count = 0;           // particles per emission (PC game: 20)
-    std::uint32_t MostEmissions = 0;   // (PC game: 24)
+    std::uint32_t MostEmissions = 0;   // it stops after this number (PC game: 24)
 
     // ---- Start of its particles
 
     // Whether its particles stay in the world instead of moving with the node. The layer must want it, too
     // (PC game: 28).
     std::uint8_t StaysInWorld = 0;
-    FxEmitterShape Shape = FxEmitterShape::Ellipsoid;  // (PC game: 29)
+    FxEmitterShape Shape = FxEmitterShape::Ellipsoid;  // where its particles start (PC game: 29)
     std::uint8_t AxisOrder = 0;      // of the shape. 1: y, z, x; 2: z, x, y; others: x, y, z (PC game: 29)
-    Platform::Vec3 ShapeSize;        // (PC game: 2C)
-    Platform::Vec3 ShapeInner;       // (PC game: 38)
-    Platform::Vec3 Offset;           // (PC game: 44)
+    Platform::Vec3 ShapeSize;        // half sizes or, for a grid, sizes (PC game: 2C)
+    Platform::Vec3 ShapeInner;       // see FxEmitterShape (PC game: 38)
+    Platform::Vec3 Offset;           // of the whole shape (PC game: 44)
     std::uint8_t SpreadsEvenly = 0;  // spreads random positions over 4 x 4 x 4 cells (PC game: 11E)
     float Scatter = 0;  // the longest random shift of a position, in any direction (PC game: 120)
 
     // ---- Movement
 
     std::uint8_t FliesOutwards = 0;  // or, if 0, in a cone about Direction (PC game: 50)
-    Platform::Vec3 Direction;        // (PC game: 54)
+    Platform::Vec3 Direction;        // the axis of the cone (PC game: 54)
     float Cone = 0;                  // radians from its axis to its edge (PC game: 60)
     float Speed = 0;                 // units per second (PC game: 64)
     float SpeedRandom = 0;           // (PC game: 68)
     Platform::Vec3 Acceleration;     // if IsHoming, only X is used, towards the node (PC game: BC)
-    std::uint8_t IsHoming = 0;       // (PC game: C8)
+    std::uint8_t IsHoming = 0;       // whether its particles fly towards the node (PC game: C8)
 
     // ---- Size and rotation
 
@@ -229,7 +231,7 @@ struct FxEmitterDef : FxDef {
     FxKeyList SizeKeys;                // factors for width and height (PC game: 9C)
     float Angle = 0, AngleRandom = 0;  // radians (PC game: A8, AC)
     float Spin = 0, SpinRandom = 0;    // radians per second (PC game: B0, B4)
-    std::uint16_t ReversedTurns = 0;   // of 9,999 particles, those that turn the other way (PC game: B8)
+    std::uint16_t ReversedTurns = 0;   // of 9,999 particles, how many turn the other way (PC game: B8)
 
     // ---- Appearance
 
@@ -237,10 +239,10 @@ struct FxEmitterDef : FxDef {
     FxKeyList ColourKeys;                    // multiplied with that colour (PC game: D4)
     FxKeyList AlphaKeys;                     // replace its alpha (PC game: E0)
     std::uint8_t Blend = 0;         // highest bit: it blends; low half: the blend operation (PC game: EC)
-    std::uint8_t SourceFactor = 0;  // (PC game: ED)
-    std::uint8_t DestinationFactor = 0;  // (PC game: EE)
-    std::string PlainTexture;            // (PC game: F0)
-    std::string VolumeTexture;           // one with several slices, which comes first (PC game: F4)
+    std::uint8_t SourceFactor = 0;  // for blending, as in FxAlphaDef (PC game: ED)
+    std::uint8_t DestinationFactor = 0;  // for blending, as in FxAlphaDef (PC game: EE)
+    std::string PlainTexture;            // the name of a texture with one slice (PC game: F0)
+    std::string VolumeTexture;  // the name of one with several slices, which is preferred (PC game: F4)
     const std::string& Texture() const { return VolumeTexture.empty() ? PlainTexture : VolumeTexture; }
     // The part of the texture that it shows (PC game: F8, FC, 100, 104).
     float UvLeft = 0, UvTop = 0, UvRight = 0, UvBottom = 0;
@@ -251,30 +253,31 @@ struct FxEmitterDef : FxDef {
 
     // The slice of the texture that a particle shows: SliceStart at its birth, SliceStart + SliceSpeed at its
     // death.
-    bool HasSliceAnimation = false;              // (PC game: 118)
+    bool HasSliceAnimation = false;              // if not, it shows the first slice (PC game: 118)
     float SliceStart = 0, SliceStartRandom = 0;  // (PC game: 0C, 10)
     float SliceSpeed = 0, SliceSpeedRandom = 0;  // (PC game: 14, 18)
-    std::uint16_t ReversedSlices = 0;  // of 1,000 particles, those with both values negative (PC game: 1C)
+    std::uint16_t ReversedSlices = 0;  // of 1,000 particles, how many have both values negated (PC game: 1C)
 
     // How a particle is turned. 0: towards the camera. 1 and 2: the same, but its width or height depends on
     // the camera's direction. 3, 4 and 5: parallel to the y-z, z-x or x-y plane of the node. 6: along its
     // flight, as seen on the screen. 7: across its flight (PC game: 11C).
     std::uint8_t Alignment = 0;
-    std::uint8_t Pivot = 4;           // its position within its square, on a grid of 3 x 3 (PC game: 11D)
+    // The point of its square that lies at its position, on a grid of 3 x 3 (PC game: 11D).
+    std::uint8_t Pivot = 4;           // 0 to 8; 4 is the centre
     bool HasTextureSequence = false;  // not used (PC game: 114)
     bool HasObject = false;  // an object of unknown purpose; emitters with one draw nothing (PC game: 128)
 };
 
 // A layer of particles. Its times are milliseconds since the start of its effect.
 struct FxLayerDef : FxNodeDef {
-    std::uint32_t EmitsFrom = 0;       // (PC game: 19C)
-    std::uint32_t EmitsUntil = 0;      // (PC game: 1A0)
+    std::uint32_t EmitsFrom = 0;       // the start of its emissions (PC game: 19C)
+    std::uint32_t EmitsUntil = 0;      // the end of its emissions (PC game: 1A0)
     std::uint8_t StaysInWorld = 0;     // see FxEmitterDef::StaysInWorld (PC game: 1BC)
     std::uint8_t KeepsEmitting = 0;    // even after EmitsUntil (PC game: 1BD)
     std::uint8_t DisappearsAtEnd = 0;  // with all particles, at EmitsUntil (PC game: 1BE)
     FxKeyList ColourKeys;              // only scenes use them (PC game: 1A4)
     FxKeyList AlphaKeys;               // only scenes use them (PC game: 1B0)
-    std::vector<std::shared_ptr<const FxEmitterDef>> Emitters;  // (PC game: 1C0)
+    std::vector<std::shared_ptr<const FxEmitterDef>> Emitters;  // all work at the same time (PC game: 1C0)
 };
 
 }  // namespace Velmora::World::FxPcSys
