@@ -52,7 +52,8 @@ const Module& Module::Load(std::span<const std::uint8_t> sharedObject, std::stri
     // path, and would take the next module for this one if it got the same path.
     const int file = memfd_create("module", MFD_CLOEXEC);
     if (file < 0) throw IoException("no memory for a module");
-    const std::string path = "/proc/self/fd/" + std::to_string(file);
+    // The path names this process by its number: a debugger would look for "self" in its own process.
+    const std::string path = "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(file);
     FileHandle(path, FileHandle::Mode::Write).Write(sharedObject);
     MakeOwnSymbolsVisible();
     void* const library = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
