@@ -38,7 +38,7 @@ void OtherCars::Take(const std::string& from, const Packet& message) {
         Car* const car = Find(state->ObjectId);
         if (!car) return;
         const auto motion = CarMotion::Of(*state);
-        const float yaw = motion ? 2 * std::atan2(motion->Rotation[3], motion->Rotation[0]) : car->Yaw;
+        const float yaw = motion ? motion->Yaw() : car->Yaw;
         if (!std::isfinite(state->X + state->Y + state->Z + yaw)) return;
         car->Place = {state->X, state->Y, state->Z};
         car->Yaw = yaw;

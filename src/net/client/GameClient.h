@@ -94,7 +94,9 @@ class GameClient {
     // The server's clock in milliseconds.
     std::uint32_t ServerNow() const;
 
-    // By the relay while it answers, else by TCP. `speed` is not sent.
+    // By the relay while it answers, else by TCP. `speed` is not sent. `yaw` is in radians: at 0 the car
+    // looks along -y, after a quarter turn (pi / 2) along x. CarMotion::Yaw reads it from another player's
+    // state.
     void SendCarStatus(float x, float y, float z, float yaw, float speed);
     // Rotation (w first), velocity, milliseconds since the last state, angular velocity, flags.
     void SendCarStatus(float x, float y, float z, float qw, float qx, float qy, float qz, float vx, float vy,
@@ -116,7 +118,9 @@ class GameClient {
     // nobody has taken, the servers have to wait. What comes from "udp" is other players' word: believe it
     // about their cars, and nothing else. The handler may end the client.
     void Poll(const std::function<void(const std::string& from, const Message& message)>& handler);
-    // To the agent that serves the class, else to the game server. The message must not change any more.
+    // To the agent that serves the class, else to the game server. The message must not change any more. Set
+    // all of its embedded objects (fields of type Object): a message that lacks one cannot be written, which
+    // ends the connection.
     void Send(Message message);
     void SendGame(Message message);
 

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <cmath>
+
 #include "base/Numbers.h"
 #include "net/messages/WorldObjects.h"
 
@@ -26,6 +28,12 @@ Rest CarMotion::ToRest() const {
     PacketWriter writer(Size);
     Write(writer);
     return writer.ToArray();
+}
+
+float CarMotion::Yaw() const {
+    // Turns (0, -1, 0), where the nose of a car without rotation points, by the quaternion.
+    const auto [w, x, y, z] = Rotation;
+    return std::atan2(2 * (w * z - x * y), w * w + y * y - x * x - z * z);
 }
 
 template <class C> void TeMoveInfo::Body(C& c) {

@@ -26,6 +26,9 @@ struct CarMotion : ValueRecordOf<CarMotion> {
     // None where another player has sent something else.
     static std::optional<CarMotion> Of(const GopCarStatus& state);
     Rest ToRest() const;
+    // The direction in which the car looks on the map, as in GameClient::SendCarStatus: radians, 0 along -y,
+    // a quarter turn along x.
+    float Yaw() const;
 
     std::array<float, 4> Rotation{1};  // a quaternion, w first
     std::array<float, 3> Velocity{};   // metres a second

@@ -105,6 +105,7 @@ TEST_F(GameClientTest, FromLoginToDrivingAndBack) {
             ASSERT_TRUE(motion);
             EXPECT_FLOAT_EQ(motion->Rotation[0], std::cos(0.5f));
             EXPECT_FLOAT_EQ(motion->Rotation[3], std::sin(0.5f));
+            EXPECT_FLOAT_EQ(motion->Yaw(), 1);
             EXPECT_EQ(motion->Flags, 0x4800A1u);
         }
 

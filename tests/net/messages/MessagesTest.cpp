@@ -230,5 +230,11 @@ TEST(XmlTreeTest, DocumentsAndBytes) {
     }
 }
 
+TEST_F(Messages, ACarKeepsItsYawWhenItPitchesAndRolls) {
+    CarMotion motion;
+    motion.Rotation = {0.823028f, 0.145262f, 0.244347f, 0.491751f};  // yaw 1, then pitch 0.5, then roll 0.3
+    EXPECT_NEAR(motion.Yaw(), 1, 1e-5);
+}
+
 }  // namespace
 }  // namespace Velmora::Protocol::GameServer
