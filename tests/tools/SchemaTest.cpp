@@ -31,6 +31,7 @@ TEST(Schema, ReportsWhatIsWrongAndWhere) {
           Case{"PqA: Id u8", "second.msg:1: no field can be called Id"},
           Case{"PqA: L1 [u8]{V0 u8}, L1Item u8", "second.msg:1: field L1Item stands twice in PqA"},
           Case{"PqA: F1 rest, F2 u8", "second.msg:1: field F2 follows the rest of the body"},
+          Case{"PqA: F1 obj(PqKnown), L1 [u8]{V0 obj(PqB)}", "second.msg:1: there is no class PqB"},
           Case{"PqA = twelve: F1 u8", "second.msg:1: bad class id: twelve"},
           Case{"PqA = 0x0C:\nPqB = 0xC:", "second.msg:2: class id 0xC stands at second.msg:1 already"}})
         EXPECT_EQ(ErrorOf(c.Text), c.Error);

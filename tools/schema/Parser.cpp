@@ -89,6 +89,9 @@ class ClassParser {
             Expect(']');
         } else if (!PlainTypes.contains(field.Type)) {
             Fail("unknown type " + field.Type);
+        } else if (field.Type == "obj" && Accept('(')) {
+            field.ObjectClass = Word("a class name");
+            Expect(')');
         }
     }
 
@@ -129,6 +132,15 @@ class ClassParser {
     const std::string& _text;
     std::size_t _at = 0;
 };
+
+void CheckObjectClasses(const Record& record, const Class& type,
+                        const std::map<std::string, const Class*>& known) {
+    for (const Field& field : record.Fields) {
+        if (!field.ObjectClass.empty() && !known.contains(field.ObjectClass))
+            throw Error(type.File, type.Line, "there is no class " + field.ObjectClass);
+        if (field.Item) CheckObjectClasses(*field.Item, type, known);
+    }
+}
 
 }  // namespace
 
@@ -179,6 +191,8 @@ void CheckNames(const std::vector<Family>& families) {
             check(known, type.Name, type, "class " + type.Name);
             if (!type.Id.empty()) check(ids, std::stoul(type.Id, nullptr, 16), type, "class id " + type.Id);
         }
+    for (const Family& family : families)
+        for (const Class& type : family.Classes) CheckObjectClasses(type, type, known);
 }
 
 }  // namespace Velmora::Schema

@@ -5,9 +5,13 @@
 //     PqInvitePartyTovren = 0x4B4B07B3: F14 u32
 //     PcAddMember: V0 u8, F8 wstr, L18 [u32]{V0 u32, F4 obj},
 //         F24 byte[36], Raw rest
+//     PcChatMsg: V0 obj(ChatMsg)
 //
 // Fields stand in wire order, each with its name and type; a list has the width of its count and the fields
 // of its items. A line that begins with a blank continues the one before it.
+//
+// An "obj" is an embedded message, which may be of any class. If its class is known, it follows in
+// parentheses. This only informs the reader: other classes can still be sent and received.
 #pragma once
 
 #include <optional>
@@ -28,6 +32,7 @@ struct Field {
     std::string Name;
     std::string Type;            // u8, u16, u32, u64, wstr, astr, obj, rest, byte or list
     int Size = 0;                // bytes of a block, or of a list's count
+    std::string ObjectClass;     // the class of an obj, if it is known
     std::optional<Record> Item;  // of a list
 };
 
@@ -52,7 +57,8 @@ struct Error : std::runtime_error {
 
 Family Parse(const std::string& file, const std::string& text);
 
-// Fails where a class or a stated id stands twice, whatever the file.
+// Fails if two classes of any files have the same name or the same stated id, or if an obj names an unknown
+// class.
 void CheckNames(const std::vector<Family>& families);
 
 }  // namespace Velmora::Schema
