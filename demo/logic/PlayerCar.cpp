@@ -159,6 +159,7 @@ void PlayerCar::TakeKeys() {
 }
 
 void PlayerCar::Sound() {
+    if (!_engine) return;  // the game data has no such sound
     const int rpm = _physics.Machine().Get(Exact::X86::Ptr<SimCar>(_physics.Car)->*SimCar::EngineRpm);
     _engine->SetPitch(0.6f + static_cast<float>(rpm) / 3000);
 }
