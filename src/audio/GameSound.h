@@ -34,8 +34,9 @@ class GameSound final : public Platform::Component {
 
     // ---- Music
 
-    // Shuffled. The music of the start fades once the game logic has made an object named "Bgm", or called
-    // BootMusic::End.
+    // Plays the songs of a group in shuffled order. The music of the start keeps playing at the same time
+    // until you call BootMusic::End, which stops it, or create a scene object named "Bgm", which fades it
+    // out.
     static void Music(const std::string& group);
     // One song over and over; one that the group lacks plays the group.
     static void PlayOne(const std::string& group, const std::string& file);
@@ -64,6 +65,7 @@ class GameSound final : public Platform::Component {
         void SetVolume(float value);
         void SetPitch(float value);
     };
+    // Starts an effect on an object. Returns null for an unknown name.
     static std::shared_ptr<Loop> Begin(const std::string& name,
                                        const Platform::Ref<Platform::SceneObject>& on, float volume);
     static void End(const std::shared_ptr<Loop>& loop);

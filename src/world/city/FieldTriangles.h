@@ -1,5 +1,19 @@
 // What cars bump into in the city: the ground, walls and props of each tile, as triangles for the car
 // physics; and walls that only hold players below their level. All of it is in game coordinates.
+//
+// Three handlers connect it to the city, and a car drives on its Grid:
+//
+//     auto ground = std::make_shared<FieldTriangles>();
+//     ground->SetFrame({}, start, 0);  // physics space has its origin at `start`, a point in game space
+//     city->TileParsed().Add(
+//         [ground](const std::string& name, const KqfTile* tile) { ground->Prepare(name, tile); });
+//     city->TileReady.Add([ground](const Ref<SceneObject>& tile) { ground->Activate(tile->Name); });
+//     city->TileRemoved.Add([ground](const std::string& name) { ground->Deactivate(name); });
+//     city->SwitchArea("kr", GameData::ToEngine(start));
+//     Exact::CarPhysics car(worldBin, pagesBin, ground->Grid);
+//
+// Add the handlers before the city loads its first tiles. They share ownership of `ground`, because worker
+// threads call the first one until the city is destroyed.
 #pragma once
 
 #include <atomic>
