@@ -128,6 +128,11 @@ Coroutine GameSound::LoadClip(std::string rel, Request<SoundClip> request, std::
     else
         Log::Warning(fmt::format("sound: {}: {} ({})", rel, clip ? "no sound in it" : request.Error(), path));
     _clips[rel] = sounds ? clip : nullptr;
+    if (!request.IsUnread()) co_return;
+    // The disk may be able to read the file later, so it counts as missing for one second only.
+    co_await Seconds(1);
+    _clips.erase(rel);
+    _loading.erase(rel);
 }
 
 void GameSound::WithClip(const std::string& rel, WithClipAction then, bool stream) {

@@ -42,13 +42,16 @@ std::shared_ptr<const RequestState> Start(const std::string& path, std::function
     WorkerPool::Shared().Run([request, work = std::move(work)]() mutable {
         MakeAsset make;
         std::string error;
+        bool isUnread = false;
         try {
             make = work();
         } catch (const std::exception& failure) {
             error = failure.what();
+            isUnread = dynamic_cast<const IoException*>(&failure) != nullptr;
         }
-        Frame::Post([ready = Ready{std::move(request), std::move(make)}, error] {
+        Frame::Post([ready = Ready{std::move(request), std::move(make)}, error, isUnread] {
             ready.Request->Error = error;
+            ready.Request->IsUnread = isUnread;
             if (held)
                 held->push_back(ready);
             else

@@ -22,6 +22,7 @@ struct RequestState {
     bool IsDone = false;
     Asset<AssetThing> Result;
     std::string Error;
+    bool IsUnread = false;
 };
 
 template <class T> class Request {
@@ -34,6 +35,8 @@ template <class T> class Request {
     // Empty until the request is done, and after an error.
     Asset<T> Result() const { return _state ? _state->Result.template As<T>() : nullptr; }
     std::string Error() const { return _state ? _state->Error : ""; }  // empty after a success
+    // Whether it failed because the disk could not read the file. Another request may succeed later.
+    bool IsUnread() const { return _state && _state->IsUnread; }
 
   private:
     std::shared_ptr<const RequestState> _state;

@@ -85,13 +85,23 @@ TEST_F(GameSoundTest, ShufflesMusicAndSkipsWhatIsMissing) {
     Frame::Run(0.1);
 }
 
-TEST_F(GameSoundTest, IsHeardOnceTheDiskGivesItsTables) {
+TEST_F(GameSoundTest, IsHeardOnceTheDiskCanReadItsFiles) {
     GameSound::NowTitle.clear();
     Demo::DiskFaults::FailReads(1 << 30);
     GameSound::Music("town");
     EXPECT_FALSE(GameSound::Has("engine"));
     Demo::DiskFaults::FailReads(0);
     EXPECT_TRUE(RunUntil([] { return GameSound::Has("engine") && !GameSound::NowTitle.empty(); }));
+
+    const auto playEffect = [] {
+        GameSound::Fx("engine", Vec3{1, 2, 3}, 1);
+        return Thing::Count<SoundSource>() > 2;
+    };
+    Demo::DiskFaults::FailReads(1 << 30);
+    playEffect();
+    EXPECT_TRUE(RunUntil([this] { return _log.Count("start.ogg: cannot") > 0; }));
+    Demo::DiskFaults::FailReads(0);
+    EXPECT_TRUE(RunUntil(playEffect));
 }
 
 TEST_F(GameSoundTest, DoesNotStartADamagedSongAgainAndAgain) {
