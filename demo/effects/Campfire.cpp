@@ -63,7 +63,8 @@ StreamWriter Square(const Vec3& right, const Vec3& up, std::uint32_t colour = 0x
 }
 
 SceneNode Log(float turn) {
-    const float x = std::cos(turn), y = std::sin(turn);
+    const float x = std::cos(turn);
+    const float y = std::sin(turn);
     const Vec3 foot{0.75f * x, 0.75f * y, 0};
     const Vec3 top{0.1f * x, 0.1f * y, 0.5f};
     const Vec3 side{-0.09f * y, 0.09f * x, 0};

@@ -43,13 +43,16 @@ Mat34 FxMath::Compose(const Mat33& r, const Vec3& t, const Vec3& s) {
 }
 
 Mat33 FxMath::RotationFromQuaternion(float w, float x, float y, float z) {
-    const float a = 2 * y, b = 2 * z, c = 2 * x;
+    const float a = 2 * y;
+    const float b = 2 * z;
+    const float c = 2 * x;
     return {1 - (a * y + b * z), a * x - b * w, a * w + b * x, a * x + b * w,      1 - (c * x + b * z),
             b * y - c * w,       b * x - a * w, c * w + b * y, 1 - (c * x + a * y)};
 }
 
 Mat33 FxMath::RotationAboutX(float a) {
-    const float cosine = std::cos(a), sine = std::sin(a);
+    const float cosine = std::cos(a);
+    const float sine = std::sin(a);
     return {1, 0, 0, 0, cosine, -sine, 0, sine, cosine};
 }
 

@@ -357,7 +357,8 @@ TEST_F(FxManagerTest, ShowsEffectsAgainWhenTheLevelNoLongerHidesThem) {
 // ---- Drawing
 
 TEST_F(FxManagerTest, JoinsDrawsAsFarAsTheirOrderAllows) {
-    const auto additive = Blend(5, AddsLight), covering = Blend(5, CoversOthers);
+    const auto additive = Blend(5, AddsLight);
+    const auto covering = Blend(5, CoversOthers);
     SceneNode root{.Class = "ReFx", .Body = EffectBody(60000), .Children = {Square("part", {additive})}};
     SceneNode same = root.Children[0];
     // Refers to the triangles of the first node.

@@ -45,10 +45,16 @@ struct UvRows {
 UvRows UvRowsOf(const FxNode& node) {
     if (!std::ranges::all_of(node.Uv, [](const auto& slot) { return slot.has_value(); })) return {};
     const auto value = [&](std::size_t i) { return node.Uv[i]->Value; };
-    const float uo = value(0), vo = value(1), su = value(2), sv = value(3);
-    const float c = std::cos(value(4)), s = std::sin(value(4));
-    return {{su * c, -(s * sv), (su * ((-0.5f - uo) * c) + 0.5f) - sv * ((-0.5f - vo) * s), 0},
-            {su * s, sv * c, (sv * ((-0.5f - vo) * c) - (0.5f - su * ((-0.5f - uo) * s))) + 1, 0}};
+    const float offsetU = value(0);
+    const float offsetV = value(1);
+    const float tilingU = value(2);
+    const float tilingV = value(3);
+    const float c = std::cos(value(4));
+    const float s = std::sin(value(4));
+    return {{tilingU * c, -(s * tilingV),
+             (tilingU * ((-0.5f - offsetU) * c) + 0.5f) - tilingV * ((-0.5f - offsetV) * s), 0},
+            {tilingU * s, tilingV * c,
+             (tilingV * ((-0.5f - offsetV) * c) - (0.5f - tilingU * ((-0.5f - offsetU) * s))) + 1, 0}};
 }
 
 Mat4 ToEngine(const Mat34& m) {

@@ -14,10 +14,12 @@ void FxQuads::Begin(const Vec3& right, const Vec3& up) {
 }
 
 void FxQuads::Add(const Vec3& centre, float halfSize, const Rect& part) {
-    const Vec3 toUpperRight = _toUpperRight * halfSize, toLowerRight = _toLowerRight * halfSize;
+    const Vec3 toUpperRight = _toUpperRight * halfSize;
+    const Vec3 toLowerRight = _toLowerRight * halfSize;
     _corners.insert(_corners.end(), {centre - toLowerRight, centre + toUpperRight, centre + toLowerRight,
                                      centre - toUpperRight});
-    const float right = part.X + part.Width, top = part.Y + part.Height;
+    const float right = part.X + part.Width;
+    const float top = part.Y + part.Height;
     _uv.insert(_uv.end(), {{part.X, top}, {right, top}, {right, part.Y}, {part.X, part.Y}});
 }
 

@@ -78,7 +78,8 @@ void Lists::ReadItem(std::string_view attributes) {
 }
 
 void Lists::ReadBody(EffectGroups::Item& item, std::string_view body) {
-    Elements steps(body, "seq"), rows(body, "val");
+    Elements steps(body, "seq");
+    Elements rows(body, "val");
     while (const auto step = steps.Next())
         if (const auto file = Attr(*step, "fileName")) item.Seq.emplace_back(*file, Loops(*step));
     while (const auto row = rows.Next()) {

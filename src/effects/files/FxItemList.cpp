@@ -98,7 +98,8 @@ FxItem ReadItem(std::string_view attributes, std::string_view body, const Preset
     if (const auto offset = Words(Attr(attributes, "posOffset")); offset.size() == 3)
         item.Offset = {NumberIn<float>(offset[0]), NumberIn<float>(offset[1]), NumberIn<float>(offset[2])};
 
-    Elements steps(body, "seq"), rows(body, "val");
+    Elements steps(body, "seq");
+    Elements rows(body, "val");
     while (const auto step = steps.Next()) {
         const auto next = AttributeIn(*step, "next");
         item.Steps.push_back({std::string(Attr(*step, "fileName")),

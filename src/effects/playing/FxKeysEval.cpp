@@ -153,9 +153,12 @@ Vec3 FxKeysEval::SampleVector(std::uint32_t time, const FxTrack& track, Cursors&
 
 Mat33 FxKeysEval::SampleRotation(std::uint32_t time, const FxTrack& track, Cursors& cursors) {
     const Vec3 half = SampleVector(time, track, cursors, {}) * 0.5f;
-    const float cx = std::cos(half.X), sx = std::sin(half.X);
-    const float cy = std::cos(half.Y), sy = std::sin(half.Y);
-    const float cz = std::cos(half.Z), sz = std::sin(half.Z);
+    const float cx = std::cos(half.X);
+    const float sx = std::sin(half.X);
+    const float cy = std::cos(half.Y);
+    const float sy = std::sin(half.Y);
+    const float cz = std::cos(half.Z);
+    const float sz = std::sin(half.Z);
     return FxMath::RotationFromQuaternion(cx * cy * cz + sx * sy * sz, sx * cy * cz - cx * sy * sz,
                                           cx * sy * cz + sx * cy * sz, cx * cy * sz - sx * sy * cz);
 }
@@ -181,7 +184,8 @@ template <class F> static std::uint32_t Sample(const FxKeyList& list, std::uint3
 float FxKeysEval::FloatAt(const FxKeyList& list, std::uint32_t time) {
     if (list.Times.empty()) return 0;
     return std::bit_cast<float>(Sample(list, time, [](std::uint32_t v0, std::uint32_t v1, float part) {
-        const auto x0 = std::bit_cast<float>(v0), x1 = std::bit_cast<float>(v1);
+        const auto x0 = std::bit_cast<float>(v0);
+        const auto x1 = std::bit_cast<float>(v1);
         return std::bit_cast<std::uint32_t>(x0 + (x1 - x0) * part);
     }));
 }

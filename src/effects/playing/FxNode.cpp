@@ -216,7 +216,8 @@ struct Axes {
 
 // Rotates v about a unit axis, by the right-hand rule.
 Vec3 RotateAbout(const Vec3& axis, float angle, const Vec3& v) {
-    const float c = std::cos(angle), s = std::sin(angle);
+    const float c = std::cos(angle);
+    const float s = std::sin(angle);
     const float g = (1 - c) * Dot(v, axis);
     return {(v.X * c + s * (axis.Y * v.Z - axis.Z * v.Y)) + axis.X * g,
             (v.Y * c + s * (axis.Z * v.X - axis.X * v.Z)) + axis.Y * g,
@@ -279,7 +280,8 @@ void FxNode::FaceCamera(int mode, const FxCam& camera) {
         float angle = std::acos(std::clamp(x * (1 / distance), -1.0f, 1.0f));
         if (z >= 0) angle = -angle;
         angle += 1.570796f;
-        const float c = std::cos(angle), s = std::sin(angle);
+        const float c = std::cos(angle);
+        const float s = std::sin(angle);
         ToWorld = FxMath::Product(ToWorld, {c, 0, s, 0, 0, 1, 0, 0, -s, 0, c, 0});
         return;
     }

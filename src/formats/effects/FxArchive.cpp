@@ -72,7 +72,8 @@ std::shared_ptr<const FxDef> FxArchive::ReadObject() {
 }
 
 template <class T, class F> std::shared_ptr<const T> FxArchive::ReadRecord(F read, bool isShared) {
-    const std::uint16_t tag = _stream.U16(), key = _stream.U16();
+    const std::uint16_t tag = _stream.U16();
+    const std::uint16_t key = _stream.U16();
     if (tag == recordReference) {
         const auto known = _records.find(key);
         if (known == _records.end()) return nullptr;
