@@ -56,6 +56,7 @@ struct FxInstance {
     Place Body() const { return IsAnchored ? Anchor : ModelOf(Car); }
     bool IsOver(std::uint32_t now) const { return !Repeats && now >= StartedAt + Length; }
 
+    // Makes the effect repeat until it is ended.
     void Repeat() {
         Repeats = true;
         Root->SetCycle(FxCycle::Repeat);
@@ -71,9 +72,11 @@ struct FxInstance {
     void PlaceOnBody(const Platform::SceneObject& body);
 };
 
-// Return the scale and the offset of an effect on a car that is larger or smaller than the one for which the
-// effects were made. The types are those of FxItem (PC game: E0C2D, E0A86).
+// Returns the scale of an effect, given how many times larger the car is than the one for which the effects
+// were made. The type is FxItem::ScaleType (PC game: E0C2D).
 Platform::Vec3 ScaleFor(int scaleType, const Platform::Vec3& sizeRatio);
+// Returns how far an effect moves because of the car's size. The type is FxItem::PositionType (PC game:
+// E0A86).
 Platform::Vec3 OffsetFor(int positionType, const Platform::Vec3& sizeDifference);
 
 // Returns the right, forward and up axes of an object in game space, as the columns of a matrix.

@@ -131,6 +131,7 @@ class FxManager : public Platform::Component {
     // Returns false if there is no further step or its file cannot be loaded.
     bool ShowNextStep(FxInstance& instance, std::uint32_t now);
     void ApplyEffectLevel();
+    // Gives the nodes of an effect the colour for the speed of its car.
     void TintBySpeed(FxInstance& instance);
 
     using Planes = std::array<Platform::Plane, 6>;
@@ -143,6 +144,7 @@ class FxManager : public Platform::Component {
 
     // Logs the state of each effect when it reaches certain ages.
     void TraceInstances(std::uint32_t now);
+    // Logs all playing effects with their nodes. Returns a summary.
     std::string LogInstances() const;
 
     std::vector<std::unique_ptr<FxInstance>> _instances;  // all playing effects (PC game: 20)

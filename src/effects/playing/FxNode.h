@@ -91,6 +91,7 @@ class FxNode {
     std::uint32_t TotalLength() const;
     // Overrides the cycles of all controllers. FxCycle::Repeat also repeats all effects (PC game: D9A82A).
     void SetCycle(FxCycle cycle);
+    // Starts all controllers and effects.
     void Start(std::uint32_t now);
     // Like Start, but all effects are already `offset` into their time.
     void StartAt(std::uint32_t now, std::uint32_t offset);
