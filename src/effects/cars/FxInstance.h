@@ -75,8 +75,7 @@ struct FxInstance {
 // Returns the scale of an effect, given how many times larger the car is than the one for which the effects
 // were made. The type is FxItem::ScaleType (PC game: E0C2D).
 Platform::Vec3 ScaleFor(int scaleType, const Platform::Vec3& sizeRatio);
-// Returns how far an effect moves because of the car's size. The type is FxItem::PositionType (PC game:
-// E0A86).
+// Returns how far the size of the car moves an effect. The type is FxItem::PositionType (PC game: E0A86).
 Platform::Vec3 OffsetFor(int positionType, const Platform::Vec3& sizeDifference);
 
 // Returns the right, forward and up axes of an object in game space, as the columns of a matrix.
