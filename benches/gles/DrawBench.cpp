@@ -1,5 +1,4 @@
-// What draws cost the main thread, our own work and the driver's together; the picture is tiny. Without a
-// graphics chip most of it is the driver's, which copies all textures' states for each change of material.
+// How long the main thread takes to draw a frame, with the time that it spends in the graphics driver.
 #include <benchmark/benchmark.h>
 
 #include "platform/Frame.h"
@@ -13,7 +12,9 @@
 namespace Velmora::Platform {
 namespace {
 
-// So many meshes, of which each takes the next one of the materials.
+// Draws many meshes, each with another material than the one before, into a tiny image, so that the number of
+// pixels does not matter. Without a graphics chip, most of the time is spent in the driver, which copies the
+// state of all textures whenever the material changes.
 void DrawMeshes(benchmark::State& state) {
     static const GlContext context;
     MainThread::Claim();
@@ -21,16 +22,17 @@ void DrawMeshes(benchmark::State& state) {
     Drawing::Set(std::make_unique<GlDrawing>());
     const auto world = SceneObject::Create("world");
     world->Add<Camera>();
-    const auto mesh = Demo::Surface("square", 1, 1, [](float u, float v) { return Vec3{u, v, 0}; });
-    std::vector<Asset<Material>> looks;
+    const auto mesh = Demo::MakeSurface("square", 1, 1, [](float u, float v) { return Vec3{u, v, 0}; });
+    std::vector<Asset<Material>> materials;
     for (int i = 0; i < state.range(1); ++i) {
-        looks.push_back(Make<Material>(*Resources::Load<Material>("Materials/CarPaint")));
-        looks.back()->SetMainTexture(Demo::Paint("plain", 1, [](float, float) { return Colour::White(); }));
+        materials.push_back(Make<Material>(*Resources::Load<Material>("Materials/CarPaint")));
+        materials.back()->SetMainTexture(
+            Demo::MakeTexture("plain", 1, [](float, float) { return Colour::White(); }));
     }
     for (int i = 0; i < state.range(0); ++i) {
         const auto object = SceneObject::Create("thing", world);
         object->SetLocalPosition({0, 0, 1 + 0.4f * static_cast<float>(i)});
-        object->Add<MeshRenderer>(mesh, looks[static_cast<std::size_t>(i) % looks.size()]);
+        object->Add<MeshRenderer>(mesh, materials[static_cast<std::size_t>(i) % materials.size()]);
     }
     for (auto unused : state) Frame::Run(0.01);
     state.SetItemsProcessed(state.iterations() * state.range(0));
@@ -45,7 +47,7 @@ BENCHMARK(DrawMeshes)
     ->Args({2000, 100})
     ->Unit(benchmark::kMicrosecond);
 
-// A title that grows from frame to frame, whose letters the device has to get.
+// Draws a text that grows from frame to frame, so that its glyphs must be drawn and uploaded again and again.
 void GrowingText(benchmark::State& state) {
     static const GlContext context;
     MainThread::Claim();

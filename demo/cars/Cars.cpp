@@ -79,15 +79,15 @@ static void BuildScene(const std::string& folder) {
     Sun::OfScene->Shadows = ShadowKind::Soft;
     eye->Object()->SetLocalPosition({0, 2, -5.6f});
     eye->Object()->SetLocalRotation(Quat::AngleAxis(15, Vec3::Right()));
-    const auto floor = Look("Materials/Standard");
+    const auto floor = CopyMaterial("Materials/Standard");
     floor->Set("_Color", Colour{0.5f, 0.51f, 0.53f, 1});
     floor->Set("_Glossiness", 0.3f);
-    Show("floor", {}, {},
-         Surface("floor", 1, 1,
-                 [](float u, float v) {
-                     return Vec3{u - 0.5f, 0, v - 0.5f} * 100;
-                 }),
-         floor);
+    AddMesh("floor", {}, {},
+            MakeSurface("floor", 1, 1,
+                        [](float u, float v) {
+                            return Vec3{u - 0.5f, 0, v - 0.5f} * 100;
+                        }),
+            floor);
 
     CarLook look;
     look.Paint2 = CarInfo::PaintById(2);

@@ -1,4 +1,4 @@
-// Shows what the platform layer can do.
+// Shows a scene with everything that the platform layer can do, in a window or as an image.
 #include "demo/Show.h"
 #include "standins/showcase/Showcase.h"
 

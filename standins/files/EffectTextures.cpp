@@ -9,7 +9,7 @@ namespace Velmora::Demo {
 
 void SaveTexture(const std::string& root, const std::string& name, int edge,
                  const std::function<Colour(float, float)>& colour) {
-    const auto texture = Paint(name, edge, colour);
+    const auto texture = MakeTexture(name, edge, colour);
     const auto pixels = texture->Pixels();
     const std::string folder = Files::Join(root, "effect");
     Files::CreateFolders(folder);

@@ -1,4 +1,4 @@
-// A made-up car to look at.
+// The made-up car of the showcase.
 #pragma once
 
 #include <vector>
@@ -8,10 +8,12 @@
 namespace Velmora::Demo {
 
 struct CarModel {
-    Platform::Ref<Platform::SceneObject> Body;                 // stands on its origin and looks forward
-    std::vector<Platform::Ref<Platform::SceneObject>> Wheels;  // front left, front right, and those behind
+    // The origin is on the ground below the middle of the car, which looks along +z.
+    Platform::Ref<Platform::SceneObject> Body;
+    std::vector<Platform::Ref<Platform::SceneObject>>
+        Wheels;  // front left, front right, rear left, rear right
 };
-// The sun shines in the direction given.
+// Creates the car below `parent`. `sunlight` is the direction in which the sun shines.
 CarModel MakeCar(const Platform::Ref<Platform::SceneObject>& parent, const Platform::Vec3& sunlight);
 
 }  // namespace Velmora::Demo

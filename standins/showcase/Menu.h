@@ -1,4 +1,4 @@
-// A menu over the showcase: what the canvas can do.
+// A menu that is drawn over the showcase, with texts, buttons, a list and a progress bar.
 #pragma once
 
 namespace Velmora::Demo {

@@ -1,4 +1,4 @@
-// Made-up meshes and pictures for the showcase.
+// Helpers that make up meshes and textures from formulas, for demos and tests.
 #pragma once
 
 #include <functional>
@@ -11,23 +11,25 @@ namespace Velmora::Demo {
 
 using namespace Platform;
 
-// A surface over the unit square, in so many steps along both its sides. The front is where u to the right
-// and v up look as they should.
-Asset<Mesh> Surface(const std::string& name, int across, int up,
-                    const std::function<Vec3(float u, float v)>& point);
+// Makes a curved surface that consists of `columns` x `rows` rectangles. point(u, v) returns the position of
+// a point of the surface for u and v from 0 to 1. The surface is only visible from its front, where u
+// increases to the right and v upwards.
+Asset<Mesh> MakeSurface(const std::string& name, int columns, int rows,
+                        const std::function<Vec3(float u, float v)>& point);
 
-// A picture by its colour at each point of the unit square.
-Asset<Texture2D> Paint(const std::string& name, int edge,
-                       const std::function<Colour(float u, float v)>& colour);
+// Makes a square texture of size x size pixels. colour(u, v) returns the colour at a texture coordinate.
+Asset<Texture2D> MakeTexture(const std::string& name, int size,
+                             const std::function<Colour(float u, float v)>& colour);
 
-// A copy of a packaged material.
-Asset<Material> Look(const char* name);
+// Returns a copy of a packaged material, which can then be changed.
+Asset<Material> CopyMaterial(const char* name);
 
-// A mesh on an object of its own.
-Ref<MeshRenderer> Show(const std::string& name, const Ref<SceneObject>& parent, const Vec3& at,
-                       const Asset<Mesh>& mesh, const Asset<Material>& look);
+// Creates an object that shows the mesh.
+Ref<MeshRenderer> AddMesh(const std::string& name, const Ref<SceneObject>& parent, const Vec3& position,
+                          const Asset<Mesh>& mesh, const Asset<Material>& material);
 
-// 0 to 1, smooth, with so many waves across the unit square; the same at opposite edges.
+// Smooth random values from 0 to 1 that are the same in each run. The unit square contains `waves` x `waves`
+// random values. Opposite edges are equal, so that a texture made from them can be repeated.
 float Noise(float u, float v, int waves);
 
 }  // namespace Velmora::Demo

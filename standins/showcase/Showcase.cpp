@@ -19,15 +19,15 @@ namespace Velmora::Demo {
 namespace {
 
 constexpr float circle = 2 * std::numbers::pi_v<float>;
-const Vec3 sunlight{-0.45f, -0.7f, 0.55f};  // its way
+const Vec3 sunlight{-0.45f, -0.7f, 0.55f};  // the direction in which the sun shines
 
+// Rotates a wheel once per second.
 class Spin : public Component {
   public:
     void Update() override { Object()->Rotate(Quat::AngleAxis(360 * Time::Delta(), Vec3::Right())); }
 };
 
-// On the road, with its wheels turning.
-Ref<SceneObject> ParkCar(const Ref<SceneObject>& world) {
+Ref<SceneObject> AddCar(const Ref<SceneObject>& world) {
     const CarModel car = MakeCar(world, sunlight);
     car.Body->SetLocalPosition({0.2f, 0, 5.6f});
     car.Body->SetLocalRotation(Quat::AngleAxis(-118, Vec3::Up()));
@@ -37,7 +37,7 @@ Ref<SceneObject> ParkCar(const Ref<SceneObject>& world) {
 
 // ---- Surroundings
 
-void LightUp() {
+void AddLightAndFog() {
     const auto sun = SceneObject::Create("sun")->Add<Sun>();
     sun->Object()->SetRotation(Quat::LookRotation(sunlight));
     sun->Tint = {1, 0.94f, 0.82f, 1};
@@ -47,44 +47,48 @@ void LightUp() {
     SceneEnvironment::Ambient = {0.42f, 0.46f, 0.55f, 1};
     SceneEnvironment::HasFog = true;
     SceneEnvironment::FogColour = {0.76f, 0.82f, 0.88f, 1};
-    SceneEnvironment::FogStart = 15, SceneEnvironment::FogEnd = 110;
+    SceneEnvironment::FogStart = 15;
+    SceneEnvironment::FogEnd = 110;
     Quality::ShadowCascades = 2;
     Quality::ShadowResolution = Quality::Resolution::High;
     Quality::ShadowDistance = 40;
     Quality::Samples = 4;
 }
 
-void LayRoad(const Ref<SceneObject>& world) {
-    const auto surface = Paint("road", 512, [](float u, float v) {
-        const float grain = 0.8f + 0.2f * Noise(u, v, 128), patch = 0.9f + 0.1f * Noise(u, v, 8);
+void AddRoad(const Ref<SceneObject>& world) {
+    const auto surface = MakeTexture("road", 512, [](float u, float v) {
+        const float grain = 0.8f + 0.2f * Noise(u, v, 128);
+        const float patch = 0.9f + 0.1f * Noise(u, v, 8);
         const float x = std::abs(u - 0.5f);
-        if (x > 0.33f) return Colour{0.32f * grain, 0.42f * grain * patch, 0.2f * grain, 1};
+        if (x > 0.33f)  // the grass beside the road
+            return Colour{0.32f * grain, 0.42f * grain * patch, 0.2f * grain, 1};
         const bool isLine = (x > 0.30f && x < 0.31f) || (x < 0.005f && v > 0.5f);
         const float grey = (isLine ? 0.85f : 0.3f) * grain * patch;
         return Colour{grey, grey, grey, 1};
     });
-    const auto road = Surface("road", 1, 40, [](float u, float v) {
+    const auto road = MakeSurface("road", 1, 40, [](float u, float v) {
         return Vec3{(u - 0.5f) * 24, 0, v * 240 - 20};
     });
-    auto uv = road->Uv0();
-    std::vector<Vec2> repeated;
-    for (const Vec3& at : uv) repeated.push_back({at.X, at.Y * 20});
+    std::vector<Vec2> repeated;  // the texture is repeated 20 times along the road
+    for (const Vec3& uv : road->Uv0()) repeated.push_back({uv.X, uv.Y * 20});
     road->SetUv0(repeated);
-    const auto look = Look("Materials/Field");
-    look->SetMainTexture(surface);
-    Show("road", world, {}, road, look)->CastsShadow = false;
+    const auto material = CopyMaterial("Materials/Field");
+    material->SetMainTexture(surface);
+    AddMesh("road", world, {}, road, material)->CastsShadow = false;
 }
 
-// Every leaf is a square that starts as a point; the shader spreads it towards the camera.
-Asset<Mesh> TreeMesh() {
+// The leaves of a tree. All four corners of a leaf are at the same position: the shader moves them apart by
+// their second texture coordinate, so that the leaf always faces the camera.
+Asset<Mesh> LeafMesh() {
     std::vector<Vec3> positions;
     std::vector<Vec2> uv, spread;
     std::vector<Colour32> tints;
     std::vector<std::uint32_t> triangles;
     for (int i = 0; i < 60; ++i) {
-        const float turn = static_cast<float>(i) * 2.4f, height = static_cast<float>(i) / 60;
+        const float angle = static_cast<float>(i) * 2.4f;
+        const float height = static_cast<float>(i) / 60;
         const float radius = 1.5f * std::sin(std::numbers::pi_v<float> * (0.15f + 0.8f * height));
-        const Vec3 centre{radius * std::cos(turn), 2 + 3 * height, radius * std::sin(turn)};
+        const Vec3 centre{radius * std::cos(angle), 2 + 3 * height, radius * std::sin(angle)};
         const auto shade = static_cast<std::uint8_t>(140 + 100 * height);
         const auto first = static_cast<std::uint32_t>(positions.size());
         for (const Vec2 corner : {Vec2{0, 0}, Vec2{0, 1}, Vec2{1, 1}, Vec2{1, 0}}) {
@@ -106,37 +110,42 @@ Asset<Mesh> TreeMesh() {
     return mesh;
 }
 
-void PlantTrees(const Ref<SceneObject>& world) {
-    const auto leaves = Look("Materials/Tree"), bark = Look("Materials/Standard");
-    leaves->SetMainTexture(Paint("leaf", 64, [](float u, float v) {
-        const float x = u - 0.5f, y = v - 0.5f, r = std::sqrt(x * x + y * y);
+void AddTrees(const Ref<SceneObject>& world) {
+    const auto leaf = CopyMaterial("Materials/Tree");
+    const auto bark = CopyMaterial("Materials/Standard");
+    leaf->SetMainTexture(MakeTexture("leaf", 64, [](float u, float v) {
+        const float x = u - 0.5f;
+        const float y = v - 0.5f;
+        const float r = std::sqrt(x * x + y * y);
         const float edge = 0.34f + 0.1f * std::sin(7 * std::atan2(y, x));
         const float shade = 0.6f + 0.6f * Noise(u, v, 8);
         return Colour{0.25f * shade, 0.5f * shade, 0.16f * shade, r < edge ? 1.0f : 0.0f};
     }));
     bark->SetMainColour({0.36f, 0.26f, 0.18f, 1});
-    const auto crown = TreeMesh(),
-               trunk = Surface("trunk", 8, 1, [](float u, float v) {
-                   const float r = 0.16f - 0.06f * v;
-                   return Vec3{r * std::cos(-circle * u), 3 * v, r * std::sin(-circle * u)};
-               });
+    const auto leaves = LeafMesh();
+    const auto trunk = MakeSurface("trunk", 8, 1, [](float u, float v) {
+        const float r = 0.16f - 0.06f * v;
+        return Vec3{r * std::cos(-circle * u), 3 * v, r * std::sin(-circle * u)};
+    });
     for (int i = 0; i < 12; ++i) {
-        const Vec3 at{i % 2 ? 6.5f : -6.5f, 0, static_cast<float>(6 + 7 * (i / 2) + 3 * (i % 2))};
-        const auto tree = Show("tree", world, at, trunk, bark)->Object();
+        const Vec3 position{i % 2 ? 6.5f : -6.5f, 0, static_cast<float>(6 + 7 * (i / 2) + 3 * (i % 2))};
+        const auto tree = AddMesh("tree", world, position, trunk, bark)->Object();
         tree->SetLocalRotation(Quat::AngleAxis(static_cast<float>(40 * i), Vec3::Up()));
-        Show("leaves", tree, {}, crown, leaves);
+        AddMesh("leaves", tree, {}, leaves, leaf);
     }
 }
 
 // ---- Effects
 
-// Puffs of smoke behind the car, filled into a command buffer right before the camera looks.
+// Draws puffs of smoke behind the car. They are recorded into a command buffer anew in each frame.
 class Smoke : public Component {
   public:
     Smoke(const Ref<Camera>& camera, const Ref<SceneObject>& car) : _camera(camera), _car(car) {
-        _look->Set("_Dst", 10);
-        _look->SetMainTexture(Paint("puff", 64, [](float u, float v) {
-            const float x = 2 * u - 1, y = 2 * v - 1, r = std::sqrt(x * x + y * y);
+        _material->Set("_Dst", 10);
+        _material->SetMainTexture(MakeTexture("puff", 64, [](float u, float v) {
+            const float x = 2 * u - 1;
+            const float y = 2 * v - 1;
+            const float r = std::sqrt(x * x + y * y);
             return Colour{1, 1, 1, std::max(0.0f, 1 - r) * (0.6f + 0.6f * Noise(u, v, 6))};
         }));
         camera->AfterBlended.push_back(_buffer);
@@ -145,14 +154,15 @@ class Smoke : public Component {
         _buffer->Clear();
         _time += Time::Delta();
         for (int i = 0; i < 10; ++i) {
-            const auto age = static_cast<float>(std::fmod(_time * 0.4 + i * 0.1, 1));
-            const Vec3 at = _car->PointToWorld({0.5f + 0.3f * std::sin(static_cast<float>(i) * 2.1f),
-                                                0.3f + 1.1f * age, -2.2f - 3.5f * age});
+            const auto age = static_cast<float>(std::fmod(_time * 0.4 + i * 0.1, 1));  // from 0 to 1
+            const Vec3 position = _car->PointToWorld({0.5f + 0.3f * std::sin(static_cast<float>(i) * 2.1f),
+                                                      0.3f + 1.1f * age, -2.2f - 3.5f * age});
             const float size = 0.3f + 1.1f * age;
             _block.Clear();
             _block.Set("_TF", Colour{0.95f, 0.95f, 1, 0.75f * (1 - age)});
-            _buffer->Draw(_square, 0, _look, 0,
-                          Mat4::Placement(at, _camera->Object()->Rotation(), {size, size, size}), _block);
+            _buffer->Draw(_square, 0, _material, 0,
+                          Mat4::Placement(position, _camera->Object()->Rotation(), {size, size, size}),
+                          _block);
         }
     }
 
@@ -160,27 +170,29 @@ class Smoke : public Component {
     Ref<Camera> _camera;
     Ref<SceneObject> _car;
     std::shared_ptr<CommandBuffer> _buffer = std::make_shared<CommandBuffer>("smoke");
-    Asset<Material> _look = Look("Materials/FxPc");
-    Asset<Mesh> _square = Surface("square", 1, 1, [](float u, float v) {
+    Asset<Material> _material = CopyMaterial("Materials/FxPc");
+    Asset<Mesh> _square = MakeSurface("square", 1, 1, [](float u, float v) {
         return Vec3{2 * u - 1, 2 * v - 1, 0};
     });
     PropertyBlock _block;
     double _time = 0;
 };
 
-// A glow at each lamp, flat on the slope of the nose.
-void LightLamps(const Ref<SceneObject>& car) {
-    const auto glow = Look("Materials/FxAdd");
+// Adds a glowing square at each headlight. The squares are tilted like the front of the car.
+void AddHeadlights(const Ref<SceneObject>& car) {
+    const auto glow = CopyMaterial("Materials/FxAdd");
     glow->Set("_Cull", 0);
-    glow->SetMainTexture(Paint("glow", 64, [](float u, float v) {
-        const float x = 2 * u - 1, y = 2 * v - 1, light = std::max(0.0f, 1 - std::sqrt(x * x + y * y));
+    glow->SetMainTexture(MakeTexture("glow", 64, [](float u, float v) {
+        const float x = 2 * u - 1;
+        const float y = 2 * v - 1;
+        const float light = std::max(0.0f, 1 - std::sqrt(x * x + y * y));
         return Colour{1, 0.93f, 0.75f, light * light};
     }));
-    const auto square = Surface("lamp", 1, 1, [](float u, float v) {
+    const auto square = MakeSurface("lamp", 1, 1, [](float u, float v) {
         return Vec3{0.5f * u - 0.25f, 0.5f * v - 0.25f, 0};
     });
     for (const float x : {-0.58f, 0.58f}) {
-        const auto lamp = Show("lamp", car, {x, 0.56f, 1.95f}, square, glow);
+        const auto lamp = AddMesh("lamp", car, {x, 0.56f, 1.95f}, square, glow);
         lamp->Object()->SetLocalRotation(Quat::AngleAxis(-45, Vec3::Right()));
         lamp->CastsShadow = false;
     }
@@ -188,7 +200,7 @@ void LightLamps(const Ref<SceneObject>& car) {
 
 // ---- Sound
 
-// An engine at rest, made up sample by sample.
+// Plays the sound of an idling engine. A filter computes its samples.
 void StartEngine(const Ref<SceneObject>& car) {
     constexpr int rate = 48000;
     const auto engine = car->Add<SoundSource>();
@@ -210,11 +222,11 @@ void StartEngine(const Ref<SceneObject>& car) {
 
 void BuildShowcase() {
     const auto world = SceneObject::Create("world");
-    LightUp();
-    LayRoad(world);
-    PlantTrees(world);
-    const auto car = ParkCar(world);
-    LightLamps(car);
+    AddLightAndFog();
+    AddRoad(world);
+    AddTrees(world);
+    const auto car = AddCar(world);
+    AddHeadlights(car);
     StartEngine(car);
     const auto camera = SceneObject::Create("camera", world)->Add<Camera>();
     camera->Object()->SetPosition({-1.6f, 1.9f, 0});

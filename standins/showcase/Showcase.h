@@ -1,10 +1,10 @@
-// One small scene that shows every feature of the platform layer at work: a lit car on a road with trees and
-// effects in the fog.
+// A small scene that shows what the platform layer can do: a lit car on a road, trees, smoke and fog, a menu,
+// and the sound of an engine.
 #pragma once
 
 namespace Velmora::Demo {
 
-// Builds it, with its main camera.
+// Creates the objects of the scene and its main camera.
 void BuildShowcase();
 
 }  // namespace Velmora::Demo

@@ -372,7 +372,7 @@ TEST_F(FxManagerTest, JoinsDrawsAsFarAsTheirOrderAllows) {
     std::vector<std::size_t> meshes;
     std::vector<int> indices;
     for (const auto& command : DrawFrame()) {
-        meshes.push_back(command.Places.size());
+        meshes.push_back(command.Transforms.size());
         indices.push_back(command.Shape->SubMeshes().at(command.SubMesh).IndexCount);
     }
     EXPECT_EQ(meshes, (std::vector<std::size_t>{500, 100, 1, 2, 1, 1, 1}));

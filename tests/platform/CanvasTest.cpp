@@ -221,7 +221,7 @@ class Recorder : public Drawing {
   public:
     static inline std::vector<CanvasVertex> Vertices;
     static inline std::vector<CanvasDraw> Draws;
-    void DrawCanvas(const CanvasPicture& picture) override {
+    void DrawCanvas(const CanvasGeometry& picture) override {
         Vertices.assign(picture.Vertices.begin(), picture.Vertices.end());
         Draws.assign(picture.Draws.begin(), picture.Draws.end());
     }
@@ -247,12 +247,12 @@ TEST_F(CanvasTest, DrawsShapesAsTheyAreInThisFrame) {
     needle->Object()->Add<Raise>()->What = needle;
     Frame::Run(0.1);
     ASSERT_EQ(Recorder::Vertices.size(), 3u);
-    EXPECT_EQ(Recorder::Vertices[1].At, (Vec2{500, 270}));
+    EXPECT_EQ(Recorder::Vertices[1].Position, (Vec2{500, 270}));
     EXPECT_EQ(Recorder::Draws[0].Texture, Texture2D::White());
     needle->Edge.emplace();
     Frame::Run(0.1);
     EXPECT_EQ(Recorder::Vertices.size(), 15u);
-    EXPECT_EQ(Recorder::Vertices[1].At, (Vec2{502, 288}));
+    EXPECT_EQ(Recorder::Vertices[1].Position, (Vec2{502, 288}));
     EXPECT_EQ(Recorder::Vertices[1].Tint, (Colour32{0, 0, 0, 255}));
     Drawing::Set(std::make_unique<Drawing>());
 }
@@ -297,13 +297,13 @@ TEST_F(CanvasTest, StretchesAllButTheBorderOfAnImage) {
     Frame::Run(0.1);
     ASSERT_EQ(Recorder::Vertices.size(), 36u);  // three rows of three
     const CanvasVertex &corner = Recorder::Vertices[2], &end = Recorder::Vertices[34];
-    EXPECT_EQ(corner.At, (Vec2{20, 20}));
+    EXPECT_EQ(corner.Position, (Vec2{20, 20}));
     EXPECT_EQ(corner.Uv, (Vec2{0.25f, 0.25f}));
-    EXPECT_EQ(end.At, (Vec2{200, 100}));
+    EXPECT_EQ(end.Position, (Vec2{200, 100}));
     EXPECT_EQ(end.Uv, (Vec2{1, 1}));
     image->Box()->Size = {100, 16};  // too low for both borders
     Frame::Run(0.1);
-    EXPECT_EQ(Recorder::Vertices[2].At, (Vec2{20, 16}));
+    EXPECT_EQ(Recorder::Vertices[2].Position, (Vec2{20, 16}));
     EXPECT_EQ(Recorder::Draws.size(), 1u);
     Drawing::Set(std::make_unique<Drawing>());
 }
@@ -316,8 +316,8 @@ TEST_F(CanvasTest, ACameraShowsItsOwnCanvasAlone) {
     Panel(TheCanvas, {1, 1}, {50, 50});
     Frame::Run(0.1);
     ASSERT_EQ(Recorder::Vertices.size(), 4u);
-    EXPECT_EQ(Recorder::Vertices[0].At, (Vec2{225, 100}));
-    EXPECT_EQ(Recorder::Vertices[2].At, (Vec2{250, 125}));
+    EXPECT_EQ(Recorder::Vertices[0].Position, (Vec2{225, 100}));
+    EXPECT_EQ(Recorder::Vertices[2].Position, (Vec2{250, 125}));
     Destroy(eye->Object());  // its canvas does not move to the screen
     Recorder::Vertices.clear();
     Frame::Run(0.1);
@@ -357,7 +357,7 @@ TEST_F(CanvasTest, DrawsOfATextWhatShows) {
     label->Style.Wraps = false;
     label->Text = std::string(10'000, 'x');
     Frame::Run(0.1);
-    EXPECT_GT(Recorder::Vertices.back().At.X, 1000);
+    EXPECT_GT(Recorder::Vertices.back().Position.X, 1000);
     EXPECT_LT(Recorder::Vertices.size(), 4u * 200);
     Drawing::Set(std::make_unique<Drawing>());
 }
@@ -385,7 +385,7 @@ TEST_F(CanvasTest, ImmediateButtonsArePressedOnceAndCoverTheCanvas) {
     Frame::Run(0.1);
     Frame::Run(0.1);
     EXPECT_EQ(banner->Presses, 2);
-    EXPECT_EQ(Gui::Drawn()[0].At, (Rect{10, 10, 100, 50}));
+    EXPECT_EQ(Gui::Drawn()[0].Area, (Rect{10, 10, 100, 50}));
 }
 
 }  // namespace

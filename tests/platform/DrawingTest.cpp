@@ -22,7 +22,7 @@ class Recorder : public Drawing {
     void DrawMeshes(std::span<const MeshDraw> draws) override {
         for (const MeshDraw& draw : draws)
             events += ' ' + draw.Shape->Name +
-                      (draw.Places.size() > 1 ? '*' + std::to_string(draw.Places.size()) : "");
+                      (draw.Transforms.size() > 1 ? '*' + std::to_string(draw.Transforms.size()) : "");
         events += ';';
     }
     void Copy(const Asset<RenderTexture>&, const Asset<RenderTexture>& target, const Asset<Material>&,

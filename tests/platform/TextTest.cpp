@@ -21,7 +21,7 @@ TextStyle Style(float size = 30) {
 
 TextLayout Laid(const std::string& text, const TextStyle& style, Vec2 box) {
     TextLayout layout;
-    layout.Set(text, style, box);
+    layout.Update(text, style, box);
     return layout;
 }
 

@@ -19,18 +19,19 @@ void UiRect::SetOffsets(Vec2 lowerLeft, Vec2 upperRight) {
 UiPlacement UiRect::PlacementIn(const UiPlacement& parent) const {
     const Vec2 whole{parent.Box.Width, parent.Box.Height};
     const Vec2 low = Vec2{parent.Box.X, parent.Box.Y} + AnchorMin * whole;
-    const Vec2 span = (AnchorMax - AnchorMin) * whole, size = span + Size;
+    const Vec2 anchorSize = (AnchorMax - AnchorMin) * whole;
+    const Vec2 size = anchorSize + Size;
     const Vec3& scale = Object()->LocalScale();
-    return {.Pivot = parent.ToPixels(low + span * Pivot + Position),
+    return {.Pivot = parent.ToPixels(low + anchorSize * Pivot + Position),
             .Scale = parent.Scale * Vec2{scale.X, scale.Y},
             .Box = {-Pivot.X * size.X, -Pivot.Y * size.Y, size.X, size.Y}};
 }
 
 UiPlacement UiRect::Placement() const {
     const Ref<SceneObject> parent = Object()->Parent();
-    const Ref<UiRect> above = parent ? parent->Get<UiRect>() : nullptr;
-    if (!above) throw InvalidOperationException(Object()->Name + " lies on no canvas");
-    return PlacementIn(above->Placement());
+    const Ref<UiRect> parentRect = parent ? parent->Get<UiRect>() : nullptr;
+    if (!parentRect) throw InvalidOperationException(Object()->Name + " lies on no canvas");
+    return PlacementIn(parentRect->Placement());
 }
 
 Vec2 Canvas::TargetSize() const {

@@ -1,4 +1,4 @@
-// Rectangles of the user interface, and the canvases that they lie on.
+// Canvases, and the rectangles on them, from which the user interface is built:
 //
 //     auto canvas = SceneObject::Create("menu")->Add<Canvas>();
 //     auto panel = canvas->NewChild("panel");
@@ -6,66 +6,80 @@
 //     panel->Size = {300, 200};
 //     panel->Object()->Add<Image>()->Tint = Colour::Black();
 //
-// Children lie over their parents, and later children over earlier ones.
+// Children are drawn over their parents, and later children over earlier ones.
 #pragma once
 
 #include "platform/drawing/Camera.h"
 
 namespace Velmora::Platform {
 
-// Where a rectangle came to lie.
+// Where a rectangle is on the screen, or on the texture to which a camera draws.
 struct UiPlacement {
-    Vec2 Pivot;  // in pixels, origin bottom-left
-    Vec2 Scale;  // pixels to a unit
-    Rect Box;    // in units from the pivot
+    Vec2 Pivot;  // in pixels, from the lower left corner of the screen
+    Vec2 Scale;  // the number of pixels in a unit of the rectangle
+    Rect Box;    // the rectangle in units, relative to its pivot
     bool operator==(const UiPlacement&) const = default;
 
-    Vec2 ToPixels(Vec2 at) const { return Pivot + at * Scale; }
+    // Convert between positions in pixels and positions in units relative to the pivot.
+    Vec2 ToPixels(Vec2 position) const { return Pivot + position * Scale; }
     Vec2 ToUnits(Vec2 pixel) const { return {(pixel.X - Pivot.X) / Scale.X, (pixel.Y - Pivot.Y) / Scale.Y}; }
+    // The rectangle in pixels.
     Rect Pixels() const;
 };
 
-// Lengths are in units of the canvas, y goes up. The scale of its object scales it about its pivot.
+// A rectangle on a canvas. Lengths are in units of the canvas; y points up. To enlarge or shrink a rectangle
+// with everything in it, change the scale of its object; the pivot then stays where it is.
 class UiRect : public Component {
   public:
-    // The part of the parent that it spans: (0, 0) is the lower left corner, (1, 1) the upper right one.
+    // The rectangle follows a part of its parent, the anchor area: from AnchorMin to AnchorMax, where (0, 0)
+    // is the parent's lower left corner and (1, 1) its upper right one. If both are equal, the area is a
+    // single point.
     Vec2 AnchorMin{0.5f, 0.5f}, AnchorMax{0.5f, 0.5f};
-    Vec2 Pivot{0.5f, 0.5f};      // the point of its own that Position moves
-    Vec2 Position;               // from the same point of what it spans
-    Vec2 Size{100, 100};         // beyond what it spans
-    bool ClipsChildren = false;  // what it holds shows within it alone
+    // The point of the rectangle that Position moves: (0, 0) is its lower left corner, (1, 1) its upper right
+    // one.
+    Vec2 Pivot{0.5f, 0.5f};
+    Vec2 Position;        // the distance of the pivot from the corresponding point of the anchor area
+    Vec2 Size{100, 100};  // how much larger than the anchor area the rectangle is
+    // Hides everything that the rectangle's graphics and children would draw outside of it.
+    bool ClipsChildren = false;
 
-    // Distances of its lower left and upper right corners from those of what it spans.
+    // Sets Position and Size by the distances of the rectangle's corners from those of the anchor area.
     void SetOffsets(Vec2 lowerLeft, Vec2 upperRight);
 
+    // Creates an object below this one, with a rectangle of its own.
     template <std::derived_from<UiRect> T = UiRect> Ref<T> NewChild(std::string name) {
         return SceneObject::Create(std::move(name), Object())->Add<T>();
     }
 
+    // Throws if the rectangle is not on a canvas.
     virtual UiPlacement Placement() const;
+    // Returns the placement that the rectangle has if its parent has the given one.
     UiPlacement PlacementIn(const UiPlacement& parent) const;
 
-    // Brings what it holds in order, right before it is drawn.
+    // Called before the rectangle is drawn. Override it to arrange the children.
     virtual void Arrange() {}
 };
 
-// Fills the screen, or what a camera draws; its own anchors do not count.
+// A rectangle that fills the screen or the image of a camera. Its anchors, position and size have no effect.
 class Canvas : public UiRect {
   public:
-    int Order = 0;       // canvases on the screen lie over those with lower numbers
-    Ref<Camera> SeenBy;  // in place of the screen; such a canvas takes no clicks
+    int Order = 0;  // canvases with higher numbers are drawn over those with lower ones
+    // The camera that shows the canvas in its image. Without a camera, the canvas is on the screen. Only
+    // canvases on the screen receive clicks.
+    Ref<Camera> SeenBy;
 
-    // The screen counts as this many units, by its width (0), by its height (1) or by a mean of both.
+    // The size of a unit depends on the size of the screen. With Match = 0, the screen is always Reference.X
+    // units wide; with Match = 1, it is always Reference.Y units high. Values in between are a compromise.
     Vec2 Reference{1920, 1080};
     float Match = 0;
-    float Scale() const;  // pixels to a unit
+    float Scale() const;  // the number of pixels in a unit
 
     UiPlacement Placement() const override;
     void OnEnabled() override;
     void OnDisabled() override;
 
   private:
-    Vec2 TargetSize() const;
+    Vec2 TargetSize() const;  // in pixels
 };
 
 }  // namespace Velmora::Platform

@@ -13,14 +13,14 @@ namespace Velmora::Platform {
 const Colour& Control::StateTint() const {
     if (!IsUsable) return Tints.Disabled;
     if (_isPressed) return Tints.Pressed;
-    if (_isUnder) return Tints.Highlighted;
+    if (_isHovered) return Tints.Highlighted;
     return _isSelected ? Tints.Selected : Tints.Normal;
 }
 
 void Control::Update() {
     if (!Target) return;
-    const float way = Time::UnscaledDelta() / std::max(Tints.FadeSeconds, 1e-6f);
-    Target->State = Mix(Target->State, StateTint(), std::min(way, 1.0f));
+    const float progress = Time::UnscaledDelta() / std::max(Tints.FadeSeconds, 1e-6f);
+    Target->StateTint = Mix(Target->StateTint, StateTint(), std::min(progress, 1.0f));
 }
 
 // ---- Toggles
@@ -30,21 +30,21 @@ void Toggle::SetChecked(bool isChecked) {
     if (Tick) Tick->SetEnabled(isChecked);
 }
 
-void Toggle::Click() {
+void Toggle::OnClicked() {
     SetChecked(!_isChecked);
     Changed(_isChecked);
 }
 
-// ---- Lists
+// ---- Scroll views and columns
 
 float ScrollView::Overshoot() const {
-    const float room = std::max(0.0f, Content->Placement().Box.Height - Placement().Box.Height);
-    return Content->Position.Y - std::clamp(Content->Position.Y, 0.0f, room);
+    const float scrollRange = std::max(0.0f, Content->Placement().Box.Height - Placement().Box.Height);
+    return Content->Position.Y - std::clamp(Content->Position.Y, 0.0f, scrollRange);
 }
 
-void ScrollView::Pull(float units) {
+void ScrollView::Scroll(float units) {
     if (!Content) return;
-    if (Overshoot() * units > 0) units /= 2;
+    if (Overshoot() * units > 0) units /= 2;  // beyond its ends, the list follows only half as far
     Content->Position.Y += units;
     const float seconds = Time::UnscaledDelta();
     if (_isHeld && seconds > 0) _speed = (_speed + units / seconds) / 2;
@@ -52,7 +52,7 @@ void ScrollView::Pull(float units) {
 
 void ScrollView::Update() {
     if (!Content || _isHeld) return;
-    constexpr float slowing = 2, springing = 12;  // a second
+    constexpr float slowing = 2, springing = 12;  // how fast the speed and the overshoot decrease, per second
     const float seconds = Time::UnscaledDelta();
     Content->Position.Y += _speed * seconds;
     _speed *= std::exp(-slowing * seconds);
@@ -71,7 +71,8 @@ void Column::Arrange() {
         if (!child || !object->IsActive()) continue;
         Scene::CallAndLogErrors("Arrange", [&] { child->Arrange(); });
         if (!child) continue;
-        child->AnchorMin = {0, 1}, child->AnchorMax = {1, 1};
+        child->AnchorMin = {0, 1};
+        child->AnchorMax = {1, 1};
         child->Size.X = 0;
         child->Position = {0, -y - (1 - child->Pivot.Y) * child->Size.Y};
         y += child->Size.Y + Spacing;

@@ -1,5 +1,5 @@
-// What the player presses, types into and scrolls. An event system finds what is meant; without one, nothing
-// reacts.
+// Controls of the user interface: buttons, toggles, text inputs and scrolling lists. They react to the player
+// only if there is an EventSystem in the scene.
 #pragma once
 
 #include "base/Event.h"
@@ -10,11 +10,12 @@ namespace Velmora::Platform {
 class Control;
 class ScrollView;
 
-// Hands the player's input to the topmost graphic that catches clicks, or to the nearest control or list
-// above it in the tree.
+// Passes the player's input to the controls. A click belongs to the topmost graphic at this position that
+// catches clicks. The control that receives it is on the object of this graphic or on the nearest object
+// above it; the same applies to scroll views.
 class EventSystem : public Component {
   public:
-    // The one of the app, or none.
+    // The event system that was turned on last, or an empty reference.
     static Ref<EventSystem> Current();
 
     void OnEnabled() override;
@@ -22,52 +23,56 @@ class EventSystem : public Component {
 
   private:
     friend class Control;
-    void Point();
-    void Press(Vec2 at, const Ref<Control>& control, const Ref<ScrollView>& view);
+    void HandlePointer();
+    void Press(Vec2 position, const Ref<Control>& control, const Ref<ScrollView>& view);
     void Select(const Ref<Control>& control);
-    void Move(Vec2 at);
-    void Release(const Ref<Control>& over);
+    void Move(Vec2 position);
+    void Release(const Ref<Control>& hovered);
 
-    Ref<Control> _over, _pressed, _selected;
-    Ref<ScrollView> _view;  // in which the pointer went down
-    Vec2 _downAt, _lastAt;
+    Ref<Control> _hovered, _pressed, _selected;
+    Ref<ScrollView> _view;              // the scroll view in which the pointer went down
+    Vec2 _downPosition, _lastPosition;  // of the pointer, in pixels
 };
 
+// The base class of everything that the player can click.
 class Control : public Component {
   public:
-    Ref<Graphic> Target;   // takes the tint of the control's state
-    bool IsUsable = true;  // else it takes no clicks
+    Ref<Graphic> Target;   // the graphic that shows the state of the control by its tint
+    bool IsUsable = true;  // an unusable control does not react, and shows Tints.Disabled
 
     struct StateTints {
         Colour Normal;
-        Colour Highlighted{0.96f, 0.96f, 0.96f, 1};  // the pointer lies on it
+        Colour Highlighted{0.96f, 0.96f, 0.96f, 1};  // the pointer is over the control
         Colour Pressed{0.75f, 0.75f, 0.75f, 1};
-        Colour Selected{0.96f, 0.96f, 0.96f, 1};  // it was the last one that was pressed
+        Colour Selected{0.96f, 0.96f, 0.96f, 1};  // the control is selected (see Select)
         Colour Disabled{0.75f, 0.75f, 0.75f, 0.5f};
         float FadeSeconds = 0.1f;
     } Tints;
 
-    // What is typed goes there, as after a tap on it. Does nothing for one that takes no clicks.
+    // Selects the control, as if the player had clicked it. The selected control receives the text that the
+    // player types. Does nothing if the control is unusable or off, or if there is no event system.
     void Select();
     bool IsSelected() const { return _isSelected; }
 
     void Update() override;
 
   protected:
-    // Points are in units from the pivot of its rectangle.
-    virtual void Press(Vec2) {}
-    virtual void Drag(Vec2) {}  // while it is pressed
-    virtual void Click() {}     // pressed, and let go over it
-    virtual void Type(const std::string&) {}
-    virtual void Enter() {}  // it was selected
-    virtual void Leave() {}  // something else was pressed or selected
+    // ---- Callbacks. Positions are in units, relative to the pivot of the control's rectangle.
+
+    virtual void OnPressed(Vec2) {}
+    virtual void OnDragged(Vec2) {}  // called in every frame while the control is pressed
+    virtual void OnClicked() {}      // the control was pressed, and released while the pointer was over it
+    virtual void OnTyped(const std::string&) {}
+    virtual void OnSelected() {}
+    virtual void OnUnselected() {}  // called when the player or Select chooses another control, or none
+
     void Unselect() { _isSelected = false; }
 
   private:
     friend class EventSystem;
     const Colour& StateTint() const;
 
-    bool _isUnder = false, _isPressed = false, _isSelected = false;
+    bool _isHovered = false, _isPressed = false, _isSelected = false;
 };
 
 class Button : public Control {
@@ -75,34 +80,36 @@ class Button : public Control {
     Event<> Clicked;
 
   private:
-    void Click() override { Clicked(); }
+    void OnClicked() override { Clicked(); }
 };
 
+// A control that a click turns on or off.
 class Toggle : public Control {
   public:
-    Ref<Graphic> Tick;    // shows while it is on
-    Event<bool> Changed;  // by the player
+    Ref<Graphic> Tick;    // the graphic that is visible while the toggle is on
+    Event<bool> Changed;  // raised when the player changes the toggle, but not by SetChecked
 
     bool IsChecked() const { return _isChecked; }
     void SetChecked(bool isChecked);
 
   private:
     void Start() override { SetChecked(_isChecked); }
-    void Click() override;
+    void OnClicked() override;
 
     bool _isChecked = false;
 };
 
-// One line.
+// A text of one line that the player can edit. Its functions are in TextInput.cpp.
 class TextInput : public Control {
   public:
-    Ref<Label> Shown;          // shows what was typed
-    Ref<Graphic> Placeholder;  // shows while there is nothing
-    char16_t Mask = 0;         // in place of each character
+    Ref<Label> Shown;          // the label that shows the text
+    Ref<Graphic> Placeholder;  // a graphic that is visible while the text is empty
+    char16_t Mask = 0;         // is shown in place of each character, for passwords; 0 shows the text itself
     Colour CaretTint = Colour::Black();
     Colour SelectionTint{0.6f, 0.8f, 1, 0.5f};
-    Event<const std::string&> Changed;  // by the player
-    // With the Enter key, by leaving it, or since it was switched off.
+    Event<const std::string&> Changed;  // raised when the player changes the text, but not by SetText
+    // Raised when the player stops typing: with the return key, by clicking something else, or because the
+    // input was turned off or has become unusable. It is not raised if the input is destroyed.
     Event<const std::string&> Ended;
 
     std::string Text() const;
@@ -113,41 +120,46 @@ class TextInput : public Control {
     void Start() override;
     void Update() override;
     void OnDisabled() override { StopTyping(); }
-    void Press(Vec2 at) override;
-    void Drag(Vec2 at) override;
-    void Type(const std::string& typed) override;
-    void Enter() override;
-    void Leave() override;
+    void OnPressed(Vec2 position) override;
+    void OnDragged(Vec2 position) override;
+    void OnTyped(const std::string& typed) override;
+    void OnSelected() override;
+    void OnUnselected() override;
     void StopTyping();
-    std::size_t UnitAt(Vec2 at) const;
-    bool EraseSelection();
-    void Show();
+    // Returns the index in _text at which a caret is closest to the position.
+    std::size_t IndexAt(Vec2 position) const;
+    bool EraseSelection();  // returns false if nothing was selected
+    void ShowText();
 
     std::u16string _text;
-    std::size_t _caret = 0, _selectedFrom = 0;  // the selection lies between them
-    std::optional<TextAlign> _align;            // of a text that fits
+    std::size_t _caret = 0;           // the index in _text before which the player types
+    std::size_t _selectionStart = 0;  // the text between here and the caret is selected
+    std::optional<TextAlign> _align;  // the label's own alignment, for texts that fit into it
 };
 
-// Shows a part of its content, which the player pulls up and down. It gives way at the ends and springs back.
+// Shows a part of a longer list, which the player scrolls by dragging it or with the mouse wheel. It can be
+// dragged a little beyond its ends, and then springs back.
 class ScrollView : public UiRect {
   public:
     ScrollView() { ClipsChildren = true; }
 
-    Ref<UiRect> Content;    // hangs at the top
-    float Sensitivity = 1;  // units for a turn of the wheel
+    Ref<UiRect> Content;    // the list; the y of its anchors and its pivot must be 1, the upper edge
+    float Sensitivity = 1;  // how many units one step of the mouse wheel scrolls
 
     void Update() override;
 
   private:
     friend class EventSystem;
-    void Pull(float units);
-    float Overshoot() const;  // below zero above the content
+    void Scroll(float units);
+    // How far the content is beyond its end: negative at the top, positive at the bottom, otherwise 0.
+    float Overshoot() const;
 
-    float _speed = 0;  // units a second
+    float _speed = 0;  // units per second
     bool _isHeld = false;
 };
 
-// Stacks what it holds from the top down, as wide as it is itself, and is as high as all of it.
+// Arranges its active children from top to bottom, and makes them as wide as itself. Its height follows from
+// them.
 class Column : public UiRect {
   public:
     float Spacing = 0;

@@ -12,13 +12,15 @@ namespace {
 
 Ref<EventSystem> current;
 
+// Returns the component of type T on the object of the graphic, or on the nearest object above it.
 template <class T> Ref<T> Nearest(const Ref<Graphic>& graphic) {
     for (Ref<SceneObject> object = graphic ? graphic->Object() : nullptr; object; object = object->Parent())
         if (const Ref<T> found = object->Get<T>()) return found;
     return {};
 }
 
-Vec2 Within(const Component& control, Vec2 pixel) {
+// Converts a position on the screen to units relative to the pivot of the control's rectangle.
+Vec2 ToUnitsOf(const Component& control, Vec2 pixel) {
     return control.Object()->Get<UiRect>()->Placement().ToUnits(pixel);
 }
 
@@ -29,75 +31,78 @@ void EventSystem::OnEnabled() { current = this; }
 
 void EventSystem::Update() {
     const Input::Pointer& pointer = Input::CurrentPointer();
-    const bool isResting =
-        pointer.Position == _lastAt && !pointer.IsDown && !pointer.WentUp && pointer.Scroll == 0;
-    if (!isResting) Point();
+    const bool isUnchanged =
+        pointer.Position == _lastPosition && !pointer.IsDown && !pointer.WentUp && pointer.Scroll == 0;
+    if (!isUnchanged) HandlePointer();
     if (_selected && _selected->_isSelected && !Input::Typed().empty())
-        Scene::CallAndLogErrors("typing", [&] { _selected->Type(Input::Typed()); });
+        Scene::CallAndLogErrors("typing", [&] { _selected->OnTyped(Input::Typed()); });
 }
 
-void EventSystem::Point() {
+void EventSystem::HandlePointer() {
     const Input::Pointer& pointer = Input::CurrentPointer();
-    const Ref<Graphic> under =
-        Gui::IsButtonAt(pointer.Position) ? nullptr : UiPainter::Get().At(pointer.Position);
-    const Ref<ScrollView> view = Nearest<ScrollView>(under);
-    Ref<Control> over = Nearest<Control>(under);
-    if (over && !(over->IsUsable && over->IsOn())) over = {};
+    // The immediate GUI is over all canvases.
+    const Ref<Graphic> graphic =
+        Gui::IsButtonAt(pointer.Position) ? nullptr : UiPainter::Get().GraphicAt(pointer.Position);
+    const Ref<ScrollView> view = Nearest<ScrollView>(graphic);
+    Ref<Control> hovered = Nearest<Control>(graphic);
+    if (hovered && !(hovered->IsUsable && hovered->IsOn())) hovered = {};
 
-    if (_over) _over->_isUnder = false;
-    if (over) over->_isUnder = true;
-    _over = over;
-    if (pointer.WentDown) Press(pointer.Position, over, view);
+    if (_hovered) _hovered->_isHovered = false;
+    if (hovered) hovered->_isHovered = true;
+    _hovered = hovered;
+    if (pointer.WentDown) Press(pointer.Position, hovered, view);
     Move(pointer.Position);
-    if (pointer.WentUp) Release(over);
-    if (view && pointer.Scroll != 0) view->Pull(-pointer.Scroll * view->Sensitivity);
+    if (pointer.WentUp) Release(hovered);
+    if (view && pointer.Scroll != 0) view->Scroll(-pointer.Scroll * view->Sensitivity);
 }
 
-void EventSystem::Press(Vec2 at, const Ref<Control>& control, const Ref<ScrollView>& view) {
-    _downAt = _lastAt = at;
+void EventSystem::Press(Vec2 position, const Ref<Control>& control, const Ref<ScrollView>& view) {
+    _downPosition = _lastPosition = position;
     _pressed = control;
     _view = view;
     Select(control);
     if (!control) return;
     control->_isPressed = true;
-    control->Press(Within(*control, at));
+    control->OnPressed(ToUnitsOf(*control, position));
 }
 
 void EventSystem::Select(const Ref<Control>& control) {
-    const Ref<Control> left = std::exchange(_selected, control);
-    if (left && left != control && left->_isSelected) {
-        left->_isSelected = false;
-        Scene::CallAndLogErrors("leaving a control", [&] { left->Leave(); });
+    const Ref<Control> last = std::exchange(_selected, control);
+    if (last && last != control && last->_isSelected) {
+        last->_isSelected = false;
+        Scene::CallAndLogErrors("leaving a control", [&] { last->OnUnselected(); });
     }
-    if (!control || _selected != control) return;  // leaving may destroy it, or select another one
+    if (!control || _selected != control)
+        return;  // OnUnselected may destroy the control or select another one
     control->_isSelected = true;
-    control->Enter();
+    control->OnSelected();
 }
 
 void Control::Select() {
     if (current && IsUsable && IsOn()) current->Select(this);
 }
 
-// What was pressed in a list is let go once the finger pulls the list.
-void EventSystem::Move(Vec2 at) {
-    constexpr float slack = 12;  // pixels
-    if (_view && (_view->_isHeld || std::abs(at.Y - _downAt.Y) > slack)) {
+// If the pointer went down in a scroll view and has moved far enough, the player wants to scroll. The control
+// that was pressed is then released without a click.
+void EventSystem::Move(Vec2 position) {
+    constexpr float longestTap = 12;  // how far the pointer may move during a click, in pixels
+    if (_view && (_view->_isHeld || std::abs(position.Y - _downPosition.Y) > longestTap)) {
         _view->_isHeld = true;
-        _view->Pull((at.Y - _lastAt.Y) / _view->Placement().Scale.Y);
+        _view->Scroll((position.Y - _lastPosition.Y) / _view->Placement().Scale.Y);
         if (_pressed) _pressed->_isPressed = false;
         _pressed = {};
     }
-    if (_pressed) _pressed->Drag(Within(*_pressed, at));
-    _lastAt = at;
+    if (_pressed) _pressed->OnDragged(ToUnitsOf(*_pressed, position));
+    _lastPosition = position;
 }
 
-void EventSystem::Release(const Ref<Control>& over) {
+void EventSystem::Release(const Ref<Control>& hovered) {
     if (_view) _view->_isHeld = false;
     _view = {};
     const Ref<Control> pressed = std::exchange(_pressed, {});
     if (!pressed) return;
     pressed->_isPressed = false;
-    if (pressed == over) Scene::CallAndLogErrors("click", [&] { pressed->Click(); });
+    if (pressed == hovered) Scene::CallAndLogErrors("click", [&] { pressed->OnClicked(); });
 }
 
 }  // namespace Velmora::Platform

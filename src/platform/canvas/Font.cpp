@@ -15,7 +15,7 @@
 
 namespace Velmora::Platform {
 
-// ---- Faces
+// ---- Opening a font
 
 static FT_Library FreeType() {
     static FT_Library library = [] {
@@ -94,8 +94,8 @@ Pattern BestMatch(const Pattern& wanted) {
     return {FcFontMatch(nullptr, wanted.get(), &result), FcPatternDestroy};
 }
 
-// Those that together have all characters of the system, the best first. Put in order once: a text may hold
-// thousands of characters that no font has.
+// The system's fonts, the most suitable one first, without those that add no further characters. The list is
+// kept, because sorting takes long, and a text may contain thousands of characters that no font has.
 std::span<FcPattern* const> FontsInOrder() {
     const Pattern wanted = NewPattern();
     static std::unique_ptr<FcFontSet, decltype(&FcFontSetDestroy)> fonts(nullptr, FcFontSetDestroy);
@@ -118,9 +118,10 @@ bool HasOutline(const FcPattern* font, char32_t character) {
            FcCharSetHasChar(characters, character);
 }
 
-const char* TextOf(const FcPattern* pattern, const char* what, int i = 0) {
+// Returns the i-th text of a property, or nullptr if there is none.
+const char* TextOf(const FcPattern* pattern, const char* property, int i = 0) {
     FcChar8* text = nullptr;
-    return pattern && FcPatternGetString(pattern, what, i, &text) == FcResultMatch
+    return pattern && FcPatternGetString(pattern, property, i, &text) == FcResultMatch
                ? reinterpret_cast<const char*>(text)
                : nullptr;
 }
@@ -131,12 +132,13 @@ bool IsOfFamily(const FcPattern* font, const char* family) {
     return false;
 }
 
-// Each file is opened once.
+// Opens a font that fontconfig has found. Each one is read only once. Returns an empty handle if it is not in
+// a file.
 Asset<Font> Open(const FcPattern* found) {
     static std::map<std::string, Asset<Font>> opened;
     const char* path = TextOf(found, FC_FILE);
     if (!path) return {};
-    int number = 0;
+    int number = 0;  // the lower 16 bits choose a font in the file, the others a variant of it
     FcPatternGetInteger(found, FC_INDEX, 0, &number);
     Asset<Font>& font = opened[path + std::to_string(number)];
     if (font) return font;
@@ -145,15 +147,18 @@ Asset<Font> Open(const FcPattern* found) {
     return font = Make<Font>(family ? family : path, ByteBuffer(file.begin(), file.end()), number & 0xFFFF);
 }
 
-// They help out where the system has none. Those of regular weight come first.
+// The fonts that are packaged with the app, for characters that no font of the system has. Fonts of regular
+// weight come first.
 const std::vector<Asset<Font>>& PackagedFonts() {
     static const auto fonts = [] {
         std::vector<Asset<Font>> found;
-        for (const std::string& name : Resources::NamesBelow("Fonts")) try {
+        for (const std::string& name : Resources::NamesBelow("Fonts")) {
+            try {
                 found.push_back(Resources::Load<Font>(name));
             } catch (const InvalidDataException&) {
-                // The fonts' licence lies beside them.
+                // Not a font: the folder also contains the licences of the fonts.
             }
+        }
         std::ranges::stable_partition(found,
                                       [](const auto& font) { return font->Name.ends_with("Regular"); });
         return found;
@@ -176,14 +181,15 @@ Asset<Font> Font::OfSystem(std::initializer_list<const char*> families) {
 
 Asset<Font> Font::WithCharacter(char32_t character) {
     static std::map<char32_t, Asset<Font>> known;
-    const auto [place, isNew] = known.try_emplace(character);
-    if (!isNew) return place->second;
-    const auto hasIt = [&](const Asset<Font>& font) { return font && font->Face().Has(character); };
+    const auto [entry, isNew] = known.try_emplace(character);
+    Asset<Font>& result = entry->second;
+    if (!isNew) return result;
+    const auto hasCharacter = [&](const Asset<Font>& font) { return font && font->Face().Has(character); };
     for (const FcPattern* font : FontsInOrder())
         if (HasOutline(font, character))
-            if (const Asset<Font> lender = Open(font); hasIt(lender)) return place->second = lender;
-    const auto packaged = std::ranges::find_if(PackagedFonts(), hasIt);
-    return place->second = packaged == PackagedFonts().end() ? nullptr : *packaged;
+            if (const Asset<Font> opened = Open(font); hasCharacter(opened)) return result = opened;
+    const auto packaged = std::ranges::find_if(PackagedFonts(), hasCharacter);
+    return result = packaged == PackagedFonts().end() ? nullptr : *packaged;
 }
 
 }  // namespace Velmora::Platform

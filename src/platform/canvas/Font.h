@@ -1,4 +1,4 @@
-// Typefaces: those of the package, and those that the system has.
+// Fonts: those that are packaged with the app, and those of the system.
 #pragma once
 
 #include <initializer_list>
@@ -16,20 +16,21 @@ struct FontFace;
 
 class Font : public AssetThing {
   public:
-    // Throws an InvalidDataException for a file that holds none. Some files hold several.
+    // Throws an InvalidDataException if the file is not a scalable font. Some files contain several fonts, of
+    // which `number` chooses one.
     Font(std::string name, ByteBuffer file, int number = 0);
     ~Font() override;
     static Asset<Font> FromPackage(const std::string& name, std::span<const std::uint8_t> file);
 
-    // The first of these families that the system has, or the one that it takes for any other.
+    // Returns the first of these families that the system has. If it has none of them, returns the system's
+    // standard font; if it has no fonts at all, a packaged one.
     static Asset<Font> OfSystem(std::initializer_list<const char*> families);
-    // One that has the character, or none.
+    // Returns a font that contains the character, or an empty handle if there is none.
     static Asset<Font> WithCharacter(char32_t character);
 
     const std::string Name;
 
-    // For the sources of this room.
-    const FontFace& Face() const { return *_face; }
+    const FontFace& Face() const { return *_face; }  // only for use within this library
 
   private:
     void FreeData() override;

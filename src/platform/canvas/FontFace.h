@@ -1,4 +1,5 @@
-// What FreeType and HarfBuzz know of a font. For the sources of this room.
+// A font as FreeType and HarfBuzz have opened it. FreeType draws its glyphs, and HarfBuzz chooses and
+// positions the glyphs for a text. Only for use within this library.
 #pragma once
 
 #include <ft2build.h>
@@ -18,10 +19,10 @@ struct FontFace {
 
     bool Has(char32_t character) const { return FT_Get_Char_Index(Glyphs, character) != 0; }
 
-    const ByteBuffer File;  // both read on in it
+    const ByteBuffer File;  // both libraries read from it as long as the font is open
     FT_Face Glyphs = nullptr;
     hb_font_t* Shaper = nullptr;
-    // In parts of the font's size.
+    // Lengths relative to the font size. Unit is the unit in which the font file measures.
     float Unit, Ascent, LineHeight;
 };
 

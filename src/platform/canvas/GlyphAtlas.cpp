@@ -14,8 +14,8 @@ GlyphAtlas& GlyphAtlas::Get() {
 }
 
 std::size_t GlyphAtlas::Hash::operator()(const GlyphKey& key) const {
-    const std::uint64_t look = key.Size * 4u + key.IsBold * 2u + key.IsItalic;
-    return std::hash<std::uint64_t>()((key.Font * 0x9E3779B97F4A7C15u) ^ (look << 32) ^ key.Glyph);
+    const std::uint64_t style = key.Size * 4u + key.IsBold * 2u + key.IsItalic;
+    return std::hash<std::uint64_t>()((key.Font * 0x9E3779B97F4A7C15u) ^ (style << 32) ^ key.Glyph);
 }
 
 const GlyphAtlas::Glyph* GlyphAtlas::Find(const Font& font, std::uint32_t glyph, float pixels, bool isBold,
@@ -24,8 +24,8 @@ const GlyphAtlas::Glyph* GlyphAtlas::Find(const Font& font, std::uint32_t glyph,
     const GlyphKey key{font.Id(), glyph, size, isBold, isItalic};
     auto found = _glyphs.find(key);
     if (found == _glyphs.end()) {
-        if (_fullIn == Time::FrameNumber()) return nullptr;
-        const std::optional<Glyph> drawn = Draw(font, key);  // which may make others go
+        if (_fullFrame == Time::FrameNumber()) return nullptr;
+        const std::optional<Glyph> drawn = Draw(font, key);  // may remove other glyphs from _glyphs
         if (!drawn) return nullptr;
         found = _glyphs.emplace(key, *drawn).first;
     }
@@ -33,40 +33,46 @@ const GlyphAtlas::Glyph* GlyphAtlas::Find(const Font& font, std::uint32_t glyph,
     return &found->second;
 }
 
-const Asset<Texture2D>& GlyphAtlas::Page(std::size_t number) {
-    _pages[number].LastUse = Time::FrameNumber();
-    return _pages[number].Picture;
+const Asset<Texture2D>& GlyphAtlas::PageTexture(std::size_t page) {
+    _pages[page].LastUse = Time::FrameNumber();
+    return _pages[page].Texture;
 }
 
-bool GlyphAtlas::MakeRoom(Sheet& page, int width, int height) {
-    if (page.X + width > Edge) page.X = 0, page.Y += page.RowHeight, page.RowHeight = 0;
-    return page.Y + height <= Edge;
+bool GlyphAtlas::FindSpaceOn(Page& page, int width, int height) {
+    if (page.X + width > PageSize) {
+        page.X = 0;
+        page.Y += page.RowHeight;
+        page.RowHeight = 0;
+    }
+    return page.Y + height <= PageSize;
 }
 
-// When there are many pages, one that this frame has not used begins anew.
-std::optional<std::size_t> GlyphAtlas::PageFor(int width, int height) {
-    constexpr std::size_t many = 4, most = 8;
+// If all pages are full, adds one while there are few, or if this frame uses all of them. Otherwise, clears
+// the page that was used least recently.
+std::optional<std::size_t> GlyphAtlas::PageWithSpace(int width, int height) {
+    constexpr std::size_t few = 4;   // from this number on, pages are cleared instead of added
+    constexpr std::size_t most = 8;  // the limit if a single frame uses all pages
     for (std::size_t i = 0; i < _pages.size(); ++i)
-        if (MakeRoom(_pages[i], width, height)) return i;
-    const auto oldest = std::ranges::min_element(_pages, {}, &Sheet::LastUse);
+        if (FindSpaceOn(_pages[i], width, height)) return i;
+    const auto oldest = std::ranges::min_element(_pages, {}, &Page::LastUse);
     const bool areAllUsed = oldest == _pages.end() || oldest->LastUse == Time::FrameNumber();
     if (areAllUsed && _pages.size() == most) {
-        _fullIn = Time::FrameNumber();
+        _fullFrame = Time::FrameNumber();
         return {};
     }
-    if (areAllUsed || _pages.size() < many) {
-        _pages.push_back({.Picture = Make<Texture2D>(Edge, Edge)});
-        _pages.back().Picture->Wrap = WrapMode::Clamp;
-        std::ranges::fill(_pages.back().Picture->Pixels(), Colour32{255, 255, 255, 0});
-        _pages.back().EndNew = Edge;
+    if (areAllUsed || _pages.size() < few) {
+        _pages.push_back({.Texture = Make<Texture2D>(PageSize, PageSize)});
+        _pages.back().Texture->Wrap = WrapMode::Clamp;
+        std::ranges::fill(_pages.back().Texture->Pixels(), Colour32{255, 255, 255, 0});
+        _pages.back().EndNew = PageSize;
         return _pages.size() - 1;
     }
-    const auto place = static_cast<std::size_t>(oldest - _pages.begin());
-    std::erase_if(_glyphs, [&](const auto& entry) { return entry.second.Page == place; });
-    std::ranges::fill(oldest->Picture->Pixels(), Colour32{255, 255, 255, 0});
-    *oldest = {.Picture = oldest->Picture, .EndNew = Edge};
-    ++_age;
-    return place;
+    const auto index = static_cast<std::size_t>(oldest - _pages.begin());
+    std::erase_if(_glyphs, [&](const auto& entry) { return entry.second.Page == index; });
+    std::ranges::fill(oldest->Texture->Pixels(), Colour32{255, 255, 255, 0});
+    *oldest = {.Texture = oldest->Texture, .EndNew = PageSize};
+    ++_version;
+    return index;
 }
 
 std::optional<GlyphAtlas::Glyph> GlyphAtlas::Draw(const Font& font, const GlyphKey& key) {
@@ -81,34 +87,37 @@ std::optional<GlyphAtlas::Glyph> GlyphAtlas::Draw(const Font& font, const GlyphK
     if (FT_Render_Glyph(slot, FT_RENDER_MODE_NORMAL)) return Glyph{};
 
     const FT_Bitmap& bitmap = slot->bitmap;
-    const int width = static_cast<int>(bitmap.width), height = static_cast<int>(bitmap.rows);
-    constexpr int gap = 1;  // keeps neighbours out of stretched letters
-    if (width == 0 || height == 0 || std::max(width, height) + 2 * gap > Edge) return Glyph{};
-    const std::optional<std::size_t> place = PageFor(width + 2 * gap, height + 2 * gap);
-    if (!place) return {};
-    Sheet& page = _pages[*place];
-    const int left = page.X + gap, low = page.Y + gap;
-    const auto pixels = page.Picture->Pixels();
+    const int width = static_cast<int>(bitmap.width);
+    const int height = static_cast<int>(bitmap.rows);
+    constexpr int gap = 1;  // prevents a scaled glyph from showing pixels of its neighbours
+    if (width == 0 || height == 0 || std::max(width, height) + 2 * gap > PageSize) return Glyph{};
+    const std::optional<std::size_t> index = PageWithSpace(width + 2 * gap, height + 2 * gap);
+    if (!index) return {};
+    Page& page = _pages[*index];
+    const int left = page.X + gap;
+    const int low = page.Y + gap;
+    const auto pixels = page.Texture->Pixels();
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x)
-            pixels[static_cast<std::size_t>((low + height - 1 - y) * Edge + left + x)].A =
+            pixels[static_cast<std::size_t>((low + height - 1 - y) * PageSize + left + x)].A =
                 bitmap.buffer[y * bitmap.pitch + x];
     page.X += width + 2 * gap;
     page.RowHeight = std::max(page.RowHeight, height + 2 * gap);
     if (page.FirstNew == page.EndNew) page.FirstNew = low;
-    page.FirstNew = std::min(page.FirstNew, low), page.EndNew = std::max(page.EndNew, low + height);
+    page.FirstNew = std::min(page.FirstNew, low);
+    page.EndNew = std::max(page.EndNew, low + height);
 
-    constexpr float texel = 1.0f / Edge;
+    constexpr float texel = 1.0f / PageSize;
     const auto w = static_cast<float>(width), h = static_cast<float>(height);
     return Glyph{
-        .Page = *place,
+        .Page = *index,
         .Uv = {static_cast<float>(left) * texel, static_cast<float>(low) * texel, w * texel, h * texel},
         .Box = {static_cast<float>(slot->bitmap_left), static_cast<float>(slot->bitmap_top - height), w, h}};
 }
 
 void GlyphAtlas::Upload() {
-    for (Sheet& page : _pages) {
-        if (page.FirstNew < page.EndNew) page.Picture->UploadRows(page.FirstNew, page.EndNew - page.FirstNew);
+    for (Page& page : _pages) {
+        if (page.FirstNew < page.EndNew) page.Texture->UploadRows(page.FirstNew, page.EndNew - page.FirstNew);
         page.FirstNew = page.EndNew = 0;
     }
 }

@@ -1,4 +1,5 @@
-// Pictures of letters, gathered in a few textures. For the sources of this room.
+// The glyph atlas: a few textures that contain the images of all glyphs, so that a text needs few draw calls.
+// Only for use within this library.
 #pragma once
 
 #include <optional>
@@ -11,9 +12,9 @@
 namespace Velmora::Platform {
 
 struct GlyphKey {
-    std::uint64_t Font;
-    std::uint32_t Glyph;
-    std::uint16_t Size;  // in quarters of a pixel
+    std::uint64_t Font;   // the id of the font
+    std::uint32_t Glyph;  // the number of the glyph in the font
+    std::uint16_t Size;   // in quarters of a pixel
     bool IsBold, IsItalic;
     bool operator==(const GlyphKey&) const = default;
 };
@@ -21,41 +22,47 @@ struct GlyphKey {
 class GlyphAtlas {
   public:
     static GlyphAtlas& Get();
-    static constexpr float LargestSize = 400;  // in pixels; larger letters are stretched
+    static constexpr float LargestSize = 400;  // in pixels; larger texts must scale glyphs of this size
 
     struct Glyph {
         std::size_t Page;
-        Rect Uv;
-        Rect Box;  // in pixels from the letter's place on its line; nothing for a space
+        Rect Uv;   // where the image is on the page
+        Rect Box;  // in pixels, relative to the glyph's origin on the baseline; empty if there is nothing to
+                   // see
     };
-    // Null when this frame has no room left for it.
+    // Returns the image of a glyph, and draws it first if the atlas does not contain it yet. Returns nullptr
+    // if there is no space for it in this frame.
     const Glyph* Find(const Font& font, std::uint32_t glyph, float pixels, bool isBold, bool isItalic);
-    // Whoever draws from a page asks for it in every frame, which keeps its letters.
-    const Asset<Texture2D>& Page(std::size_t number);
-    // Grows when a page begins anew: letters may have moved.
-    int Age() const { return _age; }
-    // Shows what has come since the last time.
+    // Returns the texture of a page. Call this in every frame in which you draw from the page. Otherwise, its
+    // glyphs may be replaced by others.
+    const Asset<Texture2D>& PageTexture(std::size_t page);
+    // A number that changes when glyphs were removed. Results of Find from before are then invalid.
+    int Version() const { return _version; }
+    // Uploads the images that were drawn since the last call.
     void Upload();
 
   private:
-    static constexpr int Edge = 1024;
-    struct Sheet {
-        Asset<Texture2D> Picture;
-        int X = 0, Y = 0, RowHeight = 0;  // where the next one goes
-        std::uint64_t LastUse = 0;        // frame
-        int FirstNew = 0, EndNew = 0;     // rows
+    static constexpr int PageSize = 1024;  // the width and height of a page in pixels
+    struct Page {
+        Asset<Texture2D> Texture;
+        int X = 0, Y = 0, RowHeight = 0;  // where the next glyph goes; glyphs are placed in rows
+        std::uint64_t LastUse = 0;        // the number of the frame
+        int FirstNew = 0, EndNew = 0;     // the rows of pixels that are not uploaded yet
     };
     struct Hash {
         std::size_t operator()(const GlyphKey& key) const;
     };
 
+    // Draws a glyph into the atlas. Returns no value if there is no space for it in this frame.
     std::optional<Glyph> Draw(const Font& font, const GlyphKey& key);
-    std::optional<std::size_t> PageFor(int width, int height);
-    static bool MakeRoom(Sheet& page, int width, int height);
+    // Returns a page that has space for an image of this size. If necessary, adds a page or clears one.
+    std::optional<std::size_t> PageWithSpace(int width, int height);
+    // Finds out whether the page has space, and begins a new row of glyphs if the last one is full.
+    static bool FindSpaceOn(Page& page, int width, int height);
 
-    std::vector<Sheet> _pages;
-    int _age = 0;
-    std::optional<std::uint64_t> _fullIn;  // frame
+    std::vector<Page> _pages;
+    int _version = 0;
+    std::optional<std::uint64_t> _fullFrame;  // the number of the last frame in which there was no space
     std::unordered_map<GlyphKey, Glyph, Hash> _glyphs;
 };
 

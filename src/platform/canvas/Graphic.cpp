@@ -9,7 +9,13 @@
 
 namespace Velmora::Platform {
 
-// ---- Shapes
+// ---- Collecting triangles
+
+void UiMesh::Clear() {
+    _vertices.clear();
+    _indices.clear();
+    _draws.clear();
+}
 
 void UiMesh::SetTexture(const Asset<Texture>& texture) {
     if (texture && _next.Texture == texture) return;
@@ -17,16 +23,16 @@ void UiMesh::SetTexture(const Asset<Texture>& texture) {
         _next.Texture = texture;
     else
         _next.Texture = Texture2D::White();
-    _isNew = true;
+    _hasNextChanged = true;
 }
 
-std::uint32_t UiMesh::AddVertex(Vec2 at, Vec2 uv, Colour32 tint) {
-    _vertices.push_back({_place.ToPixels(at), tint, uv});
+std::uint32_t UiMesh::AddVertex(Vec2 position, Vec2 uv, Colour32 tint) {
+    _vertices.push_back({_placement.ToPixels(position), tint, uv});
     return static_cast<std::uint32_t>(_vertices.size() - 1);
 }
 
 void UiMesh::BeginDraw() {
-    if (!std::exchange(_isNew, false)) return;
+    if (!std::exchange(_hasNextChanged, false)) return;
     const CanvasDraw* last = _draws.empty() ? nullptr : &_draws.back();
     if (last && last->Texture == _next.Texture && last->Material == _next.Material &&
         last->Clip == _next.Clip)
@@ -46,7 +52,8 @@ void UiMesh::AddQuads(std::span<const CanvasVertex> corners) {
     BeginDraw();
     auto first = static_cast<std::uint32_t>(_vertices.size());
     _vertices.insert(_vertices.end(), corners.begin(), corners.end());
-    const std::size_t count = corners.size() / 4 * 6, start = _indices.size();
+    const std::size_t start = _indices.size();
+    const std::size_t count = corners.size() / 4 * 6;  // two triangles for each rectangle
     _indices.resize(start + count);
     for (std::size_t i = start; i < _indices.size(); i += 6, first += 4) {
         std::uint32_t* index = &_indices[i];
@@ -58,10 +65,11 @@ void UiMesh::AddQuads(std::span<const CanvasVertex> corners) {
     _draws.back().IndexCount += count;
 }
 
-void UiMesh::AddQuad(const Rect& at, const Rect& uv, Colour32 tint) {
-    const Vec2 low = _place.ToPixels({at.X, at.Y}),
-               high = _place.ToPixels({at.X + at.Width, at.Y + at.Height});
-    const float u = uv.X + uv.Width, v = uv.Y + uv.Height;
+void UiMesh::AddQuad(const Rect& area, const Rect& uv, Colour32 tint) {
+    const Vec2 low = _placement.ToPixels({area.X, area.Y});
+    const Vec2 high = _placement.ToPixels({area.X + area.Width, area.Y + area.Height});
+    const float u = uv.X + uv.Width;
+    const float v = uv.Y + uv.Height;
     const std::array<CanvasVertex, 4> corners{{{low, tint, {uv.X, uv.Y}},
                                                {{low.X, high.Y}, tint, {uv.X, v}},
                                                {high, tint, {u, v}},
@@ -72,13 +80,13 @@ void UiMesh::AddQuad(const Rect& at, const Rect& uv, Colour32 tint) {
 void UiMesh::Append(const UiMesh& other, Vec2 offset, const Colour* tint) {
     const auto first = static_cast<std::uint32_t>(_vertices.size());
     for (CanvasVertex vertex : other._vertices) {
-        vertex.At = vertex.At + offset;
+        vertex.Position = vertex.Position + offset;
         if (tint) vertex.Tint = ToBytes(*tint * Colour{1, 1, 1, static_cast<float>(vertex.Tint.A) / 255});
         _vertices.push_back(vertex);
     }
     for (const CanvasDraw& draw : other._draws) {
         _next = {.Texture = draw.Texture, .Material = draw.Material, .Clip = draw.Clip};
-        _isNew = true;
+        _hasNextChanged = true;
         BeginDraw();
         for (std::size_t i = 0; i < draw.IndexCount; ++i)
             _indices.push_back(first + other._indices[draw.FirstIndex + i]);
@@ -94,18 +102,19 @@ void Image::AddTriangles(UiMesh& into) {
     into.SetTexture(Shown.Texture);
     if (!Shown.Texture || Shown.Border <= 0) return into.AddQuad(box, Shown.Part, tint);
 
-    // Where three columns, or rows, begin and end: on the canvas and in the texture.
-    const auto cut = [&](float start, float length, float uv, float uvLength, int texels) {
+    // Divides the image into three columns or rows: the border, the middle and the border. Returns where they
+    // begin and end on the canvas (X) and in the texture (Y).
+    const auto divide = [&](float start, float length, float uv, float uvLength, int texels) {
         const float border = std::min(Shown.Border, length / 2);
-        const float part = Shown.Border / static_cast<float>(texels);
+        const float uvBorder = Shown.Border / static_cast<float>(texels);
         return std::array<Vec2, 4>{{{start, uv},
-                                    {start + border, uv + part},
-                                    {start + length - border, uv + uvLength - part},
+                                    {start + border, uv + uvBorder},
+                                    {start + length - border, uv + uvLength - uvBorder},
                                     {start + length, uv + uvLength}}};
     };
     const Rect& part = Shown.Part;
-    const auto columns = cut(box.X, box.Width, part.X, part.Width, Shown.Texture->Width());
-    const auto rows = cut(box.Y, box.Height, part.Y, part.Height, Shown.Texture->Height());
+    const auto columns = divide(box.X, box.Width, part.X, part.Width, Shown.Texture->Width());
+    const auto rows = divide(box.Y, box.Height, part.Y, part.Height, Shown.Texture->Height());
     for (std::size_t y = 0; y < 3; ++y)
         for (std::size_t x = 0; x < 3; ++x) {
             const Vec2 size{columns[x + 1].X - columns[x].X, rows[y + 1].X - rows[y].X};
@@ -122,7 +131,7 @@ Label::Label() : _layout(std::make_unique<TextLayout>()) {}
 Label::~Label() = default;
 
 const TextLayout& Label::Layout(const Rect& box) const {
-    _layout->Set(Text, Style, {box.Width, box.Height});
+    _layout->Update(Text, Style, {box.Width, box.Height});
     return *_layout;
 }
 

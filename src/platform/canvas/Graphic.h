@@ -1,4 +1,5 @@
-// What is seen on a canvas: images, texts, and shapes that a class of its own draws.
+// Everything that is visible on a canvas: images, texts, and shapes that you draw in a class derived from
+// Graphic.
 #pragma once
 
 #include <optional>
@@ -14,43 +15,48 @@ namespace Velmora::Platform {
 
 class TextLayout;
 
-// Takes the triangles of a graphic. Lengths are in units of the canvas from the pivot of the rectangle.
+// Collects the triangles of a graphic. Except where pixels are mentioned, positions are in units of the
+// canvas, relative to the pivot of the graphic's rectangle.
 class UiMesh {
   public:
-    const UiPlacement& Placement() const { return _place; }
-    const Rect& Clip() const { return _next.Clip; }  // what shows, in pixels
+    const UiPlacement& Placement() const { return _placement; }  // of the graphic's rectangle
+    const Rect& Clip() const { return _next.Clip; }              // the visible area, in pixels
 
-    // For the triangles that follow; white when there is none.
+    // Sets the texture of the triangles that are added from now on. An empty handle makes them white.
     void SetTexture(const Asset<Texture>& texture);
-    // Gives its number.
-    std::uint32_t AddVertex(Vec2 at, Vec2 uv, Colour32 tint);
+    // Returns the number of the vertex, for AddTriangle.
+    std::uint32_t AddVertex(Vec2 position, Vec2 uv, Colour32 tint);
     void AddTriangle(std::uint32_t a, std::uint32_t b, std::uint32_t c);
-    void AddQuad(const Rect& at, const Rect& uv, Colour32 tint);
-    // Corners in pixels, four each, clockwise from the lower left one.
+    // Adds a rectangle that shows the part `uv` of the texture.
+    void AddQuad(const Rect& area, const Rect& uv, Colour32 tint);
+    // Adds rectangles. Each has four corners, clockwise from the lower left one, with positions in pixels.
     void AddQuads(std::span<const CanvasVertex> corners);
 
   private:
     friend class UiPainter;
+    // Begins a new draw call if the last one has another texture, material or clip rectangle.
     void BeginDraw();
-    // All of another shape, moved by so many pixels, and in one colour where one is given.
+    // Adds all triangles of another mesh, moved by `offset` pixels. If `tint` is not nullptr, it replaces
+    // their colours, but not their transparency.
     void Append(const UiMesh& other, Vec2 offset, const Colour* tint);
-    void Clear() { _vertices.clear(), _indices.clear(), _draws.clear(); }
+    void Clear();
 
     std::vector<CanvasVertex> _vertices;
     std::vector<std::uint32_t> _indices;
     std::vector<CanvasDraw> _draws;
-    UiPlacement _place;
-    CanvasDraw _next;    // what the next triangle needs
-    bool _isNew = true;  // the last draw may lack it
+    UiPlacement _placement;
+    CanvasDraw _next;             // the texture, material and clip rectangle of the triangles that come next
+    bool _hasNextChanged = true;  // since the last call of BeginDraw
 };
 
+// The base class of everything that is visible on a canvas. It covers the rectangle (UiRect) of its object.
 class Graphic : public Component {
   public:
     Colour Tint;
-    bool CatchesClicks = true;
-    Asset<Platform::Material> Material;  // none for the plain one
+    bool CatchesClicks = true;           // prevents clicks from reaching the graphics below this one
+    Asset<Platform::Material> Material;  // if it is empty, the texture is drawn with the tint
 
-    // Drawn around it, at the offset to all four sides.
+    // An outline consists of four copies behind the graphic. They are moved diagonally by the offset.
     struct Outline {
         Colour Tint = Colour::Black();
         Vec2 Offset{1, -1};
@@ -59,19 +65,22 @@ class Graphic : public Component {
 
     Ref<UiRect> Box() const { return Object()->Get<UiRect>(); }
 
-    // Called in every frame in which it shows.
+    // Adds the triangles of the graphic to `into`. This is called in every frame while the graphic is on.
     virtual void AddTriangles(UiMesh& into) = 0;
 
-    // How a control shows what state it is in.
-    Colour State;
-    Colour CurrentTint() const { return Tint * State; }
+    // A control multiplies the tint of its graphic by this one to show its state, for example that it is
+    // pressed.
+    Colour StateTint;
+    Colour CurrentTint() const { return Tint * StateTint; }
 };
 
-// A texture or a part of it. The border, in texels, keeps its size when the rest is stretched.
+// A texture, or a part of one.
 struct Sprite {
-    Asset<Platform::Texture> Texture;  // white when there is none
+    Asset<Platform::Texture> Texture;  // if it is empty, the sprite is white
+    // The width of the texture's border in texels. The border is drawn with the same width in units, so that
+    // only the middle of the texture is stretched.
     float Border = 0;
-    Rect Part{0, 0, 1, 1};
+    Rect Part{0, 0, 1, 1};  // in texture coordinates
 };
 
 class Image : public Graphic {
@@ -80,6 +89,7 @@ class Image : public Graphic {
     void AddTriangles(UiMesh& into) override;
 };
 
+// Shows a text.
 class Label : public Graphic {
   public:
     Label();
@@ -89,7 +99,7 @@ class Label : public Graphic {
     TextStyle Style;
 
     void AddTriangles(UiMesh& into) override;
-    // As it stands in such a rectangle; for the sources of this room.
+    // Returns the layout of the text in a rectangle of this size. Only for use within this library.
     const TextLayout& Layout(const Rect& box) const;
 
   private:

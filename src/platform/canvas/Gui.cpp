@@ -15,8 +15,9 @@ namespace {
 struct State {
     std::vector<Gui::Item> Items;
     Asset<Font> Face;
-    std::string Asked, Pressed;  // by a test: for the next frame, and in this one
-    Vec2 DownAt{-1, -1};         // where the pointer went down
+    std::string PressNext;      // the button that a test wants to press in the next frame (Gui::Press)
+    std::string PressNow;       // the button that it presses in this frame
+    Vec2 DownPosition{-1, -1};  // where the pointer went down; outside of the screen while it is up
 };
 
 State& CurrentState() {
@@ -24,13 +25,14 @@ State& CurrentState() {
     return state;
 }
 
-// Of the screen's lower left corner, as the input has it, to the GUI's upper left one.
-Vec2 Turned(Vec2 pixel) { return {pixel.X, static_cast<float>(Screen::Size().Height) - pixel.Y}; }
+// Converts a position of the pointer, which counts from the lower left corner of the screen, to one that
+// counts from the upper left corner.
+Vec2 FromTop(Vec2 pixel) { return {pixel.X, static_cast<float>(Screen::Size().Height) - pixel.Y}; }
 
-void Add(const Rect& at, const Colour& tint, std::string_view text = {}, const TextStyle& style = {},
+void Add(const Rect& area, const Colour& tint, std::string_view text = {}, const TextStyle& style = {},
          bool isButton = false) {
     Gui::Item& item =
-        CurrentState().Items.emplace_back(at, tint, std::string(text), style, isButton, Gui::Depth);
+        CurrentState().Items.emplace_back(area, tint, std::string(text), style, isButton, Gui::Depth);
     if (!item.Style.Face) item.Style.Face = CurrentState().Face;
 }
 
@@ -39,38 +41,43 @@ void Add(const Rect& at, const Colour& tint, std::string_view text = {}, const T
 void Gui::SetFont(const Asset<Font>& font) { CurrentState().Face = font; }
 Asset<Font> Gui::CurrentFont() { return CurrentState().Face; }
 const std::vector<Gui::Item>& Gui::Drawn() { return CurrentState().Items; }
-void Gui::Press(std::string text) { CurrentState().Asked = std::move(text); }
+void Gui::Press(std::string text) { CurrentState().PressNext = std::move(text); }
 
-void Gui::Fill(const Rect& at, const Colour& colour) { Add(at, colour); }
+void Gui::Fill(const Rect& area, const Colour& colour) { Add(area, colour); }
 
-void Gui::Text(const Rect& at, std::string_view text, const TextStyle& style, const Colour& colour) {
-    if (!text.empty()) Add(at, colour, text, style);
+void Gui::Text(const Rect& area, std::string_view text, const TextStyle& style, const Colour& colour) {
+    if (!text.empty()) Add(area, colour, text, style);
 }
 
-bool Gui::Button(const Rect& at, std::string_view text, const TextStyle& style) {
+bool Gui::Button(const Rect& area, std::string_view text, const TextStyle& style) {
     const Input::Pointer& pointer = Input::CurrentPointer();
-    const bool isHit = at.Contains(Turned(pointer.Position)) && at.Contains(Turned(CurrentState().DownAt));
+    const bool isHit =
+        area.Contains(FromTop(pointer.Position)) && area.Contains(FromTop(CurrentState().DownPosition));
     const float light = isHit && pointer.IsDown ? 0.12f : 0.25f;
-    Add(at, {light, light, light, 0.9f});
-    Add(at, Colour::White(), text, style, true);
+    Add(area, {light, light, light, 0.9f});
+    Add(area, Colour::White(), text, style, true);
     CurrentState().Items.back().Style.Align = TextAlign::MiddleCentre;
-    if (!text.empty() && CurrentState().Pressed == text) return CurrentState().Pressed.clear(), true;
+    if (!text.empty() && CurrentState().PressNow == text) {
+        CurrentState().PressNow.clear();
+        return true;
+    }
     return isHit && pointer.WentUp;
 }
 
-void Gui::Run() {
-    State& now = CurrentState();
-    now.Items.clear();
-    now.Pressed = std::exchange(now.Asked, {});
-    if (Input::CurrentPointer().WentDown) now.DownAt = Input::CurrentPointer().Position;
+void Gui::CollectItems() {
+    State& state = CurrentState();
+    state.Items.clear();
+    state.PressNow = std::exchange(state.PressNext, {});
+    if (Input::CurrentPointer().WentDown) state.DownPosition = Input::CurrentPointer().Position;
     Scene::Get().RunGui([] { Depth = 0; });
-    std::ranges::stable_sort(now.Items, std::greater(), &Item::Depth);
-    if (!Input::CurrentPointer().IsDown) now.DownAt = {-1, -1};
+    std::ranges::stable_sort(state.Items, std::greater(), &Item::Depth);
+    if (!Input::CurrentPointer().IsDown) state.DownPosition = {-1, -1};
 }
 
 bool Gui::IsButtonAt(Vec2 pixel) {
-    return std::ranges::any_of(
-        Drawn(), [at = Turned(pixel)](const Item& item) { return item.IsButton && item.At.Contains(at); });
+    return std::ranges::any_of(Drawn(), [position = FromTop(pixel)](const Item& item) {
+        return item.IsButton && item.Area.Contains(position);
+    });
 }
 
 }  // namespace Velmora::Platform

@@ -1,5 +1,6 @@
-// A plain interface that is drawn anew in each frame, out of a component's Gui(). Lengths are in pixels from
-// the upper left corner of the screen; y goes down.
+// A simple user interface without objects: a component draws rectangles, texts and buttons anew in each
+// frame, in its callback DrawGui. Lengths are in pixels from the upper left corner of the screen; y points
+// down.
 #pragma once
 
 #include <string>
@@ -13,37 +14,39 @@ namespace Velmora::Platform {
 
 class Gui {
   public:
-    // Of the Gui() that is running, 0 at first: those with lower numbers lie on top.
+    // DrawGui can set this to change what its component draws over: lower numbers are drawn over higher ones.
+    // It is 0 at the start of each DrawGui.
     static inline int Depth = 0;
-    // For styles without one.
+    // Sets the font for text styles without a font.
     static void SetFont(const Asset<Font>& font);
     static Asset<Font> CurrentFont();
 
-    static void Fill(const Rect& at, const Colour& colour);
-    static void Text(const Rect& at, std::string_view text, const TextStyle& style,
+    static void Fill(const Rect& area, const Colour& colour);
+    static void Text(const Rect& area, std::string_view text, const TextStyle& style,
                      const Colour& colour = Colour::White());
-    // True once for each press.
-    static bool Button(const Rect& at, std::string_view text, const TextStyle& style);
+    // Draws a button. Returns true in the frame in which the player has clicked it.
+    static bool Button(const Rect& area, std::string_view text, const TextStyle& style);
 
     // ---- For tests
 
     struct Item {
-        Rect At;
+        Rect Area;
         Colour Tint;
         std::string Text;  // empty for a filled rectangle
         TextStyle Style;
         bool IsButton;
         int Depth;
     };
-    // What the last frame has drawn, from the bottom to the top.
+    // Everything that was drawn in the last frame, from the lowest to the topmost item.
     static const std::vector<Item>& Drawn();
-    // The button of that text counts as pressed in the next frame.
+    // Clicks the button with this text in the next frame.
     static void Press(std::string text);
 
-    // ---- For the sources of this room
+    // ---- Only for use within this library
 
-    static void Run();
-    // Whether a click there is for a button.
+    // Calls DrawGui on all components and keeps what they draw for Drawn().
+    static void CollectItems();
+    // Whether there is a button at this position, counted from the lower left corner of the screen.
     static bool IsButtonAt(Vec2 pixel);
 };
 

@@ -10,7 +10,8 @@
 
 namespace Velmora::Platform {
 
-// Lies on the object of the shown text, over it.
+// Draws the caret and the selection. It is on the object of the label that shows the text, and is drawn over
+// it.
 class TextInput::Caret : public Graphic {
   public:
     explicit Caret(TextInput* input) : _input(input) { CatchesClicks = false; }
@@ -20,17 +21,17 @@ class TextInput::Caret : public Graphic {
         constexpr float width = 2;
         const Rect& box = into.Placement().Box;
         const TextLayout& layout = _input->Shown->Layout(box);
-        const float height = std::min(box.Height, layout.Size() * 1.3f),
-                    low = box.Y + (box.Height - height) / 2;
-        const auto [from, to] = std::minmax(_input->_caret, _input->_selectedFrom);
+        const float height = std::min(box.Height, layout.Size() * 1.3f);
+        const float low = box.Y + (box.Height - height) / 2;
+        const auto [from, to] = std::minmax(_input->_caret, _input->_selectionStart);
         if (from != to) {
-            const float left = layout.EdgeAt(from);
-            into.AddQuad({box.X + left, low, layout.EdgeAt(to) - left, height}, {},
+            const float left = layout.XOf(from);
+            into.AddQuad({box.X + left, low, layout.XOf(to) - left, height}, {},
                          ToBytes(_input->SelectionTint));
         }
-        const bool isLit = std::fmod(Time::Unscaled(), 1.0) < 0.5;
-        if (isLit)
-            into.AddQuad({box.X + layout.EdgeAt(_input->_caret), low, width, height}, {},
+        const bool isVisible = std::fmod(Time::Unscaled(), 1.0) < 0.5;  // the caret blinks
+        if (isVisible)
+            into.AddQuad({box.X + layout.XOf(_input->_caret), low, width, height}, {},
                          ToBytes(_input->CaretTint));
     }
 
@@ -41,56 +42,57 @@ class TextInput::Caret : public Graphic {
 void TextInput::Start() {
     if (!Shown) return;
     Shown->Object()->Add<Caret>(this);
-    Show();
+    ShowText();
 }
 
 std::string TextInput::Text() const { return ToUtf8(_text); }
 
 void TextInput::SetText(const std::string& text) {
     _text = ToUtf16(text);
-    _caret = _selectedFrom = _text.size();
-    Show();
+    _caret = _selectionStart = _text.size();
+    ShowText();
 }
 
-void TextInput::Show() {
+void TextInput::ShowText() {
     if (Placeholder) Placeholder->SetEnabled(_text.empty());
     if (!Shown) return;
     Shown->Text = ToUtf8(Mask ? std::u16string(_text.size(), Mask) : _text);
     Shown->Style.HasMarkup = Shown->Style.Wraps = false;
     Shown->Box()->ClipsChildren = true;
     if (!_align) _align = Shown->Style.Align;
-    // What is too long shows its end, where the player types.
+    // If the text is too long, align it to the right to show its end, where the player types.
     const Rect box = Shown->Box()->Placement().Box;
     const int row = static_cast<int>(*_align) / 3;
-    Shown->Style.Align =
-        Shown->Layout(box).Width() > box.Width ? static_cast<TextAlign>(3 * row + 2) : *_align;
+    const auto rightAligned = static_cast<TextAlign>(3 * row + 2);
+    Shown->Style.Align = Shown->Layout(box).Width() > box.Width ? rightAligned : *_align;
 }
 
-std::size_t TextInput::UnitAt(Vec2 at) const {
+std::size_t TextInput::IndexAt(Vec2 position) const {
     if (!Shown) return 0;
-    const UiPlacement text = Shown->Box()->Placement(), own = Object()->Get<UiRect>()->Placement();
-    return Shown->Layout(text.Box).UnitAt(text.ToUnits(own.ToPixels(at)).X - text.Box.X);
+    const UiPlacement label = Shown->Box()->Placement();
+    const Vec2 pixel = Object()->Get<UiRect>()->Placement().ToPixels(position);
+    return Shown->Layout(label.Box).IndexAt(label.ToUnits(pixel).X - label.Box.X);
 }
 
-void TextInput::Press(Vec2 at) { _caret = _selectedFrom = UnitAt(at); }
-void TextInput::Drag(Vec2 at) { _caret = UnitAt(at); }
+void TextInput::OnPressed(Vec2 position) { _caret = _selectionStart = IndexAt(position); }
+void TextInput::OnDragged(Vec2 position) { _caret = IndexAt(position); }
 
-// The input that was selected last. One that was destroyed is left at the end of the frame, and another may
-// have the keyboard by then.
-static std::uint64_t keyboardOf = 0;
+// The id of the input that opened the phone's keyboard last. An input that is destroyed hears of it only at
+// the end of the frame, when another one may already use the keyboard, which must then stay open.
+static std::uint64_t keyboardOwner = 0;
 
-void TextInput::Enter() {
-    keyboardOf = Id();
+void TextInput::OnSelected() {
+    keyboardOwner = Id();
     Host::Current().ShowKeyboard(true);
 }
-void TextInput::Leave() {
-    if (keyboardOf == Id()) Host::Current().ShowKeyboard(false);
-    if (Exists()) Ended(Text());  // what was destroyed tells nobody
+void TextInput::OnUnselected() {
+    if (keyboardOwner == Id()) Host::Current().ShowKeyboard(false);
+    if (Exists()) Ended(Text());
 }
 void TextInput::StopTyping() {
     if (!IsSelected()) return;
     Unselect();
-    Leave();
+    OnUnselected();
 }
 
 void TextInput::Update() {
@@ -99,14 +101,15 @@ void TextInput::Update() {
 }
 
 bool TextInput::EraseSelection() {
-    const auto [from, to] = std::minmax(_caret, _selectedFrom);
-    const std::size_t first = from, count = to - from;
+    const auto [from, to] = std::minmax(_caret, _selectionStart);
+    const std::size_t first = from;  // a copy, because `from` refers to a field that changes below
+    const std::size_t count = to - from;
     _text.erase(first, count);
-    _caret = _selectedFrom = first;
+    _caret = _selectionStart = first;
     return count > 0;
 }
 
-void TextInput::Type(const std::string& typed) {
+void TextInput::OnTyped(const std::string& typed) {
     const std::u16string before = _text;
     bool hasEnded = false;
     for (const char16_t unit : ToUtf16(typed)) {
@@ -114,17 +117,18 @@ void TextInput::Type(const std::string& typed) {
             hasEnded = true;
             break;
         }
-        const bool isErased = EraseSelection();
+        const bool hadSelection = EraseSelection();
         if (unit != '\b') {
             _text.insert(_caret++, 1, unit);
-        } else if (!isErased && _caret > 0) {
-            const auto isSecondHalf = (_text[_caret - 1] & 0xFC00) == 0xDC00;
-            _selectedFrom = _caret - (isSecondHalf && _caret > 1 ? 2 : 1);
+        } else if (!hadSelection && _caret > 0) {
+            // Some characters take two UTF-16 code units.
+            const bool isSecondHalf = (_text[_caret - 1] & 0xFC00) == 0xDC00;
+            _selectionStart = _caret - (isSecondHalf && _caret > 1 ? 2 : 1);
             EraseSelection();
         }
-        _selectedFrom = _caret;
+        _selectionStart = _caret;
     }
-    Show();
+    ShowText();
     if (_text != before) Changed(Text());
     if (hasEnded) StopTyping();
 }

@@ -18,8 +18,9 @@ namespace Velmora::Platform {
 namespace {
 
 bool IsThai(char16_t unit) { return unit >= 0x0E00 && unit < 0x0E80; }
-// Such a line may end anywhere.
+// Whether the character belongs to a script in which a line may end after each character, such as Chinese.
 bool IsIdeograph(char16_t unit) { return unit >= 0x2E80 && unit < 0xD7B0; }
+// Whether this is the second half of a character that takes two UTF-16 code units.
 bool IsSecondHalf(char16_t unit) { return (unit & 0xFC00) == 0xDC00; }
 bool IsSpace(char16_t unit) { return unit == ' ' || unit == '\t' || unit == '\n'; }
 
@@ -29,6 +30,7 @@ char32_t CharacterAt(std::u16string_view text, std::size_t i) {
     return 0x10000 + ((high & 0x3FF) << 10) + (text[i + 1] & 0x3FF);
 }
 
+// Reads a colour of 6 or 8 hexadecimal digits: red, green, blue and alpha.
 std::optional<Colour> ParseColour(std::u16string_view digits) {
     if (digits.size() != 6 && digits.size() != 8) return {};
     std::uint32_t value = 0;
@@ -46,18 +48,24 @@ std::optional<Colour> ParseColour(std::u16string_view digits) {
     return Colour{part(24), part(16), part(8), part(0)};
 }
 
-// What the tags that are open at a place ask for.
+// The tags that are open at a point of the text.
 struct Markup {
-    int Bold = 0, Italic = 0;
+    int Bold = 0, Italic = 0;  // how many of them are open
     std::vector<Colour> Colours;
 
-    // False for what is no tag; that stays part of the text.
-    bool Take(std::u16string_view tag) {
-        if (tag == u"b") return ++Bold, true;
-        if (tag == u"i") return ++Italic, true;
+    // Opens or closes a tag. Returns false if this is not a valid tag, but a part of the text.
+    bool Apply(std::u16string_view tag) {
+        if (tag == u"b" || tag == u"i") {
+            ++(tag == u"b" ? Bold : Italic);
+            return true;
+        }
         if (tag == u"/b") return Bold > 0 && Bold--;
         if (tag == u"/i") return Italic > 0 && Italic--;
-        if (tag == u"/color") return !Colours.empty() && (Colours.pop_back(), true);
+        if (tag == u"/color") {
+            if (Colours.empty()) return false;
+            Colours.pop_back();
+            return true;
+        }
         if (!tag.starts_with(u"color=#")) return false;
         const auto colour = ParseColour(tag.substr(7));
         if (colour) Colours.push_back(*colour);
@@ -65,9 +73,10 @@ struct Markup {
     }
 };
 
-// The dictionary comes with the app, since phones have none. The library reads it from a file alone; where
-// the package is no folder, it is copied out of it once.
-ThBrk* ReadThaiWords() {
+// Opens the dictionary that finds the words in Thai texts. It is packaged with the app, because phones have
+// none. The library can only read it from a file, so if the package is not a folder, the dictionary is copied
+// to the data folder first.
+ThBrk* OpenThaiDictionary() {
     const std::string packagedPath = Files::Join(App::ResourceFolder, "Thai/thbrk.tri");
     if (ThBrk* words = th_brk_new(packagedPath.c_str())) return words;
     const std::string path = Files::Join(App::DataFolder, "thbrk.tri");
@@ -78,7 +87,7 @@ ThBrk* ReadThaiWords() {
         Log::Warning(std::string("Thai words: ") + error.what());
     }
     ThBrk* words = th_brk_new(path.c_str());
-    return words ? words : th_brk_new(nullptr);
+    return words ? words : th_brk_new(nullptr);  // nullptr opens the system's dictionary
 }
 
 const Asset<Font>& SystemFont() {
@@ -88,17 +97,20 @@ const Asset<Font>& SystemFont() {
 
 }  // namespace
 
-// ---- From text to letters
+// ---- From text to glyphs
 
-std::size_t TextLayout::RunOf(const Run& run) {
-    const auto found = std::find(_runs.rbegin(), _runs.rend(), run);  // most often it is the last one
+std::size_t TextLayout::IndexOf(const Run& run) {
+    const auto found = std::find(_runs.rbegin(), _runs.rend(), run);  // usually the last run
     if (found != _runs.rend()) return static_cast<std::size_t>(_runs.rend() - found) - 1;
     _runs.push_back(run);
     return _runs.size() - 1;
 }
 
-void TextLayout::Read(const std::string& text) {
-    _units.clear(), _runOfUnit.clear(), _runs.clear(), _letters.clear();
+void TextLayout::ReadText(const std::string& text) {
+    _characters.clear();
+    _runOfCharacter.clear();
+    _runs.clear();
+    _glyphs.clear();
     const std::u16string all = ToUtf16(text);
     Markup markup;
     for (std::size_t i = 0; i < all.size(); ++i) {
@@ -106,7 +118,7 @@ void TextLayout::Read(const std::string& text) {
             constexpr std::size_t longest = std::u16string_view(u"color=#rrggbbaa").size();
             const std::u16string_view tag = std::u16string_view(all).substr(i + 1, longest + 1);
             const std::size_t length = tag.find('>');
-            if (length != tag.npos && markup.Take(tag.substr(0, length))) {
+            if (length != tag.npos && markup.Apply(tag.substr(0, length))) {
                 i += length + 1;
                 continue;
             }
@@ -117,140 +129,164 @@ void TextLayout::Read(const std::string& text) {
         const char32_t character = CharacterAt(all, i);
         if (!IsSpace(all[i]) && !_face->Face().Has(character))
             if (const Asset<Font> other = Font::WithCharacter(character)) run.Face = other;
-        const std::size_t number = RunOf(run);
-        _units += all[i] == '\t' ? u' ' : all[i];
-        _runOfUnit.push_back(number);
-        if (character > 0xFFFF) _units += all[++i], _runOfUnit.push_back(number);
+        const std::size_t runIndex = IndexOf(run);
+        _characters += all[i] == '\t' ? u' ' : all[i];
+        _runOfCharacter.push_back(runIndex);
+        if (character > 0xFFFF) {
+            _characters += all[++i];
+            _runOfCharacter.push_back(runIndex);
+        }
     }
-    for (std::size_t first = 0, end; first < _units.size(); first = end) {
+    for (std::size_t first = 0, end; first < _characters.size(); first = end) {
         end = first + 1;
-        if (_units[first] == '\n') {
-            _letters.push_back({.Unit = first, .Before = Break::None, .IsSpace = true, .EndsLine = true});
+        if (_characters[first] == '\n') {
+            _glyphs.push_back({.Index = first, .Before = Break::None, .IsSpace = true, .EndsLine = true});
             continue;
         }
-        while (end < _units.size() && _units[end] != '\n' && _runOfUnit[end] == _runOfUnit[first]) ++end;
-        for (std::size_t next = first; next < end;) next = Shape(next, end, _runOfUnit[first]);
+        while (end < _characters.size() && _characters[end] != '\n' &&
+               _runOfCharacter[end] == _runOfCharacter[first])
+            ++end;
+        for (std::size_t next = first; next < end;) next = Shape(next, end, _runOfCharacter[first]);
     }
     FindBreaks();
 }
 
-// As much as is shaped at a time; gives the end of it. A shaper may look through all marks of a letter for
-// each of them, and whoever chats may send thousands.
 std::size_t TextLayout::Shape(std::size_t first, std::size_t end, std::size_t run) {
-    constexpr std::size_t most = 250;  // units
+    // HarfBuzz may take a time that grows with the square of the number of marks on a letter, and a chat
+    // message from another player may contain thousands. Shaping the text in short parts limits this.
+    constexpr std::size_t longestPart = 250;
     static hb_buffer_t* const buffer = hb_buffer_create();
     const FontFace& face = _runs[run].Face->Face();
-    const bool isCut = end - first > most;
-    if (isCut) end = first + most - IsSecondHalf(_units[first + most]);
+    const bool isCut = end - first > longestPart;
+    if (isCut) end = first + longestPart - IsSecondHalf(_characters[first + longestPart]);
     hb_buffer_reset(buffer);
-    // Nothing of what lies around it: since all goes to the right, Arabic letters would join that at the
-    // wrong end.
-    const auto units = static_cast<int>(end - first);
-    hb_buffer_add_utf16(buffer, reinterpret_cast<const std::uint16_t*>(&_units[first]), units, 0, units);
+    // Do not pass the characters before and after this part as context. All text is written from left to
+    // right, so Arabic letters would be joined with them at the wrong end.
+    const auto length = static_cast<int>(end - first);
+    hb_buffer_add_utf16(buffer, reinterpret_cast<const std::uint16_t*>(&_characters[first]), length, 0,
+                        length);
     hb_buffer_guess_segment_properties(buffer);
     hb_buffer_set_direction(buffer, HB_DIRECTION_LTR);
     hb_shape(face.Shaper, buffer, nullptr, 0);
     unsigned count = 0;
     const hb_glyph_info_t* glyphs = hb_buffer_get_glyph_infos(buffer, &count);
-    const hb_glyph_position_t* places = hb_buffer_get_glyph_positions(buffer, &count);
-    const auto unitOf = [&](unsigned i) { return first + glyphs[i].cluster; };
-    // The rest begins at the last place where this changes no letter.
-    const auto isNewAt = [&](unsigned i) { return glyphs[i].cluster != glyphs[i - 1].cluster; };
+    const hb_glyph_position_t* positions = hb_buffer_get_glyph_positions(buffer, &count);
+    const auto indexOf = [&](unsigned i) { return first + glyphs[i].cluster; };
+    // If the text is longer, end this part at the last point where a cut does not change the glyphs around
+    // it.
+    const auto isNewCharacter = [&](unsigned i) { return glyphs[i].cluster != glyphs[i - 1].cluster; };
     for (unsigned i = count; isCut && i-- > 1;)
-        if (isNewAt(i) && !(hb_glyph_info_get_glyph_flags(&glyphs[i]) & HB_GLYPH_FLAG_UNSAFE_TO_BREAK)) {
-            count = i, end = unitOf(i);
+        if (isNewCharacter(i) &&
+            !(hb_glyph_info_get_glyph_flags(&glyphs[i]) & HB_GLYPH_FLAG_UNSAFE_TO_BREAK)) {
+            count = i;
+            end = indexOf(i);
             break;
         }
-    const float thicker = _runs[run].IsBold ? 1.0f / 28 : 0;
+    const float boldAdvance = _runs[run].IsBold ? 1.0f / 28 : 0;
     for (unsigned i = 0; i < count; ++i) {
-        const auto part = [&](hb_position_t length) { return static_cast<float>(length) * face.Unit; };
-        _letters.push_back({.Glyph = glyphs[i].codepoint,
-                            .Unit = unitOf(i),
-                            .Run = run,
-                            .Advance = places[i].x_advance ? part(places[i].x_advance) + thicker : 0,
-                            .Offset = {part(places[i].x_offset), part(places[i].y_offset)},
-                            .Before = i == 0 || isNewAt(i) ? Break::InWord : Break::None,
-                            .IsSpace = IsSpace(_units[unitOf(i)]),
-                            .EndsLine = false});
+        const auto relative = [&](hb_position_t value) { return static_cast<float>(value) * face.Unit; };
+        _glyphs.push_back(
+            {.Number = glyphs[i].codepoint,
+             .Index = indexOf(i),
+             .Run = run,
+             .Advance = positions[i].x_advance ? relative(positions[i].x_advance) + boldAdvance : 0,
+             .Offset = {relative(positions[i].x_offset), relative(positions[i].y_offset)},
+             .Before = i == 0 || isNewCharacter(i) ? Break::InWord : Break::None,
+             .IsSpace = IsSpace(_characters[indexOf(i)]),
+             .EndsLine = false});
     }
     return end;
 }
 
-// Words end at spaces, and in Thai, which has none between words, where the dictionary says so.
+// Marks where a line may be broken between words: after spaces, around ideographs, and between Thai words.
+// Thai has no spaces between words, so a dictionary finds these.
 void TextLayout::FindBreaks() {
-    static ThBrk* const words = ReadThaiWords();
-    std::vector<bool> isStart(_units.size() + 1);
-    for (std::size_t i = 1; i < _units.size(); ++i)
-        isStart[i] = (IsSpace(_units[i - 1]) && !IsSpace(_units[i])) || IsIdeograph(_units[i]) ||
-                     IsIdeograph(_units[i - 1]);
-    for (std::size_t first = 0, end; first < _units.size(); first = end) {
+    static ThBrk* const dictionary = OpenThaiDictionary();
+    std::vector<bool> isWordStart(_characters.size() + 1);
+    for (std::size_t i = 1; i < _characters.size(); ++i)
+        isWordStart[i] = (IsSpace(_characters[i - 1]) && !IsSpace(_characters[i])) ||
+                         IsIdeograph(_characters[i]) || IsIdeograph(_characters[i - 1]);
+    for (std::size_t first = 0, end; first < _characters.size(); first = end) {
         end = first + 1;
-        if (!IsThai(_units[first])) continue;
-        while (end < _units.size() && IsThai(_units[end])) ++end;
-        const std::wstring thai(_units.begin() + static_cast<std::ptrdiff_t>(first),
-                                _units.begin() + static_cast<std::ptrdiff_t>(end));
-        std::vector<int> places(thai.size());
+        if (!IsThai(_characters[first])) continue;
+        while (end < _characters.size() && IsThai(_characters[end])) ++end;
+        const std::wstring thai(_characters.begin() + static_cast<std::ptrdiff_t>(first),
+                                _characters.begin() + static_cast<std::ptrdiff_t>(end));
+        std::vector<int> breaks(thai.size());
         const int count =
-            words ? th_brk_wc_find_breaks(words, thai.c_str(), places.data(), places.size()) : 0;
+            dictionary ? th_brk_wc_find_breaks(dictionary, thai.c_str(), breaks.data(), breaks.size()) : 0;
         for (int i = 0; i < count; ++i)
-            isStart[first + static_cast<std::size_t>(places[static_cast<std::size_t>(i)])] = true;
+            isWordStart[first + static_cast<std::size_t>(breaks[static_cast<std::size_t>(i)])] = true;
     }
-    for (Letter& letter : _letters)
-        if (letter.Before == Break::InWord && isStart[letter.Unit]) letter.Before = Break::Word;
+    for (Glyph& glyph : _glyphs)
+        if (glyph.Before == Break::InWord && isWordStart[glyph.Index]) glyph.Before = Break::Word;
 }
 
-// ---- From letters to lines
+// ---- From glyphs to lines
 
-// False when a word had to be broken, or a line is too long.
 bool TextLayout::BreakLines(float size) {
     _lines.clear();
-    const float limit = _box.X / size + 1e-3f,
-                width = _style.Wraps ? limit : std::numeric_limits<float>::max();
+    const float boxWidth = _box.X / size + 1e-3f;
+    const float limit = _style.Wraps ? boxWidth : std::numeric_limits<float>::max();
     bool fits = true;
-    std::size_t first = 0, word = 0;  // where the line and its last word begin
-    float x = 0, visible = 0, xOfWord = 0, visibleAtWord = 0;
+    std::size_t first = 0, word = 0;           // where the current line and its last word begin
+    float x = 0, visible = 0;                  // the width of the line with and without the spaces at its end
+    float xOfWord = 0, visibleBeforeWord = 0;  // both widths at the start of the last word
     const auto endLine = [&](std::size_t next, float lineWidth) {
         _lines.push_back({first, next, lineWidth});
-        fits = fits && lineWidth <= limit;
+        fits = fits && lineWidth <= boxWidth;
         first = next;
     };
-    for (std::size_t i = 0; i < _letters.size(); ++i) {
-        const Letter& letter = _letters[i];
-        if (letter.EndsLine) {
+    for (std::size_t i = 0; i < _glyphs.size(); ++i) {
+        const Glyph& glyph = _glyphs[i];
+        if (glyph.EndsLine) {
             endLine(i + 1, visible);
-            word = first, x = visible = 0;
+            word = first;
+            x = visible = 0;
             continue;
         }
-        if (letter.Before == Break::Word) word = i, xOfWord = x, visibleAtWord = visible;
-        while (x + letter.Advance > width && !letter.IsSpace && letter.Before != Break::None && i > first) {
+        if (glyph.Before == Break::Word) {
+            word = i;
+            xOfWord = x;
+            visibleBeforeWord = visible;
+        }
+        while (x + glyph.Advance > limit && !glyph.IsSpace && glyph.Before != Break::None && i > first) {
             if (word > first) {
-                endLine(word, visibleAtWord);
-                x -= xOfWord, visible = x, xOfWord = 0;
+                endLine(word, visibleBeforeWord);
+                x -= xOfWord;
+                visible = x;
+                xOfWord = 0;
             } else {
                 endLine(i, visible);
-                word = i, x = visible = 0, fits = false;
+                word = i;
+                x = visible = 0;
+                fits = false;
             }
         }
-        x += letter.Advance;
-        if (!letter.IsSpace) visible = x;
+        x += glyph.Advance;
+        if (!glyph.IsSpace) visible = x;
     }
-    endLine(_letters.size(), visible);
+    endLine(_glyphs.size(), visible);
     return fits;
 }
 
 float TextLayout::Height(float size) const {
-    const auto more = static_cast<float>(_lines.size() - 1);
-    return size * _face->Face().LineHeight * (1 + more * _style.LineSpacing);
+    const auto furtherLines = static_cast<float>(_lines.size() - 1);
+    return size * _face->Face().LineHeight * (1 + furtherLines * _style.LineSpacing);
 }
 
-void TextLayout::Set(const std::string& text, const TextStyle& style, Vec2 box) {
+void TextLayout::Update(const std::string& text, const TextStyle& style, Vec2 box) {
     const Asset<Font>& face = style.Face ? style.Face : SystemFont();
     const bool isRead = _isSet && _text == text && _style == style && _face == face;
     if (isRead && _box == box) return;
-    _box = box, _drawn = {};
+    _box = box;
+    _drawnWith = {};
     if (!isRead) {
-        _text = text, _style = style, _face = face, _isSet = true;
-        Read(text);
+        _text = text;
+        _style = style;
+        _face = face;
+        _isSet = true;
+        ReadText(text);
     }
     constexpr float tolerance = 0.01f;
     _size = std::max(style.Size, 1.0f);
@@ -266,90 +302,98 @@ float TextLayout::Width() const {
     return width * _size;
 }
 
-float TextLayout::Start(const Line& line) const {
+float TextLayout::StartOf(const Line& line) const {
     return (_box.X - line.Width * _size) * static_cast<float>(static_cast<int>(_style.Align) % 3) / 2;
 }
 
-float TextLayout::EdgeAt(std::size_t unit) const {
-    float x = Start(_lines[0]);
-    for (std::size_t i = _lines[0].First; i < _lines[0].End && _letters[i].Unit < unit; ++i)
-        x += _letters[i].Advance * _size;
+float TextLayout::XOf(std::size_t index) const {
+    float x = StartOf(_lines[0]);
+    for (std::size_t i = _lines[0].First; i < _lines[0].End && _glyphs[i].Index < index; ++i)
+        x += _glyphs[i].Advance * _size;
     return x;
 }
 
-std::size_t TextLayout::UnitAt(float at) const {
-    float x = Start(_lines[0]);
+std::size_t TextLayout::IndexAt(float x) const {
+    float start = StartOf(_lines[0]);
     for (std::size_t i = _lines[0].First; i < _lines[0].End; ++i) {
-        const float advance = _letters[i].Advance * _size;
-        if (at < x + advance / 2) return _letters[i].Unit;
-        x += advance;
+        const float advance = _glyphs[i].Advance * _size;
+        if (x < start + advance / 2) return _glyphs[i].Index;
+        start += advance;
     }
-    return _units.size();
+    return _characters.size();
 }
 
 void TextLayout::AddTriangles(UiMesh& into, const Rect& box, const Colour& tint) {
     const float pixels = _size * into.Placement().Scale.Y;
     if (!(pixels > 0.5f)) return;  // too small to be seen
     GlyphAtlas& atlas = GlyphAtlas::Get();
-    const Drawn wanted{into.Placement(), into.Clip(), box, tint, atlas.Age()};
-    if (_drawn != wanted || _isGrowing || !_isWhole) {
-        _isGrowing = pixels != _pixels && _drawnIn + 1 == Time::FrameNumber();
+    const Conditions current{into.Placement(), into.Clip(), box, tint, atlas.Version()};
+    if (_drawnWith != current || _isResizing || !_isComplete) {
+        _isResizing = pixels != _pixels && _lastDrawn + 1 == Time::FrameNumber();
         _pixels = pixels;
-        PlaceLetters(into.Placement(), into.Clip(), box, tint);
-        _drawn = wanted;
-        _drawn.AtlasAge = atlas.Age();
+        PlaceGlyphs(into.Placement(), into.Clip(), box, tint);
+        _drawnWith = current;
+        _drawnWith.AtlasVersion = atlas.Version();
     }
-    _drawnIn = Time::FrameNumber();
+    _lastDrawn = Time::FrameNumber();
     std::size_t first = 0;
     for (const Part& part : _parts) {
-        into.SetTexture(atlas.Page(part.Page));
+        into.SetTexture(atlas.PageTexture(part.Page));
         into.AddQuads(std::span(_corners).subspan(first, part.End - first));
         first = part.End;
     }
 }
 
-// Whether a letter that begins there can be seen. Hardly one goes further than that from its place.
-static bool MayShow(Vec2 start, Vec2 reach, const Rect& clip) {
-    return start.X + reach.X > clip.X && start.X - reach.X < clip.X + clip.Width &&
-           start.Y + reach.Y > clip.Y && start.Y - reach.Y < clip.Y + clip.Height;
+// Whether a glyph may be visible, if no part of it is farther from its origin than `reach`.
+static bool MayBeVisible(Vec2 origin, Vec2 reach, const Rect& clip) {
+    return origin.X + reach.X > clip.X && origin.X - reach.X < clip.X + clip.Width &&
+           origin.Y + reach.Y > clip.Y && origin.Y - reach.Y < clip.Y + clip.Height;
 }
 
-void TextLayout::PlaceLetters(const UiPlacement& place, const Rect& clip, const Rect& box,
-                              const Colour& tint) {
-    _corners.clear(), _parts.clear();
-    _isWhole = true;
-    // While a text grows or shrinks, its letters come in steps of size, so that few have to be drawn anew.
-    const float size = std::min(_isGrowing ? std::exp2(std::ceil(4 * std::log2(_pixels)) / 4) : _pixels,
+void TextLayout::PlaceGlyphs(const UiPlacement& placement, const Rect& clip, const Rect& box,
+                             const Colour& tint) {
+    _corners.clear();
+    _parts.clear();
+    _isComplete = true;
+    // While a text grows or shrinks, scale glyphs of a few fixed sizes. Drawing all glyphs anew for each
+    // frame would take too long.
+    const float size = std::min(_isResizing ? std::exp2(std::ceil(4 * std::log2(_pixels)) / 4) : _pixels,
                                 GlyphAtlas::LargestSize);
-    const Vec2 stretch = Vec2{place.Scale.X / place.Scale.Y, 1} * (_pixels / size);
+    const Vec2 scale = Vec2{placement.Scale.X / placement.Scale.Y, 1} * (_pixels / size);
     const FontFace& face = _face->Face();
-    const float row = static_cast<float>(static_cast<int>(_style.Align) / 3) / 2;
-    float y = box.Y + box.Height - (box.Height - Height(_size)) * row - face.Ascent * _size;
+    const float spaceAbove =
+        static_cast<float>(static_cast<int>(_style.Align) / 3) / 2;  // the part above the text
+    float y = box.Y + box.Height - (box.Height - Height(_size)) * spaceAbove - face.Ascent * _size;
     for (const Line& line : _lines) {
-        Vec2 at{box.X + Start(line), y};
+        Vec2 position{box.X + StartOf(line), y};
         for (std::size_t i = line.First; i < line.End; ++i) {
-            const Letter& letter = _letters[i];
-            const Vec2 start = place.ToPixels(at + letter.Offset * _size);
-            at.X += letter.Advance * _size;
-            const Run& run = _runs[letter.Run];
-            const Vec2 reach = Vec2{std::abs(place.Scale.X), place.Scale.Y} * ((2 + letter.Advance) * _size);
-            if (letter.IsSpace || !run.Face || !MayShow(start, reach, clip)) continue;
-            const auto* glyph =
-                GlyphAtlas::Get().Find(*run.Face, letter.Glyph, size, run.IsBold, run.IsItalic);
-            _isWhole = _isWhole && glyph;
-            if (!glyph || glyph->Box.Width <= 0) continue;
-            // Whole pixels keep letters sharp.
-            const Vec2 pixel = _isGrowing ? start : Vec2{std::round(start.X), std::round(start.Y)};
-            AddLetter(*glyph, pixel, stretch, run.Tint ? *run.Tint * Colour{1, 1, 1, tint.A} : tint);
+            const Glyph& glyph = _glyphs[i];
+            const Vec2 origin = placement.ToPixels(position + glyph.Offset * _size);
+            position.X += glyph.Advance * _size;
+            const Run& run = _runs[glyph.Run];
+            const Vec2 reach = Vec2{std::abs(placement.Scale.X), placement.Scale.Y} *
+                               ((2 + glyph.Advance) * _size);  // hardly any glyph is larger
+            if (glyph.IsSpace || !run.Face || !MayBeVisible(origin, reach, clip)) continue;
+            const GlyphAtlas::Glyph* image =
+                GlyphAtlas::Get().Find(*run.Face, glyph.Number, size, run.IsBold, run.IsItalic);
+            _isComplete = _isComplete && image;
+            if (!image || image->Box.Width <= 0) continue;
+            // Glyphs are only sharp at whole pixels. While the text changes its size, this would make them
+            // jump.
+            const Vec2 pixel = _isResizing ? origin : Vec2{std::round(origin.X), std::round(origin.Y)};
+            AddGlyph(*image, pixel, scale, run.Tint ? *run.Tint * Colour{1, 1, 1, tint.A} : tint);
         }
         y -= face.LineHeight * _style.LineSpacing * _size;
     }
 }
 
-void TextLayout::AddLetter(const GlyphAtlas::Glyph& glyph, Vec2 at, Vec2 stretch, const Colour& tint) {
-    const Rect &box = glyph.Box, &uv = glyph.Uv;
-    const Vec2 low = at + Vec2{box.X, box.Y} * stretch, high = low + Vec2{box.Width, box.Height} * stretch;
-    const float u = uv.X + uv.Width, v = uv.Y + uv.Height;
+void TextLayout::AddGlyph(const GlyphAtlas::Glyph& glyph, Vec2 position, Vec2 scale, const Colour& tint) {
+    const Rect& box = glyph.Box;
+    const Rect& uv = glyph.Uv;
+    const Vec2 low = position + Vec2{box.X, box.Y} * scale;
+    const Vec2 high = low + Vec2{box.Width, box.Height} * scale;
+    const float u = uv.X + uv.Width;
+    const float v = uv.Y + uv.Height;
     const Colour32 colour = ToBytes(tint);
     _corners.insert(_corners.end(), {{low, colour, {uv.X, uv.Y}},
                                      {{low.X, high.Y}, colour, {uv.X, v}},

@@ -1,4 +1,5 @@
-// Breaks a text into lines and puts its letters in their places. For the sources of this room.
+// The layout of a text: breaks it into lines, and computes the position of each glyph. Only for use within
+// this library.
 #pragma once
 
 #include <string>
@@ -11,22 +12,28 @@ namespace Velmora::Platform {
 
 class TextLayout {
   public:
-    // In a box of that size; does nothing when nothing has changed.
-    void Set(const std::string& text, const TextStyle& style, Vec2 box);
+    // Lays out a text in a box of this size. Does nothing if nothing has changed since the last call. Call it
+    // before all other functions.
+    void Update(const std::string& text, const TextStyle& style, Vec2 box);
 
-    float Size() const { return _size; }  // of the font, once the text fits
+    // The font size, after the text was shrunk to fit into the box (TextStyle::SmallestSize).
+    float Size() const { return _size; }
     std::size_t LineCount() const { return _lines.size(); }
     float Width() const;  // of the longest line
 
-    // Where the first line has the edge before the n-th UTF-16 unit, from the left edge of the box, and which
-    // edge is the nearest to a point.
-    float EdgeAt(std::size_t unit) const;
-    std::size_t UnitAt(float x) const;
+    // For a caret in the first line: converts the index of a character to the x of its left edge, and an x to
+    // the index of the character with the nearest left edge. x is counted from the left edge of the box, and
+    // characters as UTF-16 code units.
+    float XOf(std::size_t index) const;
+    std::size_t IndexAt(float x) const;
 
     void AddTriangles(UiMesh& into, const Rect& box, const Colour& tint);
 
   private:
-    // All lengths of letters are in parts of the font's size.
+    // ---- The text as glyphs. Their lengths are relative to the font size, so they stay valid if the text
+    // shrinks.
+
+    // The style of a part of the text.
     struct Run {
         Asset<Font> Face;
         bool IsBold, IsItalic;
@@ -34,59 +41,67 @@ class TextLayout {
         bool operator==(const Run&) const = default;
     };
     enum class Break { None, InWord, Word };
-    struct Letter {
-        std::uint32_t Glyph;
-        std::size_t Unit;  // of the text
-        std::size_t Run;
-        float Advance;
-        Vec2 Offset;
-        Break Before;  // where a line may end
+    struct Glyph {
+        std::uint32_t Number;  // in the font
+        std::size_t Index;     // of its character in _characters
+        std::size_t Run;       // its index in _runs
+        float Advance;         // the distance to the next glyph
+        Vec2 Offset;           // moves the glyph, for example a mark to its place above a letter
+        Break Before;          // whether a line may be broken before the glyph
         bool IsSpace, EndsLine;
     };
     struct Line {
-        std::size_t First, End;
-        float Width;  // without the spaces at its end
+        std::size_t First, End;  // its range in _glyphs
+        float Width;             // without the spaces at its end
     };
 
-    void Read(const std::string& text);
-    std::size_t RunOf(const Run& run);
+    void ReadText(const std::string& text);
+    std::size_t IndexOf(const Run& run);  // in _runs, to which it is added if necessary
+    // Adds the glyphs for the characters from `first` to `end`, which belong to one run. If there are many
+    // characters, stops after some of them. Returns the index of the first character that is left.
     std::size_t Shape(std::size_t first, std::size_t end, std::size_t run);
     void FindBreaks();
+    // Breaks the text into lines. Returns false if a line is too long, or if a word had to be broken.
     bool BreakLines(float size);
     float Height(float size) const;
-    float Start(const Line& line) const;
-    void PlaceLetters(const UiPlacement& place, const Rect& clip, const Rect& box, const Colour& tint);
-    void AddLetter(const GlyphAtlas::Glyph& glyph, Vec2 at, Vec2 stretch, const Colour& tint);
+    // Returns the distance of a line from the left edge of the box, which depends on the alignment.
+    float StartOf(const Line& line) const;
+    void PlaceGlyphs(const UiPlacement& placement, const Rect& clip, const Rect& box, const Colour& tint);
+    void AddGlyph(const GlyphAtlas::Glyph& glyph, Vec2 position, Vec2 scale, const Colour& tint);
 
+    // The arguments of the last Update.
     std::string _text;
     TextStyle _style;
     Asset<Font> _face;
     Vec2 _box;
     bool _isSet = false;
 
-    std::u16string _units;
-    std::vector<std::size_t> _runOfUnit;
+    std::u16string _characters;  // the text without markup
+    std::vector<std::size_t> _runOfCharacter;
     std::vector<Run> _runs;
-    std::vector<Letter> _letters;
+    std::vector<Glyph> _glyphs;
     std::vector<Line> _lines;
     float _size = 0;
 
-    // The letters as they were drawn last, in pixels; good as long as all of this is the same.
-    struct Drawn {
-        UiPlacement Place;
+    // ---- The triangles of the text, which are kept as long as none of these values changes
+
+    struct Conditions {
+        UiPlacement Placement;
         Rect Clip, Box;
         Colour Tint;
-        int AtlasAge = -1;
-        bool operator==(const Drawn&) const = default;
+        int AtlasVersion = -1;
+        bool operator==(const Conditions&) const = default;
     };
-    Drawn _drawn;
-    std::uint64_t _drawnIn = 0;  // frame
-    float _pixels = 0;           // size of the font
-    bool _isGrowing = false;     // or shrinking
-    bool _isWhole = true;        // all that shows has found room
+    Conditions _drawnWith;
+    std::uint64_t _lastDrawn = 0;  // the number of the frame
+    float _pixels = 0;             // the font size in pixels
+    bool _isResizing = false;      // whether the text grows or shrinks from frame to frame
+    bool _isComplete = true;       // whether the glyph atlas had space for all glyphs
     std::vector<CanvasVertex> _corners;
+    // Consecutive glyphs that are on the same page of the atlas.
     struct Part {
-        std::size_t Page, End;  // of the corners
+        std::size_t Page;
+        std::size_t End;  // the end of its range in _corners
     };
     std::vector<Part> _parts;
 };

@@ -1,4 +1,4 @@
-// How a text is written: on the canvas and in the immediate GUI alike.
+// The font, size and alignment of a text, on a canvas and in the immediate GUI (Gui.h).
 #pragma once
 
 #include "platform/canvas/Font.h"
@@ -18,15 +18,15 @@ enum class TextAlign {
 };
 
 struct TextStyle {
-    Asset<Font> Face;  // none for the system's
+    Asset<Font> Face;  // if it is empty, a font of the system is used
     float Size = 14;
-    float SmallestSize = 0;  // above 0 it shrinks down to this until the text fits
+    float SmallestSize = 0;  // if it is not 0, a text that does not fit is shrunk down to this size
     bool IsBold = false, IsItalic = false;
     TextAlign Align = TextAlign::UpperLeft;
-    bool Wraps = true;      // else it runs on over the right edge
-    bool IsCutOff = false;  // leaves out the lines that reach below the lower edge
-    float LineSpacing = 1;
-    bool HasMarkup = true;  // knows <b>, <i> and <color=#rrggbb> with their ends
+    bool Wraps = true;      // breaks lines at the right edge; otherwise, they continue beyond it
+    bool IsCutOff = false;  // omits the lines at the end that do not fit
+    float LineSpacing = 1;  // a factor for the distance between lines
+    bool HasMarkup = true;  // interprets the tags <b>, <i> and <color=#rrggbb>, and their end tags
 
     bool operator==(const TextStyle&) const = default;
 };

@@ -11,7 +11,7 @@
 
 namespace Velmora::Platform {
 
-static Rect Common(const Rect& a, const Rect& b) {
+static Rect Intersection(const Rect& a, const Rect& b) {
     const float x = std::max(a.X, b.X), y = std::max(a.Y, b.Y);
     return {x, y, std::max(0.0f, std::min(a.X + a.Width, b.X + b.Width) - x),
             std::max(0.0f, std::min(a.Y + a.Height, b.Y + b.Height) - y)};
@@ -23,98 +23,100 @@ UiPainter& UiPainter::Get() {
 }
 
 UiPainter::UiPainter() {
-    SceneDrawing::Get().Canvases = [this](const Camera& camera) { DrawFor(camera); };
+    SceneDrawing::Get().DrawCanvases = [this](const Camera& camera) { DrawCanvasesOf(camera); };
 }
 
-// ---- The tree
+// ---- Finding graphics
 
 template <class F>
-void UiPainter::Visit(SceneObject& object, const UiPlacement& place, const Rect& clip, F& visit) {
+void UiPainter::Visit(SceneObject& object, const UiPlacement& placement, const Rect& clip, F& visit) {
     object.ForEachComponent<Graphic>([&](Graphic& graphic) {
-        if (graphic.IsOn()) visit(graphic, place, clip);
+        if (graphic.IsOn()) visit(graphic, placement, clip);
     });
     for (std::size_t i = 0; i < object.ChildCount(); ++i) {
         const Ref<SceneObject> child = object.Child(i);
-        if (!child || !child->IsActive()) continue;  // what is drawn may destroy anything
+        if (!child || !child->IsActive()) continue;  // a graphic may destroy objects while it is drawn
         const Ref<UiRect> rect = child->Get<UiRect>();
         if (!rect || dynamic_cast<Canvas*>(&*rect)) continue;
         Scene::CallAndLogErrors("Arrange", [&] { rect->Arrange(); });
         if (!rect) continue;
-        const UiPlacement below = rect->PlacementIn(place);
-        Visit(*child, below, rect->ClipsChildren ? Common(clip, below.Pixels()) : clip, visit);
+        const UiPlacement childPlacement = rect->PlacementIn(placement);
+        const Rect childClip = rect->ClipsChildren ? Intersection(clip, childPlacement.Pixels()) : clip;
+        Visit(*child, childPlacement, childClip, visit);
     }
 }
 
 template <class F> void UiPainter::Visit(const Camera* seenBy, F visit) {
     std::ranges::sort(Canvases, {},
                       [](const Canvas* canvas) { return std::pair(canvas->Order, canvas->Id()); });
-    for (std::size_t i = 0; i < Canvases.size(); ++i) {  // a visit may add some
+    for (std::size_t i = 0; i < Canvases.size(); ++i) {  // `visit` may add canvases
         const Canvas& canvas = *Canvases[i];
         if (!canvas.Exists() || canvas.SeenBy.Id() != (seenBy ? seenBy->Id() : 0)) continue;
-        const UiPlacement place = canvas.Placement();
-        Visit(*canvas.Object(), place, place.Pixels(), visit);
+        const UiPlacement placement = canvas.Placement();
+        Visit(*canvas.Object(), placement, placement.Pixels(), visit);
     }
 }
 
-Ref<Graphic> UiPainter::At(Vec2 pixel) {
+Ref<Graphic> UiPainter::GraphicAt(Vec2 pixel) {
     Ref<Graphic> found;
-    Visit(nullptr, [&](Graphic& graphic, const UiPlacement& place, const Rect& clip) {
-        if (graphic.CatchesClicks && Common(place.Pixels(), clip).Contains(pixel)) found = &graphic;
+    Visit(nullptr, [&](Graphic& graphic, const UiPlacement& placement, const Rect& clip) {
+        if (graphic.CatchesClicks && Intersection(placement.Pixels(), clip).Contains(pixel)) found = &graphic;
     });
     return found;
 }
 
-// ---- Drawing
+// ---- Drawing them
 
-void UiPainter::Fill(Graphic& graphic, const UiPlacement& place, const Rect& clip) {
-    const std::optional<Graphic::Outline> edge = graphic.Edge;  // it may change while it is drawn
-    UiMesh& shape = edge ? _edged : _shape;
-    shape._place = place;
-    shape._next = {.Material = graphic.Material, .Clip = clip};
-    shape.SetTexture({});  // until it says otherwise
-    Scene::CallAndLogErrors("graphic", [&] { graphic.AddTriangles(shape); });
+void UiPainter::CollectTriangles(Graphic& graphic, const UiPlacement& placement, const Rect& clip) {
+    const std::optional<Graphic::Outline> edge = graphic.Edge;  // a copy, because AddTriangles may change it
+    UiMesh& mesh = edge ? _outlined : _collected;
+    mesh._placement = placement;
+    mesh._next = {.Material = graphic.Material, .Clip = clip};
+    mesh.SetTexture({});  // white, unless the graphic sets another texture
+    Scene::CallAndLogErrors("graphic", [&] { graphic.AddTriangles(mesh); });
     if (!edge) return;
-    const Vec2 offset = edge->Offset * place.Scale;
-    for (const Vec2 side : {Vec2{1, 1}, Vec2{1, -1}, Vec2{-1, 1}, Vec2{-1, -1}})
-        _shape.Append(_edged, offset * side, &edge->Tint);
-    _shape.Append(_edged, {}, nullptr);
-    _edged.Clear();
+    const Vec2 offset = edge->Offset * placement.Scale;
+    for (const Vec2 direction : {Vec2{1, 1}, Vec2{1, -1}, Vec2{-1, 1}, Vec2{-1, -1}})
+        _collected.Append(_outlined, offset * direction, &edge->Tint);
+    _collected.Append(_outlined, {}, nullptr);
+    _outlined.Clear();
 }
 
-void UiPainter::Send() {
+void UiPainter::DrawCollected() {
     GlyphAtlas::Get().Upload();
-    if (!_shape._draws.empty())
-        Drawing::Current().DrawCanvas({_shape._vertices, _shape._indices, _shape._draws});
-    _shape.Clear();
+    if (!_collected._draws.empty())
+        Drawing::Current().DrawCanvas({_collected._vertices, _collected._indices, _collected._draws});
+    _collected.Clear();
 }
 
-void UiPainter::DrawFor(const Camera& camera) {
-    Visit(&camera, [&](auto&... what) { Fill(what...); });
-    Send();
+void UiPainter::DrawCanvasesOf(const Camera& camera) {
+    Visit(&camera, [&](auto&... arguments) { CollectTriangles(arguments...); });
+    DrawCollected();
 }
 
 void UiPainter::DrawScreen() {
-    Visit(nullptr, [&](auto&... what) { Fill(what...); });
-    Gui::Run();
-    FillGui();
-    Send();
+    Visit(nullptr, [&](auto&... arguments) { CollectTriangles(arguments...); });
+    Gui::CollectItems();
+    CollectGuiTriangles();
+    DrawCollected();
 }
 
-// Its lengths are pixels from the upper left corner.
-void UiPainter::FillGui() {
+void UiPainter::CollectGuiTriangles() {
     static TextLayout layout;
     const auto [width, height] = Screen::Size();
     const Rect whole{0, 0, static_cast<float>(width), static_cast<float>(height)};
-    _shape._place = {.Scale = {1, 1}, .Box = whole};
-    _shape._next = {.Clip = whole};
+    _collected._placement = {.Scale = {1, 1}, .Box = whole};
+    _collected._next = {.Clip = whole};
     for (const Gui::Item& item : Gui::Drawn()) {
-        const Rect box{item.At.X, whole.Height - item.At.Y - item.At.Height, item.At.Width, item.At.Height};
+        // The GUI counts from the upper left corner of the screen, the renderer from the lower left one.
+        const Rect box{item.Area.X, whole.Height - item.Area.Y - item.Area.Height, item.Area.Width,
+                       item.Area.Height};
         if (item.Text.empty()) {
-            _shape.SetTexture({});
-            _shape.AddQuad(box, {}, ToBytes(item.Tint));
+            _collected.SetTexture({});
+            _collected.AddQuad(box, {}, ToBytes(item.Tint));
         } else {
-            layout.Set(item.Text, item.Style, {box.Width, box.Height});
-            layout.AddTriangles(_shape, box, item.Tint);
+            layout.Update(item.Text, item.Style, {box.Width, box.Height});
+            layout.AddTriangles(_collected, box, item.Tint);
         }
     }
 }

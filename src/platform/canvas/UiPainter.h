@@ -1,4 +1,5 @@
-// Draws the canvases, and finds what lies under a point. For the sources of this room.
+// Draws the canvases and the immediate GUI, and finds the graphic at a position. Only for use within this
+// library.
 #pragma once
 
 #include <vector>
@@ -11,28 +12,32 @@ class UiPainter {
   public:
     static UiPainter& Get();
 
-    void DrawScreen();  // canvases on the screen, then the immediate GUI
-    void DrawFor(const Camera& camera);
+    // Draws the canvases that are on the screen, and the immediate GUI over them.
+    void DrawScreen();
+    // Draws the canvases that the camera shows.
+    void DrawCanvasesOf(const Camera& camera);
 
-    // The topmost that catches clicks there, or none.
-    Ref<Graphic> At(Vec2 pixel);
+    // Returns the topmost graphic at this position of the screen that catches clicks, or an empty reference.
+    Ref<Graphic> GraphicAt(Vec2 pixel);
 
-    std::vector<Canvas*> Canvases;  // those that are on
+    std::vector<Canvas*> Canvases;  // all canvases that are on
 
   private:
     UiPainter();
 
-    // Calls visit(Graphic&, const UiPlacement&, const Rect& clip) from the lowest to the topmost one.
+    // Calls visit(Graphic&, const UiPlacement&, const Rect& clip) for each graphic that is on, in an object
+    // and all below it. Starts with the lowest graphic, over which the others are drawn.
     template <class F>
-    static void Visit(SceneObject& object, const UiPlacement& place, const Rect& clip, F& visit);
-    // The same for the canvases that a camera sees, or those on the screen.
+    static void Visit(SceneObject& object, const UiPlacement& placement, const Rect& clip, F& visit);
+    // Does the same for all canvases that the camera shows, or for those on the screen if it is nullptr.
     template <class F> void Visit(const Camera* seenBy, F visit);
-    void Fill(Graphic& graphic, const UiPlacement& place, const Rect& clip);
-    void FillGui();
-    void Send();
+    void CollectTriangles(Graphic& graphic, const UiPlacement& placement, const Rect& clip);
+    void CollectGuiTriangles();
+    // Passes the collected triangles to the renderer.
+    void DrawCollected();
 
-    UiMesh _shape;
-    UiMesh _edged;  // a graphic that gets an outline
+    UiMesh _collected;
+    UiMesh _outlined;  // the triangles of a single graphic, which are copied for its outline
 };
 
 }  // namespace Velmora::Platform

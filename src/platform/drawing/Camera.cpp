@@ -37,21 +37,25 @@ Mat4 Camera::Projection() const {
     const PixelSize size = TargetSize();
     const float aspect = static_cast<float>(size.Width) / static_cast<float>(std::max(size.Height, 1));
     if (!IsOrthographic) return Mat4::Perspective(FieldOfView, aspect, Near, Far);
-    const float h = OrthographicHalfHeight, w = h * aspect;
-    return Mat4::Orthographic(-w, w, -h, h, Near, Far);
+    const float halfHeight = OrthographicHalfHeight;
+    const float halfWidth = halfHeight * aspect;
+    return Mat4::Orthographic(-halfWidth, halfWidth, -halfHeight, halfHeight, Near, Far);
 }
 
-// A point is inside where -w <= x, y, z <= w, each of which is one plane.
+// In clip space, a point (x, y, z, w) is visible if x, y and z are between -w and w. Each of these six limits
+// is a plane in world space.
 std::array<Plane, 6> Camera::FrustumPlanes() const {
-    const Mat4 m = Projection() * WorldToView();
+    const Mat4 worldToClip = Projection() * WorldToView();
     std::array<Plane, 6> planes;
     for (int i = 0; i < 6; ++i) {
         const int row = i / 2;
         const float sign = i % 2 ? -1.0f : 1.0f;
-        auto at = [&](int column) { return m.At(3, column) + sign * m.At(row, column); };
-        const Vec3 normal{at(0), at(1), at(2)};
+        const auto coefficient = [&](int column) {
+            return worldToClip.At(3, column) + sign * worldToClip.At(row, column);
+        };
+        const Vec3 normal{coefficient(0), coefficient(1), coefficient(2)};
         const float length = Length(normal);
-        planes[static_cast<std::size_t>(i)] = {normal * (1 / length), at(3) / length};
+        planes[static_cast<std::size_t>(i)] = {normal * (1 / length), coefficient(3) / length};
     }
     return planes;
 }

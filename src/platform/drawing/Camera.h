@@ -1,4 +1,4 @@
-// Cameras, and what happens to their pictures.
+// Cameras, and effects that change the image of a camera before it is shown.
 #pragma once
 
 #include <array>
@@ -13,33 +13,34 @@
 
 namespace Velmora::Platform {
 
+// Draws the scene as it looks from its object, along the object's forward direction.
 class Camera final : public Component {
   public:
-    // The one that the player looks through, while it is on.
+    // The camera through which the player looks. Empty if none was set, or if it is off.
     static Ref<Camera> Main();
     static void SetMain(const Ref<Camera>& camera);
 
-    float FieldOfView = 60;       // vertical, in degrees
-    bool IsOrthographic = false;  // without perspective; then it sees twice this height
-    float OrthographicHalfHeight = 5;
-    float Near = 0.3f, Far = 1000;
-    Colour ClearColour = Colour::Black();
-    unsigned LayerMask = std::numeric_limits<unsigned>::max();  // bit n: sees objects of layer n
-    int Depth = 0;                                              // cameras draw by rising numbers
-    Asset<RenderTexture> Target;                                // none is the screen
-    bool IsHdr = false;
-    bool AllowsMultisampling = true;  // as often as the quality says
+    float FieldOfView = 60;                // the vertical angle in degrees, for cameras with perspective
+    bool IsOrthographic = false;           // draws without perspective
+    float OrthographicHalfHeight = 5;      // half of the visible height, for cameras without perspective
+    float Near = 0.3f, Far = 1000;         // the visible range of distances
+    Colour ClearColour = Colour::Black();  // the background
+    unsigned LayerMask = std::numeric_limits<unsigned>::max();  // bit n shows the objects of layer n
+    int Depth = 0;                                              // cameras with lower numbers draw first
+    Asset<RenderTexture> Target;      // the texture to draw to; without one, the camera draws to the screen
+    bool IsHdr = false;               // post-effects get an image of half floats, if the device supports them
+    bool AllowsMultisampling = true;  // uses as many samples as Quality::Samples says
 
-    // Run each frame after the blended draws of the scene.
+    // Command buffers that run in every frame, after all meshes of the scene have been drawn.
     std::vector<std::shared_ptr<CommandBuffer>> AfterBlended;
 
     PixelSize TargetSize() const;
     Mat4 WorldToView() const;
     Mat4 Projection() const;
-    // Left, right, bottom, top, near, far.
+    // The planes around the visible space: left, right, bottom, top, near, far. Their normals point inwards.
     std::array<Plane, 6> FrustumPlanes() const;
 
-    // Before any camera looks for what it sees, and after it has drawn.
+    // Raised for each camera: PreCull before it looks for visible objects, PostRender after it has drawn.
     static Event<Camera&>& PreCull();
     static Event<Camera&>& PostRender();
 
@@ -47,10 +48,12 @@ class Camera final : public Component {
     void OnDisabled() override;
 };
 
-// On the object of a camera: makes the picture that is shown from the one that was drawn.
+// A component for the object of a camera, which changes the image that the camera has drawn. Several effects
+// run in the order in which they were added.
 class PostEffect : public Component {
   public:
-    // Must fill the target, with the functions of Drawing.h. No target is the screen.
+    // Draws the changed image with Drawing::Copy. This must fill the whole target, or the screen if `target`
+    // is empty. If Apply throws, the image is shown without this effect.
     virtual void Apply(const Asset<RenderTexture>& source, const Asset<RenderTexture>& target) = 0;
 };
 

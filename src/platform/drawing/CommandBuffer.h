@@ -1,4 +1,5 @@
-// Draws that are recorded once and run in every frame as they stand, in their order.
+// Draw calls that are recorded once and repeated in every frame. Add a command buffer to
+// Camera::AfterBlended to have it drawn.
 #pragma once
 
 #include <span>
@@ -10,15 +11,17 @@
 
 namespace Velmora::Platform {
 
-// Matrices and blocks are copied when a draw is recorded; meshes and materials are read when it runs.
+// Transforms and property blocks are copied when a draw call is recorded. Meshes and materials are not
+// copied, so the next frame shows what has changed in them. Draw calls whose mesh or material was destroyed
+// are skipped.
 class CommandBuffer {
   public:
     struct Command {
         Asset<Mesh> Shape;
         std::size_t SubMesh = 0;
         Asset<Platform::Material> Material;
-        int Pass = 0;
-        std::vector<Mat4> Places;  // more than one: values of the block may have one for each
+        int Pass = 0;                  // see Shader::Passes
+        std::vector<Mat4> Transforms;  // from the mesh to world space; the mesh is drawn once for each
         PropertyBlock Block;
     };
 
@@ -27,16 +30,19 @@ class CommandBuffer {
 
     void Clear();
     void Draw(const Asset<Mesh>& shape, std::size_t subMesh, const Asset<Material>& material, int pass,
-              const Mat4& place, const PropertyBlock& block = {}) {
-        Draw(shape, subMesh, material, pass, std::span(&place, 1), block);
+              const Mat4& transform, const PropertyBlock& block = {}) {
+        Draw(shape, subMesh, material, pass, std::span(&transform, 1), block);
     }
+    // Draws the sub-mesh once for each transform. The block may contain one value for each of them.
     void Draw(const Asset<Mesh>& shape, std::size_t subMesh, const Asset<Material>& material, int pass,
-              std::span<const Mat4> places, const PropertyBlock& block);
+              std::span<const Mat4> transforms, const PropertyBlock& block);
 
     std::span<const Command> Recorded() const { return {_commands.data(), _count}; }
 
   private:
-    std::vector<Command> _commands;  // those past the count keep their memory for the next frame
+    // Only the first `_count` commands are recorded. The others keep their memory, so that recording them
+    // again allocates nothing.
+    std::vector<Command> _commands;
     std::size_t _count = 0;
 };
 

@@ -13,11 +13,11 @@ static std::unique_ptr<Drawing>& TheDrawing() {
     return drawing;
 }
 
-static bool isResting = false;
+static bool isSuspended = false;
 
 Drawing& Drawing::Current() {
-    static Drawing nothing;
-    return isResting ? nothing : *TheDrawing();
+    static Drawing drawsNothing;
+    return isSuspended ? drawsNothing : *TheDrawing();
 }
 void Drawing::Set(std::unique_ptr<Drawing> drawing) { TheDrawing() = std::move(drawing); }
 
@@ -29,7 +29,7 @@ void Drawing::Replace(std::unique_ptr<Drawing> drawing) {
         Scene::CallAndLogErrors("mesh", [&] { mesh->Restore(); });
 }
 
-void Drawing::SetResting(bool rests) { isResting = rests; }
+void Drawing::SetResting(bool isResting) { isSuspended = isResting; }
 
 void Drawing::PrepareNext() {
     static const std::vector<std::string> names = [] {
@@ -37,8 +37,9 @@ void Drawing::PrepareNext() {
         std::ranges::copy(Resources::NamesBelow("Velmora"), std::back_inserter(found));
         return found;
     }();
-    if (_prepared < names.size())
-        Scene::CallAndLogErrors("material", [&] { Prepare(Resources::Load<Material>(names[_prepared++])); });
+    if (_preparedCount < names.size())
+        Scene::CallAndLogErrors("material",
+                                [&] { Prepare(Resources::Load<Material>(names[_preparedCount++])); });
 }
 
 void Drawing::Prepare(const Asset<Material>&) {}
@@ -47,7 +48,7 @@ Drawing::Target Drawing::CurrentTarget() { return {.Size = Screen::Size()}; }
 Colour Drawing::ReadPixel(int, int) { return Colour::Clear(); }
 void Drawing::Begin(const Camera&, const Asset<RenderTexture>&, std::span<const MeshDraw>) {}
 void Drawing::DrawMeshes(std::span<const MeshDraw>) {}
-void Drawing::DrawCanvas(const CanvasPicture&) {}
+void Drawing::DrawCanvas(const CanvasGeometry&) {}
 void Drawing::BeginScreen() {}
 void Drawing::EndFrame() {}
 

@@ -1,6 +1,5 @@
-// What draws. Everything else of this layer only gathers what is to be seen in a frame and hands it over
-// here. This class itself draws nothing, which is what tests and servers want; the real one is put in its
-// place at the start.
+// The interface of the renderer. The other parts of this library collect what is visible in a frame and pass
+// it to the current Drawing.
 #pragma once
 
 #include <memory>
@@ -10,51 +9,59 @@
 
 namespace Velmora::Platform {
 
-// One part of a mesh, once or at many places. The pointers are good for the call alone.
+// A draw call: draws a sub-mesh once for each transform. The pointers are only valid during the call to which
+// this is passed.
 struct MeshDraw {
     Mesh* Shape;
     std::size_t SubMesh;
     const Platform::Material* Material;
-    int Pass;
-    std::span<const Mat4> Places;
-    const PropertyBlock* Block;  // or none
+    int Pass;                          // see Shader::Passes
+    std::span<const Mat4> Transforms;  // from the mesh to world space
+    const PropertyBlock* Block;        // overrides values of the material; may be nullptr
     bool ReceivesShadow;
 };
 
 struct CanvasVertex {
-    Vec2 At;  // in pixels, origin bottom-left
+    Vec2 Position;  // in pixels, from the lower left corner of the target
     Colour32 Tint;
     Vec2 Uv;
 };
 
-// Triangles of one texture and material, cut off outside of a rectangle.
+// A draw call for triangles of the user interface that have the same texture and material.
 struct CanvasDraw {
     Asset<Platform::Texture> Texture;
-    Asset<Platform::Material> Material;  // none for the plain one
-    Rect Clip;
-    std::size_t FirstIndex, IndexCount;
+    Asset<Platform::Material> Material;  // if it is empty, the texture is drawn with the vertices' tints
+    Rect Clip;                           // in pixels; nothing is drawn outside of this rectangle
+    std::size_t FirstIndex, IndexCount;  // the range in CanvasGeometry::Indices
 };
 
-struct CanvasPicture {
+// The triangles of the user interface, and their draw calls from the lowest to the topmost one.
+struct CanvasGeometry {
     std::span<const CanvasVertex> Vertices;
     std::span<const std::uint32_t> Indices;
     std::span<const CanvasDraw> Draws;
 };
 
+// The renderer. This base class draws nothing, which is enough for tests and servers. Programs that show
+// something set a GlDrawing.
 class Drawing {
   public:
+    // Returns the renderer that was set, or one that draws nothing while it is suspended.
     static Drawing& Current();
     static void Set(std::unique_ptr<Drawing> drawing);
-    // In place of one that has lost all that it had taken: brings back what others have dropped since.
+    // Sets a new renderer after the graphics context was lost. Meshes and textures that are no longer in main
+    // memory are made again with their function `Recreate`, if they have one.
     static void Replace(std::unique_ptr<Drawing> drawing);
-    // While it rests, frames pass undrawn. What it has taken of textures and meshes stays with it.
+    // Suspends drawing or continues it. In the meantime, frames run without being drawn, and the renderer
+    // keeps its copies of textures and meshes.
     static void SetResting(bool isResting);
     virtual ~Drawing() = default;
 
     // ---- For post-effects and diagnostics
 
-    // Over the whole target; none is the screen. A material gets the source as its main texture; a pass that
-    // it lacks copies.
+    // Draws `source` over the whole target, or over the screen if `target` is empty. The shader of the
+    // material reads `source` as its main texture. Without a material, or if its shader lacks the pass, the
+    // image is copied unchanged.
     virtual void Copy(const Asset<RenderTexture>& source, const Asset<RenderTexture>& target,
                       const Asset<Material>& material = {}, int pass = 0);
 
@@ -62,32 +69,35 @@ class Drawing {
         bool IsScreen = true;
         PixelSize Size;
         TextureFormat Format = TextureFormat::Rgba8;
-        int Samples = 1;
+        int Samples = 1;  // per pixel
     };
-    // What is being drawn to, and one pixel of it.
+    // Describes the texture or screen that is being drawn to.
     virtual Target CurrentTarget();
+    // Returns the colour of a pixel of the current target. (0, 0) is the lower left one.
     virtual Colour ReadPixel(int x, int y);
 
-    // The next of the packaged materials gets ready, so that its first draw takes no longer than others.
-    // Whoever has time, as the loading screen, calls it once a frame.
+    // Compiles the shader of the next packaged material. Otherwise this would delay the first frame that
+    // shows the material. Call this once a frame while the player waits, for example on a loading screen,
+    // until all materials are ready; further calls do nothing.
     void PrepareNext();
     virtual void Prepare(const Asset<Material>& material);
 
-    // ---- For the frame
+    // ---- For drawing a frame
 
-    // Clears the target, which is the camera's own or one for its post-effects, and sees through the camera
-    // from then on. The casters throw the shadows.
+    // Starts the render pass of a camera: draws the shadow maps of `shadowCasters`, and clears the target.
+    // Until the next call, meshes are drawn as the camera sees them. If the camera has post-effects, `target`
+    // is a temporary texture instead of the camera's own target. An empty target is the screen.
     virtual void Begin(const Camera& camera, const Asset<RenderTexture>& target,
-                       std::span<const MeshDraw> casters);
+                       std::span<const MeshDraw> shadowCasters);
     virtual void DrawMeshes(std::span<const MeshDraw> draws);
-    // Over what is there, without depth.
-    virtual void DrawCanvas(const CanvasPicture& picture);
-    // From now on to the screen, which is black where no camera has drawn to it in this frame.
+    // Draws over everything that is already there, without a depth test.
+    virtual void DrawCanvas(const CanvasGeometry& geometry);
+    // Starts drawing to the screen. Makes it black if no camera has drawn to it in this frame.
     virtual void BeginScreen();
     virtual void EndFrame();
 
   private:
-    std::size_t _prepared = 0;
+    std::size_t _preparedCount = 0;  // for PrepareNext
 };
 
 }  // namespace Velmora::Platform

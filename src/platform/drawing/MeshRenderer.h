@@ -1,4 +1,4 @@
-// Shows a mesh where its object stands.
+// The component that shows a mesh in the scene.
 #pragma once
 
 #include <optional>
@@ -10,6 +10,7 @@
 
 namespace Velmora::Platform {
 
+// Shows a mesh with the position, rotation and scale of its object.
 class MeshRenderer final : public Component {
   public:
     MeshRenderer() = default;
@@ -17,14 +18,16 @@ class MeshRenderer final : public Component {
         : Shape(std::move(shape)), Materials{std::move(material)} {}
 
     Asset<Mesh> Shape;
-    std::vector<Asset<Material>> Materials;  // one for each sub-mesh, or a single one for all
-    std::optional<PropertyBlock> Block;      // goes before the materials' own values
+    // One material for each sub-mesh, or a single one for all. Sub-meshes without a material are invisible.
+    std::vector<Asset<Material>> Materials;
+    std::optional<PropertyBlock> Block;  // values that override those of the materials
     bool CastsShadow = true, ReceivesShadow = true;
 
-    // Of the first material.
+    // Returns the first material, or an empty handle if there is none.
     Asset<Material> MainMaterial() const { return Materials.empty() ? nullptr : Materials[0]; }
+    // The bounds of the mesh in world space.
     Bounds WorldBox() const;
-    // Some camera saw it in the last frame that was drawn.
+    // Whether a camera has seen the mesh in this frame or the one before.
     bool WasVisible() const;
 
     void OnEnabled() override;
@@ -32,11 +35,12 @@ class MeshRenderer final : public Component {
 
   private:
     friend class SceneDrawing;
-    std::uint64_t _seenIn = 0;  // one more than the number of the frame
-    std::size_t _place = 0;     // among the renderers that are on
+    std::uint64_t _lastSeen = 0;  // the number of the frame after the one in which a camera saw the mesh
+    std::size_t _index = 0;       // in SceneDrawing::Renderers
 };
 
-// What bumps into things. Nothing in this layer asks for it; a game logic that does finds the meshes by it.
+// Marks a mesh as solid. This library does not compute collisions: a game logic that does can find the solid
+// meshes by this component.
 class MeshCollider : public Component {
   public:
     explicit MeshCollider(Asset<Mesh> shape) : Shape(std::move(shape)) {}

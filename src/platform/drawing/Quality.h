@@ -9,13 +9,16 @@ struct Quality {
     enum class Anisotropy { PerTexture, Forced };
 
     static inline bool HasShadows = true;
+    // The width and height of a shadow map: 1024, 2048 or 4096 pixels.
     static inline Resolution ShadowResolution = Resolution::Medium;
-    static inline int ShadowCascades = 1;  // 1, 2 or 4
-    static inline float ShadowDistance = 50;
-    static inline int SkippedMipLevels = 0;
-    static inline int Samples = 0;  // of each pixel, 0 or 2
+    // The number of shadow maps, 1 to 4. With more of them, shadows near the camera are sharper.
+    static inline int ShadowCascades = 1;
+    static inline float ShadowDistance = 50;  // from the camera, in metres; there are no shadows beyond
+    static inline int SkippedMipLevels = 0;   // how many of the largest mip levels are not used
+    static inline int Samples = 0;            // per pixel; 0 turns multisampling off
+    // With Forced, all textures with mip levels get at least MinAnisotropy and at most MaxAnisotropy.
     static inline Anisotropy Filtering = Anisotropy::PerTexture;
-    static inline int MinAnisotropy = 1, MaxAnisotropy = 16;  // where it is forced
+    static inline int MinAnisotropy = 1, MaxAnisotropy = 16;
 };
 
 }  // namespace Velmora::Platform

@@ -18,67 +18,69 @@ SceneDrawing& SceneDrawing::Get() {
     return drawing;
 }
 
-void SceneDrawing::CloseGaps() {
+void SceneDrawing::RemoveGaps() {
     if (!std::exchange(HasGaps, false)) return;
     std::erase(Renderers, nullptr);
-    for (std::size_t i = 0; i < Renderers.size(); ++i) Renderers[i]->_place = i;
+    for (std::size_t i = 0; i < Renderers.size(); ++i) Renderers[i]->_index = i;
 }
 
 void SceneDrawing::DrawCameras() {
-    CloseGaps();
+    RemoveGaps();
     if (!std::ranges::is_sorted(Cameras, {}, &Camera::Depth))
         std::ranges::stable_sort(Cameras, {}, &Camera::Depth);
-    _cameras.assign(Cameras.begin(), Cameras.end());  // a callback may add some or turn them off
+    _cameras.assign(Cameras.begin(),
+                    Cameras.end());  // a copy, because callbacks may add cameras or turn them off
     for (const Ref<Camera>& camera : _cameras)
         if (camera && camera->IsOn()) Scene::CallAndLogErrors("camera", [&] { DrawCamera(*camera); });
 }
 
 void SceneDrawing::DrawCamera(Camera& camera) {
     Scene::CallAndLogErrors("before culling", [&] { Camera::PreCull()(camera); });
-    Gather(camera);
-    GatherCasters(camera);
+    FindVisibleMeshes(camera);
+    FindShadowCasters(camera);
     _effects.clear();
     camera.Object()->ForEachComponent<PostEffect>([&](PostEffect& effect) {
         if (effect.IsOn()) _effects.emplace_back(&effect);
     });
 
     Drawing& drawing = Drawing::Current();
-    const Asset<RenderTexture> picture = _effects.empty() ? camera.Target : NewSource(camera);
-    drawing.Begin(camera, picture, _casters);
+    const Asset<RenderTexture> target = _effects.empty() ? camera.Target : NewEffectTexture(camera);
+    drawing.Begin(camera, target, _shadowCasters);
     drawing.DrawMeshes(_sorted);
     for (std::size_t i = 0; i < camera.AfterBlended.size(); ++i) DrawCommands(*camera.AfterBlended[i]);
-    if (Canvases) Canvases(camera);
-    if (!_effects.empty()) ApplyEffects(camera, picture);
+    if (DrawCanvases) DrawCanvases(camera);
+    if (!_effects.empty()) ApplyEffects(camera, target);
     Scene::CallAndLogErrors("after a camera", [&] { Camera::PostRender()(camera); });
 }
 
-Asset<RenderTexture> SceneDrawing::NewSource(const Camera& camera) {
+Asset<RenderTexture> SceneDrawing::NewEffectTexture(const Camera& camera) {
     const PixelSize size = camera.TargetSize();
     const bool isHdr = camera.IsHdr && Device::HasHalfFloatTargets;
     return RenderTexture::Temporary(size.Width, size.Height,
                                     isHdr ? TextureFormat::HalfRgba : TextureFormat::Rgba8);
 }
 
-// Each effect draws into the source of the next one, the last one into the camera's target.
+// Each effect draws to a texture that the next effect reads. The last effect draws to the camera's target.
 void SceneDrawing::ApplyEffects(const Camera& camera, Asset<RenderTexture> source) {
     for (std::size_t i = 0; i < _effects.size(); ++i) {
-        const Asset<RenderTexture> target = i + 1 < _effects.size() ? NewSource(camera) : camera.Target;
-        bool isDone = false;
+        const Asset<RenderTexture> target =
+            i + 1 < _effects.size() ? NewEffectTexture(camera) : camera.Target;
+        bool isApplied = false;
         if (_effects[i])
             Scene::CallAndLogErrors("post-effect", [&] {
                 _effects[i]->Apply(source, target);
-                isDone = true;
+                isApplied = true;
             });
-        if (!isDone) Drawing::Current().Copy(source, target);
+        if (!isApplied) Drawing::Current().Copy(source, target);
         source = target;
     }
 }
 
-// ---- What a camera sees
+// ---- Finding visible meshes
 
-void SceneDrawing::Add(std::vector<MeshDraw>& list, const MeshRenderer& renderer) {
+void SceneDrawing::AddDraws(std::vector<MeshDraw>& list, const MeshRenderer& renderer) {
     Mesh& shape = *renderer.Shape;
-    const std::span place(&renderer.Object()->ToWorld(), 1);
+    const std::span transform(&renderer.Object()->ToWorld(), 1);
     const auto& materials = renderer.Materials;
     for (std::size_t i = 0; i < shape.SubMeshes().size(); ++i) {
         if (materials.empty() || (materials.size() > 1 && i >= materials.size())) return;
@@ -87,35 +89,38 @@ void SceneDrawing::Add(std::vector<MeshDraw>& list, const MeshRenderer& renderer
         list.push_back({.Shape = &shape,
                         .SubMesh = i,
                         .Material = &*material,
-                        .Places = place,
+                        .Transforms = transform,
                         .Block = renderer.Block ? &*renderer.Block : nullptr,
                         .ReceivesShadow = renderer.ReceivesShadow});
     }
 }
 
-// Rises with the number.
-static std::uint32_t Rising(float number) {
+// Converts a number to an integer so that greater numbers become greater integers.
+static std::uint32_t ToSortable(float number) {
     const auto bits = std::bit_cast<std::uint32_t>(number);
     return bits >> 31 ? ~bits : bits | 0x8000'0000;
 }
 
-// What is solid covers what lies behind it, so the near comes first, but only roughly: equal looks and meshes
-// that stand together are drawn together. What is blended comes strictly from far to near.
-SceneDrawing::Key SceneDrawing::KeyOf(const MeshDraw& draw, float distance, std::size_t number) {
-    constexpr int lastSolid = 2500;
+// Sorts first by Material::Order. Blended meshes are then drawn strictly from far to near. Solid meshes are
+// drawn from near to far, so that the depth test can skip the pixels that they hide. They are only sorted
+// roughly by distance, so that meshes with the same material follow one another and can be drawn in one call.
+SceneDrawing::SortKey SceneDrawing::SortKeyOf(const MeshDraw& draw, float distance, std::size_t index) {
+    constexpr int lastSolid = 2500;  // materials with a higher Order are blended
     const int order = draw.Material->Order;
     const auto first = static_cast<std::uint64_t>(std::clamp(order, -0x8000, 0x7FFF) + 0x8000) << 48;
-    if (order > lastSolid) return {first, Rising(-distance), number};
-    const std::uint64_t range = Rising(distance) >> 24;  // each reaches four times as far
-    constexpr std::uint64_t lookBits = (1ull << 40) - 1;
-    return {first | range << 40 | (draw.Material->Id() & lookBits), draw.Shape->Id() << 32 | Rising(distance),
-            number};
+    if (order > lastSolid) return {first, ToSortable(-distance), index};
+    // Each range of distances ends four times as far away as the one before.
+    const std::uint64_t range = ToSortable(distance) >> 24;
+    constexpr std::uint64_t materialBits = (1ull << 40) - 1;
+    return {first | range << 40 | (draw.Material->Id() & materialBits),
+            draw.Shape->Id() << 32 | ToSortable(distance), index};
 }
 
-void SceneDrawing::Gather(const Camera& camera) {
+void SceneDrawing::FindVisibleMeshes(const Camera& camera) {
     const std::array<Plane, 6> planes = camera.FrustumPlanes();
     const Ref<SceneObject> eye = camera.Object();
-    const Vec3 position = eye->Position(), forward = eye->Forward();
+    const Vec3 position = eye->Position();
+    const Vec3 forward = eye->Forward();
     _found.clear();
     _keys.clear();
     for (MeshRenderer* renderer : Renderers) {
@@ -125,19 +130,20 @@ void SceneDrawing::Gather(const Camera& camera) {
         const Bounds box = Transformed(object.ToWorld(), renderer->Shape->Box);
         if (!IsInFront(planes, box)) continue;
         const float distance = Dot(box.Centre - position, forward);
-        if (std::isnan(distance)) continue;  // it stands nowhere
-        renderer->_seenIn = Time::FrameNumber() + 1;
+        if (std::isnan(distance)) continue;  // the position of the object is not a number
+        renderer->_lastSeen = Time::FrameNumber() + 1;
         const std::size_t first = _found.size();
-        Add(_found, *renderer);
-        for (std::size_t i = first; i < _found.size(); ++i) _keys.push_back(KeyOf(_found[i], distance, i));
+        AddDraws(_found, *renderer);
+        for (std::size_t i = first; i < _found.size(); ++i)
+            _keys.push_back(SortKeyOf(_found[i], distance, i));
     }
     std::ranges::sort(_keys);
     _sorted.clear();
-    for (const Key& key : _keys) _sorted.push_back(_found[key.Draw]);
+    for (const SortKey& key : _keys) _sorted.push_back(_found[key.Index]);
 }
 
-void SceneDrawing::GatherCasters(const Camera& camera) {
-    _casters.clear();
+void SceneDrawing::FindShadowCasters(const Camera& camera) {
+    _shadowCasters.clear();
     if (!Quality::HasShadows || !Sun::OfScene || !Sun::OfScene->IsOn() ||
         Sun::OfScene->Shadows == ShadowKind::None)
         return;
@@ -146,10 +152,10 @@ void SceneDrawing::GatherCasters(const Camera& camera) {
         if (!renderer || !renderer->Exists() || !renderer->Shape || !renderer->CastsShadow) continue;
         const Bounds box = renderer->WorldBox();
         if (Length(box.Centre - position) - Length(box.Half) < Quality::ShadowDistance)
-            Add(_casters, *renderer);
+            AddDraws(_shadowCasters, *renderer);
     }
-    constexpr int lastCaster = 2400;  // what is blended throws no shadow
-    std::erase_if(_casters, [](const MeshDraw& draw) { return draw.Material->Order > lastCaster; });
+    constexpr int lastCaster = 2400;  // materials with a higher Order are blended and cast no shadow
+    std::erase_if(_shadowCasters, [](const MeshDraw& draw) { return draw.Material->Order > lastCaster; });
 }
 
 void SceneDrawing::DrawCommands(const CommandBuffer& buffer) {
@@ -157,23 +163,23 @@ void SceneDrawing::DrawCommands(const CommandBuffer& buffer) {
     for (const CommandBuffer::Command& command : buffer.Recorded())
         if (command.Shape && command.Material && command.SubMesh < command.Shape->SubMeshes().size())
             _found.push_back({&*command.Shape, command.SubMesh, &*command.Material, command.Pass,
-                              command.Places, &command.Block, false});
+                              command.Transforms, &command.Block, false});
     Drawing::Current().DrawMeshes(_found);
 }
 
-// ---- Renderers
+// ---- Mesh renderers
 
 Bounds MeshRenderer::WorldBox() const {
     return Shape ? Transformed(Object()->ToWorld(), Shape->Box) : Bounds{};
 }
-bool MeshRenderer::WasVisible() const { return _seenIn > 0 && _seenIn >= Time::FrameNumber(); }
+bool MeshRenderer::WasVisible() const { return _lastSeen > 0 && _lastSeen >= Time::FrameNumber(); }
 void MeshRenderer::OnEnabled() {
     auto& renderers = SceneDrawing::Get().Renderers;
-    _place = renderers.size();
+    _index = renderers.size();
     renderers.push_back(this);
 }
 void MeshRenderer::OnDisabled() {
-    SceneDrawing::Get().Renderers[_place] = nullptr;
+    SceneDrawing::Get().Renderers[_index] = nullptr;
     SceneDrawing::Get().HasGaps = true;
 }
 

@@ -1,4 +1,5 @@
-// Gathers what is to be seen in a frame and hands it to what draws. For the sources of this room.
+// Finds out in each frame what the cameras see, sorts it, and passes it to the renderer. Only for use within
+// this library.
 #pragma once
 
 #include <compare>
@@ -16,37 +17,39 @@ class SceneDrawing {
 
     void DrawCameras();
 
-    // Those that are on, in order of their coming; null where one has gone in this frame.
+    // All mesh renderers that are on. A renderer that was turned off leaves a nullptr, which the next
+    // DrawCameras removes.
     std::vector<MeshRenderer*> Renderers;
-    bool HasGaps = false;
-    std::vector<Camera*> Cameras;
+    bool HasGaps = false;          // whether there is a nullptr in Renderers
+    std::vector<Camera*> Cameras;  // all cameras that are on
     Ref<Camera> Main;
-    // Draws the canvases that a camera sees; the canvas side puts it there.
-    std::function<void(const Camera&)> Canvases;
+    // Draws the canvases that belong to a camera. UiPainter sets this function.
+    std::function<void(const Camera&)> DrawCanvases;
 
   private:
-    // Draws run by rising keys.
-    struct Key {
+    // Draw calls with lower keys come first.
+    struct SortKey {
         std::uint64_t First, Second;
-        std::size_t Draw;
-        auto operator<=>(const Key&) const = default;
+        std::size_t Index;  // of the draw call in _found
+        auto operator<=>(const SortKey&) const = default;
     };
-    static Key KeyOf(const MeshDraw& draw, float distance, std::size_t number);
+    static SortKey SortKeyOf(const MeshDraw& draw, float distance, std::size_t index);
 
-    void CloseGaps();
+    void RemoveGaps();
     void DrawCamera(Camera& camera);
-    void Gather(const Camera& camera);
-    void GatherCasters(const Camera& camera);
-    static void Add(std::vector<MeshDraw>& list, const MeshRenderer& renderer);
+    void FindVisibleMeshes(const Camera& camera);
+    void FindShadowCasters(const Camera& camera);
+    // Adds a draw call for each sub-mesh that has a material.
+    static void AddDraws(std::vector<MeshDraw>& list, const MeshRenderer& renderer);
     void DrawCommands(const CommandBuffer& buffer);
-    static Asset<RenderTexture> NewSource(const Camera& camera);
+    static Asset<RenderTexture> NewEffectTexture(const Camera& camera);
     void ApplyEffects(const Camera& camera, Asset<RenderTexture> source);
 
-    // Kept for their memory.
+    // These lists are filled anew for each camera. They are members so that they keep their memory.
     std::vector<Ref<Camera>> _cameras;
     std::vector<Ref<PostEffect>> _effects;
-    std::vector<MeshDraw> _found, _sorted, _casters;
-    std::vector<Key> _keys;
+    std::vector<MeshDraw> _found, _sorted, _shadowCasters;
+    std::vector<SortKey> _keys;
 };
 
 }  // namespace Velmora::Platform

@@ -11,22 +11,26 @@ enum class ShadowKind { None, Hard, Soft };
 // Light that shines along its object's forward direction.
 class Sun : public Component {
   public:
-    static inline Ref<Sun> OfScene;
+    static inline Ref<Sun> OfScene;  // the only sun that lights the scene
 
     Colour Tint = Colour::White();
     float Intensity = 1;
     ShadowKind Shadows = ShadowKind::None;
-    float ShadowStrength = 1, ShadowBias = 0.05f, ShadowNormalBias = 0.4f;
+    float ShadowStrength = 1;  // the part of the sunlight that a shadow takes away, 0 to 1
+    // These two prevent surfaces from casting shadows on themselves. The first is a distance in metres. The
+    // second has the more effect, the more a surface is inclined to the light.
+    float ShadowBias = 0.05f, ShadowNormalBias = 0.4f;
 };
 
 struct SceneEnvironment {
-    static inline Colour Ambient = Colour::Black();
+    static inline Colour Ambient = Colour::Black();  // light that comes from all directions
 
-    static inline bool HasFog = false;  // grows evenly from start to end
+    // The fog becomes denser from FogStart to FogEnd, which are distances from the camera in metres.
+    static inline bool HasFog = false;
     static inline Colour FogColour{0.5f, 0.5f, 0.5f, 1};
     static inline float FogStart = 0, FogEnd = 300;
 
-    static inline Asset<Material> Sky;  // seen in reflections
+    static inline Asset<Material> Sky;  // draws the sky that glossy surfaces reflect
 };
 
 }  // namespace Velmora::Platform

@@ -1,4 +1,4 @@
-// A place to draw without a window, in memory.
+// An OpenGL ES 3 context without a window, for programs that draw into memory.
 #pragma once
 
 #include <memory>
@@ -7,7 +7,8 @@ namespace Velmora::Platform {
 
 class GlContext {
   public:
-    // Current from then on. Throws a NotSupportedException where there is no OpenGL ES 3.
+    // Makes the new context current on this thread. Throws a NotSupportedException if the system has no
+    // OpenGL ES 3 or can use it only with a window.
     GlContext();
     ~GlContext();
 

@@ -19,6 +19,7 @@ namespace Velmora::Platform {
 
 namespace {
 
+// For canvas graphics without a material of their own.
 constexpr std::string_view canvasShader = R"(
 order 3000
 fixed _Src 5
@@ -34,27 +35,29 @@ pixel
 vec4 Pixel() { return Texel(); }
 )";
 
-Vec4 With(const Colour& c) { return {c.R, c.G, c.B, c.A}; }
+Vec4 ToVec4(const Colour& c) { return {c.R, c.G, c.B, c.A}; }
 
-// Programs that stand in for a graphics chip. Each further sample and texel costs them as much as the first.
+// Whether OpenGL draws on the processor, without a graphics chip.
 bool IsSoftware(std::string_view renderer) {
     constexpr std::string_view names[] = {"llvmpipe", "softpipe", "SwiftShader", "Software Rasterizer"};
     return std::ranges::any_of(names,
                                [&](std::string_view name) { return renderer.find(name) != renderer.npos; });
 }
 
-// Such programs take and free memory with each frame, most of it for changes of the look. Given back to the
-// system each time, it costs more than the drawing.
+// Lets the process keep memory that it has freed. Software renderers allocate and free much memory in each
+// frame, mostly when the material changes. Returning it to the system each time would take longer than
+// drawing.
 void KeepFreedMemory() {
 #ifdef __GLIBC__
-    constexpr int kept = 256 << 20, oneBlock = 32 << 20;
-    mallopt(M_TRIM_THRESHOLD, kept);
-    mallopt(M_MMAP_THRESHOLD, oneBlock);
+    constexpr int mostKept = 256 << 20;     // bytes
+    constexpr int largestBlock = 32 << 20;  // bytes; larger blocks are still returned immediately
+    mallopt(M_TRIM_THRESHOLD, mostKept);
+    mallopt(M_MMAP_THRESHOLD, largestBlock);
 #endif
 }
 
-// A square from edge to edge.
-Asset<Mesh> FullSquare() {
+// A square that covers the whole target if it is drawn without a transform.
+Asset<Mesh> MakeSquare() {
     const auto mesh = Make<Mesh>("full");
     mesh->SetPositions(std::vector<Vec3>{{-1, -1, 0}, {-1, 1, 0}, {1, 1, 0}, {1, -1, 0}});
     mesh->SetUv0(std::vector<Vec2>{{0, 0}, {0, 1}, {1, 1}, {1, 0}});
@@ -67,8 +70,8 @@ Asset<Mesh> FullSquare() {
 GlDrawing::GlDrawing()
     : _plainCanvas(Make<Material>(Make<Shader>("canvas", canvasShader))),
       _copy(Make<Material>(Make<Shader>("copy", copyShader))),
-      _full(FullSquare()) {
-    const auto text = [](GLenum what) { return reinterpret_cast<const char*>(glGetString(what)); };
+      _square(MakeSquare()) {
+    const auto text = [](GLenum name) { return reinterpret_cast<const char*>(glGetString(name)); };
     const std::string_view extensions = text(GL_EXTENSIONS);
     const auto has = [&](std::string_view name) { return extensions.find(name) != extensions.npos; };
     Device::GraphicsName = text(GL_RENDERER);
@@ -79,52 +82,56 @@ GlDrawing::GlDrawing()
     if (has("GL_EXT_texture_filter_anisotropic"))
         glGetIntegerv(GL_MAX_TEXTURE_MAX_ANISOTROPY_EXT, &Device::MaxAnisotropy);
     if (IsSoftware(Device::GraphicsName)) {
-        Device::MaxSamples = 0, Device::MaxAnisotropy = 1;
+        // On the processor, each additional sample of a pixel or texture takes as long as the first.
+        Device::MaxSamples = 0;
+        Device::MaxAnisotropy = 1;
         KeepFreedMemory();
     }
 
     GLint alignment = 16;
     glGetIntegerv(GL_UNIFORM_BUFFER_OFFSET_ALIGNMENT, &alignment);
-    _rowsApart = std::max<std::size_t>(1, static_cast<std::size_t>(alignment) / sizeof(Vec4));
+    _rowAlignment = std::max<std::size_t>(1, static_cast<std::size_t>(alignment) / sizeof(Vec4));
 
-    for (GLuint* buffer : {&_frameBuffer, &_places, &_unmoved, &_canvasVertices, &_canvasIndices})
+    for (GLuint* buffer :
+         {&_sceneBuffer, &_instanceBuffer, &_identityInstance, &_canvasVertices, &_canvasIndices})
         glGenBuffers(1, buffer);
-    std::vector<Vec4> still(GlPrograms::PlaceRows);
-    std::ranges::copy(std::bit_cast<std::array<Vec4, 4>>(Mat4()), still.begin());
-    glBindBuffer(GL_UNIFORM_BUFFER, _unmoved);
-    glBufferData(GL_UNIFORM_BUFFER, static_cast<GLsizeiptr>(still.size() * sizeof(Vec4)), still.data(),
+    std::vector<Vec4> identity(GlPrograms::InstanceRows);
+    std::ranges::copy(std::bit_cast<std::array<Vec4, 4>>(Mat4()), identity.begin());
+    glBindBuffer(GL_UNIFORM_BUFFER, _identityInstance);
+    glBufferData(GL_UNIFORM_BUFFER, static_cast<GLsizeiptr>(identity.size() * sizeof(Vec4)), identity.data(),
                  GL_STATIC_DRAW);
-    glGenFramebuffers(1, &_shadowFrame);
+    glGenFramebuffers(1, &_shadowFramebuffer);
     glFrontFace(GL_CW);
     glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
     glPixelStorei(GL_PACK_ALIGNMENT, 1);
-    // What a mesh lacks reads as white or zero.
+    // Programs read these values if a mesh lacks a field: white for the colour, zero for all others.
     for (GLuint field = 0; field < VertexFields; ++field) glVertexAttrib4f(field, 0, 0, 0, 0);
     glVertexAttrib4f(static_cast<GLuint>(VertexField::Colour), 1, 1, 1, 1);
-    ShapeCanvas();
+    CreateCanvasArray();
     for (const Asset<Material>& material : {_plainCanvas, _copy}) _programs.Find(*material, 0);
     _targets.DrawTo({});
-    SendFrame();
-    glBindBufferBase(GL_UNIFORM_BUFFER, GlPrograms::FrameBlock, _frameBuffer);
+    UploadScene();
+    glBindBufferBase(GL_UNIFORM_BUFFER, GlPrograms::SceneBlock, _sceneBuffer);
 }
 
 GlDrawing::~GlDrawing() {
-    for (const GLuint buffer : {_frameBuffer, _places, _unmoved, _canvasVertices, _canvasIndices})
+    for (const GLuint buffer :
+         {_sceneBuffer, _instanceBuffer, _identityInstance, _canvasVertices, _canvasIndices})
         glDeleteBuffers(1, &buffer);
     glDeleteVertexArrays(1, &_canvasArray);
-    glDeleteFramebuffers(1, &_shadowFrame);
+    glDeleteFramebuffers(1, &_shadowFramebuffer);
     glDeleteTextures(1, &_shadowMap);
 }
 
-// ---- Where it draws to
+// ---- The current target
 
 Drawing::Target GlDrawing::CurrentTarget() {
-    const GlTargets::Surface& now = _targets.Current();
-    return {_targets.IsScreen(), now.Size, now.Format, std::max(1, now.Samples)};
+    const GlTargets::Surface& surface = _targets.Current();
+    return {_targets.IsScreen(), surface.Size, surface.Format, std::max(1, surface.Samples)};
 }
 
 Colour GlDrawing::ReadPixel(int x, int y) {
-    _targets.Finish();
+    _targets.Resolve();
     std::array<float, 4> pixel{};
     if (_targets.Current().Format == TextureFormat::HalfRgba) {
         glReadPixels(x, y, 1, 1, GL_RGBA, GL_FLOAT, pixel.data());
@@ -137,148 +144,151 @@ Colour GlDrawing::ReadPixel(int x, int y) {
     return {pixel[0], pixel[1], pixel[2], pixel[3]};
 }
 
-// ---- Meshes
+// ---- The scene
 
-void GlDrawing::SendFrame() {
-    glBindBuffer(GL_UNIFORM_BUFFER, _frameBuffer);
-    glBufferData(GL_UNIFORM_BUFFER, sizeof _frame, &_frame, GL_STREAM_DRAW);
+void GlDrawing::UploadScene() {
+    glBindBuffer(GL_UNIFORM_BUFFER, _sceneBuffer);
+    glBufferData(GL_UNIFORM_BUFFER, sizeof _scene, &_scene, GL_STREAM_DRAW);
 }
 
-// Once for each sky.
+// Draws the sky that glossy surfaces reflect, unless it was drawn already, and binds it.
 void GlDrawing::DrawSky() {
     if (!SceneEnvironment::Sky) return _textures.Bind(GlPrograms::SkyUnit, GL_TEXTURE_2D, Texture2D::Black());
-    if (std::exchange(_skyLook, SceneEnvironment::Sky.Id()) != SceneEnvironment::Sky.Id()) {
+    if (std::exchange(_drawnSky, SceneEnvironment::Sky.Id()) != SceneEnvironment::Sky.Id()) {
         _sky = Make<RenderTexture>(1, 32);
         _sky->Wrap = WrapMode::Clamp;
         _targets.DrawTo(_sky);
-        DrawFull({}, *SceneEnvironment::Sky, 0);
+        FillTarget({}, *SceneEnvironment::Sky, 0);
     }
     _textures.Bind(GlPrograms::SkyUnit, GL_TEXTURE_2D, _sky);
 }
 
 void GlDrawing::Begin(const Camera& camera, const Asset<RenderTexture>& target,
-                      std::span<const MeshDraw> casters) {
-    _targets.Finish();
+                      std::span<const MeshDraw> shadowCasters) {
+    _targets.Resolve();
     DrawSky();
     const Ref<SceneObject> eye = camera.Object();
-    _frame = {};
-    _frame.Eye = With(eye->Position());
-    _frame.CameraForward = With(eye->Forward());
-    _frame.CameraRight = With(eye->Right());
-    _frame.CameraUp = With(eye->Up());
-    _frame.Ambient = With(SceneEnvironment::Ambient);
+    _scene = {};
+    _scene.Eye = ToVec4(eye->Position());
+    _scene.CameraForward = ToVec4(eye->Forward());
+    _scene.CameraRight = ToVec4(eye->Right());
+    _scene.CameraUp = ToVec4(eye->Up());
+    _scene.Ambient = ToVec4(SceneEnvironment::Ambient);
     if (const Ref<Sun>& sun = Sun::OfScene; sun && sun->IsOn()) {
-        _frame.SunColour = With(Vec3{sun->Tint.R, sun->Tint.G, sun->Tint.B} * sun->Intensity);
-        _frame.ToSun = With(-sun->Object()->Forward());
+        _scene.SunColour = ToVec4(Vec3{sun->Tint.R, sun->Tint.G, sun->Tint.B} * sun->Intensity);
+        _scene.ToSun = ToVec4(-sun->Object()->Forward());
     }
-    _frame.FogColour = With(SceneEnvironment::FogColour);
-    _frame.FogRange = {SceneEnvironment::FogStart, SceneEnvironment::FogEnd,
+    _scene.FogColour = ToVec4(SceneEnvironment::FogColour);
+    _scene.FogRange = {SceneEnvironment::FogStart, SceneEnvironment::FogEnd,
                        SceneEnvironment::HasFog ? 1.0f : 0.0f, 0};
-    DrawShadows(camera, casters);
+    DrawShadows(camera, shadowCasters);
 
     _targets.DrawTo(target, camera.AllowsMultisampling ? std::min(Quality::Samples, Device::MaxSamples) : 0);
     _isScreenFilled |= !target;
     glEnable(GL_DEPTH_TEST);
     Clear(camera.ClearColour);
-    _frame.ViewProjection = camera.Projection() * camera.WorldToView();
-    SendFrame();
+    _scene.ViewProjection = camera.Projection() * camera.WorldToView();
+    UploadScene();
 }
 
-void GlDrawing::Set(const GlState& state) {
+// ---- Meshes
+
+void GlDrawing::Apply(const GlState& state) {
     if (_state == state) return;
     _state = state;
     state.Apply();
 }
 
-// Nothing but mesh and place differs.
-bool GlDrawing::Batch::LooksLike(const Batch& other) const {
+bool GlDrawing::Batch::HasSameState(const Batch& other) const {
     return Draw->Material == other.Draw->Material && Draw->Pass == other.Draw->Pass && !Draw->Block &&
            !other.Draw->Block && Draw->ReceivesShadow == other.Draw->ReceivesShadow &&
            IsMirrored == other.IsMirrored;
 }
 
-// Equal meshes that follow one another are drawn at once. All places go to the device together, first.
+// First collects the batches with all their instances, and copies these to graphics memory together.
 void GlDrawing::DrawMeshes(std::span<const MeshDraw> draws) {
-    _batches.clear(), _rows.clear();
+    _batches.clear();
+    _rows.clear();
     for (const MeshDraw& draw : draws) {
-        if (draw.Places.empty()) continue;
+        if (draw.Transforms.empty()) continue;
         const Batch* last = _batches.empty() ? nullptr : &_batches.back();
-        Batch batch{.Draw = &draw, .IsMirrored = draw.Places[0].Determinant() < 0};
-        const bool looksSame = last && batch.LooksLike(*last);
-        batch.Program = looksSame ? last->Program : _programs.Find(*draw.Material, draw.Pass);
+        Batch batch{.Draw = &draw, .IsMirrored = draw.Transforms[0].Determinant() < 0};
+        const bool hasSameState = last && batch.HasSameState(*last);
+        batch.Program = hasSameState ? last->Program : _programs.Find(*draw.Material, draw.Pass);
         if (!batch.Program) continue;
-        if (!looksSame || draw.Shape != last->Draw->Shape || draw.SubMesh != last->Draw->SubMesh)
+        if (!hasSameState || draw.Shape != last->Draw->Shape || draw.SubMesh != last->Draw->SubMesh)
             _batches.push_back(batch);
-        AddPlaces(draw);
+        AddInstances(draw);
     }
     if (_batches.empty()) return;
-    _rows.resize(_rows.size() + GlPrograms::PlaceRows);  // the device may look at a whole block
-    glBindBuffer(GL_UNIFORM_BUFFER, _places);
+    _rows.resize(_rows.size() + GlPrograms::InstanceRows);  // each batch binds a whole block
+    glBindBuffer(GL_UNIFORM_BUFFER, _instanceBuffer);
     glBufferData(GL_UNIFORM_BUFFER, static_cast<GLsizeiptr>(_rows.size() * sizeof(Vec4)), _rows.data(),
                  GL_STREAM_DRAW);
     const Batch* last = nullptr;
     for (const Batch& batch : _batches) {
-        if (!last || !batch.LooksLike(*last)) Use(batch);
+        if (!last || !batch.HasSameState(*last)) ApplyStateOf(batch);
         last = &batch;
         DrawBatch(batch);
     }
 }
 
-// To the last batch, or to more like it.
-void GlDrawing::AddPlaces(const MeshDraw& draw) {
-    const std::vector<Property>& own = _batches.back().Program->Instances;
-    const std::size_t rowsEach = 4 + own.size(), most = GlPrograms::PlaceRows / rowsEach;
-    for (std::size_t i = 0; i < draw.Places.size(); ++i) {
-        if (_batches.back().Count == most) {
+// Adds the instances of a draw call to the last batch. If the batch is full, continues with a copy of it.
+void GlDrawing::AddInstances(const MeshDraw& draw) {
+    const std::vector<Property>& properties = _batches.back().Program->InstanceProperties;
+    const std::size_t rowsPerInstance = 4 + properties.size();
+    const std::size_t largestCount = GlPrograms::InstanceRows / rowsPerInstance;
+    for (std::size_t i = 0; i < draw.Transforms.size(); ++i) {
+        if (_batches.back().Count == largestCount) {
             _batches.push_back(_batches.back());
             _batches.back().Count = 0;
         }
         Batch& batch = _batches.back();
         if (batch.Count++ == 0) {
-            _rows.resize((_rows.size() + _rowsApart - 1) / _rowsApart * _rowsApart);
+            _rows.resize((_rows.size() + _rowAlignment - 1) / _rowAlignment * _rowAlignment);
             batch.FirstRow = _rows.size();
         }
-        const auto columns = std::bit_cast<std::array<Vec4, 4>>(draw.Places[i]);
+        const auto columns = std::bit_cast<std::array<Vec4, 4>>(draw.Transforms[i]);
         _rows.insert(_rows.end(), columns.begin(), columns.end());
-        for (const Property property : own) {
+        for (const Property property : properties) {
             const PropertyValue value = GlPrograms::ValueOf(*draw.Material, draw.Block, property);
             _rows.push_back(i < value.Numbers.size() ? value.Numbers[i] : value.Vector());
         }
     }
 }
 
-void GlDrawing::Use(const Batch& batch) {
+void GlDrawing::ApplyStateOf(const Batch& batch) {
     const MeshDraw& draw = *batch.Draw;
     _programs.Use(*batch.Program, *draw.Material, draw.Block);
     glUniform1f(batch.Program->ReceivesShadow, draw.ReceivesShadow ? 1 : 0);
     GlState state = GlPrograms::StateOf(*batch.Program, *draw.Material, draw.Block);
     state.IsMirrored = batch.IsMirrored;
-    Set(state);
+    Apply(state);
 }
 
 void GlDrawing::DrawBatch(const Batch& batch) {
     const GlMeshes::Range range = _meshes.Bind(*batch.Draw->Shape, batch.Draw->SubMesh);
     if (range.Count == 0) return;
-    constexpr GLsizeiptr block = GlPrograms::PlaceRows * sizeof(Vec4);
-    glBindBufferRange(GL_UNIFORM_BUFFER, GlPrograms::PlaceBlock, _places,
+    constexpr GLsizeiptr block = GlPrograms::InstanceRows * sizeof(Vec4);
+    glBindBufferRange(GL_UNIFORM_BUFFER, GlPrograms::InstanceBlock, _instanceBuffer,
                       static_cast<GLintptr>(batch.FirstRow * sizeof(Vec4)), block);
     glDrawElementsInstanced(GL_TRIANGLES, range.Count, range.Type, range.Start,
                             static_cast<GLsizei>(batch.Count));
 }
 
-// ---- Pictures
+// ---- Whole images
 
-void GlDrawing::DrawFull(const Asset<Texture>& picture, const Material& material, int pass) {
+void GlDrawing::FillTarget(const Asset<Texture>& texture, const Material& material, int pass) {
     GlProgram* program = _programs.Find(material, pass);
     if (!program) return;
-    _frame = {};
-    SendFrame();
-    _programs.Use(*program, material, nullptr, picture);
-    const GlMeshes::Range range = _meshes.Bind(*_full, 0);
-    Set({.Cull = 0});
+    _scene = {};
+    UploadScene();
+    _programs.Use(*program, material, nullptr, texture);
+    const GlMeshes::Range range = _meshes.Bind(*_square, 0);
+    Apply({.Cull = 0});
     glDisable(GL_DEPTH_TEST);
     glDisable(GL_SCISSOR_TEST);
-    glBindBufferBase(GL_UNIFORM_BUFFER, GlPrograms::PlaceBlock, _unmoved);
+    glBindBufferBase(GL_UNIFORM_BUFFER, GlPrograms::InstanceBlock, _identityInstance);
     glDrawElements(GL_TRIANGLES, range.Count, range.Type, range.Start);
 }
 
@@ -287,26 +297,27 @@ void GlDrawing::Copy(const Asset<RenderTexture>& source, const Asset<RenderTextu
     _targets.DrawTo(target);
     _isScreenFilled |= !target;
     const bool hasPass = material && material->GetShader() && pass < material->GetShader()->Passes;
-    DrawFull(source, hasPass ? *material : *_copy, hasPass ? pass : 0);
+    FillTarget(source, hasPass ? *material : *_copy, hasPass ? pass : 0);
 }
 
-// Devices compile at the first draw, and anew for each kind of target.
+// Draws with every combination of pass and keyword, because a device compiles a program when it is first
+// used, and again for each format of the target.
 void GlDrawing::Prepare(const Asset<Material>& packaged) {
     const auto material = Make<Material>(*packaged);
     std::vector<std::string> keywords = material->GetShader()->Keywords();
-    keywords.emplace_back();  // none of them
-    const Mat4 place;
-    _frame = {};
+    keywords.emplace_back();  // stands for no keyword
+    const Mat4 transform;
+    _scene = {};
     for (const TextureFormat format : {TextureFormat::Rgba8, TextureFormat::HalfRgba}) {
         if (format == TextureFormat::HalfRgba && !Device::HasHalfFloatTargets) continue;
         _targets.DrawTo(Make<RenderTexture>(1, 1, format));
         glEnable(GL_DEPTH_TEST);
-        SendFrame();
+        UploadScene();
         for (const std::string& keyword : keywords) {
             if (!keyword.empty()) material->SetKeyword(keyword, true);
             for (int pass = 0; pass < material->GetShader()->Passes; ++pass) {
                 const MeshDraw draw{
-                    .Shape = &*_full, .Material = &*material, .Pass = pass, .Places = {&place, 1}};
+                    .Shape = &*_square, .Material = &*material, .Pass = pass, .Transforms = {&transform, 1}};
                 DrawMeshes({&draw, 1});
             }
             if (!keyword.empty()) material->SetKeyword(keyword, false);
@@ -315,45 +326,46 @@ void GlDrawing::Prepare(const Asset<Material>& packaged) {
     _targets.DrawTo({});
 }
 
-void GlDrawing::ShapeCanvas() {
+void GlDrawing::CreateCanvasArray() {
     glGenVertexArrays(1, &_canvasArray);
     _meshes.Bind(_canvasArray);
     glBindBuffer(GL_ARRAY_BUFFER, _canvasVertices);
     glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, _canvasIndices);
-    const auto field = [](VertexField which, int count, GLenum type, std::size_t offset) {
-        glEnableVertexAttribArray(static_cast<GLuint>(which));
-        glVertexAttribPointer(static_cast<GLuint>(which), count, type, type != GL_FLOAT, sizeof(CanvasVertex),
+    const auto addField = [](VertexField field, int count, GLenum type, std::size_t offset) {
+        glEnableVertexAttribArray(static_cast<GLuint>(field));
+        glVertexAttribPointer(static_cast<GLuint>(field), count, type, type != GL_FLOAT, sizeof(CanvasVertex),
                               reinterpret_cast<const void*>(offset));
     };
-    field(VertexField::Position, 2, GL_FLOAT, offsetof(CanvasVertex, At));
-    field(VertexField::Colour, 4, GL_UNSIGNED_BYTE, offsetof(CanvasVertex, Tint));
-    field(VertexField::Uv0, 2, GL_FLOAT, offsetof(CanvasVertex, Uv));
+    addField(VertexField::Position, 2, GL_FLOAT, offsetof(CanvasVertex, Position));
+    addField(VertexField::Colour, 4, GL_UNSIGNED_BYTE, offsetof(CanvasVertex, Tint));
+    addField(VertexField::Uv0, 2, GL_FLOAT, offsetof(CanvasVertex, Uv));
 }
 
-void GlDrawing::DrawCanvas(const CanvasPicture& picture) {
-    _targets.Finish();
+void GlDrawing::DrawCanvas(const CanvasGeometry& geometry) {
+    _targets.Resolve();
     const auto [w, h] = _targets.Current().Size;
-    _frame = {};
-    _frame.ViewProjection = Mat4::Orthographic(0, static_cast<float>(w), 0, static_cast<float>(h), -1, 1);
-    SendFrame();
+    _scene = {};
+    _scene.ViewProjection = Mat4::Orthographic(0, static_cast<float>(w), 0, static_cast<float>(h), -1, 1);
+    UploadScene();
     _meshes.Bind(_canvasArray);
     glBindBuffer(GL_ARRAY_BUFFER, _canvasVertices);
-    glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(picture.Vertices.size_bytes()),
-                 picture.Vertices.data(), GL_STREAM_DRAW);
-    glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(picture.Indices.size_bytes()),
-                 picture.Indices.data(), GL_STREAM_DRAW);
-    glBindBufferBase(GL_UNIFORM_BUFFER, GlPrograms::PlaceBlock, _unmoved);
+    glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(geometry.Vertices.size_bytes()),
+                 geometry.Vertices.data(), GL_STREAM_DRAW);
+    glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(geometry.Indices.size_bytes()),
+                 geometry.Indices.data(), GL_STREAM_DRAW);
+    glBindBufferBase(GL_UNIFORM_BUFFER, GlPrograms::InstanceBlock, _identityInstance);
     glDisable(GL_DEPTH_TEST);
     glEnable(GL_SCISSOR_TEST);
-    for (const CanvasDraw& draw : picture.Draws) {
+    for (const CanvasDraw& draw : geometry.Draws) {
         const Material& material = draw.Material ? *draw.Material : *_plainCanvas;
         GlProgram* program = _programs.Find(material, 0);
         if (!program) continue;
         _programs.Use(*program, material, nullptr, draw.Texture);
         GlState state = GlPrograms::StateOf(*program, material, nullptr);
-        state.Covers = true, state.Cull = 0;
-        Set(state);
-        const auto edge = [](float at) { return static_cast<GLint>(std::lround(at)); };
+        state.KeepsTargetOpaque = true;
+        state.Cull = 0;
+        Apply(state);
+        const auto edge = [](float position) { return static_cast<GLint>(std::lround(position)); };
         const Rect& clip = draw.Clip;
         glScissor(edge(clip.X), edge(clip.Y), std::max(0, edge(clip.X + clip.Width) - edge(clip.X)),
                   std::max(0, edge(clip.Y + clip.Height) - edge(clip.Y)));
@@ -367,7 +379,7 @@ void GlDrawing::DrawCanvas(const CanvasPicture& picture) {
 
 void GlDrawing::Clear(const Colour& colour) {
     glDisable(GL_SCISSOR_TEST);
-    Set({});  // all channels and depth
+    Apply({});  // glClear only clears what may be written: this state writes all channels and depth
     glClearColor(colour.R, colour.G, colour.B, colour.A);
     glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
 }
@@ -380,30 +392,32 @@ void GlDrawing::BeginScreen() {
 void GlDrawing::EndFrame() {
     _targets.DrawTo({});
     _isScreenFilled = false;
-    if (const std::string path = Screen::TakeCapture(); !path.empty()) try {
+    if (const std::string path = Screen::TakeCapture(); !path.empty()) {
+        try {
             Files::Replace(path, EncodePng(Screenshot()));
         } catch (const std::exception& error) {
             Log::Error(std::string("screen capture: ") + error.what());
         }
-    _textures.Sweep();
-    _meshes.Sweep();
-    _targets.Sweep();
+    }
+    _textures.FreeUnused();
+    _meshes.FreeUnused();
+    _targets.FreeUnused();
     _targets.DrawTo({});
 }
 
 Bitmap GlDrawing::Screenshot() {
     _targets.DrawTo({});
     const PixelSize size = _targets.Current().Size;
-    Bitmap picture{size.Width, size.Height, {}};
-    picture.Pixels.resize(static_cast<std::size_t>(picture.Width) * static_cast<std::size_t>(picture.Height));
-    glReadPixels(0, 0, picture.Width, picture.Height, GL_RGBA, GL_UNSIGNED_BYTE, picture.Pixels.data());
-    for (Colour32& pixel : picture.Pixels) pixel.A = 255;  // nothing shines through a screen
-    return picture;
+    Bitmap image{size.Width, size.Height, {}};
+    image.Pixels.resize(static_cast<std::size_t>(image.Width) * static_cast<std::size_t>(image.Height));
+    glReadPixels(0, 0, image.Width, image.Height, GL_RGBA, GL_UNSIGNED_BYTE, image.Pixels.data());
+    for (Colour32& pixel : image.Pixels) pixel.A = 255;  // the screen is opaque, whatever the alpha says
+    return image;
 }
 
 void GlDrawing::Present(PixelSize window) {
     _targets.DrawTo({});
-    _targets.Finish();
+    _targets.Resolve();
     const PixelSize size = _targets.Current().Size;
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
     glBlitFramebuffer(0, 0, size.Width, size.Height, 0, 0, window.Width, window.Height, GL_COLOR_BUFFER_BIT,

@@ -1,4 +1,5 @@
-// Draws with OpenGL ES 3, the interface that phones have, in a context that somebody has made current.
+// The renderer for OpenGL ES 3, which phones and computers have. Create it while an OpenGL context is
+// current, and use it only with this context.
 #pragma once
 
 #include <GLES3/gl3.h>
@@ -16,7 +17,8 @@ namespace Velmora::Platform {
 
 class GlDrawing : public Drawing {
   public:
-    GlDrawing();  // learns what the device can do, too
+    // Also writes into the class Device what the graphics chip can do.
+    GlDrawing();
     ~GlDrawing() override;
 
     void Copy(const Asset<RenderTexture>& source, const Asset<RenderTexture>& target,
@@ -27,59 +29,70 @@ class GlDrawing : public Drawing {
     void Prepare(const Asset<Material>& material) override;
 
     void Begin(const Camera& camera, const Asset<RenderTexture>& target,
-               std::span<const MeshDraw> casters) override;
+               std::span<const MeshDraw> shadowCasters) override;
     void DrawMeshes(std::span<const MeshDraw> draws) override;
-    void DrawCanvas(const CanvasPicture& picture) override;
+    void DrawCanvas(const CanvasGeometry& geometry) override;
     void BeginScreen() override;
     void EndFrame() override;
 
-    // The whole screen as it was last drawn.
+    // Returns the image of the screen as it was drawn last.
     Bitmap Screenshot();
-    // Shows it in the window of the current context, which may have another size.
+    // Copies this image to the window of the current context, and scales it to the window's size.
     void Present(PixelSize window);
 
   private:
-    // Equal meshes of one look.
+    // ---- Meshes. Draw calls that differ only in their transforms and instance values are joined into a
+    // batch, which OpenGL draws in one call.
+
     struct Batch {
-        const MeshDraw* Draw;  // the first of them
+        const MeshDraw* Draw;  // the first of the joined draw calls
         GlProgram* Program;
         bool IsMirrored;
-        std::size_t FirstRow, Count;
+        std::size_t FirstRow;  // of its instances in _rows
+        std::size_t Count;     // the number of instances
 
-        bool LooksLike(const Batch& other) const;
+        // Whether both can be drawn with the same program, uniforms and GlState.
+        bool HasSameState(const Batch& other) const;
     };
-    void AddPlaces(const MeshDraw& draw);
-    void Use(const Batch& batch);
+    void AddInstances(const MeshDraw& draw);
+    void ApplyStateOf(const Batch& batch);
     void DrawBatch(const Batch& batch);
 
-    void Set(const GlState& state);
+    // ---- Steps of a frame
+
+    void Apply(const GlState& state);
     void DrawSky();
-    void DrawShadows(const Camera& camera, std::span<const MeshDraw> casters);
-    void SendFrame();
+    void DrawShadows(const Camera& camera, std::span<const MeshDraw> casters);  // in GlShadows.cpp
+    void UploadScene();
     void Clear(const Colour& colour);
-    void DrawFull(const Asset<Texture>& picture, const Material& material, int pass);
-    void ShapeCanvas();
+    // Draws a material over the whole target. Its main texture is replaced by `texture`, if there is one.
+    void FillTarget(const Asset<Texture>& texture, const Material& material, int pass);
+    void CreateCanvasArray();
 
     GlTextures _textures;
     GlMeshes _meshes;
     GlPrograms _programs{_textures};
     GlTargets _targets{_textures};
-    bool _isScreenFilled = false;   // in this frame
-    std::optional<GlState> _state;  // none before the first
+    bool _isScreenFilled = false;   // whether anything was drawn to the screen in this frame
+    std::optional<GlState> _state;  // the state that was applied last
 
-    GlFrame _frame{};
-    GLuint _frameBuffer = 0, _places = 0, _unmoved = 0;  // blocks for programs
+    GlScene _scene{};
+    GLuint _sceneBuffer = 0;       // the uniform buffer with the values of _scene
+    GLuint _instanceBuffer = 0;    // the uniform buffer with _rows
+    GLuint _identityInstance = 0;  // a uniform buffer with one instance that is not moved
     GLuint _canvasArray = 0, _canvasVertices = 0, _canvasIndices = 0;
-    GLuint _shadowMap = 0, _shadowFrame = 0;
-    PixelSize _shadowSize;  // and cascades
+    GLuint _shadowMap = 0, _shadowFramebuffer = 0;
+    int _shadowMapSize = 0, _shadowMapLayers = 0;  // the width in pixels, and the number of cascades
 
     std::vector<Batch> _batches;
-    std::vector<Vec4> _rows;     // of their places
-    std::size_t _rowsApart = 1;  // a batch begins at a multiple
+    // The instances of all batches. Each has four rows with the columns of its transform, and one row for
+    // each of its instance values (GlProgram::InstanceProperties).
+    std::vector<Vec4> _rows;
+    std::size_t _rowAlignment = 1;  // the device needs FirstRow to be a multiple of this
     Asset<Material> _plainCanvas, _copy;
-    Asset<Mesh> _full;
-    Asset<RenderTexture> _sky;  // as reflections show it
-    std::uint64_t _skyLook = 0;
+    Asset<Mesh> _square;          // covers the whole target
+    Asset<RenderTexture> _sky;    // the sky that glossy surfaces reflect, from below (v = 0) to above (v = 1)
+    std::uint64_t _drawnSky = 0;  // the id of the material with which _sky was drawn
 };
 
 }  // namespace Velmora::Platform

@@ -11,11 +11,12 @@ GlMeshes::~GlMeshes() {
     for (auto& [id, entry] : _entries) entry.Delete();
 }
 
-void GlMeshes::Sweep() {
+void GlMeshes::FreeUnused() {
     Bind(0);
-    std::erase_if(_entries, [](auto& one) {
-        if (one.second.Who) return false;
-        one.second.Delete();
+    std::erase_if(_entries, [](const auto& item) {
+        const Entry& entry = item.second;
+        if (entry.Original) return false;
+        entry.Delete();
         return true;
     });
 }
@@ -28,38 +29,39 @@ void GlMeshes::Bind(GLuint array) {
 GlMeshes::Range GlMeshes::Bind(Mesh& mesh, std::size_t subMesh) {
     Entry& entry = _entries[mesh.Id()];
     if (entry.Array == 0) {
-        entry.Who = &mesh;
+        entry.Original = &mesh;
         glGenVertexArrays(1, &entry.Array);
         glGenBuffers(static_cast<GLsizei>(entry.Buffers.size()), entry.Buffers.data());
     }
     Bind(entry.Array);
-    if (entry.Changes != mesh.Changes()) Take(entry, mesh);
+    if (entry.Changes != mesh.Changes()) Upload(entry, mesh);
     return subMesh < entry.Ranges.size() ? entry.Ranges[subMesh] : Range{};
 }
 
-void GlMeshes::Take(Entry& entry, Mesh& mesh) {
+void GlMeshes::Upload(Entry& entry, Mesh& mesh) {
     const GLenum usage = mesh.IsDynamic ? GL_STREAM_DRAW : GL_STATIC_DRAW;
     for (GLuint field = 0; field < VertexFields; ++field) glDisableVertexAttribArray(field);
-    std::size_t bound = entry.Buffers.size();
+    std::size_t uploaded = entry.Buffers.size();  // the buffer that was copied last; none at first
     for (const Mesh::Column& column : mesh.Columns()) {
         glBindBuffer(GL_ARRAY_BUFFER, entry.Buffers[column.Buffer]);
         const auto bytes = mesh.Vertices(column.Buffer);
-        if (column.Buffer != bound)
+        if (column.Buffer != uploaded)
             glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(bytes.size()), bytes.data(), usage);
-        bound = column.Buffer;
+        uploaded = column.Buffer;
         const auto field = static_cast<GLuint>(column.Part.Field);
         glEnableVertexAttribArray(field);
         glVertexAttribPointer(field, column.Part.Count, column.Part.IsBytes ? GL_UNSIGNED_BYTE : GL_FLOAT,
                               column.Part.IsBytes, static_cast<GLsizei>(column.Stride),
                               reinterpret_cast<const void*>(column.Offset));
     }
-    TakeIndices(entry, mesh);
+    UploadIndices(entry, mesh);
     entry.Changes = mesh.Changes();
     mesh.OnDataCopied();
 }
 
-// With the base vertex in them and without triangles that name missing vertices, in 16 bits where these do.
-void GlMeshes::TakeIndices(Entry& entry, const Mesh& mesh) {
+// The indices in graphics memory already include SubMesh::BaseVertex. They have 16 bits if that is enough for
+// all vertices, and invalid triangles are left out.
+void GlMeshes::UploadIndices(Entry& entry, const Mesh& mesh) {
     const bool isShort = mesh.VertexCount() <= 0x10000;
     const std::size_t size = isShort ? 2 : 4;
     _indices.clear();

@@ -1,4 +1,4 @@
-// The meshes of the layer as OpenGL has them.
+// Copies of meshes in graphics memory.
 #pragma once
 
 #include <GLES3/gl3.h>
@@ -15,33 +15,36 @@ class GlMeshes {
   public:
     ~GlMeshes();
 
+    // The arguments for glDrawElements that draw a sub-mesh.
     struct Range {
         GLsizei Count;
         GLenum Type;
         const void* Start;
     };
-    // Binds the vertices and gives the indices of the sub-mesh.
+    // Binds the vertex array of a mesh and returns the indices of a sub-mesh. If the mesh is new or has
+    // changed, it is first copied to graphics memory.
     Range Bind(Mesh& mesh, std::size_t subMesh);
-    // For vertices that are no mesh's.
+    // Binds a vertex array that does not belong to a mesh.
     void Bind(GLuint array);
-    // Frees those whose mesh is gone.
-    void Sweep();
+    // Frees the copies of meshes that were destroyed.
+    void FreeUnused();
 
   private:
     struct Entry {
-        Ref<Mesh> Who;
-        int Changes = -1;
+        Ref<Mesh> Original;
+        int Changes = -1;  // Mesh::Changes() at the time of the copy
         GLuint Array = 0;
-        std::array<GLuint, 7> Buffers{};  // those of the mesh, and the indices
-        std::vector<Range> Ranges;
+        std::array<GLuint, 7> Buffers{};  // the vertex buffers of the mesh, and then the indices
+        std::vector<Range> Ranges;        // one for each sub-mesh
 
         void Delete() const;
     };
-    void Take(Entry& entry, Mesh& mesh);
-    void TakeIndices(Entry& entry, const Mesh& mesh);
+    void Upload(Entry& entry, Mesh& mesh);
+    void UploadIndices(Entry& entry, const Mesh& mesh);
 
-    std::unordered_map<std::uint64_t, Entry> _entries;
+    std::unordered_map<std::uint64_t, Entry> _entries;  // by the id of the mesh
     GLuint _bound = 0;
+    // Memory for UploadIndices, which keeps it for the next mesh.
     std::vector<std::uint32_t> _indices;
     std::vector<std::uint16_t> _shortIndices;
 };

@@ -1,4 +1,4 @@
-// Shaders of the layer as OpenGL programs, and the values that they take.
+// OpenGL programs, which are built from the shaders of materials, and the values that they read.
 #pragma once
 
 #include <GLES3/gl3.h>
@@ -16,63 +16,71 @@
 
 namespace Velmora::Platform {
 
-// What all programs know of the frame; laid out as in their common part.
-struct GlFrame {
+// Values that all programs share during a render pass. The uniform block "Scene" in GlPrograms.cpp has the
+// same layout.
+struct GlScene {
     Mat4 ViewProjection;
     Vec4 Eye, CameraForward, CameraRight, CameraUp;
     Vec4 Ambient, SunColour, ToSun;
-    Vec4 FogColour, FogRange;  // start, end, on
-    Mat4 ToShadow[4];
-    Vec4 ShadowEnds;  // how far each cascade reaches
-    Vec4 ShadowLook;  // strength, cascades, softness in texels
+    Vec4 FogColour;
+    Vec4 FogRange;        // X: start, Y: end, Z: 1 if there is fog, else 0
+    Mat4 ToShadow[4];     // from world space to the shadow map of each cascade
+    Vec4 ShadowEnds;      // the distance from the camera at which each cascade ends
+    Vec4 ShadowSettings;  // X: strength, Y: number of cascades, Z: width of soft edges in texels
 };
 
-inline Vec4 With(const Vec3& v) { return {v.X, v.Y, v.Z, 0}; }
+inline Vec4 ToVec4(const Vec3& v) { return {v.X, v.Y, v.Z, 0}; }
 
 struct GlProgram {
-    struct Slot {
+    // A uniform variable for one of the shader's properties.
+    struct Uniform {
         Property Name;
-        Shader::Kind As;
-        GLint Place;
-        int Unit;                   // of a texture, else -1
+        Shader::Kind Kind;
+        GLint Location;
+        int Unit;                   // the texture unit, or -1 if the property is not a texture
         std::vector<Vec4> Default;  // the shader's own value
-        bool HasDefault = false;    // as it was sent last
+        bool HasDefault = false;    // whether the variable contains the default at the moment
     };
 
-    GLuint Name = 0;  // 0 when it cannot be compiled
-    std::vector<Slot> Slots;
-    std::vector<Property> Instances;  // their values come beside the placement
+    GLuint Name = 0;  // 0 if the shader cannot be compiled
+    std::vector<Uniform> Uniforms;
+    std::vector<Property> InstanceProperties;  // properties that each instance of a batch has a value for
     GLint MainOffset = -1, ReceivesShadow = -1;
-    std::optional<GlState> State;  // none where materials choose it
+    std::optional<GlState> State;  // has no value if each material has a state of its own
 };
 
 class GlPrograms {
   public:
-    static constexpr int ShadowUnit = 15, SkyUnit = 13;
-    // Blocks of values: of the frame, and of each mesh of a draw. These are so many rows: the placement, as
-    // four columns, then its own values.
-    static constexpr GLuint FrameBlock = 0, PlaceBlock = 1;
-    static constexpr std::size_t PlaceRows = 1024;  // as many as any device takes
+    static constexpr int ShadowUnit = 15, SkyUnit = 13;  // texture units that all programs share
+    // The binding points of the uniform blocks: one for GlScene, one for the instances of a batch.
+    static constexpr GLuint SceneBlock = 0, InstanceBlock = 1;
+    // The size of the instance block in Vec4s. Every device supports this size.
+    static constexpr std::size_t InstanceRows = 1024;
 
     explicit GlPrograms(GlTextures& textures) : _textures(textures) {}
     ~GlPrograms();
 
-    // The material's program; none when it cannot be compiled, which is logged once.
+    // Returns the program for a material, and builds it if necessary. Returns nullptr if it cannot be
+    // compiled; this is logged once.
     GlProgram* Find(const Material& material, int pass);
-    // Uses it with the material's values; those of the block go before them, and the picture before the main
-    // texture.
+    // Makes the program current and sets its uniform variables and textures. Values of the block override
+    // those of the material. `mainTexture` overrides the material's main texture, unless it is empty.
     void Use(GlProgram& program, const Material& material, const PropertyBlock* block,
-             const Asset<Texture>& picture = {});
+             const Asset<Texture>& mainTexture = {});
     static GlState StateOf(const GlProgram& program, const Material& material, const PropertyBlock* block);
+    // Returns the value of the block, or else that of the material.
     static PropertyValue ValueOf(const Material& material, const PropertyBlock* block, Property property);
 
   private:
     GlProgram& Build(const Shader& shader, int pass, const std::vector<std::string>& keywords);
 
     GlTextures& _textures;
-    std::map<std::tuple<std::uint64_t, int, int>, GlProgram*> _programs;  // by shader, pass and keywords
-    std::unordered_map<std::string, GlProgram> _built;  // by source and values: a shader may be loaded again
-    const GlProgram* _used = nullptr;
+    // By the id of the shader, the pass, and Material::KeywordSet.
+    std::map<std::tuple<std::uint64_t, int, int>, GlProgram*> _programs;
+    // By source code and default values. A shader that is loaded again gets another id, but not a new
+    // program.
+    std::unordered_map<std::string, GlProgram> _built;
+    const GlProgram* _current = nullptr;
 };
 
 }  // namespace Velmora::Platform

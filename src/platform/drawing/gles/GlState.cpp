@@ -9,12 +9,12 @@ namespace Velmora::Platform {
 
 namespace {
 
-struct Names {
+struct PropertyNames {
     Property Source = "_Src", Destination = "_Dst", Operation = "_Op", Cull = "_Cull", Mask = "_Mask",
              DepthWrite = "_ZW";
 
-    static const Names& Get() {
-        static const Names names;
+    static const PropertyNames& Get() {
+        static const PropertyNames names;
         return names;
     }
 };
@@ -22,11 +22,11 @@ struct Names {
 }  // namespace
 
 GlState GlState::Of(const std::function<PropertyValue(Property)>& valueOf) {
-    const auto value = [&](Property property, int otherwise) {
+    const auto value = [&](Property property, int defaultValue) {
         const PropertyValue found = valueOf(property);
-        return found.Numbers.empty() ? otherwise : static_cast<int>(found.Float());
+        return found.Numbers.empty() ? defaultValue : static_cast<int>(found.Float());
     };
-    const Names& names = Names::Get();
+    const PropertyNames& names = PropertyNames::Get();
     GlState state{.Source = std::clamp(value(names.Source, 1), 0, 10),
                   .Destination = std::clamp(value(names.Destination, 0), 0, 10),
                   .Operation = std::clamp(value(names.Operation, 0), 0, 4),
@@ -36,8 +36,8 @@ GlState GlState::Of(const std::function<PropertyValue(Property)>& valueOf) {
     return state;
 }
 
-bool GlState::IsOpen(const Shader& shader) {
-    const Names& names = Names::Get();
+bool GlState::DependsOnMaterial(const Shader& shader) {
+    const PropertyNames& names = PropertyNames::Get();
     const std::array all{names.Source, names.Destination, names.Operation,
                          names.Cull,   names.Mask,        names.DepthWrite};
     return std::ranges::any_of(all, [&](Property property) { return shader.Has(property); });
@@ -58,9 +58,10 @@ void GlState::Apply() const {
     static constexpr GLenum operations[] = {GL_FUNC_ADD, GL_FUNC_SUBTRACT, GL_FUNC_REVERSE_SUBTRACT, GL_MIN,
                                             GL_MAX};
     if (IsBlended()) {
-        const GLenum from = factors[Source], to = factors[Destination];
+        const GLenum from = factors[Source];
+        const GLenum to = factors[Destination];
         glEnable(GL_BLEND);
-        glBlendFuncSeparate(from, to, Covers ? GL_ONE : from, to);
+        glBlendFuncSeparate(from, to, KeepsTargetOpaque ? GL_ONE : from, to);
         glBlendEquation(operations[Operation]);
     } else {
         glDisable(GL_BLEND);

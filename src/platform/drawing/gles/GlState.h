@@ -1,4 +1,5 @@
-// How pixels come into what is drawn to: blending, masks, and which faces are left out.
+// How the pixels of a mesh are combined with the target: blending, colour and depth masks, and culling of
+// front or back faces.
 #pragma once
 
 #include <functional>
@@ -7,18 +8,21 @@
 
 namespace Velmora::Platform {
 
-// The numbers are those of materials.
+// The values come from properties of the material, whose numbers mean the following.
 struct GlState {
+    // Blending: the factors for the new colour and for that of the target, and the operation that combines
+    // both. The numbers are indices of the tables in Apply(). These defaults replace the target's colour.
     int Source = 1, Destination = 0, Operation = 0;
-    int Mask = 15, Cull = 2;
+    int Mask = 15;  // the channels that are written: 8 red, 4 green, 2 blue, 1 alpha
+    int Cull = 2;   // the faces that are not drawn: 0 none, 1 front, 2 back
     bool WritesDepth = true;
-    bool IsMirrored = false;
-    bool Covers = false;  // leaves the target opaque, also where it is blended
+    bool IsMirrored = false;         // the transform mirrors the mesh, which swaps front and back faces
+    bool KeepsTargetOpaque = false;  // blending does not reduce the alpha of an opaque target
 
-    // By the values that decide it. A shader that leaves none of them open has one state for all its
-    // materials.
+    // Reads the state from the properties of a material. valueOf returns the value of a property.
     static GlState Of(const std::function<PropertyValue(Property)>& valueOf);
-    static bool IsOpen(const Shader& shader);
+    // Whether materials with this shader can have different states.
+    static bool DependsOnMaterial(const Shader& shader);
 
     bool IsBlended() const { return Source != 1 || Destination != 0 || Operation != 0; }
     void Apply() const;

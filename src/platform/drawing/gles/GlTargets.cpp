@@ -11,8 +11,9 @@ namespace Velmora::Platform {
 
 namespace {
 
-// Of the bound framebuffer. One that is not drawn to in silence would leave the screen black.
-bool IsWhole(PixelSize size, TextureFormat format, int samples) {
+// Whether the device can draw to the framebuffer that is bound. If not, logs why, because the player would
+// only see a black screen.
+bool IsComplete(PixelSize size, TextureFormat format, int samples) {
     const GLenum status = glCheckFramebufferStatus(GL_FRAMEBUFFER);
     if (status == GL_FRAMEBUFFER_COMPLETE) return true;
     Log::Warning(fmt::format("this device can't draw to {} x {} pixels{}, {} samples: {:#x}", size.Width,
@@ -24,14 +25,15 @@ bool IsWhole(PixelSize size, TextureFormat format, int samples) {
 }  // namespace
 
 GlTargets::~GlTargets() {
-    _hasDepth = false;
-    for (const auto& [id, frame] : _frames) glDeleteFramebuffers(1, &frame.second);
-    _frames.clear();
-    for (int i = 0; i < 2; ++i) Sweep();
+    _isDrawing = false;
+    for (const auto& [id, entry] : _framebuffers) glDeleteFramebuffers(1, &entry.second);
+    _framebuffers.clear();
+    // The first call only marks the multisampled framebuffers as unused, and the second one frees them.
+    for (int i = 0; i < 2; ++i) FreeUnused();
 }
 
-GLuint GlTargets::DepthFor(PixelSize size, int samples) {
-    GLuint& buffer = _depths[{size.Width, size.Height, samples}];
+GLuint GlTargets::DepthBufferFor(PixelSize size, int samples) {
+    GLuint& buffer = _depthBuffers[{size.Width, size.Height, samples}];
     if (buffer) return buffer;
     glGenRenderbuffers(1, &buffer);
     glBindRenderbuffer(GL_RENDERBUFFER, buffer);
@@ -46,86 +48,91 @@ GlTargets::Surface GlTargets::SurfaceOf(const Asset<RenderTexture>& target) {
     RenderTexture& texture = target ? *target : *_screen;
     const PixelSize size{texture.Width(), texture.Height()};
     const TextureFormat format = texture.GetShape().Format;
-    auto& [who, frame] = _frames[texture.Id()];
-    if (!frame) {
-        who = &texture;
-        glGenFramebuffers(1, &frame);
-        glBindFramebuffer(GL_FRAMEBUFFER, frame);
-        glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, _textures.Name(texture),
+    auto& [owner, framebuffer] = _framebuffers[texture.Id()];
+    if (!framebuffer) {
+        owner = &texture;
+        glGenFramebuffers(1, &framebuffer);
+        glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+        glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, _textures.NameOf(texture),
                                0);
-        glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_RENDERBUFFER, DepthFor(size, 0));
-        IsWhole(size, format, 0);
+        glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_RENDERBUFFER,
+                                  DepthBufferFor(size, 0));
+        IsComplete(size, format, 0);
     }
-    return {frame, size, format};
+    return {framebuffer, size, format};
 }
 
-GlTargets::Surface GlTargets::SampledLike(const Surface& plain, int samples) {
-    auto& [frame, colour, wasUsed, isWhole] =
-        _sampled[{plain.Size.Width, plain.Size.Height, samples, plain.Format}];
+GlTargets::Surface GlTargets::MultisampledLike(const Surface& plain, int samples) {
+    auto& [framebuffer, colour, wasUsed, isComplete] =
+        _multisampled[{plain.Size.Width, plain.Size.Height, samples, plain.Format}];
     wasUsed = true;
-    if (!frame) {
-        glGenFramebuffers(1, &frame);
+    if (!framebuffer) {
+        glGenFramebuffers(1, &framebuffer);
         glGenRenderbuffers(1, &colour);
         glBindRenderbuffer(GL_RENDERBUFFER, colour);
         glRenderbufferStorageMultisample(GL_RENDERBUFFER, samples,
                                          plain.Format == TextureFormat::HalfRgba ? GL_RGBA16F : GL_RGBA8,
                                          plain.Size.Width, plain.Size.Height);
-        const GLuint depth = DepthFor(plain.Size, samples);
-        glBindFramebuffer(GL_FRAMEBUFFER, frame);
+        const GLuint depth = DepthBufferFor(plain.Size, samples);
+        glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
         glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, colour);
         glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_RENDERBUFFER, depth);
-        isWhole = IsWhole(plain.Size, plain.Format, samples);
+        isComplete = IsComplete(plain.Size, plain.Format, samples);
     }
-    return isWhole ? Surface{frame, plain.Size, plain.Format, samples} : plain;
+    return isComplete ? Surface{framebuffer, plain.Size, plain.Format, samples} : plain;
 }
 
 void GlTargets::Bind(const Surface& surface) {
-    _now = surface;
-    glBindFramebuffer(GL_FRAMEBUFFER, surface.Frame);
+    _current = surface;
+    glBindFramebuffer(GL_FRAMEBUFFER, surface.Framebuffer);
     glViewport(0, 0, surface.Size.Width, surface.Size.Height);
 }
 
 void GlTargets::DrawTo(const Asset<RenderTexture>& target, int samples) {
-    Finish();
+    Resolve();
     _isScreen = !target;
-    _plain = SurfaceOf(target);
-    Bind(samples ? SampledLike(_plain, samples) : _plain);
-    _hasDepth = true;
+    _resolved = SurfaceOf(target);
+    Bind(samples ? MultisampledLike(_resolved, samples) : _resolved);
+    _isDrawing = true;
 }
 
-// What nobody reads again, a phone need not write back to memory.
-void GlTargets::Finish() {
-    static constexpr std::array<GLenum, 2> done{GL_DEPTH_ATTACHMENT, GL_COLOR_ATTACHMENT0};
-    if (!std::exchange(_hasDepth, false)) return;
-    if (!_now.Samples) return glInvalidateFramebuffer(GL_FRAMEBUFFER, 1, done.data());
-    glBindFramebuffer(GL_READ_FRAMEBUFFER, _now.Frame);
-    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, _plain.Frame);
-    const auto [w, h] = _now.Size;
+// The depth and the multisampled pixels are not needed any more. glInvalidateFramebuffer saves a phone the
+// time to write them to memory.
+void GlTargets::Resolve() {
+    static constexpr std::array<GLenum, 2> unneeded{GL_DEPTH_ATTACHMENT, GL_COLOR_ATTACHMENT0};
+    if (!std::exchange(_isDrawing, false)) return;
+    if (!_current.Samples) return glInvalidateFramebuffer(GL_FRAMEBUFFER, 1, unneeded.data());
+    glBindFramebuffer(GL_READ_FRAMEBUFFER, _current.Framebuffer);
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, _resolved.Framebuffer);
+    const auto [w, h] = _current.Size;
     glBlitFramebuffer(0, 0, w, h, 0, 0, w, h, GL_COLOR_BUFFER_BIT, GL_NEAREST);
-    glInvalidateFramebuffer(GL_READ_FRAMEBUFFER, 2, done.data());
-    Bind(_plain);
+    glInvalidateFramebuffer(GL_READ_FRAMEBUFFER, 2, unneeded.data());
+    Bind(_resolved);
 }
 
-void GlTargets::Sweep() {
-    Finish();
-    std::erase_if(_frames, [](const auto& one) {
-        if (one.second.first) return false;
-        glDeleteFramebuffers(1, &one.second.second);
+void GlTargets::FreeUnused() {
+    Resolve();
+    std::erase_if(_framebuffers, [](const auto& entry) {
+        const auto& [texture, framebuffer] = entry.second;
+        if (texture) return false;
+        glDeleteFramebuffers(1, &framebuffer);
         return true;
     });
-    for (auto one = _sampled.begin(); one != _sampled.end();) {
-        if (std::exchange(one->second.WasUsed, false)) {
-            ++one;
+    for (auto entry = _multisampled.begin(); entry != _multisampled.end();) {
+        Multisampled& buffers = entry->second;
+        if (std::exchange(buffers.WasUsed, false)) {
+            ++entry;
             continue;
         }
-        glDeleteFramebuffers(1, &one->second.Frame);
-        glDeleteRenderbuffers(1, &one->second.Colours);
-        one = _sampled.erase(one);
+        glDeleteFramebuffers(1, &buffers.Framebuffer);
+        glDeleteRenderbuffers(1, &buffers.Colours);
+        entry = _multisampled.erase(entry);
     }
-    // Framebuffers keep what is attached to them, but for the one that is bound.
+    // A depth buffer stays alive while a framebuffer uses it. Only the framebuffer that is bound would lose
+    // it, so bind none.
     glBindFramebuffer(GL_FRAMEBUFFER, 0);
-    for (const auto& [size, buffer] : _depths) glDeleteRenderbuffers(1, &buffer);
-    _depths.clear();
+    for (const auto& [size, buffer] : _depthBuffers) glDeleteRenderbuffers(1, &buffer);
+    _depthBuffers.clear();
 }
 
 }  // namespace Velmora::Platform

@@ -1,4 +1,4 @@
-// What is drawn to: the screen, textures, and what goes with them.
+// The framebuffers to which the renderer draws: for the screen, for textures, and for multisampling.
 #pragma once
 
 #include <GLES3/gl3.h>
@@ -16,44 +16,48 @@ class GlTargets {
     explicit GlTargets(GlTextures& textures) : _textures(textures) {}
     ~GlTargets();
 
-    // Something to draw to. The one with several samples a pixel is copied to a plain one before anybody
-    // reads it.
     struct Surface {
-        GLuint Frame = 0;
+        GLuint Framebuffer = 0;
         PixelSize Size;
         TextureFormat Format = TextureFormat::Rgba8;
-        int Samples = 0;
+        int Samples = 0;  // per pixel; 0 without multisampling
     };
-    const Surface& Current() const { return _now; }
+    const Surface& Current() const { return _current; }
     bool IsScreen() const { return _isScreen; }
 
-    // Draws there from now on; no target is the screen.
+    // Starts drawing to a texture, or to the screen if `target` is empty.
     void DrawTo(const Asset<RenderTexture>& target, int samples = 0);
-    // What is there now is whole: nobody draws to it with depth or samples any more.
-    void Finish();
-    // Frees what is no longer used; windows that are pulled larger would leave a trail of buffers.
-    void Sweep();
+    // Ends drawing with depth and multisampling: copies the multisampled pixels to the target, which can then
+    // be read. Drawing without depth may go on.
+    void Resolve();
+    // Frees buffers that are no longer used. For example, each new size of the window needs other buffers.
+    void FreeUnused();
 
   private:
     Surface SurfaceOf(const Asset<RenderTexture>& target);
-    Surface SampledLike(const Surface& plain, int samples);
-    GLuint DepthFor(PixelSize size, int samples);
+    // Returns a multisampled surface of the same size and format, or `plain` if the device does not support
+    // it.
+    Surface MultisampledLike(const Surface& plain, int samples);
+    GLuint DepthBufferFor(PixelSize size, int samples);
     void Bind(const Surface& surface);
 
     GlTextures& _textures;
-    Surface _now, _plain;  // the second one while the first has several samples
+    Surface _current;
+    Surface _resolved;  // where the pixels of a multisampled surface are copied; otherwise equal to _current
     bool _isScreen = true;
-    bool _hasDepth = false;  // that somebody may still need
-    Asset<RenderTexture> _screen;
-    std::map<std::uint64_t, std::pair<Ref<RenderTexture>, GLuint>> _frames;  // framebuffers of textures
-    // By size and samples, for the framebuffers that are new in this frame.
-    std::map<std::tuple<int, int, int>, GLuint> _depths;
-    struct Sampled {
-        GLuint Frame = 0, Colours = 0;
-        bool WasUsed = false;  // in this frame
-        bool IsWhole = false;  // else the device can't do this
+    bool _isDrawing = false;       // from DrawTo to Resolve
+    Asset<RenderTexture> _screen;  // the image of the screen, which GlDrawing::Present copies to the window
+    // The framebuffers of textures, by the id of the texture.
+    std::map<std::uint64_t, std::pair<Ref<RenderTexture>, GLuint>> _framebuffers;
+    // The depth buffers that were created in this frame, by width, height and samples.
+    std::map<std::tuple<int, int, int>, GLuint> _depthBuffers;
+    struct Multisampled {
+        GLuint Framebuffer = 0, Colours = 0;
+        bool WasUsed = false;     // in this frame
+        bool IsComplete = false;  // whether the device supports this combination
     };
-    std::map<std::tuple<int, int, int, TextureFormat>, Sampled> _sampled;
+    // By width, height, samples and format.
+    std::map<std::tuple<int, int, int, TextureFormat>, Multisampled> _multisampled;
 };
 
 }  // namespace Velmora::Platform

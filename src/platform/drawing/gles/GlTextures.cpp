@@ -12,7 +12,7 @@ namespace Velmora::Platform {
 namespace {
 
 struct GlFormat {
-    GLenum Internal, Pixels, Type;  // no pixels for a compressed one
+    GLenum Internal, Pixels, Type;  // the last two are 0 for compressed formats
 };
 
 GlFormat FormatOf(TextureFormat format) {
@@ -34,12 +34,14 @@ GLenum KindOf(const Texture& texture) {
     return dynamic_cast<const TextureArray*>(&texture) ? GL_TEXTURE_2D_ARRAY : GL_TEXTURE_2D;
 }
 
-// One level of one layer; null bytes only make room.
-void Send(GLenum kind, const Texture& texture, int layer, int level, const void* bytes) {
-    const Texture::Shape& form = texture.GetShape();
-    const auto [internal, pixels, type] = FormatOf(form.Format);
-    const GLsizei w = std::max(1, form.Width >> level), h = std::max(1, form.Height >> level);
-    const auto size = static_cast<GLsizei>(form.BytesOfLevel(level));
+// Copies one mip level of one layer to the texture that is bound. If `bytes` is nullptr, this only allocates
+// the graphics memory.
+void UploadLevel(GLenum kind, const Texture& texture, int layer, int level, const void* bytes) {
+    const Texture::Shape& shape = texture.GetShape();
+    const auto [internal, pixels, type] = FormatOf(shape.Format);
+    const GLsizei w = std::max(1, shape.Width >> level);
+    const GLsizei h = std::max(1, shape.Height >> level);
+    const auto size = static_cast<GLsizei>(shape.BytesOfLevel(level));
     if (kind == GL_TEXTURE_2D_ARRAY) {
         if (pixels)
             glTexSubImage3D(kind, level, 0, 0, layer, w, h, 1, pixels, type, bytes);
@@ -55,16 +57,17 @@ void Send(GLenum kind, const Texture& texture, int layer, int level, const void*
         glCompressedTexImage2D(face, level, internal, w, h, 0, size, bytes);
 }
 
-void SendRows(GLuint name, const Texture& texture, int first, int count) {
-    const Texture::Shape& form = texture.GetShape();
-    const auto [internal, pixels, type] = FormatOf(form.Format);
-    const std::size_t bytesPerRow = form.BytesOfLevel(0) / static_cast<std::size_t>(form.Height);
+void UploadRows(GLuint name, const Texture& texture, int first, int count) {
+    const Texture::Shape& shape = texture.GetShape();
+    const auto [internal, pixels, type] = FormatOf(shape.Format);
+    const std::size_t bytesPerRow = shape.BytesOfLevel(0) / static_cast<std::size_t>(shape.Height);
     glBindTexture(GL_TEXTURE_2D, name);
-    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, first, form.Width, count, pixels, type,
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, first, shape.Width, count, pixels, type,
                     texture.Level(0, 0).data() + bytesPerRow * static_cast<std::size_t>(first));
 }
 
-GLuint Plain(GLenum kind, GLuint pixel) {
+// Creates a texture of the given kind that consists of a single pixel.
+GLuint CreateSinglePixel(GLenum kind, GLuint pixel) {
     GLuint name = 0;
     glGenTextures(1, &name);
     glBindTexture(kind, name);
@@ -83,51 +86,52 @@ GLuint Plain(GLenum kind, GLuint pixel) {
 }  // namespace
 
 GlTextures::GlTextures()
-    : _white(Plain(GL_TEXTURE_2D, 0xFFFFFFFF)),
-      _whiteLayer(Plain(GL_TEXTURE_2D_ARRAY, 0xFFFFFFFF)),
-      _blackCube(Plain(GL_TEXTURE_CUBE_MAP, 0)) {}
+    : _white(CreateSinglePixel(GL_TEXTURE_2D, 0xFFFFFFFF)),
+      _whiteLayer(CreateSinglePixel(GL_TEXTURE_2D_ARRAY, 0xFFFFFFFF)),
+      _blackCube(CreateSinglePixel(GL_TEXTURE_CUBE_MAP, 0)) {}
 
 GlTextures::~GlTextures() {
     for (const GLuint name : {_white, _whiteLayer, _blackCube}) glDeleteTextures(1, &name);
     for (const auto& [id, entry] : _entries) glDeleteTextures(1, &entry.Name);
 }
 
-GlTextures::Entry& GlTextures::Take(Texture& texture) {
+GlTextures::Entry& GlTextures::Upload(Texture& texture) {
     Entry& entry = _entries[texture.Id()];
     if (entry.Uploads == texture.UploadCount()) return entry;
-    const Texture::Shape& form = texture.GetShape();
+    const Texture::Shape& shape = texture.GetShape();
     const auto [first, end] = texture.UncopiedRows();
-    glActiveTexture(GL_TEXTURE0 + TakingUnit);
-    if (entry.Name && entry.Form == form && end - first < form.Height) {
-        SendRows(entry.Name, texture, first, end - first);
+    glActiveTexture(GL_TEXTURE0 + UploadUnit);
+    if (entry.Name && entry.Shape == shape && end - first < shape.Height) {
+        UploadRows(entry.Name, texture, first, end - first);
         entry.Uploads = texture.UploadCount();
     } else {
-        // A new texture each time: the size may have changed.
+        // Create a new texture instead of changing the old one, because its size may be another.
         Delete(entry);
-        entry = {.Kind = KindOf(texture), .Who = &texture, .Form = form, .Uploads = texture.UploadCount()};
+        entry = {
+            .Kind = KindOf(texture), .Original = &texture, .Shape = shape, .Uploads = texture.UploadCount()};
         glGenTextures(1, &entry.Name);
         glBindTexture(entry.Kind, entry.Name);
         if (entry.Kind == GL_TEXTURE_2D_ARRAY)
-            glTexStorage3D(entry.Kind, form.Levels, FormatOf(form.Format).Internal, form.Width, form.Height,
-                           form.Layers);
-        for (int layer = 0; layer < form.Layers; ++layer)
-            for (int level = 0; level < form.Levels; ++level)
-                Send(entry.Kind, texture, layer, level, texture.Level(layer, level).data());
-        glTexParameteri(entry.Kind, GL_TEXTURE_MAX_LEVEL, form.Levels - 1);
+            glTexStorage3D(entry.Kind, shape.Levels, FormatOf(shape.Format).Internal, shape.Width,
+                           shape.Height, shape.Layers);
+        for (int layer = 0; layer < shape.Layers; ++layer)
+            for (int level = 0; level < shape.Levels; ++level)
+                UploadLevel(entry.Kind, texture, layer, level, texture.Level(layer, level).data());
+        glTexParameteri(entry.Kind, GL_TEXTURE_MAX_LEVEL, shape.Levels - 1);
     }
     texture.OnPixelsCopied();
     return entry;
 }
 
-// Its name may soon be another's.
 void GlTextures::Delete(const Entry& entry) {
     glDeleteTextures(1, &entry.Name);
+    // OpenGL may give the same name to a new texture, which is not bound yet.
     std::ranges::replace(_bound, entry.Name, 0u);
 }
 
 GlTextures::Settings GlTextures::SettingsOf(const Texture& texture) {
     int anisotropy = texture.Anisotropy;
-    // One without smaller levels, as of a whole screen, would only be blurred.
+    // Textures with a single mip level, such as images of the whole screen, would only get blurred.
     if (Quality::Filtering == Quality::Anisotropy::Forced && texture.GetShape().Levels > 1)
         anisotropy = std::clamp(anisotropy, Quality::MinAnisotropy, Quality::MaxAnisotropy);
     return {.Wrap = texture.Wrap,
@@ -136,45 +140,47 @@ GlTextures::Settings GlTextures::SettingsOf(const Texture& texture) {
             .SkippedLevels = std::clamp(Quality::SkippedMipLevels, 0, texture.GetShape().Levels - 1)};
 }
 
-// To the one that is bound.
-void GlTextures::Give(const Settings& settings, GLenum kind, int levels) {
+void GlTextures::ApplySettings(const Settings& settings, GLenum kind, int levels) {
     const GLint wrap =
         settings.Wrap == WrapMode::Repeat && kind != GL_TEXTURE_CUBE_MAP ? GL_REPEAT : GL_CLAMP_TO_EDGE;
     glTexParameteri(kind, GL_TEXTURE_WRAP_S, wrap);
     glTexParameteri(kind, GL_TEXTURE_WRAP_T, wrap);
     const bool isSharp = settings.Filter == FilterMode::Point;
-    GLint smaller = isSharp ? GL_NEAREST : GL_LINEAR;
+    GLint minFilter = isSharp ? GL_NEAREST : GL_LINEAR;
     if (levels > 1) {
-        smaller = isSharp ? GL_NEAREST_MIPMAP_NEAREST : GL_LINEAR_MIPMAP_NEAREST;
-        if (settings.Filter == FilterMode::Trilinear) smaller = GL_LINEAR_MIPMAP_LINEAR;
+        minFilter = isSharp ? GL_NEAREST_MIPMAP_NEAREST : GL_LINEAR_MIPMAP_NEAREST;
+        if (settings.Filter == FilterMode::Trilinear) minFilter = GL_LINEAR_MIPMAP_LINEAR;
     }
-    glTexParameteri(kind, GL_TEXTURE_MIN_FILTER, smaller);
+    glTexParameteri(kind, GL_TEXTURE_MIN_FILTER, minFilter);
     glTexParameteri(kind, GL_TEXTURE_MAG_FILTER, isSharp ? GL_NEAREST : GL_LINEAR);
     glTexParameteri(kind, GL_TEXTURE_BASE_LEVEL, settings.SkippedLevels);
     if (Device::MaxAnisotropy > 1) glTexParameteri(kind, GL_TEXTURE_MAX_ANISOTROPY_EXT, settings.Anisotropy);
 }
 
 void GlTextures::Bind(int unit, GLenum kind, const Asset<Texture>& texture) {
-    Entry* entry = texture ? &Take(*texture) : nullptr;
+    Entry* entry = texture ? &Upload(*texture) : nullptr;
     if (entry && entry->Kind != kind) entry = nullptr;
     const GLuint name = entry                         ? entry->Name
                         : kind == GL_TEXTURE_2D       ? _white
                         : kind == GL_TEXTURE_2D_ARRAY ? _whiteLayer
                                                       : _blackCube;
     const Settings settings = entry ? SettingsOf(*texture) : Settings{};
-    const bool isChanged = entry && entry->Look != settings;
+    const bool isChanged = entry && entry->Applied != settings;
     GLuint& bound = _bound.at(static_cast<std::size_t>(unit));
     if (bound == name && !isChanged) return;
     glActiveTexture(GL_TEXTURE0 + static_cast<GLenum>(unit));
     glBindTexture(kind, name);
     bound = name;
-    if (isChanged) Give(entry->Look = settings, kind, entry->Form.Levels);
+    if (!isChanged) return;
+    entry->Applied = settings;
+    ApplySettings(settings, kind, entry->Shape.Levels);
 }
 
-void GlTextures::Sweep() {
-    std::erase_if(_entries, [this](const auto& one) {
-        if (one.second.Who) return false;
-        Delete(one.second);
+void GlTextures::FreeUnused() {
+    std::erase_if(_entries, [this](const auto& item) {
+        const Entry& entry = item.second;
+        if (entry.Original) return false;
+        Delete(entry);
         return true;
     });
 }

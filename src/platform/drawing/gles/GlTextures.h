@@ -1,4 +1,4 @@
-// The textures of the layer as OpenGL has them.
+// Copies of textures in graphics memory.
 #pragma once
 
 #include <GLES3/gl3.h>
@@ -15,15 +15,17 @@ class GlTextures {
     GlTextures();
     ~GlTextures();
 
-    // Binds it to the unit, with its settings. One that is missing is white, or black for a cubemap.
+    // Binds a texture to a texture unit and applies its settings. If the texture is new or has changed, it is
+    // first copied to graphics memory. `kind` is what the shader expects, such as GL_TEXTURE_2D. If the
+    // texture is missing or of another kind, binds a white one instead, or a black one for cubemaps.
     void Bind(int unit, GLenum kind, const Asset<Texture>& texture);
-    // The texture that a framebuffer draws to.
-    GLuint Name(RenderTexture& target) { return Take(target).Name; }
-    // Frees those whose texture is gone.
-    void Sweep();
+    // Returns OpenGL's name of a texture that a framebuffer draws to.
+    GLuint NameOf(RenderTexture& target) { return Upload(target).Name; }
+    // Frees the copies of textures that were destroyed.
+    void FreeUnused();
 
   private:
-    static constexpr GLenum TakingUnit = 14;  // no program looks at this one
+    static constexpr GLenum UploadUnit = 14;  // a texture unit that no program reads
     struct Settings {
         WrapMode Wrap{};
         FilterMode Filter{};
@@ -33,18 +35,21 @@ class GlTextures {
     struct Entry {
         GLuint Name = 0;
         GLenum Kind = 0;
-        Ref<Texture> Who;
-        Texture::Shape Form;
-        int Uploads = -1;
-        Settings Look;  // as last given
+        Ref<Texture> Original;
+        Texture::Shape Shape;
+        int Uploads = -1;  // Texture::UploadCount() at the time of the copy
+        Settings Applied;
     };
-    Entry& Take(Texture& texture);
+    // Copies the texture to graphics memory if it is new or has changed.
+    Entry& Upload(Texture& texture);
     void Delete(const Entry& entry);
     static Settings SettingsOf(const Texture& texture);
-    static void Give(const Settings& settings, GLenum kind, int levels);
+    // Applies the settings to the texture that is bound.
+    static void ApplySettings(const Settings& settings, GLenum kind, int levels);
 
-    std::array<GLuint, TakingUnit> _bound{};  // by unit
-    std::unordered_map<std::uint64_t, Entry> _entries;
+    std::array<GLuint, UploadUnit> _bound{};            // the texture that is bound to each unit
+    std::unordered_map<std::uint64_t, Entry> _entries;  // by the id of the texture
+    // They are shown in place of missing textures.
     GLuint _white = 0, _whiteLayer = 0, _blackCube = 0;
 };
 
