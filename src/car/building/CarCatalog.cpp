@@ -37,14 +37,19 @@ const std::vector<CarCatalog::Entry>& CarCatalog::All() {
     return all.Get("cars.txt", Load);
 }
 
+// All() returns an empty list until the disk can read "cars.txt", and another list afterwards. Each search
+// therefore calls it only once.
+
 const CarCatalog::Entry* CarCatalog::ById(int carId) {
-    const auto found = std::ranges::find(All(), carId, &Entry::Id);
-    return found == All().end() ? nullptr : &*found;
+    const auto& cars = All();
+    const auto found = std::ranges::find(cars, carId, &Entry::Id);
+    return found == cars.end() ? nullptr : &*found;
 }
 
 int CarCatalog::IndexOf(std::string_view folder) {
-    const auto found = std::ranges::find(All(), folder, &Entry::Folder);
-    return found == All().end() ? -1 : static_cast<int>(found - All().begin());
+    const auto& cars = All();
+    const auto found = std::ranges::find(cars, folder, &Entry::Folder);
+    return found == cars.end() ? -1 : static_cast<int>(found - cars.begin());
 }
 
 Ref<SceneObject> CarCatalog::Clone(const std::string& folder, const Colour& paint,
