@@ -65,6 +65,7 @@ TEST_F(AiBakedCarsTest, MakesEachFileOnce) {
     EXPECT_FALSE(AiBakedCars::RowOf(73));
     Demo::DiskFaults::FailReads(1 << 30);
     EXPECT_FALSE(make(row));
+    EXPECT_FALSE(AiBakedCars::Make(*row));  // without a call of Ready in between
     Demo::DiskFaults::FailReads(0);
     EXPECT_FALSE(AiBakedCars::Built(*row));
     const auto van = make(row);

@@ -5,6 +5,7 @@
 #include <future>
 #include <map>
 #include <optional>
+#include <set>
 
 #include "base/ByteReader.h"
 #include "base/Forever.h"
@@ -30,6 +31,7 @@ struct State {
     bool Off = StartWords::Has("-nobakedai");
     std::map<std::string, std::future<AibFile>> Pending;
     std::map<std::string, std::shared_ptr<const AiBakedCars::Model>> Made;  // none where that failed
+    std::set<std::string> Unreadable;  // files that the disk has failed to read at least once
     Asset<Material> Shadow;
 };
 State& Now() {
@@ -201,6 +203,7 @@ static void LoadAgain(const AiBakedCars::Model& model, const std::string& path) 
 std::shared_ptr<const AiBakedCars::Model> AiBakedCars::Make(const Row& row) {
     if (const auto made = Now().Made.find(row.File); made != Now().Made.end()) return made->second;
     const auto pending = Now().Pending.extract(row.File);
+    if (!pending && Now().Unreadable.contains(row.File)) return nullptr;
     if (!pending) throw ArgumentException("nobody has asked whether " + row.File + " is ready");
     std::string error;
     bool mayCome = false;
@@ -216,7 +219,11 @@ std::shared_ptr<const AiBakedCars::Model> AiBakedCars::Make(const Row& row) {
         LoadAgain(*model, PathOf(row));
     else
         Log::Warning("ai cars: " + row.File + ": " + error);
-    return mayCome ? nullptr : Now().Made[row.File] = model;
+    if (mayCome) {
+        Now().Unreadable.insert(row.File);
+        return nullptr;
+    }
+    return Now().Made[row.File] = model;
 }
 
 Asset<Material> AiBakedCars::ShadowMaterial(const Asset<Texture>& tex) {

@@ -36,8 +36,9 @@ class AiBakedCars {
     // Starts to read its file.
     static bool Ready(const Row& row);
     static bool Built(const Row& row);
-    // Once it is ready; none for a file that is missing or damaged. Both answers are kept for good. One that
-    // the disk does not give has none either, and may come for the next car.
+    // Returns the model of the row's file. Call Ready first, until it returns true. Returns nullptr if the
+    // file is missing or damaged, or if the disk could not read it. In the last case, the next call of Ready
+    // reads the file again.
     static std::shared_ptr<const Model> Make(const Row& row);
 
     // One for all cars, with the first texture that was given; none where the package has none.
