@@ -8,6 +8,7 @@
 #include "platform/Frame.h"
 #include "platform/core/Time.h"
 #include "tests/support/CaughtLog.h"
+#include "tests/support/FreshProcess.h"
 
 namespace Velmora::Platform {
 namespace {
@@ -279,6 +280,22 @@ TEST_F(SceneTest, LoadsLeaveTheSurvivors) {
     EXPECT_TRUE(kept);
     EXPECT_TRUE(SceneObject::Find("new"));
     EXPECT_EQ(Scenes::Active(), number);
+}
+
+// Destroys another object when it is released itself, as the city does with its tiles.
+struct Owner : Component {
+    ~Owner() override { Destroy(Owned); }
+    Ref<SceneObject> Owned;
+};
+
+TEST_F(SceneTest, ComponentsMayDestroyObjectsAtTheEndOfTheProcess) {
+    Testing::InFreshProcess([] {
+        const auto owner = SceneObject::Create("owner")->Add<Owner>();
+        owner->Owned = SceneObject::Create("owned", owner->Object());
+        // Two objects wait for their release, so that the C library notices a third one in freed memory.
+        for (const char* name : {"first", "second"}) Destroy(SceneObject::Create(name));
+        std::exit(0);
+    });
 }
 
 TEST_F(SceneTest, BelongsToTheMainThread) {

@@ -43,9 +43,11 @@ class Scene {
     // Destroys all objects, even those that survive loads. For the end of the app.
     void DestroyAll();
 
-    std::vector<std::unique_ptr<SceneObject>> Roots;
     std::vector<std::unique_ptr<SceneObject>> DestroyedObjects;
     std::vector<std::unique_ptr<Component>> DestroyedComponents;
+    // Declared after the two lists above, so that at the end of the process it is released before them: the
+    // destructor of a component may destroy further objects, which are then added to these lists.
+    std::vector<std::unique_ptr<SceneObject>> Roots;
     std::vector<Component*> WithCoroutines;
     std::uint64_t FramesBegun = 0;
 
