@@ -81,8 +81,10 @@ TEST_F(PreparationTest, SparesFramesTheDisk) {
              const auto city = SceneObject::Create("city")->Add<CityStreamer>();
              city->Radius = 0;
              city->LoadAround({10, 0, 10}, false);
-             return Testing::RunUntil([&] { return !city->Loading(); }, 0.01) &&
-                    city->Object()->Child(0)->Child("roadend roadend_dead glow");
+             const bool hasRoadEnd = Testing::RunUntil([&] { return !city->Loading(); }, 0.01) &&
+                                     city->Object()->Child(0)->Child("roadend roadend_dead glow");
+             Destroy(city->Object());
+             return hasRoadEnd;
          }},
         {"person", [] { return Done(Person::Prepare(1, {"walk"})); },
          [] { return Person::Make(1, {})->Play("walk", true); }},
@@ -130,6 +132,7 @@ TEST_F(PreparationTest, CostsNothingWhenNoFileIsReadForAMoment) {
 }
 
 TEST_F(PreparationTest, TakesNoTableForEmptyThatTheDiskRefuses) {
+    const Colour paint{0.1f, 0.2f, 0.3f, 1};  // which no other test in this process uses
     const struct {
         const char* Name;
         std::function<bool()> IsThere;
@@ -139,11 +142,11 @@ TEST_F(PreparationTest, TakesNoTableForEmptyThatTheDiskRefuses) {
         {"effects", [] { return !ItemTables::AllEffects().Sets.empty(); }},
         {"legends", [] { return !ItemTables::LegendSets().empty(); }},
         {"catalogue", [] { return CarCatalog::ById(7) != nullptr; }},
-        {"copy", [] { return bool(CarCatalog::Clone("roadster", {}, {})); }},
+        {"copy", [&] { return bool(CarCatalog::Clone("roadster", paint, {})); }},
     };
     Demo::DiskFaults::FailReads(1 << 30);
     for (const auto& thing : things) thing.IsThere();  // not yet, unless another test has asked
-    EXPECT_FALSE(CarCatalog::Clone("roadster", {}, {}));
+    EXPECT_FALSE(CarCatalog::Clone("roadster", paint, {}));
     EXPECT_EQ(Said.Count("car roadster: "), 1);  // no frame after the other tries to build it
     Demo::DiskFaults::FailReads(0);
     for (const auto& thing : things) EXPECT_TRUE(Testing::RunUntil(thing.IsThere, 0.01)) << thing.Name;
