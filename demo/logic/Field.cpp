@@ -51,7 +51,8 @@ void Field::BuildCity() {
 // All that the first frames show is read before, and beside the loading screen.
 Coroutine Field::Enter() {
     Tell("Entering the city");
-    _others = Object()->Add<OtherCars>();
+    const std::uint64_t ownCarId = std::uint64_t{_client.CharacterId()} << 16;  // as SendCarStatus sends it
+    _others = Object()->Add<OtherCars>(ownCarId);
     auto entry = _client.EnterFieldAsync(GameClient::CityRegion(start.X, start.Y), start.X, start.Y, start.Z);
     const auto sky = World::EnvPreset::Prepare(World::EnvPreset::ForPhase(Day), area);
     auto files = WorkerPool::Shared().Run(PlayerCar::Files::Read);

@@ -26,15 +26,17 @@ static std::string Line(const std::u16string& written, std::size_t longest) {
     return Log::Plain(ToUtf8(written.substr(0, longest)));
 }
 
-OtherCars::OtherCars() : _looks(World::CarBuilder::Prepare(PlayerCar::Model, 0, {}, 0)) {}
+OtherCars::OtherCars(std::uint64_t ownCarId)
+    : _ownCarId(ownCarId), _looks(World::CarBuilder::Prepare(PlayerCar::Model, 0, {}, 0)) {}
 
 void OtherCars::Take(const std::string& from, const Packet& message) {
     if (const auto* announced = dynamic_cast<const GopNewObject*>(&message)) {
-        _cars.try_emplace(announced->V0);
+        if (announced->V0 != _ownCarId) _cars.try_emplace(announced->V0);
     } else if (const auto* state = dynamic_cast<const GopCarStatus*>(&message)) {
         // Players say where cars are; which there are, the server alone. It may also pass on what they say.
         constexpr std::size_t most = 100;  // as many as the streets hold
-        if (from != "udp" && _cars.size() < most) _cars.try_emplace(state->ObjectId);
+        if (from != "udp" && _cars.size() < most && state->ObjectId != _ownCarId)
+            _cars.try_emplace(state->ObjectId);
         Car* const car = Find(state->ObjectId);
         if (!car) return;
         const auto motion = CarMotion::Of(*state);

@@ -13,8 +13,9 @@ namespace Velmora::Main {
 
 class OtherCars final : public Platform::Component {
   public:
-    // Their model is read while the city loads; until then nobody is shown.
-    OtherCars();
+    // Their model is read while the city loads; until then nobody is shown. Servers may also tell of the
+    // player's own car, which is ignored here.
+    explicit OtherCars(std::uint64_t ownCarId);
     // With the name of the connection that it came by.
     void Take(const std::string& from, const Core::Packets::Packet& message);
 
@@ -38,6 +39,7 @@ class OtherCars final : public Platform::Component {
     void Remove(std::uint64_t id);
     void Show(Car& car);
 
+    const std::uint64_t _ownCarId;
     std::map<std::uint64_t, Car> _cars;
     std::unique_ptr<World::CarBuilder::Prep> _looks;  // until they are ready
 };

@@ -32,7 +32,7 @@ TEST(Hud, NamesOnlyCarsThatAreThere) {
         client, std::make_shared<World::FieldTriangles>(),
         std::make_shared<const World::RoadNetwork>(GameData::Bytes("field/kr/traffic.0m")),
         Demo::MakeCarSpec(), PlayerCar::Files::Read());
-    const auto others = field->Add<OtherCars>();
+    const auto others = field->Add<OtherCars>(/*ownCarId*/ 1);
     field->Add<Hud>(car, others, field->Add<Camera>());
     const auto isNamed = [] {
         const auto labels = SceneObject::Find("Hud")->GetAll<Label>();

@@ -14,6 +14,8 @@ namespace {
 
 using namespace Protocol::GameServer;
 
+constexpr std::uint64_t ownCarId = 5000;
+
 GopCarStatus StateOf(std::uint64_t id, float x) {
     GopCarStatus state;
     state.ObjectId = id;
@@ -28,8 +30,10 @@ GopNewObject Announced(std::uint64_t id) {
 }
 
 TEST(OtherCars, BelievesPlayersOnlyWhereCarsAre) {
-    const auto cars = Platform::SceneObject::Create("others")->Add<OtherCars>();
+    const auto cars = Platform::SceneObject::Create("others")->Add<OtherCars>(ownCarId);
     cars->Take("udp", StateOf(7, 1));
+    cars->Take("game", Announced(ownCarId));
+    cars->Take("game", StateOf(ownCarId, 1));
     EXPECT_TRUE(cars->All().empty());
 
     cars->Take("game", Announced(7));
@@ -53,7 +57,7 @@ TEST(OtherCars, BelievesPlayersOnlyWhereCarsAre) {
 
 TEST(OtherCars, NobodyCrowdsOrTalksTheOthersOut) {
     const Testing::CaughtLog log;
-    const auto cars = Platform::SceneObject::Create("others")->Add<OtherCars>();
+    const auto cars = Platform::SceneObject::Create("others")->Add<OtherCars>(ownCarId);
     cars->Take("game", StateOf(0, 1));
     GopMovChat chat;
     chat.F20 = u"Nok\x202E\x1B";
