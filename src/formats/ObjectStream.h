@@ -37,11 +37,15 @@ class ObjectStream : public ByteReader {
     explicit ObjectStream(std::span<const std::uint8_t> bytes, Keys keys = Keys::Of16Bits)
         : ByteReader(bytes), _keys(keys) {}
 
+    // The id of a class with this UTF-8 name. Each character outside ASCII counts as one "?".
     static constexpr std::uint32_t ClassId(std::string_view name) {
         constexpr std::uint32_t prime = 65521;
         std::uint32_t a = 0, b = 0;
         for (const char c : name) {
-            a = (a + (static_cast<unsigned char>(c) < 0x80 ? static_cast<unsigned char>(c) : '?')) % prime;
+            const auto byte = static_cast<unsigned char>(c);
+            const bool continuesCharacter = (byte & 0xC0) == 0x80;  // in UTF-8
+            if (continuesCharacter) continue;
+            a = (a + (byte < 0x80 ? byte : '?')) % prime;
             b = (b + a) % prime;
         }
         return a + (b << 16);

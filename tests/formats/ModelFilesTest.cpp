@@ -23,6 +23,7 @@ using u32 = std::uint32_t;
 static_assert(ObjectStream::ClassId("abc") == 0x024A0126);
 static_assert(ObjectStream::ClassId("TrafficData") == 0x19540439);
 static_assert(ObjectStream::ClassId("") == 0);
+static_assert(ObjectStream::ClassId("รถ") == ObjectStream::ClassId("??"));
 
 // A body and a door that turns: two triangles, the second one the door's.
 ByteBuffer Car() {
