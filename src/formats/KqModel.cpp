@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "base/Errors.h"
@@ -45,9 +46,18 @@ class Axis {
     std::size_t _next = 1;
 };
 
+// Reads the angles around one axis. Other code depends on the exact text of the exception.
+KeyTrack ReadAxis(ObjectStream& in) {
+    const std::uint32_t type = in.U32();
+    const std::uint32_t count = in.U32();
+    if (!ObjectStream::HasKeyType(0, type)) throw NotSupportedException(fmt::format("key type {}", type));
+    return in.ReadKeys(0, type, count);
+}
+
 // All times at which an axis has a key, each with the three angles.
 void ReadAngles(ObjectStream& in, KqModel::Part& part) {
-    const auto tracks = in.ReadCompound(2);
+    in.SkipCompoundHead(2);
+    const std::array<KeyTrack, 3> tracks{ReadAxis(in), ReadAxis(in), ReadAxis(in)};
     for (const KeyTrack& axis : tracks)
         for (std::size_t i = 0; i < axis.Count(); ++i) part.T.push_back(TimeOf(axis, i));
     std::ranges::sort(part.T);

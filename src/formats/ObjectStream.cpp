@@ -41,14 +41,20 @@ Platform::Vec3 ObjectStream::V3() {
     return {x, y, F32()};
 }
 
-int ObjectStream::KeySize(int row, std::uint32_t type) {
-    constexpr int none = 0;
+static constexpr int none = 0;
+
+static int KeySizeOrNone(int row, std::uint32_t type) {
     constexpr int sizes[3][7] = {{16, 8, 20, 8, none, none, 24},
-                                 {40, 16, 28, 16, none, Compound, none},
-                                 {20, 20, 32, 20, Compound, none, none}};
-    const int size = type < std::size(sizes[0]) ? sizes[row][type] : none;
-    if (size == none) throw NotSupportedException(fmt::format("key type {} row {}", type, row));
-    return size;
+                                 {40, 16, 28, 16, none, ObjectStream::Compound, none},
+                                 {20, 20, 32, 20, ObjectStream::Compound, none, none}};
+    return type < std::size(sizes[0]) ? sizes[row][type] : none;
+}
+
+bool ObjectStream::HasKeyType(int row, std::uint32_t type) { return KeySizeOrNone(row, type) != none; }
+
+int ObjectStream::KeySize(int row, std::uint32_t type) {
+    if (!HasKeyType(row, type)) throw NotSupportedException(fmt::format("key type {} row {}", type, row));
+    return KeySizeOrNone(row, type);
 }
 
 KeyTrack ObjectStream::ReadKeys(int row, std::uint32_t type, std::uint32_t count) {
@@ -56,21 +62,16 @@ KeyTrack ObjectStream::ReadKeys(int row, std::uint32_t type, std::uint32_t count
     return {type, size, Take(std::uint64_t{count} * size)};
 }
 
-std::array<KeyTrack, 3> ObjectStream::ReadCompound(int row) {
-    Skip(row == 2 ? 20 : 16);
-    std::array<KeyTrack, 3> axes;
-    for (KeyTrack& axis : axes) {
-        const std::uint32_t type = U32();
-        axis = ReadKeys(0, type, U32());
-    }
-    return axes;
-}
-
 void ObjectStream::SkipKeys(int row, std::uint32_t type, std::uint32_t count) {
-    if (KeySize(row, type) == Compound)
-        ReadCompound(row);
-    else
+    if (KeySize(row, type) != Compound) {
         ReadKeys(row, type, count);
+        return;
+    }
+    SkipCompoundHead(row);
+    for (int axis = 0; axis < 3; ++axis) {
+        const std::uint32_t axisType = U32();
+        ReadKeys(0, axisType, U32());
+    }
 }
 
 void ObjectStream::SkipTrack(int row) {

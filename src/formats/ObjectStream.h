@@ -3,7 +3,6 @@
 // reads must know the layout of every class that can stand there. Works on bytes alone, on any thread.
 #pragma once
 
-#include <array>
 #include <map>
 #include <memory>
 #include <span>
@@ -71,11 +70,14 @@ class ObjectStream : public ByteReader {
     // ---- Key tracks. Rows: 0 for floats, 1 for vectors, 2 for rotations
 
     static constexpr int Compound = -1;
-    // Compound for a type that consists of three tracks of floats, x, y and z. Throws for what there is not.
+    static bool HasKeyType(int row, std::uint32_t type);
+    // The size of a key in bytes, or Compound for a type that consists of three tracks of floats: x, y and z.
+    // Throws a NotSupportedException if the row has no keys of this type.
     static int KeySize(int row, std::uint32_t type);
     // From the type on; for a row and type that are not compound.
     KeyTrack ReadKeys(int row, std::uint32_t type, std::uint32_t count);
-    std::array<KeyTrack, 3> ReadCompound(int row);
+    // Skips the bytes between the count of a compound track and its three tracks of floats.
+    void SkipCompoundHead(int row) { Skip(row == 2 ? 20 : 16); }
     void SkipKeys(int row, std::uint32_t type, std::uint32_t count);
     void SkipTrack(int row);  // from its tag on
 

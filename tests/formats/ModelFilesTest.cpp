@@ -26,12 +26,12 @@ static_assert(ObjectStream::ClassId("") == 0);
 static_assert(ObjectStream::ClassId("รถ") == ObjectStream::ClassId("??"));
 
 // A body and a door that turns: two triangles, the second one the door's.
-ByteBuffer Car() {
+ByteBuffer Car(u32 keyTypeOfX = 1) {
     StreamWriter w;
     w.Object("ReCarData", 1)(u8{0});
     w(u8{1}, u8{1}).Zeros(2 + 9 * 4)(1.0f, 2.0f, 3.0f).Zeros(3 * 4 + 96)(u8{1});
     w.Object("PRSTontroller", 2).Zeros(32)(u8{0}, u8{1}).Inline(7)(u32{4}, u32{5}).Zeros(20);
-    w(u32{1}, u32{2})(0, 0.0f)(500, 2.0f);         // x
+    w(keyTypeOfX, u32{2})(0, 0.0f)(500, 2.0f);     // x
     w(u32{0}, u32{1})(250, 8.0f).Zeros(8);         // y
     w(u32{3}, u32{0});                             // z
     w(u8{1}).Inline(8)(u32{0}, u32{1}).Zeros(40);  // a scale track, which is stepped over
@@ -83,6 +83,7 @@ TEST(KqModel, RefusesWhatItDoesNotKnow) {
     EXPECT_EQ(refusal(StreamWriter()(u16{0x1234}).Bytes), "object tag 0x1234 at 0");
     EXPECT_EQ(refusal(StreamWriter().Object("abc", 1).Bytes), "class 0x024a0126 at 8");
     EXPECT_EQ(refusal(StreamWriter()(u16{0x47BB}, u16{1}).Bytes), "no model object");
+    EXPECT_EQ(refusal(Car(5)), "key type 5");
     const ByteBuffer car = Car();
     for (std::size_t length = 0; length < car.size(); ++length)
         EXPECT_THROW(KqModel::Load(std::span(car).first(length)), EndOfDataException) << length;
