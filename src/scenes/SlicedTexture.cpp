@@ -1,6 +1,7 @@
 #include "scenes/SlicedTexture.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "base/Forever.h"
 #include "base/Numbers.h"
@@ -14,9 +15,10 @@ using namespace Platform;
 
 static constexpr const char* folders[] = {"effect/relement/", "effect/"};
 
-// What the text beside a picture says. Any thread may ask.
-static int SlicesIn(const std::string& path) {
-    static auto& known = Forever<ReadOnce<int>>();
+// Returns the number of slices that a texture's ".vol" file contains, or 1 if there is no such file. Returns
+// no value if the disk cannot read the file right now. Any thread may call it.
+static std::optional<int> SlicesIn(const std::string& path) {
+    static auto& known = Forever<ReadOnce<std::optional<int>>>();
     const auto read = [&path] {
         constexpr int most = 4096;
         if (!GameData::Exists(path)) return 1;
@@ -24,7 +26,7 @@ static int SlicesIn(const std::string& path) {
         const auto count = ToNumber<int>({reinterpret_cast<const char*>(text.data()), text.size()});
         return std::clamp(count.value_or(1), 1, most);
     };
-    return known.Get(path, read, 1);
+    return known.Get(path, read);
 }
 
 const SlicedTexture& SlicedTexture::Of(std::string_view name) {
@@ -36,9 +38,11 @@ const SlicedTexture& SlicedTexture::Of(std::string_view name) {
             const std::string path = folder + ToLower(name);
             const auto texture = GameData::PngOrThrow(path + ".png");
             if (!texture) continue;
+            const auto slices = SlicesIn(path + ".vol");
+            if (!slices) throw IoException("cannot read " + path + ".vol right now");
             texture->Wrap = WrapMode::Clamp;
             texture->Filter = FilterMode::Bilinear;
-            return SlicedTexture{texture, SlicesIn(path + ".vol")};
+            return SlicedTexture{texture, *slices};
         }
         return SlicedTexture();
     });

@@ -7,6 +7,7 @@
 #include "car/tables/ItemTables.h"
 #include "effects/cars/PortFire.h"
 #include "effects/manager/FxManager.h"
+#include "scenes/SlicedTexture.h"
 #include "standins/files/CityFiles.h"
 #include "standins/files/EffectTextures.h"
 #include "standins/files/PeopleFiles.h"
@@ -143,7 +144,11 @@ TEST_F(PreparationTest, TakesNoTableForEmptyThatTheDiskRefuses) {
         {"legends", [] { return !ItemTables::LegendSets().empty(); }},
         {"catalogue", [] { return CarCatalog::ById(7) != nullptr; }},
         {"copy", [&] { return bool(CarCatalog::Clone("roadster", paint, {})); }},
+        {"slices", [] { return SlicedTexture::Of("sheet").Depth == 8; }},
     };
+    Demo::SaveTexture(GameData::Root(), "sheet", 8, [](float, float) { return Colour(); });
+    Put("effect/sheet.vol", "8");
+    GameData::FetchPng("effect/sheet.png");  // the disk refuses only the other file
     Demo::DiskFaults::FailReads(1 << 30);
     for (const auto& thing : things) thing.IsThere();  // not yet, unless another test has asked
     EXPECT_FALSE(CarCatalog::Clone("roadster", paint, {}));
