@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numbers>
 #include <optional>
+#include <set>
 #include <vector>
 
 #include "base/ByteReader.h"
@@ -77,9 +78,16 @@ const Looks& LooksOf(std::size_t kind) {
 RoadEnds::Prepared RoadEnds::Prepare(const std::string& area, const std::string& tile) {
     const std::string path = "field/" + area + "/" + tile + ".roadends";
     if (!GameData::Exists(path)) return {};
-    for (std::size_t kind = 0; kind < std::size(kinds); ++kind)  // few and small, so all at once
-        for (const bool isGlow : {false, true}) GameData::FetchPng(PictureOf(kind, isGlow));
-    return GameData::Bytes(path);
+    ByteBuffer file = GameData::Bytes(path);
+    // The file contains the number of its road ends, then one record for each, which begins with the kind.
+    constexpr std::size_t countSize = 4, recordSize = 27;
+    std::set<std::size_t> named;
+    for (std::size_t offset = countSize; offset < file.size(); offset += recordSize)
+        named.insert(file[offset]);
+    for (const std::size_t kind : named)
+        if (kind < std::size(kinds))
+            for (const bool isGlow : {false, true}) GameData::FetchPng(PictureOf(kind, isGlow));
+    return file;
 }
 
 void RoadEnds::Apply(const Ref<SceneObject>& root, const Prepared& prepared) {

@@ -14,7 +14,8 @@ class RoadEnds final : public Platform::Component {
   public:
     using Prepared = std::optional<ByteBuffer>;  // the tile's file
 
-    // On any thread: reads their pictures, too, so that no frame waits for that. None without road ends.
+    // Reads the tile's file and the images of the kinds that it names, so that no frame waits for the disk.
+    // Returns no value for a tile without road ends. Any thread may call it.
     static Prepared Prepare(const std::string& area, const std::string& tile);
     // On the main thread, below the tile. Throws for a damaged file.
     static void Apply(const Platform::Ref<Platform::SceneObject>& root, const Prepared& prepared);
