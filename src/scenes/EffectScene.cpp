@@ -111,8 +111,13 @@ Asset<Texture2D> EffectScene::TextureIn(const std::string& name, const std::stri
     if (texture) return texture;
     const Perf::Span span(Perf::Load);
     Asset<Texture2D> found;
-    for (const std::string& path : PathsOf(name, dir))
-        if (!found) found = GameData::Png(path);
+    for (const std::string& path : PathsOf(name, dir)) {
+        found = GameData::Png(path);
+        // Another folder may contain a different image of this name. It must not be kept just because the
+        // disk cannot read this file right now.
+        const bool isMissing = !found && GameData::Textures().contains(path);
+        if (!isMissing) break;
+    }
     if (!found) return Texture2D::White();
     texture = SingleLevel(found);
     texture->Wrap = WrapMode::Clamp;
