@@ -125,6 +125,7 @@ Coroutine Field::PassDays() {
 Coroutine Field::TellOfDrive() {
     for (;;) {
         co_await Seconds(1);
+        ++_seconds;
         _driven = _car->Driven();
         _fastest = std::max(_fastest, _car->Speed());
         std::string line =
@@ -159,10 +160,13 @@ void Field::OnDestroyed() {
     _client.LeaveField();
     Tell(fmt::format("Drove {:.0f} m, at most {:.0f} km/h, with {} other player{} around", _driven,
                      _fastest * 3.6f, _company, _company == 1 ? "" : "s"));
-    // Where nobody watches, it counts only when somebody drove, and not alone.
-    constexpr double least = 100;
     if (!IsPlayedOut()) return;
-    if (_driven < least) Fail("The car did not get far.");
+    // The unattended game has run to its end, so its drive is checked. The car needs a few seconds to get
+    // going.
+    constexpr int secondsToStart = 3;
+    constexpr int leastSpeed = 5;  // metres a second
+    if (_seconds == 0) return Fail("The time was over before the car could drive.");
+    if (_driven < leastSpeed * (_seconds - secondsToStart)) Fail("The car did not get far.");
     if (_company == 0) Fail("No other player was seen.");
 }
 

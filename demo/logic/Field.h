@@ -41,6 +41,7 @@ class Field final : public Platform::Component {
     Platform::Ref<Traffic> _traffic;
     Platform::Ref<OtherCars> _others;
     Platform::Vec3 _view = -Platform::Vec3::Forward();  // of the camera, in the scene
+    int _seconds = 0;                                   // since the car can drive
     double _driven = 0;                                 // metres
     float _fastest = 0;                                 // metres a second
     int _company = 0;                                   // most other players at a time
