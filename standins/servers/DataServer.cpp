@@ -44,6 +44,14 @@ std::string PercentDecoded(std::string_view text) {
     return decoded;
 }
 
+// Names the address and the port if they are in use. The exception of asio does not.
+tcp::acceptor ListenAt(asio::io_context& context, const std::string& address) try {
+    return {context, {asio::ip::make_address(address), World::DataLink::Port}};
+} catch (const asio::system_error& error) {
+    throw IoException(fmt::format("The stand-in data server cannot listen on {}:{}: {}.", address,
+                                  World::DataLink::Port, error.code().message()));
+}
+
 }  // namespace
 
 std::string DataServer::UnusedAddress() {
@@ -55,7 +63,7 @@ std::string DataServer::UnusedAddress() {
 DataServer::DataServer(std::string address)
     : _address(std::move(address)),
       _identity(SelfSigned::For(_tls.native_handle(), "Stand-in data server", ("IP:" + _address).c_str())),
-      _acceptor(_context, {asio::ip::make_address(_address), World::DataLink::Port}),
+      _acceptor(ListenAt(_context, _address)),
       _listener([this] { Listen(); }) {}
 
 DataServer::~DataServer() {
