@@ -1,4 +1,4 @@
-// Writing large messages into a buffer used again, and reading them into new objects.
+// Measures how fast large messages are written into a reused buffer, and read into new objects.
 #include <benchmark/benchmark.h>
 
 #include "net/catalogue/Catalogue.h"
@@ -13,7 +13,7 @@ namespace {
 
 using Core::Packets::PacketRegistry;
 
-// 760 bytes with eight members.
+// A party with eight members, 760 bytes long.
 PcInitParty Party() {
     PcInitParty party;
     for (int i = 0; i < 8; ++i) {
@@ -26,14 +26,14 @@ PcInitParty Party() {
     return party;
 }
 
-// 500 embedded objects.
+// A message with 500 embedded messages.
 PcUpdateQuestList QuestList() {
     PcUpdateQuestList quests;
     for (int i = 0; i < 500; ++i) quests.L18.emplace_back().V0 = std::make_shared<QcObjectiveUpdate>();
     return quests;
 }
 
-// A thousand, each with a quest to offer.
+// A thousand NPCs, each of which offers a quest.
 PcAddNpc Npcs() {
     PcAddNpc npcs;
     npcs.Npcs.resize(1000);

@@ -1,4 +1,5 @@
-// Two connections on loopback, and the client's inbox between messages.
+// Measures the time that messages need between two connections on this machine, and the cost of polling an
+// empty inbox.
 #include "net/transport/Connection.h"
 
 #include <benchmark/benchmark.h>
@@ -15,7 +16,8 @@
 namespace Velmora::Core::Net {
 namespace {
 
-// What the near end sends with a key, the far end counts, and returns if it is told to.
+// Two connected ends. `Near` sends encrypted messages, and `Far` counts them, or sends them back if `echo` is
+// set; then `Near` counts them.
 struct Pair {
     explicit Pair(bool echo) {
         Packets::PacketRegistry::RegisterAssembly(Protocol::GameServer::ConnectionMessages());
@@ -45,6 +47,7 @@ struct Pair {
         Far->DisposeAsync();
     }
 
+    // Sends `count` car states and waits until all of them have been counted.
     void SendAndWait(int count) {
         const int all = *Arrived + count;
         for (int i = 0; i < count; ++i) Near->Send(State);

@@ -1,4 +1,5 @@
-// Scrambling beside plain copying, and a car state through a keyed frame and back with its allocations.
+// Measures the speed of encryption, compared with plain copying, and the time and memory allocations that a
+// car state needs from an object to a network frame and back.
 #include "net/transport/Frames.h"
 
 #include <benchmark/benchmark.h>
@@ -24,14 +25,14 @@ void Copy(benchmark::State& state) {
 }
 BENCHMARK(Copy)->Arg(72)->Arg(1 << 10)->Arg(1 << 20);
 
-void Scramble(benchmark::State& state) {
+void Encrypt(benchmark::State& state) {
     ByteBuffer data(static_cast<std::size_t>(state.range(0)), 1);
     for (auto _ : state) benchmark::DoNotOptimize(PacketCipher::Encrypt(data, 12345));
     state.SetBytesProcessed(state.iterations() * state.range(0));
 }
-BENCHMARK(Scramble)->Arg(72)->Arg(1 << 10)->Arg(1 << 20);
+BENCHMARK(Encrypt)->Arg(72)->Arg(1 << 10)->Arg(1 << 20);
 
-void CarStateThroughKeyedFrame(benchmark::State& state) {
+void CarStateThroughEncryptedFrame(benchmark::State& state) {
     using Packets::PacketRegistry;
     PacketRegistry::RegisterAssembly(Protocol::GameServer::ConnectionMessages());
     Protocol::GameServer::GopCarStatus car;
@@ -43,13 +44,14 @@ void CarStateThroughKeyedFrame(benchmark::State& state) {
         Frames::Write(car, sendKey, frame);
         const auto header = frame.Written().first(Frames::HeaderSize);
         const std::uint32_t length = Frames::LengthOf(header, receiveKey);
-        const auto body = Frames::Open(frame.Written().subspan(Frames::HeaderSize, length), receiveKey);
+        const auto body =
+            Frames::DecryptBody(frame.Written().subspan(Frames::HeaderSize, length), receiveKey);
         benchmark::DoNotOptimize(PacketRegistry::Deserialize(body));
     }
     state.counters["allocations"] = static_cast<double>((Testing::HeapUse::Allocations - before) /
                                                         static_cast<std::int64_t>(state.iterations()));
 }
-BENCHMARK(CarStateThroughKeyedFrame);
+BENCHMARK(CarStateThroughEncryptedFrame);
 
 }  // namespace
 }  // namespace Velmora::Core::Net

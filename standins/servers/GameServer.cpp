@@ -39,9 +39,10 @@ using namespace Protocol::GameServer;
 
 namespace {
 
-constexpr std::uint64_t OtherCar = std::uint64_t{GameServer::OtherCharacter} << 16;  // its id in the field
+// The object id of the second player's car.
+constexpr std::uint64_t OtherCar = std::uint64_t{GameServer::OtherCharacter} << 16;
 
-// Accepts connections on a port of its own.
+// The game server or an agent server. Each listens on a port of its own.
 struct Listener {
     explicit Listener(std::string name)
         : Name(std::move(name)),
@@ -54,7 +55,7 @@ struct Listener {
     const std::uint16_t Port;
 };
 
-CharacterInfo CharacterOf(std::uint32_t id) {
+CharacterInfo CharacterWithId(std::uint32_t id) {
     CharacterInfo character;
     character.CharacterId = id;
     character.Name = id == GameServer::Character ? u"Nok" : u"Somchai";
@@ -66,52 +67,55 @@ CharacterInfo CharacterOf(std::uint32_t id) {
 
 struct GameServer::State : std::enable_shared_from_this<State> {
     explicit State(Options options)
-        : Script(std::move(options)), Pulse(asio::make_strand(IoThreads::Context())) {}
+        : Script(std::move(options)), SendTimer(asio::make_strand(IoThreads::Context())) {}
 
     void Start();
     void Stop();
-    // The arguments live as long as the loops.
+    // The loops that accept connections and send the state of the second car. Their arguments keep the
+    // objects alive that they use.
     asio::awaitable<void> Accept(std::shared_ptr<State> running, std::shared_ptr<Listener> listener);
-    asio::awaitable<void> Beat(std::shared_ptr<State> running);
-    void Welcome(const std::shared_ptr<Connection>& connection, const std::string& name);
+    asio::awaitable<void> SendOtherCar(std::shared_ptr<State> running);
+    void AddConnection(const std::shared_ptr<Connection>& connection, const std::string& name);
+    // Replies to a message that the server `name` has received.
     void Answer(Connection& connection, const std::string& name, const Message& message);
     PcGameAgentList AgentList() const;
-    void Introduce(Connection& connection);
-    void StartRound(float x, float y);
-    GopCarStatus StateOfOther();
-    void Note(const std::string& name, const Message& message) {
-        std::scoped_lock lock(Gate);
+    void AnnounceOtherPlayer(Connection& connection);
+    void PlaceOtherCar(float x, float y);
+    // Moves the second car to its next position.
+    GopCarStatus NextStateOfOtherCar();
+    void Record(const std::string& name, const Message& message) {
+        std::scoped_lock lock(Mutex);
         Received.emplace_back(name, message);
     }
-    // All that are open, or those of one server.
+    // Returns the open connections of one server, or of all servers if the name is empty.
     std::vector<std::shared_ptr<Connection>> Connections(const std::string& server = "",
                                                          bool onlyLoggedIn = false) const {
         std::vector<std::shared_ptr<Connection>> open;
-        std::scoped_lock lock(Gate);
-        for (const Guest& guest : Guests)
-            if (guest.Link->IsOpen() && (server.empty() || guest.Server == server) &&
-                (!onlyLoggedIn || guest.IsLoggedIn))
-                open.push_back(guest.Link);
+        std::scoped_lock lock(Mutex);
+        for (const Client& client : Clients)
+            if (client.Link->IsOpen() && (server.empty() || client.Server == server) &&
+                (!onlyLoggedIn || client.IsLoggedIn))
+                open.push_back(client.Link);
         return open;
     }
 
     const Options Script;
-    std::vector<std::shared_ptr<Listener>> Listeners;  // the game server's first
+    std::vector<std::shared_ptr<Listener>> Listeners;  // the game server, then the agents
     std::shared_ptr<Relay> CarRelay;
-    asio::steady_timer Pulse;
+    asio::steady_timer SendTimer;
     std::atomic<bool> InField = false;
-    std::atomic<std::size_t> OnRound = 0;  // where the second player is
+    std::atomic<std::size_t> PathIndex = 0;  // the current index in OtherCarPath
 
     std::atomic<bool> Stopped = false;
 
-    mutable std::mutex Gate;  // for all below
-    Running<State> Life;      // held by loops and connections
-    struct Guest {
+    mutable std::mutex Mutex;  // guards the fields below
+    Running<State> Life;       // the loops and connections hold a reference to it
+    struct Client {
         std::string Server;
         std::shared_ptr<Connection> Link;
         bool IsLoggedIn = false;
     };
-    std::vector<Guest> Guests;
+    std::vector<Client> Clients;
     std::vector<std::pair<std::string, Message>> Received;
 };
 
@@ -121,12 +125,12 @@ void GameServer::State::Start() {
     for (int i = 1; i <= Script.Agents; ++i)
         Listeners.push_back(std::make_shared<Listener>("agent" + std::to_string(i)));
     CarRelay = std::make_shared<Relay>([self = weak_from_this()](const Message& message) {
-        if (const auto state = self.lock()) state->Note("udp", message);
+        if (const auto state = self.lock()) state->Record("udp", message);
     });
     CarRelay->Start(Life.Hold());
     for (const auto& listener : Listeners)
         Spawn(listener->Acceptor.get_executor(), Accept(Life.Hold(), listener), asio::detached);
-    Spawn(Pulse.get_executor(), Beat(Life.Hold()), asio::detached);
+    Spawn(SendTimer.get_executor(), SendOtherCar(Life.Hold()), asio::detached);
 }
 
 void GameServer::State::Stop() {
@@ -136,16 +140,16 @@ void GameServer::State::Stop() {
             asio::error_code ignored;
             listener->Acceptor.close(ignored);
         });
-    asio::post(Pulse.get_executor(), [self = shared_from_this()] { self->Pulse.cancel(); });
+    asio::post(SendTimer.get_executor(), [self = shared_from_this()] { self->SendTimer.cancel(); });
     CarRelay->Stop();
-    std::shared_ptr<State> running;  // let go last
-    decltype(Guests) guests;
+    std::shared_ptr<State> running;  // released last, because it may be the last reference
+    decltype(Clients) clients;
     {
-        std::scoped_lock lock(Gate);
+        std::scoped_lock lock(Mutex);
         running = Life.Stop();
-        guests.swap(Guests);
+        clients.swap(Clients);
     }
-    for (const Guest& guest : guests) guest.Link->DisposeAsync();
+    for (const Client& client : clients) client.Link->DisposeAsync();
 }
 
 asio::awaitable<void> GameServer::State::Accept(std::shared_ptr<State>, std::shared_ptr<Listener> listener) {
@@ -154,29 +158,33 @@ asio::awaitable<void> GameServer::State::Accept(std::shared_ptr<State>, std::sha
         asio::ip::tcp::socket socket(IoThreads::Context());
         co_await listener->Acceptor.async_accept(socket, asio::redirect_error(asio::use_awaitable, error));
         if (error) continue;
-        Welcome(std::make_shared<Connection>(std::make_shared<Core::Net::TcpStream>(std::move(socket))),
-                listener->Name);
+        AddConnection(std::make_shared<Connection>(std::make_shared<Core::Net::TcpStream>(std::move(socket))),
+                      listener->Name);
     }
 }
 
-// The game server begins with key material; agents speak plainly.
-void GameServer::State::Welcome(const std::shared_ptr<Connection>& connection, const std::string& name) {
-    connection->PacketReceived.Add(
-        [self = shared_from_this(), name](Connection& from, const Message& message) {
-            self->Note(name, message);
-            const bool isLeft = name != "game" && self->Script.AnsweredByGame.contains(message->Id());
-            self->Answer(isLeft ? *self->Connections("game").back() : from, name, message);
-        });
+// The game server first sends the encryption key, without encrypting it. Connections to agent servers are not
+// encrypted.
+void GameServer::State::AddConnection(const std::shared_ptr<Connection>& connection,
+                                      const std::string& name) {
+    connection->PacketReceived.Add([self = shared_from_this(), name](Connection& from,
+                                                                     const Message& message) {
+        self->Record(name, message);
+        const bool isAnsweredByGame = name != "game" && self->Script.AnsweredByGame.contains(message->Id());
+        self->Answer(isAnsweredByGame ? *self->Connections("game").back() : from, name, message);
+    });
     {
-        std::scoped_lock lock(Gate);
+        std::scoped_lock lock(Mutex);
         if (!Life) return;
         connection->Tag = Life.Hold();
-        Guests.push_back({name, connection});
+        Clients.push_back({name, connection});
     }
     if (name == "game" && !Script.Unanswered.contains(PcFirstAccept::ClassId)) {
         const auto made = PacketCipher::MakeFirstAccept(Random::Next);
         auto accept = std::make_shared<PcFirstAccept>();
-        accept->V1 = made.V1, accept->V2 = made.V2, accept->Shift = made.Shift;
+        accept->V1 = made.V1;
+        accept->V2 = made.V2;
+        accept->Shift = made.Shift;
         connection->SetReceiveKey(made.Key);
         connection->Send(accept);
         connection->SetSendKey(made.Key);
@@ -195,21 +203,21 @@ void GameServer::State::Answer(Connection& connection, const std::string& name, 
         answer->Result = Script.LoginResult;
         answer->ErrorCode = Script.LoginError;
         answer->AccountId = Account;
-        answer->Objects = {CharacterOf(Character).ToObjectBytes()};
+        answer->Objects = {CharacterWithId(Character).ToObjectBytes()};
         {
-            std::scoped_lock lock(Gate);
-            for (Guest& guest : Guests) guest.IsLoggedIn |= guest.Link.get() == &connection;
+            std::scoped_lock lock(Mutex);
+            for (Client& client : Clients) client.IsLoggedIn |= client.Link.get() == &connection;
         }
         connection.Send(answer);
     } else if (const auto* creation = dynamic_cast<const PqNewCharacter*>(message.get())) {
         auto answer = std::make_shared<PrNewCharacter>();
-        CharacterInfo made = CharacterOf(Character + 100);
+        CharacterInfo made = CharacterWithId(Character + 100);
         made.Name = creation->Name;
-        answer->Characters = {CharacterOf(Character).ToObjectBytes(), made.ToObjectBytes()};
+        answer->Characters = {CharacterWithId(Character).ToObjectBytes(), made.ToObjectBytes()};
         connection.Send(answer);
     } else if (const auto* selection = dynamic_cast<const PqSelectCharacter*>(message.get())) {
         auto answer = std::make_shared<PrSelectCharacter>();
-        answer->Character = CharacterOf(selection->F10);
+        answer->Character = CharacterWithId(selection->F10);
         connection.Send(answer);
         if (!Script.Unanswered.contains(PcGameAgentList::ClassId))
             connection.Send(std::make_shared<PcGameAgentList>(AgentList()));
@@ -233,8 +241,8 @@ void GameServer::State::Answer(Connection& connection, const std::string& name, 
         slot->Token = 42;
         connection.Send(slot);
         connection.Send(std::make_shared<PrEnterField>());
-        if (!Script.Round.empty()) Introduce(connection);
-        StartRound(entry->X, entry->Y);
+        if (!Script.OtherCarPath.empty()) AnnounceOtherPlayer(connection);
+        PlaceOtherCar(entry->X, entry->Y);
         InField = true;
     } else if (dynamic_cast<const PqLeaveField*>(message.get())) {
         InField = false;
@@ -250,58 +258,61 @@ PcGameAgentList GameServer::State::AgentList() const {
         agent.Ip = 0x0100007F;
         agent.Port = Listeners[i]->Port;
     }
-    if (Script.SilentAgent > 0) {
+    if (Script.SilentAgentPort > 0) {
         auto& agent = list.Agents.emplace_back();
         agent.Name = u"silent";
         agent.Ip = 0x0100007F;
-        agent.Port = Script.SilentAgent;
+        agent.Port = Script.SilentAgentPort;
     }
     return list;
 }
 
-// Announces the second player, who says hello.
-void GameServer::State::Introduce(Connection& connection) {
+// Announces the second player, who then says hello in the chat.
+void GameServer::State::AnnounceOtherPlayer(Connection& connection) {
     auto announcement = std::make_shared<GopNewObject>();
     announcement->V0 = OtherCar;
     announcement->V1 = std::make_shared<OcParamDriver>();
     connection.Send(announcement);
     auto greeting = std::make_shared<GopMovChat>();
     greeting->V0 = OtherCar;
-    greeting->F20 = CharacterOf(OtherCharacter).Name;
+    greeting->F20 = CharacterWithId(OtherCharacter).Name;
     greeting->V2 = u"Hello! Follow me.";
     connection.Send(greeting);
 }
 
-// Has the second player begin some way ahead of who enters the field there.
-void GameServer::State::StartRound(float x, float y) {
-    constexpr std::ptrdiff_t ahead = 25;
-    const auto nearest = std::ranges::min_element(
-        Script.Round, {}, [=](const auto& place) { return std::hypot(place[0] - x, place[1] - y); });
-    OnRound = static_cast<std::size_t>(nearest - Script.Round.begin() + ahead);
+// Puts the second car on its path, 2.5 seconds ahead of the point that is nearest to the player.
+void GameServer::State::PlaceOtherCar(float x, float y) {
+    constexpr std::ptrdiff_t lead = 25;
+    const auto nearest = std::ranges::min_element(Script.OtherCarPath, {}, [=](const auto& position) {
+        return std::hypot(position[0] - x, position[1] - y);
+    });
+    PathIndex = static_cast<std::size_t>(nearest - Script.OtherCarPath.begin() + lead);
 }
 
-GopCarStatus GameServer::State::StateOfOther() {
-    const std::size_t now = OnRound++;
-    const auto [x, y] = Script.Round[now % Script.Round.size()];
-    const auto [nextX, nextY] = Script.Round[(now + 1) % Script.Round.size()];
-    const float yaw = std::atan2(nextX - x, y - nextY);  // a car that is not turned looks along -y
+GopCarStatus GameServer::State::NextStateOfOtherCar() {
+    const std::size_t index = PathIndex++;
+    const auto [x, y] = Script.OtherCarPath[index % Script.OtherCarPath.size()];
+    const auto [nextX, nextY] = Script.OtherCarPath[(index + 1) % Script.OtherCarPath.size()];
+    const float yaw = std::atan2(nextX - x, y - nextY);  // a car with yaw 0 looks along -y
     GopCarStatus car;
     car.ObjectId = OtherCar;
     car.Time = static_cast<std::uint32_t>(Clock::Milliseconds());
-    car.X = x, car.Y = y;
+    car.X = x;
+    car.Y = y;
     CarMotion motion;
     motion.Rotation = {std::cos(yaw / 2), 0, 0, std::sin(yaw / 2)};
     car.Rest = motion.ToRest();
     return car;
 }
 
-// Ten states a second, by the relay alone.
-asio::awaitable<void> GameServer::State::Beat(std::shared_ptr<State>) {
+// Sends ten states a second, only through the relay.
+asio::awaitable<void> GameServer::State::SendOtherCar(std::shared_ptr<State>) {
     while (!Stopped) {
-        asio::error_code cancelled;
-        Pulse.expires_after(std::chrono::milliseconds(100));
-        co_await Pulse.async_wait(asio::redirect_error(asio::use_awaitable, cancelled));
-        if (!Stopped && InField && !Script.Round.empty()) CarRelay->Send(StateOfOther(), OtherCharacter);
+        asio::error_code ignored;
+        SendTimer.expires_after(std::chrono::milliseconds(100));
+        co_await SendTimer.async_wait(asio::redirect_error(asio::use_awaitable, ignored));
+        if (!Stopped && InField && !Script.OtherCarPath.empty())
+            CarRelay->Send(NextStateOfOtherCar(), OtherCharacter);
     }
 }
 
@@ -317,7 +328,7 @@ GameServer::~GameServer() {
 std::uint16_t GameServer::Port() const { return _state->Listeners[0]->Port; }
 
 std::vector<std::pair<std::string, GameServer::Message>> GameServer::Received() const {
-    std::scoped_lock lock(_state->Gate);
+    std::scoped_lock lock(_state->Mutex);
     return _state->Received;
 }
 
@@ -326,7 +337,7 @@ void GameServer::Broadcast(const Message& message) {
 }
 
 void GameServer::SendByRelay(const Packet& message) { _state->CarRelay->Send(message, OtherCharacter); }
-void GameServer::SilenceRelay(bool silent) { _state->CarRelay->Silent = silent; }
+void GameServer::SetRelaySilent(bool silent) { _state->CarRelay->Silent = silent; }
 
 void GameServer::DropConnections(const std::string& server) {
     for (const auto& connection : _state->Connections(server)) connection->CloseAsync();

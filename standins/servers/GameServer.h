@@ -1,6 +1,6 @@
-// A stand-in for the game servers on loopback: one game server with agent servers and a relay, which speak
-// the real protocol from the server's side. It plays one account's evening: login, character, agents, city
-// field, and a second player who drives there and says hello.
+// A stand-in for the game servers, on this machine: a game server with its agent servers and the relay. It
+// speaks the real protocol. It serves a single account through the whole game: login, characters, agent
+// servers and the city field. There, a second player drives around and says hello.
 #pragma once
 
 #include <array>
@@ -21,37 +21,41 @@ class GameServer {
     using Message = std::shared_ptr<const Core::Packets::Packet>;
 
     struct Options {
-        int Agents = 2;
-        ByteBuffer CarSpec;  // sent to who enters the field
-        // Where the second player is, one place for each tenth of a second, over and over; none without him.
-        using Place = std::array<float, 2>;
-        std::vector<Place> Round = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
+        int Agents = 2;      // number of agent servers, named "agent1", "agent2", ...
+        ByteBuffer CarSpec;  // the physics parameters that a player gets when entering the field
+        // The positions of the second player's car, one for each tenth of a second. At the end it begins
+        // again. If the list is empty, there is no second player.
+        using Position = std::array<float, 2>;
+        std::vector<Position> OtherCarPath = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
 
-        // For tests of what can go wrong.
-        int SilentAgent = 0;  // the port of one more agent
-        std::uint8_t FirstResult = 0;
-        std::uint8_t LoginResult = 1;
-        std::uint32_t LoginError = 0;
-        std::set<std::uint32_t> Unanswered;         // class ids of requests without an answer
-        std::set<std::uint32_t> AnsweredByGame;     // of those that agents leave to the game server
-        std::vector<std::uint32_t> ServedByAgents;  // class ids
-        std::set<std::string> RefusingAgents;
+        // The options below let tests simulate faults. Messages are given by their class ids.
+        int SilentAgentPort = 0;                    // if set, the agent list also names a server at this port
+        std::uint8_t FirstResult = 0;               // PrFirstPacket::Result
+        std::uint8_t LoginResult = 1;               // PrUserLogin::Result
+        std::uint32_t LoginError = 0;               // PrUserLogin::ErrorCode
+        std::set<std::uint32_t> Unanswered;         // requests without a reply, and notices that are not sent
+        std::set<std::uint32_t> AnsweredByGame;     // requests to agents to which the game server replies
+        std::vector<std::uint32_t> ServedByAgents;  // messages that agents say they serve
+        std::set<std::string> RefusingAgents;       // names of the agents that refuse the login
     };
 
     static constexpr std::uint32_t Account = 1001;
-    static constexpr std::uint32_t Character = 7;
-    static constexpr std::uint32_t OtherCharacter = 8;
+    static constexpr std::uint32_t Character = 7;       // the player's character
+    static constexpr std::uint32_t OtherCharacter = 8;  // the second player's character
 
     explicit GameServer(Options options);
-    // Closes everything and waits until nothing runs any more.
+    // Closes all connections and waits until no thread uses the server any more.
     ~GameServer();
     GameServer(const GameServer&) = delete;
     GameServer& operator=(const GameServer&) = delete;
 
+    // The port of the game server.
     std::uint16_t Port() const;
 
-    // What has arrived, with the name of the server that it reached: "game", an agent's name or "udp".
+    // All messages received so far, each with the name of the server that received it: "game", the name of an
+    // agent, or "udp" for the relay.
     std::vector<std::pair<std::string, Message>> Received() const;
+    // Returns how many messages of class T this server has received.
     template <class T> int Count(const std::string& server) const {
         int count = 0;
         for (const auto& [name, message] : Received())
@@ -59,13 +63,15 @@ class GameServer {
         return count;
     }
 
-    // To everybody who has logged in to the game server. A RawPacket carries any body, damaged ones too.
+    // Sends a message to all clients that have logged in to the game server. A RawPacket can carry any bytes,
+    // even damaged ones.
     void Broadcast(const Message& message);
-    // From the relay to the client that it heard last.
+    // Sends a message through the relay, as if the second player had sent it. It goes to the client from
+    // which the relay heard last.
     void SendByRelay(const Core::Packets::Packet& message);
-    // Stops and starts the relay's answers.
-    void SilenceRelay(bool silent);
-    // Ends the connections to one server, or to all, as when it goes down.
+    // While the relay is silent, it ignores all datagrams.
+    void SetRelaySilent(bool silent);
+    // Closes the connections of one server, or of all servers, as if it had crashed.
     void DropConnections(const std::string& server = "");
 
   private:

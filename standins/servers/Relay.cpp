@@ -51,7 +51,7 @@ asio::awaitable<void> Relay::Receive(std::shared_ptr<Relay>, std::shared_ptr<voi
         const std::size_t size = co_await _socket.async_receive_from(
             asio::buffer(_datagram), sender, asio::redirect_error(asio::use_awaitable, error));
         if (error || Silent) continue;
-        const auto content = Datagrams::Open(std::span(_datagram).first(size));
+        const auto content = Datagrams::Decrypt(std::span(_datagram).first(size));
         if (!content) continue;
         _client = sender;
         const auto message = PacketRegistry::Deserialize(content->Body);

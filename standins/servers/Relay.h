@@ -1,4 +1,4 @@
-// The relay's side of the datagrams that carry car states.
+// The stand-in relay: a UDP server that passes messages on between players.
 #pragma once
 
 #include <array>
@@ -17,16 +17,17 @@ class Relay : public std::enable_shared_from_this<Relay> {
   public:
     using Handler = std::function<void(const std::shared_ptr<const Core::Packets::Packet>&)>;
 
+    // `received` is called for each message from a client.
     explicit Relay(Handler received);
-    // Lets go of `running` when its loop has ended.
+    // Starts to receive. Releases `running` when the receive loop has ended.
     void Start(std::shared_ptr<void> running);
     void Stop();
 
     std::uint16_t Port() const { return _port; }
-    // To the client that it heard last, in the name of another player.
+    // Sends a message from another player to the client from which the relay heard last.
     void Send(const Core::Packets::Packet& message, std::uint32_t sender);
 
-    std::atomic<bool> Silent = false;
+    std::atomic<bool> Silent = false;  // ignore all datagrams
 
   private:
     asio::awaitable<void> Receive(std::shared_ptr<Relay> self, std::shared_ptr<void> running);
@@ -35,7 +36,8 @@ class Relay : public std::enable_shared_from_this<Relay> {
     asio::ip::udp::socket _socket;
     std::uint16_t _port;
     std::atomic<bool> _stopped = false;
-    std::optional<asio::ip::udp::endpoint> _client;  // the executor's, as the socket
+    // the client that sent last; used on the thread of the socket only
+    std::optional<asio::ip::udp::endpoint> _client;
     std::array<std::uint8_t, 65536> _datagram;
 };
 

@@ -14,7 +14,7 @@ namespace {
 GameServer::Options Script() {
     GameServer::Options script;
     script.CarSpec = MakeCarSpec().ToBytes();
-    script.Round.clear();
+    script.OtherCarPath.clear();
     constexpr float step = 1.3f;
     const auto corners = RoundOfBlock(-1, 0);
     float left = 0;  // to the next place
@@ -23,7 +23,7 @@ GameServer::Options Script() {
         const float length = Platform::Length(way);
         for (; left < length; left += step) {
             const Platform::Vec3 at = corners[i - 1] + way * (left / length);
-            script.Round.push_back({at.X, at.Y});
+            script.OtherCarPath.push_back({at.X, at.Y});
         }
         left -= length;
     }

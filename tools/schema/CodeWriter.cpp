@@ -11,10 +11,11 @@ namespace {
 
 constexpr std::size_t LineWidth = 110;
 
-// Words in lines that begin alike.
+// Breaks the text into lines. The first one begins with `first`, all others with `next`.
 std::string Wrap(const std::string& first, const std::string& next, const std::string& text) {
     std::istringstream words(text);
-    std::string out, line = first;
+    std::string out;
+    std::string line = first;
     bool empty = true;
     for (std::string word; words >> word;) {
         if (!empty && line.size() + 1 + word.size() > LineWidth) {
@@ -53,18 +54,19 @@ void WriteMembers(std::ostream& out, const Record& record, const std::string& in
         out << indent << TypeOf(field) << " " << field.Name << (field.Type[0] == 'u' ? " = 0" : "") << ";\n";
 }
 
-// c(A, B); c.Object(C, "Owner.C"); …
+// Returns the calls that read or write the fields, such as: c(A, B); c.Object(C, "Owner.C");
 std::string FieldList(const Record& record) {
-    std::string out, run;
+    std::string out;
+    std::string plainFields;  // the fields of the call that is being put together
     auto finish = [&] {
-        if (!run.empty()) out += "c(" + std::exchange(run, "") + "); ";
+        if (!plainFields.empty()) out += "c(" + std::exchange(plainFields, "") + "); ";
     };
     for (const Field& field : record.Fields) {
         if (field.Type == "obj") {
             finish();
             out += "c.Object(" + field.Name + ", \"" + record.Name + "." + field.Name + "\"); ";
         } else {
-            run += (run.empty() ? "" : ", ") + field.Name;
+            plainFields += (plainFields.empty() ? "" : ", ") + field.Name;
         }
     }
     finish();
@@ -85,8 +87,8 @@ void WriteCode(std::ostream& out, const Record& record, const std::string& scope
     out << "PACKET_CODE(" << name << ")\n";
 }
 
-// party -> Party, race_rooms -> RaceRooms
-std::string TitleOf(const std::string& family) {
+// Converts the name of a family: race_rooms becomes RaceRooms.
+std::string PascalCase(const std::string& family) {
     std::string title;
     bool upper = true;
     for (const char c : family) {
@@ -100,7 +102,7 @@ std::string TitleOf(const std::string& family) {
 
 std::string HeaderOf(const Family& family) {
     std::ostringstream out;
-    out << "// Made from " << family.Name << ".msg, which is the file to change.\n"
+    out << "// Generated from " << family.Name << ".msg. Change that file, not this one.\n"
         << "#pragma once\n\n#include \"net/codec/Fields.h\"\n\n"
         << "namespace Velmora::Protocol::GameServer {\n";
     for (const Class& type : family.Classes) {
@@ -115,22 +117,23 @@ std::string HeaderOf(const Family& family) {
         WriteMembers(out, type, "    ");
         out << "};\n";
     }
-    out << "\n// All classes above, for the registry.\n"
-        << "std::span<const Core::Packets::PacketClass* const> " << TitleOf(family.Name) << "Classes();\n\n"
+    out << "\n// The table of all classes above, which PacketRegistry needs.\n"
+        << "std::span<const Core::Packets::PacketClass* const> " << PascalCase(family.Name)
+        << "Classes();\n\n"
         << "}  // namespace Velmora::Protocol::GameServer\n";
     return out.str();
 }
 
 std::string SourceOf(const Family& family) {
     std::ostringstream out;
-    out << "// Made from " << family.Name << ".msg, which is the file to change.\n"
+    out << "// Generated from " << family.Name << ".msg. Change that file, not this one.\n"
         << "#include \"net/catalogue/" << family.Name << "/" << family.Name << ".h\"\n\n"
         << "namespace Velmora::Protocol::GameServer {\n\n";
     for (const Class& type : family.Classes) {
         WriteCode(out, type, "");
         out << "\n";
     }
-    out << "std::span<const Core::Packets::PacketClass* const> " << TitleOf(family.Name) << "Classes() {\n"
+    out << "std::span<const Core::Packets::PacketClass* const> " << PascalCase(family.Name) << "Classes() {\n"
         << "    using Core::Packets::ClassOf;\n"
         << "    static constexpr const Core::Packets::PacketClass* classes[] = {\n";
     for (const Class& type : family.Classes) out << "        &ClassOf<" << type.Name << ">,\n";

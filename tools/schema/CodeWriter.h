@@ -1,4 +1,4 @@
-// Writes a family of messages as C++.
+// Writes the C++ code of a message family.
 #pragma once
 
 #include <string>
@@ -7,6 +7,7 @@
 
 namespace Velmora::Schema {
 
+// Return the text of the .h and the .cpp file.
 std::string HeaderOf(const Family& family);
 std::string SourceOf(const Family& family);
 

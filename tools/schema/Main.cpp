@@ -1,5 +1,9 @@
-// The schema compiler: schema_compiler OUTPUT FILE.msg…
-// Makes OUTPUT/<family>/<family>.h and .cpp from each file; leaves alone what would not change.
+// The schema compiler. It generates C++ classes from the message schemas:
+//
+//     schema_compiler OUTPUT FILE.msg...
+//
+// From each file it makes OUTPUT/<family>/<family>.h and .cpp. Files whose content would not change keep
+// their date, so that they are not compiled again.
 #include <filesystem>
 #include <fstream>
 #include <iostream>

@@ -1,5 +1,5 @@
-// The whole message catalogue, for the registry. Each family's classes stand in net/catalogue/<family>/<family>.h,
-// which the build makes from <family>.msg.
+// The table of all message classes that are generated from schemas, which PacketRegistry needs. The build
+// generates the classes in net/catalogue/<family>/<family>.h from <family>.msg.
 #pragma once
 
 #include <vector>

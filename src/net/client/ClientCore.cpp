@@ -27,23 +27,23 @@ std::shared_ptr<ClientCore> ClientCore::Make() {
 
 ClientCore::ClientCore()
     : Executor(asio::make_strand(IoThreads::Context())),
-      Waiting(Executor, [this](const std::string& line) { Say(line); }),
-      Damaged([this](const std::string& line) { Say(line); }) {}
+      ReplyWaits(Executor, [this](const std::string& line) { WriteLog(line); }),
+      DecodeErrors([this](const std::string& line) { WriteLog(line); }) {}
 
 std::shared_ptr<ClientCore> ClientCore::Hold() {
-    const std::scoped_lock lock(Gate);
+    const std::scoped_lock lock(Mutex);
     return Life ? Life.Hold() : shared_from_this();
 }
 
 bool ClientCore::IsDisposed() const {
-    const std::scoped_lock lock(Gate);
+    const std::scoped_lock lock(Mutex);
     return !Life;
 }
 
-void ClientCore::Say(const std::string& line) const {
+void ClientCore::WriteLog(const std::string& line) const {
     std::function<void(const std::string&)> log;
     {
-        const std::scoped_lock lock(LogGate);
+        const std::scoped_lock lock(LogMutex);
         log = Log;
     }
     try {
@@ -58,9 +58,9 @@ asio::awaitable<std::shared_ptr<Connection>> ClientCore::Connect(std::string hos
                                                                  std::int32_t timeoutMs) {
     const auto connector = TcpConnector::Make();
     {
-        const std::scoped_lock lock(Gate);
+        const std::scoped_lock lock(Mutex);
         FailIfDisposed();
-        Connecting = connector;
+        CurrentConnector = connector;
     }
     asio::steady_timer limit(Executor);
     if (timeoutMs > 0) {
@@ -73,7 +73,8 @@ asio::awaitable<std::shared_ptr<Connection>> ClientCore::Connect(std::string hos
         co_await Core::Net::ConnectStream(connector, std::move(host), port));
 }
 
-void ClientCore::Hook(const std::shared_ptr<Connection>& connection, Source source, const std::string& name) {
+void ClientCore::AddConnection(const std::shared_ptr<Connection>& connection, ServerKind kind,
+                               const std::string& name) {
     const auto self = Hold();
     connection->PacketReceived.Add([self, name](Connection& from, const Message& message) {
         if (&message->Class() == &ClassOf<PcFirstAccept>) {
@@ -82,45 +83,46 @@ void ClientCore::Hook(const std::shared_ptr<Connection>& connection, Source sour
             from.SetReceiveKey(key);
             from.SetSendKey(key);
         }
-        self->Take(name, message, from, from.FrameLength());
+        self->Receive(name, message, from, from.FrameLength());
     });
     connection->DecodeFailed.Add([self, name](Connection&, const std::string& why) {
-        self->Damaged.Add(fmt::format("{}: a message stays raw: {}", name, why));
+        self->DecodeErrors.Write(fmt::format("{}: a message stays raw: {}", name, why));
     });
     connection->Closed.Add([self, name](Connection& closed, const std::exception_ptr& error) {
-        self->Say(name + " connection closed" + (error ? ": " + MessageOf(error) : ""));
-        self->Waiting.Lose(closed);
+        self->WriteLog(name + " connection closed" + (error ? ": " + MessageOf(error) : ""));
+        self->ReplyWaits.EndWaitsFor(closed);
         {
-            // Where another has taken its place, nothing is lost.
-            const std::scoped_lock lock(self->Gate);
+            // If a newer connection has replaced this one, the game logic has lost nothing, so it is not
+            // told.
+            const std::scoped_lock lock(self->Mutex);
             if (std::erase_if(self->Replaced,
                               [&](const auto& replaced) { return replaced.get() == &closed; }))
                 return;
         }
         auto notice = std::make_shared<Disconnected>();
         notice->Who = name;
-        self->Take(name, notice, closed, 0);
+        self->Receive(name, notice, closed, 0);
     });
-    connection->IsOwnerBehind = [client = weak_from_this()] {
+    connection->ShouldPauseReading = [client = weak_from_this()] {
         const auto core = client.lock();
-        return core && core->IsGameBehind();
+        return core && core->IsInboxFull();
     };
-    connection->Tag = self;  // for as long as its loops run
+    connection->Tag = self;  // keeps the client alive until the loops of the connection have ended
     {
-        const std::scoped_lock lock(Gate);
+        const std::scoped_lock lock(Mutex);
         FailIfDisposed();
-        auto& place = source == Source::Game ? Game : AgentNamed(name);
-        if (place && place->IsOpen()) Replaced.push_back(place);
-        place = connection;
+        std::shared_ptr<Connection>& current = kind == ServerKind::Game ? Game : AgentNamed(name);
+        if (current && current->IsOpen()) Replaced.push_back(current);
+        current = connection;
     }
     connection->Start();
 }
 
 void ClientCore::RouteTo(const std::shared_ptr<Connection>& agent,
                          const std::vector<std::uint32_t>& classIds) {
-    const std::scoped_lock lock(Gate);
+    const std::scoped_lock lock(Mutex);
     FailIfDisposed();
-    for (const std::uint32_t id : classIds) Route[id] = agent;
+    for (const std::uint32_t id : classIds) AgentOfClass[id] = agent;
 }
 
 void ClientCore::FailIfDisposed() const {
@@ -133,10 +135,10 @@ std::shared_ptr<Connection>& ClientCore::AgentNamed(const std::string& name) {
     return Agents.emplace_back(name, nullptr).second;
 }
 
-// Clock, relay, wait, inbox, in this order: a caller that has its reply may still have to look into the inbox
-// twice to see it there.
-void ClientCore::Take(const std::string& name, const Message& message, const Connection& from,
-                      std::size_t length) {
+// The message is added to the inbox last. So the caller of a request can have its reply a moment before Poll
+// delivers the same message.
+void ClientCore::Receive(const std::string& name, const Message& message, const Connection& from,
+                         std::size_t length) {
     const auto* type = &message->Class();
     if (type == &ClassOf<PcTimeSync_GS>) {
         ServerClockOffset =
@@ -144,32 +146,33 @@ void ClientCore::Take(const std::string& name, const Message& message, const Con
         ClockSynced = true;
     }
     if (type == &ClassOf<MobileUdp>) StartRelay(static_cast<const MobileUdp&>(*message));
-    Waiting.Offer(message, &from);
-    Keep(name, message, length);
+    ReplyWaits.Offer(message, &from);
+    AddToInbox(name, message, length);
 }
 
-// Other players can send anything by the relay, so it has no power here: it shows where they are.
-void ClientCore::TakeRelayed(const Message& message, std::size_t length) {
-    if (&message->Class() == &ClassOf<GopCarStatus>) Waiting.Offer(message, nullptr);
-    if (!IsGameBehind()) Keep("udp", message, length);
+// Other players can send any message through the relay. It must not change the state of the client, so only
+// car states can complete a wait. If the inbox is full, the message is dropped.
+void ClientCore::ReceiveRelayed(const Message& message, std::size_t length) {
+    if (&message->Class() == &ClassOf<GopCarStatus>) ReplyWaits.Offer(message, nullptr);
+    if (!IsInboxFull()) AddToInbox("udp", message, length);
 }
 
-void ClientCore::Keep(const std::string& name, const Message& message, std::size_t length) {
-    constexpr std::size_t least = 300;  // bytes that any message takes
-    Unread += least + length;
+void ClientCore::AddToInbox(const std::string& name, const Message& message, std::size_t length) {
+    constexpr std::size_t overhead = 300;  // bytes of memory that even an empty message needs
+    UnreadBytes += overhead + length;
     Inbox.Push({name, message});
 }
 
-bool ClientCore::IsGameBehind() const {
-    constexpr std::size_t most = 32'000'000;
-    return Unread >= most && !IsDisposed();
+bool ClientCore::IsInboxFull() const {
+    constexpr std::size_t limit = 32'000'000;
+    return UnreadBytes >= limit && !IsDisposed();
 }
 
 void ClientCore::StartRelay(const MobileUdp& slot) {
     std::shared_ptr<UdpRelay> relay;
     try {
         const auto self = Hold();
-        std::scoped_lock lock(Gate);
+        std::scoped_lock lock(Mutex);
         StopRelay();
         if (!Life || !Game || !Game->Remote()) return;
         if (slot.Port > 65535) throw ArgumentException(fmt::format("port {} is out of range", slot.Port));
@@ -177,80 +180,80 @@ void ClientCore::StartRelay(const MobileUdp& slot) {
         relay = std::make_shared<UdpRelay>(
             Core::Net::Endpoint{Game->Remote()->Address, static_cast<std::uint16_t>(slot.Port)}, slot.Token,
             UdpRelay::Owner{.AccountId = [self] { return self->AccountId.load(); },
-                            .Say = [self](const std::string& line) { self->Say(line); },
-                            .Deliver = std::bind_front(&ClientCore::TakeRelayed, self)});
-        CurrentRelay = relay;
+                            .WriteLog = [self](const std::string& line) { self->WriteLog(line); },
+                            .Deliver = std::bind_front(&ClientCore::ReceiveRelayed, self)});
+        OpenRelay = relay;
     } catch (const std::exception& error) {
-        return Say(fmt::format("udp: {}", error.what()));
+        return WriteLog(fmt::format("udp: {}", error.what()));
     }
     relay->Start();
 }
 
 void ClientCore::StopRelay() {
-    if (!CurrentRelay) return;
-    CurrentRelay->Stop();
-    StatesOfLastRelay = CurrentRelay->States();
-    CurrentRelay = nullptr;
+    if (!OpenRelay) return;
+    OpenRelay->Stop();
+    StatesOfLastRelay = OpenRelay->ReceivedStates();
+    OpenRelay = nullptr;
 }
 
 std::int32_t ClientCore::UdpStates() const {
-    std::scoped_lock lock(Gate);
-    return CurrentRelay ? CurrentRelay->States() : StatesOfLastRelay;
+    std::scoped_lock lock(Mutex);
+    return OpenRelay ? OpenRelay->ReceivedStates() : StatesOfLastRelay;
 }
 
-// What was queued before may still go out, such as the word that the player has left.
+// Messages that are already queued, such as a PqLeaveField, are still sent if that takes at most 200 ms.
 void ClientCore::Dispose() {
-    constexpr std::chrono::milliseconds patience(200);
-    std::shared_ptr<ClientCore> running;  // let go last
+    constexpr std::chrono::milliseconds sendingTime(200);
+    std::shared_ptr<ClientCore> running;  // released last, because it may be the last reference
     std::vector<std::shared_ptr<Connection>> connections;
     {
-        const std::scoped_lock lock(Gate);
+        const std::scoped_lock lock(Mutex);
         if (!Life) return;
         running = Life.Stop();
         StopRelay();
-        if (Connecting) std::exchange(Connecting, nullptr)->Abort();
+        if (CurrentConnector) std::exchange(CurrentConnector, nullptr)->Abort();
         connections = Replaced;
         for (const auto& [name, agent] : std::exchange(Agents, {})) connections.push_back(agent);
         if (Game) connections.push_back(std::exchange(Game, nullptr));
-        Route.clear();
+        AgentOfClass.clear();
     }
-    Waiting.End();
-    const auto limit = std::make_shared<asio::steady_timer>(Executor, patience);
-    limit->async_wait([limit, late = std::vector<std::weak_ptr<Connection>>(
+    ReplyWaits.EndAll();
+    const auto timer = std::make_shared<asio::steady_timer>(Executor, sendingTime);
+    timer->async_wait([timer, connections = std::vector<std::weak_ptr<Connection>>(
                                   connections.begin(), connections.end())](const asio::error_code&) {
-        for (const auto& connection : late)
+        for (const auto& connection : connections)
             if (const auto open = connection.lock()) open->CloseAsync();
     });
-    for (const auto& connection : connections) connection->Finish();
+    for (const auto& connection : connections) connection->CloseAfterSending();
 }
 
 std::shared_ptr<Connection> ClientCore::ConnectionFor(std::uint32_t classId) const {
-    std::scoped_lock lock(Gate);
-    const auto agent = Route.find(classId);
-    return agent != Route.end() && agent->second->IsOpen() ? agent->second : Game;
+    std::scoped_lock lock(Mutex);
+    const auto agent = AgentOfClass.find(classId);
+    return agent != AgentOfClass.end() && agent->second->IsOpen() ? agent->second : Game;
 }
 
 std::vector<std::shared_ptr<Connection>> ClientCore::OpenAgents() const {
     std::vector<std::shared_ptr<Connection>> open;
-    std::scoped_lock lock(Gate);
+    std::scoped_lock lock(Mutex);
     for (const auto& [name, agent] : Agents)
         if (agent->IsOpen()) open.push_back(agent);
     return open;
 }
 
 std::shared_ptr<Connection> ClientCore::GameConnection() const {
-    std::scoped_lock lock(Gate);
+    std::scoped_lock lock(Mutex);
     return Game;
 }
 
-std::shared_ptr<UdpRelay> ClientCore::Relay() const {
-    std::scoped_lock lock(Gate);
-    return CurrentRelay;
+std::shared_ptr<UdpRelay> ClientCore::CurrentRelay() const {
+    std::scoped_lock lock(Mutex);
+    return OpenRelay;
 }
 
 void ClientCore::Send(const Message& message) {
     if (&message->Class() == &ClassOf<GopCarStatus>)
-        if (const auto relay = Relay(); relay && relay->IsOn()) return relay->Send(*message);
+        if (const auto relay = CurrentRelay(); relay && relay->IsOn()) return relay->Send(*message);
     if (const auto connection = ConnectionFor(message->Id())) connection->Send(message);
 }
 

@@ -1,4 +1,6 @@
-// What a game client's operations, connections and loops share. It lives until the last of them has ended.
+// The shared state of a game client: its connections, its inbox and the replies that it waits for. GameClient
+// is the interface to it. All connections and running operations share it, so it lives until the last of them
+// has ended.
 #pragma once
 
 #include <asio/awaitable.hpp>
@@ -16,8 +18,8 @@
 #include "base/Queue.h"
 #include "base/Running.h"
 #include "base/TcpConnector.h"
-#include "net/client/Complaints.h"
 #include "net/client/GameClient.h"
+#include "net/client/RateLimitedLog.h"
 #include "net/client/UdpRelay.h"
 #include "net/client/Waits.h"
 #include "net/messages/Relay.h"
@@ -28,124 +30,142 @@ namespace Velmora::Protocol::GameServer {
 using Core::Net::Connection;
 using Message = GameClient::Message;
 
-// A value that is replaced while others look at it: what they got stays as it was, for as long as this lives.
-template <class T> class Kept {
+// A value that can be replaced while other threads still read the old one. Get returns a reference to the
+// newest version. All versions are kept until the object is destroyed, so old references stay valid.
+template <class T> class VersionedValue {
   public:
     const T& Get() const { return *_newest.load(std::memory_order_acquire); }
     void Set(T value) {
-        const std::scoped_lock lock(_gate);
-        _newest.store(&_all.emplace_back(std::move(value)), std::memory_order_release);
+        const std::scoped_lock lock(_mutex);
+        _newest.store(&_versions.emplace_back(std::move(value)), std::memory_order_release);
     }
 
   private:
-    std::mutex _gate;
-    std::deque<T> _all = std::deque<T>(1);
-    std::atomic<const T*> _newest = &_all.front();
+    std::mutex _mutex;
+    std::deque<T> _versions = std::deque<T>(1);
+    std::atomic<const T*> _newest = &_versions.front();
 };
 
 struct ClientCore : std::enable_shared_from_this<ClientCore> {
     static std::shared_ptr<ClientCore> Make();
     ClientCore();
 
-    // Held by whatever runs beside the owner: disposal is complete when the last of them has let go.
+    // Returns the reference that a loop, connection or operation must hold while it runs. Disposal is
+    // complete when all of these references have been released.
     std::shared_ptr<ClientCore> Hold();
     void Dispose();
     bool IsDisposed() const;
+    // Becomes ready when disposal is complete.
     std::shared_future<void> Ended() const { return Life.Ended(); }
 
-    void Say(const std::string& line) const;
+    // Passes the line to the log function of the game logic, if there is one.
+    void WriteLog(const std::string& line) const;
 
     // ---- Connections
 
-    enum class Source { Game, Agent };
+    enum class ServerKind { Game, Agent };
 
-    // Fails after the time; 0 stands for the platform's own.
+    // Connects to a server. Throws an IoException on failure or after `timeoutMs`. 0 sets no time limit of
+    // our own.
     asio::awaitable<std::shared_ptr<Connection>> Connect(std::string host, std::int32_t port,
                                                          std::int32_t timeoutMs = 0);
-    // Starts it; its messages arrive under the name. An earlier connection in the same place stays open until
-    // its own end.
-    void Hook(const std::shared_ptr<Connection>& connection, Source source, const std::string& name);
-    // Sends messages of these classes to the agent from now on.
+    // Starts a connection whose messages the game logic receives under `name`. If the client already has a
+    // connection to this server, the new one replaces it, and the old one stays open until the server closes
+    // it or the client is disposed of.
+    void AddConnection(const std::shared_ptr<Connection>& connection, ServerKind kind,
+                       const std::string& name);
+    // Sends messages of these classes to the agent server from now on.
     void RouteTo(const std::shared_ptr<Connection>& agent, const std::vector<std::uint32_t>& classIds);
+    // The number of car states received since the relay was last opened.
     std::int32_t UdpStates() const;
 
     // ---- Sending
 
+    // Returns the connection to the agent server that serves this class, or else to the game server. Null
+    // before the login.
     std::shared_ptr<Connection> ConnectionFor(std::uint32_t classId) const;
     std::vector<std::shared_ptr<Connection>> OpenAgents() const;
     std::shared_ptr<Connection> GameConnection() const;
-    std::shared_ptr<UdpRelay> Relay() const;
+    // Null if the server has not assigned a relay slot.
+    std::shared_ptr<UdpRelay> CurrentRelay() const;
     void Send(const Message& message);
 
-    // ---- Asking, for the client's own flows. Result runs on the strand.
+    // ---- Requests of the client itself. AwaitReply and Request run on the strand.
 
+    // Starts to wait for a message of class T; see Waits::Begin.
     template <class T>
-    Waits::Pending Expect(std::int32_t timeoutMs, const std::shared_ptr<Connection>& connection,
-                          std::function<bool(const T&)> match = nullptr, Waits::By by = Waits::By::Asked) {
-        return Waiting.Begin(T::SimpleName, GameClient::TestOf<T>(std::move(match)), timeoutMs,
-                             connection.get(), by);
+    Waits::Pending BeginWait(std::int32_t timeoutMs, const std::shared_ptr<Connection>& connection,
+                             std::function<bool(const T&)> match = nullptr,
+                             Waits::ReplyFrom from = Waits::ReplyFrom::AskedServer) {
+        return ReplyWaits.Begin(T::SimpleName, GameClient::TestOf<T>(std::move(match)), timeoutMs,
+                                connection.get(), from);
     }
-    template <class T> asio::awaitable<std::shared_ptr<const T>> Answer(Waits::Pending wait) {
-        co_return std::static_pointer_cast<const T>(co_await Waiting.Result(std::move(wait)));
+    // Returns the message for which BeginWait<T> waits, or null if the wait ended without one.
+    template <class T> asio::awaitable<std::shared_ptr<const T>> AwaitReply(Waits::Pending wait) {
+        co_return std::static_pointer_cast<const T>(co_await ReplyWaits.AwaitResult(std::move(wait)));
     }
-    // Of one server.
+    // Sends a request to this server and returns the reply, or null if none arrived in time.
     template <class T>
-    asio::awaitable<std::shared_ptr<const T>> Ask(std::shared_ptr<Connection> server, Message request,
-                                                  std::int32_t timeoutMs, Waits::By by = Waits::By::Asked) {
-        auto wait = Expect<T>(timeoutMs, server, nullptr, by);
+    asio::awaitable<std::shared_ptr<const T>> Request(std::shared_ptr<Connection> server, Message request,
+                                                      std::int32_t timeoutMs,
+                                                      Waits::ReplyFrom from = Waits::ReplyFrom::AskedServer) {
+        auto wait = BeginWait<T>(timeoutMs, server, nullptr, from);
         if (server) server->Send(request);
-        co_return co_await Answer<T>(std::move(wait));
+        co_return co_await AwaitReply<T>(std::move(wait));
     }
 
     // ---- State
 
-    const Waits::Strand Executor;
-    Waits Waiting;
-    Complaints Damaged;  // messages
-    Queue<std::pair<std::string, Message>> Inbox;
-    std::atomic<std::size_t> Unread = 0;    // bytes that came since the inbox was last empty
-    std::atomic<bool> IsAbandoned = false;  // the client itself has gone
+    const Waits::Strand Executor;  // runs the client's own operations, such as a login
+    Waits ReplyWaits;
+    RateLimitedLog DecodeErrors;
+    Queue<std::pair<std::string, Message>>
+        Inbox;  // connection names and messages that Poll has not delivered yet
+    std::atomic<std::size_t> UnreadBytes = 0;  // received since Poll last found the inbox empty
+    std::atomic<bool> IsClientDestroyed = false;
 
     std::atomic<std::uint32_t> AccountId = 0;
     std::atomic<std::uint32_t> CharacterId = 0;
-    Kept<std::u16string> CharacterName;
-    Kept<std::vector<CharacterInfo>> Characters;
-    Kept<std::shared_ptr<const PrSelectCharacter>> Selected;
+    VersionedValue<std::u16string> CharacterName;
+    VersionedValue<std::vector<CharacterInfo>> Characters;
+    VersionedValue<std::shared_ptr<const PrSelectCharacter>> Selected;
 
-    std::atomic<std::int64_t> ServerClockOffset = 0;  // server minus local milliseconds
+    std::atomic<std::int64_t> ServerClockOffset = 0;  // the server's time minus Clock::Milliseconds()
     std::atomic<bool> ClockSynced = false;
     std::atomic<std::int32_t> UdpSlotPort = 0;
 
-    mutable std::mutex LogGate;
+    mutable std::mutex LogMutex;  // guards Log
     std::function<void(const std::string&)> Log;
 
-    mutable std::mutex Gate;  // for all below
+    mutable std::mutex Mutex;  // guards the fields below
     std::string Host = "127.0.0.1";
     std::shared_ptr<Connection> Game;
-    // In the order of their names' first use.
+    // The agent servers with their names, in the order in which the client first connected to them.
     std::vector<std::pair<std::string, std::shared_ptr<Connection>>> Agents;
-    std::unordered_map<std::uint32_t, std::shared_ptr<Connection>> Route;  // class id to serving agent
-    std::vector<std::shared_ptr<Connection>> Replaced;                     // and still open
-    std::shared_ptr<TcpConnector> Connecting;
-    std::shared_ptr<UdpRelay> CurrentRelay;
-    std::int32_t StatesOfLastRelay = 0;
-    Running<ClientCore> Life;
+    std::unordered_map<std::uint32_t, std::shared_ptr<Connection>>
+        AgentOfClass;                                   // by the class id of the messages
+    std::vector<std::shared_ptr<Connection>> Replaced;  // connections that were replaced, but are still open
+    std::shared_ptr<TcpConnector>
+        CurrentConnector;  // of the last connection attempt, so that Dispose can end it
+    std::shared_ptr<UdpRelay> OpenRelay;
+    std::int32_t StatesOfLastRelay = 0;  // the number of car states that the previous relay slot received
+    Running<ClientCore> Life;            // empty after disposal
 
   private:
-    void Take(const std::string& name, const Message& message, const Connection& from, std::size_t length);
-    void TakeRelayed(const Message& message, std::size_t length);
-    void Keep(const std::string& name, const Message& message, std::size_t length);
-    // Whether so much waits for the next Poll that others have to wait, too, or the memory would fill.
-    bool IsGameBehind() const;
+    void Receive(const std::string& name, const Message& message, const Connection& from, std::size_t length);
+    void ReceiveRelayed(const Message& message, std::size_t length);
+    void AddToInbox(const std::string& name, const Message& message, std::size_t length);
+    // Whether the game logic is so far behind with Poll that connections must stop reading, to save memory.
+    bool IsInboxFull() const;
     void StartRelay(const MobileUdp& slot);
 
-    // With the gate held.
+    // The caller of these three functions must hold Mutex.
     void FailIfDisposed() const;
     std::shared_ptr<Connection>& AgentNamed(const std::string& name);
     void StopRelay();
 };
 
-// The flows behind the operations of the same names.
+// The coroutines behind the functions of GameClient with similar names (Login.cpp).
 asio::awaitable<std::optional<std::string>> Login(std::shared_ptr<ClientCore> client, std::string host,
                                                   std::int32_t port, std::string user, std::string pass);
 asio::awaitable<std::uint8_t> CreateCharacter(std::shared_ptr<ClientCore> client, std::u16string name,

@@ -1,4 +1,4 @@
-// A client's life in the city field: entering and leaving, the server's clock, and car states.
+// GameClient: entering and leaving the city field, car states, and the clock of the server.
 #include <bit>
 #include <cmath>
 
@@ -13,13 +13,15 @@ namespace Velmora::Protocol::GameServer {
 std::future<bool> GameClient::EnterFieldAsync(std::uint32_t region, float x, float y, float z) {
     auto request = std::make_shared<PqEnterField>();
     request->Region = region;
-    request->X = x, request->Y = y, request->Z = z;
+    request->X = x;
+    request->Y = y;
+    request->Z = z;
     request->Channel = ~0u;
 
-    // Any server may answer, while the game server is there. Each gets the request once, the one that serves
-    // its class as the last.
+    // Send the request to every server once. The server that serves this class of messages gets it last. Any
+    // server may reply, but the wait ends if the game server closes its connection.
     const auto game = _core->GameConnection();
-    auto wait = _core->Expect<PrEnterField>(8000, game, nullptr, Waits::By::Any);
+    auto wait = _core->BeginWait<PrEnterField>(8000, game, nullptr, Waits::ReplyFrom::AnyServer);
     const auto server = _core->ConnectionFor(PqEnterField::ClassId);
     for (const auto& agent : _core->OpenAgents())
         if (agent != server) agent->Send(request);
@@ -29,7 +31,7 @@ std::future<bool> GameClient::EnterFieldAsync(std::uint32_t region, float x, flo
     return Spawn(
         _core->Executor,
         [](std::shared_ptr<ClientCore> core, Waits::Pending pending) -> asio::awaitable<bool> {
-            co_return co_await core->Waiting.Result(std::move(pending)) != nullptr;
+            co_return co_await core->ReplyWaits.AwaitResult(std::move(pending)) != nullptr;
         }(_core->Hold(), std::move(wait)),
         asio::use_future);
 }
@@ -70,7 +72,9 @@ void GameClient::SendCarStatus(float x, float y, float z, float qw, float qx, fl
     auto state = std::make_shared<GopCarStatus>();
     state->ObjectId = std::uint64_t{CharacterId()} << 16;
     state->Time = _carTime;
-    state->X = x, state->Y = y, state->Z = z;
+    state->X = x;
+    state->Y = y;
+    state->Z = z;
     CarMotion motion;
     motion.Rotation = {qw, qx, qy, qz};
     motion.Velocity = {vx, vy, vz};
@@ -81,7 +85,7 @@ void GameClient::SendCarStatus(float x, float y, float z, float qw, float qx, fl
 }
 
 bool GameClient::UdpOn() const {
-    const auto relay = _core->Relay();
+    const auto relay = _core->CurrentRelay();
     return relay && relay->IsOn();
 }
 
@@ -90,9 +94,8 @@ std::int32_t GameClient::UdpStates() const { return _core->UdpStates(); }
 std::int32_t GameClient::UdpSlotPort() const { return _core->UdpSlotPort; }
 
 std::uint32_t GameClient::CityRegion(float x, float y) {
-    // Cells of 512 units.
     auto cell = [](float coordinate) -> std::uint32_t {
-        const double number = std::floor(coordinate * 0.001953125);
+        const double number = std::floor(coordinate * 0.001953125);  // a cell is 512 units wide
         if (std::isnan(number)) return 0;
         return static_cast<std::uint32_t>(
             static_cast<std::int32_t>(std::clamp(number, -2147483648.0, 2147483647.0)));
@@ -101,21 +104,21 @@ std::uint32_t GameClient::CityRegion(float x, float y) {
 }
 
 std::pair<std::uint64_t, std::u16string> GameClient::CarParamInfo(std::span<const std::uint8_t> raw) {
-    auto at = [&raw](std::int64_t offset, std::int64_t size) {
+    auto bytesAt = [&raw](std::int64_t offset, std::int64_t size) {
         if (offset > static_cast<std::int64_t>(raw.size()) - size)
             throw IndexException("car parameters end early");
         return raw.data() + offset;
     };
-    auto count = [&at](std::int64_t offset) {
-        const auto value = LoadLittle<std::int32_t>(at(offset, 4));
+    auto countAt = [&bytesAt](std::int64_t offset) {
+        const auto value = LoadLittle<std::int32_t>(bytesAt(offset, 4));
         if (value < 0) throw IndexException("negative count in car parameters");
         return std::int64_t{value};
     };
     try {
-        const auto id = LoadLittle<std::uint64_t>(at(9, 8));
-        const std::int64_t skipped = 4 * count(212);
-        const std::int64_t length = count(265 + skipped);
-        const std::uint8_t* units = at(269 + skipped, 2 * length);
+        const auto id = LoadLittle<std::uint64_t>(bytesAt(9, 8));
+        const std::int64_t skipped = 4 * countAt(212);
+        const std::int64_t length = countAt(265 + skipped);
+        const std::uint8_t* units = bytesAt(269 + skipped, 2 * length);
         std::u16string name;
         for (std::int64_t i = 0; i < length; ++i) name += LoadLittle<char16_t>(units + 2 * i);
         return {id, name};

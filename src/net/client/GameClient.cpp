@@ -12,7 +12,8 @@ namespace Velmora::Protocol::GameServer {
 
 namespace {
 
-// Says "send nothing" to those who know the class by its id; the client itself never sends it.
+// Means "send nothing". It is registered because game logics may know it by its class id. The client itself
+// never sends it.
 struct NoRequest : Core::Packets::LocalPacket<NoRequest> {
     PACKET_NAME(NoRequest)
 };
@@ -38,7 +39,7 @@ GameClient::GameClient() {
 
 GameClient::~GameClient() {
     IoThreads::Await(DisposeAsync());
-    _core->IsAbandoned = true;
+    _core->IsClientDestroyed = true;
 }
 
 std::shared_future<void> GameClient::DisposeAsync() {
@@ -47,7 +48,7 @@ std::shared_future<void> GameClient::DisposeAsync() {
 }
 
 std::string GameClient::Host() const {
-    std::scoped_lock lock(_core->Gate);
+    std::scoped_lock lock(_core->Mutex);
     return _core->Host;
 }
 
@@ -63,7 +64,7 @@ bool GameClient::Connected() const {
 }
 
 void GameClient::SetLog(std::function<void(const std::string&)> log) {
-    std::scoped_lock lock(_core->LogGate);
+    std::scoped_lock lock(_core->LogMutex);
     _core->Log = std::move(log);
 }
 
@@ -93,18 +94,19 @@ std::future<std::optional<std::string>> GameClient::SelectAsync(std::uint32_t ch
 }
 
 void GameClient::Poll(const std::function<void(const std::string&, const Message&)>& handler) {
-    constexpr std::int64_t longest = 50;  // milliseconds
-    const auto core = _core;              // the handler may end this client
-    const std::int64_t end = Clock::Milliseconds() + longest;
+    constexpr std::int64_t maxMilliseconds = 50;
+    const auto core = _core;  // keeps the inbox alive if the handler destroys this client
+    const std::int64_t end = Clock::Milliseconds() + maxMilliseconds;
     do {
-        // Off the queue before the handler sees it: when it throws, the others stay.
+        // Remove the message before the call. If the handler throws, the next Poll continues with the next
+        // message.
         const auto entry = core->Inbox.Take();
         if (!entry) {
-            core->Unread = 0;
+            core->UnreadBytes = 0;
             return;
         }
         handler(entry->first, entry->second);
-    } while (!core->IsAbandoned && Clock::Milliseconds() < end);
+    } while (!core->IsClientDestroyed && Clock::Milliseconds() < end);
 }
 
 void GameClient::Send(Message message) { _core->Send(message); }
@@ -115,9 +117,9 @@ void GameClient::SendGame(Message message) {
 
 void GameClient::Request(Message request, std::string_view reply, std::function<bool(const Packet&)> accepts,
                          std::int32_t timeoutMs, std::function<void(const Message&)> done) {
-    auto wait = _core->Waiting.Begin(reply, std::move(accepts), timeoutMs);
+    auto wait = _core->ReplyWaits.Begin(reply, std::move(accepts), timeoutMs);
     if (request) _core->Send(request);
-    Spawn(_core->Executor, _core->Waiting.Result(std::move(wait)),
+    Spawn(_core->Executor, _core->ReplyWaits.AwaitResult(std::move(wait)),
           [done = std::move(done), core = _core->Hold()](const std::exception_ptr&, const Message& message) {
               done(message);
           });

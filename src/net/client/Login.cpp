@@ -1,4 +1,4 @@
-// Logging in to the game server and its agents, and making and choosing characters.
+// Coroutines that log in to the game server and its agent servers, and create and select characters.
 #include <fmt/format.h>
 #include <unistd.h>
 
@@ -28,7 +28,7 @@ void ReadCharacters(ClientCore& client, const std::vector<ByteBuffer>& objects) 
     client.Characters.Set(std::move(characters));
 }
 
-// The server's refusal of a login, for the player.
+// Returns the text that tells the player why the server refused the login.
 std::string RefusalOf(const PrUserLogin& answer) {
     if (answer.ErrorCode == 4) return "ไอดีหรือรหัสผ่านไม่ถูกต้อง";
     return fmt::format("login ไม่ผ่าน (error {})", answer.ErrorCode);
@@ -39,31 +39,31 @@ asio::awaitable<void> LoginAgent(ClientCore& client, const PcGameAgentList::Agen
     std::string address =
         fmt::format("{}.{}.{}.{}", agent.Ip & 255, agent.Ip >> 8 & 255, agent.Ip >> 16 & 255, agent.Ip >> 24);
     {
-        std::scoped_lock lock(client.Gate);
+        std::scoped_lock lock(client.Mutex);
         if (client.Host == "127.0.0.1" || client.Host == "localhost") address = client.Host;
     }
-    // The time for the answer covers the connection, too.
-    constexpr std::int32_t patienceMs = 6000;
-    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(patienceMs);
-    const auto connection = co_await client.Connect(address, agent.Port, patienceMs);
-    auto wait = client.Expect<PrLoginAgent>(
-        patienceMs, connection, [id = agent.Id](const PrLoginAgent& answer) { return answer.AgentId == id; });
+    // The time limit of the reply includes the time that connecting takes.
+    constexpr std::int32_t timeoutMs = 6000;
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(timeoutMs);
+    const auto connection = co_await client.Connect(address, agent.Port, timeoutMs);
+    auto wait = client.BeginWait<PrLoginAgent>(
+        timeoutMs, connection, [id = agent.Id](const PrLoginAgent& answer) { return answer.AgentId == id; });
     wait->Timer.expires_at(end);
-    client.Hook(connection, ClientCore::Source::Agent, name);
+    client.AddConnection(connection, ClientCore::ServerKind::Agent, name);
     auto login = std::make_shared<PqLoginAgent>();
     login->F10 = login->F18 = client.AccountId;
     login->F14 = client.CharacterId;
     login->Ip = 0x0100007F;
     login->Name = u"Native";
     connection->Send(login);
-    const auto answer = co_await client.Answer<PrLoginAgent>(std::move(wait));
+    const auto answer = co_await client.AwaitReply<PrLoginAgent>(std::move(wait));
     if (client.IsDisposed()) co_return;
     if (!answer || answer->Result != 0) {
-        client.Say(fmt::format("agent {}: login failed", name));
+        client.WriteLog(fmt::format("agent {}: login failed", name));
         co_return;
     }
     client.RouteTo(connection, answer->ClassIds);
-    client.Say(
+    client.WriteLog(
         fmt::format("agent {}@{}: serves {} packet classes", name, agent.Port, answer->ClassIds.size()));
 }
 
@@ -72,27 +72,27 @@ asio::awaitable<void> LoginAgent(ClientCore& client, const PcGameAgentList::Agen
 asio::awaitable<std::optional<std::string>> Login(std::shared_ptr<ClientCore> client, std::string host,
                                                   std::int32_t port, std::string user, std::string pass) {
     {
-        std::scoped_lock lock(client->Gate);
+        std::scoped_lock lock(client->Mutex);
         client->Host = host;
     }
     std::shared_ptr<Connection> game;
     Waits::Pending accepted;
     try {
         game = co_await client->Connect(host, port);
-        // Before the connection starts, since the server speaks first.
-        accepted = client->Expect<PcFirstAccept>(8000, game);
-        client->Hook(game, ClientCore::Source::Game, "game");
+        // Begin the wait before the connection starts, because the server speaks first.
+        accepted = client->BeginWait<PcFirstAccept>(8000, game);
+        client->AddConnection(game, ClientCore::ServerKind::Game, "game");
     } catch (const std::exception& error) {
         co_return fmt::format("ต่อเซิร์ฟเวอร์ไม่ได้: {}", error.what());
     }
-    if (!co_await client->Answer<PcFirstAccept>(std::move(accepted)))
+    if (!co_await client->AwaitReply<PcFirstAccept>(std::move(accepted)))
         co_return "เซิร์ฟเวอร์ไม่ตอบ (ไม่มี PcFirstAccept)";
 
     auto first = std::make_shared<PqFirstPacket>();
     first->Version = GameClient::Version;
     first->F14 = GameClient::Country;
     first->MachineName = MachineName();
-    const auto welcome = co_await client->Ask<PrFirstPacket>(game, first, 6000);
+    const auto welcome = co_await client->Request<PrFirstPacket>(game, first, 6000);
     if (!welcome) co_return "เซิร์ฟเวอร์ไม่ตอบ PqFirstPacket";
     if (welcome->Result != 0) co_return fmt::format("เซิร์ฟเวอร์ไม่รับ client นี้ (result {})", welcome->Result);
 
@@ -101,13 +101,13 @@ asio::awaitable<std::optional<std::string>> Login(std::shared_ptr<ClientCore> cl
     login->S18 = ToUtf16(pass);
     login->S1C = u"_";
     login->W50 = login->S10;
-    const auto answer = co_await client->Ask<PrUserLogin>(game, login, 6000);
+    const auto answer = co_await client->Request<PrUserLogin>(game, login, 6000);
     if (!answer) co_return "เซิร์ฟเวอร์ไม่ตอบการ login";
     if (answer->Result != 1) co_return RefusalOf(*answer);
 
     client->AccountId = answer->AccountId;
     ReadCharacters(*client, answer->Objects);
-    client->Say(
+    client->WriteLog(
         fmt::format("logged in as account {}, {} character(s)", answer->AccountId, answer->Objects.size()));
     co_return std::nullopt;
 }
@@ -118,7 +118,8 @@ asio::awaitable<std::uint8_t> CreateCharacter(std::shared_ptr<ClientCore> client
     request->Name = std::move(name);
     request->F18 = type;
     const auto server = client->ConnectionFor(PqNewCharacter::ClassId);
-    const auto answer = co_await client->Ask<PrNewCharacter>(server, request, 6000, Waits::By::Any);
+    const auto answer =
+        co_await client->Request<PrNewCharacter>(server, request, 6000, Waits::ReplyFrom::AnyServer);
     if (!answer) co_return 255;
     if (answer->Result == 0) ReadCharacters(*client, answer->Characters);
     co_return answer->Result;
@@ -127,27 +128,28 @@ asio::awaitable<std::uint8_t> CreateCharacter(std::shared_ptr<ClientCore> client
 asio::awaitable<std::optional<std::string>> Select(std::shared_ptr<ClientCore> client,
                                                    std::uint32_t characterId) {
     const auto server = client->ConnectionFor(PqSelectCharacter::ClassId);
-    auto list = client->Expect<PcGameAgentList>(8000, server, nullptr, Waits::By::Any);
+    auto list = client->BeginWait<PcGameAgentList>(8000, server, nullptr, Waits::ReplyFrom::AnyServer);
     auto request = std::make_shared<PqSelectCharacter>();
     request->F10 = characterId;
-    const auto answer = co_await client->Ask<PrSelectCharacter>(server, request, 8000, Waits::By::Any);
+    const auto answer =
+        co_await client->Request<PrSelectCharacter>(server, request, 8000, Waits::ReplyFrom::AnyServer);
     if (!answer) {
-        // The wait for the list ends, and reports, by itself.
-        co_await client->Answer<PcGameAgentList>(std::move(list));
+        // The wait for the agent list must also run to its end, because it logs its own time-out.
+        co_await client->AwaitReply<PcGameAgentList>(std::move(list));
         co_return "เลือกตัวละครไม่ได้ (เซิร์ฟเวอร์ไม่ตอบ)";
     }
     client->Selected.Set(answer);
     client->CharacterId = characterId;
     client->CharacterName.Set(answer->Character.Name);
 
-    const auto agents = co_await client->Answer<PcGameAgentList>(std::move(list));
+    const auto agents = co_await client->AwaitReply<PcGameAgentList>(std::move(list));
     if (!agents) co_return std::nullopt;
     for (const auto& agent : agents->Agents) {
         try {
             co_await LoginAgent(*client, agent);
         } catch (const std::exception& error) {
             if (client->IsDisposed()) break;
-            client->Say(fmt::format("agent {}: {}", ToUtf8(agent.Name), error.what()));
+            client->WriteLog(fmt::format("agent {}: {}", ToUtf8(agent.Name), error.what()));
         }
     }
     co_return std::nullopt;

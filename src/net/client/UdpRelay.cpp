@@ -27,15 +27,15 @@ UdpRelay::UdpRelay(Core::Net::Endpoint slot, std::uint32_t token, Owner owner)
     : _slot(slot),
       _token(token),
       _owner(std::move(owner)),
-      _damaged(_owner.Say),
+      _decodeErrors(_owner.WriteLog),
       _strand(asio::make_strand(IoThreads::Context())),
       _socket(_strand, asio::ip::udp::endpoint(asio::ip::udp::v4(), 0)),
-      _pause(_strand),
-      _retry(_strand) {}
+      _keepAliveTimer(_strand),
+      _retryTimer(_strand) {}
 
 void UdpRelay::Start() {
-    _owner.Say(fmt::format("udp: relay slot {}, keepalive every 1 s from local port {}", _slot.ToString(),
-                           _socket.local_endpoint().port()));
+    _owner.WriteLog(fmt::format("udp: relay slot {}, keepalive every 1 s from local port {}",
+                                _slot.ToString(), _socket.local_endpoint().port()));
     Spawn(_strand, Receive(shared_from_this()), asio::detached);
     Spawn(_strand, KeepAlive(shared_from_this()), asio::detached);
 }
@@ -45,22 +45,22 @@ void UdpRelay::Stop() {
     asio::post(_strand, [self = shared_from_this()] {
         asio::error_code ignored;
         self->_socket.cancel(ignored);
-        self->_pause.cancel();
-        self->_retry.cancel();
+        self->_keepAliveTimer.cancel();
+        self->_retryTimer.cancel();
     });
 }
 
 bool UdpRelay::IsOn() const { return !_stopped && _confirmed && !IsSilent(); }
 
 bool UdpRelay::IsSilent() const {
-    return Clock::Milliseconds() - _heard.load(std::memory_order_acquire) >= SilenceMs;
+    return Clock::Milliseconds() - _lastHeard.load(std::memory_order_acquire) >= SilenceMs;
 }
 
 void UdpRelay::Send(const Packet& message) {
     PacketWriter datagram(256);
     Datagrams::Write(message, _owner.AccountId(), datagram);
 
-    // The socket object belongs to the strand; the descriptor itself serves any thread.
+    // Only the strand may use the socket object, but any thread may send through its file descriptor.
     sockaddr_in to{};
     to.sin_family = AF_INET;
     to.sin_addr.s_addr = htonl(_slot.Address);
@@ -68,7 +68,7 @@ void UdpRelay::Send(const Packet& message) {
     const auto bytes = datagram.Written();
     if (::sendto(_socket.native_handle(), bytes.data(), bytes.size(), MSG_NOSIGNAL,
                  reinterpret_cast<sockaddr*>(&to), sizeof to) < 0)
-        _owner.Say(fmt::format("udp send: {}", std::generic_category().message(errno)));
+        _owner.WriteLog(fmt::format("udp send: {}", std::generic_category().message(errno)));
 }
 
 asio::awaitable<void> UdpRelay::KeepAlive(std::shared_ptr<UdpRelay>) {
@@ -79,11 +79,12 @@ asio::awaitable<void> UdpRelay::KeepAlive(std::shared_ptr<UdpRelay>) {
         Send(echo);
         if (_confirmed && IsSilent()) {
             _confirmed = false;
-            _owner.Say("udp: nothing from the relay for 5 s - states over tcp until it answers again");
+            _owner.WriteLog("udp: nothing from the relay for 5 s - states over tcp until it answers again");
         }
-        asio::error_code cancelled;
-        _pause.expires_after(std::chrono::seconds(1));
-        if (!_stopped) co_await _pause.async_wait(asio::redirect_error(asio::use_awaitable, cancelled));
+        asio::error_code ignored;
+        _keepAliveTimer.expires_after(std::chrono::seconds(1));
+        if (!_stopped)
+            co_await _keepAliveTimer.async_wait(asio::redirect_error(asio::use_awaitable, ignored));
     }
 }
 
@@ -95,33 +96,33 @@ asio::awaitable<void> UdpRelay::Receive(std::shared_ptr<UdpRelay>) {
             asio::buffer(_datagram), sender, asio::redirect_error(asio::use_awaitable, error));
         if (_stopped) break;
         if (error) {
-            // An error that lasts must not take a whole core.
-            _retry.expires_after(std::chrono::milliseconds(100));
-            co_await _retry.async_wait(asio::redirect_error(asio::use_awaitable, error));
+            // Wait a moment, so that a permanent error does not keep a processor core busy.
+            _retryTimer.expires_after(std::chrono::milliseconds(100));
+            co_await _retryTimer.async_wait(asio::redirect_error(asio::use_awaitable, error));
             continue;
         }
-        if (sender.address().to_v4().to_uint() != _slot.Address) continue;  // any port will do
+        if (sender.address().to_v4().to_uint() != _slot.Address) continue;  // the port may differ
         try {
-            Take(std::span(_datagram).first(size));
-        } catch (const std::exception& bad) {
-            _damaged.Add(fmt::format("udp datagram: {}", bad.what()));
+            HandleDatagram(std::span(_datagram).first(size));
+        } catch (const std::exception& failure) {
+            _decodeErrors.Write(fmt::format("udp datagram: {}", failure.what()));
         }
     }
 }
 
-void UdpRelay::Take(std::span<std::uint8_t> datagram) {
-    const auto content = Datagrams::Open(datagram);
+void UdpRelay::HandleDatagram(std::span<std::uint8_t> datagram) {
+    const auto content = Datagrams::Decrypt(datagram);
     if (!content) return;
     const std::shared_ptr<const Packet> message = PacketRegistry::Deserialize(content->Body);
-    _heard.store(Clock::Milliseconds(), std::memory_order_release);
+    _lastHeard.store(Clock::Milliseconds(), std::memory_order_release);
     if (&message->Class() == &ClassOf<PrUdpEcho>) {
         if (!_confirmed.exchange(true))
-            _owner.Say(
+            _owner.WriteLog(
                 fmt::format("udp: the relay answered at {} - states by udp from now", _slot.ToString()));
         return;
     }
-    if (&message->Class() == &ClassOf<GopCarStatus> && ++_states == 1)
-        _owner.Say(fmt::format("first udp state from {}", content->Sender));
+    if (&message->Class() == &ClassOf<GopCarStatus> && ++_receivedStates == 1)
+        _owner.WriteLog(fmt::format("first udp state from {}", content->Sender));
     _owner.Deliver(message, datagram.size());
 }
 

@@ -1,4 +1,4 @@
-// The relay that carries car states between players as scrambled datagrams.
+// The client's connection to the relay, a UDP server that passes the states of cars on to other players.
 #pragma once
 
 #include <array>
@@ -13,57 +13,63 @@
 #include <memory>
 #include <string>
 
-#include "net/client/Complaints.h"
+#include "net/client/RateLimitedLog.h"
 #include "net/codec/Packet.h"
 #include "net/transport/Connection.h"
 
 namespace Velmora::Protocol::GameServer {
 
-// One slot of the relay, from the server's notice until it is stopped or another notice comes.
+// Uses one slot of the relay. A slot is a port and a token that the game server assigns to the client with
+// MobileUdp. Any thread may call it.
 class UdpRelay : public std::enable_shared_from_this<UdpRelay> {
   public:
+    // The relay counts as lost after so many milliseconds without a datagram.
     static constexpr std::int64_t SilenceMs = 5000;
 
+    // Functions of the client that the relay calls, on several threads.
     struct Owner {
         std::function<std::uint32_t()> AccountId;
-        std::function<void(const std::string&)> Say;
+        std::function<void(const std::string&)> WriteLog;
+        // Receives each message from the relay, with the length of its datagram.
         std::function<void(const std::shared_ptr<const Core::Packets::Packet>&, std::size_t length)> Deliver;
     };
 
-    // Opens the socket.
+    // Opens the socket. Throws a std::system_error on failure.
     UdpRelay(Core::Net::Endpoint slot, std::uint32_t token, Owner owner);
 
+    // Starts to receive, and to send the echo requests that keep the slot open.
     void Start();
-    // Ends both loops soon; never waits for them.
+    // Makes both loops end soon, without waiting for them.
     void Stop();
 
-    // At once, on the calling thread.
+    // Sends the message immediately, on the calling thread.
     void Send(const Core::Packets::Packet& message);
-    // Whether the relay answers.
+    // Whether the relay has replied and has not been silent since then.
     bool IsOn() const;
-    // Car states received.
-    std::int32_t States() const { return _states; }
+    // The number of car states received from other players.
+    std::int32_t ReceivedStates() const { return _receivedStates; }
 
   private:
     bool IsSilent() const;
-    // The argument keeps the relay alive while the loop runs.
+    // The two loops. Their argument keeps the relay alive while they run.
     asio::awaitable<void> KeepAlive(std::shared_ptr<UdpRelay> self);
     asio::awaitable<void> Receive(std::shared_ptr<UdpRelay> self);
-    void Take(std::span<std::uint8_t> datagram);
+    void HandleDatagram(std::span<std::uint8_t> datagram);
 
     const Core::Net::Endpoint _slot;
     const std::uint32_t _token;
     const Owner _owner;
-    Complaints _damaged;  // datagrams
+    RateLimitedLog _decodeErrors;
     asio::strand<asio::io_context::executor_type> _strand;
-    asio::ip::udp::socket _socket;  // the strand's, but for its descriptor
-    asio::steady_timer _pause;
-    asio::steady_timer _retry;
+    asio::ip::udp::socket
+        _socket;  // only the strand uses it, but Send uses its file descriptor on any thread
+    asio::steady_timer _keepAliveTimer;
+    asio::steady_timer _retryTimer;
     std::atomic<bool> _stopped = false;
-    std::atomic<bool> _confirmed = false;
-    std::atomic<std::int64_t> _heard = 0;
-    std::atomic<std::int32_t> _states = 0;
-    std::array<std::uint8_t, 65536> _datagram;
+    std::atomic<bool> _confirmed = false;      // the relay has replied to an echo request
+    std::atomic<std::int64_t> _lastHeard = 0;  // the time of the last valid datagram
+    std::atomic<std::int32_t> _receivedStates = 0;
+    std::array<std::uint8_t, 65536> _datagram;  // the receive buffer
 };
 
 }  // namespace Velmora::Protocol::GameServer

@@ -11,9 +11,9 @@
 namespace Velmora::Protocol::GameServer {
 
 Waits::Pending Waits::Begin(std::string_view reply, Test accepts, std::int32_t timeoutMs,
-                            const Connection* asked, By by) {
-    auto wait = std::make_shared<Wait>(_strand, reply, std::move(accepts), timeoutMs, asked, by);
-    const std::scoped_lock lock(_gate);
+                            const Connection* asked, ReplyFrom from) {
+    auto wait = std::make_shared<Wait>(_strand, reply, std::move(accepts), timeoutMs, asked, from);
+    const std::scoped_lock lock(_mutex);
     if (_ended || (asked && !asked->IsOpen()))
         wait->HasEnded = true;
     else
@@ -21,24 +21,24 @@ Waits::Pending Waits::Begin(std::string_view reply, Test accepts, std::int32_t t
     return wait;
 }
 
-asio::awaitable<Waits::Message> Waits::Result(Pending wait) {
+asio::awaitable<Waits::Message> Waits::AwaitResult(Pending wait) {
     asio::error_code cancelled;
     if (!wait->HasEnded)
         co_await wait->Timer.async_wait(asio::redirect_error(asio::use_awaitable, cancelled));
     if (!wait->HasEnded) {
-        if (Take(wait, nullptr)) {
-            _say(fmt::format("no {} within {} ms", wait->Reply, wait->TimeoutMs));
+        if (Complete(wait, nullptr)) {
+            _writeLog(fmt::format("no {} within {} ms", wait->Reply, wait->TimeoutMs));
             co_return nullptr;
         }
-        // Taken at the last moment: what ends it is on its way to this strand.
+        // Another thread completed the wait at the last moment. It has already posted the result to this
+        // strand, so the result is there when this coroutine continues.
         co_await asio::post(_strand, asio::use_awaitable);
     }
     co_return wait->Result;
 }
 
-// False when somebody else was first.
-bool Waits::Take(const Pending& wait, const Message& message) {
-    const std::scoped_lock lock(_gate);
+bool Waits::Complete(const Pending& wait, const Message& message) {
+    const std::scoped_lock lock(_mutex);
     if (std::erase(_open, wait) == 0) return false;
     asio::post(_strand, [wait, message] {
         wait->Result = message;
@@ -48,20 +48,21 @@ bool Waits::Take(const Pending& wait, const Message& message) {
     return true;
 }
 
-void Waits::Offer(const Message& message, const Connection* from) {
+void Waits::Offer(const Message& message, const Connection* sender) {
     std::vector<Pending> open;
     {
-        const std::scoped_lock lock(_gate);
+        const std::scoped_lock lock(_mutex);
         open = _open;
     }
     if (open.empty()) return;
-    const std::scoped_lock oneAtATime(_testing);
+    const std::scoped_lock oneAtATime(_testMutex);
     for (const Pending& wait : open) {
-        if (wait->From && wait->From != from) continue;
+        if (wait->OnlySender && wait->OnlySender != sender) continue;
         try {
-            if (wait->Accepts(*message) && Take(wait, message)) return;
+            if (wait->Accepts(*message) && Complete(wait, message)) return;
         } catch (...) {
-            _say(fmt::format("a test for {} failed: {}", wait->Reply, MessageOf(std::current_exception())));
+            _writeLog(
+                fmt::format("a test for {} failed: {}", wait->Reply, MessageOf(std::current_exception())));
         }
     }
 }
@@ -69,20 +70,20 @@ void Waits::Offer(const Message& message, const Connection* from) {
 template <class F> void Waits::EndWhere(F isMeant) {
     std::vector<Pending> open;
     {
-        const std::scoped_lock lock(_gate);
+        const std::scoped_lock lock(_mutex);
         open = _open;
     }
     for (const Pending& wait : open)
-        if (isMeant(*wait)) Take(wait, nullptr);
+        if (isMeant(*wait)) Complete(wait, nullptr);
 }
 
-void Waits::Lose(const Connection& connection) {
+void Waits::EndWaitsFor(const Connection& connection) {
     EndWhere([&](const Wait& wait) { return wait.Asked == &connection; });
 }
 
-void Waits::End() {
+void Waits::EndAll() {
     {
-        const std::scoped_lock lock(_gate);
+        const std::scoped_lock lock(_mutex);
         _ended = true;
     }
     EndWhere([](const Wait&) { return true; });

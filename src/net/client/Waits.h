@@ -1,4 +1,5 @@
-// What a game client waits for: each message goes to the first wait that accepts it.
+// The replies and notices that a game client is waiting for. Each message that arrives completes the first
+// wait that accepts it.
 #pragma once
 
 #include <asio/awaitable.hpp>
@@ -17,7 +18,7 @@
 
 namespace Velmora::Protocol::GameServer {
 
-// Any thread may call it.
+// Any thread may call it, except for AwaitResult.
 class Waits {
   public:
     using Connection = Core::Net::Connection;
@@ -26,54 +27,62 @@ class Waits {
     using Strand = asio::strand<asio::io_context::executor_type>;
     struct Wait;
     using Pending = std::shared_ptr<Wait>;
-    enum class By { Asked, Any };  // whose answer counts
+    // Which servers may send the reply.
+    enum class ReplyFrom { AskedServer, AnyServer };
 
-    Waits(Strand strand, std::function<void(const std::string& line)> say)
-        : _strand(std::move(strand)), _say(std::move(say)) {}
+    Waits(Strand strand, std::function<void(const std::string& line)> writeLog)
+        : _strand(std::move(strand)), _writeLog(std::move(writeLog)) {}
 
-    // Counts from now on: begin it before the request leaves. It ends when the connection that is asked
-    // closes; without one any may answer.
+    // Starts to wait for a message for which `accepts` returns true. `reply` is the name of its class, for
+    // the log. Call this before you send the request, so that the reply cannot be missed. The wait ends early
+    // if the connection `asked` closes. If `asked` is null, any server may reply.
     Pending Begin(std::string_view reply, Test accepts, std::int32_t timeoutMs,
-                  const Connection* asked = nullptr, By by = By::Asked);
-    // On the strand. Null when the time is over, the connection is lost or End was called.
-    asio::awaitable<Message> Result(Pending wait);
+                  const Connection* asked = nullptr, ReplyFrom from = ReplyFrom::AskedServer);
+    // Waits for the message. Returns null after the time-out, if the connection closed, or after EndAll. Runs
+    // on the strand.
+    asio::awaitable<Message> AwaitResult(Pending wait);
 
-    // Runs the tests one at a time and without a lock that anything else needs.
-    void Offer(const Message& message, const Connection* from);
-    void Lose(const Connection& connection);
-    // All, and those that begin later, too.
-    void End();
+    // Completes the first wait that accepts the message, if there is one. `sender` is null for messages from
+    // the relay. Only one test runs at a time, and it may use the client.
+    void Offer(const Message& message, const Connection* sender);
+    // Ends the waits for replies to what was sent on this connection.
+    void EndWaitsFor(const Connection& connection);
+    // Ends all waits. Those that begin later end immediately.
+    void EndAll();
 
   private:
     template <class F> void EndWhere(F isMeant);
-    bool Take(const Pending& wait, const Message& message);
+    // Ends a wait with this message, or with null. Returns false if it has already ended.
+    bool Complete(const Pending& wait, const Message& message);
 
     const Strand _strand;
-    const std::function<void(const std::string&)> _say;
-    std::recursive_mutex _testing;  // a test may do what makes the client report something
+    const std::function<void(const std::string&)> _writeLog;
+    // Held while a test runs. It is recursive because a test may call the client, which may then offer
+    // another message.
+    std::recursive_mutex _testMutex;
 
-    std::mutex _gate;  // for all below
-    std::vector<Pending> _open;
+    std::mutex _mutex;           // guards the fields below
+    std::vector<Pending> _open;  // in the order in which they began
     bool _ended = false;
 };
 
 struct Waits::Wait {
     Wait(const Strand& strand, std::string_view reply, Test accepts, std::int32_t timeoutMs,
-         const Connection* asked, By by)
+         const Connection* asked, ReplyFrom from)
         : Reply(reply),
           Accepts(std::move(accepts)),
           TimeoutMs(timeoutMs),
           Asked(asked),
-          From(by == By::Asked ? asked : nullptr),
+          OnlySender(from == ReplyFrom::AskedServer ? asked : nullptr),
           Timer(strand, std::chrono::milliseconds(timeoutMs)) {}
 
-    const std::string Reply;  // the class that is waited for
+    const std::string Reply;  // the class name of the expected message
     const Test Accepts;
     const std::int32_t TimeoutMs;
-    const Connection* const Asked;
-    const Connection* const From;  // the only one whose answer counts, or null
+    const Connection* const Asked;       // the wait ends when this connection closes
+    const Connection* const OnlySender;  // messages from other connections are ignored; null accepts all
 
-    // The strand's.
+    // Only the strand uses the fields below.
     asio::steady_timer Timer;
     bool HasEnded = false;
     Message Result;

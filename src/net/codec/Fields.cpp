@@ -6,7 +6,7 @@
 
 namespace Velmora::Protocol::GameServer {
 
-// What is not UTF-8 becomes U+FFFD, so that a parser takes the text.
+// Replaces invalid UTF-8 by U+FFFD, because a JSON parser would refuse the whole text otherwise.
 void FieldReader::Field(Utf8Text& v) {
     const auto bytes = In.Take(In.I32());
     v = ToUtf8(ToUtf16({reinterpret_cast<const char*>(bytes.data()), bytes.size()}));

@@ -1,5 +1,5 @@
-// The field types of messages that plain C++ types do not tell apart, and the two codecs that a class's list
-// of fields runs through.
+// The types of message fields, and the two codecs that read and write the list of fields of a message class
+// (see Packet.h).
 #pragma once
 
 #include <array>
@@ -17,40 +17,44 @@ namespace Velmora::Protocol::GameServer {
 using Core::Packets::NamedPacket;
 using Core::Packets::PacketOf;
 
-// Plain fields are std::uint8_t, 16, 32 and 64, std::int32_t, float, bool, and std::u16string for UTF-16
-// texts.
+// Numbers are fields of type std::uint8_t, uint16_t, uint32_t, uint64_t, std::int32_t, float and bool. UTF-16
+// texts are std::u16string. The types below are needed where the same C++ type can be sent in different
+// forms.
 
-// A text that travels as Latin-1.
+// A text that is sent as Latin-1 instead of UTF-16.
 struct AStr : std::u16string {
     using std::u16string::u16string;
     AStr(std::u16string text) : std::u16string(std::move(text)) {}
 };
 
-// Bytes with a 32-bit count.
+// Bytes that are sent after their 32-bit count. If a received count is too large, the error is "blob of ...
+// bytes exceeds packet".
 struct Blob : ByteBuffer {
     using ByteBuffer::ByteBuffer;
     Blob(ByteBuffer bytes) : ByteBuffer(std::move(bytes)) {}
 };
 
-// The same without a check of the count: where it is too large, the read of the bytes fails.
+// Bytes that are sent in the same form as a Blob. If a received count is too large, the error is "need ...
+// bytes".
 struct CountedBytes : ByteBuffer {
     using ByteBuffer::ByteBuffer;
     CountedBytes(ByteBuffer bytes) : ByteBuffer(std::move(bytes)) {}
 };
 
-// A UTF-8 text with a 32-bit count of its bytes, unchecked likewise.
+// A UTF-8 text that is sent after the 32-bit count of its bytes.
 struct Utf8Text : std::string {
     using std::string::string;
     Utf8Text(std::string text) : std::string(std::move(text)) {}
 };
 
-// Every byte up to the end of the body.
+// All remaining bytes of the message, without a count. This must be the last field.
 struct Rest : ByteBuffer {
     using ByteBuffer::ByteBuffer;
     Rest(ByteBuffer bytes) : ByteBuffer(std::move(bytes)) {}
 };
 
-// Exactly N bytes; what is assigned is cut, or filled up with zeros.
+// A block of exactly N bytes, without a count. Assigning fewer bytes fills the rest with zeros, and assigning
+// more drops the rest.
 template <std::size_t N> struct Fixed : std::array<std::uint8_t, N> {
     Fixed() : std::array<std::uint8_t, N>{} {}
     Fixed(const ByteBuffer& bytes) : Fixed() {
@@ -58,23 +62,24 @@ template <std::size_t N> struct Fixed : std::array<std::uint8_t, N> {
     }
 };
 
-// A list whose count takes Width bytes. Its elements are plain fields or records.
+// A list that is sent after its count, an integer of Width bytes. If a received count is larger than the
+// number of remaining bytes, the error is "list of ... elements exceeds packet".
 template <class T, int Width = 4> struct List : std::vector<T> { using std::vector<T>::vector; };
 
-// A list with a 32-bit count that is not compared with the bytes left: where it is too large, the read of the
-// first missing element fails.
+// A list in the same form as List<T>, but with another error: if a received count is too large, reading fails
+// at the first element that is missing.
 template <class T> struct Elements : std::vector<T> { using std::vector<T>::vector; };
 
-// An embedded object of any class.
+// An embedded message of any class.
 using Object = std::shared_ptr<Packet>;
 
-// A record without a class id: an item of a list, or a part of a message.
+// A group of fields without a class id: an element of a list, or a part of a message.
 template <class T> struct RecordOf {
     void Write(PacketWriter& writer) const;
     void Read(PacketReader& reader);
 };
 
-// The same, for records that are read as new values.
+// Like RecordOf, but Read returns a new record instead of changing this one.
 template <class T> struct ValueRecordOf {
     void Write(PacketWriter& writer) const;
     static T Read(PacketReader& reader);
@@ -82,58 +87,67 @@ template <class T> struct ValueRecordOf {
 
 namespace Detail {
 
-// Numbers that stand side by side in a list of fields make one run, whose bounds are checked once.
+// Adjacent numbers in a list of fields are read and written together, so that the remaining length is checked
+// only once for all of them.
 template <class T> inline constexpr bool IsNumber = std::is_arithmetic_v<std::remove_const_t<T>>;
 
-template <std::size_t From, class... F> consteval std::size_t RunLength() {
+// Returns how many fields from the index `From` on are numbers, up to the first other field.
+template <std::size_t From, class... F> consteval std::size_t AdjacentNumbers() {
     constexpr bool isNumber[] = {IsNumber<F>...};
     std::size_t end = From;
     while (end < sizeof...(F) && isNumber[end]) ++end;
     return end - From;
 }
 
-// Calls codec.Run(numbers…) for each run and codec.Field(field) for each other field, in order.
-template <std::size_t From, class C, class... F> void ForEachRun(C& codec, const std::tuple<F&...>& fields) {
-    constexpr std::size_t length = RunLength<From, F...>();
-    const auto run = [&]<std::size_t... I>(std::index_sequence<I...>) {
-        codec.Run(std::get<From + I>(fields)...);
+// Calls codec.Numbers(a, b, ...) for adjacent numbers and codec.Field(field) for every other field, in their
+// order.
+template <std::size_t From, class C, class... F>
+void ForEachField(C& codec, const std::tuple<F&...>& fields) {
+    constexpr std::size_t count = AdjacentNumbers<From, F...>();
+    const auto passNumbers = [&]<std::size_t... I>(std::index_sequence<I...>) {
+        codec.Numbers(std::get<From + I>(fields)...);
     };
-    if constexpr (length > 1)
-        run(std::make_index_sequence<length>());
+    if constexpr (count > 1)
+        passNumbers(std::make_index_sequence<count>());
     else
         codec.Field(std::get<From>(fields));
-    constexpr std::size_t next = From + std::max<std::size_t>(length, 1);
-    if constexpr (next < sizeof...(F)) ForEachRun<next>(codec, fields);
+    constexpr std::size_t next = From + std::max<std::size_t>(count, 1);
+    if constexpr (next < sizeof...(F)) ForEachField<next>(codec, fields);
 }
 
 }  // namespace Detail
 
+// Reads the fields of a message or record: passed to its Each as the codec.
 class FieldReader {
   public:
-    static constexpr bool Reading = true;
+    static constexpr bool Reading = true;  // lets Each find out in which direction it works
 
     explicit FieldReader(PacketReader& reader) : In(reader) {}
 
-    template <class... F> void operator()(F&... fields) { Detail::ForEachRun<0>(*this, std::tie(fields...)); }
+    template <class... F> void operator()(F&... fields) {
+        Detail::ForEachField<0>(*this, std::tie(fields...));
+    }
+    // Reads an embedded message. The name is only used when writing.
     void Object(GameServer::Object& object, std::string_view) { object = Wire::Obj(In); }
 
     PacketReader& In;
 
   private:
     template <std::size_t From, class C, class... F>
-    friend void Detail::ForEachRun(C&, const std::tuple<F&...>&);
+    friend void Detail::ForEachField(C&, const std::tuple<F&...>&);
 
-    template <class... F> void Run(F&... numbers) {
+    template <class... F> void Numbers(F&... numbers) {
         constexpr std::int32_t size = (sizeof(F) + ...);
-        if (In.Remaining() < size) return (Field(numbers), ...);  // one of them names what is missing
-        const std::uint8_t* at = In.Take(size).data();
-        ((numbers = LoadNumber<F>(std::exchange(at, at + sizeof(F)))), ...);
+        // If the body is too short, read the numbers one by one, so that the error names the missing one.
+        if (In.Remaining() < size) return (Field(numbers), ...);
+        const std::uint8_t* bytes = In.Take(size).data();
+        ((numbers = LoadNumber<F>(std::exchange(bytes, bytes + sizeof(F)))), ...);
     }
-    template <class F> static F LoadNumber(const std::uint8_t* at) {
+    template <class F> static F LoadNumber(const std::uint8_t* bytes) {
         if constexpr (std::is_same_v<F, bool>)
-            return *at != 0;
+            return *bytes != 0;
         else
-            return LoadLittle<F>(at);
+            return LoadLittle<F>(bytes);
     }
 
     void Field(std::uint8_t& v) { v = In.U8(); }
@@ -149,7 +163,10 @@ class FieldReader {
     void Field(Rest& v) { v = In.Bytes(In.Remaining()); }
     void Field(CountedBytes& v) { v = In.Bytes(In.I32()); }
     void Field(Utf8Text& v);
-    template <class A, class B> void Field(std::pair<A, B>& v) { Field(v.first), Field(v.second); }
+    template <class A, class B> void Field(std::pair<A, B>& v) {
+        Field(v.first);
+        Field(v.second);
+    }
     template <class T, std::size_t N> void Field(std::array<T, N>& v) {
         for (T& element : v) Field(element);
     }
@@ -163,7 +180,8 @@ class FieldReader {
     template <class T, int Width> void Field(List<T, Width>& list) {
         const std::int32_t count = Wire::Count(In, Width);
         list.clear();
-        // A short body may claim a great many elements, so the list grows with what really arrives.
+        // A short body can claim to have very many elements. So reserve memory for only a few, and let the
+        // list grow with the elements that are really there.
         list.reserve(static_cast<std::size_t>(std::min(count, 64)));
         for (std::int32_t i = 0; i < count; ++i) Field(list.emplace_back());
     }
@@ -172,6 +190,7 @@ class FieldReader {
     void Field(T& record) { record.Each(*this); }
 };
 
+// Writes the fields of a message or record: passed to its Each as the codec.
 class FieldWriter {
   public:
     static constexpr bool Reading = false;
@@ -179,29 +198,30 @@ class FieldWriter {
     explicit FieldWriter(PacketWriter& writer) : Out(writer) {}
 
     template <class... F> void operator()(const F&... fields) {
-        Detail::ForEachRun<0>(*this, std::tie(fields...));
+        Detail::ForEachField<0>(*this, std::tie(fields...));
     }
+    // Writes an embedded message. `name` is the field's name for the error if there is no message.
     void Object(const GameServer::Object& object, std::string_view name) {
         if (!object) FailMissing(name);
         Wire::Obj(Out, *object);
     }
-    // The fields of one of a record's lists. It serves both directions, so it is no const function; this
-    // codec only looks.
-    template <class T> void Part(const T& record, void (T::*list)(FieldWriter&)) {
-        (const_cast<T&>(record).*list)(*this);
+    // Writes one of a record's field lists. A field list also serves for reading, so it is not a const
+    // function, but with this codec it changes nothing.
+    template <class T> void WriteFields(const T& record, void (T::*fieldList)(FieldWriter&)) {
+        (const_cast<T&>(record).*fieldList)(*this);
     }
 
     PacketWriter& Out;
 
   private:
     template <std::size_t From, class C, class... F>
-    friend void Detail::ForEachRun(C&, const std::tuple<F&...>&);
+    friend void Detail::ForEachField(C&, const std::tuple<F&...>&);
 
     [[noreturn]] static void FailMissing(std::string_view name);
 
-    template <class... F> void Run(const F&... numbers) {
-        std::uint8_t* at = Out.Grow((sizeof(F) + ...)).data();
-        (StoreLittle(std::exchange(at, at + sizeof(F)), numbers), ...);
+    template <class... F> void Numbers(const F&... numbers) {
+        std::uint8_t* bytes = Out.Grow((sizeof(F) + ...)).data();
+        (StoreLittle(std::exchange(bytes, bytes + sizeof(F)), numbers), ...);
     }
 
     void Field(std::uint8_t v) { Out.U8(v); }
@@ -217,7 +237,10 @@ class FieldWriter {
     void Field(const Rest& v) { Out.Bytes(v); }
     void Field(const CountedBytes& v) { Out.Blob(v); }
     void Field(const Utf8Text& v) { Out.Blob({reinterpret_cast<const std::uint8_t*>(v.data()), v.size()}); }
-    template <class A, class B> void Field(const std::pair<A, B>& v) { Field(v.first), Field(v.second); }
+    template <class A, class B> void Field(const std::pair<A, B>& v) {
+        Field(v.first);
+        Field(v.second);
+    }
     template <class T, std::size_t N> void Field(const std::array<T, N>& v) {
         for (const T& element : v) Field(element);
     }
@@ -232,7 +255,7 @@ class FieldWriter {
     }
     template <class T>
     requires requires(T& record, FieldWriter& c) { record.Each(c); }
-    void Field(const T& record) { Part(record, &T::template Each<FieldWriter>); }
+    void Field(const T& record) { WriteFields(record, &T::template Each<FieldWriter>); }
 };
 
 template <class T> void RecordOf<T>::Write(PacketWriter& writer) const {
@@ -267,7 +290,7 @@ template <class T> void PacketOf<T>::Read(PacketReader& reader) {
 
 }  // namespace Velmora::Core::Packets
 
-// Makes the code that reads and writes a class, after its Each in the .cpp file.
+// Compiles the functions that read and write a class. Put it after the definition of Each in the .cpp file.
 #define PACKET_CODE(type)                                                    \
     template void type::Each(::Velmora::Protocol::GameServer::FieldReader&); \
     template void type::Each(::Velmora::Protocol::GameServer::FieldWriter&);

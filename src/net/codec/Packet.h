@@ -1,6 +1,6 @@
-// The base of every message and embedded record of the game-server protocol.
+// The base class of every message of the game-server protocol.
 //
-// A class names itself and its fields once; that one list reads and writes them:
+// A class lists its fields once, in Each. That list is used for both reading and writing:
 //
 //     // GopCarStatus.h
 //     struct GopCarStatus : PacketOf<GopCarStatus> {
@@ -14,9 +14,9 @@
 //     template <class C> void GopCarStatus::Each(C& c) { c(ObjectId, Time, State); }
 //     PACKET_CODE(GopCarStatus)
 //
-// Field types stand in Fields.h. A condition on an earlier field works in both directions: if (Mode == 1)
-// c(Time). The class must stand in its library's table of classes (PacketRegistry.h), else it arrives as a
-// RawPacket.
+// Fields.h contains the types of fields. A field may depend on an earlier one, in both directions: if (Mode
+// == 1) c(Time). Add the class to the class table of its library (see PacketRegistry::RegisterAssembly).
+// Otherwise it may arrive as a RawPacket.
 #pragma once
 
 #include <atomic>
@@ -34,7 +34,7 @@ namespace Velmora::Core::Packets {
 using Serialization::PacketReader;
 using Serialization::PacketWriter;
 
-// The class id that stands for a name on the wire.
+// Returns the class id that is sent instead of the class name.
 constexpr std::uint32_t HashName(std::u16string_view name) {
     std::uint32_t a = 0, b = 0;
     for (const char16_t unit : name) {
@@ -51,13 +51,14 @@ constexpr std::uint32_t HashName(std::string_view name) {
 
 class Packet;
 
-// What the registry knows of a class; there is one record for each, whose address stands for the class.
+// The description of a message class. There is exactly one for each class, so two messages are of the same
+// class if the addresses of their descriptions are equal.
 struct PacketClass {
     std::uint32_t Id;
-    std::string_view Name;        // the registered name
-    std::string_view SimpleName;  // the C++ class
+    std::string_view Name;        // the name in the protocol, whose hash is the id
+    std::string_view SimpleName;  // the name of the C++ class
     std::shared_ptr<Packet> (*Create)();
-    bool IsLocal = false;  // from a wire it arrives raw, whatever a peer says
+    bool IsLocal = false;  // received messages with this id become a RawPacket
     mutable std::atomic<bool> IsRegistered = false;
 };
 
@@ -66,12 +67,12 @@ class Packet {
     virtual ~Packet() = default;
 
     virtual const PacketClass& Class() const = 0;
-    // Registers the class when nobody has.
+    // Returns the class id. Registers the class if necessary.
     std::uint32_t Id() const;
 
-    // The registered name, where a class has nothing better to say.
+    // Returns a text for the log. Classes without a text of their own return their name.
     virtual std::string ToString() const;
-    // The fields, without the class id.
+    // Both functions handle the fields only, not the class id in front of them.
     virtual void Write(PacketWriter& writer) const = 0;
     virtual void Read(PacketReader& reader) = 0;
 };
@@ -83,13 +84,14 @@ inline constexpr PacketClass ClassOf = {
     T::ClassId, T::RegisteredName, T::SimpleName,
     [] { return std::static_pointer_cast<Packet>(std::make_shared<T>()); }, IsLocalClass<T>};
 
-// A class that reads and writes itself by hand.
+// The base of a message class that has its own Write and Read.
 template <class T> class NamedPacket : public Packet {
   public:
     const PacketClass& Class() const override { return ClassOf<T>; }
 };
 
-// A class that stays inside the client: nobody sends it, and no peer can make one appear.
+// The base of a message class that is only used inside the client. It is never sent, and a server or player
+// cannot create such a message.
 template <class T> class LocalPacket : public NamedPacket<T> {
   public:
     static constexpr bool IsLocal = true;
@@ -97,25 +99,27 @@ template <class T> class LocalPacket : public NamedPacket<T> {
     void Read(PacketReader&) override {}
 };
 
-// A class that has one list of fields, Each.
+// The base of a message class whose fields are listed in Each.
 template <class T> class PacketOf : public NamedPacket<T> {
   public:
     void Write(PacketWriter& writer) const override;
     void Read(PacketReader& reader) override;
 };
 
-// Names a class; the second form for a registered name or an id of its own.
+// PACKET_NAME defines the names and the id of a class without Each. PACKET_NAME_AS does the same for a class
+// whose name in the protocol or whose id differs from the usual one.
 #define PACKET_NAME(type) PACKET_NAME_AS(type, #type, ::Velmora::Core::Packets::HashName(RegisteredName))
 #define PACKET_NAME_AS(type, name, id)                       \
     static constexpr std::string_view SimpleName = #type;    \
     static constexpr std::string_view RegisteredName = name; \
     static constexpr std::uint32_t ClassId = id;
 
+// Defines the names and the id of a class, and declares its Each.
 #define PACKET(type)  \
     PACKET_NAME(type) \
     template <class C> void Each(C& c);
 
-// A body of a class that nobody knows, or one that failed to decode.
+// A received message whose class is unknown, or whose body could not be decoded.
 class RawPacket : public Packet {
   public:
     explicit RawPacket(std::uint32_t id) : RawId(id) {}

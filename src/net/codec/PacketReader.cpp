@@ -6,7 +6,7 @@
 
 namespace Velmora::Core::Serialization {
 
-void PacketReader::FailTake(std::int32_t count) const {
+void PacketReader::FailTooShort(std::int32_t count) const {
     throw PacketFormatException(fmt::format("need {} bytes at {}, have {}", count, _position, Remaining()));
 }
 

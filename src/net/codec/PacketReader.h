@@ -1,4 +1,4 @@
-// Reads the fields of a message body: a position over borrowed bytes. All values are little-endian.
+// Reads the fields of a message from its bytes. All numbers are little-endian.
 #pragma once
 
 #include <cstdint>
@@ -10,14 +10,14 @@
 
 namespace Velmora::Core::Serialization {
 
-// The one error that malformed input raises.
+// The exception for all malformed messages.
 class PacketFormatException : public Exception {
   public:
     using Exception::Exception;
 };
 
-// Copied freely; pass it by reference so that a read advances the caller's position. Each field is a read of
-// its own: where a body ends short, the text of the error names that field's size and position.
+// Does not own the bytes. Pass it by reference, so that the caller's position advances with each read; a copy
+// has its own position. If too few bytes remain, the error names the size and position of the missing field.
 class PacketReader {
   public:
     explicit PacketReader(std::span<const std::uint8_t> data) : _data(data) {}
@@ -25,10 +25,10 @@ class PacketReader {
     std::int32_t Position() const { return _position; }
     std::int32_t Remaining() const { return static_cast<std::int32_t>(_data.size()) - _position; }
 
-    // A view into the body.
+    // Returns the next `count` bytes without copying them.
     std::span<const std::uint8_t> Take(std::int32_t count) {
         if (count < 0 || Remaining() < count) [[unlikely]]
-            FailTake(count);
+            FailTooShort(count);
         const auto taken =
             _data.subspan(static_cast<std::size_t>(_position), static_cast<std::size_t>(count));
         _position += count;
@@ -47,7 +47,9 @@ class PacketReader {
         const auto taken = Take(count);
         return {taken.begin(), taken.end()};
     }
+    // Returns bytes that are stored after their 32-bit count.
     ByteBuffer Blob();
+    // Returns a UTF-16 text that is stored after its 32-bit length. Invalid surrogates become U+FFFD.
     std::u16string WString() {
         std::u16string text;
         WString(text);
@@ -58,12 +60,12 @@ class PacketReader {
   private:
     template <class T> [[gnu::always_inline]] T Value() {
         if (Remaining() < static_cast<std::int32_t>(sizeof(T))) [[unlikely]]
-            FailTake(sizeof(T));
-        const std::uint8_t* at = _data.data() + _position;
+            FailTooShort(sizeof(T));
+        const std::uint8_t* bytes = _data.data() + _position;
         _position += sizeof(T);
-        return LoadLittle<T>(at);
+        return LoadLittle<T>(bytes);
     }
-    [[noreturn]] void FailTake(std::int32_t count) const;
+    [[noreturn]] void FailTooShort(std::int32_t count) const;
 
     std::span<const std::uint8_t> _data;
     std::int32_t _position = 0;

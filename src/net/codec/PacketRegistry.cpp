@@ -24,10 +24,11 @@ Registry& TheRegistry() {
     return registry;
 }
 
-// Counts as registered, so that nobody adds it: a raw message stands for classes that have no entry.
+// Marked as registered, so that the registry never adds it: RawPacket stands for all classes that are not in
+// the registry.
 constexpr PacketClass RawClass = {HashName("RawPacket"), "RawPacket", "RawPacket", nullptr, false, true};
 
-thread_local int nesting = 0;
+thread_local int nesting = 0;  // how many NestingGuards exist on this thread
 
 }  // namespace
 
@@ -82,7 +83,7 @@ std::shared_ptr<Packet> PacketRegistry::Deserialize(std::span<const std::uint8_t
     PacketReader reader(body);
     auto message = Create(reader.U32());
     message->Read(reader);
-    // A RawPacket has taken everything.
+    // Every class must read the whole body. A RawPacket always does.
     if (reader.Remaining() > 0)
         throw PacketFormatException(
             fmt::format("{} left {} unread bytes", message->ToString(), reader.Remaining()));

@@ -1,4 +1,5 @@
-// The process-wide map between class ids and message classes, and whole message bodies.
+// Finds message classes by their class id, and converts whole messages to bytes and back. There is one
+// registry for the process.
 #pragma once
 
 #include <memory>
@@ -8,40 +9,44 @@
 
 namespace Velmora::Core::Packets {
 
-// Any thread may call any function.
+// Any thread may call these functions.
 class PacketRegistry {
   public:
     static constexpr std::uint32_t HashName(std::string_view name) { return Packets::HashName(name); }
 
-    // Adds every class of a library's table.
+    // Registers all classes of a table, such as ConnectionMessages() or CatalogueClasses().
     static void RegisterAssembly(std::span<const PacketClass* const> classes);
-    // Throws an InvalidOperationException if another class has the same id.
+    // Registers a class. Throws an InvalidOperationException if another class has the same id.
     static void Register(const PacketClass& type);
 
-    // Registers the class when nobody has.
+    // Returns the id of a class, which is registered if necessary.
     static std::uint32_t IdOf(const PacketClass& type) {
         if (!type.IsRegistered.load(std::memory_order_acquire)) [[unlikely]]
             Register(type);
         return type.Id;
     }
     template <class T> static std::uint32_t IdOf() { return IdOf(ClassOf<T>); }
-    // The name of the C++ class as long as the class is not registered.
+    // Returns the name of a class in the protocol, or the name of the C++ class if it is not registered yet.
     static std::string_view NameOf(const PacketClass& type) {
         return type.IsRegistered ? type.Name : type.SimpleName;
     }
     template <class T> static std::string_view NameOf() { return NameOf(ClassOf<T>); }
-    // Null where no class has the id.
+    // Returns nullptr if no class with this id is registered.
     static const PacketClass* Find(std::uint32_t id);
-    // A RawPacket where no class has the id, or one that stays inside the client.
+    // Creates an empty message. Returns a RawPacket if no class has this id, or if its messages must not come
+    // from outside (LocalPacket).
     static std::shared_ptr<Packet> Create(std::uint32_t id);
 
-    // The body of a message: its class id and its fields.
+    // The bytes of a message are its class id and its fields. Deserialize throws a PacketFormatException if
+    // the class does not read exactly all bytes.
     static ByteBuffer Serialize(const Packet& message);
     static void Serialize(const Packet& message, PacketWriter& writer);
     static std::shared_ptr<Packet> Deserialize(std::span<const std::uint8_t> body);
 };
 
-// Objects stand in one another at most so deep; more raises a PacketFormatException.
+// Limits how deeply messages can be embedded in each other, because a hostile message could overflow the
+// stack otherwise. Create one while an embedded message is being read. Throws a PacketFormatException if the
+// limit is exceeded.
 class NestingGuard {
   public:
     static constexpr int MaxDepth = 64;

@@ -1,4 +1,4 @@
-// Writes the fields of a message body into a growing buffer.
+// Writes the fields of a message into a buffer that grows as needed. All numbers are little-endian.
 #pragma once
 
 #include <algorithm>
@@ -21,10 +21,10 @@ class PacketWriter {
     std::span<const std::uint8_t> Written() const { return {_buffer.get(), _length}; }
     std::span<std::uint8_t> Written() { return {_buffer.get(), _length}; }
     ByteBuffer ToArray() const { return {_buffer.get(), _buffer.get() + _length}; }
-    // Starts anew in the same buffer.
+    // Removes everything that was written, but keeps the buffer.
     void Clear() { _length = 0; }
 
-    // Counts the next bytes as written and gives them to be filled.
+    // Adds `count` bytes and returns them, so that the caller can fill them in.
     [[gnu::always_inline]] std::span<std::uint8_t> Grow(std::int32_t count) {
         const std::size_t more = static_cast<std::size_t>(count);
         if (_capacity - _length < more) [[unlikely]]
@@ -44,12 +44,14 @@ class PacketWriter {
     void Bytes(std::span<const std::uint8_t> bytes) {
         std::ranges::copy(bytes, Grow(static_cast<std::int32_t>(bytes.size())).begin());
     }
+    // Writes the number of bytes as 32 bits, and then the bytes.
     void Blob(std::span<const std::uint8_t> bytes) {
         U32(static_cast<std::uint32_t>(bytes.size()));
         Bytes(bytes);
     }
+    // Writes the length as 32 bits, and then the text as UTF-16. Invalid surrogates become U+FFFD.
     void WString(std::u16string_view text);
-    // Exactly `size` bytes: the value's first ones, or the value and zeros after it.
+    // Writes exactly `size` bytes: cuts off a longer value, and fills up a shorter one with zeros.
     void Fixed(std::span<const std::uint8_t> value, std::int32_t size);
 
   private:

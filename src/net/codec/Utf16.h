@@ -1,4 +1,4 @@
-// What both directions of the codec do with UTF-16 that is not well-formed.
+// Repairs invalid UTF-16, for both reading and writing.
 #pragma once
 
 #include <cstdint>
@@ -8,22 +8,24 @@
 
 namespace Velmora::Core::Serialization {
 
-// Whether any unit of a text, given as its bytes, is half of a pair; four units at a time.
+// Returns whether a text, given as its bytes, contains surrogates (halves of characters above U+FFFF). Checks
+// four UTF-16 units at a time, because almost no text has any.
 inline bool HasSurrogates(std::span<const std::uint8_t> text) {
-    constexpr std::uint64_t lowest = 0x0001000100010001;
-    const std::uint8_t* at = text.data();
-    const std::uint8_t* end = at + text.size();
-    for (; end - at >= 8; at += 8) {
-        const auto units = LoadLittle<std::uint64_t>(at);
-        const std::uint64_t zeroWhereOne = (units & 0xF800 * lowest) ^ 0xD800 * lowest;
-        if ((zeroWhereOne - lowest) & ~zeroWhereOne & 0x8000 * lowest) return true;
+    constexpr std::uint64_t lowest = 0x0001000100010001;  // the lowest bit of each unit
+    const std::uint8_t* unit = text.data();
+    const std::uint8_t* end = unit + text.size();
+    for (; end - unit >= 8; unit += 8) {
+        const auto units = LoadLittle<std::uint64_t>(unit);
+        // A surrogate becomes 0 here. The next line is the usual test for a 0 among the four units.
+        const std::uint64_t zeroIfSurrogate = (units & 0xF800 * lowest) ^ 0xD800 * lowest;
+        if ((zeroIfSurrogate - lowest) & ~zeroIfSurrogate & 0x8000 * lowest) return true;
     }
-    for (; at != end; at += 2)
-        if ((at[1] & 0xF8) == 0xD8) return true;
+    for (; unit != end; unit += 2)
+        if ((unit[1] & 0xF8) == 0xD8) return true;
     return false;
 }
 
-// Surrogates without their other half become U+FFFD; the length stays.
+// Replaces each surrogate that lacks its other half by U+FFFD. The length does not change.
 inline void ReplaceLoneSurrogates(std::span<char16_t> text) {
     auto is = [&](std::size_t i, char16_t kind) { return i < text.size() && (text[i] & 0xFC00) == kind; };
     for (std::size_t i = 0; i < text.size(); ++i) {

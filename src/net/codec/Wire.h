@@ -1,5 +1,5 @@
-// The three field forms of the protocol that need more than the plain codec: Latin-1 texts, embedded objects
-// and the counts of lists.
+// Reads and writes three kinds of fields that PacketReader and PacketWriter do not know: Latin-1 texts,
+// embedded messages, and the counts of lists.
 #pragma once
 
 #include <memory>
@@ -14,7 +14,7 @@ using Core::Packets::Packet;
 using Core::Serialization::PacketReader;
 using Core::Serialization::PacketWriter;
 
-// ISO-8859-1; characters above U+00FF become "?".
+// Converts between Latin-1 (ISO-8859-1) and UTF-16. Characters above U+00FF become "?".
 class Latin1Text {
   public:
     static std::u16string Decode(std::span<const std::uint8_t> bytes) { return {bytes.begin(), bytes.end()}; }
@@ -23,14 +23,16 @@ class Latin1Text {
 
 class Wire {
   public:
+    // A Latin-1 text after the 32-bit count of its characters.
     static std::u16string AStr(PacketReader& reader);
     static void AStr(PacketWriter& writer, std::u16string_view text);
 
-    // Its class decides how many bytes an object takes.
+    // An embedded message: its class id, and then its fields.
     static std::shared_ptr<Packet> Obj(PacketReader& reader);
     static void Obj(PacketWriter& writer, const Packet& message);
 
-    // Width 1, 2 or 4; writing a count that is too large writes its low bytes.
+    // The count of a list, as an integer of `width` bytes: 1, 2 or 4. Writing keeps only the lowest bytes of
+    // a count that is too large.
     static std::int32_t Count(PacketReader& reader, int width);
     static void Count(PacketWriter& writer, int width, std::int32_t count);
 };

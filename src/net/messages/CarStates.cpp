@@ -49,7 +49,7 @@ template <class C> void TeMoveInfo::Body(C& c) {
 }
 
 template <class C> void TeMoveInfo::Each(C& c) {
-    WorldObjects::ClassId(c, "TeMoveInfo");
+    WorldObjects::ReadOrWriteClassId(c, "TeMoveInfo");
     Body(c);
 }
 PACKET_CODE(TeMoveInfo)
@@ -57,7 +57,7 @@ PACKET_CODE(TeMoveInfo)
 void TeMoveInfo::Write(PacketWriter& writer) const { FieldWriter{writer}(*this); }
 
 void TeMoveInfo::WriteBody(PacketWriter& writer) const {
-    FieldWriter{writer}.Part(*this, &TeMoveInfo::Body<FieldWriter>);
+    FieldWriter{writer}.WriteFields(*this, &TeMoveInfo::Body<FieldWriter>);
 }
 
 void TeMoveInfo::Read(PacketReader& reader) { FieldReader{reader}(*this); }

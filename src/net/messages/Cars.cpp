@@ -10,14 +10,14 @@ namespace Velmora::Protocol::GameServer {
 using Core::Serialization::PacketFormatException;
 
 template <class C> void CarInfo::Each(C& c) {
-    WorldObjects::ClassId(c, "CarInfo");
+    WorldObjects::ReadOrWriteClassId(c, "CarInfo");
     c(CarIdx, CarId, Name, CarType, LastEquipInventoryIdx, Level, Exp, F3C, F40, Mileage, Fuel, F50, RentF54,
       RentF58, RentF5C, RentF60, RentF64, RentF68, RentF6C, Enchant);
 }
 PACKET_CODE(CarInfo)
 
 template <class C> void CarUpgradeInfo::Each(C& c) {
-    WorldObjects::ClassId(c, "CarUpgradeInfo");
+    WorldObjects::ReadOrWriteClassId(c, "CarUpgradeInfo");
     c(F0C, F0D, F0E, F10, Values);
 }
 PACKET_CODE(CarUpgradeInfo)

@@ -1,10 +1,11 @@
-// The player's car: its record, its upgrades, and what is asked about it.
+// Messages about the cars of players: their data, upgrades and physics parameters.
 #pragma once
 
 #include "net/messages/Inventory.h"
 
 namespace Velmora::Protocol::GameServer {
 
+// A car that a player owns.
 struct CarInfo : ValueRecordOf<CarInfo> {
     template <class C> void Each(C& c);
 
@@ -19,12 +20,14 @@ struct CarInfo : ValueRecordOf<CarInfo> {
     std::uint64_t Mileage = 0;
     float Fuel = 0;
     std::uint8_t F50 = 0;
+    // The fields of a rented car.
     std::uint32_t RentF54 = 0, RentF58 = 0xFFFFFFFF;
     std::uint8_t RentF5C = 0;
     std::uint32_t RentF60 = 0, RentF64 = 0, RentF68 = 0, RentF6C = 0;
     Fixed<28> Enchant;
 };
 
+// The upgrades of a car.
 struct CarUpgradeInfo : ValueRecordOf<CarUpgradeInfo> {
     template <class C> void Each(C& c);
 
@@ -33,6 +36,7 @@ struct CarUpgradeInfo : ValueRecordOf<CarUpgradeInfo> {
     std::array<std::uint16_t, 16> Values{};
 };
 
+// Asks for a car of a character.
 struct PqGetCarInfo : PacketOf<PqGetCarInfo> {
     PACKET(PqGetCarInfo)
 
@@ -41,7 +45,7 @@ struct PqGetCarInfo : PacketOf<PqGetCarInfo> {
     std::uint8_t F18 = 0;
 };
 
-// Can only be written; a received one stays raw.
+// The reply to PqGetCarInfo. This class can only write it, so a received one arrives as a RawPacket.
 struct PrGetCarInfo : NamedPacket<PrGetCarInfo> {
     PACKET_NAME(PrGetCarInfo)
 
@@ -52,7 +56,8 @@ struct PrGetCarInfo : NamedPacket<PrGetCarInfo> {
     InventoryInfo Inventory;
 };
 
-// Two zero words; a list with cars in it cannot be read.
+// An empty list of cars, which is sent as two zeros. A list that contains cars cannot be read and arrives as
+// a RawPacket.
 struct PrGetCarInfoList : NamedPacket<PrGetCarInfoList> {
     PACKET_NAME(PrGetCarInfoList)
 
@@ -60,7 +65,8 @@ struct PrGetCarInfoList : NamedPacket<PrGetCarInfoList> {
     void Read(PacketReader& reader) override;
 };
 
-// Can only be written.
+// The result of a car upgrade. This class can only write it: reading skips the body, and all fields keep
+// their initial values.
 struct PrCarUpgrade : NamedPacket<PrCarUpgrade> {
     PACKET_NAME(PrCarUpgrade)
 
@@ -78,7 +84,7 @@ struct PrCarUpgrade : NamedPacket<PrCarUpgrade> {
     CarUpgradeInfo Next;
 };
 
-// The car's parameters for the physics, as the byte form of its car spec.
+// The physics parameters of the player's car. Exact::CarSpec::FromBytes reads the data.
 struct MobileCarSpec : PacketOf<MobileCarSpec> {
     PACKET(MobileCarSpec)
 

@@ -16,12 +16,12 @@ template <class C> void CharacterInfo::Each(C& c) {
     if constexpr (C::Reading) CarSkills.clear();
     for (std::uint32_t i = 0; i < count; ++i) {
         if constexpr (C::Reading) CarSkills.emplace_back();
-        auto& [skill, held] = CarSkills[i];
+        auto& [skill, storedValues] = CarSkills[i];
         std::array<std::uint16_t, 7> values;
         values.fill(1);
-        std::copy_n(held.begin(), std::min(held.size(), values.size()), values.begin());
+        std::copy_n(storedValues.begin(), std::min(storedValues.size(), values.size()), values.begin());
         c(skill, values);
-        if constexpr (C::Reading) held.assign(values.begin(), values.end());
+        if constexpr (C::Reading) storedValues.assign(values.begin(), values.end());
     }
 
     c(CurrentRp, AccumulatedRp, F4C, FieldRace, Race, AcquirePoint, ImprovePoint, LegendAcquirePoint, FD8);
@@ -52,7 +52,7 @@ void CharacterInfo::WriteList(PacketWriter& writer, const std::vector<ByteBuffer
 void CharacterInfo::Write(PacketWriter& writer) const {
     FieldWriter c(writer);
     c(ClassId);
-    c.Part(*this, &CharacterInfo::Each<FieldWriter>);
+    c.WriteFields(*this, &CharacterInfo::Each<FieldWriter>);
 }
 
 ByteBuffer CharacterInfo::ToObjectBytes() const {

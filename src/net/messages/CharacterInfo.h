@@ -1,4 +1,4 @@
-// A player's character, as login and character messages carry it.
+// A player's character, which is part of several login and character messages.
 #pragma once
 
 #include <utility>
@@ -8,15 +8,18 @@
 
 namespace Velmora::Protocol::GameServer {
 
-// Never registered: it travels with its own class id in front.
+// This is not a message class, but its class id is sent in front of its fields. The *object form* of a
+// character is these bytes: class id and fields.
 struct CharacterInfo {
     static constexpr std::uint32_t ClassId = Core::Packets::HashName("CharacterInfo");
 
-    // Fails when another class id stands in front.
+    // Reads the object form. Throws a PacketFormatException if the class id is a different one.
     static CharacterInfo Read(PacketReader& reader);
-    // Each record as its own bytes, class id included.
+    // The two functions below read and write a list of characters with its count. Each element is the object
+    // form of a character.
     static std::vector<ByteBuffer> ReadList(PacketReader& reader);
     static void WriteList(PacketWriter& writer, const std::vector<ByteBuffer>& records);
+    // The two functions below write the object form.
     void Write(PacketWriter& writer) const;
     ByteBuffer ToObjectBytes() const;
 
@@ -41,7 +44,7 @@ struct CharacterInfo {
     float X = 0, Y = 0, Z = 0;
     std::uint16_t TownCode = 0;
     Elements<std::pair<std::uint16_t, std::uint16_t>> Skills;
-    // Seven values travel with each; what is missing is written as 1.
+    // Pairs of a skill id and its seven values. Missing values are written as 1.
     std::vector<std::pair<std::uint16_t, std::vector<std::uint16_t>>> CarSkills;
     std::uint32_t CurrentRp = 0;
     std::uint32_t AccumulatedRp = 0;

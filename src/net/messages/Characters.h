@@ -1,4 +1,4 @@
-// Making, choosing and describing characters.
+// Messages that create, select and describe characters.
 #pragma once
 
 #include <optional>
@@ -8,6 +8,7 @@
 
 namespace Velmora::Protocol::GameServer {
 
+// Creates a character.
 struct PqNewCharacter : NamedPacket<PqNewCharacter> {
     PACKET_NAME(PqNewCharacter)
 
@@ -21,18 +22,20 @@ struct PqNewCharacter : NamedPacket<PqNewCharacter> {
     std::u16string F1C;
     std::uint8_t F20 = 0;
     std::uint32_t F24 = 0;
-    ByteBuffer F28 = ByteBuffer(192);  // 192 bytes travel
+    ByteBuffer F28 = ByteBuffer(192);  // always sent as 192 bytes
 };
 
+// The reply to PqNewCharacter.
 struct PrNewCharacter : NamedPacket<PrNewCharacter> {
     PACKET_NAME(PrNewCharacter)
 
     void Write(PacketWriter& writer) const override;
     void Read(PacketReader& reader) override;
 
-    std::uint8_t Result = 0;  // 0 when the character was made
+    std::uint8_t Result = 0;  // 0 if the character was created
     std::uint8_t F11 = 0;
-    std::vector<ByteBuffer> Characters;  // a CharacterInfo each, in object form
+    // all characters of the account, in the object form of CharacterInfo
+    std::vector<ByteBuffer> Characters;
 };
 
 struct PrCheckExistCharacter : PacketOf<PrCheckExistCharacter> {
@@ -42,6 +45,7 @@ struct PrCheckExistCharacter : PacketOf<PrCheckExistCharacter> {
     std::uint8_t F11 = 0;
 };
 
+// Changes the texts of the player's profile.
 struct PqChangeCharacterAddInfo : PacketOf<PqChangeCharacterAddInfo> {
     PACKET(PqChangeCharacterAddInfo)
 
@@ -56,6 +60,7 @@ struct PqSelectCharacter : PacketOf<PqSelectCharacter> {
     std::uint32_t F10 = 0;  // character id
 };
 
+// The reply to PqSelectCharacter: the character with its car and its inventories.
 struct PrSelectCharacter : NamedPacket<PrSelectCharacter> {
     PACKET_NAME(PrSelectCharacter)
 
@@ -70,9 +75,11 @@ struct PrSelectCharacter : NamedPacket<PrSelectCharacter> {
     InventoryInfo Trunk;
     CarUpgradeInfo Upgrade;
     std::uint8_t F44 = 0, F45 = 0, F46 = 0;
-    std::array<std::optional<InventoryInfo>, 6> Optional;  // a body may end before the last
+    // the last ones may be missing in a received message
+    std::array<std::optional<InventoryInfo>, 6> Optional;
 };
 
+// Tells to which guild a character belongs.
 struct PrGetCidToGuildInfo : PacketOf<PrGetCidToGuildInfo> {
     PACKET(PrGetCidToGuildInfo)
 

@@ -1,4 +1,5 @@
-// Entering, leaving and moving in the city field, and the server's clock.
+// Messages for entering, leaving and moving in the city field (the city in which all players drive), and the
+// clock of the server.
 #pragma once
 
 #include "net/codec/Fields.h"
@@ -9,10 +10,10 @@ struct PqEnterField : PacketOf<PqEnterField> {
     PACKET(PqEnterField)
     std::string ToString() const override;
 
-    std::uint32_t Region = 0;
+    std::uint32_t Region = 0;  // GameClient::CityRegion of the position
     float X = 0, Y = 0, Z = 0;
     std::uint32_t CodeA = 0, CodeB = 0;
-    std::uint32_t Channel = 0;
+    std::uint32_t Channel = 0;  // the client sends -1 (0xFFFFFFFF)
 };
 
 struct PrEnterField : PacketOf<PrEnterField> {
@@ -27,11 +28,12 @@ struct PqLeaveField : PacketOf<PqLeaveField> {
     std::uint8_t F14 = 0;
 };
 
+// Tells the server into which region the player has moved.
 struct PqMoveField : PacketOf<PqMoveField> {
     PACKET(PqMoveField)
 
     std::uint32_t F14 = 0;                 // region
-    std::uint32_t V1 = 0, F4 = 0, F8 = 0;  // the bits of x, y and z
+    std::uint32_t V1 = 0, F4 = 0, F8 = 0;  // x, y and z: the bits of their float values
     std::uint8_t F24 = 0;
     std::uint32_t F28 = 0;
     std::uint8_t F2C = 0;
@@ -56,15 +58,16 @@ struct PqChangeStage : PacketOf<PqChangeStage> {
     Rest Extra;
 };
 
-// Nothing but its class id.
+// Tells a server that the client is still there. It has no fields.
 struct PqKeepAlive : PacketOf<PqKeepAlive> {
     PACKET(PqKeepAlive)
 };
 
+// Sets the clock that GameClient::ServerNow returns.
 struct PcTimeSync_GS : PacketOf<PcTimeSync_GS> {
     PACKET(PcTimeSync_GS)
 
-    std::uint32_t F10 = 0;  // the server's clock in milliseconds
+    std::uint32_t F10 = 0;  // the time of the server in milliseconds
 };
 
 }  // namespace Velmora::Protocol::GameServer

@@ -8,7 +8,7 @@ using Core::Serialization::PacketFormatException;
 
 namespace {
 
-// A flag, and the block when it is set.
+// Reads or writes a flag that says whether the block exists, and then the block itself.
 template <class C> void OptionalBlob(C& c, std::optional<Blob>& block) {
     bool present = block.has_value();
     c(present);
@@ -21,7 +21,8 @@ template <class C> void OptionalBlob(C& c, std::optional<Blob>& block) {
 template <class C> void PcFirstAccept::Each(C& c) { c(V1, V2, Shift); }
 PACKET_CODE(PcFirstAccept)
 
-// Everything before the hashes, whose number only the end of the body tells.
+// The fields before the hashes. The number of hashes depends on the length of the body, so Read and Write
+// handle the hashes and everything after them.
 template <class C> void PqFirstPacket::Each(C& c) {
     c(Version, F14, F18, MachineName);
     OptionalBlob(c, MachineInfo);
@@ -36,7 +37,7 @@ template <class C> void PqFirstPacket::CrashTail(C& c) {
 void PqFirstPacket::Write(PacketWriter& writer) const {
     FieldWriter c(writer);
     c(*this, DataHashes);
-    c.Part(*this, &PqFirstPacket::CrashTail<FieldWriter>);
+    c.WriteFields(*this, &PqFirstPacket::CrashTail<FieldWriter>);
 }
 
 void PqFirstPacket::Read(PacketReader& reader) {
@@ -71,11 +72,11 @@ void PrFirstPacket::Read(PacketReader& reader) {
     std::uint32_t count;
     c(Result, Days, TimeTicks, count);
     Settings.clear();
-    std::unordered_map<std::u16string, std::size_t> places;
+    std::unordered_map<std::u16string, std::size_t> indexOfKey;
     for (std::uint32_t i = 0; i < count; ++i) {
         std::pair<std::u16string, std::u16string> setting;
         c(setting);
-        const auto [known, isNew] = places.emplace(setting.first, Settings.size());
+        const auto [known, isNew] = indexOfKey.emplace(setting.first, Settings.size());
         if (isNew)
             Settings.push_back(std::move(setting));
         else

@@ -1,4 +1,5 @@
-// The first messages of a connection: key material, then versions.
+// The messages with which a connection to the game server begins: first the encryption key, then the
+// versions.
 #pragma once
 
 #include <optional>
@@ -9,7 +10,8 @@
 
 namespace Velmora::Protocol::GameServer {
 
-// The server's first message, sent before any key exists.
+// The first message of the server. It is not encrypted. PacketCipher::KeyFromFirstAccept makes the key of the
+// connection from its fields.
 struct PcFirstAccept : PacketOf<PcFirstAccept> {
     PACKET(PcFirstAccept)
 
@@ -18,7 +20,8 @@ struct PcFirstAccept : PacketOf<PcFirstAccept> {
     std::uint8_t Shift = 0;
 };
 
-// The client's answer and its first keyed frame.
+// The client's reply to PcFirstAccept, and the first message that it encrypts. This message exists with 22
+// and with 20 data hashes. Only the length of the body shows how many there are.
 struct PqFirstPacket : NamedPacket<PqFirstPacket> {
     PACKET(PqFirstPacket)
 
@@ -27,12 +30,12 @@ struct PqFirstPacket : NamedPacket<PqFirstPacket> {
     void Write(PacketWriter& writer) const override;
     void Read(PacketReader& reader) override;
 
-    // How many DataHashes the last read found; writing always writes all.
+    // The number of DataHashes that the last Read has found, 20 or 22. Write always writes all 22.
     std::int32_t HashCount() const { return _hashCount; }
     void SetHashCount(std::int32_t count) { _hashCount = count; }
 
     std::uint32_t Version = 0;
-    std::uint8_t F14 = 0;  // country
+    std::uint8_t F14 = 0;  // country code
     std::u16string F18;
     std::u16string MachineName;
     std::optional<Blob> MachineInfo;
@@ -48,22 +51,25 @@ struct PqFirstPacket : NamedPacket<PqFirstPacket> {
     std::uint8_t CrashFlag = 0;
 
   private:
+    // The field list of the crash report at the end of the message.
     template <class C> void CrashTail(C& c);
+    // Whether exactly this number of hashes and the crash fields fill the rest of the body.
     static bool TailFits(PacketReader probe, int hashes);
 
     std::int32_t _hashCount = MaxHashes;
 };
 
+// The reply to PqFirstPacket.
 struct PrFirstPacket : NamedPacket<PrFirstPacket> {
     PACKET_NAME(PrFirstPacket)
 
     void Write(PacketWriter& writer) const override;
     void Read(PacketReader& reader) override;
 
-    std::uint8_t Result = 0;  // 0 when the server accepts the client
+    std::uint8_t Result = 0;  // 0 if the server accepts the client
     std::uint16_t Days = 0;
     std::uint16_t TimeTicks = 0;
-    // In the order of arrival; a key stands once.
+    // Keys and values in the order of arrival. If a key arrives twice, the first entry gets the last value.
     std::vector<std::pair<std::u16string, std::u16string>> Settings;
 };
 

@@ -16,7 +16,7 @@ PACKET_CODE(InventoryItem)
 template <class C> void InventoryInfo::Fields(C& c) { c(Id, Type, Size, Items, F20); }
 
 template <class C> void InventoryInfo::Each(C& c) {
-    WorldObjects::ClassId(c, "Inventory");
+    WorldObjects::ReadOrWriteClassId(c, "Inventory");
     Fields(c);
 }
 PACKET_CODE(InventoryInfo)
@@ -36,7 +36,7 @@ void InventoryInfo::Write(PacketWriter& writer) const { FieldWriter{writer}(*thi
 std::shared_ptr<PcUpdateInventory> InventoryInfo::ToUpdate() const {
     PacketWriter writer(256);
     Write(writer);
-    const auto fields = writer.Written().subspan(4);
+    const auto fields = writer.Written().subspan(4);  // without the class id
     auto inventory = std::make_shared<Inventory>();
     inventory->Raw.assign(fields.begin(), fields.end());
     auto update = std::make_shared<PcUpdateInventory>();

@@ -1,4 +1,4 @@
-// Inventories and what lies in them.
+// Inventories and their items.
 #pragma once
 
 #include <memory>
@@ -13,11 +13,11 @@ struct InventoryItem : ValueRecordOf<InventoryItem> {
     template <class C> void Each(C& c);
 
     std::uint64_t Idx = 0;
-    std::uint8_t Cell = 0;
+    std::uint8_t Cell = 0;  // the position in the inventory
     std::uint64_t ItemIdx = 0;
     std::uint32_t ItemId = 0;
     std::uint8_t Bonding = 0;
-    std::uint8_t Kind = 0;  // says which of the fields below F20 travel
+    std::uint8_t Kind = 0;  // the fields below F20 are only sent for certain kinds; see Each
     std::uint32_t F20 = 0;
     std::uint32_t Opt1 = 0, Opt2 = 0, Opt3 = 0;
     std::uint16_t CurEndurance = 0, MaxEndurance = 0;
@@ -25,24 +25,27 @@ struct InventoryItem : ValueRecordOf<InventoryItem> {
 };
 
 struct InventoryInfo {
+    // Reads the fields, and before them the class id if there is one.
     static InventoryInfo Read(PacketReader& reader, bool withClassId);
     void Write(PacketWriter& writer) const;
-    // With its class id.
+    // The field list, which begins with the class id.
     template <class C> void Each(C& c);
-    // The notice that brings this inventory.
+    // Returns a message that tells a client about this inventory.
     std::shared_ptr<PcUpdateInventory> ToUpdate() const;
 
     std::uint32_t Id = 0;
     std::uint8_t Type = 1;
-    std::uint8_t Size = 30;
+    std::uint8_t Size = 30;  // number of cells
     Elements<InventoryItem> Items;
     std::uint32_t F20 = 0;
 
   private:
+    // The field list without the class id.
     template <class C> void Fields(C& c);
 };
 
-// An inventory as an embedded object, not looked into.
+// An inventory as an embedded message, with its fields as plain bytes. InventoryInfo::Read(reader, false)
+// reads them.
 struct Inventory : PacketOf<Inventory> {
     PACKET(Inventory)
 
@@ -52,7 +55,7 @@ struct Inventory : PacketOf<Inventory> {
 struct PcUpdateInventory : PacketOf<PcUpdateInventory> {
     PACKET(PcUpdateInventory)
 
-    Object V0;
+    Object V0;  // an Inventory
 };
 
 }  // namespace Velmora::Protocol::GameServer

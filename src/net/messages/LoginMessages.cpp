@@ -27,7 +27,7 @@ void PqUserLogin::Read(PacketReader& reader) {
             ReadLayout(reader, false, th609);
             if (reader.Remaining() == 0) return;
         } catch (const PacketFormatException&) {
-            // The next layout may fit.
+            // Try the next layout.
         }
     }
     reader = start;

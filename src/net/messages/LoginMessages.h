@@ -1,20 +1,23 @@
-// Logging in to the game server.
+// Messages for the login to the game server and to the center server.
 #pragma once
 
 #include "net/messages/CharacterInfo.h"
 
 namespace Velmora::Protocol::GameServer {
 
-// Has three layouts; which one a body holds only shows when it fits to the last byte.
+// The request to log in. The client versions KR2013 and TH609 have layouts of their own. A received message
+// does not say which layout it uses, so Read takes the first one that fits its length exactly.
 struct PqUserLogin : NamedPacket<PqUserLogin> {
     PACKET(PqUserLogin)
 
     void Write(PacketWriter& writer) const override;
     void Read(PacketReader& reader) override;
+    // Reads one particular layout.
     void ReadLayout(PacketReader& reader, bool kr2013, bool th609);
-    // Never shows the password.
+    // The text does not contain the password.
     std::string ToString() const override;
 
+    // These flags choose the layout. The fields Kr... and Th... are only sent in the layout of that name.
     bool Kr2013 = false;
     bool Th609 = false;
 
@@ -34,21 +37,23 @@ struct PqUserLogin : NamedPacket<PqUserLogin> {
     std::uint16_t F44 = 0;
     std::uint32_t F48 = 0;
     std::uint16_t F4C = 0;
-    std::u16string W50;  // user name
+    std::u16string W50;  // user name again
     std::u16string KrW;
     std::uint8_t F54 = 0, F55 = 0, F56 = 0, F57 = 0;
     std::uint32_t F58 = 0;
     std::uint32_t F5C = 0;
 };
 
+// The reply to PqUserLogin.
 struct PrUserLogin : NamedPacket<PrUserLogin> {
     PACKET_NAME(PrUserLogin)
 
     void Write(PacketWriter& writer) const override;
     void Read(PacketReader& reader) override;
 
-    std::uint8_t Result = 0;      // 1 is success
-    std::uint32_t ErrorCode = 0;  // the only other field when Result is 0
+    std::uint8_t Result = 0;  // 1 if the login succeeded
+    // 4: wrong user name or password. Only sent if Result is 0, and then instead of all fields below.
+    std::uint32_t ErrorCode = 0;
     std::uint32_t AccountId = 0;
     std::uint16_t AccountState = 0;
     std::uint32_t NetId = 0;
@@ -56,13 +61,13 @@ struct PrUserLogin : NamedPacket<PrUserLogin> {
     std::uint8_t F30 = 0, F31 = 0, F32 = 0;
     std::uint16_t TimeDays = 0;
     std::uint16_t TimeTicks = 0;
-    std::vector<ByteBuffer> Objects;  // a CharacterInfo each, in object form
+    std::vector<ByteBuffer> Objects;  // the characters of the account, in the object form of CharacterInfo
     std::uint8_t F44 = 0, F45 = 0;
-    bool Kr2013 = false;
+    bool Kr2013 = false;  // whether Kr46 is sent
     std::uint8_t Kr46 = 0;
 };
 
-// The center server's answer.
+// The reply of the center server to a login.
 struct PrCenterUserLogin : PacketOf<PrCenterUserLogin> {
     PACKET(PrCenterUserLogin)
     std::string ToString() const override;

@@ -20,16 +20,16 @@ namespace Velmora::Protocol::GameServer {
 std::span<const Core::Packets::PacketClass* const> ConnectionMessages() {
     using Core::Packets::ClassOf;
     static constexpr const Core::Packets::PacketClass* classes[] = {
-        // Handshake
+        // Handshake.h
         &ClassOf<PcFirstAccept>,
         &ClassOf<PqFirstPacket>,
         &ClassOf<PrFirstPacket>,
-        // Login
+        // LoginMessages.h
         &ClassOf<PqUserLogin>,
         &ClassOf<PrUserLogin>,
         &ClassOf<PrCenterUserLogin>,
         &ClassOf<PqCenterHello>,
-        // Characters
+        // Characters.h
         &ClassOf<PqNewCharacter>,
         &ClassOf<PrNewCharacter>,
         &ClassOf<PrCheckExistCharacter>,
@@ -37,22 +37,22 @@ std::span<const Core::Packets::PacketClass* const> ConnectionMessages() {
         &ClassOf<PqSelectCharacter>,
         &ClassOf<PrSelectCharacter>,
         &ClassOf<PrGetCidToGuildInfo>,
-        // Inventory
+        // Inventory.h
         &ClassOf<Inventory>,
         &ClassOf<PcUpdateInventory>,
-        // Cars
+        // Cars.h
         &ClassOf<PqGetCarInfo>,
         &ClassOf<PrGetCarInfo>,
         &ClassOf<PrGetCarInfoList>,
         &ClassOf<PrCarUpgrade>,
         &ClassOf<MobileCarSpec>,
         &ClassOf<PcPlayCarMove>,
-        // Agents
+        // Agents.h
         &ClassOf<PcGameAgentList>,
         &ClassOf<PcCenterAgentList>,
         &ClassOf<PqLoginAgent>,
         &ClassOf<PrLoginAgent>,
-        // FieldEntry
+        // FieldEntry.h
         &ClassOf<PqEnterField>,
         &ClassOf<PrEnterField>,
         &ClassOf<PqLeaveField>,
@@ -61,31 +61,31 @@ std::span<const Core::Packets::PacketClass* const> ConnectionMessages() {
         &ClassOf<PqChangeStage>,
         &ClassOf<PqKeepAlive>,
         &ClassOf<PcTimeSync_GS>,
-        // Relay
+        // Relay.h
         &ClassOf<MobileUdp>,
         &ClassOf<PqUdpEcho>,
         &ClassOf<PrUdpEcho>,
-        // CarStates
+        // CarStates.h
         &ClassOf<GopCarStatus>,
         &ClassOf<GopAICarMove>,
         &ClassOf<GopDelObject>,
-        // Propagate
+        // Propagate.h
         &ClassOf<PcPropagate>,
-        // Peers
+        // Peers.h
         &ClassOf<PcAddPeer>,
         &ClassOf<PcDelPeer>,
         &ClassOf<PcUpdatePeer>,
-        // Npcs
+        // Npcs.h
         &ClassOf<PcAddNpc>,
         &ClassOf<PcDelNpc>,
-        // ServerTables
+        // ServerTables.h
         &ClassOf<MobileSkills>,
         &ClassOf<MobileAreas>,
         &ClassOf<PrGetServerList>,
         &ClassOf<PrGetAuctionEntry>,
         &ClassOf<PrMoveInventory2PersonalShop>,
         &ClassOf<PrMovePersonalShop2Inventory>,
-        // Quests
+        // Quests.h
         &ClassOf<QuestInfo>,
         &ClassOf<QOjtParamBase>,
         &ClassOf<QOjtParamNpc>,

@@ -1,4 +1,7 @@
-// All hand-written messages of the connection, for the registry.
+// The table of all message classes in this folder, which PacketRegistry needs.
+//
+// Many fields are called F10 or V0. These are their names in the protocol. If their meaning is known, a
+// comment says it. The client does not use the others, and passes them on unchanged.
 #pragma once
 
 #include <span>

@@ -9,7 +9,8 @@ namespace Velmora::Protocol::GameServer {
 
 namespace {
 
-// Refuses a count that the bytes left cannot hold, before the list is read.
+// Throws an exception with this text if the count of the next list is larger than the number of remaining
+// bytes.
 template <class C> void CheckCount(C& c, const char* error) {
     if constexpr (C::Reading) {
         PacketReader ahead = c.In;

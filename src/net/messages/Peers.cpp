@@ -18,7 +18,8 @@ std::string PcAddPeer::ToString() const {
     return fmt::format("PcAddPeer({})", fmt::join(texts, ", "));
 }
 
-// All addresses stand first, then a flag for each peer, and its car block when the flag is set.
+// The message contains all addresses first, and then, for each player, a flag and the car data if the flag is
+// set.
 void PcAddPeer::Write(PacketWriter& writer) const {
     FieldWriter c(writer);
     c(static_cast<std::uint32_t>(Peers.size()));
@@ -36,7 +37,7 @@ void PcAddPeer::Read(PacketReader& reader) {
     for (const PeerAddress& address : addresses) {
         auto& car = Peers.emplace_back(address, std::nullopt).second;
         if (!reader.Bool()) continue;
-        PacketReader block = reader;  // starts with the count, which belongs to it
+        PacketReader block = reader;  // the stored data includes the length in front of it
         reader.Take(reader.I32());
         car = block.Bytes(reader.Position() - block.Position());
     }

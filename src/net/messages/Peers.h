@@ -1,4 +1,4 @@
-// Other players' connections, as they join, change and leave.
+// Notices about other players' connections: which players joined, changed or left.
 #pragma once
 
 #include <optional>
@@ -9,6 +9,7 @@
 
 namespace Velmora::Protocol::GameServer {
 
+// The address of another player. The client does not connect to it.
 struct PeerAddress {
     template <class C> void Each(C& c) { c(NetId, PublicIp, PrivateIp, PublicPort, PrivatePort); }
     std::string ToString() const;
@@ -28,7 +29,7 @@ struct PcAddPeer : NamedPacket<PcAddPeer> {
     void Write(PacketWriter& writer) const override;
     void Read(PacketReader& reader) override;
 
-    // A car block holds its own 32-bit count in front of its bytes.
+    // Players with the data of their cars, if it is known. The data begins with its own 32-bit length.
     std::vector<std::pair<PeerAddress, std::optional<ByteBuffer>>> Peers;
 };
 

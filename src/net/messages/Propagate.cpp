@@ -31,7 +31,7 @@ void PcPropagate::Write(PacketWriter& writer) const {
     writer.Blob(PackedStream::Wrap(PacketRegistry::Serialize(*Inner)));
 }
 
-// Takes any checksum, and a message that is not wrapped.
+// Accepts wrong checksums, and inner messages without a header.
 void PcPropagate::Read(PacketReader& reader) {
     std::uint32_t size;
     FieldReader{reader}(F10, F14, F18, F1C, size);

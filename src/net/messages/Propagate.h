@@ -1,18 +1,19 @@
-// A notice that carries another, complete message.
+// PcPropagate, a message that contains another complete message.
 #pragma once
 
 #include "net/codec/Fields.h"
 
 namespace Velmora::Protocol::GameServer {
 
-// The wrapping of carried messages: a mark, a checksum, and the bytes.
+// The form in which the inner message is sent: the letter S, a zero byte, a 32-bit checksum, and the bytes of
+// the message.
 class PackedStream {
   public:
     static constexpr std::size_t HeaderSize = 6;
     static constexpr std::uint8_t Mark = 'S';
 
     static ByteBuffer Wrap(std::span<const std::uint8_t> payload);
-    // Both sums start at 0, unlike the published checksum of this name.
+    // Like the well-known Adler-32, except that both sums start at 0.
     static std::uint32_t Adler32(std::span<const std::uint8_t> bytes);
 };
 

@@ -55,7 +55,9 @@ DestinationItem DestinationItem::Square(std::uint32_t id, std::u16string name, f
     DestinationItem item;
     item.DestId = id;
     item.Name = std::move(name);
-    item.CX = x, item.CY = y, item.CZ = z;
+    item.CX = x;
+    item.CY = y;
+    item.CZ = z;
     item.Shape = {
         {x - half, y - half, z}, {x + half, y - half, z}, {x + half, y + half, z}, {x - half, y + half, z}};
     return item;

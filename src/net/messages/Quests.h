@@ -1,12 +1,13 @@
-// Quests with their objectives, rewards and destinations. The game logic's servers write them; most cannot be
-// read.
+// Quests with their objectives, destinations and rewards. Servers write these messages. Except for
+// DestinationItem, this client cannot read them.
 #pragma once
 
 #include "net/codec/Fields.h"
 
 namespace Velmora::Protocol::GameServer {
 
-// A message that can only be written: a received one keeps the values of a new one.
+// The base of a message that can only be written. Reading skips the body, and all fields keep their initial
+// values.
 template <class T> struct WriteOnlyPacket : NamedPacket<T> {
     void Read(PacketReader& reader) override { reader.Take(reader.Remaining()); }
 };
@@ -14,12 +15,13 @@ template <class T> struct WriteOnlyPacket : NamedPacket<T> {
 struct QuestInfo : WriteOnlyPacket<QuestInfo> {
     PACKET_NAME(QuestInfo)
 
-    // The second value only travels with kind 8.
+    // A condition of the quest. `Second` is only sent if Kind is 8.
     struct Condition {
         std::uint8_t Kind = 0;
         std::uint32_t Value = 0;
         std::uint32_t Second = 0;
     };
+    // Writes a list of conditions.
     static void Cond(PacketWriter& writer, const std::vector<Condition>& conditions);
 
     void Write(PacketWriter& writer) const override;
@@ -31,7 +33,7 @@ struct QuestInfo : WriteOnlyPacket<QuestInfo> {
     std::u16string Text1, Text2, Text3;
     std::uint16_t UserLevel = 0, CarLevel = 0;
     std::vector<Condition> Conditions1, Conditions2;
-    std::vector<Object> Objectives;
+    std::vector<Object> Objectives;  // QOjtParam... messages
     std::uint8_t Stage = 0;
     Elements<std::uint32_t> L50;
     Elements<Elements<std::uint32_t>> L5C;
@@ -39,7 +41,7 @@ struct QuestInfo : WriteOnlyPacket<QuestInfo> {
     std::uint16_t F6A = 0;
 };
 
-// What all objectives begin with.
+// The fields with which all objectives begin.
 struct ObjectiveHeader {
     std::uint8_t Index = 0;
     std::uint8_t Kind = 0;
@@ -75,14 +77,16 @@ struct QOjtParamMile : WriteOnlyPacket<QOjtParamMile>, ObjectiveHeader {
     std::uint32_t Distance = 0;
 };
 
+// An area that the player has to reach.
 struct DestinationItem : PacketOf<DestinationItem> {
     PACKET(DestinationItem)
 
+    // Returns a square destination with its centre at (x, y, z). Its sides are 2 * half long.
     static DestinationItem Square(std::uint32_t id, std::u16string name, float x, float y, float z,
                                   float half);
 
     std::uint32_t DestId = 0;
-    float CX = 0, CY = 0, CZ = 0;
+    float CX = 0, CY = 0, CZ = 0;  // the centre
     float NX = -1, NY = 0, NZ = 0;
     std::u16string Name;
     std::uint8_t F2C = 0;
@@ -112,14 +116,15 @@ struct DestinationList : WriteOnlyPacket<DestinationList> {
     std::vector<DestinationItem> Items;  // at most 65535
 };
 
+// The result of a quest, and the quest that follows it.
 struct QrReward : WriteOnlyPacket<QrReward> {
     PACKET_NAME(QrReward)
 
     void Write(PacketWriter& writer) const override;
 
     std::uint32_t QuestId = 0;
-    std::uint8_t Result = 0;
-    std::shared_ptr<QuestInfo> Next;
+    std::uint8_t Result = 0;          // sent as 1 if there is a next quest
+    std::shared_ptr<QuestInfo> Next;  // may be null
 };
 
 }  // namespace Velmora::Protocol::GameServer

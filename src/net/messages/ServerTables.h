@@ -1,16 +1,18 @@
-// Tables that the server sends as one text or block, and its answers about shops and auctions.
+// Tables that the server sends as a single text or block, and its replies about shops and auctions.
 #pragma once
 
 #include "net/codec/Fields.h"
 
 namespace Velmora::Protocol::GameServer {
 
+// The table of skills.
 struct MobileSkills : PacketOf<MobileSkills> {
     PACKET(MobileSkills)
 
     Utf8Text Json;
 };
 
+// The table of areas.
 struct MobileAreas : PacketOf<MobileAreas> {
     PACKET(MobileAreas)
 
@@ -31,7 +33,7 @@ struct PrGetAuctionEntry : PacketOf<PrGetAuctionEntry> {
     std::uint32_t F20 = 0;
     std::uint16_t V4 = 0, F2 = 0;
     std::uint32_t F28 = 0, F2C = 0;
-    std::uint8_t F30 = 0;  // the rest only travels when this is set
+    std::uint8_t F30 = 0;  // if this is 0, the fields below are not sent
     std::uint16_t F32 = 0, F34 = 0;
     std::uint32_t F38 = 0, F3C = 0, F40 = 0;
 };

@@ -1,4 +1,4 @@
-// Records that travel with the class id of a name in front, though no class is registered under it.
+// Helpers for groups of fields that begin with a class id, although no message class with this id need exist.
 #pragma once
 
 #include "net/codec/Fields.h"
@@ -7,14 +7,14 @@ namespace Velmora::Protocol::GameServer {
 
 class WorldObjects {
   public:
-    // The class id of `className`, then what `body` writes.
+    // Writes the class id of `className`, and then whatever `body` writes.
     template <class F> static void Object(PacketWriter& writer, std::string_view className, F body) {
         writer.U32(Core::Packets::HashName(className));
         body(writer);
     }
 
-    // For a list of fields: its first entry. The reader does not look at the id.
-    template <class C> static void ClassId(C& c, std::string_view className) {
+    // Reads or writes the class id, as the first entry of a field list. Reading accepts any class id.
+    template <class C> static void ReadOrWriteClassId(C& c, std::string_view className) {
         if constexpr (C::Reading)
             c.In.U32();
         else

@@ -1,4 +1,5 @@
-// A small tree of named nodes with texts and attributes, in the protocol's byte form.
+// A tree of named nodes with texts and attributes. It can be read from XML documents, and from messages in
+// the binary form of the protocol.
 #pragma once
 
 #include <concepts>
@@ -23,8 +24,10 @@ class XmlNode {
     explicit XmlNode(std::u16string name, std::u16string text = {})
         : _name(std::move(name)), _text(std::move(text)) {}
 
-    // The whole document's root element. Fails with a PacketFormatException when it is no XML.
+    // Parses an XML document and returns its root element. Throws a PacketFormatException if the document is
+    // not valid XML. Prefixes of names are removed, and an element with children has no text.
     static std::shared_ptr<XmlNode> From(std::string_view document);
+    // Reads the binary form. `depth` is 0 for the root. Throws if the depth exceeds MaxDepth.
     static std::shared_ptr<XmlNode> Read(PacketReader& reader, int depth);
     void Write(PacketWriter& writer) const;
 
@@ -32,15 +35,16 @@ class XmlNode {
     void SetName(std::u16string name) { _name = std::move(name); }
     const std::u16string& Text() const { return _text; }
     void SetText(std::u16string text) { _text = std::move(text); }
-    // Keys may repeat.
+    // The same key may occur several times.
     std::vector<std::pair<std::u16string, std::u16string>>& Attributes() { return _attributes; }
     std::vector<std::shared_ptr<XmlNode>>& Children() { return _children; }
 
-    // The value of the first attribute of that key.
+    // Returns the value of the first attribute with this key.
     std::optional<std::u16string> operator[](std::u16string_view key) const;
-    // The first child of that name, or null.
+    // Returns the first child with this name, or null.
     std::shared_ptr<XmlNode> Child(std::u16string_view name) const;
 
+    // The functions below add an attribute or a child, and return this node.
     XmlNode& Attr(std::u16string key, std::u16string value);
     template <class T>
     requires std::is_arithmetic_v<T> XmlNode& Attr(std::u16string key, T value) {
@@ -48,7 +52,7 @@ class XmlNode {
     }
     XmlNode& Add(std::shared_ptr<XmlNode> child);
 
-    // An outline for reading, not for parsing: a line a node, without closing tags.
+    // Returns an outline for the log, with one line for each node. It is not valid XML.
     std::string ToString() const;
     void Dump(std::string& out, int indent) const;
 

@@ -1,4 +1,4 @@
-// Turns XML documents into XmlNode trees.
+// Parses XML documents into XmlNode trees.
 #include <expat.h>
 #include <fmt/format.h>
 
@@ -14,13 +14,15 @@ constexpr std::size_t MaxElementDepth = 1000;
 struct Builder {
     XML_Parser Parser;
     std::shared_ptr<XmlNode> Root;
-    std::vector<XmlNode*> Open;
-    std::vector<std::string> Texts;  // of the open elements
+    std::vector<XmlNode*> Open;      // the elements that have begun, but not ended, from the root on
+    std::vector<std::string> Texts;  // the texts of the open elements
     bool TooDeep = false;
 };
 
+// Returns the name without its namespace prefix.
 std::u16string LocalName(std::string_view name) {
-    return ToUtf16(name.substr(name.find(':') + 1));  // the whole name where there is no prefix
+    // without a prefix, find returns npos, and npos + 1 is 0
+    return ToUtf16(name.substr(name.find(':') + 1));
 }
 
 void XMLCALL Start(void* user, const char* name, const char** attributes) {
@@ -42,7 +44,7 @@ void XMLCALL Start(void* user, const char* name, const char** attributes) {
 
 void XMLCALL End(void* user, const char*) {
     Builder& builder = *static_cast<Builder*>(user);
-    // An element with children keeps no text.
+    // The text of an element that has children is dropped.
     if (builder.Open.back()->Children().empty()) builder.Open.back()->SetText(ToUtf16(builder.Texts.back()));
     builder.Open.pop_back();
     builder.Texts.pop_back();

@@ -1,4 +1,4 @@
-// The protocol's own record of an XML node, for writing.
+// A plain struct for building XML trees and writing them in the binary form of the protocol.
 #pragma once
 
 #include <memory>
@@ -10,8 +10,8 @@
 
 namespace Velmora::Protocol::GameServer {
 
-// In the byte form that Core::Serialization::XmlNode reads. Copies share the lists; two nodes are equal when
-// they share them.
+// Core::Serialization::XmlNode reads what this struct writes. Copies share the lists of the original. Two
+// nodes are equal if their texts are equal and they share the same lists.
 struct XmlNode {
     using AttributeList = std::vector<std::pair<std::u16string, std::u16string>>;
 

@@ -29,13 +29,13 @@ std::optional<Endpoint> EndpointOf(const asio::ip::tcp::endpoint& endpoint, cons
 
 std::atomic<std::int32_t> lastId = 0;
 
-// Takes from the socket whatever has come, so that a burst of small frames costs one call of the system.
-class Inflow {
+// Reads as much as the socket has to offer, so that many small network frames need only one system call.
+class SocketBuffer {
   public:
-    explicit Inflow(asio::ip::tcp::socket& socket) : _socket(socket) {}
+    explicit SocketBuffer(asio::ip::tcp::socket& socket) : _socket(socket) {}
 
-    // Waits until so many bytes are there; false when the stream ends first.
-    asio::awaitable<bool> Await(std::size_t count) {
+    // Waits until at least `count` bytes are in the buffer. Returns false if the stream ends first.
+    asio::awaitable<bool> WaitFor(std::size_t count) {
         if (_end - _start >= count) co_return true;
         std::copy(_bytes.begin() + _start, _bytes.begin() + _end, _bytes.begin());
         _end -= std::exchange(_start, 0);
@@ -48,7 +48,8 @@ class Inflow {
         if (error) throw IoException(error.message());
         co_return true;
     }
-    // Valid until the next wait.
+    // Removes the next `count` bytes, which WaitFor must have awaited. The result is valid until the next
+    // WaitFor.
     std::span<std::uint8_t> Take(std::size_t count) {
         return std::span(_bytes).subspan(std::exchange(_start, _start + count), count);
     }
@@ -56,11 +57,13 @@ class Inflow {
   private:
     asio::ip::tcp::socket& _socket;
     ByteBuffer _bytes = ByteBuffer(4096);
-    std::size_t _start = 0, _end = 0;  // what has come and is not taken
+    std::size_t _start = 0;  // the bytes from _start to _end have been received, but not taken
+    std::size_t _end = 0;
 };
 
-// Whether a class raises such an error over a body that it cannot read; any other is a fault of our own.
-bool IsOfTheBody(const std::exception& error) {
+// Whether a message class throws such an error because of a body that it cannot read. All other errors are
+// faults of our own code and close the connection.
+bool IsDecodeError(const std::exception& error) {
     return dynamic_cast<const PacketFormatException*>(&error) ||
            dynamic_cast<const ArgumentException*>(&error) || dynamic_cast<const IndexException*>(&error) ||
            dynamic_cast<const NotSupportedException*>(&error) ||
@@ -74,7 +77,7 @@ std::string Endpoint::ToString() const {
                        Address & 255, Port);
 }
 
-// The loops keep the connection alive while they run.
+// The receive loop and the send loop. Their arguments keep the connection alive while they run.
 struct Connection::Loops {
     static asio::awaitable<void> Receive(std::shared_ptr<Connection> self, std::shared_ptr<TcpStream> stream);
     static asio::awaitable<void> Send(std::shared_ptr<Connection> self, std::shared_ptr<TcpStream> stream);
@@ -83,9 +86,9 @@ struct Connection::Loops {
 std::future<std::shared_ptr<Connection>> Connection::ConnectAsync(std::string host, std::int32_t port) {
     return Spawn(
         IoThreads::Context().get_executor(),
-        [](std::string to, std::int32_t at) -> asio::awaitable<std::shared_ptr<Connection>> {
+        [](std::string toHost, std::int32_t toPort) -> asio::awaitable<std::shared_ptr<Connection>> {
             co_return std::make_shared<Connection>(
-                co_await ConnectStream(TcpConnector::Make(), std::move(to), at));
+                co_await ConnectStream(TcpConnector::Make(), std::move(toHost), toPort));
         }(std::move(host), port),
         asio::use_future);
 }
@@ -101,7 +104,7 @@ Connection::Connection(std::shared_ptr<TcpStream> stream) : _id(++lastId), _stre
 void Connection::Start() {
     std::shared_ptr<TcpStream> stream;
     {
-        std::scoped_lock lock(_gate);
+        std::scoped_lock lock(_mutex);
         if (_started || !IsOpen()) return;
         _started = true;
         _sending = true;
@@ -118,8 +121,8 @@ void Connection::SetSendKey(std::uint32_t key) { Enqueue(KeyChange{key}); }
 bool Connection::Enqueue(Item item) {
     std::shared_ptr<TcpStream> stream;
     {
-        std::scoped_lock lock(_gate);
-        if (!IsOpen() || _finishing) return false;
+        std::scoped_lock lock(_mutex);
+        if (!IsOpen() || _closeAfterSending) return false;
         _queue.push_back(std::move(item));
         if (_sending || !_started) return true;
         _sending = true;
@@ -129,9 +132,8 @@ bool Connection::Enqueue(Item item) {
     return true;
 }
 
-// None when the queue is empty; the send loop has then ended.
 std::optional<Connection::Item> Connection::NextItem() {
-    std::scoped_lock lock(_gate);
+    std::scoped_lock lock(_mutex);
     if (_queue.empty()) {
         _sending = false;
         return std::nullopt;
@@ -141,32 +143,33 @@ std::optional<Connection::Item> Connection::NextItem() {
     return item;
 }
 
-void Connection::Finish() {
+void Connection::CloseAfterSending() {
     std::shared_ptr<TcpStream> stream;
     {
-        std::scoped_lock lock(_gate);
-        _finishing = true;
-        if (_sending) return;  // the send loop does the rest
+        std::scoped_lock lock(_mutex);
+        _closeAfterSending = true;
+        if (_sending) return;  // the send loop ends the connection when the queue is empty
         if (_started) stream = _stream;
     }
     if (stream)
         stream->EndSending();
     else
-        CloseAsync();  // nobody reads, and would see the peer close
+        CloseAsync();  // no receive loop is running that would notice when the peer closes
 }
 
 void Connection::CloseAsync(std::exception_ptr error) {
     if (_closed.exchange(true)) return;
     std::shared_ptr<TcpStream> stream;
-    std::deque<Item> unsent;  // goes after the lock
+    std::deque<Item> unsent;  // destroyed after the mutex is released, because messages may hold anything
     {
-        std::scoped_lock lock(_gate);
+        std::scoped_lock lock(_mutex);
         stream.swap(_stream);
         _queue.swap(unsent);
     }
     stream->ShutDown();
     Closed(*this, error);
-    // Handlers often hold the connection's owner, who holds the connection.
+    // Remove the handlers. They often hold a reference to the connection's owner, who holds the connection,
+    // so neither would be destroyed.
     PacketReceived.Clear();
     Closed.Clear();
     PacketSent.Clear();
@@ -177,16 +180,16 @@ asio::awaitable<void> Connection::Loops::Receive(std::shared_ptr<Connection> sel
                                                  std::shared_ptr<TcpStream> stream) {
     std::exception_ptr failure;
     try {
-        Inflow inflow(stream->Reader);
+        SocketBuffer buffer(stream->Reader);
         asio::steady_timer pause(IoThreads::Context());
         std::uint32_t key = 0;
-        while (self->IsOpen() && co_await inflow.Await(Frames::HeaderSize)) {
+        while (self->IsOpen() && co_await buffer.WaitFor(Frames::HeaderSize)) {
             if (const std::uint32_t pending = self->_pendingReceiveKey.exchange(0)) key = pending;
-            const std::uint32_t length = Frames::LengthOf(inflow.Take(Frames::HeaderSize), key);
-            if (!co_await inflow.Await(length)) break;
+            const std::uint32_t length = Frames::LengthOf(buffer.Take(Frames::HeaderSize), key);
+            if (!co_await buffer.WaitFor(length)) break;
             self->_frameLength = length;
-            self->PacketReceived(*self, self->Decode(Frames::Open(inflow.Take(length), key)));
-            while (self->IsOpen() && self->IsOwnerBehind()) {
+            self->PacketReceived(*self, self->Decode(Frames::DecryptBody(buffer.Take(length), key)));
+            while (self->IsOpen() && self->ShouldPauseReading()) {
                 pause.expires_after(std::chrono::milliseconds(10));
                 co_await pause.async_wait(asio::use_awaitable);
             }
@@ -197,16 +200,16 @@ asio::awaitable<void> Connection::Loops::Receive(std::shared_ptr<Connection> sel
     self->CloseAsync(failure);
 }
 
-// A body that its class cannot read is handed on raw.
 Connection::Message Connection::Decode(std::span<const std::uint8_t> body) {
     try {
         return PacketRegistry::Deserialize(body);
     } catch (const std::exception& error) {
-        if (!IsOfTheBody(error)) throw;
+        if (!IsDecodeError(error)) throw;
         DecodeFailed(*this, error.what());
     }
     const bool hasId = body.size() >= 4;
-    auto raw = std::make_shared<Packets::RawPacket>(hasId ? LoadLittle<std::uint32_t>(body.data()) : 0);
+    const std::uint32_t classId = hasId ? LoadLittle<std::uint32_t>(body.data()) : 0;
+    auto raw = std::make_shared<Packets::RawPacket>(classId);
     if (hasId) raw->Body.assign(body.begin() + 4, body.end());
     return raw;
 }
@@ -230,7 +233,7 @@ asio::awaitable<void> Connection::Loops::Send(std::shared_ptr<Connection> self,
             if (error) throw IoException(error.message());
             self->PacketSent(*self, message, frame.Length());
         }
-        if (self->_finishing) stream->EndSending();
+        if (self->_closeAfterSending) stream->EndSending();
         co_return;
     } catch (...) {
         failure = std::current_exception();

@@ -1,5 +1,5 @@
-// One TCP connection to a game server or agent server: messages in frames, plain at first and keyed after the
-// key exchange.
+// One TCP connection to a game server or agent server. It sends and receives messages as network frames,
+// which are encrypted from the key exchange on.
 #pragma once
 
 #include <any>
@@ -22,90 +22,105 @@
 namespace Velmora::Core::Net {
 
 struct Endpoint {
-    std::uint32_t Address = 0;  // first octet highest
+    std::uint32_t Address = 0;  // IPv4; 127.0.0.1 is 0x7F000001
     std::uint16_t Port = 0;
 
     std::string ToString() const;
     bool operator==(const Endpoint&) const = default;
 };
 
-// The two directions of a socket; what the loops hold while they run.
+// The socket of a connection (TcpStream.h).
 struct TcpStream;
 
-// Attach the handlers, then start. A connection closes once and is not used again. Any thread may call it.
+// Add the event handlers first, then call Start. A closed connection cannot be used again. Any thread may
+// call the functions.
 class Connection : public std::enable_shared_from_this<Connection> {
   public:
     using Message = std::shared_ptr<const Packets::Packet>;
 
     static constexpr std::int32_t MaxFrame = Frames::MaxLength;
 
-    // IPv4, without a time-out of its own. The future carries the platform's error.
+    // Connects over IPv4, without a time limit of its own. If it fails, the future throws the error of the
+    // operating system.
     static std::future<std::shared_ptr<Connection>> ConnectAsync(std::string host, std::int32_t port);
 
     explicit Connection(std::shared_ptr<TcpStream> stream);
 
+    // Starts to receive, and to send the messages that are already queued.
     void Start();
 
-    // False once the close has begun. The message is serialized when its turn comes, so it must not change
-    // any more.
+    // Queues the message, and returns false if the connection no longer accepts any. The message is written
+    // later, on another thread, so it must not change after this call.
     bool Send(Message message);
     bool IsOpen() const { return !_closed.load(std::memory_order_acquire); }
 
-    // Takes effect with the first frame whose length word is read from now on; 0 changes nothing.
+    // Decrypts with this key from the next network frame on whose header has not been read yet. 0 changes
+    // nothing.
     void SetReceiveKey(std::uint32_t key) { _pendingReceiveKey = key; }
-    // Takes effect after the messages that are queued now; 0 goes back to plain frames.
+    // Encrypts all messages that are queued after this call. 0 switches encryption off.
     void SetSendKey(std::uint32_t key);
 
-    // Ends both directions; messages still queued are not sent. Done on return, though a handler may still
-    // run.
+    // Closes the connection immediately. Queued messages are not sent. A handler on another thread may still
+    // be running when this function returns.
     void CloseAsync(std::exception_ptr error = nullptr);
     void DisposeAsync() { CloseAsync(); }
-    // Takes no more messages, sends those that are queued, and closes when the peer does. To close at once
-    // would reset the connection of a peer that is talking, and it would lose what it has not read.
-    void Finish();
+    // Accepts no more messages, sends the queued ones, and closes when the peer closes its side. If we closed
+    // first while the peer is still sending, TCP would reset the connection, and the peer could lose our last
+    // messages.
+    void CloseAfterSending();
 
+    // A number that no other connection of this process has.
     std::int32_t Id() const { return _id; }
+    // Empty if the address was not known when the connection was made.
     std::optional<Endpoint> Remote() const { return _remote; }
     std::optional<Endpoint> Local() const { return _local; }
 
-    // Of the frame whose message the receiving handlers have now; for them alone.
+    // The length of the network frame that is being handled, without its header. Only valid inside handlers
+    // of PacketReceived.
     std::uint32_t FrameLength() const { return _frameLength; }
 
-    std::any Tag;  // for the owner
-    // While it gives true nothing more is read, and the peer has to wait. Set it before the start.
-    std::function<bool()> IsOwnerBehind = [] { return false; };
+    std::any Tag;  // any value; the connection only keeps it
+    // While this function returns true, the connection reads nothing more, and the peer has to wait. Set it
+    // before Start.
+    std::function<bool()> ShouldPauseReading = [] { return false; };
 
-    // In order of arrival; the next frame is read when the handlers have returned.
+    // Called for each message, in the order of arrival. The next network frame is read when all handlers have
+    // returned.
     Event<Connection&, const Message&> PacketReceived;
-    // Once; without an error when the stream ended in order or was disposed of.
+    // Called once. The error is null if the peer closed the connection normally, or if CloseAsync was called
+    // without an error.
     Event<Connection&, const std::exception_ptr&> Closed;
-    // With the length of the whole frame.
+    // Called when a message has been sent, with the length of its network frame, header included.
     Event<Connection&, const Message&, std::int32_t> PacketSent;
+    // Called with the error text if a message cannot be decoded. PacketReceived then gets it as a RawPacket.
     Event<Connection&, const std::string&> DecodeFailed;
 
   private:
     struct Loops;
+    // Stands in the queue between the last message with the old key and the first one with the new key.
     struct KeyChange {
         std::uint32_t Key;
     };
     using Item = std::variant<Message, KeyChange>;
 
     bool Enqueue(Item item);
+    // Returns nothing if the queue is empty. The send loop must then end.
     std::optional<Item> NextItem();
+    // Returns a RawPacket if the class of the message cannot read the body.
     Message Decode(std::span<const std::uint8_t> body);
 
     const std::int32_t _id;
     std::optional<Endpoint> _remote, _local;
     std::atomic<bool> _closed = false;
-    std::atomic<bool> _finishing = false;
-    std::atomic<std::uint32_t> _pendingReceiveKey = 0;
-    std::uint32_t _frameLength = 0;  // the receive loop's
+    std::atomic<bool> _closeAfterSending = false;
+    std::atomic<std::uint32_t> _pendingReceiveKey = 0;  // 0 if the key does not change
+    std::uint32_t _frameLength = 0;                     // only the receive loop uses it
 
-    std::mutex _gate;  // for all below
+    std::mutex _mutex;  // guards the fields below
     std::shared_ptr<TcpStream> _stream;
     std::deque<Item> _queue;
     bool _started = false;
-    bool _sending = false;  // a send loop runs
+    bool _sending = false;  // a send loop is running or about to start
 };
 
 }  // namespace Velmora::Core::Net

@@ -18,7 +18,7 @@ void Datagrams::Write(const Packets::Packet& message, std::uint32_t sender, Pack
     datagram.U32(key ^ checksum ^ PacketCipher::UdpTrailerMask);
 }
 
-std::optional<Datagrams::Content> Datagrams::Open(std::span<std::uint8_t> datagram) {
+std::optional<Datagrams::Content> Datagrams::Decrypt(std::span<std::uint8_t> datagram) {
     if (datagram.size() < MinLength) return std::nullopt;
     const auto key = LoadLittle<std::uint32_t>(datagram.data());
     const auto trailer = LoadLittle<std::uint32_t>(&datagram[datagram.size() - 4]);

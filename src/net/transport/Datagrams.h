@@ -1,6 +1,8 @@
-// How a message stands in a datagram of the relay that carries car states between players:
+// The datagrams in which the relay carries messages, mostly car states, between players:
 //
-//     u32 key in the clear | scrambled: u32 sender, u32 sender, u8 0, class id and fields | u32 checksum
+//     u32 key | encrypted: u32 sender, u32 sender, u8 0, class id and fields | u32 checksum
+//
+// The sender is an account id.
 #pragma once
 
 #include <cstdint>
@@ -13,18 +15,18 @@ namespace Velmora::Core::Net {
 
 class Datagrams {
   public:
-    static constexpr std::size_t UdpHeaderSize = 9;  // sender to zero byte
-    static constexpr std::size_t MinLength = 4 + UdpHeaderSize + 4 + 4;
+    static constexpr std::size_t UdpHeaderSize = 9;  // from the first sender word to the zero byte
+    static constexpr std::size_t MinLength = 4 + UdpHeaderSize + 4 + 4;  // key, header, class id, checksum
 
-    // Replaces what `datagram` holds. Each datagram has a key of its own.
+    // Writes the message into `datagram`, whose old content is lost. Each datagram gets a random key.
     static void Write(const Packets::Packet& message, std::uint32_t sender, Packets::PacketWriter& datagram);
 
     struct Content {
         std::uint32_t Sender;
-        std::span<const std::uint8_t> Body;
+        std::span<const std::uint8_t> Body;  // class id and fields; a view into the datagram
     };
-    // Unscrambles in place; none when the datagram is too short or its checksum is wrong.
-    static std::optional<Content> Open(std::span<std::uint8_t> datagram);
+    // Decrypts the datagram in place. Returns nothing if it is too short or its checksum is wrong.
+    static std::optional<Content> Decrypt(std::span<std::uint8_t> datagram);
 };
 
 }  // namespace Velmora::Core::Net

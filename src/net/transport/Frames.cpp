@@ -33,7 +33,7 @@ std::uint32_t Frames::LengthOf(std::span<const std::uint8_t> header, std::uint32
     return length;
 }
 
-std::span<const std::uint8_t> Frames::Open(std::span<std::uint8_t> content, std::uint32_t& key) {
+std::span<const std::uint8_t> Frames::DecryptBody(std::span<std::uint8_t> content, std::uint32_t& key) {
     if (!key) return content;
     const auto body = content.first(content.size() - 4);
     const auto trailer = LoadLittle<std::uint32_t>(&content[body.size()]);

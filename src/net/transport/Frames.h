@@ -1,5 +1,10 @@
-// How a message stands on the wire: a length word, the body, and in a keyed frame a checksum. A key of 0
-// stands for plain frames; any other steps with each frame.
+// Network frames, the form in which a connection sends messages:
+//
+//     plain:      u32 length | class id and fields
+//     encrypted:  u32 length | class id and fields | u32 checksum
+//
+// The length counts everything after it. An encrypted frame also hides its length. A key of 0 means that
+// frames are plain; every other key changes after each frame.
 #pragma once
 
 #include <cstdint>
@@ -11,16 +16,18 @@ namespace Velmora::Core::Net {
 
 class Frames {
   public:
-    static constexpr std::int32_t MaxLength = 1048576;
-    static constexpr std::size_t HeaderSize = 4;
+    static constexpr std::int32_t MaxLength = 1048576;  // bytes after the header
+    static constexpr std::size_t HeaderSize = 4;        // the length word
 
-    // Replaces what `frame` holds.
+    // Writes the message into `frame`, whose old content is lost, and advances the key.
     static void Write(const Packets::Packet& message, std::uint32_t& key, Packets::PacketWriter& frame);
 
-    // How many bytes follow the length word; fails when no frame has such a length.
+    // Returns the number of bytes that follow the header. Throws a PacketFormatException if the length is
+    // impossible.
     static std::uint32_t LengthOf(std::span<const std::uint8_t> header, std::uint32_t key);
-    // The body in what follows the length word, unscrambled in place; fails when the checksum is wrong.
-    static std::span<const std::uint8_t> Open(std::span<std::uint8_t> content, std::uint32_t& key);
+    // Decrypts the bytes after the header in place, advances the key, and returns the message without the
+    // checksum. Throws a PacketFormatException if the checksum is wrong.
+    static std::span<const std::uint8_t> DecryptBody(std::span<std::uint8_t> content, std::uint32_t& key);
 };
 
 }  // namespace Velmora::Core::Net

@@ -9,27 +9,31 @@ namespace Velmora::Core::Net {
 std::uint32_t PacketCipher::Transform(std::span<std::uint8_t> data, std::uint32_t key, bool encrypt) {
     std::array<std::uint8_t, 16> mask;
     for (std::size_t j = 0; j < 4; ++j) StoreLittle(&mask[4 * j], key ^ Salt[j]);
-    const auto low = LoadLittle<std::uint64_t>(&mask[0]), high = LoadLittle<std::uint64_t>(&mask[8]);
+    const auto maskLow = LoadLittle<std::uint64_t>(&mask[0]);
+    const auto maskHigh = LoadLittle<std::uint64_t>(&mask[8]);
 
     const std::size_t blocks = data.size() / 16;
-    std::uint64_t sumLow = 0, sumHigh = 0;  // of the words as read
-    std::uint8_t* at = data.data();
-    for (std::size_t i = 0; i < blocks; ++i, at += 16) {
-        const auto a = LoadLittle<std::uint64_t>(at), b = LoadLittle<std::uint64_t>(at + 8);
-        sumLow ^= a;
-        sumHigh ^= b;
-        StoreLittle(at, a ^ low);
-        StoreLittle(at + 8, b ^ high);
+    std::uint64_t sumLow = 0;  // the XOR of the first halves of all blocks, before they are changed
+    std::uint64_t sumHigh = 0;
+    std::uint8_t* bytes = data.data();
+    for (std::size_t i = 0; i < blocks; ++i, bytes += 16) {
+        const auto low = LoadLittle<std::uint64_t>(bytes);
+        const auto high = LoadLittle<std::uint64_t>(bytes + 8);
+        sumLow ^= low;
+        sumHigh ^= high;
+        StoreLittle(bytes, low ^ maskLow);
+        StoreLittle(bytes + 8, high ^ maskHigh);
     }
-    // The checksum is of the plain words. An even number of equal masks cancels out.
     std::uint64_t sum = sumLow ^ sumHigh;
-    if (!encrypt && blocks % 2) sum ^= low ^ high;
+    // The checksum is the XOR of the plain words. When decrypting, the words read were encrypted, so the
+    // masks must be removed from the sum. In an even number of blocks they cancel each other out.
+    if (!encrypt && blocks % 2) sum ^= maskLow ^ maskHigh;
     auto checksum = static_cast<std::uint32_t>(sum ^ sum >> 32);
 
     for (std::size_t i = 0; i < data.size() % 16; ++i) {
-        const std::uint8_t scrambled = at[i] ^ mask[i];
-        checksum ^= std::uint32_t{encrypt ? at[i] : scrambled} << i;
-        at[i] = scrambled;
+        const std::uint8_t changed = bytes[i] ^ mask[i];
+        checksum ^= std::uint32_t{encrypt ? bytes[i] : changed} << i;
+        bytes[i] = changed;
     }
     return checksum;
 }
@@ -48,10 +52,12 @@ std::uint64_t PacketCipher::Embed(std::uint32_t noise, std::uint32_t secret, std
 
 PacketCipher::FirstAccept PacketCipher::MakeFirstAccept(const std::function<std::int32_t()>& random) {
     auto draw = [&] { return static_cast<std::uint32_t>(random()); };
-    const std::uint32_t a = draw(), b = draw(), c = draw(), d = draw();
-    const auto shift = static_cast<std::uint8_t>(c & 31);
-    const std::uint32_t g = std::max(b, 1u), h = std::max(a, 1u);
-    return {h ^ HandshakeMask, Embed(c, g ^ h, shift), Embed(d, g, shift), shift};
+    const std::uint32_t secret = std::max(draw(), 1u);
+    const std::uint32_t blind = std::max(draw(), 1u);
+    const std::uint32_t noise1 = draw();
+    const std::uint32_t noise2 = draw();
+    const auto shift = static_cast<std::uint8_t>(noise1 & 31);
+    return {secret ^ HandshakeMask, Embed(noise1, blind ^ secret, shift), Embed(noise2, blind, shift), shift};
 }
 
 }  // namespace Velmora::Core::Net

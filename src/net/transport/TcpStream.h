@@ -1,4 +1,4 @@
-// The socket of a connection. Include it only where Asio may be seen.
+// The socket of a Connection. Include this file only in .cpp files, because it includes Asio.
 #pragma once
 
 #include <asio/awaitable.hpp>
@@ -10,19 +10,19 @@
 
 namespace Velmora::Core::Net {
 
-// Reading and writing have a descriptor each, so that the two loops share no object. Shutting down wakes
-// both; the descriptors close when the last holder lets go.
+// Reading and writing use separate file descriptors of the same socket, so that the receive loop and the send
+// loop share no object. ShutDown wakes both loops. The descriptors close when this object is destroyed.
 struct TcpStream {
     explicit TcpStream(asio::ip::tcp::socket socket);
 
     void ShutDown();
-    void EndSending();  // the peer may still finish what it says
+    void EndSending();  // we send no more, but the peer still can
 
     asio::ip::tcp::socket Reader, Writer;
-    std::uint32_t SendKey = 0;  // of the next frame; 0 for plain ones. The send loop's own.
+    std::uint32_t SendKey = 0;  // the key of the next network frame, 0 for none; only the send loop uses it
 };
 
-// Over IPv4. Fails with the platform's error.
+// Connects over IPv4. Throws an IoException with the error text of the operating system.
 asio::awaitable<std::shared_ptr<TcpStream>> ConnectStream(std::shared_ptr<TcpConnector> connector,
                                                           std::string host, std::int32_t port);
 

@@ -1,4 +1,5 @@
-// The message catalogue as a whole: ids, and bodies that are cut short, too long or nested too deep.
+// Tests of all message classes of the catalogue: their ids, and bodies that are too short, too long or nested
+// too deeply.
 #include "net/catalogue/Catalogue.h"
 
 #include <gtest/gtest.h>
@@ -28,7 +29,7 @@ class Catalogue : public testing::Test {
     }
 };
 
-TEST_F(Catalogue, HoldsEveryClassUnderItsOwnId) {
+TEST_F(Catalogue, FindsClassesByTheirId) {
     EXPECT_EQ(CatalogueClasses().size(), 1332u);
     for (auto [id, name] : std::initializer_list<std::pair<std::uint32_t, std::string_view>>{
              {0x150203EF, "GopMovMove"},
@@ -42,10 +43,10 @@ TEST_F(Catalogue, HoldsEveryClassUnderItsOwnId) {
     }
 }
 
-// A body of zeros is a valid message of most classes: empty texts and lists. Whatever a class makes of it, a
-// second pass must give the same bytes, one byte less must fail, and one more must not be lost.
-TEST_F(Catalogue, EveryClassReadsWhatItWritesAndNothingElse) {
-    int complete = 0;
+// Writes a new message of each class, whose texts and lists are empty, and reads it. Writing the result again
+// must give the same bytes. A body that lacks a byte or has one too many must be refused.
+TEST_F(Catalogue, EveryClassReadsExactlyWhatItWrites) {
+    int written = 0;
     for (const auto* type : CatalogueClasses()) {
         const auto message = type->Create();
         ByteBuffer body;
@@ -55,21 +56,21 @@ TEST_F(Catalogue, EveryClassReadsWhatItWritesAndNothingElse) {
             EXPECT_NE(std::string(missing.what()).find(" is required"), std::string::npos);
             continue;
         }
-        ++complete;
+        ++written;
         const auto back = PacketRegistry::Deserialize(body);
         EXPECT_EQ(&back->Class(), type);
         EXPECT_EQ(PacketRegistry::Serialize(*back), body) << type->Name;
         EXPECT_TRUE(body.size() == 4 || !ErrorOf(std::span(body).first(body.size() - 1)).empty())
             << type->Name;
         body.push_back(0);
-        const bool opaque = ErrorOf(body).empty();
-        EXPECT_TRUE(opaque || ErrorOf(body) == std::string(type->Name) + " left 1 unread bytes")
+        const bool acceptsAnyBytes = ErrorOf(body).empty();
+        EXPECT_TRUE(acceptsAnyBytes || ErrorOf(body) == std::string(type->Name) + " left 1 unread bytes")
             << ErrorOf(body);
     }
-    EXPECT_GT(complete, 1200);
+    EXPECT_GT(written, 1200);
 }
 
-TEST_F(Catalogue, AMissingObjectIsNamedByItsItemClass) {
+TEST_F(Catalogue, TheErrorForAMissingObjectNamesItsListItem) {
     BingoCardDef card;
     card.L1C.emplace_back();
     EXPECT_THROW(
@@ -84,8 +85,8 @@ TEST_F(Catalogue, AMissingObjectIsNamedByItsItemClass) {
         InvalidOperationException);
 }
 
-// One legal frame could hold a quarter of a million of these, one in the other.
-TEST_F(Catalogue, ObjectsWithoutEndFailAndDoNotEndTheProcess) {
+// A network frame of legal size can contain 250,000 embedded messages, each inside the previous one.
+TEST_F(Catalogue, RefusesMessagesThatAreNestedTooDeeply) {
     ByteBuffer body;
     for (int i = 0; i < 250'000; ++i) {
         const std::uint32_t id = PcChatMsg::ClassId;

@@ -1,5 +1,5 @@
-// Every message class of the protocol against valid bodies, and against the same bodies cut short or with
-// huge counts. Run it under the address sanitizer, too.
+// Gives every message class valid bodies, and then the same bodies cut short or damaged. Run it with the
+// address sanitizer, too.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -28,8 +28,9 @@ class HostileBodies : public testing::Test {
         PacketRegistry::RegisterAssembly(_classes);
     }
 
-    // A valid body with lists, texts and objects in it, found without knowing the fields: where the class
-    // stops at a count or a class id, it gets one that it can take. None when it reads no body at all.
+    // Makes a random valid body with lists, texts and embedded messages, without knowing the fields of the
+    // class: if the class refuses a count or a class id, it is replaced until the class accepts the body.
+    // Returns nothing if the class accepts no body at all.
     std::optional<ByteBuffer> BodyOf(const PacketClass& type) {
         for (const int zeros : {3, 10, 10, 1000}) {
             ByteBuffer body(1000);
@@ -44,20 +45,21 @@ class HostileBodies : public testing::Test {
                     return body;
                 } catch (const PacketFormatException& error) {
                     StoreLittle(&body[static_cast<std::size_t>(reader.Position()) - 4],
-                                WordAfter(error.what()));
+                                BetterWord(error.what()));
                 }
             }
         }
         return std::nullopt;
     }
 
-    std::uint32_t WordAfter(std::string_view error) {
+    // Returns a value that may avoid this error.
+    std::uint32_t BetterWord(std::string_view error) {
         if (error.starts_with("embedded object")) return PqKeepAlive::ClassId;
         if (error.starts_with("expected CharacterInfo")) return CharacterInfo::ClassId;
         return static_cast<std::uint32_t>(_random() % 4);
     }
 
-    // Null after a format error; every other error ends the test.
+    // Returns null if the body is refused as malformed. Any other exception fails the test.
     static std::shared_ptr<Packet> Read(std::span<const std::uint8_t> body) {
         try {
             return PacketRegistry::Deserialize(body);
@@ -70,14 +72,14 @@ class HostileBodies : public testing::Test {
     std::mt19937 _random{7};
 };
 
-TEST_F(HostileBodies, EveryClassReadsItsOwnAndSurvivesDamage) {
-    std::vector<std::string_view> unread;
+TEST_F(HostileBodies, EveryClassReadsValidBodiesAndSurvivesDamagedOnes) {
+    std::vector<std::string_view> unreadable;
     for (const PacketClass* type : _classes) {
         SCOPED_TRACE(type->Name);
         for (int round = 0; round < 3; ++round) {
             const auto body = BodyOf(*type);
             if (!body) {
-                unread.push_back(type->Name);
+                unreadable.push_back(type->Name);
                 break;
             }
             const auto message = Read(*body);
@@ -89,28 +91,29 @@ TEST_F(HostileBodies, EveryClassReadsItsOwnAndSurvivesDamage) {
 
             for (std::size_t length = 0; length < body->size(); ++length)
                 Read(std::span(*body).first(length));
-            for (std::size_t at = 4; at < body->size(); ++at) {
+            for (std::size_t offset = 4; offset < body->size(); ++offset) {
                 ByteBuffer damaged = *body;
-                damaged[at] = static_cast<std::uint8_t>(_random());
+                damaged[offset] = static_cast<std::uint8_t>(_random());
                 Read(damaged);
             }
         }
     }
-    EXPECT_EQ(unread, std::vector<std::string_view>{"PrGetCarInfo"});  // which can only be written
+    EXPECT_EQ(unreadable, std::vector<std::string_view>{"PrGetCarInfo"});  // this class can only be written
 }
 
-// A count that the bytes left just allow, at each place where one could stand.
-TEST_F(HostileBodies, NoBodyTakesAHundredTimesItsSize) {
+// A count can be as large as the number of remaining bytes. Put such a count at each offset where a class may
+// read one.
+TEST_F(HostileBodies, NoBodyNeedsAHundredTimesItsSizeInMemory) {
     using Testing::HeapUse;
     constexpr std::size_t size = 10'000;
     for (const PacketClass* type : _classes)
-        for (std::size_t at = 4; at < 100; ++at) {
+        for (std::size_t offset = 4; offset < 100; ++offset) {
             ByteBuffer body(size);
             StoreLittle(body.data(), type->Id);
-            StoreLittle(&body[at], static_cast<std::uint32_t>(size - at - 4));
+            StoreLittle(&body[offset], static_cast<std::uint32_t>(size - offset - 4));
             const std::int64_t before = HeapUse::MostHeld = HeapUse::Held;
             Read(body);
-            ASSERT_LT(HeapUse::MostHeld - before, std::int64_t{100 * size}) << type->Name << " at " << at;
+            ASSERT_LT(HeapUse::MostHeld - before, std::int64_t{100 * size}) << type->Name << " at " << offset;
         }
 }
 

@@ -1,4 +1,5 @@
-// The game client against the stand-in servers: the whole evening, and what can go wrong in it.
+// Tests of the game client against the stand-in servers: a complete game from the login to the city, and what
+// can go wrong on the way.
 #include "net/client/GameClient.h"
 
 #include <fmt/format.h>
@@ -42,29 +43,31 @@ class GameClientTest : public testing::Test {
   protected:
     GameClientTest() {
         Client.SetLog([this](const std::string& line) {
-            std::scoped_lock lock(Gate);
+            std::scoped_lock lock(Mutex);
             Lines.push_back(line);
         });
     }
-    // The log goes away with the test's members, so the client goes first.
+    // The log function uses the members of this test, so the client must end before they are destroyed.
     ~GameClientTest() override { Client.DisposeAsync().wait(); }
 
-    void Serve(GameServer::Options options = {}) {
+    void StartServer(GameServer::Options options = {}) {
         Server = std::make_unique<GameServer>(std::move(options));
     }
     std::string Login(const std::string& password = "pass") {
         return Client.LoginAsync("127.0.0.1", Server->Port(), "user", password).get().value_or("");
     }
-    // How many lines contain the text.
-    std::ptrdiff_t Logged(const std::string& text) {
-        std::scoped_lock lock(Gate);
+    // Returns how many log lines contain the text.
+    std::ptrdiff_t CountLogged(const std::string& text) {
+        std::scoped_lock lock(Mutex);
         return std::ranges::count_if(Lines,
                                      [&](const std::string& line) { return line.find(text) != line.npos; });
     }
-    int Polled(const std::string& from, const std::string& text) {
+    // Polls the client. Returns how many of all messages so far came from this connection and begin with the
+    // text.
+    int CountPolled(const std::string& from, const std::string& text) {
         int count = 0;
         std::size_t before;
-        do {  // on a busy machine once is not enough
+        do {  // one Poll ends after 50 ms, which may be too short on a busy machine
             before = Inbox.size();
             Client.Poll([&](const std::string& name, const GameClient::Message& message) {
                 Inbox.emplace_back(name, message->ToString());
@@ -74,29 +77,29 @@ class GameClientTest : public testing::Test {
         return count;
     }
 
-    std::mutex Gate;
+    std::mutex Mutex;
     std::vector<std::string> Lines;
     std::vector<std::pair<std::string, std::string>> Inbox;
     std::unique_ptr<GameServer> Server;
     GameClient Client;
 };
 
-TEST_F(GameClientTest, FromLoginToDrivingAndBack) {
-    Serve({.ServedByAgents = {GopCarStatus::ClassId}});
+TEST_F(GameClientTest, LogsInDrivesAndLeaves) {
+    StartServer({.ServedByAgents = {GopCarStatus::ClassId}});
     ASSERT_EQ(Login(), "");
     EXPECT_EQ(Client.AccountId(), GameServer::Account);
     const auto& before = Client.Characters();
     ASSERT_EQ(before.size(), 1u);
     const auto [result, characters] = Client.CreateCharacterAsync(u"Mali", 2).get();
     EXPECT_EQ(result, 0);
-    EXPECT_EQ(before.size(), 1u);  // a screen may still draw it
+    EXPECT_EQ(before.size(), 1u);  // a screen may still use the old list
     EXPECT_EQ(characters.back().Name, u"Mali");
 
     ASSERT_EQ(Client.SelectAsync(GameServer::Character).get(), std::nullopt);
     EXPECT_EQ(Client.CharacterName(), u"Nok");
-    EXPECT_TRUE(Logged("agent agent2@"));
+    EXPECT_TRUE(CountLogged("agent agent2@"));
 
-    // States go to the agent that serves them until the relay answers.
+    // Until the relay replies, car states go to the agent that serves them.
     Client.SendCarStatus(1, 2, 3, 1, 0);
     EXPECT_TRUE(Eventually([&] { return Server->Count<GopCarStatus>("agent2") == 1; }));
     for (const auto& [server, message] : Server->Received())
@@ -119,14 +122,14 @@ TEST_F(GameClientTest, FromLoginToDrivingAndBack) {
     Client.SendCarStatus(4, 5, 6, 0, 0);
     EXPECT_TRUE(Eventually([&] { return Server->Count<GopCarStatus>("udp") == 1; }));
     EXPECT_TRUE(Eventually([&] { return Client.UdpStates() > 0; }));
-    EXPECT_TRUE(Logged("first udp state from 8"));
-    EXPECT_GT(Polled("udp", "GopCarStatus"), 0);
-    EXPECT_EQ(Polled("udp", "PrUdpEcho"), 0);
-    EXPECT_EQ(Polled("game", "PrEnterField"), 1);
+    EXPECT_TRUE(CountLogged("first udp state from 8"));
+    EXPECT_GT(CountPolled("udp", "GopCarStatus"), 0);
+    EXPECT_EQ(CountPolled("udp", "PrUdpEcho"), 0);
+    EXPECT_EQ(CountPolled("game", "PrEnterField"), 1);
 
     Client.KeepAlive();
     Client.SendMoveField(1, 2, 3, 4);
-    // Who closes at once has still left.
+    // Even if the client is disposed of immediately, the servers must learn that the player has left.
     Client.LeaveField();
     Client.DisposeAsync().wait();
     EXPECT_TRUE(Eventually([&] {
@@ -134,11 +137,11 @@ TEST_F(GameClientTest, FromLoginToDrivingAndBack) {
                Server->Count<PqLeaveField>("game") == 1 && Server->Count<PqLeaveField>("agent2") == 1;
     }));
     EXPECT_FALSE(Client.Connected());
-    EXPECT_EQ(Polled("game", "Disconnected"), 1);
-    EXPECT_EQ(Polled("agent1", "Disconnected"), 1);
+    EXPECT_EQ(CountPolled("game", "Disconnected"), 1);
+    EXPECT_EQ(CountPolled("agent1", "Disconnected"), 1);
 }
 
-TEST_F(GameClientTest, RefusalsHaveTextsForThePlayer) {
+TEST_F(GameClientTest, TellsThePlayerWhyTheServerRefused) {
     struct Case {
         GameServer::Options Options;
         std::string Text;
@@ -147,13 +150,13 @@ TEST_F(GameClientTest, RefusalsHaveTextsForThePlayer) {
                           Case{{.LoginResult = 0, .LoginError = 4}, "ไอดีหรือรหัสผ่านไม่ถูกต้อง"},
                           Case{{.LoginResult = 0, .LoginError = 7}, "login ไม่ผ่าน (error 7)"},
                           Case{{.LoginResult = 2}, "login ไม่ผ่าน (error 0)"}}) {
-        Serve(c.Options);
+        StartServer(c.Options);
         EXPECT_EQ(Login(), c.Text);
     }
 }
 
-// Time-outs take as long as the game gives them, so these run side by side.
-TEST(GameClientTimeOuts, EndInWhatEachOperationSays) {
+// The cases run at the same time, because each one has to wait for a real time-out.
+TEST(GameClientTimeOuts, EachOperationReportsASilentServer) {
     using Flow = std::function<std::string(GameClient&, std::uint16_t port)>;
     const Flow login = [](GameClient& client, std::uint16_t port) {
         return client.LoginAsync("127.0.0.1", port, "user", "pass").get().value_or("logged in");
@@ -192,17 +195,18 @@ TEST(GameClientTimeOuts, EndInWhatEachOperationSays) {
           Case{0, select, "selected", "agent silent: Connection timed out"},
           Case{PqEnterField::ClassId, enter, "not entered", "no PrEnterField within 8000 ms"}})
         running.emplace_back([c, &silent] {
-            GameServer server(
-                {.Agents = 1, .SilentAgent = c.Unanswered ? 0 : silent.Port(), .Unanswered = {c.Unanswered}});
-            std::mutex gate;
+            GameServer server({.Agents = 1,
+                               .SilentAgentPort = c.Unanswered ? 0 : silent.Port(),
+                               .Unanswered = {c.Unanswered}});
+            std::mutex mutex;
             std::vector<std::string> lines;
             GameClient client;
             client.SetLog([&](const std::string& line) {
-                std::scoped_lock lock(gate);
+                std::scoped_lock lock(mutex);
                 lines.push_back(line);
             });
             EXPECT_EQ(c.Run(client, server.Port()), c.Result);
-            std::scoped_lock lock(gate);
+            std::scoped_lock lock(mutex);
             EXPECT_EQ(std::ranges::count(lines, c.Line), 1) << c.Line;
         });
 }
@@ -212,29 +216,30 @@ TEST_F(GameClientTest, ALoginRightAfterARefusedConnectionSucceeds) {
     { closedPort = Testing::RawServer().Port(); }
     const auto refusal = Client.LoginAsync("127.0.0.1", closedPort, "user", "pass").get();
     EXPECT_EQ(refusal, "ต่อเซิร์ฟเวอร์ไม่ได้: Connection refused");
-    Serve();
+    StartServer();
     EXPECT_EQ(Login(), "");
-    EXPECT_FALSE(Logged("no PcFirstAccept"));
+    EXPECT_FALSE(CountLogged("no PcFirstAccept"));
 }
 
-TEST_F(GameClientTest, MessagesGoToTheAgentThatServesThemWhileItIsOpen) {
-    Serve({.Agents = 3, .ServedByAgents = {GopCarStatus::ClassId}, .RefusingAgents = {"agent1"}});
+TEST_F(GameClientTest, SendsMessagesToTheAgentThatServesThemWhileItIsConnected) {
+    StartServer({.Agents = 3, .ServedByAgents = {GopCarStatus::ClassId}, .RefusingAgents = {"agent1"}});
     ASSERT_EQ(Login(), "");
     ASSERT_EQ(Client.SelectAsync(GameServer::Character).get(), std::nullopt);
-    EXPECT_TRUE(Logged("agent agent1: login failed"));
-    // The one that logged in last serves the class; when it is gone, the game server does.
+    EXPECT_TRUE(CountLogged("agent agent1: login failed"));
+    // Two agents serve this class, and the last one to log in gets its messages. When its connection is
+    // closed, the game server gets them.
     for (const std::string server : {"agent3", "game"}) {
         Client.SendCarStatus(1, 2, 3, 0, 0);
         EXPECT_TRUE(Eventually([&] { return Server->Count<GopCarStatus>(server) == 1; })) << server;
         Server->DropConnections("agent3");
-        EXPECT_TRUE(Eventually([&] { return Polled("agent3", "Disconnected") == 1; }));
+        EXPECT_TRUE(Eventually([&] { return CountPolled("agent3", "Disconnected") == 1; }));
     }
     EXPECT_EQ(Server->Count<GopCarStatus>("agent2"), 0);
 }
 
-TEST_F(GameClientTest, AnyServerMayAnswerForACharacter) {
+TEST_F(GameClientTest, AcceptsRepliesAboutCharactersFromAnyServer) {
     const std::vector<std::uint32_t> served = {PqNewCharacter::ClassId, PqSelectCharacter::ClassId};
-    Serve({.AnsweredByGame = {served.begin(), served.end()}, .ServedByAgents = served});
+    StartServer({.AnsweredByGame = {served.begin(), served.end()}, .ServedByAgents = served});
     ASSERT_EQ(Login(), "");
     ASSERT_EQ(Client.SelectAsync(GameServer::Character).get(), std::nullopt);
     EXPECT_EQ(Client.CreateCharacterAsync(u"Mali", 2).get().first, 0);
@@ -244,8 +249,8 @@ TEST_F(GameClientTest, AnyServerMayAnswerForACharacter) {
     EXPECT_EQ(Server->Count<PqSelectCharacter>("agent2"), 1);
 }
 
-TEST_F(GameClientTest, RequestsTakeTheFirstFittingReplyOrRunOut) {
-    Serve();
+TEST_F(GameClientTest, RequestsEndWithTheFirstMatchingReplyOrTimeOut) {
+    StartServer();
     ASSERT_EQ(Login(), "");
     auto nine =
         Client.WaitAsync<PcDelPeer>([](const PcDelPeer& gone) { return gone.NetIds.at(0) == 9; }, 20000);
@@ -259,30 +264,31 @@ TEST_F(GameClientTest, RequestsTakeTheFirstFittingReplyOrRunOut) {
     EXPECT_EQ(any.get()->NetIds[0], 5u);
     EXPECT_EQ(nine.get()->NetIds[0], 9u);
     EXPECT_EQ(none.get(), nullptr);
-    EXPECT_TRUE(Logged("no PcDelPeer within 50 ms"));
-    EXPECT_EQ(Polled("game", "PcDelPeer"), 2);
+    EXPECT_TRUE(CountLogged("no PcDelPeer within 50 ms"));
+    EXPECT_EQ(CountPolled("game", "PcDelPeer"), 2);
 }
 
-TEST_F(GameClientTest, DisposalEndsEveryWaitWithoutALine) {
-    Serve({.Unanswered = {PqSelectCharacter::ClassId}});
+TEST_F(GameClientTest, DisposalEndsAllWaitsWithoutLoggingTimeOuts) {
+    StartServer({.Unanswered = {PqSelectCharacter::ClassId}});
     ASSERT_EQ(Login(), "");
     auto waiting = Client.WaitAsync<PcDelPeer>(nullptr, 3'600'000);
     auto selecting = Client.SelectAsync(1);
     Client.DisposeAsync().wait();
     EXPECT_EQ(waiting.get(), nullptr);
     EXPECT_TRUE(selecting.get().has_value());
-    EXPECT_FALSE(Logged("within"));
+    EXPECT_FALSE(CountLogged("within"));
     EXPECT_EQ(Client.WaitAsync<PcDelPeer>(nullptr, 3'600'000).get(), nullptr);
 }
 
-// However far a client has come: it ends, and once it has, nothing of it runs any more. SOAK_ROUNDS makes it
-// longer.
-TEST_F(GameClientTest, DisposalAtAnyMoment) {
-    Serve({.ServedByAgents = {GopCarStatus::ClassId, PqMoveField::ClassId}});
-    for (int round = 0, rounds = Testing::SoakRounds(50); round < rounds; ++round) {
-        std::atomic<bool> over = false;
+// Disposal must always end, whatever the client is doing, and afterwards nothing of the client may still run.
+// The environment variable SOAK_ROUNDS sets the number of rounds.
+TEST_F(GameClientTest, CanBeDisposedOfAtAnyMoment) {
+    StartServer({.ServedByAgents = {GopCarStatus::ClassId, PqMoveField::ClassId}});
+    const int rounds = Testing::SoakRounds(50);
+    for (int round = 0; round < rounds; ++round) {
+        std::atomic<bool> hasEnded = false;
         GameClient client;
-        client.SetLog([&over](const std::string& line) { EXPECT_FALSE(over) << line; });
+        client.SetLog([&hasEnded](const std::string& line) { EXPECT_FALSE(hasEnded) << line; });
         const std::jthread player([&] {
             client.LoginAsync("127.0.0.1", Server->Port(), "user", "pass").get();
             client.SelectAsync(GameServer::Character).get();
@@ -291,12 +297,12 @@ TEST_F(GameClientTest, DisposalAtAnyMoment) {
         });
         std::this_thread::sleep_for(std::chrono::microseconds(Random::Next() % 3000));
         ASSERT_EQ(client.DisposeAsync().wait_for(20s), std::future_status::ready) << "in round " << round;
-        over = true;
+        hasEnded = true;
     }
 }
 
-TEST_F(GameClientTest, AServerThatTalksStillHearsWhoLeaves) {
-    Serve();
+TEST_F(GameClientTest, ABusyServerStillLearnsThatAPlayerLeft) {
+    StartServer();
     const std::jthread talker([&](const std::stop_token& stop) {
         const auto crowd = std::make_shared<PcDelPeer>();
         crowd->NetIds.resize(5000);
@@ -311,10 +317,10 @@ TEST_F(GameClientTest, AServerThatTalksStillHearsWhoLeaves) {
     EXPECT_TRUE(Eventually([&] { return Server->Count<PqLeaveField>("game") == rounds; }));
 }
 
-TEST_F(GameClientTest, DisposalLeavesAPeerThatDoesNotRead) {
-    Testing::RawServer deaf;
-    auto login = Client.LoginAsync("127.0.0.1", deaf.Port(), "user", "pass");
-    deaf.Accept();
+TEST_F(GameClientTest, DisposalDoesNotWaitForAServerThatDoesNotRead) {
+    Testing::RawServer server;
+    auto login = Client.LoginAsync("127.0.0.1", server.Port(), "user", "pass");
+    server.Accept();
     ASSERT_TRUE(Eventually([&] { return Client.Connected(); }));
     const auto large = std::make_shared<RawPacket>(1);
     large->Body.resize(1'000'000);
@@ -323,8 +329,8 @@ TEST_F(GameClientTest, DisposalLeavesAPeerThatDoesNotRead) {
     login.get();
 }
 
-TEST_F(GameClientTest, TheGameMayEndTheClientWhileItPolls) {
-    Serve();
+TEST_F(GameClientTest, TheGameMayDestroyTheClientInsidePoll) {
+    StartServer();
     auto client = std::make_unique<GameClient>();
     client->SetLog([](const std::string&) { throw IoException("the disk is full"); });
     ASSERT_EQ(client->LoginAsync("127.0.0.1", Server->Port(), "user", "pass").get(), std::nullopt);
@@ -336,13 +342,14 @@ TEST_F(GameClientTest, TheGameMayEndTheClientWhileItPolls) {
     EXPECT_EQ(calls, 1);
 }
 
-// However much comes, a frame ends, nothing is lost, and the memory does not fill.
-TEST_F(GameClientTest, AGameThatIsBehindGetsAllInTurn) {
-    Serve();
+// A game that calls Poll too rarely must not be blocked for long, lose messages or fill the memory.
+TEST_F(GameClientTest, ASlowGameGetsAllMessagesInOrder) {
+    StartServer();
     ASSERT_EQ(Login(), "");
     ASSERT_TRUE(Client.EnterFieldAsync(0, 0, 0, 0).get());
     ASSERT_TRUE(Eventually([&] { return Client.UdpOn(); }));
-    for (const auto& [count, size] : {std::pair(110'000u, 1u), {400u, 30'000u}}) {  // small and large ones
+    // many small messages, then a few large ones
+    for (const auto& [count, size] : {std::pair(110'000u, 1u), {400u, 30'000u}}) {
         auto last = Client.WaitAsync<PcDelPeer>(
             [count = count](const PcDelPeer& gone) { return gone.NetIds[0] == count; }, 600'000);
         for (std::uint32_t id = 1; id <= count; ++id) {
@@ -350,14 +357,15 @@ TEST_F(GameClientTest, AGameThatIsBehindGetsAllInTurn) {
             gone->NetIds.assign(size, id);
             Server->Broadcast(gone);
         }
-        while (Client.WaitAsync<PcDelPeer>(nullptr, 1000).get()) {  // until no more are read
+        while (Client.WaitAsync<PcDelPeer>(nullptr, 1000).get()) {  // wait until the client reads no more
         }
-        EXPECT_FALSE(IsReady(last));  // the server has to wait
+        EXPECT_FALSE(IsReady(last));  // the server must wait before it can send the last message
         PcDelPeer relayed;
         relayed.NetIds = {0};
-        Server->SendByRelay(relayed);  // and what comes from players is lost
+        Server->SendByRelay(relayed);  // messages from the relay are dropped now
         const int before = Client.UdpStates();
-        EXPECT_TRUE(Eventually([&] { return Client.UdpStates() > before + 1; }));  // sent after it
+        // the second player sent these states after that message
+        EXPECT_TRUE(Eventually([&] { return Client.UdpStates() > before + 1; }));
         std::uint32_t seen = 0, inOrder = 0;
         const auto poll = [&](std::chrono::milliseconds work) {
             Client.Poll([&](const std::string&, const GameClient::Message& message) {
@@ -373,36 +381,36 @@ TEST_F(GameClientTest, AGameThatIsBehindGetsAllInTurn) {
     }
 }
 
-TEST_F(GameClientTest, ALoginHearsItsOwnConnectionAlone) {
-    Serve();
+TEST_F(GameClientTest, ALoginIgnoresMessagesFromOtherConnections) {
+    StartServer();
     ASSERT_EQ(Login(), "");
     Testing::RawServer other;
     auto second = Client.LoginAsync("127.0.0.1", other.Port(), "user", "pass");
     other.Accept();
     Server->Broadcast(std::make_shared<PcFirstAccept>());
-    ASSERT_TRUE(Eventually([&] { return Polled("game", "PcFirstAccept") == 2; }));
+    ASSERT_TRUE(Eventually([&] { return CountPolled("game", "PcFirstAccept") == 2; }));
     other.Close();
     EXPECT_EQ(second.get(), "เซิร์ฟเวอร์ไม่ตอบ (ไม่มี PcFirstAccept)");
-    EXPECT_FALSE(Logged("within"));
+    EXPECT_FALSE(CountLogged("within"));
 }
 
 TEST_F(GameClientTest, ALostServerIsReportedOnce) {
-    Serve({.Unanswered = {PqEnterField::ClassId}});
+    StartServer({.Unanswered = {PqEnterField::ClassId}});
     ASSERT_EQ(Login(), "");
-    ASSERT_EQ(Login(), "");  // replaces the first connection, whose end concerns nobody
+    ASSERT_EQ(Login(), "");  // replaces the first connection, whose end must not be reported
     auto entering = Client.EnterFieldAsync(0, 0, 0, 0);
     Server->DropConnections();
     EXPECT_FALSE(entering.get() || Client.EnterFieldAsync(0, 0, 0, 0).get());
-    EXPECT_FALSE(Logged("within"));
+    EXPECT_FALSE(CountLogged("within"));
     EXPECT_TRUE(Eventually([&] { return !Client.Connected(); }));
-    EXPECT_TRUE(Eventually([&] { return Polled("game", "Disconnected") == 1; }));
+    EXPECT_TRUE(Eventually([&] { return CountPolled("game", "Disconnected") == 1; }));
     std::this_thread::sleep_for(50ms);
-    EXPECT_EQ(Polled("game", "Disconnected"), 1);
+    EXPECT_EQ(CountPolled("game", "Disconnected"), 1);
 }
 
-// Whatever other players send by the relay moves nothing but their cars.
-TEST_F(GameClientTest, RelayedMessagesHaveNoPower) {
-    Serve({.Round = {}});
+// Whatever other players send through the relay, the client must only accept the states of their cars.
+TEST_F(GameClientTest, OtherPlayersCannotControlTheClientThroughTheRelay) {
+    StartServer({.OtherCarPath = {}});
     ASSERT_EQ(Login(), "");
     ASSERT_TRUE(Client.EnterFieldAsync(0, 0, 0, 0).get());
     ASSERT_TRUE(Eventually([&] { return Client.UdpOn(); }));
@@ -418,9 +426,9 @@ TEST_F(GameClientTest, RelayedMessagesHaveNoPower) {
     Server->SendByRelay(PrSelectCharacter());
     Server->SendByRelay(GopCarStatus());
     EXPECT_NE(state.get(), nullptr);
-    ASSERT_TRUE(Eventually([&] { return Polled("udp", "GopCarStatus") == 1; }));
-    EXPECT_EQ(Polled("udp", "Raw"), 1);
-    EXPECT_EQ(Polled("udp", "Disconnected"), 0);
+    ASSERT_TRUE(Eventually([&] { return CountPolled("udp", "GopCarStatus") == 1; }));
+    EXPECT_EQ(CountPolled("udp", "Raw"), 1);
+    EXPECT_EQ(CountPolled("udp", "Disconnected"), 0);
     EXPECT_FALSE(IsReady(answer));
     EXPECT_LT(Client.ServerNow() - now, 100'000u);
     EXPECT_EQ(Client.UdpSlotPort(), port);
@@ -428,33 +436,33 @@ TEST_F(GameClientTest, RelayedMessagesHaveNoPower) {
     ASSERT_TRUE(Eventually([&] {
         for (int i = 0; i < 20; ++i) Server->SendByRelay(RawPacket(GopCarStatus::ClassId));
         Server->SendByRelay(GopCarStatus());
-        return Polled("udp", "GopCarStatus") > 50;
+        return CountPolled("udp", "GopCarStatus") > 50;
     }));
-    EXPECT_TRUE(Logged("udp datagram: "));
-    EXPECT_LT(Logged("udp datagram: "), 100);  // nor do they fill the log
+    EXPECT_TRUE(CountLogged("udp datagram: "));
+    EXPECT_LT(CountLogged("udp datagram: "), 100);  // damaged datagrams must not fill the log
 
     auto impossible = std::make_shared<MobileUdp>();
     impossible->Port = 65536;
     Server->Broadcast(impossible);
-    EXPECT_TRUE(Eventually([&] { return Logged("udp: port 65536 is out of range"); }));
+    EXPECT_TRUE(Eventually([&] { return CountLogged("udp: port 65536 is out of range"); }));
     EXPECT_FALSE(Client.UdpOn());
 }
 
-TEST_F(GameClientTest, StatesGoByTcpWhileTheRelayIsSilent) {
-    Serve({.Round = {}});
+TEST_F(GameClientTest, SendsCarStatesByTcpWhileTheRelayIsSilent) {
+    StartServer({.OtherCarPath = {}});
     ASSERT_EQ(Login(), "");
     ASSERT_TRUE(Client.EnterFieldAsync(0, 0, 0, 0).get());
     ASSERT_TRUE(Eventually([&] { return Client.UdpOn(); }));
-    Server->SilenceRelay(true);
-    ASSERT_TRUE(Eventually([&] { return Logged("udp: nothing from the relay for 5 s"); }));
+    Server->SetRelaySilent(true);
+    ASSERT_TRUE(Eventually([&] { return CountLogged("udp: nothing from the relay for 5 s"); }));
     EXPECT_FALSE(Client.UdpOn());
     Client.SendCarStatus(1, 2, 3, 0, 0);
     EXPECT_TRUE(Eventually([&] { return Server->Count<GopCarStatus>("game") == 1; }));
-    Server->SilenceRelay(false);
+    Server->SetRelaySilent(false);
     EXPECT_TRUE(Eventually([&] { return Client.UdpOn(); }));
 }
 
-TEST(GameClientStatics, RegionsAndCarParameters) {
+TEST(GameClientStatics, CalculatesRegionsAndReadsCarParameters) {
     EXPECT_EQ(GameClient::CityRegion(0, 0), 0x8080u);
     EXPECT_EQ(GameClient::CityRegion(-1, -1), 0x7F7Fu);
     EXPECT_EQ(GameClient::CityRegion(1000, 3000), 0x8581u);

@@ -1,4 +1,4 @@
-// The wire codec and the registry: exact failure texts, and input that wants to do harm.
+// Tests of the codec and the registry of message classes: the exact texts of errors, and hostile input.
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -52,7 +52,7 @@ using Core::Packets::PacketRegistry;
 using Core::Packets::RawPacket;
 using Core::Serialization::PacketFormatException;
 
-template <class E, class F> std::string TextOf(F action) {
+template <class E, class F> std::string ErrorOf(F action) {
     try {
         action();
     } catch (const E& error) {
@@ -61,11 +61,11 @@ template <class E, class F> std::string TextOf(F action) {
     return "nothing was thrown";
 }
 
-std::string TextOfReading(const ByteBuffer& body) {
-    return TextOf<PacketFormatException>([&] { PacketRegistry::Deserialize(body); });
+std::string ErrorOfReading(const ByteBuffer& body) {
+    return ErrorOf<PacketFormatException>([&] { PacketRegistry::Deserialize(body); });
 }
 
-TEST(Codec, AMessageComesBackAsItWent) {
+TEST(Codec, ReadsWhatItWrites) {
     PacketRegistry::Register(Core::Packets::ClassOf<TestMessage>);
     auto inner = std::make_shared<TestMessage>();
     inner->Mode = 3;
@@ -87,28 +87,28 @@ TEST(Codec, AMessageComesBackAsItWent) {
     EXPECT_EQ(PacketRegistry::Serialize(*back), body);
 
     message.Inner = nullptr;
-    EXPECT_EQ(TextOf<InvalidOperationException>([&] { PacketRegistry::Serialize(message); }),
+    EXPECT_EQ(ErrorOf<InvalidOperationException>([&] { PacketRegistry::Serialize(message); }),
               "TestMessage.Inner is required");
     for (std::size_t length = 0; length < body.size(); ++length)
-        EXPECT_NE(TextOfReading({body.begin(), body.begin() + static_cast<long>(length)}),
+        EXPECT_NE(ErrorOfReading({body.begin(), body.begin() + static_cast<long>(length)}),
                   "nothing was thrown");
 }
 
-TEST(Codec, FailureTextsAndPositions) {
+TEST(Codec, ErrorsSayWhatIsMissingAndWhere) {
     PacketRegistry::Register(Core::Packets::ClassOf<TestMessage>);
-    EXPECT_EQ(TextOfReading({1, 2}), "need 4 bytes at 0, have 2");
+    EXPECT_EQ(ErrorOfReading({1, 2}), "need 4 bytes at 0, have 2");
     ByteBuffer body = PacketRegistry::Serialize([] {
         TestMessage m;
         m.Mode = 3;
         return m;
     }());
     body.push_back(0);
-    EXPECT_EQ(TextOfReading(body), "TestMessage left 1 unread bytes");
+    EXPECT_EQ(ErrorOfReading(body), "TestMessage left 1 unread bytes");
 
     const ByteBuffer huge = {0xFF, 0xFF, 0xFF, 0xFF, 0, 0};
     auto fail = [&](auto read) {
         PacketReader reader(huge);
-        const std::string text = TextOf<PacketFormatException>([&] { read(reader); });
+        const std::string text = ErrorOf<PacketFormatException>([&] { read(reader); });
         EXPECT_EQ(reader.Position(), 4) << text;
         return text;
     };
@@ -118,10 +118,10 @@ TEST(Codec, FailureTextsAndPositions) {
     EXPECT_EQ(fail([](PacketReader& r) { Wire::Count(r, 4); }), "list of 4294967295 elements exceeds packet");
     EXPECT_EQ(fail([](PacketReader& r) { Wire::Obj(r); }), "embedded object of unknown class 0xffffffff");
     PacketReader reader(huge);
-    EXPECT_EQ(TextOf<PacketFormatException>([&] { reader.Take(-1); }), "need -1 bytes at 0, have 6");
+    EXPECT_EQ(ErrorOf<PacketFormatException>([&] { reader.Take(-1); }), "need -1 bytes at 0, have 6");
 }
 
-TEST(Codec, NestingEndsAtItsLimit) {
+TEST(Codec, RefusesMessagesThatAreNestedTooDeeply) {
     PacketRegistry::Register(Core::Packets::ClassOf<TestMessage>);
     auto nested = [](int depth) {
         auto message = std::make_shared<TestMessage>();
@@ -134,11 +134,11 @@ TEST(Codec, NestingEndsAtItsLimit) {
         return PacketRegistry::Serialize(*message);
     };
     EXPECT_NO_THROW(PacketRegistry::Deserialize(nested(64)));
-    EXPECT_EQ(TextOfReading(nested(65)), "objects nested deeper than 64");
+    EXPECT_EQ(ErrorOfReading(nested(65)), "objects nested deeper than 64");
     EXPECT_NO_THROW(PacketRegistry::Deserialize(nested(64)));
 }
 
-TEST(Codec, LoneSurrogatesAreReplacedBothWays) {
+TEST(Codec, ReplacesInvalidSurrogatesWhenReadingAndWriting) {
     PacketWriter writer(0);
     writer.WString(std::u16string{0xDC00, u'a', 0xD83D, 0xDE97, 0xD800});
     PacketReader written(writer.Written());
@@ -148,19 +148,19 @@ TEST(Codec, LoneSurrogatesAreReplacedBothWays) {
     EXPECT_EQ(reader.WString(), u"\uFFFD");
 }
 
-TEST(Registry, AClassIsKnownFromItsFirstUse) {
+TEST(Registry, RegistersAClassWhenItIsFirstUsed) {
     EXPECT_EQ(TestRenamed().ToString(), "TestRenamed");
     const auto back = PacketRegistry::Deserialize(PacketRegistry::Serialize(TestRenamed()));
     EXPECT_EQ(back->ToString(), "OnTheWire");
     EXPECT_EQ(back->Id(), HashName("OnTheWire"));
 }
 
-TEST(Registry, IdsNamesAndClashes) {
+TEST(Registry, KnowsIdsAndNamesAndRefusesDuplicateIds) {
     EXPECT_EQ(HashName(""), 1u);
     EXPECT_EQ(HashName("abc"), 0x024A0126u);
     EXPECT_EQ(HashName("PcFirstAccept"), 0x221A050Bu);
     PacketRegistry::Register(Core::Packets::ClassOf<TestMessage>);
-    EXPECT_EQ(TextOf<InvalidOperationException>(
+    EXPECT_EQ(ErrorOf<InvalidOperationException>(
                   [] { PacketRegistry::Register(Core::Packets::ClassOf<TestClash>); }),
               "packet id clash TestClash vs TestMessage");
     EXPECT_THROW(TestClash().Id(), InvalidOperationException);
@@ -172,7 +172,8 @@ TEST(Registry, IdsNamesAndClashes) {
     EXPECT_EQ(PacketRegistry::Serialize(*raw), unknown);
 }
 
-// The first message of a class registers the class while other threads decode what they have received.
+// Sending the first message of a class registers the class, while other threads look up the classes of
+// messages that they have received.
 TEST(Registry, FindsClassesWhileOtherThreadsRegisterMore) {
     static auto& classes = Forever<std::vector<Core::Packets::PacketClass>>(20000);
     for (std::uint32_t i = 0; i < classes.size(); ++i) classes[i].Id = i + 1;

@@ -1,4 +1,4 @@
-// The hand-written messages: layouts that depend on their own fields, and bodies that want to do harm.
+// Tests of the hand-written messages: fields that depend on other fields, and hostile bodies.
 #include "net/messages/Messages.h"
 
 #include <gtest/gtest.h>
@@ -30,7 +30,7 @@ class Messages : public testing::Test {
   protected:
     void SetUp() override { PacketRegistry::RegisterAssembly(ConnectionMessages()); }
 
-    template <class T> static std::shared_ptr<T> ThroughTheWire(const T& message) {
+    template <class T> static std::shared_ptr<T> WriteAndRead(const T& message) {
         return std::dynamic_pointer_cast<T>(PacketRegistry::Deserialize(PacketRegistry::Serialize(message)));
     }
     template <class F> static std::string ErrorOf(F action) {
@@ -43,7 +43,7 @@ class Messages : public testing::Test {
     }
 };
 
-TEST_F(Messages, CarriedMessagesCannotNestWithoutEnd) {
+TEST_F(Messages, RefusesPropagatedMessagesThatAreNestedTooDeeply) {
     ByteBuffer body = PacketRegistry::Serialize(PqKeepAlive());
     for (int i = 0; i < 100; ++i) {
         PacketWriter writer(256);
@@ -54,18 +54,18 @@ TEST_F(Messages, CarriedMessagesCannotNestWithoutEnd) {
     EXPECT_EQ(ErrorOf([&] { PacketRegistry::Deserialize(body); }), "objects nested deeper than 64");
 }
 
-TEST_F(Messages, FirstPacketTellsTheNumberOfHashesByItsEnd) {
+TEST_F(Messages, FirstPacketFindsTheNumberOfHashesFromTheLength) {
     PqFirstPacket first;
     first.Version = 627;
     first.F14 = 191;
     ByteBuffer body = PacketRegistry::Serialize(first);
     EXPECT_EQ(body.size(), 4 + 4 + 1 + 4 + 4 + 1 + 27 * 4 + 1u);
-    EXPECT_EQ(ThroughTheWire(first)->HashCount(), 22);
+    EXPECT_EQ(WriteAndRead(first)->HashCount(), 22);
     body.resize(body.size() - 8);
     EXPECT_EQ(std::dynamic_pointer_cast<PqFirstPacket>(PacketRegistry::Deserialize(body))->HashCount(), 20);
     first.CrashDump = Blob{1, 2, 3};
     first.CrashB = 9;
-    EXPECT_EQ(ThroughTheWire(first)->CrashB, 9u);
+    EXPECT_EQ(WriteAndRead(first)->CrashB, 9u);
 }
 
 TEST_F(Messages, UserLoginFindsItsLayoutAndHidesThePassword) {
@@ -76,7 +76,7 @@ TEST_F(Messages, UserLoginFindsItsLayoutAndHidesThePassword) {
     for (auto [kr, th] : {std::pair{false, false}, {false, true}, {true, false}}) {
         login.Kr2013 = kr;
         login.Th609 = th;
-        const auto back = ThroughTheWire(login);
+        const auto back = WriteAndRead(login);
         EXPECT_EQ(back->Kr2013, kr);
         EXPECT_EQ(back->Th609, th);
         EXPECT_EQ(back->S18, u"secret");
@@ -85,7 +85,7 @@ TEST_F(Messages, UserLoginFindsItsLayoutAndHidesThePassword) {
     }
 }
 
-TEST_F(Messages, CharacterRecords) {
+TEST_F(Messages, CharactersKeepTheirSkillsAndInventories) {
     CharacterInfo character;
     character.Name = u"Driver";
     character.CarSkills = {{3, {5, 6}}, {4, {1, 2, 3, 4, 5, 6, 7, 8, 9}}};
@@ -94,7 +94,7 @@ TEST_F(Messages, CharacterRecords) {
     login.Objects = {character.ToObjectBytes()};
     login.Kr2013 = true;
     login.Kr46 = 4;
-    const auto back = ThroughTheWire(login);
+    const auto back = WriteAndRead(login);
     EXPECT_TRUE(back->Kr2013);
     ASSERT_EQ(back->Objects, login.Objects);
     PacketReader reader(back->Objects[0]);
@@ -111,12 +111,12 @@ TEST_F(Messages, CharacterRecords) {
     PrSelectCharacter selected;
     selected.Optional[1].emplace().Id = 8;
     ByteBuffer body = PacketRegistry::Serialize(selected);
-    EXPECT_EQ(ThroughTheWire(selected)->Optional[1]->Id, 8u);
-    body.resize(body.size() - 4);  // the flags after the inventory
+    EXPECT_EQ(WriteAndRead(selected)->Optional[1]->Id, 8u);
+    body.resize(body.size() - 4);  // removes the flags of the last four inventories
     EXPECT_NO_THROW(PacketRegistry::Deserialize(body));
 }
 
-TEST_F(Messages, InventoryItemsCarryWhatTheirKindSays) {
+TEST_F(Messages, InventoryItemsHaveTheFieldsOfTheirKind) {
     const int head = 8 + 1 + 8 + 4 + 1 + 1 + 4;
     for (auto [kind, tail] : std::initializer_list<std::pair<int, int>>{
              {0, 0}, {1, 16}, {2, 4}, {3, 4}, {4, 4}, {5, 8}, {6, 12}, {7, 0}}) {
@@ -134,11 +134,11 @@ TEST_F(Messages, InventoryItemsCarryWhatTheirKindSays) {
     EXPECT_EQ(update.ToArray(), writer.ToArray());
 }
 
-TEST_F(Messages, TrafficMovesByMode) {
+TEST_F(Messages, TrafficMovesHaveTheFieldsOfTheirMode) {
     GopAICarMove move;
     auto size = [&] {
         return PacketRegistry::Serialize(move).size() - 4 - 8 - 4 - 2;
-    };  // ids and the last field
+    };  // without the class ids, CarId and F20
     EXPECT_EQ(size(), 11 + 24u);
     move.Move.Mode = 0;
     EXPECT_EQ(size(), 11u);
@@ -149,35 +149,42 @@ TEST_F(Messages, TrafficMovesByMode) {
     EXPECT_EQ(size(), 11 + 33 + 4 + 12u);
     move.F20 = 7;
     ByteBuffer body = PacketRegistry::Serialize(move);
-    EXPECT_EQ(ThroughTheWire(move)->F20, 7);
+    EXPECT_EQ(WriteAndRead(move)->F20, 7);
     body.resize(body.size() - 2);
     EXPECT_EQ(std::dynamic_pointer_cast<GopAICarMove>(PacketRegistry::Deserialize(body))->F20, 0);
 }
 
-TEST_F(Messages, TextForms) {
+TEST_F(Messages, DescribeThemselvesInTheLog) {
     PcAddPeer peers;
     peers.Peers = {{{.NetId = 5}, std::nullopt}, {{.NetId = 9}, ByteBuffer{3, 0, 0, 0, 1, 2, 3}}};
-    EXPECT_EQ(ThroughTheWire(peers)->ToString(), "PcAddPeer(5, 9+car)");
+    EXPECT_EQ(WriteAndRead(peers)->ToString(), "PcAddPeer(5, 9+car)");
     PcDelPeer gone;
     gone.NetIds = {5, 9};
     EXPECT_EQ(gone.ToString(), "PcDelPeer(5, 9)");
     PcAddNpc npcs;
     auto& npc = npcs.Npcs.emplace_back();
-    npc.Id = 7, npc.Name = u"Guide", npc.X = 1.26f, npc.Y = 2, npc.Z = -3.04f;
+    npc.Id = 7;
+    npc.Name = u"Guide";
+    npc.X = 1.26f;
+    npc.Y = 2;
+    npc.Z = -3.04f;
     EXPECT_EQ(npcs.ToString(), "PcAddNpc(7 'Guide' @1.3,2,-3)");
     PqLoginAgent agent;
-    agent.F10 = agent.F18 = 0x10, agent.F14 = 0x20, agent.Ip = 0x0100007F, agent.Name = u"Native";
+    agent.F10 = agent.F18 = 0x10;
+    agent.F14 = 0x20;
+    agent.Ip = 0x0100007F;
+    agent.Name = u"Native";
     EXPECT_EQ(agent.ToString(), "PqLoginAgent(0x10, 0x20, 0x10, 0100007f:0, 'Native')");
 }
 
-// A parser refuses a text that is no UTF-8.
-TEST_F(Messages, JsonTextsArriveWellFormed) {
+// A JSON parser would refuse a text with invalid UTF-8.
+TEST_F(Messages, RepairsInvalidUtf8InJsonTexts) {
     MobileSkills skills;
     skills.Json = "[\"\xFF\xC3\xA9\"]";
-    EXPECT_EQ(ThroughTheWire(skills)->Json, "[\"\xEF\xBF\xBD\xC3\xA9\"]");
+    EXPECT_EQ(WriteAndRead(skills)->Json, "[\"\xEF\xBF\xBD\xC3\xA9\"]");
 }
 
-TEST_F(Messages, QuestListsLongerThanTheBodyAreNamed) {
+TEST_F(Messages, TheErrorForAnImpossibleQuestCountNamesTheList) {
     PcAddNpc npcs;
     npcs.Npcs.emplace_back();
     ByteBuffer body = PacketRegistry::Serialize(npcs);
@@ -188,20 +195,20 @@ TEST_F(Messages, QuestListsLongerThanTheBodyAreNamed) {
     EXPECT_EQ(ErrorOf([&] { PacketRegistry::Deserialize(body); }), "PcAddNpc: quest list exceeds packet");
 }
 
-TEST_F(Messages, QuestsAreWrittenButNotRead) {
+TEST_F(Messages, QuestsCanBeWrittenButNotRead) {
     QuestInfo quest;
     quest.Conditions1 = {{8, 1, 2}, {3, 1, 2}};
     quest.Objectives = {std::make_shared<QOjtParamDest>()};
-    const auto back = ThroughTheWire(quest);
+    const auto back = WriteAndRead(quest);
     EXPECT_TRUE(back->Conditions1.empty());
     PacketWriter writer(64);
     QuestInfo::Cond(writer, quest.Conditions1);
     EXPECT_EQ(writer.Length(), 4 + 9 + 5);
     const auto square = DestinationItem::Square(7, u"x", 10, 20, 5, 2);
-    EXPECT_EQ(ThroughTheWire(square)->Shape, square.Shape);
+    EXPECT_EQ(WriteAndRead(square)->Shape, square.Shape);
 }
 
-TEST(XmlTreeTest, DocumentsAndBytes) {
+TEST(XmlTreeTest, ReadsDocumentsAndItsOwnBinaryForm) {
     const auto root = XmlTree::From("<a:n xmlns:a='u' k='v'>t<c x=\"1\">deep<![CDATA[<er>]]></c>u</a:n>");
     EXPECT_EQ(root->ToString(), "<n a='u' k='v'>\n  <c x='1'>deep<er>\n");
     PacketWriter writer(64);

@@ -1,4 +1,5 @@
-// Frames on the wire: plain and keyed, and what a hostile peer can send.
+// Tests of connections, network frames and relay datagrams, with and without encryption, against peers that
+// may be hostile.
 #include "net/transport/Connection.h"
 
 #include <gtest/gtest.h>
@@ -24,7 +25,7 @@ using Protocol::GameServer::PqKeepAlive;
 
 constexpr std::uint32_t KeepAliveId = PqKeepAlive::ClassId;
 
-TEST(PacketCipher, ChecksumIsOfThePlainBytesAlone) {
+TEST(PacketCipher, TheChecksumDoesNotDependOnTheKey) {
     ByteBuffer abc = {'a', 'b', 'c'};
     EXPECT_EQ(PacketCipher::Encrypt(abc, 77), 0x129u);
     ByteBuffer tail(15);
@@ -41,7 +42,7 @@ TEST(PacketCipher, ChecksumIsOfThePlainBytesAlone) {
     }
 }
 
-TEST(PacketCipher, BothSidesOfTheKeyExchangeAgree) {
+TEST(PacketCipher, ClientAndServerGetTheSameKey) {
     std::uint32_t seed = 1;
     for (int i = 0; i < 200; ++i) {
         const auto made = PacketCipher::MakeFirstAccept(
@@ -51,18 +52,18 @@ TEST(PacketCipher, BothSidesOfTheKeyExchangeAgree) {
     EXPECT_EQ(PacketCipher::Advance(0u - PacketCipher::KeyStep), 1u);
 }
 
-TEST(Datagrams, HaveAHeaderAndAChecksum) {
+TEST(Datagrams, HaveAHeaderAndRefuseAWrongChecksum) {
     PacketRegistry::RegisterAssembly(Protocol::GameServer::ConnectionMessages());
     Serialization::PacketWriter writer(64);
     Datagrams::Write(PqKeepAlive(), 7, writer);
     ByteBuffer datagram = writer.ToArray();
     ASSERT_EQ(datagram.size(), 21u);
     EXPECT_EQ(datagram[0] & 1, 1);
-    EXPECT_FALSE(Datagrams::Open(std::span(datagram).first(20)));
+    EXPECT_FALSE(Datagrams::Decrypt(std::span(datagram).first(20)));
     ByteBuffer spoilt = datagram;
     spoilt[20] ^= 1;
-    EXPECT_FALSE(Datagrams::Open(spoilt));
-    const auto content = Datagrams::Open(datagram);
+    EXPECT_FALSE(Datagrams::Decrypt(spoilt));
+    const auto content = Datagrams::Decrypt(datagram);
     ASSERT_TRUE(content);
     EXPECT_EQ(content->Sender, 7u);
     EXPECT_EQ(ByteBuffer(datagram.begin() + 4, datagram.end() - 4),
@@ -70,7 +71,7 @@ TEST(Datagrams, HaveAHeaderAndAChecksum) {
                           KeepAliveId >> 16 & 255, KeepAliveId >> 24}));
 }
 
-// What one connection reports, for a peer that sends raw bytes.
+// Records everything that a connection reports, while the test plays the server and sends raw bytes.
 class ConnectionTest : public testing::Test {
   protected:
     void SetUp() override {
@@ -89,7 +90,7 @@ class ConnectionTest : public testing::Test {
     }
     void TearDown() override { Client->DisposeAsync(); }
 
-    static ByteBuffer Word(std::uint32_t value) {
+    static ByteBuffer LittleEndian(std::uint32_t value) {
         Serialization::PacketWriter writer(4);
         writer.U32(value);
         return writer.ToArray();
@@ -99,15 +100,15 @@ class ConnectionTest : public testing::Test {
         frame.Blob(body);
         return frame.ToArray();
     }
-    static ByteBuffer Keyed(ByteBuffer body, std::uint32_t key, std::uint32_t spoil = 0) {
+    static ByteBuffer Encrypted(ByteBuffer body, std::uint32_t key, std::uint32_t checksumError = 0) {
         const auto checksum = PacketCipher::Encrypt(body, key);
         Serialization::PacketWriter frame(64);
         frame.U32((static_cast<std::uint32_t>(body.size()) + 4) ^ key ^ PacketCipher::LengthMask);
         frame.Bytes(body);
-        frame.U32(checksum ^ key ^ PacketCipher::TrailerMask ^ spoil);
+        frame.U32(checksum ^ key ^ PacketCipher::TrailerMask ^ checksumError);
         return frame.ToArray();
     }
-    std::string Ending() {
+    std::string WaitForClose() {
         auto closed = Closed.get_future();
         if (closed.wait_for(std::chrono::seconds(20)) != std::future_status::ready) return "still open";
         return closed.get();
@@ -120,7 +121,7 @@ class ConnectionTest : public testing::Test {
     std::uint32_t KeyAfterFirst = 0;
 };
 
-TEST_F(ConnectionTest, KeyedFramesFollowTheHandlerThatSetTheKey) {
+TEST_F(ConnectionTest, UsesANewReceiveKeyFromTheNextNetworkFrameOn) {
     KeyAfterFirst = 99;
     Client->Start();
     PcDelPeer gone;
@@ -130,21 +131,21 @@ TEST_F(ConnectionTest, KeyedFramesFollowTheHandlerThatSetTheKey) {
     tooLong.push_back(1);
     std::uint32_t key = 99;
     Server.Send(Plain(body));
-    Server.Send(Keyed(body, key));
+    Server.Send(Encrypted(body, key));
     key = PacketCipher::Advance(key);
-    Server.Send(Keyed(tooLong, key));  // raw, and the key still steps
+    Server.Send(Encrypted(tooLong, key));  // arrives raw, and the key must still change after it
     key = PacketCipher::Advance(key);
-    Server.Send(Keyed({}, key));
+    Server.Send(Encrypted({}, key));
     key = PacketCipher::Advance(key);
-    Server.Send(Keyed(body, key, 1));
-    EXPECT_EQ(Ending(), "packet wrap checksum mismatch");
+    Server.Send(Encrypted(body, key, 1));
+    EXPECT_EQ(WaitForClose(), "packet wrap checksum mismatch");
     EXPECT_EQ(Received, (std::vector<std::string>{"PcDelPeer(5, 9)", "PcDelPeer(5, 9)",
                                                   "Raw(0x0fe90354, 13 bytes)", "Raw(0x00000000, 0 bytes)"}));
     EXPECT_EQ(Failures,
               (std::vector<std::string>{"PcDelPeer(5, 9) left 1 unread bytes", "need 4 bytes at 0, have 0"}));
 }
 
-TEST_F(ConnectionTest, TheSendKeyTakesItsTurn) {
+TEST_F(ConnectionTest, EncryptsTheMessagesQueuedAfterTheSendKey) {
     const auto message = std::make_shared<PqKeepAlive>();
     Client->Send(message);
     Client->SetSendKey(7);
@@ -153,10 +154,10 @@ TEST_F(ConnectionTest, TheSendKeyTakesItsTurn) {
     Client->Start();
     const ByteBuffer body = PacketRegistry::Serialize(*message);
     EXPECT_EQ(Server.Receive(8), Plain(body));
-    EXPECT_EQ(Server.Receive(12), Keyed(body, 7));
-    EXPECT_EQ(Server.Receive(12), Keyed(body, PacketCipher::Advance(7)));
+    EXPECT_EQ(Server.Receive(12), Encrypted(body, 7));
+    EXPECT_EQ(Server.Receive(12), Encrypted(body, PacketCipher::Advance(7)));
     Server.Close();
-    EXPECT_EQ(Ending(), "in order");
+    EXPECT_EQ(WaitForClose(), "in order");
     EXPECT_FALSE(Client->IsOpen());
     EXPECT_FALSE(Client->Send(message));
 }
@@ -165,39 +166,39 @@ class BadLength : public ConnectionTest, public testing::WithParamInterface<std:
 
 TEST_P(BadLength, ClosesTheConnection) {
     Client->Start();
-    Server.Send(Word(GetParam()));
-    EXPECT_EQ(Ending(), "bad frame length " + std::to_string(GetParam()));
+    Server.Send(LittleEndian(GetParam()));
+    EXPECT_EQ(WaitForClose(), "bad frame length " + std::to_string(GetParam()));
 }
 INSTANTIATE_TEST_SUITE_P(Words, BadLength, testing::Values(0, 1, 2, 3, 1'048'577, 0xFFFFFFFF));
 
-// The largest frame, and nothing in it but objects in objects.
-TEST_F(ConnectionTest, ABodyNestedWithoutEndArrivesRaw) {
+// Sends the largest possible network frame, filled with embedded messages, each inside the previous one.
+TEST_F(ConnectionTest, AMessageThatIsNestedTooDeeplyArrivesRaw) {
     Client->Start();
     Serialization::PacketWriter body(Connection::MaxFrame);
     while (body.Length() < Connection::MaxFrame) body.U32(PcUpdateInventory::ClassId);
     Server.Send(Plain(body.ToArray()));
     Server.Send(Plain(PacketRegistry::Serialize(PqKeepAlive())));
     Server.Close();
-    EXPECT_EQ(Ending(), "in order");
+    EXPECT_EQ(WaitForClose(), "in order");
     EXPECT_EQ(Failures, std::vector<std::string>{"objects nested deeper than 64"});
     ASSERT_EQ(Received.size(), 2u);
     EXPECT_TRUE(Received[0].ends_with(", 1048572 bytes)")) << Received[0];
     EXPECT_EQ(Received[1], "PqKeepAlive");
 }
 
-TEST_F(ConnectionTest, APeerThatEndsInTheMiddleOfABodyEndsInOrder) {
+TEST_F(ConnectionTest, AnIncompleteLastMessageIsNoError) {
     Client->Start();
-    Server.Send(Word(1'048'576));
+    Server.Send(LittleEndian(1'048'576));
     Server.Send({1, 2, 3});
     Server.Close();
-    EXPECT_EQ(Ending(), "in order");
+    EXPECT_EQ(WaitForClose(), "in order");
 }
 
-TEST_F(ConnectionTest, AFailingHandlerClosesTheConnection) {
+TEST_F(ConnectionTest, AnExceptionInAHandlerClosesTheConnection) {
     Client->PacketReceived.Add([](Connection&, const Connection::Message&) { throw IoException("no more"); });
     Client->Start();
     Server.Send(Plain(PacketRegistry::Serialize(PqKeepAlive())));
-    EXPECT_EQ(Ending(), "no more");
+    EXPECT_EQ(WaitForClose(), "no more");
 }
 
 }  // namespace
