@@ -16,8 +16,8 @@
 namespace Velmora::Core::Net {
 namespace {
 
-// Two connected ends. `Near` sends encrypted messages, and `Far` counts them, or sends them back if `echo` is
-// set; then `Near` counts them.
+// The two ends of a connection. `Near` sends encrypted messages to `Far`, which counts them. With `echo`,
+// `Far` sends them back instead, and `Near` counts them.
 struct Pair {
     explicit Pair(bool echo) {
         Packets::PacketRegistry::RegisterAssembly(Protocol::GameServer::ConnectionMessages());

@@ -23,8 +23,8 @@ class GameServer {
     struct Options {
         int Agents = 2;      // number of agent servers, named "agent1", "agent2", ...
         ByteBuffer CarSpec;  // the physics parameters that a player gets when entering the field
-        // The positions of the second player's car, one for each tenth of a second. At the end it begins
-        // again. If the list is empty, there is no second player.
+        // The positions of the second player's car, one for each tenth of a second. After the last one, the
+        // car begins again at the first. If the list is empty, there is no second player.
         using Position = std::array<float, 2>;
         std::vector<Position> OtherCarPath = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
 

@@ -36,7 +36,7 @@ class Relay : public std::enable_shared_from_this<Relay> {
     asio::ip::udp::socket _socket;
     std::uint16_t _port;
     std::atomic<bool> _stopped = false;
-    // the client that sent last; used on the thread of the socket only
+    // The client that sent the last datagram. Only the executor of the socket uses this field.
     std::optional<asio::ip::udp::endpoint> _client;
     std::array<std::uint8_t, 65536> _datagram;
 };

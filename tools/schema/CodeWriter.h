@@ -7,7 +7,7 @@
 
 namespace Velmora::Schema {
 
-// Return the text of the .h and the .cpp file.
+// The texts of the generated .h and .cpp files.
 std::string HeaderOf(const Family& family);
 std::string SourceOf(const Family& family);
 

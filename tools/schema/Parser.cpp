@@ -1,4 +1,4 @@
-// Reads a .msg file.
+// Parses .msg files. Schema.h describes their format.
 #include <algorithm>
 #include <cctype>
 #include <filesystem>
@@ -14,12 +14,12 @@ namespace Velmora::Schema {
 namespace {
 
 const std::set<std::string> PlainTypes = {"u8", "u16", "u32", "u64", "wstr", "astr", "obj", "rest"};
-// What a message class or the code that is made for it already means by a name.
-const std::set<std::string> TakenNames = {
+// Names that a field cannot have, because the generated class already uses them.
+const std::set<std::string> ReservedNames = {
     "AStr",   "C",    "Class",          "ClassId", "Each",     "Fixed",      "Id",       "List",
     "Object", "Read", "RegisteredName", "Rest",    "RecordOf", "SimpleName", "ToString", "Write"};
 
-// One class's line, taken apart from left to right.
+// Parses the schema of one class, from left to right.
 class ClassParser {
   public:
     ClassParser(const std::string& file, int line, const std::string& text)
@@ -39,7 +39,7 @@ class ClassParser {
         }
         Expect(':');
         if (!AtEnd()) result.Fields = Fields(result.Name);
-        if (!AtEnd()) Fail("unexpected '" + _text.substr(_at) + "'");
+        if (!AtEnd()) Fail("unexpected '" + _text.substr(_position) + "'");
         return result;
     }
 
@@ -50,15 +50,15 @@ class ClassParser {
         do {
             Field field;
             field.Name = Word("a field name");
-            if (!std::isupper(static_cast<unsigned char>(field.Name[0])) || TakenNames.contains(field.Name) ||
-                field.Name == owner)
+            if (!std::isupper(static_cast<unsigned char>(field.Name[0])) ||
+                ReservedNames.contains(field.Name) || field.Name == owner)
                 Fail("no field can be called " + field.Name);
-            if (!names.insert(field.Name).second) Fail("field " + field.Name + " stands twice in " + owner);
+            if (!names.insert(field.Name).second) Fail("field " + field.Name + " appears twice in " + owner);
             if (!fields.empty() && fields.back().Type == "rest")
                 Fail("field " + field.Name + " follows the rest of the body");
             ParseType(field, owner);
             if (field.Item && !names.insert(field.Item->Name).second)
-                Fail("the items of " + field.Name + " need the name " + field.Item->Name);
+                Fail("the elements of " + field.Name + " need the name " + field.Item->Name);
             fields.push_back(std::move(field));
         } while (Accept(','));
         return fields;
@@ -72,7 +72,7 @@ class ClassParser {
             Expect('{');
             field.Type = "list";
             field.Size = std::stoi(width.substr(1)) / 8;
-            // An item class cannot hold another of its own name.
+            // In C++, a class cannot contain another class with its own name.
             const std::string name = field.Name + "Item";
             field.Item = Record{name == owner ? field.Name + "SubItem" : name, {}};
             field.Item->Fields = Fields(field.Item->Name);
@@ -95,20 +95,22 @@ class ClassParser {
         }
     }
 
+    // Reads a name or number. `what` says in the error what was expected.
     std::string Word(const std::string& what) {
-        SkipBlanks();
-        const std::size_t start = _at;
-        while (_at < _text.size() &&
-               (std::isalnum(static_cast<unsigned char>(_text[_at])) || _text[_at] == '_'))
-            ++_at;
-        if (start == _at) Fail("expected " + what);
-        return _text.substr(start, _at - start);
+        SkipSpaces();
+        const std::size_t start = _position;
+        while (_position < _text.size() &&
+               (std::isalnum(static_cast<unsigned char>(_text[_position])) || _text[_position] == '_'))
+            ++_position;
+        if (start == _position) Fail("expected " + what);
+        return _text.substr(start, _position - start);
     }
 
+    // Skips the character if it is next, and returns whether it was.
     bool Accept(char c) {
-        SkipBlanks();
-        if (_at == _text.size() || _text[_at] != c) return false;
-        ++_at;
+        SkipSpaces();
+        if (_position == _text.size() || _text[_position] != c) return false;
+        ++_position;
         return true;
     }
 
@@ -117,12 +119,12 @@ class ClassParser {
     }
 
     bool AtEnd() {
-        SkipBlanks();
-        return _at == _text.size();
+        SkipSpaces();
+        return _position == _text.size();
     }
 
-    void SkipBlanks() {
-        while (_at < _text.size() && _text[_at] == ' ') ++_at;
+    void SkipSpaces() {
+        while (_position < _text.size() && _text[_position] == ' ') ++_position;
     }
 
     [[noreturn]] void Fail(const std::string& what) const { throw Error(_file, _line, what); }
@@ -130,9 +132,10 @@ class ClassParser {
     const std::string& _file;
     int _line;
     const std::string& _text;
-    std::size_t _at = 0;
+    std::size_t _position = 0;
 };
 
+// Throws an Error if an obj in the record has an unknown class.
 void CheckObjectClasses(const Record& record, const Class& type,
                         const std::map<std::string, const Class*>& known) {
     for (const Field& field : record.Fields) {
@@ -147,13 +150,15 @@ void CheckObjectClasses(const Record& record, const Class& type,
 Family Parse(const std::string& file, const std::string& text) {
     Family family{std::filesystem::path(file).stem().string(), {}};
     std::istringstream lines(text);
-    std::string heading, pending;
-    int pendingLine = 0, number = 0;
+    std::string heading;
+    std::string schema;  // the lines of the current class
+    int schemaLine = 0;
+    int number = 0;
     auto finish = [&] {
-        if (pending.empty()) return;
-        family.Classes.push_back(ClassParser(file, pendingLine, pending).Parse());
+        if (schema.empty()) return;
+        family.Classes.push_back(ClassParser(file, schemaLine, schema).Parse());
         family.Classes.back().Heading = std::exchange(heading, "");
-        pending.clear();
+        schema.clear();
     };
     for (std::string line; std::getline(lines, line);) {
         ++number;
@@ -161,16 +166,16 @@ Family Parse(const std::string& file, const std::string& text) {
         if (first == line.npos) continue;
         line.erase(line.find_last_not_of(" \t\r") + 1);
         if (first > 0) {
-            if (pending.empty()) throw Error(file, number, "nothing to continue");
-            pending += " " + line.substr(first);
+            if (schema.empty()) throw Error(file, number, "nothing to continue");
+            schema += " " + line.substr(first);
             continue;
         }
         finish();
         if (line[0] == '#') {
             heading = line.substr(std::min(line.find_first_not_of("# "), line.size()));
         } else {
-            pending = line;
-            pendingLine = number;
+            schema = line;
+            schemaLine = number;
         }
     }
     finish();
@@ -180,11 +185,11 @@ Family Parse(const std::string& file, const std::string& text) {
 void CheckNames(const std::vector<Family>& families) {
     std::map<std::string, const Class*> known;
     std::map<unsigned long, const Class*> ids;
-    const auto check = [](auto& places, const auto& key, const Class& type, const std::string& what) {
-        if (const auto [first, isNew] = places.emplace(key, &type); !isNew)
+    const auto check = [](auto& classes, const auto& key, const Class& type, const std::string& what) {
+        if (const auto [first, isNew] = classes.emplace(key, &type); !isNew)
             throw Error(type.File, type.Line,
-                        what + " stands at " + first->second->File + ":" +
-                            std::to_string(first->second->Line) + " already");
+                        what + " is already defined at " + first->second->File + ":" +
+                            std::to_string(first->second->Line));
     };
     for (const Family& family : families)
         for (const Class& type : family.Classes) {

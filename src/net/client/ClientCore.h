@@ -58,7 +58,7 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
     // Becomes ready when disposal is complete.
     std::shared_future<void> Ended() const { return Life.Ended(); }
 
-    // Passes the line to the log function of the game logic, if there is one.
+    // Passes the line to the function that was set with GameClient::SetLog.
     void WriteLog(const std::string& line) const;
 
     // ---- Connections
@@ -119,8 +119,8 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
     const Waits::Strand Executor;  // runs the client's own operations, such as a login
     Waits ReplyWaits;
     RateLimitedLog DecodeErrors;
-    Queue<std::pair<std::string, Message>>
-        Inbox;  // connection names and messages that Poll has not delivered yet
+    // The messages that Poll has not delivered yet, each with the name of its connection.
+    Queue<std::pair<std::string, Message>> Inbox;
     std::atomic<std::size_t> UnreadBytes = 0;  // received since Poll last found the inbox empty
     std::atomic<bool> IsClientDestroyed = false;
 
@@ -142,11 +142,11 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
     std::shared_ptr<Connection> Game;
     // The agent servers with their names, in the order in which the client first connected to them.
     std::vector<std::pair<std::string, std::shared_ptr<Connection>>> Agents;
-    std::unordered_map<std::uint32_t, std::shared_ptr<Connection>>
-        AgentOfClass;                                   // by the class id of the messages
+    // The agent servers that serve certain messages, by the class id of the messages.
+    std::unordered_map<std::uint32_t, std::shared_ptr<Connection>> AgentOfClass;
     std::vector<std::shared_ptr<Connection>> Replaced;  // connections that were replaced, but are still open
-    std::shared_ptr<TcpConnector>
-        CurrentConnector;  // of the last connection attempt, so that Dispose can end it
+    // The last connection attempt, so that Dispose can cancel it.
+    std::shared_ptr<TcpConnector> CurrentConnector;
     std::shared_ptr<UdpRelay> OpenRelay;
     std::int32_t StatesOfLastRelay = 0;  // the number of car states that the previous relay slot received
     Running<ClientCore> Life;            // empty after disposal

@@ -78,7 +78,7 @@ void GameClient::SendCarStatus(float x, float y, float z, float qw, float qx, fl
     CarMotion motion;
     motion.Rotation = {qw, qx, qy, qz};
     motion.Velocity = {vx, vy, vz};
-    motion.Turning = {wx, wy, wz};
+    motion.AngularVelocity = {wx, wy, wz};
     motion.Flags = flags | 0x80;
     state->Rest = motion.ToRest();
     Send(std::move(state));

@@ -1,25 +1,27 @@
-// The one object through which the game logic talks to the game servers.
+// GameClient connects a game logic to the game servers. It logs in, enters the city, and sends and receives
+// messages.
 //
 //     GameClient client;
 //     client.SetLog([](const std::string& line) { std::puts(line.c_str()); });
 //     if (auto refusal = client.LoginAsync(host, port, user, password).get()) return Show(*refusal);
 //     client.SelectAsync(client.Characters()[0].CharacterId).get();
 //     client.EnterFieldAsync(GameClient::CityRegion(x, y), x, y, z).get();
-//     // each frame:
+//     // in each frame:
 //     client.Poll([&](const std::string& from, const GameClient::Message& message) {
 //         switch (message->Id()) {
 //             case GopCarStatus::ClassId: Move(static_cast<const GopCarStatus&>(*message)); break;
-//             case Disconnected::ClassId: …
+//             case Disconnected::ClassId: ...
 //         }
 //     });
 //     client.SendCarStatus(x, y, z, yaw, speed);
 //
-// Asynchronous operations never throw for a refusal or a time-out: they give nothing, false, a code, or a
-// text for the player.
+// The futures do not throw if a server refuses something or does not reply. The comment of each function says
+// what it returns then.
 //
-// Threads: any may call any operation at any time, but for two things. LoginAsync, CreateCharacterAsync,
-// SelectAsync and EnterFieldAsync run one after the other: wait for the end of one before the next. And Poll,
-// SendCarStatus and the destructor belong to the game's own thread.
+// Any thread may call any function at any time, with two exceptions. Only one of LoginAsync,
+// CreateCharacterAsync, SelectAsync and EnterFieldAsync may run at a time, so wait for its future before you
+// call the next one. And only one thread, usually the one that runs the game, may call Poll, SendCarStatus
+// and the destructor.
 #pragma once
 
 #include <cstdint>
@@ -40,92 +42,111 @@ namespace Velmora::Protocol::GameServer {
 struct ClientCore;
 struct PrSelectCharacter;
 
-// Comes through the inbox when a connection has closed. The game goes on without an agent, but not without
-// "game".
+// Poll delivers this message when a connection has closed. If it was an agent server, the game can continue.
+// If it was the game server, it cannot.
 struct Disconnected : Core::Packets::LocalPacket<Disconnected> {
     PACKET_NAME(Disconnected)
 
-    std::string Who;  // "game" or the agent's name
+    std::string Who;  // "game" for the game server, or the name of the agent server
 };
 
 class GameClient {
   public:
     using Message = std::shared_ptr<const Packet>;
 
+    // The version and the country code that the client tells the server.
     static constexpr std::uint32_t Version = 627;
     static constexpr std::uint8_t Country = 191;
 
     GameClient();
-    // Disposes of the client and waits until that is done.
+    // Calls DisposeAsync and waits until it is done.
     ~GameClient();
     GameClient(const GameClient&) = delete;
     GameClient& operator=(const GameClient&) = delete;
 
     // ---- State
 
+    // The game server of the last login.
     std::string Host() const;
-    std::uint32_t AccountId() const;
-    std::uint32_t CharacterId() const;
-    // As they are now. A new login or character makes new ones, and these stay as they were, for as long as
-    // the client lives.
+    std::uint32_t AccountId() const;    // 0 before the login
+    std::uint32_t CharacterId() const;  // 0 before a character is selected
+    // The name of the selected character, and all characters of the account. A later login or selection does
+    // not change these objects, but makes new ones. So the references stay valid as long as the client
+    // exists.
     const std::u16string& CharacterName() const;
     const std::vector<CharacterInfo>& Characters() const;
-    // The last answer to a selection, or null.
+    // The reply to the last SelectAsync, or null.
     std::shared_ptr<const PrSelectCharacter> Selected() const;
+    // Whether the connection to the game server is open.
     bool Connected() const;
-    // Receives the client's English log lines, on any thread and several at a time.
+    // Sets the function that writes the log lines of the client. Several threads may call it at the same
+    // time.
     void SetLog(std::function<void(const std::string&)> log);
 
-    // ---- Login. Each gives nothing on success, else a text for the player.
+    // ---- Login (Login.cpp). LoginAsync and SelectAsync return nothing on success, or else a text that tells
+    // the player what went wrong.
 
     std::future<std::optional<std::string>> LoginAsync(std::string host, std::int32_t port, std::string user,
                                                        std::string pass);
-    // The server's result, 0 on success and 255 without an answer, and the list of characters.
+    // Returns the result of the server and the list of characters. The result is 0 on success, and 255 if the
+    // server did not reply.
     std::future<std::pair<std::uint8_t, const std::vector<CharacterInfo>&>> CreateCharacterAsync(
         std::u16string name, std::uint8_t type);
+    // Selects the character with which the player plays, and logs in to the agent servers.
     std::future<std::optional<std::string>> SelectAsync(std::uint32_t characterId);
 
-    // ---- The city field
+    // ---- The city field, in which all players drive (Field.cpp)
 
+    // Enters the city at this position, which is in the region CityRegion(x, y). Returns false if the server
+    // does not reply.
     std::future<bool> EnterFieldAsync(std::uint32_t region, float x, float y, float z);
     void LeaveField();
+    // Tells the game server the new position of the player, and the region that contains it.
     void SendMoveField(std::uint32_t region, float x, float y, float z);
+    // Tells all servers that the client is still there. Call it regularly.
     void KeepAlive();
-    // The server's clock in milliseconds.
+    // The time of the server in milliseconds. It wraps around after 2^32.
     std::uint32_t ServerNow() const;
 
-    // By the relay while it answers, else by TCP. `speed` is not sent. `yaw` is in radians: at 0 the car
-    // looks along -y, after a quarter turn (pi / 2) along x. CarMotion::Yaw reads it from another player's
-    // state.
+    // Sends the state of the player's car to other players: through the relay while the relay replies, or
+    // else through a server. `yaw` is in radians: at 0 the car looks along -y, and after a quarter turn
+    // (pi/2) along x. CarMotion::Yaw reads it from another player's state. `speed` is not sent.
     void SendCarStatus(float x, float y, float z, float yaw, float speed);
-    // Rotation (w first), velocity, milliseconds since the last state, angular velocity, flags.
+    // Sends the state of the car with its exact motion, in game space: position, rotation (a quaternion, w
+    // first), velocity, milliseconds since the last state, angular velocity and flags.
     void SendCarStatus(float x, float y, float z, float qw, float qx, float qy, float qz, float vx, float vy,
                        float vz, std::uint32_t interval, float wx, float wy, float wz, std::uint32_t flags);
+    // Whether car states are sent through the relay at the moment.
     bool UdpOn() const;
-    // Car states received since the relay was last opened.
+    // The number of car states received since the relay was last opened.
     std::int32_t UdpStates() const;
+    // The port of the relay that the server has assigned to this client, or 0 if it has not yet assigned any.
     std::int32_t UdpSlotPort() const;
 
+    // Returns the number of the region that contains this position. Regions are squares of 512 x 512 units.
     static std::uint32_t CityRegion(float x, float y);
-    // Id and name in a raw car-parameter block; (0, "") when it is damaged.
+    // Returns the id and the name of a car from its raw parameters, or (0, "") if they are damaged.
     static std::pair<std::uint64_t, std::u16string> CarParamInfo(std::span<const std::uint8_t> raw);
 
     // ---- Messages
 
-    // Hands over the messages that have arrived, with the names of their connections, on the caller's thread.
-    // It ends when there are no more, or after some 50 ms: the rest comes with the next call. Messages that
-    // answered a request come here, too. Call it also while you wait for an answer: behind very much that
-    // nobody has taken, the servers have to wait. What comes from "udp" is other players' word: believe it
-    // about their cars, and nothing else. The handler may end the client.
+    // Calls the handler for each message that has arrived, on the calling thread. `from` is the name of its
+    // connection: "game", the name of an agent server, or "udp" for the relay. Messages from "udp" were sent
+    // by other players, so only trust them about their own cars. Replies to requests are delivered here, too.
+    // Poll returns when there are no more messages, or after about 50 ms; the next call continues. Call it
+    // regularly, even while you wait for a reply: if too many messages are waiting, the client stops reading
+    // from the servers. The handler may destroy the client.
     void Poll(const std::function<void(const std::string& from, const Message& message)>& handler);
-    // To the agent that serves the class, else to the game server. The message must not change any more. Set
-    // all of its embedded objects (fields of type Object): a message that lacks one cannot be written, which
-    // ends the connection.
+    // Sends a message to the agent server that serves its class, or else to the game server. Car states may
+    // go through the relay. Do not change the message after this call. Set all of its embedded objects
+    // (fields of type Object): a message that lacks one cannot be written, and the connection is closed.
     void Send(Message message);
+    // Always sends the message to the game server.
     void SendGame(Message message);
 
-    // Sends the request and gives the first reply of class T that the test accepts, or null after the
-    // time-out. The test runs on another thread. Of other players' messages only car states count.
+    // Sends a request and returns the first reply of class T for which `match` returns true, or null if none
+    // arrives in time. Without `match`, every message of class T is a reply. `match` runs on another thread.
+    // From other players, only car states are considered.
     template <class T>
     std::future<std::shared_ptr<const T>> RequestAsync(Message request, std::function<bool(const T&)> match,
                                                        std::int32_t timeoutMs) {
@@ -136,15 +157,15 @@ class GameClient {
                 });
         return promise->get_future();
     }
-    // The same without a request.
+    // Like RequestAsync, but sends nothing.
     template <class T>
     std::future<std::shared_ptr<const T>> WaitAsync(std::function<bool(const T&)> match,
                                                     std::int32_t timeoutMs) {
         return RequestAsync<T>(nullptr, std::move(match), timeoutMs);
     }
 
-    // Takes no more messages, sends for a moment those that wait, and closes everything. Every pending wait
-    // ends with nothing. Complete when nothing runs any more.
+    // Closes all connections. Messages that were sent before still have a moment to go out. All pending
+    // requests end without a reply. The future becomes ready when no thread uses the client any more.
     std::shared_future<void> DisposeAsync();
 
   private:
@@ -160,7 +181,7 @@ class GameClient {
                  std::int32_t timeoutMs, std::function<void(const Message&)> done);
 
     std::shared_ptr<ClientCore> _core;
-    std::uint32_t _carTime = 0;  // of the last state
+    std::uint32_t _carTime = 0;  // the time of the last car state that was sent
 };
 
 }  // namespace Velmora::Protocol::GameServer

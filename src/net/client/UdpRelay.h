@@ -61,8 +61,8 @@ class UdpRelay : public std::enable_shared_from_this<UdpRelay> {
     const Owner _owner;
     RateLimitedLog _decodeErrors;
     asio::strand<asio::io_context::executor_type> _strand;
-    asio::ip::udp::socket
-        _socket;  // only the strand uses it, but Send uses its file descriptor on any thread
+    // Only the strand may use the socket object. Send uses its file descriptor, which any thread may do.
+    asio::ip::udp::socket _socket;
     asio::steady_timer _keepAliveTimer;
     asio::steady_timer _retryTimer;
     std::atomic<bool> _stopped = false;

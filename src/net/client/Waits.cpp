@@ -67,18 +67,18 @@ void Waits::Offer(const Message& message, const Connection* sender) {
     }
 }
 
-template <class F> void Waits::EndWhere(F isMeant) {
+template <class F> void Waits::EndMatching(F matches) {
     std::vector<Pending> open;
     {
         const std::scoped_lock lock(_mutex);
         open = _open;
     }
     for (const Pending& wait : open)
-        if (isMeant(*wait)) Complete(wait, nullptr);
+        if (matches(*wait)) Complete(wait, nullptr);
 }
 
 void Waits::EndWaitsFor(const Connection& connection) {
-    EndWhere([&](const Wait& wait) { return wait.Asked == &connection; });
+    EndMatching([&](const Wait& wait) { return wait.Asked == &connection; });
 }
 
 void Waits::EndAll() {
@@ -86,7 +86,7 @@ void Waits::EndAll() {
         const std::scoped_lock lock(_mutex);
         _ended = true;
     }
-    EndWhere([](const Wait&) { return true; });
+    EndMatching([](const Wait&) { return true; });
 }
 
 }  // namespace Velmora::Protocol::GameServer

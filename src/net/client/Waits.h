@@ -45,13 +45,13 @@ class Waits {
     // Completes the first wait that accepts the message, if there is one. `sender` is null for messages from
     // the relay. Only one test runs at a time, and it may use the client.
     void Offer(const Message& message, const Connection* sender);
-    // Ends the waits for replies to what was sent on this connection.
+    // Ends all waits that began with this connection as `asked`.
     void EndWaitsFor(const Connection& connection);
     // Ends all waits. Those that begin later end immediately.
     void EndAll();
 
   private:
-    template <class F> void EndWhere(F isMeant);
+    template <class F> void EndMatching(F matches);
     // Ends a wait with this message, or with null. Returns false if it has already ended.
     bool Complete(const Pending& wait, const Message& message);
 

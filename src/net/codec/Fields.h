@@ -1,5 +1,5 @@
-// The types of message fields, and the two codecs that read and write the list of fields of a message class
-// (see Packet.h).
+// The types of message fields, and the two codecs that read and write them. Packet.h shows how a message
+// class uses them.
 #pragma once
 
 #include <array>
@@ -17,9 +17,8 @@ namespace Velmora::Protocol::GameServer {
 using Core::Packets::NamedPacket;
 using Core::Packets::PacketOf;
 
-// Numbers are fields of type std::uint8_t, uint16_t, uint32_t, uint64_t, std::int32_t, float and bool. UTF-16
-// texts are std::u16string. The types below are needed where the same C++ type can be sent in different
-// forms.
+// Numbers have the usual types: std::uint8_t to std::uint64_t, std::int32_t, float and bool. UTF-16 texts are
+// std::u16string. The types below tell the codecs how to send all other fields.
 
 // A text that is sent as Latin-1 instead of UTF-16.
 struct AStr : std::u16string {
@@ -27,15 +26,14 @@ struct AStr : std::u16string {
     AStr(std::u16string text) : std::u16string(std::move(text)) {}
 };
 
-// Bytes that are sent after their 32-bit count. If a received count is too large, the error is "blob of ...
-// bytes exceeds packet".
+// Bytes that are sent after their 32-bit count.
 struct Blob : ByteBuffer {
     using ByteBuffer::ByteBuffer;
     Blob(ByteBuffer bytes) : ByteBuffer(std::move(bytes)) {}
 };
 
-// Bytes that are sent in the same form as a Blob. If a received count is too large, the error is "need ...
-// bytes".
+// Like Blob, except for the error text if a received count is too large: "need ... bytes" instead of "blob of
+// ... bytes exceeds packet".
 struct CountedBytes : ByteBuffer {
     using ByteBuffer::ByteBuffer;
     CountedBytes(ByteBuffer bytes) : ByteBuffer(std::move(bytes)) {}
@@ -62,12 +60,11 @@ template <std::size_t N> struct Fixed : std::array<std::uint8_t, N> {
     }
 };
 
-// A list that is sent after its count, an integer of Width bytes. If a received count is larger than the
-// number of remaining bytes, the error is "list of ... elements exceeds packet".
+// A list that is sent after its count, which is an integer of Width bytes.
 template <class T, int Width = 4> struct List : std::vector<T> { using std::vector<T>::vector; };
 
-// A list in the same form as List<T>, but with another error: if a received count is too large, reading fails
-// at the first element that is missing.
+// Like List<T>, except for the error if a received count is too large: reading fails at the first missing
+// element, and not already at the count.
 template <class T> struct Elements : std::vector<T> { using std::vector<T>::vector; };
 
 // An embedded message of any class.
@@ -87,8 +84,6 @@ template <class T> struct ValueRecordOf {
 
 namespace Detail {
 
-// Adjacent numbers in a list of fields are read and written together, so that the remaining length is checked
-// only once for all of them.
 template <class T> inline constexpr bool IsNumber = std::is_arithmetic_v<std::remove_const_t<T>>;
 
 // Returns how many fields from the index `From` on are numbers, up to the first other field.
@@ -100,7 +95,8 @@ template <std::size_t From, class... F> consteval std::size_t AdjacentNumbers() 
 }
 
 // Calls codec.Numbers(a, b, ...) for adjacent numbers and codec.Field(field) for every other field, in their
-// order.
+// order. Adjacent numbers are handled together because that is faster: the remaining length is checked only
+// once.
 template <std::size_t From, class C, class... F>
 void ForEachField(C& codec, const std::tuple<F&...>& fields) {
     constexpr std::size_t count = AdjacentNumbers<From, F...>();
@@ -117,10 +113,10 @@ void ForEachField(C& codec, const std::tuple<F&...>& fields) {
 
 }  // namespace Detail
 
-// Reads the fields of a message or record: passed to its Each as the codec.
+// The codec for reading. The field list of a class, Each, passes all fields to it.
 class FieldReader {
   public:
-    static constexpr bool Reading = true;  // lets Each find out in which direction it works
+    static constexpr bool Reading = true;  // for field lists that do something only when reading
 
     explicit FieldReader(PacketReader& reader) : In(reader) {}
 
@@ -190,7 +186,7 @@ class FieldReader {
     void Field(T& record) { record.Each(*this); }
 };
 
-// Writes the fields of a message or record: passed to its Each as the codec.
+// The codec for writing. The field list of a class, Each, passes all fields to it.
 class FieldWriter {
   public:
     static constexpr bool Reading = false;

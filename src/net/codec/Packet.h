@@ -14,9 +14,16 @@
 //     template <class C> void GopCarStatus::Each(C& c) { c(ObjectId, Time, State); }
 //     PACKET_CODE(GopCarStatus)
 //
-// Fields.h contains the types of fields. A field may depend on an earlier one, in both directions: if (Mode
-// == 1) c(Time). Add the class to the class table of its library (see PacketRegistry::RegisterAssembly).
-// Otherwise it may arrive as a RawPacket.
+// Fields.h contains the types of fields. A field list may depend on earlier fields, both for reading and for
+// writing:
+//
+//     if (Mode == 1) c(Time);
+//
+// Add the class to the table of its folder (see PacketRegistry::RegisterAssembly). Otherwise its messages may
+// arrive as a RawPacket.
+//
+// The names of message classes begin with Pq for a request of the client, Pr for the reply of the server, and
+// Pc for a notice from the server.
 #pragma once
 
 #include <atomic>
@@ -55,7 +62,7 @@ class Packet;
 // class if the addresses of their descriptions are equal.
 struct PacketClass {
     std::uint32_t Id;
-    std::string_view Name;        // the name in the protocol, whose hash is the id
+    std::string_view Name;        // the name in the protocol; normally, its hash is the id
     std::string_view SimpleName;  // the name of the C++ class
     std::shared_ptr<Packet> (*Create)();
     bool IsLocal = false;  // received messages with this id become a RawPacket

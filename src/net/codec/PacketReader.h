@@ -16,8 +16,8 @@ class PacketFormatException : public Exception {
     using Exception::Exception;
 };
 
-// Does not own the bytes. Pass it by reference, so that the caller's position advances with each read; a copy
-// has its own position. If too few bytes remain, the error names the size and position of the missing field.
+// A position in bytes that it does not own. Pass it by reference: a copy has a position of its own. If too
+// few bytes remain, the error names the size and position of the missing field.
 class PacketReader {
   public:
     explicit PacketReader(std::span<const std::uint8_t> data) : _data(data) {}

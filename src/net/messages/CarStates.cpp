@@ -16,7 +16,7 @@ std::string GopCarStatus::ToString() const {
     return fmt::format("GopCarStatus({:x}, {},{},{})", ObjectId, UpTo(X, 1), UpTo(Y, 1), UpTo(Z, 1));
 }
 
-template <class C> void CarMotion::Each(C& c) { c(Rotation, Velocity, Turning, Flags, Unused); }
+template <class C> void CarMotion::Each(C& c) { c(Rotation, Velocity, AngularVelocity, Flags, Unused); }
 
 std::optional<CarMotion> CarMotion::Of(const GopCarStatus& state) {
     if (state.Rest.size() != Size) return std::nullopt;

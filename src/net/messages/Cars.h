@@ -45,7 +45,7 @@ struct PqGetCarInfo : PacketOf<PqGetCarInfo> {
     std::uint8_t F18 = 0;
 };
 
-// The reply to PqGetCarInfo. This class can only write it, so a received one arrives as a RawPacket.
+// The reply to PqGetCarInfo. It can be written, but not read, so a received one arrives as a RawPacket.
 struct PrGetCarInfo : NamedPacket<PrGetCarInfo> {
     PACKET_NAME(PrGetCarInfo)
 
@@ -65,8 +65,8 @@ struct PrGetCarInfoList : NamedPacket<PrGetCarInfoList> {
     void Read(PacketReader& reader) override;
 };
 
-// The result of a car upgrade. This class can only write it: reading skips the body, and all fields keep
-// their initial values.
+// The result of a car upgrade. It can be written, but not read: all fields of a received one have their
+// initial values.
 struct PrCarUpgrade : NamedPacket<PrCarUpgrade> {
     PACKET_NAME(PrCarUpgrade)
 
@@ -91,6 +91,7 @@ struct MobileCarSpec : PacketOf<MobileCarSpec> {
     CountedBytes Data;
 };
 
+// A notice that a player's car has moved.
 struct PcPlayCarMove : PacketOf<PcPlayCarMove> {
     PACKET(PcPlayCarMove)
     std::string ToString() const override;

@@ -8,8 +8,8 @@
 
 namespace Velmora::Protocol::GameServer {
 
-// This is not a message class, but its class id is sent in front of its fields. The *object form* of a
-// character is these bytes: class id and fields.
+// This is not a message class, but it is also sent with a class id. The class id and the fields together are
+// called the object form.
 struct CharacterInfo {
     static constexpr std::uint32_t ClassId = Core::Packets::HashName("CharacterInfo");
 
@@ -44,7 +44,7 @@ struct CharacterInfo {
     float X = 0, Y = 0, Z = 0;
     std::uint16_t TownCode = 0;
     Elements<std::pair<std::uint16_t, std::uint16_t>> Skills;
-    // Pairs of a skill id and its seven values. Missing values are written as 1.
+    // The ids of skills, each with seven values. Missing values are written as 1.
     std::vector<std::pair<std::uint16_t, std::vector<std::uint16_t>>> CarSkills;
     std::uint32_t CurrentRp = 0;
     std::uint32_t AccumulatedRp = 0;

@@ -34,7 +34,7 @@ struct PrNewCharacter : NamedPacket<PrNewCharacter> {
 
     std::uint8_t Result = 0;  // 0 if the character was created
     std::uint8_t F11 = 0;
-    // all characters of the account, in the object form of CharacterInfo
+    // All characters of the account, in the object form of CharacterInfo.
     std::vector<ByteBuffer> Characters;
 };
 
@@ -54,6 +54,7 @@ struct PqChangeCharacterAddInfo : PacketOf<PqChangeCharacterAddInfo> {
     std::u16string HomeUrl;
 };
 
+// Selects the character with which the player wants to play.
 struct PqSelectCharacter : PacketOf<PqSelectCharacter> {
     PACKET(PqSelectCharacter)
 
@@ -75,7 +76,7 @@ struct PrSelectCharacter : NamedPacket<PrSelectCharacter> {
     InventoryInfo Trunk;
     CarUpgradeInfo Upgrade;
     std::uint8_t F44 = 0, F45 = 0, F46 = 0;
-    // the last ones may be missing in a received message
+    // In a received message, the last ones may be missing.
     std::array<std::optional<InventoryInfo>, 6> Optional;
 };
 

@@ -6,6 +6,7 @@
 
 namespace Velmora::Protocol::GameServer {
 
+// Enters the city field.
 struct PqEnterField : PacketOf<PqEnterField> {
     PACKET(PqEnterField)
     std::string ToString() const override;
@@ -16,6 +17,7 @@ struct PqEnterField : PacketOf<PqEnterField> {
     std::uint32_t Channel = 0;  // the client sends -1 (0xFFFFFFFF)
 };
 
+// The reply to PqEnterField.
 struct PrEnterField : PacketOf<PrEnterField> {
     PACKET(PrEnterField)
 

@@ -9,6 +9,7 @@ namespace Velmora::Protocol::GameServer {
 
 struct PcUpdateInventory;
 
+// An item with its position in an inventory.
 struct InventoryItem : ValueRecordOf<InventoryItem> {
     template <class C> void Each(C& c);
 
@@ -17,13 +18,14 @@ struct InventoryItem : ValueRecordOf<InventoryItem> {
     std::uint64_t ItemIdx = 0;
     std::uint32_t ItemId = 0;
     std::uint8_t Bonding = 0;
-    std::uint8_t Kind = 0;  // the fields below F20 are only sent for certain kinds; see Each
+    std::uint8_t Kind = 0;  // it decides which of the fields below F20 are sent
     std::uint32_t F20 = 0;
     std::uint32_t Opt1 = 0, Opt2 = 0, Opt3 = 0;
     std::uint16_t CurEndurance = 0, MaxEndurance = 0;
     std::uint32_t Count = 1;
 };
 
+// An inventory with its items. It is sent with a class id in front.
 struct InventoryInfo {
     // Reads the fields, and before them the class id if there is one.
     static InventoryInfo Read(PacketReader& reader, bool withClassId);
@@ -52,6 +54,7 @@ struct Inventory : PacketOf<Inventory> {
     Rest Raw;
 };
 
+// Tells the client the new content of an inventory.
 struct PcUpdateInventory : PacketOf<PcUpdateInventory> {
     PACKET(PcUpdateInventory)
 

@@ -1,7 +1,7 @@
 // The table of all message classes in this folder, which PacketRegistry needs.
 //
-// Many fields are called F10 or V0. These are their names in the protocol. If their meaning is known, a
-// comment says it. The client does not use the others, and passes them on unchanged.
+// Field names such as F10 and V0 belong to the protocol. If the meaning of such a field is known, a comment
+// says it. The client passes the other ones on to the game logic unchanged.
 #pragma once
 
 #include <span>

@@ -36,6 +36,7 @@ struct NpcInfo : ValueRecordOf<NpcInfo> {
     std::uint64_t F50 = 0;
 };
 
+// These NPCs appear.
 struct PcAddNpc : PacketOf<PcAddNpc> {
     PACKET(PcAddNpc)
     std::string ToString() const override;
@@ -43,6 +44,7 @@ struct PcAddNpc : PacketOf<PcAddNpc> {
     Elements<NpcInfo> Npcs;
 };
 
+// These NPCs disappear.
 struct PcDelNpc : PacketOf<PcDelNpc> {
     PACKET(PcDelNpc)
 

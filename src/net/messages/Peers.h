@@ -9,7 +9,7 @@
 
 namespace Velmora::Protocol::GameServer {
 
-// The address of another player. The client does not connect to it.
+// The network addresses of another player. The client does not connect to them.
 struct PeerAddress {
     template <class C> void Each(C& c) { c(NetId, PublicIp, PrivateIp, PublicPort, PrivatePort); }
     std::string ToString() const;
@@ -22,6 +22,7 @@ struct PeerAddress {
     std::uint16_t PrivatePort = 0;
 };
 
+// These players have joined.
 struct PcAddPeer : NamedPacket<PcAddPeer> {
     PACKET_NAME(PcAddPeer)
 
@@ -33,6 +34,7 @@ struct PcAddPeer : NamedPacket<PcAddPeer> {
     std::vector<std::pair<PeerAddress, std::optional<ByteBuffer>>> Peers;
 };
 
+// These players have left.
 struct PcDelPeer : PacketOf<PcDelPeer> {
     PACKET(PcDelPeer)
     std::string ToString() const override;
@@ -40,6 +42,7 @@ struct PcDelPeer : PacketOf<PcDelPeer> {
     Elements<std::uint32_t> NetIds;
 };
 
+// The state of these players has changed.
 struct PcUpdatePeer : PacketOf<PcUpdatePeer> {
     PACKET(PcUpdatePeer)
     std::string ToString() const override;

@@ -12,6 +12,7 @@ template <class T> struct WriteOnlyPacket : NamedPacket<T> {
     void Read(PacketReader& reader) override { reader.Take(reader.Remaining()); }
 };
 
+// A quest with its conditions and objectives.
 struct QuestInfo : WriteOnlyPacket<QuestInfo> {
     PACKET_NAME(QuestInfo)
 
@@ -52,12 +53,14 @@ struct ObjectiveHeader {
     template <class C> void Each(C& c) { c(Index, Kind, Stage, Done, Needed); }
 };
 
+// An objective without further fields.
 struct QOjtParamBase : WriteOnlyPacket<QOjtParamBase>, ObjectiveHeader {
     PACKET_NAME(QOjtParamBase)
 
     void Write(PacketWriter& writer) const override;
 };
 
+// An objective that involves an NPC.
 struct QOjtParamNpc : WriteOnlyPacket<QOjtParamNpc>, ObjectiveHeader {
     PACKET_NAME(QOjtParamNpc)
 
@@ -68,6 +71,7 @@ struct QOjtParamNpc : WriteOnlyPacket<QOjtParamNpc>, ObjectiveHeader {
     std::u16string NpcName;
 };
 
+// An objective that involves a distance.
 struct QOjtParamMile : WriteOnlyPacket<QOjtParamMile>, ObjectiveHeader {
     PACKET_NAME(QOjtParamMile)
 
@@ -77,7 +81,7 @@ struct QOjtParamMile : WriteOnlyPacket<QOjtParamMile>, ObjectiveHeader {
     std::uint32_t Distance = 0;
 };
 
-// An area that the player has to reach.
+// A destination: an area of the city field.
 struct DestinationItem : PacketOf<DestinationItem> {
     PACKET(DestinationItem)
 
@@ -97,6 +101,7 @@ struct DestinationItem : PacketOf<DestinationItem> {
     std::uint16_t F48 = 0;
 };
 
+// An objective that involves a destination.
 struct QOjtParamDest : WriteOnlyPacket<QOjtParamDest>, ObjectiveHeader {
     PACKET_NAME(QOjtParamDest)
 
@@ -107,6 +112,7 @@ struct QOjtParamDest : WriteOnlyPacket<QOjtParamDest>, ObjectiveHeader {
     float F18 = 0;
 };
 
+// A list of destinations.
 struct DestinationList : WriteOnlyPacket<DestinationList> {
     PACKET_NAME(DestinationList)
 
@@ -116,7 +122,7 @@ struct DestinationList : WriteOnlyPacket<DestinationList> {
     std::vector<DestinationItem> Items;  // at most 65535
 };
 
-// The result of a quest, and the quest that follows it.
+// The reward for a quest, with the next quest if there is one.
 struct QrReward : WriteOnlyPacket<QrReward> {
     PACKET_NAME(QrReward)
 

@@ -21,7 +21,7 @@ struct Builder {
 
 // Returns the name without its namespace prefix.
 std::u16string LocalName(std::string_view name) {
-    // without a prefix, find returns npos, and npos + 1 is 0
+    // Without a prefix, find returns npos, and npos + 1 is 0.
     return ToUtf16(name.substr(name.find(':') + 1));
 }
 

@@ -54,8 +54,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
     bool Send(Message message);
     bool IsOpen() const { return !_closed.load(std::memory_order_acquire); }
 
-    // Decrypts with this key from the next network frame on whose header has not been read yet. 0 changes
-    // nothing.
+    // Decrypts with this key, beginning with the next network frame whose header has not been read yet. 0
+    // changes nothing.
     void SetReceiveKey(std::uint32_t key) { _pendingReceiveKey = key; }
     // Encrypts all messages that are queued after this call. 0 switches encryption off.
     void SetSendKey(std::uint32_t key);
@@ -71,7 +71,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
     // A number that no other connection of this process has.
     std::int32_t Id() const { return _id; }
-    // Empty if the address was not known when the connection was made.
+    // The addresses of both ends. Empty if the operating system could not tell them.
     std::optional<Endpoint> Remote() const { return _remote; }
     std::optional<Endpoint> Local() const { return _local; }
 
@@ -97,7 +97,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   private:
     struct Loops;
-    // Stands in the queue between the last message with the old key and the first one with the new key.
+    // Marks the point in the queue where the send key changes.
     struct KeyChange {
         std::uint32_t Key;
     };

@@ -2,7 +2,7 @@
 //
 //     u32 key | encrypted: u32 sender, u32 sender, u8 0, class id and fields | u32 checksum
 //
-// The sender is an account id.
+// The client writes its account id as the sender.
 #pragma once
 
 #include <cstdint>

@@ -34,16 +34,15 @@ class PacketCipher {
     // Returns the key of a new connection, from the fields of the PcFirstAccept with which the server begins.
     static std::uint32_t KeyFromFirstAccept(std::uint64_t v1, std::uint64_t v2, std::uint8_t shift);
 
-    // The server uses the two functions below. A new key, and the fields of the PcFirstAccept that carries
-    // it:
+    // The key that a server makes for a new connection, and the fields of the PcFirstAccept that carry it.
     struct FirstAccept {
         std::uint32_t Key;
         std::uint64_t V1, V2;
         std::uint8_t Shift;
     };
-    // `random` must return a random number from 0 to 2^31 - 1.
+    // Makes a random key. `random` must return numbers from 0 to 2^31 - 1.
     static FirstAccept MakeFirstAccept(const std::function<std::int32_t()>& random);
-    // Hides `secret` between the bits of a random number.
+    // Returns a random number that contains `secret` at a bit position that depends on `shift`.
     static std::uint64_t Embed(std::uint32_t noise, std::uint32_t secret, std::uint8_t shift);
 };
 

@@ -44,7 +44,8 @@ TEST_F(Catalogue, FindsClassesByTheirId) {
 }
 
 // Writes a new message of each class, whose texts and lists are empty, and reads it. Writing the result again
-// must give the same bytes. A body that lacks a byte or has one too many must be refused.
+// must give the same bytes. A body that lacks a byte or has one too many must be refused, unless the class
+// accepts any bytes.
 TEST_F(Catalogue, EveryClassReadsExactlyWhatItWrites) {
     int written = 0;
     for (const auto* type : CatalogueClasses()) {

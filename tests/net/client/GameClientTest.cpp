@@ -67,7 +67,7 @@ class GameClientTest : public testing::Test {
     int CountPolled(const std::string& from, const std::string& text) {
         int count = 0;
         std::size_t before;
-        do {  // one Poll ends after 50 ms, which may be too short on a busy machine
+        do {  // a single Poll may return before it has delivered everything
             before = Inbox.size();
             Client.Poll([&](const std::string& name, const GameClient::Message& message) {
                 Inbox.emplace_back(name, message->ToString());
@@ -92,7 +92,7 @@ TEST_F(GameClientTest, LogsInDrivesAndLeaves) {
     ASSERT_EQ(before.size(), 1u);
     const auto [result, characters] = Client.CreateCharacterAsync(u"Mali", 2).get();
     EXPECT_EQ(result, 0);
-    EXPECT_EQ(before.size(), 1u);  // a screen may still use the old list
+    EXPECT_EQ(before.size(), 1u);  // the old list must not change, because a screen may still show it
     EXPECT_EQ(characters.back().Name, u"Mali");
 
     ASSERT_EQ(Client.SelectAsync(GameServer::Character).get(), std::nullopt);
@@ -348,7 +348,7 @@ TEST_F(GameClientTest, ASlowGameGetsAllMessagesInOrder) {
     ASSERT_EQ(Login(), "");
     ASSERT_TRUE(Client.EnterFieldAsync(0, 0, 0, 0).get());
     ASSERT_TRUE(Eventually([&] { return Client.UdpOn(); }));
-    // many small messages, then a few large ones
+    // First many small messages, then fewer large ones.
     for (const auto& [count, size] : {std::pair(110'000u, 1u), {400u, 30'000u}}) {
         auto last = Client.WaitAsync<PcDelPeer>(
             [count = count](const PcDelPeer& gone) { return gone.NetIds[0] == count; }, 600'000);
@@ -362,9 +362,9 @@ TEST_F(GameClientTest, ASlowGameGetsAllMessagesInOrder) {
         EXPECT_FALSE(IsReady(last));  // the server must wait before it can send the last message
         PcDelPeer relayed;
         relayed.NetIds = {0};
-        Server->SendByRelay(relayed);  // messages from the relay are dropped now
+        Server->SendByRelay(relayed);  // the client must drop it, because the inbox is full
         const int before = Client.UdpStates();
-        // the second player sent these states after that message
+        // Wait for car states that were sent after that message, because then it must have arrived, too.
         EXPECT_TRUE(Eventually([&] { return Client.UdpStates() > before + 1; }));
         std::uint32_t seen = 0, inOrder = 0;
         const auto poll = [&](std::chrono::milliseconds work) {

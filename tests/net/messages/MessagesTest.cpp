@@ -136,9 +136,8 @@ TEST_F(Messages, InventoryItemsHaveTheFieldsOfTheirKind) {
 
 TEST_F(Messages, TrafficMovesHaveTheFieldsOfTheirMode) {
     GopAICarMove move;
-    auto size = [&] {
-        return PacketRegistry::Serialize(move).size() - 4 - 8 - 4 - 2;
-    };  // without the class ids, CarId and F20
+    // Returns the size of the fields of Move: the whole message without both class ids, CarId and F20.
+    auto size = [&] { return PacketRegistry::Serialize(move).size() - 4 - 8 - 4 - 2; };
     EXPECT_EQ(size(), 11 + 24u);
     move.Move.Mode = 0;
     EXPECT_EQ(size(), 11u);

@@ -118,7 +118,7 @@ class ConnectionTest : public testing::Test {
     std::shared_ptr<Connection> Client;
     std::vector<std::string> Received, Failures;
     std::promise<std::string> Closed;
-    std::uint32_t KeyAfterFirst = 0;
+    std::uint32_t KeyAfterFirst = 0;  // the receive key that is set after the first message, 0 for none
 };
 
 TEST_F(ConnectionTest, UsesANewReceiveKeyFromTheNextNetworkFrameOn) {
