@@ -23,7 +23,7 @@ struct Settings {
     // Sign the data server's answers at the start: the one in use, then a spare one.
     static inline std::array<SigningKey, 2> AnswerKeys;
     // Signs game code, and the list of it.
-    static inline SigningKey CodeSealingKey;
+    static inline SigningKey CodeSigningKey;
     // Together they make the key that opens game code, which is kept nowhere as a whole.
     static inline std::array<std::uint32_t, 8> CodeKeyPieces{};
     static inline std::uint32_t CodeKeySeed = 0;

@@ -23,13 +23,13 @@ namespace Velmora::Boot {
 
 using Platform::Module, Platform::Resources;
 
-static constexpr const char* root = "Velmora.Main.GameMain";
+static constexpr const char* rootType = "Velmora.Main.GameMain";
 
 // The last screen; nothing more happens.
-static void Refuse(const std::exception& error) {
+static void ShowFinalError(const std::exception& error) {
     Log::Error(fmt::format("start: {}", error.what()));
     UI::LoadingScreen::Draw(error.what(), 0, "");
-    UI::LoadingScreen::Stay();
+    UI::LoadingScreen::StayUntilNextDraw();
 }
 
 void Loader::Start() try {
@@ -46,64 +46,65 @@ void Loader::Start() try {
         "self-update");
     World::BootMusic::Begin();
     UpdateV2::Begin();
-    UI::IntroStage::Play(Later(&Loader::Go));
+    UI::IntroStage::Play(CallIfAlive(&Loader::ContinueStart));
 } catch (const std::exception& error) {
-    Refuse(error);
+    ShowFinalError(error);
 }
 
-std::function<void()> Loader::Later(void (Loader::*next)()) {
+std::function<void()> Loader::CallIfAlive(void (Loader::*next)()) {
     return [loader = Platform::Ref<Loader>(this), next] {
         if (loader) (*loader.*next)();
     };
 }
 
-Platform::Coroutine Loader::WaitFor(void (Loader::*next)()) {
-    if (!UpdateV2::Done()) UpdateV2::ShowWait();
+Platform::Coroutine Loader::WaitForCheck(void (Loader::*next)()) {
+    if (!UpdateV2::Done()) UpdateV2::ShowProgress();
     while (!UpdateV2::Done()) co_await Platform::NextFrame{};
     (this->*next)();
 }
 
-void Loader::Go() try {
+void Loader::ContinueStart() try {
     using World::DataPatch, World::DataUnpack;
     const auto waitAgain = [loader = Platform::Ref<Loader>(this)] {
-        if (loader) loader->RunCoroutine(loader->WaitFor(&Loader::Go));
+        if (loader) loader->RunCoroutine(loader->WaitForCheck(&Loader::ContinueStart));
     };
     if (!UpdateV2::Done())
         waitAgain();
-    else if (UpdateV2::HoldGate(waitAgain) || UpdateV2::HoldRequired() ||
-             UpdateV2::HoldRecommended(Later(&Loader::Go)))
+    else if (UpdateV2::HoldWithoutAnswer(waitAgain) || UpdateV2::HoldForRequiredUpdate() ||
+             UpdateV2::HoldForRecommendedUpdate(CallIfAlive(&Loader::ContinueStart)))
         return;
     else if (DataUnpack::Pending())
         DataUnpack::Start_();
     else if (DataPatch::Wanted())
-        DataPatch::Begin(Later(&Loader::StartGame));
+        DataPatch::Begin(CallIfAlive(&Loader::StartGame));
     else
         StartGame();
 } catch (const std::exception& error) {
-    Refuse(error);  // the game data cannot be had
+    ShowFinalError(error);  // the game data cannot be had
 }
 
 void Loader::StartGame() {
     if (!UpdateV2::Done()) {
-        RunCoroutine(WaitFor(&Loader::StartGame));
+        RunCoroutine(WaitForCheck(&Loader::StartGame));
         return;
     }
-    if (UpdateV2::HoldRequired()) return;
+    if (UpdateV2::HoldForRequiredUpdate()) return;
     try {
         const Module& game = LoadGame();
-        const Module::ComponentFactory* type = game.Find(root);
-        if (!type) throw InvalidDataException(fmt::format("{} {} has no {}", game.Name, game.Version, root));
-        Log::Info(fmt::format("game code: {} {} -> {}", game.Name, game.Version, root));
+        const Module::ComponentFactory* type = game.Find(rootType);
+        if (!type)
+            throw InvalidDataException(fmt::format("{} {} has no {}", game.Name, game.Version, rootType));
+        Log::Info(fmt::format("game code: {} {} -> {}", game.Name, game.Version, rootType));
         (*type)(*Object());
     } catch (const std::exception& error) {
         Log::Error(fmt::format("game code: {}: {}", TypeNameOf(error), error.what()));
-        UI::LoadingScreen::Stay();
+        UI::LoadingScreen::StayUntilNextDraw();
     }
 }
 
 // The downloaded code that the start check has chosen, unless something is wrong with it.
 static const Module* LoadDownloaded() {
-    const auto path = UpdateV2::CodeToRun();
+    const auto path = UpdateV2::CodeFileToRun();
     if (!path) return nullptr;
     std::string reason = "not sealed with our key";
     try {
@@ -111,14 +112,14 @@ static const Module* LoadDownloaded() {
         // Older code has the seal, too.
         if (ToHex(Sha256(file)) != UpdateV2::CodeSha256())
             throw InvalidDataException("the file is not the one the signed list gives (SHA-256)");
-        if (const auto code = CodeGuard::Open(file)) {
+        if (const auto code = CodeGuard::VerifyAndDecrypt(file)) {
             Log::Info(fmt::format("game code: v2 {} {}", UpdateV2::RunningCode(), *path));
-            return &Module::Load(*code, root);
+            return &Module::Load(*code, rootType);
         }
     } catch (const std::exception& error) {
         reason = error.what();
     }
-    UpdateV2::CodeFailed(reason);
+    UpdateV2::UseBuiltInCode(reason);
     return nullptr;
 }
 
@@ -128,7 +129,7 @@ const Module& Loader::LoadGame() {
             Log::Warning(fmt::format("aot metadata {}: {}", name, result));
     if (const Module* downloaded = LoadDownloaded()) return *downloaded;
     if (const auto sealed = Resources::Bytes("hot/GameLogic.dll"))
-        if (const auto code = CodeGuard::Open(*sealed)) {
+        if (const auto code = CodeGuard::VerifyAndDecrypt(*sealed)) {
             Log::Info("game code: the app's own");
             return Module::Load(*code);
         }

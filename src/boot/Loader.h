@@ -12,7 +12,7 @@ class Loader : public Platform::Component {
     void Start() override;
 
     // After the intro, and after whatever has held the start.
-    void Go();
+    void ContinueStart();
     // Once the game data is there. Each start of the boot scene loads the game logic anew, with static
     // objects of its own; the old copy stays in memory. Without game logic that runs, the loading screen
     // stays.
@@ -21,9 +21,9 @@ class Loader : public Platform::Component {
     static const Platform::Module& LoadGame();
 
   private:
-    Platform::Coroutine WaitFor(void (Loader::*next)());
+    Platform::Coroutine WaitForCheck(void (Loader::*next)());
     // For callbacks that may come when the boot scene is gone.
-    std::function<void()> Later(void (Loader::*next)());
+    std::function<void()> CallIfAlive(void (Loader::*next)());
 };
 
 }  // namespace Velmora::Boot

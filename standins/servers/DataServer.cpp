@@ -238,11 +238,11 @@ DataServer::Answer DataServer::Respond(const Request& request) {
     }
     if (request.Path == "/v2/hello") {
         lock.unlock();
-        StartDesk::Answer answer = Start.Hello(request.Body);
+        UpdateServer::Answer answer = Updates.AnswerHello(request.Body);
         return {200, std::move(answer.Body), false, std::move(answer.Headers)};
     }
     if (request.Path.starts_with("/v2/code?")) {
-        if (const ByteBuffer* code = Start.Code(request.Path)) return {200, *code};
+        if (const ByteBuffer* code = Updates.FindCode(request.Path)) return {200, *code};
         return {};
     }
     if (const auto found = _static.find(request.Path); found != _static.end()) return {200, found->second};

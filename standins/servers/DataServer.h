@@ -17,7 +17,7 @@
 
 #include "base/Bytes.h"
 #include "standins/servers/SelfSigned.h"
-#include "standins/servers/StartDesk.h"
+#include "standins/servers/UpdateServer.h"
 
 namespace Velmora::Demo {
 
@@ -53,7 +53,7 @@ class DataServer {
     void SetFault(Fault fault);
 
     // Answers apps that start.
-    StartDesk Start;
+    UpdateServer Updates;
 
     const std::string& Address() const { return _address; }
     std::string Pin() const;

@@ -47,8 +47,8 @@ Servers::Servers(const CarImages& images, std::span<const std::uint8_t> gameLogi
     FileMap files = MadeUpGame(images);
     std::string version = VersionOf(files);
     Data.Publish(std::move(files), std::move(version));
-    Data.Start.Publish(gameLogic, build);
-    Data.Start.Trust();
+    Data.Updates.PublishCode(gameLogic, build);
+    Data.Updates.PutKeysIntoSettings();
     Settings::DataServerPin = Data.Pin();
     // Slow enough for the download to be seen.
     Data.SetFault([](const std::string&, DataServer::Answer& answer) { answer.BytesPerMs = 1000; });

@@ -21,8 +21,8 @@ using namespace V2Core;
 const std::string idA(16, 'a'), idB(16, 'b'), idC(16, 'c');
 const std::string sha(64, '0');
 
-std::optional<Index> Open(const std::string& json, std::string& why, std::int64_t minSeq = 5) {
-    return OpenIndex(
+std::optional<CodeList> Open(const std::string& json, std::string& why, std::int64_t minSeq = 5) {
+    return ReadCodeList(
         ByteBuffer(json.begin(), json.end()), ByteBuffer(256), [](auto, auto) { return true; }, "Android",
         minSeq, why);
 }
@@ -49,7 +49,7 @@ TEST(CodeListTest, IsTakenWholeOrNotAtAll) {
     EXPECT_EQ(why, "list code ../x");
     EXPECT_FALSE(Open(ListOf(""), why, 6));
     EXPECT_EQ(why, "list seq 5 is lower than 6");
-    EXPECT_FALSE(OpenIndex(
+    EXPECT_FALSE(ReadCodeList(
         ByteBuffer{'{', '}'}, ByteBuffer(256), [](auto, auto) { return false; }, "", 0, why));
     EXPECT_EQ(why, "list signature is not the CodeGuard key's");
 }
@@ -57,20 +57,20 @@ TEST(CodeListTest, IsTakenWholeOrNotAtAll) {
 TEST(DeviceStateTest, KeepsWhatIsSoundOfIt) {
     const Testing::TempFolder folder;
     const std::string path = folder / "v2/state.json";
-    State state{NewDeviceId(), idA, idB, 9, {idC}};
+    DeviceState state{NewDeviceId(), idA, idB, 9, {idC}};
     state.Save(path);
-    const State kept = State::Load(path);
-    EXPECT_EQ(kept.Dev, state.Dev);
-    EXPECT_EQ(kept.Prev, idB);
+    const DeviceState kept = DeviceState::Load(path);
+    EXPECT_EQ(kept.DeviceId, state.DeviceId);
+    EXPECT_EQ(kept.PreviousCode, idB);
     EXPECT_EQ(kept.IndexSeq, 9);
-    EXPECT_EQ(kept.Bad, state.Bad);
+    EXPECT_EQ(kept.FailedCodes, state.FailedCodes);
     Files::Replace(path, R"({"dev":"XY","cur":"../..","ixSeq":3,"bad":["no",5]})");
-    const State damaged = State::Load(path);
-    EXPECT_EQ(damaged.Dev + damaged.Cur, "");
+    const DeviceState damaged = DeviceState::Load(path);
+    EXPECT_EQ(damaged.DeviceId + damaged.CurrentCode, "");
     EXPECT_EQ(damaged.IndexSeq, 3);
-    EXPECT_TRUE(damaged.Bad.empty());
+    EXPECT_TRUE(damaged.FailedCodes.empty());
     Files::Replace(path, std::string_view("{"));
-    EXPECT_EQ(State::Load(path).IndexSeq, 0);
+    EXPECT_EQ(DeviceState::Load(path).IndexSeq, 0);
 }
 
 TEST(CodeChoiceTest, TakesTheOwnCodeWhenInDoubt) {
@@ -83,10 +83,10 @@ TEST(CodeChoiceTest, TakesTheOwnCodeWhenInDoubt) {
     Answer answer;
     answer.CodeSha256 = hash;
     answer.CodeSize = 3;
-    State state;
+    DeviceState state;
     const auto decide = [&](const std::string& id, int build = 42) {
         answer.CodeId = id;
-        const Choice choice = Decide(answer, &*list, state, build, idC, folder.Path);
+        const CodeChoice choice = ChooseCode(answer, &*list, state, build, idC, folder.Path);
         EXPECT_FALSE(choice.Download && !choice.Run);
         return choice.Why + (choice.Run ? " run" : "");
     };
@@ -99,19 +99,19 @@ TEST(CodeChoiceTest, TakesTheOwnCodeWhenInDoubt) {
     EXPECT_EQ(decide(idA), "code " + idA + " (kept here) run");
     answer.CodeSize = 4;
     EXPECT_EQ(decide(idA), "the answer and the signed list differ for " + idA + ": the app's own code");
-    state.Bad = {idA};
+    state.FailedCodes = {idA};
     EXPECT_EQ(decide(idA), "code " + idA + " failed on this device before: the app's own code");
 }
 
 TEST(CodeSetsTest, KeepsTheCurrentAndThePreviousSet) {
     const Testing::TempFolder folder;
-    State state{"", idA, idB, 0, {}};
+    DeviceState state{"", idA, idB, 0, {}};
     for (const std::string& name : {idA, idB, idC, idC + ".part", idA + ".part"})
         Files::CreateFolders(folder / name);
-    Swap(state, idC);
-    Swap(state, idC);
-    EXPECT_EQ(state.Prev, idA);
-    EXPECT_EQ(Prune(folder.Path, state, idA), 2);
+    MakeCurrent(state, idC);
+    MakeCurrent(state, idC);
+    EXPECT_EQ(state.PreviousCode, idA);
+    EXPECT_EQ(DeleteOldCode(folder.Path, state, idA), 2);
     EXPECT_EQ(Files::FoldersIn(folder.Path), (std::vector<std::string>{idA, idA + ".part", idC}));
 }
 
@@ -140,10 +140,10 @@ struct CodeDownloadTest : testing::Test {
             return stream;
         };
         std::string why;
-        const bool isThere = Download({open, "host", "Android", Info, Folder.Path,
-                                       [this](std::span<const std::uint8_t>) { return IsSealed; },
-                                       [this](std::int64_t held, std::int64_t) { Held = held; }},
-                                      why);
+        const bool isThere = DownloadCode({open, "host", "Android", Info, Folder.Path,
+                                           [this](std::span<const std::uint8_t>) { return IsSealed; },
+                                           [this](std::int64_t held, std::int64_t) { Held = held; }},
+                                          why);
         EXPECT_EQ(isThere, why.empty());
         return why;
     }

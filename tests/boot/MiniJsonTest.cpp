@@ -18,18 +18,18 @@ TEST(MiniJsonTest, ReadsWhatIsThere) {
     const auto json = MiniJson::Parse(
         "\t{ \"a\" : 1, \"a\": 2, \"t\":\"\\u00e9\\ud83d\\ude00 ไ\\n\\/\",\"n\":-2.9, "
         "\"e\":[1e3,+.5,true,null,-1e999]}\r\n ");
-    EXPECT_EQ(MiniJson::Num(&json, "a"), 2);
+    EXPECT_EQ(MiniJson::Integer(&json, "a"), 2);
     EXPECT_EQ(MiniJson::Str(&json, "t"), "é😀 ไ\n/");
-    EXPECT_EQ(MiniJson::Num(&json, "n"), -2);
+    EXPECT_EQ(MiniJson::Integer(&json, "n"), -2);
     const auto& list = *MiniJson::Get(&json, "e")->As<MiniJson::Array>();
     ASSERT_EQ(list.size(), 5u);
     EXPECT_EQ(*list[0].As<double>(), 1000);
     EXPECT_EQ(*list[1].As<double>(), 0.5);
-    EXPECT_EQ(MiniJson::Whole(*list[4].As<double>()), INT64_MIN);
-    EXPECT_EQ(MiniJson::Num(&json, "t"), 0);
+    EXPECT_EQ(MiniJson::ToInteger(*list[4].As<double>()), INT64_MIN);
+    EXPECT_EQ(MiniJson::Integer(&json, "t"), 0);
     EXPECT_EQ(MiniJson::Str(&json, "a"), std::nullopt);
     EXPECT_EQ(MiniJson::Get(nullptr, "a"), nullptr);
-    EXPECT_EQ(MiniJson::Whole(1e300), INT64_MAX);
+    EXPECT_EQ(MiniJson::ToInteger(1e300), INT64_MAX);
 }
 
 TEST(MiniJsonTest, SaysWhereATextIsWrong) {

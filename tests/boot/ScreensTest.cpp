@@ -39,8 +39,8 @@ TEST(StageTableTest, ChoosesAndCleansTips) {
         "&@key_&");
     EXPECT_EQ(table.TitleOf("FieldGameStage"), "The city");
     EXPECT_EQ(table.TitleOf("other"), "");
-    EXPECT_EQ(table.DrawTip("other"), "Press [JUMP] now red &#1 2& &@key_&");
-    EXPECT_EQ(StageTable("").DrawTip(""), "");
+    EXPECT_EQ(table.RandomTip("other"), "Press [JUMP] now red &#1 2& &@key_&");
+    EXPECT_EQ(StageTable("").RandomTip(""), "");
 }
 
 TEST(LoadingScreenTest, ShowsWhileItIsDrawn) {
@@ -137,7 +137,7 @@ TEST(GateScreenTest, IsOneBoxThatCatchesAllClicks) {
     EXPECT_EQ(no, 1);
     EXPECT_EQ(under, 0);
     GateScreen::Hide();
-    EXPECT_FALSE(GateScreen::Up());
+    EXPECT_FALSE(GateScreen::IsShown());
     Frame::Run(0.1);
     tap({100, 100});
     EXPECT_EQ(under, 1);

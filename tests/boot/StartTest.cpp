@@ -54,7 +54,7 @@ class StartTest : public testing::Test {
     }
 
     void Boot(bool trusts = true) {
-        if (trusts) Server.Start.Trust();
+        if (trusts) Server.Updates.PutKeysIntoSettings();
         Scenes::Load(Scenes::Add([] { SceneObject::Create("boot")->Add<Loader>(); }));
         Frame::Run(0.05);
     }
@@ -86,17 +86,19 @@ TEST_F(StartTest, GoesFromTheFirstRunToDownloadedCode) {
             body["index"] = list;
             const std::string text = body.dump();
             answer.Body.assign(text.begin(), text.end());
-            answer.Headers = fmt::format("X-KQ-Key: {}\r\nX-KQ-Sig: {}\r\n", Server.Start.Answers.Public().Id,
-                                         ToBase64(Server.Start.Answers.Sign(answer.Body)));
+            answer.Headers =
+                fmt::format("X-KQ-Key: {}\r\nX-KQ-Sig: {}\r\n", Server.Updates.AnswerKey.Public().Id,
+                            ToBase64(Server.Updates.AnswerKey.Sign(answer.Body)));
         });
-        const std::string id = Server.Start.Publish(Game, 42);
-        Server.Start.SetApp(R"("state":"recommended","store":"play","newBuild":43)", R"("sw":["a"])");
+        const std::string id = Server.Updates.PublishCode(Game, 42);
+        Server.Updates.SetAppSection(R"("state":"recommended","store":"play","newBuild":43)",
+                                     R"("sw":["a"])");
         Boot();
-        Await(GateScreen::Up);
+        Await(GateScreen::IsShown);
         EXPECT_FALSE(Files::FolderExists(Phone / "assets"));
         Press("btn_ghost");
         Await(Plays);
-        EXPECT_FALSE(GateScreen::Up());
+        EXPECT_FALSE(GateScreen::IsShown());
         EXPECT_EQ(Said.Count("the optional update box"), 1) << Said;
         EXPECT_EQ(UpdateV2::RunningCode(), id);
         EXPECT_EQ(UpdateV2::Switches(), std::vector<std::string>{"a"});
@@ -108,7 +110,7 @@ TEST_F(StartTest, GoesFromTheFirstRunToDownloadedCode) {
         UpdateV2::Retry();
         Await(UpdateV2::Done);
         EXPECT_EQ(Server.TakeRequests(), std::vector<std::string>{"/v2/hello"});
-        Server.Start.Revoke(id);
+        Server.Updates.RevokeCode(id);
         UpdateV2::Retry();
         Await(UpdateV2::Done);
         EXPECT_EQ(UpdateV2::RunningCode(), "");
@@ -126,22 +128,22 @@ TEST_F(StartTest, GoesFromTheFirstRunToDownloadedCode) {
 
 TEST_F(StartTest, StopsWithoutATrustedAnswerUntilARetrySucceeds) {
     InFreshProcess([this] {
-        Server.Start.UsesSpare = true;
+        Server.Updates.UsesSpareKey = true;
         Resources::Put("hot/GameLogic.dll", [this] {
-            const ByteBuffer sealed = Server.Start.Seal(Game);
+            const ByteBuffer sealed = Server.Updates.EncryptAndSign(Game);
             return std::string(sealed.begin(), sealed.end());
         }());
-        Server.Start.Trust();
+        Server.Updates.PutKeysIntoSettings();
         const auto keys = std::exchange(Settings::AnswerKeys, {});
         Boot(false);
-        Await(GateScreen::Up);
+        Await(GateScreen::IsShown);
         EXPECT_NE(UpdateV2::GateStop(), "");
         for (int i = 0; i < 50; ++i) Frame::Run(0.05);
         EXPECT_EQ(Server.TakeRequests(), std::vector<std::string>{"/v2/hello"});  // nothing goes on behind it
         EXPECT_FALSE(SceneObject::Find("DataUnpack"));
         EXPECT_EQ(Said.Count("hello answer NOT USED (no key 00000000000000a2 in the app)"), 1) << Said;
         Press("btn_primary");
-        Await(GateScreen::Up);
+        Await(GateScreen::IsShown);
         EXPECT_EQ(Said.Count("the start check again"), 1);
         EXPECT_FALSE(Files::FolderExists(Phone / "assets"));
         Settings::AnswerKeys = keys;
@@ -153,20 +155,20 @@ TEST_F(StartTest, StopsWithoutATrustedAnswerUntilARetrySucceeds) {
 
 TEST_F(StartTest, NeverPassesARequiredUpdate) {
     InFreshProcess([this] {
-        Server.Start.Publish(Game, 42);
-        Server.Start.SetApp(R"("state":"required","store":"play","min":50)");
+        Server.Updates.PublishCode(Game, 42);
+        Server.Updates.SetAppSection(R"("state":"required","store":"play","min":50)");
         Files::Replace(Phone / "v2", std::string_view("no folder"));  // so nothing can be kept
         Boot();
-        Await(GateScreen::Up);
+        Await(GateScreen::IsShown);
         Press("btn_primary");
         FakeHost::State = "started";
         for (int i = 0; i < 20; ++i) Frame::Run(0.05);
-        EXPECT_TRUE(GateScreen::Up());
+        EXPECT_TRUE(GateScreen::IsShown());
         Press("btn_primary");
         FakeHost::State = "none";
         for (int i = 0; i < 20; ++i) Frame::Run(0.05);
         EXPECT_EQ(FakeHost::Calls, "now; now; open store:game; ");
-        EXPECT_TRUE(GateScreen::Up());
+        EXPECT_TRUE(GateScreen::IsShown());
         EXPECT_FALSE(Plays());
         EXPECT_FALSE(Files::FolderExists(Phone / "assets"));
     });
@@ -176,7 +178,7 @@ TEST_F(StartTest, TakesTheOwnCodeWhenTheDownloadedOneDoesNotRun) {
     for (const auto& [code, reason] : {std::pair(ByteBuffer{'n', 'o', 'n', 'e'}, "cannot load the module"),
                                        {Game, "the module has no Velmora.Main.GameMain"}})
         InFreshProcess([&] {
-            const std::string id = Server.Start.Publish(code, 42);
+            const std::string id = Server.Updates.PublishCode(code, 42);
             Module::Load(Game);
             setenv("TEST_MODULE_IS_EMPTY", "1", 1);
             Boot();
@@ -189,15 +191,15 @@ TEST_F(StartTest, TakesTheOwnCodeWhenTheDownloadedOneDoesNotRun) {
 
 TEST_F(StartTest, RunsNoCodeThatTookThePlaceOfTheCheckedOne) {
     InFreshProcess([this] {
-        const std::string id = Server.Start.Publish(Game, 42);
-        Server.Start.SetApp(R"("state":"recommended")");
+        const std::string id = Server.Updates.PublishCode(Game, 42);
+        Server.Updates.SetAppSection(R"("state":"recommended")");
         Module::Load(Game);
         Boot();
-        Await(GateScreen::Up);
+        Await(GateScreen::IsShown);
         ASSERT_EQ(UpdateV2::RunningCode(), id);
         ByteBuffer older = Game;  // sealed with the same key
         older.push_back(0);
-        Files::Replace(V2Core::CodeFile(Phone / "v2/code", id), Server.Start.Seal(older));
+        Files::Replace(V2Core::CodeFile(Phone / "v2/code", id), Server.Updates.EncryptAndSign(older));
         Press("btn_ghost");
         Await(Plays);
         EXPECT_EQ(UpdateV2::RunningCode(), "");

@@ -8,7 +8,7 @@
 #include <thread>
 
 #include "base/Errors.h"
-#include "standins/servers/StartDesk.h"
+#include "standins/servers/UpdateServer.h"
 #include "tests/support/RawServer.h"
 
 namespace Velmora::Boot {
@@ -24,7 +24,7 @@ TEST(V2CoreTest, AsksInOneLine) {
     Hello hello{.Platform = "Android",
                 .Build = 42,
                 .VersionName = "1.\"2\"\n",
-                .Bad = std::vector<std::string>(40, "b"),
+                .FailedCodes = std::vector<std::string>(40, "b"),
                 .DataHash = "not a hash",
                 .Nonce = "n",
                 .IndexSeq = 7};
@@ -38,10 +38,10 @@ TEST(V2CoreTest, AsksInOneLine) {
 
 struct AnswerTest : testing::Test {
     // The answer, or why there is none.
-    std::string Read(std::string_view json, const Demo::MakersKey& key) {
+    std::string Read(std::string_view json, const Demo::SigningKeyPair& key) {
         std::string why;
-        Got = Verify(BytesOf(json), key.Public().Id, key.Sign(BytesOf(json)), Keys,
-                     {"n1", "Android", 42, *Time("2030-01-01T00:00:00Z")}, why);
+        Got = ReadVerifiedAnswer(BytesOf(json), key.Public().Id, key.Sign(BytesOf(json)), Keys,
+                                 {"n1", "Android", 42, *ParseTime("2030-01-01T00:00:00Z")}, why);
         return why;
     }
     std::string Read(const std::string& members) {
@@ -51,7 +51,8 @@ struct AnswerTest : testing::Test {
                     InUse);
     }
 
-    const Demo::MakersKey InUse{"00000000000000a1"}, Spare{"00000000000000a2"}, Other{"00000000000000a3"};
+    const Demo::SigningKeyPair InUse{"00000000000000a1"}, Spare{"00000000000000a2"},
+        Other{"00000000000000a3"};
     const std::vector<Key> Keys{InUse.Public(), Spare.Public()};
     std::optional<Answer> Got;
 };
@@ -87,7 +88,8 @@ TEST_F(AnswerTest, TrustsOnlyWhatIsSignedForThisQuestion) {
     }
     std::string why;
     const ByteBuffer signature = Spare.Sign(BytesOf(good));
-    EXPECT_FALSE(Verify(BytesOf(good), InUse.Public().Id, signature, Keys, {"n1", "Android", 42, {}}, why));
+    EXPECT_FALSE(ReadVerifiedAnswer(BytesOf(good), InUse.Public().Id, signature, Keys,
+                                    {"n1", "Android", 42, {}}, why));
     EXPECT_EQ(why, "signature is not key 00000000000000a1's");
 }
 
@@ -134,7 +136,7 @@ std::string Ask(const std::string& answer) {
     });
     World::HttpStream stream(NetStream::Connect("127.0.0.1", server.Port(), {}));
     try {
-        const Response response = Http(stream, "POST", "/x", "host", "{}", "A: b\r\n", 20'000);
+        const Response response = SendRequest(stream, "POST", "/x", "host", "{}", "A: b\r\n", 20'000);
         const auto key = response.Headers.find("X-KQ-KEY");
         return fmt::format("{} {} {}", response.Status, response.Body.size(),
                            key == response.Headers.end() ? "-" : key->second);

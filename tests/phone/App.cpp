@@ -28,7 +28,7 @@ extern "C" int TestApp(const char* gameLogic, const char* dataFolder) try {
     } catch (const NotSupportedException&) {
         // Frames run without a window, too. The start stops at a box, since no server answers.
     }
-    if (!Testing::RunUntil(UI::GateScreen::Up)) return Fail("the app does not start");
+    if (!Testing::RunUntil(UI::GateScreen::IsShown)) return Fail("the app does not start");
 
     Core::Packets::PacketRegistry::IdOf<Protocol::GameServer::PcTimeSync_GS>();
     const Module& module = Module::Load(Files::ReadAll(gameLogic));

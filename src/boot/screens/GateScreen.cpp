@@ -86,7 +86,7 @@ void AddBody(const Ref<UiRect>& panel, std::string text, float height) {
 void AddButton(const Ref<UiRect>& panel, GateScreen::Choice choice, bool isPrimary, Vec2 size, float x) {
     const auto face = isPrimary ? UiKit::Panel(panel, Colour::White(), 0, "btn_primary")
                                 : UiKit::Panel(panel, WithAlpha(GateScreen::Cream, 0.06f), 10, "btn_ghost");
-    if (isPrimary) face->Shown = GateShapes::Gold(size);
+    if (isPrimary) face->Shown = GateShapes::GoldFace(size);
     const auto box = UiKit::Place(face->Box(), bottom, size, {x, 76 - size.Y / 2});
     LoginArt::Ring(box, 10,
                    isPrimary ? WithAlpha(GateScreen::Gold, 0.9f) : WithAlpha(GateScreen::Cream, 0.2f));
@@ -128,6 +128,6 @@ void GateScreen::Show(Kind kind, std::string title, std::string body, Choice pri
 
 void GateScreen::Hide() { Destroy(Root()); }
 
-bool GateScreen::Up() { return static_cast<bool>(Root()); }
+bool GateScreen::IsShown() { return static_cast<bool>(Root()); }
 
 }  // namespace Velmora::UI

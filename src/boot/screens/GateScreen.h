@@ -25,7 +25,7 @@ class GateScreen {
     static void Show(Kind kind, std::string title, std::string body, Choice primary,
                      std::optional<Choice> secondary, std::string version);
     static void Hide();
-    static bool Up();
+    static bool IsShown();
 };
 
 }  // namespace Velmora::UI

@@ -15,7 +15,7 @@ using namespace Platform;
 
 namespace {
 
-template <class F> Sprite Kept(const std::string& name, F make) {
+template <class F> Sprite PaintOnce(const std::string& name, F make) {
     static auto& kept = Forever<std::map<std::string, Asset<Texture2D>>>();
     auto& picture = kept[name];
     if (!picture) picture = make();
@@ -68,16 +68,16 @@ float NoSignalDistance(Vec2 p) {
 }  // namespace
 
 Sprite Disc() {
-    return Kept("disc", [] { return Badge(false); });
+    return PaintOnce("disc", [] { return Badge(false); });
 }
 
 Sprite Ring() {
-    return Kept("ring", [] { return Badge(true); });
+    return PaintOnce("ring", [] { return Badge(true); });
 }
 
 Sprite Icon(GateScreen::Kind kind) {
     const auto distance = kind == GateScreen::Kind::NoServer ? NoSignalDistance : DownloadDistance;
-    return Kept(fmt::format("icon{}", static_cast<int>(kind)), [distance] {
+    return PaintOnce(fmt::format("icon{}", static_cast<int>(kind)), [distance] {
         const auto at = [](int texel) { return (static_cast<float>(texel) + 0.5f) / 128 - 1; };
         return Paint(
             256, 256,
@@ -88,9 +88,9 @@ Sprite Icon(GateScreen::Kind kind) {
     });
 }
 
-Sprite Gold(Vec2 size) {
+Sprite GoldFace(Vec2 size) {
     const int width = static_cast<int>(size.X), height = static_cast<int>(size.Y);
-    return Kept(fmt::format("gold{}x{}", width, height), [=] {
+    return PaintOnce(fmt::format("gold{}x{}", width, height), [=] {
         const auto beyond = [](int texel, int length) {
             const float at = static_cast<float>(texel) + 0.5f;
             return std::max(10 - std::min(at, static_cast<float>(length) - at), 0.0f);

@@ -9,6 +9,6 @@ Platform::Sprite Disc();
 Platform::Sprite Ring();
 Platform::Sprite Icon(GateScreen::Kind kind);
 // The face of a button of that size.
-Platform::Sprite Gold(Platform::Vec2 size);
+Platform::Sprite GoldFace(Platform::Vec2 size);
 
 }  // namespace Velmora::UI::GateShapes

@@ -126,7 +126,7 @@ void LoadingScreen::Draw(std::string_view title, float progress, std::string_vie
     const bool begins = stage != screen.Stage || now - screen.LastDraw > 1 || !screen.Root;
     if (begins) {
         screen.Stage = stage;
-        screen.Tip = Stages().DrawTip(stage);
+        screen.Tip = Stages().RandomTip(stage);
         screen.Progress = 0;
     }
     screen.LastDraw = now;
@@ -166,7 +166,7 @@ void LoadingScreen::Draw(std::string_view title, float progress, std::string_vie
     screen.TipLine->Text = screen.Tip.empty() ? "" : "TIP · " + screen.Tip;
 }
 
-void LoadingScreen::Stay() {
+void LoadingScreen::StayUntilNextDraw() {
     if (!TheScreen().Root) Draw("", 0, "");
     TheScreen().Root->SetActive(true);
     TheScreen().LastDraw = std::numeric_limits<double>::infinity();

@@ -13,7 +13,7 @@ class LoadingScreen {
     static void Draw(std::string_view title, float progress, std::string_view detail,
                      std::string_view stage = {});
     // Keeps it as it is until somebody draws it again.
-    static void Stay();
+    static void StayUntilNextDraw();
     // Empty when the table has none.
     static std::string_view StageTitle(std::string_view stage);
 

@@ -30,7 +30,7 @@ std::string_view StageTable::TitleOf(std::string_view stage) const {
     return found == _stages.end() ? std::string_view() : Text(found->second.Title);
 }
 
-std::string StageTable::DrawTip(std::string_view stage) const {
+std::string StageTable::RandomTip(std::string_view stage) const {
     auto found = _stages.find(stage);
     if (found == _stages.end()) found = _stages.find("FieldGameStage");
     if (found == _stages.end()) return "";
@@ -38,7 +38,7 @@ std::string StageTable::DrawTip(std::string_view stage) const {
     for (int attempt = 0; attempt < 8; ++attempt) {
         const std::string id(ids[static_cast<std::size_t>(Random::Below(static_cast<int>(ids.size())))]);
         const auto name = _texts.find("stTipName" + id), text = _texts.find("stTipText" + id);
-        if (name != _texts.end()) return Plain(text == _texts.end() ? name->second : text->second);
+        if (name != _texts.end()) return ToPlainText(text == _texts.end() ? name->second : text->second);
     }
     return "";
 }
@@ -88,7 +88,7 @@ std::size_t ColourLength(std::string_view text) {
 
 }  // namespace
 
-std::string StageTable::Plain(std::string_view text) {
+std::string StageTable::ToPlainText(std::string_view text) {
     std::string withKeys, plain;
     for (std::size_t at = 0; at < text.size();) {
         const std::string_view rest = text.substr(at);

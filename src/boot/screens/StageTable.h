@@ -20,10 +20,10 @@ class StageTable {
     std::string_view Text(std::string_view key) const;
     std::string_view TitleOf(std::string_view stage) const;
     // One of the stage's tips, drawn by lot, ready to be shown.
-    std::string DrawTip(std::string_view stage) const;
+    std::string RandomTip(std::string_view stage) const;
 
     // Without line breaks and colours, and with the names of keys in brackets.
-    static std::string Plain(std::string_view text);
+    static std::string ToPlainText(std::string_view text);
 
   private:
     std::map<std::string, Stage, std::less<>> _stages;

@@ -1,5 +1,5 @@
-// Opens sealed game code: signed with the maker's key, and encrypted with a key that the app carries in
-// pieces. Any thread may ask.
+// Checks and decrypts files with game code. They are signed with the game maker's key, and encrypted with a
+// key that the app stores in pieces. Any thread may call these functions.
 #pragma once
 
 #include <array>
@@ -12,18 +12,18 @@ namespace Velmora::Boot {
 
 class CodeGuard {
   public:
-    // The module inside; nothing when it is no intact file for this app. Throws an InvalidDataException for
-    // one that is signed well but does not decrypt.
-    static std::optional<ByteBuffer> Open(std::span<const std::uint8_t> file);
-    // By the key that seals game code.
+    // Returns the module in the file, or nothing if the file is damaged or not signed with the maker's key.
+    // Throws an InvalidDataException if the signature is right but the app's key does not decrypt the file.
+    static std::optional<ByteBuffer> VerifyAndDecrypt(std::span<const std::uint8_t> file);
+    // Checks a signature that was made with the maker's key for game code.
     static bool VerifySignature(std::span<const std::uint8_t> data, std::span<const std::uint8_t> signature);
 
     using KeyBytes = std::array<std::uint8_t, 32>;
-    // Put together anew each time; whoever asks wipes it.
-    static KeyBytes Key();
+    // Computes the key from its pieces. The caller must wipe it after use.
+    static KeyBytes DecryptionKey();
 
   private:
-    static std::uint32_t Part(int j);
+    static std::uint32_t KeyPiece(int index);
 };
 
 }  // namespace Velmora::Boot

@@ -1,5 +1,6 @@
-// Game code that the device has downloaded: which set may run, how it comes, and when it goes. What may run
-// is said twice: by the answer to this start, and by a signed list of all code.
+// Game code that the device downloads: chooses which code set may run, downloads it, and deletes old ones. A
+// code set is one version of the game code. It may run only if two signed texts agree: the answer to this
+// start, and the code list.
 #pragma once
 
 #include <functional>
@@ -9,76 +10,89 @@
 
 namespace Velmora::Boot::V2Core {
 
-// What the device remembers between starts.
-struct State {
-    std::string Dev;        // its id
-    std::string Cur, Prev;  // ids of the set that ran last, and of the one before; or empty
-    std::int64_t IndexSeq = 0;
-    std::vector<std::string> Bad;  // sets that must not run here
+// What the start check remembers between starts.
+struct DeviceState {
+    std::string DeviceId;  // random, made at the first start
+    // Ids of the code set that was chosen last, and of the one before. Empty if there is none.
+    std::string CurrentCode, PreviousCode;
+    std::int64_t IndexSeq = 0;  // sequence number of the newest code list that this device has accepted
+    std::vector<std::string> FailedCodes;  // ids of code sets that must not run on this device
 
-    // Keeps what can be read of a damaged file.
-    static State Load(const std::string& path);
+    // Reads the state from a file. Missing or invalid values stay empty, and all of them if the file is not
+    // readable.
+    static DeviceState Load(const std::string& path);
     void Save(const std::string& path) const;
 };
 std::string NewDeviceId();
 
-// ---- The signed list
+// ---- The code list
 
 struct CodeInfo {
     std::string Id, Sha256;
     std::int64_t Size = 0;
-    std::set<std::int32_t> Builds;  // of the app that can run it
+    std::set<std::int32_t> Builds;  // build numbers of the apps that can run this code
 };
 
-struct Index {
+// The signed list of all code sets, and of those that were revoked.
+struct CodeList {
     std::string Platform;
-    std::int64_t Seq = 0;
-    std::map<std::string, CodeInfo, std::less<>> Codes;
+    std::int64_t Seq = 0;                                // sequence number; a newer list has a higher one
+    std::map<std::string, CodeInfo, std::less<>> Codes;  // by id
     std::set<std::string, std::less<>> Revoked;
-    ByteBuffer Json, Sig;  // as they came
+    ByteBuffer Json, Sig;  // the text and its signature, as received
 
+    // Whether apps with this build number may run the code set.
     bool Allows(std::string_view id, std::int32_t build) const;
 };
 
 using SignatureCheck =
     std::function<bool(std::span<const std::uint8_t> data, std::span<const std::uint8_t> signature)>;
-// Nothing for a list that is not to be used; `why` says the reason.
-std::optional<Index> OpenIndex(const std::optional<ByteBuffer>& json, const std::optional<ByteBuffer>& sig,
-                               const SignatureCheck& verify, const std::string& platform, std::int64_t minSeq,
-                               std::string& why);
+// Checks the signature and reads the list. Returns nothing and puts the reason into `why` if the list cannot
+// be trusted, is damaged or for another platform, or has a sequence number below minSeq.
+std::optional<CodeList> ReadCodeList(const std::optional<ByteBuffer>& json,
+                                     const std::optional<ByteBuffer>& sig, const SignatureCheck& verify,
+                                     const std::string& platform, std::int64_t minSeq, std::string& why);
 
 // ---- The choice
 
+// The path of a code set's only file, which exists once the set is downloaded.
 std::string CodeFile(const std::string& codeDir, const std::string& id);
 std::string Sha256File(const std::string& path);
 
-// Whether the set is on the device, whole and allowed.
-bool LocalOk(const std::string& codeDir, const std::string& id, const Index* index, std::int32_t build,
-             const std::vector<std::string>& bad);
+// Whether the code set is on the device without damage, and may run there. `failed` are the ids of
+// DeviceState::FailedCodes.
+bool IsIntactAndAllowed(const std::string& codeDir, const std::string& id, const CodeList* codeList,
+                        std::int32_t build, const std::vector<std::string>& failed);
 
-struct Choice {
-    std::optional<std::string> Run, Download;  // none to run is the app's own code
-    std::string Why;
+struct CodeChoice {
+    std::optional<std::string> Run;       // id of the code set to run; nothing for the app's own code
+    std::optional<std::string> Download;  // the same id if the code set must be downloaded first
+    std::string Why;                      // for the log
 };
-Choice Decide(const Answer& answer, const Index* index, const State& state, std::int32_t build,
-              std::string_view builtInId, const std::string& codeDir);
+// Chooses the code set that the answer names, or the app's own code if there is any doubt. builtInId is the
+// id of the app's own code.
+CodeChoice ChooseCode(const Answer& answer, const CodeList* codeList, const DeviceState& state,
+                      std::int32_t build, std::string_view builtInId, const std::string& codeDir);
 
-// ---- Coming and going
+// ---- Downloads
 
 struct CodeDownload {
-    std::function<NetStream()> Open;
+    std::function<NetStream()> Connect;  // opens a connection to the server; called for every attempt
     std::string Host, Platform;
     CodeInfo Info;
     std::string CodeDir;
-    std::function<bool(std::span<const std::uint8_t> file)> SealedOk;
-    std::function<void(std::int64_t held, std::int64_t total)> Progress;
+    std::function<bool(std::span<const std::uint8_t> file)> IsAuthentic;  // checks the complete file
+    std::function<void(std::int64_t received, std::int64_t total)> Progress;
 };
-// Goes on where an earlier try or start has stopped. False with the reason in `why`.
-bool Download(const CodeDownload& download, std::string& why);
+// Downloads a code set, in up to four attempts. Continues a download that an earlier attempt or start has not
+// finished. If all attempts fail, returns false and puts the reason into `why`.
+bool DownloadCode(const CodeDownload& download, std::string& why);
 
-void Swap(State& state, const std::string& id);
-// Deletes all sets but the current and the previous one, and all unfinished ones but that of `keepPart`.
-// Gives their number.
-int Prune(const std::string& codeDir, const State& state, const std::optional<std::string>& keepPart);
+// Records a code set as the current one, and the current one as the previous one.
+void MakeCurrent(DeviceState& state, const std::string& id);
+// Deletes all code sets except the current and the previous one, and all unfinished downloads except that of
+// keepPart. Returns how many folders were deleted.
+int DeleteOldCode(const std::string& codeDir, const DeviceState& state,
+                  const std::optional<std::string>& keepPart);
 
 }  // namespace Velmora::Boot::V2Core

@@ -27,7 +27,7 @@ namespace Velmora::Boot {
 
 using namespace Platform;
 
-static Ref<DirectUpdate>& Running() {
+static Ref<DirectUpdate>& RunningUpdate() {
     static auto& running = Forever<Ref<DirectUpdate>>();
     return running;
 }
@@ -36,7 +36,7 @@ std::string DirectUpdate::ApkPath() { return Files::Join(App::DataFolder, "updat
 
 bool DirectUpdate::Start(const std::string& url, std::int64_t size, std::string_view sha256, int build,
                          Result done) {
-    if (Running()) {
+    if (RunningUpdate()) {
         if (done) done("running");
         return true;
     }
@@ -51,7 +51,7 @@ bool DirectUpdate::Start(const std::string& url, std::int64_t size, std::string_
     }
     const auto object = SceneObject::Create("DirectUpdate");
     object->SurviveLoads();
-    Running() = object->Add<DirectUpdate>(std::move(package), std::move(done));
+    RunningUpdate() = object->Add<DirectUpdate>(std::move(package), std::move(done));
     return true;
 }
 
@@ -59,7 +59,7 @@ static void DeletePackage() {
     try {
         Files::Delete(DirectUpdate::ApkPath());
     } catch (const IoException&) {
-        // The next download writes over it.
+        // The next download overwrites the file.
     }
 }
 
@@ -76,15 +76,15 @@ DirectUpdate::DirectUpdate(Package package, Result done)
 
 void DirectUpdate::Update() {
     if (_download) {
-        if (_download->IsDone()) CheckDownload();
+        if (_download->IsDone()) HashIfComplete();
     } else if (_hash.valid()) {
-        if (IsReady(_hash)) CheckHash();
+        if (IsReady(_hash)) InstallIfHashMatches();
     } else if (Time::Real() > _hideAt) {
         Destroy(Object());
     }
 }
 
-void DirectUpdate::CheckDownload() {
+void DirectUpdate::HashIfComplete() {
     const auto download = std::move(_download);
     if (!download->Error().empty())
         return Fail(fmt::format("failed {} {}", download->StatusCode(), download->Error()),
@@ -102,7 +102,7 @@ void DirectUpdate::CheckDownload() {
     _hash = WorkerPool::Shared().Run([path = ApkPath()] { return V2Core::Sha256File(path); });
 }
 
-void DirectUpdate::CheckHash() {
+void DirectUpdate::InstallIfHashMatches() {
     std::string hash;
     try {
         hash = _hash.get();
@@ -127,7 +127,7 @@ void DirectUpdate::Install() {
 
 void DirectUpdate::Cancel() {
     _download.reset();
-    _hash = {};  // what it still finds out concerns nobody
+    _hash = {};  // the worker thread finishes, but its result is not needed
     DeletePackage();
     Finish("cancelled by the player", "ยกเลิกการดาวน์โหลดแล้ว", 3);
 }
@@ -141,38 +141,46 @@ void DirectUpdate::Finish(const std::string& result, std::string status, double 
     Log::Info(fmt::format("direct update: {}{}{}", result, status.empty() ? "" : " - ", status));
     _status = std::move(status);
     _hideAt = Time::Real() + seconds;
-    if (const Result done = std::exchange(_done, {})) try {
-            done(result);
-        } catch (const std::exception&) {
-            // Its own affair.
-        }
+    const Result done = std::exchange(_done, {});
+    if (!done) return;
+    try {
+        done(result);
+    } catch (const std::exception&) {
+        // An error in the caller's function does not concern the update.
+    }
 }
 
 void DirectUpdate::DrawGui() {
     if (!_download && !_hash.valid() && Time::Real() > _hideAt) return;
     UI::UiKit::GuiFont();
     Platform::Gui::Depth = -150;
-    const auto [screenWidth, screenHeight] = Screen::Size();
-    const auto w = static_cast<float>(screenWidth), h = static_cast<float>(screenHeight);
-    const float s = std::min(w, h), x = 0.18f * w, y = 0.02f * h, width = 0.64f * w, height = 0.17f * s;
+    const auto screenWidth = static_cast<float>(Screen::Size().Width);
+    const auto screenHeight = static_cast<float>(Screen::Size().Height);
+    const float shorterSide = std::min(screenWidth, screenHeight);
+    const float x = 0.18f * screenWidth;
+    const float y = 0.02f * screenHeight;
+    const float width = 0.64f * screenWidth;
+    const float height = 0.17f * shorterSide;
     Platform::Gui::Fill({x, y, width, height}, {0.08f, 0.1f, 0.14f, 0.92f});
 
-    const float left = x + 0.02f * s, length = 0.72f * width;
+    const float left = x + 0.02f * shorterSide;
+    const float length = 0.72f * width;
     std::string text = _status;
     if (_download) {
         const std::int64_t received = _download->Received();
         text += fmt::format("  {} / {} MB", Megabytes(received, 1), Megabytes(_package.Size, 1));
-        const float part =
+        const float fraction =
             std::clamp(static_cast<float>(received) / static_cast<float>(_package.Size), 0.0f, 1.0f);
         const Rect track{left, y + 0.66f * height, length, 0.18f * height};
         Platform::Gui::Fill(track, {1, 1, 1, 0.18f});
-        Platform::Gui::Fill({track.X, track.Y, length * part, track.Height}, {1, 0.78f, 0.25f, 1});
+        Platform::Gui::Fill({track.X, track.Y, length * fraction, track.Height}, {1, 0.78f, 0.25f, 1});
     }
     Platform::Gui::Text({left, y, length, 0.62f * height}, text,
-                        {.Size = std::nearbyint(s * 0.034f), .Align = TextAlign::MiddleLeft});
+                        {.Size = std::nearbyint(shorterSide * 0.034f), .Align = TextAlign::MiddleLeft});
     if ((_download || _hash.valid()) &&
-        Platform::Gui::Button({x + 0.76f * width, y + 0.2f * height, 0.21f * width, 0.6f * height}, "ยกเลิก",
-                              {.Size = std::nearbyint(s * 0.032f), .Align = TextAlign::MiddleCentre}))
+        Platform::Gui::Button(
+            {x + 0.76f * width, y + 0.2f * height, 0.21f * width, 0.6f * height}, "ยกเลิก",
+            {.Size = std::nearbyint(shorterSide * 0.032f), .Align = TextAlign::MiddleCentre}))
         Cancel();
 }
 

@@ -1,4 +1,4 @@
-// Updates of the app for installs without a store.
+// Updates the app on phones that did not install it from a store.
 #pragma once
 
 #include <cstdint>
@@ -13,15 +13,18 @@
 
 namespace Velmora::Boot {
 
-// Downloads a package of the app, checks it and hands it to the system's
-// installer, with a banner that tells about it.
+// Downloads a package of the app, checks it, and opens it in the system's installer. A banner shows the
+// progress. For the main thread.
 class DirectUpdate : public Platform::Component {
   public:
     using Result = std::function<void(const std::string& result)>;
 
-    // Whether a download runs; `done` gets exactly one result.
+    // Starts an update. Returns false if the arguments are not acceptable, such as an address outside of
+    // Settings::PackageAddress. Calls `done` once: immediately with "refused", or with "running" if another
+    // update is running (and returns true), else when the update has ended.
     static bool Start(const std::string& url, std::int64_t size, std::string_view sha256, int build,
                       Result done);
+    // The path to which the package is downloaded.
     static std::string ApkPath();
 
     struct Package {
@@ -35,19 +38,23 @@ class DirectUpdate : public Platform::Component {
     void DrawGui() override;
 
   private:
-    void CheckDownload();
-    void CheckHash();
+    // The steps after the download. Each of them starts the next one, or ends the update with an error.
+    void HashIfComplete();
+    void InstallIfHashMatches();
     void Install();
+
     void Cancel();
+    // Ends the update: passes `result` to the caller of Start, and shows `status` for some seconds.
     void Finish(const std::string& result, std::string status, double seconds);
+    // Deletes the package and ends the update.
     void Fail(const std::string& result, std::string status);
 
     const Package _package;
     Result _done;
-    std::string _status;
-    std::unique_ptr<Platform::Download> _download;  // while it runs
-    std::future<std::string> _hash;                 // while the file is being checked
-    double _hideAt;
+    std::string _status;                            // the banner's text
+    std::unique_ptr<Platform::Download> _download;  // null when the download has ended
+    std::future<std::string> _hash;                 // valid while a worker thread computes the package's hash
+    double _hideAt;                                 // when the banner disappears, as Time::Real()
 };
 
 }  // namespace Velmora::Boot

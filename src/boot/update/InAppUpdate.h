@@ -1,4 +1,5 @@
-// The store's own update flow. Neither call throws.
+// The app's update through the Android store, which shows its own screens over the game. These functions
+// never throw.
 #pragma once
 
 #include <string>
@@ -7,8 +8,11 @@ namespace Velmora::Boot {
 
 class InAppUpdate {
   public:
+    // Asks the store to update the app. If `immediate` is set, the player has to wait for the update;
+    // otherwise the store downloads it in the background. Returns false if the store cannot be asked.
     static bool PlayUpdateStart(bool immediate);
-    // "" for nothing yet, "started", "none", or a text that begins with "fail".
+    // How the request went: "" while nothing is known, "started", "none" if there is no update, or a text
+    // that begins with "fail".
     static std::string PlayUpdateState();
 };
 

@@ -15,9 +15,9 @@ class MiniJson::Reader {
   public:
     explicit Reader(std::string_view text) : _text(ToUtf16(text)) {}
 
-    Value All() {
+    Value ReadAll() {
         Value value = ReadValue();
-        Ws();
+        SkipSpace();
         if (!IsAtEnd()) Fail("text after the value at {}");
         return value;
     }
@@ -25,29 +25,31 @@ class MiniJson::Reader {
   private:
     static constexpr int DeepestNesting = 64;
 
-    [[noreturn]] void Fail(std::string_view what) const { Fail(what, _at); }
-    [[noreturn]] static void Fail(std::string_view what, std::size_t at) {
-        throw InvalidDataException(fmt::format(fmt::runtime(what), at));
+    // Throws an error. `what` contains "{}" in place of the position.
+    [[noreturn]] void Fail(std::string_view what) const { Fail(what, _position); }
+    [[noreturn]] static void Fail(std::string_view what, std::size_t position) {
+        throw InvalidDataException(fmt::format(fmt::runtime(what), position));
     }
 
-    bool IsAtEnd() const { return _at >= _text.size(); }
-    bool Is(char16_t c) const { return !IsAtEnd() && _text[_at] == c; }
+    bool IsAtEnd() const { return _position >= _text.size(); }
+    bool Is(char16_t c) const { return !IsAtEnd() && _text[_position] == c; }
+    // Returns false, and skips nothing, if another character follows.
     bool Skip(char16_t c) {
         if (!Is(c)) return false;
-        ++_at;
+        ++_position;
         return true;
     }
-    void Ws() {
-        while (Is(' ') || Is('\t') || Is('\r') || Is('\n')) ++_at;
+    void SkipSpace() {
+        while (Is(' ') || Is('\t') || Is('\r') || Is('\n')) ++_position;
     }
-    bool Word(std::u16string_view word) {
-        if (!std::u16string_view(_text).substr(_at).starts_with(word)) return false;
-        _at += word.size();
+    bool SkipWord(std::u16string_view word) {
+        if (!std::u16string_view(_text).substr(_position).starts_with(word)) return false;
+        _position += word.size();
         return true;
     }
 
     Value ReadValue() {
-        Ws();
+        SkipSpace();
         if (IsAtEnd()) throw InvalidDataException("end of text");
         if (Is('"')) return {String()};
         if (Is('[') || Is('{')) {
@@ -56,19 +58,19 @@ class MiniJson::Reader {
             --_depth;
             return value;
         }
-        if (Word(u"true")) return {true};
-        if (Word(u"false")) return {false};
-        if (Word(u"null")) return {nullptr};
+        if (SkipWord(u"true")) return {true};
+        if (SkipWord(u"false")) return {false};
+        if (SkipWord(u"null")) return {nullptr};
         return {Number()};
     }
 
     Array ReadArray() {
         Array array;
-        Ws();
+        SkipSpace();
         if (Skip(']')) return array;
         do {
             array.push_back(ReadValue());
-            Ws();
+            SkipSpace();
         } while (Skip(','));
         if (!Skip(']')) Fail("] at {}");
         return array;
@@ -76,27 +78,28 @@ class MiniJson::Reader {
 
     Object ReadObject() {
         Object object;
-        ++_at;
-        Ws();
+        ++_position;
+        SkipSpace();
         if (Skip('}')) return object;
         do {
-            Ws();
+            SkipSpace();
             if (!Is('"')) Fail("key at {}");
             std::string key = String();
-            Ws();
+            SkipSpace();
             if (!Skip(':')) Fail(": at {}");
             object.insert_or_assign(std::move(key), ReadValue());
-            Ws();
+            SkipSpace();
         } while (Skip(','));
         if (!Skip('}')) Fail("}} at {}");
         return object;
     }
 
     double Number() {
-        const std::size_t start = _at;
+        const std::size_t start = _position;
         std::string digits;
-        while (!IsAtEnd() && std::u16string_view(u"0123456789-+.eE").find(_text[_at]) != std::u16string::npos)
-            digits += static_cast<char>(_text[_at++]);
+        while (!IsAtEnd() &&
+               std::u16string_view(u"0123456789-+.eE").find(_text[_position]) != std::u16string::npos)
+            digits += static_cast<char>(_text[_position++]);
         const auto number = ToNumberOrInfinity(digits);
         if (!number) Fail("value at {}", start);
         return *number;
@@ -104,12 +107,12 @@ class MiniJson::Reader {
 
     std::string String() {
         std::u16string text;
-        ++_at;
+        ++_position;
         while (!IsAtEnd() && !Is('"')) {
-            char16_t c = _text[_at++];
+            char16_t c = _text[_position++];
             if (c == '\\') {
                 if (IsAtEnd()) break;
-                c = Escaped(_text[_at++]);
+                c = Escaped(_text[_position++]);
             }
             text += c;
         }
@@ -117,6 +120,7 @@ class MiniJson::Reader {
         return ToUtf8(text);
     }
 
+    // Returns the character that a backslash and `c` stand for.
     char16_t Escaped(char16_t c) {
         switch (c) {
             case 'b': return '\b';
@@ -124,29 +128,30 @@ class MiniJson::Reader {
             case 'n': return '\n';
             case 'r': return '\r';
             case 't': return '\t';
-            case 'u': return Coded();
+            case 'u': return HexEscape();
             default: return c;
         }
     }
 
-    char16_t Coded() {
-        if (_text.size() - _at < 4) Fail("\\u at {}");
-        const std::string digits = ToUtf8(std::u16string_view(_text).substr(_at, 4));
+    // Reads the four digits after "\u".
+    char16_t HexEscape() {
+        if (_text.size() - _position < 4) Fail("\\u at {}");
+        const std::string digits = ToUtf8(std::u16string_view(_text).substr(_position, 4));
         const std::string_view trimmed = Trim(digits);
         std::uint16_t code = 0;
         const char* end = trimmed.data() + trimmed.size();
         const auto [stop, error] = std::from_chars(trimmed.data(), end, code, 16);
         if (error != std::errc() || stop != end) Fail("no hexadecimal number at {}");
-        _at += 4;
+        _position += 4;
         return code;
     }
 
     const std::u16string _text;
-    std::size_t _at = 0;
+    std::size_t _position = 0;
     int _depth = 0;
 };
 
-MiniJson::Value MiniJson::Parse(std::string_view text) { return Reader(text).All(); }
+MiniJson::Value MiniJson::Parse(std::string_view text) { return Reader(text).ReadAll(); }
 
 const MiniJson::Value* MiniJson::Get(const Value* object, std::string_view key) {
     const Object* members = object ? object->As<Object>() : nullptr;
@@ -161,16 +166,16 @@ std::optional<std::string> MiniJson::Str(const Value* object, std::string_view k
     return text ? std::optional(*text) : std::nullopt;
 }
 
-std::int64_t MiniJson::Num(const Value* object, std::string_view key) {
+std::int64_t MiniJson::Integer(const Value* object, std::string_view key) {
     const Value* member = Get(object, key);
     const double* number = member ? member->As<double>() : nullptr;
-    return number ? Whole(*number) : 0;
+    return number ? ToInteger(*number) : 0;
 }
 
-std::int64_t MiniJson::Whole(double number) {
-    constexpr double beyond = 9223372036854775808.0;
-    if (number >= beyond) return std::numeric_limits<std::int64_t>::max();
-    if (number < -beyond) return std::numeric_limits<std::int64_t>::min();
+std::int64_t MiniJson::ToInteger(double number) {
+    constexpr double limit = 9223372036854775808.0;  // 2^63
+    if (number >= limit) return std::numeric_limits<std::int64_t>::max();
+    if (number < -limit) return std::numeric_limits<std::int64_t>::min();
     return static_cast<std::int64_t>(number);
 }
 

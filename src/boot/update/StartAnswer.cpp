@@ -1,4 +1,4 @@
-// Reads the data server's answer, and says whether it is to be trusted.
+// Checks the signature of the data server's answer to the start check, and reads the answer.
 #include <fmt/chrono.h>
 #include <fmt/format.h>
 
@@ -11,7 +11,8 @@ namespace Velmora::Boot::V2Core {
 
 namespace {
 
-// The members of one object that have names; what is missing or of another kind keeps its value.
+// Reads the members of one object inside the answer. If the object is missing, all variables stay unchanged.
+// If only a member is missing, a text stays unchanged and a number becomes 0.
 class Section {
   public:
     Section(const MiniJson::Value* root, std::string_view name) : _object(MiniJson::Get(root, name)) {
@@ -23,7 +24,7 @@ class Section {
         if (auto member = MiniJson::Str(_object, name)) text = std::move(*member);
     }
     template <std::integral T> void Read(std::string_view name, T& number) const {
-        if (_object) number = static_cast<T>(MiniJson::Num(_object, name));
+        if (_object) number = static_cast<T>(MiniJson::Integer(_object, name));
     }
     bool Is(std::string_view name, bool value) const {
         const MiniJson::Value* member = MiniJson::Get(_object, name);
@@ -35,6 +36,7 @@ class Section {
     const MiniJson::Value* _object;
 };
 
+// Returns false if the section is there but invalid.
 bool ReadCode(const Section& code, Answer& answer) {
     if (!code) return true;
     code.Read("id", answer.CodeId);
@@ -45,6 +47,7 @@ bool ReadCode(const Section& code, Answer& answer) {
            answer.CodeSize >= 1;
 }
 
+// Returns false if the section is there but invalid.
 bool ReadIndex(const Section& index, Answer& answer) {
     if (!index) return true;
     std::string json, sig;
@@ -85,27 +88,28 @@ void ReadRest(const MiniJson::Value* root, Answer& answer) {
     download.Read("askMobileDataMB", answer.AskMobileDataMB);
     answer.FirstTimeAlwaysAsk = !download.Is("firstTimeAlwaysAsk", false);
 
-    if (const auto* member = MiniJson::Get(root, "sw"))
-        if (const auto* switches = member->As<MiniJson::Array>())
-            for (const MiniJson::Value& one : *switches)
-                if (const auto* word = one.As<std::string>()) answer.Switches.push_back(*word);
-    if (const std::int64_t seconds = MiniJson::Num(root, "startTimeoutSeconds");
+    if (const auto* list = MiniJson::Get(root, "sw"))
+        if (const auto* switches = list->As<MiniJson::Array>())
+            for (const MiniJson::Value& member : *switches)
+                if (const auto* word = member.As<std::string>()) answer.Switches.push_back(*word);
+    if (const std::int64_t seconds = MiniJson::Integer(root, "startTimeoutSeconds");
         seconds >= 15 && seconds <= 1800)
         answer.StartTimeoutSeconds = static_cast<std::int32_t>(seconds);
 }
 
 }  // namespace
 
-std::optional<Answer> Verify(std::span<const std::uint8_t> body, const std::optional<std::string>& keyId,
-                             const std::optional<ByteBuffer>& sig, const std::vector<Key>& keys,
-                             const Question& question, std::string& why) {
+std::optional<Answer> ReadVerifiedAnswer(std::span<const std::uint8_t> body,
+                                         const std::optional<std::string>& keyId,
+                                         const std::optional<ByteBuffer>& sig, const std::vector<Key>& keys,
+                                         const ExpectedAnswer& expected, std::string& why) {
     const auto refuse = [&why](std::string reason) {
         why = std::move(reason);
         return std::nullopt;
     };
     const Key* key = nullptr;
-    for (const Key& one : keys)
-        if (keyId && one.Id == *keyId) key = &one;
+    for (const Key& candidate : keys)
+        if (keyId && candidate.Id == *keyId) key = &candidate;
     if (!key) return refuse(fmt::format("no key {} in the app", keyId.value_or("-")));
     if (!sig || !VerifyRsa(body, *sig, key->Modulus, key->Exponent))
         return refuse(fmt::format("signature is not key {}'s", *keyId));
@@ -116,7 +120,7 @@ std::optional<Answer> Verify(std::span<const std::uint8_t> body, const std::opti
     } catch (const InvalidDataException& error) {
         return refuse(fmt::format("json: {}", error.what()));
     }
-    if (MiniJson::Num(&json, "v") != 1) return refuse("v");
+    if (MiniJson::Integer(&json, "v") != 1) return refuse("v");
 
     Answer answer;
     answer.Body.assign(body.begin(), body.end());
@@ -124,17 +128,17 @@ std::optional<Answer> Verify(std::span<const std::uint8_t> body, const std::opti
     answer.KeyId = *keyId;
     answer.N = MiniJson::Str(&json, "n");
     answer.P = MiniJson::Str(&json, "p");
-    answer.B = static_cast<std::int32_t>(MiniJson::Num(&json, "b"));
-    if (!question.Nonce.empty() && answer.N != question.Nonce) return refuse("nonce is not this request's");
-    if (answer.P != question.Platform || answer.B != question.Build)
+    answer.B = static_cast<std::int32_t>(MiniJson::Integer(&json, "b"));
+    if (!expected.Nonce.empty() && answer.N != expected.Nonce) return refuse("nonce is not this request's");
+    if (answer.P != expected.Platform || answer.B != expected.Build)
         return refuse(fmt::format("answer for {} {}, not {} {}", answer.P.value_or(""), answer.B,
-                                  question.Platform, question.Build));
-    const auto made = Time(MiniJson::Str(&json, "t").value_or("")),
-               ends = Time(MiniJson::Str(&json, "exp").value_or(""));
-    if (!made || !ends) return refuse("t / exp");
-    answer.T = *made;
-    answer.Exp = *ends;
-    if (question.Now >= answer.Exp) return refuse(fmt::format("expired {:%Y-%m-%d %H:%M:%S}Z", answer.Exp));
+                                  expected.Platform, expected.Build));
+    const auto signedAt = ParseTime(MiniJson::Str(&json, "t").value_or(""));
+    const auto expires = ParseTime(MiniJson::Str(&json, "exp").value_or(""));
+    if (!signedAt || !expires) return refuse("t / exp");
+    answer.T = *signedAt;
+    answer.Exp = *expires;
+    if (expected.Now >= answer.Exp) return refuse(fmt::format("expired {:%Y-%m-%d %H:%M:%S}Z", answer.Exp));
 
     if (!ReadCode(Section(&json, "code"), answer)) return refuse("code");
     if (!ReadIndex(Section(&json, "index"), answer)) return refuse("index");
@@ -146,8 +150,10 @@ std::optional<Answer> Verify(std::span<const std::uint8_t> body, const std::opti
 bool VerifyRsa(std::span<const std::uint8_t> data, std::span<const std::uint8_t> sig,
                std::string_view modulus, std::string_view exponent) {
     if (sig.size() != 256) return false;
-    auto n = FromBase64(modulus), e = FromBase64(exponent);
-    return n && e && VerifyRsaSha256({std::move(*n), std::move(*e)}, data, sig);
+    auto modulusBytes = FromBase64(modulus);
+    auto exponentBytes = FromBase64(exponent);
+    return modulusBytes && exponentBytes &&
+           VerifyRsaSha256({std::move(*modulusBytes), std::move(*exponentBytes)}, data, sig);
 }
 
 }  // namespace Velmora::Boot::V2Core

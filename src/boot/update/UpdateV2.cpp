@@ -26,36 +26,37 @@ namespace Velmora::Boot {
 using Platform::App;
 using Platform::Device;
 
-UpdateV2::State& UpdateV2::The() {
+UpdateV2::State& UpdateV2::TheState() {
     static auto& state = Forever<State>();
     return state;
 }
 
 // ---- Results
 
-bool UpdateV2::Done() { return The().Done; }
-const std::string& UpdateV2::GateStop() { return The().GateStop; }
-const std::optional<V2Core::Answer>& UpdateV2::Answer() { return The().Answer; }
-const std::string& UpdateV2::AppState() { return The().AppState; }
-const std::string& UpdateV2::Channel() { return The().Channel; }
-int UpdateV2::StartTimeoutSeconds() { return The().StartTimeoutSeconds; }
-const std::string& UpdateV2::DataVersion() { return The().DataVersion; }
-const std::vector<std::string>& UpdateV2::Switches() { return The().Switches; }
-const std::string& UpdateV2::DeviceId() { return The().DeviceId; }
-const std::string& UpdateV2::RunningCode() { return The().RunningCode; }
-const std::string& UpdateV2::Report() { return The().Report; }
-bool UpdateV2::Required() { return The().Answer && The().Answer->AppState == "required"; }
+bool UpdateV2::Done() { return TheState().Done; }
+const std::string& UpdateV2::GateStop() { return TheState().GateStop; }
+const std::optional<V2Core::Answer>& UpdateV2::Answer() { return TheState().Answer; }
+const std::string& UpdateV2::AppState() { return TheState().AppState; }
+const std::string& UpdateV2::Channel() { return TheState().Channel; }
+int UpdateV2::StartTimeoutSeconds() { return TheState().StartTimeoutSeconds; }
+const std::string& UpdateV2::DataVersion() { return TheState().DataVersion; }
+const std::vector<std::string>& UpdateV2::Switches() { return TheState().Switches; }
+const std::string& UpdateV2::DeviceId() { return TheState().DeviceId; }
+const std::string& UpdateV2::RunningCode() { return TheState().RunningCode; }
+const std::string& UpdateV2::Report() { return TheState().Report; }
+bool UpdateV2::Required() { return TheState().Answer && TheState().Answer->AppState == "required"; }
 bool UpdateV2::IsIos() { return Device::System == Device::Kind::Ios; }
 const char* UpdateV2::StoreWord() { return IsIos() ? "App Store" : "Google Play"; }
 
-// ---- Starts
+// ---- Start
 
-// Where the check keeps its files; on a computer the word "-v2root" can say so.
+// Returns the folder for the check's files. On a computer, the start word "-v2root" can name another one.
 static std::string V2Root() {
     const auto root = World::StartWords::After("-v2root");
     return root && !Device::IsPhone() ? *root : App::DataFolder;
 }
 
+// Returns the hash of the list of game data on the device, or an empty text if there is none.
 static std::string KeptDataHash() try {
     return std::string(Trim(Files::ReadText(World::DataBundles::LocalHash())));
 } catch (const IoException&) {
@@ -63,7 +64,7 @@ static std::string KeptDataHash() try {
 }
 
 void UpdateV2::Begin() {
-    State& state = The();
+    State& state = TheState();
     if (std::exchange(state.HasBegun, true)) return;
     const auto host = World::DataUnpack::Host();
     if (!host) {
@@ -75,16 +76,16 @@ void UpdateV2::Begin() {
     }
     World::DataBundles::Prepare();
     const std::int64_t build = UI::AppUpdate::Build();
-    state.Context = {.Root = V2Root(),
-                     .Platform = IsIos() ? "iOS" : "Android",
-                     .Host = *host,
-                     .VersionName = App::Version,
-                     .Variant = World::DataBundles::Variant(),
-                     .BuiltIn = std::string(Trim(Platform::Resources::Text("hot/hot_id").value_or(""))),
-                     .OldCodeDir = World::GameData::Path("code"),
-                     .DataHash = KeptDataHash(),
-                     .Build = static_cast<std::int32_t>(std::in_range<std::int32_t>(build) ? build : 0),
-                     .Mobile = Device::IsPhone()};
+    state.CheckInputs = {.Root = V2Root(),
+                         .Platform = IsIos() ? "iOS" : "Android",
+                         .Host = *host,
+                         .VersionName = App::Version,
+                         .Variant = World::DataBundles::Variant(),
+                         .BuiltIn = std::string(Trim(Platform::Resources::Text("hot/hot_id").value_or(""))),
+                         .OldCodeDir = World::GameData::Path("code"),
+                         .DataHash = KeptDataHash(),
+                         .Build = static_cast<std::int32_t>(std::in_range<std::int32_t>(build) ? build : 0),
+                         .IsPhone = Device::IsPhone()};
     const auto object = Platform::SceneObject::Create("UpdateV2");
     object->SurviveLoads();
     state.Runner = object->Add<UpdateV2>();
@@ -92,14 +93,14 @@ void UpdateV2::Begin() {
 }
 
 void UpdateV2::StartCheck() {
-    The().Runner->_thread = StartThread("UpdateV2", [context = *The().Context](std::stop_token stop) {
-        Check(context, std::move(stop)).Run();
-    });
+    TheState().Runner->_thread = StartThread(
+        "UpdateV2",
+        [inputs = *TheState().CheckInputs](std::stop_token stop) { Check(inputs, std::move(stop)).Run(); });
 }
 
 void UpdateV2::Retry() {
-    State& state = The();
-    if (!state.Context || !state.Done) return;
+    State& state = TheState();
+    if (!state.CheckInputs || !state.Done) return;
     state.GateStop.clear();
     state.Answer.reset();
     state.WantsRetry = false;
@@ -107,19 +108,19 @@ void UpdateV2::Retry() {
     StartCheck();
 }
 
-// ---- The boot's side
+// ---- For Loader
 
-bool UpdateV2::HoldGate(std::function<void()> again) {
-    State& state = The();
+bool UpdateV2::HoldWithoutAnswer(std::function<void()> retried) {
+    State& state = TheState();
     if (!state.Done || state.GateStop.empty()) return false;
-    state.Again = std::move(again);
+    state.AfterRetry = std::move(retried);
     return true;
 }
 
-bool UpdateV2::HoldRequired() {
+bool UpdateV2::HoldForRequiredUpdate() {
     if (!Required()) return false;
-    The().RequiredIsUp = true;
-    const V2Core::Answer& answer = *The().Answer;
+    TheState().RequiredIsUp = true;
+    const V2Core::Answer& answer = *TheState().Answer;
     Log::Info(
         fmt::format("v2: app {} is below the minimum {} ({}) - the update box, the game code is not "
                     "started (store {})",
@@ -127,31 +128,32 @@ bool UpdateV2::HoldRequired() {
     return true;
 }
 
-bool UpdateV2::HoldRecommended(std::function<void()> then) {
-    State& state = The();
+bool UpdateV2::HoldForRecommendedUpdate(std::function<void()> closed) {
+    State& state = TheState();
     if (!state.Answer || state.Answer->AppState != "recommended" || state.RecommendedWasShown) return false;
-    state.AfterRecommended = std::move(then);
+    state.AfterRecommended = std::move(closed);
     state.RecommendedIsUp = state.RecommendedWasShown = true;
     Log::Info(fmt::format("v2: app {}: a newer app {} ({}) - the optional update box", state.Answer->B,
                           state.Answer->NewBuild, state.Answer->Store));
     return true;
 }
 
-void UpdateV2::ShowWait() { The().ShowsWait = true; }
+void UpdateV2::ShowProgress() { TheState().ShowsProgress = true; }
 
-std::optional<std::string> UpdateV2::CodeToRun() {
-    const State& state = The();
+std::optional<std::string> UpdateV2::CodeFileToRun() {
+    const State& state = TheState();
     if (!state.CodeFile || Device::IsPhone()) return state.CodeFile;
     Log::Info(fmt::format("v2: a computer - code {} checked and kept, not loaded (the game is built in)",
                           state.RunningCode));
     return std::nullopt;
 }
 
-const std::string& UpdateV2::CodeSha256() { return The().CodeSha256; }
+const std::string& UpdateV2::CodeSha256() { return TheState().CodeSha256; }
 
-void UpdateV2::CodeFailed(std::string_view reason) {
-    Log::Warning(fmt::format("v2: code {} not loaded: {} - the app's own code", The().RunningCode, reason));
-    The().RunningCode.clear();
+void UpdateV2::UseBuiltInCode(std::string_view reason) {
+    Log::Warning(
+        fmt::format("v2: code {} not loaded: {} - the app's own code", TheState().RunningCode, reason));
+    TheState().RunningCode.clear();
 }
 
 }  // namespace Velmora::Boot

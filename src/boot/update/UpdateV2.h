@@ -1,7 +1,8 @@
-// The start check: asks the data server what this app may run, fetches newer game code, and holds the start
-// where it may not go on. The check runs on a thread of its own, once for each process and again on request;
-// without a verified answer the start stops. All else here is for the main thread, which reads the results
-// once Done.
+// The start check: asks the data server which app and which game code may run, downloads newer game code, and
+// stops the start of the app if the server does not allow it or cannot be asked.
+//
+// The check runs on a thread of its own, once for each process and again after Retry(). Its results are valid
+// once Done() returns true. All public functions are for the main thread.
 #pragma once
 
 #include <atomic>
@@ -18,61 +19,57 @@ namespace Velmora::Boot {
 
 class UpdateV2 : public Platform::Component {
   public:
+    // Starts the check, at the first call in this process.
     static void Begin();
-    // After a stop.
+    // Runs the check again, unless it is still running.
     static void Retry();
 
     // ---- Results
 
     static bool Done();
-    // Why the start may not go on; empty where it may.
+    // Why the app must not go on, or an empty text if it may.
     static const std::string& GateStop();
+    // The server's answer, or nothing if it did not come or cannot be trusted.
     static const std::optional<V2Core::Answer>& Answer();
+    // These repeat parts of the answer.
     static const std::string& AppState();
     static const std::string& Channel();
     static int StartTimeoutSeconds();
     static const std::string& DataVersion();
     static const std::vector<std::string>& Switches();
+
     static const std::string& DeviceId();
-    // The id of the downloaded game code that runs; empty for the app's own.
+    // The id of the downloaded game code that was chosen to run. Empty if the app's own code runs.
     static const std::string& RunningCode();
-    static bool Offline() { return false; }  // no answer is ever taken from the device
+    // Whether the answer comes from an earlier start: never, because the app does not start without the
+    // server.
+    static bool Offline() { return false; }
+    // A summary of the check in one line, for the log.
     static const std::string& Report();
+    // Whether the player must update the app before playing.
     static bool Required();
     static bool IsIos();
+    // The name of the phone's app store.
     static const char* StoreWord();
 
-    // ---- For the boot: each hold shows its box
+    // ---- For Loader, which calls these functions after the check
 
-    // `again` runs after each retry.
-    static bool HoldGate(std::function<void()> again);
-    static bool HoldRequired();
-    // Once; `then` runs when the box closes.
-    static bool HoldRecommended(std::function<void()> then);
-    static void ShowWait();
-    // The file of the downloaded game code to run; none for the app's own. Since the check another one may
-    // have taken its place: only bytes with the hash that the signed list gives may run.
-    static std::optional<std::string> CodeToRun();
+    // These return true if the start has to wait for the player, and then show a box.
+    // This one is for a check without a trusted answer. `retried` is called after each retry, when the check
+    // runs again.
+    static bool HoldWithoutAnswer(std::function<void()> retried);
+    static bool HoldForRequiredUpdate();
+    // Returns true only once in a process. `closed` is called when the box is closed.
+    static bool HoldForRecommendedUpdate(std::function<void()> closed);
+
+    // Shows the loading screen with the check's progress until the check is done.
+    static void ShowProgress();
+    // The path of the downloaded game code to run, or nothing if the app's own code should run. The file may
+    // have been replaced since the check: load it only if its SHA-256 is CodeSha256().
+    static std::optional<std::string> CodeFileToRun();
     static const std::string& CodeSha256();
-    static void CodeFailed(std::string_view reason);
-
-    // ---- The check
-
-    struct Ctx {
-        std::string Root;      // for the files of the check
-        std::string Platform;  // "iOS" or "Android"
-        std::string Host, VersionName, Variant;
-        std::string BuiltIn;  // id of the app's own game code
-        std::string OldCodeDir, DataHash;
-        std::int32_t Build = 0;
-        bool Mobile = false;
-    };
-    // The connection to the data server; a stop closes it.
-    static NetStream Open(const std::string& host, int readTimeoutMs, const std::stop_token& stop);
-    // The list of game code that the device keeps. `log` takes short notes, each ending in "; ".
-    static std::optional<V2Core::Index> LoadIndex(const std::string& dir, const std::string& platform,
-                                                  std::int64_t seq, std::string& log);
-    static void CleanOldCode(const Ctx& context, std::string& log);
+    // Records that the downloaded game code could not be loaded, and that the app's own code runs instead.
+    static void UseBuiltInCode(std::string_view reason);
 
     void Update() override;
     void DrawGui() override;
@@ -80,19 +77,47 @@ class UpdateV2 : public Platform::Component {
   private:
     class Check;
     struct State;
-    static State& The();
+    static State& TheState();
     static void StartCheck();
 
+    // ---- Parts of the check, which run on its thread (UpdateV2Check.cpp)
+
+    struct Inputs {
+        std::string Root;      // the folder that contains the check's folder "v2"
+        std::string Platform;  // "iOS" or "Android"
+        std::string Host, VersionName, Variant;
+        std::string BuiltIn;     // id of the app's own game code
+        std::string OldCodeDir;  // where earlier versions of the app kept game code
+        std::string DataHash;    // hash of the list of game data on the device
+        std::int32_t Build = 0;  // the app's build number
+        bool IsPhone = false;
+    };
+    // Opens an encrypted connection to the data server. It is closed when `stop` is requested.
+    static NetStream ConnectToDataServer(const std::string& host, int readTimeoutMs,
+                                         const std::stop_token& stop);
+    // Reads the code list that an earlier start has saved. Returns nothing if there is none, or if it cannot
+    // be trusted or has a sequence number below minSeq. Appends notes to `log`, each ending in "; ".
+    static std::optional<V2Core::CodeList> LoadKeptCodeList(const std::string& dir,
+                                                            const std::string& platform, std::int64_t minSeq,
+                                                            std::string& log);
+    // Deletes Inputs::OldCodeDir, but only on phones.
+    static void DeleteOldCodeFolder(const Inputs& inputs, std::string& log);
+
+    // ---- Boxes and app stores (UpdateV2Screens.cpp)
+
     static void ShowScreens();
+    // The line at the bottom of a box: the app's version and, if `need` is not 0, the oldest build that may
+    // run.
     static std::string VersionLine(int need);
     static void CloseRecommended();
-    static void DoUpdate(bool forced);
-    static void OpenFor(const std::string& store);
-    static void OpenPage(const std::string& store);
-    static void PollUpdate();
+    static void StartAppUpdate(bool forced);
+    // Opens the place where the player gets the new app: a store, or the address of the app's package.
+    static void OpenStore(const std::string& store);
+    static void OpenStorePage(const std::string& store);
+    static void PollStoreUpdate();
     static void Quit();
 
-    std::jthread _thread;  // ends before the component does
+    std::jthread _thread;  // runs the check; joined before this component is destroyed
 };
 
 }  // namespace Velmora::Boot

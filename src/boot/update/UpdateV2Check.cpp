@@ -1,4 +1,4 @@
-// What the start check does on its thread.
+// The steps of the start check, which run on its own thread.
 #include <fmt/format.h>
 
 #include "base/Clock.h"
@@ -15,9 +15,11 @@ namespace Velmora::Boot {
 
 using namespace V2Core;
 
+// Returns the text, or "-" for an empty one, for the log.
 static const char* Dash(const std::string& text) { return text.empty() ? "-" : text.c_str(); }
 
-NetStream UpdateV2::Open(const std::string& host, int readTimeoutMs, const std::stop_token& stop) {
+NetStream UpdateV2::ConnectToDataServer(const std::string& host, int readTimeoutMs,
+                                        const std::stop_token& stop) {
     if (stop.stop_requested()) throw InvalidOperationException("stopped");
     const auto connect = [&] {
         try {
@@ -32,83 +34,85 @@ NetStream UpdateV2::Open(const std::string& host, int readTimeoutMs, const std::
     return stream;
 }
 
-std::optional<Index> UpdateV2::LoadIndex(const std::string& dir, const std::string& platform,
-                                         std::int64_t seq, std::string& log) {
+std::optional<CodeList> UpdateV2::LoadKeptCodeList(const std::string& dir, const std::string& platform,
+                                                   std::int64_t minSeq, std::string& log) {
     const std::string json = Files::Join(dir, "index.json"), sig = Files::Join(dir, "index.sig");
     if (!Files::Exists(json) || !Files::Exists(sig)) return std::nullopt;
     try {
         std::string why;
-        auto index = OpenIndex(Files::ReadAll(json), Files::ReadAll(sig), UpdateV2Keys::VerifyIndex, platform,
-                               seq, why);
-        if (!index) log += fmt::format("kept list NOT USED ({}); ", why);
-        return index;
+        auto codeList = ReadCodeList(Files::ReadAll(json), Files::ReadAll(sig), UpdateV2Keys::VerifyIndex,
+                                     platform, minSeq, why);
+        if (!codeList) log += fmt::format("kept list NOT USED ({}); ", why);
+        return codeList;
     } catch (const IoException& error) {
         log += fmt::format("kept list: {}; ", error.what());
         return std::nullopt;
     }
 }
 
-void UpdateV2::CleanOldCode(const Ctx& context, std::string& log) {
-    if (!Files::FolderExists(context.OldCodeDir)) return;
-    if (!context.Mobile) {
+void UpdateV2::DeleteOldCodeFolder(const Inputs& inputs, std::string& log) {
+    if (!Files::FolderExists(inputs.OldCodeDir)) return;
+    if (!inputs.IsPhone) {
         log += "computer: old code folder left; ";
         return;
     }
     try {
-        const std::size_t count = Files::FilesBelow(context.OldCodeDir).size();
-        Files::DeleteTree(context.OldCodeDir);
+        const std::size_t count = Files::FilesBelow(inputs.OldCodeDir).size();
+        Files::DeleteTree(inputs.OldCodeDir);
         log += fmt::format("old code folder deleted ({} files); ", count);
     } catch (const IoException& error) {
         log += fmt::format("old code folder: {}; ", error.what());
     }
 }
 
-UpdateV2::Check::Check(Ctx context, std::stop_token stop)
-    : _context(std::move(context)),
+UpdateV2::Check::Check(Inputs inputs, std::stop_token stop)
+    : _inputs(std::move(inputs)),
       _stop(std::move(stop)),
-      _folder(Files::Join(_context.Root, "v2")),
+      _folder(Files::Join(_inputs.Root, "v2")),
       _codeFolder(Files::Join(_folder, "code")),
       _stateFile(Files::Join(_folder, "state.json")) {}
 
 void UpdateV2::Check::Run() {
-    auto& results = The();
+    auto& results = TheState();
     try {
-        Steps();
+        RunSteps();
     } catch (const std::exception& error) {
         results.CodeFile.reset();
         results.RunningCode.clear();
         _log += fmt::format("v2 failed: {} {} - the app's own code", TypeNameOf(error), error.what());
     }
     const std::string device = results.DeviceId.size() < 8 ? "-" : results.DeviceId.substr(0, 8);
-    results.Report = fmt::format("v2 online dev {} build {} own code {}: {}", device, _context.Build,
-                                 Dash(_context.BuiltIn), _log);
+    results.Report = fmt::format("v2 online dev {} build {} own code {}: {}", device, _inputs.Build,
+                                 Dash(_inputs.BuiltIn), _log);
     Log::Info(results.Report);
     results.Done = true;
 }
 
-void UpdateV2::Check::Steps() {
+void UpdateV2::Check::RunSteps() {
     Prepare();
-    The().Stage = FirstStage;
+    TheState().Stage = FirstStage;
     const auto answer = AskServer();
-    if (answer) Publish(*answer);  // a required update holds the start whatever the storage does
+    // The answer counts even if the device cannot save files: a required update must stop the start in any
+    // case.
+    if (answer) Publish(*answer);
     if (_storageFault) throw IoException(*_storageFault);
     if (!answer) {
-        The().GateStop = NoServerText;
+        TheState().GateStop = NoServerText;
         _log += "gate: no verified answer - the start stops (fail closed); ";
         return;
     }
-    TakeIndex(*answer);
-    ChooseCode(*answer);
+    AcceptCodeList(*answer);
+    ChooseAndFetchGameCode(*answer);
 }
 
 void UpdateV2::Check::Prepare() {
-    _device = V2Core::State::Load(_stateFile);
-    _index = LoadIndex(_folder, _context.Platform, _device.IndexSeq, _log);
-    // The state may have been lost, or be somebody else's; the list is signed.
-    if (_index) _device.IndexSeq = std::max(_device.IndexSeq, _index->Seq);
-    const bool isNew = _device.Dev.empty();
-    if (isNew) _device.Dev = NewDeviceId();
-    The().DeviceId = _device.Dev;
+    _device = V2Core::DeviceState::Load(_stateFile);
+    _codeList = LoadKeptCodeList(_folder, _inputs.Platform, _device.IndexSeq, _log);
+    // The state file may be missing or damaged, but the code list is signed, so the higher number counts.
+    if (_codeList) _device.IndexSeq = std::max(_device.IndexSeq, _codeList->Seq);
+    const bool isNew = _device.DeviceId.empty();
+    if (isNew) _device.DeviceId = NewDeviceId();
+    TheState().DeviceId = _device.DeviceId;
     try {
         Files::CreateFolders(_codeFolder);
         if (isNew) {
@@ -118,7 +122,7 @@ void UpdateV2::Check::Prepare() {
     } catch (const IoException& error) {
         _storageFault = error.what();
     }
-    CleanOldCode(_context, _log);
+    DeleteOldCodeFolder(_inputs, _log);
 }
 
 std::optional<Answer> UpdateV2::Check::AskServer() {
@@ -126,19 +130,20 @@ std::optional<Answer> UpdateV2::Check::AskServer() {
     try {
         const std::string nonce = RandomHex(16);
         const std::int64_t start = Clock::Milliseconds();
-        const std::string question = HelloJson({.Platform = _context.Platform,
-                                                .Build = _context.Build,
-                                                .VersionName = _context.VersionName,
-                                                .Code = _device.Cur,
-                                                .Prev = _device.Prev,
-                                                .Bad = _device.Bad,
-                                                .DataHash = _context.DataHash,
-                                                .Variant = _context.Variant,
-                                                .Dev = _device.Dev,
+        const std::string question = HelloJson({.Platform = _inputs.Platform,
+                                                .Build = _inputs.Build,
+                                                .VersionName = _inputs.VersionName,
+                                                .CurrentCode = _device.CurrentCode,
+                                                .PreviousCode = _device.PreviousCode,
+                                                .FailedCodes = _device.FailedCodes,
+                                                .DataHash = _inputs.DataHash,
+                                                .Variant = _inputs.Variant,
+                                                .DeviceId = _device.DeviceId,
                                                 .Nonce = nonce,
-                                                .IndexSeq = _index ? _index->Seq : 0});
-        World::HttpStream stream(Open(_context.Host, 6000, _stop));
-        const Response response = Http(stream, "POST", "/v2/hello", _context.Host, question, "", 1 << 20);
+                                                .IndexSeq = _codeList ? _codeList->Seq : 0});
+        World::HttpStream stream(ConnectToDataServer(_inputs.Host, 6000, _stop));
+        const Response response =
+            SendRequest(stream, "POST", "/v2/hello", _inputs.Host, question, "", 1 << 20);
         if (response.Status != 200) {
             _log += fmt::format("hello: server {}; ", response.Status);
             return answer;
@@ -148,11 +153,12 @@ std::optional<Answer> UpdateV2::Check::AskServer() {
             return found == response.Headers.end() ? std::nullopt : std::optional(found->second);
         };
         std::string why;
-        answer = Verify(response.Body, header("X-KQ-Key"), FromBase64(header("X-KQ-Sig").value_or("")),
-                        UpdateV2Keys::All(),
-                        {nonce, _context.Platform, _context.Build,
-                         std::chrono::floor<std::chrono::seconds>(std::chrono::system_clock::now())},
-                        why);
+        answer =
+            ReadVerifiedAnswer(response.Body, header("X-KQ-Key"), FromBase64(header("X-KQ-Sig").value_or("")),
+                               UpdateV2Keys::All(),
+                               {nonce, _inputs.Platform, _inputs.Build,
+                                std::chrono::floor<std::chrono::seconds>(std::chrono::system_clock::now())},
+                               why);
         if (!answer) {
             _log += fmt::format("hello answer NOT USED ({}); ", why);
             return answer;
@@ -167,28 +173,28 @@ std::optional<Answer> UpdateV2::Check::AskServer() {
     return answer;
 }
 
-void UpdateV2::Check::TakeIndex(const V2Core::Answer& answer) {
+void UpdateV2::Check::AcceptCodeList(const V2Core::Answer& answer) {
     if (!answer.IndexJson) return;
     std::string why;
-    auto index = OpenIndex(answer.IndexJson, answer.IndexSig, UpdateV2Keys::VerifyIndex, _context.Platform,
-                           _device.IndexSeq, why);
-    if (!index) {
+    auto codeList = ReadCodeList(answer.IndexJson, answer.IndexSig, UpdateV2Keys::VerifyIndex,
+                                 _inputs.Platform, _device.IndexSeq, why);
+    if (!codeList) {
         _log += fmt::format("list NOT USED ({}); ", why);
         return;
     }
-    // The number first: a start that ends half-way must not let an older list in.
-    if (_device.IndexSeq != index->Seq) {
-        _device.IndexSeq = index->Seq;
+    // Save the number before the list: if the app ends in between, it must still refuse older lists.
+    if (_device.IndexSeq != codeList->Seq) {
+        _device.IndexSeq = codeList->Seq;
         _device.Save(_stateFile);
     }
-    WriteAtomic(Files::Join(_folder, "index.json"), index->Json);
-    WriteAtomic(Files::Join(_folder, "index.sig"), index->Sig);
-    _log += fmt::format("list seq {}; ", index->Seq);
-    _index = std::move(index);
+    WriteAtomic(Files::Join(_folder, "index.json"), codeList->Json);
+    WriteAtomic(Files::Join(_folder, "index.sig"), codeList->Sig);
+    _log += fmt::format("list seq {}; ", codeList->Seq);
+    _codeList = std::move(codeList);
 }
 
 void UpdateV2::Check::Publish(const V2Core::Answer& answer) {
-    auto& results = The();
+    auto& results = TheState();
     results.Answer = answer;
     results.Switches = answer.Switches;
     results.StartTimeoutSeconds = answer.StartTimeoutSeconds;
@@ -199,38 +205,41 @@ void UpdateV2::Check::Publish(const V2Core::Answer& answer) {
                         answer.MaintOn ? ", MAINTENANCE" : "");
 }
 
-void UpdateV2::Check::ChooseCode(const V2Core::Answer& answer) {
-    Choice choice =
-        Decide(answer, _index ? &*_index : nullptr, _device, _context.Build, _context.BuiltIn, _codeFolder);
-    if (std::string why; choice.Download && !DownloadCode(*choice.Download, why)) {
+void UpdateV2::Check::ChooseAndFetchGameCode(const V2Core::Answer& answer) {
+    CodeChoice choice = ChooseCode(answer, _codeList ? &*_codeList : nullptr, _device, _inputs.Build,
+                                   _inputs.BuiltIn, _codeFolder);
+    std::string why;
+    if (choice.Download && !FetchCode(*choice.Download, why)) {
         choice.Why += fmt::format(" - {}: the app's own code", why);
         choice.Run.reset();
     }
-    if (choice.Run && *choice.Run != _device.Cur) {
-        Swap(_device, *choice.Run);
+    if (choice.Run && *choice.Run != _device.CurrentCode) {
+        MakeCurrent(_device, *choice.Run);
         _device.Save(_stateFile);
     }
-    const int pruned = Prune(_codeFolder, _device, choice.Run ? std::nullopt : answer.CodeId);
-    The().RunningCode = choice.Run.value_or("");
-    The().CodeFile = choice.Run ? std::optional(CodeFile(_codeFolder, *choice.Run)) : std::nullopt;
-    The().CodeSha256 = choice.Run ? _index->Codes.at(*choice.Run).Sha256 : "";
-    _log += fmt::format("{}; kept cur {} prev {}", choice.Why, Dash(_device.Cur), Dash(_device.Prev));
-    if (pruned > 0) _log += fmt::format(", {} old set(s) removed", pruned);
+    const int deleted = DeleteOldCode(_codeFolder, _device, choice.Run ? std::nullopt : answer.CodeId);
+    TheState().RunningCode = choice.Run.value_or("");
+    TheState().CodeFile = choice.Run ? std::optional(CodeFile(_codeFolder, *choice.Run)) : std::nullopt;
+    TheState().CodeSha256 = choice.Run ? _codeList->Codes.at(*choice.Run).Sha256 : "";
+    _log += fmt::format("{}; kept cur {} prev {}", choice.Why, Dash(_device.CurrentCode),
+                        Dash(_device.PreviousCode));
+    if (deleted > 0) _log += fmt::format(", {} old set(s) removed", deleted);
 }
 
-bool UpdateV2::Check::DownloadCode(const std::string& id, std::string& why) {
-    const CodeInfo& info = _index->Codes.at(id);
-    The().Got = 0;
-    The().Total = info.Size;
-    The().Stage = "กำลังอัปเดตเกม";
-    return Download({.Open = [this] { return Open(_context.Host, 30000, _stop); },
-                     .Host = _context.Host,
-                     .Platform = _context.Platform,
-                     .Info = info,
-                     .CodeDir = _codeFolder,
-                     .SealedOk = [](auto file) { return CodeGuard::Open(file).has_value(); },
-                     .Progress = [](std::int64_t held, std::int64_t) { The().Got = held; }},
-                    why);
+bool UpdateV2::Check::FetchCode(const std::string& id, std::string& why) {
+    const CodeInfo& info = _codeList->Codes.at(id);
+    TheState().Received = 0;
+    TheState().Total = info.Size;
+    TheState().Stage = "กำลังอัปเดตเกม";
+    return DownloadCode(
+        {.Connect = [this] { return ConnectToDataServer(_inputs.Host, 30000, _stop); },
+         .Host = _inputs.Host,
+         .Platform = _inputs.Platform,
+         .Info = info,
+         .CodeDir = _codeFolder,
+         .IsAuthentic = [](auto file) { return CodeGuard::VerifyAndDecrypt(file).has_value(); },
+         .Progress = [](std::int64_t received, std::int64_t) { TheState().Received = received; }},
+        why);
 }
 
 }  // namespace Velmora::Boot

@@ -1,4 +1,4 @@
-// What the start check shows, and what the player's answers do.
+// The screens of the start check, and the actions of their buttons.
 #include <fmt/format.h>
 
 #include <utility>
@@ -21,9 +21,9 @@ using Platform::Device;
 using UI::GateScreen;
 
 void UpdateV2::Update() {
-    State& state = The();
+    State& state = TheState();
     if (!state.WantsRetry) {
-        PollUpdate();
+        PollStoreUpdate();
         ShowScreens();
         return;
     }
@@ -32,26 +32,27 @@ void UpdateV2::Update() {
     GateScreen::Hide();
     state.Shown = State::Box::None;
     Retry();
-    if (state.Again) state.Again();
+    if (state.AfterRetry) state.AfterRetry();
 }
 
 void UpdateV2::DrawGui() {
-    const State& state = The();
-    if (GateScreen::Up() || state.RequiredIsUp || state.RecommendedIsUp || !state.ShowsWait || state.Done)
+    const State& state = TheState();
+    if (GateScreen::IsShown() || state.RequiredIsUp || state.RecommendedIsUp || !state.ShowsProgress ||
+        state.Done)
         return;
     const char* stage = state.Stage;
     const char* title = *stage ? stage : Check::FirstStage;
-    const std::int64_t got = state.Got, total = state.Total;
+    const std::int64_t received = state.Received, total = state.Total;
     if (total <= 0) return UI::LoadingScreen::Draw(title, -1, "");
-    UI::LoadingScreen::Draw(title, static_cast<float>(got) / static_cast<float>(total),
-                            fmt::format("{} / {} MB", Megabytes(got, 1), Megabytes(total, 1)));
+    UI::LoadingScreen::Draw(title, static_cast<float>(received) / static_cast<float>(total),
+                            fmt::format("{} / {} MB", Megabytes(received, 1), Megabytes(total, 1)));
 }
 
 // ---- Boxes
 
 void UpdateV2::ShowScreens() {
     using Box = State::Box;
-    State& state = The();
+    State& state = TheState();
     const Box box = state.Done && !state.GateStop.empty() ? Box::Stop
                     : state.RequiredIsUp                  ? Box::Forced
                     : state.RecommendedIsUp               ? Box::Optional
@@ -64,34 +65,35 @@ void UpdateV2::ShowScreens() {
             if (!IsIos()) quit = {"ปิดเกม", Quit};
             return GateScreen::Show(
                 GateScreen::Kind::NoServer, "เชื่อมต่อไม่ได้", "ตรวจสอบอินเทอร์เน็ต แล้วลองใหม่อีกครั้ง",
-                {"ลองใหม่", [] { The().WantsRetry = true; }}, std::move(quit), VersionLine(0));
+                {"ลองใหม่", [] { TheState().WantsRetry = true; }}, std::move(quit), VersionLine(0));
         }
         case Box::Forced:
-            return GateScreen::Show(
-                GateScreen::Kind::Forced, "ต้องอัปเดตก่อนเล่น", "เวอร์ชันนี้ใช้เล่นไม่ได้แล้ว\nอัปเดตเป็นเวอร์ชันล่าสุดเพื่อเล่นต่อ",
-                {"อัปเดตเลย", [] { DoUpdate(true); }}, {}, VersionLine(state.Answer ? state.Answer->Min : 0));
+            return GateScreen::Show(GateScreen::Kind::Forced, "ต้องอัปเดตก่อนเล่น",
+                                    "เวอร์ชันนี้ใช้เล่นไม่ได้แล้ว\nอัปเดตเป็นเวอร์ชันล่าสุดเพื่อเล่นต่อ",
+                                    {"อัปเดตเลย", [] { StartAppUpdate(true); }}, {},
+                                    VersionLine(state.Answer ? state.Answer->Min : 0));
         case Box::Optional:
             return GateScreen::Show(GateScreen::Kind::Optional, "มีเวอร์ชันใหม่",
                                     "อัปเดตตอนนี้เพื่อรับสิ่งใหม่ล่าสุด\nหรือเล่นต่อแล้วค่อยอัปเดตทีหลังก็ได้",
-                                    {"อัปเดต", [] { DoUpdate(false); }}, {{"ไว้ทีหลัง", CloseRecommended}},
+                                    {"อัปเดต", [] { StartAppUpdate(false); }}, {{"ไว้ทีหลัง", CloseRecommended}},
                                     VersionLine(0));
     }
 }
 
 std::string UpdateV2::VersionLine(int need) {
-    const auto& context = The().Context;
+    const auto& inputs = TheState().CheckInputs;
     std::string line = fmt::format("Velmora Zelta  ·  แอป {} ({})", Platform::App::Version,
-                                   context ? std::to_string(context->Build) : "-");
+                                   inputs ? std::to_string(inputs->Build) : "-");
     if (need > 0) line += fmt::format("  ·  ต้องใช้รุ่น {} ขึ้นไป", need);
     return line;
 }
 
 void UpdateV2::CloseRecommended() {
-    State& state = The();
+    State& state = TheState();
     state.RecommendedIsUp = false;
     GateScreen::Hide();
     state.Shown = State::Box::None;
-    if (const auto then = std::exchange(state.AfterRecommended, {})) then();
+    if (const auto closed = std::exchange(state.AfterRecommended, {})) closed();
 }
 
 void UpdateV2::Quit() {
@@ -101,17 +103,17 @@ void UpdateV2::Quit() {
 
 // ---- Stores
 
-void UpdateV2::DoUpdate(bool forced) {
-    const std::string store = The().Answer ? The().Answer->Store : "";
+void UpdateV2::StartAppUpdate(bool forced) {
+    const std::string store = TheState().Answer ? TheState().Answer->Store : "";
     Log::Info(fmt::format("v2: update button ({}) store {}", forced ? "forced" : "optional", store));
     if (!Device::IsPhone()) return Log::Info("v2: a computer - no store opened");
     if (store == "play" && InAppUpdate::PlayUpdateStart(forced))
-        The().Flow = forced ? State::StoreFlow::Forced : State::StoreFlow::Optional;
+        TheState().Flow = forced ? State::StoreFlow::Forced : State::StoreFlow::Optional;
     else
-        OpenFor(store);
+        OpenStore(store);
 }
 
-// Whether it opened.
+// Returns whether the browser or the app store could open the link.
 static bool OpenLink(const std::string& link) try {
     Platform::Host::Current().OpenAddress(link);
     return true;
@@ -120,32 +122,33 @@ static bool OpenLink(const std::string& link) try {
     return false;
 }
 
-void UpdateV2::OpenFor(const std::string& store) {
+void UpdateV2::OpenStore(const std::string& store) {
     if (!Device::IsPhone()) return Log::Info(fmt::format("v2: a computer - no store opened ({})", store));
     const std::string& packages = Settings::PackageAddress;
-    if (store == "direct" && The().Answer && !packages.empty() && The().Answer->Url.starts_with(packages))
-        OpenLink(The().Answer->Url);
+    if (store == "direct" && TheState().Answer && !packages.empty() &&
+        TheState().Answer->Url.starts_with(packages))
+        OpenLink(TheState().Answer->Url);
     else if (store == "testflight")
         OpenLink(Settings::TestFlightLink);
     else
-        OpenPage(store == "appstore" || IsIos() ? "appstore" : "play");
+        OpenStorePage(store == "appstore" || IsIos() ? "appstore" : "play");
 }
 
-void UpdateV2::OpenPage(const std::string& store) {
+void UpdateV2::OpenStorePage(const std::string& store) {
     const std::string& link = store == "appstore" ? Settings::AppStorePage : Settings::PlayStoreLink;
     Log::Info("v2: store page " + link);
     if (!OpenLink(link) && store == "play") OpenLink(Settings::PlayStorePage);
 }
 
-void UpdateV2::PollUpdate() {
-    State& state = The();
+void UpdateV2::PollStoreUpdate() {
+    State& state = TheState();
     if (state.Flow == State::StoreFlow::None) return;
     const std::string word = InAppUpdate::PlayUpdateState();
     if (word.empty()) return;
     Log::Info("v2: Play in-app update: " + word);
     const bool isForced = std::exchange(state.Flow, State::StoreFlow::None) == State::StoreFlow::Forced;
     if (word == "none" || word.starts_with("fail"))
-        OpenPage("play");
+        OpenStorePage("play");
     else if (!isForced && word == "started")
         CloseRecommended();
 }

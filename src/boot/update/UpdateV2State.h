@@ -1,4 +1,4 @@
-// What the start check has found out, and what its screens show. For the sources of the check.
+// The state that the files of the start check share: its results, its progress, and the boxes on the screen.
 #pragma once
 
 #include "boot/update/UpdateV2.h"
@@ -6,58 +6,69 @@
 namespace Velmora::Boot {
 
 struct UpdateV2::State {
-    // Written by the check, for the main thread once Done is set.
+    // The results. The check's thread writes them before it sets Done; then only the main thread uses them.
     std::atomic<bool> Done = false;
     std::string GateStop;
     std::optional<V2Core::Answer> Answer;
     std::string AppState, Channel, DataVersion, DeviceId, RunningCode, Report;
     int StartTimeoutSeconds = 120;
     std::vector<std::string> Switches;
-    std::optional<std::string> CodeFile;
-    std::string CodeSha256;  // of that file, from the signed list
+    std::optional<std::string> CodeFile;  // path of the downloaded game code to run
+    std::string CodeSha256;               // hash of that file, from the code list
 
-    // Of the check while it runs.
-    std::atomic<const char*> Stage = "";
-    std::atomic<std::int64_t> Got = 0, Total = 0;  // bytes of game code
+    // The progress, which the check's thread writes while the main thread shows it.
+    std::atomic<const char*> Stage = "";                // title of the loading screen
+    std::atomic<std::int64_t> Received = 0, Total = 0;  // bytes of the game code that is being downloaded
 
-    // Of the main thread.
+    // Only for the main thread.
     bool HasBegun = false;
     Platform::Ref<UpdateV2> Runner;
-    std::optional<Ctx> Context;
-    bool ShowsWait = false;
-    bool RequiredIsUp = false, RecommendedIsUp = false, RecommendedWasShown = false;
-    std::function<void()> AfterRecommended, Again;
-    enum class StoreFlow { None, Optional, Forced } Flow = StoreFlow::None;
-    enum class Box { None, Stop, Forced, Optional } Shown = Box::None;
-    bool WantsRetry = false;
+    std::optional<Inputs> CheckInputs;  // nothing if no server is configured
+    bool ShowsProgress = false;
+    bool RequiredIsUp = false, RecommendedIsUp = false;  // whether the box for such an update has to be shown
+    bool RecommendedWasShown = false;
+    std::function<void()> AfterRecommended, AfterRetry;
+    enum class StoreFlow {
+        None,
+        Optional,
+        Forced
+    } Flow = StoreFlow::None;                                           // the store update that is under way
+    enum class Box { None, Stop, Forced, Optional } Shown = Box::None;  // the box on the screen
+    bool WantsRetry = false;  // whether the player has pressed the button for another try
 };
 
-// One run, on its own thread.
+// One run of the start check, on its own thread (UpdateV2Check.cpp).
 class UpdateV2::Check {
   public:
     static constexpr const char* NoServerText =
         "ไม่สามารถเชื่อมต่อเซิร์ฟเวอร์ VMZ ได้\nกรุณาตรวจสอบอินเทอร์เน็ต แล้วกด ลองใหม่";
     static constexpr const char* FirstStage = "กำลังตรวจสอบเวอร์ชันเกม";
 
-    Check(Ctx context, std::stop_token stop);
+    Check(Inputs inputs, std::stop_token stop);
     void Run();
 
   private:
-    void Steps();
+    // All steps, in the order of the functions below. An exception ends the check; the app's own code runs
+    // then.
+    void RunSteps();
+    // Reads what earlier starts have saved, and creates the device id at the first start.
     void Prepare();
+    // Returns nothing if the server does not answer, or if the answer cannot be trusted.
     std::optional<V2Core::Answer> AskServer();
-    void TakeIndex(const V2Core::Answer& answer);
+    // Copies the answer to the results.
     void Publish(const V2Core::Answer& answer);
-    void ChooseCode(const V2Core::Answer& answer);
-    bool DownloadCode(const std::string& id, std::string& why);
+    // Saves the answer's code list, if it contains a valid one.
+    void AcceptCodeList(const V2Core::Answer& answer);
+    void ChooseAndFetchGameCode(const V2Core::Answer& answer);
+    bool FetchCode(const std::string& id, std::string& why);
 
-    const Ctx _context;
+    const Inputs _inputs;
     const std::stop_token _stop;
     const std::string _folder, _codeFolder, _stateFile;
-    V2Core::State _device;
-    std::optional<V2Core::Index> _index;
-    std::optional<std::string> _storageFault;  // why nothing can be kept
-    std::string _log;
+    V2Core::DeviceState _device;
+    std::optional<V2Core::CodeList> _codeList;  // the newest valid one
+    std::optional<std::string> _storageFault;   // the error text if the device cannot save files
+    std::string _log;                           // notes for Report, each ending in "; "
 };
 
 }  // namespace Velmora::Boot

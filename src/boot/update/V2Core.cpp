@@ -40,7 +40,7 @@ bool IsHex(std::string_view text, std::size_t min, std::size_t max) {
 
 bool IsCodeId(std::string_view text) { return IsHex(text, 16, 16); }
 
-std::string Q(std::string_view text) {
+std::string JsonString(std::string_view text) {
     std::string quoted = "\"";
     for (const char c : text)
         if (static_cast<unsigned char>(c) < 32)
@@ -52,43 +52,43 @@ std::string Q(std::string_view text) {
     return quoted + '"';
 }
 
-std::optional<Utc> Time(std::string_view text) {
-    constexpr std::string_view form = "dddd-dd-ddTdd:dd:ddZ";
+std::optional<Utc> ParseTime(std::string_view text) {
+    constexpr std::string_view pattern =  // d is a digit
+        "dddd-dd-ddTdd:dd:ddZ";
     const auto fits = [](char c, char wanted) { return wanted == 'd' ? c >= '0' && c <= '9' : c == wanted; };
-    if (!std::ranges::equal(text, form, fits)) return std::nullopt;
-    const auto number = [text](std::size_t at, std::size_t digits) {
+    if (!std::ranges::equal(text, pattern, fits)) return std::nullopt;
+    const auto number = [text](std::size_t offset, std::size_t digits) {
         int value = 0;
-        std::from_chars(&text[at], &text[at] + digits, value);
+        std::from_chars(&text[offset], &text[offset] + digits, value);
         return value;
     };
     using namespace std::chrono;
     const year_month_day date{year(number(0, 4)), month(static_cast<unsigned>(number(5, 2))),
                               day(static_cast<unsigned>(number(8, 2)))};
-    const int hour = number(11, 2), minute = number(14, 2), second = number(17, 2);
+    const int hour = number(11, 2);
+    const int minute = number(14, 2);
+    const int second = number(17, 2);
     if (!date.ok() || number(0, 4) < 1 || hour > 23 || minute > 59 || second > 59) return std::nullopt;
     return sys_days(date) + hours(hour) + minutes(minute) + seconds(second);
 }
 
-// ---- The question
+// ---- The request
 
 std::string HelloJson(const Hello& hello) {
-    const auto bad = hello.Bad | std::views::take(32) | std::views::transform(Q);
+    const auto failed = hello.FailedCodes | std::views::take(32) | std::views::transform(JsonString);
     return fmt::format(
         R"({{"v":1,"p":{},"b":{},"vn":{},"code":{},"prev":{},"bad":[{}],"data":{},"dv":{},"dev":{},"n":{},"ix":{}}})",
-        Q(hello.Platform), hello.Build, Q(hello.VersionName), Q(hello.Code), Q(hello.Prev),
-        fmt::join(bad.begin(), bad.end(), ","), Q(IsHex(hello.DataHash, 8, 32) ? hello.DataHash : ""),
-        Q(hello.Variant), Q(hello.Dev), Q(hello.Nonce), hello.IndexSeq);
+        JsonString(hello.Platform), hello.Build, JsonString(hello.VersionName), JsonString(hello.CurrentCode),
+        JsonString(hello.PreviousCode), fmt::join(failed.begin(), failed.end(), ","),
+        JsonString(IsHex(hello.DataHash, 8, 32) ? hello.DataHash : ""), JsonString(hello.Variant),
+        JsonString(hello.DeviceId), JsonString(hello.Nonce), hello.IndexSeq);
 }
 
-// ---- The way there and back
+// ---- HTTP
 
-bool Response::IgnoreCase::operator()(std::string_view a, std::string_view b) const {
-    return ToLower(a) < ToLower(b);
-}
-
-Response Http(World::HttpStream& stream, std::string_view method, std::string_view target,
-              std::string_view host, std::string_view body, std::string_view extraHeaders,
-              std::size_t maxBody) {
+Response SendRequest(World::HttpStream& stream, std::string_view method, std::string_view target,
+                     std::string_view host, std::string_view body, std::string_view extraHeaders,
+                     std::size_t maxBody) {
     std::string request =
         fmt::format("{} {} HTTP/1.1\r\nHost: {}\r\nConnection: close\r\n", method, target, host);
     if (!body.empty())
@@ -100,7 +100,7 @@ Response Http(World::HttpStream& stream, std::string_view method, std::string_vi
         response.Body.insert(response.Body.end(), piece.begin(), piece.end());
         if (response.Body.size() > maxBody) throw IoException(fmt::format("answer over {} bytes", maxBody));
     });
-    // A connection that is cut ends like any other.
+    // A broken connection looks like the normal end of the response, so check the length.
     if (const auto length = response.Headers.find("Content-Length"); length != response.Headers.end())
         if (ToNumber<std::size_t>(length->second).value_or(0) > response.Body.size())
             throw IoException("connection closed in the answer's body");

@@ -1,5 +1,5 @@
-// The start check's exchange with the data server: what is asked, and the signed answer that says what may
-// run.
+// The start check's request to the data server, and the signed answer that says which app and which game code
+// may run.
 #pragma once
 
 #include <chrono>
@@ -13,97 +13,117 @@
 
 #include "base/Bytes.h"
 #include "base/Settings.h"
+#include "base/Text.h"
 #include "data/delivery/HttpStream.h"
 
 namespace Velmora::Boot::V2Core {
 
 using Key = SigningKey;
-using Utc = std::chrono::sys_seconds;  // finer clocks end before the year 9999
+// In whole seconds, because an answer may be valid until the year 9999, which a clock in nanoseconds cannot
+// express.
+using Utc = std::chrono::sys_seconds;
 
-// ---- The question
+// ---- The request
 
+// The contents of the request. A code set is one version of the game code that the device has downloaded.
 struct Hello {
     std::string Platform;  // "iOS" or "Android"
     std::int32_t Build = 0;
     std::string VersionName;
-    std::string Code, Prev;        // sets of game code on the device
-    std::vector<std::string> Bad;  // and those that failed here, of which at most 32 are sent
-    std::string DataHash, Variant;
-    std::string Dev;    // the device's id
-    std::string Nonce;  // new for every question
-    std::int64_t IndexSeq = 0;
+    std::string CurrentCode, PreviousCode;  // ids of code sets, or empty
+    std::vector<std::string>
+        FailedCodes;       // ids of code sets that must not run on this device; the first 32 are sent
+    std::string DataHash;  // hash of the list of game data on the device
+    std::string Variant;   // words by which the server chooses textures and meshes for this device
+    std::string DeviceId;
+    std::string Nonce;  // random text that the answer must repeat, so that an old answer cannot be replayed
+    std::int64_t IndexSeq = 0;  // sequence number of the device's code list, or 0
 };
 std::string HelloJson(const Hello& hello);
 
-// ---- The way there and back
+// ---- HTTP
 
 struct Response {
-    struct IgnoreCase {
-        bool operator()(std::string_view a, std::string_view b) const;
-    };
     int Status = 0;
-    std::map<std::string, std::string, IgnoreCase> Headers;
+    std::map<std::string, std::string, LessIgnoringCase> Headers;
     ByteBuffer Body;
 };
 
-// One request; the answer ends with the connection. Extra header lines end in CR LF each.
-Response Http(World::HttpStream& stream, std::string_view method, std::string_view target,
-              std::string_view host, std::string_view body, std::string_view extraHeaders,
-              std::size_t maxBody);
-// Status and headers alone.
+// Sends one HTTP request and reads the response until the server closes the connection. Each line of
+// extraHeaders must end with CR LF. Throws an IoException if the response is cut short or its body has more
+// than maxBody bytes.
+Response SendRequest(World::HttpStream& stream, std::string_view method, std::string_view target,
+                     std::string_view host, std::string_view body, std::string_view extraHeaders,
+                     std::size_t maxBody);
+// Reads only the status and the headers of a response.
 Response ReadHead(World::HttpStream& stream);
 
 // ---- The answer
 
+// What the server says about this app, its game code and its game data. A game logic reads it from
+// UpdateV2::Answer().
 struct Answer {
-    ByteBuffer Body, Sig;  // as they came
-    std::string KeyId;
-    std::optional<std::string> N, P;  // the nonce and the platform that it is for
+    ByteBuffer Body, Sig;             // the JSON text and its signature, as received
+    std::string KeyId;                // the key that signed it
+    std::optional<std::string> N, P;  // nonce and platform of the request that it answers
+    // AppState is "latest", "recommended" or "required": whether the player should or must update the app.
+    // Store says where: "play", "appstore", "testflight" or "direct".
     std::string AppState = "latest", Channel, Title, Text, Action = "none", Store;
-    std::int32_t B = 0, Min = 0, Rec = 0;  // builds of the app: this one, the oldest allowed, the advised one
+    // Build numbers of the app: B is the one that asked, Min the oldest that may run, Rec the recommended
+    // one.
+    std::int32_t B = 0, Min = 0, Rec = 0;
     std::int32_t StartTimeoutSeconds = 120;
     std::int32_t AskMobileDataMB = 50;
     bool FirstTimeAlwaysAsk = true;
-    Utc T, Exp;
-    std::optional<std::string> CodeId, CodeSha256;  // the game code to run
+    Utc T, Exp;  // when the answer was signed, and when it expires
+    std::optional<std::string> CodeId,
+        CodeSha256;  // the game code to run; nothing for the one packaged with the app
     std::string CodeGroup;
     std::int64_t CodeSize = 0;
-    std::int64_t IndexSeq = 0;
-    std::optional<ByteBuffer> IndexJson, IndexSig;  // a newer list of game code
-    std::string DataHash, DataVer;
-    bool MaintOn = false;
+    std::int64_t IndexSeq = 0;  // sequence number of the code list below
+    std::optional<ByteBuffer> IndexJson,
+        IndexSig;                   // the code list (CodeSets.h), if the server has a newer one
+    std::string DataHash, DataVer;  // of the server's game data
+    bool MaintOn = false;           // whether the servers are down for maintenance
     std::string MaintStart, MaintEnd, MaintText;
-    std::vector<std::string> Switches;
-    std::int32_t NewBuild = 0;  // a newer package of the app
+    std::vector<std::string> Switches;  // words that switch features of the game logic
+    std::int32_t NewBuild = 0;          // build number of the newest app; its package follows
     std::string Url, Sha256;
     std::int64_t Size = 0;
 };
 
-// What an answer must be for.
-struct Question {
-    std::string Nonce;  // empty for any
+// Values that an answer must match to be trusted.
+struct ExpectedAnswer {
+    std::string Nonce;  // empty if any nonce is accepted
     std::string Platform;
     std::int32_t Build = 0;
-    Utc Now;
+    Utc Now;  // the answer must expire after this time
 };
-// Nothing for an answer that is not to be trusted; `why` says the reason.
-std::optional<Answer> Verify(std::span<const std::uint8_t> body, const std::optional<std::string>& keyId,
-                             const std::optional<ByteBuffer>& sig, const std::vector<Key>& keys,
-                             const Question& question, std::string& why);
-// The key's numbers in Base64. False for anything malformed.
+// Checks the signature and reads the answer. If the answer cannot be trusted, returns nothing and puts the
+// reason into `why`.
+std::optional<Answer> ReadVerifiedAnswer(std::span<const std::uint8_t> body,
+                                         const std::optional<std::string>& keyId,
+                                         const std::optional<ByteBuffer>& sig, const std::vector<Key>& keys,
+                                         const ExpectedAnswer& expected, std::string& why);
+// Checks an RSA signature. Modulus and exponent of the public key are in Base64. Returns false if any
+// argument is malformed.
 bool VerifyRsa(std::span<const std::uint8_t> data, std::span<const std::uint8_t> sig,
                std::string_view modulus, std::string_view exponent);
 
 // ---- Files and texts
 
-// All or nothing; makes the folder.
+// Writes the whole file or, if that fails, leaves the old one as it is. Creates missing folders.
 void WriteAtomic(const std::string& path, std::span<const std::uint8_t> bytes);
 void WriteAtomic(const std::string& path, std::string_view text);
 
-std::string RandomHex(std::size_t bytes);  // that nobody can guess
+// Returns random bytes from a cryptographic generator as lower-case hexadecimal digits.
+std::string RandomHex(std::size_t bytes);
+// Whether the text consists of `min` to `max` lower-case hexadecimal digits.
 bool IsHex(std::string_view text, std::size_t min, std::size_t max);
 bool IsCodeId(std::string_view text);
-std::string Q(std::string_view text);  // as a JSON text
-std::optional<Utc> Time(std::string_view text);
+// Returns the text as a JSON string, in quotes and with escapes.
+std::string JsonString(std::string_view text);
+// Reads a time such as "2030-01-31T23:59:59Z".
+std::optional<Utc> ParseTime(std::string_view text);
 
 }  // namespace Velmora::Boot::V2Core
