@@ -1,4 +1,4 @@
-// What the user interface costs in each frame, outside of drawing.
+// Measures the user interface without the renderer.
 #include <benchmark/benchmark.h>
 
 #include <string>
@@ -9,7 +9,7 @@
 namespace Velmora::Platform {
 namespace {
 
-// 200 elements, half of them texts, of which so many change in each frame.
+// Runs a frame with 100 panels and 100 texts. The argument is the number of texts that change in each frame.
 void CanvasOf200Elements(benchmark::State& state) {
     MainThread::Claim();
     Screen::SetDisplay({1920, 1080});

@@ -1,4 +1,4 @@
-// What a frame costs outside of drawing.
+// Measures a frame without the renderer.
 #include <benchmark/benchmark.h>
 
 #include "platform/Frame.h"
@@ -13,7 +13,8 @@ struct Turning : Component {
     void Update() override { Object()->Rotate(Quat::AngleAxis(90 * Time::Delta(), Vec3::Up())); }
 };
 
-// 2,000 objects of which 50 move, with and without a camera that looks for what it sees.
+// Runs a frame with 2,000 objects, 50 of which move, with and without a camera that searches for visible
+// objects.
 void FrameOf2000Objects(benchmark::State& state) {
     MainThread::Claim();
     const auto world = SceneObject::Create("world");
@@ -21,12 +22,12 @@ void FrameOf2000Objects(benchmark::State& state) {
     mesh->SetPositions(std::vector<Vec3>{{0, 0, 0}, {0, 1, 0}, {1, 0, 0}});
     mesh->SetTriangles(std::vector<std::uint32_t>{0, 1, 2});
     mesh->ComputeBounds();
-    const auto look = Make<Material>(Make<Shader>("plain", "pixel\n"));
+    const auto material = Make<Material>(Make<Shader>("plain", "pixel\n"));
     if (state.range(0)) world->Add<Camera>();
     for (int i = 0; i < 2000; ++i) {
         const auto object = SceneObject::Create("thing", world);
         object->SetLocalPosition({static_cast<float>(i % 50 - 25), 0, static_cast<float>(i / 50)});
-        object->Add<MeshRenderer>(mesh, look);
+        object->Add<MeshRenderer>(mesh, material);
         if (i % 40 == 0) object->Add<Turning>();
     }
     for (auto unused : state) Frame::Run(0.01);

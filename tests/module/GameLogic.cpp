@@ -1,4 +1,4 @@
-// The smallest game logic: a shared object with one component.
+// A game logic with a single component, which the tests load as a module.
 #include <cstdlib>
 
 #include "platform/scene/Module.h"

@@ -1,5 +1,6 @@
-// The app's own code on a phone, next to the client's library: begins as the README says, loads a game logic,
-// and looks whether both mean the same by what headers define.
+// Tests the client as the library that a phone uses. This is the app's part: it starts the client as the
+// README shows, and loads a game logic. The test fails if the two do not share the variables and types that
+// are defined in headers.
 #include "ReadmePhone.h"
 
 #include <cstdio>
@@ -26,7 +27,8 @@ extern "C" int TestApp(const char* gameLogic, const char* dataFolder) try {
         RunApp(dataFolder);
         return Fail("there is a display");
     } catch (const NotSupportedException&) {
-        // Frames run without a window, too. The start stops at a box, since no server answers.
+        // There is no display, but frames run without a window, too. No server responds, so the start ends
+        // with a message.
     }
     if (!Testing::RunUntil(UI::GateScreen::IsShown)) return Fail("the app does not start");
 
@@ -37,7 +39,7 @@ extern "C" int TestApp(const char* gameLogic, const char* dataFolder) try {
         (*module.Find("GameMain"))(*object);
         Frame::Run(0.1);
     } catch (const IoException& error) {
-        // By its type, out of the module, with what the app had set.
+        // The module threw this exception, with the folder that the app has set.
         if (error.what() != App::DataFolder) return Fail(error.what());
         App::End();
         return 0;

@@ -1,4 +1,4 @@
-// A game logic that knows the client by its headers alone.
+// The game logic of this test. It only includes headers of the client, and is not linked to its library.
 #include "base/Errors.h"
 #include "net/codec/PacketRegistry.h"
 #include "net/messages/FieldEntry.h"
@@ -10,7 +10,7 @@ namespace {
 class GameMain : public Velmora::Platform::Component {
   public:
     GameMain() {
-        // Fails where the class is not the one that the app has registered.
+        // Throws another exception if the registry or the message class is not the same as in the app.
         Velmora::Core::Packets::PacketRegistry::IdOf<Velmora::Protocol::GameServer::PcTimeSync_GS>();
         throw Velmora::IoException(Velmora::Platform::App::DataFolder);
     }

@@ -1,4 +1,4 @@
-// Meshes, textures and materials: how long they live, and what they keep of what they are given.
+// Tests of meshes, textures and materials.
 #include <gtest/gtest.h>
 #include <png.h>
 
@@ -11,7 +11,7 @@
 namespace Velmora::Platform {
 namespace {
 
-TEST(AssetTest, LivesWhileHeldOrUntilDestroyed) {
+TEST(AssetTest, ExistsUntilTheLastHandleIsGoneOrDestroyIsCalled) {
     MainThread::Claim();
     const int before = Thing::Count<Mesh>();
     auto mesh = Make<Mesh>("road");
@@ -31,7 +31,7 @@ TEST(AssetTest, LivesWhileHeldOrUntilDestroyed) {
 
 // ---- Meshes
 
-TEST(MeshTest, LeavesOutTrianglesWithMissingVertices) {
+TEST(MeshTest, SkipsTrianglesWithMissingVertices) {
     const auto mesh = Make<Mesh>();
     const Vec3 corners[] = {{0, 0, 0}, {0, 0, 1}, {1, 0, 0}, {5, 0, 0}};
     mesh->SetPositions(corners);
@@ -44,7 +44,7 @@ TEST(MeshTest, LeavesOutTrianglesWithMissingVertices) {
     EXPECT_EQ(mesh->Box, (Bounds{{2.5f, 0, 0.5f}, {2.5f, 0, 0.5f}}));
 }
 
-TEST(MeshTest, KeepsSubMeshesApart) {
+TEST(MeshTest, ChangesOneSubMeshWithoutTheOthers) {
     const auto mesh = Make<Mesh>();
     mesh->SetPositions(std::vector<Vec3>(9));
     using Indices = std::vector<std::uint32_t>;
@@ -57,7 +57,7 @@ TEST(MeshTest, KeepsSubMeshesApart) {
     EXPECT_EQ(mesh->Triangles(2), (Indices{6, 7, 8}));
 }
 
-TEST(MeshTest, TakesInterleavedBuffers) {
+TEST(MeshTest, ReadsInterleavedBuffers) {
     const auto mesh = Make<Mesh>();
     const VertexPart layout[] = {
         {VertexField::Position, 3}, {VertexField::Colour, 4, true}, {VertexField::Uv0, 3}};
@@ -78,30 +78,31 @@ TEST(MeshTest, TakesInterleavedBuffers) {
     mesh->SetIndexLayout(6, 2);
     mesh->WriteIndices(0, ByteBuffer{0, 0, 1, 0, 2, 0, 0, 0, 1, 0, 3, 0});
     mesh->SetSubMeshes(std::array{SubMesh{.IndexCount = 6, .BaseVertex = 1}});
-    EXPECT_EQ(mesh->Triangles(), (std::vector<std::uint32_t>{1, 2, 3}));  // the second names vertex 4
+    // The second triangle needs vertex 4, which does not exist.
+    EXPECT_EQ(mesh->Triangles(), (std::vector<std::uint32_t>{1, 2, 3}));
 }
 
 // ---- Textures
 
-TEST(TextureTest, TakesPngFilesBottomRowFirst) {
-    Bitmap picture{2, 2, {{1, 2, 3, 4}, {5, 6, 7, 8}, {9, 10, 11, 12}, {13, 14, 15, 16}}};
-    ByteBuffer file = EncodePng(picture);
+TEST(TextureTest, LoadsPngFilesWithTheBottomRowFirst) {
+    const Bitmap image{2, 2, {{1, 2, 3, 4}, {5, 6, 7, 8}, {9, 10, 11, 12}, {13, 14, 15, 16}}};
+    const ByteBuffer file = EncodePng(image);
     const auto texture = Make<Texture2D>(1, 1);
     ASSERT_TRUE(texture->LoadPng(file));
-    EXPECT_TRUE(std::ranges::equal(texture->Pixels(), picture.Pixels));
+    EXPECT_TRUE(std::ranges::equal(texture->Pixels(), image.Pixels));
     EXPECT_EQ(texture->GetShape().Levels, 2);
     EXPECT_EQ(texture->Level(0, 1)[0], 7);  // the mean of 1, 5, 9 and 13
 
-    for (std::size_t size = 0; size < file.size() - 16;
-         ++size)  // the last check sum and the end may be missing
+    // A truncated file is damaged, unless only the last checksum and the end chunk are missing.
+    for (std::size_t size = 0; size < file.size() - 16; ++size)
         EXPECT_FALSE(texture->LoadPng(std::span(file).first(size))) << size;
     EXPECT_EQ(texture->Width(), 2);
 }
 
-TEST(TextureTest, TakesPngFilesOfEveryKind) {
+TEST(TextureTest, LoadsPngFilesThatOnlyLibpngCanDecode) {
     png_image image{
         .version = PNG_IMAGE_VERSION, .width = 1, .height = 1, .format = PNG_FORMAT_LINEAR_RGB_ALPHA};
-    const std::uint16_t pixel[] = {0xFFFF, 0, 0xFFFF, 0xFFFF};  // 16 bits a channel
+    const std::uint16_t pixel[] = {0xFFFF, 0, 0xFFFF, 0xFFFF};  // 16 bits for each channel
     ByteBuffer file(1000);
     png_alloc_size_t size = file.size();
     ASSERT_TRUE(png_image_write_to_memory(&image, file.data(), &size, 0, pixel, 0, nullptr));
@@ -111,7 +112,7 @@ TEST(TextureTest, TakesPngFilesOfEveryKind) {
     EXPECT_FALSE(DecodePng(file));
 }
 
-TEST(TextureTest, KnowsTheBytesOfItsFormat) {
+TEST(TextureTest, ComputesItsSizeFromTheFormat) {
     using Shape = Texture::Shape;
     const Shape city{.Width = 256, .Height = 256, .Format = TextureFormat::Astc6x6, .Levels = 9};
     EXPECT_EQ(city.BytesPerLayer(), 16u * (43 * 43 + 22 * 22 + 11 * 11 + 6 * 6 + 3 * 3 + 2 * 2 + 3));
@@ -131,7 +132,7 @@ TEST(TextureTest, KnowsTheBytesOfItsFormat) {
     EXPECT_EQ(layers->Level(1, 1)[0], 0);
 }
 
-TEST(TextureTest, GrowsInPlaceAfterItsPixelsWereDropped) {
+TEST(TextureTest, HasPixelsAgainIfItIsResizedAfterDroppingThem) {
     const auto atlas = Make<Texture2D>(1, 1);
     atlas->DropPixels();
     atlas->OnPixelsCopied();
@@ -152,7 +153,7 @@ pixel
 void main() {}
 )";
 
-TEST(MaterialTest, TakesWhatItsShaderNames) {
+TEST(MaterialTest, KeepsOnlyValuesThatItsShaderDeclares) {
     Resources::Put("Materials/Test", glassFile);
     const auto base = Resources::Load<Material>("Materials/Test");
     EXPECT_EQ(base, Resources::Load<Material>("Materials/Test"));
@@ -175,7 +176,7 @@ TEST(MaterialTest, TakesWhatItsShaderNames) {
     Resources::Restore();
 }
 
-TEST(MaterialTest, BlocksKeepValuesOfAnyLength) {
+TEST(MaterialTest, PropertyBlocksKeepValuesOfAnyLength) {
     PropertyBlock block;
     const std::vector<Vec4> many(500, Vec4{1, 2, 3, 4});
     Mat4 turn;

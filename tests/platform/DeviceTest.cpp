@@ -1,4 +1,4 @@
-// What the app learns of its device and its package, and what it keeps between starts.
+// Tests of packaged files, preferences, input, clocks and the screen.
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
@@ -26,7 +26,7 @@
 namespace Velmora::Platform {
 namespace {
 
-TEST(ResourcesTest, GivesWhatIsPackagedByName) {
+TEST(ResourcesTest, FindsPackagedFilesByName) {
     MainThread::Claim();
     Resources::Put("hot/aot/b", "two");
     Resources::Put("hot/aot/a", "one");
@@ -60,14 +60,14 @@ TEST(PreferencesTest, KeepsValuesByTheirType) {
     Files::DeleteTree(App::DataFolder);
 }
 
-TEST(PreferencesTest, HoldWhateverTheDiskDoes) {
+TEST(PreferencesTest, StayValidIfTheFileIsDamagedOrTheDiskIsFull) {
     Testing::CaughtLog log;
     const Testing::TempFolder folder;
     App::DataFolder = folder.Path;
     Files::Replace(folder / "preferences.json", "{\"level\": 3");
     Preferences::SetInt("volume", 8);
     EXPECT_FALSE(Preferences::Has("level"));
-    std::filesystem::create_symlink("/dev/full", folder / "preferences.json.tmp");  // no room left
+    std::filesystem::create_symlink("/dev/full", folder / "preferences.json.tmp");  // simulates a full disk
     Preferences::Save();
     EXPECT_EQ(Preferences::Int("volume", 1), 8);
     Preferences::WaitUntilSaved();
@@ -88,10 +88,10 @@ TEST(PreferencesTest, AreKeptWhileTheDiskCannotReadThem) {
     EXPECT_EQ(Preferences::Int("volume", 1), 8);
 }
 
-TEST(PreferencesTest, AreSavedWhileTheFrameGoesOn) {
+TEST(PreferencesTest, AreSavedInTheBackground) {
     const Testing::TempFolder folder;
     App::DataFolder = folder.Path;
-    // A full pipe stands for a disk that takes its time.
+    // A full pipe simulates a slow disk: writing to it blocks.
     const std::string path = folder / "preferences.json", busy = path + ".tmp";
     ASSERT_EQ(mkfifo(busy.c_str(), 0600), 0);
     const int disk = open(busy.c_str(), O_RDWR | O_NONBLOCK);
@@ -110,7 +110,7 @@ TEST(PreferencesTest, AreSavedWhileTheFrameGoesOn) {
     EXPECT_EQ(Files::ReadText(path), "{\n \"level\": 2\n}");
 }
 
-TEST(InputTest, LastsForOneFrame) {
+TEST(InputTest, ReportsEventsInTheNextFrameOnly) {
     Input::Press({10, 20});
     EXPECT_FALSE(Input::IsTapped());
     Frame::Run(0.1);
@@ -126,12 +126,12 @@ TEST(InputTest, LastsForOneFrame) {
     EXPECT_EQ(Input::Typed(), "");
 }
 
-TEST(InputTest, HoldsKeysAndFingers) {
+TEST(InputTest, TracksHeldKeysAndFingers) {
     const int left = Key::Left, space = Key::Space;
     Input::HoldKey(left);
     Input::HoldKey(space);
-    Input::ReleaseKey(space);  // within one frame
-    Input::HoldKey(4000);      // a key that no keyboard has
+    Input::ReleaseKey(space);  // before the next frame
+    Input::HoldKey(4000);      // no keyboard has this key
     Input::Press({10, 20});
     Input::Press({500, 20}, 1);
     Frame::Run(0.1);
@@ -155,7 +155,7 @@ TEST(InputTest, HoldsKeysAndFingers) {
     EXPECT_TRUE(Input::Touches().empty());
 }
 
-TEST(TimeTest, CountsOnlyWhatThePlayerSees) {
+TEST(TimeTest, StandsStillDuringPausesAndFollowsTheSpeedOfTheGame) {
     Frame::Run(0);
     const double game = Time::Now(), unscaled = Time::Unscaled(), real = Time::Real();
     Time::SetScale(0.5f);
@@ -172,12 +172,12 @@ TEST(TimeTest, CountsOnlyWhatThePlayerSees) {
     EXPECT_NEAR(Time::Real() - real, 1, 1e-6);
 
     Frame::Run();
-    std::this_thread::sleep_for(std::chrono::milliseconds(400));  // as when the system stops the app
+    std::this_thread::sleep_for(std::chrono::milliseconds(400));  // as if the system had suspended the app
     Frame::Run();
     EXPECT_LT(Time::UnscaledDelta(), 0.34f);
 }
 
-TEST(ScreenTest, KeepsItsSafeAreaInProportion) {
+TEST(ScreenTest, ScalesTheSafeAreaWithTheRenderSize) {
     Screen::SetDisplay({1000, 500}, {100, 0, 800, 500}, {2000, 1000});
     Screen::SetRenderSize({500, 250}, true);
     EXPECT_EQ(Screen::Size(), (PixelSize{500, 250}));
@@ -185,18 +185,18 @@ TEST(ScreenTest, KeepsItsSafeAreaInProportion) {
     EXPECT_EQ(Screen::NativeSize(), (PixelSize{2000, 1000}));
 }
 
-TEST(ScreenTest, KeepsTheRenderSizeThroughEventsOfTheDisplay) {
+TEST(ScreenTest, KeepsTheRenderSizeWhenTheDisplayChanges) {
     Screen::SetDisplay({1000, 500});
     Screen::SetRenderSize({500, 250}, true);
-    Screen::SetDisplay({1000, 500}, {100, 0, 900, 500},
-                       {1000, 500});  // turned upside down: the notch is elsewhere
+    // The phone is turned by 180 degrees: the notch is on the other side.
+    Screen::SetDisplay({1000, 500}, {100, 0, 900, 500}, {1000, 500});
     EXPECT_EQ(Screen::Size(), (PixelSize{500, 250}));
     EXPECT_EQ(Screen::SafeArea(), (Rect{50, 0, 450, 250}));
     Screen::SetDisplay({500, 1000}, {0, 0, 500, 900}, {500, 1000});
     EXPECT_EQ(Screen::Size(), (PixelSize{250, 500}));
-    Screen::SetDisplay({0, 0}, {}, {500, 1000});  // a window that is put away
+    Screen::SetDisplay({0, 0}, {}, {500, 1000});  // a minimised window
     EXPECT_EQ(Screen::SafeArea(), (Rect{0, 0, 250, 450}));
-    Screen::SetRenderSize({500, 250}, true);  // for the display that a turn of the phone will give
+    Screen::SetRenderSize({500, 250}, true);  // in landscape format, before the phone is turned to it
     Screen::SetDisplay({1000, 500}, {0, 0, 1000, 500}, {1000, 500});
     EXPECT_EQ(Screen::Size(), (PixelSize{500, 250}));
     Screen::SetRenderSize({}, true);
@@ -204,7 +204,7 @@ TEST(ScreenTest, KeepsTheRenderSizeThroughEventsOfTheDisplay) {
     Screen::SetDisplay({1280, 720});
 }
 
-TEST(HostTest, RefusesWhatThisSystemLacks) {
+TEST(HostTest, ThrowsForAndroidCallsAndForAddressesThatAreNotWebAddresses) {
     EXPECT_THROW(Host::Current().UpdateFromStore(true), NotSupportedException);
     EXPECT_THROW(Host::Current().OpenAddress("/bin/sh"), ArgumentException);
 }

@@ -1,4 +1,4 @@
-// A frame in which nothing changes takes no memory.
+// Tests that a frame allocates no memory if nothing changes.
 #include <gtest/gtest.h>
 
 #include "platform/Frame.h"
@@ -16,19 +16,19 @@ struct Turning : Component {
     Vec3 Seen;
 };
 
-TEST(FrameCostTest, TakesNoMemoryWhileNothingChanges) {
+TEST(FrameCostTest, AllocatesNoMemoryWhileNothingChanges) {
     MainThread::Claim();
     const auto world = SceneObject::Create("world");
     const auto mesh = Make<Mesh>("box");
     mesh->SetPositions(std::vector<Vec3>{{0, 0, 0}, {0, 1, 0}, {1, 0, 0}});
     mesh->SetTriangles(std::vector<std::uint32_t>{0, 1, 2});
     mesh->ComputeBounds();
-    const auto look = Make<Material>(Make<Shader>("plain", "pixel\n"));
+    const auto material = Make<Material>(Make<Shader>("plain", "pixel\n"));
     world->Add<Camera>();
     for (int i = 0; i < 100; ++i) {
         const auto object = SceneObject::Create("thing", world);
         object->SetLocalPosition({0, 0, static_cast<float>(i)});
-        object->Add<MeshRenderer>(mesh, look);
+        object->Add<MeshRenderer>(mesh, material);
         if (i % 10 == 0)
             object->Add<Turning>()->RunCoroutine([]() -> Coroutine {
                 for (;;) co_await NextFrame();

@@ -1,4 +1,5 @@
-// What arrives later: files and downloads, modules of code, and the answers of a video player.
+// Tests of everything that is loaded in the background: assets, downloads, modules and videos. Also tests the
+// stand-in for the voice-chat service.
 #include <gtest/gtest.h>
 
 #include <thread>
@@ -25,7 +26,7 @@ using Testing::RawServer;
 
 template <class Done> void RunUntil(Done done) { EXPECT_TRUE(Testing::RunUntil(done, 0.01)); }
 
-TEST(Requests, GiveTheAssetOrSayWhyNot) {
+TEST(Requests, ReturnTheAssetOrTheReasonWhyThereIsNone) {
     MainThread::Claim();
     const Testing::TempFolder folder;
     const std::string png = folder / "body.png", ogg = folder / "horn.ogg", text = folder / "text.mp3";
@@ -34,18 +35,18 @@ TEST(Requests, GiveTheAssetOrSayWhyNot) {
     Files::Replace(text, "no sound at all");
     {
         HeldRequests held;
-        const auto picture = LoadTexture(png, {.IsReadable = false});
+        const auto texture = LoadTexture(png, {.IsReadable = false});
         const auto sound = LoadSound(ogg, true);
         RunUntil([&] { return held.Paths().size() == 2; });
         held.Release(ogg);
         EXPECT_TRUE(sound.IsDone());
         EXPECT_NEAR(sound.Result()->Seconds(), 0.1, 1e-3);
-        EXPECT_FALSE(picture.IsDone());
+        EXPECT_FALSE(texture.IsDone());
         held.Release(png);
-        ASSERT_TRUE(picture.Result());
-        EXPECT_EQ(picture.Result()->Width(), 2);
-        EXPECT_EQ(picture.Result()->GetShape().Levels, 2);
-        EXPECT_FALSE(picture.Result()->IsReadable());
+        ASSERT_TRUE(texture.Result());
+        EXPECT_EQ(texture.Result()->Width(), 2);
+        EXPECT_EQ(texture.Result()->GetShape().Levels, 2);
+        EXPECT_FALSE(texture.Result()->IsReadable());
     }
     const auto damaged = LoadSound(text, false);
     const auto missing = LoadTexture(folder / "none.png");
@@ -56,7 +57,7 @@ TEST(Requests, GiveTheAssetOrSayWhyNot) {
     EXPECT_NE(missing.Error().find("none.png"), std::string::npos);
 }
 
-TEST(Download, ReachesTheFileOrLeavesNone) {
+TEST(Download, WritesTheFileAndDeletesItIfAborted) {
     const Testing::TempFolder folder;
     const std::string path = folder / "update.apk";
     RawServer server;
@@ -98,7 +99,7 @@ TEST(Download, ReachesTheFileOrLeavesNone) {
     EXPECT_FALSE(Files::Exists(path));
 }
 
-TEST(Modules, BringComponentsByTheirNames) {
+TEST(Modules, RegisterTheirComponentsByName) {
     MainThread::Claim();
     const Module& module = Module::Load(Files::ReadAll(TEST_MODULE));
     EXPECT_EQ(module.Name, "GameLogic");
@@ -117,12 +118,12 @@ TEST(Modules, BringComponentsByTheirNames) {
     EXPECT_THROW(Module::Get("Nobody"), InvalidOperationException);
 }
 
-// Three pictures, a tenth of a second each: red, green and blue over white.
+// A video of three frames, 0.1 s each. The upper part is red, green and blue; the lower part is white.
 ByteBuffer Colours() {
     return Files::ReadAll(Files::Join(App::ResourceFolder, "../tests/platform/Colours.webm"));
 }
 
-TEST(Video, PlaysInALoop) {
+TEST(Video, ShowsItsFramesInALoop) {
     MainThread::Claim();
     const auto player = SceneObject::Create()->Add<VideoPlayer>();
     player->Clip = VideoClip::FromPackage("colours", Colours());
@@ -153,7 +154,7 @@ TEST(Video, PlaysInALoop) {
     EXPECT_FALSE(Profiler::Last("Physics").IsValid);
 }
 
-TEST(Video, SaysWhyItCannotPlay) {
+TEST(Video, ReportsWhyItCannotPlay) {
     MainThread::Claim();
     ByteBuffer file(200);
     std::ranges::copy(std::string_view("tkhd"), file.begin() + 20);
@@ -163,7 +164,7 @@ TEST(Video, SaysWhyItCannotPlay) {
     EXPECT_EQ(clip->Height, 720);
     EXPECT_EQ(VideoClip::FromPackage("", {})->Width, 1);
     ByteBuffer cut = Colours();
-    cut.resize(400);  // before the first picture
+    cut.resize(400);  // ends before the first frame
 
     const auto player = SceneObject::Create()->Add<VideoPlayer>();
     std::string error;
@@ -180,7 +181,6 @@ TEST(Video, SaysWhyItCannotPlay) {
     Frame::Run(0);
 }
 
-// As the game will use it: in with a token, and an error that arrives as one.
 TEST(VoiceChat, LogsInAndReportsErrors) {
     using Testing::FakeServices;
     const auto services = std::make_shared<FakeServices>();

@@ -1,4 +1,5 @@
-// Life and death of scene objects, and the order of a frame, also when callbacks throw, add and destroy.
+// Tests of scene objects and components: the order of callbacks in a frame, even if these throw, create or
+// destroy something; coroutines, copies, positions, and loading scenes.
 #include "platform/scene/SceneObject.h"
 
 #include <gtest/gtest.h>
@@ -15,7 +16,7 @@ namespace {
 
 std::string events;
 
-// Notes every call; `Name` stands in front, and what a test wants to happen then follows.
+// Notes every callback as `Name` and one letter, and then calls a function that a test has set.
 struct Witness : Component {
     std::string Name;
     std::function<void(char)> Then = [](char) {};
@@ -24,7 +25,7 @@ struct Witness : Component {
         events += Name + what + ' ';
         Then(what);
     }
-    void OnFirstActive() override { Note('w'); }
+    void OnFirstActive() override { Note('f'); }
     void OnEnabled() override { Note('e'); }
     void OnDisabled() override { Note('d'); }
     void Start() override { Note('s'); }
@@ -55,56 +56,57 @@ struct SceneTest : testing::Test {
         return _made.back();
     }
     Ref<Witness> Watch(const Ref<SceneObject>& object, const std::string& name) {
-        // Woken and Enabled run inside Add, before there is a name.
+        // OnFirstActive and OnEnabled are called inside Add, when the witness has no name yet.
         const auto witness = object->Add<Witness>();
         witness->Name = name;
         return witness;
     }
-    static std::string Take() { return std::exchange(events, ""); }
+    // Returns the callbacks since the last call.
+    static std::string TakeEvents() { return std::exchange(events, ""); }
 
     std::vector<Ref<SceneObject>> _made;
 };
 
-TEST_F(SceneTest, RunsAFrameInItsOrder) {
+TEST_F(SceneTest, CallsCallbacksInOrder) {
     const auto car = Make("car");
     car->Add<Last>();
     const auto a = Watch(car, "a");
-    EXPECT_EQ(Take(), "w e ");
+    EXPECT_EQ(TakeEvents(), "f e ");
     Frame::Run(0.1);
-    EXPECT_EQ(Take(), "as au al last ");
+    EXPECT_EQ(TakeEvents(), "as au al last ");
 
     car->SetActive(false);
     const auto wheel = Make("wheel", car);
     Watch(wheel, "b");
     Frame::Run(0.1);
-    EXPECT_EQ(Take(), "ad ");  // b sleeps
+    EXPECT_EQ(TakeEvents(), "ad ");  // nothing for b, because its object is inactive
     car->SetActive(true);
-    EXPECT_EQ(Take(), "ae bw be ");
+    EXPECT_EQ(TakeEvents(), "ae bf be ");
     a->SetEnabled(false);
     Frame::Run(0.1);
-    EXPECT_EQ(Take(), "ad bs bu bl last ");
+    EXPECT_EQ(TakeEvents(), "ad bs bu bl last ");
 }
 
-TEST_F(SceneTest, WhatIsDestroyedIsGoneAtOnce) {
+TEST_F(SceneTest, DestroyedObjectsAreGoneImmediately) {
     const auto car = Make("car"), wheel = Make("wheel", car);
     const auto a = Watch(car, "a"), b = Watch(wheel, "b");
     Frame::Run(0.1);
-    Take();
-    // One destroys the whole tree in its own step, and another object in its last call.
+    TakeEvents();
+    // The component destroys the whole tree in its Update, and another object in its OnDestroyed.
     const auto other = Make("other");
     a->Then = [&](char what) {
         if (what == 'u') Destroy(car);
         if (what == 'x') Destroy(other);
     };
     Frame::Run(0.1);
-    EXPECT_EQ(Take(), "au ad ax bd bx ");
+    EXPECT_EQ(TakeEvents(), "au ad ax bd bx ");
     EXPECT_FALSE(car || wheel || a || b || other);
     EXPECT_THROW(wheel->Name.size(), GoneException);
     EXPECT_EQ(SceneObject::Find("wheel"), nullptr);
     EXPECT_EQ(Thing::Count<SceneObject>(), 0);
 }
 
-TEST_F(SceneTest, AnErrorStopsNobodyElse) {
+TEST_F(SceneTest, AnExceptionDoesNotStopOtherComponents) {
     Testing::CaughtLog log;
     const auto car = Make("car");
     const auto a = Watch(car, "a");
@@ -112,20 +114,20 @@ TEST_F(SceneTest, AnErrorStopsNobodyElse) {
     a->Then = [](char what) {
         if (what == 'u') throw std::runtime_error("flat tyre");
     };
-    Take();
+    TakeEvents();
     Frame::Run(0.1);
     Frame::Run(0.1);
-    EXPECT_EQ(Take(), "as bs au bu al bl au bu al bl ");
+    EXPECT_EQ(TakeEvents(), "as bs au bu al bl au bu al bl ");
     EXPECT_EQ(log.Take(), std::vector<std::string>{"Update: flat tyre"});
     for (const double seconds : {5.0, 5.1}) Frame::Run(seconds);
     EXPECT_EQ(log.Take(), std::vector<std::string>{"Update: flat tyre, 3 times more"});
 }
 
-TEST_F(SceneTest, CoroutinesRestAndEndWithTheirComponent) {
+TEST_F(SceneTest, CoroutinesPauseAndEndWithTheirComponent) {
     const auto car = Make("car");
     const auto a = Watch(car, "a");
-    Take();
-    auto steps = [](int& count) -> Coroutine {
+    TakeEvents();
+    auto countUp = [](int& count) -> Coroutine {
         for (;;) {
             ++count;
             co_await Seconds(0.25);
@@ -134,8 +136,8 @@ TEST_F(SceneTest, CoroutinesRestAndEndWithTheirComponent) {
         }
     };
     int count = 0, stopped = 0;
-    a->RunCoroutine(steps(count));
-    const auto second = a->RunCoroutine(steps(stopped));
+    a->RunCoroutine(countUp(count));
+    const auto second = a->RunCoroutine(countUp(stopped));
     EXPECT_EQ(count, 1);
     Destroy(second);
     for (int i = 0; i < 3; ++i) Frame::Run(0.1);
@@ -152,28 +154,29 @@ TEST_F(SceneTest, CoroutinesRestAndEndWithTheirComponent) {
     EXPECT_EQ(stopped, 1);
 }
 
-TEST_F(SceneTest, ACoroutineHasOneStretchAFrame) {
+TEST_F(SceneTest, ACoroutineContinuesOnceInEachFrame) {
     const auto a = Watch(Make("car"), "a");
-    int stretches = 0;
+    int rounds = 0;
     a->Then = [&](char what) {
         if (what != 's') return;
-        a->RunCoroutine([&stretches]() -> Coroutine {
-            for (;; co_await NextFrame()) ++stretches;
+        a->RunCoroutine([&rounds]() -> Coroutine {
+            for (;; co_await NextFrame()) ++rounds;
         });
     };
     for (int frame = 1; frame <= 3; ++frame) {
         Frame::Run(0.1);
-        EXPECT_EQ(stretches, frame);
+        EXPECT_EQ(rounds, frame);
     }
 }
 
-TEST_F(SceneTest, StepsMayAddTurnOffAndDestroy) {
+TEST_F(SceneTest, CallbacksMayCreateDisableAndDestroyComponents) {
     const auto car = Make("car"), trailer = Make("trailer", car), lamp = Make("lamp", car);
     const auto a = Watch(car, "a"), b = Watch(trailer, "b");
     Watch(lamp, "c");
     Frame::Run(0.1);
-    Take();
-    // What is made in a step has its start and late step in this frame, and its own step in the next one.
+    TakeEvents();
+    // A component that is created in an Update gets Start and LateUpdate in this frame, and Update from the
+    // next one on.
     a->Then = [&](char what) {
         if (what != 'u') return;
         Watch(Make("dust", car), "n");
@@ -181,27 +184,27 @@ TEST_F(SceneTest, StepsMayAddTurnOffAndDestroy) {
         a->SetEnabled(false);
     };
     Frame::Run(0.1);
-    EXPECT_EQ(Take(), "au w e bd ad cu ns cl nl ");
+    EXPECT_EQ(TakeEvents(), "au f e bd ad cu ns cl nl ");
     Frame::Run(0.1);
-    EXPECT_EQ(Take(), "cu nu cl nl ");
+    EXPECT_EQ(TakeEvents(), "cu nu cl nl ");
 
-    // A call in the middle of a change of the whole tree may destroy some of it.
+    // While the whole tree becomes active, a callback destroys a part of it.
     b->SetEnabled(true);
     car->SetActive(false);
-    Take();
+    TakeEvents();
     b->Then = [&](char) { Destroy(trailer); };
     car->SetActive(true);
-    EXPECT_EQ(Take(), "be ce ne ");
+    EXPECT_EQ(TakeEvents(), "be ce ne ");
     EXPECT_TRUE(lamp->IsActiveInTree());
     Frame::Run(0);
-    EXPECT_EQ(Take(), "cu nu cl nl bd bx ");
-    // One that turns itself off as it wakes is never on.
-    struct Shy : Component {
+    EXPECT_EQ(TakeEvents(), "cu nu cl nl bd bx ");
+    // A component that disables itself in OnFirstActive does not get OnEnabled.
+    struct DisablesItself : Component {
         void OnFirstActive() override { SetEnabled(false); }
         void OnEnabled() override { events += "on "; }
     };
-    EXPECT_FALSE(car->Add<Shy>()->IsOn());
-    EXPECT_EQ(Take(), "");
+    EXPECT_FALSE(car->Add<DisablesItself>()->IsOn());
+    EXPECT_EQ(TakeEvents(), "");
 }
 
 struct Follower : Component {
@@ -209,7 +212,7 @@ struct Follower : Component {
     void Retarget(const CopyMap& map) override { map.Redirect(Target); }
 };
 
-TEST_F(SceneTest, CopiesTreesWithTheirReferences) {
+TEST_F(SceneTest, CopiesTreesAndRedirectsReferencesInsideThem) {
     const auto car = Make("car"), wheel = Make("wheel", car), road = Make("road");
     car->Add<Follower>()->Target = wheel;
     wheel->Add<Follower>()->Target = road;
@@ -221,22 +224,22 @@ TEST_F(SceneTest, CopiesTreesWithTheirReferences) {
     EXPECT_NE(copy->Child("wheel"), wheel);
 }
 
-TEST_F(SceneTest, ACopyThatFailsLeavesNothing) {
-    struct Single : Component {
-        Single() = default;
-        Single(const Single&) = delete;
+TEST_F(SceneTest, ACopyThatFailsLeavesNothingBehind) {
+    struct NotCopyable : Component {
+        NotCopyable() = default;
+        NotCopyable(const NotCopyable&) = delete;
     };
     const auto car = Make("car"), wheel = Make("wheel", car);
     Watch(car, "a");
-    wheel->Add<Single>();
+    wheel->Add<NotCopyable>();
     EXPECT_THROW(car->Copy({}), NotSupportedException);
-    Take();
+    TakeEvents();
     Frame::Run(0.1);
-    EXPECT_EQ(Take(), "as au al ");
+    EXPECT_EQ(TakeEvents(), "as au al ");
     EXPECT_EQ(Thing::Count<Witness>(), 1);
 }
 
-TEST_F(SceneTest, NothingIsPutBelowWhatIsGone) {
+TEST_F(SceneTest, ADestroyedObjectCannotBeAParent) {
     const auto car = Make("car"), lamp = Make("lamp");
     Destroy(car);
     EXPECT_THROW(SceneObject::Create("wheel", car), GoneException);
@@ -245,7 +248,7 @@ TEST_F(SceneTest, NothingIsPutBelowWhatIsGone) {
     EXPECT_EQ(Thing::Count<SceneObject>(), 1);
 }
 
-TEST_F(SceneTest, PlacesThingsInTheWorld) {
+TEST_F(SceneTest, ConvertsBetweenLocalAndWorldSpace) {
     const auto car = Make("car"), wheel = Make("wheel", car);
     car->SetLocalPosition({10, 0, 0});
     car->SetLocalRotation(Quat::AngleAxis(90, Vec3::Up()));
@@ -254,7 +257,7 @@ TEST_F(SceneTest, PlacesThingsInTheWorld) {
     auto expectNear = [](const Vec3& a, const Vec3& b) {
         EXPECT_LT(Length(a - b), 1e-5f) << a.X << ' ' << a.Y << ' ' << a.Z;
     };
-    expectNear(wheel->Position(), {12, 0, 0});  // z turns to x
+    expectNear(wheel->Position(), {12, 0, 0});  // the car's z axis points to x
     expectNear(wheel->Forward(), {1, 0, 0});
     expectNear(wheel->PointToLocal(wheel->PointToWorld({1, 2, 3})), {1, 2, 3});
     wheel->SetPosition({10, 4, 0});
@@ -269,7 +272,7 @@ TEST_F(SceneTest, PlacesThingsInTheWorld) {
         expectNear(Quat::FromTo(direction, -direction) * direction, -direction);
 }
 
-TEST_F(SceneTest, LoadsLeaveTheSurvivors) {
+TEST_F(SceneTest, LoadingASceneKeepsObjectsThatSurviveLoads) {
     const auto old = Make("old"), kept = Make("kept", old);
     kept->SurviveLoads();
     const int number = Scenes::Add([this] { Make("new"); });
@@ -298,7 +301,7 @@ TEST_F(SceneTest, ComponentsMayDestroyObjectsAtTheEndOfTheProcess) {
     });
 }
 
-TEST_F(SceneTest, BelongsToTheMainThread) {
+TEST_F(SceneTest, OnlyTheMainThreadMayUseTheScene) {
     const auto car = Make("car");
     bool ran = false;
     std::thread([&] {

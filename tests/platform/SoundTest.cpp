@@ -1,4 +1,5 @@
-// What is heard: the mix is fetched by hand, as a loudspeaker would.
+// Tests of sound sources, the mixer, sound files and the voice codec. The tests call Sound::Render, as the
+// loudspeaker does, and measure what is heard.
 #include "platform/sound/Sound.h"
 
 #include <gtest/gtest.h>
@@ -20,12 +21,13 @@
 namespace Velmora::Platform {
 namespace {
 
-constexpr float toneStrength = 0.5f / std::numbers::sqrt2_v<float>;
+constexpr float toneStrength = 0.5f / std::numbers::sqrt2_v<float>;  // of Testing::OggTone
 
 struct Heard {
-    float Left, Right;  // mean strength
+    float Left, Right;  // the root mean square of each channel
 };
 
+// Renders the next part of the mix.
 Heard Hear(double seconds) {
     std::vector<float> samples(static_cast<std::size_t>(seconds * 48000) * 2);
     Sound::Render(samples);
@@ -36,8 +38,8 @@ Heard Hear(double seconds) {
     return {static_cast<float>(std::sqrt(left / frames)), static_cast<float>(std::sqrt(right / frames))};
 }
 
-// Behind a change, which takes one stretch.
-Heard HearThen(double seconds) {
+// Does the same, but first skips the call of Render in which the volume changes gradually.
+Heard HearAfterChange(double seconds) {
     Hear(0.01);
     return Hear(seconds);
 }
@@ -48,11 +50,11 @@ class SoundTest : public testing::Test {
     ~SoundTest() override {
         for (const auto& object : _made) Destroy(object);
         Frame::Run(0.1);
-        Hear(0.01);  // the last of them
+        Hear(0.01);  // the end of the fading sounds
     }
-    Ref<SceneObject> Object(const Vec3& place = {}) {
+    Ref<SceneObject> Object(const Vec3& position = {}) {
         _made.push_back(SceneObject::Create());
-        _made.back()->SetPosition(place);
+        _made.back()->SetPosition(position);
         return _made.back();
     }
     static Asset<SoundClip> Tone(double seconds) {
@@ -63,7 +65,7 @@ class SoundTest : public testing::Test {
     std::vector<Ref<SceneObject>> _made;
 };
 
-TEST_F(SoundTest, PlaysAClipToItsEnd) {
+TEST_F(SoundTest, PlaysAClipToItsEndWithVolumeAndPitch) {
     const auto source = Object()->Add<SoundSource>();
     source->Clip = Tone(0.5);
     EXPECT_NEAR(source->Clip->Seconds(), 0.5, 1e-3);
@@ -74,7 +76,7 @@ TEST_F(SoundTest, PlaysAClipToItsEnd) {
     source->Volume = 0.5f;
     source->Pitch = 2;
     Frame::Run(0.1);
-    EXPECT_NEAR(HearThen(0.09).Right, toneStrength / 2, 0.02f);
+    EXPECT_NEAR(HearAfterChange(0.09).Right, toneStrength / 2, 0.02f);
     EXPECT_NEAR(source->Position(), 0.3, 1e-3);
     source->SetPosition(0.45);
     Hear(0.02);
@@ -89,12 +91,12 @@ TEST_F(SoundTest, PlaysAClipToItsEnd) {
     EXPECT_TRUE(source->IsPlaying());
     EXPECT_NEAR(source->Position(), 0.2, 1e-3);
     source->Object()->SetActive(false);
-    EXPECT_EQ(HearThen(0.1).Left, 0);
+    EXPECT_EQ(HearAfterChange(0.1).Left, 0);
     source->Play();
     EXPECT_FALSE(source->IsPlaying());
 }
 
-TEST_F(SoundTest, OneShotsOverlapAndGo) {
+TEST_F(SoundTest, PlaysOneShotsAtTheSameTimeAndRemovesThem) {
     const auto source = Object()->Add<SoundSource>();
     const auto clip = Tone(0.1);
     source->PlayOnce(clip);
@@ -110,7 +112,7 @@ TEST_F(SoundTest, OneShotsOverlapAndGo) {
     EXPECT_EQ(Thing::Count<SoundSource>(), before);
 }
 
-TEST_F(SoundTest, SoundsOnWhenItsClipIsGone) {
+TEST_F(SoundTest, ContinuesWhenTheClipIsDestroyed) {
     const auto source = Object()->Add<SoundSource>();
     source->PlayOnce(Tone(0.1));
     source->Clip = Tone(0.1);
@@ -119,10 +121,10 @@ TEST_F(SoundTest, SoundsOnWhenItsClipIsGone) {
     EXPECT_NEAR(Hear(0.05).Left, 2 * toneStrength, 0.03f);
 }
 
-TEST_F(SoundTest, SoundInSpaceComesFromItsPlace) {
+TEST_F(SoundTest, DistanceAndDirectionChangeTheVolumeInSpace) {
     const auto ear = Object({0, 0, 10});
     ear->Add<Listener>();
-    ear->SetRotation(Quat::AngleAxis(180, Vec3::Up()));  // looks back: what is at -x is to the right
+    ear->SetRotation(Quat::AngleAxis(180, Vec3::Up()));  // looks towards -z, so -x is on the right
     const auto source = Object({-4, 0, 10})->Add<SoundSource>();
     source->Clip = Tone(1);
     source->IsInSpace = true;
@@ -132,15 +134,15 @@ TEST_F(SoundTest, SoundInSpaceComesFromItsPlace) {
     EXPECT_NEAR(beside.Right, toneStrength / 4, 0.01f);
     source->Object()->SetPosition({0, 0, 9.5f});
     Frame::Run(0.1);
-    const Heard close = HearThen(0.1);
+    const Heard close = HearAfterChange(0.1);
     EXPECT_NEAR(close.Left, toneStrength, 0.02f);
     EXPECT_NEAR(close.Left, close.Right, 1e-3f);
 
     Listener::SetVolume(0.5f);
-    EXPECT_NEAR(HearThen(0.1).Left, toneStrength / 2, 0.02f);
+    EXPECT_NEAR(HearAfterChange(0.1).Left, toneStrength / 2, 0.02f);
     source->IgnoresListener = true;
     Frame::Run(0.1);
-    EXPECT_NEAR(HearThen(0.1).Left, toneStrength, 0.02f);
+    EXPECT_NEAR(HearAfterChange(0.1).Left, toneStrength, 0.02f);
     Listener::SetPaused(true);
     Hear(0.01);
     const double position = source->Position();
@@ -150,20 +152,21 @@ TEST_F(SoundTest, SoundInSpaceComesFromItsPlace) {
     Listener::SetVolume(1);
 }
 
-TEST_F(SoundTest, ValuesThatAreNoNumbersSilenceNobodyElse) {
-    static constexpr float none = std::numeric_limits<float>::quiet_NaN();
+TEST_F(SoundTest, InvalidNumbersDoNotSilenceOtherSources) {
+    static constexpr float nan = std::numeric_limits<float>::quiet_NaN();
     const auto other = Object()->Add<SoundSource>(), source = Object()->Add<SoundSource>();
     source->Clip = other->Clip = Tone(1);
-    source->SetFilter([](std::span<float> samples, int) { std::ranges::fill(samples, none); });
-    for (const auto& one : {source, other}) one->Play();
-    source->PlayOnce(source->Clip, none);
-    source->Pitch = source->Volume = none;
-    Listener::SetVolume(none);
+    source->SetFilter([](std::span<float> samples, int) { std::ranges::fill(samples, nan); });
+    source->Play();
+    other->Play();
+    source->PlayOnce(source->Clip, nan);
+    source->Pitch = source->Volume = nan;
+    Listener::SetVolume(nan);
     Frame::Run(0.1);
     EXPECT_NEAR(Hear(0.1).Left, toneStrength, 0.02f);
 }
 
-TEST_F(SoundTest, PlaysEachSampleOnce) {
+TEST_F(SoundTest, PlaysEverySampleExactlyOnce) {
     const auto fromSilence = [](double second) {
         return 8 * second * std::sin(880 * std::numbers::pi * second);
     };
@@ -175,19 +178,20 @@ TEST_F(SoundTest, PlaysEachSampleOnce) {
     source->Clip = Make<SoundClip>("tone", data);
     source->Loops = true;
     source->Play();
-    std::size_t at = 0;
+    std::size_t position = 0;
     for (const std::size_t frames : {1, 2, 77, 4096, 480}) {
         std::vector<float> heard(2 * frames);
         Sound::Render(heard);
         for (std::size_t i = 0; i < heard.size(); ++i)
-            ASSERT_EQ(heard[i], static_cast<float>(samples[(at + i / 2) % samples.size()]) / 32768)
-                << at + i / 2;
-        at += frames;
-        EXPECT_NEAR(source->Position(), static_cast<double>(at % samples.size()) / data->Rate, 1e-4);
+            ASSERT_EQ(heard[i], static_cast<float>(samples[(position + i / 2) % samples.size()]) / 32768)
+                << position + i / 2;
+        position += frames;
+        EXPECT_NEAR(source->Position(), static_cast<double>(position % samples.size()) / data->Rate, 1e-4);
     }
 }
 
-TEST_F(SoundTest, NothingClicks) {
+// A jump between two samples is heard as a click.
+TEST_F(SoundTest, ChangesNeverCauseClicks) {
     const auto source = Object()->Add<SoundSource>(), voice = Object()->Add<SoundSource>();
     const auto fromPeakToPeak = [](double second) { return 0.5 * std::cos(880 * std::numbers::pi * second); };
     voice->Clip = source->Clip = SoundClip::FromPackage("tone", Testing::OggSound(0.05, fromPeakToPeak));
@@ -196,9 +200,9 @@ TEST_F(SoundTest, NothingClicks) {
     voice->Play();
     Hear(0.01);
     float last = 0.3f;
-    const auto greatestStep = [&last](int stretches) {
+    const auto greatestStep = [&last](int rounds) {
         float greatest = 0;
-        for (std::vector<float> samples(960); stretches > 0; --stretches) {
+        for (std::vector<float> samples(960); rounds > 0; --rounds) {
             Sound::Render(samples);
             for (std::size_t i = 0; i < samples.size(); i += 2)
                 greatest = std::max(greatest, std::abs(std::exchange(last, samples[i]) - samples[i]));
@@ -207,26 +211,26 @@ TEST_F(SoundTest, NothingClicks) {
     };
     const struct {
         const char* What;
-        int Stretches;
+        int Rounds;  // how many calls of Render the change takes
         std::function<void()> Change;
     } changes[] = {{"begins", 1, [&] { source->Play(); }},
                    {"is quieter", 1, [&] { source->Volume = 0.3f; }},
-                   {"goes elsewhere", 1, [&] { source->SetPosition(0.011); }},
+                   {"jumps to another position", 1, [&] { source->SetPosition(0.011); }},
                    {"pauses", 2, [] { Listener::SetPaused(true); }},
-                   {"goes on", 1, [] { Listener::SetPaused(false); }},
+                   {"continues", 1, [] { Listener::SetPaused(false); }},
                    {"begins again", 2, [&] { source->Volume = 1, source->Play(); }},
                    {"stops", 2, [&] { source->Stop(); }},
                    {"plays to its end", 7, [&] { source->Play(); }},
                    {"has a filter and stops", 2, [&] { voice->Stop(); }}};
-    for (const auto& [what, stretches, change] : changes) {
+    for (const auto& [what, rounds, change] : changes) {
         change();
         Frame::Run(0.01);
-        EXPECT_LT(greatestStep(stretches), 0.06f) << what;
+        EXPECT_LT(greatestStep(rounds), 0.06f) << what;
     }
 }
 
-// Which may have to wait for the disk before it can go.
-TEST_F(SoundTest, FadesWhileAWorkerEndsItsDecoder) {
+// The destructor of the decoder may have to wait for the disk, so it must not run on the main thread.
+TEST_F(SoundTest, FadesOutWhileAWorkerThreadDestroysTheDecoder) {
     struct Steady final : SoundData {
         struct Stream final : SoundStream {
             explicit Stream(std::promise<std::thread::id>& end) : End(end) {}
@@ -252,8 +256,9 @@ TEST_F(SoundTest, FadesWhileAWorkerEndsItsDecoder) {
     EXPECT_EQ(Hear(0.01).Left, 0);
 }
 
-// The loudspeaker goes on in its own thread while sources and what their filters use come and go.
-TEST_F(SoundTest, NoFilterRunsAfterTheStop) {
+// Each filter uses a variable that is destroyed right after the source was stopped or destroyed, while
+// another thread renders the sound.
+TEST_F(SoundTest, FiltersDoNotRunAfterTheirSourceHasStopped) {
     const auto silence = Make<SoundClip>("voice", SoundData::Silence(480, 1, 48000));
     std::atomic<int> calls = 0;
     const std::jthread speaker([](const std::stop_token& stop) {
@@ -281,7 +286,8 @@ TEST_F(SoundTest, NoFilterRunsAfterTheStop) {
     }
 }
 
-TEST_F(SoundTest, AFilterMayStopSoundsWhenItGoes) {
+// Would deadlock if the filter were destroyed while the mixer is locked.
+TEST_F(SoundTest, TheDestructorOfAFilterMayStopSounds) {
     const auto source = Object()->Add<SoundSource>(), other = Object()->Add<SoundSource>();
     for (const auto& one : {source, other}) {
         one->Clip = Tone(1);
@@ -293,8 +299,8 @@ TEST_F(SoundTest, AFilterMayStopSoundsWhenItGoes) {
     EXPECT_FALSE(other->IsPlaying());
 }
 
-// So many samples, or those up to the end. Waits for what comes from the disk.
-std::vector<std::int16_t> Take(SoundStream& stream, std::size_t count) {
+// Reads up to `count` samples, fewer only at the end of the sound. Waits for the disk.
+std::vector<std::int16_t> ReadSamples(SoundStream& stream, std::size_t count) {
     std::vector<std::int16_t> samples(count);
     std::size_t done = 0;
     while (done < count) {
@@ -307,27 +313,28 @@ std::vector<std::int16_t> Take(SoundStream& stream, std::size_t count) {
     return samples;
 }
 
-TEST(SoundFile, StreamsWhatItWouldDecodeAtOnce) {
+TEST(SoundFile, StreamsTheSameSamplesThatItDecodesAtOnce) {
     using enum SoundData::Format;
     const Testing::TempFolder folder;
     const std::string path = folder / "song";
-    // Longer than what is decoded ahead.
+    // Both sounds are longer than what ReadAhead decodes in advance.
     for (const auto& [file, format, frames] :
          {std::tuple{Testing::OggTone(3), OggVorbis, 144'000}, {Testing::SilentMp3(100), Mp3, 100 * 1152}}) {
         Files::Replace(path, file);
         const auto whole = SoundData::FromMemory(file, format, false);
-        const auto all = Take(*whole->Open(), 200'000);
+        const auto all = ReadSamples(*whole->Open(), 200'000);
         EXPECT_EQ(all.size(), static_cast<std::size_t>(frames));
         for (const auto& data :
              {SoundData::FromMemory(file, format, true), SoundData::FromDisk(path, format)}) {
             EXPECT_EQ(data->Frames, frames);
             const auto streamed = data->Open();
-            EXPECT_EQ(Take(*streamed, 200'000), all);
-            streamed->Seek(0);  // as a loop does
-            EXPECT_EQ(Take(*streamed, 5000), std::vector(all.begin(), all.begin() + 5000));
+            EXPECT_EQ(ReadSamples(*streamed, 200'000), all);
+            streamed->Seek(0);  // as at the end of a loop
+            EXPECT_EQ(ReadSamples(*streamed, 5000), std::vector(all.begin(), all.begin() + 5000));
             for (const int from : {100'000, 1000}) {
                 streamed->Seek(from);
-                EXPECT_EQ(Take(*streamed, 700), std::vector(all.begin() + from, all.begin() + from + 700));
+                EXPECT_EQ(ReadSamples(*streamed, 700),
+                          std::vector(all.begin() + from, all.begin() + from + 700));
             }
         }
     }
@@ -337,8 +344,9 @@ TEST(SoundFile, StreamsWhatItWouldDecodeAtOnce) {
     EXPECT_THROW(SoundData::FromMemory({}, Mp3, false), InvalidDataException);
 }
 
-// Behind a right checksum, so that the decoder sees it: it refuses the file at the first sample only.
-TEST(SoundFile, IsSilentWhereTheCodesAreDamaged) {
+// The test damages the tables of an Ogg Vorbis file and corrects the checksum. The decoder then opens the
+// file, but fails at the first sample.
+TEST(SoundFile, IsSilentIfTheDecoderFailsAfterOpeningTheFile) {
     ByteBuffer file = Testing::OggTone(0.2);
     const std::string_view text(reinterpret_cast<const char*>(file.data()), file.size());
     const std::size_t codes = text.find("BCV"), head = text.rfind("OggS", codes),
@@ -347,13 +355,13 @@ TEST(SoundFile, IsSilentWhereTheCodesAreDamaged) {
     ogg_page page{&file[head], static_cast<long>(body - head), &file[body], static_cast<long>(end - body)};
     ogg_page_checksum_set(&page);
     const auto stream = SoundData::FromMemory(file, SoundData::Format::OggVorbis, true)->Open();
-    for (int run = 0; run < 3; ++run) {
-        EXPECT_TRUE(Take(*stream, 100).empty());
+    for (int attempt = 0; attempt < 3; ++attempt) {
+        EXPECT_TRUE(ReadSamples(*stream, 100).empty());
         stream->Seek(0);
     }
 }
 
-TEST_F(SoundTest, KeepsNoSongInMemory) {
+TEST_F(SoundTest, ReadsStreamedSongsFromTheDiskEachTime) {
     const Testing::TempFolder folder;
     const std::string path = folder / "song.ogg";
     Files::Replace(path, Testing::OggTone(0.5));
@@ -370,7 +378,7 @@ TEST_F(SoundTest, KeepsNoSongInMemory) {
     EXPECT_EQ(playToTheEnd(), 0);
 }
 
-TEST(VoiceCodec, CarriesSpeechOverLostPackets) {
+TEST(VoiceCodec, ReplacesLostPackets) {
     VoiceEncoder encoder(24000, 5);
     VoiceDecoder decoder;
     std::vector<ByteBuffer> packets;
@@ -384,7 +392,7 @@ TEST(VoiceCodec, CarriesSpeechOverLostPackets) {
         EXPECT_GT(packets.back().size(), 10u);
     }
     float samples[VoiceDecoder::Samples];
-    const auto strength = [&samples] {
+    const auto volume = [&samples] {
         double sum = 0;
         for (const float sample : samples) sum += sample * sample;
         return std::sqrt(sum / VoiceDecoder::Samples);
@@ -392,12 +400,12 @@ TEST(VoiceCodec, CarriesSpeechOverLostPackets) {
     const double sent = 8000 / 32768.0 / std::numbers::sqrt2;
     for (int packet = 0; packet < 15; ++packet)
         decoder.Decode(packets[static_cast<std::size_t>(packet)], samples);
-    EXPECT_NEAR(strength(), sent, sent / 4);
+    EXPECT_NEAR(volume(), sent, sent / 4);
     decoder.DecodeLost(packets[16], samples);  // instead of packet 15
-    EXPECT_GT(strength(), sent / 3);
+    EXPECT_GT(volume(), sent / 3);
     decoder.Decode(packets[16], samples);
     decoder.Conceal(samples);
-    EXPECT_GT(strength(), sent / 10);
+    EXPECT_GT(volume(), sent / 10);
     EXPECT_THROW(decoder.Decode(ByteBuffer(300, 0xFF), samples), InvalidDataException);
     EXPECT_THROW(decoder.Decode({}, samples), InvalidDataException);
 }

@@ -1,4 +1,5 @@
-// Where a window is opened. SDL says on what system the program runs; here the tests say so.
+// Tests when a window can be opened. The test replaces the function with which SDL tells the name of the
+// system.
 #include "platform/Window.h"
 
 #include <SDL.h>
@@ -14,20 +15,21 @@ const char* SDL_GetPlatform() { return platform; }
 namespace Velmora::Platform {
 namespace {
 
-std::string WhyNone() try {
+// Returns why no window can be opened.
+std::string WindowError() try {
     const Window window("", {64, 64});
     return "";
 } catch (const NotSupportedException& error) {
     return error.what();
 }
 
-TEST(WindowTest, APhoneNeedsNoVariableThatNamesItsDisplay) {
+TEST(WindowTest, OpensOnAPhoneWithoutEnvironmentVariablesForTheDisplay) {
     for (const char* variable : {"DISPLAY", "WAYLAND_DISPLAY", "SDL_VIDEODRIVER"}) unsetenv(variable);
     SDL_SetHint(SDL_HINT_VIDEODRIVER, "that of a phone");
-    EXPECT_EQ(WhyNone(), "there is no display");
+    EXPECT_EQ(WindowError(), "there is no display");
     platform = "Android";
-    EXPECT_EQ(WhyNone(), "no window: that of a phone not available");
-    EXPECT_STREQ(SDL_GetHint(SDL_HINT_ORIENTATIONS), "LandscapeLeft LandscapeRight");  // never upright
+    EXPECT_EQ(WindowError(), "no window: that of a phone not available");
+    EXPECT_STREQ(SDL_GetHint(SDL_HINT_ORIENTATIONS), "LandscapeLeft LandscapeRight");
     platform = "Linux";
     SDL_ResetHint(SDL_HINT_VIDEODRIVER);
 }
