@@ -49,7 +49,8 @@ struct PostedWork {
     std::mutex Mutex;
     std::vector<std::function<void()>> Waiting;
 };
-// Is never destroyed, because threads may still post work when the process ends.
+// The work that was posted for the next frame. The list is never destroyed, because threads may still post
+// work when the process ends.
 PostedWork& Posted() {
     static PostedWork& posted = *std::make_unique<PostedWork>().release();
     return posted;

@@ -45,7 +45,7 @@ Window::Window(const std::string& title, PixelSize size) : _handles(std::make_un
     // SDL does not have to report fingers as a mouse and the other way round, because Input does that.
     SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");
     SDL_SetHint(SDL_HINT_MOUSE_TOUCH_EVENTS, "0");
-    SDL_SetHint(SDL_HINT_ORIENTATIONS, "LandscapeLeft LandscapeRight");  // a phone shows no portrait format
+    SDL_SetHint(SDL_HINT_ORIENTATIONS, "LandscapeLeft LandscapeRight");  // never portrait on phones
     require(SDL_InitSubSystem(SDL_INIT_VIDEO) == 0);
     // Without a display, SDL may choose a driver that shows nothing.
     const std::string driver = SDL_GetCurrentVideoDriver();

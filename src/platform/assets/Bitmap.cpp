@@ -36,8 +36,8 @@ bool Decode(png_struct* png, png_info* info, Reader* reader, Bitmap* image, std:
     png_set_read_fn(png, reader, Reader::Read);
     png_set_user_limits(png, LargestEdge, LargestEdge);
     png_read_info(png, info);
-    constexpr std::size_t mostExpansion =
-        1032;  // the highest compression ratio of deflate; more means a damaged header
+    // This is the highest compression ratio of deflate. A header that asks for more is damaged.
+    constexpr std::size_t mostExpansion = 1032;
     if (png_get_rowbytes(png, info) * png_get_image_height(png, info) / mostExpansion > reader->Rest.size())
         return false;
     png_set_expand(png);

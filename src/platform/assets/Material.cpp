@@ -16,8 +16,8 @@ namespace Velmora::Platform {
 //     passes 7                 the number of passes
 //     include Shaders/Cars     puts the text of another packaged file in front of the pixel shader
 //     keyword _ARRAY           a keyword that the code tests
-//     float _Cull 2            a property and its default value; instead of "float", any other kind of
-//     property texture _MainTex         the same, without a default value
+//     float _Cull 2            a property of the kind Float, and its default value
+//     texture _MainTex         a property of the kind Texture, without a default value
 // After them come a line "vertex" with the code of the vertex shader, which may be missing, and a line
 // "pixel" with the code of the pixel shader. "//" begins a comment.
 Shader::Shader(std::string name, std::string_view text) : Name(std::move(name)) {

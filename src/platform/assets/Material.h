@@ -18,7 +18,7 @@ class Shader : public AssetThing {
 
     std::string Name;
     int Order = 1000;  // the initial Material::Order
-    int Passes = 1;    // how many variants of its code a caller can choose from with the number of a pass
+    int Passes = 1;    // the number of passes; the code can do something else in each of them
 
     // Whether materials can have a value for the property.
     bool Has(Property property) const;
@@ -35,9 +35,8 @@ class Shader : public AssetThing {
         int Numbers;  // the number of components of its default value: 0 to 4
     };
     const std::vector<Declared>& Declarations() const { return _declared; }
-    const std::vector<std::string>& Keywords() const {
-        return _keywords;
-    }  // those that the code can test with #ifdef
+    // The keywords that the code tests with #ifdef.
+    const std::vector<std::string>& Keywords() const { return _keywords; }
     const std::string& VertexCode() const { return _vertexCode; }
     const std::string& PixelCode() const { return _pixelCode; }
 
@@ -71,9 +70,8 @@ class Material : public AssetThing {
         if (Has(property)) _values.Set(property, value);
     }
     PropertyValue Get(Property property) const;  // the material's value, or else the shader's default
-    const PropertyValues& OwnValues() const {
-        return _values;
-    }  // those that were set, without the shader's defaults
+    // The values that were set, without the shader's defaults.
+    const PropertyValues& OwnValues() const { return _values; }
 
     void SetMainTexture(const Asset<Texture>& texture) { Set(MainTextureName(), texture); }
     Asset<Texture> MainTexture() const { return Get(MainTextureName()).Texture; }

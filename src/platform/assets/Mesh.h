@@ -111,7 +111,7 @@ class Mesh : public AssetThing {
     std::span<const std::uint8_t> Indices() const { return _indices; }
     int IndexBytes() const { return _indexBytes; }
     int Changes() const { return _changes; }  // grows whenever the renderer must copy the data again
-    void OnDataCopied();  // to be called after the renderer has copied the data; see DropData
+    void OnDataCopied();                      // the renderer calls this after it has copied the data
 
   private:
     void FreeData() override;

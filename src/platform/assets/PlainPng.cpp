@@ -176,8 +176,8 @@ std::optional<PlainPng> PlainPng::Open(Bytes file) {
     const bool isPalette = colour == Palette && !png._palette.empty();
     if (Channels(colour) == 0 || (colour == Palette && !isPalette)) return std::nullopt;
     if (bits != 8 && !(isPalette && (bits == 4 || bits == 2 || bits == 1))) return std::nullopt;
-    constexpr std::size_t mostExpansion =
-        1032;  // the highest compression ratio of deflate; more means a damaged header
+    // This is the highest compression ratio of deflate. A header that asks for more is damaged.
+    constexpr std::size_t mostExpansion = 1032;
     if (png.FilteredSize() / mostExpansion > png._compressed.size()) return std::nullopt;
     if (std::int64_t{4} * png._width * png._height > INT32_MAX)
         throw OutOfMemoryException("picture too large");
@@ -191,8 +191,8 @@ std::size_t PlainPng::RowLength() const {
 }
 
 std::size_t PlainPng::FilteredSize() const {
-    return (RowLength() + 1) *
-           static_cast<std::size_t>(_height);  // one byte before each row is the number of its filter
+    // Before each row is one byte with the number of its filter.
+    return (RowLength() + 1) * static_cast<std::size_t>(_height);
 }
 
 bool PlainPng::Decode(std::span<std::uint8_t> rgba, CheckSum checkSum) const {

@@ -82,8 +82,9 @@ class Texture : public AssetThing {
         int First = 0, End = 0;
     };
     Rows UncopiedRows() const { return _uncopiedRows; }
-    std::span<const std::uint8_t> Level(int layer, int level) const;  // empty if the pixels were dropped
-    void OnPixelsCopied();                                            // to be called after copying the pixels
+    // The bytes of a mip level. Empty if the pixels were dropped.
+    std::span<const std::uint8_t> Level(int layer, int level) const;
+    void OnPixelsCopied();  // the renderer calls this after it has copied the pixels
 
   protected:
     // Without pixels, the texture has no main memory: only the renderer knows its content. Throws if the

@@ -90,7 +90,7 @@ class Libraries {
 struct VideoFile::Decoder {
     const Libraries& Av = Libraries::Get();
     std::shared_ptr<const ByteBuffer> File;
-    std::size_t Offset = 0;  // of the next byte to read from File
+    std::size_t Offset = 0;  // the position in File at which libavformat reads on
     AVIOContext* Input = nullptr;
     AVFormatContext* Format = nullptr;
     AVCodecContext* Codec = nullptr;

@@ -51,7 +51,7 @@ inline Vec3 Normalised(const Vec3& a) {
     return length > 1e-30f ? a * (1 / length) : Vec3{};
 }
 
-// The parts are from 0 to 1; light and HDR colours may be brighter.
+// Red, green, blue and alpha from 0 to 1. Light and HDR colours may be brighter than 1.
 struct Colour {
     float R = 1, G = 1, B = 1, A = 1;
     bool operator==(const Colour&) const = default;
@@ -77,7 +77,7 @@ struct Colour32 {
 std::uint8_t ToByte(float value);
 Colour32 ToBytes(const Colour& colour);
 
-// A rotation.
+// A rotation, stored as a unit quaternion.
 struct Quat {
     float X = 0, Y = 0, Z = 0, W = 1;
     bool operator==(const Quat&) const = default;

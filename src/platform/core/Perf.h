@@ -23,8 +23,8 @@ class Perf {
     // Milliseconds for each kind of work: of the current frame, and of the frame before it. Frames in which
     // nothing was added do not count.
     static std::array<double, Count> Now, Last;
-    static double
-    T();  // milliseconds since the first call; unlike the game's clocks, it also runs within a frame
+    // Milliseconds since the first call. Unlike the game's clocks, this clock also runs within a frame.
+    static double T();
 
     // Adds the time from its construction to its destruction.
     class Span {
@@ -63,8 +63,8 @@ class Perf {
       public:
         Sample(int& id, std::string_view component, std::string_view step)
             : _id(id), _component(component), _step(step), _mark(NBegin()) {}
-        ~Sample() noexcept(
-            false);  // throws what a hook throws, unless the block was left by another exception
+        // Throws what a hook throws, unless another exception has ended the block.
+        ~Sample() noexcept(false);
         Sample(const Sample&) = delete;
         Sample& operator=(const Sample&) = delete;
 

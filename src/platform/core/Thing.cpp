@@ -18,7 +18,7 @@ struct Thing::Registry {
     std::vector<Slot*> FreeSlots;
     std::uint64_t LastId = 0;
 
-    // Is never destroyed, because static objects may still hold assets when the program ends.
+    // The registry is never destroyed, because static objects may still hold assets when the program ends.
     static Registry& Get() {
         static Registry& registry = *std::make_unique<Registry>().release();
         return registry;

@@ -44,8 +44,8 @@ class MainThread {
   private:
     [[noreturn]] static void Fail();
 
-    static inline thread_local char _here =
-        0;  // has another address on each thread, which identifies the thread
+    // Has another address on each thread, which identifies the thread.
+    static inline thread_local char _here = 0;
     static inline std::atomic<const char*> _main = nullptr;
 };
 
@@ -90,8 +90,8 @@ class Thing {
     // frame.
     virtual void DestroyNow() = 0;
 
-    // Tells handles whether a thing still exists: it does as long as its slot has its id. A slot is never
-    // freed, because handles may outlive the thing; a later thing uses it again.
+    // Handles look here to find out whether a thing still exists: it does as long as its slot contains its
+    // id. Handles may outlive the thing, so slots are never freed, but used again for later things.
     struct Slot {
         std::atomic<std::uint64_t> Id;  // 0 while the slot is unused
         Thing* Occupant;

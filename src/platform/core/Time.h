@@ -11,7 +11,7 @@ class Time {
     // Game time in seconds. It follows the speed that SetScale sets.
     static double Now();
     static float Delta();  // the game time that this frame adds, in seconds
-    // The same without the influence of SetScale.
+    // The game time that would have passed at normal speed, without SetScale.
     static double Unscaled();
     static float UnscaledDelta();
     static std::uint64_t FrameNumber();  // the number of frames before this one
@@ -21,8 +21,9 @@ class Time {
     static bool IsPaused();
     static void SetPaused(bool paused);
 
-    // The time since the start of the app, in seconds and in nanoseconds. It never stands still, except in
-    // frames of a test (see Frame::Run). Any thread may call these.
+    // The time since the start of the app, in seconds and in nanoseconds. It also advances during a frame and
+    // in a pause. (Only Frame::Run(seconds), which tests use, makes it stand still.) Any thread may call
+    // these.
     static double Real();
     static std::int64_t RealNanoseconds();
     static constexpr std::int64_t NanosecondsPerSecond = 1'000'000'000;

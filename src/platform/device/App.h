@@ -13,16 +13,16 @@ struct App {
     static inline std::string Version = "1.0";
     static inline std::string PlatformName = "Linux";
     static inline std::string DataFolder;  // where the app stores its files from one start to the next
-    static std::string
-        ResourceFolder;  // contains the packaged files; initially "resources" beside the program
+    // The folder with the packaged files; initially "resources" beside the program.
+    static std::string ResourceFolder;
     static inline std::vector<std::string> CommandLine;
     static inline bool HasSignInPackage = false;  // whether the phone signs the player in to online services
 
     static inline std::atomic<bool> HasFocus = true;
-    static inline std::atomic<bool> IsInBackground =
-        false;  // for example during a phone call; game time stands still
-    static inline std::atomic<bool> IsQuitting =
-        false;  // if this is set, the program ends after the current frame
+    // Whether another app is in front, for example during a phone call. Game time then stands still.
+    static inline std::atomic<bool> IsInBackground = false;
+    // Set this to end the program after the current frame.
+    static inline std::atomic<bool> IsQuitting = false;
 
     // Shuts the app down, and must be the last call of the program, even after an error. Destroys all
     // objects, waits until the preferences are saved, and stops all worker and network threads, so that none

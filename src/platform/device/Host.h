@@ -11,11 +11,8 @@
 
 namespace Velmora::Platform {
 
-enum class Permission {
-    Granted,
-    Denied,
-    DeniedPermanently
-};  // DeniedPermanently: the system will not ask the player again
+// DeniedPermanently means that the system will not ask the player again.
+enum class Permission { Granted, Denied, DeniedPermanently };
 
 class Host {
   public:

@@ -19,8 +19,8 @@ Scene& Scene::Get() {
 // since.
 void Scene::Report(const char* what, const char* error) {
     struct Failure {
-        double Last = 0, LastLogged = 0;  // seconds, as Time::Real
-        int Unlogged = 0;
+        double Last = 0, LastLogged = 0;  // when it occurred and when it was logged, as Time::Real
+        int Unlogged = 0;                 // how often it has occurred since it was logged
     };
     static thread_local std::map<std::string, Failure> failures;
     constexpr std::size_t mostFailures = 100;

@@ -51,8 +51,8 @@ class Scene {
     std::vector<Component*> WithCoroutines;
     std::uint64_t FramesBegun = 0;
 
-    std::vector<std::function<void()>>
-        Builders;  // the functions given to Scenes::Add; the index is the scene's number
+    // The functions given to Scenes::Add. The index is the scene's number.
+    std::vector<std::function<void()>> Builders;
     int Active = 0;
     int Pending = -1;  // the number of the scene to load at the end of the frame, or -1
 

@@ -90,19 +90,21 @@ class Component : public Thing {
         return RunCoroutine((*kept)(), kept);
     }
 
-    // ---- Callbacks, in the order in which they first come
+    // ---- Callbacks, in the order in which a component first gets them
 
     // Called once, when the object is active for the first time, even if the component itself is disabled.
     virtual void OnFirstActive() {}
-    virtual void OnEnabled() {}   // IsOn() has become true
-    virtual void OnDisabled() {}  // IsOn() has become false
-    // These four are only called while IsOn() is true: Start once, the others in every frame after that.
+    virtual void OnEnabled() {}   // called when IsOn() becomes true
+    virtual void OnDisabled() {}  // called when IsOn() becomes false
+    // Start is called once, before the first Update. Start, Update, LateUpdate and DrawGui are only called
+    // while IsOn() is true.
     virtual void Start() {}
-    virtual void Update() {}
-    // Called after all updates and coroutines of the frame. A component type with a `static constexpr int
-    // LateOrder` has its turn after those with lower numbers; the default is 0.
+    virtual void Update() {}  // called in every frame
+    // Called in every frame after all updates and coroutines. Components are called in the order of their
+    // `static constexpr int LateOrder`; if a type does not define it, it is 0.
     virtual void LateUpdate() {}
-    virtual void DrawGui() {}  // draws over everything else with the functions of Gui.h
+    // Called in every frame. It can use the functions of Gui.h to draw over everything else.
+    virtual void DrawGui() {}
     // Called at the end of the frame in which the component was destroyed, if OnFirstActive was called. Its
     // object may not exist any more.
     virtual void OnDestroyed() {}

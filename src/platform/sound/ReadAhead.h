@@ -50,13 +50,13 @@ class ReadAhead final : public SoundStream {
     // be played.
     std::atomic<unsigned> _filledBlocks = 0, _playedBlocks = 0;
     std::atomic<bool> _hasFailed = false;
-    mutable std::mutex
-        _mutex;  // protects _lastSeek; never locked for long, because the sound thread waits for it
+    // Protects _lastSeek. It is never locked for long, because the sound thread waits for it.
+    mutable std::mutex _mutex;
     SeekRequest _lastSeek;
 
     // Used only by the caller of Read and Seek.
     std::size_t _blockPosition = 0;  // the next sample in the block that is playing
-    int _seekNumber = 0;             // of the last SeekRequest
+    int _seekNumber = 0;             // the number of the last SeekRequest
     bool _isAtStart = true;          // the next block is the start of the sound
 
     std::jthread _thread;  // must be the last field, because the thread uses all others

@@ -43,8 +43,8 @@ struct SoundSource::Voice {
         if (from > 0) _stream->Seek(from);
     }
 
-    const std::shared_ptr<const SoundData>
-        Data;  // shared, because the clip may be destroyed while it is playing
+    // Shared, because the clip may be destroyed while it is playing.
+    const std::shared_ptr<const SoundData> Data;
     const float OwnVolume;
 
     // The main thread sets these at any time.
@@ -141,21 +141,22 @@ struct SoundSource::Voice {
     std::vector<std::int16_t> _block;
     std::size_t _blockPosition = 0, _blockLength = 0;  // in frames
     bool _isAtEnd = false;
-    // Samples are interpolated between two frames of the clip. The fraction is the position between them; a
-    // value of 1 or more means that the next frames must be read first, here both.
+    // Samples are interpolated between two frames of the clip. _fraction is the position between them.
+    // Whenever it reaches 1, the next frame has to be read first; the initial value makes Play read both
+    // frames.
     Stereo _before{}, _after{};
     double _fraction = 2;
     bool _isOnRamp = false;
     Stereo _next{};  // the frame of the clip that the ramp leads to
 
-    std::optional<Stereo> _volumes;  // with which AddTo has ended
+    std::optional<Stereo> _volumes;  // the volumes at the end of the last call of AddTo
     Stereo _lastFiltered{};          // the last frame that the filter has returned
 };
 
 struct SoundSource::Mixer {
     static Mixer& Get() {
-        static auto& mixer =
-            Forever<Mixer>();  // the sound thread may still run when static objects are destroyed
+        // It is never destroyed, because the sound thread may still run when static objects are destroyed.
+        static auto& mixer = Forever<Mixer>();
         return mixer;
     }
 
@@ -164,7 +165,7 @@ struct SoundSource::Mixer {
     std::vector<std::shared_ptr<Voice>> Voices;
     std::vector<float> Own;     // memory for Voice::AddTo
     std::vector<float> Fading;  // the fading ends of stopped voices, which Render has not mixed yet
-    float Gain = 1;             // with which the last call of Render has ended; 0 in a pause
+    float Gain = 1;             // the volume at the end of the last call of Render; 0 in a pause
 
     std::atomic<float> Volume = 1;
     std::atomic<bool> IsPaused = false;
@@ -179,14 +180,15 @@ struct SoundSource::Mixer {
         {
             const std::scoped_lock lock(Mutex);
             std::erase(Voices, voice);
-            if (!voice->HasEnded &&
-                Gain > 0) {  // if it is stopped in a pause, it must not be heard after the pause
+            // In a pause there is no fading end, because it would be heard after the pause.
+            if (!voice->HasEnded && Gain > 0) {
                 Fading.resize(static_cast<std::size_t>(Sound::Output.Rate / 100 * 2));
                 voice->AddTo(Fading, Own, Volume, true);
             }
         }
         voice->OwnFilter = nullptr;  // the filter's captures may have to be destroyed on the main thread
-        // On a worker thread, because the destructor of the decoder may have to wait for the disk.
+        // Destroys the voice on a worker thread, because the destructor of its decoder may have to wait for
+        // the disk.
         WorkerPool::Shared().Run([gone = std::move(voice)]() mutable { gone.reset(); });
     }
 };
@@ -290,8 +292,8 @@ void SoundSource::UpdateVoices() {
         const SceneObject& ear = *listener->Object();
         const Vec3 toSource = Object()->Position() - ear.Position();
         const float distance = Length(toSource);
-        const float side =
-            distance > 0 ? ear.DirectionToLocal(toSource).X / distance : 0;  // -1 is left, 1 right
+        // From -1 on the left to 1 on the right.
+        const float side = distance > 0 ? ear.DirectionToLocal(toSource).X / distance : 0;
         const float volume = Volume / std::max(distance, 1.0f);
         left = volume * std::sqrt(std::clamp(1 - side, 0.0f, 1.0f));
         right = volume * std::sqrt(std::clamp(1 + side, 0.0f, 1.0f));

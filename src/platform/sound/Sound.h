@@ -52,7 +52,8 @@ class SoundSource final : public Component {
     void Play();  // starts at the beginning of the clip
     void Stop();
     bool IsPlaying() const;
-    // The position in the clip that is playing, in seconds. Both do nothing if none is playing.
+    // The position in the clip that is playing, in seconds. If none is playing, it is 0 and cannot be
+    // changed.
     double Position() const;
     void SetPosition(double seconds);
 
