@@ -1,4 +1,5 @@
-// Where things of the user interface come to lie, and what the player's fingers do there.
+// Tests of the user interface: the positions of rectangles, taps and typing, and the triangles that the
+// renderer gets.
 #include <gtest/gtest.h>
 
 #include <array>
@@ -43,10 +44,10 @@ class CanvasTest : public testing::Test {
         button->Clicked.Add([&clicks] { ++clicks; });
         return button;
     }
-    static void Tap(Vec2 at) {
-        Input::Press(at);
+    static void Tap(Vec2 position) {
+        Input::Press(position);
         Frame::Run(0.1);
-        Input::Release(at);
+        Input::Release(position);
         Frame::Run(0.1);
     }
 
@@ -54,7 +55,7 @@ class CanvasTest : public testing::Test {
     Ref<EventSystem> Events = SceneObject::Create("events")->Add<EventSystem>();
 };
 
-TEST_F(CanvasTest, PlacesRectanglesByAnchorsOffsetsAndScale) {
+TEST_F(CanvasTest, ComputesRectanglesFromAnchorsOffsetsAndScale) {
     const auto corner = Panel(TheCanvas, {1, 0}, {100, 50}, {-10, 20})->Box();
     EXPECT_EQ(corner->Placement().Pixels(), (Rect{780, 40, 200, 100}));
 
@@ -62,14 +63,14 @@ TEST_F(CanvasTest, PlacesRectanglesByAnchorsOffsetsAndScale) {
     filling->AnchorMin = {0, 0}, filling->AnchorMax = {1, 1};
     filling->SetOffsets({5, 5}, {-15, -5});
     EXPECT_EQ(filling->Placement().Pixels(), (Rect{790, 50, 160, 80}));
-    filling->Object()->SetLocalScale({0.5f, 0.5f, 1});  // about its middle
+    filling->Object()->SetLocalScale({0.5f, 0.5f, 1});  // about its centre
     EXPECT_EQ(filling->Placement().Pixels(), (Rect{830, 70, 80, 40}));
 
     TheCanvas->Reference = {1920, 1080}, TheCanvas->Match = 0.6f;
     EXPECT_NEAR(TheCanvas->Scale(), std::pow(1000 / 1920.0, 0.4) * std::pow(500 / 1080.0, 0.6), 1e-5);
 }
 
-TEST_F(CanvasTest, GivesClicksToTheTopmostThatCatchesThem) {
+TEST_F(CanvasTest, OnlyTheTopmostGraphicThatCatchesClicksGetsThem) {
     int low = 0, high = 0;
     ButtonOn(Panel(TheCanvas, {0.5f, 0.5f}, {100, 100}), low);
     const auto cover = Panel(TheCanvas, {0.5f, 0.5f}, {50, 50});
@@ -80,8 +81,8 @@ TEST_F(CanvasTest, GivesClicksToTheTopmostThatCatchesThem) {
     EXPECT_EQ(std::pair(low, high), std::pair(0, 1));
     Input::Press({500, 250});
     Frame::Run(0.1);
-    EXPECT_LT(cover->CurrentTint().R, 0.8f);  // pressed looks darker
-    Input::Release({420, 250});               // let go elsewhere
+    EXPECT_LT(cover->CurrentTint().R, 0.8f);  // a pressed button is darker
+    Input::Release({420, 250});               // outside of the button
     Frame::Run(0.1);
     EXPECT_EQ(std::pair(low, high), std::pair(0, 1));
     button->IsUsable = false;
@@ -100,7 +101,7 @@ TEST_F(CanvasTest, GivesClicksToTheTopmostThatCatchesThem) {
     EXPECT_EQ(low, 2);
 }
 
-TEST_F(CanvasTest, ListsStackScrollAndClip) {
+TEST_F(CanvasTest, ListsStackTheirRowsScrollAndClip) {
     const auto view = TheCanvas->NewChild<ScrollView>("view");
     view->Size = {200, 100};  // pixels (300, 150) to (700, 350)
     view->Object()->Add<Image>()->Tint = Colour::Clear();
@@ -118,7 +119,7 @@ TEST_F(CanvasTest, ListsStackScrollAndClip) {
     Frame::Run(0.1);
     EXPECT_EQ(top->Box()->Placement().Pixels(), (Rect{300, 230, 400, 120}));
     EXPECT_EQ(low->Box()->Placement().Pixels(), (Rect{300, 50, 400, 160}));
-    Tap({500, 100});  // on the lower one, but below the view
+    Tap({500, 100});  // on the lower button, but outside of the visible part
     EXPECT_EQ(last, 0);
 
     Input::Press({500, 300});
@@ -127,14 +128,14 @@ TEST_F(CanvasTest, ListsStackScrollAndClip) {
     Frame::Run(0.1);
     Input::Release({500, 900});
     Frame::Run(0.1);
-    EXPECT_EQ(first, 0);  // was pulled, not pressed
+    EXPECT_EQ(first, 0);  // the list was scrolled, and the button not clicked
     for (int i = 0; i < 30; ++i) Frame::Run(0.1);
     EXPECT_EQ(low->Box()->Placement().Pixels(), (Rect{300, 150, 400, 160}));
     Tap({500, 160});
     EXPECT_EQ(last, 1);
 }
 
-TEST_F(CanvasTest, TypesIntoAnInputAndTicksAToggle) {
+TEST_F(CanvasTest, TypingChangesATextInputAndATapChangesAToggle) {
     const auto field = Panel(TheCanvas, {0.5f, 0.5f}, {200, 40});
     const auto text = field->Box()->NewChild("text"), hint = field->Box()->NewChild("hint");
     text->Size = hint->Size = {200, 40};
@@ -154,7 +155,7 @@ TEST_F(CanvasTest, TypesIntoAnInputAndTicksAToggle) {
     EXPECT_EQ(changed, "กี่");
     EXPECT_EQ(input->Shown->Text, "•••");
     EXPECT_FALSE(input->Placeholder->IsEnabled());
-    Input::Press({301, 250});  // selects all of it
+    Input::Press({301, 250});  // dragging from the left to the right end selects the whole text
     Frame::Run(0.1);
     Input::Release({690, 250});
     Frame::Run(0.1);
@@ -216,17 +217,18 @@ TEST_F(CanvasTest, ClosesThePhonesKeyboardHoweverTypingEnds) {
     Host::Set(std::make_unique<Host>());
 }
 
-// Keeps the last picture of the canvases.
+// A renderer that keeps the triangles of the last frame.
 class Recorder : public Drawing {
   public:
     static inline std::vector<CanvasVertex> Vertices;
     static inline std::vector<CanvasDraw> Draws;
-    void DrawCanvas(const CanvasGeometry& picture) override {
-        Vertices.assign(picture.Vertices.begin(), picture.Vertices.end());
-        Draws.assign(picture.Draws.begin(), picture.Draws.end());
+    void DrawCanvas(const CanvasGeometry& geometry) override {
+        Vertices.assign(geometry.Vertices.begin(), geometry.Vertices.end());
+        Draws.assign(geometry.Draws.begin(), geometry.Draws.end());
     }
 };
 
+// A triangle of a certain height.
 class Needle : public Graphic {
   public:
     float Height = 0;
@@ -237,7 +239,7 @@ class Needle : public Graphic {
     }
 };
 
-TEST_F(CanvasTest, DrawsShapesAsTheyAreInThisFrame) {
+TEST_F(CanvasTest, DrawsChangesOfTheSameFrame) {
     struct Raise : Component {
         Ref<Needle> What;
         void LateUpdate() override { What->Height += 10; }
@@ -257,8 +259,7 @@ TEST_F(CanvasTest, DrawsShapesAsTheyAreInThisFrame) {
     Drawing::Set(std::make_unique<Drawing>());
 }
 
-// What else there is shows all the same.
-TEST_F(CanvasTest, WhatIsDrawnMayFailOrDestroyWhatItLiesOn) {
+TEST_F(CanvasTest, DrawsTheRestIfAGraphicFailsOrDestroysItsParents) {
     struct Bomb : Graphic {
         Ref<Thing> Target;
         void AddTriangles(UiMesh&) override { Destroy(Target); }
@@ -290,25 +291,25 @@ TEST_F(CanvasTest, WhatIsDrawnMayFailOrDestroyWhatItLiesOn) {
     Drawing::Set(std::make_unique<Drawing>());
 }
 
-TEST_F(CanvasTest, StretchesAllButTheBorderOfAnImage) {
+TEST_F(CanvasTest, DoesNotStretchTheBorderOfAnImage) {
     Drawing::Set(std::make_unique<Recorder>());
     const auto image = Panel(TheCanvas, {0, 0}, {100, 50});
     image->Shown = {.Texture = Make<Texture2D>(40, 40), .Border = 10};
     Frame::Run(0.1);
-    ASSERT_EQ(Recorder::Vertices.size(), 36u);  // three rows of three
+    ASSERT_EQ(Recorder::Vertices.size(), 36u);  // nine rectangles
     const CanvasVertex &corner = Recorder::Vertices[2], &end = Recorder::Vertices[34];
     EXPECT_EQ(corner.Position, (Vec2{20, 20}));
     EXPECT_EQ(corner.Uv, (Vec2{0.25f, 0.25f}));
     EXPECT_EQ(end.Position, (Vec2{200, 100}));
     EXPECT_EQ(end.Uv, (Vec2{1, 1}));
-    image->Box()->Size = {100, 16};  // too low for both borders
+    image->Box()->Size = {100, 16};  // less high than both borders together
     Frame::Run(0.1);
     EXPECT_EQ(Recorder::Vertices[2].Position, (Vec2{20, 16}));
     EXPECT_EQ(Recorder::Draws.size(), 1u);
     Drawing::Set(std::make_unique<Drawing>());
 }
 
-TEST_F(CanvasTest, ACameraShowsItsOwnCanvasAlone) {
+TEST_F(CanvasTest, DrawsTheCanvasOfACameraOnlyForThatCamera) {
     Drawing::Set(std::make_unique<Recorder>());
     const auto eye = SceneObject::Create("eye")->Add<Camera>();
     eye->Target = Make<RenderTexture>(250, 125);
@@ -318,20 +319,20 @@ TEST_F(CanvasTest, ACameraShowsItsOwnCanvasAlone) {
     ASSERT_EQ(Recorder::Vertices.size(), 4u);
     EXPECT_EQ(Recorder::Vertices[0].Position, (Vec2{225, 100}));
     EXPECT_EQ(Recorder::Vertices[2].Position, (Vec2{250, 125}));
-    Destroy(eye->Object());  // its canvas does not move to the screen
+    Destroy(eye->Object());  // its canvas is not drawn on the screen instead
     Recorder::Vertices.clear();
     Frame::Run(0.1);
     EXPECT_TRUE(Recorder::Vertices.empty());
     Drawing::Set(std::make_unique<Drawing>());
 }
 
-TEST_F(CanvasTest, LettersShareAFewTexturesAndWaitForRoom) {
+TEST_F(CanvasTest, KeepsAllLettersInAFewTexturesAndOmitsThoseThatDoNotFit) {
     Drawing::Set(std::make_unique<Recorder>());
     const auto label = TheCanvas->NewChild("text")->Object()->Add<Label>();
     const std::string letters = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789";
     label->Text = letters;
     for (label->Style.Size = 10; label->Style.Size < 150; label->Style.Size += 5) Frame::Run(0.1);
-    const int others = 2;  // black and white
+    const int others = 2;  // Texture2D::Black and White
     EXPECT_LE(Thing::Count<Texture2D>(), 4 + others);
 
     Screen::SetDisplay({100'000, 500});
@@ -350,8 +351,8 @@ TEST_F(CanvasTest, LettersShareAFewTexturesAndWaitForRoom) {
     Drawing::Set(std::make_unique<Drawing>());
 }
 
-// A chat line may hold thousands of different letters.
-TEST_F(CanvasTest, DrawsOfATextWhatShows) {
+// A chat message may consist of thousands of letters.
+TEST_F(CanvasTest, DrawsOnlyTheVisibleLettersOfAText) {
     Drawing::Set(std::make_unique<Recorder>());
     const auto label = TheCanvas->NewChild("text")->Object()->Add<Label>();
     label->Style.Wraps = false;
@@ -372,7 +373,7 @@ class Banner : public Component {
     }
 };
 
-TEST_F(CanvasTest, ImmediateButtonsArePressedOnceAndCoverTheCanvas) {
+TEST_F(CanvasTest, ButtonsOfTheImmediateGuiReactOnceAndCoverTheCanvas) {
     int clicks = 0;
     ButtonOn(Panel(TheCanvas, {0.5f, 0.5f}, {500, 250}), clicks);
     const auto banner = TheCanvas->Object()->Add<Banner>();

@@ -1,4 +1,4 @@
-// What cameras see, and in which order it is handed to what draws.
+// Tests which objects cameras see, and in which order the renderer gets them.
 #include "platform/drawing/Drawing.h"
 
 #include <gtest/gtest.h>
@@ -13,6 +13,7 @@ namespace {
 
 std::string events;
 
+// A renderer that notes its calls as text: "CAMERA>TARGET shadow:MESH MESH MESH*COPIES; end".
 class Recorder : public Drawing {
     void Begin(const Camera& camera, const Asset<RenderTexture>& target,
                std::span<const MeshDraw> casters) override {
@@ -46,14 +47,14 @@ struct DrawingTest : testing::Test {
         Drawing::Set(std::make_unique<Drawing>());
     }
 
-    Ref<MeshRenderer> Show(const std::string& name, const Vec3& at, const Asset<Material>& look) {
+    Ref<MeshRenderer> Show(const std::string& name, const Vec3& position, const Asset<Material>& material) {
         const auto mesh = Make<Mesh>(name);
         mesh->SetPositions(std::vector<Vec3>{{-1, -1, 0}, {1, 1, 0}, {1, -1, 0}});
         mesh->SetTriangles(std::vector<std::uint32_t>{0, 1, 2});
         mesh->ComputeBounds();
         const auto object = SceneObject::Create(name, Root);
-        object->SetLocalPosition(at);
-        return object->Add<MeshRenderer>(mesh, look);
+        object->SetLocalPosition(position);
+        return object->Add<MeshRenderer>(mesh, material);
     }
     std::string Draw() {
         events.clear();
@@ -66,7 +67,7 @@ struct DrawingTest : testing::Test {
     Ref<Camera> Eye;
 };
 
-TEST_F(DrawingTest, DrawsWhatTheCameraSeesInOrder) {
+TEST_F(DrawingTest, DrawsVisibleMeshesSolidOnesFirst) {
     Show("mist", {0, 0, 5}, Blended);
     Show("smoke", {0, 0, 20}, Blended);
     const auto far = Show("far", {0, 0, 9}, Solid), near = Show("near", {0, 0, 3}, Solid);
@@ -92,7 +93,7 @@ TEST_F(DrawingTest, DrawsWhatTheCameraSeesInOrder) {
     EXPECT_EQ(Draw(), "eye>screen; end");
 }
 
-TEST_F(DrawingTest, RunsCommandsFilledBeforeCulling) {
+TEST_F(DrawingTest, RunsCommandsThatWereRecordedBeforeCulling) {
     const auto buffer = std::make_shared<CommandBuffer>("effects");
     Eye->AfterBlended.push_back(buffer);
     const auto spark = Show("spark", {0, 0, -1}, Solid)->Shape, gone = Make<Mesh>("gone");
@@ -109,17 +110,17 @@ TEST_F(DrawingTest, RunsCommandsFilledBeforeCulling) {
     Camera::PreCull().Remove(number);
 }
 
-struct Through : PostEffect {
+struct CopyEffect : PostEffect {
     void Apply(const Asset<RenderTexture>& source, const Asset<RenderTexture>& target) override {
         EXPECT_EQ(source->GetShape().Format, TextureFormat::HalfRgba);
         Drawing::Current().Copy(source, target);
     }
 };
 
-TEST_F(DrawingTest, PassesPicturesThroughEffects) {
+TEST_F(DrawingTest, AppliesPostEffectsOneAfterTheOther) {
     Eye->IsHdr = true;
-    Eye->Object()->Add<Through>();
-    const auto second = Eye->Object()->Add<Through>();
+    Eye->Object()->Add<CopyEffect>();
+    const auto second = Eye->Object()->Add<CopyEffect>();
     EXPECT_EQ(Draw(), "eye>texture; copy>texture copy>screen end");
     second->SetEnabled(false);
     EXPECT_EQ(Draw(), "eye>texture; copy>screen end");
@@ -127,7 +128,7 @@ TEST_F(DrawingTest, PassesPicturesThroughEffects) {
     EXPECT_EQ(Thing::Count<RenderTexture>(), 1);
 }
 
-TEST_F(DrawingTest, DrawsCamerasByDepthAndShadowsBeforeThem) {
+TEST_F(DrawingTest, DrawsCamerasInOrderOfDepthWithTheirShadows) {
     const auto mirror = SceneObject::Create("mirror", Root)->Add<Camera>();
     mirror->Depth = -50;
     mirror->Target = Make<RenderTexture>(16, 16);

@@ -1,4 +1,4 @@
-// Texts in their boxes: lines, sizes, fonts, and Thai.
+// Tests of text layout: line breaks, sizes, markup, missing letters, and Thai.
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
@@ -19,13 +19,13 @@ TextStyle Style(float size = 30) {
     return {.Face = Resources::Load<Font>("Fonts/Kanit-Medium"), .Size = size};
 }
 
-TextLayout Laid(const std::string& text, const TextStyle& style, Vec2 box) {
+TextLayout LayOut(const std::string& text, const TextStyle& style, Vec2 box) {
     TextLayout layout;
     layout.Update(text, style, box);
     return layout;
 }
 
-TEST(TextTest, BreaksLinesAtWordsAndWhereItMust) {
+TEST(TextTest, BreaksLinesBetweenWordsAndInsideLongWords) {
     const std::vector<std::tuple<const char*, float, std::size_t>> cases = {
         {"one two three", 1000, 1},
         {"one two three", 120, 2},
@@ -34,62 +34,62 @@ TEST(TextTest, BreaksLinesAtWordsAndWhereItMust) {
         {"", 100, 1},
     };
     for (const auto& [text, width, lines] : cases)
-        EXPECT_EQ(Laid(text, Style(), {width, 500}).LineCount(), lines) << text << " in " << width;
+        EXPECT_EQ(LayOut(text, Style(), {width, 500}).LineCount(), lines) << text << " in " << width;
     TextStyle open = Style();
     open.Wraps = false;
-    EXPECT_EQ(Laid("one two three", open, {10, 10}).LineCount(), 1u);
+    EXPECT_EQ(LayOut("one two three", open, {10, 10}).LineCount(), 1u);
 }
 
-// Thai writes no spaces between words: "the game | is good" must not be cut within a word.
-TEST(TextTest, BreaksThaiBetweenItsWordsAndStacksItsMarks) {
-    const float word = Laid("ภาษา", Style(), {1000, 100}).Width();
-    const TextLayout broken = Laid("ภาษาไทย", Style(), {word + 15, 500});
+// Thai has no spaces between words, so a dictionary finds where a line may break.
+TEST(TextTest, BreaksThaiBetweenWordsAndStacksMarksOnLetters) {
+    const float word = LayOut("ภาษา", Style(), {1000, 100}).Width();
+    const TextLayout broken = LayOut("ภาษาไทย", Style(), {word + 15, 500});
     EXPECT_EQ(broken.LineCount(), 2u);
     EXPECT_NEAR(broken.Width(), word, 0.01f);
-    // A vowel and a tone above a letter take no room of their own.
-    EXPECT_FLOAT_EQ(Laid("ที่", Style(), {500, 50}).Width(), Laid("ท", Style(), {500, 50}).Width());
+    // A vowel and a tone mark are drawn above their letter, and do not make the text wider.
+    EXPECT_FLOAT_EQ(LayOut("ที่", Style(), {500, 50}).Width(), LayOut("ท", Style(), {500, 50}).Width());
 }
 
-TEST(TextTest, ShrinksUntilItFitsAndThenCutsLines) {
+TEST(TextTest, ShrinksTextUntilItFitsAndThenOmitsLines) {
     TextStyle style = Style(32);
     style.SmallestSize = 22, style.IsCutOff = true;
     const std::string text = "a body of some words that has to find its place in a box";
-    EXPECT_EQ(Laid(text, style, {2000, 60}).Size(), 32);
-    const TextLayout smaller = Laid(text, style, {330, 130});
+    EXPECT_EQ(LayOut(text, style, {2000, 60}).Size(), 32);
+    const TextLayout smaller = LayOut(text, style, {330, 130});
     EXPECT_TRUE(smaller.Size() < 32 && smaller.Size() >= 22) << smaller.Size();
-    const TextLayout cut = Laid(text, style, {200, 80});
+    const TextLayout cut = LayOut(text, style, {200, 80});
     EXPECT_EQ(cut.Size(), 22);
     EXPECT_EQ(cut.LineCount(), 2u);
 }
 
-TEST(TextTest, MarkupLeavesNoTraceInTheText) {
+TEST(TextTest, ShowsMarkupOnlyIfItIsInvalidOrTurnedOff) {
     const TextStyle style = Style();
-    const float plain = Laid("a < b", style, {500, 50}).Width();
-    EXPECT_FLOAT_EQ(Laid("<color=#ff0000>a < b</color>", style, {500, 50}).Width(), plain);
-    EXPECT_GT(Laid("<b>a < b</b>", style, {500, 50}).Width(), plain);
-    EXPECT_GT(Laid("</i><x>a < b", style, {500, 50}).Width(), plain);
+    const float plain = LayOut("a < b", style, {500, 50}).Width();
+    EXPECT_FLOAT_EQ(LayOut("<color=#ff0000>a < b</color>", style, {500, 50}).Width(), plain);
+    EXPECT_GT(LayOut("<b>a < b</b>", style, {500, 50}).Width(), plain);
+    EXPECT_GT(LayOut("</i><x>a < b", style, {500, 50}).Width(), plain);
     TextStyle raw = style;
     raw.HasMarkup = false;
-    EXPECT_GT(Laid("<b>a < b</b>", raw, {500, 50}).Width(), 2 * plain);
+    EXPECT_GT(LayOut("<b>a < b</b>", raw, {500, 50}).Width(), 2 * plain);
 }
 
-TEST(TextTest, KeepsItsLetterSpacingHoweverLongItIs) {
+TEST(TextTest, SpacesLettersTheSameInLongTexts) {
     for (const auto& [word, style] : {std::pair(std::string("AVATAR"), Style()), {"مرحبا", {.Size = 30}}}) {
         std::string line = word;
-        const float one = Laid(line, style, {1e6f, 50}).Width(),
-                    two = Laid(word + " " + word, style, {1e6f, 50}).Width();
+        const float one = LayOut(line, style, {1e6f, 50}).Width(),
+                    two = LayOut(word + " " + word, style, {1e6f, 50}).Width();
         for (int i = 1; i < 200; ++i) line += " " + word;
-        EXPECT_NEAR(Laid(line, style, {1e6f, 50}).Width(), one + 199 * (two - one), 0.5f) << word;
+        EXPECT_NEAR(LayOut(line, style, {1e6f, 50}).Width(), one + 199 * (two - one), 0.5f) << word;
     }
 }
 
-// Whoever chats may send starts of tags, characters that no font has, or one letter with all the marks: they
-// must cost little more than other letters. The least of several rounds counts, since others use the
-// processor, too.
-TEST(TextTest, ReadsLongLinesOfAnything) {
+// A chat message from another player may consist of unfinished tags, of characters that no font has, or of
+// one letter with thousands of marks. These texts must not take much longer than others. The fastest of
+// several rounds counts, because other programs use the processor, too.
+TEST(TextTest, LaysOutHostileTextsInReasonableTime) {
     const auto cost = [](const std::string& text) {
         const std::clock_t start = std::clock();
-        Laid(text, Style(), {1e6f, 50});
+        LayOut(text, Style(), {1e6f, 50});
         return std::clock() - start;
     };
     const auto withMarks = [](std::size_t count) {
@@ -102,7 +102,7 @@ TEST(TextTest, ReadsLongLinesOfAnything) {
     for (int i = 0; i < 2000; ++i) colours += fmt::format("<color=#{:06x}>x", i);
     colours += std::string(0xFFFF - colours.size(), 'x');
     std::vector<std::clock_t> plain, brackets, coloured, unknown, fewMarks, manyMarks;
-    char16_t next = 0xE000;  // no font has these
+    char16_t next = 0xE000;  // no font has characters from here on
     for (int round = 0; round < 5; ++round) {
         plain.push_back(cost(std::string(0xFFFF, 'x')));
         brackets.push_back(cost(std::string(0xFFFF, '<')));
@@ -119,12 +119,12 @@ TEST(TextTest, ReadsLongLinesOfAnything) {
     EXPECT_LT(std::ranges::min(manyMarks), 8 * std::ranges::min(fewMarks));
 }
 
-// The monospaced font has no Thai letters; another one lends them.
-TEST(TextTest, BorrowsLettersThatAFontLacks) {
+// The monospaced font has no Thai letters.
+TEST(TextTest, TakesLettersThatAFontLacksFromAnotherFont) {
     TextStyle style = Style();
-    const float whole = Laid("ไทย", style, {500, 50}).Width();
+    const float whole = LayOut("ไทย", style, {500, 50}).Width();
     style.Face = Resources::Load<Font>("Fonts/SpaceMono-Regular");
-    EXPECT_NEAR(Laid("ไทย", style, {500, 50}).Width(), whole, 0.1f * whole);
+    EXPECT_NEAR(LayOut("ไทย", style, {500, 50}).Width(), whole, 0.1f * whole);
     EXPECT_THROW(Make<Font>("none", ByteBuffer{1, 2, 3}), InvalidDataException);
     EXPECT_TRUE(Font::OfSystem({"No such family"}));
     Device::FontFolder = Files::Join(App::ResourceFolder, "Fonts");
