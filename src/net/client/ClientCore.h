@@ -152,11 +152,14 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
     Running<ClientCore> Life;            // empty after disposal
 
   private:
+    // Handles a message from a server. `name` is the name of the connection.
     void Receive(const std::string& name, const Message& message, const Connection& from, std::size_t length);
+    // Handles a message from another player.
     void ReceiveRelayed(const Message& message, std::size_t length);
     void AddToInbox(const std::string& name, const Message& message, std::size_t length);
     // Whether the game logic is so far behind with Poll that connections must stop reading, to save memory.
     bool IsInboxFull() const;
+    // Opens a new relay slot, in place of the previous one.
     void StartRelay(const MobileUdp& slot);
 
     // The caller of these three functions must hold Mutex.

@@ -70,10 +70,11 @@ class GameClient {
     std::string Host() const;
     std::uint32_t AccountId() const;    // 0 before the login
     std::uint32_t CharacterId() const;  // 0 before a character is selected
-    // The name of the selected character, and all characters of the account. A later login or selection does
-    // not change these objects, but makes new ones. So the references stay valid as long as the client
-    // exists.
+    // The name of the selected character. A later selection makes a new text and does not change this one, so
+    // the reference stays valid as long as the client exists.
     const std::u16string& CharacterName() const;
+    // All characters of the account. A later login or a new character makes a new list and does not change
+    // this one.
     const std::vector<CharacterInfo>& Characters() const;
     // The reply to the last SelectAsync, or null.
     std::shared_ptr<const PrSelectCharacter> Selected() const;
@@ -157,7 +158,7 @@ class GameClient {
                 });
         return promise->get_future();
     }
-    // Like RequestAsync, but sends nothing.
+    // Like RequestAsync, but sends nothing and only waits for a message.
     template <class T>
     std::future<std::shared_ptr<const T>> WaitAsync(std::function<bool(const T&)> match,
                                                     std::int32_t timeoutMs) {
@@ -177,6 +178,8 @@ class GameClient {
             return typed && (!match || match(*typed));
         };
     }
+    // Sends the request, and calls `done` with the first message for which `accepts` returns true, or with
+    // null. `reply` is the name of the expected class, for the log.
     void Request(Message request, std::string_view reply, std::function<bool(const Packet&)> accepts,
                  std::int32_t timeoutMs, std::function<void(const Message&)> done);
 

@@ -26,7 +26,7 @@ struct AStr : std::u16string {
     AStr(std::u16string text) : std::u16string(std::move(text)) {}
 };
 
-// Bytes that are sent after their 32-bit count.
+// Bytes that are sent with their 32-bit count in front of them.
 struct Blob : ByteBuffer {
     using ByteBuffer::ByteBuffer;
     Blob(ByteBuffer bytes) : ByteBuffer(std::move(bytes)) {}
@@ -39,7 +39,7 @@ struct CountedBytes : ByteBuffer {
     CountedBytes(ByteBuffer bytes) : ByteBuffer(std::move(bytes)) {}
 };
 
-// A UTF-8 text that is sent after the 32-bit count of its bytes.
+// A UTF-8 text that is sent with the 32-bit count of its bytes in front of it.
 struct Utf8Text : std::string {
     using std::string::string;
     Utf8Text(std::string text) : std::string(std::move(text)) {}
@@ -60,7 +60,7 @@ template <std::size_t N> struct Fixed : std::array<std::uint8_t, N> {
     }
 };
 
-// A list that is sent after its count, which is an integer of Width bytes.
+// A list that is sent with its count in front of it. The count is an integer of Width bytes.
 template <class T, int Width = 4> struct List : std::vector<T> { using std::vector<T>::vector; };
 
 // Like List<T>, except for the error if a received count is too large: reading fails at the first missing
@@ -146,6 +146,7 @@ class FieldReader {
             return LoadLittle<F>(bytes);
     }
 
+    // Reads one field. There is an overload for each type.
     void Field(std::uint8_t& v) { v = In.U8(); }
     void Field(bool& v) { v = In.Bool(); }
     void Field(std::uint16_t& v) { v = In.U16(); }
@@ -220,6 +221,7 @@ class FieldWriter {
         (StoreLittle(std::exchange(bytes, bytes + sizeof(F)), numbers), ...);
     }
 
+    // Writes one field. There is an overload for each type.
     void Field(std::uint8_t v) { Out.U8(v); }
     void Field(bool v) { Out.Bool(v); }
     void Field(std::uint16_t v) { Out.U16(v); }

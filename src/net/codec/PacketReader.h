@@ -47,14 +47,15 @@ class PacketReader {
         const auto taken = Take(count);
         return {taken.begin(), taken.end()};
     }
-    // Returns bytes that are stored after their 32-bit count.
+    // Reads a 32-bit count, and then returns that many bytes.
     ByteBuffer Blob();
-    // Returns a UTF-16 text that is stored after its 32-bit length. Invalid surrogates become U+FFFD.
+    // Reads a 32-bit length, and then returns a UTF-16 text of that length. Invalid surrogates become U+FFFD.
     std::u16string WString() {
         std::u16string text;
         WString(text);
         return text;
     }
+    // Reads the same kind of text into `text`, whose memory is reused.
     void WString(std::u16string& text);
 
   private:

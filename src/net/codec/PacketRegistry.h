@@ -37,10 +37,11 @@ class PacketRegistry {
     // from outside (LocalPacket).
     static std::shared_ptr<Packet> Create(std::uint32_t id);
 
-    // The bytes of a message are its class id and its fields. Deserialize throws a PacketFormatException if
-    // the class does not read exactly all bytes.
+    // Returns the bytes of a message: its class id and its fields.
     static ByteBuffer Serialize(const Packet& message);
     static void Serialize(const Packet& message, PacketWriter& writer);
+    // Creates a message from its bytes. Throws a PacketFormatException if its class does not read exactly all
+    // of them.
     static std::shared_ptr<Packet> Deserialize(std::span<const std::uint8_t> body);
 };
 

@@ -56,6 +56,7 @@ class PacketWriter {
 
   private:
     template <class T> [[gnu::always_inline]] void Value(T v) { StoreLittle(Grow(sizeof(T)).data(), v); }
+    // Makes room for `more` bytes after those that are already written.
     void Enlarge(std::size_t more);
 
     std::unique_ptr<std::uint8_t[]> _buffer;

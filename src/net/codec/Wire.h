@@ -23,16 +23,16 @@ class Latin1Text {
 
 class Wire {
   public:
-    // A Latin-1 text after the 32-bit count of its characters.
+    // Read and write a Latin-1 text with the 32-bit count of its characters in front of it.
     static std::u16string AStr(PacketReader& reader);
     static void AStr(PacketWriter& writer, std::u16string_view text);
 
-    // An embedded message: its class id, and then its fields.
+    // Read and write an embedded message: its class id, and then its fields.
     static std::shared_ptr<Packet> Obj(PacketReader& reader);
     static void Obj(PacketWriter& writer, const Packet& message);
 
-    // The count of a list, as an integer of `width` bytes: 1, 2 or 4. Writing keeps only the lowest bytes of
-    // a count that is too large.
+    // Read and write the count of a list, as an integer of `width` bytes: 1, 2 or 4. Writing keeps only the
+    // lowest bytes of a count that is too large.
     static std::int32_t Count(PacketReader& reader, int width);
     static void Count(PacketWriter& writer, int width, std::int32_t count);
 };

@@ -15,12 +15,14 @@ struct CharacterInfo {
 
     // Reads the object form. Throws a PacketFormatException if the class id is a different one.
     static CharacterInfo Read(PacketReader& reader);
-    // The two functions below read and write a list of characters with its count. Each element is the object
-    // form of a character.
+    // Reads a list of characters with its count. Each element of the result is the object form of a
+    // character.
     static std::vector<ByteBuffer> ReadList(PacketReader& reader);
+    // Writes the count and the elements of such a list.
     static void WriteList(PacketWriter& writer, const std::vector<ByteBuffer>& records);
-    // The two functions below write the object form.
+    // Writes the object form.
     void Write(PacketWriter& writer) const;
+    // Returns the object form.
     ByteBuffer ToObjectBytes() const;
 
     std::uint32_t CharacterId = 0;

@@ -29,6 +29,7 @@ struct InventoryItem : ValueRecordOf<InventoryItem> {
 struct InventoryInfo {
     // Reads the fields, and before them the class id if there is one.
     static InventoryInfo Read(PacketReader& reader, bool withClassId);
+    // Writes the class id and the fields.
     void Write(PacketWriter& writer) const;
     // The field list, which begins with the class id.
     template <class C> void Each(C& c);

@@ -29,6 +29,7 @@ class XmlNode {
     static std::shared_ptr<XmlNode> From(std::string_view document);
     // Reads the binary form. `depth` is 0 for the root. Throws if the depth exceeds MaxDepth.
     static std::shared_ptr<XmlNode> Read(PacketReader& reader, int depth);
+    // Writes the binary form.
     void Write(PacketWriter& writer) const;
 
     const std::u16string& Name() const { return _name; }

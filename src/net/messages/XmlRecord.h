@@ -15,6 +15,7 @@ namespace Velmora::Protocol::GameServer {
 struct XmlNode {
     using AttributeList = std::vector<std::pair<std::u16string, std::u16string>>;
 
+    // Writes the node and everything below it.
     void WriteTo(Core::Serialization::PacketWriter& writer) const;
     ByteBuffer ToBytes() const;
     std::string ToString() const;

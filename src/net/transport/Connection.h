@@ -71,8 +71,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
     // A number that no other connection of this process has.
     std::int32_t Id() const { return _id; }
-    // The addresses of both ends. Empty if the operating system could not tell them.
+    // The address of the server. Empty if the operating system could not tell it.
     std::optional<Endpoint> Remote() const { return _remote; }
+    // Our own address. Empty if the operating system could not tell it.
     std::optional<Endpoint> Local() const { return _local; }
 
     // The length of the network frame that is being handled, without its header. Only valid inside handlers

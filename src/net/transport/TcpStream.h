@@ -13,6 +13,7 @@ namespace Velmora::Core::Net {
 // Reading and writing use separate file descriptors of the same socket, so that the receive loop and the send
 // loop share no object. ShutDown wakes both loops. The descriptors close when this object is destroyed.
 struct TcpStream {
+    // Takes over a connected socket.
     explicit TcpStream(asio::ip::tcp::socket socket);
 
     void ShutDown();
