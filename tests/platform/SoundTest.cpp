@@ -38,7 +38,8 @@ Heard Hear(double seconds) {
     return {static_cast<float>(std::sqrt(left / frames)), static_cast<float>(std::sqrt(right / frames))};
 }
 
-// Does the same, but first skips the call of Render in which the volume changes gradually.
+// Renders the next part of the mix after a change of the volume. The call of Render in which the volume
+// changes gradually does not count.
 Heard HearAfterChange(double seconds) {
     Hear(0.01);
     return Hear(seconds);

@@ -102,7 +102,7 @@ void Mesh::FreeData() {
 }
 
 void Mesh::FreeBuffers() {
-    // Not clear(), which would keep the memory.
+    // clear() would not free the memory.
     for (ByteBuffer& buffer : _buffers) buffer = ByteBuffer();
     _indices = ByteBuffer();
 }

@@ -96,7 +96,7 @@ class Mesh : public AssetThing {
     const std::vector<SubMesh>& SubMeshes() const { return _subMeshes; }
     // Three vertex numbers for each valid triangle.
     std::vector<std::uint32_t> Triangles(std::size_t subMesh = 0) const;
-    // Does the same, but appends them to `vertices`.
+    // Appends three vertex numbers for each valid triangle to `vertices`.
     void AddTriangles(std::vector<std::uint32_t>& vertices, std::size_t subMesh) const;
 
     // ---- For the renderer

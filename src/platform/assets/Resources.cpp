@@ -16,8 +16,10 @@ std::unique_ptr<PackagedFiles>& TheFiles() {
 }
 
 struct Package {
-    std::map<std::string, std::string, std::less<>> Paths;  // with extensions, by name
-    std::map<std::string, std::string, std::less<>> Put;    // contents set by Resources::Put, by name
+    std::map<std::string, std::string, std::less<>>
+        Paths;  // from the name of a file to its path with the extension
+    std::map<std::string, std::string, std::less<>>
+        Put;  // from the name of a file to the content that a test has set
     std::map<std::string, Asset<AssetThing>, std::less<>> Loaded;
 
     Package() {

@@ -143,7 +143,7 @@ void Texture::UploadRows(int first, int count) {
 
 void Texture::OnPixelsCopied() {
     _uncopiedRows = {};
-    if (!_isReadable) _bytes = ByteBuffer();  // not clear(), which would keep the memory
+    if (!_isReadable) _bytes = ByteBuffer();  // clear() would not free the memory
 }
 
 void Texture::Restore() {

@@ -13,7 +13,7 @@
 
 namespace Velmora::Platform {
 
-// Thrown if somebody uses an empty reference, or a thing that was destroyed.
+// Thrown by every use of an empty reference, or of a thing that was destroyed.
 class GoneException : public Exception {
   public:
     using Exception::Exception;
@@ -180,7 +180,7 @@ template <class T> class Asset {
     std::uint64_t Id() const { return _thing ? _thing->Id() : 0; }
     bool HasOneOwner() const { return _thing.use_count() == 1; }
 
-    // The same asset as a more specific type, or an empty handle if it has another type.
+    // Converts the handle to a more specific type. Returns an empty handle if the asset has another type.
     template <class D> Asset<D> As() const { return Asset<D>(std::dynamic_pointer_cast<D>(_thing)); }
 
   private:

@@ -15,8 +15,8 @@ struct State {
     bool IsTapped = false;
 };
 
-State current;  // what the game sees in this frame
-State next;     // what was reported for the next frame
+State current;  // the state that the game sees in this frame
+State next;     // the state for the next frame, with all events that were reported so far
 
 bool IsKey(int key) { return key >= 0 && key < 256; }
 

@@ -9,7 +9,7 @@ namespace Velmora::Platform {
 class Preferences {
   public:
     static bool Has(std::string_view key);
-    // These return the value of the key, or `otherwise` if there is none of that type.
+    // These functions return the value of the key, or `otherwise` if the key has no value of that type.
     static float Float(std::string_view key, float otherwise);
     static int Int(std::string_view key, int otherwise);
     static std::string Text(std::string_view key, std::string_view otherwise);

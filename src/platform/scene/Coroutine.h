@@ -66,7 +66,7 @@ class Coroutine {
 };
 
 // A coroutine that a component runs. It exists until the function returns, the component is destroyed, or
-// somebody calls Destroy on it.
+// Destroy is called for the coroutine.
 class RunningCoroutine : public Thing {
   public:
     // Keeps `captures` alive as long as the coroutine; it may be null.

@@ -47,9 +47,9 @@ static void MakeOwnSymbolsVisible() {
 }
 
 const Module& Module::Load(std::span<const std::uint8_t> sharedObject, std::string_view requiredType) {
-    // Writes the bytes into a file in memory that has no name, so that nobody can replace it before it is
-    // loaded. The file stays open as long as the module: the system's loader identifies libraries by their
-    // path, and would take the next module for this one if it got the same path.
+    // Writes the bytes into a file in memory that has no name, so that no other program can replace it before
+    // it is loaded. The file stays open as long as the module: the system's loader identifies libraries by
+    // their path, and would take the next module for this one if it got the same path.
     const int file = memfd_create("module", MFD_CLOEXEC);
     if (file < 0) throw IoException("no memory for a module");
     // The path names this process by its number: a debugger would look for "self" in its own process.

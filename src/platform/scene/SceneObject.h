@@ -84,7 +84,7 @@ class Component : public Thing {
     Ref<RunningCoroutine> RunCoroutine(Coroutine coroutine) {
         return RunCoroutine(std::move(coroutine), nullptr);
     }
-    // Does the same for a lambda that is a coroutine. Its captures live as long as the coroutine.
+    // Runs a lambda that is a coroutine. Its captures live as long as the coroutine.
     template <std::invocable F> Ref<RunningCoroutine> RunCoroutine(F function) {
         const auto kept = std::make_shared<F>(std::move(function));
         return RunCoroutine((*kept)(), kept);
@@ -129,7 +129,8 @@ class Component : public Thing {
     bool _isStarted = false;   // Start has been called, or the class does not override it
     unsigned _overridden = 0;  // the callbacks that the class overrides: a combination of Callbacks
     int _lateOrder = 0;
-    Component* (*_copy)(const Component&) = nullptr;  // nullptr if the class cannot be copied
+    Component* (*_copy)(const Component&) =
+        nullptr;  // copies the component; nullptr if its class cannot be copied
     std::vector<std::shared_ptr<RunningCoroutine>> _coroutines;
 };
 
@@ -215,8 +216,8 @@ class SceneObject : public Thing {
     Vec3 Forward() const { return Rotation() * Vec3::Forward(); }
     Vec3 WorldScale() const;  // the product of the scales from the root to here, with their signs
 
-    // Positions and directions between this object's own space and world space. Vectors change their length
-    // with the scale, directions do not.
+    // The matrix and the functions below convert positions and directions between this object's own space and
+    // world space. The scale changes the length of vectors, but not of directions.
     const Mat4& ToWorld() const;
     Vec3 PointToWorld(const Vec3& p) const { return ToWorld().TransformPoint(p); }
     Vec3 VectorToWorld(const Vec3& v) const { return ToWorld().TransformVector(v); }

@@ -155,7 +155,8 @@ struct SoundSource::Voice {
 
 struct SoundSource::Mixer {
     static Mixer& Get() {
-        // It is never destroyed, because the sound thread may still run when static objects are destroyed.
+        // The mixer is never destroyed, because the sound thread may still run when static objects are
+        // destroyed.
         static auto& mixer = Forever<Mixer>();
         return mixer;
     }

@@ -90,8 +90,9 @@ class SoundSource final : public Component {
 // counts.
 class Listener final : public Component {
   public:
-    static Ref<Listener> Find();  // the one that counts, or an empty reference
-    // The volume and the pause of all sounds. They do not need a listener in the scene.
+    static Ref<Listener> Find();  // the listener that counts, or an empty reference
+    // These functions set the volume of all sounds and pause them. They work without a listener in the scene,
+    // too.
     static float Volume();
     static void SetVolume(float volume);
     static bool IsPaused();

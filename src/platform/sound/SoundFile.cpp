@@ -63,7 +63,7 @@ class SourceFile {
     FileHandle _disk;
     std::int64_t _size, _position = 0;
     ByteBuffer _piece;              // the piece of the file that was read last
-    std::int64_t _pieceOffset = 0;  // its offset in the file
+    std::int64_t _pieceOffset = 0;  // the offset of _piece in the file
 };
 
 [[noreturn]] void ThrowNotA(const char* kind) {

@@ -20,7 +20,7 @@ class SoundStream {
     // Reads the next frames and returns their number: 0 at the end of the sound, and no value if the disk has
     // not delivered them yet.
     virtual std::optional<std::size_t> Read(std::span<std::int16_t> samples) = 0;
-    virtual void Seek(std::int64_t frame) = 0;
+    virtual void Seek(std::int64_t frame) = 0;  // continues at that frame
 };
 
 // A sound that can be played any number of times, by several streams at once.
@@ -37,7 +37,8 @@ class SoundData {
     static std::shared_ptr<const SoundData> Silence(std::int64_t frames, int channels, int rate);
 
     virtual ~SoundData() = default;
-    virtual std::unique_ptr<SoundStream> Open() const = 0;
+    virtual std::unique_ptr<SoundStream> Open()
+        const = 0;  // returns a new stream from the start of the sound
 
     int Channels = 1;
     int Rate = 48000;  // frames in a second
