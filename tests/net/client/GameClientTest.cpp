@@ -376,7 +376,10 @@ TEST_F(GameClientTest, ASlowGameGetsAllMessagesInOrder) {
         };
         poll(1ms);
         EXPECT_LT(seen, 200u);
-        EXPECT_TRUE(Eventually([&] { return poll(0ms), seen == count; }));
+        EXPECT_TRUE(Eventually([&] {
+            poll(0ms);
+            return seen == count;
+        }));
         EXPECT_EQ(inOrder, count);
     }
 }

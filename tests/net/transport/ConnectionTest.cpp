@@ -34,11 +34,12 @@ TEST(PacketCipher, TheChecksumDoesNotDependOnTheKey) {
     for (std::size_t size : {0u, 1u, 16u, 17u, 32u, 47u, 1000u}) {
         ByteBuffer data(size);
         for (std::size_t i = 0; i < size; ++i) data[i] = static_cast<std::uint8_t>(i * 37);
-        ByteBuffer scrambled = data, other = data;
-        const auto sum = PacketCipher::Encrypt(scrambled, 0x12345679);
+        ByteBuffer encrypted = data;
+        ByteBuffer other = data;
+        const auto sum = PacketCipher::Encrypt(encrypted, 0x12345679);
         EXPECT_EQ(PacketCipher::Encrypt(other, 3), sum);
-        EXPECT_EQ(PacketCipher::Decrypt(scrambled, 0x12345679), sum);
-        EXPECT_EQ(scrambled, data);
+        EXPECT_EQ(PacketCipher::Decrypt(encrypted, 0x12345679), sum);
+        EXPECT_EQ(encrypted, data);
     }
 }
 
