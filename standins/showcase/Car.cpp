@@ -44,8 +44,9 @@ void SetPaint(const Asset<Material>& material, const Colour& paint, float gloss,
 Asset<Mesh> Hull(const char* name, float tail, float nose, float width, float low, float (*height)(float)) {
     return MakeSurface(name, 24, 32, [=](float u, float v) {
         const float angle = std::numbers::pi_v<float> * (1 - u);
-        const float end =
-            std::pow(std::abs(2 * v - 1), 6.0f);  // rises from 0 to 1 close to the front and rear
+        // Is 0 along most of the car, and rises to 1 at its front and rear, where the body becomes lower and
+        // narrower.
+        const float end = std::pow(std::abs(2 * v - 1), 6.0f);
         const auto rounded = [](float part) { return std::copysign(std::pow(std::abs(part), 0.45f), part); };
         const float top = low + (height(v) - low) * (1 - end);
         const float halfWidth = width / 2 * (1 - 0.12f * end);

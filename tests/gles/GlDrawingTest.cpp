@@ -241,8 +241,10 @@ TEST_F(GlDrawingTest, FreesTheMainMemoryOfDroppedAndDestroyedAssets) {
     const auto& held = Testing::HeapUse::Held;
     const std::int64_t before = held;
     const std::int64_t little = 0x100000;
-    const auto drawn = Make<Texture2D>(1024, 1024), unused = Make<Texture2D>(1024, 1024);
-    const auto field = makeField(), unusedField = makeField();
+    const auto drawn = Make<Texture2D>(1024, 1024);
+    const auto unused = Make<Texture2D>(1024, 1024);
+    const auto field = makeField();
+    const auto unusedField = makeField();
     EXPECT_GT(held - before, 8 * little);
     drawn->Upload();
     drawn->DropPixels();

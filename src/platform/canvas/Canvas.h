@@ -20,8 +20,9 @@ struct UiPlacement {
     Rect Box;    // the rectangle in units, relative to its pivot
     bool operator==(const UiPlacement&) const = default;
 
-    // Convert between positions in pixels and positions in units relative to the pivot.
+    // Converts a position in units, relative to the pivot, to pixels.
     Vec2 ToPixels(Vec2 position) const { return Pivot + position * Scale; }
+    // Converts a position in pixels to units relative to the pivot.
     Vec2 ToUnits(Vec2 pixel) const { return {(pixel.X - Pivot.X) / Scale.X, (pixel.Y - Pivot.Y) / Scale.Y}; }
     // The rectangle in pixels.
     Rect Pixels() const;

@@ -23,11 +23,12 @@ class EventSystem : public Component {
 
   private:
     friend class Control;
+    // Handles what the pointer has done in this frame. The functions below are parts of it.
     void HandlePointer();
-    void Press(Vec2 position, const Ref<Control>& control, const Ref<ScrollView>& view);
-    void Select(const Ref<Control>& control);
-    void Move(Vec2 position);
-    void Release(const Ref<Control>& hovered);
+    void HandlePointerDown(Vec2 position, const Ref<Control>& control, const Ref<ScrollView>& view);
+    void Select(const Ref<Control>& control);  // an empty reference selects no control
+    void HandlePointerMove(Vec2 position);
+    void HandlePointerUp(const Ref<Control>& hovered);
 
     Ref<Control> _hovered, _pressed, _selected;
     Ref<ScrollView> _view;              // the scroll view in which the pointer went down
@@ -59,18 +60,19 @@ class Control : public Component {
   protected:
     // ---- Callbacks. Positions are in units, relative to the pivot of the control's rectangle.
 
-    virtual void OnPressed(Vec2) {}
+    virtual void OnPressed(Vec2) {}  // the pointer went down over the control
     virtual void OnDragged(Vec2) {}  // called in every frame while the control is pressed
     virtual void OnClicked() {}      // the control was pressed, and released while the pointer was over it
-    virtual void OnTyped(const std::string&) {}
+    virtual void OnTyped(const std::string&) {
+    }  // text was typed while the control was selected; see Input::Typed
     virtual void OnSelected() {}
     virtual void OnUnselected() {}  // called when the player or Select chooses another control, or none
 
-    void Unselect() { _isSelected = false; }
+    void Unselect() { _isSelected = false; }  // does not call OnUnselected
 
   private:
     friend class EventSystem;
-    const Colour& StateTint() const;
+    const Colour& StateTint() const;  // the one of Tints that fits the current state
 
     bool _isHovered = false, _isPressed = false, _isSelected = false;
 };
@@ -125,11 +127,11 @@ class TextInput : public Control {
     void OnTyped(const std::string& typed) override;
     void OnSelected() override;
     void OnUnselected() override;
-    void StopTyping();
+    void StopTyping();  // unselects the input if it is selected, and raises Ended
     // Returns the index in _text at which a caret is closest to the position.
     std::size_t IndexAt(Vec2 position) const;
     bool EraseSelection();  // returns false if nothing was selected
-    void ShowText();
+    void ShowText();        // updates the label and the placeholder
 
     std::u16string _text;
     std::size_t _caret = 0;           // the index in _text before which the player types
@@ -150,7 +152,7 @@ class ScrollView : public UiRect {
 
   private:
     friend class EventSystem;
-    void Scroll(float units);
+    void Scroll(float units);  // positive values move the content up
     // How far the content is beyond its end: negative at the top, positive at the bottom, otherwise 0.
     float Overshoot() const;
 

@@ -50,13 +50,13 @@ void EventSystem::HandlePointer() {
     if (_hovered) _hovered->_isHovered = false;
     if (hovered) hovered->_isHovered = true;
     _hovered = hovered;
-    if (pointer.WentDown) Press(pointer.Position, hovered, view);
-    Move(pointer.Position);
-    if (pointer.WentUp) Release(hovered);
+    if (pointer.WentDown) HandlePointerDown(pointer.Position, hovered, view);
+    HandlePointerMove(pointer.Position);
+    if (pointer.WentUp) HandlePointerUp(hovered);
     if (view && pointer.Scroll != 0) view->Scroll(-pointer.Scroll * view->Sensitivity);
 }
 
-void EventSystem::Press(Vec2 position, const Ref<Control>& control, const Ref<ScrollView>& view) {
+void EventSystem::HandlePointerDown(Vec2 position, const Ref<Control>& control, const Ref<ScrollView>& view) {
     _downPosition = _lastPosition = position;
     _pressed = control;
     _view = view;
@@ -84,7 +84,7 @@ void Control::Select() {
 
 // If the pointer went down in a scroll view and has moved far enough, the player wants to scroll. The control
 // that was pressed is then released without a click.
-void EventSystem::Move(Vec2 position) {
+void EventSystem::HandlePointerMove(Vec2 position) {
     constexpr float longestTap = 12;  // how far the pointer may move during a click, in pixels
     if (_view && (_view->_isHeld || std::abs(position.Y - _downPosition.Y) > longestTap)) {
         _view->_isHeld = true;
@@ -96,7 +96,7 @@ void EventSystem::Move(Vec2 position) {
     _lastPosition = position;
 }
 
-void EventSystem::Release(const Ref<Control>& hovered) {
+void EventSystem::HandlePointerUp(const Ref<Control>& hovered) {
     if (_view) _view->_isHeld = false;
     _view = {};
     const Ref<Control> pressed = std::exchange(_pressed, {});

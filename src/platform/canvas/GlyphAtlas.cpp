@@ -108,7 +108,8 @@ std::optional<GlyphAtlas::Glyph> GlyphAtlas::Draw(const Font& font, const GlyphK
     page.EndNew = std::max(page.EndNew, low + height);
 
     constexpr float texel = 1.0f / PageSize;
-    const auto w = static_cast<float>(width), h = static_cast<float>(height);
+    const auto w = static_cast<float>(width);
+    const auto h = static_cast<float>(height);
     return Glyph{
         .Page = *index,
         .Uv = {static_cast<float>(left) * texel, static_cast<float>(low) * texel, w * texel, h * texel},

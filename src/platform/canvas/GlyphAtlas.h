@@ -26,9 +26,10 @@ class GlyphAtlas {
 
     struct Glyph {
         std::size_t Page;
-        Rect Uv;   // where the image is on the page
-        Rect Box;  // in pixels, relative to the glyph's origin on the baseline; empty if there is nothing to
-                   // see
+        Rect Uv;  // where the image is on the page
+        // The area that the image covers, in pixels relative to the glyph's origin on the baseline. It is
+        // empty for invisible glyphs, such as a space.
+        Rect Box;
     };
     // Returns the image of a glyph, and draws it first if the atlas does not contain it yet. Returns nullptr
     // if there is no space for it in this frame.

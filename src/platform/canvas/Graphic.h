@@ -63,6 +63,7 @@ class Graphic : public Component {
     };
     std::optional<Outline> Edge;
 
+    // Returns the rectangle that the graphic covers.
     Ref<UiRect> Box() const { return Object()->Get<UiRect>(); }
 
     // Adds the triangles of the graphic to `into`. This is called in every frame while the graphic is on.

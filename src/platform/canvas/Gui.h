@@ -17,11 +17,11 @@ class Gui {
     // DrawGui can set this to change what its component draws over: lower numbers are drawn over higher ones.
     // It is 0 at the start of each DrawGui.
     static inline int Depth = 0;
-    // Sets the font for text styles without a font.
+    // Sets the font for text styles without a font, or returns it.
     static void SetFont(const Asset<Font>& font);
     static Asset<Font> CurrentFont();
 
-    static void Fill(const Rect& area, const Colour& colour);
+    static void Fill(const Rect& area, const Colour& colour);  // draws a rectangle of one colour
     static void Text(const Rect& area, std::string_view text, const TextStyle& style,
                      const Colour& colour = Colour::White());
     // Draws a button. Returns true in the frame in which the player has clicked it.

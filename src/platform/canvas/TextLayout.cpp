@@ -361,8 +361,8 @@ void TextLayout::PlaceGlyphs(const UiPlacement& placement, const Rect& clip, con
                                 GlyphAtlas::LargestSize);
     const Vec2 scale = Vec2{placement.Scale.X / placement.Scale.Y, 1} * (_pixels / size);
     const FontFace& face = _face->Face();
-    const float spaceAbove =
-        static_cast<float>(static_cast<int>(_style.Align) / 3) / 2;  // the part above the text
+    // How much of the free height is above the text: nothing, half of it, or all.
+    const float spaceAbove = static_cast<float>(static_cast<int>(_style.Align) / 3) / 2;
     float y = box.Y + box.Height - (box.Height - Height(_size)) * spaceAbove - face.Ascent * _size;
     for (const Line& line : _lines) {
         Vec2 position{box.X + StartOf(line), y};

@@ -21,12 +21,13 @@ class TextLayout {
     std::size_t LineCount() const { return _lines.size(); }
     float Width() const;  // of the longest line
 
-    // For a caret in the first line: converts the index of a character to the x of its left edge, and an x to
-    // the index of the character with the nearest left edge. x is counted from the left edge of the box, and
-    // characters as UTF-16 code units.
+    // These two functions are for a caret in the first line. Characters are counted as UTF-16 code units.
+    // Returns the distance of a character from the left edge of the box.
     float XOf(std::size_t index) const;
+    // Returns the index at which a caret is closest to x, which is counted from the left edge of the box.
     std::size_t IndexAt(float x) const;
 
+    // Adds the triangles of all visible glyphs. `box` must have the size that Update was called with.
     void AddTriangles(UiMesh& into, const Rect& box, const Colour& tint);
 
   private:
@@ -55,17 +56,21 @@ class TextLayout {
         float Width;             // without the spaces at its end
     };
 
+    // Converts the text to glyphs: separates it from its markup, finds a font for each character, and calls
+    // Shape.
     void ReadText(const std::string& text);
-    std::size_t IndexOf(const Run& run);  // in _runs, to which it is added if necessary
+    // Returns the index of a run in _runs, and adds the run if it is new.
+    std::size_t IndexOf(const Run& run);
     // Adds the glyphs for the characters from `first` to `end`, which belong to one run. If there are many
     // characters, stops after some of them. Returns the index of the first character that is left.
     std::size_t Shape(std::size_t first, std::size_t end, std::size_t run);
-    void FindBreaks();
+    void FindBreaks();  // sets Glyph::Before
     // Breaks the text into lines. Returns false if a line is too long, or if a word had to be broken.
     bool BreakLines(float size);
-    float Height(float size) const;
+    float Height(float size) const;  // of all lines, with this font size
     // Returns the distance of a line from the left edge of the box, which depends on the alignment.
     float StartOf(const Line& line) const;
+    // Fills _corners and _parts with the glyphs that are visible in the clip rectangle.
     void PlaceGlyphs(const UiPlacement& placement, const Rect& clip, const Rect& box, const Colour& tint);
     void AddGlyph(const GlyphAtlas::Glyph& glyph, Vec2 position, Vec2 scale, const Colour& tint);
 

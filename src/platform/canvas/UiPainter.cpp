@@ -12,7 +12,8 @@
 namespace Velmora::Platform {
 
 static Rect Intersection(const Rect& a, const Rect& b) {
-    const float x = std::max(a.X, b.X), y = std::max(a.Y, b.Y);
+    const float x = std::max(a.X, b.X);
+    const float y = std::max(a.Y, b.Y);
     return {x, y, std::max(0.0f, std::min(a.X + a.Width, b.X + b.Width) - x),
             std::max(0.0f, std::min(a.Y + a.Height, b.Y + b.Height) - y)};
 }

@@ -31,6 +31,7 @@ class UiPainter {
     static void Visit(SceneObject& object, const UiPlacement& placement, const Rect& clip, F& visit);
     // Does the same for all canvases that the camera shows, or for those on the screen if it is nullptr.
     template <class F> void Visit(const Camera* seenBy, F visit);
+    // Add triangles to _collected, for a single graphic or for the whole immediate GUI.
     void CollectTriangles(Graphic& graphic, const UiPlacement& placement, const Rect& clip);
     void CollectGuiTriangles();
     // Passes the collected triangles to the renderer.

@@ -34,14 +34,15 @@ class Camera final : public Component {
     // Command buffers that run in every frame, after all meshes of the scene have been drawn.
     std::vector<std::shared_ptr<CommandBuffer>> AfterBlended;
 
-    PixelSize TargetSize() const;
+    PixelSize TargetSize() const;  // the size of the image that the camera draws
     Mat4 WorldToView() const;
     Mat4 Projection() const;
     // The planes around the visible space: left, right, bottom, top, near, far. Their normals point inwards.
     std::array<Plane, 6> FrustumPlanes() const;
 
-    // Raised for each camera: PreCull before it looks for visible objects, PostRender after it has drawn.
+    // Raised in each frame before a camera looks for visible objects.
     static Event<Camera&>& PreCull();
+    // Raised in each frame after a camera has drawn, with its post-effects.
     static Event<Camera&>& PostRender();
 
     void OnEnabled() override;

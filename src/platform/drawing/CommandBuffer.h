@@ -29,14 +29,18 @@ class CommandBuffer {
     std::string Name;
 
     void Clear();
+    // Records a draw call for one sub-mesh. `pass` chooses a variant of the material's shader
+    // (Shader::Passes).
     void Draw(const Asset<Mesh>& shape, std::size_t subMesh, const Asset<Material>& material, int pass,
               const Mat4& transform, const PropertyBlock& block = {}) {
         Draw(shape, subMesh, material, pass, std::span(&transform, 1), block);
     }
-    // Draws the sub-mesh once for each transform. The block may contain one value for each of them.
+    // Does the same, but draws the sub-mesh once for each transform. A property of the block may then have
+    // one value for each of them.
     void Draw(const Asset<Mesh>& shape, std::size_t subMesh, const Asset<Material>& material, int pass,
               std::span<const Mat4> transforms, const PropertyBlock& block);
 
+    // The draw calls that were recorded since the last Clear.
     std::span<const Command> Recorded() const { return {_commands.data(), _count}; }
 
   private:

@@ -46,14 +46,16 @@ struct CanvasGeometry {
 // something set a GlDrawing.
 class Drawing {
   public:
-    // Returns the renderer that was set, or one that draws nothing while it is suspended.
+    // Returns the renderer that was set. While drawing is suspended (SetResting), returns one that draws
+    // nothing.
     static Drawing& Current();
+    // Sets the renderer, and destroys the one that was used before.
     static void Set(std::unique_ptr<Drawing> drawing);
     // Sets a new renderer after the graphics context was lost. Meshes and textures that are no longer in main
     // memory are made again with their function `Recreate`, if they have one.
     static void Replace(std::unique_ptr<Drawing> drawing);
-    // Suspends drawing or continues it. In the meantime, frames run without being drawn, and the renderer
-    // keeps its copies of textures and meshes.
+    // Suspends drawing (true) or continues it (false). In the meantime, frames run without being drawn, and
+    // the renderer keeps its copies of textures and meshes.
     static void SetResting(bool isResting);
     virtual ~Drawing() = default;
 
@@ -80,7 +82,7 @@ class Drawing {
     // shows the material. Call this once a frame while the player waits, for example on a loading screen,
     // until all materials are ready; further calls do nothing.
     void PrepareNext();
-    virtual void Prepare(const Asset<Material>& material);
+    virtual void Prepare(const Asset<Material>& material);  // does this for a given material
 
     // ---- For drawing a frame
 
@@ -89,11 +91,12 @@ class Drawing {
     // is a temporary texture instead of the camera's own target. An empty target is the screen.
     virtual void Begin(const Camera& camera, const Asset<RenderTexture>& target,
                        std::span<const MeshDraw> shadowCasters);
-    virtual void DrawMeshes(std::span<const MeshDraw> draws);
+    virtual void DrawMeshes(std::span<const MeshDraw> draws);  // in the given order
     // Draws over everything that is already there, without a depth test.
     virtual void DrawCanvas(const CanvasGeometry& geometry);
     // Starts drawing to the screen. Makes it black if no camera has drawn to it in this frame.
     virtual void BeginScreen();
+    // Ends the frame. Also saves the image of the screen if Screen::Capture was called.
     virtual void EndFrame();
 
   private:

@@ -28,8 +28,8 @@ void SceneDrawing::DrawCameras() {
     RemoveGaps();
     if (!std::ranges::is_sorted(Cameras, {}, &Camera::Depth))
         std::ranges::stable_sort(Cameras, {}, &Camera::Depth);
-    _cameras.assign(Cameras.begin(),
-                    Cameras.end());  // a copy, because callbacks may add cameras or turn them off
+    // Use a copy of the list, because callbacks may add cameras or turn them off.
+    _cameras.assign(Cameras.begin(), Cameras.end());
     for (const Ref<Camera>& camera : _cameras)
         if (camera && camera->IsOn()) Scene::CallAndLogErrors("camera", [&] { DrawCamera(*camera); });
 }

@@ -15,7 +15,7 @@ class SceneDrawing {
   public:
     static SceneDrawing& Get();
 
-    void DrawCameras();
+    void DrawCameras();  // draws the scene as each camera sees it
 
     // All mesh renderers that are on. A renderer that was turned off leaves a nullptr, which the next
     // DrawCameras removes.
@@ -35,13 +35,16 @@ class SceneDrawing {
     };
     static SortKey SortKeyOf(const MeshDraw& draw, float distance, std::size_t index);
 
-    void RemoveGaps();
+    void RemoveGaps();  // removes each nullptr from Renderers
     void DrawCamera(Camera& camera);
+    // Fills _sorted with the draw calls for everything that the camera sees.
     void FindVisibleMeshes(const Camera& camera);
+    // Fills _shadowCasters with the draw calls for everything that may cast a shadow into the camera's view.
     void FindShadowCasters(const Camera& camera);
     // Adds a draw call for each sub-mesh that has a material.
     static void AddDraws(std::vector<MeshDraw>& list, const MeshRenderer& renderer);
     void DrawCommands(const CommandBuffer& buffer);
+    // Returns a temporary texture with the size of the camera's image, for its post-effects.
     static Asset<RenderTexture> NewEffectTexture(const Camera& camera);
     void ApplyEffects(const Camera& camera, Asset<RenderTexture> source);
 

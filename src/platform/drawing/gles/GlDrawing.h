@@ -54,20 +54,20 @@ class GlDrawing : public Drawing {
         // Whether both can be drawn with the same program, uniforms and GlState.
         bool HasSameState(const Batch& other) const;
     };
-    void AddInstances(const MeshDraw& draw);
-    void ApplyStateOf(const Batch& batch);
+    void AddInstances(const MeshDraw& draw);  // adds its transforms to the last batch
+    void ApplyStateOf(const Batch& batch);    // its program, uniforms and GlState
     void DrawBatch(const Batch& batch);
 
     // ---- Steps of a frame
 
-    void Apply(const GlState& state);
-    void DrawSky();
+    void Apply(const GlState& state);  // does nothing if this is the current state
+    void DrawSky();                    // updates _sky
     void DrawShadows(const Camera& camera, std::span<const MeshDraw> casters);  // in GlShadows.cpp
-    void UploadScene();
-    void Clear(const Colour& colour);
+    void UploadScene();                // copies _scene to graphics memory, where programs read it
+    void Clear(const Colour& colour);  // clears the colours and the depth of the target
     // Draws a material over the whole target. Its main texture is replaced by `texture`, if there is one.
     void FillTarget(const Asset<Texture>& texture, const Material& material, int pass);
-    void CreateCanvasArray();
+    void CreateCanvasArray();  // creates the vertex array for DrawCanvas
 
     GlTextures _textures;
     GlMeshes _meshes;

@@ -39,6 +39,7 @@ class GlMeshes {
 
         void Delete() const;
     };
+    // Copies the mesh to graphics memory.
     void Upload(Entry& entry, Mesh& mesh);
     void UploadIndices(Entry& entry, const Mesh& mesh);
 

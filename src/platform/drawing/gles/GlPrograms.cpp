@@ -82,11 +82,13 @@ vec3 UnitNormal() { return dot(Normal, Normal) > 0.0 ? normalize(Normal) : vec3(
 // The part of the sunlight that reaches the pixel: 1 in full light, less in shadow.
 float Shadow() {
     float depth = dot(World - Eye.xyz, CameraForward.xyz);
-    int cascades = int(ShadowSettings.y), cascade = 0;
+    int cascades = int(ShadowSettings.y);
+    int cascade = 0;
     while (cascade < cascades && depth > ShadowEnds[cascade]) ++cascade;
     if (cascade >= cascades || ReceivesShadow < 0.5) return 1.0;
     vec3 onMap = (ToShadow[cascade] * vec4(World, 1.0)).xyz;
-    float light = 0.0, step = ShadowSettings.z / float(textureSize(ShadowMap, 0).x);
+    float light = 0.0;
+    float step = ShadowSettings.z / float(textureSize(ShadowMap, 0).x);
     if (step == 0.0) return mix(1.0, texture(ShadowMap, vec4(onMap.xy, float(cascade), onMap.z)), ShadowSettings.x);
     for (float x = -1.0; x <= 1.0; x += 1.0)
         for (float y = -1.0; y <= 1.0; y += 1.0)
@@ -105,7 +107,8 @@ vec3 SceneLight() {
 
 // The reflections of the sun and the sky on a glossy surface. The sky is only reflected at flat angles.
 vec3 Highlight(float gloss) {
-    vec3 toEye = normalize(Eye.xyz - World), normal = UnitNormal();
+    vec3 toEye = normalize(Eye.xyz - World);
+    vec3 normal = UnitNormal();
     float sun = 0.4 * pow(max(0.0, dot(normal, normalize(ToSun.xyz + toEye))), mix(8.0, 80.0, gloss));
     float sky = pow(1.0 - abs(dot(toEye, normal)), 3.0);
     vec3 skyColour = texture(SkyMap, vec2(0.5, 0.5 + 0.5 * reflect(-toEye, normal).y)).rgb;

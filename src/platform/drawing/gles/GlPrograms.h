@@ -67,6 +67,7 @@ class GlPrograms {
     // those of the material. `mainTexture` overrides the material's main texture, unless it is empty.
     void Use(GlProgram& program, const Material& material, const PropertyBlock* block,
              const Asset<Texture>& mainTexture = {});
+    // Returns how to combine the pixels of a mesh with the target (see GlState).
     static GlState StateOf(const GlProgram& program, const Material& material, const PropertyBlock* block);
     // Returns the value of the block, or else that of the material.
     static PropertyValue ValueOf(const Material& material, const PropertyBlock* block, Property property);
@@ -75,10 +76,10 @@ class GlPrograms {
     GlProgram& Build(const Shader& shader, int pass, const std::vector<std::string>& keywords);
 
     GlTextures& _textures;
-    // By the id of the shader, the pass, and Material::KeywordSet.
+    // The program for each combination of a shader's id, a pass and a Material::KeywordSet.
     std::map<std::tuple<std::uint64_t, int, int>, GlProgram*> _programs;
-    // By source code and default values. A shader that is loaded again gets another id, but not a new
-    // program.
+    // All programs that were built. The key consists of the source code and the default values, so that a
+    // shader that is loaded again, which has another id then, does not need a new program.
     std::unordered_map<std::string, GlProgram> _built;
     const GlProgram* _current = nullptr;
 };

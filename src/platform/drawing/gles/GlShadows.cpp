@@ -66,8 +66,9 @@ void GlDrawing::DrawShadows(const Camera& camera, std::span<const MeshDraw> cast
         Vec3 middle = toSun.TransformPoint(centre);
         middle.X = std::floor(middle.X / texel) * texel;
         middle.Y = std::floor(middle.Y / texel) * texel;
-        constexpr float towardsSun =
-            300;  // objects up to this distance outside of the sphere cast shadows, too
+        // Objects outside of the sphere cast shadows, too, if they are at most this distance closer to the
+        // sun.
+        constexpr float towardsSun = 300;
         const Mat4 project =
             Mat4::Orthographic(middle.X - radius, middle.X + radius, middle.Y - radius, middle.Y + radius,
                                middle.Z - radius - towardsSun, middle.Z + radius) *

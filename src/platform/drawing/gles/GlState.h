@@ -25,7 +25,7 @@ struct GlState {
     static bool DependsOnMaterial(const Shader& shader);
 
     bool IsBlended() const { return Source != 1 || Destination != 0 || Operation != 0; }
-    void Apply() const;
+    void Apply() const;  // sets the state of the current OpenGL context
     bool operator==(const GlState&) const = default;
 };
 

@@ -16,12 +16,14 @@ class GlTargets {
     explicit GlTargets(GlTextures& textures) : _textures(textures) {}
     ~GlTargets();
 
+    // A framebuffer with its properties.
     struct Surface {
         GLuint Framebuffer = 0;
         PixelSize Size;
         TextureFormat Format = TextureFormat::Rgba8;
         int Samples = 0;  // per pixel; 0 without multisampling
     };
+    // The surface that is being drawn to.
     const Surface& Current() const { return _current; }
     bool IsScreen() const { return _isScreen; }
 
@@ -34,10 +36,12 @@ class GlTargets {
     void FreeUnused();
 
   private:
+    // Returns the surface of a texture, or that of the screen if `target` is empty.
     Surface SurfaceOf(const Asset<RenderTexture>& target);
     // Returns a multisampled surface of the same size and format, or `plain` if the device does not support
     // it.
     Surface MultisampledLike(const Surface& plain, int samples);
+    // Returns a depth buffer. Targets of the same size that are new in this frame share it.
     GLuint DepthBufferFor(PixelSize size, int samples);
     void Bind(const Surface& surface);
 
@@ -56,7 +60,7 @@ class GlTargets {
         bool WasUsed = false;     // in this frame
         bool IsComplete = false;  // whether the device supports this combination
     };
-    // By width, height, samples and format.
+    // The buffers for multisampling, by width, height, samples and format.
     std::map<std::tuple<int, int, int, TextureFormat>, Multisampled> _multisampled;
 };
 
