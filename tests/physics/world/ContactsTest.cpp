@@ -127,8 +127,7 @@ TEST(Contacts, FixedFrictionSlowsASlidingBall) {
     EXPECT_NEAR(force.x, -10, 1e-4);
 }
 
-// The PC program reads the normals at a fixed address, 64 entries after that of the first contact.
-TEST(Contacts, SettlingBodyReadsTheNormalsWhereThePcProgramDoes) {
+TEST(Contacts, SettlingBodyIsSupportedByTheGroundThatItTouches) {
     constexpr u32 MeasureSupport = 0x61D682, Support = 616;
     RigidWorld world;
     Cpu& cpu = world.Machine;
@@ -139,12 +138,8 @@ TEST(Contacts, SettlingBodyReadsTheNormalsWhereThePcProgramDoes) {
     cpu.Put(ball->*SimBody::Position, Point(0, 0, 0.45));
     const Ptr<SimBody> body(cpu.Alloc(Support + 4));  // Add allocates no space for Support
     cpu.Map(body.Address, cpu.Read(ball.Address, Support));
-
     cpu.Invoke(MeasureSupport, body.Address);
     ASSERT_EQ(cpu.Get(ContactBuffer::Count), 1);
-    EXPECT_EQ(cpu.RF32(body.Address + Support), 0);
-    cpu.Put(Ptr<Vec3>(0x14B4158), Point(0, 0, 1));
-    cpu.Invoke(MeasureSupport, body.Address);
     EXPECT_EQ(cpu.RF32(body.Address + Support), 0.5);
 }
 

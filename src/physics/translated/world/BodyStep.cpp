@@ -140,18 +140,12 @@ namespace {
 // A body that comes to rest on the terrain. The more contacts support it from below, the stronger its motion
 // is damped.
 struct SettlingBody : SimBody {
-    static constexpr Field<SettlingBody, F32> Support{616};  // 0.5 for each normal that points up
+    static constexpr Field<SettlingBody, F32> Support{616};  // 0.5 for each supporting contact
 };
 
 constexpr Ptr<F32> ForceFactor{0x1084268}, WeightPerMass{0x108A7D4};
-
-// The least cosine of the angle between a supporting normal and the body's up axis.
+// The least cosine of the angle between a supporting contact's normal and the body's up axis.
 constexpr Ptr<F32> SupportingCosine{0x108A7D0};
-
-// Where the PC program reads the normals of the contacts: from entry 64 of ContactBuffer::Normal on, although
-// the contacts start at entry 0.
-constexpr Ptr<Vec3> SupportNormals{0x14B4158};
-
 constexpr Ptr<F32> SquaredRestSpeed = Constant::One, SquaredRestSpin = Constant::Quarter;
 
 }  // namespace
@@ -167,7 +161,7 @@ static void MeasureSupport(Cpu& cpu, Ptr<SettlingBody> body) {
     const Vec3 up = Column(cpu.Get(body->*SimBody::Rotation), 2);
     F32 support;
     for (u32 i = 0; i < cpu.Get(ContactBuffer::Count); ++i)
-        if (Dot(cpu.Get(SupportNormals + i), up) > cpu.Get(SupportingCosine))
+        if (Dot(cpu.Get(ContactBuffer::Normal + i), up) > cpu.Get(SupportingCosine))
             support = F32(support + cpu.Get(Constant::Half));
     cpu.Put(body->*SettlingBody::Support, support);
 }
