@@ -1,4 +1,4 @@
-// Which build of the app this is.
+// The build number of the app.
 #pragma once
 
 #include <cstdint>
@@ -7,8 +7,9 @@ namespace Velmora::UI {
 
 class AppUpdate {
   public:
-    // 0 where it has none.
+    // The number in the packaged file "buildstamp", or 0 if there is none.
     static std::int64_t Build();
+    // Does nothing: UpdateV2 looks for newer versions of the app. Game logics may still call it.
     static void Check() {}
 };
 

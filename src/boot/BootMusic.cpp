@@ -51,7 +51,7 @@ void BootMusic::Begin() {
 }
 
 std::optional<BootMusic::Song> BootMusic::Take(std::string_view rel) {
-    if (!playing || playing->_fade >= 0 || !EqualsIgnoreCase(rel, Rel)) return std::nullopt;
+    if (!playing || playing->_fadeSeconds >= 0 || !EqualsIgnoreCase(rel, Rel)) return std::nullopt;
     const Song song{playing->_source->Clip, playing->_source->Position()};
     Log::Info(fmt::format("boot music: taken over by the game at {} s", Fixed(song.Seconds, 1)));
     End();
@@ -61,21 +61,21 @@ std::optional<BootMusic::Song> BootMusic::Take(std::string_view rel) {
 void BootMusic::End() {
     isOver = true;
     if (!playing) return;
-    playing->_source->Stop();  // what is destroyed sounds on to the end of the frame
+    playing->_source->Stop();  // Destroy alone would let it play until the end of the frame
     Destroy(playing->Object());
 }
 
 void BootMusic::Update() {
-    if (_fade >= 0) {
-        _fade += Time::UnscaledDelta();
-        _source->Volume = std::clamp(1 - _fade, 0.0f, 1.0f) * _volume;
-        if (_fade >= 1) End();
+    if (_fadeSeconds >= 0) {
+        _fadeSeconds += Time::UnscaledDelta();
+        _source->Volume = std::clamp(1 - _fadeSeconds, 0.0f, 1.0f) * _volume;
+        if (_fadeSeconds >= 1) End();
         return;
     }
-    if (Time::Real() < _check) return;
-    _check = Time::Real() + 0.5;
+    if (Time::Real() < _nextCheck) return;
+    _nextCheck = Time::Real() + 0.5;
     if (!SceneObject::Find("Bgm")) return;
-    _fade = 0;
+    _fadeSeconds = 0;
     Log::Info("boot music: the game's music is on - fading out");
 }
 

@@ -1,5 +1,6 @@
-// Music from the first moment on, before the game has any data. The game takes the song over where it stands,
-// or starts its own, and this one fades. For the main thread.
+// The music during the start of the app. It is packaged with the app, because there may be no game data yet.
+// The game can continue the song without a gap; if it starts other music, this one fades out. For the main
+// thread.
 #pragma once
 
 #include <optional>
@@ -11,18 +12,21 @@ namespace Velmora::World {
 
 class BootMusic : public Platform::Component {
   public:
-    // The song in the game data that the packaged clip is a copy of.
+    // The path of the same song in the game data.
     static constexpr std::string_view Rel = "sound/bgm/main/mu_bgm_org_boot.ogg";
 
+    // Starts the music, unless it has already ended in this process or the start word "-nobootmusic" is
+    // given.
     static void Begin();
 
     struct Song {
         Platform::Asset<Platform::SoundClip> Clip;
-        double Seconds;  // where it stands
+        double Seconds;  // the position at which playback has to continue
     };
-    // For whoever plays that song from now on; nothing when it is another one, or already fading.
+    // Hands the song over to the game: ends this music and returns what the game needs to continue it.
+    // Returns nothing if `rel` is the path of another song, or if this music has ended or is fading out.
     static std::optional<Song> Take(std::string_view rel);
-    // For good.
+    // Stops the music immediately. It does not start again in this process.
     static void End();
 
     void Update() override;
@@ -30,8 +34,8 @@ class BootMusic : public Platform::Component {
   private:
     Platform::Ref<Platform::SoundSource> _source;
     float _volume = 0;
-    double _check = 0;  // when to look for the game's music again
-    float _fade = -1;   // seconds of it, below 0 before
+    double _nextCheck = 0;    // when to look for the game's music again, as Time::Real()
+    float _fadeSeconds = -1;  // how long the music has been fading out, or -1 if it is not fading
 };
 
 }  // namespace Velmora::World

@@ -6,7 +6,7 @@
 
 namespace Velmora::World {
 
-// Decided once, by the start words.
+// Reads the start words only at the first call.
 bool IosKeys::Available() {
     static const bool hasTestKeyboard = [] {
         if (!StartWords::Has("-ioskbtest")) return false;

@@ -1,6 +1,6 @@
-// Features that only some devices have: hardware keyboards, heat and power states, gamepads that rumble. Here
-// there are none; a keyboard for tests can be switched on by the start word "-ioskbtest". For the main
-// thread.
+// Features that only some devices have: hardware keyboards, heat and power states, and gamepads that rumble.
+// In this build no device has them, and these classes return fixed values. Only a keyboard can be simulated
+// for tests, with the start word "-ioskbtest". For the main thread.
 #pragma once
 
 #include <array>
@@ -8,36 +8,45 @@
 
 namespace Velmora::World {
 
-// Keys go by their HID usage codes.
+// A hardware keyboard. Keys are numbered by their USB HID usage codes.
 class IosKeys {
   public:
     static constexpr int Version = 1, Size = 256;
 
-    static inline std::array<std::uint8_t, Size> Held{};          // 1 for those that are down
-    static inline std::array<std::int32_t, Size> Downs{}, Ups{};  // how often each was pressed and let go
-    // Shared with the game logic: test keyboard there, connected, test keyboard there, frame of the last
-    // poll, polls of the test keyboard; three are free.
+    static inline std::array<std::uint8_t, Size> Held{};  // 1 for each key that is down
+    static inline std::array<std::int32_t, Size> Downs{},
+        Ups{};  // how often each key was pressed and released
+    // Numbers that a game logic may read: [0] and [2] are 1 if there is a test keyboard, [1] is 1 if a
+    // keyboard was connected at the last poll, [3] is the frame of that poll, and [4] counts the polls of the
+    // test keyboard. The others are unused.
     static inline std::array<std::int32_t, 8> State{};
 
+    // Whether there is a keyboard, which here can only be the test keyboard.
     static bool Available();
+    // Polls the keyboard, and returns whether it is connected.
     static bool Connected();
+    // Updates State, once in each frame at most.
     static void Poll();
     static bool IsDown(int hid);
+    // Presses or releases a key of the test keyboard.
     static void TestSet(int hid, bool down);
+    // The number of key events from the system: always 0 here.
     static int Events() { return 0; }
 };
 
+// The heat and power state of the device; -1 means that it is unknown.
 class IosThermal {
   public:
     static constexpr int Version = 1;
-    static int State() { return -1; }  // not known
+    static int State() { return -1; }
     static int LowPower() { return -1; }
 };
 
+// Gamepads that rumble. Both functions return 0, because none does.
 class PadApp {
   public:
     static constexpr int Version = 1, Axes = 28;
-    static int Rumble(float, float) { return 0; }
+    static int Rumble(float /*strength*/, float /*seconds*/) { return 0; }
     static int CanRumble() { return 0; }
 };
 

@@ -23,9 +23,10 @@ namespace Velmora::Boot {
 
 using Platform::Module, Platform::Resources;
 
+// The component that starts the game. Every game logic has to contain it.
 static constexpr const char* rootType = "Velmora.Main.GameMain";
 
-// The last screen; nothing more happens.
+// Shows the error on the loading screen, where the start ends.
 static void ShowFinalError(const std::exception& error) {
     Log::Error(fmt::format("start: {}", error.what()));
     UI::LoadingScreen::Draw(error.what(), 0, "");
@@ -33,10 +34,11 @@ static void ShowFinalError(const std::exception& error) {
 }
 
 void Loader::Start() try {
-    // Two clients would write over each other's game code and data.
+    // Only one client may use the folder: two would overwrite each other's game code and data.
     static const FolderLock lock(Platform::App::DataFolder);
     World::GameData::ReloadArgs();
-    // While the intro plays; whoever wants the data first learns what went wrong.
+    // Opens the packs on a worker thread while the intro plays. If that fails, the first use of the data
+    // throws the error.
     World::DataPak::PrepareBesideFrames();
     World::PassScreen::Draw = [](const World::PassScreen& pass) {
         UI::LoadingScreen::Draw(pass.Title, static_cast<float>(pass.Progress), pass.Detail);
@@ -80,7 +82,7 @@ void Loader::ContinueStart() try {
     else
         StartGame();
 } catch (const std::exception& error) {
-    ShowFinalError(error);  // the game data cannot be had
+    ShowFinalError(error);
 }
 
 void Loader::StartGame() {
@@ -102,14 +104,15 @@ void Loader::StartGame() {
     }
 }
 
-// The downloaded code that the start check has chosen, unless something is wrong with it.
+// Loads the downloaded game code that the start check has chosen. Returns nullptr if there is none or if it
+// cannot be used.
 static const Module* LoadDownloaded() {
     const auto path = UpdateV2::CodeFileToRun();
     if (!path) return nullptr;
     std::string reason = "not sealed with our key";
     try {
         const ByteBuffer file = Files::ReadAll(*path);
-        // Older code has the seal, too.
+        // The signature alone is not enough: older, revoked code has a valid one, too.
         if (ToHex(Sha256(file)) != UpdateV2::CodeSha256())
             throw InvalidDataException("the file is not the one the signed list gives (SHA-256)");
         if (const auto code = CodeGuard::VerifyAndDecrypt(file)) {
@@ -128,8 +131,8 @@ const Module& Loader::LoadGame() {
         if (const int result = Module::AddMetadata(Resources::Bytes(name).value()); result != 0)
             Log::Warning(fmt::format("aot metadata {}: {}", name, result));
     if (const Module* downloaded = LoadDownloaded()) return *downloaded;
-    if (const auto sealed = Resources::Bytes("hot/GameLogic.dll"))
-        if (const auto code = CodeGuard::VerifyAndDecrypt(*sealed)) {
+    if (const auto file = Resources::Bytes("hot/GameLogic.dll"))
+        if (const auto code = CodeGuard::VerifyAndDecrypt(*file)) {
             Log::Info("game code: the app's own");
             return Module::Load(*code);
         }

@@ -1,5 +1,6 @@
-// The first thing that runs: checks what may run, brings the game data up to date, loads the game logic and
-// hands over to it. It sits on an object of the boot scene, which may be loaded again.
+// Starts the game: waits for the start check, updates the game data, then loads the game logic and adds its
+// main component to the scene. This is the first component that runs. It belongs to an object of the boot
+// scene, which is loaded again after the first download of the game data.
 #pragma once
 
 #include "platform/scene/Module.h"
@@ -11,18 +12,21 @@ class Loader : public Platform::Component {
   public:
     void Start() override;
 
-    // After the intro, and after whatever has held the start.
+    // Takes the next step of the start: shows a box of the start check, downloads or patches the game data,
+    // or starts the game. Called after the intro, and again after each box that the player can close.
     void ContinueStart();
-    // Once the game data is there. Each start of the boot scene loads the game logic anew, with static
-    // objects of its own; the old copy stays in memory. Without game logic that runs, the loading screen
-    // stays.
+    // Loads the game logic and hands over to it. If there is none that runs, the loading screen stays. If the
+    // boot scene is loaded again, this loads a new copy of the game logic, with its own static objects; the
+    // old copy stays in memory.
     void StartGame();
-    // Throws when there is no game logic that runs.
+    // Returns the downloaded game code, or the app's own if there is none or it does not run. Throws if that
+    // is missing, too.
     static const Platform::Module& LoadGame();
 
   private:
+    // Calls `next` when the start check is done.
     Platform::Coroutine WaitForCheck(void (Loader::*next)());
-    // For callbacks that may come when the boot scene is gone.
+    // Makes a callback that calls `next`, or does nothing if this component has been destroyed by then.
     std::function<void()> CallIfAlive(void (Loader::*next)());
 };
 

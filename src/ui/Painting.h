@@ -1,4 +1,4 @@
-// Textures that are made in code: icons, rounded corners and shades.
+// Helpers that create textures in code, such as icons, rounded corners and gradients.
 #pragma once
 
 #include <algorithm>
@@ -8,12 +8,13 @@
 
 namespace Velmora::UI {
 
-// White; the tint of what shows it gives the colour.
+// A white texel. The image that shows the texture gives it its colour.
 inline Platform::Colour32 White(float alpha) {
     return {255, 255, 255, static_cast<std::uint8_t>(std::clamp(alpha, 0.0f, 1.0f) * 255)};
 }
 
-// Asks for the colour of each texel by column and row, (0, 0) is at the lower left.
+// Creates a texture. Calls colourAt(column, row) for the colour of each texel; (0, 0) is the lower left one.
+// `levels` is the number of mip levels.
 template <class F>
 Platform::Asset<Platform::Texture2D> Paint(int width, int height, F colourAt, int levels = 1) {
     const auto texture = Platform::Make<Platform::Texture2D>(
@@ -26,7 +27,7 @@ Platform::Asset<Platform::Texture2D> Paint(int width, int height, F colourAt, in
     return texture;
 }
 
-// To the nearest point between a and b.
+// Returns the distance of p from the line between a and b, which ends at these points.
 inline float SegmentDistance(Platform::Vec2 p, Platform::Vec2 a, Platform::Vec2 b) {
     const float x = b.X - a.X, y = b.Y - a.Y;
     const float along = std::clamp(((p.X - a.X) * x + (p.Y - a.Y) * y) / (x * x + y * y), 0.0f, 1.0f);

@@ -1,4 +1,4 @@
-// The controls of the kit.
+// The controls of the UI kit.
 #include "ui/UiKit.h"
 
 namespace Velmora::UI {
@@ -26,8 +26,8 @@ Ref<Platform::Label> UiKit::Label(const Ref<UiRect>& parent, std::string text, f
     return label;
 }
 
-// What can be read on a face of that colour.
-static Colour InkOn(const Colour& face) {
+// Returns a text colour that is readable on a button of this colour.
+static Colour ReadableOn(const Colour& face) {
     const float brightness = (0.3f * face.R + 0.59f * face.G + 0.11f * face.B) * face.A;
     return brightness < 0.4f ? UiKit::Text : Rgba(8, 14, 24);
 }
@@ -46,7 +46,7 @@ Ref<Platform::Button> UiKit::Button(const Ref<UiRect>& parent, std::string text,
         if (Click) Click();
         if (click) click();
     });
-    Fill(Label(face->Box(), std::move(text), size, textColour.value_or(InkOn(face->Tint)),
+    Fill(Label(face->Box(), std::move(text), size, textColour.value_or(ReadableOn(face->Tint)),
                TextAlign::MiddleCentre, FontStyle::Bold)
              ->Box());
     return button;
@@ -57,14 +57,14 @@ Ref<TextInput> UiKit::Input(const Ref<UiRect>& parent, std::string placeholder, 
     well->Edge = Graphic::Outline{Line, {2, -2}};
     const auto input = well->Object()->Add<TextInput>();
     input->Target = well;
-    const auto write = [&](std::string text, const Colour& colour) {
+    const auto addLabel = [&](std::string text, const Colour& colour) {
         const auto label = Label(well->Box(), std::move(text), size, colour);
         Fill(label->Box())->SetOffsets({34, 0}, {-34, 0});
         return label;
     };
-    input->Shown = write("", Text);
+    input->Shown = addLabel("", Text);
     input->Shown->Style.HasMarkup = false;
-    input->Placeholder = write(std::move(placeholder), Muted);
+    input->Placeholder = addLabel(std::move(placeholder), Muted);
     if (password) input->Mask = u'•';
     input->CaretTint = Accent;
     input->SelectionTint = {Accent.R, Accent.G, Accent.B, 0.35f};
@@ -89,9 +89,11 @@ Ref<Toggle> UiKit::Check(const Ref<UiRect>& parent, std::string text, bool on, f
 Ref<Column> UiKit::List(const Ref<UiRect>& parent, Ref<ScrollView>& scroll) {
     scroll = parent->NewChild<ScrollView>("List");
     scroll->Sensitivity = 40;
-    scroll->Object()->Add<Image>()->Tint = Colour::Clear();  // catches drags between the rows
+    scroll->Object()->Add<Image>()->Tint = Colour::Clear();  // lets the player drag between the rows, too
     const auto content = scroll->NewChild<Column>("Content");
-    content->AnchorMin = {0, 1}, content->AnchorMax = {1, 1}, content->Pivot = {0.5f, 1};
+    content->AnchorMin = {0, 1};
+    content->AnchorMax = {1, 1};
+    content->Pivot = {0.5f, 1};
     content->Size = {};
     content->Spacing = 18;
     scroll->Content = content;

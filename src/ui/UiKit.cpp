@@ -26,7 +26,7 @@ Asset<Platform::Font> UiKit::Font() {
     return kept;
 }
 
-// The packaged one for good, else the regular one.
+// Returns the packaged font or, if it is missing, the normal one. `kept` stores it for the next calls.
 static Asset<Font> PackagedFont(Asset<Font>& kept, const char* name) {
     if (!kept) kept = Resources::Load<Font>(name);
     if (!kept) kept = UiKit::Font();
@@ -74,7 +74,8 @@ Ref<UiRect> UiKit::Canvas(std::string name, int order) {
     return safe;
 }
 
-// Left, right, bottom and top, where the command line has them.
+// Returns the left, right, bottom and top inset after "-safearea", or nothing if the command line does not
+// contain them.
 static std::optional<std::array<float, 4>> InsetsFromCommandLine() {
     const auto& words = App::CommandLine;
     const auto word = std::ranges::find(words, "-safearea");
@@ -98,7 +99,8 @@ void SafeFit::Fit() {
     _area = UiKit::SafeArea();
     _screen = Screen::Size();
     if (_screen.Width <= 0 || _screen.Height <= 0) return;
-    const auto width = static_cast<float>(_screen.Width), height = static_cast<float>(_screen.Height);
+    const auto width = static_cast<float>(_screen.Width);
+    const auto height = static_cast<float>(_screen.Height);
     const auto rect = Object()->Get<UiRect>();
     rect->AnchorMin = {_area.X / width, _area.Y / height};
     rect->AnchorMax = {(_area.X + _area.Width) / width, (_area.Y + _area.Height) / height};
@@ -121,7 +123,8 @@ Ref<UiRect> UiKit::Place(const Ref<UiRect>& rect, Vec2 anchor, Vec2 size, Vec2 o
 }
 
 Ref<UiRect> UiKit::Fill(const Ref<UiRect>& rect, float margin) {
-    rect->AnchorMin = {0, 0}, rect->AnchorMax = {1, 1};
+    rect->AnchorMin = {0, 0};
+    rect->AnchorMax = {1, 1};
     rect->SetOffsets({margin, margin}, {-margin, -margin});
     return rect;
 }

@@ -1,4 +1,4 @@
-// The shapes that the kit draws itself.
+// The shapes of the UI kit, which are drawn into textures at their first use.
 #include <map>
 
 #include "base/Forever.h"
@@ -11,55 +11,60 @@ using namespace Platform;
 
 Sprite UiKit::Round(int radius) {
     static auto& kept = Forever<std::map<int, Asset<Texture2D>>>();
-    auto& picture = kept[radius];
-    if (!picture) {
+    auto& texture = kept[radius];
+    if (!texture) {
         const int side = 2 * radius + 4;
-        const float centre = static_cast<float>(side) / 2, r = static_cast<float>(radius);
-        const auto beyond = [&](int texel) {
+        const float centre = static_cast<float>(side) / 2;
+        const float r = static_cast<float>(radius);
+        // How far a texel is outside of the middle part, next to which the corners are round.
+        const auto beyondMiddle = [&](int texel) {
             return std::max(std::abs(static_cast<float>(texel) + 0.5f - centre) - (centre - r), 0.0f);
         };
-        picture = Paint(side, side, [&](int column, int row) {
-            return White(r - std::hypot(beyond(column), beyond(row)) + 0.5f);
+        texture = Paint(side, side, [&](int column, int row) {
+            return White(r - std::hypot(beyondMiddle(column), beyondMiddle(row)) + 0.5f);
         });
     }
-    return {.Texture = picture, .Border = static_cast<float>(radius) + 1};
+    return {.Texture = texture, .Border = static_cast<float>(radius) + 1};
 }
 
-// Distances from the edges of shapes in a square from -1 to 1, negative inside.
+// The following functions return the distance of the point (x, y) from the edge of a shape, negative inside.
+// The shapes fill the square from -1 to 1.
 
-static float Tri(float u, float v) {
-    return 0.02f - std::min(v + 0.55f, (0.75f - v - 1.7f * std::abs(u)) / 1.97f);
+// A triangle that points up.
+static float TriangleDistance(float x, float y) {
+    return 0.02f - std::min(y + 0.55f, (0.75f - y - 1.7f * std::abs(x)) / 1.97f);
 }
 
-static float Chevron(float u, float v) {
-    return std::min(SegmentDistance({u, v}, {-0.3f, 0.6f}, {0.35f, 0}),
-                    SegmentDistance({u, v}, {0.35f, 0}, {-0.3f, -0.6f})) -
+// An arrowhead that points to the right, made of two lines.
+static float ArrowheadDistance(float x, float y) {
+    return std::min(SegmentDistance({x, y}, {-0.3f, 0.6f}, {0.35f, 0}),
+                    SegmentDistance({x, y}, {0.35f, 0}, {-0.3f, -0.6f})) -
            0.13f;
 }
 
 static float ShapeDistance(std::string_view kind, float x, float y) {
     if (kind == "circle") return std::hypot(x, y) - 0.96f;
     if (kind == "ring") return std::abs(std::hypot(x, y) - 0.86f) - 0.12f;
-    if (kind == "up") return Tri(x, y);
-    if (kind == "down") return Tri(x, -y);
-    if (kind == "right") return Chevron(x, y);
-    if (kind == "left") return Chevron(-x, y);
-    return 1;
+    if (kind == "up") return TriangleDistance(x, y);
+    if (kind == "down") return TriangleDistance(x, -y);
+    if (kind == "right") return ArrowheadDistance(x, y);
+    if (kind == "left") return ArrowheadDistance(-x, y);
+    return 1;  // an unknown shape is empty
 }
 
 Sprite UiKit::Shape(std::string_view kind) {
     static auto& kept = Forever<std::map<std::string, Asset<Texture2D>, std::less<>>>();
-    auto& picture = kept.try_emplace(std::string(kind)).first->second;
-    if (!picture) {
-        const auto at = [](int texel) { return (static_cast<float>(texel) + 0.5f) / 64 - 1; };
-        picture = Paint(
+    auto& texture = kept.try_emplace(std::string(kind)).first->second;
+    if (!texture) {
+        const auto toSquare = [](int texel) { return (static_cast<float>(texel) + 0.5f) / 64 - 1; };
+        texture = Paint(
             128, 128,
             [&](int column, int row) {
-                return White(0.5f - ShapeDistance(kind, at(column), at(row)) * 128 / 3);
+                return White(0.5f - ShapeDistance(kind, toSquare(column), toSquare(row)) * 128 / 3);
             },
             Texture::AllLevels);
     }
-    return {.Texture = picture};
+    return {.Texture = texture};
 }
 
 Asset<Texture2D> UiKit::Gradient(const Colour& top, const Colour& bottom) {

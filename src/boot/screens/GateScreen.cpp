@@ -12,6 +12,7 @@ using namespace Platform;
 
 namespace {
 
+// Anchors in the parent rectangle.
 constexpr Vec2 top{0.5f, 1}, middle{0.5f, 0.5f}, bottom{0.5f, 0};
 
 Ref<SceneObject>& Root() {
@@ -24,33 +25,35 @@ Colour WithAlpha(Colour colour, float alpha) {
     return colour;
 }
 
-// Across the top of its parent, or its bottom, at a distance from the edge.
+// Makes the rectangle as wide as its parent, without `inset` on both sides. Its lower side is at the height
+// `from` above the parent's bottom (edge 0) or top (edge 1).
 Ref<UiRect> Across(const Ref<UiRect>& rect, float edge, float from, float height, float inset) {
-    rect->AnchorMin = {0, edge}, rect->AnchorMax = {1, edge};
+    rect->AnchorMin = {0, edge};
+    rect->AnchorMax = {1, edge};
     rect->SetOffsets({inset, from}, {-inset, from + height});
     return rect;
 }
 
 void AddBackground(const Ref<UiRect>& canvas) {
-    auto picture = LoginArt::BgBlur();
-    if (!picture) picture = LoginArt::Bg();
-    const auto background = UiKit::Panel(canvas, picture ? Colour::White() : LoginArt::Night, 0, "Bg");
-    background->Shown = {.Texture = picture, .Part = LoginArt::CoverUv(picture)};
+    auto texture = LoginArt::BgBlur();
+    if (!texture) texture = LoginArt::Bg();
+    const auto background = UiKit::Panel(canvas, texture ? Colour::White() : LoginArt::Night, 0, "Bg");
+    background->Shown = {.Texture = texture, .Part = LoginArt::CoverUv(texture)};
     const auto shade = UiKit::Panel(canvas, {0, 0, 0, 0.55f}, 0, "Shade");
-    int place = 0;
+    int index = 0;
     for (const auto& image : {background, shade}) {
         UiKit::Fill(image->Box());
-        image->Object()->SetSiblingIndex(static_cast<std::size_t>(place++));
+        image->Object()->SetSiblingIndex(static_cast<std::size_t>(index++));
     }
 }
 
 void AddLogo(const Ref<UiRect>& safe, float panelHeight) {
-    const auto picture = LoginArt::Logo();
-    if (!picture) return;
+    const auto texture = LoginArt::Logo();
+    if (!texture) return;
     const auto logo = UiKit::Panel(safe, Colour::White(), 0, "Logo");
-    logo->Shown.Texture = picture;
-    const float aspect = static_cast<float>(picture->Width()) /
-                         static_cast<float>(picture->Height() < 2 ? 1 : picture->Height());
+    logo->Shown.Texture = texture;
+    const float aspect = static_cast<float>(texture->Width()) /
+                         static_cast<float>(texture->Height() < 2 ? 1 : texture->Height());
     UiKit::Place(logo->Box(), middle, {132 * aspect, 132}, {0, panelHeight / 2 + 72});
 }
 
@@ -82,7 +85,8 @@ void AddBody(const Ref<UiRect>& panel, std::string text, float height) {
     Across(body->Box(), 1, -260 - height, height, 60);
 }
 
-// The gold one, or a ghost of it. At a distance from the middle of the panel.
+// Adds a golden button, or a nearly transparent one if it is not the primary one. Its middle is at a distance
+// of x from the middle of the panel.
 void AddButton(const Ref<UiRect>& panel, GateScreen::Choice choice, bool isPrimary, Vec2 size, float x) {
     const auto face = isPrimary ? UiKit::Panel(panel, Colour::White(), 0, "btn_primary")
                                 : UiKit::Panel(panel, WithAlpha(GateScreen::Cream, 0.06f), 10, "btn_ghost");
@@ -107,7 +111,8 @@ void GateScreen::Show(Kind kind, std::string title, std::string body, Choice pri
     AddBackground(Root()->Get<UiRect>());
 
     const auto lines = static_cast<float>(std::ranges::count(body, '\n') + 1);
-    const float bodyHeight = lines * 46 + 8, height = bodyHeight + 412;
+    const float bodyHeight = lines * 46 + 8;
+    const float height = bodyHeight + 412;
     AddLogo(safe, height);
     const auto panel = UiKit::Panel(safe, Panel, 12, "panel_gate")->Box();
     UiKit::Place(panel, middle, {1120, height}, {0, -30});

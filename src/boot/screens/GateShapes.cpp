@@ -15,25 +15,28 @@ using namespace Platform;
 
 namespace {
 
+// Calls `make` at the first use of the name, and then returns the same texture again.
 template <class F> Sprite PaintOnce(const std::string& name, F make) {
     static auto& kept = Forever<std::map<std::string, Asset<Texture2D>>>();
-    auto& picture = kept[name];
-    if (!picture) picture = make();
-    return {.Texture = picture};
+    auto& texture = kept[name];
+    if (!texture) texture = make();
+    return {.Texture = texture};
 }
 
+// A disc, or only its edge.
 Asset<Texture2D> Badge(bool isRing) {
     return Paint(
         208, 208,
         [isRing](int column, int row) {
-            const float s = std::hypot(static_cast<float>(column) - 103.5f, static_cast<float>(row) - 103.5f);
-            const float disc = std::clamp(103.5f - s, 0.0f, 1.0f);
-            return White(isRing ? disc * std::clamp(s - 98.5f, 0.0f, 1.0f) : disc);
+            const float distance =
+                std::hypot(static_cast<float>(column) - 103.5f, static_cast<float>(row) - 103.5f);
+            const float disc = std::clamp(103.5f - distance, 0.0f, 1.0f);
+            return White(isRing ? disc * std::clamp(distance - 98.5f, 0.0f, 1.0f) : disc);
         },
         Texture::AllLevels);
 }
 
-// To the outline of the polygon, negative inside.
+// Returns the distance of p from the outline of a polygon, negative inside.
 float PolygonDistance(Vec2 p, std::span<const Vec2> corners) {
     float distance = std::numeric_limits<float>::max();
     bool isInside = false;
@@ -46,8 +49,10 @@ float PolygonDistance(Vec2 p, std::span<const Vec2> corners) {
     return isInside ? -distance : distance;
 }
 
-// Distances from icons in a square from -1 to 1, negative inside.
+// The following functions return the distance of p from the edge of an icon, negative inside. The icons fill
+// the square from -1 to 1.
 
+// An arrow that points down into a tray.
 float DownloadDistance(Vec2 p) {
     constexpr Vec2 head[] = {{-0.5f, 0.02f}, {0.5f, 0.02f}, {0, -0.48f}};
     constexpr Vec2 left{-0.8f, -0.78f}, right{0.8f, -0.78f};
@@ -58,11 +63,13 @@ float DownloadDistance(Vec2 p) {
     return std::min({stem, PolygonDistance(p, head) - 0.04f, tray});
 }
 
+// A fan of radio waves, crossed out.
 float NoSignalDistance(Vec2 p) {
-    const float q = p.Y + 0.66f, r = std::hypot(p.X, q);
-    const float fan = std::max(r - 1.42f, r * (std::abs(std::atan2(p.X, q)) - 0.72f));
-    const float cut = std::max(fan, 0.16f - SegmentDistance(p, {-0.9f, 0.9f}, {0.9f, -0.9f}));
-    return std::min(cut, SegmentDistance(p, {-0.78f, 0.78f}, {0.78f, -0.78f}) - 0.07f);
+    const float height = p.Y + 0.66f;  // above the fan's lower end
+    const float radius = std::hypot(p.X, height);
+    const float fan = std::max(radius - 1.42f, radius * (std::abs(std::atan2(p.X, height)) - 0.72f));
+    const float fanWithGap = std::max(fan, 0.16f - SegmentDistance(p, {-0.9f, 0.9f}, {0.9f, -0.9f}));
+    return std::min(fanWithGap, SegmentDistance(p, {-0.78f, 0.78f}, {0.78f, -0.78f}) - 0.07f);
 }
 
 }  // namespace
@@ -78,28 +85,30 @@ Sprite Ring() {
 Sprite Icon(GateScreen::Kind kind) {
     const auto distance = kind == GateScreen::Kind::NoServer ? NoSignalDistance : DownloadDistance;
     return PaintOnce(fmt::format("icon{}", static_cast<int>(kind)), [distance] {
-        const auto at = [](int texel) { return (static_cast<float>(texel) + 0.5f) / 128 - 1; };
+        const auto toSquare = [](int texel) { return (static_cast<float>(texel) + 0.5f) / 128 - 1; };
         return Paint(
             256, 256,
             [&](int column, int row) {
-                return White(0.5f - 128 * distance({at(column), at(row)}));
+                return White(0.5f - 128 * distance({toSquare(column), toSquare(row)}));
             },
             Texture::AllLevels);
     });
 }
 
 Sprite GoldFace(Vec2 size) {
-    const int width = static_cast<int>(size.X), height = static_cast<int>(size.Y);
+    const int width = static_cast<int>(size.X);
+    const int height = static_cast<int>(size.Y);
     return PaintOnce(fmt::format("gold{}x{}", width, height), [=] {
-        const auto beyond = [](int texel, int length) {
-            const float at = static_cast<float>(texel) + 0.5f;
-            return std::max(10 - std::min(at, static_cast<float>(length) - at), 0.0f);
+        // How far a texel is outside of the middle part, which ends 10 texels before the edges.
+        const auto beyondMiddle = [](int texel, int length) {
+            const float position = static_cast<float>(texel) + 0.5f;
+            return std::max(10 - std::min(position, static_cast<float>(length) - position), 0.0f);
         };
         return Paint(width, height, [&](int column, int row) {
-            const float t = std::clamp(static_cast<float>(row) / static_cast<float>(height - 1), 0.0f, 1.0f);
-            Colour32 texel = ToBytes({0.36862746f + 0.10980392f * t, 0.29411766f + 0.09411764f * t,
-                                      0.09411765f + 0.03921569f * t});
-            texel.A = White(10.5f - std::hypot(beyond(column, width), beyond(row, height))).A;
+            const float up = std::clamp(static_cast<float>(row) / static_cast<float>(height - 1), 0.0f, 1.0f);
+            Colour32 texel = ToBytes({0.36862746f + 0.10980392f * up, 0.29411766f + 0.09411764f * up,
+                                      0.09411765f + 0.03921569f * up});
+            texel.A = White(10.5f - std::hypot(beyondMiddle(column, width), beyondMiddle(row, height))).A;
             return texel;
         });
     });

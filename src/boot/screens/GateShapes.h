@@ -1,4 +1,4 @@
-// The shapes on the box of the start-up.
+// The shapes on GateScreen's box: white ones to be tinted, and the golden face of its main button.
 #pragma once
 
 #include "boot/screens/GateScreen.h"
@@ -8,7 +8,7 @@ namespace Velmora::UI::GateShapes {
 Platform::Sprite Disc();
 Platform::Sprite Ring();
 Platform::Sprite Icon(GateScreen::Kind kind);
-// The face of a button of that size.
+// A golden button of this size, with round corners.
 Platform::Sprite GoldFace(Platform::Vec2 size);
 
 }  // namespace Velmora::UI::GateShapes

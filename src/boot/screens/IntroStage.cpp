@@ -17,24 +17,24 @@ namespace Velmora::UI {
 
 using namespace Platform;
 
-static constexpr int uiLayer = 5;
+static constexpr int uiLayer = 5;  // seen only by the camera that draws the splash
 
-void IntroStage::Play(std::function<void()> atTurn) {
+void IntroStage::Play(std::function<void()> flipBegins) {
     static bool isPlayed = false;
     if (isPlayed || World::StartWords::Has("-nointro")) {
-        if (atTurn) atTurn();
+        if (flipBegins) flipBegins();
         return;
     }
     isPlayed = true;
     const auto object = SceneObject::Create("IntroStage");
     object->SurviveLoads();
-    object->Add<IntroStage>(std::move(atTurn));
+    object->Add<IntroStage>(std::move(flipBegins));
 }
 
-// ---- What it is made of
+// ---- Construction
 
 void IntroStage::Start() {
-    _t0 = Time::Real();
+    _start = Time::Real();
     BuildOverlay();
     BuildSplash();
     BuildTiles();
@@ -44,8 +44,8 @@ void IntroStage::BuildOverlay() {
     const auto canvas = LoginArt::Canvas("IntroCanvas", 32000)->Object()->Parent();
     canvas->SetParent(Object());
     const auto [width, height] = Screen::Size();
-    _w = static_cast<float>(width) / LoginArt::CanvasScale();
-    _h = static_cast<float>(height) / LoginArt::CanvasScale();
+    _width = static_cast<float>(width) / LoginArt::CanvasScale();
+    _height = static_cast<float>(height) / LoginArt::CanvasScale();
 
     const auto add = [&]<class T>(const char* name, Ref<T>& graphic) {
         graphic = UiKit::Fill(UiKit::Rect(name, canvas->Get<UiRect>()))->Object()->template Add<T>();
@@ -61,7 +61,7 @@ void IntroStage::BuildOverlay() {
     _edges->Object()->SetActive(false);
 }
 
-// Drawn into a texture, so that it can be cut into tiles.
+// The logo and the texts are drawn into a texture, so that the tiles can show parts of it.
 void IntroStage::BuildSplash() {
     const auto [width, height] = Screen::Size();
     _camera = SceneObject::Create("IntroCamera", Object())->Add<Camera>();
@@ -77,18 +77,18 @@ void IntroStage::BuildSplash() {
     _splashCanvas->Reference = {2400, 1080};
     _splashCanvas->Match = 0.5f;
 
-    if (const auto picture = LoginArt::Logo()) {
-        const auto pictureWidth = static_cast<float>(std::max(picture->Width(), 1)),
-                   pictureHeight = static_cast<float>(picture->Height());
-        const float logoWidth = pictureWidth > 2 * pictureHeight ? 820 : 300;
+    if (const auto texture = LoginArt::Logo()) {
+        const auto textureWidth = static_cast<float>(std::max(texture->Width(), 1));
+        const auto textureHeight = static_cast<float>(texture->Height());
+        const float logoWidth = textureWidth > 2 * textureHeight ? 820 : 300;
         _logo = UiKit::Panel(_splashCanvas, {1, 1, 1, 0}, 0, "Logo");
-        _logo->Shown.Texture = picture;
-        UiKit::Place(_logo->Box(), {0.5f, 0.5f}, {logoWidth, logoWidth * pictureHeight / pictureWidth},
+        _logo->Shown.Texture = texture;
+        UiKit::Place(_logo->Box(), {0.5f, 0.5f}, {logoWidth, logoWidth * textureHeight / textureWidth},
                      {0, 40});
         if (const auto shader = Resources::Load<Shader>("LogoSweep")) {
             _sweep = Make<Material>(shader);
             const auto sweep = UiKit::Panel(_logo->Box(), Colour::White(), 0, "Sweep");
-            sweep->Shown.Texture = picture;
+            sweep->Shown.Texture = texture;
             sweep->Material = _sweep;
             UiKit::Fill(sweep->Box());
         }
@@ -104,80 +104,87 @@ void IntroStage::BuildSplash() {
 }
 
 void IntroStage::BuildTiles() {
-    _focus = {0, 0.064814806f * _h};
-    const float width = _w / Cols, height = _h / Rows;
+    _focus = {0, 0.064814806f * _height};
+    const float width = _width / Cols;
+    const float height = _height / Rows;
     const auto sign = [](float value) { return value < 0 ? -1.0f : 1.0f; };
     for (int i = 0; i < Rows; ++i)
         for (int j = 0; j < Cols; ++j) {
-            const auto x = static_cast<float>(j), y = static_cast<float>(i);
-            const Vec2 center{width * (x + 0.5f) - _w / 2, height * (y + 0.5f) - _h / 2};
+            const auto x = static_cast<float>(j);
+            const auto y = static_cast<float>(i);
+            const Vec2 center{width * (x + 0.5f) - _width / 2, height * (y + 0.5f) - _height / 2};
             const float distance = std::hypot(center.X - _focus.X, center.Y - _focus.Y);
-            _all.push_back({.Center = center,
-                            .Uv = {x / Cols, y / Rows, 1.0f / Cols, 1.0f / Rows},
-                            .Delay = distance / std::hypot(_w, _h) * 0.82f + 0.12f * Random::Unit(),
-                            .SignY = sign(center.X),
-                            .SignX = sign(center.Y - _focus.Y),
-                            .Rx0 = 4 + 5 * Random::Unit(),
-                            .Rx1 = 8 + 10 * Random::Unit()});
+            _allTiles.push_back(
+                {.Center = center,
+                 .Uv = {x / Cols, y / Rows, 1.0f / Cols, 1.0f / Rows},
+                 .Delay = distance / std::hypot(_width, _height) * 0.82f + 0.12f * Random::Unit(),
+                 .SignY = sign(center.X),
+                 .SignX = sign(center.Y - _focus.Y),
+                 .MiddleTilt = 4 + 5 * Random::Unit(),
+                 .EndTilt = 8 + 10 * Random::Unit()});
         }
 }
 
-// ---- How it goes
+// ---- Animation
 
 void IntroStage::Update() {
     const double now = Time::Real();
     if (_flipStart < 0) {
-        const auto t = static_cast<float>(now - _t0);
-        Animate(t);
-        for (; _nextStreak <= t && _streaksMade < 26; _nextStreak += 0.085f, ++_streaksMade) AddStreak(now);
+        const auto seconds = static_cast<float>(now - _start);
+        AnimateLogo(seconds);
+        for (; _nextStreak <= seconds && _streaksMade < 26; ++_streaksMade) {
+            AddStreak(now);
+            _nextStreak += 0.085f;
+        }
         LoadingScreen::Draw("กำลังตรวจสอบการอัปเดต…", 0, "");
-        if (t >= FlipAt || (t > 0.2f && Input::IsTapped())) BeginFlip(now);
+        if (seconds >= FlipAt || (seconds > 0.2f && Input::IsTapped())) BeginFlip(now);
         return;
     }
-    const double u = now - _flipStart;
-    if (u >= 1.9) return Destroy(Object());
-    if (u >= 0.3 && !std::exchange(_hasBurst, true)) AddBurst();
+    const double flipped = now - _flipStart;
+    if (flipped >= 1.9) return Destroy(Object());
+    if (flipped >= 0.3 && !std::exchange(_hasBurst, true)) AddBurst();
 }
 
-void IntroStage::Animate(float t) {
+void IntroStage::AnimateLogo(float seconds) {
     if (!_logo) return;
-    const float a = std::clamp((t - 0.3f) / 1.6f, 0.0f, 1.0f), rest = 1 - a;
+    const float growth = std::clamp((seconds - 0.3f) / 1.6f, 0.0f, 1.0f);
+    const float rest = 1 - growth;
     const float scale = 0.86f + 0.14f * (1 - rest * rest * rest);
     _logo->Object()->SetLocalScale({scale, scale, 1});
-    _logo->Tint.A = std::clamp(2 * a, 0.0f, 1.0f);
-    const float s = std::clamp(t - 1.4f, 0.0f, 1.0f);
-    if (_sweep) _sweep->Set("_Band", 480 * s * s * (3 - 2 * s) - 75);
+    _logo->Tint.A = std::clamp(2 * growth, 0.0f, 1.0f);
+    const float sweep = std::clamp(seconds - 1.4f, 0.0f, 1.0f);
+    if (_sweep) _sweep->Set("_Band", 480 * sweep * sweep * (3 - 2 * sweep) - 75);
 }
 
-// Along one cell's edge.
-void IntroStage::AddStreak(double born) {
-    const float width = _w / Cols, height = _h / Rows;
-    const Vec2 p{width * static_cast<float>(Random::Below(Cols)) - _w / 2,
-                 height * static_cast<float>(Random::Below(Rows)) - _h / 2};
-    const Vec2 q = Random::Unit() < 0.5f ? Vec2{p.X + width, p.Y} : Vec2{p.X, p.Y + height};
+void IntroStage::AddStreak(double start) {
+    const float width = _width / Cols;
+    const float height = _height / Rows;
+    const Vec2 corner{width * static_cast<float>(Random::Below(Cols)) - _width / 2,
+                      height * static_cast<float>(Random::Below(Rows)) - _height / 2};
+    const Vec2 next =
+        Random::Unit() < 0.5f ? Vec2{corner.X + width, corner.Y} : Vec2{corner.X, corner.Y + height};
     const bool isForward = Random::Unit() < 0.5f;
-    _streaks.push_back({isForward ? p : q, isForward ? q : p, born});
+    _streaks.push_back({isForward ? corner : next, isForward ? next : corner, start});
 }
 
-// Ripples outwards.
 void IntroStage::AddBurst() {
     const double now = Time::Real();
     for (int i = 0; i < 81; ++i) {
         AddStreak(now);
         Streak& streak = _streaks.back();
-        streak.Born += std::hypot(streak.A.X - _focus.X, streak.A.Y - _focus.Y) * 0.00055f;
+        streak.Start += std::hypot(streak.A.X - _focus.X, streak.A.Y - _focus.Y) * 0.00055f;
     }
 }
 
 void IntroStage::BeginFlip(double now) {
     _flipStart = now;
-    _camera->SetEnabled(false);  // its last picture stays
+    _camera->SetEnabled(false);  // the last image stays in its texture
     _splashCanvas->Object()->SetActive(false);
     _splash->Object()->SetActive(false);
     _tiles->Texture = _camera->Target;
     _tiles->Object()->SetActive(true);
     _edges->Object()->SetActive(true);
-    if (const auto atTurn = std::exchange(_atTurn, {})) atTurn();
+    if (const auto flipBegins = std::exchange(_flipBegins, {})) flipBegins();
 }
 
 }  // namespace Velmora::UI

@@ -1,5 +1,5 @@
-// The splash of a start: the logo grows on black, a grid lights up, and the picture breaks into tiles that
-// flip away from the loading screen under it. Once for each process; for the main thread.
+// The intro, which plays once in each process: the logo grows on black, a grid lights up, and the image
+// breaks into tiles that flip away. The loading screen appears behind them. For the main thread.
 #pragma once
 
 #include <array>
@@ -11,11 +11,11 @@
 
 namespace Velmora::UI {
 
-// A shape that a function draws anew in every frame.
+// A shape on a canvas. The function Draw adds its triangles in every frame.
 class IntroMesh : public Platform::Graphic {
   public:
     std::function<void(Platform::UiMesh& into)> Draw;
-    Platform::Asset<Platform::Texture> Texture;  // white when there is none
+    Platform::Asset<Platform::Texture> Texture;  // may be null, for white
 
     IntroMesh() { CatchesClicks = false; }
     void AddTriangles(Platform::UiMesh& into) override;
@@ -23,64 +23,75 @@ class IntroMesh : public Platform::Graphic {
 
 class IntroStage : public Platform::Component {
   public:
-    static constexpr int Cols = 12, Rows = 6;
-    static constexpr float FlipAt = 3.6f, FlipTime = 0.62f, Perspective = 1100, StreakLife = 0.46f;
+    static constexpr int Cols = 12, Rows = 6;  // of the grid, and of the tiles
+    static constexpr float FlipAt = 3.6f;  // seconds until the tiles begin to flip; a tap starts them earlier
+    static constexpr float FlipTime = 0.62f;    // seconds that a tile needs
+    static constexpr float Perspective = 1100;  // distance of the viewer from the screen, in canvas units
+    static constexpr float StreakLife = 0.46f;  // seconds
 
-    // Calls it once: when the flip begins, or at once where no intro plays.
-    static void Play(std::function<void()> atTurn);
+    // Plays the intro, and calls `flipBegins` when the tiles begin to flip. If the intro has already played,
+    // or with the start word "-nointro", only calls `flipBegins` immediately.
+    static void Play(std::function<void()> flipBegins);
 
-    explicit IntroStage(std::function<void()> atTurn) : _atTurn(std::move(atTurn)) {}
+    explicit IntroStage(std::function<void()> flipBegins) : _flipBegins(std::move(flipBegins)) {}
     void Start() override;
     void Update() override;
 
   private:
-    // Lengths are in canvas units from the middle of the screen.
+    // All positions are in canvas units from the middle of the screen.
     struct Tile {
         Platform::Vec2 Center;
-        Platform::Rect Uv;
-        float Delay;  // seconds from the start of the flip
-        float SignY, SignX;
-        float Rx0, Rx1;  // degrees
+        Platform::Rect Uv;          // its part of the intro's image
+        float Delay;                // seconds between the start of the flip and the tile's own start
+        float SignY, SignX;         // 1 or -1: the directions in which the tile turns
+        float MiddleTilt, EndTilt;  // degrees around the x axis, in the middle and at the end of its flip
     };
-    struct Pose {
+    // How a tile looks at one moment.
+    struct TileView {
         std::array<Platform::Vec2, 4> Corners;
-        float Done;  // 0 to 1; the tile is gone at the end
+        float Progress;  // 0 before the flip, 1 when the tile has disappeared
         float Brightness, Alpha;
     };
+    // A light that runs along a line of the grid, from A to B.
     struct Streak {
         Platform::Vec2 A, B;
-        double Born;
+        double Start;  // as Time::Real()
     };
 
     void BuildOverlay();
     void BuildSplash();
     void BuildTiles();
 
-    void Animate(float t);
-    void AddStreak(double born);
+    void AnimateLogo(float seconds);
+    // Adds a streak along a random edge of the grid.
+    void AddStreak(double start);
+    // Adds streaks all over the grid, which start later the farther they are from the logo.
     void AddBurst();
     void BeginFlip(double now);
 
-    Pose TilePose(const Tile& tile, float u) const;
+    // ---- Drawing (IntroShapes.cpp)
+
+    // Returns how the tile looks `seconds` after the start of the flip.
+    TileView ViewOf(const Tile& tile, float seconds) const;
     void DrawTiles(Platform::UiMesh& into) const;
     void DrawEdges(Platform::UiMesh& into) const;
     void DrawLines(Platform::UiMesh& into);
 
-    std::function<void()> _atTurn;
-    double _t0 = 0, _flipStart = -1;
+    std::function<void()> _flipBegins;
+    double _start = 0, _flipStart = -1;  // as Time::Real(); -1 before the flip
     bool _hasBurst = false;
 
     Platform::Ref<Platform::Camera> _camera;
     Platform::Ref<Platform::Canvas> _splashCanvas;
     Platform::Ref<Platform::Image> _splash, _logo;
     Platform::Ref<IntroMesh> _tiles, _edges, _lines;
-    Platform::Asset<Platform::Material> _sweep;
+    Platform::Asset<Platform::Material> _sweep;  // the light that moves over the logo
 
-    float _w = 2400, _h = 1080;
-    Platform::Vec2 _focus;
-    std::vector<Tile> _all;
+    float _width = 2400, _height = 1080;  // of the canvas
+    Platform::Vec2 _focus;                // the middle of the logo, where the flip begins
+    std::vector<Tile> _allTiles;
     std::vector<Streak> _streaks;
-    float _nextStreak = 1.3f;
+    float _nextStreak = 1.3f;  // seconds after the start of the intro
     int _streaksMade = 0;
 };
 

@@ -23,15 +23,16 @@ namespace {
 
 struct Shown {
     std::string Stage, Tip;
-    std::string Title, Detail;  // as they were drawn last
-    double LastDraw = -10;      // real time
-    std::uint64_t LastFrame = 0;
-    float Want = 0, Progress = 0;  // the bar moves to what is wanted
+    std::string Title, Detail;     // the arguments of the last Draw
+    double LastDraw = -10;         // when Draw was called last, as Time::Real()
+    std::uint64_t LastFrame = 0;   // the number of that frame
+    float Want = 0, Progress = 0;  // the progress of the last Draw, and the bar's, which moves towards it
+    // Whether the progress is unknown. A part of the bar then moves from left to right, again and again.
     bool IsUnknown = false;
-    bool HasVideo = false;  // once for all
+    bool HasVideo = false;  // whether the video has been started once
 
     Ref<SceneObject> Root;
-    Ref<Image> Picture;
+    Ref<Image> Background;
     Ref<Label> Left, Right, TipLine;
     Ref<UiRect> Fill;
 };
@@ -46,9 +47,10 @@ const StageTable& Stages() {
     return table;
 }
 
-// A strip over the safe area's width, between two heights above its bottom.
+// Makes the rectangle nearly as wide as the safe area. Both heights are above its bottom.
 Ref<UiRect> Strip(const Ref<UiRect>& rect, float bottom, float top) {
-    rect->AnchorMin = {0, 0}, rect->AnchorMax = {1, 0};
+    rect->AnchorMin = {0, 0};
+    rect->AnchorMax = {1, 0};
     rect->SetOffsets({240, bottom}, {-240, top});
     return rect;
 }
@@ -61,20 +63,21 @@ class LoadingScreen::Keeper : public Component {
         Shown& screen = TheScreen();
         if (!screen.Root || !screen.Root->IsActive()) return;
         const double now = Time::Real();
-        // On a slow device a single frame may take longer than that.
+        // On a slow device, a single frame may take longer than 0.35 s. So at least one frame without a Draw
+        // must pass, too.
         if (now - screen.LastDraw > 0.35 && Time::FrameNumber() > screen.LastFrame + 1)
             return screen.Root->SetActive(false);
         Drawing::Current().PrepareNext();
-        float from = 0;
+        float left = 0;  // end of the bar
         if (screen.IsUnknown) {
             const auto sweep = static_cast<float>(std::fmod(now * 0.6, 1.3) - 0.3);
-            from = std::clamp(sweep, 0.0f, 1.0f);
+            left = std::clamp(sweep, 0.0f, 1.0f);
             screen.Fill->AnchorMax.X = std::clamp(sweep + 0.3f, 0.0f, 1.0f);
         } else {
             screen.Progress = std::min(screen.Want, screen.Progress + 1.5f * Time::UnscaledDelta());
             screen.Fill->AnchorMax.X = screen.Progress;
         }
-        screen.Fill->AnchorMin.X = from;
+        screen.Fill->AnchorMin.X = left;
         screen.Fill->SetOffsets({}, {});
     }
 
@@ -87,16 +90,17 @@ class LoadingScreen::Keeper : public Component {
         const auto background = UiKit::Panel(screen.Root->Get<UiRect>(), LoginArt::Night, 0, "Background");
         background->Object()->SetSiblingIndex(0);
         UiKit::Fill(background->Box());
-        screen.Picture = UiKit::Panel(background->Box(), LoginArt::Night, 0, "Picture");
-        screen.Picture->CatchesClicks = false;
-        UiKit::Fill(screen.Picture->Box());
+        screen.Background = UiKit::Panel(background->Box(), LoginArt::Night, 0, "Picture");
+        screen.Background->CatchesClicks = false;
+        UiKit::Fill(screen.Background->Box());
         LoginArt::Shade(background->Box());
         LoginArt::Brand(safe, LoginArt::Margin());
 
         const auto track = UiKit::Panel(safe, {1, 1, 1, 0.14f}, 0, "Track");
         Strip(track->Box(), 96, 102);
         screen.Fill = UiKit::Panel(track->Box(), LoginArt::Pri, 0, "Fill")->Box();
-        screen.Fill->AnchorMin = {0, 0}, screen.Fill->AnchorMax = {0, 1};
+        screen.Fill->AnchorMin = {0, 0};
+        screen.Fill->AnchorMax = {0, 1};
         screen.Fill->SetOffsets({}, {});
 
         screen.Left = LoginArt::Word(safe, "", 24, Colour::White());
@@ -138,14 +142,14 @@ void LoadingScreen::Draw(std::string_view title, float progress, std::string_vie
     }
 
     if (stage.empty()) {
-        if (!screen.HasVideo || !screen.Picture->Shown.Texture) {
-            LoginArt::ShowBackground(screen.Picture);
+        if (!screen.HasVideo || !screen.Background->Shown.Texture) {
+            LoginArt::ShowBackground(screen.Background);
             if (!std::exchange(screen.HasVideo, true)) LoginArt::PlayVideo();
         }
-    } else if (!screen.Picture->Shown.Texture) {
-        const auto picture = LoginArt::Bg();
-        screen.Picture->Shown = {.Texture = picture, .Part = LoginArt::CoverUv(picture)};
-        screen.Picture->Tint = picture ? Colour::White() : LoginArt::Night;
+    } else if (!screen.Background->Shown.Texture) {
+        const auto texture = LoginArt::Bg();
+        screen.Background->Shown = {.Texture = texture, .Part = LoginArt::CoverUv(texture)};
+        screen.Background->Tint = texture ? Colour::White() : LoginArt::Night;
     }
 
     screen.IsUnknown = progress < 0;
@@ -155,9 +159,10 @@ void LoadingScreen::Draw(std::string_view title, float progress, std::string_vie
     screen.Detail = detail;
     constexpr std::string_view separator = "  ·  ";
     std::string left(title);
-    if (const std::size_t at = detail.rfind(separator); at != detail.npos) {
-        left.append("  ").append(detail.substr(0, at));
-        detail.remove_prefix(at + separator.size());
+    // The last part of the detail is shown at the right, the rest after the title.
+    if (const std::size_t end = detail.rfind(separator); end != detail.npos) {
+        left.append("  ").append(detail.substr(0, end));
+        detail.remove_prefix(end + separator.size());
     }
     if (const std::string_view name = StageTitle(stage); !name.empty() && name != title)
         left.insert(0, std::string(name) + "  ");

@@ -1,5 +1,5 @@
-// The one loading screen. Whoever is busy draws it every frame; it builds itself the first time, and hides
-// soon after the last. For the main thread.
+// The loading screen. The code that is loading something calls Draw in every frame; the screen disappears by
+// itself when the calls stop. For the main thread.
 #pragma once
 
 #include <string_view>
@@ -8,17 +8,18 @@ namespace Velmora::UI {
 
 class LoadingScreen {
   public:
-    // The progress goes from 0 to 1, and is below 0 when nobody knows it. A stage says what is being loaded;
-    // its title and tips are in the packaged table.
+    // Shows the screen for this frame and the next 0.35 seconds. `progress` is between 0 and 1, or negative
+    // if it is unknown. `stage` names what is being loaded, such as "FieldGameStage"; the packaged table
+    // "loadingstage/loading" contains its title and its tips.
     static void Draw(std::string_view title, float progress, std::string_view detail,
                      std::string_view stage = {});
-    // Keeps it as it is until somebody draws it again.
+    // Keeps the screen up until the next Draw.
     static void StayUntilNextDraw();
-    // Empty when the table has none.
+    // Returns the stage's title from the table, or an empty text if it has none.
     static std::string_view StageTitle(std::string_view stage);
 
   private:
-    class Keeper;
+    class Keeper;  // moves the bar, and hides the screen
 };
 
 }  // namespace Velmora::UI

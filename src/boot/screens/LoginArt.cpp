@@ -14,11 +14,12 @@ namespace Velmora::UI {
 using namespace Platform;
 
 Asset<Texture2D> LoginArt::Tex(std::string_view name) {
-    const auto picture = Resources::Load<Texture2D>("login/" + std::string(name));
-    if (picture) picture->Wrap = WrapMode::Clamp;
-    return picture;
+    const auto texture = Resources::Load<Texture2D>("login/" + std::string(name));
+    if (texture) texture->Wrap = WrapMode::Clamp;
+    return texture;
 }
 
+// Width by height. A height of 0 counts as 1.
 static float Aspect(int width, int height) {
     return static_cast<float>(width) / static_cast<float>(height < 2 ? 1 : height);
 }
@@ -42,23 +43,25 @@ float LoginArt::Margin() {
     return std::max(24.0f, 96 - UiKit::SafeArea().X / std::max(CanvasScale(), 0.01f));
 }
 
-Rect LoginArt::CoverUv(const Asset<Texture>& picture) {
-    if (!picture) return {0, 0, 1, 1};
+Rect LoginArt::CoverUv(const Asset<Texture>& texture) {
+    if (!texture) return {0, 0, 1, 1};
     const auto [width, height] = Screen::Size();
-    const float screen = Aspect(width, height), own = Aspect(picture->Width(), picture->Height());
+    const float screen = Aspect(width, height);
+    const float own = Aspect(texture->Width(), texture->Height());
     if (screen > own) return {0, (1 - own / screen) / 2, 1, own / screen};
     return {(1 - screen / own) / 2, 0, screen / own, 1};
 }
 
 // ---- Pieces
 
-static float AlphaAt(std::initializer_list<LoginArt::Stop> stops, float t) {
-    for (const auto* b = stops.begin() + 1; b < stops.end(); ++b) {
-        if (b->Position < t) continue;
-        const auto& a = b[-1];
-        const float length = b->Position - a.Position;
-        const float part = length == 0 ? 0 : std::clamp((t - a.Position) / length, 0.0f, 1.0f);
-        return a.Alpha + (b->Alpha - a.Alpha) * part;
+// Returns the alpha at a position of the gradient, interpolated between the two nearest stops.
+static float AlphaAt(std::initializer_list<LoginArt::Stop> stops, float position) {
+    for (const auto* next = stops.begin() + 1; next < stops.end(); ++next) {
+        if (next->Position < position) continue;
+        const auto& last = next[-1];
+        const float length = next->Position - last.Position;
+        const float part = length == 0 ? 0 : std::clamp((position - last.Position) / length, 0.0f, 1.0f);
+        return last.Alpha + (next->Alpha - last.Alpha) * part;
     }
     return stops.size() == 0 ? 0 : stops.end()[-1].Alpha;
 }
@@ -81,21 +84,24 @@ void LoginArt::Shade(const Ref<UiRect>& bg) {
     add({{0, 0}, {0.78f, 0}, {1, 0.5f}}, true);
 }
 
+// A thin outline with round corners, which can be stretched to any size.
 static Sprite Outline(int radius) {
     static auto& kept = Forever<std::map<int, Asset<Texture2D>>>();
-    auto& picture = kept[radius];
-    if (!picture) {
+    auto& texture = kept[radius];
+    if (!texture) {
         const int last = 2 * radius + 1;
         const auto r = static_cast<float>(radius);
-        const auto beyond = [&](int texel) {
+        // How far a texel is outside of the middle part, which ends `radius` texels before the edges.
+        const auto beyondMiddle = [&](int texel) {
             return std::max(r - static_cast<float>(std::min(texel, last - texel)) - 0.5f, 0.0f);
         };
-        picture = Paint(last + 1, last + 1, [&](int column, int row) {
-            const float s = std::hypot(beyond(column), beyond(row));
-            return White(std::clamp(r - s + 0.5f, 0.0f, 1.0f) * std::clamp(s - r + 2.5f, 0.0f, 1.0f));
+        texture = Paint(last + 1, last + 1, [&](int column, int row) {
+            const float distance = std::hypot(beyondMiddle(column), beyondMiddle(row));
+            return White(std::clamp(r - distance + 0.5f, 0.0f, 1.0f) *
+                         std::clamp(distance - r + 2.5f, 0.0f, 1.0f));
         });
     }
-    return {.Texture = picture, .Border = static_cast<float>(radius)};
+    return {.Texture = texture, .Border = static_cast<float>(radius)};
 }
 
 Ref<Image> LoginArt::Ring(const Ref<UiRect>& box, int radius, const Colour& colour) {
@@ -126,11 +132,11 @@ Ref<Label> LoginArt::Word(const Ref<UiRect>& parent, std::string text, float siz
 
 void LoginArt::Brand(const Ref<UiRect>& rect, float margin) {
     constexpr Vec2 corner{0, 1};
-    const auto picture = Logo();
-    const float width = picture ? 64 * Aspect(picture->Width(), picture->Height()) : 64;
-    if (picture) {
+    const auto texture = Logo();
+    const float width = texture ? 64 * Aspect(texture->Width(), texture->Height()) : 64;
+    if (texture) {
         const auto logo = UiKit::Rect("Logo", rect)->Object()->Add<Image>();
-        logo->Shown.Texture = picture;
+        logo->Shown.Texture = texture;
         logo->CatchesClicks = false;
         UiKit::Place(logo->Box(), corner, {width, 64}, {margin, -72});
     }
@@ -146,9 +152,9 @@ Ref<Image> LoginArt::RailButton(const Ref<UiRect>& rect, float right, float widt
     const auto panel = UiKit::Panel(rect, face, 14, std::move(label));
     UiKit::Place(panel->Box(), {1, 1}, {width, 64}, {right, -62});
     Ring(panel->Box(), 14, {1, 1, 1, 0.14f});
-    const auto picture = Icon(panel->Box(), icon, 32);
+    const auto image = Icon(panel->Box(), icon, 32);
     if (!extra.empty()) {
-        UiKit::Place(picture->Box(), {0, 0.5f}, {32, 32}, {14, 0});
+        UiKit::Place(image->Box(), {0, 0.5f}, {32, 32}, {14, 0});
         const auto word =
             Word(panel->Box(), std::move(extra), 20, Colour::White(), TextAlign::MiddleLeft, true);
         UiKit::Place(word->Box(), {0, 0.5f}, {40, 32}, {54, 0});
@@ -161,18 +167,18 @@ Ref<Image> LoginArt::RailButton(const Ref<UiRect>& rect, float right, float widt
 namespace {
 
 struct Background {
-    std::vector<Ref<Image>> Shows;
+    std::vector<Ref<Image>> Images;  // all that ShowBackground was called for
     Ref<VideoPlayer> Player;
-    Asset<RenderTexture> Picture;  // what the player draws
-    bool IsRunning = false;
+    Asset<RenderTexture> VideoFrame;  // the texture that the video is drawn into
+    bool IsRunning = false;           // whether the video has started, so that the texture is valid
 
-    void Show() {
-        std::erase_if(Shows, [](const Ref<Image>& image) { return !image; });
-        Asset<Texture> picture = LoginArt::Bg();
-        if (IsRunning && Picture) picture = Picture;
-        for (const Ref<Image>& image : Shows) {
-            image->Shown = {.Texture = picture, .Part = LoginArt::CoverUv(picture)};
-            image->Tint = picture ? Colour::White() : LoginArt::Night;
+    void UpdateImages() {
+        std::erase_if(Images, [](const Ref<Image>& image) { return !image; });
+        Asset<Texture> texture = LoginArt::Bg();
+        if (IsRunning && VideoFrame) texture = VideoFrame;
+        for (const Ref<Image>& image : Images) {
+            image->Shown = {.Texture = texture, .Part = LoginArt::CoverUv(texture)};
+            image->Tint = texture ? Colour::White() : LoginArt::Night;
         }
     }
 };
@@ -186,9 +192,9 @@ Background& TheBackground() {
 
 void LoginArt::ShowBackground(const Ref<Image>& image) {
     Background& background = TheBackground();
-    if (std::ranges::find(background.Shows, image) == background.Shows.end())
-        background.Shows.push_back(image);
-    background.Show();
+    if (std::ranges::find(background.Images, image) == background.Images.end())
+        background.Images.push_back(image);
+    background.UpdateImages();
 }
 
 void LoginArt::PlayVideo() {
@@ -201,14 +207,14 @@ void LoginArt::PlayVideo() {
     if (!clip) return;
     const auto object = SceneObject::Create("LoginVideo");
     object->SurviveLoads();
-    background.Picture = Make<RenderTexture>(clip->Width, clip->Height);
+    background.VideoFrame = Make<RenderTexture>(clip->Width, clip->Height);
     background.Player = object->Add<VideoPlayer>();
     background.Player->Clip = clip;
-    background.Player->Target = background.Picture;
+    background.Player->Target = background.VideoFrame;
     background.Player->Loops = true;
     background.Player->Started.Add([&background] {
         background.IsRunning = true;
-        background.Show();
+        background.UpdateImages();
     });
     background.Player->Failed.Add([](const std::string& message) {
         Log::Warning("login video: " + message);
@@ -220,13 +226,13 @@ void LoginArt::PlayVideo() {
 void LoginArt::StopVideo() {
     Background& background = TheBackground();
     background.IsRunning = false;
-    background.Show();
+    background.UpdateImages();
     if (background.Player) {
         background.Player->Stop();
         Destroy(background.Player->Object());
     }
-    Destroy(background.Picture);
-    background.Picture = {};
+    Destroy(background.VideoFrame);
+    background.VideoFrame = {};
 }
 
 }  // namespace Velmora::UI

@@ -37,7 +37,8 @@ std::string StageTable::RandomTip(std::string_view stage) const {
     const auto ids = Split(found->second.Tips, ',');
     for (int attempt = 0; attempt < 8; ++attempt) {
         const std::string id(ids[static_cast<std::size_t>(Random::Below(static_cast<int>(ids.size())))]);
-        const auto name = _texts.find("stTipName" + id), text = _texts.find("stTipText" + id);
+        const auto name = _texts.find("stTipName" + id);
+        const auto text = _texts.find("stTipText" + id);
         if (name != _texts.end()) return ToPlainText(text == _texts.end() ? name->second : text->second);
     }
     return "";
@@ -47,24 +48,26 @@ namespace {
 
 bool IsDigit(char c) { return c >= '0' && c <= '9'; }
 bool IsUpperOrLower(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
-// Letters of other alphabets count, too.
-bool IsWord(char c) {
+// Letters of other alphabets count as word characters, too.
+bool IsWordCharacter(char c) {
     return IsDigit(c) || IsUpperOrLower(c) || c == '_' || static_cast<unsigned char>(c) > 127;
 }
 
-// The length of a run of such characters.
-template <class F> std::size_t Run(std::string_view text, F belongs) {
+// Returns how many characters at the start of the text fulfil the condition.
+template <class F> std::size_t CountLeading(std::string_view text, F belongs) {
     return static_cast<std::size_t>(std::ranges::find_if_not(text, belongs) - text.begin());
 }
 
-// "&@key_jump&12 3&" becomes "[JUMP]". Gives the marker's length, 0 when there is none.
-std::size_t TakeKey(std::string_view text, std::string& plain) {
+// If the text begins with a key marker such as "&@key_jump&12 3&", appends "[JUMP]" to `plain` and returns
+// the marker's length. Otherwise returns 0.
+std::size_t ConvertKeyMarker(std::string_view text, std::string& plain) {
     constexpr std::string_view start = "&@key_";
     if (!text.starts_with(start)) return 0;
-    const std::size_t word = Run(text.substr(start.size()), IsWord), middle = start.size() + word;
+    const std::size_t word = CountLeading(text.substr(start.size()), IsWordCharacter);
+    const std::size_t middle = start.size() + word;
     if (word == 0 || middle >= text.size() || text[middle] != '&') return 0;
     const std::size_t end =
-        middle + 1 + Run(text.substr(middle + 1), [](char c) { return IsDigit(c) || c == ' '; });
+        middle + 1 + CountLeading(text.substr(middle + 1), [](char c) { return IsDigit(c) || c == ' '; });
     if (end >= text.size() || text[end] != '&') return 0;
     plain += '[';
     for (const char c : text.substr(start.size(), word))
@@ -73,39 +76,41 @@ std::size_t TakeKey(std::string_view text, std::string& plain) {
     return end + 1;
 }
 
-// "&#255 0 0 255&" begins a colour, and "&#&" ends it.
-std::size_t ColourLength(std::string_view text) {
+// Returns the length of the colour marker at the start of the text, or 0 if there is none. "&#255 0 0 255&"
+// begins a colour, and "&#&" ends it.
+std::size_t ColourMarkerLength(std::string_view text) {
     if (text.starts_with("&#&")) return 3;
     if (!text.starts_with("&#")) return 0;
-    std::size_t at = 2;
+    std::size_t offset = 2;
     for (const char after : {' ', ' ', ' ', '&'}) {
-        const std::size_t digits = Run(text.substr(at), IsDigit);
-        at += digits;
-        if (digits == 0 || at >= text.size() || text[at++] != after) return 0;
+        const std::size_t digits = CountLeading(text.substr(offset), IsDigit);
+        offset += digits;
+        if (digits == 0 || offset >= text.size() || text[offset++] != after) return 0;
     }
-    return at;
+    return offset;
 }
 
 }  // namespace
 
 std::string StageTable::ToPlainText(std::string_view text) {
-    std::string withKeys, plain;
-    for (std::size_t at = 0; at < text.size();) {
-        const std::string_view rest = text.substr(at);
+    std::string withKeys;
+    for (std::size_t offset = 0; offset < text.size();) {
+        const std::string_view rest = text.substr(offset);
         if (rest.starts_with("\\n") || rest[0] == '\n') {
             withKeys += ' ';
-            at += rest[0] == '\n' ? 1 : 2;
-        } else if (const std::size_t marker = TakeKey(rest, withKeys)) {
-            at += marker;
+            offset += rest[0] == '\n' ? 1 : 2;
+        } else if (const std::size_t marker = ConvertKeyMarker(rest, withKeys)) {
+            offset += marker;
         } else {
-            withKeys += text[at++];
+            withKeys += text[offset++];
         }
     }
-    for (std::size_t at = 0; at < withKeys.size();)
-        if (const std::size_t marker = ColourLength(std::string_view(withKeys).substr(at)))
-            at += marker;
+    std::string plain;
+    for (std::size_t offset = 0; offset < withKeys.size();)
+        if (const std::size_t marker = ColourMarkerLength(std::string_view(withKeys).substr(offset)))
+            offset += marker;
         else
-            plain += withKeys[at++];
+            plain += withKeys[offset++];
     return plain;
 }
 

@@ -1,4 +1,5 @@
-// What the loading screen tells while it loads: titles and tips by stage, from a packaged table.
+// The texts of the loading screen: a title and tips for each stage, such as "FieldGameStage", which is the
+// loading of the city.
 #pragma once
 
 #include <map>
@@ -10,19 +11,21 @@ namespace Velmora::UI {
 class StageTable {
   public:
     struct Stage {
-        std::string Title;       // a key
-        std::string Pics, Tips;  // names and ids, apart by commas
+        std::string Title;       // the key of its text
+        std::string Pics, Tips;  // names of images and ids of tips, separated by commas
     };
 
+    // Reads a table with one entry in each line, and tabs between its fields. Other lines are ignored.
     explicit StageTable(std::string_view text);
 
-    // Both empty when there is none.
+    // These return an empty text if there is none.
     std::string_view Text(std::string_view key) const;
     std::string_view TitleOf(std::string_view stage) const;
-    // One of the stage's tips, drawn by lot, ready to be shown.
+    // Returns one of the stage's tips as plain text. A stage that is not in the table has the tips of
+    // "FieldGameStage".
     std::string RandomTip(std::string_view stage) const;
 
-    // Without line breaks and colours, and with the names of keys in brackets.
+    // Replaces line breaks by spaces, removes colour markers, and writes the names of keys in brackets.
     static std::string ToPlainText(std::string_view text);
 
   private:
