@@ -1,4 +1,4 @@
-// Writes pictures of the start-up's screens into a folder.
+// Saves screenshots of the screens at the start of the app into a folder.
 #include <fmt/format.h>
 
 #include <functional>
@@ -19,52 +19,52 @@ using UI::GateScreen, UI::LoadingScreen;
 int main(int count, char** words) {
     const std::string folder = count == 2 ? words[1] : "";
     if (folder.empty() || folder.starts_with("-")) {
-        fmt::print("The screens of the start of the app.\n\n    {} FOLDER     as pictures\n", words[0]);
+        fmt::print("Saves screenshots of the screens at the start of the app.\n\n    {} FOLDER\n", words[0]);
         return folder == "--help" || folder == "-h" ? 0 : 1;
     }
     Files::CreateFolders(folder);
     Screen::SetDisplay({1600, 720}, {64, 0, 1536, 720}, {1600, 720});
     const GlContext context;
     Drawing::Set(std::make_unique<GlDrawing>());
-    const auto take = [&](const char* name) {
+    const auto saveScreenshot = [&](const char* name) {
         Screen::Capture(Files::Join(folder, fmt::format("{}.png", name)));
         Frame::Run(0.01);
     };
-    std::function<void()> busy = [] {};
-    const auto wait = [&busy](double seconds) {
+    std::function<void()> drawLoading = [] {};  // called in every frame
+    const auto wait = [&drawLoading](double seconds) {
         for (; seconds > 0; seconds -= 0.05) {
-            busy();
+            drawLoading();
             Frame::Run(0.05);
         }
     };
     const auto checking = [] { LoadingScreen::Draw("กำลังตรวจสอบเวอร์ชันเกม", -1, ""); };
 
-    UI::IntroStage::Play([&] { busy = checking; });
+    UI::IntroStage::Play([&] { drawLoading = checking; });
     wait(2);
-    take("intro-splash");
+    saveScreenshot("intro-splash");
     wait(2.1);
-    take("intro-flip");
+    saveScreenshot("intro-flip");
     wait(0.3);
-    take("intro-turned");
+    saveScreenshot("intro-turned");
     wait(2);
-    take("checking");
+    saveScreenshot("checking");
 
-    busy = [] {
+    drawLoading = [] {
         LoadingScreen::Draw("กำลังดาวน์โหลด", 0.62f, "12.4 MB/s  ·  310.0 / 500.0 MB", "FieldGameStage");
     };
     wait(1);
-    take("loading");
-    busy = [] {};
+    saveScreenshot("loading");
+    drawLoading = [] {};
     wait(0.5);
     GateScreen::Show(GateScreen::Kind::NoServer, "เชื่อมต่อไม่ได้", "ตรวจสอบอินเทอร์เน็ต แล้วลองใหม่อีกครั้ง",
                      {"ลองใหม่", {}}, {{"ปิดเกม", {}}}, "Velmora Zelta  ·  แอป 1.0 (42)");
     wait(0.1);
-    take("gate-no-server");
+    saveScreenshot("gate-no-server");
     GateScreen::Show(GateScreen::Kind::Forced, "ต้องอัปเดตก่อนเล่น",
                      "เวอร์ชันนี้ใช้เล่นไม่ได้แล้ว\nอัปเดตเป็นเวอร์ชันล่าสุดเพื่อเล่นต่อ", {"อัปเดตเลย", {}}, {},
                      "Velmora Zelta  ·  แอป 1.0 (42)  ·  ต้องใช้รุ่น 50 ขึ้นไป");
     wait(0.1);
-    take("gate-forced");
+    saveScreenshot("gate-forced");
     Drawing::Set(std::make_unique<Drawing>());
     return 0;
 }

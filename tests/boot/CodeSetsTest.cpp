@@ -1,4 +1,4 @@
-// Which downloaded game code may run, how it comes to the device, and how it goes.
+// Downloaded game code: which code may run, how it is downloaded, and when it is deleted.
 #include "boot/update/CodeSets.h"
 
 #include <fmt/format.h>
@@ -21,40 +21,43 @@ using namespace V2Core;
 const std::string idA(16, 'a'), idB(16, 'b'), idC(16, 'c');
 const std::string sha(64, '0');
 
-std::optional<CodeList> Open(const std::string& json, std::string& why, std::int64_t minSeq = 5) {
+// Reads a code list whose signature counts as valid.
+std::optional<CodeList> Read(const std::string& json, std::string& why, std::int64_t minSeq = 5) {
     return ReadCodeList(
         ByteBuffer(json.begin(), json.end()), ByteBuffer(256), [](auto, auto) { return true; }, "Android",
         minSeq, why);
 }
 
-std::string ListOf(const std::string& codes, const std::string& further = "") {
-    return fmt::format(R"({{"v":1,"platform":"Android","seq":5,"codes":{{{}}}{}}})", codes, further);
+// Returns a code list as JSON.
+std::string ListOf(const std::string& codes, const std::string& otherMembers = "") {
+    return fmt::format(R"({{"v":1,"platform":"Android","seq":5,"codes":{{{}}}{}}})", codes, otherMembers);
 }
 
+// Returns an entry of the code list, for build 42.
 std::string CodeOf(const std::string& id, const std::string& hash = sha, std::size_t size = 3) {
     return fmt::format(R"("{}":{{"sha256":"{}","size":{},"builds":[42,"x"]}})", id, hash, size);
 }
 
-TEST(CodeListTest, IsTakenWholeOrNotAtAll) {
+TEST(CodeListTest, IsRefusedIfAnyEntryIsInvalidOrANewerListIsKnown) {
     std::string why;
     const auto list =
-        Open(ListOf(CodeOf(idA) + "," + CodeOf(idB), fmt::format(R"(,"revoked":["{}"])", idB)), why);
+        Read(ListOf(CodeOf(idA) + "," + CodeOf(idB), fmt::format(R"(,"revoked":["{}"])", idB)), why);
     ASSERT_TRUE(list) << why;
     EXPECT_TRUE(list->Allows(idA, 42));
     EXPECT_FALSE(list->Allows(idA, 43));
     EXPECT_FALSE(list->Allows(idB, 42));
     EXPECT_FALSE(list->Allows(idC, 42));
 
-    EXPECT_FALSE(Open(ListOf(CodeOf(idA) + "," + CodeOf("../x")), why));
+    EXPECT_FALSE(Read(ListOf(CodeOf(idA) + "," + CodeOf("../x")), why));
     EXPECT_EQ(why, "list code ../x");
-    EXPECT_FALSE(Open(ListOf(""), why, 6));
+    EXPECT_FALSE(Read(ListOf(""), why, 6));
     EXPECT_EQ(why, "list seq 5 is lower than 6");
     EXPECT_FALSE(ReadCodeList(
         ByteBuffer{'{', '}'}, ByteBuffer(256), [](auto, auto) { return false; }, "", 0, why));
     EXPECT_EQ(why, "list signature is not the CodeGuard key's");
 }
 
-TEST(DeviceStateTest, KeepsWhatIsSoundOfIt) {
+TEST(DeviceStateTest, KeepsOnlyTheValidValuesOfADamagedFile) {
     const Testing::TempFolder folder;
     const std::string path = folder / "v2/state.json";
     DeviceState state{NewDeviceId(), idA, idB, 9, {idC}};
@@ -73,12 +76,13 @@ TEST(DeviceStateTest, KeepsWhatIsSoundOfIt) {
     EXPECT_EQ(DeviceState::Load(path).IndexSeq, 0);
 }
 
-TEST(CodeChoiceTest, TakesTheOwnCodeWhenInDoubt) {
+TEST(CodeChoiceTest, ChoosesTheAppsOwnCodeWhenInDoubt) {
     const Testing::TempFolder folder;
     std::string why;
-    const std::string file = "abc", hash = ToHex(Sha256({reinterpret_cast<const std::uint8_t*>("abc"), 3}));
+    const std::string file = "abc";
+    const std::string hash = ToHex(Sha256({reinterpret_cast<const std::uint8_t*>("abc"), 3}));
     const auto list =
-        Open(ListOf(CodeOf(idA, hash) + "," + CodeOf(idB), fmt::format(R"(,"revoked":["{}"])", idB)), why);
+        Read(ListOf(CodeOf(idA, hash) + "," + CodeOf(idB), fmt::format(R"(,"revoked":["{}"])", idB)), why);
     ASSERT_TRUE(list) << why;
     Answer answer;
     answer.CodeSha256 = hash;
@@ -103,7 +107,7 @@ TEST(CodeChoiceTest, TakesTheOwnCodeWhenInDoubt) {
     EXPECT_EQ(decide(idA), "code " + idA + " failed on this device before: the app's own code");
 }
 
-TEST(CodeSetsTest, KeepsTheCurrentAndThePreviousSet) {
+TEST(CodeSetsTest, DeletesAllButTheCurrentAndThePreviousCode) {
     const Testing::TempFolder folder;
     DeviceState state{"", idA, idB, 0, {}};
     for (const std::string& name : {idA, idB, idC, idC + ".part", idA + ".part"})
@@ -116,10 +120,9 @@ TEST(CodeSetsTest, KeepsTheCurrentAndThePreviousSet) {
 }
 
 struct CodeDownloadTest : testing::Test {
-    // The server's whole answer to the n-th request; it ends the connection after it.
-    using Answers = std::vector<std::string>;
-
-    std::string Load(Answers answers) {
+    // Downloads the code from a server that gives these responses, one for each connection. Returns the
+    // error, or an empty text.
+    std::string Load(const std::vector<std::string>& responses) {
         Requests.clear();
         TlsServer server([&](TlsServer::Stream& stream) {
             std::string request;
@@ -128,23 +131,24 @@ struct CodeDownloadTest : testing::Test {
             Requests += bytes == request.npos
                             ? "all "
                             : request.substr(bytes + 6, request.find('\r', bytes) - bytes - 6) + " ";
-            const std::string answer = answers.at(std::exchange(Asked, Asked + 1));
-            asio::write(stream, asio::buffer(answer));
+            const std::string response = responses.at(std::exchange(RequestCount, RequestCount + 1));
+            asio::write(stream, asio::buffer(response));
             asio::error_code ignored;
             stream.shutdown(ignored);
         });
-        Asked = 0;
+        RequestCount = 0;
         const auto open = [&] {
             NetStream stream = NetStream::Connect("127.0.0.1", server.Port(), {});
             stream.StartTls("data.example", [](auto) { return true; });
             return stream;
         };
         std::string why;
-        const bool isThere = DownloadCode({open, "host", "Android", Info, Folder.Path,
-                                           [this](std::span<const std::uint8_t>) { return IsSealed; },
-                                           [this](std::int64_t held, std::int64_t) { Held = held; }},
-                                          why);
-        EXPECT_EQ(isThere, why.empty());
+        const bool isDownloaded =
+            DownloadCode({open, "host", "Android", Info, Folder.Path,
+                          [this](std::span<const std::uint8_t>) { return IsAuthentic; },
+                          [this](std::int64_t received, std::int64_t) { Received = received; }},
+                         why);
+        EXPECT_EQ(isDownloaded, why.empty());
         return why;
     }
 
@@ -152,34 +156,35 @@ struct CodeDownloadTest : testing::Test {
     const CodeInfo Info{
         idA, ToHex(Sha256({reinterpret_cast<const std::uint8_t*>("0123456789"), 10})), 10, {42}};
     Testing::TempFolder Folder;
-    std::string Requests;
-    std::size_t Asked = 0;
-    std::int64_t Held = 0;
-    bool IsSealed = true;
+    std::string Requests;  // "all", or the first byte of the requested part, for each request
+    std::size_t RequestCount = 0;
+    std::int64_t Received = 0;
+    bool IsAuthentic = true;
 };
 
-TEST_F(CodeDownloadTest, GoesOnWhereItStopped) {
+TEST_F(CodeDownloadTest, ContinuesAnInterruptedDownload) {
     const std::string whole = "HTTP/1.1 200 OK\r\n\r\n", rest = "HTTP/1.1 206 Part\r\n\r\n";
     const std::string kept = "download failed (server answered 500); the part is kept for the next start";
-    const std::string wrong = "HTTP/1.1 500 No\r\n\r\n";
-    EXPECT_EQ(Load({whole + "0123", rest + "45", wrong, wrong}), kept);
+    const std::string failed = "HTTP/1.1 500 No\r\n\r\n";
+    EXPECT_EQ(Load({whole + "0123", rest + "45", failed, failed}), kept);
     EXPECT_EQ(Requests, "all 4- 6- 6- ");
     EXPECT_EQ(Load({rest + "6789"}), "");
     EXPECT_EQ(Requests, "6- ");
-    EXPECT_EQ(Held, 10);
+    EXPECT_EQ(Received, 10);
     EXPECT_EQ(Files::ReadText(CodeFile(Folder.Path, idA)), File);
     EXPECT_EQ(Files::FoldersIn(Folder.Path), std::vector<std::string>{idA});
 }
 
-TEST_F(CodeDownloadTest, TakesNothingButTheListedFile) {
-    const std::string whole = "HTTP/1.1 200 OK\r\n\r\n", part = Folder / (idA + ".part/GameLogic.dll.bytes");
+TEST_F(CodeDownloadTest, AcceptsOnlyTheFileInTheCodeList) {
+    const std::string whole = "HTTP/1.1 200 OK\r\n\r\n";
+    const std::string part = Folder / (idA + ".part/GameLogic.dll.bytes");
     EXPECT_EQ(Load({whole + "012345678X", whole + File + "more", "HTTP/1.1 404 No\r\n\r\n"}),
               "the server does not serve code " + idA + " (404)");
     EXPECT_EQ(Requests, "all all all ");
-    IsSealed = false;
+    IsAuthentic = false;
     EXPECT_EQ(Load({whole + File}), "the file is not sealed with our key (CodeGuard)");
     EXPECT_FALSE(Files::Exists(part));
-    IsSealed = true;
+    IsAuthentic = true;
     Files::Replace(part, File + "x");
     EXPECT_EQ(Load({whole + File}), "");
     EXPECT_FALSE(Files::FolderExists(Files::Parent(part)));

@@ -7,6 +7,7 @@
 namespace Velmora::Boot {
 namespace {
 
+// Returns the error of a text that is not JSON, or "none".
 std::string ErrorOf(std::string_view text) try {
     MiniJson::Parse(text);
     return "none";
@@ -14,7 +15,7 @@ std::string ErrorOf(std::string_view text) try {
     return error.what();
 }
 
-TEST(MiniJsonTest, ReadsWhatIsThere) {
+TEST(MiniJsonTest, ReadsAllKindsOfValues) {
     const auto json = MiniJson::Parse(
         "\t{ \"a\" : 1, \"a\": 2, \"t\":\"\\u00e9\\ud83d\\ude00 ไ\\n\\/\",\"n\":-2.9, "
         "\"e\":[1e3,+.5,true,null,-1e999]}\r\n ");

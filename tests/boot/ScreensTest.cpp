@@ -1,4 +1,4 @@
-// The screens of the start-up: what they say, and when they come and go.
+// The screens at the start of the app: what they show, and when they appear and disappear.
 #include <gtest/gtest.h>
 
 #include "boot/screens/GateScreen.h"
@@ -26,13 +26,13 @@ std::vector<std::string> TextsOn(const char* canvas) {
     return texts;
 }
 
-// The part of its track that the bar covers.
+// Returns the left and right end of the loading screen's bar, from 0 to 1.
 Vec2 Bar() {
     const auto fill = SceneObject::Find("Fill")->Get<UiRect>();
     return {fill->AnchorMin.X, fill->AnchorMax.X};
 }
 
-TEST(StageTableTest, ChoosesAndCleansTips) {
+TEST(StageTableTest, ReturnsTipsAsPlainText) {
     const StageTable table(
         "stage\tFieldGameStage\tcity\tpic\t7\r\nstr\tcity\tThe city\r\nbad line\n"
         "str\tstTipName7\tname\nstr\tstTipText7\tPress &@key_jump&12 3& now\\n&#255 0 10 255&red&#& &#1 2& "
@@ -43,9 +43,9 @@ TEST(StageTableTest, ChoosesAndCleansTips) {
     EXPECT_EQ(StageTable("").RandomTip(""), "");
 }
 
-TEST(LoadingScreenTest, ShowsWhileItIsDrawn) {
+TEST(LoadingScreenTest, DisappearsWhenItIsNoLongerDrawn) {
     InFreshProcess([] {
-        Frame::Run(0.01);  // from here on the clocks stand still between frames
+        Frame::Run(0.01);  // from now on, the clocks stand still between frames
         Resources::Put("loadingstage/loading", "stage\tA\tt\t\t\nstr\tt\tStage\n");
         Resources::Put("buildstamp", "42");
         LoadingScreen::Draw("title", 0.9f, "a  ·  b  ·  c");
@@ -64,7 +64,7 @@ TEST(LoadingScreenTest, ShowsWhileItIsDrawn) {
         Frame::Run(0.1);
         EXPECT_FALSE(SceneObject::Find("LoadingCanvas"));
 
-        // Also while each frame takes half a second.
+        // A frame that takes half a second does not hide the screen.
         LoadingScreen::Draw("", 0, "");
         Frame::Run(0.5);
         EXPECT_TRUE(SceneObject::Find("LoadingCanvas"));
@@ -78,7 +78,7 @@ TEST(LoadingScreenTest, ShowsWhileItIsDrawn) {
     });
 }
 
-TEST(LoginArtTest, ShowsThePictureWhereTheVideoFails) {
+TEST(LoginArtTest, ShowsTheStillBackgroundIfTheVideoFails) {
     Screen::SetDisplay({2400, 1080});
     const Rect cover = LoginArt::CoverUv(Make<Texture2D>(1920, 1080));
     EXPECT_NEAR(cover.Y, 0.1f, 0.001f);
@@ -96,7 +96,7 @@ TEST(LoginArtTest, ShowsThePictureWhereTheVideoFails) {
     LoginArt::StopVideo();
 }
 
-TEST(LoginArtTest, ShowsTheFilmOnceItRuns) {
+TEST(LoginArtTest, ShowsTheVideoWhenItHasStarted) {
     Screen::SetDisplay({2400, 1080});
     Resources::Restore();
     const auto canvas = LoginArt::Canvas("art", 1);
@@ -112,36 +112,36 @@ TEST(LoginArtTest, ShowsTheFilmOnceItRuns) {
     Destroy(canvas->Object()->Parent());
 }
 
-TEST(GateScreenTest, IsOneBoxThatCatchesAllClicks) {
+TEST(GateScreenTest, ReplacesTheLastBoxAndCatchesAllClicks) {
     Screen::SetDisplay({2400, 1080});
-    int under = 0, yes = 0, no = 0;
-    const auto below = UiKit::Canvas("below");
-    UiKit::Fill(UiKit::Button(below, "", [&] { ++under; })->Object()->Get<UiRect>());
+    int below = 0, yes = 0, no = 0;  // clicks
+    const auto canvasBelow = UiKit::Canvas("below");
+    UiKit::Fill(UiKit::Button(canvasBelow, "", [&] { ++below; })->Object()->Get<UiRect>());
     GateScreen::Show(GateScreen::Kind::Forced, "title", "one", {"yes", [] {}}, {}, "");
     GateScreen::Show(GateScreen::Kind::NoServer, "title", "one\ntwo\nthree", {"yes", [&] { ++yes; }},
                      GateScreen::Choice{"no", [&] { ++no; }}, "version");
     Frame::Run(0.1);
     const auto panel = SceneObject::Find("panel_gate")->Get<UiRect>();
     EXPECT_EQ(panel->Size, (Vec2{1120, 558}));
-    const auto tap = [](Vec2 at) {
-        Input::Press(at);
+    const auto tap = [](Vec2 position) {
+        Input::Press(position);
         Frame::Run(0.1);
-        Input::Release(at);
+        Input::Release(position);
         Frame::Run(0.1);
     };
-    const float buttons = 540 - 30 - 279 + 76;
+    const float buttons = 540 - 30 - 279 + 76;  // their height above the bottom of the screen
     tap({1200 + 216, buttons});
     tap({1200 - 216, buttons});
     tap({100, 100});
     EXPECT_EQ(yes, 1);
     EXPECT_EQ(no, 1);
-    EXPECT_EQ(under, 0);
+    EXPECT_EQ(below, 0);
     GateScreen::Hide();
     EXPECT_FALSE(GateScreen::IsShown());
     Frame::Run(0.1);
     tap({100, 100});
-    EXPECT_EQ(under, 1);
-    Destroy(below->Object()->Parent());
+    EXPECT_EQ(below, 1);
+    Destroy(canvasBelow->Object()->Parent());
     Frame::Run(0.1);
 }
 
@@ -157,32 +157,32 @@ TEST(IntroStageTest, WritesTheNameBelowTheLogoOnATablet) {
     });
 }
 
-TEST(IntroStageTest, TurnsOnceByItselfOrByATap) {
+TEST(IntroStageTest, FlipsOnceAfterAWhileOrAtATap) {
     InFreshProcess([] {
-        int turns = 0;
-        IntroStage::Play([&] { ++turns; });
+        int flips = 0;
+        IntroStage::Play([&] { ++flips; });
         Frame::Run(0.05);
         Input::PressKey();
         Frame::Run(0.1);
-        EXPECT_EQ(turns, 0);
+        EXPECT_EQ(flips, 0);
         Frame::Run(0.1);
         Input::PressKey();
         Frame::Run(0.05);
-        EXPECT_EQ(turns, 1);
+        EXPECT_EQ(flips, 1);
         for (int i = 0; i < 18; ++i) Frame::Run(0.1);
         EXPECT_TRUE(SceneObject::Find("IntroStage"));
         Frame::Run(0.15);
         EXPECT_FALSE(SceneObject::Find("IntroStage"));
-        IntroStage::Play([&] { ++turns; });
-        EXPECT_EQ(turns, 2);
+        IntroStage::Play([&] { ++flips; });
+        EXPECT_EQ(flips, 2);
     });
     InFreshProcess([] {
-        bool turned = false;
-        IntroStage::Play([&] { turned = true; });
+        bool hasFlipped = false;
+        IntroStage::Play([&] { hasFlipped = true; });
         for (int i = 0; i < 36; ++i) Frame::Run(0.1);
-        EXPECT_FALSE(turned);
+        EXPECT_FALSE(hasFlipped);
         Frame::Run(0.15);
-        EXPECT_TRUE(turned);
+        EXPECT_TRUE(hasFlipped);
     });
 }
 

@@ -1,5 +1,5 @@
-// Whole starts of the app on a phone, against the stand-in data server: from the boot scene to the game
-// logic, or to the box that holds them.
+// Complete starts of the app on a simulated phone, with the stand-in data server: from the boot scene to the
+// game logic, or to the box that stops the start.
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
@@ -33,6 +33,7 @@ using nlohmann::json;
 using Testing::InFreshProcess;
 using UI::GateScreen;
 
+// Records the calls of the browser and of the app store.
 struct FakeHost : Host {
     static inline std::string Calls, State;
     void OpenAddress(const std::string& address) override { Calls += "open " + address + "; "; }
@@ -58,8 +59,8 @@ class StartTest : public testing::Test {
         Scenes::Load(Scenes::Add([] { SceneObject::Create("boot")->Add<Loader>(); }));
         Frame::Run(0.05);
     }
-    template <class F> void Await(F isThere) { EXPECT_TRUE(Testing::RunUntil(isThere)) << Said; }
-    static bool Plays() { return static_cast<bool>(SceneObject::Find("started by the module")); }
+    template <class F> void Await(F condition) { EXPECT_TRUE(Testing::RunUntil(condition)) << Logged; }
+    static bool GameRuns() { return static_cast<bool>(SceneObject::Find("started by the module")); }
     static void Press(const char* button) {
         const auto found = SceneObject::Find(button);
         ASSERT_TRUE(found) << button;
@@ -68,13 +69,13 @@ class StartTest : public testing::Test {
         Frame::Run(0.05);
     }
 
-    Testing::CaughtLog Said;
+    Testing::CaughtLog Logged;
     Testing::TempFolder Phone;
     Demo::DataServer Server;
     const ByteBuffer Game = Files::ReadAll(TEST_MODULE);
 };
 
-TEST_F(StartTest, GoesFromTheFirstRunToDownloadedCode) {
+TEST_F(StartTest, DownloadsTheGameDataAndRunsDownloadedCode) {
     InFreshProcess([this] {
         json list;
         std::atomic<bool> replays = false;
@@ -97,15 +98,15 @@ TEST_F(StartTest, GoesFromTheFirstRunToDownloadedCode) {
         Await(GateScreen::IsShown);
         EXPECT_FALSE(Files::FolderExists(Phone / "assets"));
         Press("btn_ghost");
-        Await(Plays);
+        Await(GameRuns);
         EXPECT_FALSE(GateScreen::IsShown());
-        EXPECT_EQ(Said.Count("the optional update box"), 1) << Said;
+        EXPECT_EQ(Logged.Count("the optional update box"), 1) << Logged;
         EXPECT_EQ(UpdateV2::RunningCode(), id);
         EXPECT_EQ(UpdateV2::Switches(), std::vector<std::string>{"a"});
         EXPECT_EQ(UpdateV2::DeviceId().size(), 32u);
         EXPECT_TRUE(Files::Exists(Phone / "assets/cars.txt") || Files::FolderExists(Phone / "paks"));
 
-        // The same once more: what is there is not fetched again.
+        // Another check does not download the code again.
         Server.TakeRequests();
         UpdateV2::Retry();
         Await(UpdateV2::Done);
@@ -116,7 +117,7 @@ TEST_F(StartTest, GoesFromTheFirstRunToDownloadedCode) {
         EXPECT_EQ(UpdateV2::RunningCode(), "");
         EXPECT_NE(UpdateV2::Report().find("is revoked in the signed list"), std::string::npos);
 
-        // Nor does an older list bring it back once the device's own notes are gone.
+        // An older code list does not bring the revoked code back, even if the state file is lost.
         Files::Delete(Phone / "v2/state.json");
         replays = true;
         UpdateV2::Retry();
@@ -139,25 +140,26 @@ TEST_F(StartTest, StopsWithoutATrustedAnswerUntilARetrySucceeds) {
         Await(GateScreen::IsShown);
         EXPECT_NE(UpdateV2::GateStop(), "");
         for (int i = 0; i < 50; ++i) Frame::Run(0.05);
-        EXPECT_EQ(Server.TakeRequests(), std::vector<std::string>{"/v2/hello"});  // nothing goes on behind it
+        EXPECT_EQ(Server.TakeRequests(),
+                  std::vector<std::string>{"/v2/hello"});  // the start does not continue behind the box
         EXPECT_FALSE(SceneObject::Find("DataUnpack"));
-        EXPECT_EQ(Said.Count("hello answer NOT USED (no key 00000000000000a2 in the app)"), 1) << Said;
+        EXPECT_EQ(Logged.Count("hello answer NOT USED (no key 00000000000000a2 in the app)"), 1) << Logged;
         Press("btn_primary");
         Await(GateScreen::IsShown);
-        EXPECT_EQ(Said.Count("the start check again"), 1);
+        EXPECT_EQ(Logged.Count("the start check again"), 1);
         EXPECT_FALSE(Files::FolderExists(Phone / "assets"));
         Settings::AnswerKeys = keys;
         Press("btn_primary");
-        Await(Plays);
-        EXPECT_EQ(Said.Count("game code: the app's own"), 1) << Said;
+        Await(GameRuns);
+        EXPECT_EQ(Logged.Count("game code: the app's own"), 1) << Logged;
     });
 }
 
-TEST_F(StartTest, NeverPassesARequiredUpdate) {
+TEST_F(StartTest, NeverStartsTheGameIfTheAppMustBeUpdated) {
     InFreshProcess([this] {
         Server.Updates.PublishCode(Game, 42);
         Server.Updates.SetAppSection(R"("state":"required","store":"play","min":50)");
-        Files::Replace(Phone / "v2", std::string_view("no folder"));  // so nothing can be kept
+        Files::Replace(Phone / "v2", std::string_view("no folder"));  // so the device cannot save files
         Boot();
         Await(GateScreen::IsShown);
         Press("btn_primary");
@@ -169,12 +171,12 @@ TEST_F(StartTest, NeverPassesARequiredUpdate) {
         for (int i = 0; i < 20; ++i) Frame::Run(0.05);
         EXPECT_EQ(FakeHost::Calls, "now; now; open store:game; ");
         EXPECT_TRUE(GateScreen::IsShown());
-        EXPECT_FALSE(Plays());
+        EXPECT_FALSE(GameRuns());
         EXPECT_FALSE(Files::FolderExists(Phone / "assets"));
     });
 }
 
-TEST_F(StartTest, TakesTheOwnCodeWhenTheDownloadedOneDoesNotRun) {
+TEST_F(StartTest, RunsTheAppsOwnCodeIfTheDownloadedCodeFails) {
     for (const auto& [code, reason] : {std::pair(ByteBuffer{'n', 'o', 'n', 'e'}, "cannot load the module"),
                                        {Game, "the module has no Velmora.Main.GameMain"}})
         InFreshProcess([&] {
@@ -182,14 +184,14 @@ TEST_F(StartTest, TakesTheOwnCodeWhenTheDownloadedOneDoesNotRun) {
             Module::Load(Game);
             setenv("TEST_MODULE_IS_EMPTY", "1", 1);
             Boot();
-            Await(Plays);
+            Await(GameRuns);
             EXPECT_EQ(UpdateV2::RunningCode(), "");
-            EXPECT_EQ(Said.Count(fmt::format("v2: code {} not loaded: {}", id, reason)), 1) << Said;
+            EXPECT_EQ(Logged.Count(fmt::format("v2: code {} not loaded: {}", id, reason)), 1) << Logged;
             EXPECT_EQ(Module::Loaded().size(), 1u);
         });
 }
 
-TEST_F(StartTest, RunsNoCodeThatTookThePlaceOfTheCheckedOne) {
+TEST_F(StartTest, DoesNotRunCodeThatWasReplacedAfterTheCheck) {
     InFreshProcess([this] {
         const std::string id = Server.Updates.PublishCode(Game, 42);
         Server.Updates.SetAppSection(R"("state":"recommended")");
@@ -197,36 +199,36 @@ TEST_F(StartTest, RunsNoCodeThatTookThePlaceOfTheCheckedOne) {
         Boot();
         Await(GateScreen::IsShown);
         ASSERT_EQ(UpdateV2::RunningCode(), id);
-        ByteBuffer older = Game;  // sealed with the same key
+        ByteBuffer older = Game;  // signed with the same key
         older.push_back(0);
         Files::Replace(V2Core::CodeFile(Phone / "v2/code", id), Server.Updates.EncryptAndSign(older));
         Press("btn_ghost");
-        Await(Plays);
+        Await(GameRuns);
         EXPECT_EQ(UpdateV2::RunningCode(), "");
-        EXPECT_EQ(Said.Count("not loaded: the file is not the one the signed list gives (SHA-256)"), 1)
-            << Said;
+        EXPECT_EQ(Logged.Count("not loaded: the file is not the one the signed list gives (SHA-256)"), 1)
+            << Logged;
     });
 }
 
-TEST_F(StartTest, LeavesTheLastScreenWhereNothingCanRun) {
+TEST_F(StartTest, KeepsTheLoadingScreenIfNothingCanRun) {
     for (const char* reason : {"game code: InvalidOperationException: there is no module",
                                "start: another client is already running with the data in "})
         InFreshProcess([&] {
             std::optional<FolderLock> otherClient;
             if (std::string_view(reason).starts_with("start")) {
-                Device::System = Device::Kind::Computer;  // has no pack store
+                Device::System = Device::Kind::Computer;  // no pack store, which would create folders
                 otherClient.emplace(Phone.Path);
             }
             Boot();
-            Await([&] { return Said.Count(reason) == 1; });
+            Await([&] { return Logged.Count(reason) == 1; });
             for (int i = 0; i < 20; ++i) Frame::Run(0.05);
             EXPECT_TRUE(SceneObject::Find("LoadingCanvas"));
-            // All that is in there is the other's.
+            // The folder belongs to the other client, so the start must not write into it.
             EXPECT_EQ(Files::FoldersIn(Phone.Path).empty(), otherClient.has_value());
         });
 }
 
-TEST_F(StartTest, EndsAtOnceWhenTheAppDoes) {
+TEST_F(StartTest, StopsTheCheckImmediatelyWhenTheAppEnds) {
     InFreshProcess([this] {
         Server.SetFault(
             [](const std::string&, auto&) { std::this_thread::sleep_for(std::chrono::hours(1)); });
@@ -235,7 +237,7 @@ TEST_F(StartTest, EndsAtOnceWhenTheAppDoes) {
         const std::int64_t start = Clock::Milliseconds();
         Destroy(SceneObject::Find("UpdateV2"));
         Frame::Run(0.1);
-        EXPECT_LT(Clock::Milliseconds() - start, 5900);  // it waits 6 seconds for an answer
+        EXPECT_LT(Clock::Milliseconds() - start, 5900);  // it would wait 6 seconds for the answer
     });
 }
 

@@ -1,4 +1,4 @@
-// The question of a starting app, the way to the server, and what answers it takes.
+// The start check's request, its HTTP exchange with the server, and which answers it trusts.
 #include "boot/update/V2Core.h"
 
 #include <fmt/format.h>
@@ -20,7 +20,7 @@ std::span<const std::uint8_t> BytesOf(std::string_view text) {
     return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
 }
 
-TEST(V2CoreTest, AsksInOneLine) {
+TEST(V2CoreTest, WritesTheRequestAsOneLineOfJson) {
     Hello hello{.Platform = "Android",
                 .Build = 42,
                 .VersionName = "1.\"2\"\n",
@@ -37,13 +37,14 @@ TEST(V2CoreTest, AsksInOneLine) {
 }
 
 struct AnswerTest : testing::Test {
-    // The answer, or why there is none.
+    // Reads an answer that is signed with the key. Returns why it was refused, or an empty text.
     std::string Read(std::string_view json, const Demo::SigningKeyPair& key) {
         std::string why;
         Got = ReadVerifiedAnswer(BytesOf(json), key.Public().Id, key.Sign(BytesOf(json)), Keys,
                                  {"n1", "Android", 42, *ParseTime("2030-01-01T00:00:00Z")}, why);
         return why;
     }
+    // Reads a valid answer with further members.
     std::string Read(const std::string& members) {
         return Read(R"({"v":1,"n":"n1","p":"Android","b":42,"t":"2029-12-31T23:00:00Z",)"
                     R"("exp":"2030-01-01T00:00:01Z")" +
@@ -57,7 +58,7 @@ struct AnswerTest : testing::Test {
     std::optional<Answer> Got;
 };
 
-TEST_F(AnswerTest, TrustsOnlyWhatIsSignedForThisQuestion) {
+TEST_F(AnswerTest, TrustsOnlyAnswersSignedForThisRequest) {
     const std::string good =
         R"({"v":1,"n":"n1","p":"Android","b":42,"t":"2029-12-31T23:00:00Z","exp":"2030-01-01T00:00:01Z"})";
     const auto with = [&good](std::string_view from, std::string_view to) {
@@ -93,7 +94,7 @@ TEST_F(AnswerTest, TrustsOnlyWhatIsSignedForThisQuestion) {
     EXPECT_EQ(why, "signature is not key 00000000000000a1's");
 }
 
-TEST_F(AnswerTest, ReadsWhatItSays) {
+TEST_F(AnswerTest, ReadsAllSections) {
     const std::string sha(64, 'a');
     EXPECT_EQ(
         Read(fmt::format(
@@ -121,8 +122,9 @@ TEST_F(AnswerTest, ReadsWhatItSays) {
     EXPECT_EQ(Read(R"(,"index":{"json":"?"})"), "index");
 }
 
-// What the client makes of an answer: its status and size, or the error.
-std::string Ask(const std::string& answer) {
+// Sends a request to a server that gives this response. Returns the status, the size of the body and the
+// header X-KQ-Key, or the error.
+std::string ResultOf(const std::string& answer) {
     const std::string request =
         "POST /x HTTP/1.1\r\nHost: host\r\nConnection: close\r\nContent-Type: application/json\r\n"
         "Content-Length: 2\r\nA: b\r\n\r\n{}";
@@ -145,7 +147,7 @@ std::string Ask(const std::string& answer) {
     }
 }
 
-TEST(HttpTest, ReadsAnswersWithinLimits) {
+TEST(HttpTest, LimitsTheSizeOfResponses) {
     const std::string ok = "HTTP/1.1 200 OK\r\n";
     const std::pair<std::string, const char*> cases[] = {
         {ok + "x-kq-key:  a \r\nno colon\r\n\r\n" + std::string(20'000, 'x'), "200 20000 a"},
@@ -158,11 +160,11 @@ TEST(HttpTest, ReadsAnswersWithinLimits) {
         {ok, "connection closed in the answer's head"},
         {ok + "content-length: 3\r\n\r\nab", "connection closed in the answer's body"},
     };
-    for (const auto& [answer, result] : cases) EXPECT_EQ(Ask(answer), result);
+    for (const auto& [answer, result] : cases) EXPECT_EQ(ResultOf(answer), result);
     std::string head = ok;
     for (int i = 0; i < 63; ++i) head += "a:b\r\n";
-    EXPECT_EQ(Ask(head + "\r\n"), "200 0 -");
-    EXPECT_EQ(Ask(head + "a:b\r\n\r\n"), "head too long");
+    EXPECT_EQ(ResultOf(head + "\r\n"), "200 0 -");
+    EXPECT_EQ(ResultOf(head + "a:b\r\n\r\n"), "head too long");
 }
 
 }  // namespace

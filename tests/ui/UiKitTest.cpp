@@ -27,7 +27,7 @@ TEST(UiKitTest, DrawsItsShapes) {
     const Sprite ring = UiKit::Shape("ring");
     EXPECT_EQ(AlphaAt(ring, 64, 64), 0);
     EXPECT_EQ(AlphaAt(ring, 119, 64), 255);
-    // Its tip points where the name says, and the base is wide.
+    // A triangle is wide at its base, and points in the direction of its name.
     const Sprite up = UiKit::Shape("up"), down = UiKit::Shape("down");
     EXPECT_EQ(AlphaAt(up, 30, 32), 255);
     EXPECT_EQ(AlphaAt(up, 30, 96), 0);
@@ -57,10 +57,10 @@ struct UiKitScreen : testing::Test {
         Destroy(Safe->Object()->Parent());
         Frame::Run(0.1);
     }
-    static void Tap(Vec2 at) {
-        Input::Press(at);
+    static void Tap(Vec2 position) {
+        Input::Press(position);
         Frame::Run(0.1);
-        Input::Release(at);
+        Input::Release(position);
         Frame::Run(0.1);
     }
 
@@ -78,17 +78,18 @@ TEST_F(UiKitScreen, KeepsContentInTheSafeArea) {
     EXPECT_NEAR(now.Width, 1000, 0.01f);
 }
 
-TEST(UiKitDeathTest, TakesTheSafeAreaFromTheCommandLine) {
-    GTEST_FLAG_SET(death_test_style, "threadsafe");  // a process that has not read its command line yet
-    const auto ask = [] {
+TEST(UiKitDeathTest, ReadsTheSafeAreaFromTheCommandLine) {
+    GTEST_FLAG_SET(death_test_style,
+                   "threadsafe");  // in a new process, because the command line is read only once
+    const auto exitCode = [] {
         App::CommandLine = {"game", "-safearea", "10", "x", "30", "40"};
         Screen::SetDisplay({1000, 500});
         return UiKit::SafeArea() == Platform::Rect{10, 30, 990, 430} ? 0 : 1;
     };
-    EXPECT_EXIT(std::exit(ask()), testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(std::exit(exitCode()), testing::ExitedWithCode(0), "");
 }
 
-TEST_F(UiKitScreen, RunsTheClickOfAllButtonsFirst) {
+TEST_F(UiKitScreen, CallsTheCommonClickBeforeTheActionOfAButton) {
     std::string ran;
     const auto button = UiKit::Button(Safe, "ok", [&] { ran += "own"; });
     UiKit::Place(button->Object()->Get<UiRect>(), {0.5f, 0.5f}, {200, 80});
@@ -100,7 +101,7 @@ TEST_F(UiKitScreen, RunsTheClickOfAllButtonsFirst) {
     EXPECT_EQ(ran, "own click own");
 }
 
-TEST_F(UiKitScreen, TakesWhatThePlayerTypesAndTicks) {
+TEST_F(UiKitScreen, AcceptsTypedTextAndTicks) {
     const auto input = UiKit::Input(Safe, "password", true);
     UiKit::Place(input->Object()->Get<UiRect>(), {0.5f, 0.5f}, {400, 80});
     const auto check = UiKit::Check(Safe, "remember me", true);

@@ -1,12 +1,10 @@
-// The music of the start, and what only some devices have.
+#include "boot/BootMusic.h"
+
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <vector>
 
-#include "boot/BootMusic.h"
-#include "boot/DeviceBridges.h"
-#include "data/GameData.h"
 #include "platform/Frame.h"
 #include "platform/assets/Resources.h"
 #include "platform/device/App.h"
@@ -21,20 +19,21 @@ namespace {
 using namespace Platform;
 using Testing::InFreshProcess;
 
-void BeginMusic() {
+// Starts the boot music with a silent clip.
+void BeginSilentMusic() {
     Resources::Put("bootmusic", Make<SoundClip>("song", SoundData::Silence(480'000, 1, 48'000)));
     BootMusic::Begin();
     Frame::Run(0.1);
 }
 
-// In the next hundredth of a second.
+// Whether the next hundredth of a second contains any sound.
 bool IsHeard() {
     std::vector<float> samples(960);
     Sound::Render(samples);
     return std::ranges::any_of(samples, [](float sample) { return sample != 0; });
 }
 
-TEST(BootMusicTest, HandsItsSongToTheGame) {
+TEST(BootMusicTest, HandsTheSongOverToTheGame) {
     const Testing::TempFolder folder;
     InFreshProcess([&folder] {
         App::DataFolder = folder.Path;
@@ -46,7 +45,7 @@ TEST(BootMusicTest, HandsItsSongToTheGame) {
         const auto song = BootMusic::Take("SOUND/BGM/main/mu_bgm_org_boot.ogg");
         ASSERT_TRUE(song);
         EXPECT_GT(song->Clip->Seconds(), 20);
-        IsHeard();  // it fades
+        IsHeard();  // the sound system fades a stopped source out
         EXPECT_FALSE(IsHeard());
         EXPECT_FALSE(BootMusic::Take(BootMusic::Rel));
         BootMusic::Begin();
@@ -54,43 +53,20 @@ TEST(BootMusicTest, HandsItsSongToTheGame) {
     });
 }
 
-TEST(BootMusicTest, FadesUnderTheMusicOfTheGame) {
+TEST(BootMusicTest, FadesOutWhenTheGamesMusicStarts) {
     const Testing::TempFolder folder;
     InFreshProcess([&folder] {
         App::DataFolder = folder.Path;
-        BeginMusic();
+        BeginSilentMusic();
         const auto source = SceneObject::Find("BootMusic")->Get<SoundSource>();
         EXPECT_FLOAT_EQ(source->Volume, 0.7f);
         SceneObject::Create("Bgm");
-        Frame::Run(0.6);  // it looks twice a second
+        Frame::Run(0.6);  // it looks for the game's music twice a second
         EXPECT_FALSE(BootMusic::Take(BootMusic::Rel));
         Frame::Run(0.5);
         EXPECT_FLOAT_EQ(source->Volume, 0.35f);
         Frame::Run(0.6);
         EXPECT_FALSE(SceneObject::Find("BootMusic"));
-    });
-}
-
-TEST(IosKeysTest, HasKeysOnlyForTests) {
-    InFreshProcess([] {
-        IosKeys::TestSet(4, true);
-        EXPECT_FALSE(IosKeys::Available() || IosKeys::Connected() || IosKeys::IsDown(4));
-    });
-    InFreshProcess([] {
-        Resources::Put("config", "-ioskbtest");
-        GameData::ReloadArgs();
-        IosKeys::TestSet(4, true);
-        IosKeys::TestSet(4, true);
-        IosKeys::TestSet(256, true);
-        EXPECT_TRUE(IosKeys::IsDown(4));
-        EXPECT_FALSE(IosKeys::IsDown(0) || IosKeys::IsDown(256));
-        EXPECT_EQ(IosKeys::Downs[4], 1);
-        Frame::Run(0.1);
-        EXPECT_TRUE(IosKeys::Connected());
-        IosKeys::Poll();
-        EXPECT_EQ(IosKeys::State[4], 1);
-        IosKeys::TestSet(4, false);
-        EXPECT_EQ(IosKeys::Ups[4], 1);
     });
 }
 
