@@ -70,7 +70,7 @@ static void BuildScene(const std::string& folder) {
     WriteCars(folder);
     WriteTraffic(folder);
     GameData::SetRoot(folder);
-    CarFlags::Now().SyncAtlas = true;
+    CarFlags::Current().SyncAtlas = true;
     PcLook::Apply();
     const auto eye = SceneObject::Create("eye")->Add<Camera>();
     PcLook::Camera(eye);

@@ -42,7 +42,7 @@ void Drive::Update() {
     constexpr float end = -900;
     if (_field->ToGame({0, _car.Position(1), 0}).Y < end)
         _field->SetFrame({0, _car.Position(1), 0}, Start, 0);
-    _shown->Show();
+    _shown->FollowPhysics();
 }
 
 // Back to its lane.

@@ -116,7 +116,7 @@ std::shared_ptr<FakeCar> DriftingCar() {
     const auto car = std::make_shared<FakeCar>();
     car->Body = SceneObject::Find("car");
     car->Kmh = 60;
-    car->Speed = car->Body->Forward() * 8;
+    car->MetresPerSecond = car->Body->Forward() * 8;
     for (std::size_t i = 0; i < car->Wheels.size(); ++i) {
         car->Wheels[i] = SceneObject::Create("wheel place", car->Body);
         car->Wheels[i]->SetLocalPosition({i % 2 ? 0.84f : -0.84f, 0.34f, i < 2 ? 1.35f : -1.3f});

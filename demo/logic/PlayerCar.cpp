@@ -124,7 +124,7 @@ void PlayerCar::Update() {
         _speed = _moves.Speed();
         _driven += _speed * tick;
     }
-    _shown->Show();
+    _shown->FollowPhysics();
     FxManager::SetSmoke(_smoke, _moves.Drifting(), 0);
     _flames->On = _moves.Boosting();
     Sound();

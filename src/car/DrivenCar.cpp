@@ -21,55 +21,61 @@ constexpr float DegreesPerRadian = 180 / std::numbers::pi_v<float>;
 
 DrivenCar::DrivenCar(Exact::CarPhysics& physics, const FieldTriangles& field, const Object& body,
                      const std::vector<Object>& wheels, Nose nose)
-    : _physics(physics), _field(field), _body(body), _ahead(nose == Nose::AtPlusZ ? 1.0f : -1.0f) {
+    : _physics(physics), _field(field), _body(body), _noseZ(nose == Nose::AtPlusZ ? 1.0f : -1.0f) {
     const Exact::WheelPoints mounts = physics.WheelMounts();
-    // A mount in the model's axes; the physics has its nose at -y, and its left at +x.
-    const auto mount = [&](std::size_t i) {
-        return Vec3{-_ahead * mounts[3 * i], mounts[3 * i + 2], -_ahead * mounts[3 * i + 1]};
+    // Returns the position of a physics wheel on the car, in the model's space. The physics has the car's
+    // nose at -y and its left side at +x.
+    const auto mountInModel = [&](std::size_t i) {
+        return Vec3{-_noseZ * mounts[3 * i], mounts[3 * i + 2], -_noseZ * mounts[3 * i + 1]};
     };
     for (const Object& wheel : wheels) {
-        const Vec3 rest = wheel->LocalPosition();
+        const Vec3 parked = wheel->LocalPosition();
         std::size_t nearest = 0;
         for (std::size_t i = 1; i < physics.Wheels.size(); ++i)
-            if (Length(mount(i) - rest) < Length(mount(nearest) - rest)) nearest = i;
+            if (Length(mountInModel(i) - parked) < Length(mountInModel(nearest) - parked)) nearest = i;
         const Ptr<SimWheel> simulated(physics.Wheels[nearest]);
         _wheels.push_back({wheel, nearest,
                            static_cast<float>(physics.Machine().Get(simulated->*SimWheel::Radius)),
-                           PlacingOf(simulated.Address).Place});
-        _lift += (mount(nearest).Y - rest.Y) / static_cast<float>(wheels.size());
+                           PoseOf(simulated.Address).Position});
+        _originHeight += (mountInModel(nearest).Y - parked.Y) / static_cast<float>(wheels.size());
     }
-    Show();
+    FollowPhysics();
 }
 
-DrivenCar::Placing DrivenCar::PlacingOf(Exact::CarPhysics::Address body) const {
+DrivenCar::Pose DrivenCar::PoseOf(Exact::CarPhysics::Address body) const {
     float m[12];
     _physics.Pose(body, m);
     return {{m[3], m[7], m[11]}, {-m[1], -m[5], -m[9]}, {m[2], m[6], m[10]}};
 }
 
-void DrivenCar::Show() {
+void DrivenCar::FollowPhysics() {
     if (!_body) return;
-    const Placing car = PlacingOf(_physics.Car);
-    const auto direction = [this](const Vec3& d) { return GameData::ToEngine(_field.DirToGame(d)); };
-    _body->SetPosition(GameData::ToEngine(_field.ToGame(car.Place + car.Up * _lift)));
-    _body->SetRotation(Quat::LookRotation(direction(car.Forward) * _ahead, direction(car.Up)));
+    const Pose car = PoseOf(_physics.Car);
+    const auto toEngine = [this](const Vec3& direction) {
+        return GameData::ToEngine(_field.DirToGame(direction));
+    };
+    _body->SetPosition(GameData::ToEngine(_field.ToGame(car.Position + car.Up * _originHeight)));
+    _body->SetRotation(Quat::LookRotation(toEngine(car.Forward) * _noseZ, toEngine(car.Up)));
     for (Wheel& wheel : _wheels)
-        if (wheel.Shown) ShowWheel(wheel, car);
+        if (wheel.Model) MoveWheel(wheel, car);
 }
 
-// The physics' wheels neither roll nor steer, and stand under its own mounts: only their height counts here.
-void DrivenCar::ShowWheel(Wheel& wheel, const Placing& car) const {
-    const Vec3 place = PlacingOf(_physics.Wheels[wheel.Number]).Place;
-    const float way = Dot(place - wheel.Last, car.Forward);
-    wheel.Last = place;
-    wheel.Rolled = std::fmod(wheel.Rolled + _ahead * way / wheel.Radius * DegreesPerRadian, 360.0f);
-    const float left = wheel.Number < 2 ? _physics.SteerAngle(0) * DegreesPerRadian : 0;
+// The physics only gives the height of a wheel on the car. Its wheels neither roll nor steer, so the rotation
+// is computed here from the distance that the wheel has moved and from the steering angle.
+void DrivenCar::MoveWheel(Wheel& wheel, const Pose& car) const {
+    const Vec3 position = PoseOf(_physics.Wheels[wheel.Index]).Position;
+    const float distance = Dot(position - wheel.LastPosition, car.Forward);
+    wheel.LastPosition = position;
+    const float turnedDegrees = _noseZ * distance / wheel.Radius * DegreesPerRadian;
+    wheel.RolledDegrees = std::fmod(wheel.RolledDegrees + turnedDegrees, 360.0f);
+    const bool isFront = wheel.Index < 2;
+    const float steeredLeft = isFront ? _physics.SteerAngle(0) * DegreesPerRadian : 0;
 
-    Vec3 local = wheel.Shown->LocalPosition();
-    local.Y = Dot(place - car.Place, car.Up) - _lift;
-    wheel.Shown->SetLocalPosition(local);
-    wheel.Shown->SetLocalRotation(Quat::AngleAxis(-left, Vec3::Up()) *
-                                  Quat::AngleAxis(wheel.Rolled, Vec3::Right()));
+    Vec3 local = wheel.Model->LocalPosition();
+    local.Y = Dot(position - car.Position, car.Up) - _originHeight;
+    wheel.Model->SetLocalPosition(local);
+    wheel.Model->SetLocalRotation(Quat::AngleAxis(-steeredLeft, Vec3::Up()) *
+                                  Quat::AngleAxis(wheel.RolledDegrees, Vec3::Right()));
 }
 
 }  // namespace Velmora::World

@@ -1,5 +1,5 @@
-// The car that the physics drives, as the player sees it: puts a model where the car world has its bodies,
-// and moves, steers and rolls its wheels. For the main thread.
+// Shows the car that the player drives: moves its model to where the physics has the car, and steers, rolls
+// and springs its wheels. Main thread only.
 #pragma once
 
 #include <vector>
@@ -14,37 +14,38 @@ class DrivenCar {
   public:
     using Object = Platform::Ref<Platform::SceneObject>;
 
-    enum class Nose { AtPlusZ, AtMinusZ };  // of the model; the game's own look along -z
+    // Where the model's nose points in its own space. The game's own car models have it at -z.
+    enum class Nose { AtPlusZ, AtMinusZ };
 
-    // The wheels lie directly below the body, in any order, where the model has them at rest. Made after the
-    // physics got its spec and mounts; physics and field must outlive it.
+    // `wheels` are children of `body`, in any order, at their positions in the parked car. Create a DrivenCar
+    // after CarPhysics::Apply has set up the car. `physics` and `field` must exist as long as this object.
     DrivenCar(Exact::CarPhysics& physics, const FieldTriangles& field, const Object& body,
               const std::vector<Object>& wheels, Nose nose);
 
-    // Once a frame, after its ticks.
-    void Show();
+    // Moves the model to the car's current pose. Call it once a frame, after the frame's physics ticks.
+    void FollowPhysics();
 
   private:
     struct Wheel {
-        Object Shown;
-        std::size_t Number;  // in the physics
+        Object Model;
+        std::size_t Index;  // in CarPhysics::Wheels
         float Radius;
-        Platform::Vec3 Last;  // place in the physics frame
-        float Rolled = 0;     // degrees
+        Platform::Vec3 LastPosition;  // in physics space
+        float RolledDegrees = 0;
     };
 
-    struct Placing {
-        Platform::Vec3 Place, Forward, Up;  // in the physics frame
+    struct Pose {
+        Platform::Vec3 Position, Forward, Up;  // in physics space
     };
-    Placing PlacingOf(Exact::CarPhysics::Address body) const;
-    void ShowWheel(Wheel& wheel, const Placing& car) const;
+    Pose PoseOf(Exact::CarPhysics::Address body) const;
+    void MoveWheel(Wheel& wheel, const Pose& car) const;
 
     Exact::CarPhysics& _physics;
     const FieldTriangles& _field;
     Object _body;
     std::vector<Wheel> _wheels;
-    float _ahead;     // z of a step forwards in the model
-    float _lift = 0;  // of the model's origin above the physics'
+    float _noseZ;             // 1 or -1: the direction of the nose along the model's z axis
+    float _originHeight = 0;  // height of the model's origin above the origin of the physics' car
 };
 
 }  // namespace Velmora::World

@@ -1,4 +1,4 @@
-// A car for effects, whose answers can be set.
+// A car for tests and demos of the effects. Its fields decide what it tells them.
 #pragma once
 
 #include <array>
@@ -10,7 +10,7 @@ namespace Velmora::Testing {
 struct FakeCar : Drive::IFxCar {
     Place Body;
     std::array<Place, 4> Wheels;
-    Platform::Vec3 Speed;  // units a second
+    Platform::Vec3 MetresPerSecond;  // the velocity, in engine space
     float Kmh = 0;
     bool IsReady = true;
 
@@ -22,7 +22,7 @@ struct FakeCar : Drive::IFxCar {
     bool Ready() const override { return IsReady; }
     bool OnGround() const override { return true; }
     float SpeedKmh() const override { return Kmh; }
-    Platform::Vec3 Velocity() const override { return Speed; }
+    Platform::Vec3 Velocity() const override { return MetresPerSecond; }
     bool Boosting() const override { return false; }
     int BoostLevel() const override { return 0; }
     bool Drifting() const override { return false; }

@@ -101,7 +101,7 @@ TEST_F(CarBuildTest, ShowsEachPieceInItsMaterial) {
 }
 
 TEST_F(CarBuildTest, TakesWhatCoarseModelsLackFromTheFinest) {
-    CarFlags::Now().SyncAtlas = true;
+    CarFlags::Current().SyncAtlas = true;
     const auto car = Build(1);
     EXPECT_EQ(car.Wheels.size(), 4u);
     ASSERT_EQ(car.Far.size(), 1u);  // the lights have no coarse model
@@ -113,7 +113,7 @@ TEST_F(CarBuildTest, TakesWhatCoarseModelsLackFromTheFinest) {
 }
 
 TEST_F(CarBuildTest, TellsDevelopersWhatModelsHold) {
-    CarFlags::Now().PartLog = CarFlags::Now().MountLog = true;
+    CarFlags::Current().PartLog = CarFlags::Current().MountLog = true;
     Destroy(Build(0, true).Root);
     EXPECT_EQ(
         Said.Count("car parts cars/roadster body: 0:slot1/keys2* 1:slot1/keys2* 2:slot1/keys2* (lod 0)"), 1);
@@ -221,7 +221,7 @@ TEST_F(CarBuildTest, FindsRowsOfLists) {
     EXPECT_EQ(CarBuilder::DefaultPart("list", 3)->Tex, "t3");
     EXPECT_EQ(CarBuilder::DefaultPart("list", 9)->Mesh, "m1");
     EXPECT_EQ(*CarBuilder::PartName("list", 0), "c");
-    CarFlags::Now().FirstRow = true;
+    CarFlags::Current().FirstRow = true;
     EXPECT_EQ(CarBuilder::DefaultPart("list", 9)->Mesh, "m0");
     EXPECT_FALSE(CarBuilder::DefaultPart("nowhere", 0));
 

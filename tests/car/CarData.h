@@ -20,7 +20,7 @@ struct CarTest : testing::Test {
     CarTest() {
         Platform::MainThread::Claim();
         if (!Data) Write();
-        World::CarFlags::Now() = {};
+        World::CarFlags::Current() = {};
     }
 
     static void Put(const std::string& name, std::string_view text) {

@@ -38,7 +38,7 @@ TEST_P(DrivenCarTest, MovesAsThePhysicsDrives) {
             physics.SetThrottle(throttle);
             physics.SetSteer(steer);
             physics.Tick();
-            car.Show();
+            car.FollowPhysics();
         }
     };
     drive(200, 0, 0);

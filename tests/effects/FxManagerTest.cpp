@@ -219,7 +219,7 @@ TEST_F(FxManagerTest, PlacesEffectsByTheCarAndItsSize) {
 
 TEST_F(FxManagerTest, TurnsEffectsWithTheWheels) {
     ShowGroup("wheels");
-    Car->Speed = {0, 0, 10};
+    Car->MetresPerSecond = {0, 0, 10};
     Frame::Run(0.05);
     float angle = 0;
     for (const auto& instance : Playing()) {

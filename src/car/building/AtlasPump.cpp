@@ -63,7 +63,7 @@ void Finish(Job& job) {
 
 }  // namespace
 
-bool CarBuilder::AsyncAtlas() { return !CarFlags::Now().SyncAtlas; }
+bool CarBuilder::AsyncAtlas() { return !CarFlags::Current().SyncAtlas; }
 
 void CarBuilder::ComposeLater(const std::string& car, const TextureAsset& atlas,
                               std::function<Pixels()> work) {

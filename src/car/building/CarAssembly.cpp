@@ -251,7 +251,7 @@ void CarAssembly::PickMoving() {
     std::vector<CarBuilder::ModelRef> models;
     for (const Part& part : Shown()) models.push_back(part.Model);
     _moving = CarParts::Pick(models, _doors);
-    if (!CarFlags::Now().PartLog) return;
+    if (!CarFlags::Current().PartLog) return;
     for (const Part& piece : Shown()) {
         std::vector<std::string> parts;
         for (const KqModel::Part& part : piece.Model->Parts) {
@@ -309,7 +309,7 @@ void CarBuilder::Add(const Object& root, const std::string& name, const Asset<Me
 }
 
 CarBuilder::MaterialAsset CarBuilder::PartGlass(const TextureAsset& tex) {
-    if (CarFlags::Now().StandardGlass) return nullptr;
+    if (CarFlags::Current().StandardGlass) return nullptr;
     const MaterialAsset glass = Mats::CarGlass();
     if (!glass) return nullptr;
     glass->Name = "PartGlass";

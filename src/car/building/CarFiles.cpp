@@ -25,7 +25,7 @@ std::optional<Found> LastRow(const std::string& text, const std::string& pattern
     std::optional<Found> last;
     for (std::size_t at = 0; auto found = Scan(text, at, pattern);) {
         last = std::move(found);
-        if (CarFlags::Now().FirstRow) break;
+        if (CarFlags::Current().FirstRow) break;
     }
     return last;
 }

@@ -70,7 +70,7 @@ void CarBuilder::AddWheels(Built& b, const KqModel& body, int wheelId) {
             const auto wheel = Marker("wheel" + std::to_string(b.Wheels.size()), b.Root, at);
             const auto shown = SceneObject::Create("mesh", wheel);
             shown->Add<MeshRenderer>(mesh, material);
-            if (CarFlags::Now().OldWheelSize) {
+            if (CarFlags::Current().OldWheelSize) {
                 const float f = s.Y * 0.34f / radius;
                 shown->SetLocalScale({s.X * f / std::max(s.Y, 0.01f), f, f});
             } else {
@@ -115,7 +115,7 @@ void CarAssembly::AddPoints(const CarBuilder::ModelRef& body) {
         for (const auto& [kind, at] : model->Mounts)
             log += fmt::format(" {}:{:.2f},{:.2f},{:.2f}", kind, at.X, at.Y, at.Z);
     }
-    if (CarFlags::Now().MountLog) Log::Info(log);
+    if (CarFlags::Current().MountLog) Log::Info(log);
     Try("lamp", [&] { CarBuilder::AddLamp(_result, models, IdOf("lamp")); });
     Try("driver", [&] { CarBuilder::AddDriver(_result, *models[0]); });
 }

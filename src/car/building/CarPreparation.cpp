@@ -75,7 +75,7 @@ std::unique_ptr<CarBuilder::Prep> CarBuilder::Prepare(const std::string& folder,
                                                       const PartIds& parts, int wheel, bool points,
                                                       std::optional<std::vector<int>> decals) {
     if (folder.empty()) return nullptr;
-    CarFlags::Now();  // start words are the main thread's
+    CarFlags::Current();  // start words are the main thread's
     auto prep = std::make_unique<Prep>();
     if (!decals) decals = {IdOf(parts, "decal")};
     prep->_found = WorkerPool::Shared().Run([=] { return Find(folder, lod, parts, wheel, points, *decals); });

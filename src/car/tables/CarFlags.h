@@ -14,7 +14,7 @@ struct CarFlags {
     bool OldWheelSize = StartWords::Has("-oldwheelsize");
 
     // Read at the first use. Tests change them.
-    static CarFlags& Now() {
+    static CarFlags& Current() {
         static CarFlags flags;
         return flags;
     }
