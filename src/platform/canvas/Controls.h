@@ -41,13 +41,14 @@ class Control : public Component {
     Ref<Graphic> Target;   // the graphic that shows the state of the control by its tint
     bool IsUsable = true;  // an unusable control does not react, and shows Tints.Disabled
 
+    // The tints of Target in each state. They change gradually.
     struct StateTints {
         Colour Normal;
         Colour Highlighted{0.96f, 0.96f, 0.96f, 1};  // the pointer is over the control
         Colour Pressed{0.75f, 0.75f, 0.75f, 1};
         Colour Selected{0.96f, 0.96f, 0.96f, 1};  // the control is selected (see Select)
         Colour Disabled{0.75f, 0.75f, 0.75f, 0.5f};
-        float FadeSeconds = 0.1f;
+        float FadeSeconds = 0.1f;  // how long a change takes
     } Tints;
 
     // Selects the control, as if the player had clicked it. The selected control receives the text that the
@@ -63,8 +64,8 @@ class Control : public Component {
     virtual void OnPressed(Vec2) {}  // the pointer went down over the control
     virtual void OnDragged(Vec2) {}  // called in every frame while the control is pressed
     virtual void OnClicked() {}      // the control was pressed, and released while the pointer was over it
-    virtual void OnTyped(const std::string&) {
-    }  // text was typed while the control was selected; see Input::Typed
+    // Text was typed while the control was selected. See Input::Typed for its special characters.
+    virtual void OnTyped(const std::string&) {}
     virtual void OnSelected() {}
     virtual void OnUnselected() {}  // called when the player or Select chooses another control, or none
 

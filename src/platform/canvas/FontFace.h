@@ -22,7 +22,7 @@ struct FontFace {
     const ByteBuffer File;  // both libraries read from it as long as the font is open
     FT_Face Glyphs = nullptr;
     hb_font_t* Shaper = nullptr;
-    // Lengths relative to the font size. Unit is the unit in which the font file measures.
+    // Lengths relative to the font size. `Unit` is the length of one unit of the font file.
     float Unit, Ascent, LineHeight;
 };
 

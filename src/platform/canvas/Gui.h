@@ -17,8 +17,9 @@ class Gui {
     // DrawGui can set this to change what its component draws over: lower numbers are drawn over higher ones.
     // It is 0 at the start of each DrawGui.
     static inline int Depth = 0;
-    // Sets the font for text styles without a font, or returns it.
+    // Sets the font for text styles without a font.
     static void SetFont(const Asset<Font>& font);
+    // Returns the font that SetFont has set, or an empty handle.
     static Asset<Font> CurrentFont();
 
     static void Fill(const Rect& area, const Colour& colour);  // draws a rectangle of one colour

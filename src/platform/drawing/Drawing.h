@@ -82,7 +82,7 @@ class Drawing {
     // shows the material. Call this once a frame while the player waits, for example on a loading screen,
     // until all materials are ready; further calls do nothing.
     void PrepareNext();
-    virtual void Prepare(const Asset<Material>& material);  // does this for a given material
+    virtual void Prepare(const Asset<Material>& material);  // compiles the shader of this material
 
     // ---- For drawing a frame
 
