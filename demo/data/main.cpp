@@ -27,7 +27,7 @@ struct Life {
     void Publish() { Server.Publish(City, fmt::format("data-{}", ++Version)); }
 
     // As fast as a good mobile network, so that there is something to see.
-    static void Pace(DataServer::Answer& answer) { answer.BytesPerMs = 12'000; }
+    static void Pace(DataServer::Response& response) { response.BytesPerMs = 12'000; }
 
     // Some files may be missing or old afterwards.
     void Start(const char* title, const Demo::Phone::Start& start = {}, std::size_t expectedMissing = 0) {
@@ -62,8 +62,8 @@ int main(int count, char** arguments) try {
     std::string folder = std::filesystem::temp_directory_path() / "phone-XXXXXX";
     if (!mkdtemp(folder.data())) throw std::runtime_error("there is no place for a phone's files");
     Life life{.Folder = folder};
-    const auto pace = [](const std::string&, DataServer::Answer& answer) { Life::Pace(answer); };
-    life.Server.SetFault(pace);
+    const auto pace = [](const std::string&, DataServer::Response& response) { Life::Pace(response); };
+    life.Server.ChangeResponses(pace);
 
     Demo::AddBootSong(life.City);
     life.Publish();
@@ -87,12 +87,12 @@ int main(int count, char** arguments) try {
     life.City["cars/lost.kqm"] = MadeUpBytes("lost", 1000);
     life.City["cars/a.kqm"] = MadeUpBytes("new", 4'000'000);
     life.Publish();
-    life.Server.SetFault([](const std::string& path, DataServer::Answer& answer) {
-        Life::Pace(answer);
-        if (path == "cars/lost.kqm") answer.Status = 404;
+    life.Server.ChangeResponses([](const std::string& path, DataServer::Response& response) {
+        Life::Pace(response);
+        if (path == "cars/lost.kqm") response.Status = 404;
     });
     life.Start("Patch with a file that the server has lost: the game starts without it", {}, 1);
-    life.Server.SetFault(pace);
+    life.Server.ChangeResponses(pace);
     life.Start("The server has found it");
 
     life.City["field/kr/2.zvt"] = MadeUpBytes("new", 25'000'000);

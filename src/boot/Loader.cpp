@@ -14,7 +14,7 @@
 #include "data/GameData.h"
 #include "data/delivery/DataPatch.h"
 #include "data/delivery/DataUnpack.h"
-#include "data/delivery/PassScreen.h"
+#include "data/delivery/ProgressScreen.h"
 #include "data/store/DataPak.h"
 #include "platform/assets/Resources.h"
 #include "platform/device/App.h"
@@ -39,9 +39,9 @@ void Loader::Start() try {
     World::GameData::ReloadArgs();
     // Opens the packs on a worker thread while the intro plays. If that fails, the first use of the data
     // throws the error.
-    World::DataPak::PrepareBesideFrames();
-    World::PassScreen::Draw = [](const World::PassScreen& pass) {
-        UI::LoadingScreen::Draw(pass.Title, static_cast<float>(pass.Progress), pass.Detail);
+    World::DataPak::PrepareOnWorker();
+    World::ProgressScreen::Draw = [](const World::ProgressScreen& screen) {
+        UI::LoadingScreen::Draw(screen.Title, static_cast<float>(screen.Progress), screen.Detail);
     };
     Log::Info(
         "store build: the game code is inside the app; Update v2 may give a newer one (UpdateV2), no app "

@@ -197,11 +197,11 @@ ssize_t ChangeBytes(long number, int descriptor, off_t start, const void* bytes,
 
 }  // namespace
 
-void Velmora::Demo::DiskFaults::KillAt(long change) {
+void Velmora::Demo::DiskFaults::KillAtChange(long change) {
     LeftToKill = change;
     WillEnd = change > 0;
 }
-void Velmora::Demo::DiskFaults::SetRoom(std::int64_t bytes, bool isTold) {
+void Velmora::Demo::DiskFaults::SetFreeSpace(std::int64_t bytes, bool isTold) {
     Room = bytes;
     IsRoomTold = isTold;
 }
@@ -209,7 +209,7 @@ void Velmora::Demo::DiskFaults::FailReads(int count) { ReadsToFail = count; }
 void Velmora::Demo::DiskFaults::FailLookUps(std::int64_t milliseconds) {
     LookUpsFailUntil = std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds);
 }
-void Velmora::Demo::DiskFaults::NameReads(std::vector<std::string>* paths) { NamedReads = paths; }
+void Velmora::Demo::DiskFaults::RecordReads(std::vector<std::string>* paths) { NamedReads = paths; }
 
 // The program's own definitions come before those of the C library.
 extern "C" {

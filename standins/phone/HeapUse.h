@@ -13,7 +13,7 @@ namespace Velmora::Testing {
 
 struct HeapUse {
     static inline thread_local std::int64_t Allocations = 0;
-    static inline thread_local std::int64_t Held = 0, MostHeld = 0;  // bytes
+    static inline thread_local std::int64_t BytesInUse = 0, PeakBytesInUse = 0;
 };
 
 }  // namespace Velmora::Testing
@@ -24,8 +24,8 @@ struct HeapUse {
     void* memory = std::malloc(size);
     if (!memory) throw std::bad_alloc();
     ++HeapUse::Allocations;
-    HeapUse::Held += static_cast<std::int64_t>(malloc_usable_size(memory));
-    HeapUse::MostHeld = std::max(HeapUse::MostHeld, HeapUse::Held);
+    HeapUse::BytesInUse += static_cast<std::int64_t>(malloc_usable_size(memory));
+    HeapUse::PeakBytesInUse = std::max(HeapUse::PeakBytesInUse, HeapUse::BytesInUse);
     return memory;
 }
 [[gnu::noinline]] void* operator new(std::size_t size, const std::nothrow_t&) noexcept try {
@@ -34,7 +34,7 @@ struct HeapUse {
     return nullptr;
 }
 [[gnu::noinline]] void operator delete(void* memory) noexcept {
-    Velmora::Testing::HeapUse::Held -= static_cast<std::int64_t>(malloc_usable_size(memory));
+    Velmora::Testing::HeapUse::BytesInUse -= static_cast<std::int64_t>(malloc_usable_size(memory));
     std::free(memory);
 }
 [[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept { operator delete(memory); }

@@ -29,7 +29,7 @@ namespace {
 constexpr const char* Mark = "--as-phone";
 
 // A line whenever the title changes, and a few a second in between.
-void PrintScreen(const World::PassScreen& screen) {
+void PrintScreen(const World::ProgressScreen& screen) {
     static std::string title, line;
     static std::int64_t last = 0;
     const std::string now = fmt::format(
@@ -53,10 +53,10 @@ int RunApp(const std::string& folder, const std::string& server, const std::stri
     if (start.IsPhone) Platform::Device::System = Platform::Device::Kind::Android;
     Platform::Device::Model = "Test";
     Platform::Resources::Put("config", "-online " + server);
-    if (start.IsShown) World::PassScreen::Draw = PrintScreen;
+    if (start.IsShown) World::ProgressScreen::Draw = PrintScreen;
     Files::CreateFolders(Platform::App::DataFolder);
-    DiskFaults::SetRoom(start.Room, start.IsRoomTold);
-    DiskFaults::KillAt(start.KillAt);
+    DiskFaults::SetFreeSpace(start.Room, start.IsRoomTold);
+    DiskFaults::KillAtChange(start.KillAt);
     DiskFaults::FailLookUps(start.FailLookUpsMs);
 
     struct Ending {

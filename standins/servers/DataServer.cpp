@@ -77,9 +77,9 @@ DataServer::~DataServer() {
 
 std::string DataServer::Pin() const { return ToBase64(Sha256(_identity.Key)); }
 
-void DataServer::SetFault(Fault fault) {
+void DataServer::ChangeResponses(ResponseChange change) {
     std::scoped_lock lock(_gate);
-    _fault = std::move(fault);
+    _change = std::move(change);
 }
 
 std::vector<std::string> DataServer::TakeRequests() {
@@ -163,7 +163,7 @@ void DataServer::Serve(Stream& stream) {
         const std::size_t headSize = asio::read_until(stream, asio::dynamic_buffer(buffer), "\r\n\r\n");
         const World::HttpHead head{buffer.substr(0, headSize)};
         buffer.erase(0, headSize);
-        const auto length = static_cast<std::size_t>(head.First("Content-Length").value_or(0));
+        const auto length = static_cast<std::size_t>(head.FirstNumber("Content-Length").value_or(0));
         if (buffer.size() < length)
             asio::read(stream, asio::dynamic_buffer(buffer), asio::transfer_exactly(length - buffer.size()));
         request.Head = head.Text;
@@ -173,55 +173,56 @@ void DataServer::Serve(Stream& stream) {
         request.Method = words.at(0);
         request.Path = words.at(1);
 
-        Answer answer = Respond(request);
-        Spoil(request.Path, answer);
-        std::span<const std::uint8_t> body = answer.Body;
+        Response response = Respond(request);
+        ChangeResponse(request.Path, response);
+        std::span<const std::uint8_t> body = response.Body;
         constexpr std::string_view range = "\r\nRange: bytes=";
         if (const std::size_t at = request.Head.find(range);
-            at != std::string::npos && answer.Status == 200) {
+            at != std::string::npos && response.Status == 200) {
             const auto ends =
                 Split(std::string_view(request.Head)
                           .substr(at + range.size(), request.Head.find('\r', at + 2) - at - range.size()),
                       '-');
             const auto from = static_cast<std::size_t>(ToNumber<std::int64_t>(ends.at(0)).value());
             const auto to = static_cast<std::size_t>(ToNumber<std::int64_t>(ends.at(1)).value_or(INT64_MAX));
-            answer.Status = from < body.size() ? 206 : 416;
+            response.Status = from < body.size() ? 206 : 416;
             body = body.subspan(std::min(from, body.size()));
             body = body.first(std::min(body.size(), to - from + 1));
         }
-        Send(stream, answer, body);
-        if (answer.CutAt < body.size() || head.HasLine("Connection: close")) return;
+        Send(stream, response, body);
+        if (response.CutAt < body.size() || head.HasLineStartingWith("Connection: close")) return;
     }
 }
 
-void DataServer::Send(Stream& stream, const Answer& answer, std::span<const std::uint8_t> body) {
+void DataServer::Send(Stream& stream, const Response& response, std::span<const std::uint8_t> body) {
     const std::string head =
-        !answer.Head.empty() ? answer.Head
-                             : fmt::format("HTTP/1.1 {} {}\r\nContent-Length: {}\r\n{}{}\r\n", answer.Status,
-                                           answer.Status < 300 ? "OK" : "Not here", body.size(),
-                                           answer.IsGzip ? "Content-Encoding: gzip\r\n" : "", answer.Headers);
+        !response.Head.empty()
+            ? response.Head
+            : fmt::format("HTTP/1.1 {} {}\r\nContent-Length: {}\r\n{}{}\r\n", response.Status,
+                          response.Status < 300 ? "OK" : "Not here", body.size(),
+                          response.IsGzip ? "Content-Encoding: gzip\r\n" : "", response.Headers);
     asio::write(stream, asio::buffer(head));
-    for (body = body.first(std::min(body.size(), answer.CutAt)); !body.empty();) {
+    for (body = body.first(std::min(body.size(), response.CutAt)); !body.empty();) {
         const auto piece = body.first(
-            std::min<std::size_t>({body.size(), 65536, static_cast<std::size_t>(100 * answer.BytesPerMs)}));
+            std::min<std::size_t>({body.size(), 65536, static_cast<std::size_t>(100 * response.BytesPerMs)}));
         asio::write(stream, asio::buffer(piece.data(), piece.size()));
         _sent += static_cast<std::int64_t>(piece.size());
         std::this_thread::sleep_for(
-            std::chrono::milliseconds(static_cast<std::int64_t>(piece.size()) / answer.BytesPerMs));
+            std::chrono::milliseconds(static_cast<std::int64_t>(piece.size()) / response.BytesPerMs));
         body = body.subspan(piece.size());
     }
 }
 
-void DataServer::Spoil(const std::string& path, Answer& answer) {
-    Fault fault;
+void DataServer::ChangeResponse(const std::string& path, Response& response) {
+    ResponseChange change;
     {
         std::scoped_lock lock(_gate);
-        fault = _fault;
+        change = _change;
     }
-    if (fault) fault(path, answer);
+    if (change) change(path, response);
 }
 
-DataServer::Answer DataServer::Respond(const Request& request) {
+DataServer::Response DataServer::Respond(const Request& request) {
     std::unique_lock lock(_gate);
     constexpr std::string_view report = "/perf?d=", manifest = "/manifest2?";
     if (request.Path.starts_with(report)) {
@@ -238,8 +239,8 @@ DataServer::Answer DataServer::Respond(const Request& request) {
     }
     if (request.Path == "/v2/hello") {
         lock.unlock();
-        UpdateServer::Answer answer = Updates.AnswerHello(request.Body);
-        return {200, std::move(answer.Body), false, std::move(answer.Headers)};
+        UpdateServer::Answer response = Updates.AnswerHello(request.Body);
+        return {200, std::move(response.Body), false, std::move(response.Headers)};
     }
     if (request.Path.starts_with("/v2/code?")) {
         if (const ByteBuffer* code = Updates.FindCode(request.Path)) return {200, *code};
@@ -249,7 +250,7 @@ DataServer::Answer DataServer::Respond(const Request& request) {
     return {};
 }
 
-DataServer::Answer DataServer::Manifest(const std::string& query) {
+DataServer::Response DataServer::Manifest(const std::string& query) {
     if (query.ends_with("&have=" + _version)) return {200, BytesOf("SAME")};
     return {200, Gzip(BytesOf(_list)), true};
 }
@@ -262,12 +263,12 @@ ByteBuffer DataServer::Bundle(const std::string& paths) {
     };
     for (const std::string_view view : Split(paths, '\n')) {
         const std::string path(view);
-        Answer file;
+        Response file;
         {
             std::scoped_lock lock(_gate);
             if (const auto found = _files.find(path); found != _files.end()) file = {200, found->second};
         }
-        Spoil(path, file);
+        ChangeResponse(path, file);
         const bool isThere = file.Status == 200;
         put(static_cast<std::uint16_t>(path.size()));
         body.insert(body.end(), path.begin(), path.end());

@@ -38,7 +38,7 @@ class DataServer {
     // that.
     std::atomic<bool> HasCdn = false;
 
-    struct Answer {
+    struct Response {
         int Status = 404;
         ByteBuffer Body;
         bool IsGzip = false;
@@ -47,10 +47,10 @@ class DataServer {
         std::size_t CutAt = SIZE_MAX;   // the connection ends after so many bytes of the body
         std::int64_t BytesPerMs = 1e9;  // how fast the body goes
     };
-    // May change every answer before it is sent, or throw to end the connection. The path is the request's;
+    // May change every response before it is sent, or throw to end the connection. The path is the request's;
     // for each file in a bundle it is the file's, and the status says whether the server has it.
-    using Fault = std::function<void(const std::string& path, Answer& answer)>;
-    void SetFault(Fault fault);
+    using ResponseChange = std::function<void(const std::string& path, Response& response)>;
+    void ChangeResponses(ResponseChange change);
 
     // Answers apps that start.
     UpdateServer Updates;
@@ -81,11 +81,11 @@ class DataServer {
 
     void Listen();
     void Serve(Stream& stream);
-    Answer Respond(const Request& request);
-    Answer Manifest(const std::string& query);
+    Response Respond(const Request& request);
+    Response Manifest(const std::string& query);
     ByteBuffer Bundle(const std::string& paths);
-    void Spoil(const std::string& path, Answer& answer);
-    void Send(Stream& stream, const Answer& answer, std::span<const std::uint8_t> body);
+    void ChangeResponse(const std::string& path, Response& response);
+    void Send(Stream& stream, const Response& response, std::span<const std::uint8_t> body);
 
     const std::string _address;
     asio::io_context _context;
@@ -96,7 +96,7 @@ class DataServer {
     FileMap _files;
     FileMap _static;  // packs and objects by request path
     std::string _version, _list;
-    Fault _fault;
+    ResponseChange _change;
     std::vector<std::string> _requests;
 
     std::atomic<std::int64_t> _sent = 0;

@@ -51,7 +51,8 @@ Servers::Servers(const CarImages& images, std::span<const std::uint8_t> gameLogi
     Data.Updates.PutKeysIntoSettings();
     Settings::DataServerPin = Data.Pin();
     // Slow enough for the download to be seen.
-    Data.SetFault([](const std::string&, DataServer::Answer& answer) { answer.BytesPerMs = 1000; });
+    Data.ChangeResponses(
+        [](const std::string&, DataServer::Response& response) { response.BytesPerMs = 1000; });
 }
 
 }  // namespace Velmora::Demo

@@ -288,7 +288,7 @@ TEST(VoiceOutput, EndsARecordingThatTheDiskDoesNotTake) {
     const Testing::TempFolder folder;
     const auto output = VoiceOutput::Create();
     const auto record = [&] {
-        Demo::DiskFaults::SetRoom(100);
+        Demo::DiskFaults::SetFreeSpace(100);
         output->Record(folder / "party.wav");
         std::vector<float> data(2000);
         output->Fill(data, 2);
@@ -298,7 +298,7 @@ TEST(VoiceOutput, EndsARecordingThatTheDiskDoesNotTake) {
     EXPECT_NO_THROW(output->FlushRecord());
     record();
     EXPECT_THROW(output->Close(), IoException);
-    Demo::DiskFaults::SetRoom(-1);
+    Demo::DiskFaults::SetFreeSpace(-1);
     Frame::Run(0.1);
     EXPECT_FALSE(output);
 }

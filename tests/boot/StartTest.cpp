@@ -79,17 +79,17 @@ TEST_F(StartTest, DownloadsTheGameDataAndRunsDownloadedCode) {
     InFreshProcess([this] {
         json list;
         std::atomic<bool> replays = false;
-        Server.SetFault([&](const std::string& path, Demo::DataServer::Answer& answer) {
+        Server.ChangeResponses([&](const std::string& path, Demo::DataServer::Response& response) {
             if (path != "/v2/hello") return;
-            json body = json::parse(std::string(answer.Body.begin(), answer.Body.end()));
+            json body = json::parse(std::string(response.Body.begin(), response.Body.end()));
             if (list.is_null()) list = body["index"];
             if (!replays) return;
             body["index"] = list;
             const std::string text = body.dump();
-            answer.Body.assign(text.begin(), text.end());
-            answer.Headers =
+            response.Body.assign(text.begin(), text.end());
+            response.Headers =
                 fmt::format("X-KQ-Key: {}\r\nX-KQ-Sig: {}\r\n", Server.Updates.AnswerKey.Public().Id,
-                            ToBase64(Server.Updates.AnswerKey.Sign(answer.Body)));
+                            ToBase64(Server.Updates.AnswerKey.Sign(response.Body)));
         });
         const std::string id = Server.Updates.PublishCode(Game, 42);
         Server.Updates.SetAppSection(R"("state":"recommended","store":"play","newBuild":43)",
@@ -230,7 +230,7 @@ TEST_F(StartTest, KeepsTheLoadingScreenIfNothingCanRun) {
 
 TEST_F(StartTest, StopsTheCheckImmediatelyWhenTheAppEnds) {
     InFreshProcess([this] {
-        Server.SetFault(
+        Server.ChangeResponses(
             [](const std::string&, auto&) { std::this_thread::sleep_for(std::chrono::hours(1)); });
         Boot();
         Await([this] { return !Server.TakeRequests().empty(); });

@@ -99,9 +99,9 @@ TEST_F(PreparationTest, SparesFramesTheDisk) {
     for (const auto& thing : things) {
         EXPECT_TRUE(Testing::RunUntil(thing.Prepare(), 0.01)) << thing.Name;
         std::vector<std::string> read;
-        Demo::DiskFaults::NameReads(&read);
+        Demo::DiskFaults::RecordReads(&read);
         EXPECT_TRUE(thing.Show()) << thing.Name;
-        Demo::DiskFaults::NameReads(nullptr);
+        Demo::DiskFaults::RecordReads(nullptr);
         for (const std::string& path : read)
             EXPECT_FALSE(path.starts_with(GameData::Root())) << thing.Name << ": " << path;
     }

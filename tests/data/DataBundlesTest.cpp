@@ -67,10 +67,10 @@ TEST(DataBundles, RefusesRecordsThatLie) {
              {"a file other than the listed one", Record("a/listed", 1, "x"), ""},
              {"a file that is not there", Record("a/x", -1, ""), ""},
          }) {
-        server.SetFault([&](const std::string&, Demo::DataServer::Answer& answer) {
-            answer.Body = good;
-            answer.Body.insert(answer.Body.end(), lie.Record.begin(), lie.Record.end());
-            answer.CutAt = lie.CutAt;
+        server.ChangeResponses([&](const std::string&, Demo::DataServer::Response& response) {
+            response.Body = good;
+            response.Body.insert(response.Body.end(), lie.Record.begin(), lie.Record.end());
+            response.CutAt = lie.CutAt;
         });
         DataBundles bundles(server.Address());
         DataBundles::Conn conn(server.Address(), {});
@@ -97,16 +97,17 @@ long PeakMegabytes() {
 
 TEST(HttpStream, BoundsWhatItReads) {
     Testing::RawServer server;
-    const auto ask = [&](const std::string& answer) {
+    const auto ask = [&](const std::string& response) {
         std::thread speaker([&] {
             server.Accept();
-            server.Send({answer.begin(), answer.end()});
+            server.Send({response.begin(), response.end()});
             server.Close();
         });
         std::string body;
         const std::string error = ErrorOf([&] {
             HttpStream stream(NetStream::Connect("127.0.0.1", server.Port(), {5000, 5000, 5000}));
-            const ByteBuffer bytes = stream.ReadBody(stream.ReadHead().First("content-length").value_or(0));
+            const ByteBuffer bytes =
+                stream.ReadBody(stream.ReadHead().FirstNumber("content-length").value_or(0));
             body.assign(bytes.begin(), bytes.end());
         });
         speaker.join();

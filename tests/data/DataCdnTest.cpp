@@ -108,8 +108,8 @@ TEST_F(DataCdnRun, ResumesBigFilesAndForgivesQuietLines) {
         DataCdn::Line line(host);
         EXPECT_EQ(line.Get(KeyOf("small", small), 100).Bytes, small);
         EXPECT_EQ(line.Get("ph/none", 100).Result, DataCdn::Miss);
-        server.SetFault(
-            [&, first = std::make_shared<bool>(true)](const std::string&, Demo::DataServer::Answer&) {
+        server.ChangeResponses(
+            [&, first = std::make_shared<bool>(true)](const std::string&, Demo::DataServer::Response&) {
                 if (std::exchange(*first, false)) throw std::runtime_error("gone");
             });
         EXPECT_EQ(line.Get(KeyOf("small", small), 100).Result, DataCdn::Ok);
@@ -121,12 +121,12 @@ TEST_F(DataCdnRun, ResumesBigFilesAndForgivesQuietLines) {
 
 TEST_F(DataCdnRun, SaysWhatIsWrongWithAnAnswer) {
     InOwnProcess([](Demo::DataServer& server, const Testing::TempFolder& folder) {
-        using Answer = Demo::DataServer::Answer;
+        using Response = Demo::DataServer::Response;
         const std::string key = KeyOf("small", ByteBuffer(100, 's')), file = folder / "small";
         const Testing::CaughtLog log;
-        const auto expect = [&](const Answer& answer, const std::string& why, std::int64_t have) {
-            server.SetFault([&](const std::string& path, Answer& sent) {
-                if (path.starts_with("/net/")) sent = answer;
+        const auto expect = [&](const Response& response, const std::string& why, std::int64_t have) {
+            server.ChangeResponses([&](const std::string& path, Response& sent) {
+                if (path.starts_with("/net/")) sent = response;
             });
             Files::Replace(file, std::string(static_cast<std::size_t>(have), 's'));
             EXPECT_EQ(DataCdn::Fetch(server.Address(), key, 100, file, {}), DataCdn::Fault);
@@ -144,8 +144,8 @@ TEST_F(DataCdnRun, SaysWhatIsWrongWithAnAnswer) {
 
 TEST_F(DataCdnRun, LeavesASlowNetwork) {
     InOwnProcess([](Demo::DataServer& server, const Testing::TempFolder& folder) {
-        server.SetFault([](const std::string& path, Demo::DataServer::Answer& answer) {
-            if (path.starts_with("/net/")) answer.BytesPerMs = 1;
+        server.ChangeResponses([](const std::string& path, Demo::DataServer::Response& response) {
+            if (path.starts_with("/net/")) response.BytesPerMs = 1;
         });
         const Testing::CaughtLog log;
         std::jthread other([&] {
@@ -162,7 +162,7 @@ TEST_F(DataCdnRun, LeavesASlowNetwork) {
 TEST_F(DataCdnRun, EndsWithTheAppWhileTheServerIsSilent) {
     InOwnProcess([](Demo::DataServer& server, const Testing::TempFolder&) {
         static std::atomic<bool> isOver = false;  // its waiters live as long as the server
-        server.SetFault([](const std::string&, auto&) { isOver.wait(false); });
+        server.ChangeResponses([](const std::string&, auto&) { isOver.wait(false); });
         const std::int64_t start = Clock::Milliseconds();
         for (const bool asks : {true, false}) {
             std::stop_source stop;

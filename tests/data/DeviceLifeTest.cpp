@@ -31,7 +31,7 @@ struct DeviceLife : testing::Test {
     void Start(const Phone::Start& start = {}) { End = Run(Device, Server, start); }
 
     static void ExpectAll(const Phone& phone, const DataServer::FileMap& files, const std::string& what) {
-        EXPECT_FALSE(PackStore(phone.PacksFolder()).HasLosses()) << what;
+        EXPECT_FALSE(PackStore(phone.PacksFolder()).HasLostFiles()) << what;
         DataServer::FileMap found = phone.Read(files);
         for (const auto& [path, bytes] : files)
             EXPECT_TRUE(found.contains(path) && found[path] == bytes) << path << " " << what;
@@ -131,7 +131,7 @@ TEST_F(DeviceLife, TakesOneVersionWhileTheServerPublishesTheNext) {
     Publish("one");
     // The files change places, so the next pack is as long as this one.
     std::atomic<bool> publishes = true, hasPublished = false;
-    Server.SetFault([&](const std::string& path, DataServer::Answer&) {
+    Server.ChangeResponses([&](const std::string& path, DataServer::Response&) {
         if (path != "/paks/field_kr.pak" || !publishes.exchange(false)) return;
         std::swap(City["field/kr/1.zvt"], City["field/kr/2.zvt"]);
         Publish("two");
@@ -148,9 +148,9 @@ TEST_F(DeviceLife, LeavesAPackThatTheServerHasNoMore) {
     City.erase("field/kr/2.zvt");
     City["field/kr/1.zvt"] = MadeUpBytes("short", 100);
     std::atomic<bool> publishes = true, hasPublished = false;
-    Server.SetFault([&](const std::string& path, DataServer::Answer& answer) {
+    Server.ChangeResponses([&](const std::string& path, DataServer::Response& response) {
         if (path != "/paks/field_kr.pak" || !publishes.exchange(false)) return;
-        answer.CutAt = 50'000;  // more than the next one has
+        response.CutAt = 50'000;  // more than the next one has
         Publish("two");
         hasPublished = true;
     });
@@ -285,8 +285,8 @@ TEST_F(DeviceLife, LeavesNothingOfAnInterruptedFirstRun) {
     const std::string half = Folder / "data/paks/cars.pak.part";
     Files::CreateFolders(Files::Parent(half));
     // The packs cannot be had any more; later it is a patch that finds such a thing.
-    Server.SetFault([](const std::string& path, DataServer::Answer& answer) {
-        if (path == "/paks/index.txt") answer.Status = 404;
+    Server.ChangeResponses([](const std::string& path, DataServer::Response& response) {
+        if (path == "/paks/index.txt") response.Status = 404;
     });
     for (const char* moment : {"first run", "patch"}) {
         Files::Replace(half, "half a pack");
@@ -307,7 +307,7 @@ TEST_F(DeviceLife, TakesFromTheNetworkWhatIsRight) {
     Publish("one");
     std::atomic<int> spoilt = 0;
     std::atomic<bool> isBigAsked = false, isSideBySide = true;
-    Server.SetFault([&](const std::string& path, DataServer::Answer& answer) {
+    Server.ChangeResponses([&](const std::string& path, DataServer::Response& response) {
         if (path.ends_with("/1.mp3")) isBigAsked = true;
         if (path.ends_with("/fx.json")) {
             for (int i = 0; i < 500 && !isBigAsked; ++i)
@@ -316,7 +316,7 @@ TEST_F(DeviceLife, TakesFromTheNetworkWhatIsRight) {
         }
         if (path.starts_with("/net/") && (path.ends_with("field_kr.pak") || path.ends_with("/fx.json"))) {
             ++spoilt;
-            answer.Body[1000] ^= 1;
+            response.Body[1000] ^= 1;
         }
     });
     Start();
@@ -388,8 +388,8 @@ TEST_F(DeviceLife, KeepsTheGameWhenTheDiskDoesNotSayWhatExists) {
     City["cars/a.kqm"] = MadeUpBytes("new", 20'000);
     Publish("two");
     Start();
-    Server.SetFault([](const std::string& path, DataServer::Answer& answer) {
-        if (path.ends_with(".pak")) answer.Status = 404;
+    Server.ChangeResponses([](const std::string& path, DataServer::Response& response) {
+        if (path.ends_with(".pak")) response.Status = 404;
     });
     for (const int milliseconds : {100, 60'000}) {
         Start({.Room = 500'000, .CloseAfterMs = 8000, .FailLookUpsMs = milliseconds});
@@ -413,12 +413,12 @@ TEST_F(DeviceLife, LivesWithFilesThatTheServerLacks) {
     for (const std::string& texture : {here, lost}) Files::Replace(texture, "an older kind");
     std::atomic<int> asked = 0;
     std::atomic<bool> breaks = true;
-    Server.SetFault([&](const std::string& path, DataServer::Answer& answer) {
-        if (path == "/bundle" && breaks.exchange(false)) answer.CutAt = 20;
-        if (path == "cars/wrong.kqm") answer.Body[0] ^= 1;
+    Server.ChangeResponses([&](const std::string& path, DataServer::Response& response) {
+        if (path == "/bundle" && breaks.exchange(false)) response.CutAt = 20;
+        if (path == "cars/wrong.kqm") response.Body[0] ^= 1;
         if (path == "field/tex/lost.kqt") {
             ++asked;
-            answer.Status = 404;
+            response.Status = 404;
         }
     });
     Start();
@@ -427,7 +427,7 @@ TEST_F(DeviceLife, LivesWithFilesThatTheServerLacks) {
     EXPECT_TRUE(Logged("patch: 2 file(s) did not come, asked again next start")) << End.Log;
     EXPECT_FALSE(Files::Exists(here));
     EXPECT_TRUE(Files::Exists(lost));
-    Server.SetFault({});
+    Server.ChangeResponses({});
     // Half of a version must not pass for the one before.
     Server.Publish(old, "one");
     Start();

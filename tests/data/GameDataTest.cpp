@@ -72,10 +72,11 @@ TEST_F(GameDataTest, ADownloadEndsWithItsObject) {
     std::promise<void> released;
     Demo::DataServer server;
     std::promise<void> asked;
-    server.SetFault([&, wait = released.get_future().share()](const std::string&, Demo::DataServer::Answer&) {
-        asked.set_value();
-        wait.wait();
-    });
+    server.ChangeResponses(
+        [&, wait = released.get_future().share()](const std::string&, Demo::DataServer::Response&) {
+            asked.set_value();
+            wait.wait();
+        });
     Settings::DataServerPin = server.Pin();
     Testing::SetStartWords("-online " + server.Address());
     ASSERT_TRUE(DataUnpack::Pending());

@@ -17,7 +17,7 @@ namespace Velmora::World {
 namespace {
 
 using Demo::DiskFaults;
-using Demo::IsKilledAt;
+using Demo::RunAndKillAt;
 using Testing::TempFolder;
 
 // Bytes that no other file or version has.
@@ -73,7 +73,7 @@ TEST(PackStore, KeepsTheLastVersionOfEachFile) {
         EXPECT_EQ(store.Summary(), "pak: 2 packs, 3 files, 0 MB (0 MB dead) in " + folder.Path);
     }
     PackStore store(folder.Path);
-    EXPECT_FALSE(store.HasLosses());
+    EXPECT_FALSE(store.HasLostFiles());
     EXPECT_EQ(Read(store, "cars/a"), Content("a", 2, 70000));
     EXPECT_EQ(Read(store, "cars/b"), ByteBuffer());
     EXPECT_EQ(Read(store, "field/kr/" + std::string(200, 'x')), Content("x", 2));
@@ -114,20 +114,20 @@ TEST(PackStore, DropsWhatAnIndexLiesAbout) {
         PackStore store(folder.Path);
         EXPECT_EQ(store.Names("cars"), std::vector<std::string>{"cars/good"});
         EXPECT_FALSE(store.AnyGroup("ui"));
-        EXPECT_TRUE(store.HasLosses());
+        EXPECT_TRUE(store.HasLostFiles());
         EXPECT_TRUE(store.Write("glass/new", Content("glass", 1)));
         EXPECT_EQ(Read(store, "glass/new"), Content("glass", 1));
-        store.SettleLosses();
+        store.WriteOffLostFiles();
         EXPECT_TRUE(store.Flush().empty());
         Files::Replace(folder / "cars.pak", "short");
         ByteBuffer bytes;
         PackStore(folder.Path).Flush();
     }
     PackStore store(folder.Path);
-    EXPECT_TRUE(store.HasLosses());
-    store.SettleLosses();
+    EXPECT_TRUE(store.HasLostFiles());
+    store.WriteOffLostFiles();
     store.Flush();
-    EXPECT_FALSE(PackStore(folder.Path).HasLosses());
+    EXPECT_FALSE(PackStore(folder.Path).HasLostFiles());
 }
 
 TEST(PackStore, SettlesEveryLossOnceThereIsRoom) {
@@ -138,11 +138,11 @@ TEST(PackStore, SettlesEveryLossOnceThereIsRoom) {
         Files::Replace(folder / (group + ".pakhash"), "the server's");
     }
     PackStore store(folder.Path);
-    DiskFaults::SetRoom(0);
-    EXPECT_THROW(store.SettleLosses(), IoException);
-    DiskFaults::SetRoom(-1);
-    store.SettleLosses();
-    EXPECT_FALSE(PackStore(folder.Path).HasLosses());
+    DiskFaults::SetFreeSpace(0);
+    EXPECT_THROW(store.WriteOffLostFiles(), IoException);
+    DiskFaults::SetFreeSpace(-1);
+    store.WriteOffLostFiles();
+    EXPECT_FALSE(PackStore(folder.Path).HasLostFiles());
     for (const std::string& group : groups) EXPECT_FALSE(Files::Exists(store.HashPath(group)));
 }
 
@@ -157,10 +157,10 @@ TEST(PackStore, TakesNoErrorOfTheDiskForDamage) {
         DiskFaults::FailReads(errors);
         PackStore store(folder.Path);
         EXPECT_EQ(store.Has("cars/a"), errors == 3);
-        EXPECT_FALSE(store.HasLosses());
-        // A write adds to the files that were there, and LoadUnread brings them back.
+        EXPECT_FALSE(store.HasLostFiles());
+        // A write adds to the files that were there, and LoadUnreadPacks brings them back.
         if (isWritten) store.Write("cars/b", Content("b", errors));
-        store.LoadUnread();
+        store.LoadUnreadPacks();
         store.Flush();
         EXPECT_EQ(Read(store, "cars/a"), Content("a", 1));
     }
@@ -178,7 +178,7 @@ TEST(PackStore, SaysThatAPackIsShort) {
     } catch (const IoException& error) {
         EXPECT_STREQ(error.what(), "cars/a: pack cars ends at 5000 before 5000");
     }
-    EXPECT_TRUE(store.HasLosses());
+    EXPECT_TRUE(store.HasLostFiles());
 }
 
 TEST(PackStore, NamesGroupsThatAFullDiskLeavesUnsafe) {
@@ -186,18 +186,18 @@ TEST(PackStore, NamesGroupsThatAFullDiskLeavesUnsafe) {
     PackStore store(folder.Path);
     store.Write("cars/a", Content("a", 1));
     store.Flush();
-    DiskFaults::SetRoom(5000);
+    DiskFaults::SetFreeSpace(5000);
     store.Write("cars/b", Content("b", 1));
     EXPECT_THROW(store.Write("cars/c", Content("c", 1)), IoException);
     EXPECT_EQ(store.Flush(), PackStore::Groups{"cars"});
     // A loose file stays while its pack is not safe.
-    DiskFaults::SetRoom(-1);
+    DiskFaults::SetFreeSpace(-1);
     Files::CreateFolders(folder / "root/cars");
     Files::Replace(folder / "root/cars/d", Content("d", 1));
-    DiskFaults::SetRoom(5000, false);
+    DiskFaults::SetFreeSpace(5000, false);
     store.MigrateLoose(folder / "root");
     EXPECT_TRUE(Files::Exists(folder / "root/cars/d"));
-    DiskFaults::SetRoom(-1);
+    DiskFaults::SetFreeSpace(-1);
     EXPECT_TRUE(store.Flush().empty());
     store.MigrateLoose(folder / "root");
     EXPECT_FALSE(Files::Exists(folder / "root/cars/d"));
@@ -254,13 +254,13 @@ TEST(PackStore, MigratesThroughLittleRoom) {
     }
     store.Write("tree/stored", Content("tree/stored", 1, 200'000));
     for (const auto& [room, moved] : {std::pair(12'000, 0), std::pair(100'000, 300)}) {
-        DiskFaults::SetRoom(room);
+        DiskFaults::SetFreeSpace(room);
         EXPECT_EQ(store.MigrateLoose(folder.Path), moved);
         EXPECT_GT(Files::FreeRoom(folder.Path), room - 12'000);  // the index stays
         EXPECT_EQ(Files::FilesIn(folder / "cars").size(), 300u - static_cast<std::size_t>(moved));
         EXPECT_FALSE(Files::Exists(folder / "tree/stored"));
     }
-    DiskFaults::SetRoom(-1);
+    DiskFaults::SetFreeSpace(-1);
 }
 
 // A pack of 80 MB with little in it; the rest is a hole.
@@ -316,12 +316,12 @@ TEST(PackStore, CompactsWhereTheCopyHasRoom) {
     MakeHollowPack(folder.Path, {"cars/a", "cars/b"});
     PackStore store(folder.Path);
     const Testing::CaughtLog log;
-    DiskFaults::SetRoom(10'000);
+    DiskFaults::SetFreeSpace(10'000);
     EXPECT_EQ(store.Compact(), 0);
     EXPECT_EQ(log.Count("pak: "), 0) << log;  // it has not tried
-    DiskFaults::SetRoom(10'200);
+    DiskFaults::SetFreeSpace(10'200);
     EXPECT_EQ(store.Compact(), 80 << 20);
-    DiskFaults::SetRoom(-1);
+    DiskFaults::SetFreeSpace(-1);
 }
 
 TEST(PackStore, LeavesACutPackAlone) {
@@ -344,14 +344,14 @@ TEST(PackStoreKilled, CompactionLosesNothing) {
     for (long change = 1; killed; ++change) {
         const TempFolder folder;
         MakeHollowPack(folder.Path, names);
-        killed = IsKilledAt(change, [&] {
+        killed = RunAndKillAt(change, [&] {
             PackStore store(folder.Path);
             store.Compact();
             store.Write("cars/e", Content("cars/e", 1));
             store.Flush();
         });
         PackStore store(folder.Path);
-        EXPECT_FALSE(store.HasLosses()) << change;
+        EXPECT_FALSE(store.HasLostFiles()) << change;
         for (const std::string& name : names) EXPECT_EQ(Read(store, name), Content(name, 1)) << change;
         if (!killed) {
             EXPECT_GT(change, 10);
@@ -369,13 +369,13 @@ TEST(PackStoreKilled, MigrationKeepsEachFileSomewhere) {
             Files::CreateFolders(Files::Parent(folder / name));
             Files::Replace(folder / name, Content(name, 2));
         }
-        killed = IsKilledAt(change, [&] {
+        killed = RunAndKillAt(change, [&] {
             PackStore store(folder / "paks");
             store.Write("cars/a", Content("cars/a", 1, 3000));  // an old version
             store.MigrateLoose(folder.Path);
         });
         PackStore store(folder / "paks");
-        EXPECT_FALSE(store.HasLosses()) << change;
+        EXPECT_FALSE(store.HasLostFiles()) << change;
         store.MigrateLoose(folder.Path);
         for (const std::string& name : std::vector<std::string>{"cars/a", "cars/b", "ui/c"})
             EXPECT_EQ(Read(store, name), Content(name, 2)) << change;
@@ -387,7 +387,7 @@ TEST(PackStoreKilled, FlushedFilesStay) {
     bool killed = true;
     for (long change = 1; killed; ++change) {
         const TempFolder folder;
-        killed = IsKilledAt(change, [&] {
+        killed = RunAndKillAt(change, [&] {
             PackStore store(folder.Path);
             for (int version = 1; version <= 3; ++version) {
                 for (const std::string& name : names) store.Write(name, Content(name, version));
@@ -399,7 +399,7 @@ TEST(PackStoreKilled, FlushedFilesStay) {
         // What was written after the last flush takes no room.
         EXPECT_EQ(std::max<std::int64_t>(0, Files::Size(folder / "cars.pak")) % 10'000, 0) << change;
         const int flushed = static_cast<int>(std::max<std::int64_t>(0, Files::Size(folder / "flushed")));
-        EXPECT_FALSE(store.HasLosses()) << change;
+        EXPECT_FALSE(store.HasLostFiles()) << change;
         for (const std::string& name : names) {
             ByteBuffer bytes;
             if (!store.Read(name, bytes)) {

@@ -238,7 +238,7 @@ TEST_F(GlDrawingTest, FreesTheMainMemoryOfDroppedAndDestroyedAssets) {
         Frame::Run(0.1);
     };
     draw(makeField());  // the renderer keeps some buffers, which should not count below
-    const auto& held = Testing::HeapUse::Held;
+    const auto& held = Testing::HeapUse::BytesInUse;
     const std::int64_t before = held;
     const std::int64_t little = 0x100000;
     const auto drawn = Make<Texture2D>(1024, 1024);

@@ -108,9 +108,9 @@ Response SendRequest(World::HttpStream& stream, std::string_view method, std::st
 }
 
 Response ReadHead(World::HttpStream& stream) {
-    const World::HttpHead head = stream.ReadHead({.Head = SIZE_MAX,
+    const World::HttpHead head = stream.ReadHead({.HeadBytes = SIZE_MAX,
                                                   .Lines = 64,
-                                                  .Line = 8192,
+                                                  .LineBytes = 8192,
                                                   .HeadTooLong = "head too long",
                                                   .LineTooLong = "head line too long",
                                                   .Closed = "connection closed in the answer's head"});

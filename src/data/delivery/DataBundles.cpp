@@ -67,7 +67,8 @@ std::optional<std::string> DataBundles::Manifest(std::string_view have) {
     const Conn::Answer answer = conn.Send("GET", path);
     if (!answer.Head.IsOk()) return std::nullopt;
     ByteBuffer body = conn.Stream.ReadBody(answer.Length);
-    if (answer.Head.HasLine("Content-Encoding: gzip")) body = Gunzip(body, HttpStream::LargestBody);
+    if (answer.Head.HasLineStartingWith("Content-Encoding: gzip"))
+        body = Gunzip(body, HttpStream::LargestBody);
     return std::string(body.begin(), body.end());
 }
 
@@ -163,7 +164,7 @@ DataBundles::Conn::Answer DataBundles::Conn::Send(std::string_view method, std::
                             method, path, _host, body.size()),
                 std::span(reinterpret_cast<const std::uint8_t*>(body.data()), body.size()));
     Answer answer{Stream.ReadHead(), 0};
-    answer.Length = answer.Head.Last("Content-Length").value_or(0);
+    answer.Length = answer.Head.LastNumber("Content-Length").value_or(0);
     if (answer.Length < 0) throw IoException(fmt::format("bad answer length {}", answer.Length));
     return answer;
 }

@@ -115,7 +115,7 @@ std::optional<std::string> AskForBase(const std::string& host, const std::stop_t
     HttpStream stream(std::move(*connection));
     stream.Send(fmt::format("GET /cdnbase HTTP/1.1\r\nHost: {}\r\nConnection: close\r\n\r\n", host));
     const HttpHead head = stream.ReadHead(HeadLimits);
-    const std::int64_t length = head.First("Content-Length").value_or(-1);
+    const std::int64_t length = head.FirstNumber("Content-Length").value_or(-1);
     if (!head.IsOk() || length < 1 || length > 300) return std::nullopt;
     std::string text;
     stream.ReadPieces(length, [&text](auto piece) { text.append(piece.begin(), piece.end()); });
@@ -208,8 +208,8 @@ DataCdn::Line::Answer DataCdn::Line::Ask(const std::string& key, std::int64_t si
     if (!_stream) _stream = Connect(address, _stop);
     _stream->Send(Request(address, "Connection: keep-alive\r\n"));
     const HttpHead head = _stream->ReadHead(HeadLimits);
-    const std::int64_t length = head.First("Content-Length").value_or(-1);
-    const bool closes = head.HasLine("Connection: close");
+    const std::int64_t length = head.FirstNumber("Content-Length").value_or(-1);
+    const bool closes = head.HasLineStartingWith("Connection: close");
 
     Answer answer{Ok, {}};
     if (head.Status() == 404) {
@@ -263,7 +263,7 @@ DataCdn::Outcome DataCdn::Fetch(const std::string& host, const std::string& key,
         return Miss;
     }
     if (head.Status() != (have > 0 ? 206 : 200)) throw IoException(fmt::format("HTTP {}", head.Status()));
-    if (const std::int64_t length = head.First("Content-Length").value_or(-1); length != size - have)
+    if (const std::int64_t length = head.FirstNumber("Content-Length").value_or(-1); length != size - have)
         throw IoException(fmt::format("length {}, wanted {}", length, size - have));
 
     FileHandle target(file, FileHandle::Mode::Append);

@@ -18,7 +18,7 @@
 #include "data/StartWords.h"
 #include "data/delivery/DataLink.h"
 #include "data/delivery/DataUnpack.h"
-#include "data/delivery/NeededRoom.h"
+#include "data/delivery/NeededSpace.h"
 #include "data/store/DataPak.h"
 #include "platform/core/Time.h"
 #include "platform/device/App.h"
@@ -142,7 +142,8 @@ void DataPatch::Run(const std::stop_token& stop) {
         if (stop.stop_requested()) return;
         Log::Warning(fmt::format("patch: {} - playing with the data as it is", error.what()));
         _report += fmt::format(" | FAILED: {}", error.what());
-        if (const auto* noRoom = dynamic_cast<const NoRoomException*>(&error)) _missingRoom = noRoom->Missing;
+        if (const auto* noRoom = dynamic_cast<const NoSpaceException*>(&error))
+            _missingRoom = noRoom->Missing;
         _failed = true;
     }
     Tidy();
@@ -167,10 +168,10 @@ void DataPatch::HealLosses() {
     } catch (const IoException& error) {
         Log::Warning(fmt::format("patch: {}", error.what()));
     }
-    DataPak::Store().LoadUnread();
-    if (!DataPak::Store().HasLosses()) return;
+    DataPak::Store().LoadUnreadPacks();
+    if (!DataPak::Store().HasLostFiles()) return;
     DataBundles::ForgetList();
-    DataPak::Store().SettleLosses();
+    DataPak::Store().WriteOffLostFiles();
 }
 
 void DataPatch::Migrate() {
@@ -285,14 +286,14 @@ DataPaths DataPatch::FindChanged(const DataList& list, const std::stop_token& st
 // Until a file is stored, the kept list is without its line; an interrupted pass goes on from there.
 DataPathSet DataPatch::Download(const DataPaths& need, const DataList& list, const std::string& text) {
     const auto length = static_cast<std::int64_t>(text.size());
-    NeededRoom room;
+    NeededSpace room;
     room.Add(Platform::App::DataFolder, length, Files::Size(DataBundles::LocalList()));
     room.AddFiles(need, list, GameData::Root());
     room.Add(Platform::App::DataFolder, length, length);  // the list is written anew in the end
     const std::string linesInPlace = LinesWithout(text, DataPathSet(need.begin(), need.end()));
     try {
         room.Ask();
-    } catch (const NoRoomException&) {
+    } catch (const NoSpaceException&) {
         KeepFirstList(linesInPlace);
         throw;
     }

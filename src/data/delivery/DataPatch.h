@@ -11,7 +11,7 @@
 #include <thread>
 
 #include "data/delivery/DataBundles.h"
-#include "data/delivery/PassScreen.h"
+#include "data/delivery/ProgressScreen.h"
 #include "data/delivery/Speed.h"
 #include "platform/scene/SceneObject.h"
 
@@ -33,8 +33,8 @@ class DataPatch : public Platform::Component {
     explicit DataPatch(std::function<void()> done);
 
     void Update() override;
-    void DrawGui() override { PassScreen::Draw(Screen()); }
-    PassScreen Screen();
+    void DrawGui() override { ProgressScreen::Draw(Screen()); }
+    ProgressScreen Screen();
 
   private:
     enum Phase { Asking, Answered, Understood };

@@ -7,7 +7,7 @@
 #include "base/Numbers.h"
 #include "data/StartWords.h"
 #include "data/delivery/DataPatch.h"
-#include "data/delivery/NeededRoom.h"
+#include "data/delivery/NeededSpace.h"
 #include "platform/core/Time.h"
 #include "platform/device/Screen.h"
 
@@ -48,13 +48,13 @@ void DataPatch::TakeBootShot() {
     Platform::Screen::Capture(_shotFile);
 }
 
-PassScreen DataPatch::Screen() {
+ProgressScreen DataPatch::Screen() {
     const auto grouped = [](std::int64_t number) { return Grouped(static_cast<double>(number)); };
     std::scoped_lock lock(_gate);
     const std::string version = _dataVer.empty() ? "" : "ข้อมูล " + _dataVer.substr(0, 8);
     const bool hasEnded = _finished || _doneAt;
     if (const std::int64_t missing = _missingRoom; hasEnded && missing > 0)
-        return {"พื้นที่ว่างในเครื่องไม่พอ - เล่นด้วยข้อมูลเดิม", _shown, NoRoomException::Advice(missing)};
+        return {"พื้นที่ว่างในเครื่องไม่พอ - เล่นด้วยข้อมูลเดิม", _shown, NoSpaceException::Advice(missing)};
     if (hasEnded)
         return {_failed       ? "เชื่อมต่อเซิร์ฟเวอร์ไม่ได้ - เล่นด้วยข้อมูลเดิม"
                 : _downloaded ? "อัปเดตข้อมูลเกมเสร็จสิ้น"

@@ -85,7 +85,7 @@ void DataUnpack::Run(const std::stop_token& stop) {
             return;
         } catch (const std::exception& error) {
             if (stop.stop_requested()) return;
-            const auto* noRoom = dynamic_cast<const NoRoomException*>(&error);
+            const auto* noRoom = dynamic_cast<const NoSpaceException*>(&error);
             _missingRoom = noRoom ? noRoom->Missing : 0;
             Set<std::optional<std::string>>(_error, error.what());
             Log::Warning(fmt::format("game data: {}", error.what()));
@@ -112,14 +112,14 @@ void DataUnpack::FetchAll(const std::string& host, const std::stop_token& stop) 
     const std::string root = GameData::Root(), part = root + ".part";
     RefuseForeignRoot(root);
     DataBundles::ForgetList();
-    DataPak::Store().SettleLosses();
+    DataPak::Store().WriteOffLostFiles();
     DataBundles::DeleteUnfinished(part, list);
     const bool isResumed = !Files::FilesBelow(part).empty() || DataPak::AnyGroup("");
     Files::CreateFolders(part);
     Set<std::string>(_stage, "กำลังโหลดข้อมูลเกม (ครั้งแรกครั้งเดียว)");
 
     const auto roomFor = [&](const DataPaths& files) {
-        NeededRoom room;
+        NeededSpace room;
         room.AddFiles(files, list, part);
         // The next start writes the list anew.
         room.Add(Platform::App::DataFolder, 2 * static_cast<std::int64_t>(text->size()));
@@ -184,7 +184,7 @@ void DataUnpack::DeleteLeftovers() {
 
 // At every moment the data is either not ready, or whole and as the kept list says.
 void DataUnpack::PutInPlace(const std::string& part, const std::string& list) {
-    DataPak::Store().SettleLosses();  // whatever was lost has come again
+    DataPak::Store().WriteOffLostFiles();  // whatever was lost has come again
     if (const auto unsafe = DataPak::Store().Flush(); !unsafe.empty())
         throw IoException(fmt::format("pack {} is not safe on the disk", unsafe.front()));
     const std::string root = GameData::Root();
@@ -206,11 +206,11 @@ void DataUnpack::Update() {
     Platform::Scenes::Load(Platform::Scenes::Active());
 }
 
-PassScreen DataUnpack::Screen() {
+ProgressScreen DataUnpack::Screen() {
     std::scoped_lock lock(_gate);
     const auto grouped = [](std::int64_t number) { return Grouped(static_cast<double>(number)); };
     if (const std::int64_t missing = _missingRoom; _error && missing > 0)
-        return {"พื้นที่ว่างในเครื่องไม่พอ - กำลังลองใหม่ (โหลดต่อจากเดิม)", -1, NoRoomException::Advice(missing)};
+        return {"พื้นที่ว่างในเครื่องไม่พอ - กำลังลองใหม่ (โหลดต่อจากเดิม)", -1, NoSpaceException::Advice(missing)};
     if (_error) return {"การเชื่อมต่อขัดข้อง - กำลังลองใหม่ (โหลดต่อจากเดิม)", -1, "กรุณาตรวจสอบการเชื่อมต่ออินเทอร์เน็ต"};
     if (const int total = _checkTotal; total > 0)
         return {"กำลังตรวจไฟล์ที่โหลดไว้แล้ว", static_cast<double>(_checkDone) / total,

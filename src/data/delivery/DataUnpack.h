@@ -11,8 +11,8 @@
 
 #include "data/delivery/DataBundles.h"
 #include "data/delivery/DataLink.h"
-#include "data/delivery/NeededRoom.h"
-#include "data/delivery/PassScreen.h"
+#include "data/delivery/NeededSpace.h"
+#include "data/delivery/ProgressScreen.h"
 #include "data/delivery/Speed.h"
 #include "platform/scene/SceneObject.h"
 
@@ -36,8 +36,8 @@ class DataUnpack : public Platform::Component {
     DataUnpack();
 
     void Update() override;
-    void DrawGui() override { PassScreen::Draw(Screen()); }
-    PassScreen Screen();
+    void DrawGui() override { ProgressScreen::Draw(Screen()); }
+    ProgressScreen Screen();
 
   private:
     void Run(const std::stop_token& stop);
@@ -61,7 +61,7 @@ class DataUnpack : public Platform::Component {
     std::optional<std::string> _error;  // of the last try, until the next begins
     std::shared_ptr<DataBundles> _bundles;
 
-    NeededRoom _room;      // that the last try has not found
+    NeededSpace _room;     // that the last try has not found
     std::string _report;   // of this try
     std::jthread _thread;  // last: ends before the rest goes
 };

@@ -28,20 +28,20 @@ int HttpHead::Status() const {
     return ToNumber<int>(line.substr(start, line.find(' ', start) - start)).value_or(0);
 }
 
-std::optional<std::int64_t> HttpHead::First(std::string_view name) const {
+std::optional<std::int64_t> HttpHead::FirstNumber(std::string_view name) const {
     for (const std::string_view line : Split(Text, '\n'))
         if (const auto number = Number(line, name)) return number;
     return std::nullopt;
 }
 
-std::optional<std::int64_t> HttpHead::Last(std::string_view name) const {
+std::optional<std::int64_t> HttpHead::LastNumber(std::string_view name) const {
     std::optional<std::int64_t> last;
     for (const std::string_view line : Split(Text, '\n'))
         if (const auto number = Number(line, name)) last = number;
     return last;
 }
 
-bool HttpHead::HasLine(std::string_view start) const {
+bool HttpHead::HasLineStartingWith(std::string_view start) const {
     return std::ranges::any_of(Split(Text, '\n'), [start](std::string_view line) {
         return EqualsIgnoreCase(line.substr(0, start.size()), start);
     });
@@ -72,8 +72,8 @@ HttpHead HttpStream::ReadHead(const HttpLimits& limits) {
             if (++lines > limits.Lines) throw IoException(limits.HeadTooLong);
             line = head.Text.size();
         }
-        if (head.Text.size() > limits.Head) throw IoException(limits.HeadTooLong);
-        if (head.Text.size() - line > limits.Line) throw IoException(limits.LineTooLong);
+        if (head.Text.size() > limits.HeadBytes) throw IoException(limits.HeadTooLong);
+        if (head.Text.size() - line > limits.LineBytes) throw IoException(limits.LineTooLong);
     }
 }
 

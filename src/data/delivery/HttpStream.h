@@ -21,15 +21,15 @@ struct HttpHead {
     int Status() const;  // 0 when it is no number
     bool IsOk() const { return Text.starts_with("HTTP/1.1 200"); }
     // The header's whole number; of several the first or the last that is one.
-    std::optional<std::int64_t> First(std::string_view name) const;
-    std::optional<std::int64_t> Last(std::string_view name) const;
+    std::optional<std::int64_t> FirstNumber(std::string_view name) const;
+    std::optional<std::int64_t> LastNumber(std::string_view name) const;
     // Whether a line begins so, in whatever letter case.
-    bool HasLine(std::string_view start) const;
+    bool HasLineStartingWith(std::string_view start) const;
 };
 
 // How long an answer's head may be, and what is said of one that is longer or ends too early.
 struct HttpLimits {
-    std::size_t Head = 16384, Lines = 16384, Line = 16384;
+    std::size_t HeadBytes = 16384, Lines = 16384, LineBytes = 16384;
     const char *HeadTooLong = "no answer head", *LineTooLong = HeadTooLong, *Closed = "server closed";
 };
 

@@ -53,7 +53,7 @@ std::vector<PackDownload::Pack> PackDownload::ParseIndex(std::string_view text) 
     return packs;
 }
 
-std::optional<DataList> PackDownload::FetchPacks(std::atomic<std::int64_t>& size, NeededRoom& room) {
+std::optional<DataList> PackDownload::FetchPacks(std::atomic<std::int64_t>& size, NeededSpace& room) {
     if (!DataPak::On()) return std::nullopt;
     std::vector<Pack> packs;
     try {
@@ -95,7 +95,7 @@ std::optional<DataList> PackDownload::FetchPacks(std::atomic<std::int64_t>& size
     return have;
 }
 
-void PackDownload::MakeRoom(const std::vector<Pack>& packs, NeededRoom& room) {
+void PackDownload::MakeRoom(const std::vector<Pack>& packs, NeededSpace& room) {
     std::vector<std::string> outdated;
     std::int64_t old = 0, missing = 0;
     for (const Pack& pack : packs) {
@@ -107,13 +107,13 @@ void PackDownload::MakeRoom(const std::vector<Pack>& packs, NeededRoom& room) {
         missing += pack.Size - std::max<std::int64_t>(0, Files::Size(pak + ".part"));
         missing += pack.IdxSize + pack.ListSize;
     }
-    NeededRoom all;
+    NeededSpace all;
     all.Add(DataPak::Root(), -old);
     all.Add(DataPak::Root(), missing);
     all.Add(room);
     room = all;
     if (room.Ask()) return;
-    for (const std::string& group : outdated) DataPak::Store().Drop(group);
+    for (const std::string& group : outdated) DataPak::Store().DeletePack(group);
 }
 
 void PackDownload::DeleteParts() {
@@ -148,7 +148,7 @@ std::string PackDownload::FetchPack(const Pack& pack) {
     Files::Delete(hash);
     Files::Replace(list, contents.List);
     FileHandle(part, FileHandle::Mode::Append).Sync();
-    DataPak::Store().Install(pack.Group, part, contents.Index);
+    DataPak::Store().InstallPack(pack.Group, part, contents.Index);
     Files::Rename(partHash, hash);
     Files::SyncFolder(store.Folder());
     return contents.List;
@@ -262,7 +262,7 @@ ByteBuffer PackDownload::GetBytes(const std::string& path) {
     const HttpHead head = stream.ReadHead();
     if (!head.IsOk()) throw IoException(fmt::format("{}: {}", path, head.StatusLine()));
     try {
-        return stream.ReadBody(head.Last("Content-Length").value_or(0));
+        return stream.ReadBody(head.LastNumber("Content-Length").value_or(0));
     } catch (const HttpStream::ClosedException&) {
         throw IoException(path + ": cut short");
     }

@@ -9,7 +9,7 @@
 #include <string>
 
 #include "data/delivery/DataBundles.h"
-#include "data/delivery/NeededRoom.h"
+#include "data/delivery/NeededSpace.h"
 
 namespace Velmora::World {
 
@@ -22,7 +22,7 @@ class PackDownload {
     // All files that came in packs; nothing where there are no packs to be had. Throws when a pack fails,
     // after it has tried the others. `size` gets the sum of all. `room` says what is needed beside the packs:
     // without room for it all, nothing is fetched.
-    std::optional<DataList> FetchPacks(std::atomic<std::int64_t>& size, NeededRoom& room);
+    std::optional<DataList> FetchPacks(std::atomic<std::int64_t>& size, NeededSpace& room);
 
     // What has come of packs that were not finished.
     static void DeleteParts();
@@ -40,7 +40,7 @@ class PackDownload {
     static bool IsInPlace(const Pack& pack);
     // Throws where there is none for the packs and for what `room` says. Where it is short, those that will
     // be replaced go first.
-    static void MakeRoom(const std::vector<Pack>& packs, NeededRoom& room);
+    static void MakeRoom(const std::vector<Pack>& packs, NeededSpace& room);
     // Gives the text of the pack's file list.
     std::string FetchPack(const Pack& pack);
     void DownloadPack(const Pack& pack, const std::string& part);

@@ -21,7 +21,7 @@ std::string DataPak::Root() {
     return root;
 }
 
-void DataPak::PrepareBesideFrames() {
+void DataPak::PrepareOnWorker() {
     On(), Root();  // start words are the main thread's
     WorkerPool::Shared().Run(Prepare);
 }

@@ -17,7 +17,7 @@ class DataPak {
     static PackStore& Store();
     static void Prepare() { Store(); }
     // The same on a worker.
-    static void PrepareBesideFrames();
+    static void PrepareOnWorker();
 
     static std::optional<std::string> Group(std::string_view path) { return PackGroup(path); }
     static bool Has(std::string_view path) { return Store().Has(path); }

@@ -77,7 +77,7 @@ void PackStore::LoadPack(Pack& pack) {
     if (pack.Length < length) CutTo(pack.Length, *file);
 }
 
-void PackStore::LoadUnread() {
+void PackStore::LoadUnreadPacks() {
     for (Pack* pack : Packs()) {
         std::scoped_lock writing(pack->WriteGate);
         if (pack->IsUnread) LoadPack(*pack);
@@ -347,8 +347,8 @@ bool PackStore::Save(Pack& pack) {
     return true;
 }
 
-void PackStore::Install(const std::string& group, const std::string& file,
-                        std::span<const std::uint8_t> index) {
+void PackStore::InstallPack(const std::string& group, const std::string& file,
+                            std::span<const std::uint8_t> index) {
     // First, since the disk may be full: without an index the whole pack would be lost.
     const std::string newIndex = IdxPath(group) + ".part";
     Files::Replace(newIndex, index);
@@ -361,7 +361,7 @@ void PackStore::Install(const std::string& group, const std::string& file,
     LoadPack(pack);
 }
 
-void PackStore::Drop(const std::string& group) {
+void PackStore::DeletePack(const std::string& group) {
     Pack& pack = PackOf(group);
     std::scoped_lock writing(pack.WriteGate);
     DropIndex(pack);
@@ -387,12 +387,12 @@ void PackStore::NoteLoss(std::string_view group) const {
     _lost.emplace(group);
 }
 
-bool PackStore::HasLosses() const {
+bool PackStore::HasLostFiles() const {
     std::scoped_lock lock(_lostGate);
     return !_lost.empty();
 }
 
-void PackStore::SettleLosses() {
+void PackStore::WriteOffLostFiles() {
     std::set<std::string, std::less<>> lost;
     {
         std::scoped_lock lock(_lostGate);

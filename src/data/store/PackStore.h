@@ -61,7 +61,7 @@ class PackStore {
 
     // Loads the packs that the disk could not read when the store was opened. Until then their files are
     // missing.
-    void LoadUnread();
+    void LoadUnreadPacks();
 
     // Brings packs and indexes to the disk, and names the groups that are not safe there.
     Groups Flush();
@@ -69,10 +69,10 @@ class PackStore {
     // Forgets everything and reads the indexes anew.
     void Reload();
     // Takes a finished pack in place of a group's own. A crash on the way leaves the group empty.
-    void Install(const std::string& group, const std::string& pack, std::span<const std::uint8_t> index);
+    void InstallPack(const std::string& group, const std::string& pack, std::span<const std::uint8_t> index);
 
     // Deletes a group with all its files.
-    void Drop(const std::string& group);
+    void DeletePack(const std::string& group);
 
     // Rewrites the packs in which much is dead; gives the bytes saved. Tells which group is next.
     std::int64_t Compact(const std::function<void(const std::string& group)>& stage = {});
@@ -86,11 +86,11 @@ class PackStore {
     std::string Summary() const;
 
     // Whether stored files were found missing or cut short since the last settling.
-    bool HasLosses() const;
+    bool HasLostFiles() const;
     // Counts the bytes of lost files as dead; from then on they are simply not there. To be done before
     // anything is written: the old index would find a lost file again in what comes to lie in its place.
     // Throws where the disk takes no new index.
-    void SettleLosses();
+    void WriteOffLostFiles();
 
   private:
     struct Pack;

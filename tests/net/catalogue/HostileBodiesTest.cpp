@@ -111,9 +111,10 @@ TEST_F(HostileBodies, NoBodyNeedsAHundredTimesItsSizeInMemory) {
             ByteBuffer body(size);
             StoreLittle(body.data(), type->Id);
             StoreLittle(&body[offset], static_cast<std::uint32_t>(size - offset - 4));
-            const std::int64_t before = HeapUse::MostHeld = HeapUse::Held;
+            const std::int64_t before = HeapUse::PeakBytesInUse = HeapUse::BytesInUse;
             Read(body);
-            ASSERT_LT(HeapUse::MostHeld - before, std::int64_t{100 * size}) << type->Name << " at " << offset;
+            ASSERT_LT(HeapUse::PeakBytesInUse - before, std::int64_t{100 * size})
+                << type->Name << " at " << offset;
         }
 }
 

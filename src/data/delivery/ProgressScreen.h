@@ -6,13 +6,13 @@
 
 namespace Velmora::World {
 
-struct PassScreen {
+struct ProgressScreen {
     std::string Title;
     double Progress = -1;  // 0 to 1; less than 0 for one that nobody knows
     std::string Detail;
 
     // Draws it; the loading screen puts itself here.
-    static inline std::function<void(const PassScreen&)> Draw = [](const PassScreen&) {};
+    static inline std::function<void(const ProgressScreen&)> Draw = [](const ProgressScreen&) {};
 };
 
 }  // namespace Velmora::World

@@ -1,4 +1,4 @@
-#include "data/delivery/NeededRoom.h"
+#include "data/delivery/NeededSpace.h"
 
 #include <fmt/format.h>
 
@@ -12,18 +12,18 @@
 
 namespace Velmora::World {
 
-NoRoomException::NoRoomException(std::int64_t needed, std::int64_t free)
+NoSpaceException::NoSpaceException(std::int64_t needed, std::int64_t free)
     : IoException(fmt::format("{} MB of room are missing on the disk ({} MB needed, {} MB free)",
                               Megabytes(needed - free, 1), Megabytes(needed, 1), Megabytes(free, 1))),
       Missing(needed - free) {}
 
-std::string NoRoomException::Advice(std::int64_t missing) {
+std::string NoSpaceException::Advice(std::int64_t missing) {
     constexpr std::int64_t megabyte = 1 << 20;
     const std::int64_t rounded = (missing + megabyte - 1) / megabyte;
     return fmt::format("กรุณาเพิ่มพื้นที่ว่างอีก {} MB", Grouped(static_cast<double>(rounded)));
 }
 
-void NeededRoom::Add(const std::string& folder, std::int64_t size, std::int64_t replaced) {
+void NeededSpace::Add(const std::string& folder, std::int64_t size, std::int64_t replaced) {
     Disk& disk = _disks[Files::DiskOf(folder)];
     disk.Folder = folder;
     disk.Taken += size;
@@ -32,11 +32,11 @@ void NeededRoom::Add(const std::string& folder, std::int64_t size, std::int64_t 
     disk.Taken -= std::max<std::int64_t>(0, replaced);
 }
 
-void NeededRoom::Add(const NeededRoom& next) {
+void NeededSpace::Add(const NeededSpace& next) {
     for (const auto& [id, disk] : next._disks) Add(disk.Folder, disk.Most);
 }
 
-void NeededRoom::AddFiles(const DataPaths& paths, const DataList& list, const std::string& root) {
+void NeededSpace::AddFiles(const DataPaths& paths, const DataList& list, const std::string& root) {
     constexpr std::int64_t block = 4096;  // a loose file takes whole ones
     const auto onDisk = [](std::int64_t size) { return (size + block - 1) / block * block; };
     std::int64_t packed = 0, growth = 0, largest = 0;
@@ -64,11 +64,11 @@ void NeededRoom::AddFiles(const DataPaths& paths, const DataList& list, const st
     Add(root, largest, largest);  // each of these is there twice for a moment
 }
 
-bool NeededRoom::Ask() {
+bool NeededSpace::Ask() {
     bool canOldStay = true;
     for (const auto& [id, disk] : _disks) {
         const std::int64_t room = Files::FreeRoom(disk.Folder);
-        if (room < disk.Most) throw NoRoomException(disk.Most, room);
+        if (room < disk.Most) throw NoSpaceException(disk.Most, room);
         if (room < disk.WithOld) canOldStay = false;
     }
     _disks.clear();

@@ -1,4 +1,4 @@
-#include "data/delivery/NeededRoom.h"
+#include "data/delivery/NeededSpace.h"
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
@@ -9,16 +9,16 @@
 namespace Velmora::World {
 namespace {
 
-TEST(NeededRoom, IsAskedForWhereThingsCome) {
+TEST(NeededSpace, IsAskedForWhereThingsCome) {
     Testing::DecideOnPaks();
     const Testing::TempFolder folder;
     const auto hasRoom = [&](std::int64_t room, const DataFile& file, const std::string& root) {
-        Demo::DiskFaults::SetRoom(room);
-        NeededRoom needed;
+        Demo::DiskFaults::SetFreeSpace(room);
+        NeededSpace needed;
         for (const char* path : {"cars/packed", "sound/loose"}) needed.AddFiles({path}, {{path, file}}, root);
         try {
             return needed.Ask();
-        } catch (const NoRoomException&) {
+        } catch (const NoSpaceException&) {
             return false;
         }
     };
@@ -30,7 +30,7 @@ TEST(NeededRoom, IsAskedForWhereThingsCome) {
     // A packed file that is too large for the memory lies beside its pack while it comes.
     EXPECT_FALSE(hasRoom(800 << 20, {300 << 20}, folder.Path));
     EXPECT_TRUE(hasRoom(901 << 20, {300 << 20}, folder.Path));
-    Demo::DiskFaults::SetRoom(-1);
+    Demo::DiskFaults::SetFreeSpace(-1);
 }
 
 }  // namespace

@@ -11,23 +11,23 @@
 
 namespace Velmora::World {
 
-class NoRoomException : public IoException {
+class NoSpaceException : public IoException {
   public:
-    NoRoomException(std::int64_t needed, std::int64_t free);
+    NoSpaceException(std::int64_t needed, std::int64_t free);
     const std::int64_t Missing;  // bytes
 
     static std::string Advice(std::int64_t missing);  // for the player
 };
 
-class NeededRoom {
+class NeededSpace {
   public:
     // In the order in which things come into the folders; less than 0 is what goes. What each replaces goes
     // once it is there.
     void Add(const std::string& folder, std::int64_t size, std::int64_t replaced = 0);
-    void Add(const NeededRoom& next);
+    void Add(const NeededSpace& next);
     void AddFiles(const DataPaths& paths, const DataList& list, const std::string& root);
 
-    // Throws a NoRoomException where a disk has less. Where there is room, nothing is needed any more; false
+    // Throws a NoSpaceException where a disk has less. Where there is room, nothing is needed any more; false
     // when it is there only once the old things have gone.
     bool Ask();
 
