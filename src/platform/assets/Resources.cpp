@@ -16,10 +16,10 @@ std::unique_ptr<PackagedFiles>& TheFiles() {
 }
 
 struct Package {
-    std::map<std::string, std::string, std::less<>>
-        Paths;  // from the name of a file to its path with the extension
-    std::map<std::string, std::string, std::less<>>
-        Put;  // from the name of a file to the content that a test has set
+    // The paths of the files, with extensions, by name.
+    std::map<std::string, std::string, std::less<>> Paths;
+    // The contents that tests have set, by the name of the file.
+    std::map<std::string, std::string, std::less<>> Put;
     std::map<std::string, Asset<AssetThing>, std::less<>> Loaded;
 
     Package() {

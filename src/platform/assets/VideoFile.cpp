@@ -167,7 +167,7 @@ struct VideoFile::Decoder {
             const int read = Av.av_read_frame(Format, Packet);
             if (read != AVERROR_EOF) Check(read);
             if (read == AVERROR_EOF)
-                Check(Av.avcodec_send_packet(Codec, nullptr));  // makes the decoder output its last frames
+                Check(Av.avcodec_send_packet(Codec, nullptr));  // asks the decoder for its last frames
             else if (Packet->stream_index == Stream)
                 Check(Av.avcodec_send_packet(Codec, Packet));
             Av.av_packet_unref(Packet);

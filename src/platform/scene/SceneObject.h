@@ -129,8 +129,8 @@ class Component : public Thing {
     bool _isStarted = false;   // Start has been called, or the class does not override it
     unsigned _overridden = 0;  // the callbacks that the class overrides: a combination of Callbacks
     int _lateOrder = 0;
-    Component* (*_copy)(const Component&) =
-        nullptr;  // copies the component; nullptr if its class cannot be copied
+    // Copies the component. It is nullptr if the class cannot be copied.
+    Component* (*_copy)(const Component&) = nullptr;
     std::vector<std::shared_ptr<RunningCoroutine>> _coroutines;
 };
 

@@ -37,8 +37,8 @@ class SoundData {
     static std::shared_ptr<const SoundData> Silence(std::int64_t frames, int channels, int rate);
 
     virtual ~SoundData() = default;
-    virtual std::unique_ptr<SoundStream> Open()
-        const = 0;  // returns a new stream from the start of the sound
+    // Returns a new stream from the start of the sound.
+    virtual std::unique_ptr<SoundStream> Open() const = 0;
 
     int Channels = 1;
     int Rate = 48000;  // frames in a second
