@@ -22,7 +22,9 @@ void CanvasOf200Elements(benchmark::State& state) {
         panel->Size = {180, 90};
         panel->Object()->Add<Image>()->Tint = {0.1f, 0.2f, 0.3f, 1};
         const auto text = panel->NewChild("text");
-        text->AnchorMin = {0, 0}, text->AnchorMax = {1, 1}, text->Size = {};
+        text->AnchorMin = {0, 0};
+        text->AnchorMax = {1, 1};
+        text->Size = {};
         labels.push_back(text->Object()->Add<Label>());
         labels.back()->Tint = Colour::White();
         labels.back()->Text = "Speed " + std::to_string(i) + " km/h";

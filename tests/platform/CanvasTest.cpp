@@ -35,7 +35,8 @@ class CanvasTest : public testing::Test {
     static Ref<Image> Panel(const Ref<UiRect>& parent, Vec2 anchor, Vec2 size, Vec2 position = {}) {
         const auto rect = parent->NewChild("panel");
         rect->AnchorMin = rect->AnchorMax = rect->Pivot = anchor;
-        rect->Size = size, rect->Position = position;
+        rect->Size = size;
+        rect->Position = position;
         return rect->Object()->Add<Image>();
     }
     static Ref<Button> ButtonOn(const Ref<Image>& image, int& clicks) {
@@ -60,13 +61,15 @@ TEST_F(CanvasTest, ComputesRectanglesFromAnchorsOffsetsAndScale) {
     EXPECT_EQ(corner->Placement().Pixels(), (Rect{780, 40, 200, 100}));
 
     const auto filling = corner->NewChild("filling");
-    filling->AnchorMin = {0, 0}, filling->AnchorMax = {1, 1};
+    filling->AnchorMin = {0, 0};
+    filling->AnchorMax = {1, 1};
     filling->SetOffsets({5, 5}, {-15, -5});
     EXPECT_EQ(filling->Placement().Pixels(), (Rect{790, 50, 160, 80}));
     filling->Object()->SetLocalScale({0.5f, 0.5f, 1});  // about its centre
     EXPECT_EQ(filling->Placement().Pixels(), (Rect{830, 70, 80, 40}));
 
-    TheCanvas->Reference = {1920, 1080}, TheCanvas->Match = 0.6f;
+    TheCanvas->Reference = {1920, 1080};
+    TheCanvas->Match = 0.6f;
     EXPECT_NEAR(TheCanvas->Scale(), std::pow(1000 / 1920.0, 0.4) * std::pow(500 / 1080.0, 0.6), 1e-5);
 }
 
@@ -106,7 +109,9 @@ TEST_F(CanvasTest, ListsStackTheirRowsScrollAndClip) {
     view->Size = {200, 100};  // pixels (300, 150) to (700, 350)
     view->Object()->Add<Image>()->Tint = Colour::Clear();
     const auto content = view->NewChild<Column>("content");
-    content->AnchorMin = {0, 1}, content->AnchorMax = {1, 1}, content->Pivot = {0.5f, 1};
+    content->AnchorMin = {0, 1};
+    content->AnchorMax = {1, 1};
+    content->Pivot = {0.5f, 1};
     content->Size = {};
     content->Spacing = 10;
     view->Content = content;
@@ -137,7 +142,8 @@ TEST_F(CanvasTest, ListsStackTheirRowsScrollAndClip) {
 
 TEST_F(CanvasTest, TypingChangesATextInputAndATapChangesAToggle) {
     const auto field = Panel(TheCanvas, {0.5f, 0.5f}, {200, 40});
-    const auto text = field->Box()->NewChild("text"), hint = field->Box()->NewChild("hint");
+    const auto text = field->Box()->NewChild("text");
+    const auto hint = field->Box()->NewChild("hint");
     text->Size = hint->Size = {200, 40};
     const auto input = field->Object()->Add<TextInput>();
     input->Shown = text->Object()->Add<Label>();
@@ -163,7 +169,8 @@ TEST_F(CanvasTest, TypingChangesATextInputAndATapChangesAToggle) {
     Frame::Run(0.1);
     EXPECT_EQ(ended, "ab");
 
-    const auto box = Panel(TheCanvas, {0, 0}, {40, 40}), tick = Panel(box->Box(), {0.5f, 0.5f}, {20, 20});
+    const auto box = Panel(TheCanvas, {0, 0}, {40, 40});
+    const auto tick = Panel(box->Box(), {0.5f, 0.5f}, {20, 20});
     const auto toggle = box->Object()->Add<Toggle>();
     toggle->Tick = tick;
     Frame::Run(0.1);
@@ -205,8 +212,8 @@ TEST_F(CanvasTest, ClosesThePhonesKeyboardHoweverTypingEnds) {
         if (input) Destroy(input->Object());
         Frame::Run(0.1);
     }
-    const auto gone = TheCanvas->NewChild("gone")->Object()->Add<TextInput>(),
-               next = TheCanvas->NewChild("next")->Object()->Add<TextInput>();
+    const auto gone = TheCanvas->NewChild("gone")->Object()->Add<TextInput>();
+    const auto next = TheCanvas->NewChild("next")->Object()->Add<TextInput>();
     gone->Select();
     Destroy(gone->Object());
     next->Select();
@@ -233,8 +240,9 @@ class Needle : public Graphic {
   public:
     float Height = 0;
     void AddTriangles(UiMesh& into) override {
-        const auto a = into.AddVertex({0, 0}, {}, {}), b = into.AddVertex({0, Height}, {}, {}),
-                   c = into.AddVertex({1, 0}, {}, {});
+        const auto a = into.AddVertex({0, 0}, {}, {});
+        const auto b = into.AddVertex({0, Height}, {}, {});
+        const auto c = into.AddVertex({1, 0}, {}, {});
         into.AddTriangle(a, b, c);
     }
 };
@@ -273,7 +281,8 @@ TEST_F(CanvasTest, DrawsTheRestIfAGraphicFailsOrDestroysItsParents) {
     for (const std::size_t above : {0, 1, 2}) {
         const auto canvas = SceneObject::Create("canvas")->Add<Canvas>();
         canvas->Order = -1;
-        const auto parent = canvas->NewChild("parent"), child = parent->NewChild("child");
+        const auto parent = canvas->NewChild("parent");
+        const auto child = parent->NewChild("child");
         const auto bomb = child->Object()->Add<Bomb>();
         for (const auto& rect : {child, parent, Ref<UiRect>(canvas)}) Panel(rect, {0, 0}, {10, 10});
         bomb->Target = std::array{child, parent, Ref<UiRect>(canvas)}.at(above)->Object();

@@ -92,7 +92,8 @@ TEST(PreferencesTest, AreSavedInTheBackground) {
     const Testing::TempFolder folder;
     App::DataFolder = folder.Path;
     // A full pipe simulates a slow disk: writing to it blocks.
-    const std::string path = folder / "preferences.json", busy = path + ".tmp";
+    const std::string path = folder / "preferences.json";
+    const std::string busy = path + ".tmp";
     ASSERT_EQ(mkfifo(busy.c_str(), 0600), 0);
     const int disk = open(busy.c_str(), O_RDWR | O_NONBLOCK);
     std::array<char, 4096> page{};
@@ -157,7 +158,9 @@ TEST(InputTest, TracksHeldKeysAndFingers) {
 
 TEST(TimeTest, StandsStillDuringPausesAndFollowsTheSpeedOfTheGame) {
     Frame::Run(0);
-    const double game = Time::Now(), unscaled = Time::Unscaled(), real = Time::Real();
+    const double game = Time::Now();
+    const double unscaled = Time::Unscaled();
+    const double real = Time::Real();
     Time::SetScale(0.5f);
     Frame::Run(0.2);
     Time::SetScale(1);

@@ -70,7 +70,8 @@ struct DrawingTest : testing::Test {
 TEST_F(DrawingTest, DrawsVisibleMeshesSolidOnesFirst) {
     Show("mist", {0, 0, 5}, Blended);
     Show("smoke", {0, 0, 20}, Blended);
-    const auto far = Show("far", {0, 0, 9}, Solid), near = Show("near", {0, 0, 3}, Solid);
+    const auto far = Show("far", {0, 0, 9}, Solid);
+    const auto near = Show("near", {0, 0, 3}, Solid);
     const auto behind = Show("behind", {0, 0, -3}, Solid);
     Show("bare", {0, 0, 3}, {});
     Show("beyond", {0, 0, 2000}, Solid);
@@ -96,7 +97,8 @@ TEST_F(DrawingTest, DrawsVisibleMeshesSolidOnesFirst) {
 TEST_F(DrawingTest, RunsCommandsThatWereRecordedBeforeCulling) {
     const auto buffer = std::make_shared<CommandBuffer>("effects");
     Eye->AfterBlended.push_back(buffer);
-    const auto spark = Show("spark", {0, 0, -1}, Solid)->Shape, gone = Make<Mesh>("gone");
+    const auto spark = Show("spark", {0, 0, -1}, Solid)->Shape;
+    const auto gone = Make<Mesh>("gone");
     const int number = Camera::PreCull().Add([&](Camera& camera) {
         EXPECT_EQ(&camera, &*Eye);
         buffer->Clear();

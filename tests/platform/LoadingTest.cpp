@@ -29,7 +29,9 @@ template <class Done> void RunUntil(Done done) { EXPECT_TRUE(Testing::RunUntil(d
 TEST(Requests, ReturnTheAssetOrTheReasonWhyThereIsNone) {
     MainThread::Claim();
     const Testing::TempFolder folder;
-    const std::string png = folder / "body.png", ogg = folder / "horn.ogg", text = folder / "text.mp3";
+    const std::string png = folder / "body.png";
+    const std::string ogg = folder / "horn.ogg";
+    const std::string text = folder / "text.mp3";
     Files::Replace(png, EncodePng({2, 1, {{255, 0, 0, 255}, {0, 255, 0, 128}}}));
     Files::Replace(ogg, Testing::OggTone(0.1));
     Files::Replace(text, "no sound at all");
@@ -158,7 +160,10 @@ TEST(Video, ReportsWhyItCannotPlay) {
     MainThread::Claim();
     ByteBuffer file(200);
     std::ranges::copy(std::string_view("tkhd"), file.begin() + 20);
-    file[100] = 1280 >> 8, file[101] = 1280 & 255, file[104] = 720 >> 8, file[105] = 720 & 255;
+    file[100] = 1280 >> 8;
+    file[101] = 1280 & 255;
+    file[104] = 720 >> 8;
+    file[105] = 720 & 255;
     const auto clip = VideoClip::FromPackage("login/bg_loop", file);
     EXPECT_EQ(clip->Width, 1280);
     EXPECT_EQ(clip->Height, 720);

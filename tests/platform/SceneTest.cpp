@@ -88,8 +88,10 @@ TEST_F(SceneTest, CallsCallbacksInOrder) {
 }
 
 TEST_F(SceneTest, DestroyedObjectsAreGoneImmediately) {
-    const auto car = Make("car"), wheel = Make("wheel", car);
-    const auto a = Watch(car, "a"), b = Watch(wheel, "b");
+    const auto car = Make("car");
+    const auto wheel = Make("wheel", car);
+    const auto a = Watch(car, "a");
+    const auto b = Watch(wheel, "b");
     Frame::Run(0.1);
     TakeEvents();
     // The component destroys the whole tree in its Update, and another object in its OnDestroyed.
@@ -170,8 +172,11 @@ TEST_F(SceneTest, ACoroutineContinuesOnceInEachFrame) {
 }
 
 TEST_F(SceneTest, CallbacksMayCreateDisableAndDestroyComponents) {
-    const auto car = Make("car"), trailer = Make("trailer", car), lamp = Make("lamp", car);
-    const auto a = Watch(car, "a"), b = Watch(trailer, "b");
+    const auto car = Make("car");
+    const auto trailer = Make("trailer", car);
+    const auto lamp = Make("lamp", car);
+    const auto a = Watch(car, "a");
+    const auto b = Watch(trailer, "b");
     Watch(lamp, "c");
     Frame::Run(0.1);
     TakeEvents();
@@ -213,7 +218,9 @@ struct Follower : Component {
 };
 
 TEST_F(SceneTest, CopiesTreesAndRedirectsReferencesInsideThem) {
-    const auto car = Make("car"), wheel = Make("wheel", car), road = Make("road");
+    const auto car = Make("car");
+    const auto wheel = Make("wheel", car);
+    const auto road = Make("road");
     car->Add<Follower>()->Target = wheel;
     wheel->Add<Follower>()->Target = road;
     wheel->SetLocalPosition({1, 2, 3});
@@ -229,7 +236,8 @@ TEST_F(SceneTest, ACopyThatFailsLeavesNothingBehind) {
         NotCopyable() = default;
         NotCopyable(const NotCopyable&) = delete;
     };
-    const auto car = Make("car"), wheel = Make("wheel", car);
+    const auto car = Make("car");
+    const auto wheel = Make("wheel", car);
     Watch(car, "a");
     wheel->Add<NotCopyable>();
     EXPECT_THROW(car->Copy({}), NotSupportedException);
@@ -240,7 +248,8 @@ TEST_F(SceneTest, ACopyThatFailsLeavesNothingBehind) {
 }
 
 TEST_F(SceneTest, ADestroyedObjectCannotBeAParent) {
-    const auto car = Make("car"), lamp = Make("lamp");
+    const auto car = Make("car");
+    const auto lamp = Make("lamp");
     Destroy(car);
     EXPECT_THROW(SceneObject::Create("wheel", car), GoneException);
     EXPECT_THROW(lamp->SetParent(car), GoneException);
@@ -249,7 +258,8 @@ TEST_F(SceneTest, ADestroyedObjectCannotBeAParent) {
 }
 
 TEST_F(SceneTest, ConvertsBetweenLocalAndWorldSpace) {
-    const auto car = Make("car"), wheel = Make("wheel", car);
+    const auto car = Make("car");
+    const auto wheel = Make("wheel", car);
     car->SetLocalPosition({10, 0, 0});
     car->SetLocalRotation(Quat::AngleAxis(90, Vec3::Up()));
     car->SetLocalScale({2, 2, 2});
@@ -273,7 +283,8 @@ TEST_F(SceneTest, ConvertsBetweenLocalAndWorldSpace) {
 }
 
 TEST_F(SceneTest, LoadingASceneKeepsObjectsThatSurviveLoads) {
-    const auto old = Make("old"), kept = Make("kept", old);
+    const auto old = Make("old");
+    const auto kept = Make("kept", old);
     kept->SurviveLoads();
     const int number = Scenes::Add([this] { Make("new"); });
     Scenes::Load(number);

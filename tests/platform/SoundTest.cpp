@@ -32,8 +32,10 @@ Heard Hear(double seconds) {
     std::vector<float> samples(static_cast<std::size_t>(seconds * 48000) * 2);
     Sound::Render(samples);
     double left = 0, right = 0;
-    for (std::size_t i = 0; i < samples.size(); i += 2)
-        left += samples[i] * samples[i], right += samples[i + 1] * samples[i + 1];
+    for (std::size_t i = 0; i < samples.size(); i += 2) {
+        left += samples[i] * samples[i];
+        right += samples[i + 1] * samples[i + 1];
+    }
     const double frames = static_cast<double>(samples.size()) / 2;
     return {static_cast<float>(std::sqrt(left / frames)), static_cast<float>(std::sqrt(right / frames))};
 }
@@ -155,7 +157,8 @@ TEST_F(SoundTest, DistanceAndDirectionChangeTheVolumeInSpace) {
 
 TEST_F(SoundTest, InvalidNumbersDoNotSilenceOtherSources) {
     static constexpr float nan = std::numeric_limits<float>::quiet_NaN();
-    const auto other = Object()->Add<SoundSource>(), source = Object()->Add<SoundSource>();
+    const auto other = Object()->Add<SoundSource>();
+    const auto source = Object()->Add<SoundSource>();
     source->Clip = other->Clip = Tone(1);
     source->SetFilter([](std::span<float> samples, int) { std::ranges::fill(samples, nan); });
     source->Play();
@@ -193,7 +196,8 @@ TEST_F(SoundTest, PlaysEverySampleExactlyOnce) {
 
 // A jump between two samples is heard as a click.
 TEST_F(SoundTest, ChangesNeverCauseClicks) {
-    const auto source = Object()->Add<SoundSource>(), voice = Object()->Add<SoundSource>();
+    const auto source = Object()->Add<SoundSource>();
+    const auto voice = Object()->Add<SoundSource>();
     const auto fromPeakToPeak = [](double second) { return 0.5 * std::cos(880 * std::numbers::pi * second); };
     voice->Clip = source->Clip = SoundClip::FromPackage("tone", Testing::OggSound(0.05, fromPeakToPeak));
     voice->Loops = true;
@@ -289,7 +293,8 @@ TEST_F(SoundTest, FiltersDoNotRunAfterTheirSourceHasStopped) {
 
 // Would deadlock if the filter were destroyed while the mixer is locked.
 TEST_F(SoundTest, TheDestructorOfAFilterMayStopSounds) {
-    const auto source = Object()->Add<SoundSource>(), other = Object()->Add<SoundSource>();
+    const auto source = Object()->Add<SoundSource>();
+    const auto other = Object()->Add<SoundSource>();
     for (const auto& one : {source, other}) {
         one->Clip = Tone(1);
         one->Play();
@@ -350,8 +355,10 @@ TEST(SoundFile, StreamsTheSameSamplesThatItDecodesAtOnce) {
 TEST(SoundFile, IsSilentIfTheDecoderFailsAfterOpeningTheFile) {
     ByteBuffer file = Testing::OggTone(0.2);
     const std::string_view text(reinterpret_cast<const char*>(file.data()), file.size());
-    const std::size_t codes = text.find("BCV"), head = text.rfind("OggS", codes),
-                      body = head + 27 + file[head + 26], end = text.find("OggS", codes);
+    const std::size_t codes = text.find("BCV");
+    const std::size_t head = text.rfind("OggS", codes);
+    const std::size_t body = head + 27 + file[head + 26];
+    const std::size_t end = text.find("OggS", codes);
     file[codes + 480] = 0xFF;
     ogg_page page{&file[head], static_cast<long>(body - head), &file[body], static_cast<long>(end - body)};
     ogg_page_checksum_set(&page);

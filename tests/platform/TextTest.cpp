@@ -52,7 +52,8 @@ TEST(TextTest, BreaksThaiBetweenWordsAndStacksMarksOnLetters) {
 
 TEST(TextTest, ShrinksTextUntilItFitsAndThenOmitsLines) {
     TextStyle style = Style(32);
-    style.SmallestSize = 22, style.IsCutOff = true;
+    style.SmallestSize = 22;
+    style.IsCutOff = true;
     const std::string text = "a body of some words that has to find its place in a box";
     EXPECT_EQ(LayOut(text, style, {2000, 60}).Size(), 32);
     const TextLayout smaller = LayOut(text, style, {330, 130});
@@ -76,8 +77,8 @@ TEST(TextTest, ShowsMarkupOnlyIfItIsInvalidOrTurnedOff) {
 TEST(TextTest, SpacesLettersTheSameInLongTexts) {
     for (const auto& [word, style] : {std::pair(std::string("AVATAR"), Style()), {"مرحبا", {.Size = 30}}}) {
         std::string line = word;
-        const float one = LayOut(line, style, {1e6f, 50}).Width(),
-                    two = LayOut(word + " " + word, style, {1e6f, 50}).Width();
+        const float one = LayOut(line, style, {1e6f, 50}).Width();
+        const float two = LayOut(word + " " + word, style, {1e6f, 50}).Width();
         for (int i = 1; i < 200; ++i) line += " " + word;
         EXPECT_NEAR(LayOut(line, style, {1e6f, 50}).Width(), one + 199 * (two - one), 0.5f) << word;
     }

@@ -46,7 +46,8 @@ bool Decode(png_struct* png, png_info* info, Reader* reader, Bitmap* image, std:
     png_set_add_alpha(png, 255, PNG_FILLER_AFTER);
     png_set_interlace_handling(png);
     png_read_update_info(png, info);
-    const png_uint_32 width = png_get_image_width(png, info), height = png_get_image_height(png, info);
+    const png_uint_32 width = png_get_image_width(png, info);
+    const png_uint_32 height = png_get_image_height(png, info);
     image->Width = static_cast<int>(width);
     image->Height = static_cast<int>(height);
     image->Pixels.resize(std::size_t{width} * height);

@@ -41,7 +41,10 @@ class Shader : public AssetThing {
     const std::string& PixelCode() const { return _pixelCode; }
 
   private:
-    void FreeData() override { _vertexCode.clear(), _pixelCode.clear(); }
+    void FreeData() override {
+        _vertexCode.clear();
+        _pixelCode.clear();
+    }
     void ReadLine(std::string_view line);
 
     std::vector<Declared> _declared;

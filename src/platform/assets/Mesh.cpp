@@ -209,7 +209,8 @@ void Mesh::ComputeNormals() {
 void Mesh::ComputeBounds() {
     const std::vector<Vec3> positions = Positions();
     if (positions.empty()) return void(Box = {});
-    Vec3 low = positions.front(), high = low;
+    Vec3 low = positions.front();
+    Vec3 high = low;
     for (const Vec3& p : positions) {
         low = {std::min(low.X, p.X), std::min(low.Y, p.Y), std::min(low.Z, p.Z)};
         high = {std::max(high.X, p.X), std::max(high.Y, p.Y), std::max(high.Z, p.Z)};

@@ -78,8 +78,9 @@ bool Unfilter(int filter, const std::uint8_t* in, const std::uint8_t* above, std
         case 4:
             for (std::size_t i = 0; i < length; i += Step) {
                 const Pixel up = Load<Step>(above + i);
-                const Pixel toLeft = Distance(up - upLeft), toUp = Distance(left - upLeft),
-                            toUpLeft = Distance(left + up - upLeft - upLeft);
+                const Pixel toLeft = Distance(up - upLeft);
+                const Pixel toUp = Distance(left - upLeft);
+                const Pixel toUpLeft = Distance(left + up - upLeft - upLeft);
                 const Pixel upOrCorner = toUp <= toUpLeft ? up : upLeft;
                 const Pixel predicted = ((toLeft <= toUp) & (toLeft <= toUpLeft)) ? left : upOrCorner;
                 left = StoreSum<Step>(out + i, Load<Step>(in + i), predicted);
@@ -122,7 +123,8 @@ void ToRgba(const std::uint8_t* row, std::size_t width, int colour, int bits, co
                 out[3] = 255;
                 break;
             case Palette: {
-                const std::size_t bit = x * depth, mask = (1u << depth) - 1;
+                const std::size_t bit = x * depth;
+                const std::size_t mask = (1u << depth) - 1;
                 const std::size_t index = row[bit / 8] >> (8 - depth - bit % 8) & mask;
                 std::copy_n(palette[index].begin(), 4, out);
                 break;

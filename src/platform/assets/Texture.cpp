@@ -33,13 +33,18 @@ int EdgeOfLevel(int edge, int level) { return std::max(1, edge >> level); }
 // Computes the next smaller mip level: each of its pixels is the mean of four. If the width or height is odd,
 // the last column or row is ignored.
 void Shrink(std::span<const Colour32> from, int width, int height, std::span<Colour32> into) {
-    const int w = EdgeOfLevel(width, 1), h = EdgeOfLevel(height, 1);
-    const int right = width > 1, above = height > 1 ? width : 0;
+    const int w = EdgeOfLevel(width, 1);
+    const int h = EdgeOfLevel(height, 1);
+    const int right = width > 1;
+    const int above = height > 1 ? width : 0;
     for (int y = 0; y < h; ++y)
         for (int x = 0; x < w; ++x) {
             const Colour32* p =
                 &from[static_cast<std::size_t>((height > 1 ? 2 * y : 0) * width + (width > 1 ? 2 * x : 0))];
-            const Colour32 &a = p[0], &b = p[right], &c = p[above], &d = p[above + right];
+            const Colour32& a = p[0];
+            const Colour32& b = p[right];
+            const Colour32& c = p[above];
+            const Colour32& d = p[above + right];
             auto mean = [&](auto part) {
                 return static_cast<std::uint8_t>((a.*part + b.*part + c.*part + d.*part + 2) / 4);
             };

@@ -176,7 +176,8 @@ struct VideoFile::Decoder {
 
     // Converts Frame to RGBA.
     void Convert(Bitmap& image) {
-        const int width = Frame->width, height = Frame->height;
+        const int width = Frame->width;
+        const int height = Frame->height;
         Scaler =
             Av.sws_getCachedContext(Scaler, width, height, static_cast<AVPixelFormat>(Frame->format), width,
                                     height, AV_PIX_FMT_RGBA, SWS_BILINEAR, nullptr, nullptr, nullptr);

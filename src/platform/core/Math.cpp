@@ -41,7 +41,8 @@ Quat Quat::LookRotation(const Vec3& forward, const Vec3& up) {
 }
 
 Quat Quat::FromTo(const Vec3& from, const Vec3& to) {
-    const Vec3 a = Normalised(from), b = Normalised(to);
+    const Vec3 a = Normalised(from);
+    const Vec3 b = Normalised(to);
     const float cosine = Dot(a, b);
     if (cosine < -0.999999f) {
         // Half a turn about an axis that is perpendicular to both: x, if possible.
@@ -57,7 +58,8 @@ Quat Quat::Slerp(const Quat& a, const Quat& b, float t) {
     float cosine = a.X * b.X + a.Y * b.Y + a.Z * b.Z + a.W * b.W;
     const float sign = cosine < 0 ? -1.0f : 1.0f;
     cosine *= sign;
-    float ka = 1 - t, kb = t;
+    float ka = 1 - t;
+    float kb = t;
     if (cosine < 0.9995f) {
         const float angle = std::acos(cosine);
         const float s = std::sin(angle);
@@ -100,7 +102,9 @@ Mat4 Mat4::Perspective(float verticalDegrees, float aspect, float near, float fa
 }
 
 Mat4 Mat4::Orthographic(float left, float right, float bottom, float top, float near, float far) {
-    const float w = right - left, h = top - bottom, d = far - near;
+    const float w = right - left;
+    const float h = top - bottom;
+    const float d = far - near;
     return {{2 / w, 0, 0, 0, 0, 2 / h, 0, 0, 0, 0, 2 / d, 0, -(right + left) / w, -(top + bottom) / h,
              -(far + near) / d, 1}};
 }
@@ -159,7 +163,10 @@ Mat4 Inverse(const Mat4& m) {
 Bounds BoundsOf(const Vec3& low, const Vec3& high) { return {(low + high) * 0.5f, (high - low) * 0.5f}; }
 
 Bounds Joined(const Bounds& a, const Bounds& b) {
-    const Vec3 from = a.Min(), to = a.Max(), low = b.Min(), high = b.Max();
+    const Vec3 from = a.Min();
+    const Vec3 to = a.Max();
+    const Vec3 low = b.Min();
+    const Vec3 high = b.Max();
     return BoundsOf({std::min(from.X, low.X), std::min(from.Y, low.Y), std::min(from.Z, low.Z)},
                     {std::max(to.X, high.X), std::max(to.Y, high.Y), std::max(to.Z, high.Z)});
 }

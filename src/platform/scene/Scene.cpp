@@ -136,7 +136,8 @@ void Scene::ReleaseDestroyed() {
     std::vector<std::unique_ptr<SceneObject>> objects;
     std::vector<std::unique_ptr<Component>> components;
     while (!DestroyedObjects.empty() || !DestroyedComponents.empty()) {
-        const std::size_t firstObject = objects.size(), firstComponent = components.size();
+        const std::size_t firstObject = objects.size();
+        const std::size_t firstComponent = components.size();
         std::ranges::move(std::exchange(DestroyedObjects, {}), std::back_inserter(objects));
         std::ranges::move(std::exchange(DestroyedComponents, {}), std::back_inserter(components));
         for (std::size_t i = firstComponent; i < components.size(); ++i) SendLastCalls(*components[i]);

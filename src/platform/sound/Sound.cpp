@@ -198,7 +198,8 @@ void Sound::Render(std::span<float> samples) {
     auto& mixer = SoundSource::Mixer::Get();
     std::ranges::fill(samples, 0.0f);
     const std::scoped_lock lock(mixer.Mutex);
-    const float from = mixer.Gain, to = mixer.IsPaused ? 0 : 1;
+    const float from = mixer.Gain;
+    const float to = mixer.IsPaused ? 0 : 1;
     mixer.Gain = to;
     if (samples.empty() || (from == 0 && to == 0)) return;
     // The main thread removes the voices that have ended (UpdateVoices).
