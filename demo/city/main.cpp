@@ -1,7 +1,7 @@
 // A drive through a made-up city.
 #include "data/GameData.h"
 #include "demo/Show.h"
-#include "demo/city/Drive.h"
+#include "demo/city/SelfDrivingCar.h"
 #include "platform/assets/Resources.h"
 #include "standins/files/CityFiles.h"
 #include "world/city/CityStreamer.h"
@@ -46,8 +46,8 @@ Ref<World::CityStreamer> BuildCity() {
     Camera::SetMain(camera);
     World::PcLook::Camera(camera);
     const auto city = SceneObject::Create("city")->Add<World::CityStreamer>();
-    city->Object()->Add<Demo::Drive>(city);
-    city->SwitchArea("kr", GameData::ToEngine(Demo::Drive::Start));
+    city->Object()->Add<Demo::SelfDrivingCar>(city);
+    city->SwitchArea("kr", GameData::ToEngine(Demo::SelfDrivingCar::Start));
     city->Target = SceneObject::Find("car");
     camera->Object()->Add<Chase>(city->Target);
     camera->Object()->Add<Days>();

@@ -9,8 +9,8 @@
 #include <numbers>
 
 #include "base/Files.h"
-#include "standins/files/CityPictures.h"
 #include "standins/files/CityPlan.h"
+#include "standins/files/CityTextures.h"
 #include "standins/files/KqtFile.h"
 #include "standins/files/RoadWriter.h"
 #include "standins/files/SceneWriter.h"
@@ -315,7 +315,7 @@ ByteBuffer RoadsFile(int radius) {
     const auto number = [](int value) { return static_cast<std::uint32_t>(value); };
     w(number(count));
     for (int i = 0; i < count; ++i) {
-        const auto round = RoundOfBlock(i % blocks - radius, i / blocks - radius);
+        const auto round = RouteAroundBlock(i % blocks - radius, i / blocks - radius);
         w.Lane(number(1000 + i), i, i, round);
     }
     w(number(count));
@@ -326,7 +326,7 @@ ByteBuffer RoadsFile(int radius) {
 
 }  // namespace
 
-std::vector<Vec3> RoundOfBlock(int x, int y) {
+std::vector<Vec3> RouteAroundBlock(int x, int y) {
     constexpr float lane = 4.5f, bend = 12, pi = std::numbers::pi_v<float>;
     constexpr int steps = 6, pieces = 12;  // of a bend, and of the straight behind it
     const float left = static_cast<float>(x) * size + middle + lane, right = left + size - 2 * lane,
@@ -358,7 +358,7 @@ void WriteCity(const std::string& folder, int radius) {
         Files::CreateFolders(Files::Parent(whole));
         Files::Replace(whole, content);
     };
-    PaintCity([&put](const std::string& path, const Bitmap& picture) {
+    PaintCityTextures([&put](const std::string& path, const Bitmap& picture) {
         put(path + ".png", EncodePng(picture));
         if (path.starts_with("field/tex/")) put(path + ".kqt", WriteKqt(picture));
     });

@@ -13,6 +13,6 @@ void WriteCity(const std::string& folder, int radius);
 
 // The way of the traffic round a block, on the right side of the road; it ends where it begins. The block
 // (0, 0) lies north-east of the middle of its tile.
-std::vector<Platform::Vec3> RoundOfBlock(int x, int y);
+std::vector<Platform::Vec3> RouteAroundBlock(int x, int y);
 
 }  // namespace Velmora::Demo

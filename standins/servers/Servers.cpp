@@ -16,7 +16,7 @@ GameServer::Options Script() {
     script.CarSpec = MakeCarSpec().ToBytes();
     script.OtherCarPath.clear();
     constexpr float step = 1.3f;
-    const auto corners = RoundOfBlock(-1, 0);
+    const auto corners = RouteAroundBlock(-1, 0);
     float left = 0;  // to the next place
     for (std::size_t i = 1; i < corners.size(); ++i) {
         const Platform::Vec3 way = corners[i] - corners[i - 1];

@@ -20,49 +20,54 @@ namespace {
 
 constexpr VertexPart layout[] = {{VertexField::Position, 3}, {VertexField::Uv0, 3}, {VertexField::Uv1, 2}};
 constexpr std::size_t vertexSize = 32;
-constexpr std::size_t layerAt = 20;  // behind position and first texture coordinates
+constexpr std::size_t layerOffset = 20;  // the layer follows the position and the first texture coordinates
 
-struct Picture {
-    std::optional<ByteBuffer> File;
-    std::optional<Texture::Shape> Shape;
+struct KqtFile {
+    std::optional<ByteBuffer> Content;
+    std::optional<Texture::Shape> Shape;  // no value if the file is missing, damaged, or unfit for an array
 };
 
+// Adds a surface to a merged mesh, whose buffers are already large enough, and increases the two numbers of
+// vertices and indices that the mesh has so far.
 void Append(ArrayBatch::Merged& merged, const ZvtTile& tile, const ZvtTile::Group& group,
-            const ByteBuffer& file, int& vertexBase, int& indexBase) {
+            const ByteBuffer& textureFile, int& vertexCount, int& indexCount) {
     auto layer = std::ranges::find(merged.Names, group.Texture);
     if (layer == merged.Names.end()) {
         merged.Names.push_back(group.Texture);
-        merged.Slices.push_back(file);
+        merged.Slices.push_back(textureFile);
         layer = merged.Names.end() - 1;
     }
-    const auto number = static_cast<float>(layer - merged.Names.begin());
-    std::uint8_t* vertex = merged.Vertices.data() + static_cast<std::size_t>(vertexBase) * vertexSize;
-    const std::uint8_t* from = tile.Data.data() + group.VertexAt;
-    for (int i = 0; i < group.Vertices; ++i, vertex += vertexSize, from += ZvtTile::VertexSize) {
-        std::memcpy(vertex, from, layerAt);
-        StoreLittle(vertex + layerAt, number);
-        std::memcpy(vertex + layerAt + sizeof number, from + layerAt, ZvtTile::VertexSize - layerAt);
+    const auto layerNumber = static_cast<float>(layer - merged.Names.begin());
+    std::uint8_t* vertex = merged.Vertices.data() + static_cast<std::size_t>(vertexCount) * vertexSize;
+    const std::uint8_t* source = tile.Data.data() + group.VertexAt;
+    for (int i = 0; i < group.Vertices; ++i) {
+        std::memcpy(vertex, source, layerOffset);
+        StoreLittle(vertex + layerOffset, layerNumber);
+        std::memcpy(vertex + layerOffset + sizeof layerNumber, source + layerOffset,
+                    ZvtTile::VertexSize - layerOffset);
+        vertex += vertexSize;
+        source += ZvtTile::VertexSize;
     }
     for (int i = 0; i < group.Indices; ++i) {
         const std::uint8_t* stored =
             &tile.Data[group.IndexAt + static_cast<std::size_t>(i * group.IndexSize)];
         const std::uint32_t index =
             (group.IndexSize == 2 ? LoadLittle<std::uint16_t>(stored) : LoadLittle<std::uint32_t>(stored)) +
-            static_cast<std::uint32_t>(vertexBase);
-        const auto at = static_cast<std::size_t>(indexBase + i);
+            static_cast<std::uint32_t>(vertexCount);
+        const auto position = static_cast<std::size_t>(indexCount + i);
         if (merged.U16())
-            StoreLittle(&merged.Indices[at * 2], static_cast<std::uint16_t>(index));
+            StoreLittle(&merged.Indices[position * 2], static_cast<std::uint16_t>(index));
         else
-            StoreLittle(&merged.Indices[at * 4], index);
+            StoreLittle(&merged.Indices[position * 4], index);
     }
-    vertexBase += group.Vertices;
-    indexBase += group.Indices;
+    vertexCount += group.Vertices;
+    indexCount += group.Indices;
 }
 
 }  // namespace
 
-// The file switches batching off by being there, whatever it contains. It usually is not, so a disk that does
-// not answer counts as "no".
+// Whether there is a file that switches batching off; its content does not matter. If the disk cannot say,
+// the result is false, because the file is usually missing.
 static bool HasSwitchOffFile() {
     try {
         GameData::Open("config/noarray.txt");
@@ -82,29 +87,32 @@ bool ArrayBatch::Enabled() {
     return isOn;
 }
 
-ArrayBatch::Plan ArrayBatch::Make(const ZvtTile& tile, const TextureFile& kqtBytes,
+ArrayBatch::Plan ArrayBatch::Make(const ZvtTile& tile, const TextureFile& textureFile,
                                   const std::function<bool(std::size_t)>& skip) {
-    std::map<std::string, Picture> pictures;
-    const auto pictureOf = [&](const std::string& texture) -> const Picture& {
-        const auto [at, isNew] = pictures.try_emplace(texture);
-        if (isNew) try {
-                at->second.File = kqtBytes(texture);
-                if (at->second.File) at->second.Shape = Kqt::Head(*at->second.File);
-            } catch (const std::exception&) {
-                // A picture that cannot be read is drawn on its own.
-            }
-        return at->second;
+    std::map<std::string, KqtFile> files;
+    const auto fileOf = [&](const std::string& texture) -> const KqtFile& {
+        const auto [entry, isNew] = files.try_emplace(texture);
+        KqtFile& file = entry->second;
+        if (!isNew) return file;
+        try {
+            file.Content = textureFile(texture);
+            if (file.Content) file.Shape = Kqt::Head(*file.Content);
+        } catch (const std::exception&) {
+            // Surfaces whose texture cannot be read are not merged.
+        }
+        return file;
     };
 
+    // Surfaces can be merged if their light maps are equal, and their textures have the same shape.
     using Key = std::tuple<std::string, bool, int, int, TextureFormat, int>;
     std::vector<std::pair<Key, std::vector<std::size_t>>> buckets;
     for (std::size_t i = 0; i < tile.Groups.size(); ++i) {
         const ZvtTile::Group& group = tile.Groups[i];
         if (group.Texture.empty() || (skip && skip(i))) continue;
-        const auto& shape = pictureOf(group.Texture).Shape;
+        const auto& shape = fileOf(group.Texture).Shape;
         if (!shape) continue;
-        const bool isCut = group.Alpha || group.Texture.ends_with('@');
-        const Key key(isCut ? "" : group.Light, isCut, shape->Width, shape->Height, shape->Format,
+        const bool isCutOut = group.Alpha || group.Texture.ends_with('@');
+        const Key key(isCutOut ? "" : group.Light, isCutOut, shape->Width, shape->Height, shape->Format,
                       shape->Levels);
         auto bucket = std::ranges::find(buckets, key, [](const auto& entry) { return entry.first; });
         if (bucket == buckets.end()) bucket = buckets.insert(bucket, {key, {}});
@@ -116,8 +124,8 @@ ArrayBatch::Plan ArrayBatch::Make(const ZvtTile& tile, const TextureFile& kqtByt
         if (members.size() < 2) continue;
         Merged& merged = plan.Groups.emplace_back();
         merged.Light = std::get<0>(key);
-        merged.Cut = std::get<1>(key);
-        merged.Picture = *pictureOf(tile.Groups[members[0]].Texture).Shape;
+        merged.IsCutOut = std::get<1>(key);
+        merged.LayerShape = *fileOf(tile.Groups[members[0]].Texture).Shape;
         merged.Bounds = tile.Groups[members[0]].Bounds;
         for (const std::size_t i : members) {
             const ZvtTile::Group& group = tile.Groups[i];
@@ -127,37 +135,38 @@ ArrayBatch::Plan ArrayBatch::Make(const ZvtTile& tile, const TextureFile& kqtByt
         }
         merged.Vertices.resize(static_cast<std::size_t>(merged.VertexCount) * vertexSize);
         merged.Indices.resize(static_cast<std::size_t>(merged.IndexCount) * (merged.U16() ? 2 : 4));
-        int vertexBase = 0, indexBase = 0;
+        int vertexCount = 0, indexCount = 0;
         for (const std::size_t i : members) {
-            Append(merged, tile, tile.Groups[i], *pictureOf(tile.Groups[i].Texture).File, vertexBase,
-                   indexBase);
+            const ZvtTile::Group& group = tile.Groups[i];
+            Append(merged, tile, group, *fileOf(group.Texture).Content, vertexCount, indexCount);
             plan.MergedGroups.insert(i);
         }
     }
     return plan;
 }
 
-Asset<Mesh> ArrayBatch::MakeMesh(Merged& m) {
-    const auto mesh = Platform::Make<Mesh>("merged " + std::to_string(m.Names.size()));
-    mesh->SetVertexLayout(m.VertexCount, layout);
-    mesh->WriteVertices(0, std::exchange(m.Vertices, {}));
-    mesh->SetIndexLayout(m.IndexCount, m.U16() ? 2 : 4);
-    mesh->WriteIndices(0, std::exchange(m.Indices, {}));
-    const SubMesh all{.IndexCount = m.IndexCount, .VertexCount = m.VertexCount, .Box = m.Bounds};
+Asset<Mesh> ArrayBatch::MakeMesh(Merged& merged) {
+    const auto mesh = Platform::Make<Mesh>("merged " + std::to_string(merged.Names.size()));
+    mesh->SetVertexLayout(merged.VertexCount, layout);
+    mesh->WriteVertices(0, std::exchange(merged.Vertices, {}));
+    mesh->SetIndexLayout(merged.IndexCount, merged.U16() ? 2 : 4);
+    mesh->WriteIndices(0, std::exchange(merged.Indices, {}));
+    const SubMesh all{
+        .IndexCount = merged.IndexCount, .VertexCount = merged.VertexCount, .Box = merged.Bounds};
     mesh->SetSubMeshes({&all, 1});
-    mesh->Box = m.Bounds;
+    mesh->Box = merged.Bounds;
     return mesh;
 }
 
-Asset<TextureArray> ArrayBatch::MakeArray(Merged& m) {
-    Texture::Shape shape = m.Picture;
-    shape.Layers = static_cast<int>(m.Slices.size());
+Asset<TextureArray> ArrayBatch::MakeArray(Merged& merged) {
+    Texture::Shape shape = merged.LayerShape;
+    shape.Layers = static_cast<int>(merged.Slices.size());
     const auto array = Platform::Make<TextureArray>(shape);
-    array->Name = m.Names[0] + " +" + std::to_string(m.Names.size() - 1);
+    array->Name = merged.Names[0] + " +" + std::to_string(merged.Names.size() - 1);
     array->Wrap = WrapMode::Repeat;
     array->Filter = FilterMode::Trilinear;
     array->Anisotropy = 4;
-    const auto slices = std::exchange(m.Slices, {});
+    const auto slices = std::exchange(merged.Slices, {});
     for (int layer = 0; layer < shape.Layers; ++layer) {
         auto levels = std::span(slices[static_cast<std::size_t>(layer)]).subspan(Kqt::HeadSize);
         for (int level = 0; level < shape.Levels; ++level) {

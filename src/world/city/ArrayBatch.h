@@ -1,5 +1,6 @@
-// Surfaces of a tile that differ only in their picture are drawn as one mesh: their pictures become the
-// layers of a texture array, and each vertex says which one it shows.
+// Merges surfaces of a city tile that differ only in their textures into one mesh, so that the renderer has
+// fewer objects to draw. Their textures become the layers of a texture array, and each vertex contains the
+// number of its layer.
 #pragma once
 
 #include <functional>
@@ -15,35 +16,40 @@ namespace Velmora::World {
 
 class ArrayBatch {
   public:
+    // The data of one merged mesh and of its texture array.
     struct Merged {
-        std::string Light;  // none for cut-out surfaces
-        bool Cut = false;
-        Platform::Texture::Shape Picture;  // of one layer
-        std::vector<std::string> Names;    // of the layers
-        std::vector<ByteBuffer> Slices;    // their whole files
+        std::string Light;      // name of the light map; empty if IsCutOut
+        bool IsCutOut = false;  // the textures have fully transparent parts, like those of fences
+        Platform::Texture::Shape LayerShape;  // size and format that all layers share
+        std::vector<std::string> Names;       // texture name of each layer
+        std::vector<ByteBuffer> Slices;       // complete ".kqt" file of each layer
         ByteBuffer Vertices, Indices;
         int VertexCount = 0, IndexCount = 0;
         Platform::Bounds Bounds;
 
-        bool U16() const { return VertexCount < 65536; }
+        bool U16() const { return VertexCount < 65536; }  // whether the indices have 16 bits instead of 32
     };
     struct Plan {
         std::vector<Merged> Groups;
-        std::set<std::size_t> MergedGroups;  // those of the tile that are among them
+        std::set<std::size_t> MergedGroups;  // indices of the tile's surfaces that are part of a merged mesh
     };
 
-    static bool Enabled();  // decided once, on the main thread
-    static void Prepare() { Enabled(); }
+    // Whether surfaces are merged at all. This depends on the device, the start words and a file of the game
+    // data. The first call decides it, and must come from the main thread.
+    static bool Enabled();
+    static void Prepare() { Enabled(); }  // decides it ahead of time
 
-    // On any thread; empty when there is nothing to merge. The function gives the file of a texture, or
-    // nothing.
+    // Returns the content of a texture's ".kqt" file, or no value if there is no such file.
     using TextureFile = std::function<std::optional<ByteBuffer>(const std::string& texture)>;
-    static Plan Make(const ZvtTile& tile, const TextureFile& kqtBytes,
-                     const std::function<bool(std::size_t)>& skip);
+    // Finds the surfaces that can be merged, and merges their vertices and indices. Surfaces for which skip()
+    // returns true stay separate. Any thread may call it.
+    static Plan Make(const ZvtTile& tile, const TextureFile& textureFile,
+                     const std::function<bool(std::size_t surface)>& skip);
 
-    // On the main thread; each takes what it needs out of the merged group.
-    static Platform::Asset<Platform::Mesh> MakeMesh(Merged& m);
-    static Platform::Asset<Platform::TextureArray> MakeArray(Merged& m);
+    // These functions create the mesh and its texture array, on the main thread. Each of them moves the data
+    // that it needs out of `merged`, so call it only once.
+    static Platform::Asset<Platform::Mesh> MakeMesh(Merged& merged);
+    static Platform::Asset<Platform::TextureArray> MakeArray(Merged& merged);
 };
 
 }  // namespace Velmora::World

@@ -1,5 +1,6 @@
-// Pieces of props that break off when something hits them. They are built with their tile; what happens to
-// them is up to the game logic, which finds here how each lies, and its hull and weight.
+// Parts of props that can break off when something hits them, such as the lamp of a lamp post. They appear
+// and disappear with their tile. The game logic simulates them: it finds the position, the hull and the
+// weight of each part here.
 #pragma once
 
 #include <string>
@@ -12,27 +13,33 @@ namespace Velmora::World {
 class Breakables {
   public:
     struct Piece {
-        Platform::Ref<Platform::SceneObject> Go;
-        std::string Name;  // of the prop
-        // In game space; the axes have the length 1.
+        Platform::Ref<Platform::SceneObject> Go;  // null once the object or its tile has been destroyed
+        std::string Name;                         // name of the prop in the library
+        // The pose in game space: the position, and three axes of length 1.
         Platform::Vec3 Origin, AxisX, AxisY, AxisZ;
-        std::vector<float> Hull;  // three a point, along the axes
+        // The convex hull: three coordinates for each point, along the axes, and three point indices for each
+        // triangle.
+        std::vector<float> Hull;
         std::vector<std::uint16_t> Tris;
         float Mass = 0, Bounce = 0.01f, Friction = 1;
-        bool BounceUse = true, FrictionUse = false;
-        bool Fallen = false;  // left to the game logic
-        Props::Placement Placement{};
-        Platform::Vec3 EngineAt;
+        bool BounceUse = true, FrictionUse = false;  // whether Bounce and Friction count for this part
+        bool Fallen = false;                         // only used by the game logic
+        Props::Placement Placement{};                // of the whole prop
+        Platform::Vec3 EngineAt;                     // Origin in engine space
 
+        // The position of the scene object in engine space. It is zero until the game logic moves the object,
+        // because the vertices of the mesh already contain the position of the piece.
         Platform::Vec3 Center() const { return Go ? Go->Position() : Platform::Vec3{}; }
     };
     static std::vector<Piece>& All();
-    // Forgets the pieces whose objects are gone.
+    // Removes the pieces from All() whose scene objects no longer exist.
     static void Prune();
 
+    // Creates the scene object of one part of a prop, and adds it to All(). Does nothing if the part has no
+    // triangles.
     static void Add(const Platform::Ref<Platform::SceneObject>& tileRoot, const std::string& name,
                     const EffectScene::Node& node, const EffectScene::XrefPart& part,
-                    const Props::Placement& f, const Platform::Asset<Platform::Material>& mat);
+                    const Props::Placement& placement, const Platform::Asset<Platform::Material>& material);
 };
 
 }  // namespace Velmora::World

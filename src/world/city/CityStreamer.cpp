@@ -13,6 +13,7 @@ namespace Velmora::World {
 
 using namespace Platform;
 
+// Returns the vector with length 1, or zero if it is too short to have a direction.
 static Vec2 Unit(const Vec2& v) {
     const float length = std::hypot(v.X, v.Y);
     return length > 0.00001f ? v * (1 / length) : Vec2{};
@@ -26,26 +27,29 @@ void CityStreamer::Update() {
     static int id = -1;
     const Perf::Sample sample(id, "CityStreamer", Profiler::UpdateSuffix);
     const Perf::Span span(Perf::Stream);
-    // A target without a place, for a frame, changes nothing.
-    if (const Vec3 at = Target ? Target->Position() : Vec3{NAN, NAN, NAN}; std::isfinite(at.X + at.Z)) {
-        const Vec3 way = at - _lastTarget;
-        // Neither standing nor being carried elsewhere.
-        if (const float squared = Dot(way, way); squared > 0.01f && squared < 2500)
-            _heading = _heading + (Unit({way.X, way.Z}) - _heading) * 0.1f;
-        _lastTarget = at;
-        LoadAround(at, false);
+    // If there is no target, or its position is not a number in this frame, the tiles stay as they are.
+    const Vec3 position = Target ? Target->Position() : Vec3{NAN, NAN, NAN};
+    if (std::isfinite(position.X + position.Z)) {
+        const Vec3 step = position - _lastTarget;
+        const float squaredLength = Dot(step, step);
+        // Ignore a target that stands still (less than 0.1 m) or was moved to another place (more than 50 m).
+        if (squaredLength > 0.01f && squaredLength < 2500)
+            _heading = _heading + (Unit({step.X, step.Z}) - _heading) * 0.1f;
+        _lastTarget = position;
+        LoadAround(position, false);
     }
-    BuildSome();
+    BuildForOneFrame();
     _materials.FinishTextures(TexBudgetMs);
 }
 
-// ---- Which tiles. Handlers may change them, or end the city, at each event
+// ---- The choice of tiles. Each event may change everything here, because a handler may switch the area or
+// destroy the streamer.
 
 void CityStreamer::SwitchArea(const std::string& area, const Vec3& position) {
-    const int own = ++_switches;
+    const int thisSwitch = ++_areaSwitches;
     while (!_tiles.empty()) {
-        Remove(_tiles.begin()->first);
-        if (own != _switches) return;  // a handler went elsewhere
+        RemoveTile(_tiles.begin()->first);
+        if (thisSwitch != _areaSwitches) return;  // a handler has switched the area again
     }
     _pending.clear();
     Area = area;
@@ -55,42 +59,43 @@ void CityStreamer::SwitchArea(const std::string& area, const Vec3& position) {
 
 void CityStreamer::LoadAround(const Vec3& position, bool now) {
     const Vec3 game = GameData::ToGame(position);
-    const Key centre = KqfTile::TileOf(game.X, game.Y);
+    const TileKey centre = KqfTile::TileOf(game.X, game.Y);
     if (centre == _centre && !now) return;
     _centre = centre;
-    const int switches = _switches;
+    const int areaSwitches = _areaSwitches;
     for (auto tile = _tiles.begin(); tile != _tiles.end();) {
-        const Key key = tile->first;
+        const TileKey key = tile->first;
         if (!IsWanted(key)) {
-            Remove(key);
-            if (switches != _switches) return;
+            RemoveTile(key);
+            if (areaSwitches != _areaSwitches) return;
             Log::Info(fmt::format("city: tile {} gone - kept {} materials, {} textures", TileBuild::Text(key),
                                   _materials.MaterialCount(), _materials.TextureCount()));
         }
         tile = _tiles.upper_bound(key);
     }
-    std::erase_if(_pending, [this](const auto& tile) { return !IsWanted(tile->At); });
+    std::erase_if(_pending, [this](const auto& tile) { return !IsWanted(tile->Key); });
     for (int x = -Radius; x <= Radius; ++x)
         for (int y = -Radius; y <= Radius; ++y) {
-            const Key key(_centre.first + x, _centre.second + y);
-            if (!_tiles.contains(key) &&
-                std::ranges::find(_pending, key, [](const auto& tile) { return tile->At; }) == _pending.end())
+            const TileKey key(_centre.first + x, _centre.second + y);
+            const bool isPending =
+                std::ranges::any_of(_pending, [&key](const auto& tile) { return tile->Key == key; });
+            if (!isPending && !_tiles.contains(key))
                 _pending.push_back(std::make_unique<TileBuild>(Area, key, Object(), _materials, _parsed));
         }
     if (!now) return;
     SortPending();
     while (Exists() && !_pending.empty()) {
         _pending[0]->Step(TileBuild::NoLimit);
-        Hold(0);
+        MoveToTiles(0);
     }
 }
 
-bool CityStreamer::IsWanted(const Key& key) const {
+bool CityStreamer::IsWanted(const TileKey& key) const {
     return std::abs(key.first - _centre.first) <= Radius && std::abs(key.second - _centre.second) <= Radius;
 }
 
-// Out of the list before anybody hears of it.
-void CityStreamer::Remove(const Key& key) {
+// Takes the tile out of _tiles before it raises the event, because a handler may change _tiles.
+void CityStreamer::RemoveTile(const TileKey& key) {
     const auto removed = _tiles.extract(key);
     const auto& tile = removed.mapped();
     if (!tile) return;
@@ -101,21 +106,22 @@ void CityStreamer::Remove(const Key& key) {
         tile->Name);
 }
 
-// ---- Building them
+// ---- Building
 
-// Less is built first: what is near, and what lies ahead.
-float CityStreamer::Distance(const Key& key) const {
-    const Vec2 way{static_cast<float>(key.first - _centre.first),
-                   static_cast<float>(key.second - _centre.second)};
-    const Vec2 ahead = _heading * Unit(way);
-    return std::abs(way.X) + std::abs(way.Y) - 0.5f * (ahead.X + ahead.Y);
+// Returns a number by which the tiles are sorted before they are built. It is the distance from the target,
+// in tiles, and a little less for tiles that are ahead of the target.
+float CityStreamer::BuildOrder(const TileKey& key) const {
+    const Vec2 offset{static_cast<float>(key.first - _centre.first),
+                      static_cast<float>(key.second - _centre.second)};
+    const Vec2 ahead = _heading * Unit(offset);
+    return std::abs(offset.X) + std::abs(offset.Y) - 0.5f * (ahead.X + ahead.Y);
 }
 
 void CityStreamer::SortPending() {
-    std::ranges::stable_sort(_pending, {}, [this](const auto& tile) { return Distance(tile->At); });
+    std::ranges::stable_sort(_pending, {}, [this](const auto& tile) { return BuildOrder(tile->Key); });
 }
 
-void CityStreamer::BuildSome() {
+void CityStreamer::BuildForOneFrame() {
     const double end = Perf::T() + BuildBudgetMs;
     SortPending();
     for (std::size_t i = 0; Exists() && i < _pending.size();) {
@@ -124,16 +130,16 @@ void CityStreamer::BuildSome() {
         switch (_pending[i]->Step(left)) {
             case TileBuild::Progress::Unfinished: ++i; break;
             case TileBuild::Progress::EndOfStage: return;
-            case TileBuild::Progress::Finished: Log::Info(_pending[i]->Cost()); Hold(i);
+            case TileBuild::Progress::Finished: Log::Info(_pending[i]->TimesForLog()); MoveToTiles(i);
         }
     }
 }
 
-// Out of the queue before anybody hears of it.
-void CityStreamer::Hold(std::size_t pending) {
-    const auto built = std::move(_pending[pending]);
-    _pending.erase(_pending.begin() + static_cast<std::ptrdiff_t>(pending));
-    const auto& tile = _tiles[built->At] = std::move(built->Tile);
+// Moves a finished tile from _pending to _tiles, and then raises TileReady. Handlers may change both lists.
+void CityStreamer::MoveToTiles(std::size_t pendingIndex) {
+    const auto built = std::move(_pending[pendingIndex]);
+    _pending.erase(_pending.begin() + static_cast<std::ptrdiff_t>(pendingIndex));
+    const auto& tile = _tiles[built->Key] = std::move(built->Tile);
     if (!tile) return;
     TileReady.Tell(
         [name = tile->Name](const std::exception& error) {

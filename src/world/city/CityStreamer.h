@@ -1,12 +1,14 @@
-// The city around a moving place: square tiles that are read beside the frame, built a little in each, those
-// ahead first, and taken down when they are left behind.
+// Shows the part of a city that surrounds the player. The city consists of square tiles. This component loads
+// and builds the tiles near its target, a little in each frame, and removes those that the target has left
+// behind.
 //
 //     auto city = SceneObject::Create("city")->Add<CityStreamer>();
 //     city->SwitchArea("kr", GameData::ToEngine(x, y, z));
 //     city->Target = car;
 //
-// For the main thread, but for the event TileParsed. A handler may do what it likes, even switch the area;
-// what it throws is logged, and the others hear of the tile all the same.
+// Use it on the main thread only. The event TileParsed is raised on worker threads. Handlers of the events
+// may call any function of the streamer, even SwitchArea. If a handler throws, the error is logged and the
+// other handlers are still called.
 #pragma once
 
 #include <climits>
@@ -25,53 +27,64 @@ namespace Velmora::World {
 
 class CityStreamer final : public Platform::Component {
   public:
-    ~CityStreamer() override { _parsed->End(); }
+    ~CityStreamer() override { _parsed->Stop(); }
 
     std::string Area = "kr";
-    int Radius = 1;  // tiles to each side of the one that the target is in
+    int Radius = 1;  // number of tiles on each side of the target's tile: 1 means 3 x 3 tiles
     Platform::Ref<Platform::SceneObject> Target;
-    float BuildBudgetMs = 4, TexBudgetMs = 2;  // in each frame
+    // Time in milliseconds that each frame may spend on building tiles, and on textures that have been
+    // loaded.
+    float BuildBudgetMs = 4, TexBudgetMs = 2;
 
-    // On a worker, several at a time: a tile's files have been read. None for one whose surfaces come
-    // otherwise. Handlers run until the streamer is gone, which waits for them; whoever may go before it lets
-    // them own what they use.
-    using ParsedEvent = ParsedNews::Event;
+    // Raised when the files of a tile have been read, with the name of the tile and its surfaces. These are
+    // nullptr if they could not be read or come from a ".zvt" file, and if the tile only has walls. Tiles
+    // without surfaces and walls are not reported.
+    // Worker threads raise the event, for several tiles at the same time. The end of the streamer waits for
+    // handlers that are running. A handler must share ownership of any object that could be destroyed
+    // earlier.
+    using ParsedEvent = ParsedNotifier::Event;
     ParsedEvent& TileParsed() { return _parsed->Listeners; }
+    // Raised when a tile is complete, with its root object, whose name is the name of the tile.
     Event<const Platform::Ref<Platform::SceneObject>&> TileReady;
-    // Left behind. Tiles that go with the streamer itself are not told.
+    // Raised just before a tile is destroyed, with its name. It is not raised for the tiles that are
+    // destroyed together with the streamer.
     Event<const std::string&> TileRemoved;
 
-    // Leaves the area, and builds the new one around a place before it returns.
+    // Removes all tiles, and builds those of the new area around a position in engine space. Returns when
+    // they are complete, which can take seconds. Only their textures may appear later.
     void SwitchArea(const std::string& area, const Platform::Vec3& position);
+    // Removes the tiles that are too far from a position in engine space, and starts to load those that are
+    // missing around it. If `now` is true, it returns when all tiles are complete. Otherwise it does nothing
+    // while the position stays in the same tile. Update calls it for the target.
     void LoadAround(const Platform::Vec3& position, bool now);
 
     bool Loading() const { return !_pending.empty() || _materials.IsLoading(); }
-    std::string Held() const;  // materials/textures
-    // All tiles come from their ".kqf" files.
+    std::string Held() const;  // for logs: the number of materials in use, "/", and that of textures
+    // True if the start word "-nozvt" makes all tiles come from their ".kqf" files.
     static bool NoZvt() { return TileBuild::ReadsOldFiles(); }
 
     void Update() override;
-    // Before anything that goes in the same frame is freed.
-    void OnDestroyed() override { _parsed->End(); }
+    // Ends the calls of handlers before the objects are freed that were destroyed in the same frame, because
+    // the handlers may use them.
+    void OnDestroyed() override { _parsed->Stop(); }
 
   private:
-    using Key = TileBuild::Key;
-    static constexpr Key nowhere{INT_MIN, 0};
+    static constexpr TileKey nowhere{INT_MIN, 0};
 
-    bool IsWanted(const Key& key) const;
-    float Distance(const Key& key) const;
+    bool IsWanted(const TileKey& key) const;
+    float BuildOrder(const TileKey& key) const;
     void SortPending();
-    void BuildSome();
-    void Hold(std::size_t pending);
-    void Remove(const Key& key);
+    void BuildForOneFrame();
+    void MoveToTiles(std::size_t pendingIndex);
+    void RemoveTile(const TileKey& key);
 
-    const std::shared_ptr<ParsedNews> _parsed = std::make_shared<ParsedNews>();
+    const std::shared_ptr<ParsedNotifier> _parsed = std::make_shared<ParsedNotifier>();
     TileMaterials _materials;
-    std::map<Key, std::unique_ptr<CityTile>> _tiles;  // none where there is nothing to show
-    std::vector<std::unique_ptr<TileBuild>> _pending;
-    int _switches = 0;  // of the area
-    Key _centre = nowhere;
-    Platform::Vec2 _heading;
+    std::map<TileKey, std::unique_ptr<CityTile>> _tiles;  // complete tiles; nullptr for an empty one
+    std::vector<std::unique_ptr<TileBuild>> _pending;     // tiles that are being loaded or built
+    int _areaSwitches = 0;                                // number of calls of SwitchArea
+    TileKey _centre = nowhere;
+    Platform::Vec2 _heading;  // smoothed direction in which the target moves: engine x and z
     Platform::Vec3 _lastTarget;
 };
 

@@ -11,12 +11,12 @@ CityTile::CityTile(std::string name, const Ref<SceneObject>& city, TileMaterials
 
 CityTile::~CityTile() {
     if (Root) {
-        for (const auto& shown : Root->GetAll<MeshRenderer>()) Destroy(shown->Shape);
-        for (const auto& solid : Root->GetAll<MeshCollider>()) Destroy(solid->Shape);
+        for (const auto& renderer : Root->GetAll<MeshRenderer>()) Destroy(renderer->Shape);
+        for (const auto& collider : Root->GetAll<MeshCollider>()) Destroy(collider->Shape);
     }
-    for (const auto& thing : Own) Destroy(thing);
-    for (const auto& look : Looks) Materials.Release(look);
-    for (const auto& light : Lights) Materials.ReleaseTexture(light);
+    for (const auto& asset : OwnAssets) Destroy(asset);
+    for (const auto& key : UsedMaterials) Materials.ReleaseMaterial(key);
+    for (const auto& texture : UsedTextures) Materials.ReleaseTexture(texture);
     Destroy(Root);
 }
 

@@ -1,5 +1,5 @@
-// What stands in the scene for a tile of the city: its objects, and what it has of the materials that tiles
-// share. All of it goes with it.
+// The scene objects of one city tile, and everything else that exists for their sake: the destructor destroys
+// them, and releases the materials and textures that the tile shares with others.
 #pragma once
 
 #include <string>
@@ -12,19 +12,20 @@
 namespace Velmora::World {
 
 struct CityTile {
+    // `materials` must outlive the tile.
     CityTile(std::string name, const Platform::Ref<Platform::SceneObject>& city, TileMaterials& materials);
     ~CityTile();
     CityTile(const CityTile&) = delete;
     CityTile& operator=(const CityTile&) = delete;
 
-    const std::string Name;
+    const std::string Name;  // such as "kr_1000_1000"
     const Platform::Ref<Platform::SceneObject> Root;
     TileMaterials& Materials;
-    // One for each use.
-    std::vector<TileMaterials::Look> Looks;
-    std::vector<std::string> Lights;
-    // Meshes, and what it shares with no other tile.
-    std::vector<Platform::Asset<Platform::AssetThing>> Own;
+    // What to release in Materials. Something that was used twice is in the list twice.
+    std::vector<TileMaterials::MaterialKey> UsedMaterials;
+    std::vector<std::string> UsedTextures;
+    // Meshes, materials and textures that belong to this tile alone.
+    std::vector<Platform::Asset<Platform::AssetThing>> OwnAssets;
 };
 
 }  // namespace Velmora::World

@@ -22,20 +22,20 @@ namespace {
 
 struct Wall {
     float X1, Y1, X2, Y2;
-    int Level;
+    int Level;  // stops players below this level
 };
-constexpr int plainWall = 0xFFFF;
+constexpr int forEverybody = 0xFFFF;  // the Level of a wall that stops every player
 
-// Ends the grid's name for a tile of which something could not be read. It stands in until a later visit
-// finds all of it.
-constexpr const char* inPart = "#part";
+// If some files of a tile cannot be read, the grid gets the rest of its triangles under the tile's name with
+// this ending. The tile is then read again when the player comes back.
+constexpr const char* incompleteEnding = "#part";
 
-// In place of a vertex that a file does not have: its triangles have no surface.
-constexpr Vec3 nowhere{NAN, NAN, NAN};
+// Replaces a vertex that does not exist in the file. TriangleList::Add ignores triangles with such a vertex.
+constexpr Vec3 missingVertex{NAN, NAN, NAN};
 
-// The walls with a level of every tile that has been prepared.
+// The walls that only stop players below a certain level, of all tiles that have been prepared.
 struct LevelWallList {
-    std::mutex Gate;
+    std::mutex Mutex;
     std::map<std::string, std::shared_ptr<const std::vector<Wall>>> ByTile;
 };
 LevelWallList& AllLevelWalls() {
@@ -61,32 +61,34 @@ std::vector<Wall> ReadWalls(std::span<const std::uint8_t> bytes) {
     return walls;
 }
 
-// Cut-out surfaces let cars through.
+// Adds the visible surfaces of a tile. Cars can drive through surfaces that are cut out, such as fences.
 void AddSurfaces(TriangleList& list, const KqfTile& tile) {
     for (const KqfTile::Group& group : tile.Groups) {
         if (group.Alpha || group.Texture.ends_with('@')) continue;
         const auto corner = [&group](std::size_t i) {
             const auto index = static_cast<std::size_t>(group.Indices[i]);
-            return index < group.Positions.size() ? group.Positions[index] : nowhere;
+            return index < group.Positions.size() ? group.Positions[index] : missingVertex;
         };
         for (std::size_t i = 0; i + 2 < group.Indices.size(); i += 3)
             list.Add(corner(i), corner(i + 1), corner(i + 2));
     }
 }
 
-// What lies on the tile or not far from it, and is not much larger.
+// Returns the triangles that are near the tile and not much larger than it.
 TriangleList OnlyNear(const TriangleList& all, const std::string& tile) {
-    const auto at = Scan(tile, "_#_#");
-    if (!at) return {};
+    const auto key = Scan(tile, "_#_#");
+    if (!key) return {};
     constexpr float largest = 1.5f * KqfTile::Size, farthest = 3 * KqfTile::Size;
-    const Vec3 corner{static_cast<float>(at->Int(0) - 1000) * KqfTile::Size,
-                      static_cast<float>(at->Int(1) - 1000) * KqfTile::Size, 0};
-    const auto isWithin = [](const Vec3& way, float limit) {
-        return std::abs(way.X) <= limit && std::abs(way.Y) <= limit && std::isfinite(way.Z);
+    const Vec3 corner{static_cast<float>(key->Int(0) - 1000) * KqfTile::Size,
+                      static_cast<float>(key->Int(1) - 1000) * KqfTile::Size, 0};
+    const auto isWithin = [](const Vec3& offset, float limit) {
+        return std::abs(offset.X) <= limit && std::abs(offset.Y) <= limit && std::isfinite(offset.Z);
     };
     TriangleList near;
     for (std::size_t i = 0; i < all.Ground.size(); ++i) {
-        const Vec3 *t = &all.Corners[3 * i], a = t[0], b = t[1], c = t[2];
+        const Vec3& a = all.Corners[3 * i];
+        const Vec3& b = all.Corners[3 * i + 1];
+        const Vec3& c = all.Corners[3 * i + 2];
         if (!isWithin(a - corner, farthest) || !isWithin(b - a, largest) || !isWithin(c - a, largest))
             continue;
         near.Corners.insert(near.Corners.end(), {a, b, c});
@@ -95,11 +97,11 @@ TriangleList OnlyNear(const TriangleList& all, const std::string& tile) {
     return near;
 }
 
-std::vector<float> Flat(const std::vector<Vec3>& corners) {
-    std::vector<float> flat;
-    flat.reserve(corners.size() * 3);
-    for (const Vec3& corner : corners) flat.insert(flat.end(), {corner.X, corner.Y, corner.Z});
-    return flat;
+std::vector<float> Coordinates(const std::vector<Vec3>& corners) {
+    std::vector<float> coordinates;
+    coordinates.reserve(corners.size() * 3);
+    for (const Vec3& corner : corners) coordinates.insert(coordinates.end(), {corner.X, corner.Y, corner.Z});
+    return coordinates;
 }
 
 Exact::FieldPoint Point(const Vec3& v) { return {v.X, v.Y, v.Z}; }
@@ -108,9 +110,9 @@ Vec3 Vector(const Exact::FieldPoint& p) { return {p.X, p.Y, p.Z}; }
 }  // namespace
 
 void TriangleList::Add(const Vec3& a, const Vec3& b, const Vec3& c) {
-    constexpr float noSurface = 1e-10f, steepest = 0.5f;
+    constexpr float smallest = 1e-10f, steepest = 0.5f;
     const Vec3 normal = Cross(b - a, c - a);
-    if (!(Dot(normal, normal) >= noSurface)) return;  // nor has one whose corners are no numbers
+    if (!(Dot(normal, normal) >= smallest)) return;  // "!(>=)" is also true for NaN
     const float length = Length(normal);
     Corners.insert(Corners.end(), {a, b, c});
     Ground.push_back(length > 0.00001f && normal.Z / length > steepest);
@@ -124,7 +126,7 @@ std::optional<TriangleList> FieldTriangles::ReadCol(std::span<const std::uint8_t
     const auto vertices = in.Take(std::uint64_t{static_cast<std::uint32_t>(count)} * sizeof(Vec3));
     const auto corner = [&] {
         const std::int32_t index = in.I32();
-        if (index < 0 || index >= count) return nowhere;
+        if (index < 0 || index >= count) return missingVertex;
         return LoadLittle<Vec3>(&vertices[static_cast<std::size_t>(index) * sizeof(Vec3)]);
     };
     TriangleList list;
@@ -142,89 +144,92 @@ std::string FieldTriangles::Area(const std::string& tile) {
 
 // ---- Tiles
 
-// A file that cannot be read costs the tile that file alone, and until its next visit.
 void FieldTriangles::Prepare(const std::string& name, const KqfTile* tile) {
     if (Grid.Has(name)) return;
     const std::string path = "field/" + Area(name) + "/" + name;
     TriangleList list;
     bool hasFailed = false;
-    const auto add = [&](const std::string& what, auto read) {
-        const std::size_t before = list.Ground.size();
+    // Calls read(), which adds triangles to the list. If it throws, its triangles are removed again, and the
+    // tile does without them until the player comes back.
+    const auto tryToAdd = [&](const std::string& what, auto read) {
+        const std::size_t countBefore = list.Ground.size();
         try {
             read();
         } catch (const std::exception& error) {
             Log::Warning("city: " + what + ": " + error.what());
-            list.Corners.resize(3 * before);
-            list.Ground.resize(before);
+            list.Corners.resize(3 * countBefore);
+            list.Ground.resize(countBefore);
             hasFailed = true;
         }
     };
-    std::optional<TriangleList> stored;
+    std::optional<TriangleList> fromCol;
     const bool hasCol = GameData::Exists(path + ".col");
     if (hasCol)
-        add(path + ".col", [&] {
-            stored = ReadCol(GameData::Bytes(path + ".col"));
-            if (!stored) Log::Warning("city: " + path + ".col: no collision file");
+        tryToAdd(path + ".col", [&] {
+            fromCol = ReadCol(GameData::Bytes(path + ".col"));
+            if (!fromCol) Log::Warning("city: " + path + ".col: no collision file");
         });
-    if (stored)
-        list = std::move(*stored);
+    if (fromCol)
+        list = std::move(*fromCol);
     else if (tile)
         AddSurfaces(list, *tile);
-    else if (GameData::Exists(path + ".kqf"))  // better an older ground than none
-        add(path + ".kqf", [&] {
+    else if (GameData::Exists(path + ".kqf"))  // may be older than the other files, but better than no ground
+        tryToAdd(path + ".kqf", [&] {
             if (const auto older = KqfTile::Load(GameData::Bytes(path + ".kqf"))) AddSurfaces(list, *older);
         });
-    // Nothing to drive on, and IsActive says so.
-    if (list.Ground.empty() && (hasFailed || (hasCol && !stored))) return;
+    // If the ground could not be read, do not add the tile to the grid, so that IsActive returns false.
+    if (list.Ground.empty() && (hasFailed || (hasCol && !fromCol))) return;
     if (GameData::Exists(path + ".walls"))
-        add(path + ".walls", [&] {
-            const auto withLevel = std::make_shared<std::vector<Wall>>();
+        tryToAdd(path + ".walls", [&] {
+            const auto levelWalls = std::make_shared<std::vector<Wall>>();
             for (const Wall& wall : ReadWalls(GameData::Bytes(path + ".walls"))) {
-                if (wall.Level != plainWall) {
-                    withLevel->push_back(wall);
+                if (wall.Level != forEverybody) {
+                    levelWalls->push_back(wall);
                     continue;
                 }
                 AddWall(list, wall);
                 ++Walls;
             }
-            if (withLevel->empty()) return;
-            const std::scoped_lock lock(AllLevelWalls().Gate);
-            AllLevelWalls().ByTile[name] = withLevel;
+            if (levelWalls->empty()) return;
+            const std::scoped_lock lock(AllLevelWalls().Mutex);
+            AllLevelWalls().ByTile[name] = levelWalls;
         });
-    add("tile " + name + " prop collision", [&] { Props::Triangles(Area(name), name, list); });
-    AddToGrid(hasFailed ? name + inPart : name, std::move(list));
+    tryToAdd("tile " + name + " prop collision", [&] { Props::Triangles(Area(name), name, list); });
+    AddToGrid(hasFailed ? name + incompleteEnding : name, std::move(list));
 }
 
-// One triangle far away, or without end, must not take the others from the tile.
+// The grid refuses all triangles of a tile if one of them is infinitely large or very far away. In that case,
+// the tile is added without such triangles.
 void FieldTriangles::AddToGrid(const std::string& name, TriangleList list) try {
-    Grid.Add(name, Flat(list.Corners), list.Ground);
+    Grid.Add(name, Coordinates(list.Corners), list.Ground);
 } catch (const InvalidDataException& error) {
     Log::Warning("city: "s + error.what());
     list = OnlyNear(list, name);
-    Grid.Add(name, Flat(list.Corners), std::move(list.Ground));
+    Grid.Add(name, Coordinates(list.Corners), std::move(list.Ground));
 }
 
-// The grid's tile with the walls that stand for the player's level.
 std::optional<std::string> FieldTriangles::LevelWalls(const std::string& name) {
     std::shared_ptr<const std::vector<Wall>> walls;
     {
-        const std::scoped_lock lock(AllLevelWalls().Gate);
+        const std::scoped_lock lock(AllLevelWalls().Mutex);
         const auto found = AllLevelWalls().ByTile.find(name);
         if (found == AllLevelWalls().ByTile.end()) return {};
         walls = found->second;
     }
     const int level = PlayerLevel();
-    const std::string entry = name + "#lv" + std::to_string(level);
-    if (Grid.Has(entry)) return entry;
+    const std::string nameInGrid = name + "#lv" + std::to_string(level);
+    if (Grid.Has(nameInGrid)) return nameInGrid;
     TriangleList list;
     for (const Wall& wall : *walls)
         if (wall.Level > level) AddWall(list, wall);
     if (list.Ground.empty()) return {};
-    AddToGrid(entry, std::move(list));
-    return entry;
+    AddToGrid(nameInGrid, std::move(list));
+    return nameInGrid;
 }
 
-void FieldTriangles::ShowWalls(const std::string& tile) {
+// Deactivates the level walls of a tile. If the tile is active, activates those for the player's current
+// level.
+void FieldTriangles::UpdateLevelWalls(const std::string& tile) {
     if (const auto old = _activeWalls.extract(tile)) Grid.Deactivate(old.mapped());
     if (!_active.contains(tile)) return;
     const auto walls = LevelWalls(tile);
@@ -235,16 +240,20 @@ void FieldTriangles::ShowWalls(const std::string& tile) {
 
 void FieldTriangles::Activate(const std::string& name) {
     if (!_levelHandler) _levelHandler = LevelChanged().Add([this] { OnLevel(); });
-    const std::string found = Grid.Has(name) ? name : Grid.Has(name + inPart) ? name + inPart : "";
-    const std::string old = std::exchange(_active[name], found);
-    Grid.Activate(found);
-    if (old != found) Grid.Deactivate(old);
-    ShowWalls(name);
+    std::string nameInGrid;
+    if (Grid.Has(name))
+        nameInGrid = name;
+    else if (Grid.Has(name + incompleteEnding))
+        nameInGrid = name + incompleteEnding;
+    const std::string oldName = std::exchange(_active[name], nameInGrid);
+    Grid.Activate(nameInGrid);
+    if (oldName != nameInGrid) Grid.Deactivate(oldName);
+    UpdateLevelWalls(name);
 }
 
 void FieldTriangles::Deactivate(const std::string& name) {
     if (const auto tile = _active.extract(name)) Grid.Deactivate(tile.mapped());
-    ShowWalls(name);
+    UpdateLevelWalls(name);
 }
 
 FieldTriangles::~FieldTriangles() {
@@ -252,7 +261,7 @@ FieldTriangles::~FieldTriangles() {
 }
 
 void FieldTriangles::OnLevel() {
-    for (const auto& [tile, active] : _active) ShowWalls(tile);
+    for (const auto& [tile, nameInGrid] : _active) UpdateLevelWalls(tile);
 }
 
 void FieldTriangles::SetPlayerLevel(int level) {
@@ -266,13 +275,15 @@ Event<>& FieldTriangles::LevelChanged() {
     return changed;
 }
 
-// ---- Frame
+// ---- Conversion between physics space and game space
 
 void FieldTriangles::SetFrame(const Vec3& physicsOrigin, const Vec3& gameOrigin, float yawRadians) {
     Grid.SetFrame(Point(physicsOrigin), Point(gameOrigin), yawRadians);
 }
-Vec3 FieldTriangles::ToGame(const Vec3& p) const { return Vector(Grid.ToGame(Point(p))); }
-Vec3 FieldTriangles::ToPhysics(const Vec3& g) const { return Vector(Grid.ToPhysics(Point(g))); }
-Vec3 FieldTriangles::DirToGame(const Vec3& d) const { return Vector(Grid.DirToGame(Point(d))); }
+Vec3 FieldTriangles::ToGame(const Vec3& point) const { return Vector(Grid.ToGame(Point(point))); }
+Vec3 FieldTriangles::ToPhysics(const Vec3& point) const { return Vector(Grid.ToPhysics(Point(point))); }
+Vec3 FieldTriangles::DirToGame(const Vec3& direction) const {
+    return Vector(Grid.DirToGame(Point(direction)));
+}
 
 }  // namespace Velmora::World

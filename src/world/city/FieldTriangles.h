@@ -1,5 +1,6 @@
-// What cars bump into in the city: the ground, walls and props of each tile, as triangles for the car
-// physics; and walls that only hold players below their level. All of it is in game coordinates.
+// Provides everything in the city that cars can collide with: the ground, the walls and the props of each
+// tile, as triangles for the car physics. Some walls only stop players below a certain level. All coordinates
+// are in game space.
 //
 // Three handlers connect it to the city, and a car drives on its Grid:
 //
@@ -29,12 +30,13 @@
 
 namespace Velmora::World {
 
-// Triangles as they are gathered: three corners and a mark each.
+// The triangles of a tile while they are being collected.
 struct TriangleList {
-    std::vector<Platform::Vec3> Corners;
-    std::vector<bool> Ground;
+    std::vector<Platform::Vec3> Corners;  // three for each triangle
+    std::vector<bool> Ground;             // whether a car can stand on the triangle
 
-    // Leaves out what has no surface, and marks what a car can stand on.
+    // Adds a triangle, unless it has no area or a corner that is not a number. It counts as ground if it
+    // faces up and its slope is less than 60 degrees.
     void Add(const Platform::Vec3& a, const Platform::Vec3& b, const Platform::Vec3& c);
 };
 
@@ -45,52 +47,63 @@ class FieldTriangles {
     FieldTriangles(const FieldTriangles&) = delete;
     FieldTriangles& operator=(const FieldTriangles&) = delete;
 
-    Exact::FieldGrid Grid;  // for the physics cars
+    Exact::FieldGrid Grid;  // the ground for CarPhysics
     int TriangleCount() const { return Grid.TriangleCount(); }
 
-    // ---- Tiles
+    // ---- Tiles. Any thread may call Prepare; the other functions are for the main thread.
 
-    // On any thread, for a tile whose files have been read. Does nothing the second time, unless some of them
-    // could not be read.
+    // Reads the triangles of a tile from its files, or from `tile` if it has no file for them. Cars cannot
+    // collide with them until Activate is called. A tile is only read once, unless one of its files could not
+    // be read.
     void Prepare(const std::string& name, const KqfTile* tile);
     void Activate(const std::string& name);
     void Deactivate(const std::string& name);
-    // Whether cars feel the tile.
+    // Whether cars can drive on the tile: it has been activated, and its ground has been read.
     bool IsActive(const std::string& name) const {
         const auto tile = _active.find(name);
         return tile != _active.end() && !tile->second.empty();
     }
 
-    // Walls of a higher level than this stand.
+    // The player's level, for all objects of this class. Walls with a higher level than this stop the player.
     static int PlayerLevel() { return _playerLevel; }
     static void SetPlayerLevel(int level);
     static Event<>& LevelChanged();
+    // Replaces the walls of all active tiles by those for the current level. It is called when the level
+    // changes.
     void OnLevel();
-    // The grid's tile with the walls that stand for the player's level, or none.
+    // The walls for low levels are separate tiles in Grid: one for each tile of the city and each level of
+    // the player. Returns the name of such a tile for the current level, and adds it to Grid if necessary.
+    // Returns no value if none of these walls stops the player.
     std::optional<std::string> LevelWalls(const std::string& name);
 
-    // ---- Where the physics' origin lies
+    // ---- Conversion between physics space and game space
 
+    // Places physics space in game space: its point `physicsOrigin` is at `gameOrigin`, and it is turned by
+    // the yaw.
     void SetFrame(const Platform::Vec3& physicsOrigin, const Platform::Vec3& gameOrigin, float yawRadians);
-    Platform::Vec3 ToGame(const Platform::Vec3& p) const;
-    Platform::Vec3 ToPhysics(const Platform::Vec3& g) const;
-    Platform::Vec3 DirToGame(const Platform::Vec3& d) const;
+    Platform::Vec3 ToGame(const Platform::Vec3& point) const;
+    Platform::Vec3 ToPhysics(const Platform::Vec3& point) const;
+    Platform::Vec3 DirToGame(const Platform::Vec3& direction) const;
 
+    // Returns the area in the name of a tile: "kr" for "kr_1000_1000".
     static std::string Area(const std::string& tile);
-    // The triangles of a ".col" file; none for a file of another kind.
+    // Returns the triangles in a ".col" file, or no value for a file of another kind. Throws if it is
+    // damaged.
     static std::optional<TriangleList> ReadCol(std::span<const std::uint8_t> bytes);
 
-    static inline std::atomic<int> Walls = 0;  // plain ones read so far
+    static inline std::atomic<int> Walls = 0;  // for developers: walls without a level that have been read
 
   private:
     void AddToGrid(const std::string& name, TriangleList list);
-    void ShowWalls(const std::string& tile);
+    void UpdateLevelWalls(const std::string& tile);
 
     static inline std::atomic<int> _playerLevel = 99;
-    // By tile, what stands for it in the grid: nothing where that had no triangles of it yet.
+    // The active tiles, each with the name under which Grid has its triangles. That name is empty if the tile
+    // was activated without any.
     std::map<std::string, std::string> _active;
+    // Tiles that have walls for the player's level, each with the name of these walls in Grid.
     std::map<std::string, std::string> _activeWalls;
-    int _levelHandler = 0;
+    int _levelHandler = 0;  // number of the handler in LevelChanged(), or 0
 };
 
 }  // namespace Velmora::World

@@ -23,6 +23,7 @@ using namespace Platform;
 
 namespace {
 
+// A kind of strip. Tiles name a kind by its index in `kinds`.
 struct Kind {
     const char* Texture;
     float Height;
@@ -32,45 +33,47 @@ constexpr Kind kinds[] = {{"roadend_level", 5},
                           {"roadend_dir", 10},
                           {"roadend_finishline", 5},
                           {"roadend_corner", 5}};
-constexpr int forLowLevels = 0;
+constexpr int levelKind = 0;  // the index of "roadend_level", which only players below a certain level see
 
-struct Looks {
+// Each strip is drawn twice: with the base material, and with the glow above it. A material is null if its
+// texture is missing.
+struct Materials {
     Asset<Material> Base, Glow;
 };
-struct Marker {
-    Ref<MeshRenderer> Shown;
-    Vec3 From, To;  // the strip's lower corners
+struct Strip {
+    Ref<MeshRenderer> Renderer;
+    Vec3 From, To;  // the lower corners in engine space
 };
 struct State {
-    std::array<Looks, std::size(kinds)> ByKind;
-    std::vector<Marker> Markers;
+    std::array<Materials, std::size(kinds)> MaterialsByKind;
+    std::vector<Strip> Strips;  // one for each renderer: a strip with base and glow is in the list twice
     Ref<RoadEnds> Animator;
 };
-State& All() {
+State& Shared() {
     static auto& state = Forever<State>();
     return state;
 }
 
-std::string PictureOf(std::size_t kind, bool isGlow) {
+std::string ImagePath(std::size_t kind, bool isGlow) {
     return std::string("effect/") + kinds[kind].Texture + (isGlow ? "_glow" : "") + ".png";
 }
 
-Asset<Material> MakeLook(std::size_t kind, bool isGlow) {
-    const auto texture = GameData::Png(PictureOf(kind, isGlow));
+Asset<Material> MakeMaterial(std::size_t kind, bool isGlow) {
+    const auto texture = GameData::Png(ImagePath(kind, isGlow));
     if (!texture) return nullptr;
     texture->Wrap = WrapMode::Repeat;
-    const auto look = isGlow ? Mats::FxAdd() : Mats::FxAlpha();
-    look->SetMainTexture(texture);
-    look->Set("_TintColor", Colour{0.5f, 0.5f, 0.5f, 0.5f});
-    look->Order = 3000;
-    return look;
+    const auto material = isGlow ? Mats::FxAdd() : Mats::FxAlpha();
+    material->SetMainTexture(texture);
+    material->Set("_TintColor", Colour{0.5f, 0.5f, 0.5f, 0.5f});
+    material->Order = 3000;
+    return material;
 }
 
-const Looks& LooksOf(std::size_t kind) {
-    Looks& looks = All().ByKind[kind];
-    if (!looks.Base) looks.Base = MakeLook(kind, false);
-    if (!looks.Glow) looks.Glow = MakeLook(kind, true);
-    return looks;
+const Materials& MaterialsOf(std::size_t kind) {
+    Materials& materials = Shared().MaterialsByKind[kind];
+    if (!materials.Base) materials.Base = MakeMaterial(kind, false);
+    if (!materials.Glow) materials.Glow = MakeMaterial(kind, true);
+    return materials;
 }
 
 }  // namespace
@@ -86,7 +89,7 @@ RoadEnds::Prepared RoadEnds::Prepare(const std::string& area, const std::string&
         named.insert(file[offset]);
     for (const std::size_t kind : named)
         if (kind < std::size(kinds))
-            for (const bool isGlow : {false, true}) GameData::FetchPng(PictureOf(kind, isGlow));
+            for (const bool isGlow : {false, true}) GameData::FetchPng(ImagePath(kind, isGlow));
     return file;
 }
 
@@ -94,15 +97,16 @@ void RoadEnds::Apply(const Ref<SceneObject>& root, const Prepared& prepared) {
     if (!prepared) return;
     ByteReader in(*prepared);
     for (std::int32_t count = in.I32(); count > 0; --count) {
-        const std::size_t number = in.U8();
+        const std::size_t kindIndex = in.U8();
         const int level = in.U16();
         const auto ends = in.Read<std::array<float, 6>>();
-        if (number >= std::size(kinds) || (number == forLowLevels && FieldTriangles::PlayerLevel() >= level))
-            continue;
-        const Kind& kind = kinds[number];
-        constexpr float raised = 0.5f;
-        const Vec3 from = GameData::ToEngine(ends[0], ends[1], ends[2] + raised),
-                   to = GameData::ToEngine(ends[3], ends[4], ends[5] + raised), up{0, kind.Height, 0};
+        if (kindIndex >= std::size(kinds)) continue;
+        if (kindIndex == levelKind && FieldTriangles::PlayerLevel() >= level) continue;
+        const Kind& kind = kinds[kindIndex];
+        constexpr float heightAboveGround = 0.5f;
+        const Vec3 from = GameData::ToEngine(ends[0], ends[1], ends[2] + heightAboveGround);
+        const Vec3 to = GameData::ToEngine(ends[3], ends[4], ends[5] + heightAboveGround);
+        const Vec3 up{0, kind.Height, 0};
         const float repeats = std::hypot(ends[3] - ends[0], ends[4] - ends[1]) / (2 * kind.Height);
 
         const auto mesh = Make<Mesh>("roadend");
@@ -110,19 +114,19 @@ void RoadEnds::Apply(const Ref<SceneObject>& root, const Prepared& prepared) {
         mesh->SetUv0(std::array<Vec2, 4>{{{0, 1}, {repeats, 1}, {repeats, 0}, {0, 0}}});
         mesh->SetTriangles(std::array<std::uint32_t, 12>{0, 1, 2, 0, 2, 3, 0, 2, 1, 0, 3, 2});  // both sides
         mesh->ComputeBounds();
-        const Looks& looks = LooksOf(number);
-        for (const auto& look : {looks.Base, looks.Glow}) {
-            if (!look) continue;
-            const char* layer = look == looks.Base ? " base" : " glow";
+        const Materials& materials = MaterialsOf(kindIndex);
+        for (const auto& material : {materials.Base, materials.Glow}) {
+            if (!material) continue;
+            const char* layer = material == materials.Base ? " base" : " glow";
             const auto object = SceneObject::Create(std::string("roadend ") + kind.Texture + layer, root);
             object->Layer = 2;
-            const auto shown = object->Add<MeshRenderer>(mesh, look);
-            shown->CastsShadow = shown->ReceivesShadow = false;
-            shown->SetEnabled(false);
-            All().Markers.push_back({shown, root->PointToWorld(from), root->PointToWorld(to)});
+            const auto renderer = object->Add<MeshRenderer>(mesh, material);
+            renderer->CastsShadow = renderer->ReceivesShadow = false;
+            renderer->SetEnabled(false);  // until Update has found out whether the camera is near
+            Shared().Strips.push_back({renderer, root->PointToWorld(from), root->PointToWorld(to)});
         }
     }
-    if (!All().Animator) All().Animator = SceneObject::Create("RoadEnds")->Add<RoadEnds>();
+    if (!Shared().Animator) Shared().Animator = SceneObject::Create("RoadEnds")->Add<RoadEnds>();
 }
 
 void RoadEnds::Update() {
@@ -130,7 +134,7 @@ void RoadEnds::Update() {
     const Perf::Sample sample(id, "RoadEnds", Profiler::UpdateSuffix);
     const double now = Time::Now();
     const auto pulse = static_cast<float>(std::sin(std::fmod(now, 1) * std::numbers::pi));
-    for (const auto& [base, glow] : All().ByKind) {
+    for (const auto& [base, glow] : Shared().MaterialsByKind) {
         if (!glow) continue;
         glow->MainOffset = {static_cast<float>(std::fmod(now, 10) / 10), 0};
         glow->Set("_TintColor", Colour{0.5f, 0.5f, 0.5f, (0.6f * pulse + 0.4f) * 0.5f});
@@ -144,9 +148,9 @@ void RoadEnds::Update() {
         constexpr float farthest = 500;
         return Dot(point - eye, point - eye) <= farthest * farthest;
     };
-    std::erase_if(All().Markers, [](const Marker& marker) { return !marker.Shown; });
-    for (const Marker& marker : All().Markers)
-        marker.Shown->SetEnabled(isNear(marker.From) || isNear(marker.To));
+    std::erase_if(Shared().Strips, [](const Strip& strip) { return !strip.Renderer; });
+    for (const Strip& strip : Shared().Strips)
+        strip.Renderer->SetEnabled(isNear(strip.From) || isNear(strip.To));
 }
 
 }  // namespace Velmora::World

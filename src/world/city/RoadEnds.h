@@ -1,5 +1,5 @@
-// Glowing strips at the ends of roads, of which one kind is for players below its level. They show near the
-// camera.
+// Shows glowing strips across the ends of roads. Strips of the kind "level" only appear for players below a
+// certain level. Strips that are far from the camera are hidden.
 #pragma once
 
 #include <optional>
@@ -10,15 +10,17 @@
 
 namespace Velmora::World {
 
+// The component animates and hides the strips of all tiles. Apply creates it.
 class RoadEnds final : public Platform::Component {
   public:
-    using Prepared = std::optional<ByteBuffer>;  // the tile's file
+    using Prepared = std::optional<ByteBuffer>;  // the content of the tile's ".roadends" file
 
-    // Reads the tile's file and the images of the kinds that it names, so that no frame waits for the disk.
-    // Returns no value for a tile without road ends. Any thread may call it.
+    // Reads the tile's file, and the images of the kinds of strips in it, so that no frame waits for the
+    // disk. Returns no value for a tile without road ends. Any thread may call it.
     static Prepared Prepare(const std::string& area, const std::string& tile);
-    // On the main thread, below the tile. Throws for a damaged file.
+    // Adds the strips to the tile's root object, on the main thread. Throws if the file is damaged.
     static void Apply(const Platform::Ref<Platform::SceneObject>& root, const Prepared& prepared);
+    // Does both at once, on the main thread.
     static void AddTo(const Platform::Ref<Platform::SceneObject>& root, const std::string& area,
                       const std::string& tile) {
         Apply(root, Prepare(area, tile));
@@ -27,7 +29,7 @@ class RoadEnds final : public Platform::Component {
     void Update() override;
 
   private:
-    double _cullAt = 0;  // when to look again which ones are near
+    double _cullAt = 0;  // time of the next check which strips are near the camera
 };
 
 }  // namespace Velmora::World

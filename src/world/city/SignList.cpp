@@ -12,7 +12,7 @@ namespace Velmora::World {
 
 static std::string PathOf(const std::string& area) { return "field/" + area + "/signs.txt"; }
 
-// Lines of tile, texture and light map, with tabs between them.
+// Each line of the file contains the name of a tile, a texture and a light map, separated by tabs.
 SignList::ByTile SignList::Read(const std::string& area) {
     ByTile signs;
     if (const std::string path = PathOf(area); GameData::Exists(path)) {

@@ -21,7 +21,7 @@ using namespace Platform;
 
 namespace {
 
-// Adds the time until the end of the block.
+// Adds the milliseconds from its construction to its destruction to a sum.
 class Stopwatch {
   public:
     explicit Stopwatch(double& ms) : _ms(ms), _start(Perf::T()) {}
@@ -34,24 +34,25 @@ class Stopwatch {
     double _start;
 };
 
-// Whether it has ended; waits for that on request.
-template <class T> bool HasEnded(std::future<T>& work, bool waits) {
+// Whether a worker has finished. If `waits` is true, waits until it has.
+template <class T> bool HasFinished(std::future<T>& work, bool waits) {
     if (waits) work.wait();
     return IsReady(work);
 }
 
-// More than a line.
-bool IsSolid(const Asset<Mesh>& mesh) {
+// Whether a mesh is more than a point or a straight line, so that it can be a collider.
+bool HasArea(const Asset<Mesh>& mesh) {
     constexpr float flat = 0.0001f;
     const Vec3& half = mesh->Box.Half;
     return mesh->VertexCount() >= 3 && (half.X < flat) + (half.Y < flat) + (half.Z < flat) < 2;
 }
 
-// What cannot be read or built costs the tile that alone.
-template <class F> void Try(const TileBuild::Key& tile, const std::string& what, F build) try {
+// Reads or builds one part of a tile. If that fails, logs a warning, so that the tile appears without that
+// part.
+template <class F> void Try(const TileKey& tile, const std::string& part, F build) try {
     build();
 } catch (const std::exception& error) {
-    Log::Warning("city: tile " + TileBuild::Text(tile) + what + ": " + error.what());
+    Log::Warning("city: tile " + TileBuild::Text(tile) + part + ": " + error.what());
 }
 
 std::optional<ByteBuffer> TextureFile(const std::string& texture) {
@@ -60,8 +61,9 @@ std::optional<ByteBuffer> TextureFile(const std::string& texture) {
 }
 
 ArrayBatch::Plan PlanBatches(const ZvtTile& tile, const SignList& signs, const std::string& name) try {
-    return ArrayBatch::Make(tile, TextureFile, [&](std::size_t group) {
-        return signs.Has(tile.Groups[group].Texture, tile.Groups[group].Light);
+    // Signboards need a material of their own.
+    return ArrayBatch::Make(tile, TextureFile, [&](std::size_t surface) {
+        return signs.Has(tile.Groups[surface].Texture, tile.Groups[surface].Light);
     });
 } catch (const std::exception& error) {
     Log::Warning("city: tile " + name + " array batching: " + error.what());
@@ -70,10 +72,10 @@ ArrayBatch::Plan PlanBatches(const ZvtTile& tile, const SignList& signs, const s
 
 }  // namespace
 
-// ---- Who hears of it
+// ---- The event TileParsed
 
-void ParsedNews::Tell(const std::string& name, const KqfTile* tile) {
-    const std::shared_lock lock(_telling);
+void ParsedNotifier::Notify(const std::string& name, const KqfTile* tile) {
+    const std::shared_lock lock(_notifying);
     Listeners.Tell(
         [&name](const std::exception& error) {
             Log::Warning("city: tile " + name + " parsed: " + error.what());
@@ -81,14 +83,14 @@ void ParsedNews::Tell(const std::string& name, const KqfTile* tile) {
         name, tile);
 }
 
-void ParsedNews::End() {
+void ParsedNotifier::Stop() {
     Listeners.Clear();
-    const std::unique_lock untilAllHaveHeard(_telling);
+    const std::unique_lock untilHandlersHaveReturned(_notifying);
 }
 
 // ---- Reading
 
-std::string TileBuild::Text(const Key& at) { return fmt::format("({}, {})", at.first, at.second); }
+std::string TileBuild::Text(const TileKey& key) { return fmt::format("({}, {})", key.first, key.second); }
 
 bool TileBuild::ReadsOldFiles() {
     static const bool isOn = StartWords::Has("-nozvt");
@@ -99,56 +101,58 @@ static std::string PathOf(const std::string& area, const std::string& name) {
     return "field/" + area + "/" + name;
 }
 
-TileBuild::TileBuild(std::string area, const Key& at, const ObjectRef& city, TileMaterials& materials,
-                     const std::shared_ptr<ParsedNews>& news)
-    : At(at),
+TileBuild::TileBuild(std::string area, const TileKey& key, const ObjectRef& city, TileMaterials& materials,
+                     const std::shared_ptr<ParsedNotifier>& notifier)
+    : Key(key),
       _area(std::move(area)),
-      _name(KqfTile::Name(_area, at.first, at.second)),
+      _name(KqfTile::Name(_area, key.first, key.second)),
       _city(city),
       _materials(materials) {
     WorkerPool& workers = WorkerPool::Shared();
-    const bool isBatched = ArrayBatch::Enabled();  // before a worker asks, who may not know the start words
-    _readingExtras = workers.Run([area = _area, name = _name, at] {
+    const bool isBatched = ArrayBatch::Enabled();  // must be called on the main thread
+    _readingExtras = workers.Run([area = _area, name = _name, key] {
         Extras extras;
-        Try(at, " trees", [&] { extras.Plants = Trees::Prepare(area, name); });
-        Try(at, " props", [&] { extras.Furniture = Props::Prepare(area, name); });
+        Try(key, " trees", [&] { extras.TreeMesh = Trees::Prepare(area, name); });
+        Try(key, " props", [&] { extras.PropMeshes = Props::Prepare(area, name); });
         return extras;
     });
-    _reading = workers.Run([area = _area, at, isOld = ReadsOldFiles(), isBatched, news] {
-        return Read(area, at, isOld, isBatched, *news);
+    _readingFiles = workers.Run([area = _area, key, isOld = ReadsOldFiles(), isBatched, notifier] {
+        return Read(area, key, isOld, isBatched, *notifier);
     });
 }
 
-// Whoever has the ground or the walls from other files hears of the tile, too, when its surfaces cannot be
-// read.
-TileBuild::Surfaces TileBuild::Read(const std::string& area, const Key& at, bool isOld, bool isBatched,
-                                    ParsedNews& news) {
-    const std::string name = KqfTile::Name(area, at.first, at.second), path = PathOf(area, name);
-    Surfaces read;
-    read.Signs = SignList::Of(area, name);
-    Try(at, " road ends", [&] { read.Markers = RoadEnds::Prepare(area, name); });
-    read.IsZvt = !isOld && GameData::Exists(path + ".zvt") && GameData::Exists(path + ".col");
-    const bool hasFile = read.IsZvt || GameData::Exists(path + ".kqf");
-    if (hasFile)
-        Try(at, "", [&] {
-            if (read.IsZvt) {
+// Reads the surfaces, signboards and road ends of a tile, and raises TileParsed. The event is also raised if
+// the surfaces cannot be read but the tile has files with its ground or its walls.
+TileBuild::TileFiles TileBuild::Read(const std::string& area, const TileKey& key, bool isOld, bool isBatched,
+                                     ParsedNotifier& notifier) {
+    const std::string name = KqfTile::Name(area, key.first, key.second);
+    const std::string path = PathOf(area, name);
+    TileFiles files;
+    files.Signs = SignList::Of(area, name);
+    Try(key, " road ends", [&] { files.Ends = RoadEnds::Prepare(area, name); });
+    files.IsZvt = !isOld && GameData::Exists(path + ".zvt") && GameData::Exists(path + ".col");
+    const bool hasSurfaces = files.IsZvt || GameData::Exists(path + ".kqf");
+    if (hasSurfaces)
+        Try(key, "", [&] {
+            if (files.IsZvt) {
                 DataStream stream = GameData::Open(path + ".zvt");
-                read.Zvt = ZvtTile::Read(stream, GameData::Path(path + ".zvt"));
+                files.Zvt = ZvtTile::Read(stream, GameData::Path(path + ".zvt"));
             } else {
-                read.Kqf = KqfTile::Load(GameData::Bytes(path + ".kqf"));
+                files.Kqf = KqfTile::Load(GameData::Bytes(path + ".kqf"));
             }
         });
-    read.IsTold = read.Kqf || read.Zvt || GameData::Exists(path + ".walls") ||
-                  (hasFile && GameData::Exists(path + ".col"));
-    if (read.IsTold) news.Tell(name, read.Kqf ? &*read.Kqf : nullptr);
-    if (read.Zvt && isBatched) read.Plan = PlanBatches(*read.Zvt, read.Signs, name);
-    return read;
+    files.IsParsed = files.Kqf || files.Zvt || GameData::Exists(path + ".walls") ||
+                     (hasSurfaces && GameData::Exists(path + ".col"));
+    if (files.IsParsed) notifier.Notify(name, files.Kqf ? &*files.Kqf : nullptr);
+    if (files.Zvt && isBatched) files.Plan = PlanBatches(*files.Zvt, files.Signs, name);
+    return files;
 }
 
-bool TileBuild::TakeSurfaces(bool waits) {
-    if (!_reading.valid()) return true;
-    if (!HasEnded(_reading, waits)) return false;
-    Try(At, "", [&] { _from = _reading.get(); });
+// Moves the result of Read to _files. Returns false if the worker is still reading.
+bool TileBuild::ReceiveFiles(bool waits) {
+    if (!_readingFiles.valid()) return true;
+    if (!HasFinished(_readingFiles, waits)) return false;
+    Try(Key, "", [&] { _files = _readingFiles.get(); });
     return true;
 }
 
@@ -156,17 +160,17 @@ bool TileBuild::TakeSurfaces(bool waits) {
 
 TileBuild::Progress TileBuild::Step(double budgetMs) {
     const double start = Perf::T();
-    const Progress progress = Build(start + budgetMs);
-    const double took = Perf::T() - start;
-    _ms.Main += took;
-    _ms.Worst = std::max(_ms.Worst, took);
+    const Progress progress = BuildUntil(start + budgetMs);
+    const double duration = Perf::T() - start;
+    _ms.Main += duration;
+    _ms.Worst = std::max(_ms.Worst, duration);
     return progress;
 }
 
-TileBuild::Progress TileBuild::Build(double end) {
-    if (!TakeSurfaces(end == NoLimit)) return Progress::Unfinished;
-    if (!_from.Kqf && !_from.Zvt) {
-        FinishEmpty();
+TileBuild::Progress TileBuild::BuildUntil(double end) {
+    if (!ReceiveFiles(end == NoLimit)) return Progress::Unfinished;
+    if (!_files.Kqf && !_files.Zvt) {
+        FinishWithoutSurfaces();
         return Progress::Finished;
     }
     if (!Tile) Tile = std::make_unique<CityTile>(_name, _city, _materials);
@@ -174,34 +178,35 @@ TileBuild::Progress TileBuild::Build(double end) {
         const Stopwatch groups(_ms.Groups);
         if (!BuildSurfaces(end)) return Progress::Unfinished;
     }
-    if (_from.Zvt) _from.Zvt->Release();
-    constexpr bool (TileBuild::*stages[])(double) = {&TileBuild::Collide, &TileBuild::Render,
-                                                     &TileBuild::Plant, &TileBuild::Furnish};
-    while (_stage < std::size(stages)) {
-        const auto stage = stages[_stage];  // by itself, or g++ 12 checks a wrong index under sanitizers
+    if (_files.Zvt) _files.Zvt->Release();
+    constexpr bool (TileBuild::*stages[])(double) = {&TileBuild::AddColliders, &TileBuild::SwitchShadowsOff,
+                                                     &TileBuild::AddTrees, &TileBuild::AddRoadEndsAndProps};
+    while (_nextStage < std::size(stages)) {
+        const auto stage =
+            stages[_nextStage];  // needs its own line: with sanitizers, g++ 12 reports a wrong index
         if (!(this->*stage)(end)) return Progress::Unfinished;
-        ++_stage;
+        ++_nextStage;
         if (end != NoLimit) return Progress::EndOfStage;
     }
-    Log::Info(fmt::format("city: tile {} {} colliders", Text(At), _colliders.size()));
+    Log::Info(fmt::format("city: tile {} {} colliders", Text(Key), _solid.size()));
     return Progress::Finished;
 }
 
-// Nothing to see but road ends, if there are walls.
-void TileBuild::FinishEmpty() {
-    Log::Info("city: tile " + Text(At) + " none" + (_from.IsTold ? " (walls only)" : ""));
-    if (!_from.IsTold) return;
+// Finishes a tile of which no surfaces can be shown. If it has walls or a collision file, it gets its road
+// ends.
+void TileBuild::FinishWithoutSurfaces() {
+    Log::Info("city: tile " + Text(Key) + " none" + (_files.IsParsed ? " (walls only)" : ""));
+    if (!_files.IsParsed) return;
     Tile = std::make_unique<CityTile>(_name, _city, _materials);
-    Try(At, " road ends", [&] { RoadEnds::Apply(Tile->Root, _from.Markers); });
+    Try(Key, " road ends", [&] { RoadEnds::Apply(Tile->Root, _files.Ends); });
 }
 
-std::string TileBuild::Cost() const {
+std::string TileBuild::TimesForLog() const {
     const auto ms = [](double value) { return Fixed(value, 1); };
-    return fmt::format("city: tile {} {}{} main thread {} ms, worst frame {} ms ", Text(At),
-                       _from.IsZvt ? "zvt" : "kqf",
-                       _from.Plan.MergedGroups.empty() ? ""
-                                                       : fmt::format(" joined {} groups into {}",
-                                                                     _from.Plan.MergedGroups.size(), _joined),
+    const std::size_t merged = _files.Plan.MergedGroups.size();
+    return fmt::format("city: tile {} {}{} main thread {} ms, worst frame {} ms ", Text(Key),
+                       _files.IsZvt ? "zvt" : "kqf",
+                       merged == 0 ? "" : fmt::format(" joined {} groups into {}", merged, _mergedMeshes),
                        ms(_ms.Main), ms(_ms.Worst)) +
            fmt::format("(groups {} = mesh {} + objects {} + material {}, colliders {}, renderers {}, ",
                        ms(_ms.Groups), ms(_ms.Meshes), ms(_ms.Objects), ms(_ms.Materials), ms(_ms.Colliders),
@@ -211,44 +216,46 @@ std::string TileBuild::Cost() const {
 
 // ---- Surfaces
 
+// Builds first the surfaces that are not merged, and then the merged ones.
 bool TileBuild::BuildSurfaces(double end) {
-    const std::size_t groups = _from.Zvt ? _from.Zvt->Groups.size() : _from.Kqf->Groups.size();
-    while (_group < groups) {
+    const std::size_t count = _files.Zvt ? _files.Zvt->Groups.size() : _files.Kqf->Groups.size();
+    while (_nextSurface < count) {
         if (Perf::T() >= end) return false;
-        const std::size_t group = _group++;
-        if (!_from.Plan.MergedGroups.contains(group)) BuildGroup(group);
+        const std::size_t surface = _nextSurface++;
+        if (!_files.Plan.MergedGroups.contains(surface)) BuildSurface(surface);
     }
-    while (_merged < _from.Plan.Groups.size()) {
+    while (_nextMerged < _files.Plan.Groups.size()) {
         if (Perf::T() >= end) return false;
-        BuildMerged(_from.Plan.Groups[_merged++]);
+        BuildMerged(_files.Plan.Groups[_nextMerged++]);
     }
     return true;
 }
 
-void TileBuild::BuildGroup(std::size_t group) {
-    Asset<Mesh> mesh;
-    TileMaterials::Look look;
-    const auto take = [&](const auto& from) {
-        look = {from.Texture, from.Light, from.Alpha || from.Texture.ends_with('@'),
-                _from.Signs.Has(from.Texture, from.Light)};
+void TileBuild::BuildSurface(std::size_t surface) {
+    const auto keyOf = [this](const auto& group) {
+        return TileMaterials::MaterialKey{group.Texture, group.Light,
+                                          group.Alpha || group.Texture.ends_with('@'),
+                                          _files.Signs.Has(group.Texture, group.Light)};
     };
+    Asset<Mesh> mesh;
+    TileMaterials::MaterialKey key;
     {
         const Stopwatch meshes(_ms.Meshes);
-        if (_from.Zvt) {
-            take(_from.Zvt->Groups[group]);
-            mesh = _from.Zvt->MakeMesh(_from.Zvt->Groups[group]);
+        if (_files.Zvt) {
+            key = keyOf(_files.Zvt->Groups[surface]);
+            mesh = _files.Zvt->MakeMesh(_files.Zvt->Groups[surface]);
         } else {
-            take(_from.Kqf->Groups[group]);
-            mesh = MeshBuild::FromTileGroup(_from.Kqf->Groups[group]);
+            key = keyOf(_files.Kqf->Groups[surface]);
+            mesh = MeshBuild::FromTileGroup(_files.Kqf->Groups[surface]);
         }
     }
     Asset<Material> material;
     {
         const Stopwatch materials(_ms.Materials);
-        material = _materials.Use(look);
-        Tile->Looks.push_back(look);
+        material = _materials.UseMaterial(key);
+        Tile->UsedMaterials.push_back(key);
     }
-    Show(look.Texture, mesh, material, look.Cut);
+    AddObject(key.Texture, mesh, material, key.IsCutOut);
 }
 
 void TileBuild::BuildMerged(ArrayBatch::Merged& merged) {
@@ -258,75 +265,76 @@ void TileBuild::BuildMerged(ArrayBatch::Merged& merged) {
     try {
         mesh = ArrayBatch::MakeMesh(merged);
         array = ArrayBatch::MakeArray(merged);
+        // If the graphics memory is lost, the array is made again from its files.
         array->Recreate =
-            [layers = ArrayBatch::Merged{.Picture = merged.Picture, .Names = merged.Names}]() mutable {
+            [layers = ArrayBatch::Merged{.LayerShape = merged.LayerShape, .Names = merged.Names}]() mutable {
                 for (const std::string& name : layers.Names)
                     layers.Slices.push_back(TextureFile(name).value());
                 return ArrayBatch::MakeArray(layers);
             };
     } catch (const std::exception& error) {
-        Log::Warning(fmt::format("city: tile {} joined group {}: {} - the array way off", Text(At), first,
+        Log::Warning(fmt::format("city: tile {} joined group {}: {} - the array way off", Text(Key), first,
                                  error.what()));
         return;
     }
-    const auto material = merged.Cut ? Mats::FieldCutout() : Mats::Field();
+    const auto material = merged.IsCutOut ? Mats::FieldCutout() : Mats::Field();
     material->SetKeyword("_KQ_ARRAY", true);
     material->Set("_MainArr", Asset<Texture>(array));
-    Tile->Own.emplace_back(material);
-    Tile->Own.emplace_back(array);
-    if (!merged.Cut && !merged.Light.empty()) {
+    Tile->OwnAssets.emplace_back(material);
+    Tile->OwnAssets.emplace_back(array);
+    if (!merged.IsCutOut && !merged.Light.empty()) {
         _materials.UseTexture(merged.Light, material, "_LightMap");
-        Tile->Lights.push_back(merged.Light);
+        Tile->UsedTextures.push_back(merged.Light);
     }
-    ++_joined;
-    Show("joined " + first, mesh, material, merged.Cut);
+    ++_mergedMeshes;
+    AddObject("joined " + first, mesh, material, merged.IsCutOut);
 }
 
-void TileBuild::Show(const std::string& name, const MeshAsset& mesh, const Asset<Material>& material,
-                     bool isCut) {
+void TileBuild::AddObject(const std::string& name, const MeshAsset& mesh, const Asset<Material>& material,
+                          bool isCutOut) {
     const Stopwatch objects(_ms.Objects);
-    Tile->Own.emplace_back(mesh);
+    Tile->OwnAssets.emplace_back(mesh);
     const auto object = SceneObject::Create(name, Tile->Root);
     object->Add<MeshRenderer>(mesh, material);
-    if (!isCut && IsSolid(mesh)) _colliders.emplace_back(mesh, object);
+    if (!isCutOut && HasArea(mesh)) _solid.emplace_back(mesh, object);
 }
 
-// ---- Stages
+// ---- The stages after the surfaces
 
-bool TileBuild::Collide(double end) {
+bool TileBuild::AddColliders(double end) {
     const Stopwatch colliders(_ms.Colliders);
-    for (; _collider < _colliders.size(); ++_collider) {
+    for (; _nextCollider < _solid.size(); ++_nextCollider) {
         if (Perf::T() >= end) return false;
-        const auto& [mesh, object] = _colliders[_collider];
+        const auto& [mesh, object] = _solid[_nextCollider];
         object->Add<MeshCollider>(mesh);
     }
     return true;
 }
 
-bool TileBuild::Render(double) {
+bool TileBuild::SwitchShadowsOff(double) {
     const Stopwatch renderers(_ms.Renderers);
-    for (const auto& shown : Tile->Root->GetAll<MeshRenderer>()) shown->CastsShadow = false;
+    for (const auto& renderer : Tile->Root->GetAll<MeshRenderer>()) renderer->CastsShadow = false;
     return true;
 }
 
-bool TileBuild::Plant(double end) {
-    if (!HasEnded(_readingExtras, end == NoLimit)) return false;
+bool TileBuild::AddTrees(double end) {
+    if (!HasFinished(_readingExtras, end == NoLimit)) return false;
     const Stopwatch trees(_ms.Trees);
-    Try(At, " trees / props", [&] {
+    Try(Key, " trees / props", [&] {
         _extras = _readingExtras.get();
-        Trees::Apply(Tile->Root, _extras.Plants);
+        Trees::Apply(Tile->Root, _extras.TreeMesh);
     });
     return true;
 }
 
-bool TileBuild::Furnish(double end) {
+bool TileBuild::AddRoadEndsAndProps(double end) {
     if (!std::exchange(_hasRoadEnds, true)) {
         const Stopwatch roadEnds(_ms.RoadEnds);
-        Try(At, " road ends", [&] { RoadEnds::Apply(Tile->Root, _from.Markers); });
+        Try(Key, " road ends", [&] { RoadEnds::Apply(Tile->Root, _files.Ends); });
     }
     const Stopwatch props(_ms.Props);
     bool isDone = true;
-    Try(At, " props", [&] { isDone = Props::Apply(Tile->Root, _extras.Furniture, end); });
+    Try(Key, " props", [&] { isDone = Props::Apply(Tile->Root, _extras.PropMeshes, end); });
     return isDone;
 }
 

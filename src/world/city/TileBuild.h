@@ -1,5 +1,5 @@
-// One tile of the city on its way from files to scene objects: read beside the frame, and built on the main
-// thread in steps that fit into frames.
+// Turns the files of one city tile into scene objects. Worker threads read the files. The main thread then
+// builds the objects in small steps, so that no frame takes too long.
 #pragma once
 
 #include <future>
@@ -23,88 +23,99 @@
 
 namespace Velmora::World {
 
-// Tells of tiles whose files have been read, on the workers that have read them.
-class ParsedNews {
+// The column and row of a tile in its area, as KqfTile::TileOf returns them.
+using TileKey = std::pair<int, int>;
+
+// Raises the event CityStreamer::TileParsed on worker threads. The workers share ownership of it, because
+// they may still run when the streamer has been destroyed.
+class ParsedNotifier {
   public:
     using Event = Velmora::Event<const std::string&, const KqfTile*>;
     Event Listeners;
 
-    void Tell(const std::string& name, const KqfTile* tile);
-    // Nobody is told anything once it has returned.
-    void End();
+    void Notify(const std::string& name, const KqfTile* tile);
+    // Removes all handlers, and waits until those that are running have returned.
+    void Stop();
 
   private:
-    std::shared_mutex _telling;
+    std::shared_mutex _notifying;  // shared by all threads that are inside Notify
 };
 
 class TileBuild {
   public:
-    using Key = std::pair<int, int>;
-    static std::string Text(const Key& at);
-    // Tiles whose surfaces were prepared for meshes are read from their older files.
+    static std::string Text(const TileKey& key);
+    // True if the start word "-nozvt" makes all tiles come from their ".kqf" files.
     static bool ReadsOldFiles();
 
-    // Starts to read the files.
-    TileBuild(std::string area, const Key& at, const Platform::Ref<Platform::SceneObject>& city,
-              TileMaterials& materials, const std::shared_ptr<ParsedNews>& news);
+    // Starts to read the files. `materials` must outlive this object.
+    TileBuild(std::string area, const TileKey& key, const Platform::Ref<Platform::SceneObject>& city,
+              TileMaterials& materials, const std::shared_ptr<ParsedNotifier>& notifier);
 
-    // Without a limit it waits for what runs beside the frame, and finishes.
-    static constexpr double NoLimit = std::numeric_limits<double>::infinity();
+    // Finished: nothing is left to do. EndOfStage: build nothing else in this frame. Unfinished: the time is
+    // up, or a worker is still reading.
     enum class Progress { Unfinished, EndOfStage, Finished };
+    // Continues to build for about so many milliseconds. With NoLimit it waits for the workers and finishes
+    // the tile.
     Progress Step(double budgetMs);
+    static constexpr double NoLimit = std::numeric_limits<double>::infinity();
 
-    const Key At;
-    std::unique_ptr<CityTile> Tile;  // none for one of which there is nothing to show
-    std::string Cost() const;        // for developers
+    const TileKey Key;
+    std::unique_ptr<CityTile> Tile;  // the result; nullptr if there is nothing to show
+    std::string TimesForLog() const;
 
   private:
-    struct Surfaces {
+    struct TileFiles {
+        // The surfaces, from one of the two kinds of files. Neither has a value if there is nothing to show.
         std::optional<KqfTile> Kqf;
         std::optional<ZvtTile> Zvt;
-        ArrayBatch::Plan Plan;  // of the latter
+        ArrayBatch::Plan Plan;  // how to merge the surfaces of Zvt
         SignList Signs;
-        RoadEnds::Prepared Markers;  // at road ends
-        bool IsZvt = false;
-        bool IsTold = false;  // somebody may have its ground or its walls
+        RoadEnds::Prepared Ends;
+        bool IsZvt = false;     // whether the surfaces come from the ".zvt" file, even if it is damaged
+        bool IsParsed = false;  // whether TileParsed was raised, because the tile has surfaces or walls
     };
     struct Extras {
-        Trees::Prepared Plants;
-        std::optional<Props::Prepared> Furniture;
+        Trees::Prepared TreeMesh;
+        std::optional<Props::Prepared> PropMeshes;
     };
     using ObjectRef = Platform::Ref<Platform::SceneObject>;
     using MeshAsset = Platform::Asset<Platform::Mesh>;
 
-    static Surfaces Read(const std::string& area, const Key& at, bool isOld, bool isBatched,
-                         ParsedNews& news);
+    static TileFiles Read(const std::string& area, const TileKey& key, bool isOld, bool isBatched,
+                          ParsedNotifier& notifier);
 
-    Progress Build(double end);
-    bool TakeSurfaces(bool waits);
-    void FinishEmpty();
+    // `end` is a time of the clock Perf::T. Functions that return a bool return false if they have to be
+    // called again in a later frame.
+    Progress BuildUntil(double end);
+    bool ReceiveFiles(bool waits);
+    void FinishWithoutSurfaces();
     bool BuildSurfaces(double end);
-    void BuildGroup(std::size_t group);
+    void BuildSurface(std::size_t surface);
     void BuildMerged(ArrayBatch::Merged& merged);
-    void Show(const std::string& name, const MeshAsset& mesh,
-              const Platform::Asset<Platform::Material>& material, bool isCut);
+    void AddObject(const std::string& name, const MeshAsset& mesh,
+                   const Platform::Asset<Platform::Material>& material, bool isCutOut);
 
-    // ---- Stages, each in a frame of its own; true when it is done
-    bool Collide(double end);
-    bool Render(double end);
-    bool Plant(double end);
-    bool Furnish(double end);
+    // ---- The stages after the surfaces, in this order. Each frame completes one of them at most.
+    bool AddColliders(double end);
+    bool SwitchShadowsOff(double end);
+    bool AddTrees(double end);
+    bool AddRoadEndsAndProps(double end);
 
     const std::string _area, _name;
     const ObjectRef _city;
     TileMaterials& _materials;
-    std::future<Surfaces> _reading;
+    std::future<TileFiles> _readingFiles;
     std::future<Extras> _readingExtras;
 
-    Surfaces _from;
+    TileFiles _files;
     Extras _extras;
-    std::size_t _group = 0, _merged = 0, _collider = 0, _stage = 0;  // the next ones
-    std::vector<std::pair<MeshAsset, ObjectRef>> _colliders;
-    bool _hasRoadEnds = false;
-    int _joined = 0;
+    std::size_t _nextSurface = 0, _nextMerged = 0, _nextCollider = 0, _nextStage = 0;
+    std::vector<std::pair<MeshAsset, ObjectRef>> _solid;  // meshes that get a collider, and their objects
+    bool _hasRoadEnds = false;                            // whether the road ends have been added
+    int _mergedMeshes = 0;
 
+    // Milliseconds that the main thread has spent on the tile: in total, in the slowest frame, and on each
+    // part.
     struct {
         double Main = 0, Worst = 0, Meshes = 0, Objects = 0, Materials = 0;
         double Groups = 0, Colliders = 0, Renderers = 0, Trees = 0, RoadEnds = 0, Props = 0;

@@ -24,45 +24,45 @@ static std::string PathOf(const std::string& file) { return "field/tex/" + file;
 
 // ---- Materials
 
-TileMaterials::MaterialAsset TileMaterials::Use(Look look) {
-    if (look.Cut) look.Light.clear();
-    Shared& shared = _materials[look];
+TileMaterials::MaterialAsset TileMaterials::UseMaterial(MaterialKey key) {
+    if (key.IsCutOut) key.LightMap.clear();
+    SharedMaterial& shared = _materials[key];
     if (shared.Uses++ == 0) {
-        shared.Made = look.Cut ? Mats::FieldCutout() : Mats::Field();
-        if (look.Sign) shared.Made->Set("_KqSign", 1.0f);
-        UseTexture(look.Texture, shared.Made, "_MainTex");
-        UseTexture(look.Light, shared.Made, "_LightMap");
+        shared.Material = key.IsCutOut ? Mats::FieldCutout() : Mats::Field();
+        if (key.IsSign) shared.Material->Set("_KqSign", 1.0f);
+        UseTexture(key.Texture, shared.Material, "_MainTex");
+        UseTexture(key.LightMap, shared.Material, "_LightMap");
     }
-    return shared.Made;
+    return shared.Material;
 }
 
-void TileMaterials::Release(Look look) {
-    if (look.Cut) look.Light.clear();
-    const auto shared = _materials.find(look);
+void TileMaterials::ReleaseMaterial(MaterialKey key) {
+    if (key.IsCutOut) key.LightMap.clear();
+    const auto shared = _materials.find(key);
     if (shared == _materials.end() || --shared->second.Uses > 0) return;
-    Destroy(shared->second.Made);
+    Destroy(shared->second.Material);
     _materials.erase(shared);
-    ReleaseTexture(look.Texture);
-    ReleaseTexture(look.Light);
+    ReleaseTexture(key.Texture);
+    ReleaseTexture(key.LightMap);
 }
 
 // ---- Textures
 
 void TileMaterials::UseTexture(const std::string& name, const MaterialAsset& material, Property property) {
     if (name.empty()) return;
-    Texture& texture = _textures[name];
+    SharedTexture& texture = _textures[name];
     ++texture.Uses;
     if (texture.IsKnown) {
-        if (texture.Picture) material->Set(property, Asset<Platform::Texture>(texture.Picture));
+        if (texture.Image) material->Set(property, Asset<Texture>(texture.Image));
         return;
     }
     texture.Waiting.emplace_back(material, property);
     if (texture.IsLoading) return;
     const bool hasKqt = HasFile(name + ".kqt");
     if (hasKqt && Kqt::Supported()) {
-        Start(name, false);
+        StartLoading(name, false);
     } else if (hasKqt || HasFile(name + ".png")) {
-        Start(name, true);
+        StartLoading(name, true);
     } else {
         texture.IsKnown = true;
         texture.Waiting.clear();
@@ -72,8 +72,8 @@ void TileMaterials::UseTexture(const std::string& name, const MaterialAsset& mat
 void TileMaterials::ReleaseTexture(const std::string& name) {
     const auto texture = _textures.find(name);
     if (texture == _textures.end() || texture->second.Uses == 0 || --texture->second.Uses > 0) return;
-    if (texture->second.IsLoading) return;  // goes when it comes
-    Destroy(texture->second.Picture);
+    if (texture->second.IsLoading) return;  // FinishLoading will destroy it
+    Destroy(texture->second.Image);
     _textures.erase(texture);
 }
 
@@ -82,60 +82,62 @@ std::size_t TileMaterials::TextureCount() const {
         std::ranges::count_if(_textures, [](const auto& entry) { return entry.second.IsKnown; }));
 }
 
-// The names of all texture files, gathered beside the frame; until then each is looked up.
+// Looks a texture file up in a list of all of them, which a worker makes at the first call. Until the list is
+// ready, each call asks the disk.
 bool TileMaterials::HasFile(const std::string& file) {
-    static const std::shared_future<std::set<std::string>> index = WorkerPool::Shared().Run([] {
+    static const std::shared_future<std::set<std::string>> allFiles = WorkerPool::Shared().Run([] {
         std::set<std::string> names;
         for (const auto& name : Files::FilesIn(GameData::Path("field/tex"))) names.insert(ToLower(name));
         for (const auto& path : DataPak::Names("field_tex"))
             names.insert(ToLower(path.substr(path.rfind('/') + 1)));
         return names;
     });
-    if (!IsReady(index)) return GameData::Exists(PathOf(file));
+    if (!IsReady(allFiles)) return GameData::Exists(PathOf(file));
     try {
-        return index.get().contains(ToLower(file));
+        return allFiles.get().contains(ToLower(file));
     } catch (const std::exception&) {
         return GameData::Exists(PathOf(file));
     }
 }
 
-void TileMaterials::Start(const std::string& name, bool isPng) {
+void TileMaterials::StartLoading(const std::string& name, bool isPng) {
     _textures[name].IsLoading = true;
-    _loads.push_back({name, isPng, WorkerPool::Shared().Run([name, isPng]() -> File {
-                          if (!isPng) return GameData::Bytes(PathOf(name + ".kqt"));
-                          auto picture = std::make_shared<Texture2D>(1, 1);
-                          if (!picture->LoadPng(GameData::Bytes(PathOf(name + ".png"))))
-                              throw InvalidDataException("no PNG file");
-                          return picture;
-                      })});
+    const auto read = [name, isPng]() -> File {
+        if (!isPng) return GameData::Bytes(PathOf(name + ".kqt"));
+        auto image = std::make_shared<Texture2D>(1, 1);
+        if (!image->LoadPng(GameData::Bytes(PathOf(name + ".png"))))
+            throw InvalidDataException("no PNG file");
+        return image;
+    };
+    _loads.push_back({name, isPng, WorkerPool::Shared().Run(read)});
 }
 
 void TileMaterials::FinishTextures(float budgetMs) {
     const double end = Perf::T() + budgetMs;
     for (std::size_t i = _loads.size(); i-- > 0 && Perf::T() < end;) {
-        if (!IsReady(_loads[i].Work)) continue;
+        if (!IsReady(_loads[i].Reading)) continue;
         Load load = std::move(_loads[i]);
         _loads.erase(_loads.begin() + static_cast<std::ptrdiff_t>(i));
-        Finish(load);
+        FinishLoading(load);
     }
 }
 
-void TileMaterials::Finish(Load& load) {
-    Asset<Texture2D> picture;
+void TileMaterials::FinishLoading(Load& load) {
+    Asset<Texture2D> image;
     try {
-        const File file = load.Work.get();
+        const File file = load.Reading.get();
         if (const auto* png = std::get_if<std::shared_ptr<Texture2D>>(&file)) {
-            picture = Asset<Texture2D>(*png);
-            picture->Name = load.Name;
-            picture->Wrap = WrapMode::Repeat;
-            picture->Filter = FilterMode::Trilinear;
-            picture->Anisotropy = 4;
-            picture->DropPixels();
+            image = Asset<Texture2D>(*png);
+            image->Name = load.Name;
+            image->Wrap = WrapMode::Repeat;
+            image->Filter = FilterMode::Trilinear;
+            image->Anisotropy = 4;
+            image->DropPixels();
         } else {
-            picture = Kqt::Make(std::get<ByteBuffer>(file));
+            image = Kqt::Make(std::get<ByteBuffer>(file));
         }
-        if (picture)
-            picture->Recreate = [name = load.Name, isPng = load.IsPng] {
+        if (image)
+            image->Recreate = [name = load.Name, isPng = load.IsPng] {
                 if (!isPng) return Kqt::Make(GameData::Bytes(PathOf(name + ".kqt")));
                 const auto again = Make<Texture2D>(1, 1);
                 again->LoadPng(GameData::Bytes(PathOf(name + ".png")));
@@ -145,18 +147,20 @@ void TileMaterials::Finish(Load& load) {
         Log::Warning("city: texture " + load.Name + ": " + error.what());
     }
 
-    Texture& texture = _textures[load.Name];
+    SharedTexture& texture = _textures[load.Name];
     texture.IsLoading = false;
     if (texture.Uses == 0) {
-        Destroy(picture);
+        Destroy(image);
         _textures.erase(load.Name);
         return;
     }
-    if (!picture && !load.IsPng && HasFile(load.Name + ".png")) return Start(load.Name, true);
-    texture.IsKnown = picture || load.IsPng;  // else the next material tries again
-    texture.Picture = picture;
+    // If the ".kqt" file cannot be used, try the PNG file. If there is none, the next material that needs the
+    // texture tries the ".kqt" file again.
+    if (!image && !load.IsPng && HasFile(load.Name + ".png")) return StartLoading(load.Name, true);
+    texture.IsKnown = image || load.IsPng;
+    texture.Image = image;
     for (const auto& [material, property] : std::exchange(texture.Waiting, {}))
-        if (material && picture) material->Set(property, Asset<Platform::Texture>(picture));
+        if (material && image) material->Set(property, Asset<Texture>(image));
 }
 
 }  // namespace Velmora::World

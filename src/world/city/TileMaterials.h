@@ -1,5 +1,6 @@
-// Materials and textures that city tiles share: each is made for the first surface that needs it and goes
-// with the last one. Textures come later than their materials. For the main thread.
+// Materials and textures that the tiles of a city share. Each one is made when the first surface needs it,
+// and destroyed when the last one releases it. Textures are loaded on worker threads: a material is shown
+// without them until they are ready. Use it on the main thread only.
 #pragma once
 
 #include <future>
@@ -18,53 +19,56 @@ namespace Velmora::World {
 class TileMaterials {
   public:
     using MaterialAsset = Platform::Asset<Platform::Material>;
-    struct Look {
-        std::string Texture, Light;
-        bool Cut = false;   // cut out; needs no light map
-        bool Sign = false;  // shines at night
-        auto operator<=>(const Look&) const = default;
+    // Everything in which the materials of surfaces differ. Surfaces with equal keys share one material.
+    struct MaterialKey {
+        std::string Texture, LightMap;
+        bool IsCutOut = false;  // has fully transparent parts; such materials ignore the light map
+        bool IsSign = false;    // shines at night
+        auto operator<=>(const MaterialKey&) const = default;
     };
 
-    // Each use is to be released once.
-    MaterialAsset Use(Look look);
-    void Release(Look look);
-    // Sets a texture now, or once it is there.
+    // Call ReleaseMaterial once for each call of UseMaterial, and ReleaseTexture for each call of UseTexture.
+    MaterialAsset UseMaterial(MaterialKey key);
+    void ReleaseMaterial(MaterialKey key);
+    // Sets the texture in a property of the material: immediately if it has been loaded, otherwise later.
     void UseTexture(const std::string& name, const MaterialAsset& material, Platform::Property property);
     void ReleaseTexture(const std::string& name);
 
-    // Takes what has been loaded, until the time is over.
+    // Passes textures that workers have read on to the materials that wait for them, until the time is up.
     void FinishTextures(float budgetMs);
     bool IsLoading() const { return !_loads.empty(); }
 
     std::size_t MaterialCount() const { return _materials.size(); }
-    std::size_t TextureCount() const;  // missing ones included
+    // The number of textures that have been loaded or whose file is missing.
+    std::size_t TextureCount() const;
 
   private:
-    struct Shared {
-        MaterialAsset Made;
+    struct SharedMaterial {
+        MaterialAsset Material;
         int Uses = 0;
     };
-    struct Texture {
+    struct SharedTexture {
         int Uses = 0;
-        bool IsKnown = false;  // here, or missing for good
+        bool IsKnown = false;  // has been loaded, or cannot be loaded: then Image is nullptr
         bool IsLoading = false;
-        Platform::Asset<Platform::Texture2D> Picture;
+        Platform::Asset<Platform::Texture2D> Image;
+        // Materials that get the texture when it has been loaded, and the property in which they need it.
         std::vector<std::pair<Platform::Ref<Platform::Material>, Platform::Property>> Waiting;
     };
-    // Ready for the graphics chip, or out of a PNG file, with its smaller levels.
+    // The content of a ".kqt" file, or a decoded PNG file with its mip levels.
     using File = std::variant<ByteBuffer, std::shared_ptr<Platform::Texture2D>>;
     struct Load {
         std::string Name;
         bool IsPng;
-        std::future<File> Work;
+        std::future<File> Reading;
     };
 
-    void Start(const std::string& name, bool isPng);
-    void Finish(Load& load);
+    void StartLoading(const std::string& name, bool isPng);
+    void FinishLoading(Load& load);
     static bool HasFile(const std::string& file);
 
-    std::map<Look, Shared> _materials;
-    std::map<std::string, Texture> _textures;
+    std::map<MaterialKey, SharedMaterial> _materials;
+    std::map<std::string, SharedTexture> _textures;
     std::vector<Load> _loads;
 };
 

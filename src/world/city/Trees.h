@@ -1,5 +1,5 @@
-// The trees of a city tile, as one mesh: trunks, and leaves whose cards the material turns towards the
-// camera.
+// Makes the trees of a city tile, as one mesh. Their leaves are flat rectangles, which the material turns
+// towards the camera.
 #pragma once
 
 #include <memory>
@@ -14,10 +14,12 @@ class Trees {
   public:
     using Prepared = std::shared_ptr<Platform::Mesh>;
 
-    // On any thread. None without trees; throws for a damaged file.
+    // Reads the files and makes the mesh, on any thread. Returns nullptr for a tile without trees. Throws if
+    // the tile's list of trees is damaged.
     static Prepared Prepare(const std::string& area, const std::string& tile);
-    // On the main thread, below the tile.
+    // Adds the mesh to the tile's root object, on the main thread.
     static void Apply(const Platform::Ref<Platform::SceneObject>& root, const Prepared& prepared);
+    // Does both at once, on the main thread.
     static void AddTo(const Platform::Ref<Platform::SceneObject>& root, const std::string& area,
                       const std::string& tile) {
         Apply(root, Prepare(area, tile));

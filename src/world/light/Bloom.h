@@ -1,4 +1,8 @@
-// The glow round bright places, and the exposure of dark times of day: on the camera's object.
+// Makes bright parts of the picture glow, and adjusts its exposure. This component belongs on the camera's
+// object; PcLook::Camera adds it there.
+//
+// The material "Materials/Bloom" decides between two ways to do it. A simple material adds one blurred copy
+// of the bright parts. A complete one adds a chain of seven copies, each half as large as the one before.
 #pragma once
 
 #include <array>
@@ -13,19 +17,21 @@ class Bloom final : public Platform::PostEffect {
   public:
     Bloom();
 
-    // ---- For materials that only know a plain glow
+    // ---- For a simple material: the brightness at which the glow begins, and its strength
     float Threshold = 0.92f, Intensity = 0.12f;
 
-    // ---- As the time of day says
+    // ---- For a complete material. EnvPreset sets these values for each time of day.
     float Exposure = 1;
+    // The limits and strengths of the glow for bright and for very bright parts.
     float High = 2, HighMul = 0.12f, VeryHigh = 0.25f, VeryHighMul = 2;
-    bool Active = false;  // for dark ones
-    // All five, exposure first; fewer change nothing.
-    void SetHdr(std::span<const float> p);
+    bool Active = false;  // switches the chain on; EnvPreset does so when it is dark
+    // Sets Exposure and the four values after it. Does nothing if there are fewer than five values.
+    void SetHdr(std::span<const float> values);
 
-    bool Chain = true;        // glows in many sizes, where the material can
-    bool PlainSample = true;  // else spread like a star
-    int Size = 256;           // of the largest glow, in pixels
+    // ---- Settings of the chain, which the start words "-hdrchain", "-hdrstar" and "-hdrsize" change
+    bool Chain = true;        // if false, only the exposure is adjusted
+    bool PlainSample = true;  // if false, the glow has the shape of a star
+    int Size = 256;           // the picture is first reduced to so many pixels in width and height
 
     void Apply(const Platform::Asset<Platform::RenderTexture>& source,
                const Platform::Asset<Platform::RenderTexture>& target) override;
@@ -33,13 +39,13 @@ class Bloom final : public Platform::PostEffect {
   private:
     using Target = Platform::Asset<Platform::RenderTexture>;
 
-    void ApplyPlain(const Target& source, const Target& target);
+    void ApplySimple(const Target& source, const Target& target);
     void ApplyChain(const Target& source, const Target& target);
     void Blur(const Target& from, const Target& to, int pass, float distance);
 
-    bool _day = false;
-    Platform::Asset<Platform::Material> _look;
-    bool _hasChain = false;
+    bool _isAlwaysActive = false;  // the start word "-hdrday"
+    Platform::Asset<Platform::Material> _material;
+    bool _hasChain = false;  // whether the material is a complete one
 };
 
 }  // namespace Velmora::World

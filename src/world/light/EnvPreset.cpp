@@ -21,7 +21,7 @@ using namespace Platform;
 
 namespace {
 
-constexpr const char* regions = "setting";  // the file that lists the fog of each area
+constexpr const char* regionFile = "setting";  // contains the fog of each area
 
 std::string PathOf(const std::string& name) { return "etc/env/" + name + ".xml"; }
 
@@ -31,7 +31,8 @@ std::optional<std::string> ReadFile(const std::string& name) {
     return DecodeText(GameData::Bytes(path));
 }
 
-// The trimmed text of the first such element. The files are not parsed as XML, only searched for elements.
+// Returns the trimmed text of the first element with this tag. The files are not parsed as XML, only
+// searched.
 std::optional<std::string_view> Element(std::string_view text, const std::string& tag) {
     const auto found = Scan(text, "<" + tag + ">*</" + tag + ">");
     if (!found) return {};
@@ -102,16 +103,16 @@ const EnvPreset::Env& EnvPreset::Load(const std::string& name) {
 
 static EnvPreset::RegionFog ReadRegion(const std::string& area) {
     EnvPreset::RegionFog region;
-    const auto text = ReadFile(regions);
+    const auto text = ReadFile(regionFile);
     if (!text) return region;
     std::string_view body = *text;
-    for (std::size_t at = 0;;) {
-        const auto name = Scan(*text, at, "<region name='*'>");
+    for (std::size_t offset = 0;;) {
+        const auto name = Scan(*text, offset, "<region name='*'>");
         if (!name) return region;
         if ((*name)[0] != area) continue;
-        const std::size_t end = text->find("</region>", at);
+        const std::size_t end = text->find("</region>", offset);
         if (end == text->npos) return region;
-        body = body.substr(at, end - at);
+        body = body.substr(offset, end - offset);
         break;
     }
     if (const auto preset = Element(body, "env")) region.Preset = *preset;
@@ -127,7 +128,7 @@ static EnvPreset::RegionFog ReadRegion(const std::string& area) {
 
 const EnvPreset::RegionFog& EnvPreset::Region(const std::string& area) {
     static auto& known = Forever<ReadOnce<RegionFog>>();
-    return known.Get(PathOf(regions) + " " + area, [&area] { return ReadRegion(area); });
+    return known.Get(PathOf(regionFile) + " " + area, [&area] { return ReadRegion(area); });
 }
 
 std::future<void> EnvPreset::Prepare(std::string name, std::string area) {

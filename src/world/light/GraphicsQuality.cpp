@@ -24,6 +24,7 @@ using UI::UiKit;
 
 namespace {
 
+// What a level means. The fields with the names of public fields or engine settings are values for these.
 struct LevelValues {
     ShadowKind Sun;
     Quality::Resolution ShadowResolution;
@@ -36,10 +37,10 @@ struct LevelValues {
     int SkippedMipLevels;
     bool HasBloom;
     float ViewFactor;
-    int Samples;
-    int LeastAnisotropy;  // 0 for each texture's own
-    float Scale;
-    const char* Filtering;
+    int Samples;             // for antialiasing
+    int MinAnisotropy;       // 0 leaves the choice to each texture
+    float Scale;             // size of a phone's picture, as a part of the screen's
+    const char* Anisotropy;  // for the log
 };
 using enum Quality::Resolution;
 constexpr LevelValues levels[] = {
@@ -53,7 +54,7 @@ const char* ResolutionName() {
     return names[static_cast<int>(Quality::ShadowResolution)];
 }
 
-// Halves go to the even neighbour.
+// Rounds to the nearest integer. Halves are rounded to the even one.
 int Rounded(float value) { return static_cast<int>(std::nearbyint(value)); }
 
 }  // namespace
@@ -70,13 +71,14 @@ bool GraphicsQuality::RealtimeProbe() {
 // ---- The level
 
 bool GraphicsQuality::WeakPhone() {
-    constexpr std::string_view weak[] = {
+    constexpr std::string_view weakGraphics[] = {
         "mali-g31",   "mali-g51",      "mali-g52",        "mali-g57 mc2",    "mali-g68 mc2",   "mali-t",
         "powervr ge", "adreno (tm) 5", "adreno (tm) 610", "adreno (tm) 612", "adreno (tm) 613"};
     if (!Device::IsPhone()) return false;
     if (Device::MemoryMb >= 1 && Device::MemoryMb <= 4096) return true;
     const std::string name = ToLower(Device::GraphicsName);
-    return std::ranges::any_of(weak, [&name](std::string_view part) { return name.find(part) != name.npos; });
+    return std::ranges::any_of(weakGraphics,
+                               [&name](std::string_view part) { return name.find(part) != name.npos; });
 }
 
 void GraphicsQuality::Init() {
@@ -102,7 +104,7 @@ void GraphicsQuality::Set(int level, bool save) {
         fmt::format("graphics: {} (sun shadows {}, MSAA {}x, aniso {}, scale {}, view {}, traffic list {} m, "
                     "reflection {}, AI bodies {})",
                     Names[static_cast<std::size_t>(level)], shadows, Quality::Samples,
-                    levels[level].Filtering, levels[level].Scale, UpTo(_viewFactor, 2), TrafficDistance,
+                    levels[level].Anisotropy, levels[level].Scale, UpTo(_viewFactor, 2), TrafficDistance,
                     ReflectEvery == 0 ? "static cube" : fmt::format("{} s {} px", ReflectEvery, ReflectSize),
                     MaxAiBodies));
 }
@@ -123,19 +125,19 @@ void GraphicsQuality::Refresh() {
     Quality::SkippedMipLevels = values.SkippedMipLevels;
     _viewFactor = values.ViewFactor;
     Quality::Samples = values.Samples;
-    Quality::Filtering =
-        values.LeastAnisotropy ? Quality::Anisotropy::Forced : Quality::Anisotropy::PerTexture;
-    Quality::MinAnisotropy = std::max(values.LeastAnisotropy, 1);
+    Quality::Filtering = values.MinAnisotropy ? Quality::Anisotropy::Forced : Quality::Anisotropy::PerTexture;
+    Quality::MinAnisotropy = std::max(values.MinAnisotropy, 1);
     Quality::MaxAnisotropy = 16;
     if (_autoTrim > 0) ApplyTrim();
     PcLook::Refresh();
     ApplyResolution();
 }
 
-// ---- While the device is hot
+// ---- Lower quality while the device is too hot
 
 bool GraphicsQuality::HasBloom() { return _level >= 0 && levels[_level].HasBloom && _autoTrim < 5; }
 
+// Reduces the values of the level that Refresh has just set. HasBloom contains step 5.
 void GraphicsQuality::ApplyTrim() {
     if (ReflectEvery > 0) ReflectEvery = std::max(ReflectEvery, 1.0f);
     ReflectFar = std::min(ReflectFar, 150.0f);
@@ -165,15 +167,16 @@ void GraphicsQuality::SetAutoTrim(int trim) {
                     EnvPreset::Bloom && EnvPreset::Bloom->IsEnabled() ? "on" : "off"));
 }
 
-void GraphicsQuality::SetAutoScale(float s) {
-    const float scale = std::clamp(std::nearbyint(s * 10) / 10, MinAutoScale, 1.0f);
-    if (std::abs(scale - _autoScale) <= 1e-6f * std::max(scale, _autoScale)) return;
-    _autoScale = scale;
+void GraphicsQuality::SetAutoScale(float scale) {
+    const float rounded = std::clamp(std::nearbyint(scale * 10) / 10, MinAutoScale, 1.0f);
+    if (std::abs(rounded - _autoScale) <= 1e-6f * std::max(rounded, _autoScale)) return;
+    _autoScale = rounded;
     ApplyResolution();
-    Log::Info("heat guard: render size x" + Fixed(scale, 1));
+    Log::Info("heat guard: render size x" + Fixed(rounded, 1));
 }
 
-// The longer side of a phone is always the width.
+// Sets the size of a phone's picture. The game is always in landscape: the longer side of the screen is the
+// width.
 void GraphicsQuality::ApplyResolution() {
     const PixelSize native = Screen::NativeSize();
     if (!Device::IsPhone() || native.Width <= 0 || _level < 0) return;
@@ -212,17 +215,17 @@ Ref<GraphicsQuality> GraphicsQuality::AttachButton() {
 }
 
 void GraphicsQuality::Toggle() {
-    Mark();
+    HighlightChosenLevel();
     _panel->SetActive(!_panel->IsActive());
 }
 
-void GraphicsQuality::Mark() {
+void GraphicsQuality::HighlightChosenLevel() {
     for (std::size_t i = 0; i < _buttons.size(); ++i)
         _buttons[i]->Object()->Get<Image>()->Tint =
             static_cast<int>(i) == _level ? UiKit::Accent : UiKit::CardHi;
 }
 
-// ---- Phones of one maker tell their age by their name
+// ---- iOS devices. The number in a model's name grows with each year's models.
 
 std::optional<int> IosClass::StartLevel() {
     if (StartWords::Has("-tieriosold") || Device::System != Device::Kind::Ios) return {};

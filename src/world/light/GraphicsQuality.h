@@ -1,5 +1,6 @@
-// How much the device may spend on the picture: one of four levels, chosen by the player or after the device,
-// and less while the device is hot. For the main thread.
+// The graphics quality: one of four levels, from fast (0) to beautiful (3). The player chooses it; until
+// then, it depends on the device. While the device is too hot, the game logic can lower the quality further.
+// Use it on the main thread only.
 #pragma once
 
 #include <array>
@@ -10,50 +11,68 @@
 
 namespace Velmora::World {
 
-// The panel on which the player chooses; all else is for the whole process.
+// The static functions and fields hold the quality for the whole process. The component is the panel on which
+// the player chooses a level.
 class GraphicsQuality final : public Platform::Component {
   public:
+    // The names of the levels, as the player sees them: low, medium, high, very high.
     static constexpr std::array<const char*, 4> Names{"ต่ำ", "กลาง", "สูง", "สูงมาก"};
 
-    static int Level() { return _level; }  // 0 to 3, -1 before Init
-    static float ViewFactor() { return _viewFactor; }
+    static int Level() { return _level; }  // 0 to 3, or -1 before the first call of Init or Set
+    static float ViewFactor() {
+        return _viewFactor;
+    }  // the level's view distance, as a part of the largest one
+    // Whether the level includes bloom, and the device is not too hot for it.
     static bool HasBloom();
+    // Whether the start word "-shadows" allows shadows of the sun. Level 0 never has them.
     static bool SunShadowsOn();
+    // Whether the start word "-realtimeprobe" allows reflections that change (see ReflectEvery).
     static bool RealtimeProbe();
+    // Whether the device is a phone with so little memory or such slow graphics that it starts at level 0.
     static bool WeakPhone();
 
-    // ---- For the game logic's own work
+    // ---- Limits for the game logic, which it must observe by itself
 
-    static inline float ReflectEvery = 0.25f;  // seconds; 0 for a reflection that stays
-    static inline int ReflectSize = 128;       // pixels
-    static inline float ReflectFar = 300;      // metres
-    static inline int MaxAiBodies = 64;
-    static inline float TrafficDistance = 1000;
+    // Reflections of the surroundings on cars: seconds from one image to the next (0 means that the image
+    // never changes), width and height of the image in pixels, and the distance in metres up to which it
+    // shows objects.
+    static inline float ReflectEvery = 0.25f;
+    static inline int ReflectSize = 128;
+    static inline float ReflectFar = 300;
+    static inline int MaxAiBodies = 64;  // largest number of traffic cars with a body in the car physics
+    static inline float TrafficDistance = 1000;  // distance in metres up to which there is traffic
 
-    // Chooses the level at the start; later calls do nothing.
+    // Chooses the level at the start of the app: from the start word "-gfx", else the player's last choice,
+    // else the device. Does nothing if there already is a level.
     static void Init();
+    // Changes the level. If `save` is true, the app keeps it as the player's choice.
     static void Set(int level, bool save);
-    // Applies the level once more, to a new scene's sun and camera.
+    // Applies the current level again. PcLook calls it for the sun of a new scene.
     static void Refresh();
 
-    // ---- While the device is hot
+    // ---- Lower quality while the device is too hot
 
     static constexpr float MinAutoScale = 0.6f;
     static constexpr int MaxTrim = 6;
     static float AutoScale() { return _autoScale; }
     static int AutoTrim() { return _autoTrim; }
-    static void SetAutoScale(float s);  // of the picture's size
-    static void SetAutoTrim(int trim);  // leaves out more with every step
+    // Makes the picture of a phone smaller: multiplies its width and height by a factor from MinAutoScale
+    // to 1.
+    static void SetAutoScale(float scale);
+    // Sets how many things are reduced or switched off, from 0 (none) to MaxTrim: reflections, antialiasing,
+    // the details of shadows, the distance of traffic, bloom, and finally all shadows.
+    static void SetAutoTrim(int trim);
 
     // ---- The panel
 
-    // Made once, and hidden until the game logic's own button toggles it.
+    // Creates the panel at the first call. It is hidden: the game logic needs a button of its own that calls
+    // Toggle.
     static Platform::Ref<GraphicsQuality> AttachButton();
     static Platform::Ref<GraphicsQuality> Instance() { return _instance; }
-    void Toggle();
+    void Toggle();  // shows or hides the panel
 
   private:
-    void Mark();
+    void HighlightChosenLevel();
     static void ApplyTrim();
     static void ApplyResolution();
 
@@ -65,9 +84,11 @@ class GraphicsQuality final : public Platform::Component {
     std::array<Platform::Ref<Platform::Button>, 4> _buttons;
 };
 
+// Finds the best level for an iPhone, iPad or iPod from the name of its model.
 struct IosClass {
-    // None unless this is such a device.
+    // Returns the level for this device, or no value if it does not run iOS.
     static std::optional<int> StartLevel();
+    // Returns the level for a model name such as "iPhone14,2".
     static int LevelOf(const std::string& model);
 };
 

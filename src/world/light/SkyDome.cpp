@@ -22,22 +22,23 @@ void SkyDome::Fetch(const std::string& time) { EffectScene::Fetch(FileOf(time), 
 
 void SkyDome::Attach(const Ref<Camera>& camera, const std::string& time) {
     const auto scene = EffectScene::LoadFile(FileOf(time), FolderOf(time));
-    const auto look = Resources::Load<Material>("Materials/SkyDome");
-    if (!scene || !look) return;
+    const auto skyMaterial = Resources::Load<Material>("Materials/SkyDome");
+    if (!scene || !skyMaterial) return;
     const auto sky = SceneObject::Create("Sky");
-    scene->Spawn(sky, {}, 1, true)->SetEnabled(false);
-    Bounds all{sky->Position(), {}};
-    for (const auto& shown : sky->GetAll<MeshRenderer>()) {
-        const auto own = Make<Material>(*look);
-        if (const auto before = shown->MainMaterial()) own->SetMainTexture(before->MainTexture());
-        shown->Materials = {own};
-        shown->CastsShadow = shown->ReceivesShadow = false;
-        all = Joined(all, shown->WorldBox());
+    scene->Spawn(sky, {}, 1, true)->SetEnabled(false);  // without the component that would animate it
+    Bounds bounds{sky->Position(), {}};
+    for (const auto& renderer : sky->GetAll<MeshRenderer>()) {
+        const auto material = Make<Material>(*skyMaterial);
+        if (const auto oldMaterial = renderer->MainMaterial())
+            material->SetMainTexture(oldMaterial->MainTexture());
+        renderer->Materials = {material};
+        renderer->CastsShadow = renderer->ReceivesShadow = false;
+        bounds = Joined(bounds, renderer->WorldBox());
     }
     const auto dome = camera->Object()->Add<SkyDome>();
     dome->_dome = sky;
     dome->_camera = camera;
-    dome->_radius = std::max({all.Half.X, all.Half.Z, 1.0f});
+    dome->_radius = std::max({bounds.Half.X, bounds.Half.Z, 1.0f});
     dome->_time = time;
     dome->Follow();
     Log::Info(fmt::format("sky: {} dome radius {} scaled x{}", time, Fixed(dome->_radius, 1),
@@ -45,10 +46,10 @@ void SkyDome::Attach(const Ref<Camera>& camera, const std::string& time) {
 }
 
 void SkyDome::Change(const Ref<Camera>& camera, const std::string& time) {
-    if (const auto old = camera->Object()->Get<SkyDome>()) {
-        if (old->_time == time) return;
-        Destroy(old->_dome);
-        Destroy(old);
+    if (const auto current = camera->Object()->Get<SkyDome>()) {
+        if (current->_time == time) return;
+        Destroy(current->_dome);
+        Destroy(current);
     }
     Attach(camera, time);
 }

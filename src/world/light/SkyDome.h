@@ -1,4 +1,5 @@
-// The sky of a time of day, which goes wherever its camera goes and reaches as far as it sees.
+// Shows the sky of a time of day, as a dome around the camera. The dome follows the camera and its view
+// distance. This component belongs on the camera's object; Attach adds it there.
 #pragma once
 
 #include <string>
@@ -9,12 +10,13 @@ namespace Velmora::World {
 
 class SkyDome final : public Platform::Component {
   public:
-    // Does nothing when the game data has no such sky.
+    // Gives a sky to a camera that has none. `time` is the name of a folder in "skydome/", such as "day".
+    // Does nothing if the game data has no such sky.
     static void Attach(const Platform::Ref<Platform::Camera>& camera, const std::string& time);
-    // In place of the one that the camera has, unless it is the same.
+    // Replaces the camera's sky, if it has another one.
     static void Change(const Platform::Ref<Platform::Camera>& camera, const std::string& time);
-
-    static void Fetch(const std::string& time);  // on a worker, ahead of both
+    // Reads the files of a sky on a worker thread, so that Attach and Change need not wait for the disk.
+    static void Fetch(const std::string& time);
 
     void LateUpdate() override;
     void OnDestroyed() override { Destroy(_dome); }
@@ -24,7 +26,7 @@ class SkyDome final : public Platform::Component {
 
     Platform::Ref<Platform::SceneObject> _dome;
     Platform::Ref<Platform::Camera> _camera;
-    float _radius = 1;  // unscaled
+    float _radius = 1;  // radius of the dome before it is scaled to the view distance
     std::string _time;
 };
 

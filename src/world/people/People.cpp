@@ -24,21 +24,22 @@ namespace {
 std::map<int, People::Entry> ReadTable() {
     std::map<int, People::Entry> table;
     const std::string text = GameData::Text("person/person.xml");
-    for (std::size_t at = 0; const auto row = Scan(text, at, "<person *>");) {
+    for (std::size_t offset = 0; const auto row = Scan(text, offset, "<person *>");) {
         if (!(*row)[0].ends_with('/')) continue;
-        const auto value = [&row](const std::string& key) {
-            const auto found = Scan((*row)[0], key + "~=~'*'");
+        const auto attribute = [&row](const std::string& name) {
+            const auto found = Scan((*row)[0], name + "~=~'*'");
             return std::string(found ? (*found)[0] : "");
         };
-        if (const auto id = ToNumber<int>(value("id")))
-            table[*id] = {ToLower(value("model")), ToLower(value("tex")), ToLower(value("ani")), value("sex"),
-                          ToNumber<int>(value("age")).value_or(0)};
+        if (const auto id = ToNumber<int>(attribute("id")))
+            table[*id] = {ToLower(attribute("model")), ToLower(attribute("tex")), ToLower(attribute("ani")),
+                          attribute("sex"), ToNumber<int>(attribute("age")).value_or(0)};
     }
     return table;
 }
 
 // ---- Models
 
+// Returns an array of a JSON object, or an empty one if it is missing or null.
 template <class T> std::vector<T> Array(const nlohmann::json& record, const char* name) {
     const auto member = record.find(name);
     return member == record.end() || member->is_null() ? std::vector<T>{} : member->get<std::vector<T>>();
@@ -49,7 +50,9 @@ std::unique_ptr<People::ModelData> ReadModel(const std::string& path) {
     const auto json =
         nlohmann::json::parse(std::string_view(reinterpret_cast<const char*>(file.data()), file.size()));
     auto model = std::make_unique<People::ModelData>();
-    const auto v = Array<float>(json, "v"), uv = Array<float>(json, "uv"), vw = Array<float>(json, "vw");
+    const auto v = Array<float>(json, "v");
+    const auto uv = Array<float>(json, "uv");
+    const auto vw = Array<float>(json, "vw");
     for (std::size_t i = 0; i + 2 < v.size(); i += 3) model->V.push_back({v[i], v[i + 1], v[i + 2]});
     model->Uv.resize(model->V.size());
     if (uv.size() >= 2 * model->V.size())
@@ -64,12 +67,12 @@ std::unique_ptr<People::ModelData> ReadModel(const std::string& path) {
     for (const auto& bone : json.value("bones", nlohmann::json::array())) {
         const auto a = Array<float>(bone, "a");
         if (a.size() < 12) throw InvalidDataException("a bone without its place");
-        Mat4 place;
+        Mat4 toBone;
         for (int row = 0; row < 3; ++row)
             for (int column = 0; column < 4; ++column)
-                place.M[static_cast<std::size_t>(4 * column + row)] =
+                toBone.M[static_cast<std::size_t>(4 * column + row)] =
                     a[static_cast<std::size_t>(4 * row + column)];
-        model->Bones.push_back(place);
+        model->Bones.push_back(toBone);
     }
     return model;
 }
@@ -94,13 +97,13 @@ std::unique_ptr<People::Anim> ReadAnimation(const std::string& path) {
         anim->Q.push_back({q[1], q[2], q[3], q[0]});
     }
     for (std::uint64_t i = 0; i < poses; ++i) anim->T.push_back(in.Read<Vec3>());
-    return anim->Frames > 0 ? std::move(anim) : nullptr;  // one without frames shows nothing
+    return anim->Frames > 0 ? std::move(anim) : nullptr;
 }
 
-// What was read of a kind; none for a file that is missing or cannot be read.
-template <class T, class F> const T* Kept(const std::string& path, F read) {
-    static auto& known = Forever<ReadOnce<std::unique_ptr<T>>>();
-    return known.Get(path, [&] { return GameData::Exists(path) ? read(path) : nullptr; }).get();
+// Returns the model or animation in a file, and keeps it. Returns nullptr if the file is missing or damaged.
+template <class T, class F> const T* Load(const std::string& path, F read) {
+    static auto& files = Forever<ReadOnce<std::unique_ptr<T>>>();
+    return files.Get(path, [&] { return GameData::Exists(path) ? read(path) : nullptr; }).get();
 }
 
 }  // namespace
@@ -113,11 +116,11 @@ const People::Entry* People::Find(int id) {
 }
 
 const People::ModelData* People::Model(const std::string& name) {
-    return Kept<ModelData>("person/models/" + name + ".json", ReadModel);
+    return Load<ModelData>("person/models/" + name + ".json", ReadModel);
 }
 
 const People::Anim* People::Animation(const std::string& name) {
-    return Kept<Anim>("person/ani/" + name + ".0m", ReadAnimation);
+    return Load<Anim>("person/ani/" + name + ".0m", ReadAnimation);
 }
 
 }  // namespace Velmora::World

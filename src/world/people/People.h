@@ -1,4 +1,5 @@
-// What the game data says of pedestrians: who there is, their models, and how they move. Any thread may ask.
+// Reads the data of pedestrians: the list of all persons, their 3D models and their animations. Each file is
+// read when it is first needed, and kept. Any thread may call these functions.
 #pragma once
 
 #include <cstdint>
@@ -11,33 +12,43 @@ namespace Velmora::World {
 
 class People {
   public:
+    // A person in "person/person.xml". The names of the model, the texture and the set of animations are in
+    // lower case.
     struct Entry {
-        std::string Model, Tex, Ani;  // in lower case; the last one is a set of animations
+        std::string Model, Tex, Ani;
         std::string Sex;
         int Age = 0;
     };
+    // A model with a skeleton, in game space. The fields have the names of the model's JSON file.
     struct ModelData {
-        std::vector<Platform::Vec3> V;
-        std::vector<Platform::Vec2> Uv;
-        // Which two bones move a vertex, and how much.
+        std::vector<Platform::Vec3> V;   // the vertices
+        std::vector<Platform::Vec2> Uv;  // their texture coordinates
+        // The one or two bones that move a vertex, and how strongly. The index 65535 means that there is no
+        // such bone.
         struct Skin {
-            int First, Second;  // 65535 for none
+            int First, Second;
             float FirstWeight, SecondWeight;
         };
-        std::vector<Skin> Vw;
-        std::vector<std::uint32_t> I;       // wound for the engine's space
-        std::vector<Platform::Mat4> Bones;  // from the model at rest into the bone's own space
+        std::vector<Skin> Vw;               // for each vertex
+        std::vector<std::uint32_t> I;       // the triangles, with the order of their corners for engine space
+        std::vector<Platform::Mat4> Bones;  // each converts from the model's space to that of the bone
     };
     struct Anim {
-        int Bones = 0, Frames = 0, Step = 0;  // milliseconds a frame
-        // By bone, and then by frame.
+        int Bones = 0;
+        int Frames = 0;  // number of poses
+        int Step = 0;    // milliseconds from one pose to the next
+        // The rotation and the position of each bone in each pose: first all poses of bone 0, then those of
+        // bone 1, ...
         std::vector<Platform::Quat> Q;
         std::vector<Platform::Vec3> T;
 
-        float Length() const { return static_cast<float>(Frames) * static_cast<float>(Step) / 1000; }
+        float Length() const {
+            return static_cast<float>(Frames) * static_cast<float>(Step) / 1000;
+        }  // seconds
     };
 
-    // None for what there is not, or cannot be read.
+    // These functions return nullptr if there is no such person or file, or if it is damaged. The name of an
+    // animation consists of a set, "_" and an action, such as "figure_walk".
     static const Entry* Find(int id);
     static const ModelData* Model(const std::string& name);
     static const Anim* Animation(const std::string& name);

@@ -1,4 +1,5 @@
-// A pedestrian: stands, walks and fades as the game logic says.
+// Shows a pedestrian, and plays the animations that the game logic chooses. Moving the person along the
+// street is the game logic's own task.
 #pragma once
 
 #include <future>
@@ -12,47 +13,56 @@ namespace Velmora::World {
 
 class Person final : public Platform::Component {
   public:
-    // Reads in the background what such a person and these actions need. All below works without, too, but
-    // then a frame waits for the disk.
+    // Reads the files of a person and of some actions on a worker thread. If this has not been done, Make and
+    // Play read them, which can take longer than a frame.
     static std::future<void> Prepare(int personId, std::vector<std::string> actions);
-    // None for one that the game data does not have.
+    // Creates a person below `parent`, standing still. Returns null if the game data has no such person.
     static Platform::Ref<Person> Make(int personId, const Platform::Ref<Platform::SceneObject>& parent);
 
-    bool Loop = true;
-    // False, and nothing changes, without such an action.
+    // ---- Actions, such as "walk". Each one is an animation of the person's set.
+
+    bool Loop = true;  // whether the current action starts again at its end
+    // Starts an action. Returns false and changes nothing if the person cannot do it.
     bool Play(const std::string& action, bool loop);
-    // One after the other, for ever.
+    // Plays these actions one after another, and then starts again with the first one.
     void Idle(const std::vector<std::string>& actions);
-    float Length() const { return _anim ? _anim->Length() : 0; }  // seconds
+    // How long the current action, or any other one, takes in seconds. 0 if there is none.
+    float Length() const { return _anim ? _anim->Length() : 0; }
     float LengthOf(const std::string& action) const;
-    bool Done() const { return !_anim || (!Loop && _t >= Length()); }
-    // Where an action's first or last pose has taken the root, seen from the person.
+    // Whether the current action has ended. One that loops never ends.
+    bool Done() const { return !_anim || (!Loop && _time >= Length()); }
+    // Returns the position of the root bone in the first or the last pose of an action, in the space of the
+    // person's object, with the height 0. It tells how far an action moves the person away from the object's
+    // position.
     Platform::Vec3 RootAt(const std::string& action, bool last) const;
 
-    void Alpha(float a);
-    void Show(bool on);
+    // ---- Appearance
+
+    void Alpha(float alpha);  // makes the person transparent: 0 is invisible, 1 opaque
+    void Show(bool on);       // a hidden person continues the current action
 
     void Update() override;
 
   private:
     const People::Anim* Find(const std::string& action) const;
-    void Skin();
-    void Rest();
-    void ShowPose();
-    void ShowShape();
+    void ComputeRestPose();
+    void ComputePose();
+    void UpdateMesh();
 
-    const People::ModelData* _m = nullptr;
-    std::string _set;
+    const People::ModelData* _model = nullptr;
+    std::string _animationSet;
     Platform::Asset<Platform::Mesh> _mesh;
     Platform::Ref<Platform::MeshRenderer> _body;
-    Platform::Asset<Platform::Material> _fadeMat;
-    std::vector<Platform::Mat4> _bm;   // by bone: from rest to now
-    std::vector<Platform::Vec3> _out;  // the vertices, in the engine's space
+    Platform::Asset<Platform::Material> _fadingMaterial;  // null until the first call of Alpha
+    std::vector<Platform::Mat4>
+        _boneMatrices;  // by bone: moves vertices from the rest pose to the current one
+    // The vertices of the current pose, in engine space.
+    std::vector<Platform::Vec3> _positions;
     std::vector<Platform::Vec3> _normals;
-    const People::Anim* _anim = nullptr;
-    float _t = 0;
-    std::vector<std::string> _idle;
-    std::size_t _idleAt = 0;
+    const People::Anim* _anim = nullptr;  // the animation of the current action
+    float _time = 0;                      // seconds since it started
+    std::vector<std::string> _idleActions;
+    std::size_t _idleIndex = 0;
 };
 
 }  // namespace Velmora::World

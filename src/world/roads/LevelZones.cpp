@@ -21,47 +21,49 @@ namespace {
 
 std::vector<LevelZones::Zone> ReadZones(const std::string& text) {
     std::vector<LevelZones::Zone> zones;
-    for (std::size_t at = 0; const auto level = Scan(text, at, "<level limit='#'>");) {
-        const std::size_t end = text.find("</level>", at);
+    for (std::size_t offset = 0; const auto level = Scan(text, offset, "<level limit='#'>");) {
+        const std::size_t end = text.find("</level>", offset);
         if (end == text.npos) break;
-        const std::string_view body = std::string_view(text).substr(at, end - at);
+        const std::string_view body = std::string_view(text).substr(offset, end - offset);
         std::map<int, Vec2> corners;
         for (std::size_t v = 0; const auto vertex = Scan(body, v, "<vertex x='*' y='*' index='#'");)
             corners[vertex->Int(2)] = {vertex->Float(0), vertex->Float(1)};
         auto& triangles = zones.emplace_back(LevelZones::Zone{level->Int(0), {}}).Triangles;
         for (std::size_t t = 0; const auto triangle = Scan(body, t, "<triangle index='# # #'");) {
-            const auto a = corners.find(triangle->Int(0)), b = corners.find(triangle->Int(1)),
-                       c = corners.find(triangle->Int(2));
+            const auto a = corners.find(triangle->Int(0));
+            const auto b = corners.find(triangle->Int(1));
+            const auto c = corners.find(triangle->Int(2));
             if (a != corners.end() && b != corners.end() && c != corners.end())
                 triangles.push_back({a->second, b->second, c->second});
         }
-        at = end;
+        offset = end;
     }
     return zones;
 }
 
-// ---- Dimming
+// ---- The dimmed map
 
-// The part of the world that a picture shows.
+// The part of game space that a map shows.
 struct Square {
     float X0, Y0, Span;
 };
 
-// Darkens what lies outside of all triangles, judged by the middle of each pixel; false when nothing does, or
-// there are no pixels.
+// Darkens each pixel whose middle is outside of the zone. Returns false if there is no such pixel.
 bool Dim(std::span<Colour32> pixels, int width, int height, const LevelZones::Zone& zone,
          const Square& shown) {
     if (pixels.empty()) return false;
-    constexpr float dim = 0.3f;
+    constexpr float brightness = 0.3f;
     std::vector<bool> isInside(pixels.size());
     for (const LevelZones::Triangle& triangle : zone.Triangles) {
-        LevelZones::Triangle t = triangle;
+        LevelZones::Triangle t = triangle;  // in pixels
         for (Vec2& corner : t)
             corner = {(corner.X - shown.X0) / shown.Span * static_cast<float>(width),
                       (corner.Y - shown.Y0) / shown.Span * static_cast<float>(height)};
+        // Returns the first column that the triangle touches and the one after the last, or the same for
+        // rows.
         const auto range = [&t](float Vec2::*part, int size) {
             const auto [low, high] = std::minmax({t[0].*part, t[1].*part, t[2].*part});
-            // In this order what is no number counts as 0.
+            // max(0, value) is 0 if the value is NaN; with the other order of arguments it would be NaN.
             const auto within = [size](float value) {
                 return static_cast<int>(std::min(std::max(0.0f, value), static_cast<float>(size)));
             };
@@ -71,47 +73,48 @@ bool Dim(std::span<Colour32> pixels, int width, int height, const LevelZones::Zo
         const auto [bottom, top] = range(&Vec2::Y, height);
         for (int row = bottom; row < top; ++row)
             for (int column = left; column < right; ++column) {
-                const auto at = static_cast<std::size_t>(row * width + column);
-                if (!isInside[at])
-                    isInside[at] = LevelZones::InTri(
+                const auto pixel = static_cast<std::size_t>(row * width + column);
+                if (!isInside[pixel])
+                    isInside[pixel] = LevelZones::InTri(
                         {static_cast<float>(column) + 0.5f, static_cast<float>(row) + 0.5f}, t);
             }
     }
-    bool isAll = true;
+    bool hasChanged = false;
     for (std::size_t i = 0; i < pixels.size(); ++i) {
         if (isInside[i]) continue;
-        isAll = false;
+        hasChanged = true;
         for (std::uint8_t* channel : {&pixels[i].R, &pixels[i].G, &pixels[i].B})
-            *channel = static_cast<std::uint8_t>(static_cast<float>(*channel) * dim);
+            *channel = static_cast<std::uint8_t>(static_cast<float>(*channel) * brightness);
     }
-    return !isAll;
+    return hasChanged;
 }
 
-// None for a picture that cannot be read.
-std::vector<Colour32> PixelsOf(const TextureAsset& tex) {
-    if (!tex->IsReadable() || tex->GetShape().Format != TextureFormat::Rgba8) return {};
-    const auto pixels = tex->Pixels();
+// Returns a copy of a texture's pixels. It is empty if they are not in main memory or have another format.
+std::vector<Colour32> PixelsOf(const TextureAsset& texture) {
+    if (!texture->IsReadable() || texture->GetShape().Format != TextureFormat::Rgba8) return {};
+    const auto pixels = texture->Pixels();
     return {pixels.begin(), pixels.end()};
 }
 
-// A picture, and which part of it stays bright.
+// One task: a map, and the zone in which it stays bright.
 struct Dimming {
     TextureAsset Source;
     const LevelZones::Zone* Zone;
     Square Shown;
 
-    using Name = std::pair<std::uint64_t, int>;  // of the source, and the zone's limit
-    Name Key() const { return {Source.Id(), Zone->Limit}; }
+    using Key = std::pair<std::uint64_t, int>;  // the id of the source, and the limit of the zone
+    Key GetKey() const { return {Source.Id(), Zone->Limit}; }
 
-    // For any thread. Gives nothing when there is nothing to dim.
-    std::function<std::vector<Colour32>()> Work() const {
+    // Returns a function that computes the pixels of the dimmed map. Any thread may call it. Its result is
+    // empty if the map stays as it is.
+    std::function<std::vector<Colour32>()> MakeWork() const {
         return [pixels = PixelsOf(Source), width = Source->Width(), height = Source->Height(), zone = Zone,
                 shown = Shown]() mutable {
             return Dim(pixels, width, height, *zone, shown) ? std::move(pixels) : std::vector<Colour32>{};
         };
     }
 
-    // The source itself where there is nothing to dim.
+    // Makes the dimmed texture from the result of that function. Returns the source if the result is empty.
     TextureAsset Finish(const std::vector<Colour32>& pixels) const {
         if (pixels.empty()) return Source;
         const auto result = Make<Texture2D>(Source->Width(), Source->Height());
@@ -120,25 +123,26 @@ struct Dimming {
         std::ranges::copy(pixels, result->Pixels().begin());
         result->UploadAsIs();
         result->DropPixels();
-        result->Recreate = [own = *this] {
-            const auto again = own.Work()();
-            return again.empty() ? nullptr : own.Finish(again);
+        result->Recreate = [dimming = *this] {
+            const auto newPixels = dimming.MakeWork()();
+            return newPixels.empty() ? nullptr : dimming.Finish(newPixels);
         };
         return result;
     }
 };
 
 struct Job {
-    Dimming Of;
-    std::future<std::vector<Colour32>> Work;
-    std::vector<Ref<Image>> Images;  // wait for it
+    Dimming Task;
+    std::future<std::vector<Colour32>> Pixels;
+    std::vector<Ref<Image>> Images;  // hidden images that will show the result
 };
-std::map<Dimming::Name, TextureAsset> masked;
-std::vector<Job> running;
+std::map<Dimming::Key, TextureAsset> results;
+std::vector<Job> runningJobs;
 
-TextureAsset Known(const Dimming& dimming) {
-    const auto known = masked.find(dimming.Key());
-    return known == masked.end() ? nullptr : known->second;
+// Returns the finished texture, or null.
+TextureAsset ResultOf(const Dimming& dimming) {
+    const auto result = results.find(dimming.GetKey());
+    return result == results.end() ? nullptr : result->second;
 }
 
 }  // namespace
@@ -146,9 +150,10 @@ TextureAsset Known(const Dimming& dimming) {
 // ---- Zones
 
 const std::vector<LevelZones::Zone>& LevelZones::Of(const std::string& area) {
-    static auto& maps = Forever<ReadOnce<std::vector<Zone>>>();  // workers may still read them
+    static auto& files =
+        Forever<ReadOnce<std::vector<Zone>>>();  // workers may use them until the process ends
     const std::string path = "ui/fullmap/" + area + "/fieldlevelsetting.xml";
-    return maps.Get(path, [&path] { return ReadZones(GameData::Text(path)); });
+    return files.Get(path, [&path] { return ReadZones(GameData::Text(path)); });
 }
 
 const LevelZones::Zone* LevelZones::ShownZone(const std::string& area, int level) {
@@ -169,66 +174,69 @@ bool LevelZones::InsideAllowed(const std::string& area, int level, float x, floa
 }
 
 int LevelZones::WallLevel(const std::string& area, int level, float x, float y) {
-    constexpr int open = 99;
-    return InsideAllowed(area, level, x, y) ? level : open;
+    constexpr int openForAll = 99;
+    return InsideAllowed(area, level, x, y) ? level : openForAll;
 }
 
-// Wound either way; the edges belong to it.
-bool LevelZones::InTri(const Vec2& p, const Triangle& t) {
-    const auto side = [&p](const Vec2& a, const Vec2& b) {
-        return (b.X - a.X) * (p.Y - a.Y) - (b.Y - a.Y) * (p.X - a.X);
+bool LevelZones::InTri(const Vec2& point, const Triangle& triangle) {
+    // Positive if the point is to the left of the line from `from` to `to`, negative to the right, 0 on the
+    // line.
+    const auto side = [&point](const Vec2& from, const Vec2& to) {
+        return (to.X - from.X) * (point.Y - from.Y) - (to.Y - from.Y) * (point.X - from.X);
     };
-    const float a = side(t[0], t[1]), b = side(t[1], t[2]), c = side(t[2], t[0]);
+    const float a = side(triangle[0], triangle[1]);
+    const float b = side(triangle[1], triangle[2]);
+    const float c = side(triangle[2], triangle[0]);
     return !(a < 0 || b < 0 || c < 0) || !(a > 0 || b > 0 || c > 0);
 }
 
 // ---- The full map
 
-TextureAsset LevelZones::Mask(const std::string& area, int level, const TextureAsset& tex, float x0, float y0,
+TextureAsset LevelZones::Mask(const std::string& area, int level, const TextureAsset& map, float x0, float y0,
                               float span) {
-    const Zone* zone = tex ? ShownZone(area, level) : nullptr;
-    if (!zone) return tex;
-    const Dimming dimming{tex, zone, {x0, y0, span}};
-    if (const auto known = Known(dimming)) return known;
-    return masked[dimming.Key()] = dimming.Finish(dimming.Work()());
+    const Zone* zone = map ? ShownZone(area, level) : nullptr;
+    if (!zone) return map;
+    const Dimming dimming{map, zone, {x0, y0, span}};
+    if (const auto result = ResultOf(dimming)) return result;
+    return results[dimming.GetKey()] = dimming.Finish(dimming.MakeWork()());
 }
 
 void LevelZones::MaskInto(const Ref<Image>& image, const std::string& area, int level,
-                          const TextureAsset& tex, float x0, float y0, float span) {
-    // It no longer waits for the map that it was to show before.
-    for (Job& job : running)
+                          const TextureAsset& map, float x0, float y0, float span) {
+    // The image may still be waiting for another map.
+    for (Job& job : runningJobs)
         if (std::erase(job.Images, image)) image->SetEnabled(true);
-    image->Shown.Texture = tex;
-    const Zone* zone = tex ? ShownZone(area, level) : nullptr;
+    image->Shown.Texture = map;
+    const Zone* zone = map ? ShownZone(area, level) : nullptr;
     if (!zone) return;
-    const Dimming dimming{tex, zone, {x0, y0, span}};
-    if (const auto known = Known(dimming)) {
-        image->Shown.Texture = known;
+    const Dimming dimming{map, zone, {x0, y0, span}};
+    if (const auto result = ResultOf(dimming)) {
+        image->Shown.Texture = result;
         return;
     }
     image->SetEnabled(false);
-    const auto job =
-        std::ranges::find(running, dimming.Key(), [](const Job& known) { return known.Of.Key(); });
-    if (job != running.end())
+    const auto job = std::ranges::find_if(
+        runningJobs, [&dimming](const Job& other) { return other.Task.GetKey() == dimming.GetKey(); });
+    if (job != runningJobs.end())
         job->Images.push_back(image);
     else
-        running.push_back({dimming, WorkerPool::Shared().Run(dimming.Work()), {image}});
+        runningJobs.push_back({dimming, WorkerPool::Shared().Run(dimming.MakeWork()), {image}});
 }
 
-// One a frame.
+// Handles one result at most, so that no frame takes too long.
 void LevelZones::Pump() {
-    const auto ready = std::ranges::find_if(running, [](const Job& job) { return IsReady(job.Work); });
-    if (ready == running.end()) return;
+    const auto ready = std::ranges::find_if(runningJobs, [](const Job& job) { return IsReady(job.Pixels); });
+    if (ready == runningJobs.end()) return;
     Job job = std::move(*ready);
-    running.erase(ready);
-    const TextureAsset& source = job.Of.Source;
+    runningJobs.erase(ready);
+    const TextureAsset& source = job.Task.Source;
     TextureAsset result = source;
     try {
-        if (source) result = job.Of.Finish(job.Work.get());
+        if (source) result = job.Task.Finish(job.Pixels.get());
     } catch (const std::exception&) {
-        // Shown as it is.
+        // Show the map without dimming it.
     }
-    masked[job.Of.Key()] = result;
+    results[job.Task.GetKey()] = result;
     for (const auto& image : job.Images) {
         if (!image || image->Shown.Texture != source) continue;
         image->Shown.Texture = result;

@@ -1,5 +1,5 @@
-// The roads of the traffic: lanes, ways along them, and the roads that ways belong to, in game space. A
-// loaded network does not change; any number of threads may ask it.
+// The road network on which the traffic drives, in game space. Cars follow lanes. A way is a chain of lanes,
+// and a road is a set of ways. A network never changes once it has been loaded, so any thread may read it.
 #pragma once
 
 #include <cstdint>
@@ -15,48 +15,56 @@ namespace Velmora::World {
 
 class RoadNetwork {
   public:
-    // A line of points with places to go on to. Nodes, lanes and ways that there are not have the number -1.
+    // A lane or a way: a line of points that cars can follow. Ids are -1 if there is no such node, lane or
+    // way.
     struct Lane {
         int Id = 0;
         int LaneId = -1;
-        int WayId = -1;  // that owns the lane; a way's own
-        int FromNode = -1, ToNode = -1;
+        int WayId = -1;                  // for a lane: the first way that contains it; for a way: its own id
+        int FromNode = -1, ToNode = -1;  // the nodes at its ends, where lanes and ways meet
         std::vector<Platform::Vec3> Points;
-        std::vector<float> Dist;  // along the line, at each point
+        std::vector<float> Dist;  // for each point: its distance from the start along the line
         float Length = 0;
-        std::vector<int> Next;  // places in the list that it stands in
+        std::vector<int> Next;  // where cars can go at the end: indices in the same list, Lanes or Ways
 
-        // ---- Of lanes
-        bool SignalFree = true;
-        std::vector<int> GreenPhases;
+        // ---- For lanes only
+        bool SignalFree = true;        // whether cars need not wait for a traffic light
+        std::vector<int> GreenPhases;  // the phases in which the traffic light is green
 
-        // ---- Of ways: their lanes, and where each begins
-        std::vector<float> SegStart;
-        std::vector<int> SegLane;
+        // ---- For ways only
+        std::vector<float> SegStart;  // for each lane of the way: its distance from the start of the way
+        std::vector<int> SegLane;     // for each lane of the way: its index in Lanes
         float SpeedLimit = 0;
+        // Whether new cars should appear on this way, and whether they must not. The meaning of Flag61 is
+        // unknown.
         bool SpawnHere = false, Flag61 = false, NoSpawn = false;
-        std::vector<std::uint16_t> Models;  // of cars
-        int Road = -1;                      // its place in Roads
+        std::vector<std::uint16_t> Models;  // ids of the cars that drive here
+        int Road = -1;                      // index in Roads, or -1
 
-        // Position and direction at a distance along the line.
-        std::pair<Platform::Vec3, Platform::Vec3> At(float d) const;
-        // The place in SegLane of the lane that holds a distance.
-        int SegAt(float d) const;
+        // Returns the position at a distance from the start, and the direction of the line there (with length
+        // 1).
+        std::pair<Platform::Vec3, Platform::Vec3> At(float distance) const;
+        // For ways: returns which of its lanes contains the point at a distance from the start, as an index
+        // in SegLane.
+        int SegAt(float distance) const;
     };
     struct Road {
         int Id = 0;
         float Capacity = 0;
-        std::vector<int> Ways;  // places in Ways
+        std::vector<int> Ways;  // indices in RoadNetwork::Ways
     };
 
-    // Throws for a file that is missing, damaged, or of another kind.
+    // Reads a network from a file, or from its content. `path` is not a path in the game data, but one of the
+    // file system. Both throw if the data is damaged or has another format.
     static RoadNetwork Load(const std::string& path);
     explicit RoadNetwork(std::span<const std::uint8_t> bytes);
 
     std::vector<Lane> Lanes, Ways;
     std::vector<Road> Roads;
 
-    // All with a point in the cells round the position, each once.
+    // Return all lanes or ways near a position. Some may be farther away than `radius`: the search is by
+    // squares of 100 m, and the result contains everything with a point in a square that the radius may
+    // reach.
     std::vector<const Lane*> LanesNear(const Platform::Vec3& position, float radius) const {
         return Near(Lanes, _grid, position, radius);
     }
@@ -65,12 +73,14 @@ class RoadNetwork {
     }
 
   private:
-    static constexpr float Cell = 100;
-    using Grid = std::map<std::pair<int, int>, std::vector<int>>;  // by cell
+    static constexpr float Cell = 100;  // width of the squares in metres
+    // For each square with points: the indices of the lanes or ways that have these points.
+    using Grid = std::map<std::pair<int, int>, std::vector<int>>;
 
-    static void Index(std::vector<Lane>& items, Grid& grid);
-    static std::vector<const Lane*> Near(const std::vector<Lane>& items, const Grid& grid,
+    static void FillGrid(const std::vector<Lane>& lines, Grid& grid);
+    static std::vector<const Lane*> Near(const std::vector<Lane>& lines, const Grid& grid,
                                          const Platform::Vec3& position, float radius);
+    void LinkLanesByPosition();
     void LinkWaysByNodes();
 
     Grid _grid, _wayGrid;

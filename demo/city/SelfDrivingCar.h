@@ -14,10 +14,10 @@
 
 namespace Velmora::Demo {
 
-class Drive final : public Platform::Component {
+class SelfDrivingCar final : public Platform::Component {
   public:
     // Listens to the tiles of the city, so it comes before the first of them.
-    explicit Drive(const Platform::Ref<World::CityStreamer>& city);
+    explicit SelfDrivingCar(const Platform::Ref<World::CityStreamer>& city);
 
     // In game space: on the right side of the road to the south.
     static constexpr Platform::Vec3 Start{251, 1400, 0};

@@ -1,4 +1,4 @@
-#include "demo/city/Drive.h"
+#include "demo/city/SelfDrivingCar.h"
 
 #include <algorithm>
 #include <cmath>
@@ -12,7 +12,7 @@ namespace Velmora::Demo {
 using namespace Platform;
 using World::GameData;
 
-Drive::Drive(const Ref<World::CityStreamer>& city) {
+SelfDrivingCar::SelfDrivingCar(const Ref<World::CityStreamer>& city) {
     // The field belongs to the handlers, too: they may still run on workers when the drive is over.
     city->TileParsed().Add([field = _field](const std::string& name, const World::KqfTile* tile) {
         field->Prepare(name, tile);
@@ -25,7 +25,7 @@ Drive::Drive(const Ref<World::CityStreamer>& city) {
     _shown.emplace(_car, *_field, model.Body, model.Wheels, World::DrivenCar::Nose::AtPlusZ);
 }
 
-void Drive::Update() {
+void SelfDrivingCar::Update() {
     // It waits for the ground below it.
     const Vec3 at = _field->ToGame({_car.Position(0), _car.Position(1), _car.Position(2)});
     const auto [x, y] = World::KqfTile::TileOf(at.X, at.Y);
@@ -46,7 +46,7 @@ void Drive::Update() {
 }
 
 // Back to its lane.
-void Drive::Steer() {
+void SelfDrivingCar::Steer() {
     constexpr float cruising = 22, ahead = 25;
     float pose[12];
     _car.Pose(_car.Car, pose);

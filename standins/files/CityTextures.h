@@ -10,7 +10,8 @@
 namespace Velmora::Demo {
 
 // Calls put(path, picture) for each; paths of the game data without their ending.
-void PaintCity(const std::function<void(const std::string& path, const Platform::Bitmap& picture)>& put);
+void PaintCityTextures(
+    const std::function<void(const std::string& path, const Platform::Bitmap& picture)>& put);
 
 // What the time of day does to the city: one sky, and a fog in which the horizon ends.
 struct CityTime {

@@ -1,4 +1,4 @@
-#include "standins/files/CityPictures.h"
+#include "standins/files/CityTextures.h"
 
 #include <algorithm>
 #include <cmath>
@@ -67,7 +67,7 @@ float Sunlight(float u, float v) {
 
 }  // namespace
 
-void PaintCity(const std::function<void(const std::string&, const Bitmap&)>& put) {
+void PaintCityTextures(const std::function<void(const std::string&, const Bitmap&)>& put) {
     const auto paint = [&put](const std::string& path, int width, int height, auto colour) {
         Bitmap picture{width, height, {}};
         picture.Pixels.resize(static_cast<std::size_t>(width) * static_cast<std::size_t>(height));
