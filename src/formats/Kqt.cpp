@@ -42,7 +42,7 @@ std::optional<std::string> Kqt::For(const std::string& relPng) {
 // The head alone, whatever follows it.
 static std::optional<Texture::Shape> ReadHead(std::span<const std::uint8_t> bytes) {
     constexpr std::string_view magic = "KQT1";
-    if (bytes.size() < Kqt::HeadSize || !std::ranges::equal(bytes.first(magic.size()), magic)) return {};
+    if (bytes.size() < Kqt::HeaderSize || !std::ranges::equal(bytes.first(magic.size()), magic)) return {};
     ByteReader in(bytes.subspan(magic.size()));
     const int width = in.U16(), height = in.U16(), format = in.I32();
     const bool isAstc = format >= int(TextureFormat::Astc4x4) && format <= int(TextureFormat::Astc12x12);
@@ -53,9 +53,9 @@ static std::optional<Texture::Shape> ReadHead(std::span<const std::uint8_t> byte
     return shape;
 }
 
-std::optional<Texture::Shape> Kqt::Head(std::span<const std::uint8_t> bytes) {
+std::optional<Texture::Shape> Kqt::ReadHeader(std::span<const std::uint8_t> bytes) {
     const auto shape = ReadHead(bytes);
-    return shape && shape->BytesPerLayer() == bytes.size() - HeadSize ? shape : std::nullopt;
+    return shape && shape->BytesPerLayer() == bytes.size() - HeaderSize ? shape : std::nullopt;
 }
 
 // ---- Textures
@@ -67,7 +67,7 @@ using Picture = std::shared_ptr<Texture2D>;
 Picture Read(std::span<const std::uint8_t> bytes) {
     const auto shape = ReadHead(bytes);
     if (!shape) return nullptr;
-    const auto pixels = bytes.subspan(Kqt::HeadSize);
+    const auto pixels = bytes.subspan(Kqt::HeaderSize);
     if (pixels.size() != shape->BytesPerLayer()) {
         Log::Warning(fmt::format("kqt: size {} of {}", pixels.size(), shape->BytesPerLayer()));
         return nullptr;

@@ -27,8 +27,8 @@ class Kqt {
 
     // What a whole file says of itself: none for a damaged one, or one that cannot be a layer of a texture
     // array.
-    static constexpr std::size_t HeadSize = 13;
-    static std::optional<Platform::Texture::Shape> Head(std::span<const std::uint8_t> bytes);
+    static constexpr std::size_t HeaderSize = 13;
+    static std::optional<Platform::Texture::Shape> ReadHeader(std::span<const std::uint8_t> bytes);
 };
 
 }  // namespace Velmora::World

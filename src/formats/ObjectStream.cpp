@@ -80,7 +80,7 @@ void ObjectStream::SkipTrack(int row) {
     SkipKeys(row, type, U32());
 }
 
-ObjectStream::Level::Level(ObjectStream& stream) : _stream(stream) {
+ObjectStream::NestingGuard::NestingGuard(ObjectStream& stream) : _stream(stream) {
     constexpr int deepest = 256;
     if (stream._depth == deepest) throw InvalidDataException("objects nested deeper than 256");
     ++stream._depth;

@@ -83,12 +83,12 @@ class ObjectStream : public ByteReader {
 
     // Bodies within bodies: hold one while reading a body, so that a damaged file cannot nest them without
     // end.
-    class Level {
+    class NestingGuard {
       public:
-        explicit Level(ObjectStream& stream);
-        ~Level() { --_stream._depth; }
-        Level(const Level&) = delete;
-        Level& operator=(const Level&) = delete;
+        explicit NestingGuard(ObjectStream& stream);
+        ~NestingGuard() { --_stream._depth; }
+        NestingGuard(const NestingGuard&) = delete;
+        NestingGuard& operator=(const NestingGuard&) = delete;
 
       private:
         ObjectStream& _stream;

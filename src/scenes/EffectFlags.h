@@ -20,7 +20,7 @@ struct EffectFlags {
     bool PcVolLerp = !StartWords::Has("-fxoldvol");     // else slices of textures are not blended
 
     // Read at the first use. Tests change them.
-    static EffectFlags& Now() {
+    static EffectFlags& Current() {
         static EffectFlags flags;
         return flags;
     }

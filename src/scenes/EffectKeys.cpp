@@ -17,7 +17,7 @@ Vec4 EffectKeys::At(float t) const {
     const Vec4 &a = V[i], &b = V[i + 1];
     if (Step) return a;
     const float u = (t - T[i]) / std::max(T[i + 1] - T[i], 0.00001f);
-    if (!TanOut.empty() && EffectFlags::Now().PcHermite) {
+    if (!TanOut.empty() && EffectFlags::Current().PcHermite) {
         const float p = a.X, d = b.X - p, m0 = TanOut[i], m1 = TanIn[i + 1];
         return {p + u * (m0 + u * (3 * d - 2 * m0 - m1 + u * (m0 + m1 - 2 * d))), 0, 0, 0};
     }
@@ -37,7 +37,7 @@ Quat EffectKeys::RotAt(float t) const {
 
 EffectScene::Turn EffectScene::Rot(const Vec3& x, const Vec3& y, const Vec3& z) {
     Vec3 right = x, forward = y, up = z;
-    if (EffectFlags::Now().Cols) right = {x.X, y.X, z.X}, forward = {x.Y, y.Y, z.Y}, up = {x.Z, y.Z, z.Z};
+    if (EffectFlags::Current().Cols) right = {x.X, y.X, z.X}, forward = {x.Y, y.Y, z.Y}, up = {x.Z, y.Z, z.Z};
     const bool isMirror = Dot(right, Cross(forward, up)) < 0;
     constexpr float least = 0.000001f;
     for (const Vec3& axis : {right, forward, up})

@@ -30,7 +30,7 @@ bool IsNear(const Colour& a, const Colour& b) {
 // The world rotation that turns a billboard to the camera, or none where it has no way to turn.
 std::optional<Quat> Facing(const SceneObject& billboard, int mode, const SceneObject& camera) {
     enum { ToEyeAbout = 2, ToEyeAboutToo, Plain, ToEye };  // and 1, which turns about its parent's up, too
-    if (!EffectFlags::Now().PcBillboardModes) mode = Plain;
+    if (!EffectFlags::Current().PcBillboardModes) mode = Plain;
     const bool isToEye = mode == ToEyeAbout || mode == ToEyeAboutToo || mode == ToEye;
     Vec3 way = isToEye ? camera.Position() - billboard.Position() : -camera.Forward();
     Vec3 up = camera.Up();

@@ -38,7 +38,7 @@ EffectKeys KeysOfAxes(const FxTrack& from, const Vec3& otherwise) {
     track.Euler = from.Row == 2;
     for (const EffectKeys& axis : axes) {
         track.T.insert(track.T.end(), axis.T.begin(), axis.T.end());
-        if (axis.TanOut.empty() || !EffectFlags::Now().PcHermite) continue;
+        if (axis.TanOut.empty() || !EffectFlags::Current().PcHermite) continue;
         for (std::size_t i = 0; i + 1 < axis.T.size(); ++i)  // what is between them is curved
             for (int k = 1; k < 8; ++k)
                 track.T.push_back(axis.T[i] + static_cast<float>(k) / 8 * (axis.T[i + 1] - axis.T[i]));

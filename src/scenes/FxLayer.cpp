@@ -22,7 +22,7 @@ using namespace Platform;
 // ---- Its emitters
 
 Asset<Texture2D> FxLayer::Texture(const std::string& name, int& depth) {
-    const SlicedTexture& known = SlicedTexture::Of(name);
+    const SlicedTexture& known = SlicedTexture::Load(name);
     depth = known.Depth;
     return known.Texture ? known.Texture : Texture2D::White();
 }
@@ -35,7 +35,7 @@ void FxLayer::OnFirstActive() {
         em.Mat = Mats::Fx(e.Blend, e.Src, e.Dst);
         em.Mat->SetMainTexture(Texture(e.Texture, em.Depth));
         em.Mat->Set("_TintColor", EffectPlayer::Rest);
-        em.VolLerp = EffectFlags::Now().PcVolLerp && em.Depth > 1 && em.Mat->Has("_VolDepth");
+        em.VolLerp = EffectFlags::Current().PcVolLerp && em.Depth > 1 && em.Mat->Has("_VolDepth");
         if (em.VolLerp) em.Mat->Set("_VolDepth", em.Depth);
         em.Shown = SceneObject::Create("fx emitter");
         em.Shown->Layer = EffectPlayer::Layer;
@@ -134,7 +134,7 @@ FxLayer::View FxLayer::ViewOf(const SceneObject& camera, float t) const {
 void FxLayer::Draw(Em& em, const View& view) {
     _quads.clear(), _order.clear();
     for (const FxParticle& p : em.Live) AddQuad(em, p, view);
-    if (EffectFlags::Now().PcSort) std::sort(_order.begin(), _order.end());
+    if (EffectFlags::Current().PcSort) std::sort(_order.begin(), _order.end());
     _positions.clear(), _colours.clear(), _uv.clear(), _triangles.clear();
     for (const auto& [key, i] : _order) {
         const Quad& q = _quads[i];
@@ -155,7 +155,7 @@ void FxLayer::Draw(Em& em, const View& view) {
 
 void FxLayer::AddQuad(const Em& em, const FxParticle& p, const View& view) {
     const FxEmitter& e = *em.E;
-    const EffectFlags& flags = EffectFlags::Now();
+    const EffectFlags& flags = EffectFlags::Current();
     const float age = view.T - p.Birth, s = age * 0.001f;
 
     // Where it is, and where it goes.

@@ -41,7 +41,7 @@ Origin InBox(const FxEmitter& e) {
 
 Origin OnRing(const FxEmitter& e, int& counter) {
     float turn;
-    if (EffectFlags::Now().PcShapes) {
+    if (EffectFlags::Current().PcShapes) {
         const std::int64_t points = Whole(e.ShapeInner.X, 1);
         if (counter >= points) counter = 0;
         turn = 2 * pi * static_cast<float>(counter) / static_cast<float>(points);
@@ -80,7 +80,7 @@ Origin OriginOf(const FxEmitter& e, int& counter) {
     enum { Box = 1, Ring, Shells };
     if (e.Shape == Box) return InBox(e);
     if (e.Shape == Ring) return OnRing(e, counter);
-    if (e.Shape == Shells && EffectFlags::Now().PcShapes) return OnShells(e, counter);
+    if (e.Shape == Shells && EffectFlags::Current().PcShapes) return OnShells(e, counter);
     return InBall(e);
 }
 
@@ -90,7 +90,7 @@ Vec3 Stand(const Vec3& v, int axis) {
 }
 
 Vec3 AnyWay() {
-    if (EffectFlags::Now().PcShapes) {
+    if (EffectFlags::Current().PcShapes) {
         const float polar = pi * Fraction();
         return OnSphere(polar, 2 * pi * Fraction());
     }
@@ -114,7 +114,7 @@ FxParticle FxParticle::Spawn(const FxEmitter& e, float birth, int& counter) {
     p.Birth = birth;
     p.Death = birth + static_cast<float>(e.Life) +
               static_cast<float>(e.LifeRand >= 1 ? Random::Below(e.LifeRand) : 0);
-    if (EffectFlags::Now().PcStartColour && (e.Color0 & e.Color1) != 0xFFFFFFFF)
+    if (EffectFlags::Current().PcStartColour && (e.Color0 & e.Color1) != 0xFFFFFFFF)
         p.Col0 = Mix(ColourOf(e.Color0), ColourOf(e.Color1), std::min(Fraction(), 1.0f));
 
     Origin origin = OriginOf(e, counter);

@@ -76,7 +76,7 @@ void EffectScene::Show(const Node& node, EffectPlayer::Part& part) const {
         if (!node.SharedMesh) node.SharedMesh = BuildMesh(node);
         shape = node.SharedMesh;
     }
-    const EffectFlags& flags = EffectFlags::Now();
+    const EffectFlags& flags = EffectFlags::Current();
     const bool isUsual = node.Src == srcAlpha && (node.Dst == one || node.Dst == invSrcAlpha);
     const bool isCustom = flags.PcMeshBlend && node.Src != 0 && !isUsual;
     const bool culls = flags.PcBackFace && node.BackMode == 3;
@@ -117,7 +117,7 @@ Asset<Mesh> EffectScene::BuildMesh(const Node& node) {
         }
         mesh->SetColours(colours);
     }
-    const bool hasBothSides = node.TwoSided && !EffectFlags::Now().PcBackFace;
+    const bool hasBothSides = node.TwoSided && !EffectFlags::Current().PcBackFace;
     std::vector<std::uint32_t> triangles;
     for (std::size_t i = 0; i + 2 < node.Idx.size(); i += 3) {
         const auto corner = [&](std::size_t n) { return static_cast<std::uint32_t>(node.Idx[i + n]); };

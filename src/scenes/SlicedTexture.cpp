@@ -29,7 +29,7 @@ static std::optional<int> SlicesIn(const std::string& path) {
     return known.Get(path, read);
 }
 
-const SlicedTexture& SlicedTexture::Of(std::string_view name) {
+const SlicedTexture& SlicedTexture::Load(std::string_view name) {
     static const SlicedTexture none;
     static auto& textures = Forever<ReadOnce<SlicedTexture, LessIgnoringCase>>("effect texture ");
     if (name.empty()) return none;

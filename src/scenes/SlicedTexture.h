@@ -13,8 +13,8 @@ struct SlicedTexture {
     int Depth = 1;                                 // slices
 
     // By the texture's name, without regard to case. Kept as ReadOnce does it. For the main thread.
-    static const SlicedTexture& Of(std::string_view name);
-    // On a worker, ahead of Of: reads its files.
+    static const SlicedTexture& Load(std::string_view name);
+    // On a worker, ahead of Load: reads its files.
     static void Fetch(std::string_view name);
 };
 

@@ -23,7 +23,7 @@ class VoiceChatBridgeTest : public testing::Test {
     VoiceChatBridgeTest() {
         Platform::MainThread::Claim();
         Platform::ServicesCore::Current = _services;
-        Bridge::Renew();
+        Bridge::Reset();
     }
     ~VoiceChatBridgeTest() override { Platform::ServicesCore::Current = nullptr; }
     void Enter() {

@@ -144,7 +144,7 @@ TEST_F(PreparationTest, TakesNoTableForEmptyThatTheDiskRefuses) {
         {"legends", [] { return !ItemTables::LegendSets().empty(); }},
         {"catalogue", [] { return CarCatalog::ById(7) != nullptr; }},
         {"copy", [&] { return bool(CarCatalog::Clone("roadster", paint, {})); }},
-        {"slices", [] { return SlicedTexture::Of("sheet").Depth == 8; }},
+        {"slices", [] { return SlicedTexture::Load("sheet").Depth == 8; }},
     };
     Demo::SaveTexture(GameData::Root(), "sheet", 8, [](float, float) { return Colour(); });
     Put("effect/sheet.vol", "8");

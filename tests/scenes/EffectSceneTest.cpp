@@ -22,7 +22,7 @@ struct EffectSceneTest : testing::Test {
         GameData::SetRoot(Folder.Path);
         Files::CreateFolders(Folder / "effect");
     }
-    ~EffectSceneTest() override { EffectFlags::Now() = {}; }
+    ~EffectSceneTest() override { EffectFlags::Current() = {}; }
 
     // Reads the file under a name of its own.
     std::shared_ptr<EffectScene> Read(const StreamWriter& file) {
@@ -188,7 +188,7 @@ TEST_F(EffectSceneTest, SamplesTracksAsTheirKeysSay) {
     EXPECT_EQ(curved->At(0.5f).Y, 0);
     EXPECT_EQ(curved->At(7).Y, 2);
     EXPECT_EQ(curved->Length(), 1);
-    EffectFlags::Now().PcHermite = false;
+    EffectFlags::Current().PcHermite = false;
     EXPECT_EQ(turns()->T.size(), 2u);
     EXPECT_EQ(turns()->At(0.25f).X, 0.25f);
     EXPECT_EQ(EffectKeys().At(1), Vec4());

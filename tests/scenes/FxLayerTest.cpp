@@ -36,7 +36,7 @@ struct FxLayerTest : testing::Test {
     ~FxLayerTest() override {
         Destroy(World);
         Frame::Run(0);
-        EffectFlags::Now() = {};
+        EffectFlags::Current() = {};
     }
 
     FxEmitter& E() { return Node->Emitters[0]; }
@@ -104,7 +104,7 @@ TEST_F(FxLayerTest, DrawsFarOnesFirstAndNoneBehindTheCamera) {
     ASSERT_EQ(Count(), 7u);
     EXPECT_TRUE(IsNear(Centre(0), {0, 0, 20}));
     for (std::size_t i = 1; i < Count(); ++i) EXPECT_GE(Centre(i - 1).Z, Centre(i).Z - 1e-3f);
-    EffectFlags::Now().PcSort = false;
+    EffectFlags::Current().PcSort = false;
     Frame::Run(0);
     ASSERT_EQ(Count(), 8u);
     EXPECT_TRUE(IsNear(Centre(0), {0, 5, 0}));
@@ -164,7 +164,7 @@ TEST_F(FxLayerTest, PicksTheFrameOfItsTexture) {
     Start();
     EXPECT_EQ(Shown->MainMaterial()->Get("_VolDepth").Float(), 8);
     EXPECT_EQ(Shown->Shape->Uv0().at(1), (Vec3{1, 0, 2.5f}));
-    EffectFlags::Now().PcVolLerp = false;
+    EffectFlags::Current().PcVolLerp = false;
     End();
     Start();
     EXPECT_EQ(Shown->Shape->Uv0().at(0), (Vec3{0.5f, 0, 2.5f}));

@@ -272,7 +272,7 @@ const char* Flag(bool value) { return value ? "True" : "False"; }
 
 // ---- What the game logic calls
 
-void VoiceChatBridge::Renew() { session = {}; }
+void VoiceChatBridge::Reset() { session = {}; }
 
 std::string VoiceChatBridge::PackageInfo() {
     return fmt::format("{} (app {}, {})",

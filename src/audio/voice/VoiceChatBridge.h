@@ -23,7 +23,7 @@ class VoiceChatBridge {
     static std::string Describe();  // for developers
 
     // Forgets the service and all that it was told, as at the start of the app.
-    static void Renew();
+    static void Reset();
     static void Start(const std::string& server, const std::string& domain, const std::string& issuer);
     static void Login(const std::string& playerName, const std::string& displayName);
     static void Logout();

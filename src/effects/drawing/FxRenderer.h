@@ -67,7 +67,7 @@ class FxRenderer {
     enum class Cull { Off, Front, Back };
 
     // Returns a texture without an image if there is no file of that name.
-    static const SlicedTexture& Texture(std::string_view name) { return SlicedTexture::Of(name); }
+    static const SlicedTexture& Texture(std::string_view name) { return SlicedTexture::Load(name); }
 
     // ---- Switches for developers
 

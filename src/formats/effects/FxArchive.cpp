@@ -63,7 +63,7 @@ std::shared_ptr<const FxDef> FxArchive::ReadObject() {
     if (tag != newObject)
         throw InvalidDataException(fmt::format("object tag {:x}", tag) +
                                    (_isScene ? fmt::format(" at {}", start) : ""));
-    const ObjectStream::Level level(_stream);
+    const ObjectStream::NestingGuard guard(_stream);
     const std::uint32_t classId = _stream.U32();
     const std::uint16_t key = _stream.U16();
     auto object = ReadBody(classId);
@@ -162,7 +162,7 @@ std::shared_ptr<const FxDef> FxArchive::ReadBody(std::uint32_t classId) {
 }
 
 AreaNode FxArchive::ReadAreaTree() {
-    const ObjectStream::Level level(_stream);
+    const ObjectStream::NestingGuard guard(_stream);
     AreaNode area;
     area.A = _stream.Str();
     area.B = _stream.Str();

@@ -96,7 +96,7 @@ ArrayBatch::Plan ArrayBatch::Make(const ZvtTile& tile, const TextureFile& textur
         if (!isNew) return file;
         try {
             file.Content = textureFile(texture);
-            if (file.Content) file.Shape = Kqt::Head(*file.Content);
+            if (file.Content) file.Shape = Kqt::ReadHeader(*file.Content);
         } catch (const std::exception&) {
             // Surfaces whose texture cannot be read are not merged.
         }
@@ -168,7 +168,7 @@ Asset<TextureArray> ArrayBatch::MakeArray(Merged& merged) {
     array->Anisotropy = 4;
     const auto slices = std::exchange(merged.Slices, {});
     for (int layer = 0; layer < shape.Layers; ++layer) {
-        auto levels = std::span(slices[static_cast<std::size_t>(layer)]).subspan(Kqt::HeadSize);
+        auto levels = std::span(slices[static_cast<std::size_t>(layer)]).subspan(Kqt::HeaderSize);
         for (int level = 0; level < shape.Levels; ++level) {
             array->SetLevel(layer, level, levels);
             levels = levels.subspan(shape.BytesOfLevel(level));

@@ -118,7 +118,7 @@ class TrafficReader : private ObjectStream {
 
     Points ReadContent(const Header& header) {
         if (!header.IsNew) return {};
-        const Level level(*this);
+        const NestingGuard guard(*this);
         switch (header.Class) {
             case ClassId("TeNode"): Skip(4 + 12); return {};
             case ClassId("TeLine"): {
