@@ -60,8 +60,9 @@ void DrivenCar::FollowPhysics() {
         if (wheel.Model) MoveWheel(wheel, car);
 }
 
-// The physics only gives the height of a wheel on the car. Its wheels neither roll nor steer, so the rotation
-// is computed here from the distance that the wheel has moved and from the steering angle.
+// Moves the wheel up or down with its suspension, and rotates it. Because the physics' own wheels neither
+// roll nor steer, the rotation is computed from the distance that the wheel has moved and from the steering
+// angle.
 void DrivenCar::MoveWheel(Wheel& wheel, const Pose& car) const {
     const Vec3 position = PoseOf(_physics.Wheels[wheel.Index]).Position;
     const float distance = Dot(position - wheel.LastPosition, car.Forward);

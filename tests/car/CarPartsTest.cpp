@@ -34,8 +34,8 @@ struct CarPartsTest : Testing::CarTest {
 
 TEST_F(CarPartsTest, OpensAndClosesDoorsByTheirKeys) {
     const auto shortTrack = Add(1, 0, 1.166f), longTrack = Add(1, 1, 2);
-    Parts->AddStill(0);  // changes nothing
-    Parts->AddStill(2);
+    Parts->AddFixedDoor(0);  // changes nothing
+    Parts->AddFixedDoor(2);
     Parts->Own = true;  // and heard
     EXPECT_EQ(Parts->SetDoor(0, true), 1.166f);
     EXPECT_EQ(Parts->SetDoor(0, true), 0);
@@ -78,9 +78,9 @@ TEST_F(CarPartsTest, TakesTimesFromTheCarsFile) {
 TEST_F(CarPartsTest, KnowsItsDoors) {
     EXPECT_EQ(Parts->PassengerDoor(), -1);
     EXPECT_EQ(Parts->SetBoot(true), 0);
-    for (int i = 0; i < 2; ++i) Parts->AddStill(i);
+    for (int i = 0; i < 2; ++i) Parts->AddFixedDoor(i);
     EXPECT_EQ(Parts->PassengerDoor(), 1);
-    for (int i = 2; i < 10; ++i) Parts->AddStill(i);
+    for (int i = 2; i < 10; ++i) Parts->AddFixedDoor(i);
     EXPECT_EQ(Parts->PassengerDoor(), 3);
     Parts->PassengerSet = 12;
     EXPECT_EQ(Parts->PassengerDoor(), 9);

@@ -141,7 +141,7 @@ TEST_F(PreparationTest, TakesNoTableForEmptyThatTheDiskRefuses) {
         {"paint", [] { return CarInfo::PaintById(1).has_value(); }},
         {"item", [] { return ItemTables::Find(10) != nullptr; }},
         {"effects", [] { return !ItemTables::AllEffects().Sets.empty(); }},
-        {"legends", [] { return !ItemTables::LegendSets().empty(); }},
+        {"legends", [] { return !ItemTables::LegendEffectSets().empty(); }},
         {"catalogue", [] { return CarCatalog::ById(7) != nullptr; }},
         {"copy", [&] { return bool(CarCatalog::Clone("roadster", paint, {})); }},
         {"slices", [] { return SlicedTexture::Load("sheet").Depth == 8; }},

@@ -1,4 +1,5 @@
-// Composes the atlases of new cars beside the game, and shows each as soon as it is ready.
+// Composes the paint atlases of new cars on worker threads, and shows each one in the frame after it is
+// finished.
 #include <fmt/format.h>
 
 #include "base/Forever.h"
@@ -17,9 +18,9 @@ namespace {
 
 struct Job {
     std::future<Pixels> Work;
-    Ref<Texture2D> Atlas;  // gone with the car
+    Ref<Texture2D> Atlas;  // null after the car has been destroyed
     std::string Car;
-    double Start;
+    double Start;  // by Perf::T
 };
 std::vector<Job>& Jobs() {
     static auto& jobs = Forever<std::vector<Job>>();
@@ -35,7 +36,7 @@ class AtlasPump final : public Component {
     }
 };
 
-// Gives the milliseconds that it took.
+// Copies the pixels into the texture. Returns how many milliseconds that took.
 double Show(Texture2D& atlas, Pixels px) {
     const double start = Perf::T();
     constexpr int edge = PaintAtlas::Edge;
@@ -51,11 +52,12 @@ void Finish(Job& job) {
     try {
         Pixels px = job.Work.get();
         if (!job.Atlas) return PixelPool::Return(std::move(px));
-        const double applying = Show(*job.Atlas, std::move(px)), all = Perf::T() - job.Start;
-        Perf::Add(Perf::Load, applying);
-        if (applying > 5 || all > 200)
-            Log::Info(fmt::format("build {}: atlas composed in {:.0f} ms (apply {:.1f} ms)", job.Car, all,
-                                  applying));
+        const double copyingMs = Show(*job.Atlas, std::move(px));
+        const double totalMs = Perf::T() - job.Start;
+        Perf::Add(Perf::Load, copyingMs);
+        if (copyingMs > 5 || totalMs > 200)
+            Log::Info(fmt::format("build {}: atlas composed in {:.0f} ms (apply {:.1f} ms)", job.Car, totalMs,
+                                  copyingMs));
     } catch (const std::exception& error) {
         if (job.Atlas) Log::Warning("build " + job.Car + ": atlas failed: " + error.what());
     }
@@ -85,6 +87,6 @@ void CarBuilder::FinishAtlases() {
     }
 }
 
-void CarBuilder::ComposeNow(const TextureAsset& atlas, PaintAtlas& from) { Show(*atlas, from.Compose()); }
+void CarBuilder::ComposeNow(const TextureAsset& atlas, PaintAtlas& source) { Show(*atlas, source.Compose()); }
 
 }  // namespace Velmora::World

@@ -21,9 +21,10 @@ namespace {
 using MaterialAsset = CarBuilder::MaterialAsset;
 using TextureAsset = CarBuilder::TextureAsset;
 
-// What a piece of a model says that it is made of; all else has its part's own material.
-enum PieceMaterial { Painted = 0, Window = 1, PartWindow = 2, BrakeLight = 3, BackLight = 4 };
+// The material ids in model files. All other ids stand for the part's own material, which shows its image.
+enum MaterialId { Painted = 0, Window = 1, PartWindow = 2, BrakeLight = 3, BackLight = 4 };
 
+// Returns the beginning of a moving object's name, such as "door" for "door0".
 const char* NameOf(int slot) {
     switch (slot) {
         case CarParts::Door: return "door";
@@ -43,11 +44,12 @@ std::vector<MaterialAsset> MaterialsOf(const Mesh& mesh, const KqModel& model,
 
 }  // namespace
 
-struct CarAssembly::Looks {
+struct CarAssembly::SharedMaterials {
     MaterialAsset Paint, Glass;
-    std::map<std::pair<std::uint64_t, int>, MaterialAsset> Lights;
+    std::map<std::pair<std::uint64_t, int>, MaterialAsset> Lights;  // by their source and MaterialId
 
-    // The game switches lights on and off by their materials, so they are copies.
+    // Returns a copy of the source material. Lights need their own, because the game switches them on and off
+    // by changing their material.
     MaterialAsset Light(const MaterialAsset& source, int id) {
         MaterialAsset& light = Lights[{source.Id(), id}];
         if (!light) {
@@ -58,33 +60,39 @@ struct CarAssembly::Looks {
     }
 };
 
-class CarAssembly::PartLook {
+class CarAssembly::PartMaterials {
   public:
-    PartLook(const std::shared_ptr<Looks>& looks, const TextureAsset& picture)
-        : _looks(looks), _picture(picture), _own(picture ? CarCubes::Paint(picture, 0) : looks->Paint) {}
+    PartMaterials(const std::shared_ptr<SharedMaterials>& shared, const TextureAsset& image)
+        : _shared(shared), _image(image), _own(image ? CarCubes::Paint(image, 0) : shared->Paint) {}
 
-    MaterialAsset For(int id) {
+    MaterialAsset Get(int id) {
         switch (id) {
-            case Painted: return _looks->Paint;
-            case Window: return _looks->Glass;
-            case PartWindow:
-                if (_picture && !_hasAsked) _window = CarBuilder::PartGlass(_picture), _hasAsked = true;
-                return _window ? _window : _own;
+            case Painted: return _shared->Paint;
+            case Window: return _shared->Glass;
+            case PartWindow: return PartWindowMaterial();
             case BrakeLight:
-            case BackLight: return _looks->Light(_own, id);
+            case BackLight: return _shared->Light(_own, id);
             default: return _own;
         }
     }
 
   private:
-    std::shared_ptr<Looks> _looks;
-    TextureAsset _picture;
+    MaterialAsset PartWindowMaterial() {
+        if (_image && !_hasAskedForWindow) {
+            _window = CarBuilder::PartGlass(_image);
+            _hasAskedForWindow = true;
+        }
+        return _window ? _window : _own;
+    }
+
+    std::shared_ptr<SharedMaterials> _shared;
+    TextureAsset _image;
     MaterialAsset _own, _window;
-    bool _hasAsked = false;
+    bool _hasAskedForWindow = false;  // whether _window was set, perhaps to null
 };
 
 CarAssembly::CarAssembly(Order order)
-    : _order(std::move(order)), _dir("cars/" + _order.Car), _looks(std::make_shared<Looks>()) {
+    : _order(std::move(order)), _dir("cars/" + _order.Car), _materials(std::make_shared<SharedMaterials>()) {
     _parts.push_back({"body", _dir, {"body", ""}});
     for (const std::string& name : CarBuilder::PartDirs(_dir)) {
         const std::string folder = _dir + "/" + name;
@@ -93,20 +101,20 @@ CarAssembly::CarAssembly(Order order)
     }
 }
 
-CarBuilder::Built CarAssembly::Run(const PaintAtlas& colours) try {
+CarBuilder::Built CarAssembly::Build(const PaintAtlas& colours) try {
     const double start = Perf::T();
     _result.Root = SceneObject::Create(_order.Car);
-    PaintAtlas paint = Gathered(colours);
+    PaintAtlas paint = WithMaskDecalsAndImages(colours);
     const double gathered = Perf::T();
     MakePaint(std::move(paint), colours);
     const double painted = Perf::T();
     MakeGlass();
     const double glazed = Perf::T();
     AddModels();
-    AddMoving();
-    const CarBuilder::ModelRef mounts = MountBody();
+    AddMovingPieces();
+    const CarBuilder::ModelRef bodyWithMounts = BodyWithMounts();
     const double assembled = Perf::T();
-    CarBuilder::AddWheels(_result, *mounts, _order.Wheel);
+    CarBuilder::AddWheels(_result, *bodyWithMounts, _order.Wheel);
     const double end = Perf::T();
     if (end - start > 20)
         Log::Info(
@@ -115,18 +123,18 @@ CarBuilder::Built CarAssembly::Run(const PaintAtlas& colours) try {
                         _order.Car, gathered - start, painted - gathered, glazed - painted,
                         assembled - glazed, end - assembled));
     Perf::Add(Perf::Load, Perf::T() - start);
-    AddPoints(mounts);
+    AddMountedObjects(bodyWithMounts);
     const KqModel& body = *_parts[0].Model;
     _result.Bounds = BoundsOf(GameData::ToEngine(body.BoundsMin), GameData::ToEngine(body.BoundsMax));
     return std::move(_result);
 } catch (...) {
-    Destroy(_result.Root);  // nobody else knows it
+    Destroy(_result.Root);  // The caller cannot do it without the result.
     throw;
 }
 
 CarBuilder::ModelRef CarAssembly::Model(const Part& part, int lod) {
     for (; lod >= 0; --lod) {
-        const auto path = CarBuilder::ModelFile(part.Folder, part.Names.Mesh, lod);
+        const auto path = CarBuilder::ModelFile(part.Folder, part.Files.Mesh, lod);
         if (!path) break;
         try {
             CarBuilder::ModelRef& model = _models[*path];
@@ -140,23 +148,24 @@ CarBuilder::ModelRef CarAssembly::Model(const Part& part, int lod) {
 
 // ---- Paint and glass
 
-PaintAtlas CarAssembly::Gathered(PaintAtlas colours) {
-    AddMask(colours);
-    AddDecals(colours);
-    AddPictures(colours);
-    return colours;
+PaintAtlas CarAssembly::WithMaskDecalsAndImages(PaintAtlas colours) {
+    PaintAtlas atlas = std::move(colours);
+    AddMask(atlas);
+    AddDecals(atlas);
+    AddImages(atlas);
+    return atlas;
 }
 
 void CarAssembly::AddMask(PaintAtlas& atlas) const {
     const TextureAsset mask = GameData::Png(_dir + "/" + _order.Car + "_base.png");
     if (!mask) return;
-    const bool fits = mask->Width() == PaintAtlas::Edge && mask->Height() == PaintAtlas::Edge;
-    atlas.Mask = fits ? PaintAtlas::CopyPx(mask) : PaintAtlas::MaskTo512(mask);
+    const bool hasAtlasSize = mask->Width() == PaintAtlas::Edge && mask->Height() == PaintAtlas::Edge;
+    atlas.Mask = hasAtlasSize ? PaintAtlas::CopyPixels(mask) : PaintAtlas::MaskTo512(mask);
 }
 
 void CarAssembly::AddDecals(PaintAtlas& atlas) const {
-    for (const auto& chosen :
-         _order.Decals.value_or(std::vector{CarBuilder::ChosenDecal{IdOf("decal"), {}}})) {
+    const std::vector decalOfParts{CarBuilder::ChosenDecal{IdOf("decal"), {}}};
+    for (const auto& chosen : _order.Decals.value_or(decalOfParts)) {
         auto decal = CarBuilder::Decal(chosen.Id);
         if (!decal) continue;
         for (std::size_t k = 0; decal->Paints && k < 3; ++k)
@@ -165,128 +174,132 @@ void CarAssembly::AddDecals(PaintAtlas& atlas) const {
     }
 }
 
-void CarAssembly::AddPictures(PaintAtlas& atlas) {
-    std::map<std::string_view, TextureAsset> pictures;
-    const auto add = [&pictures](std::string_view name, const std::string& path) {
-        const TextureAsset picture = GameData::Png(path);
-        if (picture) pictures[name] = picture;
-        return picture;
+void CarAssembly::AddImages(PaintAtlas& atlas) {
+    std::map<std::string_view, TextureAsset> images;  // by the name of their slot
+    const auto add = [&images](std::string_view slot, const std::string& path) {
+        const TextureAsset image = GameData::Png(path);
+        if (image) images[slot] = image;
+        return image;
     };
     for (Part& part : _parts)
-        if (!part.Names.Tex.empty())
-            part.Picture = add(part.Name, part.Folder + "/" + part.Names.Tex + ".png");
+        if (!part.Files.Tex.empty()) part.Image = add(part.Name, part.Folder + "/" + part.Files.Tex + ".png");
     add("color", _dir + "/" + _order.Car + "_color.png");
     if (const auto plate = CarBuilder::PlateTex(IdOf("plate"))) add("plate", "plates/" + *plate + ".png");
     for (const PaintAtlas::Slot& slot : PaintAtlas::Slots)
-        if (const auto found = pictures.find(slot.Name); found != pictures.end()) {
-            const std::span<const Colour32> px = found->second->Pixels();
-            atlas.Pastes.push_back(
-                {slot.X, slot.Y, found->second->Width(), found->second->Height(), {px.begin(), px.end()}});
+        if (const auto found = images.find(slot.Name); found != images.end()) {
+            const TextureAsset& image = found->second;
+            const std::span<const Colour32> px = image->Pixels();
+            atlas.Pastes.push_back({slot.X, slot.Y, image->Width(), image->Height(), {px.begin(), px.end()}});
         }
 }
 
-void CarAssembly::MakePaint(PaintAtlas from, const PaintAtlas& colours) {
-    const auto atlas = Make<Texture2D>(1, 1);
-    atlas->Pixels()[0] = ToBytes(from.Paints[0]);
-    atlas->Upload();
-    atlas->Recreate = [order = _order, colours] {
-        const auto again = Make<Texture2D>(1, 1);
-        PaintAtlas paint = CarAssembly(order).Gathered(colours);
-        CarBuilder::ComposeNow(again, paint);
-        return again;
+void CarAssembly::MakePaint(PaintAtlas atlas, const PaintAtlas& colours) {
+    // The texture has a single pixel in the first paint until the atlas is composed.
+    const auto texture = Make<Texture2D>(1, 1);
+    texture->Pixels()[0] = ToBytes(atlas.Paints[0]);
+    texture->Upload();
+    texture->Recreate = [order = _order, colours] {
+        const auto newTexture = Make<Texture2D>(1, 1);
+        PaintAtlas sameAtlas = CarAssembly(order).WithMaskDecalsAndImages(colours);
+        CarBuilder::ComposeNow(newTexture, sameAtlas);
+        return newTexture;
     };
     if (CarBuilder::AsyncAtlas()) {
-        const auto kept = std::make_shared<PaintAtlas>(std::move(from));
-        CarBuilder::ComposeLater(_order.Car, atlas, [kept] { return kept->Compose(); });
+        const auto sharedAtlas = std::make_shared<PaintAtlas>(std::move(atlas));
+        CarBuilder::ComposeLater(_order.Car, texture, [sharedAtlas] { return sharedAtlas->Compose(); });
     } else {
-        CarBuilder::ComposeNow(atlas, from);
+        CarBuilder::ComposeNow(texture, atlas);
     }
-    _looks->Paint = CarCubes::Paint(atlas, 0);
+    _materials->Paint = CarCubes::Paint(texture, 0);
 }
 
 void CarAssembly::MakeGlass() {
-    _looks->Glass = Mats::Glass();
-    _looks->Glass->SetMainColour({0.04f, 0.06f, 0.08f, 0.6f});
-    _looks->Glass->Set("_Glossiness", 0.95f);
-    const TextureAsset picture = CarBuilder::GlassTex(IdOf("glass"));
-    if (!picture) return;
-    const TextureAsset sheet = PaintAtlas::Sheet(picture, 0, 128);
-    _looks->Glass->SetMainTexture(sheet);
-    _looks->Glass->SetMainColour(Colour::White());
-    if (const MaterialAsset glass = CarBuilder::PartGlass(sheet)) {
-        glass->Name = glass->GetShader()->Name;
-        _looks->Glass = glass;
+    _materials->Glass = Mats::Glass();
+    _materials->Glass->SetMainColour({0.04f, 0.06f, 0.08f, 0.6f});
+    _materials->Glass->Set("_Glossiness", 0.95f);
+    const TextureAsset image = CarBuilder::GlassTex(IdOf("glass"));
+    if (!image) return;
+    const TextureAsset texture = PaintAtlas::TextureWithImageAt(image, 0, 128);
+    _materials->Glass->SetMainTexture(texture);
+    _materials->Glass->SetMainColour(Colour::White());
+    if (const MaterialAsset reflectingGlass = CarBuilder::PartGlass(texture)) {
+        reflectingGlass->Name = reflectingGlass->GetShader()->Name;
+        _materials->Glass = reflectingGlass;
     }
 }
 
-CarBuilder::MaterialOf CarAssembly::LookOf(const TextureAsset& picture) const {
-    const auto look = std::make_shared<PartLook>(_looks, picture);
-    return [look](int id) { return look->For(id); };
+CarBuilder::MaterialOf CarAssembly::MaterialsFor(const TextureAsset& image) const {
+    const auto materials = std::make_shared<PartMaterials>(_materials, image);
+    return [materials](int id) { return materials->Get(id); };
 }
 
 // ---- Models
 
 void CarAssembly::AddModels() {
-    const CarBuilder::MaterialOf plain = LookOf(nullptr);
+    const CarBuilder::MaterialOf withoutImage = MaterialsFor(nullptr);
     for (Part& part : _parts) {
         part.Model = Model(part, _order.Lod);
-        part.Material = part.Picture ? LookOf(part.Picture) : plain;
+        part.Material = part.Image ? MaterialsFor(part.Image) : withoutImage;
     }
     if (!_parts[0].Model) throw IoException("no body model in " + _dir);
-    PickMoving();
-    for (const Part& part : Shown()) {
-        const auto stays = [this](const KqModel::Submesh& m) { return !_moving.contains({m.Slot, m.Part}); };
-        CarBuilder::Add(_result.Root, part.Name, MeshBuild::FromModel(*part.Model, stays, {}), *part.Model,
+    FindMovingPieces();
+    for (const Part& part : PartsWithModel()) {
+        const auto isFixed = [this](const KqModel::Submesh& piece) {
+            return !_moving.contains({piece.Slot, piece.Part});
+        };
+        CarBuilder::Add(_result.Root, part.Name, MeshBuild::FromModel(*part.Model, isFixed, {}), *part.Model,
                         part.Material);
     }
     if (_order.Lod != 1) return;
-    for (const Part& part : Shown())
+    for (const Part& part : PartsWithModel())
         if (const auto finest = Model(part, 0); finest && finest != part.Model) {
             const auto mesh = MeshBuild::FromModel(*finest);
             _result.Far.push_back({part.Name, mesh, MaterialsOf(*mesh, *finest, part.Material)});
         }
 }
 
-void CarAssembly::PickMoving() {
+void CarAssembly::FindMovingPieces() {
     std::vector<CarBuilder::ModelRef> models;
-    for (const Part& part : Shown()) models.push_back(part.Model);
+    for (const Part& part : PartsWithModel()) models.push_back(part.Model);
     _moving = CarParts::Pick(models, _doors);
     if (!CarFlags::Current().PartLog) return;
-    for (const Part& piece : Shown()) {
-        std::vector<std::string> parts;
-        for (const KqModel::Part& part : piece.Model->Parts) {
-            const auto chosen = _moving.find({part.Slot, part.Index});
-            parts.push_back(fmt::format("{}:slot{}/keys{}{}", part.Index, part.Slot, part.T.size(),
-                                        chosen != _moving.end() && chosen->second == &part ? "*" : ""));
+    for (const Part& part : PartsWithModel()) {
+        std::vector<std::string> pieces;
+        for (const KqModel::Part& piece : part.Model->Parts) {
+            const auto chosen = _moving.find({piece.Slot, piece.Index});
+            const bool isChosen = chosen != _moving.end() && chosen->second == &piece;
+            pieces.push_back(fmt::format("{}:slot{}/keys{}{}", piece.Index, piece.Slot, piece.T.size(),
+                                         isChosen ? "*" : ""));
         }
         Log::Info(
-            fmt::format("car parts {} {}: {} (lod {})", _dir, piece.Name, fmt::join(parts, " "), _order.Lod));
+            fmt::format("car parts {} {}: {} (lod {})", _dir, part.Name, fmt::join(pieces, " "), _order.Lod));
     }
 }
 
-void CarAssembly::AddMoving() {
-    const auto parts = _result.Root->Add<CarParts>();
-    for (const int door : _doors) parts->AddStill(door);
-    for (const auto& [key, part] : _moving) {
+void CarAssembly::AddMovingPieces() {
+    const auto carParts = _result.Root->Add<CarParts>();
+    for (const int door : _doors) carParts->AddFixedDoor(door);
+    for (const auto& [key, piece] : _moving) {
         const auto [slot, index] = key;
         const auto object = SceneObject::Create(NameOf(slot) + std::to_string(index), _result.Root);
-        object->SetLocalPosition(GameData::ToEngine(part->Pivot));
-        const auto belongs = [slot, index](const KqModel::Submesh& m) {
-            return m.Slot == slot && m.Part == index;
+        object->SetLocalPosition(GameData::ToEngine(piece->Pivot));
+        const auto belongsToPiece = [slot, index](const KqModel::Submesh& submesh) {
+            return submesh.Slot == slot && submesh.Part == index;
         };
-        for (const Part& piece : Shown())
-            if (std::ranges::any_of(piece.Model->Submeshes, belongs))
-                CarBuilder::Add(object, piece.Name, MeshBuild::FromModel(*piece.Model, belongs, part->Pivot),
-                                *piece.Model, piece.Material);
-        parts->Add(slot, index, object, *part);
+        for (const Part& part : PartsWithModel()) {
+            if (std::ranges::none_of(part.Model->Submeshes, belongsToPiece)) continue;
+            const auto mesh = MeshBuild::FromModel(*part.Model, belongsToPiece, piece->Pivot);
+            CarBuilder::Add(object, part.Name, mesh, *part.Model, part.Material);
+        }
+        carParts->Add(slot, index, object, *piece);
     }
-    parts->LoadTimes(CarBuilder::DoorTimes(_dir));
+    carParts->LoadTimes(CarBuilder::DoorTimesFile(_dir));
     const auto& values = CarInfo::Of(_order.Car).Values;
     if (const auto door = values.find("passengerdoor"); door != values.end())
-        parts->PassengerSet = ToNumber<int>(door->second).value_or(parts->PassengerSet);
+        carParts->PassengerSet = ToNumber<int>(door->second).value_or(carParts->PassengerSet);
 }
 
-// ---- For all builds
+// ---- CarBuilder
 
 CarBuilder::Built CarBuilder::Build(const std::string& car, const Colour& paint, const Colour& paint2,
                                     int lod, const std::optional<CarInfo::Paint>& paintInfo,
@@ -298,23 +311,23 @@ CarBuilder::Built CarBuilder::Build(const std::string& car, const Colour& paint,
     PaintAtlas atlas;
     atlas.Paints = {paint, paint2, paint3.value_or(paint)};
     atlas.Glosses = {gloss, gloss2, gloss3};
-    return CarAssembly({car, lod, parts, wheel, points, std::move(decals)}).Run(atlas);
+    return CarAssembly({car, lod, parts, wheel, points, std::move(decals)}).Build(atlas);
 }
 
 void CarBuilder::Add(const Object& root, const std::string& name, const Asset<Mesh>& mesh,
                      const KqModel& model, const MaterialOf& material) {
-    const auto shown = SceneObject::Create(name, root)->Add<MeshRenderer>();
-    shown->Shape = mesh;
-    shown->Materials = MaterialsOf(*mesh, model, material);
+    const auto renderer = SceneObject::Create(name, root)->Add<MeshRenderer>();
+    renderer->Shape = mesh;
+    renderer->Materials = MaterialsOf(*mesh, model, material);
 }
 
-CarBuilder::MaterialAsset CarBuilder::PartGlass(const TextureAsset& tex) {
+CarBuilder::MaterialAsset CarBuilder::PartGlass(const TextureAsset& texture) {
     if (CarFlags::Current().StandardGlass) return nullptr;
     const MaterialAsset glass = Mats::CarGlass();
     if (!glass) return nullptr;
     glass->Name = "PartGlass";
-    glass->SetMainTexture(tex);
-    CarCubes::Light(*glass, 0.5f, {1, 1, 1, 2});
+    glass->SetMainTexture(texture);
+    CarCubes::SetLight(*glass, 0.5f, {1, 1, 1, 2});
     return glass;
 }
 

@@ -1,5 +1,5 @@
-// One car on its way together: body, parts, paint, glass, what moves, and what stands at the mounts. For
-// CarBuilder, which makes one for each build.
+// Puts one car together for CarBuilder::Build: body, parts, paint, windows, moving pieces, and the objects at
+// the mounts. Each build has a CarAssembly of its own.
 #pragma once
 
 #include <ranges>
@@ -13,71 +13,78 @@ namespace Velmora::World {
 class CarAssembly {
   public:
     struct Order {
-        std::string Car;
+        std::string Car;  // its folder below "cars/"
         int Lod;
         CarBuilder::PartIds Parts;
         int Wheel;
-        bool HasPoints;
-        std::optional<std::vector<CarBuilder::ChosenDecal>> Decals;
+        bool HasPoints;                                              // CarBuilder::NextPoints
+        std::optional<std::vector<CarBuilder::ChosenDecal>> Decals;  // in place of the decal in Parts
     };
     explicit CarAssembly(Order order);
-    // The paint comes with its colours alone. Only a car without any body fails.
-    CarBuilder::Built Run(const PaintAtlas& colours);
+    // `colours` has only the car's paints and glosses; the rest of the atlas is added here. Throws an
+    // IoException if there is no body model. All other errors are logged, and the car lacks what is damaged.
+    // Call this once.
+    CarBuilder::Built Build(const PaintAtlas& colours);
 
   private:
-    struct Looks;    // what the whole car shares
-    class PartLook;  // the materials of the body, or of one part
-    struct Part {    // the body, or what is chosen of a part folder
+    struct SharedMaterials;  // the materials that the body and the parts share
+    class PartMaterials;     // chooses the materials of the body or of one part
+    struct Part {            // the body, or the chosen part of a part folder
         std::string Name, Folder;
-        CarBuilder::Row Names;
-        CarBuilder::TextureAsset Picture = nullptr;
-        CarBuilder::ModelRef Model = nullptr;  // none where it has none for this distance
+        CarBuilder::Row Files;
+        CarBuilder::TextureAsset Image = nullptr;
+        CarBuilder::ModelRef Model = nullptr;  // null if the part has no model for this level of detail
         CarBuilder::MaterialOf Material = nullptr;
     };
 
     int IdOf(const std::string& part) const { return CarBuilder::IdOf(_order.Parts, part); }
-    // A car does without what fails.
+    // Calls work() and logs its exceptions, with `what` as the name of the part that fails.
     template <class F> void Try(const std::string& what, F work) const try {
         work();
     } catch (const std::exception& error) {
         Log::Warning(_order.Car + "/" + what + ": " + error.what());
     }
-    // Each file is read once a build. A level that cannot be read gives way to the next finer one; none
-    // without any.
+    // Returns a part's model with this level of detail, or the next finer one that can be read, or null. Each
+    // file is read only once for the whole car.
     CarBuilder::ModelRef Model(const Part& part, int lod);
-    auto Shown() const {
+    auto PartsWithModel() const {
         return _parts | std::views::filter([](const Part& part) { return part.Model != nullptr; });
     }
 
-    // ---- Paint and glass
+    // ---- Paint and windows (CarAssembly.cpp)
 
-    PaintAtlas Gathered(PaintAtlas colours);  // with all pixels that it is composed of
+    PaintAtlas WithMaskDecalsAndImages(PaintAtlas colours);
     void AddMask(PaintAtlas& atlas) const;
     void AddDecals(PaintAtlas& atlas) const;
-    void AddPictures(PaintAtlas& atlas);
-    void MakePaint(PaintAtlas from, const PaintAtlas& colours);
+    void AddImages(PaintAtlas& atlas);
+    // Makes the material of painted surfaces. `colours` is needed to make its texture again after the phone
+    // has lost it.
+    void MakePaint(PaintAtlas atlas, const PaintAtlas& colours);
     void MakeGlass();
-    CarBuilder::MaterialOf LookOf(const CarBuilder::TextureAsset& picture) const;
+    // Returns the function that chooses the materials of a part with this image, which may be null.
+    CarBuilder::MaterialOf MaterialsFor(const CarBuilder::TextureAsset& image) const;
 
-    // ---- Models
+    // ---- Models (CarAssembly.cpp)
 
     void AddModels();
-    void PickMoving();
-    void AddMoving();
+    void FindMovingPieces();
+    void AddMovingPieces();
 
-    // ---- Mounts
+    // ---- Mounts (CarMounts.cpp)
 
-    CarBuilder::ModelRef MountBody();
-    void AddPoints(const CarBuilder::ModelRef& body);
+    // Returns the body's model, or the finest one if the body's model has no mounts.
+    CarBuilder::ModelRef BodyWithMounts();
+    // Adds markers for seats, exhaust pipes and the lamp mount, and also lamps and the driver.
+    void AddMountedObjects(const CarBuilder::ModelRef& body);
 
     const Order _order;
     const std::string _dir;
-    std::vector<Part> _parts;  // the body first
+    std::vector<Part> _parts;  // The first one is the body.
     CarBuilder::Built _result;
-    std::shared_ptr<Looks> _looks;
+    std::shared_ptr<SharedMaterials> _materials;
     std::map<std::string, CarBuilder::ModelRef> _models;  // by path
     CarParts::Picked _moving;
-    std::set<int> _doors;
+    std::set<int> _doors;  // the numbers of all doors, including those that do not move
 };
 
 }  // namespace Velmora::World

@@ -1,11 +1,13 @@
-// Cars as scene objects, from the models and pictures of the game data. For the main thread.
+// Builds cars as scene objects, from the models and images of the game data. Main thread only.
 //
-//     auto prep = CarBuilder::Prepare(folder, 0, parts, wheel);
-//     ...                                    // frames later, when prep->Done()
+//     auto preparation = CarBuilder::Prepare(folder, 0, parts, wheel);
+//     ...                                    // some frames later, when preparation->Done() returns true:
 //     auto car = CarBuilder::Build(folder, paint, paint2, 0, info, parts, wheel);
-//     car.Root->SetPosition(there);
+//     car.Root->SetPosition(position);
 //
-// Building works without the preparation, too, but then the frame waits for all files.
+// Build also works without a preparation, but then the frame waits until all files have been read.
+//
+// A car is described by its folder below "cars/", and by a level of detail: level 0 is the finest.
 #pragma once
 
 #include <array>
@@ -33,153 +35,199 @@ class CarBuilder {
     using MaterialAsset = Platform::Asset<Platform::Material>;
     using TextureAsset = Platform::Asset<Platform::Texture2D>;
     using ModelRef = std::shared_ptr<const KqModel>;
-    // By folder ("frontbumper") or kind ("decal", "glass", "lamp", "plate"). What is missing has the number
-    // 0, the usual one.
+    // The ids of the chosen parts, by part folder ("frontbumper") or by kind ("decal", "glass", "lamp",
+    // "plate"). Missing parts have id 0, which is the standard part.
     using PartIds = std::map<std::string, int>;
 
-    // ---- Preparation
+    // ---- Preparation (CarPreparation.cpp)
 
-    struct WaitingModels;
-    // One that goes before it was done keeps no models.
+    struct ReservedModels;
+    // Reads the files of one car in the background. If it is destroyed before it is done, the models that it
+    // has read are dropped.
     class Prep {
       public:
-        // To be asked once a frame until it is.
+        // Returns whether everything has been read. Call this once a frame until it returns true.
         bool Done();
 
-        // Work and path of each picture that is on its way: loose ones, and those of packs.
+        // The images that workers are reading, with their paths. Loads are loose files, Decodes are in packs.
         std::vector<std::pair<std::future<void>, std::string>> Loads, Decodes;
-        std::future<void> Models;
+        std::future<void> Models;  // ready when all models have been read
 
       private:
         friend class CarBuilder;
-        struct Found {
-            std::set<std::string> Pictures;
+        // The files that a car needs. Its models are already being read.
+        struct NeededFiles {
+            std::set<std::string> Images;
             std::future<void> Models;
-            std::shared_ptr<WaitingModels> Waiting;
+            std::shared_ptr<ReservedModels> Reserved;
         };
-        void Load(Found found);
+        void ReadImages(NeededFiles files);
 
-        std::future<Found> _found;  // until Done has taken it
-        std::shared_ptr<WaitingModels> _waiting;
+        std::future<NeededFiles> _files;  // until Done has passed them to ReadImages
+        std::shared_ptr<ReservedModels> _reserved;
     };
-    // None without a folder. Points: also what a detailed car needs for its pipes, lamps and driver. Decals:
-    // in place of the one of the parts.
+    // Starts to read everything that Build needs for the same car. Returns null if `folder` is empty.
+    // `points` is the value that NextPoints will have. `decals` are decal ids, in place of the decal in
+    // `parts`.
     static std::unique_ptr<Prep> Prepare(const std::string& folder, int lod, const PartIds& parts, int wheel,
                                          bool points = false, std::optional<std::vector<int>> decals = {});
 
-    // ---- Building. A level of detail of 0 is the finest
+    // ---- Building (CarAssembly.cpp)
 
     struct FarModel {
-        std::string Name;
+        std::string Name;  // "body" or the part folder
         Platform::Asset<Platform::Mesh> Mesh;
         std::vector<MaterialAsset> Materials;
     };
     struct Built {
-        Object Root;                              // the caller's, as is all below it
-        std::vector<Object> Wheels;               // those of one side first
-        std::vector<Platform::Vec3> WheelScales;  // in game space
-        float WheelRadius = 0.32f;
-        Platform::Bounds Bounds;    // of the body
-        std::vector<FarModel> Far;  // the finest models, for a car of level 1
+        Object Root;                              // belongs to the caller, with all objects below it
+        std::vector<Object> Wheels;               // first all wheels of one side, then those of the other
+        std::vector<Platform::Vec3> WheelScales;  // for each wheel, in game space
+        float WheelRadius = 0.32f;                // in metres: the height of the axles above the ground
+        Platform::Bounds Bounds;                  // of the body, in the space of Root
+        // Only for cars of level 1: the finest models of the body and the parts, if there are finer ones.
+        std::vector<FarModel> Far;
     };
-    // Throws where there is no body.
+    // `paint`, `paint2` and `paint3` are the colours of the three paints; without `paint3`, the third is like
+    // the first. Only the gloss of `paintInfo` is used. Wheel 0 is the standard wheel. Throws an IoException
+    // if the car has no body model.
     static Built Build(const std::string& car, const Platform::Colour& paint, const Platform::Colour& paint2,
                        int lod, const std::optional<CarInfo::Paint>& paintInfo = {},
                        const PartIds& parts = {}, int wheel = 0,
                        const std::optional<Platform::Colour>& paint3 = {});
 
-    // For the next build alone.
+    // ---- Further options of Build. They are for its next call, which resets them
+
     struct ChosenDecal {
         int Id = 0;
-        std::array<std::optional<Platform::Colour>, 3> Colours;  // in place of its own
+        std::array<std::optional<Platform::Colour>, 3> Colours;  // replace the decal's own three paints
     };
-    static inline std::optional<std::vector<ChosenDecal>> NextDecals;  // else the one of the parts
-    static inline std::optional<std::pair<float, float>> NextGloss;    // of the second and third paint
-    static inline bool NextPoints = false;  // pipes, lamps and driver also on a detailed car
+    static inline std::optional<std::vector<ChosenDecal>> NextDecals;  // in place of the decal in `parts`
+    // The glosses of the second and third paint, which otherwise have that of the first.
+    static inline std::optional<std::pair<float, float>> NextGloss;
+    // Adds exhaust pipes, lamps and the driver. Cars of level 2 and above always have them.
+    static inline bool NextPoints = false;
 
-    // ---- Traffic cars, by their number in the catalogue; none for an unknown one
+    // ---- Traffic cars (TrafficCars.cpp)
+    //
+    // Prepare and build a car of level 1 by its id in the CarCatalog. Both return nothing if the id is
+    // unknown. `rearlight` is a part id, or 0 for the standard rear lights.
 
     static std::unique_ptr<Prep> PrepareAi(int carId, int wheel, int rearlight);
     static std::optional<Built> BuildAi(int carId, const Platform::Colour& paint1,
                                         const Platform::Colour& paint2, const Platform::Colour& paint3,
                                         float gloss, int wheel, int rearlight);
 
-    // ---- Files
+    // ---- Models (CarModels.cpp). All paths are relative to the game data
 
-    // The next finer one where that level has none, or was found damaged; none without any.
+    // Returns the path of the model with this name and level of detail. If its file is missing or known to be
+    // damaged, returns the next finer one, or nothing if there is none.
     static std::optional<std::string> ModelFile(const std::string& dir, const std::string& name, int lod);
-    static std::vector<std::string> PartDirs(const std::string& dir);
-    static const std::string& Text(const std::string& rel);  // kept for good; empty for a missing file
-    // A prepared one, which it hands out once for each preparation, or else read now. Throws for a damaged
-    // one.
-    static ModelRef Model(const std::string& rel);
+    // Returns a model that a preparation has read, or else reads it now. Each preparation provides a model
+    // for one call. Throws if the file is damaged, missing or cannot be read.
+    static ModelRef Model(const std::string& path);
 
+    // ---- Lists of parts, plates, windows and decals (CarFiles.cpp)
+
+    // Returns the names of the folders in a car's folder. Most of them contain a kind of part.
+    static std::vector<std::string> PartDirs(const std::string& dir);
+    // Returns the text of a file, which is read only once. It is empty if the file is missing.
+    static const std::string& Text(const std::string& path);
+
+    // The names of a part's model and texture, without their extensions.
     struct Row {
         std::string Mesh, Tex;
     };
+    // The next five functions return the part with this id, or the standard part (id 0) if there is no such
+    // part. They return nothing if the list has neither.
     static std::optional<Row> DefaultPart(const std::string& partDir, int id);
     static std::optional<std::string> PartName(const std::string& partDir, int id);
-    static std::optional<std::string> PlateTex(int id);
+    static std::optional<std::string> PlateTex(int id);  // the name of the image in the folder "plates"
     static std::optional<std::string> PlateName(int id) { return PlateTex(id); }
-    static TextureAsset GlassTex(int id);
+    static TextureAsset GlassTex(int id);  // the texture of the windows
+    // Returns nothing if the id is unknown, or if the decal has no image of 512 x 512 pixels.
     static std::optional<PaintAtlas::Decal> Decal(int id);
 
-    // Textures of the game data that are known, or known to be missing.
+    // The textures of the game data that have been read. Missing files have a null texture.
     static GameData::TextureMap& PngCache() { return GameData::Textures(); }
     static int PngCacheCount() { return static_cast<int>(PngCache().size()); }
 
-    // ---- The atlas
+    // ---- The paint atlas (AtlasPump.cpp)
 
-    // Whether cars show a plain colour until their atlas is composed, which then takes place beside them.
+    // Returns whether atlases are composed on worker threads, while the cars already show a plain colour.
+    // This is so unless there is the start word "-synccar".
     static bool AsyncAtlas();
+    // Calls work() on a worker thread. When it has finished, its pixels replace those of the texture `atlas`.
+    // The log names `car`.
     static void ComposeLater(const std::string& car, const TextureAsset& atlas, std::function<Pixels()> work);
-    static void FinishAtlases();  // once a frame
+    // Shows the atlases that are finished. This happens automatically in each frame.
+    static void FinishAtlases();
 
-    // ---- Pieces of a build
+    // ---- Steps of Build (the first two in CarAssembly.cpp, the others in CarMounts.cpp)
 
-    using MaterialOf = std::function<MaterialAsset(int id)>;  // by the number that a model's piece names
+    // Returns the material for a submesh, from the material id that the model file gives it.
+    using MaterialOf = std::function<MaterialAsset(int id)>;
+    // Adds an object with this mesh, which was made from `model`, below `root`.
     static void Add(const Object& root, const std::string& name, const Platform::Asset<Platform::Mesh>& mesh,
                     const KqModel& model, const MaterialOf& material);
-    static MaterialAsset PartGlass(const TextureAsset& tex);  // or none
+    // Returns a reflecting window material, or null if the app has none or there is the start word
+    // "-standardglass".
+    static MaterialAsset PartGlass(const TextureAsset& texture);
 
-    static void AddWheels(Built& b, const KqModel& body, int wheelId);
-    static void AddLamp(const Built& b, const std::vector<ModelRef>& models, int lampId);
-    static void AddDriver(const Built& b, const KqModel& body);
-    static TextureAsset WheelAtlas(const TextureAsset& img);
-    static TextureAsset LampAtlas(const TextureAsset& img, const std::vector<Platform::Vec3>& uv);
+    // Each of these adds objects at the mounts of the models.
+    static void AddWheels(Built& car, const KqModel& body, int wheelId);
+    static void AddLamp(const Built& car, const std::vector<ModelRef>& models, int lampId);
+    static void AddDriver(const Built& car, const KqModel& body);
+    // The models of wheels and lamps expect their image in a certain position of a larger texture. These
+    // return that texture. `uv` are the texture coordinates of the lamp's mesh.
+    static TextureAsset WheelAtlas(const TextureAsset& image);
+    static TextureAsset LampAtlas(const TextureAsset& image, const std::vector<Platform::Vec3>& uv);
 
-    enum MountKind { LeftWheel = 0, RightWheel = 1, Seat = 3, Port = 4, Lamp = 7 };
+    // The kinds of mounts in a model. The wheels of the car's two sides have different kinds, and Port is an
+    // exhaust pipe.
+    enum MountKind { FirstSideWheel = 0, SecondSideWheel = 1, Seat = 3, Port = 4, Lamp = 7 };
 
   private:
     friend class CarAssembly;
-    static void ComposeNow(const TextureAsset& atlas, PaintAtlas& from);
+
+    // AtlasPump.cpp
+    static void ComposeNow(const TextureAsset& atlas, PaintAtlas& source);
+
+    // CarFiles.cpp
     struct WheelFiles {
         std::string Folder;
         Row Names;
     };
-    static WheelFiles WheelOf(int id);
+    static WheelFiles WheelFilesOf(int wheelId);  // Unknown wheels have the files of the standard wheel.
     static std::optional<std::string> GlassPath(int id);
     struct DecalFiles {
         std::string Name, Tex;  // in lower case
     };
-    static std::optional<DecalFiles> DecalOf(int id);
-    static std::string Definition(const DecalFiles& decal);  // empty for one without
+    static std::optional<DecalFiles> DecalFilesOf(int id);
+    // Returns the text of the file with the decal's colours, or an empty text if it has none.
+    static std::string DecalDefinition(const DecalFiles& decal);
+    static int IdOf(const PartIds& parts, const std::string& name);  // Returns 0 for a missing part.
 
-    static constexpr const char *DriverFile = "person/driver/driver_man.0m", *DriverFolder = "person/driver";
-    static std::string DoorTimes(const std::string& dir) { return dir + "/dooropen/default.xml"; }
+    static constexpr const char* DriverFile = "person/driver/driver_man.0m";
+    static constexpr const char* DriverFolder = "person/driver";
+    static std::string DoorTimesFile(const std::string& dir) { return dir + "/dooropen/default.xml"; }
 
-    static int IdOf(const PartIds& parts, const std::string& name);
-    static Prep::Found Find(const std::string& folder, int lod, const PartIds& parts, int wheel, bool points,
-                            const std::vector<int>& decals);
-    // On any thread; the full body where the body has no mounts.
-    static void ReadModels(WaitingModels& waiting, const std::vector<std::string>& files,
+    // CarPreparation.cpp
+    static Prep::NeededFiles FindFiles(const std::string& folder, int lod, const PartIds& parts, int wheel,
+                                       bool points, const std::vector<int>& decals);
+
+    // CarModels.cpp
+    //
+    // Reads models for the next build, on a worker thread. If the body has no mounts, also reads the full
+    // body, whose mounts are used instead.
+    static void ReadModels(ReservedModels& reserved, const std::vector<std::string>& paths,
                            const std::string& body, const std::string& fullBody);
 };
 
-// Read for a build to come. They go with this, unless it is emptied before.
-struct CarBuilder::WaitingModels {
-    std::vector<std::string> Files;
-    ~WaitingModels();
+// Models that were read for a build which has not happened yet. The destructor drops the models in Paths.
+struct CarBuilder::ReservedModels {
+    std::vector<std::string> Paths;
+    ~ReservedModels();
 };
 
 }  // namespace Velmora::World

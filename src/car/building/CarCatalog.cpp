@@ -54,10 +54,10 @@ int CarCatalog::IndexOf(std::string_view folder) {
 
 Ref<SceneObject> CarCatalog::Clone(const std::string& folder, const Colour& paint,
                                    const Ref<SceneObject>& parent) {
-    // By colour, then by folder, which the log names.
+    // Hidden cars, by colour and then by folder.
     static auto& prototypes = Forever<std::map<std::string, ReadOnce<Ref<SceneObject>>>>();
-    const Colour32 bytes = ToBytes(paint);
-    const std::string colour = fmt::format("{:02X}{:02X}{:02X}", bytes.R, bytes.G, bytes.B);
+    const Colour32 rgb = ToBytes(paint);
+    const std::string colour = fmt::format("{:02X}{:02X}{:02X}", rgb.R, rgb.G, rgb.B);
     const auto& prototype = prototypes.try_emplace(colour, "car ").first->second.Get(folder, [&] {
         try {
             const Ref<SceneObject> root = CarBuilder::Build(folder, paint, paint, 0).Root;
@@ -65,7 +65,9 @@ Ref<SceneObject> CarCatalog::Clone(const std::string& folder, const Colour& pain
             root->SurviveLoads();
             return root;
         } catch (const IoException& error) {
-            if (CarBuilder::ModelFile("cars/" + folder, "body", 0)) throw;  // the disk may give it yet
+            // If the body's file exists, the disk could not read it just now, and ReadOnce tries again later.
+            // Otherwise there is no such car, which an InvalidDataException tells ReadOnce to remember.
+            if (CarBuilder::ModelFile("cars/" + folder, "body", 0)) throw;
             throw InvalidDataException(error.what());
         }
     });

@@ -1,5 +1,5 @@
-// The cars that have a model in the game data. Any thread may ask for them, best before the first frame does;
-// the main thread alone copies.
+// The list of cars in cars.txt that have a model in the game data, and copies of them in any colour. Any
+// thread may read the list. The first call reads files, so it is better made on a worker thread.
 #pragma once
 
 #include <string>
@@ -14,15 +14,18 @@ class CarCatalog {
   public:
     struct Entry {
         int Id = 0, Class = 0;
-        std::string Folder, Name;  // the folder below "cars/"
+        std::string Folder;  // the car's folder below "cars/"
+        std::string Name;
     };
 
     static const std::vector<Entry>& All();
-    static const Entry* ById(int carId);          // the first one, or none
-    static int IndexOf(std::string_view folder);  // -1 for an unknown one
+    static const Entry* ById(int carId);  // Returns the first car with this id, or nullptr.
+    // Returns the index of the car in All(), or -1 for an unknown folder.
+    static int IndexOf(std::string_view folder);
 
-    // A painted copy of the car in full detail. Each folder and colour is built once, for which
-    // CarBuilder::Prepare(folder, 0, {}, 0) reads its files; none where that failed.
+    // Returns a copy of the car in full detail and in this colour, or null if the car cannot be built. Each
+    // car is built only once for each colour, and then copied; CarBuilder::Prepare(folder, 0, {}, 0) prepares
+    // that. Main thread only.
     static Platform::Ref<Platform::SceneObject> Clone(const std::string& folder,
                                                       const Platform::Colour& paint,
                                                       const Platform::Ref<Platform::SceneObject>& parent);

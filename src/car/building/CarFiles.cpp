@@ -1,4 +1,4 @@
-// The lists that name a car's parts and pictures.
+// Reads the lists that give the files of parts, plates, windows, wheels and decals by their ids.
 #include <fmt/format.h>
 
 #include "base/Files.h"
@@ -14,38 +14,36 @@ using namespace Platform;
 
 namespace {
 
-// The pattern of a row holds "{}" for what its id must be.
-std::optional<Found> FirstRow(const std::string& text, const char* pattern, int id) {
-    auto row = Scan(text, fmt::format(fmt::runtime(pattern), id));
-    return row ? row : Scan(text, fmt::format(fmt::runtime(pattern), 0));
-}
-
-// Later rows for the same id take the place of earlier ones.
-std::optional<Found> LastRow(const std::string& text, const std::string& pattern) {
+// If several rows match the pattern, the last one counts, unless there is the start word "-partfirstrow".
+std::optional<Found> FindRow(const std::string& text, const std::string& pattern) {
     std::optional<Found> last;
-    for (std::size_t at = 0; auto found = Scan(text, at, pattern);) {
+    for (std::size_t position = 0; auto found = Scan(text, position, pattern);) {
         last = std::move(found);
         if (CarFlags::Current().FirstRow) break;
     }
     return last;
 }
 
+// Finds the row of a part, or else that of part 0, and returns convert(row). The pattern has "{}" in place of
+// the id.
 template <class Result, class F>
-std::optional<Result> PartRow(const std::string& partDir, int id, const char* pattern, F take) {
-    const std::string& text = KnownText(partDir + "/list.xml");
-    auto row = LastRow(text, fmt::format(fmt::runtime(pattern), fmt::format("~{}~", id)));
-    if (!row && id != 0) row = LastRow(text, fmt::format(fmt::runtime(pattern), 0));
-    return row ? std::optional<Result>(take(*row)) : std::nullopt;
+std::optional<Result> PartRow(const std::string& partDir, int id, const char* pattern, F convert) {
+    const std::string& text = CachedText(partDir + "/list.xml");
+    auto row = FindRow(text, fmt::format(fmt::runtime(pattern), fmt::format("~{}~", id)));
+    if (!row && id != 0) row = FindRow(text, fmt::format(fmt::runtime(pattern), 0));
+    return row ? std::optional<Result>(convert(*row)) : std::nullopt;
 }
 
-// Plates and windows.
-std::optional<std::string> PictureIn(const std::string& list, int id) {
-    const std::string& text = KnownText(list);
-    const auto row = FirstRow(text, "<part id='{}' name='*' tex='*'", id);
+// Returns the name of an image in the list of plates or windows. Here the first matching row counts.
+std::optional<std::string> ImageIn(const std::string& list, int id) {
+    constexpr const char* pattern = "<part id='{}' name='*' tex='*'";
+    const std::string& text = CachedText(list);
+    auto row = Scan(text, fmt::format(pattern, id));
+    if (!row) row = Scan(text, fmt::format(pattern, 0));
     return row ? std::optional<std::string>((*row)[1]) : std::nullopt;
 }
 
-std::string Tidy(std::string_view name) { return ToLower(Trim(name)); }
+std::string TrimmedLower(std::string_view name) { return ToLower(Trim(name)); }
 
 }  // namespace
 
@@ -58,7 +56,7 @@ std::vector<std::string> CarBuilder::PartDirs(const std::string& dir) {
     return Files::FoldersIn(GameData::Path(dir));
 }
 
-const std::string& CarBuilder::Text(const std::string& rel) { return KnownText(rel); }
+const std::string& CarBuilder::Text(const std::string& path) { return CachedText(path); }
 
 std::optional<CarBuilder::Row> CarBuilder::DefaultPart(const std::string& partDir, int id) {
     return PartRow<Row>(partDir, id, "<part id='{}' name='*' mesh='+' tex='*'", [](const Found& row) {
@@ -71,11 +69,11 @@ std::optional<std::string> CarBuilder::PartName(const std::string& partDir, int 
                                 [](const Found& row) { return row[0]; });
 }
 
-std::optional<std::string> CarBuilder::PlateTex(int id) { return PictureIn("plates/list.xml", id); }
+std::optional<std::string> CarBuilder::PlateTex(int id) { return ImageIn("plates/list.xml", id); }
 
 std::optional<std::string> CarBuilder::GlassPath(int id) {
-    const auto tex = PictureIn("glass/list.xml", id);
-    return tex ? std::optional("glass/" + Tidy(*tex) + ".png") : std::nullopt;
+    const auto tex = ImageIn("glass/list.xml", id);
+    return tex ? std::optional("glass/" + TrimmedLower(*tex) + ".png") : std::nullopt;
 }
 
 CarBuilder::TextureAsset CarBuilder::GlassTex(int id) {
@@ -83,45 +81,47 @@ CarBuilder::TextureAsset CarBuilder::GlassTex(int id) {
     return path ? GameData::Png(*path) : nullptr;
 }
 
-CarBuilder::WheelFiles CarBuilder::WheelOf(int id) {
+CarBuilder::WheelFiles CarBuilder::WheelFilesOf(int wheelId) {
     const std::string pack = "wheels/pack";
-    if (id != 0)
-        if (auto row = DefaultPart(pack, id); row && ModelFile(pack, row->Mesh, 2)) return {pack, *row};
+    if (wheelId != 0)
+        if (auto row = DefaultPart(pack, wheelId); row && ModelFile(pack, row->Mesh, 2)) return {pack, *row};
     return {"wheels/default", {"default", "default"}};
 }
 
 // ---- Decals
 
-std::optional<CarBuilder::DecalFiles> CarBuilder::DecalOf(int id) {
+std::optional<CarBuilder::DecalFiles> CarBuilder::DecalFilesOf(int id) {
     if (id <= 0) return {};
     const std::string& text = Text("decals/list.xml");
     const auto row = Scan(text, fmt::format("<part id='{}' name='*' tex='*'", id));
     if (!row) return {};
-    return DecalFiles{Tidy((*row)[0]), ToLower((*row)[1])};
+    return DecalFiles{TrimmedLower((*row)[0]), ToLower((*row)[1])};
 }
 
-std::string CarBuilder::Definition(const DecalFiles& decal) {
+std::string CarBuilder::DecalDefinition(const DecalFiles& decal) {
     for (const std::string& name : {decal.Name, decal.Tex})
         if (const std::string path = "decals/" + name + ".xml"; GameData::Exists(path)) return Text(path);
     return "";
 }
 
 std::optional<PaintAtlas::Decal> CarBuilder::Decal(int id) {
-    const auto files = DecalOf(id);
+    const auto files = DecalFilesOf(id);
     if (!files) return {};
-    const TextureAsset picture = GameData::Png("decals/" + files->Tex + ".png");
-    if (!picture || picture->Width() != PaintAtlas::Edge || picture->Height() != PaintAtlas::Edge) {
+    const TextureAsset image = GameData::Png("decals/" + files->Tex + ".png");
+    if (!image || image->Width() != PaintAtlas::Edge || image->Height() != PaintAtlas::Edge) {
         Log::Info(fmt::format("decal {} '{}': no 512 texture", id, files->Tex));
         return {};
     }
-    PaintAtlas::Decal decal{PaintAtlas::CopyPx(picture), {}};
-    if (const std::string text = Definition(*files); Scan(ToLower(text), "<custom>~yes")) {
+    PaintAtlas::Decal decal{PaintAtlas::CopyPixels(image), {}};
+    if (const std::string text = DecalDefinition(*files); Scan(ToLower(text), "<custom>~yes")) {
         decal.Paints.emplace();
+        // A line such as "<color0> 255 250 200 20" gives the alpha, red, green and blue of a paint.
         for (std::size_t k = 0; k < 3; ++k) {
             const auto line = Scan(text, fmt::format("<color{}>~# # # #", k));
-            const auto argb = line ? IntsIn<4>(*line) : std::nullopt;
-            const auto share = [&argb](std::size_t i) { return static_cast<float>((*argb)[i]) / 255; };
-            (*decal.Paints)[k] = argb ? Colour{share(1), share(2), share(3), share(0)} : Colour::Black();
+            const auto argb = line ? ToInts<4>(*line) : std::nullopt;
+            const auto fraction = [&argb](std::size_t i) { return static_cast<float>((*argb)[i]) / 255; };
+            (*decal.Paints)[k] =
+                argb ? Colour{fraction(1), fraction(2), fraction(3), fraction(0)} : Colour::Black();
         }
     }
     Log::Info(fmt::format("decal {} '{}' {}", id, files->Tex, decal.Paints ? "3color" : "own colours"));

@@ -1,4 +1,4 @@
-// Finds and reads the models of cars, in the background or when they are wanted.
+// Finds the models of cars, and reads them on worker threads or when a build needs them.
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -15,19 +15,19 @@ namespace Velmora::World {
 
 namespace {
 
-// On its way into builds.
-struct Coming {
-    int Builds = 0;  // that were prepared with it
+struct PreparedModel {
+    int Builds = 0;  // the number of prepared builds that have not used the model yet
     Once<CarBuilder::ModelRef> Model;
 
-    CarBuilder::ModelRef Read(const std::string& rel) {
-        return Model.Get([&rel] { return std::make_shared<KqModel>(KqModel::Load(GameData::Bytes(rel))); });
+    CarBuilder::ModelRef Read(const std::string& path) {
+        return Model.Get([&path] { return std::make_shared<KqModel>(KqModel::Load(GameData::Bytes(path))); });
     }
 };
+// The keys are paths of model files.
 struct ModelStore {
-    std::mutex Gate;
-    std::unordered_map<std::string, std::shared_ptr<Coming>> Prepared;
-    std::set<std::string> Damaged;  // known to whoever wanted to build with them
+    std::mutex Mutex;
+    std::unordered_map<std::string, std::shared_ptr<PreparedModel>> Prepared;
+    std::set<std::string> Damaged;
 };
 ModelStore& Store() {
     static ModelStore& store = Forever<ModelStore>();
@@ -37,7 +37,7 @@ ModelStore& Store() {
 }  // namespace
 
 static bool IsDamaged(const std::string& path) {
-    const std::scoped_lock lock(Store().Gate);
+    const std::scoped_lock lock(Store().Mutex);
     return Store().Damaged.contains(path);
 }
 
@@ -49,50 +49,59 @@ std::optional<std::string> CarBuilder::ModelFile(const std::string& dir, const s
     return {};
 }
 
-static std::shared_ptr<Coming> TakePrepared(const std::string& rel) {
-    const std::scoped_lock lock(Store().Gate);
-    const auto found = Store().Prepared.find(rel);
-    if (found == Store().Prepared.end()) return std::make_shared<Coming>();
-    const auto coming = found->second;
-    if (--coming->Builds == 0) Store().Prepared.erase(found);
-    return coming;
+// Returns a prepared model for one build, and forgets it after the last build for which it was prepared. If
+// the model was not prepared, returns an empty PreparedModel, which will read the file.
+static std::shared_ptr<PreparedModel> TakePrepared(const std::string& path) {
+    const std::scoped_lock lock(Store().Mutex);
+    const auto found = Store().Prepared.find(path);
+    if (found == Store().Prepared.end()) return std::make_shared<PreparedModel>();
+    const auto prepared = found->second;
+    if (--prepared->Builds == 0) Store().Prepared.erase(found);
+    return prepared;
 }
 
-CarBuilder::ModelRef CarBuilder::Model(const std::string& rel) try {
-    return TakePrepared(rel)->Read(rel);
-} catch (const IoException& error) {  // the disk may give it to the next car
-    throw IoException(rel + ": " + error.what());
-} catch (const Exception& error) {
-    const std::scoped_lock lock(Store().Gate);
-    Store().Damaged.insert(rel);
-    throw InvalidDataException(rel + ": " + error.what());
+static std::shared_ptr<PreparedModel> AddPrepared(const std::string& path) {
+    const std::scoped_lock lock(Store().Mutex);
+    auto& prepared = Store().Prepared[path];
+    if (!prepared) prepared = std::make_shared<PreparedModel>();
+    ++prepared->Builds;
+    return prepared;
 }
 
-CarBuilder::WaitingModels::~WaitingModels() {
-    for (const std::string& rel : Files) TakePrepared(rel);
+CarBuilder::ModelRef CarBuilder::Model(const std::string& path) {
+    try {
+        return TakePrepared(path)->Read(path);
+    } catch (const IoException& error) {
+        // The file is not marked as damaged, because the disk may be able to read it for the next car.
+        throw IoException(path + ": " + error.what());
+    } catch (const Exception& error) {
+        const std::scoped_lock lock(Store().Mutex);
+        Store().Damaged.insert(path);
+        throw InvalidDataException(path + ": " + error.what());
+    }
 }
 
-void CarBuilder::ReadModels(WaitingModels& waiting, const std::vector<std::string>& files,
+CarBuilder::ReservedModels::~ReservedModels() {
+    for (const std::string& path : Paths) TakePrepared(path);
+}
+
+void CarBuilder::ReadModels(ReservedModels& reserved, const std::vector<std::string>& paths,
                             const std::string& body, const std::string& fullBody) {
-    const auto read = [&waiting](const std::string& rel) -> ModelRef {
-        waiting.Files.push_back(rel);
-        const auto coming = [&rel] {
-            const std::scoped_lock lock(Store().Gate);
-            auto& prepared = Store().Prepared[rel];
-            if (!prepared) prepared = std::make_shared<Coming>();
-            ++prepared->Builds;
-            return prepared;
-        }();
+    const auto read = [&reserved](const std::string& path) -> ModelRef {
+        reserved.Paths.push_back(path);
+        const auto prepared = AddPrepared(path);
         try {
-            return coming->Read(rel);
+            return prepared->Read(path);
         } catch (const Exception&) {
-            return nullptr;  // the build tries again, and tells
+            return nullptr;  // The build reads the file again and logs the error.
         }
     };
     bool lacksMounts = false;
-    for (const std::string& rel : files)
-        if (const auto model = read(rel)) lacksMounts |= rel == body && model->Mounts.empty();
-    if (lacksMounts && std::ranges::find(files, fullBody) == files.end()) read(fullBody);
+    for (const std::string& path : paths) {
+        const auto model = read(path);
+        if (model && path == body) lacksMounts = model->Mounts.empty();
+    }
+    if (lacksMounts && std::ranges::find(paths, fullBody) == paths.end()) read(fullBody);
 }
 
 }  // namespace Velmora::World

@@ -1,4 +1,5 @@
-// What a car gets at the mounts of its models: wheels, markers, lamps and the driver.
+// Adds objects at the mounts of a car's models: wheels, lamps, the driver, and markers for seats and exhaust
+// pipes.
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -22,14 +23,14 @@ std::optional<Vec3> ScaleOf(const KqModel& model, std::size_t mount) {
     return mount < model.MountScales.size() ? std::optional(model.MountScales[mount]) : std::nullopt;
 }
 
-// Calls use(position, scale or none) for each mount of that kind.
+// Calls use(position, scale) for each mount of this kind. The scale is optional.
 template <class F> void ForEachMount(const KqModel& model, int kind, F use) {
     for (std::size_t i = 0; i < model.Mounts.size(); ++i)
         if (model.Mounts[i].first == kind) use(model.Mounts[i].second, ScaleOf(model, i));
 }
 
-Ref<SceneObject> Marker(const std::string& name, const Ref<SceneObject>& root, const Vec3& gamePosition) {
-    const auto marker = SceneObject::Create(name, root);
+Ref<SceneObject> AddMarker(const std::string& name, const Ref<SceneObject>& car, const Vec3& gamePosition) {
+    const auto marker = SceneObject::Create(name, car);
     marker->SetLocalPosition(GameData::ToEngine(gamePosition));
     return marker;
 }
@@ -38,82 +39,86 @@ Ref<SceneObject> Marker(const std::string& name, const Ref<SceneObject>& root, c
 
 // ---- Wheels
 
-CarBuilder::TextureAsset CarBuilder::WheelAtlas(const TextureAsset& img) {
-    return img ? PaintAtlas::Sheet(img, 0, 384) : nullptr;
+CarBuilder::TextureAsset CarBuilder::WheelAtlas(const TextureAsset& image) {
+    return image ? PaintAtlas::TextureWithImageAt(image, 0, 384) : nullptr;
 }
 
-void CarBuilder::AddWheels(Built& b, const KqModel& body, int wheelId) {
-    const WheelFiles files = WheelOf(wheelId);
-    const auto rel = ModelFile(files.Folder, files.Names.Mesh, 2);
-    if (!rel) return;
+void CarBuilder::AddWheels(Built& car, const KqModel& body, int wheelId) {
+    const WheelFiles files = WheelFilesOf(wheelId);
+    const auto path = ModelFile(files.Folder, files.Names.Mesh, 2);
+    if (!path) return;
     ModelRef model;
     try {
-        model = Model(*rel);
+        model = Model(*path);
     } catch (const IoException& error) {
+        // This car gets standard wheels. The disk may be able to read the file for the next one.
         Log::Warning(fmt::format("wheel {}: {}", wheelId, error.what()));
-        if (wheelId != 0) AddWheels(b, body, 0);  // the disk may give its own to the next car
+        if (wheelId != 0) AddWheels(car, body, 0);
         return;
     } catch (const Exception& error) {
+        // Model has marked the file as damaged, so WheelFilesOf now returns the standard wheel.
         Log::Warning(fmt::format("wheel {}: {}", wheelId, error.what()));
-        return AddWheels(b, body, wheelId);  // the usual ones, now that it is known
+        return AddWheels(car, body, wheelId);
     }
     const auto mesh = MeshBuild::FromModel(*model);
-    TextureAsset picture = GameData::Png(files.Folder + "/" + files.Names.Tex + ".png");
-    if (!picture) picture = GameData::Png("wheels/default/default.png");
-    const MaterialAsset material = CarCubes::Paint(WheelAtlas(picture), 0);
+    TextureAsset image = GameData::Png(files.Folder + "/" + files.Names.Tex + ".png");
+    if (!image) image = GameData::Png("wheels/default/default.png");
+    const MaterialAsset material = CarCubes::Paint(WheelAtlas(image), 0);
     const float radius = std::max(model->BoundsMax.Z, 0.01f);
-    for (const int kind : {LeftWheel, RightWheel})
-        ForEachMount(body, kind, [&](const Vec3& at, const std::optional<Vec3>& mountScale) {
-            const Vec3 s = mountScale.value_or(Vec3::One());
-            b.WheelRadius = at.Z;
-            b.WheelScales.push_back(s);
-            const auto wheel = Marker("wheel" + std::to_string(b.Wheels.size()), b.Root, at);
-            const auto shown = SceneObject::Create("mesh", wheel);
-            shown->Add<MeshRenderer>(mesh, material);
+    for (const int kind : {FirstSideWheel, SecondSideWheel})
+        ForEachMount(body, kind, [&](const Vec3& position, const std::optional<Vec3>& mountScale) {
+            const Vec3 scale = mountScale.value_or(Vec3::One());
+            car.WheelRadius = position.Z;
+            car.WheelScales.push_back(scale);
+            const auto wheel = AddMarker("wheel" + std::to_string(car.Wheels.size()), car.Root, position);
+            const auto shape = SceneObject::Create("mesh", wheel);
+            shape->Add<MeshRenderer>(mesh, material);
             if (CarFlags::Current().OldWheelSize) {
-                const float f = s.Y * 0.34f / radius;
-                shown->SetLocalScale({s.X * f / std::max(s.Y, 0.01f), f, f});
+                const float f = scale.Y * 0.34f / radius;
+                shape->SetLocalScale({scale.X * f / std::max(scale.Y, 0.01f), f, f});
             } else {
-                shown->SetLocalScale(GameData::ToEngine(s));
+                shape->SetLocalScale(GameData::ToEngine(scale));
             }
-            if (at.X > 0) shown->SetLocalRotation(Quat::AngleAxis(180, Vec3::Up()));
-            b.Wheels.push_back(wheel);
+            if (position.X > 0) shape->SetLocalRotation(Quat::AngleAxis(180, Vec3::Up()));
+            car.Wheels.push_back(wheel);
         });
 }
 
 // ---- Markers
 
-// Coarse bodies may lack the mounts.
-CarBuilder::ModelRef CarAssembly::MountBody() {
+CarBuilder::ModelRef CarAssembly::BodyWithMounts() {
     const CarBuilder::ModelRef body = _parts[0].Model;
     const CarBuilder::ModelRef finest = body->Mounts.empty() ? Model(_parts[0], 0) : nullptr;
     return finest ? finest : body;
 }
 
-void CarAssembly::AddPoints(const CarBuilder::ModelRef& body) {
-    constexpr int level = 2;  // whose mounts count
+void CarAssembly::AddMountedObjects(const CarBuilder::ModelRef& body) {
     const Ref<SceneObject>& root = _result.Root;
-    int seats = 0, ports = 0;
-    ForEachMount(*body, CarBuilder::Seat,
-                 [&](const Vec3& at, const auto&) { Marker("seat" + std::to_string(seats++), root, at); });
-    if (_order.Lod < level && !_order.HasPoints) return;
+    int seats = 0;
+    ForEachMount(*body, CarBuilder::Seat, [&](const Vec3& position, const auto&) {
+        AddMarker("seat" + std::to_string(seats++), root, position);
+    });
+    // All other mounts come from the models of level 2, or of the car's own level if it is coarser.
+    constexpr int mountLevel = 2;
+    if (_order.Lod < mountLevel && !_order.HasPoints) return;
 
     std::vector<CarBuilder::ModelRef> models;
     for (const Part& part : _parts)
-        if (const auto model = Model(part, std::max(_order.Lod, level))) models.push_back(model);
+        if (const auto model = Model(part, std::max(_order.Lod, mountLevel))) models.push_back(model);
     if (models[0]->Mounts.empty()) models[0] = body;
 
+    int pipes = 0;
     std::string log = "mounts " + _order.Car + ":";
     for (const auto& model : models) {
-        ForEachMount(*model, CarBuilder::Port, [&](const Vec3& at, const std::optional<Vec3>& scale) {
-            const auto port = Marker("port" + std::to_string(ports++), root, at)->Add<PortPoint>();
-            port->Scale = scale && scale->Y > 0 ? scale->Y : 1;
+        ForEachMount(*model, CarBuilder::Port, [&](const Vec3& position, const std::optional<Vec3>& scale) {
+            const auto pipe = AddMarker("port" + std::to_string(pipes++), root, position)->Add<PortPoint>();
+            pipe->Scale = scale && scale->Y > 0 ? scale->Y : 1;
         });
-        ForEachMount(*model, CarBuilder::Lamp, [&](const Vec3& at, const auto&) {
-            if (!root->Child("lampmount")) Marker("lampmount", root, at);
+        ForEachMount(*model, CarBuilder::Lamp, [&](const Vec3& position, const auto&) {
+            if (!root->Child("lampmount")) AddMarker("lampmount", root, position);
         });
-        for (const auto& [kind, at] : model->Mounts)
-            log += fmt::format(" {}:{:.2f},{:.2f},{:.2f}", kind, at.X, at.Y, at.Z);
+        for (const auto& [kind, position] : model->Mounts)
+            log += fmt::format(" {}:{:.2f},{:.2f},{:.2f}", kind, position.X, position.Y, position.Z);
     }
     if (CarFlags::Current().MountLog) Log::Info(log);
     Try("lamp", [&] { CarBuilder::AddLamp(_result, models, IdOf("lamp")); });
@@ -122,66 +127,70 @@ void CarAssembly::AddPoints(const CarBuilder::ModelRef& body) {
 
 // ---- Lamps
 
-CarBuilder::TextureAsset CarBuilder::LampAtlas(const TextureAsset& img, const std::vector<Vec3>& uv) {
+CarBuilder::TextureAsset CarBuilder::LampAtlas(const TextureAsset& image, const std::vector<Vec3>& uv) {
     Vec3 low{1, 1, 0}, high;
-    for (const Vec3& at : uv) {
-        low = {std::min(low.X, at.X), std::min(low.Y, at.Y), 0};
-        high = {std::max(high.X, at.X), std::max(high.Y, at.Y), 0};
+    for (const Vec3& point : uv) {
+        low = {std::min(low.X, point.X), std::min(low.Y, point.Y), 0};
+        high = {std::max(high.X, point.X), std::max(high.Y, point.Y), 0};
     }
-    const int width = img->Width(), height = img->Height();
+    // Meshes that use more than half of the texture need no atlas, and neither do large images.
+    const int width = image->Width();
+    const int height = image->Height();
     if (uv.empty() || high.X - low.X > 0.5f || high.Y - low.Y > 0.5f || width > 256 || height > 256)
-        return img;
-    const auto cell = [](float share, int size) {
+        return image;
+    // The atlas is divided into cells of the image's size. The image goes into the cell that the mesh uses.
+    const auto cellStart = [](float uvFromTopLeft, int cellSize) {
         constexpr auto edge = static_cast<float>(PaintAtlas::Edge);
-        return static_cast<int>(std::floor(edge * share / static_cast<float>(size))) * size;
+        return static_cast<int>(std::floor(edge * uvFromTopLeft / static_cast<float>(cellSize))) * cellSize;
     };
-    return PaintAtlas::Sheet(img, cell(low.X, width), cell(1 - high.Y, height));
+    return PaintAtlas::TextureWithImageAt(image, cellStart(low.X, width), cellStart(1 - high.Y, height));
 }
 
-void CarBuilder::AddLamp(const Built& b, const std::vector<ModelRef>& models, int lampId) {
+void CarBuilder::AddLamp(const Built& car, const std::vector<ModelRef>& models, int lampId) {
     const auto row = lampId > 0 ? DefaultPart("lamps", lampId) : std::nullopt;
     if (!row) return;
-    const auto rel = ModelFile("lamps", ToLower(row->Mesh), 2);
-    if (!rel) return Log::Info(fmt::format("lamp {}: no model {}", lampId, row->Mesh));
+    const auto path = ModelFile("lamps", ToLower(row->Mesh), 2);
+    if (!path) return Log::Info(fmt::format("lamp {}: no model {}", lampId, row->Mesh));
     ModelRef model;
     try {
-        model = Model(*rel);
+        model = Model(*path);
     } catch (const std::exception& error) {
         return Log::Warning(fmt::format("lamp {}: {}", lampId, error.what()));
     }
     const auto mesh = MeshBuild::FromModel(*model);
-    const TextureAsset picture = GameData::Png("lamps/" + ToLower(row->Tex) + ".png");
+    const TextureAsset image = GameData::Png("lamps/" + ToLower(row->Tex) + ".png");
     const MaterialAsset material =
-        picture ? CarCubes::Paint(LampAtlas(picture, mesh->Uv0()), 0) : Mats::Standard();
+        image ? CarCubes::Paint(LampAtlas(image, mesh->Uv0()), 0) : Mats::Standard();
     int count = 0;
-    for (const ModelRef& mounts : models)
-        ForEachMount(*mounts, Lamp, [&](const Vec3& at, const auto&) {
-            Marker("lamp" + std::to_string(count++), b.Root, at)->Add<MeshRenderer>(mesh, material);
+    for (const ModelRef& carModel : models)
+        ForEachMount(*carModel, Lamp, [&](const Vec3& position, const auto&) {
+            const auto lamp = AddMarker("lamp" + std::to_string(count++), car.Root, position);
+            lamp->Add<MeshRenderer>(mesh, material);
         });
     Log::Info(fmt::format("lamp {} '{}': {} mount(s)", lampId, row->Mesh, count));
 }
 
 // ---- The driver
 
-void CarBuilder::AddDriver(const Built& b, const KqModel& body) {
+void CarBuilder::AddDriver(const Built& car, const KqModel& body) {
     const auto seat = std::ranges::find(body.Mounts, int{Seat}, &std::pair<int, Vec3>::first);
     if (seat == body.Mounts.end()) return;
     const auto scene = EffectScene::LoadFile(DriverFile, DriverFolder);
     if (!scene) return;
-    const auto player = scene->Spawn(b.Root, seat->second, 1, false);
-    player->SetEnabled(false);  // he sits still
+    const auto player = scene->Spawn(car.Root, seat->second, 1, false);
+    player->SetEnabled(false);  // the driver does not move
     player->Object()->Name = "driver";
-    const auto s = ScaleOf(body, static_cast<std::size_t>(seat - body.Mounts.begin()));
-    const bool hasSize = s && s->X > 0 && s->Y > 0 && s->Z > 0;
-    player->Object()->SetLocalScale(hasSize ? GameData::ToEngine(*s) : Vec3::One());
-    for (const Ref<MeshRenderer>& shown : player->Object()->GetAll<MeshRenderer>()) {
+    const auto scale = ScaleOf(body, static_cast<std::size_t>(seat - body.Mounts.begin()));
+    const bool isValid = scale && scale->X > 0 && scale->Y > 0 && scale->Z > 0;
+    player->Object()->SetLocalScale(isValid ? GameData::ToEngine(*scale) : Vec3::One());
+    for (const Ref<MeshRenderer>& renderer : player->Object()->GetAll<MeshRenderer>()) {
         const auto material = Mats::Standard();
-        if (const auto old = shown->MainMaterial()) material->SetMainTexture(old->MainTexture());
+        if (const auto old = renderer->MainMaterial()) material->SetMainTexture(old->MainTexture());
         material->Set("_Glossiness", 0.1f);
-        shown->Materials = {material};
-        shown->CastsShadow = false;
+        renderer->Materials = {material};
+        renderer->CastsShadow = false;
     }
-    for (EffectPlayer::Part& part : player->Parts) part.Mat = nullptr;
+    for (EffectPlayer::Part& part : player->Parts) part.Mat = nullptr;  // frees the old material
 }
 
 }  // namespace Velmora::World

@@ -23,8 +23,8 @@ CarParts::Picked CarParts::Pick(std::span<const Model> models, std::set<int>& do
             if (part.Slot != Door && part.Slot != Roof && part.Slot != Head && part.Slot != Aero) continue;
             if (part.Slot == Door) doorNumbers.insert(part.Index);
             const bool hasShape =
-                std::ranges::any_of(model->Submeshes, [&part](const KqModel::Submesh& piece) {
-                    return piece.Slot == part.Slot && piece.Part == part.Index;
+                std::ranges::any_of(model->Submeshes, [&part](const KqModel::Submesh& submesh) {
+                    return submesh.Slot == part.Slot && submesh.Part == part.Index;
                 });
             if (hasShape && !part.T.empty()) picked.try_emplace({part.Slot, part.Index}, &part);
         }
@@ -44,11 +44,11 @@ void CarParts::Add(int slot, int index, const Ref<SceneObject>& object, const Kq
     if (slot == Aero) _aero.push_back(piece);
 }
 
-void CarParts::LoadTimes(const std::string& rel) {
-    const std::string& text = KnownText(rel);
-    for (std::size_t at = 0;
-         const auto found = Scan(text, at, "<doorani door='#' start='#' open='#' close='#'");) {
-        const auto numbers = IntsIn<4>(*found);
+void CarParts::LoadTimes(const std::string& path) {
+    constexpr std::string_view pattern = "<doorani door='#' start='#' open='#' close='#'";
+    const std::string& text = CachedText(path);
+    for (std::size_t position = 0; const auto found = Scan(text, position, pattern);) {
+        const auto numbers = ToInts<4>(*found);
         const auto door = numbers ? _doors.find((*numbers)[0]) : _doors.end();
         if (door == _doors.end()) continue;
         const auto seconds = [&numbers](std::size_t i) { return static_cast<float>((*numbers)[i]) / 1000; };
@@ -73,7 +73,7 @@ void CarParts::Retarget(const CopyMap& copies) {
     });
 }
 
-// ---- What the game asks
+// ---- State
 
 Ref<CarParts> CarParts::Of(const Ref<SceneObject>& car) {
     Ref<CarParts> best;
@@ -114,7 +114,7 @@ float CarParts::SetDoor(int i, bool open, std::optional<bool> sound) {
     if (!piece.T) return 0;
     const float opened = piece.Start + piece.Open, closed = opened + piece.Close;
     if (open) return Move(piece, piece.Start, opened, false);
-    // Without keys of its own, closing is opening backwards.
+    // If the keys end with the open door, it closes by opening backwards.
     const bool hasClosing = piece.Keys->Length() >= closed - 0.01f;
     return Move(piece, opened, hasClosing ? closed : piece.Start, true);
 }
@@ -132,6 +132,7 @@ void CarParts::SetRoof(bool open) {
 void CarParts::TurnAll(Pieces& pieces, bool& state, bool on) {
     if (pieces.empty() || state == on) return;
     state = on;
+    // The first half second of the keys opens a piece, the next half second closes it.
     for (Piece& piece : pieces) Move(piece, on ? 0 : 0.5f, on ? 0.5f : 1, false);
 }
 
@@ -142,20 +143,20 @@ float CarParts::Move(Piece& piece, float from, float to, bool isClosing) {
 }
 
 Coroutine CarParts::Motion(Piece& piece, float from, float to, bool isClosing) {
-    const auto pose = [&piece](float t) { return piece.Keys->RotAt(t) * piece.Rest; };
-    const float span = std::abs(to - from);
-    for (float t = 0; t < span && piece.T; t += Time::Delta()) {
-        piece.T->SetLocalRotation(pose(from + (to - from) * (t / span)));
+    const auto rotationAt = [&piece](float keyTime) { return piece.Keys->RotAt(keyTime) * piece.Rest; };
+    const float duration = std::abs(to - from);
+    for (float elapsed = 0; elapsed < duration && piece.T; elapsed += Time::Delta()) {
+        piece.T->SetLocalRotation(rotationAt(from + (to - from) * (elapsed / duration)));
         co_await NextFrame{};
     }
-    if (piece.T) piece.T->SetLocalRotation(isClosing ? Quat() : pose(to));
+    if (piece.T) piece.T->SetLocalRotation(isClosing ? Quat() : rotationAt(to));
 }
 
 void CarParts::Start() {
-    if (StartWords::Has("-dooropen")) RunCoroutine(OpenAll());
+    if (StartWords::Has("-dooropen")) RunCoroutine(OpenAllDoors());
 }
 
-Coroutine CarParts::OpenAll() {
+Coroutine CarParts::OpenAllDoors() {
     co_await Seconds(2);
     for (const auto& [number, piece] : _doors) SetDoor(number, true);
 }

@@ -1,5 +1,5 @@
-// Moves what a car can open: doors, the last of which is the boot, a roof, pop-up lights and wings. Each
-// turns about its pivot as the model's own keys say. For the main thread.
+// Opens and closes the moving pieces of a car: doors, roof, pop-up headlights and wings. Each piece turns
+// about its pivot, with the rotations that the model file gives for each time. Main thread only.
 #pragma once
 
 #include <deque>
@@ -17,50 +17,61 @@
 
 namespace Velmora::World {
 
+// A component of the car's root object. The boot is the last door.
 class CarParts final : public Platform::Component {
   public:
     using Model = std::shared_ptr<const KqModel>;
 
-    enum Slot { Door = 1, Roof = 2, Head = 4, Aero = 5 };  // of a model's parts
+    // The kinds of moving pieces, as numbered in KqModel::Part::Slot.
+    enum Slot { Door = 1, Roof = 2, Head = 4, Aero = 5 };
 
     struct Piece {
-        Platform::Ref<Platform::SceneObject> T;  // none for a door that does not move
-        EffectTrack Keys;
-        Platform::Quat Rest;                           // goes before every turn
-        float Start = 0, Open = 1.166f, Close = 0.5f;  // seconds
-        bool On = false;
-        Platform::Ref<Platform::RunningCoroutine> Run;  // while it moves
+        Platform::Ref<Platform::SceneObject> T;  // null for a door that cannot move
+        EffectTrack Keys;                        // the rotations of the piece, by time in seconds
+        // The inverse of the closed piece's rotation in Keys. It is applied together with each rotation, so
+        // that a closed piece is not rotated.
+        Platform::Quat Rest;
+        // When the opening begins in Keys, and how long opening and closing take. All are in seconds.
+        float Start = 0, Open = 1.166f, Close = 0.5f;
+        bool On = false;                                // whether the door is open or opening
+        Platform::Ref<Platform::RunningCoroutine> Run;  // moves the piece; null when it stands still
     };
 
-    // ---- For whoever builds the car
+    // ---- For CarAssembly, which builds the car
 
-    // The parts that can move, by slot and index, and the numbers of all doors. They live as long as the
-    // models.
+    // Finds the pieces of the models that can move, by slot and index. Also collects the numbers of all
+    // doors, even of those that cannot move. The result points into the models.
     using Picked = std::map<std::pair<int, int>, const KqModel::Part*>;
     static Picked Pick(std::span<const Model> models, std::set<int>& doorNumbers);
 
-    void AddStill(int door) { _doors.try_emplace(door); }
+    // Adds a door that can be open or closed, but does not move. Add can replace it later.
+    void AddFixedDoor(int door) { _doors.try_emplace(door); }
     void Add(int slot, int index, const Platform::Ref<Platform::SceneObject>& object,
              const KqModel::Part& part);
-    void LoadTimes(const std::string& rel);  // of the doors
+    // Reads the times of the doors from the car's file, if it exists.
+    void LoadTimes(const std::string& path);
 
-    int PassengerSet = -1;  // number of the passenger's door, if the car says so
+    int PassengerSet = -1;  // the passenger's door from the car's info file, or -1
 
-    // ---- For the game
+    // ---- For the game logic
 
-    // The one with the most pieces on the car or below it, or none.
+    // Returns the component of the car object or of an object below it. If there are several, returns the one
+    // with the most pieces; if there are none, returns null.
     static Platform::Ref<CarParts> Of(const Platform::Ref<Platform::SceneObject>& car);
 
-    bool Own = false;  // the player's car, whose doors are heard unless said otherwise
+    // Whether this is the player's own car. If `sound` is not given below, only the doors of that car make
+    // sounds.
+    bool Own = false;
 
-    int Count() const { return static_cast<int>(_doors.size()); }
+    int Count() const { return static_cast<int>(_doors.size()); }  // the number of doors
     int Boot() const { return Count() - 1; }
-    int PassengerDoor() const;  // -1 without doors
+    int PassengerDoor() const;  // -1 if there are no doors
     bool HasDoor(int i) const { return _doors.contains(i); }
     bool IsOpen(int i) const;
-    std::uint8_t DoorBits(int skip) const;  // a bit for each open door
+    // Returns a byte in which bit i is set if door i is open. Door `skip` counts as closed.
+    std::uint8_t DoorBits(int skip) const;
 
-    // Seconds that it takes; 0 when nothing moves.
+    // Open or close a door. They return how many seconds the movement takes, or 0 if nothing moves.
     float SetDoor(int i, bool open, std::optional<bool> sound = {});
     float SetBoot(bool open, std::optional<bool> sound = {}) { return SetDoor(Boot(), open, sound); }
     void CloseAll(std::optional<bool> sound = {});
@@ -71,7 +82,7 @@ class CarParts final : public Platform::Component {
     bool RoofOpen() const { return _roofOpen; }
     bool HeadOn() const { return _headOn; }
     bool AeroOn() const { return _aeroOn; }
-    void SetRoof(bool open);  // does nothing while it moves
+    void SetRoof(bool open);  // does nothing while the roof is moving
     void SetHead(bool on) { TurnAll(_head, _headOn, on); }
     void SetAero(bool on) { TurnAll(_aero, _aeroOn, on); }
 
@@ -83,12 +94,15 @@ class CarParts final : public Platform::Component {
 
     std::size_t PieceCount() const { return _doors.size() + _roof.size() + _head.size() + _aero.size(); }
     template <class F> void ForEachPiece(F use);
+    // Changes the state of all pieces of a kind, and moves them.
     void TurnAll(Pieces& pieces, bool& state, bool on);
+    // Starts to turn a piece from its rotation at one time of its keys to that at another. Returns how many
+    // seconds that takes. A piece that is closing ends without any rotation.
     float Move(Piece& piece, float from, float to, bool isClosing);
     static Platform::Coroutine Motion(Piece& piece, float from, float to, bool isClosing);
-    Platform::Coroutine OpenAll();
+    Platform::Coroutine OpenAllDoors();
 
-    std::map<int, Piece> _doors;
+    std::map<int, Piece> _doors;  // by number
     Pieces _roof, _head, _aero;
     bool _roofOpen = false, _headOn = false, _aeroOn = false;
 };

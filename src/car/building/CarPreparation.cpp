@@ -1,4 +1,4 @@
-// Reads a car's models and pictures in the background, into the caches from which it is then built.
+// Reads a car's models and images on worker threads, and keeps them for the build.
 #include <algorithm>
 
 #include "base/Futures.h"
@@ -15,16 +15,17 @@ namespace Velmora::World {
 
 using namespace Platform;
 
-// On a worker: finds what a build will ask for. Tables and small things are known from then on, models on
-// their way.
-CarBuilder::Prep::Found CarBuilder::Find(const std::string& folder, int lod, const PartIds& parts, int wheel,
-                                         bool points, const std::vector<int>& decals) {
+// Finds the files that a build will need. This runs on a worker thread, reads the small files itself, and
+// starts to read the models.
+CarBuilder::Prep::NeededFiles CarBuilder::FindFiles(const std::string& folder, int lod, const PartIds& parts,
+                                                    int wheel, bool points, const std::vector<int>& decals) {
     const auto idOf = [&parts](const std::string& part) { return IdOf(parts, part); };
     std::vector<std::string> models;
     const auto addModel = [&models](const std::optional<std::string>& path) {
         if (path && std::ranges::find(models, *path) == models.end()) models.push_back(*path);
     };
-    // Besides the level itself, the finest for what is shown in its place, and the coarse one for its mounts.
+    // A car of level 1 also needs the finest models, for Built::Far. With `points`, the build uses the mounts
+    // of the models of level 2.
     const auto addLevels = [&](const std::string& dir, const std::string& mesh) {
         addModel(ModelFile(dir, mesh, lod));
         if (lod == 1) addModel(ModelFile(dir, mesh, 0));
@@ -32,82 +33,86 @@ CarBuilder::Prep::Found CarBuilder::Find(const std::string& folder, int lod, con
     };
 
     const std::string dir = "cars/" + folder;
-    std::vector<std::string> pictures{dir + "/" + folder + "_base.png", dir + "/" + folder + "_color.png"};
+    std::vector<std::string> images{dir + "/" + folder + "_base.png", dir + "/" + folder + "_color.png"};
     addLevels(dir, "body");
     for (const std::string& part : PartDirs(dir)) {
         const auto row = DefaultPart(dir + "/" + part, idOf(part));
         if (!row) continue;
-        if (!row->Tex.empty()) pictures.push_back(dir + "/" + part + "/" + row->Tex + ".png");
+        if (!row->Tex.empty()) images.push_back(dir + "/" + part + "/" + row->Tex + ".png");
         addLevels(dir + "/" + part, row->Mesh);
     }
-    if (const auto plate = PlateTex(idOf("plate"))) pictures.push_back("plates/" + *plate + ".png");
-    if (const auto glass = GlassPath(idOf("glass"))) pictures.push_back(*glass);
+    if (const auto plate = PlateTex(idOf("plate"))) images.push_back("plates/" + *plate + ".png");
+    if (const auto glass = GlassPath(idOf("glass"))) images.push_back(*glass);
     for (const int id : decals)
-        if (const auto decal = DecalOf(id)) {
-            pictures.push_back("decals/" + decal->Tex + ".png");
-            Definition(*decal);
+        if (const auto decal = DecalFilesOf(id)) {
+            images.push_back("decals/" + decal->Tex + ".png");
+            DecalDefinition(*decal);  // keeps the text for the build
         }
     if (const int lamp = idOf("lamp"); lamp > 0)
         if (const auto row = DefaultPart("lamps", lamp)) {
-            pictures.push_back("lamps/" + ToLower(row->Tex) + ".png");
+            images.push_back("lamps/" + ToLower(row->Tex) + ".png");
             addModel(ModelFile("lamps", ToLower(row->Mesh), 2));
         }
-    const WheelFiles wheels = WheelOf(wheel);
-    pictures.push_back(wheels.Folder + "/" + wheels.Names.Tex + ".png");
-    pictures.push_back("wheels/default/default.png");
+    const WheelFiles wheels = WheelFilesOf(wheel);
+    images.push_back(wheels.Folder + "/" + wheels.Names.Tex + ".png");
+    images.push_back("wheels/default/default.png");
     addModel(ModelFile(wheels.Folder, wheels.Names.Mesh, 2));
-    std::erase_if(pictures, [](const std::string& path) { return !GameData::Exists(path); });
+    std::erase_if(images, [](const std::string& path) { return !GameData::Exists(path); });
 
-    const std::string body = ModelFile(dir, "body", lod).value_or(""),
-                      fullBody = ModelFile(dir, "body", 0).value_or(body);
-    const auto waiting = std::make_shared<WaitingModels>();
+    const std::string body = ModelFile(dir, "body", lod).value_or("");
+    const std::string fullBody = ModelFile(dir, "body", 0).value_or(body);
+    const auto reserved = std::make_shared<ReservedModels>();
     auto reading = WorkerPool::Shared().Run([=] {
-        ReadModels(*waiting, models, body, fullBody);
-        CarCubes::Fetch();
+        ReadModels(*reserved, models, body, fullBody);
+        CarCubes::FetchImages();
     });
-    Text(DoorTimes(dir));
+    // These functions keep what they read, so that the build does not wait for the disk when it calls them
+    // again.
+    Text(DoorTimesFile(dir));
     CarInfo::Of(folder).DefaultPaint();
     if (points || lod > 1) EffectScene::Fetch(DriverFile, DriverFolder);
-    return {{pictures.begin(), pictures.end()}, std::move(reading), waiting};
+    return {{images.begin(), images.end()}, std::move(reading), reserved};
 }
 
 std::unique_ptr<CarBuilder::Prep> CarBuilder::Prepare(const std::string& folder, int lod,
                                                       const PartIds& parts, int wheel, bool points,
                                                       std::optional<std::vector<int>> decals) {
     if (folder.empty()) return nullptr;
-    CarFlags::Current();  // start words are the main thread's
-    auto prep = std::make_unique<Prep>();
+    CarFlags::Current();  // The main thread must be the first to read the start words.
+    auto preparation = std::make_unique<Prep>();
     if (!decals) decals = {IdOf(parts, "decal")};
-    prep->_found = WorkerPool::Shared().Run([=] { return Find(folder, lod, parts, wheel, points, *decals); });
-    return prep;
+    preparation->_files =
+        WorkerPool::Shared().Run([=] { return FindFiles(folder, lod, parts, wheel, points, *decals); });
+    return preparation;
 }
 
-void CarBuilder::Prep::Load(Found found) {
-    Models = std::move(found.Models);
-    _waiting = std::move(found.Waiting);
-    for (const std::string& path : found.Pictures)
-        if (!PngCache().contains(path))
-            (DataPak::Has(path) ? Decodes : Loads)
-                .emplace_back(WorkerPool::Shared().Run([path] { GameData::FetchPng(path); }), path);
+void CarBuilder::Prep::ReadImages(NeededFiles files) {
+    Models = std::move(files.Models);
+    _reserved = std::move(files.Reserved);
+    for (const std::string& path : files.Images) {
+        if (PngCache().contains(path)) continue;
+        auto& images = DataPak::Has(path) ? Decodes : Loads;
+        images.emplace_back(WorkerPool::Shared().Run([path] { GameData::FetchPng(path); }), path);
+    }
 }
 
 bool CarBuilder::Prep::Done() {
-    if (_found.valid()) {
-        if (!IsReady(_found)) return false;
+    if (_files.valid()) {
+        if (!IsReady(_files)) return false;
         try {
-            Load(_found.get());
-        } catch (const std::exception& error) {  // the build will meet it, too
+            ReadImages(_files.get());
+        } catch (const std::exception& error) {  // The build will probably fail for the same reason.
             Log::Warning(std::string("car prep: ") + error.what());
         }
     }
-    for (auto* pictures : {&Decodes, &Loads})
-        for (; !pictures->empty(); pictures->pop_back()) {
-            const auto& [work, path] = pictures->back();
-            if (!IsReady(work)) return false;
-            GameData::Png(path);
+    for (auto* images : {&Decodes, &Loads})
+        for (; !images->empty(); images->pop_back()) {
+            const auto& [reading, path] = images->back();
+            if (!IsReady(reading)) return false;
+            GameData::Png(path);  // makes a texture from the decoded image
         }
     if (Models.valid() && !IsReady(Models)) return false;
-    if (_waiting) _waiting->Files.clear();  // for the build
+    if (_reserved) _reserved->Paths.clear();  // Now the models belong to the next build.
     return true;
 }
 

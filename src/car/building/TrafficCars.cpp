@@ -1,4 +1,4 @@
-// Traffic cars as the catalogue knows them: plain paints, and at most a rear light of their own.
+// Builds traffic cars. They have plain colours, and all parts except for the rear lights are standard parts.
 #include "car/building/CarBuilder.h"
 #include "car/building/CarCatalog.h"
 
@@ -8,7 +8,7 @@ using namespace Platform;
 
 namespace {
 
-CarBuilder::PartIds With(int rearlight) {
+CarBuilder::PartIds PartsWith(int rearlight) {
     return rearlight == 0 ? CarBuilder::PartIds{} : CarBuilder::PartIds{{"rearlight", rearlight}};
 }
 
@@ -16,7 +16,7 @@ CarBuilder::PartIds With(int rearlight) {
 
 std::unique_ptr<CarBuilder::Prep> CarBuilder::PrepareAi(int carId, int wheel, int rearlight) {
     const CarCatalog::Entry* entry = CarCatalog::ById(carId);
-    return entry ? Prepare(entry->Folder, 1, With(rearlight), wheel) : nullptr;
+    return entry ? Prepare(entry->Folder, 1, PartsWith(rearlight), wheel) : nullptr;
 }
 
 std::optional<CarBuilder::Built> CarBuilder::BuildAi(int carId, const Colour& paint1, const Colour& paint2,
@@ -25,7 +25,7 @@ std::optional<CarBuilder::Built> CarBuilder::BuildAi(int carId, const Colour& pa
     const CarCatalog::Entry* entry = CarCatalog::ById(carId);
     if (!entry) return {};
     const CarInfo::Paint paint{0, 0, paint1, gloss, "ai"};
-    return Build(entry->Folder, paint1, paint2, 1, paint, With(rearlight), wheel, paint3);
+    return Build(entry->Folder, paint1, paint2, 1, paint, PartsWith(rearlight), wheel, paint3);
 }
 
 }  // namespace Velmora::World

@@ -10,15 +10,16 @@ namespace Velmora::World {
 
 using namespace Platform;
 
-static constexpr const char *around = "static", *sunny = "car_sun";
+static constexpr const char* surroundings = "static";
+static constexpr const char* sunOnly = "car_sun";
 static constexpr const char* faces[] = {"px", "nx", "py", "ny", "pz", "nz"};
 
 static std::string PathOf(const std::string& name, const std::string& face) {
     return "cubemap/" + name + "_" + face + ".png";
 }
 
-void CarCubes::Fetch() {
-    for (const char* name : {around, sunny})
+void CarCubes::FetchImages() {
+    for (const char* name : {surroundings, sunOnly})
         for (const char* face : faces) GameData::FetchPng(PathOf(name, face));
 }
 
@@ -29,48 +30,49 @@ CarCubes::Cube CarCubes::Load(const std::string& name) {
     const auto cube = Make<Cubemap>(edge);
     int layer = 0;
     for (const char* face : faces) {
-        const auto from = GameData::PngOrThrow(PathOf(name, face));
-        const std::span<Colour32> into = cube->Pixels(layer++);
-        if (!from || from->Width() != edge || from->Height() != edge) continue;
-        const std::span<const Colour32> pixels = from->Pixels();
+        const auto image = GameData::PngOrThrow(PathOf(name, face));
+        const std::span<Colour32> target = cube->Pixels(layer++);
+        if (!image || image->Width() != edge || image->Height() != edge) continue;
+        // The first row of a cubemap's face is its top row, that of a texture its bottom row.
+        const std::span<const Colour32> source = image->Pixels();
         const auto length = static_cast<std::size_t>(edge);
         for (std::size_t row = 0; row < length; ++row)
-            std::ranges::copy(pixels.subspan((length - 1 - row) * length, length),
-                              into.subspan(row * length).begin());
+            std::ranges::copy(source.subspan((length - 1 - row) * length, length),
+                              target.subspan(row * length).begin());
     }
     cube->Upload();
     return cube;
 }
 
-CarCubes::Cube CarCubes::Known(const std::string& name) {
+CarCubes::Cube CarCubes::LoadOnce(const std::string& name) {
     static auto& cubes = Forever<ReadOnce<Cube>>("cars: cubemap ");
     return cubes.Get(name, [&name] { return Load(name); });
 }
 
-CarCubes::Cube CarCubes::Env() { return Known(around); }
+CarCubes::Cube CarCubes::Env() { return LoadOnce(surroundings); }
 
-CarCubes::Cube CarCubes::Sun() { return Known(sunny); }
+CarCubes::Cube CarCubes::Sun() { return LoadOnce(sunOnly); }
 
-Mat4 CarCubes::SunRotation() {
+Mat4 CarCubes::RotationFromSunToUp() {
     return Mat4::Placement({}, Quat::FromTo(-Normalised(PcLook::SunDirGame), Vec3::Up()), Vec3::One());
 }
 
-void CarCubes::Light(Material& material, float envFactor, const Colour& sunColour) {
+void CarCubes::SetLight(Material& material, float envFactor, const Colour& sunColour) {
     if (const Cube env = Env()) material.Set("_EnvCube", Asset<Texture>(env));
     if (const Cube sun = Sun()) material.Set("_SunCube", Asset<Texture>(sun));
-    const Vec3 way = GameData::ToEngine(PcLook::SunDirGame);
+    const Vec3 sunlight = GameData::ToEngine(PcLook::SunDirGame);  // the direction in which it shines
     material.Set("_EnvFactor", envFactor);
     material.Set("_SunColor", sunColour);
     material.Set("_SunDiffuse", PcLook::SunDiffuse);
     material.Set("_Ambient", PcLook::Ambient);
-    material.Set("_SunDir", Vec4{way.X, way.Y, way.Z, 0});
-    material.Set("_SunRot", SunRotation());
+    material.Set("_SunDir", Vec4{sunlight.X, sunlight.Y, sunlight.Z, 0});
+    material.Set("_SunRot", RotationFromSunToUp());
 }
 
-Asset<Material> CarCubes::Paint(const Asset<Texture>& tex, float cutoff) {
+Asset<Material> CarCubes::Paint(const Asset<Texture>& texture, float cutoff) {
     const auto material = Mats::CarPaint();
-    material->SetMainTexture(tex);
-    Light(*material, 1, Colour::White());
+    material->SetMainTexture(texture);
+    SetLight(*material, 1, Colour::White());
     material->Set("_Cutoff", cutoff);
     return material;
 }

@@ -1,4 +1,5 @@
-// What the paint of cars mirrors, and the material that shows it. For the main thread.
+// The two cubemaps that cars reflect, one of their surroundings and one with only the sun, and the paint
+// material that reflects them. Main thread only, except for FetchImages.
 #pragma once
 
 #include <string>
@@ -9,22 +10,27 @@ namespace Velmora::World {
 
 class CarCubes {
   public:
-    using Cube = Platform::Asset<Platform::Cubemap>;  // none without its pictures
+    using Cube = Platform::Asset<Platform::Cubemap>;
 
-    static void Fetch();  // on a worker, ahead of the others: reads their pictures
+    // Reads and decodes the images of both cubemaps on a worker thread, so that no frame waits for the disk.
+    static void FetchImages();
+    // Both return null if the game data has no images for the cubemap.
     static Cube Env();
     static Cube Sun();
-    static Platform::Mat4 SunRotation();
+    // Returns the rotation that turns the direction to the sun, in game space, to +y. There the cubemap of
+    // the sun has its bright spot.
+    static Platform::Mat4 RotationFromSunToUp();
 
-    // A new one, the caller's own.
-    static Platform::Asset<Platform::Material> Paint(const Platform::Asset<Platform::Texture>& tex,
+    // Returns a new car paint with this texture. Pixels with an alpha below `cutoff` are not drawn.
+    static Platform::Asset<Platform::Material> Paint(const Platform::Asset<Platform::Texture>& texture,
                                                      float cutoff);
-    // Sun, surroundings and what they mirror, for any of the cars' materials.
-    static void Light(Platform::Material& material, float envFactor, const Platform::Colour& sunColour);
+    // Sets the light and the cubemaps of any car material. `envFactor` is the strength of the reflected
+    // surroundings.
+    static void SetLight(Platform::Material& material, float envFactor, const Platform::Colour& sunColour);
 
   private:
     static Cube Load(const std::string& name);
-    static Cube Known(const std::string& name);
+    static Cube LoadOnce(const std::string& name);
 };
 
 }  // namespace Velmora::World

@@ -1,5 +1,5 @@
-// The picture that a car's body shows: its mask in the car's paints, under decals, with the pictures of some
-// parts in fixed corners. Any thread may compose one.
+// The texture of a car's body: a mask coloured with the car's paints, covered by decals, with the images of
+// some parts in fixed positions. Any thread may compose one.
 #pragma once
 
 #include <array>
@@ -11,13 +11,15 @@
 
 namespace Velmora::World {
 
-using Pixels = std::vector<Platform::Colour32>;  // the bottom row first
+using Pixels = std::vector<Platform::Colour32>;  // row by row, the bottom row first
 
+// Fill in the public fields, then call Compose once. Positions on the atlas are those of an image's top left
+// corner, in pixels from the top left corner of the atlas.
 struct PaintAtlas {
-    static constexpr int Edge = 512;
+    static constexpr int Edge = 512;  // width and height in pixels
     static constexpr std::size_t Size = std::size_t{Edge} * Edge;
 
-    // In the order in which they cover one another. Corners count from the top left.
+    // Where the images of parts belong. Later ones cover earlier ones.
     struct Slot {
         std::string_view Name;
         int X, Y;
@@ -31,46 +33,54 @@ struct PaintAtlas {
                                                 {"plate", 384, 448}}};
 
     using Colours = std::array<Platform::Colour, 3>;
+    // An image that covers the whole atlas. If the decal has paints, red, green and blue are their amounts,
+    // as in the mask. Otherwise the image is shown in its own colours.
     struct Decal {
         Pixels Px;
-        std::optional<Colours> Paints;  // else the picture has its own colours
+        std::optional<Colours> Paints;
     };
     struct Paste {
         int X, Y, Width, Height;
         Pixels Px;
     };
 
-    Pixels Mask;  // how much of each paint; without one all is black
+    // Red, green and blue are the amounts of the three paints; alpha multiplies all three. Without a mask the
+    // body is black and has no decals.
+    Pixels Mask;
     Colours Paints;
-    std::array<float, 3> Glosses{};
+    std::array<float, 3> Glosses{};  // from 0 to 1, one for each paint
     std::vector<Decal> Decals;
     std::vector<Paste> Pastes;
 
-    // The pixels of a mask or decal, in a buffer of the pool.
-    static Pixels CopyPx(const Platform::Asset<Platform::Texture2D>& picture);
-    // Nothing for a size that is no multiple.
-    static Pixels MaskTo512(const Platform::Asset<Platform::Texture2D>& picture);
-
-    // RGB is the colour, A the gloss. Gives the buffers of mask and decals back to the pool.
+    // Returns the atlas: red, green and blue are the colour, alpha is the gloss. Returns the buffers of the
+    // mask and of the decals to the PixelPool.
     Pixels Compose();
 
-    // Onto an atlas, with its top left corner there; what lies outside is left out.
-    static void Put(std::span<Platform::Colour32> atlas, const Paste& paste);
-    // A picture alone on an otherwise empty atlas, as some models want it. Made once for each place.
-    static Platform::Asset<Platform::Texture2D> Sheet(const Platform::Asset<Platform::Texture2D>& picture,
-                                                      int x, int y);
+    // Copies the pixels of a texture into a buffer from the PixelPool.
+    static Pixels CopyPixels(const Platform::Asset<Platform::Texture2D>& image);
+    // Reduces a larger mask to 512 x 512 pixels, by the mean of each square block. The mask must be square,
+    // and its width a multiple of 512 from 1024 on; otherwise returns no pixels.
+    static Pixels MaskTo512(const Platform::Asset<Platform::Texture2D>& image);
+    // Copies an image onto an atlas. Pixels outside of the atlas are dropped.
+    static void PasteOnto(std::span<Platform::Colour32> atlas, const Paste& image);
+    // Returns a texture of the size of an atlas, with this image and otherwise transparent, as the models of
+    // wheels, lamps and windows need it. Textures are kept, so that each one is made only once. Main thread
+    // only.
+    static Platform::Asset<Platform::Texture2D> TextureWithImageAt(
+        const Platform::Asset<Platform::Texture2D>& image, int x, int y);
 
   private:
     void MixPaints(std::size_t from, std::size_t to, Pixels& px) const;
-    void MixDecals(std::size_t from, std::size_t to, Pixels& px) const;
+    void MixPaintsAndDecals(std::size_t from, std::size_t to, Pixels& px) const;
 };
 
-// Buffers that are used again, since cars are built often and an atlas is large. For any thread.
+// Keeps up to eight pixel buffers for reuse, because each atlas needs at least 1 MB. Any thread may use it.
 class PixelPool {
   public:
-    static constexpr std::size_t Most = 8;
+    static constexpr std::size_t Capacity = 8;
 
-    static Pixels Rent(std::size_t count);  // with whatever it held
+    // Returns a buffer of this many pixels. They may have any value.
+    static Pixels Rent(std::size_t count);
     static void Return(Pixels px);
 };
 

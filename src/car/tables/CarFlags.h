@@ -1,4 +1,4 @@
-// Start words of developers that change how cars are built.
+// Start words with which developers change how cars are built.
 #pragma once
 
 #include "data/StartWords.h"
@@ -6,14 +6,17 @@
 namespace Velmora::World {
 
 struct CarFlags {
-    bool FirstRow = StartWords::Has("-partfirstrow");        // the first of several rows for a part counts
-    bool SyncAtlas = StartWords::Has("-synccar");            // paint is ready when the car is
-    bool StandardGlass = StartWords::Has("-standardglass");  // windows don't mirror
-    bool PartLog = StartWords::Has("-partlog");
-    bool MountLog = StartWords::Has("-mountlog");
+    // If a part list has several rows for the same part, use the first one instead of the last.
+    bool FirstRow = StartWords::Has("-partfirstrow");
+    // Compose a car's paint while the car is built, instead of later on a worker thread.
+    bool SyncAtlas = StartWords::Has("-synccar");
+    bool StandardGlass = StartWords::Has("-standardglass");  // windows do not reflect the surroundings
+    bool PartLog = StartWords::Has("-partlog");              // log the movable parts of each model
+    bool MountLog = StartWords::Has("-mountlog");            // log the mounts of each car
+    // Scale each wheel to a radius of 0.34 m, times the scale of its mount.
     bool OldWheelSize = StartWords::Has("-oldwheelsize");
 
-    // Read at the first use. Tests change them.
+    // The start words are read at the first call. Tests change the flags.
     static CarFlags& Current() {
         static CarFlags flags;
         return flags;

@@ -10,21 +10,21 @@ namespace Velmora::World {
 
 namespace {
 
-bool IsWord(std::string_view text) {
+bool IsTagName(std::string_view text) {
     return !text.empty() && std::ranges::all_of(text, [](char c) {
         return c == '_' || (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
                static_cast<unsigned char>(c) >= 0x80;
     });
 }
 
-// Calls use(tag, value) for each element that holds text alone and has no attributes.
+// Calls use(tag, value) for each XML element that contains only text and has no attributes.
 template <class F> void ForEachLeaf(std::string_view text, F use) {
     for (std::size_t start = text.find('<'); start != text.npos; start = text.find('<', start + 1)) {
         const std::size_t open = text.find_first_of("<>", start + 1);
         if (open == text.npos) return;
         const std::string_view tag = text.substr(start + 1, open - start - 1);
         const std::size_t end = text.find_first_of("<>", open + 1);
-        if (text[open] != '>' || !IsWord(tag) || end == text.npos) continue;
+        if (text[open] != '>' || !IsTagName(tag) || end == text.npos) continue;
         const std::string_view rest = text.substr(end);
         if (rest.starts_with("</") && rest.substr(2).starts_with(tag) &&
             rest.substr(2 + tag.size()).starts_with('>'))
@@ -46,9 +46,9 @@ static CarInfo ReadInfo(const std::string& path) {
 }
 
 const CarInfo& CarInfo::Of(const std::string& folder) {
-    static auto& known = Forever<ReadOnce<CarInfo>>("cars: ");
+    static auto& infos = Forever<ReadOnce<CarInfo>>("cars: ");
     const std::string path = "carinfo/" + folder + ".xml";
-    return known.Get(path, [&path] { return ReadInfo(path); });
+    return infos.Get(path, [&path] { return ReadInfo(path); });
 }
 
 float CarInfo::F(std::string_view tag, float fallback) const {
@@ -73,14 +73,14 @@ CarInfo::Paint CarInfo::DefaultPaint() const {
 
 std::optional<CarInfo::Paint> CarInfo::PaintById(int id) {
     using Paints = std::map<int, Paint>;
-    const auto& paints = KnownTable<Paints>("paint_ids.txt", ' ', [](Paints& known, const Fields& row) {
-        const auto number = ToNumber<int>(row[0]);
-        if (row.size() < 7 || !number) return;
-        known[*number] = {*number,
-                          NumberIn<int>(row[1]),
-                          {Share(row[2]), Share(row[3]), Share(row[4]), 1},
-                          Share(row[5]),
-                          std::string(row[6])};
+    const auto& paints = CachedTable<Paints>("paint_ids.txt", ' ', [](Paints& table, const Fields& row) {
+        const auto paintId = ToNumber<int>(row[0]);
+        if (row.size() < 7 || !paintId) return;
+        table[*paintId] = {*paintId,
+                           NumberIn<int>(row[1]),
+                           {ByteAsFraction(row[2]), ByteAsFraction(row[3]), ByteAsFraction(row[4]), 1},
+                           ByteAsFraction(row[5]),
+                           std::string(row[6])};
     });
     const auto found = paints.find(id);
     return found == paints.end() ? std::nullopt : std::optional(found->second);

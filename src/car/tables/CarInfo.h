@@ -1,4 +1,5 @@
-// What the game data says of a car model, and the paints that cars can have. Any thread may ask.
+// Information about a car model (carinfo/FOLDER.xml in the game data), and the paints that cars can have
+// (paint_ids.txt). Any thread may use it.
 #pragma once
 
 #include <map>
@@ -13,23 +14,28 @@ namespace Velmora::World {
 
 class CarInfo {
   public:
-    // At first, the one of cars without any.
+    // The initial values are a light grey paint, for cars that have no default paint.
     struct Paint {
         int Id = 0, Type = 0;
         Platform::Colour Color{0.6f, 0.6f, 0.62f, 1};
-        float Gloss = 0.7f;
+        float Gloss = 0.7f;  // from 0 to 1
         std::string Name = "none";
     };
 
-    // By the car's folder; empty for an unknown one.
+    // `folder` is the car's folder below "cars/". The result is empty if the car has no info file.
     static const CarInfo& Of(const std::string& folder);
     static std::optional<Paint> PaintById(int id);
 
-    std::map<std::string, std::string, std::less<>> Values;  // by the name of the setting
-    std::vector<int> DefaultPaints;
+    // The text of each XML element by its tag, such as "passengerdoor". Elements with attributes are left
+    // out.
+    std::map<std::string, std::string, std::less<>> Values;
+    std::vector<int> DefaultPaints;  // paint ids
 
-    float F(std::string_view tag, float fallback) const;  // the first number of the value
+    // Returns the first word of a value as a number, or `fallback` if that is impossible.
+    float F(std::string_view tag, float fallback) const;
+    // Returns all numbers in a value.
     std::vector<float> Floats(std::string_view tag) const;
+    // Returns the first of the default paints, or Paint() if it is unknown.
     Paint DefaultPaint() const;
 };
 

@@ -1,4 +1,4 @@
-// What car items are, and what some of them earn together, as the game data has it.
+// Tables of the game data about car items: what each item is, and which effects the items of a car earn.
 #pragma once
 
 #include <cstdint>
@@ -8,19 +8,21 @@
 
 namespace Velmora::World {
 
-// Each read at its first use, and kept. Any thread may ask.
+// Each table is read when it is first needed, and then kept. Any thread may use them.
 struct ItemTables {
     struct Item {
-        int Kind = 0, Value = 0;
+        int Kind = 0;   // a paint, a wheel, a front bumper, ... (CarLook.cpp lists the kinds)
+        int Value = 0;  // the id of that paint, wheel or part
     };
-    static const Item* Find(std::uint32_t id);  // or none
+    static const Item* Find(std::uint32_t id);  // Returns nullptr for an unknown item.
 
-    // Earned when all of its items are fitted.
-    template <class Prize> struct Set {
-        Prize Earned;
+    // A car that has all of these items earns the reward.
+    template <class Reward> struct Set {
+        Reward Earned;
         std::vector<std::uint32_t> Items;
     };
     using Names = std::vector<std::string>;
+    // Items earn effects (by name) and a type of boost, either alone or as a set.
     struct Effects {
         std::map<std::uint32_t, Names> ByItem;
         std::vector<Set<Names>> Sets;
@@ -28,7 +30,8 @@ struct ItemTables {
         std::vector<Set<int>> BoostSets;
     };
     static const Effects& AllEffects();
-    static const std::vector<Set<Names>>& LegendSets();
+    // Returns the sets that earn the names in CarLook::Legend.
+    static const std::vector<Set<Names>>& LegendEffectSets();
 };
 
 }  // namespace Velmora::World

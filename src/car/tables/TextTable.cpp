@@ -8,26 +8,28 @@
 
 namespace Velmora::World {
 
-const std::string& KnownText(const std::string& rel) {
+const std::string& CachedText(const std::string& path) {
     static auto& texts = Forever<ReadOnce<std::string>>("cars: ");
-    return texts.Get(rel, [&rel] { return GameData::Text(rel); });
+    return texts.Get(path, [&path] { return GameData::Text(path); });
 }
 
-void ForEachRow(const std::string& rel, char separator, const std::function<void(const Fields&)>& use) {
-    const std::string whole = GameData::Text(rel);
-    std::string_view text = whole;
-    if (constexpr std::string_view mark = "\xEF\xBB\xBF"; text.starts_with(mark))
-        text.remove_prefix(mark.size());
-    bool isDamaged = false;
-    for (std::string_view line : Split(text, '\n')) try {
-            if (line.ends_with('\r')) line.remove_suffix(1);
+void ForEachRow(const std::string& path, char separator, const std::function<void(const Fields&)>& use) {
+    constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF";
+    const std::string file = GameData::Text(path);
+    std::string_view text = file;
+    if (text.starts_with(byteOrderMark)) text.remove_prefix(byteOrderMark.size());
+    bool hasLoggedError = false;
+    for (std::string_view line : Split(text, '\n')) {
+        if (line.ends_with('\r')) line.remove_suffix(1);
+        try {
             use(Split(separator == '\t' ? line : Trim(line), separator));
         } catch (const InvalidDataException& error) {
-            if (!std::exchange(isDamaged, true)) Log::Warning("cars: " + rel + ": " + error.what());
+            if (!std::exchange(hasLoggedError, true)) Log::Warning("cars: " + path + ": " + error.what());
         }
+    }
 }
 
-float Share(std::string_view field) {
+float ByteAsFraction(std::string_view field) {
     const int value = NumberIn<int>(field);
     if (value < 0 || value > 255) throw InvalidDataException("not a byte: \"" + std::string(field) + "\"");
     return static_cast<float>(value) / 255;

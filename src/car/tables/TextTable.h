@@ -1,4 +1,5 @@
-// The texts of the game data about cars, their items and paints, among them tables: a row a line, in fields.
+// Reads the game data's text files about cars, and keeps what was read. Some of the files are tables: each
+// line is a row, whose fields are separated by a certain character.
 #pragma once
 
 #include <array>
@@ -18,27 +19,30 @@ namespace Velmora::World {
 
 using Fields = std::vector<std::string_view>;
 
-// A file's text, kept for good: empty for a missing file, and for one that the disk refuses until it gives
-// it.
-const std::string& KnownText(const std::string& rel);
+// Returns the text of a file, which is read only once. The text is empty if the file is missing. It is also
+// empty if the disk could not read the file; then a later call tries again.
+const std::string& CachedText(const std::string& path);
 
-// The rows in their order, each with one field at least. A row at which `use` throws an InvalidDataException
-// is left out; the first one is logged. White space around a row goes, but not where tabs part the fields.
-// Throws an IoException for a file that the disk refuses.
-void ForEachRow(const std::string& rel, char separator, const std::function<void(const Fields&)>& use);
+// Calls use(fields) for each line of a file. A line has at least one field, which may be empty. White space
+// around a line is removed, unless tabs separate the fields. If `use` throws an InvalidDataException, the
+// line is skipped, and the first such error of the file is logged. Throws an IoException if the disk could
+// not read the file.
+void ForEachRow(const std::string& path, char separator, const std::function<void(const Fields&)>& use);
 
-// What add(table, row) makes of a file's rows, kept in the same way.
-template <class T, class F> const T& KnownTable(const std::string& rel, char separator, F add) {
+// Returns a table that is filled by calling add(table, fields) for each line of a file. Tables are kept like
+// the texts of CachedText.
+template <class T, class F> const T& CachedTable(const std::string& path, char separator, F add) {
     static auto& tables = Forever<ReadOnce<T>>("cars: ");
-    return tables.Get(rel, [&] {
+    return tables.Get(path, [&] {
         T table;
-        ForEachRow(rel, separator, [&](const Fields& row) { add(table, row); });
+        ForEachRow(path, separator, [&](const Fields& row) { add(table, row); });
         return table;
     });
 }
 
-// The first so many that were captured; none where one of them is too large.
-template <std::size_t N> std::optional<std::array<int, N>> IntsIn(const Found& found) {
+// Converts the first N texts that a pattern has captured to numbers. Returns nothing if one of them is not an
+// int, for example because it is too large.
+template <std::size_t N> std::optional<std::array<int, N>> ToInts(const Found& found) {
     std::array<int, N> numbers{};
     for (std::size_t i = 0; i < N; ++i) {
         const auto number = ToNumber<int>(found[i]);
@@ -48,7 +52,8 @@ template <std::size_t N> std::optional<std::array<int, N>> IntsIn(const Found& f
     return numbers;
 }
 
-// Of 0 to 255 as 0 to 1. Throws for anything else.
-float Share(std::string_view field);
+// Converts a field from "0" to "255" to a number from 0 to 1. Throws an InvalidDataException for other
+// fields.
+float ByteAsFraction(std::string_view field);
 
 }  // namespace Velmora::World

@@ -27,14 +27,16 @@ using namespace Platform;
 
 namespace {
 
+// The maps and the set contain names of model files, as in Row::File.
 struct State {
     bool Off = StartWords::Has("-nobakedai");
-    std::map<std::string, std::future<AibFile>> Pending;
-    std::map<std::string, std::shared_ptr<const AiBakedCars::Model>> Made;  // none where that failed
+    std::map<std::string, std::future<AibFile>> Pending;  // files that workers are reading
+    // Finished models. Missing and damaged files have nullptr.
+    std::map<std::string, std::shared_ptr<const AiBakedCars::Model>> Made;
     std::set<std::string> Unreadable;  // files that the disk has failed to read at least once
     Asset<Material> Shadow;
 };
-State& Now() {
+State& CurrentState() {
     static State& state = Forever<State>();
     return state;
 }
@@ -43,20 +45,22 @@ State& Now() {
 
 constexpr const char* indexFile = "ai/baked/index.txt";
 
-struct Coat {
+struct RowPaint {
     Colour Tint;
     float Gloss;
 };
-Coat CoatIn(std::string_view field) {
-    const Fields parts = Split(field, ',');
-    if (parts.size() < 4) throw InvalidDataException("not a paint: \"" + std::string(field) + "\"");
-    return {{Share(parts[1]), Share(parts[2]), Share(parts[3]), 1}, Share(parts[0])};
+// Reads a field such as "200,255,0,0": gloss, red, green and blue.
+RowPaint PaintIn(std::string_view field) {
+    const Fields numbers = Split(field, ',');
+    if (numbers.size() < 4) throw InvalidDataException("not a paint: \"" + std::string(field) + "\"");
+    const Colour tint{ByteAsFraction(numbers[1]), ByteAsFraction(numbers[2]), ByteAsFraction(numbers[3]), 1};
+    return {tint, ByteAsFraction(numbers[0])};
 }
 
 using Index = std::map<int, AiBakedCars::Row>;
 Index ReadIndex() {
     Index index;
-    if (Now().Off || !Device::HasTextureArrays || !Device::HasInstancing ||
+    if (CurrentState().Off || !Device::HasTextureArrays || !Device::HasInstancing ||
         !Resources::Load<Material>("Materials/AiCar") || !GameData::Exists(indexFile)) {
         Log::Info("ai cars: built at run time");
         return index;
@@ -65,41 +69,42 @@ Index ReadIndex() {
         if (row.size() < 9 || row[0].starts_with('#')) return;
         const auto id = ToNumber<int>(row[0]);
         if (!id) return;
-        const Coat first = CoatIn(row[2]);
-        index[*id] = {std::string(row[8]), first.Tint, CoatIn(row[3]).Tint, CoatIn(row[4]).Tint, first.Gloss};
+        const RowPaint first = PaintIn(row[2]);
+        index[*id] = {std::string(row[8]), first.Tint, PaintIn(row[3]).Tint, PaintIn(row[4]).Tint,
+                      first.Gloss};
     });
     Log::Info(fmt::format("ai cars: {} ids baked", index.size()));
     return index;
 }
 
-// ---- From a file to what is drawn
+// ---- From a file to a model
 
-Asset<Mesh> ReadMesh(ByteReader& in, const AibFile::MeshHead& head) {
+Asset<Mesh> ReadMesh(ByteReader& in, const AibFile::MeshHeader& header) {
     constexpr std::array<VertexPart, 4> layout{{{VertexField::Position, 3},
                                                 {VertexField::Normal, 3},
                                                 {VertexField::Colour, 4, true},
                                                 {VertexField::Uv0, 2}}};
     constexpr std::uint64_t vertexSize = 36;
-    if (head.Vertices < 0 || head.Indices < 0) throw InvalidDataException("a mesh of less than nothing");
-    const auto vertices = in.Take(vertexSize * static_cast<std::uint64_t>(head.Vertices));
-    const int indexSize = head.HasShortIndices ? 2 : 4;
+    if (header.Vertices < 0 || header.Indices < 0) throw InvalidDataException("a mesh of less than nothing");
+    const auto vertices = in.Take(vertexSize * static_cast<std::uint64_t>(header.Vertices));
+    const int indexSize = header.HasShortIndices ? 2 : 4;
     const auto indices =
-        in.Take(static_cast<std::uint64_t>(indexSize) * static_cast<std::uint64_t>(head.Indices));
-    if (head.Vertices == 0) return nullptr;
+        in.Take(static_cast<std::uint64_t>(indexSize) * static_cast<std::uint64_t>(header.Indices));
+    if (header.Vertices == 0) return nullptr;
     auto mesh = Make<Mesh>("aibaked");
-    mesh->SetVertexLayout(head.Vertices, layout);
+    mesh->SetVertexLayout(header.Vertices, layout);
     mesh->WriteVertices(0, vertices);
-    mesh->SetIndexLayout(head.Indices, indexSize);
+    mesh->SetIndexLayout(header.Indices, indexSize);
     mesh->WriteIndices(0, indices);
-    const SubMesh all{.IndexCount = head.Indices, .VertexCount = head.Vertices, .Box = head.Box};
+    const SubMesh all{.IndexCount = header.Indices, .VertexCount = header.Vertices, .Box = header.Box};
     mesh->SetSubMeshes({&all, 1});
-    mesh->Box = head.Box;
+    mesh->Box = header.Box;
     mesh->DropData();
     return mesh;
 }
 
-Asset<Texture> ReadArray(ByteReader& in, const Texture::Shape& shape) {
-    // Before anything is allocated for it.
+Asset<Texture> ReadTextureArray(ByteReader& in, const Texture::Shape& shape) {
+    // Check the size before any memory is allocated for the texture.
     const auto area = static_cast<std::uint64_t>(std::max(shape.Width, 0)) *
                       static_cast<std::uint64_t>(std::max(shape.Height, 0));
     if (shape.Layers < 1 || area > in.Remaining() / 4 / static_cast<std::uint64_t>(shape.Layers))
@@ -115,7 +120,7 @@ Asset<Texture> ReadArray(ByteReader& in, const Texture::Shape& shape) {
     return array;
 }
 
-void Finish(Texture& array, FilterMode filter, int anisotropy) {
+void UploadAndDropPixels(Texture& array, FilterMode filter, int anisotropy) {
     array.Name = "aibaked";
     array.Filter = filter;
     array.Anisotropy = anisotropy;
@@ -123,7 +128,7 @@ void Finish(Texture& array, FilterMode filter, int anisotropy) {
     array.DropPixels();
 }
 
-Asset<Material> Instanced(const char* name) {
+Asset<Material> InstancedCopy(const char* name) {
     const auto base = Resources::Load<Material>(name);
     if (!base) throw InvalidOperationException(std::string("no material ") + name);
     auto material = Make<Material>(*base);
@@ -131,7 +136,7 @@ Asset<Material> Instanced(const char* name) {
     return material;
 }
 
-std::shared_ptr<const AiBakedCars::Model> ModelOf(const AibFile& file) {
+std::shared_ptr<const AiBakedCars::Model> MakeModel(const AibFile& file) {
     auto model = std::make_shared<AiBakedCars::Model>();
     model->Lift = file.Lift;
     model->HasFar = file.HasFar;
@@ -144,35 +149,35 @@ std::shared_ptr<const AiBakedCars::Model> ModelOf(const AibFile& file) {
     model->NearGlass = ReadMesh(in, file.Meshes[1]);
     model->FarBody = ReadMesh(in, file.Meshes[2]);
     model->FarGlass = ReadMesh(in, file.Meshes[3]);
-    const auto atlas = ReadArray(in, file.Atlas);
-    Finish(*atlas, FilterMode::Bilinear, 1);
+    const auto atlas = ReadTextureArray(in, file.Atlas);
+    UploadAndDropPixels(*atlas, FilterMode::Bilinear, 1);
     Asset<Texture> parts;
     if (file.Part.Layers > 0) {
-        parts = ReadArray(in, file.Part);
-        Finish(*parts, FilterMode::Trilinear, 4);
+        parts = ReadTextureArray(in, file.Part);
+        UploadAndDropPixels(*parts, FilterMode::Trilinear, 4);
     } else {
         parts = Make<TextureArray>(Texture::Shape{});
-        Finish(*parts, FilterMode::Point, 1);
+        UploadAndDropPixels(*parts, FilterMode::Point, 1);
     }
 
-    model->Body = Instanced("Materials/AiCar");
-    CarCubes::Light(*model->Body, 1, Colour::White());
+    model->Body = InstancedCopy("Materials/AiCar");
+    CarCubes::SetLight(*model->Body, 1, Colour::White());
     model->Body->Set("_AtlasArr", atlas);
     model->Body->Set("_PartArr", parts);
     model->Body->Set("_AiPivot", std::span<const Vec4>(file.Pivots));
-    model->Glass = Instanced("Materials/AiCarGlass");
+    model->Glass = InstancedCopy("Materials/AiCarGlass");
     for (const Property property : {Property("_SunDir"), Property("_SunRot")})
         model->Glass->Set(property, model->Body->Get(property).Numbers);
     for (const Property property : {Property("_EnvCube"), Property("_SunCube"), Property("_AtlasArr")})
-        if (const auto picture = model->Body->Get(property).Texture) model->Glass->Set(property, picture);
+        if (const auto texture = model->Body->Get(property).Texture) model->Glass->Set(property, texture);
     return model;
 }
 
 }  // namespace
 
 const AiBakedCars::Row* AiBakedCars::RowOf(int carId) {
-    static auto& known = Forever<ReadOnce<Index>>("ai cars: ");
-    const Index& index = known.Get(indexFile, ReadIndex);
+    static auto& indexes = Forever<ReadOnce<Index>>("ai cars: ");
+    const Index& index = indexes.Get(indexFile, ReadIndex);
     const auto found = index.find(carId);
     return found == index.end() ? nullptr : &found->second;
 }
@@ -181,56 +186,60 @@ static std::string PathOf(const AiBakedCars::Row& row) { return "ai/baked/" + ro
 
 bool AiBakedCars::Ready(const Row& row) {
     if (Built(row)) return true;
-    const auto [pending, isNew] = Now().Pending.try_emplace(row.File);
+    const auto [pending, isNew] = CurrentState().Pending.try_emplace(row.File);
     if (isNew)
         pending->second =
-            WorkerPool::Shared().Run([rel = PathOf(row)] { return AibFile::Parse(GameData::Bytes(rel)); });
+            WorkerPool::Shared().Run([path = PathOf(row)] { return AibFile::Parse(GameData::Bytes(path)); });
     return IsReady(pending->second);
 }
 
-bool AiBakedCars::Built(const Row& row) { return Now().Made.contains(row.File); }
+bool AiBakedCars::Built(const Row& row) { return CurrentState().Made.contains(row.File); }
 
-// For phones that lose what they draw with.
-static void LoadAgain(const AiBakedCars::Model& model, const std::string& path) {
+// Lets the model's meshes and textures be read from the file again when the phone has lost their graphics
+// memory.
+static void SetRecreate(const AiBakedCars::Model& model, const std::string& path) {
     using Model = AiBakedCars::Model;
-    const auto again = [path] { return ModelOf(AibFile::Parse(GameData::Bytes(path))); };
+    const auto readAgain = [path] { return MakeModel(AibFile::Parse(GameData::Bytes(path))); };
     for (const auto mesh : {&Model::NearBody, &Model::NearGlass, &Model::FarBody, &Model::FarGlass})
-        if (model.*mesh) (model.*mesh)->Recreate = [again, mesh] { return (*again()).*mesh; };
+        if (model.*mesh) (model.*mesh)->Recreate = [readAgain, mesh] { return (*readAgain()).*mesh; };
     for (const Property name : {Property("_AtlasArr"), Property("_PartArr")})
-        model.Body->Get(name).Texture->Recreate = [again, name] { return again()->Body->Get(name).Texture; };
+        model.Body->Get(name).Texture->Recreate = [readAgain, name] {
+            return readAgain()->Body->Get(name).Texture;
+        };
 }
 
 std::shared_ptr<const AiBakedCars::Model> AiBakedCars::Make(const Row& row) {
-    if (const auto made = Now().Made.find(row.File); made != Now().Made.end()) return made->second;
-    const auto pending = Now().Pending.extract(row.File);
-    if (!pending && Now().Unreadable.contains(row.File)) return nullptr;
+    State& state = CurrentState();
+    if (const auto made = state.Made.find(row.File); made != state.Made.end()) return made->second;
+    const auto pending = state.Pending.extract(row.File);
+    if (!pending && state.Unreadable.contains(row.File)) return nullptr;
     if (!pending) throw ArgumentException("nobody has asked whether " + row.File + " is ready");
     std::string error;
-    bool mayCome = false;
+    bool canRetry = false;
     std::shared_ptr<const Model> model;
     try {
-        if (IsReady(pending.mapped())) model = ModelOf(pending.mapped().get());
+        if (IsReady(pending.mapped())) model = MakeModel(pending.mapped().get());
     } catch (const std::exception& failure) {
         error = failure.what();
-        // What is there, and the disk does not give, it may give to the next car.
-        mayCome = dynamic_cast<const IoException*>(&failure) && GameData::Exists(PathOf(row));
+        // If the file exists but could not be read, the next car may be able to read it.
+        canRetry = dynamic_cast<const IoException*>(&failure) && GameData::Exists(PathOf(row));
     }
     if (model)
-        LoadAgain(*model, PathOf(row));
+        SetRecreate(*model, PathOf(row));
     else
         Log::Warning("ai cars: " + row.File + ": " + error);
-    if (mayCome) {
-        Now().Unreadable.insert(row.File);
+    if (canRetry) {
+        state.Unreadable.insert(row.File);
         return nullptr;
     }
-    return Now().Made[row.File] = model;
+    return state.Made[row.File] = model;
 }
 
-Asset<Material> AiBakedCars::ShadowMaterial(const Asset<Texture>& tex) {
-    Asset<Material>& shadow = Now().Shadow;
+Asset<Material> AiBakedCars::ShadowMaterial(const Asset<Texture>& texture) {
+    Asset<Material>& shadow = CurrentState().Shadow;
     if (!shadow && Resources::Load<Material>("Materials/AiShadow")) {
-        shadow = Instanced("Materials/AiShadow");
-        shadow->SetMainTexture(tex);
+        shadow = InstancedCopy("Materials/AiShadow");
+        shadow->SetMainTexture(texture);
         shadow->Order = 2460;
     }
     return shadow;

@@ -1,8 +1,9 @@
-// Traffic cars that come ready-made: one mesh for the body and one for the windows, near and far, drawn many
-// at once. Without them traffic is built as other cars are. For the main thread.
+// Baked traffic cars: models that were prepared ahead of time, so that the renderer can draw many of them at
+// once. Each has one mesh for the body and one for the windows, both in a near and a far version. Traffic
+// cars without a baked model are built by CarBuilder::BuildAi. Main thread only.
 //
 //     const AiBakedCars::Row* row = AiBakedCars::RowOf(carId);
-//     if (row && AiBakedCars::Ready(*row))   // asked once a frame
+//     if (row && AiBakedCars::Ready(*row))  // call this in each frame until it returns true
 //         if (auto model = AiBakedCars::Make(*row)) ...
 #pragma once
 
@@ -17,32 +18,42 @@ namespace Velmora::World {
 
 class AiBakedCars {
   public:
-    // A car, which may share its file with others.
+    // A car in the index of baked cars. Several cars can share one model file.
     struct Row {
-        std::string File;
-        Platform::Colour P1, P2, P3;
-        float Gloss = 0;
+        std::string File;             // its name without folder and extension
+        Platform::Colour P1, P2, P3;  // the car's paints
+        float Gloss = 0;              // of the first paint, from 0 to 1
     };
     struct Model {
-        Platform::Asset<Platform::Mesh> NearBody, NearGlass, FarBody, FarGlass;  // none for an empty one
+        Platform::Asset<Platform::Mesh> NearBody, NearGlass, FarBody, FarGlass;  // null if the mesh is empty
         Platform::Asset<Platform::Material> Body, Glass;
+        // Pivots are the positions of the wheels, in the space of the meshes. Lift, Bottoms (one for each
+        // wheel) and HasFar come from the file for the game logic, which places the car; nothing here uses
+        // them.
         float Lift = 0;
-        std::vector<Platform::Vec3> Pivots;  // of the wheels
+        std::vector<Platform::Vec3> Pivots;
         std::vector<float> Bottoms;
         bool HasFar = false;
     };
 
-    static const Row* RowOf(int carId);  // or none
-    // Starts to read its file.
+    // Returns nullptr if there is no baked model for this car, if the device cannot draw baked models, or
+    // with the start word "-nobakedai".
+    static const Row* RowOf(int carId);
+    // Returns whether Make can be called for the row. If its file has not been read yet, starts to read it on
+    // a worker thread.
     static bool Ready(const Row& row);
+    // Returns whether Make has already dealt with the row's file: the model exists, or the file is missing or
+    // damaged.
     static bool Built(const Row& row);
     // Returns the model of the row's file. Call Ready first, until it returns true. Returns nullptr if the
     // file is missing or damaged, or if the disk could not read it. In the last case, the next call of Ready
     // reads the file again.
     static std::shared_ptr<const Model> Make(const Row& row);
 
-    // One for all cars, with the first texture that was given; none where the package has none.
-    static Platform::Asset<Platform::Material> ShadowMaterial(const Platform::Asset<Platform::Texture>& tex);
+    // Returns the material for the shadows below all baked cars. It keeps the texture of the first call.
+    // Returns null if the app has no such material.
+    static Platform::Asset<Platform::Material> ShadowMaterial(
+        const Platform::Asset<Platform::Texture>& texture);
 };
 
 }  // namespace Velmora::World

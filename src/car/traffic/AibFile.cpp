@@ -13,8 +13,10 @@ using namespace Platform;
 namespace {
 
 Vec3 ReadPoint(ByteReader& in) {
-    const float x = in.F32(), y = in.F32();
-    return {x, y, in.F32()};
+    const float x = in.F32();
+    const float y = in.F32();
+    const float z = in.F32();
+    return {x, y, z};
 }
 
 Texture::Shape ReadShape(ByteReader& in) {
@@ -26,8 +28,7 @@ Texture::Shape ReadShape(ByteReader& in) {
     return shape;
 }
 
-// Deflate never packs more into a byte.
-constexpr std::uint64_t mostFromAByte = 1032;
+constexpr std::uint64_t maxDeflateRatio = 1032;  // the best that Deflate can do
 
 }  // namespace
 
@@ -47,22 +48,25 @@ AibFile AibFile::Parse(std::span<const std::uint8_t> file) {
         car.Bottoms.push_back(in.F32());
     }
     car.HasFar = in.U8() != 0;
-    for (MeshHead& mesh : car.Meshes) {
+    for (MeshHeader& mesh : car.Meshes) {
         mesh.Vertices = in.I32();
         mesh.Indices = in.I32();
         mesh.HasShortIndices = in.U8() != 0;
         const Vec3 low = ReadPoint(in);
-        mesh.Box = BoundsOf(low, ReadPoint(in));
+        const Vec3 high = ReadPoint(in);
+        mesh.Box = BoundsOf(low, high);
     }
     car.Atlas = ReadShape(in);
     car.Part = ReadShape(in);
     const std::int32_t size = in.I32();
     const auto packed = in.Take(in.Remaining());
-    if (size < 0 || static_cast<std::uint64_t>(size) > packed.size() * mostFromAByte)
+    if (size < 0 || static_cast<std::uint64_t>(size) > packed.size() * maxDeflateRatio)
         throw EndOfDataException("short file");
-    // In steps, since a damaged size may be far more than there is.
-    for (std::size_t room = 8 * packed.size(); car.Data.size() < static_cast<std::size_t>(size); room *= 4) {
-        car.Data.resize(std::min(room, static_cast<std::size_t>(size)));
+    // A damaged file may claim a size that is far too large. So begin with a small buffer and enlarge it as
+    // long as there are data for it.
+    for (std::size_t buffer = 8 * packed.size(); car.Data.size() < static_cast<std::size_t>(size);
+         buffer *= 4) {
+        car.Data.resize(std::min(buffer, static_cast<std::size_t>(size)));
         if (InflateInto(packed, car.Data) < car.Data.size()) throw EndOfDataException("short file");
     }
     return car;

@@ -1,4 +1,4 @@
-// A ready-made traffic car as its file holds it.
+// Reads the file of a baked traffic car (".aib"; see AiBakedCars).
 #pragma once
 
 #include <array>
@@ -12,21 +12,22 @@
 namespace Velmora::World {
 
 struct AibFile {
-    struct MeshHead {
+    struct MeshHeader {
         int Vertices = 0, Indices = 0;
-        bool HasShortIndices = false;
+        bool HasShortIndices = false;  // indices have 16 bits, otherwise 32
         Platform::Bounds Box;
     };
 
     float Lift = 0;
-    std::array<Platform::Vec4, 4> Pivots{};  // of as many wheels as there are bottoms
-    std::vector<float> Bottoms;
+    std::array<Platform::Vec4, 4> Pivots{};  // the positions of the wheels
+    std::vector<float> Bottoms;              // has one entry for each wheel
     bool HasFar = false;
-    std::array<MeshHead, 4> Meshes;  // near body and glass, far body and glass
+    std::array<MeshHeader, 4> Meshes;  // near body, near glass, far body, far glass
     Platform::Texture::Shape Atlas, Part;
-    ByteBuffer Data;  // of the meshes, then of both textures
+    ByteBuffer Data;  // the vertices and indices of each mesh, then the pixels of both textures
 
-    // On any thread. Throws for a damaged one; what the data must hold is checked by whoever takes it.
+    // Throws if the file is damaged, but does not check whether Data is long enough for the meshes and
+    // textures. Any thread may call this.
     static AibFile Parse(std::span<const std::uint8_t> file);
 };
 
