@@ -51,7 +51,7 @@ void FrameOfEffects(benchmark::State& state) {
     for (int i = 0; i < 10; ++i)
         root.Children.push_back(
             {.Class = "ReTriList",
-             .Properties = {Blend(5, AddsLight), Skin("", {turn, turn, turn, turn, turn})},
+             .Properties = {Blend(5, AddsLight), TextureProperty("", {turn, turn, turn, turn, turn})},
              .Body = Triangles({{0, 0, 0}, {1, 0, 0}, {1, 0, 1}}, {{}, {}, {}}, {0, 1, 2})});
     Files::Replace(folder / "effect/sparks.0m", root.Written().Bytes);
 

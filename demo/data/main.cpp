@@ -8,7 +8,7 @@
 #include "base/Files.h"
 #include "base/Numbers.h"
 #include "standins/files/BootSong.h"
-#include "standins/files/MadeUpCity.h"
+#include "standins/files/RandomGameFiles.h"
 #include "standins/phone/Phone.h"
 
 using namespace Velmora;
@@ -20,7 +20,7 @@ struct Life {
     DataServer Server;
     std::string Folder;
     Demo::Phone Phone{Folder};
-    DataServer::FileMap City = Demo::MadeUpCity(30'000'000);
+    DataServer::FileMap City = Demo::RandomGameFiles(30'000'000);
     int Version = 0;
     bool IsWell = true;
 

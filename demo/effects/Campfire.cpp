@@ -33,15 +33,15 @@ constexpr int AlongFlight = 6;  // an alignment: particles are turned to where t
 
 void PaintTextures() {
     SaveTexture(GameData::Root(), "glow", 64, [](float u, float v) {
-        const float light = std::max(0.0f, 1 - Far(u, v));
+        const float light = std::max(0.0f, 1 - DistanceFromCentre(u, v));
         return Colour{1, 1, 1, light * light};
     });
     SaveTexture(GameData::Root(), "puff", 64, [](float u, float v) {
-        return Colour{1, 1, 1, std::max(0.0f, 1 - Far(u, v)) * (0.5f + 0.7f * Noise(u, v, 6))};
+        return Colour{1, 1, 1, std::max(0.0f, 1 - DistanceFromCentre(u, v)) * (0.5f + 0.7f * Noise(u, v, 6))};
     });
     SaveTexture(GameData::Root(), "runes", 256, [](float u, float v) {
         constexpr float signs = 12;
-        const float r = Far(u, v);
+        const float r = DistanceFromCentre(u, v);
         const float turn = std::atan2(v - 0.5f, u - 0.5f) / fullTurn * signs;
         // Returns the alpha of a figure with soft edges. `inside` is the distance to its edge, negative
         // outside.
@@ -158,28 +158,29 @@ StreamWriter Fireplace() {
     const StreamWriter turn = Floats({{0, {0}}, {4000, {fullTurn / 12}}});  // from one sign to the next
     const StreamWriter flicker =
         Floats({{0, {0.7f}}, {300, {1}}, {500, {0.6f}}, {900, {0.9f}}, {4000, {0.7f}}});
-    return SceneNode{.Name = "campfire",
-                     .Children = {{.Name = "runes",
-                                   .Class = "ReTriList",
-                                   .Properties = {Blend(5, 2), Skin("runes", {zero, zero, one, one, turn})},
-                                   .Body = Square({1.6f, 0, 0}, {0, 1.6f, 0})},
-                                  {.Name = "light",
-                                   .Class = "ReTriList",
-                                   .Properties = {Blend(5, 2), Skin("glow", {}, flicker)},
-                                   .Body = Square({3, 0, 0}, {0, 3, 0}, 0xC0FF7020)},
-                                  Log(0.4f),
-                                  Log(1.7f),
-                                  Log(2.9f),
-                                  Log(4.1f),
-                                  Log(5.3f),
-                                  {.Name = "halo",
-                                   .Class = "ReBillboard",
-                                   .Body = StreamWriter()(std::uint32_t{4}),
-                                   .Children = {{.Name = "halo",
-                                                 .Class = "ReTriList",
-                                                 .Properties = {Blend(5, 2), Skin("glow", {}, flicker)},
-                                                 .Body = Square({1.6f, 0, 0}, {0, 0, 1.6f}, 0x80FF6018)}},
-                                   .Pos = {0, 0, 0.7f}}}}
+    return SceneNode{
+        .Name = "campfire",
+        .Children = {{.Name = "runes",
+                      .Class = "ReTriList",
+                      .Properties = {Blend(5, 2), TextureProperty("runes", {zero, zero, one, one, turn})},
+                      .Body = Square({1.6f, 0, 0}, {0, 1.6f, 0})},
+                     {.Name = "light",
+                      .Class = "ReTriList",
+                      .Properties = {Blend(5, 2), TextureProperty("glow", {}, flicker)},
+                      .Body = Square({3, 0, 0}, {0, 3, 0}, 0xC0FF7020)},
+                     Log(0.4f),
+                     Log(1.7f),
+                     Log(2.9f),
+                     Log(4.1f),
+                     Log(5.3f),
+                     {.Name = "halo",
+                      .Class = "ReBillboard",
+                      .Body = StreamWriter()(std::uint32_t{4}),
+                      .Children = {{.Name = "halo",
+                                    .Class = "ReTriList",
+                                    .Properties = {Blend(5, 2), TextureProperty("glow", {}, flicker)},
+                                    .Body = Square({1.6f, 0, 0}, {0, 0, 1.6f}, 0x80FF6018)}},
+                      .Pos = {0, 0, 0.7f}}}}
         .Written();
 }
 

@@ -28,7 +28,7 @@ constexpr float fullTurn = 2 * std::numbers::pi_v<float>;  // radians
 
 void PaintTextures() {
     SaveTexture(GameData::Root(), "glow", 64, [](float u, float v) {
-        const float light = std::max(0.0f, 1 - Far(u, v));
+        const float light = std::max(0.0f, 1 - DistanceFromCentre(u, v));
         return Colour{1, 1, 1, light * light};
     });
     SaveTexture(GameData::Root(), "band", 128, [](float u, float v) {
@@ -63,7 +63,7 @@ SceneNode Ring() {
     const StreamWriter shift = Floats({{0, {0}}, {1000, {1}}});
     return {.Name = "ring",
             .Class = "ReTriList",
-            .Properties = {Blend(5, 2), Skin("band", {shift, zero, one, one, zero})},
+            .Properties = {Blend(5, 2), TextureProperty("band", {shift, zero, one, one, zero})},
             .Body = Triangles(corners, uv, triangles)};
 }
 

@@ -276,7 +276,8 @@ ByteBuffer LampLibrary() {
     StreamWriter body = Triangles(post.Corners, post.Uv, indices);
     body(0u);
     return StreamWriter()(1u)
-        .Append(SceneNode{.Name = "lamp", .Class = "ReXRefObj", .Properties = {Skin("metal")}, .Body = body}
+        .Append(SceneNode{
+            .Name = "lamp", .Class = "ReXRefObj", .Properties = {TextureProperty("metal")}, .Body = body}
                     .Written())
         .Bytes;
 }
@@ -302,7 +303,7 @@ ByteBuffer Sky() {
         }
     return SceneNode{.Name = "sky",
                      .Class = "ReTriList",
-                     .Properties = {Skin("sky")},
+                     .Properties = {TextureProperty("sky")},
                      .Body = Triangles(corners, uv, indices)}
         .Written()
         .Bytes;

@@ -17,7 +17,7 @@ void SaveTexture(const std::string& root, const std::string& name, int edge,
                    EncodePng({edge, edge, {pixels.begin(), pixels.end()}}));
 }
 
-float Far(float u, float v, int columns, int rows) {
+float DistanceFromCentre(float u, float v, int columns, int rows) {
     const auto within = [](float part, int count) {
         const float at = part * static_cast<float>(count);
         return 2 * (at - std::floor(at)) - 1;
@@ -32,7 +32,8 @@ void SaveCarTextures(const std::string& root) {
     // 8 x 8 pictures, in which a puff fades away.
     const auto save = [&root](const char* name, float grey) {
         SaveTexture(root, name, 512, [grey](float u, float v) {
-            const float thick = std::max(0.0f, 1 - Far(u, v, 8, 8)) * (0.5f + 0.8f * Noise(u, v, 64));
+            const float thick =
+                std::max(0.0f, 1 - DistanceFromCentre(u, v, 8, 8)) * (0.5f + 0.8f * Noise(u, v, 64));
             return Colour{grey, grey, grey, 0.7f * thick * (1 - AgeAt(u, v))};
         });
     };
@@ -41,7 +42,8 @@ void SaveCarTextures(const std::string& root) {
     // The same for flames: blue at first, then red. Many lie on one another and add up.
     for (const char* name : {"boostfire", "boostfireflame"})
         SaveTexture(root, name, 512, [](float u, float v) {
-            const float age = AgeAt(u, v), light = std::max(0.0f, 1 - Far(u, v, 8, 8) * (1 + age));
+            const float age = AgeAt(u, v),
+                        light = std::max(0.0f, 1 - DistanceFromCentre(u, v, 8, 8) * (1 + age));
             const Colour colour =
                 Mix(Colour{0.3f, 0.45f, 1, 1}, Colour{1, 0.4f, 0.1f, 1}, std::min(2 * age, 1.0f));
             return Colour{colour.R, colour.G, colour.B, 0.4f * light * light * (1 - age)};
@@ -57,7 +59,7 @@ void SaveCarTextures(const std::string& root) {
     });
     // Three bubbles, and one that bursts.
     SaveTexture(root, "bubble_source", 256, [](float u, float v) {
-        const float r = Far(u, v, 4), rim = std::exp(-std::pow((r - 0.8f) * 9, 2.0f));
+        const float r = DistanceFromCentre(u, v, 4), rim = std::exp(-std::pow((r - 0.8f) * 9, 2.0f));
         return Colour{0.8f, 0.9f, 1, u < 0.75f ? rim + 0.1f * (r < 0.8f) : 0.5f * rim * Noise(u, v, 32)};
     });
 }

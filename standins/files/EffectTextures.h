@@ -12,7 +12,7 @@ namespace Velmora::Demo {
 void SaveTexture(const std::string& root, const std::string& name, int edge,
                  const std::function<Platform::Colour(float u, float v)>& colour);
 // Distance from the middle of the texture, or of one of its columns and rows, 1 at the edges.
-float Far(float u, float v, int columns = 1, int rows = 1);
+float DistanceFromCentre(float u, float v, int columns = 1, int rows = 1);
 
 // What cars blow: smoke of tyres and exhausts, flames of a boost, bubbles.
 void SaveCarTextures(const std::string& root);

@@ -195,7 +195,7 @@ ByteBuffer Driver() {
     add({0, 0, 0.25f}, {0.24f, 0.14f, 0.3f}, 0.75f);
     add({0, 0.02f, 0.64f}, {0.1f, 0.11f, 0.13f}, 0.25f);
     Testing::SceneNode body{.Name = "body", .Class = "ReTriList"};
-    body.Properties = {Testing::Skin("driver")};
+    body.Properties = {Testing::TextureProperty("driver")};
     body.Body = Testing::Triangles(corners, uv, indices);
     return Testing::SceneNode{.Name = "driver", .Children = {body}}.Written().Bytes;
 }

@@ -46,8 +46,8 @@ inline StreamWriter Floats(const std::vector<Key>& keys) {
     return StreamWriter().Object("FloatTontroller", 1).Append(Clock()).Inline(2).Append(Track(1, keys, 8));
 }
 // Tracks of positions, rotations and scales, each with its type and so on, or empty.
-inline StreamWriter Places(const StreamWriter& pos, const StreamWriter& rot = {},
-                           const StreamWriter& scl = {}) {
+inline StreamWriter PoseTracks(const StreamWriter& pos, const StreamWriter& rot = {},
+                               const StreamWriter& scl = {}) {
     StreamWriter w;
     w.Object("PRSTontroller", 1).Append(Clock());
     for (const StreamWriter* track : {&pos, &rot, &scl})
@@ -71,8 +71,8 @@ inline StreamWriter Blend(std::uint32_t src, std::uint32_t dst) {
 inline StreamWriter BackFace(std::uint32_t mode) {
     return StreamWriter().Object("BackFaceProperty", 1)(mode);
 }
-inline StreamWriter Skin(std::string_view file, const std::array<StreamWriter, 5>& uv = {},
-                         const StreamWriter& alpha = {}) {
+inline StreamWriter TextureProperty(std::string_view file, const std::array<StreamWriter, 5>& uv = {},
+                                    const StreamWriter& alpha = {}) {
     StreamWriter w;
     Maybe(w.Object("TexProperty", 1), TextRecord(file)).Zeros(1 + 38);
     for (const StreamWriter& track : uv) Maybe(w, track);

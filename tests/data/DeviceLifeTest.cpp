@@ -11,7 +11,7 @@
 #include "base/WorkerPool.h"
 #include "data/delivery/DataBundles.h"
 #include "data/store/PackStore.h"
-#include "standins/files/MadeUpCity.h"
+#include "standins/files/RandomGameFiles.h"
 #include "standins/files/TempFolder.h"
 #include "standins/phone/Phone.h"
 #include "tests/support/Soak.h"
@@ -19,7 +19,7 @@
 namespace Velmora::World {
 namespace {
 
-using Demo::DataServer, Demo::MadeUpBytes, Demo::MadeUpCity, Demo::Phone;
+using Demo::DataServer, Demo::MadeUpBytes, Demo::RandomGameFiles, Demo::Phone;
 using Testing::TempFolder;
 
 struct DeviceLife : testing::Test {
@@ -71,7 +71,7 @@ struct DeviceLife : testing::Test {
     DataServer Server;
     TempFolder Folder;
     Phone Device{Folder.Path};
-    DataServer::FileMap City = MadeUpCity();
+    DataServer::FileMap City = RandomGameFiles();
     Phone::End End;
 };
 
@@ -444,7 +444,7 @@ TEST_F(DeviceLife, LivesWithFilesThatTheServerLacks) {
 struct DeviceLifeBroken : DeviceLife {
     DeviceLifeBroken() {
         // Each further pack, and each piece of a long file, would be more places to be killed at.
-        City = MadeUpCity(70'000);
+        City = RandomGameFiles(70'000);
         City.erase("field/tex/a.kqt");
         City.erase("tree/empty.txt");
     }

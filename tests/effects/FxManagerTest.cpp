@@ -386,7 +386,7 @@ TEST_F(FxManagerTest, AllocatesNoMemoryInASteadyFrame) {
     // The name is too long to fit into a std::string without an allocation.
     const std::string texture = "a long name of a texture";
     SceneNode root{.Class = "ReFx", .Body = EffectBody(60000), .Children = {Sparks(AddsLight, texture)}};
-    root.Children.push_back(Square("part", {Blend(5, AddsLight), Skin(texture)}));
+    root.Children.push_back(Square("part", {Blend(5, AddsLight), TextureProperty(texture)}));
     Save("steady", root);
     FxManager::SpawnAnchored("steady", World, {}, false, 0, 0);
     for (int i = 0; i < 120; ++i) Frame::Run(0.01);

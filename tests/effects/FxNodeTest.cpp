@@ -98,8 +98,8 @@ TEST(FxNodeTest, EndsWhenItsParticlesAreGone) {
 
 TEST(FxNodeTest, MovesHidesAndFadesAsItsKeysSay) {
     const StreamWriter alpha = Floats({{0, {0}}, {1000, {4}}});
-    FxNode root(Read({.Properties = {Places(Track(1, {{0, {0, 0, 0}}, {1000, {10, 0, 20}}}, 16)),
-                                     Visible({{0, true}, {500, false}}), Skin("", {}, alpha)},
+    FxNode root(Read({.Properties = {PoseTracks(Track(1, {{0, {0, 0, 0}}, {1000, {10, 0, 20}}}, 16)),
+                                     Visible({{0, true}, {500, false}}), TextureProperty("", {}, alpha)},
                       .Children = {{.Pos = {0, 0, 1}}}}));
     root.Start(1);
     const FxCam cam;
@@ -116,8 +116,9 @@ TEST(FxNodeTest, KeepsTheValuesOfItsDefinitionWithoutKeys) {
     // A compound track for the scale, which has keys only for the x axis.
     StreamWriter scaleOfX = StreamWriter()(std::uint32_t{5}, std::uint32_t{1}).Zeros(16);
     scaleOfX.Append(Track(1, {{0, {3}}}, 8)).Append(Track(1, {}, 8)).Append(Track(1, {}, 8));
-    FxNode root(Read({.Properties = {Places(Track(1, {}, 16), {}, scaleOfX), Skin("", {}, Floats({}))},
-                      .Pos = {1, 2, 3}}));
+    FxNode root(
+        Read({.Properties = {PoseTracks(Track(1, {}, 16), {}, scaleOfX), TextureProperty("", {}, Floats({}))},
+              .Pos = {1, 2, 3}}));
     root.Update(1, {});
     EXPECT_EQ(root.Position, (Vec3{1, 2, 3}));
     EXPECT_EQ(root.Scale, (Vec3{3, 1, 1}));

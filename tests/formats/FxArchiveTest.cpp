@@ -30,16 +30,16 @@ TEST(FxArchiveTest, ReadsNodesWithPropertiesTrianglesAndEmitters) {
         .Name = "root",
         .Class = "ReFx",
         .Properties = {Blend(5, 2), BackFace(3),
-                       Places(Track(1, {{0, {1, 2, 3}}}, 16),
-                              StreamWriter()(std::uint32_t{4}, std::uint32_t{1})
-                                  .Zeros(20)
-                                  .Append(Track(1, {{0, {0}}}, 8))
-                                  .Append(Track(3, {{0, {0}}}, 8))
-                                  .Append(Track(6, {{0, {7, 1, 2, 3, 4}}}, 24)))},
+                       PoseTracks(Track(1, {{0, {1, 2, 3}}}, 16),
+                                  StreamWriter()(std::uint32_t{4}, std::uint32_t{1})
+                                      .Zeros(20)
+                                      .Append(Track(1, {{0, {0}}}, 8))
+                                      .Append(Track(3, {{0, {0}}}, 8))
+                                      .Append(Track(6, {{0, {7, 1, 2, 3, 4}}}, 24)))},
         .Body = StreamWriter().Zeros(12)(std::uint32_t{1}, std::uint32_t{3000}, true, false),
         .Children = {{.Name = "ring",
                       .Class = "ReTriList",
-                      .Properties = {Skin("Glow", {values, {}, {}, {}, values}, values),
+                      .Properties = {TextureProperty("Glow", {values, {}, {}, {}, values}, values),
                                      Visible({{0, true}, {9, false}})},
                       .Body = Triangles({{1, 2, 3}}, {{4, 5}}, {0, 0, 0})},
                      {.Name = "layer",
@@ -102,7 +102,7 @@ TEST(FxArchiveTest, NamesWhatIsWrongWithADamagedFile) {
         {StreamWriter()(std::uint16_t{0x1234}), "object tag 1234"},
         {StreamWriter().Object("Unknown", 1), "class 0b5f02f0"},
         {controller(Track(4, {}, 8)), "key type 4 row 0"},
-        {Places({}, Track(1, {}, 20)), "rotation key type 1"},
+        {PoseTracks({}, Track(1, {}, 20)), "rotation key type 1"},
         {nested, "more than 4096 nodes and emitters"},
         {SceneNode{.Class = "ReParticle", .Body = crowd}.Written(), "more than 4096 nodes and emitters"},
         {repeated.Written(), "more than 268435456 bytes named again"},

@@ -50,7 +50,7 @@ struct EffectPlayerTest : testing::Test {
 };
 
 TEST_F(EffectPlayerTest, EndsOrStartsAnewAfterItsLength) {
-    const auto scene = Scene({.Properties = {Places(Track(1, {{0, {0, 0, 0}}, {400, {4, 0, 8}}}, 16))}});
+    const auto scene = Scene({.Properties = {PoseTracks(Track(1, {{0, {0, 0, 0}}, {400, {4, 0, 8}}}, 16))}});
     const auto once = scene->Spawn(World, {1, 2, 3}, 2, false), always = scene->Spawn(World, {}, 1, true);
     EXPECT_EQ(once->Object()->LocalPosition(), (Vec3{1, 3, 2}));
     const auto root = always->Parts[0].T;
@@ -72,10 +72,10 @@ TEST_F(EffectPlayerTest, SharesMeshesWhoseTexturesStandStill) {
                        moving = Floats({{0, {0}}, {1000, {1}}});
     const auto scene =
         Scene({.Children = {{.Class = "ReTriList",
-                             .Properties = {BackFace(3), Blend(2, 2), Skin("none")},
+                             .Properties = {BackFace(3), Blend(2, 2), TextureProperty("none")},
                              .Body = Triangles(corners, square, {0, 1, 2, 0, 2, 9, 3}, 0x80FF0000)},
                             {.Class = "ReTriList",
-                             .Properties = {Skin("none", {moving, zero, one, one, zero})},
+                             .Properties = {TextureProperty("none", {moving, zero, one, one, zero})},
                              .Body = Triangles(corners, square, {0, 1, 2})}}});
     const auto first = scene->Spawn(World, {}, 1, true), second = scene->Spawn(World, {}, 1, true);
     const auto shape = [](const auto& player, std::size_t i) {
@@ -106,12 +106,13 @@ TEST_F(EffectPlayerTest, SharesMeshesWhoseTexturesStandStill) {
 }
 
 TEST_F(EffectPlayerTest, ShowsPartsAsTheirKeysSay) {
-    const auto scene = Scene({.Children = {{.Class = "ReTriList",
-                                            .Properties = {Visible({{1000, false}, {2000, true}}),
-                                                           Skin("", {}, Floats({{0, {0}}, {4000, {2}}})),
-                                                           Places({}, {}, Track(1, {{0, {2, 3, 4}}}, 16))},
-                                            .Body = Triangles(corners, square, {0, 1, 2}),
-                                            .X = {-1, 0, 0}}}});
+    const auto scene =
+        Scene({.Children = {{.Class = "ReTriList",
+                             .Properties = {Visible({{1000, false}, {2000, true}}),
+                                            TextureProperty("", {}, Floats({{0, {0}}, {4000, {2}}})),
+                                            PoseTracks({}, {}, Track(1, {{0, {2, 3, 4}}}, 16))},
+                             .Body = Triangles(corners, square, {0, 1, 2}),
+                             .X = {-1, 0, 0}}}});
     const auto player = scene->Spawn(World, {}, 1, true);
     const auto part = Shown(player);
     const auto alpha = [&] { return part->Block ? part->Block->Get("_TintColor").Colour().A : -1; };

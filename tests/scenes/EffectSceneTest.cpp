@@ -56,13 +56,14 @@ SceneNode Everything() {
     emitter.Pivot = 7, emitter.ExtraVel = 0.5f;
     return {
         .Name = "root",
-        .Properties = {Places(Track(0, {{0, {1, 2, 3}}, {1200, {4, 5, 6}}}, 40)),
+        .Properties = {PoseTracks(Track(0, {{0, {1, 2, 3}}, {1200, {4, 5, 6}}}, 40)),
                        Visible({{0, true}, {900, false}})},
         .Children = {
             {.Name = "Ring",
              .Class = "ReTriList",
              .Properties = {Blend(2, 6), BackFace(3),
-                            Skin("Ring.png", {still, still, one, one, Floats({{0, {0}}, {9000, {6}}})}, one)},
+                            TextureProperty("Ring.png",
+                                            {still, still, one, one, Floats({{0, {0}}, {9000, {6}}})}, one)},
              .Body = Triangles({{0, 0, 0}, {1, 0, 0}, {1, 1, 2}}, {{0, 0}, {1, 0}, {1, 1}}, {0, 1, 2},
                                0x80112233),
              .Pos = {1, 2, 3}},
@@ -179,7 +180,7 @@ TEST_F(EffectSceneTest, SamplesTracksAsTheirKeysSay) {
     axes(4u, 0u).Zeros(20).Append(Track(0, {{0, {0, 0, 0}}, {1000, {1, 0, 0}}}, 16));
     axes.Append(Track(3, {{0, {0}}, {1000, {2}}}, 8)).Append(Track(1, {}, 8));
     const auto turns = [&] {
-        return Read(SceneNode{.Properties = {Places({}, axes)}}.Written())->Root->RotKeys;
+        return Read(SceneNode{.Properties = {PoseTracks({}, axes)}}.Written())->Root->RotKeys;
     };
     const auto curved = turns();
     EXPECT_TRUE(curved->Euler);
@@ -196,7 +197,8 @@ TEST_F(EffectSceneTest, SamplesTracksAsTheirKeysSay) {
     // What has no keys stays as it is.
     StreamWriter height;
     height(5u, 0u).Zeros(16).Append(Track(1, {}, 8)).Append(Track(1, {}, 8)).Append(Track(1, {{0, {3}}}, 8));
-    const auto tall = Read(SceneNode{.Properties = {Places(Track(1, {}, 16), {}, height)}}.Written())->Root;
+    const auto tall =
+        Read(SceneNode{.Properties = {PoseTracks(Track(1, {}, 16), {}, height)}}.Written())->Root;
     EXPECT_FALSE(tall->PosKeys);
     EXPECT_EQ(tall->SclKeys->At(1), (Vec4{1, 1, 3, 0}));
 }

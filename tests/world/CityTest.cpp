@@ -345,7 +345,8 @@ TEST_F(CityTest, MergesPropsAndKeepsWhatBreaksOff) {
                                         {{}, {}, {}, {}, {}, {}}, {0, 1, 2, 3, 4, 5})
                                   .Append(XrefPiece(3, 6, hull));
     StreamWriter library;
-    const SceneNode part{.Name = "part", .Class = "ReXRefObj", .Properties = {Skin("Metal")}, .Body = body};
+    const SceneNode part{
+        .Name = "part", .Class = "ReXRefObj", .Properties = {TextureProperty("Metal")}, .Body = body};
     library(1u).Append(SceneNode{.Name = "Post", .Children = {part}}.Written());
     Write("city_kr/q9x_xref.0m", library.Bytes);
     Write("field/kr/kr_1000_1000.kqf", Kqf(1000, 1000, {{"road", ""}}));

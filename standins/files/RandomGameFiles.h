@@ -17,7 +17,7 @@ inline ByteBuffer MadeUpBytes(const std::string& seed, std::size_t size) {
 }
 
 // The two largest files, one packed and one loose, have the given size.
-inline DataServer::FileMap MadeUpCity(std::size_t largest = 2'000'000) {
+inline DataServer::FileMap RandomGameFiles(std::size_t largest = 2'000'000) {
     DataServer::FileMap files;
     for (const auto& [path, size] : std::map<std::string, std::size_t>{{"cars.txt", 100},
                                                                        {"sound/fx.json", 3000},
