@@ -13,46 +13,53 @@ using namespace Platform;
 using World::GameData;
 
 SelfDrivingCar::SelfDrivingCar(const Ref<World::CityStreamer>& city) {
-    // The field belongs to the handlers, too: they may still run on workers when the drive is over.
-    city->TileParsed().Add([field = _field](const std::string& name, const World::KqfTile* tile) {
-        field->Prepare(name, tile);
+    // The handlers share ownership of the ground, because worker threads may still call the first one when
+    // the car has been destroyed.
+    city->TileParsed().Add([ground = _ground](const std::string& name, const World::KqfTile* tile) {
+        ground->Prepare(name, tile);
     });
-    city->TileReady.Add([field = _field](const Ref<SceneObject>& root) { field->Activate(root->Name); });
-    city->TileRemoved.Add([field = _field](const std::string& name) { field->Deactivate(name); });
-    _field->SetFrame({}, Start, 0);
-    _car.Apply(MakeCarSpec());
+    city->TileReady.Add([ground = _ground](const Ref<SceneObject>& root) { ground->Activate(root->Name); });
+    city->TileRemoved.Add([ground = _ground](const std::string& name) { ground->Deactivate(name); });
+    _ground->SetFrame({}, Start, 0);
+    _physics.Apply(MakeCarSpec());
     const CarModel model = MakeCar({}, GameData::ToEngine(World::PcLook::SunDirGame));
-    _shown.emplace(_car, *_field, model.Body, model.Wheels, World::DrivenCar::Nose::AtPlusZ);
+    _model.emplace(_physics, *_ground, model.Body, model.Wheels, World::DrivenCar::Nose::AtPlusZ);
 }
 
 void SelfDrivingCar::Update() {
-    // It waits for the ground below it.
-    const Vec3 at = _field->ToGame({_car.Position(0), _car.Position(1), _car.Position(2)});
-    const auto [x, y] = World::KqfTile::TileOf(at.X, at.Y);
-    if (!_field->IsActive(World::KqfTile::Name("kr", x, y))) return;
-    for (_time += Time::Delta(); _time >= Exact::CarPhysics::TickSeconds;
-         _time -= Exact::CarPhysics::TickSeconds) {
-        const Vec3 before{_car.Position(0), _car.Position(1), _car.Position(2)};
-        Steer();
-        _car.Tick();
-        const Vec3 way = Vec3{_car.Position(0), _car.Position(1), _car.Position(2)} - before;
-        _speed = Length(way) / Exact::CarPhysics::TickSeconds;
+    const auto position = [this] {
+        return Vec3{_physics.Position(0), _physics.Position(1), _physics.Position(2)};
+    };
+    // Wait until the tile below the car has been loaded.
+    const Vec3 inGame = _ground->ToGame(position());
+    const auto [column, row] = World::KqfTile::TileOf(inGame.X, inGame.Y);
+    if (!_ground->IsActive(World::KqfTile::Name("kr", column, row))) return;
+    constexpr float tick = Exact::CarPhysics::TickSeconds;
+    for (_remainingTime += Time::Delta(); _remainingTime >= tick; _remainingTime -= tick) {
+        const Vec3 before = position();
+        SetPedalsAndWheel();
+        _physics.Tick();
+        _speed = Length(position() - before) / tick;
     }
-    // At the end of the city it begins anew.
-    constexpr float end = -900;
-    if (_field->ToGame({0, _car.Position(1), 0}).Y < end)
-        _field->SetFrame({0, _car.Position(1), 0}, Start, 0);
-    _shown->FollowPhysics();
+    // At the end of the city, continue at the start: the car stays where it is in physics space, and the city
+    // moves.
+    constexpr float endOfCity = -900;
+    if (_ground->ToGame({0, _physics.Position(1), 0}).Y < endOfCity)
+        _ground->SetFrame({0, _physics.Position(1), 0}, Start, 0);
+    _model->FollowPhysics();
 }
 
-// Back to its lane.
-void SelfDrivingCar::Steer() {
-    constexpr float cruising = 22, ahead = 25;
+// Steers towards a point of the lane that is 25 m ahead. In physics space, the lane is the line x = 0, and
+// the car drives along -y.
+void SelfDrivingCar::SetPedalsAndWheel() {
+    constexpr float cruisingSpeed = 22, distanceAhead = 25;
     float pose[12];
-    _car.Pose(_car.Car, pose);
-    const float forwardX = -pose[1], forwardY = -pose[5], toX = -pose[3], toY = -ahead;
-    _car.SetSteer(2 * std::atan2(forwardX * toY - forwardY * toX, forwardX * toX + forwardY * toY));
-    _car.SetThrottle(_speed < cruising ? 1 : 0);
+    _physics.Pose(_physics.Car, pose);
+    const Vec2 forward{-pose[1], -pose[5]};
+    const Vec2 toLane{-pose[3], -distanceAhead};
+    _physics.SetSteer(2 * std::atan2(forward.X * toLane.Y - forward.Y * toLane.X,
+                                     forward.X * toLane.X + forward.Y * toLane.Y));
+    _physics.SetThrottle(_speed < cruisingSpeed ? 1 : 0);
 }
 
 }  // namespace Velmora::Demo

@@ -1,4 +1,5 @@
-// A car that drives by the exact physics along the streets of the city, whose ground and walls it feels.
+// A car that drives along a road of the city by itself. The car physics moves it on the ground of the city's
+// tiles.
 #pragma once
 
 #include <memory>
@@ -16,24 +17,23 @@ namespace Velmora::Demo {
 
 class SelfDrivingCar final : public Platform::Component {
   public:
-    // Listens to the tiles of the city, so it comes before the first of them.
+    // Adds handlers to the events of the city. Create the car before the city loads its first tiles.
     explicit SelfDrivingCar(const Platform::Ref<World::CityStreamer>& city);
 
-    // In game space: on the right side of the road to the south.
+    // Where the car starts, in game space: in the right lane of a road that leads south.
     static constexpr Platform::Vec3 Start{251, 1400, 0};
 
     void Update() override;
-    float Speed() const { return _speed; }  // metres a second
 
   private:
-    void Steer();
+    void SetPedalsAndWheel();
 
-    const std::shared_ptr<World::FieldTriangles> _field = std::make_shared<World::FieldTriangles>();
+    const std::shared_ptr<World::FieldTriangles> _ground = std::make_shared<World::FieldTriangles>();
     const CarImages _images = MakeCarImages();
-    Exact::CarPhysics _car{_images.World, _images.Pages, _field->Grid};
-    std::optional<World::DrivenCar> _shown;
-    double _time = 0;  // not yet driven
-    float _speed = 0;
+    Exact::CarPhysics _physics{_images.World, _images.Pages, _ground->Grid};
+    std::optional<World::DrivenCar> _model;
+    double _remainingTime = 0;  // seconds of game time that the physics has not simulated yet
+    float _speed = 0;           // metres per second
 };
 
 }  // namespace Velmora::Demo

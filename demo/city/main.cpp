@@ -1,4 +1,5 @@
-// A drive through a made-up city.
+// Demonstrates the city: a car drives through a made-up city whose tiles are loaded around it, while the time
+// of day changes.
 #include "data/GameData.h"
 #include "demo/Show.h"
 #include "demo/city/SelfDrivingCar.h"
@@ -14,10 +15,10 @@ using World::GameData;
 
 namespace {
 
-// Behind the car, as far as its own turns allow.
-class Chase : public Component {
+// Keeps the camera behind the car.
+class ChaseCamera : public Component {
   public:
-    explicit Chase(const Ref<SceneObject>& car) : _car(car) {}
+    explicit ChaseCamera(const Ref<SceneObject>& car) : _car(car) {}
     void LateUpdate() override {
         Object()->SetPosition(_car->PointToWorld({1.4f, 1.8f, -7}));
         Object()->SetRotation(Quat::LookRotation(_car->PointToWorld({0.3f, 1, 4}) - Object()->Position()));
@@ -27,12 +28,13 @@ class Chase : public Component {
     Ref<SceneObject> _car;
 };
 
-class Days : public Component {
+// Shows each phase of the day for 20 seconds.
+class DayCycle : public Component {
   public:
-    void Start() override { RunCoroutine(Pass()); }
+    void Start() override { RunCoroutine(ShowAllPhases()); }
 
   private:
-    static Coroutine Pass() {
+    static Coroutine ShowAllPhases() {
         for (int phase = 1;; phase = phase % 4 + 1) {
             World::EnvPreset::Apply(World::EnvPreset::ForPhase(phase), "kr");
             co_await Seconds(20);
@@ -49,8 +51,8 @@ Ref<World::CityStreamer> BuildCity() {
     city->Object()->Add<Demo::SelfDrivingCar>(city);
     city->SwitchArea("kr", GameData::ToEngine(Demo::SelfDrivingCar::Start));
     city->Target = SceneObject::Find("car");
-    camera->Object()->Add<Chase>(city->Target);
-    camera->Object()->Add<Days>();
+    camera->Object()->Add<ChaseCamera>(city->Target);
+    camera->Object()->Add<DayCycle>();
     return city;
 }
 
