@@ -1,4 +1,5 @@
-// A made-up city as files of the game data: streets and houses, trees, lamps and a sky, by day and by night.
+// Writes the game data of a made-up city: streets, houses, trees and street lamps, the roads of the traffic,
+// and a sky for each time of day.
 #pragma once
 
 #include <string>
@@ -8,11 +9,14 @@
 
 namespace Velmora::Demo {
 
-// For the area "kr", so many tiles to each side of its middle.
+// Writes the files of the area "kr" into the root folder of the game data. The city has `radius` tiles on
+// each side of the tile in its middle.
 void WriteCity(const std::string& folder, int radius);
 
-// The way of the traffic round a block, on the right side of the road; it ends where it begins. The block
-// (0, 0) lies north-east of the middle of its tile.
+// Returns the route on which traffic drives around a block, on the right side of the road, as points in game
+// space. The last point is the first one again. Blocks lie between the crossroads of the tiles: the
+// south-west corner of block (x, y) is the crossroads in the middle of the tile (x, y), counted from the
+// middle of the city.
 std::vector<Platform::Vec3> RouteAroundBlock(int x, int y);
 
 }  // namespace Velmora::Demo

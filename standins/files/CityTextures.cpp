@@ -14,9 +14,9 @@ namespace {
 Colour Grey(float level) { return {level, level, level, 1}; }
 Colour operator*(const Colour& c, float light) { return {c.R * light, c.G * light, c.B * light, c.A}; }
 
-// Windows, so many in each direction of a picture: where in its own one lies a place?
+// Part of a texture that has `count` x `count` windows: the one that contains the position (u, v).
 struct Window {
-    float X, Y;
+    float X, Y;  // the position within this part, from 0 to 1
     int Number;
 
     Window(float u, float v, int count)
@@ -24,6 +24,7 @@ struct Window {
           Y(std::fmod(v * static_cast<float>(count), 1.0f)),
           Number(static_cast<int>(u * static_cast<float>(count)) +
                  count * static_cast<int>(v * static_cast<float>(count))) {}
+    // Whether the position is in the window itself, and not on its frame, which is `edge` wide.
     bool IsWithin(float edge) const {
         return std::abs(X - 0.5f) < 0.27f - edge && std::abs(Y - 0.55f) < 0.3f - edge;
     }
@@ -38,29 +39,35 @@ Colour Facade(const Colour& wall, float u, float v) {
     return wall * ((isLedge ? 0.8f : 0.92f) + 0.08f * Noise(u, v, 64));
 }
 
-// On the ground and the roofs: the shadows of houses and trees, as the sun throws them.
+// Returns the sunlight at a point of the light map that belongs to the ground and the roofs. Houses and trees
+// cast shadows.
 float Sunlight(float u, float v) {
     constexpr float shade = 0.6f;
-    const Vec3 sun = World::PcLook::SunDirGame * (1 / World::PcLook::SunDirGame.Z);  // up by one
-    const auto wrapped = [](float at) { return at - std::floor(at / CityPlan::Size) * CityPlan::Size; };
-    const float x = u * CityPlan::Size, y = v * CityPlan::Size;
-    const auto under = CityPlan::HouseAt(x, y);
-    const auto covers = [](const CityPlan::House& house, float atX, float atY) {
-        return std::abs(atX - house.Middle.X) < house.Half && std::abs(atY - house.Middle.Y) < house.Half;
+    const Vec3 toSun = World::PcLook::SunDirGame * (1 / World::PcLook::SunDirGame.Z);  // 1 m up
+    const auto wrapped = [](float coordinate) {                                        // all tiles are alike
+        return coordinate - std::floor(coordinate / CityPlan::Size) * CityPlan::Size;
     };
-    const float ground = covers(under, x, y) ? under.Height : 0;
+    const auto covers = [](const CityPlan::House& house, float x, float y) {
+        return std::abs(x - house.Middle.X) < house.Half && std::abs(y - house.Middle.Y) < house.Half;
+    };
+    const float x = u * CityPlan::Size, y = v * CityPlan::Size;
+    const auto houseBelow = CityPlan::HouseAt(x, y);
+    const float ground = covers(houseBelow, x, y) ? houseBelow.Height : 0;
+    // Go towards the sun until a house is in the way.
     for (float z = ground + 0.5f; z < 64; z += 1.5f) {
-        const float atX = wrapped(x + sun.X * (z - ground)), atY = wrapped(y + sun.Y * (z - ground));
-        const auto house = CityPlan::HouseAt(atX, atY);
-        if (house.Height > z && covers(house, atX, atY)) return shade;
+        const float rayX = wrapped(x + toSun.X * (z - ground));
+        const float rayY = wrapped(y + toSun.Y * (z - ground));
+        const auto house = CityPlan::HouseAt(rayX, rayY);
+        if (house.Height > z && covers(house, rayX, rayY)) return shade;
     }
+    // Find the trees that are near the ray at the height of their leaves. They stand along both roads.
     float light = 1;
-    constexpr float crown = 6.5f, radius = 2.6f, distance = 32;
-    const float atX = x + sun.X * crown, atY = y + sun.Y * crown;
-    for (const auto& [across, along] : {std::pair(atX, atY), std::pair(atY, atX)}) {
-        const float side = std::abs(std::abs(across - CityPlan::Middle) - CityPlan::Row),
-                    next = std::abs(std::fmod(along, distance) - distance / 2);
-        light = std::min(light, std::clamp(std::hypot(side, next) / radius, shade, 1.0f));
+    constexpr float leavesHeight = 6.5f, radius = 2.6f, distanceOfTrees = 32;
+    const float rayX = x + toSun.X * leavesHeight, rayY = y + toSun.Y * leavesHeight;
+    for (const auto& [across, along] : {std::pair(rayX, rayY), std::pair(rayY, rayX)}) {
+        const float toRow = std::abs(std::abs(across - CityPlan::Middle) - CityPlan::Row);
+        const float toTree = std::abs(std::fmod(along, distanceOfTrees) - distanceOfTrees / 2);
+        light = std::min(light, std::clamp(std::hypot(toRow, toTree) / radius, shade, 1.0f));
     }
     return light;
 }
@@ -68,9 +75,11 @@ float Sunlight(float u, float v) {
 }  // namespace
 
 void PaintCityTextures(const std::function<void(const std::string&, const Bitmap&)>& put) {
+    // Makes an image from a function that returns the colour at (u, v), where both go from 0 to 1, and v from
+    // the bottom up.
     const auto paint = [&put](const std::string& path, int width, int height, auto colour) {
-        Bitmap picture{width, height, {}};
-        picture.Pixels.resize(static_cast<std::size_t>(width) * static_cast<std::size_t>(height));
+        Bitmap image{width, height, {}};
+        image.Pixels.resize(static_cast<std::size_t>(width) * static_cast<std::size_t>(height));
         const auto byte = [](float part) {
             return static_cast<std::uint8_t>(std::clamp(part, 0.0f, 1.0f) * 255);
         };
@@ -78,11 +87,11 @@ void PaintCityTextures(const std::function<void(const std::string&, const Bitmap
             for (int x = 0; x < width; ++x) {
                 const Colour c = colour((static_cast<float>(x) + 0.5f) / static_cast<float>(width),
                                         (static_cast<float>(y) + 0.5f) / static_cast<float>(height));
-                picture.Pixels[static_cast<std::size_t>(y * width + x)] = {byte(c.R), byte(c.G), byte(c.B),
-                                                                           byte(c.A)};
+                image.Pixels[static_cast<std::size_t>(y * width + x)] = {byte(c.R), byte(c.G), byte(c.B),
+                                                                         byte(c.A)};
             }
         });
-        put(path, picture);
+        put(path, image);
     };
     const std::string tile = "field/tex/";
     const auto asphalt = [](float u, float v) {
@@ -116,14 +125,15 @@ void PaintCityTextures(const std::function<void(const std::string&, const Bitmap
         const float light = isPale ? 0.9f + 0.1f * Noise(u, v, 32) : 0.7f;
         return Colour{0.5f * light, 0.4f * light, 0.3f * light, isPale || isRail ? 1.0f : 0.0f};
     });
-    // What shines in the dark: windows behind which somebody is at home, and the heads of street lamps.
+    // Two textures that shine in the dark: windows with light behind them, and the bulbs of street lamps.
     paint(tile + "lit@", 256, 256, [](float u, float v) {
         const Window window(u, v, 8);
         const bool isLit = window.Number * 37 % 11 < 2 && window.IsWithin(0.04f);
         return Colour{0.96f, 0.85f, 0.62f, isLit ? 1.0f : 0.0f} * (0.75f + 0.3f * window.Y);
     });
     paint(tile + "lamp", 8, 8, [](float, float) { return Colour{1, 0.95f, 0.8f, 1}; });
-    // The light on walls by their side, south, east, north and west, and from the street up.
+    // The light map of the walls: one column for each direction (south, east, north and west). Walls are a
+    // little darker at the bottom.
     paint(tile + "walls", 4, 16, [](float u, float v) {
         constexpr float sides[] = {0.95f, 0.7f, 0.62f, 0.88f};
         return Grey(sides[static_cast<int>(u * 4)] * (0.8f + 0.2f * std::min(3 * v, 1.0f)));
@@ -135,7 +145,8 @@ void PaintCityTextures(const std::function<void(const std::string&, const Bitmap
         const float x = (u - 0.625f) / 0.375f, y = 2 * v - 1, edge = 0.6f + 0.5f * Noise(u, v, 16);
         return Colour{0.9f, 1, 0.8f, x * x + y * y < edge * edge ? 1.0f : 0.0f} * (0.8f + 0.2f * v);
     });
-    // Arrows to the right that say that a road ends, on a red veil, and the light in them.
+    // The strips at the ends of roads: arrows that point to the right on a transparent red background, and
+    // their glow.
     const auto isArrow = [](float u, float v) {
         return std::abs(v - 0.5f) < 0.3f && std::fmod(u + std::abs(v - 0.5f) * 0.7f, 0.5f) < 0.2f;
     };

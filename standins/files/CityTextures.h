@@ -1,4 +1,5 @@
-// The pictures of the made-up city: surfaces, the light on them, and the sky at every time of day.
+// Paints the textures of the made-up city: the ground, the houses, their light maps, and the sky of each time
+// of day.
 #pragma once
 
 #include <functional>
@@ -9,16 +10,17 @@
 
 namespace Velmora::Demo {
 
-// Calls put(path, picture) for each; paths of the game data without their ending.
+// Calls put(path, image) for each texture. The paths are those of the game data, but without ".png" at the
+// end.
 void PaintCityTextures(
-    const std::function<void(const std::string& path, const Platform::Bitmap& picture)>& put);
+    const std::function<void(const std::string& path, const Platform::Bitmap& image)>& put);
 
-// What the time of day does to the city: one sky, and a fog in which the horizon ends.
+// A time of day: the light in the city, and the colours of the sky. The fog has the colour of the horizon.
 struct CityTime {
-    const char *Preset, *Sky;
+    const char *Preset, *Sky;  // names of the environment preset, and of the folder with its sky
     Platform::Colour Horizon, Zenith, Cloud;
-    Platform::Colour Lightmap, Weather;  // tints
-    const char* Glow = "";               // of what is bright, as the preset's file has it
+    Platform::Colour Lightmap, Weather;  // the colours of EnvPreset::Env with these names
+    const char* Glow = "";               // more elements for the preset's file, which make bright places glow
 };
 constexpr CityTime CityTimes[] = {
     {"day", "day", {0.592f, 0.647f, 0.647f}, {0.25f, 0.47f, 0.78f}, {0.95f, 0.96f, 0.97f}},

@@ -13,64 +13,70 @@ using namespace Platform;
 
 namespace {
 
-using Pixel = std::array<float, 4>;
+using Pixel = std::array<float, 4>;  // red, green, blue and alpha, from 0 to 255
 
-float Light(const Pixel& p) { return p[0] + p[1] + p[2]; }
+float Brightness(const Pixel& p) { return p[0] + p[1] + p[2]; }
 
-std::array<std::uint8_t, 16> Block(const std::array<Pixel, 16>& pixels) {
-    const auto less = [](const Pixel& a, const Pixel& b) {
-        return Light(a) + 4 * a[3] < Light(b) + 4 * b[3];
+std::array<std::uint8_t, 16> EncodeBlock(const std::array<Pixel, 16>& pixels) {
+    const auto isLess = [](const Pixel& a, const Pixel& b) {
+        return Brightness(a) + 4 * a[3] < Brightness(b) + 4 * b[3];
     };
-    Pixel from = *std::ranges::min_element(pixels, less), to = *std::ranges::max_element(pixels, less);
-    if (Light(from) > Light(to)) std::swap(from, to);  // the other order would mean another encoding
+    Pixel from = *std::ranges::min_element(pixels, isLess);
+    Pixel to = *std::ranges::max_element(pixels, isLess);
+    // The darker colour must be the first one: the other order selects another encoding of the colours.
+    if (Brightness(from) > Brightness(to)) std::swap(from, to);
     std::array<std::uint8_t, 16> block{};
-    const auto put = [&block](int at, unsigned value, int bits) {
-        for (int i = 0; i < bits; ++i)
-            if (value >> i & 1) block[static_cast<std::size_t>((at + i) / 8)] |= 1 << (at + i) % 8;
+    const auto putBits = [&block](int offset, unsigned value, int count) {
+        for (int i = 0; i < count; ++i)
+            if (value >> i & 1) block[static_cast<std::size_t>((offset + i) / 8)] |= 1 << (offset + i) % 8;
     };
     constexpr unsigned fourByFourWeightsOfTwoBits = 0x42, twoColoursWithAlpha = 12;
-    put(0, fourByFourWeightsOfTwoBits, 11);
-    put(13, twoColoursWithAlpha, 4);
-    float length = 0;
+    putBits(0, fourByFourWeightsOfTwoBits, 11);
+    putBits(13, twoColoursWithAlpha, 4);
+    float squaredLength = 0;  // of the line from one colour to the other
     for (std::size_t i = 0; i < 4; ++i) {
-        put(17 + 16 * static_cast<int>(i), static_cast<unsigned>(from[i]), 8);
-        put(25 + 16 * static_cast<int>(i), static_cast<unsigned>(to[i]), 8);
-        length += (to[i] - from[i]) * (to[i] - from[i]);
+        putBits(17 + 16 * static_cast<int>(i), static_cast<unsigned>(from[i]), 8);
+        putBits(25 + 16 * static_cast<int>(i), static_cast<unsigned>(to[i]), 8);
+        squaredLength += (to[i] - from[i]) * (to[i] - from[i]);
     }
-    // From the block's end on, each bit by bit.
+    // The weights of the pixels, 0 for the first colour to 3 for the second one. They start at the end of the
+    // block, and their bits are in reverse order.
     for (int k = 0; k < 16; ++k) {
-        float way = 0;
+        float projection = 0;  // of the pixel onto that line
         for (std::size_t i = 0; i < 4; ++i)
-            way += (pixels[static_cast<std::size_t>(k)][i] - from[i]) * (to[i] - from[i]);
-        const auto weight = static_cast<unsigned>(length > 0 ? std::round(3 * way / length) : 0);
-        put(127 - 2 * k, weight & 1, 1);
-        put(126 - 2 * k, weight >> 1, 1);
+            projection += (pixels[static_cast<std::size_t>(k)][i] - from[i]) * (to[i] - from[i]);
+        const auto weight =
+            static_cast<unsigned>(squaredLength > 0 ? std::round(3 * projection / squaredLength) : 0);
+        putBits(127 - 2 * k, weight & 1, 1);
+        putBits(126 - 2 * k, weight >> 1, 1);
     }
     return block;
 }
 
 }  // namespace
 
-ByteBuffer WriteKqt(const Bitmap& picture) {
-    Texture2D texture(1, 1);
-    texture.SetImage(picture);
+ByteBuffer EncodeKqt(const Bitmap& image) {
+    Texture2D texture(1, 1);  // makes the mip levels
+    texture.SetImage(image);
     Testing::StreamWriter w;
     w('K', 'Q', 'T', '1', static_cast<std::uint16_t>(texture.Width()),
       static_cast<std::uint16_t>(texture.Height()), static_cast<int>(TextureFormat::Astc4x4),
       static_cast<std::uint8_t>(texture.GetShape().Levels));
     for (int level = 0; level < texture.GetShape().Levels; ++level) {
-        const int width = std::max(texture.Width() >> level, 1),
-                  height = std::max(texture.Height() >> level, 1);
+        const int width = std::max(texture.Width() >> level, 1);
+        const int height = std::max(texture.Height() >> level, 1);
         const auto bytes = texture.Level(0, level);
         for (int y = 0; y < height; y += 4)
             for (int x = 0; x < width; x += 4) {
                 std::array<Pixel, 16> pixels;
                 for (int i = 0; i < 16; ++i) {
-                    const int at = std::min(y + i / 4, height - 1) * width + std::min(x + i % 4, width - 1);
-                    std::copy_n(&bytes[static_cast<std::size_t>(4 * at)], 4,
+                    // Blocks that reach over the edge repeat the last column and row.
+                    const int row = std::min(y + i / 4, height - 1);
+                    const int column = std::min(x + i % 4, width - 1);
+                    std::copy_n(&bytes[static_cast<std::size_t>(4 * (row * width + column))], 4,
                                 pixels[static_cast<std::size_t>(i)].begin());
                 }
-                for (const std::uint8_t byte : Block(pixels)) w(byte);
+                for (const std::uint8_t byte : EncodeBlock(pixels)) w(byte);
             }
     }
     return w.Bytes;

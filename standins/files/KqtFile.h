@@ -1,4 +1,4 @@
-// Writes textures that stand ready for the graphics chip.
+// Encodes images as ".kqt" files: compressed textures that the graphics chip can use without any conversion.
 #pragma once
 
 #include "base/Bytes.h"
@@ -6,7 +6,8 @@
 
 namespace Velmora::Demo {
 
-// In ASTC blocks of 4 x 4 pixels, each with two colours and two steps between them.
-ByteBuffer WriteKqt(const Platform::Bitmap& picture);
+// Returns the content of the file. It consists of ASTC blocks of 4 x 4 pixels. Each block has two colours,
+// and each pixel is one of them or one of two mixtures.
+ByteBuffer EncodeKqt(const Platform::Bitmap& image);
 
 }  // namespace Velmora::Demo

@@ -1,11 +1,12 @@
-// Game data of made-up people who stand and walk.
+// Writes the game data of made-up pedestrians.
 #pragma once
 
 #include <string>
 
 namespace Velmora::Demo {
 
-// People 1 to 3, whose actions are "stand" and "walk", into the root of the game data.
+// Writes the persons 1 to 3 into the root folder of the game data. Each of them has the actions "stand" and
+// "walk".
 void WritePeople(const std::string& root);
 
 }  // namespace Velmora::Demo

@@ -97,7 +97,7 @@ class TileBuild {
 
     // ---- The stages after the surfaces, in this order. Each frame completes one of them at most.
     bool AddColliders(double end);
-    bool SwitchShadowsOff(double end);
+    bool SwitchShadowsOff(double end);  // for the surfaces only: props are added later, and cast shadows
     bool AddTrees(double end);
     bool AddRoadEndsAndProps(double end);
 
