@@ -1,4 +1,6 @@
-// A made-up city of a few tiles, streamed round a place that moves.
+// Tests how CityStreamer loads, builds and removes the tiles of a city, and what is on the tiles. Each test
+// writes the files of the few tiles that it needs. A tile is 512 m wide, and the tile (1000, 1000) starts at
+// the origin of game space.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -24,18 +26,20 @@ namespace {
 using namespace Platform;
 using Testing::StreamWriter;
 
-// A square of the ground, in game space, of 100 units from the tile's corner.
 struct Surface {
-    std::string_view Texture, Light;
-    bool Alpha = false;
+    std::string_view Texture, LightMap;
+    bool IsCutOut = false;
 };
 
-ByteBuffer Kqf(int tx, int ty, const std::vector<Surface>& surfaces) {
+// Returns a ".kqf" file. Each surface is a square of 100 x 100 m at the corner of the tile, and consists of
+// two triangles.
+ByteBuffer Kqf(int column, int row, const std::vector<Surface>& surfaces) {
     StreamWriter w;
     w('K', 'Q', 'F', '1', static_cast<int>(surfaces.size()));
-    const float x = static_cast<float>(tx - 1000) * 512, y = static_cast<float>(ty - 1000) * 512;
+    const float x = static_cast<float>(column - 1000) * 512;
+    const float y = static_cast<float>(row - 1000) * 512;
     for (const Surface& surface : surfaces) {
-        w.ShortText(surface.Texture).ShortText(surface.Light)(std::uint8_t{surface.Alpha}, 4);
+        w.ShortText(surface.Texture).ShortText(surface.LightMap)(std::uint8_t{surface.IsCutOut}, 4);
         for (const Vec2 corner : {Vec2{0, 0}, Vec2{100, 0}, Vec2{100, 100}, Vec2{0, 100}})
             w(x + corner.X, y + corner.Y, 5.0f)(0.0f, 0.0f)(0.0f, 0.0f);
         w(6, 0, 1, 2, 0, 2, 3);
@@ -43,12 +47,13 @@ ByteBuffer Kqf(int tx, int ty, const std::vector<Surface>& surfaces) {
     return w.Bytes;
 }
 
+// Returns a ".zvt" file, in which each surface is a triangle.
 ByteBuffer Zvt(const std::vector<Surface>& surfaces) {
     StreamWriter w;
     w('Z', 'V', 'T', '2', static_cast<int>(surfaces.size()));
     for (const Surface& surface : surfaces) {
         w.ShortText(surface.Texture)
-            .ShortText(surface.Light)(std::uint8_t{surface.Alpha}, 3, 3, std::uint8_t{2});
+            .ShortText(surface.LightMap)(std::uint8_t{surface.IsCutOut}, 3, 3, std::uint8_t{2});
         w(0.0f, 0.0f, 0.0f, 10.0f, 0.0f, 10.0f);
         for (const Vec3 corner : {Vec3{0, 0, 0}, Vec3{0, 0, 10}, Vec3{10, 0, 0}})
             w(corner.X, corner.Y, corner.Z, 0.25f, 0.5f, 0.75f, 1.0f);
@@ -57,7 +62,7 @@ ByteBuffer Zvt(const std::vector<Surface>& surfaces) {
     return w.Bytes;
 }
 
-// Of 4 x 4 pixels: a single block.
+// Returns a ".kqt" file with 4 x 4 pixels.
 ByteBuffer KqtTexture() {
     return StreamWriter()('K', 'Q', 'T', '1', std::uint16_t{4}, std::uint16_t{4}, 48, std::uint8_t{1})
         .Zeros(16)
@@ -69,7 +74,8 @@ class CityTest : public testing::Test {
     CityTest() {
         MainThread::Claim();
         GameData::SetRoot(_folder.Path);
-        const std::string_view folders = "kr city_kr\nth x y\n";  // read by the first test with props
+        // The app keeps this table, so it must be the same for all tests.
+        const std::string_view folders = "kr city_kr\nth x y\n";
         Write("xref/maps.txt", {folders.begin(), folders.end()});
         _city = SceneObject::Create("city")->Add<CityStreamer>();
     }
@@ -91,7 +97,7 @@ class CityTest : public testing::Test {
     Ref<CityStreamer> _city;
 };
 
-TEST_F(CityTest, FollowsItsTarget) {
+TEST_F(CityTest, LoadsAndRemovesTilesAsTheTargetMoves) {
     Write("field/kr/kr_1000_1000.kqf",
           Kqf(1000, 1000, {{"road", "light"}, {"road", "light"}, {"fence@", "light"}}));
     Write("field/kr/kr_1001_1000.kqf", Kqf(1001, 1000, {{"road", "light"}}));
@@ -118,7 +124,7 @@ TEST_F(CityTest, FollowsItsTarget) {
     std::ranges::sort(events);
     EXPECT_EQ(events, (std::vector<std::string>{"+kr_1000_1000", "+kr_1000_1001", "+kr_1001_1000"}));
     EXPECT_EQ(parsed, 3);
-    EXPECT_EQ(field.TriangleCount(), 6);  // the fence lets cars through
+    EXPECT_EQ(field.TriangleCount(), 6);  // cars can drive through the fence
     const auto centre = Tile("kr_1000_1000");
     const auto shown = centre->GetAll<MeshRenderer>();
     ASSERT_EQ(shown.size(), 3u);
@@ -127,9 +133,11 @@ TEST_F(CityTest, FollowsItsTarget) {
     EXPECT_EQ(centre->GetAll<MeshCollider>().size(), 2u);
     RunUntilLoaded();
     EXPECT_EQ(shown[0]->MainMaterial()->MainTexture()->Width(), 1);
-    EXPECT_EQ(_city->Held(), "2/3");  // road, and nothing for its light map and the fence
+    // One of the three textures has been loaded. The files of the light map and of the fence are missing.
+    EXPECT_EQ(_city->Held(), "2/3");
 
-    // Two tiles on: what is behind goes, what lies ahead comes in later frames.
+    // Move two tiles ahead: the tiles behind are removed in the same frame, and those ahead appear in later
+    // ones.
     events.clear();
     const auto car = SceneObject::Create("car");
     car->SetPosition(GameData::ToEngine(1030, 10, 0));
@@ -145,7 +153,7 @@ TEST_F(CityTest, FollowsItsTarget) {
     Destroy(car);
 }
 
-TEST_F(CityTest, JoinsSurfacesThatDifferInTheirPicture) {
+TEST_F(CityTest, MergesSurfacesThatDifferOnlyInTheirTextures) {
     Write("field/jp/jp_1000_1000.zvt", Zvt({{"road", "light"},
                                             {"grass", "light"},
                                             {"road", "light"},
@@ -159,7 +167,7 @@ TEST_F(CityTest, JoinsSurfacesThatDifferInTheirPicture) {
     _city->Radius = 0;
     _city->SwitchArea("jp", GameData::ToEngine(10, 10, 0));
     const auto tile = Tile("jp_1000_1000");
-    ASSERT_EQ(tile->ChildCount(), 3u);  // the sign and the tree on their own
+    ASSERT_EQ(tile->ChildCount(), 3u);  // the merged mesh, the signboard and the tree
     const auto joined = tile->Child("joined road")->Get<MeshRenderer>();
     EXPECT_EQ(joined->Shape->VertexCount(), 9);
     EXPECT_EQ(joined->Shape->Uv0()[3], (Vec3{0.25f, 0.5f, 1}));
@@ -171,28 +179,32 @@ TEST_F(CityTest, JoinsSurfacesThatDifferInTheirPicture) {
     RunUntilLoaded();
 }
 
-TEST_F(CityTest, PlantsTreesAndMarksRoadEnds) {
+TEST_F(CityTest, ShowsTreesAndRoadEnds) {
     Write("field/kr/kr_1000_1000.kqf", Kqf(1000, 1000, {{"road", ""}}));
-    StreamWriter model;
+    StreamWriter model;  // a trunk with one triangle and a vertex too many, and one leaf
     model.Zeros(8)(4u);
     for (int i = 0; i < 4; ++i) model(1.0f, 2.0f, 3.0f, 0x00112233u, 0.0f, 0.25f);
     model(1u, 0.0f, 0.0f, 8.0f, 2.0f, 4.0f).Zeros(32)(0xFFFFFFFFu);
     Write("tree/oak.0m", model.Bytes);
-    StreamWriter names;  // of two bytes a letter
+    StreamWriter names;  // a file in UTF-16
     for (const char letter :
          std::string_view("<tree name='Birch'/><tree name='OAK'/><tree name='elm'/><tree name='wood'/>"))
         names(letter, '\0');
     Write("tree/tree.xml", names.Bytes);
-    Write("tree/elm.0m", ByteBuffer(9));  // cut off: the others are planted without it
+    Write("tree/elm.0m", ByteBuffer(9));  // damaged
+    // An oak, whose size is doubled, a birch, whose file is missing, and an elm. Only the oak appears.
     Write("field/kr/kr_1000_1000.trees", StreamWriter()(3u, 10.0f, 20.0f, 0.0f, 2.0f, 1u, 0u)(
                                              0.0f, 0.0f, 0.0f, 1.0f, 0u, 0u)(0.0f, 0.0f, 0.0f, 1.0f, 2u, 0u)
                                              .Bytes);
+    // A damaged tile with more trees than the memory could hold.
     Write("tree/wood.0m", StreamWriter().Zeros(12)(50'000u).Zeros(50'000 * 56).Bytes);
     StreamWriter woods;
     woods(101u);
     for (int i = 0; i < 101; ++i) woods.Zeros(16)(3u, 0u);
     Write("field/kr/kr_1001_1000.trees", woods.Bytes);
     EXPECT_THROW(Trees::Prepare("kr", "kr_1001_1000"), InvalidDataException);
+    // Three road ends: for players below the levels 99 and 100, and one of an unknown kind. The player has
+    // level 99.
     StreamWriter ends;
     ends(3);
     for (const auto& [kind, level] : {std::pair(0, 99), std::pair(0, 100), std::pair(7, 0)})
@@ -206,58 +218,57 @@ TEST_F(CityTest, PlantsTreesAndMarksRoadEnds) {
     const auto trees = tile->Child("trees")->Get<MeshRenderer>()->Shape;
     EXPECT_EQ(trees->VertexCount(), 8);
     EXPECT_EQ(trees->Positions()[0], (Vec3{12, 6, 24}));
-    EXPECT_EQ(trees->Positions()[4], (Vec3{10, 16, 20}));  // all four corners at the leaf's middle
+    EXPECT_EQ(trees->Positions()[4], (Vec3{10, 16, 20}));  // the centre of the leaf, for all four corners
     EXPECT_EQ(trees->Uv1()[6], (Vec2{2, 4}));
     EXPECT_EQ(trees->Triangles().size(), 9u);
 
-    const auto marker = tile->Child("roadend roadend_level base");
+    const auto strip = tile->Child("roadend roadend_level base")->Get<MeshRenderer>();
     EXPECT_FALSE(tile->Child("roadend roadend_level glow"));  // its texture is missing
-    EXPECT_EQ(marker->Get<MeshRenderer>()->Shape->Uv0()[1], (Vec3{2, 1, 0}));
-    EXPECT_FALSE(marker->Get<MeshRenderer>()->IsEnabled());
+    EXPECT_EQ(strip->Shape->Uv0()[1], (Vec3{2, 1, 0}));
+    EXPECT_FALSE(strip->IsEnabled());
     const auto camera = SceneObject::Create()->Add<Camera>();
     Camera::SetMain(camera);
     Frame::Run(1.5);
-    EXPECT_TRUE(marker->Get<MeshRenderer>()->IsEnabled());
+    EXPECT_TRUE(strip->IsEnabled());
     camera->Object()->SetPosition({0, 600, 0});
     Frame::Run(1.5);
-    EXPECT_FALSE(marker->Get<MeshRenderer>()->IsEnabled());
+    EXPECT_FALSE(strip->IsEnabled());
     Destroy(camera->Object());
 }
 
-// What could not be read costs one visit.
-TEST_F(CityTest, ReadsGroundAndWallsAgainThatCouldNotBeRead) {
+TEST_F(CityTest, ReadsGroundAndWallsAgainIfTheyCouldNotBeRead) {
     const ByteBuffer ground = StreamWriter()('C', '\0', '\0', '1', 3)(0.0f, 0.0f, 0.0f, 9.0f, 0.0f, 0.0f,
                                                                       0.0f, 9.0f, 0.0f)(1, 0, 1, 2)
                                   .Bytes;
     const ByteBuffer walls = StreamWriter()(1, 0.0f, 0.0f, 9.0f, 9.0f, std::uint16_t{0xFFFF}).Bytes;
     const std::string tile = "th_1010_1010", path = "field/th/" + tile;
     FieldTriangles field;
-    // How many triangles a car feels.
+    // Writes only the first bytes of the tile's two files, and then activates the tile as if the player came
+    // back. Returns the number of triangles that cars can collide with.
     const auto visit = [&](std::size_t groundSize, std::size_t wallsSize) {
         Write(path + ".col", ByteBuffer(ground.begin(), ground.begin() + std::ptrdiff_t(groundSize)));
         Write(path + ".walls", ByteBuffer(walls.begin(), walls.begin() + std::ptrdiff_t(wallsSize)));
         field.Prepare(tile, nullptr);
         field.Activate(tile);
-        std::vector<std::int32_t> felt;
-        field.Grid.Overlap({{0, 0, 0}, {9, 9, 9}}, felt);
-        EXPECT_EQ(field.IsActive(tile), !felt.empty());
-        return felt.size();
+        std::vector<std::int32_t> triangles;
+        field.Grid.Overlap({{0, 0, 0}, {9, 9, 9}}, triangles);
+        EXPECT_EQ(field.IsActive(tile), !triangles.empty());
+        return triangles.size();
     };
-    for (const std::size_t part : {std::size_t{0}, ground.size() - 1})
-        EXPECT_EQ(visit(part, walls.size()), 0u);
+    for (const std::size_t groundSize : {std::size_t{0}, ground.size() - 1})
+        EXPECT_EQ(visit(groundSize, walls.size()), 0u);
     EXPECT_EQ(visit(ground.size(), walls.size() - 1), 1u);
     EXPECT_EQ(visit(ground.size(), walls.size()), 3u);
     field.Deactivate(tile);
-    EXPECT_EQ(visit(0, 0), 3u);  // it is not read any more
-    // One that never had any is complete without.
+    EXPECT_EQ(visit(0, 0), 3u);  // complete tiles are not read again
+    // A tile without any files is complete, too.
     FieldTriangles another;
     another.Prepare("th_1011_1010", nullptr);
     another.Activate("th_1011_1010");
     EXPECT_TRUE(another.IsActive("th_1011_1010"));
 }
 
-// Whatever a tile's files hold and handlers do, it is finished, with its ground, and so are those behind it.
-TEST_F(CityTest, FinishesTilesWithDamagedFiles) {
+TEST_F(CityTest, FinishesAllTilesDespiteDamagedFilesAndFailingHandlers) {
     for (const char* tile : {"th_1000_1000", "th_1001_1000"})
         Write(std::string("field/th/") + tile + ".kqf", Kqf(1000, 1000, {{"road", ""}}));
     for (const char* kind : {".roadends", ".props", ".trees", ".walls"})
@@ -286,53 +297,52 @@ TEST_F(CityTest, FinishesTilesWithDamagedFiles) {
     EXPECT_EQ(_city->Object()->ChildCount(), 0u);
 }
 
-// A handler may take the player elsewhere while the tile that it hears of is still being finished, or goes.
-TEST_F(CityTest, SwitchesAreaFromItsEvents) {
+TEST_F(CityTest, LetsHandlersSwitchTheArea) {
     for (const char* area : {"kr", "th", "jp"})
         for (const int x : {1000, 1001, 1002})
             Write(std::string("field/") + area + "/" + KqfTile::Name(area, x, 1000) + ".kqf",
                   Kqf(x, 1000, {{"road", ""}}));
-    const auto place = GameData::ToEngine(520, 10, 0);
+    const auto position = GameData::ToEngine(520, 10, 0);
     _city->TileReady.Add([&](const Ref<SceneObject>& root) {
-        if (root->Name.starts_with("kr")) _city->SwitchArea("th", place);
+        if (root->Name.starts_with("kr")) _city->SwitchArea("th", position);
     });
     std::vector<std::string> removed;
     _city->TileRemoved.Add([&](const std::string& name) {
         removed.push_back(name);
-        if (name.starts_with("th")) _city->SwitchArea("jp", place);
+        if (name.starts_with("th")) _city->SwitchArea("jp", position);
     });
-    _city->LoadAround(place, false);
+    _city->LoadAround(position, false);
     RunUntilLoaded();
     EXPECT_TRUE(Tile("th_1000_1000"));
     _city->LoadAround(GameData::ToEngine(2000, 10, 0), false);
     RunUntilLoaded();
     _city->SwitchArea("kr", GameData::ToEngine(1e5, 0, 0));
-    EXPECT_EQ(removed.size(), 7u);  // one of the first area, and three of each other
+    EXPECT_EQ(removed.size(), 7u);  // one tile of the first area, and three of each of the others
     EXPECT_EQ(_city->Object()->ChildCount(), 0u);
 }
 
-// The end of a city that still loads waits for handlers that run, and none is called later.
-TEST_F(CityTest, EndsWhileItLoads) {
+TEST_F(CityTest, CallsNoHandlerAfterItWasDestroyed) {
     for (const int x : {999, 1000, 1001})
         Write("field/kr/" + KqfTile::Name("kr", x, 1000) + ".kqf", Kqf(x, 1000, {{"road", ""}}));
-    std::atomic<int> running = 0, late = 0;
-    std::atomic<bool> isOver = false;
+    std::atomic<int> calls = 0, lateCalls = 0;
+    std::atomic<bool> isDestroyed = false;
     _city->TileParsed().Add([&](const std::string&, const KqfTile*) {
-        ++running;
+        ++calls;
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
-        late += isOver;
+        lateCalls += isDestroyed;
     });
     _city->LoadAround(GameData::ToEngine(10, 10, 0), false);
-    while (running == 0) std::this_thread::yield();
+    while (calls == 0) std::this_thread::yield();
     Destroy(_city->Object());
-    Frame::Run(0.02);
-    isOver = true;
+    Frame::Run(0.02);  // waits for the handler that is running
+    isDestroyed = true;
     std::this_thread::sleep_for(std::chrono::milliseconds(40));
-    EXPECT_EQ(late, 0);
+    EXPECT_EQ(lateCalls, 0);
 }
 
-// A post with a lamp that breaks off, twice as large as in its library and turned to the left.
-TEST_F(CityTest, MergesPropsAndKeepsWhatBreaksOff) {
+// The prop is a post with a lamp that can break off. On the tile, it is twice as large as in the library, and
+// turned to the left.
+TEST_F(CityTest, MergesPropsExceptPartsThatCanBreakOff) {
     using namespace Testing;
     StreamWriter hull;
     int corners = 0;
@@ -359,17 +369,19 @@ TEST_F(CityTest, MergesPropsAndKeepsWhatBreaksOff) {
     Write("field/kr/kr_1000_1000.props", props.Bytes);
     Write("city_kr/metal.png", EncodePng({1, 1, {{9, 9, 9, 255}}}));
     Props::Prepare("kr", "kr_1000_1000");
-    Files::Delete(_folder / "city_kr/metal.png");  // the frame that shows the props does not look for it
+    // Prepare has read the image, so that the main thread need not read it when it shows the props.
+    Files::Delete(_folder / "city_kr/metal.png");
 
     FieldTriangles field;
     _city->TileParsed().Add([&](const std::string& name, const KqfTile* tile) { field.Prepare(name, tile); });
     _city->Radius = 0;
     _city->SwitchArea("kr", GameData::ToEngine(10, 10, 0));
-    EXPECT_EQ(field.TriangleCount(), 3);  // two of the ground, and the post without its lamp
+    EXPECT_EQ(field.TriangleCount(),
+              3);  // two triangles of the ground, and one of the post, without its lamp
     const auto tile = Tile("kr_1000_1000");
-    const auto shown = tile->Child("props metal")->Get<MeshRenderer>();
-    EXPECT_TRUE(shown->MainMaterial()->MainTexture());
-    const auto post = shown->Shape;
+    const auto renderer = tile->Child("props metal")->Get<MeshRenderer>();
+    EXPECT_TRUE(renderer->MainMaterial()->MainTexture());
+    const auto post = renderer->Shape;
     EXPECT_EQ(post->Triangles().size(), 3u);
     EXPECT_EQ(post->Positions()[1], (Vec3{10, 0, 22}));
     ASSERT_EQ(Breakables::All().size(), 1u);
@@ -385,7 +397,8 @@ TEST_F(CityTest, MergesPropsAndKeepsWhatBreaksOff) {
     EXPECT_TRUE(Breakables::All().empty());
 }
 
-TEST_F(CityTest, WallsFollowThePlayersLevel) {
+TEST_F(CityTest, OpensWallsWhenThePlayerReachesTheirLevel) {
+    // One wall for everybody, one for players below level 20, and one for those below level 50.
     StreamWriter walls;
     walls(3);
     for (const int level : {0xFFFF, 20, 50})
@@ -397,26 +410,27 @@ TEST_F(CityTest, WallsFollowThePlayersLevel) {
     FieldTriangles field;
     field.Prepare("kr_1000_1000", nullptr);
     field.Prepare("kr_1000_1001", nullptr);
-    EXPECT_EQ(field.TriangleCount(), 3);  // the plain wall, and one triangle that has a surface
-    const auto standing = [&field] {
+    // Two triangles of the wall for everybody, and one of the ".col" file: its second triangle has no area.
+    EXPECT_EQ(field.TriangleCount(), 3);
+    const auto countTriangles = [&field] {
         std::vector<std::int32_t> ids;
         field.Grid.Overlap({{-1, -1, 0}, {11, 1, 1}}, ids);
         return ids.size();
     };
     field.Activate("kr_1000_1000");
-    EXPECT_EQ(standing(), 2u);
+    EXPECT_EQ(countTriangles(), 2u);
     FieldTriangles::SetPlayerLevel(20);
-    EXPECT_EQ(standing(), 4u);
+    EXPECT_EQ(countTriangles(), 4u);
     FieldTriangles::SetPlayerLevel(5);
-    EXPECT_EQ(standing(), 6u);
+    EXPECT_EQ(countTriangles(), 6u);
     FieldTriangles::SetPlayerLevel(99);
-    EXPECT_EQ(standing(), 2u);
+    EXPECT_EQ(countTriangles(), 2u);
 
-    // A wall without end, and one far away, cost themselves alone.
-    StreamWriter wild;
-    wild(4);
-    for (const float x : {0.0f, NAN, 1e7f, 1e30f}) wild(x, 0.0f, x, 10.0f, std::uint16_t{0xFFFF});
-    Write("field/kr/kr_1000_1000.walls", wild.Bytes);
+    // Walls at impossible positions are ignored, and the others of the same file are not.
+    StreamWriter damaged;
+    damaged(4);
+    for (const float x : {0.0f, NAN, 1e7f, 1e30f}) damaged(x, 0.0f, x, 10.0f, std::uint16_t{0xFFFF});
+    Write("field/kr/kr_1000_1000.walls", damaged.Bytes);
     FieldTriangles another;
     another.Prepare("kr_1000_1000", nullptr);
     EXPECT_EQ(another.TriangleCount(), 2);

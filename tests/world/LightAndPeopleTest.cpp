@@ -1,4 +1,4 @@
-// What the scene looks like by device and time of day, and who walks in it.
+// Tests the graphics quality, the environment presets, and the animation of people.
 #include <gtest/gtest.h>
 
 #include "base/Files.h"
@@ -26,14 +26,14 @@ namespace {
 using namespace Platform;
 using Testing::StreamWriter;
 
-class LookTest : public testing::Test {
+class LightAndPeopleTest : public testing::Test {
   protected:
-    LookTest() {
+    LightAndPeopleTest() {
         MainThread::Claim();
         App::DataFolder = _folder / "app";
         GameData::SetRoot(_folder.Path);
     }
-    ~LookTest() override { Preferences::WaitUntilSaved(); }
+    ~LightAndPeopleTest() override { Preferences::WaitUntilSaved(); }
     void Write(const std::string& path, std::string_view text) {
         Files::CreateFolders(Files::Parent(_folder / path));
         Files::Replace(_folder / path, text);
@@ -45,7 +45,7 @@ class LookTest : public testing::Test {
     const Testing::CaughtLog _log;
 };
 
-TEST_F(LookTest, ChoosesTheLevelAfterTheDevice) {
+TEST_F(LightAndPeopleTest, ChoosesTheGraphicsLevelForTheDevice) {
     struct Phone {
         const char* Model;
         int Level;
@@ -99,7 +99,7 @@ TEST_F(LookTest, ChoosesTheLevelAfterTheDevice) {
     Device::System = Device::Kind::Computer;
 }
 
-TEST_F(LookTest, FollowsTheTimeOfDay) {
+TEST_F(LightAndPeopleTest, ChangesLightFogAndSkyWithTheTimeOfDay) {
     using namespace Testing;
     Write("etc/env/night_kr.xml",
           "<Skydome> night </Skydome><LightmapColor>255 51 102 153</LightmapColor><WeatherColor>255 51 51 "
@@ -116,7 +116,7 @@ TEST_F(LookTest, FollowsTheTimeOfDay) {
     const auto sun = PcLook::Apply();
     const auto camera = SceneObject::Create("camera")->Add<Camera>();
     Camera::SetMain(camera);
-    // The player of this phone chose more than it would show by itself.
+    // The player of this phone has chosen a higher level than the app would.
     Device::System = Device::Kind::Android;
     Preferences::SetInt("gfx", 3);
     PcLook::Camera(camera);
@@ -125,7 +125,7 @@ TEST_F(LookTest, FollowsTheTimeOfDay) {
     ASSERT_TRUE(camera->Object()->Get<SkyDome>());
     const float view = GraphicsQuality::ViewFactor();
     EnvPreset::Apply(EnvPreset::ForPhase(3), "kr");
-    EXPECT_EQ(SceneEnvironment::FogColour, (Colour{1, 0, 0, 1}));  // the region's
+    EXPECT_EQ(SceneEnvironment::FogColour, (Colour{1, 0, 0, 1}));  // the colour of the area
     EXPECT_EQ(SceneEnvironment::FogEnd, 900 * view);
     EXPECT_EQ(camera->Far, 900 * view + 50);
     EXPECT_FLOAT_EQ(sun->Tint.R, 0.08f);
@@ -150,8 +150,7 @@ TEST_F(LookTest, FollowsTheTimeOfDay) {
     Frame::Run(0.1);
 }
 
-// Level and time of day change in any order, also from one scene to the next.
-TEST_F(LookTest, SkyFogAndViewBelongTogether) {
+TEST_F(LightAndPeopleTest, CombinesTheTimeOfDayWithTheGraphicsLevelInAnyOrder) {
     using namespace Testing;
     Write("etc/env/storm.xml", "<FogRange>100 800</FogRange><WeatherColor>255 51 51 51</WeatherColor>");
     const StreamWriter dome = Triangles({{-500, 0, 0}, {500, 0, 0}, {0, 1000, 100}}, {{}, {}, {}}, {0, 1, 2});
@@ -191,8 +190,9 @@ TEST_F(LookTest, SkyFogAndViewBelongTogether) {
     Frame::Run(0.1);
 }
 
-// A line of two vertices, each with its own bone, of which the second one moves up a metre in a second.
-TEST_F(LookTest, PeopleMoveAsTheirBonesDo) {
+// The model has two bones and three vertices: one for each bone, and one that both bones move. In the
+// animation "rise", the second bone moves up by 1 m in a second.
+TEST_F(LightAndPeopleTest, MovesTheVerticesOfPeopleWithTheirBones) {
     Write("person/person.xml",
           "<person id='7' model='Man' tex='M1' ani='WALKER' sex='m' age=''/><person id='x'/>"
           "<person id='9' model='ghost'/>");
@@ -219,7 +219,8 @@ TEST_F(LookTest, PeopleMoveAsTheirBonesDo) {
     const auto person = Person::Make(7, street);
     ASSERT_TRUE(person);
     const auto mesh = person->Object()->Child("body")->Get<MeshRenderer>()->Shape;
-    EXPECT_EQ(mesh->Positions()[1], (Vec3{1, 1, 0}));  // lifted onto the ground
+    EXPECT_EQ(mesh->Positions()[1],
+              (Vec3{1, 1, 0}));  // moved up, because the model reaches 1 m below the ground
     EXPECT_FALSE(person->Play("three", true));
     EXPECT_FALSE(person->Play("fly", true));
     EXPECT_FALSE(person->Play("cut", true));
@@ -235,7 +236,7 @@ TEST_F(LookTest, PeopleMoveAsTheirBonesDo) {
     person->Idle({"fly", "rise"});
     Frame::Run(1.6);
     EXPECT_FALSE(person->Done());
-    // Hidden, it only goes on in time; it shows as it is by then.
+    // The mesh of a hidden person is not updated until the person is visible again.
     const int changes = mesh->Changes();
     person->Show(false);
     Frame::Run(0.5);

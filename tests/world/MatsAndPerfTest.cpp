@@ -1,4 +1,4 @@
-// What all of the engine side shares: materials and the frame profiler.
+// Tests the base materials of the game (Mats), and the measurement of where the time of a frame goes (Perf).
 #include <gtest/gtest.h>
 
 #include "formats/Mats.h"
@@ -12,7 +12,7 @@ namespace {
 
 using namespace Platform;
 
-TEST(Mats, CopiesBasesAndSharesEffectMeshes) {
+TEST(Mats, SharesMaterialsOnlyBetweenMeshesOfEffects) {
     MainThread::Claim();
     EXPECT_NE(Mats::Standard(), Mats::Standard());
     EXPECT_TRUE(Mats::CarPaint()->IsInstanced);
@@ -43,7 +43,7 @@ TEST(Mats, CopiesBasesAndSharesEffectMeshes) {
     Resources::Restore();
 }
 
-TEST(Perf, SumsByFrameAndCallsTheHooks) {
+TEST(Perf, AddsUpTimesInEachFrameAndReportsSamples) {
     MainThread::Claim();
     int id = -1;
     { const Perf::Sample sample(id, "SkyDome", Profiler::LateSuffix); }
@@ -55,7 +55,7 @@ TEST(Perf, SumsByFrameAndCallsTheHooks) {
     for (int i = 0; i < 2; ++i) const Perf::Sample sample(id, "SkyDome", Profiler::LateSuffix);
     EXPECT_EQ(names, (std::vector<std::string>{"SkyDome.Late"}));
     EXPECT_EQ(added, 2);
-    // A hook's error is passed on, unless another one is on its way already.
+    // An exception from a hook reaches the caller, unless another exception is already being thrown.
     Perf::NamedAdd = [](int, double, std::int64_t) { throw InvalidOperationException("profiler"); };
     EXPECT_THROW(const Perf::Sample sample(id, "", ""), InvalidOperationException);
     const auto fail = [&] {
