@@ -12,7 +12,7 @@ namespace Velmora::World {
 
 class BootMusic : public Platform::Component {
   public:
-    // The path of the same song in the game data.
+    // The path of the boot music's song in the game data.
     static constexpr std::string_view Rel = "sound/bgm/main/mu_bgm_org_boot.ogg";
 
     // Starts the music, unless it has already ended in this process or the start word "-nobootmusic" is

@@ -14,8 +14,8 @@ class IosKeys {
     static constexpr int Version = 1, Size = 256;
 
     static inline std::array<std::uint8_t, Size> Held{};  // 1 for each key that is down
-    static inline std::array<std::int32_t, Size> Downs{},
-        Ups{};  // how often each key was pressed and released
+    // How often each key was pressed, and how often it was released.
+    static inline std::array<std::int32_t, Size> Downs{}, Ups{};
     // Numbers that a game logic may read: [0] and [2] are 1 if there is a test keyboard, [1] is 1 if a
     // keyboard was connected at the last poll, [3] is the frame of that poll, and [4] counts the polls of the
     // test keyboard. The others are unused.
@@ -42,7 +42,7 @@ class IosThermal {
     static int LowPower() { return -1; }
 };
 
-// Gamepads that rumble. Both functions return 0, because none does.
+// Rumbling gamepads. Both functions return 0, because this build cannot make gamepads rumble.
 class PadApp {
   public:
     static constexpr int Version = 1, Axes = 28;

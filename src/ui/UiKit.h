@@ -61,7 +61,7 @@ class UiKit {
     // A gradient from top to bottom. Creates a new texture at each call.
     static Platform::Asset<Platform::Texture2D> Gradient(const Platform::Colour& top,
                                                          const Platform::Colour& bottom);
-    // A soft round light.
+    // A round spot that fades out towards its edge.
     static const Platform::Asset<Platform::Texture2D>& Radial();
 
     // ---- Layout
@@ -74,7 +74,7 @@ class UiKit {
     // tests, the process can be started with "-safearea LEFT RIGHT BOTTOM TOP", the distances from the edges
     // of the screen.
     static Platform::Rect SafeArea();
-    // Adds an empty rectangle to the parent.
+    // Adds an invisible rectangle to the parent.
     static Platform::Ref<Platform::UiRect> Rect(std::string name,
                                                 const Platform::Ref<Platform::UiRect>& parent);
     // Sets the size of a rectangle, and its offset from a point of its parent: (0, 0) is the lower left
@@ -82,7 +82,7 @@ class UiKit {
     static Platform::Ref<Platform::UiRect> Place(const Platform::Ref<Platform::UiRect>& rect,
                                                  Platform::Vec2 anchor, Platform::Vec2 size,
                                                  Platform::Vec2 offset = {});
-    // Makes a rectangle as large as its parent, without the margin.
+    // Makes a rectangle as large as its parent, minus a margin on all sides.
     static Platform::Ref<Platform::UiRect> Fill(const Platform::Ref<Platform::UiRect>& rect,
                                                 float margin = 0);
 

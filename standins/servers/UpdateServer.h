@@ -45,10 +45,10 @@ class UpdateServer {
     // Sets what all later answers contain: the members of the JSON object "app", and other members of the
     // answer itself. Both are JSON members without the braces around them.
     void SetAppSection(std::string appMembers, std::string otherMembers = "");
-    // Makes this the game code that all later answers name. Apps of the given build may run it. Returns its
+    // Publishes game code for apps with this build number. All later answers tell them to run it. Returns its
     // id.
     std::string PublishCode(std::span<const std::uint8_t> module, std::int32_t build);
-    // Adds the code to the list of those that no app may run any more.
+    // Marks the code in the code list as revoked, so that no app runs it any more.
     void RevokeCode(const std::string& id);
 
     struct Answer {

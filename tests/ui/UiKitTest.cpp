@@ -113,7 +113,7 @@ TEST_F(UiKitScreen, AcceptsTypedTextAndTicks) {
     EXPECT_EQ(input->Text(), "ab");
     EXPECT_EQ(input->Shown->Text, "••");
     EXPECT_TRUE(check->IsChecked());
-    Tap({760 + 27, 40});  // the box at its left end
+    Tap({760 + 27, 40});  // the square at the left end of the check box
     EXPECT_FALSE(check->IsChecked());
 }
 

@@ -12,7 +12,7 @@ using namespace Platform;
 
 namespace {
 
-// Anchors in the parent rectangle.
+// Points of a parent rectangle, from (0, 0) at its lower left to (1, 1).
 constexpr Vec2 top{0.5f, 1}, middle{0.5f, 0.5f}, bottom{0.5f, 0};
 
 Ref<SceneObject>& Root() {
@@ -85,8 +85,8 @@ void AddBody(const Ref<UiRect>& panel, std::string text, float height) {
     Across(body->Box(), 1, -260 - height, height, 60);
 }
 
-// Adds a golden button, or a nearly transparent one if it is not the primary one. Its middle is at a distance
-// of x from the middle of the panel.
+// Adds a golden button, or a nearly transparent one if it is not the primary one. Its centre is
+// x units to the right of the panel's centre.
 void AddButton(const Ref<UiRect>& panel, GateScreen::Choice choice, bool isPrimary, Vec2 size, float x) {
     const auto face = isPrimary ? UiKit::Panel(panel, Colour::White(), 0, "btn_primary")
                                 : UiKit::Panel(panel, WithAlpha(GateScreen::Cream, 0.06f), 10, "btn_ghost");

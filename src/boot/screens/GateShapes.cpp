@@ -23,7 +23,7 @@ template <class F> Sprite PaintOnce(const std::string& name, F make) {
     return {.Texture = texture};
 }
 
-// A disc, or only its edge.
+// Paints the round background of the box's icon: a disc, or only its edge.
 Asset<Texture2D> Badge(bool isRing) {
     return Paint(
         208, 208,

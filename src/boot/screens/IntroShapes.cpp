@@ -33,7 +33,7 @@ IntroStage::TileView IntroStage::ViewOf(const Tile& tile, float seconds) const {
                   .Brightness = 1,
                   .Alpha = 1};
     float tiltX, tiltY;  // degrees
-    float lift;          // towards the viewer, in canvas units
+    float lift;          // distance from the screen towards the viewer, in canvas units
     float size = 1;
     if (const float eased = EaseInOut(view.Progress); eased < 0.42f) {
         const float part = eased / 0.42f;
@@ -88,7 +88,7 @@ static void DrawLine(UiMesh& into, Vec2 a, Vec2 b, float width, const Colour& co
     const float y = b.Y - a.Y;
     const float length = std::hypot(x, y);
     if (length * length < 0.01f) return;
-    // From the middle of the line to its side.
+    // Half the line's width, at right angles to the line.
     const float sideX = -y / length * width / 2;
     const float sideY = x / length * width / 2;
     const Colour32 tint = ToBytes(colour);
@@ -138,8 +138,8 @@ void IntroStage::DrawLines(UiMesh& into) {
     }
     std::erase_if(_streaks, [now](const Streak& streak) { return now - streak.Start >= StreakLife; });
     for (auto streak = _streaks.rbegin(); streak != _streaks.rend(); ++streak) {
-        const float age = static_cast<float>(now - streak->Start) / StreakLife;  // 0 to 1
-        if (age < 0) continue;                                                   // starts later
+        const float age = static_cast<float>(now - streak->Start) / StreakLife;  // 1 at its end
+        if (age < 0) continue;  // the streak has not started yet
         const float rest = 1 - age;
         const float head = std::clamp(1 - rest * rest * rest, 0.0f, 1.0f);
         const float tail = std::clamp(head - 0.45f, 0.0f, 1.0f);

@@ -15,7 +15,7 @@ namespace Velmora::UI {
 class IntroMesh : public Platform::Graphic {
   public:
     std::function<void(Platform::UiMesh& into)> Draw;
-    Platform::Asset<Platform::Texture> Texture;  // may be null, for white
+    Platform::Asset<Platform::Texture> Texture;  // null for a plain white shape
 
     IntroMesh() { CatchesClicks = false; }
     void AddTriangles(Platform::UiMesh& into) override;
@@ -23,11 +23,11 @@ class IntroMesh : public Platform::Graphic {
 
 class IntroStage : public Platform::Component {
   public:
-    static constexpr int Cols = 12, Rows = 6;  // of the grid, and of the tiles
+    static constexpr int Cols = 12, Rows = 6;  // columns and rows of the grid, and of the tiles
     static constexpr float FlipAt = 3.6f;  // seconds until the tiles begin to flip; a tap starts them earlier
-    static constexpr float FlipTime = 0.62f;    // seconds that a tile needs
+    static constexpr float FlipTime = 0.62f;    // seconds that the flip of one tile takes
     static constexpr float Perspective = 1100;  // distance of the viewer from the screen, in canvas units
-    static constexpr float StreakLife = 0.46f;  // seconds
+    static constexpr float StreakLife = 0.46f;  // seconds that a streak is visible
 
     // Plays the intro, and calls `flipBegins` when the tiles begin to flip. If the intro has already played,
     // or with the start word "-nointro", only calls `flipBegins` immediately.
@@ -41,7 +41,7 @@ class IntroStage : public Platform::Component {
     // All positions are in canvas units from the middle of the screen.
     struct Tile {
         Platform::Vec2 Center;
-        Platform::Rect Uv;          // its part of the intro's image
+        Platform::Rect Uv;          // the part of the intro's image on this tile
         float Delay;                // seconds between the start of the flip and the tile's own start
         float SignY, SignX;         // 1 or -1: the directions in which the tile turns
         float MiddleTilt, EndTilt;  // degrees around the x axis, in the middle and at the end of its flip
@@ -55,9 +55,11 @@ class IntroStage : public Platform::Component {
     // A light that runs along a line of the grid, from A to B.
     struct Streak {
         Platform::Vec2 A, B;
-        double Start;  // as Time::Real()
+        double Start;  // when the light appears, as Time::Real()
     };
 
+    // These create the canvas in front of everything, the image with the logo, and the tiles that show parts
+    // of it.
     void BuildOverlay();
     void BuildSplash();
     void BuildTiles();
@@ -78,7 +80,8 @@ class IntroStage : public Platform::Component {
     void DrawLines(Platform::UiMesh& into);
 
     std::function<void()> _flipBegins;
-    double _start = 0, _flipStart = -1;  // as Time::Real(); -1 before the flip
+    // When the intro and its flip have begun, as Time::Real(). _flipStart is -1 before the flip.
+    double _start = 0, _flipStart = -1;
     bool _hasBurst = false;
 
     Platform::Ref<Platform::Camera> _camera;
@@ -87,11 +90,11 @@ class IntroStage : public Platform::Component {
     Platform::Ref<IntroMesh> _tiles, _edges, _lines;
     Platform::Asset<Platform::Material> _sweep;  // the light that moves over the logo
 
-    float _width = 2400, _height = 1080;  // of the canvas
+    float _width = 2400, _height = 1080;  // size of the canvas
     Platform::Vec2 _focus;                // the middle of the logo, where the flip begins
     std::vector<Tile> _allTiles;
     std::vector<Streak> _streaks;
-    float _nextStreak = 1.3f;  // seconds after the start of the intro
+    float _nextStreak = 1.3f;  // when to add the next streak, in seconds after the start of the intro
     int _streaksMade = 0;
 };
 

@@ -23,10 +23,11 @@ namespace {
 
 struct Shown {
     std::string Stage, Tip;
-    std::string Title, Detail;     // the arguments of the last Draw
-    double LastDraw = -10;         // when Draw was called last, as Time::Real()
-    std::uint64_t LastFrame = 0;   // the number of that frame
-    float Want = 0, Progress = 0;  // the progress of the last Draw, and the bar's, which moves towards it
+    std::string Title, Detail;    // the arguments of the last Draw
+    double LastDraw = -10;        // when Draw was called last, as Time::Real()
+    std::uint64_t LastFrame = 0;  // the number of that frame
+    float Progress = 0;           // from the last Draw
+    float BarLength = 0;          // 0 to 1; grows until it is equal to Progress
     // Whether the progress is unknown. A part of the bar then moves from left to right, again and again.
     bool IsUnknown = false;
     bool HasVideo = false;  // whether the video has been started once
@@ -47,7 +48,7 @@ const StageTable& Stages() {
     return table;
 }
 
-// Makes the rectangle nearly as wide as the safe area. Both heights are above its bottom.
+// Makes the rectangle nearly as wide as the safe area. `bottom` and `top` are heights above its lower edge.
 Ref<UiRect> Strip(const Ref<UiRect>& rect, float bottom, float top) {
     rect->AnchorMin = {0, 0};
     rect->AnchorMax = {1, 0};
@@ -68,14 +69,14 @@ class LoadingScreen::Keeper : public Component {
         if (now - screen.LastDraw > 0.35 && Time::FrameNumber() > screen.LastFrame + 1)
             return screen.Root->SetActive(false);
         Drawing::Current().PrepareNext();
-        float left = 0;  // end of the bar
+        float left = 0;  // where the bar begins
         if (screen.IsUnknown) {
             const auto sweep = static_cast<float>(std::fmod(now * 0.6, 1.3) - 0.3);
             left = std::clamp(sweep, 0.0f, 1.0f);
             screen.Fill->AnchorMax.X = std::clamp(sweep + 0.3f, 0.0f, 1.0f);
         } else {
-            screen.Progress = std::min(screen.Want, screen.Progress + 1.5f * Time::UnscaledDelta());
-            screen.Fill->AnchorMax.X = screen.Progress;
+            screen.BarLength = std::min(screen.Progress, screen.BarLength + 1.5f * Time::UnscaledDelta());
+            screen.Fill->AnchorMax.X = screen.BarLength;
         }
         screen.Fill->AnchorMin.X = left;
         screen.Fill->SetOffsets({}, {});
@@ -131,14 +132,14 @@ void LoadingScreen::Draw(std::string_view title, float progress, std::string_vie
     if (begins) {
         screen.Stage = stage;
         screen.Tip = Stages().RandomTip(stage);
-        screen.Progress = 0;
+        screen.BarLength = 0;
     }
     screen.LastDraw = now;
     screen.LastFrame = Time::FrameNumber();
     if (!screen.Root) Keeper::Build();
     if (!screen.Root->IsActive()) {
         screen.Root->SetActive(true);
-        screen.Progress = 0;
+        screen.BarLength = 0;
     }
 
     if (stage.empty()) {
@@ -153,7 +154,7 @@ void LoadingScreen::Draw(std::string_view title, float progress, std::string_vie
     }
 
     screen.IsUnknown = progress < 0;
-    screen.Want = std::clamp(progress, 0.0f, 1.0f);
+    screen.Progress = std::clamp(progress, 0.0f, 1.0f);
     if (!begins && title == screen.Title && detail == screen.Detail) return;
     screen.Title = title;
     screen.Detail = detail;

@@ -12,7 +12,7 @@ namespace Velmora::UI {
 
 class LoginArt {
   public:
-    static constexpr Platform::Colour Night = Rgba(5, 7, 10);   // the background
+    static constexpr Platform::Colour Night = Rgba(5, 7, 10);   // almost black, for backgrounds
     static constexpr Platform::Colour Pri = Rgba(200, 16, 46);  // the primary colour, a red
 
     // Returns the packaged texture "login/" + name, or null if there is none.
@@ -57,7 +57,8 @@ class LoginArt {
                                                std::string text, float size, const Platform::Colour& colour,
                                                Platform::TextAlign align = Platform::TextAlign::MiddleLeft,
                                                bool bold = false);
-    // Adds the logo and the game's name in the upper left corner of the rectangle.
+    // Adds the logo and the game's name at the top of the rectangle, at a distance of `margin` from its left
+    // edge.
     static void Brand(const Platform::Ref<Platform::UiRect>& rect, float margin);
     // Adds the background and the icon of a button at the top. `right` is the position of its right side from
     // the right edge, and negative inside the rectangle. `label` becomes the name of its scene object;

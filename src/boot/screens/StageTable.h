@@ -18,8 +18,9 @@ class StageTable {
     // Reads a table with one entry in each line, and tabs between its fields. Other lines are ignored.
     explicit StageTable(std::string_view text);
 
-    // These return an empty text if there is none.
+    // Returns the text with this key, or an empty text if there is none.
     std::string_view Text(std::string_view key) const;
+    // Returns the stage's title, or an empty text if it has none.
     std::string_view TitleOf(std::string_view stage) const;
     // Returns one of the stage's tips as plain text. A stage that is not in the table has the tips of
     // "FieldGameStage".

@@ -44,7 +44,7 @@ bool CodeGuard::VerifySignature(std::span<const std::uint8_t> data, std::span<co
 
 CodeGuard::KeyBytes CodeGuard::DecryptionKey() {
     KeyBytes key;
-    std::uint32_t x = Settings::CodeKeySeed;  // a random number generator (xorshift)
+    std::uint32_t x = Settings::CodeKeySeed;  // the state of a random number generator (xorshift)
     for (int i = 0; i < 8; ++i) {
         x ^= x << 13;
         x ^= x >> 17;

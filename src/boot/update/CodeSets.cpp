@@ -36,9 +36,9 @@ DeviceState DeviceState::Load(const std::string& path) {
         try {
             ReadState(state, path);
         } catch (const IoException&) {
-            // The state stays empty, as at the first start.
+            // The file cannot be read. The state stays empty, as at the first start.
         } catch (const InvalidDataException&) {
-            // The file is damaged, so the state stays empty, too.
+            // The file is damaged. The state stays empty.
         }
     }
     if (!IsHex(state.DeviceId, 32, 32)) state.DeviceId.clear();
@@ -194,7 +194,7 @@ void FetchRest(const CodeDownload& download, const std::string& path, std::int64
     file.Sync();
 }
 
-// One attempt to get the whole file, and to check it.
+// Downloads the missing part of the file and checks the whole file. Throws if either of them fails.
 void FetchAndCheck(const CodeDownload& download, const std::string& path) {
     const CodeInfo& info = download.Info;
     if (Files::Size(path) > info.Size) Files::Delete(path);
@@ -251,7 +251,7 @@ int DeleteOldCode(const std::string& codeDir, const DeviceState& state,
             Files::DeleteTree(Files::Join(codeDir, name));
             ++deleted;
         } catch (const IoException&) {
-            // The next start tries again.
+            // The folder stays until the next start, which tries to delete it again.
         }
     }
     return deleted;

@@ -18,8 +18,8 @@ struct DeviceState {
     std::int64_t IndexSeq = 0;  // sequence number of the newest code list that this device has accepted
     std::vector<std::string> FailedCodes;  // ids of code sets that must not run on this device
 
-    // Reads the state from a file. Missing or invalid values stay empty, and all of them if the file is not
-    // readable.
+    // Reads the state from a file. Invalid values stay empty, and so does the whole state if the file cannot
+    // be read.
     static DeviceState Load(const std::string& path);
     void Save(const std::string& path) const;
 };
@@ -59,7 +59,7 @@ std::optional<CodeList> ReadCodeList(const std::optional<ByteBuffer>& json,
 std::string CodeFile(const std::string& codeDir, const std::string& id);
 std::string Sha256File(const std::string& path);
 
-// Whether the code set is on the device without damage, and may run there. `failed` are the ids of
+// Whether the code set is on the device without damage, and may run there. `failed` is
 // DeviceState::FailedCodes.
 bool IsIntactAndAllowed(const std::string& codeDir, const std::string& id, const CodeList* codeList,
                         std::int32_t build, const std::vector<std::string>& failed);
@@ -88,7 +88,7 @@ struct CodeDownload {
 // finished. If all attempts fail, returns false and puts the reason into `why`.
 bool DownloadCode(const CodeDownload& download, std::string& why);
 
-// Records a code set as the current one, and the current one as the previous one.
+// Stores the id as CurrentCode, and the old CurrentCode as PreviousCode.
 void MakeCurrent(DeviceState& state, const std::string& id);
 // Deletes all code sets except the current and the previous one, and all unfinished downloads except that of
 // keepPart. Returns how many folders were deleted.

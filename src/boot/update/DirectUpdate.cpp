@@ -146,7 +146,7 @@ void DirectUpdate::Finish(const std::string& result, std::string status, double 
     try {
         done(result);
     } catch (const std::exception&) {
-        // An error in the caller's function does not concern the update.
+        // The caller's function has failed. The update itself has already ended.
     }
 }
 

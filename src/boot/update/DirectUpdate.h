@@ -19,9 +19,9 @@ class DirectUpdate : public Platform::Component {
   public:
     using Result = std::function<void(const std::string& result)>;
 
-    // Starts an update. Returns false if the arguments are not acceptable, such as an address outside of
-    // Settings::PackageAddress. Calls `done` once: immediately with "refused", or with "running" if another
-    // update is running (and returns true), else when the update has ended.
+    // Starts an update, and calls `done` with the result when it has ended. If an argument is not acceptable,
+    // such as an address outside of Settings::PackageAddress, calls `done` with "refused" and returns false.
+    // If another update is still running, calls `done` with "running" and returns true.
     static bool Start(const std::string& url, std::int64_t size, std::string_view sha256, int build,
                       Result done);
     // The path to which the package is downloaded.

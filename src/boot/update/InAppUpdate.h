@@ -1,5 +1,5 @@
-// The app's update through the Android store, which shows its own screens over the game. These functions
-// never throw.
+// Updates the app through the Android app store, whose screens appear over the game. These functions never
+// throw.
 #pragma once
 
 #include <string>

@@ -49,17 +49,18 @@ class UpdateV2 : public Platform::Component {
     // Whether the player must update the app before playing.
     static bool Required();
     static bool IsIos();
-    // The name of the phone's app store.
+    // The name of the app store for this kind of phone.
     static const char* StoreWord();
 
-    // ---- For Loader, which calls these functions after the check
+    // ---- For Loader
 
-    // These return true if the start has to wait for the player, and then show a box.
-    // This one is for a check without a trusted answer. `retried` is called after each retry, when the check
-    // runs again.
+    // If no trusted answer came, shows a box that lets the player try again, and returns true. `retried` is
+    // called each time the check has been started again.
     static bool HoldWithoutAnswer(std::function<void()> retried);
+    // If the app must be updated, shows a box that the player cannot close, and returns true.
     static bool HoldForRequiredUpdate();
-    // Returns true only once in a process. `closed` is called when the box is closed.
+    // If an update is recommended, shows a box once in this process, and returns true. `closed` is called
+    // when the box is closed.
     static bool HoldForRecommendedUpdate(std::function<void()> closed);
 
     // Shows the loading screen with the check's progress until the check is done.

@@ -25,15 +25,13 @@ struct UpdateV2::State {
     Platform::Ref<UpdateV2> Runner;
     std::optional<Inputs> CheckInputs;  // nothing if no server is configured
     bool ShowsProgress = false;
-    bool RequiredIsUp = false, RecommendedIsUp = false;  // whether the box for such an update has to be shown
+    bool RequiredIsUp = false, RecommendedIsUp = false;  // whether the box for such an update must be shown
     bool RecommendedWasShown = false;
     std::function<void()> AfterRecommended, AfterRetry;
-    enum class StoreFlow {
-        None,
-        Optional,
-        Forced
-    } Flow = StoreFlow::None;                                           // the store update that is under way
-    enum class Box { None, Stop, Forced, Optional } Shown = Box::None;  // the box on the screen
+    // The update through the app store that is under way.
+    enum class StoreFlow { None, Optional, Forced } Flow = StoreFlow::None;
+    // The box on the screen.
+    enum class Box { None, Stop, Forced, Optional } Shown = Box::None;
     bool WantsRetry = false;  // whether the player has pressed the button for another try
 };
 
@@ -48,8 +46,8 @@ class UpdateV2::Check {
     void Run();
 
   private:
-    // All steps, in the order of the functions below. An exception ends the check; the app's own code runs
-    // then.
+    // Runs the steps below, in their order. If one of them throws, the check ends, and the app's own code
+    // runs.
     void RunSteps();
     // Reads what earlier starts have saved, and creates the device id at the first start.
     void Prepare();
@@ -57,9 +55,10 @@ class UpdateV2::Check {
     std::optional<V2Core::Answer> AskServer();
     // Copies the answer to the results.
     void Publish(const V2Core::Answer& answer);
-    // Saves the answer's code list, if it contains a valid one.
+    // Checks the code list in the answer, and saves it if it is valid.
     void AcceptCodeList(const V2Core::Answer& answer);
     void ChooseAndFetchGameCode(const V2Core::Answer& answer);
+    // Downloads a code set. If that fails, returns false and puts the reason into `why`.
     bool FetchCode(const std::string& id, std::string& why);
 
     const Inputs _inputs;

@@ -53,8 +53,7 @@ std::string JsonString(std::string_view text) {
 }
 
 std::optional<Utc> ParseTime(std::string_view text) {
-    constexpr std::string_view pattern =  // d is a digit
-        "dddd-dd-ddTdd:dd:ddZ";
+    constexpr std::string_view pattern = "dddd-dd-ddTdd:dd:ddZ";  // d is any digit
     const auto fits = [](char c, char wanted) { return wanted == 'd' ? c >= '0' && c <= '9' : c == wanted; };
     if (!std::ranges::equal(text, pattern, fits)) return std::nullopt;
     const auto number = [text](std::size_t offset, std::size_t digits) {

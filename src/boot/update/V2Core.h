@@ -31,12 +31,12 @@ struct Hello {
     std::int32_t Build = 0;
     std::string VersionName;
     std::string CurrentCode, PreviousCode;  // ids of code sets, or empty
-    std::vector<std::string>
-        FailedCodes;       // ids of code sets that must not run on this device; the first 32 are sent
+    // Ids of code sets that must not run on this device. Only the first 32 are sent.
+    std::vector<std::string> FailedCodes;
     std::string DataHash;  // hash of the list of game data on the device
     std::string Variant;   // words by which the server chooses textures and meshes for this device
     std::string DeviceId;
-    std::string Nonce;  // random text that the answer must repeat, so that an old answer cannot be replayed
+    std::string Nonce;  // random text that the answer must repeat, so that nobody can replay an old answer
     std::int64_t IndexSeq = 0;  // sequence number of the device's code list, or 0
 };
 std::string HelloJson(const Hello& hello);
@@ -50,8 +50,8 @@ struct Response {
 };
 
 // Sends one HTTP request and reads the response until the server closes the connection. Each line of
-// extraHeaders must end with CR LF. Throws an IoException if the response is cut short or its body has more
-// than maxBody bytes.
+// extraHeaders must end with CR LF. Throws an IoException if the body has more than maxBody bytes, or fewer
+// than the response's Content-Length.
 Response SendRequest(World::HttpStream& stream, std::string_view method, std::string_view target,
                      std::string_view host, std::string_view body, std::string_view extraHeaders,
                      std::size_t maxBody);
@@ -76,14 +76,14 @@ struct Answer {
     std::int32_t AskMobileDataMB = 50;
     bool FirstTimeAlwaysAsk = true;
     Utc T, Exp;  // when the answer was signed, and when it expires
-    std::optional<std::string> CodeId,
-        CodeSha256;  // the game code to run; nothing for the one packaged with the app
+    // The game code to run. Nothing for the code that is packaged with the app.
+    std::optional<std::string> CodeId, CodeSha256;
     std::string CodeGroup;
     std::int64_t CodeSize = 0;
-    std::int64_t IndexSeq = 0;  // sequence number of the code list below
-    std::optional<ByteBuffer> IndexJson,
-        IndexSig;                   // the code list (CodeSets.h), if the server has a newer one
-    std::string DataHash, DataVer;  // of the server's game data
+    // The code list (CodeSets.h) and its sequence number, if the server has a newer one than the device.
+    std::int64_t IndexSeq = 0;
+    std::optional<ByteBuffer> IndexJson, IndexSig;
+    std::string DataHash, DataVer;  // hash and version of the server's game data
     bool MaintOn = false;           // whether the servers are down for maintenance
     std::string MaintStart, MaintEnd, MaintText;
     std::vector<std::string> Switches;  // words that switch features of the game logic
@@ -105,8 +105,7 @@ std::optional<Answer> ReadVerifiedAnswer(std::span<const std::uint8_t> body,
                                          const std::optional<std::string>& keyId,
                                          const std::optional<ByteBuffer>& sig, const std::vector<Key>& keys,
                                          const ExpectedAnswer& expected, std::string& why);
-// Checks an RSA signature. Modulus and exponent of the public key are in Base64. Returns false if any
-// argument is malformed.
+// Whether the RSA signature is valid. The public key's modulus and exponent are in Base64.
 bool VerifyRsa(std::span<const std::uint8_t> data, std::span<const std::uint8_t> sig,
                std::string_view modulus, std::string_view exponent);
 
