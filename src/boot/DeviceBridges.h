@@ -34,12 +34,12 @@ class IosKeys {
     static int Events() { return 0; }
 };
 
-// The heat and power state of the device; -1 means that it is unknown.
+// The heat and power state of the device. Both functions return -1, which means that the state is unknown.
 class IosThermal {
   public:
     static constexpr int Version = 1;
-    static int State() { return -1; }
-    static int LowPower() { return -1; }
+    static int State() { return -1; }     // how hot the device is
+    static int LowPower() { return -1; }  // whether the device saves power
 };
 
 // Rumbling gamepads. Both functions return 0, because this build cannot make gamepads rumble.

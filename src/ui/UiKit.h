@@ -122,6 +122,7 @@ class UiKit {
 // Keeps the rectangle of its object as large as the safe area when the screen changes.
 class SafeFit : public Platform::Component {
   public:
+    // Gives the rectangle its size. Update calls this only if the screen has changed.
     void Fit();
     void Update() override;
 

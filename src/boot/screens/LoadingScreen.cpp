@@ -27,7 +27,7 @@ struct Shown {
     double LastDraw = -10;        // when Draw was called last, as Time::Real()
     std::uint64_t LastFrame = 0;  // the number of that frame
     float Progress = 0;           // from the last Draw
-    float BarLength = 0;          // 0 to 1; grows until it is equal to Progress
+    float BarLength = 0;          // 0 to 1; follows Progress, but grows slowly
     // Whether the progress is unknown. A part of the bar then moves from left to right, again and again.
     bool IsUnknown = false;
     bool HasVideo = false;  // whether the video has been started once

@@ -60,9 +60,9 @@ class LoginArt {
     // Adds the logo and the game's name at the top of the rectangle, at a distance of `margin` from its left
     // edge.
     static void Brand(const Platform::Ref<Platform::UiRect>& rect, float margin);
-    // Adds the background and the icon of a button at the top. `right` is the position of its right side from
-    // the right edge, and negative inside the rectangle. `label` becomes the name of its scene object;
-    // `extra` is a short text after the icon.
+    // Adds the background and the icon of a button near the upper right corner of the rectangle. `right` is
+    // the distance from that corner to the button's right side, negative towards the left. `label` becomes
+    // the name of the button's scene object, and `extra` is a short text after the icon.
     static Platform::Ref<Platform::Image> RailButton(const Platform::Ref<Platform::UiRect>& rect, float right,
                                                      float width, std::string_view icon, std::string label,
                                                      std::string extra = "");

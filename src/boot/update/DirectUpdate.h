@@ -35,7 +35,7 @@ class DirectUpdate : public Platform::Component {
     DirectUpdate(Package package, Result done);
 
     void Update() override;
-    void DrawGui() override;
+    void DrawGui() override;  // draws the banner
 
   private:
     // The steps after the download. Each of them starts the next one, or ends the update with an error.

@@ -27,7 +27,7 @@ class UpdateV2 : public Platform::Component {
     // ---- Results
 
     static bool Done();
-    // Why the app must not go on, or an empty text if it may.
+    // Why the start of the app must not continue, or an empty text if it may.
     static const std::string& GateStop();
     // The server's answer, or nothing if it did not come or cannot be trusted.
     static const std::optional<V2Core::Answer>& Answer();
@@ -72,8 +72,8 @@ class UpdateV2 : public Platform::Component {
     // Records that the downloaded game code could not be loaded, and that the app's own code runs instead.
     static void UseBuiltInCode(std::string_view reason);
 
-    void Update() override;
-    void DrawGui() override;
+    void Update() override;   // shows the boxes, and reacts to their buttons
+    void DrawGui() override;  // draws the loading screen, if ShowProgress was called
 
   private:
     class Check;

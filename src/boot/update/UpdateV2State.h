@@ -53,7 +53,7 @@ class UpdateV2::Check {
     void Prepare();
     // Returns nothing if the server does not answer, or if the answer cannot be trusted.
     std::optional<V2Core::Answer> AskServer();
-    // Copies the answer to the results.
+    // Copies the answer to the results, from which the main thread reads it.
     void Publish(const V2Core::Answer& answer);
     // Checks the code list in the answer, and saves it if it is valid.
     void AcceptCodeList(const V2Core::Answer& answer);

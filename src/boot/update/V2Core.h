@@ -39,6 +39,7 @@ struct Hello {
     std::string Nonce;  // random text that the answer must repeat, so that nobody can replay an old answer
     std::int64_t IndexSeq = 0;  // sequence number of the device's code list, or 0
 };
+// Returns the body of the request.
 std::string HelloJson(const Hello& hello);
 
 // ---- HTTP
