@@ -1,4 +1,4 @@
-// What a new car costs: the main thread builds it, a worker composes its paint.
+// Measures how long the main thread needs to build a car, and how long a worker thread composes its paint.
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
@@ -18,31 +18,32 @@ namespace {
 
 using namespace Platform;
 
-// Cars that differ by their names alone.
-constexpr int guests = 100;
-std::string Guest(int number) { return "guest" + std::to_string(number); }
+// Copies of the made-up car under other names, because files are read only once for each name.
+constexpr int copies = 100;
+std::string CopyName(int number) { return "copy" + std::to_string(number); }
 
 void UseMadeUpCars() {
     static const Testing::TempFolder data;
     if (GameData::Root() == data.Path) return;
     Demo::WriteCars(data.Path);
-    for (int i = 0; i < guests; ++i) {
-        const std::string car = data / ("cars/" + Guest(i));
+    for (int i = 0; i < copies; ++i) {
+        const std::string car = data / ("cars/" + CopyName(i));
         std::filesystem::copy(data / "cars/roadster", car, std::filesystem::copy_options::recursive);
-        for (const char* picture : {"_base.png", "_color.png"})
-            Files::Rename(car + "/roadster" + picture, car + "/" + Guest(i) + picture);
+        for (const char* image : {"_base.png", "_color.png"})
+            Files::Rename(car + "/roadster" + image, car + "/" + CopyName(i) + image);
     }
     GameData::SetRoot(data.Path);
     Log::SetSink([](Log::Level, std::string_view) {});
 }
 
-// The longest frame while all of them arrive at once, and the workers are always done before the next one.
-void Arrive(benchmark::State& state) {
+// Measures the longest frame while 100 cars are prepared at once. Between frames, the workers get enough time to
+// finish everything that they have.
+void PrepareManyCars(benchmark::State& state) {
     using Clock = std::chrono::steady_clock;
     UseMadeUpCars();
-    for (auto _ : state) {  // once, since pictures are read once
+    for (auto _ : state) {  // a single iteration, because images are read only once
         std::vector<std::unique_ptr<CarBuilder::Prep>> cars;
-        for (int i = 0; i < guests; ++i) cars.push_back(CarBuilder::Prepare(Guest(i), 0, {}, 0));
+        for (int i = 0; i < copies; ++i) cars.push_back(CarBuilder::Prepare(CopyName(i), 0, {}, 0));
         std::chrono::duration<double> longest{};
         while (!cars.empty()) {
             std::this_thread::sleep_for(std::chrono::seconds(1));
@@ -54,15 +55,15 @@ void Arrive(benchmark::State& state) {
         state.SetIterationTime(longest.count());
     }
 }
-BENCHMARK(Arrive)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(PrepareManyCars)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 void Build(benchmark::State& state) {
     UseMadeUpCars();
     const int lod = static_cast<int>(state.range(0));
     for (auto _ : state) {
         state.PauseTiming();
-        const auto prep = CarBuilder::Prepare("roadster", lod, {}, 0);
-        while (!prep->Done()) Frame::Run(0.01);
+        const auto preparation = CarBuilder::Prepare("roadster", lod, {}, 0);
+        while (!preparation->Done()) Frame::Run(0.01);
         state.ResumeTiming();
         const auto car = CarBuilder::Build("roadster", Colour::White(), Colour::White(), lod);
         state.PauseTiming();

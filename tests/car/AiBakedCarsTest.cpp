@@ -1,4 +1,4 @@
-// Traffic cars that come ready-made.
+// Tests of baked traffic cars, with small files that are written here.
 #include "car/traffic/AiBakedCars.h"
 
 #include <thread>
@@ -19,7 +19,8 @@ using u8 = std::uint8_t;
 
 using AiBakedCarsTest = Testing::CarTest;
 
-// Two wheels, a near body of a triangle, indices without vertices, and an atlas of 2 x 2 in two levels.
+// Returns the bytes of an ".aib" file. It has wheels, a near body with one triangle, a near windows mesh with
+// indices but without vertices, and an atlas with two mip levels.
 ByteBuffer File(int atlasEdge = 2, int wheels = 2) {
     StreamWriter data;
     for (const float x : {0.0f, 1.0f, 2.0f})
@@ -35,7 +36,7 @@ ByteBuffer File(int atlasEdge = 2, int wheels = 2) {
     w(0, 6, u8{1}).Zeros(24).Zeros(2 * 33);
     w(atlasEdge, atlasEdge, 1, 2)(0, 0, 0, 0);
     w(static_cast<int>(data.Bytes.size()));
-    const ByteBuffer packed = Gzip(data.Bytes);  // without its head and end
+    const ByteBuffer packed = Gzip(data.Bytes);  // The file contains it without its header and trailer.
     w.Bytes.insert(w.Bytes.end(), packed.begin() + 10, packed.end() - 8);
     return w.Bytes;
 }
@@ -44,16 +45,18 @@ std::string_view TextOf(const ByteBuffer& bytes) {
     return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
-TEST_F(AiBakedCarsTest, MakesEachFileOnce) {
+TEST_F(AiBakedCarsTest, MakesOneModelForAllCarsWithTheSameFile) {
     Put("ai/baked/index.txt",
-        "# "
-        "id\n69\ta\t0,0,0\tb\tc\td\te\tf\tvan\n70\ta\t200,255,0,0\t0,0,255,0\t0,0,0,"
-        "255\tb\tc\td\tvan\r\n71\ta\t0,0,0,0\t0,0,0,0\t0,0,0,"
-        "0\tb\tc\td\t"
-        "van\n72\ta\t0,0,0,0\t0,0,0,0\t0,0,0,0\tb\tc\td\tlies\nx\n73\tshort\n"
-        "74\ta\t0,0,0,0\t0,0,0,0\t0,0,0,0\tb\tc\td\tgone\n");
+        "# id\n"
+        "69\ta\t0,0,0\tb\tc\td\te\tf\tvan\n"
+        "70\ta\t200,255,0,0\t0,0,255,0\t0,0,0,255\tb\tc\td\tvan\r\n"
+        "71\ta\t0,0,0,0\t0,0,0,0\t0,0,0,0\tb\tc\td\tvan\n"
+        "72\ta\t0,0,0,0\t0,0,0,0\t0,0,0,0\tb\tc\td\thuge\n"
+        "x\n"
+        "73\tshort\n"
+        "74\ta\t0,0,0,0\t0,0,0,0\t0,0,0,0\tb\tc\td\tmissing\n");
     Put("ai/baked/van.aib", TextOf(File()));
-    Put("ai/baked/lies.aib", TextOf(File(16384)));
+    Put("ai/baked/huge.aib", TextOf(File(16384)));  // claims a large atlas, but has only a few pixels
     const auto make = [](const AiBakedCars::Row* row) {
         while (!AiBakedCars::Ready(*row)) std::this_thread::yield();
         return AiBakedCars::Make(*row);
@@ -65,11 +68,11 @@ TEST_F(AiBakedCarsTest, MakesEachFileOnce) {
     EXPECT_FALSE(AiBakedCars::RowOf(73));
     Demo::DiskFaults::FailReads(1 << 30);
     EXPECT_FALSE(make(row));
-    EXPECT_FALSE(AiBakedCars::Make(*row));  // without a call of Ready in between
+    EXPECT_FALSE(AiBakedCars::Make(*row));  // even without another call of Ready
     Demo::DiskFaults::FailReads(0);
     EXPECT_FALSE(AiBakedCars::Built(*row));
     const auto van = make(row);
-    ASSERT_TRUE(van) << Said.Last();
+    ASSERT_TRUE(van) << Logged.Last();
     EXPECT_EQ(van->Pivots, (std::vector<Vec3>{{1, 2, 0}, {1, 2, 1}}));
     EXPECT_TRUE(van->HasFar);
     EXPECT_FALSE(van->NearGlass);
@@ -84,7 +87,7 @@ TEST_F(AiBakedCarsTest, MakesEachFileOnce) {
     EXPECT_TRUE(AiBakedCars::Built(*AiBakedCars::RowOf(71)));
     EXPECT_EQ(make(AiBakedCars::RowOf(71)), van);
     EXPECT_FALSE(make(AiBakedCars::RowOf(72)));
-    EXPECT_EQ(Said.Last(), "ai cars: lies: 1 pictures of 16384 x 16384");
+    EXPECT_EQ(Logged.Last(), "ai cars: huge: 1 pictures of 16384 x 16384");
     EXPECT_FALSE(make(AiBakedCars::RowOf(74)));
     EXPECT_TRUE(AiBakedCars::Built(*AiBakedCars::RowOf(74)));
 
@@ -93,8 +96,8 @@ TEST_F(AiBakedCarsTest, MakesEachFileOnce) {
     EXPECT_EQ(shadow->MainTexture(), Asset<Texture>(Texture2D::White()));
 }
 
-TEST_F(AiBakedCarsTest, RefusesDamagedFiles) {
-    const auto refusal = [](const ByteBuffer& bytes) -> std::string {
+TEST_F(AiBakedCarsTest, RejectsDamagedFiles) {
+    const auto errorOf = [](const ByteBuffer& bytes) -> std::string {
         try {
             AibFile::Parse(bytes);
         } catch (const Exception& error) {
@@ -103,14 +106,15 @@ TEST_F(AiBakedCarsTest, RefusesDamagedFiles) {
         return "";
     };
     ByteBuffer file = File();
-    EXPECT_EQ(refusal(file), "");
-    EXPECT_EQ(refusal(ByteBuffer(file.begin(), file.end() - 9)), "short file");
-    EXPECT_EQ(refusal(File(2, 5)), "a car with 5 wheels");
+    EXPECT_EQ(errorOf(file), "");
+    EXPECT_EQ(errorOf(ByteBuffer(file.begin(), file.end() - 9)), "short file");
+    EXPECT_EQ(errorOf(File(2, 5)), "a car with 5 wheels");
     file[3] = '2';
-    EXPECT_EQ(refusal(file), "not an AIB1 file");
+    EXPECT_EQ(errorOf(file), "not an AIB1 file");
     file[3] = '1';
-    StoreLittle(&file[189 + 32], 0x7FFFFFFF);  // more than so few bytes can hold
-    EXPECT_EQ(refusal(file), "short file");
+    constexpr std::size_t dataSizeOffset = 189 + 32;
+    StoreLittle(&file[dataSizeOffset], 0x7FFFFFFF);  // more than the compressed data can contain
+    EXPECT_EQ(errorOf(file), "short file");
 }
 
 }  // namespace

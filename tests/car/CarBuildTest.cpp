@@ -1,4 +1,4 @@
-// A made-up car, built as the game does it.
+// Tests that build a made-up car from its files.
 #include <fmt/format.h>
 
 #include "base/Errors.h"
@@ -28,29 +28,33 @@ struct CarBuildTest : Testing::CarTest {
         for (std::size_t i = 0; i < object->ChildCount(); ++i) names.push_back(object->Child(i)->Name);
         return names;
     }
-    // Of an atlas, whose pixels are for what draws alone; none once that has them.
+    // Returns nothing after the renderer has copied the pixels, because then they are no longer in main
+    // memory.
     static std::optional<Colour32> PixelOf(const Texture& atlas, int row, int column) {
         const auto bytes = atlas.Level(0, 0);
         if (bytes.empty()) return {};
-        const auto at = static_cast<std::size_t>(4 * (row * atlas.Width() + column));
-        return Colour32{bytes[at], bytes[at + 1], bytes[at + 2], bytes[at + 3]};
+        const auto offset = static_cast<std::size_t>(4 * (row * atlas.Width() + column));
+        return Colour32{bytes[offset], bytes[offset + 1], bytes[offset + 2], bytes[offset + 3]};
     }
-    static Ref<MeshRenderer> Shown(const Ref<SceneObject>& object) { return object->Get<MeshRenderer>(); }
+    static Ref<MeshRenderer> RendererOf(const Ref<SceneObject>& object) {
+        return object->Get<MeshRenderer>();
+    }
 };
 
 using Names = std::vector<std::string>;
 
-TEST_F(CarBuildTest, HasAllThatTheGameLooksFor) {
+TEST_F(CarBuildTest, HasTheObjectsThatGameLogicsFindByName) {
     const auto plain = Build(0);
     EXPECT_EQ(Children(plain.Root), (Names{"body", "rearlight", "door0", "door1", "door2", "wheel0", "wheel1",
                                            "wheel2", "wheel3", "seat0"}));
     EXPECT_EQ(plain.WheelRadius, Demo::Roadster::WheelHeight);
     EXPECT_TRUE(plain.Far.empty());
-    EXPECT_GT(plain.Bounds.Half.Z, plain.Bounds.Half.Y);  // longer than high, in the engine's space
-    const auto wheel = plain.Wheels[0]->Child(0), other = plain.Wheels[2]->Child(0);
+    EXPECT_GT(plain.Bounds.Half.Z, plain.Bounds.Half.Y);  // longer than high, in engine space
+    const auto wheel = plain.Wheels[0]->Child(0);
+    const auto oppositeWheel = plain.Wheels[2]->Child(0);
     EXPECT_LT(plain.Wheels[0]->LocalPosition().X, 0);
     EXPECT_EQ(wheel->LocalRotation(), Quat());
-    EXPECT_NEAR((other->LocalRotation() * Vec3::Right()).X, -1, 0.001f);
+    EXPECT_NEAR((oppositeWheel->LocalRotation() * Vec3::Right()).X, -1, 0.001f);
 
     const auto full = Build(0, true, {{"lamp", 4}});
     const Names names = Children(full.Root);
@@ -58,7 +62,7 @@ TEST_F(CarBuildTest, HasAllThatTheGameLooksFor) {
               (Names{"seat0", "port0", "port1", "lampmount", "lamp0", "driver"}));
     const auto pipe = full.Root->Child("port0");
     EXPECT_EQ(pipe->Get<PortPoint>()->Scale, Demo::Roadster::PipeSize);
-    EXPECT_GT(Dot(pipe->Forward(), pipe->LocalPosition()), 2);  // blows away from the car
+    EXPECT_GT(Dot(pipe->Forward(), pipe->LocalPosition()), 2);  // points away from the car
     const auto driver = full.Root->Child("driver")->GetAll<MeshRenderer>();
     ASSERT_EQ(driver.size(), 1u);
     EXPECT_FALSE(driver[0]->CastsShadow);
@@ -67,26 +71,27 @@ TEST_F(CarBuildTest, HasAllThatTheGameLooksFor) {
     Destroy(full.Root);
 }
 
-TEST_F(CarBuildTest, ShowsEachPieceInItsMaterial) {
+TEST_F(CarBuildTest, GivesEachSubmeshItsMaterial) {
     const auto car = Build(0);
-    const auto light = Shown(car.Root->Child("rearlight")), body = Shown(car.Root->Child("body")),
-               door = Shown(car.Root->Child("door0")->Child("body"));
+    const auto light = RendererOf(car.Root->Child("rearlight"));
+    const auto body = RendererOf(car.Root->Child("body"));
+    const auto door = RendererOf(car.Root->Child("door0")->Child("body"));
     ASSERT_EQ(light->Materials.size(), 2u);
     EXPECT_EQ(light->Materials[0], light->Materials[1]);
     EXPECT_EQ(light->Materials[0]->Name, "BrakeLight");
     EXPECT_EQ(light->Materials[0]->MainTexture()->Width(), 128);
     EXPECT_EQ(door->Materials[0], body->Materials[0]);
-    // The door's piece moves with the door alone.
-    int painted = 0;
+    // Each submesh belongs either to the body or to the door, which moves.
+    int doorSubmeshes = 0;
     for (std::size_t i = 0; i < body->Shape->SubMeshes().size(); ++i) {
-        const bool inBody = body->Shape->SubMeshes()[i].IndexCount > 0,
-                   inDoor = door->Shape->SubMeshes()[i].IndexCount > 0;
-        EXPECT_FALSE(inBody && inDoor);
-        painted += inDoor;
+        const bool isInBody = body->Shape->SubMeshes()[i].IndexCount > 0;
+        const bool isInDoor = door->Shape->SubMeshes()[i].IndexCount > 0;
+        EXPECT_FALSE(isInBody && isInDoor);
+        doorSubmeshes += isInDoor;
     }
-    EXPECT_GT(painted, 0);
+    EXPECT_GT(doorSubmeshes, 0);
 
-    // A plain colour until the atlas is there.
+    // The paint is a plain colour until the atlas has been composed.
     const auto paint = body->Materials[0]->MainTexture().As<Texture2D>();
     EXPECT_EQ(paint->Width(), 1);
     EXPECT_EQ(paint->Pixels()[0], (Colour32{255, 0, 0, 255}));
@@ -95,44 +100,45 @@ TEST_F(CarBuildTest, ShowsEachPieceInItsMaterial) {
     EXPECT_EQ(PixelOf(*paint, Demo::Roadster::StripeRow, 0), stripe);
     paint->OnPixelsCopied();
     EXPECT_FALSE(PixelOf(*paint, 0, 0));
-    paint->Restore();  // after the phone has lost them
+    paint->Restore();  // as after the phone has lost its graphics memory
     EXPECT_EQ(PixelOf(*paint, Demo::Roadster::StripeRow, 0), stripe);
     Destroy(car.Root);
 }
 
-TEST_F(CarBuildTest, TakesWhatCoarseModelsLackFromTheFinest) {
+TEST_F(CarBuildTest, TakesMissingMountsAndPartsFromTheFinestModels) {
     CarFlags::Current().SyncAtlas = true;
     const auto car = Build(1);
     EXPECT_EQ(car.Wheels.size(), 4u);
     ASSERT_EQ(car.Far.size(), 1u);  // the lights have no coarse model
     EXPECT_EQ(car.Far[0].Name, "body");
     EXPECT_EQ(car.Far[0].Mesh->SubMeshes().size(), car.Far[0].Materials.size());
-    EXPECT_EQ(car.Far[0].Materials[0], Shown(car.Root->Child("body"))->Materials[0]);
+    EXPECT_EQ(car.Far[0].Materials[0], RendererOf(car.Root->Child("body"))->Materials[0]);
     EXPECT_EQ(car.Far[0].Materials[0]->MainTexture()->Width(), 512);
     Destroy(car.Root);
 }
 
-TEST_F(CarBuildTest, TellsDevelopersWhatModelsHold) {
+TEST_F(CarBuildTest, LogsPartsAndMountsForDevelopers) {
     CarFlags::Current().PartLog = CarFlags::Current().MountLog = true;
     Destroy(Build(0, true).Root);
     EXPECT_EQ(
-        Said.Count("car parts cars/roadster body: 0:slot1/keys2* 1:slot1/keys2* 2:slot1/keys2* (lod 0)"), 1);
+        Logged.Count("car parts cars/roadster body: 0:slot1/keys2* 1:slot1/keys2* 2:slot1/keys2* (lod 0)"),
+        1);
     std::string mounts = "mounts roadster:";
-    for (const auto& [kind, at] : Demo::RoadsterBody(0).Mounts)
-        mounts += fmt::format(" {}:{:.2f},{:.2f},{:.2f}", kind, at.X, at.Y, at.Z);
-    EXPECT_EQ(Said.Count(mounts), 1);
+    for (const auto& [kind, position] : Demo::RoadsterBody(0).Mounts)
+        mounts += fmt::format(" {}:{:.2f},{:.2f},{:.2f}", kind, position.X, position.Y, position.Z);
+    EXPECT_EQ(Logged.Count(mounts), 1);
 }
 
-TEST_F(CarBuildTest, LeavesNothingBehindWhereThereIsNoBody) {
+TEST_F(CarBuildTest, LeavesNoObjectsBehindIfTheBodyIsMissing) {
     const int before = Thing::Count<SceneObject>();
     CarBuilder::NextGloss = {1, 1};
     EXPECT_THROW(CarBuilder::Build("nowhere", red, red, 0), IoException);
     EXPECT_FALSE(CarBuilder::NextGloss);
     Frame::Run(0);
-    EXPECT_LE(Thing::Count<SceneObject>(), before + 1);  // the one that finishes atlases
+    EXPECT_LE(Thing::Count<SceneObject>(), before + 1);  // the object that shows finished atlases
 }
 
-TEST_F(CarBuildTest, LosesNoMoreThanADamagedFileHolds) {
+TEST_F(CarBuildTest, BuildsTheRestOfACarWithDamagedFiles) {
     const ByteBuffer body = Files::ReadAll(GameData::Path("cars/roadster/body_0.0m"));
     Put("cars/wreck/body_0.0m", {reinterpret_cast<const char*>(body.data()), body.size()});
     Put("cars/wreck/hood/list.xml", "<part id='0' name='a' mesh='hood' tex=''/>");
@@ -149,26 +155,26 @@ TEST_F(CarBuildTest, LosesNoMoreThanADamagedFileHolds) {
         EXPECT_EQ(CarParts::Of(car.Root)->SetDoor(0, true), 1.166f);
         Destroy(car.Root);
     }
-    for (const std::string& file : damaged) EXPECT_EQ(Said.Count(file), 1) << file;
+    for (const std::string& file : damaged) EXPECT_EQ(Logged.Count(file), 1) << file;
 }
 
-TEST_F(CarBuildTest, BuildsFromWhatWasPrepared) {
+TEST_F(CarBuildTest, BuildsAPreparedCarWithoutReadingItsModels) {
     const CarBuilder::PartIds lamp{{"lamp", 4}};
-    const auto first = Build(0, true, lamp);  // reads the driver's file once and for all
-    const auto prep = CarBuilder::Prepare("roadster", 0, lamp, 0, true);
-    ASSERT_TRUE(prep);
-    EXPECT_TRUE(Testing::RunUntil([&] { return prep->Done(); }, 0.01));
+    const auto first = Build(0, true, lamp);  // reads the driver's model, which is kept
+    const auto preparation = CarBuilder::Prepare("roadster", 0, lamp, 0, true);
+    ASSERT_TRUE(preparation);
+    EXPECT_TRUE(Testing::RunUntil([&] { return preparation->Done(); }, 0.01));
     EXPECT_TRUE(CarBuilder::PngCache().at("wheels/default/default.png"));
-    // Without its files a car can only come from the preparation.
-    std::map<std::string, ByteBuffer> kept;
+    // Damage all model files for a moment, so that the models can only come from the preparation.
+    std::map<std::string, ByteBuffer> originals;
     for (const char* folder : {"cars/roadster", "wheels", "lamps"})
         for (const std::string& name : Files::FilesBelow(GameData::Path(folder)))
             if (const std::string path = GameData::Path(folder) + "/" + name; name.ends_with(".0m")) {
-                kept[path] = Files::ReadAll(path);
+                originals[path] = Files::ReadAll(path);
                 Files::Replace(path, "no model");
             }
     const auto car = Build(0, true, lamp);
-    for (const auto& [path, bytes] : kept) Files::Replace(path, bytes);
+    for (const auto& [path, bytes] : originals) Files::Replace(path, bytes);
     EXPECT_EQ(Children(car.Root), Children(first.Root));
     Destroy(car.Root);
     Destroy(first.Root);
@@ -181,39 +187,40 @@ TEST_F(CarBuildTest, BuildsFromWhatWasPrepared) {
     EXPECT_FALSE(CarBuilder::Prepare("", 0, {}, 0));
 }
 
-TEST_F(CarBuildTest, KeepsNoPreparedModelOnceItIsBuilt) {
+TEST_F(CarBuildTest, ForgetsPreparedModelsAfterTheBuild) {
     KqModel coarse = Demo::RoadsterBody(1);
-    coarse.Mounts.clear();  // so that the fine one is wanted for two reasons
+    coarse.Mounts.clear();  // The build needs the fine model for its mounts, and also for Built::Far.
     const std::string fineFile = "cars/bare/body_0.0m";
     for (const auto& [file, model] :
          {std::pair(fineFile, Demo::RoadsterBody(0)), {"cars/bare/body_1.0m", coarse}}) {
         const ByteBuffer bytes = Demo::WriteModel(model);
         Put(file, {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
     }
-    const auto prep = CarBuilder::Prepare("bare", 1, {}, 0);
-    EXPECT_TRUE(Testing::RunUntil([&] { return prep->Done(); }, 0.01));
+    const auto preparation = CarBuilder::Prepare("bare", 1, {}, 0);
+    EXPECT_TRUE(Testing::RunUntil([&] { return preparation->Done(); }, 0.01));
     Destroy(CarBuilder::Build("bare", red, white, 1).Root);
     Put(fineFile, "no model");
     EXPECT_THROW(CarBuilder::Model(fineFile), InvalidDataException);
 }
 
-TEST_F(CarBuildTest, CopiesCarsThatMoveOnTheirOwn) {
+TEST_F(CarBuildTest, MovesTheDoorsOfEachCopySeparately) {
     const auto parent = SceneObject::Create("garage");
-    const auto a = CarCatalog::Clone("roadster", red, parent), b = CarCatalog::Clone("roadster", red, parent);
+    const auto a = CarCatalog::Clone("roadster", red, parent);
+    const auto b = CarCatalog::Clone("roadster", red, parent);
     EXPECT_TRUE(a->IsActiveInTree());
-    EXPECT_EQ(Shown(a->Child("body"))->Shape, Shown(b->Child("body"))->Shape);
+    EXPECT_EQ(RendererOf(a->Child("body"))->Shape, RendererOf(b->Child("body"))->Shape);
     EXPECT_EQ(CarParts::Of(a)->SetDoor(1, true), 1.166f);
     for (int i = 0; i < 20; ++i) Frame::Run(0.1);
     EXPECT_NE(a->Child("door1")->LocalRotation(), Quat());
     EXPECT_EQ(b->Child("door1")->LocalRotation(), Quat());
     for (int i = 0; i < 2; ++i) EXPECT_FALSE(CarCatalog::Clone("nowhere", red, parent));
-    EXPECT_EQ(Said.Count("car nowhere: no body model in cars/nowhere"), 1);
+    EXPECT_EQ(Logged.Count("car nowhere: no body model in cars/nowhere"), 1);
     Destroy(parent);
 }
 
-// ---- Lists, lamps and cubes
+// ---- Lists, lamps and cubemaps
 
-TEST_F(CarBuildTest, FindsRowsOfLists) {
+TEST_F(CarBuildTest, FindsPartsInTheirLists) {
     const std::string rows =
         "<part id='0' name='a' mesh='m0' tex=''/><part id=' 3 ' name='b' mesh='m3' tex='t3'/>"
         "<part id='0' name='c' mesh='m1' tex='t1'/>";
@@ -225,10 +232,10 @@ TEST_F(CarBuildTest, FindsRowsOfLists) {
     EXPECT_EQ(CarBuilder::DefaultPart("list", 9)->Mesh, "m0");
     EXPECT_FALSE(CarBuilder::DefaultPart("nowhere", 0));
 
-    std::string wide = "\xFF\xFE";
-    for (const char c : rows) wide += {c, '\0'};
-    Put("wide/list.xml", wide);
-    EXPECT_EQ(CarBuilder::DefaultPart("wide", 3)->Mesh, "m3");
+    std::string utf16 = "\xFF\xFE";
+    for (const char c : rows) utf16 += {c, '\0'};
+    Put("utf16/list.xml", utf16);
+    EXPECT_EQ(CarBuilder::DefaultPart("utf16", 3)->Mesh, "m3");
 
     EXPECT_EQ(*CarBuilder::ModelFile("cars/roadster", "body", 5), "cars/roadster/body_1.0m");
     EXPECT_FALSE(CarBuilder::ModelFile("cars/roadster", "body", -1));
@@ -239,7 +246,7 @@ TEST_F(CarBuildTest, FindsRowsOfLists) {
     EXPECT_EQ((*decal->Paints)[1], Colour::Black());
 }
 
-TEST_F(CarBuildTest, PlacesLampPicturesWhereTheModelLooks) {
+TEST_F(CarBuildTest, PutsTheLampsImageWhereItsMeshExpectsIt) {
     const auto small = Make<Texture2D>(64, 64), large = Make<Texture2D>(512, 512);
     small->Pixels()[0] = {1, 2, 3, 4};
     const std::vector<Vec3> uv{{0.3f, 0.5f, 0}, {0.4f, 0.4f, 0}};
@@ -251,10 +258,10 @@ TEST_F(CarBuildTest, PlacesLampPicturesWhereTheModelLooks) {
     EXPECT_EQ(CarBuilder::LampAtlas(small, {{-3, 2, 0}, {-3, 2, 0}}), small);
 }
 
-TEST_F(CarBuildTest, MirrorsTheSkyUpright) {
+TEST_F(CarBuildTest, ReflectsTheSkyUpright) {
     const auto sky = CarCubes::Env();
     ASSERT_TRUE(sky);
-    EXPECT_GT(sky->Pixels(0)[0].B, 200);  // a face begins with its top row
+    EXPECT_GT(sky->Pixels(0)[0].B, 200);  // The first row of a face is its top row.
     EXPECT_EQ(sky->Pixels(0)[64 * 64 - 1].B, 30);
 }
 

@@ -1,4 +1,4 @@
-// Cars as the server's items describe them, and the tables of the game data behind that.
+// Tests of the appearance of cars, which the server describes by items, and of the tables that this needs.
 #include "car/building/CarLook.h"
 
 #include "base/Errors.h"
@@ -14,20 +14,20 @@ using Testing::StreamWriter;
 using Names = std::vector<std::string>;
 using Items = std::vector<std::pair<int, std::uint32_t>>;
 
-CarLook Fitted(const Items& items) { return CarLook::FromItems(70000, items); }
+CarLook LookWith(const Items& items) { return CarLook::FromItems(70000, items); }
 
-TEST_F(CarLookTest, TakesWhatEachSlotMeans) {
-    const CarLook look = Fitted({{0, 40},
-                                 {1, 41},
-                                 {2, 20},
-                                 {3, 50},
-                                 {22, 30},
-                                 {10, 11},
-                                 {24, 10},
-                                 {25, 11},
-                                 {26, 12},
-                                 {48, 21},
-                                 {-1, 21}});
+TEST_F(CarLookTest, ReadsPaintsPartsAndDecalsFromTheirSlots) {
+    const CarLook look = LookWith({{0, 40},
+                                   {1, 41},
+                                   {2, 20},
+                                   {3, 50},
+                                   {22, 30},
+                                   {10, 11},
+                                   {24, 10},
+                                   {25, 11},
+                                   {26, 12},
+                                   {48, 21},
+                                   {-1, 21}});
     EXPECT_EQ(look.CarId, 4464);
     EXPECT_EQ(look.Paint->Name, "blue");
     EXPECT_EQ(look.Paint2->Name, "white");
@@ -40,27 +40,27 @@ TEST_F(CarLookTest, TakesWhatEachSlotMeans) {
               "car 4464, paint blue, wheel 6, parts [decal, 5],[frontbumper, 4], legend Hero,Star,Zero, "
               "boost type 7");
 
-    EXPECT_EQ(Fitted({{4, 20}, {5, 21}}).Wheel, 0);
-    EXPECT_EQ(Fitted({{4, 20}, {30, 21}}).Wheel, 6);
-    const CarLook plain = Fitted({{40, 30}});
+    EXPECT_EQ(LookWith({{4, 20}, {5, 21}}).Wheel, 0);
+    EXPECT_EQ(LookWith({{4, 20}, {30, 21}}).Wheel, 6);
+    const CarLook plain = LookWith({{40, 30}});
     EXPECT_EQ(plain.DecalIds[0], 0);
     EXPECT_EQ(plain.Parts.at("decal"), 5);
 }
 
-TEST_F(CarLookTest, EarnsWhatItemsGiveAloneAndTogether) {
-    const CarLook look = Fitted({{0, 20}, {1, 40}});
+TEST_F(CarLookTest, EarnsEffectsFromSingleItemsAndFromSets) {
+    const CarLook look = LookWith({{0, 20}, {1, 40}});
     EXPECT_EQ(look.Effects, (Names{"Wind", "Fire", "Ice"}));
     EXPECT_EQ(look.BoostType, 7);
-    EXPECT_EQ(Fitted({{1, 40}}).BoostType, 2);
+    EXPECT_EQ(LookWith({{1, 40}}).BoostType, 2);
 
-    // The phoenix shows in its second slot, unless something else is there.
+    // The slots 3 and 36 are for the phoenix. Another item in slot 36 hides its effect.
     constexpr const char* phoenix = "EffectType_Item_AngelPhoenix";
-    EXPECT_EQ(Fitted({{3, 13752}}).Effects, Names{phoenix});
-    EXPECT_EQ(Fitted({{3, 13752}, {36, 50}}).Effects, Names{});
-    EXPECT_EQ(Fitted({{3, 13752}, {36, 13752}}).Effects, Names{phoenix});
+    EXPECT_EQ(LookWith({{3, 13752}}).Effects, Names{phoenix});
+    EXPECT_EQ(LookWith({{3, 13752}, {36, 50}}).Effects, Names{});
+    EXPECT_EQ(LookWith({{3, 13752}, {36, 13752}}).Effects, Names{phoenix});
 }
 
-TEST_F(CarLookTest, ReadsAllOfABlockThatIsThere) {
+TEST_F(CarLookTest, ReadsBlocksThatEndEarlyOrHaveWrongCounts) {
     const auto block = [](int options, const std::vector<int>& words, int textLength) {
         StreamWriter w;
         w.Zeros(18)(std::uint16_t{7}).Zeros(4 * 48)(options);
@@ -76,7 +76,7 @@ TEST_F(CarLookTest, ReadsAllOfABlockThatIsThere) {
     EXPECT_EQ(cut.CarId, 7);
     EXPECT_EQ(cut.CharLevel, 0);
 
-    // Counts that lie.
+    // The counts do not match the size of the block.
     for (const auto& [options, textLength] : {std::pair(0x7FFFFFFF, 2), {-9, 2}, {4, -50}, {4, 0x7FFFFFFF}})
         EXPECT_EQ(CarLook::FromBlock(block(options, {2, -59, 11, 12}, textLength)).CharLevel, 0);
     EXPECT_EQ(CarLook::FromBlock(block(3, {-60, -2147483647 - 1, 5}, 2)).DecalPaints,
@@ -84,8 +84,8 @@ TEST_F(CarLookTest, ReadsAllOfABlockThatIsThere) {
     EXPECT_EQ(CarLook::FromBlock(block(2, {-144, 5}, 2)).CharLevel, 88);
 }
 
-TEST_F(CarLookTest, TakesFurtherItems) {
-    CarLook look = Fitted({{20, 30}, {21, 30}, {0, 20}, {24, 10}});
+TEST_F(CarLookTest, AddsItemsToACopy) {
+    CarLook look = LookWith({{20, 30}, {21, 30}, {0, 20}, {24, 10}});
     look.DecalPaints[0] = 10;
     const CarLook more = look.With(std::vector<std::uint32_t>{30, 12, 41, 777});
     EXPECT_EQ(more.DecalIds, (std::array<int, 4>{5}));
@@ -96,7 +96,7 @@ TEST_F(CarLookTest, TakesFurtherItems) {
     EXPECT_EQ(look.DecalIds[1], 5);
 }
 
-TEST_F(CarLookTest, ReadsCatalogueAndInfo) {
+TEST_F(CarLookTest, ReadsTheCatalogueAndTheInfoFiles) {
     ASSERT_EQ(CarCatalog::All().size(), 1u);
     EXPECT_EQ(CarCatalog::ById(7)->Class, 2);
     EXPECT_FALSE(CarCatalog::ById(8));

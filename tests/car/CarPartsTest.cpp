@@ -1,4 +1,4 @@
-// Doors, roofs and wings in motion.
+// Tests of the moving pieces of cars.
 #include "car/building/CarParts.h"
 
 #include "tests/car/CarData.h"
@@ -9,10 +9,10 @@ namespace {
 using namespace Platform;
 
 struct CarPartsTest : Testing::CarTest {
-    CarPartsTest() { Frame::Run(0.1); }  // whose length counts for nobody
+    CarPartsTest() { Frame::Run(0.1); }  // so that the next frame has a known length
     ~CarPartsTest() override { Destroy(Car); }
 
-    // Turns about the vertical axis by so many radians in so many seconds.
+    // Adds a piece whose keys turn it about the vertical axis, by one radian per second.
     Ref<SceneObject> Add(int slot, int index, float seconds) {
         KqModel::Part part{.Slot = slot, .Index = index, .T = {0, seconds}};
         part.Euler = {{}, {0, 0, seconds}};
@@ -34,9 +34,9 @@ struct CarPartsTest : Testing::CarTest {
 
 TEST_F(CarPartsTest, OpensAndClosesDoorsByTheirKeys) {
     const auto shortTrack = Add(1, 0, 1.166f), longTrack = Add(1, 1, 2);
-    Parts->AddFixedDoor(0);  // changes nothing
+    Parts->AddFixedDoor(0);  // does not replace the door that moves
     Parts->AddFixedDoor(2);
-    Parts->Own = true;  // and heard
+    Parts->Own = true;  // The doors make sounds.
     EXPECT_EQ(Parts->SetDoor(0, true), 1.166f);
     EXPECT_EQ(Parts->SetDoor(0, true), 0);
     EXPECT_EQ(Parts->SetDoor(9, true), 0);
@@ -48,24 +48,23 @@ TEST_F(CarPartsTest, OpensAndClosesDoorsByTheirKeys) {
     Run(20);
     EXPECT_NEAR(Angle(shortTrack), 1.166f, 0.001f);
 
-    EXPECT_EQ(Parts->SetDoor(0, false), 1.166f);  // backwards
+    EXPECT_EQ(Parts->SetDoor(0, false), 1.166f);  // opens backwards
     EXPECT_NEAR(Parts->SetDoor(1, false), 0.5f, 0.001f);
     Run(2);
     EXPECT_NEAR(Angle(shortTrack), 0.966f, 0.001f);
     EXPECT_NEAR(Angle(longTrack), 1.366f, 0.001f);
-    Parts->SetDoor(0, true);  // in the middle of it
+    Parts->SetDoor(0, true);  // while it is still closing
     EXPECT_NEAR(Angle(shortTrack), 0, 0.001f);
     Run(20);
     EXPECT_NEAR(Angle(shortTrack), 1.166f, 0.001f);
     EXPECT_EQ(longTrack->LocalRotation(), Quat());
 }
 
-TEST_F(CarPartsTest, TakesTimesFromTheCarsFile) {
+TEST_F(CarPartsTest, ReadsDoorTimesFromTheCarsFile) {
     const auto door = Add(1, 0, 3);
     Put("times.xml",
-        "<doorani door='0' start='1000' open='500' close='1500' more='1'/><doorani door='7' start='1' "
-        "open='1' "
-        "close='1'/>");
+        "<doorani door='0' start='1000' open='500' close='1500' more='1'/>"
+        "<doorani door='7' start='1' open='1' close='1'/>");
     Parts->LoadTimes("times.xml");
     Parts->LoadTimes("nowhere.xml");
     EXPECT_EQ(Parts->SetDoor(0, true), 0.5f);
@@ -75,7 +74,7 @@ TEST_F(CarPartsTest, TakesTimesFromTheCarsFile) {
     EXPECT_EQ(Parts->SetDoor(0, false), 1.5f);
 }
 
-TEST_F(CarPartsTest, KnowsItsDoors) {
+TEST_F(CarPartsTest, TellsThePassengerDoorAndTheOpenDoors) {
     EXPECT_EQ(Parts->PassengerDoor(), -1);
     EXPECT_EQ(Parts->SetBoot(true), 0);
     for (int i = 0; i < 2; ++i) Parts->AddFixedDoor(i);
@@ -90,8 +89,9 @@ TEST_F(CarPartsTest, KnowsItsDoors) {
     EXPECT_EQ(Parts->DoorBits(-1), 0);
 }
 
-TEST_F(CarPartsTest, LetsARoofFinishButNotALamp) {
-    const auto roof = Add(2, 0, 1), lamp = Add(4, 0, 1);
+TEST_F(CarPartsTest, LetsTheRoofFinishItsMovementButNotTheHeadlights) {
+    const auto roof = Add(2, 0, 1);
+    const auto headlight = Add(4, 0, 1);
     Parts->SetRoof(true);
     Parts->SetHead(true);
     Run(2);
@@ -99,21 +99,24 @@ TEST_F(CarPartsTest, LetsARoofFinishButNotALamp) {
     Parts->SetHead(false);
     EXPECT_TRUE(Parts->RoofOpen());
     EXPECT_FALSE(Parts->HeadOn());
-    EXPECT_NEAR(Angle(lamp), 0.5f, 0.001f);
+    EXPECT_NEAR(Angle(headlight), 0.5f, 0.001f);
     Run(8);
     EXPECT_NEAR(Angle(roof), 0.5f, 0.001f);
-    EXPECT_NEAR(Angle(lamp), 1, 0.001f);
+    EXPECT_NEAR(Angle(headlight), 1, 0.001f);
     Parts->SetRoof(false);
     EXPECT_FALSE(Parts->RoofOpen());
     Parts->SetAero(true);
-    EXPECT_FALSE(Parts->AeroOn());  // it has none
+    EXPECT_FALSE(Parts->AeroOn());  // The car has no wings.
 }
 
 TEST_F(CarPartsTest, PicksThePartsThatCanMove) {
     const auto model = [](int slot, int index, bool hasKeys, bool hasShape) {
         auto made = std::make_shared<KqModel>();
         made->Parts.push_back({.Slot = slot, .Index = index});
-        if (hasKeys) made->Parts[0].T = {0}, made->Parts[0].Euler = {{}};
+        if (hasKeys) {
+            made->Parts[0].T = {0};
+            made->Parts[0].Euler = {{}};
+        }
         if (hasShape) made->Submeshes.push_back({.Slot = slot, .Part = index});
         return CarParts::Model(made);
     };

@@ -13,8 +13,8 @@ using namespace Platform;
 
 class DrivenCarTest : public testing::TestWithParam<float> {};
 
-// The body stands on the ground and looks where it drives; wheels touch the ground, roll and steer.
-TEST_P(DrivenCarTest, MovesAsThePhysicsDrives) {
+// The parameter is the z direction of the model's nose.
+TEST_P(DrivenCarTest, StandsOnTheGroundAndRollsAndSteersItsWheels) {
     const float nose = GetParam();
     const Demo::CarImages images = Demo::MakeCarImages();
     FieldTriangles field;
@@ -26,12 +26,13 @@ TEST_P(DrivenCarTest, MovesAsThePhysicsDrives) {
     const auto body = SceneObject::Create("car");
     std::vector<Ref<SceneObject>> wheels;
     for (const float x : {-0.8f, 0.8f})
-        for (const float z : {-1.3f, 1.3f})
-            wheels.push_back(SceneObject::Create("wheel", body)),
-                wheels.back()->SetLocalPosition({x, 0.33f, z});
+        for (const float z : {-1.3f, 1.3f}) {
+            wheels.push_back(SceneObject::Create("wheel", body));
+            wheels.back()->SetLocalPosition({x, 0.33f, z});
+        }
     DrivenCar car(physics, field, body, wheels,
                   nose > 0 ? DrivenCar::Nose::AtPlusZ : DrivenCar::Nose::AtMinusZ);
-    EXPECT_EQ(body->Position().X, 7);  // from the start, for whoever follows it
+    EXPECT_EQ(body->Position().X, 7);  // even before the first tick
 
     const auto drive = [&](int ticks, float throttle, float steer) {
         for (int i = 0; i < ticks; ++i) {
@@ -46,27 +47,28 @@ TEST_P(DrivenCarTest, MovesAsThePhysicsDrives) {
     for (const auto& wheel : wheels) EXPECT_NEAR(wheel->Position().Y, 0.33f, 0.02f);
     EXPECT_NEAR(body->Position().Y, 0.05f, 0.05f);
 
-    // A point on a wheel's tread, as it goes round within some centimetres of way.
-    const Vec3 tread = wheels[0]->LocalRotation() * Vec3::Up();
+    // After a distance of one radius, the wheel has turned by one radian.
+    constexpr float radius = 0.33f;
+    const Vec3 treadBefore = wheels[0]->LocalRotation() * Vec3::Up();
     const float start = body->Position().Z;
-    while (std::abs(body->Position().Z - start) < 0.33f) drive(1, 1, 0);
-    const Vec3 rolled = wheels[0]->LocalRotation() * Vec3::Up();
-    EXPECT_NEAR(Dot(tread, rolled), std::cos(1.0f), 0.1f);
-    EXPECT_GT(Cross(tread, rolled).X * nose, 0);  // its top goes forwards
+    while (std::abs(body->Position().Z - start) < radius) drive(1, 1, 0);
+    const Vec3 treadAfter = wheels[0]->LocalRotation() * Vec3::Up();
+    EXPECT_NEAR(Dot(treadBefore, treadAfter), std::cos(1.0f), 0.1f);
+    EXPECT_GT(Cross(treadBefore, treadAfter).X * nose, 0);  // The top of the wheel moves forwards.
 
     const Vec3 before = body->Position();
     drive(100, 1, 0.3f);
-    const Vec3 way = Normalised(body->Position() - before);
-    EXPECT_GT(Dot(way, body->Forward()) * nose, 0.9f);
+    const Vec3 direction = Normalised(body->Position() - before);
+    EXPECT_GT(Dot(direction, body->Forward()) * nose, 0.9f);
     for (const auto& wheel : wheels) {
         const bool isFront = wheel->LocalPosition().Z * nose > 0;
-        // To the left either way.
+        // Only the front wheels are turned to the left.
         EXPECT_EQ(Dot(wheel->Right(), body->Forward()) > 0.02f, isFront);
     }
     Destroy(body);
 }
 
-INSTANTIATE_TEST_SUITE_P(BothWays, DrivenCarTest, testing::Values(1.0f, -1.0f));
+INSTANTIATE_TEST_SUITE_P(BothNoseDirections, DrivenCarTest, testing::Values(1.0f, -1.0f));
 
 }  // namespace
 }  // namespace Velmora::World

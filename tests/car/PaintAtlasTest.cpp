@@ -1,4 +1,4 @@
-// The pixels of a car's paint.
+// Tests of the pixels that are composed for a car's paint.
 #include "car/paint/PaintAtlas.h"
 
 #include <gtest/gtest.h>
@@ -11,8 +11,9 @@ using namespace Platform;
 
 constexpr Colour red{1, 0, 0, 1}, white{1, 1, 1, 1};
 
-Colour32 First(Colour32 mask, const PaintAtlas::Colours& paints,
-               const std::vector<PaintAtlas::Decal>& decals = {}) {
+// Composes an atlas whose mask has the same value everywhere, and returns its colour.
+Colour32 ColourOf(Colour32 mask, const PaintAtlas::Colours& paints,
+                  const std::vector<PaintAtlas::Decal>& decals = {}) {
     PaintAtlas atlas;
     atlas.Mask = Pixels(PaintAtlas::Size, mask);
     atlas.Paints = paints;
@@ -24,26 +25,25 @@ Colour32 First(Colour32 mask, const PaintAtlas::Colours& paints,
 }
 
 TEST(PaintAtlas, MixesPaintsAndDecals) {
-    EXPECT_EQ(First({255, 0, 0, 255}, {red, white, white}), (Colour32{255, 0, 0, 178}));
-    EXPECT_EQ(First({255, 255, 0, 255}, {white, white, white}), (Colour32{255, 255, 255, 255}));
-    EXPECT_EQ(First({255, 255, 255, 0}, {white, white, white}), (Colour32{0, 0, 0, 0}));
+    EXPECT_EQ(ColourOf({255, 0, 0, 255}, {red, white, white}), (Colour32{255, 0, 0, 178}));
+    EXPECT_EQ(ColourOf({255, 255, 0, 255}, {white, white, white}), (Colour32{255, 255, 255, 255}));
+    EXPECT_EQ(ColourOf({255, 255, 255, 0}, {white, white, white}), (Colour32{0, 0, 0, 0}));
 
     const auto decal = [](Colour32 colour, std::optional<PaintAtlas::Colours> paints) {
         return PaintAtlas::Decal{Pixels(PaintAtlas::Size, colour), paints};
     };
-    EXPECT_EQ(First({255, 0, 0, 255}, {white, white, white}, {decal({0, 0, 255, 128}, {})}),
+    EXPECT_EQ(ColourOf({255, 0, 0, 255}, {white, white, white}, {decal({0, 0, 255, 128}, {})}),
               (Colour32{127, 127, 255, 178}));
-    // The picture's alpha doesn't count where the decal has paints.
-    EXPECT_EQ(First({255, 0, 0, 255}, {white, white, white}, {decal({0, 255, 0, 0}, {{white, red, white}})}),
-              (Colour32{255, 0, 0, 178}));
+    // If the decal has paints, the alpha of its image does not matter.
+    EXPECT_EQ(
+        ColourOf({255, 0, 0, 255}, {white, white, white}, {decal({0, 255, 0, 0}, {{white, red, white}})}),
+        (Colour32{255, 0, 0, 178}));
 }
 
-TEST(PaintAtlas, PutsPicturesWithinItsEdges) {
+TEST(PaintAtlas, PastesImagesWithinItsEdges) {
     PaintAtlas atlas;
     const Colour32 front{9, 9, 9, 9}, plate{5, 5, 5, 5};
     atlas.Pastes = {{448, 448, 128, 128, Pixels(128 * 128, front)}, {448, 448, 2, 1, Pixels(2, plate)}};
-    Pixels corner(4, front);
-    corner[2] = plate;  // at the top left
     atlas.Pastes.push_back({-1, -1, 2, 2, {front, front, front, plate}});
     const Pixels px = atlas.Compose();
     const auto at = [&px](int x, int y) { return px[static_cast<std::size_t>((511 - y) * 512 + x)]; };
@@ -58,7 +58,7 @@ TEST(PaintAtlas, PutsPicturesWithinItsEdges) {
     EXPECT_EQ(at(1, 0), black);
 }
 
-TEST(PaintAtlas, ShrinksMasksOfAMultipleSize) {
+TEST(PaintAtlas, ReducesOnlyMasksWhoseSizeIsAMultipleOfTheAtlas) {
     MainThread::Claim();
     const auto large = Make<Texture2D>(1024, 1024);
     large->Pixels()[1] = {255, 3, 0, 0};

@@ -1,4 +1,4 @@
-// What the game logic has prepared is shown without a wait for the disk.
+// Tests that the game shows prepared things without waiting for the disk.
 #include <functional>
 
 #include "base/Futures.h"
@@ -27,17 +27,23 @@ namespace {
 using namespace Platform;
 using FxPcSys::FxManager;
 
+// Returns whether a preparation has finished. RunUntil calls it in each frame.
 using IsDone = std::function<bool()>;
 IsDone Done(std::future<void> work) {
     return [work = std::make_shared<std::future<void>>(std::move(work))] { return IsReady(*work); };
 }
-IsDone Done(std::unique_ptr<CarBuilder::Prep> cars) {
-    return [cars = std::shared_ptr(std::move(cars))] { return cars->Done(); };
+IsDone Done(std::unique_ptr<CarBuilder::Prep> car) {
+    return [car = std::shared_ptr(std::move(car))] { return car->Done(); };
 }
 
+// Writes the file of an effect that emits one particle every 10 ms.
 void SaveSparks() {
     Testing::FxEmitter e;
-    e.Interval = 10, e.Count = 1, e.MaxEmits = 1000, e.SizeMin = {1, 1, 1}, e.Texture = "bubble_source";
+    e.Interval = 10;
+    e.Count = 1;
+    e.MaxEmits = 1000;
+    e.SizeMin = {1, 1, 1};
+    e.Texture = "bubble_source";
     const Testing::SceneNode sparks{.Class = "ReParticle",
                                     .Body = Testing::ParticleNode{.End = 5000, .Emitters = {e}}.Written()};
     const auto lasting = Testing::StreamWriter().Zeros(12)(std::uint32_t{0}, std::uint32_t{60000}).Zeros(2);
@@ -47,7 +53,7 @@ void SaveSparks() {
 
 struct PreparationTest : Testing::CarTest {};
 
-TEST_F(PreparationTest, SparesFramesTheDisk) {
+TEST_F(PreparationTest, ShowsPreparedThingsWithoutReadingTheDisk) {
     Demo::WriteCity(GameData::Root(), 0);
     Demo::WritePeople(GameData::Root());
     Demo::SaveCarTextures(GameData::Root());
@@ -56,7 +62,7 @@ TEST_F(PreparationTest, SparesFramesTheDisk) {
     Camera::SetMain(eye);
     const auto place = SceneObject::Create("place");
     place->SetPosition({0, 0, 5});
-    const CarLook look = CarLook().With(std::array{30u});  // a decal
+    const CarLook look = CarLook().With(std::array{30u});  // Item 30 is a decal.
 
     const struct {
         const char* Name;
@@ -77,7 +83,7 @@ TEST_F(PreparationTest, SparesFramesTheDisk) {
          [&] { return PcLook::Camera(eye), bool(eye->Object()->Get<SkyDome>()); }},
         {"evening", [] { return Done(EnvPreset::Prepare("sunset", "kr")); },
          [&] { return EnvPreset::Apply("sunset", "kr"), bool(eye->Object()->Get<SkyDome>()); }},
-        {"tile", [] { return [] { return true; }; },  // reads ahead by itself
+        {"tile", [] { return [] { return true; }; },  // The city prepares tiles itself.
          [] {
              const auto city = SceneObject::Create("city")->Add<CityStreamer>();
              city->Radius = 0;
@@ -107,21 +113,21 @@ TEST_F(PreparationTest, SparesFramesTheDisk) {
     }
 }
 
-TEST_F(PreparationTest, KeepsNoModelsForACarThatWasDropped) {
-    auto dropped = CarBuilder::Prepare("roadster", 0, {}, 0);
+TEST_F(PreparationTest, DropsTheModelsOfAnAbandonedPreparation) {
+    auto abandoned = CarBuilder::Prepare("roadster", 0, {}, 0);
     const auto built = CarBuilder::Prepare("roadster", 0, {}, 0);
     EXPECT_TRUE(Testing::RunUntil([&] { return built->Done(); }, 0.01));
     const std::weak_ptr<const KqModel> body = CarBuilder::Model("cars/roadster/body_0.0m");
-    dropped.reset();
+    abandoned.reset();
     EXPECT_TRUE(Testing::RunUntil([&] { return body.expired(); }, 0.01));
 }
 
-TEST_F(PreparationTest, CostsNothingWhenNoFileIsReadForAMoment) {
+TEST_F(PreparationTest, BuildsACompleteCarAfterTheDiskFailedForAMoment) {
     Put("cars/unread/list.xml", "<part id='0' name='a' mesh='b' tex='c'/>");
     Put("etc/env/unread.xml", "<Skydome>day</Skydome><FogRange>1 2</FogRange>");
     Demo::DiskFaults::FailReads(1 << 30);
-    const auto prep = CarBuilder::Prepare("roadster", 0, {}, 0);
-    EXPECT_TRUE(Testing::RunUntil([&] { return prep->Done(); }, 0.01));
+    const auto preparation = CarBuilder::Prepare("roadster", 0, {}, 0);
+    EXPECT_TRUE(Testing::RunUntil([&] { return preparation->Done(); }, 0.01));
     EXPECT_FALSE(CarBuilder::DefaultPart("cars/unread", 0));
     EXPECT_NO_THROW(EnvPreset::Apply("unread", "kr"));
     Demo::DiskFaults::FailReads(0);
@@ -132,7 +138,7 @@ TEST_F(PreparationTest, CostsNothingWhenNoFileIsReadForAMoment) {
     EXPECT_FALSE(CarInfo::Of("roadster").DefaultPaints.empty());
 }
 
-TEST_F(PreparationTest, TakesNoTableForEmptyThatTheDiskRefuses) {
+TEST_F(PreparationTest, ReadsTablesAgainThatTheDiskCouldNotReadAtFirst) {
     const Colour paint{0.1f, 0.2f, 0.3f, 1};  // which no other test in this process uses
     const struct {
         const char* Name;
@@ -148,11 +154,11 @@ TEST_F(PreparationTest, TakesNoTableForEmptyThatTheDiskRefuses) {
     };
     Demo::SaveTexture(GameData::Root(), "sheet", 8, [](float, float) { return Colour(); });
     Put("effect/sheet.vol", "8");
-    GameData::FetchPng("effect/sheet.png");  // the disk refuses only the other file
+    GameData::FetchPng("effect/sheet.png");  // The disk will only fail to read the other file.
     Demo::DiskFaults::FailReads(1 << 30);
-    for (const auto& thing : things) thing.IsThere();  // not yet, unless another test has asked
+    for (const auto& thing : things) thing.IsThere();  // Usually false, but another test may have read the table.
     EXPECT_FALSE(CarCatalog::Clone("roadster", paint, {}));
-    EXPECT_EQ(Said.Count("car roadster: "), 1);  // no frame after the other tries to build it
+    EXPECT_EQ(Logged.Count("car roadster: "), 1);  // The second call did not try again so soon.
     Demo::DiskFaults::FailReads(0);
     for (const auto& thing : things) EXPECT_TRUE(Testing::RunUntil(thing.IsThere, 0.01)) << thing.Name;
 }
