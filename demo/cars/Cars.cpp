@@ -1,4 +1,4 @@
-// One car in two looks, on turntables, with its doors at work; behind them one as traffic has it.
+// Shows the made-up car with two looks, on turntables, and a baked traffic car behind them.
 #include <thread>
 
 #include "car/building/CarLook.h"
@@ -28,7 +28,8 @@ class Turntable : public Component {
     }
 };
 
-class Doorman : public Component {
+// Opens and closes all doors of its car, one after the other.
+class DoorOpener : public Component {
   public:
     void Start() override {
         RunCoroutine([this]() -> Coroutine {
@@ -44,21 +45,21 @@ class Doorman : public Component {
     }
 };
 
-Ref<SceneObject> Place(const CarLook& look, const Vec3& at, float degrees) {
+Ref<SceneObject> AddCar(const CarLook& look, const Vec3& position, float degrees) {
     const auto car = look.Build("roadster", 0, true).Root;
-    car->SetLocalPosition(at);
+    car->SetLocalPosition(position);
     car->SetLocalRotation(Quat::AngleAxis(degrees, Vec3::Up()));
     car->Add<Turntable>();
     return car;
 }
 
-// As traffic has it.
-void PlaceReadyMade(const Vec3& at, float degrees) {
+void AddBakedCar(const Vec3& position, float degrees) {
     const AiBakedCars::Row& row = *AiBakedCars::RowOf(7);
-    while (!AiBakedCars::Ready(row)) std::this_thread::yield();  // a game asks in each frame
+    while (!AiBakedCars::Ready(row))
+        std::this_thread::yield();  // A game would call Ready once a frame instead.
     const auto model = AiBakedCars::Make(row);
     const auto car = SceneObject::Create("traffic");
-    car->SetLocalPosition(at);
+    car->SetLocalPosition(position);
     car->SetLocalRotation(Quat::AngleAxis(degrees, Vec3::Up()));
     car->Add<MeshRenderer>(model->NearBody, model->Body);
     SceneObject::Create("glass", car)->Add<MeshRenderer>(model->NearGlass, model->Glass);
@@ -68,7 +69,7 @@ void PlaceReadyMade(const Vec3& at, float degrees) {
 
 static void BuildScene(const std::string& folder) {
     WriteCars(folder);
-    WriteTraffic(folder);
+    WriteBakedTraffic(folder);
     GameData::SetRoot(folder);
     CarFlags::Current().SyncAtlas = true;
     PcLook::Apply();
@@ -94,13 +95,13 @@ static void BuildScene(const std::string& folder) {
     look.Paint3 = CarInfo::PaintById(3);
     look.DecalIds = {5};
     look.Parts["lamp"] = 4;
-    Place(look, {-2, 0, 0}, 0);
+    AddCar(look, {-2, 0, 0}, 0);
 
     look.Paint = CarInfo::PaintById(3);
     look.DecalIds = {};
     look.Parts.clear();
-    Place(look, {2, 0, 0}, 180)->Add<Doorman>();
-    PlaceReadyMade({0.2f, 0, 5}, 30);
+    AddCar(look, {2, 0, 0}, 180)->Add<DoorOpener>();
+    AddBakedCar({0.2f, 0, 5}, 30);
 }
 
 }  // namespace Velmora::Demo
@@ -109,7 +110,7 @@ int main(int count, char** words) {
     return Velmora::Demo::Show(
         count, words,
         {.Title = "Cars",
-         .About = "A made-up car in two looks, with its doors at work, and one as traffic has it.",
+         .About = "A made-up car with two looks, one of which opens its doors, and a baked traffic car.",
          .Build = Velmora::Demo::BuildScene,
          .Seconds = 3});
 }

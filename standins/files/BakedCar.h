@@ -1,4 +1,4 @@
-// Writes traffic cars that come ready-made, as the game's files hold them.
+// Writes the files of baked traffic cars (see AiBakedCars).
 #pragma once
 
 #include "car/paint/PaintAtlas.h"
@@ -6,7 +6,8 @@
 
 namespace Velmora::Demo {
 
-// One mesh for the body with its wheels, and one for the windows; near and far are the same.
+// Returns the bytes of an ".aib" file with one mesh for the body and its wheels, and one for the windows. The
+// near and far meshes are the same. `atlas` is the texture of both meshes.
 ByteBuffer WriteBakedCar(const World::KqModel& body, const World::KqModel& wheel, const World::Pixels& atlas);
 
 }  // namespace Velmora::Demo

@@ -20,126 +20,128 @@ namespace {
 
 constexpr float Largest = std::numeric_limits<float>::max();
 
-// What the routines read from the images. An address often serves several roles.
+// The values of constants in the PC program's memory. The comments are the names that src/physics/ uses for
+// each address; "..." means that there are more.
 constexpr struct {
     u32 Address;
     float Value;
-} Numbers[] = {
-    {0x106E1AC, 0},            // the shared comparison zero
-    {0x1072ECC, 2},            // of quaternions, distances and ramps
-    {0x1077B88, 0.5f},         //
-    {0x1077B8C, 0.75f},        //
-    {0x1077B9C, 0.25f},        // rest time, inertia of boxes
-    {0x1077BF8, 0.9f},         // of the down-shift table
-    {0x1077BFC, 0.6f},         // rear share of the drive
-    {0x107A5AC, 0.2f},         // wheel corrections, rest speeds, drift grip, jump time
-    {0x107F940, 0.01f},        // fixed step, softness, least braking speed
-    {0x1080C84, 1000},         // revs of the throttle's response
-    {0x1080CF4, 4},            // load samples, volume of spheres
-    {0x1081458, 10},           // mass of a wheel, limit of turning
-    {0x1084178, 5},            // sideways thresholds, damping
-    {0x1084268, 1000},         // metres a kilometre
-    {0x1084830, 3600},         // seconds an hour
-    {0x1084444, Largest},      // no upper bound
-    {0x10E846C, -Largest},     // no lower bound
-    {0x1084B5C, 30},           //
-    {0x1085444, 1.5f},         // edges, second rev limit
-    {0x10861AC, 100},          // speed limit
-    {0x1086848, 3},            // second-order step, torque, damping
-    {0x1086F3C, 0.4f},         // front share of the drive
-    {0x108426C, 0.1f},         // damping, correction of a plain body
-    {0x1088564, -1},           //
-    {0x1088854, 0.00001f},     // added to the solver's diagonal
-    {0x1088904, 1},            // of the squared speed limit
-    {0x10888A8, 0.001f},       // least lag, merging of normals
-    {0x1088944, 0.1f},         // correction across, pull with speed
-    {0x1088A00, 0.5f},         //
-    {0x1089DDC, 2.5f},         //
-    {0x1089E58, 0.1f},         //
-    {0x1089EC8, 0.9f},         // least and
-    {0x108A5B4, 1.1f},         // largest squared length of an axis
-    {0x1099100, -1000},        // lowest and
-    {0x108BFD8, 10000},        // highest place of a body
-    {0x108A008, 60},           // seconds a minute
-    {0x108B3F0, 3.14159265f},  //
-    {0x108A00C, 8},            //
-    {0x108A07C, 0.25f},        //
-    {0x108A574, -5},           //
-    {0x108A624, -0.02f},       //
-    {0x108A718, 0.03f},        //
-    {0x108A7D0, 0.7f},         //
-    {0x108A7D4, -9.8f},        // gravity
-    {0x108E7C0, 25},           //
-    {0x108F8A0, -300},         //
-    {0x108F924, 0.15f},        //
-    {0x108FA94, 20},           //
-    {0x10905C4, 0.4f},         //
-    {0x10910F8, 1},            //
-    {0x10A09B4, 0.25f},        //
-    {0x10A1C28, 1.5f},         //
-    {0x10B83CC, -1},           //
-    {0x10E83A4, 3.14159265f},  //
-    {0x10E8468, -0.5f},        // cosine of opposed normals
-    {0x10E8470, 0.70710678f},  //
-    {0x10E85B0, -9.8f},        //
-    {0x10E85B4, 2},            //
-    {0x10E8668, 0.5f},         //
-    {0x10E8724, 9.8f},         // weight of a mass
-    {0x10E8728, 0.01f},        //
-    {0x10E872C, -100},         //
-    {0x10E8730, 83},           //
-    {0x10E8734, 0.01745329f},  // radians a degree
+} Constants[] = {
+    {0x106E1AC, 0},            // Zero
+    {0x1072ECC, 2},            // Two
+    {0x1077B88, 0.5f},         // Half
+    {0x1077B8C, 0.75f},        // a result of ScaleOfBudget
+    {0x1077B9C, 0.25f},        // Quarter
+    {0x1077BF8, 0.9f},         // DownShiftFactor
+    {0x1077BFC, 0.6f},         // RearShare
+    {0x107A5AC, 0.2f},         // BackwardSlide, BodyTorqueScale, CorrectionRate, ...
+    {0x107F940, 0.01f},        // CrossSoftness, FixedStep, LeastBrakingSpeed, ...
+    {0x1080C84, 1000},         // ResponseSpan
+    {0x1080CF4, 4},            // LoadSamples, SphereFactor
+    {0x1081458, 10},           // CorrectionSpeedMax, ForeAndAftFactor, MaxAngularSpeed, ...
+    {0x1084178, 5},            // FastLeftwards, LeastSlipSpeed, RollPushWeights, ...
+    {0x1084268, 1000},         // ForceFactor, MetresPerKilometre
+    {0x1084830, 3600},         // SecondsPerHour
+    {0x1084444, Largest},      // NoUpperBound
+    {0x10E846C, -Largest},     // NoLowerBound
+    {0x1084B5C, 30},           // NearRange
+    {0x1085444, 1.5f},         // EdgeBias, SecondCapDivisor
+    {0x10861AC, 100},          // FirstCapSpeed, InstanceRange, SpeedBound
+    {0x1086848, 3},            // Three
+    {0x1086F3C, 0.4f},         // DriftLeftScale, FrontShare
+    {0x108426C, 0.1f},         // AngularDamping, CorrectionRate
+    {0x1088564, -1},           // MinusOne
+    {0x1088854, 0.00001f},     // AddedSoftness, LeastLength
+    {0x1088904, 1},            // SpeedTolerance
+    {0x10888A8, 0.001f},       // BetweenNormals, DepthWithoutCorner, LeastBrakeLag, ...
+    {0x1088944, 0.1f},         // CrossCorrection, MovePerSpeed, Restitution
+    {0x1088A00, 0.5f},         // a result of ScaleOfBudget
+    {0x1089DDC, 2.5f},         // GripBonusAlong
+    {0x1089E58, 0.1f},         // DriftTorque, EndTolerance
+    {0x1089EC8, 0.9f},         // ShortestAxis
+    {0x108A5B4, 1.1f},         // LongestAxis
+    {0x1099100, -1000},        // LowestZ
+    {0x108BFD8, 10000},        // HighestZ
+    {0x108A008, 60},           // SecondsPerMinute
+    {0x108B3F0, 3.14159265f},  // Pi
+    {0x108A00C, 8},            // SlideSpeed
+    {0x108A07C, 0.25f},        // AirSlideLoad
+    {0x108A574, -5},           // FastRightwards
+    {0x108A624, -0.02f},       // JumpEndKick
+    {0x108A718, 0.03f},        // JumpKick
+    {0x108A7D0, 0.7f},         // SupportingCosine
+    {0x108A7D4, -9.8f},        // Gravity, WeightPerMass
+    {0x108E7C0, 25},           // FastSpin
+    {0x108F8A0, -300},         // LeastOutOfRange
+    {0x108F924, 0.15f},        // LeastMove, SuperStartMostPitch, UTurnTime
+    {0x108FA94, 20},           // FastestRise
+    {0x10905C4, 0.4f},         // DriftRightScale
+    {0x10910F8, 1},            // One
+    {0x10A09B4, 0.25f},        // a result of ScaleOfBudget
+    {0x10A1C28, 1.5f},         // SpeedBeforeReverse, TurnPushRate
+    {0x10B83CC, -1},           // CastDirection
+    {0x10E83A4, 3.14159265f},  // Pi
+    {0x10E8468, -0.5f},        // OpposedCosine
+    {0x10E8470, 0.70710678f},  // RootOfHalf
+    {0x10E85B0, -9.8f},        // Gravity
+    {0x10E85B4, 2},            // UTurnRate
+    {0x10E8668, 0.5f},         // DivergingNormals
+    {0x10E8724, 9.8f},         // WeightPerMass
+    {0x10E8728, 0.01f},        // DriftForce
+    {0x10E872C, -100},         // LeastAboveLimit
+    {0x10E8730, 83},           // SecondCapSpeed
+    {0x10E8734, 0.01745329f},  // RadiansPerDegree
 };
 
-// Class tables by slot.
-constexpr std::array<u32, 43> BodyClass = {DeleteBody,
-                                           Identify,
-                                           ClearTouched,
-                                           EnterWorld,
-                                           LeaveWorld,
-                                           DoNothing,
-                                           UpdateDerivedState,
-                                           IntegrateBody,
-                                           FindTerrainContacts,
-                                           RespondToTerrain,
-                                           FindBodyContacts,
-                                           RespondToBody,
-                                           DoNothingWithTwo,
-                                           DoNothing,
-                                           SetUpBody,
-                                           PlaceBody,
-                                           CopyPosition,
-                                           GetPosition,
-                                           CopyPrevPosition,
-                                           GetPrevPosition,
-                                           CopyLinearVelocity,
-                                           GetLinearVelocity,
-                                           SetPosition,
-                                           SetPrevPosition,
-                                           RestorePosition,
-                                           SavePosition,
-                                           Move,
-                                           PositionPlus,
-                                           PositionMinus,
-                                           MinusPosition,
-                                           Advance,
-                                           SetLinearVelocity,
-                                           Speed,
-                                           SquaredSpeed,
-                                           SpeedAlong,
-                                           VelocityTimes,
-                                           VelocityTimesSpeed,
-                                           TurnVelocity,
-                                           AddVelocity,
-                                           LimitRise,
-                                           SetSpeed,
-                                           DoNothing,
-                                           GetGravity};
+// The routines in the vtable of a rigid body, by their slots.
+constexpr std::array<u32, 43> BodyVtable = {DeleteBody,
+                                            Identify,
+                                            ClearTouched,
+                                            EnterWorld,
+                                            LeaveWorld,
+                                            DoNothing,
+                                            UpdateDerivedState,
+                                            IntegrateBody,
+                                            FindTerrainContacts,
+                                            RespondToTerrain,
+                                            FindBodyContacts,
+                                            RespondToBody,
+                                            DoNothingWithTwo,
+                                            DoNothing,
+                                            SetUpBody,
+                                            PlaceBody,
+                                            CopyPosition,
+                                            GetPosition,
+                                            CopyPrevPosition,
+                                            GetPrevPosition,
+                                            CopyLinearVelocity,
+                                            GetLinearVelocity,
+                                            SetPosition,
+                                            SetPrevPosition,
+                                            RestorePosition,
+                                            SavePosition,
+                                            Move,
+                                            PositionPlus,
+                                            PositionMinus,
+                                            MinusPosition,
+                                            Advance,
+                                            SetLinearVelocity,
+                                            Speed,
+                                            SquaredSpeed,
+                                            SpeedAlong,
+                                            VelocityTimes,
+                                            VelocityTimesSpeed,
+                                            TurnVelocity,
+                                            AddVelocity,
+                                            LimitRise,
+                                            SetSpeed,
+                                            DoNothing,
+                                            GetGravity};
 
+// Cars, wheels and traffic override some of these routines.
 struct Override {
     u32 Slot, Routine;
 };
-constexpr Override CarClass[] = {
+constexpr Override CarOverrides[] = {
     {SimBody::DeleteSelf, DeleteCar},
     {SimBody::ClearTouched, ClearTouches},
     {SimBody::EnterWorld, EnterWorldWithWheels},
@@ -154,65 +156,73 @@ constexpr Override CarClass[] = {
     {SimBody::SetUp, SetUpCar},
     {SimBody::Place, PlaceCar},
 };
-constexpr Override WheelClass[] = {{SimBody::DeleteSelf, DeleteWheel},
-                                   {SimBody::Integrate, MoveWheel},
-                                   {SimBody::FindContacts, FindWheelContacts},
-                                   {SimBody::Collide, CollideWheel}};
-// Traffic is moved by its owner; before each solve its hull must follow.
+constexpr Override WheelOverrides[] = {{SimBody::DeleteSelf, DeleteWheel},
+                                       {SimBody::Integrate, MoveWheel},
+                                       {SimBody::FindContacts, FindWheelContacts},
+                                       {SimBody::Collide, CollideWheel}};
+// The caller of CarPhysics moves the bodies of traffic. Their hulls must follow at the beginning of each
+// step.
 constexpr u32 TrafficVtable = 0x10E8D00;
-constexpr Override TrafficClass[] = {{SimBody::BeginStep, UpdateDerivedState}};
-constexpr u32 CollisionClass = 0x107EA24;
-constexpr u32 CollisionRoutines[] = {FirstQuery, SecondQuery, DoNothing, TriangleQuery, SphereQuery};
+constexpr Override TrafficOverrides[] = {{SimBody::BeginStep, UpdateDerivedState}};
+constexpr u32 TerrainVtable = 0x107EA24;
+constexpr u32 TerrainRoutines[] = {FirstQuery, SecondQuery, DoNothing, TriangleQuery, SphereQuery};
 
-// Where the objects lie.
+// The addresses of the objects and arrays of the car world.
 constexpr Ptr<SimWorld> TheWorld{0x20000000};
 constexpr Ptr<SimCar> TheCar{0x20010000};
 constexpr u32 FirstWheel = 0x20020000, FirstShape = 0x20030000, FirstNode = 0x20040000,
-              TypeRecords = 0x20050000, Rows = 0x20100000, Matrix = 0x20400000, EndOfObjects = 0x21000000,
+              TypeInformation = 0x20050000, Rows = 0x20100000, Matrix = 0x20400000, EndOfObjects = 0x21000000,
               EndOfProgram = 0x02000000;
 
-Vec3 V(double x, double y, double z) { return {F32(x), F32(y), F32(z)}; }
+Vec3 Vector(double x, double y, double z) { return {F32(x), F32(y), F32(z)}; }
 
-const Vec3 Start = V(0, 0, 0.41), HullLow = V(-0.8, -1.3, 0.2), HullHigh = V(0.8, 1.3, 0.9);
+// Measures of the car, in metres. It has its nose at -y.
+const Vec3 StartPosition = Vector(0, 0, 0.41);
+const Vec3 HullLow = Vector(-0.8, -1.3, 0.2);
+const Vec3 HullHigh = Vector(0.8, 1.3, 0.9);
 constexpr float WheelRadius = 0.33f, WheelHalfWidth = 0.15f;
 
-Vec3 MountOf(u32 wheel) { return V(wheel % 2 ? 0.75 : -0.75, wheel < 2 ? -1.3 : 1.3, 0.06); }
+Vec3 MountOf(u32 wheel) { return Vector(wheel % 2 ? 0.75 : -0.75, wheel < 2 ? -1.3 : 1.3, 0.06); }
 
-void PutClass(Cpu& cpu, u32 table, std::span<const Override> overrides) {
-    for (u32 slot = 0; slot < BodyClass.size(); ++slot) cpu.W32(table + 4 * slot, BodyClass[slot]);
-    for (const auto& [slot, routine] : overrides) cpu.W32(table + 4 * slot, routine);
-    cpu.W32(table - 4, TypeRecords);
+// Writes a vtable. The pointer in front of it leads to the type information.
+void PutVtable(Cpu& cpu, u32 vtable, std::span<const Override> overrides) {
+    for (u32 slot = 0; slot < BodyVtable.size(); ++slot) cpu.W32(vtable + 4 * slot, BodyVtable[slot]);
+    for (const auto& [slot, routine] : overrides) cpu.W32(vtable + 4 * slot, routine);
+    cpu.W32(vtable - 4, TypeInformation);
 }
 
 void PutConstants(Cpu& cpu) {
     constexpr Ptr<double> wheelNormalTolerance{0x10A2068}, leastSlide{0x108A018};
     constexpr u32 loadPose = 0x11A9774, transformPoints = 0x11A9768;
-    for (const auto& [address, value] : Numbers) cpu.WF32(address, value);
+    for (const auto& [address, value] : Constants) cpu.WF32(address, value);
     cpu.Put(wheelNormalTolerance, 0.5);
     cpu.Put(leastSlide, 1e-6);
     cpu.Put(Constant::ZeroVector, {});
-    cpu.Put(Constant::Up, V(0, 0, 1));
-    cpu.Put(Constant::Ones, V(1, 1, 1));
+    cpu.Put(Constant::Up, Vector(0, 0, 1));
+    cpu.Put(Constant::Ones, Vector(1, 1, 1));
     cpu.Put(Constant::ZeroMatrix, {});
     cpu.Put(Constant::Identity,
             Mat3{{{F32(1), F32(), F32()}, {F32(), F32(1), F32()}, {F32(), F32(), F32(1)}}});
-    cpu.Put(Constant::EmptyBox, {V(1e38, 1e38, 1e38), V(-1e38, -1e38, -1e38)});
-    u32 i = 0;
-    for (const u32 next : {1, 2, 0}) cpu.Put(Constant::NextAxis + i++, next);
+    cpu.Put(Constant::EmptyBox, {Vector(1e38, 1e38, 1e38), Vector(-1e38, -1e38, -1e38)});
+    for (u32 axis = 0; axis < 3; ++axis) cpu.Put(Constant::NextAxis + axis, (axis + 1) % 3);
     cpu.W32(loadPose, 0xD6DA5E);
     cpu.W32(transformPoints, 0xD6DC53);
-    PutClass(cpu, SimBody::Vtable, {});
-    PutClass(cpu, SimCar::Vtable, CarClass);
-    PutClass(cpu, SimWheel::Vtable, WheelClass);
-    PutClass(cpu, TrafficVtable, TrafficClass);
-    for (i = 0; i < std::size(CollisionRoutines); ++i) cpu.W32(CollisionClass + 4 * i, CollisionRoutines[i]);
+    PutVtable(cpu, SimBody::Vtable, {});
+    PutVtable(cpu, SimCar::Vtable, CarOverrides);
+    PutVtable(cpu, SimWheel::Vtable, WheelOverrides);
+    PutVtable(cpu, TrafficVtable, TrafficOverrides);
+    for (u32 slot = 0; slot < std::size(TerrainRoutines); ++slot)
+        cpu.W32(TerrainVtable + 4 * slot, TerrainRoutines[slot]);
 }
 
-// The record by which the program knows a body among its objects: one class without a base.
-void PutTypeRecords(Cpu& cpu) {
-    constexpr u32 hierarchy = TypeRecords + 32, bases = TypeRecords + 64, base = TypeRecords + 80,
-                  bodyType = 0x1163A7C;
-    cpu.W32(TypeRecords + 16, hierarchy);
+// Writes the type information (RTTI) by which the PC program recognises rigid bodies among its objects. It
+// says that the objects have a class without base classes.
+void PutTypeInformation(Cpu& cpu) {
+    constexpr u32 hierarchy = TypeInformation + 32;
+    constexpr u32 bases = TypeInformation + 64;
+    constexpr u32 base = TypeInformation + 80;
+    constexpr u32 bodyType = 0x1163A7C;
+    cpu.W32(TypeInformation + 16, hierarchy);
     cpu.W32(hierarchy + 8, 1);
     cpu.W32(hierarchy + 12, bases);
     cpu.W32(bases, base);
@@ -259,7 +269,7 @@ void PutCarHull(Cpu& cpu, Ptr<SimShape> shape) {
 }
 
 void PutCar(Cpu& cpu) {
-    PutBody(cpu, TheCar, Start);
+    PutBody(cpu, TheCar, StartPosition);
     const Ptr<SimShape> shape(FirstShape);
     PutShape(cpu, TheCar, shape);
     PutCarHull(cpu, shape);
@@ -287,7 +297,8 @@ void PutCar(Cpu& cpu) {
     }
 }
 
-// The car comes first in the ring: a wheel takes over the rotation that the car got in the same pass.
+// Writes the world and its ring of bodies. The car must be the first body, because in each step the wheels
+// copy the new rotation of the car.
 void PutWorld(Cpu& cpu) {
     constexpr u32 rowArrayBytes = 0x2000;
     const F32 dt(0.01f);
@@ -332,17 +343,18 @@ class FileWriter {
     ByteBuffer Bytes;
 };
 
-// The pages between two addresses that were written.
-std::vector<u32> TouchedPages(Cpu& cpu, u32 from, u32 to) {
+// Returns the addresses of all pages from `from` to `to` that were read or written.
+std::vector<u32> UsedPages(Cpu& cpu, u32 from, u32 to) {
     std::vector<u32> pages;
     for (u32 page = from; page < to; page += PagedMemory::PageSize)
         if (cpu.IsMapped(page)) pages.push_back(page);
     return pages;
 }
 
+// The three functions return the contents of pages.bin, world.bin and aibody.bin.
 ByteBuffer WritePages(Cpu& cpu) {
     FileWriter file("KQP1");
-    const auto pages = TouchedPages(cpu, 0, EndOfProgram);
+    const auto pages = UsedPages(cpu, 0, EndOfProgram);
     file.U32(static_cast<u32>(pages.size()));
     for (const u32 page : pages) {
         file.U32(page);
@@ -355,7 +367,7 @@ ByteBuffer WriteWorld(Cpu& cpu) {
     FileWriter file("KQW1");
     file.U32(TheWorld.Address);
     file.U32(TheCar.Address);
-    const auto pages = TouchedPages(cpu, TheWorld.Address, EndOfObjects);
+    const auto pages = UsedPages(cpu, TheWorld.Address, EndOfObjects);
     file.U32(static_cast<u32>(pages.size()));
     for (const u32 page : pages) {
         file.U32(page);
@@ -385,10 +397,12 @@ ByteBuffer WriteAiBody(Cpu& cpu) {
 
 Hull MakeCarHull() {
     Hull hull;
-    for (int i = 0; i < 8; ++i)
-        for (const F32 c :
-             {(i & 1 ? HullHigh : HullLow).x, (i & 2 ? HullHigh : HullLow).y, (i & 4 ? HullHigh : HullLow).z})
-            hull.Vertices.push_back(static_cast<float>(c));
+    for (int corner = 0; corner < 8; ++corner) {
+        const F32 x = (corner & 1 ? HullHigh : HullLow).x;
+        const F32 y = (corner & 2 ? HullHigh : HullLow).y;
+        const F32 z = (corner & 4 ? HullHigh : HullLow).z;
+        for (const F32 coordinate : {x, y, z}) hull.Vertices.push_back(static_cast<float>(coordinate));
+    }
     hull.Triangles = {0, 2, 1, 1, 2, 3, 4, 5, 6, 5, 7, 6, 0, 1, 4, 1, 5, 4,
                       2, 6, 3, 3, 6, 7, 0, 4, 2, 2, 4, 6, 1, 3, 5, 3, 7, 5};
     return hull;
@@ -397,7 +411,7 @@ Hull MakeCarHull() {
 CarImages MakeCarImages() {
     Cpu cpu;
     PutConstants(cpu);
-    PutTypeRecords(cpu);
+    PutTypeInformation(cpu);
     PutWorld(cpu);
     PutCar(cpu);
     return {WriteWorld(cpu), WritePages(cpu), WriteAiBody(cpu)};
@@ -410,26 +424,26 @@ CarSpec MakeCarSpec() {
     return spec;
 }
 
-void AddGround(FieldGrid& grid, bool ramp) {
+void AddGround(FieldGrid& grid, bool hasRamp) {
     constexpr int cell = 10;
-    auto height = [ramp](int y) {
-        if (!ramp || y >= -100) return 0.0f;
-        return std::min(static_cast<float>(-100 - y) * 0.05f, 2.0f);
+    std::vector<float> vertices;
+    const auto addVertex = [&](int x, int y) {
+        const bool isOnRamp = hasRamp && y < -100;
+        const float height = isOnRamp ? std::min(static_cast<float>(-100 - y) * 0.05f, 2.0f) : 0.0f;
+        vertices.insert(vertices.end(), {static_cast<float>(x), static_cast<float>(y), height});
     };
-    std::vector<float> v;
     for (int x = -60; x < 160; x += cell)
-        for (int y = -600; y < 40; y += cell)
-            for (const bool second : {false, true}) {
-                auto corner = [&](int cx, int cy) {
-                    v.insert(v.end(), {static_cast<float>(cx), static_cast<float>(cy), height(cy)});
-                };
-                corner(x, y);
-                if (!second) corner(x + cell, y);
-                corner(x + cell, y + cell);
-                if (second) corner(x, y + cell);
-            }
-    const std::size_t triangles = v.size() / 9;
-    grid.Add("ground", std::move(v), std::vector<bool>(triangles, true));
+        for (int y = -600; y < 40; y += cell) {
+            addVertex(x, y);
+            addVertex(x + cell, y);
+            addVertex(x + cell, y + cell);
+
+            addVertex(x, y);
+            addVertex(x + cell, y + cell);
+            addVertex(x, y + cell);
+        }
+    const std::size_t triangleCount = vertices.size() / 9;
+    grid.Add("ground", std::move(vertices), std::vector<bool>(triangleCount, true));
     grid.Activate("ground");
 }
 

@@ -1,5 +1,5 @@
-// A made-up car in made-up memory images, with which the car physics drives. None of their values is from the
-// PC game.
+// Makes memory images of a made-up PC program with a made-up car, so that the car physics (CarPhysics) can
+// drive without the real images. None of their values come from the PC game.
 #pragma once
 
 #include "base/Bytes.h"
@@ -8,23 +8,25 @@
 
 namespace Velmora::Demo {
 
+// The contents of the three files that CarPhysics needs.
 struct CarImages {
-    ByteBuffer World, Pages;  // one car on its wheels, and what the routines read
-    ByteBuffer AiBody;        // the template of other cars
+    ByteBuffer World;   // world.bin: a world with one car and its wheels
+    ByteBuffer Pages;   // pages.bin: the constants and vtables that the routines read
+    ByteBuffer AiBody;  // aibody.bin: the template for other cars
 };
 
 CarImages MakeCarImages();
 Exact::CarSpec MakeCarSpec();
 
-// A box as large as the car's body, as a hull of vertices and triangles.
+// A box of the same size as the car's body, as the arguments of CarPhysics::SetHull and AddAiBody.
 struct Hull {
     std::vector<float> Vertices;
     std::vector<std::uint16_t> Triangles;
 };
 Hull MakeCarHull();
 
-// Ground in cells of 10 m, from x -60 to 160 and y -600 to 40. With a ramp it rises by 2 m between y -100 and
-// -140; a car drives off along -y.
-void AddGround(Exact::FieldGrid& grid, bool ramp);
+// Adds ground from x = -60 to 160 m and from y = -600 to 40 m. It is flat, unless `hasRamp` raises it by 2 m
+// from y = -100 to -140. A car at the origin starts to drive towards -y.
+void AddGround(Exact::FieldGrid& grid, bool hasRamp);
 
 }  // namespace Velmora::Demo

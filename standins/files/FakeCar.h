@@ -1,4 +1,4 @@
-// A car for tests and demos of the effects. Its fields decide what it tells them.
+// A car for tests and demos of the effects. Its functions return what its fields say.
 #pragma once
 
 #include <array>

@@ -15,8 +15,8 @@ namespace {
 template <class T> auto Short(T value) { return static_cast<std::uint16_t>(value); }
 template <class T> auto Byte(T value) { return static_cast<std::uint8_t>(value); }
 
-// One track of angles for each axis.
-void WriteTurns(StreamWriter& w, const KqModel::Part& part) {
+// Writes the rotations of a moving part: a track of angles for each axis.
+void WriteRotations(StreamWriter& w, const KqModel::Part& part) {
     w.Object("PRSTontroller", 2).Zeros(32)(false, true).Inline(7)(4u, 0u).Zeros(20);
     for (float Vec3::*axis : {&Vec3::X, &Vec3::Y, &Vec3::Z}) {
         w(1u, static_cast<std::uint32_t>(part.T.size()));
@@ -29,7 +29,7 @@ void WriteTurns(StreamWriter& w, const KqModel::Part& part) {
 }  // namespace
 
 ByteBuffer WriteModel(const KqModel& model) {
-    constexpr std::uint8_t end = 0xFF;
+    constexpr std::uint8_t endOfList = 0xFF;
     StreamWriter w;
     w.Object("ReCarData", 1)(false);
 
@@ -40,16 +40,19 @@ ByteBuffer WriteModel(const KqModel& model) {
         for (const KqModel::Part* part : parts) {
             w.Zeros(2 + 9 * 4);
             Testing::Put(w, part->Pivot).Zeros(3 * 4 + 96)(!part->T.empty());
-            if (!part->T.empty()) WriteTurns(w, *part);
+            if (!part->T.empty()) WriteRotations(w, *part);
         }
     }
-    w(end);
+    w(endOfList);
     for (std::size_t i = 0; i < model.Mounts.size(); ++i) {
-        const auto& [kind, at] = model.Mounts[i];
-        const Vec3 s = i < model.MountScales.size() ? model.MountScales[i] : Vec3::One();
-        w(Byte(kind), Byte(1))(s.X, 0.0f, 0.0f, at.X)(0.0f, s.Y, 0.0f, at.Y)(0.0f, 0.0f, s.Z, at.Z);
+        const auto& [kind, position] = model.Mounts[i];
+        const Vec3 scale = i < model.MountScales.size() ? model.MountScales[i] : Vec3::One();
+        w(Byte(kind), Byte(1));
+        w(scale.X, 0.0f, 0.0f, position.X);
+        w(0.0f, scale.Y, 0.0f, position.Y);
+        w(0.0f, 0.0f, scale.Z, position.Z);
     }
-    w(end, Short(model.Submeshes.size()));
+    w(endOfList, Short(model.Submeshes.size()));
     for (const KqModel::Submesh& piece : model.Submeshes)
         w(Short(piece.Material | piece.Slot << 8), Short(piece.Part), Short(piece.VertexCount),
           Short(piece.IndexCount), Short(0), Short(piece.FirstVertex))
@@ -57,7 +60,7 @@ ByteBuffer WriteModel(const KqModel& model) {
     Testing::Put(Testing::Put(w, model.BoundsMin), model.BoundsMax);
 
     w(Short(model.Positions.size()));
-    for (const Vec3& at : model.Positions) Testing::Put(w, at);
+    for (const Vec3& position : model.Positions) Testing::Put(w, position);
     w(Short(model.Normals.size()));
     for (const Vec3& normal : model.Normals) Testing::Put(w, normal);
     w(Short(0), Short(model.Uvs.size()));

@@ -1,4 +1,4 @@
-// Writes car models as the game's files hold them.
+// Writes the model files of cars.
 #pragma once
 
 #include "base/Bytes.h"
@@ -6,7 +6,8 @@
 
 namespace Velmora::Demo {
 
-// Parts are numbered within their slots, from 0. Indices count from the piece's first vertex.
+// Returns the bytes of a ".0m" file. It does not contain the Index of a part: the reader numbers the parts of
+// each slot in their order in the file. In `model`, the indices of a submesh count from its first vertex.
 ByteBuffer WriteModel(const World::KqModel& model);
 
 }  // namespace Velmora::Demo
