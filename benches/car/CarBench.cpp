@@ -36,8 +36,8 @@ void UseMadeUpCars() {
     Log::SetSink([](Log::Level, std::string_view) {});
 }
 
-// Measures the longest frame while 100 cars are prepared at once. Between frames, the workers get enough time to
-// finish everything that they have.
+// Measures the longest frame while 100 cars are prepared at once. Between frames, the workers get enough time
+// to finish everything that they have.
 void PrepareManyCars(benchmark::State& state) {
     using Clock = std::chrono::steady_clock;
     UseMadeUpCars();

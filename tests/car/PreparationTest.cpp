@@ -156,7 +156,8 @@ TEST_F(PreparationTest, ReadsTablesAgainThatTheDiskCouldNotReadAtFirst) {
     Put("effect/sheet.vol", "8");
     GameData::FetchPng("effect/sheet.png");  // The disk will only fail to read the other file.
     Demo::DiskFaults::FailReads(1 << 30);
-    for (const auto& thing : things) thing.IsThere();  // Usually false, but another test may have read the table.
+    for (const auto& thing : things)
+        thing.IsThere();  // Usually false, but another test may have read the table.
     EXPECT_FALSE(CarCatalog::Clone("roadster", paint, {}));
     EXPECT_EQ(Logged.Count("car roadster: "), 1);  // The second call did not try again so soon.
     Demo::DiskFaults::FailReads(0);
