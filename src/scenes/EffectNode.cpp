@@ -9,23 +9,24 @@ namespace Velmora::World {
 
 namespace {
 
-float Number(std::string_view text, float otherwise) { return ToNumber<float>(text).value_or(otherwise); }
+float Number(std::string_view text, float fallback) { return ToNumber<float>(text).value_or(fallback); }
 
-float Number(const AreaNode* area, std::string_view name, float otherwise) {
+// Returns a number from the properties of an area, or the fallback if the area or the number is missing.
+float Number(const AreaNode* area, std::string_view name, float fallback) {
     const std::string* text = area ? area->Get(name) : nullptr;
-    return text ? Number(*text, otherwise) : otherwise;
+    return text ? Number(*text, fallback) : fallback;
 }
 
-int Index(const AreaNode& area, std::string_view name, float otherwise) {
+int Index(const AreaNode& area, std::string_view name, float fallback) {
     constexpr float most = 1e9f;
-    return static_cast<int>(std::clamp(Number(&area, name, otherwise), -most, most));
+    return static_cast<int>(std::clamp(Number(&area, name, fallback), -most, most));
 }
 
 }  // namespace
 
 void XrefPart::ReadCol(const AreaNode& area) {
-    const auto use = [](const AreaNode& of) {
-        const std::string* text = of.Get("use");
+    const auto use = [](const AreaNode& property) {
+        const std::string* text = property.Get("use");
         return text ? *text : "";
     };
     Mass = Number(area.Sub("dimension"), "mass", 0);
@@ -52,7 +53,7 @@ void XrefPart::ReadCol(const AreaNode& area) {
             for (const char* corner : {"v0", "v1", "v2"}) HullTris.push_back(Index(sub, corner, 0));
         }
     }
-    for (const auto& [index, at] : corners) Hull.push_back(at);
+    for (const auto& [index, position] : corners) Hull.push_back(position);
     Col = Hull.size() > 3 && HullTris.size() > 2;
 }
 

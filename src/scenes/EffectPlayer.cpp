@@ -23,27 +23,32 @@ const Property& TintId() {
 }
 
 bool IsNear(const Colour& a, const Colour& b) {
-    const float red = a.R - b.R, green = a.G - b.G, blue = a.B - b.B, alpha = a.A - b.A;
+    const float red = a.R - b.R;
+    const float green = a.G - b.G;
+    const float blue = a.B - b.B;
+    const float alpha = a.A - b.A;
     return red * red + green * green + blue * blue + alpha * alpha < 1e-10f;
 }
 
-// The world rotation that turns a billboard to the camera, or none where it has no way to turn.
-std::optional<Quat> Facing(const SceneObject& billboard, int mode, const SceneObject& camera) {
-    enum { ToEyeAbout = 2, ToEyeAboutToo, Plain, ToEye };  // and 1, which turns about its parent's up, too
-    if (!EffectFlags::Current().PcBillboardModes) mode = Plain;
-    const bool isToEye = mode == ToEyeAbout || mode == ToEyeAboutToo || mode == ToEye;
-    Vec3 way = isToEye ? camera.Position() - billboard.Position() : -camera.Forward();
+// Returns the world rotation that turns a billboard to the camera (see EffectNode::BillboardMode). Returns no
+// value if a billboard that only turns about one axis has the camera exactly on that axis.
+std::optional<Quat> RotationToCamera(const SceneObject& billboard, int mode, const SceneObject& camera) {
+    constexpr int parallelToScreen = 4, toPosition = 5;
+    if (!EffectFlags::Current().PcBillboardModes) mode = parallelToScreen;
+    const bool facesPosition = mode == 2 || mode == 3 || mode == toPosition;
+    const bool turnsAboutUp = mode >= 1 && mode <= 3;
+    Vec3 forward = facesPosition ? camera.Position() - billboard.Position() : -camera.Forward();
     Vec3 up = camera.Up();
-    if (mode >= 1 && mode <= ToEyeAboutToo) {
+    if (turnsAboutUp) {
         const auto parent = billboard.Parent();
         up = parent ? parent->Up() : Vec3::Up();
-        way = way - up * (Dot(way, up) / Dot(up, up));
+        forward = forward - up * (Dot(forward, up) / Dot(up, up));
     }
-    if (Dot(way, way) <= 1e-8f) {
-        if (mode != ToEye) return std::nullopt;
-        way = -camera.Forward();
+    if (Dot(forward, forward) <= 1e-8f) {
+        if (mode != toPosition) return std::nullopt;
+        forward = -camera.Forward();
     }
-    return Quat::LookRotation(way, up);
+    return Quat::LookRotation(forward, up);
 }
 
 }  // namespace
@@ -58,11 +63,12 @@ bool EffectPlayer::FxLog() {
 }
 
 bool EffectPlayer::FxLogMatch(std::string_view text) {
-    static const std::string part = [] {
+    static const std::string searched = [] {
         const std::string word = StartWords::After("-fxlog").value_or("");
-        return word.starts_with('-') ? "" : ToLower(word);
+        const bool isAnotherStartWord = word.starts_with('-');
+        return isAnotherStartWord ? "" : ToLower(word);
     }();
-    return FxLog() && ToLower(text).find(part) != text.npos;
+    return FxLog() && ToLower(text).find(searched) != text.npos;
 }
 
 void EffectPlayer::Update() {
@@ -76,33 +82,33 @@ void EffectPlayer::Update() {
     }
     const auto t = static_cast<float>(now - Time0);
     for (Part& part : Parts)
-        if (part.T) Play(part, t);
+        if (part.T) Animate(part, t);
 }
 
-void EffectPlayer::Play(Part& part, float t) const {
+void EffectPlayer::Animate(Part& part, float t) const {
     const EffectNode& node = *part.Node;
     SceneObject& object = *part.T;
     if (!node.Vis.empty()) {
         bool isVisible = node.Vis.front().second;
-        for (const auto& [from, isSeen] : node.Vis)
-            if (from <= t) isVisible = isSeen;
+        for (const auto& [from, isVisibleThen] : node.Vis)
+            if (from <= t) isVisible = isVisibleThen;
         if (object.IsActive() != isVisible) object.SetActive(isVisible);
     }
     if (node.PosKeys) {
-        const Vec4 at = node.PosKeys->At(t);
-        object.SetLocalPosition({at.X, at.Z, at.Y});
+        const Vec4 position = node.PosKeys->At(t);
+        object.SetLocalPosition({position.X, position.Z, position.Y});
     }
     const auto camera = node.Billboard ? Camera::Main() : nullptr;
     if (node.RotKeys || camera) {
         const Quat rotation = node.RotKeys ? Normalised(node.RotKeys->RotAt(t)) : part.Rot;
         if (!camera)
             object.SetLocalRotation(rotation);
-        else if (const auto facing = Facing(object, node.BillboardMode, *camera->Object()))
-            object.SetRotation(*facing * rotation);
+        else if (const auto toCamera = RotationToCamera(object, node.BillboardMode, *camera->Object()))
+            object.SetRotation(*toCamera * rotation);
     }
     if (node.SclKeys) {
         const Vec4 scale = node.SclKeys->At(t);
-        // Mirrored parts stay so.
+        // A negative x scale mirrors the part. The track does not contain that sign.
         object.SetLocalScale({part.Scale.X < 0 ? -std::abs(scale.X) : scale.X, scale.Z, scale.Y});
     }
     if (part.Mesh) MoveTexture(part, t);
@@ -111,11 +117,17 @@ void EffectPlayer::Play(Part& part, float t) const {
 
 void EffectPlayer::MoveTexture(Part& part, float t) {
     const auto value = [&](std::size_t i) { return (*part.Node->UvKeys)[i]->At(t).X; };
-    const float a = value(0), b = value(1), c = value(2), d = value(3), cosine = std::cos(value(4)),
-                sine = std::sin(value(4));
+    const float offsetU = value(0);
+    const float offsetV = value(1);
+    const float scaleU = value(2);
+    const float scaleV = value(3);
+    const float cosine = std::cos(value(4));
+    const float sine = std::sin(value(4));
     for (std::size_t i = 0; i < part.UvBuf.size(); ++i) {
-        const float x = part.Node->Uv[i].X - 0.5f - a, y = part.Node->Uv[i].Y - 0.5f - b;
-        part.UvBuf[i] = {0.5f + c * cosine * x - d * sine * y, 0.5f + c * sine * x + d * cosine * y};
+        const float x = part.Node->Uv[i].X - 0.5f - offsetU;
+        const float y = part.Node->Uv[i].Y - 0.5f - offsetV;
+        part.UvBuf[i] = {0.5f + scaleU * cosine * x - scaleV * sine * y,
+                         0.5f + scaleU * sine * x + scaleV * cosine * y};
     }
     part.Mesh->SetUv0(part.UvBuf);
 }
@@ -136,7 +148,10 @@ void EffectPlayer::SetTint(Part& part, float t) const {
 }
 
 void EffectPlayer::Retarget(const CopyMap& copies) {
-    for (Part& part : Parts) copies.Redirect(part.T), copies.Redirect(part.R);
+    for (Part& part : Parts) {
+        copies.Redirect(part.T);
+        copies.Redirect(part.R);
+    }
 }
 
 }  // namespace Velmora::World

@@ -1,5 +1,5 @@
-// Plays a scene that was built: moves its parts by their tracks, and ends or repeats it. Off, it leaves the
-// scene as it was built.
+// Plays an effect scene: moves its objects by their tracks, and starts again or destroys the scene at its
+// end. While this component is disabled, the scene stays as EffectScene::Spawn built it.
 #pragma once
 
 #include <string>
@@ -13,42 +13,46 @@ namespace Velmora::World {
 
 class EffectPlayer : public Platform::Component {
   public:
-    // One node's object, with its place at rest.
+    // The scene object of one node.
     struct Part {
         Platform::Ref<Platform::SceneObject> T;
-        Platform::Vec3 Pos, Scale;
+        Platform::Vec3 Pos, Scale;  // the pose without tracks, in engine space, relative to the parent
         Platform::Quat Rot;
         std::shared_ptr<const EffectNode> Node;
-        Platform::Ref<Platform::MeshRenderer> R;  // or none
+        Platform::Ref<Platform::MeshRenderer> R;  // empty if the node has no triangles
         Platform::Asset<Platform::Material> Mat;
-        bool SharedMat = false;
-        Platform::Colour Tint = Rest;          // as last set
-        Platform::Asset<Platform::Mesh> Mesh;  // of this player alone, where texture coordinates move
+        bool SharedMat = false;        // Mat belongs to Mats::FxMesh, and must not be changed
+        Platform::Colour Tint = Rest;  // the colour that R draws with now, if Mat is shared
+        // If the texture moves, the part needs a mesh of its own, with new texture coordinates in each frame.
+        Platform::Asset<Platform::Mesh> Mesh;
         std::vector<Platform::Vec2> UvBuf;
     };
 
-    static constexpr int Layer = 2;                                  // of all effects' objects
-    static constexpr Platform::Colour Rest{0.5f, 0.5f, 0.5f, 0.5f};  // shows textures as they are
+    static constexpr int Layer = 2;                                  // the layer of all effects' objects
+    static constexpr Platform::Colour Rest{0.5f, 0.5f, 0.5f, 0.5f};  // a tint that does not change a texture
 
-    std::vector<Part> Parts;  // parents before children
-    std::string File;
-    float Length = 1;  // seconds
+    std::vector<Part> Parts;  // parents before their children
+    std::string File;         // the path of the scene, for the log
+    float Length = 1;         // seconds
     bool Loop = false;
-    float Fade = 1;  // factor for the alpha of all parts and particles
+    float Fade = 1;  // a factor for the alpha of all parts and particles
 
-    double Time0 = -1;  // of its first frame, on the game's clock; -1 before it
-    float TimeMs() const;
+    double Time0 = -1;  // the game time in seconds at which the scene started, or -1 before its first frame
+    float TimeMs() const;  // the milliseconds since Time0, or 0 before the first frame
 
-    // ---- The start word "-fxlog", and the word after it, which the names of what is traced contain
+    // ---- The start word "-fxlog" logs how effects play. A word after it limits that to names that contain
+    // it
 
     static bool FxLog();
+    // Whether the effect or object with this name is to be logged.
     static bool FxLogMatch(std::string_view text);
 
     void Update() override;
     void Retarget(const Platform::CopyMap& copies) override;
 
   private:
-    void Play(Part& part, float t) const;
+    // These functions show a part as it is `t` seconds after the start.
+    void Animate(Part& part, float t) const;
     static void MoveTexture(Part& part, float t);
     void SetTint(Part& part, float t) const;
 };

@@ -17,54 +17,64 @@ float Seconds(std::uint32_t milliseconds) {
 
 // ---- Keys
 
+// Converts a track that has keys of its own.
 EffectKeys KeysOf(const FxTrack& from) {
-    constexpr std::uint32_t tangents = 0, steps = 3;
+    constexpr std::uint32_t tangents = 0, steps = 3;  // types of keys
     EffectKeys track;
     track.Step = from.Row == 0 && from.Type == steps;
-    if (from.Row == 0 && from.Type == tangents) track.TanIn = from.InSlopes, track.TanOut = from.OutSlopes;
-    const std::size_t parts = from.Row == 0 ? 1 : static_cast<std::size_t>(from.Row) + 2;
+    if (from.Row == 0 && from.Type == tangents) {
+        track.TanIn = from.InSlopes;
+        track.TanOut = from.OutSlopes;
+    }
+    const std::size_t numbersInValue = from.Row == 0 ? 1 : static_cast<std::size_t>(from.Row) + 2;
     for (std::size_t i = 0; i < from.Count(); ++i) {
-        const auto value = [&](std::size_t part) { return part < parts ? from.Values[i * parts + part] : 0; };
+        const auto number = [&](std::size_t n) {
+            return n < numbersInValue ? from.Values[i * numbersInValue + n] : 0;
+        };
         track.T.push_back(Seconds(from.Times[i]));
-        track.V.push_back({value(0), value(1), value(2), value(3)});
+        track.V.push_back({number(0), number(1), number(2), number(3)});
     }
     return track;
 }
 
-// Three tracks as one, with a key wherever one of them has its own.
-EffectKeys KeysOfAxes(const FxTrack& from, const Vec3& otherwise) {
+// Converts a track that consists of three tracks, one for each axis. The result has a key wherever one of
+// them has a key, and seven more between two keys of a curve, because it is straight between its own keys. An
+// axis without keys keeps its value in `restValue`.
+EffectKeys KeysOfAxes(const FxTrack& from, const Vec3& restValue) {
     const EffectKeys axes[] = {KeysOf(from.Axes[0]), KeysOf(from.Axes[1]), KeysOf(from.Axes[2])};
     EffectKeys track;
     track.Euler = from.Row == 2;
     for (const EffectKeys& axis : axes) {
         track.T.insert(track.T.end(), axis.T.begin(), axis.T.end());
         if (axis.TanOut.empty() || !EffectFlags::Current().PcHermite) continue;
-        for (std::size_t i = 0; i + 1 < axis.T.size(); ++i)  // what is between them is curved
+        for (std::size_t i = 0; i + 1 < axis.T.size(); ++i)
             for (int k = 1; k < 8; ++k)
                 track.T.push_back(axis.T[i] + static_cast<float>(k) / 8 * (axis.T[i + 1] - axis.T[i]));
     }
     std::sort(track.T.begin(), track.T.end());
     track.T.erase(std::unique(track.T.begin(), track.T.end()), track.T.end());
-    const auto at = [&](std::size_t axis, float t, float value) {
-        return axes[axis].T.empty() ? value : axes[axis].At(t).X;
+    const auto valueAt = [&](std::size_t axis, float t, float fallback) {
+        return axes[axis].T.empty() ? fallback : axes[axis].At(t).X;
     };
     for (const float t : track.T)
-        track.V.push_back({at(0, t, otherwise.X), at(1, t, otherwise.Y), at(2, t, otherwise.Z), 0});
+        track.V.push_back(
+            {valueAt(0, t, restValue.X), valueAt(1, t, restValue.Y), valueAt(2, t, restValue.Z), 0});
     return track;
 }
 
-template <class Curve, class F> Curve CurveOf(const FxKeyList& keys, F value) {
+// Makes a curve of keys whose values are read by decode(bits).
+template <class Curve, class F> Curve DecodedCurve(const FxKeyList& keys, F decode) {
     Curve curve;
     for (std::size_t i = 0; i < keys.Count(); ++i) {
         curve.T.push_back(static_cast<int>(keys.Times[i]));
-        curve.V.push_back(value(keys.Values[i]));
+        curve.V.push_back(decode(keys.Values[i]));
     }
     return curve;
 }
 FxCurve CurveOf(const FxKeyList& keys) {
-    return CurveOf<FxCurve>(keys, [](std::uint32_t bits) { return std::bit_cast<float>(bits); });
+    return DecodedCurve<FxCurve>(keys, [](std::uint32_t bits) { return std::bit_cast<float>(bits); });
 }
-FxColorCurve ColoursOf(const FxKeyList& keys) { return CurveOf<FxColorCurve>(keys, ColourOf); }
+FxColorCurve ColourCurveOf(const FxKeyList& keys) { return DecodedCurve<FxColorCurve>(keys, ColourOf); }
 
 // ---- Particles
 
@@ -72,50 +82,80 @@ World::FxEmitter EmitterOf(const FxEmitterDef& d) {
     const auto number = [](std::uint32_t value) { return static_cast<int>(value); };
     World::FxEmitter e;
     e.Name = d.Name;
-    e.Life = number(d.Life), e.LifeRand = number(d.LifeRandom);
-    e.Interval = number(d.Interval), e.IntervalRand = number(d.IntervalRandom);
-    e.Count = number(d.Count), e.MaxEmits = number(d.MostEmissions);
+    e.Life = number(d.Life);
+    e.LifeRand = number(d.LifeRandom);
+    e.Interval = number(d.Interval);
+    e.IntervalRand = number(d.IntervalRandom);
+    e.Count = number(d.Count);
+    e.MaxEmits = number(d.MostEmissions);
     e.World = d.StaysInWorld;
-    e.Shape = static_cast<int>(d.Shape), e.ShapeAxis = d.AxisOrder;
-    e.ShapeSize = d.ShapeSize, e.ShapeInner = d.ShapeInner, e.Offset = d.Offset;
-    e.DirFromShape = d.FliesOutwards, e.Dir = d.Direction, e.Cone = d.Cone;
-    e.SpeedMin = d.Speed, e.SpeedRand = d.SpeedRandom;
-    e.SizeMin = d.Size, e.SizeRand = d.SizeRandom;
-    e.CurveW = CurveOf(d.WidthKeys), e.CurveH = CurveOf(d.HeightKeys), e.CurveS = CurveOf(d.SizeKeys);
-    e.RotMin = d.Angle, e.RotRand = d.AngleRandom, e.RotSpdMin = d.Spin, e.RotSpdRand = d.SpinRandom;
+    e.Shape = static_cast<int>(d.Shape);
+    e.ShapeAxis = d.AxisOrder;
+    e.ShapeSize = d.ShapeSize;
+    e.ShapeInner = d.ShapeInner;
+    e.Offset = d.Offset;
+    e.DirFromShape = d.FliesOutwards;
+    e.Dir = d.Direction;
+    e.Cone = d.Cone;
+    e.SpeedMin = d.Speed;
+    e.SpeedRand = d.SpeedRandom;
+    e.SizeMin = d.Size;
+    e.SizeRand = d.SizeRandom;
+    e.CurveW = CurveOf(d.WidthKeys);
+    e.CurveH = CurveOf(d.HeightKeys);
+    e.CurveS = CurveOf(d.SizeKeys);
+    e.RotMin = d.Angle;
+    e.RotRand = d.AngleRandom;
+    e.RotSpdMin = d.Spin;
+    e.RotSpdRand = d.SpinRandom;
     e.NegRot = d.ReversedTurns;
-    e.Accel = d.Acceleration, e.Homing = d.IsHoming;
-    e.Color0 = d.Colour0, e.Color1 = d.Colour1;
-    e.Color = ColoursOf(d.ColourKeys), e.Alpha = CurveOf(d.AlphaKeys);
-    e.Blend = d.Blend, e.Src = d.SourceFactor, e.Dst = d.DestinationFactor;
+    e.Accel = d.Acceleration;
+    e.Homing = d.IsHoming;
+    e.Color0 = d.Colour0;
+    e.Color1 = d.Colour1;
+    e.Color = ColourCurveOf(d.ColourKeys);
+    e.Alpha = CurveOf(d.AlphaKeys);
+    e.Blend = d.Blend;
+    e.Src = d.SourceFactor;
+    e.Dst = d.DestinationFactor;
     e.Additive = e.Dst == 2;
     e.Texture = d.PlainTexture.empty() ? d.VolumeTexture : d.PlainTexture;
     e.HasAni = d.HasSliceAnimation;
-    e.AniMin = d.SliceStart, e.AniRand = d.SliceStartRandom, e.AniSpdMin = d.SliceSpeed,
+    e.AniMin = d.SliceStart;
+    e.AniRand = d.SliceStartRandom;
+    e.AniSpdMin = d.SliceSpeed;
     e.AniSpdRand = d.SliceSpeedRandom;
     e.AniNeg = d.ReversedSlices;
-    e.Align = d.Alignment, e.Pivot = d.Pivot, e.ExtraVel = d.Scatter;
+    e.Align = d.Alignment;
+    e.Pivot = d.Pivot;
+    e.ExtraVel = d.Scatter;
     return e;
 }
 
 void SetParticles(const FxLayerDef& d, EffectNode& node) {
-    node.LayerStart = static_cast<int>(d.EmitsFrom), node.LayerEnd = static_cast<int>(d.EmitsUntil);
+    node.LayerStart = static_cast<int>(d.EmitsFrom);
+    node.LayerEnd = static_cast<int>(d.EmitsUntil);
     node.LayerWorld = d.StaysInWorld;
-    node.LayerColor = ColoursOf(d.ColourKeys), node.LayerAlpha = CurveOf(d.AlphaKeys);
+    node.LayerColor = ColourCurveOf(d.ColourKeys);
+    node.LayerAlpha = CurveOf(d.AlphaKeys);
     for (const auto& emitter : d.Emitters) node.Emitters.push_back(EmitterOf(*emitter));
 }
 
 // ---- Geometry
 
 void SetTriangles(const FxTriData& d, EffectNode& node) {
-    node.Verts = d.Positions, node.Colors = d.Colours;
-    node.Uv = d.Uv, node.Uv2 = d.Uv2;
+    node.Verts = d.Positions;
+    node.Colors = d.Colours;
+    node.Uv = d.Uv;
+    node.Uv2 = d.Uv2;
     node.Idx.assign(d.Indices.begin(), d.Indices.end());
 }
 
 XrefPart PartOf(const FxXrefDef::Part& d) {
     XrefPart part;
-    part.First = d.First, part.End = d.End, part.M = d.Pose;
+    part.First = d.First;
+    part.End = d.End;
+    part.M = d.Pose;
     if (!d.Area) return part;
     constexpr std::string_view collision = "XRefCol";
     const AreaNode& area = d.Area->Root;
@@ -129,18 +169,21 @@ XrefPart PartOf(const FxXrefDef::Part& d) {
 
 std::shared_ptr<const EffectNode> EffectReader::ReadNode() {
     const auto definition = std::dynamic_pointer_cast<const FxNodeDef>(_file.ReadObject());
-    return definition ? NodeOf(*definition) : nullptr;
+    return definition ? NodeFrom(*definition) : nullptr;
 }
 
-std::shared_ptr<const EffectNode> EffectReader::NodeOf(const FxNodeDef& d) {
+std::shared_ptr<const EffectNode> EffectReader::NodeFrom(const FxNodeDef& d) {
     const auto node = std::make_shared<EffectNode>();
     node->Name = d.Name;
     node->Class = "Relement";
-    for (const auto& child : d.Children) node->Children.push_back(NodeOf(*child));
+    for (const auto& child : d.Children) node->Children.push_back(NodeFrom(*child));
     const auto& r = d.Rotation;
-    node->X = {r[0], r[1], r[2]}, node->Y = {r[3], r[4], r[5]}, node->Z = {r[6], r[7], r[8]};
-    node->Pos = d.Position, node->Scale = d.Scale;
-    for (const auto& property : d.Properties) Apply(*property, *node);
+    node->X = {r[0], r[1], r[2]};
+    node->Y = {r[3], r[4], r[5]};
+    node->Z = {r[6], r[7], r[8]};
+    node->Pos = d.Position;
+    node->Scale = d.Scale;
+    for (const auto& property : d.Properties) ApplyProperty(*property, *node);
 
     if (const auto* shape = dynamic_cast<const FxShapeDef*>(&d)) {
         node->Class = "ReTriList";
@@ -168,13 +211,12 @@ std::shared_ptr<const EffectNode> EffectReader::NodeOf(const FxNodeDef& d) {
     return node;
 }
 
-// A later property takes the place of an earlier one.
-void EffectReader::Apply(const FxDef& property, EffectNode& node) {
-    const auto fade = [&](const FxFloatDef* controller) {
-        if (const EffectTrack track = TrackOf(controller)) node.AlphaKeys = track;
+void EffectReader::ApplyProperty(const FxDef& property, EffectNode& node) {
+    const auto setAlpha = [&](const FxFloatDef* controller) {
+        if (const EffectTrack track = Converted(controller)) node.AlphaKeys = track;
     };
     if (const auto* blend = dynamic_cast<const FxAlphaDef*>(&property)) {
-        node.Src = static_cast<int>(blend->SourceFactor),
+        node.Src = static_cast<int>(blend->SourceFactor);
         node.Dst = static_cast<int>(blend->DestinationFactor);
         node.Additive = node.Dst == 2;
     } else if (const auto* back = dynamic_cast<const FxBackDef*>(&property)) {
@@ -183,19 +225,19 @@ void EffectReader::Apply(const FxDef& property, EffectNode& node) {
     } else if (const auto* texture = dynamic_cast<const FxTexDef*>(&property)) {
         node.Texture = texture->File;
         node.Textures.push_back(texture->File);
-        fade(texture->Alpha.get());
+        setAlpha(texture->Alpha.get());
         std::array<EffectTrack, 5> uv;
         std::ranges::transform(texture->Uv, uv.begin(),
-                               [this](const auto& slot) { return TrackOf(slot.get()); });
+                               [this](const auto& slot) { return Converted(slot.get()); });
         if (std::ranges::find(uv, nullptr) == uv.end()) node.UvKeys = uv;
     } else if (const auto* placement = dynamic_cast<const FxPrsDef*>(&property)) {
-        node.PosKeys = TrackOf(placement->Position, node.Pos);
-        node.RotKeys = TrackOf(placement->Rotation);
-        node.SclKeys = TrackOf(placement->Scale, node.Scale);
+        node.PosKeys = Converted(placement->Position, node.Pos);
+        node.RotKeys = Converted(placement->Rotation);
+        node.SclKeys = Converted(placement->Scale, node.Scale);
     } else if (const auto* alpha = dynamic_cast<const FxFloatDef*>(&property)) {
-        fade(alpha);
+        setAlpha(alpha);
     } else if (const auto* material = dynamic_cast<const FxMtlDef*>(&property)) {
-        for (const auto& slot : material->Controllers) fade(slot.get());
+        for (const auto& slot : material->Controllers) setAlpha(slot.get());
     } else if (const auto* visibility = dynamic_cast<const FxVisDef*>(&property)) {
         node.Vis.clear();
         if (const auto& keys = visibility->Keys)
@@ -204,13 +246,13 @@ void EffectReader::Apply(const FxDef& property, EffectNode& node) {
     }
 }
 
-EffectTrack EffectReader::TrackOf(const Track& track, const Vec3& otherwise) {
+EffectTrack EffectReader::Converted(const Track& track, const Vec3& restValue) {
     if (!track) return nullptr;
-    EffectTrack& made = _tracks[track];
-    if (!made)
-        made = std::make_shared<EffectKeys>(track->Axes.empty() ? KeysOf(*track)
-                                                                : KeysOfAxes(*track, otherwise));
-    return made;
+    EffectTrack& converted = _tracks[track];
+    if (!converted)
+        converted = std::make_shared<EffectKeys>(track->Axes.empty() ? KeysOf(*track)
+                                                                     : KeysOfAxes(*track, restValue));
+    return converted;
 }
 
 }  // namespace Velmora::World

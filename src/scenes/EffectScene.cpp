@@ -25,7 +25,7 @@ std::map<std::string, Asset<Texture2D>>& Textures() {
     return textures;
 }
 
-// The longest of all tracks, of its particles and of its children, in seconds.
+// Returns the seconds until everything in a node has ended: its tracks, its particles and the nodes below it.
 float MaxLength(const EffectNode& node) {
     float length = node.FxLength / 1000;
     for (const EffectTrack& track : {node.PosKeys, node.RotKeys, node.SclKeys, node.AlphaKeys})
@@ -40,8 +40,8 @@ float MaxLength(const EffectNode& node) {
     return length;
 }
 
-// One level is enough for effects, and keeps them sharp.
-Asset<Texture2D> SingleLevel(const Asset<Texture2D>& texture) {
+// Returns a copy of the texture without smaller mip levels, because those would blur the effects.
+Asset<Texture2D> WithoutMipLevels(const Asset<Texture2D>& texture) {
     if (texture->GetShape().Levels == 1 || !texture->IsReadable()) return texture;
     const auto single = Make<Texture2D>(texture->Width(), texture->Height());
     single->Name = texture->Name;
@@ -73,12 +73,12 @@ std::shared_ptr<EffectScene> EffectScene::LoadFile(const std::string& rel, const
 }
 
 void EffectScene::Fetch(const std::string& rel, const std::string& texDir) {
-    const std::function<void(const Node&)> fetch = [&](const Node& node) {
+    const std::function<void(const Node&)> fetchTextures = [&](const Node& node) {
         if (!node.Verts.empty()) FetchTexture(node.Texture, texDir);
         for (const FxEmitter& e : node.Emitters) SlicedTexture::Fetch(e.Texture);
-        for (const auto& child : node.Children) fetch(*child);
+        for (const auto& child : node.Children) fetchTextures(*child);
     };
-    if (const auto scene = LoadFile(rel, texDir)) fetch(*scene->Root);
+    if (const auto scene = LoadFile(rel, texDir)) fetchTextures(*scene->Root);
 }
 
 EffectScene::Library EffectScene::LoadLibrary(const std::string& rel) {
@@ -97,8 +97,8 @@ int EffectScene::SceneCount() { return Scenes().Count(); }
 
 int EffectScene::TextureCount() { return static_cast<int>(Textures().size()); }
 
-// Where its file may be, in the order in which one looks.
-static std::vector<std::string> PathsOf(const std::string& name, const std::string& dir) {
+// Returns the paths at which a texture may be, the preferred one first.
+static std::vector<std::string> PossiblePaths(const std::string& name, const std::string& dir) {
     std::vector<std::string> paths;
     for (const std::string& folder : {dir, std::string("effect/relement"), std::string("effect")})
         if (!folder.empty()) paths.push_back(folder + "/" + ToLower(name) + ".png");
@@ -111,7 +111,7 @@ Asset<Texture2D> EffectScene::TextureIn(const std::string& name, const std::stri
     if (texture) return texture;
     const Perf::Span span(Perf::Load);
     Asset<Texture2D> found;
-    for (const std::string& path : PathsOf(name, dir)) {
+    for (const std::string& path : PossiblePaths(name, dir)) {
         found = GameData::Png(path);
         // Another folder may contain a different image of this name. It must not be kept just because the
         // disk cannot read this file right now.
@@ -119,7 +119,7 @@ Asset<Texture2D> EffectScene::TextureIn(const std::string& name, const std::stri
         if (!isMissing) break;
     }
     if (!found) return Texture2D::White();
-    texture = SingleLevel(found);
+    texture = WithoutMipLevels(found);
     texture->Wrap = WrapMode::Clamp;
     texture->Filter = FilterMode::Bilinear;
     return texture;
@@ -127,7 +127,7 @@ Asset<Texture2D> EffectScene::TextureIn(const std::string& name, const std::stri
 
 void EffectScene::FetchTexture(const std::string& name, const std::string& dir) {
     if (name.empty()) return;
-    for (const std::string& path : PathsOf(name, dir)) {
+    for (const std::string& path : PossiblePaths(name, dir)) {
         GameData::FetchPng(path);
         if (GameData::Exists(path)) return;
     }

@@ -1,11 +1,11 @@
-// The scenes of the older effects: read from a file once, then shown as scene objects wherever they are
-// needed.
+// The scenes of the older effects. A file is read once. After that, its scene can be shown as scene objects
+// any number of times.
 //
 //     if (const auto scene = EffectScene::LoadFile("skydome/day/skydome.0m", "skydome/day"))
 //         const auto player = scene->Spawn(parent, {}, 1, true);
 //
-// For the main thread, but for what loads and fetches. Only what was fetched before shows without a wait for
-// its files.
+// Main thread only, except functions whose comment says otherwise. To avoid that a frame waits for the disk,
+// call Fetch or FetchTexture on a worker thread first.
 #pragma once
 
 #include <map>
@@ -28,53 +28,68 @@ class EffectScene {
     using AreaNode = World::AreaNode;
 
     std::shared_ptr<const Node> Root;
-    std::string Name;                               // the path of its file
-    std::map<std::string, Platform::Vec3> Cameras;  // those that were built, by the nodes' names
-    float Length = 0;                               // seconds
+    std::string Name;  // the path of its file
+    // EffectNode::CamVals of the camera nodes, by the names of the nodes. Spawn fills this map.
+    std::map<std::string, Platform::Vec3> Cameras;
+    float Length = 0;  // seconds
 
-    // None for a file that is missing or damaged. Kept as ReadOnce does it, with the texture folder of the
-    // first call.
+    // ---- Loading scenes (EffectScene.cpp)
+
+    // Returns the scene of a file of the game data, or nullptr if the file is missing or damaged. The scene
+    // takes its textures from `texDir` if they are there. Only the first call for a file can choose `texDir`,
+    // because ReadOnce keeps the scene. Any thread may call this.
     static std::shared_ptr<EffectScene> LoadFile(const std::string& rel, const std::string& texDir = "");
-    // By the effect's name alone.
+    // Loads an effect by its name, without folder and ending. Any thread may call this.
     static std::shared_ptr<EffectScene> Load(const std::string& name);
-    // On a worker, ahead of LoadFile and Spawn: reads the file and its pictures.
+    // Reads a scene's file and its textures, so that LoadFile and Spawn need not. Call it on a worker thread.
     static void Fetch(const std::string& rel, const std::string& texDir = "");
 
-    // The nodes of a file that holds many, by name without regard to case; empty for a missing one. Throws
-    // for a damaged one. Any thread may ask.
+    // Returns the nodes of a file that contains many models, by their names without regard to case. The map
+    // is empty if there is no such file. Throws if the file is damaged. Any thread may call this.
     using Library = std::map<std::string, std::shared_ptr<const Node>, LessIgnoringCase>;
     static Library LoadLibrary(const std::string& rel);
 
-    // A white one for what is missing. Looks into the folder first, then where all effects have theirs.
+    // ---- Textures (EffectScene.cpp)
+
+    // Returns a texture from `dir` or from the folders that all effects share, or a white texture if there is
+    // none.
     static Platform::Asset<Platform::Texture2D> TextureIn(const std::string& name,
                                                           const std::string& dir = "");
-    static void FetchTexture(const std::string& name, const std::string& dir = "");  // on a worker
+    // Reads the file of a texture, so that TextureIn need not. Call it on a worker thread.
+    static void FetchTexture(const std::string& name, const std::string& dir = "");
 
-    // Puts it under the parent, and starts with the next frame.
+    // ---- Showing scenes (SceneBuilding.cpp)
+
+    // Creates the objects of the scene below `parent`. The scene starts to play in the next frame. `loop`
+    // says whether it starts again at its end, or destroys its objects.
     Platform::Ref<EffectPlayer> Spawn(const Platform::Ref<Platform::SceneObject>& parent,
                                       const Platform::Vec3& offsetGame, float scale, bool loop);
+    // Makes a mesh of the triangles of a node, in engine space.
     static Platform::Asset<Platform::Mesh> BuildMesh(const Node& node);
 
-    // ---- What there is, for developers
+    // ---- Information for developers
 
-    static int SceneCount();
-    static int TextureCount();
-    // Names of all textures of a mesh that BuildMesh made.
+    static int SceneCount();    // the number of files that LoadFile was asked for, including missing ones
+    static int TextureCount();  // the number of textures that TextureIn has found
+    // Returns the names of all textures of the node from which BuildMesh made this mesh.
     static std::vector<std::string> MeshTextures(const Platform::Asset<Platform::Mesh>& mesh);
 
-    // ---- Into engine space
+    // ---- Rotations from game space to engine space (EffectKeys.cpp)
 
-    struct Turn {
+    struct Orientation {
         Platform::Quat Rotation;
-        bool IsMirror;  // which a rotation cannot express
+        bool IsMirror;  // whether the axes are also mirrored, which a rotation cannot express
     };
-    static Turn Rot(const Platform::Vec3& x, const Platform::Vec3& y, const Platform::Vec3& z);
+    // Converts a rotation matrix. The arguments are its columns or its rows (see EffectFlags::Cols).
+    static Orientation Rot(const Platform::Vec3& x, const Platform::Vec3& y, const Platform::Vec3& z);
     static Platform::Quat QuatToEngine(const Platform::Quat& q) { return {-q.X, -q.Z, -q.Y, q.W}; }
 
   private:
+    // Creates the object of a node and of all nodes below it, and adds them to the player's parts.
     void Build(const std::shared_ptr<const Node>& node, const Platform::Ref<Platform::SceneObject>& parent,
                EffectPlayer& player);
-    void Show(const Node& node, EffectPlayer::Part& part) const;
+    // Gives the object of a node its mesh, its material and a renderer.
+    void AddRenderer(const Node& node, EffectPlayer::Part& part) const;
 
     std::string _texDir;
 };

@@ -19,200 +19,229 @@ namespace Velmora::World {
 
 using namespace Platform;
 
-// ---- Its emitters
+// ---- Emitters
 
 Asset<Texture2D> FxLayer::Texture(const std::string& name, int& depth) {
-    const SlicedTexture& known = SlicedTexture::Load(name);
-    depth = known.Depth;
-    return known.Texture ? known.Texture : Texture2D::White();
+    const SlicedTexture& sliced = SlicedTexture::Load(name);
+    depth = sliced.Depth;
+    return sliced.Texture ? sliced.Texture : Texture2D::White();
 }
 
 void FxLayer::OnFirstActive() {
-    for (const FxEmitter& e : _node->Emitters) {
-        Em em{.E = &e, .Next = static_cast<float>(_node->LayerStart)};
-        em.Mesh = Make<Mesh>("fx emitter");
-        em.Mesh->IsDynamic = true;
-        em.Mat = Mats::Fx(e.Blend, e.Src, e.Dst);
-        em.Mat->SetMainTexture(Texture(e.Texture, em.Depth));
-        em.Mat->Set("_TintColor", EffectPlayer::Rest);
-        em.VolLerp = EffectFlags::Current().PcVolLerp && em.Depth > 1 && em.Mat->Has("_VolDepth");
-        if (em.VolLerp) em.Mat->Set("_VolDepth", em.Depth);
-        em.Shown = SceneObject::Create("fx emitter");
-        em.Shown->Layer = EffectPlayer::Layer;
-        const auto renderer = em.Shown->Add<MeshRenderer>(em.Mesh, em.Mat);
+    for (const FxEmitter& definition : _node->Emitters) {
+        Emitter emitter{.Definition = &definition, .NextBurst = static_cast<float>(_node->LayerStart)};
+        emitter.Mesh = Make<Mesh>("fx emitter");
+        emitter.Mesh->IsDynamic = true;
+        emitter.Mat = Mats::Fx(definition.Blend, definition.Src, definition.Dst);
+        emitter.Mat->SetMainTexture(Texture(definition.Texture, emitter.Slices));
+        emitter.Mat->Set("_TintColor", EffectPlayer::Rest);
+        emitter.BlendsSlices =
+            EffectFlags::Current().PcVolLerp && emitter.Slices > 1 && emitter.Mat->Has("_VolDepth");
+        if (emitter.BlendsSlices) emitter.Mat->Set("_VolDepth", emitter.Slices);
+        emitter.Object = SceneObject::Create("fx emitter");
+        emitter.Object->Layer = EffectPlayer::Layer;
+        const auto renderer = emitter.Object->Add<MeshRenderer>(emitter.Mesh, emitter.Mat);
         renderer->CastsShadow = renderer->ReceivesShadow = false;
-        em.Tag = fmt::format("{}/{}#{}", Player ? Player->File : "", _node->Name, _ems.size());
-        em.Log = EffectPlayer::FxLogMatch(em.Tag);
-        if (em.Log) Log::Info("FXEMIT " + Describe(em));
-        _ems.push_back(std::move(em));
+        emitter.LogName = fmt::format("{}/{}#{}", Player ? Player->File : "", _node->Name, _emitters.size());
+        emitter.IsLogged = EffectPlayer::FxLogMatch(emitter.LogName);
+        if (emitter.IsLogged) Log::Info("FXEMIT " + Describe(emitter));
+        _emitters.push_back(std::move(emitter));
     }
 }
 
-void FxLayer::SetShown(bool shown) {
-    for (const Em& em : _ems)
-        if (em.Shown) em.Shown->SetActive(shown);
+void FxLayer::SetVisible(bool isVisible) {
+    for (const Emitter& emitter : _emitters)
+        if (emitter.Object) emitter.Object->SetActive(isVisible);
 }
 
 void FxLayer::OnDestroyed() {
-    for (const Em& em : _ems) Destroy(em.Shown);
+    for (const Emitter& emitter : _emitters) Destroy(emitter.Object);
 }
 
 void FxLayer::Restart() {
-    for (Em& em : _ems) {
-        em.Live.clear();
-        em.Emits = em.Counter = 0;
-        em.LogMark = 0;
-        em.Next = static_cast<float>(_node->LayerStart);
+    for (Emitter& emitter : _emitters) {
+        emitter.Particles.clear();
+        emitter.Bursts = 0;
+        emitter.NextPoint = 0;
+        emitter.NextLogTime = 0;
+        emitter.NextBurst = static_cast<float>(_node->LayerStart);
     }
-    _lastT = -1;
+    _lastTime = -1;
 }
 
-// ---- A frame
+// ---- Each frame
 
 void FxLayer::LateUpdate() {
     static int id = -1;
     const Perf::Sample sample(id, "FxLayer", Profiler::LateSuffix);
     if (!Player) return;
-    const float t = Player->TimeMs();
-    if (t < _lastT) Restart();
-    _lastT = t;
+    const float time = Player->TimeMs();
+    if (time < _lastTime) Restart();
+    _lastTime = time;
     const auto camera = Camera::Main();
     if (!camera) return;
-    const View view = ViewOf(*camera->Object(), t);
+    const FrameView view = ViewAt(time, *camera->Object());
     const bool isEmitting =
-        t >= static_cast<float>(_node->LayerStart) && t <= static_cast<float>(_node->LayerEnd);
-    for (Em& em : _ems) {
-        if (isEmitting) Emit(em, t);
-        std::erase_if(em.Live, [t](const FxParticle& p) { return t >= p.Death; });
-        if (em.Log) Trace(em, view, isEmitting);
-        Draw(em, view);
+        time >= static_cast<float>(_node->LayerStart) && time <= static_cast<float>(_node->LayerEnd);
+    for (Emitter& emitter : _emitters) {
+        if (isEmitting) Emit(emitter, time);
+        std::erase_if(emitter.Particles, [time](const FxParticle& p) { return time >= p.Death; });
+        if (emitter.IsLogged) LogState(emitter, view, isEmitting);
+        UpdateMesh(emitter, view);
     }
 }
 
-void FxLayer::Emit(Em& em, float t) const {
-    // Emitters without pauses, or whose particles end as they are born, must not stop the game: the rest
-    // comes in later frames. Particles that are too many only count.
+void FxLayer::Emit(Emitter& emitter, float time) const {
+    // An emitter may have no time between its bursts, or particles that die at once. It must not stop the
+    // game, so there is a limit to the work in one frame, and the next frame continues. If this many
+    // particles are alive, further bursts are counted, but create none.
     constexpr std::size_t most = 10'000;
     std::size_t work = 0;
-    const FxEmitter& e = *em.E;
+    const FxEmitter& e = *emitter.Definition;
     const SceneObject& layer = *Object();
-    const float longest = static_cast<float>(e.Life) + static_cast<float>(std::max(e.LifeRand, 0));
-    for (; t >= em.Next && em.Emits < e.MaxEmits && work < most; ++em.Emits) {
-        const bool areGone = em.Next + longest <= t;  // while nobody looked
-        for (int i = 0; i < e.Count && !areGone && em.Live.size() < most && work < most; ++i, ++work) {
-            FxParticle p = FxParticle::Spawn(e, em.Next, em.Counter);
-            if (p.Death <= t) continue;
+    const float longestLife = static_cast<float>(e.Life) + static_cast<float>(std::max(e.LifeRand, 0));
+    for (; time >= emitter.NextBurst && emitter.Bursts < e.MaxEmits && work < most; ++emitter.Bursts) {
+        const bool areAllDead = emitter.NextBurst + longestLife <= time;
+        for (int i = 0; i < e.Count && !areAllDead && emitter.Particles.size() < most && work < most;
+             ++i, ++work) {
+            FxParticle p = FxParticle::Spawn(e, emitter.NextBurst, emitter.NextPoint);
+            if (p.Death <= time) continue;
             if (e.World && _node->LayerWorld) {
                 p.Start = layer.PointToWorld(GameData::ToEngine(p.Start));
-                p.Vel = layer.VectorToWorld(GameData::ToEngine(p.Vel));
+                p.Velocity = layer.VectorToWorld(GameData::ToEngine(p.Velocity));
             }
-            em.Live.push_back(p);
+            emitter.Particles.push_back(p);
         }
         const int pause = e.IntervalRand < 1 ? 0 : Random::Below(std::min(e.IntervalRand, INT_MAX - 1) + 1);
-        const float next = em.Next + static_cast<float>(e.Interval) + static_cast<float>(pause);
-        work += !(next > em.Next);
-        em.Next = next;
+        const float next = emitter.NextBurst + static_cast<float>(e.Interval) + static_cast<float>(pause);
+        const bool isAtSameTime = !(next > emitter.NextBurst);
+        work += isAtSameTime;
+        emitter.NextBurst = next;
     }
 }
 
-FxLayer::View FxLayer::ViewOf(const SceneObject& camera, float t) const {
+FxLayer::FrameView FxLayer::ViewAt(float time, const SceneObject& camera) const {
     const auto start = static_cast<float>(_node->LayerStart);
     const float span = static_cast<float>(_node->LayerEnd) - start;
-    const float done = std::clamp((t - start) * 1000 / (span < 2 ? 1 : span), 0.0f, 1000.0f);
-    View view{.T = t, .Tint = _node->LayerColor.At(done), .ToWorld = Object()->ToWorld()};
-    view.Tint.A = _node->LayerAlpha.At(done);
-    view.Rotation = Object()->Rotation();
-    view.Scale = std::abs(Object()->WorldScale().X);
-    const Quat turn = camera.Rotation();
-    view.Eye = camera.Position();
-    view.Right = turn * Vec3::Right();
-    view.Up = turn * Vec3::Up();
-    view.Forward = turn * Vec3::Forward();
+    const float progress = std::clamp((time - start) * 1000 / (span < 2 ? 1 : span), 0.0f, 1000.0f);
+    FrameView view{
+        .Time = time, .LayerColour = _node->LayerColor.At(progress), .LayerToWorld = Object()->ToWorld()};
+    view.LayerColour.A = _node->LayerAlpha.At(progress);
+    view.LayerRotation = Object()->Rotation();
+    view.LayerScale = std::abs(Object()->WorldScale().X);
+    const Quat rotation = camera.Rotation();
+    view.CameraPosition = camera.Position();
+    view.CameraRight = rotation * Vec3::Right();
+    view.CameraUp = rotation * Vec3::Up();
+    view.CameraForward = rotation * Vec3::Forward();
     return view;
 }
 
-void FxLayer::Draw(Em& em, const View& view) {
-    _quads.clear(), _order.clear();
-    for (const FxParticle& p : em.Live) AddQuad(em, p, view);
+void FxLayer::UpdateMesh(Emitter& emitter, const FrameView& view) {
+    _quads.clear();
+    _order.clear();
+    for (const FxParticle& particle : emitter.Particles) AddQuad(emitter, particle, view);
     if (EffectFlags::Current().PcSort) std::sort(_order.begin(), _order.end());
-    _positions.clear(), _colours.clear(), _uv.clear(), _triangles.clear();
-    for (const auto& [key, i] : _order) {
-        const Quad& q = _quads[i];
+    _positions.clear();
+    _colours.clear();
+    _uv.clear();
+    _triangles.clear();
+    for (const auto& [sortKey, index] : _order) {
+        const Quad& quad = _quads[index];
         const auto first = static_cast<std::uint32_t>(_positions.size());
-        _positions.insert(_positions.end(), std::begin(q.Corners), std::end(q.Corners));
-        _colours.insert(_colours.end(), 4, q.Col);
-        _uv.insert(_uv.end(), {{q.U0, 0, q.W}, {q.U1, 0, q.W}, {q.U1, 1, q.W}, {q.U0, 1, q.W}});
+        _positions.insert(_positions.end(), std::begin(quad.Corners), std::end(quad.Corners));
+        _colours.insert(_colours.end(), 4, quad.Colour);
+        _uv.insert(_uv.end(), {{quad.Left, 0, quad.Slice},
+                               {quad.Right, 0, quad.Slice},
+                               {quad.Right, 1, quad.Slice},
+                               {quad.Left, 1, quad.Slice}});
         for (const std::uint32_t corner : {0, 2, 1, 0, 3, 2}) _triangles.push_back(first + corner);
     }
-    if (_order.empty() && em.Mesh->VertexCount() == 0) return;
-    em.Mesh->Clear();
-    em.Mesh->SetPositions(_positions);
-    em.Mesh->SetColours(_colours);
-    em.Mesh->SetUv0(_uv);
-    em.Mesh->SetTriangles(_triangles);
-    em.Mesh->Box = {view.ToWorld.Translation(), {100, 100, 100}};
+    if (_order.empty() && emitter.Mesh->VertexCount() == 0) return;
+    emitter.Mesh->Clear();
+    emitter.Mesh->SetPositions(_positions);
+    emitter.Mesh->SetColours(_colours);
+    emitter.Mesh->SetUv0(_uv);
+    emitter.Mesh->SetTriangles(_triangles);
+    emitter.Mesh->Box = {view.LayerToWorld.Translation(), {100, 100, 100}};
 }
 
-void FxLayer::AddQuad(const Em& em, const FxParticle& p, const View& view) {
-    const FxEmitter& e = *em.E;
+void FxLayer::AddQuad(const Emitter& emitter, const FxParticle& p, const FrameView& view) {
+    const FxEmitter& e = *emitter.Definition;
     const EffectFlags& flags = EffectFlags::Current();
-    const float age = view.T - p.Birth, s = age * 0.001f;
+    const float age = view.Time - p.Birth;
+    const float seconds = age * 0.001f;
 
-    // Where it is, and where it goes.
+    // The particle's position and velocity in world space.
     const auto engine = [](const Vec3& v) { return GameData::ToEngine(v); };
-    Vec3 at, way;
+    Vec3 position, velocity;
     if (e.World && _node->LayerWorld) {
-        at = p.Start + p.Vel * s + engine(e.Accel * (0.5f * s * s)) + engine(e.Offset);
-        way = p.Vel + engine(e.Accel * s);
+        position =
+            p.Start + p.Velocity * seconds + engine(e.Accel * (0.5f * seconds * seconds)) + engine(e.Offset);
+        velocity = p.Velocity + engine(e.Accel * seconds);
     } else {
-        const Vec3 accel = e.Homing && flags.PcShapes && e.Accel.X <= 0 ? Vec3{} : e.Accel;
-        at = view.ToWorld.TransformPoint(engine(p.Start + p.Vel * s + accel * (0.5f * s * s) + e.Offset));
-        way = view.Rotation * engine(p.Vel + accel * s);
+        const Vec3 acceleration = e.Homing && flags.PcShapes && e.Accel.X <= 0 ? Vec3{} : e.Accel;
+        position = view.LayerToWorld.TransformPoint(
+            engine(p.Start + p.Velocity * seconds + acceleration * (0.5f * seconds * seconds) + e.Offset));
+        velocity = view.LayerRotation * engine(p.Velocity + acceleration * seconds);
     }
-    const float depth = Dot(view.Forward, at - view.Eye);
+    const float distance = Dot(view.CameraForward, position - view.CameraPosition);
     constexpr float farthest = 1000;
-    if (flags.PcSort && !(depth >= 0 && depth <= farthest)) return;
+    if (flags.PcSort && !(distance >= 0 && distance <= farthest)) return;
 
-    // How large it is, and how it is turned.
+    // Its size, and the directions of its sides.
     const float life = std::clamp(age * 1000 / std::max(p.Death - p.Birth, 1.0f), 0.0f, 1000.0f);
-    const float size = 0.5f * view.Scale * e.CurveS.At(life);
-    float turn = p.Rot + p.RotSpd * s;
-    enum { ForwardAndUp = 3, UpAndRight, RightAndForward, Ahead, Across };
-    if (e.Align == Ahead || e.Align == Across) {
-        const float a = Dot(view.Right, way), b = Dot(view.Up, way);
-        if (a * a + b * b > 1e-6f)
-            turn = (e.Align == Across ? std::numbers::pi_v<float> / 2 : 0) + std::atan2(b, a) +
-                   (flags.PcAlignRot ? turn : 0);
+    const float halfSize = 0.5f * view.LayerScale * e.CurveS.At(life);
+    float angle = p.Angle + p.Spin * seconds;
+    enum { ForwardAndUp = 3, UpAndRight, RightAndForward, AlongFlight, AcrossFlight };  // FxEmitter::Align
+    if (e.Align == AlongFlight || e.Align == AcrossFlight) {
+        const float flightRight = Dot(view.CameraRight, velocity);
+        const float flightUp = Dot(view.CameraUp, velocity);
+        if (flightRight * flightRight + flightUp * flightUp > 1e-6f)
+            angle = (e.Align == AcrossFlight ? std::numbers::pi_v<float> / 2 : 0) +
+                    std::atan2(flightUp, flightRight) + (flags.PcAlignRot ? angle : 0);
     }
-    Vec3 right = view.Right, up = view.Up;
-    const auto axis = [&](const Vec3& of) { return view.Rotation * of; };
-    if (e.Align == ForwardAndUp) right = axis(Vec3::Forward()), up = axis(Vec3::Up());
-    if (e.Align == UpAndRight) right = axis(Vec3::Up()), up = axis(Vec3::Right());
-    if (e.Align == RightAndForward) right = axis(Vec3::Right()), up = axis(Vec3::Forward());
-    const Vec3 x = (right * std::cos(turn) + up * std::sin(turn)) * (size * e.CurveW.At(life) * p.W);
-    const Vec3 y = (up * std::cos(turn) - right * std::sin(turn)) * (size * e.CurveH.At(life) * p.H);
+    Vec3 right = view.CameraRight;
+    Vec3 up = view.CameraUp;
+    const auto setSides = [&](const Vec3& layerRight, const Vec3& layerUp) {
+        right = view.LayerRotation * layerRight;
+        up = view.LayerRotation * layerUp;
+    };
+    if (e.Align == ForwardAndUp) setSides(Vec3::Forward(), Vec3::Up());
+    if (e.Align == UpAndRight) setSides(Vec3::Up(), Vec3::Right());
+    if (e.Align == RightAndForward) setSides(Vec3::Right(), Vec3::Forward());
+    const Vec3 halfWidth =
+        (right * std::cos(angle) + up * std::sin(angle)) * (halfSize * e.CurveW.At(life) * p.Width);
+    const Vec3 halfHeight =
+        (up * std::cos(angle) - right * std::sin(angle)) * (halfSize * e.CurveH.At(life) * p.Height);
     if (e.Pivot != 4)
-        at = at + x * static_cast<float>(1 - e.Pivot % 3) + y * static_cast<float>(1 - e.Pivot / 3);
+        position = position + halfWidth * static_cast<float>(1 - e.Pivot % 3) +
+                   halfHeight * static_cast<float>(1 - e.Pivot / 3);
 
-    Quad q{.Corners = {at - x - y, at + x - y, at + x + y, at - x + y}, .U0 = 0, .U1 = 1, .W = 0};
-    q.Col = e.Color.At(life);
+    Quad quad{.Corners = {position - halfWidth - halfHeight, position + halfWidth - halfHeight,
+                          position + halfWidth + halfHeight, position - halfWidth + halfHeight},
+              .Left = 0,
+              .Right = 1,
+              .Slice = 0};
+    quad.Colour = e.Color.At(life);
     if (!flags.PcStartColour)
-        q.Col.A *= e.Alpha.At(life);
+        quad.Colour.A *= e.Alpha.At(life);
     else
-        q.Col.A = e.Alpha.Empty() ? q.Col.A * p.Col0.A : e.Alpha.At(life);
-    q.Col = Colour{p.Col0.R, p.Col0.G, p.Col0.B, Player->Fade} * view.Tint * q.Col;
-    if (em.Depth >= 2) {
-        q.W = p.Ani + life * p.AniSpd * 0.001f;
-        if (!em.VolLerp) {
-            const auto frames = static_cast<float>(em.Depth);
-            const float part = std::clamp(q.W - std::floor(q.W), 0.0f, 1.0f);
-            const float frame = std::min(std::floor(part * frames), frames - 1);
-            q.U0 = frame / frames;
-            q.U1 = (frame + 1) / frames;
+        quad.Colour.A = e.Alpha.Empty() ? quad.Colour.A * p.StartColour.A : e.Alpha.At(life);
+    quad.Colour = Colour{p.StartColour.R, p.StartColour.G, p.StartColour.B, Player->Fade} * view.LayerColour *
+                  quad.Colour;
+    if (emitter.Slices >= 2) {
+        quad.Slice = p.Slice + life * p.SlicesInLife * 0.001f;
+        if (!emitter.BlendsSlices) {
+            const auto slices = static_cast<float>(emitter.Slices);
+            const float fraction = std::clamp(quad.Slice - std::floor(quad.Slice), 0.0f, 1.0f);
+            const float slice = std::min(std::floor(fraction * slices), slices - 1);
+            quad.Left = slice / slices;
+            quad.Right = (slice + 1) / slices;
         }
     }
-    _order.emplace_back(-depth, static_cast<std::uint32_t>(_quads.size()));
-    _quads.push_back(q);
+    _order.emplace_back(-distance, static_cast<std::uint32_t>(_quads.size()));
+    _quads.push_back(quad);
 }
 
 }  // namespace Velmora::World

@@ -1,5 +1,5 @@
-// The particles of one node of an effect scene. They are born on the player's clock, so it doesn't matter how
-// many frames there are, and stand in the world as one mesh for each emitter.
+// The particles of one node of an older effect. They are born at fixed times of the player's clock, so the
+// frame rate does not change the effect. Each emitter draws its particles as one mesh.
 #pragma once
 
 #include <string>
@@ -12,78 +12,92 @@ namespace Velmora::World {
 
 class FxLayer : public Platform::Component {
   public:
-    using Particles = std::shared_ptr<const EffectNode>;
+    using NodePointer = std::shared_ptr<const EffectNode>;
 
+    // Adds the particles of a node to the scene object `go` of that node.
     static Platform::Ref<FxLayer> Attach(const Platform::Ref<Platform::SceneObject>& go,
-                                         const Particles& node, const Platform::Ref<EffectPlayer>& player) {
+                                         const NodePointer& node, const Platform::Ref<EffectPlayer>& player) {
         return go->Add<FxLayer>(node, player);
     }
-    FxLayer(Particles node, const Platform::Ref<EffectPlayer>& player)
+    FxLayer(NodePointer node, const Platform::Ref<EffectPlayer>& player)
         : Player(player), _node(std::move(node)) {}
-    // The copy has particles of its own.
+    // Copies the effect, but not the particles that are alive.
     FxLayer(const FxLayer& other) : Component(other), Player(other.Player), _node(other._node) {}
 
-    // A white one for what is missing. The depth is how many slices or frames it holds side by side.
+    // Returns the texture of this name, or a white texture if there is none. Sets `depth` to the number of
+    // its slices (see SlicedTexture).
     static Platform::Asset<Platform::Texture2D> Texture(const std::string& name, int& depth);
 
-    Platform::Ref<EffectPlayer> Player;
+    Platform::Ref<EffectPlayer> Player;  // the layer uses its clock and its Fade
 
+    // Removes all particles and starts again with the first burst.
     void Restart();
 
     void OnFirstActive() override;
-    void OnEnabled() override { SetShown(true); }
-    void OnDisabled() override { SetShown(false); }
+    void OnEnabled() override { SetVisible(true); }
+    void OnDisabled() override { SetVisible(false); }
     void OnDestroyed() override;
     void LateUpdate() override;
     void Retarget(const Platform::CopyMap& copies) override { copies.Redirect(Player); }
 
   private:
-    struct Em {
-        const FxEmitter* E;
-        Platform::Ref<Platform::SceneObject>
-            Shown;  // at the root of the scene: its vertices are in the world
+    struct Emitter {
+        const FxEmitter* Definition;
+        // Draws the particles. It is not below the object of the layer, because its mesh is in world space.
+        Platform::Ref<Platform::SceneObject> Object;
         Platform::Asset<Platform::Mesh> Mesh;
         Platform::Asset<Platform::Material> Mat;
-        std::vector<FxParticle> Live;  // the oldest first
-        float Next;                    // when the next ones are born
-        int Emits = 0, Counter = 0;
-        int Depth = 1;
-        bool VolLerp = false;  // the shader blends the slices
-        std::string Tag;
-        bool Log = false;
-        std::size_t LogMark = 0;
+        std::vector<FxParticle> Particles;  // those that are alive, in the order of their births
+        float NextBurst;                    // milliseconds on the player's clock
+        int Bursts = 0;                     // the number of bursts so far
+        int NextPoint = 0;                  // see FxParticle::Spawn
+        int Slices = 1;                     // the number of slices in the texture
+        bool BlendsSlices = false;          // the shader blends neighbouring slices
+
+        // ---- For the log (see EffectPlayer::FxLogMatch)
+
+        std::string LogName;
+        bool IsLogged = false;
+        std::size_t NextLogTime = 0;  // how many of the times for "FXCOUNT" lines have passed
     };
-    // What all particles of a frame have in common.
-    struct View {
-        float T;
-        Platform::Colour Tint;  // of the layer
-        Platform::Mat4 ToWorld;
-        Platform::Quat Rotation;
-        float Scale;
-        Platform::Vec3 Eye, Right, Up, Forward;  // of the camera
+    // Everything that the particles need to know of the current frame, in world space.
+    struct FrameView {
+        float Time;                    // milliseconds on the player's clock
+        Platform::Colour LayerColour;  // from LayerColor and LayerAlpha of the node
+        Platform::Mat4 LayerToWorld;
+        Platform::Quat LayerRotation;
+        float LayerScale;
+        Platform::Vec3 CameraPosition, CameraRight, CameraUp, CameraForward;
     };
 
-    void SetShown(bool shown);
-    void Emit(Em& em, float t) const;
-    View ViewOf(const Platform::SceneObject& camera, float t) const;
-    void Draw(Em& em, const View& view);
-    void AddQuad(const Em& em, const FxParticle& p, const View& view);
+    void SetVisible(bool isVisible);
+    FrameView ViewAt(float time, const Platform::SceneObject& camera) const;
+    // Creates the particles of all bursts up to this time, except those that have died since.
+    void Emit(Emitter& emitter, float time) const;
+    // Fills the mesh of an emitter with a rectangle for each visible particle.
+    void UpdateMesh(Emitter& emitter, const FrameView& view);
+    void AddQuad(const Emitter& emitter, const FxParticle& particle, const FrameView& view);
 
-    std::string Describe(const Em& em) const;
-    void Trace(Em& em, const View& view, bool isEmitting) const;
+    // ---- The log for developers (FxLayerTrace.cpp)
 
-    Particles _node;
-    std::vector<Em> _ems;
-    float _lastT = -1;
+    std::string Describe(const Emitter& emitter) const;
+    void LogState(Emitter& emitter, const FrameView& view, bool isEmitting) const;
 
-    // Used anew by each emitter and frame.
+    NodePointer _node;
+    std::vector<Emitter> _emitters;
+    float _lastTime = -1;  // FrameView::Time of the last frame
+
+    // ---- Buffers of UpdateMesh. They are fields only so that their memory is used again
+
     struct Quad {
         Platform::Vec3 Corners[4];
-        Platform::Colour Col;
-        float U0, U1, W;
+        Platform::Colour Colour;
+        float Left, Right;  // the part of the texture that it shows, from 0 to 1
+        float Slice;
     };
     std::vector<Quad> _quads;
-    std::vector<std::pair<float, std::uint32_t>> _order;  // minus the distance, and which quad
+    std::vector<std::pair<float, std::uint32_t>>
+        _order;  // minus the distance to the camera, and the index of a quad
     std::vector<Platform::Vec3> _positions, _uv;
     std::vector<Platform::Colour> _colours;
     std::vector<std::uint32_t> _triangles;

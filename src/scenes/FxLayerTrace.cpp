@@ -1,4 +1,4 @@
-// What particle layers tell developers.
+// The log lines with which FxLayer describes its emitters to developers (start word "-fxlog").
 #include <fmt/format.h>
 
 #include <cmath>
@@ -24,6 +24,7 @@ std::string Text(const Colour& c) {
     return fmt::format("#{:02X}{:02X}{:02X}{:02X}", part(c.R), part(c.G), part(c.B), part(c.A));
 }
 
+// Lists the keys of a curve, such as "0:1 500:0.2".
 template <class Value> std::string Keys(const EffectCurve<Value>& curve) {
     std::string text = curve.Empty() ? "-" : "";
     for (std::size_t i = 0; i < curve.T.size(); ++i)
@@ -33,18 +34,18 @@ template <class Value> std::string Keys(const EffectCurve<Value>& curve) {
 
 }  // namespace
 
-std::string FxLayer::Describe(const Em& em) const {
-    const FxEmitter& e = *em.E;
-    const double pause = e.Interval + 0.5 * e.IntervalRand;
-    const double bursts = std::ceil((1.0 * e.Life + e.LifeRand) / std::max(e.Interval, 1)) + 1;
+std::string FxLayer::Describe(const Emitter& emitter) const {
+    const FxEmitter& e = *emitter.Definition;
+    const double averageInterval = e.Interval + 0.5 * e.IntervalRand;
+    const double burstsInLife = std::ceil((1.0 * e.Life + e.LifeRand) / std::max(e.Interval, 1)) + 1;
     const auto sizes = [&](float life) {
         return fmt::format("*w{}/h{}/s{}", UpTo(e.CurveW.At(life), 2), UpTo(e.CurveH.At(life), 2),
                            UpTo(e.CurveS.At(life), 2));
     };
-    std::string text =
-        fmt::format("{} '{}' rate={}/s (count {} every {}+{} ms, max emits {}, max alive ~{})", em.Tag,
-                    e.Name, UpTo(pause > 0 ? e.Count * 1000 / pause : 0, 1), e.Count, e.Interval,
-                    e.IntervalRand, e.MaxEmits, UpTo(e.Count * std::min<double>(e.MaxEmits, bursts), 0));
+    std::string text = fmt::format(
+        "{} '{}' rate={}/s (count {} every {}+{} ms, max emits {}, max alive ~{})", emitter.LogName, e.Name,
+        UpTo(averageInterval > 0 ? e.Count * 1000 / averageInterval : 0, 1), e.Count, e.Interval,
+        e.IntervalRand, e.MaxEmits, UpTo(e.Count * std::min<double>(e.MaxEmits, burstsInLife), 0));
     text += fmt::format(" life={}+{} ms size0=({}+{})x({}+{})*({}+{}){}", e.Life, e.LifeRand,
                         Text(e.SizeMin.X), Text(e.SizeRand.X), Text(e.SizeMin.Y), Text(e.SizeRand.Y),
                         Text(e.SizeMin.Z), Text(e.SizeRand.Z), sizes(0));
@@ -53,7 +54,8 @@ std::string FxLayer::Describe(const Em& em) const {
     text += fmt::format(" colourKeys=[{}] alphaKeys=[{}] start=#{:08X}..#{:08X}", Keys(e.Color),
                         Keys(e.Alpha), e.Color0, e.Color1);
     text += fmt::format(" blend={:02X}/src{}/dst{} mat={} tex={}/{}{}", e.Blend, e.Src, e.Dst,
-                        em.Mat->GetShader()->Name, e.Texture, em.Depth, em.VolLerp ? " vol-lerp" : "");
+                        emitter.Mat->GetShader()->Name, e.Texture, emitter.Slices,
+                        emitter.BlendsSlices ? " vol-lerp" : "");
     text +=
         fmt::format(" shape={}/axis{} size={} inner={} dirFromShape={} dir={} cone={} speed={}+{} accel={}",
                     e.Shape, e.ShapeAxis, Text(e.ShapeSize), Text(e.ShapeInner), Text(e.DirFromShape),
@@ -65,21 +67,25 @@ std::string FxLayer::Describe(const Em& em) const {
                               _node->LayerEnd, Keys(_node->LayerColor), Keys(_node->LayerAlpha));
 }
 
-void FxLayer::Trace(Em& em, const View& view, bool isEmitting) const {
-    const FxEmitter& e = *em.E;
-    const auto& live = em.Live;
-    constexpr int marks[] = {0, 100, 300, 1000, 2000};  // ms
-    for (; em.LogMark < std::size(marks) && static_cast<float>(marks[em.LogMark]) <= view.T; ++em.LogMark)
-        Log::Info(fmt::format("FXCOUNT {} t={} mark={} live={} emits={} layerA={} size0={}", em.Tag,
-                              Fixed(view.T, 0), marks[em.LogMark], live.size(), em.Emits,
-                              Fixed(view.Tint.A, 2), Fixed(live.empty() ? 0 : view.Scale * live[0].W, 3)));
+void FxLayer::LogState(Emitter& emitter, const FrameView& view, bool isEmitting) const {
+    const FxEmitter& e = *emitter.Definition;
+    const std::vector<FxParticle>& live = emitter.Particles;
+    constexpr int logTimes[] = {0, 100, 300, 1000, 2000};  // milliseconds on the player's clock
+    for (; emitter.NextLogTime < std::size(logTimes) &&
+           static_cast<float>(logTimes[emitter.NextLogTime]) <= view.Time;
+         ++emitter.NextLogTime)
+        Log::Info(fmt::format("FXCOUNT {} t={} mark={} live={} emits={} layerA={} size0={}", emitter.LogName,
+                              Fixed(view.Time, 0), logTimes[emitter.NextLogTime], live.size(), emitter.Bursts,
+                              Fixed(view.LayerColour.A, 2),
+                              Fixed(live.empty() ? 0 : view.LayerScale * live[0].Width, 3)));
     if (Time::FrameNumber() % 20 != 0) return;
     Log::Info(
         fmt::format("FXLOG layer {} t={} emitting={} live={} emits={} next={} tex={}/{} world={}/{} "
                     "layerA={} scale={} pos={}",
-                    em.Tag, Fixed(view.T, 0), Text(isEmitting), live.size(), em.Emits, Fixed(em.Next, 0),
-                    e.Texture, em.Depth, Text(e.World), Text(_node->LayerWorld), Fixed(view.Tint.A, 2),
-                    Fixed(Object()->WorldScale().X, 2), Text(live.empty() ? Vec3{} : live[0].Start)));
+                    emitter.LogName, Fixed(view.Time, 0), Text(isEmitting), live.size(), emitter.Bursts,
+                    Fixed(emitter.NextBurst, 0), e.Texture, emitter.Slices, Text(e.World),
+                    Text(_node->LayerWorld), Fixed(view.LayerColour.A, 2), Fixed(Object()->WorldScale().X, 2),
+                    Text(live.empty() ? Vec3{} : live[0].Start)));
 }
 
 }  // namespace Velmora::World

@@ -1,4 +1,4 @@
-// One particle of an older effect, as it is born. What becomes of it follows from its age.
+// One particle of an older effect, as it is at its birth. Everything later follows from its age.
 #pragma once
 
 #include "scenes/EffectNode.h"
@@ -6,15 +6,20 @@
 namespace Velmora::World {
 
 struct FxParticle {
-    float Birth = 0, Death = 0;  // ms on the player's clock
-    Platform::Vec3 Start, Vel;   // in game space, relative to the layer; or in the engine's world
-    float W = 0, H = 0;
-    float Rot = 0, RotSpd = 0;  // radians, and those a second
-    float Ani = 0, AniSpd = 0;  // slice of the texture, and slices over its life
-    Platform::Colour Col0;
+    float Birth = 0, Death = 0;  // milliseconds on the player's clock
+    // The position and velocity at birth: in game space, relative to the node, or in the engine's world space
+    // if the particle does not move with the effect.
+    Platform::Vec3 Start, Velocity;
+    float Width = 0, Height = 0;
+    float Angle = 0;         // radians
+    float Spin = 0;          // radians in a second
+    float Slice = 0;         // the slice of the texture that the particle shows first
+    float SlicesInLife = 0;  // the number of slices that pass until its death
+    Platform::Colour StartColour;
 
-    // In game space. The counter goes through the evenly spaced points of a shape.
-    static FxParticle Spawn(const FxEmitter& e, float birth, int& counter);
+    // Creates a random particle, in game space. Some shapes have evenly spaced points, which the particles of
+    // an emitter use in turn: `nextPoint` is the index of the next one.
+    static FxParticle Spawn(const FxEmitter& emitter, float birth, int& nextPoint);
 };
 
 }  // namespace Velmora::World

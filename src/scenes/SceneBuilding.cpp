@@ -1,4 +1,5 @@
-// Makes scene objects of effect scenes.
+// The part of EffectScene that creates scene objects: an object for each node, with its mesh and its
+// particles.
 #include "base/Forever.h"
 #include "data/GameData.h"
 #include "formats/Mats.h"
@@ -14,19 +15,21 @@ namespace {
 
 constexpr int srcAlpha = 5, one = 2, invSrcAlpha = 6;  // blend factors
 
-struct NamedMesh {
+// The texture names of a mesh that still exists, for EffectScene::MeshTextures.
+struct TexturedMesh {
     Ref<Mesh> Shape;
     std::vector<std::string> Textures;
 };
-std::vector<NamedMesh>& NamedMeshes() {
-    static auto& meshes = Forever<std::vector<NamedMesh>>();
+std::vector<TexturedMesh>& TexturedMeshes() {
+    static auto& meshes = Forever<std::vector<TexturedMesh>>();
     return meshes;
 }
 
-std::vector<Vec2> Upright(const std::vector<Vec2>& uv) {
-    std::vector<Vec2> turned;
-    for (const Vec2& at : uv) turned.push_back({at.X, 1 - at.Y});
-    return turned;
+// Converts texture coordinates: v is 0 at the top in files, and at the bottom in the engine.
+std::vector<Vec2> UvToEngine(const std::vector<Vec2>& uv) {
+    std::vector<Vec2> converted;
+    for (const Vec2& point : uv) converted.push_back({point.X, 1 - point.Y});
+    return converted;
 }
 
 }  // namespace
@@ -60,14 +63,14 @@ void EffectScene::Build(const std::shared_ptr<const Node>& node, const Ref<Scene
     object->SetLocalPosition(part.Pos);
     object->SetLocalRotation(part.Rot);
     object->SetLocalScale(part.Scale);
-    if (!node->Verts.empty() && node->Idx.size() > 2) Show(*node, part);
+    if (!node->Verts.empty() && node->Idx.size() > 2) AddRenderer(*node, part);
     if (node->CamVals) Cameras[node->Name] = *node->CamVals;
     player.Parts.push_back(std::move(part));
     if (!node->Emitters.empty()) FxLayer::Attach(object, node, &player);
     for (const auto& child : node->Children) Build(child, object, player);
 }
 
-void EffectScene::Show(const Node& node, EffectPlayer::Part& part) const {
+void EffectScene::AddRenderer(const Node& node, EffectPlayer::Part& part) const {
     Asset<Mesh> shape;
     if (node.UvKeys && !node.Uv.empty()) {
         shape = part.Mesh = BuildMesh(node);
@@ -80,8 +83,12 @@ void EffectScene::Show(const Node& node, EffectPlayer::Part& part) const {
     const bool isUsual = node.Src == srcAlpha && (node.Dst == one || node.Dst == invSrcAlpha);
     const bool isCustom = flags.PcMeshBlend && node.Src != 0 && !isUsual;
     const bool culls = flags.PcBackFace && node.BackMode == 3;
-    int src = srcAlpha, dst = node.Additive ? one : invSrcAlpha;
-    if ((isCustom || culls) && node.Src != 0) src = node.Src, dst = node.Dst;
+    int src = srcAlpha;
+    int dst = node.Additive ? one : invSrcAlpha;
+    if ((isCustom || culls) && node.Src != 0) {
+        src = node.Src;
+        dst = node.Dst;
+    }
     const auto texture = TextureIn(node.Texture, _texDir);
     part.Mat = Mats::FxMesh(src, dst, culls, !(isCustom || culls), texture);
     part.SharedMat = bool(part.Mat);
@@ -101,13 +108,13 @@ void EffectScene::Show(const Node& node, EffectPlayer::Part& part) const {
 Asset<Mesh> EffectScene::BuildMesh(const Node& node) {
     const auto mesh = Make<Mesh>(node.Name);
     std::vector<Vec3> positions;
-    for (const Vec3& at : node.Verts) positions.push_back(GameData::ToEngine(at));
+    for (const Vec3& vertex : node.Verts) positions.push_back(GameData::ToEngine(vertex));
     mesh->SetPositions(positions);
-    if (!node.Uv.empty()) mesh->SetUv0(Upright(node.Uv));
-    if (!node.Uv2.empty()) mesh->SetUv1(Upright(node.Uv2));
+    if (!node.Uv.empty()) mesh->SetUv0(UvToEngine(node.Uv));
+    if (!node.Uv2.empty()) mesh->SetUv1(UvToEngine(node.Uv2));
     if (!node.Textures.empty()) {
-        std::erase_if(NamedMeshes(), [](const NamedMesh& named) { return !named.Shape; });
-        NamedMeshes().push_back({mesh, node.Textures});
+        std::erase_if(TexturedMeshes(), [](const TexturedMesh& entry) { return !entry.Shape; });
+        TexturedMeshes().push_back({mesh, node.Textures});
     }
     if (!node.Colors.empty()) {
         std::vector<Colour32> colours;
@@ -130,8 +137,8 @@ Asset<Mesh> EffectScene::BuildMesh(const Node& node) {
 }
 
 std::vector<std::string> EffectScene::MeshTextures(const Asset<Mesh>& mesh) {
-    const auto found = std::ranges::find(NamedMeshes(), Ref<Mesh>(mesh), &NamedMesh::Shape);
-    return found == NamedMeshes().end() ? std::vector<std::string>() : found->Textures;
+    const auto found = std::ranges::find(TexturedMeshes(), Ref<Mesh>(mesh), &TexturedMesh::Shape);
+    return found == TexturedMeshes().end() ? std::vector<std::string>() : found->Textures;
 }
 
 }  // namespace Velmora::World

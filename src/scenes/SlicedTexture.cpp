@@ -15,8 +15,8 @@ using namespace Platform;
 
 static constexpr const char* folders[] = {"effect/relement/", "effect/"};
 
-// Returns the number of slices that a texture's ".vol" file contains, or 1 if there is no such file. Returns
-// no value if the disk cannot read the file right now. Any thread may call it.
+// Returns the number in a texture's ".vol" file, which is the number of its slices, or 1 if there is no such
+// file. Returns no value if the disk cannot read the file right now. Any thread may call this.
 static std::optional<int> SlicesIn(const std::string& path) {
     static auto& known = Forever<ReadOnce<std::optional<int>>>();
     const auto read = [&path] {

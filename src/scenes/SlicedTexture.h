@@ -1,5 +1,5 @@
-// The textures of particles, of which some hold several slices side by side, and of all that the newer
-// effects show.
+// The textures of particles and of the newer effects. Some consist of several slices side by side, which are
+// the images of an animation.
 #pragma once
 
 #include <string_view>
@@ -9,12 +9,13 @@
 namespace Velmora::World {
 
 struct SlicedTexture {
-    Platform::Asset<Platform::Texture2D> Texture;  // none where there is no such file
-    int Depth = 1;                                 // slices
+    Platform::Asset<Platform::Texture2D> Texture;  // empty if there is no such file
+    int Depth = 1;                                 // the number of slices
 
-    // By the texture's name, without regard to case. Kept as ReadOnce does it. For the main thread.
+    // Returns the texture with this name, which is case-insensitive. ReadOnce keeps the result. Main thread
+    // only.
     static const SlicedTexture& Load(std::string_view name);
-    // On a worker, ahead of Load: reads its files.
+    // Reads the files of a texture, so that Load need not. Call it on a worker thread.
     static void Fetch(std::string_view name);
 };
 
