@@ -28,12 +28,13 @@ std::string GameSound::NowTitle, GameSound::NowSinger;
 
 namespace {
 
-constexpr std::string_view earName = "Ear";
+constexpr std::string_view listenerName = "Ear";  // of the object that this class creates
 
-template <class T> const T& AnyOf(const std::vector<T>& values) {
+template <class T> const T& RandomElement(const std::vector<T>& values) {
     return values[static_cast<std::size_t>(Random::Below(static_cast<int>(values.size())))];
 }
 
+// Returns the entry with this name, or null if it or the whole table is missing.
 template <class T> const T* FindIn(const SoundTables::Table<T>& table, const std::string& name) {
     if (!table) return nullptr;
     const auto found = table->find(name);
@@ -47,34 +48,35 @@ Ref<GameSound> GameSound::Ensure() {
     const auto object = SceneObject::Create("GameSound");
     object->SurviveLoads();
     Instance = object->Add<GameSound>();
-    Instance->Load();
+    Instance->SetUp();
     return Instance;
 }
 
-void GameSound::Load() {
+void GameSound::SetUp() {
     Listener::SetVolume(1);
     Listener::SetPaused(false);
-    EnsureEar();
+    EnsureListener();
     _music = Object()->Add<SoundSource>();
     _ambience = Object()->Add<SoundSource>();
     _ambience->Loops = true;
-    WorkerPool::Shared().Run([tables = _tables] { tables->Read(); });
+    WorkerPool::Shared().Run([tables = _tables] { tables->ReadAll(); });
 }
 
-void GameSound::Tables::Read() {
+void GameSound::Tables::ReadAll() {
     if (!Fx() && !GameData::Exists("sound/fx.json"))
         Log::Warning("GameSound: no sound/fx.json in the game data");
-    Bgm(), Bgn();
+    Bgm();
+    Bgn();
     _areRead = true;
 }
 
-void GameSound::EnsureEar() {
-    if (_ear && _ear->IsEnabled()) return;
-    _ear = Listener::Find();
-    if (_ear) return;
-    const auto object = SceneObject::Create(std::string(earName));
+void GameSound::EnsureListener() {
+    if (_listener && _listener->IsEnabled()) return;
+    _listener = Listener::Find();
+    if (_listener) return;
+    const auto object = SceneObject::Create(std::string(listenerName));
     object->SurviveLoads();
-    _ear = object->Add<Listener>();
+    _listener = object->Add<Listener>();
     Log::Info("GameSound: listener made");
 }
 
@@ -82,9 +84,11 @@ void GameSound::Update() {
     static int id = -1;
     const Perf::Sample sample(id, "GameSound", Profiler::UpdateSuffix);
     if (_isSongDue) NextSong();
-    _isHeard |= _music->Position() > 0;
+    _wasSongHeard |= _music->Position() > 0;
     if (_group && _music->Clip && !_music->IsPlaying() && App::HasFocus) {
-        if (!_isHeard) _clips[_music->Clip->Name] = nullptr;  // its file is gone, or damaged since
+        // A song that ends without a sound must not be tried again: its file was deleted or damaged after it
+        // was loaded.
+        if (!_wasSongHeard) _clips[_music->Clip->Name] = nullptr;
         _music->Clip = nullptr;
         NextSong();
     }
@@ -95,20 +99,20 @@ void GameSound::Update() {
 void GameSound::LateUpdate() {
     static int id = -1;
     const Perf::Sample sample(id, "GameSound", Profiler::LateSuffix);
-    EnsureEar();
-    const auto ear = _ear->Object();
-    if (const auto camera = Camera::Main(); camera && ear->Name == earName) {
-        ear->SetPosition(camera->Object()->Position());
-        ear->SetRotation(camera->Object()->Rotation());
+    EnsureListener();
+    const auto object = _listener->Object();
+    if (const auto camera = Camera::Main(); camera && object->Name == listenerName) {
+        object->SetPosition(camera->Object()->Position());
+        object->SetRotation(camera->Object()->Rotation());
     }
 }
 
 // ---- Clips
 
-void GameSound::StartLoading(const std::string& rel, bool stream) {
+void GameSound::StartLoading(const std::string& rel, bool isStreamed) {
     if (!IsMissing(rel) && _loading.insert(rel).second) {
         const std::string path = GameData::Path(rel);
-        RunCoroutine(LoadClip(rel, LoadSound(path, stream), path));
+        RunCoroutine(StoreWhenLoaded(rel, LoadSound(path, isStreamed), path));
     }
 }
 
@@ -119,15 +123,15 @@ bool GameSound::IsMissing(const std::string& rel) {
     return true;
 }
 
-Coroutine GameSound::LoadClip(std::string rel, Request<SoundClip> request, std::string path) {
+Coroutine GameSound::StoreWhenLoaded(std::string rel, Request<SoundClip> request, std::string path) {
     while (!request.IsDone()) co_await NextFrame();
     const Clip clip = request.Result();
-    const bool sounds = clip && clip->Seconds() > 0;
-    if (sounds)
+    const bool hasSound = clip && clip->Seconds() > 0;
+    if (hasSound)
         clip->Name = rel;
     else
         Log::Warning(fmt::format("sound: {}: {} ({})", rel, clip ? "no sound in it" : request.Error(), path));
-    _clips[rel] = sounds ? clip : nullptr;
+    _clips[rel] = hasSound ? clip : nullptr;
     if (!request.IsUnread()) co_return;
     // The disk may be able to read the file later, so it counts as missing for one second only.
     co_await Seconds(1);
@@ -135,22 +139,22 @@ Coroutine GameSound::LoadClip(std::string rel, Request<SoundClip> request, std::
     _loading.erase(rel);
 }
 
-void GameSound::WithClip(const std::string& rel, WithClipAction then, bool stream) {
-    StartLoading(rel, stream);
+void GameSound::WithClip(const std::string& rel, ClipAction action, bool isStreamed) {
+    StartLoading(rel, isStreamed);
     if (const auto clip = _clips.find(rel); clip != _clips.end())
-        then(Clip(clip->second));
+        action(Clip(clip->second));
     else
-        RunCoroutine(Wait(rel, std::move(then)));
+        RunCoroutine(CallWhenLoaded(rel, std::move(action)));
 }
 
-Coroutine GameSound::Wait(std::string rel, WithClipAction then) {
+Coroutine GameSound::CallWhenLoaded(std::string rel, ClipAction action) {
     while (!_clips.contains(rel)) co_await NextFrame();
-    then(Clip(_clips[rel]));
+    action(Clip(_clips[rel]));
 }
 
 // ---- Music
 
-const std::vector<GameSound::Song>* GameSound::Songs() const {
+const std::vector<GameSound::Song>* GameSound::SongsOfGroup() const {
     return _group ? FindIn(_tables->Bgm(), *_group) : nullptr;
 }
 
@@ -158,7 +162,8 @@ void GameSound::Music(const std::string& group) {
     const auto self = Ensure();
     if (self->_group == group && self->_music->IsPlaying()) return;
     self->_group = group;
-    self->_song = self->_fixed = -1;
+    self->_song = -1;
+    self->_repeatedSong = -1;
     self->_played.clear();
     self->NextSong();
 }
@@ -170,9 +175,9 @@ void GameSound::PlayOne(const std::string& group, const std::string& file) {
         songs ? std::ranges::find(*songs, file, &Song::File) : std::vector<Song>::const_iterator{};
     if (!songs || song == songs->end()) return Music(group);
     const int index = static_cast<int>(song - songs->begin());
-    if (self->_group == group && self->_fixed == index && self->_music->IsPlaying()) return;
+    if (self->_group == group && self->_repeatedSong == index && self->_music->IsPlaying()) return;
     self->_group = group;
-    self->_fixed = index;
+    self->_repeatedSong = index;
     self->_played.clear();
     self->NextSong();
 }
@@ -194,7 +199,7 @@ void GameSound::SkipBack() {
 }
 
 bool GameSound::CanSkip() {
-    const auto* songs = Instance ? Instance->Songs() : nullptr;
+    const auto* songs = Instance ? Instance->SongsOfGroup() : nullptr;
     return songs && songs->size() > 1;
 }
 
@@ -204,37 +209,41 @@ void GameSound::NextSong() {
     constexpr std::size_t mostRemembered = 64;
     _isSongDue = !_tables->AreRead() || !_tables->Bgm();
     if (_isSongDue) return;
-    const auto* songs = Songs();
+    const auto* songs = SongsOfGroup();
     if (!songs || songs->empty()) return;
-    std::vector<int> there;
+    std::vector<int> available;
     for (std::size_t i = 0; i < songs->size(); ++i)
-        if (!IsMissing(PathOf((*songs)[i]))) there.push_back(static_cast<int>(i));
-    if (there.empty()) {
+        if (!IsMissing(PathOf((*songs)[i]))) available.push_back(static_cast<int>(i));
+    if (available.empty()) {
         _music->Stop();
         _music->Clip = nullptr;
         return;
     }
-    const bool isFixed = std::ranges::find(there, _fixed) != there.end();
-    const int pick = isFixed ? _fixed : there.size() == 1 ? there[0] : Shuffled(std::move(there));
-    _played.push_back(pick);
+    int next = available[0];
+    if (std::ranges::find(available, _repeatedSong) != available.end())
+        next = _repeatedSong;
+    else if (available.size() > 1)
+        next = NextFromDeck(std::move(available));
+    _played.push_back(next);
     if (_played.size() > mostRemembered) _played.erase(_played.begin());
-    PlaySong(static_cast<std::size_t>(pick));
+    PlaySong(static_cast<std::size_t>(next));
 }
 
-// The next one of a shuffled deck, which is kept in the preferences: every song comes once before any comes
-// again.
-int GameSound::Shuffled(std::vector<int> songs) {
-    const std::string key = "bgmdeck_" + *_group, lastKey = key + "_last";
+// The preferences contain a shuffled deck: the songs of the group that are still to be played, in their
+// order. If it is empty, a new one is shuffled.
+int GameSound::NextFromDeck(std::vector<int> songs) {
+    const std::string key = "bgmdeck_" + *_group;
+    const std::string lastKey = key + "_last";
     std::vector<int> deck;
-    const std::string kept = Preferences::Text(key, "");
-    for (const std::string_view piece : Split(kept, ','))
+    const std::string savedDeck = Preferences::Text(key, "");
+    for (const std::string_view piece : Split(savedDeck, ','))
         if (const auto song = ToNumber<int>(piece); song && std::ranges::find(songs, *song) != songs.end() &&
                                                     std::ranges::find(deck, *song) == deck.end())
             deck.push_back(*song);
     if (deck.empty()) {
         deck = std::move(songs);
-        for (std::size_t m = deck.size(); m >= 2; --m)
-            std::swap(deck[m - 1], deck[static_cast<std::size_t>(Random::Below(static_cast<int>(m)))]);
+        for (std::size_t left = deck.size(); left >= 2; --left)
+            std::swap(deck[left - 1], deck[static_cast<std::size_t>(Random::Below(static_cast<int>(left)))]);
         if (deck[0] == Preferences::Int(lastKey, -1)) std::ranges::rotate(deck, deck.begin() + 1);
     }
     const int pick = deck[0];
@@ -245,29 +254,30 @@ int GameSound::Shuffled(std::vector<int> songs) {
     return pick;
 }
 
-void GameSound::PlaySong(std::size_t pick) {
-    const auto* songs = Songs();
-    if (!songs || pick >= songs->size()) return;
-    const Song& song = (*songs)[pick];
-    _song = static_cast<int>(pick);
+void GameSound::PlaySong(std::size_t index) {
+    const auto* songs = SongsOfGroup();
+    if (!songs || index >= songs->size()) return;
+    const Song& song = (*songs)[index];
+    _song = static_cast<int>(index);
     _music->Stop();
     _music->Clip = nullptr;
     WithClip(
         PathOf(song),
-        [this, group = *_group, pick, song](const Clip& clip) {
-            if (_group != group || _song != static_cast<int>(pick)) return;  // another one was chosen since
-            if (!clip) return NextSong();  // it counts as missing from now on
+        [this, group = *_group, index, song](const Clip& clip) {
+            const bool hasSongChanged = _group != group || _song != static_cast<int>(index);
+            if (hasSongChanged) return;
+            if (!clip) return NextSong();  // a missing song is not chosen again
             _music->Clip = clip;
             _music->Loops = false;
             _music->Volume = MusicVolume;
             _music->Play();
-            _isHeard = false;
+            _wasSongHeard = false;
             NowTitle = song.Title;
             NowSinger = song.Singer;
             Log::Warning(
                 fmt::format("sound: music '{}' playing={} len={}s listener={} vol={} paused={} fx={}",
                             song.Title, _music->IsPlaying() ? "True" : "False", Fixed(clip->Seconds(), 0),
-                            _ear ? _ear->Object()->Name : "none", Listener::Volume(),
+                            _listener ? _listener->Object()->Name : "none", Listener::Volume(),
                             Listener::IsPaused() ? "True" : "False",
                             _tables->Fx() ? static_cast<int>(_tables->Fx()->size()) : -1));
         },
@@ -277,12 +287,12 @@ void GameSound::PlaySong(std::size_t pick) {
 void GameSound::Ambience(const std::optional<std::string>& group) {
     const auto self = Ensure();
     const auto* files = group ? FindIn(self->_tables->Bgn(), *group) : nullptr;
-    const int wish = ++self->_ambienceWish;
+    const int request = ++self->_ambienceRequest;
     if (!files || files->empty()) return self->_ambience->Stop();
     self->WithClip(
-        "sound/bgn/" + AnyOf(*files),
-        [self, wish](const Clip& clip) {
-            if (!clip || self->_ambienceWish != wish) return;
+        "sound/bgn/" + RandomElement(*files),
+        [self, request](const Clip& clip) {
+            if (!clip || self->_ambienceRequest != request) return;
             self->_ambience->Clip = clip;
             self->_ambience->Volume = AmbienceVolume;
             self->_ambience->Play();
@@ -292,22 +302,23 @@ void GameSound::Ambience(const std::optional<std::string>& group) {
 
 // ---- Effects
 
-const GameSound::Effect* GameSound::Find(const std::string& name) const {
+const GameSound::Effect* GameSound::FindEffect(const std::string& name) const {
     return FindIn(_tables->Fx(), ToLower(name));
 }
 
-std::optional<std::string> GameSound::File(const Effect& effect, const SoundTables::Stage& stage) {
+std::optional<std::string> GameSound::RandomFile(const Effect& effect, const SoundTables::Stage& stage) {
     if (stage.Files.empty()) return {};
-    return "sound/fx/" + effect.Group + "/" + AnyOf(stage.Files);
+    return "sound/fx/" + effect.Group + "/" + RandomElement(stage.Files);
 }
 
-bool GameSound::Has(const std::string& name) { return Ensure()->Find(name) != nullptr; }
+bool GameSound::Has(const std::string& name) { return Ensure()->FindEffect(name) != nullptr; }
 
 void GameSound::Fx(const std::string& name, const std::optional<Vec3>& at, float volume) {
     if (name.empty()) return;
     const auto self = Ensure();
-    const Effect* effect = self->Find(name);
-    const auto file = effect && !effect->Stages.empty() ? File(*effect, effect->Stages[0]) : std::nullopt;
+    const Effect* effect = self->FindEffect(name);
+    const auto file =
+        effect && !effect->Stages.empty() ? RandomFile(*effect, effect->Stages[0]) : std::nullopt;
     if (!file) return;
     self->WithClip(
         *file,
@@ -321,14 +332,14 @@ void GameSound::Fx(const std::string& name, const std::optional<Vec3>& at, float
             if (at)
                 SoundSource::PlayOnceAt(*at, clip, loudness);
             else
-                self->OneShot(clip, loudness);
+                self->PlayEverywhere(clip, loudness);
         },
         false);
 }
 
-void GameSound::OneShot(const Clip& clip, float volume) {
-    if (!_oneShot) _oneShot = Object()->Add<SoundSource>();
-    _oneShot->PlayOnce(clip, volume);
+void GameSound::PlayEverywhere(const Clip& clip, float volume) {
+    if (!_everywhere) _everywhere = Object()->Add<SoundSource>();
+    _everywhere->PlayOnce(clip, volume);
 }
 
 void GameSound::Loop::SetVolume(float value) {
@@ -341,18 +352,19 @@ void GameSound::Loop::SetPitch(float value) {
 std::shared_ptr<GameSound::Loop> GameSound::Begin(const std::string& name, const Ref<SceneObject>& on,
                                                   float volume) {
     const auto self = Ensure();
-    const Effect* effect = self->Find(name);
+    const Effect* effect = self->FindEffect(name);
     if (!on || !effect || effect->Stages.empty()) return nullptr;
     const auto loop = std::make_shared<Loop>(Loop{on->Add<SoundSource>(), *effect});
     loop->SetVolume(volume);
-    loop->Run = self->RunCoroutine(self->Stages(loop));
+    loop->Run = self->RunCoroutine(self->PlayStages(loop));
     return loop;
 }
 
-Coroutine GameSound::Stages(std::shared_ptr<Loop> loop) {
+Coroutine GameSound::PlayStages(std::shared_ptr<Loop> loop) {
     for (const auto& stage : loop->E.Stages) {
-        if (loop->Ended || stage.Idx >= 0 || stage.Fadeout > 0) co_return;
-        const auto file = File(loop->E, stage);
+        const bool isAfterLoop = stage.Idx >= 0 || stage.Fadeout > 0;
+        if (loop->Ended || isAfterLoop) co_return;
+        const auto file = RandomFile(loop->E, stage);
         if (!file) continue;
         StartLoading(*file, false);
         while (!_clips.contains(*file)) co_await NextFrame();
@@ -369,16 +381,16 @@ Coroutine GameSound::Stages(std::shared_ptr<Loop> loop) {
 void GameSound::End(const std::shared_ptr<Loop>& loop) {
     if (!loop || loop->Ended || !Instance) return;
     loop->Ended = true;
-    float time = 0;
+    float seconds = 0;
     for (const auto& stage : loop->E.Stages)
-        if (stage.Fadeout > 0) time = stage.Fadeout;
-    Instance->RunCoroutine(Instance->Fade(loop->Src, time));
+        if (stage.Fadeout > 0) seconds = stage.Fadeout;
+    Instance->RunCoroutine(Instance->FadeOut(loop->Src, seconds));
 }
 
-Coroutine GameSound::Fade(Ref<SoundSource> source, float time) {
+Coroutine GameSound::FadeOut(Ref<SoundSource> source, float seconds) {
     const float volume = source ? source->Volume : 0;
-    for (float t = 0; t < time && source; t += Time::Delta()) {
-        source->Volume = volume * (1 - t / time);
+    for (float elapsed = 0; elapsed < seconds && source; elapsed += Time::Delta()) {
+        source->Volume = volume * (1 - elapsed / seconds);
         co_await NextFrame();
     }
     Destroy(source);

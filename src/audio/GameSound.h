@@ -1,5 +1,10 @@
-// The game's sound: music by groups, each in an order of its own that goes on after a restart; ambience;
-// effects by name, once or in stages on an object. For the main thread.
+// Plays the game's music, ambience and effects, as the sound tables of the game data describe them
+// (SoundTables). Main thread only.
+//
+//     GameSound::Music("town");                                   // plays the songs of a group
+//     GameSound::Fx("horn", car->Position(), 1);                  // plays an effect once
+//     const auto engine = GameSound::Begin("engine", car, 0.4f);  // plays an effect ...
+//     GameSound::End(engine);                                     // ... until here
 #pragma once
 
 #include <atomic>
@@ -24,37 +29,41 @@ class GameSound final : public Platform::Component {
     using Effect = SoundTables::Effect;
     using Song = SoundTables::Song;
 
-    // Made by the first call of anything that plays, which sets the listener's volume back to 1: a player's
-    // own volume is to be set after it.
     static Platform::Ref<GameSound> Instance;
+    // Creates Instance if necessary. Most functions below do the same. Creating it sets the volume of the
+    // listener to 1, so set your own only after that.
     static Platform::Ref<GameSound> Ensure();
 
+    // Factors from 0 to 1. Changes of MusicVolume and AmbienceVolume are heard at once. FxVolume counts for
+    // effects that start later. EngineVolume is only stored here, for the game logic.
     static float MusicVolume, FxVolume, EngineVolume, AmbienceVolume;
-    static std::string NowTitle, NowSinger;  // of the song that was started last
+    static std::string NowTitle, NowSinger;  // the title and the singer of the song that was started last
 
     // ---- Music
 
-    // Plays the songs of a group in shuffled order. The music of the start keeps playing at the same time
-    // until you call BootMusic::End, which stops it, or create a scene object named "Bgm", which fades it
-    // out.
+    // Plays the songs of a group in shuffled order. Every song is played before any is repeated, even if the
+    // app is restarted in between. The music of the start keeps playing at the same time until you call
+    // BootMusic::End, which stops it, or create a scene object named "Bgm", which fades it out.
     static void Music(const std::string& group);
-    // One song over and over; one that the group lacks plays the group.
+    // Repeats one song. If the group does not contain it, plays the whole group.
     static void PlayOne(const std::string& group, const std::string& file);
     static void StopMusic();
     static void SkipNext();
     static void SkipBack();
-    static bool CanSkip();
+    static bool CanSkip();  // whether the group has several songs
 
-    // A file of the group, over and over; none, or an unknown group, ends it.
+    // Repeats a random file of an ambience group. Without a group, or with an unknown one, stops the
+    // ambience.
     static void Ambience(const std::optional<std::string>& group);
 
     // ---- Effects
 
-    static bool Has(const std::string& name);
-    // Once, from a place in the world or from everywhere.
+    static bool Has(const std::string& name);  // whether there is an effect with this name
+    // Plays an effect once: at a position in engine space, or equally loud everywhere.
     static void Fx(const std::string& name, const std::optional<Platform::Vec3>& at, float volume);
 
-    // Its stages one after the other, up to one that loops until the end.
+    // An effect that plays its stages one after the other, such as the start of an engine and then its
+    // idling. A stage can repeat until GameSound::End.
     struct Loop {
         Platform::Ref<Platform::SoundSource> Src;
         Effect E;
@@ -62,27 +71,29 @@ class GameSound final : public Platform::Component {
         Platform::Ref<Platform::RunningCoroutine> Run;
 
         bool Playing() const { return Src && !Ended; }
-        void SetVolume(float value);
-        void SetPitch(float value);
+        void SetVolume(float value);  // a factor for FxVolume
+        void SetPitch(float value);   // 2 plays twice as fast and one octave higher
     };
     // Starts an effect on an object. Returns null for an unknown name.
     static std::shared_ptr<Loop> Begin(const std::string& name,
                                        const Platform::Ref<Platform::SceneObject>& on, float volume);
+    // Fades the effect out, if its table says so, and removes its sound source.
     static void End(const std::shared_ptr<Loop>& loop);
 
-    std::size_t ClipCount() const { return _clips.size(); }
+    std::size_t ClipCount() const { return _clips.size(); }  // including missing and damaged files
 
     void Update() override;
     void LateUpdate() override;
 
   private:
     using Clip = Platform::Asset<Platform::SoundClip>;
-    using WithClipAction = std::function<void(const Clip&)>;
+    using ClipAction = std::function<void(const Clip&)>;
 
-    // Each read beside the first frames, or by the first that cannot wait.
+    // The sound tables. A worker thread reads them at the start. If the main thread needs one earlier, it
+    // reads that table itself.
     class Tables {
       public:
-        void Read();  // all
+        void ReadAll();
         bool AreRead() const { return _areRead; }
         const auto& Fx() { return _fx.Get("sound/fx.json", SoundTables::Effects); }
         const auto& Bgm() { return _bgm.Get("sound/bgm.json", SoundTables::Music); }
@@ -95,41 +106,54 @@ class GameSound final : public Platform::Component {
         ReadOnce<SoundTables::Table<std::vector<std::string>>> _bgn{"sound: "};
     };
 
-    void Load();
-    void EnsureEar();
+    void SetUp();
+    // Makes sure that the scene has a listener.
+    void EnsureListener();
 
-    // ---- Clips: none for a file that is missing or damaged, which is not tried again
+    // ---- Clips. `rel` is the path of a file in the game data
 
-    void StartLoading(const std::string& rel, bool stream);
+    void StartLoading(const std::string& rel, bool isStreamed);
+    // Whether the file does not exist, or was damaged when it was loaded.
     bool IsMissing(const std::string& rel);
-    Platform::Coroutine LoadClip(std::string rel, Platform::Request<Platform::SoundClip> request,
-                                 std::string path);
-    void WithClip(const std::string& rel, WithClipAction then, bool stream);
-    Platform::Coroutine Wait(std::string rel, WithClipAction then);
+    // Waits for the request, and stores its result in _clips.
+    Platform::Coroutine StoreWhenLoaded(std::string rel, Platform::Request<Platform::SoundClip> request,
+                                        std::string path);
+    // Loads a file if necessary, and calls action(clip) when that is done. The clip is empty if the file is
+    // missing or damaged.
+    void WithClip(const std::string& rel, ClipAction action, bool isStreamed);
+    Platform::Coroutine CallWhenLoaded(std::string rel, ClipAction action);
 
-    const std::vector<Song>* Songs() const;  // of the chosen group
+    // ---- Music
+
+    const std::vector<Song>* SongsOfGroup() const;  // null if the music is off or the group is unknown
     std::string PathOf(const Song& song) const;
     void NextSong();
-    int Shuffled(std::vector<int> songs);  // of these
-    void PlaySong(std::size_t pick);
+    // Chooses one of these songs, which are indices into the group, and remembers the choice in the
+    // preferences.
+    int NextFromDeck(std::vector<int> songs);
+    void PlaySong(std::size_t index);
 
-    const Effect* Find(const std::string& name) const;
-    static std::optional<std::string> File(const Effect& effect, const SoundTables::Stage& stage);
-    void OneShot(const Clip& clip, float volume);
-    Platform::Coroutine Stages(std::shared_ptr<Loop> loop);
-    Platform::Coroutine Fade(Platform::Ref<Platform::SoundSource> source, float time);
+    // ---- Effects
 
-    std::map<std::string, Clip> _clips;
-    std::set<std::string> _loading;
+    const Effect* FindEffect(const std::string& name) const;
+    // Returns the path of a random file of the stage, or no value if the stage has none.
+    static std::optional<std::string> RandomFile(const Effect& effect, const SoundTables::Stage& stage);
+    void PlayEverywhere(const Clip& clip, float volume);
+    Platform::Coroutine PlayStages(std::shared_ptr<Loop> loop);
+    Platform::Coroutine FadeOut(Platform::Ref<Platform::SoundSource> source, float seconds);
+
+    std::map<std::string, Clip> _clips;  // by path; empty for files that are missing or damaged
+    std::set<std::string> _loading;      // the paths of all files that were requested
     const std::shared_ptr<Tables> _tables = std::make_shared<Tables>();
-    Platform::Ref<Platform::SoundSource> _music, _ambience, _oneShot;
-    std::optional<std::string> _group;  // none: the music has stopped
-    int _song = -1, _fixed = -1;
-    bool _isSongDue = false;  // as soon as its table is there
-    bool _isHeard = false;    // the song, so far
-    int _ambienceWish = 0;    // the last one; clips that come for an older one stay silent
-    std::vector<int> _played;
-    Platform::Ref<Platform::Listener> _ear;
+    Platform::Ref<Platform::SoundSource> _music, _ambience, _everywhere;
+    std::optional<std::string> _group;  // the chosen music group; no value if the music is off
+    int _song = -1;                     // the index of the current song in its group
+    int _repeatedSong = -1;             // the index of the song that PlayOne repeats, or -1
+    bool _isSongDue = false;            // whether a song must start as soon as the tables are read
+    bool _wasSongHeard = false;         // whether the current song has played at all
+    int _ambienceRequest = 0;           // counts calls of Ambience; clips for an earlier call are not played
+    std::vector<int> _played;           // the last songs, for SkipBack
+    Platform::Ref<Platform::Listener> _listener;
 };
 
 }  // namespace Velmora::World

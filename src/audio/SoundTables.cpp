@@ -13,7 +13,7 @@ namespace {
 
 using Json = nlohmann::json;
 
-// A member that is missing or null leaves the field as it is.
+// Sets a field to the member with this name. If the member is missing or null, the field does not change.
 template <class T> void Read(const Json& record, const char* name, T& field) {
     if (const auto member = record.find(name); member != record.end() && !member->is_null())
         member->get_to(field);
@@ -41,13 +41,14 @@ void from_json(const Json& json, SoundTables::Song& song) {
     Read(json, "town", song.Town);
 }
 
+// Reads a table. Logs only one of its damaged entries, the last.
 template <class T> static SoundTables::Table<T> ReadTable(const std::string& path) {
     if (!GameData::Exists(path)) return {};
     const ByteBuffer bytes = GameData::Bytes(path);
     std::map<std::string, T> table;
     std::string damage;
     try {
-        // What is no text becomes a sign for that, and costs nothing else.
+        // The conversions replace invalid UTF-8 by U+FFFD, so that one damaged name does not cost an entry.
         const std::string json = ToUtf8(ToUtf16({reinterpret_cast<const char*>(bytes.data()), bytes.size()}));
         SoundTables::ForEachEntry(json, [&](const std::string& name, const std::string& value) {
             try {
@@ -71,36 +72,39 @@ SoundTables::Table<std::vector<std::string>> SoundTables::Ambience() {
     return ReadTable<std::vector<std::string>>("sound/bgn.json");
 }
 
-// One past the bracket that closes the one at the start.
-static std::size_t EndOf(const std::string& json, std::size_t start) {
-    const char open = json[start], close = open == '{' ? '}' : ']';
+// Returns the offset after the end of the JSON object or array that begins at `start`. Throws if there is
+// none or it has no end.
+static std::size_t EndOfValue(const std::string& json, std::size_t start) {
+    const char open = json[start];
+    const char close = open == '{' ? '}' : ']';
     int depth = 0;
-    bool isText = false;
-    for (std::size_t at = start; at < json.size() && (open == '{' || open == '['); ++at) {
-        const char c = json[at];
-        if (isText && c == '\\')
-            ++at;
+    bool isInText = false;
+    for (std::size_t i = start; i < json.size() && (open == '{' || open == '['); ++i) {
+        const char c = json[i];
+        if (isInText && c == '\\')
+            ++i;  // the next character does not end the text
         else if (c == '"')
-            isText = !isText;
-        else if (!isText && c == open)
+            isInText = !isInText;
+        else if (!isInText && c == open)
             ++depth;
-        else if (!isText && c == close && --depth == 0)
-            return at + 1;
+        else if (!isInText && c == close && --depth == 0)
+            return i + 1;
     }
     throw InvalidDataException("a value of the table is no whole object or array");
 }
 
 void SoundTables::ForEachEntry(const std::string& json,
                                const std::function<void(const std::string&, const std::string&)>& use) {
-    for (std::size_t at = json.find('{'); at != json.npos; at = json.find(',', at)) {
-        const std::size_t name = json.find('"', at),
-                          nameEnd = name == json.npos ? name : json.find('"', name + 1);
-        const std::size_t colon = nameEnd == json.npos ? nameEnd : json.find(':', nameEnd);
-        if (nameEnd == json.npos) break;
-        const std::size_t value = colon == json.npos ? colon : json.find_first_not_of(" \t\r\n", colon + 1);
-        if (value == json.npos) throw InvalidDataException("a name of the table has no value");
-        at = EndOf(json, value);
-        use(json.substr(name + 1, nameEnd - name - 1), json.substr(value, at - value));
+    constexpr std::size_t none = std::string::npos;
+    for (std::size_t offset = json.find('{'); offset != none; offset = json.find(',', offset)) {
+        const std::size_t name = json.find('"', offset);
+        const std::size_t nameEnd = name == none ? none : json.find('"', name + 1);
+        if (nameEnd == none) break;
+        const std::size_t colon = json.find(':', nameEnd);
+        const std::size_t value = colon == none ? none : json.find_first_not_of(" \t\r\n", colon + 1);
+        if (value == none) throw InvalidDataException("a name of the table has no value");
+        offset = EndOfValue(json, value);
+        use(json.substr(name + 1, nameEnd - name - 1), json.substr(value, offset - value));
     }
 }
 

@@ -1,4 +1,4 @@
-// What there is to be heard: effects, songs and ambience, from the game data's tables.
+// Reads the sound tables of the game data, which list all effects, songs and ambience groups.
 #pragma once
 
 #include <functional>
@@ -10,11 +10,13 @@
 namespace Velmora::World {
 
 struct SoundTables {
+    // A part of an effect, such as the start of an engine. GameSound::Begin plays the stages in their order.
     struct Stage {
-        std::vector<std::string> Files;  // one of them is played
-        bool Loop = false, Repeat = false;
+        std::vector<std::string> Files;     // one of them is chosen at random
+        bool Loop = false, Repeat = false;  // the stage repeats if one of the two is true
+        // GameSound::Begin stops before the first stage with an Idx of 0 or more or with a Fadeout.
         int Idx = -1;
-        float Fadeout = 0;  // seconds
+        float Fadeout = 0;  // the seconds in which GameSound::End fades the effect out
     };
     struct Effect {
         std::string Group;  // the folder of its files
@@ -22,18 +24,20 @@ struct SoundTables {
     };
     struct Song {
         std::string File, Title, Singer;
-        bool Town = false;
+        bool Town = false;  // not used
     };
 
-    // By name; none without the file. What is damaged in it is left out, and logged. Throws an IoException
-    // for a file that the disk does not give.
+    // These functions read a table, whose keys are names. They return no value if the file does not exist.
+    // Damaged entries are logged and skipped. They throw an IoException if the disk cannot read the file
+    // right now.
     template <class T> using Table = std::optional<std::map<std::string, T>>;
     static Table<Effect> Effects();
     static Table<std::vector<Song>> Music();
     static Table<std::vector<std::string>> Ambience();
 
-    // Calls use(name, value text) for each member of the outermost object. What stands between them does not
-    // matter, a comma behind the last one included. Throws for a value that is no whole object or array.
+    // Calls use(name, value) for each member of the outermost JSON object, with the value as JSON text.
+    // Unlike a JSON parser, it accepts a comma after the last member. Throws if a value is not a complete
+    // object or array.
     static void ForEachEntry(const std::string& json,
                              const std::function<void(const std::string&, const std::string&)>& use);
 };

@@ -16,16 +16,16 @@ using Platform::Vec3;
 
 namespace {
 
-constexpr std::uint32_t modelClass = ObjectStream::ClassId("ReCarData"),
-                        controllerClass = ObjectStream::ClassId("PRSTontroller");
+constexpr std::uint32_t modelClass = ObjectStream::ClassId("ReCarData");
+constexpr std::uint32_t controllerClass = ObjectStream::ClassId("PRSTontroller");
 
-constexpr float narrowest = 0.00001f;  // between two keys
+constexpr float shortestInterval = 0.00001f;  // seconds between two keys, to avoid a division by 0
 
 // ---- Rotation keys
 
-float TimeOf(const KeyTrack& axis, std::size_t key) { return static_cast<float>(axis.Time(key)) / 1000; }
+float Seconds(const KeyTrack& axis, std::size_t key) { return static_cast<float>(axis.Time(key)) / 1000; }
 
-// The value of an axis at times that rise from call to call.
+// Computes the angle about one axis. The time must not decrease from one call of At to the next.
 class Axis {
   public:
     explicit Axis(const KeyTrack& keys) : _keys(keys) {}
@@ -33,20 +33,21 @@ class Axis {
     float At(float t) {
         const std::size_t count = _keys.Count();
         if (count == 0) return 0;
-        if (t <= TimeOf(_keys, 0)) return _keys.Value(0);
-        while (_next < count && TimeOf(_keys, _next) <= t) ++_next;
+        if (t <= Seconds(_keys, 0)) return _keys.Value(0);
+        while (_next < count && Seconds(_keys, _next) <= t) ++_next;
         if (_next == count) return _keys.Value(count - 1);
-        const float from = TimeOf(_keys, _next - 1), to = TimeOf(_keys, _next);
+        const float from = Seconds(_keys, _next - 1);
+        const float to = Seconds(_keys, _next);
         const float start = _keys.Value(_next - 1);
-        return start + (_keys.Value(_next) - start) * (t - from) / std::max(to - from, narrowest);
+        return start + (_keys.Value(_next) - start) * (t - from) / std::max(to - from, shortestInterval);
     }
 
   private:
     const KeyTrack& _keys;
-    std::size_t _next = 1;
+    std::size_t _next = 1;  // the first key after the time of the last call
 };
 
-// Reads the angles around one axis. Other code depends on the exact text of the exception.
+// Reads the keys of the angle about one axis. Other code depends on the exact text of the exception.
 KeyTrack ReadAxis(ObjectStream& in) {
     const std::uint32_t type = in.U32();
     const std::uint32_t count = in.U32();
@@ -54,12 +55,13 @@ KeyTrack ReadAxis(ObjectStream& in) {
     return in.ReadKeys(0, type, count);
 }
 
-// All times at which an axis has a key, each with the three angles.
+// Reads a rotation that has separate keys for each axis. The part gets a key at each time at which one of the
+// axes has a key.
 void ReadAngles(ObjectStream& in, KqModel::Part& part) {
     in.SkipCompoundHead(2);
     const std::array<KeyTrack, 3> tracks{ReadAxis(in), ReadAxis(in), ReadAxis(in)};
     for (const KeyTrack& axis : tracks)
-        for (std::size_t i = 0; i < axis.Count(); ++i) part.T.push_back(TimeOf(axis, i));
+        for (std::size_t i = 0; i < axis.Count(); ++i) part.T.push_back(Seconds(axis, i));
     std::ranges::sort(part.T);
     part.T.erase(std::unique(part.T.begin(), part.T.end()), part.T.end());
     Axis x(tracks[0]), y(tracks[1]), z(tracks[2]);
@@ -73,7 +75,7 @@ void ReadPartController(ObjectStream& in, KqModel::Part& part) {
         throw NotSupportedException(fmt::format("part controller 0x{:08x}", header.ClassId));
     in.Skip(32);
     if (in.U8()) in.SkipTrack(1);
-    if (in.U8() && in.ReadInlineHeader(ObjectStream::OtherTags::HaveNoBody).IsNew) {
+    if (in.U8() && in.ReadInlineHeader(ObjectStream::UnknownTags::CountAsReferences).IsNew) {
         const std::uint32_t type = in.U32(), count = in.U32();
         if (ObjectStream::KeySize(2, type) == ObjectStream::Compound)
             ReadAngles(in, part);
@@ -86,7 +88,8 @@ void ReadPartController(ObjectStream& in, KqModel::Part& part) {
 
 // ---- The model
 
-// Groups of n records, each with a number in front, up to the number 0xFF.
+// Reads groups of records. Each group starts with its number and the number of its records. 0xFF marks the
+// end. Calls readRecord(group, index) for each record.
 template <class F> void ReadGroups(ObjectStream& in, F readRecord) {
     for (int group; (group = in.U8()) != 0xFF;) {
         const int count = in.U8();
@@ -112,7 +115,7 @@ KqModel ReadModel(ObjectStream& in) {
         if (in.U8()) ReadPartController(in, part);
     });
     ReadGroups(in, [&](int kind, int) {
-        float m[12];  // three rows, the position last in each
+        float m[12];  // three rows, each with three numbers of a matrix and one of the position
         for (float& value : m) value = in.F32();
         const auto scale = [&m](int column) {
             return std::sqrt(m[column] * m[column] + m[column + 4] * m[column + 4] +
@@ -136,11 +139,12 @@ KqModel ReadModel(ObjectStream& in) {
         return Vec2{u, in.F32()};
     });
     ReadArray(in, model.Indices, [&] { return int{in.U16()}; });
-    for (const KqModel::Submesh& piece : model.Submeshes) {
+    // In the file, the indices of a sub-mesh count from its first vertex.
+    for (const KqModel::Submesh& submesh : model.Submeshes) {
         const auto end =
-            std::min(model.Indices.size(), static_cast<std::size_t>(piece.FirstIndex + piece.IndexCount));
-        for (auto i = static_cast<std::size_t>(piece.FirstIndex); i < end; ++i)
-            model.Indices[i] += piece.FirstVertex;
+            std::min(model.Indices.size(), static_cast<std::size_t>(submesh.FirstIndex + submesh.IndexCount));
+        for (auto i = static_cast<std::size_t>(submesh.FirstIndex); i < end; ++i)
+            model.Indices[i] += submesh.FirstVertex;
     }
     return model;
 }
@@ -152,15 +156,16 @@ Vec3 KqModel::Part::At(float t) const {
     if (t <= T[0]) return Euler[0];
     const auto next = static_cast<std::size_t>(std::ranges::upper_bound(T, t) - T.begin());
     if (next == T.size()) return Euler.back();
-    const Vec3 &from = Euler[next - 1], &to = Euler[next];
-    return from + (to - from) * ((t - T[next - 1]) / std::max(T[next] - T[next - 1], narrowest));
+    const Vec3& from = Euler[next - 1];
+    const Vec3& to = Euler[next];
+    return from + (to - from) * ((t - T[next - 1]) / std::max(T[next] - T[next - 1], shortestInterval));
 }
 
 std::optional<KqModel> KqModel::ReadObject(ObjectStream& in) {
     const auto header = in.ReadHeader();
     if (!header.IsNew) return {};
     if (header.ClassId == modelClass) return ReadModel(in);
-    if (header.ClassId != controllerClass) in.RefuseClass(header.ClassId);
+    if (header.ClassId != controllerClass) in.ThrowUnknownClass(header.ClassId);
     in.Skip(32);
     for (const int row : {1, 2, 1})
         if (in.U8()) in.SkipTrack(row);

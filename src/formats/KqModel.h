@@ -1,5 +1,6 @@
-// A car model as its file holds it: movable parts, mount points, and one mesh in several pieces. All of it is
-// in game space, with z up. Any thread may load one, and a finished one does not change.
+// Reads the file of a car model (".0m"): its moving parts, its mount points and its mesh, which consists of
+// several sub-meshes. All vectors are in game space. Any thread may load a model. A loaded model does not
+// change.
 #pragma once
 
 #include <functional>
@@ -15,34 +16,40 @@ namespace Velmora::World {
 
 class KqModel {
   public:
+    // A part that can turn, such as a door.
     struct Part {
-        int Slot = 0, Index = 0;  // its group, and its place there
-        Platform::Vec3 Pivot;
-        // Angles at times in seconds, which rise.
+        int Slot = 0;          // the kind of part (see CarParts::Slot)
+        int Index = 0;         // its index among the parts of that kind
+        Platform::Vec3 Pivot;  // the point about which the part turns
+        // The keys of its movement: times in seconds, in ascending order, and the angles about x, y and z.
         std::vector<float> T;
         std::vector<Platform::Vec3> Euler;
 
+        // Returns the angles at a time in seconds.
         Platform::Vec3 At(float t) const;
     };
     struct Submesh {
-        int Material = 0, Slot = 0, Part = 0;
+        int Material = 0;
+        int Slot = 0, Part = 0;  // the part to which it belongs: Part::Slot and Part::Index
         int VertexCount = 0, IndexCount = 0, FirstVertex = 0, FirstIndex = 0;
     };
 
-    // Throws for what is no model, or a damaged one.
+    // Throws if the file contains another kind of object or is damaged.
     static KqModel Load(std::span<const std::uint8_t> bytes);
-    // The next object of a file: none for one that is no model, and stepped over.
+    // Reads the next object of a file. Returns no value if the object is a reference or a controller instead
+    // of a model.
     static std::optional<KqModel> ReadObject(ObjectStream& in);
     static constexpr std::uint32_t ClassId(std::string_view name) { return ObjectStream::ClassId(name); }
 
     std::vector<Part> Parts;
-    std::vector<std::pair<int, Platform::Vec3>> Mounts;  // kind and position
-    std::vector<Platform::Vec3> MountScales;
+    // The points at which wheels, lamps and other things are attached. The first number is the kind of thing.
+    std::vector<std::pair<int, Platform::Vec3>> Mounts;
+    std::vector<Platform::Vec3> MountScales;  // the scale of each mount
     std::vector<Submesh> Submeshes;
     std::vector<Platform::Vec3> Positions, Normals;
     std::vector<Platform::Vec2> Uvs;
     std::vector<std::uint32_t> Colors;
-    std::vector<int> Indices;  // into all vertices; a damaged file may name missing ones
+    std::vector<int> Indices;  // three indices into Positions for each triangle; they may be out of range
     Platform::Vec3 BoundsMin, BoundsMax;
 };
 

@@ -11,7 +11,8 @@
 
 namespace Velmora::World {
 
-static std::size_t Count(ByteReader& in, std::size_t bytesEach) {
+// Reads the number of the records that follow. Throws if the file is too short for them.
+static std::size_t ReadCount(ByteReader& in, std::size_t bytesEach) {
     const std::int32_t count = in.I32();
     if (count < 0) throw InvalidDataException(fmt::format("count {} at {}", count, in.Position() - 4));
     if (static_cast<std::size_t>(count) > in.Remaining() / bytesEach)
@@ -29,7 +30,7 @@ std::optional<KqfTile> KqfTile::Load(std::span<const std::uint8_t> data) {
         group.Texture = in.ShortText();
         group.Light = in.ShortText();
         group.Alpha = in.U8() != 0;
-        const std::size_t vertices = Count(in, 28);
+        const std::size_t vertices = ReadCount(in, 28);
         group.Positions.resize(vertices);
         group.Uv.resize(vertices);
         group.Uv2.resize(vertices);
@@ -39,7 +40,7 @@ std::optional<KqfTile> KqfTile::Load(std::span<const std::uint8_t> data) {
             group.Uv[i] = {v[3], v[4]};
             group.Uv2[i] = {v[5], v[6]};
         }
-        group.Indices.resize(Count(in, 4));
+        group.Indices.resize(ReadCount(in, 4));
         for (std::int32_t& index : group.Indices) index = in.I32();
         if (!group.Positions.empty() && group.Indices.size() >= 3) tile.Groups.push_back(std::move(group));
     }
@@ -51,12 +52,12 @@ std::string KqfTile::Name(const std::string& area, int tx, int ty) {
 }
 
 std::pair<int, int> KqfTile::TileOf(float gameX, float gameY) {
-    // What is no number, or far outside of the world, lies in a tile, too.
-    const auto at = [](float value) {
+    // The limits make the conversion to int safe for infinite values and NaN.
+    const auto tileIndex = [](float value) {
         constexpr float farthest = 1e6f;
         return static_cast<int>(std::max(-farthest, std::min(farthest, std::floor(value / Size)))) + 1000;
     };
-    return {at(gameX), at(gameY)};
+    return {tileIndex(gameX), tileIndex(gameY)};
 }
 
 }  // namespace Velmora::World

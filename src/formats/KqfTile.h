@@ -1,5 +1,5 @@
-// The ground of the city in squares of 512 game units: where a tile lies, what it is called, and the surfaces
-// that its file holds. Works on plain numbers, on any thread.
+// Reads the surfaces of a city tile from a ".kqf" file, and computes the names and indices of tiles. The same
+// surfaces can also be in a ".zvt" file (ZvtTile), which loads faster. Any thread may use this class.
 #pragma once
 
 #include <cstdint>
@@ -15,22 +15,25 @@ namespace Velmora::World {
 
 class KqfTile {
   public:
-    static constexpr float Size = 512;
+    static constexpr float Size = 512;  // the length of a tile's side in game space
 
-    // One surface, in game space. A texture whose name ends in "@" is cut out, as one with the flag is.
+    // A surface with one texture, in game space.
     struct Group {
-        std::string Texture, Light;  // names without folder and ending
+        std::string Texture, Light;  // the names of the texture and the light map, without folder and ending
+        // Whether the texture has holes, as that of a fence. A texture name that ends in "@" means the same.
         bool Alpha = false;
         std::vector<Platform::Vec3> Positions;
         std::vector<Platform::Vec2> Uv, Uv2;
-        std::vector<std::int32_t> Indices;  // unchecked
+        std::vector<std::int32_t> Indices;  // three for each triangle; they may be out of range
     };
     std::vector<Group> Groups;
 
-    // None for a file of another kind; throws for a damaged one.
+    // Returns no value if the bytes are not a ".kqf" file. Throws if the file is damaged.
     static std::optional<KqfTile> Load(std::span<const std::uint8_t> data);
 
+    // Returns the name that the files of a tile have, such as "kr_1000_1002".
     static std::string Name(const std::string& area, int tx, int ty);
+    // Returns the indices of the tile that contains this position of game space.
     static std::pair<int, int> TileOf(float gameX, float gameY);
 };
 

@@ -39,8 +39,8 @@ std::optional<std::string> Kqt::For(const std::string& relPng) {
     return GameData::Exists(path) ? std::optional(path) : std::nullopt;
 }
 
-// The head alone, whatever follows it.
-static std::optional<Texture::Shape> ReadHead(std::span<const std::uint8_t> bytes) {
+// Reads the header of a ".kqt" file without checking the length of the file.
+static std::optional<Texture::Shape> ShapeInHeader(std::span<const std::uint8_t> bytes) {
     constexpr std::string_view magic = "KQT1";
     if (bytes.size() < Kqt::HeaderSize || !std::ranges::equal(bytes.first(magic.size()), magic)) return {};
     ByteReader in(bytes.subspan(magic.size()));
@@ -54,7 +54,7 @@ static std::optional<Texture::Shape> ReadHead(std::span<const std::uint8_t> byte
 }
 
 std::optional<Texture::Shape> Kqt::ReadHeader(std::span<const std::uint8_t> bytes) {
-    const auto shape = ReadHead(bytes);
+    const auto shape = ShapeInHeader(bytes);
     return shape && shape->BytesPerLayer() == bytes.size() - HeaderSize ? shape : std::nullopt;
 }
 
@@ -62,10 +62,12 @@ std::optional<Texture::Shape> Kqt::ReadHeader(std::span<const std::uint8_t> byte
 
 namespace {
 
-using Picture = std::shared_ptr<Texture2D>;
+using TexturePointer = std::shared_ptr<Texture2D>;
 
-Picture Read(std::span<const std::uint8_t> bytes) {
-    const auto shape = ReadHead(bytes);
+// Makes a texture from the bytes of a ".kqt" file, or returns nullptr if they are damaged. Any thread may
+// call this.
+TexturePointer TextureFrom(std::span<const std::uint8_t> bytes) {
+    const auto shape = ShapeInHeader(bytes);
     if (!shape) return nullptr;
     const auto pixels = bytes.subspan(Kqt::HeaderSize);
     if (pixels.size() != shape->BytesPerLayer()) {
@@ -82,22 +84,23 @@ Picture Read(std::span<const std::uint8_t> bytes) {
     return texture;
 }
 
-MadeAhead<Picture>& Fetched() {
-    static auto& pictures = Forever<MadeAhead<Picture>>();
-    return pictures;
+// The textures that Kqt::Fetch has made and Kqt::Png has not used yet.
+MadeAhead<TexturePointer>& Fetched() {
+    static auto& textures = Forever<MadeAhead<TexturePointer>>();
+    return textures;
 }
 
 }  // namespace
 
 Kqt::TextureAsset Kqt::Make(std::span<const std::uint8_t> bytes) {
     Platform::MainThread::Check();
-    return TextureAsset(Read(bytes));
+    return TextureAsset(TextureFrom(bytes));
 }
 
 void Kqt::Fetch(const std::string& relPng) try {
     const auto path = For(relPng);
     if (!path) return GameData::FetchPng(relPng);
-    Fetched().Make(*path, [&path] { return Read(GameData::Bytes(*path)); });
+    Fetched().Make(*path, [&path] { return TextureFrom(GameData::Bytes(*path)); });
 } catch (const std::exception& error) {
     Log::Warning(relPng + ": " + error.what());
 }
@@ -107,7 +110,8 @@ Kqt::TextureAsset Kqt::Png(const std::string& relPng) {
     const auto path = For(relPng);
     if (!path) return GameData::Png(relPng);
     const TextureAsset& texture = known.Get(*path, [&path] {
-        const TextureAsset made(Fetched().Take(*path, [&path] { return Read(GameData::Bytes(*path)); }));
+        const auto read = [&path] { return TextureFrom(GameData::Bytes(*path)); };
+        const TextureAsset made(Fetched().Take(*path, read));
         if (made) made->Recreate = [path = *path] { return Make(GameData::Bytes(path)); };
         return made;
     });

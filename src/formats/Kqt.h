@@ -1,5 +1,5 @@
-// Textures that stand ready for the graphics chip beside the PNG files of the game data, for devices that can
-// use them.
+// Compressed textures (".kqt"), which the graphics chip can use without decoding. The game data has them next
+// to the PNG files with the same content. Kqt uses them if the device supports them.
 #pragma once
 
 #include <optional>
@@ -14,20 +14,23 @@ class Kqt {
   public:
     using TextureAsset = Platform::Asset<Platform::Texture2D>;
 
-    // Decided once, on the main thread.
+    // Whether the device can use such textures. The start word "-nokqt" turns them off.
     static bool Supported();
-    // The file that stands for a PNG file, if it is there and can be used.
+    // Returns the path of the compressed file for a PNG file, or no value if there is none or the device
+    // cannot use it.
     static std::optional<std::string> For(const std::string& relPng);
-    // None for what is no such file.
+    // Makes a texture from the bytes of a ".kqt" file, or returns an empty asset if they are damaged. Main
+    // thread only.
     static TextureAsset Make(std::span<const std::uint8_t> bytes);
-    // From either file; kept for good, unless the disk does not give it.
+    // Returns the texture of a PNG file, made from the compressed file if possible. It is loaded only once.
+    // Main thread only.
     static TextureAsset Png(const std::string& relPng);
-    // On a worker, ahead of Png: it reads the file, so that no frame waits for that.
+    // Reads the file of a texture, so that Png need not. Call it on a worker thread.
     static void Fetch(const std::string& relPng);
 
-    // What a whole file says of itself: none for a damaged one, or one that cannot be a layer of a texture
-    // array.
-    static constexpr std::size_t HeaderSize = 13;
+    static constexpr std::size_t HeaderSize = 13;  // the pixels follow after this number of bytes
+    // Returns the size and format of the texture in a ".kqt" file. `bytes` must be the whole file. Returns no
+    // value if the file is damaged.
     static std::optional<Platform::Texture::Shape> ReadHeader(std::span<const std::uint8_t> bytes);
 };
 

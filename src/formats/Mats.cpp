@@ -25,20 +25,21 @@ void SetBlending(Material& material, int src, int dst, int operation) {
     material.Set("_Src", static_cast<float>(Mats::D3dBlend(src)));
     material.Set("_Dst", static_cast<float>(Mats::D3dBlend(dst)));
     material.Set("_Op", static_cast<float>(operation));
-    // All but ordinary blending fades to black in fog.
+    // Fog makes ordinary transparent effects look like the fog. All others must become black in it, because
+    // they change the colour behind them, which already contains the fog.
     material.Set("_FogBlack", dst == invSrcAlpha ? 0.0f : 1.0f);
 }
 
 }  // namespace
 
-Mats::MaterialAsset Mats::Load(const std::string& name) {
+Mats::MaterialAsset Mats::LoadBase(const std::string& name) {
     const auto base = Resources::Load<Material>("Materials/" + name);
     if (!base) Log::Error("missing material Resources/Materials/" + name + " (run BuildScript.Setup)");
     return base;
 }
 
 Mats::MaterialAsset Mats::Copy(const char* name) {
-    if (const auto base = Load(name)) return Make<Material>(*base);
+    if (const auto base = LoadBase(name)) return Make<Material>(*base);
     static const auto white = Make<Shader>("White", "pixel\nvec4 Pixel() { return vec4(1.0); }");
     return Make<Material>(white);
 }

@@ -1,5 +1,5 @@
-// Where city, cars, effects and people get their materials: copies of a few base materials of the package.
-// For the main thread.
+// Creates the materials of the city, of cars, effects and people. Each is a copy of a base material, which is
+// packaged with the app. Main thread only.
 #pragma once
 
 #include "platform/assets/Material.h"
@@ -10,32 +10,37 @@ class Mats {
   public:
     using MaterialAsset = Platform::Asset<Platform::Material>;
 
-    // Each call gives a new one, which is the caller's to change; a plain white one where the package has
-    // none.
+    // These functions return a new material, which the caller may change. If the package does not contain the
+    // base material, the result is plain white. Only CarGlass returns an empty asset then.
     static MaterialAsset Standard() { return Copy("Standard"); }
     static MaterialAsset Glass() { return Copy("Glass"); }
     static MaterialAsset CarPaint();
-    static MaterialAsset CarGlass();  // or none
-    static MaterialAsset Field() { return Copy("Field"); }
-    static MaterialAsset FieldCutout() { return Copy("FieldCutout"); }
-    static MaterialAsset FxAdd() { return Copy("FxAdd"); }
-    static MaterialAsset FxAlpha() { return Copy("FxAlpha"); }
+    static MaterialAsset CarGlass();
+    static MaterialAsset Field() { return Copy("Field"); }  // the ground and buildings of the city
+    static MaterialAsset FieldCutout() { return Copy("FieldCutout"); }  // the same with holes, such as fences
+    static MaterialAsset FxAdd() { return Copy("FxAdd"); }              // effects that add their light
+    static MaterialAsset FxAlpha() { return Copy("FxAlpha"); }          // effects that can be transparent
 
-    // Shared by all that ask for the same, who must not change it; none without its shader. Blend factors are
-    // those of the effect files, as everywhere here.
+    // Returns a material for a mesh of an effect. All calls with the same arguments share one material, so do
+    // not change it. Returns an empty asset if the package lacks the shader. `src` and `dst` are blend
+    // factors of the effect files, `cull` hides back faces, and with `legacyMask` the alpha channel of the
+    // image stays as it is.
     static MaterialAsset FxMesh(int src, int dst, bool cull, bool legacyMask,
                                 const Platform::Asset<Platform::Texture>& texture);
-    // The flags are the effect's own: 0x80 for a blending of its own, below it the operation.
+    // Returns a new material for particles. If `flags` contains 0x80, it blends by `src` and `dst`, and the
+    // lowest four bits of `flags` are the blend operation. Otherwise the result is FxAdd or FxAlpha.
     static MaterialAsset Fx(int flags, int src, int dst);
 
-    // The number that shaders take for a blend factor.
+    // Converts a blend factor of the effect files, which is one of Direct3D 9 (1 zero, 2 one, 5 source alpha,
+    // 6 one minus source alpha, ...), to the number that the shaders use for it.
     static int D3dBlend(int d);
-    // Whether the alpha of what is there counts; else it is taken as 1. As the start word
-    // "-fxdstalpha" says at first.
+    // Whether blend factors use the alpha channel of the image behind an effect. If false, they take it as 1.
+    // The start word "-fxdstalpha" sets the initial value.
     static bool& DstAlphaRaw();
 
   private:
-    static MaterialAsset Load(const std::string& name);
+    // Returns a base material, or logs an error and returns an empty asset.
+    static MaterialAsset LoadBase(const std::string& name);
     static MaterialAsset Copy(const char* name);
 };
 

@@ -17,13 +17,13 @@ ObjectStream::Header ObjectStream::ReadHeader() {
     return {isNew, classId, _keys == Keys::Of16Bits ? U16() : U32()};
 }
 
-void ObjectStream::RefuseClass(std::uint32_t classId) const {
+void ObjectStream::ThrowUnknownClass(std::uint32_t classId) const {
     throw NotSupportedException(fmt::format("class 0x{:08x} at {}", classId, Position()));
 }
 
-ObjectStream::Header ObjectStream::ReadInlineHeader(OtherTags others) {
+ObjectStream::Header ObjectStream::ReadInlineHeader(UnknownTags unknownTags) {
     const std::uint16_t tag = U16();
-    if (tag != newInlineTag && tag != backInlineTag && others == OtherTags::AreRefused)
+    if (tag != newInlineTag && tag != backInlineTag && unknownTags == UnknownTags::Throw)
         throw InvalidDataException(fmt::format("track tag 0x{:x}", tag));
     return {tag == newInlineTag, 0, U16()};
 }
@@ -37,12 +37,14 @@ std::string ObjectStream::Str() {
 }
 
 Platform::Vec3 ObjectStream::V3() {
-    const float x = F32(), y = F32();
+    const float x = F32();
+    const float y = F32();
     return {x, y, F32()};
 }
 
 static constexpr int none = 0;
 
+// Returns the size of a key, ObjectStream::Compound, or `none` if there are no such keys.
 static int KeySizeOrNone(int row, std::uint32_t type) {
     constexpr int sizes[3][7] = {{16, 8, 20, 8, none, none, 24},
                                  {40, 16, 28, 16, none, ObjectStream::Compound, none},

@@ -1,6 +1,7 @@
-// The tagged objects in which the game keeps its models, effects, animations and roads. A record names its
-// class by a number and has a key by which later ones refer back to it; its body has no length, so whoever
-// reads must know the layout of every class that can stand there. Works on bytes alone, on any thread.
+// Reads object streams, the format of the game's models, effects, animations and roads. An object starts with
+// the id of its class and a key, by which later objects can refer to it. Its length is not in the file, so
+// the code that reads a file must know the layout of every class in it. Any thread may use a stream of its
+// own.
 #pragma once
 
 #include <map>
@@ -14,16 +15,17 @@
 
 namespace Velmora::World {
 
-// The keys of one animation: each a time in milliseconds, its value, and what lies between it and its
-// neighbours.
+// The keys of an animation as they are in the file. A key consists of a time, a value, and numbers that say
+// how the value changes between this key and its neighbours.
 struct KeyTrack {
-    std::uint32_t Type = 0;
-    std::size_t KeySize = 1;
+    std::uint32_t Type = 0;   // the kind of key (see ObjectStream::KeySize)
+    std::size_t KeySize = 1;  // bytes
     std::span<const std::uint8_t> Bytes;
 
     std::size_t Count() const { return Bytes.size() / KeySize; }
+    // Returns the time of a key in milliseconds.
     std::int32_t Time(std::size_t key) const { return LoadLittle<std::int32_t>(&Bytes[key * KeySize]); }
-    // The floats behind the time.
+    // Returns one of the numbers after the time of a key. The value of the key comes first.
     float Value(std::size_t key, std::size_t part = 0) const {
         return LoadLittle<float>(&Bytes[key * KeySize + 4 + 4 * part]);
     }
@@ -31,12 +33,12 @@ struct KeyTrack {
 
 class ObjectStream : public ByteReader {
   public:
-    enum class Keys { Of16Bits, Of32Bits };
+    enum class Keys { Of16Bits, Of32Bits };  // the size of the keys of objects
 
     explicit ObjectStream(std::span<const std::uint8_t> bytes, Keys keys = Keys::Of16Bits)
         : ByteReader(bytes), _keys(keys) {}
 
-    // The id of a class with this UTF-8 name. Each character outside ASCII counts as one "?".
+    // Returns the id of the class with this UTF-8 name. Each character outside ASCII counts as one "?".
     static constexpr std::uint32_t ClassId(std::string_view name) {
         constexpr std::uint32_t prime = 65521;
         std::uint32_t a = 0, b = 0;
@@ -50,39 +52,49 @@ class ObjectStream : public ByteReader {
         return a + (b << 16);
     }
 
+    // ---- Objects, and records inside of them, which have keys of their own
+
     struct Header {
-        bool IsNew;             // its body follows; else it names an earlier object
-        std::uint32_t ClassId;  // 0 unless new
+        bool IsNew;             // the content follows; otherwise this is a reference to an earlier object
+        std::uint32_t ClassId;  // 0 for references and for records
         std::uint32_t Key;
     };
+    // Reads the start of an object. Throws if there is none at this position.
     Header ReadHeader();
-    // For a class that its reader does not know.
-    [[noreturn]] void RefuseClass(std::uint32_t classId) const;
+    // Throws the exception for an object whose class the caller does not know.
+    [[noreturn]] void ThrowUnknownClass(std::uint32_t classId) const;
 
-    // Records within bodies, with keys of their own. Tags that are none are refused, but for one kind of
-    // track.
-    enum class OtherTags { AreRefused, HaveNoBody };
-    Header ReadInlineHeader(OtherTags others = OtherTags::AreRefused);
+    // Reads the start of a record. `unknownTags` says what happens if there is none at this position: the
+    // function throws, or returns a header that is not new.
+    enum class UnknownTags { Throw, CountAsReferences };
+    Header ReadInlineHeader(UnknownTags unknownTags = UnknownTags::Throw);
 
-    std::string Str();
-    Platform::Vec3 V3();
+    // ---- Values
 
-    // ---- Key tracks. Rows: 0 for floats, 1 for vectors, 2 for rotations
+    std::string Str();    // a text with its length in front
+    Platform::Vec3 V3();  // a vector in game space
 
+    // ---- Tracks of keys. `row` is the kind of value: 0 numbers, 1 vectors, 2 rotations
+
+    // The "size" of a type without keys of its own. Instead, the track contains three tracks of numbers, for
+    // x, y and z.
     static constexpr int Compound = -1;
-    static bool HasKeyType(int row, std::uint32_t type);
-    // The size of a key in bytes, or Compound for a type that consists of three tracks of floats: x, y and z.
-    // Throws a NotSupportedException if the row has no keys of this type.
+    // Returns the size of a key in bytes, or Compound. Throws a NotSupportedException if there are no such
+    // keys.
     static int KeySize(int row, std::uint32_t type);
-    // From the type on; for a row and type that are not compound.
+    static bool HasKeyType(int row, std::uint32_t type);  // if false, KeySize throws
+    // Reads the keys of a track, after the caller has read its type and count. Compound tracks are not
+    // allowed.
     KeyTrack ReadKeys(int row, std::uint32_t type, std::uint32_t count);
-    // Skips the bytes between the count of a compound track and its three tracks of floats.
+    // Skips the bytes between the count of a compound track and its three tracks of numbers.
     void SkipCompoundHead(int row) { Skip(row == 2 ? 20 : 16); }
+    // Skips the keys of a track, after the caller has read its type and count.
     void SkipKeys(int row, std::uint32_t type, std::uint32_t count);
-    void SkipTrack(int row);  // from its tag on
+    // Skips a whole track with its record header, type and count.
+    void SkipTrack(int row);
 
-    // Bodies within bodies: hold one while reading a body, so that a damaged file cannot nest them without
-    // end.
+    // Objects can contain objects. Keep a guard while you read the content of one. Its constructor throws if
+    // damaged files nest them so deeply that the stack would overflow.
     class NestingGuard {
       public:
         explicit NestingGuard(ObjectStream& stream);
@@ -95,12 +107,13 @@ class ObjectStream : public ByteReader {
     };
 
   protected:
+    // The first two bytes of new objects, of references, and of both kinds of records.
     static constexpr std::uint16_t newTag = 0x47AA, backTag = 0x47BB, newInlineTag = 0x27AA,
                                    backInlineTag = 0x27BB;
 
   private:
     const Keys _keys;
-    int _depth = 0;
+    int _depth = 0;  // the number of guards that exist
 };
 
 }  // namespace Velmora::World

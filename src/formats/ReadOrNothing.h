@@ -1,4 +1,4 @@
-// What a file of the game data that cannot be read costs: itself, and one line in the log.
+// Reads a file of the game data that the game can do without.
 #pragma once
 
 #include <exception>
@@ -8,7 +8,7 @@
 
 namespace Velmora::World {
 
-// What read() gives, or an empty value.
+// Returns the result of read(). If read() throws, logs the error with this path and returns an empty value.
 template <class F> auto ReadOrNothing(const std::string& path, F read) -> decltype(read()) try {
     return read();
 } catch (const std::exception& error) {

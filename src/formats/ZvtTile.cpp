@@ -18,16 +18,17 @@ namespace {
 
 constexpr VertexPart layout[] = {{VertexField::Position, 3}, {VertexField::Uv0, 2}, {VertexField::Uv1, 2}};
 
-// ---- Buffers for whole files
-
+// Keeps buffers for files, so that the tiles of a drive do not allocate large blocks of memory again and
+// again. Any thread may use it.
 struct BufferPool {
-    std::mutex Gate;
+    std::mutex Mutex;
     std::vector<ByteBuffer> Free;
 
+    // Returns a buffer of at least this size. Its content is undefined.
     ByteBuffer Rent(std::size_t size) {
         constexpr std::size_t smallest = 1 << 20;
         {
-            const std::scoped_lock lock(Gate);
+            const std::scoped_lock lock(Mutex);
             const auto fits = std::ranges::find_if(
                 Free, [size](const ByteBuffer& buffer) { return buffer.size() >= size; });
             if (fits != Free.end()) {
@@ -40,7 +41,7 @@ struct BufferPool {
     }
     void Return(ByteBuffer buffer) {
         constexpr std::size_t mostKept = 12;
-        const std::scoped_lock lock(Gate);
+        const std::scoped_lock lock(Mutex);
         if (!buffer.empty() && Free.size() < mostKept) Free.push_back(std::move(buffer));
     }
 };
@@ -61,7 +62,7 @@ ZvtTile::Group ReadGroup(ByteReader& in, bool hasIndexSize, int number, const st
         throw InvalidDataException(fmt::format("{}: group {} index size {}", path, number, group.IndexSize));
     const auto box = in.Read<std::array<float, 6>>();
     group.Bounds = BoundsOf({box[0], box[1], box[2]}, {box[3], box[4], box[5]});
-    // A negative count wraps round to more than there can be.
+    // A negative count becomes a very large number here, so Skip throws.
     group.VertexAt = in.Position();
     in.Skip(std::uint64_t{static_cast<std::uint32_t>(group.Vertices)} * ZvtTile::VertexSize);
     group.IndexAt = in.Position();
@@ -88,11 +89,13 @@ std::optional<ZvtTile> ZvtTile::Read(DataStream& stream, const std::string& path
     ByteReader in(file);
     in.Skip(magic.size() + 1);
     const std::int32_t groups = in.I32();
-    for (int i = 0; i < groups; ++i) try {
+    for (int i = 0; i < groups; ++i) {
+        try {
             tile.Groups.push_back(ReadGroup(in, file[3] == '2', i, path));
         } catch (const EndOfDataException&) {
             throw InvalidDataException(fmt::format("{}: group {} past the end", path, i));
         }
+    }
     return tile;
 }
 
@@ -106,22 +109,22 @@ void ZvtTile::Release() { Pool().Return(std::exchange(Data, {})); }
 
 // ---- Meshes
 
-static SubMesh WholeOf(const ZvtTile::Group& group) {
+static SubMesh SubMeshOf(const ZvtTile::Group& group) {
     return {.IndexCount = group.Indices, .VertexCount = group.Vertices, .Box = group.Bounds};
 }
 
-static std::span<const std::uint8_t> Part(const ByteBuffer& data, std::size_t at, int count,
-                                          std::size_t bytesEach) {
+static std::span<const std::uint8_t> BytesOf(const ByteBuffer& data, std::size_t offset, int count,
+                                             std::size_t bytesEach) {
     const std::size_t size = static_cast<std::size_t>(count) * bytesEach;
-    if (at + size > data.size()) throw InvalidOperationException("the tile has given its buffer back");
-    return std::span(data).subspan(at, size);
+    if (offset + size > data.size()) throw InvalidOperationException("the tile has given its buffer back");
+    return std::span(data).subspan(offset, size);
 }
 
 std::span<const std::uint8_t> ZvtTile::VerticesOf(const Group& group) const {
-    return Part(Data, group.VertexAt, group.Vertices, VertexSize);
+    return BytesOf(Data, group.VertexAt, group.Vertices, VertexSize);
 }
 std::span<const std::uint8_t> ZvtTile::IndicesOf(const Group& group) const {
-    return Part(Data, group.IndexAt, group.Indices, static_cast<std::size_t>(group.IndexSize));
+    return BytesOf(Data, group.IndexAt, group.Indices, static_cast<std::size_t>(group.IndexSize));
 }
 
 ZvtTile::MeshAsset ZvtTile::MakeMesh(const Group& group) const {
@@ -130,7 +133,7 @@ ZvtTile::MeshAsset ZvtTile::MakeMesh(const Group& group) const {
     mesh->WriteVertices(0, VerticesOf(group));
     mesh->SetIndexLayout(group.Indices, group.IndexSize);
     mesh->WriteIndices(0, IndicesOf(group));
-    const SubMesh all = WholeOf(group);
+    const SubMesh all = SubMeshOf(group);
     mesh->SetSubMeshes({&all, 1});
     mesh->Box = group.Bounds;
     return mesh;
@@ -138,51 +141,52 @@ ZvtTile::MeshAsset ZvtTile::MakeMesh(const Group& group) const {
 
 ZvtTile::MeshAsset ZvtTile::Join(const std::vector<const Group*>& groups, const std::string& name) const {
     int vertices = 0, indices = 0;
-    bool isShort = true;
+    bool haveShortIndices = true;
     for (const Group* group : groups) {
         vertices += group->Vertices;
         indices += group->Indices;
-        isShort &= group->IndexSize == 2;
+        haveShortIndices &= group->IndexSize == 2;
     }
-    const int indexSize = isShort && vertices < 65536 ? 2 : 4;
+    const int indexSize = haveShortIndices && vertices < 65536 ? 2 : 4;
     const auto mesh = Make<Mesh>(name);
     mesh->SetVertexLayout(vertices, layout);
     mesh->SetIndexLayout(indices, indexSize);
-    std::vector<SubMesh> pieces;
-    ByteBuffer wide;
+    std::vector<SubMesh> subMeshes;
+    ByteBuffer longIndices;
     if (!groups.empty()) mesh->Box = groups[0]->Bounds;
     int firstVertex = 0, firstIndex = 0;
     for (const Group* group : groups) {
         mesh->WriteVertices(static_cast<std::size_t>(firstVertex) * VertexSize, VerticesOf(*group));
         const auto count = static_cast<std::size_t>(group->Indices);
-        auto stored = IndicesOf(*group);
+        auto indexBytes = IndicesOf(*group);
         if (group->IndexSize != indexSize) {
-            wide.resize(count * 4);
+            longIndices.resize(count * 4);
             for (std::size_t i = 0; i < count; ++i)
-                StoreLittle<std::uint32_t>(&wide[i * 4], LoadLittle<std::uint16_t>(&stored[i * 2]));
-            stored = wide;
+                StoreLittle<std::uint32_t>(&longIndices[i * 4],
+                                           LoadLittle<std::uint16_t>(&indexBytes[i * 2]));
+            indexBytes = longIndices;
         }
-        mesh->WriteIndices(static_cast<std::size_t>(firstIndex * indexSize), stored);
-        SubMesh piece = WholeOf(*group);
-        piece.IndexStart = firstIndex;
-        piece.BaseVertex = piece.FirstVertex = firstVertex;
-        pieces.push_back(piece);
+        mesh->WriteIndices(static_cast<std::size_t>(firstIndex * indexSize), indexBytes);
+        SubMesh subMesh = SubMeshOf(*group);
+        subMesh.IndexStart = firstIndex;
+        subMesh.BaseVertex = subMesh.FirstVertex = firstVertex;
+        subMeshes.push_back(subMesh);
         mesh->Box = Joined(mesh->Box, group->Bounds);
         firstVertex += group->Vertices;
         firstIndex += group->Indices;
     }
-    mesh->SetSubMeshes(pieces);
+    mesh->SetSubMeshes(subMeshes);
     return mesh;
 }
 
 ZvtTile::MeshAsset ZvtTile::MakeTileMesh(const std::function<bool(const Group&)>& solid,
                                          MeshAsset& collider) const {
-    std::vector<const Group*> all, hard;
+    std::vector<const Group*> all, solidGroups;
     for (const Group& group : Groups) {
         all.push_back(&group);
-        if (solid(group)) hard.push_back(&group);
+        if (solid(group)) solidGroups.push_back(&group);
     }
-    collider = hard.empty() ? nullptr : Join(hard, "collider");
+    collider = solidGroups.empty() ? nullptr : Join(solidGroups, "collider");
     return Join(all, "tile");
 }
 

@@ -1,5 +1,5 @@
-// City tiles whose surfaces are stored as meshes take them. The file stays in one buffer, which is used again
-// for other tiles.
+// Reads the surfaces of a city tile from a ".zvt" file. Vertices and indices are in the file as meshes need
+// them, so they are only copied.
 #pragma once
 
 #include <functional>
@@ -14,20 +14,21 @@ namespace Velmora::World {
 
 class ZvtTile {
   public:
+    // A surface with one texture, in engine space.
     struct Group {
-        std::string Texture, Light;  // as in KqfTile
-        bool Alpha = false;
-        int Vertices = 0, Indices = 0;
-        std::size_t VertexAt = 0, IndexAt = 0;  // in Data
-        int IndexSize = 4;
+        std::string Texture, Light;             // the names of the texture and the light map
+        bool Alpha = false;                     // whether the texture has holes (see KqfTile::Group)
+        int Vertices = 0, Indices = 0;          // the numbers of vertices and indices
+        std::size_t VertexAt = 0, IndexAt = 0;  // the offsets of the first vertex and the first index in Data
+        int IndexSize = 4;                      // bytes: 2 or 4
         Platform::Bounds Bounds;
     };
-    static constexpr std::size_t VertexSize = 28;  // position, and two pairs of texture coordinates
+    static constexpr std::size_t VertexSize = 28;  // bytes of a position and two pairs of texture coordinates
 
-    // On any thread. None for a file of another kind; a damaged one is an InvalidDataException that names the
-    // path.
+    // Reads a whole file. Returns no value if it is not a ".zvt" file. Throws an InvalidDataException, which
+    // contains `path`, if the file is damaged. Any thread may call this.
     static std::optional<ZvtTile> Read(DataStream& stream, const std::string& path);
-    // A file of the device rather than the game data.
+    // Reads a file by its full path on the device, instead of a file of the game data.
     static std::optional<ZvtTile> Read(const std::string& path);
 
     ZvtTile() = default;
@@ -40,21 +41,24 @@ class ZvtTile {
     ~ZvtTile() { Release(); }
 
     std::vector<Group> Groups;
-    ByteBuffer Data;  // may be longer than the file
+    ByteBuffer Data;  // the file, in a buffer that may be longer
 
-    // Gives the buffer back; whoever makes meshes of the groups from now on is refused.
+    // Returns Data to a pool, for other tiles. After that, MakeMesh and MakeTileMesh throw. The destructor
+    // calls this, too.
     void Release();
 
-    // ---- For the main thread
+    // ---- Main thread only
 
     using MeshAsset = Platform::Asset<Platform::Mesh>;
     MeshAsset MakeMesh(const Group& group) const;
-    // All surfaces as one mesh, and those that are solid as another, or none.
+    // Returns one mesh of all surfaces. Sets `collider` to a mesh of those for which solid(group) is true, or
+    // to an empty asset if there are none.
     MeshAsset MakeTileMesh(const std::function<bool(const Group&)>& solid, MeshAsset& collider) const;
 
   private:
     std::span<const std::uint8_t> VerticesOf(const Group& group) const;
     std::span<const std::uint8_t> IndicesOf(const Group& group) const;
+    // Makes one mesh with a sub-mesh for each group.
     MeshAsset Join(const std::vector<const Group*>& groups, const std::string& name) const;
 };
 

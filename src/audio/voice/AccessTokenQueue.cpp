@@ -7,44 +7,45 @@ namespace Velmora::VoiceCore {
 using Platform::Time;
 
 void AccessTokenQueue::Get(const TokenRequest& request, Answer answer) {
-    const std::scoped_lock lock(_gate);
-    _asks.push_back({_lastId + 1, request, std::move(answer), Time::Real()});
+    const std::scoped_lock lock(_mutex);
+    _waiting.push_back({_lastId + 1, request, std::move(answer), Time::Real()});
     ++_lastId;
 }
 
-std::optional<AccessTokenQueue::Ask> AccessTokenQueue::Next() {
-    constexpr double longest = 20;
-    std::vector<Ask> late;
-    std::optional<Ask> next;
+std::optional<AccessTokenQueue::PendingRequest> AccessTokenQueue::Next() {
+    constexpr double longestWait = 20;
+    std::vector<PendingRequest> expired;
+    std::optional<PendingRequest> next;
     {
-        const std::scoped_lock lock(_gate);
+        const std::scoped_lock lock(_mutex);
         const double now = Time::Real();
-        for (auto out = _out.begin(); out != _out.end();) {
-            if (now - out->second.At <= longest) {
-                ++out;
+        for (auto entry = _handedOut.begin(); entry != _handedOut.end();) {
+            if (now - entry->second.Time <= longestWait) {
+                ++entry;
                 continue;
             }
-            late.push_back(std::move(out->second));
-            out = _out.erase(out);
+            expired.push_back(std::move(entry->second));
+            entry = _handedOut.erase(entry);
         }
-        if (!_asks.empty()) {
-            next = _asks.front();
-            _asks.erase(_asks.begin());
-            _out.emplace(next->Id, *next);
+        if (!_waiting.empty()) {
+            next = _waiting.front();
+            _waiting.erase(_waiting.begin());
+            _handedOut.emplace(next->Id, *next);
         }
     }
-    for (const Ask& ask : late) ask.Done("", "voicechat app: no token from the game server");
+    for (const PendingRequest& request : expired)
+        request.Done("", "voicechat app: no token from the game server");
     return next;
 }
 
-void AccessTokenQueue::Give(int id, const std::string& token) {
+void AccessTokenQueue::Complete(int id, const std::string& token) {
     Answer done;
     {
-        const std::scoped_lock lock(_gate);
-        const auto out = _out.find(id);
-        if (out == _out.end()) return;
-        done = std::move(out->second.Done);
-        _out.erase(out);
+        const std::scoped_lock lock(_mutex);
+        const auto entry = _handedOut.find(id);
+        if (entry == _handedOut.end()) return;
+        done = std::move(entry->second.Done);
+        _handedOut.erase(entry);
     }
     done(token, token.empty() ? "voicechat app: the game server refused the token" : "");
 }

@@ -1,5 +1,6 @@
-// The hosted voice chat lets a player in, or into a channel, who shows it a token of the game server. Its
-// client asks for them here, and the game logic fetches them. For any thread.
+// The hosted voice chat needs an access token of the game server before it lets a player log in or join a
+// channel. Its client requests the tokens here, and the game logic gets them from the game server. Any thread
+// may use this class.
 #pragma once
 
 #include <atomic>
@@ -14,26 +15,29 @@ namespace Velmora::VoiceCore {
 
 class AccessTokenQueue final : public Platform::VoiceChatTokens {
   public:
-    struct Ask {
+    struct PendingRequest {
         int Id;
         TokenRequest Request;
         Answer Done;
-        double At;  // seconds since the start of the app
+        double Time;  // seconds since the start of the app
     };
 
+    // Called by the client of the voice chat.
     void Get(const TokenRequest& request, Answer answer) override;
 
-    // Hands the oldest one out; those that have been out for too long have failed.
-    std::optional<Ask> Next();
-    // An empty token is a refusal. Nothing happens for a wish that is not out.
-    void Give(int id, const std::string& token);
+    // Returns the oldest request that the game logic does not know yet. Requests that it got earlier and has
+    // not completed within 20 seconds fail now.
+    std::optional<PendingRequest> Next();
+    // Answers a request with a token from the game server. An empty token means that the server refused it.
+    // Does nothing if the request was completed before or has failed.
+    void Complete(int id, const std::string& token);
 
-    int Count() const { return _lastId; }  // of all wishes since the start
+    int Count() const { return _lastId; }  // the number of all requests so far
 
   private:
-    std::mutex _gate;
-    std::vector<Ask> _asks;
-    std::map<int, Ask> _out;
+    std::mutex _mutex;
+    std::vector<PendingRequest> _waiting;      // requests that the game logic does not know yet
+    std::map<int, PendingRequest> _handedOut;  // requests that Next has returned, by their ids
     std::atomic<int> _lastId = 0;
 };
 

@@ -22,40 +22,44 @@ using namespace Platform;
 
 namespace {
 
-constexpr int oneChannel = 2;  // a mode of transmission
-constexpr int unset = INT_MIN;
+constexpr int oneChannel = 2;     // a mode of SetTransmit
+constexpr int unknown = INT_MIN;  // for settings of which the client may have any value
 
 enum class Microphone { NotAsked, Asking, Granted, Denied, DeniedForGood };
 
-// What the bridge knows of the service.
+// Everything that the bridge remembers.
 struct Session {
     int State = VoiceChatBridge::Idle;
     std::string LastError;
-    int Changes = 0;
+    int Changes = 0;  // counts changes for VoiceChatBridge::Serial
     ServicesCore::Credentials Credentials;
-    bool IsHooked = false;
-    std::set<std::string> Joined, Joining;
+    bool HandlesEvents = false;             // whether HandleEvents was called
+    std::set<std::string> Joined, Joining;  // names of channels
     Microphone Mic = Microphone::NotAsked;
-    std::set<std::string, std::less<>> Mutes;  // channel, tab, player id
+    // The participants that the player does not want to hear, as KeyOf returns them.
+    std::set<std::string, std::less<>> Mutes;
     std::shared_ptr<AccessTokenQueue> Tokens = std::make_shared<AccessTokenQueue>();
 
-    // What it was last told. Whatever fails is forgotten, so that the next call tells it again.
-    int Mode = -1;
-    std::string ModeChannel;
+    // ---- The settings that the client has now. After an error they are unknown, so that the game logic's
+    // next call passes them on again
+
+    int TransmitMode = -1;
+    std::string TransmitChannel;
     std::optional<bool> InputMuted = false, OutputMuted = false;
-    int InputVolume = unset, OutputVolume = unset;
-    int VadSensitivity = unset, VadHangover = 0;
-    std::map<std::string, bool> Applied;  // mutes
+    int InputVolume = unknown, OutputVolume = unknown;
+    int VadSensitivity = unknown, VadHangover = 0;
+    std::map<std::string, bool> AppliedMutes;  // by KeyOf
 
     bool IsLoggedIn() const { return State == VoiceChatBridge::LoggedIn; }
     void LeaveChannels() {
         Joined.clear();
         Joining.clear();
-        Applied.clear();
+        AppliedMutes.clear();
     }
 };
 Session session;
 
+// Returns the client of the service. Throws if there is none.
 std::shared_ptr<VoiceChatClient> Client() {
     auto client = ServicesCore::Current ? ServicesCore::Current->VoiceChat() : nullptr;
     if (!client) throw InvalidOperationException("there is no voice-chat service");
@@ -64,42 +68,44 @@ std::shared_ptr<VoiceChatClient> Client() {
 
 // ---- Errors
 
-std::string TypeOf(const std::exception& error) {
+std::string TypeName(const std::exception& error) {
     if (const auto* reported = dynamic_cast<const VoiceChatException*>(&error)) return reported->Type;
     return TypeNameOf(error);
 }
 
-void Fail(std::string_view where, const std::exception& error) {
-    session.LastError = fmt::format("{}: {} {}", where, TypeOf(error), error.what());
+// Stores an error for the game logic and logs it. `where` names the action that has failed.
+void ReportError(std::string_view where, const std::exception& error) {
+    session.LastError = fmt::format("{}: {} {}", where, TypeName(error), error.what());
     Log::Warning("voicechat app: " + session.LastError);
     ++session.Changes;
 }
 
-// False when the call has failed, which is reported.
+// Calls a function. If it throws, reports the error and returns false.
 template <class F> bool Try(std::string_view where, F call) {
     try {
         call();
         return true;
     } catch (const std::exception& error) {
-        Fail(where, error);
+        ReportError(where, error);
         return false;
     }
 }
 
-// Begins something that takes time. A failure, at once or in the end, is reported and goes to `failed`.
-template <class Begin, class Done, class Failed>
-void Await(const std::string& where, Begin begin, Done done, Failed failed) {
-    const auto fail = [where, failed](const std::exception& error) {
-        Try(where, failed);
-        Fail(where, error);
+// Starts an operation of the client with start(callback), and calls onSuccess() when it has ended. If any of
+// this fails, calls onError() and reports the error.
+template <class Start, class OnSuccess, class OnError>
+void RunOperation(const std::string& where, Start start, OnSuccess onSuccess, OnError onError) {
+    const auto fail = [where, onError](const std::exception& error) {
+        Try(where, onError);
+        ReportError(where, error);
     };
     try {
-        begin([=](const VoiceChatException* error) {
+        start([=](const VoiceChatException* error) {
             if (error) return fail(*error);
             try {
-                done();
-            } catch (const std::exception& later) {
-                fail(later);
+                onSuccess();
+            } catch (const std::exception& laterError) {
+                fail(laterError);
             }
         });
     } catch (const std::exception& error) {
@@ -108,22 +114,23 @@ void Await(const std::string& where, Begin begin, Done done, Failed failed) {
 }
 constexpr auto nothing = [] {};
 
-// ---- Who is there
+// ---- Participants
 
+// Identifies a participant in a channel, in the format of VoiceChatBridge::SetLocalMutes.
 std::string KeyOf(const VoiceChatParticipant& participant) {
     return participant.Channel() + "\t" + participant.PlayerId();
 }
 
+// Mutes a participant or makes him audible again, as the game logic has asked for.
 void ApplyMute(VoiceChatParticipant& participant) {
     if (participant.IsSelf()) return;
     const std::string key = KeyOf(participant);
-    const bool isWanted = session.Mutes.contains(key);
-    if (const auto told = session.Applied.find(key);
-        told != session.Applied.end() && told->second == isWanted)
-        return;
-    session.Applied.erase(key);
-    participant.MuteLocally(isWanted);
-    session.Applied[key] = isWanted;
+    const bool mutes = session.Mutes.contains(key);
+    const auto applied = session.AppliedMutes.find(key);
+    if (applied != session.AppliedMutes.end() && applied->second == mutes) return;
+    session.AppliedMutes.erase(key);  // if MuteLocally throws, the next call tries again
+    participant.MuteLocally(mutes);
+    session.AppliedMutes[key] = mutes;
 }
 
 void ApplyMutes() {
@@ -133,13 +140,14 @@ void ApplyMutes() {
     });
 }
 
+// Whether the client is in a channel.
 bool IsActive(const std::string& channel) {
     const auto active = Client()->ActiveChannels();
     return std::ranges::find(active, channel, &VoiceChatClient::Channel::Name) != active.end();
 }
 
-void Hook(VoiceChatClient& client) {
-    if (std::exchange(session.IsHooked, true)) return;
+void HandleEvents(VoiceChatClient& client) {
+    if (std::exchange(session.HandlesEvents, true)) return;
     client.ChannelJoined.Add([](const std::string& name) {
         session.Joining.erase(name);
         session.Joined.insert(name);
@@ -156,7 +164,8 @@ void Hook(VoiceChatClient& client) {
         Try("participant", [&] {
             participant->SpeechDetected.Add([] { ++session.Changes; });
             participant->MuteChanged.Add([] { ++session.Changes; });
-            session.Applied.erase(KeyOf(*participant));  // he may have been here before
+            // The entry may be from an earlier visit of the same player.
+            session.AppliedMutes.erase(KeyOf(*participant));
             ApplyMute(*participant);
         });
         ++session.Changes;
@@ -164,9 +173,9 @@ void Hook(VoiceChatClient& client) {
     client.ParticipantRemoved.Add([](const std::shared_ptr<VoiceChatParticipant>& participant) {
         ++session.Changes;
         try {
-            session.Applied.erase(KeyOf(*participant));
+            session.AppliedMutes.erase(KeyOf(*participant));
         } catch (const std::exception&) {
-            // Whoever is gone need not answer.
+            // The client may not know the participant any more. The entry is then removed when he returns.
         }
     });
     client.LoggedOut.Add([] {
@@ -180,7 +189,7 @@ void Hook(VoiceChatClient& client) {
     });
     client.Recovered.Add([] {
         Log::Info("voicechat app: connection recovered");
-        session.Applied.clear();  // all may be heard again
+        session.AppliedMutes.clear();  // the client may have forgotten them
         ApplyMutes();
         ++session.Changes;
     });
@@ -194,9 +203,9 @@ void Hook(VoiceChatClient& client) {
 
 // ---- Start
 
-void FailStart(const std::exception& error) {
+void ReportStartError(const std::exception& error) {
     session.State = VoiceChatBridge::Failed;
-    Fail("initialize", error);
+    ReportError("initialize", error);
     const auto* reported = dynamic_cast<const VoiceChatException*>(&error);
     if (!reported) return;
     const bool isWrapped =
@@ -209,8 +218,8 @@ void StartClient() try {
     const auto client = Client();
     client->SetTokens(session.Tokens);
     client->Initialize("warning", [client](const VoiceChatException* error) {
-        if (error) return FailStart(*error);
-        Hook(*client);
+        if (error) return ReportStartError(*error);
+        HandleEvents(*client);
         session.State = VoiceChatBridge::Ready;
         ++session.Changes;
         Log::Info(
@@ -219,7 +228,7 @@ void StartClient() try {
                         session.Credentials.Server, session.Credentials.Domain, session.Credentials.Issuer));
     });
 } catch (const std::exception& error) {
-    FailStart(error);
+    ReportStartError(error);
 }
 
 void StartServices() try {
@@ -227,7 +236,7 @@ void StartServices() try {
     if (!services) throw InvalidOperationException("there are no platform services");
     if (services->InitializationState() == ServicesCore::State::Uninitialized)
         return services->Initialize(session.Credentials, [](const VoiceChatException* error) {
-            error ? FailStart(*error) : StartClient();
+            error ? ReportStartError(*error) : StartClient();
         });
     constexpr const char* names[] = {"Uninitialized", "Initializing", "Initialized"};
     Log::Warning(
@@ -236,37 +245,38 @@ void StartServices() try {
                     names[static_cast<int>(services->InitializationState())]));
     StartClient();
 } catch (const std::exception& error) {
-    FailStart(error);
+    ReportStartError(error);
 }
 
-void Join(const std::string& name, const VoiceChatClient::Positional* place) {
+// Joins a positional channel, or a group channel if `positional` is null.
+void Join(const std::string& name, const VoiceChatClient::Positional* positional) {
     if (!session.IsLoggedIn() || name.empty() || session.Joined.contains(name) ||
         !session.Joining.insert(name).second)
         return;
     ++session.Changes;
-    Await(
+    RunOperation(
         "join " + name,
         [&](const VoiceChatDone& done) {
             const auto client = Client();
-            place ? client->JoinPositional(name, *place, done) : client->JoinGroup(name, done);
+            positional ? client->JoinPositional(name, *positional, done) : client->JoinGroup(name, done);
         },
         [name] {
             session.Joining.erase(name);
             if (IsActive(name)) session.Joined.insert(name);
-            session.Mode = -1;
+            session.TransmitMode = -1;  // the setting must be repeated for the new channel
             ++session.Changes;
         },
         [name] { session.Joining.erase(name); });
 }
 
-// A display name stays within its part of the line.
-std::string OneLine(std::string text) {
+// Replaces tabs and line feeds by spaces, because they separate the fields and lines of Participants().
+std::string WithoutSeparators(std::string text) {
     std::ranges::replace_if(
         text, [](char c) { return c == '\t' || c == '\n'; }, ' ');
     return text;
 }
 
-const char* Flag(bool value) { return value ? "True" : "False"; }
+const char* TrueOrFalse(bool value) { return value ? "True" : "False"; }
 
 }  // namespace
 
@@ -296,7 +306,7 @@ void VoiceChatBridge::Login(const std::string& playerName, const std::string& di
     if (session.State != Ready) return;
     session.State = LoggingIn;
     ++session.Changes;
-    Await(
+    RunOperation(
         "login", [&](const VoiceChatDone& done) { Client()->Login(playerName, displayName, done); },
         [] {
             const auto client = Client();
@@ -319,19 +329,20 @@ void VoiceChatBridge::Logout() {
     session.State = Ready;
     ++session.Changes;
     const auto logout = [] {
-        Await(
+        RunOperation(
             "logout", [](const VoiceChatDone& done) { Client()->Logout(done); },
             [] {
                 Log::Info("voicechat app: logged out");
                 ++session.Changes;
             },
-            [] {  // so that it can be told again
+            [] {
+                // The player is still logged in. The game logic must see that, so that it can log out again.
                 if (session.State != Ready || !Client()->IsLoggedIn()) return;
                 session.State = LoggedIn;
                 for (const auto& channel : Client()->ActiveChannels()) session.Joined.insert(channel.Name);
             });
     };
-    Await(
+    RunOperation(
         "leave all", [](const VoiceChatDone& done) { Client()->LeaveAll(done); }, logout, logout);
 }
 
@@ -339,14 +350,14 @@ void VoiceChatBridge::JoinGroup(const std::string& name) { Join(name, nullptr); 
 
 void VoiceChatBridge::JoinPositional(const std::string& name, int audible, int conversational, float rolloff,
                                      int model) {
-    const VoiceChatClient::Positional place{audible, conversational, rolloff, model};
-    Join(name, &place);
+    const VoiceChatClient::Positional positional{audible, conversational, rolloff, model};
+    Join(name, &positional);
 }
 
 void VoiceChatBridge::Leave(const std::string& name) {
     if (session.Joined.erase(name) + session.Joining.erase(name) == 0 || !session.IsLoggedIn()) return;
     ++session.Changes;
-    Await(
+    RunOperation(
         "leave " + name, [&](const VoiceChatDone& done) { Client()->Leave(name, done); },
         [] { ++session.Changes; },
         [name] {
@@ -366,32 +377,33 @@ std::string VoiceChatBridge::Participants() {
     if (!session.IsLoggedIn()) return lines;
     Try("participants", [&] {
         for (const auto& channel : Client()->ActiveChannels())
-            for (const auto& one : channel.Participants)
-                lines += fmt::format("{}\t{}\t{}\t{:d}\t{:d}\t{:d}\n", channel.Name, one->PlayerId(),
-                                     OneLine(one->DisplayName()), one->IsSpeaking(), one->IsSelf(),
-                                     one->IsMuted());
+            for (const auto& participant : channel.Participants)
+                lines += fmt::format("{}\t{}\t{}\t{:d}\t{:d}\t{:d}\n", channel.Name, participant->PlayerId(),
+                                     WithoutSeparators(participant->DisplayName()), participant->IsSpeaking(),
+                                     participant->IsSelf(), participant->IsMuted());
     });
     return lines;
 }
 
 void VoiceChatBridge::SetTransmit(int mode, const std::string& channel) {
-    if (!session.IsLoggedIn() || (mode == session.Mode && channel == session.ModeChannel)) return;
+    if (!session.IsLoggedIn() || (mode == session.TransmitMode && channel == session.TransmitChannel)) return;
     if (mode == oneChannel && !session.Joined.contains(channel)) return;
-    session.Mode = mode;
-    session.ModeChannel = channel;
+    session.TransmitMode = mode;
+    session.TransmitChannel = channel;
     using enum VoiceChatClient::Transmission;
-    const auto to = mode == 0 ? None : mode == oneChannel ? OneChannel : AllChannels;
-    Await(
-        "transmission", [&](const VoiceChatDone& done) { Client()->SetTransmission(to, channel, done); },
-        nothing, [] { session.Mode = -1; });
+    const auto transmission = mode == 0 ? None : mode == oneChannel ? OneChannel : AllChannels;
+    RunOperation(
+        "transmission",
+        [&](const VoiceChatDone& done) { Client()->SetTransmission(transmission, channel, done); }, nothing,
+        [] { session.TransmitMode = -1; });
 }
 
 void VoiceChatBridge::Set3D(const std::string& channel, float px, float py, float pz, float fx, float fy,
                             float fz, float ux, float uy, float uz) {
     if (!session.IsLoggedIn() || !session.Joined.contains(channel)) return;
     Try("3d", [&] {
-        const Vec3 place{px, py, pz};
-        Client()->Set3DPosition(channel, place, place, {fx, fy, fz}, {ux, uy, uz}, true);
+        const Vec3 position{px, py, pz};
+        Client()->Set3DPosition(channel, position, position, {fx, fy, fz}, {ux, uy, uz}, true);
     });
 }
 
@@ -402,28 +414,29 @@ void VoiceChatBridge::SetLocalMutes(std::string_view lines) {
     if (session.IsLoggedIn()) ApplyMutes();
 }
 
-// Tells the client a value that it does not have yet.
+// Changes a setting of the client by calling set(), unless it has this value already. `current` is the field
+// of the session for the setting. If the call fails, the field becomes `unknownValue`.
 template <class Value, class F>
-static void Tell(std::string_view where, Value& told, Value value, Value unknown, F tell) {
-    if (!session.IsLoggedIn() || told == value) return;
-    told = Try(where, tell) ? value : unknown;
+static void ChangeSetting(std::string_view where, Value& current, Value value, Value unknownValue, F set) {
+    if (!session.IsLoggedIn() || current == value) return;
+    current = Try(where, set) ? value : unknownValue;
 }
 
 void VoiceChatBridge::MuteInput(bool muted) {
-    Tell<std::optional<bool>>("input mute", session.InputMuted, muted, {},
-                              [muted] { Client()->MuteInput(muted); });
+    ChangeSetting<std::optional<bool>>("input mute", session.InputMuted, muted, {},
+                                       [muted] { Client()->MuteInput(muted); });
 }
 
 void VoiceChatBridge::MuteOutput(bool muted) {
-    Tell<std::optional<bool>>("output mute", session.OutputMuted, muted, {},
-                              [muted] { Client()->MuteOutput(muted); });
+    ChangeSetting<std::optional<bool>>("output mute", session.OutputMuted, muted, {},
+                                       [muted] { Client()->MuteOutput(muted); });
 }
 
 void VoiceChatBridge::SetVolumes(int input, int output) {
-    Tell("volume", session.InputVolume, input, unset,
-         [input] { Client()->SetInputVolume(std::clamp(input, -50, 50)); });
-    Tell("volume", session.OutputVolume, output, unset,
-         [output] { Client()->SetOutputVolume(std::clamp(output, -50, 50)); });
+    ChangeSetting("volume", session.InputVolume, input, unknown,
+                  [input] { Client()->SetInputVolume(std::clamp(input, -50, 50)); });
+    ChangeSetting("volume", session.OutputVolume, output, unknown,
+                  [output] { Client()->SetOutputVolume(std::clamp(output, -50, 50)); });
 }
 
 void VoiceChatBridge::SetVad(int hangoverMs, int sensitivity) {
@@ -432,18 +445,18 @@ void VoiceChatBridge::SetVad(int hangoverMs, int sensitivity) {
         return;
     session.VadHangover = hangoverMs;
     session.VadSensitivity = sensitivity;
-    const auto again = [] { session.VadSensitivity = unset; };
+    const auto forget = [] { session.VadSensitivity = unknown; };
     const auto set = [=] {
-        Await(
+        RunOperation(
             "vad",
             [=](const VoiceChatDone& done) {
                 Client()->SetDetection(std::clamp(hangoverMs, 0, 60000), noiseFloor,
                                        std::clamp(sensitivity, 0, 100), done);
             },
-            nothing, again);
+            nothing, forget);
     };
-    Await(
-        "vad", [](const VoiceChatDone& done) { Client()->DisableAutomaticDetection(done); }, set, again);
+    RunOperation(
+        "vad", [](const VoiceChatDone& done) { Client()->DisableAutomaticDetection(done); }, set, forget);
 }
 
 std::string VoiceChatBridge::InputDevices() {
@@ -459,16 +472,16 @@ std::string VoiceChatBridge::InputDevices() {
 
 bool VoiceChatBridge::SelectInput(const std::string& name) {
     if (session.State < Ready) return false;
-    bool isThere = false;
+    bool exists = false;
     Try("select input", [&] {
         const auto devices = Client()->InputDevices();
-        isThere = std::ranges::find(devices, name) != devices.end();
+        exists = std::ranges::find(devices, name) != devices.end();
     });
-    if (isThere)
-        Await(
+    if (exists)
+        RunOperation(
             "select input", [&](const VoiceChatDone& done) { Client()->SelectInputDevice(name, done); },
             [name] { Log::Info("voicechat app: input device " + name); }, nothing);
-    return isThere;
+    return exists;
 }
 
 bool VoiceChatBridge::Inject(const std::string& wavPath, bool on) {
@@ -498,41 +511,44 @@ void VoiceChatBridge::AskMic() {
 }
 
 std::string VoiceChatBridge::NextTokenAsk() {
-    const auto ask = session.Tokens->Next();
-    if (!ask) return "";
-    const auto& wish = ask->Request;
-    return fmt::format("{}\t{}\t{}\t{}\t{}", ask->Id, wish.Action, wish.FromUser, wish.Channel,
-                       wish.TargetUser);
+    const auto pending = session.Tokens->Next();
+    if (!pending) return "";
+    const auto& request = pending->Request;
+    return fmt::format("{}\t{}\t{}\t{}\t{}", pending->Id, request.Action, request.FromUser, request.Channel,
+                       request.TargetUser);
 }
 
-void VoiceChatBridge::GiveToken(int id, const std::string& token) { session.Tokens->Give(id, token); }
+void VoiceChatBridge::GiveToken(int id, const std::string& token) { session.Tokens->Complete(id, token); }
 
 std::string VoiceChatBridge::Describe() {
-    std::string text = fmt::format(
-        "state {} channels [{}] tx {}{} inMuted {} outMuted {} vol {}/{} vad {} mutes {} mic {}",
-        session.State, Channels(), session.Mode, session.Mode == oneChannel ? " " + session.ModeChannel : "",
-        Flag(session.InputMuted.value_or(false)), Flag(session.OutputMuted.value_or(false)),
-        session.InputVolume, session.OutputVolume, session.VadSensitivity, session.Mutes.size(),
-        MicPermission());
-    if (session.State > Initializing) try {
+    std::string text =
+        fmt::format("state {} channels [{}] tx {}{} inMuted {} outMuted {} vol {}/{} vad {} mutes {} mic {}",
+                    session.State, Channels(), session.TransmitMode,
+                    session.TransmitMode == oneChannel ? " " + session.TransmitChannel : "",
+                    TrueOrFalse(session.InputMuted.value_or(false)),
+                    TrueOrFalse(session.OutputMuted.value_or(false)), session.InputVolume,
+                    session.OutputVolume, session.VadSensitivity, session.Mutes.size(), MicPermission());
+    if (session.State > Initializing) {
+        try {
             const auto client = Client();
-            text += fmt::format(" loggedIn {} transmitting [{}]", Flag(client->IsLoggedIn()),
+            text += fmt::format(" loggedIn {} transmitting [{}]", TrueOrFalse(client->IsLoggedIn()),
                                 fmt::join(client->TransmittingChannels(), ","));
         } catch (const std::exception&) {
-            // Says nothing about a client that cannot answer.
+            // Without a working client, the summary does not contain this part.
         }
+    }
     if (!session.LastError.empty()) text += " lastError '" + session.LastError + "'";
     return text;
 }
 
 void NoPlatformAuth::Register() {
-    struct Nobody final : ServicesIdentity {
+    struct NoIdentity final : ServicesIdentity {
         std::optional<std::string> PlayerId() const override { return {}; }
         std::optional<std::string> AccessToken() const override { return {}; }
         std::optional<std::string> EnvironmentId() const override { return {}; }
     };
     if (!App::HasSignInPackage && ServicesCore::Current)
-        ServicesCore::Current->Register(std::make_shared<Nobody>());
+        ServicesCore::Current->Register(std::make_shared<NoIdentity>());
 }
 
 }  // namespace Velmora::VoiceCore

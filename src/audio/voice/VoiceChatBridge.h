@@ -1,5 +1,5 @@
-// The hosted voice chat, for the game logic: plain calls, and texts that it polls. No call waits, and none
-// throws: a failure becomes LastError, a warning in the log and a step of Serial.
+// Gives the game logic access to a hosted voice-chat service, with simple functions and texts. No function
+// waits for the service or throws. An error is stored in LastError, logged as a warning, and changes Serial.
 #pragma once
 
 #include <cstdint>
@@ -8,22 +8,26 @@
 
 namespace Velmora::VoiceCore {
 
-// Tabs stand between the parts of a line, and lines end in a line feed. For the main thread.
+// Main thread only. In texts with several fields, the fields are separated by tabs, and each line ends with a
+// line feed.
 class VoiceChatBridge {
   public:
-    static constexpr int Api = 1;
+    static constexpr int Api = 1;  // the version of this interface
     enum : int { Idle = 0, Initializing = 1, Ready = 2, LoggingIn = 3, LoggedIn = 4, Failed = -1 };
 
     static int ApiVersion() { return Api; }
+    // Names the service's client package, the version of the app, and the platform.
     static std::string PackageInfo();
-    static int State();
+    static int State();  // Idle, Initializing, ...
     static std::string LastError();
-    // Moves on whenever one of these texts may have changed.
+    // A number that changes whenever the state, the channels, the participants or the token requests may have
+    // changed. To save time, read these only then.
     static int Serial();
-    static std::string Describe();  // for developers
+    static std::string Describe();  // a summary for developers
 
-    // Forgets the service and all that it was told, as at the start of the app.
+    // Forgets all state and all settings, as after a start of the app. For tests.
     static void Reset();
+    // Starts the service. Does nothing if it is starting or running.
     static void Start(const std::string& server, const std::string& domain, const std::string& issuer);
     static void Login(const std::string& playerName, const std::string& displayName);
     static void Logout();
@@ -31,45 +35,57 @@ class VoiceChatBridge {
     // ---- Channels
 
     static void JoinGroup(const std::string& name);
-    // Players hear one another from where they are. The model is the client's own number.
+    // Joins a channel in which players hear those who are near them. The arguments are those of
+    // VoiceChatClient::Positional; `model` is the service's own number.
     static void JoinPositional(const std::string& name, int audible, int conversational, float rolloff,
                                int model);
     static void Leave(const std::string& name);
-    // "name;" for each, with a "+" in front while it is being joined.
+    // Returns "name;" for each channel, and "+name;" while the player is still joining it.
     static std::string Channels();
-    // Channel, player id, display name, then 1 or 0 for: speaks, is this player, is muted.
+    // Returns a line for each participant of each channel: channel, player id, display name, and 1 or 0 for
+    // each of these: speaks now, is the player of this device, is muted.
     static std::string Participants();
-    // Mode 0 speaks to nobody, 2 to that channel, any other to all.
+    // Chooses who hears the player. Mode 0 is nobody, 2 only `channel`, and every other mode all channels.
     static void SetTransmit(int mode, const std::string& channel);
+    // Sets the player's position (p), forward direction (f) and upward direction (u) in a positional channel.
     static void Set3D(const std::string& channel, float px, float py, float pz, float fx, float fy, float fz,
                       float ux, float uy, float uz);
-    // Whom this player does not want to hear: a line each with channel and player id.
+    // Sets which players this player does not hear. Each line consists of a channel and a player id. All
+    // others are heard again.
     static void SetLocalMutes(std::string_view lines);
 
     // ---- Devices
 
     static void MuteInput(bool muted);
     static void MuteOutput(bool muted);
-    static void SetVolumes(int input, int output);  // -50 to 50
-    // What counts as speech: how long it lasts on, and from 0 to 100.
+    static void SetVolumes(int input, int output);  // from -50 to 50
+    // Sets how the service detects speech: for how long it goes on after the last sound, and a sensitivity
+    // from 0 to 100.
     static void SetVad(int hangoverMs, int sensitivity);
-    static std::string InputDevices();  // "name;" for each, "=", the active one or "-"
+    // Returns "name;" for each microphone, then "=" and the name of the active one, or "=-" if none is
+    // active.
+    static std::string InputDevices();
+    // Returns false if there is no such microphone.
     static bool SelectInput(const std::string& name);
-    // A WAV file in place of the microphone; not on phones.
+    // Sends the sound of a WAV file instead of the microphone's, or stops that. Returns false if this fails,
+    // and always on phones.
     static bool Inject(const std::string& wavPath, bool on);
-    // 0 not asked, 1 granted, 2 denied, 3 denied for good, 5 being asked.
+    // Whether the app may use the microphone: 0 the player was not asked yet, 1 yes, 2 no, 3 no and the
+    // player cannot be asked again, 5 the player is being asked.
     static int MicPermission();
-    static void AskMic();
+    static void AskMic();  // asks the player for that permission
 
-    // ---- Tokens, which the game logic gets from the game server
+    // ---- Access tokens, which the service needs and the game logic gets from the game server
 
-    // The oldest wish: number, action, user, channel, target user. Empty when there is none.
+    // Returns the oldest new request as one line without a line feed: id, action, user, channel, and target
+    // user. Returns an empty text if there is none.
     static std::string NextTokenAsk();
-    static void GiveToken(int id, const std::string& token);  // an empty one is a refusal
+    // Answers a request. An empty token means that the game server refused it.
+    static void GiveToken(int id, const std::string& token);
 };
 
-// Lets the platform's services start without the platform's own sign-in package. To be called before the
-// first scene.
+// Allows the platform's services to start although the phone has no sign-in package. The app must call
+// Register before the first scene.
 class NoPlatformAuth {
   public:
     static void Register();

@@ -1,4 +1,4 @@
-// What all of the party's voice shares: its rates and its clock.
+// The sample rates and the clock that all parts of the party's voice chat use.
 #pragma once
 
 #include <cstdint>
@@ -8,16 +8,18 @@
 namespace Velmora::VoiceCore {
 
 struct VoiceInfo {
-    static constexpr int Version = 1;
-    static constexpr int Rate = 16000;        // captured and encoded, in Hz
-    static constexpr int FrameSamples = 320;  // at that rate
-    static constexpr int FrameMs = 20;
-    static constexpr int PlayRate = 48000;  // decoded and mixed
-    static constexpr int PlayFrame = 960;
-    static constexpr bool MicCompiled = false;
+    static constexpr int Version = 1;           // the version of the voice chat, for the game logic
+    static constexpr int Rate = 16000;          // samples in a second when speech is captured and encoded
+    static constexpr int FrameSamples = 320;    // samples in a voice frame at that rate
+    static constexpr int FrameMs = 20;          // the length of a voice frame in milliseconds
+    static constexpr int PlayRate = 48000;      // samples in a second when speech is decoded and mixed
+    static constexpr int PlayFrame = 960;       // samples in a voice frame at that rate
+    static constexpr bool MicCompiled = false;  // whether this build can use a microphone
 
+    // The current time in ticks. It never goes back, and its starting point has no meaning.
     static std::int64_t Now() { return Platform::Time::RealNanoseconds(); }
     static constexpr std::int64_t TicksPerSecond = Platform::Time::NanosecondsPerSecond;
+    // Converts ticks to milliseconds.
     static double Ms(std::int64_t ticks) { return static_cast<double>(ticks) * 1000 / TicksPerSecond; }
 };
 

@@ -17,7 +17,7 @@ Ref<VoiceOutput> VoiceOutput::Create() {
     output->_outRate = Sound::Output.Rate;
     output->DspBuffer = Sound::Output.BufferLength;
     output->DspBuffers = Sound::Output.Buffers;
-    const auto source = output->_src = object->Add<SoundSource>();
+    const auto source = output->_source = object->Add<SoundSource>();
     source->Clip = Make<SoundClip>("voice", SoundData::Silence(output->_outRate, 1, output->_outRate));
     source->Loops = true;
     source->IgnoresListener = true;
@@ -27,51 +27,53 @@ Ref<VoiceOutput> VoiceOutput::Create() {
 }
 
 void VoiceOutput::Close() {
-    if (_src) _src->Stop();
+    if (_source) _source->Stop();
     Destroy(Object());
-    StopRecord();  // may fail
+    StopRecord();  // comes last, because it may throw
 }
 
 void VoiceOutput::OnDestroyed() {
-    if (_src) _src->SetFilter({});  // when this component alone goes
+    // The source still exists if only this component was destroyed. It must not call it any more.
+    if (_source) _source->SetFilter({});
     StopRecord();
 }
 
-// ---- Who speaks
+// ---- Talkers
 
-std::shared_ptr<const VoiceOutput::TalkerList> VoiceOutput::Now() const {
-    const std::scoped_lock lock(_gate);
+std::shared_ptr<const VoiceOutput::TalkerList> VoiceOutput::CurrentTalkers() const {
+    const std::scoped_lock lock(_mutex);
     return _talkers;
 }
 
-VoiceOutput::TalkerList VoiceOutput::Talkers() const { return *Now(); }
+VoiceOutput::TalkerList VoiceOutput::Talkers() const { return *CurrentTalkers(); }
 
 std::shared_ptr<VoiceTalker> VoiceOutput::Talker(std::uint32_t id, bool make) {
     const auto find = [id](const TalkerList& talkers) -> std::shared_ptr<VoiceTalker> {
         const auto found = std::ranges::find(talkers, id, [](const auto& talker) { return talker->Id; });
         return found == talkers.end() ? nullptr : *found;
     };
-    const auto known = find(*Now());
+    const auto known = find(*CurrentTalkers());
     if (known || !make) return known;
-    // Outside the lock: the sound thread must not wait for the new one's decoder.
-    const auto made = std::make_shared<VoiceTalker>(id);
-    const std::scoped_lock lock(_gate);
-    if (const auto others = find(*_talkers)) return others;
+    // This is done before the lock, because the sound thread must not wait until the new decoder is ready.
+    const auto newTalker = std::make_shared<VoiceTalker>(id);
+    const std::scoped_lock lock(_mutex);
+    if (const auto fromOtherThread = find(*_talkers)) return fromOtherThread;
     auto talkers = *_talkers;
-    talkers.push_back(made);
-    Replace(std::move(talkers));
-    return made;
+    talkers.push_back(newTalker);
+    ReplaceTalkers(std::move(talkers));
+    return newTalker;
 }
 
 void VoiceOutput::Remove(std::uint32_t id) {
-    const std::scoped_lock lock(_gate);
+    const std::scoped_lock lock(_mutex);
     auto talkers = *_talkers;
     std::erase_if(talkers, [id](const auto& talker) { return talker->Id == id; });
-    Replace(std::move(talkers));
+    ReplaceTalkers(std::move(talkers));
 }
 
-void VoiceOutput::Replace(TalkerList talkers) {
-    _left.push_back(std::exchange(_talkers, std::make_shared<const TalkerList>(std::move(talkers))));
+void VoiceOutput::ReplaceTalkers(TalkerList talkers) {
+    _replacedTalkers.push_back(
+        std::exchange(_talkers, std::make_shared<const TalkerList>(std::move(talkers))));
 }
 
 // ---- The sound thread
@@ -85,49 +87,53 @@ std::span<float> VoiceOutput::Mix(std::size_t samples, const TalkerList& talkers
     return mix;
 }
 
-// To a device of another rate: between the samples, of which the last one is kept for the next time.
-std::span<float> VoiceOutput::Resample(std::size_t frames, const TalkerList& talkers, std::int64_t now) {
+// Interpolates between mixed samples. The last mixed sample of a call is needed again in the next one.
+std::span<float> VoiceOutput::MixAtDeviceRate(std::size_t samples, const TalkerList& talkers,
+                                              std::int64_t now) {
     const double step = static_cast<double>(VoiceInfo::PlayRate) / _outRate;
-    const double end = step * static_cast<double>(frames) + _resPos;
+    const double end = step * static_cast<double>(samples) + _position;
     const std::span<const float> mix = Mix(static_cast<std::size_t>(end), talkers, now);
-    const auto sample = [&](std::size_t k) -> double { return k == 0 ? _resLast : mix[k - 1]; };
-    if (_res.size() < frames) _res.resize(frames);
-    double at = _resPos;
-    for (std::size_t i = 0; i < frames; ++i, at += step) {
-        const std::size_t k = std::min(static_cast<std::size_t>(at), mix.size());
-        const double before = sample(k), after = sample(std::min(k + 1, mix.size()));
-        _res[i] = static_cast<float>(before + (at - static_cast<double>(k)) * (after - before));
+    const auto sample = [&](std::size_t k) -> double { return k == 0 ? _lastMixed : mix[k - 1]; };
+    if (_resampled.size() < samples) _resampled.resize(samples);
+    double position = _position;
+    for (std::size_t i = 0; i < samples; ++i, position += step) {
+        const std::size_t k = std::min(static_cast<std::size_t>(position), mix.size());
+        const double before = sample(k);
+        const double after = sample(std::min(k + 1, mix.size()));
+        _resampled[i] = static_cast<float>(before + (position - static_cast<double>(k)) * (after - before));
     }
-    if (!mix.empty()) _resLast = mix.back();
-    _resPos = end - static_cast<double>(mix.size());
-    return {_res.data(), frames};
+    if (!mix.empty()) _lastMixed = mix.back();
+    _position = end - static_cast<double>(mix.size());
+    return {_resampled.data(), samples};
 }
 
 void VoiceOutput::Fill(std::span<float> data, int channels) {
     const std::int64_t start = VoiceInfo::Now();
-    const auto width = static_cast<std::size_t>(channels);
-    const std::size_t frames = data.size() / width;
+    const auto channelCount = static_cast<std::size_t>(channels);
+    const std::size_t samples = data.size() / channelCount;
     std::shared_ptr<const TalkerList> talkers;
-    std::shared_ptr<Queue<Block>> record;
+    std::shared_ptr<Queue<Block>> recording;
     {
-        const std::scoped_lock lock(_gate);
+        const std::scoped_lock lock(_mutex);
         talkers = _talkers;
-        record = _rec;
+        recording = _recording;
     }
-    const std::span<float> block =
-        _outRate == VoiceInfo::PlayRate ? Mix(frames, *talkers, start) : Resample(frames, *talkers, start);
-    const float wanted = Volume, volume = SpeakerOn && std::isfinite(wanted) ? wanted : 0;
-    for (std::size_t i = 0; i < frames; ++i) {
+    const std::span<float> block = _outRate == VoiceInfo::PlayRate
+                                       ? Mix(samples, *talkers, start)
+                                       : MixAtDeviceRate(samples, *talkers, start);
+    const float chosenVolume = Volume;
+    const float volume = SpeakerOn && std::isfinite(chosenVolume) ? chosenVolume : 0;
+    for (std::size_t i = 0; i < samples; ++i) {
         block[i] = std::clamp(volume * block[i], -1.0f, 1.0f);
-        std::fill_n(&data[i * width], width, block[i]);
+        std::fill_n(&data[i * channelCount], channelCount, block[i]);
     }
-    if (record) record->Push(Block(block.begin(), block.end()));
+    if (recording) recording->Push(Block(block.begin(), block.end()));
 
-    const std::int64_t took = VoiceInfo::Now() - start;
-    SamplesOut += static_cast<std::int64_t>(frames);
+    const std::int64_t duration = VoiceInfo::Now() - start;
+    SamplesOut += static_cast<std::int64_t>(samples);
     ++Callbacks;
-    CallbackTicks += took;
-    MaxCallbackTicks = std::max(MaxCallbackTicks.load(), took);
+    CallbackTicks += duration;
+    MaxCallbackTicks = std::max(MaxCallbackTicks.load(), duration);
 }
 
 // ---- Recording
@@ -138,26 +144,26 @@ void VoiceOutput::Record(const std::string& path) {
     StopRecord();
     FileHandle file(path, FileHandle::Mode::Write);
     file.Write(std::array<std::uint8_t, headerSize>{});
-    _recFile = std::move(file);
-    _recSamples = 0;
-    const std::scoped_lock lock(_gate);
-    _rec = std::make_shared<Queue<Block>>();
+    _file = std::move(file);
+    _samplesInFile = 0;
+    const std::scoped_lock lock(_mutex);
+    _recording = std::make_shared<Queue<Block>>();
 }
 
 void VoiceOutput::FlushRecord() try {
-    if (!_rec) return;
+    if (!_recording) return;
     bool hasWritten = false;
-    while (const auto block = _rec->Take()) {
+    while (const auto block = _recording->Take()) {
         ByteBuffer bytes(block->size() * 2);
         for (std::size_t i = 0; i < block->size(); ++i)
             StoreLittle(&bytes[i * 2], static_cast<std::int16_t>((*block)[i] * 32767));
-        _recFile.Write(bytes);
-        _recSamples += static_cast<std::int64_t>(block->size());
+        _file.Write(bytes);
+        _samplesInFile += static_cast<std::int64_t>(block->size());
         hasWritten = true;
     }
     if (!hasWritten) return;
     WriteHeader();
-    _recFile.Sync();
+    _file.Sync();
 } catch (const IoException&) {
     EndRecord();
     throw;
@@ -165,11 +171,11 @@ void VoiceOutput::FlushRecord() try {
 
 void VoiceOutput::WriteHeader() {
     std::array<std::uint8_t, headerSize> header{};
-    const auto text = [&](std::size_t at, std::string_view word) {
-        std::ranges::copy(word, header.begin() + at);
+    const auto text = [&](std::size_t offset, std::string_view word) {
+        std::ranges::copy(word, header.begin() + offset);
     };
-    const auto dataSize = static_cast<std::uint32_t>(_recSamples * 2),
-               rate = static_cast<std::uint32_t>(_outRate);
+    const auto dataSize = static_cast<std::uint32_t>(_samplesInFile * 2);
+    const auto rate = static_cast<std::uint32_t>(_outRate);
     text(0, "RIFF");
     StoreLittle<std::uint32_t>(&header[4], 36 + dataSize);
     text(8, "WAVEfmt ");
@@ -182,7 +188,7 @@ void VoiceOutput::WriteHeader() {
     StoreLittle<std::uint16_t>(&header[34], 16);
     text(36, "data");
     StoreLittle<std::uint32_t>(&header[40], dataSize);
-    _recFile.WriteAt(0, header);
+    _file.WriteAt(0, header);
 }
 
 void VoiceOutput::StopRecord() {
@@ -191,22 +197,22 @@ void VoiceOutput::StopRecord() {
 }
 
 void VoiceOutput::EndRecord() {
-    _recFile = {};
-    const std::scoped_lock lock(_gate);
-    _rec.reset();
+    _file = {};
+    const std::scoped_lock lock(_mutex);
+    _recording.reset();
 }
 
 void VoiceOutput::Update() {
-    std::vector<std::shared_ptr<const TalkerList>> gone;
+    std::vector<std::shared_ptr<const TalkerList>> unused;  // deleted after the mutex is unlocked
     {
-        const std::scoped_lock lock(_gate);
-        const auto [first, last] =
-            std::ranges::partition(_left, [](const auto& talkers) { return talkers.use_count() > 1; });
-        gone.assign(first, last);
-        _left.erase(first, last);
+        const std::scoped_lock lock(_mutex);
+        const auto [first, last] = std::ranges::partition(
+            _replacedTalkers, [](const auto& talkers) { return talkers.use_count() > 1; });
+        unused.assign(first, last);
+        _replacedTalkers.erase(first, last);
     }
-    if (!_rec || Time::Unscaled() < _flushAt) return;
-    _flushAt = Time::Unscaled() + 0.5;
+    if (!_recording || Time::Unscaled() < _nextFlush) return;
+    _nextFlush = Time::Unscaled() + 0.5;
     FlushRecord();
 }
 

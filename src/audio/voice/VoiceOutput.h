@@ -1,5 +1,5 @@
-// Plays all who speak, through one silent source whose sound is overwritten on the sound thread; and records
-// what is heard.
+// Plays the speech of all players, and can record it. It has a sound source with a silent clip, and replaces
+// the silence by the speech on the sound thread.
 #pragma once
 
 #include <atomic>
@@ -14,63 +14,83 @@
 
 namespace Velmora::VoiceCore {
 
+// Main thread only, except Fill. Talkers, Talker and Remove may be called on any thread.
 class VoiceOutput final : public Platform::Component {
   public:
     static Platform::Ref<VoiceOutput> Create();
+    // Ends the recording and destroys this object. Throws an IoException if the end of the recording cannot
+    // be written.
     void Close();
 
     using TalkerList = std::vector<std::shared_ptr<VoiceTalker>>;
     TalkerList Talkers() const;
-    // The one of that id, a new one on request.
+    // Returns the talker with this id. If there is none, creates one if `make` is true, and otherwise returns
+    // null.
     std::shared_ptr<VoiceTalker> Talker(std::uint32_t id, bool make);
     void Remove(std::uint32_t id);
 
-    std::atomic<bool> SpeakerOn = true;
+    std::atomic<bool> SpeakerOn = true;  // if false, no speech is heard
     std::atomic<float> Volume = 1;
 
-    // Into a WAV file, which is whole on the disk at least every half second. An error of the file ends the
-    // recording and is an IoException.
+    // Records the speech to a WAV file. Every half second, the file is completed on the disk. If the disk
+    // cannot write it, the recording ends, and the function that was writing throws an IoException.
     void Record(const std::string& path);
-    void FlushRecord();
+    void FlushRecord();  // completes the file now
     void StopRecord();
 
-    int OutRate() const { return _outRate; }
-    int DspBuffer = 0, DspBuffers = 0;  // of the device: length and count
-    std::atomic<std::int64_t> Callbacks = 0, CallbackTicks = 0, MaxCallbackTicks = 0, SamplesOut = 0;
+    // ---- The device, and statistics since the start. Ticks are those of VoiceInfo
+
+    int OutRate() const { return _outRate; }  // samples in a second
+    int DspBuffer = 0, DspBuffers = 0;        // the length of a buffer in samples, and the number of buffers
+    std::atomic<std::int64_t> Callbacks = 0;  // the number of calls of Fill
+    std::atomic<std::int64_t> CallbackTicks = 0,
+                              MaxCallbackTicks = 0;  // the time of all calls, and of the longest
+    std::atomic<std::int64_t> SamplesOut = 0;  // the number of samples that Fill has written to each channel
 
     void Update() override;
     void OnDestroyed() override;
 
-    // The sound thread's part: overwrites the samples of all channels.
+    // Called on the sound thread. Overwrites the samples with the speech, which is the same on all channels.
     void Fill(std::span<float> data, int channels);
 
   private:
     using Block = std::vector<float>;
 
+    // ---- For the sound thread
+
+    // Mixes the next samples of all talkers at VoiceInfo::PlayRate.
     std::span<float> Mix(std::size_t samples, const TalkerList& talkers, std::int64_t now);
-    std::span<float> Resample(std::size_t frames, const TalkerList& talkers, std::int64_t now);
-    std::shared_ptr<const TalkerList> Now() const;
-    void Replace(TalkerList talkers);
+    // Mixes as many samples as the device needs, and converts them to its rate.
+    std::span<float> MixAtDeviceRate(std::size_t samples, const TalkerList& talkers, std::int64_t now);
+
+    std::shared_ptr<const TalkerList> CurrentTalkers() const;
+    void ReplaceTalkers(TalkerList talkers);  // the caller must have locked the mutex
     void WriteHeader();
     void EndRecord();
 
-    // Both are replaced as a whole.
-    mutable std::mutex _gate;
-    std::shared_ptr<const TalkerList> _talkers = std::make_shared<TalkerList>();
-    std::shared_ptr<Queue<Block>> _rec;
-    // Earlier ones go here, once the sound thread has let go of them.
-    std::vector<std::shared_ptr<const TalkerList>> _left;
+    // ---- Protected by the mutex. The sound thread copies the pointers, so the objects are never changed,
+    // only replaced
 
-    // Of the sound thread.
-    Block _mix, _res;
-    double _resPos = 0;  // where the next output sample lies behind the last mixed one
-    float _resLast = 0;
+    mutable std::mutex _mutex;
+    std::shared_ptr<const TalkerList> _talkers = std::make_shared<TalkerList>();
+    // The samples that are not in the file yet, or null if nothing is being recorded.
+    std::shared_ptr<Queue<Block>> _recording;
+    // Earlier lists of talkers. Update deletes those that the sound thread does not use any more, so that the
+    // sound thread never has to free memory.
+    std::vector<std::shared_ptr<const TalkerList>> _replacedTalkers;
+
+    // ---- For the sound thread
+
+    Block _mix, _resampled;
+    float _lastMixed = 0;  // the last sample that the previous call of MixAtDeviceRate has mixed
+    // The position of the device's next sample: the number of mixed samples after _lastMixed.
+    double _position = 0;
 
     int _outRate = VoiceInfo::PlayRate;
-    Platform::Ref<Platform::SoundSource> _src;
-    FileHandle _recFile;
-    std::int64_t _recSamples = 0;
-    double _flushAt = 0;
+    Platform::Ref<Platform::SoundSource> _source;
+    FileHandle _file;  // the recording
+    std::int64_t _samplesInFile = 0;
+    double _nextFlush = 0;  // the time at which Update completes the file again
 };
 
 }  // namespace Velmora::VoiceCore

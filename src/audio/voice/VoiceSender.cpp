@@ -12,7 +12,8 @@ void VoiceSender::SetSource(std::shared_ptr<IVoiceSource> source) {
 }
 
 void VoiceSender::Pump() {
-    constexpr int mostFrames = 6, hangover = 15;  // quiet frames that still follow speech
+    constexpr int mostFrames = 6;
+    constexpr int hangover = 15;  // the number of silent frames after speech that are still sent
     if (!_source) return;
     if (_source->Active() != Transmit) {
         _source->SetActive(Transmit);
@@ -31,8 +32,8 @@ void VoiceSender::Pump() {
         for (const std::int16_t s : _pcm) sum += (s / 32768.0) * (s / 32768.0);
         Level = static_cast<float>(std::sqrt(sum / VoiceInfo::FrameSamples));
 
-        _quiet = Level >= GateLevel ? 0 : _quiet + 1;
-        Speaking = _quiet <= hangover;
+        _silentFrames = Level >= GateLevel ? 0 : _silentFrames + 1;
+        Speaking = _silentFrames <= hangover;
         if (VoiceGate && !Speaking) {
             _wasSending = false;
             ++Skipped;
@@ -45,45 +46,45 @@ void VoiceSender::Pump() {
 
 void VoiceSender::Encode(std::uint32_t sample, std::int64_t ticks) {
     VoiceFrame frame;
-    if (_pool.empty()) {
+    if (_freeBuffers.empty()) {
         frame.Data.resize(VoiceFrame::MaxLength);
     } else {
-        frame.Data = std::move(_pool.back());
-        _pool.pop_back();
+        frame.Data = std::move(_freeBuffers.back());
+        _freeBuffers.pop_back();
     }
     const std::int64_t start = VoiceInfo::Now();
-    frame.Length = static_cast<std::int32_t>(_enc.Encode(_pcm, frame.Data));
+    frame.Length = static_cast<std::int32_t>(_encoder.Encode(_pcm, frame.Data));
     EncodeTicks += VoiceInfo::Now() - start;
     ++Frames;
     PayloadBytes += frame.Length;
-    frame.Seq = _seq++;
+    frame.Seq = _nextSeq++;
     frame.Sample = sample;
     frame.Flags = _wasSending ? 0 : 1;
     frame.CapturedTicks = ticks;
-    _out.push_back(std::move(frame));
+    _encoded.push_back(std::move(frame));
     _wasSending = true;
 }
 
 bool VoiceSender::TryTake(VoiceFrame& frame) {
-    if (_out.empty()) {
+    if (_encoded.empty()) {
         frame = {};
         return false;
     }
-    frame = std::move(_out.front());
-    _out.pop_front();
+    frame = std::move(_encoded.front());
+    _encoded.pop_front();
     return true;
 }
 
 void VoiceSender::Recycle(VoiceFrame frame) {
     constexpr std::size_t mostKept = 16;
-    if (frame.Data.size() == VoiceFrame::MaxLength && _pool.size() < mostKept)
-        _pool.push_back(std::move(frame.Data));
+    if (frame.Data.size() == VoiceFrame::MaxLength && _freeBuffers.size() < mostKept)
+        _freeBuffers.push_back(std::move(frame.Data));
 }
 
 void VoiceSender::Dispose() {
     Transmit = false;
     SetSource(nullptr);
-    _out.clear();
+    _encoded.clear();
 }
 
 }  // namespace Velmora::VoiceCore

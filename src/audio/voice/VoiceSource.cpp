@@ -10,7 +10,7 @@
 
 namespace Velmora::VoiceCore {
 
-// ---- Pace
+// ---- ClockSource
 
 std::int64_t ClockSource::Elapsed() const {
     return static_cast<std::int64_t>(static_cast<double>(VoiceInfo::Now() - _t0) * VoiceInfo::Rate /
@@ -26,7 +26,8 @@ void ClockSource::SetActive(bool active) {
 }
 
 bool ClockSource::Read(Samples frame, std::uint32_t& sample, std::int64_t& ticks) {
-    constexpr int length = VoiceInfo::FrameSamples, mostBehind = 10 * length;
+    constexpr int length = VoiceInfo::FrameSamples;
+    constexpr int mostBehind = 10 * length;
     sample = 0;
     ticks = 0;
     if (!_active) return false;
@@ -41,7 +42,7 @@ bool ClockSource::Read(Samples frame, std::uint32_t& sample, std::int64_t& ticks
     return true;
 }
 
-// ---- Test signal
+// ---- TestSignalSource
 
 void TestSignalSource::Fill(Samples frame, std::int64_t first) {
     constexpr double circle = 2 * std::numbers::pi;
@@ -55,10 +56,12 @@ void TestSignalSource::Fill(Samples frame, std::int64_t first) {
         if (_phase > 1000 * circle) _phase -= 1000 * circle;
         const double wobble = std::sin(t * 8.168140899333462);
 
-        // Two formants, of which the second wanders.
+        // Harmonics of the basic tone are loud near two frequencies, as in a vowel. The second one moves up
+        // and down.
         double voice = 0;
         for (int h = 1; h <= 24 && pitch * h <= 7000; ++h) {
-            const double low = (pitch * h - 700) / 350, high = (pitch * h - 1900 - 300 * wobble) / 450;
+            const double low = (pitch * h - 700) / 350;
+            const double high = (pitch * h - 1900 - 300 * wobble) / 450;
             voice += (1 / (low * low + 1) + 0.7 / (high * high + 1)) * std::sin(_phase * h);
         }
         _noise = _noise * 1664525 + 1013904223;
@@ -67,34 +70,35 @@ void TestSignalSource::Fill(Samples frame, std::int64_t first) {
     }
 }
 
-// ---- WAV files
+// ---- WavSource
 
 WavSource::WavSource(const std::string& path) : _file(Files::ReadAll(path)) {
     if (_file.size() <= 43 || _file[0] != 'R' || _file[8] != 'W')
         throw InvalidDataException("not a WAV file: " + path);
     const auto size = static_cast<std::int64_t>(_file.size());
-    const auto refuse = [&] { return InvalidDataException("WAV must be 16-bit PCM: " + path); };
+    const auto wrongFormat = [&] { return InvalidDataException("WAV must be 16-bit PCM: " + path); };
     int bits = 16, channels = 1;
-    std::int64_t count = 0;  // frames in the file
-    for (std::int64_t at = 12;;) {
-        if (at + 8 > size) throw refuse();
-        const std::uint8_t* const chunk = &_file[static_cast<std::size_t>(at)];
+    std::int64_t count = 0;  // the number of samples of each channel
+    constexpr std::int64_t firstChunk = 12;
+    for (std::int64_t offset = firstChunk;;) {
+        if (offset + 8 > size) throw wrongFormat();
+        const std::uint8_t* const chunk = &_file[static_cast<std::size_t>(offset)];
         const std::string_view id(reinterpret_cast<const char*>(chunk), 4);
         const std::int64_t length = LoadLittle<std::int32_t>(chunk + 4);
         if (id == "data") {
-            if (bits != 16 || length < 0) throw refuse();
-            _body = static_cast<std::size_t>(at) + 8;
-            if (channels > 0) count = std::min(length, size - at - 8) / (2 * channels);
+            if (bits != 16 || length < 0) throw wrongFormat();
+            _body = static_cast<std::size_t>(offset) + 8;
+            if (channels > 0) count = std::min(length, size - offset - 8) / (2 * channels);
             break;
         }
         if (id == "fmt ") {
-            if (at + 8 + 16 > size) throw InvalidDataException("WAV format is cut off: " + path);
+            if (offset + 8 + 16 > size) throw InvalidDataException("WAV format is cut off: " + path);
             channels = LoadLittle<std::int16_t>(chunk + 8 + 2);
             _rate = LoadLittle<std::int32_t>(chunk + 8 + 4);
             bits = LoadLittle<std::int16_t>(chunk + 8 + 14);
         }
-        if (length < 0) throw refuse();  // there is no way on from here
-        at += 8 + length + (length & 1);
+        if (length < 0) throw wrongFormat();
+        offset += 8 + length + (length & 1);  // chunks begin at even offsets
     }
     if (_rate > 0 && count > 0) {
         _frameBytes = static_cast<std::size_t>(2 * channels);
@@ -104,14 +108,13 @@ WavSource::WavSource(const std::string& path) : _file(Files::ReadAll(path)) {
             Fixed(static_cast<double>(_length) / VoiceInfo::Rate, 1) + " s)";
 }
 
-// The nearest earlier sample of the first channel. A file shorter than a frame is followed by silence.
 void WavSource::Fill(Samples frame, std::int64_t first) {
     const std::int64_t cycle = std::max<std::int64_t>(_length, VoiceInfo::FrameSamples);
     for (std::size_t i = 0; i < frame.size(); ++i) {
-        const std::int64_t at = (first + static_cast<std::int64_t>(i)) % cycle;
-        const auto in = static_cast<std::size_t>(at * _rate / VoiceInfo::Rate);
-        frame[i] =
-            at < _length ? LoadLittle<std::int16_t>(&_file[_body + in * _frameBytes]) : std::int16_t{0};
+        const std::int64_t position = (first + static_cast<std::int64_t>(i)) % cycle;
+        const auto inFile = static_cast<std::size_t>(position * _rate / VoiceInfo::Rate);
+        frame[i] = position < _length ? LoadLittle<std::int16_t>(&_file[_body + inFile * _frameBytes])
+                                      : std::int16_t{0};
     }
 }
 

@@ -1,4 +1,4 @@
-// Where speech comes from: 16 kHz, one channel, a frame at a time.
+// Sources of speech: one channel with 16,000 samples a second, a voice frame at a time.
 #pragma once
 
 #include <functional>
@@ -17,17 +17,19 @@ class IVoiceSource {
     virtual ~IVoiceSource() = default;
     virtual std::string Name() const = 0;
     virtual bool Active() const = 0;
-    virtual void SetActive(bool active) = 0;
-    // False while the next frame is not complete. Sets where and when the frame's first sample was taken.
+    virtual void SetActive(bool active) = 0;  // switches the source on or off
+    // Copies the next voice frame. Sets `sample` and `ticks` to the position and the time of its first sample
+    // (see VoiceFrame). Returns false if the next frame is not complete yet, or the source is off.
     virtual bool Read(Samples frame, std::uint32_t& sample, std::int64_t& ticks) = 0;
-    virtual void Dispose() = 0;
+    virtual void Dispose() = 0;  // called by VoiceSender when it does not need the source any more
 };
 
-// Gives a frame every 20 ms. Time in which nobody reads is lost but for the last 200 ms.
+// Base of sources that compute their samples. Like a microphone, they deliver a frame every 20 ms. If more
+// than 200 ms were not read, only the last 20 ms of them are delivered.
 class ClockSource : public IVoiceSource {
   public:
-    std::int64_t T0Ticks() const { return _t0; }  // when it was first activated, 0 until then
-    std::int64_t Elapsed() const;                 // samples since then
+    std::int64_t T0Ticks() const { return _t0; }  // the time at which it was first switched on, or 0
+    std::int64_t Elapsed() const;                 // the number of samples since then
 
     bool Active() const override { return _active; }
     void SetActive(bool active) override;
@@ -35,15 +37,17 @@ class ClockSource : public IVoiceSource {
     void Dispose() override { _active = false; }
 
   protected:
-    // The samples from a position on.
+    // Computes the samples of a frame. `first` is the position of its first sample.
     virtual void Fill(Samples frame, std::int64_t first) = 0;
 
   private:
-    std::int64_t _t0 = 0, _next = 0;
+    std::int64_t _t0 = 0;
+    std::int64_t _next = 0;  // the position of the first sample of the next frame
     bool _active = false;
 };
 
-// A buzz that sounds like speech to the gate and the codec: 1.2 s of it, then 0.8 s of near silence.
+// A test signal that VoiceSender and the codec treat like speech: 1.2 s of a buzzing voice, then 0.8 s of
+// near silence, and so on.
 class TestSignalSource final : public ClockSource {
   public:
     std::string Name() const override { return "test signal"; }
@@ -52,33 +56,37 @@ class TestSignalSource final : public ClockSource {
     void Fill(Samples frame, std::int64_t first) override;
 
   private:
-    double _phase = 0;
+    double _phase = 0;  // of the voice's basic tone, in radians
     std::uint32_t _noise = 12345;
 };
 
-// A 16-bit WAV file over and over.
+// Repeats a WAV file with 16 bits per sample.
 class WavSource final : public ClockSource {
   public:
-    // Throws an IoException or an InvalidDataException.
+    // Throws an IoException if the file cannot be read, and an InvalidDataException if it has another format.
     explicit WavSource(const std::string& path);
     std::string Name() const override { return _name; }
 
   protected:
+    // Takes the nearest earlier sample of the first channel. If the file is shorter than a voice frame,
+    // silence follows it.
     void Fill(Samples frame, std::int64_t first) override;
 
   private:
     ByteBuffer _file;
-    std::size_t _body = 0, _frameBytes = 2;
-    std::int64_t _rate = VoiceInfo::Rate;
-    std::int64_t _length = 0;  // at the rate of the voice
+    std::size_t _body = 0;                 // the offset of the first sample in the file
+    std::size_t _frameBytes = 2;           // the size of one sample of each channel
+    std::int64_t _rate = VoiceInfo::Rate;  // samples in a second
+    std::int64_t _length = 0;              // the number of samples after conversion to VoiceInfo::Rate
     std::string _name;
 };
 
-// This build has no microphone.
+// Would create a source for the microphone. This build has none (VoiceInfo::MicCompiled).
 class VoiceMicFactory {
   public:
     static std::unique_ptr<IVoiceSource> Make() { return nullptr; }
     static bool Permitted() { return false; }
+    // Asks the player for the permission to use the microphone, and calls done(isPermitted).
     static void Ask(const std::function<void(bool)>& done) { done(false); }
 };
 

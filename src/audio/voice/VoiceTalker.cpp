@@ -7,153 +7,157 @@
 
 namespace Velmora::VoiceCore {
 
-// How far a is after b, round the wrap.
-static int After(std::uint16_t a, std::uint16_t b) {
+// Returns how many frames a is after b, or a negative number if it is before b. Frame numbers start again at
+// 0 after 65535.
+static int Distance(std::uint16_t a, std::uint16_t b) {
     return static_cast<std::int16_t>(static_cast<std::uint16_t>(a - b));
 }
 
-VoiceTalker::Slot* VoiceTalker::At(std::uint16_t seq) {
-    Slot& slot = SlotOf(seq);
-    return slot.Has && slot.Seq == seq ? &slot : nullptr;
+VoiceTalker::Slot* VoiceTalker::FindFrame(std::uint16_t seq) {
+    Slot& slot = SlotFor(seq);
+    return slot.IsFilled && slot.Seq == seq ? &slot : nullptr;
 }
 
-bool VoiceTalker::Empty() const {
-    return std::ranges::none_of(_slots,
-                                [this](const Slot& slot) { return slot.Has && After(slot.Seq, _next) >= 0; });
+bool VoiceTalker::IsEmpty() const {
+    return std::ranges::none_of(
+        _slots, [this](const Slot& slot) { return slot.IsFilled && Distance(slot.Seq, _next) >= 0; });
 }
 
 void VoiceTalker::Restart(std::uint16_t seq) {
-    for (Slot& slot : _slots) slot.Has = false;
-    _next = _highest = seq;
-    _started = _buffering = true;
-    _conceal = 0;
+    for (Slot& slot : _slots) slot.IsFilled = false;
+    _next = _newest = seq;
+    _hasStarted = _isBuffering = true;
+    _replacementsInARow = 0;
 }
 
 void VoiceTalker::Push(std::uint16_t seq, std::uint32_t sample, std::uint8_t flags,
                        std::span<const std::uint8_t> data, int offset, int len) {
-    constexpr int farAway = 50, mostSlip = 3;
-    constexpr std::uint8_t newSpurt = 1;
+    constexpr int farAway = 50;  // frames; a greater distance means that the sender has started anew
+    constexpr int mostSlip =
+        3;  // frames; for a frame that is late by no more than this, playing goes back to it
+    constexpr std::uint8_t afterPause = 1;  // VoiceFrame::Flags
     if (len < 1 || len > MaxLen) return;
     if (offset < 0 || static_cast<std::size_t>(offset) + static_cast<std::size_t>(len) > data.size())
         throw ArgumentException("the voice frame does not lie within its data");
-    const std::scoped_lock lock(_gate);
+    const std::scoped_lock lock(_mutex);
     ++Received;
     PayloadBytes += len;
 
-    const int ahead = After(seq, _next);
-    if (!_started || std::abs(ahead) > farAway || ((flags & newSpurt) && (_buffering || Empty()))) {
+    const int ahead = Distance(seq, _next);
+    if (!_hasStarted || std::abs(ahead) > farAway || ((flags & afterPause) && (_isBuffering || IsEmpty()))) {
         Restart(seq);
     } else if (ahead < 0) {
-        if (ahead < -mostSlip || _buffering) {
+        if (ahead < -mostSlip || _isBuffering) {
             ++Late;
             return;
         }
         _next = seq;
         ++Slips;
     }
-    Slot& slot = SlotOf(seq);
+    Slot& slot = SlotFor(seq);
     slot.Seq = seq;
     slot.Sample = sample;
     slot.Len = len;
-    slot.Has = true;
+    slot.IsFilled = true;
     slot.ArrivedTicks = VoiceInfo::Now();
     std::ranges::copy(data.subspan(static_cast<std::size_t>(offset), static_cast<std::size_t>(len)),
                       slot.Data.begin());
-    if (After(seq, _highest) > 0) _highest = seq;
+    if (Distance(seq, _newest) > 0) _newest = seq;
 }
 
 int VoiceTalker::Depth() const {
-    const std::scoped_lock lock(_gate);
-    return _started ? std::max(0, After(_highest, _next) + 1) : 0;
+    const std::scoped_lock lock(_mutex);
+    return _hasStarted ? std::max(0, Distance(_newest, _next) + 1) : 0;
 }
 
 bool VoiceTalker::Speaking() const {
     constexpr std::int64_t pause = VoiceInfo::TicksPerSecond * 3 / 10;
-    const std::int64_t last = _voiceTicks;
-    return !Muted && last && VoiceInfo::Now() - last < pause;
+    const std::int64_t lastSpeech = _lastSpeechTicks;
+    return !Muted && lastSpeech && VoiceInfo::Now() - lastSpeech < pause;
 }
 
-// The frame that is due, from its own packet, from the next one, or made up.
-VoiceTalker::Kind VoiceTalker::DecodeNext(Timing& timing) {
+VoiceTalker::DecodedFrom VoiceTalker::DecodeNext(Timing& timing) {
     const std::uint16_t seq = _next++;
     try {
-        if (Slot* slot = At(seq)) {
+        if (Slot* slot = FindFrame(seq)) {
             timing.Sample = slot->Sample;
             timing.ArrivedTicks = slot->ArrivedTicks;
-            slot->Has = false;
-            _conceal = 0;
-            _dec.Decode(slot->Packet(), _pcm);
-            return Kind::Own;
+            slot->IsFilled = false;
+            _replacementsInARow = 0;
+            _decoder.Decode(slot->Packet(), _pcm);
+            return DecodedFrom::OwnPacket;
         }
-        if (After(_highest, seq) >= 0) {
+        if (Distance(_newest, seq) >= 0) {
             ++Lost;
-            if (const Slot* next = At(_next)) {
+            if (const Slot* next = FindFrame(_next)) {
                 ++Fec;
-                _dec.DecodeLost(next->Packet(), _pcm);
-                return Kind::Rebuilt;
+                _decoder.DecodeLost(next->Packet(), _pcm);
+                return DecodedFrom::NextPacket;
             }
         } else {
-            ++_conceal;
+            ++_replacementsInARow;
         }
         ++Concealed;
-        _dec.Conceal(_pcm);
-        return Kind::Concealed;
+        _decoder.Conceal(_pcm);
+        return DecodedFrom::Nothing;
     } catch (const InvalidDataException&) {
-        _pcm.fill(0);
-        return Kind::Concealed;  // silence
+        _pcm.fill(0);  // a damaged packet is heard as silence
+        return DecodedFrom::Nothing;
     }
 }
 
 bool VoiceTalker::Next(std::int64_t playTicks) {
-    constexpr int spare = 6, mostConcealed = 2;
+    constexpr int mostExtraFrames = 6;  // beyond TargetFrames; if more are buffered, the oldest are skipped
+    constexpr int mostReplacements =
+        2;  // after this number, the talker is silent until it has buffered again
     Timing timing{0, playTicks, 0};
-    Kind kind;
+    DecodedFrom decodedFrom;
     {
-        const std::scoped_lock lock(_gate);
-        if (!_started) return false;
+        const std::scoped_lock lock(_mutex);
+        if (!_hasStarted) return false;
         const int target = TargetFrames;
-        int depth = After(_highest, _next) + 1;
-        if (_buffering && depth < target) return false;
-        _buffering = false;
-        for (; depth > target + spare; --depth) {
-            if (Slot* slot = At(_next)) slot->Has = false;
+        int depth = Distance(_newest, _next) + 1;
+        if (_isBuffering && depth < target) return false;
+        _isBuffering = false;
+        for (; depth > target + mostExtraFrames; --depth) {
+            if (Slot* slot = FindFrame(_next)) slot->IsFilled = false;
             ++_next;
             ++Dropped;
         }
-        if (depth < 1 && _conceal >= mostConcealed) {
+        if (depth < 1 && _replacementsInARow >= mostReplacements) {
             ++Underruns;
-            _buffering = true;
+            _isBuffering = true;
             return false;
         }
-        kind = DecodeNext(timing);
+        decodedFrom = DecodeNext(timing);
     }
     ++Played;
-    _pcmAt = 0;
+    _pcmPlayed = 0;
     double sum = 0;
     for (std::size_t i = 0; i < _pcm.size(); i += 4) sum += _pcm[i] * _pcm[i];
     _level = static_cast<float>(std::sqrt(sum / (VoiceInfo::PlayFrame / 4)));
-    constexpr float faint = 0.006f;
-    if (_level > faint && kind != Kind::Concealed) _voiceTicks = VoiceInfo::Now();
+    constexpr float quietestSpeech = 0.006f;
+    if (_level > quietestSpeech && decodedFrom != DecodedFrom::Nothing) _lastSpeechTicks = VoiceInfo::Now();
     constexpr std::size_t mostTraced = 512;
-    if (TraceOn && kind == Kind::Own && Trace.Size() < mostTraced) Trace.Push(timing);
+    if (TraceOn && decodedFrom == DecodedFrom::OwnPacket && Trace.Size() < mostTraced) Trace.Push(timing);
     return true;
 }
 
 void VoiceTalker::Mix(std::span<float> mix, std::int64_t ticksAtStart, double ticksPerSample) {
     const float volume = Muted ? 0 : Volume.load();
-    for (std::size_t at = 0; at < mix.size();) {
-        if (_pcmAt >= _pcm.size()) {
+    for (std::size_t mixed = 0; mixed < mix.size();) {
+        if (_pcmPlayed >= _pcm.size()) {
             const std::int64_t start = VoiceInfo::Now();
             const bool plays =
-                Next(ticksAtStart + static_cast<std::int64_t>(static_cast<double>(at) * ticksPerSample));
+                Next(ticksAtStart + static_cast<std::int64_t>(static_cast<double>(mixed) * ticksPerSample));
             DecodeTicks += VoiceInfo::Now() - start;
             if (!plays) return;
         }
-        const std::size_t count = std::min(mix.size() - at, _pcm.size() - _pcmAt);
+        const std::size_t count = std::min(mix.size() - mixed, _pcm.size() - _pcmPlayed);
         if (volume > 0 && std::isfinite(volume))
-            for (std::size_t i = 0; i < count; ++i) mix[at + i] += volume * _pcm[_pcmAt + i];
-        _pcmAt += count;
-        at += count;
+            for (std::size_t i = 0; i < count; ++i) mix[mixed + i] += volume * _pcm[_pcmPlayed + i];
+        _pcmPlayed += count;
+        mixed += count;
     }
 }
 
