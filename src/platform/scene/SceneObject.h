@@ -180,7 +180,7 @@ class SceneObject : public Thing {
         return {};
     }
     // Calls use(T&) for each component of type T on this object, but not on its children. `use` may add and
-    // destroy components.
+    // destroy components, but the one after a destroyed component may be skipped.
     template <class T, class F> void ForEachComponent(F use) const {
         for (std::size_t i = 0; i < _components.size(); ++i)
             if (T* found = CastTo<T>(_components[i].get()); found && found->Exists()) use(*found);
@@ -289,10 +289,12 @@ enum : unsigned { Start = 1, Update = 2, Late = 4, Gui = 8 };
 }
 
 // Whether T overrides a function of Component. If T only inherits it, &T::member points to a member of
-// Component. If T's own function is private or overloaded, the expression does not compile, which also means
-// that T overrides it.
-#define OVERRIDES(member) \
-    (!requires { requires std::is_same_v<decltype(&T::member), void (Component::*)()>; })
+// Component. If T's own function is private or overloaded, the expression in `requires` is invalid, which
+// also means that T overrides it. The expression before it makes sure that Component has such a function:
+// `requires` alone would accept a misspelt name.
+#define OVERRIDES(member)              \
+    (sizeof(&Component::member) > 0 && \
+     !requires { requires std::is_same_v<decltype(&T::member), void (Component::*)()>; })
 
 template <class T> SceneObject::Traits SceneObject::Traits::Of() {
     constexpr bool updates = OVERRIDES(Update), late = OVERRIDES(LateUpdate), starts = OVERRIDES(Start),
