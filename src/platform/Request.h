@@ -35,7 +35,7 @@ template <class T> class Request {
     // Empty until the request is done, and after an error.
     Asset<T> Result() const { return _state ? _state->Result.template As<T>() : nullptr; }
     std::string Error() const { return _state ? _state->Error : ""; }  // empty after a success
-    // Whether it failed because the disk could not read the file. Another request may succeed later.
+    // Whether it failed because the file is missing or could not be read. Another request may succeed later.
     bool IsUnread() const { return _state && _state->IsUnread; }
 
   private:

@@ -62,8 +62,10 @@ class Material : public AssetThing {
 
     std::string Name;
     int Order;  // lower numbers are drawn first: 1000 for solid, 2000 for cut-out, 3000 for blended materials
-    bool IsInstanced = false;  // lets the renderer draw equal meshes with this material in one call
-    Vec2 MainOffset;           // added to the texture coordinates of the main texture
+    // Whether equal meshes with this material should be drawn in one call. The renderer ignores this: it
+    // always does so if it can.
+    bool IsInstanced = false;
+    Vec2 MainOffset;  // added to the texture coordinates of the main texture
 
     const Asset<Shader>& GetShader() const { return _shader; }
 

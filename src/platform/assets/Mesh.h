@@ -82,8 +82,10 @@ class Mesh : public AssetThing {
     // more, so do not use this for meshes with a MeshCollider.
     void DropData() { _isKept = false; }
     // Makes the same mesh again. Set this on meshes whose data is dropped: a phone may take away the graphics
-    // memory while another app is in front. Restore then calls this function to bring the data back.
+    // memory while another app is in front.
     std::function<Asset<Mesh>()> Recreate;
+    // Brings dropped data back with Recreate, if it is set. Called when there is a new renderer
+    // (Drawing::Replace).
     void Restore();
 
     // ---- To read the mesh. The results are empty if the mesh lacks the field.

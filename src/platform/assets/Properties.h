@@ -25,8 +25,8 @@ class Property {
     int _number;
 };
 
-// A value, read from PropertyValues, and valid until these change. If it is not set, it is zero and has no
-// texture.
+// A value, read from PropertyValues, and valid until these change. If it is not set, it is zero, the identity
+// matrix, or no texture.
 struct PropertyValue {
     static const Asset<Platform::Texture> NoTexture;
 

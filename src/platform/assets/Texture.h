@@ -146,7 +146,7 @@ class RenderTexture : public Texture {
     // Returns a texture to use in this frame. At the end of the frame it is destroyed if a handle still holds
     // it. Textures that no handle holds are used again for the next calls.
     static Asset<RenderTexture> Temporary(int width, int height, TextureFormat format = TextureFormat::Rgba8);
-    static void EndFrame();
+    static void EndFrame();  // Frame::Run calls it
     // Replaces size and content by an image that was not drawn by the renderer, such as a frame of a video.
     void Show(const Bitmap& image);
 

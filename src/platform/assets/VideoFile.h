@@ -11,8 +11,8 @@ namespace Velmora::Platform {
 
 class VideoFile {
   public:
-    // Throws a NotSupportedException if libavcodec is not installed or does not support the video, and an
-    // InvalidDataException if the file is not a video.
+    // Throws a NotSupportedException if libavcodec is not installed, and an InvalidDataException if the
+    // file is damaged or of a kind that libavcodec does not support.
     explicit VideoFile(std::shared_ptr<const ByteBuffer> file);
     ~VideoFile();
 

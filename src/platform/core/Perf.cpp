@@ -22,11 +22,11 @@ namespace {
 
 std::uint64_t frameOfNow = ~std::uint64_t{0};  // the frame that the times in Perf::Now belong to
 
-// Since the last call of MemoryText.
+// The measurements of CountFrame.
 struct {
-    std::int64_t GrownBytes = 0;
+    std::int64_t GrownBytes = 0;  // since the last call of MemoryText
+    int Frames = 0;               // since the last call of MemoryText
     std::int64_t HeapBytesInLastFrame = -1;
-    int Frames = 0;
 } memory;
 bool hasEngineBeenCalled = false;
 

@@ -20,7 +20,8 @@ class Download {
     bool IsDone() const { return _isDone; }
     // Only valid once IsDone() is true: the HTTP status code, or 0 if there was no response.
     int StatusCode() const { return _statusCode; }
-    // Only valid once IsDone() is true: the reason for a failure, or an empty text after a success.
+    // Only valid once IsDone() is true: the reason for a failure, or an empty text after a success. After a
+    // failure, there may be an incomplete file.
     const std::string& Error() const { return _error; }
 
     // Stops the download, waits for its thread, and deletes the incomplete file. Does nothing if the download

@@ -39,8 +39,8 @@ class Host {
 
     // Calls com.vmzqa.gate.KqGate.update(boolean immediate), which updates the app from the app store.
     virtual void UpdateFromStore(bool immediate);
-    // Calls com.vmzqa.gate.KqGate.updateState(). It returns "", "started", "none", or a text that begins with
-    // "fail".
+    // Calls com.vmzqa.gate.KqGate.updateState(). It returns "", "started", "none", a text that begins with
+    // "fail", or null (no value).
     virtual std::optional<std::string> StoreUpdateState();
     // Calls com.velmora.update.ApkInstall.install(the current activity), which installs "update.apk" from
     // App::DataFolder.

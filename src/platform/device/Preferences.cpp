@@ -32,7 +32,7 @@ json ReadFile() {
 struct Kept {
     std::string Folder;  // App::DataFolder when the file was read
     json Values = json::object();
-    bool IsRead = false;  // if the file has not been read yet, Values only contains what was set since
+    bool IsRead = false;           // while the file has not been read, Values only contains new values
     std::int64_t ReadAgainAt = 0;  // when to try again, as Clock::Milliseconds
 };
 

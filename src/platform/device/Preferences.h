@@ -18,8 +18,9 @@ class Preferences {
     static void SetInt(std::string_view key, int value);
     static void SetText(std::string_view key, std::string_view value);
 
-    // Writes all preferences to the disk, on another thread. If the disk is full, or if it has not been able
-    // to read the old preferences yet, logs a warning; the changes are then lost when the app ends.
+    // Writes all preferences to the disk, on another thread. If the disk is full, or if the old preferences
+    // could not be read yet, logs a warning. The changes are then lost when the app ends, unless a later call
+    // succeeds.
     static void Save();
     static void WaitUntilSaved();
     // Deletes all preferences, on the disk, too.

@@ -21,8 +21,8 @@ class Screen {
     // The size of the main display, which may be larger than the window.
     static PixelSize NativeSize();
 
-    // Draws images of that size from the next frame on, and stretches them over the display. Width and height
-    // are swapped when the phone is turned. {0, 0} returns to the size of the display. Main thread only.
+    // From now on, draws images of that size and stretches them over the display. Width and height are
+    // swapped when the phone is turned. {0, 0} returns to the size of the display. Main thread only.
     static void SetRenderSize(PixelSize size, bool fullScreen);
     // Keeps the display from switching off as long as the app runs. Main thread only.
     static void KeepAwake();

@@ -68,7 +68,7 @@ template <class F> void Scene::CallEach(const std::vector<Component*>& list, con
             CallAndLogErrors(what, [&] { call(*component); });
 }
 
-// Components that are off stay in the list until they are on.
+// Calls Start for new components. Those that are off keep waiting for it until they are on.
 void Scene::RunStarts() {
     AddToCallLists();
     for (Component* component : _starting) {

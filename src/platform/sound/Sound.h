@@ -63,8 +63,8 @@ class SoundSource final : public Component {
     static void PlayOnceAt(const Vec3& position, const Asset<SoundClip>& clip, float volume = 1);
 
     // A function that can change the sound of Clip before it is mixed. It runs on the sound thread, and gets
-    // the samples of both channels alternately. After Stop or another SetFilter has returned, it is not
-    // running and will not be called again.
+    // the samples of both channels alternately. After Stop has returned, it is not running and will not be
+    // called until the next Play; after another SetFilter has returned, it will never be called again.
     using Filter = std::function<void(std::span<float> samples, int channels)>;
     void SetFilter(Filter filter);
 

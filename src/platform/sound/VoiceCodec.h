@@ -43,6 +43,8 @@ class VoiceDecoder {
     struct Closer {
         void operator()(OpusDecoder* decoder) const;
     };
+    // If `isLost` is set, replaces a lost packet, and `packet` is the one after it. An empty packet means
+    // that there is none.
     void DecodeInto(std::span<const std::uint8_t> packet, std::span<float, Samples> samples, bool isLost);
     std::unique_ptr<OpusDecoder, Closer> _decoder;
 };
