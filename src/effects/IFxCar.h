@@ -10,8 +10,7 @@
 namespace Velmora::Drive {
 
 // The effects call these functions in every frame, on the main thread. They do not keep the object alive:
-// when the game logic destroys it, its effects end. Vectors are in engine space (x right, y up, z forward),
-// and speeds are in units per second.
+// when the game logic destroys it, its effects end.
 class IFxCar {
   public:
     using Place = Platform::Ref<Platform::SceneObject>;
@@ -23,7 +22,8 @@ class IFxCar {
     // that the car is gone.
     virtual Place Model() const = 0;
 
-    // ---- Wheels 0 to 3. Wheels 1 and 3 are on the other side, where effects are mirrored
+    // ---- Wheels 0 to 3. Wheels 0 and 2 are on one side of the car. 1 and 3 are on the other side, where
+    // effects are mirrored
 
     virtual Place Wheel(int i) const = 0;  // null if there is no such wheel
     virtual bool IsFront(int i) const = 0;
@@ -34,10 +34,10 @@ class IFxCar {
     virtual bool Ready() const = 0;     // while false, the exhaust flames (PortFire) do not change
     virtual bool OnGround() const = 0;  // not used by the effects
     virtual float SpeedKmh() const = 0;
-    virtual Platform::Vec3 Velocity() const = 0;
-    virtual bool Boosting() const = 0;   // not used by the effects
-    virtual int BoostLevel() const = 0;  // not used by the effects
-    virtual bool Drifting() const = 0;   // not used by the effects
+    virtual Platform::Vec3 Velocity() const = 0;  // in engine space, in units per second
+    virtual bool Boosting() const = 0;            // not used by the effects
+    virtual int BoostLevel() const = 0;           // not used by the effects
+    virtual bool Drifting() const = 0;            // not used by the effects
 
     // ---- Events. The effects do not use them, so they need not be raised
 

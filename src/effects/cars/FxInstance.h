@@ -15,7 +15,8 @@ namespace Velmora::World::FxPcSys {
 
 using Place = Platform::Ref<Platform::SceneObject>;
 
-// What the effects of one request know of their car.
+// The values that a game logic passes when it shows a group of effects on a car. All effects of the group
+// share them.
 struct FxOwnerInfo {
     Platform::Vec3 CarSize;           // width, length and height (PC game: 98)
     PortLookup FindPipe;              // may be empty
@@ -29,7 +30,7 @@ struct FxOwnerInfo {
 // the PC program's object.
 struct FxInstance {
     FxItemList::Item Item;         // the item of the list from which it was made (PC game: 0C)
-    std::string File;              // the effect that it shows
+    std::string File;              // the name of its first file; further steps do not change it
     std::unique_ptr<FxNode> Root;  // the root of its nodes (PC game: 4C)
     bool Repeats = false;          // if set, it does not end by itself (PC game: 11)
     std::uint32_t StartedAt = 0;   // the start of the current file (PC game: 34)

@@ -74,6 +74,7 @@ class FxSmoke : public FxHandle {
     // The position and the axes of the car's model in game space.
     struct CarPose {
         Platform::Vec3 Right, Forward, Up, Position;
+        // Convert a direction between the car's axes and those of game space.
         Platform::Vec3 ToGame(const Platform::Vec3& v) const {
             return Right * v.X + Forward * v.Y + Up * v.Z;
         }

@@ -142,7 +142,6 @@ void FxRenderer::DrawMeshes() {
         [this](std::span<const MeshDraw> group) { DrawGroup(group); });
 }
 
-// Draws nodes with the same mesh and the same material.
 void FxRenderer::DrawGroup(std::span<const MeshDraw> group) {
     constexpr std::size_t mostTogether = 500;
     const bool together = Switches::Get().UsesInstancing && MayBeDrawnTogether(group[0].Mesh->VertexCount());

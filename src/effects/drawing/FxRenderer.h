@@ -75,8 +75,8 @@ class FxRenderer {
     // all meshes and all particles.
     static inline std::vector<std::string> TestSkip;
     static inline float TestTf = -1;  // if not negative, the brightness of all meshes, up to 255
-    // Which equal meshes are drawn together: 1 small ones, 2 medium ones, 3 large ones, -1 all, other values
-    // none.
+    // Which equal meshes are drawn in one call. 1: those with up to 8 vertices, 2: with 9 to 100, 3: with
+    // more, -1: all, other values: none.
     static inline int InstFilter = 1;
 
   private:
@@ -115,7 +115,8 @@ class FxRenderer {
         static inline const Platform::Property UvRowU{"_UvU"}, UvRowV{"_UvV"};
     };
 
-    // Returns a material for these render states, or null if the app has no shader for it. Callers share it.
+    // Returns the material for these render states, which all callers share, or null if the packaged material
+    // "FxPc" is missing.
     static MaterialAsset StateMaterial(bool blends, int source, int destination, int operation, Cull cull,
                                        bool writesDepth);
     static MaterialAsset TexturedMaterial(const MaterialAsset& state,
@@ -132,8 +133,9 @@ class FxRenderer {
     void UploadParticles();
 
     std::optional<MeshDraw> DrawFor(const FxNode& node, const MeshAsset& mesh) const;
+    // Draws nodes with the same mesh and material, in as few calls as InstFilter allows.
     void DrawGroup(std::span<const MeshDraw> group);
-    void DrawTogether(std::span<const MeshDraw> draws);
+    void DrawTogether(std::span<const MeshDraw> draws);  // in one call
 
     std::shared_ptr<Platform::CommandBuffer> _commands;
     Platform::Ref<Platform::Camera> _camera;

@@ -147,8 +147,8 @@ void FxItemList::Read(std::string_view text) {
         _groups.insert_or_assign(std::string(*name), std::move(names));
     }
 
-    // For each lamp that a car can be equipped with: an item like the preset "equipLamp", and a group of the
-    // same name.
+    // Adds an item and a group of the same name for each lamp that a car can be equipped with. The item gets
+    // its values from the preset "equipLamp".
     const auto lamp = presets.find("equipLamp");
     Elements lamps(text, "equipffect", true);
     while (const auto attributes = lamps.Next()) {

@@ -43,8 +43,8 @@ struct FxItem {
     std::uint8_t AttachedTo = Body;  // the part of the car that carries it (PC game: 10)
     bool Repeats = false;            // if set, it does not end by itself (PC game: 11)
     bool IsPlacedEachFrame = true;   // if not, it stays where it started (PC game: 20)
-    std::uint8_t PositionType =
-        0;                 // the axes along which the car's size moves it: 1 x, 2 y, 4 z (PC game: 21)
+    // The axes along which the size of the car moves it: the sum of 1 (x), 2 (y) and 4 (z) (PC game: 21).
+    std::uint8_t PositionType = 0;
     int RotationType = 0;  // 0: the world's axes, 4: the car's heading, others: the car's axes (PC game: 22)
     std::uint8_t ScaleType = 0;  // how the size of the car scales it: see ScaleFor (PC game: 23)
     Platform::Vec3 Offset;       // right, forward, up (PC game: 24)

@@ -33,7 +33,7 @@ class FxManager : public Platform::Component {
 
     // Returns the only manager. The first call creates it; it exists until the app ends.
     static Platform::Ref<FxManager> I();
-    // Returns the time on the effect clock: milliseconds since the start of the app. Never 0.
+    // Returns the time on the effect clock: milliseconds of game time since the start of the app. Never 0.
     static std::uint32_t Now();
 
     // Loads all files of a group, or of the effect file of that name, on a worker thread. Effects can be
@@ -42,8 +42,8 @@ class FxManager : public Platform::Component {
 
     // ---- Effects on a car (FxManager.cpp). The size of the car is its width, length and height
 
-    // Shows all effects of a group on a car, and returns their players. If an effect is to
-    // repeat and already plays on the car, it is not started again: it continues, and repeats from now on.
+    // Shows all effects of a group on a car, and returns their players. If an effect is to repeat and already
+    // plays on the car, it is not started again: it continues, and repeats from now on.
     static std::vector<Player> F5E26B0(std::string_view group, const CarRef& car,
                                        const Platform::Vec3& carSize, PortLookup findPipe,
                                        LampLookup findLamp, bool repeats);

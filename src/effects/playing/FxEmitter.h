@@ -26,8 +26,8 @@ class FxEmitter {
         std::uint32_t BornAt, DiesAt, UpdatedAt;  // on the clock of the layer (PC game: p0, p1, p2)
         float Depth;                              // distance in front of the camera (PC game: p3)
         Vec3 Position;                            // in the world (PC game: p4)
-        // Where it was born: in the world if it stays there, else in the space of the layer. If it homes in
-        // the world, its position at the last update (PC game: p7).
+        // Where it was born: in the world if it stays there, else in the space of the layer. Particles that
+        // stay in the world and fly towards the node (IsHoming) store their last position here (PC game: p7).
         Vec3 BirthPosition;
         float Width, Height;            // as of the last update (PC game: pA, pB)
         float BaseWidth, BaseHeight;    // before the keys change them (PC game: pC, pD)
@@ -38,7 +38,7 @@ class FxEmitter {
         Vec3 AxisX, AxisY, AxisZ;       // the layer's axes, with a length of 1 (PC game: p1C, p1F, p22)
     };
     const std::vector<std::unique_ptr<Particle>>& Particles() const { return _particles; }
-    // The particles that the camera can see, the farthest first.
+    // The particles in front of the camera, up to a distance of 1000, the farthest first.
     const std::vector<const Particle*>& Drawn() const { return _drawn; }
 
     std::size_t LiveCount() const { return _particles.size(); }
@@ -51,7 +51,7 @@ class FxEmitter {
     // scale. Particles stay in the world, instead of moving with the layer, if both layer and emitter want it
     // (PC game: E1243A).
     void Emit(std::uint32_t time, bool layerStaysInWorld, const Mat34& toWorld, float scale);
-    // Removes dead particles, moves the others, and lists those that the camera can see (PC game: E1086F).
+    // Removes dead particles, moves the others, and updates the list Drawn() (PC game: E1086F).
     void Update(std::uint32_t time, bool layerStaysInWorld, const Mat34& toWorld, float scale,
                 const Mat34& view);
 
@@ -70,11 +70,11 @@ class FxEmitter {
 
     // Returns the time of the emission after one at `time` (PC game: E0EA09).
     std::uint32_t NextEmissionAfter(std::uint32_t time) const;
-    // Creates the particles of one emission and returns their number.
+    // Creates the particles of one emission. Returns their number, including those that are already dead.
     std::size_t EmitOnce(std::uint32_t time, bool staysInWorld, const Mat34& toWorld, float scale);
     // Creates a particle in the space of the layer, with random values (PC game: E0ED56).
     std::unique_ptr<Particle> NewParticle(std::uint32_t bornAt);
-    // Returns where the next particle starts, and its direction away from the shape.
+    // Returns where the next particle starts, and the direction from the centre of the shape to that point.
     Start StartInShape();
     Platform::Vec3 RandomVelocity(const Platform::Vec3& outwards) const;
 
@@ -95,8 +95,8 @@ class FxEmitter {
     std::uint32_t _nextEmission = 0;                    // the time of the next emission (PC game: 12C)
     std::uint32_t _emissions = 0;                       // the number of emissions so far (PC game: 130)
     std::vector<std::unique_ptr<Particle>> _particles;  // by time of death (PC game: 134)
-    std::vector<const Particle*> _drawn;  // what the camera can see, the farthest first (PC game: 15C)
-    std::uint64_t _usedCells = 0;         // one bit for each cell of ThreeRandoms (PC game: 168, 16C)
+    std::vector<const Particle*> _drawn;                // see Drawn() (PC game: 15C)
+    std::uint64_t _usedCells = 0;  // one bit for each cell of ThreeRandoms (PC game: 168, 16C)
     // The number of unused cells, and also the index of the next point. An emitter that needs both always
     // stays at its first point, as in the PC game (PC game: 170).
     std::uint8_t _cellsLeftOrNextPoint = 0;

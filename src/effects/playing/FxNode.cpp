@@ -302,7 +302,7 @@ void FxNode::FaceCamera(int mode, const FxCam& camera) {
     } else if (h <= 0.000001f) {
         turn = FromColumns(right, up, -backward);
     } else {
-        // Keeps the node's own z axis upright on the screen.
+        // The new x axis points to where the old z axis points on the screen.
         const float c = up.Z / h;
         const float s = -(right.Z / h);
         turn = FromColumns(up * c - right * s, -(up * s + right * c), -backward);

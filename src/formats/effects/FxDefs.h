@@ -33,7 +33,7 @@ struct FxTrack : FxDef {
     std::vector<std::uint32_t> Times;          // milliseconds, ascending
     std::vector<float> Values;                 // per key one float, three for a vector, four for a rotation
     std::vector<float> InSlopes, OutSlopes;    // before and after each key; only for floats of types 0 and 6
-    std::vector<float> InHandles, OutHandles;  // their lengths as parts of the segment; only for type 6
+    std::vector<float> InHandles, OutHandles;  // lengths of the Bezier handles, 0 to 1; only for type 6
     std::vector<FxTrack> Axes;                 // x, y and z of a compound track
 
     std::size_t Count() const { return Times.size(); }
@@ -97,7 +97,8 @@ struct FxZBufDef : FxDef {
     std::uint8_t WritesDepth = 0;       // whether the node hides what is drawn later behind it (PC game: 10)
 };
 struct FxMtlDef : FxDef {
-    // Scenes fade their nodes by these. The newer effects only show them to developers. Any may be null.
+    // Scenes fade their nodes by these. For the newer effects, only their length counts
+    // (FxNode::TotalLength). Any may be null.
     std::array<std::shared_ptr<const FxFloatDef>, 4> Controllers;
 };
 struct FxTexDef : FxDef {
@@ -131,7 +132,8 @@ struct FxNodeDef : FxDef {
     std::shared_ptr<const FxMtlDef> Material;
     std::shared_ptr<const FxFloatDef> Fade;  // only scenes use it
 
-    // All its properties in the order of the file, with those that a later one of the same kind has replaced.
+    // All its properties in the order of the file, including those that a later one of the same kind has
+    // replaced.
     std::vector<std::shared_ptr<const FxDef>> Properties;
 
     std::uint64_t TreeSize = 1;  // the number of nodes and emitters from this node down
@@ -169,9 +171,10 @@ struct FxCameraDef : FxNodeDef {
 
 // An effect. Its time decides when the particle layers right below it emit.
 struct FxFxDef : FxNodeDef {
-    std::uint32_t WaitsForParticles =
-        0;                     // if not 0, it ends after Length, once its particles are gone (PC game: 1B8)
-    std::uint32_t Length = 0;  // milliseconds (PC game: 1C8)
+    // If not 0, it ends after Length, as soon as its first child has no more particles. If 0, it does not end
+    // by itself (PC game: 1B8).
+    std::uint32_t WaitsForParticles = 0;
+    std::uint32_t Length = 0;         // milliseconds (PC game: 1C8)
     std::uint8_t OutlivesLength = 0;  // if not 0, it does not end by itself (PC game: 1BE)
 };
 
