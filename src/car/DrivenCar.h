@@ -37,7 +37,7 @@ class DrivenCar {
     struct Pose {
         Platform::Vec3 Position, Forward, Up;  // in physics space
     };
-    Pose PoseOf(Exact::CarPhysics::Address body) const;
+    Pose PoseOf(Exact::CarPhysics::Address body) const;  // `body` is the car or a wheel.
     void MoveWheel(Wheel& wheel, const Pose& car) const;
 
     Exact::CarPhysics& _physics;

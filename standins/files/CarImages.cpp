@@ -20,77 +20,28 @@ namespace {
 
 constexpr float Largest = std::numeric_limits<float>::max();
 
-// The values of constants in the PC program's memory. The comments are the names that src/physics/ uses for
-// each address; "..." means that there are more.
+// The values of constants in the PC program's memory. To find out what a constant means, search src/physics/
+// for its address.
 constexpr struct {
     u32 Address;
     float Value;
 } Constants[] = {
-    {0x106E1AC, 0},            // Zero
-    {0x1072ECC, 2},            // Two
-    {0x1077B88, 0.5f},         // Half
-    {0x1077B8C, 0.75f},        // a result of ScaleOfBudget
-    {0x1077B9C, 0.25f},        // Quarter
-    {0x1077BF8, 0.9f},         // DownShiftFactor
-    {0x1077BFC, 0.6f},         // RearShare
-    {0x107A5AC, 0.2f},         // BackwardSlide, BodyTorqueScale, CorrectionRate, ...
-    {0x107F940, 0.01f},        // CrossSoftness, FixedStep, LeastBrakingSpeed, ...
-    {0x1080C84, 1000},         // ResponseSpan
-    {0x1080CF4, 4},            // LoadSamples, SphereFactor
-    {0x1081458, 10},           // CorrectionSpeedMax, ForeAndAftFactor, MaxAngularSpeed, ...
-    {0x1084178, 5},            // FastLeftwards, LeastSlipSpeed, RollPushWeights, ...
-    {0x1084268, 1000},         // ForceFactor, MetresPerKilometre
-    {0x1084830, 3600},         // SecondsPerHour
-    {0x1084444, Largest},      // NoUpperBound
-    {0x10E846C, -Largest},     // NoLowerBound
-    {0x1084B5C, 30},           // NearRange
-    {0x1085444, 1.5f},         // EdgeBias, SecondCapDivisor
-    {0x10861AC, 100},          // FirstCapSpeed, InstanceRange, SpeedBound
-    {0x1086848, 3},            // Three
-    {0x1086F3C, 0.4f},         // DriftLeftScale, FrontShare
-    {0x108426C, 0.1f},         // AngularDamping, CorrectionRate
-    {0x1088564, -1},           // MinusOne
-    {0x1088854, 0.00001f},     // AddedSoftness, LeastLength
-    {0x1088904, 1},            // SpeedTolerance
-    {0x10888A8, 0.001f},       // BetweenNormals, DepthWithoutCorner, LeastBrakeLag, ...
-    {0x1088944, 0.1f},         // CrossCorrection, MovePerSpeed, Restitution
-    {0x1088A00, 0.5f},         // a result of ScaleOfBudget
-    {0x1089DDC, 2.5f},         // GripBonusAlong
-    {0x1089E58, 0.1f},         // DriftTorque, EndTolerance
-    {0x1089EC8, 0.9f},         // ShortestAxis
-    {0x108A5B4, 1.1f},         // LongestAxis
-    {0x1099100, -1000},        // LowestZ
-    {0x108BFD8, 10000},        // HighestZ
-    {0x108A008, 60},           // SecondsPerMinute
-    {0x108B3F0, 3.14159265f},  // Pi
-    {0x108A00C, 8},            // SlideSpeed
-    {0x108A07C, 0.25f},        // AirSlideLoad
-    {0x108A574, -5},           // FastRightwards
-    {0x108A624, -0.02f},       // JumpEndKick
-    {0x108A718, 0.03f},        // JumpKick
-    {0x108A7D0, 0.7f},         // SupportingCosine
-    {0x108A7D4, -9.8f},        // Gravity, WeightPerMass
-    {0x108E7C0, 25},           // FastSpin
-    {0x108F8A0, -300},         // LeastOutOfRange
-    {0x108F924, 0.15f},        // LeastMove, SuperStartMostPitch, UTurnTime
-    {0x108FA94, 20},           // FastestRise
-    {0x10905C4, 0.4f},         // DriftRightScale
-    {0x10910F8, 1},            // One
-    {0x10A09B4, 0.25f},        // a result of ScaleOfBudget
-    {0x10A1C28, 1.5f},         // SpeedBeforeReverse, TurnPushRate
-    {0x10B83CC, -1},           // CastDirection
-    {0x10E83A4, 3.14159265f},  // Pi
-    {0x10E8468, -0.5f},        // OpposedCosine
-    {0x10E8470, 0.70710678f},  // RootOfHalf
-    {0x10E85B0, -9.8f},        // Gravity
-    {0x10E85B4, 2},            // UTurnRate
-    {0x10E8668, 0.5f},         // DivergingNormals
-    {0x10E8724, 9.8f},         // WeightPerMass
-    {0x10E8728, 0.01f},        // DriftForce
-    {0x10E872C, -100},         // LeastAboveLimit
-    {0x10E8730, 83},           // SecondCapSpeed
-    {0x10E8734, 0.01745329f},  // RadiansPerDegree
-};
+    {0x106E1AC, 0},           {0x1072ECC, 2},           {0x1077B88, 0.5f},   {0x1077B8C, 0.75f},
+    {0x1077B9C, 0.25f},       {0x1077BF8, 0.9f},        {0x1077BFC, 0.6f},   {0x107A5AC, 0.2f},
+    {0x107F940, 0.01f},       {0x1080C84, 1000},        {0x1080CF4, 4},      {0x1081458, 10},
+    {0x1084178, 5},           {0x1084268, 1000},        {0x1084830, 3600},   {0x1084444, Largest},
+    {0x10E846C, -Largest},    {0x1084B5C, 30},          {0x1085444, 1.5f},   {0x10861AC, 100},
+    {0x1086848, 3},           {0x1086F3C, 0.4f},        {0x108426C, 0.1f},   {0x1088564, -1},
+    {0x1088854, 0.00001f},    {0x1088904, 1},           {0x10888A8, 0.001f}, {0x1088944, 0.1f},
+    {0x1088A00, 0.5f},        {0x1089DDC, 2.5f},        {0x1089E58, 0.1f},   {0x1089EC8, 0.9f},
+    {0x108A5B4, 1.1f},        {0x1099100, -1000},       {0x108BFD8, 10000},  {0x108A008, 60},
+    {0x108B3F0, 3.14159265f}, {0x108A00C, 8},           {0x108A07C, 0.25f},  {0x108A574, -5},
+    {0x108A624, -0.02f},      {0x108A718, 0.03f},       {0x108A7D0, 0.7f},   {0x108A7D4, -9.8f},
+    {0x108E7C0, 25},          {0x108F8A0, -300},        {0x108F924, 0.15f},  {0x108FA94, 20},
+    {0x10905C4, 0.4f},        {0x10910F8, 1},           {0x10A09B4, 0.25f},  {0x10A1C28, 1.5f},
+    {0x10B83CC, -1},          {0x10E83A4, 3.14159265f}, {0x10E8468, -0.5f},  {0x10E8470, 0.70710678f},
+    {0x10E85B0, -9.8f},       {0x10E85B4, 2},           {0x10E8668, 0.5f},   {0x10E8724, 9.8f},
+    {0x10E8728, 0.01f},       {0x10E872C, -100},        {0x10E8730, 83},     {0x10E8734, 0.01745329f}};
 
 // The routines in the vtable of a rigid body, by their slots.
 constexpr std::array<u32, 43> BodyVtable = {DeleteBody,
@@ -160,8 +111,8 @@ constexpr Override WheelOverrides[] = {{SimBody::DeleteSelf, DeleteWheel},
                                        {SimBody::Integrate, MoveWheel},
                                        {SimBody::FindContacts, FindWheelContacts},
                                        {SimBody::Collide, CollideWheel}};
-// The caller of CarPhysics moves the bodies of traffic. Their hulls must follow at the beginning of each
-// step.
+// The caller of CarPhysics moves the bodies of traffic. At the beginning of each step, the routine moves
+// their hulls to the new positions.
 constexpr u32 TrafficVtable = 0x10E8D00;
 constexpr Override TrafficOverrides[] = {{SimBody::BeginStep, UpdateDerivedState}};
 constexpr u32 TerrainVtable = 0x107EA24;
@@ -351,7 +302,7 @@ std::vector<u32> UsedPages(Cpu& cpu, u32 from, u32 to) {
     return pages;
 }
 
-// The three functions return the contents of pages.bin, world.bin and aibody.bin.
+// Returns the contents of pages.bin.
 ByteBuffer WritePages(Cpu& cpu) {
     FileWriter file("KQP1");
     const auto pages = UsedPages(cpu, 0, EndOfProgram);
@@ -363,6 +314,7 @@ ByteBuffer WritePages(Cpu& cpu) {
     return file.Bytes;
 }
 
+// Returns the contents of world.bin.
 ByteBuffer WriteWorld(Cpu& cpu) {
     FileWriter file("KQW1");
     file.U32(TheWorld.Address);
@@ -377,6 +329,7 @@ ByteBuffer WriteWorld(Cpu& cpu) {
     return file.Bytes;
 }
 
+// Returns the contents of aibody.bin.
 ByteBuffer WriteAiBody(Cpu& cpu) {
     constexpr u32 bodySize = 620;
     const Ptr<SimBody> body(cpu.Alloc(bodySize));

@@ -87,6 +87,8 @@ void CarBuilder::FinishAtlases() {
     }
 }
 
-void CarBuilder::ComposeNow(const TextureAsset& atlas, PaintAtlas& source) { Show(*atlas, source.Compose()); }
+void CarBuilder::ComposeNow(const TextureAsset& texture, PaintAtlas& atlas) {
+    Show(*texture, atlas.Compose());
+}
 
 }  // namespace Velmora::World

@@ -46,7 +46,8 @@ std::vector<MaterialAsset> MaterialsOf(const Mesh& mesh, const KqModel& model,
 
 struct CarAssembly::SharedMaterials {
     MaterialAsset Paint, Glass;
-    std::map<std::pair<std::uint64_t, int>, MaterialAsset> Lights;  // by their source and MaterialId
+    std::map<std::pair<std::uint64_t, int>, MaterialAsset>
+        Lights;  // by the id of the source material and the MaterialId
 
     // Returns a copy of the source material. Lights need their own, because the game switches them on and off
     // by changing their material.
@@ -104,9 +105,9 @@ CarAssembly::CarAssembly(Order order)
 CarBuilder::Built CarAssembly::Build(const PaintAtlas& colours) try {
     const double start = Perf::T();
     _result.Root = SceneObject::Create(_order.Car);
-    PaintAtlas paint = WithMaskDecalsAndImages(colours);
+    PaintAtlas atlas = WithMaskDecalsAndImages(colours);
     const double gathered = Perf::T();
-    MakePaint(std::move(paint), colours);
+    MakePaint(std::move(atlas), colours);
     const double painted = Perf::T();
     MakeGlass();
     const double glazed = Perf::T();
@@ -194,7 +195,7 @@ void CarAssembly::AddImages(PaintAtlas& atlas) {
 }
 
 void CarAssembly::MakePaint(PaintAtlas atlas, const PaintAtlas& colours) {
-    // The texture has a single pixel in the first paint until the atlas is composed.
+    // Until the atlas is composed, the texture is a single pixel in the colour of the first paint.
     const auto texture = Make<Texture2D>(1, 1);
     texture->Pixels()[0] = ToBytes(atlas.Paints[0]);
     texture->Upload();
@@ -244,8 +245,8 @@ void CarAssembly::AddModels() {
     if (!_parts[0].Model) throw IoException("no body model in " + _dir);
     FindMovingPieces();
     for (const Part& part : PartsWithModel()) {
-        const auto isFixed = [this](const KqModel::Submesh& piece) {
-            return !_moving.contains({piece.Slot, piece.Part});
+        const auto isFixed = [this](const KqModel::Submesh& submesh) {
+            return !_moving.contains({submesh.Slot, submesh.Part});
         };
         CarBuilder::Add(_result.Root, part.Name, MeshBuild::FromModel(*part.Model, isFixed, {}), *part.Model,
                         part.Material);

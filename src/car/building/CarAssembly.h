@@ -53,6 +53,7 @@ class CarAssembly {
 
     // ---- Paint and windows (CarAssembly.cpp)
 
+    // Returns an atlas that is ready to be composed, from one that has only the colours and glosses.
     PaintAtlas WithMaskDecalsAndImages(PaintAtlas colours);
     void AddMask(PaintAtlas& atlas) const;
     void AddDecals(PaintAtlas& atlas) const;
@@ -60,14 +61,16 @@ class CarAssembly {
     // Makes the material of painted surfaces. `colours` is needed to make its texture again after the phone
     // has lost it.
     void MakePaint(PaintAtlas atlas, const PaintAtlas& colours);
-    void MakeGlass();
+    void MakeGlass();  // makes the material of the windows
     // Returns the function that chooses the materials of a part with this image, which may be null.
     CarBuilder::MaterialOf MaterialsFor(const CarBuilder::TextureAsset& image) const;
 
     // ---- Models (CarAssembly.cpp)
 
+    // Adds an object for the body and for each part, without their moving pieces. Also fills Built::Far.
     void AddModels();
-    void FindMovingPieces();
+    void FindMovingPieces();  // sets _moving and _doors
+    // Adds an object for each moving piece, and the component CarParts, which moves them.
     void AddMovingPieces();
 
     // ---- Mounts (CarMounts.cpp)

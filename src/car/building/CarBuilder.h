@@ -61,7 +61,7 @@ class CarBuilder {
             std::future<void> Models;
             std::shared_ptr<ReservedModels> Reserved;
         };
-        void ReadImages(NeededFiles files);
+        void ReadImages(NeededFiles files);  // starts to read the images that are not in memory yet
 
         std::future<NeededFiles> _files;  // until Done has passed them to ReadImages
         std::shared_ptr<ReservedModels> _reserved;
@@ -109,11 +109,12 @@ class CarBuilder {
     static inline bool NextPoints = false;
 
     // ---- Traffic cars (TrafficCars.cpp)
-    //
-    // Prepare and build a car of level 1 by its id in the CarCatalog. Both return nothing if the id is
-    // unknown. `rearlight` is a part id, or 0 for the standard rear lights.
 
+    // Prepares the files that BuildAi needs for this car, as Prepare does for Build. Returns null if the id
+    // is unknown.
     static std::unique_ptr<Prep> PrepareAi(int carId, int wheel, int rearlight);
+    // Builds a car of level 1 by its id in the CarCatalog. Returns nothing if the id is unknown. `gloss` is
+    // that of all three paints, and `rearlight` a part id, or 0 for the standard rear lights.
     static std::optional<Built> BuildAi(int carId, const Platform::Colour& paint1,
                                         const Platform::Colour& paint2, const Platform::Colour& paint3,
                                         float gloss, int wheel, int rearlight);
@@ -138,11 +139,14 @@ class CarBuilder {
     struct Row {
         std::string Mesh, Tex;
     };
-    // The next five functions return the part with this id, or the standard part (id 0) if there is no such
-    // part. They return nothing if the list has neither.
+    // Returns the files of the part with this id. If there is no such part, returns those of the standard
+    // part (id 0), or nothing if that is missing, too. The next four functions treat unknown ids in the same
+    // way.
     static std::optional<Row> DefaultPart(const std::string& partDir, int id);
+    // Returns the name of a part, for the player.
     static std::optional<std::string> PartName(const std::string& partDir, int id);
-    static std::optional<std::string> PlateTex(int id);  // the name of the image in the folder "plates"
+    // Returns the name of a number plate's image in the folder "plates".
+    static std::optional<std::string> PlateTex(int id);
     static std::optional<std::string> PlateName(int id) { return PlateTex(id); }
     static TextureAsset GlassTex(int id);  // the texture of the windows
     // Returns nothing if the id is unknown, or if the decal has no image of 512 x 512 pixels.
@@ -174,24 +178,30 @@ class CarBuilder {
     // "-standardglass".
     static MaterialAsset PartGlass(const TextureAsset& texture);
 
-    // Each of these adds objects at the mounts of the models.
+    // Adds wheels with this id to the car, at the mounts of its body.
     static void AddWheels(Built& car, const KqModel& body, int wheelId);
+    // Adds the lamp with this id, such as a beacon, at each lamp mount of the car's models. Does nothing for
+    // id 0.
     static void AddLamp(const Built& car, const std::vector<ModelRef>& models, int lampId);
+    // Adds a driver at the first seat of the car's body.
     static void AddDriver(const Built& car, const KqModel& body);
-    // The models of wheels and lamps expect their image in a certain position of a larger texture. These
-    // return that texture. `uv` are the texture coordinates of the lamp's mesh.
+    // Returns a texture that has the image of a wheel where the models of wheels expect it.
     static TextureAsset WheelAtlas(const TextureAsset& image);
+    // Returns a texture that has the image of a lamp where the lamp's mesh expects it. `uv` are the texture
+    // coordinates of the mesh.
     static TextureAsset LampAtlas(const TextureAsset& image, const std::vector<Platform::Vec3>& uv);
 
-    // The kinds of mounts in a model. The wheels of the car's two sides have different kinds, and Port is an
-    // exhaust pipe.
+    // The kinds of mounts: points of a model where something is attached. The wheels of the car's two sides
+    // have different kinds, and Port is an exhaust pipe.
     enum MountKind { FirstSideWheel = 0, SecondSideWheel = 1, Seat = 3, Port = 4, Lamp = 7 };
 
   private:
     friend class CarAssembly;
 
     // AtlasPump.cpp
-    static void ComposeNow(const TextureAsset& atlas, PaintAtlas& source);
+    //
+    // Composes an atlas on the calling thread, and copies it into the texture.
+    static void ComposeNow(const TextureAsset& texture, PaintAtlas& atlas);
 
     // CarFiles.cpp
     struct WheelFiles {
@@ -199,7 +209,7 @@ class CarBuilder {
         Row Names;
     };
     static WheelFiles WheelFilesOf(int wheelId);  // Unknown wheels have the files of the standard wheel.
-    static std::optional<std::string> GlassPath(int id);
+    static std::optional<std::string> GlassPath(int id);  // the path of the windows' image
     struct DecalFiles {
         std::string Name, Tex;  // in lower case
     };
@@ -213,6 +223,8 @@ class CarBuilder {
     static std::string DoorTimesFile(const std::string& dir) { return dir + "/dooropen/default.xml"; }
 
     // CarPreparation.cpp
+    //
+    // Finds the files that Build will need, on a worker thread, and starts to read the models.
     static Prep::NeededFiles FindFiles(const std::string& folder, int lod, const PartIds& parts, int wheel,
                                        bool points, const std::vector<int>& decals);
 

@@ -21,7 +21,7 @@ constexpr int wheelKind = 103;
 constexpr int decalKind = 115;
 constexpr int neonKind = 126;
 
-// Returns the name of the part folder for the other kinds, or null for unknown ones.
+// Returns the part folder for a kind of item, or null if the kind has none (paints, wheels, neon lights).
 const char* PartFolder(int itemKind) {
     switch (itemKind) {
         case 102: return "glass";
@@ -56,8 +56,8 @@ constexpr int firstPaintSlot = 24;
 // In these slots, an item whose value is 0 changes nothing. In others, it stands for the standard part.
 constexpr bool IgnoresZero(int slot) { return (slot >= 27 && slot <= 38) || slot == 44; }
 
-// Another item in shownSlot hides the effect of a phoenix in phoenixSlot. A phoenix in shownSlot has its
-// effect, too.
+// The phoenix is an item with an effect. Another item in shownSlot hides the effect of a phoenix in
+// phoenixSlot, and a phoenix in shownSlot has its effect, too.
 constexpr std::uint32_t phoenix = 13752;
 constexpr int phoenixSlot = 3;
 constexpr int shownSlot = 36;

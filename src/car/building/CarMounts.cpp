@@ -51,7 +51,7 @@ void CarBuilder::AddWheels(Built& car, const KqModel& body, int wheelId) {
     try {
         model = Model(*path);
     } catch (const IoException& error) {
-        // This car gets standard wheels. The disk may be able to read the file for the next one.
+        // This car gets standard wheels. The disk may be able to read the file for the next car.
         Log::Warning(fmt::format("wheel {}: {}", wheelId, error.what()));
         if (wheelId != 0) AddWheels(car, body, 0);
         return;
@@ -98,7 +98,8 @@ void CarAssembly::AddMountedObjects(const CarBuilder::ModelRef& body) {
     ForEachMount(*body, CarBuilder::Seat, [&](const Vec3& position, const auto&) {
         AddMarker("seat" + std::to_string(seats++), root, position);
     });
-    // All other mounts come from the models of level 2, or of the car's own level if it is coarser.
+    // The mounts of exhaust pipes, lamps and the driver are taken from the models of level 2, or from those
+    // of the car's own level if it is coarser.
     constexpr int mountLevel = 2;
     if (_order.Lod < mountLevel && !_order.HasPoints) return;
 

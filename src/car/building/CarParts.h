@@ -39,13 +39,14 @@ class CarParts final : public Platform::Component {
 
     // ---- For CarAssembly, which builds the car
 
-    // Finds the pieces of the models that can move, by slot and index. Also collects the numbers of all
-    // doors, even of those that cannot move. The result points into the models.
-    using Picked = std::map<std::pair<int, int>, const KqModel::Part*>;
+    using Picked = std::map<std::pair<int, int>, const KqModel::Part*>;  // by slot and index
+    // Returns the pieces of the models that can move. The result points into the models. Also adds the
+    // numbers of all doors to `doorNumbers`, even of those that cannot move.
     static Picked Pick(std::span<const Model> models, std::set<int>& doorNumbers);
 
     // Adds a door that can be open or closed, but does not move. Add can replace it later.
     void AddFixedDoor(int door) { _doors.try_emplace(door); }
+    // Adds a piece that moves. `object` shows it, and `part` has its rotations.
     void Add(int slot, int index, const Platform::Ref<Platform::SceneObject>& object,
              const KqModel::Part& part);
     // Reads the times of the doors from the car's file, if it exists.
@@ -64,8 +65,8 @@ class CarParts final : public Platform::Component {
     bool Own = false;
 
     int Count() const { return static_cast<int>(_doors.size()); }  // the number of doors
-    int Boot() const { return Count() - 1; }
-    int PassengerDoor() const;  // -1 if there are no doors
+    int Boot() const { return Count() - 1; }                       // the number of the last door, or -1
+    int PassengerDoor() const;                                     // -1 if there are no doors
     bool HasDoor(int i) const { return _doors.contains(i); }
     bool IsOpen(int i) const;
     // Returns a byte in which bit i is set if door i is open. Door `skip` counts as closed.
@@ -74,19 +75,20 @@ class CarParts final : public Platform::Component {
     // Open or close a door. They return how many seconds the movement takes, or 0 if nothing moves.
     float SetDoor(int i, bool open, std::optional<bool> sound = {});
     float SetBoot(bool open, std::optional<bool> sound = {}) { return SetDoor(Boot(), open, sound); }
-    void CloseAll(std::optional<bool> sound = {});
+    void CloseAll(std::optional<bool> sound = {});  // closes all doors
 
-    bool HasRoof() const { return !_roof.empty(); }
-    bool HasHead() const { return !_head.empty(); }
-    bool HasAero() const { return !_aero.empty(); }
+    bool HasRoof() const { return !_roof.empty(); }  // whether the roof can open
+    bool HasHead() const { return !_head.empty(); }  // whether there are pop-up headlights
+    bool HasAero() const { return !_aero.empty(); }  // whether there are movable wings
     bool RoofOpen() const { return _roofOpen; }
-    bool HeadOn() const { return _headOn; }
-    bool AeroOn() const { return _aeroOn; }
-    void SetRoof(bool open);  // does nothing while the roof is moving
+    bool HeadOn() const { return _headOn; }  // whether the headlights are up
+    bool AeroOn() const { return _aeroOn; }  // whether the wings are up
+    void SetRoof(bool open);                 // does nothing while the roof is moving
     void SetHead(bool on) { TurnAll(_head, _headOn, on); }
     void SetAero(bool on) { TurnAll(_aero, _aeroOn, on); }
 
-    void Start() override;
+    void Start() override;  // opens all doors if there is the start word "-dooropen"
+    // Lets the copy of a car move its own pieces instead of those of the original.
     void Retarget(const Platform::CopyMap& copies) override;
 
   private:
@@ -99,10 +101,11 @@ class CarParts final : public Platform::Component {
     // Starts to turn a piece from its rotation at one time of its keys to that at another. Returns how many
     // seconds that takes. A piece that is closing ends without any rotation.
     float Move(Piece& piece, float from, float to, bool isClosing);
+    // The coroutine that Move starts.
     static Platform::Coroutine Motion(Piece& piece, float from, float to, bool isClosing);
     Platform::Coroutine OpenAllDoors();
 
-    std::map<int, Piece> _doors;  // by number
+    std::map<int, Piece> _doors;  // by door number
     Pieces _roof, _head, _aero;
     bool _roofOpen = false, _headOn = false, _aeroOn = false;
 };

@@ -15,8 +15,6 @@ namespace Velmora::World {
 
 using namespace Platform;
 
-// Finds the files that a build will need. This runs on a worker thread, reads the small files itself, and
-// starts to read the models.
 CarBuilder::Prep::NeededFiles CarBuilder::FindFiles(const std::string& folder, int lod, const PartIds& parts,
                                                     int wheel, bool points, const std::vector<int>& decals) {
     const auto idOf = [&parts](const std::string& part) { return IdOf(parts, part); };

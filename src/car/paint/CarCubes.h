@@ -29,8 +29,8 @@ class CarCubes {
     static void SetLight(Platform::Material& material, float envFactor, const Platform::Colour& sunColour);
 
   private:
-    static Cube Load(const std::string& name);
-    static Cube LoadOnce(const std::string& name);
+    static Cube Load(const std::string& name);      // makes a cubemap from six images
+    static Cube LoadOnce(const std::string& name);  // keeps the cubemap for later calls
 };
 
 }  // namespace Velmora::World

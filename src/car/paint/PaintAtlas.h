@@ -19,7 +19,8 @@ struct PaintAtlas {
     static constexpr int Edge = 512;  // width and height in pixels
     static constexpr std::size_t Size = std::size_t{Edge} * Edge;
 
-    // Where the images of parts belong. Later ones cover earlier ones.
+    // The position for the image of a part, by the part's folder. If images overlap, later slots cover
+    // earlier ones.
     struct Slot {
         std::string_view Name;
         int X, Y;
@@ -70,6 +71,7 @@ struct PaintAtlas {
         const Platform::Asset<Platform::Texture2D>& image, int x, int y);
 
   private:
+    // Both compute the pixels from the index `from` up to `to`.
     void MixPaints(std::size_t from, std::size_t to, Pixels& px) const;
     void MixPaintsAndDecals(std::size_t from, std::size_t to, Pixels& px) const;
 };

@@ -24,7 +24,7 @@ class CarInfo {
 
     // `folder` is the car's folder below "cars/". The result is empty if the car has no info file.
     static const CarInfo& Of(const std::string& folder);
-    static std::optional<Paint> PaintById(int id);
+    static std::optional<Paint> PaintById(int id);  // Returns nothing for an unknown id.
 
     // The text of each XML element by its tag, such as "passengerdoor". Elements with attributes are left
     // out.
