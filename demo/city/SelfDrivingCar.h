@@ -26,7 +26,7 @@ class SelfDrivingCar final : public Platform::Component {
     void Update() override;
 
   private:
-    void SetPedalsAndWheel();
+    void SetPedalsAndWheel();  // keeps the car in its lane, and at its speed
 
     const std::shared_ptr<World::FieldTriangles> _ground = std::make_shared<World::FieldTriangles>();
     const CarImages _images = MakeCarImages();

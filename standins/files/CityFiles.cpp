@@ -83,8 +83,8 @@ void AddGround(std::map<std::string, Shape>& ground) {
     for (int i = 0; i < 5; ++i)
         for (int k = 0; k < 5; ++k) {
             const float x0 = borders[i], x1 = borders[i + 1], y0 = borders[k], y1 = borders[k + 1];
-            const bool isPaved =
-                i % 2 == 1 || k % 2 == 1;  // where a pavement crosses a road, there is a zebra crossing
+            // Where a pavement crosses a road, there is a zebra crossing.
+            const bool isPaved = i % 2 == 1 || k % 2 == 1;
             const float repeats = std::max(x1 - x0, y1 - y0) / 20;
             if (i == 2 && k == 2)
                 ground["asphalt"].AddFloor(x0, y0, x1, y1, 0, 1, 1);
@@ -113,8 +113,7 @@ std::vector<Surface> MakeTile() {
         for (float y = CityPlan::Block / 2; y < size; y += CityPlan::Block) {
             const CityPlan::House house = CityPlan::HouseAt(x, y);
             if (house.Height == 0) continue;
-            constexpr float facade =
-                4 * CityPlan::Floor;  // width and height of the texture, which has 4 x 4 windows
+            constexpr float facade = 4 * CityPlan::Floor;  // the size of a texture with 4 x 4 windows
             const float half = house.Half;
             houses[house.Kind].Mesh.AddWalls(house.Middle, half, 0, house.Height, {facade, facade});
             // Each house has light in other windows.

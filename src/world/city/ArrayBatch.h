@@ -37,7 +37,7 @@ class ArrayBatch {
     // Whether surfaces are merged at all. This depends on the device, the start words and a file of the game
     // data. The first call decides it, and must come from the main thread.
     static bool Enabled();
-    static void Prepare() { Enabled(); }  // decides it ahead of time
+    static void Prepare() { Enabled(); }  // decides ahead of time whether surfaces are merged
 
     // Returns the content of a texture's ".kqt" file, or no value if there is no such file.
     using TextureFile = std::function<std::optional<ByteBuffer>(const std::string& texture)>;
@@ -46,9 +46,10 @@ class ArrayBatch {
     static Plan Make(const ZvtTile& tile, const TextureFile& textureFile,
                      const std::function<bool(std::size_t surface)>& skip);
 
-    // These functions create the mesh and its texture array, on the main thread. Each of them moves the data
-    // that it needs out of `merged`, so call it only once.
+    // Creates the mesh, on the main thread. Call it only once, because it moves the vertices out of `merged`.
     static Platform::Asset<Platform::Mesh> MakeMesh(Merged& merged);
+    // Creates the texture array, on the main thread. Call it only once, because it moves the images out of
+    // `merged`.
     static Platform::Asset<Platform::TextureArray> MakeArray(Merged& merged);
 };
 

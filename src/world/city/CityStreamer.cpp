@@ -94,7 +94,7 @@ bool CityStreamer::IsWanted(const TileKey& key) const {
     return std::abs(key.first - _centre.first) <= Radius && std::abs(key.second - _centre.second) <= Radius;
 }
 
-// Takes the tile out of _tiles before it raises the event, because a handler may change _tiles.
+// The tile leaves _tiles before the event is raised, because a handler may change _tiles.
 void CityStreamer::RemoveTile(const TileKey& key) {
     const auto removed = _tiles.extract(key);
     const auto& tile = removed.mapped();
@@ -108,8 +108,6 @@ void CityStreamer::RemoveTile(const TileKey& key) {
 
 // ---- Building
 
-// Returns a number by which the tiles are sorted before they are built. It is the distance from the target,
-// in tiles, and a little less for tiles that are ahead of the target.
 float CityStreamer::BuildOrder(const TileKey& key) const {
     const Vec2 offset{static_cast<float>(key.first - _centre.first),
                       static_cast<float>(key.second - _centre.second)};
@@ -135,7 +133,6 @@ void CityStreamer::BuildForOneFrame() {
     }
 }
 
-// Moves a finished tile from _pending to _tiles, and then raises TileReady. Handlers may change both lists.
 void CityStreamer::MoveToTiles(std::size_t pendingIndex) {
     const auto built = std::move(_pending[pendingIndex]);
     _pending.erase(_pending.begin() + static_cast<std::ptrdiff_t>(pendingIndex));

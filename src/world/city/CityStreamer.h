@@ -58,6 +58,7 @@ class CityStreamer final : public Platform::Component {
     // while the position stays in the same tile. Update calls it for the target.
     void LoadAround(const Platform::Vec3& position, bool now);
 
+    // Whether tiles are missing, or textures that they need.
     bool Loading() const { return !_pending.empty() || _materials.IsLoading(); }
     std::string Held() const;  // for logs: the number of materials in use, "/", and that of textures
     // True if the start word "-nozvt" makes all tiles come from their ".kqf" files.
@@ -71,11 +72,15 @@ class CityStreamer final : public Platform::Component {
   private:
     static constexpr TileKey nowhere{INT_MIN, 0};
 
-    bool IsWanted(const TileKey& key) const;
+    bool IsWanted(const TileKey& key) const;  // whether a tile is near enough to the target
+    // Returns a number by which the tiles are sorted before they are built. It is the distance from the
+    // target, in tiles, and a little less for tiles that are ahead of the target.
     float BuildOrder(const TileKey& key) const;
     void SortPending();
-    void BuildForOneFrame();
+    void BuildForOneFrame();  // builds tiles until this frame's time for it is up
+    // Moves a finished tile from _pending to _tiles, and then raises TileReady.
     void MoveToTiles(std::size_t pendingIndex);
+    // Raises TileRemoved, and then destroys the tile.
     void RemoveTile(const TileKey& key);
 
     const std::shared_ptr<ParsedNotifier> _parsed = std::make_shared<ParsedNotifier>();

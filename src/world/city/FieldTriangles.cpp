@@ -112,7 +112,8 @@ Vec3 Vector(const Exact::FieldPoint& p) { return {p.X, p.Y, p.Z}; }
 void TriangleList::Add(const Vec3& a, const Vec3& b, const Vec3& c) {
     constexpr float smallest = 1e-10f, steepest = 0.5f;
     const Vec3 normal = Cross(b - a, c - a);
-    if (!(Dot(normal, normal) >= smallest)) return;  // "!(>=)" is also true for NaN
+    // Written with "!" so that it also returns if a corner is NaN.
+    if (!(Dot(normal, normal) >= smallest)) return;
     const float length = Length(normal);
     Corners.insert(Corners.end(), {a, b, c});
     Ground.push_back(length > 0.00001f && normal.Z / length > steepest);
@@ -227,8 +228,6 @@ std::optional<std::string> FieldTriangles::LevelWalls(const std::string& name) {
     return nameInGrid;
 }
 
-// Deactivates the level walls of a tile. If the tile is active, activates those for the player's current
-// level.
 void FieldTriangles::UpdateLevelWalls(const std::string& tile) {
     if (const auto old = _activeWalls.extract(tile)) Grid.Deactivate(old.mapped());
     if (!_active.contains(tile)) return;

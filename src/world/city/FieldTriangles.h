@@ -56,8 +56,8 @@ class FieldTriangles {
     // collide with them until Activate is called. A tile is only read once, unless one of its files could not
     // be read.
     void Prepare(const std::string& name, const KqfTile* tile);
-    void Activate(const std::string& name);
-    void Deactivate(const std::string& name);
+    void Activate(const std::string& name);    // lets cars collide with the tile
+    void Deactivate(const std::string& name);  // lets cars pass through the tile again
     // Whether cars can drive on the tile: it has been activated, and its ground has been read.
     bool IsActive(const std::string& name) const {
         const auto tile = _active.find(name);
@@ -66,10 +66,9 @@ class FieldTriangles {
 
     // The player's level, for all objects of this class. Walls with a higher level than this stop the player.
     static int PlayerLevel() { return _playerLevel; }
-    static void SetPlayerLevel(int level);
-    static Event<>& LevelChanged();
-    // Replaces the walls of all active tiles by those for the current level. It is called when the level
-    // changes.
+    static void SetPlayerLevel(int level);  // changes the level, and the walls of all active tiles with it
+    static Event<>& LevelChanged();         // raised when the player's level has changed
+    // Handles LevelChanged: activates the walls that stop players of the current level, and no others.
     void OnLevel();
     // The walls for low levels are separate tiles in Grid: one for each tile of the city and each level of
     // the player. Returns the name of such a tile for the current level, and adds it to Grid if necessary.
@@ -81,9 +80,9 @@ class FieldTriangles {
     // Places physics space in game space: its point `physicsOrigin` is at `gameOrigin`, and it is turned by
     // the yaw.
     void SetFrame(const Platform::Vec3& physicsOrigin, const Platform::Vec3& gameOrigin, float yawRadians);
-    Platform::Vec3 ToGame(const Platform::Vec3& point) const;
-    Platform::Vec3 ToPhysics(const Platform::Vec3& point) const;
-    Platform::Vec3 DirToGame(const Platform::Vec3& direction) const;
+    Platform::Vec3 ToGame(const Platform::Vec3& point) const;         // from physics space to game space
+    Platform::Vec3 ToPhysics(const Platform::Vec3& point) const;      // from game space to physics space
+    Platform::Vec3 DirToGame(const Platform::Vec3& direction) const;  // from physics space to game space
 
     // Returns the area in the name of a tile: "kr" for "kr_1000_1000".
     static std::string Area(const std::string& tile);
@@ -94,7 +93,10 @@ class FieldTriangles {
     static inline std::atomic<int> Walls = 0;  // for developers: walls without a level that have been read
 
   private:
+    // Adds triangles to Grid as an inactive tile with this name.
     void AddToGrid(const std::string& name, TriangleList list);
+    // Deactivates the level walls of a tile. If the tile is active, activates those for the player's current
+    // level.
     void UpdateLevelWalls(const std::string& tile);
 
     static inline std::atomic<int> _playerLevel = 99;

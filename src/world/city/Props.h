@@ -60,7 +60,7 @@ class Props {
     // false if it has to be called again.
     static bool Apply(const Platform::Ref<Platform::SceneObject>& root, std::optional<Prepared>& prepared,
                       double end = std::numeric_limits<double>::infinity());
-    // Prepares and adds the props of a tile at once.
+    // Makes and adds the props of a tile at once.
     static void AddTo(const Platform::Ref<Platform::SceneObject>& root, const std::string& area,
                       const std::string& tile) {
         auto prepared = Prepare(area, tile);

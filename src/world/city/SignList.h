@@ -22,7 +22,7 @@ class SignList {
   private:
     using Signs = std::set<std::pair<std::string, std::string>>;  // texture and light map of each signboard
     using ByTile = std::map<std::string, std::shared_ptr<Signs>>;
-    static ByTile Read(const std::string& area);
+    static ByTile Read(const std::string& area);  // reads the signboards of all tiles of an area
 
     std::shared_ptr<const Signs> _signs;  // nullptr if the tile has no signboards
 };

@@ -109,28 +109,27 @@ TileBuild::TileBuild(std::string area, const TileKey& key, const ObjectRef& city
       _city(city),
       _materials(materials) {
     WorkerPool& workers = WorkerPool::Shared();
-    const bool isBatched = ArrayBatch::Enabled();  // must be called on the main thread
+    const bool mergesSurfaces = ArrayBatch::Enabled();  // must be called on the main thread
     _readingExtras = workers.Run([area = _area, name = _name, key] {
         Extras extras;
         Try(key, " trees", [&] { extras.TreeMesh = Trees::Prepare(area, name); });
         Try(key, " props", [&] { extras.PropMeshes = Props::Prepare(area, name); });
         return extras;
     });
-    _readingFiles = workers.Run([area = _area, key, isOld = ReadsOldFiles(), isBatched, notifier] {
-        return Read(area, key, isOld, isBatched, *notifier);
-    });
+    _readingFiles =
+        workers.Run([area = _area, key, readsOldFiles = ReadsOldFiles(), mergesSurfaces, notifier] {
+            return Read(area, key, readsOldFiles, mergesSurfaces, *notifier);
+        });
 }
 
-// Reads the surfaces, signboards and road ends of a tile, and raises TileParsed. The event is also raised if
-// the surfaces cannot be read but the tile has files with its ground or its walls.
-TileBuild::TileFiles TileBuild::Read(const std::string& area, const TileKey& key, bool isOld, bool isBatched,
-                                     ParsedNotifier& notifier) {
+TileBuild::TileFiles TileBuild::Read(const std::string& area, const TileKey& key, bool readsOldFiles,
+                                     bool mergesSurfaces, ParsedNotifier& notifier) {
     const std::string name = KqfTile::Name(area, key.first, key.second);
     const std::string path = PathOf(area, name);
     TileFiles files;
     files.Signs = SignList::Of(area, name);
     Try(key, " road ends", [&] { files.Ends = RoadEnds::Prepare(area, name); });
-    files.IsZvt = !isOld && GameData::Exists(path + ".zvt") && GameData::Exists(path + ".col");
+    files.IsZvt = !readsOldFiles && GameData::Exists(path + ".zvt") && GameData::Exists(path + ".col");
     const bool hasSurfaces = files.IsZvt || GameData::Exists(path + ".kqf");
     if (hasSurfaces)
         Try(key, "", [&] {
@@ -141,14 +140,15 @@ TileBuild::TileFiles TileBuild::Read(const std::string& area, const TileKey& key
                 files.Kqf = KqfTile::Load(GameData::Bytes(path + ".kqf"));
             }
         });
+    // The event is also raised if the surfaces cannot be read, but the tile has a file with its ground or its
+    // walls.
     files.IsParsed = files.Kqf || files.Zvt || GameData::Exists(path + ".walls") ||
                      (hasSurfaces && GameData::Exists(path + ".col"));
     if (files.IsParsed) notifier.Notify(name, files.Kqf ? &*files.Kqf : nullptr);
-    if (files.Zvt && isBatched) files.Plan = PlanBatches(*files.Zvt, files.Signs, name);
+    if (files.Zvt && mergesSurfaces) files.Plan = PlanBatches(*files.Zvt, files.Signs, name);
     return files;
 }
 
-// Moves the result of Read to _files. Returns false if the worker is still reading.
 bool TileBuild::ReceiveFiles(bool waits) {
     if (!_readingFiles.valid()) return true;
     if (!HasFinished(_readingFiles, waits)) return false;
@@ -182,8 +182,8 @@ TileBuild::Progress TileBuild::BuildUntil(double end) {
     constexpr bool (TileBuild::*stages[])(double) = {&TileBuild::AddColliders, &TileBuild::SwitchShadowsOff,
                                                      &TileBuild::AddTrees, &TileBuild::AddRoadEndsAndProps};
     while (_nextStage < std::size(stages)) {
-        const auto stage =
-            stages[_nextStage];  // needs its own line: with sanitizers, g++ 12 reports a wrong index
+        // This variable is necessary: without it, g++ 12 reports a wrong index if sanitizers are on.
+        const auto stage = stages[_nextStage];
         if (!(this->*stage)(end)) return Progress::Unfinished;
         ++_nextStage;
         if (end != NoLimit) return Progress::EndOfStage;
@@ -192,8 +192,6 @@ TileBuild::Progress TileBuild::BuildUntil(double end) {
     return Progress::Finished;
 }
 
-// Finishes a tile of which no surfaces can be shown. If it has walls or a collision file, it gets its road
-// ends.
 void TileBuild::FinishWithoutSurfaces() {
     Log::Info("city: tile " + Text(Key) + " none" + (_files.IsParsed ? " (walls only)" : ""));
     if (!_files.IsParsed) return;

@@ -33,7 +33,7 @@ class ParsedNotifier {
     using Event = Velmora::Event<const std::string&, const KqfTile*>;
     Event Listeners;
 
-    void Notify(const std::string& name, const KqfTile* tile);
+    void Notify(const std::string& name, const KqfTile* tile);  // calls the handlers
     // Removes all handlers, and waits until those that are running have returned.
     void Stop();
 
@@ -43,7 +43,7 @@ class ParsedNotifier {
 
 class TileBuild {
   public:
-    static std::string Text(const TileKey& key);
+    static std::string Text(const TileKey& key);  // such as "(1000, 1000)", for the log
     // True if the start word "-nozvt" makes all tiles come from their ".kqf" files.
     static bool ReadsOldFiles();
 
@@ -60,8 +60,8 @@ class TileBuild {
     static constexpr double NoLimit = std::numeric_limits<double>::infinity();
 
     const TileKey Key;
-    std::unique_ptr<CityTile> Tile;  // the result; nullptr if there is nothing to show
-    std::string TimesForLog() const;
+    std::unique_ptr<CityTile> Tile;   // the result; nullptr if there is nothing to show
+    std::string TimesForLog() const;  // tells how long the main thread was busy with the tile
 
   private:
     struct TileFiles {
@@ -81,21 +81,27 @@ class TileBuild {
     using ObjectRef = Platform::Ref<Platform::SceneObject>;
     using MeshAsset = Platform::Asset<Platform::Mesh>;
 
-    static TileFiles Read(const std::string& area, const TileKey& key, bool isOld, bool isBatched,
-                          ParsedNotifier& notifier);
+    // Reads the surfaces, signboards and road ends of a tile on a worker thread, and raises TileParsed.
+    static TileFiles Read(const std::string& area, const TileKey& key, bool readsOldFiles,
+                          bool mergesSurfaces, ParsedNotifier& notifier);
 
-    // `end` is a time of the clock Perf::T. Functions that return a bool return false if they have to be
-    // called again in a later frame.
+    // ---- Building. `end` is a time of the clock Perf::T. Functions that return a bool return false if they
+    // were not ready by then, and have to be called again in the next frame.
+
     Progress BuildUntil(double end);
+    // Moves the result of Read to _files. If the worker is still reading, waits for it or returns false.
     bool ReceiveFiles(bool waits);
+    // Finishes a tile that has no visible surfaces. If it has walls, it gets its road ends.
     void FinishWithoutSurfaces();
     bool BuildSurfaces(double end);
-    void BuildSurface(std::size_t surface);
-    void BuildMerged(ArrayBatch::Merged& merged);
+    void BuildSurface(std::size_t surface);        // builds the surface with this index in the file
+    void BuildMerged(ArrayBatch::Merged& merged);  // builds several surfaces as one mesh
+    // Adds an object with a mesh to the scene.
     void AddObject(const std::string& name, const MeshAsset& mesh,
                    const Platform::Asset<Platform::Material>& material, bool isCutOut);
 
     // ---- The stages after the surfaces, in this order. Each frame completes one of them at most.
+
     bool AddColliders(double end);
     bool SwitchShadowsOff(double end);  // for the surfaces only: props are added later, and cast shadows
     bool AddTrees(double end);

@@ -82,8 +82,7 @@ std::size_t TileMaterials::TextureCount() const {
         std::ranges::count_if(_textures, [](const auto& entry) { return entry.second.IsKnown; }));
 }
 
-// Looks a texture file up in a list of all of them, which a worker makes at the first call. Until the list is
-// ready, each call asks the disk.
+// A worker makes a list of all texture files at the first call. Until it is ready, each call asks the disk.
 bool TileMaterials::HasFile(const std::string& file) {
     static const std::shared_future<std::set<std::string>> allFiles = WorkerPool::Shared().Run([] {
         std::set<std::string> names;

@@ -27,11 +27,13 @@ class TileMaterials {
         auto operator<=>(const MaterialKey&) const = default;
     };
 
-    // Call ReleaseMaterial once for each call of UseMaterial, and ReleaseTexture for each call of UseTexture.
+    // Returns the material for a key, and makes it if necessary.
     MaterialAsset UseMaterial(MaterialKey key);
+    // Call this once for each call of UseMaterial. The last call destroys the material.
     void ReleaseMaterial(MaterialKey key);
-    // Sets the texture in a property of the material: immediately if it has been loaded, otherwise later.
+    // Sets a texture in a property of the material: immediately if it has been loaded, otherwise later.
     void UseTexture(const std::string& name, const MaterialAsset& material, Platform::Property property);
+    // Call this once for each call of UseTexture. The last call destroys the texture.
     void ReleaseTexture(const std::string& name);
 
     // Passes textures that workers have read on to the materials that wait for them, until the time is up.
@@ -63,8 +65,11 @@ class TileMaterials {
         std::future<File> Reading;
     };
 
+    // Lets a worker read the ".kqt" or the PNG file of a texture.
     void StartLoading(const std::string& name, bool isPng);
+    // Makes the texture from the file that a worker has read, and sets it in the materials that wait for it.
     void FinishLoading(Load& load);
+    // Whether there is a texture file with this name, such as "road.png".
     static bool HasFile(const std::string& file);
 
     std::map<MaterialKey, SharedMaterial> _materials;

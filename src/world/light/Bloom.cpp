@@ -13,8 +13,8 @@ namespace Velmora::World {
 
 using namespace Platform;
 
-// Returns a temporary target. It does not repeat at its edges: otherwise a blur would mix colours from the
-// opposite edge in.
+// Returns a temporary target whose image is not repeated beyond its edges. Otherwise, a blur would mix
+// colours from the opposite edge in.
 static Asset<RenderTexture> Temporary(int width, int height, TextureFormat format) {
     const auto target = RenderTexture::Temporary(width, height, format);
     target->Wrap = WrapMode::Clamp;
@@ -57,7 +57,6 @@ void Bloom::Apply(const Target& source, const Target& target) {
     drawing.Copy(source, target);
 }
 
-// Blurs an image, first horizontally and then vertically. `from` and `to` may be the same.
 void Bloom::Blur(const Target& from, const Target& to, int pass, float distance) {
     const auto between = Temporary(to->Width(), to->Height(), to->GetShape().Format);
     _material->Set("_Dir", Vec4{distance, 0, 0, 0});

@@ -1,4 +1,4 @@
-// Makes bright parts of the picture glow, and adjusts its exposure. This component belongs on the camera's
+// Makes bright parts of the picture glow, and adjusts the exposure. This component belongs on the camera's
 // object; PcLook::Camera adds it there.
 //
 // The material "Materials/Bloom" decides between two ways to do it. A simple material adds one blurred copy
@@ -39,8 +39,11 @@ class Bloom final : public Platform::PostEffect {
   private:
     using Target = Platform::Asset<Platform::RenderTexture>;
 
-    void ApplySimple(const Target& source, const Target& target);
-    void ApplyChain(const Target& source, const Target& target);
+    void ApplySimple(const Target& source,
+                     const Target& target);                       // adds one blurred copy of the bright parts
+    void ApplyChain(const Target& source, const Target& target);  // adds seven copies of different sizes
+    // Blurs an image horizontally and vertically, with a pass of the material. `from` and `to` may be the
+    // same.
     void Blur(const Target& from, const Target& to, int pass, float distance);
 
     bool _isAlwaysActive = false;  // the start word "-hdrday"

@@ -138,7 +138,7 @@ std::future<void> EnvPreset::Prepare(std::string name, std::string area) {
     });
 }
 
-// Prepares the phase of the day that follows this preset's.
+// If this is the preset of a phase of the day, prepares the preset of the next phase.
 static void PrepareNext(const std::string& name, const std::string& area) {
     constexpr int phases = 4;
     for (int phase = 1; phase <= phases; ++phase)

@@ -16,8 +16,11 @@ namespace Velmora::World {
 class EnvPreset {
   public:
     struct Env {
-        std::string Name, Skydome;
+        std::string Name;
+        std::string Skydome;  // may be empty: use Sky()
+        // The name of the sky for SkyDome.
         std::string Sky() const { return Skydome.empty() ? "day" : Skydome; }
+        // The arguments of PcLook::SetTints.
         Platform::Colour Lightmap = Platform::Colour::White(), Weather = Platform::Colour::White();
         std::optional<Platform::Colour> Fog;
         std::optional<std::pair<float, float>> FogRange;  // start and end, in metres
@@ -26,7 +29,7 @@ class EnvPreset {
     };
     // The fog of an area. It counts for presets that have no fog of their own.
     struct RegionFog {
-        std::string Preset = "default";
+        std::string Preset = "default";  // a preset that the file names for the area; Apply ignores it
         std::optional<Platform::Colour> Fog;
         std::optional<std::pair<float, float>> FogRange;
     };
@@ -34,9 +37,10 @@ class EnvPreset {
     // Returns the name of the preset for a phase of the server's day: 1 day ("day"), 2 sunset ("sunset"),
     // 3 night ("night_kr"), 4 sunrise ("sunrise"). Any other number means day.
     static std::string ForPhase(int phase);
-    // Load and Region read their file on the first call and keep the result. Any thread may call them.
-    // Values that are missing or malformed keep the defaults above.
+    // Returns the preset with this name. The first call reads its file, and the result is kept. Values that
+    // are missing or malformed are the defaults of Env. Any thread may call it.
     static const Env& Load(const std::string& name);
+    // Returns the fog of an area. It is read and kept in the same way.
     static const RegionFog& Region(const std::string& area);
     // Reads in the background the files that Apply needs; otherwise Apply reads them itself, which can take
     // longer than a frame. Apply prepares the next phase of the day by itself.

@@ -24,7 +24,8 @@ using UI::UiKit;
 
 namespace {
 
-// What a level means. The fields with the names of public fields or engine settings are values for these.
+// The settings of one level. Fields without a comment have the name of the public field or engine setting to
+// which Refresh copies them.
 struct LevelValues {
     ShadowKind Sun;
     Quality::Resolution ShadowResolution;
@@ -137,7 +138,8 @@ void GraphicsQuality::Refresh() {
 
 bool GraphicsQuality::HasBloom() { return _level >= 0 && levels[_level].HasBloom && _autoTrim < 5; }
 
-// Reduces the values of the level that Refresh has just set. HasBloom contains step 5.
+// Refresh calls it after it has set the values of the level. Step 5, which switches bloom off, is in
+// HasBloom.
 void GraphicsQuality::ApplyTrim() {
     if (ReflectEvery > 0) ReflectEvery = std::max(ReflectEvery, 1.0f);
     ReflectFar = std::min(ReflectFar, 150.0f);
@@ -175,8 +177,7 @@ void GraphicsQuality::SetAutoScale(float scale) {
     Log::Info("heat guard: render size x" + Fixed(rounded, 1));
 }
 
-// Sets the size of a phone's picture. The game is always in landscape: the longer side of the screen is the
-// width.
+// The game is always in landscape: the longer side of the screen is the width.
 void GraphicsQuality::ApplyResolution() {
     const PixelSize native = Screen::NativeSize();
     if (!Device::IsPhone() || native.Width <= 0 || _level < 0) return;

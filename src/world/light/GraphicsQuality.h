@@ -19,9 +19,8 @@ class GraphicsQuality final : public Platform::Component {
     static constexpr std::array<const char*, 4> Names{"ต่ำ", "กลาง", "สูง", "สูงมาก"};
 
     static int Level() { return _level; }  // 0 to 3, or -1 before the first call of Init or Set
-    static float ViewFactor() {
-        return _viewFactor;
-    }  // the level's view distance, as a part of the largest one
+    // How far the player can see at this level, from 0 to 1. At 1, it is as far as the time of day allows.
+    static float ViewFactor() { return _viewFactor; }
     // Whether the level includes bloom, and the device is not too hot for it.
     static bool HasBloom();
     // Whether the start word "-shadows" allows shadows of the sun. Level 0 never has them.
@@ -54,8 +53,8 @@ class GraphicsQuality final : public Platform::Component {
 
     static constexpr float MinAutoScale = 0.6f;
     static constexpr int MaxTrim = 6;
-    static float AutoScale() { return _autoScale; }
-    static int AutoTrim() { return _autoTrim; }
+    static float AutoScale() { return _autoScale; }  // see SetAutoScale
+    static int AutoTrim() { return _autoTrim; }      // see SetAutoTrim
     // Makes the picture of a phone smaller: multiplies its width and height by a factor from MinAutoScale
     // to 1.
     static void SetAutoScale(float scale);
@@ -68,13 +67,13 @@ class GraphicsQuality final : public Platform::Component {
     // Creates the panel at the first call. It is hidden: the game logic needs a button of its own that calls
     // Toggle.
     static Platform::Ref<GraphicsQuality> AttachButton();
-    static Platform::Ref<GraphicsQuality> Instance() { return _instance; }
-    void Toggle();  // shows or hides the panel
+    static Platform::Ref<GraphicsQuality> Instance() { return _instance; }  // the panel, or null
+    void Toggle();                                                          // shows or hides the panel
 
   private:
     void HighlightChosenLevel();
-    static void ApplyTrim();
-    static void ApplyResolution();
+    static void ApplyTrim();        // reduces the settings of the level as SetAutoTrim says
+    static void ApplyResolution();  // sets the size of a phone's picture
 
     static inline int _level = -1, _autoTrim = 0;
     static inline float _viewFactor = 1, _autoScale = 1;
@@ -84,7 +83,7 @@ class GraphicsQuality final : public Platform::Component {
     std::array<Platform::Ref<Platform::Button>, 4> _buttons;
 };
 
-// Finds the best level for an iPhone, iPad or iPod from the name of its model.
+// Chooses the graphics level of an iPhone, iPad or iPod from the name of its model.
 struct IosClass {
     // Returns the level for this device, or no value if it does not run iOS.
     static std::optional<int> StartLevel();

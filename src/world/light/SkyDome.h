@@ -13,7 +13,7 @@ class SkyDome final : public Platform::Component {
     // Gives a sky to a camera that has none. `time` is the name of a folder in "skydome/", such as "day".
     // Does nothing if the game data has no such sky.
     static void Attach(const Platform::Ref<Platform::Camera>& camera, const std::string& time);
-    // Replaces the camera's sky, if it has another one.
+    // Replaces the sky of a camera. Does nothing if the camera already has this one.
     static void Change(const Platform::Ref<Platform::Camera>& camera, const std::string& time);
     // Reads the files of a sky on a worker thread, so that Attach and Change need not wait for the disk.
     static void Fetch(const std::string& time);

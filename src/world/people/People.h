@@ -29,7 +29,7 @@ class People {
             int First, Second;
             float FirstWeight, SecondWeight;
         };
-        std::vector<Skin> Vw;               // for each vertex
+        std::vector<Skin> Vw;               // the bones of each vertex
         std::vector<std::uint32_t> I;       // the triangles, with the order of their corners for engine space
         std::vector<Platform::Mat4> Bones;  // each converts from the model's space to that of the bone
     };
@@ -42,15 +42,16 @@ class People {
         std::vector<Platform::Quat> Q;
         std::vector<Platform::Vec3> T;
 
-        float Length() const {
-            return static_cast<float>(Frames) * static_cast<float>(Step) / 1000;
-        }  // seconds
+        // The duration in seconds.
+        float Length() const { return static_cast<float>(Frames) * static_cast<float>(Step) / 1000; }
     };
 
-    // These functions return nullptr if there is no such person or file, or if it is damaged. The name of an
-    // animation consists of a set, "_" and an action, such as "figure_walk".
+    // Returns the person with this id, or nullptr if there is none.
     static const Entry* Find(int id);
+    // Returns the model with this name, or nullptr if its file is missing or damaged.
     static const ModelData* Model(const std::string& name);
+    // Returns an animation, or nullptr if its file is missing or damaged. The name consists of a set, "_" and
+    // an action, such as "figure_walk".
     static const Anim* Animation(const std::string& name);
 };
 

@@ -114,8 +114,8 @@ void Person::Update() {
 
 // ---- Poses
 
-// Puts the vertices into the mesh, with their normals and bounds. The mesh could compute these itself, but it
-// would copy the vertices to do so, for every person in every frame.
+// The mesh could compute the normals and bounds itself, but it would copy the vertices to do so, for every
+// person in every frame.
 void Person::UpdateMesh() {
     _normals.assign(_positions.size(), {});
     const std::vector<std::uint32_t>& indices = _model->I;
@@ -137,8 +137,7 @@ void Person::UpdateMesh() {
     _mesh->Box = BoundsOf(low, high);
 }
 
-// Sets the vertices of the model itself, before any animation. Lifts them if some of them are below the
-// ground.
+// If the model reaches below the ground, it is moved up.
 void Person::ComputeRestPose() {
     float lowest = 0;
     for (const Vec3& v : _model->V) lowest = std::min(lowest, v.Z);
@@ -146,7 +145,6 @@ void Person::ComputeRestPose() {
         _positions[i] = GameData::ToEngine(_model->V[i] - Vec3{0, 0, lowest});
 }
 
-// Sets the vertices for the current time of the animation, between two of its poses.
 void Person::ComputePose() {
     const float pose = std::clamp(_time * 1000 / static_cast<float>(std::max(_anim->Step, 1)), 0.0f,
                                   static_cast<float>(_anim->Frames - 1));

@@ -26,8 +26,9 @@ class Person final : public Platform::Component {
     bool Play(const std::string& action, bool loop);
     // Plays these actions one after another, and then starts again with the first one.
     void Idle(const std::vector<std::string>& actions);
-    // How long the current action, or any other one, takes in seconds. 0 if there is none.
+    // The duration of the current action in seconds, or 0 if there is none.
     float Length() const { return _anim ? _anim->Length() : 0; }
+    // The duration of any action in seconds, or 0 if the person cannot do it.
     float LengthOf(const std::string& action) const;
     // Whether the current action has ended. One that loops never ends.
     bool Done() const { return !_anim || (!Loop && _time >= Length()); }
@@ -44,18 +45,19 @@ class Person final : public Platform::Component {
     void Update() override;
 
   private:
+    // Returns the animation for an action, or nullptr if the person cannot do it.
     const People::Anim* Find(const std::string& action) const;
-    void ComputeRestPose();
-    void ComputePose();
-    void UpdateMesh();
+    void ComputeRestPose();  // sets _positions to the vertices of the model, as it is without an animation
+    void ComputePose();  // sets _positions for the current time of the animation, between two of its poses
+    void UpdateMesh();   // copies _positions to the mesh, with their normals and bounds
 
     const People::ModelData* _model = nullptr;
     std::string _animationSet;
     Platform::Asset<Platform::Mesh> _mesh;
     Platform::Ref<Platform::MeshRenderer> _body;
     Platform::Asset<Platform::Material> _fadingMaterial;  // null until the first call of Alpha
-    std::vector<Platform::Mat4>
-        _boneMatrices;  // by bone: moves vertices from the rest pose to the current one
+    // For each bone: the matrix that moves its vertices from the rest pose to the current pose.
+    std::vector<Platform::Mat4> _boneMatrices;
     // The vertices of the current pose, in engine space.
     std::vector<Platform::Vec3> _positions;
     std::vector<Platform::Vec3> _normals;

@@ -55,7 +55,7 @@ bool Dim(std::span<Colour32> pixels, int width, int height, const LevelZones::Zo
     constexpr float brightness = 0.3f;
     std::vector<bool> isInside(pixels.size());
     for (const LevelZones::Triangle& triangle : zone.Triangles) {
-        LevelZones::Triangle t = triangle;  // in pixels
+        LevelZones::Triangle t = triangle;  // with coordinates in pixels of the map
         for (Vec2& corner : t)
             corner = {(corner.X - shown.X0) / shown.Span * static_cast<float>(width),
                       (corner.Y - shown.Y0) / shown.Span * static_cast<float>(height)};
@@ -150,8 +150,7 @@ TextureAsset ResultOf(const Dimming& dimming) {
 // ---- Zones
 
 const std::vector<LevelZones::Zone>& LevelZones::Of(const std::string& area) {
-    static auto& files =
-        Forever<ReadOnce<std::vector<Zone>>>();  // workers may use them until the process ends
+    static auto& files = Forever<ReadOnce<std::vector<Zone>>>();
     const std::string path = "ui/fullmap/" + area + "/fieldlevelsetting.xml";
     return files.Get(path, [&path] { return ReadZones(GameData::Text(path)); });
 }

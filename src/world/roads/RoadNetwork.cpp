@@ -348,7 +348,6 @@ void RoadNetwork::FillGrid(const std::vector<Lane>& lines, Grid& grid) {
     }
 }
 
-// Lets each lane continue with the lanes that start where it ends.
 void RoadNetwork::LinkLanesByPosition() {
     constexpr float farthest = 1.5f;
     // Lanes are found by the position of their start, rounded to whole metres. Since this can differ from the
@@ -378,7 +377,6 @@ void RoadNetwork::LinkLanesByPosition() {
     }
 }
 
-// Lets each way continue with the ways that start at the node where it ends.
 void RoadNetwork::LinkWaysByNodes() {
     std::map<int, std::vector<int>> waysByStart;
     for (std::size_t i = 0; i < Ways.size(); ++i)

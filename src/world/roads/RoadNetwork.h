@@ -54,20 +54,20 @@ class RoadNetwork {
         std::vector<int> Ways;  // indices in RoadNetwork::Ways
     };
 
-    // Reads a network from a file, or from its content. `path` is not a path in the game data, but one of the
-    // file system. Both throw if the data is damaged or has another format.
-    static RoadNetwork Load(const std::string& path);
+    // Reads a network from the content of its file. Throws if that is damaged or has another format.
     explicit RoadNetwork(std::span<const std::uint8_t> bytes);
+    // Reads a network from a file. `path` is a path of the file system, not of the game data.
+    static RoadNetwork Load(const std::string& path);
 
     std::vector<Lane> Lanes, Ways;
     std::vector<Road> Roads;
 
-    // Return all lanes or ways near a position. Some may be farther away than `radius`: the search is by
-    // squares of 100 m, and the result contains everything with a point in a square that the radius may
-    // reach.
+    // Returns all lanes near a position. Some may be farther away than `radius`: the search is by squares of
+    // 100 m, and the result contains everything with a point in a square that the radius may reach.
     std::vector<const Lane*> LanesNear(const Platform::Vec3& position, float radius) const {
         return Near(Lanes, _grid, position, radius);
     }
+    // Returns all ways near a position, found in the same way as lanes.
     std::vector<const Lane*> WaysNear(const Platform::Vec3& position, float radius) const {
         return Near(Ways, _wayGrid, position, radius);
     }
@@ -77,11 +77,12 @@ class RoadNetwork {
     // For each square with points: the indices of the lanes or ways that have these points.
     using Grid = std::map<std::pair<int, int>, std::vector<int>>;
 
-    static void FillGrid(const std::vector<Lane>& lines, Grid& grid);
+    static void FillGrid(const std::vector<Lane>& lines, Grid& grid);  // notes which squares the lines touch
+    // Returns the lanes or ways with a point in one of the squares around a position.
     static std::vector<const Lane*> Near(const std::vector<Lane>& lines, const Grid& grid,
                                          const Platform::Vec3& position, float radius);
-    void LinkLanesByPosition();
-    void LinkWaysByNodes();
+    void LinkLanesByPosition();  // lets each lane continue with the lanes that start where it ends
+    void LinkWaysByNodes();      // lets each way continue with the ways that start at the node where it ends
 
     Grid _grid, _wayGrid;
 };
