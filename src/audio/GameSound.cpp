@@ -28,7 +28,7 @@ std::string GameSound::NowTitle, GameSound::NowSinger;
 
 namespace {
 
-constexpr std::string_view listenerName = "Ear";  // of the object that this class creates
+constexpr std::string_view listenerName = "Ear";  // the name of the object that contains our own listener
 
 template <class T> const T& RandomElement(const std::vector<T>& values) {
     return values[static_cast<std::size_t>(Random::Below(static_cast<int>(values.size())))];

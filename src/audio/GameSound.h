@@ -80,7 +80,8 @@ class GameSound final : public Platform::Component {
     // Fades the effect out, if its table says so, and removes its sound source.
     static void End(const std::shared_ptr<Loop>& loop);
 
-    std::size_t ClipCount() const { return _clips.size(); }  // including missing and damaged files
+    // The number of sound files that were loaded, including missing and damaged ones.
+    std::size_t ClipCount() const { return _clips.size(); }
 
     void Update() override;
     void LateUpdate() override;

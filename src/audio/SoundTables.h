@@ -24,7 +24,7 @@ struct SoundTables {
     };
     struct Song {
         std::string File, Title, Singer;
-        bool Town = false;  // not used
+        bool Town = false;  // in the table, but without effect
     };
 
     // These functions read a table, whose keys are names. They return no value if the file does not exist.

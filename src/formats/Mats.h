@@ -16,10 +16,10 @@ class Mats {
     static MaterialAsset Glass() { return Copy("Glass"); }
     static MaterialAsset CarPaint();
     static MaterialAsset CarGlass();
-    static MaterialAsset Field() { return Copy("Field"); }  // the ground and buildings of the city
-    static MaterialAsset FieldCutout() { return Copy("FieldCutout"); }  // the same with holes, such as fences
-    static MaterialAsset FxAdd() { return Copy("FxAdd"); }              // effects that add their light
-    static MaterialAsset FxAlpha() { return Copy("FxAlpha"); }          // effects that can be transparent
+    static MaterialAsset Field() { return Copy("Field"); }              // the surfaces of the city
+    static MaterialAsset FieldCutout() { return Copy("FieldCutout"); }  // surfaces with holes, such as fences
+    static MaterialAsset FxAdd() { return Copy("FxAdd"); }      // effects that make the image brighter
+    static MaterialAsset FxAlpha() { return Copy("FxAlpha"); }  // effects that cover the image
 
     // Returns a material for a mesh of an effect. All calls with the same arguments share one material, so do
     // not change it. Returns an empty asset if the package lacks the shader. `src` and `dst` are blend
@@ -31,8 +31,10 @@ class Mats {
     // lowest four bits of `flags` are the blend operation. Otherwise the result is FxAdd or FxAlpha.
     static MaterialAsset Fx(int flags, int src, int dst);
 
-    // Converts a blend factor of the effect files, which is one of Direct3D 9 (1 zero, 2 one, 5 source alpha,
-    // 6 one minus source alpha, ...), to the number that the shaders use for it.
+    // Converts a blend factor of the effect files to the number that the shaders use for it. The files have
+    // the numbers of Direct3D 9: 1 zero, 2 one, 3 source colour, 4 its inverse, 5 source alpha, 6 its
+    // inverse, 7 destination alpha, 8 its inverse, 9 destination colour, 10 its inverse, 11 saturated source
+    // alpha.
     static int D3dBlend(int d);
     // Whether blend factors use the alpha channel of the image behind an effect. If false, they take it as 1.
     // The start word "-fxdstalpha" sets the initial value.

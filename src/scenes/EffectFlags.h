@@ -1,4 +1,5 @@
 // Switches for the older effects. Each start word brings back how an earlier version of the app showed them.
+// Names such as BackMode are fields of EffectNode.
 #pragma once
 
 #include "data/StartWords.h"
@@ -10,7 +11,8 @@ struct EffectFlags {
 
     // Tracks with tangents follow a curve. If false, all tracks change linearly between their keys.
     bool PcHermite = !StartWords::Has("-fxoldkeys");
-    // Billboards turn to the camera as their BillboardMode says. If false, all of them use mode 4.
+    // Billboards, which turn to the camera, do so as their BillboardMode says. If false, all of them use
+    // mode 4.
     bool PcBillboardModes = !StartWords::Has("-fxoldbillboard");
     // Meshes use the blend factors of their node. If false, only those with BackMode 3 do, and all others are
     // either additive or transparent.

@@ -55,7 +55,7 @@ struct FxEmitter {
 
     // ---- Where particles are born
 
-    int Shape = 0;             // 1 in a box, 2 on a ring, 3 on spheres, and all others in an ellipsoid
+    int Shape = 0;             // the place of birth: 1 a box, 2 a ring, 3 spheres, all others an ellipsoid
     int ShapeAxis = 0;         // the axis of game space to which the shape's z axis points: 0 z, 1 y, 2 x
     Platform::Vec3 ShapeSize;  // the distance from the middle of the shape to its edge on each axis
     // For a box, the smallest distance of a particle from the middle on each axis. For an ellipsoid, X is the

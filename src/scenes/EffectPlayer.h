@@ -33,25 +33,25 @@ class EffectPlayer : public Platform::Component {
 
     std::vector<Part> Parts;  // parents before their children
     std::string File;         // the path of the scene, for the log
-    float Length = 1;         // seconds
+    float Length = 1;         // the length of the scene in seconds
     bool Loop = false;
     float Fade = 1;  // a factor for the alpha of all parts and particles
 
     double Time0 = -1;  // the game time in seconds at which the scene started, or -1 before its first frame
     float TimeMs() const;  // the milliseconds since Time0, or 0 before the first frame
 
-    // ---- The start word "-fxlog" logs how effects play. A word after it limits that to names that contain
-    // it
+    // ---- The log for developers. The start word "-fxlog TEXT" switches it on for names that contain the
+    // text
 
-    static bool FxLog();
-    // Whether the effect or object with this name is to be logged.
+    static bool FxLog();  // whether the log is on for any name
+    // Whether the log is on for the effect or object with this name.
     static bool FxLogMatch(std::string_view text);
 
     void Update() override;
     void Retarget(const Platform::CopyMap& copies) override;
 
   private:
-    // These functions show a part as it is `t` seconds after the start.
+    // These functions show a part in the state that it has `t` seconds after the start.
     void Animate(Part& part, float t) const;
     static void MoveTexture(Part& part, float t);
     void SetTint(Part& part, float t) const;

@@ -38,8 +38,8 @@ EffectKeys KeysOf(const FxTrack& from) {
 }
 
 // Converts a track that consists of three tracks, one for each axis. The result has a key wherever one of
-// them has a key, and seven more between two keys of a curve, because it is straight between its own keys. An
-// axis without keys keeps its value in `restValue`.
+// them has a key. It changes linearly between its keys, so a curve gets seven more keys between two of its
+// own. An axis without keys keeps its value in `restValue`.
 EffectKeys KeysOfAxes(const FxTrack& from, const Vec3& restValue) {
     const EffectKeys axes[] = {KeysOf(from.Axes[0]), KeysOf(from.Axes[1]), KeysOf(from.Axes[2])};
     EffectKeys track;

@@ -4,8 +4,8 @@
 //     if (const auto scene = EffectScene::LoadFile("skydome/day/skydome.0m", "skydome/day"))
 //         const auto player = scene->Spawn(parent, {}, 1, true);
 //
-// Main thread only, except functions whose comment says otherwise. To avoid that a frame waits for the disk,
-// call Fetch or FetchTexture on a worker thread first.
+// Main thread only, except functions whose comment says otherwise. Call Fetch or FetchTexture on a worker
+// thread first, so that no frame waits for the disk.
 #pragma once
 
 #include <map>
@@ -31,7 +31,7 @@ class EffectScene {
     std::string Name;  // the path of its file
     // EffectNode::CamVals of the camera nodes, by the names of the nodes. Spawn fills this map.
     std::map<std::string, Platform::Vec3> Cameras;
-    float Length = 0;  // seconds
+    float Length = 0;  // in seconds, at least 0.3
 
     // ---- Loading scenes (EffectScene.cpp)
 

@@ -193,7 +193,7 @@ void FxLayer::AddQuad(const Emitter& emitter, const FxParticle& p, const FrameVi
     const float life = std::clamp(age * 1000 / std::max(p.Death - p.Birth, 1.0f), 0.0f, 1000.0f);
     const float halfSize = 0.5f * view.LayerScale * e.CurveS.At(life);
     float angle = p.Angle + p.Spin * seconds;
-    enum { ForwardAndUp = 3, UpAndRight, RightAndForward, AlongFlight, AcrossFlight };  // FxEmitter::Align
+    enum { ForwardAndUp = 3, UpAndRight, RightAndForward, AlongFlight, AcrossFlight };  // values of Align
     if (e.Align == AlongFlight || e.Align == AcrossFlight) {
         const float flightRight = Dot(view.CameraRight, velocity);
         const float flightUp = Dot(view.CameraUp, velocity);

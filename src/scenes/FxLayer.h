@@ -47,7 +47,7 @@ class FxLayer : public Platform::Component {
         Platform::Ref<Platform::SceneObject> Object;
         Platform::Asset<Platform::Mesh> Mesh;
         Platform::Asset<Platform::Material> Mat;
-        std::vector<FxParticle> Particles;  // those that are alive, in the order of their births
+        std::vector<FxParticle> Particles;  // the living particles in the order of their births
         float NextBurst;                    // milliseconds on the player's clock
         int Bursts = 0;                     // the number of bursts so far
         int NextPoint = 0;                  // see FxParticle::Spawn
@@ -96,8 +96,8 @@ class FxLayer : public Platform::Component {
         float Slice;
     };
     std::vector<Quad> _quads;
-    std::vector<std::pair<float, std::uint32_t>>
-        _order;  // minus the distance to the camera, and the index of a quad
+    // The order in which the quads are drawn: minus the distance to the camera, and the index of the quad.
+    std::vector<std::pair<float, std::uint32_t>> _order;
     std::vector<Platform::Vec3> _positions, _uv;
     std::vector<Platform::Colour> _colours;
     std::vector<std::uint32_t> _triangles;

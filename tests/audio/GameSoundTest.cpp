@@ -1,4 +1,4 @@
-// The sound service on a small made-up game: songs, an ambience, and a door whose sound has stages.
+// Tests music, ambience and effects with small sound files and tables.
 #include "audio/GameSound.h"
 
 #include <gtest/gtest.h>
@@ -39,7 +39,8 @@ class GameSoundTest : public testing::Test {
              {"bgm/town/a.ogg", "bgm/town/b}.ogg", "bgn/rain.ogg", "fx/car/start.ogg", "fx/car/idle.ogg"}) {
             const std::string path = _folder / std::string("sound/") + file;
             Files::CreateFolders(Files::Parent(path));
-            Files::Replace(path, Testing::OggTone(0.2));
+            constexpr double seconds = 0.2;
+            Files::Replace(path, Testing::OggTone(seconds));
         }
     }
     ~GameSoundTest() override {
@@ -49,7 +50,7 @@ class GameSoundTest : public testing::Test {
     }
     void Write(const std::string& path, std::string_view text) { Files::Replace(_folder / path, text); }
 
-    // Frames of a tenth of a second, with their sound, until something has happened.
+    // Runs frames of a tenth of a second, and plays their sound, until done() is true.
     template <class Done> static bool RunUntil(Done done) {
         return Testing::RunUntil(
             [&] {
@@ -65,13 +66,15 @@ class GameSoundTest : public testing::Test {
     const Testing::CaughtLog _log;
 };
 
-TEST_F(GameSoundTest, ShufflesMusicAndSkipsWhatIsMissing) {
+TEST_F(GameSoundTest, ShufflesMusicAndSkipsMissingSongs) {
     GameSound::NowTitle.clear();
     GameSound::Music("town");
     EXPECT_TRUE(GameSound::CanSkip());
     std::set<std::string> titles;
-    EXPECT_TRUE(
-        RunUntil([&] { return titles.insert(GameSound::NowTitle), titles.size() == 3; }));  // "", A, B
+    EXPECT_TRUE(RunUntil([&] {
+        titles.insert(GameSound::NowTitle);
+        return titles.size() == 3;  // "", A, B
+    }));
 
     GameSound::PlayOne("town", "b}.ogg");
     EXPECT_TRUE(RunUntil([] { return GameSound::NowTitle == "B"; }));
@@ -81,11 +84,11 @@ TEST_F(GameSoundTest, ShufflesMusicAndSkipsWhatIsMissing) {
     EXPECT_EQ(GameSound::NowTitle, "B");
     GameSound::StopMusic();
     EXPECT_FALSE(GameSound::CanSkip());
-    GameSound::Music("lost");  // a group without a single file comes to an end
+    GameSound::Music("lost");  // must not search without end for a song in a group without files
     Frame::Run(0.1);
 }
 
-TEST_F(GameSoundTest, IsHeardOnceTheDiskCanReadItsFiles) {
+TEST_F(GameSoundTest, PlaysFilesThatTheDiskCouldNotReadAtFirst) {
     GameSound::NowTitle.clear();
     Demo::DiskFaults::FailReads(1 << 30);
     GameSound::Music("town");
@@ -104,37 +107,38 @@ TEST_F(GameSoundTest, IsHeardOnceTheDiskCanReadItsFiles) {
     EXPECT_TRUE(RunUntil(playEffect));
 }
 
-TEST_F(GameSoundTest, DoesNotStartADamagedSongAgainAndAgain) {
+TEST_F(GameSoundTest, DoesNotRepeatADamagedSongEndlessly) {
     const auto starts = [this](const std::string& title) {
         return _log.Count("sound: music '" + title + "'");
     };
     const std::string song = Files::ReadText(_folder / "sound/bgm/town/a.ogg");
-    Write("sound/bgm/town/a.ogg", song.substr(0, song.rfind("OggS")));  // cut off behind its head
+    Write("sound/bgm/town/a.ogg", song.substr(0, song.rfind("OggS")));  // keeps the headers, but no sound
     GameSound::Music("town");
     EXPECT_TRUE(RunUntil([&] { return starts("B") == 2; }));
     EXPECT_EQ(starts("A"), 0);
-    Write("sound/bgm/town/b}.ogg", "damaged since it was loaded");
+    Write("sound/bgm/town/b}.ogg", "damaged after it was loaded");
     int frames = 0;
     RunUntil([&frames] { return ++frames == 60; });
     EXPECT_LE(starts("B"), 3);
 }
 
-TEST_F(GameSoundTest, GoesOnWithTheDeckOfTheLastStart) {
+TEST_F(GameSoundTest, ContinuesAfterARestartWithTheSongsThatWereNotPlayed) {
     Preferences::SetText("bgmdeck_town", "2,x,0,2,9");
     GameSound::Music("town");
     EXPECT_TRUE(RunUntil([] { return Preferences::Int("bgmdeck_town_last", -1) == 2; }));
     EXPECT_EQ(Preferences::Text("bgmdeck_town", ""), "0");
-    Random::SetSource([] { return ~0u; });  // leaves a new deck in its order, but for its first card
+    Random::SetSource([] { return ~0u; });  // shuffling does not change the order then
     GameSound::SkipNext();
     EXPECT_EQ(Preferences::Text("bgmdeck_town", "-"), "");
     GameSound::SkipNext();
     Random::SetSource({});
-    // 1 is missing and skipped; 0 came last, so it has gone to the end.
+    // The new deck has no song 1, because its file is missing. Song 0 was the last one, so it moves to the
+    // end.
     EXPECT_EQ(Preferences::Int("bgmdeck_town_last", -1), 2);
     EXPECT_EQ(Preferences::Text("bgmdeck_town", ""), "0");
 }
 
-TEST_F(GameSoundTest, StagesRunUpToTheLoopAndFade) {
+TEST_F(GameSoundTest, PlaysAnEffectInStagesAndFadesItOut) {
     EXPECT_TRUE(GameSound::Has("Engine"));
     EXPECT_EQ(GameSound::Begin("horn", GameSound::Instance->Object(), 1), nullptr);
     const auto car = SceneObject::Create("car");
@@ -151,10 +155,12 @@ TEST_F(GameSoundTest, StagesRunUpToTheLoopAndFade) {
     EXPECT_TRUE(RunUntil([&] { return !loop->Src; }));
     EXPECT_TRUE(car);
     Destroy(car);
+}
 
+TEST_F(GameSoundTest, StopsAmbienceEvenWhileItsFileIsLoading) {
     GameSound::Ambience("rain");
-    GameSound::Ambience(std::nullopt);  // before its clip has come
-    EXPECT_TRUE(RunUntil([] { return GameSound::Instance->ClipCount() == 3; }));
+    GameSound::Ambience(std::nullopt);
+    EXPECT_TRUE(RunUntil([] { return GameSound::Instance->ClipCount() == 1; }));
     Frame::Run(0.1);
     std::vector<float> samples(9600);
     Sound::Render(samples);
@@ -167,19 +173,19 @@ TEST_F(GameSoundTest, StagesRunUpToTheLoopAndFade) {
     EXPECT_TRUE(RunUntil([] { return Thing::Count<SoundSource>() == 2; }));
 }
 
-TEST_F(GameSoundTest, AnswersWhileAllWorkersAreBusy) {
-    std::promise<void> answer;
-    const auto answered = answer.get_future().share();
-    std::vector<std::future<std::future_status>> works;
+TEST_F(GameSoundTest, FindsEffectsWithoutAFreeWorkerThread) {
+    std::promise<void> hasFound;
+    const auto found = hasFound.get_future().share();
+    std::vector<std::future<std::future_status>> busyWorkers;
     for (unsigned i = 0; i < std::max(2u, std::thread::hardware_concurrency()); ++i)
-        works.push_back(
-            WorkerPool::Shared().Run([answered] { return answered.wait_for(std::chrono::seconds(5)); }));
+        busyWorkers.push_back(
+            WorkerPool::Shared().Run([found] { return found.wait_for(std::chrono::seconds(5)); }));
     EXPECT_TRUE(GameSound::Has("engine"));
-    answer.set_value();
-    for (auto& work : works) EXPECT_EQ(work.get(), std::future_status::ready);
+    hasFound.set_value();
+    for (auto& worker : busyWorkers) EXPECT_EQ(worker.get(), std::future_status::ready);
 }
 
-TEST_F(GameSoundTest, LeavesOutWhatIsWrongInATable) {
+TEST_F(GameSoundTest, SkipsOnlyTheDamagedEntriesOfATable) {
     Write("sound/fx.json", R"({"engine": 5, "horn": {"group": "car"}})");
     Write("sound/bgm.json",
           "{\"town\": [{\"file\": \"a.ogg\", \"title\": \"\xE9\"}], \"x\": [{\"file\": 5}], \"y\": []}");

@@ -1,4 +1,4 @@
-// The voice-chat bridge before a service that notes what it is told.
+// Tests the voice-chat bridge with a fake service, which records all calls.
 #include "audio/voice/VoiceChatBridge.h"
 
 #include <gtest/gtest.h>
@@ -26,7 +26,7 @@ class VoiceChatBridgeTest : public testing::Test {
         Bridge::Reset();
     }
     ~VoiceChatBridgeTest() override { Platform::ServicesCore::Current = nullptr; }
-    void Enter() {
+    void EnterPartyChannel() {
         Bridge::Start("server", "domain", "issuer");
         Bridge::Login("p1", "One");
         Bridge::JoinGroup("party");
@@ -38,7 +38,7 @@ class VoiceChatBridgeTest : public testing::Test {
     const Testing::CaughtLog _log;
 };
 
-TEST_F(VoiceChatBridgeTest, StartsLogsInAndTellsWhatWentWrong) {
+TEST_F(VoiceChatBridgeTest, ReportsErrorsOfTheServiceAndCanTryAgain) {
     EXPECT_EQ(
         Bridge::Describe(),
         "state 0 channels [] tx -1 inMuted False outMuted False vol -2147483648/-2147483648 vad -2147483648 "
@@ -68,8 +68,8 @@ TEST_F(VoiceChatBridgeTest, StartsLogsInAndTellsWhatWentWrong) {
     EXPECT_GT(Bridge::Serial(), before);
 }
 
-TEST_F(VoiceChatBridgeTest, SendsOnlyWhatHasChanged) {
-    Enter();
+TEST_F(VoiceChatBridgeTest, PassesOnlyChangedSettingsToTheService) {
+    EnterPartyChannel();
     EXPECT_EQ(Bridge::Channels(), "party;");
     for (int i = 0; i < 2; ++i) {
         Bridge::JoinGroup("party");
@@ -82,7 +82,7 @@ TEST_F(VoiceChatBridgeTest, SendsOnlyWhatHasChanged) {
     EXPECT_EQ(_chat.Calls, (Lines{"transmission 2 ", "input volume 50", "output volume -50", "vad off",
                                   "vad 0 576 100", "input muted false"}));
     Bridge::JoinPositional("road", 50, 5, 1.5f, 2);
-    Bridge::SetTransmit(1, "");  // again, since a channel has come
+    Bridge::SetTransmit(1, "");  // must be repeated, because there is a new channel
     EXPECT_EQ(_chat.Calls.back(), "transmission 2 ");
     EXPECT_EQ(Bridge::InputDevices(), "Microphone;=Microphone");
     EXPECT_FALSE(Bridge::SelectInput("Phone"));
@@ -92,29 +92,33 @@ TEST_F(VoiceChatBridgeTest, SendsOnlyWhatHasChanged) {
     EXPECT_EQ(Bridge::Channels(), "");
 }
 
-TEST_F(VoiceChatBridgeTest, MutesWhoIsNamedNowAndLater) {
-    Enter();
-    const auto there = std::make_shared<FakeParticipant>(), comes = std::make_shared<FakeParticipant>();
-    there->In = comes->In = "party";
-    there->Id = "p2", comes->Id = "p3";
-    there->Shown = "Two\tor\nthree";
-    _chat.Active[0].Participants = {there};
+TEST_F(VoiceChatBridgeTest, MutesPlayersWhoAreInTheChannelAndWhoJoinLater) {
+    EnterPartyChannel();
+    const auto early = std::make_shared<FakeParticipant>();
+    const auto late = std::make_shared<FakeParticipant>();
+    early->In = late->In = "party";
+    early->Id = "p2";
+    late->Id = "p3";
+    early->Shown = "Two\tor\nthree";
+    _chat.Active[0].Participants = {early};
     Bridge::SetLocalMutes("party\tp2\nparty\tp3\n");
-    EXPECT_TRUE(there->Muted);
-    _chat.ParticipantAdded(comes);
-    EXPECT_TRUE(comes->Muted);
-    there->Muted = false;  // as after a break in the connection
+    EXPECT_TRUE(early->Muted);
+    _chat.ParticipantAdded(late);
+    EXPECT_TRUE(late->Muted);
+    early->Muted = false;  // the service may forget it while the connection is lost
     _chat.Recovered();
-    EXPECT_TRUE(there->Muted);
+    EXPECT_TRUE(early->Muted);
     EXPECT_EQ(Bridge::Participants(), "party\tp2\tTwo or three\t0\t0\t1\n");
     Bridge::SetLocalMutes("");
-    EXPECT_FALSE(there->Muted);
+    EXPECT_FALSE(early->Muted);
 }
 
-TEST_F(VoiceChatBridgeTest, TellsAgainWhatHasFailed) {
-    Enter();
+TEST_F(VoiceChatBridgeTest, RepeatsSettingsThatTheServiceHasRefused) {
+    EnterPartyChannel();
     const VoiceChatException error("TimeoutException", "no answer");
-    const auto failsOnce = [&](const char* word, const auto& call) {
+    // Calls the bridge twice, the first time with an error of the service. Returns what the service got in
+    // the second call.
+    const auto callsAfterError = [&](const char* word, const auto& call) {
         _chat.Errors.emplace(word, error);
         call();
         _chat.Errors.clear();
@@ -123,42 +127,43 @@ TEST_F(VoiceChatBridgeTest, TellsAgainWhatHasFailed) {
         return _chat.Calls;
     };
     Bridge::MuteInput(false);
-    EXPECT_EQ(failsOnce("input", [] { Bridge::MuteInput(true); }), Lines{"input muted true"});
-    EXPECT_EQ(failsOnce("output", [] { Bridge::MuteOutput(true); }), Lines{"output muted true"});
-    EXPECT_EQ(failsOnce("input", [] { Bridge::SetVolumes(7, INT_MIN); }), Lines{"input volume 7"});
-    EXPECT_EQ(failsOnce("leave", [] { Bridge::Leave("party"); }), Lines{"leave party"});
-    EXPECT_EQ(failsOnce("logout", [] { Bridge::Logout(); }), (Lines{"leave all", "logout"}));
+    EXPECT_EQ(callsAfterError("input", [] { Bridge::MuteInput(true); }), Lines{"input muted true"});
+    EXPECT_EQ(callsAfterError("output", [] { Bridge::MuteOutput(true); }), Lines{"output muted true"});
+    EXPECT_EQ(callsAfterError("input", [] { Bridge::SetVolumes(7, INT_MIN); }), Lines{"input volume 7"});
+    EXPECT_EQ(callsAfterError("leave", [] { Bridge::Leave("party"); }), Lines{"leave party"});
+    EXPECT_EQ(callsAfterError("logout", [] { Bridge::Logout(); }), (Lines{"leave all", "logout"}));
 }
 
-TEST_F(VoiceChatBridgeTest, MutesAgainAfterALostConnection) {
-    Enter();
+TEST_F(VoiceChatBridgeTest, MutesPlayersAgainAfterALostConnection) {
+    EnterPartyChannel();
     Bridge::SetLocalMutes("party\tp2");
-    const auto comes = [this] {
+    const auto joins = [this] {
         const auto participant = std::make_shared<FakeParticipant>();
-        participant->In = "party", participant->Id = "p2";
+        participant->In = "party";
+        participant->Id = "p2";
         _chat.ParticipantAdded(participant);
         return participant;
     };
-    EXPECT_TRUE(comes()->Muted);
+    EXPECT_TRUE(joins()->Muted);
     _chat.RecoveryFailed();
-    Enter();
-    EXPECT_TRUE(comes()->Muted);
+    EnterPartyChannel();
+    EXPECT_TRUE(joins()->Muted);
 }
 
-TEST_F(VoiceChatBridgeTest, GetsTokensFromTheGameLogic) {
-    Enter();
+TEST_F(VoiceChatBridgeTest, GetsTokensFromTheGameLogicOrFailsAfter20Seconds) {
+    EnterPartyChannel();
     std::vector<std::pair<std::string, std::string>> answers;
-    const auto ask = [&] {
+    const auto requestToken = [&] {
         _chat.Tokens->Get(
             {.Action = "join", .Channel = "party", .FromUser = "p1"},
             [&](const std::string& token, const std::string& error) { answers.emplace_back(token, error); });
     };
     EXPECT_EQ(Bridge::NextTokenAsk(), "");
-    for (int i = 0; i < 3; ++i) ask();
+    for (int i = 0; i < 3; ++i) requestToken();
     EXPECT_EQ(Bridge::NextTokenAsk(), "1\tjoin\tp1\tparty\t");
     Bridge::GiveToken(1, "secret");
-    Bridge::GiveToken(1, "again");
-    Bridge::GiveToken(2, "too early");
+    Bridge::GiveToken(1, "answered before");
+    Bridge::GiveToken(2, "not asked for yet");
     Bridge::NextTokenAsk();
     Bridge::GiveToken(2, "");
     Bridge::NextTokenAsk();

@@ -1,4 +1,4 @@
-// The party's voice from a source to the loudspeaker. The clock moves by frames of a given length.
+// Tests the speech between players, from a source to the loudspeaker. Time only passes in Frame::Run.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -17,10 +17,10 @@ namespace {
 
 using Platform::Frame;
 
-// Frames of a constant strength each, all there at once.
+// A source that delivers all its voice frames at once. Each consists of a single value.
 struct ListSource final : IVoiceSource {
     std::vector<int> Levels;
-    std::size_t At = 0;
+    std::size_t Next = 0;
     bool IsActive = false, IsDisposed = false;
 
     explicit ListSource(std::vector<int> levels) : Levels(std::move(levels)) {}
@@ -29,9 +29,9 @@ struct ListSource final : IVoiceSource {
     void SetActive(bool active) override { IsActive = active; }
     void Dispose() override { IsDisposed = true; }
     bool Read(Samples frame, std::uint32_t& sample, std::int64_t&) override {
-        if (At == Levels.size()) return false;
-        sample = static_cast<std::uint32_t>(At * frame.size());
-        std::ranges::fill(frame, static_cast<std::int16_t>(Levels[At++]));
+        if (Next == Levels.size()) return false;
+        sample = static_cast<std::uint32_t>(Next * frame.size());
+        std::ranges::fill(frame, static_cast<std::int16_t>(Levels[Next++]));
         return true;
     }
 };
@@ -43,40 +43,40 @@ std::vector<VoiceFrame> PumpAll(VoiceSender& sender) {
     return frames;
 }
 
-TEST(ClockSource, KeepsPaceAndDropsWhatNobodyRead) {
+TEST(ClockSource, DeliversAFrameEvery20MillisecondsAndDropsOldOnes) {
     Platform::MainThread::Claim();
     Frame::Run(0.01);
     TestSignalSource source;
     std::int16_t frame[VoiceInfo::FrameSamples];
     std::uint32_t sample = 0;
     std::int64_t ticks = 0;
-    const auto count = [&] {
-        int read = 0;
-        while (source.Read(frame, sample, ticks)) ++read;
-        return read;
+    const auto readAll = [&] {
+        int count = 0;
+        while (source.Read(frame, sample, ticks)) ++count;
+        return count;
     };
-    EXPECT_EQ(count(), 0);
+    EXPECT_EQ(readAll(), 0);
     source.SetActive(true);
     Frame::Run(0.0601);
-    EXPECT_EQ(count(), 3);
+    EXPECT_EQ(readAll(), 3);
     Frame::Run(0.02);
     ASSERT_TRUE(source.Read(frame, sample, ticks));
     EXPECT_EQ(sample, 960u);
     EXPECT_EQ(ticks - source.T0Ticks(), 60'000'000);
     Frame::Run(1);
-    EXPECT_EQ(count(), 1);
+    EXPECT_EQ(readAll(), 1);
     source.SetActive(false);
     Frame::Run(5);
     source.SetActive(true);
-    EXPECT_EQ(count(), 0);
+    EXPECT_EQ(readAll(), 0);
     Frame::Run(0.0201);
-    EXPECT_EQ(count(), 1);
+    EXPECT_EQ(readAll(), 1);
 }
 
 ByteBuffer Wav(int rate, int channels, int bits, const std::vector<int>& samples) {
     ByteBuffer file(44 + 2 * samples.size());
-    const auto text = [&](std::size_t at, std::string_view word) {
-        std::ranges::copy(word, file.begin() + static_cast<std::ptrdiff_t>(at));
+    const auto text = [&](std::size_t offset, std::string_view word) {
+        std::ranges::copy(word, file.begin() + static_cast<std::ptrdiff_t>(offset));
     };
     text(0, "RIFF");
     text(8, "WAVEfmt ");
@@ -85,13 +85,13 @@ ByteBuffer Wav(int rate, int channels, int bits, const std::vector<int>& samples
     StoreLittle(&file[24], rate);
     StoreLittle(&file[34], static_cast<std::int16_t>(bits));
     text(36, "data");
-    StoreLittle(&file[40], 1'000'000);  // more than there is
+    StoreLittle(&file[40], 1'000'000);  // a size beyond the end of the file
     for (std::size_t i = 0; i < samples.size(); ++i)
         StoreLittle(&file[44 + 2 * i], static_cast<std::int16_t>(samples[i]));
     return file;
 }
 
-TEST(WavSource, TakesTheNearestEarlierSampleOfTheFirstChannel) {
+TEST(WavSource, RepeatsTheFirstChannelOfAFileAndRejectsOtherFormats) {
     const Testing::TempFolder folder;
     const std::string path = folder / "talk.wav";
     std::vector<int> stereo(2 * 800);
@@ -109,7 +109,7 @@ TEST(WavSource, TakesTheNearestEarlierSampleOfTheFirstChannel) {
     EXPECT_EQ(frame[319], 638);
     ASSERT_TRUE(source.Read(frame, sample, ticks));
     EXPECT_EQ(frame[79], 798);
-    EXPECT_EQ(frame[80], 0);  // from the start again
+    EXPECT_EQ(frame[80], 0);  // the first sample of the file
 
     const auto refusal = [&](const ByteBuffer& file) -> std::string {
         Files::Replace(path, file);
@@ -127,7 +127,7 @@ TEST(WavSource, TakesTheNearestEarlierSampleOfTheFirstChannel) {
     EXPECT_EQ(refusal(backwards), "WAV must be 16-bit PCM: " + path);
 }
 
-TEST(VoiceSender, HoldsSilenceBack) {
+TEST(VoiceSender, SendsSpeechAndTheFirstMomentsAfterItButNoSilence) {
     std::vector<int> levels{0, 3000};
     levels.insert(levels.end(), 20, 0);
     levels.push_back(3000);
@@ -138,7 +138,7 @@ TEST(VoiceSender, HoldsSilenceBack) {
     EXPECT_FALSE(source->IsActive);
     sender.Transmit = true;
     const auto frames = PumpAll(sender);
-    ASSERT_EQ(frames.size(), 17u);  // speech, 300 ms after it, and speech again
+    ASSERT_EQ(frames.size(), 17u);  // speech, 15 frames (300 ms) after it, and speech again
     EXPECT_EQ(sender.Skipped, 6);
     for (std::size_t i = 0; i < frames.size(); ++i) {
         EXPECT_EQ(frames[i].Seq, i);
@@ -156,7 +156,7 @@ TEST(VoiceSender, HoldsSilenceBack) {
     EXPECT_TRUE(source->IsDisposed);
 }
 
-// A packet of speech for each sequence number.
+// Has a packet of speech for each frame number.
 class VoiceTalkerTest : public testing::Test {
   protected:
     VoiceTalkerTest() {
@@ -185,7 +185,7 @@ class VoiceTalkerTest : public testing::Test {
     std::vector<VoiceFrame> _frames;
 };
 
-TEST_F(VoiceTalkerTest, PlaysWhenEnoughIsBuffered) {
+TEST_F(VoiceTalkerTest, PlaysOnceThreeFramesHaveArrived) {
     _talker.TraceOn = true;
     for (const int seq : {65534, 65535}) {
         Push(static_cast<std::uint16_t>(seq));
@@ -195,22 +195,22 @@ TEST_F(VoiceTalkerTest, PlaysWhenEnoughIsBuffered) {
     EXPECT_EQ(_talker.Depth(), 3);
     EXPECT_EQ(Play(3), 3);
     for (const std::uint32_t sample : {65534u, 65535u, 0u}) EXPECT_EQ(_talker.Trace.Take()->Sample, sample);
-    // The sender stops: two frames are made up, then it buffers again.
+    // No more frames arrive. Two are replaced, and then the talker waits until it has buffered again.
     EXPECT_EQ(Play(5), 2);
     EXPECT_EQ(_talker.Concealed, 2);
     EXPECT_EQ(_talker.Underruns, 1);
 }
 
-TEST_F(VoiceTalkerTest, MendsAndDropsWhatDoesNotFit) {
+TEST_F(VoiceTalkerTest, ReplacesMissingFramesAndSkipsSuperfluousOnes) {
     PushAll({0, 1, 2, 3, 4, 7, 8, 9, 10, 11, 12, 13});
     EXPECT_EQ(Play(1), 1);
-    EXPECT_EQ(_talker.Dropped, 5);  // 14 deep, of which 9 stay: 5 is the next, and is lost
+    EXPECT_EQ(_talker.Dropped, 5);  // 9 of the frames 0 to 13 may stay, so 5 is the next, which is missing
     EXPECT_EQ(_talker.Lost, 1);
     EXPECT_EQ(_talker.Concealed, 1);
     EXPECT_EQ(Play(1), 1);
     EXPECT_EQ(_talker.Fec, 1);
     EXPECT_EQ(Play(3), 3);  // 7, 8, 9
-    Push(8);                // played already: goes back to it
+    Push(8);                // only a little late, so playing goes back to it
     EXPECT_EQ(_talker.Slips, 1);
     Push(4);
     EXPECT_EQ(_talker.Late, 1);
@@ -220,12 +220,12 @@ TEST_F(VoiceTalkerTest, MendsAndDropsWhatDoesNotFit) {
     _talker.Push(9, 0, 0, data, 0, 401);
     EXPECT_THROW(_talker.Push(9, 0, 0, data, 300, 300), ArgumentException);
     EXPECT_EQ(_talker.Received, received);
-    Push(1000);  // far away: all begins anew
+    Push(1000);  // so far from the others that the sender must have restarted
     EXPECT_EQ(_talker.Depth(), 1);
     EXPECT_EQ(Play(1), 0);
 }
 
-TEST_F(VoiceTalkerTest, IsHeardThroughTheOutputAtAnyRate) {
+TEST_F(VoiceTalkerTest, IsHeardAndRecordedAtAnySampleRateOfTheDevice) {
     for (const int rate : {48000, 44100, 96000}) {
         SCOPED_TRACE(rate);
         Platform::Sound::Output.Rate = rate;
@@ -252,7 +252,8 @@ TEST_F(VoiceTalkerTest, IsHeardThroughTheOutputAtAnyRate) {
         }
         EXPECT_GT(sum, 1.0);
         EXPECT_EQ(output->SamplesOut, static_cast<std::int64_t>(frames));
-        // No sample is skipped or mixed twice: as much is decoded as the output has taken.
+        // If no sample is skipped or mixed twice, the talker has decoded as much speech as the output has
+        // played.
         EXPECT_NEAR(static_cast<double>(talker->Played), static_cast<double>(frames) * 48000 / rate / 960, 1);
         const auto isHeard = [&output] {
             std::vector<float> data(200, 1.0f);
@@ -272,7 +273,7 @@ TEST_F(VoiceTalkerTest, IsHeardThroughTheOutputAtAnyRate) {
         output->SpeakerOn = false;
         EXPECT_FALSE(isHeard());
 
-        Frame::Run(1);  // writes what has come so far
+        Frame::Run(1);  // VoiceOutput::Update completes the file
         const ByteBuffer file = Files::ReadAll(folder / "party.wav");
         EXPECT_EQ(file.size(), 44 + 2 * (frames + 500));
         EXPECT_EQ(LoadLittle<std::uint32_t>(&file[24]), static_cast<std::uint32_t>(rate));
@@ -283,7 +284,7 @@ TEST_F(VoiceTalkerTest, IsHeardThroughTheOutputAtAnyRate) {
     Platform::Sound::Output = {};
 }
 
-TEST(VoiceOutput, EndsARecordingThatTheDiskDoesNotTake) {
+TEST(VoiceOutput, EndsTheRecordingWhenTheDiskIsFull) {
     Platform::MainThread::Claim();
     const Testing::TempFolder folder;
     const auto output = VoiceOutput::Create();

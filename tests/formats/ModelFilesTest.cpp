@@ -1,4 +1,4 @@
-// Car models and city tiles, from their bytes to meshes.
+// Tests how the files of car models and city tiles are read and turned into meshes.
 #include <gtest/gtest.h>
 
 #include "base/Errors.h"
@@ -25,7 +25,8 @@ static_assert(ObjectStream::ClassId("TrafficData") == 0x19540439);
 static_assert(ObjectStream::ClassId("") == 0);
 static_assert(ObjectStream::ClassId("รถ") == ObjectStream::ClassId("??"));
 
-// A body and a door that turns: two triangles, the second one the door's.
+// Writes a car model with two triangles: a body, and a door that turns. `keyTypeOfX` is the type of the keys
+// for the door's x axis.
 ByteBuffer Car(u32 keyTypeOfX = 1) {
     StreamWriter w;
     w.Object("ReCarData", 1)(u8{0});
@@ -34,7 +35,7 @@ ByteBuffer Car(u32 keyTypeOfX = 1) {
     w(keyTypeOfX, u32{2})(0, 0.0f)(500, 2.0f);     // x
     w(u32{0}, u32{1})(250, 8.0f).Zeros(8);         // y
     w(u32{3}, u32{0});                             // z
-    w(u8{1}).Inline(8)(u32{0}, u32{1}).Zeros(40);  // a scale track, which is stepped over
+    w(u8{1}).Inline(8)(u32{0}, u32{1}).Zeros(40);  // a scale track, which the model does not use
     w.Zeros(24)(u8{0xFF});
     w(u8{4}, u8{1})(2.0f, 0.0f, 0.0f, 10.0f)(0.0f, 3.0f, 0.0f, 20.0f)(0.0f, 4.0f, 1.0f, 30.0f)(u8{0xFF});
     w(u16{2});
@@ -44,7 +45,7 @@ ByteBuffer Car(u32 keyTypeOfX = 1) {
             .Zeros(14)(static_cast<u16>(firstIndex));
     };
     submesh(5, 0, 3, 0, 0);
-    submesh(6, 1, 60, 3, 3);  // past the end
+    submesh(6, 1, 60, 3, 3);  // has more indices than the file
     w(-1.0f, -1.0f, -1.0f, 1.0f, 1.0f, 1.0f);
     w(u16{6});
     for (int i = 0; i < 6; ++i) w(static_cast<float>(i), 10.0f, static_cast<float>(i % 2));
@@ -55,7 +56,7 @@ ByteBuffer Car(u32 keyTypeOfX = 1) {
     return w.Bytes;
 }
 
-TEST(KqModel, ReadsPartsMountsAndPieces) {
+TEST(KqModel, ReadsPartsMountsAndSubmeshes) {
     const KqModel model = KqModel::Load(Car());
     ASSERT_EQ(model.Parts.size(), 1u);
     const KqModel::Part& door = model.Parts[0];
@@ -71,8 +72,8 @@ TEST(KqModel, ReadsPartsMountsAndPieces) {
     EXPECT_EQ(model.Indices, (std::vector<int>{0, 1, 2, 3, 4, 5}));
 }
 
-TEST(KqModel, RefusesWhatItDoesNotKnow) {
-    const auto refusal = [](const ByteBuffer& bytes) -> std::string {
+TEST(KqModel, NamesTheFaultOfAnUnknownOrDamagedFile) {
+    const auto errorOf = [](const ByteBuffer& bytes) -> std::string {
         try {
             KqModel::Load(bytes);
         } catch (const Exception& error) {
@@ -80,16 +81,16 @@ TEST(KqModel, RefusesWhatItDoesNotKnow) {
         }
         return "";
     };
-    EXPECT_EQ(refusal(StreamWriter()(u16{0x1234}).Bytes), "object tag 0x1234 at 0");
-    EXPECT_EQ(refusal(StreamWriter().Object("abc", 1).Bytes), "class 0x024a0126 at 8");
-    EXPECT_EQ(refusal(StreamWriter()(u16{0x47BB}, u16{1}).Bytes), "no model object");
-    EXPECT_EQ(refusal(Car(5)), "key type 5");
+    EXPECT_EQ(errorOf(StreamWriter()(u16{0x1234}).Bytes), "object tag 0x1234 at 0");
+    EXPECT_EQ(errorOf(StreamWriter().Object("abc", 1).Bytes), "class 0x024a0126 at 8");
+    EXPECT_EQ(errorOf(StreamWriter()(u16{0x47BB}, u16{1}).Bytes), "no model object");
+    EXPECT_EQ(errorOf(Car(5)), "key type 5");
     const ByteBuffer car = Car();
     for (std::size_t length = 0; length < car.size(); ++length)
         EXPECT_THROW(KqModel::Load(std::span(car).first(length)), EndOfDataException) << length;
 }
 
-TEST(MeshBuild, TurnsModelsIntoTheEnginesSpace) {
+TEST(MeshBuild, ConvertsModelsToEngineSpace) {
     Platform::MainThread::Claim();
     const KqModel model = KqModel::Load(Car());
     const auto whole = MeshBuild::FromModel(model);
@@ -98,17 +99,18 @@ TEST(MeshBuild, TurnsModelsIntoTheEnginesSpace) {
     EXPECT_EQ(whole->SubMeshes().size(), 2u);
     EXPECT_EQ(whole->SubMeshes()[1].IndexCount, 3);
     EXPECT_EQ(whole->Normals().size(), 6u);
-    const auto body = MeshBuild::FromModel(model, false, -1), door = MeshBuild::FromModel(model, true, 0);
+    const auto body = MeshBuild::FromModel(model, false, -1);
+    const auto door = MeshBuild::FromModel(model, true, 0);
     EXPECT_EQ(body->SubMeshes()[1].IndexCount, 0);
     EXPECT_EQ(door->SubMeshes()[0].IndexCount, 0);
     EXPECT_EQ(door->Positions()[1], (Vec3{0, -2, 8}));
 }
 
-TEST(KqfTile, ReadsSurfacesAndNamesItself) {
+TEST(KqfTile, ReadsSurfacesAndComputesTheNamesOfTiles) {
     Platform::MainThread::Claim();
     StreamWriter w;
     w('K', 'Q', 'F', '1', 2);
-    w.ShortText("ถนน").ShortText("")(u8{0}, 1).Zeros(28)(2, 0, 0);  // no triangle
+    w.ShortText("ถนน").ShortText("")(u8{0}, 1).Zeros(28)(2, 0, 0);  // without a triangle, so it is skipped
     w.ShortText("wall").ShortText("light")(u8{1}, 3);
     for (int i = 0; i < 3; ++i) w(static_cast<float>(i), 5.0f, 1.0f)(0.5f, 0.5f)(3.0f, 0.0f);
     w(4, 0, 1, 2, 7);
@@ -118,7 +120,8 @@ TEST(KqfTile, ReadsSurfacesAndNamesItself) {
     EXPECT_EQ(tile->Groups[0].Light, "light");
     EXPECT_EQ(tile->Groups[0].Indices.size(), 4u);
     const auto mesh = MeshBuild::FromTileGroup(tile->Groups[0]);
-    EXPECT_EQ(mesh->Uv0()[0], (Vec3{3, 1, 0}));  // the light map's stood first
+    // The file contains the coordinates of the light map first.
+    EXPECT_EQ(mesh->Uv0()[0], (Vec3{3, 1, 0}));
     EXPECT_EQ(mesh->Uv1()[0], (Vec2{0.5f, 0.5f}));
 
     EXPECT_FALSE(KqfTile::Load(ByteBuffer(100)));
@@ -133,7 +136,7 @@ TEST(KqfTile, ReadsSurfacesAndNamesItself) {
     EXPECT_EQ(KqfTile::Name("kr", 1000, 12345), "kr_1000_12345");
 }
 
-TEST(ZvtTile, MakesNoMeshOutOfABufferThatIsBack) {
+TEST(ZvtTile, MakesMeshesOnlyUntilItsBufferIsReleased) {
     Platform::MainThread::Claim();
     const Testing::TempFolder folder;
     StreamWriter w;

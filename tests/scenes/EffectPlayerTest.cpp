@@ -1,4 +1,4 @@
-// Scenes as objects, and how they move.
+// Tests the scene objects of the older effects: their meshes and materials, and how they move.
 #include "scenes/EffectPlayer.h"
 
 #include <gtest/gtest.h>
@@ -49,25 +49,26 @@ struct EffectPlayerTest : testing::Test {
     Ref<Camera> Eye;
 };
 
-TEST_F(EffectPlayerTest, EndsOrStartsAnewAfterItsLength) {
+TEST_F(EffectPlayerTest, MovesObjectsAndEndsOrRepeatsTheScene) {
     const auto scene = Scene({.Properties = {PoseTracks(Track(1, {{0, {0, 0, 0}}, {400, {4, 0, 8}}}, 16))}});
-    const auto once = scene->Spawn(World, {1, 2, 3}, 2, false), always = scene->Spawn(World, {}, 1, true);
-    EXPECT_EQ(once->Object()->LocalPosition(), (Vec3{1, 3, 2}));
-    const auto root = always->Parts[0].T;
+    const auto playsOnce = scene->Spawn(World, {1, 2, 3}, 2, false);
+    const auto repeats = scene->Spawn(World, {}, 1, true);
+    EXPECT_EQ(playsOnce->Object()->LocalPosition(), (Vec3{1, 3, 2}));
+    const auto root = repeats->Parts[0].T;
     Frame::Run(0.1);
     for (const float x : {1, 2, 3}) {
         Frame::Run(0.1);
         EXPECT_NEAR(root->LocalPosition().X, x, 1e-4f);
         EXPECT_NEAR(root->LocalPosition().Y, 2 * x, 1e-4f);
     }
-    EXPECT_TRUE(once);
+    EXPECT_TRUE(playsOnce);
     Frame::Run(0.15);
-    EXPECT_FALSE(once);
+    EXPECT_FALSE(playsOnce);
     EXPECT_EQ(root->LocalPosition(), Vec3());
-    EXPECT_EQ(always->TimeMs(), 0);
+    EXPECT_EQ(repeats->TimeMs(), 0);
 }
 
-TEST_F(EffectPlayerTest, SharesMeshesWhoseTexturesStandStill) {
+TEST_F(EffectPlayerTest, SharesAMeshBetweenPlayersUnlessItsTextureMoves) {
     const StreamWriter zero = Floats({{0, {0}}}), one = Floats({{0, {1}}}),
                        moving = Floats({{0, {0}}, {1000, {1}}});
     const auto scene =
@@ -77,35 +78,37 @@ TEST_F(EffectPlayerTest, SharesMeshesWhoseTexturesStandStill) {
                             {.Class = "ReTriList",
                              .Properties = {TextureProperty("none", {moving, zero, one, one, zero})},
                              .Body = Triangles(corners, square, {0, 1, 2})}}});
-    const auto first = scene->Spawn(World, {}, 1, true), second = scene->Spawn(World, {}, 1, true);
+    const auto first = scene->Spawn(World, {}, 1, true);
+    const auto second = scene->Spawn(World, {}, 1, true);
     const auto shape = [](const auto& player, std::size_t i) {
         return player->Object()->template GetAll<MeshRenderer>().at(i)->Shape;
     };
-    const Ref<Mesh> still = shape(first, 0), own = shape(first, 1);
+    const Ref<Mesh> shared = shape(first, 0);
+    const Ref<Mesh> own = shape(first, 1);
     EXPECT_EQ(shape(first, 0), shape(second, 0));
     EXPECT_NE(shape(first, 1), shape(second, 1));
-    EXPECT_EQ(still->Positions()[2], (Vec3{1, 1, 0}));
-    EXPECT_EQ(still->Uv0()[0], (Vec3{0, 0, 0}));
-    EXPECT_EQ(still->Triangles(),
-              (std::vector<std::uint32_t>{0, 2, 1}));  // one names a corner that isn't there
-    EXPECT_EQ(still->Colours()[0], (Colour{1, 0, 0, 128 / 255.0f}));
+    EXPECT_EQ(shared->Positions()[2], (Vec3{1, 1, 0}));
+    EXPECT_EQ(shared->Uv0()[0], (Vec3{0, 0, 0}));
+    // The second triangle names a vertex that does not exist.
+    EXPECT_EQ(shared->Triangles(), (std::vector<std::uint32_t>{0, 2, 1}));
+    EXPECT_EQ(shared->Colours()[0], (Colour{1, 0, 0, 128 / 255.0f}));
     EXPECT_EQ(EffectScene::MeshTextures(shape(first, 0)), (std::vector<std::string>{"none"}));
 
-    // Its own blending, on all channels, and only from the front.
-    const auto look = Shown(first)->MainMaterial();
+    // The material has the blend factors of the file, writes all channels, and hides the back of the mesh.
+    const auto material = Shown(first)->MainMaterial();
     for (const auto& [name, value] : {std::pair("_Src", 1), {"_Dst", 1}, {"_Mask", 15}, {"_Cull", 2}})
-        EXPECT_EQ(look->Get(name).Float(), value) << name;
+        EXPECT_EQ(material->Get(name).Float(), value) << name;
 
     Frame::Run(0.1);
     Frame::Run(0.25);
     EXPECT_EQ(own->Uv0()[1], (Vec3{0.75f, 1, 0}));
     Destroy(first->Object());
     Frame::Run(0.1);
-    EXPECT_TRUE(still);
+    EXPECT_TRUE(shared);
     EXPECT_FALSE(own);
 }
 
-TEST_F(EffectPlayerTest, ShowsPartsAsTheirKeysSay) {
+TEST_F(EffectPlayerTest, AnimatesVisibilityTransparencyAndScale) {
     const auto scene =
         Scene({.Children = {{.Class = "ReTriList",
                              .Properties = {Visible({{1000, false}, {2000, true}}),
@@ -118,13 +121,13 @@ TEST_F(EffectPlayerTest, ShowsPartsAsTheirKeysSay) {
     const auto alpha = [&] { return part->Block ? part->Block->Get("_TintColor").Colour().A : -1; };
     Frame::Run(0.1);
     EXPECT_FALSE(part->Object()->IsActive());
-    EXPECT_EQ(part->Object()->LocalScale(), (Vec3{-2, 4, 3}));  // mirrored by its axes
+    EXPECT_EQ(part->Object()->LocalScale(), (Vec3{-2, 4, 3}));  // the axes of the node mirror it
     EXPECT_EQ(alpha(), 0);
     Frame::Run(1);
     EXPECT_FLOAT_EQ(alpha(), 0.25f);
     Frame::Run(1);
     EXPECT_TRUE(part->Object()->IsActive());
-    EXPECT_EQ(alpha(), -1);  // fully there, which needs no tint
+    EXPECT_EQ(alpha(), -1);  // an opaque part needs no tint
     player->Fade = 0.5f;
     Frame::Run(0.1);
     EXPECT_FLOAT_EQ(alpha(), 0.25f);
@@ -142,9 +145,10 @@ TEST_F(EffectPlayerTest, TurnsBillboardsToTheCamera) {
     const float half = std::sqrt(0.5f);
     const std::pair<std::uint32_t, Vec3> cases[] = {
         {0, {0, 0, -1}}, {1, {0, 0, -1}}, {2, {1, 0, 0}}, {4, {0, 0, -1}}, {5, {half, half, 0}}};
-    for (const auto& [mode, way] : cases) EXPECT_LT(Length(facing(mode) - way), 1e-5f) << mode;
+    for (const auto& [mode, direction] : cases) EXPECT_LT(Length(facing(mode) - direction), 1e-5f) << mode;
     Eye->Object()->SetPosition({0, 10, 0});
-    EXPECT_EQ(facing(3), (Vec3{0, 0, 1}));  // straight above: no way to turn
+    // The camera is exactly above. A billboard that only turns about its upward axis cannot face it.
+    EXPECT_EQ(facing(3), (Vec3{0, 0, 1}));
     EXPECT_LT(Length(facing(5) - Vec3{0, 1, 0}), 1e-5f);
 }
 

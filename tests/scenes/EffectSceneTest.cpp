@@ -1,4 +1,4 @@
-// Files of effect scenes, and the tracks in them.
+// Tests how the files of effect scenes are read, and how their tracks are evaluated.
 #include "scenes/EffectScene.h"
 
 #include <gtest/gtest.h>
@@ -24,36 +24,43 @@ struct EffectSceneTest : testing::Test {
     }
     ~EffectSceneTest() override { EffectFlags::Current() = {}; }
 
-    // Reads the file under a name of its own.
+    // Saves the file under a new name and loads it.
     std::shared_ptr<EffectScene> Read(const StreamWriter& file) {
         static int number = 0;
         const std::string name = "effect/scene" + std::to_string(++number) + ".0m";
         Files::Replace(Folder / name, file.Bytes);
         return EffectScene::LoadFile(name);
     }
-    // What it says about a file that it doesn't read.
-    std::string Complaint(const StreamWriter& file) {
+    // Returns the error that is logged for a damaged file.
+    std::string ErrorOf(const StreamWriter& file) {
         const Testing::CaughtLog log;
         EXPECT_FALSE(Read(file));
-        const std::string said = log.Last();
-        return said.substr(said.find(": ") + 2);
+        const std::string line = log.Last();
+        return line.substr(line.find(": ") + 2);
     }
 
     TempFolder Folder;
 };
 
-SceneNode Everything() {
-    const StreamWriter still = Floats({{0, {0}}}), one = Floats({{0, {1}}});
+// A scene with triangles, particles, a billboard and all kinds of properties.
+SceneNode CompleteScene() {
+    const StreamWriter zero = Floats({{0, {0}}});
+    const StreamWriter one = Floats({{0, {1}}});
     FxEmitter emitter;
     emitter.Name = "sparks";
-    emitter.Life = 700, emitter.LifeRand = 100, emitter.Count = 3;
-    emitter.Shape = 3, emitter.ShapeAxis = 2;
+    emitter.Life = 700;
+    emitter.LifeRand = 100;
+    emitter.Count = 3;
+    emitter.Shape = 3;
+    emitter.ShapeAxis = 2;
     emitter.Accel = {0, 0, -9};
     emitter.CurveS = {{0, 1000}, {1, 0.25f}};
     emitter.Color = {{0}, {{1, 0, 0, 1}}};
     emitter.Texture = "Spark";
-    emitter.HasAni = true, emitter.AniSpdMin = 8;
-    emitter.Pivot = 7, emitter.ExtraVel = 0.5f;
+    emitter.HasAni = true;
+    emitter.AniSpdMin = 8;
+    emitter.Pivot = 7;
+    emitter.ExtraVel = 0.5f;
     return {
         .Name = "root",
         .Properties = {PoseTracks(Track(0, {{0, {1, 2, 3}}, {1200, {4, 5, 6}}}, 40)),
@@ -63,7 +70,7 @@ SceneNode Everything() {
              .Class = "ReTriList",
              .Properties = {Blend(2, 6), BackFace(3),
                             TextureProperty("Ring.png",
-                                            {still, still, one, one, Floats({{0, {0}}, {9000, {6}}})}, one)},
+                                            {zero, zero, one, one, Floats({{0, {0}}, {9000, {6}}})}, one)},
              .Body = Triangles({{0, 0, 0}, {1, 0, 0}, {1, 1, 2}}, {{0, 0}, {1, 0}, {1, 1}}, {0, 1, 2},
                                0x80112233),
              .Pos = {1, 2, 3}},
@@ -73,10 +80,10 @@ SceneNode Everything() {
             {.Name = "face", .Class = "ReBillboard", .Body = StreamWriter()(std::uint32_t{2})}}};
 }
 
-TEST_F(EffectSceneTest, ReadsWhatNodesHave) {
-    const auto scene = Read(Everything().Written());
+TEST_F(EffectSceneTest, ReadsAllFieldsOfNodesAndEmitters) {
+    const auto scene = Read(CompleteScene().Written());
     ASSERT_TRUE(scene);
-    EXPECT_FLOAT_EQ(scene->Length, 1.4f);  // the last sparks, born at the end
+    EXPECT_FLOAT_EQ(scene->Length, 1.4f);  // until the last sparks have died
     const auto& root = *scene->Root;
     EXPECT_EQ(root.PosKeys->At(0.6f), (Vec4{2.5f, 3.5f, 4.5f, 0}));
     EXPECT_EQ(root.Vis[1], std::pair(0.9f, false));
@@ -110,28 +117,28 @@ TEST_F(EffectSceneTest, ReadsWhatNodesHave) {
     EXPECT_EQ(root.Children[2]->BillboardMode, 2);
 }
 
-TEST_F(EffectSceneTest, SaysWhatIsWrongWithAFile) {
+TEST_F(EffectSceneTest, LogsTheFaultOfADamagedFile) {
     const auto floats = [](const StreamWriter& record) {
         return SceneNode{.Properties = {StreamWriter().Object("FloatTontroller", 1).Zeros(32).Append(record)}}
             .Written();
     };
     const StreamWriter odd = StreamWriter().Object("VisTontroller", 1).Zeros(32).Inline(1)(std::uint32_t{9});
-    EXPECT_EQ(Complaint(StreamWriter()(std::uint16_t{0x1234})), "object tag 1234 at 0");
-    EXPECT_EQ(Complaint(StreamWriter()(std::uint16_t{0x47AA}, 0xBEEFu, std::uint16_t{1})), "class 0000beef");
-    EXPECT_EQ(Complaint(floats(StreamWriter()(0x1234u))), "ref tag 1234");
-    EXPECT_EQ(Complaint(floats(StreamWriter().Inline(1)(5u, 0u))), "key type 5 row 0");
-    EXPECT_EQ(Complaint(SceneNode{.Properties = {odd}}.Written()), "vis key type 9");
-    EXPECT_EQ(Complaint(StreamWriter()(std::uint16_t{0x47BB}, std::uint16_t{1})), "no scene root");
+    EXPECT_EQ(ErrorOf(StreamWriter()(std::uint16_t{0x1234})), "object tag 1234 at 0");
+    EXPECT_EQ(ErrorOf(StreamWriter()(std::uint16_t{0x47AA}, 0xBEEFu, std::uint16_t{1})), "class 0000beef");
+    EXPECT_EQ(ErrorOf(floats(StreamWriter()(0x1234u))), "ref tag 1234");
+    EXPECT_EQ(ErrorOf(floats(StreamWriter().Inline(1)(5u, 0u))), "key type 5 row 0");
+    EXPECT_EQ(ErrorOf(SceneNode{.Properties = {odd}}.Written()), "vis key type 9");
+    EXPECT_EQ(ErrorOf(StreamWriter()(std::uint16_t{0x47BB}, std::uint16_t{1})), "no scene root");
 
-    const StreamWriter whole = Everything().Written();
+    const StreamWriter whole = CompleteScene().Written();
     for (std::size_t size = 0; size < whole.Bytes.size(); size += 7) {
         StreamWriter cut = whole;
         cut.Bytes.resize(size);
-        EXPECT_FALSE(Complaint(cut).empty());
+        EXPECT_FALSE(ErrorOf(cut).empty());
     }
     StreamWriter deep;
     for (int i = 0; i < 100'000; ++i) deep.Object("Relement", 1).Text("")(1u);
-    EXPECT_EQ(Complaint(deep), "objects nested deeper than 256");
+    EXPECT_EQ(ErrorOf(deep), "objects nested deeper than 256");
 
     const Testing::CaughtLog log;
     EXPECT_FALSE(EffectScene::Load("nothing"));
@@ -139,7 +146,7 @@ TEST_F(EffectSceneTest, SaysWhatIsWrongWithAFile) {
 }
 
 TEST_F(EffectSceneTest, ReadsLibrariesWithBreakableParts) {
-    StreamWriter collision;  // with a square of four corners, the third one given first
+    StreamWriter collision;  // describes a square, whose third corner comes first
     collision.Append(AreaText("all", {}, 1)).Append(AreaText("XRefCol", {}, 3));
     collision.Append(AreaText("dimension", {{"mass", " +12.5 "}}, 0))
         .Append(AreaText("bounce", {{"use", "false"}}, 0));
@@ -174,8 +181,9 @@ TEST_F(EffectSceneTest, ReadsLibrariesWithBreakableParts) {
     EXPECT_THROW(EffectScene::LoadLibrary("effect/props.0m"), EndOfDataException);
 }
 
-TEST_F(EffectSceneTest, SamplesTracksAsTheirKeysSay) {
-    // Three axes: a curve from 0 to 1 with flat ends, one that holds its values, and none.
+TEST_F(EffectSceneTest, EvaluatesCurvesStepsAndMissingKeys) {
+    // The x axis has a curve from 0 to 1 with horizontal ends, the y axis has steps, and the z axis has no
+    // keys.
     StreamWriter axes;
     axes(4u, 0u).Zeros(20).Append(Track(0, {{0, {0, 0, 0}}, {1000, {1, 0, 0}}}, 16));
     axes.Append(Track(3, {{0, {0}}, {1000, {2}}}, 8)).Append(Track(1, {}, 8));
@@ -194,7 +202,7 @@ TEST_F(EffectSceneTest, SamplesTracksAsTheirKeysSay) {
     EXPECT_EQ(turns()->At(0.25f).X, 0.25f);
     EXPECT_EQ(EffectKeys().At(1), Vec4());
 
-    // What has no keys stays as it is.
+    // Axes without keys keep the value of the node.
     StreamWriter height;
     height(5u, 0u).Zeros(16).Append(Track(1, {}, 8)).Append(Track(1, {}, 8)).Append(Track(1, {{0, {3}}}, 8));
     const auto tall =
@@ -203,12 +211,14 @@ TEST_F(EffectSceneTest, SamplesTracksAsTheirKeysSay) {
     EXPECT_EQ(tall->SclKeys->At(1), (Vec4{1, 1, 3, 0}));
 }
 
-TEST_F(EffectSceneTest, TurnsGameSpaceIntoEngineSpace) {
+TEST_F(EffectSceneTest, ConvertsRotationsToEngineSpace) {
     const auto isNear = [](const Vec3& a, const Vec3& b) { return Length(a - b) < 1e-5f; };
-    // A quarter turn about the game's z, by angles, by a quaternion and by axes: x goes to y.
-    const float quarter = Radians(90), half = std::sqrt(0.5f);
-    const EffectKeys angles{.T = {0}, .V = {{0, 0, quarter, 0}}, .Euler = true},
-        quaternion{.T = {0}, .V = {{0, 0, half, half}}};
+    // The same rotation as angles, as a quaternion and as a matrix: a quarter turn about the game's z axis,
+    // from x to y.
+    const float quarter = Radians(90);
+    const float half = std::sqrt(0.5f);
+    const EffectKeys angles{.T = {0}, .V = {{0, 0, quarter, 0}}, .Euler = true};
+    const EffectKeys quaternion{.T = {0}, .V = {{0, 0, half, half}}};
     const auto [rotation, isMirror] = EffectScene::Rot({0, -1, 0}, {1, 0, 0}, {0, 0, 1});
     EXPECT_FALSE(isMirror);
     for (const Quat& turn : {angles.RotAt(0), quaternion.RotAt(0), rotation}) {

@@ -1,4 +1,4 @@
-// Particles of the older effects, as the meshes that they become.
+// Tests the particles of the older effects by the meshes that they become.
 #include "scenes/FxLayer.h"
 
 #include <gtest/gtest.h>
@@ -19,7 +19,8 @@ namespace {
 using namespace Platform;
 using Testing::TempFolder;
 
-// The camera looks along the game's y axis: x is right, z up.
+// One emitter in front of a camera, which looks along the game's y axis. In the image, x points to the right
+// and the game's z axis upwards.
 struct FxLayerTest : testing::Test {
     FxLayerTest() {
         MainThread::Claim();
@@ -39,7 +40,7 @@ struct FxLayerTest : testing::Test {
         EffectFlags::Current() = {};
     }
 
-    FxEmitter& E() { return Node->Emitters[0]; }
+    FxEmitter& Emitter() { return Node->Emitters[0]; }
     void Start() {
         const auto object = SceneObject::Create("effect", World);
         Player = object->Add<EffectPlayer>();
@@ -53,11 +54,11 @@ struct FxLayerTest : testing::Test {
         Destroy(Player->Object());
         Frame::Run(0);
     }
-    std::vector<Vec3> Corners() const { return Shown->Shape->Positions(); }
+    std::vector<Vec3> Corners() const { return Shown->Shape->Positions(); }  // four for each particle
     std::size_t Count() const { return Corners().size() / 4; }
-    Vec3 Centre(std::size_t i) const {
-        const auto at = Corners();
-        return (at.at(4 * i) + at.at(4 * i + 2)) * 0.5f;
+    Vec3 Centre(std::size_t particle) const {
+        const auto corners = Corners();
+        return (corners.at(4 * particle) + corners.at(4 * particle + 2)) * 0.5f;
     }
 
     TempFolder Folder;
@@ -70,37 +71,46 @@ struct FxLayerTest : testing::Test {
 
 bool IsNear(const Vec3& a, const Vec3& b) { return Length(a - b) < 1e-3f; }
 
-TEST_F(FxLayerTest, GivesBirthOnTheClockWhateverTheFrames) {
-    E().Count = 3, E().Interval = 100, E().MaxEmits = 5, E().Life = 1000, E().SpeedMin = 1;
+TEST_F(FxLayerTest, CreatesParticlesAtFixedTimesAtAnyFrameRate) {
+    Emitter().Count = 3;
+    Emitter().Interval = 100;
+    Emitter().MaxEmits = 5;
+    Emitter().Life = 1000;
+    Emitter().SpeedMin = 1;
     Start();
     EXPECT_EQ(Count(), 3u);
     Frame::Run(0.45);
     ASSERT_EQ(Count(), 15u);
-    std::set<int> heights;  // each burst has risen for as long as it lives
+    std::set<int> heights;  // in millimetres; they show how long ago each burst was
     for (std::size_t i = 0; i < 15; ++i) heights.insert(static_cast<int>(std::lround(Centre(i).Y * 1000)));
     EXPECT_EQ(heights, (std::set{50, 150, 250, 350, 450}));
     Frame::Run(0.6);
-    EXPECT_EQ(Count(), 12u);  // the first ones are gone
+    EXPECT_EQ(Count(), 12u);  // the first burst has died
     Player->Object()->SetActive(false);
     EXPECT_FALSE(Shown->Object()->IsActive());
     Player->Object()->SetActive(true);
     Frame::Run(4);
-    EXPECT_EQ(Count(), 3u);  // the scene starts anew
+    EXPECT_EQ(Count(), 3u);  // the scene has started again
     End();
     EXPECT_FALSE(Shown);
 }
 
-TEST_F(FxLayerTest, BearsEmittersWithoutPausesOrEnd) {
-    E().Count = 1'000'000'000, E().Interval = 0, E().MaxEmits = 2'000'000'000;
+TEST_F(FxLayerTest, LimitsTheParticlesOfEndlessEmitters) {
+    Emitter().Count = 1'000'000'000;
+    Emitter().Interval = 0;
+    Emitter().MaxEmits = 2'000'000'000;
     Start();
     EXPECT_GT(Count(), 1000u);
     EXPECT_LE(Count(), 10'000u);
 }
 
-TEST_F(FxLayerTest, DrawsFarOnesFirstAndNoneBehindTheCamera) {
-    E().Count = 8, E().Shape = 3, E().ShapeInner = {4, 0, 1}, E().ShapeSize = {20, 20, 5};
+TEST_F(FxLayerTest, DrawsFarParticlesFirstAndNoneBehindTheCamera) {
+    Emitter().Count = 8;
+    Emitter().Shape = 3;
+    Emitter().ShapeInner = {4, 0, 1};
+    Emitter().ShapeSize = {20, 20, 5};
     Start();
-    // Six points of a sphere, the poles twice; one of them lies behind the camera.
+    // The sphere has six points. The two poles are used twice, and one point is behind the camera.
     ASSERT_EQ(Count(), 7u);
     EXPECT_TRUE(IsNear(Centre(0), {0, 0, 20}));
     for (std::size_t i = 1; i < Count(); ++i) EXPECT_GE(Centre(i - 1).Z, Centre(i).Z - 1e-3f);
@@ -111,27 +121,30 @@ TEST_F(FxLayerTest, DrawsFarOnesFirstAndNoneBehindTheCamera) {
     EXPECT_TRUE(IsNear(Centre(4), {0, 0, -20}));
 }
 
-TEST_F(FxLayerTest, PlacesQuadsRoundTheirAnchor) {
+TEST_F(FxLayerTest, PlacesAndTurnsTheRectangleOfAParticle) {
     struct Case {
         int Pivot, Align;
-        Vec3 First, Third;  // corners
+        Vec3 First, Third;  // the first and the third corner
     };
-    // 2 wide, 4 high, and moving to the right.
+    // The particle is 2 m wide and 4 m high, and flies to the right.
     const Case cases[] = {{4, 0, {-1, -2, 0}, {1, 2, 0}}, {0, 0, {0, 0, 0}, {2, 4, 0}},
                           {8, 0, {-2, -4, 0}, {0, 0, 0}}, {4, 3, {0, -2, -1}, {0, 2, 1}},
                           {4, 6, {-1, -2, 0}, {1, 2, 0}}, {4, 7, {2, -1, 0}, {-2, 1, 0}}};
-    E().Dir = {1, 0, 0}, E().SpeedMin = 1;
-    for (const Case& one : cases) {
-        E().Pivot = one.Pivot, E().Align = one.Align;
+    Emitter().Dir = {1, 0, 0};
+    Emitter().SpeedMin = 1;
+    for (const Case& expected : cases) {
+        Emitter().Pivot = expected.Pivot;
+        Emitter().Align = expected.Align;
         Start();
-        EXPECT_TRUE(IsNear(Corners().at(0), one.First) && IsNear(Corners().at(2), one.Third))
-            << one.Pivot << ' ' << one.Align;
+        EXPECT_TRUE(IsNear(Corners().at(0), expected.First) && IsNear(Corners().at(2), expected.Third))
+            << expected.Pivot << ' ' << expected.Align;
         End();
     }
 }
 
-TEST_F(FxLayerTest, LeavesWorldParticlesBehindWhenItMoves) {
-    E().World = true, E().Offset = {0, 0, 1};
+TEST_F(FxLayerTest, LeavesParticlesBehindIfBothFlagsSaySo) {
+    Emitter().World = true;
+    Emitter().Offset = {0, 0, 1};
     for (const bool isInWorld : {false, true}) {
         Node->LayerWorld = isInWorld;
         Start();
@@ -142,25 +155,28 @@ TEST_F(FxLayerTest, LeavesWorldParticlesBehindWhenItMoves) {
     }
 }
 
-TEST_F(FxLayerTest, ColoursByAllItsCurves) {
-    E().Life = 1000, E().Color0 = E().Color1 = 0x80FF8000;
-    E().Color = {{0}, {{1, 1, 0.5f, 0.5f}}};
+TEST_F(FxLayerTest, MultipliesTheColoursOfEmitterAndLayer) {
+    Emitter().Life = 1000;
+    Emitter().Color0 = Emitter().Color1 = 0x80FF8000;
+    Emitter().Color = {{0}, {{1, 1, 0.5f, 0.5f}}};
     Node->LayerColor = {{0}, {{0.5f, 1, 1, 0}}};
     Node->LayerAlpha = {{0, 1000}, {1, 0}};
     Start();
     const auto colour = [&] { return Shown->Shape->Colours().at(0); };
     EXPECT_EQ(colour(), (Colour{0.5f, 128 / 255.0f, 0, 64 / 255.0f}));
-    E().Alpha = {{0, 1000}, {0, 1}};  // in place of both other alphas
+    Emitter().Alpha = {{0, 1000}, {0, 1}};  // replaces the alphas of Color and Color0
     Player->Fade = 0.5f;
     Frame::Run(0.5);
     EXPECT_NEAR(colour().A, 0.5f * 0.5f * 0.5f, 1e-5f);
 }
 
-TEST_F(FxLayerTest, PicksTheFrameOfItsTexture) {
+TEST_F(FxLayerTest, ShowsASliceOfItsTexture) {
     Files::CreateFolders(Folder / "effect");
     Files::Replace(Folder / "effect/sheet.png", EncodePng({8, 1, std::vector<Colour32>(8)}));
     Files::Replace(Folder / "effect/sheet.vol", std::string_view(" 8\r\n"));
-    E().Texture = "Sheet", E().HasAni = true, E().AniMin = 2.5f;
+    Emitter().Texture = "Sheet";
+    Emitter().HasAni = true;
+    Emitter().AniMin = 2.5f;
     Start();
     EXPECT_EQ(Shown->MainMaterial()->Get("_VolDepth").Float(), 8);
     EXPECT_EQ(Shown->Shape->Uv0().at(1), (Vec3{1, 0, 2.5f}));

@@ -22,7 +22,7 @@ class AccessTokenQueue final : public Platform::VoiceChatTokens {
         double Time;  // seconds since the start of the app
     };
 
-    // Called by the client of the voice chat.
+    // Adds a request. Called by the client of the voice chat.
     void Get(const TokenRequest& request, Answer answer) override;
 
     // Returns the oldest request that the game logic does not know yet. Requests that it got earlier and has

@@ -23,7 +23,7 @@ using namespace Platform;
 namespace {
 
 constexpr int oneChannel = 2;     // a mode of SetTransmit
-constexpr int unknown = INT_MIN;  // for settings of which the client may have any value
+constexpr int unknown = INT_MIN;  // marks a setting whose value in the client is not known
 
 enum class Microphone { NotAsked, Asking, Granted, Denied, DeniedForGood };
 
@@ -34,7 +34,7 @@ struct Session {
     int Changes = 0;  // counts changes for VoiceChatBridge::Serial
     ServicesCore::Credentials Credentials;
     bool HandlesEvents = false;             // whether HandleEvents was called
-    std::set<std::string> Joined, Joining;  // names of channels
+    std::set<std::string> Joined, Joining;  // the channels of the player, and those that he is joining
     Microphone Mic = Microphone::NotAsked;
     // The participants that the player does not want to hear, as KeyOf returns them.
     std::set<std::string, std::less<>> Mutes;
@@ -48,7 +48,7 @@ struct Session {
     std::optional<bool> InputMuted = false, OutputMuted = false;
     int InputVolume = unknown, OutputVolume = unknown;
     int VadSensitivity = unknown, VadHangover = 0;
-    std::map<std::string, bool> AppliedMutes;  // by KeyOf
+    std::map<std::string, bool> AppliedMutes;  // for each participant (KeyOf), whether he is muted
 
     bool IsLoggedIn() const { return State == VoiceChatBridge::LoggedIn; }
     void LeaveChannels() {

@@ -33,9 +33,9 @@ void VoiceTalker::Restart(std::uint16_t seq) {
 void VoiceTalker::Push(std::uint16_t seq, std::uint32_t sample, std::uint8_t flags,
                        std::span<const std::uint8_t> data, int offset, int len) {
     constexpr int farAway = 50;  // frames; a greater distance means that the sender has started anew
-    constexpr int mostSlip =
-        3;  // frames; for a frame that is late by no more than this, playing goes back to it
-    constexpr std::uint8_t afterPause = 1;  // VoiceFrame::Flags
+    // Playing goes back to a frame that is late by at most this number of frames.
+    constexpr int mostSlip = 3;
+    constexpr std::uint8_t afterPause = 1;  // a value of VoiceFrame::Flags
     if (len < 1 || len > MaxLen) return;
     if (offset < 0 || static_cast<std::size_t>(offset) + static_cast<std::size_t>(len) > data.size())
         throw ArgumentException("the voice frame does not lie within its data");
@@ -107,9 +107,10 @@ VoiceTalker::DecodedFrom VoiceTalker::DecodeNext(Timing& timing) {
 }
 
 bool VoiceTalker::Next(std::int64_t playTicks) {
-    constexpr int mostExtraFrames = 6;  // beyond TargetFrames; if more are buffered, the oldest are skipped
-    constexpr int mostReplacements =
-        2;  // after this number, the talker is silent until it has buffered again
+    // If more frames than this are buffered in addition to TargetFrames, the oldest are skipped.
+    constexpr int mostExtraFrames = 6;
+    // After this number of replaced frames, the talker is silent until it has buffered enough again.
+    constexpr int mostReplacements = 2;
     Timing timing{0, playTicks, 0};
     DecodedFrom decodedFrom;
     {

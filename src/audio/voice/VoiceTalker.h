@@ -59,8 +59,8 @@ class VoiceTalker {
     std::atomic<std::int64_t> Underruns = 0;  // how often the talker ran out of frames
     std::atomic<std::int64_t> DecodeTicks = 0, PayloadBytes = 0;
 
-    // When a frame has arrived and when it was played. While TraceOn is true, each frame adds an entry to
-    // Trace, as long as there are fewer than 512.
+    // When a frame has arrived and when it was played. While TraceOn is true, each frame that was not lost
+    // adds an entry to Trace when it is played, as long as there are fewer than 512.
     struct Timing {
         std::uint32_t Sample;
         std::int64_t PlayTicks, ArrivedTicks;
