@@ -63,10 +63,10 @@ void GameSound::SetUp() {
 }
 
 void GameSound::Tables::ReadAll() {
-    if (!Fx() && !GameData::Exists("sound/fx.json"))
+    if (!Effects() && !GameData::Exists("sound/fx.json"))
         Log::Warning("GameSound: no sound/fx.json in the game data");
-    Bgm();
-    Bgn();
+    Music();
+    Ambience();
     _areRead = true;
 }
 
@@ -155,7 +155,7 @@ Coroutine GameSound::CallWhenLoaded(std::string rel, ClipAction action) {
 // ---- Music
 
 const std::vector<GameSound::Song>* GameSound::SongsOfGroup() const {
-    return _group ? FindIn(_tables->Bgm(), *_group) : nullptr;
+    return _group ? FindIn(_tables->Music(), *_group) : nullptr;
 }
 
 void GameSound::Music(const std::string& group) {
@@ -170,7 +170,7 @@ void GameSound::Music(const std::string& group) {
 
 void GameSound::PlayOne(const std::string& group, const std::string& file) {
     const auto self = Ensure();
-    const auto* songs = FindIn(self->_tables->Bgm(), group);
+    const auto* songs = FindIn(self->_tables->Music(), group);
     const auto song =
         songs ? std::ranges::find(*songs, file, &Song::File) : std::vector<Song>::const_iterator{};
     if (!songs || song == songs->end()) return Music(group);
@@ -207,7 +207,7 @@ std::string GameSound::PathOf(const Song& song) const { return "sound/bgm/" + *_
 
 void GameSound::NextSong() {
     constexpr std::size_t mostRemembered = 64;
-    _isSongDue = !_tables->AreRead() || !_tables->Bgm();
+    _isSongDue = !_tables->AreRead() || !_tables->Music();
     if (_isSongDue) return;
     const auto* songs = SongsOfGroup();
     if (!songs || songs->empty()) return;
@@ -279,14 +279,14 @@ void GameSound::PlaySong(std::size_t index) {
                             song.Title, _music->IsPlaying() ? "True" : "False", Fixed(clip->Seconds(), 0),
                             _listener ? _listener->Object()->Name : "none", Listener::Volume(),
                             Listener::IsPaused() ? "True" : "False",
-                            _tables->Fx() ? static_cast<int>(_tables->Fx()->size()) : -1));
+                            _tables->Effects() ? static_cast<int>(_tables->Effects()->size()) : -1));
         },
         true);
 }
 
 void GameSound::Ambience(const std::optional<std::string>& group) {
     const auto self = Ensure();
-    const auto* files = group ? FindIn(self->_tables->Bgn(), *group) : nullptr;
+    const auto* files = group ? FindIn(self->_tables->Ambience(), *group) : nullptr;
     const int request = ++self->_ambienceRequest;
     if (!files || files->empty()) return self->_ambience->Stop();
     self->WithClip(
@@ -303,7 +303,7 @@ void GameSound::Ambience(const std::optional<std::string>& group) {
 // ---- Effects
 
 const GameSound::Effect* GameSound::FindEffect(const std::string& name) const {
-    return FindIn(_tables->Fx(), ToLower(name));
+    return FindIn(_tables->Effects(), ToLower(name));
 }
 
 std::optional<std::string> GameSound::RandomFile(const Effect& effect, const SoundTables::Stage& stage) {

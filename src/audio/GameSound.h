@@ -48,9 +48,9 @@ class GameSound final : public Platform::Component {
     // Repeats one song. If the group does not contain it, plays the whole group.
     static void PlayOne(const std::string& group, const std::string& file);
     static void StopMusic();
-    static void SkipNext();
-    static void SkipBack();
-    static bool CanSkip();  // whether the group has several songs
+    static void SkipNext();  // plays another song
+    static void SkipBack();  // plays the previous song again
+    static bool CanSkip();   // whether the group has several songs
 
     // Repeats a random file of an ambience group. Without a group, or with an unknown one, stops the
     // ambience.
@@ -96,17 +96,18 @@ class GameSound final : public Platform::Component {
       public:
         void ReadAll();
         bool AreRead() const { return _areRead; }
-        const auto& Fx() { return _fx.Get("sound/fx.json", SoundTables::Effects); }
-        const auto& Bgm() { return _bgm.Get("sound/bgm.json", SoundTables::Music); }
-        const auto& Bgn() { return _bgn.Get("sound/bgn.json", SoundTables::Ambience); }
+        const auto& Effects() { return _effects.Get("sound/fx.json", SoundTables::Effects); }
+        const auto& Music() { return _music.Get("sound/bgm.json", SoundTables::Music); }
+        const auto& Ambience() { return _ambience.Get("sound/bgn.json", SoundTables::Ambience); }
 
       private:
         std::atomic<bool> _areRead = false;
-        ReadOnce<SoundTables::Table<Effect>> _fx{"sound: "};
-        ReadOnce<SoundTables::Table<std::vector<Song>>> _bgm{"sound: "};
-        ReadOnce<SoundTables::Table<std::vector<std::string>>> _bgn{"sound: "};
+        ReadOnce<SoundTables::Table<Effect>> _effects{"sound: "};
+        ReadOnce<SoundTables::Table<std::vector<Song>>> _music{"sound: "};
+        ReadOnce<SoundTables::Table<std::vector<std::string>>> _ambience{"sound: "};
     };
 
+    // Creates the sound sources, and lets a worker thread read the tables.
     void SetUp();
     // Makes sure that the scene has a listener.
     void EnsureListener();

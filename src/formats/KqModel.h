@@ -19,7 +19,7 @@ class KqModel {
     // A part that can turn, such as a door.
     struct Part {
         int Slot = 0;          // the kind of part (see CarParts::Slot)
-        int Index = 0;         // its index among the parts of that kind
+        int Index = 0;         // the index of the part among those of its kind
         Platform::Vec3 Pivot;  // the point about which the part turns
         // The keys of its movement: times in seconds, in ascending order, and the angles about x, y and z.
         std::vector<float> T;

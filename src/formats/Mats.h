@@ -43,6 +43,7 @@ class Mats {
   private:
     // Returns a base material, or logs an error and returns an empty asset.
     static MaterialAsset LoadBase(const std::string& name);
+    // Returns a copy of a base material, or a plain white material if the package does not contain it.
     static MaterialAsset Copy(const char* name);
 };
 

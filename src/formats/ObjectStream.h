@@ -19,7 +19,7 @@ namespace Velmora::World {
 // how the value changes between this key and its neighbours.
 struct KeyTrack {
     std::uint32_t Type = 0;   // the kind of key (see ObjectStream::KeySize)
-    std::size_t KeySize = 1;  // bytes
+    std::size_t KeySize = 1;  // the size of a key in bytes
     std::span<const std::uint8_t> Bytes;
 
     std::size_t Count() const { return Bytes.size() / KeySize; }
@@ -44,7 +44,7 @@ class ObjectStream : public ByteReader {
         std::uint32_t a = 0, b = 0;
         for (const char c : name) {
             const auto byte = static_cast<unsigned char>(c);
-            const bool continuesCharacter = (byte & 0xC0) == 0x80;  // in UTF-8
+            const bool continuesCharacter = (byte & 0xC0) == 0x80;  // not the first byte of a character
             if (continuesCharacter) continue;
             a = (a + (byte < 0x80 ? byte : '?')) % prime;
             b = (b + a) % prime;
@@ -107,7 +107,7 @@ class ObjectStream : public ByteReader {
     };
 
   protected:
-    // The first two bytes of new objects, of references, and of both kinds of records.
+    // The first two bytes of a new object, of a reference to one, of a new record, and of a reference to one.
     static constexpr std::uint16_t newTag = 0x47AA, backTag = 0x47BB, newInlineTag = 0x27AA,
                                    backInlineTag = 0x27BB;
 

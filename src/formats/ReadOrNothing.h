@@ -1,4 +1,4 @@
-// Reads a file of the game data that the game can do without.
+// For files of the game data without which the game can continue.
 #pragma once
 
 #include <exception>

@@ -20,7 +20,7 @@ class ZvtTile {
         bool Alpha = false;                     // whether the texture has holes (see KqfTile::Group)
         int Vertices = 0, Indices = 0;          // the numbers of vertices and indices
         std::size_t VertexAt = 0, IndexAt = 0;  // the offsets of the first vertex and the first index in Data
-        int IndexSize = 4;                      // bytes: 2 or 4
+        int IndexSize = 4;                      // the size of an index in bytes: 2 or 4
         Platform::Bounds Bounds;
     };
     static constexpr std::size_t VertexSize = 28;  // bytes of a position and two pairs of texture coordinates

@@ -38,6 +38,7 @@ template <class Value> struct EffectCurve {
     std::vector<Value> V;  // the value of each key
 
     bool Empty() const { return T.empty(); }
+    // Returns the value at a position. Between two keys, it changes linearly.
     Value At(float t) const {
         if (Empty()) return Neutral(Value{});
         if (t <= static_cast<float>(T.front())) return V.front();
@@ -50,6 +51,7 @@ template <class Value> struct EffectCurve {
     }
 
   private:
+    // The value of a curve without keys.
     static float Neutral(float) { return 1; }
     static Platform::Colour Neutral(const Platform::Colour&) { return Platform::Colour::White(); }
     static float Mixed(float a, float b, float u) { return a + (b - a) * u; }

@@ -37,7 +37,7 @@ struct XrefPart {
     std::vector<Platform::Vec3> Hull;            // the corners of a simple shape around the part
     std::vector<int> HullTris;                   // three indices into Hull for each triangle of that shape
 
-    // Reads these fields from the area "XRefCol" of the file.
+    // Reads how the part collides from the area "XRefCol" of the file.
     void ReadCol(const AreaNode& area);
 };
 
@@ -132,7 +132,7 @@ struct EffectNode {
 
     // ---- Its material. Mats::D3dBlend lists the blend factors
 
-    std::vector<std::string> Textures;  // the names of all textures in the file
+    std::vector<std::string> Textures;  // the names of all textures that the node has in the file
     std::string Texture;                // the last of Textures, which is the only one that is drawn
     bool Additive = true;
     // The blend factors of the triangles and of the image behind them, or 0 if the file has none.
@@ -150,7 +150,7 @@ struct EffectNode {
     // Factors for the colour and the alpha of all particles. LayerStart is at position 0, LayerEnd at 1000.
     FxColorCurve LayerColor;
     FxCurve LayerAlpha;
-    bool LayerWorld = false;  // see FxEmitter::World
+    bool LayerWorld = false;  // whether particles may stay behind (see FxEmitter::World)
 
     std::optional<Platform::Vec3> CamVals;  // the three values of a camera node
     float FxLength = 0;                     // the length of the effect in milliseconds, or 0 if unknown

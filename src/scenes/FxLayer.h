@@ -50,9 +50,9 @@ class FxLayer : public Platform::Component {
         std::vector<FxParticle> Particles;  // the living particles in the order of their births
         float NextBurst;                    // milliseconds on the player's clock
         int Bursts = 0;                     // the number of bursts so far
-        int NextPoint = 0;                  // see FxParticle::Spawn
+        int NextPoint = 0;                  // the next point of the shape (see FxParticle::Spawn)
         int Slices = 1;                     // the number of slices in the texture
-        bool BlendsSlices = false;          // the shader blends neighbouring slices
+        bool BlendsSlices = false;          // whether the shader blends neighbouring slices
 
         // ---- For the log (see EffectPlayer::FxLogMatch)
 
@@ -63,7 +63,7 @@ class FxLayer : public Platform::Component {
     // Everything that the particles need to know of the current frame, in world space.
     struct FrameView {
         float Time;                    // milliseconds on the player's clock
-        Platform::Colour LayerColour;  // from LayerColor and LayerAlpha of the node
+        Platform::Colour LayerColour;  // the value of LayerColor and LayerAlpha at this time
         Platform::Mat4 LayerToWorld;
         Platform::Quat LayerRotation;
         float LayerScale;
@@ -71,11 +71,13 @@ class FxLayer : public Platform::Component {
     };
 
     void SetVisible(bool isVisible);
+    // Collects what AddQuad needs.
     FrameView ViewAt(float time, const Platform::SceneObject& camera) const;
     // Creates the particles of all bursts up to this time, except those that have died since.
     void Emit(Emitter& emitter, float time) const;
     // Fills the mesh of an emitter with a rectangle for each visible particle.
     void UpdateMesh(Emitter& emitter, const FrameView& view);
+    // Adds the rectangle of a particle to _quads, unless the camera cannot see it.
     void AddQuad(const Emitter& emitter, const FxParticle& particle, const FrameView& view);
 
     // ---- The log for developers (FxLayerTrace.cpp)
@@ -92,7 +94,7 @@ class FxLayer : public Platform::Component {
     struct Quad {
         Platform::Vec3 Corners[4];
         Platform::Colour Colour;
-        float Left, Right;  // the part of the texture that it shows, from 0 to 1
+        float Left, Right;  // the edges of the visible part of the texture, from 0 to 1
         float Slice;
     };
     std::vector<Quad> _quads;

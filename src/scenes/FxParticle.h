@@ -6,12 +6,12 @@
 namespace Velmora::World {
 
 struct FxParticle {
-    float Birth = 0, Death = 0;  // milliseconds on the player's clock
+    float Birth = 0, Death = 0;  // times in milliseconds on the player's clock
     // The position and velocity at birth: in game space, relative to the node, or in the engine's world space
     // if the particle does not move with the effect.
     Platform::Vec3 Start, Velocity;
     float Width = 0, Height = 0;
-    float Angle = 0;         // radians
+    float Angle = 0;         // the rotation at birth, in radians
     float Spin = 0;          // radians in a second
     float Slice = 0;         // the slice of the texture that the particle shows first
     float SlicesInLife = 0;  // the number of slices that pass until its death

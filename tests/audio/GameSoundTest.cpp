@@ -73,7 +73,7 @@ TEST_F(GameSoundTest, ShufflesMusicAndSkipsMissingSongs) {
     std::set<std::string> titles;
     EXPECT_TRUE(RunUntil([&] {
         titles.insert(GameSound::NowTitle);
-        return titles.size() == 3;  // "", A, B
+        return titles.size() == 3;  // the initial "", A and B
     }));
 
     GameSound::PlayOne("town", "b}.ogg");

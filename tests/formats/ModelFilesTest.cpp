@@ -32,9 +32,9 @@ ByteBuffer Car(u32 keyTypeOfX = 1) {
     w.Object("ReCarData", 1)(u8{0});
     w(u8{1}, u8{1}).Zeros(2 + 9 * 4)(1.0f, 2.0f, 3.0f).Zeros(3 * 4 + 96)(u8{1});
     w.Object("PRSTontroller", 2).Zeros(32)(u8{0}, u8{1}).Inline(7)(u32{4}, u32{5}).Zeros(20);
-    w(keyTypeOfX, u32{2})(0, 0.0f)(500, 2.0f);     // x
-    w(u32{0}, u32{1})(250, 8.0f).Zeros(8);         // y
-    w(u32{3}, u32{0});                             // z
+    w(keyTypeOfX, u32{2})(0, 0.0f)(500, 2.0f);     // the keys for x
+    w(u32{0}, u32{1})(250, 8.0f).Zeros(8);         // the key for y
+    w(u32{3}, u32{0});                             // no keys for z
     w(u8{1}).Inline(8)(u32{0}, u32{1}).Zeros(40);  // a scale track, which the model does not use
     w.Zeros(24)(u8{0xFF});
     w(u8{4}, u8{1})(2.0f, 0.0f, 0.0f, 10.0f)(0.0f, 3.0f, 0.0f, 20.0f)(0.0f, 4.0f, 1.0f, 30.0f)(u8{0xFF});

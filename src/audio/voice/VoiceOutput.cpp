@@ -33,7 +33,7 @@ void VoiceOutput::Close() {
 }
 
 void VoiceOutput::OnDestroyed() {
-    // The source still exists if only this component was destroyed. It must not call it any more.
+    // The source still exists if only this component was destroyed. It must not call Fill any more.
     if (_source) _source->SetFilter({});
     StopRecord();
 }
@@ -181,7 +181,7 @@ void VoiceOutput::WriteHeader() {
     text(8, "WAVEfmt ");
     StoreLittle<std::uint32_t>(&header[16], 16);
     StoreLittle<std::uint16_t>(&header[20], 1);  // PCM
-    StoreLittle<std::uint16_t>(&header[22], 1);  // channels
+    StoreLittle<std::uint16_t>(&header[22], 1);  // the number of channels
     StoreLittle<std::uint32_t>(&header[24], rate);
     StoreLittle<std::uint32_t>(&header[28], 2 * rate);
     StoreLittle<std::uint16_t>(&header[32], 2);

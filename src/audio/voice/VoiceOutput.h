@@ -43,8 +43,8 @@ class VoiceOutput final : public Platform::Component {
     int OutRate() const { return _outRate; }  // samples in a second
     int DspBuffer = 0, DspBuffers = 0;        // the length of a buffer in samples, and the number of buffers
     std::atomic<std::int64_t> Callbacks = 0;  // the number of calls of Fill
-    std::atomic<std::int64_t> CallbackTicks = 0;     // the duration of all these calls
-    std::atomic<std::int64_t> MaxCallbackTicks = 0;  // the duration of the longest call
+    std::atomic<std::int64_t> CallbackTicks = 0;     // the duration of all calls of Fill
+    std::atomic<std::int64_t> MaxCallbackTicks = 0;  // the duration of the longest call of Fill
     std::atomic<std::int64_t> SamplesOut = 0;  // the number of samples that Fill has written to each channel
 
     void Update() override;

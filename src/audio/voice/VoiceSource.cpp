@@ -56,8 +56,8 @@ void TestSignalSource::Fill(Samples frame, std::int64_t first) {
         if (_phase > 1000 * circle) _phase -= 1000 * circle;
         const double wobble = std::sin(t * 8.168140899333462);
 
-        // Harmonics of the basic tone are loud near two frequencies, as in a vowel. The second one moves up
-        // and down.
+        // Adds the harmonics of the basic tone. As in a vowel, they are loud near two frequencies. The second
+        // frequency moves up and down.
         double voice = 0;
         for (int h = 1; h <= 24 && pitch * h <= 7000; ++h) {
             const double low = (pitch * h - 700) / 350;

@@ -28,7 +28,7 @@ class IVoiceSource {
 // than 200 ms were not read, only the last 20 ms of them are delivered.
 class ClockSource : public IVoiceSource {
   public:
-    std::int64_t T0Ticks() const { return _t0; }  // the time at which it was first switched on, or 0
+    std::int64_t T0Ticks() const { return _t0; }  // when the source was first switched on, or 0
     std::int64_t Elapsed() const;                 // the number of samples since then
 
     bool Active() const override { return _active; }
@@ -56,7 +56,7 @@ class TestSignalSource final : public ClockSource {
     void Fill(Samples frame, std::int64_t first) override;
 
   private:
-    double _phase = 0;  // of the voice's basic tone, in radians
+    double _phase = 0;  // the phase of the buzzing tone, in radians
     std::uint32_t _noise = 12345;
 };
 

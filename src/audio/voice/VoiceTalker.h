@@ -99,7 +99,7 @@ class VoiceTalker {
 
     Platform::VoiceDecoder _decoder;
     std::array<float, VoiceInfo::PlayFrame> _pcm{};  // the frame that is playing
-    std::size_t _pcmPlayed = VoiceInfo::PlayFrame;   // the number of its samples that were played
+    std::size_t _pcmPlayed = VoiceInfo::PlayFrame;   // the number of samples in _pcm that were played
 
     // ---- Protected by the mutex
 
