@@ -17,8 +17,8 @@ class Breakables {
         std::string Name;                         // name of the prop in the library
         // The pose in game space: the position, and three axes of length 1.
         Platform::Vec3 Origin, AxisX, AxisY, AxisZ;
-        // The convex hull: three coordinates for each point, along the axes, and three point indices for each
-        // triangle.
+        // The hull for collisions: three coordinates for each point, along the axes, and three point indices
+        // for each triangle.
         std::vector<float> Hull;
         std::vector<std::uint16_t> Tris;
         float Mass = 0, Bounce = 0.01f, Friction = 1;
