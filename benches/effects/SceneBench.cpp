@@ -10,7 +10,7 @@ namespace {
 
 using namespace Platform;
 
-// 20 layers with 100 particles each.
+// Measures 20 layers with 100 particles each.
 void ParticlesOfAFrame(benchmark::State& state) {
     MainThread::Claim();
     const auto world = SceneObject::Create("world");
@@ -40,7 +40,7 @@ void ParticlesOfAFrame(benchmark::State& state) {
 }
 BENCHMARK(ParticlesOfAFrame)->Unit(benchmark::kMicrosecond);
 
-// 50 scenes with 10 parts each, which move, turn and fade.
+// Measures 50 scenes with 10 parts each. All parts move, turn and fade.
 void PartsOfAFrame(benchmark::State& state) {
     MainThread::Claim();
     const auto world = SceneObject::Create("world");

@@ -111,20 +111,20 @@ TEST(WavSource, RepeatsTheFirstChannelOfAFileAndRejectsOtherFormats) {
     EXPECT_EQ(frame[79], 798);
     EXPECT_EQ(frame[80], 0);  // the first sample of the file
 
-    const auto refusal = [&](const ByteBuffer& file) -> std::string {
+    const auto errorOf = [&](const ByteBuffer& file) -> std::string {
         Files::Replace(path, file);
         try {
-            WavSource refused(path);
+            WavSource damaged(path);
         } catch (const InvalidDataException& error) {
             return error.what();
         }
         return "";
     };
-    EXPECT_EQ(refusal(ByteBuffer(40)), "not a WAV file: " + path);
-    EXPECT_EQ(refusal(Wav(16000, 1, 8, {1, 2})), "WAV must be 16-bit PCM: " + path);
+    EXPECT_EQ(errorOf(ByteBuffer(40)), "not a WAV file: " + path);
+    EXPECT_EQ(errorOf(Wav(16000, 1, 8, {1, 2})), "WAV must be 16-bit PCM: " + path);
     auto backwards = Wav(16000, 1, 16, {1, 2});
     StoreLittle(&backwards[16], -24);
-    EXPECT_EQ(refusal(backwards), "WAV must be 16-bit PCM: " + path);
+    EXPECT_EQ(errorOf(backwards), "WAV must be 16-bit PCM: " + path);
 }
 
 TEST(VoiceSender, SendsSpeechAndTheFirstMomentsAfterItButNoSilence) {
