@@ -29,7 +29,8 @@ Platform::Asset<Platform::Texture2D> Paint(int width, int height, F colourAt, in
 
 // Returns the distance of p from the line between a and b, which ends at these points.
 inline float SegmentDistance(Platform::Vec2 p, Platform::Vec2 a, Platform::Vec2 b) {
-    const float x = b.X - a.X, y = b.Y - a.Y;
+    const float x = b.X - a.X;
+    const float y = b.Y - a.Y;
     const float along = std::clamp(((p.X - a.X) * x + (p.Y - a.Y) * y) / (x * x + y * y), 0.0f, 1.0f);
     return std::hypot(p.X - a.X - along * x, p.Y - a.Y - along * y);
 }

@@ -131,8 +131,8 @@ TEST_F(StartTest, StopsWithoutATrustedAnswerUntilARetrySucceeds) {
     InFreshProcess([this] {
         Server.Updates.UsesSpareKey = true;
         Resources::Put("hot/GameLogic.dll", [this] {
-            const ByteBuffer sealed = Server.Updates.EncryptAndSign(Game);
-            return std::string(sealed.begin(), sealed.end());
+            const ByteBuffer file = Server.Updates.EncryptAndSign(Game);
+            return std::string(file.begin(), file.end());
         }());
         Server.Updates.PutKeysIntoSettings();
         const auto keys = std::exchange(Settings::AnswerKeys, {});
