@@ -156,7 +156,7 @@ struct FxTriDef : FxShapeDef {};
 struct FxXrefDef : FxShapeDef {
     struct Part {
         std::uint16_t First = 0, End = 0;       // its range of the indices
-        std::array<float, 12> Pose{};           // a rotation, row by row, and then a translation
+        std::array<float, 12> Pose{};           // three rows: three numbers of a rotation, one of a position
         std::shared_ptr<const FxAreaDef> Area;  // how it collides; may be null
     };
     std::vector<Part> Parts;
