@@ -77,7 +77,8 @@ class CarAssembly {
 
     // Returns the body's model, or the finest one if the body's model has no mounts.
     CarBuilder::ModelRef BodyWithMounts();
-    // Adds markers for seats, exhaust pipes and the lamp mount, and also lamps and the driver.
+    // Adds markers for the seats. With HasPoints, or from level 2 on, also adds markers for exhaust pipes and
+    // for the lamp mount, the lamps and the driver.
     void AddMountedObjects(const CarBuilder::ModelRef& body);
 
     const Order _order;

@@ -14,7 +14,8 @@ class CarCubes {
 
     // Reads and decodes the images of both cubemaps on a worker thread, so that no frame waits for the disk.
     static void FetchImages();
-    // Both return null if the game data has no images for the cubemap.
+    // Env returns the cubemap of the surroundings, Sun that of the sun, or null if the game data has no
+    // images for it.
     static Cube Env();
     static Cube Sun();
     // Returns the rotation that turns the direction to the sun, in game space, to +y. There the cubemap of
