@@ -33,11 +33,11 @@ bool Strip(std::string_view& line, std::string_view prefix) {
 
 Terminal::Terminal(const std::string& logFile) : _log(logFile) {
     Log::SetSink([this](Log::Level level, std::string_view said) {
-        const std::string plain = Log::Plain(said);
+        const std::string plain = Log::Printable(said);
         std::string_view line = plain;
         constexpr std::string_view marks[] = {"", "warning: ", "error: "};
         std::string text = fmt::format("{}{}\n", marks[static_cast<int>(level)], line);
-        if (level == Log::Level::Error) text += StackTrace();
+        if (level == Log::Level::Error) text += TraceOfThrowOrHere();
         const bool isGame = Strip(line, "game: ");
         if (level == Log::Level::Error) {
             Print(stderr, line);

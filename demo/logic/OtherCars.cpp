@@ -23,7 +23,7 @@ using World::GameData;
 
 // What a player has written, on one line that is not too long.
 static std::string Line(const std::u16string& written, std::size_t longest) {
-    return Log::Plain(ToUtf8(written.substr(0, longest)));
+    return Log::Printable(ToUtf8(written.substr(0, longest)));
 }
 
 OtherCars::OtherCars(std::uint64_t ownCarId)

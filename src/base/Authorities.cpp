@@ -12,11 +12,15 @@
 
 namespace Velmora {
 
-// Otherwise OpenSSL cleans up when the program ends, under the hands of whoever still has a connection.
-// Before all static objects, since the first use of OpenSSL decides.
-[[gnu::constructor(101)]] static void KeepOpenSsl() { OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr); }
+// Prevents OpenSSL from freeing its data when the program ends, because other threads may still have
+// connections. The first use of OpenSSL decides this, so the function runs before the constructors of all
+// static objects.
+[[gnu::constructor(101)]] static void DisableOpenSslCleanup() {
+    OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
+}
 
-// A file, or all files of a folder; empty where there is none.
+// Returns the content of a file, or of all files in a folder. Empty if there is neither, or if a file cannot
+// be read.
 static std::string ReadCertificates(const std::string& path) try {
     if (Files::Exists(path)) return Files::ReadText(path);
     std::string all;
@@ -31,12 +35,13 @@ static std::string ReadCertificates(const std::string& path) try {
 const std::string& TrustedAuthorities() {
     static const std::string& authorities = Forever<std::string>([] {
         if (!Settings::Authorities.empty()) return Settings::Authorities;
-        const char* chosen = std::getenv("SSL_CERT_FILE");
+        const char* chosenFile = std::getenv("SSL_CERT_FILE");
         for (const std::string path :
-             {chosen ? chosen : "", "/etc/ssl/certs/ca-certificates.crt", "/etc/pki/tls/certs/ca-bundle.crt",
-              "/apex/com.android.conscrypt/cacerts", "/system/etc/security/cacerts"}) {
-            if (path.empty()) continue;  // would list the current folder
-            if (std::string found = ReadCertificates(path); !found.empty()) return found;
+             {chosenFile ? chosenFile : "", "/etc/ssl/certs/ca-certificates.crt",
+              "/etc/pki/tls/certs/ca-bundle.crt", "/apex/com.android.conscrypt/cacerts",
+              "/system/etc/security/cacerts"}) {
+            if (path.empty()) continue;  // would mean the current folder
+            if (std::string certificates = ReadCertificates(path); !certificates.empty()) return certificates;
         }
         Log::Warning("this device has no list of certificate authorities: no server will be trusted by one");
         return std::string();

@@ -1,12 +1,12 @@
-// Whose word counts for who a server is.
+// The certificate authorities that this process trusts when it checks a server's certificate.
 #pragma once
 
 #include <string>
 
 namespace Velmora {
 
-// The certificates of the authorities, one behind the other in PEM form: those of the settings, else the
-// device's.
+// Returns the certificates of the trusted authorities, concatenated in PEM format. They come from
+// Settings::Authorities or, if that is empty, from the device. Empty if the device has none, either.
 const std::string& TrustedAuthorities();
 
 }  // namespace Velmora

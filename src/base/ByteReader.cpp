@@ -6,7 +6,7 @@
 
 namespace Velmora {
 
-void ByteReader::Fail(std::uint64_t count) const {
+void ByteReader::ThrowEndOfData(std::uint64_t count) const {
     throw EndOfDataException(fmt::format("need {} bytes at {}, have {}", count, _position, Remaining()));
 }
 

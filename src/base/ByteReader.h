@@ -1,4 +1,4 @@
-// Bounds-checked reader for files and stored records; all of them are little-endian.
+// A bounds-checked reader for files and stored records. All numbers in them are little-endian.
 #pragma once
 
 #include <cstddef>
@@ -10,7 +10,8 @@
 
 namespace Velmora {
 
-// Borrows the bytes. A read past the end throws EndOfDataException and leaves the position.
+// Reads from memory that the caller keeps alive. A read past the end throws an EndOfDataException and does
+// not change the position.
 class ByteReader {
   public:
     explicit ByteReader(std::span<const std::uint8_t> data) : _data(data) {}
@@ -18,15 +19,16 @@ class ByteReader {
     std::size_t Position() const { return _position; }
     std::size_t Remaining() const { return _data.size() - _position; }
 
-    std::span<const std::uint8_t> Take(std::uint64_t count) {
-        if (count > Remaining()) Fail(count);
-        auto taken = _data.subspan(_position, static_cast<std::size_t>(count));
-        _position += taken.size();
-        return taken;
+    // Returns the next `count` bytes without copying them.
+    std::span<const std::uint8_t> ReadBytes(std::uint64_t count) {
+        if (count > Remaining()) ThrowEndOfData(count);
+        const auto bytes = _data.subspan(_position, static_cast<std::size_t>(count));
+        _position += bytes.size();
+        return bytes;
     }
-    void Skip(std::uint64_t count) { Take(count); }
+    void Skip(std::uint64_t count) { ReadBytes(count); }
 
-    template <class T> T Read() { return LoadLittle<T>(Take(sizeof(T)).data()); }
+    template <class T> T Read() { return LoadLittle<T>(ReadBytes(sizeof(T)).data()); }
     std::uint8_t U8() { return Read<std::uint8_t>(); }
     std::uint16_t U16() { return Read<std::uint16_t>(); }
     std::uint32_t U32() { return Read<std::uint32_t>(); }
@@ -34,14 +36,14 @@ class ByteReader {
     std::int32_t I32() { return Read<std::int32_t>(); }
     std::int64_t I64() { return Read<std::int64_t>(); }
     float F32() { return Read<float>(); }
-    // Behind a length of 16 bits.
+    // Reads a text that follows its length in bytes, a 16-bit number.
     std::string ShortText() {
-        const auto text = Take(U16());
+        const auto text = ReadBytes(U16());
         return {text.begin(), text.end()};
     }
 
   private:
-    [[noreturn]] void Fail(std::uint64_t count) const;
+    [[noreturn]] void ThrowEndOfData(std::uint64_t count) const;
 
     std::span<const std::uint8_t> _data;
     std::size_t _position = 0;

@@ -1,4 +1,4 @@
-// Little-endian loads and stores on plain byte memory, for every processor.
+// ByteBuffer, and functions that read and write little-endian numbers at any address, aligned or not.
 #pragma once
 
 #include <bit>
@@ -11,7 +11,8 @@ namespace Velmora {
 
 using ByteBuffer = std::vector<std::uint8_t>;
 
-static_assert(std::endian::native == std::endian::little, "stored values are little-endian");
+static_assert(std::endian::native == std::endian::little,
+              "LoadLittle and StoreLittle copy the bytes as they are");
 
 template <class T> T LoadLittle(const std::uint8_t* from) {
     static_assert(std::is_trivially_copyable_v<T>);

@@ -1,4 +1,4 @@
-// The process's clocks; any thread may ask.
+// The time since the process first used this clock. It never goes back. Any thread may call the functions.
 #pragma once
 
 #include <cstdint>
@@ -7,7 +7,6 @@ namespace Velmora {
 
 class Clock {
   public:
-    // Milliseconds since the clock was first asked; never goes back.
     static std::int64_t Milliseconds();
     static std::int64_t Nanoseconds();
 };

@@ -12,7 +12,9 @@ namespace Velmora {
 
 namespace {
 
-constexpr int GzipWindow = 15 + 16, RawWindow = -15;
+// Values for inflateInit2: a window of 2^15 bytes, and gzip data (+ 16) or raw deflate data (negative).
+constexpr int GzipWindow = 15 + 16;
+constexpr int RawWindow = -15;
 
 class InflateStream {
   public:
@@ -25,8 +27,8 @@ class InflateStream {
     InflateStream(const InflateStream&) = delete;
     InflateStream& operator=(const InflateStream&) = delete;
 
-    // Gives the count of bytes; less than there is room for only at the end, be it of a stream that was cut
-    // short.
+    // Returns the number of bytes written. It is smaller than `into` only if the data has ended, completely
+    // or truncated.
     std::size_t Read(std::span<std::uint8_t> into) {
         _stream.next_out = into.data();
         _stream.avail_out = static_cast<uInt>(into.size());
@@ -40,7 +42,8 @@ class InflateStream {
         }
         return into.size() - _stream.avail_out;
     }
-    bool IsWhole() const { return _ended; }
+    // Whether Read has reached the regular end of the data.
+    bool HasEnded() const { return _ended; }
 
   private:
     z_stream _stream{};
@@ -50,27 +53,27 @@ class InflateStream {
 }  // namespace
 
 std::size_t InflateInto(std::span<const std::uint8_t> deflated, std::span<std::uint8_t> output) {
-    thread_local const std::unique_ptr<libdeflate_decompressor, decltype(&libdeflate_free_decompressor)> fast(
-        libdeflate_alloc_decompressor(), libdeflate_free_decompressor);
+    thread_local const std::unique_ptr<libdeflate_decompressor, decltype(&libdeflate_free_decompressor)>
+        decompressor(libdeflate_alloc_decompressor(), libdeflate_free_decompressor);
     std::size_t count = 0;
-    if (libdeflate_deflate_decompress(fast.get(), deflated.data(), deflated.size(), output.data(),
+    if (libdeflate_deflate_decompress(decompressor.get(), deflated.data(), deflated.size(), output.data(),
                                       output.size(), &count) == LIBDEFLATE_SUCCESS)
         return count;
-    // The fast one refuses data that holds more than there is room for.
+    // libdeflate fails if the result is larger than `output`; zlib returns the beginning in that case.
     return InflateStream(deflated, RawWindow).Read(output);
 }
 
-ByteBuffer Gunzip(std::span<const std::uint8_t> gzipFile, std::size_t largest) {
+ByteBuffer Gunzip(std::span<const std::uint8_t> gzipFile, std::size_t maxSize) {
     InflateStream stream(gzipFile, GzipWindow);
     ByteBuffer bytes;
-    for (std::size_t step = 65536;; step *= 2) {
-        const std::size_t old = bytes.size();
-        bytes.resize(std::min(old + step, largest + 1));
-        const std::size_t count = stream.Read(std::span(bytes).subspan(old));
-        if (old + count > largest) throw InvalidDataException("too much compressed data");
-        if (old + count == bytes.size()) continue;
-        if (!stream.IsWhole()) throw InvalidDataException("compressed data cut short");
-        bytes.resize(old + count);
+    for (std::size_t growth = 65536;; growth *= 2) {
+        const std::size_t oldSize = bytes.size();
+        bytes.resize(std::min(oldSize + growth, maxSize + 1));
+        const std::size_t count = stream.Read(std::span(bytes).subspan(oldSize));
+        if (oldSize + count > maxSize) throw InvalidDataException("too much compressed data");
+        if (oldSize + count == bytes.size()) continue;
+        if (!stream.HasEnded()) throw InvalidDataException("compressed data cut short");
+        bytes.resize(oldSize + count);
         return bytes;
     }
 }

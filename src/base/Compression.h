@@ -1,5 +1,5 @@
-// Deflate data, as PNG files and HTTP answers carry it. Data from outside never decides how much memory is
-// taken: every call has a bound.
+// Compresses and decompresses deflate data, which gzip files, PNG files and HTTP responses contain. The
+// caller limits the size of the result, so damaged or hostile data cannot use up the memory.
 #pragma once
 
 #include <cstdint>
@@ -9,12 +9,14 @@
 
 namespace Velmora {
 
-// Fills the output from raw deflate data, without a header or a check sum, and gives the count of bytes, or
-// throws InvalidDataException. What follows in data or output is ignored.
+// Decompresses raw deflate data (without header and checksum) until the data ends or `output` is full.
+// Returns the number of bytes written. Ignores bytes after the end of the deflate data. Throws an
+// InvalidDataException if the data is damaged.
 std::size_t InflateInto(std::span<const std::uint8_t> deflated, std::span<std::uint8_t> output);
 
-// Throws InvalidDataException for damaged data and for more than `largest` bytes.
-ByteBuffer Gunzip(std::span<const std::uint8_t> gzipFile, std::size_t largest);
+// Decompresses a gzip file. Throws an InvalidDataException if the file is damaged or incomplete, or if the
+// result is larger than `maxSize` bytes.
+ByteBuffer Gunzip(std::span<const std::uint8_t> gzipFile, std::size_t maxSize);
 
 ByteBuffer Gzip(std::span<const std::uint8_t> bytes);
 

@@ -13,10 +13,12 @@ namespace {
 
 template <class Result> const EVP_MD* Algorithm() { return sizeof(Result) == 16 ? EVP_md5() : EVP_sha256(); }
 
-void Check(int result, const char* what) {
-    if (result != 1) throw InvalidOperationException(what);
+// Throws if an OpenSSL function did not return 1, which means success.
+void Check(int result, const char* action) {
+    if (result != 1) throw InvalidOperationException(action);
 }
 
+// The size as an int, because OpenSSL accepts no larger ones.
 int SizeOf(std::span<const std::uint8_t> bytes) {
     if (bytes.size() > 0x7FFFFFFF) throw ArgumentException("too many bytes at once");
     return static_cast<int>(bytes.size());
@@ -70,18 +72,19 @@ Sha256Hash Sha256(std::span<const std::uint8_t> bytes) { return HashOf<Sha256Has
 
 bool VerifyRsaSha256(const RsaPublicKey& key, std::span<const std::uint8_t> message,
                      std::span<const std::uint8_t> signature) {
-    ByteBuffer modulus(key.Modulus.rbegin(), key.Modulus.rend());  // parameters have their lowest byte first
+    // OpenSSL expects these numbers in the processor's byte order, which is little-endian.
+    ByteBuffer modulus(key.Modulus.rbegin(), key.Modulus.rend());
     ByteBuffer exponent(key.Exponent.rbegin(), key.Exponent.rend());
     OSSL_PARAM parameters[] = {OSSL_PARAM_construct_BN("n", modulus.data(), modulus.size()),
                                OSSL_PARAM_construct_BN("e", exponent.data(), exponent.size()),
                                OSSL_PARAM_construct_end()};
-    const std::unique_ptr<EVP_PKEY_CTX, decltype(&EVP_PKEY_CTX_free)> maker(
+    const std::unique_ptr<EVP_PKEY_CTX, decltype(&EVP_PKEY_CTX_free)> keyContext(
         EVP_PKEY_CTX_new_from_name(nullptr, "RSA", nullptr), EVP_PKEY_CTX_free);
-    EVP_PKEY* made = nullptr;
-    if (EVP_PKEY_fromdata_init(maker.get()) != 1 ||
-        EVP_PKEY_fromdata(maker.get(), &made, EVP_PKEY_PUBLIC_KEY, parameters) != 1)
+    EVP_PKEY* newKey = nullptr;
+    if (EVP_PKEY_fromdata_init(keyContext.get()) != 1 ||
+        EVP_PKEY_fromdata(keyContext.get(), &newKey, EVP_PKEY_PUBLIC_KEY, parameters) != 1)
         return false;
-    const std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> rsa(made, EVP_PKEY_free);
+    const std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> rsa(newKey, EVP_PKEY_free);
     const std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> context(EVP_MD_CTX_new(), EVP_MD_CTX_free);
     return EVP_DigestVerifyInit(context.get(), nullptr, EVP_sha256(), nullptr, rsa.get()) == 1 &&
            EVP_DigestVerify(context.get(), signature.data(), signature.size(), message.data(),
@@ -94,12 +97,12 @@ std::optional<ByteBuffer> DecryptAesCbc(std::span<const std::uint8_t, 32> key,
     const std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> context(EVP_CIPHER_CTX_new(),
                                                                                   EVP_CIPHER_CTX_free);
     ByteBuffer plain(bytes.size() + 16);
-    int count = 0, last = 0;
+    int count = 0, lastCount = 0;
     if (EVP_DecryptInit_ex(context.get(), EVP_aes_256_cbc(), nullptr, key.data(), start.data()) != 1 ||
         EVP_DecryptUpdate(context.get(), plain.data(), &count, bytes.data(), SizeOf(bytes)) != 1 ||
-        EVP_DecryptFinal_ex(context.get(), plain.data() + count, &last) != 1)
+        EVP_DecryptFinal_ex(context.get(), plain.data() + count, &lastCount) != 1)
         return std::nullopt;
-    plain.resize(static_cast<std::size_t>(count + last));
+    plain.resize(static_cast<std::size_t>(count + lastCount));
     return plain;
 }
 
@@ -114,7 +117,8 @@ std::string ToHex(std::span<const std::uint8_t> bytes) {
 }
 
 std::string ToBase64(std::span<const std::uint8_t> bytes) {
-    std::string text(4 * ((bytes.size() + 2) / 3) + 1, '\0');  // a terminator is written behind
+    std::string text(4 * ((bytes.size() + 2) / 3) + 1,
+                     '\0');  // + 1 for the zero that OpenSSL writes at the end
     text.resize(static_cast<std::size_t>(
         EVP_EncodeBlock(reinterpret_cast<unsigned char*>(text.data()), bytes.data(), SizeOf(bytes))));
     return text;
@@ -124,16 +128,15 @@ std::optional<ByteBuffer> FromBase64(std::string_view text) {
     if (text.size() % 4 != 0 || text.size() > 0x7FFFFFFF) return std::nullopt;
     ByteBuffer bytes(text.size() / 4 * 3);
     if (text.empty()) return bytes;
-    // The decoder takes padding for zeros, and any blank for nothing.
+    // OpenSSL would accept padding in the middle and white space at the ends.
+    const std::size_t padding = text.ends_with("==") ? 2 : text.ends_with('=') ? 1 : 0;
     if (text.find_first_not_of("ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/") <
-        text.size() - (text.ends_with("==")  ? 2
-                       : text.ends_with('=') ? 1
-                                             : 0))
+        text.size() - padding)
         return std::nullopt;
     if (EVP_DecodeBlock(bytes.data(), reinterpret_cast<const unsigned char*>(text.data()),
                         static_cast<int>(text.size())) < 0)
         return std::nullopt;
-    bytes.resize(bytes.size() - (text.ends_with("==") ? 2 : text.ends_with('=') ? 1 : 0));
+    bytes.resize(bytes.size() - padding);
     return bytes;
 }
 

@@ -1,4 +1,4 @@
-// The exception types that all rooms share. what() is exactly the text that the system gives.
+// The exception types of all libraries. Other code may depend on the exact text of what().
 #pragma once
 
 #include <exception>
@@ -7,13 +7,13 @@
 
 namespace Velmora {
 
-// Root of the system's own exceptions.
+// The base class of all exceptions that this project defines.
 class Exception : public std::runtime_error {
   public:
     using std::runtime_error::runtime_error;
 };
 
-// The object is not in a state in which the operation can run.
+// The operation is not possible in the object's current state.
 class InvalidOperationException : public Exception {
   public:
     using Exception::Exception;
@@ -24,12 +24,13 @@ class NotSupportedException : public Exception {
     using Exception::Exception;
 };
 
-// A file or stored record does not hold what its format says.
+// The content of a file or record does not match its format.
 class InvalidDataException : public Exception {
   public:
     using Exception::Exception;
 };
 
+// A read went past the end of the data.
 class EndOfDataException : public Exception {
   public:
     using Exception::Exception;
@@ -40,6 +41,7 @@ class ArgumentException : public Exception {
     using Exception::Exception;
 };
 
+// An index, a count or another value is outside its allowed range.
 class IndexException : public Exception {
   public:
     using Exception::Exception;
@@ -61,10 +63,10 @@ class TimeoutException : public IoException {
     using IoException::IoException;
 };
 
-// The text of an error that travels between threads.
+// Returns the error's what(), or "unknown error" if it is not a std::exception.
 std::string MessageOf(const std::exception_ptr& error);
 
-// The name of the error's type, without its namespace.
+// Returns the name of the error's class, without its namespace.
 std::string TypeNameOf(const std::exception& error);
 
 }  // namespace Velmora

@@ -1,4 +1,4 @@
-// A callback that several handlers share.
+// An event with any number of handlers.
 #pragma once
 
 #include <atomic>
@@ -11,40 +11,46 @@
 
 namespace Velmora {
 
-// Handlers come and go at any time from any thread, and run in the order in which they were added, without a
-// lock. One that is removed is not called any more, not even by the raise that is under way.
+// Handlers can be added and removed at any time, from any thread, and even by a handler. They are called in
+// the order in which they were added. A handler that is removed while the event is being raised is not called
+// any more, but it may still be running on another thread when Remove returns.
 template <class... A> class Event {
   public:
     using Handler = std::function<void(A...)>;
 
-    // Gives a number by which the handler can be removed.
+    // Returns a number for Remove.
     int Add(Handler handler) {
         int number = 0;
         Change([&](List& entries) {
-            entries.push_back(std::make_shared<Entry>(number = ++_last, std::move(handler)));
+            entries.push_back(std::make_shared<Entry>(number = ++_lastNumber, std::move(handler)));
         });
         return number;
     }
     void Remove(int number) {
-        RemoveWhere([number](const Entry& entry) { return entry.Number == number; });
+        RemoveIf([number](const Entry& entry) { return entry.Number == number; });
     }
     void Clear() {
-        RemoveWhere([](const Entry&) { return true; });
+        RemoveIf([](const Entry&) { return true; });
     }
 
+    // Raises the event. An exception of a handler goes to the caller, and the handlers after it are not
+    // called.
     void operator()(A... arguments) const {
-        const auto entries = Now();
+        const auto entries = CurrentEntries();
         for (const auto& entry : *entries)
             if (!entry->IsRemoved) entry->Call(arguments...);
     }
-    // The same, but all of them hear of it: what one throws goes to failed(error).
-    template <class F> void Tell(F failed, A... arguments) const {
-        const auto entries = Now();
-        for (const auto& entry : *entries) try {
+    // Raises the event and calls all handlers, even if some of them throw: each exception is passed to
+    // onError(error).
+    template <class F> void CallAll(F onError, A... arguments) const {
+        const auto entries = CurrentEntries();
+        for (const auto& entry : *entries) {
+            try {
                 if (!entry->IsRemoved) entry->Call(arguments...);
             } catch (const std::exception& error) {
-                failed(error);
+                onError(error);
             }
+        }
     }
 
   private:
@@ -56,27 +62,30 @@ template <class... A> class Event {
     };
     using List = std::vector<std::shared_ptr<Entry>>;
 
-    std::shared_ptr<const List> Now() const {
-        const std::scoped_lock lock(_gate);
+    std::shared_ptr<const List> CurrentEntries() const {
+        const std::scoped_lock lock(_mutex);
         return _entries;
     }
-    template <class F> void RemoveWhere(F isMeant) {
+    template <class F> void RemoveIf(F condition) {
         Change([&](List& entries) {
             std::erase_if(entries,
-                          [&](const auto& entry) { return isMeant(*entry) && (entry->IsRemoved = true); });
+                          [&](const auto& entry) { return condition(*entry) && (entry->IsRemoved = true); });
         });
     }
+    // Replaces the list by a changed copy, because other threads may be calling the handlers of the old list.
     template <class F> void Change(F change) {
-        std::shared_ptr<const List> old;  // goes after the lock: what its handlers hold may call back
-        std::scoped_lock lock(_gate);
+        // Destroyed after the lock is released, because destructors of the handlers' captures may use this
+        // event.
+        std::shared_ptr<const List> old;
+        const std::scoped_lock lock(_mutex);
         auto changed = std::make_shared<List>(*_entries);
         change(*changed);
         old = std::exchange(_entries, std::move(changed));
     }
 
-    mutable std::mutex _gate;
+    mutable std::mutex _mutex;
     std::shared_ptr<const List> _entries = std::make_shared<List>();
-    int _last = 0;
+    int _lastNumber = 0;
 };
 
 }  // namespace Velmora

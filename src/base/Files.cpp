@@ -26,45 +26,49 @@ namespace fs = std::filesystem;
 
 namespace {
 
-[[noreturn]] void Fail(std::string_view what, const std::string& path, const std::string& why) {
-    throw IoException(fmt::format("cannot {} {}: {}", what, path, why));
+[[noreturn]] void Fail(std::string_view action, const std::string& path, const std::string& reason) {
+    throw IoException(fmt::format("cannot {} {}: {}", action, path, reason));
 }
 
-[[noreturn]] void Fail(std::string_view what, const std::string& path) {
-    Fail(what, path, std::strerror(errno));
+// Takes the reason from errno.
+[[noreturn]] void Fail(std::string_view action, const std::string& path) {
+    Fail(action, path, std::strerror(errno));
 }
 
-void Check(const std::error_code& error, std::string_view what, const std::string& path) {
-    if (error) Fail(what, path, error.message());
+void Check(const std::error_code& error, std::string_view action, const std::string& path) {
+    if (error) Fail(action, path, error.message());
 }
 
-bool MayPass(int error) {
+// Whether a later attempt may succeed after this value of errno.
+bool IsTemporary(int error) {
     return error == EIO || error == EMFILE || error == ENFILE || error == ENOMEM || error == EAGAIN;
 }
 
-thread_local std::int64_t nextWait = 0;  // by the clock's milliseconds
+thread_local std::int64_t nextWaitTime = 0;  // in Clock::Milliseconds()
 
-// A phone's disk refuses a read now and then, and is well a moment later. call() gives less than 0 and sets
-// errno where it fails. The thread that makes the frames waits for that once, and not again while the disk
-// goes on like that.
-template <class F> auto Patiently(F call) {
-    constexpr std::int64_t pause = 1000;
+// Calls a function of the operating system, and repeats the call if it fails for a temporary reason: on
+// phones, a read sometimes fails, but succeeds a moment later. call() must return a negative number and set
+// errno if it fails. Background threads wait between the attempts. The main thread does so, too, but not
+// within a second after the last attempt has failed, because a disk with a lasting fault would delay every
+// frame.
+template <class F> auto Retry(F call) {
+    constexpr std::int64_t timeWithoutWaits = 1000;
     for (const int milliseconds : {1, 10, 50}) {
         const auto result = call();
-        if (result >= 0 || !MayPass(errno)) return result;
-        if (IsBesideFrames() || Clock::Milliseconds() >= nextWait)
+        if (result >= 0 || !IsTemporary(errno)) return result;
+        if (IsBackgroundThread() || Clock::Milliseconds() >= nextWaitTime)
             std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
     }
-    nextWait = Clock::Milliseconds() + pause;
+    nextWaitTime = Clock::Milliseconds() + timeWithoutWaits;
     return call();
 }
 
-// The status of a file or folder; its mode is 0 if nothing has this name. Returns nullopt if the disk does
-// not answer, even after some retries.
+// Returns the status of a file or folder. Its mode is 0 if there is nothing with this path. Returns nullopt
+// if the disk cannot tell right now, even after some retries.
 std::optional<struct stat> StatusOf(const std::string& path) {
     struct stat status {};
-    const bool isFound = Patiently([&] { return stat(path.c_str(), &status); }) == 0;
-    if (!isFound && MayPass(errno)) return std::nullopt;
+    const bool isFound = Retry([&] { return stat(path.c_str(), &status); }) == 0;
+    if (!isFound && IsTemporary(errno)) return std::nullopt;
     if (!isFound) status.st_mode = 0;
     return status;
 }
@@ -78,21 +82,23 @@ struct stat StatusOrThrow(const std::string& path) {
 // An empty name stands for the current folder.
 std::string Folder(const std::string& name) { return name.empty() ? "." : name; }
 
-// The paths below the folder that are wanted, relative to it.
+// Returns the sorted paths, relative to the folder, of all entries for which `condition` is true. `Iterator`
+// decides whether the folders below it are included. Empty if the folder does not exist.
 template <class Iterator>
 std::vector<std::string> List(const std::string& name,
-                              bool (fs::directory_entry::*wanted)(std::error_code&) const) {
+                              bool (fs::directory_entry::*condition)(std::error_code&) const) {
     std::vector<std::string> paths;
     const std::string folder = Folder(name);
-    std::error_code error, unknown;
+    std::error_code error;
+    std::error_code ignored;
     bool isMissing = false;
-    Patiently([&] {
+    Retry([&] {
         paths.clear();
-        Iterator it(folder, error);
+        Iterator entry(folder, error);
         isMissing = error == std::errc::no_such_file_or_directory || error == std::errc::not_a_directory;
-        for (const Iterator end; !error && it != end; it.increment(error))
-            if (((*it).*wanted)(unknown))
-                paths.push_back(it->path().lexically_relative(folder).generic_string());
+        for (const Iterator end; !error && entry != end; entry.increment(error))
+            if (((*entry).*condition)(ignored))
+                paths.push_back(entry->path().lexically_relative(folder).generic_string());
         errno = error.value();
         return error ? -1 : 0;
     });
@@ -139,7 +145,7 @@ void Files::Replace(const std::string& path, std::span<const std::uint8_t> bytes
         file.Sync();
         Rename(temporary, path);
     } catch (...) {
-        unlink(temporary.c_str());  // on a full disk it would take the last room
+        unlink(temporary.c_str());  // it would occupy space, and the disk may be full
         throw;
     }
     SyncFolder(Parent(path));
@@ -174,7 +180,7 @@ void Files::SyncFolder(const std::string& path) {
     if (descriptor < 0) Fail("open", path);
     const int result = fsync(descriptor);
     close(descriptor);
-    // Some file systems cannot sync a folder; there is nothing better to do on them.
+    // EINVAL: this file system cannot sync folders. Nothing else can be done there, so it is not an error.
     if (result != 0 && errno != EINVAL) Fail("sync", path);
 }
 
@@ -190,14 +196,14 @@ std::vector<std::string> Files::FilesBelow(const std::string& folder) {
     return List<fs::recursive_directory_iterator>(folder, &fs::directory_entry::is_regular_file);
 }
 
-std::int64_t Files::FreeRoom(const std::string& folder) {
+std::int64_t Files::FreeSpace(const std::string& folder) {
     struct statvfs disk {};
     if (statvfs(Folder(folder).c_str(), &disk) != 0 || disk.f_blocks == 0) return INT64_MAX;
     return static_cast<std::int64_t>(
         std::min<std::uint64_t>(std::uint64_t{disk.f_bavail} * disk.f_frsize, INT64_MAX));
 }
 
-std::uint64_t Files::DiskOf(const std::string& folder) { return StatusOrThrow(Folder(folder)).st_dev; }
+std::uint64_t Files::DiskId(const std::string& folder) { return StatusOrThrow(Folder(folder)).st_dev; }
 
 std::string Files::Join(std::string_view folder, std::string_view name) {
     std::string path(folder);
@@ -211,7 +217,7 @@ FileHandle::FileHandle(const std::string& path, Mode mode) : _path(path) {
     const int flags = mode == Mode::Read    ? O_RDONLY
                       : mode == Mode::Write ? O_RDWR | O_CREAT | O_TRUNC
                                             : O_RDWR | O_CREAT;
-    _descriptor = Patiently([&] { return open(path.c_str(), flags | O_CLOEXEC, 0644); });
+    _descriptor = Retry([&] { return open(path.c_str(), flags | O_CLOEXEC, 0644); });
     if (_descriptor < 0) Fail("open");
     struct stat status;
     if (fstat(_descriptor, &status) == 0 && S_ISDIR(status.st_mode)) {
@@ -233,7 +239,7 @@ FileHandle& FileHandle::operator=(FileHandle&& other) noexcept {
     return *this;
 }
 
-void FileHandle::Fail(const char* what) const { Velmora::Fail(what, _path); }
+void FileHandle::Fail(const char* action) const { Velmora::Fail(action, _path); }
 
 std::int64_t FileHandle::Size() const {
     struct stat status;
@@ -244,7 +250,7 @@ std::int64_t FileHandle::Size() const {
 std::size_t FileHandle::ReadAt(std::int64_t position, std::span<std::uint8_t> into) const {
     std::size_t done = 0;
     while (done < into.size()) {
-        const ssize_t count = Patiently([&] {
+        const ssize_t count = Retry([&] {
             return pread(_descriptor, into.data() + done, into.size() - done,
                          position + static_cast<std::int64_t>(done));
         });
@@ -281,7 +287,7 @@ void FileHandle::WriteAt(std::int64_t position, std::span<const std::uint8_t> by
 
 void FileHandle::Truncate(std::int64_t size) {
     if (ftruncate(_descriptor, size) != 0) Fail("shorten");
-    // The next write follows what is left.
+    // If the position for Write is now past the end of the file, move it to the end.
     if (lseek(_descriptor, 0, SEEK_CUR) > size && lseek(_descriptor, size, SEEK_SET) < 0) Fail("shorten");
 }
 
@@ -293,11 +299,12 @@ void FileHandle::Close() {
     if (_descriptor >= 0) close(std::exchange(_descriptor, -1));
 }
 
-FolderLock::FolderLock(const std::string& name) {
-    const std::string folder = Folder(name);
+FolderLock::FolderLock(const std::string& path) {
+    const std::string folder = Folder(path);
     std::error_code error;
     fs::create_directories(folder, error);
-    // Where it cannot be made, or the file system has no locks, there is nothing better to do.
+    // If the folder could not be created, or the file system has no locks, the app runs without this
+    // protection.
     _descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (_descriptor < 0 || flock(_descriptor, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) return;
     close(_descriptor);

@@ -1,5 +1,6 @@
-// Files and folders of the device. Every failure throws an IoException that names the path; a read that fails
-// for a reason that may pass is tried again for some 60 ms, but not frame after frame. An empty folder name
+// Files and folders of the device. Every failure throws an IoException that names the path. Functions that
+// read or look up files repeat a failed attempt for about 60 ms if its cause may be temporary. If that does
+// not help, the main thread does not wait again for a second, so that frames continue. An empty folder name
 // stands for the current folder.
 #pragma once
 
@@ -15,45 +16,56 @@ namespace Velmora {
 
 class Files {
   public:
-    // Whether there is a regular file, or a folder, with this name. Both also return true if the disk does
-    // not answer: a file must not count as missing because of that. Reading it then throws.
+    // Whether there is a regular file with this path, or a folder. Both functions also return true if the
+    // disk cannot tell right now: a file must not count as missing because of that. Reading it throws in that
+    // case.
     static bool Exists(const std::string& path);
     static bool FolderExists(const std::string& path);
-    // Returns -1 if there is no such file. Throws if the disk does not answer.
+    // Returns -1 if there is no such file. Throws if the disk cannot tell right now.
     static std::int64_t Size(const std::string& path);
     static ByteBuffer ReadAll(const std::string& path);
     static std::string ReadText(const std::string& path);
 
-    // All or nothing: writes beside the file under ".tmp", renames that over the file, and has both on the
-    // disk on return.
-    static void Replace(const std::string& path, std::span<const std::uint8_t> bytes);
-    static void Replace(const std::string& path, std::string_view text);
+    // Writes a file, new or existing, either completely or not at all, even if the device loses power: writes
+    // `path` + ".tmp" first and renames it. On return, the data is on the disk and not only in its cache.
+    static void Replace(const std::string& path, std::span<const std::uint8_t> contents);
+    static void Replace(const std::string& path, std::string_view contents);
 
-    // Over an existing file in one step. SyncFolder brings the new name to the disk.
+    // Replaces an existing file with the new name in one step. The new name survives a power failure only
+    // after SyncFolder.
     static void Rename(const std::string& from, const std::string& to);
-    static void Delete(const std::string& path);      // nothing happens where there is none
-    static void DeleteTree(const std::string& path);  // the same, also for an empty name
+    // Deletes a file. Does nothing if there is none.
+    static void Delete(const std::string& path);
+    // Deletes a folder with everything in it, or a file. Does nothing if there is none, or if the path is
+    // empty.
+    static void DeleteTree(const std::string& path);
+    // Creates the folder and all missing folders above it.
     static void CreateFolders(const std::string& path);
+    // Writes the folder's list of names from the cache to the disk.
     static void SyncFolder(const std::string& path);
 
-    // Names in the folder, sorted; empty where there is no folder.
+    // The sorted names of the files or folders directly in this folder. Empty if it does not exist.
     static std::vector<std::string> FilesIn(const std::string& folder);
     static std::vector<std::string> FoldersIn(const std::string& folder);
-    // Paths of all files below the folder, relative to it, with "/" between the parts; sorted.
+    // The sorted paths of all files in this folder and the folders below it, relative to it and with "/" as
+    // the separator.
     static std::vector<std::string> FilesBelow(const std::string& folder);
-    // How many bytes the folder's disk still takes; INT64_MAX where it does not tell.
-    static std::int64_t FreeRoom(const std::string& folder);
-    // The same number for all folders of one disk.
-    static std::uint64_t DiskOf(const std::string& folder);
+    // The free space of the folder's disk in bytes, or INT64_MAX if it is unknown.
+    static std::int64_t FreeSpace(const std::string& folder);
+    // A number that is the same for all folders on the same disk.
+    static std::uint64_t DiskId(const std::string& folder);
 
     static std::string Join(std::string_view folder, std::string_view name);
+    // The path of the folder that contains this file or folder; empty if `path` is only a name.
     static std::string Parent(const std::string& path);
 };
 
-// An open file. Reads name their position, so one handle serves many threads.
+// An open file. Any number of threads may call ReadAt at the same time.
 class FileHandle {
   public:
-    enum class Mode { Read, Write, Append };  // Write makes the file anew; Append keeps it
+    // Write and Append create a missing file, and can also read. Write deletes the content of an existing
+    // file, and Append keeps it.
+    enum class Mode { Read, Write, Append };
 
     FileHandle() = default;
     FileHandle(const std::string& path, Mode mode);
@@ -63,26 +75,29 @@ class FileHandle {
 
     explicit operator bool() const { return _descriptor >= 0; }
     std::int64_t Size() const;
-    // Gives the count of bytes read, less than asked for only at the file's end.
+    // Returns the number of bytes read. It is smaller than `into` only at the end of the file.
     std::size_t ReadAt(std::int64_t position, std::span<std::uint8_t> into) const;
-    void Write(std::span<const std::uint8_t> bytes);  // after the last write, or at the end
+    // Writes after the bytes of the previous Write. The first call writes at the end of the file.
+    void Write(std::span<const std::uint8_t> bytes);
     void WriteAt(std::int64_t position, std::span<const std::uint8_t> bytes);
     void Truncate(std::int64_t size);
-    void Sync();  // to the disk
+    // Waits until everything that was written is on the disk and not only in its cache.
+    void Sync();
     void Close();
 
   private:
-    [[noreturn]] void Fail(const char* what) const;
+    [[noreturn]] void Fail(const char* action) const;
 
     int _descriptor = -1;
     std::string _path;
 };
 
-// Keeps a folder, made where there is none, for one process: throws an InvalidOperationException while
-// another has it. The system lets go of it however the process ends.
+// Reserves a folder for this process, and creates it if necessary. The constructor throws an
+// InvalidOperationException if another process has reserved it. The reservation ends with this object, or
+// with the process, even if that crashes. If the folder cannot be created or locked, nothing is reserved.
 class FolderLock {
   public:
-    explicit FolderLock(const std::string& name);
+    explicit FolderLock(const std::string& path);
     ~FolderLock();
     FolderLock(const FolderLock&) = delete;
     FolderLock& operator=(const FolderLock&) = delete;

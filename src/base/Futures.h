@@ -1,4 +1,4 @@
-// What std::future leaves to say in many words.
+// A helper for std::future and std::shared_future.
 #pragma once
 
 #include <chrono>
@@ -6,7 +6,8 @@
 
 namespace Velmora {
 
-// Whether get() returns at once. One without a result to come never is.
+// Whether get() would return immediately. Returns false for a future without a shared state, such as one
+// whose result has already been taken.
 template <class Future> bool IsReady(const Future& future) {
     return future.valid() && future.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
 }

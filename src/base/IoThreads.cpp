@@ -15,7 +15,7 @@ namespace {
 struct Runner {
     asio::io_context Context;
     asio::executor_work_guard<asio::io_context::executor_type> Work = asio::make_work_guard(Context);
-    std::mutex Gate;  // for all below
+    std::mutex Mutex;  // guards Threads
     std::vector<std::jthread> Threads;
 
     Runner() {
@@ -23,12 +23,13 @@ struct Runner {
             Threads.push_back(StartThread("Io", [this](const std::stop_token&) { Context.run(); }));
     }
 
-    // The context stays, since static objects may have sockets that go after the threads.
+    // The context is never destroyed, because sockets of static objects are closed after the threads have
+    // ended.
     static Runner& Shared() {
         static Runner& runner = Forever<Runner>();
-        static const struct End {
-            ~End() { IoThreads::Stop(); }
-        } end;
+        static const struct StopAtExit {
+            ~StopAtExit() { IoThreads::Stop(); }
+        } stopAtExit;
         return runner;
     }
 };
@@ -39,19 +40,19 @@ asio::io_context& IoThreads::Context() { return Runner::Shared().Context; }
 
 void IoThreads::Stop() {
     Runner& runner = Runner::Shared();
-    const std::scoped_lock lock(runner.Gate);
+    const std::scoped_lock lock(runner.Mutex);
     runner.Context.stop();
     runner.Threads.clear();
 }
 
-void IoThreads::Await(const std::shared_future<void>& end) {
+void IoThreads::WaitFor(const std::shared_future<void>& future) {
     constexpr std::chrono::milliseconds step(10);
     Runner& runner = Runner::Shared();
-    while (end.wait_for(step) != std::future_status::ready) {
-        const std::scoped_lock lock(runner.Gate);
+    while (future.wait_for(step) != std::future_status::ready) {
+        const std::scoped_lock lock(runner.Mutex);
         if (!runner.Threads.empty()) continue;
         runner.Context.restart();
-        while (!IsReady(end) && runner.Context.run_one_for(step)) {
+        while (!IsReady(future) && runner.Context.run_one_for(step)) {
         }
     }
 }

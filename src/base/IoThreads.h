@@ -11,15 +11,18 @@ namespace Velmora {
 
 class IoThreads {
   public:
-    // Started at first use. There are few: long work belongs on the worker pool.
+    // Starts the threads when it is called for the first time. There are only four, so a handler must not do
+    // long work: that belongs on the WorkerPool.
     static asio::io_context& Context();
 
-    // Returns when what runs has ended; what waits has to wait for ever. Whoever ends the program calls it,
-    // since static objects that the handlers use may go before the threads do.
+    // Stops the threads after their current handlers, and waits for that. Handlers that are still queued do
+    // not run. The program calls this before it ends, because handlers may use static objects, which are
+    // destroyed then.
     static void Stop();
 
-    // Waits for something that these threads bring about. Once they are stopped, the caller does their work.
-    static void Await(const std::shared_future<void>& end);
+    // Waits for a future that these threads complete. If they have been stopped, the calling thread runs
+    // their handlers until the future is ready.
+    static void WaitFor(const std::shared_future<void>& future);
 };
 
 }  // namespace Velmora

@@ -14,13 +14,13 @@ namespace Velmora {
 namespace {
 
 struct Output {
-    std::recursive_mutex Gate;  // a sink may set another one
+    // Guards the sink, and is held while it is called. Recursive, because a sink may log or set another sink.
+    std::recursive_mutex Mutex;
     Log::Sink Sink;
     bool IsInSink = false;
-    std::atomic<std::string (*)()> Trace = nullptr;
+    std::atomic<std::string (*)()> StackTracer = nullptr;
 };
 
-// Never goes away: threads may still write while the process ends.
 Output& TheOutput() {
     static Output& output = Forever<Output>();
     return output;
@@ -28,36 +28,37 @@ Output& TheOutput() {
 
 void Print(Log::Level level, std::string_view line) {
     constexpr const char* marks[] = {"", "warning: ", "error: "};
-    std::string text = marks[static_cast<int>(level)] + Log::Plain(line) + '\n';
-    if (const auto trace = TheOutput().Trace.load(); trace && level == Log::Level::Error) text += trace();
+    std::string text = marks[static_cast<int>(level)] + Log::Printable(line) + '\n';
+    const auto tracer = TheOutput().StackTracer.load();
+    if (tracer && level == Log::Level::Error) text += tracer();
     std::fwrite(text.data(), 1, text.size(), stderr);
 }
 
 }  // namespace
 
 void Log::SetSink(Sink sink) {
-    const std::scoped_lock lock(TheOutput().Gate);
+    const std::scoped_lock lock(TheOutput().Mutex);
     TheOutput().Sink.swap(sink);
 }
 
-std::string Log::Plain(std::string_view line) {
+std::string Log::Printable(std::string_view line) {
     std::u16string text = ToUtf16(line);
     std::ranges::replace_if(
         text,
         [](char16_t unit) {
             return unit < 0x20 || (unit >= 0x7F && unit < 0xA0) ||  // control characters
-                   (unit >= 0x2028 && unit <= 0x202E) ||            // ends of lines, directions
-                   (unit >= 0x2066 && unit <= 0x2069);              // more directions
+                   (unit >= 0x2028 && unit <= 0x202E) ||  // line and paragraph ends, writing directions
+                   (unit >= 0x2066 && unit <= 0x2069);    // more writing directions
         },
         u' ');
     return ToUtf8(text);
 }
 
-void Log::SetTrace(std::string (*trace)()) { TheOutput().Trace = trace; }
+void Log::SetStackTracer(std::string (*tracer)()) { TheOutput().StackTracer = tracer; }
 
 void Log::Write(Level level, std::string_view line) {
     Output& output = TheOutput();
-    const std::scoped_lock lock(output.Gate);
+    const std::scoped_lock lock(output.Mutex);
     if (!output.Sink || output.IsInSink) return Print(level, line);
     output.IsInSink = true;
     try {

@@ -1,4 +1,5 @@
-// The developers' log. Any thread may write.
+// The log for developers. Any thread may write to it. Lines go to the standard error stream, unless a sink is
+// set.
 #pragma once
 
 #include <functional>
@@ -16,14 +17,16 @@ class Log {
     static void Warning(std::string_view line) { Write(Level::Warning, line); }
     static void Error(std::string_view line) { Write(Level::Error, line); }
 
-    // Takes the lines in place of the standard error stream, one at a time; an empty one gives them back. The
-    // old one is not called any more on return. What a sink itself logs goes to that stream.
+    // Passes all lines to this function instead of the standard error stream, or to that stream again if the
+    // function is empty. The sink is never called by two threads at once, and the previous sink is not called
+    // any more after SetSink has returned. Lines that the sink itself logs go to the standard error stream.
     static void SetSink(Sink sink);
-    // For who shows a line: it may hold other people's words, so what could steer a terminal, pass for a line
-    // of its own or turn text around becomes a blank.
-    static std::string Plain(std::string_view line);
-    // Says where an error comes from, on the standard error stream.
-    static void SetTrace(std::string (*trace)());
+    // Makes a line safe to print, because it may contain text from other players: replaces line ends, control
+    // characters and characters that change the writing direction by spaces.
+    static std::string Printable(std::string_view line);
+    // Sets a function whose result is appended to each error on the standard error stream. It returns a stack
+    // trace, in complete lines.
+    static void SetStackTracer(std::string (*tracer)());
 
   private:
     static void Write(Level level, std::string_view line);

@@ -1,4 +1,5 @@
-// What workers make ahead of the one who will want it, until he takes it.
+// Objects that worker threads make in advance, each for one user who will take it later, such as the decoded
+// images of textures.
 #pragma once
 
 #include <map>
@@ -13,30 +14,31 @@ namespace Velmora {
 
 template <class T> class MadeAhead {
   public:
-    // Does nothing for what was made or taken before, and waits for what another thread is just making. If
-    // make() throws, this call and those that waited for it throw the same exception, and a later one tries
-    // again.
-    template <class F> void Make(const std::string& name, F make) {
-        const auto coming = [&] {
-            const std::scoped_lock lock(_gate);
+    // Calls make() and keeps the result for TakeOrMake. Does nothing if the object already exists or has been
+    // taken. If another thread is just making it, waits for that. If make() throws, this call and all calls
+    // that waited for it throw the same exception, and a later call tries again.
+    template <class F> void Prepare(const std::string& name, F make) {
+        const auto prepared = [&] {
+            const std::scoped_lock lock(_mutex);
             const auto [entry, isNew] = _made.try_emplace(name);
             if (isNew) entry->second = std::make_shared<Once<T>>();
             return entry->second;
         }();
-        if (coming) coming->Get(make);
+        if (prepared) prepared->Get(make);
     }
-    // What was made, or is just being made, and else is made now. Nobody makes it ahead again.
-    template <class F> T Take(const std::string& name, F make) {
-        const auto coming = [&] {
-            const std::scoped_lock lock(_gate);
+    // Returns the prepared object, and waits if another thread is just making it. If there is none, returns
+    // the result of make(). After this call, Prepare does nothing for this name.
+    template <class F> T TakeOrMake(const std::string& name, F make) {
+        const auto prepared = [&] {
+            const std::scoped_lock lock(_mutex);
             return std::exchange(_made[name], nullptr);
         }();
-        return coming ? coming->Get(make) : make();
+        return prepared ? prepared->Get(make) : make();
     }
 
   private:
-    std::mutex _gate;
-    std::map<std::string, std::shared_ptr<Once<T>>> _made;  // none for what was taken
+    std::mutex _mutex;
+    std::map<std::string, std::shared_ptr<Once<T>>> _made;  // null for objects that were taken
 };
 
 }  // namespace Velmora

@@ -26,26 +26,28 @@ using asio::ip::tcp;
 
 namespace {
 
-using Time = std::chrono::steady_clock::time_point;
+using TimePoint = std::chrono::steady_clock::time_point;
 
-Time After(int milliseconds) {
+TimePoint After(int milliseconds) {
     return std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds);
 }
 
-// Shared, because reading the list of authorities takes some 20 ms.
+// All streams share one context, because reading the list of certificate authorities takes about 20 ms.
 asio::ssl::context& TlsContext() {
     static asio::ssl::context& context = Forever<asio::ssl::context>([] {
         asio::ssl::context made(asio::ssl::context::tls_client);
         made.set_options(asio::ssl::context::default_workarounds | asio::ssl::context::no_tlsv1 |
                          asio::ssl::context::no_tlsv1_1 | SSL_OP_NO_RENEGOTIATION);
-        asio::error_code none;  // then no server passes
-        made.add_certificate_authority(asio::buffer(TrustedAuthorities()), none);
+        // If this fails, no server's certificate will be trusted.
+        asio::error_code ignored;
+        made.add_certificate_authority(asio::buffer(TrustedAuthorities()), ignored);
         return made;
     }());
     return context;
 }
 
-// The content of the key field of the server's certificate; empty where there is none.
+// Returns the content of the field subjectPublicKey of the server's certificate. Empty if there is no
+// certificate.
 std::span<const std::uint8_t> PublicKeyOf(const SSL* connection) {
     const X509* certificate = SSL_get0_peer_certificate(connection);
     const ASN1_BIT_STRING* key = certificate ? X509_get0_pubkey_bitstr(certificate) : nullptr;
@@ -55,10 +57,10 @@ std::span<const std::uint8_t> PublicKeyOf(const SSL* connection) {
 
 }  // namespace
 
-// Each stream runs its own context, and only while somebody waits for it.
+// Each stream has its own io_context, which runs only during a call of Wait, on the calling thread.
 struct NetStream::State {
     State(std::string name, const Timeouts& timeouts, const std::stop_token& stop)
-        : Name(std::move(name)), Limits(timeouts), OnStop(stop, [this] { Close(); }) {}
+        : Name(std::move(name)), TimeLimits(timeouts), OnStop(stop, [this] { Close(); }) {}
 
     void Close() {
         Closed = true;
@@ -66,9 +68,10 @@ struct NetStream::State {
         asio::post(Context, [this] { CloseSocket(); });
     }
 
-    // Starts an operation and runs it to its end. After a time-out the stream is closed, so nothing of it
-    // goes on.
-    template <class Start> std::size_t Wait(const char* what, Time until, Start start) {
+    // Starts an asynchronous operation with start(done), and waits until it calls done(error, byteCount).
+    // Returns the number of bytes. If the operation has not ended at `deadline`, closes the stream and
+    // throws.
+    template <class Start> std::size_t Wait(const char* action, TimePoint deadline, Start start) {
         std::optional<asio::error_code> result;
         std::size_t transferred = 0;
         Context.restart();
@@ -76,12 +79,12 @@ struct NetStream::State {
             result = error;
             transferred = count;
         });
-        while (!result && Context.run_one_until(until) > 0) {
+        while (!result && Context.run_one_until(deadline) > 0) {
         }
         if (!result) {
             CloseSocket();
             while (!result) Context.run_one();
-            throw TimeoutException(fmt::format("{}: {} timed out", Name, what));
+            throw TimeoutException(fmt::format("{}: {} timed out", Name, action));
         }
         if (Closed) throw IoException(Name + ": closed");
         if (*result) throw IoException(fmt::format("{}: {}", Name, result->message()));
@@ -93,29 +96,31 @@ struct NetStream::State {
         Socket.close(ignored);
     }
 
+    // Returns 0 if the server has closed the connection.
     template <class Buffer> std::size_t ReadSome(const Buffer& buffer) {
-        return Wait("reading", After(Limits.ReadMs), [&](auto done) {
-            auto read = [done](const asio::error_code& error, std::size_t count) {
+        return Wait("reading", After(TimeLimits.ReadMs), [&](auto done) {
+            auto onRead = [done](const asio::error_code& error, std::size_t count) {
                 const bool isEnd = error == asio::error::eof || error == asio::ssl::error::stream_truncated;
                 done(isEnd ? asio::error_code() : error, count);
             };
-            Tls ? Tls->async_read_some(buffer, read) : Socket.async_read_some(buffer, read);
+            Tls ? Tls->async_read_some(buffer, onRead) : Socket.async_read_some(buffer, onRead);
         });
     }
 
     const std::string Name;
-    const Timeouts Limits;
+    const Timeouts TimeLimits;
     const std::shared_ptr<TcpConnector> Connector = TcpConnector::Make();
     asio::io_context Context{1};
     tcp::socket Socket{Context};
     std::optional<asio::ssl::stream<tcp::socket&>> Tls;
     std::atomic<bool> Closed = false;
 
-    // Received and not yet read; so an answer's head can be read byte by byte.
-    std::array<std::uint8_t, 4096> Ahead;
-    std::span<const std::uint8_t> Waiting;
+    // Small reads are served from this buffer, so that a caller can read a response header byte by byte.
+    std::array<std::uint8_t, 4096> Buffer;
+    std::span<const std::uint8_t> Unread;  // the part of Buffer that Read has not returned yet
 
-    std::stop_callback<std::function<void()>> OnStop;  // last: may run as soon as it is there
+    // The last field, because the callback may run, and use the other fields, as soon as it is constructed.
+    std::stop_callback<std::function<void()>> OnStop;
 };
 
 NetStream::NetStream(std::unique_ptr<State> state) : _state(std::move(state)) {}
@@ -147,18 +152,19 @@ NetStream NetStream::Connect(const std::string& host, int port, const Timeouts& 
 }
 
 void NetStream::StartTls(const std::string& host, const KeyCheck& isRightKey) {
-    _state->Waiting = {};  // came unprotected
+    _state->Unread = {};  // data that arrived unencrypted cannot be trusted
     auto& tls = _state->Tls.emplace(_state->Socket, TlsContext());
-    asio::error_code isName;
-    asio::ip::make_address(host, isName);
-    if (isName) SSL_set_tlsext_host_name(tls.native_handle(), host.c_str());  // for names alone
+    // Tells the server which host is meant (SNI). This is not allowed for IP addresses.
+    asio::error_code notAnAddress;
+    asio::ip::make_address(host, notAnAddress);
+    if (notAnAddress) SSL_set_tlsext_host_name(tls.native_handle(), host.c_str());
     if (isRightKey) {
         tls.set_verify_mode(asio::ssl::verify_none);
     } else {
         tls.set_verify_mode(asio::ssl::verify_peer);
         tls.set_verify_callback(asio::ssl::host_name_verification(host));
     }
-    _state->Wait("the TLS handshake", After(_state->Limits.ReadMs), [&](auto done) {
+    _state->Wait("the TLS handshake", After(_state->TimeLimits.ReadMs), [&](auto done) {
         tls.async_handshake(asio::ssl::stream_base::client,
                             [done](const asio::error_code& error) { done(error); });
     });
@@ -169,21 +175,21 @@ void NetStream::StartTls(const std::string& host, const KeyCheck& isRightKey) {
 }
 
 std::size_t NetStream::Read(std::span<std::uint8_t> into) {
-    std::span<const std::uint8_t>& waiting = _state->Waiting;
-    if (waiting.empty()) {
-        if (into.size() >= _state->Ahead.size())
+    std::span<const std::uint8_t>& unread = _state->Unread;
+    if (unread.empty()) {
+        if (into.size() >= _state->Buffer.size())
             return _state->ReadSome(asio::buffer(into.data(), into.size()));
-        waiting = std::span(_state->Ahead).first(_state->ReadSome(asio::buffer(_state->Ahead)));
+        unread = std::span(_state->Buffer).first(_state->ReadSome(asio::buffer(_state->Buffer)));
     }
-    const auto taken = waiting.first(std::min(into.size(), waiting.size()));
-    std::ranges::copy(taken, into.begin());
-    waiting = waiting.subspan(taken.size());
-    return taken.size();
+    const auto part = unread.first(std::min(into.size(), unread.size()));
+    std::ranges::copy(part, into.begin());
+    unread = unread.subspan(part.size());
+    return part.size();
 }
 
 void NetStream::Write(std::span<const std::uint8_t> bytes) {
     const auto buffer = asio::buffer(bytes.data(), bytes.size());
-    _state->Wait("writing", After(_state->Limits.WriteMs), [&](auto done) {
+    _state->Wait("writing", After(_state->TimeLimits.WriteMs), [&](auto done) {
         _state->Tls ? asio::async_write(*_state->Tls, buffer, done)
                     : asio::async_write(_state->Socket, buffer, done);
     });

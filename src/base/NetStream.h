@@ -1,5 +1,5 @@
-// A connection over TCP, plain at first and under TLS on request, for threads that wait for it. Every failure
-// is an IoException, and a server that keeps silent for too long a TimeoutException.
+// A TCP connection with blocking functions. It is unencrypted until StartTls is called. Every failure throws
+// an IoException; if the server does not respond in time, this is a TimeoutException.
 #pragma once
 
 #include <cstdint>
@@ -11,16 +11,16 @@
 
 namespace Velmora {
 
-// One thread at a time uses it, but any may close it.
+// Only one thread at a time may use a stream, but any thread may close it.
 class NetStream {
   public:
     struct Timeouts {
-        int ConnectMs = 10'000;  // with the look-up of the host's name
+        int ConnectMs = 10'000;  // includes the time to look up the host's address
         int ReadMs = 30'000;
         int WriteMs = 30'000;
     };
 
-    // A stop closes the stream, also while it connects.
+    // Connects to a server. A stop request closes the stream at any time, even while it is connecting.
     static NetStream Connect(const std::string& host, int port, const Timeouts& timeouts,
                              const std::stop_token& stop = {});
 
@@ -28,18 +28,20 @@ class NetStream {
     NetStream(NetStream&&) noexcept;
     NetStream& operator=(NetStream&&) noexcept;
 
-    // Gets the public key of the server's certificate, as its key field holds it (for RSA modulus and
-    // exponent), and says whether that is the right server.
+    // Whether the server with this public key is the right one. `key` is the content of the certificate's
+    // field subjectPublicKey. For an RSA key, this is the modulus and the exponent in DER format.
     using KeyCheck = std::function<bool(std::span<const std::uint8_t> key)>;
 
-    // From here on all goes through TLS. With a check of the key nothing else about the certificate counts;
-    // without one it must be valid, from an authority that the system trusts, and made out to the host.
+    // Encrypts everything from now on with TLS. If isRightKey is given, it alone decides whether the server
+    // is trusted. Otherwise the server needs a valid certificate for this host from one of the
+    // TrustedAuthorities.
     void StartTls(const std::string& host, const KeyCheck& isRightKey = {});
 
-    // At least one byte; 0 when the server has closed the connection.
+    // Waits for data and returns the number of bytes read, or 0 if the server has closed the connection.
     std::size_t Read(std::span<std::uint8_t> into);
+    // Waits until all bytes have been passed to the operating system.
     void Write(std::span<const std::uint8_t> bytes);
-    // Ends a Read or Write that waits in another thread.
+    // Closes the connection. A Read or Write that is waiting on another thread throws an IoException.
     void Close();
 
   private:

@@ -1,4 +1,5 @@
-// Numbers and texts, the same on every device: a decimal point, halves away from zero, never "-0".
+// Converts between numbers and text, with the same result on every device: the decimal separator is a point,
+// halves are rounded away from zero, and "-0" is never written.
 #pragma once
 
 #include <concepts>
@@ -9,22 +10,24 @@
 
 namespace Velmora {
 
-// The number that the whole text is, with white space around it or not: an integer type, float or double.
-// None for what is too large, infinite or no number; a fraction too small for its type is 0.
+// Returns the number that the text contains. T is an integer type, float or double. White space around the
+// number is ignored. Returns nullopt if the text is anything else, or if the number is too large for T.
 template <class T> std::optional<T> ToNumber(std::string_view text);
-// The same for those to whom a number that is too large is an infinite one.
+// Like ToNumber<double>, but returns infinity, positive or negative, if the number is too large.
 std::optional<double> ToNumberOrInfinity(std::string_view text);
 
-// With exactly so many decimals: Fixed(2.5, 2) is "2.50".
+// Returns the number with exactly this many decimals: Fixed(2.5, 2) is "2.50". Infinite numbers are
+// "Infinity" and "-Infinity".
 std::string Fixed(double value, int decimals);
-// With at most so many decimals and no trailing zeros: UpTo(2.5, 2) is "2.5".
-std::string UpTo(double value, int decimals);
-// A float counts as the shortest number that stands for it: 0.35f with one decimal is "0.4".
+// Like Fixed, but without zeros at the end: ShortFixed(2.5, 2) is "2.5".
+std::string ShortFixed(double value, int maxDecimals);
+// For a float, the shortest decimal number that identifies it is rounded. So 0.35f with one decimal is "0.4",
+// although the exact value of 0.35f is a little less than 0.35.
 template <std::same_as<float> F> std::string Fixed(F value, int decimals);
-template <std::same_as<float> F> std::string UpTo(F value, int decimals);
-// Thousands apart by commas, no decimals.
-std::string Grouped(double value);
-// Of 1024 x 1024 bytes.
+template <std::same_as<float> F> std::string ShortFixed(F value, int maxDecimals);
+// Returns the rounded number with commas between the thousands: "1,234,568".
+std::string WithCommas(double value);
+// Returns a size in megabytes of 1024 x 1024 bytes, without a unit.
 std::string Megabytes(std::int64_t bytes, int decimals);
 
 }  // namespace Velmora

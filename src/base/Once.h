@@ -1,4 +1,5 @@
-// A value that the first thread that needs it makes, while other threads wait for it.
+// A value that is made when it is first needed. If several threads need it at the same time, one of them
+// makes it, and the others wait.
 #pragma once
 
 #include <atomic>

@@ -1,4 +1,4 @@
-// A queue that one thread fills and another empties.
+// A queue that any number of threads may fill and empty.
 #pragma once
 
 #include <deque>
@@ -11,24 +11,24 @@ namespace Velmora {
 template <class T> class Queue {
   public:
     void Push(T value) {
-        const std::scoped_lock lock(_gate);
+        const std::scoped_lock lock(_mutex);
         _values.push_back(std::move(value));
     }
-    // The oldest one, or none.
-    std::optional<T> Take() {
-        const std::scoped_lock lock(_gate);
+    // Removes and returns the oldest value. Returns nullopt if the queue is empty.
+    std::optional<T> Pop() {
+        const std::scoped_lock lock(_mutex);
         if (_values.empty()) return {};
         std::optional<T> first(std::move(_values.front()));
         _values.pop_front();
         return first;
     }
     std::size_t Size() const {
-        const std::scoped_lock lock(_gate);
+        const std::scoped_lock lock(_mutex);
         return _values.size();
     }
 
   private:
-    mutable std::mutex _gate;
+    mutable std::mutex _mutex;
     std::deque<T> _values;
 };
 

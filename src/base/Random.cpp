@@ -12,21 +12,21 @@ namespace Velmora {
 
 namespace {
 
-struct Source {
-    std::mutex Gate;
-    std::mt19937 Plain{std::random_device{}()};
-    std::function<std::uint32_t()> Draws;
+struct Generator {
+    std::mutex Mutex;
+    std::mt19937 Normal{std::random_device{}()};
+    std::function<std::uint32_t()> Replacement;  // set by tests
 };
 
-Source& TheSource() {
-    static Source source;
-    return source;
+Generator& TheGenerator() {
+    static Generator generator;
+    return generator;
 }
 
-std::uint32_t Draw() {
-    Source& source = TheSource();
-    std::scoped_lock lock(source.Gate);
-    return source.Draws ? source.Draws() : static_cast<std::uint32_t>(source.Plain());
+std::uint32_t Next32Bits() {
+    Generator& generator = TheGenerator();
+    const std::scoped_lock lock(generator.Mutex);
+    return generator.Replacement ? generator.Replacement() : static_cast<std::uint32_t>(generator.Normal());
 }
 
 }  // namespace
@@ -34,15 +34,15 @@ std::uint32_t Draw() {
 std::int32_t Random::Next() { return Below(std::numeric_limits<std::int32_t>::max()); }
 
 int Random::Below(int limit) {
-    return static_cast<int>(std::uint64_t{Draw()} * static_cast<std::uint32_t>(limit) >> 32);
+    return static_cast<int>(std::uint64_t{Next32Bits()} * static_cast<std::uint32_t>(limit) >> 32);
 }
 
-float Random::Unit() { return static_cast<float>(Draw() >> 8) * 0x1p-24f; }
+float Random::Unit() { return static_cast<float>(Next32Bits() >> 8) * 0x1p-24f; }
 
-void Random::SetSource(std::function<std::uint32_t()> draws) {
-    Source& source = TheSource();
-    std::scoped_lock lock(source.Gate);
-    source.Draws = std::move(draws);
+void Random::SetSource(std::function<std::uint32_t()> replacement) {
+    Generator& generator = TheGenerator();
+    const std::scoped_lock lock(generator.Mutex);
+    generator.Replacement = std::move(replacement);
 }
 
 void Random::Secure(std::span<std::uint8_t> bytes) {

@@ -1,5 +1,5 @@
-// Random numbers: a plain source for play, seeded anew at every start, and bytes that nobody can guess. Any
-// thread may ask.
+// Random numbers for effects and games, different at each start of the app, and secure random bytes for keys.
+// Any thread may call these functions.
 #pragma once
 
 #include <cstdint>
@@ -10,18 +10,18 @@ namespace Velmora {
 
 class Random {
   public:
-    // 0 to below 2^31 - 1.
+    // Returns a number from 0 to 2^31 - 2.
     static std::int32_t Next();
-    // 0 to below the limit, which is at least 1.
+    // Returns a number from 0 to limit - 1. `limit` must be at least 1.
     static int Below(int limit);
-    // 0 to below 1.
+    // Returns a number from 0 up to, but not including, 1.
     static float Unit();
 
-    // Draws in place of the plain source, each one of 32 bits, so that a test knows what comes; an empty one
-    // gives it back.
-    static void SetSource(std::function<std::uint32_t()> draws);
+    // Replaces the generator behind the functions above, so that a test gets known numbers. Each call of
+    // `replacement` must return 32 random bits. An empty function restores the normal generator.
+    static void SetSource(std::function<std::uint32_t()> replacement);
 
-    // From the operating system, fit for keys.
+    // Fills the bytes with random numbers that are safe to use as keys.
     static void Secure(std::span<std::uint8_t> bytes);
 };
 

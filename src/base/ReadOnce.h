@@ -67,7 +67,7 @@ template <class T, class Order = std::less<>> class ReadOnce {
     struct File {
         std::mutex Mutex;
         std::optional<T> Value, None;
-        std::int64_t FirstFailureAt = 0, NextReadAt = 0;  // by the clock's milliseconds
+        std::int64_t FirstFailureAt = 0, NextReadAt = 0;  // times of Clock::Milliseconds
     };
 
     File& Find(std::string_view path) {

@@ -13,60 +13,61 @@ namespace {
 bool IsSpace(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 bool IsDigit(char c) { return c >= '0' && c <= '9'; }
 
-// The end of the match that begins there, npos when there is none. Where the end of a "*" is missing, no
-// match can begin later either.
-std::size_t Match(std::string_view text, std::size_t at, std::string_view pattern,
-                  std::vector<std::string_view>& parts, bool& isLast) {
-    const auto run = [&](auto belongs) {
-        const std::size_t start = at;
-        while (at < text.size() && belongs(text[at])) ++at;
-        return text.substr(start, at - start);
+// Compares the text from `position` on with the pattern. Returns the end of the match, or npos if there is
+// none. Sets isEndMissing if the character that ends a "*" or "+" does not occur in the rest of the text;
+// then no match can begin later, either.
+std::size_t Match(std::string_view text, std::size_t position, std::string_view pattern,
+                  std::vector<std::string_view>& parts, bool& isEndMissing) {
+    const auto readWhile = [&](auto condition) {
+        const std::size_t start = position;
+        while (position < text.size() && condition(text[position])) ++position;
+        return text.substr(start, position - start);
     };
     for (std::size_t p = 0; p < pattern.size(); ++p) {
         const char kind = pattern[p];
         if (kind == ' ' || kind == '~') {
-            if (run(IsSpace).empty() && kind == ' ') return text.npos;
+            if (readWhile(IsSpace).empty() && kind == ' ') return text.npos;
         } else if (kind == '#') {
-            parts.push_back(run(IsDigit));
+            parts.push_back(readWhile(IsDigit));
             if (parts.back().empty()) return text.npos;
         } else if (kind == '*' || kind == '+') {
-            parts.push_back(run([end = pattern[p + 1]](char c) { return c != end; }));
-            isLast = at == text.size();
-            if (isLast || (parts.back().empty() && kind == '+')) return text.npos;
-        } else if (at == text.size() || text[at++] != kind) {
+            parts.push_back(readWhile([end = pattern[p + 1]](char c) { return c != end; }));
+            isEndMissing = position == text.size();
+            if (isEndMissing || (parts.back().empty() && kind == '+')) return text.npos;
+        } else if (position == text.size() || text[position++] != kind) {
             return text.npos;
         }
     }
-    return at;
+    return position;
 }
 
 }  // namespace
 
-template <class T> T NumberIn(std::string_view text) {
+template <class T> T ToNumberOrThrow(std::string_view text) {
     if (const auto value = ToNumber<T>(text)) return *value;
     throw InvalidDataException("not a number: \"" + std::string(text) + "\"");
 }
-template int NumberIn(std::string_view);
-template unsigned NumberIn(std::string_view);
-template float NumberIn(std::string_view);
+template int ToNumberOrThrow(std::string_view);
+template unsigned ToNumberOrThrow(std::string_view);
+template float ToNumberOrThrow(std::string_view);
 
-std::optional<Found> Scan(std::string_view text, std::size_t& at, std::string_view pattern) {
-    Found found;
-    bool isLast = false;
-    for (std::size_t start = text.find(pattern[0], at); start != text.npos && !isLast;
+std::optional<ScanResult> Scan(std::string_view text, std::size_t& position, std::string_view pattern) {
+    ScanResult result;
+    bool isEndMissing = false;
+    for (std::size_t start = text.find(pattern[0], position); start != text.npos && !isEndMissing;
          start = text.find(pattern[0], start + 1)) {
-        found._parts.clear();
-        const std::size_t end = Match(text, start, pattern, found._parts, isLast);
+        result._parts.clear();
+        const std::size_t end = Match(text, start, pattern, result._parts, isEndMissing);
         if (end == text.npos) continue;
-        at = end;
-        return found;
+        position = end;
+        return result;
     }
     return {};
 }
 
-std::optional<Found> Scan(std::string_view text, std::string_view pattern) {
-    std::size_t at = 0;
-    return Scan(text, at, pattern);
+std::optional<ScanResult> Scan(std::string_view text, std::string_view pattern) {
+    std::size_t position = 0;
+    return Scan(text, position, pattern);
 }
 
 std::string DecodeText(std::span<const std::uint8_t> file) {
@@ -83,12 +84,13 @@ std::string DecodeText(std::span<const std::uint8_t> file) {
 std::string WithoutComments(std::string_view text) {
     constexpr std::string_view open = "<!--", close = "-->";
     std::string kept;
-    for (std::size_t at = 0;;) {
-        const std::size_t start = text.find(open, at);
+    for (std::size_t position = 0;;) {
+        const std::size_t start = text.find(open, position);
         const std::size_t end = start == text.npos ? start : text.find(close, start + open.size());
-        kept += text.substr(at, end == text.npos ? end : start - at);  // one without an end stays
+        // A comment without an end is not removed.
+        kept += text.substr(position, end == text.npos ? end : start - position);
         if (end == text.npos) return kept;
-        at = end + close.size();
+        position = end + close.size();
     }
 }
 

@@ -1,14 +1,17 @@
-// The game's text files, of which many are XML in name only: they are searched by patterns, without a parser.
-// In a pattern
-//     a blank   stands for white space,
-//     ~         for white space or none,
-//     #         for a number in decimal digits, which is captured,
-//     *         for all up to the character that follows in the pattern, captured,
-//     +         for the same, but not nothing,
-// and every other character, with which it begins, for itself:
+// Finds patterns in the game's text files. An XML parser cannot read them, because many of these files look
+// like XML but are not valid. These characters have a special meaning in a pattern:
 //
-//     for (std::size_t at = 0; auto found = Scan(text, at, "<vertex x='*' y='*' index='#'");)
-//         corners[found->Int(2)] = ...;
+//     space   white space, at least one character
+//     ~       white space, or nothing
+//     #       a number of decimal digits, which is captured
+//     *       all characters before the one that follows in the pattern; captured, and may be empty
+//     +       like *, but at least one character
+//
+// All other characters match themselves. A pattern must begin with one of them. This example reads all
+// corners:
+//
+//     for (std::size_t position = 0; auto found = Scan(text, position, "<vertex x='*' y='*' index='#'");)
+//         corners[found->Int(2)] = {found->Float(0), found->Float(1)};
 #pragma once
 
 #include <cstdint>
@@ -20,29 +23,32 @@
 
 namespace Velmora {
 
-// ToNumber for an int, unsigned int or float that must be there: throws an InvalidDataException otherwise.
-template <class T> T NumberIn(std::string_view text);
+// Like ToNumber, but throws an InvalidDataException if the text is not a number. T is int, unsigned int or
+// float.
+template <class T> T ToNumberOrThrow(std::string_view text);
 
-// What was captured, in its order.
-class Found {
+// The captured parts of a match, in the order of the pattern.
+class ScanResult {
   public:
-    std::string_view operator[](std::size_t i) const { return _parts.at(i); }
-    int Int(std::size_t i) const { return NumberIn<int>((*this)[i]); }
-    float Float(std::size_t i) const { return NumberIn<float>((*this)[i]); }
+    std::string_view operator[](std::size_t index) const { return _parts.at(index); }
+    int Int(std::size_t index) const { return ToNumberOrThrow<int>((*this)[index]); }
+    float Float(std::size_t index) const { return ToNumberOrThrow<float>((*this)[index]); }
 
   private:
-    friend std::optional<Found> Scan(std::string_view, std::size_t&, std::string_view);
+    friend std::optional<ScanResult> Scan(std::string_view, std::size_t&, std::string_view);
     std::vector<std::string_view> _parts;
 };
 
-// The next match from a position on, which moves behind it.
-std::optional<Found> Scan(std::string_view text, std::size_t& at, std::string_view pattern);
-// The first one of all.
-std::optional<Found> Scan(std::string_view text, std::string_view pattern);
+// Finds the first match at or after `position`, and moves `position` to the end of the match. Returns nullopt
+// if there is none.
+std::optional<ScanResult> Scan(std::string_view text, std::size_t& position, std::string_view pattern);
+// Finds the first match in the text.
+std::optional<ScanResult> Scan(std::string_view text, std::string_view pattern);
 
-// UTF-16 after the bytes FF FE, which are no part of the text, or where the second byte is zero; else UTF-8.
+// Returns the text of a file in UTF-8. The file may be in UTF-16, which begins with the bytes FF FE or has a
+// zero as its second byte. Any other file is returned unchanged.
 std::string DecodeText(std::span<const std::uint8_t> file);
-// Without what stands between "<!--" and "-->".
+// Removes all XML comments, which are enclosed in "<!--" and "-->".
 std::string WithoutComments(std::string_view text);
 
 }  // namespace Velmora

@@ -1,4 +1,5 @@
-// What a deployment sets once, before anything else runs.
+// Keys and addresses that are different for each operator of the game. Fill them in here, or set them before
+// the app starts.
 #pragma once
 
 #include <array>
@@ -7,35 +8,37 @@
 
 namespace Velmora {
 
-// An RSA key of 2048 bits; modulus and exponent in Base64, highest byte first.
+// A public RSA key of 2048 bits. The modulus and the exponent are big-endian numbers in Base64.
 struct SigningKey {
     std::string Id;  // 16 lower-case hexadecimal digits
     std::string Modulus, Exponent = "AQAB";
-    std::string Note;
+    std::string Note;  // free text for developers
 };
 
 struct Settings {
-    // Base64 of the SHA-256 of the data server's public key; an empty one refuses every server.
+    // The SHA-256 hash of the data server's public key, in Base64. If it is empty, no data server is trusted.
     static inline std::string DataServerPin;
-    // Where the game data lies on a computer; phones keep it in the app's own folder.
+    // The folder with the game data on a computer. Phones store it in the app's own folder.
     static inline std::string DevelopmentDataRoot = "gamedata";
 
-    // Sign the data server's answers at the start: the one in use, then a spare one.
+    // The keys that sign the server's answer to the start check of the app: the key in use, and a spare key.
     static inline std::array<SigningKey, 2> AnswerKeys;
-    // Signs game code, and the list of it.
+    // The key that signs game code, and the list of available game code.
     static inline SigningKey CodeSigningKey;
-    // Together they make the key that opens game code, which is kept nowhere as a whole.
+    // The key that decrypts game code is computed from these values, so that it is not stored anywhere as a
+    // whole.
     static inline std::array<std::uint32_t, 8> CodeKeyPieces{};
     static inline std::uint32_t CodeKeySeed = 0;
 
-    // Certificates of the authorities that vouch for servers, in PEM form; where it is empty, those of the
-    // device count. Devices that show theirs to nobody need it.
+    // The certificates of the trusted certificate authorities, in PEM format. If this is empty, the device's
+    // own list is used. Set it on devices that do not let apps read their list.
     static inline std::string Authorities;
 
-    // Packages of the app for devices without a store: only what lies below this address is opened or
-    // downloaded, and nothing where it is empty.
+    // The address below which the packages of new app versions are stored, for devices without an app store.
+    // The app does not download or open packages from other addresses, and none at all if this is empty.
     static inline std::string PackageAddress;
-    // The app's pages, as links into the store apps and on the web.
+    // The addresses of the app's pages in the app stores. PlayStorePage opens in a browser if PlayStoreLink,
+    // which opens the store's app, does not work.
     static inline std::string AppStorePage, TestFlightLink, PlayStoreLink, PlayStorePage;
 };
 

@@ -1,4 +1,4 @@
-// Starts coroutines on the threads of sockets and timers. For sources alone, since it includes Asio.
+// Starts asio coroutines. Include this file only in .cpp files, because Asio is slow to compile.
 #pragma once
 
 #include <asio/bind_executor.hpp>
@@ -9,8 +9,8 @@
 
 namespace Velmora {
 
-// As asio::co_spawn, with the end reported on the same executor. Asio itself would start two threads a core
-// for the end of one that never had to wait, and keep them.
+// Like asio::co_spawn, but calls the completion handler on the same executor. Without this, asio would start
+// a thread pool of its own, with two threads per core, as soon as one coroutine ends without having waited.
 template <class Executor, class T, class Token>
 auto Spawn(const Executor& executor, asio::awaitable<T> work, Token&& token) {
     return asio::co_spawn(executor, std::move(work),

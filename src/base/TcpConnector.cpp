@@ -13,18 +13,19 @@ namespace Velmora {
 
 using asio::ip::tcp;
 
-TcpConnector::TcpConnector() : _strand(asio::make_strand(IoThreads::Context())), _news(_strand) {}
+TcpConnector::TcpConnector() : _strand(asio::make_strand(IoThreads::Context())), _wakeUp(_strand) {}
 
 asio::awaitable<TcpConnector::Socket> TcpConnector::Connect(std::string host, std::uint16_t port,
                                                             Addresses kind) {
-    // No coroutine itself: that would keep this alive only from the moment that it runs.
+    // This function is not a coroutine itself, so that shared_from_this() is called, and the connector kept
+    // alive, from the call on. A coroutine's body would only run when it is awaited.
     return asio::co_spawn(_strand, Run(shared_from_this(), std::move(host), port, kind), asio::use_awaitable);
 }
 
-void TcpConnector::Abort(asio::error_code why) {
-    asio::post(_strand, [self = shared_from_this(), why] {
-        self->_aborted = why;
-        self->_news.cancel();
+void TcpConnector::Abort(asio::error_code reason) {
+    asio::post(_strand, [self = shared_from_this(), reason] {
+        self->_abortReason = reason;
+        self->_wakeUp.cancel();
     });
 }
 
@@ -32,42 +33,43 @@ asio::awaitable<TcpConnector::Socket> TcpConnector::Run(std::shared_ptr<TcpConne
                                                         std::uint16_t port, Addresses kind) {
     LookUp(host, port, kind);
     Socket connected = co_await Race();
-    for (const Socket& socket : _tried) {
+    for (const Socket& socket : _attempts) {
         asio::error_code ignored;
         if (socket != connected) socket->close(ignored);
     }
-    if (!connected) throw IoException(_error.message());
+    if (!connected) throw IoException(_lastError.message());
     co_return connected;
 }
 
-// The winner, or none with its reason in _error.
+// Starts the attempts one after the other until one of them has a connection, and returns its socket. Returns
+// null, and leaves the reason in _lastError, if all attempts have failed or Abort was called.
 asio::awaitable<TcpConnector::Socket> TcpConnector::Race() {
-    constexpr std::chrono::milliseconds patience(250);
+    constexpr std::chrono::milliseconds timeUntilNextAttempt(250);
     for (;;) {
-        if (_aborted) {
-            _error = _aborted;
+        if (_abortReason) {
+            _lastError = _abortReason;
             co_return nullptr;
         }
         if (_connected) co_return _connected;
-        const auto isMore = [this] { return _found && _tried.size() < _found->size(); };
-        if (isMore())
-            Try((*_found)[_tried.size()]);
-        else if (_found && _failed == _tried.size())
+        const auto hasUntriedAddress = [this] { return _addresses && _attempts.size() < _addresses->size(); };
+        if (hasUntriedAddress())
+            Try((*_addresses)[_attempts.size()]);
+        else if (_addresses && _failedAttempts == _attempts.size())
             co_return nullptr;
-        _news.expires_at(isMore() ? std::chrono::steady_clock::now() + patience
-                                  : asio::steady_timer::time_point::max());
-        asio::error_code cancelled;
-        co_await _news.async_wait(asio::redirect_error(asio::use_awaitable, cancelled));
+        _wakeUp.expires_at(hasUntriedAddress() ? std::chrono::steady_clock::now() + timeUntilNextAttempt
+                                               : asio::steady_timer::time_point::max());
+        asio::error_code ignored;
+        co_await _wakeUp.async_wait(asio::redirect_error(asio::use_awaitable, ignored));
     }
 }
 
-// On a thread of its own, since the system's look-up can neither be ended nor shared; it is left behind when
-// nobody needs it any more.
+// Looks up the host on a thread of its own, because the operating system's function blocks and cannot be
+// cancelled. If the result is not needed any more, the thread still runs to its end.
 void TcpConnector::LookUp(const std::string& host, std::uint16_t port, Addresses kind) {
-    asio::error_code noAddress;
-    const auto address = asio::ip::make_address(host, noAddress);
-    if (!noAddress && (address.is_v4() || kind == Addresses::All)) {
-        _found = {{address, port}};
+    asio::error_code notAnAddress;
+    const auto address = asio::ip::make_address(host, notAnAddress);
+    if (!notAnAddress && (address.is_v4() || kind == Addresses::All)) {
+        _addresses = {{address, port}};
         return;
     }
     StartThread("LookUp", [self = shared_from_this(), host, port, kind](const std::stop_token&) {
@@ -78,24 +80,24 @@ void TcpConnector::LookUp(const std::string& host, std::uint16_t port, Addresses
         const auto found = kind == Addresses::V4 ? resolver.resolve(tcp::v4(), host, service, flags, error)
                                                  : resolver.resolve(host, service, flags, error);
         asio::post(self->_strand, [self, error, addresses = Endpoints(found.begin(), found.end())] {
-            self->_found = addresses;
-            self->_error = error;
-            self->_news.cancel();
+            self->_addresses = addresses;
+            self->_lastError = error;
+            self->_wakeUp.cancel();
         });
     }).detach();
 }
 
 void TcpConnector::Try(const tcp::endpoint& address) {
     const auto socket = std::make_shared<tcp::socket>(_strand);
-    _tried.push_back(socket);
+    _attempts.push_back(socket);
     socket->async_connect(address, [self = shared_from_this(), socket](const asio::error_code& error) {
         if (error) {
-            ++self->_failed;
-            self->_error = error;
+            ++self->_failedAttempts;
+            self->_lastError = error;
         } else if (!self->_connected) {
             self->_connected = socket;
         }
-        self->_news.cancel();
+        self->_wakeUp.cancel();
     });
 }
 

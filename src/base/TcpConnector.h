@@ -1,4 +1,4 @@
-// A TCP connection in the making, by the name of a host. Include it only where Asio may be seen.
+// Opens a TCP connection to a host. Include this file only in .cpp files, because Asio is slow to compile.
 #pragma once
 
 #include <asio/awaitable.hpp>
@@ -14,8 +14,9 @@
 
 namespace Velmora {
 
-// Tries the host's addresses in their order, the next one as soon as one fails or has kept silent for a
-// while, and takes the first that answers. Nobody waits for another's look-up.
+// Tries all addresses of a host and returns the first connection that succeeds. The attempts overlap: the
+// next one starts when the previous one has failed, or has taken 250 ms. Each connector looks up its host on
+// a thread of its own, so a slow look-up does not delay other connections.
 class TcpConnector : public std::enable_shared_from_this<TcpConnector> {
   public:
     using Socket = std::shared_ptr<asio::ip::tcp::socket>;
@@ -24,10 +25,11 @@ class TcpConnector : public std::enable_shared_from_this<TcpConnector> {
     static std::shared_ptr<TcpConnector> Make() { return std::make_shared<TcpConnector>(); }
     TcpConnector();
 
-    // Once, from any executor. Fails with an IoException, whose text is the platform's; never times out.
+    // Connects to the host. Call this only once for each connector, from any executor. Throws an IoException
+    // with the operating system's message on failure. There is no time limit: use Abort.
     asio::awaitable<Socket> Connect(std::string host, std::uint16_t port, Addresses kind);
-    // From any thread: ends Connect at once, with this error.
-    void Abort(asio::error_code why = asio::error::operation_aborted);
+    // Makes Connect fail immediately with this error. Any thread may call it.
+    void Abort(asio::error_code reason = asio::error::operation_aborted);
 
   private:
     using Endpoints = std::vector<asio::ip::tcp::endpoint>;
@@ -38,14 +40,15 @@ class TcpConnector : public std::enable_shared_from_this<TcpConnector> {
     void LookUp(const std::string& host, std::uint16_t port, Addresses kind);
     void Try(const asio::ip::tcp::endpoint& address);
 
-    // All below belongs to the strand.
+    // Only handlers on the strand use the fields below.
     const asio::strand<asio::io_context::executor_type> _strand;
-    asio::steady_timer _news;  // cancelled when there are any
-    std::optional<Endpoints> _found;
-    std::vector<Socket> _tried;
-    std::size_t _failed = 0;
+    asio::steady_timer _wakeUp;           // Race waits for it; cancelled when something has changed
+    std::optional<Endpoints> _addresses;  // no value until the look-up has ended
+    std::vector<Socket> _attempts;        // one socket for each address that was tried, in the same order
+    std::size_t _failedAttempts = 0;
     Socket _connected;
-    asio::error_code _error, _aborted;
+    asio::error_code _lastError;
+    asio::error_code _abortReason;  // set by Abort
 };
 
 }  // namespace Velmora

@@ -6,27 +6,29 @@ namespace Velmora {
 
 namespace {
 
-constexpr char32_t Replacement = 0xFFFD;
+constexpr char32_t ReplacementCharacter = 0xFFFD;
 
 bool IsContinuation(unsigned char byte) { return (byte & 0xC0) == 0x80; }
 
-// Takes the next code point; an ill-formed sequence is consumed up to the first byte that cannot belong to
-// it.
-char32_t TakeUtf8(std::string_view text, std::size_t& at) {
-    const auto first = static_cast<unsigned char>(text[at++]);
+// Returns the code point at `position`, and moves `position` behind it. An invalid sequence ends before the
+// first byte that cannot belong to it, and gives one replacement character.
+char32_t ReadUtf8(std::string_view text, std::size_t& position) {
+    const auto first = static_cast<unsigned char>(text[position++]);
     if (first < 0x80) return first;
-    const int more = first >= 0xF0 ? 3 : first >= 0xE0 ? 2 : 1;
-    if (first < 0xC2 || first > 0xF4) return Replacement;
-    char32_t code = first & (0x3F >> more);
-    for (int i = 0; i < more; ++i) {
-        if (at == text.size() || !IsContinuation(static_cast<unsigned char>(text[at]))) return Replacement;
-        const auto byte = static_cast<unsigned char>(text[at]);
-        // Overlong forms, surrogates and codes past U+10FFFF show in the second byte.
+    const int moreBytes = first >= 0xF0 ? 3 : first >= 0xE0 ? 2 : 1;
+    if (first < 0xC2 || first > 0xF4) return ReplacementCharacter;
+    char32_t code = first & (0x3F >> moreBytes);
+    for (int i = 0; i < moreBytes; ++i) {
+        if (position == text.size()) return ReplacementCharacter;
+        const auto byte = static_cast<unsigned char>(text[position]);
+        if (!IsContinuation(byte)) return ReplacementCharacter;
+        // The second byte shows whether this is an overlong form, a surrogate, or a code point above
+        // U+10FFFF.
         if (i == 0 && ((first == 0xE0 && byte < 0xA0) || (first == 0xED && byte > 0x9F) ||
                        (first == 0xF0 && byte < 0x90) || (first == 0xF4 && byte > 0x8F)))
-            return Replacement;
+            return ReplacementCharacter;
         code = code << 6 | (byte & 0x3F);
-        ++at;
+        ++position;
     }
     return code;
 }
@@ -36,9 +38,9 @@ void AppendUtf8(std::string& out, char32_t code) {
         out += static_cast<char>(code);
         return;
     }
-    const int more = code < 0x800 ? 1 : code < 0x10000 ? 2 : 3;
-    out += static_cast<char>((0xFF00 >> (more + 1) & 0xFF) | code >> (6 * more));
-    for (int i = more - 1; i >= 0; --i) out += static_cast<char>(0x80 | (code >> (6 * i) & 0x3F));
+    const int moreBytes = code < 0x800 ? 1 : code < 0x10000 ? 2 : 3;
+    out += static_cast<char>((0xFF00 >> (moreBytes + 1) & 0xFF) | code >> (6 * moreBytes));
+    for (int i = moreBytes - 1; i >= 0; --i) out += static_cast<char>(0x80 | (code >> (6 * i) & 0x3F));
 }
 
 char Lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; }
@@ -48,11 +50,11 @@ char Lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c
 std::u16string ToUtf16(std::string_view utf8) {
     std::u16string out;
     out.reserve(utf8.size());
-    for (std::size_t at = 0; at < utf8.size();) {
-        const char32_t code = TakeUtf8(utf8, at);
+    for (std::size_t position = 0; position < utf8.size();) {
+        const char32_t code = ReadUtf8(utf8, position);
         if (code < 0x10000) {
             out += static_cast<char16_t>(code);
-        } else {
+        } else {  // a surrogate pair
             out += static_cast<char16_t>(0xD7C0 + (code >> 10));
             out += static_cast<char16_t>(0xDC00 + (code & 0x3FF));
         }
@@ -63,11 +65,11 @@ std::u16string ToUtf16(std::string_view utf8) {
 std::string ToUtf8(std::u16string_view utf16) {
     std::string out;
     out.reserve(utf16.size());
-    for (std::size_t at = 0; at < utf16.size(); ++at) {
-        char32_t code = utf16[at];
+    for (std::size_t i = 0; i < utf16.size(); ++i) {
+        char32_t code = utf16[i];
         if (code >= 0xD800 && code < 0xE000) {
-            const bool pair = code < 0xDC00 && at + 1 < utf16.size() && (utf16[at + 1] & 0xFC00) == 0xDC00;
-            code = pair ? 0x10000 + ((code & 0x3FF) << 10) + (utf16[++at] & 0x3FF) : Replacement;
+            const bool isPair = code < 0xDC00 && i + 1 < utf16.size() && (utf16[i + 1] & 0xFC00) == 0xDC00;
+            code = isPair ? 0x10000 + ((code & 0x3FF) << 10) + (utf16[++i] & 0x3FF) : ReplacementCharacter;
         }
         AppendUtf8(out, code);
     }
@@ -88,12 +90,12 @@ bool LessIgnoringCase::operator()(std::string_view a, std::string_view b) const 
     return std::ranges::lexicographical_compare(a, b, {}, order, order);
 }
 
-static constexpr std::string_view space = " \t\r\n\v\f";
+static constexpr std::string_view whiteSpace = " \t\r\n\v\f";
 
 std::string_view Trim(std::string_view text) {
-    const std::size_t first = text.find_first_not_of(space);
+    const std::size_t first = text.find_first_not_of(whiteSpace);
     if (first == text.npos) return {};
-    return text.substr(first, text.find_last_not_of(space) - first + 1);
+    return text.substr(first, text.find_last_not_of(whiteSpace) - first + 1);
 }
 
 std::vector<std::string_view> Split(std::string_view text, char separator) {
@@ -108,10 +110,10 @@ std::vector<std::string_view> Split(std::string_view text, char separator) {
 
 std::vector<std::string_view> Words(std::string_view text) {
     std::vector<std::string_view> words;
-    for (std::size_t at = 0; (at = text.find_first_not_of(space, at)) != text.npos;) {
-        const std::size_t end = std::min(text.find_first_of(space, at), text.size());
-        words.push_back(text.substr(at, end - at));
-        at = end;
+    for (std::size_t start = 0; (start = text.find_first_not_of(whiteSpace, start)) != text.npos;) {
+        const std::size_t end = std::min(text.find_first_of(whiteSpace, start), text.size());
+        words.push_back(text.substr(start, end - start));
+        start = end;
     }
     return words;
 }

@@ -1,4 +1,4 @@
-// Text between UTF-8 and UTF-16. Malformed input never fails: what is not text becomes U+FFFD.
+// Converts text between UTF-8 and UTF-16, compares it, and splits it.
 #pragma once
 
 #include <string>
@@ -7,23 +7,24 @@
 
 namespace Velmora {
 
+// Both conversions replace each invalid sequence by U+FFFD, the replacement character.
 std::u16string ToUtf16(std::string_view utf8);
 std::string ToUtf8(std::u16string_view utf16);
 
-// ASCII only; all other characters stay.
+// Only the letters A to Z are converted, or compared without regard to case.
 std::string ToLower(std::string_view text);
 bool EqualsIgnoreCase(std::string_view a, std::string_view b);
-// For maps whose keys are found in any case.
+// An order for maps with case-insensitive keys.
 struct LessIgnoringCase {
     using is_transparent = void;
     bool operator()(std::string_view a, std::string_view b) const;
 };
-// Without white space at both ends.
+// Removes white space from both ends.
 std::string_view Trim(std::string_view text);
 
-// Between separators; one part more than there are of them, which may be empty.
+// Splits a text at each separator. Parts may be empty: "a,," has the parts "a", "" and "".
 std::vector<std::string_view> Split(std::string_view text, char separator);
-// Between white space, however much; none is empty.
+// Splits a text at white space. No part is empty.
 std::vector<std::string_view> Words(std::string_view text);
 
 }  // namespace Velmora

@@ -13,29 +13,31 @@
 
 namespace Velmora {
 
-// Gives this thread a third of the processor time that the frame's thread gets where they share a core.
-static void YieldToOthers() {
+// Lowers the priority of the calling thread. If it shares a core with the main thread, it gets about a third
+// of that thread's processor time.
+static void LowerPriority() {
 #ifdef __APPLE__
     pthread_set_qos_class_self_np(QOS_CLASS_UTILITY, 0);
 #else
-    setpriority(PRIO_PROCESS, 0, 5);  // of the thread alone, against the letter of POSIX
+    setpriority(PRIO_PROCESS, 0, 5);  // Linux applies this to the calling thread only
 #endif
 }
 
-WorkerPool::WorkerPool(unsigned threads) : _helpers(static_cast<int>(threads)) {
+WorkerPool::WorkerPool(unsigned threads) : _threadCount(static_cast<int>(threads)) {
     for (unsigned i = 0; i < threads; ++i)
         _threads.push_back(StartThread("Worker", [this](const std::stop_token& stop) {
-            YieldToOthers();
-            Work(stop);
+            LowerPriority();
+            RunTasks(stop);
         }));
 }
 
 void WorkerPool::Stop() {
-    std::deque<std::function<void()>> dropped;  // goes after the lock, with what it holds
+    // Destroyed after the lock is released, because destructors of the tasks' captures may use this pool.
+    std::deque<std::function<void()>> dropped;
     {
-        std::scoped_lock lock(_gate);
+        std::scoped_lock lock(_mutex);
         _stopped = true;
-        dropped.swap(_waiting);
+        dropped.swap(_tasks);
     }
     for (std::jthread& thread : _threads) thread.request_stop();
     _threads.clear();
@@ -43,75 +45,77 @@ void WorkerPool::Stop() {
 
 WorkerPool& WorkerPool::Shared() {
     static WorkerPool& pool = Forever<WorkerPool>(std::max(2u, std::thread::hardware_concurrency()));
-    static const struct End {
-        ~End() { pool.Stop(); }
-    } end;
+    static const struct StopAtExit {
+        ~StopAtExit() { pool.Stop(); }
+    } stopAtExit;
     return pool;
 }
 
-void WorkerPool::Post(std::function<void()> work) {
+void WorkerPool::Post(std::function<void()> task) {
     {
-        std::scoped_lock lock(_gate);
+        std::scoped_lock lock(_mutex);
         if (_stopped) return;
-        _waiting.push_back(std::move(work));
+        _tasks.push_back(std::move(task));
     }
-    _more.notify_one();
+    _taskAdded.notify_one();
 }
 
-void WorkerPool::Work(const std::stop_token& stop) {
-    std::unique_lock lock(_gate);
-    while (_more.wait(lock, stop, [this] { return !_waiting.empty(); })) {
-        auto work = std::move(_waiting.front());
-        _waiting.pop_front();
+void WorkerPool::RunTasks(const std::stop_token& stop) {
+    std::unique_lock lock(_mutex);
+    while (_taskAdded.wait(lock, stop, [this] { return !_tasks.empty(); })) {
+        auto task = std::move(_tasks.front());
+        _tasks.pop_front();
         lock.unlock();
-        work();
-        work = nullptr;  // what it holds goes outside the lock
+        task();
+        task = nullptr;  // destroys the task's captures while the pool is not locked
         lock.lock();
     }
 }
 
 void WorkerPool::ForEach(int count, const std::function<void(int)>& work) {
-    struct Round {
-        std::atomic<int> Next = 0;
-        std::atomic<int> Left;
-        std::mutex Gate;
-        std::exception_ptr Error;
+    struct Progress {
+        std::atomic<int> NextIndex = 0;
+        std::atomic<int> UnfinishedCalls;
+        std::mutex Mutex;  // guards FirstError
+        std::exception_ptr FirstError;
     };
-    auto round = std::make_shared<Round>();
-    round->Left = count;
-    // A helper that comes late finds no number left and never touches `work`, which is the caller's.
-    auto take = [round, count, &work] {
-        for (int i; (i = round->Next++) < count;) {
+    auto progress = std::make_shared<Progress>();
+    progress->UnfinishedCalls = count;
+    // A pool thread may start this after ForEach has returned, when `work` may not exist any more. By then,
+    // no index is left, so it does not call `work`.
+    auto doWork = [progress, count, &work] {
+        for (int i; (i = progress->NextIndex++) < count;) {
             try {
                 work(i);
             } catch (...) {
-                std::scoped_lock lock(round->Gate);
-                if (!round->Error) round->Error = std::current_exception();
+                const std::scoped_lock lock(progress->Mutex);
+                if (!progress->FirstError) progress->FirstError = std::current_exception();
             }
-            if (--round->Left == 0) round->Left.notify_all();
+            if (--progress->UnfinishedCalls == 0) progress->UnfinishedCalls.notify_all();
         }
     };
-    for (int i = 0; i < std::min(count - 1, _helpers); ++i) Post(take);
-    take();
-    for (int left; (left = round->Left) > 0;) round->Left.wait(left);
-    if (round->Error) std::rethrow_exception(round->Error);
+    for (int i = 0; i < std::min(count - 1, _threadCount); ++i) Post(doWork);
+    doWork();
+    for (int unfinished; (unfinished = progress->UnfinishedCalls) > 0;)
+        progress->UnfinishedCalls.wait(unfinished);
+    if (progress->FirstError) std::rethrow_exception(progress->FirstError);
 }
 
-static thread_local bool isBesideFrames = false;
+static thread_local bool isBackgroundThread = false;
 
-bool IsBesideFrames() { return isBesideFrames; }
+bool IsBackgroundThread() { return isBackgroundThread; }
 
 std::jthread StartThread(const std::string& name, std::function<void(std::stop_token)> work) {
     return std::jthread([name = name.substr(0, 15), work = std::move(work)](std::stop_token stop) {
-        isBesideFrames = true;
+        isBackgroundThread = true;
         pthread_setname_np(pthread_self(), name.c_str());
         work(std::move(stop));
     });
 }
 
 void RunOnThreads(const std::vector<ThreadWork>& works) {
-    std::mutex gate;
-    std::exception_ptr first;
+    std::mutex mutex;  // guards firstError
+    std::exception_ptr firstError;
     {
         std::vector<std::jthread> threads;
         for (const auto& [prefix, count, work] : works)
@@ -120,12 +124,12 @@ void RunOnThreads(const std::vector<ThreadWork>& works) {
                     try {
                         work();
                     } catch (...) {
-                        std::scoped_lock lock(gate);
-                        if (!first) first = std::current_exception();
+                        const std::scoped_lock lock(mutex);
+                        if (!firstError) firstError = std::current_exception();
                     }
                 }));
     }
-    if (first) std::rethrow_exception(first);
+    if (firstError) std::rethrow_exception(firstError);
 }
 
 void ThrowIfStopped(const std::stop_token& stop) {
@@ -133,10 +137,10 @@ void ThrowIfStopped(const std::stop_token& stop) {
 }
 
 bool SleepUnlessStopped(const std::stop_token& stop, std::chrono::milliseconds time) {
-    std::mutex gate;
-    std::condition_variable_any wake;
-    std::unique_lock lock(gate);
-    wake.wait_for(lock, stop, time, [] { return false; });
+    std::mutex mutex;
+    std::condition_variable_any neverNotified;
+    std::unique_lock lock(mutex);
+    neverNotified.wait_for(lock, stop, time, [] { return false; });
     return !stop.stop_requested();
 }
 

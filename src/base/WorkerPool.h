@@ -1,4 +1,4 @@
-// Threads that heavy work runs on, and threads with a name and an end.
+// A pool of threads for heavy work, and functions that start other threads.
 #pragma once
 
 #include <chrono>
@@ -22,55 +22,59 @@ class WorkerPool {
     WorkerPool(const WorkerPool&) = delete;
     WorkerPool& operator=(const WorkerPool&) = delete;
 
-    // The process's own pool, one thread a core, which leaves the frame its time. Whoever ends the program
-    // stops it, since static objects that the work uses may go before the threads do.
+    // The pool that the whole app uses. It has one thread per core, but at least two. The program stops it
+    // before it ends, because tasks may use static objects, which are destroyed then.
     static WorkerPool& Shared();
 
-    // Returns when what runs has ended. What waits or comes later is dropped; its futures report a broken
-    // promise.
+    // Waits until the running tasks have ended. Tasks that have not started yet, or that are added later,
+    // never run: their futures throw std::future_error (broken_promise).
     void Stop();
 
-    // Dropping the future neither waits nor cancels.
-    template <class F> auto Run(F work) -> std::future<std::invoke_result_t<F>> {
-        auto task = std::make_shared<std::packaged_task<std::invoke_result_t<F>()>>(std::move(work));
-        auto result = task->get_future();
-        Post([task] { (*task)(); });
+    // Calls task() on a thread of the pool, and returns immediately. Destroying the future neither waits for
+    // the task nor cancels it.
+    template <class F> auto Run(F task) -> std::future<std::invoke_result_t<F>> {
+        auto packaged = std::make_shared<std::packaged_task<std::invoke_result_t<F>()>>(std::move(task));
+        auto result = packaged->get_future();
+        Post([packaged] { (*packaged)(); });
         return result;
     }
 
-    // Calls work(0) to work(count - 1) side by side and returns when all are done. The caller takes part, so
-    // it may itself be a worker. The first error is thrown once the others have ended.
+    // Calls work(0) to work(count - 1), in parallel, and returns when all calls have ended. The calling
+    // thread does part of the work, so this function may also be called by a task of the pool. If some calls
+    // throw, the first exception is thrown again at the end.
     void ForEach(int count, const std::function<void(int)>& work);
 
   private:
-    void Post(std::function<void()> work);
-    void Work(const std::stop_token& stop);
+    void Post(std::function<void()> task);
+    void RunTasks(const std::stop_token& stop);
 
-    std::mutex _gate;
-    std::condition_variable_any _more;
-    std::deque<std::function<void()>> _waiting;
+    std::mutex _mutex;
+    std::condition_variable_any _taskAdded;
+    std::deque<std::function<void()>> _tasks;  // tasks that have not started yet
     bool _stopped = false;
-    const int _helpers;  // as many as there are threads
+    const int _threadCount;
     std::vector<std::jthread> _threads;
 };
 
-// A thread that ends when its handle does: it is asked to stop, and joined.
+// Starts a thread and calls work(stopToken) on it. Destroying the returned object requests a stop and waits
+// for the thread. Only the first 15 characters of the name are used.
 std::jthread StartThread(const std::string& name, std::function<void(std::stop_token)> work);
-// Whether this thread was started so, and holds up no frame when it waits.
-bool IsBesideFrames();
+// Whether the calling thread was started by StartThread. Such a thread may wait without delaying a frame.
+bool IsBackgroundThread();
 
-// Runs works side by side, each on so many threads that are named by the prefix and their number, and waits
-// for all. Throws the first error.
 struct ThreadWork {
-    const char* Prefix;
-    int Threads;
+    const char* Prefix;  // the names of the threads are this prefix and a number
+    int Threads;         // how many threads call Work at the same time
     std::function<void()> Work;
 };
+// Does several kinds of work at the same time, each on threads of its own, and waits until all threads have
+// ended. If some of them threw exceptions, throws the first one again.
 void RunOnThreads(const std::vector<ThreadWork>& works);
 
-// For whoever goes on after a wait that a stop may have ended.
+// Throws an IoException if a stop was requested. Call it after a wait that a stop request may have ended
+// early.
 void ThrowIfStopped(const std::stop_token& stop);
-// Sleeps, but not past a stop; false when stopped.
+// Sleeps until the time has passed or a stop is requested. Returns false if a stop was requested.
 bool SleepUnlessStopped(const std::stop_token& stop, std::chrono::milliseconds time);
 
 }  // namespace Velmora

@@ -55,7 +55,7 @@ GameData::TextureMap& GameData::Textures() {
 }
 
 void GameData::FetchPng(const std::string& path) try {
-    Fetched().Make(path, [&path] { return Read(path, false); });
+    Fetched().Prepare(path, [&path] { return Read(path, false); });
 } catch (const std::exception& error) {
     Log::Warning(path + ": " + error.what());
 }
@@ -66,7 +66,7 @@ Asset<Texture2D> GameData::Png(const std::string& path, bool isLinear) {
     static auto& answers = Forever<ReadOnce<std::optional<Asset<Texture2D>>>>();
     const auto& answer = answers.Get(path, [&path, isLinear] {
         const auto read = [&path, isLinear] { return Read(path, isLinear); };
-        return Asset<Texture2D>(isLinear ? read() : Fetched().Take(path, read));
+        return Asset<Texture2D>(isLinear ? read() : Fetched().TakeOrMake(path, read));
     });
     return answer ? Textures()[path] = *answer : Asset<Texture2D>();
 }

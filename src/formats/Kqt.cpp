@@ -100,7 +100,7 @@ Kqt::TextureAsset Kqt::Make(std::span<const std::uint8_t> bytes) {
 void Kqt::Fetch(const std::string& relPng) try {
     const auto path = For(relPng);
     if (!path) return GameData::FetchPng(relPng);
-    Fetched().Make(*path, [&path] { return TextureFrom(GameData::Bytes(*path)); });
+    Fetched().Prepare(*path, [&path] { return TextureFrom(GameData::Bytes(*path)); });
 } catch (const std::exception& error) {
     Log::Warning(relPng + ": " + error.what());
 }
@@ -111,7 +111,7 @@ Kqt::TextureAsset Kqt::Png(const std::string& relPng) {
     if (!path) return GameData::Png(relPng);
     const TextureAsset& texture = known.Get(*path, [&path] {
         const auto read = [&path] { return TextureFrom(GameData::Bytes(*path)); };
-        const TextureAsset made(Fetched().Take(*path, read));
+        const TextureAsset made(Fetched().TakeOrMake(*path, read));
         if (made) made->Recreate = [path = *path] { return Make(GameData::Bytes(path)); };
         return made;
     });

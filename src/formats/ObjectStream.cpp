@@ -30,7 +30,7 @@ ObjectStream::Header ObjectStream::ReadInlineHeader(UnknownTags unknownTags) {
 
 std::string ObjectStream::Str() {
     const std::uint32_t count = U32();
-    const auto bytes = Take(std::uint64_t{count} * 2);
+    const auto bytes = ReadBytes(std::uint64_t{count} * 2);
     std::u16string text(count, u'\0');
     if (count) std::memcpy(text.data(), bytes.data(), bytes.size());
     return ToUtf8(text);
@@ -61,7 +61,7 @@ int ObjectStream::KeySize(int row, std::uint32_t type) {
 
 KeyTrack ObjectStream::ReadKeys(int row, std::uint32_t type, std::uint32_t count) {
     const auto size = static_cast<std::size_t>(KeySize(row, type));
-    return {type, size, Take(std::uint64_t{count} * size)};
+    return {type, size, ReadBytes(std::uint64_t{count} * size)};
 }
 
 void ObjectStream::SkipKeys(int row, std::uint32_t type, std::uint32_t count) {

@@ -17,7 +17,7 @@ namespace {
 std::string Text(const Vec3& v) {
     return fmt::format("({}, {}, {})", Fixed(v.X, 2), Fixed(v.Y, 2), Fixed(v.Z, 2));
 }
-std::string Text(float value) { return UpTo(value, 3); }
+std::string Text(float value) { return ShortFixed(value, 3); }
 std::string_view Text(bool value) { return value ? "True" : "False"; }
 std::string Text(const Colour& c) {
     const auto part = [](float value) { return static_cast<int>(std::lround(value * 255)); };
@@ -39,13 +39,13 @@ std::string FxLayer::Describe(const Emitter& emitter) const {
     const double averageInterval = e.Interval + 0.5 * e.IntervalRand;
     const double burstsInLife = std::ceil((1.0 * e.Life + e.LifeRand) / std::max(e.Interval, 1)) + 1;
     const auto sizes = [&](float life) {
-        return fmt::format("*w{}/h{}/s{}", UpTo(e.CurveW.At(life), 2), UpTo(e.CurveH.At(life), 2),
-                           UpTo(e.CurveS.At(life), 2));
+        return fmt::format("*w{}/h{}/s{}", ShortFixed(e.CurveW.At(life), 2), ShortFixed(e.CurveH.At(life), 2),
+                           ShortFixed(e.CurveS.At(life), 2));
     };
     std::string text = fmt::format(
         "{} '{}' rate={}/s (count {} every {}+{} ms, max emits {}, max alive ~{})", emitter.LogName, e.Name,
-        UpTo(averageInterval > 0 ? e.Count * 1000 / averageInterval : 0, 1), e.Count, e.Interval,
-        e.IntervalRand, e.MaxEmits, UpTo(e.Count * std::min<double>(e.MaxEmits, burstsInLife), 0));
+        ShortFixed(averageInterval > 0 ? e.Count * 1000 / averageInterval : 0, 1), e.Count, e.Interval,
+        e.IntervalRand, e.MaxEmits, ShortFixed(e.Count * std::min<double>(e.MaxEmits, burstsInLife), 0));
     text += fmt::format(" life={}+{} ms size0=({}+{})x({}+{})*({}+{}){}", e.Life, e.LifeRand,
                         Text(e.SizeMin.X), Text(e.SizeRand.X), Text(e.SizeMin.Y), Text(e.SizeRand.Y),
                         Text(e.SizeMin.Z), Text(e.SizeRand.Z), sizes(0));

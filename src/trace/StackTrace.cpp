@@ -17,74 +17,79 @@
 namespace {
 
 struct Stack {
-    std::array<void*, 32> Places;  // return addresses, the innermost first
+    std::array<void*, 32> Addresses;  // return addresses, the innermost first
     std::size_t Count;
 
-    // Begins with the caller, as a part of it.
-    [[gnu::always_inline]] void Take() {
+    // Stores the current stack. The first address is in the calling function, because this function is
+    // inlined there.
+    [[gnu::always_inline]] void Capture() {
         Count = 0;
         _Unwind_Backtrace(
             [](_Unwind_Context* context, void* self) {
                 Stack& stack = *static_cast<Stack*>(self);
-                const auto place = reinterpret_cast<void*>(_Unwind_GetIP(context));
-                if (!place) return _URC_END_OF_STACK;
-                stack.Places[stack.Count++] = place;
-                return stack.Count == stack.Places.size() ? _URC_END_OF_STACK : _URC_NO_REASON;
+                const auto address = reinterpret_cast<void*>(_Unwind_GetIP(context));
+                if (!address) return _URC_END_OF_STACK;
+                stack.Addresses[stack.Count++] = address;
+                return stack.Count == stack.Addresses.size() ? _URC_END_OF_STACK : _URC_NO_REASON;
             },
             this);
     }
 };
 
 struct Throw {
-    const void* Exception;
-    Stack From;
+    const void* Exception;  // the address of the thrown object
+    Stack Origin;
 };
 thread_local Throw lastThrow{};
 
 }  // namespace
 
-// Every "throw" calls it; the next one of that name, in the C++ library, does the work. It is weak, and what
-// follows it brings in the library's own, so that this one yields where the library is part of the program:
-// there the log shows where errors are reported.
+// The compiler turns each "throw" into a call of __cxa_throw. This version notes where the exception is
+// thrown, and then calls the C++ library's own version. It is weak: in a program that contains the C++
+// library (static linking), the library's version replaces it, and the log shows where errors are reported
+// instead. The reference to __cxa_rethrow below makes the linker load the library's version in that case.
 [[gnu::weak]] void __cxxabiv1::__cxa_throw(void* exception, std::type_info* type, void (*destroy)(void*)) {
     lastThrow.Exception = exception;
-    lastThrow.From.Take();
+    lastThrow.Origin.Capture();
     using Function = void(void*, std::type_info*, void (*)(void*));
-    static Function* const real = reinterpret_cast<Function*>(dlsym(RTLD_NEXT, "__cxa_throw"));
-    real(exception, type, destroy);
-    std::abort();  // it never returns
+    static Function* const libraryThrow = reinterpret_cast<Function*>(dlsym(RTLD_NEXT, "__cxa_throw"));
+    libraryThrow(exception, type, destroy);
+    std::abort();  // never reached; tells the compiler that this function does not return
 }
-[[gnu::used]] static void (*const beside)() = &__cxxabiv1::__cxa_rethrow;
+[[gnu::used]] static void (*const libraryReference)() = &__cxxabiv1::__cxa_rethrow;
 
 namespace Velmora {
 
-// "    Class::Function(int) (program +0x12)", and the bare address where the function has no name.
-static std::string Line(const void* place) {
-    const char* const call = static_cast<const char*>(place) - 1;  // may be the function's last instruction
+// Returns a line such as "    Class::Function(int) (program +0x12)", or only the address if the function is
+// unknown.
+static std::string FormatLine(const void* returnAddress) {
+    // One byte less, because a call at the end of a function returns to the address after the function.
+    const char* const call = static_cast<const char*>(returnAddress) - 1;
     Dl_info found{};
-    if (!dladdr(call, &found) || !found.dli_sname) return fmt::format("    {}\n", place);
-    const std::unique_ptr<char, decltype(&std::free)> plain(
+    if (!dladdr(call, &found) || !found.dli_sname) return fmt::format("    {}\n", returnAddress);
+    const std::unique_ptr<char, decltype(&std::free)> readableName(
         abi::__cxa_demangle(found.dli_sname, nullptr, nullptr, nullptr), &std::free);
     const std::string_view file = found.dli_fname;
-    return fmt::format("    {} ({} +{:#x})\n", plain ? plain.get() : found.dli_sname,
+    return fmt::format("    {} ({} +{:#x})\n", readableName ? readableName.get() : found.dli_sname,
                        file.substr(file.rfind('/') + 1), call - static_cast<const char*>(found.dli_saddr));
 }
 
-std::string StackTrace() {
+std::string TraceOfThrowOrHere() {
     const std::exception_ptr current = std::current_exception();
-    const void* exception = nullptr;  // what the pointer points to is the thrown object itself
+    // A std::exception_ptr contains nothing but the address of the thrown object.
+    const void* exception = nullptr;
     std::memcpy(&exception, &current, sizeof exception);
-    Stack here{};
+    Stack stack{};
     if (exception && exception == lastThrow.Exception)
-        here = lastThrow.From;
+        stack = lastThrow.Origin;
     else
-        here.Take();
+        stack.Capture();
     std::string trace;
-    for (std::size_t i = 1; i < here.Count; ++i)  // without the function that looks
-        trace += Line(here.Places[i]);
+    for (std::size_t i = 1; i < stack.Count; ++i)  // without __cxa_throw or this function
+        trace += FormatLine(stack.Addresses[i]);
     return trace;
 }
 
-void LogStackTraces() { Log::SetTrace(&StackTrace); }
+void LogStackTraces() { Log::SetStackTracer(&TraceOfThrowOrHere); }
 
 }  // namespace Velmora

@@ -1,15 +1,17 @@
-// Where in the code errors come from, for programs that want it in their log.
+// Shows in the log where in the code an error comes from. Programs that want this link to the library
+// "trace".
 #pragma once
 
 #include <string>
 
 namespace Velmora {
 
-// From now on the log's errors say where they came from.
+// Appends a stack trace to each error that is logged from now on.
 void LogStackTraces();
 
-// Where the exception that is being handled was thrown on this thread; without one, where this is called. A
-// line for each function, the innermost first.
-std::string StackTrace();
+// Returns the stack trace of the place where the current exception was thrown, if it is called while this
+// thread handles one. Otherwise, returns the stack trace of the call. Each function has a line of its own,
+// the innermost function first.
+std::string TraceOfThrowOrHere();
 
 }  // namespace Velmora

@@ -13,8 +13,8 @@
 
 #include "base/Clock.h"
 #include "base/IoThreads.h"
+#include "base/Lifetime.h"
 #include "base/Random.h"
-#include "base/Running.h"
 #include "base/Spawn.h"
 #include "base/Text.h"
 #include "net/catalogue/chat/chat.h"
@@ -109,7 +109,7 @@ struct GameServer::State : std::enable_shared_from_this<State> {
     std::atomic<bool> Stopped = false;
 
     mutable std::mutex Mutex;  // guards the fields below
-    Running<State> Life;       // the loops and connections hold a reference to it
+    Lifetime<State> Life;      // the loops and connections hold a reference to it
     struct Client {
         std::string Server;
         std::shared_ptr<Connection> Link;
@@ -146,7 +146,7 @@ void GameServer::State::Stop() {
     decltype(Clients) clients;
     {
         std::scoped_lock lock(Mutex);
-        running = Life.Stop();
+        running = Life.Release();
         clients.swap(Clients);
     }
     for (const Client& client : clients) client.Link->DisposeAsync();
@@ -322,7 +322,7 @@ GameServer::GameServer(Options options) : _state(std::make_shared<State>(std::mo
 
 GameServer::~GameServer() {
     _state->Stop();
-    IoThreads::Await(_state->Life.Ended());
+    IoThreads::WaitFor(_state->Life.Ended());
 }
 
 std::uint16_t GameServer::Port() const { return _state->Listeners[0]->Port; }

@@ -194,7 +194,7 @@ TEST_F(VoiceTalkerTest, PlaysOnceThreeFramesHaveArrived) {
     Push(0);
     EXPECT_EQ(_talker.Depth(), 3);
     EXPECT_EQ(Play(3), 3);
-    for (const std::uint32_t sample : {65534u, 65535u, 0u}) EXPECT_EQ(_talker.Trace.Take()->Sample, sample);
+    for (const std::uint32_t sample : {65534u, 65535u, 0u}) EXPECT_EQ(_talker.Trace.Pop()->Sample, sample);
     // No more frames arrive. Two are replaced, and then the talker waits until it has buffered again.
     EXPECT_EQ(Play(5), 2);
     EXPECT_EQ(_talker.Concealed, 2);

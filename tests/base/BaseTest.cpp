@@ -62,12 +62,12 @@ TEST(Numbers, FormatsWithAPointAndWithoutMinusZero) {
     EXPECT_EQ(Fixed(-0.04, 1), "0.0");
     EXPECT_EQ(Fixed(999.999, 2), "1000.00");
     EXPECT_EQ(Fixed(1e-9, 3), "0.000");
-    EXPECT_EQ(UpTo(-0.04, 1), "0");
-    EXPECT_EQ(UpTo(100, 2), "100");
-    EXPECT_EQ(UpTo(0.25, 1), "0.3");
-    EXPECT_EQ(UpTo(0.35f, 1), "0.4");
-    EXPECT_EQ(Grouped(-1234567.5), "-1,234,568");
-    EXPECT_EQ(Grouped(999), "999");
+    EXPECT_EQ(ShortFixed(-0.04, 1), "0");
+    EXPECT_EQ(ShortFixed(100, 2), "100");
+    EXPECT_EQ(ShortFixed(0.25, 1), "0.3");
+    EXPECT_EQ(ShortFixed(0.35f, 1), "0.4");
+    EXPECT_EQ(WithCommas(-1234567.5), "-1,234,568");
+    EXPECT_EQ(WithCommas(999), "999");
 }
 
 TEST(Numbers, ReadsWholeTextsOnly) {
@@ -98,9 +98,9 @@ TEST(Files, ReplaceLeavesTheNewBytesAndNoRemains) {
     EXPECT_THROW(Files::Replace(folder + "/a", "x"), IoException);
     EXPECT_TRUE(Files::FilesIn(folder).empty());
     EXPECT_EQ(Files::FoldersIn(folder), std::vector<std::string>{"a"});
-    EXPECT_GT(Files::FreeRoom(folder), 0);
-    EXPECT_LT(Files::FreeRoom(folder), INT64_MAX);
-    EXPECT_EQ(Files::FreeRoom("/proc"), INT64_MAX);  // does not tell
+    EXPECT_GT(Files::FreeSpace(folder), 0);
+    EXPECT_LT(Files::FreeSpace(folder), INT64_MAX);
+    EXPECT_EQ(Files::FreeSpace("/proc"), INT64_MAX);  // does not tell
 
     FileHandle file(path, FileHandle::Mode::Append);
     const std::uint8_t more[] = {'!', '?'};
@@ -163,19 +163,19 @@ TEST(MadeAhead, IsMadeOnceHoweverManyWantIt) {
     };
     pool.ForEach(4, [&](int) {
         callers.arrive_and_wait();
-        EXPECT_THROW(numbers.Make("a", fail), IoException);
+        EXPECT_THROW(numbers.Prepare("a", fail), IoException);
     });
     EXPECT_LT(failures, 4);  // who waits for a failure does not repeat it
     const auto make = [&made] {
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
         return ++made;
     };
-    pool.ForEach(4, [&](int) { numbers.Make("a", make); });
-    auto late = pool.Run([&] { numbers.Make("b", make); });
-    EXPECT_EQ(numbers.Take("a", make), 1);
-    EXPECT_EQ(numbers.Take("b", make), 2);
+    pool.ForEach(4, [&](int) { numbers.Prepare("a", make); });
+    auto late = pool.Run([&] { numbers.Prepare("b", make); });
+    EXPECT_EQ(numbers.TakeOrMake("a", make), 1);
+    EXPECT_EQ(numbers.TakeOrMake("b", make), 2);
     late.get();
-    numbers.Make("b", make);  // nobody would take it
+    numbers.Prepare("b", make);  // nobody would take it
     EXPECT_EQ(made, 2);
 }
 
@@ -240,10 +240,10 @@ TEST(Log, StandsASinkThatLogsAndFails) {
 }
 
 TEST(Log, ALineStaysOneWhateverOtherPeopleSay) {
-    EXPECT_EQ(Log::Plain("Nok says: hi\r\nerror: \x1b[2J\x7f \xc2\x9b"
-                         "2J \x9b \u2028\u202e\u2066."),
+    EXPECT_EQ(Log::Printable("Nok says: hi\r\nerror: \x1b[2J\x7f \xc2\x9b"
+                             "2J \x9b \u2028\u202e\u2066."),
               "Nok says: hi  error:  [2J   2J \uFFFD    .");
-    EXPECT_EQ(Log::Plain("สวัสดี é 🚗"), "สวัสดี é 🚗");
+    EXPECT_EQ(Log::Printable("สวัสดี é 🚗"), "สวัสดี é 🚗");
 }
 
 TEST(LogFile, KeepsTheBeginningAndTheNewestLines) {

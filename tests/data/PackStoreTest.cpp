@@ -256,7 +256,7 @@ TEST(PackStore, MigratesThroughLittleRoom) {
     for (const auto& [room, moved] : {std::pair(12'000, 0), std::pair(100'000, 300)}) {
         DiskFaults::SetFreeSpace(room);
         EXPECT_EQ(store.MigrateLoose(folder.Path), moved);
-        EXPECT_GT(Files::FreeRoom(folder.Path), room - 12'000);  // the index stays
+        EXPECT_GT(Files::FreeSpace(folder.Path), room - 12'000);  // the index stays
         EXPECT_EQ(Files::FilesIn(folder / "cars").size(), 300u - static_cast<std::size_t>(moved));
         EXPECT_FALSE(Files::Exists(folder / "tree/stored"));
     }

@@ -153,7 +153,7 @@ void VoiceOutput::Record(const std::string& path) {
 void VoiceOutput::FlushRecord() try {
     if (!_recording) return;
     bool hasWritten = false;
-    while (const auto block = _recording->Take()) {
+    while (const auto block = _recording->Pop()) {
         ByteBuffer bytes(block->size() * 2);
         for (std::size_t i = 0; i < block->size(); ++i)
             StoreLittle(&bytes[i * 2], static_cast<std::int16_t>((*block)[i] * 32767));

@@ -15,8 +15,8 @@ using namespace Platform;
 namespace {
 
 // If several rows match the pattern, the last one counts, unless there is the start word "-partfirstrow".
-std::optional<Found> FindRow(const std::string& text, const std::string& pattern) {
-    std::optional<Found> last;
+std::optional<ScanResult> FindRow(const std::string& text, const std::string& pattern) {
+    std::optional<ScanResult> last;
     for (std::size_t position = 0; auto found = Scan(text, position, pattern);) {
         last = std::move(found);
         if (CarFlags::Current().FirstRow) break;
@@ -59,14 +59,14 @@ std::vector<std::string> CarBuilder::PartDirs(const std::string& dir) {
 const std::string& CarBuilder::Text(const std::string& path) { return CachedText(path); }
 
 std::optional<CarBuilder::Row> CarBuilder::DefaultPart(const std::string& partDir, int id) {
-    return PartRow<Row>(partDir, id, "<part id='{}' name='*' mesh='+' tex='*'", [](const Found& row) {
+    return PartRow<Row>(partDir, id, "<part id='{}' name='*' mesh='+' tex='*'", [](const ScanResult& row) {
         return Row{std::string(row[1]), std::string(row[2])};
     });
 }
 
 std::optional<std::string> CarBuilder::PartName(const std::string& partDir, int id) {
     return PartRow<std::string>(partDir, id, "<part id='{}' name='+'",
-                                [](const Found& row) { return row[0]; });
+                                [](const ScanResult& row) { return row[0]; });
 }
 
 std::optional<std::string> CarBuilder::PlateTex(int id) { return ImageIn("plates/list.xml", id); }

@@ -77,7 +77,7 @@ std::optional<CarInfo::Paint> CarInfo::PaintById(int id) {
         const auto paintId = ToNumber<int>(row[0]);
         if (row.size() < 7 || !paintId) return;
         table[*paintId] = {*paintId,
-                           NumberIn<int>(row[1]),
+                           ToNumberOrThrow<int>(row[1]),
                            {ByteAsFraction(row[2]), ByteAsFraction(row[3]), ByteAsFraction(row[4]), 1},
                            ByteAsFraction(row[5]),
                            std::string(row[6])};

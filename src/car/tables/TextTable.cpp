@@ -30,7 +30,7 @@ void ForEachRow(const std::string& path, char separator, const std::function<voi
 }
 
 float ByteAsFraction(std::string_view field) {
-    const int value = NumberIn<int>(field);
+    const int value = ToNumberOrThrow<int>(field);
     if (value < 0 || value > 255) throw InvalidDataException("not a byte: \"" + std::string(field) + "\"");
     return static_cast<float>(value) / 255;
 }

@@ -42,7 +42,7 @@ template <class T, class F> const T& CachedTable(const std::string& path, char s
 
 // Converts the first N texts that a pattern has captured to numbers. Returns nothing if one of them is not an
 // int, for example because it is too large.
-template <std::size_t N> std::optional<std::array<int, N>> ToInts(const Found& found) {
+template <std::size_t N> std::optional<std::array<int, N>> ToInts(const ScanResult& found) {
     std::array<int, N> numbers{};
     for (std::size_t i = 0; i < N; ++i) {
         const auto number = ToNumber<int>(found[i]);

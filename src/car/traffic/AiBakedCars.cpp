@@ -86,10 +86,10 @@ Asset<Mesh> ReadMesh(ByteReader& in, const AibFile::MeshHeader& header) {
                                                 {VertexField::Uv0, 2}}};
     constexpr std::uint64_t vertexSize = 36;
     if (header.Vertices < 0 || header.Indices < 0) throw InvalidDataException("a mesh of less than nothing");
-    const auto vertices = in.Take(vertexSize * static_cast<std::uint64_t>(header.Vertices));
+    const auto vertices = in.ReadBytes(vertexSize * static_cast<std::uint64_t>(header.Vertices));
     const int indexSize = header.HasShortIndices ? 2 : 4;
     const auto indices =
-        in.Take(static_cast<std::uint64_t>(indexSize) * static_cast<std::uint64_t>(header.Indices));
+        in.ReadBytes(static_cast<std::uint64_t>(indexSize) * static_cast<std::uint64_t>(header.Indices));
     if (header.Vertices == 0) return nullptr;
     auto mesh = Make<Mesh>("aibaked");
     mesh->SetVertexLayout(header.Vertices, layout);
@@ -116,7 +116,7 @@ Asset<Texture> ReadTextureArray(ByteReader& in, const Texture::Shape& shape) {
             fmt::format("{} levels for {} x {}", shape.Levels, shape.Width, shape.Height));
     for (int layer = 0; layer < shape.Layers; ++layer)
         for (int level = 0; level < shape.Levels; ++level)
-            array->SetLevel(layer, level, in.Take(shape.BytesOfLevel(level)));
+            array->SetLevel(layer, level, in.ReadBytes(shape.BytesOfLevel(level)));
     return array;
 }
 

@@ -59,7 +59,7 @@ AibFile AibFile::Parse(std::span<const std::uint8_t> file) {
     car.Atlas = ReadShape(in);
     car.Part = ReadShape(in);
     const std::int32_t size = in.I32();
-    const auto packed = in.Take(in.Remaining());
+    const auto packed = in.ReadBytes(in.Remaining());
     if (size < 0 || static_cast<std::uint64_t>(size) > packed.size() * maxDeflateRatio)
         throw EndOfDataException("short file");
     // A damaged file may claim a size that is far too large. So begin with a small buffer and enlarge it as

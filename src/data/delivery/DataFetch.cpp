@@ -188,7 +188,7 @@ class FetchRun {
     void TakeSmallFiles() {
         DataCdn::Line line(_bundles.Host(), _bundles.Stop());
         while (IsCdnUsable() && !HasNoSmallOnes()) {
-            const auto path = _small.Take();
+            const auto path = _small.Pop();
             if (!path) return;
             try {
                 TakeSmallFile(line, *path);
@@ -218,7 +218,7 @@ class FetchRun {
 
     void TakeBigFiles() {
         while (IsCdnUsable()) {
-            const auto path = _big.Take();
+            const auto path = _big.Pop();
             if (!path) return;
             const std::string part = Files::Join(_root, *path) + ".part";
             std::atomic<std::int64_t> counted = 0;
@@ -241,7 +241,7 @@ class FetchRun {
     bool TakeBigFile(const std::string& path, const std::string& part, std::atomic<std::int64_t>& counted) {
         const DataFile& file = _list.at(path);
         // Several come at once, and a pack takes a copy of each. The data server's need less room.
-        if (Files::FreeRoom(_root) < 2 * CdnBigThreads * file.Size) return false;
+        if (Files::FreeSpace(_root) < 2 * CdnBigThreads * file.Size) return false;
         Files::CreateFolders(Files::Parent(part));
         Files::Delete(part);
         const auto count = [&](std::int64_t bytes) {

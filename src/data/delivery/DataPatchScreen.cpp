@@ -49,7 +49,7 @@ void DataPatch::TakeBootShot() {
 }
 
 ProgressScreen DataPatch::Screen() {
-    const auto grouped = [](std::int64_t number) { return Grouped(static_cast<double>(number)); };
+    const auto grouped = [](std::int64_t number) { return WithCommas(static_cast<double>(number)); };
     std::scoped_lock lock(_gate);
     const std::string version = _dataVer.empty() ? "" : "ข้อมูล " + _dataVer.substr(0, 8);
     const bool hasEnded = _finished || _doneAt;

@@ -208,7 +208,7 @@ void DataUnpack::Update() {
 
 ProgressScreen DataUnpack::Screen() {
     std::scoped_lock lock(_gate);
-    const auto grouped = [](std::int64_t number) { return Grouped(static_cast<double>(number)); };
+    const auto grouped = [](std::int64_t number) { return WithCommas(static_cast<double>(number)); };
     if (const std::int64_t missing = _missingRoom; _error && missing > 0)
         return {"พื้นที่ว่างในเครื่องไม่พอ - กำลังลองใหม่ (โหลดต่อจากเดิม)", -1, NoSpaceException::Advice(missing)};
     if (_error) return {"การเชื่อมต่อขัดข้อง - กำลังลองใหม่ (โหลดต่อจากเดิม)", -1, "กรุณาตรวจสอบการเชื่อมต่ออินเทอร์เน็ต"};

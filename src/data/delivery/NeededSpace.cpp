@@ -20,11 +20,11 @@ NoSpaceException::NoSpaceException(std::int64_t needed, std::int64_t free)
 std::string NoSpaceException::Advice(std::int64_t missing) {
     constexpr std::int64_t megabyte = 1 << 20;
     const std::int64_t rounded = (missing + megabyte - 1) / megabyte;
-    return fmt::format("กรุณาเพิ่มพื้นที่ว่างอีก {} MB", Grouped(static_cast<double>(rounded)));
+    return fmt::format("กรุณาเพิ่มพื้นที่ว่างอีก {} MB", WithCommas(static_cast<double>(rounded)));
 }
 
 void NeededSpace::Add(const std::string& folder, std::int64_t size, std::int64_t replaced) {
-    Disk& disk = _disks[Files::DiskOf(folder)];
+    Disk& disk = _disks[Files::DiskId(folder)];
     disk.Folder = folder;
     disk.Taken += size;
     disk.WithOld += std::max<std::int64_t>(0, size);
@@ -67,7 +67,7 @@ void NeededSpace::AddFiles(const DataPaths& paths, const DataList& list, const s
 bool NeededSpace::Ask() {
     bool canOldStay = true;
     for (const auto& [id, disk] : _disks) {
-        const std::int64_t room = Files::FreeRoom(disk.Folder);
+        const std::int64_t room = Files::FreeSpace(disk.Folder);
         if (room < disk.Most) throw NoSpaceException(disk.Most, room);
         if (room < disk.WithOld) canOldStay = false;
     }

@@ -26,7 +26,7 @@ PackIndexEntry PackIndexReader::Next() {
         if (byte < 0x80) break;
         if (shift == 28) throw InvalidDataException("bad path length in an index");
     }
-    const auto path = _reader.Take(length);
+    const auto path = _reader.ReadBytes(length);
     PackIndexEntry entry{{reinterpret_cast<const char*>(path.data()), path.size()}};
     entry.Offset = _reader.I64();
     entry.Size = _reader.I64();

@@ -427,8 +427,8 @@ std::string PackStore::Summary() const {
         dead += pack->Dead;
     }
     return fmt::format("pak: {} packs, {} files, {} MB ({} MB dead) in {}", _packs.size(),
-                       Grouped(static_cast<double>(_index.size())), Megabytes(length, 0), Megabytes(dead, 0),
-                       _folder);
+                       WithCommas(static_cast<double>(_index.size())), Megabytes(length, 0),
+                       Megabytes(dead, 0), _folder);
 }
 
 }  // namespace Velmora::World

@@ -27,7 +27,7 @@ std::int64_t PackStore::Compact(const std::function<void(const std::string& grou
             copy = pack->Length - pack->Dead;
             for (const auto* file : pack->Files) copy += PackIndexWriter::LargestEntry(file->first);
         }
-        if (Files::FreeRoom(_folder) < copy) continue;
+        if (Files::FreeSpace(_folder) < copy) continue;
         if (stage) stage(pack->Name);
         std::scoped_lock writing(pack->WriteGate);
         try {
@@ -150,11 +150,11 @@ int PackStore::MigrateLoose(const std::string& root, const std::function<void(in
     // Where room is short, the batch ends early and gives back that of its loose copies, if that is worth its
     // indexes.
     const auto hasRoom = [&](std::int64_t size) {
-        const std::int64_t room = Files::FreeRoom(_folder) - indexes;
+        const std::int64_t room = Files::FreeSpace(_folder) - indexes;
         if (room >= size) return true;
         if (room + bytes < size + indexes) return false;
         finishBatch();
-        return Files::FreeRoom(_folder) - indexes >= size;
+        return Files::FreeSpace(_folder) - indexes >= size;
     };
 
     const auto storedIsCurrent = [&](const std::string& path) {

@@ -22,7 +22,7 @@ std::shared_ptr<FxBubble::Emitter> FxBubble::NewEmitter() {
     const std::string text = ReadOrNothing(path, [&path] { return GameData::Text(path); });
     const auto read = [&]<class T>(std::string_view key, T& value) {
         try {
-            if (const auto found = AttributeIn(text, key)) value = NumberIn<T>(*found);
+            if (const auto found = AttributeIn(text, key)) value = ToNumberOrThrow<T>(*found);
         } catch (const InvalidDataException&) {
             // The value stays at its default.
         }

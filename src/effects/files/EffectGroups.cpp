@@ -72,7 +72,8 @@ void Lists::ReadItem(std::string_view attributes) {
     item.Attach = Attr(attributes, "attatchType").value_or("");
     if (const auto type = Attr(attributes, "rotType")) item.RotType = *type;
     if (const auto p = Words(Attr(attributes, "posOffset").value_or("")); p.size() == 3)
-        item.Offset = {NumberIn<float>(p[0]), NumberIn<float>(p[1]), NumberIn<float>(p[2])};
+        item.Offset = {ToNumberOrThrow<float>(p[0]), ToNumberOrThrow<float>(p[1]),
+                       ToNumberOrThrow<float>(p[2])};
     item.Loop = Loops(attributes);
     Items.insert_or_assign(item.Name, std::move(item));
 }
@@ -87,8 +88,10 @@ void Lists::ReadBody(EffectGroups::Item& item, std::string_view body) {
         const auto colour = AttributeIn(*row, "v");
         if (!speed || !colour) continue;
         const auto parts = Words(*colour);
-        const auto part = [&](std::size_t i) { return i < parts.size() ? NumberIn<float>(parts[i]) : 0; };
-        item.Speed.emplace_back(NumberIn<float>(*speed),
+        const auto part = [&](std::size_t i) {
+            return i < parts.size() ? ToNumberOrThrow<float>(parts[i]) : 0;
+        };
+        item.Speed.emplace_back(ToNumberOrThrow<float>(*speed),
                                 Platform::Colour{part(0), part(1), part(2), part(3)});
     }
 }

@@ -96,21 +96,23 @@ FxItem ReadItem(std::string_view attributes, std::string_view body, const Preset
     item.Repeats = Attr(attributes, "loop") == "true";
     item.IsPlacedEachFrame = Attr(attributes, "updatePRS") != "false";
     if (const auto offset = Words(Attr(attributes, "posOffset")); offset.size() == 3)
-        item.Offset = {NumberIn<float>(offset[0]), NumberIn<float>(offset[1]), NumberIn<float>(offset[2])};
+        item.Offset = {ToNumberOrThrow<float>(offset[0]), ToNumberOrThrow<float>(offset[1]),
+                       ToNumberOrThrow<float>(offset[2])};
 
     Elements steps(body, "seq");
     Elements rows(body, "val");
     while (const auto step = steps.Next()) {
         const auto next = AttributeIn(*step, "next");
         item.Steps.push_back({std::string(Attr(*step, "fileName")),
-                              next ? NumberIn<unsigned>(*next) : FxItem::End, Attr(*step, "loop") == "true"});
+                              next ? ToNumberOrThrow<unsigned>(*next) : FxItem::End,
+                              Attr(*step, "loop") == "true"});
     }
     while (const auto row = rows.Next()) {
         const auto v = Words(Attr(*row, "v"));
         if (v.size() != 4) continue;
-        item.SpeedRows.push_back(
-            {NumberIn<float>(AttributeIn(*row, "s").value_or("0")),
-             {NumberIn<float>(v[0]), NumberIn<float>(v[1]), NumberIn<float>(v[2]), NumberIn<float>(v[3])}});
+        item.SpeedRows.push_back({ToNumberOrThrow<float>(AttributeIn(*row, "s").value_or("0")),
+                                  {ToNumberOrThrow<float>(v[0]), ToNumberOrThrow<float>(v[1]),
+                                   ToNumberOrThrow<float>(v[2]), ToNumberOrThrow<float>(v[3])}});
     }
     return item;
 }

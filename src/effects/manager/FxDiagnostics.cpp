@@ -335,7 +335,7 @@ void Probe::Read(const Camera& camera) {
 
 std::string StartProbe(const std::vector<std::string>& words) {
     if (words.size() < 4) throw ArgumentException("probe x y");
-    const Vec2 point{NumberIn<float>(words[2]), NumberIn<float>(words[3])};
+    const Vec2 point{ToNumberOrThrow<float>(words[2]), ToNumberOrThrow<float>(words[3])};
     Probe& probe = Probe::Get();
     probe.Point = point;
     probe.Result.clear();
@@ -369,7 +369,7 @@ std::string FxManager::TestCmd(const std::vector<std::string>& words) {
     const std::string* word = words.size() > 2 ? &words[2] : nullptr;
     if (command == "skip") return SetSkip(word);
     if (command == "tf") {
-        FxRenderer::TestTf = word ? NumberIn<float>(*word) : -1;
+        FxRenderer::TestTf = word ? ToNumberOrThrow<float>(*word) : -1;
         return fmt::format("tf {}", FxRenderer::TestTf);
     }
     if (command == "dstraw") {

@@ -183,7 +183,7 @@ std::string FxArchive::ReadTextureName() {
 
 FxKeyList FxArchive::ReadKeyList() {
     FxKeyList keys;
-    ByteReader pairs(_stream.Take(std::size_t{_stream.U16()} * 8));
+    ByteReader pairs(_stream.ReadBytes(std::size_t{_stream.U16()} * 8));
     while (pairs.Remaining() > 0) {
         keys.Times.push_back(pairs.U32());
         keys.Values.push_back(pairs.U32());
@@ -260,7 +260,7 @@ std::shared_ptr<const FxDef> FxArchive::ReadXref() {
 void FxArchive::ReadTriangles(FxTriData& data) {
     const std::size_t vertices = _stream.U16();
     const auto fill = [&]<class T>(std::vector<T>& values, std::size_t count) {
-        const auto bytes = _stream.Take(count * sizeof(T));
+        const auto bytes = _stream.ReadBytes(count * sizeof(T));
         values.resize(count);
         if (count) std::memcpy(values.data(), bytes.data(), bytes.size());
     };
@@ -364,7 +364,7 @@ std::shared_ptr<const FxDef> FxArchive::ReadEmitter() {
     e.UvTop = _stream.F32();
     e.UvRight = _stream.F32();
     e.UvBottom = _stream.F32();
-    ByteReader uvKeys(_stream.Take(std::size_t{_stream.U16()} * 12));
+    ByteReader uvKeys(_stream.ReadBytes(std::size_t{_stream.U16()} * 12));
     while (uvKeys.Remaining() > 0) {
         const auto time = static_cast<float>(uvKeys.U32());
         const float u = uvKeys.F32();
@@ -453,7 +453,7 @@ std::shared_ptr<const FxDef> FxArchive::ReadVisibility() {
         constexpr std::uint32_t onlyType = 3;
         if (const std::uint32_t type = _stream.U32(); type != onlyType)
             throw NotSupportedException(fmt::format("vis key type {}", type));
-        ByteReader pairs(_stream.Take(std::uint64_t{_stream.U32()} * 5));
+        ByteReader pairs(_stream.ReadBytes(std::uint64_t{_stream.U32()} * 5));
         while (pairs.Remaining() > 0) {
             keys.Times.push_back(pairs.U32());
             keys.Shown.push_back(pairs.U8());

@@ -209,7 +209,7 @@ void ClientCore::Dispose() {
     {
         const std::scoped_lock lock(Mutex);
         if (!Life) return;
-        running = Life.Stop();
+        running = Life.Release();
         StopRelay();
         if (CurrentConnector) std::exchange(CurrentConnector, nullptr)->Abort();
         connections = Replaced;

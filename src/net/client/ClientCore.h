@@ -15,8 +15,8 @@
 #include <utility>
 #include <vector>
 
+#include "base/Lifetime.h"
 #include "base/Queue.h"
-#include "base/Running.h"
 #include "base/TcpConnector.h"
 #include "net/client/GameClient.h"
 #include "net/client/RateLimitedLog.h"
@@ -149,7 +149,7 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
     std::shared_ptr<TcpConnector> CurrentConnector;
     std::shared_ptr<UdpRelay> OpenRelay;
     std::int32_t StatesOfLastRelay = 0;  // the number of car states that the previous relay slot received
-    Running<ClientCore> Life;            // empty after disposal
+    Lifetime<ClientCore> Life;           // empty after disposal
 
   private:
     // Handles a message from a server. `name` is the name of the connection.

@@ -38,7 +38,7 @@ GameClient::GameClient() {
 }
 
 GameClient::~GameClient() {
-    IoThreads::Await(DisposeAsync());
+    IoThreads::WaitFor(DisposeAsync());
     _core->IsClientDestroyed = true;
 }
 
@@ -100,7 +100,7 @@ void GameClient::Poll(const std::function<void(const std::string&, const Message
     do {
         // Remove the message before the call. If the handler throws, the next Poll continues with the next
         // message.
-        const auto entry = core->Inbox.Take();
+        const auto entry = core->Inbox.Pop();
         if (!entry) {
             core->UnreadBytes = 0;
             return;

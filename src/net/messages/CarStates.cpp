@@ -13,7 +13,8 @@ template <class C> void GopCarStatus::Each(C& c) { c(ObjectId, Time, X, Y, Z, Re
 PACKET_CODE(GopCarStatus)
 
 std::string GopCarStatus::ToString() const {
-    return fmt::format("GopCarStatus({:x}, {},{},{})", ObjectId, UpTo(X, 1), UpTo(Y, 1), UpTo(Z, 1));
+    return fmt::format("GopCarStatus({:x}, {},{},{})", ObjectId, ShortFixed(X, 1), ShortFixed(Y, 1),
+                       ShortFixed(Z, 1));
 }
 
 template <class C> void CarMotion::Each(C& c) { c(Rotation, Velocity, AngularVelocity, Flags, Unused); }

@@ -54,7 +54,7 @@ template <class C> void PcPlayCarMove::Each(C& c) { c(ObjectId, F1C, F20, F24, F
 PACKET_CODE(PcPlayCarMove)
 
 std::string PcPlayCarMove::ToString() const {
-    return fmt::format("PcPlayCarMove({},{},{})", UpTo(X, 1), UpTo(Y, 1), UpTo(Z, 1));
+    return fmt::format("PcPlayCarMove({},{},{})", ShortFixed(X, 1), ShortFixed(Y, 1), ShortFixed(Z, 1));
 }
 
 }  // namespace Velmora::Protocol::GameServer

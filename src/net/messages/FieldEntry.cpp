@@ -11,8 +11,8 @@ template <class C> void PqEnterField::Each(C& c) { c(Region, X, Y, Z, CodeA, Cod
 PACKET_CODE(PqEnterField)
 
 std::string PqEnterField::ToString() const {
-    return fmt::format("PqEnterField(region 0x{:x}, {},{},{}, channel {})", Region, UpTo(X, 1), UpTo(Y, 1),
-                       UpTo(Z, 1), static_cast<std::int32_t>(Channel));
+    return fmt::format("PqEnterField(region 0x{:x}, {},{},{}, channel {})", Region, ShortFixed(X, 1),
+                       ShortFixed(Y, 1), ShortFixed(Z, 1), static_cast<std::int32_t>(Channel));
 }
 
 template <class C> void PrEnterField::Each(C& c) { c(F10, F14, F18); }

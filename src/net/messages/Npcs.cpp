@@ -43,7 +43,7 @@ std::string PcAddNpc::ToString() const {
     std::string text;
     for (const NpcInfo& npc : Npcs)
         text += fmt::format("{}{} '{}' @{},{},{}", text.empty() ? "" : ", ", npc.Id, ToUtf8(npc.Name),
-                            UpTo(npc.X, 1), UpTo(npc.Y, 1), UpTo(npc.Z, 1));
+                            ShortFixed(npc.X, 1), ShortFixed(npc.Y, 1), ShortFixed(npc.Z, 1));
     return "PcAddNpc(" + text + ")";
 }
 

@@ -19,7 +19,7 @@ namespace {
 // exception, which is the name of the file.
 ByteReader OpenImage(std::span<const u8> file, std::string_view magic, const char* name) {
     ByteReader reader(file);
-    if (!std::ranges::equal(reader.Take(magic.size()), magic)) throw InvalidDataException(name);
+    if (!std::ranges::equal(reader.ReadBytes(magic.size()), magic)) throw InvalidDataException(name);
     return reader;
 }
 
@@ -27,7 +27,7 @@ void LoadPages(Cpu& cpu, std::span<const u8> file) {
     ByteReader reader = OpenImage(file, "KQP1", "pages.bin");
     for (i32 left = reader.I32(); left > 0; --left) {
         const u32 address = reader.U32();
-        cpu.Map(address, reader.Take(PagedMemory::PageSize));
+        cpu.Map(address, reader.ReadBytes(PagedMemory::PageSize));
     }
 }
 
@@ -44,7 +44,7 @@ CarPhysics::CarPhysics(std::span<const std::uint8_t> worldBin, std::span<const s
     Car = reader.U32();
     for (i32 left = reader.I32(); left > 0; --left) {
         const u32 address = reader.U32();
-        _cpu.Map(address, reader.Take(reader.U32()));
+        _cpu.Map(address, reader.ReadBytes(reader.U32()));
     }
     for (u32 i = 0; i < 4; ++i) Wheels[i] = _cpu.Get((SimCarPtr()->*SimCar::Wheels) + i).Address;
     InstallTerrain();

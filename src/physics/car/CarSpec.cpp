@@ -113,8 +113,8 @@ std::string CarSpec::ToString() const {
     return fmt::format(
         "mass {} rpm {}/{}/{} gears {} x{} torque[20] {} tire {} steer {} brake {} boost {}/{}/{} "
         "sp {}/{} +{} max {}",
-        Mass, BaseRpm, RedRpm, MaxRpm, MaxGear, DriveRatio, UpTo(Torque[20], 3), UpTo(TireMu, 3),
-        UpTo(SteerPower, 3), UpTo(BrakeMu, 4), BoostPower, BoostOver, BoostDuration, BoostNeedSp,
+        Mass, BaseRpm, RedRpm, MaxRpm, MaxGear, DriveRatio, ShortFixed(Torque[20], 3), ShortFixed(TireMu, 3),
+        ShortFixed(SteerPower, 3), ShortFixed(BrakeMu, 4), BoostPower, BoostOver, BoostDuration, BoostNeedSp,
         BoostSpentSp, SpMaxBonus, SpMax);
 }
 

@@ -23,14 +23,14 @@ void PutAll(Cpu& cpu, Ptr<void> to, std::span<const float> values) {
 void CarPhysics::LoadAiTemplate(std::span<const std::uint8_t> aibodyBin) {
     ByteReader reader(aibodyBin);
     constexpr std::string_view magic = "KQA1";
-    if (!std::ranges::equal(reader.Take(magic.size()), magic)) throw InvalidDataException("aibody.bin");
+    if (!std::ranges::equal(reader.ReadBytes(magic.size()), magic)) throw InvalidDataException("aibody.bin");
     const i32 bodySize = reader.I32();
     const i32 shapeSize = reader.I32();
     if (bodySize < static_cast<i32>(SmallestBody) || shapeSize < 0 ||
         shapeSize > static_cast<i32>(SimShape::Size))
         throw InvalidDataException("aibody.bin");
-    const auto body = reader.Take(static_cast<u64>(bodySize));
-    const auto shape = reader.Take(static_cast<u64>(shapeSize));
+    const auto body = reader.ReadBytes(static_cast<u64>(bodySize));
+    const auto shape = reader.ReadBytes(static_cast<u64>(shapeSize));
     _aiBody.assign(body.begin(), body.end());
     _aiShape.assign(shape.begin(), shape.end());
 }

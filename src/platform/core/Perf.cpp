@@ -70,7 +70,8 @@ void Perf::CountFrame() {
 std::string Perf::LastText() {
     constexpr const char* names[] = {"phys", "ticks", "stream", "fx", "main", "load", "ui", "npc"};
     std::string text;
-    for (std::size_t i = 0; i < Last.size(); ++i) text += fmt::format(" {}={}", names[i], UpTo(Last[i], 1));
+    for (std::size_t i = 0; i < Last.size(); ++i)
+        text += fmt::format(" {}={}", names[i], ShortFixed(Last[i], 1));
     return text;
 }
 

@@ -99,7 +99,7 @@ void CityStreamer::RemoveTile(const TileKey& key) {
     const auto removed = _tiles.extract(key);
     const auto& tile = removed.mapped();
     if (!tile) return;
-    TileRemoved.Tell(
+    TileRemoved.CallAll(
         [&tile](const std::exception& error) {
             Log::Warning("city: tile " + tile->Name + " removed: " + error.what());
         },
@@ -138,7 +138,7 @@ void CityStreamer::MoveToTiles(std::size_t pendingIndex) {
     _pending.erase(_pending.begin() + static_cast<std::ptrdiff_t>(pendingIndex));
     const auto& tile = _tiles[built->Key] = std::move(built->Tile);
     if (!tile) return;
-    TileReady.Tell(
+    TileReady.CallAll(
         [name = tile->Name](const std::exception& error) {
             Log::Warning("city: tile " + name + " ready: " + error.what());
         },

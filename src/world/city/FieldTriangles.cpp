@@ -124,7 +124,7 @@ std::optional<TriangleList> FieldTriangles::ReadCol(std::span<const std::uint8_t
     ByteReader in(bytes.subspan(4));
     const std::int32_t count = in.I32();
     if (count < 0) throw InvalidDataException("a negative count of vertices");
-    const auto vertices = in.Take(std::uint64_t{static_cast<std::uint32_t>(count)} * sizeof(Vec3));
+    const auto vertices = in.ReadBytes(std::uint64_t{static_cast<std::uint32_t>(count)} * sizeof(Vec3));
     const auto corner = [&] {
         const std::int32_t index = in.I32();
         if (index < 0 || index >= count) return missingVertex;
@@ -265,7 +265,7 @@ void FieldTriangles::OnLevel() {
 
 void FieldTriangles::SetPlayerLevel(int level) {
     if (_playerLevel.exchange(level) == level) return;
-    LevelChanged().Tell(
+    LevelChanged().CallAll(
         [](const std::exception& error) { Log::Warning("city: player's level: "s + error.what()); });
 }
 

@@ -76,7 +76,7 @@ ArrayBatch::Plan PlanBatches(const ZvtTile& tile, const SignList& signs, const s
 
 void ParsedNotifier::Notify(const std::string& name, const KqfTile* tile) {
     const std::shared_lock lock(_notifying);
-    Listeners.Tell(
+    Listeners.CallAll(
         [&name](const std::exception& error) {
             Log::Warning("city: tile " + name + " parsed: " + error.what());
         },

@@ -41,7 +41,7 @@ std::optional<std::string_view> Element(std::string_view text, const std::string
 
 std::vector<float> Numbers(std::string_view text) {
     std::vector<float> numbers;
-    for (const std::string_view word : Words(text)) numbers.push_back(NumberIn<float>(word));
+    for (const std::string_view word : Words(text)) numbers.push_back(ToNumberOrThrow<float>(word));
     return numbers;
 }
 
@@ -87,10 +87,10 @@ static EnvPreset::Env ReadPreset(const std::string& name) {
         read("WeatherColor", env.Weather, ColourOf);
         read("FogColor", env.Fog, ColourOf);
         read("FogRange", env.FogRange, RangeOf);
-        read("fExposure", env.Exposure, NumberIn<float>);
+        read("fExposure", env.Exposure, ToNumberOrThrow<float>);
         constexpr const char* hdr[] = {"fExposure", "fHighLuminance", "fHighLuminanceMultiply",
                                        "fVeryHighLuminance", "fVeryHighLuminanceMultiply"};
-        for (std::size_t i = 0; i < std::size(hdr); ++i) read(hdr[i], env.Hdr[i], NumberIn<float>);
+        for (std::size_t i = 0; i < std::size(hdr); ++i) read(hdr[i], env.Hdr[i], ToNumberOrThrow<float>);
     }
     return env;
 }

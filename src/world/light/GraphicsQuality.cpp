@@ -101,13 +101,13 @@ void GraphicsQuality::Set(int level, bool save) {
         Quality::HasShadows
             ? fmt::format("{} x{} {} m", ResolutionName(), Quality::ShadowCascades, Quality::ShadowDistance)
             : "off";
-    Log::Info(
-        fmt::format("graphics: {} (sun shadows {}, MSAA {}x, aniso {}, scale {}, view {}, traffic list {} m, "
-                    "reflection {}, AI bodies {})",
-                    Names[static_cast<std::size_t>(level)], shadows, Quality::Samples,
-                    levels[level].Anisotropy, levels[level].Scale, UpTo(_viewFactor, 2), TrafficDistance,
-                    ReflectEvery == 0 ? "static cube" : fmt::format("{} s {} px", ReflectEvery, ReflectSize),
-                    MaxAiBodies));
+    Log::Info(fmt::format(
+        "graphics: {} (sun shadows {}, MSAA {}x, aniso {}, scale {}, view {}, traffic list {} m, "
+        "reflection {}, AI bodies {})",
+        Names[static_cast<std::size_t>(level)], shadows, Quality::Samples, levels[level].Anisotropy,
+        levels[level].Scale, ShortFixed(_viewFactor, 2), TrafficDistance,
+        ReflectEvery == 0 ? "static cube" : fmt::format("{} s {} px", ReflectEvery, ReflectSize),
+        MaxAiBodies));
 }
 
 void GraphicsQuality::Refresh() {
