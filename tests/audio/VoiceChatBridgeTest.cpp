@@ -96,21 +96,21 @@ TEST_F(VoiceChatBridgeTest, MutesPlayersWhoAreInTheChannelAndWhoJoinLater) {
     EnterPartyChannel();
     const auto early = std::make_shared<FakeParticipant>();
     const auto late = std::make_shared<FakeParticipant>();
-    early->In = late->In = "party";
+    early->ChannelName = late->ChannelName = "party";
     early->Id = "p2";
     late->Id = "p3";
-    early->Shown = "Two\tor\nthree";
-    _chat.Active[0].Participants = {early};
+    early->Name = "Two\tor\nthree";
+    _chat.JoinedChannels[0].Participants = {early};
     Bridge::SetLocalMutes("party\tp2\nparty\tp3\n");
-    EXPECT_TRUE(early->Muted);
+    EXPECT_TRUE(early->IsMutedLocally);
     _chat.ParticipantAdded(late);
-    EXPECT_TRUE(late->Muted);
-    early->Muted = false;  // the service may forget it while the connection is lost
+    EXPECT_TRUE(late->IsMutedLocally);
+    early->IsMutedLocally = false;  // the service may forget it while the connection is lost
     _chat.Recovered();
-    EXPECT_TRUE(early->Muted);
+    EXPECT_TRUE(early->IsMutedLocally);
     EXPECT_EQ(Bridge::Participants(), "party\tp2\tTwo or three\t0\t0\t1\n");
     Bridge::SetLocalMutes("");
-    EXPECT_FALSE(early->Muted);
+    EXPECT_FALSE(early->IsMutedLocally);
 }
 
 TEST_F(VoiceChatBridgeTest, RepeatsSettingsThatTheServiceHasRefused) {
@@ -139,15 +139,15 @@ TEST_F(VoiceChatBridgeTest, MutesPlayersAgainAfterALostConnection) {
     Bridge::SetLocalMutes("party\tp2");
     const auto joins = [this] {
         const auto participant = std::make_shared<FakeParticipant>();
-        participant->In = "party";
+        participant->ChannelName = "party";
         participant->Id = "p2";
         _chat.ParticipantAdded(participant);
         return participant;
     };
-    EXPECT_TRUE(joins()->Muted);
+    EXPECT_TRUE(joins()->IsMutedLocally);
     _chat.RecoveryFailed();
     EnterPartyChannel();
-    EXPECT_TRUE(joins()->Muted);
+    EXPECT_TRUE(joins()->IsMutedLocally);
 }
 
 TEST_F(VoiceChatBridgeTest, GetsTokensFromTheGameLogicOrFailsAfter20Seconds) {

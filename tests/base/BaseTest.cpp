@@ -1,4 +1,4 @@
-// Text, number formats, files, the worker pool and events.
+// Tests of the small helpers in src/base/: text, numbers, files, threads, events and the log.
 #include <gtest/gtest.h>
 
 #include <latch>
@@ -20,9 +20,9 @@ namespace Velmora {
 
 namespace {
 
-TEST(Text, ConvertsAndRepairs) {
-    const std::u16string all = u"a\u00e9\u0e01\U0001F697";
-    EXPECT_EQ(ToUtf16(ToUtf8(all)), all);
+TEST(Text, ConvertsBetweenUtf8AndUtf16AndReplacesInvalidSequences) {
+    const std::u16string text = u"a\u00e9\u0e01\U0001F697";
+    EXPECT_EQ(ToUtf16(ToUtf8(text)), text);
     EXPECT_EQ(ToUtf8(u"\U0001F697"), "\xF0\x9F\x9A\x97");
     struct Case {
         std::string_view Bytes;
@@ -37,26 +37,27 @@ TEST(Text, ConvertsAndRepairs) {
     EXPECT_EQ(ToUtf8(std::u16string{0xD800, u'x', 0xDC00}), "\xEF\xBF\xBDx\xEF\xBF\xBD");
 }
 
-TEST(Scan, FindsPiecesByPatterns) {
+TEST(Scan, FindsEachMatchAndItsCapturedParts) {
     const std::string_view rows =
         "<part id='1' mesh=''/>\n<part  id='22'\n mesh='door' /><PART id='3' mesh='x'/><part id='4' "
         "mesh='roof'";
     std::vector<std::string> found;
-    for (std::size_t at = 0; const auto row = Scan(rows, at, "<part id='#' mesh='+'~");)
+    for (std::size_t position = 0; const auto row = Scan(rows, position, "<part id='#' mesh='+'~");)
         found.push_back(std::to_string(row->Int(0)) + std::string((*row)[1]));
     EXPECT_EQ(found, (std::vector<std::string>{"22door", "4roof"}));
     EXPECT_EQ((*Scan("<a></a>", "<a>*</a>"))[0], "");
     EXPECT_EQ(Scan("x='-1.5'", "x='*'")->Float(0), -1.5f);
     EXPECT_THROW(Scan("x='1,5'", "x='*'")->Float(0), InvalidDataException);
     EXPECT_THROW(Scan("99999999999", "9#")->Int(0), InvalidDataException);
+    // The search must end after the first attempt. If it tried every "<a ", this test would run for minutes.
     std::string damaged;
     for (int i = 0; i < 300'000; ++i) damaged += "<a ";
-    EXPECT_EQ(Scan(damaged, "<a *'"), std::nullopt);  // at once
+    EXPECT_EQ(Scan(damaged, "<a *'"), std::nullopt);
     EXPECT_EQ(WithoutComments("a<!--b\n--><!---->c<!--d"), "ac<!--d");
     EXPECT_EQ(DecodeText(ByteBuffer{0xFF, 0xFE, 'h', 0, 'i', 0, 0}), "hi");
 }
 
-TEST(Numbers, FormatsWithAPointAndWithoutMinusZero) {
+TEST(Numbers, RoundsHalvesAwayFromZeroAndNeverWritesMinusZero) {
     EXPECT_EQ(Fixed(2.5, 0), "3");
     EXPECT_EQ(Fixed(1.005, 2), "1.01");
     EXPECT_EQ(Fixed(-0.04, 1), "0.0");
@@ -70,7 +71,7 @@ TEST(Numbers, FormatsWithAPointAndWithoutMinusZero) {
     EXPECT_EQ(WithCommas(999), "999");
 }
 
-TEST(Numbers, ReadsWholeTextsOnly) {
+TEST(Numbers, RejectsTextsThatAreNotExactlyOneNumber) {
     EXPECT_EQ(ToNumber<int>(" +12\n"), 12);
     EXPECT_EQ(ToNumber<float>("-.5e1"), -5);
     EXPECT_EQ(ToNumber<float>("1e-50"), 0);
@@ -82,7 +83,7 @@ TEST(Numbers, ReadsWholeTextsOnly) {
     EXPECT_EQ(ToNumber<unsigned>("-1"), std::nullopt);
 }
 
-TEST(Files, ReplaceLeavesTheNewBytesAndNoRemains) {
+TEST(Files, ReplacesAppendsLocksAndDeletesWithoutLeavingTemporaryFiles) {
     const Testing::TempFolder own;
     const std::string folder = own / "new";
     Files::CreateFolders(folder + "/a/b");
@@ -100,7 +101,7 @@ TEST(Files, ReplaceLeavesTheNewBytesAndNoRemains) {
     EXPECT_EQ(Files::FoldersIn(folder), std::vector<std::string>{"a"});
     EXPECT_GT(Files::FreeSpace(folder), 0);
     EXPECT_LT(Files::FreeSpace(folder), INT64_MAX);
-    EXPECT_EQ(Files::FreeSpace("/proc"), INT64_MAX);  // does not tell
+    EXPECT_EQ(Files::FreeSpace("/proc"), INT64_MAX);  // it does not report its size
 
     FileHandle file(path, FileHandle::Mode::Append);
     const std::uint8_t more[] = {'!', '?'};
@@ -120,7 +121,7 @@ TEST(Files, ReplaceLeavesTheNewBytesAndNoRemains) {
     Files::Delete(path);
 }
 
-TEST(WorkerPool, ForEachFromInsideWorkersEndsAndReportsErrors) {
+TEST(WorkerPool, AllowsForEachInsideTasksAndPassesErrorsOn) {
     WorkerPool pool(2);
     std::atomic<int> sum = 0;
     pool.ForEach(8, [&](int) { pool.ForEach(8, [&](int i) { sum += i; }); });
@@ -134,24 +135,24 @@ TEST(WorkerPool, ForEachFromInsideWorkersEndsAndReportsErrors) {
     EXPECT_THROW(pool.Run([] { throw IoException("no"); }).get(), IoException);
 }
 
-TEST(WorkerPool, StopEndsWhatRunsAndDropsWhatWaits) {
+TEST(WorkerPool, StopWaitsForRunningTasksAndDropsTheOthers) {
     WorkerPool pool(1);
-    std::promise<void> begun;
-    std::atomic<bool> ended = false;
+    std::promise<void> started;
+    std::atomic<bool> hasEnded = false;
     auto running = pool.Run([&] {
-        begun.set_value();
+        started.set_value();
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
-        ended = true;
+        hasEnded = true;
     });
     auto waiting = pool.Run([] {});
-    begun.get_future().wait();
+    started.get_future().wait();
     pool.Stop();
-    EXPECT_TRUE(ended);
+    EXPECT_TRUE(hasEnded);
     EXPECT_THROW(waiting.get(), std::future_error);
     EXPECT_THROW(pool.Run([] {}).get(), std::future_error);
 }
 
-TEST(MadeAhead, IsMadeOnceHoweverManyWantIt) {
+TEST(MadeAhead, MakesEachObjectOnceEvenIfManyThreadsAskForIt) {
     WorkerPool pool(4);
     MadeAhead<int> numbers;
     std::atomic<int> made = 0;
@@ -165,57 +166,56 @@ TEST(MadeAhead, IsMadeOnceHoweverManyWantIt) {
         callers.arrive_and_wait();
         EXPECT_THROW(numbers.Prepare("a", fail), IoException);
     });
-    EXPECT_LT(failures, 4);  // who waits for a failure does not repeat it
+    EXPECT_LT(failures, 4);  // a thread that waited for a failed attempt does not repeat it
     const auto make = [&made] {
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
         return ++made;
     };
     pool.ForEach(4, [&](int) { numbers.Prepare("a", make); });
-    auto late = pool.Run([&] { numbers.Prepare("b", make); });
+    auto preparation = pool.Run([&] { numbers.Prepare("b", make); });
     EXPECT_EQ(numbers.TakeOrMake("a", make), 1);
     EXPECT_EQ(numbers.TakeOrMake("b", make), 2);
-    late.get();
-    numbers.Prepare("b", make);  // nobody would take it
+    preparation.get();
+    numbers.Prepare("b", make);  // does nothing, because the object has been taken
     EXPECT_EQ(made, 2);
 }
 
-// A damaged file stays so; one that the disk refuses does not.
-TEST(ReadOnce, KeepsWhatAFileHolds) {
+TEST(ReadOnce, ReadsAFileAgainOnlyIfTheDiskCouldNotReadIt) {
     ReadOnce<int> files;
     int reads = 0;
     const auto damaged = [&]() -> int { throw InvalidDataException(std::to_string(++reads)); };
-    const auto refused = [&]() -> int { throw IoException(std::to_string(++reads)); };
+    const auto unreadable = [&]() -> int { throw IoException(std::to_string(++reads)); };
     for (int i = 0; i < 2; ++i) {
         EXPECT_EQ(files.Get("damaged", damaged, 7), 7);
-        EXPECT_EQ(files.Get("refused", refused, 8), 8);  // no frame after the other waits for it
+        EXPECT_EQ(files.Get("unreadable", unreadable, 8), 8);  // the second call does not read
     }
     EXPECT_EQ(reads, 2);
     std::this_thread::sleep_for(std::chrono::milliseconds(110));
     EXPECT_EQ(files.Get("damaged", [] { return 1; }), 7);
-    EXPECT_EQ(files.Get("refused", [] { return 2; }), 2);
+    EXPECT_EQ(files.Get("unreadable", [] { return 2; }), 2);
 }
 
-// The last holder of an object may be its own handler.
-TEST(Event, HandlerThatGoesMayCallBack) {
+TEST(Event, AllowsChangesByHandlersAndByDestructorsOfTheirCaptures) {
     Event<int> event;
-    auto leaver = std::shared_ptr<void>(nullptr, [&](void*) { event.Clear(); });
+    // Destroying the second handler removes all others.
+    auto clearsEvent = std::shared_ptr<void>(nullptr, [&](void*) { event.Clear(); });
     int sum = 0;
     event.Add([&](int i) { sum += i; });
-    const int number = event.Add([held = std::move(leaver)](int) {});
+    const int number = event.Add([held = std::move(clearsEvent)](int) {});
     event(3);
     event.Remove(number);
     event(4);
     EXPECT_EQ(sum, 3);
 
-    // Whom one handler removes, the others' owner may be gone.
-    int later = 0;
-    event.Add([&](int) { event.Remove(later); });
-    later = event.Add([&](int i) { sum += i; });
+    // A handler that an earlier one removes is not called any more, because its owner may no longer exist.
+    int second = 0;
+    event.Add([&](int) { event.Remove(second); });
+    second = event.Add([&](int i) { sum += i; });
     event(5);
     EXPECT_EQ(sum, 3);
 }
 
-TEST(WorkerPool, StopWakesASleeper) {
+TEST(WorkerPool, AStopRequestEndsSleepUnlessStopped) {
     const auto start = std::chrono::steady_clock::now();
     {
         auto thread = StartThread(
@@ -224,7 +224,7 @@ TEST(WorkerPool, StopWakesASleeper) {
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
 }
 
-TEST(Log, StandsASinkThatLogsAndFails) {
+TEST(Log, PrintsToStandardErrorWhatASinkLogsOrFailsToWrite) {
     int lines = 0;
     testing::internal::CaptureStderr();
     Log::SetSink([&](Log::Level, std::string_view line) {
@@ -239,14 +239,14 @@ TEST(Log, StandsASinkThatLogsAndFails) {
     EXPECT_EQ(testing::internal::GetCapturedStderr(), "inner one\none\ntwo\n");
 }
 
-TEST(Log, ALineStaysOneWhateverOtherPeopleSay) {
+TEST(Log, PrintableLinesCannotFakeOtherLinesOrControlTheTerminal) {
     EXPECT_EQ(Log::Printable("Nok says: hi\r\nerror: \x1b[2J\x7f \xc2\x9b"
                              "2J \x9b \u2028\u202e\u2066."),
               "Nok says: hi  error:  [2J   2J \uFFFD    .");
     EXPECT_EQ(Log::Printable("สวัสดี é 🚗"), "สวัสดี é 🚗");
 }
 
-TEST(LogFile, KeepsTheBeginningAndTheNewestLines) {
+TEST(LogFile, KeepsTheBeginningAndTheLatestLines) {
     const Testing::TempFolder folder;
     const std::string path = folder / "log.txt";
     LogFile log(path, 100);

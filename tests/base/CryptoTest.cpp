@@ -1,4 +1,4 @@
-// Known answers of hashes and texts, and what damaged input comes to.
+// Tests of hashes, signatures, encryption, Base64 and compression, also with damaged input.
 #include "base/Crypto.h"
 
 #include <gtest/gtest.h>
@@ -15,7 +15,7 @@ std::span<const std::uint8_t> BytesOf(std::string_view text) {
     return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
 }
 
-TEST(Crypto, Hashes) {
+TEST(Crypto, ComputesKnownHashesAndReusesAHasher) {
     EXPECT_EQ(ToHex(Md5(BytesOf("abc"))), "900150983cd24fb0d6963f7d28e17f72");
     Sha256Hasher hasher;
     for (int round = 0; round < 2; ++round) {
@@ -25,7 +25,7 @@ TEST(Crypto, Hashes) {
     }
 }
 
-TEST(Crypto, ReadsBase64) {
+TEST(Crypto, ReadsBase64AndRejectsInvalidText) {
     for (const std::string text : {"", "f", "fo", "foo", "foob"}) {
         const auto bytes = FromBase64(ToBase64(BytesOf(text)));
         ASSERT_TRUE(bytes);
@@ -36,9 +36,9 @@ TEST(Crypto, ReadsBase64) {
         EXPECT_FALSE(FromBase64(damaged)) << damaged;
 }
 
-TEST(Crypto, VerifiesSignatures) {
+TEST(Crypto, AcceptsOnlyTheRightSignatureAndKey) {
     const std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> key(EVP_RSA_gen(2048), EVP_PKEY_free);
-    auto number = [&](const char* name) {
+    const auto keyNumber = [&](const char* name) {
         BIGNUM* value = nullptr;
         EVP_PKEY_get_bn_param(key.get(), name, &value);
         ByteBuffer bytes(static_cast<std::size_t>(BN_num_bytes(value)));
@@ -46,7 +46,7 @@ TEST(Crypto, VerifiesSignatures) {
         BN_free(value);
         return bytes;
     };
-    const RsaPublicKey publicKey{number("n"), number("e")};
+    const RsaPublicKey publicKey{keyNumber("n"), keyNumber("e")};
     const std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> context(EVP_MD_CTX_new(), EVP_MD_CTX_free);
     EVP_DigestSignInit(context.get(), nullptr, EVP_sha256(), nullptr, key.get());
     ByteBuffer signature(256);
@@ -59,24 +59,23 @@ TEST(Crypto, VerifiesSignatures) {
     EXPECT_FALSE(VerifyRsaSha256({}, BytesOf("abc"), signature));
 }
 
-// What the same library encrypted; a cut text is none.
-TEST(Crypto, Decrypts) {
-    ByteBuffer key(32, 1), start(16, 2), text(20, 3), cipher(48);
+TEST(Crypto, DecryptsCompleteDataOnly) {
+    ByteBuffer key(32, 1), start(16, 2), text(20, 3), encrypted(48);
     const std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> context(EVP_CIPHER_CTX_new(),
                                                                                   EVP_CIPHER_CTX_free);
-    int count = 0, last = 0;
+    int count = 0, lastCount = 0;
     EVP_EncryptInit_ex(context.get(), EVP_aes_256_cbc(), nullptr, key.data(), start.data());
-    EVP_EncryptUpdate(context.get(), cipher.data(), &count, text.data(), 20);
-    EVP_EncryptFinal_ex(context.get(), cipher.data() + count, &last);
-    cipher.resize(static_cast<std::size_t>(count + last));
+    EVP_EncryptUpdate(context.get(), encrypted.data(), &count, text.data(), 20);
+    EVP_EncryptFinal_ex(context.get(), encrypted.data() + count, &lastCount);
+    encrypted.resize(static_cast<std::size_t>(count + lastCount));
     const std::span<const std::uint8_t, 32> fixedKey(key);
     const std::span<const std::uint8_t, 16> fixedStart(start);
-    EXPECT_EQ(DecryptAesCbc(fixedKey, fixedStart, cipher), text);
-    cipher.pop_back();
-    EXPECT_FALSE(DecryptAesCbc(fixedKey, fixedStart, cipher));
+    EXPECT_EQ(DecryptAesCbc(fixedKey, fixedStart, encrypted), text);
+    encrypted.pop_back();
+    EXPECT_FALSE(DecryptAesCbc(fixedKey, fixedStart, encrypted));
 }
 
-TEST(Compression, KeepsItsBounds) {
+TEST(Compression, RejectsResultsThatAreTooLargeAndDamagedData) {
     const ByteBuffer bytes(1'000'000, 9), file = Gzip(bytes);
     EXPECT_LT(file.size(), 10'000u);
     EXPECT_EQ(Gunzip(file, bytes.size()), bytes);

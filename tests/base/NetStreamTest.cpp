@@ -1,4 +1,4 @@
-// Connections for threads that wait: who the server is, and what ends a wait.
+// Tests of NetStream: which servers it trusts, and what ends a call that waits.
 #include "base/NetStream.h"
 
 #include <gtest/gtest.h>
@@ -17,32 +17,32 @@
 namespace Velmora {
 namespace {
 
-constexpr NetStream::Timeouts Patient{5000, 5000, 5000};
+constexpr NetStream::Timeouts FiveSeconds{5000, 5000, 5000};
 
 bool AnyKey(std::span<const std::uint8_t>) { return true; }
 
 NetStream Open(const TlsServer& server, const std::string& host, const NetStream::KeyCheck& isRightKey,
-               const NetStream::Timeouts& timeouts = Patient) {
+               const NetStream::Timeouts& timeouts = FiveSeconds) {
     NetStream stream = NetStream::Connect("127.0.0.1", server.Port(), timeouts);
     stream.StartTls(host, isRightKey);
     return stream;
 }
 
-// By the ordinary rules.
-bool Accepts(const TlsServer& server, const std::string& host) try {
+// Whether the server's certificate is accepted without a KeyCheck.
+bool IsTrusted(const TlsServer& server, const std::string& host) try {
     Open(server, host, {});
     return true;
 } catch (const IoException&) {
     return false;
 }
 
-// Sends back what it gets until the other side ends.
+// Sends all received bytes back, until the client closes the connection.
 void Echo(TlsServer::Stream& stream) {
     std::uint8_t bytes[1000];
     for (;;) asio::write(stream, asio::buffer(bytes, stream.read_some(asio::buffer(bytes))));
 }
 
-TEST(NetStream, TalksToTheServerWithTheRightKey) {
+TEST(NetStream, ExchangesDataWithTheServerThatHasTheRightKey) {
     TlsServer server(Echo);
     NetStream stream = Open(server, "127.0.0.1", [&](std::span<const std::uint8_t> key) {
         return std::ranges::equal(key, server.Key());
@@ -50,17 +50,18 @@ TEST(NetStream, TalksToTheServerWithTheRightKey) {
     ByteBuffer sent(100'000), received(sent.size());
     for (std::size_t i = 0; i < sent.size(); ++i) sent[i] = static_cast<std::uint8_t>(i % 251);
     stream.Write(sent);
-    for (std::size_t at = 0; at < received.size();) {
-        const std::size_t most = at < 300 ? 1 : 50'000;  // a head byte by byte, then a body
+    for (std::size_t position = 0; position < received.size();) {
+        // The first 300 bytes are read one by one, like the header of an HTTP response.
+        const std::size_t most = position < 300 ? 1 : 50'000;
         const std::size_t count =
-            stream.Read(std::span(received).subspan(at, std::min(most, received.size() - at)));
+            stream.Read(std::span(received).subspan(position, std::min(most, received.size() - position)));
         ASSERT_GT(count, 0u);
-        at += count;
+        position += count;
     }
     EXPECT_EQ(received, sent);
 }
 
-TEST(NetStream, RefusesEveryoneElse) {
+TEST(NetStream, RejectsServersWithAnotherKeyOrWithoutTls) {
     TlsServer server(Echo);
     EXPECT_THROW(Open(server, "127.0.0.1", [](auto) { return false; }), IoException);
 
@@ -70,37 +71,37 @@ TEST(NetStream, RefusesEveryoneElse) {
         plain.Receive(1);
         plain.Close();
     });
-    NetStream stream = NetStream::Connect("127.0.0.1", plain.Port(), Patient);
+    NetStream stream = NetStream::Connect("127.0.0.1", plain.Port(), FiveSeconds);
     EXPECT_THROW(stream.StartTls("127.0.0.1", AnyKey), IoException);
     hangUp.join();
 }
 
-// In a process of its own: the system's authorities are read once.
-TEST(NetStreamDeathTest, TrustsWhomTheSystemTrusts) {
+// Needs a process of its own, because a process reads the list of authorities only once.
+TEST(NetStreamDeathTest, TrustsTheAuthoritiesOfTheSystemForTheRightHost) {
     Testing::InFreshProcess([] {
-        TlsServer known(Echo), stranger(Echo);
+        TlsServer trusted(Echo), unknown(Echo);
         const Testing::TempFolder folder;
         const std::string file = folder / "authority.pem";
-        Files::Replace(file, known.Certificate());
+        Files::Replace(file, trusted.Certificate());
         setenv("SSL_CERT_FILE", file.c_str(), 1);
-        EXPECT_TRUE(Accepts(known, "data.example"));
-        EXPECT_FALSE(Accepts(known, "other.example"));
-        EXPECT_FALSE(Accepts(stranger, "data.example"));
+        EXPECT_TRUE(IsTrusted(trusted, "data.example"));
+        EXPECT_FALSE(IsTrusted(trusted, "other.example"));
+        EXPECT_FALSE(IsTrusted(unknown, "data.example"));
     });
 }
 
-TEST(NetStreamDeathTest, TrustsNoCertificateInTheCurrentFolder) {
+TEST(NetStreamDeathTest, IgnoresCertificatesInTheCurrentFolder) {
     Testing::InFreshProcess([] {
-        TlsServer stranger(Echo);
+        TlsServer unknown(Echo);
         const Testing::TempFolder folder;
-        Files::Replace(folder / "stranger.pem", stranger.Certificate());
+        Files::Replace(folder / "unknown.pem", unknown.Certificate());
         unsetenv("SSL_CERT_FILE");
         std::filesystem::current_path(folder.Path);
-        EXPECT_FALSE(Accepts(stranger, "data.example"));
+        EXPECT_FALSE(IsTrusted(unknown, "data.example"));
     });
 }
 
-TEST(NetStream, EndsEveryWait) {
+TEST(NetStream, StopsWaitingAfterATimeoutAClosedConnectionAndARefusal) {
     TlsServer silent([](TlsServer::Stream& stream) {
         std::uint8_t byte;
         asio::read(stream, asio::buffer(&byte, 1));
@@ -122,12 +123,12 @@ TEST(NetStream, EndsEveryWait) {
     {
         NetStream stream = Open(silent, "127.0.0.1", AnyKey);
         stream.Write(std::span(bytes, 1));
-        EXPECT_EQ(stream.Read(bytes), 0u);  // the server has gone
+        EXPECT_EQ(stream.Read(bytes), 0u);  // the server has closed the connection
     }
-    EXPECT_THROW(NetStream::Connect("127.0.0.1", 1, Patient), IoException);
+    EXPECT_THROW(NetStream::Connect("127.0.0.1", 1, FiveSeconds), IoException);
 }
 
-TEST(NetStream, AStopEndsTheHandshake) {
+TEST(NetStream, AStopRequestEndsTheTlsHandshake) {
     const Testing::RawServer silent;
     std::stop_source stop;
     NetStream stream =
@@ -138,7 +139,7 @@ TEST(NetStream, AStopEndsTheHandshake) {
     });
     EXPECT_THROW(stream.StartTls("127.0.0.1", AnyKey), IoException);
     stopper.join();
-    EXPECT_THROW(NetStream::Connect("127.0.0.1", silent.Port(), Patient, stop.get_token()), IoException);
+    EXPECT_THROW(NetStream::Connect("127.0.0.1", silent.Port(), FiveSeconds, stop.get_token()), IoException);
 }
 
 }  // namespace

@@ -1,4 +1,5 @@
-// Servers that are hard to reach, with a stand-in for the system's look-up of names.
+// Tests of TcpConnector with servers that do not respond, and with a replacement for the system's look-up of
+// host names.
 #include "base/TcpConnector.h"
 
 #include <dlfcn.h>
@@ -15,22 +16,24 @@
 #include "tests/support/RawServer.h"
 #include "tests/support/SilentServer.h"
 
-static std::atomic<bool> isResolverBack = false;
+static std::atomic<bool> isStuckLookUpReleased = false;
 
-// In place of the system's: "stuck.test" finds no answer, and "two.test" is 127.0.0.2 and 127.0.0.1.
+// Replaces the system's function. The look-up of "stuck.test" does not return until it is released, and
+// "two.test" has the addresses 127.0.0.2 and 127.0.0.1.
 extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo* hints, addrinfo** found) {
-    static const auto real = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+    static const auto original = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
     const std::string name = host ? host : "";
-    while (name == "stuck.test" && !isResolverBack) std::this_thread::sleep_for(std::chrono::milliseconds(5));
-    if (name != "two.test") return real(host, service, hints, found);
-    const int error = real("127.0.0.2", service, hints, found);
-    return error ? error : real("127.0.0.1", service, hints, &(*found)->ai_next);
+    while (name == "stuck.test" && !isStuckLookUpReleased)
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    if (name != "two.test") return original(host, service, hints, found);
+    const int error = original("127.0.0.2", service, hints, found);
+    return error ? error : original("127.0.0.1", service, hints, &(*found)->ai_next);
 }
 
 namespace Velmora {
 namespace {
 
-TEST(TcpConnector, NobodyWaitsForASilentAddressOrAnothersLookUp) {
+TEST(TcpConnector, ConnectsDespiteASilentAddressAndABlockedLookUpOfAnotherHost) {
     const Testing::RawServer server;
     const Testing::SilentServer silent("127.0.0.2", server.Port());
     std::stop_source stop;
@@ -41,18 +44,18 @@ TEST(TcpConnector, NobodyWaitsForASilentAddressOrAnothersLookUp) {
     EXPECT_THROW(NetStream::Connect("127.0.0.2", server.Port(), {100, 1, 1}), TimeoutException);
     stop.request_stop();
     stuck.join();
-    isResolverBack = true;
+    isStuckLookUpReleased = true;
 }
 
-TEST(TcpConnector, LivesUntilItsConnectionHasBegun) {
+TEST(TcpConnector, StaysAliveBetweenTheCallOfConnectAndItsStart) {
     std::shared_ptr<TcpConnector> connector = TcpConnector::Make();
-    const std::weak_ptr<TcpConnector> watched = connector;
+    const std::weak_ptr<TcpConnector> observer = connector;
     {
         const auto connecting = connector->Connect("127.0.0.1", 1, TcpConnector::Addresses::All);
-        connector.reset();  // as a caller does whose time is up before a thread is free
-        EXPECT_FALSE(watched.expired());
+        connector.reset();  // a caller does this if its time limit ends before a thread is free
+        EXPECT_FALSE(observer.expired());
     }
-    EXPECT_TRUE(watched.expired());
+    EXPECT_TRUE(observer.expired());
 }
 
 }  // namespace

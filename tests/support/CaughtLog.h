@@ -1,4 +1,4 @@
-// The log's lines in place of the standard error stream, for as long as it lives.
+// Collects the lines of the log, so that a test can check them.
 #pragma once
 
 #include <algorithm>
@@ -14,12 +14,13 @@
 
 namespace Velmora::Testing {
 
-// Other threads may go on writing while a test reads.
+// While the object exists, lines go here instead of the standard error stream. Other threads may log while a
+// test reads the lines.
 class CaughtLog {
   public:
     CaughtLog() {
         Log::SetSink([this](Log::Level, std::string_view line) {
-            const std::scoped_lock lock(_gate);
+            const std::scoped_lock lock(_mutex);
             _lines.emplace_back(line);
         });
     }
@@ -28,21 +29,21 @@ class CaughtLog {
     CaughtLog& operator=(const CaughtLog&) = delete;
 
     std::vector<std::string> Lines() const {
-        const std::scoped_lock lock(_gate);
+        const std::scoped_lock lock(_mutex);
         return _lines;
     }
-    // Those since the last call.
+    // Returns the lines since the last call of Take, and removes them.
     std::vector<std::string> Take() {
-        const std::scoped_lock lock(_gate);
+        const std::scoped_lock lock(_mutex);
         return std::exchange(_lines, {});
     }
     std::string Last() const {
-        const std::scoped_lock lock(_gate);
+        const std::scoped_lock lock(_mutex);
         return _lines.empty() ? "" : _lines.back();
     }
-    // How many lines contain a text.
+    // The number of lines that contain the text.
     std::ptrdiff_t Count(std::string_view text) const {
-        const std::scoped_lock lock(_gate);
+        const std::scoped_lock lock(_mutex);
         return std::ranges::count_if(
             _lines, [text](const std::string& line) { return line.find(text) != line.npos; });
     }
@@ -52,7 +53,7 @@ class CaughtLog {
     }
 
   private:
-    mutable std::mutex _gate;
+    mutable std::mutex _mutex;
     std::vector<std::string> _lines;
 };
 

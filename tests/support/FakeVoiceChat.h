@@ -1,5 +1,5 @@
-// A voice-chat service without a service: notes each call as a line of text, and ends at once what takes
-// time, with the error that the test has put there.
+// A replacement for the voice-chat service. It records each call as a line of text. Asynchronous operations
+// end immediately, with the error that the test has set for them.
 #pragma once
 
 #include <fmt/format.h>
@@ -17,38 +17,39 @@ using Platform::VoiceChatDone;
 using Platform::VoiceChatException;
 
 struct FakeParticipant final : Platform::VoiceChatParticipant {
-    std::string In, Id, Shown;
-    bool Self = false, Speaks = false, Muted = false;
+    std::string ChannelName, Id, Name;
+    bool IsMutedLocally = false;
 
-    std::string Channel() const override { return In; }
+    std::string Channel() const override { return ChannelName; }
     std::string PlayerId() const override { return Id; }
-    std::string DisplayName() const override { return Shown; }
-    bool IsSelf() const override { return Self; }
-    bool IsSpeaking() const override { return Speaks; }
-    bool IsMuted() const override { return Muted; }
-    void MuteLocally(bool muted) override { Muted = muted; }
+    std::string DisplayName() const override { return Name; }
+    bool IsSelf() const override { return false; }
+    bool IsSpeaking() const override { return false; }
+    bool IsMuted() const override { return IsMutedLocally; }
+    void MuteLocally(bool muted) override { IsMutedLocally = muted; }
 };
 
 class FakeVoiceChat final : public Platform::VoiceChatClient {
   public:
     std::vector<std::string> Calls;
-    std::map<std::string, VoiceChatException, std::less<>> Errors;  // by the call's first word
-    std::vector<Channel> Active;
-    std::vector<std::string> Devices{"Microphone"};
-    std::string Device = "Microphone", Player;
+    std::map<std::string, VoiceChatException, std::less<>> Errors;  // the key is the first word of the call
+    std::vector<Channel> JoinedChannels;
+    std::vector<std::string> Microphones{"Microphone"};
+    std::string ActiveMicrophone = "Microphone";
+    std::string Player;  // the id of the player who is logged in; empty if there is none
     std::shared_ptr<Platform::VoiceChatTokens> Tokens;
 
     void SetTokens(std::shared_ptr<Platform::VoiceChatTokens> tokens) override { Tokens = std::move(tokens); }
     void Initialize(const std::string& level, VoiceChatDone done) override {
-        End(done, "initialize {}", level);
+        Finish(done, "initialize {}", level);
     }
-    void Login(const std::string& player, const std::string& shown, VoiceChatDone done) override {
+    void Login(const std::string& player, const std::string& name, VoiceChatDone done) override {
         if (!Errors.contains("login")) Player = player;
-        End(done, "login {} {}", player, shown);
+        Finish(done, "login {} {}", player, name);
     }
     void Logout(VoiceChatDone done) override {
         if (!Errors.contains("logout")) Player.clear();
-        End(done, "logout");
+        Finish(done, "logout");
     }
     bool IsLoggedIn() const override { return !Player.empty(); }
     std::string PlayerId() const override { return Player; }
@@ -62,22 +63,22 @@ class FakeVoiceChat final : public Platform::VoiceChatClient {
     }
     void Leave(const std::string& channel, VoiceChatDone done) override {
         if (!Errors.contains("leave"))
-            std::erase_if(Active, [&](const Channel& active) { return active.Name == channel; });
-        End(done, "leave {}", channel);
+            std::erase_if(JoinedChannels, [&](const Channel& joined) { return joined.Name == channel; });
+        Finish(done, "leave {}", channel);
     }
     void LeaveAll(VoiceChatDone done) override {
-        if (!Errors.contains("leave")) Active.clear();
-        End(done, "leave all");
+        if (!Errors.contains("leave")) JoinedChannels.clear();
+        Finish(done, "leave all");
     }
-    std::vector<Channel> ActiveChannels() const override { return Active; }
+    std::vector<Channel> ActiveChannels() const override { return JoinedChannels; }
     std::vector<std::string> TransmittingChannels() const override { return {}; }
 
     void SetTransmission(Transmission mode, const std::string& channel, VoiceChatDone done) override {
-        End(done, "transmission {} {}", static_cast<int>(mode), channel);
+        Finish(done, "transmission {} {}", static_cast<int>(mode), channel);
     }
-    void DisableAutomaticDetection(VoiceChatDone done) override { End(done, "vad off"); }
+    void DisableAutomaticDetection(VoiceChatDone done) override { Finish(done, "vad off"); }
     void SetDetection(int hangoverMs, int noiseFloor, int sensitivity, VoiceChatDone done) override {
-        End(done, "vad {} {} {}", hangoverMs, noiseFloor, sensitivity);
+        Finish(done, "vad {} {} {}", hangoverMs, noiseFloor, sensitivity);
     }
     void Set3DPosition(const std::string& channel, const Vec3& speaker, const Vec3&, const Vec3&, const Vec3&,
                        bool) override {
@@ -88,24 +89,25 @@ class FakeVoiceChat final : public Platform::VoiceChatClient {
     void MuteOutput(bool muted) override { Call("output muted {}", muted); }
     void SetInputVolume(int volume) override { Call("input volume {}", volume); }
     void SetOutputVolume(int volume) override { Call("output volume {}", volume); }
-    std::vector<std::string> InputDevices() const override { return Devices; }
-    std::string ActiveInputDevice() const override { return Device; }
+    std::vector<std::string> InputDevices() const override { return Microphones; }
+    std::string ActiveInputDevice() const override { return ActiveMicrophone; }
     void SelectInputDevice(const std::string& name, VoiceChatDone done) override {
-        Device = name;
-        End(done, "select {}", name);
+        ActiveMicrophone = name;
+        Finish(done, "select {}", name);
     }
     void StartInjection(const std::string& wavPath) override { Call("inject {}", wavPath); }
     void StopInjection() override { Call("inject off"); }
 
   private:
-    // Throws the error that stands for the call.
+    // Records a call. Throws if the test has set an error for it.
     template <class... A> void Call(fmt::format_string<A...> format, A&&... arguments) {
         const std::string& call = Calls.emplace_back(fmt::format(format, std::forward<A>(arguments)...));
         if (const auto error = Errors.find(call.substr(0, call.find(' '))); error != Errors.end())
             throw error->second;
     }
+    // Records an asynchronous call and ends it.
     template <class... A>
-    void End(const VoiceChatDone& done, fmt::format_string<A...> format, A&&... arguments) {
+    void Finish(const VoiceChatDone& done, fmt::format_string<A...> format, A&&... arguments) {
         std::optional<VoiceChatException> error;
         try {
             Call(format, std::forward<A>(arguments)...);
@@ -115,30 +117,30 @@ class FakeVoiceChat final : public Platform::VoiceChatClient {
         done(error ? &*error : nullptr);
     }
     void Join(const std::string& channel, const std::string& kind, const VoiceChatDone& done) {
-        if (!Errors.contains("join")) Active.push_back({channel, {}});
-        End(done, "join {} {}", channel, kind);
+        if (!Errors.contains("join")) JoinedChannels.push_back({channel, {}});
+        Finish(done, "join {} {}", channel, kind);
     }
 };
 
 class FakeServices final : public Platform::ServicesCore {
   public:
     std::shared_ptr<FakeVoiceChat> Client = std::make_shared<FakeVoiceChat>();
-    State Now = State::Uninitialized;
-    Credentials Given;
+    State CurrentState = State::Uninitialized;
+    Credentials VoiceChatCredentials;
     std::shared_ptr<Platform::ServicesIdentity> Identity;
 
     std::string VoiceChatPackage() const override { return "fake.voicechat"; }
-    State InitializationState() const override { return Now; }
+    State InitializationState() const override { return CurrentState; }
     void Initialize(const Credentials& voiceChat, VoiceChatDone done) override {
-        Given = voiceChat;
-        Now = State::Initialized;
+        VoiceChatCredentials = voiceChat;
+        CurrentState = State::Initialized;
         done(nullptr);
     }
     void Register(std::shared_ptr<Platform::ServicesIdentity> identity) override {
         Identity = std::move(identity);
     }
     std::shared_ptr<Platform::VoiceChatClient> VoiceChat() const override {
-        return Now == State::Initialized ? Client : nullptr;
+        return CurrentState == State::Initialized ? Client : nullptr;
     }
 };
 

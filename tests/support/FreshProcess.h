@@ -1,4 +1,4 @@
-// For tests of what happens once in a process: each runs in one of its own.
+// Runs a test in a process of its own, because some things happen only once in each process.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -10,12 +10,13 @@
 
 namespace Velmora::Testing {
 
-// Runs the test from its start in a new process, and only there what it is given.
+// Starts the current test again in a new process, and calls run() only there. If run() causes a failure, this
+// test fails.
 template <class F> void InFreshProcess(F run) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
-    const auto runAndEnd = [&run] {
+    const auto runAndExit = [&run] {
         run();
-        // Such a process keeps its failures to itself.
+        // GoogleTest does not show failures in the new process, so print them.
         const testing::TestResult& result = *testing::UnitTest::GetInstance()->current_test_info()->result();
         for (int i = 0; i < result.total_part_count(); ++i) {
             const testing::TestPartResult& part = result.GetTestPartResult(i);
@@ -25,7 +26,7 @@ template <class F> void InFreshProcess(F run) {
     };
     const TempFolder folders;
     setenv(TempFolder::Parent, folders.Path.c_str(), 1);
-    EXPECT_EXIT(runAndEnd(), testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(runAndExit(), testing::ExitedWithCode(0), "");
     unsetenv(TempFolder::Parent);
 }
 

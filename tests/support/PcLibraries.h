@@ -186,15 +186,19 @@ class PcLibraries {
             Finish(cpu, size, 0);
         });
         Serve(0x106292C, [](Cpu& cpu) {  // splice after: position, before the first, last
-            const u32 position = cpu.Arg(0), before = cpu.Arg(1), last = cpu.Arg(2);
-            const u32 first = cpu.R32(before), behind = cpu.R32(position);
+            const u32 position = cpu.Arg(0);
+            const u32 before = cpu.Arg(1);
+            const u32 last = cpu.Arg(2);
+            const u32 first = cpu.R32(before);
+            const u32 behind = cpu.R32(position);
             cpu.W32(before, cpu.R32(last));
             cpu.W32(last, behind);
             cpu.W32(position, first);
             Finish(cpu, 0, 0);
         });
         Serve(0x10629C4, [](Cpu& cpu) {  // splice after: position, and the list whose nodes move there
-            const u32 position = cpu.Arg(0), list = cpu.Arg(1);
+            const u32 position = cpu.Arg(0);
+            const u32 list = cpu.Arg(1);
             u32 last = list;
             while (cpu.R32(last)) last = cpu.R32(last);
             if (last != list) {

@@ -1,4 +1,4 @@
-// A server on loopback that says exactly the bytes it is told, to a peer that expects a protocol.
+// A server on 127.0.0.1 without any protocol, with which a test sends and receives exact bytes.
 #pragma once
 
 #include <netinet/in.h>
@@ -12,6 +12,7 @@
 
 namespace Velmora::Testing {
 
+// Has one connection at a time. All functions block.
 class RawServer {
   public:
     RawServer() : _listener(socket(AF_INET, SOCK_STREAM, 0)) {
@@ -30,31 +31,32 @@ class RawServer {
     }
 
     int Port() const { return _port; }
+    // Waits for the next client, and closes the connection to the previous one.
     void Accept() {
         Close();
-        _peer = accept(_listener, nullptr, nullptr);
+        _client = accept(_listener, nullptr, nullptr);
     }
-    void Send(const ByteBuffer& bytes) { (void)!::send(_peer, bytes.data(), bytes.size(), MSG_NOSIGNAL); }
-    // Exactly so many bytes, fewer when the peer ends.
+    void Send(const ByteBuffer& bytes) { (void)!::send(_client, bytes.data(), bytes.size(), MSG_NOSIGNAL); }
+    // Waits for this number of bytes. Returns fewer if the client closes the connection.
     ByteBuffer Receive(std::size_t count) {
         ByteBuffer bytes(count);
         std::size_t done = 0;
         while (done < count) {
-            const ssize_t got = recv(_peer, &bytes[done], count - done, 0);
-            if (got <= 0) break;
-            done += static_cast<std::size_t>(got);
+            const ssize_t received = recv(_client, &bytes[done], count - done, 0);
+            if (received <= 0) break;
+            done += static_cast<std::size_t>(received);
         }
         bytes.resize(done);
         return bytes;
     }
     void Close() {
-        if (_peer >= 0) close(_peer);
-        _peer = -1;
+        if (_client >= 0) close(_client);
+        _client = -1;
     }
 
   private:
     int _listener;
-    int _peer = -1;
+    int _client = -1;
     int _port = 0;
 };
 

@@ -1,4 +1,4 @@
-// Runs frames for things that other threads or processes do meanwhile.
+// Runs frames until something has happened, for example on another thread.
 #pragma once
 
 #include <chrono>
@@ -8,12 +8,13 @@
 
 namespace Velmora::Testing {
 
-// Whether it came to be so within a minute; each frame takes so many seconds of the game's time.
-template <class F> bool RunUntil(F isSo, double frame = 0.05) {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);
-    while (!isSo()) {
-        if (std::chrono::steady_clock::now() > end) return false;
-        Platform::Frame::Run(frame);
+// Runs frames until condition() is true. Returns false if this takes longer than a minute. `frameTime` is the
+// length of each frame in seconds of game time.
+template <class F> bool RunUntil(F condition, double frameTime = 0.05) {
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::minutes(1);
+    while (!condition()) {
+        if (std::chrono::steady_clock::now() > deadline) return false;
+        Platform::Frame::Run(frameTime);
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     return true;

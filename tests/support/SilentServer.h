@@ -1,4 +1,5 @@
-// An address on loopback that answers nobody, as one behind a broken network.
+// A local address that never accepts a connection and never refuses one, like a server behind a broken
+// network.
 #pragma once
 
 #include <arpa/inet.h>
@@ -13,24 +14,24 @@ namespace Velmora::Testing {
 
 class SilentServer {
   public:
-    // The queue of a listener that never accepts is full after one connection; the system drops what comes
-    // then.
+    // Listens, but never accepts. After one connection, the queue of the listener is full, and the system
+    // ignores all further attempts to connect. The object's own connections fill the queue.
     explicit SilentServer(const char* host = "127.0.0.1", int port = 0) {
         sockaddr_in address{};
         address.sin_family = AF_INET;
         address.sin_addr.s_addr = inet_addr(host);
         address.sin_port = htons(static_cast<std::uint16_t>(port));
         socklen_t size = sizeof address;
-        auto* const where = reinterpret_cast<sockaddr*>(&address);
-        if (bind(_listener, where, size) != 0 || listen(_listener, 0) != 0 ||
-            getsockname(_listener, where, &size) != 0)
+        auto* const socketAddress = reinterpret_cast<sockaddr*>(&address);
+        if (bind(_listener, socketAddress, size) != 0 || listen(_listener, 0) != 0 ||
+            getsockname(_listener, socketAddress, &size) != 0)
             throw std::runtime_error("no port to listen on");
         _port = ntohs(address.sin_port);
-        for (const int caller : _callers) connect(caller, where, size);
+        for (const int client : _clients) connect(client, socketAddress, size);
     }
     ~SilentServer() {
         close(_listener);
-        for (const int caller : _callers) close(caller);
+        for (const int client : _clients) close(client);
     }
     SilentServer(const SilentServer&) = delete;
     SilentServer& operator=(const SilentServer&) = delete;
@@ -38,10 +39,10 @@ class SilentServer {
     int Port() const { return _port; }
 
   private:
-    static int Caller() { return socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK, 0); }
+    static int NewClient() { return socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK, 0); }
 
     int _listener = socket(AF_INET, SOCK_STREAM, 0);
-    std::array<int, 3> _callers = {Caller(), Caller(), Caller()};
+    std::array<int, 3> _clients = {NewClient(), NewClient(), NewClient()};
     int _port;
 };
 

@@ -1,5 +1,5 @@
-// Tests of accidents that seldom happen take a few rounds, and as many as SOAK_ROUNDS says when somebody
-// wants to know.
+// The number of rounds of tests that look for rare faults with random timing. The environment variable
+// SOAK_ROUNDS sets a higher number for a thorough search.
 #pragma once
 
 #include <cstdlib>
@@ -8,9 +8,10 @@
 
 namespace Velmora::Testing {
 
-inline int SoakRounds(int otherwise) {
-    const char* wanted = std::getenv("SOAK_ROUNDS");
-    return ToNumber<int>(wanted ? wanted : "").value_or(otherwise);
+// Returns SOAK_ROUNDS, or `normalRounds` if it is not set.
+inline int SoakRounds(int normalRounds) {
+    const char* rounds = std::getenv("SOAK_ROUNDS");
+    return ToNumber<int>(rounds ? rounds : "").value_or(normalRounds);
 }
 
 }  // namespace Velmora::Testing

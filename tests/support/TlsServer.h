@@ -1,4 +1,5 @@
-// A server with a self-signed certificate that answers one connection after the other by a script.
+// A TLS server with a self-signed certificate. It runs a test's function for each connection, one after the
+// other.
 #pragma once
 
 #include <asio/io_context.hpp>
@@ -18,7 +19,8 @@ class TlsServer {
   public:
     using Stream = asio::ssl::stream<asio::ip::tcp::socket>;
 
-    // The script runs for each connection; what it throws ends that one.
+    // Calls script(stream) for each connection, and closes it afterwards. An exception of the script only
+    // ends its connection.
     explicit TlsServer(std::function<void(Stream&)> script)
         : _tls(asio::ssl::context::tls_server), _acceptor(_context, {asio::ip::address_v4::loopback(), 0}) {
         _thread = std::thread([this, script = std::move(script)] { Serve(script); });
@@ -31,20 +33,23 @@ class TlsServer {
     }
 
     int Port() const { return _acceptor.local_endpoint().port(); }
-    const ByteBuffer& Key() const { return _identity.Key; }  // as its certificate holds it
-    const std::string& Certificate() const {
-        return _identity.Certificate;
-    }  // PEM, made out to "data.example"
+    // The public key, in the form that NetStream::KeyCheck receives.
+    const ByteBuffer& Key() const { return _identity.Key; }
+    // The certificate for the host "data.example", in PEM format.
+    const std::string& Certificate() const { return _identity.Certificate; }
 
   private:
     void Serve(const std::function<void(Stream&)>& script) {
-        while (!_stopped) try {
+        while (!_stopped) {
+            try {
                 Stream stream(_acceptor.accept(), _tls);
                 if (_stopped) return;
                 stream.handshake(asio::ssl::stream_base::server);
                 script(stream);
             } catch (const std::exception&) {
+                // The test sees the closed connection.
             }
+        }
     }
 
     asio::io_context _context;

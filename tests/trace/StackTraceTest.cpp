@@ -6,25 +6,27 @@
 
 namespace Velmora {
 
-struct Careless {
+// Outside of the anonymous namespace, because only functions with external linkage have names in a stack
+// trace.
+struct Thrower {
     [[gnu::noinline]] static void Fail() { throw std::out_of_range("too far"); }
 };
 
 namespace {
 
-TEST(StackTrace, ShowsWhereAnErrorCameFrom) {
+TEST(StackTrace, ShowsWhereTheHandledExceptionWasThrown) {
     LogStackTraces();
-    const auto logged = [] {
+    const auto loggedText = [] {
         testing::internal::CaptureStderr();
         Log::Error("bad");
         return testing::internal::GetCapturedStderr();
     };
     try {
-        Careless::Fail();
+        Thrower::Fail();
     } catch (const std::exception&) {
-        EXPECT_NE(logged().find("Careless::Fail"), std::string::npos) << logged();
+        EXPECT_NE(loggedText().find("Thrower::Fail"), std::string::npos) << loggedText();
     }
-    EXPECT_EQ(logged().find("Careless::Fail"), std::string::npos);
+    EXPECT_EQ(loggedText().find("Thrower::Fail"), std::string::npos);
 }
 
 }  // namespace
