@@ -18,8 +18,8 @@ namespace Velmora::App {
 
 using namespace Platform;
 
-// Draws a frame before the one that is kept: what is seen in mirrors comes a frame late.
-static void TakePicture(const std::string& path) {
+// Draws two frames and saves the second one, because reflections show the frame before.
+static void TakeScreenshot(const std::string& path) {
     Drawing::SetResting(false);
     Frame::Run();
     Screen::Capture(path);
@@ -27,33 +27,33 @@ static void TakePicture(const std::string& path) {
     Drawing::SetResting(true);
 }
 
-void RunOffscreen(double seconds, bool takesPictures) {
+void RunOffscreen(double seconds, bool takesScreenshots) {
     using Clock = std::chrono::steady_clock;
-    constexpr std::chrono::milliseconds frame(16);
-    constexpr std::chrono::seconds longestStart(180);
+    constexpr std::chrono::milliseconds frameTime(16);
+    constexpr std::chrono::seconds maxStartTime(180);
     Screen::SetDisplay({1280, 720});
-    setenv("SDL_AUDIODRIVER", "dummy", 1);  // all is played, and nothing heard
+    setenv("SDL_AUDIODRIVER", "dummy", 1);  // sounds are played, but not heard
     const Speaker speaker;
     std::optional<GlContext> context;
-    if (takesPictures) {
+    if (takesScreenshots) {
         context.emplace();
         Drawing::Set(std::make_unique<GlDrawing>());
     }
     Drawing::SetResting(true);
     const auto start = Clock::now();
-    std::optional<Clock::time_point> end;
+    std::optional<Clock::time_point> end;  // no value until the game has started
     while (!Platform::App::IsQuitting && Clock::now() < end.value_or(Clock::time_point::max())) {
-        const auto next = Clock::now() + frame;
-        if (const std::string path = Screen::TakeCapture(); !path.empty()) TakePicture(path);
+        const auto nextFrame = Clock::now() + frameTime;
+        if (const std::string path = Screen::TakeCapture(); !path.empty()) TakeScreenshot(path);
         Frame::Run();
         if (!end && !Module::Loaded().empty())
             end = Clock::now() +
                   std::chrono::duration_cast<Clock::duration>(std::chrono::duration<double>(seconds));
-        if (!end && Clock::now() - start > longestStart) {
-            Log::Error("The app does not get to its game.");
+        if (!end && Clock::now() - start > maxStartTime) {
+            Log::Error("The game has not started within three minutes.");
             break;
         }
-        std::this_thread::sleep_until(next);
+        std::this_thread::sleep_until(nextFrame);
     }
     Platform::App::End();
     Drawing::Set(std::make_unique<Drawing>());

@@ -1,10 +1,10 @@
-// Runs the app where there is no display.
+// Runs the app without a display.
 #pragma once
 
 namespace Velmora::App {
 
-// Until the game has played for so many seconds, or the app quits. Frames pass in real time and undrawn, but
-// for those of which somebody wants a picture.
-void RunOffscreen(double seconds, bool takesPictures);
+// Runs the app until the game has played for this many seconds, or the app quits. Frames take as long as with
+// a display, but are only drawn if the game or the app takes a screenshot. Screenshots need takesScreenshots.
+void RunOffscreen(double seconds, bool takesScreenshots);
 
 }  // namespace Velmora::App

@@ -11,56 +11,56 @@ namespace Velmora::App {
 
 const char* const Options::Help = R"(Usage: ./run [OPTION...]
 
-Plays the game on a phone that this program pretends to be, against servers that it starts itself: the intro, the
-start check, the download of the game data, the login, and a drive through the city. Without a display the game plays
-by itself.
+Plays the game on a simulated phone, against stand-in servers that this program starts: the intro, the start check, the
+download of the game data, the login, and a drive through the city. Without a display, the game plays by itself.
 
-  --server HOST:PORT   a game server in place of the own one, with
-  --user NAME          the account; its password comes from VELMORA_PASSWORD, or is asked for
+  --server HOST:PORT   uses this game server instead of the stand-in one; needs --user
+  --user NAME          the account on that server; its password is read from VELMORA_PASSWORD, or asked for
   --images FOLDER      the folder with the physics images world.bin and pages.bin
-  --logic FILE         another game logic (the built module)
-  --phone FOLDER       where the phone keeps its data between runs, in "velmora" there
-  --fresh              begins without that data
-  --pictures FOLDER    writes pictures of the way into the city and of the city
-  --seconds N          how long the game plays by itself where there is no display (30)
-  --words "WORDS"      further start words for the app, such as "-nointro"
+  --logic FILE         runs this game logic (a built module) instead of the stand-in one
+  --phone FOLDER       the phone's folder; the data in "velmora" there is kept between runs
+  --fresh              deletes that data first, as after a new installation
+  --pictures FOLDER    saves screenshots of the start and of the city
+  --seconds N          how long the game plays if there is no display (30)
+  --words "WORDS"      more start words for the app, such as "-nointro"
   --help               shows this text
 )";
 
-Options Options::Parse(int count, char** words) {
+Options Options::Parse(int count, char** arguments) {
     Options options;
-    const std::map<std::string, std::string Options::*> texts{
-        {"--server", &Options::Server}, {"--user", &Options::User},   {"--images", &Options::Images},
-        {"--phone", &Options::Phone},   {"--logic", &Options::Logic}, {"--pictures", &Options::Pictures},
-        {"--words", &Options::Words}};
+    const std::map<std::string, std::string Options::*> textOptions{
+        {"--server", &Options::Server},   {"--user", &Options::User},   {"--images", &Options::Images},
+        {"--phone", &Options::Phone},     {"--logic", &Options::Logic}, {"--pictures", &Options::Pictures},
+        {"--words", &Options::StartWords}};
     for (int i = 1; i < count; ++i) {
-        const std::string option = words[i];
+        const std::string option = arguments[i];
         const auto value = [&]() -> std::string {
             if (i + 1 >= count) throw ArgumentException(option + " needs a value.");
-            return words[++i];
+            return arguments[++i];
         };
-        if (const auto text = texts.find(option); text != texts.end()) {
+        if (const auto text = textOptions.find(option); text != textOptions.end()) {
             options.*text->second = value();
         } else if (option == "--seconds") {
-            const std::string given = value();
-            const auto seconds = ToNumber<double>(given);
+            const std::string number = value();
+            const auto seconds = ToNumber<double>(number);
             if (!seconds || *seconds < 0 || *seconds > 86400)
                 throw ArgumentException(
-                    fmt::format("--seconds must be a number from 0 to 86400, not \"{}\".", given));
+                    fmt::format("--seconds must be a number from 0 to 86400, not \"{}\".", number));
             options.Seconds = *seconds;
         } else if (option == "--fresh") {
             options.IsFresh = true;
         } else if (option == "--help" || option == "-h") {
             options.WantsHelp = true;
         } else {
-            throw ArgumentException(fmt::format("{} is not an option; --help shows them.", option));
+            throw ArgumentException(fmt::format("Unknown option {}. --help lists all options.", option));
         }
     }
     if (options.Server.empty() != options.User.empty())
-        throw ArgumentException("--server and --user belong together.");
-    for (const std::string* word : {&options.Server, &options.User})
-        if (word->find_first_of(" \t\n") != word->npos)  // they become start words
-            throw ArgumentException(fmt::format("\"{}\" must be one word.", *word));
+        throw ArgumentException("--server and --user can only be used together.");
+    // Both are passed on as start words, which are separated by white space.
+    for (const std::string* value : {&options.Server, &options.User})
+        if (value->find_first_of(" \t\n") != value->npos)
+            throw ArgumentException(fmt::format("\"{}\" must not contain spaces.", *value));
     return options;
 }
 

@@ -1,4 +1,4 @@
-// What the program is told on its command line.
+// The options of the program's command line.
 #pragma once
 
 #include <string>
@@ -6,19 +6,20 @@
 namespace Velmora::App {
 
 struct Options {
-    std::string Server, User;  // a game server as HOST:PORT, and the account there; or none
-    std::string Images;        // folder of the physics images
-    std::string Phone;         // folder that keeps the phone's data between runs
-    std::string Logic;         // file of the game logic
-    std::string Pictures;      // folder
-    std::string Words;         // further start words
-    double Seconds = 30;       // that the game plays by itself where there is no display
-    bool IsFresh = false;      // the phone has no data yet
+    std::string Server;      // the game server as HOST:PORT; empty for the stand-in server
+    std::string User;        // the account on that server; empty for the stand-in server
+    std::string Images;      // the folder with the physics images; empty for the stand-in images
+    std::string Phone;       // the simulated phone's folder; empty for the folder "phone" next to the program
+    std::string Logic;       // the file with the game logic; empty for the stand-in game logic
+    std::string Pictures;    // the folder for screenshots; empty if none are wanted
+    std::string StartWords;  // more start words for the app
+    double Seconds = 30;     // how long the game plays if there is no display
+    bool IsFresh = false;    // whether the phone's data is deleted first
     bool WantsHelp = false;
 
     static const char* const Help;
-    // Throws an ArgumentException that says what is wrong.
-    static Options Parse(int count, char** words);
+    // Reads the arguments of main(). Throws an ArgumentException if they are wrong.
+    static Options Parse(int count, char** arguments);
 };
 
 }  // namespace Velmora::App

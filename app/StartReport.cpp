@@ -13,10 +13,12 @@ using namespace Platform;
 
 namespace {
 
-// Which object of the start does it, and when its picture is worth taking.
+// A step of the start. It runs while the scene contains its object.
 struct Step {
-    const char *Object, *Text, *Picture;
-    double Moment;
+    const char* Object;
+    const char* Text;            // for the terminal
+    const char* ScreenshotName;  // null if there is none
+    double ScreenshotDelay;      // seconds from the beginning of the step to its screenshot
 };
 constexpr Step steps[] = {{"IntroStage", "Starting the app", "1-intro", 2},
                           {"DataUnpack", "First start: downloading the game data", "2-download", 1.2},
@@ -28,18 +30,19 @@ void StartReport::Update() {
     if (Module::Loaded().empty() && Terminal::FailedStep()) Platform::App::IsQuitting = true;
     for (std::size_t i = 0; i < std::size(steps); ++i) {
         const Step& step = steps[i];
-        double& begun = _begun[i];
+        double& startTime = _startTimes[i];
         if (!SceneObject::Find(step.Object)) {
-            begun = 0;
+            startTime = 0;
             continue;
         }
-        const double now = Time::Unscaled(), moment = begun + step.Moment;
-        if (begun == 0) {
-            begun = now;
+        const double now = Time::Unscaled();
+        const double screenshotTime = startTime + step.ScreenshotDelay;
+        if (startTime == 0) {
+            startTime = now;
             Terminal::Step(step.Text);
-        } else if (!_pictures.empty() && step.Picture && now >= moment &&
-                   now - Time::UnscaledDelta() < moment) {
-            Screen::Capture(Files::Join(_pictures, std::string(step.Picture) + ".png"));
+        } else if (!_screenshotFolder.empty() && step.ScreenshotName && now >= screenshotTime &&
+                   now - Time::UnscaledDelta() < screenshotTime) {
+            Screen::Capture(Files::Join(_screenshotFolder, std::string(step.ScreenshotName) + ".png"));
         }
     }
 }

@@ -1,4 +1,5 @@
-// Tells how the start of the app goes, takes pictures of it, and ends an app that does not get to its game.
+// Shows the steps of the app's start on the terminal and takes screenshots of them. Quits the app if an error
+// occurs before the game has started.
 #pragma once
 
 #include <array>
@@ -10,13 +11,13 @@ namespace Velmora::App {
 
 class StartReport final : public Platform::Component {
   public:
-    // Into that folder; none for an empty one.
-    explicit StartReport(std::string pictures) : _pictures(std::move(pictures)) {}
+    // Saves the screenshots in this folder, or takes none if it is empty.
+    explicit StartReport(std::string screenshotFolder) : _screenshotFolder(std::move(screenshotFolder)) {}
     void Update() override;
 
   private:
-    const std::string _pictures;
-    std::array<double, 3> _begun{};  // when each step began; 0 while it does not run
+    const std::string _screenshotFolder;
+    std::array<double, 3> _startTimes{};  // of each step; 0 while the step does not run
 };
 
 }  // namespace Velmora::App

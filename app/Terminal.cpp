@@ -12,46 +12,47 @@ namespace Velmora::App {
 
 namespace {
 
-std::mutex gate;  // for all below
+std::mutex mutex;  // guards the variables below
 std::string lastStep;
 std::optional<std::string> failedStep;
 bool hasGameFailed = false;
 
-// Never fails: the terminal may be gone.
+// Prints a line, and ignores errors, because the terminal may have been closed.
 void Print(std::FILE* to, std::string_view line) {
     std::fputs(fmt::format("{}\n", line).c_str(), to);
     std::fflush(to);
 }
 
-bool Strip(std::string_view& line, std::string_view prefix) {
-    const bool has = line.starts_with(prefix);
-    if (has) line.remove_prefix(prefix.size());
-    return has;
+// Removes the prefix if the line begins with it. Returns whether it did.
+bool RemovePrefix(std::string_view& line, std::string_view prefix) {
+    const bool hasPrefix = line.starts_with(prefix);
+    if (hasPrefix) line.remove_prefix(prefix.size());
+    return hasPrefix;
 }
 
 }  // namespace
 
 Terminal::Terminal(const std::string& logFile) : _log(logFile) {
-    Log::SetSink([this](Log::Level level, std::string_view said) {
-        const std::string plain = Log::Printable(said);
-        std::string_view line = plain;
+    Log::SetSink([this](Log::Level level, std::string_view loggedLine) {
+        const std::string printable = Log::Printable(loggedLine);
+        std::string_view line = printable;
         constexpr std::string_view marks[] = {"", "warning: ", "error: "};
         std::string text = fmt::format("{}{}\n", marks[static_cast<int>(level)], line);
         if (level == Log::Level::Error) text += TraceOfThrowOrHere();
-        const bool isGame = Strip(line, "game: ");
+        const bool isGame = RemovePrefix(line, "game: ");
         if (level == Log::Level::Error) {
             Print(stderr, line);
-            const std::scoped_lock lock(gate);
+            const std::scoped_lock lock(mutex);
             if (!failedStep) failedStep = lastStep;
             hasGameFailed |= isGame;
         } else if (level == Log::Level::Warning && line.starts_with("v2: ")) {
-            Print(stderr, line);  // why the game code that was given is not the one that runs
+            Print(stderr, line);  // says why other game code runs than the given one
         } else if (isGame) {
             Step(std::string(line));
-        } else if (Strip(line, "drive: ")) {
+        } else if (RemovePrefix(line, "drive: ")) {
             Print(stdout, line);
         }
-        _log.Write(text);  // last, since it fails when the disk is full
+        _log.Write(text);  // last, because it throws if the disk is full
     });
 }
 
@@ -59,17 +60,17 @@ Terminal::~Terminal() { Log::SetSink({}); }
 
 void Terminal::Step(const std::string& line) {
     Print(stdout, line);
-    const std::scoped_lock lock(gate);
+    const std::scoped_lock lock(mutex);
     lastStep = line;
 }
 
 std::optional<std::string> Terminal::FailedStep() {
-    const std::scoped_lock lock(gate);
+    const std::scoped_lock lock(mutex);
     return failedStep;
 }
 
 bool Terminal::HasGameFailed() {
-    const std::scoped_lock lock(gate);
+    const std::scoped_lock lock(mutex);
     return hasGameFailed;
 }
 

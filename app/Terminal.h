@@ -1,5 +1,5 @@
-// What the program says on the terminal: the steps of the start, what the game tells, and errors. The whole
-// log goes to a file.
+// Shows the important part of the log on the terminal: the steps of the start, the lines of the game logic,
+// and errors. The complete log is written to a file.
 #pragma once
 
 #include <optional>
@@ -9,6 +9,7 @@
 
 namespace Velmora::App {
 
+// Receives everything that is logged while the object exists.
 class Terminal {
   public:
     explicit Terminal(const std::string& logFile);
@@ -16,12 +17,13 @@ class Terminal {
     Terminal(const Terminal&) = delete;
     Terminal& operator=(const Terminal&) = delete;
 
-    // What happens now.
+    // Prints what the program does now.
     static void Step(const std::string& line);
 
-    // The last step before the first error; none without errors.
+    // Returns the last step before the first error, or nullopt if there was no error.
     static std::optional<std::string> FailedStep();
-    static bool HasGameFailed();  // it has said why it cannot go on
+    // Whether the game logic has logged an error.
+    static bool HasGameFailed();
 
   private:
     LogFile _log;

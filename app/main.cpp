@@ -1,5 +1,5 @@
-// The app on a phone that this program pretends to be: settings of the device and the servers, and the boot
-// scene. All else is done by the start of the app and by the game logic that it loads.
+// Runs the app on a simulated phone. This file only sets up the phone, starts the stand-in servers, and loads
+// the boot scene. The boot scene and the game logic do the rest.
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 #include <termios.h>
@@ -38,18 +38,21 @@ using App::Options, App::Terminal;
 using Platform::Device, Platform::Resources, Platform::Scenes, Platform::SceneObject;
 using Phone = Platform::App;
 
-constexpr std::int32_t build = 1;  // of the app
+constexpr std::int32_t buildNumber = 1;  // the version of the app
 
-std::string BesideTheProgram(const char* name) {
+// Returns the path of a file or folder next to this program.
+std::string PathNextToProgram(const char* name) {
     return std::filesystem::read_symlink("/proc/self/exe").replace_filename(name).string();
 }
 
-Demo::CarImages LoadImages(const std::string& folder) {
+// Returns the physics images in this folder, or the stand-in images if the name is empty.
+Demo::CarImages LoadPhysicsImages(const std::string& folder) {
     Demo::CarImages images = Demo::MakeCarImages();
     if (folder.empty()) return images;
     images.World = Files::ReadAll(Files::Join(folder, "world.bin"));
     images.Pages = Files::ReadAll(Files::Join(folder, "pages.bin"));
     try {
+        // Building a car shows whether the images are complete.
         Exact::FieldGrid ground;
         const Exact::CarPhysics car(images.World, images.Pages, ground);
     } catch (const std::exception& error) {
@@ -59,43 +62,47 @@ Demo::CarImages LoadImages(const std::string& folder) {
     return images;
 }
 
-// Typed without an echo. The game finds it in the environment.
+// Asks for the password, without showing it, and puts it into the environment, where the game logic reads it.
+// Does nothing if it is already there.
 void AskPassword(const std::string& user) {
     if (std::getenv("VELMORA_PASSWORD")) return;
-    termios shown{};
-    const bool isTerminal = tcgetattr(STDIN_FILENO, &shown) == 0;
+    termios normalMode{};
+    const bool isTerminal = tcgetattr(STDIN_FILENO, &normalMode) == 0;
     if (isTerminal) {
         fmt::print("Password of {}: ", user);
         std::fflush(stdout);
-        termios hidden = shown;
-        hidden.c_lflag &= ~static_cast<tcflag_t>(ECHO);
-        tcsetattr(STDIN_FILENO, TCSAFLUSH, &hidden);
+        termios withoutEcho = normalMode;
+        withoutEcho.c_lflag &= ~static_cast<tcflag_t>(ECHO);
+        tcsetattr(STDIN_FILENO, TCSAFLUSH, &withoutEcho);
     }
     std::string password;
     std::getline(std::cin, password);
     if (isTerminal) {
-        tcsetattr(STDIN_FILENO, TCSAFLUSH, &shown);
+        tcsetattr(STDIN_FILENO, TCSAFLUSH, &normalMode);
         fmt::print("\n");
     }
     setenv("VELMORA_PASSWORD", password.c_str(), 1);
 }
 
+// Returns null if there is no display.
 std::unique_ptr<Platform::Window> OpenWindow() try {
     return std::make_unique<Platform::Window>("Velmora", Platform::PixelSize{1280, 720});
 } catch (const NotSupportedException& error) {
-    Terminal::Step(fmt::format("Without a window ({}) the game plays by itself.", error.what()));
+    Terminal::Step(fmt::format("There is no display ({}), so the game plays by itself.", error.what()));
     return nullptr;
 }
 
-// Its display is a window, which stays one: nothing would lead back from a full screen.
+// A phone whose display is a window. It ignores the app's wish for a full screen, because the user could not
+// leave it.
 class WindowedPhone final : public Platform::Host {
   public:
     void SetFullScreen(bool) override {}
 };
 
 void SetUpPhone(const Options& options) {
-    const std::string folder = options.Phone.empty() ? BesideTheProgram("phone") : options.Phone;
-    static const FolderLock lock(folder);  // another client's log and data are not ours to empty
+    const std::string folder = options.Phone.empty() ? PathNextToProgram("phone") : options.Phone;
+    // Another client that runs with this folder must not lose its data or its log.
+    static const FolderLock lock(folder);
     Phone::DataFolder = Files::Join(folder, "velmora");
     Phone::CommandLine = {"velmora"};
     Device::System = Device::Kind::Android;
@@ -106,32 +113,34 @@ void SetUpPhone(const Options& options) {
     Files::CreateFolders(Phone::DataFolder);
     if (options.Pictures.empty()) return;
     Files::CreateFolders(options.Pictures);
-    setenv("VELMORA_PICTURES", options.Pictures.c_str(), 1);  // for the game
+    setenv("VELMORA_PICTURES", options.Pictures.c_str(), 1);  // the game logic reads this
 }
 
-class EndKey final : public Platform::Component {
+// Quits the app when the Escape key is pressed.
+class QuitKey final : public Platform::Component {
   public:
     void Update() override {
         if (Platform::Input::WentDown(Platform::Key::Escape)) Phone::IsQuitting = true;
     }
 };
 
-// Gives whether all went well.
+// Plays the game until the app quits. Returns false if there was an error. With a window, only errors of the
+// game logic count once the game has started.
 bool Play(const Options& options, const std::unique_ptr<Platform::Window>& window) {
     const std::string logic = options.Logic.empty() ? GAME_LOGIC : options.Logic;
-    const Demo::Servers servers(LoadImages(options.Images), Files::ReadAll(logic), build);
+    const Demo::Servers servers(LoadPhysicsImages(options.Images), Files::ReadAll(logic), buildNumber);
     const std::string login =
         options.Server.empty()
             ? fmt::format("-server 127.0.0.1:{} -user guest -ownserver", servers.Game.Port())
             : fmt::format("-server {} -user {}", options.Server, options.User);
-    Resources::Put("buildstamp", std::to_string(build));
-    Resources::Put("config",
-                   fmt::format("-online {} {} -shadows {} {}", servers.Data.Address(), login,
-                               window ? "" : fmt::format("-unattended {}", options.Seconds), options.Words));
+    Resources::Put("buildstamp", std::to_string(buildNumber));
+    Resources::Put("config", fmt::format("-online {} {} -shadows {} {}", servers.Data.Address(), login,
+                                         window ? "" : fmt::format("-unattended {}", options.Seconds),
+                                         options.StartWords));
     VoiceCore::NoPlatformAuth::Register();
     const auto program = SceneObject::Create("program");
     program->SurviveLoads();
-    program->Add<EndKey>();
+    program->Add<QuitKey>();
     program->Add<App::StartReport>(options.Pictures);
     Scenes::Load(Scenes::Add([] { SceneObject::Create("boot")->Add<Boot::Loader>(); }));
 
@@ -143,8 +152,9 @@ bool Play(const Options& options, const std::unique_ptr<Platform::Window>& windo
     return !Terminal::FailedStep();
 }
 
-// Threads that outlive the app are a fault of its end. One that has just ended is still listed for a moment.
-std::set<std::string> ThreadsLeft() {
+// Returns the names of all threads except the main thread. The app should have ended them by now. Waits up to
+// a second, because the system still lists a thread for a moment after its end.
+std::set<std::string> RemainingThreads() {
     std::set<std::string> names;
     for (int tries = 0; tries == 0 || (!names.empty() && tries < 100); ++tries) {
         if (tries > 0) std::this_thread::sleep_for(std::chrono::milliseconds(10));
@@ -160,12 +170,13 @@ std::set<std::string> ThreadsLeft() {
 
 }  // namespace
 
-int main(int count, char** words) {
-    const auto end = [](int) { Phone::IsQuitting = true; };
-    for (const int signal : {SIGINT, SIGTERM}) std::signal(signal, end);
-    if (std::signal(SIGHUP, end) == SIG_IGN) std::signal(SIGHUP, SIG_IGN);  // nohup outlives its terminal
+int main(int count, char** arguments) {
+    const auto quit = [](int) { Phone::IsQuitting = true; };
+    for (const int signal : {SIGINT, SIGTERM}) std::signal(signal, quit);
+    // If the program was started with nohup, it must continue when the terminal is closed.
+    if (std::signal(SIGHUP, quit) == SIG_IGN) std::signal(SIGHUP, SIG_IGN);
     try {
-        const Options options = Options::Parse(count, words);
+        const Options options = Options::Parse(count, arguments);
         if (options.WantsHelp) {
             fmt::print("{}", Options::Help);
             return 0;
@@ -180,11 +191,12 @@ int main(int count, char** words) {
                        Terminal::FailedStep().value_or("none"), log);
             return 1;
         }
-        // Those of a graphics driver are its own affair.
+        // A graphics driver may leave threads running.
         if (window || !options.Pictures.empty()) return 0;
-        const auto left = ThreadsLeft();
-        if (!left.empty()) fmt::print(stderr, "Threads are left: {}\n", fmt::join(left, ", "));
-        return left.empty() ? 0 : 1;
+        const auto threads = RemainingThreads();
+        if (!threads.empty())
+            fmt::print(stderr, "These threads are still running: {}\n", fmt::join(threads, ", "));
+        return threads.empty() ? 0 : 1;
     } catch (const std::exception& error) {
         fmt::print(stderr, "{}\n", error.what());
         return 1;

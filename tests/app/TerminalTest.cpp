@@ -7,9 +7,9 @@
 namespace Velmora::App {
 namespace {
 
-TEST(Terminal, KnowsThatTheGameHasFailedAlsoWhenTheDiskIsFull) {
+TEST(Terminal, ReportsAFailedGameEvenIfTheDiskIsFull) {
     const Terminal terminal("/dev/full");
-    Log::Info("game: Driving\x1B[2J");  // shown to a terminal it would empty it
+    Log::Info("game: Driving\x1B[2J");  // this escape sequence would clear the terminal
     Log::Error("game: No fuel.");
     EXPECT_TRUE(Terminal::HasGameFailed());
     EXPECT_EQ(Terminal::FailedStep(), "Driving [2J");
