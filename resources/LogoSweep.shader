@@ -1,4 +1,5 @@
-// A soft band of light across the logo of the intro, which counts as 330 wide.
+// A soft band of light that moves over the logo of the intro. _Band is the position of its middle, from 0 at the left
+// edge of the logo to 330 at the right one.
 order 3000
 fixed _Src 5
 fixed _Dst 10

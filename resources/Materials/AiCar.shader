@@ -1,4 +1,4 @@
-// Traffic cars that come as one mesh.
+// Traffic cars whose body is a single mesh.
 order 1000
 array _AtlasArr
 array _PartArr

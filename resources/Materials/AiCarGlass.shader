@@ -1,4 +1,4 @@
-// Windows of traffic cars that come as one mesh: dark, half see-through.
+// The windows of traffic cars whose body is a single mesh: dark, half transparent, and with reflections.
 order 3000
 fixed _Src 5
 fixed _Dst 10

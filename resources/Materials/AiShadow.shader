@@ -1,4 +1,4 @@
-// The shadow under a traffic car, flat on the road.
+// The shadow under a traffic car, drawn flat on the road.
 order 2460
 fixed _Src 5
 fixed _Dst 10

@@ -1,5 +1,6 @@
-// Bright light spills over its surroundings. Passes: 0 shrinks, 1 and 3 blur along a direction, 2 blurs to a star, 4
-// keeps what is bright, 5 adds the blurred levels to the picture, 6 only exposes it.
+// Makes bright parts of the image shine over their surroundings. Pass 0 makes the image smaller, 1 and 3 blur it along
+// _Dir, 2 draws bright streaks along _Dir, 4 keeps only the bright parts, 5 adds the blurred images to the original,
+// and 6 only applies the exposure.
 passes 7
 texture _MainTex
 float _Exposure 1
@@ -26,7 +27,7 @@ vec4 Pixel() {
     vec3 colour = 0.2270 * here + 0.1946 * (At(1.0) + At(-1.0)) + 0.1216 * (At(2.0) + At(-2.0)) +
                   0.0541 * (At(3.0) + At(-3.0)) + 0.0162 * (At(4.0) + At(-4.0));
 #elif PASS == 2
-    // Long and thin: what is bright draws a line along each direction.
+    // Each pixel gets the brightest colour near it, which becomes weaker with the distance.
     vec3 colour = here;
     for (float i = 1.0; i < 8.0; i += 1.0) colour = max(colour, max(At(i), At(-i)) * (1.0 - i / 8.0));
 #elif PASS == 4

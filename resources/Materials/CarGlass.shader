@@ -1,4 +1,4 @@
-// Windows of cars: lit and mirroring as the paint, see-through by the alpha of the picture.
+// Windows of cars: lit and reflecting like the paint. The alpha channel of the texture is the opacity.
 order 3000
 fixed _Src 5
 fixed _Dst 10

@@ -1,4 +1,4 @@
-// Bodies, parts, wheels and lamps of cars. The alpha of the picture is gloss.
+// Bodies, parts, wheels and lamps of cars. The alpha channel of the texture is the gloss.
 order 1000
 texture _MainTex
 cube _EnvCube

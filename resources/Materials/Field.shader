@@ -1,4 +1,4 @@
-// Surfaces of the city. Their light is in the light map; sign boards shine by themselves.
+// Surfaces of the city. Their light comes from a light map. Sign boards (_KqSign) are always fully lit.
 order 1000
 keyword _KQ_ARRAY
 texture _MainTex

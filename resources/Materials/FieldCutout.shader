@@ -1,4 +1,5 @@
-// Fences and the like, and props: holes where the picture is see-through, seen from both sides.
+// Surfaces with holes, such as fences, and props. Transparent parts of the texture are not drawn, and both sides are
+// visible.
 order 2000
 keyword _KQ_ARRAY
 fixed _Cull 0

@@ -1,4 +1,4 @@
-// Effects with a blending of their own.
+// Effects whose blend mode is set by their files.
 order 3000
 float _Src 5
 float _Dst 10

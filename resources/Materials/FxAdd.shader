@@ -1,4 +1,4 @@
-// Effects that add light, and road ends.
+// Effects that add their light to the image, and road ends.
 order 3000
 fixed _Src 5
 fixed _Dst 1

@@ -1,4 +1,4 @@
-// Effects that cover what is behind them, and road ends.
+// Effects that cover the things behind them, and road ends.
 order 3000
 fixed _Src 5
 fixed _Dst 10

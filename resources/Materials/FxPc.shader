@@ -1,5 +1,6 @@
-// Particles, smoke, bubbles and effect meshes of the command buffer. Many equal meshes may come in one draw, each with
-// a colour and a transform of its texture coordinates. The floor is a plane above which things fade in.
+// The newer effects: particles, smoke, bubbles and meshes. Many equal meshes can be drawn at once, each with its own
+// colour (_TF) and its own transform of the texture coordinates (_UvU, _UvV). _Floor is a plane: particles fade in
+// above it, and are invisible below it.
 order 3000
 float _Src 5
 float _Dst 10

@@ -1,4 +1,4 @@
-// People who fade away, and plain windows: lit as the standard look, but see-through.
+// People who fade away, and simple windows: lit like Standard, but transparent.
 order 3000
 fixed _Src 5
 fixed _Dst 10

@@ -1,4 +1,4 @@
-// The sky that reflections show, with the ground under it: from straight below to straight above.
+// The sky and the ground in reflections. The texture coordinate y goes from 0, straight down, to 1, straight up.
 order 500
 pixel
 vec4 Pixel() {

@@ -1,4 +1,4 @@
-// The dome around the camera: behind everything, without fog or light.
+// The sky dome around the camera. It is drawn behind everything else, without fog or light.
 order 500
 fixed _Src 5
 fixed _Dst 10

@@ -1,4 +1,4 @@
-// People, lamps and drivers: lit by the sun, with a soft highlight that grows with the gloss.
+// People, lamps and drivers: lit by the sun, with a soft highlight that depends on the gloss.
 order 1000
 texture _MainTex
 vector _Color 1 1 1 1

@@ -1,4 +1,5 @@
-// Trees. All corners of a leaf start at its centre and move apart in the plane of the picture.
+// Trees. All corners of a leaf have the same position in the mesh, its centre. The vertex shader moves them apart, so
+// that the leaf faces the camera.
 order 2000
 fixed _Cull 0
 texture _MainTex

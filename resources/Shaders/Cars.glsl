@@ -1,12 +1,12 @@
-// What all car materials share: light of their own, and the mirrored sky and sun; all as bright as the time of
-// day is.
+// Functions of all car materials: the light on the surface, and the reflections of the sky and the sun. Both depend on
+// the time of day (_KqEnvWeather).
 
 vec3 CarLight() {
     vec3 sun = _SunDiffuse.rgb * max(0.0, -dot(UnitNormal(), _SunDir.xyz)) * Shadow();
     return (_Ambient.rgb + sun) * _KqEnvWeather.rgb;
 }
 
-// Strongest at flat angles.
+// Reflections are strongest at flat angles.
 vec3 CarReflection() {
     vec3 view = normalize(World - Eye.xyz), normal = UnitNormal(), mirrored = reflect(view, normal);
     vec3 sky = texture(_EnvCube, mirrored).rgb * _EnvFactor;

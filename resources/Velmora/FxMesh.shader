@@ -1,4 +1,4 @@
-// Meshes of effect scenes, whose materials are shared: the tint may come from each renderer.
+// Meshes of effect scenes. They share their materials, so a renderer can set the tint for its own mesh.
 order 3000
 float _Src 5
 float _Dst 10

@@ -10,14 +10,16 @@ import sys
 import wave
 
 RATE, BEAT = 44100, 60 / 76
-LENGTH = round(32 * BEAT * RATE)  # what sounds past the end goes on at the start
+LENGTH = round(32 * BEAT * RATE)  # in samples; notes that are longer than the rest of the loop continue at its start
 left, right = [0.0] * LENGTH, [0.0] * LENGTH
 dice = random.Random(3)
 
 
 def tone(beat, beats, pitch, gain, pan, partials, attack, release):
-    """Partials are pairs of a multiple of the pitch's frequency and a gain; attack and release are in seconds."""
-    start, held, tail = round(beat * BEAT * RATE), beats * BEAT * RATE, release * RATE
+    """Adds a tone. Partials are pairs of a multiple of the pitch's frequency and a gain; attack and release are in seconds."""
+    start = round(beat * BEAT * RATE)
+    held = beats * BEAT * RATE
+    tail = release * RATE
     rise = attack * RATE
     count = round(held + 7 * tail)
     wave_ = [0.0] * count
@@ -34,9 +36,9 @@ def tone(beat, beats, pitch, gain, pan, partials, attack, release):
         if i > held:
             level *= fade
         value = wave_[i] * level * gain * min(1, i / rise)
-        at = (start + i) % LENGTH
-        left[at] += value * (1 - pan)
-        right[at] += value * pan
+        position = (start + i) % LENGTH
+        left[position] += value * (1 - pan)
+        right[position] += value * pan
 
 
 def pad(beat, beats, pitch):
@@ -45,19 +47,19 @@ def pad(beat, beats, pitch):
 
 
 def pluck(beat, pitch, gain):
-    # With two echoes that change sides.
+    # The two echoes come from different sides.
     for echo, (part, pan) in enumerate(((1, 0.5), (0.42, 0.2), (0.2, 0.8))):
         tone(beat + 0.75 * echo, 0, pitch, gain * part, pan, [(1, 1), (2, 0.35), (3.01, 0.12)], 0.004, 0.28)
 
 
-# Two bars each: A minor, F, C and G, all with soft added notes.
-for place, (bass, chord) in enumerate(
+# Four chords of two bars each: A minor, F, C and G, with additional notes.
+for index, (bass, chord) in enumerate(
         ((33, (57, 60, 64, 71)), (29, (57, 60, 64, 67)), (36, (55, 60, 64, 71)), (31, (55, 59, 62, 69)))):
-    beat = 8 * place
+    beat = 8 * index
     for pitch in chord:
         pad(beat, 7.4, pitch)
-    for at, length in ((0, 3), (3.5, 0.5), (4, 3.2)):
-        tone(beat + at, length, bass + 12, 0.2, 0.5, [(1, 1), (2, 0.25)], 0.03, 0.12)
+    for offset, length in ((0, 3), (3.5, 0.5), (4, 3.2)):
+        tone(beat + offset, length, bass + 12, 0.2, 0.5, [(1, 1), (2, 0.25)], 0.03, 0.12)
     for eighth in range(16):
         if dice.random() < (0.9 if eighth % 4 == 0 else 0.55):
             pluck(beat + eighth / 2, dice.choice(chord) + 12 * dice.choice((1, 1, 2)), 0.1 if eighth % 4 else 0.14)

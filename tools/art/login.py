@@ -1,10 +1,10 @@
 #!/usr/bin/env python3
-"""Draws the background of the login and start-up screens, a city at dusk from the driver's lane, as SVG.
+"""Draws the background of the login and start screens, a city at dusk as a driver sees it, as an SVG file.
 
     tools/art/login.py | rsvg-convert -o resources/login/bg.png
     ffmpeg -i resources/login/bg.png -vf gblur=sigma=26,scale=240:-1 resources/login/bg_blur.png
 
-Texts stand on the middle and at the bottom, so nothing bright lies there."""
+The middle and the bottom are dark, because texts are shown there."""
 import random
 
 WIDTH, HEIGHT, HORIZON = 2400, 1080, 575
@@ -20,7 +20,7 @@ def skyline(lowest, highest, widths, colour, windows):
     x = -40
     while x < WIDTH:
         width, height = dice.randint(*widths), dice.randint(lowest, highest)
-        # Low in the middle, where the road runs to.
+        # Buildings are lower in the middle, where the road ends.
         height *= 0.55 + 0.45 * min(1, abs(x + width / 2 - WIDTH / 2) / 700)
         top = HORIZON - height
         rect(x, top, width, height + 2, colour)
@@ -49,9 +49,9 @@ skyline(150, 330, (70, 150), "#1d1730", windows=False)
 skyline(120, 420, (80, 170), "#0c1020", windows=True)
 rect(0, HORIZON, WIDTH, HEIGHT - HORIZON, "url(#ground)")
 stripe(0, 3400, 0, 1, "url(#asphalt)")
-for side in (-3400, 3400):  # the road's edges
+for side in (-3400, 3400):  # the edges of the road
     stripe(side, 34, 0, 1, "#cfc4bd")
-for side in (-1250, 1250):  # our lane's
+for side in (-1250, 1250):  # the edges of the driver's lane
     near = 0.62
     while near > 0.012:
         stripe(side, 22, near * 0.72, near, "#e3c98c")
