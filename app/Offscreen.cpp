@@ -18,7 +18,7 @@ namespace Velmora::App {
 
 using namespace Platform;
 
-// Draws two frames and saves the second one, because reflections show the frame before.
+// Draws two frames and saves the second one, because reflections are one frame old.
 static void TakeScreenshot(const std::string& path) {
     Drawing::SetResting(false);
     Frame::Run();

@@ -4,7 +4,7 @@
 namespace Velmora::App {
 
 // Runs the app until the game has played for this many seconds, or the app quits. Frames take as long as with
-// a display, but are only drawn if the game or the app takes a screenshot. Screenshots need takesScreenshots.
+// a display, but are only drawn for screenshots. `takesScreenshots` creates the renderer that these need.
 void RunOffscreen(double seconds, bool takesScreenshots);
 
 }  // namespace Velmora::App

@@ -17,7 +17,7 @@ class StartReport final : public Platform::Component {
 
   private:
     const std::string _screenshotFolder;
-    std::array<double, 3> _startTimes{};  // of each step; 0 while the step does not run
+    std::array<double, 3> _startTimes{};  // when each step began; 0 while it does not run
 };
 
 }  // namespace Velmora::App

@@ -20,7 +20,7 @@ class Terminal {
     // Prints what the program does now.
     static void Step(const std::string& line);
 
-    // Returns the last step before the first error, or nullopt if there was no error.
+    // Returns the step in which the first error was logged, or nullopt if there was no error.
     static std::optional<std::string> FailedStep();
     // Whether the game logic has logged an error.
     static bool HasGameFailed();

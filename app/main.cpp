@@ -101,7 +101,7 @@ class WindowedPhone final : public Platform::Host {
 
 void SetUpPhone(const Options& options) {
     const std::string folder = options.Phone.empty() ? PathNextToProgram("phone") : options.Phone;
-    // Another client that runs with this folder must not lose its data or its log.
+    // Throws if another client uses this folder. Otherwise, this client would delete that one's data and log.
     static const FolderLock lock(folder);
     Phone::DataFolder = Files::Join(folder, "velmora");
     Phone::CommandLine = {"velmora"};
@@ -191,7 +191,7 @@ int main(int count, char** arguments) {
                        Terminal::FailedStep().value_or("none"), log);
             return 1;
         }
-        // A graphics driver may leave threads running.
+        // Graphics drivers keep threads of their own, so the check below only works without one.
         if (window || !options.Pictures.empty()) return 0;
         const auto threads = RemainingThreads();
         if (!threads.empty())

@@ -85,7 +85,7 @@ std::string TraceOfThrowOrHere() {
     else
         stack.Capture();
     std::string trace;
-    for (std::size_t i = 1; i < stack.Count; ++i)  // without __cxa_throw or this function
+    for (std::size_t i = 1; i < stack.Count; ++i)  // index 0 is in __cxa_throw or in this function
         trace += FormatLine(stack.Addresses[i]);
     return trace;
 }

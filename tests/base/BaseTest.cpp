@@ -101,7 +101,7 @@ TEST(Files, ReplacesAppendsLocksAndDeletesWithoutLeavingTemporaryFiles) {
     EXPECT_EQ(Files::FoldersIn(folder), std::vector<std::string>{"a"});
     EXPECT_GT(Files::FreeSpace(folder), 0);
     EXPECT_LT(Files::FreeSpace(folder), INT64_MAX);
-    EXPECT_EQ(Files::FreeSpace("/proc"), INT64_MAX);  // it does not report its size
+    EXPECT_EQ(Files::FreeSpace("/proc"), INT64_MAX);  // this file system has no size
 
     FileHandle file(path, FileHandle::Mode::Append);
     const std::uint8_t more[] = {'!', '?'};

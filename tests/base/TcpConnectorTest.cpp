@@ -52,7 +52,7 @@ TEST(TcpConnector, StaysAliveBetweenTheCallOfConnectAndItsStart) {
     const std::weak_ptr<TcpConnector> observer = connector;
     {
         const auto connecting = connector->Connect("127.0.0.1", 1, TcpConnector::Addresses::All);
-        connector.reset();  // a caller does this if its time limit ends before a thread is free
+        connector.reset();  // a caller may give up before a thread has begun to connect
         EXPECT_FALSE(observer.expired());
     }
     EXPECT_TRUE(observer.expired());

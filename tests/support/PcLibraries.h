@@ -94,6 +94,7 @@ class PcLibraries {
     u32 Now = 0;  // the time on the PC program's clock
 
   private:
+    // Returns from a function of the PC program, and removes its arguments from the stack.
     static void Finish(Cpu& cpu, u32 result, u32 argumentBytes) {
         cpu.eax = result;
         cpu.Ret(argumentBytes);
@@ -110,6 +111,7 @@ class PcLibraries {
         });
     }
 
+    // The functions of the C library and of the operating system.
     void ServeRunTime() {
         for (const u32 copy : {0x10622B0u, 0x10622B4u})
             Serve(copy, [](Cpu& cpu) {
@@ -241,6 +243,7 @@ class PcLibraries {
         Serve(0x10629BC, step(TreeNode::Left, TreeNode::Right));
     }
 
+    // Allocates an empty string with space for this number of characters.
     Ptr<StringHeader> AllocateText(u32 characters) {
         const Ptr<StringHeader> header(_cpu.Alloc(StringHeader::Size + 2 * characters + 2));
         _cpu.Put(header->*StringHeader::Manager, DefaultStringManager);
@@ -249,6 +252,7 @@ class PcLibraries {
         return header;
     }
 
+    // The manager that allocates strings, and the conversion of 8-bit text.
     void ServeStrings() {
         const auto empty = AllocateText(0);
         _cpu.Put(empty->*StringHeader::RefCount, 2);  // shared, so that no string writes to it
