@@ -50,8 +50,8 @@ class FxBubble {
         Platform::Vec3 Velocity;             // (PC game: 18)
         float Radius = 0;                    // (PC game: 30)
         std::uint8_t Image = 0;              // in the texture: 0 to 2, or 3 when it bursts (PC game: 34)
-        std::uint32_t BornAt = 0;            // the time of its creation (PC game: 3C)
-        std::uint32_t Life = 0;              // how long it exists (PC game: 40)
+        std::uint32_t BornAt = 0;            // (PC game: 3C)
+        std::uint32_t Life = 0;              // (PC game: 40)
         std::shared_ptr<Emitter> CreatedBy;  // the emitter whose LiveBubbles includes it (PC game: 44)
     };
 

@@ -19,7 +19,7 @@ class PortFire : public Platform::Component {
     // Creates the flames of a car, with a scene object of their own. The caller destroys this object when the
     // car is gone.
     static Platform::Ref<PortFire> Attach(const KnownCar& car);
-    explicit PortFire(KnownCar car);  // for Attach
+    explicit PortFire(KnownCar car);  // use Attach instead
 
     bool On = false;  // the car boosts
 

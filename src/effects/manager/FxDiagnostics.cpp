@@ -113,7 +113,7 @@ namespace {
 // The properties that apply to a node: its own, or those of the closest node above it.
 struct Inherited {
     bool IsShown = true;
-    const FxNode *Texture = nullptr, *Alpha = nullptr;  // the nodes that have these properties
+    const FxNode *Texture = nullptr, *Alpha = nullptr;  // the nodes from which it has these two
     std::string Back, Depth;
 };
 

@@ -42,8 +42,9 @@ class FxEmitter {
     const std::vector<const Particle*>& Drawn() const { return _drawn; }
 
     std::size_t LiveCount() const { return _particles.size(); }
-    std::uint32_t Emissions() const { return _emissions; }        // the number of emissions so far
-    std::uint32_t NextEmission() const { return _nextEmission; }  // the time of the next one
+    std::uint32_t Emissions() const { return _emissions; }  // the number of emissions so far
+    // The time of the next emission.
+    std::uint32_t NextEmission() const { return _nextEmission; }
 
     // Removes all particles and starts the schedule again at 0 (PC game: E0EA46).
     void Reset();
@@ -92,8 +93,8 @@ class FxEmitter {
     // Removed particles, which all emitters use again to save allocations.
     static std::vector<std::unique_ptr<Particle>>& Pool();
 
-    std::uint32_t _nextEmission = 0;                    // the time of the next emission (PC game: 12C)
-    std::uint32_t _emissions = 0;                       // the number of emissions so far (PC game: 130)
+    std::uint32_t _nextEmission = 0;                    // see NextEmission() (PC game: 12C)
+    std::uint32_t _emissions = 0;                       // see Emissions() (PC game: 130)
     std::vector<std::unique_ptr<Particle>> _particles;  // by time of death (PC game: 134)
     std::vector<const Particle*> _drawn;                // see Drawn() (PC game: 15C)
     std::uint64_t _usedCells = 0;  // one bit for each cell of ThreeRandoms (PC game: 168, 16C)

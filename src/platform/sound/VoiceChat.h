@@ -39,7 +39,7 @@ class VoiceChatParticipant {
     virtual bool IsSelf() const = 0;  // the player of this device
     virtual bool IsSpeaking() const = 0;
     virtual bool IsMuted() const = 0;
-    virtual void MuteLocally(bool muted) = 0;  // for the player of this device only
+    virtual void MuteLocally(bool muted) = 0;  // silences this participant on this device only
 
     Event<> SpeechDetected, MuteChanged;
 };
