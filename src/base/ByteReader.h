@@ -10,8 +10,7 @@
 
 namespace Velmora {
 
-// Reads from memory that the caller keeps alive. A read past the end throws an EndOfDataException and does
-// not change the position.
+// Reads from memory that the caller keeps alive. A read past the end throws an EndOfDataException.
 class ByteReader {
   public:
     explicit ByteReader(std::span<const std::uint8_t> data) : _data(data) {}
@@ -36,7 +35,7 @@ class ByteReader {
     std::int32_t I32() { return Read<std::int32_t>(); }
     std::int64_t I64() { return Read<std::int64_t>(); }
     float F32() { return Read<float>(); }
-    // Reads a text that follows its length in bytes, a 16-bit number.
+    // Reads a 16-bit number, and then a text of this many bytes.
     std::string ShortText() {
         const auto text = ReadBytes(U16());
         return {text.begin(), text.end()};

@@ -7,7 +7,7 @@
 
 namespace Velmora {
 
-// The base class of all exceptions that this project defines.
+// The base class of all exceptions that the libraries define.
 class Exception : public std::runtime_error {
   public:
     using std::runtime_error::runtime_error;

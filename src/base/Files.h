@@ -77,7 +77,8 @@ class FileHandle {
     std::int64_t Size() const;
     // Returns the number of bytes read. It is smaller than `into` only at the end of the file.
     std::size_t ReadAt(std::int64_t position, std::span<std::uint8_t> into) const;
-    // Writes after the bytes of the previous Write. The first call writes at the end of the file.
+    // Writes after the bytes of the previous Write. The first call writes at the end that the file had when
+    // it was opened. WriteAt does not change this position.
     void Write(std::span<const std::uint8_t> bytes);
     void WriteAt(std::int64_t position, std::span<const std::uint8_t> bytes);
     void Truncate(std::int64_t size);
@@ -92,8 +93,8 @@ class FileHandle {
     std::string _path;
 };
 
-// Reserves a folder for this process, and creates it if necessary. The constructor throws an
-// InvalidOperationException if another process has reserved it. The reservation ends with this object, or
+// Reserves a folder, and creates it if necessary. The constructor throws an InvalidOperationException if the
+// folder is already reserved, by another process or by this one. The reservation ends with this object, or
 // with the process, even if that crashes. If the folder cannot be created or locked, nothing is reserved.
 class FolderLock {
   public:

@@ -1,5 +1,5 @@
-// Objects that worker threads make in advance, each for one user who will take it later, such as the decoded
-// images of textures.
+// Objects that worker threads make in advance, such as the decoded images of textures. Each is handed over to
+// one caller, who needs it later.
 #pragma once
 
 #include <map>
@@ -15,8 +15,8 @@ namespace Velmora {
 template <class T> class MadeAhead {
   public:
     // Calls make() and keeps the result for TakeOrMake. Does nothing if the object already exists or has been
-    // taken. If another thread is just making it, waits for that. If make() throws, this call and all calls
-    // that waited for it throw the same exception, and a later call tries again.
+    // taken. If another thread is already making it, waits for that. If make() throws, this call and all
+    // calls that waited for it throw the same exception, and a later call tries again.
     template <class F> void Prepare(const std::string& name, F make) {
         const auto prepared = [&] {
             const std::scoped_lock lock(_mutex);
@@ -26,8 +26,9 @@ template <class T> class MadeAhead {
         }();
         if (prepared) prepared->Get(make);
     }
-    // Returns the prepared object, and waits if another thread is just making it. If there is none, returns
-    // the result of make(). After this call, Prepare does nothing for this name.
+    // Returns the prepared object. If another thread is still making it, waits for that, and throws the same
+    // exception if it fails. If there is no prepared object, returns the result of make(). After this call,
+    // Prepare does nothing for this name.
     template <class F> T TakeOrMake(const std::string& name, F make) {
         const auto prepared = [&] {
             const std::scoped_lock lock(_mutex);

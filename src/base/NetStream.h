@@ -1,5 +1,5 @@
-// A TCP connection with blocking functions. It is unencrypted until StartTls is called. Every failure throws
-// an IoException; if the server does not respond in time, this is a TimeoutException.
+// A TCP connection with blocking functions. It is unencrypted until StartTls is called. Every failure of the
+// connection throws an IoException; if the server does not respond in time, this is a TimeoutException.
 #pragma once
 
 #include <cstdint>
@@ -20,7 +20,8 @@ class NetStream {
         int WriteMs = 30'000;
     };
 
-    // Connects to a server. A stop request closes the stream at any time, even while it is connecting.
+    // Connects to a server. A stop request closes the stream at any time, even while it is connecting. Throws
+    // an ArgumentException if the port is not from 1 to 65535.
     static NetStream Connect(const std::string& host, int port, const Timeouts& timeouts,
                              const std::stop_token& stop = {});
 

@@ -3,12 +3,12 @@
 //
 //     space   white space, at least one character
 //     ~       white space, or nothing
-//     #       a number of decimal digits, which is captured
+//     #       one or more decimal digits; captured
 //     *       all characters before the one that follows in the pattern; captured, and may be empty
 //     +       like *, but at least one character
 //
-// All other characters match themselves. A pattern must begin with one of them. This example reads all
-// corners:
+// All other characters match themselves. A pattern must begin with one of them, and after * or + there must
+// be one, too. This example reads all corners:
 //
 //     for (std::size_t position = 0; auto found = Scan(text, position, "<vertex x='*' y='*' index='#'");)
 //         corners[found->Int(2)] = {found->Float(0), found->Float(1)};

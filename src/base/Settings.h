@@ -10,7 +10,7 @@ namespace Velmora {
 
 // A public RSA key of 2048 bits. The modulus and the exponent are big-endian numbers in Base64.
 struct SigningKey {
-    std::string Id;  // 16 lower-case hexadecimal digits
+    std::string Id;  // 16 lower-case hexadecimal digits, by which a server names the key that it has used
     std::string Modulus, Exponent = "AQAB";
     std::string Note;  // free text for developers
 };

@@ -9,8 +9,8 @@ namespace Velmora {
 // Appends a stack trace to each error that is logged from now on.
 void LogStackTraces();
 
-// Returns the stack trace of the place where the current exception was thrown, if it is called while this
-// thread handles one. Otherwise, returns the stack trace of the call. Each function has a line of its own,
+// Returns the stack trace of the place where this thread last threw an exception, if the thread is handling
+// that exception now. Otherwise, returns the stack trace of the call. Each function has a line of its own,
 // the innermost function first.
 std::string TraceOfThrowOrHere();
 
