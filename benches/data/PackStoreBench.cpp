@@ -1,4 +1,5 @@
-// Reading many small files out of packs, against reading the same bytes plainly.
+// How fast the pack store reads many small files, compared with reading the same bytes directly; how fast the
+// check of all files is, compared with hashing alone; and how long indexes take.
 #include <benchmark/benchmark.h>
 
 #include <random>
@@ -20,14 +21,14 @@ constexpr int FileCount = 20'000, Groups = 10;
 
 std::string PathOf(int i) { return "field/" + std::to_string(i % Groups) + "/" + std::to_string(i) + ".kqf"; }
 
-// The process's own store, as the check of local files asks for it.
+// DataBundles::Verify reads from the app's own pack store, so the benchmarks use this store, too.
 PackStore& MakeStore(const std::string& folder) {
     Platform::App::CommandLine = {"bench"};
     Platform::Resources::Put("config", "-pak -pakroot " + folder);
     return DataPak::Store();
 }
 
-// 20,000 files of 2 to 200 KB.
+// A pack store with 20,000 files of 2 to 200 KB.
 struct City {
     City() {
         std::mt19937 random(1);
@@ -43,18 +44,18 @@ struct City {
             PackIndexReader reader(index);
             for (int i = 0; i < reader.Count(); ++i) {
                 const PackIndexEntry entry = reader.Next();
-                Places.push_back({group, entry.Offset, entry.Size});
+                Locations.push_back({group, entry.Offset, entry.Size});
             }
         }
     }
-    struct Place {
+    struct Location {
         int Pack;
         std::int64_t Offset, Size;
     };
     Testing::TempFolder Folder;
     PackStore& Store = MakeStore(Folder.Path);
     std::vector<FileHandle> Packs;
-    std::vector<Place> Places;
+    std::vector<Location> Locations;
 };
 
 City& TheCity() {
@@ -62,21 +63,22 @@ City& TheCity() {
     return city;
 }
 
-void PlainRead(benchmark::State& state) {
+void ReadDirectly(benchmark::State& state) {
     City& city = TheCity();
     std::mt19937 random(static_cast<unsigned>(state.thread_index()));
     std::int64_t bytes = 0;
     for (auto _ : state) {
-        const City::Place& place = city.Places[random() % FileCount];
-        ByteBuffer buffer(static_cast<std::size_t>(place.Size));
-        city.Packs[static_cast<std::size_t>(place.Pack)].ReadAt(place.Offset, buffer);
+        const City::Location& location = city.Locations[random() % FileCount];
+        ByteBuffer buffer(static_cast<std::size_t>(location.Size));
+        city.Packs[static_cast<std::size_t>(location.Pack)].ReadAt(location.Offset, buffer);
         benchmark::DoNotOptimize(buffer.data());
-        bytes += place.Size;
+        bytes += location.Size;
     }
     state.SetBytesProcessed(bytes);
 }
 
-void StoreRead(benchmark::State& state) {
+// With the argument 1, another thread writes to the store at the same time.
+void ReadFromStore(benchmark::State& state) {
     City& city = TheCity();
     std::jthread writer;
     if (state.range(0) && state.thread_index() == 0)
@@ -100,10 +102,10 @@ void StoreRead(benchmark::State& state) {
     state.SetBytesProcessed(bytes);
 }
 
-BENCHMARK(PlainRead)->Threads(8)->UseRealTime();
-BENCHMARK(StoreRead)->ArgName("writer")->Arg(0)->Arg(1)->Threads(8)->UseRealTime();
+BENCHMARK(ReadDirectly)->Threads(8)->UseRealTime();
+BENCHMARK(ReadFromStore)->ArgName("writer")->Arg(0)->Arg(1)->Threads(8)->UseRealTime();
 
-// Checking the whole city against its list, and the hash alone on as many threads.
+// Checks all files of the city against a list.
 void Verify(benchmark::State& state) {
     City& city = TheCity();
     DataList list;
@@ -120,6 +122,7 @@ void Verify(benchmark::State& state) {
     state.SetBytesProcessed(bytes * static_cast<std::int64_t>(state.iterations()));
 }
 
+// Hashes as many bytes without reading them, on as many threads as Verify uses.
 void HashAlone(benchmark::State& state) {
     const ByteBuffer bytes(100'000);
     const auto hash = [&bytes] {
@@ -132,7 +135,7 @@ void HashAlone(benchmark::State& state) {
 BENCHMARK(Verify)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(HashAlone)->Unit(benchmark::kMillisecond)->UseRealTime();
 
-// 100,000 files in 30 packs.
+// The indexes of 30 packs with 100,000 files.
 struct BigIndex {
     BigIndex() {
         for (int group = 0; group < 30; ++group) {
@@ -153,7 +156,7 @@ void LoadIndex(benchmark::State& state) {
 }
 BENCHMARK(LoadIndex)->Unit(benchmark::kMillisecond);
 
-// The longest time that a reader waits for the index while four threads write and flush.
+// Measures the longest time that a reader waits for the index while four threads write and flush.
 void LongestWait(benchmark::State& state) {
     const BigIndex index;
     PackStore store(index.Folder.Path);

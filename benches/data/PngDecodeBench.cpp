@@ -1,4 +1,5 @@
-// The decoder against the usual library, on a large picture with the filters that encoders choose.
+// Compares our PNG decoder with libpng. The test image is large, and libpng has chosen the filters of its
+// rows.
 #include <benchmark/benchmark.h>
 #include <png.h>
 
@@ -11,7 +12,7 @@ namespace {
 
 constexpr std::uint32_t Edge = 2048;
 
-const ByteBuffer& Picture() {
+const ByteBuffer& TestImage() {
     static const ByteBuffer png = [] {
         ByteBuffer pixels(Edge * Edge * 4);
         unsigned seed = 1;
@@ -35,13 +36,13 @@ const ByteBuffer& Picture() {
     return png;
 }
 
-void Ours(benchmark::State& state) {
-    const ByteBuffer& png = Picture();
+void DecodeWithOurs(benchmark::State& state) {
+    const ByteBuffer& png = TestImage();
     for (auto _ : state) benchmark::DoNotOptimize(PngDecode::Decode(png));
 }
 
-void LibPng(benchmark::State& state) {
-    const ByteBuffer& png = Picture();
+void DecodeWithLibPng(benchmark::State& state) {
+    const ByteBuffer& png = TestImage();
     for (auto _ : state) {
         png_image image{};
         image.version = PNG_IMAGE_VERSION;
@@ -53,8 +54,8 @@ void LibPng(benchmark::State& state) {
     }
 }
 
-BENCHMARK(Ours)->Unit(benchmark::kMillisecond);
-BENCHMARK(LibPng)->Unit(benchmark::kMillisecond);
+BENCHMARK(DecodeWithOurs)->Unit(benchmark::kMillisecond);
+BENCHMARK(DecodeWithLibPng)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace Velmora::World

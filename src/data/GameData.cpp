@@ -17,7 +17,7 @@ namespace Velmora::World {
 namespace {
 
 struct State {
-    std::mutex Gate;
+    std::mutex Mutex;
     std::string Root = Platform::Device::IsPhone() ? Files::Join(Platform::App::DataFolder, "assets")
                                                    : Settings::DevelopmentDataRoot;
 };
@@ -32,12 +32,12 @@ State& TheState() {
 // ---- Files
 
 std::string GameData::Root() {
-    std::scoped_lock lock(TheState().Gate);
+    std::scoped_lock lock(TheState().Mutex);
     return TheState().Root;
 }
 
 void GameData::SetRoot(std::string root) {
-    std::scoped_lock lock(TheState().Gate);
+    std::scoped_lock lock(TheState().Mutex);
     TheState().Root = std::move(root);
 }
 

@@ -1,4 +1,4 @@
-// The way to the game data and the start words, for every other library.
+// Access to the game data and to the start words, for the game logic and for all libraries that use this one.
 #pragma once
 
 #include <optional>
@@ -14,51 +14,69 @@
 
 namespace Velmora::World {
 
-// Paths are relative to the data root, with "/" between the parts, and compared exactly. A file of the pack
-// store comes before a loose one. Any thread may ask.
+// Reads files that are stored in packs or as loose files. If a file exists as both, the packed one is read.
+// Paths are relative to the data root, have "/" between their parts, and are case-sensitive. Any thread may
+// call these functions, except the texture functions, which say which thread they are for.
 class GameData {
   public:
+    // The data root, which is the folder of all loose files.
     static std::string Root();
     static void SetRoot(std::string root);
+    // Where a loose file with this path is stored on the disk, whether it exists or not.
     static std::string Path(std::string_view path);
 
+    // Whether the file exists. Also true if the disk cannot tell.
     static bool Exists(std::string_view path);
-    // Both throw an IoException for a file that is not there.
+    // Reads a whole file. Throws an IoException if the file is missing or cannot be read.
     static ByteBuffer Bytes(std::string_view path);
+    // Opens a file to read parts of it. Throws an IoException if the file is missing or cannot be opened.
     static DataStream Open(std::string_view path);
-    // Decoded; empty for a file that is not there.
+    // Reads a text file, which may be UTF-8 or UTF-16, and returns it as UTF-8. Returns an empty text if the
+    // file is missing, and throws an IoException if it cannot be read.
     static std::string Text(std::string_view path);
 
-    // Whether the base data is there.
+    // Whether the game data has been downloaded: cars.txt and the files of the city exist.
     static bool Ready();
 
-    // The program's path, then the words of the packaged text "config". They stay as they are until the next
-    // ReloadArgs. Before the main thread has asked, other threads get the program's path alone.
+    // ---- Start words. To look for one of them, StartWords is easier to use.
+
+    // The path of the program, followed by the start words. They are read only once. Until the main thread
+    // has read them, other threads get only the path of the program.
     static std::vector<std::string> Args();
+    // Reads the start words again and returns them like Args.
     static std::vector<std::string> StoreArgs();
+    // Makes the next call of Args read the start words again.
     static void ReloadArgs();
-    // Sources of start words that were there and not read.
+    // Start words that were found outside of the packaged file `config` and therefore ignored: an entry such
+    // as "cmd -fxlog" for each option on the command line, and "config.txt (not read)" if that file exists.
     static std::vector<std::string> StoreIgnored();
     static void SetStoreIgnored(std::vector<std::string> sources);
 
-    // On a worker, ahead of Png: reads and decodes the file, so that no frame waits for that.
+    // ---- Textures
+
+    // Reads and decodes a PNG file in advance, so that Png can return its texture without delay. For worker
+    // threads.
     static void FetchPng(const std::string& path);
 
-    // ---- For the main thread
+    // The remaining functions are for the main thread.
 
-    // The texture of a PNG file, none for a file that is missing or damaged. Both answers are kept for good.
-    // One that the disk refuses has none until the disk gives it.
+    // Returns the texture of a PNG file, or an empty asset if the file is missing or damaged. Both results
+    // are kept until the app is restarted. If the disk cannot read the file for now, returns an empty asset,
+    // and a later call tries again. `isLinear` means that the pixels are numbers instead of sRGB colours. It
+    // only matters in the first call for a path.
     static Platform::Asset<Platform::Texture2D> Png(const std::string& path, bool isLinear = false);
-    // The same, but throws an IoException for one that the disk refuses.
+    // Like Png, but throws an IoException if the file could not be read.
     static Platform::Asset<Platform::Texture2D> PngOrThrow(const std::string& path);
-    // All answers that are kept.
+    // The results that Png keeps, by path. An empty asset means that the file is missing or damaged.
     using TextureMap = std::unordered_map<std::string, Platform::Asset<Platform::Texture2D>>;
     static TextureMap& Textures();
-    // A picture of the user interface by its name, in its finest size; UiScale tells how much finer that is.
+    // Returns the texture of a user interface image, such as "button": from the folder ui4x, which has images
+    // with four times the resolution, or else from the folder ui.
     static Platform::Asset<Platform::Texture2D> UiPng(const std::string& name);
+    // Returns 4 for a texture that UiPng found in ui4x, and 1 for any other.
     static float UiScale(const Platform::Asset<Platform::Texture2D>& texture);
 
-    // ---- Game space has z up, engine space y
+    // ---- Conversion between game space, where z points up, and engine space, where y points up
 
     static Platform::Vec3 ToEngine(const Platform::Vec3& p) { return {p.X, p.Z, p.Y}; }
     static Platform::Vec3 ToEngine(float x, float y, float z) { return {x, z, y}; }

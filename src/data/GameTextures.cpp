@@ -1,4 +1,4 @@
-// The textures of the game data's PNG files.
+// The functions of GameData that return textures.
 #include <exception>
 #include <memory>
 #include <optional>
@@ -19,8 +19,8 @@ using Platform::Texture2D;
 namespace {
 
 struct Cache {
-    GameData::TextureMap Textures;                      // none where a file is missing or damaged
-    std::unordered_map<std::uint64_t, float> UiScales;  // by the texture's id
+    GameData::TextureMap Textures;
+    std::unordered_map<std::uint64_t, float> UiScales;  // by the id of the texture
 };
 
 Cache& TheCache() {
@@ -28,15 +28,16 @@ Cache& TheCache() {
     return cache;
 }
 
-using Picture = std::shared_ptr<Texture2D>;
+using TexturePtr = std::shared_ptr<Texture2D>;
 
-MadeAhead<Picture>& Fetched() {
-    static auto& pictures = Forever<MadeAhead<Picture>>();
-    return pictures;
+// Textures that worker threads have prepared for Png.
+MadeAhead<TexturePtr>& Fetched() {
+    static auto& textures = Forever<MadeAhead<TexturePtr>>();
+    return textures;
 }
 
-// None for a file that is missing or damaged.
-Picture Read(const std::string& path, bool isLinear) {
+// Returns nullptr if the file is missing or damaged. Throws an IoException if the disk cannot read it.
+TexturePtr Read(const std::string& path, bool isLinear) {
     if (!GameData::Exists(path)) return nullptr;
     const auto texture = std::make_shared<Texture2D>(
         Platform::Texture::Shape{.Levels = Platform::Texture::AllLevels, .IsLinear = isLinear});
@@ -62,13 +63,13 @@ void GameData::FetchPng(const std::string& path) try {
 
 Asset<Texture2D> GameData::Png(const std::string& path, bool isLinear) {
     if (const auto known = Textures().find(path); known != Textures().end()) return known->second;
-    // None while the disk refuses a file.
-    static auto& answers = Forever<ReadOnce<std::optional<Asset<Texture2D>>>>();
-    const auto& answer = answers.Get(path, [&path, isLinear] {
+    // No value means that the disk cannot read the file for now. Then nothing is kept in Textures().
+    static auto& results = Forever<ReadOnce<std::optional<Asset<Texture2D>>>>();
+    const auto& result = results.Get(path, [&path, isLinear] {
         const auto read = [&path, isLinear] { return Read(path, isLinear); };
         return Asset<Texture2D>(isLinear ? read() : Fetched().TakeOrMake(path, read));
     });
-    return answer ? Textures()[path] = *answer : Asset<Texture2D>();
+    return result ? Textures()[path] = *result : Asset<Texture2D>();
 }
 
 Asset<Texture2D> GameData::PngOrThrow(const std::string& path) {
@@ -78,10 +79,10 @@ Asset<Texture2D> GameData::PngOrThrow(const std::string& path) {
 }
 
 Asset<Texture2D> GameData::UiPng(const std::string& name) {
-    const std::string fine = "ui4x/" + name + ".png";
-    const bool isFine = Exists(fine);
-    Asset<Texture2D> texture = Png(isFine ? fine : "ui/" + name + ".png");
-    if (texture && TheCache().UiScales.try_emplace(texture.Id(), isFine ? 4.0f : 1.0f).second) {
+    const std::string largePath = "ui4x/" + name + ".png";
+    const bool isLarge = Exists(largePath);
+    Asset<Texture2D> texture = Png(isLarge ? largePath : "ui/" + name + ".png");
+    if (texture && TheCache().UiScales.try_emplace(texture.Id(), isLarge ? 4.0f : 1.0f).second) {
         texture->Wrap = Platform::WrapMode::Clamp;
         texture->MipBias = -0.5f;
     }

@@ -18,8 +18,8 @@ namespace Velmora::World {
 namespace {
 
 struct State {
-    std::mutex Gate;
-    std::optional<std::vector<std::string>> Args;
+    std::mutex Mutex;
+    std::optional<std::vector<std::string>> Args;  // no value until the start words have been read
     std::vector<std::string> Ignored;
 };
 
@@ -32,7 +32,7 @@ State& TheState() {
 
 std::vector<std::string> StartWords::Args() {
     {
-        std::scoped_lock lock(TheState().Gate);
+        std::scoped_lock lock(TheState().Mutex);
         if (TheState().Args) return *TheState().Args;
     }
     return StoreArgs();
@@ -51,30 +51,30 @@ std::vector<std::string> StartWords::StoreArgs() {
         if (Files::Size(Files::Join(Platform::App::DataFolder, "config.txt")) >= 0)
             ignored.push_back("config.txt (not read)");
     } catch (const Platform::WrongThreadException&) {
-        return words;  // the next to ask tries again
+        return words;  // does not keep them, so that the next call tries again
     } catch (const std::exception& error) {
         Log::Warning(fmt::format("store start words: {}", error.what()));
     }
     if (!ignored.empty())
         Log::Warning(fmt::format("store app: these start words were not read: {}", fmt::join(ignored, ", ")));
-    std::scoped_lock lock(TheState().Gate);
+    std::scoped_lock lock(TheState().Mutex);
     TheState().Ignored = std::move(ignored);
     TheState().Args = words;
     return words;
 }
 
 void StartWords::ReloadArgs() {
-    std::scoped_lock lock(TheState().Gate);
+    std::scoped_lock lock(TheState().Mutex);
     TheState().Args.reset();
 }
 
 std::vector<std::string> StartWords::StoreIgnored() {
-    std::scoped_lock lock(TheState().Gate);
+    std::scoped_lock lock(TheState().Mutex);
     return TheState().Ignored;
 }
 
 void StartWords::SetStoreIgnored(std::vector<std::string> sources) {
-    std::scoped_lock lock(TheState().Gate);
+    std::scoped_lock lock(TheState().Mutex);
     TheState().Ignored = std::move(sources);
 }
 

@@ -1,6 +1,4 @@
-// The words with which the app was started: the program's path, then those of the packaged text "config".
-// They stay as they are until they are reloaded. Before the main thread has asked, other threads get the
-// program's path alone.
+// The start words of the app. They come from the packaged file `config`, whose text is split at white space.
 #pragma once
 
 #include <optional>
@@ -10,13 +8,16 @@
 
 namespace Velmora::World {
 
+// The start words are read once, by the first call on the main thread. Before that, other threads see none.
 class StartWords {
   public:
     static bool Has(std::string_view word);
-    // The word that follows, whatever it is.
+    // Returns the word after the given one, even if it is another option such as "-pak". Returns nothing if
+    // the given word is missing or the last one.
     static std::optional<std::string> After(std::string_view word);
 
-    // GameData gives these to the game logic, under the same names.
+    // The game logic calls the following functions through GameData, which explains them.
+
     static std::vector<std::string> Args();
     static std::vector<std::string> StoreArgs();
     static void ReloadArgs();

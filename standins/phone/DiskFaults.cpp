@@ -22,41 +22,43 @@
 
 namespace {
 
-std::atomic<std::int64_t> Room = -1;
-std::atomic<bool> IsRoomTold = true;
+std::atomic<std::int64_t> FreeSpace = -1;  // less than 0 means no limit
+std::atomic<bool> IsFreeSpaceKnown = true;
 std::atomic<int> ReadsToFail = 0;
 std::atomic<std::chrono::steady_clock::time_point> LookUpsFailUntil;
-thread_local std::vector<std::string>* NamedReads = nullptr;
+thread_local std::vector<std::string>* RecordedReads = nullptr;
 
+// Calls the operating system directly, past the functions that this file replaces.
 template <class... A> long Call(long number, A... arguments) { return syscall(number, arguments...); }
 
-// -1 for what is no file.
+// Returns -1 for a folder, a socket or anything else that is no regular file.
 std::int64_t SizeOf(int descriptor) {
     struct stat status;
     return fstat(descriptor, &status) == 0 && S_ISREG(status.st_mode) ? status.st_size : -1;
 }
 
-// ---- What is not on the disk yet
+// ---- Changes that are not safe on the disk yet, so a loss of power undoes them
 
 struct Renaming {
     std::string From, To;
-    int Replaced;  // what had the name before, or -1
+    int Replaced;  // the open file that had the new name before, or -1
 };
-struct Unsynced {
-    int File = -1;  // stays open, whatever becomes of its name
+struct UnsyncedBytes {
+    int File = -1;  // a descriptor of its own, so that it stays valid if the file is closed or renamed
     std::vector<std::pair<off_t, off_t>> Ranges;
 };
 using FileId = std::pair<dev_t, ino_t>;
 
-std::atomic<bool> WillEnd = false;
-std::mutex Disk;  // for all below
-long LeftToKill = 0;
+std::atomic<bool> WillBeKilled = false;
+std::mutex DiskMutex;  // guards the next three variables
+long ChangesLeft = 0;
 std::vector<Renaming> Renamings;
-std::map<FileId, Unsynced> Writings;
+std::map<FileId, UnsyncedBytes> Writes;
 
-// Once the end is planned, changes come one after the other. The last one never lets go of the disk.
-std::unique_lock<std::mutex> TakeDisk() {
-    return WillEnd ? std::unique_lock(Disk) : std::unique_lock<std::mutex>();
+// If the process will be killed, lets only one thread at a time change the disk. The last change keeps the
+// lock, so that no other thread can change anything before the process ends.
+std::unique_lock<std::mutex> LockDisk() {
+    return WillBeKilled ? std::unique_lock(DiskMutex) : std::unique_lock<std::mutex>();
 }
 
 FileId IdOf(int descriptor) {
@@ -65,17 +67,17 @@ FileId IdOf(int descriptor) {
     return {status.st_dev, status.st_ino};
 }
 
-void Remember(int descriptor, off_t from, off_t to) {
-    Unsynced& writings = Writings[IdOf(descriptor)];
-    if (writings.File < 0) writings.File = dup(descriptor);
-    writings.Ranges.emplace_back(from, to);
+void RememberWrite(int descriptor, off_t from, off_t to) {
+    UnsyncedBytes& bytes = Writes[IdOf(descriptor)];
+    if (bytes.File < 0) bytes.File = dup(descriptor);
+    bytes.Ranges.emplace_back(from, to);
 }
 
-void ForgetWritings(int syncedFile) {
-    const auto found = Writings.find(IdOf(syncedFile));
-    if (found == Writings.end()) return;
+void ForgetWrites(int syncedFile) {
+    const auto found = Writes.find(IdOf(syncedFile));
+    if (found == Writes.end()) return;
     close(found->second.File);
-    Writings.erase(found);
+    Writes.erase(found);
 }
 
 std::string PathOf(int descriptor) {
@@ -95,12 +97,12 @@ void ForgetRenamings(int syncedFolder) {
     });
 }
 
-void LoseWritings() {
-    for (const auto& [id, writings] : Writings)
-        for (const auto& [from, to] : writings.Ranges) {
-            const std::int64_t end = std::min<std::int64_t>(to, SizeOf(writings.File));
+void OverwriteUnsyncedBytes() {
+    for (const auto& [id, bytes] : Writes)
+        for (const auto& [from, to] : bytes.Ranges) {
+            const std::int64_t end = std::min<std::int64_t>(to, SizeOf(bytes.File));
             const std::string zeros(static_cast<std::size_t>(std::max<std::int64_t>(0, end - from)), '\0');
-            Call(SYS_pwrite64, writings.File, zeros.data(), zeros.size(), from);
+            Call(SYS_pwrite64, bytes.File, zeros.data(), zeros.size(), from);
         }
 }
 
@@ -115,50 +117,53 @@ void UndoRenamings() {
     }
 }
 
-// ---- The end
+// ---- Changes to the disk
 
-bool IsLast() { return WillEnd && --LeftToKill == 0; }
+bool IsLastChange() { return WillBeKilled && --ChangesLeft == 0; }
 
-[[noreturn]] void End() {
-    LoseWritings();
+[[noreturn]] void LosePower() {
+    OverwriteUnsyncedBytes();
     UndoRenamings();
     _exit(Velmora::Demo::DiskFaults::Killed);
 }
 
 template <class... A> int Change(long number, A... arguments) {
-    const auto disk = TakeDisk();
-    if (IsLast()) End();
+    const auto lock = LockDisk();
+    if (IsLastChange()) LosePower();
     return static_cast<int>(Call(number, arguments...));
 }
 
 int Rename(const char* from, const char* to) {
-    const auto disk = TakeDisk();
-    if (IsLast()) End();
+    const auto lock = LockDisk();
+    if (IsLastChange()) LosePower();
     const auto replaced =
-        WillEnd ? static_cast<int>(Call(SYS_openat, AT_FDCWD, to, O_RDONLY | O_CLOEXEC, 0)) : -1;
+        WillBeKilled ? static_cast<int>(Call(SYS_openat, AT_FDCWD, to, O_RDONLY | O_CLOEXEC, 0)) : -1;
     const auto result = static_cast<int>(Call(SYS_renameat, AT_FDCWD, from, AT_FDCWD, to));
-    if (result == 0 && WillEnd)
+    if (result == 0 && WillBeKilled)
         Renamings.push_back({from, to, replaced});
     else if (replaced >= 0)
         close(replaced);
     return result;
 }
 
+// Returns 0 if there is no such file.
 std::int64_t SizeOf(int folder, const char* path) {
     struct stat status;
     return fstatat(folder, path, &status, 0) == 0 && S_ISREG(status.st_mode) ? status.st_size : 0;
 }
 
-void GiveBack(std::int64_t bytes) {
-    if (Room >= 0) Room += bytes;
+void AddFreeSpace(std::int64_t bytes) {
+    if (FreeSpace >= 0) FreeSpace += bytes;
 }
 
-bool IsReadRefused() {
+// Whether FailReads wants this call to fail. Sets errno then.
+bool MustReadFail() {
     if (ReadsToFail <= 0 || ReadsToFail-- <= 0) return false;
     errno = EIO;
     return true;
 }
 
+// Whether the file is opened for reading and has no read permission. Sets errno then.
 bool IsForbidden(const char* path, int flags) {
     struct stat status;
     if ((flags & O_ACCMODE) != O_RDONLY || fstatat(AT_FDCWD, path, &status, 0) != 0 ||
@@ -168,50 +173,51 @@ bool IsForbidden(const char* path, int flags) {
     return true;
 }
 
-// As much of the bytes as there is room for.
+// Writes as many of the bytes as there is free space for. `position` is the last argument of pwrite.
 template <class... A>
-ssize_t ChangeBytes(long number, int descriptor, off_t start, const void* bytes, size_t size, A... at) {
+ssize_t WriteBytes(long number, int descriptor, off_t start, const void* bytes, size_t size, A... position) {
     const std::int64_t length = SizeOf(descriptor);
-    if (length < 0) return Call(number, descriptor, bytes, size, at...);
-    const auto disk = TakeDisk();
-    if (IsLast()) {
-        Call(number, descriptor, bytes, size / 2, at...);
-        End();
+    if (length < 0) return Call(number, descriptor, bytes, size, position...);
+    const auto lock = LockDisk();
+    if (IsLastChange()) {
+        Call(number, descriptor, bytes, size / 2, position...);
+        LosePower();
     }
-    if (Room >= 0) {
-        const std::int64_t wanted =
+    if (FreeSpace >= 0) {
+        const std::int64_t growth =
             std::max<std::int64_t>(0, start + static_cast<std::int64_t>(size) - length);
-        std::int64_t room = Room;
-        while (!Room.compare_exchange_weak(room, room - std::min(room, wanted))) {
+        std::int64_t free = FreeSpace;
+        while (!FreeSpace.compare_exchange_weak(free, free - std::min(free, growth))) {
         }
-        if (wanted > room) size -= static_cast<std::size_t>(wanted - room);
+        if (growth > free) size -= static_cast<std::size_t>(growth - free);
         if (size == 0) {
             errno = ENOSPC;
             return -1;
         }
     }
-    const ssize_t written = Call(number, descriptor, bytes, size, at...);
-    if (written > 0 && WillEnd) Remember(descriptor, start, start + written);
+    const ssize_t written = Call(number, descriptor, bytes, size, position...);
+    if (written > 0 && WillBeKilled) RememberWrite(descriptor, start, start + written);
     return written;
 }
 
 }  // namespace
 
 void Velmora::Demo::DiskFaults::KillAtChange(long change) {
-    LeftToKill = change;
-    WillEnd = change > 0;
+    ChangesLeft = change;
+    WillBeKilled = change > 0;
 }
-void Velmora::Demo::DiskFaults::SetFreeSpace(std::int64_t bytes, bool isTold) {
-    Room = bytes;
-    IsRoomTold = isTold;
+void Velmora::Demo::DiskFaults::SetFreeSpace(std::int64_t bytes, bool isKnown) {
+    FreeSpace = bytes;
+    IsFreeSpaceKnown = isKnown;
 }
 void Velmora::Demo::DiskFaults::FailReads(int count) { ReadsToFail = count; }
 void Velmora::Demo::DiskFaults::FailLookUps(std::int64_t milliseconds) {
     LookUpsFailUntil = std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds);
 }
-void Velmora::Demo::DiskFaults::RecordReads(std::vector<std::string>* paths) { NamedReads = paths; }
+void Velmora::Demo::DiskFaults::RecordReads(std::vector<std::string>* paths) { RecordedReads = paths; }
 
-// The program's own definitions come before those of the C library.
+// ---- Functions of the C library. The program's own definitions take precedence over the library's.
+
 extern "C" {
 
 int open(const char* path, int flags, ...) {
@@ -219,22 +225,22 @@ int open(const char* path, int flags, ...) {
     va_start(more, flags);
     const int mode = flags & O_CREAT ? va_arg(more, int) : 0;
     va_end(more);
-    if (flags & O_TRUNC) GiveBack(SizeOf(AT_FDCWD, path));
+    if (flags & O_TRUNC) AddFreeSpace(SizeOf(AT_FDCWD, path));
     const bool changes = (flags & O_TRUNC) || ((flags & O_CREAT) && access(path, F_OK) != 0);
     if (changes) return Change(SYS_openat, AT_FDCWD, path, flags, mode);
-    if (!(flags & O_DIRECTORY) && (IsReadRefused() || IsForbidden(path, flags))) return -1;
+    if (!(flags & O_DIRECTORY) && (MustReadFail() || IsForbidden(path, flags))) return -1;
     return static_cast<int>(Call(SYS_openat, AT_FDCWD, path, flags, mode));
 }
 ssize_t write(int descriptor, const void* bytes, size_t size) {
-    return ChangeBytes(SYS_write, descriptor, lseek(descriptor, 0, SEEK_CUR), bytes, size);
+    return WriteBytes(SYS_write, descriptor, lseek(descriptor, 0, SEEK_CUR), bytes, size);
 }
-ssize_t pwrite(int descriptor, const void* bytes, size_t size, off_t at) {
-    return ChangeBytes(SYS_pwrite64, descriptor, at, bytes, size, at);
+ssize_t pwrite(int descriptor, const void* bytes, size_t size, off_t position) {
+    return WriteBytes(SYS_pwrite64, descriptor, position, bytes, size, position);
 }
-ssize_t pread(int descriptor, void* bytes, size_t size, off_t at) {
-    if (NamedReads) NamedReads->push_back(PathOf(descriptor));
-    if (IsReadRefused()) return -1;
-    return Call(SYS_pread64, descriptor, bytes, size, at);
+ssize_t pread(int descriptor, void* bytes, size_t size, off_t position) {
+    if (RecordedReads) RecordedReads->push_back(PathOf(descriptor));
+    if (MustReadFail()) return -1;
+    return Call(SYS_pread64, descriptor, bytes, size, position);
 }
 int stat(const char* path, struct stat* status) noexcept {
     if (std::chrono::steady_clock::now() < LookUpsFailUntil.load()) {
@@ -244,34 +250,40 @@ int stat(const char* path, struct stat* status) noexcept {
     return fstatat(AT_FDCWD, path, status, 0);
 }
 int rename(const char* from, const char* to) noexcept {
-    GiveBack(SizeOf(AT_FDCWD, to));
+    AddFreeSpace(SizeOf(AT_FDCWD, to));
     return Rename(from, to);
 }
 int fsync(int descriptor) {
-    const auto disk = TakeDisk();
+    const auto lock = LockDisk();
     const auto result = static_cast<int>(Call(SYS_fsync, descriptor));
-    if (result == 0 && WillEnd)
-        SizeOf(descriptor) < 0 ? ForgetRenamings(descriptor) : ForgetWritings(descriptor);
+    if (result == 0 && WillBeKilled) {
+        if (SizeOf(descriptor) < 0)
+            ForgetRenamings(descriptor);
+        else
+            ForgetWrites(descriptor);
+    }
     return result;
 }
 int unlink(const char* path) noexcept { return unlinkat(AT_FDCWD, path, 0); }
 int unlinkat(int folder, const char* path, int flags) noexcept {
-    GiveBack(SizeOf(folder, path));
+    AddFreeSpace(SizeOf(folder, path));
     return Change(SYS_unlinkat, folder, path, flags);
 }
 int rmdir(const char* path) noexcept { return Change(SYS_unlinkat, AT_FDCWD, path, AT_REMOVEDIR); }
 int mkdir(const char* path, mode_t mode) noexcept { return Change(SYS_mkdirat, AT_FDCWD, path, mode); }
 int ftruncate(int descriptor, off_t size) noexcept {
-    GiveBack(std::max<std::int64_t>(0, SizeOf(descriptor) - size));
+    AddFreeSpace(std::max<std::int64_t>(0, SizeOf(descriptor) - size));
     return Change(SYS_ftruncate, descriptor, size);
 }
 int statvfs(const char* path, struct statvfs* disk) noexcept {
     struct statfs real;
     if (statfs(path, &real) != 0) return -1;
     *disk = {};
-    disk->f_frsize = Room < 0 ? static_cast<unsigned long>(real.f_frsize) : 1;
-    disk->f_blocks = IsRoomTold ? real.f_blocks : 0;
-    disk->f_bavail = !IsRoomTold ? 0 : Room < 0 ? real.f_bavail : static_cast<fsblkcnt_t>(Room);
+    disk->f_frsize = FreeSpace < 0 ? static_cast<unsigned long>(real.f_frsize) : 1;
+    disk->f_blocks = IsFreeSpaceKnown ? real.f_blocks : 0;
+    disk->f_bavail = !IsFreeSpaceKnown ? 0
+                     : FreeSpace < 0   ? real.f_bavail
+                                       : static_cast<fsblkcnt_t>(FreeSpace);
     return 0;
 }
 }

@@ -1,6 +1,8 @@
-// Faults of the disk, for the whole process: its end in the midst of a chosen change, and no room left. All
-// calls that change or read files are caught below the system's own code, so nothing can slip past. A file
-// that nobody may read is not read by the superuser either.
+// Simulates faults of the disk for the whole process: a loss of power during a change, a full disk, and
+// errors while reading. This replaces the C library's functions for files, so it affects all code of the
+// process.
+//
+// Files without read permission cannot be opened for reading here, not even by the superuser.
 #pragma once
 
 #include <sys/wait.h>
@@ -14,23 +16,27 @@
 namespace Velmora::Demo {
 
 struct DiskFaults {
-    static constexpr int Killed = 99;  // the exit code
+    static constexpr int Killed = 99;  // the exit code after KillAtChange
 
-    // Lets the process end half-way through its n-th change from now on, as a loss of power would: bytes that
-    // were not synced are zeros, and files have their old names again where the folder was not synced.
+    // Ends the process in the middle of its n-th change to the disk from now on, as a loss of power would:
+    // bytes that were not synced become zeros, and files get their old names again if the folder was not
+    // synced. 0 means never.
     static void KillAtChange(long change);
-    // From then on, so many bytes can be written; less than 0 is without end. Some disks do not tell it.
-    static void SetFreeSpace(std::int64_t bytes, bool isTold = true);
-    // So many of the next calls that open or read a file fail; for tests that read on one thread.
+    // Limits how many more bytes can be written; less than 0 means no limit. If `isKnown` is false, the disk
+    // does not report its free space, as some real disks do.
+    static void SetFreeSpace(std::int64_t bytes, bool isKnown = true);
+    // Lets the next calls that open or read a file fail with an I/O error. `count` is the number of such
+    // calls in all threads, so it is only exact for tests that read on one thread.
     static void FailReads(int count);
     // For this many milliseconds from now on, stat fails with an I/O error: the disk does not say whether a
     // file or folder exists.
     static void FailLookUps(std::int64_t milliseconds);
-    // Adds the path of each file that this thread reads from now on; none ends it.
+    // Adds the path of each file that this thread reads from now on to `paths`. nullptr stops this.
     static void RecordReads(std::vector<std::string>* paths);
 };
 
-// Runs the work in a process of its own that ends at its n-th change; false when it came to its end before.
+// Runs the work in a child process, and kills it at its n-th change to the disk. Returns false if the work
+// ended before that change.
 template <class F> bool RunAndKillAt(long change, F work) {
     const pid_t child = fork();
     if (child == 0) {

@@ -1,5 +1,5 @@
-// Counts what the calling thread takes from the heap. It replaces the program's operator new, so one source
-// of a program includes it.
+// Counts the memory that each thread allocates on the heap. This header replaces operator new and delete for
+// the whole program, so only one source file of a program may include it.
 #pragma once
 
 #include <malloc.h>
@@ -11,14 +11,16 @@
 
 namespace Velmora::Testing {
 
+// The numbers of the calling thread.
 struct HeapUse {
-    static inline thread_local std::int64_t Allocations = 0;
-    static inline thread_local std::int64_t BytesInUse = 0, PeakBytesInUse = 0;
+    static inline thread_local std::int64_t Allocations = 0;     // calls of operator new
+    static inline thread_local std::int64_t BytesInUse = 0;      // allocated and not yet released
+    static inline thread_local std::int64_t PeakBytesInUse = 0;  // the highest value of BytesInUse
 };
 
 }  // namespace Velmora::Testing
 
-// Not inlined, or the compiler takes malloc and delete for a mismatch.
+// If these functions were inlined, the compiler would warn that memory from malloc is released with delete.
 [[gnu::noinline]] void* operator new(std::size_t size) {
     using Velmora::Testing::HeapUse;
     void* memory = std::malloc(size);

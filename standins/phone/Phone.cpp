@@ -26,19 +26,21 @@ namespace Velmora::Demo {
 
 namespace {
 
-constexpr const char* Mark = "--as-phone";
+// The first argument of the child processes.
+constexpr const char* ChildMark = "--as-phone";
 
-// A line whenever the title changes, and a few a second in between.
+// Prints the progress screen as a line of text: immediately if its title changes, otherwise a few times a
+// second.
 void PrintScreen(const World::ProgressScreen& screen) {
-    static std::string title, line;
-    static std::int64_t last = 0;
-    const std::string now = fmt::format(
+    static std::string lastTitle, lastLine;
+    static std::int64_t lastTime = 0;
+    const std::string line = fmt::format(
         "  {:>4}  {}  {}\n", screen.Progress < 0 ? "..." : fmt::format("{:.0f}%", 100 * screen.Progress),
         screen.Title, screen.Detail);
-    if (now == line || (screen.Title == title && Clock::Milliseconds() - last < 300)) return;
-    title = screen.Title;
-    line = now;
-    last = Clock::Milliseconds();
+    if (line == lastLine || (screen.Title == lastTitle && Clock::Milliseconds() - lastTime < 300)) return;
+    lastTitle = screen.Title;
+    lastLine = line;
+    lastTime = Clock::Milliseconds();
     std::fputs(line.c_str(), stdout);
     std::fflush(stdout);
 }
@@ -55,15 +57,15 @@ int RunApp(const std::string& folder, const std::string& server, const std::stri
     Platform::Resources::Put("config", "-online " + server);
     if (start.IsShown) World::ProgressScreen::Draw = PrintScreen;
     Files::CreateFolders(Platform::App::DataFolder);
-    DiskFaults::SetFreeSpace(start.Room, start.IsRoomTold);
+    DiskFaults::SetFreeSpace(start.FreeSpace, start.IsFreeSpaceKnown);
     DiskFaults::KillAtChange(start.KillAt);
     DiskFaults::FailLookUps(start.FailLookUpsMs);
 
-    struct Ending {
-        ~Ending() { Platform::App::End(); }
-    } const ending;
-    bool plays = false;
-    const auto play = [&plays] { plays = true; };
+    struct AppEnd {
+        ~AppEnd() { Platform::App::End(); }
+    } const appEnd;
+    bool canPlay = false;
+    const auto play = [&canPlay] { canPlay = true; };
     const int boot = Platform::Scenes::Add([&] {
         if (DataUnpack::Pending())
             DataUnpack::Start_();
@@ -75,7 +77,7 @@ int RunApp(const std::string& folder, const std::string& server, const std::stri
     Platform::Scenes::Load(boot);
     const std::int64_t closing =
         start.CloseAfterMs < 0 ? INT64_MAX : Clock::Milliseconds() + start.CloseAfterMs;
-    while (!plays && Clock::Milliseconds() < closing) {
+    while (!canPlay && Clock::Milliseconds() < closing) {
         if (Clock::Milliseconds() > 60'000) return 2;
         if (start.IsShown)
             Platform::Frame::Run();
@@ -89,24 +91,25 @@ int RunApp(const std::string& folder, const std::string& server, const std::stri
 }  // namespace
 
 std::optional<int> Phone::RunIfAsked(int count, char** words) {
-    if (count != 13 || words[1] != std::string(Mark)) return std::nullopt;
+    if (count != 13 || words[1] != std::string(ChildMark)) return std::nullopt;
     return RunApp(words[2], words[3], words[4],
                   {std::atol(words[5]), std::atoll(words[6]), *words[7] == '1', *words[8] == '1',
                    *words[9] == '1', *words[10] == '1', std::atoi(words[11]), std::atoi(words[12])});
 }
 
 Phone::End Phone::Run(const DataServer& server, const Start& start) const {
-    const std::string log = _folder + "/log", trusted = _folder + "/trusted.pem";
+    const std::string log = _folder + "/log";
+    const std::string trusted = _folder + "/trusted.pem";
     Files::Delete(log);
     Files::Replace(trusted, server.Certificate());
     std::vector<std::string> words = {"phone",
-                                      Mark,
+                                      ChildMark,
                                       _folder,
                                       server.Address(),
                                       server.Pin(),
                                       std::to_string(start.KillAt),
-                                      std::to_string(start.Room),
-                                      start.IsRoomTold ? "1" : "0",
+                                      std::to_string(start.FreeSpace),
+                                      start.IsFreeSpaceKnown ? "1" : "0",
                                       start.Repairs ? "1" : "0",
                                       start.IsPhone ? "1" : "0",
                                       start.IsShown ? "1" : "0",
@@ -120,7 +123,8 @@ Phone::End Phone::Run(const DataServer& server, const Start& start) const {
     for (char** variable = environ; *variable; ++variable) environment.push_back(*variable);
     environment.push_back(nullptr);
 
-    // The log goes to a file past the faults of the disk.
+    // The child process writes its log to the standard error stream, which is a file here. This way, the
+    // simulated faults of the disk do not affect the log.
     posix_spawn_file_actions_t actions;
     posix_spawn_file_actions_init(&actions);
     posix_spawn_file_actions_addopen(&actions, STDERR_FILENO, log.c_str(), O_WRONLY | O_CREAT | O_APPEND,
@@ -137,13 +141,15 @@ Phone::End Phone::Run(const DataServer& server, const Start& start) const {
 DataServer::FileMap Phone::Read(const DataServer::FileMap& files) const {
     const World::PackStore store(PacksFolder());
     DataServer::FileMap found;
-    for (const auto& [path, bytes] : files) try {
+    for (const auto& [path, bytes] : files) {
+        try {
             ByteBuffer packed;
             found[path] =
                 store.Read(path, packed) ? packed : Files::ReadAll(Files::Join(LooseFolder(), path));
         } catch (const IoException&) {
             found.erase(path);
         }
+    }
     return found;
 }
 

@@ -1,5 +1,5 @@
-// A phone on which the game data has its life. Each start of the app is a process of its own: first run or
-// patch pass, as the boot would choose.
+// Simulates a phone whose app downloads and patches its game data. Each start of the app runs in a process of
+// its own, without the game: it only does the first download or the patch, whichever the real app would do.
 #pragma once
 
 #include <cstdint>
@@ -12,30 +12,34 @@ namespace Velmora::Demo {
 
 class Phone {
   public:
-    // The folder is all that stays between starts.
+    // The folder contains everything that the phone keeps between two starts.
     explicit Phone(std::string folder) : _folder(std::move(folder)) {}
 
+    // What happens during a start of the app.
     struct Start {
-        long KillAt = 0;         // ends half-way through this change to the disk
-        std::int64_t Room = -1;  // bytes that fit on the disk; less than 0 is without end
-        bool IsRoomTold = true;  // some disks do not say how much fits
-        bool Repairs = false;
-        bool IsPhone = true;    // a computer keeps all files loose
-        bool IsShown = false;   // in real time, the loading screen as text on the standard output
-        int CloseAfterMs = -1;  // the player has enough; less than 0 is never
-        int FailLookUpsMs = 0;  // for so long, the disk does not say which files exist
+        long KillAt = 0;               // loses power at this change to the disk; 0 means never
+        std::int64_t FreeSpace = -1;   // how many bytes fit on the disk; less than 0 means no limit
+        bool IsFreeSpaceKnown = true;  // whether the disk reports its free space
+        bool Repairs = false;          // checks the content of every file
+        bool IsPhone = true;           // a computer has loose files instead of packs
+        bool IsShown = false;          // runs in real time, and prints the progress screen
+        int CloseAfterMs = -1;         // when the player closes the app; less than 0 means never
+        int FailLookUpsMs = 0;         // for how long the disk cannot say which files exist
     };
+    // How a start of the app ended.
     struct End {
-        int Code = 0;
-        bool IsKilled = false;
+        int Code = 0;           // the exit code
+        bool IsKilled = false;  // whether Start::KillAt ended the app
         std::string Log;
     };
-    // Returns once the game could begin, or after a minute with another code than 0.
+    // Starts the app and waits until the game could begin or the app is closed. After a minute, gives up with
+    // an exit code other than 0.
     End Run(const DataServer& server, const Start& start) const;
-    // The program runs itself again for each start, so its main function asks here first whether this is one.
+    // For each start, the program runs itself again as a child process. So its main function must call this
+    // first, and end with the returned exit code if there is one.
     static std::optional<int> RunIfAsked(int count, char** arguments);
 
-    // What the game would read of those files; those that are not there are left out.
+    // Reads these files as the game would. The result lacks the files that the phone does not have.
     DataServer::FileMap Read(const DataServer::FileMap& files) const;
 
     std::string PacksFolder() const { return _folder + "/data/paks"; }

@@ -44,7 +44,8 @@ std::string PercentDecoded(std::string_view text) {
     return decoded;
 }
 
-// Names the address and the port if they are in use. The exception of asio does not.
+// Opens the port for connections. If it is in use, the error names the address and the port, which the
+// exception of asio does not.
 tcp::acceptor ListenAt(asio::io_context& context, const std::string& address) try {
     return {context, {asio::ip::make_address(address), World::DataLink::Port}};
 } catch (const asio::system_error& error) {
@@ -78,26 +79,26 @@ DataServer::~DataServer() {
 std::string DataServer::Pin() const { return ToBase64(Sha256(_identity.Key)); }
 
 void DataServer::ChangeResponses(ResponseChange change) {
-    std::scoped_lock lock(_gate);
+    std::scoped_lock lock(_mutex);
     _change = std::move(change);
 }
 
 std::vector<std::string> DataServer::TakeRequests() {
-    std::scoped_lock lock(_gate);
+    std::scoped_lock lock(_mutex);
     return std::exchange(_requests, {});
 }
 
 void DataServer::Publish(FileMap files, std::string version, bool hasPacks) {
     FileMap served;
-    const auto addObject = [&](const std::string& hash, std::int64_t size, const std::string& name,
-                               const ByteBuffer& bytes) {
+    const auto addToCdn = [&](const std::string& hash, std::int64_t size, const std::string& name,
+                              const ByteBuffer& bytes) {
         served["/net/" + DataCdn::Key(hash, size, name)] = bytes;
     };
     std::string list;
     std::map<std::string, std::vector<std::string>> groups;
     for (const auto& [path, bytes] : files) {
         list += LineOf(path, bytes);
-        addObject(ShortHash(bytes), static_cast<std::int64_t>(bytes.size()), path, bytes);
+        addToCdn(ShortHash(bytes), static_cast<std::int64_t>(bytes.size()), path, bytes);
         if (const auto group = World::PackGroup(path)) groups[*group].push_back(path);
     }
     std::string packs;
@@ -112,13 +113,14 @@ void DataServer::Publish(FileMap files, std::string version, bool hasPacks) {
             pack.insert(pack.end(), bytes.begin(), bytes.end());
             packList += LineOf(path, bytes);
         }
-        const std::string hash = ShortHash(pack), listHash = ShortHash(BytesOf(packList));
+        const std::string hash = ShortHash(pack);
+        const std::string listHash = ShortHash(BytesOf(packList));
         const auto size = static_cast<std::int64_t>(pack.size());
         packs += fmt::format("{}\t{}\t{}\t{}\t{}\t{}\n", group, size, hash, index.Bytes().size(),
                              packList.size(), listHash);
-        addObject(hash, size, group + ".pak", pack);
-        addObject(hash, size, group + ".idx", index.Bytes());
-        addObject(listHash, static_cast<std::int64_t>(packList.size()), group + ".list", BytesOf(packList));
+        addToCdn(hash, size, group + ".pak", pack);
+        addToCdn(hash, size, group + ".idx", index.Bytes());
+        addToCdn(listHash, static_cast<std::int64_t>(packList.size()), group + ".list", BytesOf(packList));
         served["/paks/" + group + ".pak"] = std::move(pack);
         served["/paks/" + group + ".idx"] = index.Bytes();
         served["/paks/" + group + ".list"] = BytesOf(packList);
@@ -126,7 +128,7 @@ void DataServer::Publish(FileMap files, std::string version, bool hasPacks) {
     if (hasPacks) served["/paks/index.txt"] = BytesOf(packs);
 
     version += "-" + ShortHash(BytesOf(list));
-    std::scoped_lock lock(_gate);
+    std::scoped_lock lock(_mutex);
     _files = std::move(files);
     _static = std::move(served);
     _list = fmt::format("#hash {}\n{}", version, list);
@@ -134,7 +136,8 @@ void DataServer::Publish(FileMap files, std::string version, bool hasPacks) {
 }
 
 void DataServer::Listen() {
-    while (!_isStopped) try {
+    while (!_isStopped) {
+        try {
             tcp::socket socket = _acceptor.accept();
             if (_isStopped) return;
             socket.set_option(tcp::no_delay(true));
@@ -146,15 +149,16 @@ void DataServer::Listen() {
                     connection.Tls.handshake(asio::ssl::stream_base::server);
                     Serve(connection.Tls);
                 } catch (const std::exception&) {
-                    // The device has gone, or a fault wanted it so.
+                    // The device has closed the connection, or the test wants it to break.
                 }
                 asio::error_code ignored;
                 connection.Tls.next_layer().shutdown(tcp::socket::shutdown_both, ignored);
                 connection.IsDone = true;
             });
         } catch (const std::exception&) {
-            // One connection less.
+            // This connection failed. Wait for the next one.
         }
+    }
 }
 
 void DataServer::Serve(Stream& stream) {
@@ -174,15 +178,15 @@ void DataServer::Serve(Stream& stream) {
         request.Path = words.at(1);
 
         Response response = Respond(request);
-        ChangeResponse(request.Path, response);
+        ApplyChange(request.Path, response);
         std::span<const std::uint8_t> body = response.Body;
         constexpr std::string_view range = "\r\nRange: bytes=";
-        if (const std::size_t at = request.Head.find(range);
-            at != std::string::npos && response.Status == 200) {
+        if (const std::size_t rangeStart = request.Head.find(range);
+            rangeStart != std::string::npos && response.Status == 200) {
+            const std::size_t valueStart = rangeStart + range.size();
+            const std::size_t valueEnd = request.Head.find('\r', valueStart);
             const auto ends =
-                Split(std::string_view(request.Head)
-                          .substr(at + range.size(), request.Head.find('\r', at + 2) - at - range.size()),
-                      '-');
+                Split(std::string_view(request.Head).substr(valueStart, valueEnd - valueStart), '-');
             const auto from = static_cast<std::size_t>(ToNumber<std::int64_t>(ends.at(0)).value());
             const auto to = static_cast<std::size_t>(ToNumber<std::int64_t>(ends.at(1)).value_or(INT64_MAX));
             response.Status = from < body.size() ? 206 : 416;
@@ -213,17 +217,17 @@ void DataServer::Send(Stream& stream, const Response& response, std::span<const 
     }
 }
 
-void DataServer::ChangeResponse(const std::string& path, Response& response) {
+void DataServer::ApplyChange(const std::string& path, Response& response) {
     ResponseChange change;
     {
-        std::scoped_lock lock(_gate);
+        std::scoped_lock lock(_mutex);
         change = _change;
     }
     if (change) change(path, response);
 }
 
 DataServer::Response DataServer::Respond(const Request& request) {
-    std::unique_lock lock(_gate);
+    std::unique_lock lock(_mutex);
     constexpr std::string_view report = "/perf?d=", manifest = "/manifest2?";
     if (request.Path.starts_with(report)) {
         _requests.push_back("/perf " + PercentDecoded(std::string_view(request.Path).substr(report.size())));
@@ -239,8 +243,8 @@ DataServer::Response DataServer::Respond(const Request& request) {
     }
     if (request.Path == "/v2/hello") {
         lock.unlock();
-        UpdateServer::Answer response = Updates.AnswerHello(request.Body);
-        return {200, std::move(response.Body), false, std::move(response.Headers)};
+        UpdateServer::Answer answer = Updates.AnswerHello(request.Body);
+        return {200, std::move(answer.Body), false, std::move(answer.Headers)};
     }
     if (request.Path.starts_with("/v2/code?")) {
         if (const ByteBuffer* code = Updates.FindCode(request.Path)) return {200, *code};
@@ -265,10 +269,10 @@ ByteBuffer DataServer::Bundle(const std::string& paths) {
         const std::string path(view);
         Response file;
         {
-            std::scoped_lock lock(_gate);
+            std::scoped_lock lock(_mutex);
             if (const auto found = _files.find(path); found != _files.end()) file = {200, found->second};
         }
-        ChangeResponse(path, file);
+        ApplyChange(path, file);
         const bool isThere = file.Status == 200;
         put(static_cast<std::uint16_t>(path.size()));
         body.insert(body.end(), path.begin(), path.end());

@@ -1,5 +1,5 @@
-// Stands in for the data server and the content delivery network: serves made-up game data over TLS, and
-// fails on demand.
+// Stands in for the data server and the content delivery network. Serves made-up game data over TLS, and can
+// be told to send wrong or broken responses.
 #pragma once
 
 #include <asio/io_context.hpp>
@@ -25,44 +25,50 @@ class DataServer {
   public:
     using FileMap = std::map<std::string, ByteBuffer>;
 
-    // Listens on that address of this machine, on the port that data servers have.
+    // Listens on this address of the computer, such as "127.0.0.2", and on the port of the data server.
     explicit DataServer(std::string address);
-    // On an address that no other has, in whatever process.
+    // Listens on an address that no other stand-in server uses, not even in another process.
     DataServer() : DataServer(UnusedAddress()) {}
     ~DataServer();
 
-    // What devices get from now on; other files make another version, whatever its name. Whole packs are made
-    // of it, too, unless there are to be none.
+    // Replaces the files that the server offers, both separately and, if hasPacks is set, as whole packs. The
+    // version that devices see also depends on the files, so it changes with them even if `version` is the
+    // same.
     void Publish(FileMap files, std::string version, bool hasPacks = true);
-    // Whether the content delivery network has all of it as well. Devices must trust the certificate for
-    // that.
+    // Whether the server also acts as a content delivery network with all files. Devices use it only if they
+    // trust the Certificate.
     std::atomic<bool> HasCdn = false;
 
     struct Response {
         int Status = 404;
         ByteBuffer Body;
         bool IsGzip = false;
-        std::string Headers;            // further ones, with their line ends
-        std::string Head;               // sent as it is, in place of the right one
-        std::size_t CutAt = SIZE_MAX;   // the connection ends after so many bytes of the body
-        std::int64_t BytesPerMs = 1e9;  // how fast the body goes
+        std::string Headers;            // additional headers, each with its line end
+        std::string Head;               // replaces the whole head unless it is empty
+        std::size_t CutAt = SIZE_MAX;   // closes the connection after this many bytes of the body
+        std::int64_t BytesPerMs = 1e9;  // how fast the body is sent
     };
-    // May change every response before it is sent, or throw to end the connection. The path is the request's;
-    // for each file in a bundle it is the file's, and the status says whether the server has it.
+    // Sets a function that may change each response before it is sent, or throw an exception to close the
+    // connection. `path` is the path of the request. The function is also called for each file in a response
+    // to
+    // "/bundle", with the path of the file; the status is 404 if the server does not have it.
     using ResponseChange = std::function<void(const std::string& path, Response& response)>;
     void ChangeResponses(ResponseChange change);
 
-    // Answers apps that start.
+    // Replies to the update check of apps that start.
     UpdateServer Updates;
 
     const std::string& Address() const { return _address; }
+    // The value of Settings::DataServerPin with which apps accept this server.
     std::string Pin() const;
+    // In PEM form.
     const std::string& Certificate() const { return _identity.Certificate; }
 
-    // The paths asked for since the last call, reports decoded as "/perf " and their text.
+    // Returns the paths that were requested since the last call. A report is returned as "/perf " and its
+    // text.
     std::vector<std::string> TakeRequests();
-    // Bytes of all answers since the last call, without their heads.
-    std::int64_t TakeSent() { return _sent.exchange(0); }
+    // Returns how many bytes of response bodies were sent since the last call.
+    std::int64_t TakeSentBytes() { return _sent.exchange(0); }
 
   private:
     static std::string UnusedAddress();
@@ -79,12 +85,15 @@ class DataServer {
         std::jthread Thread;
     };
 
+    // Accepts connections, and starts a thread for each.
     void Listen();
+    // Replies to all requests of one connection.
     void Serve(Stream& stream);
     Response Respond(const Request& request);
     Response Manifest(const std::string& query);
     ByteBuffer Bundle(const std::string& paths);
-    void ChangeResponse(const std::string& path, Response& response);
+    // Applies the function that ChangeResponses has set.
+    void ApplyChange(const std::string& path, Response& response);
     void Send(Stream& stream, const Response& response, std::span<const std::uint8_t> body);
 
     const std::string _address;
@@ -92,9 +101,9 @@ class DataServer {
     asio::ssl::context _tls{asio::ssl::context::tls_server};
     const SelfSigned _identity;
 
-    std::mutex _gate;  // for the content, the fault and the requests
+    std::mutex _mutex;  // guards the fields up to _requests
     FileMap _files;
-    FileMap _static;  // packs and objects by request path
+    FileMap _static;  // packs and files of the content delivery network, by the path of their request
     std::string _version, _list;
     ResponseChange _change;
     std::vector<std::string> _requests;

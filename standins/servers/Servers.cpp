@@ -10,27 +10,28 @@ namespace Velmora::Demo {
 
 namespace {
 
-// The second player's way round the block where players start, at 13 m/s.
-GameServer::Options Script() {
-    GameServer::Options script;
-    script.CarSpec = MakeCarSpec().ToBytes();
-    script.OtherCarPath.clear();
-    constexpr float step = 1.3f;
+// The options of the game server. The car of the second player drives round the block where players start, at
+// 13 m/s.
+GameServer::Options GameOptions() {
+    GameServer::Options options;
+    options.CarSpec = MakeCarSpec().ToBytes();
+    options.OtherCarPath.clear();
+    constexpr float step = 1.3f;  // metres between two positions
     const auto corners = RouteAroundBlock(-1, 0);
-    float left = 0;  // to the next place
+    float distance = 0;  // from the last corner to the next position
     for (std::size_t i = 1; i < corners.size(); ++i) {
-        const Platform::Vec3 way = corners[i] - corners[i - 1];
-        const float length = Platform::Length(way);
-        for (; left < length; left += step) {
-            const Platform::Vec3 at = corners[i - 1] + way * (left / length);
-            script.OtherCarPath.push_back({at.X, at.Y});
+        const Platform::Vec3 side = corners[i] - corners[i - 1];
+        const float length = Platform::Length(side);
+        for (; distance < length; distance += step) {
+            const Platform::Vec3 position = corners[i - 1] + side * (distance / length);
+            options.OtherCarPath.push_back({position.X, position.Y});
         }
-        left -= length;
+        distance -= length;
     }
-    return script;
+    return options;
 }
 
-// Another one for other files.
+// A version that changes with the content of the files.
 std::string VersionOf(const FileMap& files) {
     ByteBuffer all;
     for (const auto& [path, bytes] : files) {
@@ -43,14 +44,14 @@ std::string VersionOf(const FileMap& files) {
 }  // namespace
 
 Servers::Servers(const CarImages& images, std::span<const std::uint8_t> gameLogic, std::int32_t build)
-    : Game(Script()) {
+    : Game(GameOptions()) {
     FileMap files = MadeUpGame(images);
     std::string version = VersionOf(files);
     Data.Publish(std::move(files), std::move(version));
     Data.Updates.PublishCode(gameLogic, build);
     Data.Updates.PutKeysIntoSettings();
     Settings::DataServerPin = Data.Pin();
-    // Slow enough for the download to be seen.
+    // Sends the data slowly, so that the player sees the progress of the download.
     Data.ChangeResponses(
         [](const std::string&, DataServer::Response& response) { response.BytesPerMs = 1000; });
 }

@@ -1,5 +1,5 @@
-// All that an app talks to, made up and in this process: the data server with the game's files and code, and
-// the game server.
+// Starts stand-ins for all servers that the app needs, inside of this process: the data server, with made-up
+// game data and the game logic, and the game server.
 #pragma once
 
 #include "standins/files/GameFiles.h"
@@ -10,8 +10,8 @@ namespace Velmora::Demo {
 
 class Servers {
   public:
-    // The game logic is published sealed, for apps of that build. This process trusts the servers from then
-    // on.
+    // Publishes the game logic, encrypted and signed, for apps with this build number. Changes Settings so
+    // that apps in this process trust the servers.
     Servers(const CarImages& images, std::span<const std::uint8_t> gameLogic, std::int32_t build);
 
     DataServer Data;

@@ -1,5 +1,5 @@
-// What the data server says, also when it lies: each lie gets a clear refusal, and none decides how much
-// memory is taken.
+// Reads lists, files and HTTP responses from a data server that sends wrong data. It must neither make the
+// app store wrong files nor make it allocate much memory.
 #include "data/delivery/DataBundles.h"
 
 #include <gtest/gtest.h>
@@ -15,6 +15,7 @@
 namespace Velmora::World {
 namespace {
 
+// A file in the response to "/bundle".
 ByteBuffer Record(const std::string& path, std::int64_t size, std::string_view bytes) {
     ByteBuffer record(2 + path.size() + 8);
     StoreLittle(record.data(), static_cast<std::uint16_t>(path.size()));
@@ -33,7 +34,7 @@ template <class F> std::string ErrorOf(F work) {
     return "";
 }
 
-TEST(DataBundles, ParsesLists) {
+TEST(DataBundles, ReadsOnlyValidLinesOfADataList) {
     const DataList list = DataBundles::Parse(
         "#hash abc\ncars/a\t10\thash1\r\ncars/a\t11\thash2\tmore\ncode/x\t1\th\ncars/two "
         "fields\t1\ncars/b\tmany\th\n"
@@ -41,51 +42,51 @@ TEST(DataBundles, ParsesLists) {
     EXPECT_EQ(list, (DataList{{"cars/a", {11, "hash2"}}, {" cars/d", {0, "h"}}}));
 }
 
-TEST(DataBundles, RefusesRecordsThatLie) {
+TEST(DataBundles, StoresOnlyTheGoodFilesOfADamagedResponse) {
     Demo::DataServer server;
     Settings::DataServerPin = server.Pin();
-    Testing::DecideOnPaks();
+    Testing::UsePaks();
     const Testing::TempFolder folder;
     const ByteBuffer good = Record("a/good", 4, "good");
     const std::string tooLarge = "/bundle: a record is larger than the answer";
-    struct Lie {
+    struct Case {
         const char* What;
-        ByteBuffer Record;  // comes after a good one
+        ByteBuffer Record;  // follows the good record
         std::string Error;
         std::size_t CutAt = SIZE_MAX;
     };
-    for (const Lie& lie : std::vector<Lie>{
+    for (const Case& test : std::vector<Case>{
              {"nothing wrong", {}, ""},
              {"size past the end", Record("a/x", 100, "short"), tooLarge},
-             {"a size that nobody has", Record("a/x", INT64_MAX, ""), tooLarge},
+             {"a huge size", Record("a/x", INT64_MAX, ""), tooLarge},
              {"path past the end", {200, 0, 'a'}, tooLarge},
              {"half a file", Record("a/x", 9, "123456789"), "server closed in a/x", good.size() + 15},
              {"a path that leads outside", Record("../outside", 1, "x"), ""},
              {"a path from the root", Record(folder / "outside", 1, "x"), ""},
              {"a path through a file", Record("a/good/x", 1, "x"), ""},
-             {"a path that no disk takes", Record(std::string(300, 'x'), 1, "x"), ""},
+             {"a path that is too long for the disk", Record(std::string(300, 'x'), 1, "x"), ""},
              {"a file other than the listed one", Record("a/listed", 1, "x"), ""},
              {"a file that is not there", Record("a/x", -1, ""), ""},
          }) {
         server.ChangeResponses([&](const std::string&, Demo::DataServer::Response& response) {
             response.Body = good;
-            response.Body.insert(response.Body.end(), lie.Record.begin(), lie.Record.end());
-            response.CutAt = lie.CutAt;
+            response.Body.insert(response.Body.end(), test.Record.begin(), test.Record.end());
+            response.CutAt = test.CutAt;
         });
         DataBundles bundles(server.Address());
         DataBundles::Conn conn(server.Address(), {});
         DataPathSet got;
         const DataList list = {{"a/listed", {1, "another hash"}}};
-        EXPECT_EQ(ErrorOf([&] { bundles.Bundle(conn, {"a/good"}, list, folder / "root", got); }), lie.Error)
-            << lie.What;
-        EXPECT_EQ(got, DataPathSet{"a/good"}) << lie.What;
-        EXPECT_EQ(bundles.Got, 4) << lie.What;  // what must come again doesn't count
+        EXPECT_EQ(ErrorOf([&] { bundles.Bundle(conn, {"a/good"}, list, folder / "root", got); }), test.Error)
+            << test.What;
+        EXPECT_EQ(got, DataPathSet{"a/good"}) << test.What;
+        EXPECT_EQ(bundles.Got, 4) << test.What;  // without the files that must be downloaded again
         Files::Delete(folder / "root/a/x.part");
-        EXPECT_EQ(Files::FilesBelow(folder.Path), std::vector<std::string>{"root/a/good"}) << lie.What;
+        EXPECT_EQ(Files::FilesBelow(folder.Path), std::vector<std::string>{"root/a/good"}) << test.What;
     }
 }
 
-// The most memory that the process has held since the last call.
+// The largest amount of memory that the process has used since the last call.
 long PeakMegabytes() {
     std::ifstream status("/proc/self/status");
     long kilobytes = 0;
@@ -95,7 +96,7 @@ long PeakMegabytes() {
     return kilobytes / 1024;
 }
 
-TEST(HttpStream, BoundsWhatItReads) {
+TEST(HttpStream, LimitsTheSizeOfResponses) {
     Testing::RawServer server;
     const auto ask = [&](const std::string& response) {
         std::thread speaker([&] {
@@ -123,7 +124,7 @@ TEST(HttpStream, BoundsWhatItReads) {
     EXPECT_EQ(ask("HTTP/1.1 200 OK\r\n" + std::string(17'000, 'x')), "no answer head");
     EXPECT_EQ(ask("HTTP/1.1 200"), "server closed");
 
-    // Takes memory for what comes, not for what is promised.
+    // The promised length must not decide how much memory is allocated.
     PeakMegabytes();
     const long before = PeakMegabytes();
     EXPECT_EQ(ask("HTTP/1.1 200 OK\r\nContent-Length: 268435456\r\n\r\nabc"), "server closed");

@@ -1,4 +1,4 @@
-// The content delivery network: what it is asked for, what counts as a fault, and when it is given up.
+// Tests of the content delivery network: its addresses, its downloads, and the faults that switch it off.
 #include "data/delivery/DataCdn.h"
 
 #include <fmt/format.h>
@@ -18,14 +18,14 @@
 namespace Velmora::World {
 namespace {
 
-TEST(DataCdn, NamesObjects) {
+TEST(DataCdn, BuildsTheAddressOfAFileFromHashSizeAndName) {
     EXPECT_EQ(DataCdn::Key("0123456789ABCDEF", 1048576, "cars/x/bödy 1.kqm"),
               "ph/0123456789abcdef-1048576/b_dy_1.kqm");
     EXPECT_EQ(DataCdn::Key("a", 0, "cars/"), "ph/a-0/file");
     EXPECT_EQ(DataCdn::Key("a", 0, "ก่"), "ph/a-0/__");
 }
 
-TEST(DataCdn, TakesOnlyPlainSecureAddresses) {
+TEST(DataCdn, AcceptsOnlyPlainHttpsAddresses) {
     EXPECT_EQ(DataCdn::Clean("  https://cdn.example:8443/a// \n"), "https://cdn.example:8443/a");
     for (const std::string& refused :
          {std::string("http://cdn.example"), std::string("https://"), std::string("https://a/?b"),
@@ -35,7 +35,7 @@ TEST(DataCdn, TakesOnlyPlainSecureAddresses) {
     EXPECT_NE(DataCdn::Clean("https://" + std::string(192, 'a')), "");
 }
 
-TEST(DataCdn, ComparesIndexAndList) {
+TEST(DataCdn, AcceptsOnlyAnIndexThatMatchesTheList) {
     const std::string list = "cars/a\t10\thash\n\ncars/b\t0\thash\ncars/c\t5\thash\r\n";
     const auto index = [](std::int64_t dead, std::int64_t middle) {
         PackIndexWriter writer(3, dead);
@@ -55,21 +55,22 @@ TEST(DataCdn, ComparesIndexAndList) {
     EXPECT_FALSE(DataCdn::IdxMatches({}, list, 15));
 }
 
-// In a process of its own each: the network is asked for once, and switched off for good.
+// Each test runs in a process of its own, because an app asks only once for the address of the network, and
+// never switches the network on again.
 struct DataCdnRun : testing::Test {
-    using Run = void (*)(Demo::DataServer& server, const Testing::TempFolder& folder);
+    using Test = void (*)(Demo::DataServer& server, const Testing::TempFolder& folder);
 
-    static void InOwnProcess(Run run) {
+    static void InOwnProcess(Test test) {
         GTEST_FLAG_SET(death_test_style, "threadsafe");
         EXPECT_EXIT(
             {
-                WithServer(run);
+                WithServer(test);
                 IoThreads::Stop();
                 _exit(HasFailure() ? 1 : 0);
             },
             testing::ExitedWithCode(0), "");
     }
-    static void WithServer(Run run) {
+    static void WithServer(Test test) {
         Demo::DataServer server;
         const Testing::TempFolder folder;
         Files::Replace(folder / "trusted.pem", server.Certificate());
@@ -80,24 +81,25 @@ struct DataCdnRun : testing::Test {
                         {"middle", ByteBuffer(60'000, 'm')},
                         {"big", ByteBuffer(3'000'000, 'b')}},
                        "one");
-        run(server, folder);
+        test(server, folder);
     }
     static std::string KeyOf(const std::string& name, const ByteBuffer& bytes) {
         return DataCdn::Key(DataCdn::HashOf(bytes), static_cast<std::int64_t>(bytes.size()), name);
     }
 };
 
-TEST_F(DataCdnRun, ResumesBigFilesAndForgivesQuietLines) {
+TEST_F(DataCdnRun, ResumesBigFilesAndReconnectsClosedConnections) {
     InOwnProcess([](Demo::DataServer& server, const Testing::TempFolder& folder) {
-        const std::string host = server.Address(), file = folder / "big.part";
+        const std::string host = server.Address();
+        const std::string file = folder / "big.part";
         const ByteBuffer small(100, 's'), big(3'000'000, 'b');
         Files::Replace(file, std::string(1'000'000, 'b'));
-        std::int64_t came = 0;
+        std::int64_t received = 0;
         const auto fetch = [&](const std::string& key) {
-            return DataCdn::Fetch(host, key, 3'000'000, file, [&](std::int64_t count) { came += count; });
+            return DataCdn::Fetch(host, key, 3'000'000, file, [&](std::int64_t count) { received += count; });
         };
         EXPECT_EQ(fetch(KeyOf("big", big)), DataCdn::Ok);
-        EXPECT_EQ(came, 2'000'000);
+        EXPECT_EQ(received, 2'000'000);
         EXPECT_EQ(DataCdn::HashOf(Files::ReadAll(file)), DataCdn::HashOf(big));
         Files::Replace(file, std::string(3'000'001, 'x'));
         EXPECT_EQ(fetch(KeyOf("big", big)), DataCdn::Ok);
@@ -119,10 +121,11 @@ TEST_F(DataCdnRun, ResumesBigFilesAndForgivesQuietLines) {
     });
 }
 
-TEST_F(DataCdnRun, SaysWhatIsWrongWithAnAnswer) {
+TEST_F(DataCdnRun, LogsWhatIsWrongWithAResponse) {
     InOwnProcess([](Demo::DataServer& server, const Testing::TempFolder& folder) {
         using Response = Demo::DataServer::Response;
-        const std::string key = KeyOf("small", ByteBuffer(100, 's')), file = folder / "small";
+        const std::string key = KeyOf("small", ByteBuffer(100, 's'));
+        const std::string file = folder / "small";
         const Testing::CaughtLog log;
         const auto expect = [&](const Response& response, const std::string& why, std::int64_t have) {
             server.ChangeResponses([&](const std::string& path, Response& sent) {
@@ -138,30 +141,31 @@ TEST_F(DataCdnRun, SaysWhatIsWrongWithAnAnswer) {
         expect({.Status = 200, .Body = ByteBuffer(101)}, "length 101, wanted 100", 0);
         expect({.Head = "HTTP/1.1 200 OK\r\nContent-Length: 90\r\n\r\n"}, "HTTP 200", 10);
         expect({.Status = 200, .Body = ByteBuffer(100, 's'), .CutAt = 30}, "cut short, 70 bytes missing", 0);
-        EXPECT_EQ(Files::Size(file), 30);  // where the next one goes on
+        EXPECT_EQ(Files::Size(file), 30);  // the next download resumes here
     });
 }
 
-TEST_F(DataCdnRun, LeavesASlowNetwork) {
+TEST_F(DataCdnRun, GivesUpADownloadThatIsTooSlow) {
     InOwnProcess([](Demo::DataServer& server, const Testing::TempFolder& folder) {
         server.ChangeResponses([](const std::string& path, Demo::DataServer::Response& response) {
             if (path.starts_with("/net/")) response.BytesPerMs = 1;
         });
         const Testing::CaughtLog log;
-        std::jthread other([&] {
+        std::jthread bigDownload([&] {
             EXPECT_EQ(DataCdn::Fetch(server.Address(), KeyOf("big", ByteBuffer(3'000'000, 'b')), 3'000'000,
                                      folder / "big", {}),
                       DataCdn::Fault);
         });
         EXPECT_FALSE(DataCdn::GetSmall(server.Address(), KeyOf("middle", ByteBuffer(60'000, 'm')), 60'000));
-        other.join();
+        bigDownload.join();
         EXPECT_EQ(log.Count(": slow ("), 2) << log;
     });
 }
 
-TEST_F(DataCdnRun, EndsWithTheAppWhileTheServerIsSilent) {
+TEST_F(DataCdnRun, StopsWithTheAppEvenIfTheServerIsSilent) {
     InOwnProcess([](Demo::DataServer& server, const Testing::TempFolder&) {
-        static std::atomic<bool> isOver = false;  // its waiters live as long as the server
+        static std::atomic<bool> isOver =
+            false;  // static because the server's threads wait for it until the end
         server.ChangeResponses([](const std::string&, auto&) { isOver.wait(false); });
         const std::int64_t start = Clock::Milliseconds();
         for (const bool asks : {true, false}) {
@@ -175,17 +179,21 @@ TEST_F(DataCdnRun, EndsWithTheAppWhileTheServerIsSilent) {
             else
                 DataPatch::Send(server.Address(), "patch", "Test", "line", stop.get_token());
         }
-        EXPECT_LT(Clock::Milliseconds() - start, 5900);  // a silent server is given 6 seconds
+        EXPECT_LT(Clock::Milliseconds() - start, 5900);  // without the stop, the app would wait for 6 seconds
         isOver = true;
         isOver.notify_all();
     });
 }
 
-TEST_F(DataCdnRun, StopsAfterFiveFaults) {
+TEST_F(DataCdnRun, SwitchesTheNetworkOffAfterFiveFaults) {
     InOwnProcess([](Demo::DataServer& server, const Testing::TempFolder&) {
         EXPECT_TRUE(DataCdn::Usable(server.Address()));
-        for (const bool good : {false, false, true, false, false, true})
-            good ? DataCdn::Good() : DataCdn::Bad("x", "y");
+        for (const bool isGood : {false, false, true, false, false, true}) {
+            if (isGood)
+                DataCdn::Good();
+            else
+                DataCdn::Bad("x", "y");
+        }
         EXPECT_TRUE(DataCdn::Usable(server.Address()));
         DataCdn::Bad("x", "y");
         EXPECT_FALSE(DataCdn::Usable(server.Address()));

@@ -1,5 +1,5 @@
-// A device's game data from the first run on, against the stand-in data server: whatever happens to network,
-// disk and process, a file has the server's bytes or is fetched again.
+// Downloads and patches the game data of a simulated phone. Whatever happens to the network, the disk and the
+// process, each file must have the server's content in the end.
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
@@ -23,6 +23,7 @@ using Demo::DataServer, Demo::MadeUpBytes, Demo::RandomGameFiles, Demo::Phone;
 using Testing::TempFolder;
 
 struct DeviceLife : testing::Test {
+    // Starts the app on a phone. Fails the test if it ends with an error.
     static Phone::End Run(const Phone& phone, const DataServer& server, const Phone::Start& start = {}) {
         Phone::End end = phone.Run(server, start);
         EXPECT_TRUE(end.Code == 0 || end.IsKilled) << "exit code " << end.Code << "\n" << end.Log;
@@ -30,6 +31,7 @@ struct DeviceLife : testing::Test {
     }
     void Start(const Phone::Start& start = {}) { End = Run(Device, Server, start); }
 
+    // Expects that the phone has all these files. `what` is added to the failure messages.
     static void ExpectAll(const Phone& phone, const DataServer::FileMap& files, const std::string& what) {
         EXPECT_FALSE(PackStore(phone.PacksFolder()).HasLostFiles()) << what;
         DataServer::FileMap found = phone.Read(files);
@@ -38,27 +40,29 @@ struct DeviceLife : testing::Test {
     }
     void ExpectAll(const std::string& what) { ExpectAll(Device, City, what + "\n" + End.Log); }
 
-    DataServer::FileMap Kept() const {
+    // All files in the folder of the app, with their content.
+    DataServer::FileMap FilesOfTheApp() const {
         DataServer::FileMap files;
         for (const std::string& path : Files::FilesBelow(Folder / "data"))
             files[path] = Files::ReadAll(Folder / ("data/" + path));
         return files;
     }
 
-    std::int64_t Used() const {
+    // The disk space that the app uses, in bytes.
+    std::int64_t UsedSpace() const {
         std::int64_t used = 0;
         for (const std::string& path : Files::FilesBelow(Folder / "data"))
             used += Files::Size(Folder / ("data/" + path));
         return used;
     }
-    // With so much room on the disk. Gives how many bytes the server has sent.
-    std::int64_t StartWithRoom(std::int64_t room) {
-        Server.TakeSent();
-        Start({.Room = room});
-        return Server.TakeSent();
+    // Starts the app with this much free disk space. Returns how many bytes the server has sent.
+    std::int64_t StartWithFreeSpace(std::int64_t freeSpace) {
+        Server.TakeSentBytes();
+        Start({.FreeSpace = freeSpace});
+        return Server.TakeSentBytes();
     }
-    // What the screen says meanwhile.
-    std::string Watch(Phone::Start start) {
+    // Starts the app and returns the texts of its progress screen.
+    std::string StartAndReadScreen(Phone::Start start) {
         start.IsShown = true;
         testing::internal::CaptureStdout();
         Start(start);
@@ -75,7 +79,7 @@ struct DeviceLife : testing::Test {
     Phone::End End;
 };
 
-TEST_F(DeviceLife, FirstRunThenNothingNewThenPatches) {
+TEST_F(DeviceLife, DownloadsAllFilesOnceThenOnlyChanges) {
     Publish("one");
     Start();
     ExpectAll("after the first run");
@@ -100,7 +104,7 @@ TEST_F(DeviceLife, FirstRunThenNothingNewThenPatches) {
     EXPECT_TRUE(Logged("patch: data up to date (two-"));
 }
 
-TEST_F(DeviceLife, ClosesAtAnyMoment) {
+TEST_F(DeviceLife, CanBeClosedAtAnyMoment) {
     Publish("one");
     for (int round = 0, rounds = Testing::SoakRounds(10); round < rounds; ++round) {
         const TempFolder folder;
@@ -112,14 +116,14 @@ TEST_F(DeviceLife, ClosesAtAnyMoment) {
     }
 }
 
-TEST_F(DeviceLife, TrustsNoPackThatAPatchHasChanged) {
+TEST_F(DeviceLife, DoesNotMistakeAPatchedPackForTheServersPack) {
     Publish("one");
     Start();
     const DataServer::FileMap old = City;
     City["cars/a.kqm"] = MadeUpBytes("new", 20'000);
     Publish("two");
     Start();
-    // The server goes back, and the phone begins anew with the packs that it has.
+    // The server returns to the old version. The phone needs a first download, but still has its packs.
     City = old;
     Publish("one");
     Files::Delete(Device.LooseFolder() + "/cars.txt");
@@ -127,9 +131,9 @@ TEST_F(DeviceLife, TrustsNoPackThatAPatchHasChanged) {
     ExpectAll("after a second first run");
 }
 
-TEST_F(DeviceLife, TakesOneVersionWhileTheServerPublishesTheNext) {
+TEST_F(DeviceLife, DoesNotMixVersionsIfTheServerPublishesDuringADownload) {
     Publish("one");
-    // The files change places, so the next pack is as long as this one.
+    // Swaps the content of two files, so the next version of the pack has the same length.
     std::atomic<bool> publishes = true, hasPublished = false;
     Server.ChangeResponses([&](const std::string& path, DataServer::Response&) {
         if (path != "/paks/field_kr.pak" || !publishes.exchange(false)) return;
@@ -143,39 +147,39 @@ TEST_F(DeviceLife, TakesOneVersionWhileTheServerPublishesTheNext) {
     ExpectAll("after the first run");
 }
 
-TEST_F(DeviceLife, LeavesAPackThatTheServerHasNoMore) {
+TEST_F(DeviceLife, GivesUpAPackThatTheServerNoLongerHas) {
     Publish("one");
     City.erase("field/kr/2.zvt");
     City["field/kr/1.zvt"] = MadeUpBytes("short", 100);
     std::atomic<bool> publishes = true, hasPublished = false;
     Server.ChangeResponses([&](const std::string& path, DataServer::Response& response) {
         if (path != "/paks/field_kr.pak" || !publishes.exchange(false)) return;
-        response.CutAt = 50'000;  // more than the next one has
+        response.CutAt = 50'000;  // the next version of the pack is shorter than this
         Publish("two");
         hasPublished = true;
     });
-    Start();  // has a minute
+    Start();  // must succeed within a minute
     ASSERT_TRUE(hasPublished);
     EXPECT_TRUE(Logged("416")) << End.Log;
     ExpectAll("after the first run");
 }
 
-TEST_F(DeviceLife, FinishesAPatchOnceItsRoomIsThere) {
+TEST_F(DeviceLife, FinishesAPatchInStepsWhenTheDiskGetsSpace) {
     Publish("one");
     Start();
     for (int i = 0; i < 10; ++i)
         City[fmt::format("cars/new{}.kqm", i)] = MadeUpBytes(std::to_string(i), 400'000);
     Publish("two");
     int starts = 1;
-    // Each time the player makes room for a third of it.
-    const Phone::Start third = {.Room = 1'400'000, .IsRoomTold = false};
+    // Before each start, the player frees enough space for a third of the patch.
+    const Phone::Start third = {.FreeSpace = 1'400'000, .IsFreeSpaceKnown = false};
     for (Start(third); Logged("asked again next start") || Logged("playing with the data as it is");
          ++starts) {
         ASSERT_LT(starts, 4) << End.Log;
         Start(third);
     }
     ExpectAll("after a patch in pieces");
-    // Nor does a file come again whose line found no room.
+    // Files that are missing from the saved list are not downloaded again if the phone has them.
     Files::Delete(Folder / "data/manifest2.hash");
     Files::Replace(Folder / "data/manifest2.txt", std::string_view());
     Start();
@@ -183,115 +187,117 @@ TEST_F(DeviceLife, FinishesAPatchOnceItsRoomIsThere) {
     EXPECT_LT(Files::Size(Folder / "data/paks/cars.pak"), 4'100'000);
 }
 
-TEST_F(DeviceLife, FetchesNoPatchThatFindsNoRoom) {
+TEST_F(DeviceLife, DownloadsNothingOfAPatchThatDoesNotFitOnTheDisk) {
     Server.HasCdn = true;
     for (const char* song : {"2", "3"})
         City[fmt::format("sound/bgm/{}.mp3", song)] = MadeUpBytes(song, 2'000'000);
     Publish("one");
     for (int i = 0; i < 2; ++i) Start();
-    const DataServer::FileMap before = Kept();
+    const DataServer::FileMap before = FilesOfTheApp();
     City["cars/new.kqm"] = MadeUpBytes("new", 1'500'000);
     City["cars/newer.kqm"] = MadeUpBytes("newer", 2'500'000);
     City["sound/bgm/1.mp3"] = MadeUpBytes("as long as the old one", 2'000'000);
-    City["sound/bgm/3.mp3"] = MadeUpBytes("may come last", 100);
+    City["sound/bgm/3.mp3"] = MadeUpBytes("much smaller than the old one", 100);
     Publish("two");
     for (int i = 0; i < 2; ++i) {
-        EXPECT_LT(StartWithRoom(4'000'000), 10'000);
+        EXPECT_LT(StartWithFreeSpace(4'000'000), 10'000);
         EXPECT_TRUE(Logged("1.9 MB of room are missing")) << End.Log;
-        EXPECT_TRUE(Kept() == before) << End.Log;
+        EXPECT_TRUE(FilesOfTheApp() == before) << End.Log;
     }
-    const std::string shown = Watch({.Room = 4'000'000});
+    const std::string shown = StartAndReadScreen({.FreeSpace = 4'000'000});
     EXPECT_NE(shown.find("พื้นที่ว่างในเครื่องไม่พอ - เล่นด้วยข้อมูลเดิม  กรุณาเพิ่มพื้นที่ว่างอีก 2 MB"), std::string::npos)
         << shown;
-    EXPECT_LT(StartWithRoom(6'010'000), 6'010'000);
-    ExpectAll("with room for all that is new, and for one version more of what is not");
+    EXPECT_LT(StartWithFreeSpace(6'010'000), 6'010'000);
+    ExpectAll("with space for all new files, and for the old and new version of one replaced file");
 
     for (const char* song : {"sound/bgm/1.mp3", "sound/bgm/2.mp3"}) City[song] = MadeUpBytes(song, 2'000'000);
     Publish("three");
-    EXPECT_LT(StartWithRoom(2'010'000), 4'010'000);
-    ExpectAll("with room for one of the files that replace older ones");
+    EXPECT_LT(StartWithFreeSpace(2'010'000), 4'010'000);
+    ExpectAll("with space for one of the two files that replace older ones");
 }
 
 TEST_F(DeviceLife, HashesAllFilesOnlyOnceForAPatchThatDoesNotFit) {
     Publish("one");
     Start();
     Files::Delete(Folder / "data/manifest2.txt");  // as after a repair
-    const std::size_t inPlace = City.size();
+    const std::size_t oldFileCount = City.size();
     City["cars/new.kqm"] = MadeUpBytes("new", 1'500'000);
     Publish("two");
-    Start({.Room = 1'000'000});
+    Start({.FreeSpace = 1'000'000});
     EXPECT_TRUE(Logged("of room are missing")) << End.Log;
-    const DataList kept = DataBundles::Parse(Files::ReadText(Folder / "data/manifest2.txt"));
-    EXPECT_EQ(kept.size(), inPlace);
-    EXPECT_FALSE(kept.contains("cars/new.kqm"));
+    const DataList savedList = DataBundles::Parse(Files::ReadText(Folder / "data/manifest2.txt"));
+    EXPECT_EQ(savedList.size(), oldFileCount);
+    EXPECT_FALSE(savedList.contains("cars/new.kqm"));
 }
 
-TEST_F(DeviceLife, FetchesNoFirstRunThatFindsNoRoom) {
+TEST_F(DeviceLife, DownloadsNothingIfTheGameDoesNotFitOnTheDisk) {
     for (const char* group : {"cars", "lamps", "tree"})
         City[fmt::format("{}/big", group)] = MadeUpBytes(group, 1'000'000);
     Publish("one");
-    const std::string shown = Watch({.Room = 5'000'000, .CloseAfterMs = 8000});
+    const std::string shown = StartAndReadScreen({.FreeSpace = 5'000'000, .CloseAfterMs = 8000});
     EXPECT_NE(shown.find("กรุณาเพิ่มพื้นที่ว่างอีก 2 MB"), std::string::npos) << shown;
-    EXPECT_LT(Server.TakeSent(), 10'000);
-    EXPECT_EQ(Used(), 0);
+    EXPECT_LT(Server.TakeSentBytes(), 10'000);
+    EXPECT_EQ(UsedSpace(), 0);
     const auto requests = Server.TakeRequests();
-    ASSERT_EQ(requests.size(), 4u);  // two lists, and a report of each try: the second asks the disk alone
+    // Two lists, and a report for each of two tries. The second try checks only the disk.
+    ASSERT_EQ(requests.size(), 4u);
     EXPECT_TRUE(requests[3].starts_with("/perf LOG Log: firstdata Test: try 2 FAILED")) << requests[3];
     EXPECT_NE(requests[3].find("2.0 MB of room are missing"), std::string::npos) << requests[3];
-    EXPECT_LT(StartWithRoom(7'100'000), 7'100'000);
-    ExpectAll("with room");
+    EXPECT_LT(StartWithFreeSpace(7'100'000), 7'100'000);
+    ExpectAll("with enough space");
 
-    // Packs that replace others need no more room than these give back.
+    // New versions of packs need little free space, because the old packs are deleted first.
     Files::Delete(Device.LooseFolder() + "/cars.txt");
     City["sound/bgm/1.mp3"] = {};
     for (const char* group : {"cars", "lamps", "tree"})
         City[fmt::format("{}/big", group)] = MadeUpBytes(std::string("new ") + group, 1'000'000);
     Publish("two");
-    EXPECT_LT(StartWithRoom(100'000), 3'200'000);
+    EXPECT_LT(StartWithFreeSpace(100'000), 3'200'000);
     ExpectAll("in place of an older version");
 }
 
-TEST_F(DeviceLife, LeavesADiskWithoutRoomForTheListAsItWas) {
-    for (int i = 0; i < 100; ++i) City[fmt::format("ui/{:0>240}.png", i)] = {};  // 25 KB of the list
+TEST_F(DeviceLife, ChangesNothingIfTheDiskHasNoSpaceForTheList) {
+    for (int i = 0; i < 100; ++i) City[fmt::format("ui/{:0>240}.png", i)] = {};  // makes the list 25 KB long
     Publish("one");
     for (int i = 0; i < 2; ++i) Start();
-    const DataServer::FileMap before = Kept();
+    const DataServer::FileMap before = FilesOfTheApp();
     City["cars/new.kqm"] = MadeUpBytes("new", 5000);
     Publish("two");
     for (int i = 0; i < 2; ++i) {
-        Start({.Room = 20'000, .IsRoomTold = false});
+        Start({.FreeSpace = 20'000, .IsFreeSpaceKnown = false});
         EXPECT_TRUE(Logged("No space left on device - playing with the data as it is")) << End.Log;
-        EXPECT_TRUE(Kept() == before) << End.Log;
+        EXPECT_TRUE(FilesOfTheApp() == before) << End.Log;
     }
-    // What a killed start has left there counts as room.
+    // The temporary file of an interrupted patch is deleted first, which frees its space.
     Files::Replace(Folder / "data/manifest2.txt.new", std::string(20'000, ' '));
-    Start({.Room = 20'000});
-    ExpectAll("once there is room");
+    Start({.FreeSpace = 20'000});
+    ExpectAll("once there is enough space");
 }
 
-TEST_F(DeviceLife, NeedsRoomForAPackOnlyOnce) {
+TEST_F(DeviceLife, DoesNotDownloadAPackAgainIfOnlyItsIndexDidNotFit) {
     City["sound/bgm/1.mp3"] = {};
     for (int i = 0; i < 100; ++i) City[fmt::format("field/kr/{:0>240}.zvt", i)] = {};
     Publish("one");
-    // The pack fits, and its index does not.
-    Start({.Room = 2'095'000, .IsRoomTold = false, .CloseAfterMs = 1000});
-    EXPECT_LT(StartWithRoom(2'300'000 - Used()), 200'000);
-    ExpectAll("once there is room for the rest");
+    // The pack fits on the disk, but its index does not.
+    Start({.FreeSpace = 2'095'000, .IsFreeSpaceKnown = false, .CloseAfterMs = 1000});
+    EXPECT_LT(StartWithFreeSpace(2'300'000 - UsedSpace()), 200'000);
+    ExpectAll("once there is enough space for the rest");
 }
 
-TEST_F(DeviceLife, LeavesNothingOfAnInterruptedFirstRun) {
+TEST_F(DeviceLife, DeletesTheFilesOfInterruptedDownloads) {
     City["sound/is game data.tmp"] = {1};
     Publish("one");
-    const std::string half = Folder / "data/paks/cars.pak.part";
-    Files::CreateFolders(Files::Parent(half));
-    // The packs cannot be had any more; later it is a patch that finds such a thing.
+    const std::string partOfPack = Folder / "data/paks/cars.pak.part";
+    Files::CreateFolders(Files::Parent(partOfPack));
+    // Without packs on the server, the app can only delete the partial pack: first in a first download, then
+    // in a patch.
     Server.ChangeResponses([](const std::string& path, DataServer::Response& response) {
         if (path == "/paks/index.txt") response.Status = 404;
     });
-    for (const char* moment : {"first run", "patch"}) {
-        Files::Replace(half, "half a pack");
-        Files::Replace(half + ".hash", "of its whole");
-        Files::Replace(half + ".hash.tmp", "of its");
+    for (const char* moment : {"first download", "patch"}) {
+        Files::Replace(partOfPack, "half a pack");
+        Files::Replace(partOfPack + ".hash", "the hash of the whole pack");
+        Files::Replace(partOfPack + ".hash.tmp", "half a hash");
         Files::CreateFolders(Device.LooseFolder() + "/sound");
         Files::Replace(Device.LooseFolder() + "/sound/of the last version.json.part", "half a file");
         Files::Delete(Folder / "data/manifest2.hash");
@@ -302,35 +308,36 @@ TEST_F(DeviceLife, LeavesNothingOfAnInterruptedFirstRun) {
     ExpectAll("after both");
 }
 
-TEST_F(DeviceLife, TakesFromTheNetworkWhatIsRight) {
+TEST_F(DeviceLife, KeepsOnlyUndamagedFilesFromTheNetwork) {
     Server.HasCdn = true;
     Publish("one");
-    std::atomic<int> spoilt = 0;
-    std::atomic<bool> isBigAsked = false, isSideBySide = true;
+    std::atomic<int> damaged = 0;
+    std::atomic<bool> isBigFileRequested = false, isParallel = true;
     Server.ChangeResponses([&](const std::string& path, DataServer::Response& response) {
-        if (path.ends_with("/1.mp3")) isBigAsked = true;
+        if (path.ends_with("/1.mp3")) isBigFileRequested = true;
+        // Delays a small file until a big one is requested. This must happen at the same time.
         if (path.ends_with("/fx.json")) {
-            for (int i = 0; i < 500 && !isBigAsked; ++i)
+            for (int i = 0; i < 500 && !isBigFileRequested; ++i)
                 std::this_thread::sleep_for(std::chrono::milliseconds(10));
-            isSideBySide = isBigAsked.load();
+            isParallel = isBigFileRequested.load();
         }
         if (path.starts_with("/net/") && (path.ends_with("field_kr.pak") || path.ends_with("/fx.json"))) {
-            ++spoilt;
+            ++damaged;
             response.Body[1000] ^= 1;
         }
     });
     Start();
     ExpectAll("after the first run");
-    EXPECT_EQ(spoilt, 2);
-    EXPECT_TRUE(isSideBySide);
+    EXPECT_EQ(damaged, 2);
+    EXPECT_TRUE(isParallel);
     EXPECT_TRUE(Logged("cdn: field_kr.pak: wrong content (")) << End.Log;
     EXPECT_TRUE(Logged("cdn: 2 of 3 files from the CDN (1 of 1 big, 1 of 2 small; cdn ")) << End.Log;
     const auto requests = Server.TakeRequests();
-    EXPECT_EQ(std::ranges::count(requests, "/bundle"), 1);  // for the spoilt one
+    EXPECT_EQ(std::ranges::count(requests, "/bundle"), 1);  // for the damaged loose file
     EXPECT_EQ(std::ranges::count(requests, "/paks/cars.pak"), 0);
 }
 
-TEST_F(DeviceLife, KeepsAllFilesLooseOnAComputer) {
+TEST_F(DeviceLife, StoresOnlyLooseFilesOnAComputer) {
     Publish("one");
     Start({.IsPhone = false});
     Files::CreateFolders(Folder / "data/assets.old/of a developer");
@@ -345,7 +352,7 @@ TEST_F(DeviceLife, KeepsAllFilesLooseOnAComputer) {
     ExpectAll("after a patch");
 }
 
-TEST_F(DeviceLife, HealsWhatTheDiskLost) {
+TEST_F(DeviceLife, DownloadsLostAndDamagedFilesAgain) {
     Publish("one");
     Start();
     const std::string pack = Folder / "data/paks/field_kr.pak";
@@ -363,7 +370,7 @@ TEST_F(DeviceLife, HealsWhatTheDiskLost) {
     Start();
     EXPECT_TRUE(Logged("up to date"));
 
-    // Only a repair finds bytes that changed in place.
+    // Only a repair finds files whose content has changed on the disk.
     FileHandle(pack, FileHandle::Mode::Append).WriteAt(45'000, MadeUpBytes("spoilt", 10));
     Files::Replace(Folder / "data/assets/sound/fx.json", MadeUpBytes("spoilt", 3000));
     Start({.Repairs = true});
@@ -374,13 +381,14 @@ TEST_F(DeviceLife, HealsWhatTheDiskLost) {
     for (const char* name : {"data/manifest2.hash", "data/manifest2.txt"})
         std::filesystem::permissions(Folder / name, std::filesystem::perms::none);
     Start();
-    ExpectAll("after a patch without the list, which the disk does not give any more");
+    ExpectAll("after a patch without the saved list, which the disk cannot read any more");
     Start();
     EXPECT_TRUE(Logged("up to date")) << End.Log;
 }
 
-// A first run would drop the packs that a patch has changed, to make room for new ones.
-TEST_F(DeviceLife, KeepsTheGameWhenTheDiskDoesNotSayWhatExists) {
+// If the app took the files for missing, it would start a first download, which deletes patched packs to free
+// space.
+TEST_F(DeviceLife, KeepsTheGameWhenTheDiskCannotSayWhichFilesExist) {
     City["sound/bgm/1.mp3"] = {};
     City["cars/big"] = MadeUpBytes("big", 1'000'000);
     Publish("one");
@@ -392,13 +400,13 @@ TEST_F(DeviceLife, KeepsTheGameWhenTheDiskDoesNotSayWhatExists) {
         if (path.ends_with(".pak")) response.Status = 404;
     });
     for (const int milliseconds : {100, 60'000}) {
-        Start({.Room = 500'000, .CloseAfterMs = 8000, .FailLookUpsMs = milliseconds});
-        EXPECT_TRUE(Logged("pak: 4 packs, 7 files")) << End.Log;  // for this start, too
-        ExpectAll(fmt::format("after {} ms without an answer", milliseconds));
+        Start({.FreeSpace = 500'000, .CloseAfterMs = 8000, .FailLookUpsMs = milliseconds});
+        EXPECT_TRUE(Logged("pak: 4 packs, 7 files")) << End.Log;  // the game can use them in this start, too
+        ExpectAll(fmt::format("after the disk has failed for {} ms", milliseconds));
     }
 }
 
-TEST_F(DeviceLife, LivesWithFilesThatTheServerLacks) {
+TEST_F(DeviceLife, StartsTheGameWithoutFilesThatTheServerLacks) {
     Publish("one");
     for (int i = 0; i < 2; ++i) Start();
     const DataServer::FileMap old = City;
@@ -406,56 +414,58 @@ TEST_F(DeviceLife, LivesWithFilesThatTheServerLacks) {
     City["field/tex/lost.kqt"] = MadeUpBytes("new", 100);
     City["cars/wrong.kqm"] = MadeUpBytes("new", 100);
     Publish("two");
-    // What the new textures stand in for goes only once they are there.
-    const std::string here = Folder / "data/assets/field/tex/a.png",
-                      lost = Folder / "data/assets/field/tex/lost.png";
-    Files::CreateFolders(Files::Parent(here));
-    for (const std::string& texture : {here, lost}) Files::Replace(texture, "an older kind");
-    std::atomic<int> asked = 0;
+    // Textures in an older format are only deleted once the phone has them in the new one.
+    const std::string replacedTexture = Folder / "data/assets/field/tex/a.png";
+    const std::string neededTexture = Folder / "data/assets/field/tex/lost.png";
+    Files::CreateFolders(Files::Parent(replacedTexture));
+    for (const std::string& texture : {replacedTexture, neededTexture})
+        Files::Replace(texture, "an older format");
+    std::atomic<int> requests = 0;
     std::atomic<bool> breaks = true;
     Server.ChangeResponses([&](const std::string& path, DataServer::Response& response) {
         if (path == "/bundle" && breaks.exchange(false)) response.CutAt = 20;
         if (path == "cars/wrong.kqm") response.Body[0] ^= 1;
         if (path == "field/tex/lost.kqt") {
-            ++asked;
+            ++requests;
             response.Status = 404;
         }
     });
     Start();
     EXPECT_TRUE(Logged("data: bundle broke (1): server closed")) << End.Log;
-    EXPECT_EQ(asked, 1 + 3);  // a broken answer counts for nothing
+    EXPECT_EQ(requests, 1 + 3);  // the broken response does not count as one of the three tries
     EXPECT_TRUE(Logged("patch: 2 file(s) did not come, asked again next start")) << End.Log;
-    EXPECT_FALSE(Files::Exists(here));
-    EXPECT_TRUE(Files::Exists(lost));
+    EXPECT_FALSE(Files::Exists(replacedTexture));
+    EXPECT_TRUE(Files::Exists(neededTexture));
     Server.ChangeResponses({});
-    // Half of a version must not pass for the one before.
+    // The phone has only a part of version two. It must not take its data for version one.
     Server.Publish(old, "one");
     Start();
     ExpectAll(Device, old, "once the server has gone back");
     Publish("two");
     Start();
     EXPECT_TRUE(Logged("3 to download"));
-    EXPECT_FALSE(Files::Exists(lost));
+    EXPECT_FALSE(Files::Exists(neededTexture));
     ExpectAll("once the server has them again");
 }
 
-// ---- Starts that end anywhere, or find no room
+// ---- Starts that are killed, or that fill the disk
 
 struct DeviceLifeBroken : DeviceLife {
     DeviceLifeBroken() {
-        // Each further pack, and each piece of a long file, would be more places to be killed at.
+        // A small city keeps the tests short: each further pack, and each piece of a long file, adds changes
+        // to the disk, and the tests kill the app at each of them.
         City = RandomGameFiles(70'000);
         City.erase("field/tex/a.kqt");
         City.erase("tree/empty.txt");
     }
 
-    // The phone with version one, and a server with version two.
+    // Gives the phone version one, and the server version two.
     void PrepareForPatch() {
         City["cars/old.png"] = MadeUpBytes("old", 10);
         Publish("one");
         Start();
         Old = City;
-        // Loose files of an older app, one of them outdated.
+        // Adds loose files, as older versions of the app stored them.
         for (const std::string& path : {std::string("cars/a.kqm"), std::string("ui/loose.png")}) {
             City[path] = MadeUpBytes(path, 20'000 + path.size());
             Files::CreateFolders(Files::Parent(Files::Join(Device.LooseFolder(), path)));
@@ -467,20 +477,22 @@ struct DeviceLifeBroken : DeviceLife {
         Publish("two");
     }
 
-    // On a copy of the phone. After the broken start a file may be missing or old, but never another, and the
-    // next start mends everything.
-    Phone::End BreakAndMend(const Phone::Start& start) const {
+    // Copies the phone and starts the app there, with the given faults. Afterwards, files may be missing or
+    // have their old version, but no other content. Expects that the next start, without faults, repairs
+    // everything. Returns how the first start ended.
+    Phone::End StartWithFaultsAndRepair(const Phone::Start& start) const {
         const auto copy = [](const std::string& from, const std::string& to) {
             std::filesystem::copy(from, to, std::filesystem::copy_options::recursive);
         };
-        const TempFolder folder, seen;
+        const TempFolder folder, copyToRead;
         copy(Folder.Path, folder.Path);
         const Phone phone(folder.Path);
         const Phone::End end = Run(phone, Server, start);
         const std::string what =
-            fmt::format("killed at {}, room for {}\n{}", start.KillAt, start.Room, end.Log);
-        copy(folder.Path, seen.Path);  // a look at packs may already mend them
-        for (const auto& [path, bytes] : Phone(seen.Path).Read(City))
+            fmt::format("killed at change {}, {} bytes free\n{}", start.KillAt, start.FreeSpace, end.Log);
+        // Reads another copy, because opening the packs may already repair them.
+        copy(folder.Path, copyToRead.Path);
+        for (const auto& [path, bytes] : Phone(copyToRead.Path).Read(City))
             EXPECT_TRUE(bytes == City.at(path) || (Old.contains(path) && bytes == Old.at(path)))
                 << path << " " << what;
         const Phone::End next = Run(phone, Server);
@@ -488,25 +500,27 @@ struct DeviceLifeBroken : DeviceLife {
         return end;
     }
 
+    // Kills the app at its first change to the disk, then at its second one, and so on until it ends by
+    // itself.
     void KillAtEveryChange() const {
-        std::atomic<long> next = 1;
+        std::atomic<long> nextChange = 1;
         std::atomic<bool> isKilled = true;
         WorkerPool(8).ForEach(8, [&](int) {
             while (isKilled)
-                if (!BreakAndMend({.KillAt = next++}).IsKilled) isKilled = false;
+                if (!StartWithFaultsAndRepair({.KillAt = nextChange++}).IsKilled) isKilled = false;
         });
-        EXPECT_GT(next, 30);
+        EXPECT_GT(nextChange, 30);
     }
 
     DataServer::FileMap Old;
 };
 
-TEST_F(DeviceLifeBroken, FirstRunKilledAnywhere) {
+TEST_F(DeviceLifeBroken, RecoversFromAFirstDownloadKilledAtAnyChange) {
     Publish("one");
     KillAtEveryChange();
 }
 
-TEST_F(DeviceLifeBroken, FirstRunOverOldPacksKilledAnywhere) {
+TEST_F(DeviceLifeBroken, RecoversFromADownloadOverOldPacksKilledAtAnyChange) {
     Publish("one");
     Start();
     Files::Delete(Device.LooseFolder() + "/cars.txt");
@@ -518,12 +532,12 @@ TEST_F(DeviceLifeBroken, FirstRunOverOldPacksKilledAnywhere) {
     KillAtEveryChange();
 }
 
-TEST_F(DeviceLifeBroken, PatchAndMigrationKilledAnywhere) {
+TEST_F(DeviceLifeBroken, RecoversFromAPatchKilledAtAnyChange) {
     PrepareForPatch();
     KillAtEveryChange();
 }
 
-TEST_F(DeviceLifeBroken, HealingOfACutPackKilledAnywhere) {
+TEST_F(DeviceLifeBroken, RecoversFromARepairOfAShortPackKilledAtAnyChange) {
     City["field/kr/3.zvt"] = MadeUpBytes("3", 50'000);
     City["field/kr/4.zvt"] = MadeUpBytes("4", 50'000);
     Publish("one");
@@ -533,10 +547,10 @@ TEST_F(DeviceLifeBroken, HealingOfACutPackKilledAnywhere) {
     KillAtEveryChange();
 }
 
-TEST_F(DeviceLifeBroken, PatchAndMigrationOnAFullDisk) {
+TEST_F(DeviceLifeBroken, RecoversFromAPatchOnAFullDisk) {
     PrepareForPatch();
     WorkerPool(8).ForEach(16, [&](int i) {
-        const Phone::End end = BreakAndMend({.Room = i * 4000, .IsRoomTold = false});
+        const Phone::End end = StartWithFaultsAndRepair({.FreeSpace = i * 4000, .IsFreeSpaceKnown = false});
         EXPECT_NE(end.Log.find("No space left"), std::string::npos) << end.Log;
     });
 }

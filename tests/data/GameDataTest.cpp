@@ -1,5 +1,5 @@
-// Start words, the way to files and textures, and whether the game can start. The process has its pack store
-// on.
+// Tests of GameData with the pack store switched on: start words, files, textures, and whether the game can
+// start.
 #include "data/GameData.h"
 #include "data/StartWords.h"
 
@@ -29,7 +29,7 @@ using Platform::App;
 
 struct GameDataTest : testing::Test {
     GameDataTest() {
-        Testing::DecideOnPaks();
+        Testing::UsePaks();
         App::DataFolder = Folder.Path;
         GameData::SetRoot(Folder / "root");
         Files::CreateFolders(Folder / "root/ui");
@@ -45,7 +45,7 @@ struct GameDataTest : testing::Test {
 
 using Words = std::vector<std::string>;
 
-TEST_F(GameDataTest, StartWordsComeFromThePackagedTextAlone) {
+TEST_F(GameDataTest, ReadsStartWordsOnlyFromThePackagedFile) {
     App::CommandLine = {"game", "-fxlog", "plain"};
     Files::Replace(Folder / "config.txt", "-cheat");
     Testing::SetStartWords("-online  host\n\t-pak\r\n");
@@ -57,7 +57,7 @@ TEST_F(GameDataTest, StartWordsComeFromThePackagedTextAlone) {
     std::thread([] { EXPECT_EQ(GameData::Args().size(), 4u); }).join();
 }
 
-TEST_F(GameDataTest, KnowsTheDataServer) {
+TEST_F(GameDataTest, FindsTheDataServerInTheStartWords) {
     const std::vector<std::pair<const char*, std::optional<std::string>>> cases = {
         {"-server a", "a"},        {"-server a -online b", "b"}, {"-online -pak -server a", std::nullopt},
         {"-server", std::nullopt}, {"host", std::nullopt},
@@ -68,7 +68,7 @@ TEST_F(GameDataTest, KnowsTheDataServer) {
     }
 }
 
-TEST_F(GameDataTest, ADownloadEndsWithItsObject) {
+TEST_F(GameDataTest, StopsTheDownloadWhenItsObjectIsDestroyed) {
     std::promise<void> released;
     Demo::DataServer server;
     std::promise<void> asked;
@@ -85,11 +85,12 @@ TEST_F(GameDataTest, ADownloadEndsWithItsObject) {
     const std::int64_t start = Clock::Milliseconds();
     Destroy(Platform::SceneObject::Find("DataUnpack"));
     Platform::Frame::Run(0.01);
-    EXPECT_LT(Clock::Milliseconds() - start, 14'000);  // a download waits 15 seconds and more
+    EXPECT_LT(Clock::Milliseconds() - start,
+              14'000);  // without the stop, it would wait for 15 seconds or more
     released.set_value();
 }
 
-TEST_F(GameDataTest, NoDownloadTakesThePlaceOfSomebodysHome) {
+TEST_F(GameDataTest, NeverReplacesAFolderThatContainsTheHomeFolder) {
     Testing::InFreshProcess([this] {
         const std::string home = Folder / "root/home";
         setenv("HOME", home.c_str(), 1);
@@ -107,7 +108,7 @@ TEST_F(GameDataTest, NoDownloadTakesThePlaceOfSomebodysHome) {
     });
 }
 
-TEST_F(GameDataTest, PackedFilesComeBeforeLooseOnes) {
+TEST_F(GameDataTest, PrefersPackedFilesToLooseOnes) {
     Files::CreateFolders(Folder / "root/cars");
     for (const std::string& name : Words{"a", "b"}) Files::Replace(GameData::Path("cars/" + name), "loose");
     DataPak::Write("cars/a", ByteBuffer{'p'});
@@ -122,7 +123,7 @@ TEST_F(GameDataTest, PackedFilesComeBeforeLooseOnes) {
     DataPak::Delete("cars/a");
 }
 
-TEST_F(GameDataTest, IsReadyWithCarsAndField) {
+TEST_F(GameDataTest, IsReadyOnlyWithCarsAndCity) {
     Files::CreateFolders(Folder / "root/field");
     EXPECT_FALSE(GameData::Ready());
     Files::Replace(GameData::Path("cars.txt"), "");
@@ -135,22 +136,22 @@ TEST_F(GameDataTest, IsReadyWithCarsAndField) {
     EXPECT_FALSE(GameData::Ready());
 }
 
-TEST_F(GameDataTest, HoldsUpNoFrameAfterTheOtherForADiskThatRefuses) {
+TEST_F(GameDataTest, DoesNotWaitInEveryFrameForAFailingDisk) {
     Files::Replace(GameData::Path("cars.txt"), "x");
     Demo::DiskFaults::FailReads(1 << 30);
-    const auto ask = [] { EXPECT_THROW(GameData::Bytes("cars.txt"), IoException); };
+    const auto read = [] { EXPECT_THROW(GameData::Bytes("cars.txt"), IoException); };
     const std::int64_t start = Clock::Milliseconds();
-    for (int i = 0; i < 20; ++i) ask();
-    const std::int64_t asked = Clock::Milliseconds();
-    EXPECT_LT(asked - start, 600);  // a wait takes 61
-    WorkerPool::Shared().Run(ask).get();
-    EXPECT_GE(Clock::Milliseconds() - asked, 60);  // which holds up none
+    for (int i = 0; i < 20; ++i) read();
+    const std::int64_t end = Clock::Milliseconds();
+    EXPECT_LT(end - start, 600);  // one read waits for about 61 ms, but not each of the 20
+    WorkerPool::Shared().Run(read).get();
+    EXPECT_GE(Clock::Milliseconds() - end, 60);  // worker threads always wait
     Demo::DiskFaults::FailReads(3);
     EXPECT_EQ(GameData::Bytes("cars.txt").size(), 1u);
 }
 
-TEST_F(GameDataTest, KeepsWhatTheDiskSaysOfATexture) {
-    // One red pixel.
+TEST_F(GameDataTest, KeepsTexturesButTriesAgainAfterDiskErrors) {
+    // An image of one red pixel.
     const ByteBuffer png = {0x89, 'P',  'N',  'G',  13,   10,  26,  10,  0,   0,    0,    13,   'I',  'H',
                             'D',  'R',  0,    0,    0,    1,   0,   0,   0,   1,    8,    2,    0,    0,
                             0,    0x90, 0x77, 0x53, 0xDE, 0,   0,   0,   12,  'I',  'D',  'A',  'T',  0x78,
@@ -164,12 +165,13 @@ TEST_F(GameDataTest, KeepsWhatTheDiskSaysOfATexture) {
     Files::Replace(GameData::Path("ui4x/fine.png"), png);
     Files::Replace(GameData::Path("ui/plain.png"), png);
     Files::Replace(GameData::Path("ui/broken.png"), "no picture");
-    Demo::DiskFaults::FailReads(4);  // for longer than a read is tried
+    Demo::DiskFaults::FailReads(4);  // more errors than one read tolerates
     EXPECT_FALSE(GameData::UiPng("plain"));
     EXPECT_TRUE(Testing::RunUntil([] { return bool(GameData::UiPng("plain")); }, 0.01));
     Demo::DiskFaults::FailReads(3);
-    const auto fine = GameData::UiPng("fine"), plain = GameData::UiPng("plain"),
-               other = GameData::Png("ui/fine.png", true);
+    const auto fine = GameData::UiPng("fine");
+    const auto plain = GameData::UiPng("plain");
+    const auto other = GameData::Png("ui/fine.png", true);
     ASSERT_TRUE(fine && plain && other);
     EXPECT_EQ(GameData::UiScale(fine), 4);
     EXPECT_EQ(GameData::UiScale(plain), 1);

@@ -9,27 +9,28 @@
 namespace Velmora::World {
 namespace {
 
-TEST(NeededSpace, IsAskedForWhereThingsCome) {
-    Testing::DecideOnPaks();
+TEST(NeededSpace, ChecksTheDisksThatTheFilesAreWrittenTo) {
+    Testing::UsePaks();
     const Testing::TempFolder folder;
-    const auto hasRoom = [&](std::int64_t room, const DataFile& file, const std::string& root) {
-        Demo::DiskFaults::SetFreeSpace(room);
+    // Whether two files like this one, a packed and a loose one, fit on a disk with this much free space.
+    const auto fits = [&](std::int64_t freeSpace, const DataFile& file, const std::string& root) {
+        Demo::DiskFaults::SetFreeSpace(freeSpace);
         NeededSpace needed;
         for (const char* path : {"cars/packed", "sound/loose"}) needed.AddFiles({path}, {{path, file}}, root);
         try {
-            return needed.Ask();
+            return needed.Check();
         } catch (const NoSpaceException&) {
             return false;
         }
     };
-    EXPECT_FALSE(hasRoom(15'000, {10'000}, folder.Path));
-    EXPECT_TRUE(hasRoom(15'000, {10'000}, "/proc"));  // another disk, without end
-    // The pack's new index lies next to the old one for a moment.
+    EXPECT_FALSE(fits(15'000, {10'000}, folder.Path));
+    EXPECT_TRUE(fits(15'000, {10'000}, "/proc"));  // another disk, which has no limit
+    // Saving the index needs space for a second copy of it.
     for (int i = 0; i < 100; ++i) DataPak::Write(fmt::format("cars/{:0>200}", i), {});
-    EXPECT_FALSE(hasRoom(15'000, {10'000}, "/proc"));
-    // A packed file that is too large for the memory lies beside its pack while it comes.
-    EXPECT_FALSE(hasRoom(800 << 20, {300 << 20}, folder.Path));
-    EXPECT_TRUE(hasRoom(901 << 20, {300 << 20}, folder.Path));
+    EXPECT_FALSE(fits(15'000, {10'000}, "/proc"));
+    // A packed file that is too large for main memory is first written to a temporary file.
+    EXPECT_FALSE(fits(800 << 20, {300 << 20}, folder.Path));
+    EXPECT_TRUE(fits(901 << 20, {300 << 20}, folder.Path));
     Demo::DiskFaults::SetFreeSpace(-1);
 }
 

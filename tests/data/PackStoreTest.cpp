@@ -20,7 +20,7 @@ using Demo::DiskFaults;
 using Demo::RunAndKillAt;
 using Testing::TempFolder;
 
-// Bytes that no other file or version has.
+// Content that differs for each path and version.
 ByteBuffer Content(const std::string& path, int version, std::size_t size = 5000) {
     ByteBuffer bytes(size);
     const std::string seed = path + std::to_string(version);
@@ -35,7 +35,7 @@ ByteBuffer Read(const PackStore& store, const std::string& path) {
     return bytes;
 }
 
-TEST(DataPaths, Groups) {
+TEST(DataPaths, AssignEachFileToItsPack) {
     const std::map<std::string, std::string> groups = {{"field/12/0_0.kqf", "field_12"},
                                                        {"field/tex/a.kqt", "field_tex"},
                                                        {"ui4x/button.png", "ui4x"},
@@ -49,7 +49,7 @@ TEST(DataPaths, Groups) {
     for (const auto& [path, group] : groups) EXPECT_EQ(PackGroup(path).value_or(""), group) << path;
 }
 
-TEST(DataPaths, NothingLeadsOutside) {
+TEST(DataPaths, MustNotLeaveTheirFolder) {
     for (const char* path : {"a", "cars/..x/a..", "a/.../b", "field/kr/1.kqf"})
         EXPECT_TRUE(IsSafePath(path)) << path;
     for (const std::string& path :
@@ -82,7 +82,7 @@ TEST(PackStore, KeepsTheLastVersionOfEachFile) {
     EXPECT_FALSE(store.AnyGroup("ui"));
     EXPECT_EQ(store.Names("cars").size(), 2u);
 
-    // A stream inside the pack, in small and in large steps.
+    // Reads a file of the pack as a stream, in small and in large steps.
     DataStream stream = *store.Open("cars/a");
     ByteBuffer got(70000);
     std::size_t done = 0;
@@ -96,7 +96,7 @@ TEST(PackStore, KeepsTheLastVersionOfEachFile) {
     EXPECT_EQ(stream.Position(), 0);
 }
 
-TEST(PackStore, DropsWhatAnIndexLiesAbout) {
+TEST(PackStore, IgnoresInvalidEntriesOfAnIndex) {
     const TempFolder folder;
     Files::Replace(folder / "cars.pak", std::string(120, 'a'));
     PackIndexWriter index(6, 0);
@@ -130,7 +130,7 @@ TEST(PackStore, DropsWhatAnIndexLiesAbout) {
     EXPECT_FALSE(PackStore(folder.Path).HasLostFiles());
 }
 
-TEST(PackStore, SettlesEveryLossOnceThereIsRoom) {
+TEST(PackStore, WritesOffLostFilesOnceTheDiskHasSpace) {
     const TempFolder folder;
     const std::vector<std::string> groups = {"cars", "ui"};
     for (const std::string& group : groups) {
@@ -146,7 +146,7 @@ TEST(PackStore, SettlesEveryLossOnceThereIsRoom) {
     for (const std::string& group : groups) EXPECT_FALSE(Files::Exists(store.HashPath(group)));
 }
 
-TEST(PackStore, TakesNoErrorOfTheDiskForDamage) {
+TEST(PackStore, KeepsTheFilesOfAPackThatTheDiskCannotReadForNow) {
     const TempFolder folder;
     {
         PackStore store(folder.Path);
@@ -158,7 +158,7 @@ TEST(PackStore, TakesNoErrorOfTheDiskForDamage) {
         PackStore store(folder.Path);
         EXPECT_EQ(store.Has("cars/a"), errors == 3);
         EXPECT_FALSE(store.HasLostFiles());
-        // A write adds to the files that were there, and LoadUnreadPacks brings them back.
+        // Both a write and LoadUnreadPacks load the pack again, with all its old files.
         if (isWritten) store.Write("cars/b", Content("b", errors));
         store.LoadUnreadPacks();
         store.Flush();
@@ -166,7 +166,7 @@ TEST(PackStore, TakesNoErrorOfTheDiskForDamage) {
     }
 }
 
-TEST(PackStore, SaysThatAPackIsShort) {
+TEST(PackStore, ReportsAPackThatIsTooShort) {
     const TempFolder folder;
     PackStore store(folder.Path);
     store.Write("cars/a", Content("a", 1));
@@ -181,7 +181,7 @@ TEST(PackStore, SaysThatAPackIsShort) {
     EXPECT_TRUE(store.HasLostFiles());
 }
 
-TEST(PackStore, NamesGroupsThatAFullDiskLeavesUnsafe) {
+TEST(PackStore, ReportsPacksThatAFullDiskCouldNotSave) {
     const TempFolder folder;
     PackStore store(folder.Path);
     store.Write("cars/a", Content("a", 1));
@@ -190,7 +190,7 @@ TEST(PackStore, NamesGroupsThatAFullDiskLeavesUnsafe) {
     store.Write("cars/b", Content("b", 1));
     EXPECT_THROW(store.Write("cars/c", Content("c", 1)), IoException);
     EXPECT_EQ(store.Flush(), PackStore::Groups{"cars"});
-    // A loose file stays while its pack is not safe.
+    // A loose file is not deleted before its pack is safe on the disk.
     DiskFaults::SetFreeSpace(-1);
     Files::CreateFolders(folder / "root/cars");
     Files::Replace(folder / "root/cars/d", Content("d", 1));
@@ -206,7 +206,7 @@ TEST(PackStore, NamesGroupsThatAFullDiskLeavesUnsafe) {
         EXPECT_EQ(Read(again, "cars/" + name), Content(name, 1));
 }
 
-TEST(PackStore, MigratesLooseFiles) {
+TEST(PackStore, MovesLooseFilesIntoPacks) {
     const TempFolder folder;
     PackStore store(folder / "paks");
     const auto loose = [&](const std::string& path, const ByteBuffer& bytes) {
@@ -220,7 +220,7 @@ TEST(PackStore, MigratesLooseFiles) {
     loose("ui/grown", Content("ui", 1, 60));
     store.Write("ui/patched", Content("ui", 2, 40));
     store.Write("ui/grown", Content("ui", 2, 40));
-    DiskFaults::FailLookUps(60'000);  // must not cost any of the files
+    DiskFaults::FailLookUps(60'000);  // no file may get lost because of this
     EXPECT_EQ(store.MigrateLoose(folder.Path), 0);
     DiskFaults::FailLookUps(0);
     std::vector<int> reported;
@@ -241,30 +241,31 @@ TEST(PackStore, MigratesLooseFiles) {
     EXPECT_TRUE(Files::FolderExists(folder / "cars"));
 }
 
-TEST(PackStore, MigratesThroughLittleRoom) {
+TEST(PackStore, MovesLooseFilesEvenIfTheDiskIsNearlyFull) {
     const TempFolder folder;
     PackStore store(folder / "paks");
     Files::CreateFolders(folder / "cars");
     for (int i = 0; i < 300; ++i)
         Files::Replace(folder / ("cars/" + std::to_string(i)), Content(std::to_string(i), 1));
-    // One in front that never finds room, and one behind that needs none.
+    // The first file never fits on the disk. The last one is already in its pack, so it needs no space.
     for (const char* name : {"field/kr/large", "tree/stored"}) {
         Files::CreateFolders(Files::Parent(folder / name));
         Files::Replace(folder / name, Content(name, 1, 200'000));
     }
     store.Write("tree/stored", Content("tree/stored", 1, 200'000));
-    for (const auto& [room, moved] : {std::pair(12'000, 0), std::pair(100'000, 300)}) {
-        DiskFaults::SetFreeSpace(room);
+    for (const auto& [freeSpace, moved] : {std::pair(12'000, 0), std::pair(100'000, 300)}) {
+        DiskFaults::SetFreeSpace(freeSpace);
         EXPECT_EQ(store.MigrateLoose(folder.Path), moved);
-        EXPECT_GT(Files::FreeSpace(folder.Path), room - 12'000);  // the index stays
+        EXPECT_GT(Files::FreeSpace(folder.Path), freeSpace - 12'000);  // only the indexes need more space now
         EXPECT_EQ(Files::FilesIn(folder / "cars").size(), 300u - static_cast<std::size_t>(moved));
         EXPECT_FALSE(Files::Exists(folder / "tree/stored"));
     }
     DiskFaults::SetFreeSpace(-1);
 }
 
-// A pack of 80 MB with little in it; the rest is a hole.
-void MakeHollowPack(const std::string& folder, const std::vector<std::string>& names) {
+// Creates a pack of 80 MB, almost all of them dead bytes. They take no space, because they were never
+// written.
+void MakePackOfDeadBytes(const std::string& folder, const std::vector<std::string>& names) {
     constexpr std::int64_t gap = 40 << 20;
     FileHandle pack(Files::Join(folder, "cars.pak"), FileHandle::Mode::Write);
     PackIndexWriter index(names.size(), 2 * gap);
@@ -278,10 +279,10 @@ void MakeHollowPack(const std::string& folder, const std::vector<std::string>& n
     Files::Replace(Files::Join(folder, "cars.idx"), index.Bytes());
 }
 
-TEST(PackStore, CompactsWhileOthersReadAndWrite) {
+TEST(PackStore, CompactsWhileOtherThreadsReadAndWrite) {
     const std::vector<std::string> names = {"cars/a", "cars/b", "cars/c"};
     const TempFolder folder;
-    MakeHollowPack(folder.Path, names);
+    MakePackOfDeadBytes(folder.Path, names);
     PackStore store(folder.Path);
     std::atomic<bool> done = false;
     std::jthread reader([&] {
@@ -292,7 +293,7 @@ TEST(PackStore, CompactsWhileOthersReadAndWrite) {
     std::jthread writer([&] {
         for (int i = 0; !done; ++i) store.Write("cars/w" + std::to_string(i % 3), Content("w", i, 100));
     });
-    DataStream early = *store.Open("cars/b");
+    DataStream oldStream = *store.Open("cars/b");
     Files::Replace(folder / "cars.pakhash", std::string_view("as the server has it"));
     store.Delete("cars/b");
     EXPECT_GT(store.Compact(), 80 << 20);
@@ -302,8 +303,8 @@ TEST(PackStore, CompactsWhileOthersReadAndWrite) {
     writer.join();
     EXPECT_LT(Files::Size(folder / "cars.pak"), 80 << 20);
     ByteBuffer bytes(5000);
-    early.Read(bytes);
-    EXPECT_EQ(bytes, Content("cars/b", 1));  // of the old file
+    oldStream.Read(bytes);
+    EXPECT_EQ(bytes, Content("cars/b", 1));  // still reads from the old pack
     EXPECT_EQ(store.Compact(), 0);
     store.Flush();
     const PackStore again(folder.Path);
@@ -311,22 +312,22 @@ TEST(PackStore, CompactsWhileOthersReadAndWrite) {
     EXPECT_EQ(Read(again, "cars/c"), Content("cars/c", 1));
 }
 
-TEST(PackStore, CompactsWhereTheCopyHasRoom) {
+TEST(PackStore, CompactsOnlyIfTheDiskHasSpaceForTheCopy) {
     const TempFolder folder;
-    MakeHollowPack(folder.Path, {"cars/a", "cars/b"});
+    MakePackOfDeadBytes(folder.Path, {"cars/a", "cars/b"});
     PackStore store(folder.Path);
     const Testing::CaughtLog log;
     DiskFaults::SetFreeSpace(10'000);
     EXPECT_EQ(store.Compact(), 0);
-    EXPECT_EQ(log.Count("pak: "), 0) << log;  // it has not tried
+    EXPECT_EQ(log.Count("pak: "), 0) << log;  // it has not even tried
     DiskFaults::SetFreeSpace(10'200);
     EXPECT_EQ(store.Compact(), 80 << 20);
     DiskFaults::SetFreeSpace(-1);
 }
 
-TEST(PackStore, LeavesACutPackAlone) {
+TEST(PackStore, DoesNotCompactAPackThatWasCutShort) {
     const TempFolder folder;
-    MakeHollowPack(folder.Path, {"cars/a", "cars/b"});
+    MakePackOfDeadBytes(folder.Path, {"cars/a", "cars/b"});
     PackStore store(folder.Path);
     FileHandle(folder / "cars.pak", FileHandle::Mode::Append).Truncate((40 << 20) + 6000);
     const Testing::CaughtLog log;
@@ -336,15 +337,15 @@ TEST(PackStore, LeavesACutPackAlone) {
     EXPECT_EQ(Read(store, "cars/a"), Content("cars/a", 1));
 }
 
-// ---- The process ends at any change to the disk
+// ---- The process is killed at each of its changes to the disk
 
 TEST(PackStoreKilled, CompactionLosesNothing) {
     const std::vector<std::string> names = {"cars/a", "cars/b", "cars/c", "cars/d"};
-    bool killed = true;
-    for (long change = 1; killed; ++change) {
+    bool isKilled = true;
+    for (long change = 1; isKilled; ++change) {
         const TempFolder folder;
-        MakeHollowPack(folder.Path, names);
-        killed = RunAndKillAt(change, [&] {
+        MakePackOfDeadBytes(folder.Path, names);
+        isKilled = RunAndKillAt(change, [&] {
             PackStore store(folder.Path);
             store.Compact();
             store.Write("cars/e", Content("cars/e", 1));
@@ -353,7 +354,7 @@ TEST(PackStoreKilled, CompactionLosesNothing) {
         PackStore store(folder.Path);
         EXPECT_FALSE(store.HasLostFiles()) << change;
         for (const std::string& name : names) EXPECT_EQ(Read(store, name), Content(name, 1)) << change;
-        if (!killed) {
+        if (!isKilled) {
             EXPECT_GT(change, 10);
             EXPECT_EQ(Read(store, "cars/e"), Content("cars/e", 1));
             EXPECT_EQ(Files::Size(folder / "cars.pak"), 25000);
@@ -361,15 +362,15 @@ TEST(PackStoreKilled, CompactionLosesNothing) {
     }
 }
 
-TEST(PackStoreKilled, MigrationKeepsEachFileSomewhere) {
-    bool killed = true;
-    for (long change = 1; killed; ++change) {
+TEST(PackStoreKilled, MovingLooseFilesLosesNone) {
+    bool isKilled = true;
+    for (long change = 1; isKilled; ++change) {
         const TempFolder folder;
         for (const std::string& name : std::vector<std::string>{"cars/a", "cars/b", "ui/c"}) {
             Files::CreateFolders(Files::Parent(folder / name));
             Files::Replace(folder / name, Content(name, 2));
         }
-        killed = RunAndKillAt(change, [&] {
+        isKilled = RunAndKillAt(change, [&] {
             PackStore store(folder / "paks");
             store.Write("cars/a", Content("cars/a", 1, 3000));  // an old version
             store.MigrateLoose(folder.Path);
@@ -382,12 +383,12 @@ TEST(PackStoreKilled, MigrationKeepsEachFileSomewhere) {
     }
 }
 
-TEST(PackStoreKilled, FlushedFilesStay) {
+TEST(PackStoreKilled, KeepsFlushedFiles) {
     const std::vector<std::string> names = {"cars/a", "cars/b", "ui/c"};
-    bool killed = true;
-    for (long change = 1; killed; ++change) {
+    bool isKilled = true;
+    for (long change = 1; isKilled; ++change) {
         const TempFolder folder;
-        killed = RunAndKillAt(change, [&] {
+        isKilled = RunAndKillAt(change, [&] {
             PackStore store(folder.Path);
             for (int version = 1; version <= 3; ++version) {
                 for (const std::string& name : names) store.Write(name, Content(name, version));
@@ -396,7 +397,7 @@ TEST(PackStoreKilled, FlushedFilesStay) {
             }
         });
         const PackStore store(folder.Path);
-        // What was written after the last flush takes no room.
+        // Files that were written after the last flush use no disk space.
         EXPECT_EQ(std::max<std::int64_t>(0, Files::Size(folder / "cars.pak")) % 10'000, 0) << change;
         const int flushed = static_cast<int>(std::max<std::int64_t>(0, Files::Size(folder / "flushed")));
         EXPECT_FALSE(store.HasLostFiles()) << change;

@@ -5,7 +5,7 @@
 namespace Velmora::World {
 namespace {
 
-TEST(Speed, TellsRateTimeLeftAndStandstill) {
+TEST(Speed, ShowsSpeedRemainingTimeAndStalledDownloads) {
     constexpr std::int64_t mega = 1 << 20;
     Speed speed;
     EXPECT_EQ(speed.Line(0, 1000 * mega, 10), "");

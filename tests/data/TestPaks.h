@@ -1,4 +1,5 @@
-// A process decides once whether and where it has a pack store. Tests that ask for it all begin with this.
+// Switches the pack store on for the tests of this program. The first use of the store decides whether and
+// where there is one, so all tests that use it must call UsePaks first.
 #pragma once
 
 #include "base/Files.h"
@@ -16,9 +17,9 @@ inline void SetStartWords(const std::string& words) {
     World::GameData::ReloadArgs();
 }
 
-inline void DecideOnPaks() {
+inline void UsePaks() {
     static const TempFolder paks;
-    static const FolderLock lock(paks.Path);  // the app has its own folder, and the packs may lie in it
+    static const FolderLock lock(paks.Path);  // as the app locks its own folder, where the packs are
     Platform::App::DataFolder = paks.Path;
     Platform::MainThread::Claim();
     SetStartWords("-pak -pakroot " + paks.Path);

@@ -1,4 +1,4 @@
-// The tests start their own program again for each phone that they need.
+// The main function of these tests. For each simulated phone, they run this program again as a child process.
 #include <gtest/gtest.h>
 
 #include "standins/phone/Phone.h"

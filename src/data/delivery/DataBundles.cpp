@@ -41,10 +41,10 @@ std::string DataBundles::Variant() {
 
 DataList DataBundles::Parse(std::string_view text) {
     DataList list;
-    int code = 0;
+    int codeFiles = 0;  // game code that older versions of the app downloaded as data
     for (const std::string_view line : Split(text, '\n')) {
         if (line.starts_with("code/")) {
-            ++code;
+            ++codeFiles;
             continue;
         }
         const auto fields = Split(line, '\t');
@@ -52,11 +52,11 @@ DataList DataBundles::Parse(std::string_view text) {
         if (const auto size = ToNumber<std::int64_t>(fields[1]); size && *size >= 0 && *size <= LargestFile)
             list[std::string(fields[0])] = {*size, std::string(Trim(fields[2]))};
     }
-    if (code > 0)
+    if (codeFiles > 0)
         Log::Info(
             fmt::format("data list: {} code file(s) of the old system left out - never downloaded, never "
                         "loaded ({} files kept)",
-                        code, list.size()));
+                        codeFiles, list.size()));
     return list;
 }
 
@@ -64,10 +64,10 @@ std::optional<std::string> DataBundles::Manifest(std::string_view have) {
     Conn conn(_host, _stop);
     std::string path = "/manifest2?v=" + Variant();
     if (!have.empty()) path += fmt::format("&have={}", have);
-    const Conn::Answer answer = conn.Send("GET", path);
-    if (!answer.Head.IsOk()) return std::nullopt;
-    ByteBuffer body = conn.Stream.ReadBody(answer.Length);
-    if (answer.Head.HasLineStartingWith("Content-Encoding: gzip"))
+    const Conn::Response response = conn.Send("GET", path);
+    if (!response.Head.IsOk()) return std::nullopt;
+    ByteBuffer body = conn.Stream.ReadBody(response.Length);
+    if (response.Head.HasLineStartingWith("Content-Encoding: gzip"))
         body = Gunzip(body, HttpStream::LargestBody);
     return std::string(body.begin(), body.end());
 }
@@ -76,12 +76,13 @@ std::optional<std::string> DataBundles::Manifest(std::string_view have) {
 
 namespace {
 
-// Where a file goes while it arrives. A fault of the disk costs this file alone, not the connection. Bytes of
-// a file that is not stored in the end are taken off `got`: they come again.
-class Landing {
+// A file that is being received. If the disk cannot store it, the rest is received all the same, because
+// other files follow over the same connection. Adds the received bytes to `got`, and subtracts them again if
+// the file is not stored in the end: it will be downloaded again.
+class IncomingFile {
   public:
-    Landing(const std::string& path, std::int64_t size, const std::string& root,
-            std::atomic<std::int64_t>& got)
+    IncomingFile(const std::string& path, std::int64_t size, const std::string& root,
+                 std::atomic<std::int64_t>& got)
         : _got(got),
           _path(path),
           _target(Files::Join(root, path)),
@@ -90,17 +91,17 @@ class Landing {
         Try([&] {
             if (_inMemory) return _bytes.reserve(static_cast<std::size_t>(size));
             Files::CreateFolders(Files::Parent(_target));
-            _file = FileHandle(Part(), FileHandle::Mode::Write);
+            _file = FileHandle(PartPath(), FileHandle::Mode::Write);
         });
     }
 
-    ~Landing() {
+    ~IncomingFile() {
         if (!_isStored) _got -= _count;
     }
-    Landing(const Landing&) = delete;
-    Landing& operator=(const Landing&) = delete;
+    IncomingFile(const IncomingFile&) = delete;
+    IncomingFile& operator=(const IncomingFile&) = delete;
 
-    void Take(std::span<const std::uint8_t> piece) {
+    void Append(std::span<const std::uint8_t> piece) {
         _count += static_cast<std::int64_t>(piece.size());
         _got += static_cast<std::int64_t>(piece.size());
         _hasher.Add(piece);
@@ -109,29 +110,31 @@ class Landing {
         else
             Try([&] { _file.Write(piece); });
     }
+    // Call this once, when the file is complete.
     std::string Hash() { return ShortHash(_hasher.Finish()); }
 
-    // False when the disk refuses it.
+    // Stores the complete file in its pack or as a loose file. Returns false if the disk could not do this.
     bool Store() {
         Try([&] {
             if (_inMemory)
                 DataPak::Write(_path, _bytes);
-            else if (!_isPacked || !DataPak::WriteFile(_path, Part()))
-                DataBundles::Replace(Part(), _target);
+            else if (!_isPacked || !DataPak::WriteFile(_path, PartPath()))
+                DataBundles::Replace(PartPath(), _target);
             if (_isPacked) DataPak::Store().FlushEvery(5000);
         });
         _isStored = !_hasFailed;
-        if (_hasFailed) Drop();
+        if (_hasFailed) DeletePart();
         return _isStored;
     }
-    void Drop() {
+    void DeletePart() {
         if (_inMemory) return;
         _hasFailed = false;
-        Try([&] { Files::Delete(Part()); });
+        Try([&] { Files::Delete(PartPath()); });
     }
 
   private:
-    std::string Part() const { return _target + ".part"; }
+    std::string PartPath() const { return _target + ".part"; }
+    // Does the work, unless an earlier step has already failed. Logs an error of the disk.
     template <class F> void Try(F work) {
         if (_hasFailed) return;
         try {
@@ -143,9 +146,10 @@ class Landing {
     }
 
     std::atomic<std::int64_t>& _got;
-    std::int64_t _count = 0;
+    std::int64_t _count = 0;  // received bytes
     const std::string _path, _target;
-    const bool _isPacked, _inMemory;
+    const bool _isPacked;
+    const bool _inMemory;  // collects the file in _bytes, otherwise in _file
     bool _hasFailed = false, _isStored = false;
     ByteBuffer _bytes;
     FileHandle _file;
@@ -157,25 +161,26 @@ class Landing {
 DataBundles::Conn::Conn(const std::string& host, const std::stop_token& stop)
     : Stream(DataLink::Open(host, {30'000, 30'000, 30'000}, stop)), _host(host) {}
 
-DataBundles::Conn::Answer DataBundles::Conn::Send(std::string_view method, std::string_view path,
-                                                  std::string_view body) {
+DataBundles::Conn::Response DataBundles::Conn::Send(std::string_view method, std::string_view path,
+                                                    std::string_view body) {
     Stream.Send(fmt::format("{} {} HTTP/1.1\r\nHost: {}\r\nAccept-Encoding: gzip\r\nContent-Length: {}\r\n"
                             "Connection: keep-alive\r\n\r\n",
                             method, path, _host, body.size()),
                 std::span(reinterpret_cast<const std::uint8_t*>(body.data()), body.size()));
-    Answer answer{Stream.ReadHead(), 0};
-    answer.Length = answer.Head.LastNumber("Content-Length").value_or(0);
-    if (answer.Length < 0) throw IoException(fmt::format("bad answer length {}", answer.Length));
-    return answer;
+    Response response{Stream.ReadHead(), 0};
+    response.Length = response.Head.LastNumber("Content-Length").value_or(0);
+    if (response.Length < 0) throw IoException(fmt::format("bad answer length {}", response.Length));
+    return response;
 }
 
-// The answer is a row of records: length of the path (2 bytes), path, size (8 bytes), bytes of the file.
+// The body of the response has a record for each file: the length of the path (2 bytes), the path, the size
+// of the file (8 bytes, negative if the server does not have it), and the content.
 void DataBundles::Bundle(Conn& conn, const DataPaths& batch, const DataList& list, const std::string& root,
                          DataPathSet& got) {
-    const auto answer = conn.Send("POST", "/bundle", fmt::format("{}", fmt::join(batch, "\n")));
-    if (!answer.Head.IsOk()) throw IoException(fmt::format("/bundle: {}", answer.Head.StatusLine()));
+    const auto response = conn.Send("POST", "/bundle", fmt::format("{}", fmt::join(batch, "\n")));
+    if (!response.Head.IsOk()) throw IoException(fmt::format("/bundle: {}", response.Head.StatusLine()));
 
-    std::int64_t left = answer.Length;
+    std::int64_t left = response.Length;
     const auto read = [&](std::span<std::uint8_t> into) {
         left -= static_cast<std::int64_t>(into.size());
         if (left < 0) throw IoException("/bundle: a record is larger than the answer");
@@ -194,26 +199,26 @@ void DataBundles::Bundle(Conn& conn, const DataPaths& batch, const DataList& lis
         }
         if (size > left) throw IoException("/bundle: a record is larger than the answer");
         left -= size;
-        const auto receive = [&](const HttpStream::Take& take) {
-            if (conn.Stream.ReadPieces(size, take) > 0)
+        const auto receive = [&](const HttpStream::UsePiece& use) {
+            if (conn.Stream.ReadPieces(size, use) > 0)
                 throw IoException(fmt::format("server closed in {}", path));
         };
         if (!IsSafePath(path)) {
-            receive([](auto) {});
+            receive([](auto) {});  // skips the content
             continue;
         }
 
-        Landing landing(path, size, root, Got);
-        receive([&landing](auto piece) { landing.Take(piece); });
-        const std::string hash = landing.Hash();
+        IncomingFile file(path, size, root, Got);
+        receive([&file](auto piece) { file.Append(piece); });
+        const std::string hash = file.Hash();
         if (const auto listed = list.find(path);
             listed != list.end() && listed->second != DataFile{size, hash}) {
             Log::Warning(fmt::format("data: {} came wrong ({} bytes, {}; list {}, {})", path, size, hash,
                                      listed->second.Size, listed->second.Hash));
-            landing.Drop();
+            file.DeletePart();
             continue;
         }
-        if (!landing.Store()) continue;
+        if (!file.Store()) continue;
         got.insert(std::move(path));
         ++Done;
     }
@@ -222,7 +227,9 @@ void DataBundles::Bundle(Conn& conn, const DataPaths& batch, const DataList& lis
 void DataBundles::Replace(const std::string& part, const std::string& target) {
     FileHandle(part, FileHandle::Mode::Append).Sync();
     Files::Rename(part, target);
-    Files::SyncFolder(Files::Parent(target));  // or a list that is written next could outlive the new name
+    // The caller will note in the saved list that the file is there, so its new name must be safe on the
+    // disk.
+    Files::SyncFolder(Files::Parent(target));
 }
 
 // ---- Local files
@@ -241,7 +248,7 @@ DataPaths DataBundles::Verify(const DataList& list, const std::string& root,
     for (const auto& file : list) files.push_back(&file);
     std::atomic<std::size_t> next = 0;
     std::atomic<int> done = 0;
-    std::mutex gate;
+    std::mutex needMutex;
     DataPaths need;
 
     const auto isGood = [&](const std::string& path, const DataFile& file, ByteBuffer& buffer) {
@@ -265,7 +272,7 @@ DataPaths DataBundles::Verify(const DataList& list, const std::string& root,
                            if (!isGood(path, file, buffer)) bad.push_back(path);
                            if (const int count = ++done; count % 128 == 0) progress(count);
                        }
-                       std::scoped_lock lock(gate);
+                       std::scoped_lock lock(needMutex);
                        need.insert(need.end(), bad.begin(), bad.end());
                    }}});
     ThrowIfStopped(stop);
@@ -281,7 +288,8 @@ int DataBundles::Order(std::string_view path) {
 }
 
 void DataBundles::SortByOrder(DataPaths& paths) {
-    // Among equals loose files come first: they give back the room of those that they replace.
+    // Within each order number, loose files come first, because they free the space of the files that they
+    // replace.
     std::ranges::stable_partition(paths, [](const std::string& path) { return !DataPak::Group(path); });
     std::ranges::stable_sort(paths, {}, Order);
 }

@@ -1,5 +1,5 @@
-// The data server's file service: the list of all game data, batches of files, and the check of local files
-// against the list.
+// The client of the data server's file service. Gets the list of all game data, downloads files in batches,
+// and checks the files on the device against the list.
 #pragma once
 
 #include <atomic>
@@ -17,57 +17,69 @@
 
 namespace Velmora::World {
 
-// Nothing that is listed as larger is taken, so sums of sizes stay in range.
+// The largest size that a file may have in a list. Larger ones are ignored, so that sums cannot overflow.
 inline constexpr std::int64_t LargestFile = std::int64_t{1} << 40;
 
 struct DataFile {
     std::int64_t Size = 0;
-    std::string Hash;  // a short hash
+    std::string Hash;  // the ShortHash of the content
     bool operator==(const DataFile&) const = default;
 };
+// A data list: the files that the server offers, by path.
 using DataList = std::map<std::string, DataFile, std::less<>>;
 using DataPaths = std::vector<std::string>;
 using DataPathSet = std::set<std::string, std::less<>>;
 
-// One for each pass. A stop ends its transfers and waits, which then throw.
+// One object serves one download or patch. A stop request ends its transfers: the functions that are running
+// then throw an exception.
 class DataBundles {
   public:
     explicit DataBundles(std::string host, std::stop_token stop = {})
         : _host(std::move(host)), _stop(std::move(stop)) {}
 
-    // Bytes received and files stored in this pass.
+    // The numbers of bytes received and of files stored so far, for the progress screen. A caller that
+    // resumes a download may add the bytes that the device already has.
     std::atomic<std::int64_t> Got = 0;
     std::atomic<int> Done = 0;
 
-    // A larger file of a pack lies beside it as well while it comes.
+    // Files for packs are received in main memory up to this size. Larger ones are first written to a
+    // temporary file.
     static constexpr std::int64_t LargestInMemory = 256 << 20;
 
-    // The kept list, whose lines stand for files that are on the device, and the hash of its version, there
-    // only when the list is complete.
+    // ---- The saved list, which says what the device has
+
+    // The path of the saved list. A line in it means that this file is on the device, with this content.
     static std::string LocalList();
+    // The path of a file with the version of the saved list. It only exists while the list is complete.
     static std::string LocalHash();
-    // From then on the device claims to have nothing, so the next pass looks at every file.
+    // Deletes the saved list, so that the next patch checks every file on the device.
     static void ForgetList();
 
-    // Words by which the server chooses the textures and meshes for this device.
+    // ---- The server's list
+
+    // The formats of textures and meshes that this device supports, such as "kqt,zvt". The server offers
+    // files in these formats.
     static std::string Variant();
+    // Finds out the Variant. Call this on the main thread before other threads need it.
     static void Prepare() { Variant(); }
 
+    // Ignores lines that are no files, and files with an invalid size or path.
     static DataList Parse(std::string_view text);
-    // The list's text, or one that begins with "SAME" when the version the caller has is the current one;
-    // nothing when the server has none.
+    // Returns the text of the list, or a text that starts with "SAME" if `have` is the version of the current
+    // list. Returns nothing if the server has no list.
     std::optional<std::string> Manifest(std::string_view have);
 
-    // A connection that stays open between requests, for one thread.
+    // ---- Downloads
+
+    // A connection to the data server for several requests. Only one thread may use it.
     class Conn {
       public:
         Conn(const std::string& host, const std::stop_token& stop);
-        // The caller reads the body, of Length bytes.
-        struct Answer {
+        struct Response {
             HttpHead Head;
-            std::int64_t Length;
+            std::int64_t Length;  // the size of the body, which the caller must read from Stream
         };
-        Answer Send(std::string_view method, std::string_view path, std::string_view body = {});
+        Response Send(std::string_view method, std::string_view path, std::string_view body = {});
 
         HttpStream Stream;
 
@@ -75,24 +87,33 @@ class DataBundles {
         std::string _host;
     };
 
-    // Asks for all files of the batch in one request, and adds those that came right and are stored to `got`.
+    // Requests all files of a batch at once. Stores each file, unless its content differs from the list, and
+    // adds its path to `got`. `root` is the folder of the loose files. If the connection breaks, throws an
+    // IoException; `got` then has the files that were stored before.
     void Bundle(Conn& conn, const DataPaths& batch, const DataList& list, const std::string& root,
                 DataPathSet& got);
 
-    // Downloads the files on several threads, first from the content delivery network. Gives those that did
-    // not come. `saved` hears now and then of files that are safe on the disk, of some more than once.
+    // Downloads files on several threads: from the content delivery network if possible, otherwise from the
+    // data server. Returns the files that could not be downloaded. Calls `saved` every few seconds with files
+    // that are safe on the disk now.
     using Saved = std::function<void(const DataPaths&)>;
     DataPathSet Fetch(const DataPaths& paths, const DataList& list, const std::string& root,
                       const Saved& saved);
 
+    // ---- Files on the device
+
+    // Moves a finished download to its final path, so that it survives a loss of power.
     static void Replace(const std::string& part, const std::string& target);
-    // Deletes what a killed download has left below the root. Listed files may have such names, too.
+    // Deletes the temporary files of interrupted downloads below the root, recognised by their names. Files
+    // in the list are kept, whatever their names.
     static void DeleteUnfinished(const std::string& root, const DataList& list);
+    // The ShortHash of a file's content. Empty if the file cannot be read.
     static std::string HashOf(const std::string& file);
-    // The listed files that the device lacks or has otherwise.
+    // Reads the listed files on the device, and returns those that are missing or have another content.
+    // Calls `progress` on worker threads.
     static DataPaths Verify(const DataList& list, const std::string& root,
                             const std::function<void(int done)>& progress, const std::stop_token& stop = {});
-    // Lower ones are downloaded first.
+    // The position of a file in the order of downloads. Files with lower numbers come first.
     static int Order(std::string_view path);
     static void SortByOrder(DataPaths& paths);
 

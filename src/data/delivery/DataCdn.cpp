@@ -22,8 +22,8 @@ namespace Velmora::World {
 namespace {
 
 struct State {
-    std::mutex Gate;
-    std::optional<std::string> Base;  // none until asked
+    std::mutex BaseMutex;
+    std::optional<std::string> Base;  // no value until the data server has been asked
     std::atomic<int> Ok = 0, Misses = 0, FaultsInRow = 0, Faults = 0;
     std::atomic<bool> IsOff = false;
 };
@@ -37,7 +37,7 @@ bool IsAsciiLetterOrDigit(char16_t c) {
     return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9');
 }
 
-// https://Authority Path
+// The parts of an https address. Authority is the host with its port, if the address contains one.
 struct Address {
     std::string_view Authority, Path;
     std::string Host;
@@ -79,21 +79,22 @@ std::unique_ptr<HttpStream> Connect(const Address& address, const std::stop_toke
     return std::make_unique<HttpStream>(std::move(*stream));
 }
 
-// The log names a connection that ends too early with this exact text.
+// The log must have this exact text if a connection ends too early.
 constexpr HttpLimits HeadLimits{.Closed = "closed"};
 
-std::string Request(const Address& address, std::string_view moreHeaders) {
+std::string RequestHead(const Address& address, std::string_view moreHeaders) {
     return fmt::format(
         "GET {} HTTP/1.1\r\nHost: {}\r\nUser-Agent: VMZ\r\nAccept-Encoding: identity\r\n{}\r\n", address.Path,
         address.Authority, moreHeaders);
 }
 
-// Hands on a body of that size. A network that is too slow for it is left to itself.
-void Receive(HttpStream& stream, std::int64_t size, const HttpStream::Take& take) {
+// Reads a body of this size and passes it to `use`. Throws an IoException if the network is too slow, or if
+// the body ends too early.
+void Receive(HttpStream& stream, std::int64_t size, const HttpStream::UsePiece& use) {
     const std::int64_t start = Clock::Milliseconds();
-    std::int64_t done = 0;
+    std::int64_t done = 0;  // received bytes
     const std::int64_t missing = stream.ReadPieces(size, [&](auto piece) {
-        take(piece);
+        use(piece);
         done += static_cast<std::int64_t>(piece.size());
         const std::int64_t elapsed = Clock::Milliseconds() - start;
         if (elapsed > DataCdn::SlowAfterSec * 1000 && done * 1000 / elapsed < DataCdn::SlowBytesPerSec)
@@ -102,8 +103,9 @@ void Receive(HttpStream& stream, std::int64_t size, const HttpStream::Take& take
     if (missing > 0) throw IoException(fmt::format("cut short, {} bytes missing", missing));
 }
 
-// Returns nothing if the data server cannot be reached in time or does not name a network. Throws if it can
-// be reached and the connection fails later, also if it stays silent.
+// Asks the data server for the address of the network. Returns nothing if the server cannot be reached in
+// time or does not know one. Throws an exception if the connection fails later, or if the server does not
+// reply.
 std::optional<std::string> AskForBase(const std::string& host, const std::stop_token& stop) {
     std::optional<NetStream> connection;
     try {
@@ -126,14 +128,14 @@ std::optional<std::string> AskForBase(const std::string& host, const std::stop_t
 
 std::string DataCdn::Base(const std::string& host, const std::stop_token& stop) {
     State& state = TheState();
-    std::scoped_lock lock(state.Gate);
+    std::scoped_lock lock(state.BaseMutex);
     if (state.Base) return *state.Base;
     state.Base = "";
     if (host.empty()) return "";
     try {
-        const auto answer = AskForBase(host, stop);
-        if (!answer) return "";
-        state.Base = *answer;
+        const auto base = AskForBase(host, stop);
+        if (!base) return "";
+        state.Base = *base;
     } catch (const std::exception& error) {
         Log::Warning(fmt::format("cdn: not asked ({}) - our server", error.what()));
     }
@@ -169,7 +171,8 @@ void DataCdn::Good() {
 
 void DataCdn::Bad(std::string_view what, std::string_view why) {
     State& state = TheState();
-    const int inRow = ++state.FaultsInRow, all = ++state.Faults;
+    const int inRow = ++state.FaultsInRow;
+    const int all = ++state.Faults;
     Log::Warning(
         fmt::format("cdn: {}: {} - from our server (faults {} in a row, {} in all)", what, why, inRow, all));
     if ((inRow >= MaxFailRow || all >= MaxFailAll) && !state.IsOff.exchange(true))
@@ -179,7 +182,7 @@ void DataCdn::Bad(std::string_view what, std::string_view why) {
 std::string DataCdn::Summary() {
     State& state = TheState();
     {
-        std::scoped_lock lock(state.Gate);
+        std::scoped_lock lock(state.BaseMutex);
         if (!state.Base || state.Base->empty()) return "";
     }
     return fmt::format("cdn {} ok, {} not there, {} faults{}", state.Ok.load(), state.Misses.load(),
@@ -188,56 +191,58 @@ std::string DataCdn::Summary() {
 
 // ---- Small files
 
-DataCdn::Line::Answer DataCdn::Line::Get(const std::string& key, std::int64_t size) {
+DataCdn::Line::Response DataCdn::Line::Get(const std::string& key, std::int64_t size) {
     if (!Usable(_host, _stop)) return {Miss, {}};
     const bool wasOpen = _stream != nullptr;
-    for (int attempt = 0;; ++attempt) try {
-            return Ask(key, size);
+    for (int attempt = 0;; ++attempt) {
+        try {
+            return SendRequest(key, size);
         } catch (const std::exception& error) {
             _stream.reset();
-            // A server may close a quiet connection at any time; that is no fault.
+            // The server may close an idle connection at any time. This is not a fault.
             if (wasOpen && attempt == 0) continue;
             Bad(key, error.what());
             return {Fault, {}};
         }
+    }
 }
 
-DataCdn::Line::Answer DataCdn::Line::Ask(const std::string& key, std::int64_t size) {
+DataCdn::Line::Response DataCdn::Line::SendRequest(const std::string& key, std::int64_t size) {
     const std::string url = Base(_host) + "/" + key;
     const Address address = ParseAddress(url).value();
     if (!_stream) _stream = Connect(address, _stop);
-    _stream->Send(Request(address, "Connection: keep-alive\r\n"));
+    _stream->Send(RequestHead(address, "Connection: keep-alive\r\n"));
     const HttpHead head = _stream->ReadHead(HeadLimits);
     const std::int64_t length = head.FirstNumber("Content-Length").value_or(-1);
     const bool closes = head.HasLineStartingWith("Connection: close");
 
-    Answer answer{Ok, {}};
+    Response response{Ok, {}};
     if (head.Status() == 404) {
-        constexpr std::int64_t longestExcuse = 65536;
+        constexpr std::int64_t maxSkippedBody = 65536;
         ++TheState().Misses;
-        answer.Result = Miss;
-        if (length < 0 || length > longestExcuse) {
+        response.Result = Miss;
+        if (length < 0 || length > maxSkippedBody) {
             _stream.reset();
-            return answer;
+            return response;
         }
         Receive(*_stream, length, [](auto) {});
     } else {
         if (head.Status() != 200) throw IoException(fmt::format("HTTP {}", head.Status()));
         if (length != size) throw IoException(fmt::format("length {}, wanted {}", length, size));
         Receive(*_stream, size,
-                [&](auto piece) { answer.Bytes.insert(answer.Bytes.end(), piece.begin(), piece.end()); });
+                [&](auto piece) { response.Bytes.insert(response.Bytes.end(), piece.begin(), piece.end()); });
     }
     if (closes) _stream.reset();
-    return answer;
+    return response;
 }
 
 std::optional<ByteBuffer> DataCdn::GetSmall(const std::string& host, const std::string& key,
                                             std::int64_t size, const std::stop_token& stop) {
     constexpr std::int64_t largest = 64 << 20;
     if (size < 0 || size > largest || !Usable(host, stop)) return std::nullopt;
-    Line::Answer answer = Line(host, stop).Get(key, size);
-    if (answer.Result != Ok) return std::nullopt;
-    return std::move(answer.Bytes);
+    Line::Response response = Line(host, stop).Get(key, size);
+    if (response.Result != Ok) return std::nullopt;
+    return std::move(response.Bytes);
 }
 
 // ---- Big files
@@ -256,7 +261,7 @@ DataCdn::Outcome DataCdn::Fetch(const std::string& host, const std::string& key,
     const Address address = ParseAddress(url).value();
     const auto stream = Connect(address, stop);
     const std::string range = have > 0 ? fmt::format("Range: bytes={}-\r\n", have) : "";
-    stream->Send(Request(address, range + "Connection: close\r\n"));
+    stream->Send(RequestHead(address, range + "Connection: close\r\n"));
     const HttpHead head = stream->ReadHead(HeadLimits);
     if (head.Status() == 404) {
         ++TheState().Misses;

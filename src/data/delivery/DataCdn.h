@@ -1,5 +1,5 @@
-// Game files from the content delivery network, which the data server names once a run. After too many faults
-// it stays off until the process ends; the data server then gives everything. Any thread may ask.
+// Downloads game files from a content delivery network (CDN). This takes load off the data server, which has
+// all files as well and tells the app the address of the network.
 #pragma once
 
 #include <cstdint>
@@ -15,55 +15,76 @@
 
 namespace Velmora::World {
 
+// After too many faults, the network is switched off until the app is restarted; all downloads then come from
+// the data server. `host` is always the data server. Any thread may call these functions.
 class DataCdn {
   public:
-    static constexpr std::int64_t MinBytes = 1 << 20;  // files from this size on are big ones
+    // Files of at least this size are downloaded with Fetch, smaller ones with a Line.
+    static constexpr std::int64_t MinBytes = 1 << 20;
+    // A connection fails after this time without data, in milliseconds.
     static constexpr int StallMs = 15'000;
+    // A download fails if it is slower than this on average after SlowAfterSec seconds.
     static constexpr int SlowBytesPerSec = 30'000, SlowAfterSec = 20;
+    // The network is switched off after this many faults without a success in between, or in all.
     static constexpr int MaxFailRow = 3, MaxFailAll = 5;
 
+    // `Miss` means that the network does not have the file, or that it is not in use. This is not a fault.
     enum Outcome { Fault = -1, Miss = 0, Ok = 1 };
 
-    // The network's address; empty when there is none.
+    // ---- Addresses
+
+    // The address of the network, or an empty text if there is none. The first call asks the data server.
     static std::string Base(const std::string& host, const std::stop_token& stop = {});
-    // The text as such an address; empty when it is not acceptable.
+    // Checks an address from the data server: removes white space and "/" from its end. Returns an empty text
+    // if it is not an https address, or if it has a query, a fragment or a user name.
     static std::string Clean(std::string_view text);
+    // Whether the network has an address and is not switched off.
     static bool Usable(const std::string& host, const std::stop_token& stop = {});
-
+    // The address of a file relative to Base. `hash` is the ShortHash of its content.
     static std::string Key(std::string_view hash, std::int64_t size, std::string_view path);
-    static std::string HashOf(std::span<const std::uint8_t> bytes);
 
-    // The caller checks what arrives, and reports here whether it was right.
+    // ---- Faults
+
+    // The downloading functions report their own faults, but they do not know the right content. The caller
+    // must compare it with the hash, and then call Good, or Bad with the reason.
+    static std::string HashOf(std::span<const std::uint8_t> bytes);
     static void Good();
     static void Bad(std::string_view what, std::string_view why);
+    // The numbers of successes, misses and faults as a line for the log. Empty if there is no network.
     static std::string Summary();
 
+    // ---- Downloads
+
+    // Downloads a file of at most 64 MB into main memory. Returns nothing if this fails.
     static std::optional<ByteBuffer> GetSmall(const std::string& host, const std::string& key,
                                               std::int64_t size, const std::stop_token& stop = {});
-    // Appends to the file what it lacks of the object.
+    // Downloads a file to the disk. If `file` already has the first part of it, downloads only the rest.
+    // After a fault, the received part stays there. Calls onBytes with the size of each received piece.
     static Outcome Fetch(const std::string& host, const std::string& key, std::int64_t size,
                          const std::string& file, const std::function<void(std::int64_t count)>& onBytes,
                          const std::stop_token& stop = {});
-    // Whether the index describes exactly the listed files, one behind the other in a pack of that size.
+
+    // Whether the index of a downloaded pack has exactly the files of `list`, in this order and without gaps.
     static bool IdxMatches(std::span<const std::uint8_t> index, std::string_view list, std::int64_t packSize);
 
-    // A connection that stays open between small files, for one thread.
+    // Downloads small files one after the other over the same connection. Each thread needs its own Line.
     class Line {
       public:
         explicit Line(std::string host, std::stop_token stop = {})
             : _host(std::move(host)), _stop(std::move(stop)) {}
-        struct Answer {
+        struct Response {
             Outcome Result;
             ByteBuffer Bytes;
         };
-        Answer Get(const std::string& key, std::int64_t size);
+        Response Get(const std::string& key, std::int64_t size);
 
       private:
-        Answer Ask(const std::string& key, std::int64_t size);
+        // Throws an exception after a fault.
+        Response SendRequest(const std::string& key, std::int64_t size);
 
         std::string _host;
         std::stop_token _stop;
-        std::unique_ptr<HttpStream> _stream;
+        std::unique_ptr<HttpStream> _stream;  // null while there is no connection
     };
 };
 

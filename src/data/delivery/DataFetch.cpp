@@ -1,5 +1,5 @@
-// The parallel download of many files: from the content delivery network what it has, the rest in batches
-// from the data server.
+// Downloads many files on several threads: first from the content delivery network, then the remaining ones
+// in batches from the data server.
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -22,13 +22,19 @@ namespace Velmora::World {
 namespace {
 
 constexpr int Threads = 4, CdnSmallThreads = 6, CdnBigThreads = 3;
+// The largest batch that is requested from the data server at once.
 constexpr std::size_t BatchFiles = 400;
 constexpr std::int64_t BatchBytes = 8 << 20;
+// How often stored files are reported to the caller.
 constexpr std::int64_t SaveEveryMs = 3000;
-constexpr int MaxBroken = 40;          // in a row, on one thread, without a single file
-constexpr int MaxTries = 3;            // for one file, in answers that were whole
-constexpr int CdnSmallNoneAfter = 24;  // misses, before the first hit
+// A thread gives up the data server after this many broken connections in a row that delivered no file.
+constexpr int MaxBroken = 40;
+// A file counts as failed if it is missing from this many complete responses of the data server.
+constexpr int MaxTries = 3;
+// If the network lacks the first 24 small files, it probably has none. The others are not requested from it.
+constexpr int CdnSmallNoneAfter = 24;
 
+// One call of DataBundles::Fetch.
 class FetchRun {
   public:
     FetchRun(DataBundles& bundles, const DataList& list, const std::string& root,
@@ -36,18 +42,18 @@ class FetchRun {
         : _bundles(bundles), _list(list), _root(root), _saved(saved) {}
 
     DataPathSet Run(const DataPaths& paths) {
-        const DataPathSet came = IsCdnUsable() ? CdnFiles(paths) : DataPathSet();
-        if (!came.empty()) Save(true);
+        const DataPathSet fromCdn = IsCdnUsable() ? FetchFromCdn(paths) : DataPathSet();
+        if (!fromCdn.empty()) ReportSaved(true);
         for (const std::string& path : paths)
-            if (!came.contains(path)) _queue.push_back(path);
+            if (!fromCdn.contains(path)) _queue.push_back(path);
         const auto batches = static_cast<int>((_queue.size() + BatchFiles - 1) / BatchFiles);
-        RunOnThreads({{"DataBundles", std::clamp(batches, 1, Threads), [this] { AskServer(); }}});
+        RunOnThreads({{"DataBundles", std::clamp(batches, 1, Threads), [this] { FetchFromServer(); }}});
         ThrowIfStopped(_bundles.Stop());
-        Save(true);
-        // A file in a pack that is not safe on the disk has not come.
-        const PackStore::Groups unsafe = DataPak::Store().Flush();
-        for (const std::string& path : _pending)
-            if (IsIn(unsafe, path)) _failed.insert(path);
+        ReportSaved(true);
+        // A file counts as failed if its pack is not safe on the disk.
+        const PackStore::Groups unsafeGroups = DataPak::Store().Flush();
+        for (const std::string& path : _unsaved)
+            if (IsIn(unsafeGroups, path)) _failed.insert(path);
         return std::move(_failed);
     }
 
@@ -57,33 +63,35 @@ class FetchRun {
         return group && std::ranges::find(groups, *group) != groups.end();
     }
 
-    // ---- Progress
+    // ---- Reports to the caller
 
-    template <class Paths> void Stored(const Paths& paths) {
+    template <class Paths> void AddStored(const Paths& paths) {
         {
-            std::scoped_lock lock(_pendingGate);
-            _pending.insert(_pending.end(), paths.begin(), paths.end());
+            std::scoped_lock lock(_unsavedMutex);
+            _unsaved.insert(_unsaved.end(), paths.begin(), paths.end());
         }
-        Save(false);
+        ReportSaved(false);
     }
 
-    void Save(bool now) {
+    // Makes the stored files safe on the disk, and reports them to the caller. Does nothing if the last
+    // report was less than SaveEveryMs ago, unless `now` is set.
+    void ReportSaved(bool now) {
         if (!_saved) return;
-        std::scoped_lock saving(_saveGate);
+        std::scoped_lock saving(_reportMutex);
         DataPaths paths;
         {
-            std::scoped_lock lock(_pendingGate);
-            if (_pending.empty() || (!now && Clock::Milliseconds() - _lastSave < SaveEveryMs)) return;
-            paths.swap(_pending);
+            std::scoped_lock lock(_unsavedMutex);
+            if (_unsaved.empty() || (!now && Clock::Milliseconds() - _lastReport < SaveEveryMs)) return;
+            paths.swap(_unsaved);
         }
-        _lastSave = Clock::Milliseconds();
-        const PackStore::Groups unsafe = DataPak::Store().Flush();
-        const auto waiting =
-            std::ranges::partition(paths, [&](const auto& path) { return !IsIn(unsafe, path); });
-        if (!waiting.empty()) {
-            std::scoped_lock lock(_pendingGate);
-            _pending.insert(_pending.end(), waiting.begin(), waiting.end());
-            paths.erase(waiting.begin(), waiting.end());
+        _lastReport = Clock::Milliseconds();
+        const PackStore::Groups unsafeGroups = DataPak::Store().Flush();
+        const auto unsafePaths =
+            std::ranges::partition(paths, [&](const auto& path) { return !IsIn(unsafeGroups, path); });
+        if (!unsafePaths.empty()) {
+            std::scoped_lock lock(_unsavedMutex);
+            _unsaved.insert(_unsaved.end(), unsafePaths.begin(), unsafePaths.end());
+            paths.erase(unsafePaths.begin(), unsafePaths.end());
         }
         try {
             if (!paths.empty()) _saved(paths);
@@ -97,7 +105,7 @@ class FetchRun {
     DataPaths TakeBatch() {
         DataPaths batch;
         std::int64_t bytes = 0;
-        std::scoped_lock lock(_queueGate);
+        std::scoped_lock lock(_queueMutex);
         while (!_queue.empty() && batch.size() < BatchFiles) {
             bytes += _list.at(_queue.front()).Size;
             if (!batch.empty() && bytes > BatchBytes) break;
@@ -107,14 +115,15 @@ class FetchRun {
         return batch;
     }
 
-    void AskServer() {
+    // Runs on each thread for the data server, until the queue is empty.
+    void FetchFromServer() {
         std::unique_ptr<DataBundles::Conn> conn;
-        int broken = 0;
+        int broken = 0;  // broken connections in a row
         while (!_bundles.Stop().stop_requested()) {
             const DataPaths batch = TakeBatch();
             if (batch.empty()) return;
             DataPathSet got;
-            bool broke = false;
+            bool hasBroken = false;
             try {
                 if (!conn) conn = std::make_unique<DataBundles::Conn>(_bundles.Host(), _bundles.Stop());
                 _bundles.Bundle(*conn, batch, _list, _root, got);
@@ -122,24 +131,25 @@ class FetchRun {
             } catch (const std::exception& error) {
                 if (_bundles.Stop().stop_requested()) return;
                 conn.reset();
-                broke = true;
+                hasBroken = true;
                 broken = got.empty() ? broken + 1 : 1;
                 Log::Warning(fmt::format("data: bundle broke ({}): {} - again", broken, error.what()));
             }
-            if (!got.empty()) Stored(got);
-            if (!PutBack(batch, got, broke, broken >= MaxBroken)) return;
-            if (broke) SleepUnlessStopped(_bundles.Stop(), std::chrono::seconds(std::min(broken, 5)));
+            if (!got.empty()) AddStored(got);
+            if (!RequeueMissing(batch, got, hasBroken, broken >= MaxBroken)) return;
+            if (hasBroken) SleepUnlessStopped(_bundles.Stop(), std::chrono::seconds(std::min(broken, 5)));
         }
     }
 
-    // False when the server is given up on.
-    bool PutBack(const DataPaths& batch, const DataPathSet& got, bool broke, bool tooOften) {
-        std::scoped_lock lock(_queueGate);
-        const bool givesUp = broke && (_isDead || tooOften);
-        if (givesUp) _isDead = true;
+    // Puts the files of a batch that did not arrive back into the queue. After too many broken connections,
+    // lets all remaining files fail instead, and returns false.
+    bool RequeueMissing(const DataPaths& batch, const DataPathSet& got, bool hasBroken, bool tooOften) {
+        std::scoped_lock lock(_queueMutex);
+        const bool givesUp = hasBroken && (_hasGivenUp || tooOften);
+        if (givesUp) _hasGivenUp = true;
         for (const std::string& path : batch) {
             if (got.contains(path)) continue;
-            if (givesUp || (!broke && ++_tries[path] >= MaxTries))
+            if (givesUp || (!hasBroken && ++_tries[path] >= MaxTries))
                 _failed.insert(path);
             else
                 _queue.push_back(path);
@@ -152,22 +162,25 @@ class FetchRun {
 
     // ---- Content delivery network
 
-    DataPathSet CdnFiles(const DataPaths& paths) {
+    // Returns the files that the network delivered.
+    DataPathSet FetchFromCdn(const DataPaths& paths) {
         for (const std::string& path : paths)
             (_list.at(path).Size < DataCdn::MinBytes ? _small : _big).Push(path);
-        const auto small = static_cast<int>(_small.Size()), big = static_cast<int>(_big.Size());
-        RunOnThreads({{"DataCdnS", std::min(CdnSmallThreads, small), [this] { TakeSmallFiles(); }},
-                      {"DataCdn", std::min(CdnBigThreads, big), [this] { TakeBigFiles(); }}});
+        const auto small = static_cast<int>(_small.Size());
+        const auto big = static_cast<int>(_big.Size());
+        RunOnThreads({{"DataCdnS", std::min(CdnSmallThreads, small), [this] { FetchSmallFiles(); }},
+                      {"DataCdn", std::min(CdnBigThreads, big), [this] { FetchBigFiles(); }}});
         ThrowIfStopped(_bundles.Stop());
-        const int came = static_cast<int>(_fromCdn.size());
-        Log::Info(fmt::format("cdn: {} of {} files from the CDN ({} of {} big, {} of {} small{}; {})", came,
-                              paths.size(), came - _smallDone, big, _smallDone.load(), small,
-                              HasNoSmallOnes() ? ", small ones not on the CDN - from our server" : "",
+        const int fetched = static_cast<int>(_fromCdn.size());
+        Log::Info(fmt::format("cdn: {} of {} files from the CDN ({} of {} big, {} of {} small{}; {})",
+                              fetched, paths.size(), fetched - _smallDone, big, _smallDone.load(), small,
+                              LacksSmallFiles() ? ", small ones not on the CDN - from our server" : "",
                               DataCdn::Summary()));
         return _fromCdn;
     }
 
-    bool HasNoSmallOnes() const { return _smallOk == 0 && _smallMisses >= CdnSmallNoneAfter; }
+    // Whether the network seems to have big files only.
+    bool LacksSmallFiles() const { return _smallOk == 0 && _smallMisses >= CdnSmallNoneAfter; }
     bool IsCdnUsable() const {
         return !_bundles.Stop().stop_requested() && DataCdn::Usable(_bundles.Host(), _bundles.Stop());
     }
@@ -176,29 +189,30 @@ class FetchRun {
         return DataCdn::Key(file.Hash, file.Size, path);
     }
 
-    void CameFromCdn(const std::string& path) {
+    void AddFromCdn(const std::string& path) {
         {
-            std::scoped_lock lock(_fromCdnGate);
+            std::scoped_lock lock(_fromCdnMutex);
             _fromCdn.insert(path);
         }
         ++_bundles.Done;
-        Stored(DataPaths{path});
+        AddStored(DataPaths{path});
     }
 
-    void TakeSmallFiles() {
+    // Runs on each thread for small files.
+    void FetchSmallFiles() {
         DataCdn::Line line(_bundles.Host(), _bundles.Stop());
-        while (IsCdnUsable() && !HasNoSmallOnes()) {
+        while (IsCdnUsable() && !LacksSmallFiles()) {
             const auto path = _small.Pop();
             if (!path) return;
             try {
-                TakeSmallFile(line, *path);
+                FetchSmallFile(line, *path);
             } catch (const std::exception& error) {
                 Log::Warning(fmt::format("cdn: {}: {} - from our server", *path, error.what()));
             }
         }
     }
 
-    void TakeSmallFile(DataCdn::Line& line, const std::string& path) {
+    void FetchSmallFile(DataCdn::Line& line, const std::string& path) {
         const DataFile& file = _list.at(path);
         const auto [outcome, bytes] = line.Get(KeyOf(path), file.Size);
         if (outcome == DataCdn::Miss) ++_smallMisses;
@@ -213,40 +227,43 @@ class FetchRun {
         }
         _bundles.Got += file.Size;
         ++_smallDone;
-        CameFromCdn(path);
+        AddFromCdn(path);
     }
 
-    void TakeBigFiles() {
+    // Runs on each thread for big files.
+    void FetchBigFiles() {
         while (IsCdnUsable()) {
             const auto path = _big.Pop();
             if (!path) return;
             const std::string part = Files::Join(_root, *path) + ".part";
-            std::atomic<std::int64_t> counted = 0;
-            bool isGood = false;
+            std::atomic<std::int64_t> received = 0;
+            bool isStored = false;
             try {
-                isGood = TakeBigFile(*path, part, counted);
+                isStored = FetchBigFile(*path, part, received);
             } catch (const std::exception& error) {
                 Log::Warning(fmt::format("cdn: {}: {} - from our server", *path, error.what()));
             }
-            if (isGood) continue;
-            _bundles.Got -= counted;
+            if (isStored) continue;
+            _bundles.Got -= received;
             try {
                 Files::Delete(part);
             } catch (const IoException&) {
-                // The data server's copy overwrites it.
+                // The download from the data server overwrites this file.
             }
         }
     }
 
-    bool TakeBigFile(const std::string& path, const std::string& part, std::atomic<std::int64_t>& counted) {
+    // Adds the received bytes to `received`. Returns false if the file was not stored.
+    bool FetchBigFile(const std::string& path, const std::string& part, std::atomic<std::int64_t>& received) {
         const DataFile& file = _list.at(path);
-        // Several come at once, and a pack takes a copy of each. The data server's need less room.
+        // Each thread may need space for a temporary file and for the copy in its pack. The data server is
+        // asked instead if there is too little, because its downloads need less.
         if (Files::FreeSpace(_root) < 2 * CdnBigThreads * file.Size) return false;
         Files::CreateFolders(Files::Parent(part));
         Files::Delete(part);
         const auto count = [&](std::int64_t bytes) {
             _bundles.Got += bytes;
-            counted += bytes;
+            received += bytes;
         };
         if (DataCdn::Fetch(_bundles.Host(), KeyOf(path), file.Size, part, count, _bundles.Stop()) !=
                 DataCdn::Ok ||
@@ -258,7 +275,7 @@ class FetchRun {
         }
         DataCdn::Good();
         if (!DataPak::WriteFile(path, part)) DataBundles::Replace(part, Files::Join(_root, path));
-        CameFromCdn(path);
+        AddFromCdn(path);
         return true;
     }
 
@@ -267,19 +284,20 @@ class FetchRun {
     const std::string& _root;
     const DataBundles::Saved& _saved;
 
-    std::mutex _queueGate;  // for the four below
+    std::mutex _queueMutex;  // guards the next four fields
     std::deque<std::string> _queue;
     std::unordered_map<std::string, int> _tries;
     DataPathSet _failed;
-    bool _isDead = false;
+    bool _hasGivenUp = false;  // the data server's connections broke too often
 
-    std::mutex _saveGate, _pendingGate;  // taken in this order
-    DataPaths _pending;                  // stored, and not yet reported as saved
-    std::int64_t _lastSave = Clock::Milliseconds();
+    std::mutex _reportMutex, _unsavedMutex;  // lock them in this order
+    DataPaths _unsaved;                      // stored files that were not yet reported to the caller
+    std::int64_t _lastReport = Clock::Milliseconds();
 
-    Queue<std::string> _small, _big;
-    std::mutex _fromCdnGate;
+    Queue<std::string> _small, _big;  // files to fetch from the network
+    std::mutex _fromCdnMutex;
     DataPathSet _fromCdn;
+    // How many small files the network had, how many it lacked, and how many were stored.
     std::atomic<int> _smallOk = 0, _smallMisses = 0, _smallDone = 0;
 };
 

@@ -1,5 +1,4 @@
-// The encrypted way to the data server. The server is known by its key alone: who signed its certificate, for
-// which name and until when does not matter.
+// Opens encrypted connections to the data server.
 #pragma once
 
 #include <cstdint>
@@ -10,14 +9,16 @@
 
 namespace Velmora::World {
 
+// The app recognises the data server only by its public key (Settings::DataServerPin). The issuer, the name
+// and the expiry date of its certificate do not matter.
 class DataLink {
   public:
     static constexpr int Port = 2102;
 
-    // A stop closes the stream, also while it opens.
+    // Connects to the data server. A stop request closes the connection, even while it is being opened.
     static NetStream Open(const std::string& host, const NetStream::Timeouts& timeouts,
                           const std::stop_token& stop = {});
-    // Whether the key, as the certificate's key field holds it, is the one of Settings::DataServerPin.
+    // Whether this is the data server's public key, in the form in which certificates contain it.
     static bool Check(std::span<const std::uint8_t> key);
 };
 

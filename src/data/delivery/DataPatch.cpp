@@ -29,9 +29,10 @@ namespace Velmora::World {
 
 namespace {
 
+// This file exists once DeleteReplacedFormats has run.
 std::string SweptMark() { return Files::Join(Platform::App::DataFolder, "patch_swept.txt"); }
 
-// Calls back with the path and the whole line of each file in a data list.
+// Calls `use` with the path and the whole line of each file in the text of a data list.
 template <class F> void ForEachFileLine(std::string_view text, F use) {
     for (const std::string_view line : Split(text, '\n'))
         if (const std::size_t tab = line.find('\t'); tab != line.npos && tab > 0)
@@ -46,17 +47,18 @@ std::string LinesWithout(std::string_view text, const DataPathSet& paths) {
     return lines;
 }
 
-std::string NextList() { return DataBundles::LocalList() + ".new"; }
+std::string NewListPath() { return DataBundles::LocalList() + ".new"; }
 
-// The hash vouches for the list, so it goes before the list changes. On a full disk both stay.
-void KeepList(std::string_view lines) {
-    Files::Replace(NextList(), lines);
+// Replaces the saved list. Deletes its version first, because that is only valid for the old list. If the
+// disk is full, nothing changes.
+void SaveList(std::string_view lines) {
+    Files::Replace(NewListPath(), lines);
     Files::Delete(DataBundles::LocalHash());
-    Files::Rename(NextList(), DataBundles::LocalList());
+    Files::Rename(NewListPath(), DataBundles::LocalList());
     Files::SyncFolder(Platform::App::DataFolder);
 }
 
-// Empty where there is none, or the disk does not give it.
+// The text of a file. Empty if the file is missing or cannot be read.
 std::string TextOf(const std::string& file) {
     try {
         return Files::Exists(file) ? Files::ReadText(file) : "";
@@ -68,29 +70,32 @@ std::string TextOf(const std::string& file) {
 
 // Saves the list if the device has none, so that the next start need not hash all files again. An existing
 // list stays as it is.
-void KeepFirstList(std::string_view lines) {
+void SaveFirstList(std::string_view lines) {
     if (!DataBundles::Parse(TextOf(DataBundles::LocalList())).empty()) return;
     try {
-        KeepList(lines);
+        SaveList(lines);
     } catch (const IoException& error) {
         Log::Warning(fmt::format("patch: {}", error.what()));
     }
 }
 
-// On a computer the root may be a developer's own folder.
+// On a computer, the data root may be a developer's own folder, so nothing is deleted there without being
+// asked.
 bool MayDeleteUnused() { return Platform::Device::IsPhone() || StartWords::Has("-patchdelete"); }
 
-// What a pass was writing when it was killed.
+// Deletes the temporary files of a patch that was interrupted.
 void DeleteUnfinished() {
-    Files::Delete(NextList());
-    Files::Delete(NextList() + ".tmp");
-    // With the hash there, no pass has begun to download since.
+    Files::Delete(NewListPath());
+    Files::Delete(NewListPath() + ".tmp");
+    // If the version of the list exists, the last patch was complete, and there are no such files to search
+    // for.
     if (!MayDeleteUnused() || Files::Exists(DataBundles::LocalHash())) return;
     DataBundles::DeleteUnfinished(GameData::Root(), DataBundles::Parse(TextOf(DataBundles::LocalList())));
 }
 
-// What the list's other variant of a file is called; empty where there is none.
-std::string TwinOf(const std::string& path) {
+// The path of the same texture or mesh in the format of devices without support for this one. Empty for other
+// files.
+std::string OtherFormatOf(const std::string& path) {
     const std::string stem = path.substr(0, path.size() - std::min<std::size_t>(path.size(), 4));
     return path.ends_with(".kqt") ? stem + ".png" : path.ends_with(".zvt") ? stem + ".kqf" : "";
 }
@@ -126,7 +131,7 @@ DataPatch::DataPatch(std::function<void()> done)
       _done(std::move(done)),
       _thread(StartThread("DataPatch", [this](const std::stop_token& stop) { Run(stop); })) {}
 
-// ---- The pass
+// ---- The patch
 
 void DataPatch::Run(const std::stop_token& stop) {
     if (Demo()) {
@@ -135,15 +140,15 @@ void DataPatch::Run(const std::stop_token& stop) {
         return;
     }
     try {
-        HealLosses();
+        CleanUpDisk();
         Migrate();
         RunBundles(stop);
     } catch (const std::exception& error) {
         if (stop.stop_requested()) return;
         Log::Warning(fmt::format("patch: {} - playing with the data as it is", error.what()));
         _report += fmt::format(" | FAILED: {}", error.what());
-        if (const auto* noRoom = dynamic_cast<const NoSpaceException*>(&error))
-            _missingRoom = noRoom->Missing;
+        if (const auto* noSpace = dynamic_cast<const NoSpaceException*>(&error))
+            _missingSpace = noSpace->Missing;
         _failed = true;
     }
     Tidy();
@@ -161,7 +166,7 @@ void DataPatch::RunDemo(const std::stop_token& stop) {
     SleepUnlessStopped(stop, milliseconds(500));
 }
 
-void DataPatch::HealLosses() {
+void DataPatch::CleanUpDisk() {
     try {
         DataUnpack::DeleteLeftovers();
         DeleteUnfinished();
@@ -179,17 +184,17 @@ void DataPatch::Migrate() {
     try {
         Set<std::string>(_stage, "กำลังจัดระเบียบไฟล์เกม (ครั้งแรกเท่านั้น)");
         const std::int64_t start = Clock::Milliseconds();
-        std::optional<DataList> kept;
+        std::optional<DataList> savedList;
         const int moved = DataPak::Store().MigrateLoose(
             GameData::Root(),
             [this](int done, int total) {
                 _checkDone = done;
                 _checkTotal = total;
             },
-            [&kept](std::string_view path, const std::string& hash) {
-                if (!kept) kept = DataBundles::Parse(TextOf(DataBundles::LocalList()));
-                const auto listed = kept->find(path);
-                return listed != kept->end() && listed->second.Hash == hash;
+            [&savedList](std::string_view path, const std::string& hash) {
+                if (!savedList) savedList = DataBundles::Parse(TextOf(DataBundles::LocalList()));
+                const auto listed = savedList->find(path);
+                return listed != savedList->end() && listed->second.Hash == hash;
             });
         DataPak::Store().EnsureDirs(GameData::Root());
         if (moved > 0)
@@ -247,35 +252,38 @@ void DataPatch::RunBundles(const std::stop_token& stop) {
     const DataPathSet failed = need.empty() ? DataPathSet() : Download(need, list, *text);
     const std::int64_t downloaded = elapsed();
 
-    KeepList(LinesWithout(*text, failed));
+    SaveList(LinesWithout(*text, failed));
     if (!failed.empty())
         Log::Warning(fmt::format("patch: {} file(s) did not come, asked again next start", failed.size()));
-    if (failed.empty() && !version.empty()) try {
+    if (failed.empty() && !version.empty()) {
+        try {
             Files::Replace(hashFile, version);
         } catch (const IoException&) {
-            // The next pass compares the lists.
+            // Without the version, the next patch gets the server's whole list and compares it.
         }
+    }
     const bool sweeps = MayDeleteUnused() && (!need.empty() || !Files::Exists(SweptMark()));
-    const int swept = sweeps ? Sweep(list, failed) : 0;
+    const int deleted = sweeps ? DeleteReplacedFormats(list, failed) : 0;
     Log::Info(fmt::format("patch: list checked and patched in {} ms", elapsed()));
     _report = fmt::format(
         "list {} files in {} ms, {} in {} ms, {} to download ({} MB) in {} ms, {} failed, {} old deleted, "
         "total {} ms",
         list.size(), listed, hasList ? "lists compared" : "every file hashed", compared - listed, need.size(),
-        Megabytes(bytes, 1), downloaded - downloadStart, failed.size(), swept, elapsed());
+        Megabytes(bytes, 1), downloaded - downloadStart, failed.size(), deleted, elapsed());
 }
 
 DataPaths DataPatch::FindChanged(const DataList& list, const std::stop_token& stop) {
     DataList changed = list;
     if (const DataList old = DataBundles::Parse(TextOf(DataBundles::LocalList())); !old.empty()) {
         std::erase_if(changed, [&old](const auto& line) {
-            const auto kept = old.find(line.first);
-            return kept != old.end() && kept->second.Hash == line.second.Hash;
+            const auto saved = old.find(line.first);
+            return saved != old.end() && saved->second.Hash == line.second.Hash;
         });
     } else {
         Set<std::string>(_stage, "กำลังตรวจสอบไฟล์ในเครื่อง (ครั้งแรกเท่านั้น)");
     }
-    // On a full disk an earlier pass may have stored files, and found no room to say so.
+    // Some of these files may be up to date all the same: if the disk was full, an earlier patch may have
+    // stored them without adding them to the saved list.
     _checkTotal = static_cast<int>(changed.size());
     DataPaths need = DataBundles::Verify(
         changed, GameData::Root(), [this](int done) { _checkDone = done; }, stop);
@@ -283,18 +291,19 @@ DataPaths DataPatch::FindChanged(const DataList& list, const std::stop_token& st
     return need;
 }
 
-// Until a file is stored, the kept list is without its line; an interrupted pass goes on from there.
+// Before the download, removes the changed files from the saved list. Each file is added again once it is
+// stored, so that an interrupted patch resumes there.
 DataPathSet DataPatch::Download(const DataPaths& need, const DataList& list, const std::string& text) {
     const auto length = static_cast<std::int64_t>(text.size());
-    NeededSpace room;
-    room.Add(Platform::App::DataFolder, length, Files::Size(DataBundles::LocalList()));
-    room.AddFiles(need, list, GameData::Root());
-    room.Add(Platform::App::DataFolder, length, length);  // the list is written anew in the end
-    const std::string linesInPlace = LinesWithout(text, DataPathSet(need.begin(), need.end()));
+    NeededSpace space;
+    space.Add(Platform::App::DataFolder, length, Files::Size(DataBundles::LocalList()));
+    space.AddFiles(need, list, GameData::Root());
+    space.Add(Platform::App::DataFolder, length, length);  // the complete list, which is saved at the end
+    const std::string unchangedLines = LinesWithout(text, DataPathSet(need.begin(), need.end()));
     try {
-        room.Ask();
+        space.Check();
     } catch (const NoSpaceException&) {
-        KeepFirstList(linesInPlace);
+        SaveFirstList(unchangedLines);
         throw;
     }
 
@@ -311,27 +320,26 @@ DataPathSet DataPatch::Download(const DataPaths& need, const DataList& list, con
         file.Write({reinterpret_cast<const std::uint8_t*>(added.data()), added.size()});
         file.Sync();
     };
-    KeepList(linesInPlace);
+    SaveList(unchangedLines);
     _downloaded = true;
     return _bundles->Fetch(need, list, GameData::Root(), saved);
 }
 
-// Deletes the files whose place another kind has taken on this device. Gives their number.
-int DataPatch::Sweep(const DataList& list, const DataPathSet& failed) {
+int DataPatch::DeleteReplacedFormats(const DataList& list, const DataPathSet& failed) {
     Set<std::string>(_stage, "กำลังลบไฟล์ที่ไม่ใช้แล้ว");
-    int swept = 0;
+    int deleted = 0;
     for (const auto& [path, file] : list) {
-        const std::string twin = TwinOf(path);
-        if (twin.empty() || list.contains(twin) || failed.contains(path)) continue;
+        const std::string other = OtherFormatOf(path);
+        if (other.empty() || list.contains(other) || failed.contains(path)) continue;
         try {
-            if (const std::string loose = GameData::Path(twin); Files::Exists(loose)) {
+            if (const std::string loose = GameData::Path(other); Files::Exists(loose)) {
                 Files::Delete(loose);
-                ++swept;
+                ++deleted;
             }
         } catch (const IoException&) {
-            // It takes room and does no harm.
+            // The old file only wastes disk space.
         }
-        if (DataPak::Delete(twin)) ++swept;
+        if (DataPak::Delete(other)) ++deleted;
     }
     try {
         using namespace std::chrono;
@@ -340,10 +348,10 @@ int DataPatch::Sweep(const DataList& list, const DataPathSet& failed) {
         Files::Replace(SweptMark(), fmt::format("{:%Y-%m-%dT%H:%M:%S}.{:07}Z", fmt::gmtime(second),
                                                 (now - second).count()));
     } catch (const IoException&) {
-        // The next pass sweeps again.
+        // Without this file, the next patch searches for such files again.
     }
-    if (swept > 0) Log::Info(fmt::format("patch: {} files this device does not use deleted", swept));
-    return swept;
+    if (deleted > 0) Log::Info(fmt::format("patch: {} files this device does not use deleted", deleted));
+    return deleted;
 }
 
 void DataPatch::Tidy() {

@@ -1,5 +1,5 @@
-// The patch pass: brings the game data up to date before the game starts. When it fails, the game starts with
-// the data as it is.
+// Brings the game data up to date before the game starts. If this fails, the game starts with the data that
+// the device has.
 #pragma once
 
 #include <atomic>
@@ -17,19 +17,25 @@
 
 namespace Velmora::World {
 
+// The work runs on a thread of its own. Meanwhile, this component draws the progress screen.
 class DataPatch : public Platform::Component {
   public:
+    // Whether the app should call Begin at this start. On a computer, only the start words "-patch" and
+    // "-patchdemo" make it do so.
     static bool Wanted();
-    static bool Demo();  // a pass that only shows its screens
-    // Main thread. `done` runs there once the pass has ended and its screen has closed.
+    // Whether the start word "-patchdemo" asks for a demonstration, which shows the screens without patching.
+    static bool Demo();
+    // Starts the patch and returns immediately. Calls `done` on the main thread when the patch has ended,
+    // successfully or not, and its screen has closed. For the main thread.
     static void Begin(std::function<void()> done);
-    // The same, but looks into every file.
+    // Like Begin, but checks the content of every file. This also finds files that were damaged on the disk.
     static void Repair(std::function<void()> done);
 
-    // Reports how a download went to the data server. Never fails.
+    // Sends a report about a download to the data server. `what` is the kind of download. Ignores errors.
     static void Send(const std::string& host, std::string_view what, std::string_view device,
                      std::string_view line, const std::stop_token& stop = {});
 
+    // Use Begin or Repair instead.
     explicit DataPatch(std::function<void()> done);
 
     void Update() override;
@@ -37,46 +43,63 @@ class DataPatch : public Platform::Component {
     ProgressScreen Screen();
 
   private:
+    // Before any download: waiting for the data server, reading its reply, and then comparing the files.
     enum Phase { Asking, Answered, Understood };
+
+    // ---- On the patch's own thread (DataPatch.cpp)
 
     void Run(const std::stop_token& stop);
     void RunDemo(const std::stop_token& stop);
-    void HealLosses();
+    // Deletes leftovers of interrupted downloads. If packs have lost files, makes the patch check every file.
+    void CleanUpDisk();
+    // Moves loose files into the packs. Older versions of the app stored all files as loose ones.
     void Migrate();
+    // Compares the server's list with the device, and downloads what has changed.
     void RunBundles(const std::stop_token& stop);
     DataPaths FindChanged(const DataList& list, const std::stop_token& stop);
+    // Returns the files that could not be downloaded. `text` is the text of the server's list.
     DataPathSet Download(const DataPaths& need, const DataList& list, const std::string& text);
-    int Sweep(const DataList& list, const DataPathSet& failed);
+    // Deletes files whose content the device now has in another format, and returns their number.
+    int DeleteReplacedFormats(const DataList& list, const DataPathSet& failed);
+    // Compacts the packs.
     void Tidy();
+
+    // ---- On the main thread (DataPatchScreen.cpp)
+
+    // Saves a screenshot if the start words "-bootshot FILE SECONDS" ask for it.
     void TakeBootShot();
 
+    // Sets one of the fields that _mutex guards.
     template <class T> void Set(T& field, T value) {
-        std::scoped_lock lock(_gate);
+        std::scoped_lock lock(_mutex);
         field = std::move(value);
     }
 
     const std::string _host;
     std::function<void()> _done;
     std::atomic<bool> _finished = false, _downloaded = false, _failed = false;
-    std::atomic<std::int64_t> _missingRoom = 0;  // bytes, where it failed for that
+    std::atomic<std::int64_t> _missingSpace = 0;  // in bytes, if the patch failed because the disk is full
     std::atomic<int> _phase = Asking;
-    std::atomic<int> _count = 0;  // files to download, and their bytes
-    std::atomic<std::int64_t> _bytes = 0;
-    std::atomic<int> _checkDone = 0, _checkTotal = 0;  // of a long local step; a total above 0 while it runs
+    std::atomic<int> _count = 0;           // the number of files to download
+    std::atomic<std::int64_t> _bytes = 0;  // their size
+    // The progress of a long step on the device, in files. The total is 0 if there is no such step.
+    std::atomic<int> _checkDone = 0, _checkTotal = 0;
 
-    std::mutex _gate;  // for the three below
+    std::mutex _mutex;  // guards the next three fields
     std::string _stage = "กำลังตรวจสอบการอัปเดต";
     std::string _dataVer;
     std::shared_ptr<DataBundles> _bundles;
 
-    // Of the main thread: what the bar shows, and when it was full and the screenshot is due.
-    float _shown = 0;
-    std::optional<double> _doneAt, _shotAt;
+    // The following fields belong to the main thread.
+
+    float _shown = 0;               // the progress that the screen shows, from 0 to 1
+    std::optional<double> _doneAt;  // when the shown progress reached 1
+    std::optional<double> _shotAt;  // when to save the screenshot; infinite if there is none to save
     std::string _shotFile;
     Speed _speed;
 
-    std::string _report;
-    std::jthread _thread;  // last: ends before the rest goes
+    std::string _report;   // belongs to the patch's thread
+    std::jthread _thread;  // the last field, so that the thread has ended before the others are destroyed
 };
 
 }  // namespace Velmora::World

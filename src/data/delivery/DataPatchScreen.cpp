@@ -1,4 +1,4 @@
-// What the patch pass shows, and how it ends on the main thread.
+// The progress screen of a patch, and the end of the patch on the main thread.
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -18,8 +18,8 @@ void DataPatch::Update() {
     TakeBootShot();
     const double now = Platform::Time::Unscaled();
     const bool finished = _finished;
-    constexpr float reached[] = {0.3f, 0.62f, 0.88f};
-    const float target = finished ? 1 : reached[_phase];
+    constexpr float progressOfPhase[] = {0.3f, 0.62f, 0.88f};
+    const float target = finished ? 1 : progressOfPhase[_phase];
     const float step = std::min(Platform::Time::UnscaledDelta(), 0.05f) * (finished ? 0.9f : 0.55f);
     _shown += std::clamp(target - _shown, -step, step);
     if (!finished) return;
@@ -50,10 +50,10 @@ void DataPatch::TakeBootShot() {
 
 ProgressScreen DataPatch::Screen() {
     const auto grouped = [](std::int64_t number) { return WithCommas(static_cast<double>(number)); };
-    std::scoped_lock lock(_gate);
+    std::scoped_lock lock(_mutex);
     const std::string version = _dataVer.empty() ? "" : "ข้อมูล " + _dataVer.substr(0, 8);
     const bool hasEnded = _finished || _doneAt;
-    if (const std::int64_t missing = _missingRoom; hasEnded && missing > 0)
+    if (const std::int64_t missing = _missingSpace; hasEnded && missing > 0)
         return {"พื้นที่ว่างในเครื่องไม่พอ - เล่นด้วยข้อมูลเดิม", _shown, NoSpaceException::Advice(missing)};
     if (hasEnded)
         return {_failed       ? "เชื่อมต่อเซิร์ฟเวอร์ไม่ได้ - เล่นด้วยข้อมูลเดิม"

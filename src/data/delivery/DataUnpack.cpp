@@ -26,17 +26,19 @@ namespace Velmora::World {
 
 namespace {
 
-// The root's old content is deleted in the end. A wrong setting must not cost somebody his files.
-void RefuseForeignRoot(const std::string& root) {
+// Throws an InvalidOperationException if the data root contains the user's home folder, the app's folder or
+// the packs. The download replaces the root and deletes its old content, so a wrong setting would delete
+// them, too.
+void CheckDataRoot(const std::string& root) {
     namespace fs = std::filesystem;
-    const auto plain = [](const std::string& path) {
+    const auto normalised = [](const std::string& path) {
         const std::string whole = fs::weakly_canonical(fs::absolute(path)).string();
         return whole.ends_with('/') ? whole : whole + '/';
     };
     const char* home = std::getenv("HOME");
     for (const std::string& kept :
          {std::string("/"), std::string(home ? home : "/"), DataPak::Root(), Platform::App::DataFolder})
-        if (plain(kept).starts_with(plain(root)))
+        if (normalised(kept).starts_with(normalised(root)))
             throw InvalidOperationException(
                 fmt::format("{} is no folder for game data: it holds {}", root, kept));
 }
@@ -73,7 +75,8 @@ void DataUnpack::Run(const std::stop_token& stop) {
     const auto seconds = [start] { return (Clock::Milliseconds() - start) / 1000; };
     for (int attempt = 1;; ++attempt) {
         _report.clear();
-        if (attempt % 12 == 0) _room = {};  // a minute later the server may offer what needs less
+        // After about a minute, the server may have another version that needs less space, so ask it again.
+        if (attempt % 12 == 0) _neededSpace = {};
         try {
             FetchAll(*host, stop);
             const std::string cdn = DataCdn::Summary();
@@ -85,8 +88,8 @@ void DataUnpack::Run(const std::stop_token& stop) {
             return;
         } catch (const std::exception& error) {
             if (stop.stop_requested()) return;
-            const auto* noRoom = dynamic_cast<const NoSpaceException*>(&error);
-            _missingRoom = noRoom ? noRoom->Missing : 0;
+            const auto* noSpace = dynamic_cast<const NoSpaceException*>(&error);
+            _missingSpace = noSpace ? noSpace->Missing : 0;
             Set<std::optional<std::string>>(_error, error.what());
             Log::Warning(fmt::format("game data: {}", error.what()));
             DataPatch::Send(
@@ -102,15 +105,17 @@ void DataUnpack::Run(const std::stop_token& stop) {
 }
 
 void DataUnpack::FetchAll(const std::string& host, const std::stop_token& stop) {
-    _room.Ask();  // before the server sends its whole list again
+    // Check the disk first: if it is still full, the server need not send its whole list again.
+    _neededSpace.Check();
     const auto bundles = std::make_shared<DataBundles>(host, stop);
     const auto text = bundles->Manifest("");
     if (!text) throw IoException("เซิร์ฟเวอร์ไม่มีรายการข้อมูล (/manifest2)");
     const DataList list = DataBundles::Parse(*text);
     if (list.empty()) throw InvalidDataException("empty manifest2");
 
-    const std::string root = GameData::Root(), part = root + ".part";
-    RefuseForeignRoot(root);
+    const std::string root = GameData::Root();
+    const std::string part = root + ".part";  // receives the loose files
+    CheckDataRoot(root);
     DataBundles::ForgetList();
     DataPak::Store().WriteOffLostFiles();
     DataBundles::DeleteUnfinished(part, list);
@@ -118,18 +123,18 @@ void DataUnpack::FetchAll(const std::string& host, const std::stop_token& stop) 
     Files::CreateFolders(part);
     Set<std::string>(_stage, "กำลังโหลดข้อมูลเกม (ครั้งแรกครั้งเดียว)");
 
-    const auto roomFor = [&](const DataPaths& files) {
-        NeededSpace room;
-        room.AddFiles(files, list, part);
-        // The next start writes the list anew.
-        room.Add(Platform::App::DataFolder, 2 * static_cast<std::int64_t>(text->size()));
-        return room;
+    const auto spaceFor = [&](const DataPaths& files) {
+        NeededSpace space;
+        space.AddFiles(files, list, part);
+        // The list needs space twice, because the patch at the next start replaces it by a new one.
+        space.Add(Platform::App::DataFolder, 2 * static_cast<std::int64_t>(text->size()));
+        return space;
     };
     DataPaths loose;
     for (const auto& [path, file] : list)
         if (!DataPak::Group(path) && Files::Size(Files::Join(part, path)) != file.Size) loose.push_back(path);
-    _room = roomFor(loose);
-    const auto packs = PackDownload(host, _got, stop).FetchPacks(_size, _room);
+    _neededSpace = spaceFor(loose);
+    const auto packs = PackDownload(host, _got, stop).FetchPacks(_size, _neededSpace);
     DataList rest = list;
     if (packs) {
         std::erase_if(rest, [&](const auto& file) {
@@ -164,27 +169,28 @@ void DataUnpack::FetchAll(const std::string& host, const std::stop_token& stop) 
     _report = fmt::format("{} files, {} in packs, {}, {} file by file ({} MB)", list.size(),
                           packs ? list.size() - rest.size() : 0, isResumed ? "resumed" : "fresh", need.size(),
                           megabytes);
-    _room = roomFor(need);
-    _room.Ask();
+    _neededSpace = spaceFor(need);
+    _neededSpace.Check();
     if (const auto failed = bundles->Fetch(need, list, part, {}); !failed.empty())
         throw IoException(fmt::format("{} ไฟล์โหลดไม่สำเร็จ", failed.size()));
     PutInPlace(part, *text);
-    _total = static_cast<int>(list.size());
+    _fileCount = static_cast<int>(list.size());
 }
 
-// The old data while the new one takes its place. On a computer anything else beside the root may be
-// somebody's.
+// The old data root gets this name before the new one replaces it. The name is so long because it will be
+// deleted, and a computer may have other folders next to the data root.
 static std::string ReplacedRoot() { return GameData::Root() + ".replaced-by-download"; }
 
 void DataUnpack::DeleteLeftovers() {
     Files::DeleteTree(ReplacedRoot());
-    if (Platform::Device::IsPhone()) Files::DeleteTree(GameData::Root() + ".old");  // of older apps
+    if (Platform::Device::IsPhone()) Files::DeleteTree(GameData::Root() + ".old");  // from older apps
     if (DataPak::On()) PackDownload::DeleteParts();
 }
 
-// At every moment the data is either not ready, or whole and as the kept list says.
+// Replaces the data root by the downloaded folder, and saves the list. If the app is killed during this, the
+// game data is either complete, or it counts as missing and the download is resumed.
 void DataUnpack::PutInPlace(const std::string& part, const std::string& list) {
-    DataPak::Store().WriteOffLostFiles();  // whatever was lost has come again
+    DataPak::Store().WriteOffLostFiles();  // they have been downloaded again
     if (const auto unsafe = DataPak::Store().Flush(); !unsafe.empty())
         throw IoException(fmt::format("pack {} is not safe on the disk", unsafe.front()));
     const std::string root = GameData::Root();
@@ -202,14 +208,14 @@ void DataUnpack::PutInPlace(const std::string& part, const std::string& list) {
 void DataUnpack::Update() {
     Platform::Screen::KeepAwake();
     if (!_finished.exchange(false)) return;
-    Log::Info(fmt::format("game data in: {} files", _total.load()));
+    Log::Info(fmt::format("game data in: {} files", _fileCount.load()));
     Platform::Scenes::Load(Platform::Scenes::Active());
 }
 
 ProgressScreen DataUnpack::Screen() {
-    std::scoped_lock lock(_gate);
+    std::scoped_lock lock(_mutex);
     const auto grouped = [](std::int64_t number) { return WithCommas(static_cast<double>(number)); };
-    if (const std::int64_t missing = _missingRoom; _error && missing > 0)
+    if (const std::int64_t missing = _missingSpace; _error && missing > 0)
         return {"พื้นที่ว่างในเครื่องไม่พอ - กำลังลองใหม่ (โหลดต่อจากเดิม)", -1, NoSpaceException::Advice(missing)};
     if (_error) return {"การเชื่อมต่อขัดข้อง - กำลังลองใหม่ (โหลดต่อจากเดิม)", -1, "กรุณาตรวจสอบการเชื่อมต่ออินเทอร์เน็ต"};
     if (const int total = _checkTotal; total > 0)

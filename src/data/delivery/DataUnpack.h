@@ -1,5 +1,5 @@
-// The first run: downloads the whole game data beside the old, and puts it in its place. It tries until it
-// succeeds, and goes on where an earlier try or start has stopped.
+// The first download: gets the whole game data when the device has none. Tries again until it succeeds, and
+// resumes where an earlier try or an earlier start of the app has stopped.
 #pragma once
 
 #include <atomic>
@@ -18,21 +18,24 @@
 
 namespace Velmora::World {
 
+// The work runs on a thread of its own. Meanwhile, this component draws the progress screen.
 class DataUnpack : public Platform::Component {
   public:
     static constexpr int Port = DataLink::Port;
-    static constexpr int PackStreams = 3;
+    static constexpr int PackStreams = 3;  // how many packs are downloaded at the same time
 
-    // The data server: the word after "-online", or without that word the one after "-server".
+    // The address of the data server: the start word after "-online" or, without "-online", after "-server".
     static std::optional<std::string> Host();
-    // Whether the base data is missing and there is a server to ask.
+    // Whether the app must call Start_: it has no game data, but knows a data server.
     static bool Pending();
-    // Main thread. Loads the active scene anew once the data is there.
+    // Starts the download and returns immediately. When the data is complete, loads the active scene again.
+    // For the main thread.
     static void Start_();
-    // What a first run has taken the place of, and packs that it has begun and not needed. For a device that
-    // has its data.
+    // Deletes the game data that a download has replaced, and unfinished packs. Only call this if the device
+    // has its game data.
     static void DeleteLeftovers();
 
+    // Use Start_ instead.
     DataUnpack();
 
     void Update() override;
@@ -44,26 +47,29 @@ class DataUnpack : public Platform::Component {
     void FetchAll(const std::string& host, const std::stop_token& stop);
     void PutInPlace(const std::string& part, const std::string& list);
 
+    // Sets one of the fields that _mutex guards.
     template <class T> void Set(T& field, T value) {
-        std::scoped_lock lock(_gate);
+        std::scoped_lock lock(_mutex);
         field = std::move(value);
     }
 
-    std::atomic<std::int64_t> _got = 0, _size = 0;
-    std::atomic<int> _checkDone = 0, _checkTotal = 0;  // of the local check; a total above 0 while it runs
-    std::atomic<int> _total = 0;
-    std::atomic<std::int64_t> _missingRoom = 0;  // bytes, where the last try failed for that
+    std::atomic<std::int64_t> _got = 0;   // received bytes of packs
+    std::atomic<std::int64_t> _size = 0;  // the size of the packs at first, then of all files
+    // The progress of the check of files on the device. The total is 0 if no check is running.
+    std::atomic<int> _checkDone = 0, _checkTotal = 0;
+    std::atomic<int> _fileCount = 0;
+    std::atomic<std::int64_t> _missingSpace = 0;  // in bytes, if the last try failed because the disk is full
     std::atomic<bool> _finished = false;
     Speed _speed;
 
-    std::mutex _gate;  // for the three below
+    std::mutex _mutex;  // guards the next three fields
     std::string _stage = "กำลังต่อ server";
-    std::optional<std::string> _error;  // of the last try, until the next begins
-    std::shared_ptr<DataBundles> _bundles;
+    std::optional<std::string> _error;      // why the last try failed; empty while the next one is running
+    std::shared_ptr<DataBundles> _bundles;  // null until the files outside of the packs are downloaded
 
-    NeededSpace _room;     // that the last try has not found
-    std::string _report;   // of this try
-    std::jthread _thread;  // last: ends before the rest goes
+    NeededSpace _neededSpace;  // must be free before the next try
+    std::string _report;       // about the current try, for the data server
+    std::jthread _thread;      // the last field, so that the thread has ended before the others are destroyed
 };
 
 }  // namespace Velmora::World

@@ -1,4 +1,4 @@
-// The report on a download that the data server gets.
+// Sends the data server a report about a download.
 #include <fmt/format.h>
 
 #include "base/Text.h"
@@ -21,9 +21,9 @@ static std::string PercentEncoded(std::string_view text) {
 void DataPatch::Send(const std::string& host, std::string_view what, std::string_view device,
                      std::string_view line, const std::stop_token& stop) {
     if (host.empty() || line.empty()) return;
-    constexpr std::size_t longest = 900;
+    constexpr std::size_t maxLength = 900;
     const std::u16string message =
-        ToUtf16(fmt::format("LOG Log: {} {}: {}", what, device, line)).substr(0, longest);
+        ToUtf16(fmt::format("LOG Log: {} {}: {}", what, device, line)).substr(0, maxLength);
     try {
         HttpStream stream(DataLink::Open(host, {4000, 4000, 4000}, stop));
         stream.Send(fmt::format("GET /perf?d={} HTTP/1.1\r\nConnection: close\r\n\r\n",
@@ -31,7 +31,7 @@ void DataPatch::Send(const std::string& host, std::string_view what, std::string
         std::uint8_t byte;
         stream.Read({&byte, 1});
     } catch (const std::exception&) {
-        // A report is worth no trouble.
+        // The app works without the report.
     }
 }
 

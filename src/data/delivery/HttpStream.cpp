@@ -11,7 +11,8 @@ namespace Velmora::World {
 
 namespace {
 
-std::optional<std::int64_t> Number(std::string_view line, std::string_view name) {
+// The value of a header line, if the header has this name and its value is a number.
+std::optional<std::int64_t> NumberOf(std::string_view line, std::string_view name) {
     if (line.size() <= name.size() || line[name.size()] != ':' ||
         !EqualsIgnoreCase(line.substr(0, name.size()), name))
         return std::nullopt;
@@ -30,14 +31,14 @@ int HttpHead::Status() const {
 
 std::optional<std::int64_t> HttpHead::FirstNumber(std::string_view name) const {
     for (const std::string_view line : Split(Text, '\n'))
-        if (const auto number = Number(line, name)) return number;
+        if (const auto number = NumberOf(line, name)) return number;
     return std::nullopt;
 }
 
 std::optional<std::int64_t> HttpHead::LastNumber(std::string_view name) const {
     std::optional<std::int64_t> last;
     for (const std::string_view line : Split(Text, '\n'))
-        if (const auto number = Number(line, name)) last = number;
+        if (const auto number = NumberOf(line, name)) last = number;
     return last;
 }
 
@@ -63,27 +64,27 @@ void HttpStream::ReadFully(std::span<std::uint8_t> into) {
 
 HttpHead HttpStream::ReadHead(const HttpLimits& limits) {
     HttpHead head;
-    std::size_t lines = 0, line = 0;  // those that are complete, and where the next one starts
+    std::size_t completeLines = 0, lineStart = 0;
     for (std::uint8_t byte;;) {
         if (Read({&byte, 1}) == 0) throw IoException(limits.Closed);
         head.Text += static_cast<char>(byte);
         if (head.Text.ends_with("\r\n")) {
-            if (head.Text.size() - line == 2) return head;
-            if (++lines > limits.Lines) throw IoException(limits.HeadTooLong);
-            line = head.Text.size();
+            if (head.Text.size() - lineStart == 2) return head;
+            if (++completeLines > limits.Lines) throw IoException(limits.HeadTooLong);
+            lineStart = head.Text.size();
         }
         if (head.Text.size() > limits.HeadBytes) throw IoException(limits.HeadTooLong);
-        if (head.Text.size() - line > limits.LineBytes) throw IoException(limits.LineTooLong);
+        if (head.Text.size() - lineStart > limits.LineBytes) throw IoException(limits.LineTooLong);
     }
 }
 
-std::int64_t HttpStream::ReadPieces(std::int64_t length, const Take& take) {
+std::int64_t HttpStream::ReadPieces(std::int64_t length, const UsePiece& use) {
     ByteBuffer piece(static_cast<std::size_t>(std::min<std::int64_t>(length, 65536)));
     while (length > 0) {
         const auto most = static_cast<std::size_t>(std::min<std::int64_t>(length, 65536));
         const std::size_t count = Read(std::span(piece).first(most));
         if (count == 0) break;
-        take(std::span(piece).first(count));
+        use(std::span(piece).first(count));
         length -= static_cast<std::int64_t>(count);
     }
     return length;
@@ -91,7 +92,8 @@ std::int64_t HttpStream::ReadPieces(std::int64_t length, const Take& take) {
 
 ByteBuffer HttpStream::ReadBody(std::int64_t length) {
     if (length < 0 || length > LargestBody) throw IoException(fmt::format("bad answer length {}", length));
-    ByteBuffer body;  // grows with what really comes
+    // Do not reserve memory for `length` bytes, because the server may promise more than it sends.
+    ByteBuffer body;
     if (ReadPieces(length, [&body](auto piece) { body.insert(body.end(), piece.begin(), piece.end()); }) > 0)
         throw ClosedException();
     return body;

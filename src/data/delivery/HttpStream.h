@@ -1,4 +1,4 @@
-// HTTP/1.1 as the data servers speak it: one answer after the other, each body of a stated length.
+// A small HTTP/1.1 client for the data server and the content delivery network.
 #pragma once
 
 #include <cstdint>
@@ -14,46 +14,52 @@
 
 namespace Velmora::World {
 
+// The head of an HTTP message: the status line (or request line) and the headers.
 struct HttpHead {
     std::string Text;
 
     std::string_view StatusLine() const;
-    int Status() const;  // 0 when it is no number
+    // The status code, or 0 if there is none.
+    int Status() const;
     bool IsOk() const { return Text.starts_with("HTTP/1.1 200"); }
-    // The header's whole number; of several the first or the last that is one.
+    // The value of a header that is a whole number. If there are several headers with this name, the first or
+    // the last one counts whose value is a number.
     std::optional<std::int64_t> FirstNumber(std::string_view name) const;
     std::optional<std::int64_t> LastNumber(std::string_view name) const;
-    // Whether a line begins so, in whatever letter case.
+    // Ignores the letter case.
     bool HasLineStartingWith(std::string_view start) const;
 };
 
-// How long an answer's head may be, and what is said of one that is longer or ends too early.
+// How large the head of a response may be, and the error texts for one that is too large or incomplete.
 struct HttpLimits {
     std::size_t HeadBytes = 16384, Lines = 16384, LineBytes = 16384;
     const char *HeadTooLong = "no answer head", *LineTooLong = HeadTooLong, *Closed = "server closed";
 };
 
-// Every failure is an IoException.
+// Sends requests and reads their responses over one connection. All errors are IoExceptions.
 class HttpStream {
   public:
     explicit HttpStream(NetStream stream) : _stream(std::move(stream)) {}
 
-    // The connection ended too early.
+    // Thrown if the server closes the connection before the end of a response.
     class ClosedException : public IoException {
       public:
         ClosedException() : IoException("server closed") {}
     };
 
+    // `head` is the complete head of the request, with the empty line at its end.
     void Send(std::string_view head, std::span<const std::uint8_t> body = {});
+    // Reads the head of the next response. Read its body afterwards.
     HttpHead ReadHead(const HttpLimits& limits = {});
-    // At least one byte; 0 at the end of the connection.
+    // Waits for at least one byte, and returns the number of bytes read: 0 if the connection has ended.
     std::size_t Read(std::span<std::uint8_t> into) { return _stream.Read(into); }
+    // Fills `into`. Throws a ClosedException if the connection ends before that.
     void ReadFully(std::span<std::uint8_t> into);
-    // Hands on so many bytes as they come. Gives the count of those that are missing where the connection
-    // ends.
-    using Take = std::function<void(std::span<const std::uint8_t> piece)>;
-    std::int64_t ReadPieces(std::int64_t length, const Take& take);
-    // A whole body; refuses a length that nobody should hold in memory.
+    // Passes the next `length` bytes to `use`, piece by piece as they arrive. Returns how many bytes are
+    // missing because the connection has ended.
+    using UsePiece = std::function<void(std::span<const std::uint8_t> piece)>;
+    std::int64_t ReadPieces(std::int64_t length, const UsePiece& use);
+    // Reads a whole body into main memory. Throws an IoException if it is longer than LargestBody.
     ByteBuffer ReadBody(std::int64_t length);
 
     static constexpr std::int64_t LargestBody = 256 << 20;

@@ -1,5 +1,5 @@
-// The free room that a download needs, asked for before it begins: what finds no room is fetched in vain, and
-// again at every start.
+// Checks before a download whether the disk has enough free space for it. Otherwise the app would download
+// files in vain, and again at every start.
 #pragma once
 
 #include <cstdint>
@@ -16,27 +16,34 @@ class NoSpaceException : public IoException {
     NoSpaceException(std::int64_t needed, std::int64_t free);
     const std::int64_t Missing;  // bytes
 
-    static std::string Advice(std::int64_t missing);  // for the player
+    // Tells the player how much space to free, in megabytes.
+    static std::string Advice(std::int64_t missing);
 };
 
+// Adds up the space that the steps of a download need, for each disk separately: the packs may be on another
+// disk than the loose files. Add the steps in the order in which they will happen.
 class NeededSpace {
   public:
-    // In the order in which things come into the folders; less than 0 is what goes. What each replaces goes
-    // once it is there.
+    // Adds a step that writes `size` bytes to the folder, and afterwards deletes `replaced` bytes there. A
+    // negative size stands for old files that can be deleted first.
     void Add(const std::string& folder, std::int64_t size, std::int64_t replaced = 0);
+    // Adds all steps of another download, which happens after the ones so far.
     void Add(const NeededSpace& next);
+    // Adds the download of files. `root` is the folder of the loose ones.
     void AddFiles(const DataPaths& paths, const DataList& list, const std::string& root);
 
-    // Throws a NoSpaceException where a disk has less. Where there is room, nothing is needed any more; false
-    // when it is there only once the old things have gone.
-    bool Ask();
+    // Throws a NoSpaceException if a disk has too little free space. Otherwise forgets all steps, and returns
+    // whether the space is enough without deleting old files first.
+    bool Check();
 
   private:
     struct Disk {
-        std::string Folder;  // one of those on it
-        std::int64_t Taken = 0, Most = 0, WithOld = 0;
+        std::string Folder;         // any folder on this disk
+        std::int64_t Used = 0;      // by how many bytes the steps so far make the files larger
+        std::int64_t MostUsed = 0;  // the highest value that Used has had
+        std::int64_t Written = 0;   // all bytes that the steps write: the space needed if nothing is deleted
     };
-    std::map<std::uint64_t, Disk> _disks;  // packs may have their own
+    std::map<std::uint64_t, Disk> _disks;  // by Files::DiskId
 };
 
 }  // namespace Velmora::World

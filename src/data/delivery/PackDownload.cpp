@@ -26,8 +26,8 @@ std::string TrimmedText(const std::string& path) {
 
 std::string ListPath(const std::string& group) { return Files::Join(DataPak::Root(), group + ".list"); }
 
-// The server has another pack by now, or none.
-class GoneException : public IoException {
+// Thrown if the server no longer has the pack, or a shorter one. Trying again would not help.
+class PackGoneException : public IoException {
     using IoException::IoException;
 };
 
@@ -53,7 +53,7 @@ std::vector<PackDownload::Pack> PackDownload::ParseIndex(std::string_view text) 
     return packs;
 }
 
-std::optional<DataList> PackDownload::FetchPacks(std::atomic<std::int64_t>& size, NeededSpace& room) {
+std::optional<DataList> PackDownload::FetchPacks(std::atomic<std::int64_t>& size, NeededSpace& space) {
     if (!DataPak::On()) return std::nullopt;
     std::vector<Pack> packs;
     try {
@@ -66,53 +66,56 @@ std::optional<DataList> PackDownload::FetchPacks(std::atomic<std::int64_t>& size
     _got = 0;
     size = 0;
     for (const Pack& pack : packs) size += pack.Size;
-    MakeRoom(packs, room);
+    MakeSpace(packs, space);
 
-    std::mutex gate;
-    DataList have;
+    std::mutex resultMutex;  // guards the next two variables
+    DataList unchangedFiles;
     std::vector<std::string> errors;
     std::atomic<std::size_t> next = 0;
     const auto work = [&] {
-        for (std::size_t i; !_stop.stop_requested() && (i = next++) < packs.size();) try {
+        for (std::size_t i; !_stop.stop_requested() && (i = next++) < packs.size();) {
+            try {
                 DataList files = DataBundles::Parse(FetchPack(packs[i]));
-                // Patches have written to a pack that is longer; its list may be outdated.
+                // If the pack is longer, patches have appended newer versions of some files, so its list may
+                // be outdated.
                 if (Files::Size(DataPak::Store().PakPath(packs[i].Group)) != packs[i].Size) continue;
-                std::scoped_lock lock(gate);
-                for (auto& [path, file] : files) have[path] = std::move(file);
+                std::scoped_lock lock(resultMutex);
+                for (auto& [path, file] : files) unchangedFiles[path] = std::move(file);
             } catch (const std::exception& error) {
                 Log::Warning(fmt::format("data packs: {}: {}", packs[i].Group, error.what()));
-                std::scoped_lock lock(gate);
+                std::scoped_lock lock(resultMutex);
                 errors.emplace_back(error.what());
             }
+        }
     };
     RunOnThreads({{"DataPack", std::min(DataUnpack::PackStreams, static_cast<int>(packs.size())), work}});
     ThrowIfStopped(_stop);
     DataPak::Store().Reload();
     Log::Info(fmt::format("data packs: {} of {} packs in place, {} files; {}", packs.size() - errors.size(),
-                          packs.size(), have.size(), DataPak::Store().Summary()));
+                          packs.size(), unchangedFiles.size(), DataPak::Store().Summary()));
     if (!errors.empty())
         throw IoException(fmt::format("{} แพ็กโหลดไม่สำเร็จ ({})", errors.size(), errors.front()));
-    return have;
+    return unchangedFiles;
 }
 
-void PackDownload::MakeRoom(const std::vector<Pack>& packs, NeededSpace& room) {
+void PackDownload::MakeSpace(const std::vector<Pack>& packs, NeededSpace& space) {
     std::vector<std::string> outdated;
-    std::int64_t old = 0, missing = 0;
+    std::int64_t oldSize = 0, missing = 0;
     for (const Pack& pack : packs) {
         if (IsInPlace(pack)) continue;
         outdated.push_back(pack.Group);
         const std::string pak = DataPak::Store().PakPath(pack.Group);
-        old += std::max<std::int64_t>(0, Files::Size(pak));
-        // What has come of it counts, and what has come of another one goes first.
+        oldSize += std::max<std::int64_t>(0, Files::Size(pak));
+        // Subtract the part that was already received. If it is of another version, it will be deleted.
         missing += pack.Size - std::max<std::int64_t>(0, Files::Size(pak + ".part"));
         missing += pack.IdxSize + pack.ListSize;
     }
     NeededSpace all;
-    all.Add(DataPak::Root(), -old);
+    all.Add(DataPak::Root(), -oldSize);
     all.Add(DataPak::Root(), missing);
-    all.Add(room);
-    room = all;
-    if (room.Ask()) return;
+    all.Add(space);
+    space = all;
+    if (space.Check()) return;
     for (const std::string& group : outdated) DataPak::Store().DeletePack(group);
 }
 
@@ -131,20 +134,23 @@ bool PackDownload::IsInPlace(const Pack& pack) {
 
 std::string PackDownload::FetchPack(const Pack& pack) {
     const PackStore& store = DataPak::Store();
-    const std::string hash = store.HashPath(pack.Group), list = ListPath(pack.Group),
-                      part = store.PakPath(pack.Group) + ".part", partHash = part + ".hash";
+    const std::string hash = store.HashPath(pack.Group);
+    const std::string list = ListPath(pack.Group);
+    const std::string part = store.PakPath(pack.Group) + ".part";
+    const std::string partHash = part + ".hash";
     if (IsInPlace(pack)) {
         _got += pack.Size;
         return Files::ReadText(list);
     }
     if (TrimmedText(partHash) != pack.Hash) Files::Delete(part);
     Files::Replace(partHash, pack.Hash);
-    FileHandle(part, FileHandle::Mode::Append);  // of an empty pack nothing will come
+    // Create the file now, because nothing is downloaded for an empty pack.
+    FileHandle(part, FileHandle::Mode::Append);
     DownloadPack(pack, part);
     const Contents contents = FetchContents(pack);
 
-    // The hash comes last: without it the group counts as not there, and its pack comes again. So whatever a
-    // full disk could refuse is written before the pack has its name.
+    // Write the hash last. Without it, the pack counts as missing and is downloaded again. For the same
+    // reason, everything that could fail on a full disk is written before the pack gets its final name.
     Files::Delete(hash);
     Files::Replace(list, contents.List);
     FileHandle(part, FileHandle::Mode::Append).Sync();
@@ -155,7 +161,9 @@ std::string PackDownload::FetchPack(const Pack& pack) {
 }
 
 void PackDownload::DownloadPack(const Pack& pack, const std::string& part) {
-    const std::string path = fmt::format("/paks/{}.pak", pack.Group), name = pack.Group + ".pak";
+    const std::string path = fmt::format("/paks/{}.pak", pack.Group);
+    const std::string name = pack.Group + ".pak";
+    // Downloads the missing rest of the pack from the data server, and returns the hash of the whole pack.
     const auto complete = [&] {
         DownloadRange(path, pack.Size - 1, part);
         const std::int64_t length = std::max<std::int64_t>(0, Files::Size(part));
@@ -186,8 +194,10 @@ void PackDownload::DownloadPack(const Pack& pack, const std::string& part) {
     if (fromCdn == DataCdn::Ok) DataCdn::Good();
 }
 
-// The server may have published since its pack came: then these two belong to the next one.
+// Both must match the pack. They do not if the server has published a new version since the pack was
+// downloaded; this throws an IoException then.
 PackDownload::Contents PackDownload::FetchContents(const Pack& pack) {
+    // Downloads a file from the network if possible, otherwise from the data server.
     const auto get = [&](const std::string& name, const std::string& key, std::int64_t size, auto isRight,
                          const char* fault) {
         if (size > 0 && DataCdn::Usable(_host, _stop))
@@ -202,7 +212,8 @@ PackDownload::Contents PackDownload::FetchContents(const Pack& pack) {
         if (!isRight(bytes)) throw IoException(fmt::format("{}: {}", name, fault));
         return bytes;
     };
-    const std::string listName = pack.Group + ".list", indexName = pack.Group + ".idx";
+    const std::string listName = pack.Group + ".list";
+    const std::string indexName = pack.Group + ".idx";
     const bool hasListHash = pack.ListHash.size() == 16;
     const ByteBuffer list = get(
         listName, DataCdn::Key(pack.ListHash, pack.ListSize, listName), hasListHash ? pack.ListSize : 0,
@@ -218,38 +229,38 @@ PackDownload::Contents PackDownload::FetchContents(const Pack& pack) {
 
 // ---- Plain downloads
 
-void PackDownload::DownloadRange(const std::string& path, std::int64_t to, const std::string& file) {
-    constexpr int mostTries = 20;  // without any progress
-    std::int64_t last = -1;
+void PackDownload::DownloadRange(const std::string& path, std::int64_t last, const std::string& file) {
+    constexpr int maxTries = 20;  // without any progress
+    std::int64_t previousSize = -1;
     for (int tries = 0;; ++tries) {
-        const std::int64_t have = std::max<std::int64_t>(0, Files::Size(file));
-        if (have > to) return;
-        if (last >= 0 && have > last) tries = 0;
+        const std::int64_t size = std::max<std::int64_t>(0, Files::Size(file));
+        if (size > last) return;
+        if (previousSize >= 0 && size > previousSize) tries = 0;
         try {
-            return DownloadOnce(path, have, to, file);
-        } catch (const GoneException&) {
+            return DownloadOnce(path, size, last, file);
+        } catch (const PackGoneException&) {
             throw;
         } catch (const std::exception& error) {
             ThrowIfStopped(_stop);
-            last = have;
-            if (tries >= mostTries) throw;
+            previousSize = size;
+            if (tries >= maxTries) throw;
             Log::Warning(fmt::format("data download: {}, again", error.what()));
             SleepUnlessStopped(_stop, std::chrono::seconds(3));
         }
     }
 }
 
-void PackDownload::DownloadOnce(const std::string& path, std::int64_t from, std::int64_t to,
+void PackDownload::DownloadOnce(const std::string& path, std::int64_t first, std::int64_t last,
                                 const std::string& file) {
     HttpStream stream(DataLink::Open(_host, {30'000, 30'000, 30'000}, _stop));
     stream.Send(fmt::format("GET {} HTTP/1.1\r\nHost: {}\r\nRange: bytes={}-{}\r\nConnection: close\r\n\r\n",
-                            path, _host, from, to));
+                            path, _host, first, last));
     const HttpHead head = stream.ReadHead();
-    if (head.Status() / 100 == 4) throw GoneException(std::string(head.StatusLine()));
-    if (!head.Text.starts_with("HTTP/1.1 206") && !(from == 0 && head.IsOk()))
+    if (head.Status() / 100 == 4) throw PackGoneException(std::string(head.StatusLine()));
+    if (!head.Text.starts_with("HTTP/1.1 206") && !(first == 0 && head.IsOk()))
         throw IoException(std::string(head.StatusLine()));
     FileHandle target(file, FileHandle::Mode::Append);
-    const std::int64_t missing = stream.ReadPieces(to - from + 1, [&](auto piece) {
+    const std::int64_t missing = stream.ReadPieces(last - first + 1, [&](auto piece) {
         target.Write(piece);
         _got += static_cast<std::int64_t>(piece.size());
     });

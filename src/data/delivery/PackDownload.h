@@ -1,4 +1,5 @@
-// The first run's fast road: whole packs, as the data server keeps them ready, in place of single files.
+// Downloads whole packs, as the data server keeps them ready. This makes the first download much faster than
+// fetching each file separately.
 #pragma once
 
 #include <atomic>
@@ -15,16 +16,21 @@ namespace Velmora::World {
 
 class PackDownload {
   public:
-    // Adds to `got` as bytes arrive.
+    // Adds the number of received bytes to `got`, which must exist as long as this object.
     PackDownload(std::string host, std::atomic<std::int64_t>& got, std::stop_token stop)
         : _host(std::move(host)), _got(got), _stop(std::move(stop)) {}
 
-    // All files that came in packs; nothing where there are no packs to be had. Throws when a pack fails,
-    // after it has tried the others. `size` gets the sum of all. `room` says what is needed beside the packs:
-    // without room for it all, nothing is fetched.
-    std::optional<DataList> FetchPacks(std::atomic<std::int64_t>& size, NeededSpace& room);
+    // Downloads all packs that are missing or outdated, and returns the files in the packs that are unchanged
+    // since their download. Returns nothing if the server's list of packs is empty or cannot be fetched, or
+    // if this device does not use packs. Throws an IoException if a pack could not be downloaded, after
+    // trying the others.
+    //
+    // Sets `size` to the size of all packs. `space` is the space that the caller needs for other files. If
+    // the disk does not have enough for everything, throws a NoSpaceException and downloads nothing; `space`
+    // then includes the packs, so that the caller can check the disk before the next try.
+    std::optional<DataList> FetchPacks(std::atomic<std::int64_t>& size, NeededSpace& space);
 
-    // What has come of packs that were not finished.
+    // Deletes what was received of packs whose download was interrupted.
     static void DeleteParts();
 
   private:
@@ -35,24 +41,29 @@ class PackDownload {
         std::int64_t IdxSize, ListSize;
         std::string ListHash;
     };
+    // Reads the server's list of packs.
     static std::vector<Pack> ParseIndex(std::string_view text);
 
+    // Whether the device has this pack, possibly with files that patches have appended.
     static bool IsInPlace(const Pack& pack);
-    // Throws where there is none for the packs and for what `room` says. Where it is short, those that will
-    // be replaced go first.
-    static void MakeRoom(const std::vector<Pack>& packs, NeededSpace& room);
-    // Gives the text of the pack's file list.
+    // Checks the disk as FetchPacks describes. If the packs fit only in place of their old versions, deletes
+    // these first.
+    static void MakeSpace(const std::vector<Pack>& packs, NeededSpace& space);
+    // Downloads a pack unless it is in place, and returns the text of its file list.
     std::string FetchPack(const Pack& pack);
     void DownloadPack(const Pack& pack, const std::string& part);
     struct Contents {
         std::string List;
         ByteBuffer Index;
     };
+    // Downloads the file list and the index of a pack.
     Contents FetchContents(const Pack& pack);
 
-    // Appends to the file what it lacks up to the position `to`.
-    void DownloadRange(const std::string& path, std::int64_t to, const std::string& file);
-    void DownloadOnce(const std::string& path, std::int64_t from, std::int64_t to, const std::string& file);
+    // Appends the missing bytes to a partly downloaded file, up to the offset `last`. Tries again if the
+    // connection breaks.
+    void DownloadRange(const std::string& path, std::int64_t last, const std::string& file);
+    void DownloadOnce(const std::string& path, std::int64_t first, std::int64_t last,
+                      const std::string& file);
     ByteBuffer GetBytes(const std::string& path);
     std::string GetText(const std::string& path);
 

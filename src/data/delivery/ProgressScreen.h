@@ -1,4 +1,4 @@
-// What the screen shows of a download or a patch pass, made anew for every frame.
+// The content of the screen that shows the progress of a download or a patch.
 #pragma once
 
 #include <functional>
@@ -8,10 +8,10 @@ namespace Velmora::World {
 
 struct ProgressScreen {
     std::string Title;
-    double Progress = -1;  // 0 to 1; less than 0 for one that nobody knows
+    double Progress = -1;  // from 0 to 1, or less than 0 if the progress is unknown
     std::string Detail;
 
-    // Draws it; the loading screen puts itself here.
+    // Shows the content for one frame. This library cannot draw, so the app sets this function.
     static inline std::function<void(const ProgressScreen&)> Draw = [](const ProgressScreen&) {};
 };
 

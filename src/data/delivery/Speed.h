@@ -1,4 +1,4 @@
-// Speed and time left of a download, as a text for its screen.
+// The text about the speed and the remaining time of a download, for its progress screen.
 #pragma once
 
 #include <array>
@@ -9,7 +9,8 @@ namespace Velmora::World {
 
 class Speed {
   public:
-    // To be asked every frame. `now` is in seconds.
+    // Returns the text. Call this in every frame, with the bytes received so far, the size of the whole
+    // download, and the time in seconds.
     std::string Line(std::int64_t got, std::int64_t total, double now);
 
   private:
@@ -17,9 +18,10 @@ class Speed {
         double Time;
         std::int64_t Bytes;
     };
-    std::array<Sample, 5> _samples{};
-    std::size_t _count = 0;
-    double _lastSample = -1, _lastMove = 0;
+    std::array<Sample, 5> _samples{};  // one for each second, the last ones only
+    std::size_t _count = 0;            // the number of samples taken so far
+    double _lastSampleTime = -1;
+    double _lastProgressTime = 0;  // when the number of received bytes changed last
     std::int64_t _lastBytes = -1;
     std::string _text;
 };

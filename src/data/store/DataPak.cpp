@@ -22,24 +22,26 @@ std::string DataPak::Root() {
 }
 
 void DataPak::PrepareOnWorker() {
-    On(), Root();  // start words are the main thread's
+    // Only the main thread can read the start words, so it has to read these two settings.
+    On();
+    Root();
     WorkerPool::Shared().Run(Prepare);
 }
 
-// The app has locked its own folder, and a second lock would be refused.
 static bool IsAppFolder(const std::string& folder) {
     std::error_code unknown;
     return std::filesystem::equivalent(folder, Platform::App::DataFolder, unknown);
 }
 
 PackStore& DataPak::Store() {
-    struct Locked {
+    struct LockedStore {
         const std::string Folder = On() ? Root() : "";
+        // The app has already locked its own folder, and a second lock of the same folder would fail.
         std::optional<FolderLock> Lock =
             Folder.empty() || IsAppFolder(Folder) ? std::nullopt : std::make_optional<FolderLock>(Folder);
         PackStore Store{Folder};
     };
-    static Locked& locked = Forever<Locked>();
+    static LockedStore& locked = Forever<LockedStore>();
     return locked.Store;
 }
 

@@ -1,4 +1,4 @@
-// The device's one pack store, and the short way to its files.
+// The app's own pack store, which contains most of the game data on phones.
 #pragma once
 
 #include "data/store/PackStore.h"
@@ -6,17 +6,23 @@
 
 namespace Velmora::World {
 
+// Any thread may call these functions. Most of them are short forms for functions of the PackStore.
 class DataPak {
   public:
-    // On phones, and elsewhere with the start word "-pak". Decided once, like the folder: the word after
-    // "-pakroot", else "paks" in the app's own folder.
+    // Whether game data is stored in packs: always on phones, elsewhere only with the start word "-pak". The
+    // first call decides this for the whole run of the app.
     static bool On();
+    // The folder of the packs: the one after the start word "-pakroot", or else "paks" in the app's own
+    // folder. The first call decides this, too.
     static std::string Root();
-    // Where there is none, one that is empty and takes nothing. Throws an InvalidOperationException while
-    // another client has its folder.
+    // The app's pack store. The first call loads the indexes of all packs. If On() is false, the store is
+    // empty, and nothing can be written to it. Throws an InvalidOperationException if another client uses the
+    // folder.
     static PackStore& Store();
+
+    // Opens the store now, because the first call of Store may take long.
     static void Prepare() { Store(); }
-    // The same on a worker.
+    // Opens the store on a worker thread. For the main thread.
     static void PrepareOnWorker();
 
     static std::optional<std::string> Group(std::string_view path) { return PackGroup(path); }

@@ -10,27 +10,27 @@ void DataStream::SetPosition(std::int64_t position) {
 
 std::int64_t DataStream::Seek(std::int64_t offset, From from) {
     const std::int64_t base = from == From::Begin ? 0 : from == From::Current ? _position : _length;
-    // Far offsets end at the file's borders as well.
+    // Limits the offset first, because the sum of a huge offset and the base could overflow.
     SetPosition(std::clamp(offset, -_length, _length) + base);
     return _position;
 }
 
 std::size_t DataStream::Read(std::span<std::uint8_t> into) {
-    constexpr std::int64_t ahead = 65536;
+    constexpr std::int64_t bufferSize = 65536;
     into = into.first(static_cast<std::size_t>(
         std::min<std::int64_t>(static_cast<std::int64_t>(into.size()), _length - _position)));
-    if (into.size() >= ahead) {
+    if (into.size() >= bufferSize) {
         const std::size_t count = _file->ReadAt(_start + _position, into);
         _position += static_cast<std::int64_t>(count);
         return count;
     }
     std::size_t done = 0;
     while (done < into.size()) {
-        const std::int64_t skip = _position - _bufferedAt;
+        const std::int64_t skip = _position - _bufferedStart;
         if (skip < 0 || skip >= static_cast<std::int64_t>(_buffer.size())) {
-            _buffer.resize(static_cast<std::size_t>(std::min(ahead, _length - _position)));
+            _buffer.resize(static_cast<std::size_t>(std::min(bufferSize, _length - _position)));
             _buffer.resize(_file->ReadAt(_start + _position, _buffer));
-            _bufferedAt = _position;
+            _bufferedStart = _position;
             if (_buffer.empty()) break;
             continue;
         }

@@ -1,4 +1,4 @@
-// The index file of a pack: which files the pack holds, and where.
+// Reads and writes the index file of a pack, which lists the files in the pack with their offsets.
 #pragma once
 
 #include <cstdint>
@@ -14,13 +14,16 @@ struct PackIndexEntry {
     std::int64_t Offset = 0, Size = 0;
 };
 
-// Nothing in it is checked but that it can be read: InvalidDataException for what is no index,
-// EndOfDataException for one that is cut short.
+// Throws an InvalidDataException if the bytes are no index, and an EndOfDataException if they end too early.
+// Does not check paths, offsets and sizes. The bytes must stay in memory as long as the reader and its
+// entries are used.
 class PackIndexReader {
   public:
     explicit PackIndexReader(std::span<const std::uint8_t> file);
 
+    // The number of entries.
     std::int32_t Count() const { return _count; }
+    // The number of bytes in the pack that belong to no file any more.
     std::int64_t Dead() const { return _dead; }
     PackIndexEntry Next();
     bool AtEnd() const { return _reader.Remaining() == 0; }
@@ -33,9 +36,11 @@ class PackIndexReader {
 
 class PackIndexWriter {
   public:
+    // `count` is the number of entries that will be added. `dead` is the number of bytes in the pack that
+    // belong to no file any more.
     PackIndexWriter(std::size_t count, std::int64_t dead);
     void Add(const PackIndexEntry& entry);
-    // What a file adds to an index, at most.
+    // The largest size that the entry of this file can have in an index.
     static std::int64_t LargestEntry(std::string_view path) {
         return static_cast<std::int64_t>(path.size() + 5 + 2 * sizeof(std::int64_t));
     }

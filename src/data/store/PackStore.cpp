@@ -13,7 +13,9 @@
 
 namespace Velmora::World {
 
-PackStore::PackStore(std::string folder) : _folder(std::move(folder)), _lastFlush(INT64_MIN / 2) { Load(); }
+PackStore::PackStore(std::string folder) : _folder(std::move(folder)), _lastFlush(INT64_MIN / 2) {
+    LoadAllPacks();
+}
 
 std::string PackStore::PakPath(std::string_view group) const {
     return Files::Join(_folder, fmt::format("{}.pak", group));
@@ -27,7 +29,7 @@ std::string PackStore::HashPath(std::string_view group) const {
 
 // ---- Loading
 
-void PackStore::Load() {
+void PackStore::LoadAllPacks() {
     if (_folder.empty()) return;
     try {
         Files::CreateFolders(_folder);
@@ -37,18 +39,18 @@ void PackStore::Load() {
     std::set<std::string> groups;
     for (const std::string& name : Files::FilesIn(_folder))
         if (name.ends_with(".idx") || name.ends_with(".pak")) groups.insert(name.substr(0, name.size() - 4));
-    for (const Pack* pack : Packs()) groups.insert(pack->Name);
+    for (const Pack* pack : AllPacks()) groups.insert(pack->Name);
     for (const std::string& group : groups) {
-        Pack& pack = PackOf(group);
-        std::scoped_lock writing(pack.WriteGate);
+        Pack& pack = GetOrAddPack(group);
+        std::scoped_lock writing(pack.WriteMutex);
         LoadPack(pack);
     }
 }
 
 void PackStore::LoadPack(Pack& pack) {
     {
-        std::unique_lock lock(_gate);
-        Clear(pack);
+        std::unique_lock lock(_mutex);
+        UnloadPack(pack);
     }
     std::shared_ptr<FileHandle> file;
     std::int64_t length = 0;
@@ -59,33 +61,34 @@ void PackStore::LoadPack(Pack& pack) {
         file = std::make_shared<FileHandle>(PakPath(pack.Name), FileHandle::Mode::Append);
         length = file->Size();
     } catch (const IoException& error) {
-        // Nothing says that its files are damaged, so they stay as they are.
+        // The files of the pack may be undamaged, so they do not count as lost.
         pack.IsUnread = true;
         return Log::Warning(fmt::format("pak: {}: {} - left alone", pack.Name, error.what()));
     }
     try {
-        std::unique_lock lock(_gate);
-        // Whatever its index holds, the pack can be written to.
+        std::unique_lock lock(_mutex);
+        // Set these first: even if the index is damaged, new files can be added to the pack.
         pack.File = file;
         pack.Length = length;
         ReadIndex(pack, index);
     } catch (const std::exception& error) {
-        NoteLoss(pack.Name);
+        NoteLostFiles(pack.Name);
         return Log::Warning(fmt::format("pak: index {}: {} - its files come again with the next patch",
                                         pack.Name, error.what()));
     }
-    if (pack.Length < length) CutTo(pack.Length, *file);
+    if (pack.Length < length) TryTruncate(*file, pack.Length);
 }
 
 void PackStore::LoadUnreadPacks() {
-    for (Pack* pack : Packs()) {
-        std::scoped_lock writing(pack->WriteGate);
+    for (Pack* pack : AllPacks()) {
+        std::scoped_lock writing(pack->WriteMutex);
         if (pack->IsUnread) LoadPack(*pack);
     }
 }
 
-// Gives room back. Where the disk refuses that, the next write goes over the rest.
-void PackStore::CutTo(std::int64_t length, FileHandle& file) {
+// Cuts off unused bytes to free disk space. It does no harm if this fails, because the next file overwrites
+// them.
+void PackStore::TryTruncate(FileHandle& file, std::int64_t length) {
     try {
         file.Truncate(length);
     } catch (const IoException& error) {
@@ -93,11 +96,15 @@ void PackStore::CutTo(std::int64_t length, FileHandle& file) {
     }
 }
 
-// A compaction that was interrupted has either changed nothing yet, or lacks only the new name of its index.
-// FilesIn throws if the disk does not say which of the two it is; Exists would guess, and the wrong index
-// would damage all files of the pack.
+// Repairs a pack whose compaction was interrupted. While the new pack still has its temporary name, the old
+// pack and index are valid, so the new ones are deleted. If only the new index has a temporary name, the new
+// pack is already in place, and the new index must replace the old one.
+//
+// This uses FilesIn because it throws if the disk cannot tell which files exist. Files::Exists would guess,
+// and a wrong index would damage all files of the pack.
 void PackStore::FinishCompaction(const std::string& group) const {
-    const std::string pack = group + ".pak.new", index = group + ".idx.new";
+    const std::string pack = group + ".pak.new";
+    const std::string index = group + ".idx.new";
     const std::vector<std::string> names = Files::FilesIn(_folder);
     const auto has = [&names](const std::string& name) { return std::ranges::binary_search(names, name); };
     if (has(pack)) {
@@ -111,30 +118,31 @@ void PackStore::FinishCompaction(const std::string& group) const {
 
 void PackStore::ReadIndex(Pack& pack, std::span<const std::uint8_t> bytes) {
     PackIndexReader index(bytes);
-    int outside = 0;
+    int unsafePaths = 0;
     std::int64_t end = 0;
     for (std::int32_t i = 0; i < index.Count(); ++i) {
         const PackIndexEntry entry = index.Next();
         if (!IsSafePath(entry.Path))
-            ++outside;
+            ++unsafePaths;
         else if (entry.Offset < 0 || entry.Size < 0 || entry.Size > pack.Length - entry.Offset)
-            NoteLoss(pack.Name);  // the pack was cut short
+            NoteLostFiles(pack.Name);  // the pack is too short for this file
         else {
-            Put(entry.Path, pack, entry.Offset, entry.Size);
+            AddEntry(entry.Path, pack, entry.Offset, entry.Size);
             end = std::max(end, entry.Offset + entry.Size);
         }
-        pack.Saved = pack.Changes;
+        pack.SavedChanges = pack.Changes;
     }
-    // What the index does not account for was written after the last flush of a process that was killed.
+    // The pack may be longer than its index says, if the app was killed after writing files and before saving
+    // the index. These bytes are unused, so new files will overwrite them.
     const std::int64_t dead = std::clamp<std::int64_t>(index.Dead(), 0, pack.Length);
-    pack.Length = std::min(pack.Length, std::max(end, LivingBytes(pack) + dead));
-    CountDead(pack);
-    if (outside > 0)
-        Log::Warning(fmt::format("pak: index {}: {} path(s) lead outside, left out", pack.Name, outside));
+    pack.Length = std::min(pack.Length, std::max(end, BytesOfFiles(pack) + dead));
+    RecountDeadBytes(pack);
+    if (unsafePaths > 0)
+        Log::Warning(fmt::format("pak: index {}: {} path(s) lead outside, left out", pack.Name, unsafePaths));
 }
 
-PackStore::Pack& PackStore::PackOf(const std::string& group) {
-    std::unique_lock lock(_gate);
+PackStore::Pack& PackStore::GetOrAddPack(const std::string& group) {
+    std::unique_lock lock(_mutex);
     auto& pack = _packs[group];
     if (!pack) {
         pack = std::make_unique<Pack>();
@@ -143,8 +151,8 @@ PackStore::Pack& PackStore::PackOf(const std::string& group) {
     return *pack;
 }
 
-std::vector<PackStore::Pack*> PackStore::Packs() const {
-    std::shared_lock lock(_gate);
+std::vector<PackStore::Pack*> PackStore::AllPacks() const {
+    std::shared_lock lock(_mutex);
     std::vector<Pack*> packs;
     for (const auto& [name, pack] : _packs) packs.push_back(pack.get());
     return packs;
@@ -152,19 +160,19 @@ std::vector<PackStore::Pack*> PackStore::Packs() const {
 
 void PackStore::Reload() {
     Flush();
-    Load();
+    LoadAllPacks();
 }
 
 // ---- The index in memory
 
-void PackStore::Put(std::string_view path, Pack& pack, std::int64_t offset, std::int64_t size) {
-    if (const auto old = _index.find(path); old != _index.end()) Remove(old);
+void PackStore::AddEntry(std::string_view path, Pack& pack, std::int64_t offset, std::int64_t size) {
+    if (const auto old = _index.find(path); old != _index.end()) RemoveEntry(old);
     const auto [file, isNew] = _index.emplace(path, Entry{&pack, offset, size, pack.Files.size()});
     pack.Files.push_back(&*file);
     ++pack.Changes;
 }
 
-void PackStore::Remove(Index::iterator file) {
+void PackStore::RemoveEntry(Index::iterator file) {
     const Entry& entry = file->second;
     Pack& pack = *entry.Owner;
     pack.Dead += entry.Size;
@@ -175,52 +183,52 @@ void PackStore::Remove(Index::iterator file) {
     _index.erase(file);
 }
 
-std::int64_t PackStore::LivingBytes(const Pack& pack) {
+std::int64_t PackStore::BytesOfFiles(const Pack& pack) {
     std::int64_t bytes = 0;
     for (const auto* file : pack.Files) bytes += file->second.Size;
     return bytes;
 }
 
-void PackStore::CountDead(Pack& pack) {
-    pack.Dead = std::max<std::int64_t>(0, pack.Length - LivingBytes(pack));
+void PackStore::RecountDeadBytes(Pack& pack) {
+    pack.Dead = std::max<std::int64_t>(0, pack.Length - BytesOfFiles(pack));
 }
 
-void PackStore::Clear(Pack& pack) {
+void PackStore::UnloadPack(Pack& pack) {
     for (const auto* file : pack.Files) _index.erase(_index.find(std::string_view(file->first)));
     pack.Files.clear();
     pack.File.reset();
     pack.Length = pack.Dead = 0;
-    pack.Saved = pack.Changes;
+    pack.SavedChanges = pack.Changes;
     pack.SyncFailed = pack.IsUnread = false;
 }
 
 // ---- Reading
 
-std::optional<PackStore::Found> PackStore::Find(std::string_view path) const {
-    std::shared_lock lock(_gate);
+std::optional<PackStore::Location> PackStore::Locate(std::string_view path) const {
+    std::shared_lock lock(_mutex);
     const auto found = _index.find(path);
     if (found == _index.end()) return std::nullopt;
     const Entry& entry = found->second;
     const Pack& pack = *entry.Owner;
-    // File and offset belong together: a compaction changes both in one step.
-    return Found{pack.File, pack.Name, entry.Offset, entry.Size, pack.Length};
+    // The file handle and the offset must be read under the same lock, because a compaction changes both.
+    return Location{pack.File, pack.Name, entry.Offset, entry.Size, pack.Length};
 }
 
 std::int64_t PackStore::SizeOf(std::string_view path) const {
-    std::shared_lock lock(_gate);
+    std::shared_lock lock(_mutex);
     const auto found = _index.find(path);
     return found == _index.end() ? -1 : found->second.Size;
 }
 
 bool PackStore::AnyGroup(std::string_view prefix) const {
-    std::shared_lock lock(_gate);
+    std::shared_lock lock(_mutex);
     return std::ranges::any_of(_packs, [prefix](const auto& pack) {
         return pack.first.starts_with(prefix) && !pack.second->Files.empty();
     });
 }
 
 std::vector<std::string> PackStore::Names(std::string_view group) const {
-    std::shared_lock lock(_gate);
+    std::shared_lock lock(_mutex);
     std::vector<std::string> names;
     if (const auto pack = _packs.find(group); pack != _packs.end())
         for (const auto* file : pack->second->Files) names.push_back(file->first);
@@ -228,11 +236,11 @@ std::vector<std::string> PackStore::Names(std::string_view group) const {
 }
 
 bool PackStore::Read(std::string_view path, ByteBuffer& into) const {
-    const auto found = Find(path);
+    const auto found = Locate(path);
     if (!found) return false;
     into.resize(static_cast<std::size_t>(found->Size));
     if (found->File->ReadAt(found->Offset, into) < into.size()) {
-        NoteLoss(found->Group);
+        NoteLostFiles(found->Group);
         throw IoException(fmt::format("{}: pack {} ends at {} before {}", path, found->Group,
                                       found->PackLength, found->Offset + found->Size));
     }
@@ -240,7 +248,7 @@ bool PackStore::Read(std::string_view path, ByteBuffer& into) const {
 }
 
 std::optional<DataStream> PackStore::Open(std::string_view path) const {
-    const auto found = Find(path);
+    const auto found = Locate(path);
     if (!found) return std::nullopt;
     return DataStream(found->File, found->Offset, found->Size);
 }
@@ -254,10 +262,11 @@ std::optional<std::string> PackStore::GroupFor(std::string_view path) const {
 bool PackStore::Write(std::string_view path, std::span<const std::uint8_t> bytes) {
     const auto group = GroupFor(path);
     if (!group) return false;
-    Pack& pack = PackOf(*group);
-    std::scoped_lock writing(pack.WriteGate);
+    Pack& pack = GetOrAddPack(*group);
+    std::scoped_lock writing(pack.WriteMutex);
     if (!pack.File) {
-        // A pack without an index would look like one that lost it.
+        // Create an empty index before the pack. A pack without an index would count as damaged if the app
+        // were killed now.
         if (Files::Size(PakPath(pack.Name)) < 0)
             Files::Replace(IdxPath(pack.Name), PackIndexWriter(0, 0).Bytes());
         LoadPack(pack);
@@ -268,11 +277,11 @@ bool PackStore::Write(std::string_view path, std::span<const std::uint8_t> bytes
     try {
         pack.File->WriteAt(offset, bytes);
     } catch (const IoException&) {
-        CutTo(offset, *pack.File);
+        TryTruncate(*pack.File, offset);
         throw;
     }
-    std::unique_lock lock(_gate);
-    Put(path, pack, offset, size);
+    std::unique_lock lock(_mutex);
+    AddEntry(path, pack, offset, size);
     pack.Length = offset + size;
     return true;
 }
@@ -282,16 +291,16 @@ bool PackStore::WriteFile(std::string_view path, const std::string& file) {
     try {
         Files::Delete(file);
     } catch (const IoException&) {
-        // Migration takes it later.
+        // The file only wastes disk space now.
     }
     return true;
 }
 
 bool PackStore::Delete(std::string_view path) {
-    std::unique_lock lock(_gate);
+    std::unique_lock lock(_mutex);
     const auto found = _index.find(path);
     if (found == _index.end()) return false;
-    Remove(found);
+    RemoveEntry(found);
     return true;
 }
 
@@ -299,9 +308,9 @@ bool PackStore::Delete(std::string_view path) {
 
 PackStore::Groups PackStore::Flush() {
     Groups unsafe;
-    for (Pack* pack : Packs()) {
-        std::scoped_lock writing(pack->WriteGate);
-        if (!Save(*pack)) unsafe.push_back(pack->Name);
+    for (Pack* pack : AllPacks()) {
+        std::scoped_lock writing(pack->WriteMutex);
+        if (!SaveIndex(*pack)) unsafe.push_back(pack->Name);
     }
     _lastFlush = Clock::Milliseconds();
     return unsafe;
@@ -313,13 +322,13 @@ void PackStore::FlushEvery(std::int64_t milliseconds) {
     if (now - last >= milliseconds && _lastFlush.compare_exchange_strong(last, now)) Flush();
 }
 
-bool PackStore::Save(Pack& pack) {
+bool PackStore::SaveIndex(Pack& pack) {
     std::uint64_t changes;
     ByteBuffer index;
     {
-        std::shared_lock lock(_gate);
+        std::shared_lock lock(_mutex);
         changes = pack.Changes;
-        if (changes == pack.Saved) return true;
+        if (changes == pack.SavedChanges) return true;
         PackIndexWriter writer(pack.Files.size(), pack.Dead);
         for (const auto* file : pack.Files) writer.Add({file->first, file->second.Offset, file->second.Size});
         index = writer.Bytes();
@@ -327,14 +336,17 @@ bool PackStore::Save(Pack& pack) {
     try {
         if (pack.SyncFailed) throw IoException("the disk lost bytes of its pack");
         if (pack.File) {
-            pack.SyncFailed = true;  // a second sync would succeed without the bytes that the first one lost
+            // Stays true if Sync throws: a second sync would succeed although the first one has lost bytes.
+            pack.SyncFailed = true;
             pack.File->Sync();
             pack.SyncFailed = false;
         }
-        const std::string path = IdxPath(pack.Name), unfinished = path + ".new";
-        if (Files::Exists(unfinished)) {
-            Files::Replace(unfinished, index);
-            Files::Rename(unfinished, path);
+        const std::string path = IdxPath(pack.Name);
+        const std::string compacted = path + ".new";
+        // If a compaction has left its new index there, the old index does not match the pack any more.
+        if (Files::Exists(compacted)) {
+            Files::Replace(compacted, index);
+            Files::Rename(compacted, path);
         } else {
             Files::Replace(path, index);
         }
@@ -342,37 +354,38 @@ bool PackStore::Save(Pack& pack) {
         Log::Warning(fmt::format("pak: index {}: {}", pack.Name, error.what()));
         return false;
     }
-    std::unique_lock lock(_gate);
-    pack.Saved = changes;
+    std::unique_lock lock(_mutex);
+    pack.SavedChanges = changes;
     return true;
 }
 
-void PackStore::InstallPack(const std::string& group, const std::string& file,
+void PackStore::InstallPack(const std::string& group, const std::string& packPath,
                             std::span<const std::uint8_t> index) {
-    // First, since the disk may be full: without an index the whole pack would be lost.
+    // Write the index before anything else, because the disk may be full, and a pack without its index is
+    // lost.
     const std::string newIndex = IdxPath(group) + ".part";
     Files::Replace(newIndex, index);
-    Pack& pack = PackOf(group);
-    std::scoped_lock writing(pack.WriteGate);
-    DropIndex(pack);
-    Files::Rename(file, PakPath(group));
+    Pack& pack = GetOrAddPack(group);
+    std::scoped_lock writing(pack.WriteMutex);
+    DeleteIndex(pack);
+    Files::Rename(packPath, PakPath(group));
     Files::Rename(newIndex, IdxPath(group));
     Files::SyncFolder(_folder);
     LoadPack(pack);
 }
 
 void PackStore::DeletePack(const std::string& group) {
-    Pack& pack = PackOf(group);
-    std::scoped_lock writing(pack.WriteGate);
-    DropIndex(pack);
+    Pack& pack = GetOrAddPack(group);
+    std::scoped_lock writing(pack.WriteMutex);
+    DeleteIndex(pack);
     Files::Delete(PakPath(group));
 }
 
-// Must be gone before anything else becomes of the pack.
-void PackStore::DropIndex(Pack& pack) {
+// Call this before replacing or deleting a pack, so that an old index can never refer to a new pack.
+void PackStore::DeleteIndex(Pack& pack) {
     {
-        std::unique_lock lock(_gate);
-        Clear(pack);
+        std::unique_lock lock(_mutex);
+        UnloadPack(pack);
     }
     for (const std::string& file :
          {HashPath(pack.Name), IdxPath(pack.Name), IdxPath(pack.Name) + ".new", PakPath(pack.Name) + ".new"})
@@ -382,45 +395,45 @@ void PackStore::DropIndex(Pack& pack) {
 
 // ---- Losses
 
-void PackStore::NoteLoss(std::string_view group) const {
-    std::scoped_lock lock(_lostGate);
-    _lost.emplace(group);
+void PackStore::NoteLostFiles(std::string_view group) const {
+    std::scoped_lock lock(_lostMutex);
+    _packsWithLostFiles.emplace(group);
 }
 
 bool PackStore::HasLostFiles() const {
-    std::scoped_lock lock(_lostGate);
-    return !_lost.empty();
+    std::scoped_lock lock(_lostMutex);
+    return !_packsWithLostFiles.empty();
 }
 
 void PackStore::WriteOffLostFiles() {
     std::set<std::string, std::less<>> lost;
     {
-        std::scoped_lock lock(_lostGate);
-        lost.swap(_lost);
+        std::scoped_lock lock(_lostMutex);
+        lost.swap(_packsWithLostFiles);
     }
     try {
         for (const std::string& group : lost) {
-            Pack& pack = PackOf(group);
-            std::scoped_lock writing(pack.WriteGate);
-            // What comes to lie in a lost file's place may be just as long.
+            Pack& pack = GetOrAddPack(group);
+            std::scoped_lock writing(pack.WriteMutex);
+            // The pack no longer has the bytes of the server's pack, even if it gets the same length again.
             Files::Delete(HashPath(group));
             {
-                std::unique_lock lock(_gate);
-                CountDead(pack);
+                std::unique_lock lock(_mutex);
+                RecountDeadBytes(pack);
                 ++pack.Changes;
             }
-            if (!Save(pack)) throw IoException(fmt::format("pack {} is not safe on the disk", group));
+            if (!SaveIndex(pack)) throw IoException(fmt::format("pack {} is not safe on the disk", group));
         }
     } catch (const IoException&) {
-        std::scoped_lock lock(_lostGate);
-        _lost.merge(lost);
+        std::scoped_lock lock(_lostMutex);
+        _packsWithLostFiles.merge(lost);
         throw;
     }
 }
 
 std::string PackStore::Summary() const {
     if (_folder.empty()) return "pak: off";
-    std::shared_lock lock(_gate);
+    std::shared_lock lock(_mutex);
     std::int64_t length = 0, dead = 0;
     for (const auto& [name, pack] : _packs) {
         length += pack->Length;

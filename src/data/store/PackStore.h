@@ -1,9 +1,11 @@
-// Keeps tens of thousands of data files in a few big ones: an append-only pack and its index for each group.
-// Any thread may read and write.
+// Stores tens of thousands of game files in a few large files, the packs. Each group of files has one pack.
 //
-// In the folder, for a group G: "G.pak" holds the files' bytes back to back, "G.idx" says which and where.
-// The index is written by a flush, and never names bytes that are not on the disk yet. What a crash leaves is
-// always a pack with an index that fits it.
+// The folder has two files for a group G: "G.pak" contains the files of the group one after the other, and
+// "G.idx", the index, lists their paths, offsets and sizes. New files are appended to the pack. If a file is
+// replaced or deleted, its old bytes stay in the pack as *dead bytes* until Compact removes them.
+//
+// Flush saves the indexes, and only after the bytes that they refer to are safe on the disk. So the index
+// always matches its pack, even if the app is killed or the phone loses power.
 #pragma once
 
 #include <atomic>
@@ -24,82 +26,98 @@
 
 namespace Velmora::World {
 
+// Any thread may read and write.
 class PackStore {
   public:
     using Groups = std::vector<std::string>;
 
-    // Without a folder it is off: it stays empty, and takes nothing.
+    // Loads the indexes of all packs in the folder. With an empty name, the store is off: it is always empty,
+    // and Write returns false.
     explicit PackStore(std::string folder);
 
     const std::string& Folder() const { return _folder; }
     std::string PakPath(std::string_view group) const;
     std::string IdxPath(std::string_view group) const;
-    // Where the hash stands that the server's pack had. It is there only while the pack begins with those
-    // bytes.
+    // The path of a file with the hash that the pack had on the server. This file only exists as long as the
+    // pack begins with the server's bytes: patches may have appended files, but nothing was compacted.
     std::string HashPath(std::string_view group) const;
+    // A line for the log, with the numbers of packs, files, megabytes and dead megabytes.
+    std::string Summary() const;
 
     // ---- Reading
 
     bool Has(std::string_view path) const { return SizeOf(path) >= 0; }
-    std::int64_t SizeOf(std::string_view path) const;  // -1 where there is none
-    // Whether a group whose name begins so holds any file.
+    // Returns -1 if the store does not have the file.
+    std::int64_t SizeOf(std::string_view path) const;
+    // Whether there is a file in any group whose name starts with the prefix.
     bool AnyGroup(std::string_view prefix) const;
+    // The paths of all files in a group.
     std::vector<std::string> Names(std::string_view group) const;
-    // False where there is no such file. Throws an IoException when the pack is shorter than its index says.
+    // Reads a whole file. Returns false if the store does not have it. Throws an IoException if the disk
+    // cannot read it or if the pack ends too early.
     bool Read(std::string_view path, ByteBuffer& into) const;
+    // Returns nothing if the store does not have the file.
     std::optional<DataStream> Open(std::string_view path) const;
 
     // ---- Writing
 
-    // False for a path without a group. Throws when the bytes cannot be written; the store is then as before.
+    // Adds or replaces a file. Returns false if files with this path are not stored in packs. Throws an
+    // IoException if the disk cannot write the bytes; an older version of the file is then kept.
     bool Write(std::string_view path, std::span<const std::uint8_t> bytes);
-    // Takes the file in and deletes it.
+    // Like Write, with the content of another file on the disk, which is deleted afterwards.
     bool WriteFile(std::string_view path, const std::string& file);
+    // Returns false if the store does not have the file.
     bool Delete(std::string_view path);
 
-    // ---- Upkeep
-
-    // Loads the packs that the disk could not read when the store was opened. Until then their files are
-    // missing.
-    void LoadUnreadPacks();
-
-    // Brings packs and indexes to the disk, and names the groups that are not safe there.
+    // Saves all changes, so that they survive a loss of power. Returns the groups for which this failed.
     Groups Flush();
+    // Calls Flush if the last flush was at least this many milliseconds ago.
     void FlushEvery(std::int64_t milliseconds);
-    // Forgets everything and reads the indexes anew.
-    void Reload();
-    // Takes a finished pack in place of a group's own. A crash on the way leaves the group empty.
-    void InstallPack(const std::string& group, const std::string& pack, std::span<const std::uint8_t> index);
 
-    // Deletes a group with all its files.
+    // ---- Whole packs
+
+    // Saves all changes, then loads the indexes of all packs from the disk again.
+    void Reload();
+    // Tries again to load the packs that the disk could not read before. Until this succeeds, their files
+    // count as missing.
+    void LoadUnreadPacks();
+    // Replaces the pack of a group by a downloaded one. `pack` is the path of the new pack, which is moved
+    // into the store. If the app is killed during this, the group may be empty at the next start.
+    void InstallPack(const std::string& group, const std::string& pack, std::span<const std::uint8_t> index);
+    // Deletes a pack with all its files.
     void DeletePack(const std::string& group);
 
-    // Rewrites the packs in which much is dead; gives the bytes saved. Tells which group is next.
+    // ---- Lost files: an index lists them, but their pack was cut short, or the index itself is damaged
+
+    // Whether lost files were found since the last call of WriteOffLostFiles.
+    bool HasLostFiles() const;
+    // Saves the indexes of the damaged packs without the lost files. Call this before writing to the store:
+    // otherwise new files could be written where the lost ones were, and the old index would return the wrong
+    // bytes after a restart. Throws an IoException if an index cannot be saved.
+    void WriteOffLostFiles();
+
+    // ---- Upkeep (PackUpkeep.cpp)
+
+    // Rewrites packs without their dead bytes, if these are at least 32 MB and a quarter of the pack, and if
+    // the disk has space for the copy. Calls `stage` before each pack. Returns the number of bytes saved.
     std::int64_t Compact(const std::function<void(const std::string& group)>& stage = {});
-    // Moves loose files of the root into their packs and gives the number written. Where a stored file
-    // differs in size from its loose copy, `isCurrent` may say that the stored one is right.
+    // Moves loose files from the data root into their packs, and returns how many were written to a pack. If
+    // the store already has another version of the file, the loose one replaces it, unless isCurrent says
+    // that the stored one, which has this hash, is right. Versions of the same size count as equal.
     using IsCurrent = std::function<bool(std::string_view path, const std::string& hash)>;
     int MigrateLoose(const std::string& root, const std::function<void(int done, int total)>& progress = {},
                      const IsCurrent& isCurrent = {});
-    // Makes the folders of all stored files below the root, for those who look for folders there.
+    // Creates the folders of all stored files below the data root, because some code looks for folders there.
     void EnsureDirs(const std::string& root) const;
-    std::string Summary() const;
-
-    // Whether stored files were found missing or cut short since the last settling.
-    bool HasLostFiles() const;
-    // Counts the bytes of lost files as dead; from then on they are simply not there. To be done before
-    // anything is written: the old index would find a lost file again in what comes to lie in its place.
-    // Throws where the disk takes no new index.
-    void WriteOffLostFiles();
 
   private:
     struct Pack;
     struct Entry {
         Pack* Owner;
         std::int64_t Offset, Size;
-        std::size_t Slot;  // in Owner->Files
+        std::size_t Slot;  // the position of this entry in Owner->Files
     };
-    // Finds by string_view.
+    // Lets the index be searched with a string_view.
     struct Hash : std::hash<std::string_view> {
         using is_transparent = void;
     };
@@ -107,54 +125,61 @@ class PackStore {
 
     struct Pack {
         std::string Name;
-        std::mutex WriteGate;  // for appending and upkeep; taken before _gate
+        // Held while the pack is written, loaded or compacted. Lock it before _mutex.
+        std::mutex WriteMutex;
 
-        std::shared_ptr<FileHandle> File;  // none before the group's first file
-        std::int64_t Length = 0;           // the next file goes here
-        std::int64_t Dead = 0;             // bytes that no entry names
+        std::shared_ptr<FileHandle> File;  // null until the group has a file, or if the pack cannot be read
+        std::int64_t Length = 0;           // the offset at which the next file will be written
+        std::int64_t Dead = 0;             // the number of dead bytes
         std::vector<Index::value_type*> Files;
-        std::uint64_t Changes = 0, Saved = 0;  // the index on the disk knows the first Saved changes
-        bool SyncFailed = false;               // the disk lost bytes, and nobody knows which
-        bool IsUnread = false;                 // the disk could not read it when it was loaded
+        std::uint64_t Changes = 0;       // counts the changes of the index in memory
+        std::uint64_t SavedChanges = 0;  // the value of Changes when the index was saved last
+        bool SyncFailed = false;  // the disk may have lost some bytes of the pack, so no index is saved
+        bool IsUnread = false;    // the disk could not read the pack when it was loaded
     };
-    struct Found {
+    struct Location {
         std::shared_ptr<const FileHandle> File;
         std::string_view Group;
         std::int64_t Offset, Size, PackLength;
     };
 
-    // None for a path that is not to be stored here.
+    // The group of a file, or nothing if files with this path are not stored here.
     std::optional<std::string> GroupFor(std::string_view path) const;
 
-    void Load();
+    void LoadAllPacks();
     void FinishCompaction(const std::string& group) const;
-    std::optional<Found> Find(std::string_view path) const;
-    void NoteLoss(std::string_view group) const;
-    Pack& PackOf(const std::string& group);
-    std::vector<Pack*> Packs() const;
+    std::optional<Location> Locate(std::string_view path) const;
+    void NoteLostFiles(std::string_view group) const;
+    Pack& GetOrAddPack(const std::string& group);
+    std::vector<Pack*> AllPacks() const;
 
-    // With the pack's WriteGate held.
+    // The following functions need the pack's WriteMutex to be locked.
+
     void LoadPack(Pack& pack);
-    static void CutTo(std::int64_t length, FileHandle& file);
-    void DropIndex(Pack& pack);
-    bool Save(Pack& pack);
+    static void TryTruncate(FileHandle& file, std::int64_t length);
+    void DeleteIndex(Pack& pack);
+    // Returns false if the disk could not save the pack or its index.
+    bool SaveIndex(Pack& pack);
+    // Returns the number of bytes saved.
     std::int64_t CompactPack(Pack& pack);
 
-    // With _gate held as well.
+    // The following functions need _mutex to be locked for writing.
+
     void ReadIndex(Pack& pack, std::span<const std::uint8_t> bytes);
-    void Put(std::string_view path, Pack& pack, std::int64_t offset, std::int64_t size);
-    void Remove(Index::iterator file);
-    void Clear(Pack& pack);
-    static std::int64_t LivingBytes(const Pack& pack);
-    static void CountDead(Pack& pack);
+    void AddEntry(std::string_view path, Pack& pack, std::int64_t offset, std::int64_t size);
+    void RemoveEntry(Index::iterator file);
+    void UnloadPack(Pack& pack);
+    static std::int64_t BytesOfFiles(const Pack& pack);
+    static void RecountDeadBytes(Pack& pack);
 
     const std::string _folder;
-    mutable std::shared_mutex _gate;  // for everything but the bytes of the files
+    mutable std::shared_mutex _mutex;  // guards the index and the packs, but not the content of the files
     Index _index;
-    std::map<std::string, std::unique_ptr<Pack>, std::less<>> _packs;  // none ever goes
-    mutable std::mutex _lostGate;
-    mutable std::set<std::string, std::less<>> _lost;
-    std::atomic<std::int64_t> _lastFlush;
+    // Packs are never removed from this map, so pointers to them stay valid.
+    std::map<std::string, std::unique_ptr<Pack>, std::less<>> _packs;
+    mutable std::mutex _lostMutex;
+    mutable std::set<std::string, std::less<>> _packsWithLostFiles;
+    std::atomic<std::int64_t> _lastFlush;  // by the clock's milliseconds
 };
 
 }  // namespace Velmora::World

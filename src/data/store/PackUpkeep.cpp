@@ -1,4 +1,4 @@
-// Compaction of packs, and the move of loose files into them.
+// Upkeep of the packs: removes their dead bytes, and moves loose files into them.
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -17,19 +17,19 @@
 namespace Velmora::World {
 
 std::int64_t PackStore::Compact(const std::function<void(const std::string& group)>& stage) {
-    constexpr std::int64_t worthwhile = 32 << 20;
+    constexpr std::int64_t fewestDeadBytes = 32 << 20;
     std::int64_t saved = 0;
-    for (Pack* pack : Packs()) {
-        std::int64_t copy;
+    for (Pack* pack : AllPacks()) {
+        std::int64_t neededSpace;
         {
-            std::shared_lock lock(_gate);
-            if (pack->Dead < worthwhile || pack->Dead * 4 < pack->Length) continue;
-            copy = pack->Length - pack->Dead;
-            for (const auto* file : pack->Files) copy += PackIndexWriter::LargestEntry(file->first);
+            std::shared_lock lock(_mutex);
+            if (pack->Dead < fewestDeadBytes || pack->Dead * 4 < pack->Length) continue;
+            neededSpace = pack->Length - pack->Dead;
+            for (const auto* file : pack->Files) neededSpace += PackIndexWriter::LargestEntry(file->first);
         }
-        if (Files::FreeSpace(_folder) < copy) continue;
+        if (Files::FreeSpace(_folder) < neededSpace) continue;
         if (stage) stage(pack->Name);
-        std::scoped_lock writing(pack->WriteGate);
+        std::scoped_lock writing(pack->WriteMutex);
         try {
             saved += CompactPack(*pack);
         } catch (const std::exception& error) {
@@ -37,7 +37,7 @@ std::int64_t PackStore::Compact(const std::function<void(const std::string& grou
             try {
                 FinishCompaction(pack->Name);
             } catch (const IoException&) {
-                // The next start finishes it.
+                // LoadPack tries this again at the next start.
             }
             break;
         }
@@ -45,8 +45,9 @@ std::int64_t PackStore::Compact(const std::function<void(const std::string& grou
     return saved;
 }
 
-// Until the new pack takes the old one's name, the old pair is whole. From then on the new index, which waits
-// beside it, is the right one.
+// Copies the files to a new pack with a temporary name, and writes its index, also under a temporary name.
+// Renaming the new pack is the moment that counts: before it, the old pack and the old index are valid; after
+// it, the new ones are, even if the app is killed before the index is renamed.
 std::int64_t PackStore::CompactPack(Pack& pack) {
     struct Move {
         std::string Path;
@@ -54,13 +55,14 @@ std::int64_t PackStore::CompactPack(Pack& pack) {
     };
     std::vector<Move> moves;
     {
-        std::shared_lock lock(_gate);
+        std::shared_lock lock(_mutex);
         for (const auto* file : pack.Files)
             moves.push_back({file->first, file->second.Offset, 0, file->second.Size});
     }
     std::ranges::sort(moves, {}, &Move::From);
 
-    const std::string path = PakPath(pack.Name), newPath = path + ".new";
+    const std::string path = PakPath(pack.Name);
+    const std::string newPath = path + ".new";
     auto copy = std::make_shared<FileHandle>(newPath, FileHandle::Mode::Write);
     PackIndexWriter index(moves.size(), 0);
     ByteBuffer buffer(1 << 20);
@@ -73,7 +75,7 @@ std::int64_t PackStore::CompactPack(Pack& pack) {
             const std::size_t count = pack.File->ReadAt(
                 move.From + done, std::span(buffer).first(static_cast<std::size_t>(wanted)));
             if (count == 0) {
-                NoteLoss(pack.Name);
+                NoteLostFiles(pack.Name);
                 throw IoException(fmt::format("pack {} cut short at {}", pack.Name, move.Path));
             }
             copy->Write(std::span(buffer).first(count));
@@ -90,71 +92,71 @@ std::int64_t PackStore::CompactPack(Pack& pack) {
 
     const std::int64_t saved = pack.Length - length;
     {
-        std::unique_lock lock(_gate);
+        std::unique_lock lock(_mutex);
         pack.File = std::move(copy);
         pack.Length = pack.Dead = length;
         for (const Move& move : moves) {
             const auto file = _index.find(move.Path);
-            if (file == _index.end() || file->second.Owner != &pack) continue;  // deleted meanwhile
+            if (file == _index.end() || file->second.Owner != &pack) continue;  // deleted in the meantime
             file->second.Offset = move.To;
             pack.Dead -= move.Size;
         }
         ++pack.Changes;
         pack.SyncFailed = false;
     }
-    Save(pack);
+    SaveIndex(pack);
     return saved;
 }
 
 int PackStore::MigrateLoose(const std::string& root, const std::function<void(int done, int total)>& progress,
                             const IsCurrent& isCurrent) {
-    constexpr std::array<const char*, 13> tops = {"field",  "cars",  "ui",    "ui4x",   "wheels",
-                                                  "decals", "lamps", "glass", "effect", "plates",
-                                                  "person", "xref",  "tree"};
-    constexpr std::size_t batchFiles = 500;
-    constexpr std::int64_t batchBytes = 64 << 20;
+    constexpr std::array<const char*, 13> folders = {"field",  "cars",  "ui",    "ui4x",   "wheels",
+                                                     "decals", "lamps", "glass", "effect", "plates",
+                                                     "person", "xref",  "tree"};
+    constexpr std::size_t maxBatchFiles = 500;
+    constexpr std::int64_t maxBatchSize = 64 << 20;
 
     std::vector<std::string> candidates;
-    for (const char* top : tops)
-        for (const std::string& name : Files::FilesBelow(Files::Join(root, top))) {
-            std::string path = Files::Join(top, name);
+    for (const char* folder : folders)
+        for (const std::string& name : Files::FilesBelow(Files::Join(root, folder))) {
+            std::string path = Files::Join(folder, name);
             if (GroupFor(path) && !path.ends_with(".part") && !path.ends_with(".patch"))
                 candidates.push_back(std::move(path));
         }
     if (candidates.empty()) return 0;
 
-    std::vector<std::string> batch;
-    std::int64_t bytes = 0;
-    // The loose copies go once their packs are safe on the disk.
+    std::vector<std::string> batch;  // files that are in their packs now, but still exist as loose files
+    std::int64_t batchSize = 0;
+    // Deletes the loose copies of the batch, after making sure that their packs are safe on the disk.
     const auto finishBatch = [&] {
-        const Groups unsafe = Flush();
+        const Groups unsafeGroups = Flush();
         for (const std::string& path : batch) {
-            if (std::ranges::find(unsafe, *PackGroup(path)) != unsafe.end()) continue;
+            if (std::ranges::find(unsafeGroups, *PackGroup(path)) != unsafeGroups.end()) continue;
             try {
                 Files::Delete(Files::Join(root, path));
             } catch (const IoException&) {
-                // It stays loose; reads are served by the pack.
+                // The loose copy stays. This does no harm, because the packed file is read.
             }
         }
         batch.clear();
-        bytes = 0;
+        batchSize = 0;
     };
 
-    // All indexes together, with everything in them. None that is written beside its old one needs more.
-    std::int64_t indexes = 0;
-    for (const std::string& path : candidates) indexes += PackIndexWriter::LargestEntry(path);
+    // Keep space for one copy of all indexes, with the new files: a new index is written next to its old one.
+    std::int64_t indexSpace = 0;
+    for (const std::string& path : candidates) indexSpace += PackIndexWriter::LargestEntry(path);
     {
-        std::shared_lock lock(_gate);
-        for (const auto& [path, entry] : _index) indexes += PackIndexWriter::LargestEntry(path);
+        std::shared_lock lock(_mutex);
+        for (const auto& [path, entry] : _index) indexSpace += PackIndexWriter::LargestEntry(path);
     }
-    // Where room is short, the batch ends early and gives back that of its loose copies, if that is worth its
-    // indexes.
-    const auto hasRoom = [&](std::int64_t size) {
-        const std::int64_t room = Files::FreeSpace(_folder) - indexes;
-        if (room >= size) return true;
-        if (room + bytes < size + indexes) return false;
+    // Whether the disk has space for a file of this size. If not, deletes the loose copies of the batch
+    // early, provided that this frees enough for the file and for the indexes that are saved with it.
+    const auto findSpaceFor = [&](std::int64_t size) {
+        const std::int64_t space = Files::FreeSpace(_folder) - indexSpace;
+        if (space >= size) return true;
+        if (space + batchSize < size + indexSpace) return false;
         finishBatch();
-        return Files::FreeSpace(_folder) - indexes >= size;
+        return Files::FreeSpace(_folder) - indexSpace >= size;
     };
 
     const auto storedIsCurrent = [&](const std::string& path) {
@@ -172,18 +174,18 @@ int PackStore::MigrateLoose(const std::string& root, const std::function<void(in
         const std::string& path = candidates[static_cast<std::size_t>(i - 1)];
         try {
             const std::string file = Files::Join(root, path);
-            const std::int64_t size = Files::Size(file), stored = SizeOf(path);
-            // An equal size is taken for the same file.
-            const bool isStored = size == stored || (stored >= 0 && storedIsCurrent(path));
-            if (isStored || hasRoom(size)) {
+            const std::int64_t size = Files::Size(file);
+            const std::int64_t storedSize = SizeOf(path);
+            const bool isStored = size == storedSize || (storedSize >= 0 && storedIsCurrent(path));
+            if (isStored || findSpaceFor(size)) {
                 if (!isStored && Write(path, Files::ReadAll(file))) ++written;
                 batch.push_back(path);
-                bytes += size;
+                batchSize += size;
             }
         } catch (const std::exception& error) {
             Log::Warning(fmt::format("pak: {}: {}", path, error.what()));
         }
-        if (batch.size() >= batchFiles || bytes >= batchBytes) finishBatch();
+        if (batch.size() >= maxBatchFiles || batchSize >= maxBatchSize) finishBatch();
         if (progress && i % 64 == 0) progress(i, total);
     }
     finishBatch();
@@ -194,17 +196,19 @@ int PackStore::MigrateLoose(const std::string& root, const std::function<void(in
 void PackStore::EnsureDirs(const std::string& root) const {
     std::set<std::string, std::less<>> folders;
     {
-        std::shared_lock lock(_gate);
+        std::shared_lock lock(_mutex);
         for (const auto& [path, entry] : _index) {
             const std::string_view folder = std::string_view(path).substr(0, path.rfind('/'));
             if (folder.size() < path.size() && !folders.contains(folder)) folders.emplace(folder);
         }
     }
-    for (const std::string& folder : folders) try {
+    for (const std::string& folder : folders) {
+        try {
             Files::CreateFolders(Files::Join(root, folder));
         } catch (const IoException&) {
-            // Who looks for the folder does without it.
+            // Code that looks for this folder must cope without it.
         }
+    }
 }
 
 }  // namespace Velmora::World

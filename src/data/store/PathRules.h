@@ -1,4 +1,4 @@
-// Paths of game data: relative to the data root, "/" between the parts, compared exactly.
+// Rules for the paths of game data. They are relative to the data root and have "/" between their parts.
 #pragma once
 
 #include <optional>
@@ -7,10 +7,11 @@
 
 namespace Velmora::World {
 
-// Whether a path that came from outside stays below the folder it is joined to.
+// Whether a path from a server or a file can be joined to a folder without leaving that folder.
 bool IsSafePath(std::string_view path);
 
-// The pack group that keeps the file; none for a file that stays loose.
+// The name of the pack that a file belongs to, such as "cars" or "field_kr". Returns nothing if the file must
+// be a loose one.
 std::optional<std::string> PackGroup(std::string_view path);
 
 }  // namespace Velmora::World

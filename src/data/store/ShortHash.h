@@ -1,5 +1,5 @@
-// The identity of a file's content in data lists, pack lists and object keys: the first 8 bytes of its MD5 as
-// 16 lower-case hex digits.
+// The hash by which data lists and the names of downloads identify the content of a file: the first 8 bytes
+// of its MD5 hash, as 16 lower-case hexadecimal digits.
 #pragma once
 
 #include <span>
@@ -11,7 +11,7 @@ namespace Velmora::World {
 
 std::string ShortHash(const Md5Hash& hash);
 std::string ShortHash(std::span<const std::uint8_t> bytes);
-// Empty for a file that cannot be read.
+// Returns an empty text if the file cannot be read.
 std::string ShortHashOfFile(const std::string& path);
 
 }  // namespace Velmora::World
