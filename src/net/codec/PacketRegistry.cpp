@@ -55,10 +55,14 @@ void PacketRegistry::Register(const PacketClass& type) {
 }
 
 const PacketClass* PacketRegistry::Find(std::uint32_t id) {
+    // A list often contains many embedded messages of the same class, which then need only one look-up.
+    thread_local const PacketClass* last = nullptr;
+    if (last && last->Id == id) return last;
     Registry& registry = TheRegistry();
     const std::shared_lock lock(registry.Mutex);
     const auto entry = registry.Classes.find(id);
-    return entry == registry.Classes.end() ? nullptr : entry->second;
+    if (entry == registry.Classes.end()) return nullptr;
+    return last = entry->second;
 }
 
 std::shared_ptr<Packet> PacketRegistry::Create(std::uint32_t id) {
