@@ -57,7 +57,7 @@ void WriteMembers(std::ostream& out, const Record& record, const std::string& in
 // Returns the calls that read or write the fields, such as: c(A, B); c.Object(C, "Owner.C");
 std::string FieldList(const Record& record) {
     std::string out;
-    std::string plainFields;  // the fields of the call that is being put together
+    std::string plainFields;  // the arguments of the next call of c(...)
     auto finish = [&] {
         if (!plainFields.empty()) out += "c(" + std::exchange(plainFields, "") + "); ";
     };

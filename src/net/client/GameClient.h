@@ -42,8 +42,8 @@ namespace Velmora::Protocol::GameServer {
 struct ClientCore;
 struct PrSelectCharacter;
 
-// Poll delivers this message when a connection has closed. If it was an agent server, the game can continue.
-// If it was the game server, it cannot.
+// Poll delivers this message when a connection has closed, unless the client already had a newer connection
+// to the same server. The game can continue without an agent server, but not without the game server.
 struct Disconnected : Core::Packets::LocalPacket<Disconnected> {
     PACKET_NAME(Disconnected)
 
@@ -104,7 +104,7 @@ class GameClient {
     void LeaveField();
     // Tells the game server the new position of the player, and the region that contains it.
     void SendMoveField(std::uint32_t region, float x, float y, float z);
-    // Tells all servers that the client is still there. Call it regularly.
+    // Tells all servers that the client is still there. Call it regularly, for example every 10 seconds.
     void KeepAlive();
     // The time of the server in milliseconds. It wraps around after 2^32.
     std::uint32_t ServerNow() const;
@@ -126,7 +126,7 @@ class GameClient {
 
     // Returns the number of the region that contains this position. Regions are squares of 512 x 512 units.
     static std::uint32_t CityRegion(float x, float y);
-    // Returns the id and the name of a car from its raw parameters, or (0, "") if they are damaged.
+    // Returns the id and the name of a car from the bytes of its parameters, or (0, "") if they are damaged.
     static std::pair<std::uint64_t, std::u16string> CarParamInfo(std::span<const std::uint8_t> raw);
 
     // ---- Messages

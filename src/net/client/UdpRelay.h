@@ -23,14 +23,14 @@ namespace Velmora::Protocol::GameServer {
 // MobileUdp. Any thread may call it.
 class UdpRelay : public std::enable_shared_from_this<UdpRelay> {
   public:
-    // The relay counts as lost after so many milliseconds without a datagram.
+    // The relay counts as lost after this many milliseconds without a valid datagram.
     static constexpr std::int64_t SilenceMs = 5000;
 
     // Functions of the client that the relay calls, on several threads.
     struct Owner {
         std::function<std::uint32_t()> AccountId;
         std::function<void(const std::string&)> WriteLog;
-        // Receives each message from the relay, with the length of its datagram.
+        // Receives each message from other players, with the length of its datagram.
         std::function<void(const std::shared_ptr<const Core::Packets::Packet>&, std::size_t length)> Deliver;
     };
 
@@ -51,7 +51,7 @@ class UdpRelay : public std::enable_shared_from_this<UdpRelay> {
 
   private:
     bool IsSilent() const;
-    // The two loops. Their argument keeps the relay alive while they run.
+    // The loops that Start begins. Their argument keeps this object alive while they run.
     asio::awaitable<void> KeepAlive(std::shared_ptr<UdpRelay> self);
     asio::awaitable<void> Receive(std::shared_ptr<UdpRelay> self);
     void HandleDatagram(std::span<std::uint8_t> datagram);
@@ -66,7 +66,7 @@ class UdpRelay : public std::enable_shared_from_this<UdpRelay> {
     asio::steady_timer _keepAliveTimer;
     asio::steady_timer _retryTimer;
     std::atomic<bool> _stopped = false;
-    std::atomic<bool> _confirmed = false;      // the relay has replied to an echo request
+    std::atomic<bool> _confirmed = false;      // the relay has replied since it was last lost
     std::atomic<std::int64_t> _lastHeard = 0;  // the time of the last valid datagram
     std::atomic<std::int32_t> _receivedStates = 0;
     std::array<std::uint8_t, 65536> _datagram;  // the receive buffer

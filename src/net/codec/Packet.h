@@ -97,8 +97,8 @@ template <class T> class NamedPacket : public Packet {
     const PacketClass& Class() const override { return ClassOf<T>; }
 };
 
-// The base of a message class that is only used inside the client. It is never sent, and a server or player
-// cannot create such a message.
+// The base of a message class that is only used inside the client. Its messages are never sent. If a server
+// or another player sends its class id, the message arrives as a RawPacket.
 template <class T> class LocalPacket : public NamedPacket<T> {
   public:
     static constexpr bool IsLocal = true;
@@ -136,8 +136,8 @@ class RawPacket : public Packet {
     void Write(PacketWriter& writer) const override { writer.Bytes(Body); }
     void Read(PacketReader& reader) override { Body = reader.Bytes(reader.Remaining()); }
 
-    std::uint32_t RawId;
-    ByteBuffer Body;
+    std::uint32_t RawId;  // the class id that was received; Id() is always that of RawPacket itself
+    ByteBuffer Body;      // everything after the class id
 };
 
 }  // namespace Velmora::Core::Packets

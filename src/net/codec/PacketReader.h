@@ -16,8 +16,8 @@ class PacketFormatException : public Exception {
     using Exception::Exception;
 };
 
-// A position in bytes that it does not own. Pass it by reference: a copy has a position of its own. If too
-// few bytes remain, the error names the size and position of the missing field.
+// Reads from bytes that it does not own. Pass it by reference: a copy has a position of its own. If too few
+// bytes remain for a field, its functions throw a PacketFormatException that says what is missing.
 class PacketReader {
   public:
     explicit PacketReader(std::span<const std::uint8_t> data) : _data(data) {}

@@ -8,8 +8,8 @@
 
 namespace Velmora::Protocol::GameServer {
 
-// This is not a message class, but it is also sent with a class id. The class id and the fields together are
-// called the object form.
+// A character. This is not a message class, but it is also sent with a class id in front of its fields. The
+// bytes of both together are called the object form.
 struct CharacterInfo {
     static constexpr std::uint32_t ClassId = Core::Packets::HashName("CharacterInfo");
 
@@ -22,7 +22,7 @@ struct CharacterInfo {
     static void WriteList(PacketWriter& writer, const std::vector<ByteBuffer>& records);
     // Writes the object form.
     void Write(PacketWriter& writer) const;
-    // Returns the object form.
+    // Returns the bytes that Write writes.
     ByteBuffer ToObjectBytes() const;
 
     std::uint32_t CharacterId = 0;

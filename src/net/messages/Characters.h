@@ -76,7 +76,7 @@ struct PrSelectCharacter : NamedPacket<PrSelectCharacter> {
     InventoryInfo Trunk;
     CarUpgradeInfo Upgrade;
     std::uint8_t F44 = 0, F45 = 0, F46 = 0;
-    // In a received message, the last ones may be missing.
+    // Further inventories. A received message may end before the last ones.
     std::array<std::optional<InventoryInfo>, 6> Optional;
 };
 

@@ -20,8 +20,8 @@ struct PcFirstAccept : PacketOf<PcFirstAccept> {
     std::uint8_t Shift = 0;
 };
 
-// The client's reply to PcFirstAccept, and the first message that it encrypts. This message exists with 22
-// and with 20 data hashes. Only the length of the body shows how many there are.
+// The client's reply to PcFirstAccept, and the first message that it encrypts. Some clients send 20 data
+// hashes instead of 22. Only the length of the body shows how many there are.
 struct PqFirstPacket : NamedPacket<PqFirstPacket> {
     PACKET(PqFirstPacket)
 
@@ -30,7 +30,7 @@ struct PqFirstPacket : NamedPacket<PqFirstPacket> {
     void Write(PacketWriter& writer) const override;
     void Read(PacketReader& reader) override;
 
-    // The number of DataHashes that the last Read has found, 20 or 22. Write always writes all 22.
+    // The number of DataHashes that were received, 20 or 22. Write always writes all 22.
     std::int32_t HashCount() const { return _hashCount; }
     void SetHashCount(std::int32_t count) { _hashCount = count; }
 

@@ -27,7 +27,7 @@ struct InventoryItem : ValueRecordOf<InventoryItem> {
 
 // An inventory with its items. It is sent with a class id in front.
 struct InventoryInfo {
-    // Reads the fields, and before them the class id if there is one.
+    // Reads the fields, and first the class id if `withClassId` is true.
     static InventoryInfo Read(PacketReader& reader, bool withClassId);
     // Writes the class id and the fields.
     void Write(PacketWriter& writer) const;

@@ -12,7 +12,7 @@ struct PqUserLogin : NamedPacket<PqUserLogin> {
 
     void Write(PacketWriter& writer) const override;
     void Read(PacketReader& reader) override;
-    // Reads one particular layout.
+    // Reads the layout of KR2013 or TH609, or the usual layout if both are false.
     void ReadLayout(PacketReader& reader, bool kr2013, bool th609);
     // The text does not contain the password.
     std::string ToString() const override;

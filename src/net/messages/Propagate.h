@@ -12,7 +12,7 @@ class PackedStream {
     static constexpr std::size_t HeaderSize = 6;
     static constexpr std::uint8_t Mark = 'S';
 
-    // Returns the bytes of a message with this header in front of them.
+    // Returns the bytes of the inner message with the mark and the checksum in front of them.
     static ByteBuffer Wrap(std::span<const std::uint8_t> payload);
     // Like the well-known Adler-32, except that both sums start at 0.
     static std::uint32_t Adler32(std::span<const std::uint8_t> bytes);

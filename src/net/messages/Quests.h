@@ -90,7 +90,7 @@ struct DestinationItem : PacketOf<DestinationItem> {
                                   float half);
 
     std::uint32_t DestId = 0;
-    float CX = 0, CY = 0, CZ = 0;  // the centre
+    float CX = 0, CY = 0, CZ = 0;  // the centre of the area
     float NX = -1, NY = 0, NZ = 0;
     std::u16string Name;
     std::uint8_t F2C = 0;
@@ -112,7 +112,6 @@ struct QOjtParamDest : WriteOnlyPacket<QOjtParamDest>, ObjectiveHeader {
     float F18 = 0;
 };
 
-// A list of destinations.
 struct DestinationList : WriteOnlyPacket<DestinationList> {
     PACKET_NAME(DestinationList)
 

@@ -61,8 +61,8 @@ class SocketBuffer {
     std::size_t _end = 0;
 };
 
-// Whether a message class throws such an error because of a body that it cannot read. All other errors are
-// faults of our own code and close the connection.
+// Whether this is an error that message classes throw if they cannot read a body. All other errors are faults
+// of our own code and close the connection.
 bool IsDecodeError(const std::exception& error) {
     return dynamic_cast<const PacketFormatException*>(&error) ||
            dynamic_cast<const ArgumentException*>(&error) || dynamic_cast<const IndexException*>(&error) ||

@@ -42,7 +42,7 @@ class PacketCipher {
     };
     // Makes a random key. `random` must return numbers from 0 to 2^31 - 1.
     static FirstAccept MakeFirstAccept(const std::function<std::int32_t()>& random);
-    // Returns a random number that contains `secret` at a bit position that depends on `shift`.
+    // Hides `secret` among the bits of `noise`: it begins at bit 32 - shift. `shift` is from 0 to 31.
     static std::uint64_t Embed(std::uint32_t noise, std::uint32_t secret, std::uint8_t shift);
 };
 
