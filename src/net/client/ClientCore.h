@@ -162,8 +162,10 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
     // Opens a new relay slot, in place of the previous one.
     void StartRelay(const MobileUdp& slot);
 
-    // The caller of these three functions must hold Mutex.
+    // The caller of the following functions must hold Mutex.
+
     void FailIfDisposed() const;
+    // Returns the connection of this agent server in Agents. Adds a null connection for a new name.
     std::shared_ptr<Connection>& AgentNamed(const std::string& name);
     void StopRelay();
 };

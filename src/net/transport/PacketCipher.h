@@ -27,6 +27,7 @@ class PacketCipher {
     static std::uint32_t Decrypt(std::span<std::uint8_t> data, std::uint32_t key) {
         return Transform(data, key, false);
     }
+    // Encrypts or decrypts, like the two functions above.
     static std::uint32_t Transform(std::span<std::uint8_t> data, std::uint32_t key, bool encrypt);
 
     // Returns the key of the next network frame. It is never 0, because 0 means "not encrypted".
@@ -42,7 +43,7 @@ class PacketCipher {
     };
     // Makes a random key. `random` must return numbers from 0 to 2^31 - 1.
     static FirstAccept MakeFirstAccept(const std::function<std::int32_t()>& random);
-    // Hides `secret` among the bits of `noise`: it begins at bit 32 - shift. `shift` is from 0 to 31.
+    // Hides `secret` among the bits of `noise`, starting at bit 32 - shift. `shift` is from 0 to 31.
     static std::uint64_t Embed(std::uint32_t noise, std::uint32_t secret, std::uint8_t shift);
 };
 
