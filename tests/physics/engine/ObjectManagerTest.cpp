@@ -94,7 +94,7 @@ TEST_F(ObjectManagerTest, StartsTexturesByPriorityWithinTheBudget) {
     Request('d', 0x400000, 1);
     EXPECT_EQ(UpdateAt(1332), "");    // the budget is too small
     EXPECT_EQ(UpdateAt(1362), "");    // too soon after the last update
-    EXPECT_EQ(UpdateAt(2400), "dc");  // the new request has a higher priority
+    EXPECT_EQ(UpdateAt(2400), "dc");  // the new request has the lowest priority number
 }
 
 TEST_F(ObjectManagerTest, PausesIfARefusalAsksForIt) {

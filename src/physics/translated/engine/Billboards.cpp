@@ -53,8 +53,8 @@ void BuildQuad(Cpu& cpu, const BillboardItem& item, const Vec3& offset, Vec3 (&v
 u8 Scaled(double factor, u8 channel) { return ColourByte(factor * channel); }
 
 // Multiplies the colours by the brightness. If the PC program has set a tint, the colours are also multiplied
-// by the tint, and the brightness has less effect: the lower the tint's third channel, the closer
-// the brightness gets to 1.
+// by the average of the tint and white, and the brightness has less effect: the lower the tint's third
+// channel, the closer the brightness gets to 1.
 void ScaleColours(Cpu& cpu, Ptr<QuadVertex> vertices, u32 count, F32 brightness) {
     double factors[Channels] = {brightness, brightness, brightness};
     if (cpu.Get(IsTinted)) {

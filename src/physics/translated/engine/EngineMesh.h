@@ -29,9 +29,9 @@ struct MeshVertexData {
     static constexpr Field<MeshVertexData, Ptr<VertexBufferResource>> Buffer{36};
     static constexpr Field<MeshVertexData, u32> Interleaved{40};      // only for the kind PlainMemory
     static constexpr Field<MeshVertexData, u32> CallersVertices{44};  // only for the kind CallersMemory
-    static constexpr Field<MeshVertexData, u32> FirstVertex{
-        48};                                                  // if the vertices are shared or the caller's
-    static constexpr Field<MeshVertexData, u32> Changed{52};  // not 0: the buffer has to be written again
+    // Index of the mesh's first vertex, if the vertices are shared or the caller's.
+    static constexpr Field<MeshVertexData, u32> FirstVertex{48};
+    static constexpr Field<MeshVertexData, u32> Changed{52};      // not 0: the buffer has to be written again
     static constexpr Field<MeshVertexData, u8> KeepsSources{56};  // 1: the source arrays are never freed
 };
 
@@ -42,7 +42,8 @@ struct IndexedMesh : RefCounted {
     static constexpr Field<IndexedMesh, u32> CallersIndices{76};
     static constexpr Field<IndexedMesh, u8> Changed{80};
     static constexpr Field<IndexedMesh, Ptr<IndexBufferResource>> IndexBuffer{84};
-    static constexpr Field<IndexedMesh, u32> FirstIndex{88};  // if the indices are shared or the caller's
+    // Position of the mesh's first index, if the indices are shared or the caller's.
+    static constexpr Field<IndexedMesh, u32> FirstIndex{88};
 };
 
 // Creates the mesh's buffers if necessary, and writes them if they are new or the mesh has changed.

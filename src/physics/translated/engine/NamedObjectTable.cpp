@@ -22,8 +22,8 @@ struct NamedObjectTable {
 };
 
 constexpr Ptr<u8> IsReady{0x14B4A6D};
-// The name of the description's section, of each element in it, and of the property with the name of an
-// object.
+// ElementName is the name of the description's section, and also of each element in it that describes an
+// object. The property NameProperty of such an element contains the name of the object.
 constexpr Ptr<u16> ElementName{0x10912C0}, NameProperty{0x107EC90};
 constexpr From Loading{0xE8091C};
 

@@ -1,13 +1,13 @@
-// The engine's render device. It passes draw calls and settings on to the Direct3D device, counts them, and
-// skips settings that change nothing. The Direct3D device itself is not part of the emulated program: its
-// functions are called through its vtable.
+// The engine's render device. It passes draw calls and settings on to the Direct3D device, counts the draw
+// calls, and skips render states that already have the wanted value. The Direct3D device itself is not part
+// of the emulated program: its functions are called through its vtable.
 #pragma once
 
 #include "physics/runtime/cpu/Routine.h"
 
 namespace Velmora::Exact::X86 {
 
-// The part of a buffer or texture that RenderDevice::Resources refers to.
+// The part of a buffer or texture that is in the list RenderDevice::Resources.
 struct DeviceResource {
     static constexpr Field<DeviceResource, u32> VtablePointer{0};
     static constexpr Field<DeviceResource, u32> Serial{4};  // a number that no other resource has
@@ -48,8 +48,9 @@ struct RenderDevice {
     static constexpr Field<RenderDevice, u32> StateRequests{156};
     static constexpr Field<RenderDevice, u32> StateChanges{160};
 
-    static constexpr Field<RenderDevice, u32> Material{164};   // the current material, 68 bytes
-    static constexpr Field<RenderDevice, u32> Resources{256};  // circular list of all buffers and textures
+    static constexpr Field<RenderDevice, u32> Material{164};  // the current material, 68 bytes
+    // Circular list of the buffers and textures in the device's default pool.
+    static constexpr Field<RenderDevice, u32> Resources{256};
     static constexpr Field<RenderDevice, Ptr<GraphicsDevice>> Device{268};
     static constexpr Field<RenderDevice, u8> SuspendsLoading{328};  // 1 while no textures may be loaded
     static constexpr Field<RenderDevice, Pose> World{532};          // transforms model space to world space

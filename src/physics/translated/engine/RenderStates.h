@@ -23,7 +23,7 @@ struct BlendState : StateBlock {
     static constexpr Field<BlendState, u8> AlphaReference{32};
 };
 
-// A colour has three bytes: blue, green and red.
+// The lights and colours of a node. Each colour has three bytes: blue, green and red.
 struct LightingState : StateBlock {
     static constexpr Field<LightingState, u8> Ambient{16};
     static constexpr Field<LightingState, u8> Diffuse{20};
@@ -34,7 +34,8 @@ struct LightingState : StateBlock {
     static constexpr Field<LightingState, u8> Emissive{40};
     static constexpr Field<LightingState, u8> OtherLights{60};       // 0: first light on; 1: all others on
     static constexpr Field<LightingState, u8> ConstantEmissive{61};  // 1: emits white if no lights are used
-    static constexpr Field<LightingState, u8> Unlit{62};             // 1: no lights, unless LitAnyway is set
+    // 1: no lights, unless the PC program's switch LitAnyway (RenderStates.cpp) is on.
+    static constexpr Field<LightingState, u8> Unlit{62};
 };
 
 // The textures of a node, and how they change over time. The functions are in EngineMaterial.cpp.

@@ -14,7 +14,7 @@ namespace {
 // One lent texture.
 struct RenderTargetLease {
     u16 Texture, Unused;    // Texture is an index in RenderTargetPool::Textures
-    Ptr<SceneModel> Owner;  // the model that has the texture; this is a reference
+    Ptr<SceneModel> Owner;  // the model that has the texture; the lease keeps a reference to it
     Ptr<u32> Priority;      // address of the owner's priority
 };
 
@@ -74,7 +74,7 @@ ROUTINE(00E8392A, Thiscall, Leases::LeaveLastBlock)
 ROUTINE(00E834FF, Thiscall, Leases::Clear)
 ROUTINE(00E83313, Thiscall, Entries::Erase)
 ROUTINE(00E833AD, Thiscall, Entries::EraseTagged)
-// The PC program has several versions of these functions, some with additional arguments that nothing reads.
+// The PC program has several versions of these functions, some with additional arguments that have no effect.
 ROUTINE(00E8399D, Cdecl, Entries::CopyBackward)
 ROUTINE(00E83A51, Cdecl, Entries::CopyBackward)
 ROUTINE(00E83AF1, Cdecl, Entries::CopyBackward)
@@ -231,7 +231,7 @@ Handle TextureOf(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 level, u16 id) {
 // anything else, or, if there is none, the one whose owner has the highest priority number.
 struct WeakestLease {
     DequeIterator Iterator{};
-    u32 Priority = 0;  // the owner's number; ~0 if the owner or the texture is not used
+    u32 Priority = 0;  // the owner's priority number, or ~0 if nothing else uses the owner or the texture
 
     WeakestLease(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 level) {
         const auto lent = (pool->*RenderTargetPool::Lent) + level;
@@ -251,7 +251,7 @@ struct WeakestLease {
 constexpr u16 NoTexture = 0xFFFF;
 
 // Returns the index of a free texture, or of one that was taken from another model. Returns NoTexture if all
-// other models have lower priority numbers than the borrower.
+// textures are lent and none of their owners has a higher priority number than the borrower.
 u16 FindAvailableTexture(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 level, Ptr<SceneModel> borrower) {
     const auto free = (pool->*RenderTargetPool::Free) + level;
     if (Ids::Count(cpu, free) != 0) {
@@ -283,7 +283,7 @@ void AddLease(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 level, u16 id, Ptr<Scene
 }  // namespace
 
 // Ends the leases whose owner or texture is not used by anything else. Does this at most twice a second,
-// unless `force` is set.
+// unless `force` or SweepIsDue is set.
 static void SweepPool(Cpu& cpu, Ptr<RenderTargetPool> pool, u32 now, u8 force) {
     constexpr u32 pause = 500;
     const auto due = pool->*RenderTargetPool::SweepIsDue;

@@ -24,7 +24,6 @@ u32 ModelAtBone(Cpu& cpu, Ptr<SceneModel> model, u8 bone) {
 }
 ROUTINE(00E27047, Thiscall, ModelAtBone)
 
-// The first bone always counts, even if no model is drawn there.
 u32 HasBone(Cpu& cpu, Ptr<SceneModel> model, u8 bone) {
     if (bone >= cpu.Get(model->*SceneModel::BoneCount)) return 0;
     if (bone == 0) return 1;
@@ -62,7 +61,7 @@ void SetKind(Cpu& cpu, Ptr<RefNode> part, u32 kind) {
     });
 }
 
-// Makes a part use buffers of which it adds references, or none if the handles are null.
+// Makes a part use these buffers, and adds references to them. With null handles, the part has no buffers.
 void UseBuffers(Cpu& cpu, Ptr<RefNode> part, Handle vertices, u32 firstVertex, Handle indices,
                 u32 firstIndex) {
     AddReference(cpu, vertices);

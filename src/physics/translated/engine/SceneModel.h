@@ -48,8 +48,8 @@ u32 CastRay(Cpu& cpu, Ptr<Handle> collisionWorld, u32 hit, Vec3 start, Vec3 dire
 // The number of bones. Only the low byte of the result is valid.
 u32 BoneCount(Cpu& cpu, Ptr<SceneModel> model);
 
-// Whether the model has a bone with this index, and another model is drawn there. Only the low byte of the
-// result is valid.
+// Whether the model has a bone with this index, at which another model is drawn. The first bone (index 0)
+// counts even without another model. Only the low byte of the result is valid.
 u32 HasBone(Cpu& cpu, Ptr<SceneModel> model, u8 bone);
 
 // The id of the model that is drawn at a bone, or 0.

@@ -30,7 +30,8 @@ struct SceneNode : NamedObject {
 };
 
 struct DrawableNode : SceneNode {
-    // A second vtable pointer. Its address stands for the node in the queue for drawing.
+    // A second vtable pointer. The queue for drawing contains the address of this field, not that of the
+    // node.
     static constexpr Field<DrawableNode, u32> DrawInterface{400};
 
     // Copies of some values of the state objects, and the key by which the queue is sorted.
@@ -52,8 +53,8 @@ struct RefNode : DrawablePart {
 
 void DestroyEngineObject(Cpu& cpu, Ptr<EngineObject> object);
 
-// Sets the vtables of the node, of its stream state, and of its draw interface. Leaves the last one unchanged
-// if it is 0.
+// Sets the vtables of the node, of its stream state, and of its draw interface. The draw interface keeps its
+// vtable if `draw` is 0.
 void SetVtables(Cpu& cpu, Ptr<SceneNode> node, u32 own, u32 stream, u32 draw = 0);
 
 Ptr<RefNode> ConstructRefNode(Cpu& cpu, Ptr<RefNode> node);

@@ -277,7 +277,7 @@ template <class E> struct QueueRoutines {
         cpu.Put(out, Q::Erase(cpu, deque, position));
         return out;
     }
-    // Does the same as Erase: the PC program has an overload with a tag that nobody reads.
+    // Does the same as Erase: the PC program has an overload with a tag that has no effect.
     static Ptr<DequeIterator> EraseTagged(Cpu& cpu, Ptr<Deque> deque, Ptr<DequeIterator> out,
                                           DequeIterator position, u32 /*tag*/) {
         return Erase(cpu, deque, out, position);

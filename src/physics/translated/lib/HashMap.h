@@ -77,7 +77,7 @@ template <class E> struct ChainOf {
         EraseBetween(cpu, copies, copies, {});
         frame.Leave();
     }
-    // Does the same as InsertRange: the PC program has an overload with a tag that nobody reads.
+    // Does the same as InsertRange: the PC program has an overload with a tag that has no effect.
     static void InsertTaggedRange(Cpu& cpu, Ptr<ChainNode> list, Ptr<ChainNode> position,
                                   Ptr<ChainNode> first, Ptr<ChainNode> last, u32 /*tag*/) {
         InsertRange(cpu, list, position, first, last);

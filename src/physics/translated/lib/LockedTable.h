@@ -7,13 +7,13 @@
 namespace Velmora::Exact::X86 {
 
 struct LockedTable {
-    // What ReadUnderLock returns for the index after the last word.
     static constexpr Field<LockedTable, u32> WordAtEnd{8};
     static constexpr Field<LockedTable, CriticalSection> Lock{24};
     static constexpr Field<LockedTable, CheckedArray> Words{48};
 };
 
-// Reads a word while holding the table's lock. Returns 0 for an index outside the table.
+// Reads a word while holding the table's lock. Returns WordAtEnd for the index after the last word, and 0 for
+// any other index outside the table.
 u32 ReadUnderLock(Cpu& cpu, Ptr<LockedTable> table, i32 index);
 
 }  // namespace Velmora::Exact::X86

@@ -9,7 +9,7 @@ void CheckCount(Cpu& cpu, u32 count, u32 largest) {
     CallImport(cpu, From{0xD7A31C}, exit, Ptr<void>(), u32{1});
 }
 
-// AllocateElements with one more argument, which the PC program does not read either.
+// AllocateElements with one more argument, which the PC program ignores.
 template <u32 Size> static u32 AllocateWithHint(Cpu& cpu, Ptr<void> allocator, u32 count, u32 /*hint*/) {
     return AllocateElements<Size>(cpu, allocator, count);
 }

@@ -112,7 +112,7 @@ static Ptr<Pose> MakePose(Cpu& cpu, Ptr<Pose> pose, Ptr<Mat3> rotation, Ptr<Vec3
 }
 ROUTINE(005BBBE5, Thiscall, MakePose)
 
-// Returns 8, which the PC code happens to leave in eax.
+// Stores the third column at `out`. Returns 8, which the PC code happens to leave in eax.
 static u32 ThirdColumn(Cpu& cpu, Ptr<Pose> pose, Ptr<Vec3> out) {
     const Pose p = cpu.Get(pose);
     cpu.Put(out, {p.m[0][2], p.m[1][2], p.m[2][2]});

@@ -45,8 +45,8 @@ template <class Element> void Append(Cpu& cpu, Ptr<RawVector> vector, u32 value)
 template <class Element> void Clear(Cpu& cpu, Ptr<RawVector> vector);
 // Destroys the elements, but leaves their addresses in the vector object: do not use it afterwards.
 template <class Element> void Destroy(Cpu& cpu, Ptr<RawVector> vector);
-// Removes the element at address `position`, moves the following ones down, and returns `position`. Nobody
-// reads the tag.
+// Removes the element at address `position`, moves the following ones down, and returns `position`. The tag
+// has no effect.
 template <class Element> u32 Erase(Cpu& cpu, Ptr<RawVector> vector, u32 position, u32 tag = 0);
 // Constructs a vector with copies of the source's elements.
 template <class Element> Ptr<RawVector> CopyVector(Cpu& cpu, Ptr<RawVector> vector, Ptr<RawVector> source);
