@@ -20,7 +20,7 @@ class CarMoves {
 
     int Sp = 177;
     int SpMax = 177;
-    int SpRecoverMs = 300;  // time in which one skill point recovers
+    int SpRecoverMs = 300;  // time in which one skill point recovers; 1.7 s longer during a boost
     int BoostNeedSp = 50;   // skill points that a boost needs; values below 20 count as 20
     int BoostSpentSp = 35;  // skill points that a boost spends; values below 10 count as 10
     int BoostMaxLevel = 5;

@@ -91,8 +91,10 @@ class CarPhysics {
     // Call it before the first tick: a car without mass gets invalid positions and never recovers.
     void Apply(const CarSpec& spec, const std::optional<WheelPoints>& mounts = {},
                const std::optional<WheelSizes>& radius = {}, const std::optional<WheelSizes>& half = {});
-    // Changes the parameters while the car drives, except for its mass.
+    // Changes the parameters while the car drives, except for its mass. Values that only Apply calculates
+    // stay as they are: the heights of the wheels, and the rpm at which the car shifts down under throttle.
     void SetParams(const CarSpec& spec);
+    // Returns the car's present parameters. The fields for skill points have their default values.
     CarSpec ReadSpec();
     WheelPoints WheelMounts();
     // Replaces the collision hull of the car's body. Each vertex has three floats, each triangle three vertex
@@ -127,7 +129,7 @@ class CarPhysics {
     // PairAi lets the car collide with a body until the next BeginPairs, which removes all pairs.
     void BeginPairs();
     void PairAi(Address body);
-    int PairCount();
+    int PairCount();  // the number of pairs since the last BeginPairs
     // Returns whether the body has touched another one since ClearAiTouch.
     bool AiTouched(Address body);
     void ClearAiTouch(Address body);

@@ -33,7 +33,7 @@ bool Misses(const FieldBox& a, const FieldBox& b) {
 
 }  // namespace
 
-// Rounds down. Numbers outside of the range of integers give the nearest integer.
+// Rounds down. Numbers outside of the range of integers are converted by ToI32.
 std::int32_t FieldGrid::Floor(float f) {
     constexpr float limit = 0x1p31f;
     if (!(f > -limit && f < limit)) return X86::ToI32(f);

@@ -26,8 +26,8 @@ class IFieldTriangles {
   public:
     virtual ~IFieldTriangles() = default;
 
-    // Appends the ids of all triangles that may touch the box. Ids of other triangles and repeated ids do no
-    // harm.
+    // Appends the ids of all triangles that may touch the box. Some ids of other triangles and repeated ids
+    // do no harm, but each shape of a body can only find its first 1000 triangles.
     virtual void Overlap(const FieldBox& box, std::vector<std::int32_t>& ids) = 0;
     virtual FieldTriangle Triangle(std::int32_t id) = 0;
 

@@ -78,7 +78,7 @@ TEST_F(GeometryTest, BoxesAreApartOnlyIfAllAxesSeparateThem) {
     }
 }
 
-TEST_F(GeometryTest, DistancesToSegmentsAndPolylines) {
+TEST_F(GeometryTest, FlatDistancesIgnoreHeights) {
     struct Segment {
         Vec3 P0, P1;
     };

@@ -99,7 +99,7 @@ class Cpu : public PagedMemory {
     u32 FStatus() const;                   // the status word
     // Stores v as an integer of `size` bytes, rounded to the nearest; halves go to the even neighbour.
     void FistpValue(u32 a, int size, double v);
-    void Fistp(u32 a, int size);  // stores ST(0) in this way, and removes it from the stack
+    void Fistp(u32 a, int size);  // stores ST(0) like FistpValue, and removes it from the stack
 
     // The SSE registers xmm0 to xmm7, each with four floats. XmmOp combines the floats of two registers by
     // `op`: '+', '-', '*' or '/'.

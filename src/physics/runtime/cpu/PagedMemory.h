@@ -122,7 +122,7 @@ class PagedMemory {
     u8 RawR8(u32 address) { return Page(address, false)[address & PageMask]; }
     void RawW8(u32 address, u8 v) { Page(address, true)[address & PageMask] = v; }
     u8* Page(u32 address, bool write);
-    u8* HostRange(u32 address, u64 size);
+    u8* HostRange(u32 address, u64 size);  // does the work of HostPointer
     void SetHooked();
 
     // The pages of each region of 16 MiB are contiguous in host memory. The operating system only allocates

@@ -83,6 +83,7 @@ struct SimBody {
     static constexpr Field<SimBody, F32> SecondFriction{524};
     static constexpr Field<SimBody, VectorOf<Ptr<SimShape>>> Shapes{528};
     static constexpr Field<SimBody, Box> Bounds{540};  // of all shapes, in body axes
+    // 1 if the body has touched the terrain or another body since the last ClearTouched.
     static constexpr Field<SimBody, u8> TouchedTerrain{564};
     static constexpr Field<SimBody, u8> TouchedBody{565};
     // 0 if the body is ignored, for example because it has fallen out of the world.
@@ -90,7 +91,7 @@ struct SimBody {
     static constexpr Field<SimBody, Vec3> Position{568};
     static constexpr Field<SimBody, Vec3> PrevPosition{580};
     static constexpr Field<SimBody, Vec3> LinearVelocity{592};
-    // Change of velocity in each step without terrain contact.
+    // Change of velocity in each step in which TouchedTerrain is 0.
     static constexpr Field<SimBody, Vec3> Gravity{604};
 
     // The slots of the vtable. Functions with the argument `out` write their result, a vector, to that

@@ -75,16 +75,19 @@ struct SimCar : SimBody {
     static constexpr Field<SimCar, FloatParam> WheelSlip{1076};
     static constexpr Field<SimCar, F32> GripFactor{1132};  // factor of the lateral grip
 
-    // The contacts since the last ClearTouched: ContactCount elements in each of these arrays.
+    // The first contacts since the last ClearTouched, which CarPhysics::Tick does not call: ContactCount
+    // elements in each of these arrays.
     static constexpr Field<SimCar, i32> ContactCount{1144};
     static constexpr Field<SimCar, ContactKey> ContactKeys{1152};
     static constexpr Field<SimCar, Vec3> ContactPoint{5248};
     static constexpr Field<SimCar, Vec3> ContactNormal{8320};
-    // Speed at which the contact should push the car away.
+    // Speed at which the contact should push the car away. If the car itself found the contact with another
+    // body (Collide), this is a value of earlier contacts, as in the PC program.
     static constexpr Field<SimCar, FloatParam> ContactSpeed{11392};
     // Result of the other body's Identify; 0 for terrain.
     static constexpr Field<SimCar, IntParam> ContactOther{14464};
-    static constexpr Field<SimCar, u8> ContactFlag{17536};  // 1 if one of the two bodies is a sensor
+    // For contacts with other bodies: 1 if one of the two is a sensor.
+    static constexpr Field<SimCar, u8> ContactFlag{17536};
 
     // Jump.
     static constexpr Field<SimCar, u8> Jumping{17792};
@@ -107,7 +110,7 @@ struct SimCar : SimBody {
     static constexpr Field<SimCar, F32> DriftFactorMax{17836};  // DriftRateFactor of a car that stands still
     // Speed at which DriftRateFactor is 1 less than DriftFactorMax.
     static constexpr Field<SimCar, F32> DriftSpeedScale{17840};
-    // Factor of the turning rate and of the drift's side force.
+    // Factor of the turning rate, and of the force and torque of the drift.
     static constexpr Field<SimCar, F32> DriftRate{17844};
     static constexpr Field<SimCar, F32> DriftEndTime{17848};  // time in which the grip returns
     static constexpr Field<SimCar, u8> DriftLeft{17852};

@@ -12,9 +12,9 @@ constexpr Ptr<F32> OverRevPerLevel{0x107A5AC};
 // If the engine could drive the car faster than these speeds in the current gear, its highest rpm is reduced.
 constexpr Ptr<F32> FirstCapSpeed{0x10861AC}, SecondCapSpeed{0x10E8730}, SecondCapDivisor{0x1085444};
 // The engine's response depends on how many rpm are missing to the rpm that the pedal asks for. If
-// ResponseSpan or more are missing, the response is full. If the engine turns too fast, the number is
-// negative, but limited: to LeastAboveLimit above the rev limit, and to LeastOutOfRange above the highest rpm
-// or when the wheels turn backwards.
+// ResponseSpan or more are missing, the response is full. If the engine turns too fast, the number counts as
+// 0 up to the rev limit. Beyond, it is negative, but at least LeastAboveLimit, or LeastOutOfRange above the
+// highest rpm.
 constexpr Ptr<F32> ResponseSpan{0x1080C84}, LeastAboveLimit{0x10E872C}, LeastOutOfRange{0x108F8A0};
 constexpr Ptr<F32> TorqueFactor = Constant::Three, FrontShare{0x1086F3C}, RearShare{0x1077BFC};
 constexpr Ptr<F32> RevBlendTime = Constant::Half;
@@ -139,7 +139,8 @@ void Engine::SetAxleForces(F32 response) const {
                                               : F32();
 }
 
-// In gear, the engine turns with the wheels. In neutral gear, it follows the throttle.
+// In gear, the engine turns with the wheels. In neutral gear, it approaches IdleRpm: the throttle only
+// matters if IdleRpm is above RedRpm.
 void Engine::UpdateRpm() const {
     const F32 blend = _step.Get(SimCar::RevBlendTimer);
     i32 rpm = _step.Get(SimCar::EngineRpm);

@@ -16,7 +16,7 @@ struct ExtendedCar : SimCar {
     static constexpr Field<ExtendedCar, ParamVector> Position{21824};
     static constexpr Field<ExtendedCar, ParamVector> PrevPosition{21860};
     static constexpr Field<ExtendedCar, ParamVector> Velocity{21896};
-    static constexpr Field<ExtendedCar, ParamVector> Further{21932};  // Nothing here uses this vector.
+    static constexpr Field<ExtendedCar, ParamVector> Further{21932};  // purpose unknown; only has accessors
 };
 
 struct CarVectors {

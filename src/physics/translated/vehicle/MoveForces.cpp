@@ -6,7 +6,7 @@ namespace Velmora::Exact::X86 {
 namespace {
 
 constexpr Ptr<F32> RollPushWeights{0x1084178}, TurnPushWeights{0x1084178}, TurnPushRate{0x10A1C28};
-constexpr Ptr<F32> DriftForce{0x10E8728}, DriftTorque{0x1089E58};
+constexpr Ptr<F32> FirstDriftFactor{0x10E8728}, SecondDriftFactor{0x1089E58};
 constexpr Ptr<F32> DriftLeftScale{0x1086F3C}, DriftRightScale{0x10905C4};
 
 Vec3 Upwards(double force) { return {F32(), F32(), F32(force)}; }
@@ -23,8 +23,8 @@ void AddRollPush(const VehicleStep& step) {
     if (!(time > 0)) step.Set(SimCar::RollPushing, 0);
 }
 
-// Turns the car round. Once it has turned by more than a right angle, the torque follows the direction of its
-// rotation.
+// Turns the car round, and lifts its tail at first. Once it has turned by more than a right angle, the torque
+// follows the direction of its rotation.
 void AddTurnPush(const VehicleStep& step) {
     if (!step.Get(SimCar::TurnPushing)) return;
     const Vec3 axis = step.Get(SimCar::TurnPushAxis);
@@ -51,18 +51,19 @@ void AddSuperStart(VehicleStep& step) {
     step.LongitudinalTorque = step.LongitudinalTorque + Cross(step.Up * height, lift);
 }
 
-// Adds the side force and the torque of a drift, in proportion to speed and steering.
+// Makes the car roll during a drift, and presses it down or lifts it, in proportion to speed and steering.
+// Then scales all lateral forces and torques.
 void AddDrift(VehicleStep& step) {
     if (!step.Get(SimCar::Drifting) || !step.Get(SimCar::OnGround)) return;
-    const F32 size = F32(step.Get(DriftForce) * step.Get(SimBody::Mass) * step.ForwardSpeed *
-                         step.Get(SimCar::Steer) * step.Get(DriftTorque) * step.Get(SimCar::DriftRate));
+    const F32 size = F32(step.Get(FirstDriftFactor) * step.Get(SimBody::Mass) * step.ForwardSpeed *
+                         step.Get(SimCar::Steer) * step.Get(SecondDriftFactor) * step.Get(SimCar::DriftRate));
     const Mat3 rotation = step.Get(SimBody::Rotation);
     const F32 scale = step.Get(step.Get(SimCar::DriftLeft) ? DriftLeftScale : DriftRightScale);
     step.LateralTorque = (step.LateralTorque + Rotate(rotation, {F32(), size, F32()})) * scale;
     step.LateralForce = (step.LateralForce - Rotate(rotation, Upwards(size))) * scale;
 }
 
-// Halves the car's pitch rate in every step of an air slide.
+// Halves the car's pitch rate in every step from the start of an air slide until the car has landed.
 void DampPitchInAirSlide(const VehicleStep& step) {
     if (!step.Get(SimCar::AirSlideLatch)) return;
     const Vec3 spin = step.Get(SimBody::AngularVelocity);

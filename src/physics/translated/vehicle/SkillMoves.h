@@ -1,4 +1,4 @@
-// What the start and the end of a jump have in common. The skill moves are in SkillMoves.cpp.
+// Shared by SkillMoves.cpp, which starts a jump, and CarMotion.cpp, which ends it.
 #pragma once
 
 #include "physics/translated/vehicle/CarAccess.h"

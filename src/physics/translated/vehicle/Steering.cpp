@@ -26,7 +26,8 @@ F32 WantedAngle(const VehicleStep& step) {
     return F32(full * F32(std::exp(-(speed > fastest ? fastest : speed) / stiffness)));
 }
 
-// Returns the wanted angle. Under throttle, it can become smaller or change sides, but not grow.
+// Returns the new WantedSteerAngle. Under throttle, it can become smaller or change sides, but it cannot grow
+// unless it was 0.
 F32 HeldAngle(const VehicleStep& step, F32 wanted) {
     const F32 zero = step.Get(Constant::Zero), held = step.Get(SimCar::WantedSteerAngle);
     const bool sameSide = (wanted > 0 && held > zero) || (wanted < 0 && held < zero);
@@ -34,8 +35,9 @@ F32 HeldAngle(const VehicleStep& step, F32 wanted) {
     return hold ? held : wanted;
 }
 
-// Returns the new angle of the wheels, which follows the wanted angle with a lag. When it changes sides, it
-// starts from 0. When the driver steers against a slide, there is no lag.
+// Returns the new angle of the wheels, which follows the wanted angle with a lag. If the wanted angle is 0 or
+// on the other side, the wheels turn to 0 immediately. When the driver steers against a slide, there is no
+// lag.
 F32 LaggingAngle(const VehicleStep& step, F32 wanted) {
     const F32 zero = step.Get(Constant::Zero), steer = step.Get(SimCar::Steer);
     const bool countersSlide =

@@ -32,8 +32,8 @@ void PlaceBody(Cpu& cpu, Ptr<SimBody> body, Ptr<Vec3> position, Ptr<Mat3> rotati
 // they are reset and the body becomes inactive. The result has no meaning.
 u32 UpdateDerivedState(Cpu& cpu, Ptr<SimBody> body);
 
-// Moves the body by one step, from its accumulated forces, the solver's constraint forces and, if it does not
-// touch the terrain, gravity.
+// Moves the body by one step, from its accumulated forces, the solver's constraint forces and, if
+// TouchedTerrain is 0, gravity.
 void IntegrateBody(Cpu& cpu, Ptr<SimBody> body);
 
 // Adds damping forces, which grow with the linear and the angular velocity, to the accumulated force and

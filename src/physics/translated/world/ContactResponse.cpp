@@ -22,8 +22,8 @@ constexpr Ptr<F32> FixedFrictionLow = Constant::MinusOne;
 constexpr Ptr<F32> SlowestFixedSliding{0x10888A8};
 constexpr Ptr<double> SlowestSliding{0x108A018};
 
-// The material class of terrain on which every body has the same friction, from -1 to 1 times the normal
-// force.
+// The material class of terrain on which all bodies without a friction of their own (HasFriction) have the
+// same one, from -1 to 1 times the normal force.
 constexpr u8 FixedFriction = 1;
 
 F32 DepthOf(Cpu& cpu, u8 contact) {
@@ -92,7 +92,8 @@ class TerrainContact {
                                 .Hi = _cpu.Get(Constant::NoUpperBound)});
     }
 
-    // The velocity of the body's point at the contact.
+    // The velocity by which the direction of friction is chosen. As in the PC program, it is not quite that
+    // of the body's point at the contact: the part that comes from the rotation has the opposite sign.
     Vec3 Velocity() const {
         const Vec3 arm = _point - PositionOf(_cpu, _body);
         const Vec3 linear = LinearVelocityOf(_cpu, _body);

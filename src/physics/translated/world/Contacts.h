@@ -23,13 +23,15 @@ struct Obstacle {
 };
 
 // Adds the contact of a hull's triangle that cuts an obstacle along the segment from `a` to `b`. The contact
-// lies at the corners of the triangle that passed through the obstacle in this step, or, if none did, in the
-// middle of the segment. `before` is the triangle in its previous position.
+// lies at the corner of the triangle that passed through the obstacle in this step, or between the corners if
+// several did. If none did, it lies in the middle of the segment. `before` is the triangle in its previous
+// position.
 void AddCutContact(Cpu& cpu, Ptr<SimBody> body, const Vec3& a, const Vec3& b, const Triangle& triangle,
                    const Triangle& before, const Obstacle& obstacle);
 
 // Removes terrain contacts that are nearly equal to an earlier one, among those from index `first` on. If the
-// normals of two contacts are opposed, only the one that points towards the body's position remains.
+// normals of two contacts are opposed, and only one of them points towards the body's position, the other
+// contact is removed, too.
 void MergeTerrainContacts(Cpu& cpu, u8 first, Ptr<SimBody> body);
 
 // Removes contacts between two bodies that are nearly equal to an earlier one, among those from index `first`

@@ -15,7 +15,7 @@ struct LcpProblem {
     u32 VtablePointer = Vtable;
     i32 RowCount;
     Ptr<F32> Matrix, Solution, Rhs, Slack;
-    i32 UnboundedCount;  // the first rows, as far as they are known to have no bounds
+    i32 UnboundedCount;  // number of rows at the start that are known to have no bounds
     Ptr<F32> Lo, Hi;
 
     // For each row, the index of the row whose solution scales Lo and Hi, or -1. This address is 0 if there

@@ -9,7 +9,8 @@ namespace Velmora::Exact::X86 {
 
 namespace {
 
-// The material class of a terrain triangle: 0, 1 or 2. Class 1 has the same friction for every body.
+// The material class of a terrain triangle: 2 is ground, and 1 has a fixed friction (see
+// ContactResponse.cpp).
 u8 MaterialClass(Cpu& cpu, Ptr<TerrainTriangle> triangle) {
     const Ptr<u32> material = cpu.Get(triangle->*TerrainTriangle::Material);
     if (!material) return 0;
