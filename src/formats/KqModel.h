@@ -21,7 +21,8 @@ class KqModel {
         int Slot = 0;          // the kind of part (see CarParts::Slot)
         int Index = 0;         // the index of the part among those of its kind
         Platform::Vec3 Pivot;  // the point about which the part turns
-        // The keys of its movement: times in seconds, in ascending order, and the angles about x, y and z.
+        // The keys of its movement: times in seconds, in ascending order, and the angles about x, y and z in
+        // radians.
         std::vector<float> T;
         std::vector<Platform::Vec3> Euler;
 

@@ -24,8 +24,8 @@ class KqfTile {
         bool Alpha = false;
         std::vector<Platform::Vec3> Positions;
         std::vector<Platform::Vec2> Uv, Uv2;
-        std::vector<std::int32_t>
-            Indices;  // three indices into Positions for each triangle; they may be out of range
+        // Three indices into Positions for each triangle. They may be out of range.
+        std::vector<std::int32_t> Indices;
     };
     std::vector<Group> Groups;
 

@@ -72,7 +72,8 @@ struct FxEmitter {
     float Cone = 0;  // the largest angle between Dir and the direction of a particle
     float SpeedMin = 0, SpeedRand = 0;
     Platform::Vec3 Accel;
-    bool Homing = false;  // particles ignore Accel, unless Accel.X is positive
+    // Particles ignore Accel, unless Accel.X is positive or they stay behind (World).
+    bool Homing = false;
 
     // ---- What particles look like
 
@@ -94,12 +95,13 @@ struct FxEmitter {
     // corners.
     int Pivot = 4;
 
-    // ---- Which slice of its texture a particle shows, if the texture has several
+    // ---- Which slice of its texture a particle shows, if the texture has several. The slices are an
+    // animation that repeats: position 0 is its first slice, 0.5 the middle, and 1 the first slice again
 
-    bool HasAni = false;  // if false, all particles show the first slice
-    float AniMin = 0, AniRand = 0;
-    float AniSpdMin = 0, AniSpdRand = 0;  // the number of slices that pass during a particle's life
-    int AniNeg = 0;                       // this many of 1,000 particles show the slices backwards
+    bool HasAni = false;                  // if false, all particles show the first slice
+    float AniMin = 0, AniRand = 0;        // the position at a particle's birth
+    float AniSpdMin = 0, AniSpdRand = 0;  // how often the whole animation is shown during a particle's life
+    int AniNeg = 0;                       // this many of 1,000 particles show the animation backwards
 };
 
 struct EffectNode {

@@ -60,8 +60,8 @@ class EffectScene {
 
     // ---- Showing scenes (SceneBuilding.cpp)
 
-    // Creates the objects of the scene below `parent`. The scene starts to play in the next frame. `loop`
-    // says whether it starts again at its end, or destroys its objects.
+    // Creates the objects of the scene below `parent`. The scene starts to play when the player is updated
+    // for the first time. `loop` says whether it starts again at its end, or destroys its objects.
     Platform::Ref<EffectPlayer> Spawn(const Platform::Ref<Platform::SceneObject>& parent,
                                       const Platform::Vec3& offsetGame, float scale, bool loop);
     // Makes a mesh of the triangles of a node, in engine space.
@@ -70,7 +70,7 @@ class EffectScene {
     // ---- Information for developers
 
     static int SceneCount();    // the number of files that LoadFile was asked for, including missing ones
-    static int TextureCount();  // the number of textures that TextureIn has found
+    static int TextureCount();  // the number of textures that TextureIn was asked for, including missing ones
     // Returns the names of all textures of the node from which BuildMesh made this mesh.
     static std::vector<std::string> MeshTextures(const Platform::Asset<Platform::Mesh>& mesh);
 
@@ -80,7 +80,8 @@ class EffectScene {
         Platform::Quat Rotation;
         bool IsMirror;  // whether the axes are also mirrored, which a rotation cannot express
     };
-    // Converts a rotation matrix. The arguments are its columns or its rows (see EffectFlags::Cols).
+    // Converts a rotation matrix, whose rows are the arguments. EffectFlags::Cols says whether the rotated
+    // axes are its columns or its rows.
     static Orientation Rot(const Platform::Vec3& x, const Platform::Vec3& y, const Platform::Vec3& z);
     static Platform::Quat QuatToEngine(const Platform::Quat& q) { return {-q.X, -q.Z, -q.Y, q.W}; }
 

@@ -151,10 +151,10 @@ void FxLayer::UpdateMesh(Emitter& emitter, const FrameView& view) {
         const auto first = static_cast<std::uint32_t>(_positions.size());
         _positions.insert(_positions.end(), std::begin(quad.Corners), std::end(quad.Corners));
         _colours.insert(_colours.end(), 4, quad.Colour);
-        _uv.insert(_uv.end(), {{quad.Left, 0, quad.Slice},
-                               {quad.Right, 0, quad.Slice},
-                               {quad.Right, 1, quad.Slice},
-                               {quad.Left, 1, quad.Slice}});
+        _uv.insert(_uv.end(), {{quad.Left, 0, quad.AnimationPosition},
+                               {quad.Right, 0, quad.AnimationPosition},
+                               {quad.Right, 1, quad.AnimationPosition},
+                               {quad.Left, 1, quad.AnimationPosition}});
         for (const std::uint32_t corner : {0, 2, 1, 0, 3, 2}) _triangles.push_back(first + corner);
     }
     if (_order.empty() && emitter.Mesh->VertexCount() == 0) return;
@@ -222,7 +222,7 @@ void FxLayer::AddQuad(const Emitter& emitter, const FxParticle& p, const FrameVi
                           position + halfWidth + halfHeight, position - halfWidth + halfHeight},
               .Left = 0,
               .Right = 1,
-              .Slice = 0};
+              .AnimationPosition = 0};
     quad.Colour = e.Color.At(life);
     if (!flags.PcStartColour)
         quad.Colour.A *= e.Alpha.At(life);
@@ -231,10 +231,11 @@ void FxLayer::AddQuad(const Emitter& emitter, const FxParticle& p, const FrameVi
     quad.Colour = Colour{p.StartColour.R, p.StartColour.G, p.StartColour.B, Player->Fade} * view.LayerColour *
                   quad.Colour;
     if (emitter.Slices >= 2) {
-        quad.Slice = p.Slice + life * p.SlicesInLife * 0.001f;
+        quad.AnimationPosition = p.AnimationStart + life * p.AnimationsInLife * 0.001f;
         if (!emitter.BlendsSlices) {
             const auto slices = static_cast<float>(emitter.Slices);
-            const float fraction = std::clamp(quad.Slice - std::floor(quad.Slice), 0.0f, 1.0f);
+            const float wholeAnimations = std::floor(quad.AnimationPosition);
+            const float fraction = std::clamp(quad.AnimationPosition - wholeAnimations, 0.0f, 1.0f);
             const float slice = std::min(std::floor(fraction * slices), slices - 1);
             quad.Left = slice / slices;
             quad.Right = (slice + 1) / slices;

@@ -152,9 +152,9 @@ FxParticle FxParticle::Spawn(const FxEmitter& e, float birth, int& nextPoint) {
     p.Angle = turnSign * randomFrom(e.RotMin, e.RotRand);
     p.Spin = turnSign * randomFrom(e.RotSpdMin, e.RotSpdRand);
     if (e.HasAni) {
-        const float sliceSign = Random::Below(1000) < e.AniNeg ? -1 : 1;
-        p.Slice = sliceSign * randomFrom(e.AniMin, e.AniRand);
-        p.SlicesInLife = sliceSign * randomFrom(e.AniSpdMin, e.AniSpdRand);
+        const float directionSign = Random::Below(1000) < e.AniNeg ? -1 : 1;
+        p.AnimationStart = directionSign * randomFrom(e.AniMin, e.AniRand);
+        p.AnimationsInLife = directionSign * randomFrom(e.AniSpdMin, e.AniSpdRand);
     }
     return p;
 }

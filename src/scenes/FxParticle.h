@@ -11,10 +11,11 @@ struct FxParticle {
     // if the particle does not move with the effect.
     Platform::Vec3 Start, Velocity;
     float Width = 0, Height = 0;
-    float Angle = 0;         // the rotation at birth, in radians
-    float Spin = 0;          // radians in a second
-    float Slice = 0;         // the slice of the texture that the particle shows first
-    float SlicesInLife = 0;  // the number of slices that pass until its death
+    float Angle = 0;  // the rotation at birth, in radians
+    float Spin = 0;   // radians in a second
+    // The position in the animation of the texture (see FxEmitter::HasAni), and how often the particle shows
+    // the whole animation until its death.
+    float AnimationStart = 0, AnimationsInLife = 0;
     Platform::Colour StartColour;
 
     // Creates a random particle, in game space. Some shapes have evenly spaced points, which the particles of

@@ -15,7 +15,7 @@ namespace {
 
 constexpr int srcAlpha = 5, one = 2, invSrcAlpha = 6;  // blend factors
 
-// The texture names of a mesh that still exists, for EffectScene::MeshTextures.
+// A mesh and the names of its node's textures, for EffectScene::MeshTextures.
 struct TexturedMesh {
     Ref<Mesh> Shape;
     std::vector<std::string> Textures;

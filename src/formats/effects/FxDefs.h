@@ -254,8 +254,8 @@ struct FxEmitterDef : FxDef {
     };
     std::vector<UvKey> UvKeys;  // move that part during the life, which lasts from 0 to 1000 (PC game: 108)
 
-    // The slice of the texture that a particle shows: SliceStart at its birth, SliceStart + SliceSpeed at its
-    // death.
+    // Which slice of the texture a particle shows: it goes from SliceStart at the particle's birth to
+    // SliceStart + SliceSpeed at its death. 0 is the first slice, 0.5 the middle one, and 1 the first again.
     bool HasSliceAnimation = false;              // if not, it shows the first slice (PC game: 118)
     float SliceStart = 0, SliceStartRandom = 0;  // (PC game: 0C, 10)
     float SliceSpeed = 0, SliceSpeedRandom = 0;  // (PC game: 14, 18)
