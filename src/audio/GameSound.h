@@ -48,7 +48,7 @@ class GameSound final : public Platform::Component {
     // Repeats one song. If the group does not contain it, plays the whole group.
     static void PlayOne(const std::string& group, const std::string& file);
     static void StopMusic();
-    static void SkipNext();  // plays another song
+    static void SkipNext();  // plays the next song; after PlayOne, that is the same song again
     static void SkipBack();  // plays the previous song again
     static bool CanSkip();   // whether the group has several songs
 

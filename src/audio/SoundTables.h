@@ -28,8 +28,8 @@ struct SoundTables {
     };
 
     // These functions read a table, whose keys are names. They return no value if the file does not exist.
-    // Damaged entries are logged and skipped. They throw an IoException if the disk cannot read the file
-    // right now.
+    // Damaged entries are skipped, and the last of them is logged. The functions throw an IoException if the
+    // disk cannot read the file right now.
     template <class T> using Table = std::optional<std::map<std::string, T>>;
     static Table<Effect> Effects();
     static Table<std::vector<Song>> Music();

@@ -26,7 +26,7 @@ class AccessTokenQueue final : public Platform::VoiceChatTokens {
     void Get(const TokenRequest& request, Answer answer) override;
 
     // Returns the oldest request that the game logic does not know yet. Requests that it got earlier and has
-    // not completed within 20 seconds fail now.
+    // not completed fail now if they are more than 20 seconds old.
     std::optional<PendingRequest> Next();
     // Answers a request with a token from the game server. An empty token means that the server refused it.
     // Does nothing if the request was completed before or has failed.

@@ -29,6 +29,8 @@ class VoiceChatBridge {
     static void Reset();
     // Starts the service. Does nothing if it is starting or running.
     static void Start(const std::string& server, const std::string& domain, const std::string& issuer);
+    // Logs the player in, if the state is Ready. The microphone is muted then, until you call
+    // MuteInput(false).
     static void Login(const std::string& playerName, const std::string& displayName);
     static void Logout();
 

@@ -27,6 +27,7 @@ class VoiceSender {
     bool TryTake(VoiceFrame& frame);
     // Takes the buffer of a frame back, after the game logic has sent it.
     void Recycle(VoiceFrame frame);
+    // Stops sending, calls Dispose on the source, and drops the encoded frames.
     void Dispose();
 
     bool Transmit = false;     // switches the source on or off in the next Pump
