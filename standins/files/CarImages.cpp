@@ -111,8 +111,8 @@ constexpr Override WheelOverrides[] = {{SimBody::DeleteSelf, DeleteWheel},
                                        {SimBody::Integrate, MoveWheel},
                                        {SimBody::FindContacts, FindWheelContacts},
                                        {SimBody::Collide, CollideWheel}};
-// The caller of CarPhysics moves the bodies of traffic. At the beginning of each step, the routine moves
-// their hulls to the new positions.
+// The caller of CarPhysics moves the bodies of traffic. At the beginning of each step, UpdateDerivedState
+// moves their hulls to the new positions.
 constexpr u32 TrafficVtable = 0x10E8D00;
 constexpr Override TrafficOverrides[] = {{SimBody::BeginStep, UpdateDerivedState}};
 constexpr u32 TerrainVtable = 0x107EA24;

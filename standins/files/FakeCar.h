@@ -1,4 +1,4 @@
-// A car for tests and demos of the effects. Its functions return what its fields say.
+// A car for tests and demos of the effects. Its functions return the values of its fields, or constants.
 #pragma once
 
 #include <array>

@@ -53,10 +53,10 @@ ByteBuffer WriteModel(const KqModel& model) {
         w(0.0f, 0.0f, scale.Z, position.Z);
     }
     w(endOfList, Short(model.Submeshes.size()));
-    for (const KqModel::Submesh& piece : model.Submeshes)
-        w(Short(piece.Material | piece.Slot << 8), Short(piece.Part), Short(piece.VertexCount),
-          Short(piece.IndexCount), Short(0), Short(piece.FirstVertex))
-            .Zeros(14)(Short(piece.FirstIndex));
+    for (const KqModel::Submesh& submesh : model.Submeshes)
+        w(Short(submesh.Material | submesh.Slot << 8), Short(submesh.Part), Short(submesh.VertexCount),
+          Short(submesh.IndexCount), Short(0), Short(submesh.FirstVertex))
+            .Zeros(14)(Short(submesh.FirstIndex));
     Testing::Put(Testing::Put(w, model.BoundsMin), model.BoundsMax);
 
     w(Short(model.Positions.size()));

@@ -53,7 +53,8 @@ TEST_F(CarLookTest, EarnsEffectsFromSingleItemsAndFromSets) {
     EXPECT_EQ(look.BoostType, 7);
     EXPECT_EQ(LookWith({{1, 40}}).BoostType, 2);
 
-    // The slots 3 and 36 are for the phoenix. Another item in slot 36 hides its effect.
+    // Item 13752, the phoenix, has its effect in the slots 3 and 36. Another item in slot 36 hides the effect
+    // of a phoenix in slot 3.
     constexpr const char* phoenix = "EffectType_Item_AngelPhoenix";
     EXPECT_EQ(LookWith({{3, 13752}}).Effects, Names{phoenix});
     EXPECT_EQ(LookWith({{3, 13752}, {36, 50}}).Effects, Names{});

@@ -46,8 +46,8 @@ std::vector<MaterialAsset> MaterialsOf(const Mesh& mesh, const KqModel& model,
 
 struct CarAssembly::SharedMaterials {
     MaterialAsset Paint, Glass;
-    std::map<std::pair<std::uint64_t, int>, MaterialAsset>
-        Lights;  // by the id of the source material and the MaterialId
+    // By the id of the source material and the MaterialId.
+    std::map<std::pair<std::uint64_t, int>, MaterialAsset> Lights;
 
     // Returns a copy of the source material. Lights need their own, because the game switches them on and off
     // by changing their material.

@@ -105,7 +105,7 @@ class CarBuilder {
     static inline std::optional<std::vector<ChosenDecal>> NextDecals;  // in place of the decal in `parts`
     // The glosses of the second and third paint, which otherwise have that of the first.
     static inline std::optional<std::pair<float, float>> NextGloss;
-    // Adds exhaust pipes, lamps and the driver. Cars of level 2 and above always have them.
+    // Adds exhaust pipes, lamps and the driver. Cars of level 2 and all coarser levels always have them.
     static inline bool NextPoints = false;
 
     // ---- Traffic cars (TrafficCars.cpp)
@@ -145,7 +145,8 @@ class CarBuilder {
     static std::optional<Row> DefaultPart(const std::string& partDir, int id);
     // Returns the name of a part, for the player.
     static std::optional<std::string> PartName(const std::string& partDir, int id);
-    // Returns the name of a number plate's image in the folder "plates".
+    // Returns the name of a number plate's image in the folder "plates". PlateName returns the same name, as
+    // a text for the player.
     static std::optional<std::string> PlateTex(int id);
     static std::optional<std::string> PlateName(int id) { return PlateTex(id); }
     static TextureAsset GlassTex(int id);  // the texture of the windows
@@ -224,14 +225,14 @@ class CarBuilder {
 
     // CarPreparation.cpp
     //
-    // Finds the files that Build will need, on a worker thread, and starts to read the models.
+    // Finds the files that Build will need, and starts to read the models. Call this on a worker thread.
     static Prep::NeededFiles FindFiles(const std::string& folder, int lod, const PartIds& parts, int wheel,
                                        bool points, const std::vector<int>& decals);
 
     // CarModels.cpp
     //
-    // Reads models for the next build, on a worker thread. If the body has no mounts, also reads the full
-    // body, whose mounts are used instead.
+    // Reads models for the next build. If the model `body` has no mounts, also reads `fullBody`, whose mounts
+    // are used instead. Call this on a worker thread.
     static void ReadModels(ReservedModels& reserved, const std::vector<std::string>& paths,
                            const std::string& body, const std::string& fullBody);
 };

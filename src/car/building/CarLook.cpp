@@ -168,7 +168,7 @@ CarLook CarLook::FromBlock(std::span<const std::uint8_t> block) {
         look.SetPart(item->Kind, item->Value);
     }
 
-    constexpr std::size_t firstDecalPaint = 60;  // the index of an option
+    constexpr std::size_t firstDecalPaint = 60;  // the index of the first of these paints in the options
     const auto options = OptionsIn(block);
     std::copy_n(options.begin() + firstDecalPaint, look.DecalPaints.size(), look.DecalPaints.begin());
 

@@ -24,11 +24,12 @@ class CarLook {
     std::map<std::string, int> Parts;  // part ids by part folder, such as "hood"
     int Wheel = 0, Neon = 0;           // ids; 0 means the standard wheel and no neon light
     int CharLevel = 0;                 // the level of the car's owner, or 0 if it is unknown
-    // What the items earn, alone or as a set: a type of boost (0 for none), and the names of effects.
+    // What the items earn, alone or as a set: a type of boost (0 for none), and the names of effects. Legend
+    // has the effects of the sets in car_legend.txt, Effects has all others.
     int BoostType = 0;
     std::vector<std::string> Legend, Effects;
     std::array<int, 4> DecalIds{};      // 0 means no decal
-    std::array<int, 12> DecalPaints{};  // paint items, three for each decal; 0 means the decal's own paint
+    std::array<int, 12> DecalPaints{};  // item ids of paints, three for each decal; 0 means its own paint
 
     // Reads the block of bytes in which the server describes a car. A block that is too short gives an empty
     // look.

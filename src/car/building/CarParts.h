@@ -72,7 +72,7 @@ class CarParts final : public Platform::Component {
     // Returns a byte in which bit i is set if door i is open. Door `skip` counts as closed.
     std::uint8_t DoorBits(int skip) const;
 
-    // Open or close a door. They return how many seconds the movement takes, or 0 if nothing moves.
+    // Opens or closes door i. Returns how many seconds the movement takes, or 0 if nothing moves.
     float SetDoor(int i, bool open, std::optional<bool> sound = {});
     float SetBoot(bool open, std::optional<bool> sound = {}) { return SetDoor(Boot(), open, sound); }
     void CloseAll(std::optional<bool> sound = {});  // closes all doors
@@ -98,8 +98,8 @@ class CarParts final : public Platform::Component {
     template <class F> void ForEachPiece(F use);
     // Changes the state of all pieces of a kind, and moves them.
     void TurnAll(Pieces& pieces, bool& state, bool on);
-    // Starts to turn a piece from its rotation at one time of its keys to that at another. Returns how many
-    // seconds that takes. A piece that is closing ends without any rotation.
+    // Starts to turn a piece through its keys, from one time in seconds to another, which may be earlier.
+    // Returns how many seconds that takes. With `isClosing`, the piece has no rotation at the end.
     float Move(Piece& piece, float from, float to, bool isClosing);
     // The coroutine that Move starts.
     static Platform::Coroutine Motion(Piece& piece, float from, float to, bool isClosing);

@@ -99,7 +99,8 @@ bool CarBuilder::Prep::Done() {
         if (!IsReady(_files)) return false;
         try {
             ReadImages(_files.get());
-        } catch (const std::exception& error) {  // The build will probably fail for the same reason.
+        } catch (const std::exception& error) {
+            // The preparation ends here. The build will read the files itself.
             Log::Warning(std::string("car prep: ") + error.what());
         }
     }

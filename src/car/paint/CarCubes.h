@@ -12,7 +12,8 @@ class CarCubes {
   public:
     using Cube = Platform::Asset<Platform::Cubemap>;
 
-    // Reads and decodes the images of both cubemaps on a worker thread, so that no frame waits for the disk.
+    // Reads and decodes the images of both cubemaps. Call this on a worker thread, so that no frame waits for
+    // the disk.
     static void FetchImages();
     // Env returns the cubemap of the surroundings, Sun that of the sun, or null if the game data has no
     // images for it.

@@ -53,8 +53,8 @@ struct PaintAtlas {
     std::vector<Decal> Decals;
     std::vector<Paste> Pastes;
 
-    // Returns the atlas: red, green and blue are the colour, alpha is the gloss. Returns the buffers of the
-    // mask and of the decals to the PixelPool.
+    // Returns the atlas: red, green and blue are the colour, alpha is the gloss. Afterwards, the
+    // buffers of the mask and of the decals belong to the PixelPool.
     Pixels Compose();
 
     // Copies the pixels of a texture into a buffer from the PixelPool.
@@ -71,7 +71,8 @@ struct PaintAtlas {
         const Platform::Asset<Platform::Texture2D>& image, int x, int y);
 
   private:
-    // Both compute the pixels from the index `from` up to `to`.
+    // Compute the pixels from the index `from` up to `to`: MixPaints for a car without decals,
+    // MixPaintsAndDecals for any car.
     void MixPaints(std::size_t from, std::size_t to, Pixels& px) const;
     void MixPaintsAndDecals(std::size_t from, std::size_t to, Pixels& px) const;
 };

@@ -16,7 +16,7 @@ struct CarFlags {
     // Scale each wheel to a radius of 0.34 m, times the scale of its mount.
     bool OldWheelSize = StartWords::Has("-oldwheelsize");
 
-    // The start words are read at the first call. Tests change the flags.
+    // The start words are read at the first call. Tests and demos change the flags.
     static CarFlags& Current() {
         static CarFlags flags;
         return flags;

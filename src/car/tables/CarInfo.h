@@ -26,8 +26,8 @@ class CarInfo {
     static const CarInfo& Of(const std::string& folder);
     static std::optional<Paint> PaintById(int id);  // Returns nothing for an unknown id.
 
-    // The text of each XML element by its tag, such as "passengerdoor". Elements with attributes are left
-    // out.
+    // The texts of the XML elements by their tags, such as "passengerdoor". Elements that have attributes or
+    // contain other elements are missing. If a tag occurs several times, its first element counts.
     std::map<std::string, std::string, std::less<>> Values;
     std::vector<int> DefaultPaints;  // paint ids
 

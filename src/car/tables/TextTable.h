@@ -29,8 +29,8 @@ const std::string& CachedText(const std::string& path);
 // not read the file.
 void ForEachRow(const std::string& path, char separator, const std::function<void(const Fields&)>& use);
 
-// Returns a table that is filled by calling add(table, fields) for each line of a file. Tables are kept like
-// the texts of CachedText.
+// Returns a table that is filled by calling add(table, fields) for each line of a file, which is read only
+// once. If the disk could not read the file, the table is empty, and a later call tries again.
 template <class T, class F> const T& CachedTable(const std::string& path, char separator, F add) {
     static auto& tables = Forever<ReadOnce<T>>("cars: ");
     return tables.Get(path, [&] {
