@@ -11,6 +11,8 @@
 #include "platform/canvas/TextLayout.h"
 #include "platform/device/App.h"
 #include "platform/device/Device.h"
+#include "standins/files/TempFolder.h"
+#include "tests/support/FreshProcess.h"
 
 namespace Velmora::Platform {
 namespace {
@@ -130,6 +132,22 @@ TEST(TextTest, TakesLettersThatAFontLacksFromAnotherFont) {
     EXPECT_TRUE(Font::OfSystem({"No such family"}));
     Device::FontFolder = Files::Join(App::ResourceFolder, "Fonts");
     EXPECT_EQ(Font::OfSystem({"No such family", "Space Mono"})->Name, "Space Mono");
+}
+
+// Needs a process of its own, because a process keeps the list of the system's fonts.
+TEST(TextDeathTest, TakesLettersFromAnotherFontIfOneCannotBeRead) {
+    Testing::InFreshProcess([] {
+        const Testing::TempFolder folder;
+        const std::string path = folder / "Thai.ttf";
+        Files::Replace(path, Files::ReadAll(Files::Join(App::ResourceFolder, "Fonts/Kanit-Medium.ttf")));
+        Device::FontFolder = folder.Path;
+        EXPECT_FALSE(Font::WithCharacter(0xE000));  // no font has it, but now the list contains the new font
+        Files::Delete(path);
+        TextStyle style = Style();
+        const float whole = LayOut("ไทย", style, {500, 50}).Width();
+        style.Face = Resources::Load<Font>("Fonts/SpaceMono-Regular");
+        EXPECT_NEAR(LayOut("ไทย", style, {500, 50}).Width(), whole, 0.1f * whole);
+    });
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include <span>
 
 #include "base/Files.h"
+#include "base/ReadOnce.h"
 #include "base/Text.h"
 #include "platform/assets/Resources.h"
 #include "platform/canvas/FontFace.h"
@@ -71,6 +72,7 @@ struct SystemFonts {
     ~SystemFonts() { FcFini(); }
 };
 
+// Returns a pattern for a search among all fonts that can be scaled, including those in Device::FontFolder.
 Pattern NewPattern() {
     static const SystemFonts fonts;
     static std::string added;
@@ -83,6 +85,7 @@ Pattern NewPattern() {
     return pattern;
 }
 
+// Adds the properties that the system's settings prescribe and that fontconfig needs for a search.
 void Complete(const Pattern& wanted) {
     FcConfigSubstitute(nullptr, wanted.get(), FcMatchPattern);
     FcDefaultSubstitute(wanted.get());
@@ -133,18 +136,17 @@ bool IsOfFamily(const FcPattern* font, const char* family) {
 }
 
 // Opens a font that fontconfig has found. Each one is read only once. Returns an empty handle if it is not in
-// a file.
+// a file, or if the file is damaged or cannot be read. It may have been deleted since fontconfig found it.
 Asset<Font> Open(const FcPattern* found) {
-    static std::map<std::string, Asset<Font>> opened;
+    static ReadOnce<Asset<Font>> opened("font ");
     const char* path = TextOf(found, FC_FILE);
     if (!path) return {};
     int number = 0;  // the lower 16 bits choose a font in the file, the others a variant of it
     FcPatternGetInteger(found, FC_INDEX, 0, &number);
-    Asset<Font>& font = opened[path + std::to_string(number)];
-    if (font) return font;
-    const auto file = Files::ReadAll(path);
-    const char* family = TextOf(found, FC_FAMILY);
-    return font = Make<Font>(family ? family : path, ByteBuffer(file.begin(), file.end()), number & 0xFFFF);
+    return opened.Get(path + (':' + std::to_string(number)), [&] {
+        const char* family = TextOf(found, FC_FAMILY);
+        return Make<Font>(family ? family : path, Files::ReadAll(path), number & 0xFFFF);
+    });
 }
 
 // The fonts that are packaged with the app, for characters that no font of the system has. Fonts of regular
@@ -173,7 +175,7 @@ Asset<Font> Font::OfSystem(std::initializer_list<const char*> families) {
         const Pattern wanted = NewPattern();
         FcPatternAddString(wanted.get(), FC_FAMILY, reinterpret_cast<const FcChar8*>(family));
         if (const Pattern found = BestMatch(wanted); IsOfFamily(found.get(), family))
-            return Open(found.get());
+            if (const Asset<Font> font = Open(found.get())) return font;
     }
     if (const Asset<Font> any = Open(BestMatch(NewPattern()).get())) return any;
     return PackagedFonts().empty() ? nullptr : PackagedFonts()[0];

@@ -282,11 +282,12 @@ void TextLayout::Update(const std::string& text, const TextStyle& style, Vec2 bo
     _box = box;
     _drawnWith = {};
     if (!isRead) {
+        _isSet = false;  // If ReadText throws, the next call must not use what it has left behind.
         _text = text;
         _style = style;
         _face = face;
-        _isSet = true;
         ReadText(text);
+        _isSet = true;
     }
     constexpr float tolerance = 0.01f;
     _size = std::max(style.Size, 1.0f);
