@@ -191,7 +191,7 @@ int main(int count, char** arguments) {
                        Terminal::FailedStep().value_or("none"), log);
             return 1;
         }
-        // Graphics drivers keep threads of their own, so the check below only works without one.
+        // Without a graphics driver, which has threads of its own, no thread may be left now.
         if (window || !options.Pictures.empty()) return 0;
         const auto threads = RemainingThreads();
         if (!threads.empty())

@@ -117,8 +117,8 @@ std::string ToHex(std::span<const std::uint8_t> bytes) {
 }
 
 std::string ToBase64(std::span<const std::uint8_t> bytes) {
-    std::string text(4 * ((bytes.size() + 2) / 3) + 1,
-                     '\0');  // + 1 for the zero that OpenSSL writes at the end
+    // One more character than the text has, for the zero that OpenSSL writes at the end.
+    std::string text(4 * ((bytes.size() + 2) / 3) + 1, '\0');
     text.resize(static_cast<std::size_t>(
         EVP_EncodeBlock(reinterpret_cast<unsigned char*>(text.data()), bytes.data(), SizeOf(bytes))));
     return text;

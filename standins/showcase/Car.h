@@ -10,8 +10,8 @@ namespace Velmora::Demo {
 struct CarModel {
     // The origin is on the ground below the middle of the car, which looks along +z.
     Platform::Ref<Platform::SceneObject> Body;
-    std::vector<Platform::Ref<Platform::SceneObject>>
-        Wheels;  // front left, front right, rear left, rear right
+    // The front left, front right, rear left and rear right wheel.
+    std::vector<Platform::Ref<Platform::SceneObject>> Wheels;
 };
 // Creates the car below `parent`. `sunlight` is the direction in which the sun shines.
 CarModel MakeCar(const Platform::Ref<Platform::SceneObject>& parent, const Platform::Vec3& sunlight);

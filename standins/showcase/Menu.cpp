@@ -13,8 +13,8 @@ namespace {
 
 constexpr Colour card{0.07f, 0.09f, 0.14f, 0.86f}, accent{0, 0.78f, 1, 1}, ink{0.93f, 0.94f, 0.97f, 1};
 
-// Adds a rectangle whose pivot has the same proportions as its anchor: with {0, 1}, for example, it is in the
-// parent's upper left corner.
+// Adds a rectangle with the same anchor and pivot. With {0, 1}, for example, it is in the parent's upper left
+// corner.
 Ref<UiRect> AddRect(const Ref<UiRect>& parent, const char* name, Vec2 anchor, Vec2 size, Vec2 position = {}) {
     const auto rect = parent->NewChild(name);
     rect->AnchorMin = rect->AnchorMax = rect->Pivot = anchor;

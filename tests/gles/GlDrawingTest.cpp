@@ -314,7 +314,7 @@ TEST_F(GlDrawingTest, AppliesSunlightShadowsAndFog) {
     const auto wall = SceneObject::Create("wall", root)->Add<MeshRenderer>(Square, material);
     ExpectNear(DrawAndReadPixel(16, 16), {0.75f, 0.5f, 0.5f});
 
-    // A smaller square between the sun and the wall. The camera does not see it, but its shadow.
+    // A smaller square between the sun and the wall. The camera sees only its shadow.
     const auto caster = SceneObject::Create("caster", root)->Add<MeshRenderer>(Square, material);
     caster->Object()->SetLocalPosition({0, 0, -2});
     caster->Object()->SetLocalScale({0.3f, 0.3f, 0.3f});

@@ -100,6 +100,7 @@ class PcLibraries {
         cpu.Ret(argumentBytes);
     }
 
+    // The operating system's locks do nothing, because only one thread uses an emulated processor.
     void ServeLocks() {
         for (const u32 lock : {0x106221Cu, 0x1062220u, 0x1062224u, 0x1062228u})
             Serve(lock, [](Cpu& cpu) { Finish(cpu, 0, 4); });
@@ -182,7 +183,8 @@ class PcLibraries {
             }
             Finish(cpu, 0, 4);
         });
-        Serve(0x1062948, [](Cpu& cpu) {  // next prime size
+        // The next prime size of a hash map. Here, any size that is large enough will do.
+        Serve(0x1062948, [](Cpu& cpu) {
             u32 size = 7;
             while (size < cpu.Arg(0)) size = 2 * size + 3;
             Finish(cpu, size, 0);

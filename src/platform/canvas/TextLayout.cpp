@@ -372,8 +372,9 @@ void TextLayout::PlaceGlyphs(const UiPlacement& placement, const Rect& clip, con
             const Vec2 origin = placement.ToPixels(position + glyph.Offset * _size);
             position.X += glyph.Advance * _size;
             const Run& run = _runs[glyph.Run];
-            const Vec2 reach = Vec2{std::abs(placement.Scale.X), placement.Scale.Y} *
-                               ((2 + glyph.Advance) * _size);  // hardly any glyph is larger
+            // Hardly any glyph is larger than this.
+            const Vec2 reach =
+                Vec2{std::abs(placement.Scale.X), placement.Scale.Y} * ((2 + glyph.Advance) * _size);
             if (glyph.IsSpace || !run.Face || !MayBeVisible(origin, reach, clip)) continue;
             const GlyphAtlas::Glyph* image =
                 GlyphAtlas::Get().Find(*run.Face, glyph.Number, size, run.IsBold, run.IsItalic);

@@ -42,7 +42,7 @@ class Camera final : public Component {
 
     // Raised in each frame before a camera looks for visible objects.
     static Event<Camera&>& PreCull();
-    // Raised in each frame after a camera has drawn, with its post-effects.
+    // Raised in each frame after a camera has drawn and its post-effects have been applied.
     static Event<Camera&>& PostRender();
 
     void OnEnabled() override;

@@ -48,7 +48,7 @@ class SceneDrawing {
     static Asset<RenderTexture> NewEffectTexture(const Camera& camera);
     void ApplyEffects(const Camera& camera, Asset<RenderTexture> source);
 
-    // These lists are filled anew for each camera. They are members so that they keep their memory.
+    // These lists are filled anew whenever they are needed. They are members so that they keep their memory.
     std::vector<Ref<Camera>> _cameras;
     std::vector<Ref<PostEffect>> _effects;
     std::vector<MeshDraw> _found, _sorted, _shadowCasters;

@@ -37,7 +37,8 @@ class GlDrawing : public Drawing {
 
     // Returns the image of the screen as it was drawn last.
     Bitmap Screenshot();
-    // Copies this image to the window of the current context, and scales it to the window's size.
+    // Copies the image of the screen to the window of the current context, and scales it to the window's
+    // size.
     void Present(PixelSize window);
 
   private:

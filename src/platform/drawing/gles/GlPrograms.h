@@ -60,8 +60,8 @@ class GlPrograms {
     explicit GlPrograms(GlTextures& textures) : _textures(textures) {}
     ~GlPrograms();
 
-    // Returns the program for a material, and builds it if necessary. Returns nullptr if it cannot be
-    // compiled; this is logged once.
+    // Returns the program for a material, and builds it if necessary. Returns nullptr if the material has no
+    // shader, or if the shader cannot be compiled, which is logged once.
     GlProgram* Find(const Material& material, int pass);
     // Makes the program current and sets its uniform variables and textures. Values of the block override
     // those of the material. `mainTexture` overrides the material's main texture, unless it is empty.

@@ -18,7 +18,7 @@ constexpr Mat4 clipToTexture{{0.5f, 0, 0, 0, 0, 0.5f, 0, 0, 0, 0, 0.5f, 0, 0.5f,
 }  // namespace
 
 void GlDrawing::DrawShadows(const Camera& camera, std::span<const MeshDraw> casters) {
-    // Programs always need a shadow map. Without shadows, it has a single pixel.
+    // Programs always need a shadow map. Until there is a shadow, it has a single pixel.
     const int cascades = casters.empty() ? 0 : std::clamp(Quality::ShadowCascades, 1, 4);
     const int size = casters.empty() ? 1 : SizeOf(Quality::ShadowResolution);
     const int layers = std::max(1, cascades);

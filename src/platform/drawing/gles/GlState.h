@@ -8,7 +8,7 @@
 
 namespace Velmora::Platform {
 
-// The values come from properties of the material, whose numbers mean the following.
+// The numbers are the same as in the material's properties, such as "_Src" for Source and "_Cull" for Cull.
 struct GlState {
     // Blending: the factors for the new colour and for that of the target, and the operation that combines
     // both. The numbers are indices of the tables in Apply(). These defaults replace the target's colour.
