@@ -140,8 +140,8 @@ TEST_F(StartTest, StopsWithoutATrustedAnswerUntilARetrySucceeds) {
         Await(GateScreen::IsShown);
         EXPECT_NE(UpdateV2::GateStop(), "");
         for (int i = 0; i < 50; ++i) Frame::Run(0.05);
-        EXPECT_EQ(Server.TakeRequests(),
-                  std::vector<std::string>{"/v2/hello"});  // the start does not continue behind the box
+        // The start does not continue behind the box.
+        EXPECT_EQ(Server.TakeRequests(), std::vector<std::string>{"/v2/hello"});
         EXPECT_FALSE(SceneObject::Find("DataUnpack"));
         EXPECT_EQ(Logged.Count("hello answer NOT USED (no key 00000000000000a2 in the app)"), 1) << Logged;
         Press("btn_primary");

@@ -79,8 +79,8 @@ TEST_F(UiKitScreen, KeepsContentInTheSafeArea) {
 }
 
 TEST(UiKitDeathTest, ReadsTheSafeAreaFromTheCommandLine) {
-    GTEST_FLAG_SET(death_test_style,
-                   "threadsafe");  // in a new process, because the command line is read only once
+    // The test needs a new process, because the command line is read only once.
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
     const auto exitCode = [] {
         App::CommandLine = {"game", "-safearea", "10", "x", "30", "40"};
         Screen::SetDisplay({1000, 500});

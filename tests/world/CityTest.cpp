@@ -15,6 +15,7 @@
 #include "standins/files/SceneWriter.h"
 #include "standins/files/TempFolder.h"
 #include "tests/support/CaughtLog.h"
+#include "tests/support/FreshProcess.h"
 #include "tests/support/RunUntil.h"
 #include "world/city/Breakables.h"
 #include "world/city/CityStreamer.h"
@@ -24,6 +25,7 @@ namespace Velmora::World {
 namespace {
 
 using namespace Platform;
+using Testing::InFreshProcess;
 using Testing::StreamWriter;
 
 struct Surface {
@@ -97,86 +99,92 @@ class CityTest : public testing::Test {
     Ref<CityStreamer> _city;
 };
 
+// Needs a fresh process, because the app lists the files of all textures only once.
 TEST_F(CityTest, LoadsAndRemovesTilesAsTheTargetMoves) {
-    Write("field/kr/kr_1000_1000.kqf",
-          Kqf(1000, 1000, {{"road", "light"}, {"road", "light"}, {"fence@", "light"}}));
-    Write("field/kr/kr_1001_1000.kqf", Kqf(1001, 1000, {{"road", "light"}}));
-    Write("field/kr/kr_1003_1000.kqf", Kqf(1003, 1000, {{"wall", ""}}));
-    Write("field/kr/kr_1000_1001.walls", StreamWriter()(0).Bytes);
-    Write("field/tex/road.png", EncodePng({1, 1, {{9, 9, 9, 255}}}));
-    FieldTriangles field;
-    std::atomic<int> parsed = 0;
-    std::vector<std::string> events;
-    _city->TileParsed().Add([&](const std::string& name, const KqfTile* tile) {
-        ++parsed;
-        field.Prepare(name, tile);
-    });
-    _city->TileReady.Add([&](const Ref<SceneObject>& root) {
-        events.push_back("+" + root->Name);
-        field.Activate(root->Name);
-    });
-    _city->TileRemoved.Add([&](const std::string& name) {
-        events.push_back("-" + name);
-        field.Deactivate(name);
-    });
+    InFreshProcess([this] {
+        Write("field/kr/kr_1000_1000.kqf",
+              Kqf(1000, 1000, {{"road", "light"}, {"road", "light"}, {"fence@", "light"}}));
+        Write("field/kr/kr_1001_1000.kqf", Kqf(1001, 1000, {{"road", "light"}}));
+        Write("field/kr/kr_1003_1000.kqf", Kqf(1003, 1000, {{"wall", ""}}));
+        Write("field/kr/kr_1000_1001.walls", StreamWriter()(0).Bytes);
+        Write("field/tex/road.png", EncodePng({1, 1, {{9, 9, 9, 255}}}));
+        FieldTriangles field;
+        std::atomic<int> parsed = 0;
+        std::vector<std::string> events;
+        _city->TileParsed().Add([&](const std::string& name, const KqfTile* tile) {
+            ++parsed;
+            field.Prepare(name, tile);
+        });
+        _city->TileReady.Add([&](const Ref<SceneObject>& root) {
+            events.push_back("+" + root->Name);
+            field.Activate(root->Name);
+        });
+        _city->TileRemoved.Add([&](const std::string& name) {
+            events.push_back("-" + name);
+            field.Deactivate(name);
+        });
 
-    _city->SwitchArea("kr", GameData::ToEngine(10, 10, 0));
-    std::ranges::sort(events);
-    EXPECT_EQ(events, (std::vector<std::string>{"+kr_1000_1000", "+kr_1000_1001", "+kr_1001_1000"}));
-    EXPECT_EQ(parsed, 3);
-    EXPECT_EQ(field.TriangleCount(), 6);  // cars can drive through the fence
-    const auto centre = Tile("kr_1000_1000");
-    const auto shown = centre->GetAll<MeshRenderer>();
-    ASSERT_EQ(shown.size(), 3u);
-    EXPECT_EQ(shown[0]->MainMaterial(), shown[1]->MainMaterial());
-    EXPECT_EQ(shown[0]->MainMaterial(), Tile("kr_1001_1000")->GetAll<MeshRenderer>()[0]->MainMaterial());
-    EXPECT_EQ(centre->GetAll<MeshCollider>().size(), 2u);
-    RunUntilLoaded();
-    EXPECT_EQ(shown[0]->MainMaterial()->MainTexture()->Width(), 1);
-    // One of the three textures has been loaded. The files of the light map and of the fence are missing.
-    EXPECT_EQ(_city->Held(), "2/3");
+        _city->SwitchArea("kr", GameData::ToEngine(10, 10, 0));
+        std::ranges::sort(events);
+        EXPECT_EQ(events, (std::vector<std::string>{"+kr_1000_1000", "+kr_1000_1001", "+kr_1001_1000"}));
+        EXPECT_EQ(parsed, 3);
+        EXPECT_EQ(field.TriangleCount(), 6);  // cars can drive through the fence
+        const auto centre = Tile("kr_1000_1000");
+        const auto shown = centre->GetAll<MeshRenderer>();
+        ASSERT_EQ(shown.size(), 3u);
+        EXPECT_EQ(shown[0]->MainMaterial(), shown[1]->MainMaterial());
+        EXPECT_EQ(shown[0]->MainMaterial(), Tile("kr_1001_1000")->GetAll<MeshRenderer>()[0]->MainMaterial());
+        EXPECT_EQ(centre->GetAll<MeshCollider>().size(), 2u);
+        RunUntilLoaded();
+        EXPECT_EQ(shown[0]->MainMaterial()->MainTexture()->Width(), 1);
+        // One of the three textures has been loaded. The files of the light map and of the fence are missing.
+        EXPECT_EQ(_city->Held(), "2/3");
 
-    // Move two tiles ahead: the tiles behind are removed in the same frame, and those ahead appear in later
-    // ones.
-    events.clear();
-    const auto car = SceneObject::Create("car");
-    car->SetPosition(GameData::ToEngine(1030, 10, 0));
-    _city->Target = car;
-    Frame::Run(0.02);
-    EXPECT_EQ(events, (std::vector<std::string>{"-kr_1000_1000", "-kr_1000_1001"}));
-    RunUntilLoaded();
-    EXPECT_EQ(events.back(), "+kr_1003_1000");
-    EXPECT_FALSE(centre);
-    _city->SwitchArea("th", {});
-    EXPECT_EQ(_city->Held(), "0/0");
-    EXPECT_EQ(Thing::Count<Mesh>(), 0);
-    Destroy(car);
+        // Move two tiles ahead: the tiles behind are removed in the same frame, and those ahead appear in
+        // later ones.
+        events.clear();
+        const auto car = SceneObject::Create("car");
+        car->SetPosition(GameData::ToEngine(1030, 10, 0));
+        _city->Target = car;
+        Frame::Run(0.02);
+        EXPECT_EQ(events, (std::vector<std::string>{"-kr_1000_1000", "-kr_1000_1001"}));
+        RunUntilLoaded();
+        EXPECT_EQ(events.back(), "+kr_1003_1000");
+        EXPECT_FALSE(centre);
+        _city->SwitchArea("th", {});
+        EXPECT_EQ(_city->Held(), "0/0");
+        EXPECT_EQ(Thing::Count<Mesh>(), 0);
+        Destroy(car);
+    });
 }
 
+// Needs a fresh process, because the app reads the list of an area's signboards only once.
 TEST_F(CityTest, MergesSurfacesThatDifferOnlyInTheirTextures) {
-    Write("field/jp/jp_1000_1000.zvt", Zvt({{"road", "light"},
-                                            {"grass", "light"},
-                                            {"road", "light"},
-                                            {"sign", "light"},
-                                            {"tree", "", true}}));
-    Write("field/jp/jp_1000_1000.col", {'C', 0, 0, '1', 0, 0, 0, 0, 0, 0, 0, 0});
-    const std::string_view signs = "jp_1000_1000\tsign\tlight\r\nother\n";
-    Write("field/jp/signs.txt", {signs.begin(), signs.end()});
-    for (const char* name : {"road", "grass", "sign", "tree"})
-        Write(std::string("field/tex/") + name + ".kqt", KqtTexture());
-    _city->Radius = 0;
-    _city->SwitchArea("jp", GameData::ToEngine(10, 10, 0));
-    const auto tile = Tile("jp_1000_1000");
-    ASSERT_EQ(tile->ChildCount(), 3u);  // the merged mesh, the signboard and the tree
-    const auto joined = tile->Child("joined road")->Get<MeshRenderer>();
-    EXPECT_EQ(joined->Shape->VertexCount(), 9);
-    EXPECT_EQ(joined->Shape->Uv0()[3], (Vec3{0.25f, 0.5f, 1}));
-    EXPECT_EQ(joined->Shape->Uv0()[6], (Vec3{0.25f, 0.5f, 0}));
-    EXPECT_EQ(joined->Shape->Triangles(), (std::vector<std::uint32_t>{0, 1, 2, 3, 4, 5, 6, 7, 8}));
-    EXPECT_TRUE(joined->MainMaterial()->HasKeyword("_KQ_ARRAY"));
-    EXPECT_EQ(joined->MainMaterial()->Get("_MainArr").Texture->GetShape().Layers, 2);
-    EXPECT_EQ(tile->Child("sign")->Get<MeshRenderer>()->MainMaterial()->Get("_KqSign").Float(), 1);
-    RunUntilLoaded();
+    InFreshProcess([this] {
+        Write("field/jp/jp_1000_1000.zvt", Zvt({{"road", "light"},
+                                                {"grass", "light"},
+                                                {"road", "light"},
+                                                {"sign", "light"},
+                                                {"tree", "", true}}));
+        Write("field/jp/jp_1000_1000.col", {'C', 0, 0, '1', 0, 0, 0, 0, 0, 0, 0, 0});
+        const std::string_view signs = "jp_1000_1000\tsign\tlight\r\nother\n";
+        Write("field/jp/signs.txt", {signs.begin(), signs.end()});
+        for (const char* name : {"road", "grass", "sign", "tree"})
+            Write(std::string("field/tex/") + name + ".kqt", KqtTexture());
+        _city->Radius = 0;
+        _city->SwitchArea("jp", GameData::ToEngine(10, 10, 0));
+        const auto tile = Tile("jp_1000_1000");
+        ASSERT_EQ(tile->ChildCount(), 3u);  // the merged mesh, the signboard and the tree
+        const auto joined = tile->Child("joined road")->Get<MeshRenderer>();
+        EXPECT_EQ(joined->Shape->VertexCount(), 9);
+        EXPECT_EQ(joined->Shape->Uv0()[3], (Vec3{0.25f, 0.5f, 1}));
+        EXPECT_EQ(joined->Shape->Uv0()[6], (Vec3{0.25f, 0.5f, 0}));
+        EXPECT_EQ(joined->Shape->Triangles(), (std::vector<std::uint32_t>{0, 1, 2, 3, 4, 5, 6, 7, 8}));
+        EXPECT_TRUE(joined->MainMaterial()->HasKeyword("_KQ_ARRAY"));
+        EXPECT_EQ(joined->MainMaterial()->Get("_MainArr").Texture->GetShape().Layers, 2);
+        EXPECT_EQ(tile->Child("sign")->Get<MeshRenderer>()->MainMaterial()->Get("_KqSign").Float(), 1);
+        RunUntilLoaded();
+    });
 }
 
 TEST_F(CityTest, ShowsTreesAndRoadEnds) {
@@ -376,8 +384,8 @@ TEST_F(CityTest, MergesPropsExceptPartsThatCanBreakOff) {
     _city->TileParsed().Add([&](const std::string& name, const KqfTile* tile) { field.Prepare(name, tile); });
     _city->Radius = 0;
     _city->SwitchArea("kr", GameData::ToEngine(10, 10, 0));
-    EXPECT_EQ(field.TriangleCount(),
-              3);  // two triangles of the ground, and one of the post, without its lamp
+    // Two triangles of the ground, and one of the post, without its lamp.
+    EXPECT_EQ(field.TriangleCount(), 3);
     const auto tile = Tile("kr_1000_1000");
     const auto renderer = tile->Child("props metal")->Get<MeshRenderer>();
     EXPECT_TRUE(renderer->MainMaterial()->MainTexture());

@@ -13,6 +13,7 @@
 #include "standins/files/SceneWriter.h"
 #include "standins/files/TempFolder.h"
 #include "tests/support/CaughtLog.h"
+#include "tests/support/FreshProcess.h"
 #include "ui/UiKit.h"
 #include "world/light/EnvPreset.h"
 #include "world/light/GraphicsQuality.h"
@@ -24,6 +25,7 @@ namespace Velmora::World {
 namespace {
 
 using namespace Platform;
+using Testing::InFreshProcess;
 using Testing::StreamWriter;
 
 class LightAndPeopleTest : public testing::Test {
@@ -45,109 +47,116 @@ class LightAndPeopleTest : public testing::Test {
     const Testing::CaughtLog _log;
 };
 
+// Needs a fresh process, because the app chooses the level only once.
 TEST_F(LightAndPeopleTest, ChoosesTheGraphicsLevelForTheDevice) {
-    struct Phone {
-        const char* Model;
-        int Level;
-    };
-    for (const Phone& phone : {Phone{"iPhone12,1", 1},
-                               {"iPhone11,8", 0},
-                               {"iPhone15,2", 2},
-                               {"iPad11,6", 0},
-                               {"iPad12,1", 1},
-                               {"iPad8,1", 1},
-                               {"iPad13,4", 2},
-                               {"iPod9,1", 0},
-                               {"Watch6,1", 1},
-                               {"iPhone", 1},
-                               {"iPhone1234,1", 1},
-                               {"7", 1},
-                               {"", 1}})
-        EXPECT_EQ(IosClass::LevelOf(phone.Model), phone.Level) << phone.Model;
-    Device::System = Device::Kind::Android;
-    Device::MemoryMb = 6000;
-    Device::GraphicsName = "Adreno (TM) 610";
-    EXPECT_TRUE(GraphicsQuality::WeakPhone());
-    Device::GraphicsName = "Adreno (TM) 650";
-    EXPECT_FALSE(GraphicsQuality::WeakPhone());
-    Screen::SetDisplay({1080, 2400}, {0, 0, 1080, 2400}, {1080, 2400});
-    GraphicsQuality::Init();
-    EXPECT_EQ(GraphicsQuality::Level(), 1);
-    GraphicsQuality::Set(0, true);
-    EXPECT_EQ(Preferences::Int("gfx", -1), 0);
-    Frame::Run(0.1);
-    EXPECT_EQ(Screen::Size(), (PixelSize{1680, 756}));
+    InFreshProcess([] {
+        struct Phone {
+            const char* Model;
+            int Level;
+        };
+        for (const Phone& phone : {Phone{"iPhone12,1", 1},
+                                   {"iPhone11,8", 0},
+                                   {"iPhone15,2", 2},
+                                   {"iPad11,6", 0},
+                                   {"iPad12,1", 1},
+                                   {"iPad8,1", 1},
+                                   {"iPad13,4", 2},
+                                   {"iPod9,1", 0},
+                                   {"Watch6,1", 1},
+                                   {"iPhone", 1},
+                                   {"iPhone1234,1", 1},
+                                   {"7", 1},
+                                   {"", 1}})
+            EXPECT_EQ(IosClass::LevelOf(phone.Model), phone.Level) << phone.Model;
+        Device::System = Device::Kind::Android;
+        Device::MemoryMb = 6000;
+        Device::GraphicsName = "Adreno (TM) 610";
+        EXPECT_TRUE(GraphicsQuality::WeakPhone());
+        Device::GraphicsName = "Adreno (TM) 650";
+        EXPECT_FALSE(GraphicsQuality::WeakPhone());
+        Screen::SetDisplay({1080, 2400}, {0, 0, 1080, 2400}, {1080, 2400});
+        GraphicsQuality::Init();
+        EXPECT_EQ(GraphicsQuality::Level(), 1);
+        GraphicsQuality::Set(0, true);
+        EXPECT_EQ(Preferences::Int("gfx", -1), 0);
+        Frame::Run(0.1);
+        EXPECT_EQ(Screen::Size(), (PixelSize{1680, 756}));
 
-    GraphicsQuality::Set(3, false);
-    GraphicsQuality::SetAutoTrim(9);
-    EXPECT_EQ(GraphicsQuality::AutoTrim(), 6);
-    EXPECT_EQ(GraphicsQuality::TrafficDistance, 300);
-    EXPECT_EQ(Quality::Samples, 0);
-    GraphicsQuality::SetAutoTrim(0);
-    EXPECT_EQ(Quality::Samples, 2);
-    for (const auto& [asked, given] :
-         {std::pair(0.44f, 0.6f), std::pair(0.85f, 0.8f), std::pair(3.0f, 1.0f)}) {
-        GraphicsQuality::SetAutoScale(asked);
-        EXPECT_FLOAT_EQ(GraphicsQuality::AutoScale(), given);
-    }
-    const auto panel = GraphicsQuality::AttachButton();
-    EXPECT_EQ(GraphicsQuality::AttachButton(), panel);
-    GraphicsQuality::Set(0, false);
-    panel->Toggle();
-    const auto lowest = panel->Object()->GetAll<Button>().at(0)->Object();
-    EXPECT_EQ(lowest->Get<Image>()->Tint, UI::UiKit::Accent);
-    Device::System = Device::Kind::Computer;
+        GraphicsQuality::Set(3, false);
+        GraphicsQuality::SetAutoTrim(9);
+        EXPECT_EQ(GraphicsQuality::AutoTrim(), 6);
+        EXPECT_EQ(GraphicsQuality::TrafficDistance, 300);
+        EXPECT_EQ(Quality::Samples, 0);
+        GraphicsQuality::SetAutoTrim(0);
+        EXPECT_EQ(Quality::Samples, 2);
+        for (const auto& [asked, given] :
+             {std::pair(0.44f, 0.6f), std::pair(0.85f, 0.8f), std::pair(3.0f, 1.0f)}) {
+            GraphicsQuality::SetAutoScale(asked);
+            EXPECT_FLOAT_EQ(GraphicsQuality::AutoScale(), given);
+        }
+        const auto panel = GraphicsQuality::AttachButton();
+        EXPECT_EQ(GraphicsQuality::AttachButton(), panel);
+        GraphicsQuality::Set(0, false);
+        panel->Toggle();
+        const auto lowest = panel->Object()->GetAll<Button>().at(0)->Object();
+        EXPECT_EQ(lowest->Get<Image>()->Tint, UI::UiKit::Accent);
+        Device::System = Device::Kind::Computer;
+    });
 }
 
+// Needs a fresh process, because the app chooses the graphics level and reads the presets only once.
 TEST_F(LightAndPeopleTest, ChangesLightFogAndSkyWithTheTimeOfDay) {
-    using namespace Testing;
-    Write("etc/env/night_kr.xml",
-          "<Skydome> night </Skydome><LightmapColor>255 51 102 153</LightmapColor><WeatherColor>255 51 51 "
-          "51</WeatherColor>"
-          "<FogRange>300 900</FogRange><fExposure>1.5</fExposure><fHighLuminance>x</fHighLuminance>");
-    Write("etc/env/setting.xml",
-          "<region name='jp'><env>x</env></region>\n<region name='kr'>\n<env>evening</env><fog color='0 255 "
-          "0 0' range='1 2'/></region>");
-    const StreamWriter dome = Triangles({{-500, 0, 0}, {500, 0, 0}, {0, 1000, 100}}, {{}, {}, {}}, {0, 1, 2});
-    const auto sky = SceneNode{.Name = "dome", .Class = "ReTriList", .Body = dome}.Written();
-    for (const char* time : {"day", "night"})
-        Write(std::string("skydome/") + time + "/skydome.0m", sky.Bytes);
+    InFreshProcess([this] {
+        using namespace Testing;
+        Write("etc/env/night_kr.xml",
+              "<Skydome> night </Skydome><LightmapColor>255 51 102 153</LightmapColor>"
+              "<WeatherColor>255 51 51 51</WeatherColor><FogRange>300 900</FogRange>"
+              "<fExposure>1.5</fExposure><fHighLuminance>x</fHighLuminance>");
+        Write("etc/env/setting.xml",
+              "<region name='jp'><env>x</env></region>\n<region name='kr'>\n<env>evening</env>"
+              "<fog color='0 255 0 0' range='1 2'/></region>");
+        const StreamWriter dome =
+            Triangles({{-500, 0, 0}, {500, 0, 0}, {0, 1000, 100}}, {{}, {}, {}}, {0, 1, 2});
+        const auto sky = SceneNode{.Name = "dome", .Class = "ReTriList", .Body = dome}.Written();
+        for (const char* time : {"day", "night"})
+            Write(std::string("skydome/") + time + "/skydome.0m", sky.Bytes);
 
-    const auto sun = PcLook::Apply();
-    const auto camera = SceneObject::Create("camera")->Add<Camera>();
-    Camera::SetMain(camera);
-    // The player of this phone has chosen a higher level than the app would.
-    Device::System = Device::Kind::Android;
-    Preferences::SetInt("gfx", 3);
-    PcLook::Camera(camera);
-    Device::System = Device::Kind::Computer;
-    EXPECT_EQ(GraphicsQuality::Level(), 3);
-    ASSERT_TRUE(camera->Object()->Get<SkyDome>());
-    const float view = GraphicsQuality::ViewFactor();
-    EnvPreset::Apply(EnvPreset::ForPhase(3), "kr");
-    EXPECT_EQ(SceneEnvironment::FogColour, (Colour{1, 0, 0, 1}));  // the colour of the area
-    EXPECT_EQ(SceneEnvironment::FogEnd, 900 * view);
-    EXPECT_EQ(camera->Far, 900 * view + 50);
-    EXPECT_FLOAT_EQ(sun->Tint.R, 0.08f);
-    EXPECT_TRUE(EnvPreset::Bloom->Active);
-    EXPECT_EQ(EnvPreset::Bloom->Exposure, 1.5f);
-    EXPECT_EQ(EnvPreset::Bloom->High, 2);
-    const auto night = SceneObject::Find("Sky");
-    EXPECT_NEAR(night->LocalScale().X, 0.8f * camera->Far / 500, 1e-3f);
-    camera->Object()->SetPosition({7, 8, 9});
-    Frame::Run(0.1);
-    EXPECT_EQ(night->Position(), (Vec3{7, 8, 9}));
-    EnvPreset::Apply("day", "kr");
-    EXPECT_FALSE(night);
-    EXPECT_EQ(SceneEnvironment::FogColour, PcLook::FogColor);
-    EXPECT_FALSE(EnvPreset::Bloom->Active);
-    EXPECT_EQ(EnvPreset::Region("jp").Preset, "x");
-    EXPECT_FALSE(EnvPreset::Region("jp").Fog);
-    Write("etc/env/bad.xml", "<FogColor>1 2 x 4</FogColor><FogRange>1 2</FogRange>");
-    EXPECT_FALSE(EnvPreset::Load("bad").Fog);
-    EXPECT_EQ(EnvPreset::Load("bad").FogRange, std::pair(1.0f, 2.0f));
-    Destroy(camera->Object());
-    Frame::Run(0.1);
+        const auto sun = PcLook::Apply();
+        const auto camera = SceneObject::Create("camera")->Add<Camera>();
+        Camera::SetMain(camera);
+        // The player of this phone has chosen a higher level than the app would.
+        Device::System = Device::Kind::Android;
+        Preferences::SetInt("gfx", 3);
+        PcLook::Camera(camera);
+        Device::System = Device::Kind::Computer;
+        EXPECT_EQ(GraphicsQuality::Level(), 3);
+        ASSERT_TRUE(camera->Object()->Get<SkyDome>());
+        const float view = GraphicsQuality::ViewFactor();
+        EnvPreset::Apply(EnvPreset::ForPhase(3), "kr");
+        EXPECT_EQ(SceneEnvironment::FogColour, (Colour{1, 0, 0, 1}));  // the colour of the area
+        EXPECT_EQ(SceneEnvironment::FogEnd, 900 * view);
+        EXPECT_EQ(camera->Far, 900 * view + 50);
+        EXPECT_FLOAT_EQ(sun->Tint.R, 0.08f);
+        EXPECT_TRUE(EnvPreset::Bloom->Active);
+        EXPECT_EQ(EnvPreset::Bloom->Exposure, 1.5f);
+        EXPECT_EQ(EnvPreset::Bloom->High, 2);
+        const auto night = SceneObject::Find("Sky");
+        EXPECT_NEAR(night->LocalScale().X, 0.8f * camera->Far / 500, 1e-3f);
+        camera->Object()->SetPosition({7, 8, 9});
+        Frame::Run(0.1);
+        EXPECT_EQ(night->Position(), (Vec3{7, 8, 9}));
+        EnvPreset::Apply("day", "kr");
+        EXPECT_FALSE(night);
+        EXPECT_EQ(SceneEnvironment::FogColour, PcLook::FogColor);
+        EXPECT_FALSE(EnvPreset::Bloom->Active);
+        EXPECT_EQ(EnvPreset::Region("jp").Preset, "x");
+        EXPECT_FALSE(EnvPreset::Region("jp").Fog);
+        Write("etc/env/bad.xml", "<FogColor>1 2 x 4</FogColor><FogRange>1 2</FogRange>");
+        EXPECT_FALSE(EnvPreset::Load("bad").Fog);
+        EXPECT_EQ(EnvPreset::Load("bad").FogRange, std::pair(1.0f, 2.0f));
+        Destroy(camera->Object());
+        Frame::Run(0.1);
+    });
 }
 
 TEST_F(LightAndPeopleTest, CombinesTheTimeOfDayWithTheGraphicsLevelInAnyOrder) {
@@ -219,8 +228,8 @@ TEST_F(LightAndPeopleTest, MovesTheVerticesOfPeopleWithTheirBones) {
     const auto person = Person::Make(7, street);
     ASSERT_TRUE(person);
     const auto mesh = person->Object()->Child("body")->Get<MeshRenderer>()->Shape;
-    EXPECT_EQ(mesh->Positions()[1],
-              (Vec3{1, 1, 0}));  // moved up, because the model reaches 1 m below the ground
+    // The person stands higher than the model, which reaches 1 m below the ground.
+    EXPECT_EQ(mesh->Positions()[1], (Vec3{1, 1, 0}));
     EXPECT_FALSE(person->Play("three", true));
     EXPECT_FALSE(person->Play("fly", true));
     EXPECT_FALSE(person->Play("cut", true));
