@@ -13,11 +13,12 @@ class Loader : public Platform::Component {
     void Start() override;
 
     // Takes the next step of the start: shows a box of the start check, downloads or patches the game data,
-    // or starts the game. Called after the intro, and again after each box that the player can close.
+    // or starts the game. Called when the tiles of the intro begin to flip, and again after each box that the
+    // player can close.
     void ContinueStart();
     // Loads the game logic and hands over to it. If there is none that runs, the loading screen stays. If the
     // boot scene is loaded again, this loads a new copy of the game logic, with its own static objects; the
-    // old copy stays in memory.
+    // old copy stays in memory. A game logic that is linked into the app exists only once.
     void StartGame();
     // Returns the downloaded game code, or the app's own if there is none or it does not run. Throws if that
     // is missing, too.

@@ -27,7 +27,7 @@ Platform::Asset<Platform::Texture2D> Paint(int width, int height, F colourAt, in
     return texture;
 }
 
-// Returns the distance of p from the line between a and b, which ends at these points.
+// Returns the distance of p from the line segment between a and b.
 inline float SegmentDistance(Platform::Vec2 p, Platform::Vec2 a, Platform::Vec2 b) {
     const float x = b.X - a.X;
     const float y = b.Y - a.Y;

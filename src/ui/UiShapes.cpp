@@ -16,7 +16,7 @@ Sprite UiKit::Round(int radius) {
         const int side = 2 * radius + 4;
         const float centre = static_cast<float>(side) / 2;
         const float r = static_cast<float>(radius);
-        // How far a texel is outside of the middle part, next to which the corners are round.
+        // Returns how far a column or row is from the part between the round corners. Inside, it is 0.
         const auto beyondMiddle = [&](int texel) {
             return std::max(std::abs(static_cast<float>(texel) + 0.5f - centre) - (centre - r), 0.0f);
         };

@@ -29,7 +29,7 @@ std::span<const std::uint8_t> BytesOf(std::string_view text) {
     return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
 }
 
-// Encrypts game code.
+// The key that encrypts game code.
 constexpr std::array<std::uint8_t, 32> aesKey = {2, 3, 5, 7, 11, 13, 17, 19, 23};
 
 using Number = std::unique_ptr<BIGNUM, decltype(&BN_free)>;

@@ -99,7 +99,7 @@ Sprite GoldFace(Vec2 size) {
     const int width = static_cast<int>(size.X);
     const int height = static_cast<int>(size.Y);
     return PaintOnce(fmt::format("gold{}x{}", width, height), [=] {
-        // How far a texel is outside of the middle part, which ends 10 texels before the edges.
+        // Returns how far a column or row is from the part between the round corners. Inside, it is 0.
         const auto beyondMiddle = [](int texel, int length) {
             const float position = static_cast<float>(texel) + 0.5f;
             return std::max(10 - std::min(position, static_cast<float>(length) - position), 0.0f);

@@ -58,12 +58,11 @@ class IntroStage : public Platform::Component {
         double Start;  // when the light appears, as Time::Real()
     };
 
-    // These create the canvas in front of everything, the image with the logo, and the tiles that show parts
-    // of it.
-    void BuildOverlay();
-    void BuildSplash();
-    void BuildTiles();
+    void BuildOverlay();  // creates the canvas in front of everything
+    void BuildSplash();   // creates the image with the logo and the texts
+    void BuildTiles();    // divides that image into tiles
 
+    // Shows the logo as it is `seconds` after the start of the intro.
     void AnimateLogo(float seconds);
     // Adds a streak along a random edge of the grid.
     void AddStreak(double start);

@@ -91,7 +91,7 @@ static Sprite Outline(int radius) {
     if (!texture) {
         const int last = 2 * radius + 1;
         const auto r = static_cast<float>(radius);
-        // How far a texel is outside of the middle part, which ends `radius` texels before the edges.
+        // Returns how far a column or row is from the part between the round corners. Inside, it is 0.
         const auto beyondMiddle = [&](int texel) {
             return std::max(r - static_cast<float>(std::min(texel, last - texel)) - 0.5f, 0.0f);
         };
@@ -167,7 +167,7 @@ Ref<Image> LoginArt::RailButton(const Ref<UiRect>& rect, float right, float widt
 namespace {
 
 struct Background {
-    std::vector<Ref<Image>> Images;  // all that ShowBackground was called for
+    std::vector<Ref<Image>> Images;  // the images that were passed to ShowBackground
     Ref<VideoPlayer> Player;
     Asset<RenderTexture> VideoFrame;  // the texture that the video is drawn into
     bool IsRunning = false;           // whether the video has started, so that the texture is valid

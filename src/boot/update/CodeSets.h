@@ -85,7 +85,7 @@ struct CodeDownload {
     std::function<void(std::int64_t received, std::int64_t total)> Progress;
 };
 // Downloads a code set, in up to four attempts. Continues a download that an earlier attempt or start has not
-// finished. If all attempts fail, returns false and puts the reason into `why`.
+// finished. If the download fails, returns false and puts the reason into `why`.
 bool DownloadCode(const CodeDownload& download, std::string& why);
 
 // Stores the id as CurrentCode, and the old CurrentCode as PreviousCode.

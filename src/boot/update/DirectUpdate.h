@@ -21,7 +21,8 @@ class DirectUpdate : public Platform::Component {
 
     // Starts an update, and calls `done` with the result when it has ended. If an argument is not acceptable,
     // such as an address outside of Settings::PackageAddress, calls `done` with "refused" and returns false.
-    // If another update is still running, calls `done` with "running" and returns true.
+    // If another update is still running, or its banner is still visible, calls `done` with "running" and
+    // returns true.
     static bool Start(const std::string& url, std::int64_t size, std::string_view sha256, int build,
                       Result done);
     // The path to which the package is downloaded.

@@ -1,5 +1,6 @@
 // The start check: asks the data server which app and which game code may run, downloads newer game code, and
-// stops the start of the app if the server does not allow it or cannot be asked.
+// stops the start of the app if the server does not allow it or cannot be asked. There is one exception: if
+// the device cannot save files, the app starts without an answer, and runs its own game code.
 //
 // The check runs on a thread of its own, once for each process and again after Retry(). Its results are valid
 // once Done() returns true. All public functions are for the main thread.
@@ -27,22 +28,23 @@ class UpdateV2 : public Platform::Component {
     // ---- Results
 
     static bool Done();
-    // Why the start of the app must not continue, or an empty text if it may.
+    // Not empty if the start has stopped because no trusted answer came. A required update stops the start,
+    // too, but is not mentioned here: see Required().
     static const std::string& GateStop();
     // The server's answer, or nothing if it did not come or cannot be trusted.
     static const std::optional<V2Core::Answer>& Answer();
-    // These repeat parts of the answer.
+    // These repeat parts of the answer, for the game logic.
     static const std::string& AppState();
     static const std::string& Channel();
     static int StartTimeoutSeconds();
     static const std::string& DataVersion();
     static const std::vector<std::string>& Switches();
 
-    static const std::string& DeviceId();
-    // The id of the downloaded game code that was chosen to run. Empty if the app's own code runs.
+    static const std::string& DeviceId();  // a random id, made at the first start on this device
+    // The id of the downloaded game code that was chosen to run, or an empty text for the app's own code.
+    // Computers download the chosen code, too, but run the app's own nevertheless.
     static const std::string& RunningCode();
-    // Whether the answer comes from an earlier start: never, because the app does not start without the
-    // server.
+    // Whether the answer comes from an earlier start: never, because each start needs a new one.
     static bool Offline() { return false; }
     // A summary of the check in one line, for the log.
     static const std::string& Report();
@@ -55,7 +57,8 @@ class UpdateV2 : public Platform::Component {
     // ---- For Loader
 
     // If no trusted answer came, shows a box that lets the player try again, and returns true. `retried` is
-    // called each time the check has been started again.
+    // called each time the check has been started again. If no server is configured, there is no box: the
+    // start just ends here.
     static bool HoldWithoutAnswer(std::function<void()> retried);
     // If the app must be updated, shows a box that the player cannot close, and returns true.
     static bool HoldForRequiredUpdate();
@@ -68,7 +71,7 @@ class UpdateV2 : public Platform::Component {
     // The path of the downloaded game code to run, or nothing if the app's own code should run. The file may
     // have been replaced since the check: load it only if its SHA-256 is CodeSha256().
     static std::optional<std::string> CodeFileToRun();
-    static const std::string& CodeSha256();
+    static const std::string& CodeSha256();  // the hash of that file in the code list
     // Records that the downloaded game code could not be loaded, and that the app's own code runs instead.
     static void UseBuiltInCode(std::string_view reason);
 
@@ -111,10 +114,14 @@ class UpdateV2 : public Platform::Component {
     // run.
     static std::string VersionLine(int need);
     static void CloseRecommended();
+    // Handles the button "update" of a box. If `forced` is true, the player cannot continue without the
+    // update.
     static void StartAppUpdate(bool forced);
     // Opens the place where the player gets the new app: a store, or the address of the app's package.
     static void OpenStore(const std::string& store);
     static void OpenStorePage(const std::string& store);
+    // Checks how an update through the Android store goes. If it cannot begin, opens the store's page
+    // instead. When it has begun, closes the box of a recommended update.
     static void PollStoreUpdate();
     static void Quit();
 

@@ -103,7 +103,8 @@ ArrayBatch::Plan ArrayBatch::Make(const ZvtTile& tile, const TextureFile& textur
         return file;
     };
 
-    // Surfaces can be merged if their light maps are equal, and their textures have the same shape.
+    // Surfaces are merged if these values are equal: the light map (ignored if they are cut out), whether
+    // they are cut out, and the width, height, format and number of mip levels of the texture.
     using Key = std::tuple<std::string, bool, int, int, TextureFormat, int>;
     std::vector<std::pair<Key, std::vector<std::size_t>>> buckets;
     for (std::size_t i = 0; i < tile.Groups.size(); ++i) {

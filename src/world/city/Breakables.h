@@ -17,8 +17,8 @@ class Breakables {
         std::string Name;                         // name of the prop in the library
         // The pose in game space: the position, and three axes of length 1.
         Platform::Vec3 Origin, AxisX, AxisY, AxisZ;
-        // The hull for collisions: three coordinates for each point, along the axes, and three point indices
-        // for each triangle.
+        // The hull for collisions. Hull contains three coordinates for each point, measured from Origin along
+        // the three axes. Tris contains three point indices for each triangle.
         std::vector<float> Hull;
         std::vector<std::uint16_t> Tris;
         float Mass = 0, Bounce = 0.01f, Friction = 1;
@@ -31,6 +31,7 @@ class Breakables {
         // because the vertices of the mesh already contain the position of the piece.
         Platform::Vec3 Center() const { return Go ? Go->Position() : Platform::Vec3{}; }
     };
+    // The pieces of all tiles. Those of removed tiles stay in the list until Prune is called.
     static std::vector<Piece>& All();
     // Removes the pieces from All() whose scene objects no longer exist.
     static void Prune();

@@ -27,12 +27,14 @@ void CityStreamer::Update() {
     static int id = -1;
     const Perf::Sample sample(id, "CityStreamer", Profiler::UpdateSuffix);
     const Perf::Span span(Perf::Stream);
-    // If there is no target, or its position is not a number in this frame, the tiles stay as they are.
+    // Without a target, or if its position is not a number in this frame, tiles are neither added nor
+    // removed.
     const Vec3 position = Target ? Target->Position() : Vec3{NAN, NAN, NAN};
     if (std::isfinite(position.X + position.Z)) {
         const Vec3 step = position - _lastTarget;
         const float squaredLength = Dot(step, step);
-        // Ignore a target that stands still (less than 0.1 m) or was moved to another place (more than 50 m).
+        // The heading ignores steps of less than 0.1 m, whose direction is unclear, and of more than 50 m,
+        // with which the target was moved to another place.
         if (squaredLength > 0.01f && squaredLength < 2500)
             _heading = _heading + (Unit({step.X, step.Z}) - _heading) * 0.1f;
         _lastTarget = position;

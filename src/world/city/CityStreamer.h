@@ -39,9 +39,9 @@ class CityStreamer final : public Platform::Component {
     // Raised when the files of a tile have been read, with the name of the tile and its surfaces. These are
     // nullptr if they could not be read or come from a ".zvt" file, and if the tile only has walls. Tiles
     // without surfaces and walls are not reported.
-    // Worker threads raise the event, for several tiles at the same time. The end of the streamer waits for
-    // handlers that are running. A handler must share ownership of any object that could be destroyed
-    // earlier.
+    // Worker threads raise the event, for several tiles at the same time. The destructor of the streamer
+    // waits for handlers that are running. A handler must share ownership of any object that could be
+    // destroyed earlier.
     using ParsedEvent = ParsedNotifier::Event;
     ParsedEvent& TileParsed() { return _parsed->Listeners; }
     // Raised when a tile is complete, with its root object, whose name is the name of the tile.
@@ -65,8 +65,8 @@ class CityStreamer final : public Platform::Component {
     static bool NoZvt() { return TileBuild::ReadsOldFiles(); }
 
     void Update() override;
-    // Ends the calls of handlers before the objects are freed that were destroyed in the same frame, because
-    // the handlers may use them.
+    // Removes the handlers of TileParsed, and waits for those that are running. They may use objects that
+    // were destroyed in the same frame and are freed after this call.
     void OnDestroyed() override { _parsed->Stop(); }
 
   private:

@@ -47,7 +47,7 @@ class Props {
     // ---- These functions read files, and any thread may call them. Prepare and Triangles throw if a file is
     // damaged.
 
-    // Returns no value for a tile without props.
+    // Reads the props of a tile and makes their meshes. Returns no value for a tile without props.
     static std::optional<Prepared> Prepare(const std::string& area, const std::string& tile);
     // Adds the triangles of all props to a list, in game space, but not those of parts that can break off.
     static void Triangles(const std::string& area, const std::string& tile, TriangleList& list);
@@ -60,7 +60,7 @@ class Props {
     // false if it has to be called again.
     static bool Apply(const Platform::Ref<Platform::SceneObject>& root, std::optional<Prepared>& prepared,
                       double end = std::numeric_limits<double>::infinity());
-    // Makes and adds the props of a tile at once.
+    // Reads and adds the props of a tile immediately, however long it takes.
     static void AddTo(const Platform::Ref<Platform::SceneObject>& root, const std::string& area,
                       const std::string& tile) {
         auto prepared = Prepare(area, tile);

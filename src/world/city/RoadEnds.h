@@ -20,7 +20,7 @@ class RoadEnds final : public Platform::Component {
     static Prepared Prepare(const std::string& area, const std::string& tile);
     // Adds the strips to the tile's root object, on the main thread. Throws if the file is damaged.
     static void Apply(const Platform::Ref<Platform::SceneObject>& root, const Prepared& prepared);
-    // Reads and adds the strips of a tile at once, on the main thread.
+    // Reads and adds the strips of a tile immediately, on the main thread.
     static void AddTo(const Platform::Ref<Platform::SceneObject>& root, const std::string& area,
                       const std::string& tile) {
         Apply(root, Prepare(area, tile));
@@ -29,7 +29,7 @@ class RoadEnds final : public Platform::Component {
     void Update() override;
 
   private:
-    double _cullAt = 0;  // time of the next check which strips are near the camera
+    double _cullAt = 0;  // when to check again which strips are near the camera, as Time::Now()
 };
 
 }  // namespace Velmora::World

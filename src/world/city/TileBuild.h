@@ -91,7 +91,8 @@ class TileBuild {
     Progress BuildUntil(double end);
     // Moves the result of Read to _files. If the worker is still reading, waits for it or returns false.
     bool ReceiveFiles(bool waits);
-    // Finishes a tile that has no visible surfaces. If it has walls, it gets its road ends.
+    // Finishes a tile that has no visible surfaces, or whose surfaces cannot be read. If cars can still
+    // collide with its ground or walls, adds its road ends.
     void FinishWithoutSurfaces();
     bool BuildSurfaces(double end);
     void BuildSurface(std::size_t surface);        // builds the surface with this index in the file

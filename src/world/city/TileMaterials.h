@@ -41,7 +41,7 @@ class TileMaterials {
     bool IsLoading() const { return !_loads.empty(); }
 
     std::size_t MaterialCount() const { return _materials.size(); }
-    // The number of textures that have been loaded or whose file is missing.
+    // The number of textures that have been loaded or cannot be loaded.
     std::size_t TextureCount() const;
 
   private:

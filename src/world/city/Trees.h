@@ -19,7 +19,7 @@ class Trees {
     static Prepared Prepare(const std::string& area, const std::string& tile);
     // Adds the mesh to the tile's root object, on the main thread.
     static void Apply(const Platform::Ref<Platform::SceneObject>& root, const Prepared& prepared);
-    // Makes and adds the trees of a tile at once, on the main thread.
+    // Reads and adds the trees of a tile immediately, on the main thread.
     static void AddTo(const Platform::Ref<Platform::SceneObject>& root, const std::string& area,
                       const std::string& tile) {
         Apply(root, Prepare(area, tile));

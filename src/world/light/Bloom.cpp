@@ -100,7 +100,7 @@ void Bloom::ApplyChain(const Target& source, const Target& target) {
         _material->Set(names[i], Asset<Texture>(levels[i]));
     }
     Drawing::Current().Copy(source, target, _material, mixPass);
-    // Temporary targets can be reused for other images from now on.
+    // The material must not keep the temporary targets: they are now free for other images.
     for (const Property& name : names) _material->Set(name, Asset<Texture>());
 }
 

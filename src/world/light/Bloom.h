@@ -1,4 +1,4 @@
-// Makes bright parts of the picture glow, and adjusts the exposure. This component belongs on the camera's
+// Makes bright parts of the image glow, and adjusts the exposure. This component belongs on the camera's
 // object; PcLook::Camera adds it there.
 //
 // The material "Materials/Bloom" decides between two ways to do it. A simple material adds one blurred copy
@@ -31,7 +31,7 @@ class Bloom final : public Platform::PostEffect {
     // ---- Settings of the chain, which the start words "-hdrchain", "-hdrstar" and "-hdrsize" change
     bool Chain = true;        // if false, only the exposure is adjusted
     bool PlainSample = true;  // if false, the glow has the shape of a star
-    int Size = 256;           // the picture is first reduced to so many pixels in width and height
+    int Size = 256;           // width and height to which the image is reduced before anything else
 
     void Apply(const Platform::Asset<Platform::RenderTexture>& source,
                const Platform::Asset<Platform::RenderTexture>& target) override;
@@ -39,11 +39,12 @@ class Bloom final : public Platform::PostEffect {
   private:
     using Target = Platform::Asset<Platform::RenderTexture>;
 
-    void ApplySimple(const Target& source,
-                     const Target& target);                       // adds one blurred copy of the bright parts
-    void ApplyChain(const Target& source, const Target& target);  // adds seven copies of different sizes
+    // Adds one blurred copy of the bright parts.
+    void ApplySimple(const Target& source, const Target& target);
+    // Adds seven blurred copies of different sizes.
+    void ApplyChain(const Target& source, const Target& target);
     // Blurs an image horizontally and vertically, with a pass of the material. `from` and `to` may be the
-    // same.
+    // same. `distance` is that between two samples, in texels.
     void Blur(const Target& from, const Target& to, int pass, float distance);
 
     bool _isAlwaysActive = false;  // the start word "-hdrday"

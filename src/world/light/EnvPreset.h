@@ -24,10 +24,10 @@ class EnvPreset {
         Platform::Colour Lightmap = Platform::Colour::White(), Weather = Platform::Colour::White();
         std::optional<Platform::Colour> Fog;
         std::optional<std::pair<float, float>> FogRange;  // start and end, in metres
-        float Exposure = 1;
+        float Exposure = 1;                               // the same as Hdr[0]
         std::array<float, 5> Hdr{1, 2, 0.12f, 0.25f, 2};  // the arguments of Bloom::SetHdr
     };
-    // The fog of an area. It counts for presets that have no fog of their own.
+    // The fog of an area. Presets that have no fog of their own use it, except "day" and "default".
     struct RegionFog {
         std::string Preset = "default";  // a preset that the file names for the area; Apply ignores it
         std::optional<Platform::Colour> Fog;
@@ -45,7 +45,8 @@ class EnvPreset {
     // Reads in the background the files that Apply needs; otherwise Apply reads them itself, which can take
     // longer than a frame. Apply prepares the next phase of the day by itself.
     static std::future<void> Prepare(std::string name, std::string area);
-    // Changes the scene to this preset: light, fog, sky and bloom.
+    // Changes the scene to this preset: light, fog, sky and bloom. "day" and "default" only get their sky
+    // from the file: everything else is as PcLook has set it for a new scene.
     static void Apply(const std::string& name, const std::string& area);
 
     static inline std::string Current;                // the name of the preset that was applied last

@@ -24,10 +24,10 @@ using UI::UiKit;
 
 namespace {
 
-// The settings of one level. Fields without a comment have the name of the public field or engine setting to
-// which Refresh copies them.
+// The settings of one level. Fields without a comment are named after the member of GraphicsQuality or
+// Quality that gets their value.
 struct LevelValues {
-    ShadowKind Sun;
+    ShadowKind Sun;  // the kind of shadows that the sun casts
     Quality::Resolution ShadowResolution;
     int ShadowCascades;
     float ShadowDistance;
@@ -40,7 +40,7 @@ struct LevelValues {
     float ViewFactor;
     int Samples;             // for antialiasing
     int MinAnisotropy;       // 0 leaves the choice to each texture
-    float Scale;             // size of a phone's picture, as a part of the screen's
+    float Scale;             // width and height that a phone renders, as a fraction of its screen's
     const char* Anisotropy;  // for the log
 };
 using enum Quality::Resolution;

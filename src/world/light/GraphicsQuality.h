@@ -27,7 +27,8 @@ class GraphicsQuality final : public Platform::Component {
     static bool SunShadowsOn();
     // Whether the start word "-realtimeprobe" allows reflections that change (see ReflectEvery).
     static bool RealtimeProbe();
-    // Whether the device is a phone with so little memory or such slow graphics that it starts at level 0.
+    // Whether the device is a phone with little memory or slow graphics. Such phones start at level 0, except
+    // those with iOS (see IosClass).
     static bool WeakPhone();
 
     // ---- Limits for the game logic, which it must observe by itself
@@ -55,11 +56,12 @@ class GraphicsQuality final : public Platform::Component {
     static constexpr int MaxTrim = 6;
     static float AutoScale() { return _autoScale; }  // see SetAutoScale
     static int AutoTrim() { return _autoTrim; }      // see SetAutoTrim
-    // Makes the picture of a phone smaller: multiplies its width and height by a factor from MinAutoScale
-    // to 1.
+    // Lets a phone render fewer pixels: multiplies the width and height of the image by a factor from
+    // MinAutoScale to 1, rounded to tenths.
     static void SetAutoScale(float scale);
     // Sets how many things are reduced or switched off, from 0 (none) to MaxTrim: reflections, antialiasing,
-    // the details of shadows, the distance of traffic, bloom, and finally all shadows.
+    // the details of shadows, the distance of traffic, bloom, and finally all shadows. Does nothing before
+    // the first call of Init or Set.
     static void SetAutoTrim(int trim);
 
     // ---- The panel
@@ -73,7 +75,7 @@ class GraphicsQuality final : public Platform::Component {
   private:
     void HighlightChosenLevel();
     static void ApplyTrim();        // reduces the settings of the level as SetAutoTrim says
-    static void ApplyResolution();  // sets the size of a phone's picture
+    static void ApplyResolution();  // sets how many pixels a phone renders
 
     static inline int _level = -1, _autoTrim = 0;
     static inline float _viewFactor = 1, _autoScale = 1;
@@ -85,7 +87,8 @@ class GraphicsQuality final : public Platform::Component {
 
 // Chooses the graphics level of an iPhone, iPad or iPod from the name of its model.
 struct IosClass {
-    // Returns the level for this device, or no value if it does not run iOS.
+    // Returns the level for this device. Returns no value if it does not run iOS, or if the start word
+    // "-tieriosold" is given.
     static std::optional<int> StartLevel();
     // Returns the level for a model name such as "iPhone14,2".
     static int LevelOf(const std::string& model);

@@ -1,4 +1,4 @@
-// The light, fog and sky of a new scene. EnvPreset then changes them by time of day and region.
+// The light, fog and sky of a new scene. EnvPreset then changes them by time of day and area.
 #pragma once
 
 #include <utility>

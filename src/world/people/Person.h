@@ -21,16 +21,18 @@ class Person final : public Platform::Component {
 
     // ---- Actions, such as "walk". Each one is an animation of the person's set.
 
-    bool Loop = true;  // whether the current action starts again at its end
+    // Whether the current action starts again at its end. If there are idle actions, they follow instead.
+    bool Loop = true;
     // Starts an action. Returns false and changes nothing if the person cannot do it.
     bool Play(const std::string& action, bool loop);
-    // Plays these actions one after another, and then starts again with the first one.
+    // Plays these idle actions one after another, again and again. They also continue after any action that
+    // Play starts later. An empty list ends this.
     void Idle(const std::vector<std::string>& actions);
     // The duration of the current action in seconds, or 0 if there is none.
     float Length() const { return _anim ? _anim->Length() : 0; }
     // The duration of any action in seconds, or 0 if the person cannot do it.
     float LengthOf(const std::string& action) const;
-    // Whether the current action has ended. One that loops never ends.
+    // Whether the current action has ended, or there is none. An action that loops never ends.
     bool Done() const { return !_anim || (!Loop && _time >= Length()); }
     // Returns the position of the root bone in the first or the last pose of an action, in the space of the
     // person's object, with the height 0. It tells how far an action moves the person away from the object's
@@ -40,7 +42,7 @@ class Person final : public Platform::Component {
     // ---- Appearance
 
     void Alpha(float alpha);  // makes the person transparent: 0 is invisible, 1 opaque
-    void Show(bool on);       // a hidden person continues the current action
+    void Show(bool on);       // shows or hides the person, who continues the current action while hidden
 
     void Update() override;
 

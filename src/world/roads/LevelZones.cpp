@@ -59,8 +59,8 @@ bool Dim(std::span<Colour32> pixels, int width, int height, const LevelZones::Zo
         for (Vec2& corner : t)
             corner = {(corner.X - shown.X0) / shown.Span * static_cast<float>(width),
                       (corner.Y - shown.Y0) / shown.Span * static_cast<float>(height)};
-        // Returns the first column that the triangle touches and the one after the last, or the same for
-        // rows.
+        // Returns a range of columns or rows that contains the whole triangle: its first one, and the one
+        // after its last.
         const auto range = [&t](float Vec2::*part, int size) {
             const auto [low, high] = std::minmax({t[0].*part, t[1].*part, t[2].*part});
             // max(0, value) is 0 if the value is NaN; with the other order of arguments it would be NaN.

@@ -15,11 +15,10 @@ namespace Velmora::World {
 
 class RoadNetwork {
   public:
-    // A lane or a way: a line of points that cars can follow. Ids are -1 if there is no such node, lane or
-    // way.
+    // A lane or a way: a line of points that cars can follow. An id of -1 means that there is none.
     struct Lane {
-        int Id = 0;
-        int LaneId = -1;
+        int Id = 0;                      // for a lane: its key in the file; for a way: its id
+        int LaneId = -1;                 // for a lane: its id
         int WayId = -1;                  // for a lane: the first way that contains it; for a way: its own id
         int FromNode = -1, ToNode = -1;  // the nodes at its ends, where lanes and ways meet
         std::vector<Platform::Vec3> Points;
@@ -34,7 +33,7 @@ class RoadNetwork {
         // ---- For ways only
         std::vector<float> SegStart;  // for each lane of the way: its distance from the start of the way
         std::vector<int> SegLane;     // for each lane of the way: its index in Lanes
-        float SpeedLimit = 0;
+        float SpeedLimit = 0;         // km/h
         // Whether new cars should appear on this way, and whether they must not. The meaning of Flag61 is
         // unknown.
         bool SpawnHere = false, Flag61 = false, NoSpawn = false;
