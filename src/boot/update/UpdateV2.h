@@ -37,7 +37,7 @@ class UpdateV2 : public Platform::Component {
     static const std::string& AppState();
     static const std::string& Channel();
     static int StartTimeoutSeconds();
-    static const std::string& DataVersion();
+    static const std::string& DataVersion();  // version of the server's game data
     static const std::vector<std::string>& Switches();
 
     static const std::string& DeviceId();  // a random id, made at the first start on this device

@@ -73,6 +73,7 @@ struct Answer {
     // Build numbers of the app: B is the one that asked, Min the oldest that may run, Rec the recommended
     // one.
     std::int32_t B = 0, Min = 0, Rec = 0;
+    // The client does not use these itself, but passes them on to the game logic.
     std::int32_t StartTimeoutSeconds = 120;
     std::int32_t AskMobileDataMB = 50;
     bool FirstTimeAlwaysAsk = true;

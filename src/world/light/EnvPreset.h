@@ -40,7 +40,8 @@ class EnvPreset {
     // Returns the preset with this name. The first call reads its file, and the result is kept. Values that
     // are missing or malformed are the defaults of Env. Any thread may call it.
     static const Env& Load(const std::string& name);
-    // Returns the fog of an area. It is read and kept in the same way.
+    // Returns the fog of an area. The first call for an area reads the file, and the result is kept. Any
+    // thread may call it.
     static const RegionFog& Region(const std::string& area);
     // Reads in the background the files that Apply needs; otherwise Apply reads them itself, which can take
     // longer than a frame. Apply prepares the next phase of the day by itself.

@@ -29,8 +29,9 @@ class People {
             int First, Second;
             float FirstWeight, SecondWeight;
         };
-        std::vector<Skin> Vw;               // the bones of each vertex
-        std::vector<std::uint32_t> I;       // the triangles, with the order of their corners for engine space
+        std::vector<Skin> Vw;  // the bones of each vertex
+        // Three vertex indices for each triangle, in the order that engine space needs.
+        std::vector<std::uint32_t> I;
         std::vector<Platform::Mat4> Bones;  // each converts from the model's space to that of the bone
     };
     struct Anim {

@@ -114,7 +114,7 @@ struct Dimming {
         };
     }
 
-    // Makes the dimmed texture from the result of that function. Returns the source if the result is empty.
+    // Makes the dimmed texture from its pixels. Without any, the map stays as it is: returns the source.
     TextureAsset Finish(const std::vector<Colour32>& pixels) const {
         if (pixels.empty()) return Source;
         const auto result = Make<Texture2D>(Source->Width(), Source->Height());

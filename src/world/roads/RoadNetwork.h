@@ -66,7 +66,7 @@ class RoadNetwork {
     std::vector<const Lane*> LanesNear(const Platform::Vec3& position, float radius) const {
         return Near(Lanes, _grid, position, radius);
     }
-    // Returns all ways near a position, found in the same way as lanes.
+    // Returns all ways near a position. Like LanesNear, it may return some that are farther away.
     std::vector<const Lane*> WaysNear(const Platform::Vec3& position, float radius) const {
         return Near(Ways, _wayGrid, position, radius);
     }
