@@ -137,6 +137,8 @@ Coroutine GameSound::StoreWhenLoaded(std::string rel, Request<SoundClip> request
     co_await Seconds(1);
     _clips.erase(rel);
     _loading.erase(rel);
+    // If the music has stopped because no song could be read, this file may be one of them.
+    if (_group && _song < 0) _isSongDue = true;
 }
 
 void GameSound::WithClip(const std::string& rel, ClipAction action, bool isStreamed) {
@@ -215,6 +217,7 @@ void GameSound::NextSong() {
     for (std::size_t i = 0; i < songs->size(); ++i)
         if (!IsMissing(PathOf((*songs)[i]))) available.push_back(static_cast<int>(i));
     if (available.empty()) {
+        _song = -1;
         _music->Stop();
         _music->Clip = nullptr;
         return;

@@ -149,7 +149,7 @@ class GameSound final : public Platform::Component {
     const std::shared_ptr<Tables> _tables = std::make_shared<Tables>();
     Platform::Ref<Platform::SoundSource> _music, _ambience, _everywhere;
     std::optional<std::string> _group;  // the chosen music group; no value if the music is off
-    int _song = -1;                     // the index of the current song in its group
+    int _song = -1;                     // the index of the current song in its group, or -1
     int _repeatedSong = -1;             // the index of the song that PlayOne repeats, or -1
     bool _isSongDue = false;            // whether a song must start as soon as the tables are read
     bool _wasSongHeard = false;         // whether the current song has played at all

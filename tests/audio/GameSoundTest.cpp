@@ -107,6 +107,18 @@ TEST_F(GameSoundTest, PlaysFilesThatTheDiskCouldNotReadAtFirst) {
     EXPECT_TRUE(RunUntil(playEffect));
 }
 
+TEST_F(GameSoundTest, StartsTheMusicWhenTheDiskCanReadTheOnlySongAgain) {
+    GameSound::NowTitle.clear();
+    Files::Delete(_folder / "sound/bgm/town/b}.ogg");
+    GameSound::Music("lost");
+    EXPECT_TRUE(RunUntil([] { return GameSound::CanSkip(); }));  // The tables have been read.
+    Demo::DiskFaults::FailReads(1 << 30);
+    GameSound::Music("town");
+    EXPECT_TRUE(RunUntil([this] { return _log.Count("a.ogg: cannot") > 0; }));
+    Demo::DiskFaults::FailReads(0);
+    EXPECT_TRUE(RunUntil([] { return GameSound::NowTitle == "A"; }));
+}
+
 TEST_F(GameSoundTest, DoesNotRepeatADamagedSongEndlessly) {
     const auto starts = [this](const std::string& title) {
         return _log.Count("sound: music '" + title + "'");
