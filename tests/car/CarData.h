@@ -19,7 +19,7 @@ namespace Velmora::Testing {
 struct CarTest : testing::Test {
     CarTest() {
         Platform::MainThread::Claim();
-        if (!Data) Write();
+        if (!Data) WriteGameData();
         World::CarFlags::Current() = {};
     }
 
@@ -35,7 +35,7 @@ struct CarTest : testing::Test {
   private:
     static inline std::unique_ptr<TempFolder> Data;
 
-    static void Write() {
+    static void WriteGameData() {
         Data = std::make_unique<TempFolder>();
         Demo::WriteCars(Data->Path);
         World::GameData::SetRoot(Data->Path);

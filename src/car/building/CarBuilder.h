@@ -145,9 +145,9 @@ class CarBuilder {
     static std::optional<Row> DefaultPart(const std::string& partDir, int id);
     // Returns the name of a part, for the player.
     static std::optional<std::string> PartName(const std::string& partDir, int id);
-    // Returns the name of a number plate's image in the folder "plates". PlateName returns the same name, as
-    // a text for the player.
+    // Returns the name of a number plate's image in the folder "plates".
     static std::optional<std::string> PlateTex(int id);
+    // Returns the name of a number plate, for the player. It is that of the image.
     static std::optional<std::string> PlateName(int id) { return PlateTex(id); }
     static TextureAsset GlassTex(int id);  // the texture of the windows
     // Returns nothing if the id is unknown, or if the decal has no image of 512 x 512 pixels.
