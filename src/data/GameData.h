@@ -50,6 +50,7 @@ class GameData {
     // Start words that were found outside of the packaged file `config` and therefore ignored: an entry such
     // as "cmd -fxlog" for each option on the command line, and "config.txt (not read)" if that file exists.
     static std::vector<std::string> StoreIgnored();
+    // Replaces the list that StoreIgnored returns.
     static void SetStoreIgnored(std::vector<std::string> sources);
 
     // ---- Textures
@@ -67,8 +68,8 @@ class GameData {
     static Platform::Asset<Platform::Texture2D> Png(const std::string& path, bool isLinear = false);
     // Like Png, but throws an IoException if the file could not be read.
     static Platform::Asset<Platform::Texture2D> PngOrThrow(const std::string& path);
-    // The results that Png keeps, by path. An empty asset means that the file is missing or damaged.
     using TextureMap = std::unordered_map<std::string, Platform::Asset<Platform::Texture2D>>;
+    // The results that Png keeps, by path. An empty asset means that the file is missing or damaged.
     static TextureMap& Textures();
     // Returns the texture of a user interface image, such as "button": from the folder ui4x, which has images
     // with four times the resolution, or else from the folder ui.

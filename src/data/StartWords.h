@@ -16,11 +16,15 @@ class StartWords {
     // the given word is missing or the last one.
     static std::optional<std::string> After(std::string_view word);
 
-    // The game logic calls the following functions through GameData, which explains them.
+    // ---- GameData offers these functions to the game logic, and explains them in more detail
 
+    // The path of the program, followed by all start words.
     static std::vector<std::string> Args();
+    // Reads the start words again and returns them like Args.
     static std::vector<std::string> StoreArgs();
+    // Makes the next call that needs the start words read them again.
     static void ReloadArgs();
+    // Start words that were found outside of the packaged file and therefore ignored.
     static std::vector<std::string> StoreIgnored();
     static void SetStoreIgnored(std::vector<std::string> sources);
 };

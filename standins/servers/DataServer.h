@@ -48,11 +48,10 @@ class DataServer {
         std::size_t CutAt = SIZE_MAX;   // closes the connection after this many bytes of the body
         std::int64_t BytesPerMs = 1e9;  // how fast the body is sent
     };
-    // Sets a function that may change each response before it is sent, or throw an exception to close the
-    // connection. `path` is the path of the request. The function is also called for each file in a response
-    // to
-    // "/bundle", with the path of the file; the status is 404 if the server does not have it.
     using ResponseChange = std::function<void(const std::string& path, Response& response)>;
+    // Sets a function that may change each response before it is sent, or throw an exception to close the
+    // connection. `path` is the path of the request. The function is also called for each file in a
+    // response to "/bundle", with the path of the file; the status is 404 if the server does not have it.
     void ChangeResponses(ResponseChange change);
 
     // Replies to the update check of apps that start.

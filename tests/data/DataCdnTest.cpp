@@ -164,8 +164,8 @@ TEST_F(DataCdnRun, GivesUpADownloadThatIsTooSlow) {
 
 TEST_F(DataCdnRun, StopsWithTheAppEvenIfTheServerIsSilent) {
     InOwnProcess([](Demo::DataServer& server, const Testing::TempFolder&) {
-        static std::atomic<bool> isOver =
-            false;  // static because the server's threads wait for it until the end
+        // Static, because the server's threads may still wait for it when this function has ended.
+        static std::atomic<bool> isOver = false;
         server.ChangeResponses([](const std::string&, auto&) { isOver.wait(false); });
         const std::int64_t start = Clock::Milliseconds();
         for (const bool asks : {true, false}) {

@@ -315,7 +315,8 @@ TEST_F(DeviceLife, KeepsOnlyUndamagedFilesFromTheNetwork) {
     std::atomic<bool> isBigFileRequested = false, isParallel = true;
     Server.ChangeResponses([&](const std::string& path, DataServer::Response& response) {
         if (path.ends_with("/1.mp3")) isBigFileRequested = true;
-        // Delays a small file until a big one is requested. This must happen at the same time.
+        // Delays the small file until the big one is requested, because the app must request both in
+        // parallel.
         if (path.ends_with("/fx.json")) {
             for (int i = 0; i < 500 && !isBigFileRequested; ++i)
                 std::this_thread::sleep_for(std::chrono::milliseconds(10));

@@ -85,8 +85,8 @@ TEST_F(GameDataTest, StopsTheDownloadWhenItsObjectIsDestroyed) {
     const std::int64_t start = Clock::Milliseconds();
     Destroy(Platform::SceneObject::Find("DataUnpack"));
     Platform::Frame::Run(0.01);
-    EXPECT_LT(Clock::Milliseconds() - start,
-              14'000);  // without the stop, it would wait for 15 seconds or more
+    // Without the stop, the download would wait for 15 seconds or more.
+    EXPECT_LT(Clock::Milliseconds() - start, 14'000);
     released.set_value();
 }
 

@@ -79,6 +79,7 @@ class DataBundles {
             HttpHead Head;
             std::int64_t Length;  // the size of the body, which the caller must read from Stream
         };
+        // Sends a request and reads the head of the response.
         Response Send(std::string_view method, std::string_view path, std::string_view body = {});
 
         HttpStream Stream;
@@ -93,10 +94,10 @@ class DataBundles {
     void Bundle(Conn& conn, const DataPaths& batch, const DataList& list, const std::string& root,
                 DataPathSet& got);
 
+    using Saved = std::function<void(const DataPaths&)>;
     // Downloads files on several threads: from the content delivery network if possible, otherwise from the
     // data server. Returns the files that could not be downloaded. Calls `saved` every few seconds with files
     // that are safe on the disk now.
-    using Saved = std::function<void(const DataPaths&)>;
     DataPathSet Fetch(const DataPaths& paths, const DataList& list, const std::string& root,
                       const Saved& saved);
 
@@ -115,6 +116,7 @@ class DataBundles {
                             const std::function<void(int done)>& progress, const std::stop_token& stop = {});
     // The position of a file in the order of downloads. Files with lower numbers come first.
     static int Order(std::string_view path);
+    // Sorts paths into the order in which the files should be downloaded.
     static void SortByOrder(DataPaths& paths);
 
     const std::string& Host() const { return _host; }

@@ -25,7 +25,7 @@ class DataCdn {
     static constexpr int StallMs = 15'000;
     // A download fails if it is slower than this on average after SlowAfterSec seconds.
     static constexpr int SlowBytesPerSec = 30'000, SlowAfterSec = 20;
-    // The network is switched off after this many faults without a success in between, or in all.
+    // The network is switched off after MaxFailRow faults in a row, or after MaxFailAll faults in total.
     static constexpr int MaxFailRow = 3, MaxFailAll = 5;
 
     // `Miss` means that the network does not have the file, or that it is not in use. This is not a fault.
@@ -45,10 +45,14 @@ class DataCdn {
 
     // ---- Faults
 
-    // The downloading functions report their own faults, but they do not know the right content. The caller
-    // must compare it with the hash, and then call Good, or Bad with the reason.
+    // The functions that download files report broken transfers themselves, but they do not check the
+    // content. The caller must do this with HashOf, and then call Good or Bad.
+
+    // The ShortHash of a downloaded file.
     static std::string HashOf(std::span<const std::uint8_t> bytes);
+    // Reports that a downloaded file had the right content.
     static void Good();
+    // Reports a fault: `what` is the file, and `why` the reason.
     static void Bad(std::string_view what, std::string_view why);
     // The numbers of successes, misses and faults as a line for the log. Empty if there is no network.
     static std::string Summary();

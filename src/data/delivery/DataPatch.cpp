@@ -79,8 +79,9 @@ void SaveFirstList(std::string_view lines) {
     }
 }
 
-// On a computer, the data root may be a developer's own folder, so nothing is deleted there without being
-// asked.
+// On a computer, the data root may be a developer's own folder, so files are only deleted there if the start
+// word
+// "-patchdelete" allows it.
 bool MayDeleteUnused() { return Platform::Device::IsPhone() || StartWords::Has("-patchdelete"); }
 
 // Deletes the temporary files of a patch that was interrupted.
@@ -93,8 +94,8 @@ void DeleteUnfinished() {
     DataBundles::DeleteUnfinished(GameData::Root(), DataBundles::Parse(TextOf(DataBundles::LocalList())));
 }
 
-// The path of the same texture or mesh in the format of devices without support for this one. Empty for other
-// files.
+// The path of the same texture or mesh in the other format: .png for .kqt, and .kqf for .zvt. Empty for all
+// other files.
 std::string OtherFormatOf(const std::string& path) {
     const std::string stem = path.substr(0, path.size() - std::min<std::size_t>(path.size(), 4));
     return path.ends_with(".kqt") ? stem + ".png" : path.ends_with(".zvt") ? stem + ".kqf" : "";
@@ -337,7 +338,7 @@ int DataPatch::DeleteReplacedFormats(const DataList& list, const DataPathSet& fa
                 ++deleted;
             }
         } catch (const IoException&) {
-            // The old file only wastes disk space.
+            // The old file could not be deleted. It only wastes disk space.
         }
         if (DataPak::Delete(other)) ++deleted;
     }

@@ -31,7 +31,7 @@ class DataPatch : public Platform::Component {
     // Like Begin, but checks the content of every file. This also finds files that were damaged on the disk.
     static void Repair(std::function<void()> done);
 
-    // Sends a report about a download to the data server. `what` is the kind of download. Ignores errors.
+    // Sends a line about a download to the data server. `what` is "patch" or "firstdata". Ignores errors.
     static void Send(const std::string& host, std::string_view what, std::string_view device,
                      std::string_view line, const std::stop_token& stop = {});
 
@@ -40,14 +40,16 @@ class DataPatch : public Platform::Component {
 
     void Update() override;
     void DrawGui() override { ProgressScreen::Draw(Screen()); }
+    // What the progress screen shows now.
     ProgressScreen Screen();
 
   private:
-    // Before any download: waiting for the data server, reading its reply, and then comparing the files.
+    // The steps before a download: waiting for the data server, reading its reply, and comparing the files.
     enum Phase { Asking, Answered, Understood };
 
     // ---- On the patch's own thread (DataPatch.cpp)
 
+    // Does the whole patch, and notes whether it failed.
     void Run(const std::stop_token& stop);
     void RunDemo(const std::stop_token& stop);
     // Deletes leftovers of interrupted downloads. If packs have lost files, makes the patch check every file.
@@ -56,6 +58,7 @@ class DataPatch : public Platform::Component {
     void Migrate();
     // Compares the server's list with the device, and downloads what has changed.
     void RunBundles(const std::stop_token& stop);
+    // Returns the listed files that the device lacks or has in another version.
     DataPaths FindChanged(const DataList& list, const std::stop_token& stop);
     // Returns the files that could not be downloaded. `text` is the text of the server's list.
     DataPathSet Download(const DataPaths& need, const DataList& list, const std::string& text);

@@ -177,8 +177,8 @@ void DataUnpack::FetchAll(const std::string& host, const std::stop_token& stop) 
     _fileCount = static_cast<int>(list.size());
 }
 
-// The old data root gets this name before the new one replaces it. The name is so long because it will be
-// deleted, and a computer may have other folders next to the data root.
+// The old data root gets this name before the new one replaces it, and is then deleted. The name is unusual
+// so that no folder of the user has it.
 static std::string ReplacedRoot() { return GameData::Root() + ".replaced-by-download"; }
 
 void DataUnpack::DeleteLeftovers() {

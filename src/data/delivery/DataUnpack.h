@@ -40,11 +40,15 @@ class DataUnpack : public Platform::Component {
 
     void Update() override;
     void DrawGui() override { ProgressScreen::Draw(Screen()); }
+    // What the progress screen shows now.
     ProgressScreen Screen();
 
   private:
+    // Runs on the download's own thread, until the download has succeeded or the stop is requested.
     void Run(const std::stop_token& stop);
+    // Tries once to download everything. Throws an exception if it fails.
     void FetchAll(const std::string& host, const std::stop_token& stop);
+    // Replaces the data root by the folder `part`, and saves the text of the data list.
     void PutInPlace(const std::string& part, const std::string& list);
 
     // Sets one of the fields that _mutex guards.

@@ -55,9 +55,9 @@ class HttpStream {
     std::size_t Read(std::span<std::uint8_t> into) { return _stream.Read(into); }
     // Fills `into`. Throws a ClosedException if the connection ends before that.
     void ReadFully(std::span<std::uint8_t> into);
+    using UsePiece = std::function<void(std::span<const std::uint8_t> piece)>;
     // Passes the next `length` bytes to `use`, piece by piece as they arrive. Returns how many bytes are
     // missing because the connection has ended.
-    using UsePiece = std::function<void(std::span<const std::uint8_t> piece)>;
     std::int64_t ReadPieces(std::int64_t length, const UsePiece& use);
     // Reads a whole body into main memory. Throws an IoException if it is longer than LargestBody.
     ByteBuffer ReadBody(std::int64_t length);

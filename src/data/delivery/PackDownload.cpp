@@ -149,8 +149,9 @@ std::string PackDownload::FetchPack(const Pack& pack) {
     DownloadPack(pack, part);
     const Contents contents = FetchContents(pack);
 
-    // Write the hash last. Without it, the pack counts as missing and is downloaded again. For the same
-    // reason, everything that could fail on a full disk is written before the pack gets its final name.
+    // The hash file gets its final name last, because a pack without it counts as missing. Everything that
+    // needs disk space is written before the new pack replaces the old one, so that a full disk causes no
+    // second download.
     Files::Delete(hash);
     Files::Replace(list, contents.List);
     FileHandle(part, FileHandle::Mode::Append).Sync();
@@ -194,8 +195,6 @@ void PackDownload::DownloadPack(const Pack& pack, const std::string& part) {
     if (fromCdn == DataCdn::Ok) DataCdn::Good();
 }
 
-// Both must match the pack. They do not if the server has published a new version since the pack was
-// downloaded; this throws an IoException then.
 PackDownload::Contents PackDownload::FetchContents(const Pack& pack) {
     // Downloads a file from the network if possible, otherwise from the data server.
     const auto get = [&](const std::string& name, const std::string& key, std::int64_t size, auto isRight,
@@ -230,7 +229,7 @@ PackDownload::Contents PackDownload::FetchContents(const Pack& pack) {
 // ---- Plain downloads
 
 void PackDownload::DownloadRange(const std::string& path, std::int64_t last, const std::string& file) {
-    constexpr int maxTries = 20;  // without any progress
+    constexpr int maxTries = 20;  // in a row without receiving anything
     std::int64_t previousSize = -1;
     for (int tries = 0;; ++tries) {
         const std::int64_t size = std::max<std::int64_t>(0, Files::Size(file));

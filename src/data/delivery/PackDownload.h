@@ -51,19 +51,23 @@ class PackDownload {
     static void MakeSpace(const std::vector<Pack>& packs, NeededSpace& space);
     // Downloads a pack unless it is in place, and returns the text of its file list.
     std::string FetchPack(const Pack& pack);
+    // Downloads the pack itself to the file `part`, and checks its hash.
     void DownloadPack(const Pack& pack, const std::string& part);
     struct Contents {
         std::string List;
         ByteBuffer Index;
     };
-    // Downloads the file list and the index of a pack.
+    // Downloads the file list and the index of a pack. Throws an IoException if they do not match the pack,
+    // because the server has published a new version in the meantime.
     Contents FetchContents(const Pack& pack);
 
     // Appends the missing bytes to a partly downloaded file, up to the offset `last`. Tries again if the
     // connection breaks.
     void DownloadRange(const std::string& path, std::int64_t last, const std::string& file);
+    // Appends the bytes from `first` to `last` with a single request.
     void DownloadOnce(const std::string& path, std::int64_t first, std::int64_t last,
                       const std::string& file);
+    // Both download a small file from the data server into main memory.
     ByteBuffer GetBytes(const std::string& path);
     std::string GetText(const std::string& path);
 

@@ -18,7 +18,7 @@ class Speed {
         double Time;
         std::int64_t Bytes;
     };
-    std::array<Sample, 5> _samples{};  // one for each second, the last ones only
+    std::array<Sample, 5> _samples{};  // the latest samples, one for each second
     std::size_t _count = 0;            // the number of samples taken so far
     double _lastSampleTime = -1;
     double _lastProgressTime = 0;  // when the number of received bytes changed last

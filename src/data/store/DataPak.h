@@ -6,7 +6,7 @@
 
 namespace Velmora::World {
 
-// Any thread may call these functions. Most of them are short forms for functions of the PackStore.
+// Any thread may call these functions.
 class DataPak {
   public:
     // Whether game data is stored in packs: always on phones, elsewhere only with the start word "-pak". The
@@ -24,6 +24,8 @@ class DataPak {
     static void Prepare() { Store(); }
     // Opens the store on a worker thread. For the main thread.
     static void PrepareOnWorker();
+
+    // ---- Short forms for functions of the PackStore, which explains them
 
     static std::optional<std::string> Group(std::string_view path) { return PackGroup(path); }
     static bool Has(std::string_view path) { return Store().Has(path); }

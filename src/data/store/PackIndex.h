@@ -25,6 +25,7 @@ class PackIndexReader {
     std::int32_t Count() const { return _count; }
     // The number of bytes in the pack that belong to no file any more.
     std::int64_t Dead() const { return _dead; }
+    // Reads the next entry.
     PackIndexEntry Next();
     bool AtEnd() const { return _reader.Remaining() == 0; }
 
@@ -44,6 +45,7 @@ class PackIndexWriter {
     static std::int64_t LargestEntry(std::string_view path) {
         return static_cast<std::int64_t>(path.size() + 5 + 2 * sizeof(std::int64_t));
     }
+    // The content of the index file.
     const ByteBuffer& Bytes() const { return _bytes; }
 
   private:

@@ -291,7 +291,7 @@ bool PackStore::WriteFile(std::string_view path, const std::string& file) {
     try {
         Files::Delete(file);
     } catch (const IoException&) {
-        // The file only wastes disk space now.
+        // The file could not be deleted. It only wastes disk space.
     }
     return true;
 }
@@ -393,7 +393,7 @@ void PackStore::DeleteIndex(Pack& pack) {
     Files::SyncFolder(_folder);
 }
 
-// ---- Losses
+// ---- Lost files
 
 void PackStore::NoteLostFiles(std::string_view group) const {
     std::scoped_lock lock(_lostMutex);

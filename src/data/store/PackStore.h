@@ -101,10 +101,10 @@ class PackStore {
     // Rewrites packs without their dead bytes, if these are at least 32 MB and a quarter of the pack, and if
     // the disk has space for the copy. Calls `stage` before each pack. Returns the number of bytes saved.
     std::int64_t Compact(const std::function<void(const std::string& group)>& stage = {});
+    using IsCurrent = std::function<bool(std::string_view path, const std::string& hash)>;
     // Moves loose files from the data root into their packs, and returns how many were written to a pack. If
     // the store already has another version of the file, the loose one replaces it, unless isCurrent says
     // that the stored one, which has this hash, is right. Versions of the same size count as equal.
-    using IsCurrent = std::function<bool(std::string_view path, const std::string& hash)>;
     int MigrateLoose(const std::string& root, const std::function<void(int done, int total)>& progress = {},
                      const IsCurrent& isCurrent = {});
     // Creates the folders of all stored files below the data root, because some code looks for folders there.
@@ -115,7 +115,7 @@ class PackStore {
     struct Entry {
         Pack* Owner;
         std::int64_t Offset, Size;
-        std::size_t Slot;  // the position of this entry in Owner->Files
+        std::size_t Slot;  // the index of this entry in Owner->Files
     };
     // Lets the index be searched with a string_view.
     struct Hash : std::hash<std::string_view> {
@@ -147,29 +147,40 @@ class PackStore {
     std::optional<std::string> GroupFor(std::string_view path) const;
 
     void LoadAllPacks();
+    // Completes or undoes a compaction during which the app was killed.
     void FinishCompaction(const std::string& group) const;
+    // Where the bytes of a file are, or nothing if the store does not have it.
     std::optional<Location> Locate(std::string_view path) const;
+    // Notes for HasLostFiles that this group has lost files.
     void NoteLostFiles(std::string_view group) const;
     Pack& GetOrAddPack(const std::string& group);
     std::vector<Pack*> AllPacks() const;
 
     // The following functions need the pack's WriteMutex to be locked.
 
+    // Loads the index of a pack and opens the pack. Logs errors.
     void LoadPack(Pack& pack);
     static void TryTruncate(FileHandle& file, std::int64_t length);
+    // Removes all files of a pack from the store, and deletes its index from the disk.
     void DeleteIndex(Pack& pack);
     // Returns false if the disk could not save the pack or its index.
     bool SaveIndex(Pack& pack);
-    // Returns the number of bytes saved.
+    // Rewrites a pack without its dead bytes, and returns their number.
     std::int64_t CompactPack(Pack& pack);
 
     // The following functions need _mutex to be locked for writing.
 
+    // Adds the files of an index file to the index in memory.
     void ReadIndex(Pack& pack, std::span<const std::uint8_t> bytes);
+    // Adds a file to the index in memory, in place of an older one with the same path.
     void AddEntry(std::string_view path, Pack& pack, std::int64_t offset, std::int64_t size);
+    // Removes a file from the index in memory. Its bytes become dead bytes of its pack.
     void RemoveEntry(Index::iterator file);
+    // Removes all files of a pack from the index in memory, and closes the pack.
     void UnloadPack(Pack& pack);
+    // The sum of the sizes of all files in a pack.
     static std::int64_t BytesOfFiles(const Pack& pack);
+    // Sets Dead to the bytes of the pack that belong to no file.
     static void RecountDeadBytes(Pack& pack);
 
     const std::string _folder;
@@ -179,7 +190,7 @@ class PackStore {
     std::map<std::string, std::unique_ptr<Pack>, std::less<>> _packs;
     mutable std::mutex _lostMutex;
     mutable std::set<std::string, std::less<>> _packsWithLostFiles;
-    std::atomic<std::int64_t> _lastFlush;  // by the clock's milliseconds
+    std::atomic<std::int64_t> _lastFlush;  // when Flush ran last, by Clock::Milliseconds
 };
 
 }  // namespace Velmora::World

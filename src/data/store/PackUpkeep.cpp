@@ -37,7 +37,7 @@ std::int64_t PackStore::Compact(const std::function<void(const std::string& grou
             try {
                 FinishCompaction(pack->Name);
             } catch (const IoException&) {
-                // LoadPack tries this again at the next start.
+                // The pack could not be repaired now. LoadPack tries again at the next start.
             }
             break;
         }
@@ -135,7 +135,7 @@ int PackStore::MigrateLoose(const std::string& root, const std::function<void(in
             try {
                 Files::Delete(Files::Join(root, path));
             } catch (const IoException&) {
-                // The loose copy stays. This does no harm, because the packed file is read.
+                // The loose copy could not be deleted. This does no harm, because the packed file is read.
             }
         }
         batch.clear();
@@ -206,7 +206,7 @@ void PackStore::EnsureDirs(const std::string& root) const {
         try {
             Files::CreateFolders(Files::Join(root, folder));
         } catch (const IoException&) {
-            // Code that looks for this folder must cope without it.
+            // The folder could not be created. Code that looks for it must cope without it.
         }
     }
 }
