@@ -25,7 +25,7 @@ class DataPak {
     // Opens the store on a worker thread. For the main thread.
     static void PrepareOnWorker();
 
-    // ---- Short forms for functions of the PackStore, which explains them
+    // ---- Short forms for PackGroup and for functions of the PackStore, which are explained there
 
     static std::optional<std::string> Group(std::string_view path) { return PackGroup(path); }
     static bool Has(std::string_view path) { return Store().Has(path); }
