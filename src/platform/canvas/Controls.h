@@ -51,8 +51,8 @@ class Control : public Component {
         float FadeSeconds = 0.1f;  // how long a change takes
     } Tints;
 
-    // Selects the control, as if the player had clicked it. The selected control receives the text that the
-    // player types. Does nothing if the control is unusable or off, or if there is no event system.
+    // Selects the control, which a click also does. The selected control receives the text that the player
+    // types. Does nothing if the control is unusable or off, or if there is no event system.
     void Select();
     bool IsSelected() const { return _isSelected; }
 

@@ -18,7 +18,8 @@ enum class TextAlign {
 };
 
 struct TextStyle {
-    Asset<Font> Face;  // if it is empty, a font of the system is used
+    // If it is empty, the immediate GUI uses the font of Gui::SetFont, and a canvas a font of the system.
+    Asset<Font> Face;
     float Size = 14;
     float SmallestSize = 0;  // if it is not 0, a text that does not fit is shrunk down to this size
     bool IsBold = false, IsItalic = false;

@@ -30,7 +30,9 @@ struct SceneEnvironment {
     static inline Colour FogColour{0.5f, 0.5f, 0.5f, 1};
     static inline float FogStart = 0, FogEnd = 300;
 
-    static inline Asset<Material> Sky;  // draws the sky that glossy surfaces reflect
+    // Draws the sky that glossy surfaces reflect. The renderer draws it only once for each material. To
+    // change the sky, set another material.
+    static inline Asset<Material> Sky;
 };
 
 }  // namespace Velmora::Platform
