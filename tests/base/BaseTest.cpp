@@ -141,6 +141,8 @@ TEST(WorkerPool, StopWaitsForRunningTasksAndDropsTheOthers) {
     std::atomic<bool> hasEnded = false;
     auto running = pool.Run([&] {
         started.set_value();
+        // Wait until Stop has begun: from then on, the pool drops new tasks immediately.
+        while (pool.Run([] {}).wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) continue;
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
         hasEnded = true;
     });
