@@ -1,5 +1,6 @@
-// How fast the pack store reads many small files, compared with reading the same bytes directly; how fast the
-// check of all files is, compared with hashing alone; and how long indexes take.
+// Measures how fast the pack store reads many small files, compared with reading the same bytes directly; how
+// fast the check of all files is, compared with hashing alone; how long it takes to load indexes; and how
+// long readers wait for writers.
 #include <benchmark/benchmark.h>
 
 #include <random>
@@ -122,7 +123,8 @@ void Verify(benchmark::State& state) {
     state.SetBytesProcessed(bytes * static_cast<std::int64_t>(state.iterations()));
 }
 
-// Hashes as many bytes without reading them, on as many threads as Verify uses.
+// Hashes bytes that are already in main memory, on 6 threads, as Verify does if the computer has enough
+// cores.
 void HashAlone(benchmark::State& state) {
     const ByteBuffer bytes(100'000);
     const auto hash = [&bytes] {

@@ -35,7 +35,8 @@ class GameData {
     // file is missing, and throws an IoException if it cannot be read.
     static std::string Text(std::string_view path);
 
-    // Whether the game data has been downloaded: cars.txt and the files of the city exist.
+    // Whether the game data has been downloaded: cars.txt and the files of the city exist. Also true if the
+    // disk cannot tell.
     static bool Ready();
 
     // ---- Start words. To look for one of them, StartWords is easier to use.
@@ -59,7 +60,7 @@ class GameData {
     // threads.
     static void FetchPng(const std::string& path);
 
-    // The remaining functions are for the main thread.
+    // The remaining texture functions are for the main thread.
 
     // Returns the texture of a PNG file, or an empty asset if the file is missing or damaged. Both results
     // are kept until the app is restarted. If the disk cannot read the file for now, returns an empty asset,

@@ -2,7 +2,7 @@
 // errors while reading. This replaces the C library's functions for files, so it affects all code of the
 // process.
 //
-// Files without read permission cannot be opened for reading here, not even by the superuser.
+// Files without read permission cannot be opened with O_RDONLY here, not even by the superuser.
 #pragma once
 
 #include <sys/wait.h>
@@ -22,8 +22,8 @@ struct DiskFaults {
     // bytes that were not synced become zeros, and files get their old names again if the folder was not
     // synced. 0 means never.
     static void KillAtChange(long change);
-    // Limits how many more bytes can be written; less than 0 means no limit. If `isKnown` is false, the disk
-    // does not report its free space, as some real disks do.
+    // Sets the free space of the disk in bytes; less than 0 means no limit. If `isKnown` is false, the disk
+    // does not report its free space, like some real disks.
     static void SetFreeSpace(std::int64_t bytes, bool isKnown = true);
     // Lets the next calls that open or read a file fail with an I/O error. `count` is the number of such
     // calls in all threads, so it is only exact for tests that read on one thread.

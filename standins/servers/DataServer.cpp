@@ -1,6 +1,4 @@
 #include "standins/servers/DataServer.h"
-#include "base/Numbers.h"
-#include "base/Text.h"
 
 #include <fmt/format.h>
 #include <unistd.h>
@@ -12,6 +10,8 @@
 #include "base/Compression.h"
 #include "base/Crypto.h"
 #include "base/Errors.h"
+#include "base/Numbers.h"
+#include "base/Text.h"
 #include "data/delivery/DataCdn.h"
 #include "data/delivery/DataLink.h"
 #include "data/store/PackIndex.h"

@@ -305,7 +305,7 @@ GopCarStatus GameServer::State::NextStateOfOtherCar() {
     return car;
 }
 
-// Sends ten states a second, only through the relay.
+// Sends the state of the second car ten times a second, only through the relay.
 asio::awaitable<void> GameServer::State::SendOtherCar(std::shared_ptr<State>) {
     while (!Stopped) {
         asio::error_code ignored;

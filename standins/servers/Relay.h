@@ -1,4 +1,5 @@
-// The stand-in relay: a UDP server that passes messages on between players.
+// The stand-in relay. The real one passes messages on between players, over UDP. This one receives the
+// messages of a client, and sends it messages that seem to come from another player.
 #pragma once
 
 #include <array>

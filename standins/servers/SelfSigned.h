@@ -1,4 +1,4 @@
-// A key and a certificate of its own for a server that stands in for a real one.
+// A new key and a self-signed certificate for a stand-in server.
 #pragma once
 
 #include <openssl/pem.h>
@@ -13,10 +13,11 @@
 namespace Velmora {
 
 struct SelfSigned {
-    ByteBuffer Key;           // as the certificate holds it
-    std::string Certificate;  // PEM
+    ByteBuffer Key;           // the public key, in the form in which the certificate contains it
+    std::string Certificate;  // in PEM form
 
-    // Makes both anew and gives them to the server. The address is one more name for it, like "IP:127.0.0.1".
+    // Creates a key and a certificate, and makes the server use them. The certificate is for the server
+    // called `name` and, if given, for this address, such as "IP:127.0.0.1".
     static SelfSigned For(SSL_CTX* server, const char* name, const char* address = nullptr) {
         const std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> key(EVP_RSA_gen(2048), EVP_PKEY_free);
         const std::unique_ptr<X509, decltype(&X509_free)> certificate(X509_new(), X509_free);

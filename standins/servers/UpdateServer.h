@@ -65,6 +65,7 @@ class UpdateServer {
     bool UsesSpareKey = false;  // whether answers are signed with SpareAnswerKey
 
   private:
+    // The list of all published game code, as a JSON text for apps on this platform.
     std::string CodeList(const std::string& platform) const;
     // Phones refuse a code list with a lower number than the one they have, even if another process of this
     // stand-in made that one. So the number is at least the current time in milliseconds.

@@ -1,4 +1,4 @@
-// Tests of the content delivery network: its addresses, its downloads, and the faults that switch it off.
+// Tests of the content delivery network (CDN): addresses, downloads, and the faults that switch it off.
 #include "data/delivery/DataCdn.h"
 
 #include <fmt/format.h>
@@ -55,8 +55,8 @@ TEST(DataCdn, AcceptsOnlyAnIndexThatMatchesTheList) {
     EXPECT_FALSE(DataCdn::IdxMatches({}, list, 15));
 }
 
-// Each test runs in a process of its own, because an app asks only once for the address of the network, and
-// never switches the network on again.
+// Each test runs in a process of its own, because an app asks only once for the address of the CDN, and never
+// switches the CDN on again.
 struct DataCdnRun : testing::Test {
     using Test = void (*)(Demo::DataServer& server, const Testing::TempFolder& folder);
 
@@ -185,7 +185,7 @@ TEST_F(DataCdnRun, StopsWithTheAppEvenIfTheServerIsSilent) {
     });
 }
 
-TEST_F(DataCdnRun, SwitchesTheNetworkOffAfterFiveFaults) {
+TEST_F(DataCdnRun, SwitchesTheCdnOffAfterFiveFaults) {
     InOwnProcess([](Demo::DataServer& server, const Testing::TempFolder&) {
         EXPECT_TRUE(DataCdn::Usable(server.Address()));
         for (const bool isGood : {false, false, true, false, false, true}) {

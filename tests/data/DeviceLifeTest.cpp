@@ -133,10 +133,10 @@ TEST_F(DeviceLife, DoesNotMistakeAPatchedPackForTheServersPack) {
 
 TEST_F(DeviceLife, DoesNotMixVersionsIfTheServerPublishesDuringADownload) {
     Publish("one");
-    // Swaps the content of two files, so the next version of the pack has the same length.
     std::atomic<bool> publishes = true, hasPublished = false;
     Server.ChangeResponses([&](const std::string& path, DataServer::Response&) {
         if (path != "/paks/field_kr.pak" || !publishes.exchange(false)) return;
+        // The new version of the pack has the same length, because two of its files swap their contents.
         std::swap(City["field/kr/1.zvt"], City["field/kr/2.zvt"]);
         Publish("two");
         hasPublished = true;
@@ -308,7 +308,7 @@ TEST_F(DeviceLife, DeletesTheFilesOfInterruptedDownloads) {
     ExpectAll("after both");
 }
 
-TEST_F(DeviceLife, KeepsOnlyUndamagedFilesFromTheNetwork) {
+TEST_F(DeviceLife, KeepsOnlyUndamagedFilesFromTheCdn) {
     Server.HasCdn = true;
     Publish("one");
     std::atomic<int> damaged = 0;

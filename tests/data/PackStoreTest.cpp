@@ -120,7 +120,6 @@ TEST(PackStore, IgnoresInvalidEntriesOfAnIndex) {
         store.WriteOffLostFiles();
         EXPECT_TRUE(store.Flush().empty());
         Files::Replace(folder / "cars.pak", "short");
-        ByteBuffer bytes;
         PackStore(folder.Path).Flush();
     }
     PackStore store(folder.Path);

@@ -63,7 +63,8 @@ class DataBundles {
     // Finds out the Variant. Call this on the main thread before other threads need it.
     static void Prepare() { Variant(); }
 
-    // Ignores lines that are no files, and files with an invalid size or path.
+    // Returns the files in the text of a data list. Ignores invalid lines, and game code (paths below
+    // "code/"), which only older versions of the app downloaded as data.
     static DataList Parse(std::string_view text);
     // Returns the text of the list, or a text that starts with "SAME" if `have` is the version of the current
     // list. Returns nothing if the server has no list.
@@ -96,8 +97,9 @@ class DataBundles {
 
     using Saved = std::function<void(const DataPaths&)>;
     // Downloads files on several threads: from the content delivery network if possible, otherwise from the
-    // data server. Returns the files that could not be downloaded. Calls `saved` every few seconds with files
-    // that are safe on the disk now.
+    // data server. Returns the files that could not be downloaded. Calls `saved` every few seconds, and at
+    // the end, with the files that have become safe on the disk. The calls come from different threads, but
+    // never at the same time.
     DataPathSet Fetch(const DataPaths& paths, const DataList& list, const std::string& root,
                       const Saved& saved);
 
@@ -111,7 +113,7 @@ class DataBundles {
     // The ShortHash of a file's content. Empty if the file cannot be read.
     static std::string HashOf(const std::string& file);
     // Reads the listed files on the device, and returns those that are missing or have another content.
-    // Calls `progress` on worker threads.
+    // Calls `progress` with the number of files checked so far, also from several threads at the same time.
     static DataPaths Verify(const DataList& list, const std::string& root,
                             const std::function<void(int done)>& progress, const std::stop_token& stop = {});
     // The position of a file in the order of downloads. Files with lower numbers come first.

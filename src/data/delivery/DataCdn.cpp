@@ -88,7 +88,7 @@ std::string RequestHead(const Address& address, std::string_view moreHeaders) {
         address.Authority, moreHeaders);
 }
 
-// Reads a body of this size and passes it to `use`. Throws an IoException if the network is too slow, or if
+// Reads a body of this size and passes it to `use`. Throws an IoException if the CDN is too slow, or if
 // the body ends too early.
 void Receive(HttpStream& stream, std::int64_t size, const HttpStream::UsePiece& use) {
     const std::int64_t start = Clock::Milliseconds();
@@ -103,9 +103,9 @@ void Receive(HttpStream& stream, std::int64_t size, const HttpStream::UsePiece& 
     if (missing > 0) throw IoException(fmt::format("cut short, {} bytes missing", missing));
 }
 
-// Asks the data server for the address of the network. Returns nothing if the server cannot be reached in
-// time or does not know one. Throws an exception if the connection fails later, or if the server does not
-// reply.
+// Asks the data server for the address of the CDN. Returns nothing if connecting takes too long or if the
+// server does not know an address, and an empty text if the address is invalid. Throws an exception after any
+// other fault, for example if the server does not reply.
 std::optional<std::string> AskForBase(const std::string& host, const std::stop_token& stop) {
     std::optional<NetStream> connection;
     try {

@@ -1,5 +1,5 @@
 // Downloads game files from a content delivery network (CDN). This takes load off the data server, which has
-// all files as well and tells the app the address of the network.
+// all files as well and tells the app the address of the CDN.
 #pragma once
 
 #include <cstdint>
@@ -15,7 +15,7 @@
 
 namespace Velmora::World {
 
-// After too many faults, the network is switched off until the app is restarted; all downloads then come from
+// After too many faults, the CDN is switched off until the app is restarted; all downloads then come from
 // the data server. `host` is always the data server. Any thread may call these functions.
 class DataCdn {
   public:
@@ -25,20 +25,21 @@ class DataCdn {
     static constexpr int StallMs = 15'000;
     // A download fails if it is slower than this on average after SlowAfterSec seconds.
     static constexpr int SlowBytesPerSec = 30'000, SlowAfterSec = 20;
-    // The network is switched off after MaxFailRow faults in a row, or after MaxFailAll faults in total.
+    // The CDN is switched off after MaxFailRow faults in a row, or after MaxFailAll faults in total.
     static constexpr int MaxFailRow = 3, MaxFailAll = 5;
 
-    // `Miss` means that the network does not have the file, or that it is not in use. This is not a fault.
+    // `Miss` means that the CDN does not have the file, or that it is not in use. This is not a fault.
     enum Outcome { Fault = -1, Miss = 0, Ok = 1 };
 
     // ---- Addresses
 
-    // The address of the network, or an empty text if there is none. The first call asks the data server.
+    // The address of the CDN, or an empty text if there is none. The first call asks the data server.
     static std::string Base(const std::string& host, const std::stop_token& stop = {});
-    // Checks an address from the data server: removes white space and "/" from its end. Returns an empty text
-    // if it is not an https address, or if it has a query, a fragment or a user name.
+    // Checks an address from the data server. Returns it without white space around it and without "/" at its
+    // end. Returns an empty text if it is not an https address, if it has a query, a fragment or a user name,
+    // or if it is longer than 200 characters.
     static std::string Clean(std::string_view text);
-    // Whether the network has an address and is not switched off.
+    // Whether the CDN has an address and is not switched off.
     static bool Usable(const std::string& host, const std::stop_token& stop = {});
     // The address of a file relative to Base. `hash` is the ShortHash of its content.
     static std::string Key(std::string_view hash, std::int64_t size, std::string_view path);
@@ -54,7 +55,7 @@ class DataCdn {
     static void Good();
     // Reports a fault: `what` is the file, and `why` the reason.
     static void Bad(std::string_view what, std::string_view why);
-    // The numbers of successes, misses and faults as a line for the log. Empty if there is no network.
+    // The numbers of successes, misses and faults as a line for the log. Empty if there is no CDN.
     static std::string Summary();
 
     // ---- Downloads
@@ -83,7 +84,8 @@ class DataCdn {
         Response Get(const std::string& key, std::int64_t size);
 
       private:
-        // Throws an exception after a fault.
+        // Tries once to download a file. Throws an exception if the connection breaks or the response is
+        // wrong.
         Response SendRequest(const std::string& key, std::int64_t size);
 
         std::string _host;

@@ -1,5 +1,5 @@
-// Downloads many files on several threads: first from the content delivery network, then the remaining ones
-// in batches from the data server.
+// Downloads many files on several threads: first from the content delivery network (CDN), then the remaining
+// ones in batches from the data server.
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -31,7 +31,7 @@ constexpr std::int64_t SaveEveryMs = 3000;
 constexpr int MaxBroken = 40;
 // A file counts as failed if it is missing from this many complete responses of the data server.
 constexpr int MaxTries = 3;
-// If the network lacks the first 24 small files, it probably has none. The others are not requested from it.
+// If the CDN lacks the first 24 small files, it probably has none. The others are not requested from it.
 constexpr int CdnSmallNoneAfter = 24;
 
 // One call of DataBundles::Fetch.
@@ -162,7 +162,7 @@ class FetchRun {
 
     // ---- Content delivery network
 
-    // Returns the files that the network delivered.
+    // Returns the files that the CDN delivered.
     DataPathSet FetchFromCdn(const DataPaths& paths) {
         for (const std::string& path : paths)
             (_list.at(path).Size < DataCdn::MinBytes ? _small : _big).Push(path);
@@ -179,7 +179,7 @@ class FetchRun {
         return _fromCdn;
     }
 
-    // Whether the network seems to have big files only.
+    // Whether the CDN seems to have no small files.
     bool LacksSmallFiles() const { return _smallOk == 0 && _smallMisses >= CdnSmallNoneAfter; }
     bool IsCdnUsable() const {
         return !_bundles.Stop().stop_requested() && DataCdn::Usable(_bundles.Host(), _bundles.Stop());
@@ -294,10 +294,10 @@ class FetchRun {
     DataPaths _unsaved;                      // stored files that were not yet reported to the caller
     std::int64_t _lastReport = Clock::Milliseconds();
 
-    Queue<std::string> _small, _big;  // files to fetch from the network
+    Queue<std::string> _small, _big;  // files to fetch from the CDN
     std::mutex _fromCdnMutex;
     DataPathSet _fromCdn;
-    // How many small files the network had, how many it lacked, and how many were stored.
+    // How many small files the CDN delivered undamaged, how many it lacked, and how many were stored.
     std::atomic<int> _smallOk = 0, _smallMisses = 0, _smallDone = 0;
 };
 

@@ -79,17 +79,16 @@ void SaveFirstList(std::string_view lines) {
     }
 }
 
-// On a computer, the data root may be a developer's own folder, so files are only deleted there if the start
-// word
-// "-patchdelete" allows it.
+// On a computer, the data root may be a developer's own folder, so files are only deleted there if a start
+// word, "-patchdelete", allows it.
 bool MayDeleteUnused() { return Platform::Device::IsPhone() || StartWords::Has("-patchdelete"); }
 
 // Deletes the temporary files of a patch that was interrupted.
 void DeleteUnfinished() {
     Files::Delete(NewListPath());
     Files::Delete(NewListPath() + ".tmp");
-    // If the version of the list exists, the last patch was complete, and there are no such files to search
-    // for.
+    // If the saved list has a version, the last patch was complete and left no temporary files in the data
+    // root.
     if (!MayDeleteUnused() || Files::Exists(DataBundles::LocalHash())) return;
     DataBundles::DeleteUnfinished(GameData::Root(), DataBundles::Parse(TextOf(DataBundles::LocalList())));
 }

@@ -25,7 +25,7 @@ class DataPatch : public Platform::Component {
     static bool Wanted();
     // Whether the start word "-patchdemo" asks for a demonstration, which shows the screens without patching.
     static bool Demo();
-    // Starts the patch and returns immediately. Calls `done` on the main thread when the patch has ended,
+    // Starts the patch and does not wait for it. Calls `done` on the main thread when the patch has ended,
     // successfully or not, and its screen has closed. For the main thread.
     static void Begin(std::function<void()> done);
     // Like Begin, but checks the content of every file. This also finds files that were damaged on the disk.

@@ -28,7 +28,7 @@ class DataUnpack : public Platform::Component {
     static std::optional<std::string> Host();
     // Whether the app must call Start_: it has no game data, but knows a data server.
     static bool Pending();
-    // Starts the download and returns immediately. When the data is complete, loads the active scene again.
+    // Starts the download and does not wait for it. When the data is complete, loads the active scene again.
     // For the main thread.
     static void Start_();
     // Deletes the game data that a download has replaced, and unfinished packs. Only call this if the device

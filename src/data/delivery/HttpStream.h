@@ -22,9 +22,9 @@ struct HttpHead {
     // The status code, or 0 if there is none.
     int Status() const;
     bool IsOk() const { return Text.starts_with("HTTP/1.1 200"); }
-    // The value of a header that is a whole number. If there are several headers with this name, the first or
-    // the last one counts whose value is a number.
+    // The value of the first header with this name whose value is a whole number.
     std::optional<std::int64_t> FirstNumber(std::string_view name) const;
+    // The value of the last header with this name whose value is a whole number.
     std::optional<std::int64_t> LastNumber(std::string_view name) const;
     // Ignores the letter case.
     bool HasLineStartingWith(std::string_view start) const;

@@ -16,7 +16,7 @@ class NoSpaceException : public IoException {
     NoSpaceException(std::int64_t needed, std::int64_t free);
     const std::int64_t Missing;  // bytes
 
-    // Tells the player how much space to free, in megabytes.
+    // The text that asks the player to free this many bytes. It says how many megabytes these are.
     static std::string Advice(std::int64_t missing);
 };
 
@@ -27,7 +27,7 @@ class NeededSpace {
     // Adds a step that writes `size` bytes to the folder, and afterwards deletes `replaced` bytes there. A
     // negative size stands for old files that can be deleted first.
     void Add(const std::string& folder, std::int64_t size, std::int64_t replaced = 0);
-    // Adds all steps of another download, which happens after the ones so far.
+    // Adds another download, which happens after all steps that were added before.
     void Add(const NeededSpace& next);
     // Adds the download of files. `root` is the folder of the loose ones.
     void AddFiles(const DataPaths& paths, const DataList& list, const std::string& root);

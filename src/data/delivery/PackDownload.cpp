@@ -196,7 +196,7 @@ void PackDownload::DownloadPack(const Pack& pack, const std::string& part) {
 }
 
 PackDownload::Contents PackDownload::FetchContents(const Pack& pack) {
-    // Downloads a file from the network if possible, otherwise from the data server.
+    // Downloads a file from the content delivery network if possible, otherwise from the data server.
     const auto get = [&](const std::string& name, const std::string& key, std::int64_t size, auto isRight,
                          const char* fault) {
         if (size > 0 && DataCdn::Usable(_host, _stop))

@@ -16,7 +16,8 @@ namespace Velmora::World {
 
 class PackDownload {
   public:
-    // Adds the number of received bytes to `got`, which must exist as long as this object.
+    // FetchPacks counts in `got` how many bytes of the packs the device has. `got` must exist as long as this
+    // object.
     PackDownload(std::string host, std::atomic<std::int64_t>& got, std::stop_token stop)
         : _host(std::move(host)), _got(got), _stop(std::move(stop)) {}
 
@@ -67,8 +68,9 @@ class PackDownload {
     // Appends the bytes from `first` to `last` with a single request.
     void DownloadOnce(const std::string& path, std::int64_t first, std::int64_t last,
                       const std::string& file);
-    // Both download a small file from the data server into main memory.
+    // Downloads a small file from the data server into main memory.
     ByteBuffer GetBytes(const std::string& path);
+    // Downloads a small text file from the data server.
     std::string GetText(const std::string& path);
 
     const std::string _host;

@@ -13,11 +13,11 @@ class DataPak {
     // first call decides this for the whole run of the app.
     static bool On();
     // The folder of the packs: the one after the start word "-pakroot", or else "paks" in the app's own
-    // folder. The first call decides this, too.
+    // folder. The first call decides this for the whole run of the app.
     static std::string Root();
     // The app's pack store. The first call loads the indexes of all packs. If On() is false, the store is
-    // empty, and nothing can be written to it. Throws an InvalidOperationException if another client uses the
-    // folder.
+    // empty, and nothing can be written to it. Throws an InvalidOperationException if another process uses
+    // the folder.
     static PackStore& Store();
 
     // Opens the store now, because the first call of Store may take long.

@@ -343,7 +343,7 @@ bool PackStore::SaveIndex(Pack& pack) {
         }
         const std::string path = IdxPath(pack.Name);
         const std::string compacted = path + ".new";
-        // If a compaction has left its new index there, the old index does not match the pack any more.
+        // If a compaction could not rename its new index, the old index does not match the pack any more.
         if (Files::Exists(compacted)) {
             Files::Replace(compacted, index);
             Files::Rename(compacted, path);

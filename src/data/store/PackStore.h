@@ -31,8 +31,8 @@ class PackStore {
   public:
     using Groups = std::vector<std::string>;
 
-    // Loads the indexes of all packs in the folder. With an empty name, the store is off: it is always empty,
-    // and Write returns false.
+    // Loads the indexes of all packs in the folder. An empty folder name switches the store off: it stays
+    // empty, and Write returns false.
     explicit PackStore(std::string folder);
 
     const std::string& Folder() const { return _folder; }
@@ -49,7 +49,7 @@ class PackStore {
     bool Has(std::string_view path) const { return SizeOf(path) >= 0; }
     // Returns -1 if the store does not have the file.
     std::int64_t SizeOf(std::string_view path) const;
-    // Whether there is a file in any group whose name starts with the prefix.
+    // Whether any group whose name starts with the prefix has files.
     bool AnyGroup(std::string_view prefix) const;
     // The paths of all files in a group.
     std::vector<std::string> Names(std::string_view group) const;
@@ -91,9 +91,10 @@ class PackStore {
 
     // Whether lost files were found since the last call of WriteOffLostFiles.
     bool HasLostFiles() const;
-    // Saves the indexes of the damaged packs without the lost files. Call this before writing to the store:
-    // otherwise new files could be written where the lost ones were, and the old index would return the wrong
-    // bytes after a restart. Throws an IoException if an index cannot be saved.
+    // Saves the indexes of the damaged packs. They no longer list the files that were already lost when the
+    // pack was loaded. Call this before writing to the store: otherwise new files could be written where the
+    // lost ones were, and the old index would return the wrong bytes after a restart. Throws an IoException
+    // if an index cannot be saved.
     void WriteOffLostFiles();
 
     // ---- Upkeep (PackUpkeep.cpp)
@@ -103,8 +104,9 @@ class PackStore {
     std::int64_t Compact(const std::function<void(const std::string& group)>& stage = {});
     using IsCurrent = std::function<bool(std::string_view path, const std::string& hash)>;
     // Moves loose files from the data root into their packs, and returns how many were written to a pack. If
-    // the store already has another version of the file, the loose one replaces it, unless isCurrent says
-    // that the stored one, which has this hash, is right. Versions of the same size count as equal.
+    // the store already has a file with the same path, the loose one replaces it. But if both have the same
+    // size, or if isCurrent returns true for the path and the ShortHash of the stored file, only deletes the
+    // loose one. Files that do not fit on the disk remain loose.
     int MigrateLoose(const std::string& root, const std::function<void(int done, int total)>& progress = {},
                      const IsCurrent& isCurrent = {});
     // Creates the folders of all stored files below the data root, because some code looks for folders there.
