@@ -8,6 +8,7 @@
 #include "base/Files.h"
 #include "base/Forever.h"
 #include "base/Log.h"
+#include "base/Once.h"
 #include "base/Settings.h"
 
 namespace Velmora {
@@ -19,34 +20,37 @@ namespace Velmora {
     OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
 }
 
-// Returns the content of a file, or of all files in a folder. Empty if there is neither, or if a file cannot
-// be read.
-static std::string ReadCertificates(const std::string& path) try {
-    if (Files::Exists(path)) return Files::ReadText(path);
+// Returns the content of a file, or of all files in a folder. Empty if there is neither.
+static std::string ReadCertificates(const std::string& path) {
     std::string all;
     for (const std::string& name : Files::FilesIn(path))
         all += Files::ReadText(Files::Join(path, name)) + '\n';
-    return all;
-} catch (const IoException& error) {
-    Log::Warning(error.what());
+    return all.empty() && Files::Size(path) >= 0 ? Files::ReadText(path) : all;
+}
+
+static std::string ReadAuthorities() {
+    if (!Settings::Authorities.empty()) return Settings::Authorities;
+    const char* chosenFile = std::getenv("SSL_CERT_FILE");
+    bool hasFailed = false;
+    for (const std::string path : {chosenFile ? chosenFile : "", "/etc/ssl/certs/ca-certificates.crt",
+                                   "/etc/pki/tls/certs/ca-bundle.crt", "/apex/com.android.conscrypt/cacerts",
+                                   "/system/etc/security/cacerts"}) {
+        if (path.empty()) continue;  // would mean the current folder
+        try {
+            if (std::string certificates = ReadCertificates(path); !certificates.empty()) return certificates;
+        } catch (const IoException& error) {
+            Log::Warning(error.what());
+            hasFailed = true;
+        }
+    }
+    if (hasFailed) throw IoException("the list of certificate authorities cannot be read");
+    Log::Warning("this device has no list of certificate authorities: no server will be trusted by one");
     return "";
 }
 
 const std::string& TrustedAuthorities() {
-    static const std::string& authorities = Forever<std::string>([] {
-        if (!Settings::Authorities.empty()) return Settings::Authorities;
-        const char* chosenFile = std::getenv("SSL_CERT_FILE");
-        for (const std::string path :
-             {chosenFile ? chosenFile : "", "/etc/ssl/certs/ca-certificates.crt",
-              "/etc/pki/tls/certs/ca-bundle.crt", "/apex/com.android.conscrypt/cacerts",
-              "/system/etc/security/cacerts"}) {
-            if (path.empty()) continue;  // would mean the current folder
-            if (std::string certificates = ReadCertificates(path); !certificates.empty()) return certificates;
-        }
-        Log::Warning("this device has no list of certificate authorities: no server will be trusted by one");
-        return std::string();
-    }());
-    return authorities;
+    static auto& authorities = Forever<Once<std::string>>();
+    return authorities.Get(ReadAuthorities);
 }
 
 }  // namespace Velmora

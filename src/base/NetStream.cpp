@@ -17,6 +17,7 @@
 #include "base/Errors.h"
 #include "base/Forever.h"
 #include "base/IoThreads.h"
+#include "base/Once.h"
 #include "base/Spawn.h"
 #include "base/TcpConnector.h"
 
@@ -33,17 +34,27 @@ TimePoint After(int milliseconds) {
 }
 
 // All streams share one context, because reading the list of certificate authorities takes about 20 ms.
+// LoadAuthorities adds them.
 asio::ssl::context& TlsContext() {
     static asio::ssl::context& context = Forever<asio::ssl::context>([] {
         asio::ssl::context made(asio::ssl::context::tls_client);
         made.set_options(asio::ssl::context::default_workarounds | asio::ssl::context::no_tlsv1 |
                          asio::ssl::context::no_tlsv1_1 | SSL_OP_NO_RENEGOTIATION);
-        // If this fails, no server's certificate will be trusted.
-        asio::error_code ignored;
-        made.add_certificate_authority(asio::buffer(TrustedAuthorities()), ignored);
         return made;
     }());
     return context;
+}
+
+// Must have been called before a server's certificate is checked. Throws an IoException if the disk cannot
+// read the authorities for now.
+void LoadAuthorities() {
+    static auto& loaded = Forever<Once<bool>>();
+    loaded.Get([] {
+        // If this fails, no server's certificate will be trusted.
+        asio::error_code ignored;
+        TlsContext().add_certificate_authority(asio::buffer(TrustedAuthorities()), ignored);
+        return true;
+    });
 }
 
 // Returns the content of the field subjectPublicKey of the server's certificate. Empty if there is no
@@ -153,6 +164,7 @@ NetStream NetStream::Connect(const std::string& host, int port, const Timeouts& 
 
 void NetStream::StartTls(const std::string& host, const KeyCheck& isRightKey) {
     _state->Unread = {};  // data that arrived unencrypted cannot be trusted
+    if (!isRightKey) LoadAuthorities();
     auto& tls = _state->Tls.emplace(_state->Socket, TlsContext());
     // Tells the server which host is meant (SNI). This is not allowed for IP addresses.
     asio::error_code notAnAddress;

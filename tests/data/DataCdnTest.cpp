@@ -12,6 +12,7 @@
 #include "data/delivery/DataPatch.h"
 #include "data/store/PackIndex.h"
 #include "standins/files/TempFolder.h"
+#include "standins/phone/DiskFaults.h"
 #include "standins/servers/DataServer.h"
 #include "tests/support/CaughtLog.h"
 
@@ -118,6 +119,16 @@ TEST_F(DataCdnRun, ResumesBigFilesAndReconnectsClosedConnections) {
         EXPECT_EQ(DataCdn::Summary(), "cdn 0 ok, 2 not there, 0 faults");
         EXPECT_FALSE(DataCdn::GetSmall(host, KeyOf("small", small), 99));
         EXPECT_EQ(DataCdn::Summary(), "cdn 0 ok, 2 not there, 1 faults");
+    });
+}
+
+TEST_F(DataCdnRun, TrustsTheNetworkAsSoonAsTheDiskCanReadTheAuthorities) {
+    InOwnProcess([](Demo::DataServer& server, const Testing::TempFolder&) {
+        const ByteBuffer small(100, 's');
+        Demo::DiskFaults::FailReads(1 << 30);
+        EXPECT_FALSE(DataCdn::GetSmall(server.Address(), KeyOf("small", small), 100));
+        Demo::DiskFaults::FailReads(0);
+        EXPECT_EQ(DataCdn::GetSmall(server.Address(), KeyOf("small", small), 100), small);
     });
 }
 
