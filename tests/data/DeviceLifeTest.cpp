@@ -407,6 +407,19 @@ TEST_F(DeviceLife, KeepsTheGameWhenTheDiskCannotSayWhichFilesExist) {
     }
 }
 
+TEST_F(DeviceLife, KeepsNewFilesWhileTheDiskCannotReadTheSavedList) {
+    Publish("one");
+    Start();
+    // A patch has replaced this loose file by one in a pack, and could not delete it.
+    Files::Replace(Device.LooseFolder() + "/cars/a.kqm", "an older version");
+    const std::string list = Folder / "data/manifest2.txt";
+    Server.ChangeResponses([](const std::string&, auto&) { throw IoException("offline"); });
+    std::filesystem::permissions(list, std::filesystem::perms::none);
+    Start();
+    std::filesystem::permissions(list, std::filesystem::perms::owner_all);
+    ExpectAll("after a start without the list");
+}
+
 TEST_F(DeviceLife, StartsTheGameWithoutFilesThatTheServerLacks) {
     Publish("one");
     for (int i = 0; i < 2; ++i) Start();

@@ -152,9 +152,12 @@ TEST(PackStore, KeepsTheFilesOfAPackThatTheDiskCannotReadForNow) {
         store.Write("cars/a", Content("a", 1));
         store.Flush();
     }
+    Files::CreateFolders(folder / "root/cars");
     for (const auto& [errors, isWritten] : {std::pair(3, true), std::pair(4, true), std::pair(4, false)}) {
+        Files::Replace(folder / "root/cars/a", "an older version");
         DiskFaults::FailReads(errors);
         PackStore store(folder.Path);
+        store.MigrateLoose(folder / "root", {}, [](auto, auto&) { return true; });
         EXPECT_EQ(store.Has("cars/a"), errors == 3);
         EXPECT_FALSE(store.HasLostFiles());
         // Both a write and LoadUnreadPacks load the pack again, with all its old files.
@@ -233,6 +236,10 @@ TEST(PackStore, MovesLooseFilesIntoPacks) {
     EXPECT_EQ(Read(store, "cars/77"), Content("77", 1, 10));
     EXPECT_EQ(Read(store, "ui/patched"), Content("ui", 2, 40));
     EXPECT_EQ(Read(store, "ui/grown"), Content("ui", 1, 60));
+    loose("ui/patched", Content("ui", 1, 50));
+    DiskFaults::FailReads(4);  // the store's version cannot be read for now, so it may be the right one
+    store.MigrateLoose(folder.Path, {}, [](auto, auto&) { return true; });
+    EXPECT_EQ(Read(store, "ui/patched"), Content("ui", 2, 40));
     EXPECT_EQ(Files::FilesBelow(folder / "field"), (std::vector<std::string>{"kr/1.kqf.part", "tex/1.png"}));
     EXPECT_TRUE(Files::FilesBelow(folder / "cars").empty());
     Files::DeleteTree(folder / "cars");

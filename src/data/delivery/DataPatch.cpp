@@ -192,7 +192,9 @@ void DataPatch::Migrate() {
                 _checkTotal = total;
             },
             [&savedList](std::string_view path, const std::string& hash) {
-                if (!savedList) savedList = DataBundles::Parse(TextOf(DataBundles::LocalList()));
+                const std::string list = DataBundles::LocalList();
+                if (!savedList)
+                    savedList = DataBundles::Parse(Files::Exists(list) ? Files::ReadText(list) : "");
                 const auto listed = savedList->find(path);
                 return listed != savedList->end() && listed->second.Hash == hash;
             });

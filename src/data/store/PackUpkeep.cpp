@@ -116,11 +116,19 @@ int PackStore::MigrateLoose(const std::string& root, const std::function<void(in
     constexpr std::size_t maxBatchFiles = 500;
     constexpr std::int64_t maxBatchSize = 64 << 20;
 
+    // Packs that the disk could not read may contain newer versions of the loose files.
+    std::set<std::string, std::less<>> unreadPacks;
+    for (Pack* pack : AllPacks()) {
+        std::scoped_lock writing(pack->WriteMutex);
+        if (pack->IsUnread) unreadPacks.insert(pack->Name);
+    }
     std::vector<std::string> candidates;
     for (const char* folder : folders)
         for (const std::string& name : Files::FilesBelow(Files::Join(root, folder))) {
             std::string path = Files::Join(folder, name);
-            if (GroupFor(path) && !path.ends_with(".part") && !path.ends_with(".patch"))
+            const auto group = GroupFor(path);
+            if (group && !unreadPacks.contains(*group) && !path.ends_with(".part") &&
+                !path.ends_with(".patch"))
                 candidates.push_back(std::move(path));
         }
     if (candidates.empty()) return 0;
@@ -159,13 +167,10 @@ int PackStore::MigrateLoose(const std::string& root, const std::function<void(in
         return Files::FreeSpace(_folder) - indexSpace >= size;
     };
 
+    // Throws if the disk cannot tell right now. The loose file must then stay, because it may be older.
     const auto storedIsCurrent = [&](const std::string& path) {
-        try {
-            ByteBuffer stored;
-            return isCurrent && Read(path, stored) && isCurrent(path, ShortHash(stored));
-        } catch (const IoException&) {
-            return false;
-        }
+        ByteBuffer stored;
+        return isCurrent && Read(path, stored) && isCurrent(path, ShortHash(stored));
     };
 
     const int total = static_cast<int>(candidates.size());
