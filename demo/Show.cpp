@@ -21,36 +21,40 @@ using namespace Platform;
 
 static constexpr PixelSize size{1280, 720};
 
-// Nobody draws the frames that pass before.
-static void Draw(const Exhibit& exhibit, const std::string& folder, const std::string& path) {
-    constexpr double frame = 1 / 60.0;
+static void SaveImage(const Exhibit& exhibit, const std::string& folder, const std::string& path) {
+    constexpr double frameSeconds = 1 / 60.0;
     const GlContext context;
     Screen::SetDisplay(size);
     exhibit.Build(folder);
-    for (double passed = 0; passed < exhibit.Seconds; passed += frame) Frame::Run(frame);
-    while (!exhibit.IsReady()) {  // for files; the scene stands still
+    // These frames are not drawn, because there is no renderer yet.
+    for (double seconds = 0; seconds < exhibit.Seconds; seconds += frameSeconds) Frame::Run(frameSeconds);
+    // Time stands still in the scene while it waits for files.
+    while (!exhibit.IsReady()) {
         Frame::Run(0);
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     Drawing::Set(std::make_unique<GlDrawing>());
-    Device::MaxSamples = 4, Device::MaxAnisotropy = 8;  // a single picture may take its time
+    // The best quality, because a single image may take longer than a frame.
+    Device::MaxSamples = 4;
+    Device::MaxAnisotropy = 8;
     Screen::Capture(path);
-    for (int i = 0; i < 2; ++i) Frame::Run(frame);
+    for (int i = 0; i < 2; ++i) Frame::Run(frameSeconds);
     App::End();
     Drawing::Set(std::make_unique<Drawing>());
 }
 
-int Show(int count, char** words, const Exhibit& exhibit) try {
+int Show(int argumentCount, char** arguments, const Exhibit& exhibit) try {
     LogStackTraces();
-    const std::string word = count > 1 ? words[1] : "";
-    if (count > 2 || word.starts_with("-")) {
-        fmt::print("{}\n\n    {}              in a window\n    {} FILE.png     as a picture\n", exhibit.About,
-                   words[0], words[0]);
-        return word == "--help" || word == "-h" ? 0 : 1;
+    const std::string argument = argumentCount > 1 ? arguments[1] : "";
+    if (argumentCount > 2 || argument.starts_with("-")) {
+        fmt::print(
+            "{}\n\n    {}              shows it in a window\n    {} FILE.png     saves an image of it\n",
+            exhibit.About, arguments[0], arguments[0]);
+        return argument == "--help" || argument == "-h" ? 0 : 1;
     }
     const Testing::TempFolder folder;
-    if (!word.empty()) {
-        Draw(exhibit, folder.Path, word);
+    if (!argument.empty()) {
+        SaveImage(exhibit, folder.Path, argument);
     } else {
         Window window(exhibit.Title, size);
         exhibit.Build(folder.Path);
@@ -59,7 +63,8 @@ int Show(int count, char** words, const Exhibit& exhibit) try {
     return 0;
 } catch (const std::exception& error) {
     App::End();
-    fmt::print(stderr, "{}\nTo get a picture instead, name a file: {} picture.png\n", error.what(), words[0]);
+    fmt::print(stderr, "{}\nTo save an image instead of opening a window: {} image.png\n", error.what(),
+               arguments[0]);
     return 1;
 }
 

@@ -1,4 +1,5 @@
-// What the programs that show a scene have in common.
+// The main function of the demos that show a scene. Without an argument, such a program shows its scene in a
+// window; with the name of a PNG file, it saves an image of the scene there.
 #pragma once
 
 #include <functional>
@@ -8,15 +9,17 @@ namespace Velmora::Demo {
 
 struct Exhibit {
     const char* Title;
-    const char* About;  // for --help: what there is to be seen
-    // The folder is empty, for files of its own, and gone at the end.
+    const char* About;  // what the scene shows, for --help
+    // Creates the scene. `folder` is an empty folder for files that the scene needs; it is deleted at the
+    // end.
     std::function<void(const std::string& folder)> Build;
-    double Seconds = 0;                                   // that pass before a picture is taken
-    std::function<bool()> IsReady = [] { return true; };  // a picture waits for it, too
+
+    // An image is saved when the scene has run for this many seconds and IsReady returns true.
+    double Seconds = 0;
+    std::function<bool()> IsReady = [] { return true; };
 };
 
-// The main function of such a program: shows the scene in a window, or writes a picture of it into the PNG
-// file that is named.
-int Show(int count, char** words, const Exhibit& exhibit);
+// Returns the exit code of the program.
+int Show(int argumentCount, char** arguments, const Exhibit& exhibit);
 
 }  // namespace Velmora::Demo

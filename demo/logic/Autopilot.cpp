@@ -9,30 +9,49 @@ namespace Velmora::Main {
 
 using namespace Platform;
 
-// To the left is positive, in radians.
-static float Turn(const Vec3& from, const Vec3& to) {
+// Returns the angle from one direction to another in radians. Positive angles turn left.
+static float AngleBetween(const Vec3& from, const Vec3& to) {
     return std::atan2(from.X * to.Y - from.Y * to.X, from.X * to.X + from.Y * to.Y);
 }
 
-Autopilot::Pedals Autopilot::Drive(const World::RoadNetwork& roads, const Vec3& place, const Vec3& ahead,
-                                   float speed, std::span<const Vec3> others) {
-    constexpr float cruising = 17, inBends = 8, braking = 4, gap = 9;
-    const OnRoad here = OnRoad::Nearest(roads, place, ahead);
-    const float bend = std::abs(Turn(here.Ahead(), here.Further(8 + 1.8f * speed).Ahead()));
-    const float room = std::max(0.0f, FreeWay(place, ahead, others) - gap);
-    const float wanted =
-        std::min(std::lerp(cruising, inBends, std::min(bend, 1.0f)), std::sqrt(2 * braking * room));
-    const float steer = 2 * Turn(ahead, here.Further(5 + 0.5f * speed).Place() - place);
+Autopilot::Controls Autopilot::Drive(const World::RoadNetwork& roads, const Vec3& position,
+                                     const Vec3& direction, float speed, std::span<const Vec3> others) {
+    constexpr float cruisingSpeed = 17, bendSpeed = 8;  // metres per second
+    constexpr float deceleration = 4;                   // metres per second, each second
+    constexpr float gap = 9;                            // metres to the car in front
+    const RoadPosition here = RoadPosition::Nearest(roads, position, direction);
 
-    // Whoever gets no further backs off, and so turns towards his way. A car that pushes still jerks.
-    constexpr float further = 2, patience = 5, wayBack = 2;
-    if (Length(place - _from) > further) _from = place, _stands = 0;
-    _stands += Time::Delta();
-    if (_stands > patience) _stands = 0, _backsOff = wayBack;
-    _backsOff -= Time::Delta();
-    if (_backsOff > 0) return {.Steer = -steer, .Brake = 1};  // which reverses a car that stands
-    return {
-        .Steer = steer, .Throttle = speed < wanted ? 1.0f : 0.0f, .Brake = speed > wanted + 2 ? 0.6f : 0.0f};
+    // Look further ahead at high speed: to slow down before bends, and to aim at a point on the road.
+    const float bend = std::abs(AngleBetween(here.Direction(), here.Ahead(8 + 1.8f * speed).Direction()));
+    const float roadSpeed = std::lerp(cruisingSpeed, bendSpeed, std::min(bend, 1.0f));
+    const Vec3 target = here.Ahead(5 + 0.5f * speed).Point();
+    const float steer = 2 * AngleBetween(direction, target - position);
+
+    // The highest speed from which the car can still stop behind the next one.
+    const float free = std::max(0.0f, FreeDistance(position, direction, others) - gap);
+    const float wantedSpeed = std::min(roadSpeed, std::sqrt(2 * deceleration * free));
+
+    // The brake makes a standing car reverse. Steering the other way then turns it towards the road.
+    if (MustReverse(position)) return {.Steer = -steer, .Brake = 1};
+    return {.Steer = steer,
+            .Throttle = speed < wantedSpeed ? 1.0f : 0.0f,
+            .Brake = speed > wantedSpeed + 2 ? 0.6f : 0.0f};
+}
+
+bool Autopilot::MustReverse(const Vec3& position) {
+    constexpr float progress = 2;  // metres; a car that pushes against something still moves a little
+    constexpr float patience = 5, reverseTime = 2;  // seconds
+    if (Length(position - _lastProgress) > progress) {
+        _lastProgress = position;
+        _sinceProgress = 0;
+    }
+    _sinceProgress += Time::Delta();
+    if (_sinceProgress > patience) {
+        _sinceProgress = 0;
+        _reverseTime = reverseTime;
+    }
+    _reverseTime -= Time::Delta();
+    return _reverseTime > 0;
 }
 
 }  // namespace Velmora::Main

@@ -1,22 +1,29 @@
-// Drives the player's car along the roads while nobody else does.
+// Drives the player's car along the roads while the player is away.
 #pragma once
 
-#include "OnRoad.h"
+#include "RoadPosition.h"
 
 namespace Velmora::Main {
 
 class Autopilot {
   public:
-    struct Pedals {
+    // The inputs of the car, as in CarPhysics.
+    struct Controls {
         float Steer = 0, Throttle = 0, Brake = 0;
     };
-    // Once a frame. Places and direction are in game space, the speed is in metres a second.
-    Pedals Drive(const World::RoadNetwork& roads, const Platform::Vec3& place, const Platform::Vec3& ahead,
-                 float speed, std::span<const Platform::Vec3> others);
+    // Returns the controls for this frame; call it once in each frame. Positions and the direction of the car
+    // are in game space, its speed is in metres per second. `others` are the positions of other cars, for
+    // which it brakes.
+    Controls Drive(const World::RoadNetwork& roads, const Platform::Vec3& position,
+                   const Platform::Vec3& direction, float speed, std::span<const Platform::Vec3> others);
 
   private:
-    Platform::Vec3 _from;              // where it has stood
-    float _stands = 0, _backsOff = 0;  // seconds: for how long already, and for how long yet
+    // Returns whether the car is stuck and has to reverse in this frame.
+    bool MustReverse(const Platform::Vec3& position);
+
+    Platform::Vec3 _lastProgress;  // the position at which the car was last known to move
+    float _sinceProgress = 0;      // seconds since then
+    float _reverseTime = 0;        // seconds for which the car still has to reverse
 };
 
 }  // namespace Velmora::Main

@@ -8,39 +8,47 @@ namespace Velmora::Main {
 using namespace Platform;
 using World::GameData;
 
-static constexpr int kinds = 3;
+static constexpr int personCount = 3;  // different people in the game data, with the ids 1 to 3
 
 std::vector<std::future<void>> Crowd::Prepare() {
-    std::vector<std::future<void>> coming;
-    for (int kind = 1; kind <= kinds; ++kind)
-        coming.push_back(World::Person::Prepare(kind, {"walk", "stand"}));
-    return coming;
+    std::vector<std::future<void>> files;
+    for (int id = 1; id <= personCount; ++id) files.push_back(World::Person::Prepare(id, {"walk", "stand"}));
+    return files;
 }
 
 Crowd::Crowd(std::shared_ptr<const World::RoadNetwork> roads, const Ref<PlayerCar>& player)
     : _roads(std::move(roads)), _player(player) {
-    constexpr int count = 14;
-    for (int i = 0; i < count; ++i) {
-        const bool walks = i % 4 != 0;
-        const auto who = World::Person::Make(1 + i % kinds, {});
-        if (!who) continue;
-        who->Play(walks ? "walk" : "stand", true);
-        _walkers.push_back({who, {}, walks});
+    constexpr int pedestrianCount = 14;
+    for (int i = 0; i < pedestrianCount; ++i) {
+        const bool isWalking = i % 4 != 0;
+        const auto model = World::Person::Make(1 + i % personCount, {});
+        if (!model) continue;  // not in the game data
+        model->Play(isWalking ? "walk" : "stand", true);
+        _pedestrians.push_back({model, {}, isWalking});
     }
 }
 
+// Moves the pedestrian to a road up to 102 m ahead of the player, in turn on its right and on its left side.
+void Crowd::MoveNearPlayer(Pedestrian& pedestrian) {
+    const float distance = 12 + 9 * static_cast<float>(_moveCount % 11);
+    const bool isOnLeft = _moveCount % 2 == 1;
+    ++_moveCount;
+    const Vec3 ahead = _player->Direction();
+    pedestrian.Road = RoadPosition::Nearest(*_roads, _player->Position() + ahead * distance,
+                                            ahead * (isOnLeft ? -1.0f : 1.0f));
+}
+
 void Crowd::Update() {
-    constexpr float inSight = 110, pace = 1.2f, pavement = 6.2f;  // to the right of the lane
-    for (Walker& walker : _walkers) {
-        if (!walker.At.Way || Length(walker.At.Place() - _player->Place()) > inSight) {
-            const float far = 12 + 9 * static_cast<float>(_placed % 11);
-            const Vec3 ahead = _player->Ahead() * (_placed++ % 2 ? -1.0f : 1.0f);
-            walker.At = OnRoad::Nearest(*_roads, _player->Place() + _player->Ahead() * far, ahead);
-        }
-        if (walker.Walks) walker.At = walker.At.Further(pace * Time::Delta());
-        const auto body = walker.Who->Object();
-        body->SetPosition(GameData::ToEngine(walker.At.Place(pavement)));
-        body->SetRotation(Quat::LookRotation(GameData::ToEngine(walker.At.Ahead())));
+    constexpr float farthest = 110;       // metres from the player; people who are farther away are moved
+    constexpr float walkingSpeed = 1.2f;  // metres per second
+    constexpr float toPavement = 6.2f;    // metres from the middle of the lane
+    for (Pedestrian& pedestrian : _pedestrians) {
+        RoadPosition& road = pedestrian.Road;
+        if (!road.Way || Length(road.Point() - _player->Position()) > farthest) MoveNearPlayer(pedestrian);
+        if (pedestrian.IsWalking) road = road.Ahead(walkingSpeed * Time::Delta());
+        const auto object = pedestrian.Model->Object();
+        object->SetPosition(GameData::ToEngine(road.Point(toPavement)));
+        object->SetRotation(Quat::LookRotation(GameData::ToEngine(road.Direction())));
     }
 }
 

@@ -1,34 +1,35 @@
-// People on the pavements round the player.
+// People who walk or stand on the pavements near the player.
 #pragma once
 
 #include <future>
 #include <memory>
 #include <vector>
 
-#include "OnRoad.h"
 #include "PlayerCar.h"
+#include "RoadPosition.h"
 #include "world/people/Person.h"
 
 namespace Velmora::Main {
 
 class Crowd final : public Platform::Component {
   public:
-    // Reads beside the frames who will walk there.
+    // Loads the files of all people in the background. Without this, the constructor waits for the disk.
     static std::vector<std::future<void>> Prepare();
     Crowd(std::shared_ptr<const World::RoadNetwork> roads, const Platform::Ref<PlayerCar>& player);
     void Update() override;
 
   private:
-    struct Walker {
-        Platform::Ref<World::Person> Who;
-        OnRoad At;
-        bool Walks;
+    struct Pedestrian {
+        Platform::Ref<World::Person> Model;
+        RoadPosition Road;  // next to the pedestrian; empty until the first Update
+        bool IsWalking;
     };
+    void MoveNearPlayer(Pedestrian& pedestrian);
 
     const std::shared_ptr<const World::RoadNetwork> _roads;
     const Platform::Ref<PlayerCar> _player;
-    std::vector<Walker> _walkers;
-    int _placed = 0;
+    std::vector<Pedestrian> _pedestrians;
+    int _moveCount = 0;  // how often MoveNearPlayer was called
 };
 
 }  // namespace Velmora::Main

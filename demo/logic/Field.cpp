@@ -5,9 +5,10 @@
 #include <algorithm>
 
 #include "Crowd.h"
-#include "Evening.h"
 #include "Hud.h"
 #include "PartyVoice.h"
+#include "Reporting.h"
+#include "Unattended.h"
 #include "base/Futures.h"
 #include "base/WorkerPool.h"
 #include "boot/screens/LoadingScreen.h"
@@ -22,23 +23,77 @@
 namespace Velmora::Main {
 
 using namespace Platform;
-using World::GameData;
+using World::CarBuilder, World::EnvPreset, World::GameData;
 
 static constexpr const char* area = "kr";
-static constexpr Vec3 start{251.5f, 700, 0};  // in game space; the car looks south, along -y
+static constexpr Vec3 start{251.5f, 700, 0};  // on a road, in game space; the car looks south, along -y
 enum Phase { Day = 1, Sunset, Night, Sunrise };
 
-static void DrawLoading() { UI::LoadingScreen::Draw("", -1, "", "FieldGameStage"); }
+// ---- Entering the city
 
-void Field::BuildCity() {
+// The loading screen disappears by itself when this is no longer called.
+static void DrawLoadingScreen() { UI::LoadingScreen::Draw("", -1, "", "FieldGameStage"); }
+
+// Starts to load everything that the first frames show, draws the loading screen until it is ready, and
+// creates the city and the cars.
+Coroutine Field::Enter() {
+    ReportStep("Entering the city");
+    // GameClient::SendCarStatus makes the id of the player's car in this way.
+    const std::uint64_t ownCarId = std::uint64_t{_client.CharacterId()} << 16;
+    _others = Object()->Add<OtherCars>(ownCarId);
+    auto entry = _client.EnterFieldAsync(GameClient::CityRegion(start.X, start.Y), start.X, start.Y, start.Z);
+
+    const auto light = EnvPreset::Prepare(EnvPreset::ForPhase(Day), area);
+    auto carFiles = WorkerPool::Shared().Run(PlayerCar::Files::Read);
+    auto roads = WorkerPool::Shared().Run(
+        [] { return std::make_shared<const World::RoadNetwork>(GameData::Bytes("field/kr/traffic.0m")); });
+    auto effectsAndPeople = Crowd::Prepare();
+    effectsAndPeople.push_back(Drive::PortFire::Prepare(0));
+    std::vector<std::unique_ptr<CarBuilder::Prep>> models;
+    models.push_back(World::CarLook().Prepare(PlayerCar::Model, 0, true));
+    // The traffic needs one model for each paint, and each of them has to be prepared.
+    for (std::size_t i = 0; i < Traffic::Paints.size(); ++i)
+        models.push_back(CarBuilder::Prepare(PlayerCar::Model, 0, {}, 0));
+    const auto areFilesReady = [&] {
+        return IsReady(carFiles) && IsReady(roads) &&
+               std::ranges::all_of(effectsAndPeople, IsReady<std::future<void>>) &&
+               std::ranges::all_of(models, [](const auto& model) { return model->Done(); });
+    };
+
+    while (!IsReady(light)) {
+        DrawLoadingScreen();
+        co_await NextFrame{};
+    }
+    CreateCity();
+    while (_city->Loading() || !areFilesReady() || !IsReady(entry)) {
+        DrawLoadingScreen();
+        co_await NextFrame{};
+    }
+    if (!entry.get() || !_carSpec) {
+        QuitWithError(_carSpec ? "The server did not let the car into the city." : "The server sent no car.");
+        co_return;
+    }
+    _roads = roads.get();
+    CreateCars(carFiles.get());
+    Object()->Add<Crowd>(_roads, _car);
+    Object()->Add<Hud>(_car, _others, _camera);
+    Object()->Add<PartyVoice>();
+    ReportStep("Driving");
+    RunCoroutine(ChangeTimeOfDay());
+    RunCoroutine(ReportEachSecond());
+}
+
+// Creates the light, the camera, and the city, which begins to load its tiles around the start.
+void Field::CreateCity() {
     World::PcLook::Apply();
     _camera = SceneObject::Create("camera")->Add<Camera>();
     Camera::SetMain(_camera);
     World::PcLook::Camera(_camera);
 
-    _ground->SetFrame({}, start, 0);
+    _ground->SetFrame({}, start, 0);  // the car starts at the origin of physics space
     _city = SceneObject::Create("city")->Add<World::CityStreamer>();
-    // Workers call the first one, maybe still when this is gone.
+    // The handlers share ownership of the ground, because worker threads may still call the first one when
+    // this object is destroyed.
     _city->TileParsed().Add([ground = _ground](const std::string& name, const World::KqfTile* tile) {
         ground->Prepare(name, tile);
     });
@@ -48,126 +103,102 @@ void Field::BuildCity() {
     _city->LoadAround(GameData::ToEngine(start), false);
 }
 
-// All that the first frames show is read before, and beside the loading screen.
-Coroutine Field::Enter() {
-    Tell("Entering the city");
-    const std::uint64_t ownCarId = std::uint64_t{_client.CharacterId()} << 16;  // as SendCarStatus sends it
-    _others = Object()->Add<OtherCars>(ownCarId);
-    auto entry = _client.EnterFieldAsync(GameClient::CityRegion(start.X, start.Y), start.X, start.Y, start.Z);
-    const auto sky = World::EnvPreset::Prepare(World::EnvPreset::ForPhase(Day), area);
-    auto files = WorkerPool::Shared().Run(PlayerCar::Files::Read);
-    auto roads = WorkerPool::Shared().Run(
-        [] { return std::make_shared<const World::RoadNetwork>(GameData::Bytes("field/kr/traffic.0m")); });
-    auto shown = Crowd::Prepare();
-    shown.push_back(Drive::PortFire::Prepare(0));
-    std::vector<std::unique_ptr<World::CarBuilder::Prep>> looks;
-    looks.push_back(World::CarLook().Prepare(PlayerCar::Model, 0, true));
-    for (std::size_t i = 0; i < Traffic::Paints.size(); ++i)  // each paint is built once
-        looks.push_back(World::CarBuilder::Prepare(PlayerCar::Model, 0, {}, 0));
-    const auto isRead = [&] {
-        return IsReady(files) && IsReady(roads) && std::ranges::all_of(shown, IsReady<std::future<void>>) &&
-               std::ranges::all_of(looks, [](const auto& look) { return look->Done(); });
-    };
-    while (!IsReady(sky)) {
-        DrawLoading();
-        co_await NextFrame{};
-    }
-    BuildCity();
-    while (_city->Loading() || !isRead() || !IsReady(entry)) {
-        DrawLoading();
-        co_await NextFrame{};
-    }
-    _roads = roads.get();
-    if (!entry.get() || !_spec) {
-        Fail(_spec ? "The server did not let the car into the city." : "The server sent no car.");
-        co_return;
-    }
-    _car = Object()->Add<PlayerCar>(_client, _ground, _roads, *_spec, files.get());
+// Creates the player's car and the traffic, and connects them with each other.
+void Field::CreateCars(const PlayerCar::Files& files) {
+    _car = Object()->Add<PlayerCar>(_client, _ground, _roads, *_carSpec, files);
     _city->Target = _car->Body();
     _traffic = Object()->Add<Traffic>(_roads, _ground, _car);
-    _car->BeforeTick = [traffic = _traffic](Exact::CarPhysics& physics) { traffic->Meet(physics); };
-    _car->Others = [traffic = _traffic, others = _others] {
-        auto places = traffic->Places();
+    _car->BeforeTick = [traffic = _traffic](Exact::CarPhysics& physics) { traffic->PrepareTick(physics); };
+    _car->OtherPositions = [traffic = _traffic, others = _others] {
+        auto positions = traffic->Positions();
         for (const auto& [id, car] : others->All())
-            if (car.Model) places.push_back(car.Place);
-        return places;
+            if (car.Model) positions.push_back(car.Position);
+        return positions;
     };
-    Object()->Add<Crowd>(_roads, _car);
-    Object()->Add<Hud>(_car, _others, _camera);
-    Object()->Add<PartyVoice>();
-    Tell("Driving");
-    RunCoroutine(PassDays());
-    RunCoroutine(TellOfDrive());
 }
 
-void Field::Take(const std::string& from, const Core::Packets::Packet& message) {
+void Field::HandleMessage(const std::string& from, const Core::Packets::Packet& message) {
     if (const auto* spec = dynamic_cast<const Protocol::GameServer::MobileCarSpec*>(&message))
-        _spec = Exact::CarSpec::FromBytes(spec->Data);
+        _carSpec = Exact::CarSpec::FromBytes(spec->Data);
     else
-        _others->Take(from, message);
+        _others->HandleMessage(from, message);
 }
 
-// Short ones, so that a player sees them all.
-Coroutine Field::PassDays() {
-    const double length = IsUnattended() ? 6 : 60;
+// ---- In the city
+
+// Lets the four phases of the day follow each other. They are short, so that the player sees all of them.
+Coroutine Field::ChangeTimeOfDay() {
+    const double phaseLength = IsUnattended() ? 6 : 60;  // seconds
     for (;;)
         for (const Phase phase : {Day, Sunset, Night, Sunrise}) {
-            World::EnvPreset::Apply(World::EnvPreset::ForPhase(phase), area);
-            _car->SetLights(phase != Day);
-            co_await Seconds(length * 0.8);
-            if (phase == Day) TakePicture("5-city-by-day");
-            if (phase == Night) TakePicture("6-city-by-night");
-            co_await Seconds(length * 0.2);
+            EnvPreset::Apply(EnvPreset::ForPhase(phase), area);
+            _car->SetHeadlights(phase != Day);
+            co_await Seconds(phaseLength * 0.8);
+            if (phase == Day) SaveScreenshot("5-city-by-day");
+            if (phase == Night) SaveScreenshot("6-city-by-night");
+            co_await Seconds(phaseLength * 0.2);
         }
 }
 
-// A line a second for who cannot see it.
-Coroutine Field::TellOfDrive() {
+// Counts what the report at the end needs. If nobody sees the screen, it also reports the drive each second.
+Coroutine Field::ReportEachSecond() {
     for (;;) {
         co_await Seconds(1);
         ++_seconds;
-        _driven = _car->Driven();
-        _fastest = std::max(_fastest, _car->Speed());
-        std::string line =
-            fmt::format("{:4.0f} m  {:3.0f} km/h  gear {}", _driven, _car->Speed() * 3.6f, _car->Gear());
+        _drivenDistance = _car->DrivenDistance();
+        _highestSpeed = std::max(_highestSpeed, _car->Speed());
+        std::string line = fmt::format("{:4.0f} m  {:3.0f} km/h  gear {}", _drivenDistance,
+                                       _car->Speed() * 3.6f, _car->Gear());
         int others = 0;
         for (const auto& [id, car] : _others->All()) {
             if (!car.Model) continue;
-            line += "  " + OtherCars::Label(car, _car->Place());
-            _company = std::max(_company, ++others);
+            ++others;
+            line += "  " + OtherCars::Label(car, _car->Position());
         }
-        if (IsUnattended()) Report(line);
+        _mostOthers = std::max(_mostOthers, others);
+        if (IsUnattended()) ReportDrive(line);
     }
 }
 
+// Moves the camera behind the car. It turns more slowly than the car, and stays in front of walls.
 void Field::LateUpdate() {
     if (!_car) return;
-    // Behind the car, a little late in bends, and never behind a wall.
-    constexpr float farthest = 6.5f, up = 2.3f, edge = 0.2f;
-    const Vec3 at = _car->Body()->Position(), ahead = GameData::ToEngine(_car->Ahead());
-    _view = Normalised(_view + (ahead - _view) * (1 - std::exp(-5 * Time::Delta())));
-    const Vec3 from = GameData::ToGame(at + Vec3::Up() * up), to = -GameData::ToGame(_view);
-    const float free =
-        _ground->Grid.BoxQuery({from.X, from.Y, from.Z}, {to.X, to.Y, to.Z}, edge, edge, farthest, true);
-    const auto eye = _camera->Object();
-    eye->SetPosition(at - _view * std::min(free, farthest) + Vec3::Up() * up);
-    eye->SetRotation(Quat::LookRotation(at + Vec3::Up() * 1.2f - eye->Position()));
+    constexpr float distance = 6.5f, height = 2.3f;  // metres from the car
+    constexpr float lookHeight = 1.2f;               // metres above the car's origin; the camera looks there
+    constexpr float margin = 0.2f;                   // metres that must be free on all sides of the camera
+    const Vec3 car = _car->Body()->Position();
+    const Vec3 carDirection = GameData::ToEngine(_car->Direction());
+    const float part = 1 - std::exp(-5 * Time::Delta());
+    _followDirection = Normalised(_followDirection + (carDirection - _followDirection) * part);
+
+    // Measure how far the camera can be behind the car.
+    const Vec3 from = GameData::ToGame(car + Vec3::Up() * height);
+    const Vec3 backwards = -GameData::ToGame(_followDirection);
+    const float free = _ground->Grid.BoxQuery(
+        {from.X, from.Y, from.Z}, {backwards.X, backwards.Y, backwards.Z}, margin, margin, distance, true);
+    const auto camera = _camera->Object();
+    camera->SetPosition(car - _followDirection * std::min(free, distance) + Vec3::Up() * height);
+    camera->SetRotation(Quat::LookRotation(car + Vec3::Up() * lookHeight - camera->Position()));
 }
+
+// ---- The end
 
 void Field::OnDestroyed() {
     if (_city) Destroy(_city->Object());
     if (_camera) Destroy(_camera->Object());
     _client.LeaveField();
-    Tell(fmt::format("Drove {:.0f} m, at most {:.0f} km/h, with {} other player{} around", _driven,
-                     _fastest * 3.6f, _company, _company == 1 ? "" : "s"));
-    if (!IsPlayedOut()) return;
-    // The unattended game has run to its end, so its drive is checked. The car needs a few seconds to get
-    // going.
+    ReportStep(fmt::format("Drove {:.0f} m, at most {:.0f} km/h, with {} other player{} around",
+                           _drivenDistance, _highestSpeed * 3.6f, _mostOthers, _mostOthers == 1 ? "" : "s"));
+    if (IsUnattendedTimeOver()) CheckUnattendedDrive();
+}
+
+// Reports an error if the game did not work as expected. An unattended game is also a test.
+void Field::CheckUnattendedDrive() const {
     constexpr int secondsToStart = 3;
-    constexpr int leastSpeed = 5;  // metres a second
-    if (_seconds == 0) return Fail("The time was over before the car could drive.");
-    if (_driven < leastSpeed * (_seconds - secondsToStart)) Fail("The car did not get far.");
-    if (_company == 0) Fail("No other player was seen.");
+    constexpr int leastSpeed = 5;  // metres per second, on average
+    if (_seconds == 0) return QuitWithError("The time was over before the car could drive.");
+    if (_drivenDistance < leastSpeed * (_seconds - secondsToStart)) QuitWithError("The car did not get far.");
+    if (_mostOthers == 0) QuitWithError("No other player was seen.");
 }
 
 }  // namespace Velmora::Main

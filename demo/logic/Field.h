@@ -1,4 +1,5 @@
-// The city field: streets and sky around the player, and all who drive and walk there.
+// The city field, in which all players drive. Field enters the city, loads it around the player, and creates
+// everything that drives and walks there. It also moves the camera and changes the time of day.
 #pragma once
 
 #include <memory>
@@ -17,8 +18,9 @@ class Field final : public Platform::Component {
   public:
     explicit Field(GameClient& client) : _client(client) {}
 
-    // With the name of the connection that it came by.
-    void Take(const std::string& from, const Core::Packets::Packet& message);
+    // Handles a message from the server or another player. `from` is the name of its connection, as in
+    // GameClient::Poll.
+    void HandleMessage(const std::string& from, const Core::Packets::Packet& message);
 
     void Start() override { RunCoroutine(Enter()); }
     void LateUpdate() override;
@@ -26,25 +28,31 @@ class Field final : public Platform::Component {
 
   private:
     Platform::Coroutine Enter();
-    void BuildCity();
-    Platform::Coroutine PassDays();
-    Platform::Coroutine TellOfDrive();
+    void CreateCity();
+    void CreateCars(const PlayerCar::Files& files);
+    Platform::Coroutine ChangeTimeOfDay();
+    Platform::Coroutine ReportEachSecond();
+    void CheckUnattendedDrive() const;
 
     GameClient& _client;
-    std::shared_ptr<World::FieldTriangles> _ground = std::make_shared<World::FieldTriangles>();
+    const std::shared_ptr<World::FieldTriangles> _ground = std::make_shared<World::FieldTriangles>();
     std::shared_ptr<const World::RoadNetwork> _roads;
     Platform::Ref<World::CityStreamer> _city;
     Platform::Ref<Platform::Camera> _camera;
+    Platform::Vec3 _followDirection =
+        -Platform::Vec3::Forward();  // the car's direction, smoothed for the camera; in engine space
 
-    std::optional<Exact::CarSpec> _spec;
-    Platform::Ref<PlayerCar> _car;
+    std::optional<Exact::CarSpec> _carSpec;  // how the player's car drives; sent by the server
+    Platform::Ref<PlayerCar> _car;           // null until the city is loaded
     Platform::Ref<Traffic> _traffic;
     Platform::Ref<OtherCars> _others;
-    Platform::Vec3 _view = -Platform::Vec3::Forward();  // of the camera, in the scene
-    int _seconds = 0;                                   // since the car can drive
-    double _driven = 0;                                 // metres
-    float _fastest = 0;                                 // metres a second
-    int _company = 0;                                   // most other players at a time
+
+    // For the report: the seconds for which the car could drive, the distance in metres, the highest speed in
+    // metres per second, and the largest number of other players at the same time.
+    int _seconds = 0;
+    double _drivenDistance = 0;
+    float _highestSpeed = 0;
+    int _mostOthers = 0;
 };
 
 }  // namespace Velmora::Main

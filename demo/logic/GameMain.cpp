@@ -1,7 +1,7 @@
 #include "GameMain.h"
 
-#include "Evening.h"
 #include "LoginScreen.h"
+#include "Reporting.h"
 #include "audio/GameSound.h"
 #include "base/Log.h"
 #include "boot/BootMusic.h"
@@ -15,47 +15,60 @@ using namespace Platform;
 
 void GameMain::Start() {
     _client.SetLog([](const std::string& line) { Log::Info("client: " + line); });
-    // The song of the start goes on without a gap, until the city's music begins.
-    if (const auto song = World::BootMusic::Take(World::BootMusic::Rel)) {
-        _song = Object()->Add<SoundSource>();
-        _song->Clip = song->Clip;
-        _song->Loops = true;
-        _song->Volume = World::GameSound::MusicVolume;
-        _song->Play();
-        _song->SetPosition(song->Seconds);
-    }
-    RunCoroutine(Play());
+    ContinueBootMusic();
+    RunCoroutine(ShowLoginThenField());
 }
 
-Coroutine GameMain::Play() {
+// Continues the music of the app's start without a gap.
+void GameMain::ContinueBootMusic() {
+    const auto song = World::BootMusic::Take(World::BootMusic::Rel);
+    if (!song) return;
+    _bootMusic = Object()->Add<SoundSource>();
+    _bootMusic->Clip = song->Clip;
+    _bootMusic->Loops = true;
+    _bootMusic->Volume = World::GameSound::MusicVolume;
+    _bootMusic->Play();
+    _bootMusic->SetPosition(song->Seconds);
+}
+
+Coroutine GameMain::ShowLoginThenField() {
     const auto login = SceneObject::Create("login")->Add<LoginScreen>(_client);
     while (!login->IsDone()) co_await NextFrame{};
     Destroy(login->Object());
-    if (_song) Destroy(_song);
+    if (_bootMusic) Destroy(_bootMusic);
     World::GameSound::Music("main");
     _field = SceneObject::Create("field")->Add<Field>(_client);
 }
 
 void GameMain::Update() {
-    constexpr float keepAliveEvery = 10;
+    constexpr float keepAliveInterval = 10;  // seconds
     _client.Poll([this](const std::string& from, const GameClient::Message& message) {
-        if (!_field) return;  // the login asks for what it wants, and a refused one may be tried again
-        // What comes from other players may say where their cars are, and nothing else.
-        if (from == "udp" && message->Id() != Protocol::GameServer::GopCarStatus::ClassId) return;
-        const auto* lost = dynamic_cast<const Protocol::GameServer::Disconnected*>(message.get());
-        if (lost && lost->Who == "game")  // without an agent the game goes on
-            Fail("The connection to the server was lost.");
-        else
-            _field->Take(from, *message);
+        HandleMessage(from, message);
     });
-    _quiet += Time::UnscaledDelta();
-    if (_quiet < keepAliveEvery) return;
-    _quiet = 0;
+    _sinceKeepAlive += Time::UnscaledDelta();
+    if (_sinceKeepAlive < keepAliveInterval) return;
+    _sinceKeepAlive = 0;
     _client.KeepAlive();
+}
+
+void GameMain::HandleMessage(const std::string& from, const GameClient::Message& message) {
+    // During the login, replies arrive through futures. A closed connection does not matter yet, because the
+    // player can log in again.
+    if (!_field) return;
+    // Messages from "udp" were sent by other players, who may only tell us where their cars are.
+    if (from == "udp" && message->Id() != Protocol::GameServer::GopCarStatus::ClassId) return;
+    // The game continues without an agent server, but not without the game server.
+    const auto* closed = dynamic_cast<const Protocol::GameServer::Disconnected*>(message.get());
+    if (closed && closed->Who == "game")
+        QuitWithError("The connection to the server was lost.");
+    else
+        _field->HandleMessage(from, *message);
 }
 
 }  // namespace Velmora::Main
 
+// The app calls this function when it has loaded the module. Then it creates the component
+// "Velmora.Main.GameMain", and the game begins.
 extern "C" void VelmoraModule(Velmora::Platform::Module& module) {
     module.Name = "GameLogic";
     module.Version = "1.0.0";

@@ -1,4 +1,5 @@
-// The game: owns the connection to the game server, and goes from the login to the city.
+// The component with which the game begins. It owns the connection to the game server, and shows first the
+// login screen, then the city.
 #pragma once
 
 #include "Field.h"
@@ -12,12 +13,14 @@ class GameMain final : public Platform::Component {
     void Update() override;
 
   private:
-    Platform::Coroutine Play();
+    void ContinueBootMusic();
+    Platform::Coroutine ShowLoginThenField();
+    void HandleMessage(const std::string& from, const GameClient::Message& message);
 
     GameClient _client;
-    Platform::Ref<Platform::SoundSource> _song;  // of the start
-    Platform::Ref<Field> _field;
-    float _quiet = 0;  // seconds since the server heard that we live
+    Platform::Ref<Platform::SoundSource> _bootMusic;  // plays until the end of the login
+    Platform::Ref<Field> _field;                      // null until the end of the login
+    float _sinceKeepAlive = 0;                        // seconds since the last GameClient::KeepAlive
 };
 
 }  // namespace Velmora::Main

@@ -15,24 +15,29 @@ Hud::Hud(const Ref<PlayerCar>& car, const Ref<OtherCars>& others, const Ref<Came
     UiKit::Place(_speed->Box(), {0.5f, 1}, {300, 120}, {0, -8});
     _gear = UiKit::Label(panel->Box(), "", 30, UiKit::Accent, TextAlign::MiddleCentre);
     UiKit::Place(_gear->Box(), {0.5f, 0}, {300, 50}, {0, 16});
-    _pilot = UiKit::Label(_screen, "", 28, UiKit::Text, TextAlign::LowerLeft);
-    UiKit::Place(_pilot->Box(), {0, 0}, {1200, 90}, {40, 36});
-    _pilot->Edge = Graphic::Outline{};
+    _keys = UiKit::Label(_screen, "", 28, UiKit::Text, TextAlign::LowerLeft);
+    UiKit::Place(_keys->Box(), {0, 0}, {1200, 90}, {40, 36});
+    _keys->Edge = Graphic::Outline{};
 }
 
 void Hud::OnDestroyed() {
     if (_screen) Destroy(_screen->Object()->Parent());
 }
 
+static std::string GearText(int gear) {
+    if (gear == 0) return "neutral";
+    return gear < 0 ? "reverse" : fmt::format("gear {}", gear);
+}
+
 void Hud::LateUpdate() {
-    const int gear = _car->Gear();
     _speed->Text = fmt::format("{:.0f}", _car->Speed() * 3.6f);
-    _gear->Text = "km/h   " + (gear == 0 ? "neutral" : gear < 0 ? "reverse" : fmt::format("gear {}", gear));
-    _pilot->Text = _car->IsOnAutopilot() ? "The autopilot drives. Press a key to drive yourself."
-                                         : "Arrows or WASD: drive    Shift: boost    Space: drift    "
-                                           "E: door    H: horn    V: voice    Esc: end";
+    _gear->Text = "km/h   " + GearText(_car->Gear());
+    _keys->Text = _car->IsOnAutopilot() ? "The autopilot drives. Press a key to drive yourself."
+                                        : "Arrows or WASD: drive    Shift: boost    Space: drift    "
+                                          "E: door    H: horn    V: voice    Esc: end";
     for (const auto& [id, car] : _others->All())
-        if (car.Model) NameCar(id, car);
+        if (car.Model) ShowNameAbove(id, car);
+    // Remove the names of cars that have left. The same id may already belong to a new car without a model.
     std::erase_if(_names, [this](const auto& name) {
         const auto car = _others->All().find(name.first);
         const bool isGone = car == _others->All().end() || !car->second.Model;
@@ -41,27 +46,31 @@ void Hud::LateUpdate() {
     });
 }
 
-// Over the car, as long as the camera sees it.
-void Hud::NameCar(std::uint64_t id, const OtherCars::Car& car) {
+void Hud::ShowNameAbove(std::uint64_t id, const OtherCars::Car& car) {
     auto& label = _names[id];
     if (!label) {
         label = UiKit::Label(_screen, "", 30, UiKit::Text, TextAlign::MiddleCentre, UI::FontStyle::Bold);
         label->Box()->Size = {500, 50};
         label->Edge = Graphic::Outline{};
-        label->Style.HasMarkup = false;
+        label->Style.HasMarkup = false;  // other players choose their names
         label->Box()->AnchorMin = label->Box()->AnchorMax = {};
     }
-    label->SetEnabled(false);
-    const Vec3 at = car.Model->PointToWorld({0, 2, 0});
-    const Vec4 seen = _camera->Projection() * (_camera->WorldToView() * Vec4{at.X, at.Y, at.Z, 1});
-    if (seen.W <= 1 || seen.W > _camera->Far) return;
-    label->SetEnabled(true);
-    label->Text = OtherCars::Label(car, _car->Place());
-    const UiPlacement place = _screen->Placement();
+
+    // Project a point 2 m above the car. After the projection, W is its distance in front of the camera.
+    const Vec3 above = car.Model->PointToWorld({0, 2, 0});
+    const Vec4 projected =
+        _camera->Projection() * (_camera->WorldToView() * Vec4{above.X, above.Y, above.Z, 1});
+    const bool isInView = projected.W > 1 && projected.W <= _camera->Far;
+    label->SetEnabled(isInView);
+    if (!isInView) return;
+    label->Text = OtherCars::Label(car, _car->Position());
+
+    // Convert the result, from -1 to 1 in both directions, to pixels, then to units of the canvas.
     const auto [width, height] = Screen::Size();
-    label->Box()->Position = place.ToUnits({(seen.X / seen.W + 1) / 2 * static_cast<float>(width),
-                                            (seen.Y / seen.W + 1) / 2 * static_cast<float>(height)}) -
-                             Vec2{place.Box.X, place.Box.Y};
+    const Vec2 pixel{(projected.X / projected.W + 1) / 2 * static_cast<float>(width),
+                     (projected.Y / projected.W + 1) / 2 * static_cast<float>(height)};
+    const UiPlacement canvas = _screen->Placement();
+    label->Box()->Position = canvas.ToUnits(pixel) - Vec2{canvas.Box.X, canvas.Box.Y};
 }
 
 }  // namespace Velmora::Main

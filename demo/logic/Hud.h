@@ -1,4 +1,5 @@
-// What the player reads while he drives: speed and gear, who is near, and which keys there are.
+// What the player reads while driving: speed and gear, the names of players nearby, and a line that explains
+// the keys.
 #pragma once
 
 #include <map>
@@ -15,19 +16,20 @@ class Hud final : public Platform::Component {
     Hud(const Platform::Ref<PlayerCar>& car, const Platform::Ref<OtherCars>& others,
         const Platform::Ref<Platform::Camera>& camera);
 
-    static constexpr int LateOrder = 100;  // after the camera
+    // Field::LateUpdate moves the camera before the names are placed above the cars.
+    static constexpr int LateOrder = 100;
     void LateUpdate() override;
     void OnDestroyed() override;
 
   private:
-    void NameCar(std::uint64_t id, const OtherCars::Car& car);
+    void ShowNameAbove(std::uint64_t id, const OtherCars::Car& car);
 
     const Platform::Ref<PlayerCar> _car;
     const Platform::Ref<OtherCars> _others;
     const Platform::Ref<Platform::Camera> _camera;
     Platform::Ref<Platform::UiRect> _screen;
-    Platform::Ref<Platform::Label> _speed, _gear, _pilot;
-    std::map<std::uint64_t, Platform::Ref<Platform::Label>> _names;
+    Platform::Ref<Platform::Label> _speed, _gear, _keys;
+    std::map<std::uint64_t, Platform::Ref<Platform::Label>> _names;  // by the ids in OtherCars::All
 };
 
 }  // namespace Velmora::Main

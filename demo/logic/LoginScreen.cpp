@@ -6,7 +6,8 @@
 #include <memory>
 #include <optional>
 
-#include "Evening.h"
+#include "Reporting.h"
+#include "Unattended.h"
 #include "base/Futures.h"
 #include "base/Numbers.h"
 #include "base/Text.h"
@@ -20,11 +21,15 @@ using namespace Platform;
 using UI::LoginArt, UI::UiKit;
 using World::StartWords;
 
-// A screen is to be seen for twice as long, also when the game plays by itself.
-static constexpr double look = 0.5;
+// Seconds for which each panel is shown before and after its screenshot, even if the game continues by
+// itself.
+static constexpr double pauseAroundScreenshot = 0.5;
 
-// Where nobody can type, and at the app's own server.
-static bool GoesOnByItself() { return (IsUnattended() || StartWords::Has("-ownserver")) && PlaysByItself(); }
+// Whether to continue without waiting for the player. This never happens with a real server, unless the app
+// runs unattended. ./run adds the start word "-ownserver" if it has started the game server itself.
+static bool ContinuesByItself() {
+    return IsUnattended() || (StartWords::Has("-ownserver") && IsPlayerAway());
+}
 
 void LoginScreen::Start() {
     _screen = LoginArt::Canvas("Login", 50);
@@ -36,98 +41,104 @@ void LoginScreen::Start() {
     LoginArt::Shade(background->Box());
     LoginArt::PlayVideo();
     LoginArt::Brand(_screen, LoginArt::Margin());
-    RunCoroutine(Login());
+    RunCoroutine(LogIn());
 }
 
 void LoginScreen::OnDestroyed() {
     LoginArt::StopVideo();
     if (_screen) Destroy(_screen->Object()->Parent());
-    if (!_isDone && IsPlayedOut()) Fail("The time was over before anybody got into the game.");
+    if (!_isDone && IsUnattendedTimeOver())
+        QuitWithError("The time was over before anybody got into the game.");
 }
 
-// ---- Coroutine
+// ---- Steps of the login
 
-Coroutine LoginScreen::Login() {
+Coroutine LoginScreen::LogIn() {
     const std::string server = StartWords::After("-server").value_or("");
     const auto colon = server.rfind(':');
     const auto port = colon == server.npos ? std::nullopt : ToNumber<int>(server.substr(colon + 1));
     if (!port) {
-        Fail("The start words name no game server.");
+        QuitWithError("The start words name no game server.");
         co_return;
     }
-    NewPanel("Log in");
-    const auto add = [this](const char* name, float y, const std::optional<std::string>& text, bool hidden) {
-        const auto input = UiKit::Input(_panel, name, hidden, 34);
-        UiKit::Place(input->Object()->Get<UiRect>(), {0.5f, 1}, {560, 84}, {0, y});
-        input->SetText(text.value_or(""));
-        return input;
-    };
-    const char* known = std::getenv("VELMORA_PASSWORD");
-    const auto user = add("Name", -150, StartWords::After("-user"), false);
-    const auto password = add("Password", -254, known ? known : "", true);
-    const auto wants = std::make_shared<bool>();  // a button outlives this function by a frame
-    const auto button = AddButton("Drive", -378, [wants] { *wants = true; });
-    RunCoroutine(MoveByTab(user, password));
-    co_await Seconds(look);
-    TakePicture("3-login");
-    co_await Seconds(look);
+    ShowNewPanel("Log in");
+    const char* knownPassword = std::getenv("VELMORA_PASSWORD");
+    const auto user = AddInput("Name", -150, StartWords::After("-user").value_or(""), false);
+    const auto password = AddInput("Password", -254, knownPassword ? knownPassword : "", true);
+    // The button shares the flag, because it exists for one frame longer than this coroutine.
+    const auto isClicked = std::make_shared<bool>();
+    const auto button = AddButton("Drive", -378, [isClicked] { *isClicked = true; });
+    RunCoroutine(SwitchFieldsByTab(user, password));
+    co_await Seconds(pauseAroundScreenshot);
+    SaveScreenshot("3-login");
+    co_await Seconds(pauseAroundScreenshot);
     for (;;) {
-        while (!*wants && !Input::WentDown(Key::Return) && !GoesOnByItself()) co_await NextFrame{};
-        *wants = button->IsUsable = false;
-        Tell(fmt::format("Logging in to {} as {}", server, user->Text()));
-        auto answer = _client.LoginAsync(server.substr(0, colon), *port, user->Text(), password->Text());
-        while (!IsReady(answer)) co_await NextFrame{};
-        const auto refusal = answer.get();
+        while (!*isClicked && !Input::WentDown(Key::Return) && !ContinuesByItself()) co_await NextFrame{};
+        *isClicked = false;
+        button->IsUsable = false;
+        ReportStep(fmt::format("Logging in to {} as {}", server, user->Text()));
+        auto login = _client.LoginAsync(server.substr(0, colon), *port, user->Text(), password->Text());
+        while (!IsReady(login)) co_await NextFrame{};
+        const auto refusal = login.get();
         if (!refusal) break;
-        if (GoesOnByItself()) {
-            Fail(*refusal);
+        if (ContinuesByItself()) {
+            QuitWithError(*refusal);
             co_return;
         }
-        _message->Text = *refusal;  // and the player may try again
+        // The player can correct the input and try again.
+        _error->Text = *refusal;
         button->IsUsable = true;
     }
     RunCoroutine(ChooseCharacter());
 }
 
 Coroutine LoginScreen::ChooseCharacter() {
-    NewPanel("Who drives?");
+    ShowNewPanel("Who drives?");
     const auto& characters = _client.Characters();
     if (characters.empty()) {
-        Fail("The account has no character.");
+        QuitWithError("The account has no character.");
         co_return;
     }
-    const auto chosen = std::make_shared<std::optional<std::uint32_t>>();  // shared for the same reason
+    // Shared with the buttons, for the same reason as in LogIn.
+    const auto chosenId = std::make_shared<std::optional<std::uint32_t>>();
     float y = -150;
     for (const auto& character : characters) {
         AddButton(fmt::format("{}, level {}", ToUtf8(character.Name), character.Level), y,
-                  [chosen, id = character.CharacterId] { *chosen = id; });
+                  [chosenId, id = character.CharacterId] { *chosenId = id; });
         y -= 110;
     }
-    co_await Seconds(look);
-    TakePicture("4-characters");
-    co_await Seconds(look);
-    while (!*chosen && !GoesOnByItself()) co_await NextFrame{};
-    auto answer = _client.SelectAsync(chosen->value_or(characters[0].CharacterId));
-    while (!IsReady(answer)) co_await NextFrame{};
-    if (const auto refusal = answer.get()) {
-        Fail(*refusal);
+    co_await Seconds(pauseAroundScreenshot);
+    SaveScreenshot("4-characters");
+    co_await Seconds(pauseAroundScreenshot);
+    while (!*chosenId && !ContinuesByItself()) co_await NextFrame{};
+    auto selection = _client.SelectAsync(chosenId->value_or(characters[0].CharacterId));
+    while (!IsReady(selection)) co_await NextFrame{};
+    if (const auto refusal = selection.get()) {
+        QuitWithError(*refusal);
         co_return;
     }
-    Tell(fmt::format("Playing as {}", ToUtf8(_client.CharacterName())));
+    ReportStep(fmt::format("Playing as {}", ToUtf8(_client.CharacterName())));
     _isDone = true;
 }
 
-// ---- Pieces
+// ---- The panel
 
-Ref<UiRect> LoginScreen::NewPanel(const std::string& title) {
+void LoginScreen::ShowNewPanel(const std::string& title) {
     if (_panel) Destroy(_panel->Object());
     const auto panel = UiKit::Panel(_screen, UiKit::Card, 24);
     _panel = UiKit::Place(panel->Box(), {1, 0.5f}, {680, 560}, {-LoginArt::Margin(), 0});
     const auto heading = UiKit::Label(_panel, title, 48, {}, TextAlign::MiddleCentre, UI::FontStyle::Bold);
     UiKit::Place(heading->Box(), {0.5f, 1}, {560, 80}, {0, -40});
-    _message = UiKit::Label(_panel, "", 28, UiKit::Bad, TextAlign::MiddleCentre);
-    UiKit::Place(_message->Box(), {0.5f, 0}, {600, 60}, {0, 16});
-    return _panel;
+    _error = UiKit::Label(_panel, "", 28, UiKit::Bad, TextAlign::MiddleCentre);
+    UiKit::Place(_error->Box(), {0.5f, 0}, {600, 60}, {0, 16});
+}
+
+Ref<TextInput> LoginScreen::AddInput(const std::string& placeholder, float y, const std::string& text,
+                                     bool isPassword) {
+    const auto input = UiKit::Input(_panel, placeholder, isPassword, 34);
+    UiKit::Place(input->Object()->Get<UiRect>(), {0.5f, 1}, {560, 84}, {0, y});
+    input->SetText(text);
+    return input;
 }
 
 Ref<Button> LoginScreen::AddButton(const std::string& text, float y, std::function<void()> click) {
@@ -136,7 +147,7 @@ Ref<Button> LoginScreen::AddButton(const std::string& text, float y, std::functi
     return button;
 }
 
-Coroutine LoginScreen::MoveByTab(Ref<TextInput> name, Ref<TextInput> password) {
+Coroutine LoginScreen::SwitchFieldsByTab(Ref<TextInput> name, Ref<TextInput> password) {
     for (; password; co_await NextFrame{})
         if (Input::WentDown(Key::Tab)) (password->IsSelected() ? name : password)->Select();
 }

@@ -1,4 +1,4 @@
-// Asks who plays: name and password, then the character.
+// The login screen: asks for the player's name and password, then for the character.
 #pragma once
 
 #include <string>
@@ -13,24 +13,30 @@ using Protocol::GameServer::GameClient;
 class LoginScreen final : public Platform::Component {
   public:
     explicit LoginScreen(GameClient& client) : _client(client) {}
-    // A character is selected.
+    // Whether the player is logged in and has selected a character.
     bool IsDone() const { return _isDone; }
 
     void Start() override;
     void OnDestroyed() override;
 
   private:
-    Platform::Coroutine Login();
+    Platform::Coroutine LogIn();
     Platform::Coroutine ChooseCharacter();
-    // An empty one in place of the last.
-    Platform::Ref<Platform::UiRect> NewPanel(const std::string& title);
+
+    // Replaces the panel by a new one that only has a title.
+    void ShowNewPanel(const std::string& title);
+    // Add an input field or a button to the panel. `y` is measured from the panel's upper edge; negative
+    // values are below it.
+    Platform::Ref<Platform::TextInput> AddInput(const std::string& placeholder, float y,
+                                                const std::string& text, bool isPassword);
     Platform::Ref<Platform::Button> AddButton(const std::string& text, float y, std::function<void()> click);
-    Platform::Coroutine MoveByTab(Platform::Ref<Platform::TextInput> name,
-                                  Platform::Ref<Platform::TextInput> password);
+    // Lets the tab key switch between the two fields as long as they exist.
+    Platform::Coroutine SwitchFieldsByTab(Platform::Ref<Platform::TextInput> name,
+                                          Platform::Ref<Platform::TextInput> password);
 
     GameClient& _client;
     Platform::Ref<Platform::UiRect> _screen, _panel;
-    Platform::Ref<Platform::Label> _message;
+    Platform::Ref<Platform::Label> _error;  // a line of the panel, empty if there is no error
     bool _isDone = false;
 };
 

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "Evening.h"
+#include "Reporting.h"
 #include "base/Log.h"
 #include "base/Text.h"
 #include "car/building/CarCatalog.h"
@@ -21,43 +21,61 @@ using namespace Platform;
 using namespace Protocol::GameServer;
 using World::GameData;
 
-// What a player has written, on one line that is not too long.
-static std::string Line(const std::u16string& written, std::size_t longest) {
-    return Log::Printable(ToUtf8(written.substr(0, longest)));
-}
-
 OtherCars::OtherCars(std::uint64_t ownCarId)
-    : _ownCarId(ownCarId), _looks(World::CarBuilder::Prepare(PlayerCar::Model, 0, {}, 0)) {}
+    : _ownCarId(ownCarId), _modelFiles(World::CarBuilder::Prepare(PlayerCar::Model, 0, {}, 0)) {}
 
-void OtherCars::Take(const std::string& from, const Packet& message) {
-    if (const auto* announced = dynamic_cast<const GopNewObject*>(&message)) {
-        if (announced->V0 != _ownCarId) _cars.try_emplace(announced->V0);
+// ---- Messages. Not all of their fields have names. V0 is the id of the object. In GopMovChat, F20 is the
+// name of the driver and V2 the text.
+
+void OtherCars::HandleMessage(const std::string& from, const Packet& message) {
+    if (const auto* added = dynamic_cast<const GopNewObject*>(&message)) {
+        if (added->V0 != _ownCarId) _cars.try_emplace(added->V0);
     } else if (const auto* state = dynamic_cast<const GopCarStatus*>(&message)) {
-        // Players say where cars are; which there are, the server alone. It may also pass on what they say.
-        constexpr std::size_t most = 100;  // as many as the streets hold
-        if (from != "udp" && _cars.size() < most && state->ObjectId != _ownCarId)
-            _cars.try_emplace(state->ObjectId);
-        Car* const car = Find(state->ObjectId);
-        if (!car) return;
-        const auto motion = CarMotion::Of(*state);
-        const float yaw = motion ? motion->Yaw() : car->Yaw;
-        if (!std::isfinite(state->X + state->Y + state->Z + yaw)) return;
-        car->Place = {state->X, state->Y, state->Z};
-        car->Yaw = yaw;
-        car->IsPlaced = true;
+        HandleState(from, *state);
     } else if (const auto* chat = dynamic_cast<const GopMovChat*>(&message)) {
-        Car* const car = Find(chat->V0);
-        const double now = Time::Unscaled();
-        if (!car || car->ReadUntil > now + 5) return;  // nobody reads so fast
-        car->ReadUntil = std::max(car->ReadUntil, now) + 0.5;
-        car->Name = Line(chat->F20, 24);
-        Tell(car->Name + " says: " + Line(chat->V2, 200));
-    } else if (const auto* gone = dynamic_cast<const GopDelObject*>(&message)) {
-        Remove(gone->ObjectId);
-    } else if (const auto* several = dynamic_cast<const GopDelObjectVec*>(&message)) {
-        for (const auto& one : several->L20) Remove(one.V0);
+        HandleChat(*chat);
+    } else if (const auto* removed = dynamic_cast<const GopDelObject*>(&message)) {
+        Remove(removed->ObjectId);
+    } else if (const auto* removedList = dynamic_cast<const GopDelObjectVec*>(&message)) {
+        for (const auto& object : removedList->L20) Remove(object.V0);
     }
 }
+
+void OtherCars::HandleState(const std::string& from, const GopCarStatus& state) {
+    // A state from the server adds the car if it was not announced. A state from the relay ("udp") does not,
+    // because other players could invent cars. The server may pass on such states, too, so it can only add a
+    // limited number.
+    constexpr std::size_t mostCars = 100;
+    if (from != "udp" && _cars.size() < mostCars && state.ObjectId != _ownCarId)
+        _cars.try_emplace(state.ObjectId);
+    Car* const car = Find(state.ObjectId);
+    if (!car) return;
+    const auto motion = CarMotion::Of(state);
+    const float yaw = motion ? motion->Yaw() : car->Yaw;
+    // Players can send any numbers, even infinity and NaN.
+    if (!std::isfinite(state.X + state.Y + state.Z + yaw)) return;
+    car->Position = {state.X, state.Y, state.Z};
+    car->Yaw = yaw;
+    car->HasPosition = true;
+}
+
+// Makes a player's text safe to show: one line, and not too long.
+static std::string ShortLine(const std::u16string& text, std::size_t longest) {
+    return Log::Printable(ToUtf8(text.substr(0, longest)));
+}
+
+void OtherCars::HandleChat(const GopMovChat& chat) {
+    // A player may send a few messages at once, but on average only two per second. Others are not shown.
+    constexpr double readingTime = 0.5, longestBacklog = 5;  // seconds
+    Car* const car = Find(chat.V0);
+    const double now = Time::Unscaled();
+    if (!car || car->ChatReadAt > now + longestBacklog) return;
+    car->ChatReadAt = std::max(car->ChatReadAt, now) + readingTime;
+    car->DriverName = ShortLine(chat.F20, 24);
+    ReportStep(car->DriverName + " says: " + ShortLine(chat.V2, 200));
+}
+
+// ---- Cars
 
 OtherCars::Car* OtherCars::Find(std::uint64_t id) {
     const auto car = _cars.find(id);
@@ -70,28 +88,34 @@ void OtherCars::Remove(std::uint64_t id) {
     _cars.erase(id);
 }
 
-std::string OtherCars::Label(const Car& car, const Vec3& from) {
-    return fmt::format("{} {:.0f} m", car.Name, Length(car.Place - from));
+std::string OtherCars::Label(const Car& car, const Vec3& point) {
+    return fmt::format("{} {:.0f} m", car.DriverName, Length(car.Position - point));
 }
 
-void OtherCars::Show(Car& car) {
-    car.Model = World::CarCatalog::Clone(PlayerCar::Model, {0.1f, 0.65f, 0.45f, 1}, {});
-    if (car.Model) car.Model->SetPosition(GameData::ToEngine(car.Place));
+void OtherCars::CreateModel(Car& car) {
+    constexpr Colour paint{0.1f, 0.65f, 0.45f, 1};
+    car.Model = World::CarCatalog::Clone(PlayerCar::Model, paint, {});
+    if (car.Model) car.Model->SetPosition(GameData::ToEngine(car.Position));
 }
 
-// States come ten times a second; in between a car glides to where it was last.
 void OtherCars::Update() {
-    if (_looks && !_looks->Done()) return;
-    _looks.reset();
-    constexpr float carried = 50;  // metres: nobody drives so far in between
+    if (_modelFiles && !_modelFiles->Done()) return;
+    _modelFiles.reset();
+
+    // States arrive ten times per second. In between, each car glides towards its last known position. If
+    // that is far away, the car has not driven there, and jumps.
+    constexpr float longestGlide = 50;  // metres
     const float part = 1 - std::exp(-8 * Time::Delta());
     for (auto& [id, car] : _cars) {
-        if (!car.Model && car.IsPlaced) Show(car);
+        if (!car.Model && car.HasPosition) CreateModel(car);
         if (!car.Model) continue;
-        const Vec3 now = car.Model->Position(), told = GameData::ToEngine(car.Place), way = told - now;
-        car.Model->SetPosition(Length(way) < carried ? now + way * part : told);
-        const Vec3 ahead{std::sin(car.Yaw), -std::cos(car.Yaw), 0};
-        car.Model->SetRotation(Quat::Slerp(car.Model->Rotation(), PlayerCar::TurnedTo(ahead), part));
+        const Vec3 shown = car.Model->Position();
+        const Vec3 received = GameData::ToEngine(car.Position);
+        const Vec3 offset = received - shown;
+        car.Model->SetPosition(Length(offset) < longestGlide ? shown + offset * part : received);
+        const Vec3 direction{std::sin(car.Yaw), -std::cos(car.Yaw), 0};
+        const Quat rotation = PlayerCar::RotationTowards(direction);
+        car.Model->SetRotation(Quat::Slerp(car.Model->Rotation(), rotation, part));
     }
 }
 

@@ -1,4 +1,4 @@
-// The other players, as the server tells of them.
+// The cars of the other players, whose positions the server and the relay send.
 #pragma once
 
 #include <map>
@@ -9,39 +9,46 @@
 #include "car/building/CarBuilder.h"
 #include "net/codec/Packet.h"
 
+namespace Velmora::Protocol::GameServer {
+struct GopCarStatus;
+struct GopMovChat;
+}  // namespace Velmora::Protocol::GameServer
+
 namespace Velmora::Main {
 
 class OtherCars final : public Platform::Component {
   public:
-    // Their model is read while the city loads; until then nobody is shown. Servers may also tell of the
-    // player's own car, which is ignored here.
+    // Starts to load the model of the cars, which appear as soon as it is ready. Messages about the car
+    // `ownCarId` are ignored, because it is the player's own.
     explicit OtherCars(std::uint64_t ownCarId);
-    // With the name of the connection that it came by.
-    void Take(const std::string& from, const Core::Packets::Packet& message);
+    // Handles a message about another player. `from` is the name of its connection, as in GameClient::Poll.
+    void HandleMessage(const std::string& from, const Core::Packets::Packet& message);
 
     struct Car {
-        PlayerCar::Object Model;
-        std::string Name;
-        bool IsPlaced = false;
-        Platform::Vec3 Place;  // in game space, as the server told last
-        float Yaw = 0;         // radians; without a turn it looks along -y
-        double ReadUntil = 0;  // when one has read what its driver said
+        PlayerCar::Object Model;   // null until the car's position and the model are known
+        std::string DriverName;    // empty until the driver says something
+        bool HasPosition = false;  // whether a state of the car has arrived
+        Platform::Vec3 Position;   // the last position that was received, in game space
+        float Yaw = 0;             // as in CarMotion::Yaw
+        double ChatReadAt = 0;     // Time::Unscaled() at which a reader has read all messages of the driver
     };
-    const std::map<std::uint64_t, Car>& All() const { return _cars; }
-    // Who that is, and how far from there.
-    static std::string Label(const Car& car, const Platform::Vec3& from);
+    const std::map<std::uint64_t, Car>& All() const { return _cars; }  // by object id
+    // Returns the driver's name and the distance of the car from a point in game space.
+    static std::string Label(const Car& car, const Platform::Vec3& point);
 
     void Update() override;
     void OnDestroyed() override;
 
   private:
-    Car* Find(std::uint64_t id);  // or none
+    void HandleState(const std::string& from, const Protocol::GameServer::GopCarStatus& state);
+    void HandleChat(const Protocol::GameServer::GopMovChat& chat);
+    Car* Find(std::uint64_t id);  // returns null if the car is unknown
     void Remove(std::uint64_t id);
-    void Show(Car& car);
+    void CreateModel(Car& car);
 
     const std::uint64_t _ownCarId;
     std::map<std::uint64_t, Car> _cars;
-    std::unique_ptr<World::CarBuilder::Prep> _looks;  // until they are ready
+    std::unique_ptr<World::CarBuilder::Prep> _modelFiles;  // null when the model is ready
 };
 
 }  // namespace Velmora::Main

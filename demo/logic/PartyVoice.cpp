@@ -8,17 +8,19 @@ using namespace VoiceCore;
 
 void PartyVoice::Start() {
     _output = VoiceOutput::Create();
+    // Make returns null if there is no microphone. A test signal then takes its place.
     std::shared_ptr<IVoiceSource> source = VoiceMicFactory::Make();
     if (!source) source = std::make_shared<TestSignalSource>();
     _sender.SetSource(std::move(source));
 }
 
+// The player speaks while V is held down.
 void PartyVoice::Update() {
-    constexpr std::uint32_t self = 1;
+    constexpr std::uint32_t ownId = 1;
     _sender.Transmit = Platform::Input::IsDown(Platform::Key::Letter('V'));
     _sender.Pump();
     for (VoiceFrame frame; _sender.TryTake(frame); _sender.Recycle(std::move(frame)))
-        _output->Talker(self, true)->Push(frame.Seq, frame.Sample, frame.Flags, frame.Data, 0, frame.Length);
+        _output->Talker(ownId, true)->Push(frame.Seq, frame.Sample, frame.Flags, frame.Data, 0, frame.Length);
 }
 
 void PartyVoice::OnDestroyed() {

@@ -1,5 +1,5 @@
-// The party's voice. This server has no messages for it, so a player who speaks hears himself as others
-// would.
+// Voice chat, to the extent that one player can try it. A real game sends the encoded frames to the other
+// players of the party. This one plays them to the speaker, who hears what others would hear.
 #pragma once
 
 #include "audio/voice/VoiceOutput.h"
@@ -10,11 +10,12 @@ namespace Velmora::Main {
 class PartyVoice final : public Platform::Component {
   public:
     void Start() override;
-    void Update() override;  // speaks while V is held
+    void Update() override;
     void OnDestroyed() override;
 
   private:
-    VoiceCore::VoiceSender _sender{16000, 5};
+    static constexpr int Bitrate = 16000, Complexity = 5;
+    VoiceCore::VoiceSender _sender{Bitrate, Complexity};
     Platform::Ref<VoiceCore::VoiceOutput> _output;
 };
 

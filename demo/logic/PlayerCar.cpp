@@ -1,9 +1,10 @@
 #include "PlayerCar.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 
-#include "Evening.h"
+#include "Unattended.h"
 #include "car/building/CarLook.h"
 #include "car/building/CarParts.h"
 #include "data/GameData.h"
@@ -19,40 +20,44 @@ using namespace Platform;
 using Exact::X86::SimCar;
 using World::GameData, World::GameSound, World::FxPcSys::FxManager;
 
-// What the effects want to know of a car. They listen to no event of it so far.
-class PlayerCar::ForEffects final : public Drive::IFxCar {
+// The player's car as the effects see it.
+class PlayerCar::EffectsCar final : public Drive::IFxCar {
   public:
-    ForEffects(PlayerCar& car, std::vector<Place> wheels) : _car(&car), _wheels(std::move(wheels)) {}
+    EffectsCar(PlayerCar& car, std::vector<Place> wheels) : _car(&car), _wheels(std::move(wheels)) {}
 
     Place Transform() const override { return Model(); }
     Place Model() const override { return _car ? _car->_body : Place(); }
-    // The model has one side after the other.
+    // CarBuilder lists both wheels of one side, then those of the other side. The effects alternate between
+    // the sides.
     Place Wheel(int i) const override { return _wheels.at(static_cast<std::size_t>(i % 2 * 2 + i / 2)); }
     bool IsFront(int i) const override { return Wheel(i)->LocalPosition().Z < 0; }
     float WheelRadius(int) const override { return 0.33f; }
     bool Ready() const override { return static_cast<bool>(Model()); }
     bool OnGround() const override { return _car->_physics.OnGround(); }
     float SpeedKmh() const override { return _car->_speed * 3.6f; }
-    Vec3 Velocity() const override { return GameData::ToEngine(_car->Ahead() * _car->_speed); }
+    Vec3 Velocity() const override { return GameData::ToEngine(_car->Direction() * _car->_speed); }
     bool Boosting() const override { return _car->_moves.Boosting(); }
     int BoostLevel() const override { return _car->_moves.BoostLevel(); }
     bool Drifting() const override { return _car->_moves.Drifting(); }
-    Event<const std::string&>& MovePerformed() override { return _moved; }
+    // These events are never raised, because the effects do not use them.
+    Event<const std::string&>& MovePerformed() override { return _movePerformed; }
     Event<float>& Landed() override { return _landed; }
     Event<>& TookOff() override { return _tookOff; }
 
   private:
     Ref<PlayerCar> _car;
     std::vector<Place> _wheels;
-    Event<const std::string&> _moved;
+    Event<const std::string&> _movePerformed;
     Event<float> _landed;
     Event<> _tookOff;
 };
 
-static constexpr const char* lightsPicture = "headlights";
+// ---- Creation
+
+static constexpr const char* headlightsTexture = "headlights";
 
 PlayerCar::Files PlayerCar::Files::Read() {
-    World::EffectScene::FetchTexture(lightsPicture);
+    World::EffectScene::FetchTexture(headlightsTexture);
     return {GameData::Bytes("physics/world.bin"), GameData::Bytes("physics/pages.bin"),
             GameData::Bytes("physics/aibody.bin")};
 }
@@ -65,91 +70,104 @@ PlayerCar::PlayerCar(GameClient& client, std::shared_ptr<World::FieldTriangles> 
       _roads(std::move(roads)),
       _physics(files.World, files.Pages, _ground->Grid) {
     _physics.Apply(spec);
-    _physics.LoadAiTemplate(files.AiBody);
+    _physics.LoadAiTemplate(files.AiBody);  // for the bodies of the traffic
 
     const auto built = World::CarLook().Build(Model, 0, true);
     _body = built.Root;
-    _shown.emplace(_physics, *_ground, _body, built.Wheels, World::DrivenCar::Nose::AtMinusZ);
+    _drivenCar.emplace(_physics, *_ground, _body, built.Wheels, World::DrivenCar::Nose::AtMinusZ);
     if (const auto parts = World::CarParts::Of(_body)) parts->Own = true;
+    _headlights = CreateHeadlights();
 
-    _lights = MakeLights();
-
-    _forEffects = std::make_shared<ForEffects>(*this, built.Wheels);
-    _smoke = FxManager::SmokeOf(_forEffects);
-    _flames = Drive::PortFire::Attach(_forEffects);
-    _engine = GameSound::Begin("engine", _body, 0.4f);
+    _effectsCar = std::make_shared<EffectsCar>(*this, built.Wheels);
+    _smoke = FxManager::SmokeOf(_effectsCar);
+    _flames = Drive::PortFire::Attach(_effectsCar);
+    _engineSound = GameSound::Begin("engine", _body, 0.4f);
 }
 
-// What the headlights show of the street: a picture that lies on it in front of the car.
-PlayerCar::Object PlayerCar::MakeLights() const {
-    constexpr float half = 8, near = -2.4f, far = -34, height = 0.12f;
+// Creates the light of the headlights, switched off: a bright texture on the street in front of the car.
+PlayerCar::Object PlayerCar::CreateHeadlights() const {
+    // Metres in the space of the model, whose nose points along -z.
+    constexpr float halfWidth = 8, near = -2.4f, far = -34, height = 0.12f;
     const auto mesh = Make<Mesh>("headlights");
-    mesh->SetPositions(std::array<Vec3, 4>{
-        {{-half, height, near}, {half, height, near}, {half, height, far}, {-half, height, far}}});
+    mesh->SetPositions(std::array<Vec3, 4>{{{-halfWidth, height, near},
+                                            {halfWidth, height, near},
+                                            {halfWidth, height, far},
+                                            {-halfWidth, height, far}}});
     mesh->SetUv0(std::array<Vec2, 4>{{{0, 0}, {1, 0}, {1, 1}, {0, 1}}});
+    // Two triangles for each side of the rectangle.
     mesh->SetTriangles(std::array<std::uint32_t, 12>{0, 2, 1, 0, 3, 2, 0, 1, 2, 0, 2, 3});
-    const auto look = World::Mats::FxAdd();
-    look->SetMainTexture(World::EffectScene::TextureIn(lightsPicture));
-    look->Set("_TintColor", World::EffectPlayer::Rest);
-    const auto lights = SceneObject::Create("headlights", _body);
-    const auto shown = lights->Add<MeshRenderer>(mesh, look);
-    shown->CastsShadow = shown->ReceivesShadow = false;
-    lights->SetActive(false);
-    return lights;
+    const auto material = World::Mats::FxAdd();
+    material->SetMainTexture(World::EffectScene::TextureIn(headlightsTexture));
+    material->Set("_TintColor", World::EffectPlayer::Rest);
+    const auto headlights = SceneObject::Create("headlights", _body);
+    const auto renderer = headlights->Add<MeshRenderer>(mesh, material);
+    renderer->CastsShadow = false;
+    renderer->ReceivesShadow = false;
+    headlights->SetActive(false);
+    return headlights;
 }
 
 void PlayerCar::OnDestroyed() {
-    GameSound::End(_engine);
+    GameSound::End(_engineSound);
     if (_flames) Destroy(_flames->Object());
     if (_body) Destroy(_body);
 }
 
-Vec3 PlayerCar::Place() const { return GameData::ToGame(_body->Position()); }
-Vec3 PlayerCar::Ahead() const { return GameData::ToGame(-_body->Forward()); }
-int PlayerCar::Gear() { return _physics.Machine().Get(Exact::X86::Ptr<SimCar>(_physics.Car)->*SimCar::Gear); }
+// ---- State
 
-Quat PlayerCar::TurnedTo(const Vec3& ahead) { return Quat::LookRotation(-GameData::ToEngine(ahead)); }
+// The nose of a car model points along -z, opposite to the forward direction of its scene object.
+Vec3 PlayerCar::Direction() const { return GameData::ToGame(-_body->Forward()); }
+Quat PlayerCar::RotationTowards(const Vec3& direction) {
+    return Quat::LookRotation(-GameData::ToEngine(direction));
+}
+
+Vec3 PlayerCar::Position() const { return GameData::ToGame(_body->Position()); }
+
+// CarPhysics has no function for the gear, so this reads it from the emulated car.
+int PlayerCar::Gear() { return _physics.Machine().Get(Exact::X86::Ptr<SimCar>(_physics.Car)->*SimCar::Gear); }
 
 // ---- Each frame
 
 void PlayerCar::Update() {
     constexpr double tick = Exact::CarPhysics::TickSeconds;
-    _isOnAutopilot = PlaysByItself();
-    TakeKeys();
+    _isOnAutopilot = IsPlayerAway();
+    HandleKeys();
     Steer();
-    for (_time += Time::Delta(); _time >= tick; _time -= tick) {
+    for (_timeToSimulate += Time::Delta(); _timeToSimulate >= tick; _timeToSimulate -= tick) {
         BeforeTick(_physics);
         _physics.Tick();
         _moves.Update();
         _speed = _moves.Speed();
-        _driven += _speed * tick;
+        _drivenDistance += _speed * tick;
     }
-    _shown->FollowPhysics();
+    _drivenCar->FollowPhysics();
     FxManager::SetSmoke(_smoke, _moves.Drifting(), 0);
     _flames->On = _moves.Boosting();
-    Sound();
-    Report();
+    UpdateEngineSound();
+    SendState();
 }
 
 void PlayerCar::Steer() {
-    Autopilot::Pedals pedals;
+    Autopilot::Controls controls;
     if (_isOnAutopilot) {
-        pedals = _autopilot.Drive(*_roads, Place(), Ahead(), _speed, Others());
+        controls = _autopilot.Drive(*_roads, Position(), Direction(), _speed, OtherPositions());
     } else {
-        const auto held = [](char letter, int arrow) {
+        const auto isHeld = [](char letter, int arrow) {
             return Input::IsDown(Key::Letter(letter)) || Input::IsDown(arrow) ? 1.0f : 0.0f;
         };
-        const float quick = 1 / (1 + 0.05f * _speed);  // a key is a harsh way to steer
-        pedals = {.Steer = (held('A', Key::Left) - held('D', Key::Right)) * quick,
-                  .Throttle = held('W', Key::Up),
-                  .Brake = held('S', Key::Down)};
+        // A key cannot be pressed halfway, so it steers less at high speed.
+        const float keySteer = 1 / (1 + 0.05f * _speed);
+        controls = {.Steer = (isHeld('A', Key::Left) - isHeld('D', Key::Right)) * keySteer,
+                    .Throttle = isHeld('W', Key::Up),
+                    .Brake = isHeld('S', Key::Down)};
     }
-    _physics.SetSteer(std::clamp(pedals.Steer, -1.0f, 1.0f));
-    _physics.SetThrottle(pedals.Throttle);
-    _physics.SetBrake(pedals.Brake);
+    _physics.SetSteer(std::clamp(controls.Steer, -1.0f, 1.0f));
+    _physics.SetThrottle(controls.Throttle);
+    _physics.SetBrake(controls.Brake);
 }
 
-void PlayerCar::TakeKeys() {
+// Handles the keys for everything but driving.
+void PlayerCar::HandleKeys() {
     if (Input::WentDown(Key::LeftShift) || Input::WentDown(Key::RightShift)) _moves.Boost();
     if (Input::WentDown(Key::Space)) _moves.DriftStart(_physics.Steer() > 0);
     if (!Input::IsDown(Key::Space) && _moves.Drifting()) _moves.DriftEnd();
@@ -158,20 +176,22 @@ void PlayerCar::TakeKeys() {
     if (Input::WentDown(Key::Letter('E')) && parts) parts->SetDoor(0, !parts->IsOpen(0));
 }
 
-void PlayerCar::Sound() {
-    if (!_engine) return;  // the game data has no such sound
+void PlayerCar::UpdateEngineSound() {
+    if (!_engineSound) return;
     const int rpm = _physics.Machine().Get(Exact::X86::Ptr<SimCar>(_physics.Car)->*SimCar::EngineRpm);
-    _engine->SetPitch(0.6f + static_cast<float>(rpm) / 3000);
+    _engineSound->SetPitch(0.6f + static_cast<float>(rpm) / 3000);
 }
 
-// Ten times a second.
-void PlayerCar::Report() {
-    constexpr double every = 0.1;
-    _unreported += Time::Delta();
-    if (_unreported < every) return;
-    _unreported = std::fmod(_unreported, every);
-    const Vec3 place = Place(), ahead = Ahead();
-    _client.SendCarStatus(place.X, place.Y, place.Z, std::atan2(ahead.X, -ahead.Y), _speed);
+// Sends the car's position and direction to the server, ten times per second.
+void PlayerCar::SendState() {
+    constexpr double interval = 0.1;
+    _sinceLastState += Time::Delta();
+    if (_sinceLastState < interval) return;
+    _sinceLastState = std::fmod(_sinceLastState, interval);
+    const Vec3 position = Position();
+    const Vec3 direction = Direction();
+    const float yaw = std::atan2(direction.X, -direction.Y);
+    _client.SendCarStatus(position.X, position.Y, position.Z, yaw, _speed);
 }
 
 }  // namespace Velmora::Main

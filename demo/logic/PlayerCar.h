@@ -1,5 +1,6 @@
-// The player's own car: driven by keys or by the autopilot, moved by the exact physics, with its looks,
-// sounds and smoke, and told to the server.
+// The car of the player, who drives it with the keyboard; the autopilot drives while the player is away. The
+// exact car physics decide how it moves. PlayerCar shows its model, headlights, smoke and flames, plays its
+// sounds, and sends its state to the server.
 #pragma once
 
 #include <functional>
@@ -24,64 +25,69 @@ class PlayerCar final : public Platform::Component {
   public:
     using Object = Platform::Ref<Platform::SceneObject>;
 
+    // The folder of the model below "cars/" in the game data. All cars of this game have the same model.
     static constexpr const char* Model = "roadster";
-    // Of a car's model that looks there, in game space.
-    static Platform::Quat TurnedTo(const Platform::Vec3& ahead);
+    // Returns the rotation of a car model whose nose points in a direction of game space.
+    static Platform::Quat RotationTowards(const Platform::Vec3& direction);
 
-    // What the physics start from; Read is for a worker, and fetches the picture of the headlights, too.
+    // The memory images that the car physics need.
     struct Files {
         ByteBuffer World, Pages, AiBody;
+        // Reads the images, and loads the texture of the headlights. Call it on a worker thread.
         static Files Read();
     };
-    // Stands where the physics frame of the ground has its origin.
+    // Places the car at the origin of physics space (see FieldTriangles::SetFrame).
     PlayerCar(GameClient& client, std::shared_ptr<World::FieldTriangles> ground,
               std::shared_ptr<const World::RoadNetwork> roads, const Exact::CarSpec& spec,
               const Files& files);
 
-    // Whom the car may meet: asked for their places in game space, and called before each tick of the
-    // physics.
-    std::function<std::vector<Platform::Vec3>()> Others = [] { return std::vector<Platform::Vec3>(); };
+    // Returns the positions of all other cars, in game space. The autopilot brakes for them.
+    std::function<std::vector<Platform::Vec3>()> OtherPositions = [] {
+        return std::vector<Platform::Vec3>();
+    };
+    // Called before each tick of the car physics.
     std::function<void(Exact::CarPhysics& physics)> BeforeTick = [](Exact::CarPhysics&) {};
 
-    const Object& Body() const { return _body; }
-    Platform::Vec3 Place() const;  // in game space, as the direction
-    Platform::Vec3 Ahead() const;
-    float Speed() const { return _speed; }  // metres a second
-    int Gear();
-    double Driven() const { return _driven; }  // metres
+    const Object& Body() const { return _body; }  // the object of the car's model
+    Platform::Vec3 Position() const;              // in game space
+    Platform::Vec3 Direction() const;             // in which the car's nose points, in game space
+    float Speed() const { return _speed; }        // metres per second
+    int Gear();                                   // 0 is neutral, negative gears are reverse
+    double DrivenDistance() const { return _drivenDistance; }  // metres
     bool IsOnAutopilot() const { return _isOnAutopilot; }
-    void SetLights(bool on) { _lights->SetActive(on); }
+    void SetHeadlights(bool isOn) { _headlights->SetActive(isOn); }
 
     void Update() override;
     void OnDestroyed() override;
 
   private:
-    class ForEffects;
+    class EffectsCar;
 
-    Object MakeLights() const;
+    Object CreateHeadlights() const;
     void Steer();
-    void TakeKeys();
-    void Sound();
-    void Report();
+    void HandleKeys();
+    void UpdateEngineSound();
+    void SendState();
 
     GameClient& _client;
     const std::shared_ptr<World::FieldTriangles> _ground;
     const std::shared_ptr<const World::RoadNetwork> _roads;
     Exact::CarPhysics _physics;
     Exact::CarMoves _moves{_physics};
-    Object _body, _lights;
-    std::optional<World::DrivenCar> _shown;
+    Autopilot _autopilot;
 
-    std::shared_ptr<ForEffects> _forEffects;
+    Object _body, _headlights;
+    std::optional<World::DrivenCar> _drivenCar;  // moves _body and its wheels
+    std::shared_ptr<EffectsCar> _effectsCar;
     World::FxPcSys::FxManager::Handle _smoke;
     Platform::Ref<Drive::PortFire> _flames;
-    std::shared_ptr<World::GameSound::Loop> _engine;
+    std::shared_ptr<World::GameSound::Loop> _engineSound;  // null if the game data do not contain it
 
-    double _time = 0, _driven = 0;  // seconds that were not yet driven, and metres that were
-    double _unreported = 0;
+    double _timeToSimulate = 0;  // seconds that have passed but are not simulated yet, less than a tick
+    double _drivenDistance = 0;
+    double _sinceLastState = 0;  // seconds since the last state was sent to the server
     float _speed = 0;
     bool _isOnAutopilot = false;
-    Autopilot _autopilot;
 };
 
 }  // namespace Velmora::Main

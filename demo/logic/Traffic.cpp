@@ -13,94 +13,112 @@ using namespace Platform;
 using Exact::CarPhysics;
 using World::GameData;
 
-static constexpr int count = 10;
-static constexpr float inSight = 260;  // metres
-
 Traffic::Traffic(std::shared_ptr<const World::RoadNetwork> roads,
                  std::shared_ptr<World::FieldTriangles> ground, const Ref<PlayerCar>& player)
     : _roads(std::move(roads)), _ground(std::move(ground)), _player(player) {
-    for (std::size_t i = 0; i < count; ++i) {
+    constexpr std::size_t carCount = 10;
+    for (std::size_t i = 0; i < carCount; ++i) {
         Car car{World::CarCatalog::Clone(PlayerCar::Model, Paints[i % Paints.size()], {}), {}};
-        Renew(car);
+        MoveNearPlayer(car);
         _cars.push_back(std::move(car));
     }
 }
 
-// To another place in sight: by turns ahead on the player's own side of the road, and on the other one.
-void Traffic::Renew(Car& car) {
-    const bool isOncoming = _renewed % 2 == 1;
-    const Vec3 ahead = _player->Ahead() * (isOncoming ? -1.0f : 1.0f);
-    const float far = 50 + 40 * static_cast<float>(_renewed++ % 5);
-    car.At = OnRoad::Nearest(*_roads, _player->Place() + _player->Ahead() * far, ahead);
-    car.Stands = 0;
+// Moves the car to a road 50 to 210 m ahead of the player. Every second car comes towards the player.
+void Traffic::MoveNearPlayer(Car& car) {
+    const bool isOncoming = _moveCount % 2 == 1;
+    const float distance = 50 + 40 * static_cast<float>(_moveCount % 5);
+    ++_moveCount;
+    const Vec3 ahead = _player->Direction();
+    car.Road = RoadPosition::Nearest(*_roads, _player->Position() + ahead * distance,
+                                     ahead * (isOncoming ? -1.0f : 1.0f));
+    car.StandingTime = 0;
 }
 
-std::vector<Vec3> Traffic::Places() const {
-    std::vector<Vec3> places;
-    for (const Car& car : _cars) places.push_back(car.At.Place());
-    return places;
+std::vector<Vec3> Traffic::Positions() const {
+    std::vector<Vec3> positions;
+    for (const Car& car : _cars) positions.push_back(car.Road.Point());
+    return positions;
 }
 
 void Traffic::Update() {
-    constexpr float gap = 9, gain = 3;  // metres, and metres a second in a second
-    constexpr float standing = 0.5f, patience = 5;
-    const float dt = Time::Delta();
-    std::vector<Vec3> others = Places();
-    others.push_back(_player->Place());
+    constexpr float farthest = 260;       // metres from the player; cars that are farther away are moved
+    constexpr float longestStanding = 5;  // seconds; then a car is moved, because it may block the road
+    constexpr float standingSpeed = 0.5f, acceleration = 3, gap = 9;  // in metres and seconds
+    const float seconds = Time::Delta();
+    std::vector<Vec3> others = Positions();
+    others.push_back(_player->Position());
     for (Car& car : _cars) {
-        car.Stands = car.Speed < standing ? car.Stands + dt : 0;
-        if (car.Stands > patience || Length(car.At.Place() - _player->Place()) > inSight) Renew(car);
-        const float free = FreeWay(car.At.Place(), car.At.Ahead(), others) - gap;
-        const float limit = car.At.Way->SpeedLimit / 3.6f * 0.8f;
-        car.Shocked = std::max(0.0f, car.Shocked - dt);
-        const float wanted = car.Shocked > 0 ? 0 : std::clamp(free, 0.0f, limit);
-        car.Speed = std::min(car.Speed + gain * dt, wanted);
-        car.At = car.At.Further(car.Speed * dt);
-        car.Model->SetPosition(GameData::ToEngine(car.At.Place()));
-        car.Model->SetRotation(PlayerCar::TurnedTo(car.At.Ahead()));
+        car.StandingTime = car.Speed < standingSpeed ? car.StandingTime + seconds : 0;
+        const float distance = Length(car.Road.Point() - _player->Position());
+        if (car.StandingTime > longestStanding || distance > farthest) MoveNearPlayer(car);
+
+        // Each car drives slowly behind another one: as many metres per second as there are free metres
+        // between them.
+        const float free = FreeDistance(car.Road.Point(), car.Road.Direction(), others) - gap;
+        const float highestSpeed = car.Road.Way->SpeedLimit / 3.6f * 0.8f;
+        car.ShockTime = std::max(0.0f, car.ShockTime - seconds);
+        const float wantedSpeed = car.ShockTime > 0 ? 0 : std::clamp(free, 0.0f, highestSpeed);
+        car.Speed = std::min(car.Speed + acceleration * seconds, wantedSpeed);
+
+        car.Road = car.Road.Ahead(car.Speed * seconds);
+        car.Model->SetPosition(GameData::ToEngine(car.Road.Point()));
+        car.Model->SetRotation(PlayerCar::RotationTowards(car.Road.Direction()));
     }
 }
 
-// ---- As the physics sees them
+// ---- Collisions
 
 namespace {
 
-struct Box {
+// The shape that the physics use for each car: a box around the model's origin.
+struct Hull {
     std::vector<float> Vertices;
     std::vector<std::uint16_t> Triangles{0, 2, 1, 1, 2, 3, 4, 5, 6, 5, 7, 6, 0, 1, 4, 1, 5, 4,
                                          2, 6, 3, 3, 6, 7, 0, 4, 2, 2, 4, 6, 1, 3, 5, 3, 7, 5};
 };
-Box CarBox() {
-    constexpr float halfWidth = 0.85f, halfLength = 2.1f, low = 0.3f, high = 1.2f;
-    Box box;
-    for (const float z : {low, high})
+
+Hull MakeHull() {
+    constexpr float halfWidth = 0.85f, halfLength = 2.1f, bottom = 0.3f, top = 1.2f;
+    Hull hull;
+    for (const float z : {bottom, top})
         for (const float y : {-halfLength, halfLength})
-            for (const float x : {-halfWidth, halfWidth}) box.Vertices.insert(box.Vertices.end(), {x, y, z});
-    return box;
+            for (const float x : {-halfWidth, halfWidth})
+                hull.Vertices.insert(hull.Vertices.end(), {x, y, z});
+    return hull;
 }
 
 }  // namespace
 
-void Traffic::Meet(CarPhysics& physics) {
-    constexpr float near = 20, mass = 1300, shock = 3;
+void Traffic::PrepareTick(CarPhysics& physics) {
+    constexpr float near = 20;  // metres at which a car may touch the player's
+    constexpr float mass = 1300, shockTime = 3;
     physics.BeginPairs();
     for (Car& car : _cars) {
-        const Vec3 at = car.At.Place(), ahead = car.At.Ahead();
-        if (Length(at - _player->Place()) > near) continue;
-        const Vec3 p = _ground->ToPhysics(at);
-        const float place[] = {p.X, p.Y, p.Z}, velocity[] = {ahead.X * car.Speed, ahead.Y * car.Speed, 0};
-        // Left, backward and up as columns.
-        const float turn[] = {-ahead.Y, -ahead.X, 0, ahead.X, -ahead.Y, 0, 0, 0, 1};
+        const Vec3 point = car.Road.Point();
+        if (Length(point - _player->Position()) > near) continue;
+
+        // Directions need no conversion, because Field does not turn physics space.
+        const Vec3 ahead = car.Road.Direction();
+        const Vec3 inPhysics = _ground->ToPhysics(point);
+        const float position[] = {inPhysics.X, inPhysics.Y, inPhysics.Z};
+        const float velocity[] = {ahead.X * car.Speed, ahead.Y * car.Speed, 0};
+        // The columns of this matrix are the car's left, backward and up axes.
+        const float rotation[] = {-ahead.Y, -ahead.X, 0,  //
+                                  ahead.X,  -ahead.Y, 0,  //
+                                  0,        0,        1};
         if (car.Body == 0) {
-            static const Box box = CarBox();
-            car.Body = physics.AddAiBody(mass, box.Vertices, box.Triangles, place, turn, velocity, false);
+            static const Hull hull = MakeHull();
+            car.Body =
+                physics.AddAiBody(mass, hull.Vertices, hull.Triangles, position, rotation, velocity, false);
         }
-        physics.SetAiPose(car.Body, place, turn, velocity);
+        physics.SetAiPose(car.Body, position, rotation, velocity);
         physics.PairAi(car.Body);
+
         if (!physics.AiTouched(car.Body)) continue;
         physics.ClearAiTouch(car.Body);
-        if (car.Shocked <= 0) World::GameSound::Fx("horn", car.Model->Position(), 1);
-        car.Shocked = shock;
+        if (car.ShockTime <= 0) World::GameSound::Fx("horn", car.Model->Position(), 1);
+        car.ShockTime = shockTime;
     }
 }
 

@@ -1,12 +1,12 @@
-// The city's own cars: they keep to their ways and their distance round the player, who can bump into them.
+// The traffic of the city. Its cars follow the roads near the player, who can hit them.
 #pragma once
 
 #include <array>
 #include <memory>
 #include <vector>
 
-#include "OnRoad.h"
 #include "PlayerCar.h"
+#include "RoadPosition.h"
 
 namespace Velmora::Main {
 
@@ -18,28 +18,29 @@ class Traffic final : public Platform::Component {
     Traffic(std::shared_ptr<const World::RoadNetwork> roads, std::shared_ptr<World::FieldTriangles> ground,
             const Platform::Ref<PlayerCar>& player);
 
-    std::vector<Platform::Vec3> Places() const;
-    // Before each tick of the player's physics: puts those near by where they are.
-    void Meet(Exact::CarPhysics& physics);
+    // The positions of all cars in game space.
+    std::vector<Platform::Vec3> Positions() const;
+    // Lets the player's car collide with the traffic near it. Call this before each tick of its physics.
+    void PrepareTick(Exact::CarPhysics& physics);
 
     void Update() override;
 
   private:
     struct Car {
         PlayerCar::Object Model;
-        OnRoad At;
-        float Speed = 0;
-        Exact::CarPhysics::Address Body = 0;
-        float Shocked = 0;  // seconds for which it stands still after a touch
-        float Stands = 0;   // for how many seconds already
+        RoadPosition Road;
+        float Speed = 0;                      // metres per second
+        Exact::CarPhysics::Address Body = 0;  // in the physics of the player's car; 0 until the first meeting
+        float ShockTime = 0;                  // seconds for which the car still stops after a collision
+        float StandingTime = 0;               // seconds for which the car has been standing
     };
-    void Renew(Car& car);
+    void MoveNearPlayer(Car& car);
 
     const std::shared_ptr<const World::RoadNetwork> _roads;
     const std::shared_ptr<World::FieldTriangles> _ground;
     const Platform::Ref<PlayerCar> _player;
     std::vector<Car> _cars;
-    int _renewed = 0;
+    int _moveCount = 0;  // how often MoveNearPlayer was called
 };
 
 }  // namespace Velmora::Main

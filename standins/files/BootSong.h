@@ -1,4 +1,4 @@
-// The start-up's music where the game data has it, so that a game can take the song over.
+// Adds the music of the app's start to the game data, so that the game logic can also play it later.
 #pragma once
 
 #include <map>

@@ -1,4 +1,4 @@
-// Painted textures for made-up effects.
+// Textures for the effects in the made-up game data, calculated pixel by pixel.
 #pragma once
 
 #include <functional>
@@ -8,13 +8,16 @@
 
 namespace Velmora::Demo {
 
-// Into the game data below the root.
-void SaveTexture(const std::string& root, const std::string& name, int edge,
+// Saves a square texture of size x size pixels as an effect texture of the game data in the folder `root`.
+// colour(u, v) returns the colour at a texture coordinate.
+void SaveTexture(const std::string& root, const std::string& name, int size,
                  const std::function<Platform::Colour(float u, float v)>& colour);
-// Distance from the middle of the texture, or of one of its columns and rows, 1 at the edges.
+// Returns the distance of a texture coordinate from the centre of the texture; it is 1 in the middle of each
+// edge. If the texture is divided into columns and rows, this is the distance from the centre of the nearest
+// field.
 float DistanceFromCentre(float u, float v, int columns = 1, int rows = 1);
 
-// What cars blow: smoke of tyres and exhausts, flames of a boost, bubbles.
+// Saves the textures that the effects of cars need: smoke, flames, bubbles and the light of the headlights.
 void SaveCarTextures(const std::string& root);
 
 }  // namespace Velmora::Demo

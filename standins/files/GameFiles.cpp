@@ -17,12 +17,12 @@ namespace Velmora::Demo {
 
 namespace {
 
-constexpr double circle = 2 * std::numbers::pi;
+constexpr double fullTurn = 2 * std::numbers::pi;
 
 ByteBuffer BytesOf(std::string_view text) { return {text.begin(), text.end()}; }
 
-// An engine at 20 turns a second, a horn, and the song of the start.
-void AddSound(FileMap& files) {
+// Adds the tables of the sounds, the sounds of an engine and a horn, and one song.
+void AddSounds(FileMap& files) {
     files["sound/fx.json"] = BytesOf(R"({
         "engine": {"group": "car", "stages": [{"files": ["engine.ogg"], "loop": true}]},
         "horn": {"group": "car", "stages": [{"files": ["horn.ogg"]}]}})");
@@ -30,14 +30,16 @@ void AddSound(FileMap& files) {
         "main": [{"file": "mu_bgm_org_boot.ogg", "title": "On the way", "singer": "The Stand-ins"}]})");
     AddBootSong(files);
     files["sound/bgn.json"] = BytesOf("{}");
+    // An engine that turns 20 times per second.
     files["sound/fx/car/engine.ogg"] = Testing::OggSound(1, [](double second) {
-        double sound = 0;
-        for (int i = 1; i <= 6; ++i) sound += std::sin(circle * 20 * i * second + i * i) / i;
-        return 0.25 * sound;
+        double sample = 0;
+        for (int i = 1; i <= 6; ++i) sample += std::sin(fullTurn * 20 * i * second + i * i) / i;
+        return 0.25 * sample;
     });
+    // A horn with two tones, which fades out at the end.
     files["sound/fx/car/horn.ogg"] = Testing::OggSound(0.6, [](double second) {
-        return 0.2 * (std::sin(circle * 420 * second) + std::sin(circle * 530 * second)) *
-               std::min(1.0, 20 * (0.6 - second));
+        const double tones = std::sin(fullTurn * 420 * second) + std::sin(fullTurn * 530 * second);
+        return 0.2 * tones * std::min(1.0, 20 * (0.6 - second));
     });
 }
 
@@ -45,9 +47,9 @@ void AddSound(FileMap& files) {
 
 FileMap MadeUpGame(const CarImages& images) {
     const Testing::TempFolder folder;
-    // Side by side, since whoever starts the app waits for them.
-    std::future<void> city = std::async(std::launch::async, [&folder] { WriteCity(folder.Path, 2); }),
-                      cars = std::async(std::launch::async, [&folder] { WriteCars(folder.Path); });
+    // These take the longest, and ./run cannot start before they are done, so they run at the same time.
+    std::future<void> city = std::async(std::launch::async, [&folder] { WriteCity(folder.Path, 2); });
+    std::future<void> cars = std::async(std::launch::async, [&folder] { WriteCars(folder.Path); });
     WritePeople(folder.Path);
     SaveCarTextures(folder.Path);
     city.get();
@@ -55,7 +57,7 @@ FileMap MadeUpGame(const CarImages& images) {
     FileMap files;
     for (const std::string& path : Files::FilesBelow(folder.Path))
         files[path] = Files::ReadAll(Files::Join(folder.Path, path));
-    AddSound(files);
+    AddSounds(files);
     files["physics/world.bin"] = images.World;
     files["physics/pages.bin"] = images.Pages;
     files["physics/aibody.bin"] = images.AiBody;

@@ -1,4 +1,4 @@
-// The whole of the made-up game data.
+// The complete made-up game data, which the stand-in data server offers for download.
 #pragma once
 
 #include <map>
@@ -11,8 +11,8 @@ namespace Velmora::Demo {
 
 using FileMap = std::map<std::string, ByteBuffer>;
 
-// By paths below the root of the game data: the city with its traffic, cars, people, effects, sound, and the
-// images of the car physics.
+// Returns the contents of all files, by their paths in the game data: the city with its traffic, cars,
+// people, effects, sounds, and these images of the car physics.
 FileMap MadeUpGame(const CarImages& images);
 
 }  // namespace Velmora::Demo

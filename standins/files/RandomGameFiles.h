@@ -1,4 +1,5 @@
-// Game files without a game: small ones of every kind that the store and the downloads treat apart.
+// Files with the paths of real game files, but random contents, to test how game data are stored and
+// downloaded.
 #pragma once
 
 #include <string>
@@ -7,16 +8,19 @@
 
 namespace Velmora::Demo {
 
-// Bytes that no other seed gives.
+// Returns random bytes that are the same for each call with the same seed.
 inline ByteBuffer MadeUpBytes(const std::string& seed, std::size_t size) {
     ByteBuffer bytes(size);
-    std::size_t hash = std::hash<std::string>()(seed);
-    for (auto& byte : bytes)
-        byte = static_cast<std::uint8_t>((hash = hash * 6364136223846793005u + 1442695040888963407u) >> 56);
+    std::size_t state = std::hash<std::string>()(seed);
+    for (auto& byte : bytes) {
+        state = state * 6364136223846793005u + 1442695040888963407u;
+        byte = static_cast<std::uint8_t>(state >> 56);
+    }
     return bytes;
 }
 
-// The two largest files, one packed and one loose, have the given size.
+// Returns files of each kind that is stored in its own way. `largest` is the size of the two largest files: a
+// loose file and one that is kept in a pack.
 inline DataServer::FileMap RandomGameFiles(std::size_t largest = 2'000'000) {
     DataServer::FileMap files;
     for (const auto& [path, size] : std::map<std::string, std::size_t>{{"cars.txt", 100},

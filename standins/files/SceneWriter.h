@@ -1,5 +1,11 @@
-// Writes files of the older effects from what a test or a demonstration says: nodes within nodes, each with
-// its properties and its triangles or particles.
+// Builds the files of effects, skies and props, for tests, demos and made-up game data. Such a file is a tree
+// of nodes, each with properties, and with triangles or particles:
+//
+//     const SceneNode light{.Name = "light",
+//                           .Class = "ReTriList",
+//                           .Properties = {Blend(5, 2), TextureProperty("glow")},
+//                           .Body = Triangles(corners, uv, indices)};
+//     Files::Replace(path, light.Written().Bytes);
 #pragma once
 
 #include <array>
@@ -14,21 +20,26 @@ using World::FxEmitter;
 
 inline StreamWriter& Put(StreamWriter& w, const Platform::Vec3& v) { return w(v.X, v.Y, v.Z); }
 
-// A flag, and what it announces.
-inline StreamWriter& Maybe(StreamWriter& w, const StreamWriter& object) {
+// Appends a byte that says whether the object exists, then the object. An empty `object` means that it does
+// not exist.
+inline StreamWriter& Optional(StreamWriter& w, const StreamWriter& object) {
     if (object.Bytes.empty()) return w(std::uint8_t{0});
     return w(std::uint8_t{1}).Append(object);
 }
 
+// Returns a record with one text. It is empty if the text is.
 inline StreamWriter TextRecord(std::string_view text) {
     StreamWriter w;
     return text.empty() ? w : w.Inline(1).Text(text);
 }
 
-// ---- Tracks. A key is its time in milliseconds and its values
+// ---- Animation. A track is a list of keys, and a controller plays one or more tracks.
 
+// A time in milliseconds, and the values at that time.
 using Key = std::pair<std::int32_t, std::vector<float>>;
 
+// `type` decides how values between the keys are calculated, and `keySize` is the size of a key of that type
+// in bytes. ObjectStream::KeySize lists both.
 inline StreamWriter Track(std::uint32_t type, const std::vector<Key>& keys, std::size_t keySize) {
     StreamWriter w;
     w(type, static_cast<std::uint32_t>(keys.size()));
@@ -39,21 +50,23 @@ inline StreamWriter Track(std::uint32_t type, const std::vector<Key>& keys, std:
     }
     return w;
 }
-// How a controller runs through its keys: over and over, from 0 to 1,000 ms.
+// The beginning of a controller that repeats its keys from 0 to 1000 ms.
 inline StreamWriter Clock() { return StreamWriter().Zeros(16)(1.0f).Zeros(8)(std::uint32_t{1000}); }
 
+// A controller for one number, such as an opacity.
 inline StreamWriter Floats(const std::vector<Key>& keys) {
     return StreamWriter().Object("FloatTontroller", 1).Append(Clock()).Inline(2).Append(Track(1, keys, 8));
 }
-// Tracks of positions, rotations and scales, each with its type and so on, or empty.
+// A controller that moves, rotates and scales a node. Each track may be empty.
 inline StreamWriter PoseTracks(const StreamWriter& pos, const StreamWriter& rot = {},
                                const StreamWriter& scl = {}) {
     StreamWriter w;
     w.Object("PRSTontroller", 1).Append(Clock());
     for (const StreamWriter* track : {&pos, &rot, &scl})
-        Maybe(w, track->Bytes.empty() ? *track : StreamWriter().Inline(3).Append(*track));
+        Optional(w, track->Bytes.empty() ? *track : StreamWriter().Inline(3).Append(*track));
     return w.Zeros(24);
 }
+// A controller that shows and hides a node.
 inline StreamWriter Visible(const std::vector<std::pair<std::int32_t, bool>>& keys) {
     StreamWriter w;
     w.Object("VisTontroller", 1)
@@ -65,28 +78,34 @@ inline StreamWriter Visible(const std::vector<std::pair<std::int32_t, bool>>& ke
 
 // ---- Other properties
 
+// The factors by which a colour and the colour behind it are multiplied: 1 zero, 2 one, 5 alpha, 6 1 - alpha,
+// ...
 inline StreamWriter Blend(std::uint32_t src, std::uint32_t dst) {
     return StreamWriter().Object("AlphaProperty", 1)(true, src, dst).Zeros(6);
 }
+// Makes the back faces of the triangles visible. If EffectFlags has PcBackFace, mode 3 hides them instead.
 inline StreamWriter BackFace(std::uint32_t mode) {
     return StreamWriter().Object("BackFaceProperty", 1)(mode);
 }
+// The texture of a node. Controllers made by Floats can change its opacity, and its texture coordinates:
+// offset u and v, scale u and v, and angle.
 inline StreamWriter TextureProperty(std::string_view file, const std::array<StreamWriter, 5>& uv = {},
                                     const StreamWriter& alpha = {}) {
     StreamWriter w;
-    Maybe(w.Object("TexProperty", 1), TextRecord(file)).Zeros(1 + 38);
-    for (const StreamWriter& track : uv) Maybe(w, track);
-    return Maybe(w.Zeros(8), alpha).Zeros(1);
+    Optional(w.Object("TexProperty", 1), TextRecord(file)).Zeros(1 + 38);
+    for (const StreamWriter& track : uv) Optional(w, track);
+    return Optional(w.Zeros(8), alpha).Zeros(1);
 }
 
 // ---- Nodes
 
 struct SceneNode {
     std::string Name, Class = "Relement";
-    std::vector<StreamWriter> Properties;  // at most ten
-    StreamWriter Body;                     // what the class has besides
+    std::vector<StreamWriter> Properties;  // at most ten; controllers for the whole node belong here, too
+    StreamWriter Body;                     // the additional fields of the class
     std::vector<SceneNode> Children;
-    Platform::Vec3 Pos, Scale{1, 1, 1}, X{1, 0, 0}, Y{0, 1, 0}, Z{0, 0, 1};
+    Platform::Vec3 Pos, Scale{1, 1, 1};
+    Platform::Vec3 X{1, 0, 0}, Y{0, 1, 0}, Z{0, 0, 1};  // the rotated axes
 
     StreamWriter Written() const {
         StreamWriter w;
@@ -94,12 +113,12 @@ struct SceneNode {
         for (const SceneNode& child : Children) w.Append(child.Written());
         for (const auto& v : {X, Y, Z, Pos, Scale}) Put(w, v);
         w.Zeros(53)(true);
-        for (const StreamWriter& property : Properties) Maybe(w, property);
+        for (const StreamWriter& property : Properties) Optional(w, property);
         return w.Zeros(10 - Properties.size() + 2).Append(Body);
     }
 };
 
-// For a "ReTriList".
+// The body of a "ReTriList". `indices` has three corners for each triangle.
 inline StreamWriter Triangles(const std::vector<Platform::Vec3>& corners,
                               const std::vector<Platform::Vec2>& uv,
                               const std::vector<std::uint16_t>& indices, std::uint32_t colour = 0xFFFFFFFF) {
@@ -115,22 +134,25 @@ inline StreamWriter Triangles(const std::vector<Platform::Vec3>& corners,
     return w;
 }
 
-// A part of a "ReXRefObj", behind its triangles, with a record of its collision or none.
+// The only piece that can break off a "ReXRefObj": the triangles with the indices from `first` up to `end`.
+// `collision` may be empty. The body of the node is Triangles(...).Append(XrefPiece(...)).
 inline StreamWriter XrefPiece(int first, int end, const StreamWriter& collision) {
     StreamWriter w;
     w(1u, static_cast<std::uint16_t>(first), static_cast<std::uint16_t>(end), std::uint16_t{0});
     for (const float m : {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0}) w(m);
-    return Maybe(w.Zeros(48 + 24), collision);
+    return Optional(w.Zeros(48 + 24), collision);
 }
-// A text tree's node, which so many others follow.
-inline StreamWriter AreaText(std::string_view a,
+// A node in a tree of texts, such as the collision record of a piece. Its `subs` child nodes must follow.
+inline StreamWriter AreaText(std::string_view name,
                              const std::vector<std::pair<std::string, std::string>>& props,
                              std::uint32_t subs) {
     StreamWriter w;
-    w.Text(a).Text("")(static_cast<std::uint32_t>(props.size()));
+    w.Text(name).Text("")(static_cast<std::uint32_t>(props.size()));
     for (const auto& [key, value] : props) w.Text(key).Text(value);
     return w(subs);
 }
+
+// ---- Particles
 
 inline StreamWriter Curve(const World::FxCurve& curve) {
     StreamWriter w;
@@ -163,7 +185,7 @@ inline StreamWriter Emitter(const FxEmitter& e) {
         .Append(Curve(e.CurveS));
     w(e.RotMin, e.RotRand, e.RotSpdMin, e.RotSpdRand, static_cast<std::uint16_t>(e.NegRot));
     Put(w, e.Accel)(e.Homing, e.Color0, e.Color1).Append(Curve(e.Color)).Append(Curve(e.Alpha));
-    Maybe(w(byte(e.Blend), byte(e.Src), byte(e.Dst)), TextRecord(e.Texture))
+    Optional(w(byte(e.Blend), byte(e.Src), byte(e.Dst)), TextRecord(e.Texture))
         .Zeros(1)(0.0f, 0.0f, 1.0f, 1.0f)
         .Zeros(2 + 1);
     if (e.HasAni)
@@ -175,11 +197,13 @@ inline StreamWriter Emitter(const FxEmitter& e) {
     return w(byte(e.Pivot), false, e.ExtraVel, false);
 }
 
-// For a "ReParticle".
+// The body of a "ReParticle".
 struct ParticleNode {
-    std::int32_t Start = 0, End = 1000;
+    std::int32_t Start = 0, End = 1000;  // the time in which it emits particles, in milliseconds
+    // Whether particles stay where they are when the node moves. FxEmitter::World must be set, too.
     bool IsInWorld = false;
     std::vector<FxEmitter> Emitters;
+    // The colour and opacity of all particles. The time in these curves goes from 0 at Start to 1000 at End.
     World::FxColorCurve Colours;
     World::FxCurve Alpha;
 

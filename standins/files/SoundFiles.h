@@ -1,9 +1,10 @@
-// Small sound files, made on the spot.
+// Makes small sound files for tests and made-up game data.
 #pragma once
 
 #include <vorbis/vorbisenc.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <functional>
 #include <numbers>
@@ -12,7 +13,8 @@
 
 namespace Velmora::Testing {
 
-// What `sample` gives for each second and part of it, -1 to 1, in one channel of 48 kHz, as Ogg Vorbis.
+// Returns an Ogg Vorbis file of `length` seconds, with one channel at 48 kHz. sample(second) returns the
+// sound at a time, from -1 to 1.
 inline ByteBuffer OggSound(double length, const std::function<double(double second)>& sample) {
     ByteBuffer file;
     const auto write = [&file](const ogg_page& page) {
@@ -37,9 +39,9 @@ inline ByteBuffer OggSound(double length, const std::function<double(double seco
     ogg_page page;
     while (ogg_stream_flush(&stream, &page)) write(page);
 
-    const int frames = static_cast<int>(length * 48000);
-    for (int done = 0; done <= frames;) {
-        const int count = std::min(1024, frames - done);  // 0 says that this was all
+    const int sampleCount = static_cast<int>(length * 48000);
+    for (int done = 0; done <= sampleCount;) {
+        const int count = std::min(1024, sampleCount - done);  // the last round has 0, which ends the stream
         float* samples = vorbis_analysis_buffer(&state, count)[0];
         for (int i = 0; i < count; ++i) samples[i] = static_cast<float>(sample((done + i) / 48000.0));
         vorbis_analysis_wrote(&state, count);
@@ -61,16 +63,16 @@ inline ByteBuffer OggSound(double length, const std::function<double(double seco
     return file;
 }
 
-// A steady tone of half the full strength.
+// Returns an Ogg Vorbis file with a steady tone at half the full volume. `pitch` is in Hz.
 inline ByteBuffer OggTone(double seconds, double pitch = 440) {
     return OggSound(seconds,
                     [pitch](double second) { return 0.5 * std::sin(2 * std::numbers::pi * pitch * second); });
 }
 
-// So many frames of silence, 1152 samples each, in one channel of 44.1 kHz.
+// Returns an MP3 file with silence: frames of 1152 samples, with one channel at 44.1 kHz.
 inline ByteBuffer SilentMp3(int frames) {
     ByteBuffer frame(417);
-    frame[0] = 0xFF, frame[1] = 0xFB, frame[2] = 0x90, frame[3] = 0xC0;
+    std::ranges::copy(std::array<std::uint8_t, 4>{0xFF, 0xFB, 0x90, 0xC0}, frame.begin());  // the header
     ByteBuffer file;
     for (int i = 0; i < frames; ++i) file.insert(file.end(), frame.begin(), frame.end());
     return file;

@@ -1,4 +1,5 @@
-// Writes files of the game as tests need them.
+// Builds the contents of binary game files, for tests and made-up game data. ObjectStream reads the same
+// format.
 #pragma once
 
 #include <string_view>
@@ -13,7 +14,8 @@ namespace Velmora::Testing {
 struct StreamWriter {
     ByteBuffer Bytes;
 
-    // Each value as it is in memory: w(std::uint16_t{3}, 0.5f).
+    // Each function appends to Bytes and returns this object, so that calls can be chained. This one appends
+    // numbers as they are in memory: w(std::uint16_t{3}, 0.5f).
     template <class... A> StreamWriter& operator()(const A&... values) {
         static_assert((std::is_arithmetic_v<A> && ...));
         (Raw(&values, sizeof values), ...);
@@ -23,11 +25,14 @@ struct StreamWriter {
         Bytes.resize(Bytes.size() + count);
         return *this;
     }
+    // The header of an object, whose fields must follow. `key` is the number by which the file can refer to
+    // it.
     StreamWriter& Object(std::string_view className, std::uint16_t key) {
         return (*this)(std::uint16_t{0x47AA}, World::ObjectStream::ClassId(className), key);
     }
+    // The header of a record inside an object. Such records have keys of their own.
     StreamWriter& Inline(std::uint16_t key) { return (*this)(std::uint16_t{0x27AA}, key); }
-    // As UTF-16, with a length of 32 bits.
+    // A text in UTF-16, after its length in 32 bits.
     StreamWriter& Text(std::string_view text) {
         const std::u16string units = ToUtf16(text);
         (*this)(static_cast<std::uint32_t>(units.size()));
@@ -38,7 +43,7 @@ struct StreamWriter {
         Bytes.insert(Bytes.end(), other.Bytes.begin(), other.Bytes.end());
         return *this;
     }
-    // UTF-8 with a length of 16 bits, as tiles have it.
+    // A text in UTF-8, after its length in 16 bits. Tiles contain such texts.
     StreamWriter& ShortText(std::string_view text) {
         (*this)(static_cast<std::uint16_t>(text.size()));
         Raw(text.data(), text.size());

@@ -1,4 +1,4 @@
-// A folder of its own for one test, gone with it.
+// A temporary folder, which is deleted together with its TempFolder object.
 #pragma once
 
 #include <cstdlib>
@@ -12,7 +12,7 @@ namespace Velmora::Testing {
 class TempFolder {
   public:
     TempFolder() {
-        // In memory where that is possible: tests that sync much need no disk.
+        // /dev/shm is in main memory. That is faster than a disk for tests that flush many files.
         const char* given = std::getenv(Parent);
         std::string pattern = given ? given : Files::FolderExists("/dev/shm") ? "/dev/shm" : "/tmp";
         pattern += "/velmora-XXXXXX";
@@ -27,7 +27,8 @@ class TempFolder {
 
     std::string Path;
 
-    // Names the folder for those of a process that ends without tidying up.
+    // The environment variable that names the folder in which temporary folders are created. It is for
+    // processes that may end without deleting them.
     static constexpr const char* Parent = "VELMORA_TEMP_FOLDERS";
 };
 

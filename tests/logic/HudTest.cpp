@@ -18,8 +18,9 @@ using namespace Platform;
 using namespace Protocol::GameServer;
 using World::GameData;
 
-// The server may announce a player anew in the same moment in which it ends him.
-TEST(Hud, NamesOnlyCarsThatAreThere) {
+// A player can leave and return within the same frame. Until the server sends the new position, the car has
+// no model.
+TEST(Hud, ShowsNoNameForACarThatHasNoModelYet) {
     const Testing::TempFolder data;
     for (const auto& [path, bytes] : Demo::MadeUpGame(Demo::MakeCarImages())) {
         Files::CreateFolders(Files::Parent(data / path));
@@ -42,14 +43,14 @@ TEST(Hud, NamesOnlyCarsThatAreThere) {
     GopCarStatus state;
     state.ObjectId = 7;
     state.Y = 20;
-    others->Take("game", state);
+    others->HandleMessage("game", state);
     EXPECT_TRUE(Testing::RunUntil(isNamed, 0));
-    GopDelObject gone;
-    gone.ObjectId = 7;
-    others->Take("game", gone);
-    GopNewObject announced;
-    announced.V0 = 7;
-    others->Take("game", announced);
+    GopDelObject removed;
+    removed.ObjectId = 7;
+    others->HandleMessage("game", removed);
+    GopNewObject added;
+    added.V0 = 7;
+    others->HandleMessage("game", added);
     Frame::Run(0);
     EXPECT_FALSE(isNamed());
     Destroy(field);

@@ -16,15 +16,15 @@ namespace {
 
 using namespace Platform;
 
-// Whoever taps in every frame also taps in the one after a step has ended.
-TEST(LoginScreen, BearsAHastyFinger) {
+// A button exists for one frame longer than the step of the login that it belongs to.
+TEST(LoginScreen, SurvivesClicksInEveryFrame) {
     const Demo::GameServer server({});
     Resources::Put("config", fmt::format("-server 127.0.0.1:{}", server.Port()));
     World::StartWords::ReloadArgs();
     GameClient client;
     const auto login = SceneObject::Create("login")->Add<LoginScreen>(client);
     Frame::Run(0.1);
-    for (int after = 0; after < 2; after += login->IsDone()) {
+    for (int framesAfterLogin = 0; framesAfterLogin < 2; framesAfterLogin += login->IsDone()) {
         for (const auto& button : SceneObject::Find("Login")->GetAll<Button>()) button->Clicked();
         Frame::Run(0.1);
         std::this_thread::sleep_for(std::chrono::milliseconds(1));

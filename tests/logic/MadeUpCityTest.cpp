@@ -1,4 +1,4 @@
-// The city in which the stand-in game is played.
+// Tests the made-up city in which the stand-in game takes place.
 #include <gtest/gtest.h>
 
 #include "data/GameData.h"
@@ -9,7 +9,7 @@
 namespace Velmora::Demo {
 namespace {
 
-TEST(MadeUpCity, HasNoWayOut) {
+TEST(MadeUpCity, IsSurroundedByWalls) {
     const Testing::TempFolder folder;
     WriteCity(folder.Path, 0);
     World::GameData::SetRoot(folder.Path);
@@ -17,9 +17,9 @@ TEST(MadeUpCity, HasNoWayOut) {
     const std::string tile = World::KqfTile::Name("kr", 1000, 1000);
     field.Prepare(tile, nullptr);
     field.Activate(tile);
-    constexpr float middle = World::KqfTile::Size / 2, high = 1;
+    constexpr float middle = World::KqfTile::Size / 2, height = 1;
     for (const auto& [x, y] : {std::pair(1.0f, 0.0f), {-1.0f, 0.0f}, {0.0f, 1.0f}, {0.0f, -1.0f}})
-        EXPECT_NEAR(field.Grid.BoxQuery({middle, middle, high}, {x, y, 0}, 0.5f, 0.5f, 2 * middle, true),
+        EXPECT_NEAR(field.Grid.BoxQuery({middle, middle, height}, {x, y, 0}, 0.5f, 0.5f, 2 * middle, true),
                     middle, 1)
             << x << " " << y;
 }

@@ -1,4 +1,4 @@
-// The game logic that the README shows.
+// Runs the game logic that the root README shows.
 #include <gtest/gtest.h>
 
 #include <chrono>
@@ -20,7 +20,7 @@ void Show(const std::string& refusal) { ADD_FAILURE() << refusal; }
 static int othersSeen = 0;
 void Show(const GopCarStatus&) { ++othersSeen; }
 
-TEST(Readme, ItsCarDrivesOffInRealTime) {
+TEST(Readme, GameLogicDrivesInRealTimeUntilTheConnectionOrTheAppEnds) {
     const Testing::TempFolder data;
     const Demo::CarImages images = Demo::MakeCarImages();
     Files::CreateFolders(Files::Join(data.Path, "physics"));
@@ -32,13 +32,13 @@ TEST(Readme, ItsCarDrivesOffInRealTime) {
     Demo::GameServer server({.CarSpec = Demo::MakeCarSpec().ToBytes()});
 
     using Clock = std::chrono::steady_clock;
-    constexpr int states = 20;  // ten a second
+    constexpr int states = 20;  // the car sends ten per second
     const auto begin = Clock::now();
-    std::jthread end([&](const std::stop_token& stop) {
-        const auto told = [&] {
+    std::jthread endConnection([&](const std::stop_token& stop) {
+        const auto statesSent = [&] {
             return server.Count<GopCarStatus>("udp") + server.Count<GopCarStatus>("game");
         };
-        while (!stop.stop_requested() && told() < states)
+        while (!stop.stop_requested() && statesSent() < states)
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         server.DropConnections();
     });
@@ -53,6 +53,6 @@ TEST(Readme, ItsCarDrivesOffInRealTime) {
     }
 
     Platform::App::IsQuitting = true;
-    Play("127.0.0.1", server.Port(), ground, {50, -20, 0});  // the app waits for it
+    Play("127.0.0.1", server.Port(), ground, {50, -20, 0});  // returns, because the app waits for it
     Platform::App::IsQuitting = false;
 }

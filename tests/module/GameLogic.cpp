@@ -1,4 +1,5 @@
-// A game logic with a single component, which the tests load as a module.
+// A game logic for the tests that load modules. It registers one component, or none if the environment
+// variable TEST_MODULE_IS_EMPTY is set.
 #include <cstdlib>
 
 #include "platform/scene/Module.h"

@@ -1,0 +1,35 @@
+// Positions on the roads of the city, for cars and people that follow them. Everything is in game space.
+#pragma once
+
+#include <span>
+
+#include "world/roads/RoadNetwork.h"
+
+namespace Velmora::Main {
+
+// A position on a way, which is a chain of lanes.
+struct RoadPosition {
+    const World::RoadNetwork* Roads = nullptr;
+    const World::RoadNetwork::Lane* Way = nullptr;
+    float Distance = 0;  // metres from the start of the way
+
+    // Returns the position on a road that is nearest to a point. If a direction is given, ways that lead in
+    // the opposite direction are only used if there is no other nearby.
+    static RoadPosition Nearest(const World::RoadNetwork& roads, const Platform::Vec3& point,
+                                const Platform::Vec3& direction = {});
+    // Returns the position that is this many metres further along the road. At the end of a way, it continues
+    // on the next one.
+    RoadPosition Ahead(float metres) const;
+
+    // Returns the point of this position, moved to the right by so many metres, for example to the pavement.
+    Platform::Vec3 Point(float metresToTheRight = 0) const;
+    // The direction in which the traffic drives here, with length 1.
+    Platform::Vec3 Direction() const { return Way->At(Distance).second; }
+};
+
+// Returns the distance in metres to the nearest of the other cars that blocks the straight line ahead, or
+// 1000 if none does.
+float FreeDistance(const Platform::Vec3& point, const Platform::Vec3& direction,
+                   std::span<const Platform::Vec3> others);
+
+}  // namespace Velmora::Main

@@ -1,0 +1,40 @@
+#include "Unattended.h"
+
+#include "base/Numbers.h"
+#include "data/StartWords.h"
+#include "platform/core/Time.h"
+#include "platform/device/Input.h"
+
+namespace Velmora::Main {
+
+using namespace Platform;
+using World::StartWords;
+
+// The app counts the seconds of "-unattended" from the moment at which it loads this module.
+static const double loadedAt = Time::Real();
+
+bool IsUnattended() {
+    static const bool isUnattended = StartWords::Has("-unattended");
+    return isUnattended;
+}
+
+bool IsUnattendedTimeOver() {
+    const auto seconds = ToNumber<double>(StartWords::After("-unattended").value_or(""));
+    return seconds && Time::Real() - loadedAt >= *seconds;
+}
+
+static bool HasInput() {
+    constexpr int keyCount = 256;
+    for (int key = 0; key < keyCount; ++key)
+        if (Input::IsDown(key)) return true;
+    return Input::IsTapped() || !Input::Touches().empty();
+}
+
+bool IsPlayerAway() {
+    constexpr double longestPause = 10;  // seconds without input
+    static double lastInput = Time::Unscaled();
+    if (HasInput()) lastInput = Time::Unscaled();
+    return IsUnattended() || Time::Unscaled() - lastInput > longestPause;
+}
+
+}  // namespace Velmora::Main
