@@ -21,7 +21,8 @@ Autopilot::Controls Autopilot::Drive(const World::RoadNetwork& roads, const Vec3
     constexpr float gap = 9;                            // metres to the car in front
     const RoadPosition here = RoadPosition::Nearest(roads, position, direction);
 
-    // Look further ahead at high speed: to slow down before bends, and to aim at a point on the road.
+    // The car slows down before bends and steers towards a point on the road. The faster it is, the further
+    // ahead it looks for both.
     const float bend = std::abs(AngleBetween(here.Direction(), here.Ahead(8 + 1.8f * speed).Direction()));
     const float roadSpeed = std::lerp(cruisingSpeed, bendSpeed, std::min(bend, 1.0f));
     const Vec3 target = here.Ahead(5 + 0.5f * speed).Point();
@@ -39,10 +40,10 @@ Autopilot::Controls Autopilot::Drive(const World::RoadNetwork& roads, const Vec3
 }
 
 bool Autopilot::MustReverse(const Vec3& position) {
-    constexpr float progress = 2;  // metres; a car that pushes against something still moves a little
+    constexpr float progress = 2;  // metres; a car that pushes against a wall still moves a little
     constexpr float patience = 5, reverseTime = 2;  // seconds
-    if (Length(position - _lastProgress) > progress) {
-        _lastProgress = position;
+    if (Length(position - _progressPosition) > progress) {
+        _progressPosition = position;
         _sinceProgress = 0;
     }
     _sinceProgress += Time::Delta();

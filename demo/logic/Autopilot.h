@@ -21,9 +21,9 @@ class Autopilot {
     // Returns whether the car is stuck and has to reverse in this frame.
     bool MustReverse(const Platform::Vec3& position);
 
-    Platform::Vec3 _lastProgress;  // the position at which the car was last known to move
-    float _sinceProgress = 0;      // seconds since then
-    float _reverseTime = 0;        // seconds for which the car still has to reverse
+    Platform::Vec3 _progressPosition;  // where the car was when it last made progress
+    float _sinceProgress = 0;          // seconds since the car last made progress
+    float _reverseTime = 0;            // seconds for which the car still has to reverse
 };
 
 }  // namespace Velmora::Main

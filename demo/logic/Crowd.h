@@ -21,7 +21,7 @@ class Crowd final : public Platform::Component {
   private:
     struct Pedestrian {
         Platform::Ref<World::Person> Model;
-        RoadPosition Road;  // next to the pedestrian; empty until the first Update
+        RoadPosition Road;  // the position on the road beside the pedestrian; empty until the first Update
         bool IsWalking;
     };
     void MoveNearPlayer(Pedestrian& pedestrian);

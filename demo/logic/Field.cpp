@@ -164,7 +164,7 @@ Coroutine Field::ReportEachSecond() {
 void Field::LateUpdate() {
     if (!_car) return;
     constexpr float distance = 6.5f, height = 2.3f;  // metres from the car
-    constexpr float lookHeight = 1.2f;               // metres above the car's origin; the camera looks there
+    constexpr float lookHeight = 1.2f;               // metres above the car's origin, where the camera looks
     constexpr float margin = 0.2f;                   // metres that must be free on all sides of the camera
     const Vec3 car = _car->Body()->Position();
     const Vec3 carDirection = GameData::ToEngine(_car->Direction());

@@ -47,12 +47,11 @@ class Field final : public Platform::Component {
     Platform::Ref<Traffic> _traffic;
     Platform::Ref<OtherCars> _others;
 
-    // For the report: the seconds for which the car could drive, the distance in metres, the highest speed in
-    // metres per second, and the largest number of other players at the same time.
-    int _seconds = 0;
-    double _drivenDistance = 0;
-    float _highestSpeed = 0;
-    int _mostOthers = 0;
+    // Totals for the report at the end.
+    int _seconds = 0;            // since the car can drive
+    double _drivenDistance = 0;  // metres
+    float _highestSpeed = 0;     // metres per second
+    int _mostOthers = 0;         // the largest number of other players at the same time
 };
 
 }  // namespace Velmora::Main

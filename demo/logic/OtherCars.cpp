@@ -43,8 +43,8 @@ void OtherCars::HandleMessage(const std::string& from, const Packet& message) {
 
 void OtherCars::HandleState(const std::string& from, const GopCarStatus& state) {
     // A state from the server adds the car if it was not announced. A state from the relay ("udp") does not,
-    // because other players could invent cars. The server may pass on such states, too, so it can only add a
-    // limited number.
+    // because other players could invent cars. The server may pass on invented states, too, so the
+    // number of cars is limited.
     constexpr std::size_t mostCars = 100;
     if (from != "udp" && _cars.size() < mostCars && state.ObjectId != _ownCarId)
         _cars.try_emplace(state.ObjectId);

@@ -25,7 +25,7 @@ class OtherCars final : public Platform::Component {
     void HandleMessage(const std::string& from, const Core::Packets::Packet& message);
 
     struct Car {
-        PlayerCar::Object Model;   // null until the car's position and the model are known
+        PlayerCar::Object Model;   // null until a state has arrived and the model is loaded
         std::string DriverName;    // empty until the driver says something
         bool HasPosition = false;  // whether a state of the car has arrived
         Platform::Vec3 Position;   // the last position that was received, in game space

@@ -1,4 +1,4 @@
-// Voice chat, to the extent that one player can try it. A real game sends the encoded frames to the other
+// Voice chat, as far as one player can try it alone. A real game sends the encoded frames to the other
 // players of the party. This one plays them to the speaker, who hears what others would hear.
 #pragma once
 

@@ -41,18 +41,19 @@ class PlayerCar final : public Platform::Component {
               std::shared_ptr<const World::RoadNetwork> roads, const Exact::CarSpec& spec,
               const Files& files);
 
-    // Returns the positions of all other cars, in game space. The autopilot brakes for them.
+    // Set this to a function that returns the positions of all other cars in game space. The autopilot brakes
+    // for them.
     std::function<std::vector<Platform::Vec3>()> OtherPositions = [] {
         return std::vector<Platform::Vec3>();
     };
-    // Called before each tick of the car physics.
+    // Set this to a function that must run before each tick of the car physics.
     std::function<void(Exact::CarPhysics& physics)> BeforeTick = [](Exact::CarPhysics&) {};
 
-    const Object& Body() const { return _body; }  // the object of the car's model
-    Platform::Vec3 Position() const;              // in game space
-    Platform::Vec3 Direction() const;             // in which the car's nose points, in game space
-    float Speed() const { return _speed; }        // metres per second
-    int Gear();                                   // 0 is neutral, negative gears are reverse
+    const Object& Body() const { return _body; }               // the object of the car's model
+    Platform::Vec3 Position() const;                           // the car's position in game space
+    Platform::Vec3 Direction() const;                          // the direction of its nose in game space
+    float Speed() const { return _speed; }                     // metres per second
+    int Gear();                                                // 0 is neutral, negative gears are reverse
     double DrivenDistance() const { return _drivenDistance; }  // metres
     bool IsOnAutopilot() const { return _isOnAutopilot; }
     void SetHeadlights(bool isOn) { _headlights->SetActive(isOn); }
@@ -81,7 +82,7 @@ class PlayerCar final : public Platform::Component {
     std::shared_ptr<EffectsCar> _effectsCar;
     World::FxPcSys::FxManager::Handle _smoke;
     Platform::Ref<Drive::PortFire> _flames;
-    std::shared_ptr<World::GameSound::Loop> _engineSound;  // null if the game data do not contain it
+    std::shared_ptr<World::GameSound::Loop> _engineSound;  // null if the game data does not contain it
 
     double _timeToSimulate = 0;  // seconds that have passed but are not simulated yet, less than a tick
     double _drivenDistance = 0;

@@ -1,5 +1,5 @@
-// Shows whoever started the app how the game is getting on. ./run prints these texts on its terminal; all
-// apps write them to their log.
+// Reports how the game is going. ./run prints these reports on the terminal, and every app writes them to its
+// log.
 #pragma once
 
 #include <string>

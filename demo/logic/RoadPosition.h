@@ -21,7 +21,7 @@ struct RoadPosition {
     // on the next one.
     RoadPosition Ahead(float metres) const;
 
-    // Returns the point of this position, moved to the right by so many metres, for example to the pavement.
+    // Returns this position as a point, moved to the right by so many metres, for example to the pavement.
     Platform::Vec3 Point(float metresToTheRight = 0) const;
     // The direction in which the traffic drives here, with length 1.
     Platform::Vec3 Direction() const { return Way->At(Distance).second; }

@@ -42,9 +42,11 @@ std::vector<Vec3> Traffic::Positions() const {
 }
 
 void Traffic::Update() {
-    constexpr float farthest = 260;       // metres from the player; cars that are farther away are moved
-    constexpr float longestStanding = 5;  // seconds; then a car is moved, because it may block the road
-    constexpr float standingSpeed = 0.5f, acceleration = 3, gap = 9;  // in metres and seconds
+    constexpr float farthest = 260;        // metres from the player; cars that are farther away are moved
+    constexpr float longestStanding = 5;   // seconds; then a car is moved, because it may block the road
+    constexpr float standingSpeed = 0.5f;  // metres per second; slower cars count as standing
+    constexpr float acceleration = 3;      // metres per second, each second
+    constexpr float gap = 9;               // metres to the car in front
     const float seconds = Time::Delta();
     std::vector<Vec3> others = Positions();
     others.push_back(_player->Position());
@@ -53,8 +55,8 @@ void Traffic::Update() {
         const float distance = Length(car.Road.Point() - _player->Position());
         if (car.StandingTime > longestStanding || distance > farthest) MoveNearPlayer(car);
 
-        // Each car drives slowly behind another one: as many metres per second as there are free metres
-        // between them.
+        // Behind another car, a car drives at most as many metres per second as there are free metres before
+        // the gap.
         const float free = FreeDistance(car.Road.Point(), car.Road.Direction(), others) - gap;
         const float highestSpeed = car.Road.Way->SpeedLimit / 3.6f * 0.8f;
         car.ShockTime = std::max(0.0f, car.ShockTime - seconds);
@@ -91,8 +93,9 @@ Hull MakeHull() {
 }  // namespace
 
 void Traffic::PrepareTick(CarPhysics& physics) {
-    constexpr float near = 20;  // metres at which a car may touch the player's
-    constexpr float mass = 1300, shockTime = 3;
+    constexpr float near = 20;  // metres from the player within which cars can be hit
+    constexpr float mass = 1300;
+    constexpr float shockTime = 3;  // seconds
     physics.BeginPairs();
     for (Car& car : _cars) {
         const Vec3 point = car.Road.Point();

@@ -29,10 +29,11 @@ class Traffic final : public Platform::Component {
     struct Car {
         PlayerCar::Object Model;
         RoadPosition Road;
-        float Speed = 0;                      // metres per second
-        Exact::CarPhysics::Address Body = 0;  // in the physics of the player's car; 0 until the first meeting
-        float ShockTime = 0;                  // seconds for which the car still stops after a collision
-        float StandingTime = 0;               // seconds for which the car has been standing
+        float Speed = 0;  // metres per second
+        Exact::CarPhysics::Address Body =
+            0;  // in the physics of the player's car; 0 until the cars first come near each other
+        float ShockTime = 0;     // seconds for which the car still stands after a collision
+        float StandingTime = 0;  // seconds for which the car has been standing
     };
     void MoveNearPlayer(Car& car);
 

@@ -13,8 +13,8 @@ namespace Velmora::Demo {
 void SaveTexture(const std::string& root, const std::string& name, int size,
                  const std::function<Platform::Colour(float u, float v)>& colour);
 // Returns the distance of a texture coordinate from the centre of the texture; it is 1 in the middle of each
-// edge. If the texture is divided into columns and rows, this is the distance from the centre of the nearest
-// field.
+// edge. If the texture is divided into columns and rows, this is the distance from the centre of the field
+// that contains the coordinate.
 float DistanceFromCentre(float u, float v, int columns = 1, int rows = 1);
 
 // Saves the textures that the effects of cars need: smoke, flames, bubbles and the light of the headlights.

@@ -1,4 +1,4 @@
-// Files with the paths of real game files, but random contents, to test how game data are stored and
+// Files with the paths of real game files, but random contents, to test how the game data is stored and
 // downloaded.
 #pragma once
 

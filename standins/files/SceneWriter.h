@@ -38,8 +38,8 @@ inline StreamWriter TextRecord(std::string_view text) {
 // A time in milliseconds, and the values at that time.
 using Key = std::pair<std::int32_t, std::vector<float>>;
 
-// `type` decides how values between the keys are calculated, and `keySize` is the size of a key of that type
-// in bytes. ObjectStream::KeySize lists both.
+// `type` decides how the values between the keys are calculated. `keySize` is the size of a key of that type
+// in bytes, as ObjectStream::KeySize returns it.
 inline StreamWriter Track(std::uint32_t type, const std::vector<Key>& keys, std::size_t keySize) {
     StreamWriter w;
     w(type, static_cast<std::uint32_t>(keys.size()));

@@ -50,7 +50,8 @@ TEST(OtherCars, LetsPlayersMoveCarsButNotInventThem) {
     GopDelObjectVec removedList;
     for (const std::uint64_t id : {9, 8}) removedList.L20.emplace_back().V0 = id;
     cars->HandleMessage("game", removedList);
-    for (const std::uint64_t id : {7, 8}) cars->HandleMessage("udp", StateOf(id, 3));  // delayed on their way
+    // States that were delayed in the network must not bring the cars back.
+    for (const std::uint64_t id : {7, 8}) cars->HandleMessage("udp", StateOf(id, 3));
     EXPECT_TRUE(cars->All().empty());
     Destroy(cars->Object());
 }

@@ -53,6 +53,7 @@ TEST(Readme, GameLogicDrivesInRealTimeUntilTheConnectionOrTheAppEnds) {
     }
 
     Platform::App::IsQuitting = true;
-    Play("127.0.0.1", server.Port(), ground, {50, -20, 0});  // returns, because the app waits for it
+    Play("127.0.0.1", server.Port(), ground,
+         {50, -20, 0});  // must return immediately, because the app waits for it
     Platform::App::IsQuitting = false;
 }

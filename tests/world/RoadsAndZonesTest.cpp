@@ -31,8 +31,8 @@ ByteBuffer Roads() {
     w(1u)(0u);
     w.New(0x18D90439, 31);
     w(80, 2u);
-    w.Back(22);
-    w.Back(21);
+    w.Reference(22);
+    w.Reference(21);
     w.Zeros(24)(2.5f, 0.0f);
     w.Zeros(3 * 4);  // the empty sections
     return w.Bytes;
