@@ -39,8 +39,9 @@ class Field final : public Platform::Component {
     std::shared_ptr<const World::RoadNetwork> _roads;
     Platform::Ref<World::CityStreamer> _city;
     Platform::Ref<Platform::Camera> _camera;
-    Platform::Vec3 _followDirection =
-        -Platform::Vec3::Forward();  // the car's direction, smoothed for the camera; in engine space
+    // The direction in which the camera follows the car, in engine space. It changes more slowly than the
+    // car's.
+    Platform::Vec3 _followDirection = -Platform::Vec3::Forward();
 
     std::optional<Exact::CarSpec> _carSpec;  // how the player's car drives; sent by the server
     Platform::Ref<PlayerCar> _car;           // null until the city is loaded
@@ -48,7 +49,7 @@ class Field final : public Platform::Component {
     Platform::Ref<OtherCars> _others;
 
     // Totals for the report at the end.
-    int _seconds = 0;            // since the car can drive
+    int _seconds = 0;            // seconds since the car could first drive
     double _drivenDistance = 0;  // metres
     float _highestSpeed = 0;     // metres per second
     int _mostOthers = 0;         // the largest number of other players at the same time

@@ -55,8 +55,7 @@ void Traffic::Update() {
         const float distance = Length(car.Road.Point() - _player->Position());
         if (car.StandingTime > longestStanding || distance > farthest) MoveNearPlayer(car);
 
-        // Behind another car, a car drives at most as many metres per second as there are free metres before
-        // the gap.
+        // The closer the next car is, the slower this one drives: at most 1 m/s for each metre that is free.
         const float free = FreeDistance(car.Road.Point(), car.Road.Direction(), others) - gap;
         const float highestSpeed = car.Road.Way->SpeedLimit / 3.6f * 0.8f;
         car.ShockTime = std::max(0.0f, car.ShockTime - seconds);
