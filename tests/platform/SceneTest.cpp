@@ -306,6 +306,8 @@ TEST_F(SceneTest, ComponentsMayDestroyObjectsAtTheEndOfTheProcess) {
     Testing::InFreshProcess([] {
         const auto owner = SceneObject::Create("owner")->Add<Owner>();
         owner->Owned = SceneObject::Create("owned", owner->Object());
+        const auto ownerOfItself = SceneObject::Create("owner of itself")->Add<Owner>();
+        ownerOfItself->Owned = ownerOfItself->Object();
         // Two objects wait for their release, so that the C library notices a third one in freed memory.
         for (const char* name : {"first", "second"}) Destroy(SceneObject::Create(name));
         std::exit(0);

@@ -15,6 +15,18 @@ Scene& Scene::Get() {
     return scene;
 }
 
+// Marks all objects as destroyed before it releases the first one. Otherwise, a component whose destructor
+// destroys its own object, or another one that is just being released, would release that object twice.
+Scene::~Scene() {
+    // Destructors may create new objects, so this takes several rounds. The limit avoids an endless loop.
+    constexpr int mostRounds = 10;
+    for (int round = 0; round < mostRounds; ++round) {
+        DestroyRoots(0);
+        const auto components = std::exchange(DestroyedComponents, {});
+        const auto objects = std::exchange(DestroyedObjects, {});
+    }
+}
+
 // Logs an error when it first occurs. While it goes on, logs every ten seconds how often it has occurred
 // since.
 void Scene::Report(const char* what, const char* error) {

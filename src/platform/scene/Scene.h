@@ -15,6 +15,8 @@ namespace Velmora::Platform {
 class Scene {
   public:
     static Scene& Get();
+    // At the end of the process. Releases all objects without any callbacks.
+    ~Scene();
 
     // Calls a function and logs its exceptions as "what: error". If the same error comes again and again,
     // most repetitions are only counted.
@@ -43,11 +45,9 @@ class Scene {
     // Destroys all objects, even those that survive loads. For the end of the app.
     void DestroyAll();
 
+    std::vector<std::unique_ptr<SceneObject>> Roots;
     std::vector<std::unique_ptr<SceneObject>> DestroyedObjects;
     std::vector<std::unique_ptr<Component>> DestroyedComponents;
-    // Declared after the two lists above, so that at the end of the process it is released before them: the
-    // destructor of a component may destroy further objects, which are then added to these lists.
-    std::vector<std::unique_ptr<SceneObject>> Roots;
     std::vector<Component*> WithCoroutines;
     std::uint64_t FramesBegun = 0;
 
