@@ -86,6 +86,9 @@ TEST(PreferencesTest, AreKeptWhileTheDiskCannotReadThem) {
     Demo::DiskFaults::FailReads(0);
     EXPECT_TRUE(Testing::RunUntil([] { return Preferences::Int("level", 7) == 3; }, 0.01));
     EXPECT_EQ(Preferences::Int("volume", 1), 8);
+    Preferences::WaitUntilSaved();
+    const std::string saved = Files::ReadText(folder / "preferences.json");
+    EXPECT_NE(saved.find(R"("volume": 8)"), saved.npos) << saved;
 }
 
 TEST(PreferencesTest, AreSavedInTheBackground) {

@@ -34,6 +34,7 @@ struct Kept {
     json Values = json::object();
     bool IsRead = false;           // while the file has not been read, Values only contains new values
     std::int64_t ReadAgainAt = 0;  // when to try again, as Clock::Milliseconds
+    bool IsSaveDue = false;        // Save was called before the file could be read
 };
 
 // Reads the file before the first use. If the disk cannot read it for now, the app continues without it, and
@@ -47,6 +48,7 @@ Kept& Current() {
         values.update(kept.Values);
         kept.Values = std::move(values);
         kept.IsRead = true;
+        if (kept.IsSaveDue) Preferences::Save();
     } catch (const IoException& error) {
         Log::Warning(std::string("preferences: ") + error.what());
         kept.ReadAgainAt = Clock::Milliseconds() + 1000;
@@ -88,8 +90,9 @@ void Preferences::SetText(std::string_view key, std::string_view value) {
 }
 
 void Preferences::Save() {
-    if (!Current().IsRead) {
-        Log::Warning("preferences: not saved, to keep those that could not be read");
+    if (Kept& kept = Current(); !kept.IsRead) {
+        kept.IsSaveDue = true;
+        Log::Warning("preferences: not saved yet, to keep those that could not be read");
         return;
     }
     auto write = [before = std::move(saving), path = FilePath(),

@@ -18,9 +18,9 @@ class Preferences {
     static void SetInt(std::string_view key, int value);
     static void SetText(std::string_view key, std::string_view value);
 
-    // Writes all preferences to the disk, on another thread. If the disk is full, or if the old preferences
-    // could not be read yet, logs a warning. The changes are then lost when the app ends, unless a later call
-    // succeeds.
+    // Writes all preferences to the disk, on another thread. If the disk is full, logs a warning. The changes
+    // are then lost when the app ends, unless a later call succeeds. If the old preferences could not be read
+    // yet, logs a warning, too, and saves everything as soon as they have been read.
     static void Save();
     static void WaitUntilSaved();
     // Deletes all preferences, on the disk, too.
