@@ -24,7 +24,7 @@ std::shared_ptr<FxBubble::Emitter> FxBubble::NewEmitter() {
         try {
             if (const auto found = AttributeIn(text, key)) value = ToNumberOrThrow<T>(*found);
         } catch (const InvalidDataException&) {
-            // The value stays at its default.
+            // A malformed value is ignored, so the emitter keeps its default.
         }
     };
     read("particles", emitter->BubbleCount);

@@ -28,8 +28,8 @@ class FxBubble {
         float SpeedLimit = 100;   // from this speed of the car on, in km/h, it blows no bubbles (PC game: 30)
         float WindFactor = 10;    // how much the wind moves its bubbles (PC game: 34)
         float DriftFactor = 1;    // how much bubbles drift aside at random (PC game: 38)
-        int ShortestLife = 800;   // of a bubble (PC game: 40)
-        int LongestLife = 2000;   // of a bubble (PC game: 44)
+        int ShortestLife = 800;   // the shortest life of a bubble (PC game: 40)
+        int LongestLife = 2000;   // the longest life of a bubble (PC game: 44)
         float SmallestRadius = 0.2f;  // (PC game: 4C)
         float LargestRadius = 0.4f;   // (PC game: 50)
     };
@@ -46,12 +46,12 @@ class FxBubble {
 
   private:
     struct Bubble {
-        Platform::Vec3 Position;             // of its centre (PC game: 0C)
-        Platform::Vec3 Velocity;             // (PC game: 18)
-        float Radius = 0;                    // (PC game: 30)
-        std::uint8_t Image = 0;              // in the texture: 0 to 2, or 3 when it bursts (PC game: 34)
-        std::uint32_t BornAt = 0;            // (PC game: 3C)
-        std::uint32_t Life = 0;              // (PC game: 40)
+        Platform::Vec3 Position;   // the bubble's centre (PC game: 0C)
+        Platform::Vec3 Velocity;   // (PC game: 18)
+        float Radius = 0;          // (PC game: 30)
+        std::uint8_t Image = 0;    // the index of the image in the texture: 3 when it bursts (PC game: 34)
+        std::uint32_t BornAt = 0;  // (PC game: 3C)
+        std::uint32_t Life = 0;    // (PC game: 40)
         std::shared_ptr<Emitter> CreatedBy;  // the emitter whose LiveBubbles includes it (PC game: 44)
     };
 
@@ -62,7 +62,7 @@ class FxBubble {
     std::uint32_t _updatedAt = 0;          // the time of the last update (PC game: 30)
     std::array<Platform::Vec3, 2> _winds;  // the previous wind, and the one that replaces it (PC game: 64)
     std::uint32_t _windChangedAt = 0;      // when the new wind began (PC game: 84)
-    std::uint32_t _windChangeTime = 0;     // until the new wind has replaced the previous one (PC game: 88)
+    std::uint32_t _windChangeTime = 0;     // how long the change to the new wind takes (PC game: 88)
     FxQuads _quads{"FxPc bubble"};
 };
 

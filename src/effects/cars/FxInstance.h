@@ -30,28 +30,28 @@ struct FxOwnerInfo {
 // the PC program's object.
 struct FxInstance {
     FxItemList::Item Item;         // the item of the list from which it was made (PC game: 0C)
-    std::string File;              // the name of its first file; further steps do not change it
+    std::string File;              // the name of the first file; further steps do not change it
     std::unique_ptr<FxNode> Root;  // the root of its nodes (PC game: 4C)
-    bool Repeats = false;          // if set, it does not end by itself (PC game: 11)
+    bool Repeats = false;          // if set, the effect does not end by itself (PC game: 11)
     std::uint32_t StartedAt = 0;   // the start of the current file (PC game: 34)
-    std::uint32_t Length = 0;      // of the current file (PC game: 38)
+    std::uint32_t Length = 0;      // how long the current file plays (PC game: 38)
 
-    bool HasSteps = true;        // whether the steps of its item follow
-    std::uint32_t NextStep = 1;  // index in FxItem::Steps (PC game: 30)
+    bool HasSteps = true;        // whether the further steps of Item follow the first file
+    std::uint32_t NextStep = 1;  // the next step's index in FxItem::Steps (PC game: 30)
 
-    // Where it is: on a car, or at an anchor.
+    // Where the effect is: on a car, or at an anchor.
     Drive::KnownCar Car;                     // empty at an anchor (PC game: 3C)
     std::shared_ptr<FxOwnerInfo> Info;       // null at an anchor
     std::uint8_t AttachedTo = FxItem::Body;  // the part of the car (PC game: 10)
     bool IsAnchored = false;
     Place Anchor;
     Platform::Vec3 Offset;          // in the axes of the car or the anchor (PC game: 40)
-    bool IsPlacedEachFrame = true;  // if not, it stays where it started (PC game: 2C)
+    bool IsPlacedEachFrame = true;  // if not, the effect stays where it started (PC game: 2C)
 
     // An empty player that stands for this effect in the scene. Destroying its object ends the effect.
     Platform::Ref<EffectPlayer> Player;
-    bool IsHiddenByLevel = false;   // FxManager::EffectLevel119094C hides it
-    std::size_t NextTraceMark = 0;  // the index of the next age at which TraceInstances logs it
+    bool IsHiddenByLevel = false;   // whether FxManager::EffectLevel119094C hides the effect
+    std::size_t NextTraceMark = 0;  // the index of the next age at which TraceInstances logs the effect
 
     // Returns the car's model or the anchor, or null if that has been destroyed.
     Place Body() const { return IsAnchored ? Anchor : ModelOf(Car); }

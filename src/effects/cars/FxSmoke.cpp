@@ -11,7 +11,7 @@ using namespace Platform;
 namespace {
 
 constexpr std::uint32_t ParticleLife = 2000, StartDelay = 10, FadeTime = 1000;  // milliseconds
-constexpr std::uint32_t Images = 64, ImagesPerRow = 8;                          // in the texture
+constexpr std::uint32_t Images = 64, ImagesPerRow = 8;                          // the images in the texture
 constexpr float FarthestEmitter = 50;  // emitters that are farther in front of the camera do not emit
 
 // Returns a random factor from 1 - spread to almost 1 + spread.

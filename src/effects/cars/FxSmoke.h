@@ -66,10 +66,10 @@ class FxSmoke : public FxHandle {
         std::uint32_t StateSince = 0;         // when the current state began (PC game: 74)
         std::uint32_t LastEmission = NotYet;  // when it last created particles (PC game: 28)
         Platform::Vec3 Position;              // in the car's axes (PC game: 10)
-        Platform::Vec3 Velocity{0, 1, 1};     // of new particles, before random changes (PC game: 1C)
-        Platform::Vec3 WorldPosition;         // in game space (PC game: 50)
+        Platform::Vec3 Velocity{0, 1, 1};  // velocity of new particles, before random changes (PC game: 1C)
+        Platform::Vec3 WorldPosition;      // in game space (PC game: 50)
         Platform::Vec3 Headwind;  // 1/16 of the acceleration that driving gives to particles (PC game: 64)
-        float BaseSize = 1.2f;    // of new particles, before random changes (PC game: 5C)
+        float BaseSize = 1.2f;    // BaseSize of new particles, before random changes (PC game: 5C)
     };
     // The position and the axes of the car's model in game space.
     struct CarPose {
@@ -99,13 +99,13 @@ class FxSmoke : public FxHandle {
     static void AdvanceState(std::uint32_t now, Emitter& emitter);
     void EmitParticles(std::uint32_t now, const FxCam& camera);
     Particle NewParticle(std::size_t emitterIndex) const;
-    // Also builds the mesh of the particles that the camera can see.
+    // Moves all particles, and builds the mesh of those that the camera can see.
     void MoveParticles(std::uint32_t now, const CarPose& pose, const FxCam& camera);
 
     PortLookup _findPipe;
     std::array<Emitter, 4> _emitters;
     std::size_t _emitterCount = 0;
-    std::vector<Particle> _particles;  // of all emitters (PC game: 6C)
+    std::vector<Particle> _particles;  // the particles of all emitters (PC game: 6C)
     bool _isWanted = false;            // the caller switched the smoke on (PC game: 1DC)
     bool _areEmittersOn = false;       // whether the emitters have been switched on (PC game: 1DE)
     int _thinness = 0;

@@ -26,7 +26,7 @@ namespace {
 
 constexpr double FlameLife = 200;  // milliseconds
 constexpr std::size_t MostFlames = 2048;
-constexpr int Images = 64, ImagesPerRow = 8;  // in the texture
+constexpr int Images = 64, ImagesPerRow = 8;  // the images in the texture
 constexpr float SpeedSpread = 0.3f, SizeSpread = 0.3f;
 constexpr float Cone = 0.2f;  // radians from the axis of the pipe to the edge of the cone
 // Flames of all types but 0 start with a short pulse, in which they are larger and slower.
@@ -34,7 +34,7 @@ constexpr double PulseTime = 100;  // milliseconds
 constexpr float PulseSize = 0.75f, SizeAfterPulse = 0.3f, SpeedFactorAfterPulse = 2.5f;
 constexpr float Type3Shift = 0.5f;  // distance of flames of type 3 from the pipe
 
-constexpr int noFlames = 7;  // a boost type
+constexpr int noFlames = 7;  // the boost type without flames
 
 // Returns a random factor from 1 - spread to almost 1 + spread.
 float RandomFactor(float spread) {
@@ -159,7 +159,7 @@ void PortFire::Emit(double now) {
         for (std::size_t i = 0; i < count; ++i) {
             const double bornAt = now - passed / static_cast<double>(count) * static_cast<double>(i);
             if (now - bornAt >= FlameLife)
-                break;  // after a long frame, this one and the rest are already over
+                break;  // after a long frame, this flame and all further ones would already be over
             const float length = RandomFactor(SpeedSpread);
             const Vec3 axis = Quat::AngleAxis(RandomPart() * 360, Vec3::Forward()) * Vec3::Right();
             const Vec3 direction =

@@ -21,7 +21,7 @@ class PortFire : public Platform::Component {
     static Platform::Ref<PortFire> Attach(const KnownCar& car);
     explicit PortFire(KnownCar car);  // use Attach instead
 
-    bool On = false;  // the car boosts
+    bool On = false;  // whether the car boosts
 
     // The kind of boost, which decides how the flames look.
     int BoostType() const { return _type; }
@@ -42,7 +42,7 @@ class PortFire : public Platform::Component {
     struct Pipe {
         Platform::Ref<Platform::SceneObject> Object;
         float Scale;
-        double EmittedUntil;  // -1 if it does not burn
+        double EmittedUntil;  // -1 if the pipe does not burn
     };
     struct Flame {
         std::size_t PipeIndex;
@@ -59,7 +59,7 @@ class PortFire : public Platform::Component {
     Platform::Ref<Platform::SceneObject> _model;  // the model to which _pipes belong
     std::vector<Pipe> _pipes;
     std::vector<Flame> _flames;
-    bool _isIdle = false;  // nothing burns and the mesh is empty
+    bool _isIdle = false;  // whether nothing burns and the mesh is empty
     double _onSince = -1;
     int _type = 0;
 

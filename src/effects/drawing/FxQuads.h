@@ -39,7 +39,7 @@ class FxQuads {
     Platform::Vec3 _toUpperRight, _toLowerRight;
     std::vector<Platform::Vec3> _corners;
     std::vector<Platform::Vec2> _uv;
-    std::vector<std::uint32_t> _indices;  // of the mesh; they change only with the number of squares
+    std::vector<std::uint32_t> _indices;  // the mesh's indices, which only change with the number of squares
 };
 
 }  // namespace Velmora::World::FxPcSys

@@ -80,7 +80,7 @@ class FxRenderer {
     static inline int InstFilter = 1;
 
   private:
-    static constexpr int MostParticles = 8012;  // in a frame
+    static constexpr int MostParticles = 8012;  // drawn in a frame
 
     struct Vertex {
         Platform::Vec3 Position;
@@ -90,7 +90,7 @@ class FxRenderer {
     // Particles that are drawn together.
     struct ParticleDraw {
         MaterialAsset Material;
-        int Slices;  // of the texture
+        int Slices;  // the number of slices in the texture
         bool IsAdditive;
         int FirstQuad, QuadCount;
         std::size_t SubMesh;
@@ -108,7 +108,7 @@ class FxRenderer {
     struct Input {
         static inline const Platform::Property MainTexture{"_MainTex"};
         static inline const Platform::Property Tint{"_TF"};          // multiplied with the texture's colour
-        static inline const Platform::Property Slices{"_VolDepth"};  // 0 if the texture has only one
+        static inline const Platform::Property Slices{"_VolDepth"};  // 0 if the texture has only one slice
         static inline const Platform::Property AlphaReference{"_ARef"};
         static inline const Platform::Property Ground{"_Floor"};  // the plane above which pixels fade in
         // The rows of the matrix that transforms texture coordinates.
@@ -121,7 +121,7 @@ class FxRenderer {
                                        bool writesDepth);
     static MaterialAsset TexturedMaterial(const MaterialAsset& state,
                                           const Platform::Asset<Platform::Texture>& texture);
-    static bool IsSkipped(std::string_view name);
+    static bool IsSkipped(std::string_view name);  // whether one of the texts in TestSkip is part of the name
     // Adds a draw to the command buffer, with the inputs that are set in _inputs, and clears these.
     void Record(const MeshAsset& mesh, std::size_t subMesh, const MaterialAsset& material,
                 std::span<const Platform::Mat4> toWorld, int slices, float alphaReference);
@@ -147,7 +147,7 @@ class FxRenderer {
     std::vector<std::uint32_t> _indices;
     std::vector<Platform::SubMesh> _subMeshes;
     std::vector<ParticleDraw> _emitterDraws;   // one for each emitter
-    std::vector<ParticleDraw> _particleDraws;  // the same particles in fewer draws
+    std::vector<ParticleDraw> _particleDraws;  // the draws of _emitterDraws, joined where their order allows
 
     std::vector<MeshDraw> _meshDraws;
     // The values of the meshes that are drawn together.

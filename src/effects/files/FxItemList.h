@@ -41,19 +41,20 @@ struct FxItem {
     std::string Name;
     std::string File;                // the effect that it shows (PC game: 30)
     std::uint8_t AttachedTo = Body;  // the part of the car that carries it (PC game: 10)
-    bool Repeats = false;            // if set, it does not end by itself (PC game: 11)
-    bool IsPlacedEachFrame = true;   // if not, it stays where it started (PC game: 20)
-    // The axes along which the size of the car moves it: the sum of 1 (x), 2 (y) and 4 (z) (PC game: 21).
+    bool Repeats = false;            // if set, the effect does not end by itself (PC game: 11)
+    bool IsPlacedEachFrame = true;   // if not, the effect stays where it started (PC game: 20)
+    // The axes along which the size of the car moves the effect: the sum of 1 (x), 2 (y) and 4 (z)
+    // (PC game: 21).
     std::uint8_t PositionType = 0;
     int RotationType = 0;  // 0: the world's axes, 4: the car's heading, others: the car's axes (PC game: 22)
-    std::uint8_t ScaleType = 0;  // how the size of the car scales it: see ScaleFor (PC game: 23)
+    std::uint8_t ScaleType = 0;  // how the size of the car scales the effect: see ScaleFor (PC game: 23)
     Platform::Vec3 Offset;       // right, forward, up (PC game: 24)
 
     struct SpeedRow {
         float Kmh;
         Platform::Colour Tint;
     };
-    std::vector<SpeedRow> SpeedRows;  // its colour by the speed of the car, ascending (PC game: 14)
+    std::vector<SpeedRow> SpeedRows;  // the effect's colour by the speed of the car, ascending (PC game: 14)
 
     static constexpr std::uint32_t End = 0xFFFFFFFF;
     struct Step {
@@ -65,7 +66,7 @@ struct FxItem {
     std::vector<Step> Steps;
 };
 
-// Names are case-insensitive.
+// All items and groups of one list. Their names are case-insensitive.
 class FxItemList {
   public:
     using Item = std::shared_ptr<const FxItem>;

@@ -113,7 +113,7 @@ namespace {
 // The properties that apply to a node: its own, or those of the closest node above it.
 struct Inherited {
     bool IsShown = true;
-    const FxNode *Texture = nullptr, *Alpha = nullptr;  // the nodes from which it has these two
+    const FxNode *Texture = nullptr, *Alpha = nullptr;  // the nodes that define texture and alpha
     std::string Back, Depth;
 };
 
@@ -221,7 +221,7 @@ namespace {
 // Counts the meshes and emitters of a file, and those whose blending reads the destination's alpha.
 struct AlphaScan {
     int Meshes = 0, Emitters = 0, MeshesThatRead = 0, EmittersThatRead = 0;
-    std::string Names;  // of the first meshes and emitters that read it
+    std::string Names;  // the first meshes and emitters that read the destination's alpha
 
     // `alpha` is the property that applies to the node's parent, or null.
     void Add(const FxNodeDef& node, const FxAlphaDef* alpha) {
@@ -298,8 +298,8 @@ std::string NameOf(TextureFormat format) {
 // Reads a pixel after the main camera has drawn.
 struct Probe {
     std::optional<Vec2> Point;  // the pixel to read after the next frame; (1, 1) is the upper right corner
-    std::string Result;         // of the last pixel
-    std::string Format = "-";   // of the last render target
+    std::string Result;         // the colour of the last pixel that was read
+    std::string Format = "-";   // the format of the last render target
     bool IsHooked = false;      // whether Read is called after each frame
 
     static Probe& Get() {

@@ -130,6 +130,7 @@ class FxManager : public Platform::Component {
     void EndOrContinueInstances(std::uint32_t now);
     // Returns false if there is no further step or its file cannot be loaded.
     bool ShowNextStep(FxInstance& instance, std::uint32_t now);
+    // Hides or shows effects as EffectLevel119094C says, and tints them by speed.
     void ApplyEffectLevel();
     // Gives the nodes of an effect the colour for the speed of its car.
     void TintBySpeed(FxInstance& instance);
@@ -151,7 +152,7 @@ class FxManager : public Platform::Component {
     std::vector<std::shared_ptr<FxSmoke>> _smokes;
     FxRenderer _renderer;
     FxBubble _bubbles;
-    int _onPreCull = 0;  // the number of the camera callback
+    int _onPreCull = 0;  // the number under which OnPreCullCam is registered with Camera::PreCull
 };
 
 }  // namespace Velmora::World::FxPcSys

@@ -114,7 +114,7 @@ int FxEmitter::NextPoint() {
 void FxEmitter::SkipPoints(std::uint32_t count) {
     const FxEmitterShape shape = Definition->Shape;
     if (shape < FxEmitterShape::Ring || shape > FxEmitterShape::Grid || count == 0) return;
-    if (Definition->SpreadsEvenly && Definition->Scatter != 0) return;  // it stays at its first point
+    if (Definition->SpreadsEvenly && Definition->Scatter != 0) return;  // always uses the first point
     const auto points = static_cast<std::uint64_t>(PointCount());
     const std::uint64_t from = _cellsLeftOrNextPoint >= points ? 0 : _cellsLeftOrNextPoint;
     _cellsLeftOrNextPoint = static_cast<std::uint8_t>((from + count - 1) % points + 1);

@@ -26,8 +26,9 @@ class FxEmitter {
         std::uint32_t BornAt, DiesAt, UpdatedAt;  // on the clock of the layer (PC game: p0, p1, p2)
         float Depth;                              // distance in front of the camera (PC game: p3)
         Vec3 Position;                            // in the world (PC game: p4)
-        // Where it was born: in the world if it stays there, else in the space of the layer. Particles that
-        // stay in the world and fly towards the node (IsHoming) store their last position here (PC game: p7).
+        // Where the particle was born: in the world if it stays there, else in the space of the layer.
+        // Particles that stay in the world and fly towards the node (IsHoming) store their last position here
+        // (PC game: p7).
         Vec3 BirthPosition;
         float Width, Height;            // as of the last update (PC game: pA, pB)
         float BaseWidth, BaseHeight;    // before the keys change them (PC game: pC, pD)

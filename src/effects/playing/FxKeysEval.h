@@ -14,11 +14,11 @@ namespace Velmora::World::FxPcSys {
 // of a field in the PC program's object.
 struct FxCtlTime {
     std::uint32_t LocalTime = 0;  // the time at which to read the controller's keys (PC game: 24)
-    std::uint32_t StartedAt = 0;  // on the effect clock; 0 if it has not started (PC game: 2C)
+    std::uint32_t StartedAt = 0;  // when it started, on the effect clock; 0 if it has not (PC game: 2C)
     std::uint32_t Cycles = 0;     // completed runs through the time range at the last update (PC game: 38)
-    bool IsReversed = false;      // runs backwards (PC game: 3C)
-    bool IsStarted = false;       // by Start, not just by the first update (PC game: 3D)
-    FxCycle Cycle = FxCycle::Repeat;  // what it does at the end of the time range (PC game: 10)
+    bool IsReversed = false;      // whether the time runs backwards now (PC game: 3C)
+    bool IsStarted = false;       // whether Start was called; Update does not set this (PC game: 3D)
+    FxCycle Cycle = FxCycle::Repeat;  // what happens at the end of the time range (PC game: 10)
 
     // Starts the clock at a time on the effect clock (PC game: D84A24).
     void Start(std::uint32_t now);
@@ -28,30 +28,30 @@ struct FxCtlTime {
     static std::uint32_t Span(const FxCtlDef& def, double factor);
 
   private:
-    // Returns LocalTime for a time on the effect clock (PC game: D84AD4).
+    // Converts a time on the effect clock to a time at which to read the controller's keys (PC game: D84AD4).
     std::uint32_t LocalTimeAt(const FxCtlDef& def, std::uint32_t now);
 };
 
 // Reads values from keys. Times before the first key yield the value of the first key.
 class FxKeysEval {
   public:
-    // ---- Tracks. A cursor belongs to the caller and starts at 0; it only makes the next search shorter
+    // ---- Tracks. A cursor is a variable of the caller, which starts at 0. It makes the next search shorter
 
     using Cursors = std::array<std::uint32_t, 3>;
 
-    // Returns 0 if the track has no keys (PC game: D7E369).
+    // Returns the value at a time, or 0 if the track has no keys (PC game: D7E369).
     static float SampleFloat(std::uint32_t time, const FxTrack& track, std::uint32_t& cursor);
-    // Axes without keys keep their value from `otherwise` (PC game: D80F94).
+    // Returns the vector at a time. Axes without keys have their value in `otherwise` (PC game: D80F94).
     static Platform::Vec3 SampleVector(std::uint32_t time, const FxTrack& track, Cursors& cursors,
                                        const Platform::Vec3& otherwise);
-    // The track must consist of the three Euler angles in radians (PC game: D80994).
+    // Returns the rotation at a time. The track must contain Euler angles in radians (PC game: D80994).
     static Mat33 SampleRotation(std::uint32_t time, const FxTrack& track, Cursors& cursors);
 
     // ---- Lists of keys over a particle's life
 
-    // Returns 0 if the list is empty (PC game: DE0B6B).
+    // Returns the number at a time, or 0 if the list is empty (PC game: DE0B6B).
     static float FloatAt(const FxKeyList& list, std::uint32_t time);
-    // Returns `fallback` if the list is empty (PC game: DE0AA0).
+    // Returns the colour at a time, or `fallback` if the list is empty (PC game: DE0AA0).
     static std::uint32_t ColourAt(const FxKeyList& list, std::uint32_t time, std::uint32_t fallback);
     // Blends two colours byte by byte: `part` is 0 for the first one, 1 for the second (PC game: E16893).
     static std::uint32_t MixColours(std::uint32_t first, std::uint32_t second, float part);

@@ -38,7 +38,7 @@ class FxFloatController {
 // only. "(PC game: 2C)" gives the offset of a field in the PC program's object.
 class FxNode {
   public:
-    // Also creates the nodes below it.
+    // Creates a node and all nodes below it.
     explicit FxNode(std::shared_ptr<const FxNodeDef> definition, FxNode* parent = nullptr);
     FxNode(const FxNode&) = delete;
     FxNode& operator=(const FxNode&) = delete;
@@ -53,35 +53,35 @@ class FxNode {
     Mat34 ToParent{};         // Rotation, Position and Scale as one matrix (PC game: D8)
     Mat34 ToWorld{};          // from its own space to the world (PC game: 108)
     bool IsActive;            // if not, neither this node nor those below it are shown (PC game: A0)
-    bool IsVisible = true;    // set by its visibility keys; if not, it is hidden with all nodes below it
+    bool IsVisible = true;    // set by visibility keys; if false, this node and those below it are hidden
 
     // Offset u and v, tiling u and v, and the angle of the texture (PC game: 40).
     std::array<std::optional<FxFloatController>, 5> Uv;
-    std::optional<FxFloatController> Alpha;  // of the texture (PC game: 15C)
+    std::optional<FxFloatController> Alpha;  // the alpha of the texture (PC game: 15C)
     std::optional<std::array<std::optional<FxFloatController>, 4>> MaterialValues;
 
     // The colour that the car's speed gives to this node.
     bool HasSpeedTint = false;
-    float SpeedTintAlpha = 0;     // may be above 1, unlike that of SpeedTint (PC game: 158)
+    float SpeedTintAlpha = 0;     // may be above 1, unlike the alpha of SpeedTint (PC game: 158)
     std::uint32_t SpeedTint = 0;  // 0xAARRGGBB (PC game: 17C)
 
     // ---- Effects: nodes that time the particle layers right below them
 
     const FxFxDef* EffectDefinition = nullptr;  // null if this node is no effect
-    std::uint32_t EffectTime = 0;               // since the start of the effect (PC game: 1C0)
-    std::uint32_t EffectStart = 0;              // the time at which it started (PC game: 1C4)
-    std::uint32_t EffectLength = 0;             // until it ends or repeats (PC game: 1C8)
+    std::uint32_t EffectTime = 0;               // the time since EffectStart (PC game: 1C0)
+    std::uint32_t EffectStart = 0;              // when the effect started (PC game: 1C4)
+    std::uint32_t EffectLength = 0;             // the time until the effect ends or repeats (PC game: 1C8)
     std::uint8_t B1BC = 0;                      // while a game logic sets it, the effect's time stands still
-    bool HasEnded = false;                      // with its last particle (PC game: 1BD)
-    bool OutlivesLength = false;                // if set, it does not end by itself (PC game: 1BE)
-    bool Repeats = false;                       // starts again after EffectLength (PC game: 1BF)
+    bool HasEnded = false;                      // see FxFxDef::WaitsForParticles (PC game: 1BD)
+    bool OutlivesLength = false;                // if set, the effect does not end by itself (PC game: 1BE)
+    bool Repeats = false;  // if set, the effect starts again after EffectLength (PC game: 1BF)
 
     // ---- Particle layers
 
     const FxLayerDef* LayerDefinition = nullptr;  // null if this node is no particle layer
-    bool Emits = false;                           // creates particles in this frame (PC game: 190)
-    bool ShowsParticles = false;                  // updates and draws particles in this frame (PC game: 191)
-    std::uint32_t LayerTime = 0;                  // since the layer began to emit (PC game: 194)
+    bool Emits = false;           // whether the layer creates particles in this frame (PC game: 190)
+    bool ShowsParticles = false;  // whether its particles are updated and drawn in this frame (PC game: 191)
+    std::uint32_t LayerTime = 0;  // the time since the layer began to emit (PC game: 194)
     bool HasEmittedLast = false;  // whether the last emission, at EmitsUntil, is done (PC game: 198)
     std::vector<FxEmitter> Emitters;
 
@@ -105,7 +105,7 @@ class FxNode {
 
     // ---- For this node alone
 
-    // Advances the time of an effect. Returns false when it has ended (PC game: DE0E10).
+    // Advances the time of an effect. Returns false when the effect has ended (PC game: DE0E10).
     bool AdvanceEffect(std::uint32_t now);
     // Tells a particle layer the time of its effect, which decides whether it emits (PC game: E0DAF3).
     void SetEffectTime(std::uint32_t effectTime);
@@ -129,7 +129,7 @@ class FxNode {
 
     FxCtlTime _placementTime, _visibilityTime;
     FxKeysEval::Cursors _positionCursors{}, _rotationCursors{}, _scaleCursors{};
-    std::size_t _visibilityKey = 0;  // the index of the key that is in force
+    std::size_t _visibilityKey = 0;  // the index of the visibility key that applies now
     const FxShapeDef* _shape;
     const FxBillboardDef* _billboard;
 };

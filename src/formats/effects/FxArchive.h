@@ -60,7 +60,7 @@ class FxArchive {
     Held<FxDef> ReadEmitter();                  // an FxEmitterDef (PC game: E12F17)
     Held<FxDef> ReadTexture();                  // an FxTexDef (PC game: 938DE)
     Held<FxDef> ReadMaterial();                 // an FxMtlDef (PC game: 8698E)
-    void ReadController(FxCtlDef& controller);  // the part that all controllers have in common
+    void ReadController(FxCtlDef& controller);  // the fields that all controllers have in common
     Held<FxDef> ReadFloatController();          // an FxFloatDef (PC game: A549)
     Held<FxDef> ReadPlacement();                // an FxPrsDef (PC game: B7E1)
     Held<FxDef> ReadVisibility();
@@ -75,7 +75,7 @@ class FxArchive {
     // Reads a record with a tree of texts.
     Held<FxAreaDef> ReadArea();
     AreaNode ReadAreaTree();
-    // Reads a flag, and a tree of texts that nothing uses if the flag is set.
+    // Reads a flag and, if it is set, a tree of texts. Nothing uses these texts.
     void SkipArea() {
         if (_stream.U8()) ReadArea();
     }
@@ -87,7 +87,7 @@ class FxArchive {
     ObjectStream _stream;
     const bool _isScene;
     std::map<std::uint16_t, Held<FxDef>> _objects;  // by their keys in the file
-    std::map<std::uint16_t, Record> _records;       // the shared ones, by their keys in the file
+    std::map<std::uint16_t, Record> _records;       // the shared records, by their keys in the file
     std::uint64_t _repeatedBytes = 0;               // the sizes of all records that were referred to
 };
 

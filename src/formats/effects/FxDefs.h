@@ -55,9 +55,9 @@ struct FxKeyList {
 enum class FxCycle : std::uint32_t { Repeat, PingPong, Once };
 
 struct FxCtlDef : FxDef {
-    FxCycle Cycle = FxCycle::Repeat;  // what it does at the end of its time range (PC game: 10)
-    float Frequency = 1;              // a factor for its clock and its time range (PC game: 14)
-    std::uint32_t Phase = 0;          // milliseconds by which its time is ahead (PC game: 18)
+    FxCycle Cycle = FxCycle::Repeat;  // what the controller does at the end of its time range (PC game: 10)
+    float Frequency = 1;              // a factor for the controller's clock and its time range (PC game: 14)
+    std::uint32_t Phase = 0;          // milliseconds by which the controller's clock is ahead (PC game: 18)
     std::uint32_t Begin = 0;          // start of the time range in milliseconds (PC game: 1C)
     std::uint32_t End = 0;            // end of the time range in milliseconds (PC game: 20)
 };
@@ -115,25 +115,25 @@ struct FxNodeDef : FxDef {
     std::string Name;
     std::vector<std::shared_ptr<const FxNodeDef>> Children;
     std::array<float, 9> Rotation{1, 0, 0, 0, 1, 0, 0, 0, 1};  // row by row (PC game: 2C)
-    Platform::Vec3 Position;                                   // in its parent (PC game: 50)
-    Platform::Vec3 Scale{1, 1, 1};                             // along its own axes (PC game: 5C)
-    Platform::Vec3 BoxLow;      // the low corner of its bounding box, in its own space (PC game: 68)
-    Platform::Vec3 BoxHigh;     // the high corner (PC game: 74)
-    std::uint8_t IsActive = 0;  // whether it is shown from the start (PC game: A0)
+    Platform::Vec3 Position;                                   // in the parent's space (PC game: 50)
+    Platform::Vec3 Scale{1, 1, 1};                             // along the node's own axes (PC game: 5C)
+    Platform::Vec3 BoxLow;      // the low corner of the bounding box, in the node's own space (PC game: 68)
+    Platform::Vec3 BoxHigh;     // the high corner of the bounding box (PC game: 74)
+    std::uint8_t IsActive = 0;  // whether the node is shown from the start (PC game: A0)
 
     // The last property of each kind, or null. In the newer effects, Texture, Alpha, BackFaces and Depth also
     // apply to the nodes below this one, unless these have their own.
     std::shared_ptr<const FxPrsDef> Placement;   // moves, turns and scales the node (PC game: A8)
-    std::shared_ptr<const FxVisDef> Visibility;  // shows and hides it (PC game: A4)
-    std::shared_ptr<const FxTexDef> Texture;     // the image on its triangles (PC game: C0)
+    std::shared_ptr<const FxVisDef> Visibility;  // shows and hides the node (PC game: A4)
+    std::shared_ptr<const FxTexDef> Texture;     // the texture of the node's triangles (PC game: C0)
     std::shared_ptr<const FxAlphaDef> Alpha;
     std::shared_ptr<const FxBackDef> BackFaces;
     std::shared_ptr<const FxZBufDef> Depth;
     std::shared_ptr<const FxMtlDef> Material;
-    std::shared_ptr<const FxFloatDef> Fade;  // only scenes use it
+    std::shared_ptr<const FxFloatDef> Fade;  // only scenes use this property
 
-    // All its properties in the order of the file, including those that a later one of the same kind has
-    // replaced.
+    // All properties of the node in the order of the file, including those that a later one of the same kind
+    // has replaced.
     std::vector<std::shared_ptr<const FxDef>> Properties;
 
     std::uint64_t TreeSize = 1;  // the number of nodes and emitters from this node down
@@ -155,14 +155,14 @@ struct FxTriDef : FxShapeDef {};
 // Triangles of which some parts can break off. Only scenes have them.
 struct FxXrefDef : FxShapeDef {
     struct Part {
-        std::uint16_t First = 0, End = 0;       // its range of the indices
+        std::uint16_t First = 0, End = 0;       // the part's range of FxTriData::Indices
         std::array<float, 12> Pose{};           // three rows: three numbers of a rotation, one of a position
-        std::shared_ptr<const FxAreaDef> Area;  // how it collides; may be null
+        std::shared_ptr<const FxAreaDef> Area;  // how the part collides; may be null
     };
     std::vector<Part> Parts;
 };
 struct FxBillboardDef : FxShapeDef {
-    std::int32_t Mode = 0;  // how it turns towards the camera (FxNode::FaceCamera) (PC game: 190)
+    std::int32_t Mode = 0;  // how the node turns towards the camera: see FxNode::FaceCamera (PC game: 190)
 };
 
 struct FxCameraDef : FxNodeDef {
@@ -171,11 +171,11 @@ struct FxCameraDef : FxNodeDef {
 
 // An effect. Its time decides when the particle layers right below it emit.
 struct FxFxDef : FxNodeDef {
-    // If not 0, it ends after Length, as soon as its first child has no more particles. If 0, it does not end
-    // by itself (PC game: 1B8).
+    // If not 0, the effect ends when its Length is over and its first child has no more particles. If 0, the
+    // effect does not end by itself (PC game: 1B8).
     std::uint32_t WaitsForParticles = 0;
     std::uint32_t Length = 0;         // milliseconds (PC game: 1C8)
-    std::uint8_t OutlivesLength = 0;  // if not 0, it does not end by itself (PC game: 1BE)
+    std::uint8_t OutlivesLength = 0;  // if not 0, the effect does not end by itself (PC game: 1BE)
 };
 
 // The figure in or on which an emitter creates its particles. ShapeSize and ShapeInner describe it.
@@ -195,35 +195,35 @@ struct FxEmitterDef : FxDef {
 
     // ---- Emission
 
-    std::uint32_t Life = 0;            // of a particle (PC game: 10)
+    std::uint32_t Life = 0;            // how long a particle lives (PC game: 10)
     std::uint32_t LifeRandom = 0;      // (PC game: 14)
     std::uint32_t Interval = 0;        // from one emission to the next (PC game: 18)
     std::uint32_t IntervalRandom = 0;  // (PC game: 1C)
     std::uint32_t Count = 0;           // particles per emission (PC game: 20)
-    std::uint32_t MostEmissions = 0;   // it stops after this number (PC game: 24)
+    std::uint32_t MostEmissions = 0;   // the emitter stops after this number of emissions (PC game: 24)
 
-    // ---- Start of its particles
+    // ---- Start of the particles
 
-    // Whether its particles stay in the world instead of moving with the node. The layer must want it, too
-    // (PC game: 28).
+    // Whether particles stay in the world instead of moving with the node. They only do so if the field of
+    // this name is set in both the emitter and its layer (PC game: 28).
     std::uint8_t StaysInWorld = 0;
-    FxEmitterShape Shape = FxEmitterShape::Ellipsoid;  // where its particles start (PC game: 29)
-    std::uint8_t AxisOrder = 0;      // of the shape. 1: y, z, x; 2: z, x, y; others: x, y, z (PC game: 29)
-    Platform::Vec3 ShapeSize;        // half sizes or, for a grid, sizes (PC game: 2C)
-    Platform::Vec3 ShapeInner;       // see FxEmitterShape (PC game: 38)
-    Platform::Vec3 Offset;           // of the whole shape (PC game: 44)
+    FxEmitterShape Shape = FxEmitterShape::Ellipsoid;  // where particles start (PC game: 29)
+    std::uint8_t AxisOrder = 0;  // the shape's axes. 1: y, z, x; 2: z, x, y; others: x, y, z (PC game: 29)
+    Platform::Vec3 ShapeSize;    // half sizes or, for a grid, sizes (PC game: 2C)
+    Platform::Vec3 ShapeInner;   // see FxEmitterShape (PC game: 38)
+    Platform::Vec3 Offset;       // moves the whole shape (PC game: 44)
     std::uint8_t SpreadsEvenly = 0;  // spreads random positions over 4 x 4 x 4 cells (PC game: 11E)
     float Scatter = 0;  // the longest random shift of a position, in any direction (PC game: 120)
 
     // ---- Movement
 
-    std::uint8_t FliesOutwards = 0;  // or, if 0, in a cone about Direction (PC game: 50)
+    std::uint8_t FliesOutwards = 0;  // if 0, particles fly in a cone about Direction (PC game: 50)
     Platform::Vec3 Direction;        // the axis of the cone (PC game: 54)
     float Cone = 0;                  // radians from its axis to its edge (PC game: 60)
     float Speed = 0;                 // units per second (PC game: 64)
     float SpeedRandom = 0;           // (PC game: 68)
     Platform::Vec3 Acceleration;     // if IsHoming, only X is used, towards the node (PC game: BC)
-    std::uint8_t IsHoming = 0;       // whether its particles fly towards the node (PC game: C8)
+    std::uint8_t IsHoming = 0;       // whether particles fly towards the node (PC game: C8)
 
     // ---- Size and rotation
 
@@ -239,24 +239,26 @@ struct FxEmitterDef : FxDef {
     // ---- Appearance
 
     std::uint32_t Colour0 = 0, Colour1 = 0;  // each particle gets a random mix of both (PC game: CC, D0)
-    FxKeyList ColourKeys;                    // multiplied with that colour (PC game: D4)
-    FxKeyList AlphaKeys;                     // replace its alpha (PC game: E0)
-    std::uint8_t Blend = 0;         // highest bit: it blends; low half: the blend operation (PC game: EC)
-    std::uint8_t SourceFactor = 0;  // for blending, as in FxAlphaDef (PC game: ED)
+    FxKeyList ColourKeys;                    // multiplied with the particle's colour (PC game: D4)
+    FxKeyList AlphaKeys;                     // replace the alpha of the particle's colour (PC game: E0)
+    std::uint8_t Blend = 0;  // highest bit: whether particles blend; low half: the operation (PC game: EC)
+    std::uint8_t SourceFactor = 0;       // for blending, as in FxAlphaDef (PC game: ED)
     std::uint8_t DestinationFactor = 0;  // for blending, as in FxAlphaDef (PC game: EE)
-    std::string PlainTexture;            // the name of a texture with one slice (PC game: F0)
-    std::string VolumeTexture;  // the name of one with several slices, which is preferred (PC game: F4)
+    std::string PlainTexture;            // a texture with one slice (PC game: F0)
+    std::string VolumeTexture;  // a texture with several slices; used instead if it is set (PC game: F4)
     const std::string& Texture() const { return VolumeTexture.empty() ? PlainTexture : VolumeTexture; }
-    // The part of the texture that it shows (PC game: F8, FC, 100, 104).
+    // The part of the texture that a particle shows (PC game: F8, FC, 100, 104).
     float UvLeft = 0, UvTop = 0, UvRight = 0, UvBottom = 0;
     struct UvKey {
         float Time, U, V;
     };
-    std::vector<UvKey> UvKeys;  // move that part during the life, which lasts from 0 to 1000 (PC game: 108)
+    // How far the shown part of the texture moves over the life of a particle, whose Time goes from 0 to 1000
+    // (PC game: 108).
+    std::vector<UvKey> UvKeys;
 
     // Which slice of the texture a particle shows: it goes from SliceStart at the particle's birth to
     // SliceStart + SliceSpeed at its death. 0 is the first slice, 0.5 the middle one, and 1 the first again.
-    bool HasSliceAnimation = false;              // if not, it shows the first slice (PC game: 118)
+    bool HasSliceAnimation = false;              // if not, particles show the first slice (PC game: 118)
     float SliceStart = 0, SliceStartRandom = 0;  // (PC game: 0C, 10)
     float SliceSpeed = 0, SliceSpeedRandom = 0;  // (PC game: 14, 18)
     std::uint16_t ReversedSlices = 0;  // of 1,000 particles, how many have both values negated (PC game: 1C)
@@ -265,7 +267,7 @@ struct FxEmitterDef : FxDef {
     // the camera's direction. 3, 4 and 5: parallel to the y-z, z-x or x-y plane of the node. 6: along its
     // flight, as seen on the screen. 7: across its flight (PC game: 11C).
     std::uint8_t Alignment = 0;
-    // The point of its square that lies at its position, on a grid of 3 x 3 (PC game: 11D).
+    // Which point of a particle's square is at the particle's position, on a grid of 3 x 3 (PC game: 11D).
     std::uint8_t Pivot = 4;           // 0 to 8; 4 is the centre
     bool HasTextureSequence = false;  // not used (PC game: 114)
     bool HasObject = false;  // an object of unknown purpose; emitters with one draw nothing (PC game: 128)
@@ -276,11 +278,11 @@ struct FxLayerDef : FxNodeDef {
     std::uint32_t EmitsFrom = 0;       // the start of its emissions (PC game: 19C)
     std::uint32_t EmitsUntil = 0;      // the end of its emissions (PC game: 1A0)
     std::uint8_t StaysInWorld = 0;     // see FxEmitterDef::StaysInWorld (PC game: 1BC)
-    std::uint8_t KeepsEmitting = 0;    // even after EmitsUntil (PC game: 1BD)
-    std::uint8_t DisappearsAtEnd = 0;  // with all particles, at EmitsUntil (PC game: 1BE)
+    std::uint8_t KeepsEmitting = 0;    // whether the layer emits even after EmitsUntil (PC game: 1BD)
+    std::uint8_t DisappearsAtEnd = 0;  // whether all particles disappear at EmitsUntil (PC game: 1BE)
     FxKeyList ColourKeys;              // only scenes use them (PC game: 1A4)
     FxKeyList AlphaKeys;               // only scenes use them (PC game: 1B0)
-    std::vector<std::shared_ptr<const FxEmitterDef>> Emitters;  // all work at the same time (PC game: 1C0)
+    std::vector<std::shared_ptr<const FxEmitterDef>> Emitters;  // all emit at the same time (PC game: 1C0)
 };
 
 }  // namespace Velmora::World::FxPcSys
