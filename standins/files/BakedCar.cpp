@@ -75,7 +75,8 @@ ByteBuffer WriteBakedCar(const KqModel& body, const KqModel& wheel, const World:
     w(World::PaintAtlas::Edge, World::PaintAtlas::Edge, 1, 1)(0, 0, 0, 0);
     for (const Colour32& c : atlas) data(c.R, c.G, c.B, c.A);
     w(static_cast<int>(data.Bytes.size()));
-    const ByteBuffer packed = Gzip(data.Bytes);  // The file contains it without its header and trailer.
+    // The file contains the compressed data without the header and the trailer of Gzip.
+    const ByteBuffer packed = Gzip(data.Bytes);
     w.Bytes.insert(w.Bytes.end(), packed.begin() + 10, packed.end() - 8);
     return w.Bytes;
 }

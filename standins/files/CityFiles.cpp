@@ -116,7 +116,8 @@ std::vector<Surface> MakeTile() {
             constexpr float facade = 4 * CityPlan::Floor;  // the size of a texture with 4 x 4 windows
             const float half = house.Half;
             houses[house.Kind].Mesh.AddWalls(house.Middle, half, 0, house.Height, {facade, facade});
-            // Each house has light in other windows.
+            // The texture starts at another point for each house, so that they have light in different
+            // windows.
             const Vec2 origin{std::floor(x / CityPlan::Block) / 8, std::floor(y / CityPlan::Block) * 3 / 8};
             litWindows.Mesh.AddWalls(house.Middle, half + 0.05f, 0, house.Height, {2 * facade, 2 * facade},
                                      origin);

@@ -22,7 +22,7 @@ struct CityPlan {
     struct House {
         Vec2 Middle;
         float Half, Height;  // half of the width, and the height
-        int Kind;            // 0 to 2
+        int Kind;            // chooses the texture of the walls: 0 to 2
     };
     // Returns the house on the plot that contains a position. Its height is 0 if there is no house.
     static House HouseAt(float x, float y) {

@@ -44,7 +44,9 @@ Colour Facade(const Colour& wall, float u, float v) {
 float Sunlight(float u, float v) {
     constexpr float shade = 0.6f;
     const Vec3 toSun = World::PcLook::SunDirGame * (1 / World::PcLook::SunDirGame.Z);  // 1 m up
-    const auto wrapped = [](float coordinate) {                                        // all tiles are alike
+    // All tiles are alike. A position beyond the edge of the tile is therefore looked up at its opposite
+    // side.
+    const auto wrapped = [](float coordinate) {
         return coordinate - std::floor(coordinate / CityPlan::Size) * CityPlan::Size;
     };
     const auto covers = [](const CityPlan::House& house, float x, float y) {

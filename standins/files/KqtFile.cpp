@@ -33,7 +33,7 @@ std::array<std::uint8_t, 16> EncodeBlock(const std::array<Pixel, 16>& pixels) {
     constexpr unsigned fourByFourWeightsOfTwoBits = 0x42, twoColoursWithAlpha = 12;
     putBits(0, fourByFourWeightsOfTwoBits, 11);
     putBits(13, twoColoursWithAlpha, 4);
-    float squaredLength = 0;  // of the line from one colour to the other
+    float squaredLength = 0;  // squared length of the line between the two colours
     for (std::size_t i = 0; i < 4; ++i) {
         putBits(17 + 16 * static_cast<int>(i), static_cast<unsigned>(from[i]), 8);
         putBits(25 + 16 * static_cast<int>(i), static_cast<unsigned>(to[i]), 8);
@@ -42,7 +42,7 @@ std::array<std::uint8_t, 16> EncodeBlock(const std::array<Pixel, 16>& pixels) {
     // The weights of the pixels, 0 for the first colour to 3 for the second one. They start at the end of the
     // block, and their bits are in reverse order.
     for (int k = 0; k < 16; ++k) {
-        float projection = 0;  // of the pixel onto that line
+        float projection = 0;  // projection of the pixel onto the line between the two colours
         for (std::size_t i = 0; i < 4; ++i)
             projection += (pixels[static_cast<std::size_t>(k)][i] - from[i]) * (to[i] - from[i]);
         const auto weight =

@@ -378,8 +378,8 @@ void WriteAddOns(const DataFolder& data) {
     data.Put("decals/list.xml", "<part id='5' name='Flash' tex='FLASH'/>");
     data.Put("decals/flash.xml", "<custom>yes</custom><color0> 255 250 200 20</color0>");
     data.Put("decals/flash.png", DrawImage(512, 512, [](float u, float row) {
-                 const float distance =
-                     std::abs(std::abs(SideOf(row)) - 0.75f);  // from the middle of the flash
+                 // The distance from the middle line of the flash, which is on both sides of the car.
+                 const float distance = std::abs(std::abs(SideOf(row)) - 0.75f);
                  return distance < 0.06f * (1 - std::abs(2 * u - 1)) ? Tint(255, 0, 0) : Grey(0, 0);
              }));
     data.Put("lamps/beacon_2.0m", Beacon());
