@@ -51,7 +51,7 @@ std::vector<std::string> StartWords::StoreArgs() {
         if (Files::Size(Files::Join(Platform::App::DataFolder, "config.txt")) >= 0)
             ignored.push_back("config.txt (not read)");
     } catch (const Platform::WrongThreadException&) {
-        return words;  // does not keep them, so that the next call tries again
+        return words;  // without keeping the words, so that the next call tries again
     } catch (const std::exception& error) {
         Log::Warning(fmt::format("store start words: {}", error.what()));
     }

@@ -82,7 +82,7 @@ class ObjectStream : public ByteReader {
     // Returns the size of a key in bytes, or Compound. Throws a NotSupportedException if there are no such
     // keys.
     static int KeySize(int row, std::uint32_t type);
-    static bool HasKeyType(int row, std::uint32_t type);  // whether there are such keys
+    static bool HasKeyType(int row, std::uint32_t type);  // whether keys of this kind and type exist
     // Reads the keys of a track, after the caller has read its type and count. Compound tracks are not
     // allowed.
     KeyTrack ReadKeys(int row, std::uint32_t type, std::uint32_t count);

@@ -139,7 +139,7 @@ struct VideoPlayer::Playback {
     std::optional<VideoFile> Reader;
     double Start = 0;  // when the current run through the clip began
     double Last = 0;   // when the last decoded frame is due
-    double End = 0;    // when that frame is over
+    double End = 0;    // when the last decoded frame is over
 
     std::mutex Mutex;  // protects the fields below
     std::deque<VideoFrame> Frames;

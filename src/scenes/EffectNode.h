@@ -154,8 +154,9 @@ struct EffectNode {
     FxCurve LayerAlpha;
     bool LayerWorld = false;  // whether particles may stay behind (see FxEmitter::World)
 
-    std::optional<Platform::Vec3> CamVals;  // the three values of a camera node
-    float FxLength = 0;                     // the length of the effect in milliseconds, or 0 if unknown
+    // Three values of a camera node, which the game logic finds in EffectScene::Cameras.
+    std::optional<Platform::Vec3> CamVals;
+    float FxLength = 0;  // the length of the effect in milliseconds, or 0 if unknown
 };
 
 }  // namespace Velmora::World

@@ -71,7 +71,7 @@ class FxLayer : public Platform::Component {
     };
 
     void SetVisible(bool isVisible);
-    // Collects what AddQuad needs.
+    // Returns the view for a frame at this time on the player's clock.
     FrameView ViewAt(float time, const Platform::SceneObject& camera) const;
     // Creates the particles of all bursts up to this time, except those that have died since.
     void Emit(Emitter& emitter, float time) const;

@@ -18,7 +18,7 @@ class VoiceChatBridge {
     static int ApiVersion() { return Api; }
     // Names the service's client package, the version of the app, and the platform.
     static std::string PackageInfo();
-    static int State();  // Idle, Initializing, ...
+    static int State();  // one of the numbers above, such as Ready
     static std::string LastError();
     // A number that changes whenever the state, the channels, the participants or the token requests may have
     // changed. To save time, read these only then.
@@ -37,8 +37,8 @@ class VoiceChatBridge {
     // ---- Channels
 
     static void JoinGroup(const std::string& name);
-    // Joins a channel in which players hear those who are near them. The arguments are those of
-    // VoiceChatClient::Positional; `model` is the service's own number.
+    // Joins a channel in which players hear those who are near them. The arguments have the meaning of the
+    // fields of VoiceChatClient::Positional. The service itself defines the numbers for `model`.
     static void JoinPositional(const std::string& name, int audible, int conversational, float rolloff,
                                int model);
     static void Leave(const std::string& name);
@@ -75,7 +75,7 @@ class VoiceChatBridge {
     // Whether the app may use the microphone: 0 the player was not asked yet, 1 yes, 2 no, 3 no and the
     // player cannot be asked again, 5 the player is being asked.
     static int MicPermission();
-    static void AskMic();  // asks the player for that permission
+    static void AskMic();  // asks the player for the permission to use the microphone
 
     // ---- Access tokens, which the service needs and the game logic gets from the game server
 

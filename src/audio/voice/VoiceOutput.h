@@ -90,7 +90,7 @@ class VoiceOutput final : public Platform::Component {
     Platform::Ref<Platform::SoundSource> _source;
     FileHandle _file;  // the recording
     std::int64_t _samplesInFile = 0;
-    double _nextFlush = 0;  // the time at which Update completes the file again
+    double _nextFlush = 0;  // when Update calls FlushRecord again, as Time::Unscaled()
 };
 
 }  // namespace Velmora::VoiceCore

@@ -1,5 +1,5 @@
 // Encodes the speech of a source to voice frames, which the game logic sends to the other players. Silence is
-// not encoded. One thread must make all calls.
+// skipped, unless VoiceGate is false. One thread must make all calls.
 #pragma once
 
 #include <deque>

@@ -29,7 +29,7 @@ class IVoiceSource {
 class ClockSource : public IVoiceSource {
   public:
     std::int64_t T0Ticks() const { return _t0; }  // when the source was first switched on, or 0
-    std::int64_t Elapsed() const;                 // the number of samples since then
+    std::int64_t Elapsed() const;                 // the number of samples since T0Ticks
 
     bool Active() const override { return _active; }
     void SetActive(bool active) override;

@@ -60,7 +60,7 @@ class IntroStage : public Platform::Component {
 
     void BuildOverlay();  // creates the canvas in front of everything
     void BuildSplash();   // creates the image with the logo and the texts
-    void BuildTiles();    // divides that image into tiles
+    void BuildTiles();    // divides the image of the splash into tiles
 
     // Shows the logo as it is `seconds` after the start of the intro.
     void AnimateLogo(float seconds);

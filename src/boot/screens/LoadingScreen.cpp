@@ -25,7 +25,7 @@ struct Shown {
     std::string Stage, Tip;
     std::string Title, Detail;    // the arguments of the last Draw
     double LastDraw = -10;        // when Draw was called last, as Time::Real()
-    std::uint64_t LastFrame = 0;  // the number of that frame
+    std::uint64_t LastFrame = 0;  // the frame in which Draw was called last
     float Progress = 0;           // from the last Draw
     float BarLength = 0;          // 0 to 1; follows Progress, but grows slowly
     // Whether the progress is unknown. A part of the bar then moves from left to right, again and again.

@@ -11,7 +11,7 @@ namespace Velmora::UI {
 class StageTable {
   public:
     struct Stage {
-        std::string Title;       // the key of its text
+        std::string Title;       // the key of the title's text
         std::string Pics, Tips;  // names of images and ids of tips, separated by commas
     };
 

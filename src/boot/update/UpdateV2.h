@@ -71,7 +71,7 @@ class UpdateV2 : public Platform::Component {
     // The path of the downloaded game code to run, or nothing if the app's own code should run. The file may
     // have been replaced since the check: load it only if its SHA-256 is CodeSha256().
     static std::optional<std::string> CodeFileToRun();
-    static const std::string& CodeSha256();  // the hash of that file in the code list
+    static const std::string& CodeSha256();  // the code list's hash of the file to run
     // Records that the downloaded game code could not be loaded, and that the app's own code runs instead.
     static void UseBuiltInCode(std::string_view reason);
 

@@ -14,7 +14,7 @@ struct UpdateV2::State {
     int StartTimeoutSeconds = 120;
     std::vector<std::string> Switches;
     std::optional<std::string> CodeFile;  // path of the downloaded game code to run
-    std::string CodeSha256;               // hash of that file, from the code list
+    std::string CodeSha256;               // hash of CodeFile, from the code list
 
     // The progress, which the check's thread writes while the main thread shows it.
     std::atomic<const char*> Stage = "";                // title of the loading screen
@@ -65,7 +65,7 @@ class UpdateV2::Check {
     const std::stop_token _stop;
     const std::string _folder, _codeFolder, _stateFile;
     V2Core::DeviceState _device;
-    std::optional<V2Core::CodeList> _codeList;  // the newest valid one
+    std::optional<V2Core::CodeList> _codeList;  // the newest valid code list
     std::optional<std::string> _storageFault;   // the error text if the device cannot save files
     std::string _log;                           // notes for Report, each ending in "; "
 };

@@ -65,7 +65,7 @@ Response ReadHead(World::HttpStream& stream);
 // UpdateV2::Answer().
 struct Answer {
     ByteBuffer Body, Sig;             // the JSON text and its signature, as received
-    std::string KeyId;                // the key that signed it
+    std::string KeyId;                // the id of the key that signed Body
     std::optional<std::string> N, P;  // nonce and platform of the request that it answers
     // AppState is "latest", "recommended" or "required": whether the player should or must update the app.
     // Store says where: "play", "appstore", "testflight" or "direct".

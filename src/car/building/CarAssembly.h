@@ -57,7 +57,7 @@ class CarAssembly {
     PaintAtlas WithMaskDecalsAndImages(PaintAtlas colours);
     void AddMask(PaintAtlas& atlas) const;
     void AddDecals(PaintAtlas& atlas) const;
-    void AddImages(PaintAtlas& atlas);
+    void AddImages(PaintAtlas& atlas);  // adds the images that fill PaintAtlas::Slots
     // Makes the material of painted surfaces. `colours` is needed to make its texture again after the phone
     // has lost it.
     void MakePaint(PaintAtlas atlas, const PaintAtlas& colours);

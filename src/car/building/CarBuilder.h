@@ -113,8 +113,8 @@ class CarBuilder {
     // Prepares the files that BuildAi needs for this car, as Prepare does for Build. Returns null if the id
     // is unknown.
     static std::unique_ptr<Prep> PrepareAi(int carId, int wheel, int rearlight);
-    // Builds a car of level 1 by its id in the CarCatalog. Returns nothing if the id is unknown. `gloss` is
-    // that of all three paints, and `rearlight` a part id, or 0 for the standard rear lights.
+    // Builds a car with level of detail 1, by its id in the CarCatalog. Returns nothing if the id is unknown.
+    // `gloss` is that of all three paints, and `rearlight` a part id, or 0 for the standard rear lights.
     static std::optional<Built> BuildAi(int carId, const Platform::Colour& paint1,
                                         const Platform::Colour& paint2, const Platform::Colour& paint3,
                                         float gloss, int wheel, int rearlight);
@@ -199,12 +199,13 @@ class CarBuilder {
   private:
     friend class CarAssembly;
 
-    // AtlasPump.cpp
-    //
+    // ---- The paint atlas (AtlasPump.cpp)
+
     // Composes an atlas on the calling thread, and copies it into the texture.
     static void ComposeNow(const TextureAsset& texture, PaintAtlas& atlas);
 
-    // CarFiles.cpp
+    // ---- Lists of parts, wheels, windows and decals (CarFiles.cpp)
+
     struct WheelFiles {
         std::string Folder;
         Row Names;
@@ -223,14 +224,14 @@ class CarBuilder {
     static constexpr const char* DriverFolder = "person/driver";
     static std::string DoorTimesFile(const std::string& dir) { return dir + "/dooropen/default.xml"; }
 
-    // CarPreparation.cpp
-    //
+    // ---- Preparation (CarPreparation.cpp)
+
     // Finds the files that Build will need, and starts to read the models. Call this on a worker thread.
     static Prep::NeededFiles FindFiles(const std::string& folder, int lod, const PartIds& parts, int wheel,
                                        bool points, const std::vector<int>& decals);
 
-    // CarModels.cpp
-    //
+    // ---- Models (CarModels.cpp)
+
     // Reads models for the next build. If the model `body` has no mounts, also reads `fullBody`, whose mounts
     // are used instead. Call this on a worker thread.
     static void ReadModels(ReservedModels& reserved, const std::vector<std::string>& paths,

@@ -12,7 +12,7 @@ namespace Velmora::World {
 struct ItemTables {
     struct Item {
         int Kind = 0;   // a paint, a wheel, a front bumper, ... (CarLook.cpp lists the kinds)
-        int Value = 0;  // the id of that paint, wheel or part
+        int Value = 0;  // the id of the paint, wheel or part that the item is
     };
     static const Item* Find(std::uint32_t id);  // Returns nullptr for an unknown item.
 

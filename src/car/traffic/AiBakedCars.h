@@ -45,10 +45,10 @@ class AiBakedCars {
     // Returns whether Make has already dealt with the row's file: the model exists, or the file is missing or
     // damaged.
     static bool Built(const Row& row);
-    // Returns the model of the row's file. Call Ready first, until it returns true. If Make is called too
-    // early, the file counts as damaged until the app is restarted. Returns nullptr if the file is missing or
-    // damaged, or if the disk could not read it. In the last case, the next call of Ready reads the file
-    // again.
+    // Returns the model of the row's file. Call Ready first, until it returns true. If Make is called before
+    // that, the file counts as damaged until the app is restarted, or Make throws an ArgumentException if
+    // Ready was never called. Returns nullptr if the file is missing or damaged, or if the disk could not
+    // read it. In the last case, the next call of Ready reads the file again.
     static std::shared_ptr<const Model> Make(const Row& row);
 
     // Returns the material for the shadows below all baked cars. It keeps the texture of the first call.

@@ -15,7 +15,7 @@
 namespace Velmora::Platform {
 
 // Reads the packaged files. This class reads them from App::ResourceFolder. On a phone, the package is not a
-// folder, so the phone's shell derives its own class (Resources::SetFiles).
+// folder, so the phone's native app derives its own class (Resources::SetFiles).
 class PackagedFiles {
   public:
     virtual ~PackagedFiles() = default;
@@ -25,7 +25,7 @@ class PackagedFiles {
 
 class Resources {
   public:
-    // For the shell of a phone. Call it before any other function of this class.
+    // For the native app of a phone. Call it before any other function of this class.
     static void SetFiles(std::unique_ptr<PackagedFiles> files);
 
     static std::optional<std::string> Text(std::string_view name);

@@ -1,5 +1,5 @@
-// Facts about the phone or computer that the app runs on. The phone's shell sets those that the app cannot
-// find out, before it starts any thread.
+// Facts about the phone or computer that the app runs on. The phone's native app sets those that the app
+// cannot find out, before it starts any thread.
 #pragma once
 
 #include <string>

@@ -1,5 +1,5 @@
-// Functions that need the operating system. This class implements them for a computer; the shell of a phone
-// derives its own class from it, and installs it with Host::Set at the start. Main thread only.
+// Functions that need the operating system. This class implements them for a computer; the native app of a
+// phone derives its own class from it, and installs it with Host::Set at the start. Main thread only.
 #pragma once
 
 #include <functional>

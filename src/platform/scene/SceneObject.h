@@ -250,7 +250,7 @@ class SceneObject : public Thing {
         for (const auto& child : _children) child->ForEachInTree(f);
     }
     std::vector<std::unique_ptr<SceneObject>>& Siblings() const;  // the list that owns this object
-    std::unique_ptr<SceneObject> Detach();                        // removes this object from that list
+    std::unique_ptr<SceneObject> Detach();                        // removes this object from Siblings()
     std::unique_ptr<SceneObject> CopyTree(CopyMap& map) const;
     void MarkTreeDestroyed();
     // Makes the objects below this one that survive loads roots of the scene.

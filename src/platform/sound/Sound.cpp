@@ -170,7 +170,7 @@ struct SoundSource::Mixer {
 
     std::atomic<float> Volume = 1;
     std::atomic<bool> IsPaused = false;
-    std::vector<Listener*> Listeners;  // those that are enabled; main thread only
+    std::vector<Listener*> Listeners;  // the enabled listeners; main thread only
 
     void Add(const std::shared_ptr<Voice>& voice) {
         const std::scoped_lock lock(Mutex);

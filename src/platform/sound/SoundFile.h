@@ -20,7 +20,7 @@ class SoundStream {
     // Reads the next frames and returns their number: 0 at the end of the sound, and no value if the disk has
     // not delivered them yet.
     virtual std::optional<std::size_t> Read(std::span<std::int16_t> samples) = 0;
-    virtual void Seek(std::int64_t frame) = 0;  // continues at that frame
+    virtual void Seek(std::int64_t frame) = 0;  // continues to decode at this sample frame
 };
 
 // A sound that can be played any number of times, by several streams at once.

@@ -1,6 +1,6 @@
 // Interfaces to a hosted voice-chat service. The service comes as a client package for phones, on top of a
-// services core that signs the player in. The phone's shell implements these interfaces with that package.
-// Main thread only, except where noted.
+// services core that signs the player in. The phone's native app implements these interfaces with that
+// package. Main thread only, except where noted.
 #pragma once
 
 #include <functional>
@@ -141,7 +141,7 @@ class ServicesCore {
     // Returns nullptr before the services are initialised, and if there is no voice-chat package.
     virtual std::shared_ptr<VoiceChatClient> VoiceChat() const = 0;
 
-    // The services core of this device, or nullptr if it has none. The phone's shell sets it.
+    // The services core of this device, or nullptr if it has none. The phone's native app sets it.
     static inline std::shared_ptr<ServicesCore> Current;
 };
 

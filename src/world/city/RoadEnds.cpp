@@ -46,7 +46,7 @@ struct Strip {
 };
 struct State {
     std::array<Materials, std::size(kinds)> MaterialsByKind;
-    std::vector<Strip> Strips;  // one for each renderer: a strip with base and glow is in the list twice
+    std::vector<Strip> Strips;  // one entry for each renderer, so two for a strip with both materials
     Ref<RoadEnds> Animator;
 };
 State& Shared() {

@@ -49,7 +49,7 @@ class Bloom final : public Platform::PostEffect {
 
     bool _isAlwaysActive = false;  // the start word "-hdrday"
     Platform::Asset<Platform::Material> _material;
-    bool _hasChain = false;  // whether the material is a complete one
+    bool _hasChain = false;  // whether the material is a complete one, which can draw the chain
 };
 
 }  // namespace Velmora::World

@@ -138,8 +138,8 @@ void GraphicsQuality::Refresh() {
 
 bool GraphicsQuality::HasBloom() { return _level >= 0 && levels[_level].HasBloom && _autoTrim < 5; }
 
-// Refresh calls it after it has set the values of the level. Step 5, which switches bloom off, is in
-// HasBloom.
+// Refresh calls ApplyTrim after it has set the values of the level. Bloom, which a trim of 5 switches off, is
+// not handled here but in HasBloom.
 void GraphicsQuality::ApplyTrim() {
     if (ReflectEvery > 0) ReflectEvery = std::max(ReflectEvery, 1.0f);
     ReflectFar = std::min(ReflectFar, 150.0f);

@@ -64,7 +64,7 @@ class Person final : public Platform::Component {
     std::vector<Platform::Vec3> _positions;
     std::vector<Platform::Vec3> _normals;
     const People::Anim* _anim = nullptr;  // the animation of the current action
-    float _time = 0;                      // seconds since it started
+    float _time = 0;                      // seconds since the animation started
     std::vector<std::string> _idleActions;
     std::size_t _idleIndex = 0;
 };

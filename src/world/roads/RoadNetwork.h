@@ -72,7 +72,7 @@ class RoadNetwork {
     }
 
   private:
-    static constexpr float Cell = 100;  // width of the squares in metres
+    static constexpr float Cell = 100;  // width in metres of the squares of a Grid
     // For each square with points: the indices of the lanes or ways that have these points.
     using Grid = std::map<std::pair<int, int>, std::vector<int>>;
 
