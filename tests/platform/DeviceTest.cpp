@@ -40,6 +40,13 @@ TEST(ResourcesTest, FindsPackagedFilesByName) {
     EXPECT_FALSE(Resources::Text("hot/aot/a"));
 }
 
+TEST(ResourcesTest, WaitsForADiskThatCannotReadThePackageForNow) {
+    MainThread::Claim();
+    Demo::DiskFaults::FailReads(10);
+    EXPECT_TRUE(Resources::Text("loadingstage/loading"));
+    Demo::DiskFaults::FailReads(0);
+}
+
 TEST(PreferencesTest, KeepsValuesByTheirType) {
     App::DataFolder = testing::TempDir() + "preferences";
     Preferences::Clear();

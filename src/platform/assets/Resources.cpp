@@ -2,7 +2,9 @@
 
 #include <map>
 #include <set>
+#include <thread>
 
+#include "base/Errors.h"
 #include "base/Files.h"
 #include "platform/device/App.h"
 
@@ -15,6 +17,23 @@ std::unique_ptr<PackagedFiles>& TheFiles() {
     return files;
 }
 
+int waitsLeft = 30;  // for ReadPatiently
+
+// Calls a function that reads the package. If the disk cannot read it for now, waits and tries again, because
+// the app cannot start without some of its files. Gives up after three seconds of waiting in all, so that a
+// lasting fault of the disk does not delay every frame.
+template <class F> auto ReadPatiently(F read) {
+    while (true) {
+        try {
+            return read();
+        } catch (const IoException&) {
+            if (waitsLeft == 0) throw;
+        }
+        --waitsLeft;
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    }
+}
+
 struct Package {
     // The paths of the files, with extensions, by name.
     std::map<std::string, std::string, std::less<>> Paths;
@@ -23,7 +42,7 @@ struct Package {
     std::map<std::string, Asset<AssetThing>, std::less<>> Loaded;
 
     Package() {
-        for (const std::string& path : TheFiles()->List())
+        for (const std::string& path : ReadPatiently([] { return TheFiles()->List(); }))
             Paths.emplace(path.substr(0, path.rfind('.')), path);
     }
 };
@@ -52,7 +71,7 @@ std::optional<ByteBuffer> Resources::Bytes(std::string_view name) {
         return ByteBuffer(put->second.begin(), put->second.end());
     const auto path = package.Paths.find(name);
     if (path == package.Paths.end()) return {};
-    return TheFiles()->Read(path->second);
+    return ReadPatiently([&path] { return TheFiles()->Read(path->second); });
 }
 
 std::optional<std::string> Resources::Text(std::string_view name) {
