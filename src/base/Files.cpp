@@ -171,8 +171,14 @@ void Files::DeleteTree(const std::string& path) {
 
 void Files::CreateFolders(const std::string& path) {
     std::error_code error;
-    fs::create_directories(Folder(path), error);
-    Check(error, "create", path);
+    Retry([&] {
+        fs::create_directories(Folder(path), error);
+        errno = error.value();
+        return error ? -1 : 0;
+    });
+    // If the disk cannot tell whether the folder exists, it counts as existing. If it does not, writing a
+    // file there fails.
+    if (error && !FolderExists(path)) Check(error, "create", path);
 }
 
 void Files::SyncFolder(const std::string& path) {

@@ -403,6 +403,7 @@ TEST_F(DeviceLife, KeepsTheGameWhenTheDiskCannotSayWhichFilesExist) {
     for (const int milliseconds : {100, 60'000}) {
         Start({.FreeSpace = 500'000, .CloseAfterMs = 8000, .FailLookUpsMs = milliseconds});
         EXPECT_TRUE(Logged("pak: 4 packs, 7 files")) << End.Log;  // the game can use them in this start, too
+        EXPECT_FALSE(Logged("cannot create")) << End.Log;         // the folders exist
         ExpectAll(fmt::format("after the disk has failed for {} ms", milliseconds));
     }
 }
