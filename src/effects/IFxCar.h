@@ -41,7 +41,7 @@ class IFxCar {
 
     // ---- Events. The effects do not use them, so they need not be raised
 
-    virtual Event<const std::string&>& MovePerformed() = 0;  // with the name of the move
+    virtual Event<const std::string&>& MovePerformed() = 0;  // the argument is the name of the move
     virtual Event<float>& Landed() = 0;
     virtual Event<>& TookOff() = 0;
 };

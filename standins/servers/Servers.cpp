@@ -18,7 +18,7 @@ GameServer::Options GameOptions() {
     options.OtherCarPath.clear();
     constexpr float step = 1.3f;  // metres between two positions
     const auto corners = RouteAroundBlock(-1, 0);
-    float distance = 0;  // from the last corner to the next position
+    float distance = 0;  // metres from the last corner to the next position
     for (std::size_t i = 1; i < corners.size(); ++i) {
         const Platform::Vec3 side = corners[i] - corners[i - 1];
         const float length = Platform::Length(side);

@@ -100,7 +100,7 @@ Light Houses(float x, float y, float travelled, bool isReflection, bool& isHouse
 Light Ground(float x, float y, float travelled) {
     const float z = FocalLength * EyeHeight / std::max(y - Horizon, 0.5f);
     const float across = (x - CentreX) * z / FocalLength;
-    const float width = std::max(0.07f, 1.2f * z / FocalLength);  // of a line; at least one pixel
+    const float width = std::max(0.07f, 1.2f * z / FocalLength);  // the width of a line: at least one pixel
     const auto line = [&](float x0) { return Smooth(width, 0, std::abs(across - x0)) * 0.07f / width; };
     const float step = std::fmod(z + travelled, DashLength) / DashLength;
     const float dashes =

@@ -84,7 +84,7 @@ class CarBuilder {
         std::vector<Object> Wheels;               // first all wheels of one side, then those of the other
         std::vector<Platform::Vec3> WheelScales;  // for each wheel, in game space
         float WheelRadius = 0.32f;                // in metres: the height of the axles above the ground
-        Platform::Bounds Bounds;                  // of the body, in the space of Root
+        Platform::Bounds Bounds;                  // the bounds of the body, in the space of Root
         // Only for cars of level 1: the finest models of the body and the parts, if there are finer ones.
         std::vector<FarModel> Far;
     };

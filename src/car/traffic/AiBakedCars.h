@@ -20,9 +20,9 @@ class AiBakedCars {
   public:
     // A car in the index of baked cars. Several cars can share one model file.
     struct Row {
-        std::string File;             // its name without folder and extension
+        std::string File;             // the name of the model file, without folder and extension
         Platform::Colour P1, P2, P3;  // the car's paints
-        float Gloss = 0;              // of the first paint, from 0 to 1
+        float Gloss = 0;              // the gloss of the first paint, from 0 to 1
     };
     struct Model {
         Platform::Asset<Platform::Mesh> NearBody, NearGlass, FarBody, FarGlass;  // null if the mesh is empty

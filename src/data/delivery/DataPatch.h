@@ -84,7 +84,7 @@ class DataPatch : public Platform::Component {
     std::atomic<std::int64_t> _missingSpace = 0;  // in bytes, if the patch failed because the disk is full
     std::atomic<int> _phase = Asking;
     std::atomic<int> _count = 0;           // the number of files to download
-    std::atomic<std::int64_t> _bytes = 0;  // their size
+    std::atomic<std::int64_t> _bytes = 0;  // the size of these files
     // The progress of a long step on the device, in files. The total is 0 if there is no such step.
     std::atomic<int> _checkDone = 0, _checkTotal = 0;
 

@@ -36,7 +36,8 @@ class FxBubble {
     // Returns an emitter with the settings of the game data. The caller adds it to Emitters.
     static std::shared_ptr<Emitter> NewEmitter();
 
-    std::vector<std::shared_ptr<Emitter>> Emitters;  // those that game logics have requested (PC game: 40)
+    // The emitters that game logics have requested (PC game: 40).
+    std::vector<std::shared_ptr<Emitter>> Emitters;
 
     // Creates, moves and removes bubbles. Call it once per frame, before Draw (PC game: F5C2DD0).
     void Update(std::uint32_t now, const FxCam& camera);
@@ -58,7 +59,7 @@ class FxBubble {
     Platform::Vec3 UpdateWind(std::uint32_t now);
     void AddMissingBubbles(std::uint32_t now, const std::shared_ptr<Emitter>& emitter);
 
-    std::vector<Bubble> _bubbles;          // of all emitters (PC game: 34)
+    std::vector<Bubble> _bubbles;          // the bubbles of all emitters (PC game: 34)
     std::uint32_t _updatedAt = 0;          // the time of the last update (PC game: 30)
     std::array<Platform::Vec3, 2> _winds;  // the previous wind, and the one that replaces it (PC game: 64)
     std::uint32_t _windChangedAt = 0;      // when the new wind began (PC game: 84)

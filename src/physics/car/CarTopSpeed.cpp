@@ -32,7 +32,7 @@ FieldTriangle CarTopSpeed::FlatField::Triangle(std::int32_t id) {
 
 float CarTopSpeed::Measure(std::span<const std::uint8_t> worldBin, std::span<const std::uint8_t> pagesBin,
                            const CarSpec& spec, int seconds, const Trace& trace) {
-    constexpr float height = 0.3875f;  // of the car's origin above the ground, in the memory images
+    constexpr float height = 0.3875f;  // height of the car's origin above the ground in the memory images
     constexpr int ticksPerSecond = 100, firstBoost = 50, plenty = 10'000;
 
     FlatField nowhere(0, 0, -1'000'000);

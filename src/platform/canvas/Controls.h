@@ -32,7 +32,7 @@ class EventSystem : public Component {
 
     Ref<Control> _hovered, _pressed, _selected;
     Ref<ScrollView> _view;              // the scroll view in which the pointer went down
-    Vec2 _downPosition, _lastPosition;  // of the pointer, in pixels
+    Vec2 _downPosition, _lastPosition;  // positions of the pointer in pixels
 };
 
 // The base class of everything that the player can click.

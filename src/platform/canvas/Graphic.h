@@ -19,7 +19,7 @@ class TextLayout;
 // canvas, relative to the pivot of the graphic's rectangle.
 class UiMesh {
   public:
-    const UiPlacement& Placement() const { return _placement; }  // of the graphic's rectangle
+    const UiPlacement& Placement() const { return _placement; }  // where the graphic's rectangle is
     const Rect& Clip() const { return _next.Clip; }              // the visible area, in pixels
 
     // Sets the texture of the triangles that are added from now on. An empty handle makes them white.
@@ -46,7 +46,7 @@ class UiMesh {
     std::vector<CanvasDraw> _draws;
     UiPlacement _placement;
     CanvasDraw _next;             // the texture, material and clip rectangle of the triangles that come next
-    bool _hasNextChanged = true;  // since the last call of BeginDraw
+    bool _hasNextChanged = true;  // whether _next has changed since the last call of BeginDraw
 };
 
 // The base class of everything that is visible on a canvas. It covers the rectangle (UiRect) of its object.

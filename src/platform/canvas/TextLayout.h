@@ -19,7 +19,7 @@ class TextLayout {
     // The font size, after the text was shrunk to fit into the box (TextStyle::SmallestSize).
     float Size() const { return _size; }
     std::size_t LineCount() const { return _lines.size(); }
-    float Width() const;  // of the longest line
+    float Width() const;  // the width of the longest line
 
     // These two functions are for a caret in the first line. Characters are counted as UTF-16 code units.
     // Returns the distance of a character from the left edge of the box.
@@ -43,17 +43,17 @@ class TextLayout {
     };
     enum class Break { None, InWord, Word };
     struct Glyph {
-        std::uint32_t Number;  // in the font
-        std::size_t Index;     // of its character in _characters
-        std::size_t Run;       // its index in _runs
+        std::uint32_t Number;  // the number of the glyph in the font
+        std::size_t Index;     // the index of the glyph's character in _characters
+        std::size_t Run;       // the index of the glyph's run in _runs
         float Advance;         // the distance to the next glyph
         Vec2 Offset;           // moves the glyph, for example a mark to its place above a letter
         Break Before;          // whether a line may be broken before the glyph
         bool IsSpace, EndsLine;
     };
     struct Line {
-        std::size_t First, End;  // its range in _glyphs
-        float Width;             // without the spaces at its end
+        std::size_t First, End;  // the range of the line's glyphs in _glyphs
+        float Width;             // the width without the spaces at the end of the line
     };
 
     // Converts the text to glyphs: separates it from its markup, finds a font for each character, and calls
@@ -67,7 +67,7 @@ class TextLayout {
     void FindBreaks();  // sets Glyph::Before
     // Breaks the text into lines. Returns false if a line is too long, or if a word had to be broken.
     bool BreakLines(float size);
-    float Height(float size) const;  // of all lines, with this font size
+    float Height(float size) const;  // the height of all lines with this font size
     // Returns the distance of a line from the left edge of the box, which depends on the alignment.
     float StartOf(const Line& line) const;
     // Fills _corners and _parts with the glyphs that are visible in the clip rectangle.

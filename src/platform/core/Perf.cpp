@@ -24,8 +24,10 @@ std::uint64_t frameOfNow = ~std::uint64_t{0};  // the frame that the times in Pe
 
 // The measurements of CountFrame.
 struct {
-    std::int64_t GrownBytes = 0;  // since the last call of MemoryText
-    int Frames = 0;               // since the last call of MemoryText
+    // Both are counted since the last call of MemoryText. GrownBytes adds up only the frames in which the
+    // heap grew.
+    std::int64_t GrownBytes = 0;
+    int Frames = 0;
     std::int64_t HeapBytesInLastFrame = -1;
 } memory;
 bool hasEngineBeenCalled = false;

@@ -30,7 +30,7 @@ class SceneDrawing {
     // Draw calls with lower keys come first.
     struct SortKey {
         std::uint64_t First, Second;
-        std::size_t Index;  // of the draw call in _found
+        std::size_t Index;  // the index of the draw call in _found
         auto operator<=>(const SortKey&) const = default;
     };
     static SortKey SortKeyOf(const MeshDraw& draw, float distance, std::size_t index);

@@ -24,7 +24,7 @@ class Breakables {
         float Mass = 0, Bounce = 0.01f, Friction = 1;
         bool BounceUse = true, FrictionUse = false;  // whether Bounce and Friction count for this part
         bool Fallen = false;                         // only used by the game logic
-        Props::Placement Placement{};                // of the whole prop
+        Props::Placement Placement{};                // the placement of the whole prop
         Platform::Vec3 EngineAt;                     // Origin in engine space
 
         // The position of the scene object in engine space. It is zero until the game logic moves the object,

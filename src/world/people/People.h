@@ -22,7 +22,7 @@ class People {
     // A model with a skeleton, in game space. The fields have the names of the model's JSON file.
     struct ModelData {
         std::vector<Platform::Vec3> V;   // the vertices
-        std::vector<Platform::Vec2> Uv;  // their texture coordinates
+        std::vector<Platform::Vec2> Uv;  // the texture coordinates of the vertices
         // The one or two bones that move a vertex, and how strongly. The index 65535 means that there is no
         // such bone.
         struct Skin {

@@ -49,14 +49,14 @@ class GlDrawing : public Drawing {
         const MeshDraw* Draw;  // the first of the joined draw calls
         GlProgram* Program;
         bool IsMirrored;
-        std::size_t FirstRow;  // of its instances in _rows
+        std::size_t FirstRow;  // the index in _rows at which the batch's instances begin
         std::size_t Count;     // the number of instances
 
         // Whether both can be drawn with the same program, uniforms and GlState.
         bool HasSameState(const Batch& other) const;
     };
-    void AddInstances(const MeshDraw& draw);  // adds its transforms to the last batch
-    void ApplyStateOf(const Batch& batch);    // its program, uniforms and GlState
+    void AddInstances(const MeshDraw& draw);  // adds the transforms of the draw call to the last batch
+    void ApplyStateOf(const Batch& batch);    // makes the batch's program, uniforms and GlState current
     void DrawBatch(const Batch& batch);
 
     // ---- Steps of a frame

@@ -49,7 +49,7 @@ class GlTargets {
     Surface _current;
     Surface _resolved;  // where the pixels of a multisampled surface are copied; otherwise equal to _current
     bool _isScreen = true;
-    bool _isDrawing = false;       // from DrawTo to Resolve
+    bool _isDrawing = false;       // true from DrawTo to Resolve
     Asset<RenderTexture> _screen;  // the image of the screen, which GlDrawing::Present copies to the window
     // The framebuffers of textures, by the id of the texture.
     std::map<std::uint64_t, std::pair<Ref<RenderTexture>, GLuint>> _framebuffers;
