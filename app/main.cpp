@@ -88,7 +88,7 @@ void AskPassword(const std::string& user) {
 std::unique_ptr<Platform::Window> OpenWindow() try {
     return std::make_unique<Platform::Window>("Velmora", Platform::PixelSize{1280, 720});
 } catch (const NotSupportedException& error) {
-    Terminal::Step(fmt::format("There is no display ({}), so the game plays by itself.", error.what()));
+    Terminal::Step(fmt::format("The game plays by itself ({}).", error.what()));
     return nullptr;
 }
 

@@ -38,15 +38,17 @@ static void DrawLoadingScreen() { UI::LoadingScreen::Draw("", -1, "", "FieldGame
 // creates the city and the cars.
 Coroutine Field::Enter() {
     ReportStep("Entering the city");
-    // GameClient::SendCarStatus makes the id of the player's car in this way.
+    // The comment of GameClient::SendCarStatus explains this id.
     const std::uint64_t ownCarId = std::uint64_t{_client.CharacterId()} << 16;
     _others = Object()->Add<OtherCars>(ownCarId);
     auto entry = _client.EnterFieldAsync(GameClient::CityRegion(start.X, start.Y), start.X, start.Y, start.Z);
 
     const auto light = EnvPreset::Prepare(EnvPreset::ForPhase(Day), area);
     auto carFiles = WorkerPool::Shared().Run(PlayerCar::Files::Read);
-    auto roads = WorkerPool::Shared().Run(
-        [] { return std::make_shared<const World::RoadNetwork>(GameData::Bytes("field/kr/traffic.0m")); });
+    auto roads = WorkerPool::Shared().Run([] {
+        const std::string path = fmt::format("field/{}/traffic.0m", area);
+        return std::make_shared<const World::RoadNetwork>(GameData::Bytes(path));
+    });
     auto effectsAndPeople = Crowd::Prepare();
     effectsAndPeople.push_back(Drive::PortFire::Prepare(0));
     std::vector<std::unique_ptr<CarBuilder::Prep>> models;
@@ -140,7 +142,8 @@ Coroutine Field::ChangeTimeOfDay() {
         }
 }
 
-// Counts what the report at the end needs. If nobody sees the screen, it also reports the drive each second.
+// Updates the totals for the report at the end. If the app runs unattended, also reports the drive each
+// second.
 Coroutine Field::ReportEachSecond() {
     for (;;) {
         co_await Seconds(1);
@@ -171,7 +174,7 @@ void Field::LateUpdate() {
     const float part = 1 - std::exp(-5 * Time::Delta());
     _followDirection = Normalised(_followDirection + (carDirection - _followDirection) * part);
 
-    // Measure how far the camera can be behind the car.
+    // Measure how far behind the car the camera can be.
     const Vec3 from = GameData::ToGame(car + Vec3::Up() * height);
     const Vec3 backwards = -GameData::ToGame(_followDirection);
     const float free = _ground->Grid.BoxQuery(

@@ -1,5 +1,5 @@
 // Voice chat, as far as one player can try it alone. A real game sends the encoded frames to the other
-// players of the party. This one plays them to the speaker, who hears what others would hear.
+// players of the party. This one plays them back to the player, who hears what the others would hear.
 #pragma once
 
 #include "audio/voice/VoiceOutput.h"

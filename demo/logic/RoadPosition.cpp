@@ -47,7 +47,7 @@ float FreeDistance(const Vec3& point, const Vec3& direction, std::span<const Vec
         const Vec3 offset = other - point;
         const float ahead = Dot(offset, direction);
         const float aside = Length(offset - direction * ahead);
-        // If `other` is less than 1 m ahead, it is behind or beside the car that asks, or that car itself.
+        // A car that is less than 1 m ahead is beside or behind `point`, or is the car at `point` itself.
         if (ahead > 1 && ahead < free && aside < halfWidth) free = ahead;
     }
     return free;

@@ -14,7 +14,8 @@ struct RoadPosition {
     float Distance = 0;  // metres from the start of the way
 
     // Returns the position on a road that is nearest to a point. If a direction is given, ways that lead in
-    // the opposite direction are only used if there is no other nearby.
+    // the opposite direction are only used if there is no other nearby. If there are no roads around the
+    // point, returns the start of the first way.
     static RoadPosition Nearest(const World::RoadNetwork& roads, const Platform::Vec3& point,
                                 const Platform::Vec3& direction = {});
     // Returns the position that is this many metres further along the road. At the end of a way, it continues

@@ -30,8 +30,8 @@ class Traffic final : public Platform::Component {
         PlayerCar::Object Model;
         RoadPosition Road;
         float Speed = 0;  // metres per second
-        Exact::CarPhysics::Address Body =
-            0;  // in the physics of the player's car; 0 until the cars first come near each other
+        // The car's body in the physics of the player's car. It is 0 until the player first comes near.
+        Exact::CarPhysics::Address Body = 0;
         float ShockTime = 0;     // seconds for which the car still stands after a collision
         float StandingTime = 0;  // seconds for which the car has been standing
     };

@@ -88,7 +88,7 @@ constexpr std::array<u32, 43> BodyVtable = {DeleteBody,
                                             DoNothing,
                                             GetGravity};
 
-// Cars, wheels and traffic override some of these routines.
+// A routine that cars, wheels or traffic have in their vtable instead of the one in BodyVtable.
 struct Override {
     u32 Slot, Routine;
 };

@@ -344,8 +344,8 @@ ByteBuffer SkyDomeFile() {
         .Bytes;
 }
 
-// The roads of the traffic: for each block, a lane around it and a way that consists of this lane. Together,
-// they give every road a lane in each direction.
+// The roads of the traffic: for each block, a lane around it and a way that consists of this lane. A road
+// between two blocks therefore has a lane in each direction.
 ByteBuffer RoadsFile(int radius) {
     RoadWriter w;
     const int blocks = 2 * radius;  // in each direction

@@ -43,7 +43,8 @@ Colour Facade(const Colour& wall, float u, float v) {
 // cast shadows.
 float Sunlight(float u, float v) {
     constexpr float shade = 0.6f;
-    const Vec3 toSun = World::PcLook::SunDirGame * (1 / World::PcLook::SunDirGame.Z);  // 1 m up
+    // The step towards the sun that rises by 1 m.
+    const Vec3 toSun = World::PcLook::SunDirGame * (1 / World::PcLook::SunDirGame.Z);
     // All tiles are alike. A position beyond the edge of the tile is therefore looked up at its opposite
     // side.
     const auto wrapped = [](float coordinate) {
@@ -62,7 +63,7 @@ float Sunlight(float u, float v) {
         const auto house = CityPlan::HouseAt(rayX, rayY);
         if (house.Height > z && covers(house, rayX, rayY)) return shade;
     }
-    // Find the trees that are near the ray at the height of their leaves. They stand along both roads.
+    // Trees stand along both roads. The point is in their shade if the ray passes through their leaves.
     float light = 1;
     constexpr float leavesHeight = 6.5f, radius = 2.6f, distanceOfTrees = 32;
     const float rayX = x + toSun.X * leavesHeight, rayY = y + toSun.Y * leavesHeight;

@@ -47,7 +47,8 @@ void AddSounds(FileMap& files) {
 
 FileMap MadeUpGame(const CarImages& images) {
     const Testing::TempFolder folder;
-    // These take the longest, and ./run cannot start before they are done, so they run at the same time.
+    // The city and the cars take the longest to write, and ./run waits for them, so they are written at the
+    // same time.
     std::future<void> city = std::async(std::launch::async, [&folder] { WriteCity(folder.Path, 2); });
     std::future<void> cars = std::async(std::launch::async, [&folder] { WriteCars(folder.Path); });
     WritePeople(folder.Path);

@@ -19,8 +19,8 @@ inline ByteBuffer MadeUpBytes(const std::string& seed, std::size_t size) {
     return bytes;
 }
 
-// Returns files of each kind that is stored in its own way. `largest` is the size of the two largest files: a
-// loose file and one that is kept in a pack.
+// Returns loose files and files of different packs; some are empty. `largest` is the size of the two largest
+// files, one of each kind.
 inline DataServer::FileMap RandomGameFiles(std::size_t largest = 2'000'000) {
     DataServer::FileMap files;
     for (const auto& [path, size] : std::map<std::string, std::size_t>{{"cars.txt", 100},

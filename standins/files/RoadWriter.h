@@ -35,7 +35,8 @@ struct RoadWriter : StreamWriter {
         (*this)(std::uint8_t{0});
         EndWay();
     }
-    // The two parts of a way. Between them is a byte that says whether another way follows inside this one.
+    // Write the two parts of a way. Between them, the caller writes a byte: 1 if the way contains another
+    // way, which must follow there, or else 0.
     void BeginWay(std::uint32_t key, int id, std::vector<std::uint32_t> laneKeys) {
         New("TeDriveWay", key);
         Spline({{0, 0, 0}, {1, 0, 0}});

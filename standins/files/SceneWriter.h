@@ -83,7 +83,7 @@ inline StreamWriter Visible(const std::vector<std::pair<std::int32_t, bool>>& ke
 inline StreamWriter Blend(std::uint32_t src, std::uint32_t dst) {
     return StreamWriter().Object("AlphaProperty", 1)(true, src, dst).Zeros(6);
 }
-// Makes the back faces of the triangles visible. If EffectFlags has PcBackFace, mode 3 hides them instead.
+// Makes the back faces of the triangles visible. Mode 3 hides them instead, if EffectFlags::PcBackFace is on.
 inline StreamWriter BackFace(std::uint32_t mode) {
     return StreamWriter().Object("BackFaceProperty", 1)(mode);
 }
@@ -142,7 +142,8 @@ inline StreamWriter XrefPiece(int first, int end, const StreamWriter& collision)
     for (const float m : {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0}) w(m);
     return Optional(w.Zeros(48 + 24), collision);
 }
-// A node in a tree of texts, such as the collision record of a piece. Its `subs` child nodes must follow.
+// A node in a tree of texts, such as the collision record of a piece. `subs` is the number of its child
+// nodes, which must follow.
 inline StreamWriter AreaText(std::string_view name,
                              const std::vector<std::pair<std::string, std::string>>& props,
                              std::uint32_t subs) {

@@ -52,8 +52,8 @@ TEST(Readme, GameLogicDrivesInRealTimeUntilTheConnectionOrTheAppEnds) {
         EXPECT_NEAR(state->Z, 0, 1);
     }
 
+    // When the app quits, it waits for the game logic. So Play must return immediately.
     Platform::App::IsQuitting = true;
-    Play("127.0.0.1", server.Port(), ground,
-         {50, -20, 0});  // must return immediately, because the app waits for it
+    Play("127.0.0.1", server.Port(), ground, {50, -20, 0});
     Platform::App::IsQuitting = false;
 }

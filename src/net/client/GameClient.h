@@ -111,7 +111,8 @@ class GameClient {
 
     // Sends the state of the player's car to other players: through the relay while the relay replies, or
     // else through a server. `yaw` is in radians: at 0 the car looks along -y, and after a quarter turn
-    // (pi/2) along x. CarMotion::Yaw reads it from another player's state. `speed` is not sent.
+    // (pi/2) along x. CarMotion::Yaw reads it from another player's state. `speed` is not sent. The object id
+    // of the player's car is CharacterId() * 65536.
     void SendCarStatus(float x, float y, float z, float yaw, float speed);
     // Sends the state of the car with its exact motion, in game space: position, rotation (a quaternion, w
     // first), velocity, milliseconds since the last state, angular velocity and flags.
