@@ -135,7 +135,7 @@ struct VideoPlayer::Playback {
     const std::shared_ptr<const ByteBuffer> File;
     const bool Loops;
 
-    // Only the worker thread uses these.
+    // Only the worker thread uses the fields from here to End.
     std::optional<VideoFile> Reader;
     double Start = 0;  // when the current run through the clip began
     double Last = 0;   // when the last decoded frame is due

@@ -39,8 +39,8 @@ class UiKit {
 
     // ---- Fonts
 
-    // These fonts are packaged with the app. If Font() is missing, a font of the system takes its place;
-    // Font() itself takes the place of the other two.
+    // Font, BoldFont and MonoFont are packaged with the app. If Font() is missing, a font of the system takes
+    // its place; Font() itself takes the place of the other two.
     static Platform::Asset<Platform::Font> Font();
     static Platform::Asset<Platform::Font> BoldFont();
     static Platform::Asset<Platform::Font> MonoFont();

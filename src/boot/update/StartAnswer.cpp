@@ -36,7 +36,7 @@ class Section {
     const MiniJson::Value* _object;
 };
 
-// Returns false if the section exists but is invalid.
+// Reads which game code should run. Returns false if the section exists but is invalid.
 bool ReadCode(const Section& code, Answer& answer) {
     if (!code) return true;
     code.Read("id", answer.CodeId);
@@ -47,7 +47,7 @@ bool ReadCode(const Section& code, Answer& answer) {
            answer.CodeSize >= 1;
 }
 
-// Returns false if the section exists but is invalid.
+// Reads the code list in the answer. Returns false if the section exists but is invalid.
 bool ReadIndex(const Section& index, Answer& answer) {
     if (!index) return true;
     std::string json, sig;

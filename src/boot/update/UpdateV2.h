@@ -33,10 +33,10 @@ class UpdateV2 : public Platform::Component {
     static const std::string& GateStop();
     // The server's answer, or nothing if it did not come or cannot be trusted.
     static const std::optional<V2Core::Answer>& Answer();
-    // These repeat parts of the answer, for the game logic.
+    // The functions from AppState to Switches repeat parts of the answer, for the game logic.
     static const std::string& AppState();
     static const std::string& Channel();
-    static int StartTimeoutSeconds();
+    static int StartTimeoutSeconds();         // from 15 to 1800
     static const std::string& DataVersion();  // version of the server's game data
     static const std::vector<std::string>& Switches();
 
@@ -109,7 +109,7 @@ class UpdateV2 : public Platform::Component {
 
     // ---- Boxes and app stores (UpdateV2Screens.cpp)
 
-    static void ShowScreens();
+    static void ShowScreens();  // shows the box that the check's results require, or none
     // The line at the bottom of a box: the app's version and, if `need` is not 0, the oldest build that may
     // run.
     static std::string VersionLine(int need);

@@ -30,7 +30,8 @@ struct UpdateV2::State {
     std::function<void()> AfterRecommended, AfterRetry;
     // The update through the app store that is under way.
     enum class StoreFlow { None, Optional, Forced } Flow = StoreFlow::None;
-    // The box on the screen.
+    // The box on the screen: no trusted answer came (Stop), or the app must (Forced) or should (Optional) be
+    // updated.
     enum class Box { None, Stop, Forced, Optional } Shown = Box::None;
     bool WantsRetry = false;  // whether the player has pressed the button for another try
 };

@@ -39,7 +39,7 @@ struct Hello {
     std::string Nonce;  // random text that the answer must repeat, so that nobody can replay an old answer
     std::int64_t IndexSeq = 0;  // sequence number of the device's code list, or 0
 };
-// Returns the body of the request.
+// Returns the start check's request as JSON text.
 std::string HelloJson(const Hello& hello);
 
 // ---- HTTP

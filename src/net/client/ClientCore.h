@@ -148,7 +148,7 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
     // The last connection attempt, so that Dispose can cancel it.
     std::shared_ptr<TcpConnector> CurrentConnector;
     std::shared_ptr<UdpRelay> OpenRelay;
-    std::int32_t StatesOfLastRelay = 0;  // the number of car states that the previous relay slot received
+    std::int32_t StatesOfLastRelay = 0;  // car states from the relay that was stopped last
     Lifetime<ClientCore> Life;           // empty after disposal
 
   private:

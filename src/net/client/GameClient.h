@@ -143,7 +143,7 @@ class GameClient {
     // go through the relay. Do not change the message after this call. Set all of its embedded objects
     // (fields of type Object): a message that lacks one cannot be written, and the connection is closed.
     void Send(Message message);
-    // Always sends the message to the game server.
+    // Sends the message to the game server, even if an agent server serves its class.
     void SendGame(Message message);
 
     // Sends a request and returns the first reply of class T for which `match` returns true, or null if none

@@ -55,7 +55,7 @@ void Waits::Offer(const Message& message, const Connection* sender) {
         open = _open;
     }
     if (open.empty()) return;
-    const std::scoped_lock oneAtATime(_testMutex);
+    const std::scoped_lock oneAtATime(_acceptsMutex);
     for (const Pending& wait : open) {
         if (wait->OnlySender && wait->OnlySender != sender) continue;
         try {

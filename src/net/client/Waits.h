@@ -43,9 +43,9 @@ class Waits {
     asio::awaitable<Message> AwaitResult(Pending wait);
 
     // Completes the first wait that accepts the message, if there is one. `sender` is null for messages from
-    // the relay. Only one test runs at a time, and it may use the client.
+    // the relay. Only one thread at a time calls `accepts` functions, and these may use the client.
     void Offer(const Message& message, const Connection* sender);
-    // Ends all waits that began with this connection as `asked`.
+    // Ends all waits that Begin has tied to this connection (its argument `asked`).
     void EndWaitsFor(const Connection& connection);
     // Ends all waits. Those that begin later end immediately.
     void EndAll();
@@ -57,9 +57,9 @@ class Waits {
 
     const Strand _strand;
     const std::function<void(const std::string&)> _writeLog;
-    // Held while a test runs. It is recursive because a test may call the client, which may then offer
-    // another message.
-    std::recursive_mutex _testMutex;
+    // Locked while an `accepts` function runs. It is recursive because that function may call the client,
+    // which may then offer another message.
+    std::recursive_mutex _acceptsMutex;
 
     std::mutex _mutex;           // guards the fields below
     std::vector<Pending> _open;  // in the order in which they began

@@ -79,7 +79,7 @@ class Packet {
 
     // Returns a text for the log. Classes without a text of their own return their name.
     virtual std::string ToString() const;
-    // Both functions handle the fields only, not the class id in front of them.
+    // Write and Read handle the fields only, not the class id in front of them.
     virtual void Write(PacketWriter& writer) const = 0;
     virtual void Read(PacketReader& reader) = 0;
 };

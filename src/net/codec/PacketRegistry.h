@@ -19,7 +19,7 @@ class PacketRegistry {
     // Registers a class. Throws an InvalidOperationException if another class has the same id.
     static void Register(const PacketClass& type);
 
-    // Returns the id of a class, which is registered if necessary.
+    // Returns the id of a class. Registers the class if necessary.
     static std::uint32_t IdOf(const PacketClass& type) {
         if (!type.IsRegistered.load(std::memory_order_acquire)) [[unlikely]]
             Register(type);

@@ -24,7 +24,7 @@ struct PcGameAgentList : PacketOf<PcGameAgentList> {
     Elements<Agent> Agents;
 };
 
-// The same list from the center server. The client does not use it.
+// The center server's list of agent servers. The client does not use it.
 struct PcCenterAgentList : PacketOf<PcCenterAgentList> {
     PACKET(PcCenterAgentList)
 

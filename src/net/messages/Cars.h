@@ -20,14 +20,14 @@ struct CarInfo : ValueRecordOf<CarInfo> {
     std::uint64_t Mileage = 0;
     float Fuel = 0;
     std::uint8_t F50 = 0;
-    // The fields of a rented car.
+    // The fields Rent... describe the rental of a car, but are sent for every car.
     std::uint32_t RentF54 = 0, RentF58 = 0xFFFFFFFF;
     std::uint8_t RentF5C = 0;
     std::uint32_t RentF60 = 0, RentF64 = 0, RentF68 = 0, RentF6C = 0;
     Fixed<28> Enchant;
 };
 
-// The upgrades of a car.
+// The upgrades of a car: a part of PrSelectCharacter and PrCarUpgrade.
 struct CarUpgradeInfo : ValueRecordOf<CarUpgradeInfo> {
     template <class C> void Each(C& c);
 

@@ -8,19 +8,18 @@
 
 namespace Velmora::Protocol::GameServer {
 
-// A character. This is not a message class, but it is also sent with a class id in front of its fields. The
-// bytes of both together are called the object form.
+// A character. This is not a message class, but like a message, it is sent as a class id and its fields.
 struct CharacterInfo {
     static constexpr std::uint32_t ClassId = Core::Packets::HashName("CharacterInfo");
 
-    // Reads the object form. Throws a PacketFormatException if the class id is a different one.
+    // Reads the class id and the fields. Throws a PacketFormatException if the class id is a different one.
     static CharacterInfo Read(PacketReader& reader);
-    // Reads a list of characters with its count. Each element of the result is the object form of a
-    // character.
+    // Reads a list of characters with its count. Each element of the result contains the bytes of one
+    // character, as ToObjectBytes returns them.
     static std::vector<ByteBuffer> ReadList(PacketReader& reader);
-    // Writes the count and the elements of such a list.
+    // Writes the count and the characters of a list that has the form of ReadList's result.
     static void WriteList(PacketWriter& writer, const std::vector<ByteBuffer>& records);
-    // Writes the object form.
+    // Writes the class id and the fields.
     void Write(PacketWriter& writer) const;
     // Returns the bytes that Write writes.
     ByteBuffer ToObjectBytes() const;

@@ -34,7 +34,7 @@ struct PrNewCharacter : NamedPacket<PrNewCharacter> {
 
     std::uint8_t Result = 0;  // 0 if the character was created
     std::uint8_t F11 = 0;
-    // All characters of the account, in the object form of CharacterInfo.
+    // All characters of the account. CharacterInfo::Read reads each of them.
     std::vector<ByteBuffer> Characters;
 };
 

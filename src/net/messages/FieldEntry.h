@@ -6,7 +6,7 @@
 
 namespace Velmora::Protocol::GameServer {
 
-// Enters the city field.
+// The request to enter the city field at a position.
 struct PqEnterField : PacketOf<PqEnterField> {
     PACKET(PqEnterField)
     std::string ToString() const override;

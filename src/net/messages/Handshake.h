@@ -53,7 +53,7 @@ struct PqFirstPacket : NamedPacket<PqFirstPacket> {
   private:
     // The field list of the crash report at the end of the message.
     template <class C> void CrashTail(C& c);
-    // Whether exactly this number of hashes and the crash fields fill the rest of the body.
+    // Whether this number of hashes and the crash report fill exactly the rest of the body.
     static bool TailFits(PacketReader probe, int hashes);
 
     std::int32_t _hashCount = MaxHashes;

@@ -18,7 +18,7 @@ struct InventoryItem : ValueRecordOf<InventoryItem> {
     std::uint64_t ItemIdx = 0;
     std::uint32_t ItemId = 0;
     std::uint8_t Bonding = 0;
-    std::uint8_t Kind = 0;  // it decides which of the fields below F20 are sent
+    std::uint8_t Kind = 0;  // decides which of the fields after F20 are sent
     std::uint32_t F20 = 0;
     std::uint32_t Opt1 = 0, Opt2 = 0, Opt3 = 0;
     std::uint16_t CurEndurance = 0, MaxEndurance = 0;

@@ -12,7 +12,7 @@ struct PqUserLogin : NamedPacket<PqUserLogin> {
 
     void Write(PacketWriter& writer) const override;
     void Read(PacketReader& reader) override;
-    // Reads the layout of KR2013 or TH609, or the usual layout if both are false.
+    // Reads the layout of the client version KR2013 or TH609, or the usual layout if both flags are false.
     void ReadLayout(PacketReader& reader, bool kr2013, bool th609);
     // The text does not contain the password.
     std::string ToString() const override;
@@ -61,7 +61,7 @@ struct PrUserLogin : NamedPacket<PrUserLogin> {
     std::uint8_t F30 = 0, F31 = 0, F32 = 0;
     std::uint16_t TimeDays = 0;
     std::uint16_t TimeTicks = 0;
-    std::vector<ByteBuffer> Objects;  // the characters of the account, in the object form of CharacterInfo
+    std::vector<ByteBuffer> Objects;  // the characters of the account; CharacterInfo::Read reads each of them
     std::uint8_t F44 = 0, F45 = 0;
     bool Kr2013 = false;  // whether Kr46 is sent
     std::uint8_t Kr46 = 0;

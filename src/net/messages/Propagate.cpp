@@ -31,7 +31,7 @@ void PcPropagate::Write(PacketWriter& writer) const {
     writer.Blob(PackedStream::Wrap(PacketRegistry::Serialize(*Inner)));
 }
 
-// Accepts wrong checksums, and inner messages without a header.
+// Also accepts an inner message with a wrong checksum, or without the header of PackedStream.
 void PcPropagate::Read(PacketReader& reader) {
     std::uint32_t size;
     FieldReader{reader}(F10, F14, F18, F1C, size);

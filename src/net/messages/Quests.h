@@ -129,7 +129,7 @@ struct QrReward : WriteOnlyPacket<QrReward> {
 
     std::uint32_t QuestId = 0;
     std::uint8_t Result = 0;          // sent as 1 if there is a next quest
-    std::shared_ptr<QuestInfo> Next;  // may be null
+    std::shared_ptr<QuestInfo> Next;  // the next quest, or null
 };
 
 }  // namespace Velmora::Protocol::GameServer

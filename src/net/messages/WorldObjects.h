@@ -1,4 +1,4 @@
-// Helpers for groups of fields that begin with a class id, although no message class with this id need exist.
+// Helpers for groups of fields that begin with a class id, like a message, but are not a message class.
 #pragma once
 
 #include "net/codec/Fields.h"

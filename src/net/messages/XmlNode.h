@@ -45,7 +45,7 @@ class XmlNode {
     // Returns the first child with this name, or null.
     std::shared_ptr<XmlNode> Child(std::u16string_view name) const;
 
-    // The functions below add an attribute or a child, and return this node.
+    // Attr adds an attribute, and Add a child. They return this node, so that calls can be chained.
     XmlNode& Attr(std::u16string key, std::u16string value);
     template <class T>
     requires std::is_arithmetic_v<T> XmlNode& Attr(std::u16string key, T value) {

@@ -66,7 +66,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
     void DisposeAsync() { CloseAsync(); }
     // Accepts no more messages, sends the queued ones, and closes when the peer closes its side. If we closed
     // first while the peer is still sending, TCP would reset the connection, and the peer could lose our last
-    // messages.
+    // messages. Before Start, it closes immediately, and queued messages are lost.
     void CloseAfterSending();
 
     // A number that no other connection of this process has.

@@ -19,15 +19,15 @@ class PacketCipher {
     static constexpr std::uint32_t HandshakeMask = 0xC3A5C85D;
     static constexpr std::array<std::uint32_t, 4> Salt = {0x243F6A88, 0x9B05688C, 0x510E527F, 0xD1B54A35};
 
-    // Both functions change the data in place and return the checksum of the plain bytes, which does not
-    // depend on the key.
+    // Encrypt and Decrypt change the data in place. They return the checksum of the plain bytes, which does
+    // not depend on the key.
     static std::uint32_t Encrypt(std::span<std::uint8_t> data, std::uint32_t key) {
         return Transform(data, key, true);
     }
     static std::uint32_t Decrypt(std::span<std::uint8_t> data, std::uint32_t key) {
         return Transform(data, key, false);
     }
-    // Encrypts or decrypts, like the two functions above.
+    // Does the work of Encrypt and Decrypt.
     static std::uint32_t Transform(std::span<std::uint8_t> data, std::uint32_t key, bool encrypt);
 
     // Returns the key of the next network frame. It is never 0, because 0 means "not encrypted".

@@ -77,8 +77,8 @@ class CarPhysics {
     // steer nor roll.
     void Pose(Address body, std::span<float, 12> m12);
     bool OnGround();
-    // Returns the angle of both front wheels; positive angles turn left. Side 0 gives the present angle, any
-    // other side the angle that it is approaching.
+    // Returns the angle of both front wheels in radians; positive angles turn left. Side 0 gives the present
+    // angle, any other side the angle that it is approaching.
     float SteerAngle(int side);
 
     // Calls a routine of the PC program on an object in emulated memory. The emulated stack is empty at the
@@ -147,7 +147,7 @@ class CarPhysics {
       private:
         std::vector<bool> _low;                  // by id, for ids below FirstHighId
         std::unordered_set<std::int32_t> _high;  // the other ids
-        std::vector<std::int32_t> _added;        // all ids, in the order in which they were added
+        std::vector<std::int32_t> _added;        // the ids of the set, in the order in which they were added
     };
 
     X86::Ptr<X86::SimCar> SimCarPtr() const;
@@ -156,7 +156,8 @@ class CarPhysics {
     // CarTerrain.cpp
     void InstallTerrain();
     static void RegisterHelpers();
-    // Helpers that replace the PC program's queries for the triangles near a triangle or a sphere.
+    // TriangleQuery and SphereQuery replace routines of the PC program: they find the triangles of the
+    // terrain that are near a triangle or a sphere.
     static void TriangleQuery(X86::Cpu& cpu);
     static void SphereQuery(X86::Cpu& cpu);
     // Adds the triangles that may touch the box to the emulated program's list.

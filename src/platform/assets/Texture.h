@@ -112,8 +112,8 @@ class Texture2D : public Texture {
     static const Asset<Texture2D>& White();
     static const Asset<Texture2D>& Black();
 
-    // Both functions replace the size and the pixels by those of an image, compute all mip levels, and upload
-    // the texture. LoadPng returns false and changes nothing if the file is damaged or not a PNG file.
+    // LoadPng and SetImage replace the size and the pixels by those of an image, compute all mip levels, and
+    // upload the texture. LoadPng returns false and changes nothing if the file is damaged or not a PNG file.
     bool LoadPng(std::span<const std::uint8_t> file);
     void SetImage(const Bitmap& image);
     // Copies the bytes of all mip levels, without an upload. Throws if there are more or fewer bytes than the
@@ -146,7 +146,7 @@ class RenderTexture : public Texture {
     // Returns a texture to use in this frame. At the end of the frame it is destroyed if a handle still holds
     // it. Textures that no handle holds are used again for the next calls.
     static Asset<RenderTexture> Temporary(int width, int height, TextureFormat format = TextureFormat::Rgba8);
-    static void EndFrame();  // Frame::Run calls it
+    static void EndFrame();  // ends the frame for Temporary; Frame::Run calls it
     // Replaces size and content by an image that was not drawn by the renderer, such as a frame of a video.
     void Show(const Bitmap& image);
 

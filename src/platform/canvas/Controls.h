@@ -61,8 +61,8 @@ class Control : public Component {
   protected:
     // ---- Callbacks. Positions are in units, relative to the pivot of the control's rectangle.
 
-    virtual void OnPressed(Vec2) {}  // the pointer went down over the control
-    virtual void OnDragged(Vec2) {}  // called in every frame while the control is pressed
+    virtual void OnPressed(Vec2) {}  // the pointer went down at this position, over the control
+    virtual void OnDragged(Vec2) {}  // the pointer's position, in every frame while the control is pressed
     virtual void OnClicked() {}      // the control was pressed, and released while the pointer was over it
     // Text was typed while the control was selected. See Input::Typed for its special characters.
     virtual void OnTyped(const std::string&) {}

@@ -19,7 +19,7 @@ struct FontFace {
 
     bool Has(char32_t character) const { return FT_Get_Char_Index(Glyphs, character) != 0; }
 
-    const ByteBuffer File;  // both libraries read from it as long as the font is open
+    const ByteBuffer File;  // FreeType and HarfBuzz read from it as long as the font is open
     FT_Face Glyphs = nullptr;
     hb_font_t* Shaper = nullptr;
     // Lengths relative to the font size. `Unit` is the length of one unit of the font file.

@@ -21,7 +21,7 @@ class TextLayout {
     std::size_t LineCount() const { return _lines.size(); }
     float Width() const;  // the width of the longest line
 
-    // These two functions are for a caret in the first line. Characters are counted as UTF-16 code units.
+    // XOf and IndexAt are for a caret in the first line. Characters are counted as UTF-16 code units.
     // Returns the distance of a character from the left edge of the box.
     float XOf(std::size_t index) const;
     // Returns the index at which a caret is closest to x, which is counted from the left edge of the box.

@@ -29,7 +29,8 @@ class UiPainter {
     // and all below it. Starts with the lowest graphic, over which the others are drawn.
     template <class F>
     static void Visit(SceneObject& object, const UiPlacement& placement, const Rect& clip, F& visit);
-    // Does the same for all canvases that the camera shows, or for those on the screen if it is nullptr.
+    // Visits the graphics of all canvases that the camera `seenBy` shows, or of those on the screen if it is
+    // nullptr.
     template <class F> void Visit(const Camera* seenBy, F visit);
     // Add triangles to _collected, for a single graphic or for the whole immediate GUI.
     void CollectTriangles(Graphic& graphic, const UiPlacement& placement, const Rect& clip);

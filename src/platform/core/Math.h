@@ -104,7 +104,8 @@ struct Mat4 {
 
     // Scales, then rotates, then moves.
     static Mat4 Placement(const Vec3& position, const Quat& rotation, const Vec3& scale);
-    // Both projections map what a camera sees along +z to OpenGL's clip space. The aspect is width / height.
+    // Perspective and Orthographic map what a camera sees along +z to OpenGL's clip space. `aspect` is the
+    // width divided by the height.
     static Mat4 Perspective(float verticalDegrees, float aspect, float near, float far);
     static Mat4 Orthographic(float left, float right, float bottom, float top, float near, float far);
 

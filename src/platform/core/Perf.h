@@ -26,7 +26,8 @@ class Perf {
     // Milliseconds since the first call. Unlike the game's clocks, this clock also runs within a frame.
     static double T();
 
-    // Adds the time from its construction to its destruction.
+    // Measures the time from its construction to its destruction, and adds it to one kind of work:
+    // `const Perf::Span span(Perf::Fx);`
     class Span {
       public:
         explicit Span(int what) : _what(what), _start(T()) {}

@@ -53,10 +53,9 @@ class Input {
     static void Move(Vec2 position, int finger = 0);
     static void Release(Vec2 position, int finger = 0);
     static void Scroll(float steps);
-    // Reports typed text. HoldKey and ReleaseKey report that a key went down and up.
-    static void PressKey(std::string_view typed = "");
-    static void HoldKey(int key);
-    static void ReleaseKey(int key);
+    static void PressKey(std::string_view typed = "");  // reports typed text
+    static void HoldKey(int key);                       // reports that a key went down
+    static void ReleaseKey(int key);                    // reports that a key went up
     // Releases all keys. Call it when the window loses the focus, because it will not hear about released
     // keys then.
     static void ReleaseKeys();

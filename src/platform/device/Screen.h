@@ -16,13 +16,14 @@ class Screen {
   public:
     // The size of the image that the app draws: that of SetRenderSize, or else of the window or display.
     static PixelSize Size();
-    // The part of that image that notches and rounded corners do not cover.
+    // The part of the app's image that notches and rounded corners do not cover.
     static Rect SafeArea();
     // The size of the main display, which may be larger than the window.
     static PixelSize NativeSize();
 
     // From now on, draws images of that size and stretches them over the display. Width and height are
-    // swapped when the phone is turned. {0, 0} returns to the size of the display. Main thread only.
+    // swapped when the phone is turned. {0, 0} returns to the size of the display. `fullScreen` chooses
+    // whether a window fills the display. Main thread only.
     static void SetRenderSize(PixelSize size, bool fullScreen);
     // Keeps the display from switching off as long as the app runs. Main thread only.
     static void KeepAwake();

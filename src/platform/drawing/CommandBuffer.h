@@ -35,7 +35,7 @@ class CommandBuffer {
               const Mat4& transform, const PropertyBlock& block = {}) {
         Draw(shape, subMesh, material, pass, std::span(&transform, 1), block);
     }
-    // Does the same, but draws the sub-mesh once for each transform. A property of the block may then have
+    // Records one call that draws the sub-mesh once for each transform. A property of the block may then have
     // one value for each of them.
     void Draw(const Asset<Mesh>& shape, std::size_t subMesh, const Asset<Material>& material, int pass,
               std::span<const Mat4> transforms, const PropertyBlock& block);

@@ -17,8 +17,8 @@ class Sun : public Component {
     float Intensity = 1;
     ShadowKind Shadows = ShadowKind::None;
     float ShadowStrength = 1;  // the part of the sunlight that a shadow takes away, 0 to 1
-    // These two prevent surfaces from casting shadows on themselves. The first is a distance in metres. The
-    // second has the more effect, the more a surface is inclined to the light.
+    // Both biases prevent surfaces from casting shadows on themselves. ShadowBias is a distance in metres.
+    // ShadowNormalBias has the more effect, the more a surface is inclined to the light.
     float ShadowBias = 0.05f, ShadowNormalBias = 0.4f;
 };
 

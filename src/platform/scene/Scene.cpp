@@ -31,8 +31,8 @@ Scene::~Scene() {
 // since.
 void Scene::Report(const char* what, const char* error) {
     struct Failure {
-        double Last = 0, LastLogged = 0;  // when it occurred and when it was logged, as Time::Real
-        int Unlogged = 0;                 // how often it has occurred since it was logged
+        double Last = 0, LastLogged = 0;  // when the error occurred and when it was logged, as Time::Real
+        int Unlogged = 0;                 // how often the error has occurred since it was logged
     };
     static thread_local std::map<std::string, Failure> failures;
     constexpr std::size_t mostFailures = 100;
@@ -158,7 +158,7 @@ void Scene::ReleaseDestroyed() {
     RemoveDestroyedFromLists();
 }
 
-// Faster than calling Destroy for each object, which would search the list of roots every time.
+// Does not call Destroy for each object, because that would search the list of roots every time.
 void Scene::DestroyRoots(std::size_t first) {
     for (std::size_t i = first; i < Roots.size(); ++i) {
         Roots[i]->MarkTreeDestroyed();

@@ -52,7 +52,7 @@ struct SoundSource::Voice {
     std::atomic<bool> Loops = false, IgnoresListener = false;
     // The main thread reads these.
     std::atomic<bool> HasEnded = false;
-    std::atomic<std::int64_t> Frame;  // the position in the clip
+    std::atomic<std::int64_t> Frame;  // the position in the clip, in sample frames
 
     // Everything below may only be used while Mixer::Mutex is locked.
     std::shared_ptr<const SoundSource::Filter> OwnFilter;
@@ -99,9 +99,9 @@ struct SoundSource::Voice {
         std::copy(own.end() - 2, own.end(), _lastFiltered.begin());
     }
 
-    // Goes to the next frame of the clip. There is silence after the end, and while the disk has not
-    // delivered the next frame yet. Between sound and silence, a ramp takes some steps; the clip waits until
-    // it is complete.
+    // Goes to the next sample frame of the clip. There is silence after the end, and while the disk has not
+    // delivered the next part yet. Between sound and silence, the samples change step by step, on a ramp. The
+    // clip waits until the ramp is complete.
     void Advance() {
         constexpr float largestStep = 1.0f / 256;
         if (!_isOnRamp) {
@@ -139,18 +139,18 @@ struct SoundSource::Voice {
     const std::size_t _channels;
     const std::unique_ptr<SoundStream> _stream;
     std::vector<std::int16_t> _block;
-    std::size_t _blockPosition = 0, _blockLength = 0;  // in frames
+    std::size_t _blockPosition = 0, _blockLength = 0;  // in sample frames
     bool _isAtEnd = false;
-    // Samples are interpolated between two frames of the clip. _fraction is the position between them.
-    // Whenever it reaches 1, the next frame has to be read first; the initial value makes Play read both
-    // frames.
+    // Samples are interpolated between two sample frames of the clip. _fraction is the position between them.
+    // Whenever it reaches 1, the next sample frame has to be read first; the initial value makes Play read
+    // both.
     Stereo _before{}, _after{};
     double _fraction = 2;
     bool _isOnRamp = false;
-    Stereo _next{};  // the frame of the clip that the ramp leads to
+    Stereo _next{};  // the samples at which the ramp between sound and silence ends
 
     std::optional<Stereo> _volumes;  // the volumes at the end of the last call of AddTo
-    Stereo _lastFiltered{};          // the last frame that the filter has returned
+    Stereo _lastFiltered{};          // the last sample frame that the filter has returned
 };
 
 struct SoundSource::Mixer {

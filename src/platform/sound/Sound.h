@@ -77,6 +77,7 @@ class SoundSource final : public Component {
     struct Mixer;
     friend class Sound;
     friend class Listener;
+    // Plays a sound from this sample frame on.
     void StartVoice(std::shared_ptr<const SoundData> data, std::int64_t frame);
     void UpdateVoices();  // hands volume, pitch and so on to the mixer, and removes voices that have ended
 
@@ -107,7 +108,7 @@ class Sound {
     // The format in which the loudspeaker plays. The code that opens the loudspeaker sets it before any sound
     // plays.
     struct Device {
-        int Rate = 48000;         // sample frames in a second; a frame has one sample for each channel
+        int Rate = 48000;         // sample frames (one sample for each channel) in a second
         int BufferLength = 1024;  // sample frames
         int Buffers = 2;
     };

@@ -233,7 +233,8 @@ std::shared_ptr<const SoundData> DataOf(From from, SoundData::Format format) {
         data = std::make_shared<Kind<Mp3Stream>>(std::move(from));
     else
         data = std::make_shared<Kind<VorbisStream>>(std::move(from));
-    // The mixer reads every frame, so the absurdly high rate of a damaged file would block the sound thread.
+    // The mixer reads every sample frame, so the absurdly high rate of a damaged file would block the sound
+    // thread.
     constexpr int highestRate = 192'000;
     if (data->Rate > highestRate) throw InvalidDataException("no such sample rate");
     return data;

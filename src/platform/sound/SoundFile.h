@@ -1,5 +1,5 @@
 // Reads the samples of MP3 and Ogg Vorbis files: either the whole sound at once, or piece by piece while it
-// plays. A frame has one sample for each channel. Any thread may use these classes.
+// plays. A sample frame has one sample for each channel. Any thread may use these classes.
 #pragma once
 
 #include <cstdint>
@@ -17,8 +17,8 @@ namespace Velmora::Platform {
 class SoundStream {
   public:
     virtual ~SoundStream() = default;
-    // Reads the next frames and returns their number: 0 at the end of the sound, and no value if the disk has
-    // not delivered them yet.
+    // Reads the next sample frames and returns their number: 0 at the end of the sound, and no value if the
+    // disk has not delivered them yet.
     virtual std::optional<std::size_t> Read(std::span<std::int16_t> samples) = 0;
     virtual void Seek(std::int64_t frame) = 0;  // continues to decode at this sample frame
 };
@@ -41,7 +41,7 @@ class SoundData {
     virtual std::unique_ptr<SoundStream> Open() const = 0;
 
     int Channels = 1;
-    int Rate = 48000;  // frames in a second
+    int Rate = 48000;  // sample frames in a second
     std::int64_t Frames = 0;
 };
 

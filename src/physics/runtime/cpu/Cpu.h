@@ -163,8 +163,8 @@ class Cpu : public PagedMemory {
     u32 _xmm[32] = {};
 };
 
-// Converts a whole number to an integer. Numbers that are too large or too small give the nearest integer,
-// NaN gives 0, and infinities give the smallest integer.
+// ToI32 and ToI64 convert a whole number to an integer. Numbers that are too large or too small give the
+// nearest integer, NaN gives 0, and infinities give the smallest integer.
 i32 ToI32(double v);
 i64 ToI64(double v);
 // Rounds towards zero, as the PC program does. For a 32-bit integer it uses the low half of the result.

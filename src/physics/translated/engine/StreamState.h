@@ -25,7 +25,7 @@ void DestroyStreamState(Cpu& cpu, Ptr<StreamState> state);
 
 // Changes the phase to Loading, and calls StartLoading.
 void SetLoading(Cpu& cpu, Ptr<StreamState> state);
-// Changes the phase to Refused.
+// Changes the phase to Refused, which means that loading could not begin.
 void SetRefused(Cpu& cpu, Ptr<StreamState> state);
 
 }  // namespace Velmora::Exact::X86

@@ -247,6 +247,7 @@ template <class E> struct QueueRoutines {
         cpu.Put(iterator, position);
         return position.Node == node ? position.Cur : iterator.Address;
     }
+    // Returns the new element's address.
     static u32 StepBack(Cpu& cpu, Ptr<DequeIterator> iterator) {
         DequeIterator position = cpu.Get(iterator);
         Q::StepBack(cpu, position);

@@ -8,7 +8,6 @@
 
 namespace Velmora::Exact::X86 {
 
-// A property of a node.
 struct PropertyRecord {
     WideString Name, Value;
 };

@@ -15,7 +15,7 @@ constexpr Ptr<F32> SuperStopRamp = Constant::Two;
 constexpr Ptr<F32> LeastSlipSpeed{0x1084178}, LateralTorqueShare{0x107A5AC};
 
 // Returns the factor of the lateral grip. It is below 1 while the car slides sideways at more than half its
-// forward speed.
+// forward speed, unless one of these speeds is very low.
 F32 SlidingGrip(const VehicleStep& step) {
     const F32 ahead = Abs(step.ForwardSpeed);
     const F32 sideways = Abs(step.LeftSpeed);

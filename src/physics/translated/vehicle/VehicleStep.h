@@ -50,12 +50,12 @@ void AddWheelForces(VehicleStep& step);
 // Boost.cpp
 void CountDownBoost(const VehicleStep& step);
 
-// MoveForces.cpp
+// MoveForces.cpp: the skill moves that are running
 void AddRollPush(const VehicleStep& step);
 void AddTurnPush(const VehicleStep& step);
 void AddSuperStart(VehicleStep& step);
 void AddDrift(VehicleStep& step);
 void DampPitchInAirSlide(const VehicleStep& step);
-void ClearMoveLatches(const VehicleStep& step);
+void ClearMoveLatches(const VehicleStep& step);  // after the landing, marks jumps and air slides as over
 
 }  // namespace Velmora::Exact::X86

@@ -31,8 +31,9 @@ template <class F> void ForEachModelToDraw(Cpu& cpu, Ptr<ObjectRegistry> registr
         ForEachEntry(cpu, registry, f);
 }
 
-// Draws the opaque or the fading instances of a model, and returns whether there were any. Calls begin with
-// the opacity of the first one before it is drawn; all others are drawn with the same opacity.
+// Draws the opaque or the fading instances of a model, and returns whether there were any. `begin` sets the
+// opacity before the first instance is drawn. It gets the opacity of that instance, which all others then
+// share.
 template <class Begin>
 bool DrawInstances(Cpu& cpu, Ptr<InstanceEntry> entry, bool faded, u32 argument, Begin begin) {
     const From here{faded ? 0xE6A6B5u : 0xE6A4D6u};

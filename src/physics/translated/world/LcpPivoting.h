@@ -297,8 +297,8 @@ template <class View> class PivotingSolver {
     // Puts variable i into one of the two sets. Returns false if the solver cannot go on.
     bool InsertVariable(i32 i);
 
-    // Changes x of variable i step by step, until the variable can be put into one of the sets. Other
-    // variables may change sets in between.
+    // Changes x of variable i step by step, until it can join the free variables or those at a bound. Other
+    // variables may move from one of these sets to the other in between.
     bool DriveVariable(i32 i);
 
     State<View> _s;

@@ -17,7 +17,7 @@ namespace Velmora::Platform {
 
 class GlDrawing : public Drawing {
   public:
-    // Also writes into the class Device what the graphics chip can do.
+    // Needs a current OpenGL context. Writes into the class Device what the graphics chip can do.
     GlDrawing();
     ~GlDrawing() override;
 

@@ -49,7 +49,7 @@ class GlTextures {
 
     std::array<GLuint, UploadUnit> _bound{};            // the texture that is bound to each unit
     std::unordered_map<std::uint64_t, Entry> _entries;  // by the id of the texture
-    // They are shown in place of missing textures.
+    // The textures that are shown in place of missing ones.
     GLuint _white = 0, _whiteLayer = 0, _blackCube = 0;
 };
 
