@@ -128,7 +128,7 @@ std::optional<ByteBuffer> FromBase64(std::string_view text) {
     if (text.size() % 4 != 0 || text.size() > 0x7FFFFFFF) return std::nullopt;
     ByteBuffer bytes(text.size() / 4 * 3);
     if (text.empty()) return bytes;
-    // OpenSSL would accept padding in the middle and white space at the ends.
+    // Reject padding in the middle and white space at the ends, which OpenSSL would accept.
     const std::size_t padding = text.ends_with("==") ? 2 : text.ends_with('=') ? 1 : 0;
     if (text.find_first_not_of("ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/") <
         text.size() - padding)

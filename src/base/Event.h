@@ -40,7 +40,7 @@ template <class... A> class Event {
         for (const auto& entry : *entries)
             if (!entry->IsRemoved) entry->Call(arguments...);
     }
-    // Raises the event and calls all handlers, even if some of them throw: each exception is passed to
+    // Raises the event and calls all handlers, even if some of them throw: each std::exception is passed to
     // onError(error).
     template <class F> void CallAll(F onError, A... arguments) const {
         const auto entries = CurrentEntries();
@@ -66,6 +66,7 @@ template <class... A> class Event {
         const std::scoped_lock lock(_mutex);
         return _entries;
     }
+    // Removes the handlers for which condition(entry) is true.
     template <class F> void RemoveIf(F condition) {
         Change([&](List& entries) {
             std::erase_if(entries,

@@ -16,9 +16,8 @@ namespace Velmora {
 
 class Files {
   public:
-    // Whether there is a regular file with this path, or a folder. Both functions also return true if the
-    // disk cannot tell right now: a file must not count as missing because of that. Reading it throws in that
-    // case.
+    // Exists looks for a regular file, FolderExists for a folder. Both also return true if the disk cannot
+    // tell right now: a file must not count as missing because of that. An attempt to read it then throws.
     static bool Exists(const std::string& path);
     static bool FolderExists(const std::string& path);
     // Returns -1 if there is no such file. Throws if the disk cannot tell right now.
@@ -44,7 +43,8 @@ class Files {
     // Writes the folder's list of names from the cache to the disk.
     static void SyncFolder(const std::string& path);
 
-    // The sorted names of the files or folders directly in this folder. Empty if it does not exist.
+    // FilesIn returns the sorted names of the files directly in this folder, FoldersIn those of the folders.
+    // Empty if it does not exist.
     static std::vector<std::string> FilesIn(const std::string& folder);
     static std::vector<std::string> FoldersIn(const std::string& folder);
     // The sorted paths of all files in this folder and the folders below it, relative to it and with "/" as

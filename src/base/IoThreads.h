@@ -16,8 +16,8 @@ class IoThreads {
     static asio::io_context& Context();
 
     // Stops the threads after their current handlers, and waits for that. Handlers that are still queued do
-    // not run. The program calls this before it ends, because handlers may use static objects, which are
-    // destroyed then.
+    // not run, except during WaitFor. The program calls this before it ends, because handlers may use static
+    // objects, which are destroyed then.
     static void Stop();
 
     // Waits for a future that these threads complete. If they have been stopped, the calling thread runs

@@ -14,7 +14,7 @@ namespace Velmora {
 // A Lifetime is a field of the object that it keeps alive. The object's mutex must guard it.
 template <class T> class Lifetime {
   public:
-    // Begins the lifetime. `object` is the object that contains this field.
+    // Call this before Hold. `object` is the object that contains this field.
     void Start(std::shared_ptr<T> object) {
         std::promise<void> ended;
         _ended = ended.get_future().share();
@@ -24,9 +24,9 @@ template <class T> class Lifetime {
                      ended.set_value();
                  }};
     }
-    // Returns a reference that keeps the object alive. Null after Release.
+    // Returns a reference that keeps the object alive. Null before Start and after Release.
     const std::shared_ptr<T>& Hold() const { return _held; }
-    // Whether Release has not been called yet.
+    // Whether Hold returns a reference: true from Start until Release.
     explicit operator bool() const { return _held != nullptr; }
     // Gives up the owner's reference and returns it. The caller must destroy it without holding a lock,
     // because it may be the last reference, which destroys the object.

@@ -23,7 +23,7 @@ struct Settings {
 
     // The keys that sign the server's answer to the start check of the app: the key in use, and a spare key.
     static inline std::array<SigningKey, 2> AnswerKeys;
-    // The key that signs game code, and the list of available game code.
+    // The key that signs two things: the game code, and the list of available game code.
     static inline SigningKey CodeSigningKey;
     // The key that decrypts game code is computed from these values, so that it is not stored anywhere as a
     // whole.

@@ -64,7 +64,8 @@ asio::awaitable<TcpConnector::Socket> TcpConnector::Race() {
 }
 
 // Looks up the host on a thread of its own, because the operating system's function blocks and cannot be
-// cancelled. If the result is not needed any more, the thread still runs to its end.
+// cancelled. If the result is not needed any more, the thread still runs to its end. An IP address needs no
+// look-up.
 void TcpConnector::LookUp(const std::string& host, std::uint16_t port, Addresses kind) {
     asio::error_code notAnAddress;
     const auto address = asio::ip::make_address(host, notAnAddress);

@@ -42,13 +42,13 @@ class TcpConnector : public std::enable_shared_from_this<TcpConnector> {
 
     // Only handlers on the strand use the fields below.
     const asio::strand<asio::io_context::executor_type> _strand;
-    asio::steady_timer _wakeUp;           // Race waits for it; cancelled when something has changed
+    asio::steady_timer _wakeUp;           // cancelled to wake Race after a look-up, an attempt or Abort
     std::optional<Endpoints> _addresses;  // no value until the look-up has ended
     std::vector<Socket> _attempts;        // one socket for each address that was tried, in the same order
     std::size_t _failedAttempts = 0;
     Socket _connected;
     asio::error_code _lastError;
-    asio::error_code _abortReason;  // set by Abort
+    asio::error_code _abortReason;  // no error until Abort is called
 };
 
 }  // namespace Velmora

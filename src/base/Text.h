@@ -7,13 +7,13 @@
 
 namespace Velmora {
 
-// Both conversions replace each invalid sequence by U+FFFD, the replacement character.
+// ToUtf16 and ToUtf8 replace each invalid sequence by U+FFFD, the replacement character.
 std::u16string ToUtf16(std::string_view utf8);
 std::string ToUtf8(std::u16string_view utf16);
 
-// Only the letters A to Z are converted, or compared without regard to case.
+// Converts the letters A to Z to lower case. All other characters stay as they are.
 std::string ToLower(std::string_view text);
-bool EqualsIgnoreCase(std::string_view a, std::string_view b);
+bool EqualsIgnoreCase(std::string_view a, std::string_view b);  // ignores only the case of A to Z
 // An order for maps with case-insensitive keys.
 struct LessIgnoringCase {
     using is_transparent = void;
