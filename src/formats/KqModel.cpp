@@ -76,7 +76,8 @@ void ReadPartController(ObjectStream& in, KqModel::Part& part) {
     in.Skip(32);
     if (in.U8()) in.SkipTrack(1);
     if (in.U8() && in.ReadInlineHeader(ObjectStream::UnknownTags::CountAsReferences).IsNew) {
-        const std::uint32_t type = in.U32(), count = in.U32();
+        const std::uint32_t type = in.U32();
+        const std::uint32_t count = in.U32();
         if (ObjectStream::KeySize(2, type) == ObjectStream::Compound)
             ReadAngles(in, part);
         else

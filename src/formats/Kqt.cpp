@@ -44,7 +44,9 @@ static std::optional<Texture::Shape> ShapeInHeader(std::span<const std::uint8_t>
     constexpr std::string_view magic = "KQT1";
     if (bytes.size() < Kqt::HeaderSize || !std::ranges::equal(bytes.first(magic.size()), magic)) return {};
     ByteReader in(bytes.subspan(magic.size()));
-    const int width = in.U16(), height = in.U16(), format = in.I32();
+    const int width = in.U16();
+    const int height = in.U16();
+    const int format = in.I32();
     const bool isAstc = format >= int(TextureFormat::Astc4x4) && format <= int(TextureFormat::Astc12x12);
     const Texture::Shape shape{
         .Width = width, .Height = height, .Format = TextureFormat(format), .Levels = in.U8()};

@@ -277,7 +277,8 @@ ByteBuffer TreeModel() {
     };
     constexpr float step = std::numbers::pi_v<float> / 3;
     for (int i = 0; i < 6; ++i) {
-        const float a = static_cast<float>(i) * step, b = a + step;
+        const float a = static_cast<float>(i) * step;
+        const float b = a + step;
         for (const auto& [angle, radius, z] : {std::tuple(a, 0.35f, 0.0f),
                                                {b, 0.35f, 0.0f},
                                                {b, 0.2f, 5.0f},

@@ -53,7 +53,8 @@ float Sunlight(float u, float v) {
     const auto covers = [](const CityPlan::House& house, float x, float y) {
         return std::abs(x - house.Middle.X) < house.Half && std::abs(y - house.Middle.Y) < house.Half;
     };
-    const float x = u * CityPlan::Size, y = v * CityPlan::Size;
+    const float x = u * CityPlan::Size;
+    const float y = v * CityPlan::Size;
     const auto houseBelow = CityPlan::HouseAt(x, y);
     const float ground = covers(houseBelow, x, y) ? houseBelow.Height : 0;
     // Go towards the sun until a house is in the way.
@@ -66,7 +67,8 @@ float Sunlight(float u, float v) {
     // Trees stand along both roads. The point is in their shade if the ray passes through their leaves.
     float light = 1;
     constexpr float leavesHeight = 6.5f, radius = 2.6f, distanceOfTrees = 32;
-    const float rayX = x + toSun.X * leavesHeight, rayY = y + toSun.Y * leavesHeight;
+    const float rayX = x + toSun.X * leavesHeight;
+    const float rayY = y + toSun.Y * leavesHeight;
     for (const auto& [across, along] : {std::pair(rayX, rayY), std::pair(rayY, rayX)}) {
         const float toRow = std::abs(std::abs(across - CityPlan::Middle) - CityPlan::Row);
         const float toTree = std::abs(std::fmod(along, distanceOfTrees) - distanceOfTrees / 2);
@@ -105,8 +107,8 @@ void PaintCityTextures(const std::function<void(const std::string&, const Bitmap
     });
     paint(tile + "asphalt", 256, 256, asphalt);
     paint(tile + "road", 256, 256, [&](float u, float v) {
-        const bool isLine = std::abs(u - 0.5f) < 0.008f && v < 0.5f,
-                   isEdge = std::abs(std::abs(u - 0.5f) - 0.465f) < 0.007f;
+        const bool isLine = std::abs(u - 0.5f) < 0.008f && v < 0.5f;
+        const bool isEdge = std::abs(std::abs(u - 0.5f) - 0.465f) < 0.007f;
         return isLine || isEdge ? Grey(0.8f) : asphalt(u, v);
     });
     paint(tile + "zebra", 256, 256, [&](float u, float v) {
@@ -123,8 +125,8 @@ void PaintCityTextures(const std::function<void(const std::string&, const Bitmap
               [&](float u, float v) { return Facade(walls[kind], u, v); });
     paint(tile + "roof", 64, 64, [](float u, float v) { return Grey(0.42f + 0.1f * Noise(u, v, 16)); });
     paint(tile + "fence@", 128, 64, [](float u, float v) {
-        const bool isPale = std::fmod(u * 12, 1.0f) < 0.6f && v < 0.95f,
-                   isRail = std::abs(v - 0.75f) < 0.06f || std::abs(v - 0.25f) < 0.06f;
+        const bool isPale = std::fmod(u * 12, 1.0f) < 0.6f && v < 0.95f;
+        const bool isRail = std::abs(v - 0.75f) < 0.06f || std::abs(v - 0.25f) < 0.06f;
         const float light = isPale ? 0.9f + 0.1f * Noise(u, v, 32) : 0.7f;
         return Colour{0.5f * light, 0.4f * light, 0.3f * light, isPale || isRail ? 1.0f : 0.0f};
     });
@@ -145,7 +147,9 @@ void PaintCityTextures(const std::function<void(const std::string&, const Bitmap
 
     paint("tree/treetex", 128, 128, [](float u, float v) {
         if (u < 0.25f) return Grey(0.6f + 0.4f * Noise(u, v, 32));  // the bark
-        const float x = (u - 0.625f) / 0.375f, y = 2 * v - 1, edge = 0.6f + 0.5f * Noise(u, v, 16);
+        const float x = (u - 0.625f) / 0.375f;
+        const float y = 2 * v - 1;
+        const float edge = 0.6f + 0.5f * Noise(u, v, 16);
         return Colour{0.9f, 1, 0.8f, x * x + y * y < edge * edge ? 1.0f : 0.0f} * (0.8f + 0.2f * v);
     });
     // The strips at the ends of roads: arrows that point to the right on a transparent red background, and

@@ -249,7 +249,8 @@ TEST_F(CityTest, ReadsGroundAndWallsAgainIfTheyCouldNotBeRead) {
                                                                       0.0f, 9.0f, 0.0f)(1, 0, 1, 2)
                                   .Bytes;
     const ByteBuffer walls = StreamWriter()(1, 0.0f, 0.0f, 9.0f, 9.0f, std::uint16_t{0xFFFF}).Bytes;
-    const std::string tile = "th_1010_1010", path = "field/th/" + tile;
+    const std::string tile = "th_1010_1010";
+    const std::string path = "field/th/" + tile;
     FieldTriangles field;
     // Writes only the first bytes of the tile's two files, and then activates the tile as if the player came
     // back. Returns the number of triangles that cars can collide with.

@@ -41,7 +41,8 @@ float PolygonDistance(Vec2 p, std::span<const Vec2> corners) {
     float distance = std::numeric_limits<float>::max();
     bool isInside = false;
     for (std::size_t i = 0; i < corners.size(); ++i) {
-        const Vec2 a = corners[i], b = corners[(i + 1) % corners.size()];
+        const Vec2 a = corners[i];
+        const Vec2 b = corners[(i + 1) % corners.size()];
         distance = std::min(distance, SegmentDistance(p, a, b));
         if ((a.Y > p.Y) != (b.Y > p.Y) && p.X < a.X + (b.X - a.X) * (p.Y - a.Y) / (b.Y - a.Y))
             isInside = !isInside;

@@ -112,7 +112,8 @@ float CarParts::SetDoor(int i, bool open, std::optional<bool> sound) {
         GameSound::Fx(name + (open ? "open" : "close"), Object()->Position(), 1);
     }
     if (!piece.T) return 0;
-    const float opened = piece.Start + piece.Open, closed = opened + piece.Close;
+    const float opened = piece.Start + piece.Open;
+    const float closed = opened + piece.Close;
     if (open) return Move(piece, piece.Start, opened, false);
     // If the keys end with the open door, it closes by opening backwards.
     const bool hasClosing = piece.Keys->Length() >= closed - 0.01f;

@@ -78,7 +78,8 @@ void AddSurfaces(TriangleList& list, const KqfTile& tile) {
 TriangleList OnlyNear(const TriangleList& all, const std::string& tile) {
     const auto key = Scan(tile, "_#_#");
     if (!key) return {};
-    constexpr float largest = 1.5f * KqfTile::Size, farthest = 3 * KqfTile::Size;
+    constexpr float largest = 1.5f * KqfTile::Size;
+    constexpr float farthest = 3 * KqfTile::Size;
     const Vec3 corner{static_cast<float>(key->Int(0) - 1000) * KqfTile::Size,
                       static_cast<float>(key->Int(1) - 1000) * KqfTile::Size, 0};
     const auto isWithin = [](const Vec3& offset, float limit) {
