@@ -359,7 +359,7 @@ ByteBuffer RoadsFile(int radius) {
     }
     w(number(count));
     for (int i = 0; i < count; ++i) w.Way(number(5000 + i), i, {number(1000 + i)});
-    w.Zeros(4 * 4);  // the empty sections
+    w.Zeros(4 * 4);  // the number of roads, and of the objects in three other lists: all 0
     return w.Bytes;
 }
 

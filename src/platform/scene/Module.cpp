@@ -65,7 +65,7 @@ const Module& Module::Load(std::span<const std::uint8_t> sharedObject, std::stri
     if (!entry) {
         dlclose(library);
         close(file);
-        throw InvalidDataException("the module does not say what is in it");
+        throw InvalidDataException("the module has no function VelmoraModule");
     }
     const Module& module = Register(entry);
     if (requiredType.empty() || module.Find(requiredType)) return module;
