@@ -155,7 +155,7 @@ StreamWriter Fire() { return SceneNode{.Name = "fire", .Children = {Smoke(), Fla
 StreamWriter Fireplace() {
     const StreamWriter zero = Floats({{0, {0}}});
     const StreamWriter one = Floats({{0, {1}}});
-    const StreamWriter turn = Floats({{0, {0}}, {4000, {fullTurn / 12}}});  // from one sign to the next
+    const StreamWriter turn = Floats({{0, {0}}, {4000, {fullTurn / 12}}});  // from one rune to the next
     const StreamWriter flicker =
         Floats({{0, {0.7f}}, {300, {1}}, {500, {0.6f}}, {900, {0.9f}}, {4000, {0.7f}}});
     return SceneNode{

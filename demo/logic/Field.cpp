@@ -195,7 +195,7 @@ void Field::OnDestroyed() {
     if (IsUnattendedTimeOver()) CheckUnattendedDrive();
 }
 
-// Reports an error if the game did not work as expected. An unattended game is also a test.
+// Ends the app with an error if the game did not work as expected. An unattended game is also a test.
 void Field::CheckUnattendedDrive() const {
     constexpr int secondsToStart = 3;
     constexpr int leastSpeed = 5;  // metres per second, on average

@@ -99,7 +99,7 @@ Coroutine LoginScreen::ChooseCharacter() {
         QuitWithError("The account has no character.");
         co_return;
     }
-    // Shared with the buttons, for the same reason as in LogIn.
+    // The buttons share the id, because they exist for one frame longer than this coroutine.
     const auto chosenId = std::make_shared<std::optional<std::uint32_t>>();
     float y = -150;
     for (const auto& character : characters) {

@@ -94,7 +94,7 @@ PlayerCar::Object PlayerCar::CreateHeadlights() const {
                                             {halfWidth, height, far},
                                             {-halfWidth, height, far}}});
     mesh->SetUv0(std::array<Vec2, 4>{{{0, 0}, {1, 0}, {1, 1}, {0, 1}}});
-    // Two triangles for each side of the rectangle.
+    // The rectangle is visible from above and from below, with two triangles for each.
     mesh->SetTriangles(std::array<std::uint32_t, 12>{0, 2, 1, 0, 3, 2, 0, 1, 2, 0, 2, 3});
     const auto material = World::Mats::FxAdd();
     material->SetMainTexture(World::EffectScene::TextureIn(headlightsTexture));

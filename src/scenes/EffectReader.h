@@ -16,7 +16,7 @@ class EffectReader {
     // Reads the next object with all nodes below it. Returns nullptr if the object is not a node. Throws if
     // the file is damaged.
     std::shared_ptr<const EffectNode> ReadNode();
-    // Reads a number between two nodes.
+    // Reads a number that is not part of a node, such as the number of nodes in a library.
     std::uint32_t U32() { return _file.U32(); }
 
   private:

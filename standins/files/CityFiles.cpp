@@ -157,7 +157,7 @@ Surface MakeEndWall(int x, int y, int radius) {
 
 // ---- The files of a tile. `tileCorner` is its south-west corner in game space.
 
-// The older file of the surfaces, in game space.
+// The surfaces in the older format (.kqf), in game space.
 ByteBuffer KqfFile(const std::vector<Surface>& surfaces, Vec2 tileCorner) {
     StreamWriter w;
     w('K', 'Q', 'F', '1', static_cast<int>(surfaces.size()));

@@ -35,8 +35,9 @@ struct CityPlan {
                 static_cast<int>(2.99f * random(11))};
     }
 
-    // Calls use(along, isNorthward) for positions along both roads: `along` is the position on a road that
-    // leads north (or else east).
+    // Calls use(along, isNorthward) for positions on both roads, from `first` on and `distance` apart.
+    // `along` is measured from the south on the road that leads north, and from the west on the one that
+    // leads east.
     template <class F> static void AlongRoads(float first, float distance, F use) {
         for (float along = first; along < Size; along += distance)
             for (const bool isNorthward : {true, false}) use(along, isNorthward);

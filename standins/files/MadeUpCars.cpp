@@ -90,8 +90,8 @@ Steps EvenSteps(int count, float from = 0, float to = 1) {
     return steps;
 }
 
-// Returns the steps in a range. Neighbouring surfaces must have the same steps, or there would be gaps
-// between them.
+// Returns the coordinates in `all` from `from` to `to`. Neighbouring surfaces must have their vertices at the
+// same coordinates, or there would be gaps between them.
 Steps StepsWithin(const Steps& all, float from, float to) {
     Steps steps;
     std::ranges::copy_if(all, std::back_inserter(steps),

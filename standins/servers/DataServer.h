@@ -27,7 +27,8 @@ class DataServer {
 
     // Listens on this address of the computer, such as "127.0.0.2", and on the port of the data server.
     explicit DataServer(std::string address);
-    // Listens on an address that no other stand-in server uses, not even in another process.
+    // Listens on an address of its own, which depends on the id of this process, so that tests can run at the
+    // same time.
     DataServer() : DataServer(UnusedAddress()) {}
     ~DataServer();
 

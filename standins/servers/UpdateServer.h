@@ -79,7 +79,7 @@ class UpdateServer {
     std::string _appMembers, _otherMembers;
     std::map<std::string, PublishedCode> _codes;  // by id
     std::set<std::string> _revoked;
-    std::string _current;  // id of the code that answers name; empty before PublishCode
+    std::string _current;  // id of the code that apps are told to run; empty before PublishCode
     std::int64_t _listNumber = 0;
 };
 

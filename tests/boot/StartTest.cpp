@@ -140,7 +140,7 @@ TEST_F(StartTest, StopsWithoutATrustedAnswerUntilARetrySucceeds) {
         Await(GateScreen::IsShown);
         EXPECT_NE(UpdateV2::GateStop(), "");
         for (int i = 0; i < 50; ++i) Frame::Run(0.05);
-        // The start does not continue behind the box.
+        // The start does not continue while the screen with the error is shown.
         EXPECT_EQ(Server.TakeRequests(), std::vector<std::string>{"/v2/hello"});
         EXPECT_FALSE(SceneObject::Find("DataUnpack"));
         EXPECT_EQ(Logged.Count("hello answer NOT USED (no key 00000000000000a2 in the app)"), 1) << Logged;

@@ -40,8 +40,8 @@ class FakeVoiceChat final : public Platform::VoiceChatClient {
     std::shared_ptr<Platform::VoiceChatTokens> Tokens;
 
     void SetTokens(std::shared_ptr<Platform::VoiceChatTokens> tokens) override { Tokens = std::move(tokens); }
-    void Initialize(const std::string& level, VoiceChatDone done) override {
-        Finish(done, "initialize {}", level);
+    void Initialize(const std::string& logLevel, VoiceChatDone done) override {
+        Finish(done, "initialize {}", logLevel);
     }
     void Login(const std::string& player, const std::string& name, VoiceChatDone done) override {
         if (!Errors.contains("login")) Player = player;

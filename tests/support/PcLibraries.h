@@ -223,7 +223,8 @@ class PcLibraries {
             Finish(cpu, 0, 0);
         });
         using Link = Field<TreeNode, Ptr<TreeNode>>;
-        // The next node goes there = right, back = left; the previous one the other way round.
+        // To find the next node, `there` is the right link and `back` the left one. To find the previous
+        // node, it is the other way round.
         auto step = [](Link there, Link back) {
             return [=](Cpu& cpu) {
                 Ptr<TreeNode> node(cpu.Arg(0));

@@ -228,7 +228,7 @@ TEST_F(LightAndPeopleTest, MovesTheVerticesOfPeopleWithTheirBones) {
     const auto person = Person::Make(7, street);
     ASSERT_TRUE(person);
     const auto mesh = person->Object()->Child("body")->Get<MeshRenderer>()->Shape;
-    // The person stands higher than the model, which reaches 1 m below the ground.
+    // The model reaches 1 m below the ground, so all vertices are moved up by 1 m.
     EXPECT_EQ(mesh->Positions()[1], (Vec3{1, 1, 0}));
     EXPECT_FALSE(person->Play("three", true));
     EXPECT_FALSE(person->Play("fly", true));

@@ -288,8 +288,8 @@ int DataBundles::Order(std::string_view path) {
 }
 
 void DataBundles::SortByOrder(DataPaths& paths) {
-    // Within each order number, loose files come first, because they free the space of the files that they
-    // replace.
+    // Of the files with the same Order, loose ones come first, because they free the space of the files that
+    // they replace.
     std::ranges::stable_partition(paths, [](const std::string& path) { return !DataPak::Group(path); });
     std::ranges::stable_sort(paths, {}, Order);
 }

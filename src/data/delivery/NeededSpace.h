@@ -32,8 +32,8 @@ class NeededSpace {
     // Adds the download of files. `root` is the folder of the loose ones.
     void AddFiles(const DataPaths& paths, const DataList& list, const std::string& root);
 
-    // Throws a NoSpaceException if a disk has too little free space. Otherwise forgets all steps, and returns
-    // whether the space is enough without deleting old files first.
+    // Throws a NoSpaceException if a disk has too little free space. Otherwise removes all steps that were
+    // added, and returns whether the space is enough without deleting old files first.
     bool Check();
 
   private:

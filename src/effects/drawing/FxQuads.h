@@ -28,7 +28,7 @@ class FxQuads {
     // Returns this object's own mesh, or null if there are no squares. The mesh lives as long as this object,
     // or until Release().
     const Platform::Asset<Platform::Mesh>& Mesh() const { return _uv.empty() ? _none : _mesh; }
-    void Release();
+    void Release();  // destroys this object's own mesh
 
   private:
     static inline const Platform::Asset<Platform::Mesh> _none;

@@ -83,6 +83,7 @@ class FxEmitter {
     // Rings, lattices and grids place their particles on a fixed number of points, one after the other.
     int PointCount() const;
     int NextPoint();
+    // Skips the points of this many particles, which are not created.
     void SkipPoints(std::uint32_t count);
 
     void RemoveDead(std::uint32_t time);

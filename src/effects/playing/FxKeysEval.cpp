@@ -40,7 +40,8 @@ std::uint32_t FxCtlTime::LocalTimeAt(const FxCtlDef& def, std::uint32_t now) {
     if (span == 0) return def.Begin;
     const std::uint32_t rest = time % span;
     const std::uint32_t cycles = time / span;
-    // Like the PC game, this reverses only once, even if several cycles have passed since the last update.
+    // Like the PC game, this changes the direction of PingPong only once, even if several cycles have passed
+    // since the last update.
     const bool turns = std::exchange(Cycles, cycles) != cycles;
     switch (Cycle) {
         case FxCycle::Repeat: return rest;

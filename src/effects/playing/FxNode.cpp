@@ -253,7 +253,7 @@ void FxNode::FaceCamera(int mode, const FxCam& camera) {
     enum {
         Facing = 1,  // parallel to the screen
         FacingEye,
-        AboutY,  // towards the eye, but only by turning about the node's own y axis
+        AboutY,  // towards the camera, but only by turning about the node's own y axis
         Away,    // parallel to the screen, seen from behind
         FacingEyeMirrored
     };

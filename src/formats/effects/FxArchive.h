@@ -27,7 +27,7 @@ class FxArchive {
     // Reads the next object. Returns null for a reference to an object that does not exist. Throws if the
     // bytes are damaged.
     std::shared_ptr<const FxDef> ReadObject();
-    // Reads a number between two objects.
+    // Reads a number that is not part of an object, such as the number of scenes in a library.
     std::uint32_t U32() { return _stream.U32(); }
 
   private:

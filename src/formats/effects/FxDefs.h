@@ -181,7 +181,7 @@ struct FxFxDef : FxNodeDef {
 // The figure in or on which an emitter creates its particles. ShapeSize and ShapeInner describe it.
 enum class FxEmitterShape : std::uint8_t {
     Ellipsoid,  // ShapeInner.X is the part of the radius that stays empty
-    BoxShell,   // between the half sizes ShapeInner and ShapeSize
+    BoxShell,   // each coordinate is between ShapeInner and ShapeSize, with a random sign
     Ring,       // ShapeInner.X points, used in turn
     Lattice,    // ShapeInner.Z spheres inside each other; each has rings of ShapeInner.X points, used in turn
     Grid,       // ShapeInner.X by Y by Z points, used in turn
@@ -222,15 +222,17 @@ struct FxEmitterDef : FxDef {
     float Cone = 0;                  // radians from its axis to its edge (PC game: 60)
     float Speed = 0;                 // units per second (PC game: 64)
     float SpeedRandom = 0;           // (PC game: 68)
-    Platform::Vec3 Acceleration;     // if IsHoming, only X is used, towards the node (PC game: BC)
-    std::uint8_t IsHoming = 0;       // whether particles fly towards the node (PC game: C8)
+    Platform::Vec3 Acceleration;     // units per second, each second (PC game: BC)
+    // If not 0, particles that stay in the world accelerate towards the node, by Acceleration.X. All others
+    // do not accelerate (PC game: C8).
+    std::uint8_t IsHoming = 0;
 
     // ---- Size and rotation
 
     Platform::Vec3 Size;               // width, height, and a factor for both (PC game: 6C)
     Platform::Vec3 SizeRandom;         // (PC game: 78)
-    FxKeyList WidthKeys;               // factors (PC game: 84)
-    FxKeyList HeightKeys;              // factors (PC game: 90)
+    FxKeyList WidthKeys;               // factors for the width (PC game: 84)
+    FxKeyList HeightKeys;              // factors for the height (PC game: 90)
     FxKeyList SizeKeys;                // factors for width and height (PC game: 9C)
     float Angle = 0, AngleRandom = 0;  // radians (PC game: A8, AC)
     float Spin = 0, SpinRandom = 0;    // radians per second (PC game: B0, B4)
@@ -260,8 +262,8 @@ struct FxEmitterDef : FxDef {
     // SliceStart + SliceSpeed at its death. 0 is the first slice, 0.5 the middle one, and 1 the first again.
     bool HasSliceAnimation = false;              // if not, particles show the first slice (PC game: 118)
     float SliceStart = 0, SliceStartRandom = 0;  // (PC game: 0C, 10)
-    float SliceSpeed = 0, SliceSpeedRandom = 0;  // (PC game: 14, 18)
-    std::uint16_t ReversedSlices = 0;  // of 1,000 particles, how many have both values negated (PC game: 1C)
+    float SliceSpeed = 0, SliceSpeedRandom = 0;  // change over the whole life (PC game: 14, 18)
+    std::uint16_t ReversedSlices = 0;  // of 1,000 particles, how many show the slices backwards (PC game: 1C)
 
     // How a particle is turned. 0: towards the camera. 1 and 2: the same, but its width or height depends on
     // the camera's direction. 3, 4 and 5: parallel to the y-z, z-x or x-y plane of the node. 6: along its

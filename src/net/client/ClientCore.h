@@ -65,8 +65,8 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
 
     enum class ServerKind { Game, Agent };
 
-    // Connects to a server. Throws an IoException on failure or after `timeoutMs`. 0 sets no time limit of
-    // our own.
+    // Connects to a server. Throws an exception on failure, after `timeoutMs`, or if the client is disposed
+    // of. 0 sets no time limit of our own.
     asio::awaitable<std::shared_ptr<Connection>> Connect(std::string host, std::int32_t port,
                                                          std::int32_t timeoutMs = 0);
     // Starts a connection whose messages the game logic receives under `name`. If the client already has a
@@ -82,12 +82,14 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
     // ---- Sending
 
     // Returns the connection to the agent server that serves this class, or else to the game server. Null
-    // before the login.
+    // before the login and after disposal.
     std::shared_ptr<Connection> ConnectionFor(std::uint32_t classId) const;
     std::vector<std::shared_ptr<Connection>> OpenAgents() const;
     std::shared_ptr<Connection> GameConnection() const;
     // Null if the server has not assigned a relay slot.
     std::shared_ptr<UdpRelay> CurrentRelay() const;
+    // Sends a car state through the relay while the relay replies, and all other messages through
+    // ConnectionFor. Without a connection, the message is lost.
     void Send(const Message& message);
 
     // ---- Requests of the client itself. AwaitReply and Request run on the strand.
@@ -159,7 +161,7 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
     void AddToInbox(const std::string& name, const Message& message, std::size_t length);
     // Whether the game logic is so far behind with Poll that connections must stop reading, to save memory.
     bool IsInboxFull() const;
-    // Opens a new relay slot, in place of the previous one.
+    // Connects to the relay slot that the server has assigned, in place of the previous one.
     void StartRelay(const MobileUdp& slot);
 
     // The caller of the following functions must hold Mutex.

@@ -66,7 +66,7 @@ class GameClient {
 
     // ---- State
 
-    // The game server of the last login.
+    // The host of the last LoginAsync, even if that failed. "127.0.0.1" before the first one.
     std::string Host() const;
     std::uint32_t AccountId() const;    // 0 before the login
     std::uint32_t CharacterId() const;  // 0 before a character is selected
@@ -93,7 +93,8 @@ class GameClient {
     // server did not reply.
     std::future<std::pair<std::uint8_t, const std::vector<CharacterInfo>&>> CreateCharacterAsync(
         std::u16string name, std::uint8_t type);
-    // Selects the character with which the player plays, and logs in to the agent servers.
+    // Selects the character with which the player plays, and logs in to the agent servers. Also succeeds if
+    // an agent server refuses the login or does not reply.
     std::future<std::optional<std::string>> SelectAsync(std::uint32_t characterId);
 
     // ---- The city field, in which all players drive (Field.cpp)

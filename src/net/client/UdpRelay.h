@@ -26,7 +26,7 @@ class UdpRelay : public std::enable_shared_from_this<UdpRelay> {
     // The relay counts as lost after this many milliseconds without a valid datagram.
     static constexpr std::int64_t SilenceMs = 5000;
 
-    // Functions of the client that the relay calls, on several threads.
+    // Functions of the client that this object calls, on several threads.
     struct Owner {
         std::function<std::uint32_t()> AccountId;
         std::function<void(const std::string&)> WriteLog;
@@ -39,7 +39,7 @@ class UdpRelay : public std::enable_shared_from_this<UdpRelay> {
 
     // Starts to receive, and to send the echo requests that keep the slot open.
     void Start();
-    // Makes both loops end soon, without waiting for them.
+    // Ends the receive loop and the echo requests. A message may still arrive shortly after this call.
     void Stop();
 
     // Sends the message immediately, on the calling thread.

@@ -39,7 +39,7 @@ struct PqLoginAgent : PacketOf<PqLoginAgent> {
     std::uint32_t F10 = 0;  // account id
     std::uint32_t F14 = 0;  // character id
     std::uint32_t F18 = 0;  // account id again
-    std::uint32_t Ip = 0;   // in the same byte order as Agent::Ip
+    std::uint32_t Ip = 0;   // 127.0.0.1 is 0x0100007F
     std::uint16_t Port = 0;
     std::u16string Name;
 };
@@ -49,7 +49,7 @@ struct PrLoginAgent : PacketOf<PrLoginAgent> {
     PACKET(PrLoginAgent)
 
     std::uint8_t Result = 0;           // 0 if the login succeeded
-    std::uint32_t AgentId = 0;         // Agent::Id
+    std::uint32_t AgentId = 0;         // the server's Id in PcGameAgentList
     Elements<std::uint32_t> ClassIds;  // the messages that this agent server handles from now on
 };
 

@@ -15,7 +15,7 @@ namespace Velmora::Core::Net {
 
 class Datagrams {
   public:
-    static constexpr std::size_t UdpHeaderSize = 9;  // from the first sender word to the zero byte
+    static constexpr std::size_t UdpHeaderSize = 9;  // twice the sender, and a byte that is always 0
     static constexpr std::size_t MinLength = 4 + UdpHeaderSize + 4 + 4;  // key, header, class id, checksum
 
     // Writes the message into `datagram`, whose old content is lost. Each datagram gets a random key.

@@ -23,7 +23,8 @@ struct TcpStream {
     std::uint32_t SendKey = 0;  // the key of the next network frame, 0 for none; only the send loop uses it
 };
 
-// Connects over IPv4. Throws an IoException with the error text of the operating system.
+// Connects over IPv4. Throws an IoException with the error text of the operating system, or an
+// ArgumentException if the port is out of range.
 asio::awaitable<std::shared_ptr<TcpStream>> ConnectStream(std::shared_ptr<TcpConnector> connector,
                                                           std::string host, std::int32_t port);
 

@@ -232,8 +232,8 @@ TEST(CarPhysics, SkipsHullTrianglesWithInvalidVertices) {
     EXPECT_THROW(w.Car.SetHull(hull.Vertices, hull.Triangles), ArgumentException);
 }
 
-// Adds a body whose hull is a box from 0.2 to 0.9 m above the body's position. It is lifted, so it begins at
-// 0.
+// Adds a body whose hull is a box from 0.2 to 0.9 m above the body's position. AddAiBody moves the box down
+// until it stands on that position.
 u32 AddOtherCar(CarPhysics& car) {
     const Demo::Hull hull = Demo::MakeCarHull();
     return car.AddAiBody(900, hull.Vertices, hull.Triangles, std::array{5.0f, 6.0f, 7.0f},
