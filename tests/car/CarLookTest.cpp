@@ -114,7 +114,7 @@ TEST_F(CarLookTest, ReadsTheCatalogueAndTheInfoFiles) {
     EXPECT_EQ(info.F("w", 9), 9);
     EXPECT_EQ(info.Floats("list"), (std::vector<float>{1, 2.5f}));
     EXPECT_EQ(info.DefaultPaints, (std::vector<int>{99, 1}));
-    EXPECT_EQ(info.DefaultPaint().Name, "none");  // only the first one is tried
+    EXPECT_EQ(info.DefaultPaint().Name, "none");  // paint 99 is unknown, and the next is not tried
     EXPECT_EQ(CarInfo::Of("roadster").DefaultPaint().Name, "blue");
     EXPECT_EQ(CarInfo::Of("nowhere").Values.size(), 0u);
 }

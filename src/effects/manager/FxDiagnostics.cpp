@@ -256,7 +256,7 @@ struct AlphaScan {
 };
 
 std::string ScanFiles() {
-    // By file, the items that show it.
+    // The names of the items that show a file, by the name of the file.
     std::map<std::string, std::vector<std::string>, LessIgnoringCase> users;
     for (const auto& [name, item] : FxItemList::OfGame().All()) {
         const auto addUser = [&](const std::string& file) {

@@ -17,7 +17,7 @@ struct CharacterInfo {
     // Reads a list of characters with its count. Each element of the result contains the bytes of one
     // character, as ToObjectBytes returns them.
     static std::vector<ByteBuffer> ReadList(PacketReader& reader);
-    // Writes the count and the characters of a list that has the form of ReadList's result.
+    // Writes the count, and then the characters, in the form in which ReadList returns them.
     static void WriteList(PacketWriter& writer, const std::vector<ByteBuffer>& records);
     // Writes the class id and the fields.
     void Write(PacketWriter& writer) const;

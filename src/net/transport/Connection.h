@@ -41,7 +41,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
     static constexpr std::int32_t MaxFrame = Frames::MaxLength;
 
     // Connects over IPv4, without a time limit of its own. If it fails, the future throws the error of the
-    // operating system.
+    // operating system, or an ArgumentException if the port is out of range.
     static std::future<std::shared_ptr<Connection>> ConnectAsync(std::string host, std::int32_t port);
 
     explicit Connection(std::shared_ptr<TcpStream> stream);

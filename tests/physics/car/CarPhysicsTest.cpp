@@ -99,7 +99,8 @@ TEST(CarPhysics, ListsTheTrianglesNearAQuery) {
     EXPECT_EQ(material(ground), 289u);
     EXPECT_EQ(material(wall), 7u);
 
-    // The list stays until its count is set to 0, and each triangle is written only once.
+    // A second query does not list the same triangles again. A new list, which begins when the count is 0,
+    // uses the records that are already written.
     w.Query();
     EXPECT_EQ(w.Listed(), 4u);
     w.Machine.Put(TerrainList::Count, 0);
