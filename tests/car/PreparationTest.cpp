@@ -1,4 +1,5 @@
 // Tests that the game shows prepared things without waiting for the disk.
+#include <filesystem>
 #include <functional>
 
 #include "base/Futures.h"
@@ -136,6 +137,12 @@ TEST_F(PreparationTest, BuildsACompleteCarAfterTheDiskFailedForAMoment) {
     EXPECT_TRUE(car.Root->Child("rearlight"));
     EXPECT_EQ(car.Wheels.size(), 4u);
     EXPECT_FALSE(CarInfo::Of("roadster").DefaultPaints.empty());
+}
+
+TEST_F(PreparationTest, DoesWithoutThePartsOfACarWhoseFolderCannotBeListed) {
+    std::filesystem::create_symlink("endless", GameData::Path("cars/endless"));  // a link to itself
+    EXPECT_TRUE(CarBuilder::PartDirs("cars/endless").empty());
+    EXPECT_EQ(Logged.Count("cars/endless: cannot list"), 1);
 }
 
 TEST_F(PreparationTest, ReadsTablesAgainThatTheDiskCouldNotReadAtFirst) {

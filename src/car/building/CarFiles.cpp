@@ -7,6 +7,7 @@
 #include "car/building/CarBuilder.h"
 #include "car/tables/CarFlags.h"
 #include "car/tables/TextTable.h"
+#include "formats/ReadOrNothing.h"
 
 namespace Velmora::World {
 
@@ -53,7 +54,7 @@ int CarBuilder::IdOf(const PartIds& parts, const std::string& name) {
 }
 
 std::vector<std::string> CarBuilder::PartDirs(const std::string& dir) {
-    return Files::FoldersIn(GameData::Path(dir));
+    return ReadOrNothing(dir, [&dir] { return Files::FoldersIn(GameData::Path(dir)); });
 }
 
 const std::string& CarBuilder::Text(const std::string& path) { return CachedText(path); }
