@@ -58,7 +58,7 @@ std::optional<PixelSize> SizeOfWebm(std::span<const std::uint8_t> file) {
         const std::uint64_t name = readNumber(bytesOfNextNumber());
         const unsigned bytes = bytesOfNextNumber();
         const std::uint64_t length = readNumber(bytes) & ~(std::uint64_t{1} << 7 * bytes);
-        // Continues with the elements inside these.
+        // These elements contain others, which come next in the file.
         if (name == Segment || name == Tracks || name == Track || name == Video) continue;
         const auto content = file.first(std::min<std::uint64_t>(length, file.size()));
         if (name == Width || name == Height) {

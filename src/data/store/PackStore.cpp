@@ -100,8 +100,9 @@ void PackStore::TryTruncate(FileHandle& file, std::int64_t length) {
 // pack and index are valid, so the new ones are deleted. If only the new index has a temporary name, the new
 // pack is already in place, and the new index must replace the old one.
 //
-// This uses FilesIn because it throws if the disk cannot tell which files exist. Files::Exists would guess,
-// and a wrong index would damage all files of the pack.
+// This lists the folder, which often works even while the disk cannot look up single files. Files::Size would
+// throw then, and the pack would not be loaded. Files::Exists would guess, and a wrong index would damage all
+// files of the pack.
 void PackStore::FinishCompaction(const std::string& group) const {
     const std::string pack = group + ".pak.new";
     const std::string index = group + ".idx.new";

@@ -74,10 +74,11 @@ class FxSmoke : public FxHandle {
     // The position and the axes of the car's model in game space.
     struct CarPose {
         Platform::Vec3 Right, Forward, Up, Position;
-        // Convert a direction between the car's axes and those of game space.
+        // Converts a direction from the car's axes to game space.
         Platform::Vec3 ToGame(const Platform::Vec3& v) const {
             return Right * v.X + Forward * v.Y + Up * v.Z;
         }
+        // Converts a direction from game space to the car's axes.
         Platform::Vec3 ToCar(const Platform::Vec3& v) const {
             return {Dot(v, Right), Dot(v, Forward), Dot(v, Up)};
         }
