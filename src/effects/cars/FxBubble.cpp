@@ -90,7 +90,7 @@ void FxBubble::Update(std::uint32_t now, const FxCam& camera) {
 
 // Gives the bubbles lives of different lengths, so that they do not all burst at once.
 void FxBubble::AddMissingBubbles(std::uint32_t now, const std::shared_ptr<Emitter>& emitter) {
-    constexpr std::size_t mostBubbles = 1024;  // the bubbles of all emitters together
+    constexpr std::size_t mostBubbles = 1024;  // of all emitters together (PC game: 24)
     const std::int64_t missing = std::int64_t{emitter->BubbleCount} - emitter->LiveBubbles;
     for (std::int64_t i = 0; i < missing && _bubbles.size() < mostBubbles; ++i) {
         const auto shortest = static_cast<float>(emitter->ShortestLife);

@@ -31,7 +31,7 @@ struct FxOwnerInfo {
 struct FxInstance {
     FxItemList::Item Item;         // the item of the list from which it was made (PC game: 0C)
     std::string File;              // the name of the first file; further steps do not change it
-    std::unique_ptr<FxNode> Root;  // the root of its nodes (PC game: 4C)
+    std::unique_ptr<FxNode> Root;  // the root of its nodes (PC game: Node4C)
     bool Repeats = false;          // if set, the effect does not end by itself (PC game: 11)
     std::uint32_t StartedAt = 0;   // the start of the current file (PC game: 34)
     std::uint32_t Length = 0;      // how long the current file plays (PC game: 38)

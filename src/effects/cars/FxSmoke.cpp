@@ -10,9 +10,13 @@ using namespace Platform;
 
 namespace {
 
-constexpr std::uint32_t ParticleLife = 2000, StartDelay = 10, FadeTime = 1000;  // milliseconds
-constexpr std::uint32_t Images = 64, ImagesPerRow = 8;                          // the images in the texture
-constexpr float FarthestEmitter = 50;  // emitters that are farther in front of the camera do not emit
+constexpr std::uint32_t ParticleLife = 2000;  // milliseconds (PC game: 38)
+constexpr std::uint32_t StartDelay = 10;      // milliseconds before an emitter fades in (PC game: 8C)
+constexpr std::uint32_t FadeTime = 1000;      // milliseconds (PC game: 90)
+constexpr std::uint32_t Images = 64;          // the number of images in the texture (PC game: 32)
+constexpr std::uint32_t ImagesPerRow = 8;     // (PC game: 34)
+// Emitters that are farther than this in front of the camera do not emit (PC game: 58).
+constexpr float FarthestEmitter = 50;
 
 // Returns a random factor from 1 - spread to almost 1 + spread.
 float RandomFactor(float spread) {

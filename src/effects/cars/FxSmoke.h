@@ -56,7 +56,7 @@ class FxSmoke : public FxHandle {
     };
     const std::vector<Particle>& Particles() const { return _particles; }
 
-    static constexpr std::size_t MostParticles = 1024;
+    static constexpr std::size_t MostParticles = 1024;  // (PC game: 28)
 
   private:
     enum class State { Off, Starting, FadingIn, On, FadingOut };
