@@ -10,6 +10,7 @@
 #include "base/Random.h"
 #include "data/GameData.h"
 #include "formats/Mats.h"
+#include "formats/effects/FxDefs.h"
 #include "platform/core/Perf.h"
 #include "platform/drawing/Camera.h"
 #include "scenes/EffectFlags.h"
@@ -193,7 +194,7 @@ void FxLayer::AddQuad(const Emitter& emitter, const FxParticle& p, const FrameVi
     const float life = std::clamp(age * 1000 / std::max(p.Death - p.Birth, 1.0f), 0.0f, 1000.0f);
     const float halfSize = 0.5f * view.LayerScale * e.CurveS.At(life);
     float angle = p.Angle + p.Spin * seconds;
-    enum { ForwardAndUp = 3, UpAndRight, RightAndForward, AlongFlight, AcrossFlight };  // values of Align
+    using enum FxPcSys::FxEmitterDef::AlignmentMode;
     if (e.Align == AlongFlight || e.Align == AcrossFlight) {
         const float flightRight = Dot(view.CameraRight, velocity);
         const float flightUp = Dot(view.CameraUp, velocity);

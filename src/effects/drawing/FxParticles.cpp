@@ -90,17 +90,17 @@ void FxRenderer::AddQuad(const FxEmitter::Particle& p, const FxEmitterDef& d, st
 
     Vec3 right = Cam.Right, up = Cam.Up;
     switch (d.Alignment) {
-        case 1: right = right * std::abs(right.X); break;
-        case 2: up = up * std::abs(up.Z); break;
-        case 3:
+        case FxEmitterDef::ScalesWidth: right = right * std::abs(right.X); break;
+        case FxEmitterDef::ScalesHeight: up = up * std::abs(up.Z); break;
+        case FxEmitterDef::ForwardAndUp:
             right = p.AxisY;
             up = p.AxisZ;
             break;
-        case 4:
+        case FxEmitterDef::UpAndRight:
             right = p.AxisZ;
             up = p.AxisX;
             break;
-        case 5:
+        case FxEmitterDef::RightAndForward:
             right = p.AxisX;
             up = p.AxisY;
             break;

@@ -309,7 +309,7 @@ void FxEmitter::TurnToFlight(Particle& particle, const Vec3& velocity) const {
     if (!(length > 0.001f)) return;
     const float angle = std::acos(velocity.Z / length);
     particle.Angle += velocity.X / length < 0 ? -angle : angle;
-    if (Definition->Alignment == 7) particle.Angle += 1.570796f;
+    if (Definition->Alignment == FxEmitterDef::AcrossFlight) particle.Angle += 1.570796f;
 }
 
 void FxEmitter::RemoveDead(std::uint32_t time) {
@@ -355,7 +355,7 @@ void FxEmitter::Update(std::uint32_t time, bool layerStaysInWorld, const Mat34& 
             p.AxisY = layer.AxisY;
             p.AxisZ = layer.AxisZ;
         }
-        if (d.Alignment == 6 || d.Alignment == 7)
+        if (d.Alignment == FxEmitterDef::AlongFlight || d.Alignment == FxEmitterDef::AcrossFlight)
             TurnToFlight(p, TransformDirection(velocityToView, p.Velocity));
 
         p.Depth = -(view[4] * p.Position.X + view[5] * p.Position.Y + view[6] * p.Position.Z + view[7]);

@@ -265,10 +265,18 @@ struct FxEmitterDef : FxDef {
     float SliceSpeed = 0, SliceSpeedRandom = 0;  // change over the whole life (PC game: 14, 18)
     std::uint16_t ReversedSlices = 0;  // of 1,000 particles, how many show the slices backwards (PC game: 1C)
 
-    // How a particle is turned. 0: towards the camera. 1 and 2: the same, but its width or height depends on
-    // the camera's direction. 3, 4 and 5: parallel to the y-z, z-x or x-y plane of the node. 6: along its
-    // flight, as seen on the screen. 7: across its flight (PC game: 11C).
-    std::uint8_t Alignment = 0;
+    // How a particle's square is turned. Older scenes treat the second and third value like the first.
+    enum AlignmentMode : std::uint8_t {
+        FacesCamera,      // as do all values above AcrossFlight
+        ScalesWidth,      // faces the camera, but gets narrower as the camera turns to the world's x axis
+        ScalesHeight,     // faces the camera, but gets flatter as the camera looks up or down
+        ForwardAndUp,     // lies in the node's y-z plane
+        UpAndRight,       // lies in the node's z-x plane
+        RightAndForward,  // lies in the node's x-y plane
+        AlongFlight,      // faces the camera, and points to where the particle flies on the screen
+        AcrossFlight,     // the same, turned by a further 90 degrees
+    };
+    std::uint8_t Alignment = FacesCamera;  // an AlignmentMode (PC game: 11C)
     // Which point of a particle's square is at the particle's position, on a grid of 3 x 3 (PC game: 11D).
     std::uint8_t Pivot = 4;           // 0 to 8; 4 is the centre
     bool HasTextureSequence = false;  // not used (PC game: 114)
