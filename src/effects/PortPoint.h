@@ -8,7 +8,7 @@ namespace Velmora::World {
 
 class PortPoint : public Platform::Component {
   public:
-    float Scale = 1;  // the size of the pipe; black smoke and the flames of boost type 0 grow with it
+    float Scale = 1;  // the size of the pipe: speeds up black smoke, and enlarges the flames of boost type 0
 };
 
 }  // namespace Velmora::World

@@ -28,7 +28,7 @@ class FxBubble {
         float SpeedLimit = 100;   // from this speed of the car on, in km/h, it blows no bubbles (PC game: 30)
         float WindFactor = 10;    // how much the wind moves its bubbles (PC game: 34)
         float DriftFactor = 1;    // how much bubbles drift aside at random (PC game: 38)
-        int ShortestLife = 800;   // the shortest life of a bubble (PC game: 40)
+        int ShortestLife = 800;   // the shortest life of a bubble that is created alone (PC game: 40)
         int LongestLife = 2000;   // the longest life of a bubble (PC game: 44)
         float SmallestRadius = 0.2f;  // (PC game: 4C)
         float LargestRadius = 0.4f;   // (PC game: 50)
@@ -60,7 +60,7 @@ class FxBubble {
     void AddMissingBubbles(std::uint32_t now, const std::shared_ptr<Emitter>& emitter);
 
     std::vector<Bubble> _bubbles;          // the bubbles of all emitters (PC game: 34)
-    std::uint32_t _updatedAt = 0;          // the time of the last update (PC game: 30)
+    std::uint32_t _updatedAt = 0;          // (PC game: 30)
     std::array<Platform::Vec3, 2> _winds;  // the previous wind, and the one that replaces it (PC game: 64)
     std::uint32_t _windChangedAt = 0;      // when the new wind began (PC game: 84)
     std::uint32_t _windChangeTime = 0;     // how long the change to the new wind takes (PC game: 88)

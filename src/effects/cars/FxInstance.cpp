@@ -20,9 +20,10 @@ Vec3 ScaleFor(int scaleType, const Vec3& r) {
     }
 }
 
-Vec3 OffsetFor(int positionType, const Vec3& d) {
-    if (positionType > 7) return d;
-    return {positionType & 1 ? d.X : 0, positionType & 2 ? d.Y : 0, positionType & 4 ? d.Z : 0};
+Vec3 OffsetFor(int positionType, const Vec3& offset) {
+    if (positionType > 7) return offset;
+    return {positionType & 1 ? offset.X : 0, positionType & 2 ? offset.Y : 0,
+            positionType & 4 ? offset.Z : 0};
 }
 
 Mat33 AxesOf(const SceneObject& object) {

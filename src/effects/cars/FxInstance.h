@@ -29,7 +29,7 @@ struct FxOwnerInfo {
 // Times are milliseconds on the effect clock and wrap around. "(PC game: 30)" gives the offset of a field in
 // the PC program's object.
 struct FxInstance {
-    FxItemList::Item Item;         // the item of the list from which it was made (PC game: 0C)
+    FxItemList::Item Item;         // the item from which it was made (PC game: 0C)
     std::string File;              // the name of the first file; further steps do not change it
     std::unique_ptr<FxNode> Root;  // the root of its nodes (PC game: Node4C)
     bool Repeats = false;          // if set, the effect does not end by itself (PC game: 11)
@@ -50,7 +50,7 @@ struct FxInstance {
 
     // An empty player that stands for this effect in the scene. Destroying its object ends the effect.
     Platform::Ref<EffectPlayer> Player;
-    bool IsHiddenByLevel = false;   // whether FxManager::EffectLevel119094C hides the effect
+    bool IsHiddenByLevel = false;   // whether FxManager::EffectLevel119094C has switched Root->IsActive off
     std::size_t NextTraceMark = 0;  // the index of the next age at which TraceInstances logs the effect
 
     // Returns the car's model or the anchor, or null if that has been destroyed.
@@ -76,8 +76,9 @@ struct FxInstance {
 // Returns the scale of an effect, given how many times larger the car is than the one for which the effects
 // were made. The type is FxItem::ScaleType (PC game: E0C2D).
 Platform::Vec3 ScaleFor(int scaleType, const Platform::Vec3& sizeRatio);
-// Returns how far the size of the car moves an effect. The type is FxItem::PositionType (PC game: E0A86).
-Platform::Vec3 OffsetFor(int positionType, const Platform::Vec3& sizeDifference);
+// Returns how far the size of the car moves an effect: by `offset`, but only along the axes of the type,
+// which is FxItem::PositionType (PC game: E0A86).
+Platform::Vec3 OffsetFor(int positionType, const Platform::Vec3& offset);
 
 // Returns the right, forward and up axes of an object in game space, as the columns of a matrix.
 Mat33 AxesOf(const Platform::SceneObject& object);

@@ -69,8 +69,8 @@ void FxSmoke::Release() {
     _findPipe = nullptr;
 }
 
-// Finds the plane on which the wheels stand. The shader fades the smoke above it, which otherwise would end
-// at the ground in a hard line.
+// Finds the plane on which the wheels stand. The smoke fades in above it, because otherwise it would end at
+// the ground in a hard line.
 void FxSmoke::FindGround(const Drive::IFxCar& car, const Vec3& up) {
     constexpr float fadeHeight = 0.6f;
     for (int i = 0; i < 4; ++i)

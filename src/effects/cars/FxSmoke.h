@@ -20,7 +20,8 @@ using CarRef = std::shared_ptr<Drive::IFxCar>;
 using PortLookup = std::function<Drive::IFxCar::Place(int port)>;
 
 // Positions and velocities of particles are in the car's axes (right, forward, up), so the particles move
-// with the car. Main thread only.
+// with the car. "(PC game: 70)" gives the offset of a field in the PC program's object, "(PC game: p11)" the
+// index of a field in its particle, in words of 4 bytes. Main thread only.
 class FxSmoke : public FxHandle {
   public:
     enum class Kind { Drift = 8, BlackExhaust = 9 };  // the numbers of the PC game
@@ -69,7 +70,7 @@ class FxSmoke : public FxHandle {
         Platform::Vec3 Velocity{0, 1, 1};  // velocity of new particles, before random changes (PC game: 1C)
         Platform::Vec3 WorldPosition;      // in game space (PC game: 50)
         Platform::Vec3 Headwind;  // 1/16 of the acceleration that driving gives to particles (PC game: 64)
-        float BaseSize = 1.2f;    // BaseSize of new particles, before random changes (PC game: 5C)
+        float BaseSize = 1.2f;    // Particle::BaseSize, before random changes (PC game: 5C)
     };
     // The position and the axes of the car's model in game space.
     struct CarPose {
@@ -100,7 +101,7 @@ class FxSmoke : public FxHandle {
     static void AdvanceState(std::uint32_t now, Emitter& emitter);
     void EmitParticles(std::uint32_t now, const FxCam& camera);
     Particle NewParticle(std::size_t emitterIndex) const;
-    // Moves all particles, and builds the mesh of those that the camera can see.
+    // Moves all particles, and builds the mesh without those that are behind the camera or too close to it.
     void MoveParticles(std::uint32_t now, const CarPose& pose, const FxCam& camera);
 
     PortLookup _findPipe;
@@ -108,7 +109,9 @@ class FxSmoke : public FxHandle {
     std::size_t _emitterCount = 0;
     std::vector<Particle> _particles;  // the particles of all emitters (PC game: 6C)
     bool _isWanted = false;            // the caller switched the smoke on (PC game: 1DC)
-    bool _areEmittersOn = false;       // whether the emitters have been switched on (PC game: 1DE)
+    // True from switching on until the first emitter has faded out. Until then, switching on again does
+    // nothing (PC game: 1DE).
+    bool _areEmittersOn = false;
     int _thinness = 0;
     Platform::Vec4 _ground = FxRenderer::NoGround;  // the plane below the car
     FxQuads _quads{"FxPc smoke"};

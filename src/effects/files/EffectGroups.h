@@ -20,8 +20,10 @@ class EffectGroups {
         std::optional<std::string> RotType;  // as the file names it
         Platform::Vec3 Offset;               // in game space
         bool Loop = false;
-        std::vector<std::pair<std::string, bool>> Seq;  // the files that follow, and whether they repeat
-        std::vector<std::pair<float, Platform::Colour>> Speed;  // colours by speed in km/h, ascending
+        // The files of all steps, and whether they repeat. After File comes the second step, not the first.
+        std::vector<std::pair<std::string, bool>> Seq;
+        // Colours by speed in km/h. The game's list must contain them in ascending order.
+        std::vector<std::pair<float, Platform::Colour>> Speed;
 
         // Returns the alpha at a speed of the car.
         float SpeedFade(float kmh) const;

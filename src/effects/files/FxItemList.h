@@ -21,7 +21,7 @@ namespace Velmora::World::FxPcSys {
 // "(PC game: 10)" gives the offset of a field in the PC program's object.
 struct FxItem {
     // The parts of a car that can carry an effect. Only effects on Wheel0 and Wheel1 roll with the wheel.
-    // Effects on Plate, HeadLight and RearLight are not placed at all.
+    // Effects on Plate, HeadLight and RearLight stay at the origin of the world.
     enum Attach : std::uint8_t {
         Body,
         Wheel0,
@@ -46,7 +46,9 @@ struct FxItem {
     // The axes along which the size of the car moves the effect: the sum of 1 (x), 2 (y) and 4 (z)
     // (PC game: 21).
     std::uint8_t PositionType = 0;
-    int RotationType = 0;  // 0: the world's axes, 4: the car's heading, others: the car's axes (PC game: 22)
+    // How effects on the body or at an anchor are turned. 0: not at all, 4: to the heading of the car or
+    // anchor, others: exactly like the car or anchor (PC game: 22).
+    int RotationType = 0;
     std::uint8_t ScaleType = 0;  // how the size of the car scales the effect: see ScaleFor (PC game: 23)
     Platform::Vec3 Offset;       // right, forward, up (PC game: 24)
 
@@ -54,7 +56,9 @@ struct FxItem {
         float Kmh;
         Platform::Colour Tint;
     };
-    std::vector<SpeedRow> SpeedRows;  // the effect's colour by the speed of the car, ascending (PC game: 14)
+    // The colour of the effect's wind nodes by the speed of the car. The file must list the speeds in
+    // ascending order (PC game: 14).
+    std::vector<SpeedRow> SpeedRows;
 
     static constexpr std::uint32_t End = 0xFFFFFFFF;
     struct Step {
@@ -103,8 +107,8 @@ template <class List> const List& KnownEffectList() {
         return list;
     });
 }
-// Calls read(), which parses one item of the list. If it throws because something is not a number, the item
-// is skipped; the first time, that is logged with the item's attributes.
+// Calls read(), which parses an item of the list or a part of it. If something is not a number, read()
+// throws, and its remaining work is skipped; the first time, that is logged with the item's attributes.
 void ReadOrSkip(std::string_view attributes, const std::function<void()>& read);
 
 }  // namespace Velmora::World::FxPcSys

@@ -36,6 +36,8 @@ class FxManager : public Platform::Component {
     // Returns the time on the effect clock: milliseconds of game time since the start of the app. Never 0.
     static std::uint32_t Now();
 
+    void OnDestroyed() override;
+
     // Loads all files of a group, or of the effect file of that name, on a worker thread. Effects can be
     // shown without this, but then a frame waits for the disk (FxPreparation.cpp).
     static std::future<void> Prepare(std::string groupOrFile);
@@ -53,10 +55,11 @@ class FxManager : public Platform::Component {
                               const Platform::Vec3& carSize, PortLookup findPipe, LampLookup findLamp,
                               bool repeats);
 
-    // ---- Effects at any scene object (FxManager.cpp), starting `startMs` milliseconds into their time
+    // ---- Effects at any scene object (FxManager.cpp). `startMs` skips the first milliseconds of the
+    // particles, and the effect ends that much earlier; movements and fades still start at their beginning
 
-    // Shows one effect file. The offset is in game space; for the rotation type, see FxItem. Returns null if
-    // the file cannot be loaded.
+    // Shows one effect file. The offset is along the anchor's axes (right, forward, up); for the rotation
+    // type, see FxItem. Returns null if the file cannot be loaded.
     static Player SpawnAnchored(std::string_view file, const Place& anchor, const Platform::Vec3& offset,
                                 bool repeats, int rotationType, std::uint32_t startMs);
     static std::vector<Player> ShowGroupAnchored(std::string_view group, const Place& anchor, bool repeats,
@@ -97,7 +100,6 @@ class FxManager : public Platform::Component {
     void LateUpdate() override;
     // Places, updates and draws all effects, if this is the main camera.
     void OnPreCullCam(Platform::Camera& camera);
-    void OnDestroyed() override;
 
     // Returns all playing effects, the oldest first.
     const std::vector<std::unique_ptr<FxInstance>>& Live() const { return _instances; }
@@ -113,6 +115,8 @@ class FxManager : public Platform::Component {
     // Shows the item's file and its steps, or only another file if `file` is not null (PC game: F5E28B5).
     FxInstance* ShowOnCar(const FxItemList::Item& item, const CarRef& car,
                           const std::shared_ptr<FxOwnerInfo>& info, bool repeats, const std::string* file);
+    // Shows the item's file without its steps. If the effect is to repeat and the item already plays at the
+    // anchor, it is not started again, but repeats from now on.
     FxInstance* ShowAtAnchor(const FxItemList::Item& item, const Place& anchor, bool repeats,
                              std::uint32_t startMs);
     FxInstance* AddInstance(std::unique_ptr<FxInstance> instance, const Place& parent);
@@ -132,13 +136,16 @@ class FxManager : public Platform::Component {
     bool ShowNextStep(FxInstance& instance, std::uint32_t now);
     // Hides or shows effects as EffectLevel119094C says, and tints them by speed.
     void ApplyEffectLevel();
-    // Gives the nodes of an effect the colour for the speed of its car.
+    // Tints the wind nodes of an effect, known by their names, by the speed of its car. Hides the effect
+    // while the tint is transparent.
     void TintBySpeed(FxInstance& instance);
 
     using Planes = std::array<Platform::Plane, 6>;
-    // Add the visible meshes and particle layers of a node, and of all nodes below it, to the renderer's
-    // lists (PC game: D98807, DE0F5D).
+    // Adds the meshes and particle layers of a node and of all nodes below it to the renderer's lists, unless
+    // the nodes are hidden (PC game: D98807).
     void CollectNode(FxNode& node, std::uint32_t now, const Planes& planes);
+    // Advances the time of an effect, and adds the particle layers right below it if the camera sees it
+    // (PC game: DE0F5D).
     void CollectParticleLayers(FxNode& effect, std::uint32_t now, const Planes& planes);
 
     // ---- For developers (FxDiagnostics.cpp)

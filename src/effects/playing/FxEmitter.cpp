@@ -114,7 +114,7 @@ int FxEmitter::NextPoint() {
 void FxEmitter::SkipPoints(std::uint32_t count) {
     const FxEmitterShape shape = Definition->Shape;
     if (shape < FxEmitterShape::Ring || shape > FxEmitterShape::Grid || count == 0) return;
-    if (Definition->SpreadsEvenly && Definition->Scatter != 0) return;  // always uses the first point
+    if (Definition->SpreadsEvenly && Definition->Scatter != 0) return;  // does not go from point to point
     const auto points = static_cast<std::uint64_t>(PointCount());
     const std::uint64_t from = _cellsLeftOrNextPoint >= points ? 0 : _cellsLeftOrNextPoint;
     _cellsLeftOrNextPoint = static_cast<std::uint8_t>((from + count - 1) % points + 1);
@@ -248,9 +248,8 @@ std::uint32_t FxEmitter::NextEmissionAfter(std::uint32_t time) const {
 }
 
 void FxEmitter::Emit(std::uint32_t time, bool layerStaysInWorld, const Mat34& toWorld, float scale) {
-    // Without this limit the loop might not end: with an interval of 0, _nextEmission never gets past `time`,
-    // and particles that die at birth never fill the emitter. The remaining emissions follow in the next
-    // frames.
+    // Without this limit, the loop could run for minutes: with an interval of 0, _nextEmission never gets
+    // past `time`. The remaining emissions follow in the next frames.
     std::size_t work = 0;
     while (_nextEmission <= time && _emissions < Definition->MostEmissions && work < MostParticles) {
         work += EmitOnce(time, layerStaysInWorld && Definition->StaysInWorld, toWorld, scale);

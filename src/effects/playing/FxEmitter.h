@@ -11,7 +11,8 @@
 namespace Velmora::World::FxPcSys {
 
 // Times are milliseconds on the clock of the particle layer; all coordinates are in game space. Main thread
-// only. The definition must outlive the emitter.
+// only. The definition must outlive the emitter. "(PC game: 12C)" gives the offset of a field in the PC
+// program's object, "(PC game: p7)" the index of a field in its particle, in words of 4 bytes.
 class FxEmitter {
   public:
     explicit FxEmitter(const FxEmitterDef& definition) : Definition(&definition) {}
@@ -35,7 +36,7 @@ class FxEmitter {
         Vec3 Velocity, BirthVelocity;   // units per second (PC game: pE, p11)
         float Angle, BirthAngle, Spin;  // radians, and radians per second (PC game: p14, p15, p16)
         std::uint32_t Colour;           // 0xAARRGGBB (PC game: p17)
-        float SliceStart, SliceSpeed;   // see FxEmitterDef (PC game: p1A, p1B)
+        float SliceStart, SliceSpeed;   // the slice at birth, and its change until death (PC game: p1A, p1B)
         Vec3 AxisX, AxisY, AxisZ;       // the layer's axes, with a length of 1 (PC game: p1C, p1F, p22)
     };
     const std::vector<std::unique_ptr<Particle>>& Particles() const { return _particles; }
@@ -76,7 +77,7 @@ class FxEmitter {
     std::size_t EmitOnce(std::uint32_t time, bool staysInWorld, const Mat34& toWorld, float scale);
     // Creates a particle in the space of the layer, with random values (PC game: E0ED56).
     std::unique_ptr<Particle> NewParticle(std::uint32_t bornAt);
-    // Returns where the next particle starts, and the direction from the centre of the shape to that point.
+    // Returns where the next particle starts, and the direction in which it flies if FliesOutwards is set.
     Start StartInShape();
     Platform::Vec3 RandomVelocity(const Platform::Vec3& outwards) const;
 
@@ -100,8 +101,8 @@ class FxEmitter {
     std::vector<std::unique_ptr<Particle>> _particles;  // by time of death (PC game: 134)
     std::vector<const Particle*> _drawn;                // see Drawn() (PC game: 15C)
     std::uint64_t _usedCells = 0;  // one bit for each cell of ThreeRandoms (PC game: 168, 16C)
-    // The number of unused cells, and also the index of the next point. An emitter that needs both always
-    // stays at its first point, as in the PC game (PC game: 170).
+    // The number of unused cells, and also the index of the next point. As in the PC game, an emitter that
+    // needs both does not go from point to point (PC game: 170).
     std::uint8_t _cellsLeftOrNextPoint = 0;
 };
 

@@ -47,7 +47,7 @@ class FxKeysEval {
     // Returns the rotation at a time. The track must contain Euler angles in radians (PC game: D80994).
     static Mat33 SampleRotation(std::uint32_t time, const FxTrack& track, Cursors& cursors);
 
-    // ---- Lists of keys over a particle's life
+    // ---- Lists of keys over a particle's life. Times are thousandths of the life
 
     // Returns the number at a time, or 0 if the list is empty (PC game: DE0B6B).
     static float FloatAt(const FxKeyList& list, std::uint32_t time);

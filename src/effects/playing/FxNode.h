@@ -72,7 +72,7 @@ class FxNode {
     std::uint32_t EffectStart = 0;              // when the effect started (PC game: 1C4)
     std::uint32_t EffectLength = 0;             // the time until the effect ends or repeats (PC game: 1C8)
     std::uint8_t B1BC = 0;                      // while a game logic sets it, the effect's time stands still
-    bool HasEnded = false;                      // see FxFxDef::WaitsForParticles (PC game: 1BD)
+    bool HasEnded = false;                      // its time and its particles are over (PC game: 1BD)
     bool OutlivesLength = false;                // if set, the effect does not end by itself (PC game: 1BE)
     bool Repeats = false;  // if set, the effect starts again after EffectLength (PC game: 1BF)
 
@@ -93,7 +93,7 @@ class FxNode {
     void SetCycle(FxCycle cycle);
     // Starts all controllers and effects.
     void Start(std::uint32_t now);
-    // Like Start, but all effects are already `offset` into their time.
+    // Like Start, but the particles, unlike the controllers, are already `offset` into their time.
     void StartAt(std::uint32_t now, std::uint32_t offset);
     // Updates everything but the particles (PC game: D97CF6).
     void Update(std::uint32_t now, const FxCam& camera);
