@@ -47,7 +47,8 @@ class Axis {
     std::size_t _next = 1;  // the first key after the time of the last call
 };
 
-// Reads the keys of the angle about one axis. Other code depends on the exact text of the exception.
+// Reads the keys of the angle about one axis. Checks their type itself because other code may depend on the
+// exact text of this exception, and the text of ObjectStream::KeySize also names the row.
 KeyTrack ReadAxis(ObjectStream& in) {
     const std::uint32_t type = in.U32();
     const std::uint32_t count = in.U32();

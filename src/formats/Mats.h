@@ -1,5 +1,5 @@
-// Creates the materials of the city, of cars, effects and people. Each is a copy of a base material, which is
-// packaged with the app. Main thread only.
+// Creates the materials of the city, of cars, effects and people. All but those of FxMesh are copies of base
+// materials, which are packaged with the app. Main thread only.
 #pragma once
 
 #include "platform/assets/Material.h"

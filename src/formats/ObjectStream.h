@@ -18,7 +18,7 @@ namespace Velmora::World {
 // The keys of an animation as they are in the file. A key consists of a time, a value, and numbers that say
 // how the value changes between this key and its neighbours.
 struct KeyTrack {
-    std::uint32_t Type = 0;   // the kind of key (see ObjectStream::KeySize)
+    std::uint32_t Type = 0;   // how a value changes from key to key; FxKeysEval.cpp names the numbers
     std::size_t KeySize = 1;  // the size of a key in bytes
     std::span<const std::uint8_t> Bytes;
 

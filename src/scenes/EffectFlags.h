@@ -9,7 +9,7 @@ namespace Velmora::World {
 struct EffectFlags {
     // ---- Scenes
 
-    // Tracks with tangents follow a curve. If false, all tracks change linearly between their keys.
+    // Tracks with tangents follow a curve. If false, they change linearly between their keys.
     bool PcHermite = !StartWords::Has("-fxoldkeys");
     // Billboards, which turn to the camera, do so as their BillboardMode says. If false, all of them use
     // mode 4.

@@ -11,7 +11,7 @@ namespace {
 
 float Number(std::string_view text, float fallback) { return ToNumber<float>(text).value_or(fallback); }
 
-// Returns a number from the properties of an area, or the fallback if the area or the number is missing.
+// Returns a number from the properties of an AreaNode, or the fallback if the node or the number is missing.
 float Number(const AreaNode* area, std::string_view name, float fallback) {
     const std::string* text = area ? area->Get(name) : nullptr;
     return text ? Number(*text, fallback) : fallback;

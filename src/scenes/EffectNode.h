@@ -23,7 +23,7 @@ constexpr Platform::Colour ColourOf(std::uint32_t argb) {
     return {part(16), part(8), part(0), part(24)};
 }
 
-// A part of a prop that can break off.
+// A part of a prop. It can break off if Col is true.
 struct XrefPart {
     int First = 0, End = 0;  // the part's triangles: Idx[First] up to Idx[End - 1] of the node
     // The part's pose: three rows, each with three numbers of the rotation matrix and one of the position.
@@ -31,13 +31,13 @@ struct XrefPart {
 
     // ---- How the part collides
 
-    bool Col = false;  // whether the file describes how the part collides, with a usable Hull
+    bool Col = false;  // whether the file gives the part a Hull with enough corners and triangles
     float Mass = 0, Bounce = 0.01f, Friction = 1;
     bool BounceUse = true, FrictionUse = false;  // whether Bounce and Friction count
-    std::vector<Platform::Vec3> Hull;            // the corners of a simple shape around the part
-    std::vector<int> HullTris;                   // three indices into Hull for each triangle of that shape
+    std::vector<Platform::Vec3> Hull;            // the corners of the collision hull
+    std::vector<int> HullTris;                   // three indices into Hull for each of its triangles
 
-    // Reads how the part collides from the area "XRefCol" of the file.
+    // Reads how the part collides from the AreaNode "XRefCol" of the file.
     void ReadCol(const AreaNode& area);
 };
 
@@ -49,13 +49,13 @@ struct FxEmitter {
     int Life = 1000, LifeRand = 0;
     int Interval = 1000, IntervalRand = 0;  // the time from one burst to the next
     int Count = 0;                          // particles in a burst
-    int MaxEmits = 1;                       // number of bursts
+    int MaxEmits = 1;                       // the largest number of bursts
     // Particles stay behind when the effect moves. EffectNode::LayerWorld must be true, too.
     bool World = false;
 
     // ---- Where particles are born
 
-    int Shape = 0;             // the place of birth: 1 a box, 2 a ring, 3 spheres, all others an ellipsoid
+    int Shape = 0;             // 1: box, 2: ring, 3: nested spheres, others: ellipsoid
     int ShapeAxis = 0;         // the axis of game space to which the shape's z axis points: 0 z, 1 y, 2 x
     Platform::Vec3 ShapeSize;  // the distance from the middle of the shape to its edge on each axis
     // For a box, the smallest distance of a particle from the middle on each axis. For an ellipsoid, X is the
@@ -81,18 +81,18 @@ struct FxEmitter {
     FxCurve CurveW, CurveH, CurveS;    // factors for the width, for the height, and for both
     float RotMin = 0, RotRand = 0;
     float RotSpdMin = 0, RotSpdRand = 0;  // radians in a second
-    int NegRot = 0;                       // this many of 10,000 particles turn the other way
+    int NegRot = 0;                       // this many of 9,999 particles get the opposite angle and spin
     std::uint32_t Color0 = 0xFFFFFFFF, Color1 = 0xFFFFFFFF;  // at birth, particles have a mixture of both
     FxColorCurve Color;
     FxCurve Alpha;
     std::string Texture;
     bool Additive = false;
-    int Blend = 129, Src = 5, Dst = 6;  // the arguments of Mats::Fx
-    // How a particle's rectangle is turned: 3, 4 and 5 lie in planes of the node, 6 points in the direction
-    // of flight, 7 lies across it, and all others face the camera.
+    int Blend = 129, Src = 5, Dst = 6;  // how particles are blended: the arguments of Mats::Fx
+    // How a particle's rectangle is turned (FxEmitterDef::AlignmentMode). 3, 4 and 5 lie in the y-z, z-x and
+    // x-y plane of the node. All others face the camera; 6 also points along the flight, 7 across it.
     int Align = 0;
-    // Which of 3 x 3 points of the rectangle is at the particle's position. 4 is the middle, 0 and 8 are
-    // corners.
+    // Which of 3 x 3 points of the rectangle is at the particle's position: 0 is the lower left corner, 2 the
+    // lower right one, 4 the middle, and 8 the upper right corner.
     int Pivot = 4;
 
     // ---- Which slice of its texture a particle shows, if the texture has several. The slices are an
@@ -111,7 +111,8 @@ struct EffectNode {
 
     // ---- Its pose, relative to its parent
 
-    Platform::Vec3 X{1, 0, 0}, Y{0, 1, 0}, Z{0, 0, 1};  // the rotation matrix (see EffectFlags::Cols)
+    // The rows of the rotation matrix. Its columns are the node's axes.
+    Platform::Vec3 X{1, 0, 0}, Y{0, 1, 0}, Z{0, 0, 1};
     Platform::Vec3 Pos, Scale{1, 1, 1};
     EffectTrack PosKeys, RotKeys, SclKeys;  // replace Pos, the rotation and Scale while the scene plays
     bool Billboard = false;                 // the node turns to the camera

@@ -31,7 +31,7 @@ bool IsNear(const Colour& a, const Colour& b) {
 }
 
 // Returns the world rotation that turns a billboard to the camera (see EffectNode::BillboardMode). Returns no
-// value if a billboard that only turns about one axis has the camera exactly on that axis.
+// value if a billboard that only turns about one axis would have to face along that axis.
 std::optional<Quat> RotationToCamera(const SceneObject& billboard, int mode, const SceneObject& camera) {
     constexpr int parallelToScreen = 4, toPosition = 5;
     if (!EffectFlags::Current().PcBillboardModes) mode = parallelToScreen;

@@ -1,5 +1,5 @@
 // Plays an effect scene: moves its objects by their tracks, and starts again or destroys the scene at its
-// end. While this component is disabled, the scene stays as EffectScene::Spawn built it.
+// end. While this component is disabled, objects do not change, but particles that have started go on.
 #pragma once
 
 #include <string>

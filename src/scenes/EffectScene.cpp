@@ -25,7 +25,8 @@ std::map<std::string, Asset<Texture2D>>& Textures() {
     return textures;
 }
 
-// Returns the seconds until everything in a node has ended: its tracks, its particles and the nodes below it.
+// Returns the seconds until everything in a node has ended: its tracks (except those that move its texture),
+// its particles and the nodes below it.
 float MaxLength(const EffectNode& node) {
     float length = node.FxLength / 1000;
     for (const EffectTrack& track : {node.PosKeys, node.RotKeys, node.SclKeys, node.AlphaKeys})
@@ -40,7 +41,8 @@ float MaxLength(const EffectNode& node) {
     return length;
 }
 
-// Returns a copy of the texture without smaller mip levels, because those would blur the effects.
+// Returns the texture without its smaller mip levels, because those would blur the effects. If its pixels
+// were dropped, it stays as it is.
 Asset<Texture2D> WithoutMipLevels(const Asset<Texture2D>& texture) {
     if (texture->GetShape().Levels == 1 || !texture->IsReadable()) return texture;
     const auto single = Make<Texture2D>(texture->Width(), texture->Height());

@@ -95,7 +95,7 @@ class FxLayer : public Platform::Component {
         Platform::Vec3 Corners[4];
         Platform::Colour Colour;
         float Left, Right;        // the edges of the visible part of the texture, from 0 to 1
-        float AnimationPosition;  // see FxEmitter::HasAni; for shaders that blend neighbouring slices
+        float AnimationPosition;  // 0 and 1 are the first slice; for shaders that blend neighbouring slices
     };
     std::vector<Quad> _quads;
     // The order in which the quads are drawn: minus the distance to the camera, and the index of the quad.

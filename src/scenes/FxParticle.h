@@ -13,8 +13,8 @@ struct FxParticle {
     float Width = 0, Height = 0;
     float Angle = 0;  // the rotation at birth, in radians
     float Spin = 0;   // radians in a second
-    // The position in the animation of the texture (see FxEmitter::HasAni), and how often the particle shows
-    // the whole animation until its death.
+    // The position in the animation of the texture's slices, where 0 and 1 are the first slice, and how often
+    // the particle shows the whole animation until its death.
     float AnimationStart = 0, AnimationsInLife = 0;
     Platform::Colour StartColour;
 

@@ -1,5 +1,5 @@
 // A tree of texts inside the files of effects and scenes, such as the description of how a breakable part
-// collides.
+// collides. It has nothing to do with the areas of the city.
 #pragma once
 
 #include <string>

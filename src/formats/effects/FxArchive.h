@@ -1,6 +1,6 @@
 // Reads the files of effects and scenes (".0m"), which are object streams of nodes, into the definitions of
-// FxDefs.h. The layout of each class is written down only here; the newer effects and the older scenes share
-// it.
+// FxDefs.h. The newer effects and the older scenes share this reader. KqModel.cpp contains the layout of one
+// of the classes, PRSTontroller, a second time.
 #pragma once
 
 #include <map>
@@ -44,7 +44,7 @@ class FxArchive {
     // refer to it. Returns null for a reference to a record that does not exist or has another type.
     template <class T, class F> Held<T> ReadRecord(F read, bool isShared = true);
 
-    // ---- The bodies of the classes. Each function reads one kind of object
+    // ---- The bodies of the classes
 
     void ReadNode(FxNodeDef& node);
     // Stores a property in the field of its kind, and in FxNodeDef::Properties.

@@ -40,9 +40,9 @@ struct FxTrack : FxDef {
     bool HasKeys() const { return Count() > 0 || std::ranges::any_of(Axes, &FxTrack::HasKeys); }
 };
 
-// Keys over the life of a particle.
+// Keys over the life of a particle or, in a layer, over the time in which it emits.
 struct FxKeyList {
-    std::vector<std::uint32_t> Times;   // thousandths of the life, ascending
+    std::vector<std::uint32_t> Times;   // thousandths of that time, ascending
     std::vector<std::uint32_t> Values;  // colours (0xAARRGGBB) or the bits of floats
 
     std::size_t Count() const { return Times.size(); }
@@ -56,10 +56,12 @@ enum class FxCycle : std::uint32_t { Repeat, PingPong, Once };
 
 struct FxCtlDef : FxDef {
     FxCycle Cycle = FxCycle::Repeat;  // what the controller does at the end of its time range (PC game: 10)
-    float Frequency = 1;              // a factor for the controller's clock and its time range (PC game: 14)
-    std::uint32_t Phase = 0;          // milliseconds by which the controller's clock is ahead (PC game: 18)
-    std::uint32_t Begin = 0;          // start of the time range in milliseconds (PC game: 1C)
-    std::uint32_t End = 0;            // end of the time range in milliseconds (PC game: 20)
+    // How fast the keys are read. Repeated runs still take the time from Begin to End, but read the keys up
+    // to Frequency times that time (PC game: 14).
+    float Frequency = 1;
+    std::uint32_t Phase = 0;  // milliseconds by which the controller's clock is ahead (PC game: 18)
+    std::uint32_t Begin = 0;  // start of the time range in milliseconds (PC game: 1C)
+    std::uint32_t End = 0;    // end of the time range in milliseconds (PC game: 20)
 };
 struct FxFloatDef : FxCtlDef {
     std::shared_ptr<const FxTrack> Keys;  // null if there are none (PC game: 40)
@@ -166,7 +168,7 @@ struct FxBillboardDef : FxShapeDef {
 };
 
 struct FxCameraDef : FxNodeDef {
-    Platform::Vec3 Values;
+    Platform::Vec3 Values;  // of unknown meaning; game logics find them in EffectScene::Cameras
 };
 
 // An effect. Its time decides when the particle layers right below it emit.
@@ -223,8 +225,8 @@ struct FxEmitterDef : FxDef {
     float Speed = 0;                 // units per second (PC game: 64)
     float SpeedRandom = 0;           // (PC game: 68)
     Platform::Vec3 Acceleration;     // units per second, each second (PC game: BC)
-    // If not 0, particles that stay in the world accelerate towards the node, by Acceleration.X. All others
-    // do not accelerate (PC game: C8).
+    // If not 0, particles that stay in the world accelerate towards the node, by Acceleration.X, and
+    // particles that move with the node do not accelerate (PC game: C8).
     std::uint8_t IsHoming = 0;
 
     // ---- Size and rotation
@@ -236,7 +238,7 @@ struct FxEmitterDef : FxDef {
     FxKeyList SizeKeys;                // factors for width and height (PC game: 9C)
     float Angle = 0, AngleRandom = 0;  // radians (PC game: A8, AC)
     float Spin = 0, SpinRandom = 0;    // radians per second (PC game: B0, B4)
-    std::uint16_t ReversedTurns = 0;   // of 9,999 particles, how many turn the other way (PC game: B8)
+    std::uint16_t ReversedTurns = 0;   // of 9,999 particles, how many reverse angle and spin (PC game: B8)
 
     // ---- Appearance
 
@@ -247,14 +249,16 @@ struct FxEmitterDef : FxDef {
     std::uint8_t SourceFactor = 0;       // for blending, as in FxAlphaDef (PC game: ED)
     std::uint8_t DestinationFactor = 0;  // for blending, as in FxAlphaDef (PC game: EE)
     std::string PlainTexture;            // a texture with one slice (PC game: F0)
-    std::string VolumeTexture;  // a texture with several slices; used instead if it is set (PC game: F4)
+    // A texture with several slices. If both are set, the newer effects use this one, and older scenes
+    // PlainTexture (PC game: F4).
+    std::string VolumeTexture;
     const std::string& Texture() const { return VolumeTexture.empty() ? PlainTexture : VolumeTexture; }
     // The part of the texture that a particle shows (PC game: F8, FC, 100, 104).
     float UvLeft = 0, UvTop = 0, UvRight = 0, UvBottom = 0;
     struct UvKey {
         float Time, U, V;
     };
-    // How far the shown part of the texture moves over the life of a particle, whose Time goes from 0 to 1000
+    // How far the shown part of the texture moves. Time is the particle's age: 0 at birth, 1000 at death
     // (PC game: 108).
     std::vector<UvKey> UvKeys;
 
@@ -280,7 +284,8 @@ struct FxEmitterDef : FxDef {
     // Which point of a particle's square is at the particle's position, on a grid of 3 x 3 (PC game: 11D).
     std::uint8_t Pivot = 4;           // 0 to 8; 4 is the centre
     bool HasTextureSequence = false;  // not used (PC game: 114)
-    bool HasObject = false;  // an object of unknown purpose; emitters with one draw nothing (PC game: 128)
+    // An object of unknown purpose. The newer effects do not draw emitters that have one (PC game: 128).
+    bool HasObject = false;
 };
 
 // A layer of particles. Its times are milliseconds since the start of its effect.
