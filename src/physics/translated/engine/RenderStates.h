@@ -78,7 +78,7 @@ Ptr<MaterialState> ConstructMaterialState(Cpu& cpu, Ptr<MaterialState> material)
 void UpdateMaterial(Cpu& cpu, Ptr<MaterialState> material, u32 time);
 
 // Returns 1 if both blending states have the same effect. SameState16 and SameLighting do this for other
-// kinds.
+// kinds. As in the PC game, SameLighting ignores the colours if Value is 1, although ApplyLighting uses them.
 ByteInAl SameBlending(Cpu& cpu, Ptr<BlendState> state, Ptr<BlendState> other);
 ByteInAl SameState16(Cpu& cpu, Ptr<StateBlock> state, Ptr<StateBlock> other);
 ByteInAl SameLighting(Cpu& cpu, Ptr<LightingState> state, Ptr<LightingState> other);
