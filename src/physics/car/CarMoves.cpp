@@ -33,7 +33,8 @@ constexpr Skill ThirdJump{15, 15, {10}};
 constexpr Skill GroundSlides[] = {{9, 7}, {12, 15}, {13, 15}, {14, 15}};
 constexpr Skill AirSlides[] = {{17, 10}, {18, 15}};
 
-constexpr float BoostBonus[] = {0, 0, 0.12f, 0.25f, 0.39f, 0.54f};  // added to power and rev limit, by level
+// Added to BoostPower and BoostOver, by level.
+constexpr float BoostBonus[] = {0, 0, 0.12f, 0.25f, 0.39f, 0.54f};
 
 // Addresses of the routines that start and end the moves (physics/translated/vehicle/SkillMoves.cpp and
 // Boost.cpp).

@@ -24,11 +24,13 @@ class CarMoves {
     int BoostNeedSp = 50;   // skill points that a boost needs; values below 20 count as 20
     int BoostSpentSp = 35;  // skill points that a boost spends; values below 10 count as 10
     int BoostMaxLevel = 5;
-    bool Flipping = false;  // set by the game logic; prevents a third jump in the air
+    // Set by the game logic while the car turns over in the air. It then cannot do "jump3", the third jump
+    // before it lands.
+    bool Flipping = false;
     std::string Last;
-    // Called for each move that begins or ends, with its name: "jump", "airjump", "jump3", "drift",
-    // "driftend", "slideL", "slideR", "airslideL", "airslideR", "superstart", "superstop", "boost",
-    // "boostend".
+    // Called with the name of a move that begins: "jump", "airjump", "jump3", "drift", "slideL", "slideR",
+    // "airslideL", "airslideR", "superstart", "superstop" or "boost". `Last` does not describe it yet. Also
+    // called with "driftend" and "boostend" when a drift or a boost ends.
     Event<const std::string&> Performed;
 
     bool Drifting() const { return _drifting; }
@@ -67,7 +69,7 @@ class CarMoves {
     bool SlideInAir(bool left);
 
     CarPhysics& _physics;
-    // All times are in milliseconds of simulated time.
+    // Times are in milliseconds of simulated time, except for _savedDuration, which is in seconds.
     std::int64_t _now = 0;
     std::int64_t _spClock = -1;  // the next skill point is counted from this time; -1 before the first Update
     int _jumps = 0;              // number of jumps since the car was last on the ground

@@ -56,7 +56,8 @@ void CheckNotNegative(const char* name, float value) {
     if (value < 0) throw IndexException(fmt::format("car spec: {} {} is below 0", name, value));
 }
 
-// Returns the number of gears, including neutral and reverse. Throws if there are more than Ratios can hold.
+// Returns the number of gears, including neutral and reverse. Throws if there are more than Ratios can hold,
+// or if MinGear is above 1.
 std::size_t GearCount(const CarSpec& spec) {
     constexpr i64 most = std::tuple_size_v<decltype(CarSpec::Ratios)>;
     CheckRange("MinGear", spec.MinGear, spec.MaxGear - (most - 1), 1);
@@ -165,9 +166,9 @@ WheelPoints CarPhysics::WheelMounts() {
     return points;
 }
 
-// Returns the triangles without those that have an invalid vertex index. The emulated program would read any
-// memory as their vertices: such a triangle can be as large as half the world, and makes each tick a hundred
-// times slower.
+// Returns the triangles without those that have an invalid vertex index. The emulated program would read
+// whatever follows the vertices in its memory: such a triangle can be as large as half the world, and makes
+// each tick a hundred times slower.
 static std::vector<u16> ValidTriangles(std::span<const u16> triangles, std::size_t vertexCount) {
     std::vector<u16> kept;
     for (std::size_t i = 0; i + 2 < triangles.size(); i += 3)

@@ -16,7 +16,7 @@ struct CarSpec;
 // A field of CarSpec that is also a parameter of the PC program.
 template <class T> struct SpecParameter {
     const char* Name;
-    std::uint32_t Id;        // the parameter's number in the PC program
+    std::uint32_t Id;        // offset of the parameter's entry in the PC program's CarParamBlock
     std::uint32_t CarEntry;  // offset of its entry in the emulated car (SimCar)
     T CarSpec::*Value;
 };
@@ -61,9 +61,11 @@ struct CarSpec {
     std::int32_t BoostNeedSp = 50;   // needed to start a boost
     std::int32_t BoostSpentSp = 30;  // spent by a boost
     std::int32_t SpMaxBonus = 0;
+    // The greatest number of skill points, or 0 in older specs: then keep the SpMax of CarMoves.
     std::int32_t SpMax = 0;
 
-    // The fields that are parameters of the PC program, in the order in which ToBytes writes them.
+    // The parameters of the PC program that are single numbers, except for Mass, in the order in which
+    // ToBytes writes them.
     static std::span<const SpecParameter<std::int32_t>> Ints();
     static std::span<const SpecParameter<float>> Floats();
 

@@ -22,7 +22,7 @@ class CarTopSpeed {
         FieldTriangle Triangle(std::int32_t id) override;
 
       private:
-        float _x, _y, _z;  // the corner with the smallest x and y
+        float _x, _y, _z;  // the square's corner with the smallest x and y
     };
 
     // Called once per simulated second, with the number of the tick, the speed, and the height above the

@@ -52,8 +52,8 @@ FieldPoint FieldGrid::Tile::Corner(std::int32_t triangle, int corner) const {
     return {point[0], point[1], point[2]};
 }
 
-// Sorts the triangles into cells. Checks their number before allocating memory, because the data comes from
-// files.
+// Sorts the triangles into cells. Checks the number of cells before allocating memory for them, because the
+// data comes from files.
 void FieldGrid::Tile::SortIntoCells() {
     constexpr std::int64_t mostCells = 1 << 22;
     constexpr std::int64_t mostItems = 1 << 24;
@@ -74,7 +74,7 @@ void FieldGrid::Tile::SortIntoCells() {
         const CellRange c = CellsOf(extent);
         all = {std::min(all.X0, c.X0), std::max(all.X1, c.X1), std::min(all.Y0, c.Y0),
                std::max(all.Y1, c.Y1)};
-        // For a single triangle, the product can be up to 2^66, which is too large for 64 bits but not for a
+        // For a single triangle, the product can be up to 2^64, which is too large for 64 bits but not for a
         // double.
         const double cells = (double{1} + c.X1 - c.X0) * (double{1} + c.Y1 - c.Y0);
         if (cells > mostItems || (items += static_cast<std::int64_t>(cells)) > mostItems)
@@ -206,8 +206,9 @@ template <class F> void FieldGrid::ForEachItem(const Tile& tile, const CellRange
     }
 }
 
-// Returns the bounding box in game space of a box in physics space. It has the same bits as the bounding box
-// of the eight converted corners, because rounding never changes the order of two numbers.
+// Returns the bounding box in game space of a box in physics space. Except for the upper z, it has the same
+// bits as the bounding box of the eight converted corners, because rounding never changes the order of two
+// numbers.
 FieldBox FieldGrid::BoxInGame(const FieldBox& box) const {
     const float x0 = box.Min.X - _from.X;
     const float x1 = box.Max.X - _from.X;

@@ -29,8 +29,8 @@ class FieldGrid : public IFieldTriangles {
     void Activate(const std::string& name);
     void Deactivate(const std::string& name);
 
-    // Places physics space in game space: its point `from` is at the game point `to`, and it is turned by the
-    // yaw.
+    // Places physics space in game space: its point `from` is at the game point `to`, and it is turned
+    // counter-clockwise by the yaw, seen from above.
     void SetFrame(const FieldPoint& from, const FieldPoint& to, float yawRadians);
     FieldPoint ToGame(const FieldPoint& p) const;
     FieldPoint ToPhysics(const FieldPoint& g) const;
@@ -38,7 +38,7 @@ class FieldGrid : public IFieldTriangles {
 
     void Overlap(const FieldBox& box, std::vector<std::int32_t>& ids) override;
     FieldTriangle Triangle(std::int32_t id) override;
-    std::uint32_t FrameCount() const override { return _frames; }
+    std::uint32_t FrameCount() const override { return _frames; }  // the number of calls of SetFrame
 
     // Returns how far it is from `origin` to the nearest triangle in a box, measured along `direction`. The
     // box begins at `origin`, the centre of its rear face, is `len` long, and twice `halfW` wide and `halfH`
@@ -57,9 +57,9 @@ class FieldGrid : public IFieldTriangles {
         std::vector<float> Corners;
         std::vector<bool> Ground;
         std::vector<FieldBox> Extents;  // one bounding box per triangle
-        // The tile covers Width by Height cells, and the first one has the coordinates FirstX and FirstY. The
-        // triangles of cell i are the Items from CellStart[i] up to CellStart[i + 1]. Cells are numbered
-        // column by column.
+        // The tile covers Width by Height cells. FirstX and FirstY are the position of the first one, counted
+        // in cells. The triangles of cell i are the Items from CellStart[i] up to CellStart[i + 1]. Cells are
+        // numbered column by column.
         std::int32_t FirstX = 0, FirstY = 0, Width = 0, Height = 0;
         std::vector<std::int32_t> CellStart{0};
         std::vector<std::int32_t> Items;

@@ -32,7 +32,8 @@ class IFieldTriangles {
     virtual FieldTriangle Triangle(std::int32_t id) = 0;
 
     // Must return another number after the corners of the triangles have changed, as they do when physics
-    // space is moved in the game's world. The car physics then reads them again.
+    // space is moved in game space (FieldGrid::SetFrame). The car physics then reads them again. The number
+    // has nothing to do with the frames of the main loop.
     virtual std::uint32_t FrameCount() const { return 0; }
 };
 

@@ -21,12 +21,12 @@ class Cpu;
 // the emulated processor, and returns with Ret.
 using Helper = void (*)(Cpu&);
 
-// Thrown for a call to an address that has no translated routine and no helper, unless OnMissingCall handles
-// it.
+// Thrown for a call to an address that has no translated routine and no helper, or to an import that is not
+// implemented, unless OnMissingCall handles it.
 class MissingCallException : public Exception {
   public:
     explicit MissingCallException(u32 target);
-    const u32 Target;  // the address that was called
+    const u32 Target;  // the address that was called, or that of the import (Cpu::ImportNames)
 };
 
 // Use it from one thread at a time. Results are only right while the host's floating-point unit rounds to
@@ -44,7 +44,7 @@ class Cpu : public PagedMemory {
     //
     // Instructions of the x86, with its names and its effects on the flags. The numbers have 8, 16 or 32
     // bits. The functions whose names end in 1 are the variants with one operand: they use eax and edx, too,
-    // and only support 32 bits.
+    // and only support 32 bits. SetLogic sets the flags for the result of And, Or or Xor.
     u32 SetLogic(u32 r, int bits);
     u32 Add(u32 a, u32 b, int bits);
     u32 Adc(u32 a, u32 b, int bits);
@@ -81,9 +81,8 @@ class Cpu : public PagedMemory {
     // Translated routines return floating-point numbers in FRet. Only some helpers use the emulated x87
     // register stack, for arguments and results that the PC program passes there.
     double FRet = 0;
-    // Set Pc to any address but 0 to find out where a NaN or an infinity comes from. The first one that
-    // reaches the x87 stack copies Pc to FirstBadPc and the return addresses on the emulated stack to
-    // FirstBadChain.
+    // For debugging: while Pc is not 0, the first NaN or infinity that reaches the x87 stack is recorded.
+    // FirstBadChain then gets the return addresses on the emulated stack, and FirstBadPc gets Pc.
     u32 Pc = 0;
     u32 FirstBadPc = 0;
     std::string FirstBadChain;
@@ -134,8 +133,9 @@ class Cpu : public PagedMemory {
     static void AddHelper(u32 address, Helper helper) { Helpers()[address] = helper; }
     static std::unordered_map<u32, Helper>& Helpers();
     static const std::unordered_map<u32, const char*>& ImportNames();
-    // Called for an address that has neither a translated routine nor a helper. It can do the work of the
-    // missing routine, return to the caller with Ret, and return true. If it returns false,
+    // Called for an address that has neither a translated routine nor a helper, and for an import that is not
+    // implemented; then `target` is the address of the import (ImportNames). OnMissingCall can do the work of
+    // the missing routine, return to the caller with Ret, and return true. If it returns false,
     // MissingCallException is thrown.
     std::function<bool(Cpu&, u32 target)> OnMissingCall;
 

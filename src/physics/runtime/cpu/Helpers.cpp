@@ -1,4 +1,4 @@
-// Helpers for small routines of the PC program that are called by address: its run-time library and simple
+// C++ functions that replace small routines of the PC program: those of its run-time library, and simple
 // accessors.
 #include <cmath>
 

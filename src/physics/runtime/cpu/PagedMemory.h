@@ -119,6 +119,7 @@ class PagedMemory {
     // Handle accesses that call a hook, need a new page or cross the end of a page.
     void SlowRead(u32 address, void* to, u32 size);
     void SlowWrite(u32 address, const void* from, u32 size);
+    // Read and write a byte without calling OnRead and OnWrite.
     u8 RawR8(u32 address) { return Page(address, false)[address & PageMask]; }
     void RawW8(u32 address, u8 v) { Page(address, true)[address & PageMask] = v; }
     u8* Page(u32 address, bool write);

@@ -1,6 +1,7 @@
 // Arithmetic on vectors, matrices and quaternions that gives the same bits as the PC program. Each component
-// of a result is rounded to single precision once. Sums of products are calculated with double precision, in
-// the order written here: do not reorder them.
+// of a sum or a product is rounded to single precision once, at the end. Lengths, inverses and rotations are
+// also rounded in between, where the PC program does so. Sums of products are calculated with double
+// precision, in the order written here: do not reorder them.
 #pragma once
 
 #include <bit>
@@ -71,7 +72,7 @@ inline Mat3 operator+(const Mat3& a, const Mat3& b) {
     return out;
 }
 
-// Calculates the inverse from the cofactors and the reciprocal of the determinant, which is rounded first.
+// Calculates the inverse from the cofactors and the rounded reciprocal of the unrounded determinant.
 Mat3 Inverse(const Mat3& m);
 
 inline Pose PoseOf(const Mat3& rotation, const Vec3& position) {

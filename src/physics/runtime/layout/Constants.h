@@ -1,6 +1,7 @@
 // Addresses of constants in the PC program's memory that several files use. Routines read a constant again
 // each time, as the PC program does, because the memory images could contain other values than the names say.
-// Constants that only one file uses are defined at its beginning and named after their purpose.
+// Other constants are defined in the files that use them, and named after their purpose there. So an address
+// can have several names.
 #pragma once
 
 #include "physics/runtime/cpu/Ptr.h"

@@ -1,6 +1,6 @@
 // Addresses in the PC program of the routines that are called by address: through vtables, by the classes in
-// physics/car/, by tests and by the stand-in memory images. Search for an address in physics/translated/ to
-// find the C++ function.
+// physics/car/, by tests and by the stand-in memory images. To find the C++ function of 0xE76867, search
+// physics/translated/ for 00E76867.
 #pragma once
 
 #include "physics/runtime/cpu/Values.h"

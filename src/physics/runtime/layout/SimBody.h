@@ -42,13 +42,13 @@ struct SimBody {
     static constexpr Field<SimBody, F32> MaxSpeed{156};
     static constexpr Field<SimBody, F32> MaxAngularSpeed{160};
     static constexpr Field<SimBody, Mat3> SavedRotation{164};  // the rotation that belongs to PrevPosition
-    // Rotation and position before the movement of the last step.
+    // Rotation and position before the movement of the last step. Not updated for traffic.
     static constexpr Field<SimBody, Mat4> Pose{200};
     static constexpr Field<SimBody, Vec3> ConstraintForce{264};
     static constexpr Field<SimBody, Vec3> ConstraintTorque{276};
     // Factors of the constraint forces along the x, y and z axes of the world.
     static constexpr Field<SimBody, Vec3> LinearFactors{288};
-    // Factors of the constraint torques about the body's own axes.
+    // Factors of the angular acceleration that constraints cause, about the body's own axes.
     static constexpr Field<SimBody, Vec3> AngularFactors{300};
     // Factor of the forces that contacts with other bodies have on this one.
     static constexpr Field<SimBody, F32> ForceScale{312};
@@ -71,7 +71,8 @@ struct SimBody {
     static constexpr Field<SimBody, u8> Bounces{483};
     static constexpr Field<SimBody, F32> Restitution{484};
     static constexpr Field<SimBody, u8> BouncesOffBodies{488};  // only counts if Bounces is set, too
-    // A slower approach bounces as if it had this speed.
+    // Bodies that approach each other more slowly, or separate, bounce as if they approached at this speed.
+    // Contacts with terrain and traffic ignore it.
     static constexpr Field<SimBody, F32> BounceSpeedMin{492};
     static constexpr Field<SimBody, u8> HasFriction{496};
     static constexpr Field<SimBody, F32> Friction{500};
@@ -86,7 +87,8 @@ struct SimBody {
     // 1 if the body has touched the terrain or another body since the last ClearTouched.
     static constexpr Field<SimBody, u8> TouchedTerrain{564};
     static constexpr Field<SimBody, u8> TouchedBody{565};
-    // 0 if the body is ignored, for example because it has fallen out of the world.
+    // 0 for one step after an invalid position or rotation was reset, for example because the body had fallen
+    // out of the world. The body has no contacts in this step.
     static constexpr Field<SimBody, u8> Active{566};
     static constexpr Field<SimBody, Vec3> Position{568};
     static constexpr Field<SimBody, Vec3> PrevPosition{580};
@@ -106,7 +108,7 @@ struct SimBody {
         // its owner has put the body. Nothing else moves before Integrate, which follows after the
         // constraints are solved.
         BeginStep = 5,
-        UpdateDerived = 6,  // updates the values that depend on the rotation
+        UpdateDerived = 6,  // updates the values that depend on the pose
         Integrate = 7,
         FindContacts = 8,  // finds the contacts with terrain
         RespondToTerrain = 9,

@@ -24,8 +24,8 @@ template <class T> constexpr Ptr<T> ValueAt(Ptr<Param<T>> array, i32 i) {
     return (array + static_cast<u32>(i))->*Param<T>::ValueField;
 }
 
-// What the car touched. For terrain, First is the material and Second is 0. For a body, they are its FirstTag
-// and SecondTag.
+// What the car touched. For terrain and traffic, First is the material class (0 for traffic) and Second is 0.
+// For other bodies, they are the body's FirstTag and SecondTag.
 struct ContactKey {
     u32 Words[4];
 
@@ -42,7 +42,7 @@ struct SimCar : SimBody {
     static constexpr Field<SimCar, F32> Throttle{636};  // from 0 to 1
     static constexpr Field<SimCar, F32> Brake{648};  // from 0 to 1; in a reverse gear this is the accelerator
     static constexpr Field<SimCar, u8> DriveCut{652};  // 1 to cut the engine's force and to brake fully
-    // 1 to halve the engine's force and to exclude the outermost gears.
+    // 1 to halve the engine's force, and to exclude the outermost gears, except for 1 and -1.
     static constexpr Field<SimCar, u8> Restricted{653};
 
     // The state of engine, steering and wheels, which continues from step to step.
@@ -81,10 +81,10 @@ struct SimCar : SimBody {
     static constexpr Field<SimCar, ContactKey> ContactKeys{1152};
     static constexpr Field<SimCar, Vec3> ContactPoint{5248};
     static constexpr Field<SimCar, Vec3> ContactNormal{8320};
-    // Speed at which the contact should push the car away. If the car itself found the contact with another
-    // body (Collide), this is a value of earlier contacts, as in the PC program.
+    // Speed at which the contact should push the car away. If the car itself found the contact (Collide) with
+    // a body that is not traffic, this is a value of earlier contacts, as in the PC program.
     static constexpr Field<SimCar, FloatParam> ContactSpeed{11392};
-    // Result of the other body's Identify; 0 for terrain.
+    // Result of the other body's Identify; 0 for terrain and traffic.
     static constexpr Field<SimCar, IntParam> ContactOther{14464};
     // For contacts with other bodies: 1 if one of the two is a sensor.
     static constexpr Field<SimCar, u8> ContactFlag{17536};
@@ -110,7 +110,7 @@ struct SimCar : SimBody {
     static constexpr Field<SimCar, F32> DriftFactorMax{17836};  // DriftRateFactor of a car that stands still
     // Speed at which DriftRateFactor is 1 less than DriftFactorMax.
     static constexpr Field<SimCar, F32> DriftSpeedScale{17840};
-    // Factor of the turning rate, and of the force and torque of the drift.
+    // Strength of the drift: factor of its turning rate, force and torque.
     static constexpr Field<SimCar, F32> DriftRate{17844};
     static constexpr Field<SimCar, F32> DriftEndTime{17848};  // time in which the grip returns
     static constexpr Field<SimCar, u8> DriftLeft{17852};
@@ -194,7 +194,7 @@ struct SimCar : SimBody {
     static constexpr Field<SimCar, F32> TireMu{21420};   // lateral grip
     static constexpr Field<SimCar, F32> TireMu2{21432};  // longitudinal grip
     // How far contacts of the wheels with walls are moved to the height of the wheel's centre; 1 is all the
-    // way.
+    // way, if the car is fast.
     static constexpr Field<SimCar, F32> TireOveract{21444};
     static constexpr Field<SimCar, F32> SteerMaxAngle{21456};  // in degrees
     // Speed at which the steering angle has fallen to 1/e.
@@ -213,7 +213,7 @@ struct SimCar : SimBody {
     static constexpr Field<SimCar, F32> SuStable{21564};
     // How much lower than specified the wheels are mounted.
     static constexpr Field<SimCar, F32> SuHeight{21576};
-    // SuHeight with a correction for a body that is not centred between the wheels.
+    // SuHeight with a correction for a hull whose middle is in front of or behind the car's origin.
     static constexpr Field<SimCar, F32> SuHeightFront{21588};
     static constexpr Field<SimCar, F32> SuHeightRear{21600};
 

@@ -9,7 +9,7 @@ struct HullTriangle {
     u16 Vertices[3];
 };
 
-// The part of a shape that describes its hull. Several routines expect its address instead of the shape's.
+// The part of a shape that describes its hull. FinishHull expects its address instead of the shape's.
 struct SimHull {
     static constexpr Field<SimHull, u16> VertexCount{0};
     static constexpr Field<SimHull, Ptr<Vec3>> Vertices{4};  // in body axes

@@ -37,7 +37,8 @@ struct SimWorld {
     static constexpr Field<SimWorld, Ptr<Ptr<SimBody>>> RowBodyA{48};
     // 0 if the row connects A with the terrain.
     static constexpr Field<SimWorld, Ptr<Ptr<SimBody>>> RowBodyB{52};
-    // The row's speed is the sum of Linear * velocity and Angular * spin.
+    // The row's speed is the dot product of Linear and the linear velocity, plus that of Angular and the
+    // angular velocity, summed over both bodies.
     static constexpr Field<SimWorld, Ptr<Vec3>> RowLinearA{56};
     static constexpr Field<SimWorld, Ptr<Vec3>> RowAngularA{60};
     static constexpr Field<SimWorld, Ptr<Vec3>> RowLinearB{64};
@@ -48,7 +49,7 @@ struct SimWorld {
     // The least and the greatest force of the row.
     static constexpr Field<SimWorld, Ptr<F32>> RowLo{80};
     static constexpr Field<SimWorld, Ptr<F32>> RowHi{84};
-    // The row whose force scales Lo and Hi, or -1.
+    // The row whose force scales Hi, or -1. If there is one, Lo counts as -Hi.
     static constexpr Field<SimWorld, Ptr<i32>> RowFrictionIndex{88};
     static constexpr Field<SimWorld, Ptr<F32>> RowForce{92};  // the solver's result
     // Factors of the force and the torque on each body.

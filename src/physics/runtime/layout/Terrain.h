@@ -16,7 +16,7 @@ struct TerrainTriangle {
     static constexpr Field<TerrainTriangle, F32> LowestZ{48};
     static constexpr Field<TerrainTriangle, F32> HighestZ{52};
     static constexpr Field<TerrainTriangle, u8> Flag{56};
-    static constexpr Field<TerrainTriangle, Ptr<u32>> Material{60};
+    static constexpr Field<TerrainTriangle, Ptr<u32>> Material{60};  // address of the material's flags
 };
 
 // The PC program's interface to the terrain. Queries add the triangles that they find to TerrainList.
@@ -38,7 +38,7 @@ inline constexpr Ptr<Ptr<TerrainTriangle>> Triangles{0x14AFA28};
 // After 255, Count continues with 0.
 namespace ContactBuffer {
 inline constexpr Ptr<F32> TargetSpeed{0x14B2950};  // speed at which the contact should separate
-inline constexpr Ptr<u8> Material{0x14B2D50};
+inline constexpr Ptr<u8> Material{0x14B2D50};      // material class: 2 ground, 1 fixed friction, 0 others
 inline constexpr Ptr<F32> Depth{0x14B2E50};
 inline constexpr Ptr<u8> Count{0x14B3250};
 inline constexpr Ptr<Vec3> Point{0x14B3258};

@@ -1,4 +1,4 @@
-// The motion of one body in a step: integration, damping, and the values that depend on its rotation.
+// The motion of one body in a step: integration, damping, and the values that depend on its pose.
 #include "physics/runtime/layout/Constants.h"
 #include "physics/runtime/layout/SimWorld.h"
 #include "physics/runtime/layout/Terrain.h"

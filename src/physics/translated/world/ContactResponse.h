@@ -23,7 +23,8 @@ struct PairContact {
     Vec3 AngularA, AngularB;  // ConstraintRow::Side::Angular of both bodies
     F32 Restitution;  // the sum for the bodies that bounce off others, or usualRestitution if none does
     // The speed at which the bodies separate along the normal; negative if they approach. For a body that
-    // bounces off others, an approach slower than its BounceSpeedMin counts as one at that speed.
+    // bounces off others, a separation or an approach slower than its BounceSpeedMin counts as an approach at
+    // that speed.
     F32 Speed;
 };
 

@@ -18,8 +18,8 @@ struct LcpProblem {
     i32 UnboundedCount;  // number of rows at the start that are known to have no bounds
     Ptr<F32> Lo, Hi;
 
-    // For each row, the index of the row whose solution scales Lo and Hi, or -1. This address is 0 if there
-    // is no friction.
+    // For each row, the index of the row whose solution scales Hi, or -1. If there is one, Lo counts as -Hi.
+    // This address is 0 if there is no friction.
     Ptr<i32> FrictionIndex;
 };
 static_assert(sizeof(LcpProblem) == 40);
