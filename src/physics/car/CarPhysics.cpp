@@ -15,8 +15,8 @@ using namespace X86;
 
 namespace {
 
-// Checks the first bytes of a file, and returns a reader for the rest. Other code depends on the text of the
-// exception, which is the name of the file.
+// Checks the first bytes of a file, and returns a reader for the rest. Throws if they are wrong. The text of
+// the exception must stay the name of the file, because game logics may depend on it.
 ByteReader OpenImage(std::span<const u8> file, std::string_view magic, const char* name) {
     ByteReader reader(file);
     if (!std::ranges::equal(reader.ReadBytes(magic.size()), magic)) throw InvalidDataException(name);
@@ -91,9 +91,9 @@ void CarPhysics::Pose(Address body, std::span<float, 12> m12) {
 
 bool CarPhysics::OnGround() { return _cpu.Get(SimCarPtr()->*SimCar::OnGround) != 0; }
 
-float CarPhysics::SteerAngle(int side) {
+float CarPhysics::SteerAngle(int which) {
     return static_cast<float>(
-        _cpu.Get(SimCarPtr()->*(side == 0 ? SimCar::SteerAngle : SimCar::WantedSteerAngle)));
+        _cpu.Get(SimCarPtr()->*(which == 0 ? SimCar::SteerAngle : SimCar::WantedSteerAngle)));
 }
 
 }  // namespace Velmora::Exact

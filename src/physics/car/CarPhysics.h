@@ -6,8 +6,9 @@
 // Use each CarPhysics from one thread at a time; different ones can run on different threads.
 //
 // All positions are in physics space: in metres, with z up, and x and y as on a map. FieldGrid converts them
-// to game space. A body without rotation points along -y, and its left side is at +x. The car's origin is the
-// origin of its 3D model. Angles are in radians. `DrivenCar` in src/car/ shows how to use all this.
+// to game space. A body without rotation points along -y, and its left side is at +x. The car's origin is
+// above that of its 3D model, which is on the ground. Angles are in radians. `DrivenCar` in src/car/ shows
+// how to use all this.
 #pragma once
 
 #include <array>
@@ -52,8 +53,8 @@ class CarPhysics {
     CarPhysics& operator=(const CarPhysics&) = delete;
 
     X86::Cpu& Machine() { return _cpu; }
-    // The emulated objects: a SimWorld, a SimCar and its SimWheels. The first two wheels are in front. To
-    // find out which wheel is on the left, see WheelMounts.
+    // The emulated objects: a SimWorld, a SimCar and its SimWheels. The first two wheels are in front. Wheels
+    // whose x in WheelMounts is positive are on the left.
     Address World = 0;
     Address Car = 0;
     std::array<Address, 4> Wheels{};
@@ -72,14 +73,14 @@ class CarPhysics {
     // Returns the car's x, y or z for the axis 0, 1 or 2. As in the PC game, this is the position before the
     // movement of the last tick. The same is true for Pose.
     float Position(int axis);
-    // Writes the pose of the car, a wheel or a traffic body as three rows of four numbers. The columns are
-    // its left, backward and up axes, and its position. Wheels have the rotation of the car: they neither
-    // steer nor roll.
+    // Writes the pose of the car or a wheel as three rows of four numbers. The columns are its left, backward
+    // and up axes, and its position. Wheels have the rotation of the car: they neither steer nor roll. For a
+    // body from AddAiBody, the result is always the pose in its template.
     void Pose(Address body, std::span<float, 12> m12);
     bool OnGround();
-    // Returns the angle of both front wheels in radians; positive angles turn left. Side 0 gives the present
-    // angle, any other side the angle that it is approaching.
-    float SteerAngle(int side);
+    // Returns the angle of both front wheels in radians; positive angles turn left. `which` is 0 for the
+    // present angle, and any other number for the angle that it is approaching.
+    float SteerAngle(int which);
 
     // Calls a routine of the PC program on an object in emulated memory. The emulated stack is empty at the
     // start.
@@ -88,17 +89,19 @@ class CarPhysics {
     // CarParameters.cpp
     //
     // Sets up the car from a spec. The wheels keep their positions, radii and half widths if none are given.
-    // Call it before the first tick: a car without mass gets invalid positions and never recovers.
+    // Call it before the first tick: a car without mass gets invalid positions and never recovers. Throws if
+    // a value is impossible, such as a mass of 0.
     void Apply(const CarSpec& spec, const std::optional<WheelPoints>& mounts = {},
                const std::optional<WheelSizes>& radius = {}, const std::optional<WheelSizes>& half = {});
     // Changes the parameters while the car drives, except for its mass. Values that only Apply calculates
     // stay as they are: the heights of the wheels, and the rpm at which the car shifts down under throttle.
+    // Throws like Apply.
     void SetParams(const CarSpec& spec);
     // Returns the car's present parameters. The fields for skill points have their default values.
     CarSpec ReadSpec();
     WheelPoints WheelMounts();
     // Replaces the collision hull of the car's body. Each vertex has three floats, each triangle three vertex
-    // indices.
+    // indices. Call Apply afterwards, which calculates the car's inertia from the hull.
     void SetHull(std::span<const float> vertices, std::span<const std::uint16_t> triangles);
     // Returns the offset of a parameter's entry (X86::Param) in the emulated car. `param` is its
     // SpecParameter::Id.
@@ -145,8 +148,8 @@ class CarPhysics {
         void Clear();
 
       private:
-        std::vector<bool> _low;                  // by id, for ids below FirstHighId
-        std::unordered_set<std::int32_t> _high;  // the other ids
+        std::vector<bool> _low;                  // by id, for ids below FirstHighId (CarTerrain.cpp)
+        std::unordered_set<std::int32_t> _high;  // the other ids, for which _low would be too large
         std::vector<std::int32_t> _added;        // the ids of the set, in the order in which they were added
     };
 
