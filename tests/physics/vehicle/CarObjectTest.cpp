@@ -126,7 +126,7 @@ TEST_F(CarObject, IsTurnedAndRolledOverByEffects) {
 }
 
 TEST_F(CarObject, WakesARestingBody) {
-    const Ptr<SimBody> body = PutInTheWay(0x10E8504, {{SimBody::BeginStep, AddForces},
+    const Ptr<SimBody> body = PutInTheWay(0x10E8504, {{SimBody::BeginStep, SetForces},
                                                       {SimBody::Integrate, MoveWhenAwake},
                                                       {SimBody::RespondToBody, RespondAndWake},
                                                       {SimBody::AfterResponse, WakeAfterResponse}});

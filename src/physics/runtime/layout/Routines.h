@@ -37,7 +37,7 @@ inline constexpr u32 CopyPosition = 0xE646BA, GetPosition = 0xE64606, CopyPrevPo
                      SetSpeed = 0xE64B80, GetGravity = 0x622E90;
 
 // Body that rests until something touches it.
-inline constexpr u32 Sleep = 0xE72F49, AddForces = 0xE72DB4, MoveWhenAwake = 0xE72FDF,
+inline constexpr u32 Sleep = 0xE72F49, SetForces = 0xE72DB4, MoveWhenAwake = 0xE72FDF,
                      RespondAndWake = 0xE72EA5, WakeAfterResponse = 0xE72EF7;
 
 // Car.

@@ -55,7 +55,7 @@ ROUTINE(00E72D9A, Thiscall, DestroyRestingBody)
 ROUTINE(00E72FFE, Thiscall, DeleteObject<DestroyRestingBody>)
 
 // Sets the forces of a body that is awake, and limits its angular speed.
-static void AddForces(Cpu& cpu, Ptr<RestingBody> body) {
+static void SetForces(Cpu& cpu, Ptr<RestingBody> body) {
     if (cpu.Get(body->*RestingBody::Resting) || cpu.Get(body->*RestingBody::Pinned)) return;
     const F32 weight = F32(cpu.Get(Gravity) * cpu.Get(body->*SimBody::Mass));
     cpu.Put(body->*SimBody::ForceAccum, {F32(), F32(), weight});
@@ -65,7 +65,7 @@ static void AddForces(Cpu& cpu, Ptr<RestingBody> body) {
     if (SquaredLength(spin) > cpu.Get(FastSpin))
         cpu.Put(body->*SimBody::AngularVelocity, Normalised(spin) * cpu.Get(SpinLimit));
 }
-ROUTINE(00E72DB4, Thiscall, AddForces)
+ROUTINE(00E72DB4, Thiscall, SetForces)
 
 static void MoveWhenAwake(Cpu& cpu, Ptr<RestingBody> body) {
     if (!cpu.Get(body->*RestingBody::Resting)) IntegrateBody(cpu, body);
