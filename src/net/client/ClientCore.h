@@ -76,7 +76,7 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
                        const std::string& name);
     // Sends messages of these classes to the agent server from now on.
     void RouteTo(const std::shared_ptr<Connection>& agent, const std::vector<std::uint32_t>& classIds);
-    // The number of car states received since the relay was last opened.
+    // The number of car states received through the relay since it was last opened.
     std::int32_t UdpStates() const;
 
     // ---- Sending
@@ -106,7 +106,8 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
     template <class T> asio::awaitable<std::shared_ptr<const T>> AwaitReply(Waits::Pending wait) {
         co_return std::static_pointer_cast<const T>(co_await ReplyWaits.AwaitResult(std::move(wait)));
     }
-    // Sends a request to this server and returns the reply, or null if none arrived in time.
+    // Sends a request to this server and returns the reply. Returns null after the time-out, or as soon as
+    // the connection closes.
     template <class T>
     asio::awaitable<std::shared_ptr<const T>> Request(std::shared_ptr<Connection> server, Message request,
                                                       std::int32_t timeoutMs,

@@ -94,13 +94,13 @@ std::int32_t GameClient::UdpStates() const { return _core->UdpStates(); }
 std::int32_t GameClient::UdpSlotPort() const { return _core->UdpSlotPort; }
 
 std::uint32_t GameClient::CityRegion(float x, float y) {
-    auto cell = [](float coordinate) -> std::uint32_t {
-        const double number = std::floor(coordinate * 0.001953125);  // a cell is 512 units wide
+    auto index = [](float coordinate) -> std::uint32_t {
+        const double number = std::floor(coordinate * 0.001953125);  // a region is 512 metres wide
         if (std::isnan(number)) return 0;
         return static_cast<std::uint32_t>(
             static_cast<std::int32_t>(std::clamp(number, -2147483648.0, 2147483647.0)));
     };
-    return (cell(y) * 256 + 0x8000) | (cell(x) + 128);
+    return (index(y) * 256 + 0x8000) | (index(x) + 128);
 }
 
 std::pair<std::uint64_t, std::u16string> GameClient::CarParamInfo(std::span<const std::uint8_t> raw) {

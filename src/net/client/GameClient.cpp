@@ -12,8 +12,8 @@ namespace Velmora::Protocol::GameServer {
 
 namespace {
 
-// Means "send nothing". It is registered because game logics may know it by its class id. The client itself
-// never sends it.
+// Not used: to send nothing, the client passes null. The class is only registered because game logics may
+// look up its class id.
 struct NoRequest : Core::Packets::LocalPacket<NoRequest> {
     PACKET_NAME(NoRequest)
 };

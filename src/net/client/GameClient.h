@@ -76,16 +76,16 @@ class GameClient {
     // All characters of the account. A later login or a new character makes a new list and does not change
     // this one.
     const std::vector<CharacterInfo>& Characters() const;
-    // The reply to the last SelectAsync, or null.
+    // The last reply to a SelectAsync, or null before the first one.
     std::shared_ptr<const PrSelectCharacter> Selected() const;
     // Whether the connection to the game server is open.
     bool Connected() const;
-    // Sets the function that writes the log lines of the client. Several threads may call it at the same
-    // time.
+    // Sets the function that writes the client's log lines. Several threads may call that function at the
+    // same time.
     void SetLog(std::function<void(const std::string&)> log);
 
-    // ---- Login (Login.cpp). LoginAsync and SelectAsync return nothing on success, or else a text that tells
-    // the player what went wrong.
+    // ---- Login (its steps are in Login.cpp). LoginAsync and SelectAsync return nothing on success, or else
+    // a text that tells the player what went wrong.
 
     std::future<std::optional<std::string>> LoginAsync(std::string host, std::int32_t port, std::string user,
                                                        std::string pass);
@@ -99,15 +99,16 @@ class GameClient {
 
     // ---- The city field, in which all players drive (Field.cpp)
 
-    // Enters the city at this position, which is in the region CityRegion(x, y). Returns false if the server
-    // does not reply.
+    // Enters the city at this position. `region` must be CityRegion(x, y). Returns false if the server does
+    // not reply.
     std::future<bool> EnterFieldAsync(std::uint32_t region, float x, float y, float z);
     void LeaveField();
     // Tells the game server the new position of the player, and the region that contains it.
     void SendMoveField(std::uint32_t region, float x, float y, float z);
     // Tells all servers that the client is still there. Call it regularly, for example every 10 seconds.
     void KeepAlive();
-    // The time of the server in milliseconds. It wraps around after 2^32.
+    // The time of the server in milliseconds. It wraps around after 2^32. Until the server has sent its
+    // clock, this is Clock::Milliseconds().
     std::uint32_t ServerNow() const;
 
     // Sends the state of the player's car to other players: through the relay while the relay replies, or
@@ -116,19 +117,22 @@ class GameClient {
     // of the player's car is CharacterId() * 65536.
     void SendCarStatus(float x, float y, float z, float yaw, float speed);
     // Sends the state of the car with its exact motion, in game space: position, rotation (a quaternion, w
-    // first), velocity, milliseconds since the last state, angular velocity and flags.
+    // first), velocity, angular velocity and flags (the function above sends 0x4800A1). `interval` is the
+    // time since the last state in milliseconds. It is not sent: until the server has sent its clock, the sum
+    // of the intervals is the time of the state.
     void SendCarStatus(float x, float y, float z, float qw, float qx, float qy, float qz, float vx, float vy,
                        float vz, std::uint32_t interval, float wx, float wy, float wz, std::uint32_t flags);
     // Whether car states are sent through the relay at the moment.
     bool UdpOn() const;
-    // The number of car states received since the relay was last opened.
+    // The number of car states received through the relay since it was last opened.
     std::int32_t UdpStates() const;
     // The port of the relay that the server has assigned to this client, or 0 if it has not yet assigned any.
     std::int32_t UdpSlotPort() const;
 
-    // Returns the number of the region that contains this position. Regions are squares of 512 x 512 units.
+    // Returns the number of the region that contains this position. Regions are squares of 512 x 512 metres.
     static std::uint32_t CityRegion(float x, float y);
-    // Returns the id and the name of a car from the bytes of its parameters, or (0, "") if they are damaged.
+    // Returns the id and the name in a raw block of car parameters, or (0, "") if the block is damaged.
+    // MobileCarSpec::Data has another format.
     static std::pair<std::uint64_t, std::u16string> CarParamInfo(std::span<const std::uint8_t> raw);
 
     // ---- Messages
@@ -141,10 +145,11 @@ class GameClient {
     // from the servers. The handler may destroy the client.
     void Poll(const std::function<void(const std::string& from, const Message& message)>& handler);
     // Sends a message to the agent server that serves its class, or else to the game server. Car states may
-    // go through the relay. Do not change the message after this call. Set all of its embedded objects
-    // (fields of type Object): a message that lacks one cannot be written, and the connection is closed.
+    // go through the relay. Without a connection, the message is lost. Do not change the message after this
+    // call. Set all of its embedded objects (fields of type Object): a message that lacks one cannot be
+    // written, and the connection is closed.
     void Send(Message message);
-    // Sends the message to the game server, even if an agent server serves its class.
+    // Like Send, but always sends to the game server, even if an agent server serves the class.
     void SendGame(Message message);
 
     // Sends a request and returns the first reply of class T for which `match` returns true, or null if none

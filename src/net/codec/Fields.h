@@ -134,7 +134,8 @@ class FieldReader {
 
     template <class... F> void Numbers(F&... numbers) {
         constexpr std::int32_t size = (sizeof(F) + ...);
-        // If the body is too short, read the numbers one by one, so that the error names the missing one.
+        // If the body is too short, read the numbers one by one, so that the error gives the offset of the
+        // first missing one.
         if (In.Remaining() < size) return (Field(numbers), ...);
         const std::uint8_t* bytes = In.Take(size).data();
         ((numbers = LoadNumber<F>(std::exchange(bytes, bytes + sizeof(F)))), ...);
@@ -170,6 +171,8 @@ class FieldReader {
     template <class T> void Field(Elements<T>& list) {
         const std::uint32_t count = In.U32();
         list.clear();
+        // The count can be far too large. So reserve memory for only a few elements, and let the list grow
+        // with those that are really there.
         list.reserve(std::min(count, 64u));
         for (std::uint32_t i = 0; i < count; ++i) Field(list.emplace_back());
     }
@@ -177,8 +180,8 @@ class FieldReader {
     template <class T, int Width> void Field(List<T, Width>& list) {
         const std::int32_t count = Wire::Count(In, Width);
         list.clear();
-        // A short body can claim to have very many elements. So reserve memory for only a few, and let the
-        // list grow with the elements that are really there.
+        // Reserve memory for only a few elements, because an element can need much more memory than its bytes
+        // in the message.
         list.reserve(static_cast<std::size_t>(std::min(count, 64)));
         for (std::int32_t i = 0; i < count; ++i) Field(list.emplace_back());
     }
@@ -288,7 +291,7 @@ template <class T> void PacketOf<T>::Read(PacketReader& reader) {
 
 }  // namespace Velmora::Core::Packets
 
-// Compiles the functions that read and write a class. Put it after the definition of Each in the .cpp file.
+// Instantiates Each for both codecs. Put it after the definition of Each in the .cpp file.
 #define PACKET_CODE(type)                                                    \
     template void type::Each(::Velmora::Protocol::GameServer::FieldReader&); \
     template void type::Each(::Velmora::Protocol::GameServer::FieldWriter&);

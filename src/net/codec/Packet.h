@@ -2,27 +2,26 @@
 //
 // A class lists its fields once, in Each. That list is used for both reading and writing:
 //
-//     // GopCarStatus.h
-//     struct GopCarStatus : PacketOf<GopCarStatus> {
-//         PACKET(GopCarStatus)
+//     // CarStates.h
+//     struct GopDelObject : PacketOf<GopDelObject> {
+//         PACKET(GopDelObject)
 //         std::uint64_t ObjectId = 0;
-//         std::uint32_t Time = 0;
-//         Rest State;
+//         std::uint16_t F = 0;
 //     };
 //
-//     // GopCarStatus.cpp
-//     template <class C> void GopCarStatus::Each(C& c) { c(ObjectId, Time, State); }
-//     PACKET_CODE(GopCarStatus)
+//     // CarStates.cpp
+//     template <class C> void GopDelObject::Each(C& c) { c(ObjectId, F); }
+//     PACKET_CODE(GopDelObject)
 //
 // Fields.h contains the types of fields. A field list may depend on earlier fields, both for reading and for
 // writing:
 //
 //     if (Mode == 1) c(Time);
 //
-// Add the class to the table of its folder (see PacketRegistry::RegisterAssembly). Otherwise its messages may
-// arrive as a RawPacket.
+// Add the class to the table in net/messages/Messages.cpp, or, in a game logic, pass its ClassOf to
+// PacketRegistry::Register. Otherwise its messages may arrive as a RawPacket.
 //
-// The names of message classes begin with Pq for a request of the client, Pr for the reply of the server, and
+// Most names of message classes begin with Pq for a request of the client, Pr for the reply of the server, or
 // Pc for a notice from the server.
 #pragma once
 

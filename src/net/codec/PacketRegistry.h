@@ -46,8 +46,8 @@ class PacketRegistry {
 };
 
 // Limits how deeply messages can be embedded in each other, because a hostile message could overflow the
-// stack otherwise. Create one while an embedded message is being read. Throws a PacketFormatException if the
-// limit is exceeded.
+// stack otherwise. Create one before you read an embedded message, and keep it until the message has been
+// read. The constructor throws a PacketFormatException if the limit is exceeded.
 class NestingGuard {
   public:
     static constexpr int MaxDepth = 64;

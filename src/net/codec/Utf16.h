@@ -8,8 +8,8 @@
 
 namespace Velmora::Core::Serialization {
 
-// Returns whether a text, given as its bytes, contains surrogates (halves of characters above U+FFFF). Checks
-// four UTF-16 units at a time, because almost no text has any.
+// Returns whether a text, given as its bytes, contains surrogates (halves of characters above U+FFFF). Almost
+// every text has none and must be checked to its end, so this checks four UTF-16 units at a time.
 inline bool HasSurrogates(std::span<const std::uint8_t> text) {
     constexpr std::uint64_t lowest = 0x0001000100010001;  // the lowest bit of each unit
     const std::uint8_t* unit = text.data();

@@ -24,7 +24,7 @@ struct PcGameAgentList : PacketOf<PcGameAgentList> {
     Elements<Agent> Agents;
 };
 
-// The center server's list of agent servers. The client does not use it.
+// The list of agent servers that the center server sends to game servers. The client does not use it.
 struct PcCenterAgentList : PacketOf<PcCenterAgentList> {
     PACKET(PcCenterAgentList)
 

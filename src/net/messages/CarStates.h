@@ -16,7 +16,7 @@ struct GopCarStatus : PacketOf<GopCarStatus> {
     std::uint64_t ObjectId = 0;
     std::uint32_t Time = 0;  // GameClient::ServerNow() of the sender
     float X = 0, Y = 0, Z = 0;
-    GameServer::Rest Rest;  // normally a CarMotion; see CarMotion::Of
+    GameServer::Rest Rest;  // the remaining bytes, usually a CarMotion: read them with CarMotion::Of
 };
 
 // The rotation and motion of a player's car, in game space.

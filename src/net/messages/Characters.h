@@ -17,7 +17,7 @@ struct PqNewCharacter : NamedPacket<PqNewCharacter> {
 
     std::u16string Name;
     std::u16string F14;
-    std::uint8_t F18 = 0;  // character type
+    std::uint8_t F18 = 0;  // the CharacterInfo::CharacterType of the new character
     std::uint16_t F1A = 0;
     std::u16string F1C;
     std::uint8_t F20 = 0;

@@ -1,4 +1,5 @@
-// Messages for the login to the game server and to the center server.
+// Messages for the login to the game server, and some that game servers exchange with the center server.
+// The client does not use the latter.
 #pragma once
 
 #include "net/messages/CharacterInfo.h"

@@ -36,7 +36,6 @@ struct NpcInfo : ValueRecordOf<NpcInfo> {
     std::uint64_t F50 = 0;
 };
 
-// These NPCs appear.
 struct PcAddNpc : PacketOf<PcAddNpc> {
     PACKET(PcAddNpc)
     std::string ToString() const override;
@@ -44,7 +43,6 @@ struct PcAddNpc : PacketOf<PcAddNpc> {
     Elements<NpcInfo> Npcs;
 };
 
-// These NPCs disappear.
 struct PcDelNpc : PacketOf<PcDelNpc> {
     PACKET(PcDelNpc)
 

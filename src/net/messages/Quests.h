@@ -60,7 +60,7 @@ struct QOjtParamBase : WriteOnlyPacket<QOjtParamBase>, ObjectiveHeader {
     void Write(PacketWriter& writer) const override;
 };
 
-// An objective that involves an NPC.
+// An objective with an NPC.
 struct QOjtParamNpc : WriteOnlyPacket<QOjtParamNpc>, ObjectiveHeader {
     PACKET_NAME(QOjtParamNpc)
 
@@ -71,7 +71,7 @@ struct QOjtParamNpc : WriteOnlyPacket<QOjtParamNpc>, ObjectiveHeader {
     std::u16string NpcName;
 };
 
-// An objective that involves a distance.
+// An objective with a distance.
 struct QOjtParamMile : WriteOnlyPacket<QOjtParamMile>, ObjectiveHeader {
     PACKET_NAME(QOjtParamMile)
 
@@ -101,7 +101,7 @@ struct DestinationItem : PacketOf<DestinationItem> {
     std::uint16_t F48 = 0;
 };
 
-// An objective that involves a destination.
+// An objective with a destination.
 struct QOjtParamDest : WriteOnlyPacket<QOjtParamDest>, ObjectiveHeader {
     PACKET_NAME(QOjtParamDest)
 

@@ -18,7 +18,7 @@ namespace Velmora::Core::Serialization {
 
 class XmlNode {
   public:
-    static constexpr int MaxDepth = 64;
+    static constexpr int MaxDepth = 64;  // of the binary form; an XML document can have 1000 levels
 
     XmlNode() = default;
     explicit XmlNode(std::u16string name, std::u16string text = {})

@@ -61,8 +61,9 @@ class SocketBuffer {
     std::size_t _end = 0;
 };
 
-// Whether this is an error that message classes throw if they cannot read a body. All other errors are faults
-// of our own code and close the connection.
+// Whether this error means that a message class could not read a body. Our own classes only throw
+// PacketFormatException, but those of a game logic may throw the others. All other errors are faults of our
+// own code and close the connection.
 bool IsDecodeError(const std::exception& error) {
     return dynamic_cast<const PacketFormatException*>(&error) ||
            dynamic_cast<const ArgumentException*>(&error) || dynamic_cast<const IndexException*>(&error) ||
@@ -148,7 +149,7 @@ void Connection::CloseAfterSending() {
     {
         std::scoped_lock lock(_mutex);
         _closeAfterSending = true;
-        if (_sending) return;  // the send loop ends the connection when the queue is empty
+        if (_sending) return;  // the send loop calls EndSending when the queue is empty
         if (_started) stream = _stream;
     }
     if (stream)

@@ -40,8 +40,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
     static constexpr std::int32_t MaxFrame = Frames::MaxLength;
 
-    // Connects over IPv4, without a time limit of its own. If it fails, the future throws the error of the
-    // operating system, or an ArgumentException if the port is out of range.
+    // Connects over IPv4, without a time limit of its own. If it fails, the future throws an IoException with
+    // the operating system's error text, or an ArgumentException if the port is out of range.
     static std::future<std::shared_ptr<Connection>> ConnectAsync(std::string host, std::int32_t port);
 
     explicit Connection(std::shared_ptr<TcpStream> stream);
@@ -60,8 +60,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
     // Encrypts all messages that are queued after this call. 0 switches encryption off.
     void SetSendKey(std::uint32_t key);
 
-    // Closes the connection immediately. Queued messages are not sent. A handler on another thread may still
-    // be running when this function returns.
+    // Closes the connection immediately, in spite of the name, and calls the handlers of Closed on the
+    // calling thread. Queued messages are not sent. A handler on another thread may still be running when
+    // this function returns.
     void CloseAsync(std::exception_ptr error = nullptr);
     void DisposeAsync() { CloseAsync(); }
     // Accepts no more messages, sends the queued ones, and closes when the peer closes its side. If we closed
@@ -81,15 +82,15 @@ class Connection : public std::enable_shared_from_this<Connection> {
     std::uint32_t FrameLength() const { return _frameLength; }
 
     std::any Tag;  // any value; the connection only keeps it
-    // While this function returns true, the connection reads nothing more, and the peer has to wait. Set it
-    // before Start.
+    // Called after each message. While it returns true, the next message is not handled, and the peer has to
+    // wait. Set it before Start.
     std::function<bool()> ShouldPauseReading = [] { return false; };
 
     // Called for each message, in the order of arrival. The next network frame is read when all handlers have
     // returned.
     Event<Connection&, const Message&> PacketReceived;
-    // Called once. The error is null if the peer closed the connection normally, or if CloseAsync was called
-    // without an error.
+    // Called once. The error is null if the peer closed the connection, even in the middle of a message, or
+    // if CloseAsync was called without an error.
     Event<Connection&, const std::exception_ptr&> Closed;
     // Called when a message has been sent, with the length of its network frame, header included.
     Event<Connection&, const Message&, std::int32_t> PacketSent;
