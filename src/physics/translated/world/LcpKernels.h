@@ -11,6 +11,7 @@
 // number of rows.
 #pragma once
 
+#include "physics/runtime/cpu/Cpu.h"
 #include "physics/runtime/cpu/VectorMath.h"
 #include "physics/runtime/layout/Constants.h"
 

@@ -8,6 +8,8 @@
 // a bound, and then by those that are still to be handled.
 #pragma once
 
+#include <utility>
+
 #include "physics/runtime/cpu/PagedArray.h"
 #include "physics/translated/world/LcpKernels.h"
 
