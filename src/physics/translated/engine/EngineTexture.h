@@ -18,7 +18,7 @@ struct MessageRing {
 };
 
 struct TextureResource : RefCounted {
-    enum Phase : u32 { Empty = 0, HasTexture = 2 };
+    enum Status : u32 { Empty = 0, HasTexture = 2 };
 
     static constexpr u32 Size = 152;
 

@@ -11,7 +11,7 @@ namespace Velmora::Exact::X86 {
 
 // An element of the queue.
 struct ManagedObject : RefCounted {
-    enum Phase : u8 { TextureToLoad = 3 };  // in this phase, the object is a TextureRequest
+    enum Status : u8 { TextureToLoad = 3 };  // in this state, the object is a TextureRequest
 
     static constexpr Field<ManagedObject, u8> State{12};
     static constexpr Field<ManagedObject, u32> SortKey{16};  // the lowest one is loaded first

@@ -79,7 +79,9 @@ void ForgetBlending(Cpu& cpu, Ptr<RenderStateCache> cache) {
 }
 ROUTINE(00DC8324, Thiscall, ForgetBlending)
 
-void ForgetState24(Cpu& cpu, Ptr<RenderStateCache> cache) { cpu.Put(cache->*RenderStateCache::State24, {}); }
-ROUTINE(00DC8496, Thiscall, ForgetState24)
+void ForgetMaterial(Cpu& cpu, Ptr<RenderStateCache> cache) {
+    cpu.Put(cache->*RenderStateCache::Material, {});
+}
+ROUTINE(00DC8496, Thiscall, ForgetMaterial)
 
 }  // namespace Velmora::Exact::X86

@@ -12,7 +12,7 @@ struct RenderStateCache {
     static constexpr Field<RenderStateCache, Ptr<StateBlock>> State12{12};
     static constexpr Field<RenderStateCache, Ptr<StateBlock>> State16{16};
     static constexpr Field<RenderStateCache, Ptr<LightingState>> Lighting{20};
-    static constexpr Field<RenderStateCache, Ptr<StateBlock>> State24{24};
+    static constexpr Field<RenderStateCache, Ptr<MaterialState>> Material{24};
     static constexpr Field<RenderStateCache, Ptr<StateBlock>> State28{28};
     static constexpr Field<RenderStateCache, Ptr<StateBlock>> State32{32};
 };
@@ -36,7 +36,7 @@ u32 SetState32(Cpu& cpu, Ptr<RenderStateCache> cache, Ptr<StateBlock> state);
 
 // Forgets the current blending state, so that the next one is always applied.
 void ForgetBlending(Cpu& cpu, Ptr<RenderStateCache> cache);
-// Forgets the current state object at offset 24, whose kind is unknown.
-void ForgetState24(Cpu& cpu, Ptr<RenderStateCache> cache);
+// Forgets the current material, so that the next one is always applied.
+void ForgetMaterial(Cpu& cpu, Ptr<RenderStateCache> cache);
 
 }  // namespace Velmora::Exact::X86

@@ -6,7 +6,7 @@
 namespace Velmora::Exact::X86 {
 
 struct StreamState {
-    enum Phase : u8 { Idle = 0, Loading = 1, Refused = 2 };
+    enum Status : u8 { Idle = 0, Loading = 1, Refused = 2 };
 
     static constexpr u32 Size = 16;
     static constexpr u32 Vtable = 0x10E4168;
@@ -17,15 +17,15 @@ struct StreamState {
     static constexpr Field<StreamState, u8> State{8};
     static constexpr Field<StreamState, u32> SpinLock{12};
 
-    enum Slot : u32 { StartLoading = 2 };  // called when the phase has become Loading
+    enum Slot : u32 { StartLoading = 2 };  // called when the state has become Loading
 };
 
 Ptr<StreamState> ConstructStreamState(Cpu& cpu, Ptr<StreamState> state);
 void DestroyStreamState(Cpu& cpu, Ptr<StreamState> state);
 
-// Changes the phase to Loading, and calls StartLoading.
+// Changes the state to Loading, and calls StartLoading.
 void SetLoading(Cpu& cpu, Ptr<StreamState> state);
-// Changes the phase to Refused, which means that loading could not begin.
+// Changes the state to Refused, which means that loading could not begin.
 void SetRefused(Cpu& cpu, Ptr<StreamState> state);
 
 }  // namespace Velmora::Exact::X86

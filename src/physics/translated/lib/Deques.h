@@ -131,40 +131,40 @@ template <class E> struct Queue {
     }
 
     // Appends the element that fills the last block, and adds the next block.
-    static void AppendAndAddBlock(Cpu& cpu, Ptr<Deque> deque, u32 value) {
+    static void AppendAndAddBlock(Cpu& cpu, Ptr<Deque> deque, u32 elementAddress) {
         ReserveAtBack(cpu, deque, 1);
         Deque d = cpu.Get(deque);
         cpu.W32(d.Finish.Node + 4, AllocateElements<E::Size>(cpu, deque, E::PerBlock));
-        if (d.Finish.Cur) E::Copy(cpu, d.Finish.Cur, value);
+        if (d.Finish.Cur) E::Copy(cpu, d.Finish.Cur, elementAddress);
         EnterBlock(cpu, d.Finish, d.Finish.Node + 4);
         d.Finish.Cur = d.Finish.First;
         cpu.Put(deque, d);
     }
 
-    static void Append(Cpu& cpu, Ptr<Deque> deque, u32 value) {
+    static void Append(Cpu& cpu, Ptr<Deque> deque, u32 elementAddress) {
         Deque d = cpu.Get(deque);
-        if (d.Finish.Cur == d.Finish.Last - E::Size) return AppendAndAddBlock(cpu, deque, value);
-        if (d.Finish.Cur) E::Copy(cpu, d.Finish.Cur, value);
+        if (d.Finish.Cur == d.Finish.Last - E::Size) return AppendAndAddBlock(cpu, deque, elementAddress);
+        if (d.Finish.Cur) E::Copy(cpu, d.Finish.Cur, elementAddress);
         d.Finish.Cur += E::Size;
         cpu.Put(deque, d);
     }
 
     // Adds a block before the first one, and stores the element at its end.
-    static void PrependIntoNewBlock(Cpu& cpu, Ptr<Deque> deque, u32 value) {
+    static void PrependIntoNewBlock(Cpu& cpu, Ptr<Deque> deque, u32 elementAddress) {
         if (cpu.Get(deque).Start.Node - cpu.Get(deque).Map < 4) RebuildMap(cpu, deque, 1, 1);
         Deque d = cpu.Get(deque);
         cpu.W32(d.Start.Node - 4, AllocateElements<E::Size>(cpu, deque, E::PerBlock));
         EnterBlock(cpu, d.Start, d.Start.Node - 4);
         d.Start.Cur = d.Start.Last - E::Size;
-        if (d.Start.Cur) E::Copy(cpu, d.Start.Cur, value);
+        if (d.Start.Cur) E::Copy(cpu, d.Start.Cur, elementAddress);
         cpu.Put(deque, d);
     }
 
-    static void Prepend(Cpu& cpu, Ptr<Deque> deque, u32 value) {
+    static void Prepend(Cpu& cpu, Ptr<Deque> deque, u32 elementAddress) {
         Deque d = cpu.Get(deque);
-        if (d.Start.Cur == d.Start.First) return PrependIntoNewBlock(cpu, deque, value);
+        if (d.Start.Cur == d.Start.First) return PrependIntoNewBlock(cpu, deque, elementAddress);
         d.Start.Cur -= E::Size;
-        if (d.Start.Cur) E::Copy(cpu, d.Start.Cur, value);
+        if (d.Start.Cur) E::Copy(cpu, d.Start.Cur, elementAddress);
         cpu.Put(deque, d);
     }
 

@@ -26,7 +26,7 @@ class CarMotion : CarAccess {
     void Run();
 
   private:
-    bool RunsOut(Field<SimCar, F32> timer) const;
+    bool RunTimer(Field<SimCar, F32> timer) const;
     void CountDown(Field<SimCar, u8> state, Field<SimCar, F32> timer) const;
 
     // Recalculates the rotation after a change of the angular velocity. Starts from the rotation before the
@@ -47,7 +47,7 @@ class CarMotion : CarAccess {
 };
 
 // Subtracts the length of the step from a timer. Returns true if the timer has run out.
-bool CarMotion::RunsOut(Field<SimCar, F32> timer) const {
+bool CarMotion::RunTimer(Field<SimCar, F32> timer) const {
     const F32 time = Get(timer);
     const bool goesOn = _dt < time;
     Set(timer, goesOn ? F32(time - _dt) : F32());
@@ -56,7 +56,7 @@ bool CarMotion::RunsOut(Field<SimCar, F32> timer) const {
 
 // Ends a move when its timer has run out.
 void CarMotion::CountDown(Field<SimCar, u8> state, Field<SimCar, F32> timer) const {
-    if (Get(state) && RunsOut(timer)) Set(state, 0);
+    if (Get(state) && RunTimer(timer)) Set(state, 0);
 }
 
 // Turns the car during a drift. After the first phase, its velocity turns with it.
@@ -124,7 +124,7 @@ void CarMotion::Run() {
     IntegrateBody(Machine, Car);
     if (Get(SimCar::Drifting)) Drift();
     CountDown(SimCar::DriftEnding, SimCar::DriftEndTimer);
-    if (Get(SimCar::Jumping) && RunsOut(SimCar::JumpTimer)) {
+    if (Get(SimCar::Jumping) && RunTimer(SimCar::JumpTimer)) {
         Set(SimCar::Jumping, 0);
         KickPitch(*this, Get(JumpEndKick));
     }
@@ -133,9 +133,9 @@ void CarMotion::Run() {
     if (Get(SimCar::SuperStopping) && Get(SimCar::Gear) < 0) Set(SimCar::SuperStopTimer, F32());
     CountDown(SimCar::SuperStopping, SimCar::SuperStopTimer);
     CountDown(SimCar::TurnPushing, SimCar::TurnPushTimer);
-    if (Get(SimCar::Sliding)) RunsOut(SimCar::SlidePhaseTimer);
+    if (Get(SimCar::Sliding)) RunTimer(SimCar::SlidePhaseTimer);
     CountDown(SimCar::Sliding, SimCar::SlideTimer);
-    if (Get(SimCar::AirSliding)) RunsOut(SimCar::AirSlidePhaseTimer);
+    if (Get(SimCar::AirSliding)) RunTimer(SimCar::AirSlidePhaseTimer);
     CountDown(SimCar::AirSliding, SimCar::AirSlideTimer);
     if (Get(SimCar::UTurning)) MakeUTurn();
 

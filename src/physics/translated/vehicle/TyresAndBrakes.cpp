@@ -36,10 +36,10 @@ class Tyre {
 
   private:
     bool FindTouch(bool airSlide);
-    F32 AverageLoad() const;
+    F32 UpdateAverageLoad() const;
     void FindGrip(F32 slidingGrip);
     Vec3 Drive() const;
-    Vec3 Brake() const;
+    Vec3 ApplyBrake() const;
     Vec3 SuperStop() const;
     Vec3 LimitedToGrip(const Vec3& force) const;
     Vec3 Lateral(F32 slip) const;
@@ -64,7 +64,7 @@ bool Tyre::FindTouch(bool airSlide) {
 }
 
 // Returns the average load of the wheel over the last four steps.
-F32 Tyre::AverageLoad() const {
+F32 Tyre::UpdateAverageLoad() const {
     const i32 first = 4 * _wheel;
     const i32 last = first + 3;
     for (i32 j = first; j < last; ++j)
@@ -102,7 +102,7 @@ Vec3 Tyre::Drive() const {
     return _step.Forward * force;
 }
 
-Vec3 Tyre::Brake() const {
+Vec3 Tyre::ApplyBrake() const {
     if (_step.Get(SimCar::DriveCut)) _step.Set(SimCar::BrakeFiltered, F32(1));
     const double grip = _step.Get(SimCar::BrakeMu) + _step.Get(SimCar::BrakeMuBonus);
     return _step.Forward * F32(grip * (_step.Get(SimCar::BrakeFiltered) * _load)) * _gripAlong;
@@ -149,7 +149,7 @@ void Tyre::AddForces(F32 slidingGrip, bool airSlide) {
 
     const double weight = _step.Weight();
     const double halfWeight = weight * _step.Get(Constant::Half);
-    const F32 load = airSlide ? F32(weight * _step.Get(AirSlideLoad)) : AverageLoad();
+    const F32 load = airSlide ? F32(weight * _step.Get(AirSlideLoad)) : UpdateAverageLoad();
     _load = weight < load ? F32(weight) : load;
     _halfLoad = halfWeight < load ? F32(halfWeight) : load;
     FindGrip(slidingGrip);
@@ -174,7 +174,7 @@ void Tyre::AddForces(F32 slidingGrip, bool airSlide) {
         along = LimitedToGrip(along - stop * _step.Get(SimCar::SuperStopForce)) - stop;
         _gripAcross = F32(_gripAcross * grip);
     } else {
-        along = LimitedToGrip(brakes && !superStop ? along - Brake() : along);
+        along = LimitedToGrip(brakes && !superStop ? along - ApplyBrake() : along);
     }
 
     Vec3 across = Lateral(slip);

@@ -49,7 +49,7 @@ bool DrawInstances(Cpu& cpu, Ptr<InstanceEntry> entry, bool faded, u32 argument,
             begun = true;
             begin(fade);
             UpdateMaterial(cpu, cpu.Get(renderer->*SceneNode::Material), argument);
-            ForgetState24(cpu, TheStateCache);
+            ForgetMaterial(cpu, TheStateCache);
             ForgetBlending(cpu, TheStateCache);
             CallSlot(cpu, here, renderer, InstanceRenderer::Prepare);
         }
