@@ -121,6 +121,9 @@ Mat4 Inverse(const Mat4& m);
 inline Quat operator+(const Quat& a, const Quat& b) {
     return {F32(a.w + b.w), F32(a.x + b.x), F32(a.y + b.y), F32(a.z + b.z)};
 }
+inline Quat operator-(const Quat& a, const Quat& b) {
+    return {F32(a.w - b.w), F32(a.x - b.x), F32(a.y - b.y), F32(a.z - b.z)};
+}
 inline Quat operator*(const Quat& q, double s) {
     return {F32(q.w * s), F32(q.x * s), F32(q.y * s), F32(q.z * s)};
 }

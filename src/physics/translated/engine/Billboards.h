@@ -6,7 +6,8 @@
 namespace Velmora::Exact::X86 {
 
 // A vertex array, and the positions and sizes of the billboards in it. The vertices of the billboards come
-// first, six for each. Others may follow; they are only moved.
+// first, six for each. Others may follow: BuildBillboards moves and colours them, too, but does not turn them
+// to the viewer.
 struct BillboardSet {
     static constexpr Field<BillboardSet, u32> VertexCount{12};
     static constexpr Field<BillboardSet, Ptr<QuadVertex>> Template{16};

@@ -25,8 +25,8 @@ ROUTINE(00DCDA7B, Thiscall, ConstructRing)
 
 static Ptr<TextureResource> ConstructTexture(Cpu& cpu, Ptr<TextureResource> texture) {
     const auto resource = texture->*TextureResource::Resource;
-    // As in every C++ constructor, the object has the vtables of its base classes while its members are
-    // constructed.
+    // As in the PC code, the object has the vtables of its base classes until its stream state and its
+    // messages are constructed.
     cpu.Put(texture->*RefCounted::VtablePointer, 0x10E5C68);
     cpu.Put(texture->*RefCounted::RefCount, 0);
     cpu.Put(resource->*DeviceResource::VtablePointer, 0x107EAA0);

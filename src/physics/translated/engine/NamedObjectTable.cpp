@@ -167,8 +167,8 @@ void LoadSection(Cpu& cpu, Ptr<NamedObjectTable> table, Handle description, Ptr<
 
 }  // namespace
 
-// Replaces the contents of the table. The old entries are not released. Releases the caller's reference to
-// the description.
+// Replaces the contents of the table if the description has a section that lists objects. The old entries are
+// not released. Releases the caller's reference to the description.
 static void LoadTable(Cpu& cpu, Ptr<NamedObjectTable> table, Handle description) {
     if (const auto section = FindSection(cpu, description)) {
         LoadSection(cpu, table, description, section);

@@ -25,7 +25,8 @@ struct ManagedObject : RefCounted {
 struct TextureRequest : ManagedObject {
     static constexpr Field<TextureRequest, Handle> Texture{28};
     static constexpr Field<TextureRequest, Handle> Source{36};
-    // An object whose 4-byte word at offset 4 is cleared when the request leaves the queue, or null.
+    // An object whose 4-byte word at offset 4 is cleared when the request is retired, or null. Refused
+    // requests leave the queue without being retired.
     static constexpr Field<TextureRequest, Ptr<void>> Link{40};
     static constexpr Field<TextureRequest, u8> Flag{44};  // passed on to the texture factory
 
@@ -39,7 +40,8 @@ struct ObjectManager : EngineObject {
     static constexpr Field<ObjectManager, VectorOf<Ptr<ManagedObject>>> Others{24};  // not used
     static constexpr Field<ObjectManager, CriticalSection> Lock{36};
 
-    // When requests were last started and retired, and the intervals between that, in milliseconds.
+    // When the manager last started requests (or Never), and the least time until it does so again. Then the
+    // same for retiring requests. All in milliseconds.
     static constexpr Field<ObjectManager, u32> LastStart{60};
     static constexpr Field<ObjectManager, u32> StartInterval{64};
     static constexpr Field<ObjectManager, u32> LastRetire{68};

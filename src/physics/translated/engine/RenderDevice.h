@@ -38,7 +38,8 @@ struct GraphicsObject {
 };
 
 struct RenderDevice {
-    // The numbers of draw calls and of drawn primitives, each in two counters that always count alike.
+    // The numbers of draw calls and of their primitives, including calls that a hook prevented. Each number
+    // is in two counters that always count alike.
     static constexpr Field<RenderDevice, u32> DrawsA{4};
     static constexpr Field<RenderDevice, u32> PrimitivesA{8};
     static constexpr Field<RenderDevice, u32> DrawsB{92};

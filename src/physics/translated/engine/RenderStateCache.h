@@ -27,7 +27,7 @@ u32 SetBlending(Cpu& cpu, Ptr<RenderStateCache> cache, Ptr<BlendState> state);
 u32 SetState12(Cpu& cpu, Ptr<RenderStateCache> cache, Ptr<StateBlock> state);
 // Applies a state object of an unknown kind, which the cache stores at offset 16.
 u32 SetState16(Cpu& cpu, Ptr<RenderStateCache> cache, Ptr<StateBlock> state);
-// Applies a lighting state, unless it has the same effect as the current one.
+// Applies a lighting state, unless SameLighting finds it equal to the current one.
 u32 SetLighting(Cpu& cpu, Ptr<RenderStateCache> cache, Ptr<LightingState> state);
 // Applies a state object of an unknown kind, which the cache stores at offset 28.
 u32 SetState28(Cpu& cpu, Ptr<RenderStateCache> cache, Ptr<StateBlock> state);

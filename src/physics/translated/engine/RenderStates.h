@@ -32,8 +32,10 @@ struct LightingState : StateBlock {
     static constexpr Field<LightingState, F32> Number32{32};
     static constexpr Field<LightingState, u8> Byte36{36};
     static constexpr Field<LightingState, u8> Emissive{40};
-    static constexpr Field<LightingState, u8> OtherLights{60};       // 0: first light on; 1: all others on
-    static constexpr Field<LightingState, u8> ConstantEmissive{61};  // 1: emits white if no lights are used
+    // 0: only the first light is on; 1: all lights but the first.
+    static constexpr Field<LightingState, u8> OtherLights{60};
+    // 1: emits white if Value is 0 or the device has no lights, but not if Unlit applies.
+    static constexpr Field<LightingState, u8> ConstantEmissive{61};
     // 1: no lights, unless the PC program's switch LitAnyway (RenderStates.cpp) is on.
     static constexpr Field<LightingState, u8> Unlit{62};
 };

@@ -88,10 +88,11 @@ struct RenderTargetPool {
     static constexpr u32 LevelCount = 3, Never = ~0u;
 
     // Arrays with one element for each level.
-    static constexpr Field<RenderTargetPool, u16> TextureSize{0};        // width and height in pixels
-    static constexpr Field<RenderTargetPool, u16> Count{6};              // number of textures
-    static constexpr Field<RenderTargetPool, Ptr<Handle>> Textures{12};  // its length is in the word before
-    static constexpr Field<RenderTargetPool, Deque> Lent{24};            // queue of RenderTargetLease
+    static constexpr Field<RenderTargetPool, u16> TextureSize{0};  // width and height in pixels
+    static constexpr Field<RenderTargetPool, u16> Count{6};        // number of textures
+    // The address of an array of handles. The word before that array is its length.
+    static constexpr Field<RenderTargetPool, Ptr<Handle>> Textures{12};
+    static constexpr Field<RenderTargetPool, Deque> Lent{24};   // queue of RenderTargetLease
     static constexpr Field<RenderTargetPool, Deque> Free{144};  // queue of the indices of free textures
 
     static constexpr Field<RenderTargetPool, u32> LastSweep{264};  // a time in milliseconds, or Never

@@ -33,8 +33,8 @@ struct SceneModel : RefCounted {
     static constexpr Field<SceneModel, u16> BoneModels{3136};    // id of the model drawn at each bone, or 0
     static constexpr Field<SceneModel, u8> SharesBuffers{4146};  // 1 for each level with shared buffers
     static constexpr Field<SceneModel, u32> Priority{4168};      // objects with a lower number come first
-    // The number of render targets that the model has borrowed. As in the PC game, it still includes those
-    // that other models have taken away.
+    // The number of borrowed render targets. As in the PC game, it stays the same when another model takes
+    // one away.
     static constexpr Field<SceneModel, u32> LeaseCount{4172};
 };
 

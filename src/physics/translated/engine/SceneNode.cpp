@@ -127,7 +127,8 @@ void DestroyRefNode(Cpu& cpu, Ptr<RefNode> node) {
 }
 ROUTINE(00D9DFBB, Thiscall, DestroyRefNode)
 
-// Copies values of the state objects to the node, and computes its sort key from them.
+// Copies some values of the state objects to the node. Computes its sort key from its layer, its sort value
+// and the key of its material.
 static void UpdateSortKey(Cpu& cpu, Ptr<DrawableNode> node) {
     const Ptr<StateBlock> state(cpu.Get(node->*SceneNode::States).Address);
     const Ptr<MaterialState> material = cpu.Get(node->*SceneNode::Material);

@@ -34,10 +34,12 @@ struct DrawableNode : SceneNode {
     // node.
     static constexpr Field<DrawableNode, u32> DrawInterface{400};
 
-    // Copies of some values of the state objects, and the key by which the queue is sorted.
+    // Copies of some values of the state objects.
     static constexpr Field<DrawableNode, u8> StateFlag{408};
     static constexpr Field<DrawableNode, u8> HasMaterialHandle{409};
     static constexpr Field<DrawableNode, u8> HasMatrixUpdate{410};
+
+    // The queue is sorted by SortKey, which consists of SortLayer, SortValue and the key of the material.
     static constexpr Field<DrawableNode, F32> SortValue{412};
     static constexpr Field<DrawableNode, std::int8_t> SortLayer{420};
     static constexpr Field<DrawableNode, u64> SortKey{424};

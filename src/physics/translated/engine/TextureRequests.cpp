@@ -115,8 +115,8 @@ static void AddRequest(Cpu& cpu, Ptr<ObjectManager> manager, Ptr<ManagedObject> 
 }
 ROUTINE(00E806F6, Thiscall, AddRequest)
 
-// Ends a request that leaves the queue: it no longer refers to its texture. Releases the caller's reference
-// to the object.
+// Clears the texture and the link of a request that leaves the queue, and releases the caller's reference to
+// the request.
 static void Retire(Cpu& cpu, Ptr<ObjectManager>, Ptr<ManagedObject> object) {
     constexpr From from{0xE7FD88};
     IfRequest(cpu, from, object, [&](Ptr<TextureRequest> request) {

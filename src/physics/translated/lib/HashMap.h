@@ -2,8 +2,9 @@
 // describes how a map is stored.
 //
 // An element is a key with its value. E tells the type of the key, the size of a node, and how an element is
-// copied and destroyed. The PC program has a copy of each function for each kind of element, so E::Caller
-// also tells which return address a call pushes (see From in Routine.h).
+// copied and destroyed. The PC program has a copy of each function for each kind of element, so
+// E::Caller(address) gives the return address that a call pushes (see From in Routine.h); `address` is the
+// one in the copy for maps from words to words.
 #pragma once
 
 #include <algorithm>

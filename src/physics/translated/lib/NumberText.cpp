@@ -140,7 +140,7 @@ Ptr<WideString> FormatText(Cpu& cpu, Ptr<WideString> out, Ptr<u16> format, Ptr<v
     return out;
 }
 
-// FormatText for the PC program, which pushes the arguments after the format.
+// FormatText for the PC program: the arguments follow the format on the stack.
 void Cpu::F_00D691CC() {
     eax = FormatText(*this, Ptr<WideString>(Arg(0)), Ptr<u16>(Arg(1)), Ptr<void>(esp + 12)).Address;
     Ret(0);

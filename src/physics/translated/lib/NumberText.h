@@ -12,9 +12,9 @@ Ptr<u16> SkipWhiteSpace(Cpu& cpu, Ptr<u16> text);
 // with any.
 Ptr<u16> SkipRequiredSpace(Cpu& cpu, Ptr<u16> text);
 
-// Parses a decimal, octal (0...) or hexadecimal (0x...) number after optional white space. A decimal number
-// may have a fraction, which is skipped. Stores the absolute value at `magnitude`, and 1 at `negative` if
-// there is a minus sign, else 0.
+// Parses a decimal, octal (0...) or hexadecimal (0x...) number after optional white space. After the point of
+// a decimal number, everything up to the next white space is skipped. 0.5 counts as octal, and ends before
+// the point. Stores the absolute value at `magnitude`, and 1 at `negative` if there is a minus sign, else 0.
 Ptr<u16> ParseInteger(Cpu& cpu, Ptr<u16> text, Ptr<u8> negative, Ptr<u32> magnitude);
 Ptr<u16> ParseDouble(Cpu& cpu, Ptr<u16> text, Ptr<double> out);
 

@@ -13,7 +13,7 @@ struct ObjectReader {
     static constexpr u32 Size = 20;
 
     // Four trees: two for 16-bit keys, and two for 32-bit keys. The first of each pair finds objects by their
-    // keys.
+    // keys; the second is only created and deleted here.
     static constexpr Field<ObjectReader, Ptr<Tree>> Trees{0};
     static constexpr Field<ObjectReader, Ptr<void>> Stream{16};
 

@@ -57,8 +57,8 @@ Ptr<WideString> PropertyText(Cpu& cpu, Ptr<PropertyNode> node, Ptr<WideString> o
 }
 ROUTINE(00D61B39, Thiscall, PropertyText)
 
-// Parses a property. Returns false and leaves `parsed` unchanged if the property is missing, or if anything
-// but white space follows the value.
+// Parses a property. Returns false and leaves `parsed` unchanged if the property is missing, if its text does
+// not start with a valid value, or if anything but white space follows.
 template <class T>
 static bool ParseProperty(Cpu& cpu, From routine, Ptr<PropertyNode> node, Ptr<WideString> name,
                           Ptr<u16> (*parse)(Cpu&, Ptr<u16>, Ptr<T>), T& parsed) {

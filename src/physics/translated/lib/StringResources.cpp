@@ -52,8 +52,8 @@ static u32 ModuleWith(Cpu& cpu, u32 id, u32 language) {
 }
 ROUTINE(004571EB, Cdecl, ModuleWith)
 
-// Checks the result of a copy function of the C library. Raises the matching exception of the string if it
-// has failed.
+// If a copy function of the C library has failed, raises the StringError that matches its result. A truncated
+// copy does not count as a failure.
 static u32 CheckCopied(Cpu& cpu, u32 error) {
     constexpr u32 outOfMemory = 12, invalid = 22, range = 34, truncated = 80;
     if (error == outOfMemory)

@@ -180,7 +180,7 @@ Ptr<TreeNode> FindInTree(Cpu& cpu, Ptr<Tree> tree, Ptr<u32> key) {
 }
 ROUTINE(0055C22F, Thiscall, FindInTree)
 
-// Empties the tree without destroying its nodes.
+// Empties the tree, except for its count, without destroying its nodes.
 static void DetachNodes(Cpu& cpu, Ptr<Tree> tree) {
     cpu.Put(tree->*TreeNode::Parent, {});
     cpu.Put(tree->*TreeNode::Left, tree);

@@ -28,8 +28,7 @@ template <class R, class... A, R (*F)(A...)> struct Stored<F> {
     }
 };
 
-// Stored needs a function with a name of its own, so each of these calls an operator or an overloaded
-// function.
+// Stored needs a function with a name of its own. These give one to operators and overloaded functions.
 Vec3 Sum(Vec3 a, Vec3 b) { return a + b; }
 Vec3 Difference(Vec3 a, Vec3 b) { return a - b; }
 Vec3 Quotient(Vec3 v, F32 s) { return v / s; }
@@ -39,7 +38,7 @@ Vec4 MovedBy4x4(Mat4 m, Vec3 p) { return Transform(m, p); }
 Vec4 ProductWith4(Mat4 m, Vec4 v) { return Product(m, v); }
 Mat3 Product3x3(Mat3 a, Mat3 b) { return Product(a, b); }
 Quat Sum4(Quat a, Quat b) { return a + b; }
-Quat Difference4(Quat a, Quat b) { return {F32(a.w - b.w), F32(a.x - b.x), F32(a.y - b.y), F32(a.z - b.z)}; }
+Quat Difference4(Quat a, Quat b) { return a - b; }
 Quat Scaled4(Quat q, F32 s) { return q * s; }
 Quat Quotient4(Quat q, F32 s) { return q / s; }
 Quat Unit4(Quat q) { return Normalised(q); }

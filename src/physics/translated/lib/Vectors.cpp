@@ -222,7 +222,6 @@ template void Append<PairElement>(Cpu&, Ptr<RawVector>, u32);
 template void Append<PoseElement>(Cpu&, Ptr<RawVector>, u32);
 template void Append<HandleElement>(Cpu&, Ptr<RawVector>, u32);
 template void Clear<WordElement>(Cpu&, Ptr<RawVector>);
-template u32 Erase<WordElement>(Cpu&, Ptr<RawVector>, u32, u32);
 template void Clear<HandleElement>(Cpu&, Ptr<RawVector>);
 template u32 Erase<HandleElement>(Cpu&, Ptr<RawVector>, u32, u32);
 template u32 Erase<PairElement>(Cpu&, Ptr<RawVector>, u32, u32);

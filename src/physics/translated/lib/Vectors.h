@@ -1,5 +1,5 @@
-// The PC program's vectors: arrays that grow. Each function exists for the kinds of elements that are
-// described below.
+// The PC program's vectors: arrays that grow. The functions are templates over the kind of element;
+// Vectors.cpp instantiates those that are used.
 #pragma once
 
 #include "physics/runtime/layout/SimBody.h"

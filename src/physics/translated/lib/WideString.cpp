@@ -65,8 +65,8 @@ static void GrowString(Cpu& cpu, Ptr<WideString> string, i32 capacity) {
 }
 ROUTINE(0040C658, Thiscall, GrowString)
 
-// Gives the string storage of its own with room for `length` units. Storage that is too small at least
-// doubles, or grows by at least 1024 units if it is larger than that.
+// Gives the string storage of its own with room for `length` units. Unshared storage that is too small at
+// least doubles, or grows by at least 1024 units if it is larger than that.
 static void PrepareWrite(Cpu& cpu, Ptr<WideString> string, i32 length) {
     const auto header = HeaderOf(cpu, string);
     length = std::max(length, cpu.Get(header->*StringHeader::Length));

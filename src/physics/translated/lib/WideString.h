@@ -56,8 +56,8 @@ i32 CompareText(Cpu& cpu, Ptr<WideString> string, Ptr<u16> text);
 // JoinText and JoinStrings construct a string that consists of two texts.
 Ptr<WideString> JoinText(Cpu& cpu, Ptr<WideString> out, Ptr<WideString> string, Ptr<u16> text);
 Ptr<WideString> JoinStrings(Cpu& cpu, Ptr<WideString> out, Ptr<WideString> first, Ptr<WideString> second);
-// Constructs a string from 8-bit text. An address below 65536 is the id of a text in the PC program's
-// resources.
+// Constructs a string from 8-bit text, or an empty one for a null address. An address from 1 to 65535 is the
+// id of a text in the PC program's resources.
 Ptr<WideString> ConstructFromText8(Cpu& cpu, Ptr<WideString> string, Ptr<u8> text);
 
 // Constructs a string with its own copy of a text. The text needs no header and may be overwritten

@@ -65,8 +65,9 @@ void CopyMotion(Cpu& cpu, Ptr<SimBody> from, Ptr<SimBody> to) {
 
 }  // namespace
 
-// Continues the motion of another car: copies its position, velocities, wheels, engine, steering and boost.
-// The car keeps its own parameters, brake input, contacts and skill moves.
+// Continues the motion of another car: copies its position, velocities, wheels, engine and steering, and the
+// time left of its boost. The car keeps its own parameters, boost power, brake input, contacts and skill
+// moves.
 static void TakeOverState(Cpu& cpu, Ptr<SimCar> car, Ptr<SimCar> other) {
     auto copy = [&](auto... fields) { (cpu.Put(car->*fields, cpu.Get(other->*fields)), ...); };
     CopyMotion(cpu, other, car);

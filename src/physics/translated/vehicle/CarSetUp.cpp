@@ -97,8 +97,8 @@ void CarSetUp::FindDownShifts() const {
     }
 }
 
-// Calculates how much lower the wheels are mounted. If the bounding box extends further to the rear than to
-// the front, the front wheels are lower than the rear wheels.
+// Calculates how far below their WheelMounts the wheels are mounted. If the bounding box extends further to
+// the rear than to the front, the front wheels are lower than the rear wheels.
 void CarSetUp::SetHeights() const {
     const F32 sag = F32(Get(SimCar::SetupMass) / Get(SimCar::SpringStiffness) / Get(Constant::WeightPerMass));
     const double difference = Get(SimCar::BoundsOffsetRatio) * sag * Get(Constant::Half);

@@ -7,14 +7,13 @@ namespace Velmora::Exact::X86 {
 namespace {
 
 constexpr Ptr<F32> Pi{0x108B3F0}, SecondsPerMinute{0x108A008};
-// The share by which a boost raises the rev limit, for each 1 by which its BoostOver exceeds 1.
+// For each 1 by which BoostOver exceeds 1, a boost raises the rev limit by this share of RedRpm.
 constexpr Ptr<F32> OverRevPerLevel{0x107A5AC};
 // If the engine could drive the car faster than these speeds in the current gear, its highest rpm is reduced.
 constexpr Ptr<F32> FirstCapSpeed{0x10861AC}, SecondCapSpeed{0x10E8730}, SecondCapDivisor{0x1085444};
-// The engine's response depends on how many rpm are missing to the rpm that the pedal asks for. If
-// ResponseSpan or more are missing, the response is full. If the engine turns too fast, the number counts as
-// 0 up to the rev limit. Beyond, it is negative, but at least LeastAboveLimit, or LeastOutOfRange above the
-// highest rpm.
+// The engine's response is the number of rpm that are missing to what the pedal asks for, divided by
+// ResponseSpan, and 1 at most. An engine that turns too fast only brakes above the rev limit: there the
+// number is negative, but at least LeastAboveLimit, or LeastOutOfRange above the highest rpm.
 constexpr Ptr<F32> ResponseSpan{0x1080C84}, LeastAboveLimit{0x10E872C}, LeastOutOfRange{0x108F8A0};
 constexpr Ptr<F32> TorqueFactor = Constant::Three, FrontShare{0x1086F3C}, RearShare{0x1077BFC};
 constexpr Ptr<F32> RevBlendTime = Constant::Half;

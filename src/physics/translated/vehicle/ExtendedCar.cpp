@@ -34,7 +34,7 @@ struct CarVectors {
     }
 };
 
-// For the functions below that work on a single vector: it is both the position and the velocity.
+// Lets BodyMotion work on a single vector, which is both the position and the velocity.
 struct OneVector {
     using Object = ParamVector;
     enum Vector : u32 { Position, Velocity };

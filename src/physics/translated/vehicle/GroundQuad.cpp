@@ -29,7 +29,8 @@ constexpr Ptr<F32> LeastMove{0x108F924};  // square of a distance
 
 // Distances from the camera up to which the square is drawn and the node is updated.
 constexpr u32 DrawnDistance = 100, UpdatedDistance = 500;
-constexpr u32 FitInterval = 200;  // least time between two searches for the ground
+// The least time between two searches for the ground, in the unit of UpdateGroundQuad's `time`.
+constexpr u32 FitInterval = 200;
 
 Vec3 PositionOf(Cpu& cpu, Ptr<GroundQuad> quad) {
     const Pose place = cpu.Get(quad->*GroundQuad::Place);

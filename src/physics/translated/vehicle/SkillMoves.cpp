@@ -1,6 +1,6 @@
 // Starts the skill moves of a car, and the effects that the PC game has on it. The caller has written the
-// parameters of the move to the car. While it runs, StepVehicle (MoveForces.cpp) and MoveCar (CarMotion.cpp)
-// move the car.
+// parameters of the move to the car. While it runs, the functions in MoveForces.cpp and CarMotion.cpp move
+// the car.
 #include "physics/translated/vehicle/SkillMoves.h"
 
 #include "physics/runtime/layout/Constants.h"

@@ -15,7 +15,7 @@ constexpr Ptr<F32> SuperStopRamp = Constant::Two;
 constexpr Ptr<F32> LeastSlipSpeed{0x1084178}, LateralTorqueShare{0x107A5AC};
 
 // Returns the factor of the lateral grip. It is below 1 while the car slides sideways at more than half its
-// forward speed, unless one of these speeds is very low.
+// forward speed, unless the car is slow or one of these speeds is almost 0.
 F32 SlidingGrip(const VehicleStep& step) {
     const F32 ahead = Abs(step.ForwardSpeed);
     const F32 sideways = Abs(step.LeftSpeed);
@@ -52,7 +52,8 @@ class Tyre {
     F32 _gripAlong, _gripAcross;
 };
 
-// Finds out whether the wheel carries the car. Returns false if the wheel has no forces in this step.
+// Finds out whether the wheel carries the car, and updates OnGround and AllWheelsDown. Returns false if the
+// wheel has no forces in this step.
 bool Tyre::FindTouch(bool airSlide) {
     _touches = _step.Get(_step.Wheel(_wheel)->*SimWheel::OnGround) &&
                _step.Get(SimCar::WheelLoad, _wheel) >= _step.Get(Constant::Zero);
@@ -63,7 +64,8 @@ bool Tyre::FindTouch(bool airSlide) {
     return _touches || airSlide;
 }
 
-// Returns the average load of the wheel over the last four steps.
+// Replaces the wheel's load by its average over the last four steps, and returns it. Call this only once in
+// each step, because it also adds the load to the history.
 F32 Tyre::UpdateAverageLoad() const {
     const i32 first = 4 * _wheel;
     const i32 last = first + 3;
@@ -102,6 +104,7 @@ Vec3 Tyre::Drive() const {
     return _step.Forward * force;
 }
 
+// Returns the brake force. If DriveCut is set, presses the brake fully first.
 Vec3 Tyre::ApplyBrake() const {
     if (_step.Get(SimCar::DriveCut)) _step.Set(SimCar::BrakeFiltered, F32(1));
     const double grip = _step.Get(SimCar::BrakeMu) + _step.Get(SimCar::BrakeMuBonus);

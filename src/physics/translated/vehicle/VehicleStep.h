@@ -1,6 +1,6 @@
 // Calculates the forces on the car in each tick, from the driver's inputs and the state of the car.
 //
-// StepVehicle calls the functions below one after the other. Their order matters, because each one uses
+// StepVehicle (VehicleStep.cpp) calls the functions below. The order there matters, because each one uses
 // fields of the car that the earlier ones have changed. VehicleStep holds the other values that they share.
 #pragma once
 

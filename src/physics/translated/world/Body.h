@@ -27,9 +27,10 @@ void PlaceBody(Cpu& cpu, Ptr<SimBody> body, Ptr<Vec3> position, Ptr<Mat3> rotati
 
 // ---- BodyStep.cpp: motion
 
-// Computes the inverse mass and inertia in world space, and the vertices of the hulls in world space, from
-// the position and the rotation. If these are invalid, for example because the body fell out of the world,
-// they are reset and the body becomes inactive. The result has no meaning.
+// Computes the inverse mass and inertia, and the vertices of the hulls, in physics space from the position
+// and the rotation. Resets the position and the rotation of a body with a hull if they are invalid, for
+// example because it fell out of the world; it is then inactive until the next call. The result has no
+// meaning.
 u32 UpdateDerivedState(Cpu& cpu, Ptr<SimBody> body);
 
 // Moves the body by one step, from its accumulated forces, the solver's constraint forces and, if

@@ -34,7 +34,7 @@ void CallPositionAccessors(Cpu& cpu, Ptr<SimBody> a, Ptr<SimBody> b) {
     PositionOf(cpu, b);
 }
 
-// Only triangles that overlap along the line between the bodies are compared.
+// Only compares triangles that reach into the other hull along the line between the bodies.
 void CollideHulls(Cpu& cpu, Ptr<SimBody> a, Ptr<SimShape> shapeA, Ptr<SimBody> b, Ptr<SimShape> shapeB) {
     const Ptr<SimHull> hullA = shapeA->*SimShape::Hull;
     const Ptr<SimHull> hullB = shapeB->*SimShape::Hull;

@@ -1,5 +1,6 @@
-// The PC program's routines for the position and the linear velocity of a body, as templates: every class of
-// bodies has its own copy of them in its vtable, because the classes store these vectors in different ways.
+// The PC program's routines for the position and the linear velocity of a body, as templates: ExtendedCar
+// stores these vectors in a different way than all other bodies, and has its own copy of the routines in its
+// vtable.
 //
 // `Storage` describes one class: the type of its objects, and how to read and write their vectors.
 //     using Object = ...;

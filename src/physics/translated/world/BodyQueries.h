@@ -59,7 +59,7 @@ inline void AddTo(Cpu& cpu, Ptr<Vec3> sum, const Vec3& summand) { cpu.Put(sum, c
 
 }  // namespace Detail
 
-// The origin of the body's axes, in world space.
+// The origin of the body's axes, in physics space.
 inline Vec3 PositionOf(Cpu& cpu, Ptr<SimBody> body) {
     if (Detail::HasPlain(cpu, body, SimBody::GetPosition, Routines::GetPosition))
         return cpu.Get(body->*SimBody::Position);

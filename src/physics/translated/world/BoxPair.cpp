@@ -65,7 +65,7 @@ Ptr<u8> TestBoxPair(Cpu& cpu, Ptr<u8> result, Ptr<Vec3> centreA, Ptr<Mat3> rotat
     return result;
 }
 
-// Stores element i of an array.
+// Copies element i of the array to `out`.
 Ptr<Vec3> CopyElement(Cpu& cpu, Ptr<Vec3> array, Ptr<Vec3> out, i32 i) {
     cpu.Put(out, cpu.Get(array + static_cast<u32>(i)));
     return out;

@@ -36,7 +36,7 @@ void BoxTriangleCollider::StoreIfLess(F32 depth, const Vec3& normal, i32 number)
     BestDepth = depth;
 }
 
-// Only a box on the side to which the normal points can be separated.
+// As in the PC program, a gap is only found if the box is on the side to which the normal points.
 bool BoxTriangleCollider::TestNormal(F32 p, F32 reach, const Vec3& axis, i32 number) {
     const F32 depth = F32(reach + p);
     if (depth < 0) return false;

@@ -47,7 +47,7 @@ struct BoxTriangleCollider {
     bool TestFace(F32 p0, F32 p1, F32 p2, F32 reach, const Vec3& axis, i32 number);
 
     // Tests the cross product of an axis of the box and an edge of the triangle like TestNormal. p0 and p1
-    // are the lowest and the highest position of the triangle, in any order.
+    // are where the triangle begins and ends along the axis, in any order.
     bool TestEdge(Cpu& cpu, F32 p0, F32 p1, F32 reach, const Vec3& axis, i32 number);
 
   private:

@@ -34,8 +34,8 @@ void AddCutContact(Cpu& cpu, Ptr<SimBody> body, const Vec3& a, const Vec3& b, co
 // contact is removed, too.
 void MergeTerrainContacts(Cpu& cpu, u8 first, Ptr<SimBody> body);
 
-// Removes contacts between two bodies that are nearly equal to an earlier one, among those from index `first`
-// on. The others get the material 0.
+// Among the contacts between two bodies from index `first` on, removes those that nearly equal an earlier
+// one. The others get the material 0.
 void MergeBodyContacts(Cpu& cpu, u8 first);
 
 // Replaces ContactBuffer by the contacts of all the body's shapes with the terrain. Sets TouchedTerrain if

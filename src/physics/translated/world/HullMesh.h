@@ -12,7 +12,7 @@ namespace Velmora::Exact::X86 {
 
 class HullMesh {
   public:
-    // Allocates memory for the planes in `frame`. Do not leave this frame while the object is used.
+    // Allocates memory for the planes in `frame`. Do not call frame.Leave() while the object is used.
     HullMesh(Cpu& cpu, StackFrame& frame, Ptr<SimHull> hull)
         : _cpu(cpu),
           _hull(hull),
@@ -27,10 +27,10 @@ class HullMesh {
     // The number of vertices: that of the hull, or more if a triangle refers to a later vertex.
     u32 VertexCount() const { return _vertexCount; }
 
-    // The position of a vertex in world space.
+    // The position of a vertex in physics space.
     Vec3 Vertex(u32 i) const { return {_vertices[i].x, _vertices[i].y, _vertices[i].z}; }
 
-    // The triangle with its plane, in world space. The first call computes the planes of all triangles,
+    // The triangle with its plane, in physics space. The first call computes the planes of all triangles,
     // because most hulls touch nothing and need none.
     const PlaneTriangle& operator[](u32 triangle) {
         if (!_hasPlanes)
@@ -42,7 +42,7 @@ class HullMesh {
         return _planes[triangle];
     }
 
-    // The triangle in world space, for a body with this pose.
+    // The triangle in physics space, for a body with this pose.
     Triangle Posed(u32 triangle, const Mat4& pose) const {
         auto corner = [&](u16 vertex) {
             const Vec4 p = Transform(pose, _cpu.Get(_cpu.Get(_hull->*SimHull::Vertices) + vertex));

@@ -125,8 +125,8 @@ void AddModel(Cpu& cpu, Ptr<ObjectRegistry> registry, u16 model, Ptr<InstanceRen
     frame.Leave();
 }
 
-// Counts one more use of a model, or one less if `renderer` is null. The last use removes the model's entry.
-// Releases the caller's reference to the renderer.
+// Counts one more use of a model, or one less if `renderer` is null. Removes the model's entry when no use is
+// left. Releases the caller's reference to the renderer.
 void CountModelUse(Cpu& cpu, Ptr<ObjectRegistry> registry, u16 model, Ptr<InstanceRenderer> renderer) {
     if (const auto node = FindInstances(cpu, registry, model)) {
         const auto uses = (node->*InstanceNode::Entry)->*InstanceEntry::Uses;

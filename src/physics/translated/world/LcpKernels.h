@@ -83,8 +83,8 @@ template <class Floats> void SolveLower(Floats l, Floats b, i32 n, i64 stride) {
     }
 }
 
-// Solves Lt x = b from the last row to the first, and stores x in b. Each product is rounded before it is
-// added.
+// Solves Lt x = b from the last row to the first, and stores x in b. In the sums over later rows, each
+// product is rounded before it is added; the products within a block of rows are not.
 template <class Floats> void SolveLowerTransposed(Floats l, Floats b, i32 n, i64 stride) {
     i32 i = n - 1;
     for (; i >= 3; i -= 4) {
@@ -124,7 +124,7 @@ template <class Floats> void SolveFactorised(Floats l, Floats d, Floats b, i32 n
 }
 
 // Solves L x = b for an even n, in blocks of two rows, and stores x in b. Unlike in SolveLower, each product
-// is rounded before it is added.
+// in the sums over earlier rows is rounded before it is added; the product within a block is not.
 template <class Floats> void SolveLowerByPairs(Floats l, Floats b, i32 n, i64 stride) {
     for (i32 i = 0; i < n; i += 2) {
         const Floats l0 = l + i * stride;

@@ -1,7 +1,7 @@
 // The pivoting method with which the constraint solver solves a linear complementarity problem: it finds x
 // and w with A x = b + w, where each x is between its bounds, and its w is 0 unless x is at a bound. At the
 // lower bound, w is positive or 0, at the upper bound negative or 0. (x is the force of a constraint row, w
-// the speed that remains.)
+// how far its speed after the step is above the target, divided by the length of the step.)
 //
 // The solver handles one variable after the other. The arrays are reordered in place, so that they always
 // start with the free variables, whose w is 0 and whose part of A is factorised, followed by the variables at
@@ -67,7 +67,7 @@ template <class View> struct State {
     Floats NewRowTimesD, NewRow;
     Floats Scratch;
     Ints AtHigh;           // for each variable at a bound: 1 at the upper bound, 0 at the lower one
-    Ints Friction;         // see LcpProblem::FrictionIndex
+    Ints Friction;         // for each variable, the caller's row whose x scales its bounds, or -1
     Ints Permutation;      // for each variable, its row in the caller's problem
     Ints FactorVariables;  // for each row of Factor, its variable
     i32 FreeCount, AtBoundCount;

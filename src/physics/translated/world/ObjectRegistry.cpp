@@ -226,6 +226,7 @@ class TickPass {
     void Run() {
         if (_count == 0 || !_cpu.Get(ModeEnabled + _cpu.Get(ModeIndex))) return;
         Sort();
+        // Buffers that are still wanted count as used in the last tick, so that others are taken away first.
         for (u32 i = 0; i < _count; ++i) {
             const auto record = Record(i);
             const u8 level = WantedLevel(record);
@@ -268,8 +269,8 @@ class TickPass {
             });
     }
 
-    // Adds the record to the draw list if its object accepts the wanted level of detail or, unless that is
-    // fixed, a lower one.
+    // Adds the record to the draw list if its object accepts the wanted level of detail. Otherwise also tries
+    // the lower levels, unless FixedLevel is set.
     void AddToDrawList(Ptr<RegistryRecord> record) {
         constexpr u32 acceptsLevel = 0xE24A54;
         const u32 wanted = _cpu.Get(record->*RegistryRecord::Level);

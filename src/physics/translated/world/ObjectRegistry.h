@@ -16,7 +16,8 @@ struct RegistryRecord;
 
 struct RegisteredObject : SceneModel {
     static constexpr Field<RegisteredObject, RegistryRecord> Record{4104};
-    static constexpr Field<RegisteredObject, VectorOf<u32>> Extras{4184};  // unknown content; see SideList
+    // Unknown content. Objects that have any are added to SideList.
+    static constexpr Field<RegisteredObject, VectorOf<u32>> Extras{4184};
     static constexpr Field<RegisteredObject, F32> Fade{4196};  // square root of its instances' opacity
 
     enum Slot : u32 {
@@ -38,8 +39,10 @@ struct RegistryRecord {
     static constexpr Field<RegistryRecord, u8> Band{41};    // 1 for a near object, 2 for a far one
 
     // Arrays with one element for each level of detail.
-    static constexpr Field<RegistryRecord, u8> Pooled{42};   // 1 while the object has borrowed buffers
-    static constexpr Field<RegistryRecord, u32> Stamps{48};  // the tick in which these buffers were used last
+    static constexpr Field<RegistryRecord, u8> Pooled{42};  // 1 while the object has borrowed buffers
+    // The tick in which these buffers were last used. If the object still wants them, it is at least the last
+    // tick.
+    static constexpr Field<RegistryRecord, u32> Stamps{48};
 };
 
 struct InstanceRenderer;

@@ -177,8 +177,8 @@ void BuildHull(Cpu& cpu, Ptr<SimHull> hull, Ptr<PropertyNode> definition, const 
 
 }  // namespace
 
-// Gives the shape a hull if the definition describes one. Skips children with a vertex or triangle number
-// that is too high. Releases the caller's reference to the definition.
+// Gives the shape a hull if the definition describes one. Skips vertices and triangles whose number is not
+// below their count, and triangles with an invalid corner. Releases the caller's reference to the definition.
 static void BuildShape(Cpu& cpu, Ptr<SimShape> shape, Ptr<PropertyNode> definition, Vec3 offset,
                        Ptr<Mat3> rotation) {
     if (IsNamed(cpu, definition, HullType)) {

@@ -11,7 +11,7 @@ namespace {
 
 struct Corner {
     Vec3 Point;
-    F32 Along;     // position along the line in which the planes meet
+    F32 Along;     // the point's x, y or z, on the axis closest to the line in which the planes meet
     F32 Distance;  // signed distance from the other triangle's plane
 };
 

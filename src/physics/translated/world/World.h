@@ -20,9 +20,9 @@ void UpdateWorld(Cpu& cpu, Ptr<SimWorld> world);
 // The second half of a step: solves the constraint rows and moves the bodies. Returns 0.
 u32 SolveWorld(Cpu& cpu, Ptr<SimWorld> world);
 
-// Adds a body to the end of the list, and tells it so through its vtable. Returns true.
+// Adds a body to the end of the list, and calls its EnterWorld. Returns true.
 bool AddBody(Cpu& cpu, Ptr<SimWorld> world, Ptr<SimBody> body);
-// Removes a body, and tells it so through its vtable. Returns false if the body is not in this world.
+// Removes a body, and calls its LeaveWorld. Returns false if the body is not in this world.
 bool RemoveBody(Cpu& cpu, Ptr<SimWorld> world, Ptr<SimBody> body);
 
 }  // namespace Velmora::Exact::X86
