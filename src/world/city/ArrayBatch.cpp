@@ -24,11 +24,11 @@ constexpr std::size_t layerOffset = 20;  // the layer follows the position and t
 
 struct KqtFile {
     std::optional<ByteBuffer> Content;
-    std::optional<Texture::Shape> Shape;  // no value if the file is missing, damaged, or unfit for an array
+    std::optional<Texture::Shape> Shape;  // no value if the file is missing or damaged
 };
 
-// Adds a surface to a merged mesh, whose buffers are already large enough, and increases the two numbers of
-// vertices and indices that the mesh has so far.
+// Adds a surface to a merged mesh, whose buffers are already large enough. `vertexCount` and `indexCount` say
+// how much of them is filled.
 void Append(ArrayBatch::Merged& merged, const ZvtTile& tile, const ZvtTile::Group& group,
             const ByteBuffer& textureFile, int& vertexCount, int& indexCount) {
     auto layer = std::ranges::find(merged.Names, group.Texture);

@@ -30,7 +30,7 @@ class ArrayBatch {
         bool U16() const { return VertexCount < 65536; }  // whether the indices have 16 bits instead of 32
     };
     struct Plan {
-        std::vector<Merged> Groups;
+        std::vector<Merged> Groups;          // the merged meshes
         std::set<std::size_t> MergedGroups;  // indices of the tile's surfaces that are part of a merged mesh
     };
 

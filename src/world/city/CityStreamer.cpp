@@ -27,8 +27,7 @@ void CityStreamer::Update() {
     static int id = -1;
     const Perf::Sample sample(id, "CityStreamer", Profiler::UpdateSuffix);
     const Perf::Span span(Perf::Stream);
-    // Without a target, or if its position is not a number in this frame, tiles are neither added nor
-    // removed.
+    // Without a target, or if its position is not a number in this frame, the choice of tiles stays the same.
     const Vec3 position = Target ? Target->Position() : Vec3{NAN, NAN, NAN};
     if (std::isfinite(position.X + position.Z)) {
         const Vec3 step = position - _lastTarget;

@@ -6,9 +6,9 @@
 //     city->SwitchArea("kr", GameData::ToEngine(x, y, z));
 //     city->Target = car;
 //
-// Use it on the main thread only. The event TileParsed is raised on worker threads. Handlers of the events
-// may call any function of the streamer, even SwitchArea. If a handler throws, the error is logged and the
-// other handlers are still called.
+// Use it on the main thread only. The event TileParsed is raised on worker threads, so its handlers must not
+// use the streamer. Handlers of the other events may call any function of it, even SwitchArea. If a handler
+// throws, the error is logged and the other handlers are still called.
 #pragma once
 
 #include <climits>
@@ -38,13 +38,14 @@ class CityStreamer final : public Platform::Component {
 
     // Raised when the files of a tile have been read, with the name of the tile and its surfaces. These are
     // nullptr if they could not be read or come from a ".zvt" file, and if the tile only has walls. Tiles
-    // without surfaces and walls are not reported.
-    // Worker threads raise the event, for several tiles at the same time. The destructor of the streamer
-    // waits for handlers that are running. A handler must share ownership of any object that could be
-    // destroyed earlier.
+    // without surfaces and walls are not reported, and neither are those with damaged surfaces and no ".col"
+    // or ".walls" file. Worker threads raise the event, for several tiles at the same time. The destructor of
+    // the streamer waits for handlers that are running. A handler must share ownership of any object that
+    // could be destroyed before the streamer.
     using ParsedEvent = ParsedNotifier::Event;
     ParsedEvent& TileParsed() { return _parsed->Listeners; }
-    // Raised when a tile is complete, with its root object, whose name is the name of the tile.
+    // Raised when a tile that TileParsed has reported is complete, with its root object, whose name is the
+    // name of the tile.
     Event<const Platform::Ref<Platform::SceneObject>&> TileReady;
     // Raised just before a tile is destroyed, with its name. It is not raised for the tiles that are
     // destroyed together with the streamer.

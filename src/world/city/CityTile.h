@@ -1,5 +1,5 @@
-// The scene objects of one city tile, and everything else that exists for their sake: the destructor destroys
-// them, and releases the materials and textures that the tile shares with others.
+// The scene objects of one city tile, and the meshes, materials and textures that only this tile uses. The
+// destructor destroys them, and releases the materials and textures that the tile shares with others.
 #pragma once
 
 #include <string>

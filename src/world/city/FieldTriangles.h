@@ -1,6 +1,6 @@
 // Provides everything in the city that cars can collide with: the ground, the walls and the props of each
-// tile, as triangles for the car physics. Some walls only stop players below a certain level. All coordinates
-// are in game space.
+// tile, as triangles for the car physics. Some walls only stop players below a certain level. Coordinates are
+// in game space, except where noted.
 //
 // Three handlers connect it to the city, and a car drives on its Grid:
 //
@@ -52,13 +52,13 @@ class FieldTriangles {
 
     // ---- Tiles. Any thread may call Prepare; the other functions are for the main thread.
 
-    // Reads the triangles of a tile from its files, or from `tile` if it has no file for them. Cars cannot
-    // collide with them until Activate is called. A tile is only read once, unless one of its files could not
-    // be read.
+    // Reads the triangles of a tile: the ground from its ".col" file, or else from the surfaces in `tile` or
+    // in its ".kqf" file, and then its walls and props. Cars cannot collide with them until Activate is
+    // called. A tile is only read once, unless one of its files could not be read.
     void Prepare(const std::string& name, const KqfTile* tile);
     void Activate(const std::string& name);    // lets cars collide with the tile
     void Deactivate(const std::string& name);  // lets cars pass through the tile again
-    // Whether cars can drive on the tile: it has been activated, and its ground has been read.
+    // Whether the tile is active and its ground could be read. Also true for a tile without any ground.
     bool IsActive(const std::string& name) const {
         const auto tile = _active.find(name);
         return tile != _active.end() && !tile->second.empty();
@@ -78,7 +78,7 @@ class FieldTriangles {
     // ---- Conversion between physics space and game space
 
     // Places physics space in game space: its point `physicsOrigin` is at `gameOrigin`, and it is turned by
-    // the yaw.
+    // the yaw, anticlockwise as seen from above.
     void SetFrame(const Platform::Vec3& physicsOrigin, const Platform::Vec3& gameOrigin, float yawRadians);
     Platform::Vec3 ToGame(const Platform::Vec3& point) const;         // from physics space to game space
     Platform::Vec3 ToPhysics(const Platform::Vec3& point) const;      // from game space to physics space

@@ -35,7 +35,7 @@ constexpr Kind kinds[] = {{"roadend_level", 5},
                           {"roadend_corner", 5}};
 constexpr int levelKind = 0;  // the index of "roadend_level", which only players below a certain level see
 
-// Each strip is drawn twice: with the base material, and with the glow above it. A material is null if its
+// Each strip is drawn twice: with the base material and with the glow material. A material is null if its
 // texture is missing.
 struct Materials {
     Asset<Material> Base, Glow;

@@ -40,7 +40,8 @@ template <class T> bool HasFinished(std::future<T>& work, bool waits) {
     return IsReady(work);
 }
 
-// Whether a mesh is more than a point or a straight line, so that it can be a collider.
+// Whether a mesh can be a collider: it needs three vertices, and a bounding box that extends along at least
+// two axes.
 bool HasArea(const Asset<Mesh>& mesh) {
     constexpr float flat = 0.0001f;
     const Vec3& half = mesh->Box.Half;

@@ -54,8 +54,8 @@ class TileBuild {
     // Finished: nothing is left to do. EndOfStage: build nothing else in this frame. Unfinished: the time is
     // up, or a worker is still reading.
     enum class Progress { Unfinished, EndOfStage, Finished };
-    // Continues to build for about so many milliseconds. With NoLimit it waits for the workers and finishes
-    // the tile.
+    // Continues to build for about `budgetMs` milliseconds. With NoLimit it waits for the workers and
+    // finishes the tile.
     Progress Step(double budgetMs);
     static constexpr double NoLimit = std::numeric_limits<double>::infinity();
 
@@ -65,7 +65,8 @@ class TileBuild {
 
   private:
     struct TileFiles {
-        // The surfaces, from one of the two kinds of files. Neither has a value if there is nothing to show.
+        // The surfaces, from one of the two kinds of files. Neither has a value if the tile has no surfaces,
+        // or if they could not be read.
         std::optional<KqfTile> Kqf;
         std::optional<ZvtTile> Zvt;
         ArrayBatch::Plan Plan;  // how to merge the surfaces of Zvt
@@ -101,7 +102,8 @@ class TileBuild {
     void AddObject(const std::string& name, const MeshAsset& mesh,
                    const Platform::Asset<Platform::Material>& material, bool isCutOut);
 
-    // ---- The stages after the surfaces, in this order. Each frame completes one of them at most.
+    // ---- The stages after the surfaces, in this order. Except with NoLimit, each frame completes one of
+    // them at most.
 
     bool AddColliders(double end);
     bool SwitchShadowsOff(double end);  // for the surfaces only: props are added later, and cast shadows

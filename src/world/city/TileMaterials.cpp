@@ -53,7 +53,7 @@ void TileMaterials::UseTexture(const std::string& name, const MaterialAsset& mat
     SharedTexture& texture = _textures[name];
     ++texture.Uses;
     if (texture.IsKnown) {
-        if (texture.Image) material->Set(property, Asset<Texture>(texture.Image));
+        if (texture.Texture) material->Set(property, Asset<Texture>(texture.Texture));
         return;
     }
     texture.Waiting.emplace_back(material, property);
@@ -73,7 +73,7 @@ void TileMaterials::ReleaseTexture(const std::string& name) {
     const auto texture = _textures.find(name);
     if (texture == _textures.end() || texture->second.Uses == 0 || --texture->second.Uses > 0) return;
     if (texture->second.IsLoading) return;  // FinishLoading will destroy it
-    Destroy(texture->second.Image);
+    Destroy(texture->second.Texture);
     _textures.erase(texture);
 }
 
@@ -157,7 +157,7 @@ void TileMaterials::FinishLoading(Load& load) {
     // texture tries the ".kqt" file again.
     if (!image && !load.IsPng && HasFile(load.Name + ".png")) return StartLoading(load.Name, true);
     texture.IsKnown = image || load.IsPng;
-    texture.Image = image;
+    texture.Texture = image;
     for (const auto& [material, property] : std::exchange(texture.Waiting, {}))
         if (material && image) material->Set(property, Asset<Texture>(image));
 }

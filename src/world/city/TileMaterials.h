@@ -51,9 +51,9 @@ class TileMaterials {
     };
     struct SharedTexture {
         int Uses = 0;
-        bool IsKnown = false;  // has been loaded, or cannot be loaded: then Image is nullptr
+        bool IsKnown = false;  // has been loaded, or cannot be loaded: then Texture is nullptr
         bool IsLoading = false;
-        Platform::Asset<Platform::Texture2D> Image;
+        Platform::Asset<Platform::Texture2D> Texture;
         // Materials that get the texture when it has been loaded, and the property in which they need it.
         std::vector<std::pair<Platform::Ref<Platform::Material>, Platform::Property>> Waiting;
     };

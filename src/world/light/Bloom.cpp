@@ -100,7 +100,7 @@ void Bloom::ApplyChain(const Target& source, const Target& target) {
         _material->Set(names[i], Asset<Texture>(levels[i]));
     }
     Drawing::Current().Copy(source, target, _material, mixPass);
-    // The material must not keep the temporary targets: they are now free for other images.
+    // Let go of the temporary targets, so that they can be used again.
     for (const Property& name : names) _material->Set(name, Asset<Texture>());
 }
 

@@ -22,7 +22,8 @@ class Bloom final : public Platform::PostEffect {
 
     // ---- For a complete material. EnvPreset sets these values for each time of day.
     float Exposure = 1;
-    // The limits and strengths of the glow for bright and for very bright parts.
+    // For the shader: the glow begins at the brightness VeryHigh. What is above it is multiplied by
+    // VeryHighMul, limited to High, and added to the image with the strength HighMul.
     float High = 2, HighMul = 0.12f, VeryHigh = 0.25f, VeryHighMul = 2;
     bool Active = false;  // switches the chain on; EnvPreset does so when it is dark
     // Sets Exposure and the four values after it. Does nothing if there are fewer than five values.

@@ -20,12 +20,12 @@ class EnvPreset {
         std::string Skydome;  // may be empty: use Sky()
         // The name of the sky for SkyDome.
         std::string Sky() const { return Skydome.empty() ? "day" : Skydome; }
-        // The arguments of PcLook::SetTints.
+        // Colours by which the city's light maps, and the city as a whole, are multiplied.
         Platform::Colour Lightmap = Platform::Colour::White(), Weather = Platform::Colour::White();
         std::optional<Platform::Colour> Fog;
         std::optional<std::pair<float, float>> FogRange;  // start and end, in metres
         float Exposure = 1;                               // the same as Hdr[0]
-        std::array<float, 5> Hdr{1, 2, 0.12f, 0.25f, 2};  // the arguments of Bloom::SetHdr
+        std::array<float, 5> Hdr{1, 2, 0.12f, 0.25f, 2};  // exposure and glow, for Bloom::SetHdr
     };
     // The fog of an area. Presets that have no fog of their own use it, except "day" and "default".
     struct RegionFog {
@@ -38,7 +38,8 @@ class EnvPreset {
     // 3 night ("night_kr"), 4 sunrise ("sunrise"). Any other number means day.
     static std::string ForPhase(int phase);
     // Returns the preset with this name. The first call reads its file, and the result is kept. Values that
-    // are missing or malformed are the defaults of Env. Any thread may call it.
+    // are missing or malformed are the defaults of Env, but colours with fewer than four numbers are white.
+    // Any thread may call it.
     static const Env& Load(const std::string& name);
     // Returns the fog of an area. The first call for an area reads the file, and the result is kept. Any
     // thread may call it.

@@ -138,8 +138,8 @@ void GraphicsQuality::Refresh() {
 
 bool GraphicsQuality::HasBloom() { return _level >= 0 && levels[_level].HasBloom && _autoTrim < 5; }
 
-// Refresh calls ApplyTrim after it has set the values of the level. Bloom, which a trim of 5 switches off, is
-// not handled here but in HasBloom.
+// Lowers the quality by _autoTrim steps (see SetAutoTrim). Refresh calls this function after it has set the
+// values of the level. HasBloom handles the bloom, which step 5 switches off.
 void GraphicsQuality::ApplyTrim() {
     if (ReflectEvery > 0) ReflectEvery = std::max(ReflectEvery, 1.0f);
     ReflectFar = std::min(ReflectFar, 150.0f);
@@ -226,7 +226,7 @@ void GraphicsQuality::HighlightChosenLevel() {
             static_cast<int>(i) == _level ? UiKit::Accent : UiKit::CardHi;
 }
 
-// ---- iOS devices. The number in a model's name grows with each year's models.
+// ---- iOS devices. Newer models have higher numbers, but those called iPad11 are weaker than iPad8.
 
 std::optional<int> IosClass::StartLevel() {
     if (StartWords::Has("-tieriosold") || Device::System != Device::Kind::Ios) return {};

@@ -54,8 +54,8 @@ class GraphicsQuality final : public Platform::Component {
 
     static constexpr float MinAutoScale = 0.6f;
     static constexpr int MaxTrim = 6;
-    static float AutoScale() { return _autoScale; }  // see SetAutoScale
-    static int AutoTrim() { return _autoTrim; }      // see SetAutoTrim
+    static float AutoScale() { return _autoScale; }  // factor for the rendered width and height
+    static int AutoTrim() { return _autoTrim; }      // how many things are reduced, from 0 to MaxTrim
     // Lets a phone render fewer pixels: multiplies the width and height of the image by a factor from
     // MinAutoScale to 1, rounded to tenths.
     static void SetAutoScale(float scale);

@@ -24,8 +24,8 @@ struct PcLook {
     static Platform::Ref<Platform::Sun> Apply();
     // Prepares the main camera of a new scene: background colour, bloom, view distance and sky.
     static void Camera(const Platform::Ref<Platform::Camera>& camera);
-    // Sets everything that depends on both the time of day and the graphics level: the distance of the fog,
-    // the view distance, and whether bloom is on. EnvPreset and GraphicsQuality call it after each change.
+    // Sets the distance of the fog and the view distance, which depend on both the time of day and the
+    // graphics level, and switches bloom on or off. EnvPreset and GraphicsQuality call it after each change.
     static void Refresh(const Platform::Ref<Platform::Camera>& camera = Platform::Camera::Main());
     // Sets the two colours by which the shaders multiply the city: one for its light maps, one for the
     // weather.

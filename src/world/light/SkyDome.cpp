@@ -25,7 +25,7 @@ void SkyDome::Attach(const Ref<Camera>& camera, const std::string& time) {
     const auto skyMaterial = Resources::Load<Material>("Materials/SkyDome");
     if (!scene || !skyMaterial) return;
     const auto sky = SceneObject::Create("Sky");
-    scene->Spawn(sky, {}, 1, true)->SetEnabled(false);  // without the component that would animate it
+    scene->Spawn(sky, {}, 1, true)->SetEnabled(false);  // the sky does not move
     Bounds bounds{sky->Position(), {}};
     for (const auto& renderer : sky->GetAll<MeshRenderer>()) {
         const auto material = Make<Material>(*skyMaterial);

@@ -16,7 +16,8 @@ class Person final : public Platform::Component {
     // Reads the files of a person and of some actions on a worker thread. If this has not been done, Make and
     // Play read them, which can take longer than a frame.
     static std::future<void> Prepare(int personId, std::vector<std::string> actions);
-    // Creates a person below `parent`, standing still. Returns null if the game data has no such person.
+    // Creates a person below `parent`, standing still. Returns null if there is no such person, or if the
+    // model cannot be used.
     static Platform::Ref<Person> Make(int personId, const Platform::Ref<Platform::SceneObject>& parent);
 
     // ---- Actions, such as "walk". Each one is an animation of the person's set.

@@ -89,7 +89,8 @@ bool Dim(std::span<Colour32> pixels, int width, int height, const LevelZones::Zo
     return hasChanged;
 }
 
-// Returns a copy of a texture's pixels. It is empty if they are not in main memory or have another format.
+// Returns a copy of a texture's pixels. It is empty if they are not in main memory, or if their format is not
+// Rgba8.
 std::vector<Colour32> PixelsOf(const TextureAsset& texture) {
     if (!texture->IsReadable() || texture->GetShape().Format != TextureFormat::Rgba8) return {};
     const auto pixels = texture->Pixels();

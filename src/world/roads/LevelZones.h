@@ -23,12 +23,12 @@ class LevelZones {
     // Returns the zones of an area in the order of its file, or an empty list if there is no such file. Any
     // thread may call it. Call it on a worker thread first: the first call reads the file.
     static const std::vector<Zone>& Of(const std::string& area);
-    // Returns the zone that the full map shows to a player: the first one for the player's level. If the
-    // level is above all limits, returns the last zone. Returns nullptr if the area has no zones.
+    // Returns the zone that the full map shows to a player: the first one for the player's level, or the last
+    // zone if there is none for it. Returns nullptr if the area has no zones.
     static const Zone* ShownZone(const std::string& area, int level);
 
     // Whether a player may be at a position in game space. Always true if there is no zone for the player's
-    // level.
+    // level, or if that zone has no triangles.
     static bool InsideAllowed(const std::string& area, int level, float x, float y);
     // Returns the level for FieldTriangles::SetPlayerLevel while the player is at this position. It is the
     // player's level, or, outside of the zone, one for which all walls are open, so that the player can
@@ -40,7 +40,8 @@ class LevelZones {
 
     // Returns a copy of the full map on which everything outside of the shown zone is darker. `map` shows the
     // square of game space from (x0, y0) to (x0 + span, y0 + span). Returns `map` itself if there is nothing
-    // to darken. Results are kept.
+    // to darken, or if its pixels are not in main memory. The first result for a map and a zone is kept, even
+    // if a later call gives another square.
     static Platform::Asset<Platform::Texture2D> Mask(const std::string& area, int level,
                                                      const Platform::Asset<Platform::Texture2D>& map,
                                                      float x0, float y0, float span);

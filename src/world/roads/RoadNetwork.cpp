@@ -20,7 +20,7 @@ namespace {
 
 using Points = std::vector<Vec3>;
 
-// Converts to an integer. Limits the value so that a few can still be added to or subtracted from it: files
+// Converts to an integer. Limits the value to 2 billion, so that adding a small number cannot overflow: files
 // may contain any number, even NaN, which becomes the lower limit.
 int ToInt(float value) {
     constexpr float largest = 2e9f;

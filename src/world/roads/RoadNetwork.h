@@ -61,12 +61,12 @@ class RoadNetwork {
     std::vector<Lane> Lanes, Ways;
     std::vector<Road> Roads;
 
-    // Returns all lanes near a position. Some may be farther away than `radius`: the search is by squares of
-    // 100 m, and the result contains everything with a point in a square that the radius may reach.
+    // Returns the lanes that have a point near a position. A long straight lane can pass by without one. Some
+    // lanes may be farther away than `radius`, because the search is by squares of 100 m.
     std::vector<const Lane*> LanesNear(const Platform::Vec3& position, float radius) const {
         return Near(Lanes, _grid, position, radius);
     }
-    // Returns all ways near a position. Like LanesNear, it may return some that are farther away.
+    // Like LanesNear, but returns ways.
     std::vector<const Lane*> WaysNear(const Platform::Vec3& position, float radius) const {
         return Near(Ways, _wayGrid, position, radius);
     }
@@ -76,7 +76,8 @@ class RoadNetwork {
     // For each square with points: the indices of the lanes or ways that have these points.
     using Grid = std::map<std::pair<int, int>, std::vector<int>>;
 
-    static void FillGrid(const std::vector<Lane>& lines, Grid& grid);  // notes which squares the lines touch
+    // Notes which squares contain points of the lines.
+    static void FillGrid(const std::vector<Lane>& lines, Grid& grid);
     // Returns the lanes or ways with a point in one of the squares around a position.
     static std::vector<const Lane*> Near(const std::vector<Lane>& lines, const Grid& grid,
                                          const Platform::Vec3& position, float radius);
