@@ -53,7 +53,7 @@ CarCubes::Cube CarCubes::Env() { return LoadOnce(surroundings); }
 
 CarCubes::Cube CarCubes::Sun() { return LoadOnce(sunOnly); }
 
-Mat4 CarCubes::RotationFromSunToUp() {
+Mat4 CarCubes::SunRotation() {
     return Mat4::Placement({}, Quat::FromTo(-Normalised(PcLook::SunDirGame), Vec3::Up()), Vec3::One());
 }
 
@@ -66,7 +66,7 @@ void CarCubes::SetLight(Material& material, float envFactor, const Colour& sunCo
     material.Set("_SunDiffuse", PcLook::SunDiffuse);
     material.Set("_Ambient", PcLook::Ambient);
     material.Set("_SunDir", Vec4{sunlight.X, sunlight.Y, sunlight.Z, 0});
-    material.Set("_SunRot", RotationFromSunToUp());
+    material.Set("_SunRot", SunRotation());
 }
 
 Asset<Material> CarCubes::Paint(const Asset<Texture>& texture, float cutoff) {

@@ -21,7 +21,7 @@ class CarCubes {
     static Cube Sun();
     // Returns the rotation that turns the direction to the sun, in game space, to +y. There the cubemap of
     // the sun has its bright spot.
-    static Platform::Mat4 RotationFromSunToUp();
+    static Platform::Mat4 SunRotation();
 
     // Returns a new car paint with this texture. Pixels with an alpha below `cutoff` are not drawn.
     static Platform::Asset<Platform::Material> Paint(const Platform::Asset<Platform::Texture>& texture,
