@@ -52,8 +52,7 @@ void GameMain::Update() {
 }
 
 void GameMain::HandleMessage(const std::string& from, const GameClient::Message& message) {
-    // During the login, replies arrive through futures. A closed connection does not matter yet, because the
-    // player can log in again.
+    // During the login, replies arrive through futures, and the login screen notices a closed connection.
     if (!_field) return;
     // Messages from "udp" were sent by other players, who may only tell us where their cars are.
     if (from == "udp" && message->Id() != Protocol::GameServer::GopCarStatus::ClassId) return;

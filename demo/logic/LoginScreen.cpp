@@ -41,7 +41,9 @@ void LoginScreen::Start() {
     LoginArt::Shade(background->Box());
     LoginArt::PlayVideo();
     LoginArt::Brand(_screen, LoginArt::Margin());
-    RunCoroutine(LogIn());
+    _userName = StartWords::After("-user").value_or("");
+    if (const char* password = std::getenv("VELMORA_PASSWORD")) _password = password;
+    RunCoroutine(LogIn(""));
 }
 
 void LoginScreen::OnDestroyed() {
@@ -53,7 +55,7 @@ void LoginScreen::OnDestroyed() {
 
 // ---- Steps of the login
 
-Coroutine LoginScreen::LogIn() {
+Coroutine LoginScreen::LogIn(std::string error) {
     const std::string server = StartWords::After("-server").value_or("");
     const auto colon = server.rfind(':');
     const auto port = colon == server.npos ? std::nullopt : ToNumber<int>(server.substr(colon + 1));
@@ -62,9 +64,9 @@ Coroutine LoginScreen::LogIn() {
         co_return;
     }
     ShowNewPanel("Log in");
-    const char* knownPassword = std::getenv("VELMORA_PASSWORD");
-    const auto user = AddInput("Name", -150, StartWords::After("-user").value_or(""), false);
-    const auto password = AddInput("Password", -254, knownPassword ? knownPassword : "", true);
+    _error->Text = error;
+    const auto user = AddInput("Name", -150, _userName, false);
+    const auto password = AddInput("Password", -254, _password, true);
     // The button shares the flag, because it exists for one frame longer than this coroutine.
     const auto isClicked = std::make_shared<bool>();
     const auto button = AddButton("Drive", -378, [isClicked] { *isClicked = true; });
@@ -76,8 +78,10 @@ Coroutine LoginScreen::LogIn() {
         while (!*isClicked && !Input::WentDown(Key::Return) && !ContinuesByItself()) co_await NextFrame{};
         *isClicked = false;
         button->IsUsable = false;
-        ReportStep(fmt::format("Logging in to {} as {}", server, user->Text()));
-        auto login = _client.LoginAsync(server.substr(0, colon), *port, user->Text(), password->Text());
+        _userName = user->Text();
+        _password = password->Text();
+        ReportStep(fmt::format("Logging in to {} as {}", server, _userName));
+        auto login = _client.LoginAsync(server.substr(0, colon), *port, _userName, _password);
         while (!IsReady(login)) co_await NextFrame{};
         const auto refusal = login.get();
         if (!refusal) break;
@@ -110,11 +114,15 @@ Coroutine LoginScreen::ChooseCharacter() {
     co_await Seconds(pauseAroundScreenshot);
     SaveScreenshot("4-characters");
     co_await Seconds(pauseAroundScreenshot);
-    while (!*chosenId && !ContinuesByItself()) co_await NextFrame{};
+    // If the connection closes, do not wait for the player: SelectAsync then returns an error immediately.
+    while (!*chosenId && !ContinuesByItself() && _client.Connected()) co_await NextFrame{};
     auto selection = _client.SelectAsync(chosenId->value_or(characters[0].CharacterId));
     while (!IsReady(selection)) co_await NextFrame{};
     if (const auto refusal = selection.get()) {
-        QuitWithError(*refusal);
+        if (ContinuesByItself())
+            QuitWithError(*refusal);
+        else
+            RunCoroutine(LogIn(*refusal));
         co_return;
     }
     ReportStep(fmt::format("Playing as {}", ToUtf8(_client.CharacterName())));

@@ -20,7 +20,8 @@ class LoginScreen final : public Platform::Component {
     void OnDestroyed() override;
 
   private:
-    Platform::Coroutine LogIn();
+    // `error` tells the player why he has to log in again. It is empty at first.
+    Platform::Coroutine LogIn(std::string error);
     Platform::Coroutine ChooseCharacter();
 
     // Replaces the panel by a new one that only has a title.
@@ -37,6 +38,7 @@ class LoginScreen final : public Platform::Component {
     GameClient& _client;
     Platform::Ref<Platform::UiRect> _screen, _panel;
     Platform::Ref<Platform::Label> _error;  // a line of the panel, empty if there is no error
+    std::string _userName, _password;       // what the input fields contain at first
     bool _isDone = false;
 };
 
