@@ -211,7 +211,7 @@ static void BuildScene(const std::string& folder) {
     const auto world = SceneObject::Create("world");
     for (const auto& [name, scene] : {std::pair("campfire", Fireplace()), std::pair("fire", Fire())}) {
         Files::Replace(GameData::Path(std::string("effect/") + name + ".0m"), scene.Bytes);
-        EffectScene::Load(name)->Spawn(world, {-0.7f, 0, 0}, 1, true);
+        if (const auto effect = EffectScene::Load(name)) effect->Spawn(world, {-0.7f, 0, 0}, 1, true);
     }
     LightExhaustPipes();
     const auto camera = SceneObject::Create("camera")->Add<Camera>();
