@@ -12,6 +12,7 @@
 #include <mutex>
 
 #include "base/Clock.h"
+#include "base/Errors.h"
 #include "base/IoThreads.h"
 #include "base/Lifetime.h"
 #include "base/Random.h"
@@ -84,6 +85,7 @@ struct GameServer::State : std::enable_shared_from_this<State> {
     // Moves the second car to its next position.
     GopCarStatus NextStateOfOtherCar();
     void Record(const std::string& name, const Message& message) {
+        if (!Script.KeepsMessages) return;
         std::scoped_lock lock(Mutex);
         Received.emplace_back(name, message);
     }
@@ -328,6 +330,7 @@ GameServer::~GameServer() {
 std::uint16_t GameServer::Port() const { return _state->Listeners[0]->Port; }
 
 std::vector<std::pair<std::string, GameServer::Message>> GameServer::Received() const {
+    if (!_state->Script.KeepsMessages) throw InvalidOperationException("this server keeps no messages");
     std::scoped_lock lock(_state->Mutex);
     return _state->Received;
 }

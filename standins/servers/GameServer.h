@@ -27,6 +27,8 @@ class GameServer {
         // car begins again at the first. If the list is empty, there is no second player.
         using Position = std::array<float, 2>;
         std::vector<Position> OtherCarPath = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
+        // Whether to keep all received messages for Received and Count. This needs more and more memory.
+        bool KeepsMessages = false;
 
         // The options below let tests simulate faults. Messages are given by their class ids.
         int SilentAgentPort = 0;                    // if set, the agent list also names a server at this port
@@ -53,9 +55,9 @@ class GameServer {
     std::uint16_t Port() const;
 
     // All messages received so far, each with the name of the server that received it: "game", the name of an
-    // agent, or "udp" for the relay.
+    // agent, or "udp" for the relay. Throws if Options::KeepsMessages is not set.
     std::vector<std::pair<std::string, Message>> Received() const;
-    // Returns how many messages of class T this server has received.
+    // Returns how many messages of class T this server has received. Throws like Received.
     template <class T> int Count(const std::string& server) const {
         int count = 0;
         for (const auto& [name, message] : Received())

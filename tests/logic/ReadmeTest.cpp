@@ -29,7 +29,7 @@ TEST(Readme, GameLogicDrivesInRealTimeUntilTheConnectionOrTheAppEnds) {
     World::GameData::SetRoot(data.Path);
     Exact::FieldGrid ground;
     Demo::AddGround(ground, false);
-    Demo::GameServer server({.CarSpec = Demo::MakeCarSpec().ToBytes()});
+    Demo::GameServer server({.CarSpec = Demo::MakeCarSpec().ToBytes(), .KeepsMessages = true});
 
     using Clock = std::chrono::steady_clock;
     constexpr int states = 20;  // the car sends ten per second

@@ -51,6 +51,7 @@ class GameClientTest : public testing::Test {
     ~GameClientTest() override { Client.DisposeAsync().wait(); }
 
     void StartServer(GameServer::Options options = {}) {
+        options.KeepsMessages = true;
         Server = std::make_unique<GameServer>(std::move(options));
     }
     std::string Login(const std::string& password = "pass") {
