@@ -11,7 +11,7 @@ namespace Velmora::App {
 
 class StartReport final : public Platform::Component {
   public:
-    // Saves the screenshots in this folder, or takes none if it is empty.
+    // Saves the screenshots in this folder. An empty text means that none are taken.
     explicit StartReport(std::string screenshotFolder) : _screenshotFolder(std::move(screenshotFolder)) {}
     void Update() override;
 

@@ -46,7 +46,7 @@ Terminal::Terminal(const std::string& logFile) : _log(logFile) {
             if (!failedStep) failedStep = lastStep;
             hasGameFailed |= isGame;
         } else if (level == Log::Level::Warning && line.starts_with("v2: ")) {
-            Print(stderr, line);  // explains why the app runs its own, built-in game code
+            Print(stderr, line);  // for example why the app runs its own, built-in game code
         } else if (isGame) {
             Step(std::string(line));
         } else if (RemovePrefix(line, "drive: ")) {

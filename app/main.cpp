@@ -38,7 +38,7 @@ using App::Options, App::Terminal;
 using Platform::Device, Platform::Resources, Platform::Scenes, Platform::SceneObject;
 using Phone = Platform::App;
 
-constexpr std::int32_t buildNumber = 1;  // the version of the app
+constexpr std::int32_t buildNumber = 1;  // by which servers tell whether the app is outdated
 
 // Returns the path of a file or folder next to this program.
 std::string PathNextToProgram(const char* name) {
@@ -101,7 +101,7 @@ class WindowedPhone final : public Platform::Host {
 
 void SetUpPhone(const Options& options) {
     const std::string folder = options.Phone.empty() ? PathNextToProgram("phone") : options.Phone;
-    // Throws if another client uses this folder. Otherwise, this client would delete that one's data and log.
+    // Throws if another client uses this folder. Starting here deletes the log and, with --fresh, the data.
     static const FolderLock lock(folder);
     Phone::DataFolder = Files::Join(folder, "velmora");
     Phone::CommandLine = {"velmora"};

@@ -16,14 +16,14 @@ install_packages() {
     "${sudo[@]}" env DEBIAN_FRONTEND=noninteractive apt-get -qq install -y --no-install-recommends $missing >/dev/null
 }
 
-# quietly COMMAND...: runs a command and shows its output only if it fails.
+# quietly COMMAND...: runs a command. If it fails, shows the end of its output and ends the script.
 quietly() {
     local said
     said=$("$@" 2>&1) || { grep -v '^\[' <<<"$said" | tail -n 60; exit 1; }
 }
 
 # build FOLDER [TARGET...]: configures the build folder if it is new, then builds the targets, or everything.
-# The variables SANITIZE and OPTIMISATION choose sanitizers and optimisation flags.
+# The variables SANITIZE and OPTIMISATION choose the sanitizers and optimisation flags of a new folder.
 build() {
     local folder=$1 quiet=quietly
     shift

@@ -40,7 +40,7 @@ void ParticlesOfAFrame(benchmark::State& state) {
 }
 BENCHMARK(ParticlesOfAFrame)->Unit(benchmark::kMicrosecond);
 
-// Measures 50 scenes with 10 parts each. All parts move, turn and fade.
+// Measures 50 scenes with 10 parts each. All parts move and turn.
 void PartsOfAFrame(benchmark::State& state) {
     MainThread::Claim();
     const auto world = SceneObject::Create("world");

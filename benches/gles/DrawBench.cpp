@@ -12,9 +12,9 @@
 namespace Velmora::Platform {
 namespace {
 
-// Draws many meshes, each with another material than the one before, into a tiny image, so that the number of
-// pixels does not matter. Without a graphics chip, most of the time is spent in the driver, which copies the
-// state of all textures whenever the material changes.
+// Draws many meshes into a tiny image, so that the number of pixels does not matter. If there are several
+// materials, each mesh has another one than the mesh before. Without a graphics chip, most of the time is
+// then spent in the driver, which copies the state of all textures whenever the material changes.
 void DrawMeshes(benchmark::State& state) {
     static const GlContext context;
     MainThread::Claim();

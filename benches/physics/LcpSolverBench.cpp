@@ -8,7 +8,7 @@ namespace Velmora::Exact::X86 {
 namespace {
 
 // Returns how many of the rows have no bounds. 16 rows stand for a driving car: 12 for its suspension, which
-// are unbounded, and one contact per wheel.
+// are unbounded, and four for contacts with the ground.
 i32 Unbounded(i32 rows) { return rows == 16 ? 12 : 0; }
 
 void SolveEmulated(benchmark::State& state) {

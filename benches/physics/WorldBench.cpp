@@ -1,5 +1,5 @@
-// Measures two parts of a step of the rigid-body world that take longer if there are more contacts: solving
-// the constraints, and finding the contacts of a hull with the terrain.
+// Measures two parts of a step of the rigid-body world: solving the constraints of a car, and finding the
+// contacts of a hull with more or less terrain.
 #include <benchmark/benchmark.h>
 
 #include <cmath>

@@ -13,7 +13,7 @@ struct Turning : Component {
     void Update() override { Object()->Rotate(Quat::AngleAxis(90 * Time::Delta(), Vec3::Up())); }
 };
 
-// Runs a frame with 2,000 objects, 50 of which move, with and without a camera that searches for visible
+// Runs a frame with 2,000 objects, 50 of which turn, with and without a camera that searches for visible
 // objects.
 void FrameOf2000Objects(benchmark::State& state) {
     MainThread::Claim();

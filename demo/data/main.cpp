@@ -31,8 +31,8 @@ struct Simulation {
     // Limits the speed to that of a good mobile network, so that the progress can be seen.
     static void LimitSpeed(DataServer::Response& response) { response.BytesPerMs = 12'000; }
 
-    // Starts the app, then checks the files on the phone. expectedMissing is the number of files that may be
-    // missing or outdated.
+    // Starts the app, then checks the files on the phone. expectedMissing is the number of files that must be
+    // missing or outdated then.
     void Start(const char* title, const Demo::Phone::Start& start = {}, std::size_t expectedMissing = 0) {
         fmt::print("\n{}\n", title);
         std::fflush(stdout);

@@ -7,7 +7,8 @@ namespace Velmora::Main {
 
 class Autopilot {
   public:
-    // The inputs of the car, as in CarPhysics.
+    // The inputs of the car. Throttle and Brake go from 0 to 1. Steer is 1 for full left and -1 for full
+    // right, but may go beyond that.
     struct Controls {
         float Steer = 0, Throttle = 0, Brake = 0;
     };

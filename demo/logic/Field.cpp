@@ -38,7 +38,7 @@ static void DrawLoadingScreen() { UI::LoadingScreen::Draw("", -1, "", "FieldGame
 // creates the city and the cars.
 Coroutine Field::Enter() {
     ReportStep("Entering the city");
-    // The comment of GameClient::SendCarStatus explains this id.
+    // The object id of the player's own car, as GameClient::SendCarStatus sends it.
     const std::uint64_t ownCarId = std::uint64_t{_client.CharacterId()} << 16;
     _others = Object()->Add<OtherCars>(ownCarId);
     auto entry = _client.EnterFieldAsync(GameClient::CityRegion(start.X, start.Y), start.X, start.Y, start.Z);

@@ -18,8 +18,7 @@ class Field final : public Platform::Component {
   public:
     explicit Field(GameClient& client) : _client(client) {}
 
-    // Handles a message from the server or another player. `from` is the name of its connection, as in
-    // GameClient::Poll.
+    // Handles a message. `from` is "game", the name of an agent server, or "udp" if another player sent it.
     void HandleMessage(const std::string& from, const Core::Packets::Packet& message);
 
     void Start() override { RunCoroutine(Enter()); }

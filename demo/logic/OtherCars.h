@@ -21,7 +21,7 @@ class OtherCars final : public Platform::Component {
     // Starts to load the model of the cars, which appear as soon as it is ready. Messages about the car
     // `ownCarId` are ignored, because it is the player's own.
     explicit OtherCars(std::uint64_t ownCarId);
-    // Handles a message about another player. `from` is the name of its connection, as in GameClient::Poll.
+    // Handles a message about another player. `from` is "udp" if a player sent it, or else names the server.
     void HandleMessage(const std::string& from, const Core::Packets::Packet& message);
 
     struct Car {
@@ -29,7 +29,7 @@ class OtherCars final : public Platform::Component {
         std::string DriverName;    // empty until the driver says something
         bool HasPosition = false;  // whether a state of the car has arrived
         Platform::Vec3 Position;   // the last position that was received, in game space
-        float Yaw = 0;             // as in CarMotion::Yaw
+        float Yaw = 0;             // radians: 0 is along -y, a quarter turn along x
         double ChatReadAt = 0;     // Time::Unscaled() at which a reader has read all messages of the driver
     };
     const std::map<std::uint64_t, Car>& All() const { return _cars; }  // by object id

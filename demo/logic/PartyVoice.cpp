@@ -8,7 +8,7 @@ using namespace VoiceCore;
 
 void PartyVoice::Start() {
     _output = VoiceOutput::Create();
-    // Make returns null if there is no microphone. A test signal then takes its place.
+    // Make returns null, because this build cannot use microphones. A test signal takes their place.
     std::shared_ptr<IVoiceSource> source = VoiceMicFactory::Make();
     if (!source) source = std::make_shared<TestSignalSource>();
     _sender.SetSource(std::move(source));

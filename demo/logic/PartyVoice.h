@@ -1,4 +1,4 @@
-// Voice chat, as far as one player can try it alone. A real game sends the encoded frames to the other
+// Voice chat, as far as one player can try it alone. A real game sends the encoded voice frames to the other
 // players of the party. This one plays them back to the player, who hears what the others would hear.
 #pragma once
 

@@ -166,7 +166,7 @@ void PlayerCar::Steer() {
     _physics.SetBrake(controls.Brake);
 }
 
-// Handles the keys for everything but driving.
+// Handles the keys for boost, drift, horn and door.
 void PlayerCar::HandleKeys() {
     if (Input::WentDown(Key::LeftShift) || Input::WentDown(Key::RightShift)) _moves.Boost();
     if (Input::WentDown(Key::Space)) _moves.DriftStart(_physics.Steer() > 0);

@@ -72,7 +72,7 @@ void Traffic::Update() {
 
 namespace {
 
-// The shape that the physics use for each car: a box around the model's origin.
+// The shape that the physics use for each car: a box above the model's origin.
 struct Hull {
     std::vector<float> Vertices;
     std::vector<std::uint16_t> Triangles{0, 2, 1, 1, 2, 3, 4, 5, 6, 5, 7, 6, 0, 1, 4, 1, 5, 4,

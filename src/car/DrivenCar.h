@@ -1,5 +1,5 @@
-// Shows the car that the player drives: moves its model to where the physics has the car, and steers, rolls
-// and springs its wheels. Main thread only.
+// Shows the car that the player drives: moves its model to where the physics has the car, steers and
+// rolls its wheels, and moves them with their suspension. Main thread only.
 #pragma once
 
 #include <vector>

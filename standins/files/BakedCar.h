@@ -1,4 +1,5 @@
-// Writes the files of baked traffic cars (see AiBakedCars).
+// Writes the files of baked traffic cars: models that were prepared ahead of time, so that the renderer can
+// draw many of them at once (AiBakedCars).
 #pragma once
 
 #include "car/paint/PaintAtlas.h"

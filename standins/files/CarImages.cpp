@@ -20,8 +20,8 @@ namespace {
 
 constexpr float Largest = std::numeric_limits<float>::max();
 
-// The values of constants in the PC program's memory. To find out what a constant means, search src/physics/
-// for its address.
+// Made-up values for the constants in the PC program's memory. To find out what a constant means, search
+// src/physics/ for its address.
 constexpr struct {
     u32 Address;
     float Value;

@@ -18,7 +18,7 @@ void SaveTexture(const std::string& root, const std::string& name, int size,
 }
 
 float DistanceFromCentre(float u, float v, int columns, int rows) {
-    // Returns the position in the field, from -1 to 1.
+    // Returns the position within a column or row, from -1 to 1.
     const auto inField = [](float coordinate, int count) {
         const float scaled = coordinate * static_cast<float>(count);
         return 2 * (scaled - std::floor(scaled)) - 1;

@@ -50,7 +50,8 @@ inline StreamWriter Track(std::uint32_t type, const std::vector<Key>& keys, std:
     }
     return w;
 }
-// The beginning of a controller that repeats its keys from 0 to 1000 ms.
+// The beginning of a controller. The newer effects repeat its keys from 0 to 1000 ms. The older scenes ignore
+// these times and play all keys.
 inline StreamWriter Clock() { return StreamWriter().Zeros(16)(1.0f).Zeros(8)(std::uint32_t{1000}); }
 
 // A controller for one number, such as an opacity.

@@ -26,7 +26,7 @@ class RigidWorld {
         Machine.Put(Constant::NextAxis, 1);
         Machine.Put(Constant::NextAxis + 1, 2);
         Machine.Put(Ptr<F32>(0x107A5AC), F32(0.2));    // correction rate of body contacts
-        Machine.Put(Ptr<F32>(0x10888A8), F32(0.001));  // for merging contacts: least difference of normals
+        Machine.Put(Ptr<F32>(0x10888A8), F32(0.001));  // squared distance below which normals are equal
         Machine.Put(Ptr<F32>(0x10E8468), F32(-0.5));   // for merging contacts: cosine of opposed normals
         Machine.Put(Ptr<double>(0x108A018), 1e-6);     // least squared sliding speed
         Machine.esp = Stack;

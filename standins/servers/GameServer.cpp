@@ -106,7 +106,7 @@ struct GameServer::State : std::enable_shared_from_this<State> {
     std::shared_ptr<Relay> CarRelay;
     asio::steady_timer SendTimer;
     std::atomic<bool> InField = false;
-    std::atomic<std::size_t> PathIndex = 0;  // the current index in OtherCarPath
+    std::atomic<std::size_t> PathIndex = 0;  // of the next position in OtherCarPath, modulo its size
 
     std::atomic<bool> Stopped = false;
 

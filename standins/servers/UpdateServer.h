@@ -57,7 +57,7 @@ class UpdateServer {
     };
     // Answers the start check's request, a JSON text.
     Answer AnswerHello(const std::string& request);
-    // Returns the file of the game code whose id ends the path, or nullptr if no such code was published.
+    // Returns the file of the game code whose id follows the last "=" in the path, or nullptr.
     const ByteBuffer* FindCode(const std::string& path);
 
     const SigningKeyPair AnswerKey{"00000000000000a1"}, SpareAnswerKey{"00000000000000a2"};

@@ -1,4 +1,4 @@
-// The made-up car of the showcase.
+// Creates a simple car whose shapes are computed, so that it needs no files.
 #pragma once
 
 #include <vector>

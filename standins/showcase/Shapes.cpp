@@ -64,7 +64,7 @@ Ref<MeshRenderer> AddMesh(const std::string& name, const Ref<SceneObject>& paren
 }
 
 float Noise(float u, float v, int waves) {
-    // Returns the random value at a point of the grid between which the others are interpolated.
+    // Returns the random value at a point of the grid. The values between these points are interpolated.
     const auto valueAt = [waves](int x, int y) {
         const auto seed =
             static_cast<unsigned>(x % waves) * 374761393u + static_cast<unsigned>(y % waves) * 668265263u;

@@ -16,7 +16,8 @@ dice = random.Random(3)
 
 
 def tone(beat, beats, pitch, gain, pan, partials, attack, release):
-    """Adds a tone. Partials are pairs of a multiple of the pitch's frequency and a gain; attack and release are in seconds."""
+    """Adds a tone that begins at `beat` and lasts for `beats`. `pitch` is a MIDI note number. Partials are pairs of a
+    multiple of the pitch's frequency and a gain; attack and release are in seconds."""
     start = round(beat * BEAT * RATE)
     held = beats * BEAT * RATE
     tail = release * RATE

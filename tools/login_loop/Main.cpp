@@ -119,7 +119,7 @@ Light Ground(float x, float y, float travelled) {
 
 using Image = std::vector<Light>;
 
-// Adds a soft elliptic spot of light. `wide` and `high` are its half axes in pixels.
+// Adds a soft elliptic spot of light. Its half axes are 3 * `wide` and 3 * `high` pixels long.
 void AddGlow(Image& image, float x, float y, float wide, float high, const Light& light) {
     const int left = std::max(0, static_cast<int>(x - 3 * wide));
     const int right = std::min(Width - 1, static_cast<int>(x + 3 * wide));

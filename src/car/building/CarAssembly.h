@@ -17,7 +17,7 @@ class CarAssembly {
         int Lod;
         CarBuilder::PartIds Parts;
         int Wheel;
-        bool HasPoints;                                              // CarBuilder::NextPoints
+        bool HasPoints;  // whether to add exhaust pipes, lamps and the driver even at levels 0 and 1
         std::optional<std::vector<CarBuilder::ChosenDecal>> Decals;  // in place of the decal in Parts
     };
     explicit CarAssembly(Order order);
@@ -33,7 +33,7 @@ class CarAssembly {
         std::string Name, Folder;
         CarBuilder::Row Files;
         CarBuilder::TextureAsset Image = nullptr;
-        CarBuilder::ModelRef Model = nullptr;  // null if the part has no model for this level of detail
+        CarBuilder::ModelRef Model = nullptr;  // null if no model of this or a finer level can be read
         CarBuilder::MaterialOf Material = nullptr;
     };
 
@@ -77,8 +77,8 @@ class CarAssembly {
 
     // Returns the body's model, or the finest one if the body's model has no mounts.
     CarBuilder::ModelRef BodyWithMounts();
-    // Adds markers for the seats. With HasPoints, or from level 2 on, also adds markers for exhaust pipes and
-    // for the lamp mount, the lamps and the driver.
+    // Adds markers for the seats. With HasPoints, or from level 2 on, also adds the lamps, the driver, and
+    // markers for the exhaust pipes and the lamp mount.
     void AddMountedObjects(const CarBuilder::ModelRef& body);
 
     const Order _order;

@@ -36,14 +36,14 @@ class CarBuilder {
     using TextureAsset = Platform::Asset<Platform::Texture2D>;
     using ModelRef = std::shared_ptr<const KqModel>;
     // The ids of the chosen parts, by part folder ("frontbumper") or by kind ("decal", "glass", "lamp",
-    // "plate"). Missing parts have id 0, which is the standard part.
+    // "plate"). Missing parts have id 0: the standard part, or no decal and no lamp.
     using PartIds = std::map<std::string, int>;
 
     // ---- Preparation (CarPreparation.cpp)
 
     struct ReservedModels;
-    // Reads the files of one car in the background. If it is destroyed before it is done, the models that it
-    // has read are dropped.
+    // Reads the files of one car in the background. If it is destroyed before Done has returned true, the
+    // models that it has read are dropped.
     class Prep {
       public:
         // Returns whether everything has been read. Call this once a frame until it returns true.
@@ -67,8 +67,8 @@ class CarBuilder {
         std::shared_ptr<ReservedModels> _reserved;
     };
     // Starts to read everything that Build needs for the same car. Returns null if `folder` is empty.
-    // `points` is the value that NextPoints will have. `decals` are decal ids, in place of the decal in
-    // `parts`.
+    // `points` is for builds with NextPoints: it also prepares exhaust pipes, lamps and the driver. `decals`
+    // are decal ids, in place of the decal in `parts`.
     static std::unique_ptr<Prep> Prepare(const std::string& folder, int lod, const PartIds& parts, int wheel,
                                          bool points = false, std::optional<std::vector<int>> decals = {});
 
@@ -85,7 +85,8 @@ class CarBuilder {
         std::vector<Platform::Vec3> WheelScales;  // for each wheel, in game space
         float WheelRadius = 0.32f;                // in metres: the height of the axles above the ground
         Platform::Bounds Bounds;                  // the bounds of the body, in the space of Root
-        // Only for cars of level 1: the finest models of the body and the parts, if there are finer ones.
+        // Despite the name, these are the finest models of the body and the parts, if there are finer ones.
+        // Only cars of level 1 have them.
         std::vector<FarModel> Far;
     };
     // `paint`, `paint2` and `paint3` are the colours of the three paints; without `paint3`, the third is like
@@ -141,8 +142,8 @@ class CarBuilder {
         std::string Mesh, Tex;
     };
     // Returns the files of the part with this id. If there is no such part, returns those of the standard
-    // part (id 0), or nothing if that is missing, too. The next four functions treat unknown ids in the same
-    // way.
+    // part (id 0), or nothing if that is missing, too. PartName, PlateTex, PlateName and GlassTex treat
+    // unknown ids in the same way.
     static std::optional<Row> DefaultPart(const std::string& partDir, int id);
     // Returns the name of a part, for the player.
     static std::optional<std::string> PartName(const std::string& partDir, int id);
@@ -154,7 +155,7 @@ class CarBuilder {
     // Returns nothing if the id is unknown, or if the decal has no image of 512 x 512 pixels.
     static std::optional<PaintAtlas::Decal> Decal(int id);
 
-    // The textures of the game data that have been read. Missing files have a null texture.
+    // The textures that have been read from the game data. Missing and damaged files have a null texture.
     static GameData::TextureMap& PngCache() { return GameData::Textures(); }
     static int PngCacheCount() { return static_cast<int>(PngCache().size()); }
 

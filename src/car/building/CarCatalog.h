@@ -1,5 +1,5 @@
-// The list of cars in cars.txt that have a model in the game data, and copies of them in any colour. Any
-// thread may read the list. The first call reads files, so it is better made on a worker thread.
+// The list of the cars in cars.txt that have a model in the game data. Clone makes such a car in any colour.
+// Any thread may read the list. The first call reads files, so it is better made on a worker thread.
 #pragma once
 
 #include <string>

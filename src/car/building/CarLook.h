@@ -25,7 +25,8 @@ class CarLook {
     int Wheel = 0, Neon = 0;           // ids; 0 means the standard wheel and no neon light
     int CharLevel = 0;                 // the level of the car's owner, or 0 if it is unknown
     // What the items earn, alone or as a set: a type of boost (0 for none), and the names of effects. Legend
-    // has the effects of the sets in car_legend.txt, Effects has all others.
+    // has the effects of the sets in car_legend.txt. Effects has those in car_effects.txt, except the legend
+    // effects of its sets.
     int BoostType = 0;
     std::vector<std::string> Legend, Effects;
     std::array<int, 4> DecalIds{};      // 0 means no decal

@@ -56,7 +56,8 @@ void CarBuilder::AddWheels(Built& car, const KqModel& body, int wheelId) {
         if (wheelId != 0) AddWheels(car, body, 0);
         return;
     } catch (const Exception& error) {
-        // Model has marked the file as damaged, so WheelFilesOf now returns the standard wheel.
+        // Model has marked the file as damaged, so the next call uses a finer model of the wheel, or else the
+        // standard wheel.
         Log::Warning(fmt::format("wheel {}: {}", wheelId, error.what()));
         return AddWheels(car, body, wheelId);
     }

@@ -115,7 +115,7 @@ float CarParts::SetDoor(int i, bool open, std::optional<bool> sound) {
     const float opened = piece.Start + piece.Open;
     const float closed = opened + piece.Close;
     if (open) return Move(piece, piece.Start, opened, false);
-    // If the keys end with the open door, it closes by opening backwards.
+    // If the keys end when the door is open, it closes by playing them backwards.
     const bool hasClosing = piece.Keys->Length() >= closed - 0.01f;
     return Move(piece, opened, hasClosing ? closed : piece.Start, true);
 }

@@ -46,7 +46,8 @@ class CarParts final : public Platform::Component {
 
     // Adds a door that can be open or closed, but does not move. Add can replace it later.
     void AddFixedDoor(int door) { _doors.try_emplace(door); }
-    // Adds a piece that moves. `object` shows it, and `part` has its rotations.
+    // Adds a piece that moves. `slot` is a Slot, and `index` the door's number, which only doors need.
+    // `object` shows the piece, and `part` has its rotations.
     void Add(int slot, int index, const Platform::Ref<Platform::SceneObject>& object,
              const KqModel::Part& part);
     // Reads the times of the doors from the car's file, if it exists.
@@ -56,8 +57,8 @@ class CarParts final : public Platform::Component {
 
     // ---- For the game logic
 
-    // Returns the component of the car object or of an object below it. If there are several, returns the one
-    // with the most pieces; if there are none, returns null.
+    // Returns the component of the car object or of an object below it, without inactive objects. If there
+    // are several, returns the one with the most pieces; if there are none, returns null.
     static Platform::Ref<CarParts> Of(const Platform::Ref<Platform::SceneObject>& car);
 
     // Whether this is the player's own car. If `sound` is not given below, only the doors of that car make

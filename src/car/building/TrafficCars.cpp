@@ -1,4 +1,4 @@
-// Builds traffic cars. They have plain colours, and all parts except for the rear lights are standard parts.
+// Builds traffic cars. They have plain colours, and standard parts except for the wheels and rear lights.
 #include "car/building/CarBuilder.h"
 #include "car/building/CarCatalog.h"
 

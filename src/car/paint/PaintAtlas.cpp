@@ -103,8 +103,8 @@ Pixels PaintAtlas::Compose() {
     return px;
 }
 
-// Mixes the paints of a car without decals, which is the usual case. The integers are rounded down, so that
-// colours may differ by 1 from those of MixPaintsAndDecals.
+// Mixes the paints of a car without decals, which is the usual case. Computes with integers, which is faster
+// but rounds down, so that colours may differ by 1 from those of MixPaintsAndDecals.
 void PaintAtlas::MixPaints(std::size_t from, std::size_t to, Pixels& px) const {
     constexpr std::uint32_t full = 255 * 255;
     constexpr std::uint32_t most = full * 256 - 1;

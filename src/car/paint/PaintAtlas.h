@@ -19,8 +19,8 @@ struct PaintAtlas {
     static constexpr int Edge = 512;  // width and height in pixels
     static constexpr std::size_t Size = std::size_t{Edge} * Edge;
 
-    // The position for the image of a part, by the part's folder. If images overlap, later slots cover
-    // earlier ones.
+    // The position for an image: that of the part in this folder, the car's own image ("color"), or the
+    // number plate ("plate"). If images overlap, later slots cover earlier ones.
     struct Slot {
         std::string_view Name;
         int X, Y;

@@ -12,7 +12,7 @@ struct CarFlags {
     bool SyncAtlas = StartWords::Has("-synccar");
     bool StandardGlass = StartWords::Has("-standardglass");  // windows do not reflect the surroundings
     bool PartLog = StartWords::Has("-partlog");              // log the movable parts of each model
-    bool MountLog = StartWords::Has("-mountlog");            // log the mounts of each car
+    bool MountLog = StartWords::Has("-mountlog");            // log the mounts of cars that get exhaust pipes
     // Scale each wheel to a radius of 0.34 m, times the scale of its mount.
     bool OldWheelSize = StartWords::Has("-oldwheelsize");
 

@@ -35,7 +35,7 @@ class CarInfo {
     float F(std::string_view tag, float fallback) const;
     // Returns all numbers in a value.
     std::vector<float> Floats(std::string_view tag) const;
-    // Returns the first of the default paints, or Paint() if it is unknown.
+    // Returns the first of the default paints, or Paint() if there is none or its id is unknown.
     Paint DefaultPaint() const;
 };
 

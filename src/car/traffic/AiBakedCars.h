@@ -28,8 +28,7 @@ class AiBakedCars {
         Platform::Asset<Platform::Mesh> NearBody, NearGlass, FarBody, FarGlass;  // null if the mesh is empty
         Platform::Asset<Platform::Material> Body, Glass;
         // Pivots are the positions of the wheels, in the space of the meshes. Lift, Bottoms (one for each
-        // wheel) and HasFar come from the file for the game logic, which places the car; nothing here uses
-        // them.
+        // wheel) and HasFar are copied from the file for the game logic. What they measure is unknown.
         float Lift = 0;
         std::vector<Platform::Vec3> Pivots;
         std::vector<float> Bottoms;
