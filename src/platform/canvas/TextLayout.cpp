@@ -5,8 +5,9 @@
 #include <cmath>
 #include <limits>
 
+#include "base/Errors.h"
 #include "base/Files.h"
-#include "base/Log.h"
+#include "base/ReadOnce.h"
 #include "base/Text.h"
 #include "platform/assets/Resources.h"
 #include "platform/canvas/FontFace.h"
@@ -75,19 +76,16 @@ struct Markup {
 
 // Opens the dictionary that finds the words in Thai texts. It is packaged with the app, because phones have
 // none. The library can only read it from a file, so if the package is not a folder, the dictionary is copied
-// to the data folder first.
+// to the data folder first. Throws an IoException if the disk cannot do that.
 ThBrk* OpenThaiDictionary() {
     const std::string packagedPath = Files::Join(App::ResourceFolder, "Thai/thbrk.tri");
     if (ThBrk* words = th_brk_new(packagedPath.c_str())) return words;
+    if (ThBrk* words = th_brk_new(nullptr)) return words;  // the system's dictionary
     const std::string path = Files::Join(App::DataFolder, "thbrk.tri");
-    try {
-        const ByteBuffer packaged = Resources::Bytes("Thai/thbrk").value_or(ByteBuffer());
-        if (Files::Size(path) != std::ssize(packaged)) Files::Replace(path, packaged);
-    } catch (const IoException& error) {
-        Log::Warning(std::string("Thai words: ") + error.what());
-    }
-    ThBrk* words = th_brk_new(path.c_str());
-    return words ? words : th_brk_new(nullptr);  // nullptr opens the system's dictionary
+    const ByteBuffer packaged = Resources::Bytes("Thai/thbrk").value_or(ByteBuffer());
+    if (Files::Size(path) != std::ssize(packaged)) Files::Replace(path, packaged);
+    if (ThBrk* words = th_brk_new(path.c_str())) return words;
+    throw IoException("cannot open " + path);
 }
 
 const Asset<Font>& SystemFont() {
@@ -201,7 +199,8 @@ std::size_t TextLayout::Shape(std::size_t first, std::size_t end, std::size_t ru
 // Marks where a line may be broken between words: after spaces, around ideographs, and between Thai words.
 // Thai has no spaces between words, so a dictionary finds these.
 void TextLayout::FindBreaks() {
-    static ThBrk* const dictionary = OpenThaiDictionary();
+    static ReadOnce<ThBrk*> dictionaries("Thai words: ");
+    ThBrk* const dictionary = dictionaries.Get("thbrk.tri", OpenThaiDictionary);
     std::vector<bool> isWordStart(_characters.size() + 1);
     for (std::size_t i = 1; i < _characters.size(); ++i)
         isWordStart[i] = (IsSpace(_characters[i - 1]) && !IsSpace(_characters[i])) ||
