@@ -8,12 +8,14 @@
 
 #include "base/Files.h"
 #include "data/GameData.h"
+#include "formats/Mats.h"
 #include "platform/Frame.h"
 #include "platform/assets/Bitmap.h"
 #include "platform/drawing/Camera.h"
 #include "platform/drawing/MeshRenderer.h"
 #include "standins/files/SceneWriter.h"
 #include "standins/files/TempFolder.h"
+#include "standins/phone/DiskFaults.h"
 #include "tests/support/CaughtLog.h"
 #include "tests/support/FreshProcess.h"
 #include "tests/support/RunUntil.h"
@@ -155,6 +157,22 @@ TEST_F(CityTest, LoadsAndRemovesTilesAsTheTargetMoves) {
         EXPECT_EQ(_city->Held(), "0/0");
         EXPECT_EQ(Thing::Count<Mesh>(), 0);
         Destroy(car);
+    });
+}
+
+// Needs a fresh process, because the app lists the files of all textures only once.
+TEST_F(CityTest, ShowsATextureAsSoonAsTheDiskCanReadIt) {
+    InFreshProcess([this] {
+        Write("field/kr/kr_1000_1000.kqf", Kqf(1000, 1000, {{"road", ""}}));
+        Write("field/tex/road.png", EncodePng({1, 1, {{9, 9, 9, 255}}}));
+        Mats::Field();  // reads the shader, so that the disk will only fail to read the texture
+        _city->TileParsed().Add([](const auto&...) { Demo::DiskFaults::FailReads(1 << 30); });
+        _city->SwitchArea("kr", GameData::ToEngine(10, 10, 0));
+        const auto road = Tile("kr_1000_1000")->GetAll<MeshRenderer>()[0]->MainMaterial();
+        RunUntilLoaded();
+        EXPECT_FALSE(road->MainTexture());
+        Demo::DiskFaults::FailReads(0);
+        EXPECT_TRUE(Testing::RunUntil([&road] { return bool(road->MainTexture()); }));
     });
 }
 

@@ -57,15 +57,18 @@ void TileMaterials::UseTexture(const std::string& name, const MaterialAsset& mat
         return;
     }
     texture.Waiting.emplace_back(material, property);
-    if (texture.IsLoading) return;
+    if (!texture.IsLoading) StartLoading(name);
+}
+
+void TileMaterials::StartLoading(const std::string& name) {
     const bool hasKqt = HasFile(name + ".kqt");
     if (hasKqt && Kqt::Supported()) {
         StartLoading(name, false);
     } else if (hasKqt || HasFile(name + ".png")) {
         StartLoading(name, true);
     } else {
-        texture.IsKnown = true;
-        texture.Waiting.clear();
+        _textures[name].IsKnown = true;
+        _textures[name].Waiting.clear();
     }
 }
 
@@ -112,6 +115,13 @@ void TileMaterials::StartLoading(const std::string& name, bool isPng) {
 }
 
 void TileMaterials::FinishTextures(float budgetMs) {
+    if (Perf::T() >= _readAgainAt)
+        for (const std::string& name : std::exchange(_unread, {})) {
+            const auto texture = _textures.find(name);
+            const bool isWanted =
+                texture != _textures.end() && !texture->second.IsKnown && !texture->second.IsLoading;
+            if (isWanted) StartLoading(name);
+        }
     const double end = Perf::T() + budgetMs;
     for (std::size_t i = _loads.size(); i-- > 0 && Perf::T() < end;) {
         if (!IsReady(_loads[i].Reading)) continue;
@@ -123,6 +133,7 @@ void TileMaterials::FinishTextures(float budgetMs) {
 
 void TileMaterials::FinishLoading(Load& load) {
     Asset<Texture2D> image;
+    bool isUnread = false;
     try {
         const File file = load.Reading.get();
         if (const auto* png = std::get_if<std::shared_ptr<Texture2D>>(&file)) {
@@ -144,6 +155,9 @@ void TileMaterials::FinishLoading(Load& load) {
             };
     } catch (const std::exception& error) {
         Log::Warning("city: texture " + load.Name + ": " + error.what());
+        // If the file exists but could not be read, the disk may be able to read it later.
+        isUnread = dynamic_cast<const IoException*>(&error) &&
+                   GameData::Exists(PathOf(load.Name + (load.IsPng ? ".png" : ".kqt")));
     }
 
     SharedTexture& texture = _textures[load.Name];
@@ -156,6 +170,11 @@ void TileMaterials::FinishLoading(Load& load) {
     // If the ".kqt" file cannot be used, try the PNG file. If there is none, the next material that needs the
     // texture tries the ".kqt" file again.
     if (!image && !load.IsPng && HasFile(load.Name + ".png")) return StartLoading(load.Name, true);
+    if (isUnread) {
+        _unread.push_back(load.Name);
+        _readAgainAt = Perf::T() + 1000;
+        return;
+    }
     texture.IsKnown = image || load.IsPng;
     texture.Texture = image;
     for (const auto& [material, property] : std::exchange(texture.Waiting, {}))

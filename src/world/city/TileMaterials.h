@@ -65,6 +65,8 @@ class TileMaterials {
         std::future<File> Reading;
     };
 
+    // Lets a worker read the texture, if it has a file.
+    void StartLoading(const std::string& name);
     // Lets a worker read the ".kqt" or the PNG file of a texture.
     void StartLoading(const std::string& name, bool isPng);
     // Makes the texture from the file that a worker has read, and sets it in the materials that wait for it.
@@ -75,6 +77,8 @@ class TileMaterials {
     std::map<MaterialKey, SharedMaterial> _materials;
     std::map<std::string, SharedTexture> _textures;
     std::vector<Load> _loads;
+    std::vector<std::string> _unread;  // textures that the disk could not read, but may be able to read later
+    double _readAgainAt = 0;           // when to load them again, as Perf::T
 };
 
 }  // namespace Velmora::World
