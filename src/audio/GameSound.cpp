@@ -86,9 +86,9 @@ void GameSound::Update() {
     if (_isSongDue) NextSong();
     _wasSongHeard |= _music->Position() > 0;
     if (_group && _music->Clip && !_music->IsPlaying() && App::HasFocus) {
-        // A song that ends without a sound must not be tried again: its file was deleted or damaged after it
-        // was loaded.
-        if (!_wasSongHeard) _clips[_music->Clip->Name] = nullptr;
+        // If a song has ended without a sound, its file was deleted or damaged after it was loaded, or the
+        // disk cannot read it. Loading it again will show which.
+        if (!_wasSongHeard) RunCoroutine(LoadAgainLater(_music->Clip->Name));
         _music->Clip = nullptr;
         NextSong();
     }
@@ -132,11 +132,16 @@ Coroutine GameSound::StoreWhenLoaded(std::string rel, Request<SoundClip> request
     else
         Log::Warning(fmt::format("sound: {}: {} ({})", rel, clip ? "no sound in it" : request.Error(), path));
     _clips[rel] = hasSound ? clip : nullptr;
-    if (!request.IsUnread()) co_return;
-    // The disk may be able to read the file later, so it counts as missing for one second only.
+    if (request.IsUnread()) RunCoroutine(LoadAgainLater(rel));
+}
+
+Coroutine GameSound::LoadAgainLater(std::string rel) {
+    _clips[rel] = nullptr;
+    _unread.insert(rel);
     co_await Seconds(1);
     _clips.erase(rel);
     _loading.erase(rel);
+    _unread.erase(rel);
     // If the music has stopped because no song could be read, this file may be one of them.
     if (_group && _song < 0) _isSongDue = true;
 }
@@ -292,15 +297,18 @@ void GameSound::Ambience(const std::optional<std::string>& group) {
     const auto* files = group ? FindIn(self->_tables->Ambience(), *group) : nullptr;
     const int request = ++self->_ambienceRequest;
     if (!files || files->empty()) return self->_ambience->Stop();
-    self->WithClip(
-        "sound/bgn/" + RandomElement(*files),
-        [self, request](const Clip& clip) {
-            if (!clip || self->_ambienceRequest != request) return;
-            self->_ambience->Clip = clip;
-            self->_ambience->Volume = AmbienceVolume;
-            self->_ambience->Play();
-        },
-        true);
+    self->RunCoroutine(self->PlayAmbience("sound/bgn/" + RandomElement(*files), request));
+}
+
+Coroutine GameSound::PlayAmbience(std::string rel, int request) {
+    while (_ambienceRequest == request && IsPending(rel)) {
+        StartLoading(rel, true);
+        co_await NextFrame();
+    }
+    if (_ambienceRequest != request || !_clips[rel]) co_return;
+    _ambience->Clip = _clips[rel];
+    _ambience->Volume = AmbienceVolume;
+    _ambience->Play();
 }
 
 // ---- Effects
@@ -369,10 +377,13 @@ Coroutine GameSound::PlayStages(std::shared_ptr<Loop> loop) {
         if (loop->Ended || isAfterLoop) co_return;
         const auto file = RandomFile(loop->E, stage);
         if (!file) continue;
-        StartLoading(*file, false);
-        while (!_clips.contains(*file)) co_await NextFrame();
+        while (loop->Playing() && IsPending(*file)) {
+            StartLoading(*file, false);
+            co_await NextFrame();
+        }
+        if (!loop->Playing()) co_return;
         const Clip clip = _clips[*file];
-        if (!clip || !loop->Playing()) continue;
+        if (!clip) continue;
         loop->Src->Clip = clip;
         loop->Src->Loops = stage.Loop || stage.Repeat;
         loop->Src->Play();

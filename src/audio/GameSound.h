@@ -120,6 +120,11 @@ class GameSound final : public Platform::Component {
     // Waits for the request, and stores its result in _clips.
     Platform::Coroutine StoreWhenLoaded(std::string rel, Platform::Request<Platform::SoundClip> request,
                                         std::string path);
+    // For a file that the disk could not read, but may be able to read later: it counts as missing for one
+    // second. After that, the next use loads it again.
+    Platform::Coroutine LoadAgainLater(std::string rel);
+    // Whether it is not known yet if the file can be played.
+    bool IsPending(const std::string& rel) const { return !_clips.contains(rel) || _unread.contains(rel); }
     // Loads a file if necessary, and calls action(clip) when that is done. The clip is empty if the file is
     // missing or damaged.
     void WithClip(const std::string& rel, ClipAction action, bool isStreamed);
@@ -135,6 +140,8 @@ class GameSound final : public Platform::Component {
     int NextFromDeck(std::vector<int> songs);
     void PlaySong(std::size_t index);
 
+    Platform::Coroutine PlayAmbience(std::string rel, int request);
+
     // ---- Effects
 
     const Effect* FindEffect(const std::string& name) const;
@@ -146,6 +153,7 @@ class GameSound final : public Platform::Component {
 
     std::map<std::string, Clip> _clips;  // by path; empty for files that are missing or damaged
     std::set<std::string> _loading;      // the paths of all files that were requested
+    std::set<std::string> _unread;       // files in _clips that only count as missing for the moment
     const std::shared_ptr<Tables> _tables = std::make_shared<Tables>();
     Platform::Ref<Platform::SoundSource> _music, _ambience, _everywhere;
     std::optional<std::string> _group;  // the chosen music group; no value if the music is off

@@ -113,18 +113,18 @@ Asset<Texture2D> EffectScene::TextureIn(const std::string& name, const std::stri
     if (texture) return texture;
     const Perf::Span span(Perf::Load);
     Asset<Texture2D> found;
+    bool isFinal = true;  // if not, the next call searches again, because the disk could not read a file
     for (const std::string& path : PossiblePaths(name, dir)) {
         found = GameData::Png(path);
-        // Another folder may contain a different image of this name. It must not be kept just because the
-        // disk cannot read this file right now.
-        const bool isMissing = !found && GameData::Textures().contains(path);
-        if (!isMissing) break;
+        if (found) break;
+        isFinal &= GameData::Textures().contains(path);
     }
     if (!found) return Texture2D::White();
-    texture = WithoutMipLevels(found);
-    texture->Wrap = WrapMode::Clamp;
-    texture->Filter = FilterMode::Bilinear;
-    return texture;
+    found = WithoutMipLevels(found);
+    found->Wrap = WrapMode::Clamp;
+    found->Filter = FilterMode::Bilinear;
+    if (isFinal) texture = found;
+    return found;
 }
 
 void EffectScene::FetchTexture(const std::string& name, const std::string& dir) {

@@ -1,6 +1,7 @@
 #include "scenes/SlicedTexture.h"
 
 #include <algorithm>
+#include <map>
 #include <optional>
 
 #include "base/Forever.h"
@@ -30,22 +31,32 @@ static std::optional<int> SlicesIn(const std::string& path) {
 }
 
 const SlicedTexture& SlicedTexture::Load(std::string_view name) {
+    struct Entry {
+        SlicedTexture Found;
+        bool IsFinal = false;  // if not, the next call searches again, because the disk could not read a file
+    };
+    static auto& textures = Forever<std::map<std::string, Entry, LessIgnoringCase>>();
     static const SlicedTexture none;
-    static auto& textures = Forever<ReadOnce<SlicedTexture, LessIgnoringCase>>("effect texture ");
     if (name.empty()) return none;
-    return textures.Get(name, [name] {
-        for (const char* folder : folders) {
-            const std::string path = folder + ToLower(name);
-            const auto texture = GameData::PngOrThrow(path + ".png");
-            if (!texture) continue;
-            const auto slices = SlicesIn(path + ".vol");
-            if (!slices) throw IoException("cannot read " + path + ".vol right now");
-            texture->Wrap = WrapMode::Clamp;
-            texture->Filter = FilterMode::Bilinear;
-            return SlicedTexture{texture, *slices};
+    const auto known = textures.find(name);
+    Entry& entry = known != textures.end() ? known->second : textures[std::string(name)];
+    if (entry.IsFinal) return entry.Found;
+    entry = {.IsFinal = true};
+    for (const char* folder : folders) {
+        const std::string path = folder + ToLower(name);
+        const auto texture = GameData::Png(path + ".png");
+        if (!texture) {
+            entry.IsFinal &= GameData::Textures().contains(path + ".png");
+            continue;
         }
-        return SlicedTexture();
-    });
+        texture->Wrap = WrapMode::Clamp;
+        texture->Filter = FilterMode::Bilinear;
+        const auto slices = SlicesIn(path + ".vol");
+        entry.IsFinal &= slices.has_value();
+        entry.Found = {texture, slices.value_or(1)};
+        break;
+    }
+    return entry.Found;
 }
 
 void SlicedTexture::Fetch(std::string_view name) {

@@ -12,8 +12,8 @@ struct SlicedTexture {
     Platform::Asset<Platform::Texture2D> Texture;  // empty if there is no such file
     int Depth = 1;                                 // the number of slices
 
-    // Returns the texture with this name, which is case-insensitive. ReadOnce keeps the result. Main thread
-    // only.
+    // Returns the texture with this name, which is case-insensitive. The result is kept, unless the disk
+    // could not read a file; then the next call tries again. Main thread only.
     static const SlicedTexture& Load(std::string_view name);
     // Reads the files of a texture, so that Load need not. Call it on a worker thread.
     static void Fetch(std::string_view name);

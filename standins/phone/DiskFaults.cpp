@@ -25,6 +25,7 @@ namespace {
 std::atomic<std::int64_t> FreeSpace = -1;  // less than 0 means no limit
 std::atomic<bool> IsFreeSpaceKnown = true;
 std::atomic<int> ReadsToFail = 0;
+std::atomic<bool> OpenFails = true;  // whether ReadsToFail applies to opening files, too
 std::atomic<std::chrono::steady_clock::time_point> LookUpsFailUntil;
 thread_local std::vector<std::string>* RecordedReads = nullptr;
 
@@ -210,7 +211,10 @@ void Velmora::Demo::DiskFaults::SetFreeSpace(std::int64_t bytes, bool isKnown) {
     FreeSpace = bytes;
     IsFreeSpaceKnown = isKnown;
 }
-void Velmora::Demo::DiskFaults::FailReads(int count) { ReadsToFail = count; }
+void Velmora::Demo::DiskFaults::FailReads(int count, bool failsOpen) {
+    OpenFails = failsOpen;
+    ReadsToFail = count;
+}
 void Velmora::Demo::DiskFaults::FailLookUps(std::int64_t milliseconds) {
     LookUpsFailUntil = std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds);
 }
@@ -228,7 +232,7 @@ int open(const char* path, int flags, ...) {
     if (flags & O_TRUNC) AddFreeSpace(SizeOf(AT_FDCWD, path));
     const bool changes = (flags & O_TRUNC) || ((flags & O_CREAT) && access(path, F_OK) != 0);
     if (changes) return Change(SYS_openat, AT_FDCWD, path, flags, mode);
-    if (!(flags & O_DIRECTORY) && (MustReadFail() || IsForbidden(path, flags))) return -1;
+    if (!(flags & O_DIRECTORY) && ((OpenFails && MustReadFail()) || IsForbidden(path, flags))) return -1;
     return static_cast<int>(Call(SYS_openat, AT_FDCWD, path, flags, mode));
 }
 ssize_t write(int descriptor, const void* bytes, size_t size) {

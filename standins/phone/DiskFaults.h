@@ -26,8 +26,9 @@ struct DiskFaults {
     // does not report its free space, like some real disks.
     static void SetFreeSpace(std::int64_t bytes, bool isKnown = true);
     // Lets the next calls that open or read a file fail with an I/O error. `count` is the number of such
-    // calls in all threads, so it is only exact for tests that read on one thread.
-    static void FailReads(int count);
+    // calls in all threads, so it is only exact for tests that read on one thread. If `failsOpen` is false,
+    // files can still be opened, but not read.
+    static void FailReads(int count, bool failsOpen = true);
     // For this many milliseconds from now on, stat fails with an I/O error: the disk does not say whether a
     // file or folder exists.
     static void FailLookUps(std::int64_t milliseconds);

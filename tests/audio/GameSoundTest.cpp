@@ -57,10 +57,12 @@ class GameSoundTest : public testing::Test {
                 if (done()) return true;
                 std::vector<float> samples(9600);
                 Sound::Render(samples);
+                _isSilent = std::ranges::count(samples, 0.0f) == std::ssize(samples);
                 return false;
             },
             0.1);
     }
+    static inline bool _isSilent = true;  // whether nothing was heard in the last frame of RunUntil
 
     const Testing::TempFolder _folder;
     const Testing::CaughtLog _log;
@@ -102,9 +104,19 @@ TEST_F(GameSoundTest, PlaysFilesThatTheDiskCouldNotReadAtFirst) {
     };
     Demo::DiskFaults::FailReads(1 << 30);
     playEffect();
-    EXPECT_TRUE(RunUntil([this] { return _log.Count("start.ogg: cannot") > 0; }));
+    const auto car = SceneObject::Create("car");
+    const auto engine = GameSound::Begin("engine", car, 1);
+    GameSound::Ambience("rain");
+    EXPECT_TRUE(RunUntil([this] { return _log.Count("fx/car/") > 1 && _log.Count("rain.ogg") > 0; }));
     Demo::DiskFaults::FailReads(0);
     EXPECT_TRUE(RunUntil(playEffect));
+    EXPECT_TRUE(RunUntil([&engine] { return engine->Src->Loops; }));
+    const auto sources = GameSound::Instance->Object()->GetAll<SoundSource>();
+    EXPECT_TRUE(RunUntil([&sources] {
+        return std::ranges::any_of(sources,
+                                   [](const auto& source) { return source->Loops && source->IsPlaying(); });
+    }));
+    Destroy(car);
 }
 
 TEST_F(GameSoundTest, StartsTheMusicWhenTheDiskCanReadTheOnlySongAgain) {
@@ -117,6 +129,24 @@ TEST_F(GameSoundTest, StartsTheMusicWhenTheDiskCanReadTheOnlySongAgain) {
     EXPECT_TRUE(RunUntil([this] { return _log.Count("a.ogg: cannot") > 0; }));
     Demo::DiskFaults::FailReads(0);
     EXPECT_TRUE(RunUntil([] { return GameSound::NowTitle == "A"; }));
+}
+
+TEST_F(GameSoundTest, PlaysMusicAgainWhenTheDiskAnswers) {
+    const auto isHeard = [] { return !_isSilent; };
+    GameSound::Music("lost");
+    EXPECT_TRUE(RunUntil([] { return GameSound::CanSkip(); }));  // The tables have been read.
+    Demo::DiskFaults::FailReads(1 << 30, false);                 // while the songs are loaded
+    GameSound::Music("town");
+    EXPECT_TRUE(RunUntil([this] { return _log.Count("a.ogg") > 0 && _log.Count("}.ogg") > 0; }));
+    Demo::DiskFaults::FailReads(0);
+    EXPECT_TRUE(RunUntil(isHeard));
+    EXPECT_TRUE(RunUntil([this] { return _log.Count("music 'A'") > 0 && _log.Count("music 'B'") > 0; }));
+
+    Demo::DiskFaults::FailReads(1 << 30);  // while loaded songs start
+    EXPECT_TRUE(RunUntil(
+        [this] { return _log.Count("a.ogg: cannot open") > 0 && _log.Count("}.ogg: cannot open") > 0; }));
+    Demo::DiskFaults::FailReads(0);
+    EXPECT_TRUE(RunUntil(isHeard));
 }
 
 TEST_F(GameSoundTest, DoesNotRepeatADamagedSongEndlessly) {

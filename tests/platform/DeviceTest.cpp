@@ -98,6 +98,18 @@ TEST(PreferencesTest, AreKeptWhileTheDiskCannotReadThem) {
     EXPECT_NE(saved.find(R"("volume": 8)"), saved.npos) << saved;
 }
 
+TEST(PreferencesTest, AreSavedAtTheEndIfTheDiskCouldNotReadThemBefore) {
+    const Testing::TempFolder folder;
+    App::DataFolder = folder.Path;
+    Files::Replace(folder / "preferences.json", R"({"level": 3})");
+    Demo::DiskFaults::FailReads(1 << 30);
+    Preferences::SetInt("volume", 8);
+    Preferences::Save();
+    Demo::DiskFaults::FailReads(0);
+    Preferences::WaitUntilSaved();  // as the app does at its end
+    EXPECT_EQ(Files::ReadText(folder / "preferences.json"), "{\n \"level\": 3,\n \"volume\": 8\n}");
+}
+
 TEST(PreferencesTest, AreSavedInTheBackground) {
     const Testing::TempFolder folder;
     App::DataFolder = folder.Path;

@@ -5,10 +5,14 @@
 
 #include "base/Files.h"
 #include "data/GameData.h"
+#include "platform/assets/Bitmap.h"
 #include "scenes/EffectFlags.h"
+#include "scenes/SlicedTexture.h"
 #include "standins/files/SceneWriter.h"
 #include "standins/files/TempFolder.h"
+#include "standins/phone/DiskFaults.h"
 #include "tests/support/CaughtLog.h"
+#include "tests/support/RunUntil.h"
 
 namespace Velmora::World {
 namespace {
@@ -179,6 +183,24 @@ TEST_F(EffectSceneTest, ReadsLibrariesWithBreakableParts) {
     EXPECT_TRUE(EffectScene::LoadLibrary("effect/none.0m").empty());
     Files::Replace(Folder / "effect/props.0m", ByteBuffer{1, 0, 0, 0});
     EXPECT_THROW(EffectScene::LoadLibrary("effect/props.0m"), EndOfDataException);
+}
+
+// A texture is searched in several folders, and the first of them is preferred.
+TEST_F(EffectSceneTest, ShowsAnotherTextureWhileTheDiskCannotTellWhetherThePreferredOneExists) {
+    const auto save = [this](const std::string& path, const Colour32& colour) {
+        Files::CreateFolders(Files::Parent(Folder / path));
+        Files::Replace(Folder / path, EncodePng({1, 1, {colour}}));
+    };
+    const Colour32 red{255, 0, 0, 255}, blue{0, 0, 255, 255};
+    save("effect/puff.png", red);
+    const auto effect = [] { return EffectScene::TextureIn("puff")->Pixels()[0]; };
+    const auto sliced = [] { return SlicedTexture::Load("puff").Texture->Pixels()[0]; };
+    Demo::DiskFaults::FailLookUps(60'000);
+    EXPECT_EQ(effect(), red);
+    EXPECT_EQ(sliced(), red);
+    Demo::DiskFaults::FailLookUps(0);
+    save("effect/relement/puff.png", blue);
+    EXPECT_TRUE(RunUntil([&] { return effect() == blue && sliced() == blue; }));
 }
 
 TEST_F(EffectSceneTest, EvaluatesCurvesStepsAndMissingKeys) {

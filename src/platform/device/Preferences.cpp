@@ -20,7 +20,7 @@ std::future<void> saving;  // the last call of Save; its thread first waits for 
 std::string FilePath() { return Files::Join(App::DataFolder, "preferences.json"); }
 
 json ReadFile() {
-    Preferences::WaitUntilSaved();
+    if (saving.valid()) saving.wait();
     const std::string path = FilePath();
     if (!Files::Exists(path)) return json::object();
     json stored = json::parse(Files::ReadText(path), nullptr, false);
@@ -36,11 +36,11 @@ struct Kept {
     std::int64_t ReadAgainAt = 0;  // when to try again, as Clock::Milliseconds
     bool IsSaveDue = false;        // Save was called before the file could be read
 };
+Kept kept;
 
 // Reads the file before the first use. If the disk cannot read it for now, the app continues without it, and
 // tries again at the next use after one second.
 Kept& Current() {
-    static Kept kept;
     if (kept.Folder != App::DataFolder) kept = {.Folder = App::DataFolder};
     if (kept.IsRead || Clock::Milliseconds() < kept.ReadAgainAt) return kept;
     try {
@@ -90,7 +90,7 @@ void Preferences::SetText(std::string_view key, std::string_view value) {
 }
 
 void Preferences::Save() {
-    if (Kept& kept = Current(); !kept.IsRead) {
+    if (!Current().IsRead) {
         kept.IsSaveDue = true;
         Log::Warning("preferences: not saved yet, to keep those that could not be read");
         return;
@@ -109,6 +109,10 @@ void Preferences::Save() {
 }
 
 void Preferences::WaitUntilSaved() {
+    if (kept.IsSaveDue) {
+        kept.ReadAgainAt = 0;  // The app may be about to end, so this may be the last chance.
+        Current();
+    }
     if (saving.valid()) saving.wait();
 }
 

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <exception>
 
 #include "base/Errors.h"
 #include "base/Files.h"
@@ -37,11 +38,16 @@ class SourceFile {
         if (offset < -base || offset > _size - base) return -1;
         return _position = base + offset;
     }
+    // Throws an IoException if the disk could not read a part of the file. What the decoder has found out
+    // about the file may be wrong then.
+    void ThrowIfUnread() const {
+        if (_error) std::rethrow_exception(_error);
+    }
 
   private:
     // Reads the file in pieces of 64 KB, because decoders ask for a few bytes at a time, and a slow disk
-    // needs as long for them as for many. After an error, the decoder gets no more data, which ends the
-    // sound. It does not get an exception, because the decoders are C libraries.
+    // needs as long for them as for many. Decoders are C libraries, so they must not get an exception. After
+    // an error, they get no more data instead, as at the end of the file.
     std::size_t ReadDisk(std::span<std::uint8_t> into) try {
         constexpr std::size_t pieceSize = 64 * 1024;
         if (_position < _pieceOffset || _position >= _pieceOffset + std::ssize(_piece)) {
@@ -56,6 +62,7 @@ class SourceFile {
         return count;
     } catch (const IoException& error) {
         Log::Warning(std::string("sound: ") + error.what());
+        _error = std::current_exception();
         return 0;
     }
 
@@ -64,9 +71,12 @@ class SourceFile {
     std::int64_t _size, _position = 0;
     ByteBuffer _piece;              // the piece of the file that was read last
     std::int64_t _pieceOffset = 0;  // the offset of _piece in the file
+    std::exception_ptr _error;      // the last error of the disk
 };
 
-[[noreturn]] void ThrowNotA(const char* kind) {
+// Throws the reason why a decoder cannot open a file.
+[[noreturn]] void ThrowNotA(const char* kind, const SourceFile& file) {
+    file.ThrowIfUnread();
     throw InvalidDataException(std::string("no ") + kind + " file");
 }
 
@@ -90,7 +100,7 @@ class Mp3Stream final : public SoundStream {
         int encoding = 0;
         if (mpg123_open_handle(Decoder(), &_file) != MPG123_OK ||
             mpg123_getformat(Decoder(), &rate, &_channels, &encoding) != MPG123_OK)
-            ThrowNotA("MP3");
+            ThrowNotA("MP3", _file);
         // Keeps this output format to the end, even if later parts of the file have another.
         mpg123_format_none(Decoder());
         mpg123_format(Decoder(), rate, _channels, MPG123_ENC_SIGNED_16);
@@ -103,6 +113,7 @@ class Mp3Stream final : public SoundStream {
         data.Channels = _channels;
         data.Rate = _rate;
         data.Frames = std::max<std::int64_t>(0, mpg123_length(Decoder()));
+        _file.ThrowIfUnread();
     }
     std::optional<std::size_t> Read(std::span<std::int16_t> samples) override {
         std::size_t bytes = 0;
@@ -136,7 +147,7 @@ class VorbisStream final : public SoundStream {
             },
             nullptr,
             [](void* from) { return static_cast<long>(static_cast<SourceFile*>(from)->Position()); }};
-        if (ov_open_callbacks(&_file, &_decoder, nullptr, 0, callbacks) != 0) ThrowNotA("Ogg Vorbis");
+        if (ov_open_callbacks(&_file, &_decoder, nullptr, 0, callbacks) != 0) ThrowNotA("Ogg Vorbis", _file);
         _channels = ov_info(&_decoder, 0)->channels;
     }
     ~VorbisStream() override { ov_clear(&_decoder); }
@@ -148,6 +159,7 @@ class VorbisStream final : public SoundStream {
         data.Channels = _channels;
         data.Rate = static_cast<int>(ov_info(&_decoder, 0)->rate);
         data.Frames = std::max<std::int64_t>(0, ov_pcm_total(&_decoder, -1));
+        _file.ThrowIfUnread();
     }
     std::optional<std::size_t> Read(std::span<std::int16_t> samples) override {
         if (_isBroken) return 0;

@@ -32,7 +32,7 @@ class SoundData {
     // Throws an InvalidDataException if the file has another format.
     static std::shared_ptr<const SoundData> FromMemory(ByteBuffer file, Format format, bool isStreamed);
     // Reads and decodes a file while it plays, so that it needs little memory. Throws an InvalidDataException
-    // if the file has another format.
+    // if the file has another format, and an IoException if the disk cannot read it.
     static std::shared_ptr<const SoundData> FromDisk(const std::string& path, Format format);
     static std::shared_ptr<const SoundData> Silence(std::int64_t frames, int channels, int rate);
 
