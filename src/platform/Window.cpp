@@ -126,12 +126,12 @@ void Window::HandleEvents() {
                 _fingers[static_cast<std::size_t>(finger)].reset();
                 break;
             }
-            case SDL_TEXTINPUT: Input::PressKey(event.text.text); break;
+            case SDL_TEXTINPUT: Input::Type(event.text.text); break;
             case SDL_KEYDOWN: {
                 const SDL_Keycode key = event.key.keysym.sym;
                 const std::string_view typed = key == SDLK_BACKSPACE ? "\b" : key == SDLK_RETURN ? "\n" : "";
-                if (!event.key.repeat) Input::HoldKey(event.key.keysym.scancode);
-                if (!typed.empty()) Input::PressKey(typed);
+                if (!event.key.repeat) Input::PressKey(event.key.keysym.scancode);
+                if (!typed.empty()) Input::Type(typed);
                 break;
             }
             case SDL_KEYUP: Input::ReleaseKey(event.key.keysym.scancode); break;

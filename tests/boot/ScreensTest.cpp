@@ -162,11 +162,11 @@ TEST(IntroStageTest, FlipsOnceAfterAWhileOrAtATap) {
         int flips = 0;
         IntroStage::Play([&] { ++flips; });
         Frame::Run(0.05);
-        Input::PressKey();
+        Input::PressKey(Key::Space);
         Frame::Run(0.1);
         EXPECT_EQ(flips, 0);
         Frame::Run(0.1);
-        Input::PressKey();
+        Input::PressKey(Key::Space);
         Frame::Run(0.05);
         EXPECT_EQ(flips, 1);
         for (int i = 0; i < 18; ++i) Frame::Run(0.1);

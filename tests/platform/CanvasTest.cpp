@@ -152,11 +152,11 @@ TEST_F(CanvasTest, TypingChangesATextInputAndATapChangesAToggle) {
     std::string changed, ended;
     input->Changed.Add([&](const std::string& now) { changed = now; });
     input->Ended.Add([&](const std::string& now) { ended = now; });
-    Input::PressKey("lost");
+    Input::Type("lost");
     Frame::Run(0.1);
     EXPECT_TRUE(input->Text().empty() && input->Placeholder->IsEnabled());
     Tap({500, 250});
-    Input::PressKey("กี่x\b");
+    Input::Type("กี่x\b");
     Frame::Run(0.1);
     EXPECT_EQ(changed, "กี่");
     EXPECT_EQ(input->Shown->Text, "•••");
@@ -165,7 +165,7 @@ TEST_F(CanvasTest, TypingChangesATextInputAndATapChangesAToggle) {
     Frame::Run(0.1);
     Input::Release({690, 250});
     Frame::Run(0.1);
-    Input::PressKey("ab\n");
+    Input::Type("ab\n");
     Frame::Run(0.1);
     EXPECT_EQ(ended, "ab");
 
@@ -188,7 +188,7 @@ TEST_F(CanvasTest, ClosesThePhonesKeyboardHoweverTypingEnds) {
     bool hasKeyboard = false;
     Host::Set(std::make_unique<Phone>(hasKeyboard));
     const std::pair<const char*, std::function<void(const Ref<TextInput>&)>> ways[] = {
-        {"Enter", [](const auto&) { Input::PressKey("\n"); }},
+        {"Enter", [](const auto&) { Input::Type("\n"); }},
         {"a tap beside it",
          [](const auto&) {
              Input::Press({10, 10});
@@ -217,7 +217,7 @@ TEST_F(CanvasTest, ClosesThePhonesKeyboardHoweverTypingEnds) {
     gone->Select();
     Destroy(gone->Object());
     next->Select();
-    Input::PressKey("x");
+    Input::Type("x");
     Frame::Run(0.1);
     EXPECT_TRUE(hasKeyboard);
     EXPECT_EQ(next->Text(), "x");

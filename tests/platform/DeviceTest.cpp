@@ -141,7 +141,7 @@ TEST(InputTest, ReportsEventsInTheNextFrameOnly) {
     Input::Release({10, 20});
     Frame::Run(0.1);
     EXPECT_TRUE(!Input::IsTapped() && Input::CurrentPointer().WentUp && !Input::CurrentPointer().IsDown);
-    Input::PressKey("x");
+    Input::Type("x");
     Frame::Run(0.1);
     EXPECT_TRUE(Input::IsTapped());
     EXPECT_EQ(Input::Typed(), "x");
@@ -151,10 +151,10 @@ TEST(InputTest, ReportsEventsInTheNextFrameOnly) {
 
 TEST(InputTest, TracksHeldKeysAndFingers) {
     const int left = Key::Left, space = Key::Space;
-    Input::HoldKey(left);
-    Input::HoldKey(space);
+    Input::PressKey(left);
+    Input::PressKey(space);
     Input::ReleaseKey(space);  // before the next frame
-    Input::HoldKey(4000);      // no keyboard has this key
+    Input::PressKey(4000);     // no keyboard has this key
     Input::Press({10, 20});
     Input::Press({500, 20}, 1);
     Frame::Run(0.1);
@@ -163,7 +163,7 @@ TEST(InputTest, TracksHeldKeysAndFingers) {
     EXPECT_FALSE(Input::IsDown(4000) || Input::IsDown(-1));
     Input::Release({10, 20});
     Input::Move({600, 20}, 1);
-    Input::HoldKey(left);  // it is down already
+    Input::PressKey(left);  // it is down already
     Frame::Run(0.1);
     EXPECT_TRUE(Input::IsDown(left) && !Input::WentDown(left));
     ASSERT_EQ(Input::Touches().size(), 2u);

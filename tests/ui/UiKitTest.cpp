@@ -108,7 +108,7 @@ TEST_F(UiKitScreen, AcceptsTypedTextAndTicks) {
     UiKit::Place(check->Object()->Get<UiRect>(), {0.5f, 0}, {400, 80});
     Frame::Run(0.1);
     Tap({960, 540});
-    Input::PressKey("ab");
+    Input::Type("ab");
     Frame::Run(0.1);
     EXPECT_EQ(input->Text(), "ab");
     EXPECT_EQ(input->Shown->Text, "••");

@@ -64,12 +64,12 @@ void Input::Release(Vec2 position, int finger) {
 
 void Input::Scroll(float steps) { next.Pointer.Scroll += steps; }
 
-void Input::PressKey(std::string_view typed) {
+void Input::Type(std::string_view text) {
     next.IsTapped = true;
-    next.Typed += typed;
+    next.Typed += text;
 }
 
-void Input::HoldKey(int key) {
+void Input::PressKey(int key) {
     next.IsTapped = true;
     if (!IsKey(key)) return;
     const auto index = static_cast<std::size_t>(key);

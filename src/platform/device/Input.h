@@ -22,13 +22,13 @@ struct Key {
 
 class Input {
   public:
-    // Whether a finger, the left mouse button or any key went down in this frame.
+    // Whether the player has tapped, clicked or typed in this frame.
     static bool IsTapped();
 
     static bool IsDown(int key);    // whether the key is held down
     static bool WentDown(int key);  // whether it went down in this frame, even if it has been released since
 
-    // A finger on the screen.
+    // A finger that is on the screen, or was lifted in this frame.
     struct Touch {
         int Finger = 0;  // a number that identifies the finger until it is lifted
         Vec2 Position;
@@ -53,9 +53,9 @@ class Input {
     static void Move(Vec2 position, int finger = 0);
     static void Release(Vec2 position, int finger = 0);
     static void Scroll(float steps);
-    static void PressKey(std::string_view typed = "");  // reports typed text
-    static void HoldKey(int key);                       // reports that a key went down
-    static void ReleaseKey(int key);                    // reports that a key went up
+    static void Type(std::string_view text);  // reports typed text
+    static void PressKey(int key);            // reports that a key went down
+    static void ReleaseKey(int key);          // reports that a key went up
     // Releases all keys. Call it when the window loses the focus, because it will not hear about released
     // keys then.
     static void ReleaseKeys();
