@@ -35,7 +35,8 @@ class GameSound final : public Platform::Component {
     static Platform::Ref<GameSound> Ensure();
 
     // Factors from 0 to 1. Changes of MusicVolume and AmbienceVolume are heard at once. FxVolume counts for
-    // effects that start later. EngineVolume is only stored here, for the game logic.
+    // effects that start later, and for a running Loop from its next SetVolume on. EngineVolume is only
+    // stored here, for the game logic.
     static float MusicVolume, FxVolume, EngineVolume, AmbienceVolume;
     static std::string NowTitle, NowSinger;  // the title and the singer of the song that was started last
 
@@ -59,7 +60,7 @@ class GameSound final : public Platform::Component {
     // ---- Effects
 
     static bool Has(const std::string& name);  // whether there is an effect with this name
-    // Plays an effect once: at a position in engine space, or equally loud everywhere.
+    // Plays the first stage of an effect once: at a position in engine space, or equally loud everywhere.
     static void Fx(const std::string& name, const std::optional<Platform::Vec3>& at, float volume);
 
     // An effect that plays its stages one after the other, such as the start of an engine and then its
@@ -70,6 +71,7 @@ class GameSound final : public Platform::Component {
         bool Ended = false;
         Platform::Ref<Platform::RunningCoroutine> Run;
 
+        // True until GameSound::End, even if the last stage is over.
         bool Playing() const { return Src && !Ended; }
         void SetVolume(float value);  // a factor for FxVolume
         void SetPitch(float value);   // 2 plays twice as fast and one octave higher
@@ -77,7 +79,7 @@ class GameSound final : public Platform::Component {
     // Starts an effect on an object. Returns null for an unknown name.
     static std::shared_ptr<Loop> Begin(const std::string& name,
                                        const Platform::Ref<Platform::SceneObject>& on, float volume);
-    // Fades the effect out, if its table says so, and removes its sound source.
+    // Fades the effect out, if one of its stages has a Fadeout, and removes its sound source.
     static void End(const std::shared_ptr<Loop>& loop);
 
     // The number of sound files that were loaded, including missing and damaged ones.
@@ -109,13 +111,14 @@ class GameSound final : public Platform::Component {
 
     // Creates the sound sources, and lets a worker thread read the tables.
     void SetUp();
-    // Makes sure that the scene has a listener.
+    // Creates a listener if the scene has none. It survives scene changes.
     void EnsureListener();
 
     // ---- Clips. `rel` is the path of a file in the game data
 
     void StartLoading(const std::string& rel, bool isStreamed);
-    // Whether the file does not exist, or was damaged when it was loaded.
+    // Whether the file does not exist, or was damaged when it was loaded. Remembers missing files, and does
+    // not look for them again.
     bool IsMissing(const std::string& rel);
     // Waits for the request, and stores its result in _clips.
     Platform::Coroutine StoreWhenLoaded(std::string rel, Platform::Request<Platform::SoundClip> request,

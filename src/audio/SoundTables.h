@@ -14,7 +14,8 @@ struct SoundTables {
     struct Stage {
         std::vector<std::string> Files;     // one of them is chosen at random
         bool Loop = false, Repeat = false;  // the stage repeats if one of the two is true
-        // GameSound::Begin stops before the first stage with an Idx of 0 or more or with a Fadeout.
+        // Stages with an Idx of 0 or more, or with a Fadeout, belong after the loop. GameSound::Begin does
+        // not play them, and stops at the first one.
         int Idx = -1;
         float Fadeout = 0;  // the seconds in which GameSound::End fades the effect out
     };

@@ -37,8 +37,9 @@ class VoiceChatBridge {
     // ---- Channels
 
     static void JoinGroup(const std::string& name);
-    // Joins a channel in which players hear those who are near them. The arguments have the meaning of the
-    // fields of VoiceChatClient::Positional. The service itself defines the numbers for `model`.
+    // Joins a channel in which players hear those who are near them: up to the distance `audible`, and at
+    // full volume up to `conversational`. `rolloff` is how strongly the volume falls in between, and `model`
+    // is the service's number for the kind of fall.
     static void JoinPositional(const std::string& name, int audible, int conversational, float rolloff,
                                int model);
     static void Leave(const std::string& name);
@@ -48,6 +49,7 @@ class VoiceChatBridge {
     // each of these: speaks now, is the player of this device, is muted.
     static std::string Participants();
     // Chooses who hears the player. Mode 0 is nobody, 2 only `channel`, and every other mode all channels.
+    // Does nothing before the login, and for a `channel` that the player has not joined.
     static void SetTransmit(int mode, const std::string& channel);
     // Sets the player's position (p), forward direction (f) and upward direction (u) in a positional channel.
     static void Set3D(const std::string& channel, float px, float py, float pz, float fx, float fy, float fz,
@@ -56,7 +58,7 @@ class VoiceChatBridge {
     // others are heard again.
     static void SetLocalMutes(std::string_view lines);
 
-    // ---- Devices
+    // ---- Devices. MuteInput, MuteOutput, SetVolumes and SetVad do nothing before the login
 
     static void MuteInput(bool muted);
     static void MuteOutput(bool muted);

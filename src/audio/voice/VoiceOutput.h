@@ -68,8 +68,8 @@ class VoiceOutput final : public Platform::Component {
     void WriteHeader();
     void EndRecord();
 
-    // ---- Protected by the mutex. The sound thread copies the pointers, so the objects are never changed,
-    // only replaced
+    // ---- Protected by the mutex. The sound thread copies the pointers, so a list of talkers is never
+    // changed, only replaced
 
     mutable std::mutex _mutex;
     std::shared_ptr<const TalkerList> _talkers = std::make_shared<TalkerList>();

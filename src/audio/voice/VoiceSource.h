@@ -60,7 +60,7 @@ class TestSignalSource final : public ClockSource {
     std::uint32_t _noise = 12345;
 };
 
-// Repeats a WAV file with 16 bits per sample.
+// Repeats a WAV file with 16 bits per sample, of which it uses only the first channel.
 class WavSource final : public ClockSource {
   public:
     // Throws an IoException if the file cannot be read, and an InvalidDataException if it has another format.
@@ -68,8 +68,8 @@ class WavSource final : public ClockSource {
     std::string Name() const override { return _name; }
 
   protected:
-    // Takes the nearest earlier sample of the first channel. If the file is shorter than a voice frame,
-    // silence follows it.
+    // Takes the nearest earlier sample of the file, which starts again at its end. If the file is shorter
+    // than a voice frame, silence fills the rest of the frame.
     void Fill(Samples frame, std::int64_t first) override;
 
   private:

@@ -13,10 +13,12 @@ struct App {
     static inline std::string Version = "1.0";
     static inline std::string PlatformName = "Linux";
     static inline std::string DataFolder;  // where the app stores its files from one start to the next
-    // The folder with the packaged files; initially "resources" beside the program.
+    // The folder with the packaged files; initially "resources" beside the program or, if there is none, in
+    // the source tree.
     static std::string ResourceFolder;
     static inline std::vector<std::string> CommandLine;
-    static inline bool HasSignInPackage = false;  // whether the phone signs the player in to online services
+    // Whether the app contains a package that signs the player in to the ServicesCore (VoiceChat.h).
+    static inline bool HasSignInPackage = false;
 
     static inline std::atomic<bool> HasFocus = true;
     // Whether another app is in front, for example during a phone call. Game time then stands still.

@@ -18,13 +18,15 @@ struct Device {
     // The folder with the phone's fonts. On a computer, Fontconfig finds them.
     static inline std::string FontFolder;
 
-    // The graphics chip and its abilities. The renderer sets these.
+    // The graphics chip and its abilities. The renderer sets these, except HasTextureArrays and
+    // HasInstancing, which are part of OpenGL ES 3.
     static inline std::string GraphicsName;
-    static inline bool HasAstc = true;  // supports ASTC textures with blocks of 4 x 4 and of 6 x 6 pixels
+    static inline bool HasAstc = true;  // supports ASTC textures
     static inline bool HasTextureArrays = true;
     static inline bool HasInstancing = true;
     static inline bool HasHalfFloatTargets = true;
-    static inline int MaxSamples = 4, MaxAnisotropy = 16;  // 0 and 1 if the processor has to draw
+    // Without a graphics chip, MaxSamples is 0 and MaxAnisotropy 1.
+    static inline int MaxSamples = 4, MaxAnisotropy = 16;
 };
 
 }  // namespace Velmora::Platform

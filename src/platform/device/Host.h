@@ -31,11 +31,11 @@ class Host {
 
     // Whether the app may use the microphone.
     virtual bool MayRecord() { return true; }
-    // Asks the player for that permission, and calls `answer` exactly once.
+    // Asks the player for that permission, and calls `answer` exactly once, on the main thread.
     virtual void AskToRecord(std::function<void(Permission)> answer) { answer(Permission::Granted); }
 
-    // ---- Updates of the app on Android. These functions call static methods of the app's Java classes. They
-    // throw if the call fails, and on all other systems.
+    // ---- Updates of the app on Android. There, the native app overrides these functions. They call static
+    // methods of the app's Java classes, and throw if the call fails. On all other systems they always throw.
 
     // Calls com.vmzqa.gate.KqGate.update(boolean immediate), which updates the app from the app store.
     virtual void UpdateFromStore(bool immediate);

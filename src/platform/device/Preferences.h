@@ -20,8 +20,8 @@ class Preferences {
 
     // Writes all preferences to the disk, on another thread. If the disk is full, logs a warning. The changes
     // are then lost when the app ends, unless a later call succeeds. If the old preferences could not be read
-    // yet, logs a warning, too, and saves everything at the next use of this class, such as WaitUntilSaved,
-    // for which the disk can read them.
+    // yet, logs a warning, too, and saves everything at the next use of this class, or when the app ends, if
+    // the disk can read them by then.
     static void Save();
     static void WaitUntilSaved();
     // Deletes all preferences, on the disk, too.

@@ -28,7 +28,7 @@ struct Seconds {
     double Count;
 };
 
-// The return type of such a function. Component::RunCoroutine runs it.
+// The return type of a coroutine. Component::RunCoroutine runs it.
 class Coroutine {
   public:
     struct promise_type {
@@ -65,8 +65,8 @@ class Coroutine {
     std::coroutine_handle<promise_type> _handle;
 };
 
-// A coroutine that a component runs. It exists until the function returns, the component is destroyed, or
-// Destroy is called for the coroutine.
+// A coroutine that a component runs. It exists until the function returns or throws, the component is
+// destroyed, or Destroy is called for the coroutine.
 class RunningCoroutine : public Thing {
   public:
     // Keeps `captures` alive as long as the coroutine; it may be null.

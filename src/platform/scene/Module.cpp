@@ -16,7 +16,8 @@ namespace Velmora::Platform {
 
 namespace {
 
-// The modules are never deleted, because static objects may hold their components until the process ends.
+// This list is never destroyed, because components that are destroyed when the process ends may still use
+// their module.
 std::vector<std::unique_ptr<Module>>& Modules() {
     static auto& modules = *new std::vector<std::unique_ptr<Module>>;
     return modules;

@@ -72,8 +72,8 @@ void Scene::AddToCallLists() {
     }
 }
 
-// Calls a function for each component that is on. The list does not change meanwhile: new components join it
-// later (AddToCallLists), and destroyed ones stay in it until the end of the frame.
+// Calls a function for each component that is on and has been started. The list does not change meanwhile:
+// new components join it later (AddToCallLists), and destroyed ones stay in it until the end of the frame.
 template <class F> void Scene::CallEach(const std::vector<Component*>& list, const char* what, F call) {
     for (Component* component : list)
         if (component->Exists() && component->_isOn && component->_isStarted)

@@ -69,7 +69,7 @@ class Scene {
     // Components that are not in the lists below yet.
     std::vector<Component*> _added;
     // Components whose Start has not been called yet, and those that override Update, LateUpdate and DrawGui.
-    // Destroyed components stay in these lists until the end of the frame.
+    // Destroyed components stay in the last three lists until the end of the frame.
     std::vector<Component*> _starting, _updating, _late, _withGui;
 };
 

@@ -34,7 +34,7 @@ namespace Velmora::Platform {
 class Scene;
 class SceneObject;
 
-// Finds the copies of the objects and components of a tree that SceneObject::Copy has copied.
+// After SceneObject::Copy has copied a tree, this finds the copy of each of its objects and components.
 class CopyMap {
   public:
     // If the reference is to something in the original tree, changes it to the copy.
@@ -92,7 +92,9 @@ class Component : public Thing {
 
     // ---- Callbacks, in the order in which a component first gets them
 
-    // Called once, when the object is active for the first time, even if the component itself is disabled.
+    // Called once, when the object is active for the first time, even if the component itself is disabled. If
+    // the object is active already, Add calls this and OnEnabled, so fields that are set after Add have their
+    // values only in Start.
     virtual void OnFirstActive() {}
     virtual void OnEnabled() {}   // called when IsOn() becomes true
     virtual void OnDisabled() {}  // called when IsOn() becomes false
@@ -162,7 +164,8 @@ class SceneObject : public Thing {
     bool IsActive() const { return _isActive; }
     bool IsActiveInTree() const { return _isActiveInTree; }
     void SetActive(bool active);
-    // Keeps this object and all below it when another scene is loaded.
+    // Keeps this object and all below it when another scene is loaded. If its parent is destroyed, it becomes
+    // a root, and its local position is then its position in the world.
     void SurviveLoads() { _survivesLoads = true; }
 
     // ---- Components
@@ -228,7 +231,7 @@ class SceneObject : public Thing {
     // What the scene has to know about a component's class. Add<T> determines it at compile time.
     struct Traits {
         unsigned Overridden;                   // a combination of Callbacks
-        int LateOrder;                         // see Component::LateUpdate
+        int LateOrder;                         // the class's LateOrder, or 0
         Component* (*Copy)(const Component&);  // nullptr if the class cannot be copied
 
         template <class T> static Traits Of();
@@ -253,7 +256,7 @@ class SceneObject : public Thing {
     std::unique_ptr<SceneObject> Detach();                        // removes this object from Siblings()
     std::unique_ptr<SceneObject> CopyTree(CopyMap& map) const;
     void MarkTreeDestroyed();
-    // Makes the objects below this one that survive loads roots of the scene.
+    // Turns those objects below this one that survive loads into roots of the scene.
     void DetachSurvivors();
     void UpdateActive();
     // Updates Component::IsOn and sends the callbacks that follow from it.
@@ -288,10 +291,9 @@ namespace Callbacks {
 enum : unsigned { Start = 1, Update = 2, Late = 4, Gui = 8 };
 }
 
-// Whether T overrides a function of Component. If T only inherits it, &T::member points to a member of
-// Component. If T's own function is private or overloaded, the expression in `requires` is invalid, which
-// also means that T overrides it. The expression before it makes sure that Component has such a function:
-// `requires` alone would accept a misspelt name.
+// True if T overrides this function of Component. Then &T::member does not point to a member of Component, or
+// is invalid because T's own function is private or overloaded. The first operand makes sure that Component
+// has such a function, because `requires` alone would accept a misspelt name.
 #define OVERRIDES(member)              \
     (sizeof(&Component::member) > 0 && \
      !requires { requires std::is_same_v<decltype(&T::member), void (Component::*)()>; })

@@ -54,7 +54,7 @@ struct SoundSource::Voice {
     std::atomic<bool> HasEnded = false;
     std::atomic<std::int64_t> Frame;  // the position in the clip, in sample frames
 
-    // Everything below may only be used while Mixer::Mutex is locked.
+    // While the mixer has this voice, everything below may only be used with Mixer::Mutex locked.
     std::shared_ptr<const SoundSource::Filter> OwnFilter;
 
     // Adds the next samples of this voice to the mix. `own` is memory for them. If the voice has been

@@ -35,8 +35,9 @@ class SoundClip : public AssetThing {
     std::shared_ptr<const SoundData> _data;
 };
 
-// Plays clips. It is silent while the component is disabled or its object is inactive. Changes of the fields
-// are heard from this frame on, but a new Clip only after the next Play().
+// Plays clips. All of them stop when the component is disabled or its object becomes inactive; call Play()
+// again after that. Changes of the fields are heard from this frame on, but a new Clip only after the next
+// Play().
 class SoundSource final : public Component {
   public:
     Asset<SoundClip> Clip;

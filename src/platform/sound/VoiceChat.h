@@ -27,7 +27,7 @@ class VoiceChatException : public Exception {
     bool IsAggregate;  // this error only groups its inner errors
 };
 
-// Called once, when an operation has ended. `error` is nullptr if it succeeded.
+// Called once on the main thread, when an operation has ended. `error` is nullptr if it succeeded.
 using VoiceChatDone = std::function<void(const VoiceChatException* error)>;
 
 class VoiceChatParticipant {
@@ -94,7 +94,8 @@ class VoiceChatClient {
     virtual std::vector<std::string> TransmittingChannels() const = 0;
 
     virtual void SetTransmission(Transmission mode, const std::string& channel, VoiceChatDone done) = 0;
-    // Speech detection: the client only sends while it detects speech.
+    // Speech detection: the client only sends while it detects speech. `hangoverMs` is from 0 to 60000,
+    // `sensitivity` from 0 to 100.
     virtual void DisableAutomaticDetection(VoiceChatDone done) = 0;
     virtual void SetDetection(int hangoverMs, int noiseFloor, int sensitivity, VoiceChatDone done) = 0;
     virtual void Set3DPosition(const std::string& channel, const Vec3& speaker, const Vec3& listener,
@@ -102,7 +103,7 @@ class VoiceChatClient {
 
     virtual void MuteInput(bool muted) = 0;
     virtual void MuteOutput(bool muted) = 0;
-    virtual void SetInputVolume(int volume) = 0;
+    virtual void SetInputVolume(int volume) = 0;  // volumes are from -50 to 50
     virtual void SetOutputVolume(int volume) = 0;
     virtual std::vector<std::string> InputDevices() const = 0;
     virtual std::string ActiveInputDevice() const = 0;  // empty if there is none
