@@ -336,6 +336,40 @@ TEST_F(GlDrawingTest, AppliesSunlightShadowsAndFog) {
     Destroy(root);
 }
 
+// The sun shines along the camera's direction onto a wall that fills the view. A small square, which the
+// camera does not see, casts its shadow into the upper right corner.
+TEST_F(GlDrawingTest, DrawsShadowsInTheCornersOfTheView) {
+    const auto root = SceneObject::Create("root");
+    const auto sun = SceneObject::Create("sun", root)->Add<Sun>();
+    sun->Shadows = ShadowKind::Hard;
+    Sun::OfScene = sun;
+    const auto material = CopyMaterial("Materials/Standard");
+    const auto wall = SceneObject::Create("wall", root)->Add<MeshRenderer>(Square, material)->Object();
+    const auto caster = SceneObject::Create("caster", root)->Add<MeshRenderer>(Square, material)->Object();
+    caster->Layer = 3;
+    Eye->LayerMask = ~(1u << 3);
+    Eye->IsOrthographic = false;
+    Eye->Object()->SetLocalPosition({});
+    for (const auto& [width, height] : {PixelSize{32, 18}, PixelSize{18, 32}})
+        for (const int cascades : {1, 4})
+            for (const float depth : {3.0f, 49.0f}) {
+                SCOPED_TRACE(testing::Message() << width << " x " << height << " pixels, " << cascades
+                                                << " cascades, depth " << depth);
+                Screen::SetDisplay({width, height});
+                Quality::ShadowCascades = cascades;
+                const float top = depth * std::tan(Radians(Eye->FieldOfView / 2));
+                const float right = top * static_cast<float>(width) / static_cast<float>(height);
+                wall->SetLocalPosition({0, 0, depth});
+                wall->SetLocalScale({2 * right, 2 * top, 1});
+                caster->SetLocalPosition({right, top, depth - 1});
+                caster->SetLocalScale({right / 8, top / 8, 1});
+                ExpectNear(DrawAndReadPixel(width - 1, height - 1), Colour::Black());
+                ExpectNear(Gl->ReadPixel(width / 2, height / 2), Colour::White());
+            }
+    Quality::ShadowCascades = 1;
+    Destroy(root);
+}
+
 TEST_F(GlDrawingTest, ReflectsTheSkyOnGlossySurfaces) {
     SceneEnvironment::Sky =
         Make<Material>(Make<Shader>("green", "pixel\nvec4 Pixel() { return vec4(0, 1, 0, 1); }"));

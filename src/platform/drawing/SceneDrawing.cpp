@@ -147,11 +147,16 @@ void SceneDrawing::FindShadowCasters(const Camera& camera) {
     if (!Quality::HasShadows || !Sun::OfScene || !Sun::OfScene->IsOn() ||
         Sun::OfScene->Shadows == ShadowKind::None)
         return;
-    const Vec3 position = camera.Object()->Position();
+    const Ref<SceneObject> eye = camera.Object();
+    // The planes around the space in which shadows are visible: the far one is nearer than the camera's.
+    std::array<Plane, 6> planes = camera.FrustumPlanes();
+    planes.back() = {-eye->Forward(), Dot(eye->Forward(), eye->Position()) + Quality::ShadowDistance};
+    // No shadow is assumed to be longer than this. Otherwise, far too many objects would have to be drawn.
+    const Vec3 longest = Sun::OfScene->Object()->Forward() * Quality::ShadowDistance;
     for (MeshRenderer* renderer : Renderers) {
         if (!renderer || !renderer->Exists() || !renderer->Shape || !renderer->CastsShadow) continue;
         const Bounds box = renderer->WorldBox();
-        if (Length(box.Centre - position) - Length(box.Half) < Quality::ShadowDistance)
+        if (IsInFront(planes, Joined(box, {box.Centre + longest, box.Half})))
             AddDraws(_shadowCasters, *renderer);
     }
     constexpr int lastCaster = 2400;  // materials with a higher Order are blended and cast no shadow

@@ -81,11 +81,11 @@ vec3 UnitNormal() { return dot(Normal, Normal) > 0.0 ? normalize(Normal) : vec3(
 
 // The part of the sunlight that reaches the pixel: 1 in full light, less in shadow.
 float Shadow() {
-    float depth = dot(World - Eye.xyz, CameraForward.xyz);
-    int cascades = int(ShadowSettings.y);
+    vec3 fromEye = World - Eye.xyz;
+    int last = int(ShadowSettings.y) - 1;
+    if (last < 0 || ReceivesShadow < 0.5 || dot(fromEye, CameraForward.xyz) > ShadowEnds[last]) return 1.0;
     int cascade = 0;
-    while (cascade < cascades && depth > ShadowEnds[cascade]) ++cascade;
-    if (cascade >= cascades || ReceivesShadow < 0.5) return 1.0;
+    while (cascade < last && length(fromEye) > ShadowEnds[cascade]) ++cascade;
     vec3 onMap = (ToShadow[cascade] * vec4(World, 1.0)).xyz;
     float light = 0.0;
     float step = ShadowSettings.z / float(textureSize(ShadowMap, 0).x);

@@ -23,9 +23,11 @@ struct GlScene {
     Vec4 Eye, CameraForward, CameraRight, CameraUp;
     Vec4 Ambient, SunColour, ToSun;
     Vec4 FogColour;
-    Vec4 FogRange;        // X: start, Y: end, Z: 1 if there is fog, else 0
-    Mat4 ToShadow[4];     // from world space to the shadow map of each cascade
-    Vec4 ShadowEnds;      // the distance from the camera at which each cascade ends
+    Vec4 FogRange;     // X: start, Y: end, Z: 1 if there is fog, else 0
+    Mat4 ToShadow[4];  // from world space to the shadow map of each cascade
+    // Where each cascade ends: at this distance from the camera, except the last one, which ends at this
+    // depth.
+    Vec4 ShadowEnds;
     Vec4 ShadowSettings;  // X: strength, Y: number of cascades, Z: width of soft edges in texels
 };
 

@@ -1,6 +1,9 @@
-// Draws the sun's shadow maps: one layer of a texture for each cascade. A cascade is the part of the view up
-// to a certain distance; each one reaches 2.5 times as far as the one before.
+// Draws the sun's shadow maps: one layer of a texture for each cascade. A cascade is a part of the view that
+// reaches 2.5 times as far as the one before. The last one ends at a plane, so that the whole image has
+// shadows up to the same depth. The others end at a distance from the camera: this needs smaller maps, which
+// are sharper.
 #include <algorithm>
+#include <cmath>
 
 #include "platform/drawing/Quality.h"
 #include "platform/drawing/SceneEnvironment.h"
@@ -14,6 +17,32 @@ int SizeOf(Quality::Resolution resolution) { return 1024 << static_cast<int>(res
 
 // Converts clip space, from -1 to 1, to texture coordinates and depths from 0 to 1.
 constexpr Mat4 clipToTexture{{0.5f, 0, 0, 0, 0, 0.5f, 0, 0, 0, 0, 0.5f, 0, 0.5f, 0.5f, 0.5f, 1}};
+
+// A sphere around a point straight in front of the camera.
+struct Sphere {
+    float Depth;  // the distance of its centre from the camera
+    float Radius;
+};
+
+// Returns the smallest sphere that contains a cascade. Its size depends on the field of view and on the shape
+// of the image, but not on where the camera looks: the resolution of shadows must not change when the camera
+// turns.
+Sphere SphereAround(const Camera& camera, float end, bool isLast) {
+    // How far the corners of the view are from its axis: in metres, or for each metre of depth if there is
+    // perspective. Rounded up, so that a gradual change of the field of view does not change the resolution
+    // in every frame.
+    constexpr float steps = 16;
+    const Mat4 projection = camera.Projection();
+    const float corner =
+        std::ceil(steps * std::hypot(1 / projection.At(0, 0), 1 / projection.At(1, 1))) / steps;
+    if (camera.IsOrthographic) return {end / 2, std::hypot(end / 2, corner)};
+    // The depth of the cascade's far corners, and their distance from the axis.
+    const float depth = isLast ? end : end / std::hypot(1.0f, corner);
+    const float side = depth * corner;
+    // The sphere touches the camera and these corners. In a wide view, it only needs to touch the corners.
+    const float centre = std::min(depth, (depth * depth + side * side) / (2 * depth));
+    return {centre, std::max(centre, side)};
+}
 
 }  // namespace
 
@@ -55,10 +84,8 @@ void GlDrawing::DrawShadows(const Camera& camera, std::span<const MeshDraw> cast
     glPolygonOffset(1 + 2 * sun.ShadowNormalBias, 1);
     const Ref<SceneObject> eye = camera.Object();
     for (int i = 0; i < cascades; ++i) {
-        // The map covers a sphere around the cascade. Its size does not change when the camera turns, and
-        // neither does the resolution of the shadows.
-        const float radius = ends[i] * 0.75f;
-        const Vec3 centre = eye->Position() + eye->Forward() * (ends[i] * 0.5f);
+        const auto [depth, radius] = SphereAround(camera, ends[i], i + 1 == cascades);
+        const Vec3 centre = eye->Position() + eye->Forward() * depth;
         const Mat4 toSun = Inverse(Mat4::Placement({}, sun.Object()->Rotation(), Vec3::One()));
         // Move the map in steps of whole texels. Otherwise, the edges of shadows would flicker when the
         // camera moves.
