@@ -111,7 +111,7 @@ static void RunFrame(double seconds) {
 }
 
 void Frame::Run() {
-    constexpr double longest = 0.333;  // after a long interruption, the game continues where it was
+    constexpr double longest = 0.333;  // seconds; a longer interruption counts as this much time
     heldNanoseconds = -1;
     const double now = Time::Real();
     const double last = clocks.LastReal < 0 ? now : clocks.LastReal;

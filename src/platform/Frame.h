@@ -8,9 +8,10 @@ namespace Velmora::Platform {
 
 class Frame {
   public:
-    // Runs one frame. The clocks advance by the time since the last frame.
+    // Runs one frame. The clocks advance by the time since the last frame, but at most by 0.333 seconds.
     static void Run();
-    // Runs one frame for a test. The clocks advance by this time, and stand still until the next frame.
+    // Runs one frame of a test or demo. The clocks advance by this time, and stand still until the next
+    // frame.
     static void Run(double seconds);
 
     // Calls a function on the main thread at the start of the next frame. Any thread may post work.

@@ -64,7 +64,7 @@ class HeldRequests {
     HeldRequests& operator=(const HeldRequests&) = delete;
 
     std::vector<std::string> Paths() const;  // the files that are loaded and wait for their release
-    void Release(std::string_view path);
+    void Release(std::string_view path);     // lets the request for this file finish
 };
 
 }  // namespace Velmora::Platform

@@ -20,8 +20,8 @@ namespace Velmora::Platform {
 namespace {
 
 // An MP4 file contains the size of its video in the header of a track ("tkhd"), as two 16.16 fixed-point
-// numbers. In version 1 of the header, they are 12 bytes later than in version 0, because the dates before
-// them are longer. Sound tracks have the size 0.
+// numbers. In version 1 of the header, they are 12 bytes later than in version 0, because the dates and the
+// duration before them are longer. Sound tracks have the size 0.
 std::optional<PixelSize> SizeOfMp4(std::span<const std::uint8_t> file) {
     constexpr std::string_view header = "tkhd";
     constexpr std::ptrdiff_t version = 4, width = 80, longerDates = 12;

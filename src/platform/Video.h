@@ -35,7 +35,7 @@ class VideoPlayer final : public Component {
     Asset<RenderTexture> Target;  // gets the size of the video's frames
     bool Loops = false;
 
-    // Started and Failed are raised on the main thread, in a frame after Play().
+    // Started and Failed are raised on the main thread, in a later frame than the call of Play().
     Event<> Started;                   // the first frame of the video is in the target
     Event<const std::string&> Failed;  // the video stops because of this error
 

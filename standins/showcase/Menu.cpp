@@ -87,7 +87,7 @@ void AddList(const Ref<UiRect>& panel) {
     }
 }
 
-// Shows the progress of a download that does not exist, with the immediate GUI.
+// Shows the progress of a download that does not exist, with the immediate-mode GUI.
 class Progress : public Component {
   public:
     void DrawGui() override {

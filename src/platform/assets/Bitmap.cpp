@@ -29,8 +29,9 @@ struct Reader {
 void Fail(png_struct* png, const char*) { png_longjmp(png, 1); }
 void Ignore(png_struct*, const char*) {}
 
-// On an error, libpng leaves this function with longjmp, which skips destructors. So it must not have any
-// local variable with a destructor. The gamma of the file is ignored: colours stay as they are stored.
+// On an error, libpng jumps back to the first line of this function with longjmp, which skips destructors. So
+// the function must not have any local variable with a destructor. The gamma of the file is ignored: colours
+// stay as they are stored.
 bool Decode(png_struct* png, png_info* info, Reader* reader, Bitmap* image, std::vector<png_byte*>* rows) {
     if (setjmp(png_jmpbuf(png))) return false;
     png_set_read_fn(png, reader, Reader::Read);

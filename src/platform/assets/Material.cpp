@@ -18,8 +18,10 @@ namespace Velmora::Platform {
 //     keyword _ARRAY           a keyword that the code tests
 //     float _Cull 2            a property of the kind Float, and its default value
 //     texture _MainTex         a property of the kind Texture, without a default value
-// After them come a line "vertex" with the code of the vertex shader, which may be missing, and a line
-// "pixel" with the code of the pixel shader. "//" begins a comment.
+// "//" begins a comment. The properties _Src, _Dst, _Op, _Mask, _Cull and _ZW set the GlState.
+//
+// After the declarations come a line "vertex" with the function `void Vertex()`, which may both be missing,
+// and a line "pixel" with the function `vec4 Pixel()`. GlPrograms.cpp shows what these functions can use.
 Shader::Shader(std::string name, std::string_view text) : Name(std::move(name)) {
     while (!text.empty()) {
         const std::size_t end = text.find('\n');

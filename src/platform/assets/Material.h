@@ -69,7 +69,7 @@ class Material : public AssetThing {
 
     const Asset<Shader>& GetShader() const { return _shader; }
 
-    // Whether the shader declares the property. Set ignores all other properties.
+    // Whether the material can have a value for the property. Set ignores all other properties.
     bool Has(Property property) const { return _shader && _shader->Has(property); }
     template <class T> void Set(Property property, const T& value) {
         if (Has(property)) _values.Set(property, value);

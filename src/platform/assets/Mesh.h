@@ -34,6 +34,7 @@ struct VertexPart {
 struct SubMesh {
     int IndexStart = 0, IndexCount = 0;
     int BaseVertex = 0;  // added to each index
+    // The renderer does not need these.
     int FirstVertex = 0, VertexCount = 0;
     Bounds Box;
 };
@@ -70,7 +71,7 @@ class Mesh : public AssetThing {
 
     void SetVertexLayout(int vertexCount, std::span<const VertexPart> layout);
     void WriteVertices(std::size_t offset, std::span<const std::uint8_t> bytes);
-    // An index has 2 or 4 bytes. Keeps the indices that are there, as far as they fit.
+    // An index has 2 or 4 bytes. If this number stays the same, keeps the old indices as far as they fit.
     void SetIndexLayout(int indexCount, int bytesEach);
     void WriteIndices(std::size_t offset, std::span<const std::uint8_t> bytes);
     void SetSubMeshes(std::span<const SubMesh> subMeshes);

@@ -12,8 +12,8 @@ namespace Velmora::Platform {
 
 class PlainPng {
   public:
-    // Returns nothing if the file is of another kind or obviously damaged. Throws if the header is cut short,
-    // or if the image would need 2 GB or more. The file must stay in memory until Decode has returned.
+    // Returns nothing if the file is of another kind or obviously damaged. Throws for some kinds of damage,
+    // and if the image would need 2 GB or more. The file must stay in memory until Decode has returned.
     static std::optional<PlainPng> Open(std::span<const std::uint8_t> file);
 
     int Width() const { return _width; }

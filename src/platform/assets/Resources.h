@@ -15,11 +15,12 @@
 namespace Velmora::Platform {
 
 // Reads the packaged files. This class reads them from App::ResourceFolder. On a phone, the package is not a
-// folder, so the phone's native app derives its own class (Resources::SetFiles).
+// folder, so the phone's native app derives its own class (Resources::SetFiles). If the package cannot be
+// read for the moment, both functions must throw an IoException; the app then tries again.
 class PackagedFiles {
   public:
     virtual ~PackagedFiles() = default;
-    virtual std::vector<std::string> List();  // the paths of all files, with "/" and with extensions
+    virtual std::vector<std::string> List();  // the paths of all files, such as "Materials/Sky.shader"
     virtual ByteBuffer Read(const std::string& path);
 };
 

@@ -60,8 +60,8 @@ class Texture : public AssetThing {
     // changes. Throws if the format is not Rgba8, or after DropPixels.
     std::span<Colour32> Pixels(int layer = 0);
 
-    void Upload();      // computes the smaller mip levels, and has the renderer copy the pixels
-    void UploadAsIs();  // does not compute the smaller mip levels
+    void Upload();      // for Rgba8: computes the smaller mip levels, and has the renderer copy the pixels
+    void UploadAsIs();  // for all formats: does not compute the smaller mip levels
     // Has the renderer copy only some rows. For textures with a single layer and mip level.
     void UploadRows(int first, int count);
     // Frees the main memory as soon as the renderer has copied the pixels. They cannot be read any more.
@@ -77,7 +77,7 @@ class Texture : public AssetThing {
     // ---- For the renderer
 
     int UploadCount() const { return _uploads; }
-    // The rows that were uploaded, but not copied by the renderer yet.
+    // The rows that the renderer still has to copy.
     struct Rows {
         int First = 0, End = 0;
     };
@@ -88,9 +88,9 @@ class Texture : public AssetThing {
 
   protected:
     // Without pixels, the texture has no main memory: only the renderer knows its content. Throws if the
-    // format does not exist.
+    // format does not exist, or if the width or height is not from 1 to 16384.
     explicit Texture(const Shape& shape, bool hasPixels = true) { Reshape(shape, hasPixels); }
-    // Changes size and format. All bytes are zero afterwards.
+    // Changes size and format. All bytes are zero afterwards. Throws like the constructor.
     void Reshape(const Shape& shape, bool hasPixels = true);
     std::span<std::uint8_t> LevelBytes(int layer, int level);
 
@@ -143,8 +143,8 @@ class RenderTexture : public Texture {
   public:
     RenderTexture(int width, int height, TextureFormat format = TextureFormat::Rgba8, bool hasDepth = false)
         : Texture({.Width = width, .Height = height, .Format = format}, false), HasDepth(hasDepth) {}
-    // Returns a texture to use in this frame. At the end of the frame it is destroyed if a handle still holds
-    // it. Textures that no handle holds are used again for the next calls.
+    // Returns a texture for this frame only. Do not keep the handle: textures that are still held at the end
+    // of the frame are destroyed. The others are used again for the next calls.
     static Asset<RenderTexture> Temporary(int width, int height, TextureFormat format = TextureFormat::Rgba8);
     static void EndFrame();  // ends the frame for Temporary; Frame::Run calls it
     // Replaces size and content by an image that was not drawn by the renderer, such as a frame of a video.

@@ -57,7 +57,8 @@ class UiRect : public Component {
     // Returns the placement that the rectangle has if its parent has the given one.
     UiPlacement PlacementIn(const UiPlacement& parent) const;
 
-    // Called before the rectangle is drawn. Override it to arrange the children.
+    // Called before the rectangle is drawn or searched for a click, but never for a Canvas. Override it to
+    // arrange the children.
     virtual void Arrange() {}
 };
 

@@ -64,7 +64,7 @@ class Control : public Component {
     virtual void OnPressed(Vec2) {}  // the pointer went down at this position, over the control
     virtual void OnDragged(Vec2) {}  // the pointer's position, in every frame while the control is pressed
     virtual void OnClicked() {}      // the control was pressed, and released while the pointer was over it
-    // Text was typed while the control was selected. See Input::Typed for its special characters.
+    // Text was typed while the control was selected. "\b" is the backspace key, "\n" the return key.
     virtual void OnTyped(const std::string&) {}
     virtual void OnSelected() {}
     virtual void OnUnselected() {}  // called when the player or Select chooses another control, or none

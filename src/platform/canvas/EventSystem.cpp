@@ -40,7 +40,7 @@ void EventSystem::Update() {
 
 void EventSystem::HandlePointer() {
     const Input::Pointer& pointer = Input::CurrentPointer();
-    // The immediate GUI is over all canvases.
+    // The immediate-mode GUI is over all canvases.
     const Ref<Graphic> graphic =
         Gui::IsButtonAt(pointer.Position) ? nullptr : UiPainter::Get().GraphicAt(pointer.Position);
     const Ref<ScrollView> view = Nearest<ScrollView>(graphic);

@@ -37,7 +37,7 @@ class UiMesh {
     // Begins a new draw call if the last one has another texture, material or clip rectangle.
     void BeginDraw();
     // Adds all triangles of another mesh, moved by `offset` pixels. If `tint` is not nullptr, it replaces
-    // their colours, but not their transparency.
+    // their colours, and its alpha is multiplied by theirs.
     void Append(const UiMesh& other, Vec2 offset, const Colour* tint);
     void Clear();
 

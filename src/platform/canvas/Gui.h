@@ -25,7 +25,8 @@ class Gui {
     static void Fill(const Rect& area, const Colour& colour);  // draws a rectangle of one colour
     static void Text(const Rect& area, std::string_view text, const TextStyle& style,
                      const Colour& colour = Colour::White());
-    // Draws a button. Returns true in the frame in which the player has clicked it.
+    // Draws a button with the text in its middle, whatever style.Align says. Returns true in the frame in
+    // which the player has clicked it.
     static bool Button(const Rect& area, std::string_view text, const TextStyle& style);
 
     // ---- For tests

@@ -21,11 +21,10 @@ class TextLayout {
     std::size_t LineCount() const { return _lines.size(); }
     float Width() const;  // the width of the longest line
 
-    // XOf and IndexAt are for a caret in the first line. Characters are counted as UTF-16 code units.
-    // Returns the distance of a character from the left edge of the box.
-    float XOf(std::size_t index) const;
-    // Returns the index at which a caret is closest to x, which is counted from the left edge of the box.
-    std::size_t IndexAt(float x) const;
+    // XOf and IndexAt are for a caret in the first line. Indices count UTF-16 code units; x counts from the
+    // left edge of the box.
+    float XOf(std::size_t index) const;  // returns where a character begins
+    std::size_t IndexAt(float x) const;  // returns the index at which a caret is closest to x
 
     // Adds the triangles of all visible glyphs. `box` must have the size that Update was called with.
     void AddTriangles(UiMesh& into, const Rect& box, const Colour& tint);
@@ -41,6 +40,7 @@ class TextLayout {
         std::optional<Colour> Tint;
         bool operator==(const Run&) const = default;
     };
+    // Whether a line may be broken before a glyph. InWord: only if the word does not fit into a line.
     enum class Break { None, InWord, Word };
     struct Glyph {
         std::uint32_t Number;  // the number of the glyph in the font
@@ -48,7 +48,7 @@ class TextLayout {
         std::size_t Run;       // the index of the glyph's run in _runs
         float Advance;         // the distance to the next glyph
         Vec2 Offset;           // moves the glyph, for example a mark to its place above a letter
-        Break Before;          // whether a line may be broken before the glyph
+        Break Before;
         bool IsSpace, EndsLine;
     };
     struct Line {
@@ -74,12 +74,12 @@ class TextLayout {
     void PlaceGlyphs(const UiPlacement& placement, const Rect& clip, const Rect& box, const Colour& tint);
     void AddGlyph(const GlyphAtlas::Glyph& glyph, Vec2 position, Vec2 scale, const Colour& tint);
 
-    // The arguments of the last Update.
+    // The arguments of the last Update, and the font that it used.
     std::string _text;
     TextStyle _style;
     Asset<Font> _face;
     Vec2 _box;
-    bool _isSet = false;
+    bool _isSet = false;  // whether the glyphs below belong to them
 
     std::u16string _characters;  // the text without markup
     std::vector<std::size_t> _runOfCharacter;

@@ -1,4 +1,4 @@
-// The font, size and alignment of a text, on a canvas and in the immediate GUI (Gui.h).
+// The font, size and alignment of a text, on a canvas and in the immediate-mode GUI (Gui.h).
 #pragma once
 
 #include "platform/canvas/Font.h"
@@ -18,7 +18,7 @@ enum class TextAlign {
 };
 
 struct TextStyle {
-    // If it is empty, the immediate GUI uses the font of Gui::SetFont, and a canvas a font of the system.
+    // If it is empty, the immediate-mode GUI uses the font of Gui::SetFont, and a canvas one of the system.
     Asset<Font> Face;
     float Size = 14;
     float SmallestSize = 0;  // if it is not 0, a text that does not fit is shrunk down to this size

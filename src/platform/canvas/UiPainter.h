@@ -1,5 +1,5 @@
-// Draws the canvases and the immediate GUI, and finds the graphic at a position. Only for use within this
-// library.
+// Draws the canvases and the immediate-mode GUI, and finds the graphic at a position. Only for use within
+// this library.
 #pragma once
 
 #include <vector>
@@ -12,7 +12,7 @@ class UiPainter {
   public:
     static UiPainter& Get();
 
-    // Draws the canvases that are on the screen, and the immediate GUI over them.
+    // Draws the canvases that are on the screen, and the immediate-mode GUI over them.
     void DrawScreen();
     // Draws the canvases that the camera shows.
     void DrawCanvasesOf(const Camera& camera);
@@ -32,7 +32,7 @@ class UiPainter {
     // Visits the graphics of all canvases that the camera `seenBy` shows, or of those on the screen if it is
     // nullptr.
     template <class F> void Visit(const Camera* seenBy, F visit);
-    // Add triangles to _collected, for a single graphic or for the whole immediate GUI.
+    // Add triangles to _collected, for a single graphic or for the whole immediate-mode GUI.
     void CollectTriangles(Graphic& graphic, const UiPlacement& placement, const Rect& clip);
     void CollectGuiTriangles();
     // Passes the collected triangles to the renderer.

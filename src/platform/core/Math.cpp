@@ -21,8 +21,8 @@ Quat Quat::LookRotation(const Vec3& forward, const Vec3& up) {
     const Vec3 x = Normalised(Cross(up, z));
     if (x == Vec3{}) return FromTo(Vec3::Forward(), z);
     const Vec3 y = Cross(z, x);
-    // Converts the matrix with the columns x, y and z. Starts with the largest component of the result,
-    // because dividing by a small one would lose precision.
+    // Converts the matrix with the columns x, y and z. Starts with a component that is at least 0.5, because
+    // the others are divided by it.
     const float m00 = x.X, m11 = y.Y, m22 = z.Z;
     if (m00 + m11 + m22 > 0) {
         const float s = 2 * std::sqrt(1 + m00 + m11 + m22);

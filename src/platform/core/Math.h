@@ -140,7 +140,7 @@ struct Plane {
     Vec3 Normal;
     float Distance = 0;
 };
-// Whether no plane has the whole box behind it. With the planes of a camera, a box that returns false is
+// Returns false if the whole box is behind one of the planes. With the planes of a camera, such a box is
 // invisible.
 bool IsInFront(const std::array<Plane, 6>& planes, const Bounds& box);
 

@@ -1,6 +1,6 @@
-// Measures where the time of a frame goes. It adds up the time of eight kinds of work, and reports how long
-// single components took to hooks that the game logic installs. (Profiler measures the stages of the frame
-// itself.) Main thread only.
+// Measures where the time of a frame goes. It adds up the time of eight kinds of work. It also measures
+// single components, and passes the results to hooks that the game logic installs. (Profiler measures the
+// stages of the frame itself.) Main thread only.
 #pragma once
 
 #include <array>
@@ -16,14 +16,15 @@ namespace Velmora::World {
 
 class Perf {
   public:
-    // ---- Time for each kind of work
+    // ---- Time for each kind of work. The client adds to Stream (tiles of the city), Load (cars and effects)
+    // and Npc (people). The others are for the game logic. LastText calls Cam "main".
 
     enum : int { Phys, Ticks, Stream, Fx, Cam, Load, Ui, Npc, Count };
     static void Add(int what, double ms);  // ignores unknown kinds
     // Milliseconds for each kind of work: of the current frame, and of the frame before it. Frames in which
     // nothing was added do not count.
     static std::array<double, Count> Now, Last;
-    // Milliseconds since the first call. Unlike the game's clocks, this clock also runs within a frame.
+    // Milliseconds since the first call. Unlike Time::Real, this clock also runs during Frame::Run(seconds).
     static double T();
 
     // Measures the time from its construction to its destruction, and adds it to one kind of work:
@@ -84,7 +85,8 @@ class Perf {
     static std::string LastText();
     // How fast the heap has grown since the last call. `seconds` is the time since then.
     static std::string MemoryText(float seconds);
-    // The stages of the last frame that took more than 2 ms, such as " Updates=3". The first call returns "".
+    // The stages of the last frame that took more than 2 ms, except Release, such as " Updates=3". The first
+    // call returns "".
     static std::string Engine();
 };
 

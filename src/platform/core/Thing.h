@@ -19,7 +19,8 @@ class GoneException : public Exception {
     using Exception::Exception;
 };
 
-// Thrown if another thread calls a function that only the main thread may call.
+// Thrown if another thread than the main thread uses a handle, or calls a function that checks the thread.
+// Many functions that only the main thread may call do not check it.
 class WrongThreadException : public Exception {
   public:
     using Exception::Exception;
@@ -86,8 +87,7 @@ class Thing {
     template <class T> friend class Ref;
     friend void Destroy(const Ref<Thing>& thing);
 
-    // Does the work of Destroy(): calls MarkDestroyed, and has the memory released now or at the end of the
-    // frame.
+    // Does the work of Destroy(): calls MarkDestroyed, and has the memory released as soon as possible.
     virtual void DestroyNow() = 0;
 
     // Handles look here to find out whether a thing still exists: it does as long as its slot contains its
@@ -106,8 +106,8 @@ class Thing {
 // Throws a GoneException for the use of a destroyed thing, or of an empty handle.
 [[noreturn]] void ThrowGone(bool wasDestroyed);
 
-// Refers to a thing without keeping it alive. `if (reference)` checks whether the thing still exists; using
-// one that does not throws a GoneException.
+// Refers to a thing without keeping it alive. `if (reference)` checks whether the thing still exists. If it
+// does not, using the reference throws a GoneException.
 template <class T> class Ref {
   public:
     Ref() = default;

@@ -21,8 +21,8 @@ class Time {
     static bool IsPaused();
     static void SetPaused(bool paused);
 
-    // The time since the start of the app, in seconds and in nanoseconds. It also advances during a frame and
-    // in a pause. (Only Frame::Run(seconds), which tests use, makes it stand still.) Any thread may call
+    // The time since the first call, in seconds and in nanoseconds. It also advances during a frame and in a
+    // pause. (Only Frame::Run(seconds), which tests and demos use, makes it stand still.) Any thread may call
     // these.
     static double Real();
     static std::int64_t RealNanoseconds();

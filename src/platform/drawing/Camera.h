@@ -25,8 +25,9 @@ class Camera final : public Component {
     float OrthographicHalfHeight = 5;      // half of the visible height, for cameras without perspective
     float Near = 0.3f, Far = 1000;         // the visible range of distances
     Colour ClearColour = Colour::Black();  // the background
-    unsigned LayerMask = std::numeric_limits<unsigned>::max();  // bit n shows the objects of layer n
-    int Depth = 0;                                              // cameras with lower numbers draw first
+    // Bit n shows the objects of layer n. Hidden objects still cast shadows.
+    unsigned LayerMask = std::numeric_limits<unsigned>::max();
+    int Depth = 0;                    // cameras with lower numbers draw first
     Asset<RenderTexture> Target;      // the texture to draw to; without one, the camera draws to the screen
     bool IsHdr = false;               // post-effects get an image of half floats, if the device supports them
     bool AllowsMultisampling = true;  // uses as many samples as Quality::Samples says

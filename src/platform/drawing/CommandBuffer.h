@@ -20,7 +20,7 @@ class CommandBuffer {
         Asset<Mesh> Shape;
         std::size_t SubMesh = 0;
         Asset<Platform::Material> Material;
-        int Pass = 0;                  // see Shader::Passes
+        int Pass = 0;                  // of the material's shader, from 0 to Shader::Passes - 1
         std::vector<Mat4> Transforms;  // from the mesh to world space; the mesh is drawn once for each
         PropertyBlock Block;
     };

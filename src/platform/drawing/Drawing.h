@@ -15,7 +15,7 @@ struct MeshDraw {
     Mesh* Shape;
     std::size_t SubMesh;
     const Platform::Material* Material;
-    int Pass;                          // see Shader::Passes
+    int Pass;                          // of the material's shader, from 0 to Shader::Passes - 1
     std::span<const Mat4> Transforms;  // from the mesh to world space
     const PropertyBlock* Block;        // overrides values of the material; may be nullptr
     bool ReceivesShadow;
@@ -87,8 +87,9 @@ class Drawing {
     // ---- For drawing a frame
 
     // Starts the render pass of a camera: draws the shadow maps of `shadowCasters`, and clears the target.
-    // Until the next call, meshes are drawn as the camera sees them. If the camera has post-effects, `target`
-    // is a temporary texture instead of the camera's own target. An empty target is the screen.
+    // Until the next call of Begin, Copy, DrawCanvas or Prepare, meshes are drawn as the camera sees them. If
+    // the camera has post-effects, `target` is a temporary texture instead of the camera's own target. An
+    // empty target is the screen.
     virtual void Begin(const Camera& camera, const Asset<RenderTexture>& target,
                        std::span<const MeshDraw> shadowCasters);
     virtual void DrawMeshes(std::span<const MeshDraw> draws);  // in the given order

@@ -35,8 +35,9 @@ class MeshRenderer final : public Component {
 
   private:
     friend class SceneDrawing;
-    std::uint64_t _lastSeen = 0;  // the number of the frame after the one in which a camera saw the mesh
-    std::size_t _index = 0;       // in SceneDrawing::Renderers
+    // 1 + the number of the last frame in which a camera saw the mesh; 0 if none has.
+    std::uint64_t _lastSeen = 0;
+    std::size_t _index = 0;  // in SceneDrawing::Renderers
 };
 
 // Marks a mesh as solid. This library does not compute collisions: a game logic that does can find the solid

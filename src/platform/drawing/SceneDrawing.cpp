@@ -105,7 +105,7 @@ static std::uint32_t ToSortable(float number) {
 // drawn from near to far, so that the depth test can skip the pixels that they hide. They are only sorted
 // roughly by distance, so that meshes with the same material follow one another and can be drawn in one call.
 SceneDrawing::SortKey SceneDrawing::SortKeyOf(const MeshDraw& draw, float distance, std::size_t index) {
-    constexpr int lastSolid = 2500;  // materials with a higher Order are blended
+    constexpr int lastSolid = 2500;  // materials with a higher Order are sorted as blended ones
     const int order = draw.Material->Order;
     const auto first = static_cast<std::uint64_t>(std::clamp(order, -0x8000, 0x7FFF) + 0x8000) << 48;
     if (order > lastSolid) return {first, ToSortable(-distance), index};
@@ -159,7 +159,8 @@ void SceneDrawing::FindShadowCasters(const Camera& camera) {
         if (IsInFront(planes, Joined(box, {box.Centre + longest, box.Half})))
             AddDraws(_shadowCasters, *renderer);
     }
-    constexpr int lastCaster = 2400;  // materials with a higher Order are blended and cast no shadow
+    // Materials with a higher Order cast no shadow: blended ones, and the shadows under traffic cars.
+    constexpr int lastCaster = 2400;
     std::erase_if(_shadowCasters, [](const MeshDraw& draw) { return draw.Material->Order > lastCaster; });
 }
 

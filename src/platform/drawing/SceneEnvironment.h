@@ -18,12 +18,12 @@ class Sun : public Component {
     ShadowKind Shadows = ShadowKind::None;
     float ShadowStrength = 1;  // the part of the sunlight that a shadow takes away, 0 to 1
     // Both biases prevent surfaces from casting shadows on themselves. ShadowBias is a distance in metres.
-    // ShadowNormalBias has the more effect, the more a surface is inclined to the light.
+    // ShadowNormalBias has no unit. It has more effect where light falls on a surface at a flat angle.
     float ShadowBias = 0.05f, ShadowNormalBias = 0.4f;
 };
 
 struct SceneEnvironment {
-    static inline Colour Ambient = Colour::Black();  // light that comes from all directions
+    static inline Colour Ambient = Colour::Black();  // added to the sunlight, also in shadows
 
     // The fog becomes denser from FogStart to FogEnd, which are distances from the camera in metres.
     static inline bool HasFog = false;

@@ -42,8 +42,8 @@ class GlDrawing : public Drawing {
     void Present(PixelSize window);
 
   private:
-    // ---- Meshes. Draw calls that differ only in their transforms and instance values are joined into a
-    // batch, which OpenGL draws in one call.
+    // ---- Meshes. Successive draw calls that differ only in their transforms, and have no property block,
+    // are joined into a batch, which OpenGL draws in one call.
 
     struct Batch {
         const MeshDraw* Draw;  // the first of the joined draw calls

@@ -128,8 +128,8 @@ void GlTargets::FreeUnused() {
         glDeleteRenderbuffers(1, &buffers.Colours);
         entry = _multisampled.erase(entry);
     }
-    // A depth buffer stays alive while a framebuffer uses it. Only the framebuffer that is bound would lose
-    // it, so bind none.
+    // Deleting a depth buffer takes it away from the framebuffer that is bound, while all others keep it. So
+    // bind none first.
     glBindFramebuffer(GL_FRAMEBUFFER, 0);
     for (const auto& [size, buffer] : _depthBuffers) glDeleteRenderbuffers(1, &buffer);
     _depthBuffers.clear();

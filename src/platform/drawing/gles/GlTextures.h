@@ -19,7 +19,7 @@ class GlTextures {
     // first copied to graphics memory. `kind` is what the shader expects, such as GL_TEXTURE_2D. If the
     // texture is missing or of another kind, binds a white one instead, or a black one for cubemaps.
     void Bind(int unit, GLenum kind, const Asset<Texture>& texture);
-    // Returns OpenGL's name of a texture that a framebuffer draws to.
+    // Returns OpenGL's name of a texture that a framebuffer draws to, and creates it if necessary.
     GLuint NameOf(RenderTexture& target) { return Upload(target).Name; }
     // Frees the copies of textures that were destroyed.
     void FreeUnused();
