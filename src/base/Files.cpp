@@ -18,6 +18,7 @@
 
 #include "base/Clock.h"
 #include "base/Errors.h"
+#include "base/Log.h"
 #include "base/WorkerPool.h"
 
 namespace Velmora {
@@ -39,9 +40,13 @@ void Check(const std::error_code& error, std::string_view action, const std::str
     if (error) Fail(action, path, error.message());
 }
 
+// Whether this value of errno means that there is nothing with the path. After any other error, the disk
+// cannot tell.
+bool MeansMissing(int error) { return error == ENOENT || error == ENOTDIR || error == ENAMETOOLONG; }
+
 // Whether a later attempt may succeed after this value of errno.
 bool IsTemporary(int error) {
-    return error == EIO || error == EMFILE || error == ENFILE || error == ENOMEM || error == EAGAIN;
+    return !MeansMissing(error) && error != EISDIR && error != ENOSPC && error != EDQUOT && error != EROFS;
 }
 
 thread_local std::int64_t nextWaitTime = 0;  // in Clock::Milliseconds()
@@ -68,7 +73,7 @@ template <class F> auto Retry(F call) {
 std::optional<struct stat> StatusOf(const std::string& path) {
     struct stat status {};
     const bool isFound = Retry([&] { return stat(path.c_str(), &status); }) == 0;
-    if (!isFound && IsTemporary(errno)) return std::nullopt;
+    if (!isFound && !MeansMissing(errno)) return std::nullopt;
     if (!isFound) status.st_mode = 0;
     return status;
 }
@@ -90,15 +95,20 @@ std::vector<std::string> List(const std::string& name,
     std::vector<std::string> paths;
     const std::string folder = Folder(name);
     std::error_code error;
-    std::error_code ignored;
     bool isMissing = false;
     Retry([&] {
         paths.clear();
         Iterator entry(folder, error);
-        isMissing = error == std::errc::no_such_file_or_directory || error == std::errc::not_a_directory;
-        for (const Iterator end; !error && entry != end; entry.increment(error))
-            if (((*entry).*condition)(ignored))
+        isMissing = error && MeansMissing(error.value());
+        for (const Iterator end; !error && entry != end; entry.increment(error)) {
+            // Some disks do not list the types of the entries. Each entry is then looked up, which may fail.
+            std::error_code unknownType;
+            if (((*entry).*condition)(unknownType))
                 paths.push_back(entry->path().lexically_relative(folder).generic_string());
+            if (!unknownType || MeansMissing(unknownType.value())) continue;
+            error = unknownType;
+            break;
+        }
         errno = error.value();
         return error ? -1 : 0;
     });
@@ -108,7 +118,63 @@ std::vector<std::string> List(const std::string& name,
     return paths;
 }
 
+// Whether only the file that the error names is at fault: the disk can read another file in the folder or
+// below it.
+bool IsOnlyThisFile(const std::string& folder, std::string_view error) try {
+    // With these errors, the system refuses to open any file, because too many are open or memory is short.
+    for (const int reason : {EMFILE, ENFILE, ENOMEM})
+        if (error.ends_with(std::strerror(reason))) return false;
+    constexpr int maxTries = 3;
+    int tries = 0;
+    for (const std::string& name : Files::FilesBelow(folder)) {
+        const std::string path = Files::Join(folder, name);
+        if (error.find(path) != error.npos) continue;
+        try {
+            std::uint8_t firstByte;
+            if (FileHandle(path, FileHandle::Mode::Read).ReadAt(0, {&firstByte, 1}) == 1) return true;
+        } catch (const IoException&) {
+            if (++tries == maxTries) return false;
+        }
+    }
+    return false;
+} catch (const IoException&) {
+    return false;
+}
+
 }  // namespace
+
+bool DamagedFiles::TryRead(const std::function<void()>& read) const {
+    try {
+        read();
+        return true;
+    } catch (const IoException& error) {
+        if (!_errors.contains(error.what())) throw;
+        return false;
+    }
+}
+
+void Files::AskUntilAnswered(const std::string& folder, const std::stop_token& stop,
+                             const std::function<void(const DamagedFiles&)>& ask) {
+    constexpr std::int64_t timeUntilDamaged = 10'000;
+    DamagedFiles damaged;
+    std::string lastError;
+    std::int64_t since = 0;  // from this time on, the disk could read all but the file of the last error
+    while (true) {
+        try {
+            return ask(damaged);
+        } catch (const IoException& error) {
+            ThrowIfStopped(stop);
+            const bool isNew = lastError != error.what();
+            if (isNew) Log::Warning(fmt::format("disk: {} - waiting for it", error.what()));
+            lastError = error.what();
+            if (isNew || !IsOnlyThisFile(folder, lastError)) since = Clock::Milliseconds();
+        }
+        if (Clock::Milliseconds() - since >= timeUntilDamaged && damaged._errors.insert(lastError).second)
+            Log::Warning(fmt::format("disk: {} - doing without this file", lastError));
+        SleepUnlessStopped(stop, std::chrono::milliseconds(100));
+        ThrowIfStopped(stop);
+    }
+}
 
 bool Files::Exists(const std::string& path) {
     const auto status = StatusOf(path);
@@ -170,15 +236,10 @@ void Files::DeleteTree(const std::string& path) {
 }
 
 void Files::CreateFolders(const std::string& path) {
+    if (S_ISDIR(StatusOrThrow(Folder(path)).st_mode)) return;
     std::error_code error;
-    Retry([&] {
-        fs::create_directories(Folder(path), error);
-        errno = error.value();
-        return error ? -1 : 0;
-    });
-    // If the disk cannot tell whether the folder exists, it counts as existing. If it does not, writing a
-    // file there fails.
-    if (error && !FolderExists(path)) Check(error, "create", path);
+    fs::create_directories(Folder(path), error);
+    Check(error, "create", path);
 }
 
 void Files::SyncFolder(const std::string& path) {

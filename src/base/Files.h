@@ -1,11 +1,18 @@
-// Files and folders of the device. Every failure throws an IoException that names the path. Functions that
-// read or look up files repeat a failed attempt for about 60 ms if its cause may be temporary. If that does
-// not help, the main thread does not wait again for a second, so that frames continue. An empty folder name
-// stands for the current folder.
+// Files and folders of the device. Every failure throws an IoException that names the path. An empty folder
+// name stands for the current folder.
+//
+// A disk has three answers: the file is there, it is missing, or the disk cannot tell right now. (On phones,
+// another process serves the shared storage, and may restart.) Functions that read or look up files repeat a
+// failed attempt for about 60 ms if its cause may be temporary. If that does not help, the main thread does
+// not wait again until a second has passed without such a failure, so that frames continue. Background
+// threads can wait for the disk's answer with AskUntilAnswered.
 #pragma once
 
 #include <cstdint>
+#include <functional>
+#include <set>
 #include <span>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -14,8 +21,30 @@
 
 namespace Velmora {
 
+// The files that AskUntilAnswered has found to be damaged. At first there are none.
+class DamagedFiles {
+  public:
+    // Calls read(), and returns false if it fails because of a damaged file. Other errors are thrown.
+    bool TryRead(const std::function<void()>& read) const;
+
+  private:
+    friend class Files;
+    std::set<std::string, std::less<>> _errors;  // the texts of the errors, which name the files
+};
+
 class Files {
   public:
+    // Calls ask() every 0.1 s until it throws no IoException, which means that the disk has answered. ask()
+    // must do the work itself, and only read: a disk that is full or read-only may never accept a change.
+    //
+    // A single file can also be damaged for good. If the same error lasts for 10 s, and other files in the
+    // folder or below it can be read all that time, the file is added to `damaged`, and ask() must do without
+    // it. So `folder` should contain further files on the same disk.
+    //
+    // Throws an IoException if a stop is requested. For background threads.
+    static void AskUntilAnswered(const std::string& folder, const std::stop_token& stop,
+                                 const std::function<void(const DamagedFiles& damaged)>& ask);
+
     // Exists looks for a regular file, FolderExists for a folder. Both also return true if the disk cannot
     // tell right now: a file must not count as missing because of that. An attempt to read it then throws.
     static bool Exists(const std::string& path);
@@ -38,13 +67,14 @@ class Files {
     // Deletes a folder with everything in it, or a file. Does nothing if there is none, or if the path is
     // empty.
     static void DeleteTree(const std::string& path);
-    // Creates the folder and all missing folders above it.
+    // Creates the folder and all missing folders above it. Throws if the disk cannot tell right now whether
+    // the folder exists.
     static void CreateFolders(const std::string& path);
     // Writes the folder's list of names from the cache to the disk.
     static void SyncFolder(const std::string& path);
 
     // FilesIn returns the sorted names of the files directly in this folder, FoldersIn those of the folders.
-    // Empty if it does not exist.
+    // Empty if it does not exist. Throws if the disk cannot tell right now.
     static std::vector<std::string> FilesIn(const std::string& folder);
     static std::vector<std::string> FoldersIn(const std::string& folder);
     // The sorted paths of all files in this folder and the folders below it, relative to it and with "/" as

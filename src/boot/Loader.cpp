@@ -15,8 +15,8 @@
 #include "data/delivery/DataPatch.h"
 #include "data/delivery/DataUnpack.h"
 #include "data/delivery/ProgressScreen.h"
-#include "data/store/DataPak.h"
 #include "platform/assets/Resources.h"
+#include "platform/core/Time.h"
 #include "platform/device/App.h"
 
 namespace Velmora::Boot {
@@ -37,9 +37,7 @@ void Loader::Start() try {
     // Only one client may use the folder: two would overwrite each other's game code and data.
     static const FolderLock lock(Platform::App::DataFolder);
     World::GameData::ReloadArgs();
-    // Opens the packs on a worker thread while the intro plays. If that fails, the first use of the data
-    // throws the error.
-    World::DataPak::PrepareOnWorker();
+    _data.emplace();  // opens the packs while the intro plays
     World::ProgressScreen::Draw = [](const World::ProgressScreen& screen) {
         UI::LoadingScreen::Draw(screen.Title, static_cast<float>(screen.Progress), screen.Detail);
     };
@@ -65,8 +63,19 @@ Platform::Coroutine Loader::WaitForCheck(void (Loader::*next)()) {
     (this->*next)();
 }
 
+Platform::Coroutine Loader::WaitForData() {
+    // Usually the next step draws its own screen almost immediately. This title is only for a longer wait.
+    const double showsTitleAt = Platform::Time::Real() + 0.3;
+    while (!_data->IsDone()) {
+        if (Platform::Time::Real() >= showsTitleAt)
+            UI::LoadingScreen::Draw(World::DataStart::WaitingTitle, -1, "");
+        co_await Platform::NextFrame{};
+    }
+    ContinueStart();
+}
+
 void Loader::ContinueStart() try {
-    using World::DataPatch, World::DataUnpack;
+    using Step = World::DataStart::Step;
     const auto waitAgain = [loader = Platform::Ref<Loader>(this)] {
         if (loader) loader->RunCoroutine(loader->WaitForCheck(&Loader::ContinueStart));
     };
@@ -75,10 +84,12 @@ void Loader::ContinueStart() try {
     else if (UpdateV2::HoldWithoutAnswer(waitAgain) || UpdateV2::HoldForRequiredUpdate() ||
              UpdateV2::HoldForRecommendedUpdate(CallIfAlive(&Loader::ContinueStart)))
         return;
-    else if (DataUnpack::Pending())
-        DataUnpack::Start_();
-    else if (DataPatch::Wanted())
-        DataPatch::Begin(CallIfAlive(&Loader::StartGame));
+    else if (!_data->IsDone())
+        RunCoroutine(WaitForData());
+    else if (const Step step = _data->Next(); step == Step::Download)
+        World::DataUnpack::Start_();
+    else if (step == Step::Patch)
+        World::DataPatch::Begin(CallIfAlive(&Loader::StartGame));
     else
         StartGame();
 } catch (const std::exception& error) {

@@ -3,6 +3,9 @@
 // scene, which is loaded again after the first download of the game data.
 #pragma once
 
+#include <optional>
+
+#include "data/delivery/DataStart.h"
 #include "platform/scene/Module.h"
 #include "platform/scene/SceneObject.h"
 
@@ -13,8 +16,8 @@ class Loader : public Platform::Component {
     void Start() override;
 
     // Takes the next step of the start: shows a box of the start check, downloads or patches the game data,
-    // or starts the game. Called when the tiles of the intro begin to flip, and again after each box that the
-    // player can close.
+    // or starts the game. Called when the tiles of the intro begin to flip, and again when the start check or
+    // DataStart has ended, or when the box of a recommended update was closed.
     void ContinueStart();
     // Loads the game logic and hands over to it. If there is none that runs, the loading screen stays. If the
     // boot scene is loaded again, this loads a new copy of the game logic, with its own static objects; the
@@ -27,8 +30,12 @@ class Loader : public Platform::Component {
   private:
     // Calls `next` when the start check is done.
     Platform::Coroutine WaitForCheck(void (Loader::*next)());
+    // Calls ContinueStart when DataStart has ended. Until then, shows the loading screen.
+    Platform::Coroutine WaitForData();
     // Makes a callback that calls `next`, or does nothing if this component has been destroyed by then.
     std::function<void()> CallIfAlive(void (Loader::*next)());
+
+    std::optional<World::DataStart> _data;  // set by Start
 };
 
 }  // namespace Velmora::Boot

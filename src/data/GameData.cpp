@@ -1,5 +1,6 @@
 #include "data/GameData.h"
 
+#include <algorithm>
 #include <mutex>
 
 #include "base/Errors.h"
@@ -43,7 +44,11 @@ void GameData::SetRoot(std::string root) {
 
 std::string GameData::Path(std::string_view path) { return Files::Join(Root(), path); }
 
-bool GameData::Exists(std::string_view path) { return DataPak::Has(path) || Files::Exists(Path(path)); }
+bool GameData::Exists(std::string_view path) try {
+    return DataPak::Has(path) || Files::Exists(Path(path));
+} catch (const IoException&) {
+    return true;  // the packs have not been opened yet, and the disk cannot read them right now
+}
 
 ByteBuffer GameData::Bytes(std::string_view path) {
     ByteBuffer bytes;
@@ -61,8 +66,9 @@ DataStream GameData::Open(std::string_view path) {
 std::string GameData::Text(std::string_view path) { return Exists(path) ? DecodeText(Bytes(path)) : ""; }
 
 bool GameData::Ready() {
-    return Files::Exists(Path("cars.txt")) &&
-           (Files::FolderExists(Path("field")) || DataPak::AnyGroup("field_"));
+    const std::string root = Root();
+    return std::ranges::binary_search(Files::FilesIn(root), "cars.txt") &&
+           (std::ranges::binary_search(Files::FoldersIn(root), "field") || DataPak::AnyGroup("field_"));
 }
 
 // ---- Start words

@@ -35,8 +35,8 @@ class GameData {
     // file is missing, and throws an IoException if it cannot be read.
     static std::string Text(std::string_view path);
 
-    // Whether the game data has been downloaded: cars.txt and the files of the city exist. Also true if the
-    // disk cannot tell.
+    // Whether the game data has been downloaded: cars.txt and the files of the city exist. Throws an
+    // IoException if the disk cannot tell right now.
     static bool Ready();
 
     // ---- Start words. To look for one of them, StartWords is easier to use.

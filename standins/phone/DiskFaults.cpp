@@ -24,9 +24,11 @@ namespace {
 
 std::atomic<std::int64_t> FreeSpace = -1;  // less than 0 means no limit
 std::atomic<bool> IsFreeSpaceKnown = true;
+std::atomic<bool> IsReadOnly = false;
 std::atomic<int> ReadsToFail = 0;
 std::atomic<bool> OpenFails = true;  // whether ReadsToFail applies to opening files, too
-std::atomic<std::chrono::steady_clock::time_point> LookUpsFailUntil;
+std::atomic<std::chrono::steady_clock::time_point> LookUpsFailUntil, SilentUntil;
+std::string SilentFolder;  // only changes before SilentUntil does
 thread_local std::vector<std::string>* RecordedReads = nullptr;
 
 // Calls the operating system directly, past the functions that this file replaces.
@@ -51,6 +53,7 @@ struct UnsyncedBytes {
 using FileId = std::pair<dev_t, ino_t>;
 
 std::atomic<bool> WillBeKilled = false;
+bool KillLosesPower = true;
 std::mutex DiskMutex;  // guards the next three variables
 long ChangesLeft = 0;
 std::vector<Renaming> Renamings;
@@ -122,21 +125,31 @@ void UndoRenamings() {
 
 bool IsLastChange() { return WillBeKilled && --ChangesLeft == 0; }
 
-[[noreturn]] void LosePower() {
-    OverwriteUnsyncedBytes();
-    UndoRenamings();
+[[noreturn]] void EndProcess() {
+    if (KillLosesPower) {
+        OverwriteUnsyncedBytes();
+        UndoRenamings();
+    }
     _exit(Velmora::Demo::DiskFaults::Killed);
 }
 
+// Whether the disk is read-only. Sets errno then.
+bool RefusesChanges() {
+    if (IsReadOnly) errno = EROFS;
+    return IsReadOnly;
+}
+
 template <class... A> int Change(long number, A... arguments) {
+    if (RefusesChanges()) return -1;
     const auto lock = LockDisk();
-    if (IsLastChange()) LosePower();
+    if (IsLastChange()) EndProcess();
     return static_cast<int>(Call(number, arguments...));
 }
 
 int Rename(const char* from, const char* to) {
+    if (RefusesChanges()) return -1;
     const auto lock = LockDisk();
-    if (IsLastChange()) LosePower();
+    if (IsLastChange()) EndProcess();
     const auto replaced =
         WillBeKilled ? static_cast<int>(Call(SYS_openat, AT_FDCWD, to, O_RDONLY | O_CLOEXEC, 0)) : -1;
     const auto result = static_cast<int>(Call(SYS_renameat, AT_FDCWD, from, AT_FDCWD, to));
@@ -155,6 +168,17 @@ std::int64_t SizeOf(int folder, const char* path) {
 
 void AddFreeSpace(std::int64_t bytes) {
     if (FreeSpace >= 0) FreeSpace += bytes;
+}
+
+// Whether FailAllButChanges wants calls for this path to fail. Sets errno then.
+bool IsSilent(std::string_view path) {
+    if (std::chrono::steady_clock::now() >= SilentUntil.load() || !path.starts_with(SilentFolder))
+        return false;
+    errno = EIO;
+    return true;
+}
+bool IsSilent(int descriptor) {
+    return std::chrono::steady_clock::now() < SilentUntil.load() && IsSilent(PathOf(descriptor));
 }
 
 // Whether FailReads wants this call to fail. Sets errno then.
@@ -182,7 +206,7 @@ ssize_t WriteBytes(long number, int descriptor, off_t start, const void* bytes, 
     const auto lock = LockDisk();
     if (IsLastChange()) {
         Call(number, descriptor, bytes, size / 2, position...);
-        LosePower();
+        EndProcess();
     }
     if (FreeSpace >= 0) {
         const std::int64_t growth =
@@ -203,20 +227,26 @@ ssize_t WriteBytes(long number, int descriptor, off_t start, const void* bytes, 
 
 }  // namespace
 
-void Velmora::Demo::DiskFaults::KillAtChange(long change) {
+void Velmora::Demo::DiskFaults::KillAtChange(long change, Kill kill) {
     ChangesLeft = change;
+    KillLosesPower = kill == Kill::LosesPower;
     WillBeKilled = change > 0;
 }
 void Velmora::Demo::DiskFaults::SetFreeSpace(std::int64_t bytes, bool isKnown) {
     FreeSpace = bytes;
     IsFreeSpaceKnown = isKnown;
 }
+void Velmora::Demo::DiskFaults::SetReadOnly(bool isReadOnly) { IsReadOnly = isReadOnly; }
 void Velmora::Demo::DiskFaults::FailReads(int count, bool failsOpen) {
     OpenFails = failsOpen;
     ReadsToFail = count;
 }
 void Velmora::Demo::DiskFaults::FailLookUps(std::int64_t milliseconds) {
     LookUpsFailUntil = std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds);
+}
+void Velmora::Demo::DiskFaults::FailAllButChanges(const std::string& folder, std::int64_t milliseconds) {
+    SilentFolder = folder;
+    SilentUntil = std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds);
 }
 void Velmora::Demo::DiskFaults::RecordReads(std::vector<std::string>* paths) { RecordedReads = paths; }
 
@@ -229,10 +259,13 @@ int open(const char* path, int flags, ...) {
     va_start(more, flags);
     const int mode = flags & O_CREAT ? va_arg(more, int) : 0;
     va_end(more);
+    if ((flags & O_ACCMODE) != O_RDONLY && RefusesChanges()) return -1;
     if (flags & O_TRUNC) AddFreeSpace(SizeOf(AT_FDCWD, path));
     const bool changes = (flags & O_TRUNC) || ((flags & O_CREAT) && access(path, F_OK) != 0);
     if (changes) return Change(SYS_openat, AT_FDCWD, path, flags, mode);
-    if (!(flags & O_DIRECTORY) && ((OpenFails && MustReadFail()) || IsForbidden(path, flags))) return -1;
+    if (!(flags & O_DIRECTORY) &&
+        (IsSilent(path) || (OpenFails && MustReadFail()) || IsForbidden(path, flags)))
+        return -1;
     return static_cast<int>(Call(SYS_openat, AT_FDCWD, path, flags, mode));
 }
 ssize_t write(int descriptor, const void* bytes, size_t size) {
@@ -243,10 +276,20 @@ ssize_t pwrite(int descriptor, const void* bytes, size_t size, off_t position) {
 }
 ssize_t pread(int descriptor, void* bytes, size_t size, off_t position) {
     if (RecordedReads) RecordedReads->push_back(PathOf(descriptor));
-    if (MustReadFail()) return -1;
+    if (IsSilent(descriptor) || MustReadFail()) return -1;
     return Call(SYS_pread64, descriptor, bytes, size, position);
 }
+// The C++ library calls this function to list a folder.
+int openat(int folder, const char* path, int flags, ...) {
+    va_list more;
+    va_start(more, flags);
+    const int mode = flags & O_CREAT ? va_arg(more, int) : 0;
+    va_end(more);
+    if ((flags & O_DIRECTORY) && IsSilent(path)) return -1;
+    return static_cast<int>(Call(SYS_openat, folder, path, flags, mode));
+}
 int stat(const char* path, struct stat* status) noexcept {
+    if (IsSilent(path)) return -1;
     if (std::chrono::steady_clock::now() < LookUpsFailUntil.load()) {
         errno = EIO;
         return -1;

@@ -18,13 +18,16 @@ namespace Velmora::Demo {
 struct DiskFaults {
     static constexpr int Killed = 99;  // the exit code after KillAtChange
 
-    // Ends the process in the middle of its n-th change to the disk from now on, as a loss of power would:
-    // bytes that were not synced become zeros, and files get their old names again if the folder was not
-    // synced. 0 means never.
-    static void KillAtChange(long change);
+    // What a kill does to changes that were not synced. A loss of power undoes them: bytes become zeros, and
+    // files get their old names again. If only the app is killed, they survive.
+    enum class Kill { LosesPower, OnlyTheApp };
+    // Ends the process in the middle of its n-th change to the disk from now on. 0 means never.
+    static void KillAtChange(long change, Kill kill = Kill::LosesPower);
     // Sets the free space of the disk in bytes; less than 0 means no limit. If `isKnown` is false, the disk
     // does not report its free space, like some real disks.
     static void SetFreeSpace(std::int64_t bytes, bool isKnown = true);
+    // Makes the disk read-only: it refuses all changes, but can be read.
+    static void SetReadOnly(bool isReadOnly);
     // Lets the next calls that open or read a file fail with an I/O error. `count` is the number of such
     // calls in all threads, so it is only exact for tests that read on one thread. If `failsOpen` is false,
     // files can still be opened, but not read.
@@ -32,16 +35,20 @@ struct DiskFaults {
     // For this many milliseconds from now on, stat fails with an I/O error: the disk does not say whether a
     // file or folder exists.
     static void FailLookUps(std::int64_t milliseconds);
+    // For this many milliseconds from now on, the disk only accepts changes in this folder and below it.
+    // Everything else fails: looking up, listing, opening and reading.
+    static void FailAllButChanges(const std::string& folder, std::int64_t milliseconds);
     // Adds the path of each file that this thread reads from now on to `paths`. nullptr stops this.
     static void RecordReads(std::vector<std::string>* paths);
 };
 
 // Runs the work in a child process, and kills it at its n-th change to the disk. Returns false if the work
 // ended before that change.
-template <class F> bool RunAndKillAt(long change, F work) {
+template <class F>
+bool RunAndKillAt(long change, F work, DiskFaults::Kill kill = DiskFaults::Kill::LosesPower) {
     const pid_t child = fork();
     if (child == 0) {
-        DiskFaults::KillAtChange(change);
+        DiskFaults::KillAtChange(change, kill);
         work();
         _exit(0);
     }

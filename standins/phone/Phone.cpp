@@ -14,6 +14,7 @@
 #include "base/Files.h"
 #include "base/Settings.h"
 #include "data/delivery/DataPatch.h"
+#include "data/delivery/DataStart.h"
 #include "data/delivery/DataUnpack.h"
 #include "data/store/PackStore.h"
 #include "platform/Frame.h"
@@ -45,9 +46,25 @@ void PrintScreen(const World::ProgressScreen& screen) {
     std::fflush(stdout);
 }
 
+// Does what the app's Loader does with the game data.
+class Starter : public Platform::Component {
+  public:
+    explicit Starter(std::function<void(World::DataStart::Step)> begin) : _begin(std::move(begin)) {}
+
+    void Update() override {
+        if (!_data.IsDone()) return World::ProgressScreen::Draw({World::DataStart::WaitingTitle, -1, ""});
+        Destroy(Object());
+        _begin(_data.Next());
+    }
+
+  private:
+    const std::function<void(World::DataStart::Step)> _begin;
+    World::DataStart _data;
+};
+
 int RunApp(const std::string& folder, const std::string& server, const std::string& pin,
            const Phone::Start& start) {
-    using World::DataPatch, World::DataUnpack;
+    using World::DataPatch, World::DataStart, World::DataUnpack;
     Settings::DataServerPin = pin;
     Platform::App::DataFolder = folder + "/data";
     Platform::App::CommandLine = {"game"};
@@ -60,20 +77,23 @@ int RunApp(const std::string& folder, const std::string& server, const std::stri
     DiskFaults::SetFreeSpace(start.FreeSpace, start.IsFreeSpaceKnown);
     DiskFaults::KillAtChange(start.KillAt);
     DiskFaults::FailLookUps(start.FailLookUpsMs);
+    DiskFaults::FailAllButChanges(Platform::App::DataFolder, start.FailAllButChangesMs);
 
     struct AppEnd {
         ~AppEnd() { Platform::App::End(); }
     } const appEnd;
     bool canPlay = false;
     const auto play = [&canPlay] { canPlay = true; };
-    const int boot = Platform::Scenes::Add([&] {
-        if (DataUnpack::Pending())
+    const auto begin = [&](DataStart::Step step) {
+        if (step == DataStart::Step::Download)
             DataUnpack::Start_();
         else if (start.Repairs)
             DataPatch::Repair(play);
         else
             DataPatch::Begin(play);
-    });
+    };
+    const int boot =
+        Platform::Scenes::Add([&] { Platform::SceneObject::Create("Starter")->Add<Starter>(begin); });
     Platform::Scenes::Load(boot);
     const std::int64_t closing =
         start.CloseAfterMs < 0 ? INT64_MAX : Clock::Milliseconds() + start.CloseAfterMs;
@@ -91,10 +111,11 @@ int RunApp(const std::string& folder, const std::string& server, const std::stri
 }  // namespace
 
 std::optional<int> Phone::RunIfAsked(int count, char** words) {
-    if (count != 13 || words[1] != std::string(ChildMark)) return std::nullopt;
-    return RunApp(words[2], words[3], words[4],
-                  {std::atol(words[5]), std::atoll(words[6]), *words[7] == '1', *words[8] == '1',
-                   *words[9] == '1', *words[10] == '1', std::atoi(words[11]), std::atoi(words[12])});
+    if (count != 14 || words[1] != std::string(ChildMark)) return std::nullopt;
+    return RunApp(
+        words[2], words[3], words[4],
+        {std::atol(words[5]), std::atoll(words[6]), *words[7] == '1', *words[8] == '1', *words[9] == '1',
+         *words[10] == '1', std::atoi(words[11]), std::atoi(words[12]), std::atoi(words[13])});
 }
 
 Phone::End Phone::Run(const DataServer& server, const Start& start) const {
@@ -114,7 +135,8 @@ Phone::End Phone::Run(const DataServer& server, const Start& start) const {
                                       start.IsPhone ? "1" : "0",
                                       start.IsShown ? "1" : "0",
                                       std::to_string(start.CloseAfterMs),
-                                      std::to_string(start.FailLookUpsMs)};
+                                      std::to_string(start.FailLookUpsMs),
+                                      std::to_string(start.FailAllButChangesMs)};
     std::vector<char*> arguments;
     for (std::string& word : words) arguments.push_back(word.data());
     arguments.push_back(nullptr);

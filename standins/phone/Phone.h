@@ -25,6 +25,7 @@ class Phone {
         bool IsShown = false;          // runs in real time, and prints the progress screen
         int CloseAfterMs = -1;         // when the player closes the app; less than 0 means never
         int FailLookUpsMs = 0;         // for how long the disk cannot say which files exist
+        int FailAllButChangesMs = 0;   // for how long the disk only accepts changes
     };
     // How a start of the app ended.
     struct End {

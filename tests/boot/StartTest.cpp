@@ -13,6 +13,7 @@
 #include "boot/Loader.h"
 #include "boot/screens/GateScreen.h"
 #include "boot/update/UpdateV2.h"
+#include "data/store/PackStore.h"
 #include "platform/Frame.h"
 #include "platform/assets/Resources.h"
 #include "platform/canvas/Controls.h"
@@ -20,6 +21,7 @@
 #include "platform/device/Device.h"
 #include "platform/device/Host.h"
 #include "standins/files/TempFolder.h"
+#include "standins/phone/DiskFaults.h"
 #include "standins/servers/DataServer.h"
 #include "tests/support/CaughtLog.h"
 #include "tests/support/FreshProcess.h"
@@ -225,6 +227,42 @@ TEST_F(StartTest, KeepsTheLoadingScreenIfNothingCanRun) {
             EXPECT_TRUE(SceneObject::Find("LoadingCanvas"));
             // The folder belongs to the other client, so the start must not write into it.
             EXPECT_EQ(Files::FoldersIn(Phone.Path).empty(), otherClient.has_value());
+        });
+}
+
+TEST_F(StartTest, WaitsForTheDiskAndChangesNothing) {
+    using Demo::DiskFaults;
+    const std::string id(32, 'a');
+    V2Core::DeviceState{.DeviceId = id}.Save(Phone / "v2/state.json");
+    Files::CreateFolders(Phone / "assets");
+    Files::Replace(Phone / "assets/cars.txt", ByteBuffer{1});
+    {
+        World::PackStore packs(Phone / "paks");
+        packs.Write("field/kr/1.zvt", ByteBuffer{2});
+        packs.Flush();
+    }
+    struct Case {
+        std::function<void()> Fail;
+        int WaitMs;  // for how long the loading screen must stay
+    };
+    for (const Case& disk : {Case{[] { DiskFaults::FailLookUps(1500); }, 1300},
+                             {[this] { DiskFaults::FailAllButChanges(Phone.Path, 1500); }, 1300},
+                             {[] { DiskFaults::SetReadOnly(true); }, 0}})
+        InFreshProcess([&] {
+            Module::Load(Game);
+            disk.Fail();
+            const std::int64_t start = Clock::Milliseconds();
+            Boot();
+            while (Clock::Milliseconds() - start < disk.WaitMs) {
+                Frame::Run(0.05);
+                EXPECT_TRUE(SceneObject::Find("LoadingCanvas"));
+                EXPECT_FALSE(GameRuns());
+                std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            }
+            Await(GameRuns);
+            EXPECT_EQ(UpdateV2::DeviceId(), id);
+            for (const std::string& request : Server.TakeRequests())
+                EXPECT_FALSE(request.starts_with("/bundle") || request.starts_with("/paks")) << request;
         });
 }
 

@@ -279,7 +279,7 @@ TEST_F(DeviceLife, DoesNotDownloadAPackAgainIfOnlyItsIndexDidNotFit) {
     for (int i = 0; i < 100; ++i) City[fmt::format("field/kr/{:0>240}.zvt", i)] = {};
     Publish("one");
     // The pack fits on the disk, but its index does not.
-    Start({.FreeSpace = 2'095'000, .IsFreeSpaceKnown = false, .CloseAfterMs = 1000});
+    Start({.FreeSpace = 2'095'000, .IsFreeSpaceKnown = false, .CloseAfterMs = 2000});
     EXPECT_LT(StartWithFreeSpace(2'300'000 - UsedSpace()), 200'000);
     ExpectAll("once there is enough space for the rest");
 }
@@ -376,15 +376,6 @@ TEST_F(DeviceLife, DownloadsLostAndDamagedFilesAgain) {
     Files::Replace(Folder / "data/assets/sound/fx.json", MadeUpBytes("spoilt", 3000));
     Start({.Repairs = true});
     ExpectAll("after a repair");
-
-    City["cars/a.kqm"] = MadeUpBytes("new", 100);
-    Publish("two");
-    for (const char* name : {"data/manifest2.hash", "data/manifest2.txt"})
-        std::filesystem::permissions(Folder / name, std::filesystem::perms::none);
-    Start();
-    ExpectAll("after a patch without the saved list, which the disk cannot read any more");
-    Start();
-    EXPECT_TRUE(Logged("up to date")) << End.Log;
 }
 
 // If the app took the files for missing, it would start a first download, which deletes patched packs to free
@@ -400,12 +391,49 @@ TEST_F(DeviceLife, KeepsTheGameWhenTheDiskCannotSayWhichFilesExist) {
     Server.ChangeResponses([](const std::string& path, DataServer::Response& response) {
         if (path.ends_with(".pak")) response.Status = 404;
     });
-    for (const int milliseconds : {100, 60'000}) {
-        Start({.FreeSpace = 500'000, .CloseAfterMs = 8000, .FailLookUpsMs = milliseconds});
-        EXPECT_TRUE(Logged("pak: 4 packs, 7 files")) << End.Log;  // the game can use them in this start, too
-        EXPECT_FALSE(Logged("cannot create")) << End.Log;         // the folders exist
-        ExpectAll(fmt::format("after the disk has failed for {} ms", milliseconds));
-    }
+    const DataServer::FileMap before = FilesOfTheApp();
+    Start({.FreeSpace = 500'000, .CloseAfterMs = 2000, .FailLookUpsMs = 60'000});
+    EXPECT_TRUE(FilesOfTheApp() == before) << End.Log;  // the start has waited
+    Start({.FreeSpace = 500'000, .CloseAfterMs = 8000, .FailLookUpsMs = 500});
+    EXPECT_TRUE(Logged("pak: 4 packs, 7 files")) << End.Log;
+    ExpectAll("after the disk has failed for a moment");
+}
+
+TEST_F(DeviceLife, ResumesAFirstDownloadOnceTheDiskAnswers) {
+    Publish("one");
+    Start();
+    // As if the app had been closed before the last step of the download.
+    Files::Rename(Device.LooseFolder(), Device.LooseFolder() + ".part");
+    Server.TakeRequests();
+    Start({.FailAllButChangesMs = 1500});
+    ExpectAll("after the second start");
+    for (const std::string& request : Server.TakeRequests())
+        EXPECT_FALSE(request.ends_with(".pak") || request == "/bundle") << request;
+}
+
+// A file that stays unreadable while the disk can read others is damaged.
+TEST_F(DeviceLife, ReplacesADamagedFileOnce) {
+    Publish("one");
+    Start();
+    City["cars/a.kqm"] = MadeUpBytes("new", 100);
+    Publish("two");
+    struct Case {
+        const char *File, *Expected;
+    };
+    const std::vector<Case> cases = {{"data/paks/cars.idx", " 2 to download"},
+                                     {"data/paks/cars.pak", " 2 to download"},
+                                     {"data/manifest2.txt", " 1 to download"}};
+    WorkerPool(3).ForEach(3, [&](int i) {
+        const auto& [file, expected] = cases[static_cast<std::size_t>(i)];
+        const TempFolder folder;
+        std::filesystem::copy(Folder.Path, folder.Path, std::filesystem::copy_options::recursive);
+        std::filesystem::permissions(folder / file, std::filesystem::perms::none);
+        const Phone phone(folder.Path);
+        const Phone::End end = Run(phone, Server);  // takes 10 s
+        EXPECT_NE(end.Log.find(expected), std::string::npos) << file << "\n" << end.Log;
+        ExpectAll(phone, City, fmt::format("{} was damaged\n{}", file, end.Log));
+        EXPECT_NE(Run(phone, Server).Log.find("up to date"), std::string::npos) << file;
+    });
 }
 
 TEST_F(DeviceLife, KeepsNewFilesWhileTheDiskCannotReadTheSavedList) {

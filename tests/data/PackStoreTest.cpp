@@ -110,6 +110,13 @@ TEST(PackStore, IgnoresInvalidEntriesOfAnIndex) {
     Files::Replace(folder / "cars.idx", index.Bytes());
     Files::Replace(folder / "ui.idx", "KQPK1");
     Files::Replace(folder / "glass.pak", "bytes without an index");
+    // A start that does not write off the lost files must not hide them from the next one.
+    PackIndexWriter cutShort(2, 0);
+    cutShort.Add({"tree/good", 0, 5});
+    Files::Replace(folder / "tree.pak", "12345");
+    Files::Replace(folder / "tree.idx", cutShort.Bytes());
+    PackStore(folder.Path).Flush();
+    EXPECT_EQ(Files::ReadAll(folder / "tree.idx"), cutShort.Bytes());
     {
         PackStore store(folder.Path);
         EXPECT_EQ(store.Names("cars"), std::vector<std::string>{"cars/good"});
@@ -145,27 +152,41 @@ TEST(PackStore, WritesOffLostFilesOnceTheDiskHasSpace) {
     for (const std::string& group : groups) EXPECT_FALSE(Files::Exists(store.HashPath(group)));
 }
 
-TEST(PackStore, KeepsTheFilesOfAPackThatTheDiskCannotReadForNow) {
+// An incomplete store would let the app download files again that the device has.
+TEST(PackStore, OpensOnlyIfTheDiskCanReadAllPacks) {
+    const TempFolder folder;
+    for (const char* path : {"cars/a", "ui/b"}) {
+        PackStore store(folder.Path);
+        store.Write(path, Content(path, 1));
+        store.Flush();
+    }
+    DiskFaults::FailReads(4);  // more errors than one read tolerates
+    EXPECT_THROW(PackStore(folder.Path), IoException);
+    DiskFaults::FailReads(3);
+    const PackStore store(folder.Path);
+    EXPECT_FALSE(store.HasLostFiles());
+    for (const char* path : {"cars/a", "ui/b"}) EXPECT_EQ(Read(store, path), Content(path, 1));
+}
+
+TEST(PackStore, OpensOnAReadOnlyDiskEvenAfterAnInterruptedCompaction) {
     const TempFolder folder;
     {
         PackStore store(folder.Path);
         store.Write("cars/a", Content("a", 1));
         store.Flush();
     }
-    Files::CreateFolders(folder / "root/cars");
-    for (const auto& [errors, isWritten] : {std::pair(3, true), std::pair(4, true), std::pair(4, false)}) {
-        Files::Replace(folder / "root/cars/a", "an older version");
-        DiskFaults::FailReads(errors);
-        PackStore store(folder.Path);
-        store.MigrateLoose(folder / "root", {}, [](auto, auto&) { return true; });
-        EXPECT_EQ(store.Has("cars/a"), errors == 3);
-        EXPECT_FALSE(store.HasLostFiles());
-        // Both a write and LoadUnreadPacks load the pack again, with all its old files.
-        if (isWritten) store.Write("cars/b", Content("b", errors));
-        store.LoadUnreadPacks();
-        store.Flush();
-        EXPECT_EQ(Read(store, "cars/a"), Content("a", 1));
-    }
+    // The app was killed between the last two steps of a compaction.
+    Files::Rename(folder / "cars.idx", folder / "cars.idx.new");
+    Files::Replace(folder / "cars.idx", PackIndexWriter(0, 0).Bytes());
+    DiskFaults::SetReadOnly(true);
+    PackStore store(folder.Path);
+    EXPECT_EQ(Read(store, "cars/a"), Content("a", 1));
+    EXPECT_THROW(store.Write("cars/b", Content("b", 1)), IoException);
+    DiskFaults::SetReadOnly(false);
+    store.Write("cars/b", Content("b", 1));
+    EXPECT_TRUE(store.Flush().empty());
+    const PackStore again(folder.Path);
+    for (const char* name : {"a", "b"}) EXPECT_EQ(Read(again, std::string("cars/") + name), Content(name, 1));
 }
 
 TEST(PackStore, ReportsAPackThatIsTooShort) {
@@ -223,7 +244,7 @@ TEST(PackStore, MovesLooseFilesIntoPacks) {
     store.Write("ui/patched", Content("ui", 2, 40));
     store.Write("ui/grown", Content("ui", 2, 40));
     DiskFaults::FailLookUps(60'000);  // no file may get lost because of this
-    EXPECT_EQ(store.MigrateLoose(folder.Path), 0);
+    EXPECT_THROW(store.MigrateLoose(folder.Path), IoException);
     DiskFaults::FailLookUps(0);
     std::vector<int> reported;
     const int written = store.MigrateLoose(
@@ -345,25 +366,70 @@ TEST(PackStore, DoesNotCompactAPackThatWasCutShort) {
 
 // ---- The process is killed at each of its changes to the disk
 
+constexpr DiskFaults::Kill kinds[] = {DiskFaults::Kill::LosesPower, DiskFaults::Kill::OnlyTheApp};
+
 TEST(PackStoreKilled, CompactionLosesNothing) {
     const std::vector<std::string> names = {"cars/a", "cars/b", "cars/c", "cars/d"};
-    bool isKilled = true;
-    for (long change = 1; isKilled; ++change) {
-        const TempFolder folder;
-        MakePackOfDeadBytes(folder.Path, names);
-        isKilled = RunAndKillAt(change, [&] {
+    for (const DiskFaults::Kill kind : kinds) {
+        bool isKilled = true;
+        for (long change = 1; isKilled; ++change) {
+            const TempFolder folder;
+            MakePackOfDeadBytes(folder.Path, names);
+            const auto compact = [&] {
+                PackStore store(folder.Path);
+                store.Compact();
+                store.Write("cars/e", Content("cars/e", 1));
+                store.Flush();
+            };
+            isKilled = RunAndKillAt(change, compact, kind);
+            // The store must not choose the wrong index, even if the disk cannot say which files exist.
+            DiskFaults::FailLookUps(60'000);
             PackStore store(folder.Path);
-            store.Compact();
-            store.Write("cars/e", Content("cars/e", 1));
-            store.Flush();
-        });
-        PackStore store(folder.Path);
-        EXPECT_FALSE(store.HasLostFiles()) << change;
-        for (const std::string& name : names) EXPECT_EQ(Read(store, name), Content(name, 1)) << change;
-        if (!isKilled) {
-            EXPECT_GT(change, 10);
-            EXPECT_EQ(Read(store, "cars/e"), Content("cars/e", 1));
-            EXPECT_EQ(Files::Size(folder / "cars.pak"), 25000);
+            DiskFaults::FailLookUps(0);
+            EXPECT_FALSE(store.HasLostFiles()) << change;
+            for (const std::string& name : names) EXPECT_EQ(Read(store, name), Content(name, 1)) << change;
+            if (!isKilled) {
+                EXPECT_GT(change, 10);
+                EXPECT_EQ(Read(store, "cars/e"), Content("cars/e", 1));
+                EXPECT_EQ(Files::Size(folder / "cars.pak"), 25000);
+            }
+        }
+    }
+}
+
+TEST(PackStoreKilled, InstallsAPackWithItsOwnIndex) {
+    const std::vector<std::string> names = {"cars/a", "cars/b"};
+    for (const DiskFaults::Kill kind : kinds) {
+        bool isKilled = true;
+        for (long change = 1; isKilled; ++change) {
+            const TempFolder folder;
+            PackIndexWriter index(2, 0);
+            {
+                PackStore store(folder.Path);
+                for (const std::string& name : names) store.Write(name, Content(name, 1));
+                store.Flush();
+                // The new pack has the files in another order.
+                FileHandle pack(folder / "new", FileHandle::Mode::Write);
+                pack.Write(Content(names[1], 2));
+                pack.Write(Content(names[0], 2));
+                pack.Sync();
+                index.Add({names[1], 0, 5000});
+                index.Add({names[0], 5000, 5000});
+            }
+            const auto install = [&] {
+                PackStore store(folder.Path);
+                store.InstallPack("cars", folder / "new", index.Bytes());
+                EXPECT_EQ(Read(store, names[0]), Content(names[0], 2));
+            };
+            isKilled = RunAndKillAt(change, install, kind);
+            const PackStore store(folder.Path);
+            for (const std::string& name : names) {
+                ByteBuffer bytes;
+                if (store.Read(name, bytes))
+                    EXPECT_TRUE(bytes == Content(name, 1) || bytes == Content(name, 2)) << change;
+                else
+                    EXPECT_TRUE(isKilled);
+            }
         }
     }
 }

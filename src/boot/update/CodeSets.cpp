@@ -9,7 +9,6 @@
 
 #include "base/Crypto.h"
 #include "base/Errors.h"
-#include "base/Files.h"
 #include "base/Text.h"
 #include "boot/update/MiniJson.h"
 
@@ -30,16 +29,14 @@ static void ReadState(DeviceState& state, const std::string& path) {
                 state.FailedCodes.push_back(*id);
 }
 
-DeviceState DeviceState::Load(const std::string& path) {
+DeviceState DeviceState::Load(const std::string& path, const DamagedFiles& damaged) {
     DeviceState state;
-    if (Files::Exists(path)) {
-        try {
-            ReadState(state, path);
-        } catch (const IoException&) {
-            // The file cannot be read. The state stays empty, as at the first start.
-        } catch (const InvalidDataException&) {
-            // The file is damaged. The state stays empty.
-        }
+    try {
+        damaged.TryRead([&] {
+            if (Files::Size(path) >= 0) ReadState(state, path);
+        });
+    } catch (const InvalidDataException&) {
+        // The content is damaged. The state stays empty.
     }
     if (!IsHex(state.DeviceId, 32, 32)) state.DeviceId.clear();
     for (std::string* id : {&state.CurrentCode, &state.PreviousCode})
@@ -127,20 +124,20 @@ std::string CodeFile(const std::string& codeDir, const std::string& id) {
 std::string Sha256File(const std::string& path) { return ToHex(Sha256Hasher::OfFile(path)); }
 
 bool IsIntactAndAllowed(const std::string& codeDir, const std::string& id, const CodeList* codeList,
-                        std::int32_t build, const std::vector<std::string>& failed) {
+                        std::int32_t build, const std::vector<std::string>& failed,
+                        const DamagedFiles& damaged) {
     if (!IsCodeId(id) || !codeList || !codeList->Allows(id, build) || std::ranges::count(failed, id))
         return false;
     const CodeInfo& info = codeList->Codes.at(id);
     const std::string file = CodeFile(codeDir, id);
-    try {
-        return Files::Size(file) == info.Size && Sha256File(file) == info.Sha256;
-    } catch (const IoException&) {
-        return false;
-    }
+    bool isIntact = false;
+    damaged.TryRead([&] { isIntact = Files::Size(file) == info.Size && Sha256File(file) == info.Sha256; });
+    return isIntact;
 }
 
 CodeChoice ChooseCode(const Answer& answer, const CodeList* codeList, const DeviceState& state,
-                      std::int32_t build, std::string_view builtInId, const std::string& codeDir) {
+                      std::int32_t build, std::string_view builtInId, const std::string& codeDir,
+                      const DamagedFiles& damaged) {
     const auto useOwnCode = [](std::string why) {
         return CodeChoice{{}, {}, std::move(why) + ": the app's own code"};
     };
@@ -157,7 +154,7 @@ CodeChoice ChooseCode(const Answer& answer, const CodeList* codeList, const Devi
     const CodeInfo& info = codeList->Codes.at(id);
     if (info.Size != answer.CodeSize || info.Sha256 != answer.CodeSha256)
         return useOwnCode(fmt::format("the answer and the signed list differ for {}", id));
-    if (IsIntactAndAllowed(codeDir, id, codeList, build, state.FailedCodes))
+    if (IsIntactAndAllowed(codeDir, id, codeList, build, state.FailedCodes, damaged))
         return {id, {}, fmt::format("code {} (kept here)", id)};
     return {id, id, fmt::format("code {} (downloading)", id)};
 }

@@ -6,6 +6,7 @@
 #include <functional>
 #include <set>
 
+#include "base/Files.h"
 #include "boot/update/V2Core.h"
 
 namespace Velmora::Boot::V2Core {
@@ -18,9 +19,9 @@ struct DeviceState {
     std::int64_t IndexSeq = 0;  // sequence number of the newest code list that this device has accepted
     std::vector<std::string> FailedCodes;  // ids of code sets that must not run on this device
 
-    // Reads the state from a file. Invalid values stay empty, and so does the whole state if the file cannot
-    // be read.
-    static DeviceState Load(const std::string& path);
+    // Reads the state from a file. Invalid values stay empty, and so does the whole state if the file is
+    // missing or damaged. Throws an IoException if the disk cannot read the file right now.
+    static DeviceState Load(const std::string& path, const DamagedFiles& damaged = {});
     void Save(const std::string& path) const;
 };
 std::string NewDeviceId();
@@ -60,9 +61,10 @@ std::string CodeFile(const std::string& codeDir, const std::string& id);
 std::string Sha256File(const std::string& path);
 
 // Whether the code set is on the device without damage, and may run there. `failed` is
-// DeviceState::FailedCodes.
+// DeviceState::FailedCodes. Throws an IoException if the disk cannot read the code right now.
 bool IsIntactAndAllowed(const std::string& codeDir, const std::string& id, const CodeList* codeList,
-                        std::int32_t build, const std::vector<std::string>& failed);
+                        std::int32_t build, const std::vector<std::string>& failed,
+                        const DamagedFiles& damaged = {});
 
 struct CodeChoice {
     std::optional<std::string> Run;       // id of the code set to run; nothing for the app's own code
@@ -70,9 +72,10 @@ struct CodeChoice {
     std::string Why;                      // for the log
 };
 // Chooses the code set that the answer names, or the app's own code if there is any doubt. builtInId is the
-// id of the app's own code.
+// id of the app's own code. Throws an IoException if the disk cannot read the code right now.
 CodeChoice ChooseCode(const Answer& answer, const CodeList* codeList, const DeviceState& state,
-                      std::int32_t build, std::string_view builtInId, const std::string& codeDir);
+                      std::int32_t build, std::string_view builtInId, const std::string& codeDir,
+                      const DamagedFiles& damaged = {});
 
 // ---- Downloads
 
@@ -85,7 +88,8 @@ struct CodeDownload {
     std::function<void(std::int64_t received, std::int64_t total)> Progress;
 };
 // Downloads a code set, in up to four attempts. Continues a download that an earlier attempt or start has not
-// finished. If the download fails, returns false and puts the reason into `why`.
+// finished. If the download fails, returns false and puts the reason into `why`. Throws an exception if the
+// folder cannot be created, or if the file is signed but the app's key does not decrypt it.
 bool DownloadCode(const CodeDownload& download, std::string& why);
 
 // Stores the id as CurrentCode, and the old CurrentCode as PreviousCode.

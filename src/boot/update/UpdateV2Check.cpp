@@ -1,6 +1,8 @@
 // The steps of the start check, which run on its own thread.
 #include <fmt/format.h>
 
+#include <utility>
+
 #include "base/Clock.h"
 #include "base/Crypto.h"
 #include "base/Errors.h"
@@ -10,6 +12,7 @@
 #include "boot/update/UpdateV2Keys.h"
 #include "boot/update/UpdateV2State.h"
 #include "data/delivery/DataLink.h"
+#include "data/delivery/DataStart.h"
 
 namespace Velmora::Boot {
 
@@ -106,7 +109,12 @@ void UpdateV2::Check::RunSteps() {
 }
 
 void UpdateV2::Check::Prepare() {
-    _device = V2Core::DeviceState::Load(_stateFile);
+    // Wait for the disk if necessary: a device keeps its id as long as its state is not lost.
+    bool isFirstTry = true;
+    Files::AskUntilAnswered(_inputs.Root, _stop, [&](const DamagedFiles& damaged) {
+        if (!std::exchange(isFirstTry, false)) TheState().Stage = World::DataStart::WaitingTitle;
+        _device = V2Core::DeviceState::Load(_stateFile, damaged);
+    });
     _codeList = LoadKeptCodeList(_folder, _inputs.Platform, _device.IndexSeq, _log);
     // The state file may be missing or damaged, but the code list is signed, so the higher number counts.
     if (_codeList) _device.IndexSeq = std::max(_device.IndexSeq, _codeList->Seq);
@@ -206,8 +214,11 @@ void UpdateV2::Check::Publish(const V2Core::Answer& answer) {
 }
 
 void UpdateV2::Check::ChooseAndFetchGameCode(const V2Core::Answer& answer) {
-    CodeChoice choice = ChooseCode(answer, _codeList ? &*_codeList : nullptr, _device, _inputs.Build,
-                                   _inputs.BuiltIn, _codeFolder);
+    CodeChoice choice;
+    Files::AskUntilAnswered(_inputs.Root, _stop, [&](const DamagedFiles& damaged) {
+        choice = ChooseCode(answer, _codeList ? &*_codeList : nullptr, _device, _inputs.Build,
+                            _inputs.BuiltIn, _codeFolder, damaged);
+    });
     std::string why;
     if (choice.Download && !FetchCode(*choice.Download, why)) {
         choice.Why += fmt::format(" - {}: the app's own code", why);

@@ -252,16 +252,17 @@ DataPaths DataBundles::Verify(const DataList& list, const std::string& root,
     DataPaths need;
 
     const auto isGood = [&](const std::string& path, const DataFile& file, ByteBuffer& buffer) {
-        try {
-            const std::int64_t stored = DataPak::SizeOf(path);
-            if (stored >= 0)
-                return stored == file.Size && DataPak::TryRead(path, buffer) &&
-                       ShortHash(buffer) == file.Hash;
-            const std::string loose = Files::Join(root, path);
-            return Files::Size(loose) == file.Size && HashOf(loose) == file.Hash;
-        } catch (const std::exception&) {
-            return false;
-        }
+        const std::int64_t stored = DataPak::SizeOf(path);
+        const std::string loose = Files::Join(root, path);
+        bool good = false;
+        const auto check = [&] {
+            good = stored >= 0 ? stored == file.Size && DataPak::TryRead(path, buffer) &&
+                                     ShortHash(buffer) == file.Hash
+                               : Files::Size(loose) == file.Size && HashOf(loose) == file.Hash;
+        };
+        Files::AskUntilAnswered(stored >= 0 ? DataPak::Root() : root, stop,
+                                [&](const DamagedFiles& damaged) { damaged.TryRead(check); });
+        return good;
     };
     const int threads = std::clamp(static_cast<int>(std::thread::hardware_concurrency()), 2, 6);
     RunOnThreads({{"DataVerify", threads, [&] {

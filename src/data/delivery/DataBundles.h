@@ -110,10 +110,11 @@ class DataBundles {
     // Deletes the temporary files of interrupted downloads below the root, recognised by their names. Files
     // in the list are kept, whatever their names.
     static void DeleteUnfinished(const std::string& root, const DataList& list);
-    // The ShortHash of a file's content. Empty if the file cannot be read.
+    // The ShortHash of a file's content. Throws an IoException if the file cannot be read.
     static std::string HashOf(const std::string& file);
-    // Reads the listed files on the device, and returns those that are missing or have another content.
-    // Calls `progress` with the number of files checked so far, also from several threads at the same time.
+    // Reads the listed files on the device, and returns those that are missing or damaged, or that have
+    // another content. Waits as long as the disk does not answer. Calls `progress` with the number of files
+    // checked so far, also from several threads at the same time.
     static DataPaths Verify(const DataList& list, const std::string& root,
                             const std::function<void(int done)>& progress, const std::stop_token& stop = {});
     // The position of a file in the order of downloads. Files with lower numbers come first.

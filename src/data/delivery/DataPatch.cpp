@@ -58,22 +58,27 @@ void SaveList(std::string_view lines) {
     Files::SyncFolder(Platform::App::DataFolder);
 }
 
-// The text of a file. Empty if the file is missing or cannot be read.
-std::string TextOf(const std::string& file) {
-    try {
-        return Files::Exists(file) ? Files::ReadText(file) : "";
-    } catch (const IoException& error) {
-        Log::Warning(fmt::format("patch: {}", error.what()));
-        return "";
-    }
+// The text of a file. Empty if the file is missing or damaged. If the disk does not answer, waits for it,
+// because the patch would otherwise get the whole list from the server, or read every file.
+std::string TextOf(const std::string& file, const std::stop_token& stop) {
+    std::string text;
+    Files::AskUntilAnswered(Platform::App::DataFolder, stop, [&](const DamagedFiles& damaged) {
+        damaged.TryRead([&] { text = Files::Size(file) < 0 ? "" : Files::ReadText(file); });
+    });
+    return text;
+}
+
+// The saved list. Empty if there is none. Throws an IoException if it cannot be read.
+DataList ReadSavedList() {
+    const std::string file = DataBundles::LocalList();
+    return DataBundles::Parse(Files::Exists(file) ? Files::ReadText(file) : "");
 }
 
 // Saves the list if the device has none, so that the next start need not hash all files again. An existing
 // list stays as it is.
 void SaveFirstList(std::string_view lines) {
-    if (!DataBundles::Parse(TextOf(DataBundles::LocalList())).empty()) return;
     try {
-        SaveList(lines);
+        if (ReadSavedList().empty()) SaveList(lines);
     } catch (const IoException& error) {
         Log::Warning(fmt::format("patch: {}", error.what()));
     }
@@ -90,7 +95,7 @@ void DeleteUnfinished() {
     // If the saved list has a version, the last patch was complete and left no temporary files in the data
     // root.
     if (!MayDeleteUnused() || Files::Exists(DataBundles::LocalHash())) return;
-    DataBundles::DeleteUnfinished(GameData::Root(), DataBundles::Parse(TextOf(DataBundles::LocalList())));
+    DataBundles::DeleteUnfinished(GameData::Root(), ReadSavedList());
 }
 
 // The path of the same texture or mesh in the other format: .png for .kqt, and .kqf for .zvt. Empty for all
@@ -173,7 +178,6 @@ void DataPatch::CleanUpDisk() {
     } catch (const IoException& error) {
         Log::Warning(fmt::format("patch: {}", error.what()));
     }
-    DataPak::Store().LoadUnreadPacks();
     if (!DataPak::Store().HasLostFiles()) return;
     DataBundles::ForgetList();
     DataPak::Store().WriteOffLostFiles();
@@ -192,9 +196,7 @@ void DataPatch::Migrate() {
                 _checkTotal = total;
             },
             [&savedList](std::string_view path, const std::string& hash) {
-                const std::string list = DataBundles::LocalList();
-                if (!savedList)
-                    savedList = DataBundles::Parse(Files::Exists(list) ? Files::ReadText(list) : "");
+                if (!savedList) savedList = ReadSavedList();
                 const auto listed = savedList->find(path);
                 return listed != savedList->end() && listed->second.Hash == hash;
             });
@@ -215,7 +217,7 @@ void DataPatch::RunBundles(const std::stop_token& stop) {
     const std::string hashFile = DataBundles::LocalHash();
     const bool hasList = Files::Exists(DataBundles::LocalList());
 
-    const std::string have(hasList ? Trim(TextOf(hashFile)) : "");
+    const std::string have(hasList ? Trim(TextOf(hashFile, stop)) : "");
     const auto bundles = std::make_shared<DataBundles>(_host, stop);
     const auto text = bundles->Manifest(have);
     if (!text) throw IoException("เซิร์ฟเวอร์ไม่มีรายการข้อมูล (/manifest2)");
@@ -276,7 +278,7 @@ void DataPatch::RunBundles(const std::stop_token& stop) {
 
 DataPaths DataPatch::FindChanged(const DataList& list, const std::stop_token& stop) {
     DataList changed = list;
-    if (const DataList old = DataBundles::Parse(TextOf(DataBundles::LocalList())); !old.empty()) {
+    if (const DataList old = DataBundles::Parse(TextOf(DataBundles::LocalList(), stop)); !old.empty()) {
         std::erase_if(changed, [&old](const auto& line) {
             const auto saved = old.find(line.first);
             return saved != old.end() && saved->second.Hash == line.second.Hash;

@@ -21,7 +21,7 @@ namespace Velmora::World {
 class DataPatch : public Platform::Component {
   public:
     // Whether the app should call Begin at this start. On a computer, only the start words "-patch" and
-    // "-patchdemo" make it do so.
+    // "-patchdemo" make it do so. Throws an IoException if the disk cannot tell right now.
     static bool Wanted();
     // Whether the start word "-patchdemo" asks for a demonstration, which shows the screens without patching.
     static bool Demo();

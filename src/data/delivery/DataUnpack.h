@@ -26,7 +26,8 @@ class DataUnpack : public Platform::Component {
 
     // The address of the data server: the start word after "-online" or, without "-online", after "-server".
     static std::optional<std::string> Host();
-    // Whether the app must call Start_: it has no game data, but knows a data server.
+    // Whether the app must call Start_: it has no game data, but knows a data server. Throws an IoException
+    // if the disk cannot tell right now.
     static bool Pending();
     // Starts the download and does not wait for it. When the data is complete, loads the active scene again.
     // For the main thread.

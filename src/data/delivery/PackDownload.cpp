@@ -90,7 +90,6 @@ std::optional<DataList> PackDownload::FetchPacks(std::atomic<std::int64_t>& size
     };
     RunOnThreads({{"DataPack", std::min(DataUnpack::PackStreams, static_cast<int>(packs.size())), work}});
     ThrowIfStopped(_stop);
-    DataPak::Store().Reload();
     Log::Info(fmt::format("data packs: {} of {} packs in place, {} files; {}", packs.size() - errors.size(),
                           packs.size(), unchangedFiles.size(), DataPak::Store().Summary()));
     if (!errors.empty())
@@ -172,7 +171,12 @@ void PackDownload::DownloadPack(const Pack& pack, const std::string& part) {
             Files::Delete(part);
             throw IoException(fmt::format("{}: {} of {} bytes", name, length, pack.Size));
         }
-        return DataBundles::HashOf(part);
+        // If the disk does not answer, wait for it, because the pack would be downloaded again otherwise.
+        std::string hash;
+        Files::AskUntilAnswered(DataPak::Root(), _stop, [&](const DamagedFiles& damaged) {
+            damaged.TryRead([&] { hash = DataBundles::HashOf(part); });
+        });
+        return hash;
     };
 
     _got += std::max<std::int64_t>(0, Files::Size(part));

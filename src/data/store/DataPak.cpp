@@ -3,7 +3,6 @@
 #include <filesystem>
 
 #include "base/Forever.h"
-#include "base/WorkerPool.h"
 #include "data/StartWords.h"
 #include "platform/device/App.h"
 #include "platform/device/Device.h"
@@ -21,28 +20,27 @@ std::string DataPak::Root() {
     return root;
 }
 
-void DataPak::PrepareOnWorker() {
-    // Only the main thread can read the start words, so it has to read these two settings.
-    On();
-    Root();
-    WorkerPool::Shared().Run(Prepare);
-}
-
 static bool IsAppFolder(const std::string& folder) {
     std::error_code unknown;
     return std::filesystem::equivalent(folder, Platform::App::DataFolder, unknown);
 }
 
-PackStore& DataPak::Store() {
+// Returns the store, and opens it in the first call that succeeds.
+static PackStore& OpenStore(const DamagedFiles& damaged) {
     struct LockedStore {
-        const std::string Folder = On() ? Root() : "";
+        explicit LockedStore(const DamagedFiles& damagedFiles) : Store(Folder, damagedFiles) {}
+
+        const std::string Folder = DataPak::On() ? DataPak::Root() : "";
         // The app has already locked its own folder, and a second lock of the same folder would fail.
         std::optional<FolderLock> Lock =
             Folder.empty() || IsAppFolder(Folder) ? std::nullopt : std::make_optional<FolderLock>(Folder);
-        PackStore Store{Folder};
+        PackStore Store;
     };
-    static LockedStore& locked = Forever<LockedStore>();
+    static LockedStore& locked = Forever<LockedStore>(damaged);
     return locked.Store;
 }
+
+PackStore& DataPak::Store() { return OpenStore({}); }
+void DataPak::Prepare(const DamagedFiles& damaged) { OpenStore(damaged); }
 
 }  // namespace Velmora::World

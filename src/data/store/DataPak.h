@@ -17,13 +17,13 @@ class DataPak {
     static std::string Root();
     // The app's pack store. The first call loads the indexes of all packs. If On() is false, the store is
     // empty, and nothing can be written to it. Throws an InvalidOperationException if another process uses
-    // the folder.
+    // the folder, and an IoException if the disk cannot read the packs right now; the next call then tries
+    // again. At the start of the app, DataStart waits until this succeeds.
     static PackStore& Store();
 
-    // Opens the store now, because the first call of Store may take long.
-    static void Prepare() { Store(); }
-    // Opens the store on a worker thread. For the main thread.
-    static void PrepareOnWorker();
+    // Opens the store now, because the first call of Store may take long. The packs of damaged files count as
+    // lost.
+    static void Prepare(const DamagedFiles& damaged = {});
 
     // ---- Short forms for PackGroup and for functions of the PackStore, which are explained there
 

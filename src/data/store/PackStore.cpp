@@ -13,8 +13,20 @@
 
 namespace Velmora::World {
 
-PackStore::PackStore(std::string folder) : _folder(std::move(folder)), _lastFlush(INT64_MIN / 2) {
-    LoadAllPacks();
+PackStore::PackStore(std::string folder, const DamagedFiles& damaged)
+    : _folder(std::move(folder)), _lastFlush(INT64_MIN / 2) {
+    if (_folder.empty()) return;
+    const std::vector<std::string> names = Files::FilesIn(_folder);
+    std::set<std::string> groups;
+    for (const std::string& name : names)
+        if (name.ends_with(".idx") || name.ends_with(".pak")) groups.insert(name.substr(0, name.size() - 4));
+    for (const std::string& group : groups) LoadPack(group, names, damaged);
+    if (!names.empty()) return;
+    try {
+        Files::CreateFolders(_folder);
+    } catch (const IoException& error) {
+        Log::Warning(fmt::format("pak: {}", error.what()));
+    }
 }
 
 std::string PackStore::PakPath(std::string_view group) const {
@@ -29,46 +41,31 @@ std::string PackStore::HashPath(std::string_view group) const {
 
 // ---- Loading
 
-void PackStore::LoadAllPacks() {
-    if (_folder.empty()) return;
-    try {
-        Files::CreateFolders(_folder);
-    } catch (const IoException& error) {
-        Log::Warning(fmt::format("pak: {}", error.what()));  // the folder may exist all the same
-    }
-    std::set<std::string> groups;
-    for (const std::string& name : Files::FilesIn(_folder))
-        if (name.ends_with(".idx") || name.ends_with(".pak")) groups.insert(name.substr(0, name.size() - 4));
-    for (const Pack* pack : AllPacks()) groups.insert(pack->Name);
-    for (const std::string& group : groups) {
-        Pack& pack = GetOrAddPack(group);
-        std::scoped_lock writing(pack.WriteMutex);
-        LoadPack(pack);
-    }
-}
-
-void PackStore::LoadPack(Pack& pack) {
-    {
-        std::unique_lock lock(_mutex);
-        UnloadPack(pack);
-    }
+void PackStore::LoadPack(const std::string& group, const std::vector<std::string>& names,
+                         const DamagedFiles& damaged) {
+    Pack& pack = GetOrAddPack(group);
+    const std::scoped_lock writing(pack.WriteMutex);
+    const std::string indexPath = FinishCompaction(group, names);
+    ByteBuffer index;  // stays empty, and therefore invalid, if the index is missing or damaged
+    if (!indexPath.empty()) damaged.TryRead([&] { index = Files::ReadAll(indexPath); });
     std::shared_ptr<FileHandle> file;
     std::int64_t length = 0;
-    ByteBuffer index;
-    try {
-        FinishCompaction(pack.Name);
-        index = Files::Exists(IdxPath(pack.Name)) ? Files::ReadAll(IdxPath(pack.Name)) : ByteBuffer();
-        file = std::make_shared<FileHandle>(PakPath(pack.Name), FileHandle::Mode::Append);
-        length = file->Size();
-    } catch (const IoException& error) {
-        // The files of the pack may be undamaged, so they do not count as lost.
-        pack.IsUnread = true;
-        return Log::Warning(fmt::format("pak: {}: {} - left alone", pack.Name, error.what()));
-    }
+    const auto open = [&] {
+        // Only for reading: the disk may refuse changes, and the game can start all the same.
+        auto opened = std::make_shared<FileHandle>(PakPath(group), FileHandle::Mode::Read);
+        length = opened->Size();
+        file = std::move(opened);
+    };
+    if (std::ranges::binary_search(names, group + ".pak") && !damaged.TryRead(open)) NoteLostFiles(group);
+    UsePack(pack, std::move(file), length, index);
+}
+
+void PackStore::UsePack(Pack& pack, std::shared_ptr<FileHandle> file, std::int64_t length,
+                        std::span<const std::uint8_t> index) {
     try {
         std::unique_lock lock(_mutex);
         // Set these first: even if the index is damaged, new files can be added to the pack.
-        pack.File = file;
+        pack.File = std::move(file);
         pack.Length = length;
         ReadIndex(pack, index);
     } catch (const std::exception& error) {
@@ -76,45 +73,60 @@ void PackStore::LoadPack(Pack& pack) {
         return Log::Warning(fmt::format("pak: index {}: {} - its files come again with the next patch",
                                         pack.Name, error.what()));
     }
-    if (pack.Length < length) TryTruncate(*file, pack.Length);
+    if (pack.Length < length) TryTruncate(pack);
 }
 
-void PackStore::LoadUnreadPacks() {
-    for (Pack* pack : AllPacks()) {
-        std::scoped_lock writing(pack->WriteMutex);
-        if (pack->IsUnread) LoadPack(*pack);
-    }
+void PackStore::OpenForWriting(Pack& pack) {
+    if (pack.IsWritable) return;
+    const bool isNew = !pack.File;
+    // Create an empty index before the pack. A pack without an index would count as damaged if the app were
+    // killed now.
+    if (isNew && Files::Size(IdxPath(pack.Name)) < 0)
+        Files::Replace(IdxPath(pack.Name), PackIndexWriter(0, 0).Bytes());
+    auto file = std::make_shared<FileHandle>(PakPath(pack.Name),
+                                             isNew ? FileHandle::Mode::Write : FileHandle::Mode::Append);
+    std::unique_lock lock(_mutex);
+    pack.File = std::move(file);
+    pack.IsWritable = true;
 }
 
-// Cuts off unused bytes to free disk space. It does no harm if this fails, because the next file overwrites
-// them.
-void PackStore::TryTruncate(FileHandle& file, std::int64_t length) {
+// It does no harm if this fails, because the next file overwrites the bytes.
+void PackStore::TryTruncate(Pack& pack) {
     try {
-        file.Truncate(length);
+        OpenForWriting(pack);
+        pack.File->Truncate(pack.Length);
     } catch (const IoException& error) {
         Log::Warning(fmt::format("pak: {}", error.what()));
     }
 }
 
-// Repairs a pack whose compaction was interrupted. While the new pack still has its temporary name, the old
-// pack and index are valid, so the new ones are deleted. If only the new index has a temporary name, the new
-// pack is already in place, and the new index must replace the old one.
+// While the new pack still has its temporary name, the old pack and index are valid, so the new ones are
+// deleted. If only the new index has a temporary name, the new pack is already in place, and the new index
+// must replace the old one. If the disk refuses these changes, they wait until a later start.
 //
-// This lists the folder, which often works even while the disk cannot look up single files. Files::Size would
-// throw then, and the pack would not be loaded. Files::Exists would guess, and a wrong index would damage all
-// files of the pack.
-void PackStore::FinishCompaction(const std::string& group) const {
-    const std::string pack = group + ".pak.new";
-    const std::string index = group + ".idx.new";
-    const std::vector<std::string> names = Files::FilesIn(_folder);
+// The names must come from a list of the folder. Files::Exists would guess if the disk cannot tell, and a
+// wrong index would damage all files of the pack.
+std::string PackStore::FinishCompaction(const std::string& group,
+                                        const std::vector<std::string>& names) const {
     const auto has = [&names](const std::string& name) { return std::ranges::binary_search(names, name); };
-    if (has(pack)) {
-        Files::Delete(Files::Join(_folder, index));
-        Files::SyncFolder(_folder);
-        Files::Delete(Files::Join(_folder, pack));
-    } else if (has(index)) {
-        Files::Rename(Files::Join(_folder, index), IdxPath(group));
+    const std::string index = IdxPath(group);
+    const std::string newIndex = index + ".new";
+    const std::string newPack = PakPath(group) + ".new";
+    const bool isUndone = has(group + ".pak.new");
+    const bool isCompleted = !isUndone && has(group + ".idx.new");
+    try {
+        if (isUndone) {
+            Files::Delete(newIndex);
+            Files::SyncFolder(_folder);
+            Files::Delete(newPack);
+        } else if (isCompleted) {
+            Files::Rename(newIndex, index);
+        }
+    } catch (const IoException& error) {
+        Log::Warning(fmt::format("pak: {}", error.what()));
+        if (isCompleted) return newIndex;
     }
+    return isCompleted || has(group + ".idx") ? index : "";
 }
 
 void PackStore::ReadIndex(Pack& pack, std::span<const std::uint8_t> bytes) {
@@ -125,12 +137,15 @@ void PackStore::ReadIndex(Pack& pack, std::span<const std::uint8_t> bytes) {
         const PackIndexEntry entry = index.Next();
         if (!IsSafePath(entry.Path))
             ++unsafePaths;
-        else if (entry.Offset < 0 || entry.Size < 0 || entry.Size > pack.Length - entry.Offset)
-            NoteLostFiles(pack.Name);  // the pack is too short for this file
+        else if (!pack.File || entry.Offset < 0 || entry.Size < 0 || entry.Size > pack.Length - entry.Offset)
+            NoteLostFiles(pack.Name);  // the pack is missing, or too short for this file
         else {
             AddEntry(entry.Path, pack, entry.Offset, entry.Size);
             end = std::max(end, entry.Offset + entry.Size);
         }
+        // After each entry, and not only after the last one: if the rest of the index is damaged, the next
+        // Flush must not save these entries as the whole index. After a restart, nobody would know then that
+        // files are lost.
         pack.SavedChanges = pack.Changes;
     }
     // The pack may be longer than its index says, if the app was killed after writing files and before saving
@@ -157,11 +172,6 @@ std::vector<PackStore::Pack*> PackStore::AllPacks() const {
     std::vector<Pack*> packs;
     for (const auto& [name, pack] : _packs) packs.push_back(pack.get());
     return packs;
-}
-
-void PackStore::Reload() {
-    Flush();
-    LoadAllPacks();
 }
 
 // ---- The index in memory
@@ -200,7 +210,7 @@ void PackStore::UnloadPack(Pack& pack) {
     pack.File.reset();
     pack.Length = pack.Dead = 0;
     pack.SavedChanges = pack.Changes;
-    pack.SyncFailed = pack.IsUnread = false;
+    pack.SyncFailed = pack.IsWritable = false;
 }
 
 // ---- Reading
@@ -265,20 +275,13 @@ bool PackStore::Write(std::string_view path, std::span<const std::uint8_t> bytes
     if (!group) return false;
     Pack& pack = GetOrAddPack(*group);
     std::scoped_lock writing(pack.WriteMutex);
-    if (!pack.File) {
-        // Create an empty index before the pack. A pack without an index would count as damaged if the app
-        // were killed now.
-        if (Files::Size(PakPath(pack.Name)) < 0)
-            Files::Replace(IdxPath(pack.Name), PackIndexWriter(0, 0).Bytes());
-        LoadPack(pack);
-        if (!pack.File) throw IoException(fmt::format("pack {} cannot be opened", pack.Name));
-    }
+    OpenForWriting(pack);
     const std::int64_t offset = pack.Length;
     const auto size = static_cast<std::int64_t>(bytes.size());
     try {
         pack.File->WriteAt(offset, bytes);
     } catch (const IoException&) {
-        TryTruncate(*pack.File, offset);
+        TryTruncate(pack);
         throw;
     }
     std::unique_lock lock(_mutex);
@@ -366,13 +369,15 @@ void PackStore::InstallPack(const std::string& group, const std::string& packPat
     // lost.
     const std::string newIndex = IdxPath(group) + ".part";
     Files::Replace(newIndex, index);
+    auto file = std::make_shared<FileHandle>(packPath, FileHandle::Mode::Read);  // stays open when renamed
+    const std::int64_t length = file->Size();
     Pack& pack = GetOrAddPack(group);
     std::scoped_lock writing(pack.WriteMutex);
     DeleteIndex(pack);
     Files::Rename(packPath, PakPath(group));
     Files::Rename(newIndex, IdxPath(group));
     Files::SyncFolder(_folder);
-    LoadPack(pack);
+    UsePack(pack, std::move(file), length, index);
 }
 
 void PackStore::DeletePack(const std::string& group) {
@@ -418,6 +423,7 @@ void PackStore::WriteOffLostFiles() {
             std::scoped_lock writing(pack.WriteMutex);
             // The pack no longer has the bytes of the server's pack, even if it gets the same length again.
             Files::Delete(HashPath(group));
+            if (!pack.File) Files::Delete(PakPath(group));
             {
                 std::unique_lock lock(_mutex);
                 RecountDeadBytes(pack);

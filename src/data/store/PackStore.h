@@ -31,9 +31,10 @@ class PackStore {
   public:
     using Groups = std::vector<std::string>;
 
-    // Loads the indexes of all packs in the folder. An empty folder name switches the store off: it stays
-    // empty, and Write returns false.
-    explicit PackStore(std::string folder);
+    // Loads the indexes of all packs in the folder. Throws an IoException if the disk cannot read one of them
+    // right now, so a store always has all files of its packs. Only the packs of `damaged` files count as
+    // lost. An empty folder name switches the store off: it stays empty, and Write returns false.
+    explicit PackStore(std::string folder, const DamagedFiles& damaged = {});
 
     const std::string& Folder() const { return _folder; }
     std::string PakPath(std::string_view group) const;
@@ -76,25 +77,21 @@ class PackStore {
 
     // ---- Whole packs
 
-    // Saves all changes, then loads the indexes of all packs from the disk again.
-    void Reload();
-    // Tries again to load the packs that the disk could not read before. Until this succeeds, their files
-    // count as missing.
-    void LoadUnreadPacks();
-    // Replaces the pack of a group by a downloaded one. `pack` is the path of the new pack, which is moved
-    // into the store. If the app is killed during this, the group may be empty at the next start.
-    void InstallPack(const std::string& group, const std::string& pack, std::span<const std::uint8_t> index);
+    // Replaces the pack of a group by a downloaded one. `packPath` is the path of the new pack, which is
+    // moved into the store. If the app is killed during this, the group may be empty at the next start.
+    void InstallPack(const std::string& group, const std::string& packPath,
+                     std::span<const std::uint8_t> index);
     // Deletes a pack with all its files.
     void DeletePack(const std::string& group);
 
-    // ---- Lost files: an index lists them, but their pack was cut short, or the index itself is damaged
+    // ---- Lost files: an index lists them, but their pack was cut short, or the pack or its index is damaged
 
     // Whether lost files were found since the last call of WriteOffLostFiles.
     bool HasLostFiles() const;
     // Saves the indexes of the damaged packs. They no longer list the files that were already lost when the
-    // pack was loaded. Call this before writing to the store: otherwise new files could be written where the
-    // lost ones were, and the old index would return the wrong bytes after a restart. Throws an IoException
-    // if an index cannot be saved.
+    // pack was loaded. Deletes packs that cannot be read. Call this before writing to the store: otherwise
+    // new files could be written where the lost ones were, and the old index would return the wrong bytes
+    // after a restart. Throws an IoException if an index cannot be saved.
     void WriteOffLostFiles();
 
     // ---- Upkeep (PackUpkeep.cpp)
@@ -106,12 +103,13 @@ class PackStore {
     // Moves loose files from the data root into their packs, and returns how many were written to a pack. If
     // the store already has a file with the same path, the loose one replaces it. But if both have the same
     // size, or if isCurrent returns true for the path and the ShortHash of the stored file, only deletes the
-    // loose one. Files that do not fit on the disk remain loose.
-    // The same applies if the disk cannot read the stored file for now, or if isCurrent throws an
-    // IoException.
+    // loose one. Files that do not fit on the disk remain loose. The same applies if the disk cannot read the
+    // stored file for now, or if isCurrent throws an IoException. Throws an IoException if the disk does not
+    // say which loose files there are.
     int MigrateLoose(const std::string& root, const std::function<void(int done, int total)>& progress = {},
                      const IsCurrent& isCurrent = {});
     // Creates the folders of all stored files below the data root, because some code looks for folders there.
+    // If the disk refuses one of them, logs the error and leaves out the rest.
     void EnsureDirs(const std::string& root) const;
 
   private:
@@ -132,14 +130,14 @@ class PackStore {
         // Held while the pack is written, loaded or compacted. Lock it before _mutex.
         std::mutex WriteMutex;
 
-        std::shared_ptr<FileHandle> File;  // null until the group has a file, or if the pack cannot be read
+        std::shared_ptr<FileHandle> File;  // null if the group has no pack yet, or a damaged one
+        bool IsWritable = false;           // whether File can also be written
         std::int64_t Length = 0;           // the offset at which the next file will be written
         std::int64_t Dead = 0;             // the number of dead bytes
         std::vector<Index::value_type*> Files;
         std::uint64_t Changes = 0;       // counts the changes of the index in memory
         std::uint64_t SavedChanges = 0;  // the value of Changes when the index was saved last
         bool SyncFailed = false;  // the disk may have lost some bytes of the pack, so no index is saved
-        bool IsUnread = false;    // the disk could not read the pack when it was loaded
     };
     struct Location {
         std::shared_ptr<const FileHandle> File;
@@ -150,9 +148,12 @@ class PackStore {
     // The group of a file, or nothing if files with this path are not stored here.
     std::optional<std::string> GroupFor(std::string_view path) const;
 
-    void LoadAllPacks();
-    // Completes or undoes a compaction during which the app was killed.
-    void FinishCompaction(const std::string& group) const;
+    // Loads the index of a pack and opens the pack. `names` are the files in the folder, in order.
+    void LoadPack(const std::string& group, const std::vector<std::string>& names,
+                  const DamagedFiles& damaged);
+    // Completes or undoes a compaction during which the app was killed. Returns the path of the index that
+    // matches the pack, or an empty text if there is none.
+    std::string FinishCompaction(const std::string& group, const std::vector<std::string>& names) const;
     // Where the bytes of a file are, or nothing if the store does not have it.
     std::optional<Location> Locate(std::string_view path) const;
     // Notes for HasLostFiles that this group has lost files.
@@ -162,9 +163,14 @@ class PackStore {
 
     // The following functions need the pack's WriteMutex to be locked.
 
-    // Loads the index of a pack and opens the pack. Logs errors.
-    void LoadPack(Pack& pack);
-    static void TryTruncate(FileHandle& file, std::int64_t length);
+    // Makes the store use a pack file that is open for reading, with this index. `length` is the size of the
+    // file.
+    void UsePack(Pack& pack, std::shared_ptr<FileHandle> file, std::int64_t length,
+                 std::span<const std::uint8_t> index);
+    // Makes sure that the pack can be written. Creates it if the group has none.
+    void OpenForWriting(Pack& pack);
+    // Cuts off the bytes after Pack::Length to free disk space.
+    void TryTruncate(Pack& pack);
     // Removes all files of a pack from the store, and deletes its index from the disk.
     void DeleteIndex(Pack& pack);
     // Returns false if the disk could not save the pack or its index.

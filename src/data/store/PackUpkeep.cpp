@@ -3,9 +3,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cerrno>
-#include <cstdio>
-#include <cstring>
 
 #include "base/Errors.h"
 #include "base/Log.h"
@@ -35,9 +32,9 @@ std::int64_t PackStore::Compact(const std::function<void(const std::string& grou
         } catch (const std::exception& error) {
             Log::Warning(fmt::format("pak: compact {}: {}", pack->Name, error.what()));
             try {
-                FinishCompaction(pack->Name);
+                FinishCompaction(pack->Name, Files::FilesIn(_folder));
             } catch (const IoException&) {
-                // The pack could not be repaired now. LoadPack tries again at the next start.
+                // The disk cannot list the folder now. The next start deletes the copy.
             }
             break;
         }
@@ -87,13 +84,20 @@ std::int64_t PackStore::CompactPack(Pack& pack) {
     copy->Sync();
     Files::Delete(HashPath(pack.Name));
     Files::Replace(IdxPath(pack.Name) + ".new", index.Bytes());
-    if (std::rename(newPath.c_str(), path.c_str()) != 0)
-        throw IoException(fmt::format("cannot rename to {}: {}", path, std::strerror(errno)));
+    try {
+        Files::Rename(newPath, path);
+    } catch (const IoException&) {
+        // The disk may have renamed the pack all the same. The index in memory would then be wrong, so it
+        // must not be saved any more.
+        pack.SyncFailed = true;
+        throw;
+    }
 
     const std::int64_t saved = pack.Length - length;
     {
         std::unique_lock lock(_mutex);
         pack.File = std::move(copy);
+        pack.IsWritable = true;
         pack.Length = pack.Dead = length;
         for (const Move& move : moves) {
             const auto file = _index.find(move.Path);
@@ -116,19 +120,11 @@ int PackStore::MigrateLoose(const std::string& root, const std::function<void(in
     constexpr std::size_t maxBatchFiles = 500;
     constexpr std::int64_t maxBatchSize = 64 << 20;
 
-    // Packs that the disk could not read may contain newer versions of the loose files.
-    std::set<std::string, std::less<>> unreadPacks;
-    for (Pack* pack : AllPacks()) {
-        std::scoped_lock writing(pack->WriteMutex);
-        if (pack->IsUnread) unreadPacks.insert(pack->Name);
-    }
     std::vector<std::string> candidates;
     for (const char* folder : folders)
         for (const std::string& name : Files::FilesBelow(Files::Join(root, folder))) {
             std::string path = Files::Join(folder, name);
-            const auto group = GroupFor(path);
-            if (group && !unreadPacks.contains(*group) && !path.ends_with(".part") &&
-                !path.ends_with(".patch"))
+            if (GroupFor(path) && !path.ends_with(".part") && !path.ends_with(".patch"))
                 candidates.push_back(std::move(path));
         }
     if (candidates.empty()) return 0;
@@ -167,7 +163,8 @@ int PackStore::MigrateLoose(const std::string& root, const std::function<void(in
         return Files::FreeSpace(_folder) - indexSpace >= size;
     };
 
-    // Throws if the disk cannot tell right now. The loose file must then stay, because it may be older.
+    // Throws if the disk cannot tell right now. The loose file is then neither packed, because it may be
+    // older than the stored one, nor deleted, because it may be newer.
     const auto storedIsCurrent = [&](const std::string& path) {
         ByteBuffer stored;
         return isCurrent && Read(path, stored) && isCurrent(path, ShortHash(stored));
@@ -177,9 +174,9 @@ int PackStore::MigrateLoose(const std::string& root, const std::function<void(in
     int written = 0;
     for (int i = 1; i <= total; ++i) {
         const std::string& path = candidates[static_cast<std::size_t>(i - 1)];
+        const std::string file = Files::Join(root, path);
+        const std::int64_t size = Files::Size(file);
         try {
-            const std::string file = Files::Join(root, path);
-            const std::int64_t size = Files::Size(file);
             const std::int64_t storedSize = SizeOf(path);
             const bool isStored = size == storedSize || (storedSize >= 0 && storedIsCurrent(path));
             if (isStored || findSpaceFor(size)) {
@@ -207,12 +204,11 @@ void PackStore::EnsureDirs(const std::string& root) const {
             if (folder.size() < path.size() && !folders.contains(folder)) folders.emplace(folder);
         }
     }
-    for (const std::string& folder : folders) {
-        try {
-            Files::CreateFolders(Files::Join(root, folder));
-        } catch (const IoException&) {
-            // The folder could not be created. Code that looks for it must cope without it.
-        }
+    try {
+        for (const std::string& folder : folders) Files::CreateFolders(Files::Join(root, folder));
+    } catch (const IoException& error) {
+        // Code that looks for these folders must cope without them.
+        Log::Warning(fmt::format("pak: {}", error.what()));
     }
 }
 

@@ -1,17 +1,11 @@
 #include "data/store/ShortHash.h"
 
-#include "base/Errors.h"
-
 namespace Velmora::World {
 
 std::string ShortHash(const Md5Hash& hash) { return ToHex(std::span(hash).first(8)); }
 
 std::string ShortHash(std::span<const std::uint8_t> bytes) { return ShortHash(Md5(bytes)); }
 
-std::string ShortHashOfFile(const std::string& path) try {
-    return ShortHash(Md5Hasher::OfFile(path));
-} catch (const IoException&) {
-    return "";
-}
+std::string ShortHashOfFile(const std::string& path) { return ShortHash(Md5Hasher::OfFile(path)); }
 
 }  // namespace Velmora::World

@@ -11,7 +11,7 @@ namespace Velmora::World {
 
 std::string ShortHash(const Md5Hash& hash);
 std::string ShortHash(std::span<const std::uint8_t> bytes);
-// Returns an empty text if the file cannot be read.
+// Throws an IoException if the file cannot be read.
 std::string ShortHashOfFile(const std::string& path);
 
 }  // namespace Velmora::World
