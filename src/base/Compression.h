@@ -10,8 +10,8 @@
 namespace Velmora {
 
 // Decompresses raw deflate data (without header and checksum) until the data ends or `output` is full.
-// Returns the number of bytes written. Ignores bytes after the end of the deflate data. Throws an
-// InvalidDataException if the data is damaged.
+// Returns the number of bytes written, which is smaller than expected if the data is cut short. Ignores bytes
+// after the end of the deflate data. Throws an InvalidDataException if the data is damaged in another way.
 std::size_t InflateInto(std::span<const std::uint8_t> deflated, std::span<std::uint8_t> output);
 
 // Decompresses a gzip file. Throws an InvalidDataException if the file is damaged or incomplete, or if the

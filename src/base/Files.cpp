@@ -370,8 +370,7 @@ FolderLock::FolderLock(const std::string& path) {
     const std::string folder = Folder(path);
     std::error_code error;
     fs::create_directories(folder, error);
-    // If the folder could not be created, or the file system has no locks, nothing is reserved, and the app
-    // runs nevertheless.
+    // If the folder could not be created, or the file system has no locks, the app runs without a lock.
     _descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (_descriptor < 0 || flock(_descriptor, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) return;
     close(_descriptor);

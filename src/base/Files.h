@@ -55,7 +55,7 @@ class Files {
     static std::string ReadText(const std::string& path);
 
     // Writes a file, new or existing, either completely or not at all, even if the device loses power: writes
-    // `path` + ".tmp" first and renames it. On return, the data is on the disk and not only in its cache.
+    // `path` + ".tmp" first and renames it. On return, the data is on the disk (fsync).
     static void Replace(const std::string& path, std::span<const std::uint8_t> contents);
     static void Replace(const std::string& path, std::string_view contents);
 
@@ -70,7 +70,7 @@ class Files {
     // Creates the folder and all missing folders above it. Throws if the disk cannot tell right now whether
     // the folder exists.
     static void CreateFolders(const std::string& path);
-    // Writes the folder's list of names from the cache to the disk.
+    // Calls fsync for the folder, so that new, changed and deleted names in it survive a power failure.
     static void SyncFolder(const std::string& path);
 
     // FilesIn returns the sorted names of the files directly in this folder, FoldersIn those of the folders.
@@ -108,11 +108,11 @@ class FileHandle {
     // Returns the number of bytes read. It is smaller than `into` only at the end of the file.
     std::size_t ReadAt(std::int64_t position, std::span<std::uint8_t> into) const;
     // Writes after the bytes of the previous Write. The first call writes at the end that the file had when
-    // it was opened. WriteAt does not change this position.
+    // it was opened. WriteAt does not change this position. Truncate may move it back to the new end.
     void Write(std::span<const std::uint8_t> bytes);
     void WriteAt(std::int64_t position, std::span<const std::uint8_t> bytes);
     void Truncate(std::int64_t size);
-    // Waits until everything that was written is on the disk and not only in its cache.
+    // Waits until everything that was written is on the disk (fsync).
     void Sync();
     void Close();
 
@@ -123,9 +123,10 @@ class FileHandle {
     std::string _path;
 };
 
-// Reserves a folder, and creates it if necessary. The constructor throws an InvalidOperationException if the
-// folder is already reserved, by another process or by this one. The reservation ends with this object, or
-// with the process, even if that crashes. If the folder cannot be created or locked, nothing is reserved.
+// Locks a folder against other FolderLocks (flock), and creates it if necessary. The constructor throws an
+// InvalidOperationException if the folder is already locked, by another process or by this one. The lock ends
+// with this object, or with the process, even if that crashes. If the folder cannot be created, or its disk
+// does not support locks, nothing is locked.
 class FolderLock {
   public:
     explicit FolderLock(const std::string& path);

@@ -19,7 +19,8 @@ class Log {
 
     // Passes all lines to this function instead of the standard error stream, or to that stream again if the
     // function is empty. The sink is never called by two threads at once, and the previous sink is not called
-    // any more after SetSink has returned. Lines that the sink itself logs go to the standard error stream.
+    // any more after SetSink has returned. Lines that the sink itself logs, and lines for which it throws an
+    // exception, go to the standard error stream.
     static void SetSink(Sink sink);
     // Makes a line safe to print, because it may contain text from other players: replaces line ends, control
     // characters and characters that change the writing direction by spaces.

@@ -42,7 +42,8 @@ class NetStream {
     std::size_t Read(std::span<std::uint8_t> into);
     // Waits until all bytes have been passed to the operating system.
     void Write(std::span<const std::uint8_t> bytes);
-    // Closes the connection. A Read or Write that is waiting on another thread throws an IoException.
+    // Makes each waiting or later call that needs the connection throw an IoException. If no call is waiting,
+    // the connection itself stays open until the next one, or until the stream is destroyed.
     void Close();
 
   private:

@@ -16,13 +16,13 @@ template <class T> std::optional<T> ToNumber(std::string_view text);
 // Like ToNumber<double>, but returns infinity, positive or negative, if the number is too large.
 std::optional<double> ToNumberOrInfinity(std::string_view text);
 
-// Returns the number with exactly this many decimals: Fixed(2.5, 2) is "2.50". Infinite numbers are
-// "Infinity" and "-Infinity".
+// Returns the number with exactly this many decimals: Fixed(2.5, 2) is "2.50". Rounds the shortest decimal
+// number that identifies the value, so Fixed(0.35, 1) is "0.4", although the exact value is a little less
+// than 0.35. Infinite numbers are "Infinity" and "-Infinity".
 std::string Fixed(double value, int decimals);
 // Like Fixed, but without zeros at the end: ShortFixed(2.5, 2) is "2.5".
 std::string ShortFixed(double value, int maxDecimals);
-// For a float, the shortest decimal number that identifies it is rounded. So 0.35f with one decimal is "0.4",
-// although the exact value of 0.35f is a little less than 0.35.
+// The same for floats, which must not be converted to double before: 0.35f would become 0.3499999940395355.
 template <std::same_as<float> F> std::string Fixed(F value, int decimals);
 template <std::same_as<float> F> std::string ShortFixed(F value, int maxDecimals);
 // Returns the rounded number with commas between the thousands: "1,234,568".

@@ -17,6 +17,9 @@ struct SigningKey {
 
 struct Settings {
     // The SHA-256 hash of the data server's public key, in Base64. If it is empty, no data server is trusted.
+    // Unlike the usual pin, this hash does not cover the name of the key's algorithm. For an RSA key:
+    // openssl x509 -in server.pem -pubkey -noout | openssl rsa -pubin -RSAPublicKey_out -outform DER |
+    //     openssl sha256 -binary | base64
     static inline std::string DataServerPin;
     // The folder with the game data on a computer. Phones store it in the app's own folder.
     static inline std::string DevelopmentDataRoot = "gamedata";
@@ -25,8 +28,9 @@ struct Settings {
     static inline std::array<SigningKey, 2> AnswerKeys;
     // The key that signs two things: the game code, and the list of available game code.
     static inline SigningKey CodeSigningKey;
-    // The key that decrypts game code is computed from these values, so that it is not stored anywhere as a
-    // whole.
+    // The AES key of the game code, in pieces, so that it is not stored anywhere as a whole. Piece i is the
+    // i-th 32-bit number of the key (little-endian), XORed with the i-th number that CodeGuard::DecryptionKey
+    // generates from the seed. With seed 0, the pieces are the key itself.
     static inline std::array<std::uint32_t, 8> CodeKeyPieces{};
     static inline std::uint32_t CodeKeySeed = 0;
 

@@ -40,8 +40,8 @@ class TcpConnector : public std::enable_shared_from_this<TcpConnector> {
     void LookUp(const std::string& host, std::uint16_t port, Addresses kind);
     void Try(const asio::ip::tcp::endpoint& address);
 
-    // Only handlers on the strand use the fields below.
     const asio::strand<asio::io_context::executor_type> _strand;
+    // Only handlers on the strand use the fields below.
     asio::steady_timer _wakeUp;           // cancelled to wake Race after a look-up, an attempt or Abort
     std::optional<Endpoints> _addresses;  // no value until the look-up has ended
     std::vector<Socket> _attempts;        // one socket for each address that was tried, in the same order

@@ -6,7 +6,8 @@
 
 namespace Velmora {
 
-// Appends a stack trace to each error that is logged from now on.
+// Appends a stack trace to each error that Log writes to the standard error stream from now on. A sink
+// (Log::SetSink) must call TraceOfThrowOrHere itself.
 void LogStackTraces();
 
 // Returns the stack trace of the place where this thread last threw an exception, if the thread is handling
