@@ -123,7 +123,7 @@ class DataBundles {
     static void SortByOrder(DataPaths& paths);
 
     const std::string& Host() const { return _host; }
-    const std::stop_token& Stop() const { return _stop; }
+    const std::stop_token& StopToken() const { return _stop; }
 
   private:
     const std::string _host;

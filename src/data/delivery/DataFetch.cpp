@@ -48,7 +48,7 @@ class FetchRun {
             if (!fromCdn.contains(path)) _queue.push_back(path);
         const auto batches = static_cast<int>((_queue.size() + BatchFiles - 1) / BatchFiles);
         RunOnThreads({{"DataBundles", std::clamp(batches, 1, Threads), [this] { FetchFromServer(); }}});
-        ThrowIfStopped(_bundles.Stop());
+        ThrowIfStopped(_bundles.StopToken());
         ReportSaved(true);
         // A file counts as failed if its pack is not safe on the disk.
         const PackStore::Groups unsafeGroups = DataPak::Store().Flush();
@@ -119,20 +119,20 @@ class FetchRun {
     void FetchFromServer() {
         std::unique_ptr<DataBundles::Conn> conn;
         int broken = 0;  // broken connections in a row
-        while (!_bundles.Stop().stop_requested()) {
+        while (!_bundles.StopToken().stop_requested()) {
             // If the disk does not answer, wait for it, because files that it cannot store come again.
-            Files::AskUntilAnswered(_root, _bundles.Stop(),
+            Files::AskUntilAnswered(_root, _bundles.StopToken(),
                                     [this](const DamagedFiles&) { Files::Size(_root); });
             const DataPaths batch = TakeBatch();
             if (batch.empty()) return;
             DataPathSet got;
             bool hasBroken = false;
             try {
-                if (!conn) conn = std::make_unique<DataBundles::Conn>(_bundles.Host(), _bundles.Stop());
+                if (!conn) conn = std::make_unique<DataBundles::Conn>(_bundles.Host(), _bundles.StopToken());
                 _bundles.Bundle(*conn, batch, _list, _root, got);
                 broken = 0;
             } catch (const std::exception& error) {
-                if (_bundles.Stop().stop_requested()) return;
+                if (_bundles.StopToken().stop_requested()) return;
                 conn.reset();
                 hasBroken = true;
                 broken = got.empty() ? broken + 1 : 1;
@@ -140,7 +140,8 @@ class FetchRun {
             }
             if (!got.empty()) AddStored(got);
             if (!RequeueMissing(batch, got, hasBroken, broken >= MaxBroken)) return;
-            if (hasBroken) SleepUnlessStopped(_bundles.Stop(), std::chrono::seconds(std::min(broken, 5)));
+            if (hasBroken)
+                SleepUnlessStopped(_bundles.StopToken(), std::chrono::seconds(std::min(broken, 5)));
         }
     }
 
@@ -173,7 +174,7 @@ class FetchRun {
         const auto big = static_cast<int>(_big.Size());
         RunOnThreads({{"DataCdnS", std::min(CdnSmallThreads, small), [this] { FetchSmallFiles(); }},
                       {"DataCdn", std::min(CdnBigThreads, big), [this] { FetchBigFiles(); }}});
-        ThrowIfStopped(_bundles.Stop());
+        ThrowIfStopped(_bundles.StopToken());
         const int fetched = static_cast<int>(_fromCdn.size());
         Log::Info(fmt::format("cdn: {} of {} files from the CDN ({} of {} big, {} of {} small{}; {})",
                               fetched, paths.size(), fetched - _smallDone, big, _smallDone.load(), small,
@@ -185,7 +186,8 @@ class FetchRun {
     // Whether the CDN seems to have no small files.
     bool LacksSmallFiles() const { return _smallOk == 0 && _smallMisses >= CdnSmallNoneAfter; }
     bool IsCdnUsable() const {
-        return !_bundles.Stop().stop_requested() && DataCdn::Usable(_bundles.Host(), _bundles.Stop());
+        return !_bundles.StopToken().stop_requested() &&
+               DataCdn::Usable(_bundles.Host(), _bundles.StopToken());
     }
     std::string KeyOf(const std::string& path) const {
         const DataFile& file = _list.at(path);
@@ -203,7 +205,7 @@ class FetchRun {
 
     // Runs on each thread for small files.
     void FetchSmallFiles() {
-        DataCdn::Line line(_bundles.Host(), _bundles.Stop());
+        DataCdn::Line line(_bundles.Host(), _bundles.StopToken());
         while (IsCdnUsable() && !LacksSmallFiles()) {
             const auto path = _small.Pop();
             if (!path) return;
@@ -268,7 +270,7 @@ class FetchRun {
             _bundles.Got += bytes;
             received += bytes;
         };
-        if (DataCdn::Fetch(_bundles.Host(), KeyOf(path), file.Size, part, count, _bundles.Stop()) !=
+        if (DataCdn::Fetch(_bundles.Host(), KeyOf(path), file.Size, part, count, _bundles.StopToken()) !=
                 DataCdn::Ok ||
             Files::Size(part) != file.Size)
             return false;
