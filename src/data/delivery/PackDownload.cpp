@@ -233,7 +233,7 @@ PackDownload::Contents PackDownload::FetchContents(const Pack& pack) {
 // ---- Plain downloads
 
 void PackDownload::DownloadRange(const std::string& path, std::int64_t last, const std::string& file) {
-    constexpr int maxTries = 20;  // in a row without receiving anything
+    constexpr int maxRetries = 20;  // in a row without receiving anything
     std::int64_t previousSize = -1;
     for (int tries = 0;; ++tries) {
         const std::int64_t size = std::max<std::int64_t>(0, Files::Size(file));
@@ -246,7 +246,7 @@ void PackDownload::DownloadRange(const std::string& path, std::int64_t last, con
         } catch (const std::exception& error) {
             ThrowIfStopped(_stop);
             previousSize = size;
-            if (tries >= maxTries) throw;
+            if (tries >= maxRetries) throw;
             Log::Warning(fmt::format("data download: {}, again", error.what()));
             SleepUnlessStopped(_stop, std::chrono::seconds(3));
         }
