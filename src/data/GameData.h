@@ -44,20 +44,21 @@ class GameData {
     // The path of the program, followed by the start words. They are read only once. Until the main thread
     // has read them, other threads get only the path of the program.
     static std::vector<std::string> Args();
-    // Reads the start words again and returns them like Args.
+    // Reads the start words again, keeps them for Args, and returns them.
     static std::vector<std::string> StoreArgs();
     // Makes the next call of Args read the start words again.
     static void ReloadArgs();
-    // Start words that were found outside of the packaged file `config` and therefore ignored: an entry such
-    // as "cmd -fxlog" for each option on the command line, and "config.txt (not read)" if that file exists.
+    // Returns the start words that were found outside of the packaged file `config` and therefore ignored: an
+    // entry such as "cmd -fxlog" for each option on the command line, and "config.txt (not read)" if that
+    // file exists.
     static std::vector<std::string> StoreIgnored();
     // Replaces the list that StoreIgnored returns.
     static void SetStoreIgnored(std::vector<std::string> sources);
 
     // ---- Textures
 
-    // Reads and decodes a PNG file in advance, so that Png can return its texture without delay. For worker
-    // threads.
+    // Reads and decodes a PNG file in advance, so that Png can return its texture without delay. This does
+    // not help calls of Png with isLinear. For worker threads.
     static void FetchPng(const std::string& path);
 
     // The remaining texture functions are for the main thread.

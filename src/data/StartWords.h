@@ -20,11 +20,11 @@ class StartWords {
 
     // The path of the program, followed by all start words.
     static std::vector<std::string> Args();
-    // Reads the start words again and returns them like Args.
+    // Reads the start words again, keeps them for Args, and returns them.
     static std::vector<std::string> StoreArgs();
     // Makes the next call that needs the start words read them again.
     static void ReloadArgs();
-    // Start words that were found outside of the packaged file and therefore ignored.
+    // Returns the start words that were found outside of the packaged file and therefore ignored.
     static std::vector<std::string> StoreIgnored();
     static void SetStoreIgnored(std::vector<std::string> sources);
 };

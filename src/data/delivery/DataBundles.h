@@ -42,8 +42,8 @@ class DataBundles {
     std::atomic<std::int64_t> Got = 0;
     std::atomic<int> Done = 0;
 
-    // Files for packs are received in main memory up to this size. Larger ones are first written to a
-    // temporary file.
+    // From the data server, files for packs are received in main memory up to this size. Larger ones are
+    // first written to a temporary file.
     static constexpr std::int64_t LargestInMemory = 256 << 20;
 
     // ---- The saved list, which says what the device has

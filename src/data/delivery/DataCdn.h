@@ -25,7 +25,8 @@ class DataCdn {
     static constexpr int StallMs = 15'000;
     // A download fails if it is slower than this on average after SlowAfterSec seconds.
     static constexpr int SlowBytesPerSec = 30'000, SlowAfterSec = 20;
-    // The CDN is switched off after MaxFailRow faults in a row, or after MaxFailAll faults in total.
+    // The CDN is switched off after MaxFailRow faults in a row, or after MaxFailAll faults in total. In
+    // Fetch, errors of the device's own disk count as well.
     static constexpr int MaxFailRow = 3, MaxFailAll = 5;
 
     // `Miss` means that the CDN does not have the file, or that it is not in use. This is not a fault.
@@ -39,9 +40,10 @@ class DataCdn {
     // end. Returns an empty text if it is not an https address, if it has a query, a fragment or a user name,
     // or if it is longer than 200 characters.
     static std::string Clean(std::string_view text);
-    // Whether the CDN has an address and is not switched off.
+    // Whether the CDN has an address and is not switched off. The first call asks the data server, like Base.
     static bool Usable(const std::string& host, const std::stop_token& stop = {});
-    // The address of a file relative to Base. `hash` is the ShortHash of its content.
+    // The address of a file relative to Base. `hash` is the ShortHash of its content. For the index of a
+    // pack, `hash` and `size` are those of the pack itself.
     static std::string Key(std::string_view hash, std::int64_t size, std::string_view path);
 
     // ---- Faults

@@ -27,7 +27,8 @@ constexpr std::size_t BatchFiles = 400;
 constexpr std::int64_t BatchBytes = 8 << 20;
 // How often stored files are reported to the caller.
 constexpr std::int64_t SaveEveryMs = 3000;
-// A thread gives up the data server after this many broken connections in a row that delivered no file.
+// If this many connections of one thread break in a row without delivering a file, all remaining files count
+// as failed.
 constexpr int MaxBroken = 40;
 // A file counts as failed if it is missing from this many complete responses of the data server.
 constexpr int MaxTries = 3;

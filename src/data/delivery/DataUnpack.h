@@ -70,7 +70,7 @@ class DataUnpack : public Platform::Component {
     std::mutex _mutex;  // guards the next three fields
     std::string _stage = "กำลังต่อ server";
     std::optional<std::string> _error;      // why the last try failed; empty while the next one is running
-    std::shared_ptr<DataBundles> _bundles;  // null until the files outside of the packs are downloaded
+    std::shared_ptr<DataBundles> _bundles;  // null until the download of files outside of the packs begins
 
     NeededSpace _neededSpace;  // must be free before the next try
     std::string _report;       // about the current try, for the data server

@@ -41,7 +41,7 @@ class HttpStream {
   public:
     explicit HttpStream(NetStream stream) : _stream(std::move(stream)) {}
 
-    // Thrown if the server closes the connection before the end of a response.
+    // Thrown by ReadFully and ReadBody if the connection ends too early.
     class ClosedException : public IoException {
       public:
         ClosedException() : IoException("server closed") {}

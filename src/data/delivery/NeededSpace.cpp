@@ -41,7 +41,7 @@ void NeededSpace::AddFiles(const DataPaths& paths, const DataList& list, const s
     const auto sizeOnDisk = [](std::int64_t size) { return (size + block - 1) / block * block; };
     std::int64_t packed = 0;   // bytes that are appended to packs
     std::int64_t growth = 0;   // by how much the loose files become larger
-    std::int64_t largest = 0;  // the most bytes of a file that the disk stores twice for a moment
+    std::int64_t largest = 0;  // the size of the largest file that exists twice for a moment
     std::set<std::string> groups;
     for (const std::string& path : paths) {
         const std::int64_t size = list.at(path).Size;

@@ -21,10 +21,10 @@ class PackDownload {
     PackDownload(std::string host, std::atomic<std::int64_t>& got, std::stop_token stop)
         : _host(std::move(host)), _got(got), _stop(std::move(stop)) {}
 
-    // Downloads all packs that are missing or outdated, and returns the files in the packs that are unchanged
-    // since their download. Returns nothing if the server's list of packs is empty or cannot be fetched, or
-    // if this device does not use packs. Throws an IoException if a pack could not be downloaded, after
-    // trying the others.
+    // Downloads all packs that are missing or outdated, and returns the files of all packs that no patch has
+    // changed since their download. Returns nothing if the server's list of packs is empty or cannot be
+    // fetched, or if this device does not use packs. Throws an IoException if a pack could not be downloaded,
+    // after trying the others.
     //
     // Sets `size` to the size of all packs. `space` is the space that the caller needs for other files. If
     // the disk does not have enough for everything, throws a NoSpaceException and downloads nothing; `space`
