@@ -119,16 +119,17 @@ void UpdateServer::PutKeysIntoSettings() const {
 
 ByteBuffer UpdateServer::EncryptAndSign(std::span<const std::uint8_t> module,
                                         std::int32_t lengthError) const {
-    constexpr std::array<std::uint8_t, 16> initialVector = {3, 1, 4, 1, 5, 9, 2, 6};
+    constexpr std::array<std::uint8_t, 16> initializationVector = {3, 1, 4, 1, 5, 9, 2, 6};
     ByteBuffer file(24 + module.size() + 16);  // header, encrypted module, and its padding
     std::ranges::copy(std::string_view("VMZ1"), file.begin());
-    std::ranges::copy(initialVector, file.begin() + 4);
+    std::ranges::copy(initializationVector, file.begin() + 4);
     StoreLittle(&file[20], static_cast<std::int32_t>(module.size()) + lengthError);
 
     const std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> context(EVP_CIPHER_CTX_new(),
                                                                                   EVP_CIPHER_CTX_free);
     int count = 0, last = 0;
-    Check(EVP_EncryptInit_ex(context.get(), EVP_aes_256_cbc(), nullptr, aesKey.data(), initialVector.data()));
+    Check(EVP_EncryptInit_ex(context.get(), EVP_aes_256_cbc(), nullptr, aesKey.data(),
+                             initializationVector.data()));
     Check(
         EVP_EncryptUpdate(context.get(), &file[24], &count, module.data(), static_cast<int>(module.size())));
     Check(EVP_EncryptFinal_ex(context.get(), &file[24] + count, &last));

@@ -13,9 +13,9 @@ namespace Velmora::Boot {
 namespace {
 
 // A file consists of a header, the encrypted module, and a signature of both. The header contains the magic
-// bytes, the cipher's initial vector, and the length of the module. Offsets and sizes are in bytes.
+// bytes, the cipher's initialization vector, and the length of the module. Offsets and sizes are in bytes.
 constexpr std::string_view magic = "VMZ1";
-constexpr std::size_t initialVectorOffset = 4, lengthOffset = 20, headerSize = 24, signatureSize = 256;
+constexpr std::size_t initializationVectorOffset = 4, lengthOffset = 20, headerSize = 24, signatureSize = 256;
 
 }  // namespace
 
@@ -29,8 +29,8 @@ std::optional<ByteBuffer> CodeGuard::VerifyAndDecrypt(std::span<const std::uint8
         KeyBytes Bytes = DecryptionKey();
         ~WipedKey() { Wipe(Bytes); }
     } key;
-    const auto initialVector = signedPart.subspan(initialVectorOffset).first<16>();
-    auto module = DecryptAesCbc(key.Bytes, initialVector, signedPart.subspan(headerSize));
+    const auto initializationVector = signedPart.subspan(initializationVectorOffset).first<16>();
+    auto module = DecryptAesCbc(key.Bytes, initializationVector, signedPart.subspan(headerSize));
     if (!module) throw InvalidDataException("the sealed code does not open with the app's key");
     if (static_cast<std::int64_t>(module->size()) != LoadLittle<std::int32_t>(&signedPart[lengthOffset]))
         return std::nullopt;

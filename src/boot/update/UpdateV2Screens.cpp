@@ -8,7 +8,6 @@
 #include "base/Settings.h"
 #include "boot/screens/GateScreen.h"
 #include "boot/screens/LoadingScreen.h"
-#include "boot/update/DirectUpdate.h"
 #include "boot/update/InAppUpdate.h"
 #include "boot/update/UpdateV2State.h"
 #include "platform/device/App.h"
