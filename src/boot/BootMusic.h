@@ -1,6 +1,6 @@
 // The music during the start of the app. It is packaged with the app, because there may be no game data yet.
-// The game can continue the song without a gap; if it starts other music, this one fades out. For the main
-// thread.
+// The game can continue the song without a gap (Take), stop it (End), or make it fade out by creating a scene
+// object named "Bgm". For the main thread.
 #pragma once
 
 #include <optional>

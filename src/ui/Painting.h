@@ -8,7 +8,7 @@
 
 namespace Velmora::UI {
 
-// A white texel. The image that shows the texture gives it its colour.
+// A white texel. The Image that shows the texture gives it its colour.
 inline Platform::Colour32 White(float alpha) {
     return {255, 255, 255, static_cast<std::uint8_t>(std::clamp(alpha, 0.0f, 1.0f) * 255)};
 }

@@ -50,7 +50,7 @@ class UiKit {
     // Makes the immediate-mode GUI use Font().
     static void GuiFont();
 
-    // ---- Shapes (UiShapes.cpp). All but the gradient are white, and the image that shows them gives them
+    // ---- Shapes (UiShapes.cpp). All but the gradient are white, and the Image that shows them gives them
     // their colour.
 
     // A rectangle with round corners, which can be stretched to any size.
@@ -71,8 +71,8 @@ class UiKit {
     // rectangle's object.
     static Platform::Ref<Platform::UiRect> Canvas(std::string name, int order = 100);
     // The part of the screen without notches and rounded corners, in pixels from the lower left corner. For
-    // tests, the process can be started with "-safearea LEFT RIGHT BOTTOM TOP", the distances from the edges
-    // of the screen.
+    // tests, App::CommandLine can contain "-safearea LEFT RIGHT BOTTOM TOP", the distances from the edges of
+    // the screen.
     static Platform::Rect SafeArea();
     // Adds an invisible rectangle to the parent.
     static Platform::Ref<Platform::UiRect> Rect(std::string name,

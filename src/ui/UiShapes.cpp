@@ -28,7 +28,7 @@ Sprite UiKit::Round(int radius) {
 }
 
 // The following functions return the distance of the point (x, y) from the edge of a shape, negative inside.
-// The shapes fill the square from -1 to 1.
+// The shapes lie within the square from -1 to 1.
 
 // A triangle that points up.
 static float TriangleDistance(float x, float y) {

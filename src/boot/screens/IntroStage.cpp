@@ -17,7 +17,7 @@ namespace Velmora::UI {
 
 using namespace Platform;
 
-static constexpr int uiLayer = 5;  // seen only by the camera that draws the splash
+static constexpr int uiLayer = 5;  // the only layer that the splash's camera draws
 
 void IntroStage::Play(std::function<void()> flipBegins) {
     static bool isPlayed = false;

@@ -90,7 +90,7 @@ class IntroStage : public Platform::Component {
     Platform::Asset<Platform::Material> _sweep;  // the light that moves over the logo
 
     float _width = 2400, _height = 1080;  // size of the canvas
-    Platform::Vec2 _focus;                // the middle of the logo, where the flip begins
+    Platform::Vec2 _focus;                // a point on the logo, from which the flip spreads
     std::vector<Tile> _allTiles;
     std::vector<Streak> _streaks;
     float _nextStreak = 1.3f;  // when to add the next streak, in seconds after the start of the intro

@@ -9,9 +9,9 @@ namespace Velmora::UI {
 class LoadingScreen {
   public:
     // Shows the screen for this frame and the next 0.35 seconds. `progress` is between 0 and 1, or negative
-    // if it is unknown. The part of `detail` after the last "  ·  " appears at the right, and everything else
-    // at the left. `stage` names what is being loaded, such as "FieldGameStage"; the packaged table
-    // "loadingstage/loading" contains its title and its tips.
+    // if it is unknown. `title` appears at the left and `detail` at the right. But if `detail` contains
+    // "  ·  ", everything before the last one appears at the left, too. `stage` names what is being loaded,
+    // such as "FieldGameStage"; the packaged table "loadingstage/loading" contains its title and its tips.
     static void Draw(std::string_view title, float progress, std::string_view detail,
                      std::string_view stage = {});
     // Keeps the screen up until the next Draw.

@@ -19,7 +19,7 @@ Asset<Texture2D> LoginArt::Tex(std::string_view name) {
     return texture;
 }
 
-// Width by height. A height of 0 counts as 1.
+// Width divided by height. A height of 0 counts as 1.
 static float Aspect(int width, int height) {
     return static_cast<float>(width) / static_cast<float>(height < 2 ? 1 : height);
 }

@@ -15,7 +15,8 @@ class StageTable {
         std::string Pics, Tips;  // names of images and ids of tips, separated by commas
     };
 
-    // Reads a table with one entry in each line, and tabs between its fields. Other lines are ignored.
+    // Reads a table with tabs between its fields. A line has either "stage", the name of a stage and the
+    // fields of Stage, or "str", a key and its text. All other lines are ignored.
     explicit StageTable(std::string_view text);
 
     // Returns the text with this key, or an empty text if there is none.

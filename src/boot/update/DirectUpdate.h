@@ -1,4 +1,5 @@
-// Updates the app on phones that did not install it from a store.
+// For game logics: updates the app on phones that did not install it from a store. The start check does not
+// use this, but opens the address of the package in the browser.
 #pragma once
 
 #include <cstdint>
@@ -47,7 +48,7 @@ class DirectUpdate : public Platform::Component {
     void Cancel();
     // Ends the update: passes `result` to the caller of Start, and shows `status` for some seconds.
     void Finish(const std::string& result, std::string status, double seconds);
-    // Deletes the package and ends the update.
+    // Deletes the package, then calls Finish.
     void Fail(const std::string& result, std::string status);
 
     const Package _package;

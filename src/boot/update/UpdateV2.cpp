@@ -56,7 +56,7 @@ static std::string V2Root() {
     return root && !Device::IsPhone() ? *root : App::DataFolder;
 }
 
-// Returns the hash of the list of game data on the device, or an empty text if there is none.
+// Returns the version of the saved data list, or an empty text if there is none.
 static std::string KeptDataHash() try {
     return std::string(Trim(Files::ReadText(World::DataBundles::LocalHash())));
 } catch (const IoException&) {

@@ -92,7 +92,7 @@ class UpdateV2 : public Platform::Component {
         std::string Host, VersionName, Variant;
         std::string BuiltIn;     // id of the app's own game code
         std::string OldCodeDir;  // where earlier versions of the app kept game code
-        std::string DataHash;    // hash of the list of game data on the device
+        std::string DataHash;    // version of the saved data list (DataBundles::LocalHash)
         std::int32_t Build = 0;  // the app's build number
         bool IsPhone = false;
     };
@@ -110,8 +110,8 @@ class UpdateV2 : public Platform::Component {
     // ---- Boxes and app stores (UpdateV2Screens.cpp)
 
     static void ShowScreens();  // shows the box that the check's results require, or none
-    // The line at the bottom of a box: the app's version and, if `need` is not 0, the oldest build that may
-    // run.
+    // The line at the bottom of the screen while a box is shown: the app's version and, if `need` is not 0,
+    // the oldest build that may run.
     static std::string VersionLine(int need);
     static void CloseRecommended();
     // Handles the button "update" of a box. If `forced` is true, the player cannot continue without the

@@ -59,7 +59,7 @@ class UpdateV2::Check {
     // Checks the code list in the answer, and saves it if it is valid.
     void AcceptCodeList(const V2Core::Answer& answer);
     void ChooseAndFetchGameCode(const V2Core::Answer& answer);
-    // Downloads a code set. If that fails, returns false and puts the reason into `why`.
+    // Calls DownloadCode for this code set, and shows its progress on the loading screen.
     bool FetchCode(const std::string& id, std::string& why);
 
     const Inputs _inputs;

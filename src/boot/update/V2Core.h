@@ -33,7 +33,7 @@ struct Hello {
     std::string CurrentCode, PreviousCode;  // ids of code sets, or empty
     // Ids of code sets that must not run on this device. Only the first 32 are sent.
     std::vector<std::string> FailedCodes;
-    std::string DataHash;  // hash of the list of game data on the device
+    std::string DataHash;  // version of the saved data list (DataBundles::LocalHash)
     std::string Variant;   // words by which the server chooses textures and meshes for this device
     std::string DeviceId;
     std::string Nonce;  // random text that the answer must repeat, so that nobody can replay an old answer
@@ -89,7 +89,8 @@ struct Answer {
     bool MaintOn = false;           // whether the servers are down for maintenance
     std::string MaintStart, MaintEnd, MaintText;
     std::vector<std::string> Switches;  // words that switch features of the game logic
-    std::int32_t NewBuild = 0;          // build number of the newest app; its package follows
+    // The build number of the newest version of the app, and its package.
+    std::int32_t NewBuild = 0;
     std::string Url, Sha256;
     std::int64_t Size = 0;
 };
