@@ -97,15 +97,15 @@ struct SimCar : SimBody {
     // 1 from the start of a jump until the car has landed.
     static constexpr Field<SimCar, u8> JumpLatch{17804};
 
-    // Drift. In the first phase the car turns but keeps its direction of travel; then this turns, too. When
-    // the drift ends, the grip returns gradually.
+    // Drift. At first, the car turns but keeps its direction of travel; then this turns, too. When the drift
+    // ends, the grip returns gradually.
     static constexpr Field<SimCar, u8> Drifting{17808};
-    static constexpr Field<SimCar, F32> DriftTurnTimer{17812};  // time left of the first phase
+    static constexpr Field<SimCar, F32> DriftTurnTimer{17812};  // time left until the direction turns
     // Factor of the turning rate, smaller for a faster car.
     static constexpr Field<SimCar, F32> DriftRateFactor{17816};
     static constexpr Field<SimCar, u8> DriftEnding{17820};
     static constexpr Field<SimCar, F32> DriftEndTimer{17824};
-    static constexpr Field<SimCar, F32> DriftTurnTime{17828};   // length of the first phase
+    static constexpr Field<SimCar, F32> DriftTurnTime{17828};   // initial value of DriftTurnTimer
     static constexpr Field<SimCar, F32> DriftFactorMin{17832};  // lower bound of DriftRateFactor
     static constexpr Field<SimCar, F32> DriftFactorMax{17836};  // DriftRateFactor of a car that stands still
     // Speed at which DriftRateFactor is 1 less than DriftFactorMax.
@@ -128,18 +128,17 @@ struct SimCar : SimBody {
     static constexpr Field<SimCar, F32> SuperStopTimer{17888};
     static constexpr Field<SimCar, F32> SuperStopForce{17892};
 
-    // Slides to one side, on the ground and in the air. During the first phase the wheels have no lateral
-    // grip.
+    // Slides to one side, on the ground and in the air. At first, the wheels have no lateral grip.
     static constexpr Field<SimCar, u8> Sliding{17896};
-    static constexpr Field<SimCar, F32> SlidePhaseTimer{17900};  // time left of the first phase
+    static constexpr Field<SimCar, F32> SlidePhaseTimer{17900};  // time left without lateral grip
     static constexpr Field<SimCar, F32> SlideTimer{17904};
     static constexpr Field<SimCar, u8> SlideLeft{17908};
     static constexpr Field<SimCar, Vec3> SlidePush{17912};  // the velocity that the last slide has added
     static constexpr Field<SimCar, u8> AirSliding{17924};
-    static constexpr Field<SimCar, F32> AirSlidePhaseTimer{17928};  // time left of the first phase
+    static constexpr Field<SimCar, F32> AirSlidePhaseTimer{17928};  // time left without lateral grip
     static constexpr Field<SimCar, F32> AirSlideTimer{17932};
     static constexpr Field<SimCar, u8> AirSlideLeft{17936};
-    static constexpr Field<SimCar, F32> AirSlidePhaseTime{17940};  // length of the first phase
+    static constexpr Field<SimCar, F32> AirSlidePhaseTime{17940};  // initial value of AirSlidePhaseTimer
     static constexpr Field<SimCar, F32> AirSlideTime{17944};
     static constexpr Field<SimCar, F32> AirSlidePush{17948};  // sideways speed that an air slide adds
     static constexpr Field<SimCar, F32> AirSlideRoll{17952};  // roll rate during an air slide

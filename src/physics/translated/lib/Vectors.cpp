@@ -27,10 +27,10 @@ ROUTINE(00F20A1E, Cdecl, CopyElements<HandleElement>)
 ROUTINE(00C15F75, Cdecl, CopyElements<HandleElement>)
 
 // Copies one element `count` times into raw memory. Returns the end of the copies.
-template <class Element> static u32 FillElements(Cpu& cpu, u32 first, i32 count, u32 value) {
+template <class Element> static u32 FillElements(Cpu& cpu, u32 first, i32 count, u32 elementAddress) {
     const u32 end = first + static_cast<u32>(count) * Element::Size;
     for (; count > 0; --count, first += Element::Size)
-        if (first) Element::Copy(cpu, first, value);
+        if (first) Element::Copy(cpu, first, elementAddress);
     return end;
 }
 ROUTINE(004D6C0B, Cdecl, FillElements<HandleElement>)
@@ -73,13 +73,13 @@ ROUTINE(00652A5B, Cdecl, DestroyPlainElements)
 // Inserts `count` copies of an element into a vector that is too small for them, and so gets new storage.
 // `atEnd` says that no element follows `position`.
 template <class Element>
-static Ptr<RawVector> InsertGrowing(Cpu& cpu, Ptr<RawVector> vector, u32 position, u32 value, u32 /*tag*/,
-                                    u32 count, u32 atEnd) {
+static Ptr<RawVector> InsertGrowing(Cpu& cpu, Ptr<RawVector> vector, u32 position, u32 elementAddress,
+                                    u32 /*tag*/, u32 count, u32 atEnd) {
     const RawVector old = cpu.Get(vector);
     const u32 size = CountOf<Element>(old.Begin, old.End);
     const Storage fresh = AllocateStorage<Element::Size>(cpu, size + std::max(size, count));
     u32 end = CopyElements<Element>(cpu, old.Begin, position, fresh.Begin);
-    end = FillElements<Element>(cpu, end, static_cast<i32>(count), value);
+    end = FillElements<Element>(cpu, end, static_cast<i32>(count), elementAddress);
     if (!(atEnd & 0xFF)) end = CopyElements<Element>(cpu, position, old.End, end);
     Destroy<Element>(cpu, vector);
     cpu.Put(vector, {fresh.Begin, end, fresh.End});
@@ -91,13 +91,13 @@ ROUTINE(00DF5C88, Thiscall, InsertGrowing<WordElement>)
 ROUTINE(00C967E8, Thiscall, InsertGrowing<PoseElement>)
 ROUTINE(00B6E245, Thiscall, InsertGrowing<HandleElement>)
 
-template <class Element> void Append(Cpu& cpu, Ptr<RawVector> vector, u32 value) {
+template <class Element> void Append(Cpu& cpu, Ptr<RawVector> vector, u32 elementAddress) {
     RawVector v = cpu.Get(vector);
     if (v.End == v.Capacity) {
-        InsertGrowing<Element>(cpu, vector, v.End, value, 0, 1, 1);
+        InsertGrowing<Element>(cpu, vector, v.End, elementAddress, 0, 1, 1);
         return;
     }
-    if (v.End) Element::Copy(cpu, v.End, value);
+    if (v.End) Element::Copy(cpu, v.End, elementAddress);
     v.End += Element::Size;
     cpu.Put(vector, v);
 }

@@ -39,8 +39,8 @@ struct HandleElement {
 
 template <class T> Ptr<RawVector> Raw(Ptr<VectorOf<T>> vector) { return vector.template As<RawVector>(); }
 
-// Appends a copy of the element at address `value`.
-template <class Element> void Append(Cpu& cpu, Ptr<RawVector> vector, u32 value);
+// Appends a copy of an element.
+template <class Element> void Append(Cpu& cpu, Ptr<RawVector> vector, u32 elementAddress);
 // Removes all elements and keeps the storage.
 template <class Element> void Clear(Cpu& cpu, Ptr<RawVector> vector);
 // Destroys the elements, but leaves their addresses in the vector object: do not use it afterwards.

@@ -59,7 +59,7 @@ void CarMotion::CountDown(Field<SimCar, u8> state, Field<SimCar, F32> timer) con
     if (Get(state) && RunTimer(timer)) Set(state, 0);
 }
 
-// Turns the car during a drift. After the first phase, its velocity turns with it.
+// Turns the car during a drift. Once DriftTurnTimer has run out, its velocity turns with it.
 void CarMotion::Drift() const {
     const double rate = _dt * Get(SimCar::DriftRateFactor);
     const F32 angle =
