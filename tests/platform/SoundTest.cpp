@@ -9,6 +9,7 @@
 #include <future>
 #include <limits>
 #include <numbers>
+#include <random>
 #include <thread>
 
 #include "base/Errors.h"
@@ -17,6 +18,7 @@
 #include "platform/sound/VoiceCodec.h"
 #include "standins/files/SoundFiles.h"
 #include "standins/files/TempFolder.h"
+#include "standins/phone/DiskFaults.h"
 
 namespace Velmora::Platform {
 namespace {
@@ -348,6 +350,24 @@ TEST(SoundFile, StreamsTheSameSamplesThatItDecodesAtOnce) {
     EXPECT_THROW(SoundData::FromMemory(noise, OggVorbis, true), InvalidDataException);
     EXPECT_THROW(SoundData::FromMemory(noise, Mp3, false), InvalidDataException);
     EXPECT_THROW(SoundData::FromMemory({}, Mp3, false), InvalidDataException);
+}
+
+TEST(SoundFile, GoesOnAfterTheDiskWasSilentInTheMiddle) {
+    const Testing::TempFolder folder;
+    std::minstd_rand random;
+    // Noise needs so many bytes that the file is not read at once.
+    const ByteBuffer file = Testing::OggSound(
+        10, [&random](double) { return std::uniform_real_distribution(-0.5, 0.5)(random); });
+    Files::Replace(folder / "song", file);
+    const auto all =
+        ReadSamples(*SoundData::FromMemory(file, SoundData::Format::OggVorbis, false)->Open(), 500'000);
+    const auto song = SoundData::FromDisk(folder / "song", SoundData::Format::OggVorbis)->Open();
+    auto heard = ReadSamples(*song, 1000);
+    Demo::DiskFaults::FailAllButChanges(folder.Path, 300);
+    const auto rest = ReadSamples(*song, 500'000);
+    heard.insert(heard.end(), rest.begin(), rest.end());
+    EXPECT_EQ(heard.size(), all.size());
+    EXPECT_TRUE(heard == all);
 }
 
 // The test damages the tables of an Ogg Vorbis file and corrects the checksum. The decoder then opens the

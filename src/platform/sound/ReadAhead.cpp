@@ -1,14 +1,16 @@
 #include "platform/sound/ReadAhead.h"
 
 #include <algorithm>
+#include <utility>
 
+#include "base/Files.h"
 #include "base/Log.h"
 #include "base/WorkerPool.h"
 
 namespace Velmora::Platform {
 
-ReadAhead::ReadAhead(std::string name, int channels, Opener open)
-    : _name(std::move(name)),
+ReadAhead::ReadAhead(std::string path, int channels, Opener open)
+    : _path(std::move(path)),
       _open(std::move(open)),
       _channels(static_cast<std::size_t>(channels)),
       _thread(StartThread("Sound", [this](const std::stop_token& stop) { ReadBlocks(stop); })) {}
@@ -58,7 +60,26 @@ ReadAhead::SeekRequest ReadAhead::LastSeek() const {
 
 void ReadAhead::ReadBlocks(const std::stop_token& stop) try {
     constexpr std::size_t framesInABlock = 8192;
-    const auto stream = _open();
+    // The folder above the sound's own one, which may contain no other file.
+    const std::string folder = Files::Parent(Files::Parent(_path));
+    auto stream = _open();
+    std::int64_t position = 0;  // the sample frame at which the next block starts
+    const auto seekTo = [&](std::int64_t frame) {
+        position = frame;
+        if (stream) stream->Seek(frame);
+    };
+    const auto readInto = [&](Block& block) {
+        // After an error, the decoder cannot continue, so the next attempt opens the file again.
+        auto current = std::exchange(stream, nullptr);
+        if (!current) {
+            current = _open();
+            current->Seek(position);
+        }
+        const std::size_t frames = current->Read(block.Samples).value_or(0);
+        block.Length = frames * _channels;
+        position += static_cast<std::int64_t>(frames);
+        stream = std::move(current);
+    };
     for (SeekRequest seek; !stop.stop_requested();) {
         if (const unsigned played = _playedBlocks; _filledBlocks - played == _blocks.size()) {
             _playedBlocks.wait(played);
@@ -66,17 +87,20 @@ void ReadAhead::ReadBlocks(const std::stop_token& stop) try {
         }
         if (const SeekRequest last = LastSeek(); last.Number != seek.Number) {
             seek = last;
-            stream->Seek(seek.Frame);
+            seekTo(seek.Frame);
         }
         Block& block = BlockAt(_filledBlocks);
         block.Samples.resize(framesInABlock * _channels);
-        block.Length = stream->Read(block.Samples).value_or(0) * _channels;
+        block.Length = 0;
         block.SeekNumber = seek.Number;
-        if (block.Length == 0) stream->Seek(0);
+        Files::AskUntilAnswered(
+            folder, stop, [&](const DamagedFiles& damaged) { damaged.TryRead([&] { readInto(block); }); });
+        if (block.Length == 0) seekTo(0);
         ++_filledBlocks;
     }
 } catch (const std::exception& error) {
-    Log::Warning("sound: " + _name + ": " + error.what());
+    if (stop.stop_requested()) return;
+    Log::Warning("sound: " + _path + ": " + error.what());
     _hasFailed = true;
 }
 

@@ -1,5 +1,6 @@
 // Decodes a sound on a thread of its own while it plays, some blocks ahead, so that the sound thread never
-// waits for the disk. After the end of the sound it continues with the start, so that a loop has no gap.
+// waits for the disk. If the disk does not answer in the middle of the sound, there is silence until it does.
+// After the end of the sound it continues with the start, so that a loop has no gap.
 #pragma once
 
 #include <array>
@@ -17,9 +18,9 @@ namespace Velmora::Platform {
 class ReadAhead final : public SoundStream {
   public:
     using Opener = std::function<std::unique_ptr<SoundStream>()>;
-    // Calls `open` on the new thread. If it throws, the error is logged with `name`, and the sound ends
-    // immediately.
-    ReadAhead(std::string name, int channels, Opener open);
+    // Calls `open` on the new thread, to open the file with this path. If that throws, the error is logged,
+    // and the sound ends immediately. `open` is called again if the disk fails later.
+    ReadAhead(std::string path, int channels, Opener open);
     ~ReadAhead() override;
 
     std::optional<std::size_t> Read(std::span<std::int16_t> samples) override;
@@ -42,7 +43,7 @@ class ReadAhead final : public SoundStream {
     Block& BlockAt(unsigned number) { return _blocks[number % _blocks.size()]; }
     void SetPlayedBlocks(unsigned next);
 
-    const std::string _name;
+    const std::string _path;
     const Opener _open;
     const std::size_t _channels;
     std::array<Block, 8> _blocks;  // a ring buffer

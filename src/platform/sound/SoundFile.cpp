@@ -26,9 +26,10 @@ class SourceFile {
     std::int64_t Position() const { return _position; }
     std::size_t Read(void* into, std::size_t count) {
         count = std::min(count, static_cast<std::size_t>(_size - _position));
+        if (count == 0) return 0;  // the end of the file needs no answer of the disk
         if (_disk)
             count = ReadDisk({static_cast<std::uint8_t*>(into), count});
-        else if (count)
+        else
             std::memcpy(into, _bytes.data() + _position, count);
         _position += static_cast<std::int64_t>(count);
         return count;
@@ -120,6 +121,7 @@ class Mp3Stream final : public SoundStream {
         while (mpg123_read(Decoder(), reinterpret_cast<unsigned char*>(samples.data()), samples.size_bytes(),
                            &bytes) == MPG123_NEW_FORMAT) {
         }
+        _file.ThrowIfUnread();
         return bytes / 2 / static_cast<std::size_t>(_channels);
     }
     void Seek(std::int64_t frame) override { mpg123_seek(Decoder(), frame, SEEK_SET); }
@@ -162,6 +164,7 @@ class VorbisStream final : public SoundStream {
         _file.ThrowIfUnread();
     }
     std::optional<std::size_t> Read(std::span<std::int16_t> samples) override {
+        _file.ThrowIfUnread();  // Seek may have failed
         if (_isBroken) return 0;
         long bytes = 0;
         do {
@@ -169,6 +172,7 @@ class VorbisStream final : public SoundStream {
             bytes = ov_read(&_decoder, reinterpret_cast<char*>(samples.data()),
                             static_cast<int>(samples.size_bytes()), 0, 2, 1, &part);
         } while (bytes == OV_HOLE);  // skips damaged parts
+        _file.ThrowIfUnread();
         _isBroken = bytes == OV_EBADLINK;
         return static_cast<std::size_t>(std::max(bytes, 0l)) / 2 / static_cast<std::size_t>(_channels);
     }

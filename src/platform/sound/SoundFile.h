@@ -18,7 +18,8 @@ class SoundStream {
   public:
     virtual ~SoundStream() = default;
     // Reads the next sample frames and returns their number: 0 at the end of the sound, and no value if the
-    // disk has not delivered them yet.
+    // disk has not delivered them yet. Throws an IoException if the disk could not read the file. The stream
+    // cannot be used any more then.
     virtual std::optional<std::size_t> Read(std::span<std::int16_t> samples) = 0;
     virtual void Seek(std::int64_t frame) = 0;  // continues to decode at this sample frame
 };
