@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/Files.h"
+#include "base/Futures.h"
 #include "base/Log.h"
 #include "base/Numbers.h"
 #include "base/Random.h"
@@ -296,8 +297,17 @@ void GameSound::Ambience(const std::optional<std::string>& group) {
     const auto self = Ensure();
     const auto* files = group ? FindIn(self->_tables->Ambience(), *group) : nullptr;
     const int request = ++self->_ambienceRequest;
+    if (group && !self->_tables->Ambience()) self->RunCoroutine(self->TryAmbienceAgain(*group, request));
     if (!files || files->empty()) return self->_ambience->Stop();
     self->RunCoroutine(self->PlayAmbience("sound/bgn/" + RandomElement(*files), request));
+}
+
+Coroutine GameSound::TryAmbienceAgain(std::string group, int request) {
+    co_await Seconds(1);
+    auto hasTable = WorkerPool::Shared().Run(
+        [tables = _tables] { return tables->Ambience() || GameData::Exists("sound/bgn.json"); });
+    while (!IsReady(hasTable)) co_await NextFrame();
+    if (_ambienceRequest == request && hasTable.get()) Ambience(group);
 }
 
 Coroutine GameSound::PlayAmbience(std::string rel, int request) {

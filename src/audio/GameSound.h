@@ -143,6 +143,9 @@ class GameSound final : public Platform::Component {
     int NextFromDeck(std::vector<int> songs);
     void PlaySong(std::size_t index);
 
+    // For an ambience whose table could not be read: lets a worker thread read the table after a second, and
+    // then calls Ambience again. Does nothing if the table does not exist.
+    Platform::Coroutine TryAmbienceAgain(std::string group, int request);
     Platform::Coroutine PlayAmbience(std::string rel, int request);
 
     // ---- Effects

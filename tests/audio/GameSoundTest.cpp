@@ -119,6 +119,13 @@ TEST_F(GameSoundTest, PlaysFilesThatTheDiskCouldNotReadAtFirst) {
     Destroy(car);
 }
 
+TEST_F(GameSoundTest, StartsTheAmbienceWhenTheDiskCanReadItsTableAgain) {
+    Demo::DiskFaults::FailReads(1 << 30);
+    GameSound::Ambience("rain");
+    Demo::DiskFaults::FailReads(0);
+    EXPECT_TRUE(RunUntil([] { return !_isSilent; }));
+}
+
 TEST_F(GameSoundTest, StartsTheMusicWhenTheDiskCanReadTheOnlySongAgain) {
     GameSound::NowTitle.clear();
     Files::Delete(_folder / "sound/bgm/town/b}.ogg");
