@@ -7,6 +7,7 @@
 
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/Forever.h"
 #include "base/ReadOnce.h"
 #include "base/Text.h"
 #include "platform/assets/Resources.h"
@@ -199,7 +200,7 @@ std::size_t TextLayout::Shape(std::size_t first, std::size_t end, std::size_t ru
 // Marks where a line may be broken between words: after spaces, around ideographs, and between Thai words.
 // Thai has no spaces between words, so a dictionary finds these.
 void TextLayout::FindBreaks() {
-    static ReadOnce<ThBrk*> dictionaries("Thai words: ");
+    static auto& dictionaries = Forever<ReadOnce<ThBrk*>>("Thai words: ");
     ThBrk* const dictionary = dictionaries.Get("thbrk.tri", OpenThaiDictionary);
     std::vector<bool> isWordStart(_characters.size() + 1);
     for (std::size_t i = 1; i < _characters.size(); ++i)
