@@ -23,7 +23,7 @@ namespace Velmora {
 // Returns the content of a file, or of all files in a folder. Empty if there is neither.
 static std::string ReadCertificates(const std::string& path) {
     std::string all;
-    for (const std::string& name : Files::FilesIn(path))
+    for (const std::string& name : Files::FilesBelow(path))
         all += Files::ReadText(Files::Join(path, name)) + '\n';
     return all.empty() && Files::Size(path) >= 0 ? Files::ReadText(path) : all;
 }

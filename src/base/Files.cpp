@@ -8,10 +8,12 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <chrono>
 #include <cstring>
 #include <filesystem>
+#include <mutex>
 #include <optional>
 #include <thread>
 #include <utility>
@@ -40,9 +42,11 @@ void Check(const std::error_code& error, std::string_view action, const std::str
     if (error) Fail(action, path, error.message());
 }
 
-// Whether this value of errno means that there is nothing with the path. After any other error, the disk
-// cannot tell.
-bool MeansMissing(int error) { return error == ENOENT || error == ENOTDIR || error == ENAMETOOLONG; }
+// Whether this value of errno means that there is nothing with the path, or only a link that leads to itself
+// (ELOOP). After any other error, the disk cannot tell.
+bool MeansMissing(int error) {
+    return error == ENOENT || error == ENOTDIR || error == ENAMETOOLONG || error == ELOOP;
+}
 
 // Whether a later attempt may succeed after this value of errno.
 bool IsTemporary(int error) {
@@ -87,94 +91,149 @@ struct stat StatusOrThrow(const std::string& path) {
 // An empty name stands for the current folder.
 std::string Folder(const std::string& name) { return name.empty() ? "." : name; }
 
-// Returns the sorted paths, relative to the folder, of all entries for which `condition` is true. `Iterator`
-// decides whether the folders below it are included. Empty if the folder does not exist.
-template <class Iterator>
-std::vector<std::string> List(const std::string& name,
-                              bool (fs::directory_entry::*condition)(std::error_code&) const) {
-    std::vector<std::string> paths;
+// Returns the entries of a folder, sorted by name. Empty if the folder does not exist.
+std::vector<fs::directory_entry> EntriesIn(const std::string& name) {
     const std::string folder = Folder(name);
+    std::vector<fs::directory_entry> entries;
     std::error_code error;
-    bool isMissing = false;
     Retry([&] {
-        paths.clear();
-        Iterator entry(folder, error);
-        isMissing = error && MeansMissing(error.value());
-        for (const Iterator end; !error && entry != end; entry.increment(error)) {
-            // Some disks do not list the types of the entries. Each entry is then looked up, which may fail.
-            std::error_code unknownType;
-            if (((*entry).*condition)(unknownType))
-                paths.push_back(entry->path().lexically_relative(folder).generic_string());
-            if (!unknownType || MeansMissing(unknownType.value())) continue;
-            error = unknownType;
-            break;
-        }
+        entries.clear();
+        fs::directory_iterator entry(folder, error);
+        for (const fs::directory_iterator end; !error && entry != end; entry.increment(error))
+            entries.push_back(*entry);
         errno = error.value();
         return error ? -1 : 0;
     });
-    if (isMissing) return {};
+    if (error && MeansMissing(error.value())) return {};
     Check(error, "list", folder);
-    std::ranges::sort(paths);
-    return paths;
+    std::ranges::sort(entries);
+    return entries;
 }
 
-// Whether only the file that the error names is at fault: the disk can read another file in the folder or
-// below it.
-bool IsOnlyThisFile(const std::string& folder, std::string_view error) try {
-    // With these errors, the system refuses to open any file, because too many are open or memory is short.
-    for (const int reason : {EMFILE, ENFILE, ENOMEM})
-        if (error.ends_with(std::strerror(reason))) return false;
-    constexpr int maxTries = 3;
-    int tries = 0;
-    for (const std::string& name : Files::FilesBelow(folder)) {
-        const std::string path = Files::Join(folder, name);
-        if (error.find(path) != error.npos) continue;
-        try {
-            std::uint8_t firstByte;
-            if (FileHandle(path, FileHandle::Mode::Read).ReadAt(0, {&firstByte, 1}) == 1) return true;
-        } catch (const IoException&) {
-            if (++tries == maxTries) return false;
-        }
+// Whether the entry has this type. Some disks do not list the types, so each entry must be looked up. Also
+// true if that fails, so that a file does not count as missing.
+bool Has(bool (fs::directory_entry::*type)(std::error_code&) const, const fs::directory_entry& entry) {
+    std::error_code error;
+    return (entry.*type)(error) || (error && !MeansMissing(error.value()));
+}
+
+// Adds the paths of all files in the folder and below it, each with the prefix.
+void AddFilesBelow(const std::string& folder, const std::string& prefix, std::vector<std::string>& paths) {
+    for (const fs::directory_entry& entry : EntriesIn(folder)) {
+        const std::string path = prefix + entry.path().filename().string();
+        std::error_code unknown;
+        if (entry.is_directory(unknown) && !entry.is_symlink(unknown))
+            AddFilesBelow(entry.path().string(), path + '/', paths);
+        else if (Has(&fs::directory_entry::is_regular_file, entry))
+            paths.push_back(path);
     }
-    return false;
-} catch (const IoException&) {
-    return false;
+}
+
+// Whether a file can be read. This tries only once, and does not read from the cache of the operating system.
+bool CanRead(const std::string& path) {
+    const int descriptor = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    if (descriptor < 0) return false;
+    posix_fadvise(descriptor, 0, 0, POSIX_FADV_DONTNEED);
+    char firstByte;
+    const bool canRead = pread(descriptor, &firstByte, 1, 0) == 1;
+    close(descriptor);
+    return canRead;
+}
+
+// Whether the disk can list, look up and read any file in the folder or below it. Gives up when `triesLeft`
+// files could not be read.
+bool CanReadAnyFile(const fs::path& folder, int& triesLeft) {
+    std::vector<fs::path> folders;
+    std::error_code error;
+    fs::directory_iterator entry(folder, error);
+    for (const fs::directory_iterator end; !error && entry != end; entry.increment(error)) {
+        const std::string path = entry->path().string();
+        std::error_code unknown;
+        struct stat status;
+        const bool isFound = stat(path.c_str(), &status) == 0;
+        if (isFound && S_ISDIR(status.st_mode)) {
+            if (!entry->is_symlink(unknown)) folders.push_back(path);
+            continue;
+        }
+        if (isFound && S_ISREG(status.st_mode) && CanRead(path)) return true;
+        if (--triesLeft <= 0) return false;
+    }
+    return std::ranges::any_of(folders,
+                               [&](const fs::path& path) { return CanReadAnyFile(path, triesLeft); });
+}
+
+std::mutex lastingErrorMutex;
+std::string lastingError;
+
+void SetLastingError(std::string error) {
+    const std::scoped_lock lock(lastingErrorMutex);
+    lastingError = std::move(error);
 }
 
 }  // namespace
 
+// ---- Waiting for the disk
+
+bool Files::DiskAnswers(const std::string& folder) {
+    int tries = 200;
+    return CanReadAnyFile(Folder(folder), tries);
+}
+
+// Whether the disk has answered for other files for 10 s, which a file that cannot be read does not change.
+// All threads share this time, so that several damaged files do not cost 10 s each.
+static bool HasAnsweredForLong(const std::string& folder) {
+    constexpr std::int64_t limit = 10'000, longestGap = 30'000;
+    static std::atomic<std::int64_t> answersSince = 0, lastCheck = INT64_MIN / 2;
+    const std::int64_t now = Clock::Milliseconds();
+    if (!Files::DiskAnswers(folder) || now - lastCheck > longestGap) answersSince = now;
+    lastCheck = now;
+    return now - answersSince >= limit;
+}
+
 bool DamagedFiles::TryRead(const std::function<void()>& read) const {
-    try {
-        read();
-        return true;
-    } catch (const IoException& error) {
-        if (!_errors.contains(error.what())) throw;
-        return false;
+    for (bool isLastTry = false;; isLastTry = true) {
+        try {
+            read();
+            return true;
+        } catch (const IoException& error) {
+            if (!_folder || !HasAnsweredForLong(*_folder)) throw;
+            if (!isLastTry) continue;  // the disk may have been silent until just now
+            Log::Warning(fmt::format("disk: {} - doing without this file", error.what()));
+            return false;
+        }
     }
 }
 
 void Files::AskUntilAnswered(const std::string& folder, const std::stop_token& stop,
                              const std::function<void(const DamagedFiles&)>& ask) {
-    constexpr std::int64_t timeUntilDamaged = 10'000;
+    constexpr std::int64_t timeUntilShown = 10'000;
     DamagedFiles damaged;
+    damaged._folder = folder;
     std::string lastError;
-    std::int64_t since = 0;  // from this time on, the disk could read all but the file of the last error
+    const std::int64_t start = Clock::Milliseconds();
     while (true) {
         try {
-            return ask(damaged);
+            ask(damaged);
+            break;
         } catch (const IoException& error) {
             ThrowIfStopped(stop);
-            const bool isNew = lastError != error.what();
-            if (isNew) Log::Warning(fmt::format("disk: {} - waiting for it", error.what()));
+            if (lastError != error.what())
+                Log::Warning(fmt::format("disk: {} - waiting for it", error.what()));
             lastError = error.what();
-            if (isNew || !IsOnlyThisFile(folder, lastError)) since = Clock::Milliseconds();
         }
-        if (Clock::Milliseconds() - since >= timeUntilDamaged && damaged._errors.insert(lastError).second)
-            Log::Warning(fmt::format("disk: {} - doing without this file", lastError));
+        if (Clock::Milliseconds() - start >= timeUntilShown) SetLastingError(lastError);
         SleepUnlessStopped(stop, std::chrono::milliseconds(100));
         ThrowIfStopped(stop);
     }
+    if (!lastError.empty()) SetLastingError("");
 }
+
+std::string Files::LastingError() {
+    const std::scoped_lock lock(lastingErrorMutex);
+    return lastingError;
+}
+
+// ---- Files and folders
 
 bool Files::Exists(const std::string& path) {
     const auto status = StatusOf(path);
@@ -235,15 +294,21 @@ void Files::DeleteTree(const std::string& path) {
     Check(error, "delete", path);
 }
 
+// Does not look up the folder first. If the disk cannot answer that right now, it may still accept changes.
 void Files::CreateFolders(const std::string& path) {
-    if (S_ISDIR(StatusOrThrow(Folder(path)).st_mode)) return;
-    std::error_code error;
-    fs::create_directories(Folder(path), error);
-    Check(error, "create", path);
+    const std::string folder = Folder(path);
+    const auto exists = [&folder] { return mkdir(folder.c_str(), 0777) == 0 || errno == EEXIST; };
+    if (exists()) return;
+    if (errno == ENOENT && !path.empty()) {
+        CreateFolders(Parent(path));
+        if (exists()) return;
+    }
+    Fail("create", path);
 }
 
 void Files::SyncFolder(const std::string& path) {
-    const int descriptor = open(Folder(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    const int descriptor =
+        Retry([&] { return open(Folder(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC); });
     if (descriptor < 0) Fail("open", path);
     const int result = fsync(descriptor);
     close(descriptor);
@@ -251,16 +316,25 @@ void Files::SyncFolder(const std::string& path) {
     if (result != 0 && errno != EINVAL) Fail("sync", path);
 }
 
-std::vector<std::string> Files::FilesIn(const std::string& folder) {
-    return List<fs::directory_iterator>(folder, &fs::directory_entry::is_regular_file);
+std::vector<std::string> Files::NamesIn(const std::string& folder) {
+    std::vector<std::string> names;
+    for (const fs::directory_entry& entry : EntriesIn(folder))
+        names.push_back(entry.path().filename().string());
+    return names;
 }
 
 std::vector<std::string> Files::FoldersIn(const std::string& folder) {
-    return List<fs::directory_iterator>(folder, &fs::directory_entry::is_directory);
+    std::vector<std::string> names;
+    for (const fs::directory_entry& entry : EntriesIn(folder))
+        if (Has(&fs::directory_entry::is_directory, entry)) names.push_back(entry.path().filename().string());
+    return names;
 }
 
 std::vector<std::string> Files::FilesBelow(const std::string& folder) {
-    return List<fs::recursive_directory_iterator>(folder, &fs::directory_entry::is_regular_file);
+    std::vector<std::string> paths;
+    AddFilesBelow(folder, "", paths);
+    std::ranges::sort(paths);
+    return paths;
 }
 
 std::int64_t Files::FreeSpace(const std::string& folder) {

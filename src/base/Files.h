@@ -10,7 +10,7 @@
 
 #include <cstdint>
 #include <functional>
-#include <set>
+#include <optional>
 #include <span>
 #include <stop_token>
 #include <string>
@@ -21,15 +21,18 @@
 
 namespace Velmora {
 
-// The files that AskUntilAnswered has found to be damaged. At first there are none.
+// Finds out for Files::AskUntilAnswered whether a file is damaged, or the whole disk does not answer.
 class DamagedFiles {
   public:
-    // Calls read(), and returns false if it fails because of a damaged file. Other errors are thrown.
+    // Calls read(), which must use only one file or folder. Returns false if that is damaged: it cannot be
+    // read, although the disk has answered for other files for 10 s. Until then, throws the error. An object
+    // that does not come from AskUntilAnswered always throws it.
     bool TryRead(const std::function<void()>& read) const;
 
   private:
     friend class Files;
-    std::set<std::string, std::less<>> _errors;  // the texts of the errors, which name the files
+    std::optional<std::string>
+        _folder;  // contains other files on the same disk; empty outside of AskUntilAnswered
 };
 
 class Files {
@@ -37,13 +40,17 @@ class Files {
     // Calls ask() every 0.1 s until it throws no IoException, which means that the disk has answered. ask()
     // must do the work itself, and only read: a disk that is full or read-only may never accept a change.
     //
-    // A single file can also be damaged for good. If the same error lasts for 10 s, and other files in the
-    // folder or below it can be read all that time, the file is added to `damaged`, and ask() must do without
-    // it. So `folder` should contain further files on the same disk.
+    // A single file can also be damaged for good. Therefore ask() should read each file in damaged.TryRead,
+    // and do without those for which that returns false. `folder` must contain further files on the same
+    // disk, also in folders below it. If they can be read, the disk answers.
     //
     // Throws an IoException if a stop is requested. For background threads.
     static void AskUntilAnswered(const std::string& folder, const std::stop_token& stop,
                                  const std::function<void(const DamagedFiles& damaged)>& ask);
+    // The last error of the disk, if AskUntilAnswered has been waiting for 10 s. Otherwise empty.
+    static std::string LastingError();
+    // Whether the disk can read at least one file in the folder or below it right now.
+    static bool DiskAnswers(const std::string& folder);
 
     // Exists looks for a regular file, FolderExists for a folder. Both also return true if the disk cannot
     // tell right now: a file must not count as missing because of that. An attempt to read it then throws.
@@ -67,15 +74,15 @@ class Files {
     // Deletes a folder with everything in it, or a file. Does nothing if there is none, or if the path is
     // empty.
     static void DeleteTree(const std::string& path);
-    // Creates the folder and all missing folders above it. Throws if the disk cannot tell right now whether
-    // the folder exists.
+    // Creates the folder and all missing folders above it.
     static void CreateFolders(const std::string& path);
     // Calls fsync for the folder, so that new, changed and deleted names in it survive a power failure.
     static void SyncFolder(const std::string& path);
 
-    // FilesIn returns the sorted names of the files directly in this folder, FoldersIn those of the folders.
-    // Empty if it does not exist. Throws if the disk cannot tell right now.
-    static std::vector<std::string> FilesIn(const std::string& folder);
+    // NamesIn returns the sorted names of everything directly in this folder, FoldersIn those of the folders.
+    // Empty if it does not exist. Throws if the disk cannot list the folder right now. A single damaged entry
+    // does not matter: FoldersIn and FilesBelow include it if the disk cannot tell what it is.
+    static std::vector<std::string> NamesIn(const std::string& folder);
     static std::vector<std::string> FoldersIn(const std::string& folder);
     // The sorted paths of all files in this folder and the folders below it, relative to it and with "/" as
     // the separator.

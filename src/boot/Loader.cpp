@@ -68,7 +68,7 @@ Platform::Coroutine Loader::WaitForData() {
     const double showsTitleAt = Platform::Time::Real() + 0.3;
     while (!_data->IsDone()) {
         if (Platform::Time::Real() >= showsTitleAt)
-            UI::LoadingScreen::Draw(World::DataStart::WaitingTitle, -1, "");
+            UI::LoadingScreen::Draw(World::DataStart::WaitingTitle, -1, Files::LastingError());
         co_await Platform::NextFrame{};
     }
     ContinueStart();

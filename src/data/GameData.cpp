@@ -66,9 +66,9 @@ DataStream GameData::Open(std::string_view path) {
 std::string GameData::Text(std::string_view path) { return Exists(path) ? DecodeText(Bytes(path)) : ""; }
 
 bool GameData::Ready() {
-    const std::string root = Root();
-    return std::ranges::binary_search(Files::FilesIn(root), "cars.txt") &&
-           (std::ranges::binary_search(Files::FoldersIn(root), "field") || DataPak::AnyGroup("field_"));
+    const std::vector<std::string> names = Files::NamesIn(Root());
+    return std::ranges::binary_search(names, "cars.txt") &&
+           (std::ranges::binary_search(names, "field") || DataPak::AnyGroup("field_"));
 }
 
 // ---- Start words

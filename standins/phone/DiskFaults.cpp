@@ -317,7 +317,11 @@ int unlinkat(int folder, const char* path, int flags) noexcept {
     return Change(SYS_unlinkat, folder, path, flags);
 }
 int rmdir(const char* path) noexcept { return Change(SYS_unlinkat, AT_FDCWD, path, AT_REMOVEDIR); }
-int mkdir(const char* path, mode_t mode) noexcept { return Change(SYS_mkdirat, AT_FDCWD, path, mode); }
+int mkdir(const char* path, mode_t mode) noexcept {
+    if (access(path, F_OK) != 0) return Change(SYS_mkdirat, AT_FDCWD, path, mode);
+    errno = EEXIST;  // even if the disk refuses changes
+    return -1;
+}
 int ftruncate(int descriptor, off_t size) noexcept {
     AddFreeSpace(std::max<std::int64_t>(0, SizeOf(descriptor) - size));
     return Change(SYS_ftruncate, descriptor, size);

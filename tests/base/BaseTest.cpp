@@ -97,7 +97,7 @@ TEST(Files, ReplacesAppendsLocksAndDeletesWithoutLeavingTemporaryFiles) {
     EXPECT_THROW(Files::ReadAll(folder), IoException);
     EXPECT_THROW(Files::Replace(folder + "/none/file", "x"), IoException);
     EXPECT_THROW(Files::Replace(folder + "/a", "x"), IoException);
-    EXPECT_TRUE(Files::FilesIn(folder).empty());
+    EXPECT_TRUE(Files::NamesIn(folder).empty());
     EXPECT_EQ(Files::FoldersIn(folder), std::vector<std::string>{"a"});
     EXPECT_GT(Files::FreeSpace(folder), 0);
     EXPECT_LT(Files::FreeSpace(folder), INT64_MAX);

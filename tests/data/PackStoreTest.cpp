@@ -284,7 +284,7 @@ TEST(PackStore, MovesLooseFilesEvenIfTheDiskIsNearlyFull) {
         DiskFaults::SetFreeSpace(freeSpace);
         EXPECT_EQ(store.MigrateLoose(folder.Path), moved);
         EXPECT_GT(Files::FreeSpace(folder.Path), freeSpace - 12'000);  // only the indexes need more space now
-        EXPECT_EQ(Files::FilesIn(folder / "cars").size(), 300u - static_cast<std::size_t>(moved));
+        EXPECT_EQ(Files::NamesIn(folder / "cars").size(), 300u - static_cast<std::size_t>(moved));
         EXPECT_FALSE(Files::Exists(folder / "tree/stored"));
     }
     DiskFaults::SetFreeSpace(-1);
@@ -360,7 +360,7 @@ TEST(PackStore, DoesNotCompactAPackThatWasCutShort) {
     const Testing::CaughtLog log;
     EXPECT_EQ(store.Compact(), 0);
     EXPECT_EQ(log.Last(), "pak: compact cars: pack cars cut short at cars/b");
-    EXPECT_EQ(Files::FilesIn(folder.Path), (std::vector<std::string>{"cars.idx", "cars.pak"}));
+    EXPECT_EQ(Files::NamesIn(folder.Path), (std::vector<std::string>{"cars.idx", "cars.pak"}));
     EXPECT_EQ(Read(store, "cars/a"), Content("cars/a", 1));
 }
 

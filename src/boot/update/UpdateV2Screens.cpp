@@ -3,6 +3,7 @@
 
 #include <utility>
 
+#include "base/Files.h"
 #include "base/Log.h"
 #include "base/Numbers.h"
 #include "base/Settings.h"
@@ -42,7 +43,7 @@ void UpdateV2::DrawGui() {
     const char* stage = state.Stage;
     const char* title = *stage ? stage : Check::FirstStage;
     const std::int64_t received = state.Received, total = state.Total;
-    if (total <= 0) return UI::LoadingScreen::Draw(title, -1, "");
+    if (total <= 0) return UI::LoadingScreen::Draw(title, -1, Files::LastingError());
     UI::LoadingScreen::Draw(title, static_cast<float>(received) / static_cast<float>(total),
                             fmt::format("{} / {} MB", Megabytes(received, 1), Megabytes(total, 1)));
 }

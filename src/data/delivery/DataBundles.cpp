@@ -82,8 +82,9 @@ namespace {
 class IncomingFile {
   public:
     IncomingFile(const std::string& path, std::int64_t size, const std::string& root,
-                 std::atomic<std::int64_t>& got)
+                 std::atomic<std::int64_t>& got, const std::stop_token& stop)
         : _got(got),
+          _stop(stop),
           _path(path),
           _target(Files::Join(root, path)),
           _isPacked(DataPak::On() && DataPak::Group(path)),
@@ -114,7 +115,12 @@ class IncomingFile {
     std::string Hash() { return ShortHash(_hasher.Finish()); }
 
     // Stores the complete file in its pack or as a loose file. Returns false if the disk could not do this.
+    // If the disk does not answer, waits for it, because the file would have to be downloaded again.
     bool Store() {
+        const std::string used = _isPacked ? DataPak::Store().PakPath(*DataPak::Group(_path)) : PartPath();
+        Files::AskUntilAnswered(Platform::App::DataFolder, _stop, [&used](const DamagedFiles& damaged) {
+            damaged.TryRead([&used] { Files::Size(used); });
+        });
         Try([&] {
             if (_inMemory)
                 DataPak::Write(_path, _bytes);
@@ -146,6 +152,7 @@ class IncomingFile {
     }
 
     std::atomic<std::int64_t>& _got;
+    const std::stop_token& _stop;
     std::int64_t _count = 0;  // received bytes
     const std::string _path, _target;
     const bool _isPacked;
@@ -208,7 +215,7 @@ void DataBundles::Bundle(Conn& conn, const DataPaths& batch, const DataList& lis
             continue;
         }
 
-        IncomingFile file(path, size, root, Got);
+        IncomingFile file(path, size, root, Got, _stop);
         receive([&file](auto piece) { file.Append(piece); });
         const std::string hash = file.Hash();
         if (const auto listed = list.find(path);
@@ -240,6 +247,14 @@ void DataBundles::DeleteUnfinished(const std::string& root, const DataList& list
             Files::Delete(Files::Join(root, path));
 }
 
+std::string DataBundles::TextOf(const std::string& file, const std::stop_token& stop) {
+    std::string text;
+    Files::AskUntilAnswered(Platform::App::DataFolder, stop, [&](const DamagedFiles& damaged) {
+        damaged.TryRead([&] { text = Files::Size(file) < 0 ? "" : Files::ReadText(file); });
+    });
+    return text;
+}
+
 std::string DataBundles::HashOf(const std::string& file) { return ShortHashOfFile(file); }
 
 DataPaths DataBundles::Verify(const DataList& list, const std::string& root,
@@ -260,7 +275,7 @@ DataPaths DataBundles::Verify(const DataList& list, const std::string& root,
                                      ShortHash(buffer) == file.Hash
                                : Files::Size(loose) == file.Size && HashOf(loose) == file.Hash;
         };
-        Files::AskUntilAnswered(stored >= 0 ? DataPak::Root() : root, stop,
+        Files::AskUntilAnswered(DataPak::On() ? Platform::App::DataFolder : root, stop,
                                 [&](const DamagedFiles& damaged) { damaged.TryRead(check); });
         return good;
     };

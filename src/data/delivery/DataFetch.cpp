@@ -121,9 +121,6 @@ class FetchRun {
         std::unique_ptr<DataBundles::Conn> conn;
         int broken = 0;  // broken connections in a row
         while (!_bundles.StopToken().stop_requested()) {
-            // If the disk does not answer, wait for it, because files that it cannot store come again.
-            Files::AskUntilAnswered(_root, _bundles.StopToken(),
-                                    [this](const DamagedFiles&) { Files::Size(_root); });
             const DataPaths batch = TakeBatch();
             if (batch.empty()) return;
             DataPathSet got;

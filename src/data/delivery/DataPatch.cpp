@@ -58,16 +58,6 @@ void SaveList(std::string_view lines) {
     Files::SyncFolder(Platform::App::DataFolder);
 }
 
-// The text of a file. Empty if the file is missing or damaged. If the disk does not answer, waits for it,
-// because the patch would otherwise get the whole list from the server, or read every file.
-std::string TextOf(const std::string& file, const std::stop_token& stop) {
-    std::string text;
-    Files::AskUntilAnswered(Platform::App::DataFolder, stop, [&](const DamagedFiles& damaged) {
-        damaged.TryRead([&] { text = Files::Size(file) < 0 ? "" : Files::ReadText(file); });
-    });
-    return text;
-}
-
 // The saved list. Empty if there is none. Throws an IoException if it cannot be read.
 DataList ReadSavedList() {
     const std::string file = DataBundles::LocalList();
@@ -217,7 +207,7 @@ void DataPatch::RunBundles(const std::stop_token& stop) {
     const std::string hashFile = DataBundles::LocalHash();
     const bool hasList = Files::Exists(DataBundles::LocalList());
 
-    const std::string have(hasList ? Trim(TextOf(hashFile, stop)) : "");
+    const std::string have(hasList ? Trim(DataBundles::TextOf(hashFile, stop)) : "");
     const auto bundles = std::make_shared<DataBundles>(_host, stop);
     const auto text = bundles->Manifest(have);
     if (!text) throw IoException("เซิร์ฟเวอร์ไม่มีรายการข้อมูล (/manifest2)");
@@ -278,7 +268,8 @@ void DataPatch::RunBundles(const std::stop_token& stop) {
 
 DataPaths DataPatch::FindChanged(const DataList& list, const std::stop_token& stop) {
     DataList changed = list;
-    if (const DataList old = DataBundles::Parse(TextOf(DataBundles::LocalList(), stop)); !old.empty()) {
+    if (const DataList old = DataBundles::Parse(DataBundles::TextOf(DataBundles::LocalList(), stop));
+        !old.empty()) {
         std::erase_if(changed, [&old](const auto& line) {
             const auto saved = old.find(line.first);
             return saved != old.end() && saved->second.Hash == line.second.Hash;

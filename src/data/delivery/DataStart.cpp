@@ -8,6 +8,7 @@
 #include "data/delivery/DataPatch.h"
 #include "data/delivery/DataUnpack.h"
 #include "data/store/DataPak.h"
+#include "platform/device/App.h"
 
 namespace Velmora::World {
 
@@ -26,11 +27,14 @@ bool DataStart::IsDone() const { return IsReady(_next); }
 
 DataStart::Step DataStart::FindNext(const std::stop_token& stop) {
     Step step = Step::Play;
-    Files::AskUntilAnswered(DataPak::Root(), stop, [&step](const DamagedFiles& damaged) {
+    Files::AskUntilAnswered(Platform::App::DataFolder, stop, [&step](const DamagedFiles& damaged) {
         DataPak::Prepare(damaged);
-        // Throws if the disk cannot look up single paths. The game needs that, too.
-        Files::Size(GameData::Root());
-        step = DataUnpack::Pending() ? Step::Download : DataPatch::Wanted() ? Step::Patch : Step::Play;
+        // If the folder of the game data is damaged, the game starts with the data as it is.
+        damaged.TryRead([&step] {
+            step = DataUnpack::Pending() ? Step::Download : DataPatch::Wanted() ? Step::Patch : Step::Play;
+        });
+        // The game must also be able to look up single paths.
+        damaged.TryRead([] { Files::Size(GameData::Root()); });
     });
     return step;
 }

@@ -15,14 +15,11 @@
 #include "data/delivery/DataUnpack.h"
 #include "data/store/DataPak.h"
 #include "data/store/ShortHash.h"
+#include "platform/device/App.h"
 
 namespace Velmora::World {
 
 namespace {
-
-std::string TrimmedText(const std::string& path) {
-    return Files::Exists(path) ? std::string(Trim(Files::ReadText(path))) : "";
-}
 
 std::string ListPath(const std::string& group) { return Files::Join(DataPak::Root(), group + ".list"); }
 
@@ -97,7 +94,7 @@ std::optional<DataList> PackDownload::FetchPacks(std::atomic<std::int64_t>& size
     return unchangedFiles;
 }
 
-void PackDownload::MakeSpace(const std::vector<Pack>& packs, NeededSpace& space) {
+void PackDownload::MakeSpace(const std::vector<Pack>& packs, NeededSpace& space) const {
     std::vector<std::string> outdated;
     std::int64_t oldSize = 0, missing = 0;
     for (const Pack& pack : packs) {
@@ -119,14 +116,14 @@ void PackDownload::MakeSpace(const std::vector<Pack>& packs, NeededSpace& space)
 }
 
 void PackDownload::DeleteParts() {
-    for (const std::string& name : Files::FilesIn(DataPak::Root()))
+    for (const std::string& name : Files::NamesIn(DataPak::Root()))
         if (name.ends_with(".part") || name.ends_with(".part.hash") || name.ends_with(".tmp"))
             Files::Delete(Files::Join(DataPak::Root(), name));
 }
 
-bool PackDownload::IsInPlace(const Pack& pack) {
+bool PackDownload::IsInPlace(const Pack& pack) const {
     const PackStore& store = DataPak::Store();
-    return TrimmedText(store.HashPath(pack.Group)) == pack.Hash &&
+    return Trim(DataBundles::TextOf(store.HashPath(pack.Group), _stop)) == pack.Hash &&
            Files::Size(store.PakPath(pack.Group)) >= pack.Size && Files::Exists(store.IdxPath(pack.Group)) &&
            Files::Exists(ListPath(pack.Group));
 }
@@ -139,9 +136,9 @@ std::string PackDownload::FetchPack(const Pack& pack) {
     const std::string partHash = part + ".hash";
     if (IsInPlace(pack)) {
         _got += pack.Size;
-        return Files::ReadText(list);
+        return DataBundles::TextOf(list, _stop);
     }
-    if (TrimmedText(partHash) != pack.Hash) Files::Delete(part);
+    if (Trim(DataBundles::TextOf(partHash, _stop)) != pack.Hash) Files::Delete(part);
     Files::Replace(partHash, pack.Hash);
     // Create the file now, because nothing is downloaded for an empty pack.
     FileHandle(part, FileHandle::Mode::Append);
@@ -173,7 +170,7 @@ void PackDownload::DownloadPack(const Pack& pack, const std::string& part) {
         }
         // If the disk does not answer, wait for it, because the pack would be downloaded again otherwise.
         std::string hash;
-        Files::AskUntilAnswered(DataPak::Root(), _stop, [&](const DamagedFiles& damaged) {
+        Files::AskUntilAnswered(Platform::App::DataFolder, _stop, [&](const DamagedFiles& damaged) {
             damaged.TryRead([&] { hash = DataBundles::HashOf(part); });
         });
         return hash;

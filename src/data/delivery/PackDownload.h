@@ -46,10 +46,10 @@ class PackDownload {
     static std::vector<Pack> ParseIndex(std::string_view text);
 
     // Whether the device has this pack, possibly with files that patches have appended.
-    static bool IsInPlace(const Pack& pack);
+    bool IsInPlace(const Pack& pack) const;
     // Checks the disk as FetchPacks describes. If the packs fit only in place of their old versions, deletes
     // these first.
-    static void MakeSpace(const std::vector<Pack>& packs, NeededSpace& space);
+    void MakeSpace(const std::vector<Pack>& packs, NeededSpace& space) const;
     // Downloads a pack unless it is in place, and returns the text of its file list.
     std::string FetchPack(const Pack& pack);
     // Downloads the pack itself to the file `part`, and checks its hash.

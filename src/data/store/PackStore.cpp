@@ -16,7 +16,9 @@ namespace Velmora::World {
 PackStore::PackStore(std::string folder, const DamagedFiles& damaged)
     : _folder(std::move(folder)), _lastFlush(INT64_MIN / 2) {
     if (_folder.empty()) return;
-    const std::vector<std::string> names = Files::FilesIn(_folder);
+    std::vector<std::string> names;
+    if (!damaged.TryRead([&] { names = Files::NamesIn(_folder); })) return;
+    _isListed = true;
     std::set<std::string> groups;
     for (const std::string& name : names)
         if (name.ends_with(".idx") || name.ends_with(".pak")) groups.insert(name.substr(0, name.size() - 4));
@@ -78,6 +80,7 @@ void PackStore::UsePack(Pack& pack, std::shared_ptr<FileHandle> file, std::int64
 
 void PackStore::OpenForWriting(Pack& pack) {
     if (pack.IsWritable) return;
+    if (!_isListed) throw IoException(fmt::format("cannot tell which packs are in {}", _folder));
     const bool isNew = !pack.File;
     // Create an empty index before the pack. A pack without an index would count as damaged if the app were
     // killed now.

@@ -33,7 +33,8 @@ class PackStore {
 
     // Loads the indexes of all packs in the folder. Throws an IoException if the disk cannot read one of them
     // right now, so a store always has all files of its packs. Only the packs of `damaged` files count as
-    // lost. An empty folder name switches the store off: it stays empty, and Write returns false.
+    // lost. If the folder itself is damaged, the store stays empty, and nothing can be written to it. An
+    // empty folder name switches the store off: it stays empty, and Write returns false.
     explicit PackStore(std::string folder, const DamagedFiles& damaged = {});
 
     const std::string& Folder() const { return _folder; }
@@ -194,6 +195,7 @@ class PackStore {
     static void RecountDeadBytes(Pack& pack);
 
     const std::string _folder;
+    bool _isListed = false;            // if not, there may be packs that this store does not know
     mutable std::shared_mutex _mutex;  // guards the index and the packs, but not the content of the files
     Index _index;
     // Packs are never removed from this map, so pointers to them stay valid.

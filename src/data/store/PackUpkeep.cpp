@@ -32,7 +32,7 @@ std::int64_t PackStore::Compact(const std::function<void(const std::string& grou
         } catch (const std::exception& error) {
             Log::Warning(fmt::format("pak: compact {}: {}", pack->Name, error.what()));
             try {
-                FinishCompaction(pack->Name, Files::FilesIn(_folder));
+                FinishCompaction(pack->Name, Files::NamesIn(_folder));
             } catch (const IoException&) {
                 // The disk cannot list the folder now. The next start deletes the copy.
             }
@@ -175,8 +175,8 @@ int PackStore::MigrateLoose(const std::string& root, const std::function<void(in
     for (int i = 1; i <= total; ++i) {
         const std::string& path = candidates[static_cast<std::size_t>(i - 1)];
         const std::string file = Files::Join(root, path);
-        const std::int64_t size = Files::Size(file);
         try {
+            const std::int64_t size = Files::Size(file);
             const std::int64_t storedSize = SizeOf(path);
             const bool isStored = size == storedSize || (storedSize >= 0 && storedIsCurrent(path));
             if (isStored || findSpaceFor(size)) {
@@ -186,6 +186,8 @@ int PackStore::MigrateLoose(const std::string& root, const std::function<void(in
             }
         } catch (const std::exception& error) {
             Log::Warning(fmt::format("pak: {}: {}", path, error.what()));
+            // One damaged file does not matter, but a disk that does not answer would delay every file.
+            if (!Files::DiskAnswers(root)) break;
         }
         if (batch.size() >= maxBatchFiles || batchSize >= maxBatchSize) finishBatch();
         if (progress && i % 64 == 0) progress(i, total);

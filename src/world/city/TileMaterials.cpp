@@ -89,7 +89,7 @@ std::size_t TileMaterials::TextureCount() const {
 bool TileMaterials::HasFile(const std::string& file) {
     static const std::shared_future<std::set<std::string>> allFiles = WorkerPool::Shared().Run([] {
         std::set<std::string> names;
-        for (const auto& name : Files::FilesIn(GameData::Path("field/tex"))) names.insert(ToLower(name));
+        for (const auto& name : Files::NamesIn(GameData::Path("field/tex"))) names.insert(ToLower(name));
         for (const auto& path : DataPak::Names("field_tex"))
             names.insert(ToLower(path.substr(path.rfind('/') + 1)));
         return names;
