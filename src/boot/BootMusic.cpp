@@ -19,6 +19,11 @@ using namespace Platform;
 static Ref<BootMusic> playing;
 static bool isOver = false;
 
+// The volume that the player has chosen, or 0 if music is off.
+static float ChosenVolume() {
+    return Preferences::Float("set_musOn", 1) > 0.5f ? Preferences::Float("set_mus", 7) / 10 : 0;
+}
+
 void BootMusic::Begin() {
     if (playing || isOver) return;
     isOver = StartWords::Has("-nobootmusic");
@@ -40,7 +45,7 @@ void BootMusic::Begin() {
     const auto source = object->Add<SoundSource>();
     playing = object->Add<BootMusic>();
     playing->_source = source;
-    playing->_volume = Preferences::Float("set_musOn", 1) > 0.5f ? Preferences::Float("set_mus", 7) / 10 : 0;
+    playing->_volume = ChosenVolume();
     source->Clip = clip;
     source->Loops = true;
     source->Volume = playing->_volume;
@@ -74,6 +79,8 @@ void BootMusic::Update() {
     }
     if (Time::Real() < _nextCheck) return;
     _nextCheck = Time::Real() + 0.5;
+    // If the disk could not read the preferences at first, their values are only known now.
+    _source->Volume = _volume = ChosenVolume();
     if (!SceneObject::Find("Bgm")) return;
     _fadeSeconds = 0;
     Log::Info("boot music: the game's music is on - fading out");

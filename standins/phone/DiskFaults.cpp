@@ -188,12 +188,10 @@ bool MustReadFail() {
     return true;
 }
 
-// Whether the file is opened for reading and has no read permission. Sets errno then.
-bool IsForbidden(const char* path, int flags) {
+// Whether the file or folder has no permissions at all. Sets errno then.
+bool IsDamaged(const char* path) {
     struct stat status;
-    if ((flags & O_ACCMODE) != O_RDONLY || fstatat(AT_FDCWD, path, &status, 0) != 0 ||
-        (status.st_mode & S_IRUSR))
-        return false;
+    if (fstatat(AT_FDCWD, path, &status, 0) != 0 || (status.st_mode & ALLPERMS)) return false;
     errno = EACCES;
     return true;
 }
@@ -263,8 +261,8 @@ int open(const char* path, int flags, ...) {
     if (flags & O_TRUNC) AddFreeSpace(SizeOf(AT_FDCWD, path));
     const bool changes = (flags & O_TRUNC) || ((flags & O_CREAT) && access(path, F_OK) != 0);
     if (changes) return Change(SYS_openat, AT_FDCWD, path, flags, mode);
-    if (!(flags & O_DIRECTORY) &&
-        (IsSilent(path) || (OpenFails && MustReadFail()) || IsForbidden(path, flags)))
+    if (!(flags & O_DIRECTORY) && (IsSilent(path) || (OpenFails && MustReadFail()) ||
+                                   ((flags & O_ACCMODE) == O_RDONLY && IsDamaged(path))))
         return -1;
     return static_cast<int>(Call(SYS_openat, AT_FDCWD, path, flags, mode));
 }
@@ -285,11 +283,11 @@ int openat(int folder, const char* path, int flags, ...) {
     va_start(more, flags);
     const int mode = flags & O_CREAT ? va_arg(more, int) : 0;
     va_end(more);
-    if ((flags & O_DIRECTORY) && IsSilent(path)) return -1;
+    if ((flags & O_DIRECTORY) && (IsSilent(path) || IsDamaged(path))) return -1;
     return static_cast<int>(Call(SYS_openat, folder, path, flags, mode));
 }
 int stat(const char* path, struct stat* status) noexcept {
-    if (IsSilent(path)) return -1;
+    if (IsSilent(path) || IsDamaged(path)) return -1;
     if (std::chrono::steady_clock::now() < LookUpsFailUntil.load()) {
         errno = EIO;
         return -1;

@@ -2,7 +2,8 @@
 // errors while reading. This replaces the C library's functions for files, so it affects all code of the
 // process.
 //
-// Files without read permission cannot be opened with O_RDONLY here, not even by the superuser.
+// A file or folder without any permissions is damaged here: it cannot be looked up, listed or opened for
+// reading, not even by the superuser.
 #pragma once
 
 #include <sys/wait.h>

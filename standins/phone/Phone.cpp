@@ -52,7 +52,8 @@ class Starter : public Platform::Component {
     explicit Starter(std::function<void(World::DataStart::Step)> begin) : _begin(std::move(begin)) {}
 
     void Update() override {
-        if (!_data.IsDone()) return World::ProgressScreen::Draw({World::DataStart::WaitingTitle, -1, ""});
+        if (!_data.IsDone())
+            return World::ProgressScreen::Draw({World::DataStart::WaitingTitle, -1, Files::LastingError()});
         Destroy(Object());
         _begin(_data.Next());
     }

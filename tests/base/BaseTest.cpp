@@ -97,8 +97,12 @@ TEST(Files, ReplacesAppendsLocksAndDeletesWithoutLeavingTemporaryFiles) {
     EXPECT_THROW(Files::ReadAll(folder), IoException);
     EXPECT_THROW(Files::Replace(folder + "/none/file", "x"), IoException);
     EXPECT_THROW(Files::Replace(folder + "/a", "x"), IoException);
-    EXPECT_TRUE(Files::NamesIn(folder).empty());
+    std::filesystem::create_symlink("loop",
+                                    folder + "/loop");  // must not prevent the others from being listed
+    EXPECT_FALSE(Files::Exists(folder + "/loop"));
+    EXPECT_EQ(Files::NamesIn(folder), (std::vector<std::string>{"a", "loop"}));
     EXPECT_EQ(Files::FoldersIn(folder), std::vector<std::string>{"a"});
+    EXPECT_EQ(Files::FilesBelow(folder), std::vector<std::string>{"a/b/file"});
     EXPECT_GT(Files::FreeSpace(folder), 0);
     EXPECT_LT(Files::FreeSpace(folder), INT64_MAX);
     EXPECT_EQ(Files::FreeSpace("/proc"), INT64_MAX);  // this file system has no size

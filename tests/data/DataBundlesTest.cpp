@@ -5,9 +5,14 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <future>
 #include <thread>
 
+#include "base/Files.h"
 #include "base/Settings.h"
+#include "data/store/ShortHash.h"
+#include "standins/files/TempFolder.h"
+#include "standins/phone/DiskFaults.h"
 #include "standins/servers/DataServer.h"
 #include "tests/data/TestPaks.h"
 #include "tests/support/RawServer.h"
@@ -40,6 +45,22 @@ TEST(DataBundles, ReadsOnlyValidLinesOfADataList) {
         "fields\t1\ncars/b\tmany\th\n"
         "cars/c\t-1\th\ncars/c\t9223372036854775807\th\n../out\t1\th\n/out\t1\th\n cars/d\t0\t h ");
     EXPECT_EQ(list, (DataList{{"cars/a", {11, "hash2"}}, {" cars/d", {0, "h"}}}));
+}
+
+// The disk can list and read files all that time, so this must not look like damage.
+TEST(DataBundles, WaitsIfTheDiskCannotLookUpFilesForALongTime) {
+    using namespace std::chrono_literals;
+    const Testing::TempFolder folder;
+    for (const char* name : {"a", "b"}) Files::Replace(folder / name, "x");
+    const DataFile file{1, ShortHash(ByteBuffer{'x'})};
+    Demo::DiskFaults::FailLookUps(11'000);
+    auto changed = std::async(std::launch::async, [&] {
+        return DataBundles::Verify({{"a", file}, {"b", file}}, folder.Path, [](int) {});
+    });
+    EXPECT_EQ(changed.wait_for(10'500ms), std::future_status::timeout);
+    EXPECT_NE(Files::LastingError().find("cannot look up " + folder.Path), std::string::npos);
+    EXPECT_EQ(changed.get(), DataPaths());
+    EXPECT_EQ(Files::LastingError(), "");
 }
 
 TEST(DataBundles, StoresOnlyTheGoodFilesOfADamagedResponse) {

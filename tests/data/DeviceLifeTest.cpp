@@ -411,28 +411,40 @@ TEST_F(DeviceLife, ResumesAFirstDownloadOnceTheDiskAnswers) {
         EXPECT_FALSE(request.ends_with(".pak") || request == "/bundle") << request;
 }
 
-// A file that stays unreadable while the disk can read others is damaged.
-TEST_F(DeviceLife, ReplacesADamagedFileOnce) {
+// Files that stay unreadable while the disk can read others are damaged.
+TEST_F(DeviceLife, ReplacesDamagedFilesOnce) {
+    namespace fs = std::filesystem;
     Publish("one");
     Start();
     City["cars/a.kqm"] = MadeUpBytes("new", 100);
     Publish("two");
     struct Case {
-        const char *File, *Expected;
+        std::vector<const char*> Damaged;
+        const char* Expected;
     };
-    const std::vector<Case> cases = {{"data/paks/cars.idx", " 2 to download"},
-                                     {"data/paks/cars.pak", " 2 to download"},
-                                     {"data/manifest2.txt", " 1 to download"}};
-    WorkerPool(3).ForEach(3, [&](int i) {
-        const auto& [file, expected] = cases[static_cast<std::size_t>(i)];
+    const std::vector<Case> cases = {
+        {{"paks/cars.idx", "paks/cars.list", "paks/cars.pak", "paks/cars.pakhash"}, " 2 to download"},
+        {{"paks/cars.idx", "paks/field_kr.idx", "paks/tree.idx"}, " to download"},
+        {{"manifest2.txt", "assets/cars.txt"}, " 2 to download"},
+        {{"paks"}, "playing with the data as it is"},
+        {{"assets"}, " 1 to download"}};
+    const auto count = static_cast<int>(cases.size());
+    WorkerPool(count).ForEach(count, [&](int i) {
+        const auto& [damaged, expected] = cases[static_cast<std::size_t>(i)];
         const TempFolder folder;
-        std::filesystem::copy(Folder.Path, folder.Path, std::filesystem::copy_options::recursive);
-        std::filesystem::permissions(folder / file, std::filesystem::perms::none);
+        fs::copy(Folder.Path, folder.Path, fs::copy_options::recursive);
+        const std::string first = folder / ("data/" + std::string(damaged.front()));
+        for (const char* name : damaged)
+            fs::permissions(folder / ("data/" + std::string(name)), fs::perms::none);
         const Phone phone(folder.Path);
         const Phone::End end = Run(phone, Server);  // takes 10 s
-        EXPECT_NE(end.Log.find(expected), std::string::npos) << file << "\n" << end.Log;
-        ExpectAll(phone, City, fmt::format("{} was damaged\n{}", file, end.Log));
-        EXPECT_NE(Run(phone, Server).Log.find("up to date"), std::string::npos) << file;
+        EXPECT_NE(end.Log.find(expected), std::string::npos) << first << "\n" << end.Log;
+        if (fs::is_directory(first)) {  // the game has started without this folder, and changed nothing in it
+            fs::permissions(first, fs::perms::owner_all);
+            Run(phone, Server);
+        }
+        ExpectAll(phone, City, fmt::format("{} was damaged\n{}", first, end.Log));
+        EXPECT_NE(Run(phone, Server).Log.find("up to date"), std::string::npos) << first;
     });
 }
 

@@ -244,8 +244,11 @@ TEST(PackStore, MovesLooseFilesIntoPacks) {
     store.Write("ui/patched", Content("ui", 2, 40));
     store.Write("ui/grown", Content("ui", 2, 40));
     DiskFaults::FailLookUps(60'000);  // no file may get lost because of this
-    EXPECT_THROW(store.MigrateLoose(folder.Path), IoException);
+    EXPECT_EQ(store.MigrateLoose(folder.Path), 0);
     DiskFaults::FailLookUps(0);
+    // A damaged file must not keep the others out of the packs.
+    loose("field/kr/0.zvt", Content("damaged", 1));
+    std::filesystem::permissions(folder / "field/kr/0.zvt", std::filesystem::perms::none);
     std::vector<int> reported;
     const int written = store.MigrateLoose(
         folder.Path, [&](int done, int) { reported.push_back(done); },
@@ -253,7 +256,7 @@ TEST(PackStore, MovesLooseFilesIntoPacks) {
             return path == "ui/patched" && hash == ShortHash(Content("ui", 2, 40));
         });
     EXPECT_EQ(written, 131);
-    EXPECT_EQ(reported, (std::vector{64, 128, 132}));
+    EXPECT_EQ(reported, (std::vector{64, 128, 133}));
     EXPECT_EQ(Read(store, "cars/77"), Content("77", 1, 10));
     EXPECT_EQ(Read(store, "ui/patched"), Content("ui", 2, 40));
     EXPECT_EQ(Read(store, "ui/grown"), Content("ui", 1, 60));
@@ -261,7 +264,8 @@ TEST(PackStore, MovesLooseFilesIntoPacks) {
     DiskFaults::FailReads(4);  // the store's version cannot be read for now, so it may be the right one
     store.MigrateLoose(folder.Path, {}, [](auto, auto&) { return true; });
     EXPECT_EQ(Read(store, "ui/patched"), Content("ui", 2, 40));
-    EXPECT_EQ(Files::FilesBelow(folder / "field"), (std::vector<std::string>{"kr/1.kqf.part", "tex/1.png"}));
+    EXPECT_EQ(Files::FilesBelow(folder / "field"),
+              (std::vector<std::string>{"kr/0.zvt", "kr/1.kqf.part", "tex/1.png"}));
     EXPECT_TRUE(Files::FilesBelow(folder / "cars").empty());
     Files::DeleteTree(folder / "cars");
     store.EnsureDirs(folder.Path);

@@ -106,7 +106,9 @@ TEST(PreferencesTest, AreSavedAtTheEndIfTheDiskCouldNotReadThemBefore) {
     Preferences::SetInt("volume", 8);
     Preferences::Save();
     Demo::DiskFaults::FailReads(0);
-    Preferences::WaitUntilSaved();  // as the app does at its end
+    Demo::DiskFaults::FailLookUps(60'000);  // the disk accepts changes all the same
+    Preferences::WaitUntilSaved();          // as the app does at its end
+    Demo::DiskFaults::FailLookUps(0);
     EXPECT_EQ(Files::ReadText(folder / "preferences.json"), "{\n \"level\": 3,\n \"volume\": 8\n}");
 }
 

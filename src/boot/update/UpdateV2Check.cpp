@@ -108,6 +108,18 @@ void UpdateV2::Check::RunSteps() {
     ChooseAndFetchGameCode(*answer);
 }
 
+void UpdateV2::Check::Save(const std::function<void()>& save) {
+    try {
+        return save();
+    } catch (const IoException&) {
+        // Waits only if the disk does not answer. A full disk does.
+        Files::AskUntilAnswered(_inputs.Root, _stop, [this](const DamagedFiles& damaged) {
+            damaged.TryRead([this] { Files::NamesIn(_folder); });
+        });
+    }
+    save();
+}
+
 void UpdateV2::Check::Prepare() {
     // Wait for the disk if necessary: a device keeps its id as long as its state is not lost.
     bool isFirstTry = true;
@@ -124,7 +136,7 @@ void UpdateV2::Check::Prepare() {
     try {
         Files::CreateFolders(_codeFolder);
         if (isNew) {
-            _device.Save(_stateFile);
+            SaveState();
             _log += "new device id; ";
         }
     } catch (const IoException& error) {
@@ -193,10 +205,12 @@ void UpdateV2::Check::AcceptCodeList(const V2Core::Answer& answer) {
     // Save the number before the list: if the app ends in between, it must still refuse older lists.
     if (_device.IndexSeq != codeList->Seq) {
         _device.IndexSeq = codeList->Seq;
-        _device.Save(_stateFile);
+        SaveState();
     }
-    WriteAtomic(Files::Join(_folder, "index.json"), codeList->Json);
-    WriteAtomic(Files::Join(_folder, "index.sig"), codeList->Sig);
+    Save([&] {
+        WriteAtomic(Files::Join(_folder, "index.json"), codeList->Json);
+        WriteAtomic(Files::Join(_folder, "index.sig"), codeList->Sig);
+    });
     _log += fmt::format("list seq {}; ", codeList->Seq);
     _codeList = std::move(codeList);
 }
@@ -226,7 +240,7 @@ void UpdateV2::Check::ChooseAndFetchGameCode(const V2Core::Answer& answer) {
     }
     if (choice.Run && *choice.Run != _device.CurrentCode) {
         MakeCurrent(_device, *choice.Run);
-        _device.Save(_stateFile);
+        SaveState();
     }
     const int deleted = DeleteOldCode(_codeFolder, _device, choice.Run ? std::nullopt : answer.CodeId);
     TheState().RunningCode = choice.Run.value_or("");

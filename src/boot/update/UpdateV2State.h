@@ -50,6 +50,12 @@ class UpdateV2::Check {
     // Runs the steps below, in their order. If one of them throws, the check ends, and the app's own code
     // runs.
     void RunSteps();
+    // Calls save(), which must write files. If that fails because the disk does not answer, waits for the
+    // disk and calls save() again.
+    void Save(const std::function<void()>& save);
+    void SaveState() {
+        Save([this] { _device.Save(_stateFile); });
+    }
     // Reads what earlier starts have saved, and creates the device id at the first start.
     void Prepare();
     // Returns nothing if the server does not answer, or if the answer cannot be trusted.

@@ -105,8 +105,8 @@ class PackStore {
     // the store already has a file with the same path, the loose one replaces it. But if both have the same
     // size, or if isCurrent returns true for the path and the ShortHash of the stored file, only deletes the
     // loose one. Files that do not fit on the disk remain loose. The same applies if the disk cannot read the
-    // stored file for now, or if isCurrent throws an IoException. Throws an IoException if the disk does not
-    // say which loose files there are.
+    // stored file for now, or if isCurrent throws an IoException. If the disk does not answer, the rest
+    // remains loose, or an IoException is thrown.
     int MigrateLoose(const std::string& root, const std::function<void(int done, int total)>& progress = {},
                      const IsCurrent& isCurrent = {});
     // Creates the folders of all stored files below the data root, because some code looks for folders there.
