@@ -20,6 +20,7 @@
 
 #include "base/Clock.h"
 #include "base/Errors.h"
+#include "base/Forever.h"
 #include "base/Log.h"
 #include "base/WorkerPool.h"
 
@@ -162,12 +163,18 @@ bool CanReadAnyFile(const fs::path& folder, int& triesLeft) {
                                [&](const fs::path& path) { return CanReadAnyFile(path, triesLeft); });
 }
 
-std::mutex lastingErrorMutex;
-std::string lastingError;
+struct LastingError {
+    std::mutex Mutex;
+    std::string Text;
 
-void SetLastingError(std::string error) {
-    const std::scoped_lock lock(lastingErrorMutex);
-    lastingError = std::move(error);
+    void Set(std::string text) {
+        const std::scoped_lock lock(Mutex);
+        Text = std::move(text);
+    }
+};
+LastingError& TheLastingError() {
+    static LastingError& error = Forever<LastingError>();
+    return error;
 }
 
 }  // namespace
@@ -179,13 +186,17 @@ bool Files::DiskAnswers(const std::string& folder) {
     return CanReadAnyFile(Folder(folder), tries);
 }
 
-// Whether the disk has answered for other files for 10 s, which a file that cannot be read does not change.
-// All threads share this time, so that several damaged files do not cost 10 s each.
-static bool HasAnsweredForLong(const std::string& folder) {
-    constexpr std::int64_t limit = 10'000, longestGap = 30'000;
-    static std::atomic<std::int64_t> answersSince = 0, lastCheck = INT64_MIN / 2;
+// Whether the disk has answered for other files for 10 s, as far as calls of this function have seen. Call
+// this after each failure to read a file. `isAskedAgain` means that the caller has done so before, so that
+// the time has not been interrupted. All threads share it: once it has passed, other damaged files cost no
+// time, until the disk is silent again.
+static bool HasAnsweredForLong(const std::string& folder, bool isAskedAgain) {
+    constexpr std::int64_t limit = 10'000, longestInterruption = 1000;
+    static std::atomic<std::int64_t> answersSince = 0, lastCheck = 0;
     const std::int64_t now = Clock::Milliseconds();
-    if (!Files::DiskAnswers(folder) || now - lastCheck > longestGap) answersSince = now;
+    const bool isInterrupted =
+        !isAskedAgain && lastCheck - answersSince < limit && now - lastCheck > longestInterruption;
+    if (!Files::DiskAnswers(folder) || isInterrupted) answersSince = now;
     lastCheck = now;
     return now - answersSince >= limit;
 }
@@ -196,7 +207,7 @@ bool DamagedFiles::TryRead(const std::function<void()>& read) const {
             read();
             return true;
         } catch (const IoException& error) {
-            if (!_folder || !HasAnsweredForLong(*_folder)) throw;
+            if (!_folder || !HasAnsweredForLong(*_folder, _isAskedAgain)) throw;
             if (!isLastTry) continue;  // the disk may have been silent until just now
             Log::Warning(fmt::format("disk: {} - doing without this file", error.what()));
             return false;
@@ -207,30 +218,34 @@ bool DamagedFiles::TryRead(const std::function<void()>& read) const {
 void Files::AskUntilAnswered(const std::string& folder, const std::stop_token& stop,
                              const std::function<void(const DamagedFiles&)>& ask) {
     constexpr std::int64_t timeUntilShown = 10'000;
+    struct Wait {
+        const std::int64_t Start = Clock::Milliseconds();
+        std::string Error;
+        ~Wait() {
+            if (!Error.empty()) TheLastingError().Set("");
+        }
+    } wait;
     DamagedFiles damaged;
     damaged._folder = folder;
-    std::string lastError;
-    const std::int64_t start = Clock::Milliseconds();
     while (true) {
         try {
-            ask(damaged);
-            break;
+            return ask(damaged);
         } catch (const IoException& error) {
             ThrowIfStopped(stop);
-            if (lastError != error.what())
+            if (wait.Error != error.what())
                 Log::Warning(fmt::format("disk: {} - waiting for it", error.what()));
-            lastError = error.what();
+            wait.Error = error.what();
         }
-        if (Clock::Milliseconds() - start >= timeUntilShown) SetLastingError(lastError);
+        damaged._isAskedAgain = true;
+        if (Clock::Milliseconds() - wait.Start >= timeUntilShown) TheLastingError().Set(wait.Error);
         SleepUnlessStopped(stop, std::chrono::milliseconds(100));
         ThrowIfStopped(stop);
     }
-    if (!lastError.empty()) SetLastingError("");
 }
 
 std::string Files::LastingError() {
-    const std::scoped_lock lock(lastingErrorMutex);
-    return lastingError;
+    const std::scoped_lock lock(TheLastingError().Mutex);
+    return TheLastingError().Text;
 }
 
 // ---- Files and folders

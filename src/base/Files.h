@@ -31,8 +31,9 @@ class DamagedFiles {
 
   private:
     friend class Files;
-    std::optional<std::string>
-        _folder;  // contains other files on the same disk; empty outside of AskUntilAnswered
+    // Contains other files on the same disk. Empty if this object does not come from AskUntilAnswered.
+    std::optional<std::string> _folder;
+    bool _isAskedAgain = false;  // whether an earlier ask() has failed
 };
 
 class Files {

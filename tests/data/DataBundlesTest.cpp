@@ -50,6 +50,7 @@ TEST(DataBundles, ReadsOnlyValidLinesOfADataList) {
 // The disk can list and read files all that time, so this must not look like damage.
 TEST(DataBundles, WaitsIfTheDiskCannotLookUpFilesForALongTime) {
     using namespace std::chrono_literals;
+    Testing::UsePaks();
     const Testing::TempFolder folder;
     for (const char* name : {"a", "b"}) Files::Replace(folder / name, "x");
     const DataFile file{1, ShortHash(ByteBuffer{'x'})};

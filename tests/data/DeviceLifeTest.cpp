@@ -434,12 +434,13 @@ TEST_F(DeviceLife, ReplacesDamagedFilesOnce) {
         const TempFolder folder;
         fs::copy(Folder.Path, folder.Path, fs::copy_options::recursive);
         const std::string first = folder / ("data/" + std::string(damaged.front()));
+        const bool isFolder = fs::is_directory(first);
         for (const char* name : damaged)
             fs::permissions(folder / ("data/" + std::string(name)), fs::perms::none);
         const Phone phone(folder.Path);
         const Phone::End end = Run(phone, Server);  // takes 10 s
         EXPECT_NE(end.Log.find(expected), std::string::npos) << first << "\n" << end.Log;
-        if (fs::is_directory(first)) {  // the game has started without this folder, and changed nothing in it
+        if (isFolder) {  // the game has started without this folder, and changed nothing in it
             fs::permissions(first, fs::perms::owner_all);
             Run(phone, Server);
         }

@@ -291,7 +291,7 @@ DataPaths DataPatch::FindChanged(const DataList& list, const std::stop_token& st
 DataPathSet DataPatch::Download(const DataPaths& need, const DataList& list, const std::string& text) {
     const auto length = static_cast<std::int64_t>(text.size());
     NeededSpace space;
-    space.Add(Platform::App::DataFolder, length, Files::Size(DataBundles::LocalList()));
+    space.Add(Platform::App::DataFolder, length, NeededSpace::SizeOfReplaced(DataBundles::LocalList()));
     space.AddFiles(need, list, GameData::Root());
     space.Add(Platform::App::DataFolder, length, length);  // the complete list, which is saved at the end
     const std::string unchangedLines = LinesWithout(text, DataPathSet(need.begin(), need.end()));

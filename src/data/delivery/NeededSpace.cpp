@@ -53,7 +53,7 @@ void NeededSpace::AddFiles(const DataPaths& paths, const DataList& list, const s
             continue;
         }
         const std::int64_t newSize = sizeOnDisk(size);
-        const std::int64_t oldSize = sizeOnDisk(Files::Size(Files::Join(root, path)));
+        const std::int64_t oldSize = sizeOnDisk(SizeOfReplaced(Files::Join(root, path)));
         // Files that become smaller are not subtracted, because they may be downloaded last.
         growth += std::max<std::int64_t>(0, newSize - oldSize);
         largest = std::max(largest, std::min(newSize, oldSize));
@@ -68,6 +68,14 @@ void NeededSpace::AddFiles(const DataPaths& paths, const DataList& list, const s
     }
     // For a moment, a file exists twice: in its old and new version, or as a temporary file and in its pack.
     Add(root, largest, largest);
+}
+
+std::int64_t NeededSpace::SizeOfReplaced(const std::string& file) {
+    try {
+        return std::max<std::int64_t>(0, Files::Size(file));
+    } catch (const IoException&) {
+        return 0;
+    }
 }
 
 bool NeededSpace::Check() {

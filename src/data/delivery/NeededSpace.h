@@ -32,6 +32,10 @@ class NeededSpace {
     // Adds the download of files. `root` is the folder of the loose ones.
     void AddFiles(const DataPaths& paths, const DataList& list, const std::string& root);
 
+    // The size of a file that a download will replace. 0 if there is none, or if the disk cannot tell, so
+    // that the download needs more space rather than less.
+    static std::int64_t SizeOfReplaced(const std::string& file);
+
     // Throws a NoSpaceException if a disk has too little free space. Otherwise removes all steps that were
     // added, and returns whether the space is enough without deleting old files first.
     bool Check();
