@@ -108,14 +108,18 @@ void UpdateV2::Check::RunSteps() {
     ChooseAndFetchGameCode(*answer);
 }
 
+void UpdateV2::Check::WaitForDisk() {
+    Files::AskUntilAnswered(_inputs.Root, _stop, [this](const DamagedFiles& damaged) {
+        damaged.TryRead([this] { Files::Size(_stateFile); });
+        damaged.TryRead([this] { Files::NamesIn(_folder); });
+    });
+}
+
 void UpdateV2::Check::Save(const std::function<void()>& save) {
     try {
         return save();
     } catch (const IoException&) {
-        // Waits only if the disk does not answer. A full disk does.
-        Files::AskUntilAnswered(_inputs.Root, _stop, [this](const DamagedFiles& damaged) {
-            damaged.TryRead([this] { Files::NamesIn(_folder); });
-        });
+        WaitForDisk();
     }
     save();
 }
@@ -263,7 +267,8 @@ bool UpdateV2::Check::FetchCode(const std::string& id, std::string& why) {
          .Info = info,
          .CodeDir = _codeFolder,
          .IsAuthentic = [](auto file) { return CodeGuard::VerifyAndDecrypt(file).has_value(); },
-         .Progress = [](std::int64_t received, std::int64_t) { TheState().Received = received; }},
+         .Progress = [](std::int64_t received, std::int64_t) { TheState().Received = received; },
+         .WaitForDisk = [this] { WaitForDisk(); }},
         why);
 }
 

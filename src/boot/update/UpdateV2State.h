@@ -50,8 +50,9 @@ class UpdateV2::Check {
     // Runs the steps below, in their order. If one of them throws, the check ends, and the app's own code
     // runs.
     void RunSteps();
-    // Calls save(), which must write files. If that fails because the disk does not answer, waits for the
-    // disk and calls save() again.
+    // Returns when the disk answers, even if it is full.
+    void WaitForDisk();
+    // Calls save(), which must write files. If that fails, waits for the disk and calls save() once more.
     void Save(const std::function<void()>& save);
     void SaveState() {
         Save([this] { _device.Save(_stateFile); });
