@@ -97,8 +97,8 @@ TEST(Files, ReplacesAppendsLocksAndDeletesWithoutLeavingTemporaryFiles) {
     EXPECT_THROW(Files::ReadAll(folder), IoException);
     EXPECT_THROW(Files::Replace(folder + "/none/file", "x"), IoException);
     EXPECT_THROW(Files::Replace(folder + "/a", "x"), IoException);
-    std::filesystem::create_symlink("loop",
-                                    folder + "/loop");  // must not prevent the others from being listed
+    // A link to itself must not prevent the others from being listed.
+    std::filesystem::create_symlink("loop", folder + "/loop");
     EXPECT_FALSE(Files::Exists(folder + "/loop"));
     EXPECT_EQ(Files::NamesIn(folder), (std::vector<std::string>{"a", "loop"}));
     EXPECT_EQ(Files::FoldersIn(folder), std::vector<std::string>{"a"});

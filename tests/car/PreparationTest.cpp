@@ -140,9 +140,12 @@ TEST_F(PreparationTest, BuildsACompleteCarAfterTheDiskFailedForAMoment) {
 }
 
 TEST_F(PreparationTest, DoesWithoutThePartsOfACarWhoseFolderCannotBeListed) {
-    std::filesystem::create_symlink("endless", GameData::Path("cars/endless"));  // a link to itself
-    EXPECT_TRUE(CarBuilder::PartDirs("cars/endless").empty());
-    EXPECT_EQ(Logged.Count("cars/endless: cannot list"), 1);
+    const std::string folder = GameData::Path("cars/damaged");
+    std::filesystem::create_directory(folder);
+    std::filesystem::permissions(folder, std::filesystem::perms::none);
+    EXPECT_TRUE(CarBuilder::PartDirs("cars/damaged").empty());
+    EXPECT_EQ(Logged.Count("cars/damaged: cannot list"), 1);
+    std::filesystem::permissions(folder, std::filesystem::perms::owner_all);
 }
 
 TEST_F(PreparationTest, ReadsTablesAgainThatTheDiskCouldNotReadAtFirst) {
