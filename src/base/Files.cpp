@@ -8,20 +8,16 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cerrno>
 #include <chrono>
 #include <cstring>
 #include <filesystem>
-#include <mutex>
 #include <optional>
 #include <thread>
 #include <utility>
 
 #include "base/Clock.h"
 #include "base/Errors.h"
-#include "base/Forever.h"
-#include "base/Log.h"
 #include "base/WorkerPool.h"
 
 namespace Velmora {
@@ -130,125 +126,7 @@ void AddFilesBelow(const std::string& folder, const std::string& prefix, std::ve
     }
 }
 
-// Whether a file can be read. This tries only once, and does not read from the cache of the operating system.
-bool CanRead(const std::string& path) {
-    const int descriptor = open(path.c_str(), O_RDONLY | O_CLOEXEC);
-    if (descriptor < 0) return false;
-    posix_fadvise(descriptor, 0, 0, POSIX_FADV_DONTNEED);
-    char firstByte;
-    const bool canRead = pread(descriptor, &firstByte, 1, 0) == 1;
-    close(descriptor);
-    return canRead;
-}
-
-// Whether the disk can list, look up and read any file in the folder or below it. Gives up when `triesLeft`
-// files could not be read.
-bool CanReadAnyFile(const fs::path& folder, int& triesLeft) {
-    std::vector<fs::path> folders;
-    std::error_code error;
-    fs::directory_iterator entry(folder, error);
-    for (const fs::directory_iterator end; !error && entry != end; entry.increment(error)) {
-        const std::string path = entry->path().string();
-        std::error_code unknown;
-        struct stat status;
-        const bool isFound = stat(path.c_str(), &status) == 0;
-        if (isFound && S_ISDIR(status.st_mode)) {
-            if (!entry->is_symlink(unknown)) folders.push_back(path);
-            continue;
-        }
-        if (isFound && S_ISREG(status.st_mode) && CanRead(path)) return true;
-        if (--triesLeft <= 0) return false;
-    }
-    return std::ranges::any_of(folders,
-                               [&](const fs::path& path) { return CanReadAnyFile(path, triesLeft); });
-}
-
-struct LastingError {
-    std::mutex Mutex;
-    std::string Text;
-
-    void Set(std::string text) {
-        const std::scoped_lock lock(Mutex);
-        Text = std::move(text);
-    }
-};
-LastingError& TheLastingError() {
-    static LastingError& error = Forever<LastingError>();
-    return error;
-}
-
 }  // namespace
-
-// ---- Waiting for the disk
-
-bool Files::DiskAnswers(const std::string& folder) {
-    int tries = 200;
-    return CanReadAnyFile(Folder(folder), tries);
-}
-
-// Whether the disk has answered for other files for 10 s, as far as calls of this function have seen. Call
-// this after each failure to read a file. `isAskedAgain` means that the caller has done so before, so that
-// the time has not been interrupted. All threads share it: once it has passed, other damaged files cost no
-// time, until the disk is silent again.
-static bool HasAnsweredForLong(const std::string& folder, bool isAskedAgain) {
-    constexpr std::int64_t limit = 10'000, longestInterruption = 1000;
-    static std::atomic<std::int64_t> answersSince = 0, lastCheck = 0;
-    const std::int64_t now = Clock::Milliseconds();
-    const bool isInterrupted =
-        !isAskedAgain && lastCheck - answersSince < limit && now - lastCheck > longestInterruption;
-    if (!Files::DiskAnswers(folder) || isInterrupted) answersSince = now;
-    lastCheck = now;
-    return now - answersSince >= limit;
-}
-
-bool DamagedFiles::TryRead(const std::function<void()>& read) const {
-    for (bool isLastTry = false;; isLastTry = true) {
-        try {
-            read();
-            return true;
-        } catch (const IoException& error) {
-            if (!_folder || !HasAnsweredForLong(*_folder, _isAskedAgain)) throw;
-            if (!isLastTry) continue;  // the disk may have been silent until just now
-            Log::Warning(fmt::format("disk: {} - doing without this file", error.what()));
-            return false;
-        }
-    }
-}
-
-void Files::AskUntilAnswered(const std::string& folder, const std::stop_token& stop,
-                             const std::function<void(const DamagedFiles&)>& ask) {
-    constexpr std::int64_t timeUntilShown = 10'000;
-    struct Wait {
-        const std::int64_t Start = Clock::Milliseconds();
-        std::string Error;
-        ~Wait() {
-            if (!Error.empty()) TheLastingError().Set("");
-        }
-    } wait;
-    DamagedFiles damaged;
-    damaged._folder = folder;
-    while (true) {
-        try {
-            return ask(damaged);
-        } catch (const IoException& error) {
-            ThrowIfStopped(stop);
-            if (wait.Error != error.what())
-                Log::Warning(fmt::format("disk: {} - waiting for it", error.what()));
-            wait.Error = error.what();
-        }
-        damaged._isAskedAgain = true;
-        if (Clock::Milliseconds() - wait.Start >= timeUntilShown) TheLastingError().Set(wait.Error);
-        SleepUnlessStopped(stop, std::chrono::milliseconds(100));
-        ThrowIfStopped(stop);
-    }
-}
-
-std::string Files::LastingError() {
-    const std::scoped_lock lock(TheLastingError().Mutex);
-    return TheLastingError().Text;
-}
-
-// ---- Files and folders
 
 bool Files::Exists(const std::string& path) {
     const auto status = StatusOf(path);
